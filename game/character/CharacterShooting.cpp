@@ -188,11 +188,15 @@ void CharacterShooting::Shoot(CharacterWeapon& weapon) {
     if (hit && !weapon.projectile) Strike(weapon, *hit);
 }
 
+void CharacterShooting::CountHit() {
+    ++hits_;
+    aim_->ShowHit();
+}
+
 void CharacterShooting::Strike(const CharacterWeapon& weapon, const Hit& hit) {
     DamageTarget* target = DamageTarget::Of(*hit.Collider);
     if (!target || !target->IsAlive()) return;
-    ++hits_;
-    aim_->ShowHit();
+    CountHit();
     const SceneObject& object = target->HitObject();
     if (RoomView::IdOf(&object) == 0) return Harm(weapon, *target, hit.Collider, hit.Point);  // each peer has its own
     const std::vector<Collider*> colliders = object.GetAllInChildren<Collider>(/*includeInactive=*/true);
@@ -315,7 +319,8 @@ void CharacterShooting::GoOff(int32_t shot, const Vec3& place, const RoomMessage
     SceneObject& blast = GetStage().Copy(*flight.Weapon->explosion);
     blast.SetPosition(place);
     const WeaponManager* model = aim_->Find(flight.Weapon->model);
-    Ref(blast.Get<Explosion>())->Explode(&Owner(), model ? &model->Owner() : nullptr);
+    const bool hasHit = Ref(blast.Get<Explosion>())->Explode(&Owner(), model ? &model->Owner() : nullptr);
+    if (hasHit && character_->IsLocal()) CountHit();
 }
 
 }  // namespace game

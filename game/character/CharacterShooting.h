@@ -75,6 +75,7 @@ private:
     void PullTrigger();
     void Shoot(CharacterWeapon& weapon);
     void Strike(const CharacterWeapon& weapon, const Hit& hit);
+    void CountHit();
 
     void Harm(const HitReport& hit);
     void Harm(const CharacterWeapon& weapon, DamageTarget& target, Collider* collider, const Vec3& point);

@@ -34,11 +34,12 @@ COMPONENT(Explosion) {
     field("lifeTime", &Explosion::lifeTime).Range(0, 3600).Unit("s").Help("Its object then goes back to its pool");
 }
 
-void Explosion::Explode(SceneObject* originator, SceneObject* weapon) {
+bool Explosion::Explode(SceneObject* originator, SceneObject* weapon) {
     const Vec3 middle = Owner().Position();
     ShowAt(effect, middle);
     PlayAt(sound, middle);
     std::vector<const void*> reached;  // one with several colliders is harmed once
+    bool hasHarmedOthers = false;
     for (Collider* collider : OverlapSphere(middle, radius, {.Layers = layers, .Triggers = false, .WorldOf = &Owner()})) {
         DamageTarget* target = DamageTarget::Of(*collider);
         RigidBody* body = collider->AttachedBody();
@@ -49,6 +50,7 @@ void Explosion::Explode(SceneObject* originator, SceneObject* weapon) {
             body->AddExplosionForce(force, middle, radius, /*lowerBy=*/0, ForceMode::VelocityChange);
             continue;
         }
+        hasHarmedOthers |= target->IsAlive() && originator != &target->HitObject();
         const Vec3 point = collider->NearestPoint(middle);
         const float share = std::max(0.0f, 1 - Distance(point, middle) / std::max(radius, 1e-3f));
         target->Damage({.Amount = damage * share,
@@ -60,6 +62,7 @@ void Explosion::Explode(SceneObject* originator, SceneObject* weapon) {
                         .HitCollider = collider});
     }
     CallLater(*this, lifeTime, [this] { ObjectPoolHelper::ReturnToPool(Owner()); });
+    return hasHarmedOthers;
 }
 
 }  // namespace game

@@ -68,7 +68,8 @@ public:
     Ref<AudioEvent> sound;
     float lifeTime = 3;  // s; its object then goes back to its pool
 
-    void Explode(SceneObject* originator, SceneObject* weapon = nullptr);  // without a weapon it is one itself
+    // Without a weapon it is one itself. True when it has harmed others than its originator.
+    bool Explode(SceneObject* originator, SceneObject* weapon = nullptr);
 };
 
 }  // namespace game

@@ -78,6 +78,7 @@ TEST_F(Shots, OfARocketHurtEverybodyAroundIt) {
     const float left = Players[0]->Do([] { return HealthOf(Ann); });
     EXPECT_GT(left, 0);
     EXPECT_LT(left, 80);
+    EXPECT_EQ(Players[1]->Do([] { return Shooting(Ben).Hits(); }), 1);
     OnEach([&] {
         EXPECT_EQ(HealthOf(Cem), 0);
         EXPECT_EQ(HealthOf(Ann), left);
