@@ -57,9 +57,9 @@ Mesh DockSteps() {
         for (float x = Landing; x < End; x += Tread)
             build.Box({side * x, heightAt(x) + 0.005f, Width / 2}, {0.08f, 0.03f, Width - 0.1f});
         const Vec3 post(side * Landing, 0, Width - 0.06f);
-        build.Cylinder(post, post + Up * 2.2f, 0.05f, 6);  // seen from far out
-        build.SetColor(Rgb(0xD8432E));
-        build.Cylinder(post + Up * 1.7f, post + Up * 2.2f, 0.07f, 6);
+        build.Cylinder(post, post + Up * 2.2f, 0.07f, 6);
+        build.SetColor(Rgb(0xD8432E));  // a topmark, which is seen from far out and along the wall
+        build.Ball(post + Up * 2.5f, {0.36f, 0.36f, 0.36f});
     }
     return build.Take();
 }
