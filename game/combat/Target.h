@@ -1,7 +1,7 @@
 #pragma once
 
 #include "engine/net/NetworkComponent.h"
-#include "game/Game.h"
+#include "game/world/Accounts.h"
 
 #include <string>
 
@@ -18,7 +18,7 @@ enum class AttackType : uint8_t { Minigun, Rockets, Exploded, Gun, Car, Plane };
 // nothing.
 class Target : public NetworkComponent {
 public:
-    static constexpr const char* Nobody = "World";  // the attacker of who fell, or was run over without a player's doing
+    static constexpr const char* Nobody = Account::Nobody;  // attacks who falls, or is run over without a player's doing
     virtual void TakeDamage(int32_t amount, AttackType kind, const std::string& attacker) = 0;
     // Shots of this player fly through it: through himself, and through the car that he drives.
     virtual bool BelongsTo(const std::string& /*username*/) const { return false; }

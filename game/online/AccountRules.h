@@ -16,6 +16,7 @@ std::string PBKDF2Hash(std::string_view password, std::string_view salt);
 bool IsPasswordHash(std::string_view text);
 
 bool IsValidUsername(std::string_view name);
+bool ReadsAs(std::string_view name, std::string_view other);  // "_W0rId" as "World"
 bool IsValidPassword(std::string_view password);
 bool IsValidEmail(std::string_view mail, std::span<const std::string> providers);  // "gmail."
 

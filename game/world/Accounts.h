@@ -11,6 +11,9 @@ namespace game {
 
 // What is kept of a player from one visit to the next.
 struct Account {
+    // Stands for the world itself in the news of who has killed whom. No player is called that.
+    static constexpr const char* Nobody = "World";
+
     int32_t Id = 0;  // from 1 on
     std::string Username;
     uint8_t Status = 0;

@@ -32,6 +32,20 @@ bool IsPasswordHash(std::string_view text) {
 
 bool IsValidUsername(std::string_view name) { return Fits(name, 4, 12, IsLetterOrDigit); }
 
+bool ReadsAs(std::string_view name, std::string_view other) {
+    const auto seen = [](std::string_view text) {
+        std::string letters;
+        for (const char letter : text) {
+            if (letter == '0') letters += 'o';
+            else if (letter == '1' || letter == 'I') letters += 'l';
+            else if (IsLower(letter)) letters += letter;
+            else if (letter >= 'A' && letter <= 'Z') letters += static_cast<char>(letter - 'A' + 'a');
+        }
+        return letters;
+    };
+    return seen(name) == seen(other);
+}
+
 bool IsValidPassword(std::string_view password) {
     return Fits(password, 6, 24, [](char letter) {
         return IsLetterOrDigit(letter) || std::string_view("~!@#$%^&*()_+=").find(letter) != std::string_view::npos;

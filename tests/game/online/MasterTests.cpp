@@ -32,6 +32,8 @@ TEST(AccountRules, JudgeWhatPlayersType) {
                              "ann@example.", "ann@example"})
         EXPECT_FALSE(IsValidEmail(mail, providers)) << mail;
     EXPECT_TRUE(IsValidUsername("Ann_1") && !IsValidUsername("Ann") && !IsValidUsername("Zoë99"));
+    for (const char* name : {"World", "world", "W0RLD", "WorId", "_Wor1d_"}) EXPECT_TRUE(ReadsAs(name, "World")) << name;
+    for (const char* name : {"Worlds", "Word", "Wanda", ""}) EXPECT_FALSE(ReadsAs(name, "World")) << name;
     EXPECT_TRUE(IsValidPassword("secret+1") && !IsValidPassword("short") && !IsValidPassword("with blank"));
     for (const char* version : {"", "1.2b", "-1", "99999999999"}) EXPECT_FALSE(VersionNumber(version)) << version;
 }
@@ -51,6 +53,8 @@ TEST(SignIn, AnswersEachRequestWithItsCode) {
     EXPECT_EQ(ask(SignUpOf("ANNA")), 212);
     AuthRequestPacket request = SignUpOf("berta");
     request.Username = "Anna";
+    EXPECT_EQ(ask(request), 207);
+    request.Username = "world";
     EXPECT_EQ(ask(request), 207);
     request.Username = "<b>";
     EXPECT_EQ(ask(request), 214);
