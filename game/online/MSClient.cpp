@@ -58,9 +58,10 @@ void MSClient::Connect() {
     if (localAuthRequestType == AuthRequestType::AccountCreation && !AccountRules::IsValidPassword(localPassword))
         return OnAuthResponse->Raise(AuthResponsePacket::BadPassword, {});
     line_.Stop();
+    way_.Stop();
     firstAskedAt_ = askedAt_ = Uptime();
     SetState(NetworkState::Pending);
-    StartRoutine(Reach());
+    way_ = StartRoutine(Reach());
 }
 
 Routine MSClient::Reach() {
@@ -121,7 +122,7 @@ void MSClient::Fail(const std::string& why) { line_.Connection() ? line_.Connect
 // Whoever is in a world, or on the way into one, plays on, and signs in anew afterwards.
 void MSClient::Ended(const std::string& why) {
     Log::Information("[MS] Disconnected: {}", why);
-    if (std::exchange(asksAgain_, false)) return void(StartRoutine(AskAgain()));
+    if (std::exchange(asksAgain_, false)) return void(way_ = StartRoutine(AskAgain()));
     const bool hasFailed = State() == NetworkState::Pending ? !isAnswered_ : State() == NetworkState::Lobby && isAuthenticated_;
     isAuthenticated_ = false;
     localPassword.clear();

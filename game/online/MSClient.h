@@ -54,6 +54,7 @@ private:
     static inline PerPeer<NetworkState> state_;
     PacketHandlers handlers_;
     MessageClient line_;
+    RoutineHandle way_;  // to the master server: there is one at a time
     bool isAuthenticated_ = false, isAnswered_ = false, asksAgain_ = false;
     double askedAt_ = 0, firstAskedAt_ = 0;
 };

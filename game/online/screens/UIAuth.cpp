@@ -26,11 +26,11 @@ const char* Explain(uint8_t code) {
         case Answer::Taken:
             return "Account email or name is already in use.";
         case Answer::BadEmail:
-            return "Email is not valid.";
+            return "Email is not valid.\n(Addresses of large providers work, and any that ends in @example.org.)";
         case Answer::BadPassword:
-            return "Password is not valid.\n(It has 6 to 24 letters without accents, digits, or signs of ~!@#$%^&*()_+=)";
+            return "Password is not valid.\n(It takes 6 to 24 letters, digits or signs of ~!@#$%^&*()_+=, but no accents.)";
         case Answer::BadUsername:
-            return "Username is not valid.\n(It has 4 to 12 letters without accents, or digits.)";
+            return "Username is not valid.\n(It takes 4 to 12 letters or digits, but no accents.)";
         default:
             return nullptr;
     }
@@ -62,7 +62,8 @@ struct UIAuth : Component {
         if (NetworkServer::IsActive() || NetworkClient::IsActive()) return;
         MSClient::OnStateChanged->Add(this, [this] { Follow(); });
         MSClient::OnAuthResponse->Add(this, [this](uint8_t code, const std::string&) {
-            for (const Ref<ui::TextField>& password : {rPassword, lPassword}) password->SetText({});
+            if (AuthResponsePacket::IsSuccess(code) || code == AuthResponsePacket::WrongCredentials)
+                for (const Ref<ui::TextField>& password : {rPassword, lPassword}) password->SetText({});
             if (AuthResponsePacket::IsSuccess(code)) {
                 Preferences::SetText(MailKey, Client().localEmail);
                 lEmail->SetText(Client().localEmail);
