@@ -1,5 +1,7 @@
 #include "city/play/FullStreetsNote.h"
 
+#include "city/core/CullConfig.h"
+#include "city/run/CityBuilder.h"
 #include "city/traffic/TrafficFigures.h"
 #include "engine/entities/Query.h"
 #include "engine/entities/World.h"
@@ -15,11 +17,15 @@ COMPONENT(FullStreetsNote) {}
 SCREEN(FullStreetsNote) { self.toast = screen.Toast("directions_car"); }
 
 void FullStreetsNote::OnFrame() {
-    constexpr float ToRead = 10;  // s
+    constexpr float ToRead = 10;         // s
+    constexpr float WholeCity = 10'000;  // metres: no street is farther away
     const World* world = World::FindDefault();
     const FullStreets* full = world ? world->Entities().TrySingle<FullStreets>() : nullptr;
     if (!full) return;
-    toast->Say(fmt::format("Only {} of your {} cars fit here", full->Cars, full->WantedCars), ui::Tone::Text, ToRead);
+    const auto* city = GetStage().FindFirst<CityBuilder>();
+    const float living = city ? city->Culling().maxDistance : WholeCity;
+    const std::string where = living < WholeCity ? fmt::format("within {:.0f} m, where the city lives", living) : "here";
+    toast->Say(fmt::format("Only {} of your {} cars fit {}", full->Cars, full->WantedCars, where), ui::Tone::Text, ToRead);
     SetEnabled(false);
 }
 
