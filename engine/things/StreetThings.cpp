@@ -41,11 +41,21 @@ Mesh Fir() {
 }
 MESH("Fir", Fir);
 
+// Of five sides. A large city has a million, so they lack what nobody sees from afar.
 Mesh FarTree(const Color& color, const Vec3& middle, const Vec3& radius) {
+    constexpr int Sides = 5;
+    const auto corner = [&](int side, float width, float height) {
+        const float angle = 2 * Pi * static_cast<float>(side) / Sides;
+        return middle + radius * Vec3(width * std::sin(angle), height, width * std::cos(angle));
+    };
     MeshBuilder build;
     build.SetColor(color, Surface::Leaves);
-    build.Cylinder(middle - Up * radius.y, middle, radius.x * 0.6f, 5, radius.x);
-    build.Cylinder(middle, middle + Up * radius.y, radius.x, 5, radius.x * 0.4f);
+    for (int side = 0; side < Sides; ++side) {
+        const int next = side + 1;
+        build.Quad(corner(next, 0.6f, -1), corner(next, 1, 0), corner(side, 1, 0), corner(side, 0.6f, -1));
+        build.Quad(corner(next, 1, 0), corner(next, 0.4f, 1), corner(side, 0.4f, 1), corner(side, 1, 0));
+        if (side >= 2) build.Triangle(corner(0, 0.4f, 1), corner(side - 1, 0.4f, 1), corner(side, 0.4f, 1));
+    }
     return build.Take();
 }
 Mesh FarLinden() { return FarTree(Rgb(0x5E8A3A), {0, 4.7f, 0}, {2.4f, 2.3f, 2.4f}); }

@@ -148,6 +148,8 @@ void MeshBuilder::Copy(const Mesh& mesh, const Vec3& position, const Quat& rotat
 Mesh MeshBuilder::Take(int decal) {
     mesh_.Decal = decal;
     if (!mesh_.TexturePoints.empty()) mesh_.TexturePoints.resize(mesh_.Vertices.size(), Vec2(0));
+    mesh_.Vertices.shrink_to_fit();  // the houses and trees of a large city take gigabytes
+    mesh_.Triangles.shrink_to_fit();
     return std::exchange(mesh_, {});
 }
 
