@@ -15,7 +15,7 @@
 namespace city {
 
 RoadParent& LayCityRoads(Stage& stage, const CityRoadsPlan& plan) {
-    const double bytesOfCrossing = 150e3 + 65e3 * plan.Lanes;  // measured: as objects and baked, with its block
+    const double bytesOfCrossing = 270e3 + 65e3 * plan.Lanes;  // measured: as objects and baked at once, with its block
     ExpectMemory(bytesOfCrossing * plan.Columns * plan.Rows, fmt::format("{} x {} crossings", plan.Columns, plan.Rows));
 
     RoadParent& parent = stage.Create("Roads").Add<RoadParent>();
