@@ -5,6 +5,7 @@
 #include "city/npc/Steering.h"
 #include "engine/entities/World.h"
 #include "engine/physics/Queries.h"
+#include "engine/scene/Layers.h"
 
 #include <glm/common.hpp>
 #include <glm/vector_relational.hpp>
@@ -27,11 +28,14 @@ bool IsInCar(const EntityManager& entities, const Vec3& chest) {
     });
 }
 
-bool HasRoom(const Vec3& place) {
+// Some houses are hollow, so that a place behind their wall touches nothing.
+bool HasRoom(const Vec3& place, const Vec3& middleOfCar) {
     constexpr float ChestHeight = 1;
     const World* world = World::FindDefault();
     const Vec3 chest = place + Up * ChestHeight;
-    return !SphereTouches(chest, BodyRadius) && !(world && IsInCar(world->Entities(), chest));
+    const QueryFilter walls{.Layers = Layers::MaskOf("Default"), .Triggers = false};
+    return !SphereTouches(chest, BodyRadius) && !CastLine(middleOfCar + Up * ChestHeight, chest, walls) &&
+           !(world && IsInCar(world->Entities(), chest));
 }
 
 Vec3 SizeOf(const SceneObject& car) {
@@ -55,21 +59,21 @@ RigidTransform FindExit(const CarSlot& seat) {
     const SceneObject* car = seat.CarParent.Get();
     if (!car) return own;
     own.Position.y = GroundBelow(*car);  // nobody drops from the seat
-    if (HasRoom(own.Position)) return own;
+    const Vec3 middle(car->Position().x, own.Position.y, car->Position().z);
+    if (HasRoom(own.Position, middle)) return own;
 
     Vec3 otherDoor = car->ToLocal(own.Position);
     otherDoor.x = -otherDoor.x;
     otherDoor = car->ToWorld(otherDoor);
     otherDoor.y = own.Position.y;  // that of a car on its side is in the air
     std::vector<Vec3> places{otherDoor};
-    const Vec3 middle(car->Position().x, own.Position.y, car->Position().z);
     const float nearest = SizeOf(*car).z / 2 + 0.8f;
     for (float distance = nearest; distance < nearest + 6; ++distance) {
         for (float angle = 0; angle < 360; angle += 30)
             places.push_back(middle + AngleAxis(angle, Up) * car->Forward() * distance);
     }
     for (const Vec3& place : places)
-        if (HasRoom(place)) return {place, LookRotation(Flat(place - middle))};
+        if (HasRoom(place, middle)) return {place, LookRotation(Flat(place - middle))};
     return own;
 }
 

@@ -469,6 +469,21 @@ TEST(PlayerCars, ThatAreShotToPiecesNoLongerShieldWhoDrives) {
     }
 }
 
+TEST(PlayerCars, AreNotLeftThroughAWall) {
+    PlayerSession::Forget();
+    Thief thief(WorldSimulationType::Pellow, [](CityPlan& plan) {
+        plan.Cars = 0;
+        Assets::Load<PlayerSpawnDataConfig>("City/OnFoot/NewPlayer")->currentSpawnPlayerType = SpawnPlayerType::Car;
+    });
+    const LocalToWorld car = thief.Entities().Get<LocalToWorld>(thief.Car());
+    SceneObject& wall = thief.City.Stage().Create("Wall");
+    wall.SetPositionAndRotation(car.Position + car.Rotation * Vec3(-1.1f, 1, 0), car.Rotation);
+    wall.Add<BoxCollider>().SetSize({0.1f, 3, 20});
+    thief.City.Frame();
+    thief.GetOut();
+    EXPECT_GT((Conjugate(car.Rotation) * (thief.Actor()->Position() - car.Position)).x, 0);
+}
+
 TEST(PlayerCars, CanBeTakenAgain) {
     for (const auto world : {WorldSimulationType::Pellow, WorldSimulationType::HybridScene}) {
         PlayerSession::Forget();
