@@ -173,7 +173,7 @@ TEST_F(Trading, ADoorOpensForWhoComesNear) {
 // With the keys alone.
 TEST_F(Trading, TheStandBuysAndSells) {
     GoTo(AtTheStand);
-    Press(Key::E);
+    Press(Key::F);
     me.Do([&] {
         ASSERT_TRUE((*ItemShop::Instance)->IsOpen());
         Mine().AddItem(Kind("Coffee"));
@@ -268,7 +268,7 @@ TEST_F(Trading, WhatLiesBeforeTheMachineIsTakenFirst) {
     Press(Key::F);
     EXPECT_EQ(world.Server.Do([] { return AmountOf(1, "Football"); }), 1);
     EXPECT_FALSE(sits());
-    Press(Key::F);
+    Press(Key::E);
     EXPECT_TRUE(sits());
 }
 
