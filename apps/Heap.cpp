@@ -116,9 +116,7 @@ private:
 class Heap : public engine::RunPart {
 public:
     Heap() {
-        if (!mallctl) return;
-        KeepFreed(-1);  // a city that is being built needs it again
-        pagesAhead_.emplace();
+        if (mallctl) pagesAhead_.emplace();
     }
 
 private:
@@ -128,7 +126,10 @@ private:
     }
 
     void BeforeLoad(const engine::RunPlan&) override {
-        engine::Stage::Current().OnSceneLoaded.Add([this](engine::Scene&) { framesToStart_ = 60; });
+        if (!mallctl) return;
+        engine::Stage& stage = engine::Stage::Current();
+        stage.OnSceneBuilding.Add([](engine::Scene&) { KeepFreed(-1); });  // a city that is being built needs it again
+        stage.OnSceneLoaded.Add([this](engine::Scene&) { framesToStart_ = 60; });
     }
     // Nobody sees a frame yet. While memory goes back, frames take twice as long.
     void AfterStart() override {
