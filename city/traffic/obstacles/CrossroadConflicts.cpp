@@ -44,6 +44,19 @@ static bool GoesOnWith(const PathData& path) {
            !path.HasOption(PathOptions::EnterOfCrossroad);
 }
 
+// Who has taken one of the ways behind a lane, and is not over the line yet, and how far it reaches back into the lane. It may
+// have to stop there for people, and then the whole queue stands that much further back.
+static std::pair<const CarHashData*, float> FindCarBeforeLine(const TrafficCrossroads::Road& road, std::span<const int> ways) {
+    std::pair<const CarHashData*, float> found{nullptr, 0};
+    for (const int way : ways) {
+        for (const CarHashData& car : road.Cars.On(way)) {
+            const float reach = car.DistanceToEnd + car.Length * 0.5f - road.Graph.GetPathData(way).PathLength;
+            if (reach > found.second) found = {&car, reach};
+        }
+    }
+    return found;
+}
+
 // Null while the path has room for one more car of this length; else the car that takes the last place. `others(path, add)`
 // names the cars that are about to enter a path which leads there.
 static const CarHashData* FindJamOn(const TrafficCrossroads::Road& road, int exit, float length, auto&& others) {
@@ -79,7 +92,12 @@ static const CarHashData* FindJamOn(const TrafficCrossroads::Road& road, int exi
             break;
         }
         const auto next = std::ranges::find_if(pieces, [&](int path) { return GoesOnWith(road.Graph.GetPathData(path)); });
-        if (next == pieces.end()) break;
+        if (next == pieces.end()) {
+            const auto [car, reach] = FindCarBeforeLine(road, pieces);
+            if (!last) last = car;
+            room -= reach;
+            break;
+        }
         piece = *next;
     }
 

@@ -168,6 +168,22 @@ TEST(TrafficSpawner, SeesWhoStandsOnTheLastPieceOfAStreet) {
     EXPECT_FALSE(hasRoom());
 }
 
+// It may have to wait there for people, and then all behind it do.
+TEST(TrafficSpawner, SeesWhoIsNotYetOverTheLineBehindAStreet) {
+    TestCity city(8);
+    const int street = city.Roads.Path({{0, 0, 0}, {0, 0, 23}}), across = city.Roads.Path({{0, 0, 23}, {0, 0, 47}});
+    city.Roads[across].Options = PathOptions::EnterOfCrossroad;
+    city.Roads.Build();
+    const auto hasRoom = [&] { return TrafficSpawnUtils::HasRoom(city.World, {2.5f, 3, 20}, street, 0); };
+    const Entity beyond = city.ParkedCar(across, 20);
+    city.Run(0.1f);
+    EXPECT_TRUE(hasRoom());
+    city.Entities.Destroy(beyond);
+    city.ParkedCar(across, 0);
+    city.Run(0.1f);
+    EXPECT_FALSE(hasRoom());
+}
+
 TEST(TrafficSpawner, CountsPlacesInASmallTown) {
     RingRoad city({.PreferableCount = 1000, .MaxCarsPerNode = 0.5f});
     city.World.Frame();
