@@ -91,6 +91,8 @@ void TrafficCrossroads::Queue(const Road& road, float time, Gate& gate, Traffic&
     const bool rests = first->HasState(CarHashData::IsIdle) || first->HasState(CarHashData::StopsAtLight);
     if (rests || arrival.IsHeld) gate.IsOpen = false;
     if (rests || (arrival.IsHeld && !InsistsOnTurn(gate, time))) {
+        // Whatever it has lost its green to, the cars that have green now would take each place that comes free.
+        if (first->HasState(CarHashData::StopsAtLight) && gate.ClosedSince < time) gate.IsJammed = true;
         if (gate.IsJammed) traffic.Claiming.push_back(arrival);
         if (first->HasState(CarHashData::StopsAtLight) && IsOverdue(gate, time)) traffic.Overdue.push_back(arrival);
         return;

@@ -21,7 +21,7 @@ public:
         float ClosedSince = std::numeric_limits<float>::max();
         float UsedAt = 0;                 // when it opened, or its car last moved since
         bool IsGivenBack = false;         // its car did not go, and asks again only when it moves
-        bool IsJammed = false;            // its car has had to wait for room, and keeps its claim while it is held up
+        bool IsJammed = false;            // its car has waited for room or lost a green, and keeps its claim while held up
         bool WasCrowdedOut = false;       // its car has long had room, and cars that stood in the crossing held it up
         bool ShouldTakeOtherWay = false;  // the way that the car wants is full or blocked, and some street has room
     };

@@ -285,6 +285,28 @@ TEST(TrafficObstacles, WhoHasLongWaitedForACarInTheCrossingKeepsItsTurn) {
     }
 }
 
+TEST(TrafficObstacles, WhoHasLostItsGreenGetsTheNextPlace) {
+    Crossing city;
+    const Entity light = city.Roads.Light(city.WestToEast, LightState::Green);
+    const Entity standing = city.Car(city.SouthToNorth, 13);
+    city.Entities.Edit<TrafficSettingsComponent>(standing).MaxSpeed = 0;
+    const Entity waiting = city.Car(city.West, 78);
+    city.Run(5);
+    EXPECT_EQ(city.PathOf(waiting), city.West);
+
+    city.ParkedCar(city.East, 18);  // there is room for one more
+    city.Entities.Edit<LightHandlerComponent>(light).State = LightState::Red;
+    city.Entities.Destroy(standing);
+    const Entity rival = city.Car(city.South, 70, 5);
+    city.Send(rival, city.SouthToEast);
+    city.Run(8);
+    EXPECT_NE(city.PathOf(rival), city.East);
+
+    city.Entities.Edit<LightHandlerComponent>(light).State = LightState::Green;
+    city.Run(8);
+    EXPECT_EQ(city.PathOf(waiting), city.East);
+}
+
 TEST(TrafficObstacles, WhoLosesItsGreenRightBeforeTheLineLetsOthersCrossMeanwhile) {
     Crossing city;
     LightState& light = city.Entities.Edit<LightHandlerComponent>(city.Roads.Light(city.WestToEast, LightState::Green)).State;
