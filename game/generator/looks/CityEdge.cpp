@@ -11,7 +11,8 @@ namespace game {
 namespace {
 
 using Path = std::vector<Vec2>;
-constexpr float Far = 700, Water = -0.8f;
+constexpr float Far = 700;
+constexpr float Water = -0.1f;  // physics has the ground at 0 there, too: what falls over the parapet floats
 constexpr Color Pavement = Rgb(0xA8A298), Country = Rgb(0x6E8B4E), Stone = Rgb(0xB4AC9B), Sand = Rgb(0xD9C79A),
                 Sea = Rgb(0x3E7C94);
 
