@@ -46,6 +46,7 @@ private:
     const SceneObject* FindExit(const Place& before) const;
     const SceneObject* Point() const;
     bool IsDead() const;
+    bool IsLying() const;  // dead, or after a jump out of a fast car
 
     Place place_;
     Ref<const VehicleEnter> door_;

@@ -45,6 +45,11 @@ bool PlayerInteraction::IsDead() const {
     return health && !health->CanBeHarmed();
 }
 
+bool PlayerInteraction::IsLying() const {
+    const Health* health = Owner().Get<Health>();
+    return health && (!health->CanBeHarmed() || health->isFallingFromCar);
+}
+
 void PlayerInteraction::OnStart() {
     const auto leave = [this] {
         if (VehicleSync* vehicle = MyVehicle()) vehicle->Free(*this);
@@ -92,9 +97,7 @@ void PlayerInteraction::Ask() {
 }
 
 void PlayerInteraction::CmdRequestEntering(VehicleSync* vehicle, int32_t seatID) {
-    const Health* health = Owner().Get<Health>();
-    if (!vehicle || seatID < 0 || seatID >= std::ssize(vehicle->seats) || IsDead()) return;
-    if (health && health->isFallingFromCar) return;  // it lies on the street
+    if (!vehicle || seatID < 0 || seatID >= std::ssize(vehicle->seats) || IsLying()) return;
     const Ref<SceneObject>& door = vehicle->seats[seatID].EnterPoint;
     if (door && Distance(door->Position(), Owner().Position()) <= Reach) vehicle->RequestEntering(seatID, *this);
 }
@@ -190,7 +193,7 @@ const SceneObject* PlayerInteraction::Point() const {
 
 void PlayerInteraction::OnFrame() {
     if (isLocalPlayer()) {
-        door_ = IsInVehicle() || IsDead() || !Attention::IsFree() ? nullptr : FindDoor();
+        door_ = IsInVehicle() || IsLying() || !Attention::IsFree() ? nullptr : FindDoor();
         Situation* now = Owner().Get<Situation>();
         if (now) now->atVehicleDoor = static_cast<bool>(door_);
         if (now && now->WantsToOpen() && !IsDead()) Ask();
