@@ -74,6 +74,7 @@ Tour::~Tour() {
 void Tour::Change(const std::string& file, const std::string& from, const std::string& to) const {
     const std::string path = folder_ + "/content/" + file;
     std::string text = TextOf(path);
+    if (text.find(from) == std::string::npos) throw std::runtime_error(fmt::format("{} no longer says \"{}\"", file, from));
     for (size_t at = text.find(from); at != std::string::npos; at = text.find(from, at + to.size()))
         text.replace(at, from.size(), to);
     std::ofstream(path) << text;
