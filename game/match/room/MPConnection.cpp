@@ -10,6 +10,7 @@
 #include "game/match/GameModes.h"
 #include "game/match/Gameplay.h"
 #include "game/match/MPMaster.h"
+#include "game/match/MPPlayer.h"
 #include "game/match/SettingsManager.h"
 #include "game/screens/PlayerText.h"
 
@@ -286,7 +287,7 @@ void MPConnection::LeaveUnknownMap(const RoomInfo& room) {
     Trouble = "This match is on a map that you don't have.";
 }
 
-void MPConnection::OnPlayerLeftRoom(RoomPlayer& player) { Report(player.NickName() + " left the game"); }
+void MPConnection::OnPlayerLeftRoom(RoomPlayer& player) { MPDebug::Log(MPPlayer::GetName(player) + " left the game"); }
 
 // Names
 

@@ -20,15 +20,19 @@ struct MatchScreen : Component {
     void OnFrame() override {
         const bool isOver = MPMaster::Phase() == GamePhase::BetweenGames;
         phase->text = PhaseInWords();
-        goal->text = isOver ? WinnerInWords() : ModeInWords::Of(MPMaster::Instance()).Goal;
+        goal->text = isOver      ? WinnerInWords()
+                     : IsAlone() ? "The others have left. Whoever comes joins this round."
+                                 : ModeInWords::Of(MPMaster::Instance()).Goal;
         if (isOver && !goal->text.empty()) std::swap(phase->text, goal->text);  // the result stands in large letters
         teams->text = TeamsInWords();
         teams->Owner().SetActive(!teams->text.empty());
-        goal->Owner().SetActive(!goal->text.empty() && (isOver || TellsGoal()));
+        goal->Owner().SetActive(!goal->text.empty() && (isOver || IsAlone() || TellsGoal()));
         panel->SetShown(!phase->text.empty());
         const MPScoreBoard* board = GetStage().FindFirst<MPScoreBoard>();
         keys->SetShown(!board || !board->ShowScore());  // it needs the room
     }
+
+    static bool IsAlone() { return MPMaster::Phase() == GamePhase::Playing && MPPlayer::Players().size() == 1; }
 
     // Until everybody has had the time to read it.
     static bool TellsGoal() {
