@@ -1,5 +1,7 @@
 #include "city/core/DamageEvents.h"
 #include "city/core/Groups.h"
+#include "city/core/Trackers.h"
+#include "city/vehicles/Components.h"
 #include "engine/entities/System.h"
 
 namespace city {
@@ -11,7 +13,9 @@ static void Apply(EntityManager& entities, const DamageHitData& hit) {
     health->Hit(hit.Damage, hit.HitDirection, hit.HitPosition);
     health->ForceMultiplier = hit.ForceMultiplier;
     if (entities.Has<ProcessHitReactionTag>(victim)) entities.Switch<ProcessHitReactionTag>(victim, health->IsAlive());
-    if (!health->IsAlive() && entities.Has<AliveTag>(victim)) entities.Switch<AliveTag>(victim, false);
+    // The player's car goes on, and burns once it is left.
+    const bool isDriven = entities.Has<PlayerTag>(victim) && entities.Has<CarTag>(victim);
+    if (!health->IsAlive() && !isDriven && entities.Has<AliveTag>(victim)) entities.Switch<AliveTag>(victim, false);
 }
 
 // The one place where damage is done.

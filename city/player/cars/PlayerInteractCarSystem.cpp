@@ -116,6 +116,8 @@ void PlayerInteractCarSystem::Leave(CommandBuffer& commands) {
     if (!hull || !Entities().Has<CarTag>(car)) return;
     commands.Remove<PlayerTag>(car);
     commands.Remove<HasDriverTag>(car);
+    const auto* health = Entities().TryGet<HealthComponent>(car);
+    if (health && !health->IsAlive() && Entities().Has<AliveTag>(car)) Entities().Switch<AliveTag>(car, false);
     if (Entities().Has<VehicleInputReader>(car)) commands.Set(car, ParkedInput);
     InteractCarUtils::ExitCar(
         {models_.Get(), *sounds_, Entities().Get<CarModelComponent>(car).Value, Entities().Get<LocalToWorld>(car).Position});

@@ -463,6 +463,7 @@ TEST(PlayerCars, ThatAreShotToPiecesNoLongerShieldWhoDrives) {
         EXPECT_EQ(shoot(1), whole);
         shoot(thief.Entities().Get<HealthComponent>(car).Value - 1);
         EXPECT_EQ(shoot(51), whole - 25);
+        EXPECT_TRUE(thief.Entities().IsOn<AliveTag>(car)) << "or the police would spare it";
         EXPECT_EQ(thief.Car(), car);
         EXPECT_EQ(shoot(2 * whole), 0);
         EXPECT_FALSE(thief.Car());
