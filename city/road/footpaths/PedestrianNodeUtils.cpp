@@ -8,6 +8,7 @@
 #include "engine/scene/SceneObject.h"
 
 #include <array>
+#include <unordered_set>
 
 namespace city {
 
@@ -43,7 +44,7 @@ void PedestrianNodeUtils::ConnectAlongLine(PedestrianNode& from, PedestrianNode&
     previous->AddConnection(&to);
 }
 
-void PedestrianNodeUtils::RegenerateIds(const std::vector<PedestrianNode*>& nodes) {
+void PedestrianNodeUtils::RegenerateIds(const std::vector<PedestrianNode*>& nodes, const std::vector<PedestrianNode*>& others) {
     // Nodes keep what they know of a connection under the other node's id, also those beyond the segment.
     struct Connection {
         PedestrianNode* From;
@@ -53,6 +54,12 @@ void PedestrianNodeUtils::RegenerateIds(const std::vector<PedestrianNode*>& node
     std::vector<PedestrianNode*> holders = nodes;
     for (const PedestrianNode* node : nodes) {
         node->IterateConnectedNodes([&](PedestrianNode& other) { holders.push_back(&other); });
+    }
+    const std::unordered_set<const PedestrianNode*> renamed(nodes.begin(), nodes.end());
+    for (PedestrianNode* other : others) {
+        other->IterateConnectedNodes([&](const PedestrianNode& to) {
+            if (renamed.contains(&to)) holders.push_back(other);
+        });
     }
     std::ranges::sort(holders);
     holders.erase(std::ranges::unique(holders).begin(), holders.end());

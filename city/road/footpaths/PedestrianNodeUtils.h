@@ -20,7 +20,7 @@ PedestrianNode* TryToFindConnectedObjects(const PedestrianNode& source, const Po
 // Joins two nodes by way of all that lie on the line between them.
 void ConnectAlongLine(PedestrianNode& from, PedestrianNode& to);
 
-// Gives the nodes new ids. Their connections keep their settings.
-void RegenerateIds(const std::vector<PedestrianNode*>& nodes);
+// Gives the nodes new ids. Their connections keep their settings, and so do one-way connections to them from the others.
+void RegenerateIds(const std::vector<PedestrianNode*>& nodes, const std::vector<PedestrianNode*>& others = {});
 
 }  // namespace city::PedestrianNodeUtils

@@ -78,8 +78,11 @@ static void MakeIdsUnique(Stage& stage) {
         TrafficNodeExtension::IterateAllPaths(
             *node, [&](Path& path) { path.IterateWaypoints(mendWaypoint); }, true);
     }
-    for (PedestrianNode* node : stage.FindAll<PedestrianNode>())
-        while (isTaken(node->uniqueId)) PedestrianNodeUtils::RegenerateIds({node});
+    const std::vector<PedestrianNode*> all = stage.FindAll<PedestrianNode>();
+    for (std::vector<PedestrianNode*> nodes = all; !nodes.empty();) {
+        std::erase_if(nodes, [&](const PedestrianNode* node) { return !isTaken(node->uniqueId); });
+        if (!nodes.empty()) PedestrianNodeUtils::RegenerateIds(nodes, all);
+    }
     SharedRandom() = before;
 }
 

@@ -126,11 +126,15 @@ TEST_F(RoadSegments, TheSecondHolderOfAnIdGetsANewOne) {
     PedestrianNode& walker = Pedestrian({0, 0, 90}, &roads.Owner());
     roads.BakePathData();
     first.UniqueID = second.UniqueID = walker.uniqueId = 7;
+    PedestrianNode& lawn = Pedestrian({0, 0, 95}, &roads.Owner());
+    lawn.AddNode(&walker);
+    lawn.AddConnectionData(&walker)->Oneway = true;
     const uint32_t before = SharedRandom().State();
     roads.BakePathData();
     EXPECT_EQ(SharedRandom().State(), before) << "the same city lives the same";
     EXPECT_EQ(first.UniqueID, 7);
     EXPECT_THAT((std::set{0, first.UniqueID, second.UniqueID, walker.uniqueId}), SizeIs(4));
+    EXPECT_TRUE(lawn.IsOneWayConnection(walker)) << "a way that only leads there stays open";
 }
 
 TEST_F(RoadSegments, ASavedRoadIsTheSameRoadWhenLoaded) {
