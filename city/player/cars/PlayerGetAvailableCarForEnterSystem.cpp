@@ -34,11 +34,11 @@ Entity FindNearestCar(const CarGrid& cars, const Vec3& position, std::span<const
 struct PlayerGetAvailableCarForEnterSystem : System {
     Singleton<CarHashMap> cars_;
     Setting<PlayerCarCollectionReference> models_;
-    Query<PlayerNpcComponent, const LocalToWorld> players_{Required};
+    Query<PlayerNpcComponent, const LocalToWorld, Maybe<const AliveTag>> players_{Required};
 
     void OnUpdate() override {
-        players_.Each([&](PlayerNpcComponent& player, const LocalToWorld& at) {
-            player.AvailableCarEntity = FindNearestCar(*cars_->Cars, at.Position, models_->AvailableIds);
+        players_.Each([&](PlayerNpcComponent& player, const LocalToWorld& at, const AliveTag* isAlive) {
+            player.AvailableCarEntity = isAlive ? FindNearestCar(*cars_->Cars, at.Position, models_->AvailableIds) : Entity();
         });
     }
 };

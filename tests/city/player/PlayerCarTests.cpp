@@ -206,6 +206,20 @@ TEST(PlayerCars, AreOfferedWithinTheirReach) {
     EXPECT_EQ(thief.Shown(), PlayerInteractCarState::CloseToCar) << "before its bonnet";
 }
 
+TEST(PlayerCars, AreNotTakenByTheDead) {
+    for (const auto world : {WorldSimulationType::Pellow, WorldSimulationType::HybridScene}) {
+        PlayerSession::Forget();
+        Thief thief(world, [](CityPlan& plan) { plan.Cars = 0; });
+        thief.PutBeside(thief.ParkCar("Saloon"), 2);
+        thief.City.Run(0.1);
+        EXPECT_EQ(thief.Shown(), PlayerInteractCarState::CloseToCar);
+        thief.Actor()->Get<IHealth>()->TakeDamage(100000);
+        thief.City.Run(0.1);
+        thief.PressE();
+        EXPECT_FALSE(thief.Car());
+    }
+}
+
 std::vector<std::pair<std::string, WeaponType>> BandOf(const PlayerSession& session) {
     std::vector<std::pair<std::string, WeaponType>> band;
     for (const CharacterSessionData& character : session.CurrentSessionData().TotalCharaterData) {
