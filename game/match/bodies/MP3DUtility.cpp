@@ -25,7 +25,8 @@ std::optional<Vec3> OnScreen(const SceneCamera* camera, const Vec3& worldPositio
 }
 
 bool InLineOfSight(const Vec3& from, const SceneObject& target, const Vec3& targetOffset, uint32_t layers) {
-    const std::optional<Hit> hit = CastLine(from, target.Position() + targetOffset, {.Layers = layers, .WorldOf = &target});
+    const std::optional<Hit> hit =
+        CastLine(from, target.Position() + targetOffset, {.Layers = layers, .Triggers = false, .WorldOf = &target});
     return !hit || hit->Object == &target || hit->Object->IsBelow(target);
 }
 

@@ -51,7 +51,7 @@ TEST_F(InPlay, NamesFadeBehindWalls) {
     };
     runFast();
     EXPECT_EQ(alpha(), 0);
-    ann.Do([&] { DestroyNow(wall); });
+    ann.Do([&] { wall->Get<BoxCollider>()->SetTrigger(true); });  // such as the zone around a flag
     runFast();
     EXPECT_EQ(alpha(), 1);
 }
