@@ -29,6 +29,7 @@ COMPONENT(BSystem) {
     field("chosen", &BSystem::chosen).Hidden();
     field("placeKey", &BSystem::placeKey).Hidden();
     field("menuKey", &BSystem::menuKey).Hidden();
+    field("sellKey", &BSystem::sellKey).Hidden();
     field("escapeKey", &BSystem::escapeKey).Hidden();
 }
 
@@ -38,6 +39,7 @@ SCREEN(BSystem) {
     self.placeKey = plate.KeyHint("Left mouse", {});
     plate.KeyHint("R", "Turn it");
     self.menuKey = plate.KeyHint("X", "All that there is");
+    self.sellKey = plate.KeyHint("Delete", {});
     self.escapeKey = plate.KeyHint("Esc", {});
     self.keys = corner.Panel();
     corner.Object().SetActive(false);
@@ -183,7 +185,9 @@ void BSystem::ShowKeys() const {
         editTarget_ ? kind.uniqueName : fmt::format("{}, {} of {}", kind.uniqueName, MoneyText(kind.price), MoneyText(funds));
     placeKey->text = editTarget_ ? "Put it down" : "Build it";
     menuKey->Owner().Parent()->SetActive(!editTarget_);
-    escapeKey->text = editTarget_ ? "Sell it for " + MoneyText(kind.sellPrice) : "Done";
+    sellKey->Owner().Parent()->SetActive(IsEditing());
+    sellKey->text = "Sell it for " + MoneyText(kind.sellPrice);
+    escapeKey->text = editTarget_ ? "Put it back" : "Done";
 }
 
 void BSystem::OnFrame() {
@@ -212,7 +216,8 @@ void BSystem::OnFrame() {
     preview->SetActive(canPlace);
     preview->SetPositionAndRotation(position, rotation);
     ShowAim(whyNot);
-    if (WasPressed(Key::Escape)) editTarget_ ? Sell() : PutAway();
+    if (WasPressed(Key::Escape)) PutAway();
+    else if (editTarget_ && WasPressed(Key::Delete)) Sell();
     else if (canPlace && !IsOnItsWay() && WasPressed(MouseButton::Left)) Place();
 }
 
