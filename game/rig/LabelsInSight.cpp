@@ -1,37 +1,30 @@
+#include "game/rig/LabelsInSight.h"
+
 #include "engine/physics/Queries.h"
 #include "engine/render/SceneCamera.h"
 #include "engine/scene/Describe.h"
 #include "engine/scene/Layers.h"
 #include "engine/scene/Stage.h"
 #include "engine/ui/Elements.h"
-#include "game/Game.h"
 
 namespace game {
 
-// What floats above its object, such as a name, doesn't show through houses.
-class LabelsInSight final : public Component {
-public:
-    float height = 1.6f;  // metres
-
-    void OnFrame() override {
-        constexpr float Rest = 0.1f;  // s
-        const SceneCamera* camera = SceneCamera::Main(GetStage());
-        if ((sinceLook_ += GetStage().Time.Now().Delta) < Rest || !camera) return;
-        sinceLook_ = 0;
-        const bool isInSight = IsInSightFrom(camera->Owner().Position());
-        for (ui::Canvas* canvas : Owner().GetAllInChildren<ui::Canvas>(/*includeInactive=*/true)) {
-            if (canvas->isInWorld) canvas->Owner().SetActive(isInSight);
-        }
+void LabelsInSight::OnFrame() {
+    constexpr float Rest = 0.1f;  // s
+    const SceneCamera* camera = SceneCamera::Main(GetStage());
+    if ((sinceLook_ += GetStage().Time.Now().Delta) < Rest || !camera) return;
+    sinceLook_ = 0;
+    const bool show = areWanted && IsInSightFrom(camera->Owner().Position());
+    for (ui::Canvas* canvas : Owner().GetAllInChildren<ui::Canvas>(/*includeInactive=*/true)) {
+        if (canvas->isInWorld) canvas->Owner().SetActive(show);
     }
+}
 
-private:
-    bool IsInSightFrom(const Vec3& eye) const {
-        const QueryFilter houses{.Layers = Layers::MaskOf("Default"), .Triggers = false, .WorldOf = &Owner()};
-        return !CastLine(eye, Owner().Position() + Up * height, houses);
-    }
+bool LabelsInSight::IsInSightFrom(const Vec3& eye) const {
+    const QueryFilter houses{.Layers = Layers::MaskOf("Default"), .Triggers = false, .WorldOf = &Owner()};
+    return !CastLine(eye, Owner().Position() + Up * height, houses);
+}
 
-    float sinceLook_ = 0;  // s
-};
 COMPONENT(LabelsInSight) { field("height", &LabelsInSight::height).Range(0, 10).Unit("m").Help("What must be seen"); }
 
 }  // namespace game

@@ -47,6 +47,7 @@ private:
     const SceneObject* Point() const;
     bool IsDead() const;
     bool IsLying() const;  // dead, or after a jump out of a fast car
+    bool RidesWithLocalPlayer() const;
 
     Place place_;
     Ref<const VehicleEnter> door_;

@@ -11,6 +11,7 @@
 #include "engine/scene/NamedNumbers.h"
 #include "engine/scene/Stage.h"
 #include "game/combat/Health.h"
+#include "game/rig/LabelsInSight.h"
 #include "game/rig/MotionAnimator.h"
 #include "game/rig/PlayerCameras.h"
 #include "game/rig/ThirdPersonController.h"
@@ -160,6 +161,12 @@ const SceneObject* PlayerInteraction::FindExit(const Place& before) const {
     return (found == points.end() ? own.EnterPoint : *found).Get();
 }
 
+bool PlayerInteraction::RidesWithLocalPlayer() const {
+    const NetPlayer* player = NetPlayer::LocalNetPlayer->Get();
+    const auto* person = player ? player->Owner().Get<PlayerInteraction>() : nullptr;
+    return person && person->IsInVehicle() && person->MyVehicle() == MyVehicle();
+}
+
 void PlayerInteraction::Animate(Ride before) const {
     Animator* animator = Owner().Get<Animator>();
     if (!animator) return;
@@ -198,6 +205,8 @@ void PlayerInteraction::OnFrame() {
         if (now) now->atVehicleDoor = static_cast<bool>(door_);
         if (now && now->WantsToOpen() && !IsDead()) Ask();
     }
+    // The name of somebody in the same car would float before the street.
+    if (LabelsInSight* labels = Owner().Get<LabelsInSight>()) labels->areWanted = !RidesWithLocalPlayer();
     if (!IsInVehicle()) return;
     if (!place_.Vehicle || !place_.Vehicle->Knows(*this)) return Take({});
     if (const SceneObject* point = Point()) Owner().SetPositionAndRotation(point->Position(), point->Rotation());
