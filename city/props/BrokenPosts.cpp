@@ -7,21 +7,13 @@
 #include "engine/physics/RigidBody.h"
 #include "engine/scene/Layers.h"
 #include "engine/scene/SceneObject.h"
+#include "engine/things/PostFall.h"
 
 namespace city::BrokenPosts {
 
 namespace {
 
 constexpr float Bumper = 0.5f, Tall = 0.8f;  // metres: where it is hit, and from where on its middle is above that
-
-struct Fall {
-    Vec3 Velocity, Turning;  // m/s, and radians a second in the world
-};
-Fall FallAfter(const Vec3& push) {
-    constexpr float Ahead = 1.15f, Fastest = 12, Hop = 1.5f, Turn = 2.5f;  // in front of most cars until it lies
-    const Vec3 way = NormalizedSafe(Flat(push));
-    return {way * std::min(Length(Flat(push)) * Ahead, Fastest) + Up * Hop, Cross(Up, way) * Turn};
-}
 
 }  // namespace
 
@@ -31,7 +23,7 @@ void BreakOff(EntityManager& entities, Entity prop) {
         return;
     const LocalTransform& at = entities.Get<LocalTransform>(prop);
     BodyVelocity& velocity = entities.Edit<BodyVelocity>(prop);
-    const Fall fall = FallAfter(VelocityAt(velocity, *mass, at, at.Position + at.Up() * Bumper));
+    const PostFall fall = PostFallAfter(VelocityAt(velocity, *mass, at, at.Position + at.Up() * Bumper));
     velocity.Linear = fall.Velocity;
     SetAngularVelocityInWorld(velocity, *mass, at.Rotation, fall.Turning);
     entities.Edit<BodyCollider>(prop).Filter.CollidesWith = CollisionCategories::Ground;
@@ -39,7 +31,7 @@ void BreakOff(EntityManager& entities, Entity prop) {
 
 void BreakOff(RigidBody& body) {
     if (body.CenterOfMass().y < Tall) return;
-    const Fall fall = FallAfter(body.VelocityAt(body.Position() + body.Rotation() * Up * Bumper));
+    const PostFall fall = PostFallAfter(body.VelocityAt(body.Position() + body.Rotation() * Up * Bumper));
     body.SetVelocity(fall.Velocity);
     body.SetAngularVelocity(fall.Turning);
     for (Collider* part : body.Owner().GetAllInChildren<Collider>()) part->LetPass(~Layers::MaskOf("Ground"));

@@ -8,8 +8,8 @@ class EntityManager;
 class RigidBody;
 }  // namespace engine
 
-// A car meets a post far below its middle, which tips the post onto the bonnet, where it would ride along. So what has been
-// knocked over and is that tall breaks off: it falls the way it was pushed, and then touches nothing but the ground.
+// What has been knocked over and is taller than a bumper breaks off: it falls the way it was pushed, and then touches nothing
+// but the ground. See PostFall.
 namespace city::BrokenPosts {
 
 void BreakOff(EntityManager& entities, Entity prop);

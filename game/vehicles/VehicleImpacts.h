@@ -36,6 +36,7 @@ private:
     bool CouldRunOver(const Health& victim) const;
     void RunOver(Health& victim);
     void RunOverBystanders(const engine::QueryBox& swept);
+    void KnockOverPosts(const engine::QueryBox& swept);
 
     std::vector<Ref<Health>> struck_;  // in the last step
     float recentSpeed_ = 0;            // km/h; on the server, so that a driver may brake until it has heard of it

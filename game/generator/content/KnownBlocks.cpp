@@ -4,6 +4,7 @@
 #include "game/generator/CityEdge.h"
 #include "game/generator/PopulationControl.h"
 #include "game/generator/StreetMeasures.h"
+#include "game/generator/StreetPost.h"
 #include "game/generator/content/CityParts.h"
 #include "game/generator/content/PathPoints.h"
 
@@ -38,6 +39,7 @@ void AddLamp(TemplateWriter& writer, SceneObject& root, const Vec3& position, fl
     SceneObject& lamp = writer.Show(root, "StreetLamp", position, yaw);
     lamp.SetLayer(Layers::IndexOf("Post"));
     lamp.Add<SolidsCollider>().SetSolids({{.Center = {0, 1.5f, 0}, .Half = {0, 1.4f, 0}, .Radius = 0.1f}});
+    lamp.Add<StreetPost>();
 }
 
 // Flagstones between four lawns, a fountain, and a row of stalls.

@@ -1,5 +1,6 @@
 #include "engine/physics/Colliders.h"
 #include "engine/scene/Layers.h"
+#include "game/generator/StreetPost.h"
 #include "game/generator/content/CityParts.h"
 
 namespace game {
@@ -19,8 +20,9 @@ StreetThings WriteThings(TemplateWriter& writer) {
         trunk.SetHeight(height);
         return writer.Save(root, "Things/");
     };
-    const auto thing = [&](const char* name, const Vec3& center, const Vec3& size) {
+    const auto thing = [&](const char* name, const Vec3& center, const Vec3& size, bool falls = false) {
         SceneObject& root = start(name);
+        if (falls) root.SetLayer(Layers::IndexOf("Post")), root.Add<StreetPost>();
         BoxCollider& body = root.Add<BoxCollider>();
         body.SetCenter(center);
         body.SetSize(size);
@@ -29,9 +31,9 @@ StreetThings WriteThings(TemplateWriter& writer) {
     return {.Linden = tree("Linden", 0.22f, 3.4f),
             .Birch = tree("Birch", 0.14f, 4),
             .Fir = tree("Fir", 0.2f, 3),
-            .Bench = thing("Bench", {0, 0.44f, -0.48f}, {1.56f, 0.88f, 0.5f}),
-            .LitterBin = thing("LitterBin", {0, 0.5f, 0}, {0.45f, 1, 0.45f}),
-            .Hydrant = thing("Hydrant", {0, 0.43f, 0}, {0.35f, 0.86f, 0.35f}),
+            .Bench = thing("Bench", {0, 0.44f, -0.48f}, {1.56f, 0.88f, 0.5f}, /*falls=*/true),
+            .LitterBin = thing("LitterBin", {0, 0.5f, 0}, {0.45f, 1, 0.45f}, /*falls=*/true),
+            .Hydrant = thing("Hydrant", {0, 0.43f, 0}, {0.35f, 0.86f, 0.35f}, /*falls=*/true),
             .Stall = thing("Stall", {0, 1.1f, 0}, {3, 2.2f, 2})};
 }
 

@@ -7,19 +7,17 @@
 
 namespace game {
 
-// The lights at the road that comes from the south: where their heads are, and which way they look.
+// What hangs on a light post: how high, and which way it looks.
 struct LightHead {
-    Vec3 Position;
+    float Height;
     float Yaw;
     bool IsForWalkers;
 };
-inline constexpr float LightPostBeside = 4.7f, LightPostBefore = -10.5f;  // x on either side, and z
-inline constexpr std::array<LightHead, 3> LightHeads{{{{LightPostBeside, 3, LightPostBefore}, 180, false},
-                                                      {{LightPostBeside, 2.1f, LightPostBefore}, 270, true},
-                                                      {{-LightPostBeside, 2.1f, LightPostBefore}, 90, true}}};
+// On the mesh "CarsLight", at a road that comes from the south, and on "WalkersLight".
+inline constexpr std::array<LightHead, 2> CarsLightHeads{{{3, 180, false}, {2.1f, 270, true}}};
+inline constexpr std::array<LightHead, 1> WalkersLightHeads{{{2.1f, 0, true}}};
 
-// The same at a crossing between two junctions, of a street along z.
-inline constexpr std::array<LightHead, 2> CrossingHeads{
-    {{{LightPostBeside, 2.1f, 2.2f}, 270, true}, {{-LightPostBeside, 2.1f, -2.2f}, 90, true}}};
+// The posts stand on either side of such a road, and of a crossing between two junctions. x on either side, and z.
+inline constexpr float LightPostBeside = 4.7f, LightPostBefore = -10.5f, CrossingPostBeyond = 2.2f;
 
 }  // namespace game

@@ -9,6 +9,7 @@
 #include "engine/scene/Layers.h"
 #include "engine/scene/Stage.h"
 #include "game/generator/StreetMeasures.h"
+#include "game/generator/StreetPost.h"
 #include "game/generator/TrafficLightSystem.h"
 #include "game/generator/streets/JunctionLights.h"
 #include "game/generator/streets/NodeMark.h"
@@ -98,7 +99,7 @@ private:
         piece.S2N_dir = AddRoute(root, South, way);
         piece.N2S_dir = AddRoute(root, North, way);
         if (std::is_same_v<Piece, ConnectedRoad>) {
-            for (const float side : {1.0f, -1.0f}) AddLamp(root, {side * 4.7f, 0, side * -4}, side * -90);
+            for (const float side : {1.0f, -1.0f}) AddPost(root, "StreetLamp", {side * 4.7f, 0, side * -4}, side * -90);
             AddCrossing(root);
         } else {
             NodeMark& mark = root.Add<NodeMark>();
@@ -155,60 +156,50 @@ private:
         Save(root, "Roads");
     }
 
-    WaypointLight& AddLampOf(SceneObject& posts, const LightHead& head) {
-        constexpr float Height = 0.6f, Before = 0.15f;  // the red one's, from the head
-        const Vec3 place = head.Position + AngleAxis(head.Yaw, Up) * Vec3(0, Height, Before);
-        SceneObject& object = Child(posts, head.IsForWalkers ? "WalkersLamp" : "Lamp", place, head.Yaw);
-        MeshRenderer& look = object.Add<MeshRenderer>();
-        look.mesh = "Lamp", look.material = "RedLamp";
-        return object.Add<WaypointLight>();
+    SceneObject& AddPost(SceneObject& parent, const char* mesh, const Vec3& position, float yaw) {
+        SceneObject& post = Child(parent, mesh, position, yaw);
+        post.SetLayer(Layers::IndexOf("Post"));
+        post.Add<MeshRenderer>().mesh = mesh;
+        post.Add<SolidsCollider>().SetSolids({{.Center = {0, 1.5f, 0}, .Half = {0, 1.4f, 0}, .Radius = 0.1f}});
+        post.Add<StreetPost>();
+        return post;
     }
 
-    static Solid PostAt(const Vec3& place) {
-        return {.Center = {place.x, 1.5f, place.z}, .Half = {0, 1.4f, 0}, .Radius = 0.1f};
+    WaypointLight& AddLampOf(SceneObject& post, const LightHead& head) {
+        constexpr float Height = 0.6f, Before = 0.15f;  // the red one's, from the head
+        const Vec3 place = Up * (head.Height + Height) + AngleAxis(head.Yaw, Up) * Forward * Before;
+        SceneObject& object = Child(post, head.IsForWalkers ? "WalkersLamp" : "Lamp", place, head.Yaw);
+        MeshRenderer& look = object.Add<MeshRenderer>();
+        look.mesh = "Lamp", look.material = "RedLamp";
+        WaypointLight& light = object.Add<WaypointLight>();
+        light.isForWalkers = head.IsForWalkers;
+        return light;
     }
 
     // In the middle of a street, with lights of its own. Cars stop for whoever is on it.
     void AddCrossing(SceneObject& root) {
-        SceneObject& posts = Child(root, "Crossing", Zero);
-        posts.SetLayer(Layers::IndexOf("Post"));
-        posts.Add<MeshRenderer>().mesh = "CrossingLights";
-        std::vector<Solid> solids;
-        for (const LightHead& head : CrossingHeads) {
-            solids.push_back(PostAt(head.Position));
-            WaypointLight& lamp = AddLampOf(posts, head);
-            lamp.isForWalkers = true;
-            lamp.Owner().Add<TrafficLightSystem>();
+        for (const float side : {1.0f, -1.0f}) {
+            SceneObject& post =
+                AddPost(root, "WalkersLight", {side * LightPostBeside, 0, side * CrossingPostBeyond}, side * -90);
+            for (const LightHead& head : WalkersLightHeads) AddLampOf(post, head).Owner().Add<TrafficLightSystem>();
         }
-        posts.Add<SolidsCollider>().SetSolids(solids);
     }
 
     // Those for cars. Walkers go over the road while the other one has green.
     Ref<WaypointLight> AddLights(SceneObject& root, Side road) {
-        const auto yaw = 90.0f * static_cast<float>(TurnsFromSouth(road));
-        SceneObject& posts = Child(root, "Lights", Zero, yaw);
-        posts.SetLayer(Layers::IndexOf("Post"));
-        posts.Add<MeshRenderer>().mesh = "JunctionLights";
-        std::vector<Solid> solids;
-        for (const float side : {1.0f, -1.0f}) solids.push_back(PostAt({side * LightPostBeside, 0, LightPostBefore}));
-        posts.Add<SolidsCollider>().SetSolids(solids);
-
+        SceneObject& posts = Child(root, "Lights", Zero, 90.0f * static_cast<float>(TurnsFromSouth(road)));
+        const int phase = TurnsFromSouth(road) % 2;
         Ref<WaypointLight> forCars;
-        for (const LightHead& head : LightHeads) {
-            WaypointLight& light = AddLampOf(posts, head);
-            const int phase = TurnsFromSouth(road) % 2;
-            light.phase = head.IsForWalkers ? 1 - phase : phase;
-            light.isForWalkers = head.IsForWalkers;
-            if (!head.IsForWalkers) forCars = light;
-        }
+        const auto add = [&](SceneObject& post, std::span<const LightHead> heads) {
+            for (const LightHead& head : heads) {
+                WaypointLight& light = AddLampOf(post, head);
+                light.phase = head.IsForWalkers ? 1 - phase : phase;
+                if (!head.IsForWalkers) forCars = light;
+            }
+        };
+        add(AddPost(posts, "CarsLight", {LightPostBeside, 0, LightPostBefore}, 0), CarsLightHeads);
+        add(AddPost(posts, "WalkersLight", {-LightPostBeside, 0, LightPostBefore}, 90), WalkersLightHeads);
         return forCars;
-    }
-
-    void AddLamp(SceneObject& root, const Vec3& position, float yaw) {
-        SceneObject& lamp = Child(root, "StreetLamp", position, yaw);
-        lamp.SetLayer(Layers::IndexOf("Post"));
-        lamp.Add<MeshRenderer>().mesh = "StreetLamp";
-        lamp.Add<SolidsCollider>().SetSolids({{.Center = {0, 1.5f, 0}, .Half = {0, 1.4f, 0}, .Radius = 0.1f}});
     }
 
     static constexpr float Walk = 5.2f, Crossing = 8.3f;  // where people walk on a pavement, and cross a road

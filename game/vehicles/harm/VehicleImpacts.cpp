@@ -5,10 +5,12 @@
 #include "engine/physics/Colliders.h"
 #include "engine/physics/Contact.h"
 #include "engine/physics/Queries.h"
+#include "engine/physics/RigidBody.h"
 #include "engine/physics/WheelCollider.h"
 #include "engine/scene/Stage.h"
 #include "game/combat/Bystander.h"
 #include "game/combat/Health.h"
+#include "game/generator/StreetPost.h"
 #include "game/vehicles/PlayerInteraction.h"
 #include "game/vehicles/Vehicle.h"
 #include "game/vehicles/VehicleHealth.h"
@@ -81,16 +83,21 @@ bool VehicleImpacts::CouldCrash(int32_t demage) const {
     return static_cast<float>(demage) <= (recentSpeed_ + others) * Slack;
 }
 
-// People
+// Posts and people, just before it reaches them
 
 void VehicleImpacts::OnStep() {
+    constexpr float Standing = 1;  // km/h
     const BoxCollider* hull = Owner().Get<BoxCollider>();
-    if (!hull || !Vehicle::IsSimulatedHere(Owner()) || Vehicle::SpeedOf(Owner()) < SlowestThatKills) return struck_.clear();
+    const bool isSimulatedHere = Vehicle::IsSimulatedHere(Owner());
+    const float speed = Vehicle::SpeedOf(Owner());
+    if (!hull || !(isSimulatedHere || isClient()) || speed < Standing) return struck_.clear();
     constexpr float Around = 0.05f, Steps = 2;  // metres; ahead
     const Vec3 way = Conjugate(Owner().Rotation()) * Vehicle::VelocityOf(Owner()) * (GetStage().Time.FixedStep * Steps);
     const Vec3 further(std::abs(way.x), std::abs(way.y), std::abs(way.z));
     const QueryBox swept{Owner().ToWorld(hull->Center() + way * 0.5f), (hull->Size() + further) * 0.5f + Vec3(Around),
                          Owner().Rotation()};
+    KnockOverPosts(swept);
+    if (!isSimulatedHere || speed < SlowestThatKills) return struck_.clear();
     RunOverBystanders(swept);
     std::vector<Ref<Health>> now;
     for (const Collider* each :
@@ -107,6 +114,18 @@ void VehicleImpacts::OnStep() {
         else Send<&VehicleImpacts::CmdSetPlayerDemage>(health);
     }
     struck_ = std::move(now);
+}
+
+// Each peer has posts of its own, and copies knock them over, too.
+void VehicleImpacts::KnockOverPosts(const QueryBox& swept) {
+    const Vec3 velocity = Vehicle::VelocityOf(Owner());
+    for (const Collider* each : OverlapBox(swept, {.Layers = Layers::MaskOf("Post"), .Triggers = false, .WorldOf = &Owner()})) {
+        StreetPost* post = each->Owner().Get<StreetPost>();
+        if (!post || post->IsDown()) continue;
+        if (isClient()) ShowAt(GetStage(), hitEffect, each->NearestPoint(Owner().Position() + Up), -Normalized(velocity));
+        post->KnockOver(velocity);
+        if (RigidBody* body = Owner().Get<RigidBody>()) body->AddForce(-velocity * StreetPost::Mass, ForceMode::Impulse);
+    }
 }
 
 // They live on this player's machine alone, so only his own driving harms them.

@@ -68,6 +68,24 @@ TEST_F(Crashes, KillPassersByOnTheDriversScreen) {
     EXPECT_EQ(victim.Harm, 100);
 }
 
+// Each player has a city of his own, and in all of them it lies there.
+TEST_F(Crashes, KnockPostsOver) {
+    Seat(ann, 1, 0);
+    const auto post = [] { return Car().Place()->Find("Own hydrant"); };
+    for (TestPeer* peer : {&ann, &bob}) {
+        peer->Do([] {
+            const Vec3 place = Car().Place()->Origin() + Vec3(0, 0, 605);
+            Car().Place()->Copy(*Assets::LoadTemplate("Generated/Things/Hydrant"), place).SetName("Own hydrant");
+        });
+    }
+    SurvivesAt(10);
+    for (TestPeer* peer : {&ann, &bob}) {
+        EXPECT_GT(peer->Do([] { return Car().Owner().Position().z - Car().Place()->Origin().z; }), 606);
+        EXPECT_LT(peer->Do([&] { return post()->Up().y; }), 0.7f);
+    }
+    EXPECT_EQ(ann.Do([] { return *Car().Owner().Get<VehicleHealth>()->currentHealth; }), VehicleHealth::maxHealth);
+}
+
 TEST_F(Crashes, LeaveAWreckForEverybody) {
     Seat(ann, 1, 0);
     Seat(bob, 2, 1);

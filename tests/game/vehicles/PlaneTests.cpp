@@ -181,7 +181,8 @@ TEST_F(Flying, StandsOnItsRunwayAgainAfterItExplodedInTheAir) {
     TakeOff();
     world.Server.Do([] { Car(Plane).Owner().Get<VehicleHealth>()->TakeDamage(100, AttackType::Rockets, "X"); });
     world.Run(5);
-    EXPECT_LT(bob.Do([] { return PlayerNumber(1).Place()->Find("Hull")->Position().y; }), 0.5f);  // its wreck falls
+    EXPECT_LT(bob.Do([] { return PlayerNumber(1).Place()->Find("Hull")->Position().y; }),
+              2);  // its wreck lies there, maybe on its back
     world.Run(65);
     for (TestPeer* peer : {&world.Server, &ann, &bob}) EXPECT_LT(Distance(peer->Do(place), runway), 0.5f);
 }

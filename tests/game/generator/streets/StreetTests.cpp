@@ -2,6 +2,8 @@
 
 #include "city/road/PedestrianNode.h"
 #include "engine/physics/Colliders.h"
+#include "engine/scene/Layers.h"
+#include "game/generator/StreetPost.h"
 #include "game/generator/streets/RoadPiece.h"
 
 #include <gtest/gtest.h>
@@ -101,6 +103,22 @@ TEST(WaypointTraffic, WaitsForWhoeverStandsInTheWay) {
     Destroy(&player);
     for (int frame = 0; frame < 1800; ++frame) city.Stage.Frame();
     EXPECT_GT(car->WheelTurn, before + 10);
+}
+
+TEST(StreetPost, StandsAgainWhenNobodyLooks) {
+    Stage stage;
+    SceneObject& ground = stage.Create("Ground");
+    ground.SetLayer(Layers::IndexOf("Ground"));
+    ground.Add<BoxCollider>().SetSize({50, 0.2f, 50});
+    SceneObject& hydrant = stage.Copy(*Assets::LoadTemplate("Generated/Things/Hydrant"));
+    hydrant.SetPosition({0, 0.1f, 0});
+    hydrant.Get<StreetPost>()->KnockOver(Forward * 8.0f);
+    for (int frame = 0; frame < 180; ++frame) stage.Frame();
+    EXPECT_GT(hydrant.Position().z, 1);
+    EXPECT_GT(hydrant.Position().y, 0);
+    for (int frame = 0; frame < 3600; ++frame) stage.Frame();
+    EXPECT_LT(Distance(hydrant.Position(), {0, 0.1f, 0}), 0.01f);
+    EXPECT_FALSE(hydrant.Get<StreetPost>()->IsDown());
 }
 
 // It needs no generated city.
