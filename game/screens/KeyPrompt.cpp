@@ -10,6 +10,7 @@ COMPONENT(KeyPrompt) {
     field("text", &KeyPrompt::text);
     field("label", &KeyPrompt::label).Hidden();
     field("panel", &KeyPrompt::panel).Hidden();
+    field("cap", &KeyPrompt::cap).Hidden();
 }
 
 SCREEN(KeyPrompt) {
@@ -20,6 +21,7 @@ SCREEN(KeyPrompt) {
     rect.letsPointerThrough = true;
     self.label = middle.Plate().KeyHint(self.key, self.text);
     self.panel = middle.Panel();
+    self.cap = self.label->Owner().Parent()->FindChild("Key");
     middle.Object().SetActive(false);
 }
 

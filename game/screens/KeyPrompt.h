@@ -11,6 +11,7 @@ public:
     std::string key, text;
     Ref<ui::Label> label;
     Ref<ui::Panel> panel;
+    Ref<SceneObject> cap;  // shows the key; hide it where the key does nothing
 };
 
 }  // namespace game

@@ -22,6 +22,7 @@ public:
         const VehicleEnter* door = person ? person->Door() : nullptr;
         const std::optional<Vec3> locked = person && !door && !person->IsInVehicle() ? FindLockedCar(*person) : std::nullopt;
         prompt.panel->SetShown(door || locked);
+        prompt.cap->SetActive(!locked);
         if (locked) {
             Owner().SetPosition(*locked + Up * Above);
             prompt.label->text = "Locked";
