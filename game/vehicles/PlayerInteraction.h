@@ -18,6 +18,7 @@ public:
     VehicleSync* MyVehicle() const { return place_.Vehicle.Get(); }  // that it is in, or pulls somebody out of
     bool IsInVehicle() const { return place_.State != Ride::None; }
     Ride State() const { return place_.State; }
+    bool HasJustLeft(const VehicleSync* vehicle) const;       // so it can't run him over
     const VehicleEnter* Door() const { return door_.Get(); }  // that the local player would open now
 
     void CmdRequestEntering(VehicleSync* vehicle, int32_t seatID);
@@ -50,6 +51,8 @@ private:
     bool RidesWithLocalPlayer() const;
 
     Place place_;
+    Ref<VehicleSync> left_;
+    double leftAt_ = 0;  // s
     Ref<const VehicleEnter> door_;
 };
 

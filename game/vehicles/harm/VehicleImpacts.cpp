@@ -103,7 +103,8 @@ void VehicleImpacts::OnStep() {
     for (const Collider* each :
          OverlapBox(swept, {.Layers = Layers::MaskOf("Player"), .Triggers = false, .WorldOf = &Owner()})) {
         Health* health = each->Owner().GetInParents<Health>();
-        if (!health || !health->CanBeHarmed()) continue;
+        const PlayerInteraction* person = health ? health->Owner().Get<PlayerInteraction>() : nullptr;
+        if (!health || !health->CanBeHarmed() || (person && person->HasJustLeft(Owner().Get<VehicleSync>()))) continue;
         now.emplace_back(health);
         if (std::ranges::find(struck_, now.back()) != struck_.end()) continue;
         if (isClient()) {

@@ -129,7 +129,14 @@ void PlayerInteraction::Board() {
     Switch<NetworkTransform>(Owner(), false);
 }
 
+bool PlayerInteraction::HasJustLeft(const VehicleSync* vehicle) const {
+    constexpr double Just = 2;  // s
+    return vehicle && left_ == vehicle && GetStage().Time.Now().Elapsed < leftAt_ + Just;
+}
+
 void PlayerInteraction::Alight(const Place& before) {
+    left_ = before.Vehicle;
+    leftAt_ = GetStage().Time.Now().Elapsed;
     if (const SceneObject* exit = before.Vehicle ? FindExit(before) : nullptr)
         Owner().SetPositionAndRotation(exit->Position(), AngleAxis(exit->EulerAngles().y, Up));
     if (Situation* now = Owner().Get<Situation>()) now->inCar = false;
