@@ -2,12 +2,14 @@
 #include "city/core/Groups.h"
 #include "city/graph/Configs.h"
 #include "city/graph/RouteComponents.h"
+#include "city/pedestrians/Components.h"
 #include "city/traffic/Braking.h"
 #include "city/traffic/Configs.h"
 #include "city/traffic/TrafficFigures.h"
 #include "city/traffic/TrafficPlaces.h"
 #include "city/traffic/TrafficSpawnUtils.h"
 #include "city/traffic/obstacles/TrafficCrossroads.h"
+#include "city/vehicles/CarFootprint.h"
 #include "city/vehicles/CarHashMap.h"
 #include "city/vehicles/ObstacleLayout.h"
 #include "engine/base/Log.h"
@@ -250,12 +252,23 @@ private:
         return lane >= 0 && IsPromised(lane, model);
     }
 
-    // By a car that has given its place back, and is still backing out of it.
+    // By a car that has given its place back, and is still backing out of it, or by somebody on foot.
     bool IsCovered(const LocalToWorld& place, const Model& model) const {
         constexpr float LongestCar = 20;
+        if (HasPeople(place.Position, place.Rotation, model.Size)) return true;
         const ObstacleLayout ground(place.Position, place.Rotation, model.Size * 0.5f);
         return cars_.Near(place.Position, (model.Size.z + LongestCar) / 2, [&](const CarHashEntityComponent& car) {
             return ground.Intersects({car.Position, car.Rotation, car.BoundsSize * 0.5f});
+        });
+    }
+
+    // People cross streets, and go round cars that stand there. Who is under a car that appears, or steps there, dies.
+    bool HasPeople(const Vec3& position, const Quat& rotation, const Vec3& size) const {
+        constexpr float Step = 0.8f;
+        const auto* people = entities_.TrySingle<NpcHashMap>();
+        const ObstacleSquare ground({.Position = position, .Rotation = rotation, .BoundsSize = size}, Step);
+        return people && people->NpcMultiHashMap->Near(position, size.z + Step, [&](const NpcHashEntityComponent& person) {
+            return std::abs(person.Position.y - position.y) < size.y && ground.Contains(person.Position);
         });
     }
 
@@ -297,11 +310,12 @@ private:
         return false;
     }
 
-    // By a car that is there, or that comes too fast to stop. One on the lane beside does not count, unless it is about to
-    // leave that; one that has not reached the path yet may still turn into it. In a bend, a car of the same lane lies beside
-    // too.
+    // By people, by a car that is there, or by one that comes too fast to stop. One on the lane beside does not count, unless
+    // it is about to leave that; one that has not reached the path yet may still turn into it. In a bend, a car of the same
+    // lane lies beside too.
     bool IsBlocked(int path, const PositionOnRoad& at, float fromStart, const Model& model) const {
         constexpr float LongestCar = 20, Gap = 0.3f;
+        if (HasPeople(at.Position, LookRotation(at.Direction), model.Size)) return true;
         const float reach = MinDistance(model.Size.z, LongestCar) + longestStop_;
         return cars_.Near(at.Position, reach, [&](const CarHashEntityComponent& car) {
             const Vec3 way = car.Position - at.Position;

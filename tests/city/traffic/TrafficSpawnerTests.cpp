@@ -184,6 +184,18 @@ TEST(TrafficSpawner, SeesWhoIsNotYetOverTheLineBehindAStreet) {
     EXPECT_FALSE(hasRoom());
 }
 
+TEST(TrafficSpawner, LetsNoCarAppearOverSomebody) {
+    TestCity city;
+    const int street = city.Roads.Path({{0, 0, 0}, {0, 0, 100}});
+    city.Roads.Build();
+    const Entity person = city.Entities.Create(NpcTypeComponent(), LocalTransform());
+    for (const auto& [place, isFree] : {std::pair(Vec3(0.5f, 0, 52), false), {{0, 0, 47.5f}, false}, {{2.5f, 0, 50}, true}}) {
+        city.Entities.Edit<LocalTransform>(person).Position = place;
+        city.Run(0.1f);
+        EXPECT_EQ(TrafficSpawnUtils::HasRoom(city.World, {2, 1.4f, 4}, street, 50), isFree) << place.x << ", " << place.z;
+    }
+}
+
 TEST(TrafficSpawner, CountsPlacesInASmallTown) {
     RingRoad city({.PreferableCount = 1000, .MaxCarsPerNode = 0.5f});
     city.World.Frame();
