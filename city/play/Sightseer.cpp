@@ -10,6 +10,7 @@
 #include "engine/entities/Transforms.h"
 #include "engine/entities/World.h"
 #include "engine/input/Input.h"
+#include "engine/input/Look.h"
 #include "engine/physics/Queries.h"
 #include "engine/render/SceneCamera.h"
 #include "engine/scene/Describe.h"
@@ -27,7 +28,7 @@ namespace {
 CityCamera::Mouse TakeMouse(Input& input) {
     const bool isPressed = input.WasPressed(MouseButton::Left) || input.WasPressed(MouseButton::Right);
     const bool isHeld = input.IsHeld(MouseButton::Left) || input.IsHeld(MouseButton::Right);
-    const Vec2 drag = input.CursorLocked ? input.MouseMotion() : Vec2(0);
+    const Vec2 drag = input.CursorLocked ? LookMotion(input) : Vec2(0);
     const bool isOurs = input.CursorLocked || ((isPressed || input.Wheel() != 0) && !ui::IsPointerOverElement());
     input.CursorLocked = isOurs && isHeld;
     return {drag, isOurs ? input.Wheel() : 0};

@@ -3,6 +3,7 @@
 #include "engine/base/FramePoints.h"
 #include "engine/base/Peer.h"
 #include "engine/input/Input.h"
+#include "engine/input/Look.h"
 
 #include <fmt/core.h>
 
@@ -24,7 +25,7 @@ Vec2 Read(const KeyVector& keys, const Input& input) {
     return Vec2(any(keys.Right) - any(keys.Left), any(keys.Up) - any(keys.Down));
 }
 Vec2 Read(PadStick stick, const Input& input) { return input.Stick(stick); }
-Vec2 Read(MouseVector, const Input& input) { return input.MouseMotion(); }
+Vec2 Read(MouseVector, const Input& input) { return LookMotion(input); }
 
 struct Reading {
     Vec2 Value = AtRest;

@@ -84,6 +84,7 @@ Devices::~Devices() {
 void Devices::Report(const SDL_Event& event, Input& input) {
     switch (event.type) {
         case SDL_KEYDOWN:
+            if (event.key.keysym.sym == SDLK_F11 && !event.key.repeat) Screen::SetFullScreen(!Screen::IsFullScreen());
             FetchClipboard(event.key.keysym, input);
             return input.Press(KeyOf(event.key.keysym));
         case SDL_KEYUP:

@@ -1,6 +1,7 @@
 #include "city/editor/view/EditCamera.h"
 
 #include "engine/input/Input.h"
+#include "engine/input/Look.h"
 #include "engine/render/Rgb.h"
 #include "engine/scene/SceneObject.h"
 
@@ -16,7 +17,7 @@ void EditCamera::LookAt(const Vec3& point, float distance) {
 
 void EditCamera::Update(Input& input, float seconds, std::optional<Vec2> mouse) {
     constexpr float LongestMove = 0.1f;  // seconds: the camera does not leap after a slow frame
-    const Vec2 turn = isFlying_ ? input.MouseMotion() : Vec2(0);
+    const Vec2 turn = isFlying_ ? LookMotion(input) : Vec2(0);
     isFlying_ = input.IsHeld(MouseButton::Right) && (isFlying_ || (mouse && input.WasPressed(MouseButton::Right)));
     input.CursorLocked = isFlying_;
     if (isFlying_) {

@@ -7,6 +7,7 @@
 #include "engine/camera/VirtualCamera.h"
 #include "engine/entities/World.h"
 #include "engine/input/Input.h"
+#include "engine/input/Look.h"
 #include "engine/render/SceneCamera.h"
 #include "engine/scene/Describe.h"
 #include "engine/scene/Stage.h"
@@ -67,9 +68,9 @@ void CameraController::OnFrame() {
 // The right button looks around. With controls on the screen, whatever was put down beside them does.
 std::optional<float> CameraController::DraggedBy() const {
     const Input& input = Input::Current();
-    if (input.IsHeld(MouseButton::Right)) return input.MouseMotion().x;
+    if (input.IsHeld(MouseButton::Right)) return LookMotion(input).x;
     if (!hasControlsOnScreen_) return std::nullopt;
-    if (input.IsHeld(MouseButton::Left) && !ui::IsMousePressingElement()) return input.MouseMotion().x;
+    if (input.IsHeld(MouseButton::Left) && !ui::IsMousePressingElement()) return LookMotion(input).x;
     const auto finger = std::ranges::find_if(
         input.Fingers(), [](const Finger& each) { return !each.Ended && !ui::IsFingerPressingElement(each.Id); });
     return finger == input.Fingers().end() ? std::nullopt : std::optional(finger->Motion.x);

@@ -3,6 +3,7 @@
 #include "engine/audio/player/Mixer.h"
 #include "engine/base/Log.h"
 #include "engine/base/Peer.h"
+#include "engine/storage/Preferences.h"
 
 #include <glm/gtc/quaternion.hpp>
 
@@ -306,6 +307,7 @@ void AudioPlayer::ChooseVoices(float speed) {
 void AudioPlayer::Mix(float speed, float realSeconds) {
     ChooseVoices(speed);
     orders_.clear();
+    const float volume = Preferences::GetFloat("MasterVolume", 1);
     for (const Candidate& chosen : candidates_) {
         Instance& sound = instances_[chosen.Slot];
         sound.HasVoice = true;
@@ -313,7 +315,7 @@ void AudioPlayer::Mix(float speed, float realSeconds) {
                            .Data = sound.Event->Clips[sound.ClipIndex],
                            .Time = sound.Time,
                            .Loop = sound.Loop,
-                           .Volume = sound.VolumeAt(listenerPosition_),
+                           .Volume = sound.VolumeAt(listenerPosition_) * volume,
                            .Pitch = sound.SpeedInRealTime(speed),
                            .Offset = sound.Place ? Conjugate(listenerRotation_) * (*sound.Place - listenerPosition_) : Zero});
     }

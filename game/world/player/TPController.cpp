@@ -2,6 +2,7 @@
 
 #include "engine/camera/VirtualCamera.h"
 #include "engine/input/Input.h"
+#include "engine/input/Look.h"
 #include "engine/net/Network.h"
 #include "engine/physics/WalkingCapsule.h"
 #include "engine/render/SceneCamera.h"
@@ -35,8 +36,9 @@ void TPCameraController::OnFrame() {
     const Input& input = Input::Current();
     OrbitCamera* camera = orbit->Get();
     if (!NetworkClient::LocalPlayer() || !camera || !camera->lookAt || !Attention::MouseTurnsView()) return;
-    camera->verticalAxis += input.MouseMotion().y * mouseSensitivity / -100;
-    camera->horizontalAxis += input.MouseMotion().x * mouseSensitivity;
+    const Vec2 turn = LookMotion(input) * mouseSensitivity;
+    camera->verticalAxis += turn.y / -100;
+    camera->horizontalAxis += turn.x;
 }
 
 void TPCharacterController::Init() {

@@ -3,6 +3,8 @@
 #include "city/start/ConfigItems.h"
 #include "city/start/MainMenuSceneSelectionController.h"
 #include "engine/base/Log.h"
+#include "engine/input/Input.h"
+#include "engine/input/Look.h"
 #include "engine/scene/Application.h"
 #include "engine/scene/Describe.h"
 #include "engine/storage/Preferences.h"
@@ -101,6 +103,18 @@ TEST_F(StartMenu, RowsFollowTheirDescriptions) {
     EXPECT_EQ(Rules().winners, 2);
     ASSERT_TRUE(Game->Play("click \"Reset\""));
     EXPECT_EQ(Rules().winners, 3) << "what a rule has changed comes back too";
+}
+
+TEST_F(StartMenu, ThePlayersOwnSettingsHoldInEveryScene) {
+    Write("Settings.asset", "PersonalSettings\n");
+    Write("Yard.asset", "LoadSceneDataConfig\n  sceneName \"Yard\"\n  configDataDictionary\n    - \"You\" = @Settings.asset\n");
+    Restart();
+    ASSERT_TRUE(Game->Play("click \"Yard\""));
+    ASSERT_TRUE(Type("Mouse speed (%)", "200") && Type("Volume (%)", "50") && Game->Play("click \"Mouse forward looks down\""));
+    Restart("RaceTrack");
+    Input::Current().MoveMouse({3, 1});
+    EXPECT_EQ(LookMotion(Input::Current()), Vec2(6, -2));
+    EXPECT_EQ(Preferences::GetFloat("MasterVolume"), 0.5f);
 }
 
 TEST_F(StartMenu, LoadsTheChosenEntryBehindAnUnnamedOne) {

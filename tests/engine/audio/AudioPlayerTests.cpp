@@ -4,6 +4,7 @@
 #include "engine/base/Log.h"
 #include "engine/base/Peer.h"
 #include "engine/scene/Stage.h"
+#include "engine/storage/Preferences.h"
 
 #include <gtest/gtest.h>
 
@@ -182,6 +183,18 @@ TEST_F(Audio, TheWaveNeitherJumpsNorClipsHoweverSoundsComeAndGo) {
         EXPECT_LT(heard.Peak(), 0.99);
         EXPECT_LT(heard.LargestStep(), 0.03) << frame;
     }
+}
+
+TEST_F(Audio, ThePlayerTurnsAllOfItDown) {
+    const auto level = [&](float volume) {
+        Preferences::SetFloat("MasterVolume", volume);
+        const Heard heard;
+        audio.Release(Play(Tone(1)));
+        Run(1);
+        return heard.Level(0.3, 0.7);
+    };
+    EXPECT_NEAR(level(0.5f), level(1) / 2, 0.01);
+    EXPECT_EQ(level(0), 0);
 }
 
 TEST_F(Audio, ARecordingHasExactlyTheSamplesOfItsTime) {

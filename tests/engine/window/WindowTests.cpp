@@ -1,6 +1,7 @@
 #include "engine/window/Window.h"
 
 #include "engine/base/Peer.h"
+#include "engine/base/Screen.h"
 #include "engine/input/Input.h"
 #include "engine/scene/Application.h"
 
@@ -41,6 +42,13 @@ TEST_F(WindowEvents, KeysGoByTheirSignOrElseByTheirPlace) {
         EXPECT_TRUE(Hands.IsHeld(expected)) << NameOf(expected);
         Send({.key = {.type = SDL_KEYUP, .keysym = {place, sign}}});
         EXPECT_FALSE(Hands.IsHeld(expected)) << NameOf(expected);
+    }
+}
+
+TEST_F(WindowEvents, F11FillsTheScreenAndGivesItBack) {
+    for (const bool isFull : {true, false}) {
+        Send({.key = {.type = SDL_KEYDOWN, .keysym = {SDL_SCANCODE_F11, SDLK_F11}}});
+        EXPECT_EQ(Screen::IsFullScreen(), isFull);
     }
 }
 
