@@ -91,8 +91,10 @@ void TrafficCrossroads::Queue(const Road& road, float time, Gate& gate, Traffic&
     const bool rests = first->HasState(CarHashData::IsIdle) || first->HasState(CarHashData::StopsAtLight);
     if (rests || arrival.IsHeld) gate.IsOpen = false;
     if (rests || (arrival.IsHeld && !InsistsOnTurn(gate, time))) {
-        // Whatever it has lost its green to, the cars that have green now would take each place that comes free.
-        if (first->HasState(CarHashData::StopsAtLight) && gate.ClosedSince < time) gate.IsJammed = true;
+        // Whatever it has lost its green to, the cars that have green now would take each place that comes free. Who will not
+        // get past an abandoned car needs none.
+        const bool hasLostGreen = first->HasState(CarHashData::StopsAtLight) && gate.ClosedSince < time;
+        if (hasLostGreen && !gate.IsBarred) gate.IsJammed = true;
         if (gate.IsJammed) traffic.Claiming.push_back(arrival);
         if (first->HasState(CarHashData::StopsAtLight) && IsOverdue(gate, time)) traffic.Overdue.push_back(arrival);
         return;
@@ -112,6 +114,7 @@ void TrafficCrossroads::Judge(const Road& road, float time, const Arrival& arriv
     if (!gate.Obstacle.HasObstacle()) gate.Obstacle = FindSwingingCar(road, *arrival.Car, traffic);
     if (!gate.Obstacle.HasObstacle()) gate.Obstacle = FindCrossingCar(road, arrival, traffic);
     gate.IsOpen = !gate.Obstacle.HasObstacle() && !arrival.IsHeld;
+    gate.IsBarred = gate.Obstacle.IsAbandoned;
     if (gate.IsOpen) gate.UsedAt = time;
     else gate.ClosedSince = std::min(gate.ClosedSince, time);
 

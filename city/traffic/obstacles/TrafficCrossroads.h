@@ -22,6 +22,7 @@ public:
         float UsedAt = 0;                 // when it opened, or its car last moved since
         bool IsGivenBack = false;         // its car did not go, and asks again only when it moves
         bool IsJammed = false;            // its car has waited for room or lost a green, and keeps its claim while held up
+        bool IsBarred = false;            // an abandoned car stood in its way when it last had green
         bool WasCrowdedOut = false;       // its car has long had room, and cars that stood in the crossing held it up
         bool ShouldTakeOtherWay = false;  // the way that the car wants is full or blocked, and some street has room
     };

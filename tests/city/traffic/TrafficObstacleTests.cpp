@@ -307,6 +307,22 @@ TEST(TrafficObstacles, WhoHasLostItsGreenGetsTheNextPlace) {
     EXPECT_EQ(city.PathOf(waiting), city.East);
 }
 
+TEST(TrafficObstacles, WhoCannotPassAnAbandonedCarKeepsNoPlace) {
+    Crossing city;
+    LightState& light = city.Entities.Edit<LightHandlerComponent>(city.Roads.Light(city.WestToEast, LightState::Green)).State;
+    city.ParkedCar(city.WestToEast, 4);
+    city.ParkedCar(city.East, 26);  // there is room for that one, and one more
+    const Entity barred = city.Car(city.West, 78);
+    city.Run(5);
+    light = LightState::Red;
+    city.Run(1);
+    const Entity rival = city.Car(city.South, 70, 5);
+    city.Send(rival, city.SouthToEast);
+    city.Run(8);
+    EXPECT_EQ(city.PathOf(barred), city.West);
+    EXPECT_EQ(city.PathOf(rival), city.East);
+}
+
 TEST(TrafficObstacles, WhoLosesItsGreenRightBeforeTheLineLetsOthersCrossMeanwhile) {
     Crossing city;
     LightState& light = city.Entities.Edit<LightHandlerComponent>(city.Roads.Light(city.WestToEast, LightState::Green)).State;
