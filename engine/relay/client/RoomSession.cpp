@@ -153,7 +153,9 @@ void RoomSession::EndFrame() {
 bool RoomSession::Connect(const RoomServiceSettings& settings) {
     Disconnect();
     const auto [host, port, key] = ChosenService->value_or(ServerAddress{settings.address, settings.port, settings.key});
-    const Url service = Url::Parse(LocalServers::Ensure("rooms", fmt::format("http://{}:{}", host, port))).value_or(Url());
+    std::string url = fmt::format("http://{}:{}", host, port);
+    if (key.empty()) url = LocalServers::Ensure("rooms", url);  // a service with a key is somebody else's, who may restart it
+    const Url service = Url::Parse(url).value_or(Url());
     if (key.empty() && !service.IsOnThisMachine()) {
         Log::Error("The room service at {} is on another machine, so its settings must name its key", host);
         return false;

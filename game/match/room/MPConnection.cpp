@@ -143,6 +143,7 @@ void MPConnection::OnDisconnected(const std::string& cause) {
     roomInfos_.clear();
     if (!stayConnected_) return;
     if (isInMatch_) Trouble = "The connection to the other players was lost.";
+    else if (earlyJoin_) Trouble = "The room service doesn't answer. Trying again ...";
     GoToMenu();  // from where the player can go back into the match
 }
 

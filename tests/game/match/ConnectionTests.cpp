@@ -33,6 +33,7 @@ TEST_F(Playing, GivesUpWithoutAService) {
     });
     Run(5);
     EXPECT_EQ(Heard(ann, "Disconnected").size(), 0u);
+    ann.Do([] { EXPECT_EQ(MPConnection::Instance()->Trouble, "The room service doesn't answer. Trying again ..."); });
     Run(20);
     EXPECT_EQ(Heard(ann, "Disconnected").size(), 1u);
 
