@@ -2,6 +2,7 @@
 
 #include "engine/base/Log.h"
 #include "engine/relay/RoomClient.h"
+#include "engine/scene/Application.h"
 #include "engine/scene/Describe.h"
 #include "engine/scene/Scenes.h"
 #include "engine/ui/Blocks.h"
@@ -19,12 +20,15 @@ SCREEN(SceneSwitch) {
     self.btn = pause.MainButton("Leave");
 }
 
+// Whoever leaves on purpose has had his passport's worth, also when he closes the window.
+static void EndSkirmish() {
+    if (RoomClient::CurrentRoom()) PlayerCurrencyController::EndSkirmish();
+}
+
 void SceneSwitch::OnCreate() {
     UIPause::OnCreate();
-    btn->Clicked.Add(this, [this] {
-        PlayerCurrencyController::EndSkirmish();
-        Click();
-    });
+    btn->Clicked.Add(this, [this] { Click(); });
+    Application::Current().OnQuit.Add(this, EndSkirmish);
 }
 
 void SceneSwitch::OnFrame() {
@@ -38,6 +42,7 @@ void SceneSwitch::Click() {
         return;
     }
     Log::Information("Leaving da room");
+    EndSkirmish();
     RoomClient::LeaveRoom();
 }
 

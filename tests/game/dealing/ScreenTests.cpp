@@ -1,4 +1,6 @@
 #include "engine/input/Input.h"
+#include "engine/relay/RoomClient.h"
+#include "engine/scene/Application.h"
 #include "engine/scene/Stage.h"
 #include "engine/storage/Preferences.h"
 #include "engine/ui/Blocks.h"
@@ -57,6 +59,18 @@ TEST(StreetResult, ComesWhenTheTimeIsOverAndIsPaidAtOnce) {
     EXPECT_EQ(Preferences::GetInt("PlayerExpToIncrease"), 105) << "who leaves now has earned it";
     EXPECT_EQ(Preferences::GetInt("MatchExperience"), 10);
     EXPECT_EQ(result.next->label->text, "Back to the menu") << "nobody else was there";
+}
+
+TEST(WayOut, ThroughTheWindowsButtonCostsThePassport) {
+    Stage stage;
+    stage.Create("Way out").Add<SceneSwitch>();
+    for (const bool isInRoom : {false, true}) {
+        Preferences::SetInt("PassportOfSkirmish", 1);
+        if (isInRoom) RoomClient::StartOffline();
+        Application::Current().OnQuit();
+        EXPECT_EQ(Preferences::Has("PassportOfSkirmish"), !isInRoom);
+    }
+    RoomClient::Disconnect();
 }
 
 TEST(Phone, HasARowForEachEmployeeUntilHeGoes) {
