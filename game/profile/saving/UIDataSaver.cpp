@@ -57,6 +57,7 @@ void UIDataSaver::OnCreate() {
 template <typename Record>
 void UIDataSaver::Load(Shelf& shelf, Record fresh, Publish<Record> publish) {
     shelf.Reading.Stop();
+    *userOfProfile = useCloudSave ? loginManager->userID : "";
     if (useCloudSave) {
         if (!loginManager->userID.empty())
             shelf.Reading = StartRoutine(LoadDataEnum(shelf, std::move(fresh), std::move(publish)));
@@ -68,7 +69,6 @@ void UIDataSaver::Load(Shelf& shelf, Record fresh, Publish<Record> publish) {
     const bool isInTheWay = !record && JsonDataService::Exists(shelf.Path);  // it could be neither read nor set aside
     shelf.LoadedFor = isInTheWay ? "" : loginManager->userID;
     shelf.Kept = record ? GistOf(*record) : "";
-    userOfProfile->clear();
     publish(record.value_or(std::move(fresh)));
 }
 
@@ -89,7 +89,6 @@ Routine UIDataSaver::LoadDataEnum(Shelf& shelf, Record fresh, Publish<Record> pu
     if (!record) co_return Log::Error("The record {} cannot be loaded, and stays as it is stored: {}", shelf.Child, why);
     shelf.LoadedFor = user;
     shelf.Kept = GistOf(*record);
-    *userOfProfile = user;
     publish(std::move(*record));
 }
 
