@@ -22,7 +22,6 @@ public:
 
     bool IsAlive() const override { return currenHealthStatus == HealthStatus::Alive && health > 0; }
     void Suffer(int32_t damage) override;
-    bool CanFight() const { return IsAlive() && health > 25; }  // else it has had enough, and is left alone
     bool IsLeader() const { return myGroupControlType == GroupControlType::Leader; }
     PedestrianGroup* Group() const;
     game::Temperament Temperament() const;

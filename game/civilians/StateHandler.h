@@ -13,7 +13,7 @@ namespace game {
 class AIAnimationHandler;
 class Pedestrian;
 
-// What a civilian does: it strolls, goes after somebody, or runs away. Its PedestrianSystem ticks it in each step of physics.
+// What a civilian does: it strolls, or goes after somebody. Its PedestrianSystem ticks it in each step of physics.
 class StateHandler final : public Component {
 public:
     Ref<Pedestrian> currentTarget;
@@ -30,7 +30,6 @@ public:
         PursueTargetState PursueTarget;
         AttackStanceState AttackStance;
         AttackState Attack;
-        FleeingState Fleeing;
     } States;
     BaseState* currentState = &States.InitialPathfinder;
     BaseState* currentAggressiveState = &States.PursueTarget;
@@ -39,7 +38,6 @@ public:
     bool HasValidTarget() const;
     void BeginRagdoll();  // it has died
     void StandStill();
-    void FleeFrom(const Vec3& place);
 
     Pedestrian& Self() const { return *self_; }
     Pedestrian* Leader() const;

@@ -67,8 +67,7 @@ bool AIScanner::CanSee(const SceneObject& object) const {
 AIScanner::PrejudiceResult AIScanner::EvaluatePrejudice(const Pedestrian& target) const {
     if (!self_->prejudice || !target.IsAlive()) return PrejudiceResult::Neutral;
     const bool isFriend = target.Owner().Parent() == Owner().Parent();
-    if (!isFriend && self_->prejudice->IsDisliked(target))
-        return target.CanFight() ? PrejudiceResult::Dislike : PrejudiceResult::Neutral;
+    if (!isFriend && self_->prejudice->IsDisliked(target)) return PrejudiceResult::Dislike;
     return self_->prejudice->IsLiked(target) ? PrejudiceResult::Like : PrejudiceResult::Neutral;
 }
 

@@ -40,24 +40,18 @@ bool HasArrived(const NavMeshAgent& agent, float tolerance) {
 
 }  // namespace
 
-WaypointLogger* NearestPathPoint(const StateHandler& civilian, const Vec3& place) {
-    const auto* system = civilian.Owner().GetInParents<PedestrianSystem>();
-    if (!system) return nullptr;
-    WaypointLogger* nearest = nullptr;
-    float least = INFINITY;
-    for (const Ref<WaypointLogger>& point : system->pathPoints) {
-        const float distance = point ? Length(Flat(PlaceOf(point) - place)) : INFINITY;
-        if (distance < least) least = distance, nearest = point.Get();
-    }
-    return nearest;
-}
-
 BaseState& InitialPathfinderState::Tick(StateHandler& civilian, float) {
     if (!civilian.Self().IsLeader()) return civilian.States.Following;
-    WaypointLogger* nearest = NearestPathPoint(civilian, civilian.Owner().Position());
-    if (!nearest) return *this;
-    civilian.currentPathPoint = civilian.previousPathPoint = nearest;
-    return civilian.States.Walking;
+    const auto* system = civilian.Owner().GetInParents<PedestrianSystem>();
+    if (!system) return *this;
+    float nearest = INFINITY;
+    for (const Ref<WaypointLogger>& point : system->pathPoints) {
+        const float distance = point ? Length(Flat(PlaceOf(point) - civilian.Owner().Position())) : INFINITY;
+        if (distance >= nearest) continue;
+        nearest = distance;
+        civilian.currentPathPoint = civilian.previousPathPoint = point;
+    }
+    return nearest < INFINITY ? static_cast<BaseState&>(civilian.States.Walking) : *this;
 }
 
 BaseState& PathfinderState::Tick(StateHandler& civilian, float) {

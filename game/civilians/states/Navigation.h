@@ -8,9 +8,6 @@ namespace game {
 
 class WaypointLogger;
 
-// Null without any.
-WaypointLogger* NearestPathPoint(const StateHandler& civilian, const Vec3& place);
-
 // Leaders stroll from path point to path point, and wait at the lights on the way.
 
 class InitialPathfinderState final : public BaseState {  // to the nearest path point

@@ -5,7 +5,6 @@
 #include "engine/scene/SceneObject.h"
 #include "game/civilians/Pedestrian.h"
 #include "game/civilians/StateHandler.h"
-#include "game/generator/WaypointLogger.h"
 
 namespace game {
 
@@ -26,8 +25,7 @@ void Strike(StateHandler& civilian) {
     civilian.Play("Attack");
     Pedestrian& target = *civilian.currentTarget;
     target.Suffer(SharedRandom().NextInt(5, 30));
-    if (target.CanFight()) return;
-    if (target.IsAlive()) Ref(target.Owner().Get<StateHandler>())->FleeFrom(civilian.Owner().Position());
+    if (target.IsAlive()) return;
     civilian.currentTarget = {};
     civilian.States.Walking.startedWalking = false;
 }
@@ -79,28 +77,6 @@ BaseState& AttackState::Tick(StateHandler& civilian, float seconds) {
     Strike(civilian);
     currentCooldownTime_ = Cooldown;
     return civilian.States.AttackStance;
-}
-
-void FleeingState::Begin(StateHandler& civilian, const Vec3& from) {
-    constexpr float Away = 25, Pace = 3.5f, Longest = 10;  // metres; m/s; s
-    if (untilCalm_ <= 0) pace_ = std::exchange(civilian.Agent().speed, Pace);
-    untilCalm_ = Longest;
-    const Vec3 own = civilian.Owner().Position(), beyond = own + NormalizedSafe(Flat(own - from)) * Away;
-    const WaypointLogger* point = NearestPathPoint(civilian, beyond);
-    aim_ = point ? point->Owner().Position() : beyond;
-}
-
-BaseState& FleeingState::Tick(StateHandler& civilian, float seconds) {
-    constexpr float Near = 2;  // m
-    untilCalm_ -= seconds;
-    if (untilCalm_ > 0 && Distance(aim_, civilian.Owner().Position()) > Near) {
-        civilian.WalkTo(aim_);
-        civilian.Play("Running");
-        return *this;
-    }
-    untilCalm_ = 0;
-    civilian.Agent().speed = pace_;
-    return civilian.States.InitialPathfinder;
 }
 
 }  // namespace game

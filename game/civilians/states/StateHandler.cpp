@@ -24,8 +24,8 @@ void StateHandler::OnCreate() {
 
 void StateHandler::HandleMovementStateMachine() {
     if (!Enabled()) return;
-    if (!HasValidTarget()) currentTarget = {};
-    const bool isAggressive = currentTarget && self_->CanFight() && self_->Temperament() == Temperament::Aggressive;
+    if (currentTarget && !currentTarget->IsAlive()) currentTarget = {};
+    const bool isAggressive = HasValidTarget() && self_->Temperament() == Temperament::Aggressive;
     // The chase may have led it anywhere.
     if (std::exchange(wasAggressive_, isAggressive) && !isAggressive) currentState = &States.InitialPathfinder;
     BaseState*& slot = isAggressive ? currentAggressiveState : currentState;
@@ -35,7 +35,7 @@ void StateHandler::HandleMovementStateMachine() {
     PushThrough(seconds);
 }
 
-bool StateHandler::HasValidTarget() const { return currentTarget && currentTarget->CanFight(); }
+bool StateHandler::HasValidTarget() const { return currentTarget && currentTarget->IsAlive(); }
 
 Pedestrian* StateHandler::Leader() const {
     const PedestrianGroup* group = self_->Group();
@@ -71,13 +71,6 @@ void StateHandler::StandStill() {
     Stop();
     PlayIdle();
     currentTarget = {};
-}
-
-void StateHandler::FleeFrom(const Vec3& place) {
-    currentTarget = {};
-    wasAggressive_ = false;
-    States.Fleeing.Begin(*this, place);
-    currentState = &States.Fleeing;
 }
 
 void StateHandler::BeginRagdoll() {

@@ -49,10 +49,8 @@ private:
         LostFollowers += lost.Seconds > Patience && lost.Seconds - seconds <= Patience;
     }
 
-    static bool Fights(const Pedestrian& who) {  // or runs away from a fight
-        const StateHandler& handler = *who.Owner().Get<StateHandler>();
-        return handler.currentState == &handler.States.Fleeing ||
-               (who.Temperament() == Temperament::Aggressive && handler.HasValidTarget());
+    static bool Fights(const Pedestrian& who) {
+        return who.Temperament() == Temperament::Aggressive && who.Owner().Get<StateHandler>()->HasValidTarget();
     }
 
     // At the moment at which a leader sets foot on the road.
@@ -63,7 +61,7 @@ private:
         if (!from || !to || from == to || !from->IsRoadCrossPoint || !to->IsRoadCrossPoint || !to->NearestTrafficLight) return;
         const Vec3 way = to->Owner().Position() - from->Owner().Position();
         if (Length(way) > 20) return;            // along the pavement
-        if (watch.Progress > OnTheRoad) return;  // whoever chases somebody, or is chased, looks at no light
+        if (watch.Progress > OnTheRoad) return;  // whoever chases somebody looks at no light
         watch.SinceGreen = to->NearestTrafficLight->MayCross(way) ? 0 : watch.SinceGreen + seconds;
         watch.Progress = Dot(leader.Owner().Position() - from->Owner().Position(), Normalized(way));
         RedLightWalks += before <= OnTheRoad && watch.Progress > OnTheRoad && watch.SinceGreen > Step;

@@ -67,31 +67,30 @@ TEST_F(Civilians, WaitAtTheKerbAndFinishCrossingWhenTheLightChanges) {
     EXPECT_LT(X(leader) - X(follower), 5);
 }
 
-TEST_F(Civilians, StrikeWhomTheyDislikeUntilHeRunsAway) {
+TEST_F(Civilians, StrikeWhomTheyDislikeUntilHeFalls) {
     Pedestrian &attacker = Civilian(Zero), &victim = Civilian({0, 0, 8});
+    Pedestrian& friendOfHis = Civilian({1, 0, 9}, victim.Group());
     attacker.aggressionLevel = attacker.confidenceLevel = 90;
     attacker.Owner().SetRotation(Identity);
-    victim.myRace = RaceCategory::Herons;  // his clan is that of Foxes
+    victim.mySexuality = Sexuality::Checked;  // his clan is that of Foxes
+    const Ref<PedestrianGroup> group = victim.Group();
     std::vector<double> blows;
-    for (int health = victim.health; victim.CanFight() && Stage.Time.Now().Elapsed < 90;) {
+    for (int health = victim.health; victim.IsAlive() && Stage.Time.Now().Elapsed < 90;) {
         Stage.Frame();
         if (std::exchange(health, victim.health) != victim.health) blows.push_back(Stage.Time.Now().Elapsed);
     }
-    ASSERT_TRUE(victim.IsAlive() && !victim.CanFight());
-    EXPECT_TRUE(blows.size() >= 3 && blows.size() <= 16) << blows.size();
+    ASSERT_FALSE(victim.IsAlive());
+    EXPECT_TRUE(blows.size() >= 4 && blows.size() <= 20) << blows.size();
     for (size_t i = 1; i < blows.size(); ++i) EXPECT_NEAR(blows[i] - blows[i - 1], 2.5, 0.1);
-    const int health = victim.health;
-    TestSquare::Run(5);
-    EXPECT_GT(Distance(victim.Owner().Position(), attacker.Owner().Position()), 8);
+    TestSquare::Run(3);
+    EXPECT_LT(victim.Owner().Get<Person>()->BoneObject(Bone::Head).Position().y, 0.5f);
+    EXPECT_EQ(std::ranges::find(System.groupLst, group), System.groupLst.end());
+    EXPECT_EQ(friendOfHis.Owner().Get<NavMeshAgent>()->Velocity(), Zero);
     EXPECT_FALSE(attacker.Owner().Get<StateHandler>()->currentTarget);
-    TestSquare::Run(20);
-    EXPECT_EQ(victim.health, health) << "he is left alone";
-    EXPECT_EQ(victim.Owner().Get<NavMeshAgent>()->speed, 1.4f) << "he has calmed down";
 }
 
 TEST_F(Civilians, FallAtTheFifthShot) {
     Pedestrian& victim = Civilian({0, 0, 8});
-    Pedestrian& friendOfHis = Civilian({1, 0, 9}, victim.Group());
     for (int shot = 1; shot <= 5; ++shot) {
         EXPECT_TRUE(victim.IsAlive());
         SceneObject& bullet = Stage.Copy(*Assets::LoadTemplate("World/Shots/Bullet"));
@@ -101,9 +100,6 @@ TEST_F(Civilians, FallAtTheFifthShot) {
     }
     EXPECT_FALSE(victim.IsAlive());
     EXPECT_TRUE(System.groupLst.empty());
-    TestSquare::Run(3);
-    EXPECT_LT(victim.Owner().Get<Person>()->BoneObject(Bone::Head).Position().y, 0.5f);
-    EXPECT_EQ(friendOfHis.Owner().Get<NavMeshAgent>()->Velocity(), Zero);
 }
 
 TEST_F(Civilians, SeeWhatIsBeforeThemAndNotHidden) {
@@ -161,7 +157,11 @@ TEST(Civilian, HasLooksAndWordsForEverybody) {
         const PrejudiceSettings& prejudice = *selector.racePrejudiceSettings.at(static_cast<size_t>(clan));
         for (const RaceCategory other : {Foxes, Herons, Badgers}) {
             EXPECT_TRUE(lines.GetRandomDialogue(NameOf(clan), NameOf(other), "Friendly"));
-            if (!prejudice.IsDisliked({.myRace = other})) continue;
+            const auto dislikes = [&](Sexuality fashion) {
+                return prejudice.IsDisliked({.myRace = other, .mySexuality = fashion});
+            };
+            using enum Sexuality;
+            if (std::ranges::none_of(std::array{Plain, Dandy, Checked, Striped}, dislikes)) continue;
             EXPECT_TRUE(lines.GetRandomDialogue(NameOf(clan), NameOf(other), "Insult"));
             EXPECT_TRUE(lines.GetRandomDialogue(NameOf(clan), NameOf(other), "Grumble"));
         }
