@@ -3,6 +3,7 @@
 #include "engine/scene/Describe.h"
 #include "engine/scene/Layers.h"
 #include "engine/ui/Elements.h"
+#include "game/screens/Attention.h"
 #include "game/screens/KeyPrompt.h"
 #include "game/vehicles/PlayerInteraction.h"
 #include "game/vehicles/VehicleEnter.h"
@@ -20,7 +21,8 @@ public:
         const NetPlayer* player = NetPlayer::LocalNetPlayer->Get();
         const auto* person = player ? player->Owner().Get<PlayerInteraction>() : nullptr;
         const VehicleEnter* door = person ? person->Door() : nullptr;
-        const std::optional<Vec3> locked = person && !door && !person->IsInVehicle() ? FindLockedCar(*person) : std::nullopt;
+        const bool canLook = person && !person->IsInVehicle() && !player->IsDead() && Attention::IsFree();
+        const std::optional<Vec3> locked = canLook && !door ? FindLockedCar(*person) : std::nullopt;
         prompt.panel->SetShown(door || locked);
         prompt.cap->SetActive(!locked);
         if (locked) {
