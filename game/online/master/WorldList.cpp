@@ -11,7 +11,6 @@ namespace game {
 void WorldList::Add(const std::string& server, std::string address, double now) {
     Server& added = servers_[server];
     added.Address = std::move(address);
-    added.IsConnected = true;
     added.LastHeard = now;
 }
 
@@ -26,7 +25,9 @@ void WorldList::Report(const std::string& server, std::vector<InstanceInfo> worl
 }
 
 void WorldList::Lose(const std::string& server) {
-    if (const auto found = servers_.find(server); found != servers_.end()) found->second.IsConnected = false;
+    if (servers_.erase(server) == 0) return;
+    json_.clear();
+    std::erase_if(promises_, [&](const auto& entry) { return entry.second.Server == server; });
 }
 
 void WorldList::Forget(double now) {
@@ -63,7 +64,7 @@ std::string WorldList::AddressFor(const std::string& name, int32_t player, doubl
         return world->numberOfPlayers < Instance::MaxNumOfPlayersPerInstance ? server.Address : ConnectionInfoPacket::Full;
     }
     for (const auto& [other, promise] : promises_) {
-        if (promise.World != name || !servers_.at(promise.Server).IsConnected) continue;
+        if (promise.World != name) continue;
         const std::string server = promise.Server;
         promises_[player] = {name, server, now};
         return servers_.at(server).Address;
@@ -74,7 +75,7 @@ std::string WorldList::AddressFor(const std::string& name, int32_t player, doubl
     size_t fewest = 0;
     for (const auto& [key, server] : servers_) {
         const auto [players, worlds] = PlayersAndWorldsOf(key);
-        if (!server.IsConnected || worlds >= Instance::MaxNumOfInstances || (best && players >= fewest)) continue;
+        if (worlds >= Instance::MaxNumOfInstances || (best && players >= fewest)) continue;
         best = &key;
         fewest = players;
     }

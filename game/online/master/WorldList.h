@@ -13,7 +13,7 @@ public:
 
     void Add(const std::string& server, std::string address, double now);
     void Report(const std::string& server, std::vector<InstanceInfo> worlds, double now);
-    void Lose(const std::string& server);  // its connection has ended; it gets no new worlds
+    void Lose(const std::string& server);  // its connection has ended, and its worlds leave the list
     void Forget(double now);
 
     const std::string& AllAsJson();
@@ -24,7 +24,6 @@ public:
 private:
     struct Server {
         std::string Address;
-        bool IsConnected = false;
         double LastHeard = 0;
         std::vector<InstanceInfo> Worlds;
     };

@@ -103,6 +103,9 @@ TEST(Worlds, AreFoundOnTheirServers) {
               InstancesPacket::Of({{"Alpha", 3, 20}, {"Full", 16, 20}, {"Beta", 1, 5}}).JSON);
     master.Leave(two);
     EXPECT_EQ(where("New"), "one");
+    EXPECT_EQ(where("Beta"), "one") << "it went with its server";
+    master.Tell(player, GetInstancesPacket());
+    EXPECT_EQ(player.Worlds->size(), 2u);
     // Whoever asks for many worlds takes no place from others.
     for (int i = 0; i < 40; ++i) EXPECT_EQ(where(fmt::format("World {}", i)), "one");
     for (int i = 0; i < 4; ++i) master.Run(8), master.Tell(one, InstancesPacket::Of({{"Alpha", 3, 20}}));
