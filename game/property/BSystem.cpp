@@ -174,6 +174,13 @@ PlaceableObject* BSystem::OwnBuilding(const SceneObject& target) const {
     return building && building->ownerId == player_->Owner().Get<NetPlayer>()->id ? building : nullptr;
 }
 
+// Who has left the world is not known any more.
+std::string BSystem::WhoBuilt(const PlaceableObject& building) {
+    const auto owner = NetPlayer::onlinePlayers->find(building.ownerId);
+    if (owner == NetPlayer::onlinePlayers->end() || !owner->second) return building.Name();
+    return fmt::format("{}, built by {}", building.Name(), *owner->second->username);
+}
+
 // His keys
 
 void BSystem::ShowKeys() const {
@@ -204,10 +211,11 @@ void BSystem::OnFrame() {
 
     const SceneObject* target = FindTarget();
     if (!currentPlaceableSO) {
-        PlaceableObject* building = target ? OwnBuilding(*target) : nullptr;
+        PlaceableObject* building = target ? target->GetInParents<PlaceableObject>() : nullptr;
         if (!building || !Attention::IsFree()) return;
-        ShowAim(fmt::format("{}: E to move it", building->Name()));
-        if (WasPressed(Key::E)) Edit(*building);
+        const bool isOwn = OwnBuilding(*target) != nullptr;
+        ShowAim(isOwn ? fmt::format("{}: E to move it", building->Name()) : WhoBuilt(*building));
+        if (isOwn && WasPressed(Key::E)) Edit(*building);
         return;
     }
     if (WasPressed(Key::R)) turn_ += currentPlaceableSO->type == PlaceableSO::Type::Wall ? 180 : 90;
@@ -252,8 +260,11 @@ void BSystem::ShowAim(const std::string& note) const {
     const float half = theme.stroke * 2;
     ui::ShowImage({middle - half, middle + half}, {.color = theme.text, .corner = half, .hasRim = true});
     if (note.empty()) return;
-    ui::ShowLabel(middle - Vec2(0, theme.largeGap), {.text = note, .color = theme.text, .size = theme.textSize, .hasRim = true},
-                  {0.5f, 1});
+    // On the right, since the player himself stands left of the middle.
+    const ui::LabelLook look{.text = note, .color = theme.text, .size = theme.textSize};
+    const Vec2 size = ui::MeasureLabel(look), corner = middle + Vec2(theme.largeGap, -size.y / 2);
+    ui::ShowImage({corner - theme.smallGap, corner + size + theme.smallGap}, {.color = theme.panel, .corner = theme.corner});
+    ui::ShowLabel(corner, look, {0, 0});
 }
 
 }  // namespace game

@@ -52,6 +52,7 @@ private:
     Vec3 InGrid(const Vec3& point) const;
     std::string WhyNot() const;  // empty when it can stand there
     PlaceableObject* OwnBuilding(const SceneObject& target) const;
+    static std::string WhoBuilt(const PlaceableObject& building);
     void Edit(PlaceableObject& building);
     void Place();
     bool IsOnItsWay() const;

@@ -1,4 +1,5 @@
 #include "engine/physics/WalkingCapsule.h"
+#include "engine/ui/OneFrame.h"
 #include "game/property/BSystem.h"
 #include "game/world/Situation.h"
 #include "tests/game/property/BuildSite.h"
@@ -36,6 +37,8 @@ TEST_F(Building, IsMovedAndSoldByItsOwnerAlone) {
     Press(me, Key::Escape);  // nothing in hand
     for (TestPeer* peer : {&other, &me}) {
         Look(*peer, {2, 0, 2});
+        const auto note = peer->Do([] { return ui::OneFrameTexts(); });
+        EXPECT_THAT(note, testing::Contains(testing::HasSubstr(peer == &me ? "E to move it" : "Wooden floor, built by ")));
         Press(*peer, Key::E);
         Look(*peer, {2, 0, 6});
         Press(*peer, MouseButton::Left);
