@@ -23,7 +23,7 @@ NETWORKED(PlayerInteractionModule, "PlayerInteractionModule") {
     net.Command<&T::CmdRemoveItem>();
     net.Command<&T::CmdRemoveMoney>();
     net.CallToOne<&T::RpcAddMoney>();
-    net.CallToOne<&T::RpcSpin>();
+    net.Call<&T::RpcSpin>();
 }
 
 PlayerInventoryModule& PlayerInteractionModule::Things() const { return *Ref(Owner().Get<PlayerInventoryModule>()); }
@@ -172,7 +172,9 @@ void PlayerInteractionModule::CmdRemoveMoney(PlayerInventoryModule* player, int3
 }
 
 void PlayerInteractionModule::RpcSpin(const std::vector<int32_t>& reels, int32_t prize) {
-    if (SlotMachineManager* machine = SlotMachineManager::inUse->Get()) machine->Spin(reels, prize);
+    SlotMachineManager* machine = isLocalPlayer() ? SlotMachineManager::inUse->Get() : SlotMachineManager::NextTo(Owner());
+    if (!machine) return;
+    isLocalPlayer() ? machine->Spin(reels, prize) : machine->Watch(Player(), reels);
 }
 
 }  // namespace game

@@ -7,7 +7,9 @@
 #include "engine/net/Network.h"
 #include "engine/scene/Describe.h"
 #include "engine/scene/ShowOnly.h"
+#include "engine/ui/Elements.h"
 #include "game/rig/ThirdPersonController.h"
+#include "game/screens/WorldLabel.h"
 #include "game/trade/PlayerInteractionModule.h"
 #include "game/trade/UIMessage.h"
 #include "game/world/NetPlayer.h"
@@ -30,6 +32,7 @@ COMPONENT(SlotMachineManager) {
     field("prizes", &T::prizes);
     field("reels", &T::reels).Help("Three places, in which the symbols show");
     field("slotMachineCamera", &T::slotMachineCamera);
+    field("whoPlays", &T::whoPlays).Help("Names another player who spins");
     field("WinnerTexts", &T::WinnerTexts);
     field("LostTexts", &T::LostTexts);
     field("source", &T::source);
@@ -40,8 +43,8 @@ COMPONENT(SlotMachineManager) {
     field("loseSounds", &T::loseSounds);
 }
 
-const SlotMachineManager* SlotMachineManager::NextTo(const SceneObject& player) {
-    const std::vector<const SlotMachineManager*> near = Near<SlotMachineManager>(player);
+SlotMachineManager* SlotMachineManager::NextTo(const SceneObject& player) {
+    const std::vector<SlotMachineManager*> near = Near<SlotMachineManager>(player);
     return near.empty() ? nullptr : near.front();
 }
 
@@ -82,6 +85,7 @@ void SlotMachineManager::OnStart() {
 }
 
 void SlotMachineManager::OnFrame() {
+    ShowWhoPlays();
     const bool isUsed = *inUse == this;
     if (Offer(!isUsed && IsPlayerHere() && NextTo((*NetPlayer::LocalNetPlayer)->Owner()) == this)) return Open();
     if (!isUsed) return;
@@ -143,19 +147,27 @@ void SlotMachineManager::Pull() {
     answerTime_ = CallLater(*this, LongestAnswer, [this] { isSpinning_ = false; });
 }
 
+bool SlotMachineManager::AreKnown(std::span<const int32_t> drawn) const {
+    const auto isKnown = [&](int32_t symbol) { return symbol >= 0 && symbol < std::ssize(symbols); };
+    return drawn.size() == ReelCount && std::ranges::all_of(drawn, isKnown);
+}
+
 void SlotMachineManager::Spin(std::vector<int32_t> drawn, int32_t prize) {
-    const bool isKnown = drawn.size() == ReelCount && std::ranges::all_of(drawn, [&](int32_t symbol) {
-                             return symbol >= 0 && symbol < std::ssize(symbols);
-                         });
-    if (!isKnown) return;
+    if (!AreKnown(drawn)) return;
     answerTime_.Stop();
     isSpinning_ = true;
     turning_.Stop();  // after a long silence two answers can come at once
     turning_ = StartRoutine(SpinReels(std::move(drawn), prize));
 }
 
-// One after the other, each makes two rounds and goes on to its symbol.
 Routine SlotMachineManager::SpinReels(std::vector<int32_t> drawn, int32_t prize) {
+    co_await TurnReels(std::move(drawn));
+    isSpinning_ = false;
+    if (*inUse == this) ShowResult(prize);
+}
+
+// One after the other, each makes two rounds and goes on to its symbol.
+Routine SlotMachineManager::TurnReels(std::vector<int32_t> drawn) {
     constexpr float Step = 0.05f, Rest = 0.2f;  // s
     const auto count = static_cast<int32_t>(symbols.size());
     for (size_t reel = 0; reel < ReelCount; ++reel) {
@@ -166,8 +178,22 @@ Routine SlotMachineManager::SpinReels(std::vector<int32_t> drawn, int32_t prize)
         }
         co_await Seconds(Rest);
     }
-    isSpinning_ = false;
-    if (*inUse == this) ShowResult(prize);
+}
+
+void SlotMachineManager::Watch(const NetPlayer& player, const std::vector<int32_t>& drawn) {
+    if (!AreKnown(drawn)) return;
+    watched_ = player;
+    watchedAt_ = GetStage().Time.Now().Elapsed;
+    if (*inUse == this || isSpinning_) return;
+    turning_.Stop();
+    turning_ = StartRoutine(TurnReels(drawn));
+}
+
+void SlotMachineManager::ShowWhoPlays() const {
+    constexpr double Pause = 10;  // seconds after a spin in which he may spin again
+    if (!whoPlays) return;
+    const bool plays = watched_ && !(*inUse == this) && GetStage().Time.Now().Elapsed < watchedAt_ + Pause;
+    whoPlays->label->text = plays ? ui::Harmless(*watched_->username) + " plays" : "";
 }
 
 void SlotMachineManager::ShowReel(size_t reel) const {

@@ -16,6 +16,9 @@ class VirtualCamera;
 
 namespace game {
 
+class NetPlayer;
+class WorldLabel;
+
 // What a symbol pays, whatever the stake.
 struct PrizeItem {
     std::string PrizeName;
@@ -24,7 +27,8 @@ struct PrizeItem {
     int32_t DoublePrizeValue = 0;  // for two side by side
 };
 
-// A slot machine. The server takes the stake, draws and pays at once; the player's reels turn until they show what it drew.
+// A slot machine. The server takes the stake, draws and pays at once; the reels turn until they show what it drew. Several can
+// play: each sees his own reels, and who looks on sees those of the last one who spun.
 class SlotMachineManager final : public TradingPlace {
 public:
     static constexpr size_t ReelCount = 3;
@@ -35,13 +39,14 @@ public:
     std::vector<PrizeItem> prizes;
     std::vector<Ref<SceneObject>> reels;  // where the symbols show
     Ref<VirtualCamera> slotMachineCamera;
+    Ref<WorldLabel> whoPlays;
     std::vector<std::string> WinnerTexts{"Very good!", "Keep it up!", "Super!", "Great!", "Unique!", "Perfect!"};
     std::vector<std::string> LostTexts{"Too bad", "What a pity", "Maybe next time", "Almost!"};
     Ref<AudioSource> source;
     std::vector<Ref<AudioClip>> interactSounds, betSounds, spinSounds, winSounds, loseSounds;
 
     // The one that a player would use; null when he is elsewhere. His peer and the server find the same.
-    static const SlotMachineManager* NextTo(const SceneObject& player);
+    static SlotMachineManager* NextTo(const SceneObject& player);
 
     // On the server
     bool Takes(int32_t stake) const;
@@ -60,6 +65,8 @@ public:
     void Spin(std::vector<int32_t> drawn, int32_t prize);
     void Close();
 
+    void Watch(const NetPlayer& player, const std::vector<int32_t>& drawn);  // another one, who has spun
+
     void OnStart() override;
     void OnFrame() override;
     void OnDisable() override { Close(); }
@@ -69,7 +76,10 @@ private:
     void Open();
     void SetUsed(bool isUsed);
     void Bet(int32_t multiplier);
+    bool AreKnown(std::span<const int32_t> drawn) const;
     Routine SpinReels(std::vector<int32_t> drawn, int32_t prize);
+    Routine TurnReels(std::vector<int32_t> drawn);
+    void ShowWhoPlays() const;
     void ShowReel(size_t reel) const;
     void ShowResult(int32_t prize);
     void PlaySound(std::span<const Ref<AudioClip>> sounds) const;
@@ -80,6 +90,8 @@ private:
     bool isSpinning_ = false;
     Tween answerTime_;
     RoutineHandle turning_;
+    Ref<const NetPlayer> watched_;
+    double watchedAt_ = 0;  // s
     Attention attention_;
 };
 

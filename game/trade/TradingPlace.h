@@ -17,11 +17,11 @@ public:
 
     // Those that the player can be using, the nearest first. On the server he may be a little beside their triggers.
     template <typename T>
-    static std::vector<const T*> Near(const SceneObject& player) {
+    static std::vector<T*> Near(const SceneObject& player) {
         constexpr float Reach = 8;  // m
         const auto way = [&](const T* place) { return Distance(place->Owner().Position(), player.Position()); };
-        std::vector<const T*> near;
-        for (const T* place : player.GetStage().FindAll<T>()) {
+        std::vector<T*> near;
+        for (T* place : player.GetStage().FindAll<T>()) {
             if (way(place) < Reach) near.push_back(place);
         }
         std::ranges::sort(near, {}, way);

@@ -1,5 +1,7 @@
 #include "engine/net/NetworkPlace.h"
+#include "engine/ui/Elements.h"
 #include "game/items/ItemDrop.h"
+#include "game/screens/WorldLabel.h"
 #include "game/trade/ItemShop.h"
 #include "tests/game/trade/Trader.h"
 
@@ -252,6 +254,27 @@ TEST_F(Trading, TheMachineBooksStakeAndPrizeAtOnce) {
     world.Kill(me);
     world.Run(5);
     EXPECT_EQ(Funds(), 600);
+}
+
+TEST_F(Trading, AFriendSeesWhoPlaysAndHowTheReelsTurn) {
+    TestPeer& other = world.Join(2);
+    GoTo(AtTheMachine);
+    world.Server.Do([] {
+        for (SlotMachineManager* machine : Stage::Current().FindAll<SlotMachineManager>()) machine->symbols.resize(1);
+    });
+    const auto seen = [&] {
+        return other.Do([] { return SlotMachineManager::NextTo(PlayerNumber(1).Owner())->whoPlays->label->text; });
+    };
+    Press(Key::F);
+    EXPECT_EQ(seen(), "");
+    Press(Key::Return);
+    EXPECT_EQ(seen(), world.Server.Do([] { return *PlayerNumber(1).username; }) + " plays");
+    const auto reel = [&] {
+        return other.Do([] { return SlotMachineManager::NextTo(PlayerNumber(1).Owner())->reels[0]->Child(0)->IsActive(); });
+    };
+    EXPECT_FALSE(reel()) << "it turns";
+    world.Run(14);
+    EXPECT_EQ(seen(), "");
 }
 
 TEST_F(Trading, WhatLiesBeforeTheMachineIsTakenFirst) {
