@@ -22,14 +22,12 @@ SCREEN(AdScreen) {
 
     const ui::Box corner = screen.Corner(ui::Corner::Bottom);
     corner.Object().GetInParents<ui::Canvas>()->order = ui::Canvas::ToastOrder;  // in front of the pages
-    corner.Get<ui::Rect>().maxSize.x = ui::Theme::Current().narrowestPage;       // between their buttons
     self.banner = corner.Panel();
     self.banner->Owner().SetActive(false);
     const ui::Box row = corner.Plate().Row();
     self.bannerIcon = row.Icon({}, ui::Tone::Bad);
     self.bannerText = row.Note({});
     ui::Box(self.bannerText->Owner()).Wide();
-    self.toChest = row.Button("Open a free chest");
     self.closeBanner = row.IconButton("close", "Close the banner");
 }
 
@@ -53,10 +51,9 @@ void AdScreen::Show(const HouseAd& ad, std::string whatFollows, std::function<vo
     whole->Show();
 }
 
-void AdScreen::Render(const HouseAd& ad, bool bringsChest) {
+void AdScreen::Render(const HouseAd& ad) {
     bannerIcon->icon = ad.Icon;
     bannerText->text = ad.Text;
-    toChest->Owner().SetActive(bringsChest);
 }
 
 void AdScreen::OnFrame() {

@@ -17,7 +17,6 @@ COMPONENT(AdsManager) {
     field("_adNativeUnitId", &AdsManager::_adNativeUnitId);
     field("interstitialKeyword", &AdsManager::interstitialKeyword);
     field("screen", &AdsManager::screen);
-    field("home", &AdsManager::home).Help("The page whose buttons leave room for the banner");
 }
 
 namespace {
@@ -28,16 +27,8 @@ constexpr const char* NoAnswer = "The services have nothing to show right now";
 
 void AdsManager::OnCreate() {
     if (!BecomeInstance(*this)) return;
-    screen->OnBannerClosed.Add(this, [this] {
-        offer_.reset();
-        LoadRewardedAd();
-    });
-    screen->toChest->Clicked.Add(this, [] { Ref(*MainMenuManager::Instance)->ToggleChestOverlay(); });
-    MainMenuManager::OnOverlayOpened->Add(this, [this] {
-        HideNativeAd();
-        screen->banner->Hide();  // it would lie on the next one's buttons
-        ShowOffer();
-    });
+    screen->OnBannerClosed.Add(this, [this] { LoadRewardedAd(); });
+    MainMenuManager::OnOverlayOpened->Add(this, [this] { HideNativeAd(); });  // it would lie on the next one's buttons
     LoadInterstitialAd();
     LoadRewardedAd();
 }
@@ -68,26 +59,24 @@ void AdsManager::LoadInterstitialAd() {
 
 void AdsManager::FinishInterstitialLoad() {
     isInterstitialLoading_ = false;
+    ShowWhatWaited();
+}
+
+void AdsManager::ShowWhatWaited() {
     if (std::exchange(isInterstitialAwaited_, false)) ShowInterstitialAd();
 }
 
-// It comes unasked, while the player has other plans. So it keeps him from nothing, and the chest is his at once.
 void AdsManager::ShowInterstitialAd() {
-    isInterstitialAwaited_ = isInterstitialLoading_;
+    isInterstitialAwaited_ = isInterstitialLoading_ || screen->IsTaken();
     if (isInterstitialAwaited_) return;
     if (!CurrentInterstitialAd) return Log::Warning("Interstitial ad is not ready yet.");
     Log::Information("Showing interstitial ad.");
-    if (auto* chest = GetStage().FindFirst<ChestOverlay>(/*includeInactive=*/true)) chest->GiveOne();
-    offer_ = CurrentInterstitialAd;
-    ShowOffer();
-    LoadInterstitialAd();
-}
-
-void AdsManager::ShowOffer() {
-    if (dynamic_cast<const ChestOverlay*>(Ref(*MainMenuManager::Instance)->OpenOverlay())) offer_.reset();
-    if (!offer_ || !home->Owner().IsActiveInHierarchy()) return;
-    screen->Render(*offer_, /*bringsChest=*/true);
-    screen->banner->Show();
+    screen->Show(*CurrentInterstitialAd, "A chest waits for you", [this] {
+        LoadInterstitialAd();
+        if (auto* chest = GetStage().FindFirst<ChestOverlay>(/*includeInactive=*/true)) chest->GiveOne();
+        MainMenuManager& menu = **MainMenuManager::Instance;
+        if (!dynamic_cast<const ChestOverlay*>(menu.OpenOverlay())) menu.ToggleChestOverlay();
+    });
 }
 
 // Rewarded ads
@@ -106,6 +95,7 @@ void AdsManager::ShowRewardedAd() {
         Log::Information("Rewarded ad rewarded the user. Type: {}, amount: {}.", watched.RewardType, watched.RewardAmount);
         GiveReward(watched);
         LoadRewardedAd();
+        ShowWhatWaited();
     });
 }
 
@@ -125,7 +115,7 @@ void AdsManager::LoadNativeAd() {
 void AdsManager::RenderNativeAd() {
     if (!CurrentNativeOverlayAd) return;
     Log::Information("Rendering Native Overlay ad.");
-    screen->Render(*CurrentNativeOverlayAd, /*bringsChest=*/false);
+    screen->Render(*CurrentNativeOverlayAd);
 }
 
 void AdsManager::ShowNativeAd() {
@@ -142,9 +132,7 @@ void AdsManager::HideNativeAd() {
 }
 
 void AdsManager::ToggleNativeAd() {
-    const bool showsNews = screen->banner->IsShown() && !offer_;
-    offer_.reset();  // the news take its place
-    if (isNativeAwaited_ || showsNews) return HideNativeAd();
+    if (isNativeAwaited_ || screen->banner->IsShown()) return HideNativeAd();
     isNativeAwaited_ = true;
     if (CurrentNativeOverlayAd) return ShowAwaitedNativeAd();
     Load(&AdsManager::CurrentNativeOverlayAd, "Native Overlay", _adNativeUnitId, "menu", &AdsManager::ShowAwaitedNativeAd);

@@ -7,7 +7,6 @@
 namespace game {
 
 struct AdScreen;
-class MenuOverlay;
 
 // Keeps one ad of each kind ready, shows them, and pays for a rewarded one that was watched. All of them come from the game's
 // own services; when those do not answer there is none, and the menu goes on without.
@@ -18,11 +17,10 @@ public:
     std::string _adInterstitialUnitId, _adRewardedUnitId, _adNativeUnitId;
     std::string interstitialKeyword;
     Ref<AdScreen> screen;
-    Ref<MenuOverlay> home;  // its buttons leave room for the banner
     std::optional<HouseAd> CurrentInterstitialAd, CurrentRewardedAd, CurrentNativeOverlayAd;
 
     void LoadInterstitialAd();
-    void ShowInterstitialAd() override;  // as soon as it is there
+    void ShowInterstitialAd() override;  // if it is on its way or another ad shows, as soon as it can
     void LoadRewardedAd();
     void ShowRewardedAd();
     void LoadNativeAd();
@@ -41,11 +39,10 @@ private:
     void Load(Slot slot, std::string_view kind, const std::string& unit, const std::string& keyword,
               void (AdsManager::*onLoaded)());
     void FinishInterstitialLoad();
-    void ShowOffer();
+    void ShowWhatWaited();
     void ShowAwaitedNativeAd();
 
     bool isInterstitialAwaited_ = false, isInterstitialLoading_ = false;
-    std::optional<HouseAd> offer_;  // of a chest, until the player has gone there
     bool isNativeAwaited_ = false;
 };
 

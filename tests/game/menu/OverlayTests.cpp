@@ -126,16 +126,15 @@ TEST_F(Overlays, AHundredVisitsLeaveNothingBehind) {
     }
 }
 
-TEST_F(Overlays, TheAdAfterAMatchKeepsNobodyFromPlayingOnAndBringsAChest) {
+TEST_F(Overlays, ALateAdDoesNotCutShortTheOneThatIsWatched) {
+    EXPECT_TRUE(Game.Play("see \"3/3\"\nclick \"Play\""));
     HostedServices::SetFault(ServiceCall::LoadAd, ServiceFault{.DelayFrames = 30});
     Game.The<AdsManager>().LoadInterstitialAd();
     Game.The<AdsManager>().ShowInterstitialAd();
-    EXPECT_TRUE(Game.Play("see \"3/3\"\nclick \"Play\"\nclick \"Watch an ad for coins and a passport\"\nwait 2"));
+    EXPECT_TRUE(Game.Play("click \"Watch an ad for coins and a passport\"\nwait 2\nsee \"Your reward in\""));
     EXPECT_EQ(Game.Currency().PlayerCoinCount, 0);
-    EXPECT_TRUE(Game.Play("see \"Your reward in\"\nclick \"Close\"\ngone \"Open a free chest\"\nclick \"Home\""));
-    EXPECT_EQ(Game.Currency().PlayerCoinCount, 25) << "too little for a chest";
-    EXPECT_TRUE(Game.Play("click \"Open a free chest\"\nclick \"Knock\"\nsee \"It rattles\"\nclick \"Home\""));
-    EXPECT_TRUE(Game.Play("wait 0.5\ngone \"Open a free chest\""));
+    EXPECT_TRUE(Game.Play("click \"Close\"\nsee \"A chest waits for you\"\nclick \"Close\"\nsee \"Knock until\""));
+    EXPECT_EQ(Game.Currency().PlayerCoinCount, 25);
 }
 
 TEST_F(Overlays, TheBannerCoversNoOtherPageAlsoWhenItComesLate) {
@@ -155,7 +154,7 @@ TEST_F(Overlays, EquipmentTurnsByDragsWhereverTheyBegin) {
     EXPECT_EQ(chosen(), "Hunting rifle");
 }
 
-TEST_F(Overlays, AWatchedAdPaysCoinsAndAPassport) {
+TEST_F(Overlays, AWatchedAdPaysAndAnInterstitialLeadsToTheChest) {
     EXPECT_TRUE(Game.Play("see \"3/3\""));
     Game.Currency().SetPlayerPassportCount(1);
     Game.The<AdsManager>().GiveReward({.RewardAmount = 25.9});
@@ -163,6 +162,12 @@ TEST_F(Overlays, AWatchedAdPaysCoinsAndAPassport) {
 
     EXPECT_TRUE(
         Game.Play("click \"Play\"\nclick \"Watch an ad for coins and a passport\"\nclick \"Close\"\nsee \"50\"\nsee \"3/3\""));
+    Game.The<AdsManager>().ShowInterstitialAd();
+    EXPECT_TRUE(Game.Play("see \"From the house\"\nclick \"Close\"\nsee \"Knock\""));
+    HostedServices::SetFault(ServiceCall::LoadAd, ServiceFault{.DelayFrames = 10});
+    Game.The<AdsManager>().LoadInterstitialAd();
+    Game.The<AdsManager>().ShowInterstitialAd();
+    EXPECT_TRUE(Game.Play("see \"From the house\""));
 }
 
 }  // namespace
