@@ -15,6 +15,7 @@ namespace {
 PedestrianSpawnerConfig& SpawnerFor(int count) {
     auto& people = Assets::Create<PedestrianSpawnerConfig>("People");
     people.minPedestrianCount = count;
+    people.maxPedestrianPerNode = 5;  // more would walk through each other
     people.poolSize = 4;
     people.ragdollPoolSize = 1;
     // They come out of their houses one by one, and not in waves.

@@ -32,10 +32,10 @@ private:
     void OnUpdate() override;
     void SpawnAt(std::vector<Entity> nodes, CommandBuffer& commands, int count, Entity startNode);
     std::vector<Entity> PermittedNodes() const;
+    int MostPeople(const PedestrianSpawnSettings& settings) const;
     int CountMissing(const PedestrianSpawnSettings& settings) const;
     void PlanNextSpawn(const PedestrianSpawnSettings& settings);
 
-    Nodes<Present<CullStateComponent>> loadedNodes_;
     Nodes<NotOn<CulledEventTag>> livingNodes_;
     Nodes<NotOn<CulledEventTag>, Any<NodeCanSpawnInVisionTag, InPermittedRangeTag>> closeNodes_;
     Nodes<NotOn<CulledEventTag>, Any<NodeCanSpawnInVisionTag, InPermittedRangeTag, PreInitInCameraTag>> preInitNodes_;

@@ -5,6 +5,11 @@
 
 namespace city {
 
+// There once more people are asked for than the pavements take.
+struct FullPavements {
+    int People = 0, WantedPeople = 0;
+};
+
 // What a run has to tell about its people: a singleton of every world, counted from the creation of PedestrianFiguresSystem on.
 // The counts should stay 0.
 struct PedestrianFigures : Unhashed {

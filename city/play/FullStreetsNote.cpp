@@ -1,6 +1,7 @@
 #include "city/play/FullStreetsNote.h"
 
 #include "city/core/CullConfig.h"
+#include "city/pedestrians/PedestrianFigures.h"
 #include "city/run/CityBuilder.h"
 #include "city/traffic/TrafficFigures.h"
 #include "engine/entities/Query.h"
@@ -16,17 +17,24 @@ COMPONENT(FullStreetsNote) {}
 
 SCREEN(FullStreetsNote) { self.toast = screen.Toast("directions_car"); }
 
+// The people come some frames before the cars.
 void FullStreetsNote::OnFrame() {
     constexpr float ToRead = 10;         // s
     constexpr float WholeCity = 10'000;  // metres: no street is farther away
     const World* world = World::FindDefault();
-    const FullStreets* full = world ? world->Entities().TrySingle<FullStreets>() : nullptr;
-    if (!full) return;
+    const auto* streets = world ? world->Entities().TrySingle<FullStreets>() : nullptr;
+    const auto* pavements = world ? world->Entities().TrySingle<FullPavements>() : nullptr;
+    std::string who;
+    if (streets) who = fmt::format("{} of your {} cars", streets->Cars, streets->WantedCars);
+    if (pavements)
+        who += fmt::format("{}{} of your {} people", streets ? " and " : "", pavements->People, pavements->WantedPeople);
+    if (who == said_) return;
+
     const auto* city = GetStage().FindFirst<CityBuilder>();
     const float living = city ? city->Culling().maxDistance : WholeCity;
     const std::string where = living < WholeCity ? fmt::format("within {:.0f} m, where the city lives", living) : "here";
-    toast->Say(fmt::format("Only {} of your {} cars fit {}", full->Cars, full->WantedCars, where), ui::Tone::Text, ToRead);
-    SetEnabled(false);
+    toast->Say(fmt::format("Only {} fit {}", who, where), ui::Tone::Text, ToRead);
+    said_ = std::move(who);
 }
 
 }  // namespace city

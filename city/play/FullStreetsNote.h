@@ -6,12 +6,15 @@
 
 namespace city {
 
-// Says once that the city holds fewer cars than were asked for.
+// Says that the city holds fewer cars or people than were asked for.
 class FullStreetsNote final : public Component {
 public:
     Ref<ui::Toast> toast;
 
     void OnFrame() override;
+
+private:
+    std::string said_;
 };
 
 }  // namespace city

@@ -4,7 +4,9 @@
 #include "city/core/GeneralSettings.h"
 #include "city/core/Groups.h"
 #include "city/graph/Configs.h"
+#include "city/pedestrians/PedestrianFigures.h"
 #include "city/pedestrians/spawning/SpawnBatch.h"
+#include "engine/base/Log.h"
 #include "engine/base/Random.h"
 
 namespace city {
@@ -14,6 +16,10 @@ SYSTEM(PedestrianEntitySpawnerSystem).In<SpawnerGroup>().WithWorld();
 void PedestrianEntitySpawnerSystem::Launch() {
     if (const auto* reference = Entities().TrySingle<PedestrianSpawnSettingsReference>(); reference && !ForceDisable) {
         const PedestrianSpawnSettings settings = *reference->Config;
+        if (const int most = MostPeople(settings); most > 0 && most < settings.MinPedestrianCount) {
+            Log::Warning("{}. Only {} of the {} people fit", Name(), most, settings.MinPedestrianCount);
+            Entities().Add(Self(), FullPavements{most, settings.MinPedestrianCount});
+        }
         CommandBuffer commands(Entities(), Name());
         SpawnAt(livingNodes_.Snapshot(), commands, CountMissing(settings), {});
         commands.Play();
@@ -64,11 +70,14 @@ std::vector<Entity> PedestrianEntitySpawnerSystem::PermittedNodes() const {
     return state == CullState::PreInitInCamera ? preInitNodes_.Snapshot() : closeNodes_.Snapshot();
 }
 
+int PedestrianEntitySpawnerSystem::MostPeople(const PedestrianSpawnSettings& settings) const {
+    if (settings.MaxPedestrianPerNode <= 0) return settings.MinPedestrianCount;
+    const float room = settings.MaxPedestrianPerNode * static_cast<float>(livingNodes_.Count());
+    return std::min(settings.MinPedestrianCount, static_cast<int>(room));
+}
+
 int PedestrianEntitySpawnerSystem::CountMissing(const PedestrianSpawnSettings& settings) const {
-    int wanted = settings.MinPedestrianCount;
-    if (settings.MaxPedestrianPerNode > 0)
-        wanted = std::min(wanted, static_cast<int>(settings.MaxPedestrianPerNode * static_cast<float>(loadedNodes_.Count())));
-    return std::max(wanted - people_.Count(), 0);
+    return std::max(MostPeople(settings) - people_.Count(), 0);
 }
 
 void PedestrianEntitySpawnerSystem::PlanNextSpawn(const PedestrianSpawnSettings& settings) {

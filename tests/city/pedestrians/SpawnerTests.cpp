@@ -1,4 +1,5 @@
 #include "city/pedestrians/PedestrianEntitySpawnerSystem.h"
+#include "city/pedestrians/PedestrianFigures.h"
 #include "tests/city/pedestrians/TestStreet.h"
 
 #include <gtest/gtest.h>
@@ -37,6 +38,14 @@ TEST(PeopleSpawner, KeepsTheirNumberWithinTheLimitForEachNode) {
     street.Spawner.ForceSpawnCount = 7;
     street.Run(0.1f);
     EXPECT_EQ(street.People().size(), 27u);
+}
+
+TEST(PeopleSpawner, FarStreetsMakeNoRoomForPeople) {
+    Spawning street({.MinPedestrianCount = 1000, .MaxPedestrianPerNode = 10});
+    street.Entities.Add<CulledEventTag>(street.Node({5000, 0, 0}));
+    street.Spawner.Launch();
+    EXPECT_EQ(street.People().size(), 20u);
+    EXPECT_EQ(street.Entities.Single<FullPavements>().People, 20) << "the player is told";
 }
 
 TEST(PeopleSpawner, InViewPeopleOnlyComeOutOfDoors) {
