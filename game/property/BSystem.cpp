@@ -29,7 +29,6 @@ COMPONENT(BSystem) {
     field("chosen", &BSystem::chosen).Hidden();
     field("placeKey", &BSystem::placeKey).Hidden();
     field("menuKey", &BSystem::menuKey).Hidden();
-    field("sellKey", &BSystem::sellKey).Hidden();
     field("escapeKey", &BSystem::escapeKey).Hidden();
 }
 
@@ -39,7 +38,6 @@ SCREEN(BSystem) {
     self.placeKey = plate.KeyHint("Left mouse", {});
     plate.KeyHint("R", "Turn it");
     self.menuKey = plate.KeyHint("X", "All that there is");
-    self.sellKey = plate.KeyHint("Delete", {});
     self.escapeKey = plate.KeyHint("Esc", {});
     self.keys = corner.Panel();
     corner.Object().SetActive(false);
@@ -192,9 +190,7 @@ void BSystem::ShowKeys() const {
         editTarget_ ? kind.uniqueName : fmt::format("{}, {} of {}", kind.uniqueName, MoneyText(kind.price), MoneyText(funds));
     placeKey->text = editTarget_ ? "Put it down" : "Build it";
     menuKey->Owner().Parent()->SetActive(!editTarget_);
-    sellKey->Owner().Parent()->SetActive(IsEditing());
-    sellKey->text = "Sell it for " + MoneyText(kind.sellPrice);
-    escapeKey->text = editTarget_ ? "Put it back" : "Done";
+    escapeKey->text = editTarget_ ? "Sell it for " + MoneyText(kind.sellPrice) : "Done";
 }
 
 void BSystem::OnFrame() {
@@ -224,8 +220,7 @@ void BSystem::OnFrame() {
     preview->SetActive(canPlace);
     preview->SetPositionAndRotation(position, rotation);
     ShowAim(whyNot);
-    if (WasPressed(Key::Escape)) PutAway();
-    else if (editTarget_ && WasPressed(Key::Delete)) Sell();
+    if (WasPressed(Key::Escape)) editTarget_ ? Sell() : PutAway();
     else if (canPlace && !IsOnItsWay() && WasPressed(MouseButton::Left)) Place();
 }
 

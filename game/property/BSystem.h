@@ -33,7 +33,7 @@ public:
     Quat rotation = Identity;
 
     Ref<ui::Panel> keys;
-    Ref<ui::Label> chosen, placeKey, menuKey, sellKey, escapeKey;
+    Ref<ui::Label> chosen, placeKey, menuKey, escapeKey;
 
     void Choose(PlaceableSO* kind);  // null: he has built enough
     std::string WhereToBuild() const;

@@ -47,9 +47,6 @@ TEST_F(Building, IsMovedAndSoldByItsOwnerAlone) {
     Press(me, Key::E);
     EXPECT_TRUE(me.Do([] { return Me().Owner().GetInChildren<BSystem>()->IsEditing(); }));
     Press(me, Key::Escape);
-    EXPECT_THAT(SeenBy(me), ElementsAre("Wooden floor at 192 8 576")) << "put back";
-    Press(me, Key::E);
-    Press(me, Key::Delete);
     EXPECT_THAT(SeenBy(other), testing::IsEmpty());
     EXPECT_EQ(Funds(), 500 - 8 + 6);
 }
