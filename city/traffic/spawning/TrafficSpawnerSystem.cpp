@@ -40,7 +40,7 @@ struct Range {
 };
 
 // Of the cars that could queue on them, streets take this share and still flow.
-constexpr float FlowingShare = 0.8f;
+constexpr float FlowingShare = 0.7f;
 
 // No car appears on a crossing or where paths meet, nor in a bend, where long cars need both lanes.
 bool IsStreet(const PathData& path) {

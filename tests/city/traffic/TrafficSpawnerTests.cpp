@@ -217,18 +217,18 @@ TEST(TrafficSpawner, PutsACarWhereItIsWanted) {
 }
 
 TEST(TrafficSpawner, KeepsUpWithAFastDriver) {
-    CityRun city({.Roads = {.Columns = 12, .Rows = 12}, .Cars = 200, .LivingDistance = 200, .VisibleDistance = 60});
+    CityRun city({.Roads = {.Columns = 12, .Rows = 12}, .Cars = 190, .LivingDistance = 200, .VisibleDistance = 60});
     const Query<On<TrafficTag>> cars(city.Entities());
     city.SetCullPoint({-300, 0, 0});
     ASSERT_TRUE(city.Start());
     constexpr float Speed = 30;
-    int fewest = 200;
+    int fewest = 190;
     for (float x = -300; x < 300; x += Speed / 60) {
         city.SetCullPoint({x, 0, 0});
         city.Frame();
         fewest = std::min(fewest, cars.Count());
     }
-    EXPECT_GT(fewest, 175);
+    EXPECT_GT(fewest, 165);
 }
 
 }  // namespace
