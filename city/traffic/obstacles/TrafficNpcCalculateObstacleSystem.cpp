@@ -42,12 +42,12 @@ struct Strip {
 };
 
 // The ground on which a car looks for people: a rectangle around it in which they stop it, and the strips that its front half
-// will sweep, one for each piece of its way.
+// will sweep, one for each piece of its way. In a bend the tail swings out, so that counts, too.
 class Outlook {
 public:
     // The settings are meant for cars. On a bus their rectangle would end before the front.
     Outlook(const TrafficNpcObstacleConfig& config, const Vec3& position, const Vec3& heading, const Vec3& size, float horizon)
-        : nose_(size.z / 2), maxYDiff_(config.MaxYDiff), end_(position) {
+        : nose_(size.z / 2), side_(size.x / 2), maxYDiff_(config.MaxYDiff), end_(position) {
         constexpr float LeastGap = 2.5f;
         const float begin = nose_ * config.RateOffsetZ;
         const float wanted = std::min(begin + config.SquareLength, std::sqrt(config.CheckDistanceSQ));
@@ -69,6 +69,7 @@ public:
         const float begin = std::max(nose_ - length_, 0.0f);
         piece = {{end_, way / length, near_.HalfWidth, begin, std::min(nose_ + length, reach_ - length_)}, length_};
         Include(piece.Swept);
+        Include(TailOn(piece));
         end_ = point;
         length_ += length;
         return !IsComplete();
@@ -94,6 +95,12 @@ private:
         Strip Swept;
         float Start;  // metres that the car drives before it
     };
+
+    // Where the rear half is when the middle comes to the piece.
+    Strip TailOn(const Piece& piece) const {
+        constexpr float Shoulder = 0.4f;
+        return {piece.Swept.Origin, piece.Swept.Ahead, side_ + Shoulder, -nose_, 0};
+    }
 
     bool IsComplete() const { return length_ >= reach_ || count_ == pieces_.size(); }
     bool IsLevel(const Strip& strip, const NpcHashEntityComponent& person) const {
@@ -121,11 +128,13 @@ private:
         for (const Piece& piece : std::span(pieces_).first(count_)) {
             if (const auto along = piece.Swept.FirstStepOn(person, Foresight); along && IsLevel(piece.Swept, person))
                 return piece.Start + *along - near_.End;
+            if (TailOn(piece).FirstStepOn(person, NearForesight) && IsLevel(piece.Swept, person))
+                return piece.Start - (near_.End - nose_);
         }
         return EndlessRoom;
     }
 
-    const float nose_, maxYDiff_;
+    const float nose_, side_, maxYDiff_;
     Strip near_;
     std::array<Piece, 24> pieces_;
     size_t count_ = 0;

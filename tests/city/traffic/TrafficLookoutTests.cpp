@@ -1,6 +1,7 @@
 #include "city/pedestrians/Components.h"
 #include "city/run/CityRun.h"
 #include "city/traffic/driving/TrafficHorn.h"
+#include "city/vehicles/CarFootprint.h"
 #include "tests/city/sound/SoundScene.h"
 #include "tests/city/traffic/TestBodies.h"
 
@@ -51,22 +52,25 @@ TEST(Lookout, ACarStopsInTimeForAPersonOnItsRoadOnly) {
     }
 }
 
-TEST(Lookout, ABusThatTurnsStopsForAPersonWhomItsNoseWouldMiss) {
-    TestCity city(8);
-    std::vector<Vec3> way{{0, 0, 0}};
-    for (int degrees = 0; degrees <= 90; degrees += 15)
-        way.push_back(Vec3(7, 0, 60) - AngleAxis(static_cast<float>(degrees), Up) * Right * 7.0f);
-    way.push_back({100, 0, 67});
-    const int street = city.Roads.Path(way, 8);
-    city.Roads.Build();
-    Bystanders people(city.Entities);
-    const Vec3 place{5.5f, 0, 65.5f};
-    people.StandAt({place});
-    const Entity bus = city.Car(street, 10, 8);
-    city.Entities.Edit<BoundsComponent>(bus).Size.z = 12;
-    city.Run(12);
-    EXPECT_EQ(city.Speed(bus), 0);
-    EXPECT_GT(place.z - city.Position(bus).z, 4);
+TEST(Lookout, ABusThatTurnsStopsForAPersonInsideTheBendOrWhereItsTailSwingsOut) {
+    for (const Vec3& place : {Vec3(5.5f, 0, 65.5f), Vec3(-2.6f, 0, 59)}) {
+        TestCity city(8);
+        std::vector<Vec3> way{{0, 0, 0}};
+        for (int degrees = 0; degrees <= 90; degrees += 15)
+            way.push_back(Vec3(7, 0, 60) - AngleAxis(static_cast<float>(degrees), Up) * Right * 7.0f);
+        way.push_back({100, 0, 67});
+        const int street = city.Roads.Path(way, 8);
+        city.Roads.Build();
+        Bystanders people(city.Entities);
+        people.StandAt({place});
+        const Entity bus = city.Car(street, 10, 8);
+        city.Entities.Edit<BoundsComponent>(bus).Size.z = 12;
+        city.Run(12);
+        EXPECT_EQ(city.Speed(bus), 0);
+        const LocalTransform& at = city.Entities.Get<LocalTransform>(bus);
+        const ObstacleSquare ground({.Position = at.Position, .Rotation = at.Rotation, .BoundsSize = {2, 1.4f, 12}}, 0.3f);
+        EXPECT_FALSE(ground.Contains(place)) << place.x;
+    }
 }
 
 TEST(Lookout, ACarThatIsHeldBeforeTheLineGivesItsTurnBack) {
