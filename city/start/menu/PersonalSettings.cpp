@@ -1,7 +1,7 @@
 #include "city/City.h"
 #include "engine/scene/Assets.h"
 #include "engine/scene/Describe.h"
-#include "engine/storage/Preferences.h"
+#include "engine/storage/PlayerSettings.h"
 
 namespace city {
 
@@ -13,9 +13,10 @@ public:
     bool invertLook = false;
 
     void Save() {
-        Preferences::SetFloat("MasterVolume", volume / 100);
-        Preferences::SetFloat("LookSensitivity", mouseSpeed / 20);
-        Preferences::SetInt("InvertLook", invertLook);
+        using namespace PlayerSettings;
+        MasterVolume.Set(volume / 100);
+        LookSensitivity.Set(LookSensitivity.Otherwise * mouseSpeed / 100);
+        InvertLook.Set(invertLook);
     }
 };
 

@@ -3,7 +3,7 @@
 #include "engine/audio/player/Mixer.h"
 #include "engine/base/Log.h"
 #include "engine/base/Peer.h"
-#include "engine/storage/Preferences.h"
+#include "engine/storage/PlayerSettings.h"
 
 #include <glm/gtc/quaternion.hpp>
 
@@ -307,7 +307,7 @@ void AudioPlayer::ChooseVoices(float speed) {
 void AudioPlayer::Mix(float speed, float realSeconds) {
     ChooseVoices(speed);
     orders_.clear();
-    const float volume = Preferences::GetFloat("MasterVolume", 1);
+    const float volume = PlayerSettings::MasterVolume.Get();
     for (const Candidate& chosen : candidates_) {
         Instance& sound = instances_[chosen.Slot];
         sound.HasVoice = true;
