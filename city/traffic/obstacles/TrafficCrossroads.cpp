@@ -120,7 +120,7 @@ void TrafficCrossroads::Judge(const Road& road, float time, const Arrival& arriv
 
     // A car whose way is blocked reserves neither that way nor a place behind it, or it would hold up all others in turn.
     const bool hasNoWay = gate.Obstacle.ObstacleType == ObstacleType::JamCase_1;
-    if (hasNoWay) gate.IsJammed = !standing.HasObstacle();
+    if (hasNoWay) gate.IsJammed = !standing.HasObstacle() && !gate.IsBarred;
     gate.ShouldTakeOtherWay = hasNoWay && arrival.IsImpatient &&
                               std::ranges::any_of(road.Graph.GetConnectedPaths(gate.Path),
                                                   [&](int path) { return HasRoom(road, path, arrival.Car->Length); });

@@ -350,42 +350,62 @@ TEST(TrafficObstacles, WhoLosesItsGreenRightBeforeTheLineLetsOthersCrossMeanwhil
     EXPECT_EQ(city.Figures().Overlaps, 0);
 }
 
+// Two lanes that turn right side by side, and a side street that leads onto one of them.
+struct TwoTurns : TestCity {
+    struct Way {
+        int Entry, Turn, Exit;
+    };
+    const Way Inner = RightTurn(12), Outer = RightTurn(16);
+    const int Side;
+    explicit TwoTurns(float mouth) : Side(Roads.Path({{-90, 0, mouth}, {-30, 0, mouth}})) {
+        Roads[Roads.Path({{-30, 0, mouth}, {0, 0, mouth}})].Options = PathOptions::EnterOfCrossroad;
+        Roads.Build();
+    }
+    Way RightTurn(float radius) {
+        const Vec3 start(-radius, 0, 0), end(0, 0, radius);
+        const int turn = Roads.Path({start, start * 0.87f + end * 0.5f, start * 0.5f + end * 0.87f, end});
+        Roads[turn].Options = PathOptions::EnterOfCrossroad;
+        Roads[turn].PathRoadType = PathRoadType::TurnRoad;
+        return {Roads.Path({start - Forward * 60.0f, start}), turn, Roads.Path({end, end + Right * 100.0f})};
+    }
+    Entity Bus(int path, float distance) {
+        const Entity bus = Car(path, distance);
+        Entities.Edit<BoundsComponent>(bus).Size.z = 11.5f;
+        return bus;
+    }
+};
+
 TEST(TrafficObstacles, ABusKeepsTheGroundThatItNeedsWhileItIsHeldUp) {
     for (const bool waitsForOwnLane : {true, false}) {
-        TestCity city;
-        struct Way {
-            int Entry, Turn, Exit;
-        };
-        const auto rightTurn = [&](float radius) {
-            const Vec3 start(-radius, 0, 0), end(0, 0, radius);
-            const int turn = city.Roads.Path({start, start * 0.87f + end * 0.5f, start * 0.5f + end * 0.87f, end});
-            city.Roads[turn].Options = PathOptions::EnterOfCrossroad;
-            city.Roads[turn].PathRoadType = PathRoadType::TurnRoad;
-            return Way{city.Roads.Path({start - Forward * 60.0f, start}), turn, city.Roads.Path({end, end + Right * 100.0f})};
-        };
-        const Way inner = rightTurn(12), outer = rightTurn(16);
-        // A side street leads onto the lane that is full.
-        const Way& wanted = waitsForOwnLane ? inner : outer;
-        const Vec3 mouth(0, 0, waitsForOwnLane ? 12 : 16);
-        const int side = city.Roads.Path({mouth - Right * 90.0f, mouth - Right * 30.0f});
-        city.Roads[city.Roads.Path({mouth - Right * 30.0f, mouth})].Options = PathOptions::EnterOfCrossroad;
-        city.Roads.Build();
-
-        city.ParkedCar(wanted.Exit, 18);
-        const Entity last = city.ParkedCar(wanted.Exit, 6), bus = city.Car(inner.Entry, 50);
-        city.Entities.Edit<BoundsComponent>(bus).Size.z = 11.5f;
+        TwoTurns city(waitsForOwnLane ? 12 : 16);
+        const int full = waitsForOwnLane ? city.Inner.Exit : city.Outer.Exit;
+        city.ParkedCar(full, 18);
+        const Entity last = city.Car(full, 6), bus = city.Bus(city.Inner.Entry, 50);
+        city.Entities.Edit<TrafficSettingsComponent>(last).MaxSpeed = 0;
         city.Run(2);
         city.Entities.Edit<TrafficStateComponent>(bus).TrafficIdleState = TrafficIdleState::UserCreated;  // as at a red light
         city.Entities.Destroy(last);
-        const Entity rival = city.Car(side, 45, 5);
+        const Entity rival = city.Car(city.Side, 45, 5);
         city.Run(8);
-        EXPECT_EQ(city.PathOf(rival), side) << waitsForOwnLane;
+        EXPECT_EQ(city.PathOf(rival), city.Side) << waitsForOwnLane;
 
         city.Entities.Edit<TrafficStateComponent>(bus).TrafficIdleState = TrafficIdleState::Default;
         city.Run(10);
-        EXPECT_EQ(city.PathOf(bus), inner.Exit) << waitsForOwnLane;
+        EXPECT_EQ(city.PathOf(bus), city.Inner.Exit) << waitsForOwnLane;
         EXPECT_EQ(city.Figures().Overlaps, 0);
     }
+}
+
+TEST(TrafficObstacles, ABusThatCannotTurnBesideAnAbandonedCarKeepsNoPlace) {
+    TwoTurns city(12);
+    city.ParkedCar(city.Outer.Exit, 2);
+    city.ParkedCar(city.Inner.Exit, 18);
+    const Entity bus = city.Bus(city.Inner.Entry, 50);
+    city.Run(2);
+    const Entity rival = city.Car(city.Side, 45, 5);
+    city.Run(8);
+    EXPECT_EQ(city.PathOf(bus), city.Inner.Entry);
+    EXPECT_EQ(city.PathOf(rival), city.Inner.Exit);
 }
 
 TEST(TrafficObstacles, NobodyPassesACarWhoseRearIsStillWhereTheStreetWidens) {

@@ -122,13 +122,13 @@ TEST(TrafficSpawner, PutsNoCarInTheWayOfOneThatComesRoundABend) {
     EXPECT_GT(seen, 200);
 }
 
-// Four fifths of the 72 that could queue there, and not one into another.
+// Seven tenths of the 72 that could queue there, and not one into another.
 TEST(TrafficSpawner, AFullRoadTakesNoMore) {
     LogCapture log;
     RingRoad city({.PreferableCount = 1000, .MaxSpawnCountByIteration = 500, .MinSpawnDelay = 0, .MaxSpawnDelay = 0});
     for (int frame = 0; frame < 20; ++frame) city.World.Frame();
     EXPECT_GT(city.Cars.Count(), 40);
-    EXPECT_LE(city.Cars.Count(), 58);
+    EXPECT_LE(city.Cars.Count(), 51);
     EXPECT_EQ(log.Count(LogLevel::Warning), 1);
     EXPECT_GT(city.ShortestGap(), 4);
 }
