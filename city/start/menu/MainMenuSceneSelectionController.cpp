@@ -5,6 +5,7 @@
 #include "engine/input/Input.h"
 #include "engine/scene/Application.h"
 #include "engine/scene/Describe.h"
+#include "engine/ui/PictureControls.h"
 
 namespace city {
 
@@ -17,6 +18,7 @@ COMPONENT(MainMenuSceneSelectionController) {
 
 SCREEN(MainMenuSceneSelectionController) {
     const ui::Box page = screen.Page("A living city", {.IsFull = true});
+    ui::PictureControls::AddTo(page.Header());
     const ui::Box columns = page.Columns().Tall();
     self.mainMenuSceneSelectionView = MainMenuSceneSelectionView::AddTo(columns);
     const ui::Box settings =

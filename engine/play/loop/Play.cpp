@@ -13,9 +13,12 @@
 #include "engine/play/loop/PlayOptions.h"
 #include "engine/play/loop/ProgressLine.h"
 #include "engine/play/loop/ScriptFile.h"
+#include "engine/render/DrawingQuality.h"
 #include "engine/scene/Application.h"
 #include "engine/scene/Scenes.h"
 #include "engine/script/Script.h"
+#include "engine/storage/PlayerSettings.h"
+#include "engine/storage/Preferences.h"
 
 #include <csignal>
 #include <filesystem>
@@ -220,6 +223,7 @@ int Play(std::span<const std::string> arguments) {
     options.Settle(viewer.IsOpen());
     TryOutputs(options, viewer);
     Peer::Current().SetDataFolder(*options.DataFolder);
+    if (Preferences::Has(PlayerSettings::QualityLevel.Key)) DrawingQuality::SetLevel(PlayerSettings::QualityLevel.Get());
     return Run(options, parts, viewer, signals).ToItsEnd();
 }
 

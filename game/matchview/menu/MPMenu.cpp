@@ -1,17 +1,15 @@
 #include "game/matchview/menu/MPMenu.h"
 
 #include "engine/base/Log.h"
-#include "engine/base/Screen.h"
-#include "engine/render/DrawingQuality.h"
 #include "engine/render/Text.h"
 #include "engine/scene/Application.h"
 #include "engine/scene/Scenes.h"
 #include "engine/scene/Stage.h"
 #include "engine/scene/Tween.h"
-#include "engine/storage/Preferences.h"
 #include "engine/ui/Blocks.h"
 #include "engine/ui/Controls.h"
 #include "engine/ui/Panel.h"
+#include "engine/ui/PictureControls.h"
 #include "game/character/CharacterInventory.h"
 #include "game/character/CharacterModels.h"
 #include "game/character/CharacterWeapon.h"
@@ -130,8 +128,6 @@ void MPMenu::AddListeners() {
     listen(connect, &MPMenu::OnClickFindMatch);
     listenTo(roomList, &MPMenu::OnClickShowRoomList, true);
     listenTo(closeRoomList, &MPMenu::OnClickShowRoomList, false);
-    for (const Ref<ui::Button>& button : qualityButtons) listen(button, &MPMenu::OnClickQuality);
-    for (const Ref<ui::Button>& button : fullscreenButtons) listen(button, &MPMenu::OnClickFullScreen);
     listenTo(resume, &MPMenu::ShowPausePanel, false);
     listen(backToMenu, &MPMenu::ExitToMenu);
     listen(startMenu, &MPMenu::LeaveToStartMenu);
@@ -143,8 +139,6 @@ void MPMenu::AddListeners() {
 }
 
 void MPMenu::OnStart() {
-    quality_ = Preferences::GetInt(QualityLevel.Key, DrawingQuality::Level());  // what suits the machine, until one is chosen
-    if (Preferences::Has(QualityLevel.Key)) DrawingQuality::SetLevel(quality_);
     if (IsNameless()) WarnOfName(/*seconds=*/5);
 }
 
@@ -166,7 +160,6 @@ void MPMenu::OnFrame() {
 }
 
 void MPMenu::ShowStatus() {
-    static constexpr std::array Qualities{"Fastest", "Fast", "Good", "Beautiful", "Fantastic"};
     const MPConnection& connection = Connection();
     const bool isLoading = RoomClient::State() == RoomClientState::Joined, isBusy = isLoading || connection.IsLookingForRoom();
     status->text = isLoading      ? fmt::format("Loading ...   {:.0f}%", RoomClient::LevelProgress() * 100)
@@ -174,7 +167,7 @@ void MPMenu::ShowStatus() {
                    : IsNameless() ? "Enter Name..."
                                   : defaultStatusText;
     trouble->text = connection.Trouble;
-    for (const Ref<ui::Button>& button : {connect, roomList, qualityButtons.front(), fullscreenButtons.front()})
+    for (const Ref<ui::Button>& button : {connect, roomList, picture->quality, picture->fullScreen})
         button->interactable = !isBusy;
     name->interactable = !isBusy;
     const auto enable = [isBusy](const ChoiceCard& card, size_t choices) {
@@ -183,10 +176,6 @@ void MPMenu::ShowStatus() {
     enable(character, CountActive(characterStartData));
     enable(map, CountActive(sceneData));
     enable(mode, GameModes::Instance()->Owner().Children().size());
-    for (const Ref<ui::Button>& button : qualityButtons)
-        button->label->text = fmt::format("Quality: {}", Qualities[std::clamp(quality_, 0, DrawingQuality::Levels - 1)]);
-    for (const Ref<ui::Button>& button : fullscreenButtons)
-        button->label->text = Screen::IsFullScreen() ? "Fullscreen" : "Windowed";
     const MPChatInput* window = MPChatInput::Instance();
     const size_t unread = window ? window->UnreadMessages() : 0;
     chat->label->text = unread > 0 ? fmt::format("Chat ({})", unread) : "Chat";
@@ -297,20 +286,6 @@ void MPMenu::OnClickFindMatch() {
     name->SetText(typed);
     SetPlayerName(typed);
     Connection().TryJoinRoom();
-}
-
-// Settings
-
-void MPMenu::OnClickQuality() {
-    quality_ = (quality_ + 1) % DrawingQuality::Levels;
-    QualityLevel.Set(quality_);
-    DrawingQuality::SetLevel(quality_);
-}
-
-void MPMenu::OnClickFullScreen() {
-    const bool isFull = !Screen::IsFullScreen();
-    Screen::SetFullScreen(isFull);
-    if (!isFull) Screen::SetSize({800, 600});
 }
 
 // Open matches

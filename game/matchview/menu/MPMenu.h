@@ -8,6 +8,7 @@ class Button;
 class Image;
 class Label;
 class Panel;
+class PictureControls;
 class TextField;
 }  // namespace engine::ui
 
@@ -58,15 +59,13 @@ public:
     Ref<ui::Label> status, trouble;
     Ref<ui::Button> connect, startMenu, roomList, closeRoomList, chat;
     Ref<SceneObject> rooms;
-    std::vector<Ref<ui::Button>> qualityButtons, fullscreenButtons;  // in the menu, and in the pause
+    Ref<ui::PictureControls> picture;
     Ref<ui::Button> resume, backToMenu, quitGame;
 
     void OnClickChangeCharacter(bool forward);
     void OnClickChangeMap(bool forward);
     void OnClickGameMode(bool forward);
     void OnClickFindMatch();
-    void OnClickQuality();
-    void OnClickFullScreen();
     void OnClickShowRoomList(bool isShown);
     void OnClickExitGame();
     void ShowPausePanel(bool isShown);
@@ -94,7 +93,7 @@ private:
     void ShowStatus();
     void ShowRooms();
 
-    int characterIndex_ = 0, mapIndex_ = 0, modeIndex_ = 0, quality_ = 0;
+    int characterIndex_ = 0, mapIndex_ = 0, modeIndex_ = 0;
     bool isEditing_ = false;  // the name
     bool wasInMenu_ = true;
     Attention attention_;  // of the main panel, or of the pause

@@ -1,6 +1,6 @@
 // What the menu of matches looks like.
 #include "engine/scene/Describe.h"
-#include "engine/ui/Blocks.h"
+#include "engine/ui/PictureControls.h"
 #include "game/matchview/menu/MPMenu.h"
 
 namespace game {
@@ -57,8 +57,7 @@ ChoiceCard AddChoice(const ui::Box& cards, const std::string& caption, const std
 SCREEN(MPMenu) {
     const ui::Box page = screen.Page("Play a match", {.IsFull = true});
     self.mainPanel = page.Panel();
-    self.fullscreenButtons.emplace_back(page.Header().Button({}, "fullscreen"));
-    self.qualityButtons.emplace_back(page.Header().Button({}, "tune"));
+    self.picture = ui::PictureControls::AddTo(page.Header());
     const ui::Box who = page.FormRow("Name");
     self.name = who.Field("What others see");
     self.chat = who.Button("Chat", "chat");
@@ -81,8 +80,7 @@ SCREEN(MPMenu) {
     self.pausePanel = pause.Panel();
     self.resume = pause.Button("Resume");
     self.resume->isMain = true;
-    self.qualityButtons.emplace_back(pause.Button({}, "tune"));
-    self.fullscreenButtons.emplace_back(pause.Button({}, "fullscreen"));
+    ui::PictureControls::AddTo(pause);
     self.backToMenu = pause.Button("Leave the match", "logout");
     self.quitGame = pause.Button("Quit the game", "power_settings_new");
 }

@@ -111,10 +111,12 @@ TEST_F(StartMenu, ThePlayersOwnSettingsHoldInEveryScene) {
     Restart();
     ASSERT_TRUE(Game->Play("click \"Yard\""));
     ASSERT_TRUE(Type("Mouse speed (%)", "200") && Type("Volume (%)", "50") && Game->Play("click \"Mouse forward looks down\""));
+    ASSERT_TRUE(Game->Play("click \"Quality: Beautiful\"\nsee \"Quality: Fantastic\""));
     Restart("RaceTrack");
     Input::Current().MoveMouse({3, 1});
     EXPECT_EQ(LookMotion(Input::Current()), Vec2(6, -2));
     EXPECT_EQ(Preferences::GetFloat("MasterVolume"), 0.5f);
+    EXPECT_EQ(Preferences::GetInt("QualityLevel"), 4);
 }
 
 TEST_F(StartMenu, LoadsTheChosenEntryBehindAnUnnamedOne) {

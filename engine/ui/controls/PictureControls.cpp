@@ -1,0 +1,48 @@
+#include "engine/ui/PictureControls.h"
+
+#include "engine/base/Screen.h"
+#include "engine/render/DrawingQuality.h"
+#include "engine/scene/Describe.h"
+#include "engine/storage/PlayerSettings.h"
+
+#include <fmt/format.h>
+
+namespace engine::ui {
+
+COMPONENT(PictureControls) {}
+
+namespace {
+
+void ChangeFullScreen() {
+    const bool isFull = !Screen::IsFullScreen();
+    Screen::SetFullScreen(isFull);
+    if (!isFull) Screen::SetSize({800, 600});
+}
+
+void ChangeQuality() {
+    const int level = (DrawingQuality::Level() + 1) % DrawingQuality::Levels;
+    PlayerSettings::QualityLevel.Set(level);
+    DrawingQuality::SetLevel(level);
+}
+
+}  // namespace
+
+PictureControls& PictureControls::AddTo(const Box& parent) {
+    Button &fullScreen = parent.Button({}, "fullscreen"), &quality = parent.Button({}, "tune");
+    fullScreen.Clicked.Add(ChangeFullScreen);
+    quality.Clicked.Add(ChangeQuality);
+    auto& controls = parent.Object().Add<PictureControls>();
+    controls.fullScreen = fullScreen;
+    controls.quality = quality;
+    return controls;
+}
+
+// F11 fills the screen, too.
+void PictureControls::OnFrame() {
+    static constexpr std::array Names{"Fastest", "Fast", "Good", "Beautiful", "Fantastic"};
+    static_assert(Names.size() == DrawingQuality::Levels);
+    fullScreen->label->text = Screen::IsFullScreen() ? "Fullscreen" : "Windowed";
+    quality->label->text = fmt::format("Quality: {}", Names[DrawingQuality::Level()]);
+}
+
+}  // namespace engine::ui
