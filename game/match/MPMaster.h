@@ -43,7 +43,8 @@ public:
 
     static MPMaster* Instance();  // that of the chosen mode
     static GamePhase Phase();
-    static int CurrentRound();   // from 1 on; 0 before the first one
+    static int CurrentRound();  // from 1 on; 0 before the first one
+    static bool IsLastRound();
     static bool HoldsPlayers();  // they may not move in this phase
 
     void StopGame();  // the round is over: by the clock, or because somebody has won

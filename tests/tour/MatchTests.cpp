@@ -36,6 +36,9 @@ TEST_F(Tour, AMatchEndsWithoutWhoDecidedIt) {
         wait 6
         see "The match is over"
         see "Nobody has won"
+        see "Play again"
+        see "Nobody has won"
+        click "Close"
         see "Press Connect to join")";
     Do("a lost master client, the end of the match", {{&anna, toTheResult}, {&bert, toTheResult}});
 

@@ -4,6 +4,7 @@
 #include "engine/scene/Describe.h"
 #include "engine/scene/Stage.h"
 #include "game/character/EventBus.h"
+#include "game/match/MPMaster.h"
 #include "game/match/MPPlayer.h"
 #include "game/match/MPPlayerSpawner.h"
 #include "game/match/MPPlayerStats.h"
@@ -97,6 +98,12 @@ void MPDMTeamManager::OnCreate() {
         RefreshTeams();
     };
     EventBus::Listen(*this, "OnResetGame", reset);
+    EventBus::Listen(*this, "OnPlayerLeftRoom", [this](RoomPlayer*, SceneObject* character) {
+        const MPPlayer* player = MPPlayer::Get(character);
+        const auto* stats = player ? dynamic_cast<const MPDMPlayerStats*>(player->Stats()) : nullptr;
+        // The points of a round that is over stay with the team.
+        if (stats && MPMaster::Phase() == GamePhase::BetweenGames) AddExtraScore(player->TeamNumber(), stats->Score());
+    });
     GetStage().OnSceneLoaded.Add(this, [reset](const Scene&) { reset(); });  // it may have come with the mode, and live on
 }
 

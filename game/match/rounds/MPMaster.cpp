@@ -98,6 +98,11 @@ MPMaster* MPMaster::Instance() { return Stage::Current().FindFirst<MPMaster>(); 
 GamePhase MPMaster::Phase() { return match->Phase; }
 int MPMaster::CurrentRound() { return match->Round; }
 
+bool MPMaster::IsLastRound() {
+    const MPMaster* master = Instance();
+    return master && master->roundCount != -1 && match->Round >= master->roundCount;
+}
+
 bool MPMaster::HoldsPlayers() {
     const MPMaster* master = Instance();
     if (match->Phase == GamePhase::WaitingForPlayers) return !master || !master->freeRoamWhileWaiting;
@@ -232,7 +237,7 @@ void MPMaster::StopGame() {
 }
 
 void MPMaster::EndInterval() {
-    if (roundCount != -1 && match->Round >= roundCount) {
+    if (IsLastRound()) {
         SetPhase(GamePhase::NotStarted);
         *match = {};
         return EventBus::Raise("OnMatchEnd");

@@ -78,15 +78,14 @@ void AddCells(const ui::Box& row, const std::vector<std::string>& cells, ui::Ton
     }
 }
 
-void AddTable(const ui::Box& teams, const ScoreTable& table, const std::vector<std::string>& statNames) {
+}  // namespace
+
+void AddScoreTable(const ui::Box& parent, const ScoreTable& table, const std::vector<std::string>& statNames) {
     const ui::Theme& theme = ui::Theme::Current();
-    const ui::Box plate = teams.Plate();
-    plate.Get<ui::Rect>().size.x = theme.widestPage / 2;
-    plate.Get<ui::Layout>().padding = Vec2(theme.smallGap);
-    plate.Get<ui::Layout>().gap = 0;
+    parent.Get<ui::Layout>().gap = 0;
     if (!table.Team.empty()) {
         constexpr float Dark = 0.35f;
-        const ui::Box title = plate.Row();
+        const ui::Box title = parent.Row();
         title.Get<ui::Layout>().padding = {theme.gap, theme.smallGap};
         ui::Image& strip = title.Object().Add<ui::Image>();
         strip.color = {table.TeamColor.R * Dark, table.TeamColor.G * Dark, table.TeamColor.B * Dark};
@@ -96,21 +95,25 @@ void AddTable(const ui::Box& teams, const ScoreTable& table, const std::vector<s
     }
     std::vector<std::string> header{"Player"};
     header.insert(header.end(), statNames.begin(), statNames.end());
-    AddCells(plate.Row(), header, ui::Tone::Note);
+    AddCells(parent.Row(), header, ui::Tone::Note);
     for (const ScoreRow& row : table.Rows) {
-        const ui::Box line = plate.Row();
+        const ui::Box line = parent.Row();
         line.Object().Add<ui::Image>().color = row.IsEven ? theme.card : theme.control;
         AddCells(line, row.Cells, row.IsLocal ? ui::Tone::Accent : ui::Tone::Text);
     }
 }
 
-}  // namespace
-
 void MPScoreBoard::Build() {
+    const ui::Theme& theme = ui::Theme::Current();
     for (SceneObject* old : std::vector(teams->Children().begin(), teams->Children().end())) DestroyNow(old);
     // As wide as it is high, or a column wider.
     teams->Get<ui::Layout>()->columns = static_cast<int>(std::ceil(std::sqrt(static_cast<float>(built_.size()))));
-    for (const ScoreTable& table : built_) AddTable(ui::Box(*teams), table, visibleStatNames);
+    for (const ScoreTable& table : built_) {
+        const ui::Box plate = ui::Box(*teams).Plate();
+        plate.Get<ui::Rect>().size.x = theme.widestPage / 2;
+        plate.Get<ui::Layout>().padding = Vec2(theme.smallGap);
+        AddScoreTable(plate, table, visibleStatNames);
+    }
 }
 
 }  // namespace game

@@ -4,6 +4,7 @@
 #include "game/matchview/play/ScoreTable.h"
 
 namespace engine::ui {
+class Box;
 class Panel;
 }  // namespace engine::ui
 
@@ -36,6 +37,7 @@ private:
     std::vector<ScoreTable> built_;
 };
 
+void AddScoreTable(const ui::Box& parent, const ScoreTable& table, const std::vector<std::string>& statNames);
 // In this frame only.
 void DrawScores(const std::vector<ScoreTable>& tables, const std::vector<std::string>& statNames);
 

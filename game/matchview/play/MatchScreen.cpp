@@ -5,6 +5,7 @@
 #include "game/match/MPMaster.h"
 #include "game/match/MPPlayer.h"
 #include "game/match/MPTeamManager.h"
+#include "game/matchview/MatchResult.h"
 #include "game/matchview/ModeInWords.h"
 #include "game/matchview/TeamLook.h"
 #include "game/matchview/play/MPScoreBoard.h"
@@ -20,7 +21,7 @@ struct MatchScreen : Component {
     void OnFrame() override {
         const bool isOver = MPMaster::Phase() == GamePhase::BetweenGames;
         phase->text = PhaseInWords();
-        goal->text = isOver      ? WinnerInWords()
+        goal->text = isOver      ? MatchResult::Winner()
                      : IsAlone() ? "The others have left. Whoever comes joins this round."
                                  : ModeInWords::Of(MPMaster::Instance()).Goal;
         if (isOver && !goal->text.empty()) std::swap(phase->text, goal->text);  // the result stands in large letters
@@ -40,11 +41,6 @@ struct MatchScreen : Component {
         const GamePhase phase = MPMaster::Phase();
         return phase == GamePhase::WaitingForPlayers || phase == GamePhase::RoundStarting ||
                (phase == GamePhase::Playing && MPClock::Duration() - MPClock::TimeLeft() < Longest);
-    }
-
-    static bool IsLastRound() {
-        const MPMaster* master = MPMaster::Instance();
-        return master && master->roundCount != -1 && MPMaster::CurrentRound() >= master->roundCount;
     }
 
     // Each round has a result of its own.
@@ -69,8 +65,8 @@ struct MatchScreen : Component {
             case GamePhase::Playing:
                 return RoundInWords("Round") + (MPClock::Duration() > 0 ? "   " + GetFormattedTime(seconds) : "");
             case GamePhase::BetweenGames:
-                return IsLastRound() ? "The match is over. This was " + RoundInWords("round")
-                                     : RoundInWords("Round") + " is over";
+                return MPMaster::IsLastRound() ? "The match is over. This was " + RoundInWords("round")
+                                               : RoundInWords("Round") + " is over";
             case GamePhase::NotStarted:
                 break;
         }

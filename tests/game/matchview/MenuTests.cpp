@@ -83,8 +83,7 @@ TEST(MatchMenu, LeadsIntoTenMatchesThatAreTheSame) {
         screens.Run(0.5);
         inMatch.push_back(countObjects());
         ASSERT_TRUE(screens.RunUntil(20, [&] { return screens.Heard(ann, "OnMatchEnd").size() == match; })) << match;
-        screens.Play(ann, "see \"Press Connect to join...\"");
-        screens.Play(ben, "see \"Press Connect to join...\"");
+        for (TestPeer* peer : {&ann, &ben}) screens.Play(*peer, "click \"Close\"\nsee \"Press Connect to join...\"");
         inMenu.push_back(countObjects());
     }
     EXPECT_EQ(inMatch.back(), inMatch[1]);

@@ -71,6 +71,26 @@ TEST_F(InPlay, TheDeadReadWhoItWasAndEverybodyWhoHasWon) {
     Play(ann, "see \"You have won\"");
 }
 
+TEST(MatchResult, StaysAsItWasWhoeverLeavesAndIsReadAgainInTheMenu) {
+    TestScreens screens({.Players = 2, .Rounds = 1, .Countdown = -1, .Round = 600, .Interval = 8});
+    TestPeer &ann = screens.Open("Ann"), &ben = screens.Open("Ben");
+    for (TestPeer* peer : {&ann, &ben}) {
+        TestScreens::AddTeams(*peer);
+        peer->Do([] { MPConnection::Instance()->TryJoinRoom(); });
+    }
+    screens.Run(4);
+    const std::string team = ann.Do([] {
+        MPLocalPlayer::Instance()->Stats()->Set("Score", 30);
+        MPMaster::Instance()->StopGame();
+        return MPLocalPlayer::Instance()->Team()->Name;
+    });
+    screens.Play(ann,
+                 "see \"You have won\"\npress Escape\nclick \"Leave the match\"\nsee \"Play again\"\nsee \"You have won\"");
+    screens.Play(ben, "wait 1\nsee \"" + team + " has won\"\nsee \"" + team + " 30\"");
+    screens.Play(ben,
+                 "see \"Play again\"\nsee \"" + team + " has won\"\nsee \"Ann\"\nclick \"Play again\"\nsee \"Waiting for\"");
+}
+
 TEST_F(InPlay, TheMapHoldsWhoIsFarAwayAtItsRim) {
     const auto placeOfBen = [&] {
         Run(0.5);

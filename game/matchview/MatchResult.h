@@ -1,0 +1,35 @@
+#pragma once
+
+#include "game/matchview/play/ScoreTable.h"
+#include "game/screens/Dialogs.h"
+
+namespace game {
+
+// How the rounds of a match ended, for the screens of its map; whoever leaves then takes nothing away from it. After the last
+// round the players find it in the menu, too, and read it for as long as they like.
+class MatchResult final : public UIBaseDialog {
+public:
+    Ref<SceneObject> rounds;
+    Ref<ui::Button> again;
+
+    static std::string Winner();  // of the round that is over, in words
+
+    void Show() override;
+    void OnCreate() override;
+    void OnFrame() override;
+
+private:
+    struct Round {
+        int Number = 0;
+        std::string Winner;
+        std::vector<ScoreTable> Tables;
+    };
+
+    bool HasRound(int number) const { return !results_.empty() && results_.back().Number == number; }
+    void Note();
+
+    std::vector<Round> results_;
+    bool isNews_ = false;  // the match is over, and the player has not been in the menu since
+};
+
+}  // namespace game

@@ -1,0 +1,75 @@
+#include "game/matchview/MatchResult.h"
+
+#include "engine/scene/Describe.h"
+#include "engine/scene/Stage.h"
+#include "engine/ui/Blocks.h"
+#include "game/character/EventBus.h"
+#include "game/match/MPMaster.h"
+#include "game/matchview/menu/MPMenu.h"
+#include "game/matchview/play/MPScoreBoard.h"
+
+namespace game {
+
+COMPONENT(MatchResult) { field.Order(-1); }  // before the pause after a round can end, however short it is
+
+SCREEN(MatchResult) {
+    const ui::Box dialog = screen.Dialog("The match is over");
+    self.rounds = dialog.Column();
+    self.cancelButton = dialog.BackButton("Close");
+    self.again = dialog.MainButton("Play again");
+    self.panel = dialog.Panel();
+}
+
+namespace {
+const std::vector<std::string> StatNames{"Score", "Frags", "Deaths"};
+}
+
+void MatchResult::OnCreate() {
+    UIBaseDialog::OnCreate();
+    again->Clicked.Add(this, [this] {
+        Hide();
+        Ref(GetStage().FindFirst<MPMenu>())->OnClickFindMatch();
+    });
+    EventBus::Listen(*this, "OnJoinedRoom", [this] {
+        results_.clear();
+        isNews_ = false;
+        Hide();
+    });
+}
+
+std::string MatchResult::Winner() {
+    const MatchResult* result = Stage::Current().FindFirst<MatchResult>();
+    return result && result->HasRound(MPMaster::CurrentRound()) ? result->results_.back().Winner : "";
+}
+
+void MatchResult::OnFrame() {
+    UIBaseDialog::OnFrame();
+    if (MPMaster::Phase() == GamePhase::BetweenGames && !HasRound(MPMaster::CurrentRound())) Note();
+    if (isNews_ && Ref(GetStage().FindFirst<MPMenu>())->mainPanel->IsShown()) Show();
+}
+
+void MatchResult::Note() {
+    const int round = MPMaster::CurrentRound();
+    results_.push_back({round, WinnerInWords(), ScoreTables(StatNames, StatNames.front())});
+    isNews_ = MPMaster::IsLastRound();
+}
+
+void MatchResult::Show() {
+    isNews_ = false;
+    for (SceneObject* old : std::vector(rounds->Children().begin(), rounds->Children().end())) DestroyNow(old);
+    for (const Round& round : results_) {
+        const ui::Box title = ui::Box(*rounds).Row();
+        ui::Box(title.Text(round.Winner).Owner()).Wide();
+        title.Text(fmt::format("Round {}", round.Number), ui::Tone::Note);
+        const ui::Box teams = ui::Box(*rounds).Row();
+        teams.Get<ui::Layout>().across = ui::Align::Start;
+        for (const ScoreTable& table : round.Tables) {
+            const ui::Box plate = teams.Column().Wide();
+            plate.Get<ui::Rect>().size.x = ui::Theme::Current().cornerWidth;
+            AddScoreTable(plate, table, StatNames);
+        }
+    }
+    UIBaseDialog::Show();
+}
+
+}  // namespace game
