@@ -155,6 +155,8 @@ Mesh Pickup() {
     build.Box({0, 0.66f, -1.5f}, {1.84f, 0.3f, 2.14f});
     for (const float side : {-1.0f, 1.0f}) build.Box({side * 0.88f, 0.9f, -1.5f}, {0.1f, 0.44f, 2.14f});
     build.Box({0, 0.9f, -2.54f}, {1.84f, 0.44f, 0.08f});
+    for (const float side : {-1.0f, 1.0f})
+        build.Box({side * 0.76f, 0.92f, -1.5f}, {0.16f, 0.24f, 0.9f});  // room for the wheels
     AddCabin(build, {-0.42f, -0.3f, 0.65f, 1.3f, 1.1f, 1.72f, 1.7f, 1.4f}, {});
     AddEnds(build, -2.58f, 2.56f, 1.76f, 0.76f);
     AddWheels(build, 0.38f, 1.9f, {-1.5f, 1.62f});
