@@ -191,7 +191,8 @@ struct PathPointAvoidanceElement : BufferElement {
 struct HasCollisionTag : Switchable {};
 struct CollisionComponent {
     Vec3 CollidablePosition{0, 0, 0};  // of the car
-    Vec3 Force{0, 0, 0};               // the car's push; zero while it only holds
+    Vec3 CollidableVelocity{0, 0, 0};
+    Vec3 Force{0, 0, 0};  // the car's push; zero while it only holds
     float LastCollisionTimestamp = 0;
     float FirstCollisionTime = 0;  // 0: there is no contact
     bool IsImpulse = false;        // the push is in N s, from physics; else it is a velocity
@@ -253,6 +254,7 @@ struct RagdollComponent {
     float ForceMultiplier = 0;
     bool Activated = false;
     bool HasFrightened = false;  // others know of its death
+    Vec3 Velocity{0, 0, 0};      // that of the car which has hit it
 };
 struct RagdollActivateEventTag : Switchable {};
 // Its own rig falls, and no body from a pool.

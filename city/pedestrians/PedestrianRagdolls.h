@@ -47,7 +47,7 @@ public:
 
     // `pose` is called before it goes limp. Without one it falls from a relaxed stand.
     void SpawnRagdoll(int skinIndex, const Vec3& position, const Quat& rotation, const Vec3& forceDirection,
-                      float forceMultiplier, const std::function<void(Animator&)>& pose = {});
+                      float forceMultiplier, const Vec3& carVelocity = Zero, const std::function<void(Animator&)>& pose = {});
     void OnFrame() override;
 
 private:

@@ -82,6 +82,7 @@ private:
     void Note(const CarHashEntityComponent& car) {
         isTouched_ = true;
         contact_.CollidablePosition = car.Position;
+        contact_.CollidableVelocity = car.Velocity;
         contact_.IsImpulse = false;
     }
 
@@ -147,6 +148,8 @@ struct PhysicsCollisionEventSystem : System {
         if (!Entities().Has<CarTag>(car) || !Entities().Has<CollisionComponent>(person)) return;
         CollisionComponent& contact = Entities().Edit<CollisionComponent>(person);
         contact.CollidablePosition = Entities().Get<LocalTransform>(car).Position;
+        const auto* velocity = Entities().TryGet<const VelocityComponent>(car);
+        contact.CollidableVelocity = velocity ? velocity->Value : Zero;
         contact.Force = impulse;
         contact.IsImpulse = true;
         Stamp(contact, static_cast<float>(Time().Elapsed));

@@ -39,7 +39,7 @@ float VolumeOf(const CollisionComponent& contact) {
 
 // Whom a car hits hard enough dies.
 struct ReactionCollisionSystem : System {
-    Query<const LocalTransform, const CollisionComponent, Maybe<const InViewOfCameraTag>,
+    Query<const LocalTransform, const CollisionComponent, Maybe<const InViewOfCameraTag>, Maybe<RagdollComponent>,
           On<HasCollisionTag, AliveTag, HealthComponent>>
         touched_{Required};
     Singleton<DamageEvents> damage_;
@@ -48,12 +48,13 @@ struct ReactionCollisionSystem : System {
 
     void OnUpdate() override {
         const auto hits = damage_->CreateConsumerWriter();
-        touched_.Each(
-            [&](Entity person, const LocalTransform& at, const CollisionComponent& contact, const InViewOfCameraTag* isSeen) {
-                if (!IsDeadly(contact)) return;
-                hits.Write(HitOf(contact, person, at.Position));
-                if (isSeen && soundIds_) sounds_->PlayOneShot(soundIds_->NpcHitSoundId, at.Position, VolumeOf(contact));
-            });
+        touched_.Each([&](Entity person, const LocalTransform& at, const CollisionComponent& contact,
+                          const InViewOfCameraTag* isSeen, RagdollComponent* body) {
+            if (!IsDeadly(contact)) return;
+            hits.Write(HitOf(contact, person, at.Position));
+            if (body) body->Velocity = contact.CollidableVelocity;
+            if (isSeen && soundIds_) sounds_->PlayOneShot(soundIds_->NpcHitSoundId, at.Position, VolumeOf(contact));
+        });
     }
 };
 SYSTEM(ReactionCollisionSystem).In<SimulationGroup>().After<CalculateCollisionSystem, PhysicsCollisionStateSystem>();

@@ -55,7 +55,7 @@ TEST(Death, WhoIsHitByACarFallsAsABodyAndFrightensOthers) {
             EXPECT_GT(part->WorldCenterOfMass().y, 0.03f);
             EXPECT_LT(part->WorldCenterOfMass().y, 0.5f);
         }
-        EXPECT_GT(parts.front()->Position().x, place.x + 0.5f);
+        EXPECT_GT(parts.front()->Position().x, place.x + 4);  // the car takes them along
     }
     city.Run(0.6);
     EXPECT_TRUE(Bodies().empty());
