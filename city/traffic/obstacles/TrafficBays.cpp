@@ -53,6 +53,23 @@ bool CanStopBefore(const Road& road, const CarHashData& car, const CarHashData& 
     return Distance(car.Position, place.Position) >= (car.Length + leaving.Length) / 2 + Gap + road.Cars.DetailsOf(car).Horizon;
 }
 
+// The first car there for which `matches(car)` holds. Cars in bays are not on the road.
+const CarHashData* FindOnNextPaths(const Road& road, int lane, auto&& matches) {
+    for (const int next : road.Graph.GetConnectedPaths(lane)) {
+        if (road.Graph.GetPathData(next).BayLane >= 0) continue;
+        const auto cars = road.Cars.On(next);
+        const auto found = std::ranges::find_if(cars, matches);
+        if (found != cars.end()) return &*found;
+    }
+    return nullptr;
+}
+
+// On the lane or just beyond its end.
+const CarHashData* FindOnLane(const Road& road, int lane, Entity car) {
+    const CarHashData* found = road.Cars.Find(lane, car);
+    return found ? found : FindOnNextPaths(road, lane, [&](const CarHashData& other) { return other.Entity == car; });
+}
+
 bool IsQueuing(const CarHashData* car) {
     constexpr float QueueSpeed = 7;
     return car && car->Speed <= QueueSpeed;
@@ -61,9 +78,8 @@ bool IsQueuing(const CarHashData* car) {
 // A gap is of no use to a car that cannot pull out for somebody who stands ahead. In a ring of full streets it may be the only
 // one: if nobody moved up into it, nobody in the ring would ever move. So drivers keep it open in spells, and not all give up
 // at once: when one has moved up, the next car may come out behind it.
-bool KeepsGapFor(const Road& road, const CarHashData& leaving, int lane) {
+bool KeepsGapFor(const Road& road, const CarHashData& leaving, const CarHashData* ahead) {
     constexpr float Keeps = 60, MovesUp = 10, Standing = 0.1f;  // seconds, in turn; m/s
-    const CarHashData* ahead = road.Cars.Find(lane, leaving.ObstacleEntity);
     const float offset = static_cast<float>(leaving.Entity.Index % 7) * MovesUp;
     return !ahead || ahead->Speed > Standing || std::fmod(road.Time + offset, Keeps + MovesUp) < Keeps;
 }
@@ -134,17 +150,26 @@ float RoomToComeOut(const Road& road, const CarHashData& car, const PlaceOnLane&
     return std::max(StandingDistance(road.Config.MaxDistanceToObstacleChangeLane, car.Length), alongside);
 }
 
-// Somebody on the path, or on the `depth` paths before it, who is too near to the place or too fast to stop before it.
-const CarHashData* FindCarInGap(const Road& road, const CarHashData& car, const PlaceOnLane& place, int path, int depth) {
+// Somebody ahead of the place who leaves too little room. A long vehicle may be on the next path, and its tail still here.
+const CarHashData* FindCarAhead(const Road& road, const CarHashData& car, const PlaceOnLane& place) {
+    const float room = RoomToComeOut(road, car, place);
+    const auto isNear = [&](const CarHashData& other) {
+        return Distance(other.Position, place.Position) < other.Length / 2 + room;
+    };
+    for (const CarHashData& other : road.Cars.On(place.Lane))
+        if (other.DistanceToEnd < place.DistanceToEnd && isNear(other)) return &other;
+    return FindOnNextPaths(road, place.Lane, isNear);
+}
+
+// Somebody on the path, or on the `depth` paths before it, who is too near behind the place or too fast to stop before it.
+const CarHashData* FindCarBehind(const Road& road, const CarHashData& car, const PlaceOnLane& place, int path, int depth) {
     for (const CarHashData& other : road.Cars.On(path)) {
         const bool isAhead = path == place.Lane && other.DistanceToEnd < place.DistanceToEnd;
-        if (isAhead ? Distance(other.Position, place.Position) < other.Length / 2 + RoomToComeOut(road, car, place)
-                    : !CanStopBefore(road, other, car, place))
-            return &other;
+        if (!isAhead && !CanStopBefore(road, other, car, place)) return &other;
     }
     if (depth == 0) return nullptr;
     for (const int before : road.Graph.GetConnectedByPaths(path))
-        if (const CarHashData* other = FindCarInGap(road, car, place, before, depth - 1)) return other;
+        if (const CarHashData* other = FindCarBehind(road, car, place, before, depth - 1)) return other;
     return nullptr;
 }
 
@@ -175,7 +200,8 @@ ObstacleResult CheckFromBay(const Road& road, const CarHashData& car, int path, 
     }
     if (!leaves) return {};
     const PlaceOnLane place = PlaceWanted(road.Graph, car, path);
-    const CarHashData* other = FindCarInGap(road, car, place, bay.BayLane, PathsBefore);
+    const CarHashData* other = FindCarAhead(road, car, place);
+    if (!other) other = FindCarBehind(road, car, place, bay.BayLane, PathsBefore);
     if (!other) other = FindRival(road, car, place);
     return other ? ObstacleResult{other->Entity, ObstacleType::JamCase_1} : ObstacleResult();
 }
@@ -186,8 +212,9 @@ ObstacleResult LetOut(const Road& road, const CarHashData& car, int lane, Approa
     ObstacleResult found;
     VisitLeaving(road, data, lane, [&](const CarHashData& leaving, int out) {
         if (!leaving.ObstacleEntity || leaving.Entity == car.Entity) return false;
-        const bool isQueue = IsQueuing(&car) || IsQueuing(road.Cars.Find(lane, leaving.ObstacleEntity));
-        if (!(isQueue && KeepsGapFor(road, leaving, lane)) && !(wayIn >= 0 && WouldTouch(road, car, wayIn, leaving)))
+        const CarHashData* ahead = FindOnLane(road, lane, leaving.ObstacleEntity);
+        const bool isQueue = IsQueuing(&car) || IsQueuing(ahead);
+        if (!(isQueue && KeepsGapFor(road, leaving, ahead)) && !(wayIn >= 0 && WouldTouch(road, car, wayIn, leaving)))
             return false;
         const PlaceOnLane place = PlaceWanted(road.Graph, leaving, out);
         if (place.DistanceToEnd > car.DistanceToEnd || !CanStopBefore(road, car, leaving, place)) return false;

@@ -192,13 +192,23 @@ TEST(Parking, WhoHasItsNoseOutOfItsPlaceRollsBackToParkAgain) {
     EXPECT_EQ(city.Figures().Stuck, 0);
 }
 
+struct PlaceAcross {
+    int In, Out;  // its ways
+};
+// Beside a street that begins at the origin and leads north.
+PlaceAcross AddPlaceAcross(SmallRoads& roads, int street, float z) {
+    const int in = roads.Path({{0, 0, 0}, {0, 0, z - 4.5f}, {1.3f, 0, z - 1.3f}, {4.5f, 0, z}, {8, 0, z}}, 4);
+    const int out =
+        roads.Path({{8, 0, z}, {4.5f, 0, z}, {1.3f, 0, z - 1.3f}, {0, 0, z - 4.5f}, {0, 0, z - 6.5f}, {0, 0, z}}, 4);
+    for (int node = 0; node < 4; ++node) roads[out].RouteNodes[node].ForwardNodeDirection = false;
+    roads.Join(out, street);
+    return {in, out};
+}
+
 TEST(Parking, ACarBacksOutOfAPlaceAcrossTheRoadBetweenOthers) {
     TestCity city(8);
     const int street = city.Roads.Path({{0, 0, 0}, {0, 0, 400}}, 8), before = city.Roads.Path({{0, 0, -400}, {0, 0, 0}}, 8);
-    const int in = city.Roads.Path({{0, 0, 0}, {0, 0, 45.5f}, {1.3f, 0, 48.7f}, {4.5f, 0, 50}, {8, 0, 50}}, 4);
-    const int out = city.Roads.Path({{8, 0, 50}, {4.5f, 0, 50}, {1.3f, 0, 48.7f}, {0, 0, 45.5f}, {0, 0, 43.5f}, {0, 0, 50}}, 4);
-    for (int node = 0; node < 4; ++node) city.Roads[out].RouteNodes[node].ForwardNodeDirection = false;
-    city.Roads.Join(out, street);
+    const int in = AddPlaceAcross(city.Roads, street, 50).In;
     city.Roads.Build();
     const Entity place = city.Roads.Place(city.Roads.EndLane(in), TrafficNodeType::Parking), parker = city.Car(in, 35);
     city.Entities.Edit<LocalTransform>(place).Rotation = LookRotation(Right);
@@ -220,13 +230,7 @@ TEST(Parking, TwoCarsBackOutOfPlacesAcrossTheRoadOneAfterTheOther) {
         TestCity city(8);
         const int street = city.Roads.Path({{0, 0, 0}, {0, 0, 400}}, 8);
         std::vector<int> ways;  // out of each place
-        for (const float z : {50.0f, 50 + Apart}) {
-            city.Roads.Path({{0, 0, 0}, {0, 0, z - 4.5f}, {1.3f, 0, z - 1.3f}, {4.5f, 0, z}, {8, 0, z}}, 4);
-            ways.push_back(city.Roads.Path(
-                {{8, 0, z}, {4.5f, 0, z}, {1.3f, 0, z - 1.3f}, {0, 0, z - 4.5f}, {0, 0, z - 6.5f}, {0, 0, z}}, 4));
-            for (int node = 0; node < 4; ++node) city.Roads[ways.back()].RouteNodes[node].ForwardNodeDirection = false;
-            city.Roads.Join(ways.back(), street);
-        }
+        for (const float z : {50.0f, 50 + Apart}) ways.push_back(AddPlaceAcross(city.Roads, street, z).Out);
         city.Roads.Build();
         const Entity first = city.Car(ways[0], 0);
         city.Run(later);
@@ -239,6 +243,23 @@ TEST(Parking, TwoCarsBackOutOfPlacesAcrossTheRoadOneAfterTheOther) {
         for (const Entity car : {first, second}) EXPECT_EQ(city.PathOf(car), street);
         EXPECT_EQ(city.Figures().Overlaps, 0);
     }
+}
+
+TEST(Parking, WhoBacksOutWaitsForABusWhoseTailIsStillInTheStreet) {
+    TestCity city(8);
+    const int street = city.Roads.Path({{0, 0, 0}, {0, 0, 54}}, 8), next = city.Roads.Path({{0, 0, 54}, {0, 0, 400}}, 8);
+    const int out = AddPlaceAcross(city.Roads, street, 50).Out;
+    city.Roads.Build();
+    const Entity parker = city.Car(out, 0), bus = city.Car(next, 1);
+    city.Entities.Edit<BoundsComponent>(parker).Size.z = 5.6f;
+    city.Entities.Edit<BoundsComponent>(bus).Size.z = 11.5f;
+    const float speed = std::exchange(city.Entities.Edit<TrafficSettingsComponent>(bus).MaxSpeed, 0.0f);
+    city.Run(10);
+    EXPECT_GT(city.Position(parker).x, 7);
+    city.Entities.Edit<TrafficSettingsComponent>(bus).MaxSpeed = speed;
+    city.Run(30);
+    EXPECT_EQ(city.PathOf(parker), next);
+    EXPECT_EQ(city.Figures().Overlaps, 0);
 }
 
 TEST(Parking, NobodyParksWhenItIsOff) {
