@@ -14,6 +14,21 @@ Vec3 TurnAboutUp(const Vec3& v, float angle) {
     return {v.x * cos + v.z * sin, v.y, v.z * cos - v.x * sin};
 }
 
+// Where the car faces after a step. Without a speed to turn at, its rear axle follows it: if it turned at once, about its
+// middle, its tail would hit whoever is beside it. `rolled`: its way in the step, reversed when it rolls back.
+Quat TurnInStep(const Car& car, SimplePhysicsSimulationType type, const TrafficMovementComponent& movement, float direction,
+                const Vec3& rolled, float deltaTime) {
+    const TrafficSettingsComponent& settings = car.Settings;
+    if (!settings.Has(TrafficAdditionalSettings::HasRotationLerp))
+        return LookRotation(car.At.Forward() * settings.RearAxle + rolled);
+    float turn = car.RotationSpeed;
+    if (type == SimplePhysicsSimulationType::CarInput) {
+        const float steering = settings.MaxSteerAngle > 0 ? std::abs(movement.SteeringAngle) / settings.MaxSteerAngle : 0;
+        turn *= std::clamp(steering, MinSteeringFactor, 1.0f);
+    }
+    return Slerp(car.At.Rotation, LookRotation(movement.TargetDirection * direction), turn * deltaTime);
+}
+
 }  // namespace
 
 Vec3 TurnBetween(const Quat& from, const Quat& to, float seconds) {
@@ -72,21 +87,6 @@ void Plan(const Car& car, SimplePhysicsSimulationType type, float deltaTime, Spe
     if (isLeftToWheels) return;
 
     speed.Value = CalculateNewCurrentSpeed(settings, speed.Value, deltaTime, movement.TargetSpeed);
-    const bool turnsSlowly = settings.Has(TrafficAdditionalSettings::HasRotationLerp);
-    movement.CurrentCalculatedRotation = car.At.Rotation;
-    if ((car.Throttle != 0 || speed.Value != 0) && movement.TargetDirection != Zero && !facesAim) {
-        const Quat heading = LookRotation(movement.TargetDirection * direction);
-        float turn = car.RotationSpeed;
-        if (type == SimplePhysicsSimulationType::CarInput) {
-            const float steering = settings.MaxSteerAngle > 0 ? std::abs(movement.SteeringAngle) / settings.MaxSteerAngle : 0;
-            turn *= std::clamp(steering, MinSteeringFactor, 1.0f);
-        }
-        movement.CurrentCalculatedRotation = turnsSlowly ? Slerp(car.At.Rotation, heading, turn * deltaTime) : heading;
-    }
-    movement.AngularVelocity = turnsSlowly && car.MovedBy == Mover::Body
-                                   ? TurnBetween(car.At.Rotation, movement.CurrentCalculatedRotation, deltaTime)
-                                   : Zero;
-
     if (facesAim && std::abs(movement.SteeringAngle) < StraightAngle) {
         velocity.Value = movement.TargetDirection * direction * speed.Value;
     } else if (type == SimplePhysicsSimulationType::CarInput) {
@@ -98,6 +98,14 @@ void Plan(const Car& car, SimplePhysicsSimulationType type, float deltaTime, Spe
         velocity.Value = movement.TargetDirection * std::abs(speed.Value);
     }
     movement.LinearVelocity = velocity.Value;
+
+    const bool turns = (car.Throttle != 0 || speed.Value != 0) && movement.TargetDirection != Zero && !facesAim;
+    const Vec3 rolled = velocity.Value * std::copysign(deltaTime, speed.Value);
+    movement.CurrentCalculatedRotation =
+        turns ? TurnInStep(car, type, movement, direction, rolled, deltaTime) : car.At.Rotation;
+    movement.AngularVelocity = settings.Has(TrafficAdditionalSettings::HasRotationLerp) && car.MovedBy == Mover::Body
+                                   ? TurnBetween(car.At.Rotation, movement.CurrentCalculatedRotation, deltaTime)
+                                   : Zero;
 }
 
 }  // namespace city::TrafficMovement

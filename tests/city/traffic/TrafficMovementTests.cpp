@@ -86,6 +86,18 @@ TEST(TrafficMovement, TheQuickestSteeringDoesNotSwingUp) {
     EXPECT_NEAR(car.At.Position.x, car.At.Position.z / 10, 1);
 }
 
+TEST(TrafficMovement, WithoutASpeedToTurnAtABusKeepsItsTailInItsLane) {
+    constexpr float Tail = 5.75f;
+    MovingCar bus;
+    bus.Settings.AdditionalSettings = TrafficAdditionalSettings::None;
+    bus.Settings.RearAxle = 3.4f;
+    for (int i = 0; i < 150; ++i) {
+        bus.Drive(1, {20, 0, 40}, 1);
+        EXPECT_GT((bus.At.Position - bus.At.Forward() * Tail).x, -0.5f);
+    }
+    EXPECT_NEAR(bus.At.Forward().x, 0.45f, 0.1f);
+}
+
 // Zeroed settings make a car that stands, not one that is nowhere.
 TEST(TrafficMovement, NothingTurnsIntoNotANumber) {
     MovingCar car;
