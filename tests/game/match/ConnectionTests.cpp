@@ -70,6 +70,17 @@ TEST_F(Playing, IsInTheMenuWhenTheServiceEndsAsItJoins) {
     EXPECT_EQ(SceneOf(ann), "MatchMenu");
 }
 
+TEST_F(Playing, FindsItsMatchOnceTheServiceIsBackThatEndedAsItAsked) {
+    TestPeer& ann = Join("Ann");
+    ASSERT_TRUE(RunUntil(5, [&] { return ann.Do([] { return RoomClient::State() == RoomClientState::Joining; }); }));
+    Kill(*Service);
+    Run(12);
+    ann.Do([] { EXPECT_EQ(MPConnection::Instance()->Trouble, "The room service doesn't answer. Trying again ..."); });
+    Serve();
+    Run(25);
+    EXPECT_EQ(RoomOf(ann), "Dock Duel (1)");
+}
+
 TEST_F(Playing, ReturnsToItsPlaceAfterABadLine) {
     TestPeer &ann = Join("Ann"), &ben = Join("Ben");
     Run(4);
