@@ -73,6 +73,7 @@ private:
     void LookForPlayers();
     bool IsEnoughPlayersToStart();
     void StartTimer();
+    void CloseRoom() const;  // nobody else finds the way into it
     void StartGame();
     void EndInterval();
     void Begin(GamePhase phase, float duration);

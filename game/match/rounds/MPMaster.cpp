@@ -221,10 +221,13 @@ void MPMaster::StartTimer() {
     else Begin(GamePhase::RoundStarting, gameStartDelay);
 }
 
+void MPMaster::CloseRoom() const {
+    RoomClient::SetRoomAccess(/*isOpen=*/false, /*isVisible=*/false, static_cast<uint8_t>(maxPlayers));
+}
+
 void MPMaster::StartGame() {
     if (!Gameplay::IsMaster()) return;
-    if (closeRoomWhenMatchStarts)
-        RoomClient::SetRoomAccess(/*isOpen=*/false, /*isVisible=*/false, static_cast<uint8_t>(maxPlayers));
+    if (closeRoomWhenMatchStarts) CloseRoom();
     ++match->Round;
     Begin(GamePhase::Playing, roundDuration);
     Log::Information("Round {} begins with {} players", match->Round, MPPlayer::Players().size());
@@ -233,7 +236,9 @@ void MPMaster::StartGame() {
 void MPMaster::StopGame() {
     if (match->Phase != GamePhase::Playing) return;
     AnnounceStop();
-    if (Gameplay::IsMaster()) Begin(GamePhase::BetweenGames, intervalDuration);
+    if (!Gameplay::IsMaster()) return;
+    if (IsLastRound()) CloseRoom();  // who wants to play now would only see the end
+    Begin(GamePhase::BetweenGames, intervalDuration);
 }
 
 void MPMaster::EndInterval() {

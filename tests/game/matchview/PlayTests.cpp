@@ -71,7 +71,7 @@ TEST_F(InPlay, TheDeadReadWhoItWasAndEverybodyWhoHasWon) {
     Play(ann, "see \"You have won\"");
 }
 
-TEST(MatchResult, StaysAsItWasWhoeverLeavesAndIsReadAgainInTheMenu) {
+TEST(MatchResult, StaysAsItWasWhoeverLeavesAndLeadsIntoTheNextMatch) {
     TestScreens screens({.Players = 2, .Rounds = 1, .Countdown = -1, .Round = 600, .Interval = 8});
     TestPeer &ann = screens.Open("Ann"), &ben = screens.Open("Ben");
     for (TestPeer* peer : {&ann, &ben}) {
@@ -84,11 +84,16 @@ TEST(MatchResult, StaysAsItWasWhoeverLeavesAndIsReadAgainInTheMenu) {
         MPMaster::Instance()->StopGame();
         return MPLocalPlayer::Instance()->Team()->Name;
     });
-    screens.Play(ann,
-                 "see \"You have won\"\npress Escape\nclick \"Leave the match\"\nsee \"Play again\"\nsee \"You have won\"");
-    screens.Play(ben, "wait 1\nsee \"" + team + " has won\"\nsee \"" + team + " 30\"");
-    screens.Play(ben,
-                 "see \"Play again\"\nsee \"" + team + " has won\"\nsee \"Ann\"\nclick \"Play again\"\nsee \"Waiting for\"");
+    screens.Play(ann, R"(
+        see "You have won"
+        press Escape
+        click "Leave the match"
+        see "You have won"
+        click "Play again"
+        see "Waiting for")");
+    const std::string result = fmt::format("see \"{} has won\"\n", team);
+    screens.Play(ben, result + "see \"" + team + " 30\"");
+    screens.Play(ben, "see \"Play again\"\nsee \"Ann\"\n" + result + "click \"Play again\"\nsee \"Round 1\"");
 }
 
 TEST_F(InPlay, TheMapHoldsWhoIsFarAwayAtItsRim) {
