@@ -12,7 +12,7 @@ namespace {
 
 using Path = std::vector<Vec2>;
 constexpr float Far = 700;
-constexpr float Water = -0.1f;  // physics has the ground at 0 there, too: what falls over the parapet floats
+constexpr float Water = -0.1f;  // the ground goes on just above it: aeroplanes come down there, and nothing swims or sinks
 constexpr Color Pavement = Rgb(0xA8A298), Country = Rgb(0x6E8B4E), Stone = Rgb(0xB4AC9B), Sand = Rgb(0xD9C79A),
                 Sea = Rgb(0x3E7C94);
 
@@ -223,15 +223,15 @@ Mesh BeachGround(float half) {
     build.SetColor(Sand, Surface::Asphalt);
     AddGround(build, Straight(CityEdge::Wall, half), Straight(CityEdge::Shore, half));
     build.SetColor(Rgb(0xB8A47C), Surface::Asphalt);  // wet sand, and a small step into the water
-    constexpr float Wet = 1.6f, Surf = -0.2f;
+    constexpr float Wet = 1.6f;
     AddGround(build, Straight(CityEdge::Shore, half), Straight(CityEdge::Shore + Wet, half));
     const auto at = [](float outward, float height, float z) { return Vec3(-outward, height, z); };
-    build.Quad(at(CityEdge::Shore + Wet, Surf, -half), at(CityEdge::Shore + Wet, Surf, half),
+    build.Quad(at(CityEdge::Shore + Wet, Water, -half), at(CityEdge::Shore + Wet, Water, half),
                at(CityEdge::Shore + Wet, 0, half), at(CityEdge::Shore + Wet, 0, -half));
     build.SetColor(Rgb(0xDCE8EA));
-    AddGround(build, Straight(CityEdge::Shore + Wet, half), Straight(CityEdge::Shore + Wet + 0.7f, half), Surf);
+    AddGround(build, Straight(CityEdge::Shore + Wet, half), Straight(CityEdge::Shore + Wet + 0.7f, half), Water);
     build.SetColor(Sea, Surface::Water);
-    AddGround(build, Straight(CityEdge::Shore + Wet + 0.7f, half), Straight(Far, half), Surf);
+    AddGround(build, Straight(CityEdge::Shore + Wet + 0.7f, half), Straight(Far, half), Water);
     build.SetColor(Stone, Surface::Asphalt);
     build.Box({-CityEdge::Wall, 0.02f, 0}, {0.5f, 0.06f, 2 * half});
     return build.Take();
