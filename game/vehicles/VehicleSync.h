@@ -56,6 +56,7 @@ public:
     Event<PlayerInteraction&> OnBotIn, OnBotOut;
 
     PlayerInteraction* Driver() const;                               // who sits at the controls; null while he comes or goes
+    bool IsWheelFree() const;                                        // nobody sits there, comes or goes
     std::vector<PlayerInteraction*> People() const;                  // in all seats
     int32_t GetSeatIDPlayer(const PlayerInteraction& player) const;  // -1: none
     bool Knows(const PlayerInteraction& player) const;               // it has a seat, or pulls somebody out of one

@@ -61,6 +61,12 @@ PlayerInteraction* VehicleSync::Driver() const {
     return nullptr;
 }
 
+bool VehicleSync::IsWheelFree() const {
+    for (size_t i = 0; i < seats.size() && i < Occupants->size(); ++i)
+        if (seats[i].DriverSeat && (*Occupants)[i].State != Ride::None) return false;
+    return true;
+}
+
 std::vector<PlayerInteraction*> VehicleSync::People() const {
     std::vector<PlayerInteraction*> people;
     for (const Occupant& occupant : *Occupants) {

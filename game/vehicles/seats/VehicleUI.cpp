@@ -30,12 +30,12 @@ public:
         panel->SetShown(vehicle != nullptr);
         carKeys->SetShown(drives && !aeroplane && Attention::IsFree());
         aeroplaneKeys->SetShown(drives && aeroplane && Attention::IsFree());
-        passengerKeys->SetShown(vehicle && !drives && Attention::IsFree());
+        passengerKeys->SetShown(vehicle && !drives && IsPassenger(*vehicle) && Attention::IsFree());
         const bool hasSiren = car && car->isPoliceCar;
         otherBrake->SetActive(hasSiren);
         spaceKey->text = hasSiren ? "Siren" : "Brake hard";
         if (!vehicle) return;
-        whereToDrive->SetActive(!vehicle->Driver());
+        whereToDrive->SetActive(vehicle->IsWheelFree());
         carNameText->text = vehicle->VehicleName;
         speedText->text = fmt::format("{:.0f} km/h", Vehicle::SpeedOf(vehicle->Owner()));
         const VehicleHealth* health = vehicle->Owner().Get<VehicleHealth>();
@@ -47,11 +47,15 @@ public:
     }
 
 private:
-    static const VehicleSync* Seen() {
+    static const PlayerInteraction* Own() {
         const NetPlayer* player = NetPlayer::LocalNetPlayer->Get();
-        const PlayerInteraction* own = player ? player->Owner().Get<PlayerInteraction>() : nullptr;
+        return player ? player->Owner().Get<PlayerInteraction>() : nullptr;
+    }
+    static const VehicleSync* Seen() {
+        const PlayerInteraction* own = Own();
         return own && own->IsInVehicle() && own->State() != Ride::PullingOut ? own->MyVehicle() : nullptr;
     }
+    static bool IsPassenger(const VehicleSync& vehicle) { return Own()->State() == Ride::Seated && vehicle.Driver() != Own(); }
     void ShowFlight(const AeroplaneController& aeroplane) const {
         speedText->text += fmt::format(", {:.0f} m high", std::max(0.0f, aeroplane.Altitude));
         powerBar->fill = aeroplane.Throttle;
