@@ -18,7 +18,7 @@ SCREEN(KeyPrompt) {
     ui::Rect& rect = middle.Get<ui::Rect>();
     rect.Anchor({0.5f, 0.5f});
     rect.pivot.y = 0;  // it grows upwards, and covers nothing below
-    rect.letsPointerThrough = true;
+    rect.letsPointerThrough = rect.staysOnScreen = true;
     self.label = middle.Plate().KeyHint(self.key, self.text);
     self.panel = middle.Panel();
     self.cap = self.label->Owner().Parent()->FindChild("Key");

@@ -11,7 +11,7 @@ class VehicleEnter;
 // A character's side of getting into vehicles and out of them. The local player asks for the door beside him.
 class PlayerInteraction final : public NetworkComponent {
 public:
-    static constexpr float Reach = 4;  // metres from a door
+    static constexpr float Reach = 3.5f;  // metres from a door of the vehicle
 
     uint32_t interactionColliderLayer = 513;  // Default and VehicleDoor
 

@@ -99,8 +99,13 @@ void PlayerInteraction::Ask() {
 
 void PlayerInteraction::CmdRequestEntering(VehicleSync* vehicle, int32_t seatID) {
     if (!vehicle || seatID < 0 || seatID >= std::ssize(vehicle->seats) || IsLying()) return;
-    const Ref<SceneObject>& door = vehicle->seats[seatID].EnterPoint;
-    if (door && Distance(door->Position(), Owner().Position()) <= Reach) vehicle->RequestEntering(seatID, *this);
+    const auto isItsDoor = [vehicle](const Collider* each) {
+        const VehicleEnter* door = each->Owner().Get<VehicleEnter>();
+        return door && door->vehicle == vehicle;
+    };
+    const QueryFilter doors{.Layers = interactionColliderLayer, .WorldOf = &Owner()};
+    if (std::ranges::any_of(OverlapSphere(Owner().Position(), Reach, doors), isItsDoor))
+        vehicle->RequestEntering(seatID, *this);
 }
 
 void PlayerInteraction::CmdRequestExiting() {

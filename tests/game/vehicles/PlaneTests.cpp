@@ -35,6 +35,24 @@ struct Flying : testing::Test {
     static int RocketsInTheAir() { return static_cast<int>(PlayerNumber(1).Place()->FindAll<NetworkRocket>().size()); }
 };
 
+TEST(AeroplaneDoor, OpensFromAnySide) {
+    TestWorld world;
+    TestPeer& ann = world.Join(1);
+    for (const Vec3& place : {Vec3(-4, 0, -1.5f), Vec3(4, 0, 1.5f), Vec3(0, 0, -5.8f), Vec3(0, 0, 4.5f)}) {
+        world.Server.Do([&] {
+            const SceneObject& plane = Car(Plane).Owner();
+            PlayerNumber(1).Owner().Get<NetworkTransform>()->Teleport(plane.ToWorld(place), Identity);
+        });
+        world.Run(0.3f);
+        for (const bool isIn : {true, false}) {
+            ann.Do([] { Input::Current().Press(Key::E); });
+            world.Run(1.3f);
+            ann.Do([] { Input::Current().ReleaseAll(); });
+            EXPECT_EQ(ann.Do([] { return Car(Plane).Driver() != nullptr; }), isIn) << place.x << " " << place.z;
+        }
+    }
+}
+
 // From the promenade, with a single key.
 TEST_F(Flying, TakesOffByItselfAndStaysLevel) {
     TakeOff();
