@@ -117,7 +117,7 @@ enum class Corner : uint8_t { TopLeft, Top, TopRight, BottomLeft, Bottom, Bottom
 // Where the blocks of one component begin. All of it lies below the component's object, and goes with it.
 class ScreenBuilder {
 public:
-    explicit ScreenBuilder(SceneObject& owner) : owner_(owner) {}
+    explicit ScreenBuilder(SceneObject& owner, std::string_view name = {}) : owner_(owner), name_(name) {}
 
     void Backdrop();  // the darkened picture of the city, behind all corners and pages
     Box Page(std::string title, const PageOptions& options = {});
@@ -139,6 +139,8 @@ private:
     SceneObject& Shared(Ref<SceneObject>& canvas, std::string name, int order);
 
     SceneObject& owner_;
+    std::string_view name_;  // of the screen
+    int keyLists_ = 0;
     Ref<SceneObject> view_, front_, templates_;
 };
 
@@ -148,7 +150,7 @@ template <typename T, void (*Build)(T&, ScreenBuilder&)>
 struct ScreenEntry {
     ScreenEntry() {
         RegisterScreen(detail::DescribedType<T>::Info, TypeName<T>, [](Component& component) {
-            ScreenBuilder screen(component.Owner());
+            ScreenBuilder screen(component.Owner(), TypeName<T>);
             Build(static_cast<T&>(component), screen);
         });
     }

@@ -28,12 +28,15 @@ private:
     bool isLeaving_ = false;
 };
 
-// The keys that a scene knows. Each of `toggles` hides the list and brings it back, and after a minute it goes by itself.
+// The keys that a scene knows. Each of `toggles` hides the list, also for later visits, and brings it back. After a minute it
+// goes by itself.
 class KeyList final : public Component {
 public:
     Ref<SceneObject> keys;
     std::vector<Key> toggles;
+    std::string hiddenKey;  // the preference that says whether a player has hidden it
 
+    void OnStart() override;
     void OnFrame() override;
 
 private:

@@ -230,6 +230,7 @@ Box ScreenBuilder::Keys(ui::Corner where, std::vector<Key> toggles) {
     KeyList& list = corner.Object().Add<KeyList>();
     list.keys = plate;
     list.toggles = std::move(toggles);
+    list.hiddenKey = fmt::format("HiddenKeys/{}/{}", name_, keyLists_++);
     return keys;
 }
 

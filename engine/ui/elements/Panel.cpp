@@ -3,6 +3,7 @@
 #include "engine/input/Input.h"
 #include "engine/scene/Describe.h"
 #include "engine/scene/Stage.h"
+#include "engine/storage/PlayerSettings.h"
 #include "engine/ui/Controls.h"
 #include "engine/ui/Theme.h"
 
@@ -10,9 +11,10 @@ namespace engine::ui {
 
 COMPONENT(Panel) { field("isModal", &Panel::isModal); }
 
-COMPONENT(KeyList) {  // copies of a template need both
+COMPONENT(KeyList) {  // copies of a template need all
     field("keys", &KeyList::keys).Hidden();
     field("toggles", &KeyList::toggles).Hidden();
+    field("hiddenKey", &KeyList::hiddenKey).Hidden();
 }
 COMPONENT(Toast) {
     field.Base<Panel>();
@@ -57,11 +59,16 @@ void Toast::Say(std::string text, Tone tone, std::optional<float> seconds) {
     Show();
 }
 
+void KeyList::OnStart() {
+    if (SwitchSetting{hiddenKey}.Get()) keys->SetActive(false);
+}
+
 void KeyList::OnFrame() {
     constexpr float LongEnough = 60;  // seconds to learn them by heart
     const bool isPressed = std::ranges::any_of(toggles, [](Key key) { return Input::Current().WasPressed(key); });
     const bool isShown = keys->IsActive();
     secondsShown_ = isShown ? secondsShown_ + GetStage().Time.Now().UnscaledDelta : 0;
+    if (isPressed) SwitchSetting{hiddenKey}.Set(isShown);
     if (isPressed || secondsShown_ > LongEnough) keys->SetActive(!isShown);
 }
 

@@ -70,11 +70,18 @@ TEST_F(Screens, PartsWithScreensOfTheirOwnLineUpInAnother) {
     EXPECT_THAT(LayoutFaults(), testing::IsEmpty());
 }
 
-TEST_F(Screens, HideTheListOfKeysAlsoInCopies) {
-    stage.Copy(stage.CreateTemplate("Guide").Add<Guide>());
+TEST_F(Screens, HideTheListOfKeysUntilItIsWantedAgain) {
+    const Guide& original = stage.CreateTemplate("Guide").Add<Guide>();
+    const Guide& visit = stage.Copy(original);
     EXPECT_TRUE(IsOnScreen("Walk"));
     Press({Key::H});
     EXPECT_FALSE(IsOnScreen("Walk"));
+    DestroyNow(&visit.Owner());
+    stage.Copy(original);
+    Frames();
+    EXPECT_FALSE(IsOnScreen("Walk"));
+    Press({Key::H});
+    EXPECT_TRUE(IsOnScreen("Walk"));
 }
 
 struct ScreensInFiles : TestContent {
