@@ -2,8 +2,10 @@
 #include "city/core/DefaultWorldUtils.h"
 #include "city/core/Trackers.h"
 #include "city/demos/track/VehicleCustomSpawner.h"
+#include "city/player/PlayerInputSystems.h"
 #include "city/start/SceneService.h"
 #include "city/vehicles/Components.h"
+#include "engine/entities/World.h"
 #include "engine/input/Input.h"
 #include "engine/scene/Describe.h"
 #include "engine/scene/EditAction.h"
@@ -12,7 +14,7 @@
 
 namespace city {
 
-// Explains the controls on the first visit.
+// Explains the controls on the first visit. The car waits until that is read.
 struct HintViewAdapter : Component {
     static constexpr std::string_view CustomVehicleHintKey = "CustomVehicleHint";
 
@@ -28,6 +30,11 @@ struct HintViewAdapter : Component {
         Preferences::SetInt(key, 1);
         Show();
     }
+    void OnFrame() override {
+        if (Input::Current().WasPressed(Key::Return)) hintCanvas->Hide();
+        World::Default().SwitchSystem<PlayerVehicleInputSystem>(!IsShown());
+    }
+    bool IsShown() const { return hintCanvas->IsShown(); }
     void Show() {
         const bool isMobile = input && input->IsMobile();
         textPanel->SetActive(!isMobile);
@@ -71,11 +78,16 @@ struct CustomVehicleTestView : Component {
     }
 
     void OnFrame() override {
+        const HintViewAdapter* hint = Owner().Get<HintViewAdapter>();
+        if (!hint || !hint->IsShown()) ReadKeys();
+        ShowSpeed();
+    }
+
+    void ReadKeys() {
         const Input& input = Input::Current();
         if (input.WasPressed(Key::Tab)) vehicleCustomSpawner->SpawnNext(1);
         if (input.WasPressed(Key::F1)) vehicleCustomSpawner->SpawnNextVehicle();
         if (input.WasPressed(Key::Backspace)) vehicleCustomSpawner->SpawnNext(0);
-        ShowSpeed();
     }
 
     void ShowSpeed() {

@@ -37,6 +37,9 @@ TEST_F(TestTrack, TheCarDrivesAndGoesBackToItsPlace) {
     const Vec3 start = Spawner->spawnpoints[0]->Position();
     Input& hands = Input::Current();
     hands.Press(Key::W);
+    Run(2);
+    EXPECT_LT(Distance(Car().Position, start), 0.5f) << "it waits until the greeting is read";
+    hands.Press(Key::Return);
     Run(5);
     EXPECT_GT(Distance(Car().Position, start), 20);
     hands.Release(Key::W);
