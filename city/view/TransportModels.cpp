@@ -100,28 +100,45 @@ Mesh Tram() {
 }
 MESH("Tram", Tram);
 
-// The gangway reaches into that of the next car, so that no gap opens in a bend.
-void AddRailwayCar(MeshBuilder& build, const Coach& body, std::initializer_list<float> coupledEnds) {
+void AddRailwayCar(MeshBuilder& build, const Coach& body) {
     constexpr float RailHeight = 0.14f;
     AddBands(build, body);
     AddBogies(build, 3.9f, 0.42f, RailHeight);
     build.SetColor(Chassis);
     build.Box({0, 0.65f, 0}, {2.3f, 0.4f, 4.2f});
-    for (const float end : coupledEnds) {
-        build.SetColor(Paint, Surface::Paint);
-        build.Box({0, (body.Sill + body.Lintel) / 2, end * (body.End() - 0.3f)},
-                  {body.Width + 0.02f, body.Lintel - body.Sill, 0.62f});
-        build.SetColor(Chassis);
-        build.Box({0, 2.2f, end * (body.End() + 0.1f)}, {2.1f, 2.6f, 0.8f});
-    }
+}
+
+void AddEndWall(MeshBuilder& build, const Coach& body, float end) {
+    build.SetColor(Paint, Surface::Paint);
+    build.Box({0, (body.Sill + body.Lintel) / 2, end * (body.End() - 0.3f)},
+              {body.Width + 0.02f, body.Lintel - body.Sill, 0.62f});
+}
+
+// Of the last car one sees the door; from the others a gangway hides it.
+void AddBack(MeshBuilder& build, const Coach& body) {
+    AddEndWall(build, body, -1);
+    build.SetColor(Cream);
+    build.Box({0, 2, -body.End()}, {1, 2.1f, 0.06f});
+    build.SetColor(Window, Surface::Glass);
+    build.Box({0, 2.45f, -body.End()}, {0.64f, 0.9f, 0.1f});
+    AddLamps(build, body, -1, TailLight);
+}
+
+// It reaches into the car ahead, so that no gap opens in a bend.
+void AddGangway(MeshBuilder& build, const Coach& body) {
+    constexpr float Reach = 1;
+    build.SetColor(Chassis);
+    build.Box({0, 2.2f, body.End() + Reach / 2}, {2.1f, 2.6f, Reach});
 }
 
 Mesh Wagon() {
     MeshBuilder build;
-    AddRailwayCar(build, WagonBody, {-1, 1});
+    AddRailwayCar(build, WagonBody);
+    AddEndWall(build, WagonBody, 1);
+    AddGangway(build, WagonBody);
+    AddBack(build, WagonBody);
     AddPosts(build, WagonBody, {-4.45f, -2.75f, -1.4f, 0, 1.4f, 2.75f, 4.45f}, 0.3f);
     for (const float z : {-3.6f, 3.6f}) AddDoor(build, WagonBody, z);
-    AddLamps(build, WagonBody, -1, TailLight);
     return build.Take();
 }
 MESH("Wagon", Wagon);
@@ -129,7 +146,8 @@ MESH("Wagon", Wagon);
 Mesh Locomotive() {
     MeshBuilder build;
     const Coach& body = LocomotiveBody;
-    AddRailwayCar(build, body, {-1});
+    AddRailwayCar(build, body);
+    AddBack(build, body);
     AddPosts(build, body, {-4.45f, -2.75f, -1.4f, 4.9f}, 0.3f);
     AddDoor(build, body, -3.6f);
     AddLamps(build, body, 1, HeadLight);
