@@ -57,6 +57,15 @@ bool HasStrayCar(const EntityManager& entities, const CarGrid& cars, const Vec3&
     });
 }
 
+// A car that hardly moves turns towards its point almost on the spot, and its tail swings out to the other side.
+bool HasRoomToTurn(const CarGrid& cars, Entity car, const Vec3& position, const Vec3& size, const Vec3& to) {
+    constexpr float LongestCar = 20, Gap = 0.1f;
+    const ObstacleLayout ground(position, LookRotation(Flat(to - position)), size * 0.5f, Gap);
+    return !cars.Near(position, (size.z + LongestCar) / 2, [&](const CarHashEntityComponent& other) {
+        return other.Entity != car && ground.Intersects({other.Position, other.Rotation, other.BoundsSize * 0.5f});
+    });
+}
+
 // What a decision is based on.
 struct View {
     const CarsOnPaths& Cars;
@@ -189,6 +198,7 @@ struct TrafficChangeLaneSystem : System {
                 changeLane.CheckTimeStamp = now;
                 return;
             }
+            if (!HasRoomToTurn(*allCars_->Cars, car, at.Position, bounds.Size, point->Position)) return;
             Start({lane, *point, nodes.TryToGetSourceNode(lane)}, at, destination, path, changeLane, direction);
             changing.Switch(true);
         });

@@ -49,6 +49,19 @@ TEST(TrafficChangeLane, NobodyCutsIn) {
     EXPECT_EQ(road.LaneOf(behind), road.Right);
 }
 
+// Its tail swings out to the other side. Who stands there may be about to leave a parking place.
+TEST(TrafficChangeLane, ACarInAQueueTurnsOutOnlyWithRoomForItsTail) {
+    for (const float x : {-2.5f, -3.4f}) {
+        Road road;
+        road.Entities.Edit<TrafficSettingsComponent>(road.Car(road.Left, 112)).MaxSpeed = 0;
+        road.Entities.Edit<LocalTransform>(road.ParkedCar(road.Fork, 100)).Position = {x, 0, 100};
+        const Entity car = road.Car(road.Left, 100);
+        road.Run(10);
+        EXPECT_EQ(road.LaneOf(car), x > -3 ? road.Left : road.Right);
+        EXPECT_EQ(road.Figures().Overlaps, 0);
+    }
+}
+
 TEST(TrafficChangeLane, AQueuePassesACarThatWasAbandonedAtTheLine) {
     Road road;
     for (const int lane : {road.Left, road.Right}) {
