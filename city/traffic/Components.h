@@ -53,8 +53,7 @@ struct TrafficSettingsComponent {
     float MaxSteerAngle = 0;           // of the wheels
     float MaxSteerDirectionAngle = 0;  // between front and target, from where on steering is full
     float SteeringDamping = 0;
-    float OffsetY = 0;   // of its origin above the road
-    float RearAxle = 0;  // that lies so far behind its origin
+    float OffsetY = 0;  // of its origin above the road
     TrafficAdditionalSettings AdditionalSettings = TrafficAdditionalSettings::None;
 
     bool Has(TrafficAdditionalSettings one) const { return HasAny(AdditionalSettings, one); }

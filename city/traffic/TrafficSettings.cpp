@@ -33,7 +33,7 @@ ASSET(TrafficCarSettingsConfig) {
     field("cullPhysics", &T::CullPhysics).Help("Cars out of sight go without physics");
     field("cullWheels", &T::CullWheels).Help("The wheels of cars out of sight don't turn");
     field("hasNavObstacle", &T::HasNavMeshObstacle).Help("Planned paths lead round cars");
-    field("hasRotationLerp", &T::HasRotationLerp).Help("Cars turn at rotationSpeed; if not, their rear wheels follow them");
+    field("hasRotationLerp", &T::HasRotationLerp).Help("Cars turn at rotationSpeed; if not, their tail follows them");
     field("rotationSpeed", &T::rotationSpeed).Range(0, 20).ShowIf("hasRotationLerp");
     field("rotationSpeedCurve", &T::rotationSpeedCurve)
         .ShowIf("hasRotationLerp")

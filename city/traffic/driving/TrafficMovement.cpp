@@ -14,13 +14,14 @@ Vec3 TurnAboutUp(const Vec3& v, float angle) {
     return {v.x * cos + v.z * sin, v.y, v.z * cos - v.x * sin};
 }
 
-// Where the car faces after a step. Without a speed to turn at, its rear axle follows it: if it turned at once, about its
-// middle, its tail would hit whoever is beside it. `rolled`: its way in the step, reversed when it rolls back.
+// Where the car faces after a step. `rolled`: its way in the step, reversed when it rolls back.
 Quat TurnInStep(const Car& car, SimplePhysicsSimulationType type, const TrafficMovementComponent& movement, float direction,
                 const Vec3& rolled, float deltaTime) {
+    // Without a speed to turn at, the point so far behind its middle follows that. If the car turned at once, its tail would
+    // hit whoever is beside it; with a point further back, the nose of a bus would.
+    constexpr float Follower = 1.5f;
     const TrafficSettingsComponent& settings = car.Settings;
-    if (!settings.Has(TrafficAdditionalSettings::HasRotationLerp))
-        return LookRotation(car.At.Forward() * settings.RearAxle + rolled);
+    if (!settings.Has(TrafficAdditionalSettings::HasRotationLerp)) return LookRotation(car.At.Forward() * Follower + rolled);
     float turn = car.RotationSpeed;
     if (type == SimplePhysicsSimulationType::CarInput) {
         const float steering = settings.MaxSteerAngle > 0 ? std::abs(movement.SteeringAngle) / settings.MaxSteerAngle : 0;

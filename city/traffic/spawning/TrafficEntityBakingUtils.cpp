@@ -165,8 +165,6 @@ void Bake(EntityManager& entities, Entity car) {
     settings.MaxSteerAngle = driving.MaxSteerAngle;
     settings.MaxSteerDirectionAngle = driving.MaxSteerDirectionAngle;
     settings.SteeringDamping = driving.SteeringDamping;
-    constexpr float ToRearAxle = 0.3f;  // of its length
-    settings.RearAxle = entities.Get<BoundsComponent>(car).Size.z * ToRearAxle;
     settings.AdditionalSettings =
         driving.HasRotationLerp ? TrafficAdditionalSettings::HasRotationLerp : TrafficAdditionalSettings::None;
 

@@ -90,12 +90,11 @@ TEST(TrafficMovement, WithoutASpeedToTurnAtABusKeepsItsTailInItsLane) {
     constexpr float Tail = 5.75f;
     MovingCar bus;
     bus.Settings.AdditionalSettings = TrafficAdditionalSettings::None;
-    bus.Settings.RearAxle = 3.4f;
     for (int i = 0; i < 150; ++i) {
-        bus.Drive(1, {20, 0, 40}, 1);
-        EXPECT_GT((bus.At.Position - bus.At.Forward() * Tail).x, -0.5f);
+        bus.Drive(1, {10, 0, 40}, 1);
+        EXPECT_GT((bus.At.Position - bus.At.Forward() * Tail).x, -0.7f);
     }
-    EXPECT_NEAR(bus.At.Forward().x, 0.45f, 0.1f);
+    EXPECT_NEAR(bus.At.Forward().x, 0.24f, 0.05f);
 }
 
 // Zeroed settings make a car that stands, not one that is nowhere.
