@@ -3,6 +3,7 @@
 #include "engine/base/Guarded.h"
 #include "engine/base/Screen.h"
 #include "engine/scene/Stage.h"
+#include "engine/storage/PlayerSettings.h"
 #include "engine/window/Renderer.h"
 #include "engine/window/Window.h"
 
@@ -27,7 +28,10 @@ void Viewer::Open(const std::string& title) {
 void Viewer::ExpectHidden() { Window::Hidden(); }
 
 void Viewer::Poll() {
-    if (isOpen_) inside_->Frame.Poll();
+    if (!isOpen_) return;
+    inside_->Frame.Poll();
+    const bool isFull = Screen::IsFullScreen();
+    if (PlayerSettings::FullScreen.Get() != isFull) PlayerSettings::FullScreen.Set(isFull);
 }
 
 void Viewer::Show() {

@@ -4,8 +4,8 @@
 
 namespace engine::ui {
 
-// What suits the player's machine, for any menu: two buttons that say how the picture is shown, and change it. The quality
-// is kept from run to run.
+// What suits the player's machine, for any menu: two buttons that say how the picture is shown, and change it. Both
+// settings are kept from run to run.
 class PictureControls final : public Component {
 public:
     Ref<Button> fullScreen, quality;

@@ -5,6 +5,7 @@
 #include "engine/base/Guarded.h"
 #include "engine/base/OutputFile.h"
 #include "engine/base/Peer.h"
+#include "engine/base/Screen.h"
 #include "engine/entities/World.h"
 #include "engine/frame/FrameLoop.h"
 #include "engine/play/Viewer.h"
@@ -208,6 +209,12 @@ void TryToOpen(Viewer& viewer) {
     }
 }
 
+void ShowAsBefore() {
+    using namespace PlayerSettings;
+    Screen::SetFullScreen(FullScreen.Get());
+    if (Preferences::Has(QualityLevel.Key)) DrawingQuality::SetLevel(QualityLevel.Get());  // or else what suits the machine
+}
+
 }  // namespace
 
 int Play(std::span<const std::string> arguments) {
@@ -223,7 +230,7 @@ int Play(std::span<const std::string> arguments) {
     options.Settle(viewer.IsOpen());
     TryOutputs(options, viewer);
     Peer::Current().SetDataFolder(*options.DataFolder);
-    if (Preferences::Has(PlayerSettings::QualityLevel.Key)) DrawingQuality::SetLevel(PlayerSettings::QualityLevel.Get());
+    ShowAsBefore();
     return Run(options, parts, viewer, signals).ToItsEnd();
 }
 
