@@ -229,8 +229,28 @@ static const CarHashData* FindBoundFor(int path, const auto& arrivals) {
     return found == arrivals.end() ? nullptr : found->Car;
 }
 
+// Whoever turns across the way of an oncoming stranger lets it pass. It is taken to go straight on.
+static const TrafficObstacleUtils::Stranger* FindOncomingStranger(const TrafficCrossroads::Road& road, const CarHashData& car) {
+    constexpr float Slow = 3, ToLine = 10, SecondsToTurn = 3, HalfLane = 1.8f;  // m/s, m/s, s, m
+    const PathData& path = road.Graph.GetPathData(car.NextPathIndex);
+    if (path.PathRoadType != PathRoadType::TurnRoad) return nullptr;
+    const float seconds = std::max(TrafficCrossroads::DistanceToLine(car), 0.0f) / ToLine + SecondsToTurn;
+    for (const TrafficObstacleUtils::Stranger& other : road.Strangers) {
+        const float speed = Length(other.Velocity);
+        if (speed < Slow || Dot(other.Velocity, car.Forward) > -0.7f * speed) continue;
+        for (const IntersectPathInfo& crossing : road.Graph.GetIntersectedPaths(path)) {
+            const Vec3 way = Flat(crossing.IntersectPosition - other.Position), heading = other.Velocity / speed;
+            const float ahead = Dot(way, heading);
+            if (ahead > 0 && ahead < speed * seconds && Length(way - heading * ahead) < HalfLane) return &other;
+        }
+    }
+    return nullptr;
+}
+
 // A car on a conflicting path, or about to enter one, that passes first.
 ObstacleResult TrafficCrossroads::FindCrossingCar(const Road& road, const Arrival& arrival, const Traffic& traffic) {
+    if (const TrafficObstacleUtils::Stranger* stranger = FindOncomingStranger(road, *arrival.Car))
+        return {stranger->Entity, ObstacleType::Intersect_3_OtherHasPriority};
     const PathData& path = road.Graph.GetPathData(arrival.Car->NextPathIndex);
     for (const IntersectPathInfo& crossing : road.Graph.GetIntersectedPaths(path)) {
         const int other = crossing.IntersectedPathIndex;

@@ -69,6 +69,7 @@ struct TrafficObstacleSystem : System {
         changing_;
     Query<const TrafficChangeLaneComponent, TrafficObstacleComponent, On<TrafficTag, HasDriverTag, TrafficChangingLaneEventTag>>
         changingDrivers_;
+    Query<const LocalToWorld, const VelocityComponent, On<CarTag, HasDriverTag>, Absent<TrafficTag>> strangers_;
     Singleton<PathGraph> graph_;
     Setting<TrafficObstacleConfigReference> config_;
     MaybeSetting<TrafficCommonSettingsConfigBlobReference> common_;
@@ -85,6 +86,7 @@ struct TrafficObstacleSystem : System {
     std::vector<uint8_t> isBay_;         // by path: few bytes stay in the cache, where the graph does not fit
     CarsOnPaths onPaths_;
     std::vector<const CarHashData*> firstRecords_;  // of those that change lanes
+    std::vector<Stranger> foundStrangers_;
     TrafficCrossroads crossroads_;
     Entity builtFor_;  // the graph that the crossroads were worked out from
 
@@ -101,6 +103,12 @@ struct TrafficObstacleSystem : System {
         Road road{.Cars = onPaths_, .Graph = graph, .Config = *config_, .Time = static_cast<float>(Time().Elapsed)};
         if (common_) road.RaycastMode = common_->DetectObstacleMode == DetectObstacleMode::RaycastOnly;
         if (avoidance_) road.ResolveCyclicObstacle = avoidance_->ResolveCyclicObstacle;
+
+        foundStrangers_.clear();
+        strangers_.Each([&](Entity car, const LocalToWorld& place, const VelocityComponent& velocity) {
+            foundStrangers_.push_back({car, place.Position, Flat(velocity.Value)});
+        });
+        road.Strangers = foundStrangers_;
 
         FileCars(graph);
         crossroads_.Update(road, road.Time);

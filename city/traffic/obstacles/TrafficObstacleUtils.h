@@ -9,6 +9,13 @@
 // ahead to roll on: that one may crash.
 namespace city::TrafficObstacleUtils {
 
+// Somebody who is no part of the traffic, such as the player, and keeps to no path.
+struct Stranger {
+    city::Entity Entity;
+    Vec3 Position{0, 0, 0};
+    Vec3 Velocity{0, 0, 0};
+};
+
 // What there is to see.
 struct Road {
     const CarsOnPaths& Cars;
@@ -17,6 +24,7 @@ struct Road {
     float Time = 0;
     bool RaycastMode = false;            // boxes cast ahead find the cars; here they only give the speed to come near with
     bool ResolveCyclicObstacle = false;  // two cars that block each other both wait: somebody sends one of them back
+    std::span<const Stranger> Strangers;
 };
 
 struct ObstacleResult {

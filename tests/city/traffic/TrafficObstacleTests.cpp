@@ -152,6 +152,32 @@ TEST(TrafficObstacles, CarsCrossOneAfterTheOther) {
     EXPECT_EQ(city.PathOf(second), city.North);
 }
 
+TEST(TrafficObstacles, WhoTurnsLetsAnOncomingPlayerPass) {
+    constexpr float Lane = 1.8f, Edge = 10, Speed = 14;
+    for (const float playerStart : {25.0f, 30.0f, 35.0f}) {
+        TestCity city;
+        const int entry = city.Roads.Path({{Lane, 0, -80}, {Lane, 0, -Edge}});
+        const int turn = city.Roads.Path({{Lane, 0, -Edge}, {0, 0, -2}, {-Edge, 0, Lane}});
+        const int exit = city.Roads.Path({{-Edge, 0, Lane}, {-80, 0, Lane}});
+        const int oncoming = city.Roads.Path({{-Lane, 0, Edge}, {-Lane, 0, -Edge}});
+        for (const int path : {turn, oncoming}) city.Roads[path].Options = PathOptions::EnterOfCrossroad;
+        city.Roads[turn].PathRoadType = PathRoadType::TurnRoad;
+        city.Roads.Build();
+        const Entity car = city.Car(entry, 40, 10);
+        const Entity player =
+            city.Entities.Create(CarTag(), HasDriverTag(), LocalToWorld(), VelocityComponent{Forward * -Speed});
+        float nearest = 100;
+        for (float z = playerStart; z > -80; z -= Speed / 60) {
+            city.Entities.Edit<LocalToWorld>(player) = {{-Lane, 0, z}, AngleAxis(180, Up)};
+            city.World.Frame();
+            nearest = std::min(nearest, Distance(city.Position(car), {-Lane, 0, z}));
+        }
+        EXPECT_GT(nearest, 3.3f) << playerStart;
+        city.Run(5);
+        EXPECT_EQ(city.PathOf(car), exit);
+    }
+}
+
 TEST(TrafficObstacles, NobodyBlocksACrossing) {
     Crossing city;
     for (const float distance : {2.0f, 13.0f, 24.0f}) city.ParkedCar(city.East, distance);
