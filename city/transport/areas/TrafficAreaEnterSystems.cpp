@@ -1,5 +1,6 @@
 // A car joins the queue of an area, waits at its barrier, and is let in. A full queue locks the entrance.
 #include "city/core/Groups.h"
+#include "city/graph/PathGraph.h"
 #include "city/traffic/TrafficStateExtension.h"
 #include "city/transport/areas/TrafficAreaQueues.h"
 #include "engine/entities/System.h"
@@ -38,12 +39,18 @@ void SetWaiting(EntityManager& entities, Entity car, bool waits) {
 }
 
 // Who only drives through takes nobody's turn, and waits only for cars that want to pull out: these need the gap behind the
-// barrier.
+// barrier, unless they pull out onto the lane beside.
 bool MayDriveThrough(const EntityManager& entities, Entity car, Entity area) {
     const auto* next = entities.TryGet<TrafficAreaNode>(entities.Get<TrafficDestinationComponent>(car).DestinationNode);
-    return next && next->AreaEntity == area && next->TrafficAreaNodeType == TrafficAreaNodeType::Exit &&
-           std::ranges::none_of(entities.Get<TrafficAreaExitCarQueueElement>(area),
-                                [&](const auto& one) { return TrafficAreaQueues::IsLeaving(entities, one.TrafficEntity); });
+    if (!next || next->AreaEntity != area || next->TrafficAreaNodeType != TrafficAreaNodeType::Exit) return false;
+    const auto& graph = entities.Single<PathGraph>();
+    const auto pathOf = [&](Entity one) { return entities.Get<TrafficPathComponent>(one).CurrentGlobalPathIndex; };
+    const int own = pathOf(car);
+    const auto beside = graph.Exist(own) ? graph.GetParallelPaths(own) : std::span<const int>();
+    return std::ranges::none_of(entities.Get<TrafficAreaExitCarQueueElement>(area), [&](const auto& one) {
+        return TrafficAreaQueues::IsLeaving(entities, one.TrafficEntity) &&
+               std::ranges::count(beside, graph.GetPathData(pathOf(one.TrafficEntity)).BayLane) == 0;
+    });
 }
 
 // A lane with several roles carries only the last one, but its area lists it.

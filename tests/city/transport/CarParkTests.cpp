@@ -11,9 +11,16 @@ struct CarPark : TestLines {
     int road = Roads.Path({{0, 0, -200}, {0, 0, -40}}), queue = Roads.Path({{0, 0, -40}, {0, 0, 0}});
     int aisle = Roads.Path({{0, 0, 0}, {0, 0, 70}}, 6), away = Roads.Path({{0, 0, 70}, {0, 0, 2000}});
     std::vector<int> ways;  // into each place
+    int beside = -1;        // the first of three paths: a lane beside, without places
     Entity area = TrafficAreas::Create(Entities, 2, 1, /*hasExitOrder=*/true), entrance;
 
-    CarPark() {
+    explicit CarPark(bool hasTwoLanes = false) {
+        constexpr float Left = -3.5f;
+        if (hasTwoLanes) {
+            beside = Roads.Path({{Left, 0, -40}, {Left, 0, 0}});
+            Roads.Parallel(aisle, Roads.Path({{Left, 0, 0}, {Left, 0, 70}}));
+            Roads.Path({{Left, 0, 70}, {Left, 0, 2000}});
+        }
         for (const float z : {25.0f, 37.0f, 49.0f}) {
             ways.push_back(Roads.Path({{0, 0, 0}, {0, 0, z - 10}, {3.4f, 0, z - 3}, {3.4f, 0, z}}, 4));
             Roads.Join(Roads.Path({{3.4f, 0, z}, {3.4f, 0, z + 2}, {0, 0, z + 9}}, 4), aisle);
@@ -25,6 +32,10 @@ struct CarPark : TestLines {
         TrafficAreas::AddLane(Entities, area, entrance = Roads.Lane(queue), Enter);
         TrafficAreas::AddLane(Entities, area, Roads.Lane(aisle), Queue);
         TrafficAreas::AddLane(Entities, area, Roads.Lane(away), Exit);
+        if (hasTwoLanes) {
+            TrafficAreas::AddLane(Entities, area, Roads.Lane(beside + 1), Queue);
+            TrafficAreas::AddLane(Entities, area, Roads.Lane(beside + 2), Exit);
+        }
         Entities.Edit<TrafficNodeSettingsComponent>(Roads.Lane(away)).Weight = 1e-4f;
         Config<TrafficParkingConfigReference>(TrafficParkingConfig{.IdleDuration = {1e4f, 1e4f}});
     }
@@ -138,6 +149,20 @@ TEST(CarParks, WhoOnlyDrivesThroughWaitsOnlyForCarsThatPullOut) {
     EXPECT_LT(city.RunUntil([&] { return !city.Waits(coming); }), 10);
     EXPECT_TRUE(city.Entities.Has<TrafficAreaLinked>(a));
     EXPECT_EQ(city.Figures().Overlaps, 0);
+}
+
+TEST(CarParks, WhoDrivesByInTheLaneWithoutPlacesWaitsForNobody) {
+    CarPark city(/*hasTwoLanes=*/true);
+    const Entity leaving = city.Car(city.road, 150);
+    city.RunUntil([&] { return city.IsParked(leaving); });
+    city.Run(1);
+    city.Entities.Edit<TrafficSettingsComponent>(leaving).MaxSpeed = 0.3f;
+    city.SendDriver(leaving);
+    city.Run(2);
+    const Entity passing = city.Car(city.beside, 10, 8);
+    city.Run(12);
+    EXPECT_TRUE(city.Entities.Has<TrafficAreaLinked>(leaving));
+    EXPECT_GT(city.Position(passing).z, 70);
 }
 
 TEST(CarParks, LockWhileTheirQueueIsFullAndForgetTheDead) {
