@@ -61,7 +61,8 @@ struct TrafficObstacleSystem : System {
     template <typename... Terms>
     using Marked = Query<const TrafficPathComponent, On<TrafficTag>, Terms...>;
     Marked<On<CarIgnitionStartedTag>, Absent<CarEngineStartedTag>> starting_;
-    Marked<NotOn<AliveTag>> wrecks_;
+    Query<TrafficDestinationComponent, const TrafficPathComponent, const LocalTransform, On<TrafficTag>, NotOn<AliveTag>>
+        wrecks_;
     Marked<On<TrafficWagonComponent>> wagons_;
     Marked<On<TrafficChangingLaneEventTag>> leaving_;
     Query<const LocalTransform, const TrafficChangeLaneComponent, const TrafficPathComponent,
@@ -134,6 +135,11 @@ struct TrafficObstacleSystem : System {
 
     // Each on its path, a car that is changing lanes also on the one it comes into, and one at a bay also on its lane.
     void FileCars(const PathGraph& graph) {
+        // An explosion may have thrown it over others, who keep their order by this.
+        wrecks_.Each([&](TrafficDestinationComponent& to, const TrafficPathComponent& path, const LocalTransform& at) {
+            const int own = path.CurrentGlobalPathIndex;
+            if (graph.Exist(own)) to.DistanceToEndOfPath = graph.GetDistanceToEnd(own, at.Position);
+        });
         places_.resize(cars_.Count());
         const auto besideBays = foundBesideBays_.CreateConsumerWriter();
         cars_.Parallel([&](Step at, auto&&, const TrafficPathComponent& path, const TrafficDestinationComponent& to,
@@ -199,8 +205,9 @@ struct TrafficObstacleSystem : System {
                                .Told = &obstacle};
         });
         Mark(starting_, CarHashData::IsIdle);
-        wrecks_.Each(
-            [&](Entity car, const TrafficPathComponent& path) { FileAsWreck(graph, car, path.CurrentGlobalPathIndex); });
+        wrecks_.Each([&](Entity car, auto&&, const TrafficPathComponent& path, auto&&) {
+            FileAsWreck(graph, car, path.CurrentGlobalPathIndex);
+        });
         Mark(wagons_, CarHashData::IsLed);
         Mark(leaving_, CarHashData::IsLed);
         // All are found before one is written: on its path, a car also meets the second records of others.
@@ -243,7 +250,6 @@ struct TrafficObstacleSystem : System {
         CarHashData* wreck = onPaths_.Edit(path, car);
         if (!wreck) return;
         wreck->Position.y = graph.GetClosestPoint(path, wreck->Position).y;
-        wreck->DistanceToEnd = graph.GetDistanceToEnd(path, wreck->Position);
         wreck->Forward = HeadingOfWreck(*wreck, graph.GetRouteNodes(path));
         wreck->Speed = 0;
         wreck->States |= CarHashData::IsAbandoned | CarHashData::IsIdle;

@@ -491,6 +491,20 @@ TEST(TrafficObstacles, AWreckInATurnTakesUpTheGroundThatItLiesOn) {
     EXPECT_GT(Dot(seen->Forward, city.Entities.Get<LocalTransform>(wreck).Forward()), 0.99f);
 }
 
+TEST(TrafficObstacles, AWreckThatWasThrownOverACarDoesNotHideIt) {
+    TestCity city(8);
+    const int street = city.Roads.Path({{0, 0, 0}, {0, 0, 200}});
+    city.Roads.Build();
+    const Entity wreck = city.Car(street, 80), beyond = city.Car(street, 100), car = city.Car(street, 0, 14);
+    city.Entities.Edit<TrafficSettingsComponent>(beyond).MaxSpeed = 0;
+    city.Entities.Switch<AliveTag>(wreck, false);
+    city.Entities.Edit<LocalTransform>(wreck).Position = {0, 0, 120};
+    city.Run(12);
+    EXPECT_EQ(city.Figures().Overlaps, 0);
+    EXPECT_LT(city.Position(car).z, 96);
+    EXPECT_GT(city.Position(car).z, 80);
+}
+
 TEST(TrafficObstacles, AQueueBehindAnAbandonedCarAtALightIsRemoved) {
     Crossing city;
     const Entity light = city.Roads.Light(city.WestToEast, LightState::Red);
