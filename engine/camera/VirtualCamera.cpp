@@ -198,8 +198,9 @@ Vec3 TrailingCamera::PlaceFor(const Following& now) {
     const Vec3 place = above + Flat(wanted) * room_, right = heading * Right;
     if (obstacleLayers != 0)
         aside_ = Lerp(aside_, RoomAside(place, right), now.IsNew ? 1 : DampedShare(BackingOut, now.Seconds));
-    seenAt_ = now.Anchor + heading * (lookOffset * Vec3(1, 1, room_)) + right * aside_;
-    return place + right * aside_;
+    const Vec3 aside = right * (aside_ * room_);  // from near by, the same step would take its target out of the picture
+    seenAt_ = now.Anchor + heading * (lookOffset * Vec3(1, 1, room_)) + aside;
+    return place + aside;
 }
 
 float TrailingCamera::RoomAside(const Vec3& place, const Vec3& right) const {

@@ -132,6 +132,13 @@ TEST_F(Cameras, DriveBehindACarAndStayAboveItBeforeAWall) {
     Run(1);
     EXPECT_LT(Off({0, 6, -2.8f}), 0.1f);
     EXPECT_LT(eye.Forward().y, -0.5f);
+
+    SceneObject& post = stage.Create("Gate post");
+    post.SetPosition({-1.5f, 5, -3});
+    post.Add<BoxCollider>().SetSize({1, 10, 1});
+    Run(3);
+    EXPECT_GT(eye.Position().x, 0.1f) << "it keeps aside";
+    EXPECT_LT(eye.Position().x, 0.6f) << "but not so far that it loses the car";
 }
 
 TEST_F(Cameras, FollowAWalkerAsIfOnALeash) {
