@@ -229,19 +229,23 @@ static const CarHashData* FindBoundFor(int path, const auto& arrivals) {
     return found == arrivals.end() ? nullptr : found->Car;
 }
 
-// Whoever turns across the way of an oncoming stranger lets it pass. It is taken to go straight on.
-static const TrafficObstacleUtils::Stranger* FindOncomingStranger(const TrafficCrossroads::Road& road, const CarHashData& car) {
+// Whoever turns across the way of an oncoming stranger lets it pass. It is taken to go straight on, and one that stands there
+// to start with this car, if that had red until now.
+static const TrafficObstacleUtils::Stranger* FindOncomingStranger(const TrafficCrossroads::Road& road, const CarHashData& car,
+                                                                  float hadRedAt) {
     constexpr float Slow = 3, ToLine = 10, SecondsToTurn = 3, HalfLane = 1.8f;  // m/s, m/s, s, m
+    constexpr float Start = 30, Patience = 3;                                   // m, s
     const PathData& path = road.Graph.GetPathData(car.NextPathIndex);
     if (path.PathRoadType != PathRoadType::TurnRoad) return nullptr;
     const float seconds = std::max(TrafficCrossroads::DistanceToLine(car), 0.0f) / ToLine + SecondsToTurn;
     for (const TrafficObstacleUtils::Stranger& other : road.Strangers) {
-        const float speed = Length(other.Velocity);
-        if (speed < Slow || Dot(other.Velocity, car.Forward) > -0.7f * speed) continue;
+        const bool stands = other.Speed < Slow;
+        if (Dot(other.Forward, car.Forward) > -0.7f || (stands && road.Time - hadRedAt > Patience)) continue;
+        const float reach = stands ? Start : other.Speed * seconds;
         for (const IntersectPathInfo& crossing : road.Graph.GetIntersectedPaths(path)) {
-            const Vec3 way = Flat(crossing.IntersectPosition - other.Position), heading = other.Velocity / speed;
-            const float ahead = Dot(way, heading);
-            if (ahead > 0 && ahead < speed * seconds && Length(way - heading * ahead) < HalfLane) return &other;
+            const Vec3 way = Flat(crossing.IntersectPosition - other.Position);
+            const float ahead = Dot(way, other.Forward);
+            if (ahead > 0 && ahead < reach && Length(way - other.Forward * ahead) < HalfLane) return &other;
         }
     }
     return nullptr;
@@ -249,7 +253,7 @@ static const TrafficObstacleUtils::Stranger* FindOncomingStranger(const TrafficC
 
 // A car on a conflicting path, or about to enter one, that passes first.
 ObstacleResult TrafficCrossroads::FindCrossingCar(const Road& road, const Arrival& arrival, const Traffic& traffic) {
-    if (const TrafficObstacleUtils::Stranger* stranger = FindOncomingStranger(road, *arrival.Car))
+    if (const TrafficObstacleUtils::Stranger* stranger = FindOncomingStranger(road, *arrival.Car, arrival.At->HadRedAt))
         return {stranger->Entity, ObstacleType::Intersect_3_OtherHasPriority};
     const PathData& path = road.Graph.GetPathData(arrival.Car->NextPathIndex);
     for (const IntersectPathInfo& crossing : road.Graph.GetIntersectedPaths(path)) {

@@ -81,6 +81,7 @@ void TrafficCrossroads::Queue(const Road& road, float time, Gate& gate, Traffic&
     if (std::exchange(gate.NextPath, first->NextPathIndex) != first->NextPathIndex) gate.IsOpen = false;
     gate.Obstacle = {};
     gate.ShouldTakeOtherWay = false;
+    if (first->HasState(CarHashData::StopsAtLight)) gate.HadRedAt = time;
     GiveBackUnused(gate, *first, time, config.CrossroadPatience);
     if (first->NextPathIndex < 0 || gate.IsGivenBack) return;
 

@@ -20,6 +20,7 @@ public:
         TrafficObstacleUtils::ObstacleResult Obstacle;  // why it is closed, once the car is close enough to ask
         float ClosedSince = std::numeric_limits<float>::max();
         float UsedAt = 0;                 // when it opened, or its car last moved since
+        float HadRedAt = -1000;           // its car stopped for a light
         bool IsGivenBack = false;         // its car did not go, and asks again only when it moves
         bool IsJammed = false;            // its car has waited for room or lost a green, and keeps its claim while held up
         bool IsBarred = false;            // an abandoned car stood in its way when it last had green

@@ -107,7 +107,7 @@ struct TrafficObstacleSystem : System {
 
         foundStrangers_.clear();
         strangers_.Each([&](Entity car, const LocalToWorld& place, const VelocityComponent& velocity) {
-            foundStrangers_.push_back({car, place.Position, Flat(velocity.Value)});
+            foundStrangers_.push_back({car, place.Position, place.Forward(), Length(velocity.Value)});
         });
         road.Strangers = foundStrangers_;
 

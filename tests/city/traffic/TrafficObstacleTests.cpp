@@ -152,30 +152,53 @@ TEST(TrafficObstacles, CarsCrossOneAfterTheOther) {
     EXPECT_EQ(city.PathOf(second), city.North);
 }
 
-TEST(TrafficObstacles, WhoTurnsLetsAnOncomingPlayerPass) {
-    constexpr float Lane = 1.8f, Edge = 10, Speed = 14;
-    for (const float playerStart : {25.0f, 30.0f, 35.0f}) {
-        TestCity city;
-        const int entry = city.Roads.Path({{Lane, 0, -80}, {Lane, 0, -Edge}});
-        const int turn = city.Roads.Path({{Lane, 0, -Edge}, {0, 0, -2}, {-Edge, 0, Lane}});
-        const int exit = city.Roads.Path({{-Edge, 0, Lane}, {-80, 0, Lane}});
-        const int oncoming = city.Roads.Path({{-Lane, 0, Edge}, {-Lane, 0, -Edge}});
-        for (const int path : {turn, oncoming}) city.Roads[path].Options = PathOptions::EnterOfCrossroad;
-        city.Roads[turn].PathRoadType = PathRoadType::TurnRoad;
-        city.Roads.Build();
-        const Entity car = city.Car(entry, 40, 10);
-        const Entity player =
-            city.Entities.Create(CarTag(), HasDriverTag(), LocalToWorld(), VelocityComponent{Forward * -Speed});
-        float nearest = 100;
-        for (float z = playerStart; z > -80; z -= Speed / 60) {
-            city.Entities.Edit<LocalToWorld>(player) = {{-Lane, 0, z}, AngleAxis(180, Up)};
-            city.World.Frame();
-            nearest = std::min(nearest, Distance(city.Position(car), {-Lane, 0, z}));
-        }
-        EXPECT_GT(nearest, 3.3f) << playerStart;
-        city.Run(5);
-        EXPECT_EQ(city.PathOf(car), exit);
+// A left turn, and a player who comes the other way.
+struct LeftTurn : TestCity {
+    static constexpr float Lane = 1.8f, Edge = 10;
+    const int Entry = Roads.Path({{Lane, 0, -80}, {Lane, 0, -Edge}});
+    const int Turn = Roads.Path({{Lane, 0, -Edge}, {0, 0, -2}, {-Edge, 0, Lane}});
+    const int Exit = Roads.Path({{-Edge, 0, Lane}, {-80, 0, Lane}});
+    const Entity Player = Entities.Create(CarTag(), HasDriverTag(), LocalToWorld(), VelocityComponent());
+    LeftTurn() {
+        for (const int path : {Turn, Roads.Path({{-Lane, 0, Edge}, {-Lane, 0, -Edge}})})
+            Roads[path].Options = PathOptions::EnterOfCrossroad;
+        Roads[Turn].PathRoadType = PathRoadType::TurnRoad;
+        Roads.Build();
     }
+    void PutPlayer(float z, float speed) {
+        Entities.Edit<LocalToWorld>(Player) = {{-Lane, 0, z}, AngleAxis(180, Up)};
+        Entities.Edit<VelocityComponent>(Player).Value = Forward * -speed;
+    }
+};
+
+TEST(TrafficObstacles, WhoTurnsLetsAnOncomingPlayerPass) {
+    constexpr float Speed = 14;
+    for (const float start : {25.0f, 30.0f, 35.0f}) {
+        LeftTurn city;
+        const Entity car = city.Car(city.Entry, 40, 10);
+        float nearest = 100;
+        for (float z = start; z > -80; z -= Speed / 60) {
+            city.PutPlayer(z, Speed);
+            city.World.Frame();
+            nearest = std::min(nearest, Distance(city.Position(car), {-LeftTurn::Lane, 0, z}));
+        }
+        EXPECT_GT(nearest, 3.3f) << start;
+        city.Run(5);
+        EXPECT_EQ(city.PathOf(car), city.Exit);
+    }
+}
+
+TEST(TrafficObstacles, AtGreenAnOncomingPlayerMayStartFirst) {
+    LeftTurn city;
+    const Entity light = city.Roads.Light(city.Turn, LightState::Red);
+    const Entity car = city.Car(city.Entry, 40, 10);
+    city.PutPlayer(14, 0);
+    city.Run(10);
+    city.Entities.Edit<LightHandlerComponent>(light).State = LightState::Green;
+    city.Run(2);
+    EXPECT_EQ(city.Speed(car), 0);
+    city.Run(8);
+    EXPECT_EQ(city.PathOf(car), city.Exit) << "he does not want to";
 }
 
 TEST(TrafficObstacles, NobodyBlocksACrossing) {
