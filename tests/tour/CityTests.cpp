@@ -1,7 +1,6 @@
 // In these stops a player looks where he drives, so his game runs inside the test.
 #include "city/core/StartupCommands.h"
 #include "city/core/Trackers.h"
-#include "city/graph/PathGraph.h"
 #include "city/npc/ChaserController.h"
 #include "city/pedestrians/Components.h"
 #include "city/player/Components.h"
@@ -17,6 +16,7 @@
 #include "engine/render/SceneCamera.h"
 #include "engine/ui/OnScreen.h"
 #include "tests/city/start/StartedGame.h"
+#include "tests/tour/Driver.h"
 #include "tests/tour/Tour.h"
 
 namespace city {
@@ -76,107 +76,6 @@ bool TakeACar(CityGame& game, int seconds) {
     return game.Play("press E\nsee \"Get out\"");
 }
 
-// Follows the lanes, and waits behind whoever stands there.
-class Driver {
-public:
-    explicit Driver(CityGame& game) : game_(game) {}
-
-    // The metres that were driven in time.
-    float Drive(float metres, int seconds) {
-        float driven = 0;
-        Vec3 last = game_.Place().Position;
-        for (int frame = 0; frame < 60 * seconds && driven < metres; ++frame) {
-            Steer();
-            game_.Frames(1);
-            driven += Distance(last, game_.Place().Position);
-            last = game_.Place().Position;
-        }
-        for (const Key key : {Key::W, Key::A, Key::S, Key::D}) Press(key, false);
-        return driven;
-    }
-
-    bool HasMetATram = false;
-
-private:
-    const PathGraph& Graph() const { return game_.Entities().Single<PathGraph>(); }
-
-    bool IsLane(int path) const {
-        const PathData& data = Graph().GetPathData(path);
-        return data.IsAvailable(TrafficGroupType::Default) && !data.HasOption(PathOptions::Rail) && data.BayLane < 0;
-    }
-    int NearestLane() const {
-        int nearest = -1;
-        float best = 1000;
-        for (int path = 0; path < Graph().Count(); ++path) {
-            const Vec3 way = Graph().GetEndPosition(path) - Graph().GetStartPosition(path), here = game_.Place().Position;
-            const float distance = Distance(Graph().GetClosestPoint(path, here), here);
-            if (!IsLane(path) || distance >= best || Dot(way, game_.Place().Forward()) < 0) continue;
-            nearest = path;
-            best = distance;
-        }
-        return nearest;
-    }
-    // On the lanes ahead.
-    Vec3 PointAhead(float metres) {
-        constexpr float Astray = 5;
-        const Vec3 here = game_.Place().Position;
-        if (path_ < 0 || Distance(Graph().GetClosestPoint(path_, here), here) > Astray) path_ = NearestLane();
-        float left = Graph().GetDistanceToEnd(path_, here);
-        if (left < 3) left = Graph().GetPathData(path_ = Next(path_)).PathLength;
-        const int path = left < metres ? Next(path_) : path_;
-        const float along = left < metres ? metres - left : Graph().GetPathData(path).PathLength - left + metres;
-        return Graph().GetPositionOnRoad(path, along).Position;
-    }
-    // Straight on, if that goes.
-    int Next(int path) const {
-        const auto direction = [&](int other, bool atEnd) {
-            const auto nodes = Graph().GetRouteNodes(other);
-            return Normalized(atEnd ? nodes.back().Position - nodes[nodes.size() - 2].Position
-                                    : nodes.back().Position - nodes.front().Position);
-        };
-        int next = path;
-        float best = -1;
-        for (const int other : Graph().GetConnectedPaths(path)) {
-            const float straight = Dot(direction(path, true), direction(other, false));
-            if (IsLane(other) && straight > best) next = other, best = straight;
-        }
-        return next;
-    }
-    bool IsBlocked() const {
-        const LocalToWorld& own = game_.Place();
-        bool isBlocked = false;
-        Query<On<CarTag>, const LocalToWorld>(game_.Entities()).Each([&](const LocalToWorld& car) {
-            const Vec3 way = own.ToLocal(car.Position);
-            isBlocked |= way.z > 1 && way.z < 12 && std::abs(way.x) < 1.8f;
-        });
-        return isBlocked;
-    }
-    void Steer() {
-        Query<On<TrainTag>, const LocalToWorld>(game_.Entities()).Each([&](const LocalToWorld& tram) {
-            HasMetATram |= Distance(tram.Position, game_.Place().Position) < 50;
-        });
-        const Vec3 way = game_.Place().ToLocal(PointAhead(9));
-        const float angle = std::atan2(way.x, way.z),
-                    speed = game_.The<PlayerActorTracker>().Actor()->Get<PlayerActor>()->Speed();
-        Press(Key::A, angle < -0.05f);
-        Press(Key::D, angle > 0.05f);
-        standing_ = speed < 0.5f ? standing_ + 1 : 0;
-        if (standing_ > 300) backing_ = 90, standing_ = 0;  // it stands against something
-        if (backing_ > 0) {
-            --backing_;
-            Press(Key::W, false);
-            return Press(Key::S, true);
-        }
-        const float wish = IsBlocked() ? 0 : std::abs(angle) > 0.3f ? 4 : 10;
-        Press(Key::W, speed < wish);
-        Press(Key::S, speed > wish + 2);
-    }
-
-    CityGame& game_;
-    int path_ = -1;
-    int standing_ = 0, backing_ = 0;  // frames
-};
-
 }  // namespace
 
 TEST_F(Tour, ThroughTrafficAndIntoAChase) {
@@ -203,6 +102,7 @@ TEST_F(Tour, ThroughTrafficAndIntoAChase) {
     Driver driver(game);
     EXPECT_GE(driver.Drive(/*metres=*/2000, /*seconds=*/400), 2000) << "traffic: one gets stuck";
     EXPECT_TRUE(driver.HasMetATram);
+    EXPECT_EQ(driver.Crashes, 0) << "traffic: somebody runs into a car that keeps to the rules";
     game.Picture("city");
 
     ASSERT_TRUE(game.Play(R"(
@@ -223,6 +123,22 @@ TEST_F(Tour, ThroughTrafficAndIntoAChase) {
     ASSERT_TRUE(game.Play(Shoot));
     game.Frames(600);
     EXPECT_EQ(game.The<ChaserController>().Cars().size(), 3);
+}
+
+// For whoever wants to look at them: two kilometres through the city of the menu, with TOUR_PICTURES a picture every 4 seconds.
+TEST_F(Tour, DISABLED_AnHonestDriveThroughTheCity) {
+    CityGame game(Folder() + "/content");
+    game.Open("StartMenu");
+    ASSERT_TRUE(game.Play("click \"City on foot\"\nclick \"Load\"\nsee \"Loading\"\ngone \"Loading\""));
+    ASSERT_TRUE(TakeACar(game, /*seconds=*/60));
+    Driver driver(game);
+    int second = 0;
+    EXPECT_GE(driver.Drive(/*metres=*/2000, /*seconds=*/600,
+                           [&] {
+                               if (second++ % 4 == 0) game.Picture(fmt::format("drive-{:03}", second));
+                           }),
+              2000);
+    EXPECT_EQ(driver.Crashes, 0);
 }
 
 // After each step of the start-up, behind the commands of all rooms.
