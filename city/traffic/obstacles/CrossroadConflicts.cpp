@@ -229,22 +229,28 @@ static const CarHashData* FindBoundFor(int path, const auto& arrivals) {
     return found == arrivals.end() ? nullptr : found->Car;
 }
 
+// Until the tail of a car that is about to turn is past a point of its turn. It may start from rest.
+static float SecondsToClear(const TrafficCrossroads::Road& road, const CarHashData& car, const Vec3& point) {
+    constexpr float Speed = 8, ToStart = 1.3f;  // m/s, s
+    const float toTurn = std::max(TrafficCrossroads::DistanceToLine(car), 0.0f);
+    const float inTurn = Distance(road.Graph.GetStartPosition(car.NextPathIndex), point) + car.Length;
+    return (toTurn + inTurn) / Speed + ToStart;
+}
+
 // Whoever turns across the way of an oncoming stranger lets it pass. It is taken to go straight on, and one that stands there
 // to start with this car, if that had red until now.
 static const TrafficObstacleUtils::Stranger* FindOncomingStranger(const TrafficCrossroads::Road& road, const CarHashData& car,
                                                                   float hadRedAt) {
-    constexpr float Slow = 3, ToLine = 10, SecondsToTurn = 3, HalfLane = 1.8f;  // m/s, m/s, s, m
-    constexpr float Start = 30, Patience = 3;                                   // m, s
+    constexpr float Slow = 3, Start = 30, Patience = 3, HalfLane = 1.8f;  // m/s, m, s, m
     const PathData& path = road.Graph.GetPathData(car.NextPathIndex);
     if (path.PathRoadType != PathRoadType::TurnRoad) return nullptr;
-    const float seconds = std::max(TrafficCrossroads::DistanceToLine(car), 0.0f) / ToLine + SecondsToTurn;
     for (const TrafficObstacleUtils::Stranger& other : road.Strangers) {
         const bool stands = other.Speed < Slow;
         if (Dot(other.Forward, car.Forward) > -0.7f || (stands && road.Time - hadRedAt > Patience)) continue;
-        const float reach = stands ? Start : other.Speed * seconds;
         for (const IntersectPathInfo& crossing : road.Graph.GetIntersectedPaths(path)) {
             const Vec3 way = Flat(crossing.IntersectPosition - other.Position);
             const float ahead = Dot(way, other.Forward);
+            const float reach = stands ? Start : other.Speed * SecondsToClear(road, car, crossing.IntersectPosition);
             if (ahead > 0 && ahead < reach && Length(way - other.Forward * ahead) < HalfLane) return &other;
         }
     }

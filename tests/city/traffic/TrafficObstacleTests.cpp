@@ -188,6 +188,26 @@ TEST(TrafficObstacles, WhoTurnsLetsAnOncomingPlayerPass) {
     }
 }
 
+TEST(TrafficObstacles, ABusTurnsOnlyIfItsTailWillBePastBeforeAnOncomingPlayerComes) {
+    constexpr float Speed = 10;
+    for (const float start : {29.0f, 31.0f, 33.0f}) {
+        LeftTurn city;
+        const Entity bus = city.Car(city.Entry, 62);
+        city.Entities.Edit<BoundsComponent>(bus).Size.z = 11.5f;
+        bool touched = false;
+        for (float z = start; z > -20; z -= Speed / 60) {
+            city.PutPlayer(z, Speed);
+            city.World.Frame();
+            const auto& at = city.Entities.Get<const LocalTransform>(bus);
+            const ObstacleLayout player({-LeftTurn::Lane, 0, z}, AngleAxis(180, Up), {0.9f, 0.7f, 2.3f});
+            touched |= player.Intersects({at.Position, at.Rotation, {1, 1.5f, 5.75f}});
+        }
+        EXPECT_FALSE(touched) << start;
+        city.Run(5);
+        EXPECT_EQ(city.PathOf(bus), city.Exit);
+    }
+}
+
 TEST(TrafficObstacles, AtGreenAnOncomingPlayerMayStartFirst) {
     LeftTurn city;
     const Entity light = city.Roads.Light(city.Turn, LightState::Red);
