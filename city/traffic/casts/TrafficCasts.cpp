@@ -38,17 +38,44 @@ bool IsCustomTarget(const EntityManager& entities, Entity entity, bool hasAvoida
 
 static constexpr float HalfDepth = 0.01f;
 
-Sweep SweepOf(const RaycastConfig& config, const Caster& car) {
+static float LengthOf(const RaycastConfig& config, const Caster& car) {
     constexpr float Margin = 1 + RoomToTurnOut;
     const float share = car.MaxSpeed > 0 ? car.Speed / car.MaxSpeed : 0;
-    float length = std::max(Lerp(config.MinRayLength, config.MaxRayLength, share), 0.0f);
+    const float length = std::max(Lerp(config.MinRayLength, config.MaxRayLength, share), 0.0f);
     // A car that brakes for something does not lose sight of it for being slower.
-    if (car.Found.HasObstacle) length = std::max(length, config.MinRayLength + car.Found.Room + Margin);
-    const Vec3 direction = NormalizedSafe(car.Path.DestinationWayPoint - car.At.Position);
-    return {.HalfSize = {std::max(config.SideOffset, car.Size.x / 2), config.BoxCastHeight, HalfDepth},
-            .From = car.At.Position + Up * config.RayYaxisOffset + direction * (car.Size.z * config.BoundsMultiplier),
-            .Direction = direction,
-            .Length = length};
+    return car.Found.HasObstacle ? std::max(length, config.MinRayLength + car.Found.Room + Margin) : length;
+}
+
+Sweep::Sweep(const RaycastConfig& config, const PathGraph& graph, const Caster& car) {
+    constexpr float Shortest = 0.5f;
+    constexpr float Overlap = 0.5f;  // of the pieces, or there would be gaps at the outside of a bend
+    constexpr float Corners = 0.3f;  // by which those of the car reach out of its lane in a bend
+    constexpr float Straight = 0.999f;
+    const float halfWidth = std::max(config.SideOffset, car.Size.x / 2);
+    const float begin = car.Size.z * config.BoundsMultiplier, end = begin + LengthOf(config, car);
+    const Vec3 heading = car.At.Forward();
+    Vec3 from = car.At.Position, direction = heading;
+    float driven = 0;
+    const auto extend = [&](const Vec3& to) {
+        const float way = Distance(from, to);
+        if (!(way >= Shortest)) return true;
+        direction = (to - from) / way;
+        const float first = count_ > 0 ? -Overlap : std::max(begin - driven, 0.0f), last = std::min(way, end - driven);
+        if (first < last) {
+            const float width = halfWidth + (Dot(direction, heading) < Straight ? Corners : 0);
+            pieces_[count_++] = {.HalfSize = {width, config.BoxCastHeight, HalfDepth},
+                                 .From = from + direction * first + Up * config.RayYaxisOffset,
+                                 .Direction = direction,
+                                 .Start = driven + first - begin,
+                                 .Length = last - first};
+        }
+        from = to;
+        driven += way;
+        return driven < end && count_ < pieces_.size();
+    };
+    if (extend(car.Path.DestinationWayPoint) && car.KeepsToPath) FollowRoute(graph, car.Path, car.To, extend);
+    // What is not known of the way is taken to go straight on.
+    if (driven < end && count_ < pieces_.size()) extend(from + direction * (end - driven));
 }
 
 void Note(const RaycastConfig& config, TrafficRaycastObstacleComponent& found, std::optional<float> distance, Entity hit) {

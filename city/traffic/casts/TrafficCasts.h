@@ -1,12 +1,15 @@
 #pragma once
 
 #include "city/traffic/Configs.h"
+#include "city/traffic/route/FollowRoute.h"
 #include "engine/entities/Query.h"
 #include "engine/entities/Transforms.h"
 
+#include <array>
 #include <optional>
+#include <span>
 
-// What does not keep to a path is found by sweeping a box towards the waypoint.
+// What does not keep to a path is found by sweeping a box along the car's way.
 namespace city::TrafficCasts {
 
 // What the casts hit under these settings: among entities, and among scene objects.
@@ -25,32 +28,51 @@ struct Caster {
     TrafficRaycastObstacleComponent& Found;
     const LocalTransform& At;
     const TrafficPathComponent& Path;
+    const TrafficDestinationComponent& To;
     float Speed, MaxSpeed;
     const Vec3& Size;
+    bool KeepsToPath;
 };
-struct Sweep {
-    Vec3 HalfSize;  // of the box, which is at least as wide as the car
-    Vec3 From, Direction;
-    float Length;
+// A way turns, so it is swept in straight pieces. A line to the next waypoint would lead a long bus in a bend into the lane
+// beside its own.
+class Sweep {
+public:
+    struct Piece {
+        Vec3 HalfSize;  // of the box
+        Vec3 From, Direction;
+        float Start, Length;  // in metres from the start of the sweep
+
+        Quat Rotation() const { return LookRotation(Direction); }
+    };
+
+    Sweep(const RaycastConfig& config, const PathGraph& graph, const Caster& car);
+
+    std::span<const Piece> Pieces() const { return std::span(pieces_).first(count_); }
+
+private:
+    std::array<Piece, 16> pieces_;
+    size_t count_ = 0;
 };
-Sweep SweepOf(const RaycastConfig& config, const Caster& car);
 
 // `distance`: that the box went until it hit something that counts.
 void Note(const RaycastConfig& config, TrafficRaycastObstacleComponent& found, std::optional<float> distance, Entity hit = {});
 
 // The cars whose cast is due. Visiting them serves their requests.
 class DueCars : Query<Touch<TrafficRaycastTag>, TrafficRaycastObstacleComponent, const LocalTransform,
-                      const TrafficPathComponent, const SpeedComponent, const TrafficSettingsComponent, const BoundsComponent,
-                      On<TrafficRaycastTag, TrafficTag, HasDriverTag>> {
+                      const TrafficPathComponent, const TrafficDestinationComponent, const SpeedComponent,
+                      const TrafficSettingsComponent, const BoundsComponent, Maybe<const TrafficBackwardMovementTag>,
+                      Maybe<const TrafficChangingLaneEventTag>, On<TrafficRaycastTag, TrafficTag, HasDriverTag>> {
 public:
     DueCars() : Query(Required) {}
 
     using Query::Snapshot;
     void Serve(auto&& visit) {
         Parallel([&](Step step, Touch<TrafficRaycastTag> due, TrafficRaycastObstacleComponent& found, const LocalTransform& at,
-                     const TrafficPathComponent& path, const SpeedComponent& speed, const TrafficSettingsComponent& settings,
-                     const BoundsComponent& bounds) {
-            visit(step, Caster{found, at, path, speed.Value, settings.MaxSpeed, bounds.Size});
+                     const TrafficPathComponent& path, const TrafficDestinationComponent& to, const SpeedComponent& speed,
+                     const TrafficSettingsComponent& settings, const BoundsComponent& bounds,
+                     const TrafficBackwardMovementTag* backward, const TrafficChangingLaneEventTag* changesLane) {
+            visit(step, Caster{found, at, path, to, speed.Value, settings.MaxSpeed, bounds.Size,
+                               KeepsToPath(at, path, backward, changesLane)});
             due.Switch(false);
         });
     }

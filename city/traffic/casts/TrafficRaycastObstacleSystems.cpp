@@ -24,12 +24,17 @@ struct TrafficRaycastObstacleSystem : System {
         const PhysicsWorld& physics = PhysicsWorld::Of(GetWorld());
         const uint32_t categories = CategoriesOf(*config_, *common_);
         cars_.Serve([&](Step at, const Caster& car) {
-            const auto [halfSize, from, direction, length] = SweepOf(*config_, car);
-            const auto hit = physics.CastShape(PhysicsShape::Box(halfSize * 2.0f), car.At.Rotation, from,
-                                               from + direction * length, {{categories, categories}});
-            if (!hit || !Counts(at.Self, hit->Body)) return Note(*config_, car.Found, std::nullopt);
-            Note(*config_, car.Found, hit->Fraction * length - (MayTurnOut(at.Self, car, hit->Body) ? RoomToTurnOut : 0),
-                 hit->Body);
+            const Sweep sweep(*config_, *graph_, car);
+            for (const Sweep::Piece& piece : sweep.Pieces()) {
+                const auto hit = physics.CastShape(PhysicsShape::Box(piece.HalfSize * 2.0f), piece.Rotation(), piece.From,
+                                                   piece.From + piece.Direction * piece.Length, {{categories, categories}});
+                if (!hit) continue;
+                if (!Counts(at.Self, hit->Body)) break;
+                const float distance = piece.Start + hit->Fraction * piece.Length;
+                return Note(*config_, car.Found, distance - (MayTurnOut(at.Self, car, hit->Body) ? RoomToTurnOut : 0),
+                            hit->Body);
+            }
+            Note(*config_, car.Found, std::nullopt);
         });
     }
 
@@ -55,22 +60,31 @@ SYSTEM(TrafficRaycastObstacleSystem).In<RaycastGroup>();
 // Casts among scene objects, all of a frame in one batch. Every hit counts.
 struct TrafficSceneRaycastObstacleSystem : System {
     DueCars cars_;
+    Singleton<PathGraph> graph_;
     Setting<RaycastConfigReference> config_;
     Setting<TrafficCommonSettingsConfigBlobReference> common_;
-    std::vector<BoxCast> casts_;
+    std::vector<std::optional<Sweep>> sweeps_;  // by car
+    std::vector<BoxCast> casts_;                // of all their pieces
 
     void OnUpdate() override {
         const std::vector<Entity> cars = cars_.Snapshot();
         const QueryFilter filter{.Layers = LayersOf(*config_, *common_), .Triggers = false};
-        casts_.resize(cars.size());
-        cars_.Serve([&](Step at, const Caster& car) {
-            const auto [halfSize, from, direction, length] = SweepOf(*config_, car);
-            casts_[at.Index] = {{from, halfSize, car.At.Rotation}, direction, length, filter};
-        });
+        sweeps_.resize(cars.size());
+        cars_.Serve([&](Step at, const Caster& car) { sweeps_[at.Index].emplace(*config_, *graph_, car); });
+        casts_.clear();
+        for (const auto& sweep : sweeps_) {
+            for (const Sweep::Piece& piece : sweep->Pieces())
+                casts_.push_back({{piece.From, piece.HalfSize, piece.Rotation()}, piece.Direction, piece.Length, filter});
+        }
         const std::vector<std::optional<Hit>> hits = CastBoxes(casts_);
+        auto hit = hits.begin();
         for (size_t i = 0; i < cars.size(); ++i) {
-            Note(*config_, Entities().Edit<TrafficRaycastObstacleComponent>(cars[i]),
-                 hits[i] ? std::optional(hits[i]->Distance) : std::nullopt);
+            std::optional<float> nearest;
+            for (const Sweep::Piece& piece : sweeps_[i]->Pieces()) {
+                if (*hit && !nearest) nearest = piece.Start + (*hit)->Distance;
+                ++hit;
+            }
+            Note(*config_, Entities().Edit<TrafficRaycastObstacleComponent>(cars[i]), nearest);
         }
     }
 };

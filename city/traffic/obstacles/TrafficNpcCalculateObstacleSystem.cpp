@@ -4,6 +4,7 @@
 #include "city/pedestrians/Components.h"
 #include "city/traffic/Braking.h"
 #include "city/traffic/Configs.h"
+#include "city/traffic/route/FollowRoute.h"
 #include "engine/entities/System.h"
 #include "engine/entities/Transforms.h"
 
@@ -143,20 +144,6 @@ private:
     Vec3 low_, high_;  // around all strips
 };
 
-// Along the car's path and into the next one: a car that turns has the crosswalk before it long before it faces that.
-void FollowRoute(Outlook& outlook, const PathGraph& graph, const TrafficPathComponent& path,
-                 const TrafficDestinationComponent& to) {
-    const auto follow = [&](int index, int firstNode) {
-        if (!graph.Exist(index)) return false;
-        const std::span<const RouteNodeData> nodes = graph.GetRouteNodes(index);
-        return std::ranges::all_of(nodes.subspan(std::min<size_t>(firstNode, nodes.size())),
-                                   [&](const RouteNodeData& node) { return outlook.Extend(node.Position); });
-    };
-    if (outlook.Extend(path.DestinationWayPoint) && follow(path.CurrentGlobalPathIndex, path.LocalPathNodeIndex + 1) &&
-        to.PathConnectionType == PathConnectionType::TrafficNode)
-        follow(to.NextGlobalPathIndex, 1);
-}
-
 }  // namespace
 
 // A car stands for people right in front of it, and slows down in time for those who are on its way or about to step there.
@@ -183,8 +170,11 @@ struct TrafficNpcCalculateObstacleSystem : System {
             Outlook outlook(
                 *config_, at.Position, backward ? -at.Forward() : at.Forward(), bounds.Size,
                 Braking(settings.BrakePower, frame).Horizon(speed.Value) + std::abs(speed.Value) * SecondsBetweenLooks);
-            const bool keepsToPath = !backward && !changesLane && Dot(path.DestinationWayPoint - at.Position, at.Forward()) > 0;
-            if (graph && graph->Exist(path.CurrentGlobalPathIndex) && keepsToPath) FollowRoute(outlook, *graph, path, to);
+            // A car that turns has the crosswalk before it long before it faces that.
+            const auto extend = [&](const Vec3& point) { return outlook.Extend(point); };
+            if (graph && graph->Exist(path.CurrentGlobalPathIndex) && KeepsToPath(at, path, backward, changesLane) &&
+                extend(path.DestinationWayPoint))
+                FollowRoute(*graph, path, to, extend);
             outlook.Finish();
             found = outlook.LookAt(people);
         });

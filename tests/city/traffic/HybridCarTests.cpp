@@ -462,7 +462,8 @@ TEST(HybridCars, AllThatCastInOneFrameSeeTheirWall) {
     for (float x = -1800; x < 1800; x += 3) {
         cars.push_back(entities.Create(TrafficTag(), HasDriverTag(), TrafficRaycastTag(), TrafficRaycastObstacleComponent(),
                                        LocalTransform{{x, 50, 0}}, TrafficPathComponent{.DestinationWayPoint = {x, 50, 100}},
-                                       SpeedComponent(), TrafficSettingsComponent(), BoundsComponent{{2, 1.4f, 4}}));
+                                       TrafficDestinationComponent(), SpeedComponent(), TrafficSettingsComponent(),
+                                       BoundsComponent{{2, 1.4f, 4}}));
     }
     city.Frame();
     EXPECT_EQ(

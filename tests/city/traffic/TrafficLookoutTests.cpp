@@ -132,6 +132,23 @@ TEST(Lookout, ACarSweepsAllTheGroundThatItNeeds) {
     }
 }
 
+TEST(Lookout, ABusThatTurnsStopsForACarOnItsWayButNotForOneInTheOncomingLane) {
+    for (const auto& [place, stops] : {std::pair(Vec3(25, 0, 67), true), std::pair(Vec3(13, 0, 71), false)}) {
+        TestCity city(8);
+        std::vector<Vec3> way{{0, 0, 0}};
+        for (int degrees = 0; degrees <= 90; degrees += 15)
+            way.push_back(Vec3(9, 0, 58) - AngleAxis(static_cast<float>(degrees), Up) * Right * 9.0f);
+        way.push_back({100, 0, 67});
+        const int street = city.Roads.Path(way, 8);
+        city.Roads.Build();
+        AddMarkedCar(city.Entities, place, LookRotation(-Right));
+        const Entity bus = city.Car(street, 10, 8);
+        city.Entities.Edit<BoundsComponent>(bus).Size = {2.5f, 3, 11.5f};
+        city.Run(20);
+        EXPECT_EQ(city.Position(bus).x < place.x, stops) << city.Position(bus).x;
+    }
+}
+
 TEST(Lookout, OnlyWhoMayChangeLanesKeepsRoomToTurnOut) {
     const struct {
         float Length;

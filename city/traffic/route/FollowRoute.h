@@ -1,0 +1,31 @@
+#pragma once
+
+#include "city/graph/PathGraph.h"
+#include "city/traffic/Components.h"
+#include "engine/entities/Transforms.h"
+
+#include <algorithm>
+
+namespace city {
+
+// Whether the car will go on along its path from its waypoint.
+inline bool KeepsToPath(const LocalTransform& at, const TrafficPathComponent& path, const TrafficBackwardMovementTag* backward,
+                        const TrafficChangingLaneEventTag* changesLane) {
+    return !backward && !changesLane && Dot(path.DestinationWayPoint - at.Position, at.Forward()) > 0;
+}
+
+// Leads a car's way from its waypoint along its path and into the next one, until `extend` has had enough and returns false.
+void FollowRoute(const PathGraph& graph, const TrafficPathComponent& path, const TrafficDestinationComponent& to,
+                 auto&& extend) {
+    const auto follow = [&](int index, int firstNode) {
+        if (!graph.Exist(index)) return false;
+        const std::span<const RouteNodeData> nodes = graph.GetRouteNodes(index);
+        return std::ranges::all_of(nodes.subspan(std::min<size_t>(firstNode, nodes.size())),
+                                   [&](const RouteNodeData& node) { return extend(node.Position); });
+    };
+    if (follow(path.CurrentGlobalPathIndex, path.LocalPathNodeIndex + 1) &&
+        to.PathConnectionType == PathConnectionType::TrafficNode)
+        follow(to.NextGlobalPathIndex, 1);
+}
+
+}  // namespace city
