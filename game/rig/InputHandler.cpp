@@ -28,8 +28,8 @@ void InputHandler::OnEnable() {
     Listen();
 }
 
-// Whoever has a window open may walk, unless it asks a question, and does nothing else. A wheel is such a window, and hears
-// when its button is let go.
+// Whoever has a window open may walk, unless it is a page or asks a question, and does nothing else. A wheel is such a window,
+// and hears when its button is let go.
 void InputHandler::Listen() {
     Attention::LetsWalk() ? controls_->Player_Movement.Enable() : controls_->Player_Movement.Disable();
     controls_->Player_UI_Actions.Enable();

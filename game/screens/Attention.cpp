@@ -9,8 +9,8 @@ namespace game {
 namespace {
 
 struct Holder {
-    uint32_t Ticket;
-    Attention::Mouse Mouse;
+    uint32_t Ticket = 0;
+    Attention::Mouse Mouse = Attention::Mouse::Points;
     bool HasScreen = false, LetsOthersOpen = false, HasLegs = false;
 };
 
@@ -54,6 +54,12 @@ void ChangeHolders(const Change& change) {
     if (answers() != before) ShareCursor(), Attention::OnChanged->Raise();
 }
 
+uint32_t Admit(Holder holder) {
+    holder.Ticket = ++holders->LastTicket;
+    ChangeHolders([&](std::vector<Holder>& all) { all.push_back(holder); });
+    return holder.Ticket;
+}
+
 }  // namespace
 
 Attention& Attention::operator=(Attention&& other) noexcept {
@@ -63,23 +69,9 @@ Attention& Attention::operator=(Attention&& other) noexcept {
     return *this;
 }
 
-Attention Attention::Take(Mouse mouse) {
-    Attention taken(++holders->LastTicket);
-    ChangeHolders([&](std::vector<Holder>& all) { all.push_back({taken.ticket_, mouse}); });
-    return taken;
-}
-
-Attention Attention::TakeScreen() {
-    Attention taken = Take();
-    holders->All.back().HasScreen = true;
-    return taken;
-}
-
-Attention Attention::TakeAll() {
-    Attention taken(++holders->LastTicket);
-    ChangeHolders([&](std::vector<Holder>& all) { all.push_back({.Ticket = taken.ticket_, .Mouse = {}, .HasLegs = true}); });
-    return taken;
-}
+Attention Attention::Take(Mouse mouse) { return Attention(Admit({.Mouse = mouse})); }
+Attention Attention::TakeScreen() { return Attention(Admit({.HasScreen = true, .HasLegs = true})); }
+Attention Attention::TakeAll() { return Attention(Admit({.HasLegs = true})); }
 
 void Attention::LetOthersOpen() {
     const auto own = std::ranges::find(holders->All, ticket_, &Holder::Ticket);

@@ -8,7 +8,7 @@
 namespace game {
 
 // The mouse, and the keys that mean something else in every window. A window takes them while it is open; the last one that
-// did has them. Meanwhile the player may walk, but the mouse turns no camera and fires nothing.
+// did has them. Meanwhile the player may walk, unless a page hides the world, but the mouse turns no camera and fires nothing.
 //
 //     attention_ = Attention::Take();                                 // the shop opens
 //     if (attention_.WasPressed(Key::Escape)) attention_.GiveBack();  // and closes
@@ -26,7 +26,7 @@ public:
     ~Attention() { GiveBack(); }
 
     [[nodiscard]] static Attention Take(Mouse mouse = Mouse::Points);
-    [[nodiscard]] static Attention TakeScreen();  // for a page: what else stands on the screen goes meanwhile
+    [[nodiscard]] static Attention TakeScreen();  // for a page: what else is on the screen goes, and the player stands still
     [[nodiscard]] static Attention TakeAll();     // for a question: the player stands still until it is answered
     void LetOthersOpen();  // over this window, by a key: as the inventory opens over the build menu, which then closes
     void GiveBack();

@@ -54,5 +54,15 @@ TEST_F(Windows, WhoBuildsHasTheKeysAndStillLooksRound) {
     Attention::SetPlaying(false);
 }
 
+TEST_F(Windows, WhoSeesOnlyAPageStandsStill) {
+    int changes = 0;
+    Attention::OnChanged->Add([&] { ++changes; });
+    const Attention chat = Attention::Take();
+    EXPECT_TRUE(Attention::LetsWalk());
+    const Attention inventory = Attention::TakeScreen();
+    EXPECT_FALSE(Attention::LetsWalk() || Attention::IsScreenFree());
+    EXPECT_EQ(changes, 2);
+}
+
 }  // namespace
 }  // namespace game
