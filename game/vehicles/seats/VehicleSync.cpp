@@ -47,8 +47,6 @@ namespace {
 
 constexpr float FastestToEnter = 15;  // km/h: above that nobody gets in, and who gets out jumps
 
-bool IsBot(const PlayerInteraction& who) { return !who.OwnerConnection(); }
-
 }  // namespace
 
 // Questions
@@ -92,6 +90,7 @@ bool VehicleSync::IsWreck() const {
 
 bool VehicleSync::CanBeEntered(int32_t seatID) const {
     if (seatID < 0 || seatID >= std::ssize(*Occupants) || IsWreck() || Vehicle::SpeedOf(Owner()) > FastestToEnter) return false;
+    if (seatID != 0 && Driver() && DriverUsername->empty()) return false;  // nobody rides with a bot
     const Ride state = (*Occupants)[seatID].State;
     return state == Ride::None || (state == Ride::Seated && seats[seatID].DriverSeat);
 }
@@ -120,9 +119,6 @@ void VehicleSync::OnStartServer() {
 
 void VehicleSync::RequestEntering(int32_t seatID, PlayerInteraction& player) {
     if (!isServer() || player.IsInVehicle() || !CanBeEntered(seatID)) return;
-    const PlayerInteraction* driver = Driver();
-    if (seatID != 0 && driver && IsBot(*driver)) return;
-
     Occupant now = (*Occupants)[seatID];
     if (now.State == Ride::None) return Begin(seatID, {.Player = &player, .State = Ride::Entering});
     StopDriving(seatID);

@@ -121,6 +121,10 @@ TEST_F(Bot, GetsOutWithItsHandsUpBeforeAWeapon) {
     Aim(1);
     world.Run(0.6f);
     ExpectOnClients([] { return Rides(Driver()) && HasPose(Driver(), "HandsUp"); });
+    ExpectOnClients([] {
+        const VehicleSync& car = *Driver().Owner().Get<PlayerInteraction>()->MyVehicle();
+        return car.CanBeEntered(0) && !car.CanBeEntered(1);  // he can be pulled out, but takes nobody along
+    });
     world.Run(5);
     ExpectOnClients([] { return !Rides(Driver()) && HasPose(Driver(), "FearfulRunning"); });
 }
