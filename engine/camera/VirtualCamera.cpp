@@ -155,8 +155,9 @@ float VirtualCamera::FreeShare(const Vec3& from, const Vec3& to) const {
         const bool isTarget = hit.Distance == 0;  // it touches that from the start
         const RigidBody* body = hit.Collider->AttachedBody();
         const uint32_t layer = 1u << hit.Collider->Owner().Layer();
-        const bool stands = body ? (layer & parkedLayers) && Length(body->Velocity()) < Slow : (layer & obstacleLayers) != 0;
-        if (!isTarget && stands) return hit.Distance / length;
+        const bool isParked = body && (layer & parkedLayers) && Length(body->Velocity()) < Slow;
+        const bool isScenery = (!body || body->IsKinematic()) && (layer & obstacleLayers);
+        if (!isTarget && (isParked || isScenery)) return hit.Distance / length;
     }
     return 1;
 }

@@ -24,7 +24,7 @@ public:
     Vec3 offset{0, 0, 0};          // from what it follows
     bool turnsWithTarget = false;  // the offset does, and so does the view while there is nothing to look at
     float damping = 0;             // seconds in which it catches up with what it follows
-    uint32_t obstacleLayers = 0;   // it comes closer while something on these hides its target,
+    uint32_t obstacleLayers = 0;   // it comes closer while scenery on these hides its target, a ferry included,
     uint32_t parkedLayers = 0;     // or a body on these that stands still: others are soon gone
 
     // In the next frame it stands at its target, and nothing is blended: for a target that was put elsewhere.

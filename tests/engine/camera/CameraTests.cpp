@@ -84,14 +84,21 @@ TEST_F(Cameras, StayBeforeAWall) {
 
     SceneObject& car = stage.Create("Car");
     car.SetPosition({-3, 0, 0});
+    car.SetLayer(1);
     car.Add<BoxCollider>();
     auto& body = car.Add<RigidBody>();
     body.SetKinematic(true);
     Run(1);
     EXPECT_LT(Off({-5, 0, 0}), 0.01f);
-    camera.parkedLayers = 1;
+    camera.parkedLayers = 1 << 1;
     Run(0.1f);
     EXPECT_LT(Off({-2.3f, 0, 0}), 0.02f);
+    camera.parkedLayers = 0;
+    Run(5);
+    EXPECT_LT(Off({-5, 0, 0}), 0.01f);
+    car.SetLayer(0);
+    Run(0.1f);
+    EXPECT_LT(Off({-2.3f, 0, 0}), 0.02f) << "a ferry is scenery that moves";
 }
 
 TEST_F(Cameras, KeepTheirDistanceAlongAWall) {
