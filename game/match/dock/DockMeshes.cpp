@@ -206,13 +206,19 @@ Mesh Bollard() {
 }
 MESH("Bollard", Bollard);
 
-// A deck on two floats, for people and crates. Its top lies at height 0, and who swims gets through below it.
+// A deck for people and crates. Its top lies at height 0. The hull below it is pointed at both ends, so that it pushes swimmers
+// aside and not against the quay.
 Mesh DockFerry() {
-    constexpr float HalfWidth = 3, HalfLength = 2.5f, Plank = 0.5f;
+    constexpr float HalfWidth = 3, HalfLength = 2.5f, Plank = 0.5f, Bow = 2.4f, Keel = -1.4f;
     MeshBuilder build;
     build.SetColor(Rgb(0x37424A));
     build.Box({0, -0.16f, 0}, {2 * HalfWidth, 0.16f, 2 * HalfLength});
-    for (const float x : {-2.4f, 2.4f}) build.Block({x, -1.4f, 0}, {0.7f, 4.2f}, {x, -0.2f, 0}, {1.1f, 2 * HalfLength});
+    build.SetColor(Rgb(0xC9CED1), Surface::Paint);
+    const Vec2 hull[] = {{0, -Bow}, {Bow, 0}, {0, Bow}, {-Bow, 0}};
+    for (size_t i = 0; i < std::size(hull); ++i) {
+        const Vec2 from = hull[i], to = hull[(i + 1) % std::size(hull)];
+        build.Quad({from.x, Keel, from.y}, {from.x, 0, from.y}, {to.x, 0, to.y}, {to.x, Keel, to.y});
+    }
     for (float x = -HalfWidth; x < HalfWidth; x += Plank) {
         const bool isDark = static_cast<int>(std::lround((x + HalfWidth) / Plank)) % 2 == 1;
         build.SetColor(isDark ? Rgb(0x8C6B48) : Rgb(0x9A7851));
