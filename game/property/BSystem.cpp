@@ -208,7 +208,8 @@ void BSystem::OnFrame() {
     const SceneObject* target = FindTarget();
     if (!currentPlaceableSO) {
         PlaceableObject* building = target ? target->GetInParents<PlaceableObject>() : nullptr;
-        if (!building || !Attention::IsFree()) return;
+        const Situation* now = player_->Owner().Get<Situation>();
+        if (!building || !Attention::IsFree() || (now && now->atVehicleDoor)) return;
         const bool isOwn = OwnBuilding(*target) != nullptr;
         ShowAim(isOwn ? fmt::format("{}: E to move it", building->Name()) : WhoBuilt(*building));
         if (isOwn && WasPressed(Key::E)) Edit(*building);
