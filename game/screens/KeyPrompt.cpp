@@ -1,11 +1,15 @@
 #include "game/screens/KeyPrompt.h"
 
 #include "engine/scene/Describe.h"
+#include "engine/scene/Stage.h"
 #include "engine/ui/Blocks.h"
+#include "engine/ui/OnScreen.h"
+#include "engine/ui/Theme.h"
 
 namespace game {
 
 COMPONENT(KeyPrompt) {
+    field.Order(10001);  // the camera has moved
     field("key", &KeyPrompt::key);
     field("text", &KeyPrompt::text);
     field("label", &KeyPrompt::label).Hidden();
@@ -23,6 +27,20 @@ SCREEN(KeyPrompt) {
     self.panel = middle.Panel();
     self.cap = self.label->Owner().Parent()->FindChild("Key");
     middle.Object().SetActive(false);
+}
+
+// The list of keys would hide it, so it floats above that.
+void KeyPrompt::OnLateFrame() {
+    if (!panel->IsActiveAndEnabled()) return;
+    ui::Rect& rect = *Ref(panel->Owner().Get<ui::Rect>());
+    rect.position.y = 0;
+    const ui::Area own = ui::ScreenArea(panel->Owner());
+    for (const ui::KeyList* list : GetStage().FindAll<ui::KeyList>()) {
+        const ui::Area keys = ui::ScreenArea(*list->keys);
+        if (own.Within(keys).IsEmpty()) continue;
+        const float pixels = Ref(panel->Owner().GetInParents<ui::Canvas>())->PixelsPerUnit();
+        rect.position.y = (keys.High.y - own.Low.y) / pixels + ui::Theme::Current().smallGap;
+    }
 }
 
 }  // namespace game

@@ -12,6 +12,8 @@ public:
     Ref<ui::Label> label;
     Ref<ui::Panel> panel;
     Ref<SceneObject> cap;  // shows the key; hide it where the key does nothing
+
+    void OnLateFrame() override;
 };
 
 }  // namespace game
