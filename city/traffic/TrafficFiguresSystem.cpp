@@ -207,7 +207,10 @@ struct TrafficFiguresSystem : System {
             if (RunsRed(Entities(), watched.Line, at, to) && Entities().IsOn<AliveTag>(car))
                 count(figures.RedLightRuns, "a car runs a red light");
             const auto* parked = Entities().TryGet<TrafficParkedComponent>(car);
-            const bool isPutOff = parked && parked->IsPutOff;
+            // In a car park its driver waits for those of others, who may find no gap either.
+            const bool waitsForTurn =
+                HasAny(Entities().Get<const TrafficStateComponent>(car).TrafficIdleState, TrafficIdleState::WaitForExitArea);
+            const bool isPutOff = waitsForTurn || (parked && parked->IsPutOff);
             const bool isParked =
                 !isPutOff && !Entities().Has<HasDriverTag>(car) && !Overstays(Entities(), car, Time().Elapsed);
             if (GetsStuck(watched.Progress, at.Position, isParked, isPutOff, Time().Elapsed))

@@ -15,9 +15,10 @@ namespace {
 struct HeldUpCar {
     World world;
     EntityManager& Entities = world.Entities();
-    Entity Car = Entities.Create(TrafficTag(), HasDriverTag(), TrafficStuckInfoComponent(), PooledEventTag(),
-                                 InViewOfCameraTag(), TrafficObstacleComponent{.ObstacleEntity = Entities.Create()},
-                                 TrafficDestinationComponent{.DistanceToEndOfPath = 50}, TrafficLightDataComponent());
+    Entity Car =
+        Entities.Create(TrafficTag(), HasDriverTag(), TrafficStuckInfoComponent(), TrafficStateComponent(), PooledEventTag(),
+                        InViewOfCameraTag(), TrafficObstacleComponent{.ObstacleEntity = Entities.Create()},
+                        TrafficDestinationComponent{.DistanceToEndOfPath = 50}, TrafficLightDataComponent());
 
     HeldUpCar() {
         Entities.Switch<PooledEventTag>(Car, false);

@@ -99,6 +99,21 @@ TEST(CarParks, WhoFindsNoGapWaitsForAnotherTurn) {
     EXPECT_FALSE(city.Entities.Has<TrafficAreaLinked>(b));
 }
 
+TEST(CarParks, NobodyIsTakenAwayWhileItWaitsForItsTurn) {
+    CarPark city;
+    const Entity a = city.Car(city.road, 150), b = city.Car(city.road, 135);
+    city.RunUntil([&] { return city.IsParked(a) && city.IsParked(b); });
+    city.Run(1);
+    city.Entities.Edit<TrafficSettingsComponent>(a).MaxSpeed = 0.04f;
+    city.SendDriver(a);
+    city.Run(20);
+    city.ParkedCar(city.aisle, city.Position(b).z + 2);
+    city.SendDriver(b);
+    city.Run(200);
+    EXPECT_TRUE(city.Entities.Exists(b));
+    EXPECT_EQ(city.Figures().Stuck, 0);
+}
+
 TEST(CarParks, LetOneInAfterOneHasLeft) {
     CarPark city;
     const Entity a = city.Car(city.road, 150), b = city.Car(city.road, 135);
