@@ -107,7 +107,8 @@ struct TrafficObstacleSystem : System {
 
         foundStrangers_.clear();
         strangers_.Each([&](Entity car, const LocalToWorld& place, const VelocityComponent& velocity) {
-            foundStrangers_.push_back({car, place.Position, place.Forward(), Length(velocity.Value)});
+            foundStrangers_.push_back(
+                {car, place.Position, NormalizedSafe(Flat(place.Forward())), Length(Flat(velocity.Value))});
         });
         road.Strangers = foundStrangers_;
 

@@ -165,20 +165,21 @@ struct LeftTurn : TestCity {
         Roads[Turn].PathRoadType = PathRoadType::TurnRoad;
         Roads.Build();
     }
-    void PutPlayer(float z, float speed) {
-        Entities.Edit<LocalToWorld>(Player) = {{-Lane, 0, z}, AngleAxis(180, Up)};
+    void PutPlayer(float z, float speed, float noseDown = 0) {
+        Entities.Edit<LocalToWorld>(Player) = {{-Lane, 0, z}, AngleAxis(180, Up) * AngleAxis(noseDown, Right)};
         Entities.Edit<VelocityComponent>(Player).Value = Forward * -speed;
     }
 };
 
 TEST(TrafficObstacles, WhoTurnsLetsAnOncomingPlayerPass) {
     constexpr float Speed = 14;
-    for (const float start : {25.0f, 30.0f, 35.0f}) {
+    constexpr float Downhill = 6;  // degrees
+    for (const auto& [start, noseDown] : {std::pair(25.0f, 0.0f), {30.0f, 0.0f}, {35.0f, 0.0f}, {30.0f, Downhill}}) {
         LeftTurn city;
         const Entity car = city.Car(city.Entry, 40, 10);
         float nearest = 100;
         for (float z = start; z > -80; z -= Speed / 60) {
-            city.PutPlayer(z, Speed);
+            city.PutPlayer(z, Speed, noseDown);
             city.World.Frame();
             nearest = std::min(nearest, Distance(city.Position(car), {-LeftTurn::Lane, 0, z}));
         }
