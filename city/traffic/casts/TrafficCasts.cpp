@@ -62,7 +62,7 @@ Sweep::Sweep(const RaycastConfig& config, const PathGraph& graph, const Caster& 
         const Vec3 next = (to - from) / way;
         if (driven > 0 && Dot(next, direction) < 0) return false;  // out of a bay: the car would see itself
         direction = next;
-        const float first = count_ > 0 ? -Overlap : std::max(begin - driven, 0.0f), last = std::min(way, end - driven);
+        const float first = std::max(begin - driven, -Overlap), last = std::min(way, end - driven);
         if (first < last) {
             const float width = halfWidth + (Dot(direction, heading) < Straight ? Corners : 0);
             pieces_[count_++] = {.HalfSize = {width, config.BoxCastHeight, HalfDepth},

@@ -149,6 +149,18 @@ TEST(Lookout, ABusThatTurnsStopsForACarOnItsWayButNotForOneInTheOncomingLane) {
     }
 }
 
+TEST(Lookout, ACarThatStandsBeforeABendIsNotInItsOwnWay) {
+    TestCity city(8);
+    const Quat turn = AngleAxis(20, Up);
+    const Vec3 bend(0, 0, 62.5f);
+    const int street = city.Roads.Path({{0, 0, 0}, bend, bend + turn * Forward * 100.0f}, 8);
+    city.Roads.Build();
+    AddMarkedCar(city.Entities, bend + turn * Forward * 4.5f, turn);
+    const Entity car = GiveBody(city.Entities, city.Car(street, 60));
+    city.Run(0.5f);
+    EXPECT_NEAR(city.Position(car).z, 60, 0.05f);
+}
+
 TEST(Lookout, OnlyWhoMayChangeLanesKeepsRoomToTurnOut) {
     const struct {
         float Length;
