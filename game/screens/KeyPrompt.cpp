@@ -33,13 +33,13 @@ SCREEN(KeyPrompt) {
 void KeyPrompt::OnLateFrame() {
     if (!panel->IsActiveAndEnabled()) return;
     ui::Rect& rect = *Ref(panel->Owner().Get<ui::Rect>());
-    rect.position.y = 0;
+    rect.position = {0, 0};
     const ui::Area own = ui::ScreenArea(panel->Owner());
     for (const ui::KeyList* list : GetStage().FindAll<ui::KeyList>()) {
         const ui::Area keys = ui::ScreenArea(*list->keys);
         if (own.Within(keys).IsEmpty()) continue;
-        const float pixels = Ref(panel->Owner().GetInParents<ui::Canvas>())->PixelsPerUnit();
-        rect.position.y = (keys.High.y - own.Low.y) / pixels + ui::Theme::Current().smallGap;
+        rect.MoveTo({own.Center().x, keys.High.y});
+        rect.position.y += ui::Theme::Current().smallGap;
     }
 }
 

@@ -1,10 +1,13 @@
 #include "engine/base/Random.h"
+#include "engine/render/SceneCamera.h"
 #include "engine/scene/Stage.h"
 #include "engine/script/Script.h"
+#include "engine/ui/Blocks.h"
 #include "engine/ui/OnScreen.h"
 #include "engine/ui/Theme.h"
 #include "game/screens/ChatBox.h"
 #include "game/screens/Dialogs.h"
+#include "game/screens/KeyPrompt.h"
 #include "game/screens/UICategory.h"
 
 #include <gtest/gtest.h>
@@ -24,6 +27,26 @@ struct Screens : testing::Test {
 float ShadeOf(const UIBaseDialog& dialog) {
     if (!dialog.panel->Owner().IsActive()) return 0;
     return dialog.panel->Owner().Children()[0]->Get<ui::Image>()->color.A * dialog.panel->Opacity();
+}
+
+TEST_F(Screens, AKeyPromptFloatsAboveTheListOfKeys) {
+    stage.Create("Camera").Add<SceneCamera>().Owner().SetTag("MainCamera");
+    ui::ScreenBuilder screen(stage.Create("Help"));
+    const ui::Box keys = screen.Keys();
+    for (const char* what : {"Jump", "Run", "Build"}) keys.KeyHint("J", what);
+    SceneObject& door = stage.Create("Door");
+    const KeyPrompt& prompt = door.Add<KeyPrompt>();
+    prompt.label->text = "Get in";
+    prompt.panel->Show();
+    for (const Vec3& place : {Vec3(-9, -5, 10), Vec3(-9.6f, -7, 10), Vec3(-12, -12, 10)}) {
+        door.SetPosition(place);
+        for (int i = 0; i < 3; ++i) stage.Frame(0.5f);
+        const ui::Area own = ui::ScreenArea(prompt.panel->Owner()),
+                       list = ui::ScreenArea(*stage.FindFirst<ui::KeyList>()->keys);
+        EXPECT_FALSE(own.IsEmpty() || list.IsEmpty());
+        EXPECT_GT(own.Low.y, list.High.y) << place.y;
+        EXPECT_LT(own.Low.y, list.High.y + 20) << place.y;
+    }
 }
 
 TEST_F(Screens, AreDarkExactlyWhileADialogIsOpen) {
