@@ -195,7 +195,7 @@ struct TrafficNpcObstacleConfigReference {
     RecordRef<TrafficNpcObstacleConfig> Config;
 };
 
-// The thin box that a car sweeps towards its waypoint.
+// The thin box that a car sweeps along its way.
 struct RaycastConfig {
     float SideOffset = 0.6f;  // half its width, at least; it is never narrower than the car
     float MaxRayLength = 15;  // at full speed
