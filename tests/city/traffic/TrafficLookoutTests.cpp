@@ -52,14 +52,19 @@ TEST(Lookout, ACarStopsInTimeForAPersonOnItsRoadOnly) {
     }
 }
 
+// Leads north, turns right on an arc of this radius, and goes on east at z = 67.
+int StreetThatTurns(TestCity& city, float radius) {
+    std::vector<Vec3> way{{0, 0, 0}};
+    for (int degrees = 0; degrees <= 90; degrees += 15)
+        way.push_back(Vec3(radius, 0, 67 - radius) - AngleAxis(static_cast<float>(degrees), Up) * Right * radius);
+    way.push_back({100, 0, 67});
+    return city.Roads.Path(way, 8);
+}
+
 TEST(Lookout, ABusThatTurnsStopsForAPersonInsideTheBendOrWhereItsTailSwingsOut) {
     for (const Vec3& place : {Vec3(5.5f, 0, 65.5f), Vec3(-2.6f, 0, 59)}) {
         TestCity city(8);
-        std::vector<Vec3> way{{0, 0, 0}};
-        for (int degrees = 0; degrees <= 90; degrees += 15)
-            way.push_back(Vec3(7, 0, 60) - AngleAxis(static_cast<float>(degrees), Up) * Right * 7.0f);
-        way.push_back({100, 0, 67});
-        const int street = city.Roads.Path(way, 8);
+        const int street = StreetThatTurns(city, 7);
         city.Roads.Build();
         Bystanders people(city.Entities);
         people.StandAt({place});
@@ -135,11 +140,7 @@ TEST(Lookout, ACarSweepsAllTheGroundThatItNeeds) {
 TEST(Lookout, ABusThatTurnsStopsForACarOnItsWayButNotForOneInTheOncomingLane) {
     for (const auto& [place, stops] : {std::pair(Vec3(25, 0, 67), true), std::pair(Vec3(13, 0, 71), false)}) {
         TestCity city(8);
-        std::vector<Vec3> way{{0, 0, 0}};
-        for (int degrees = 0; degrees <= 90; degrees += 15)
-            way.push_back(Vec3(9, 0, 58) - AngleAxis(static_cast<float>(degrees), Up) * Right * 9.0f);
-        way.push_back({100, 0, 67});
-        const int street = city.Roads.Path(way, 8);
+        const int street = StreetThatTurns(city, 9);
         city.Roads.Build();
         AddMarkedCar(city.Entities, place, LookRotation(-Right));
         const Entity bus = city.Car(street, 10, 8);
