@@ -11,6 +11,8 @@ public:
     Ref<Button> fullScreen, quality;
 
     static PictureControls& AddTo(const Box& parent);
+    static void OnClickFullScreen();
+    static void OnClickQuality();
     void OnFrame() override;
 };
 

@@ -11,26 +11,22 @@ namespace engine::ui {
 
 COMPONENT(PictureControls) {}
 
-namespace {
-
-void ChangeFullScreen() {
+void PictureControls::OnClickFullScreen() {
     const bool isFull = !Screen::IsFullScreen();
     Screen::SetFullScreen(isFull);
     if (!isFull) Screen::SetSize({800, 600});
 }
 
-void ChangeQuality() {
+void PictureControls::OnClickQuality() {
     const int level = (DrawingQuality::Level() + 1) % DrawingQuality::Levels;
     PlayerSettings::QualityLevel.Set(level);
     DrawingQuality::SetLevel(level);
 }
 
-}  // namespace
-
 PictureControls& PictureControls::AddTo(const Box& parent) {
     Button &fullScreen = parent.Button({}, "fullscreen"), &quality = parent.Button({}, "tune");
-    fullScreen.Clicked.Add(ChangeFullScreen);
-    quality.Clicked.Add(ChangeQuality);
+    fullScreen.Clicked.Add(OnClickFullScreen);
+    quality.Clicked.Add(OnClickQuality);
     auto& controls = parent.Object().Add<PictureControls>();
     controls.fullScreen = fullScreen;
     controls.quality = quality;
