@@ -34,6 +34,7 @@ add_library(build_options INTERFACE)
 target_include_directories(build_options INTERFACE ${CMAKE_SOURCE_DIR})
 target_compile_options(build_options INTERFACE
   -Wall -Wextra -Werror
+  -Wno-subobject-linkage  # takes the sources of a folder for headers
   # Records are often built with a few named fields; the rest keep their defaults.
   -Wno-missing-field-initializers
   # One result on every machine: no fused or reordered arithmetic, and NaN compares as it should.

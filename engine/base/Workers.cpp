@@ -14,14 +14,14 @@
 namespace engine {
 namespace {
 
-using Clock = std::chrono::steady_clock;
+using Steady = std::chrono::steady_clock;
 
 // An idle thread backs off in three stages: it spins, then yields its core to other programs, then sleeps. Waking it from sleep
 // takes about 50 microseconds.
 constexpr auto WatchFor = std::chrono::microseconds(50);
 constexpr auto StayUpFor = std::chrono::milliseconds(1);
 // A thread that has done its share waits at most this long before it steals parts from the others.
-constexpr Clock::duration Patience = std::chrono::microseconds(20);
+constexpr Steady::duration LongestWatch = std::chrono::microseconds(20);
 
 void Pause() {
 #if defined(__x86_64__)
@@ -31,14 +31,14 @@ void Pause() {
 
 // Spins, and later yields, until `ready` holds. False when the time has run out.
 template <typename F>
-bool StayUp(Clock::duration most, F&& ready) {
-    const auto since = Clock::now();
+bool StayUp(Steady::duration most, F&& ready) {
+    const auto since = Steady::now();
     for (;;) {
         for (int i = 0; i < 32; ++i) {
             if (ready()) return true;
             Pause();
         }
-        const auto idle = Clock::now() - since;
+        const auto idle = Steady::now() - since;
         if (idle > most) return false;
         if (idle > WatchFor) std::this_thread::yield();
     }
@@ -131,9 +131,9 @@ struct Workers::Inside {
     // is late: when it takes much longer than this one did.
     template <typename F>
     void DoParts(size_t thread, Tally loop, F&& isOver) {
-        const auto start = Clock::now();
+        const auto start = Steady::now();
         DoShare(thread, thread, loop);
-        if (StayUp(std::min(Clock::now() - start, Patience), isOver)) return;
+        if (StayUp(std::min(Steady::now() - start, LongestWatch), isOver)) return;
         for (size_t i = 1; i < team.size(); ++i) DoShare((thread + i) % team.size(), thread, loop);
     }
 
@@ -224,7 +224,7 @@ void Workers::RunParts(int parts, Call call, const void* work) {
     in.WakeSleepers();
     const auto isDone = [&] { return in.IsDone(loop); };
     in.DoParts(0, loop, isDone);
-    StayUp(Clock::duration::max(), isDone);
+    StayUp(Steady::duration::max(), isDone);
 
     std::exception_ptr failure;
     if (in.failedPart != INT_MAX) {

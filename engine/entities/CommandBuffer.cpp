@@ -11,12 +11,12 @@ using namespace detail;
 
 namespace {
 
-std::atomic<uint32_t> lastNumber = 0;
+std::atomic<uint32_t> lastBuffer = 0;
 
 }  // namespace
 
 CommandBuffer::CommandBuffer(EntityManager& entities, std::string_view owner)
-    : entities_(entities), owner_(owner), number_(++lastNumber) {}
+    : entities_(entities), owner_(owner), number_(++lastBuffer) {}
 
 CommandBuffer::~CommandBuffer() {
     for (const Command& command : commands_)

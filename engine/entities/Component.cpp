@@ -12,7 +12,7 @@ namespace {
 bool areCounted = false;
 
 // Leaked: components register and are asked for while other statics come and go.
-std::vector<const ComponentType*>& Types() {
+std::vector<const ComponentType*>& KnownTypes() {
     static auto& types = *new std::vector<const ComponentType*>;
     return types;
 }
@@ -40,14 +40,14 @@ std::vector<ComponentType::Bytes> BytesToHash(const ComponentType& type, void (*
 
 size_t CountComponents() {
     areCounted = true;
-    return Types().size();
+    return KnownTypes().size();
 }
 
 const ComponentType* RegisterComponent(const ComponentTraits& traits, void (*build)(void*), void (*clearPadding)(void*)) {
     if (areCounted)
         throw std::logic_error(fmt::format("{} comes after the first EntityManager: make none before main", traits.Name));
     ComponentType type{traits};
-    type.Id = static_cast<uint32_t>(Types().size());
+    type.Id = static_cast<uint32_t>(KnownTypes().size());
     if (type.Size > 0) {
         auto* first = static_cast<std::byte*>(::operator new(type.Size, std::align_val_t(type.Align)));
         std::fill_n(first, type.Size, std::byte{0});
@@ -63,7 +63,7 @@ const ComponentType* RegisterComponent(const ComponentTraits& traits, void (*bui
         if (clearPadding) type.Hashed = BytesToHash(type, clearPadding);
         type.Default = first;  // for ever
     }
-    return Types().emplace_back(new ComponentType(std::move(type)));
+    return KnownTypes().emplace_back(new ComponentType(std::move(type)));
 }
 
 }  // namespace detail
@@ -74,6 +74,6 @@ const ComponentType* ComponentType::Find(std::string_view name) {
     return nullptr;
 }
 
-std::span<const ComponentType* const> ComponentType::All() { return detail::Types(); }
+std::span<const ComponentType* const> ComponentType::All() { return detail::KnownTypes(); }
 
 }  // namespace engine

@@ -23,7 +23,7 @@ struct DefaultWorld {
 };
 PerPeer<DefaultWorld> defaultWorld;
 
-uint32_t lastNumber = 0;
+uint32_t lastWorld = 0;
 
 }  // namespace
 
@@ -62,7 +62,7 @@ SYSTEM(BeginPresentationPoint)  .In<PresentationPhase>().First().WithWorld();
 
 World::World() : World({IdOf<InitializationPhase>(), IdOf<SimulationPhase>(), IdOf<PresentationPhase>()}) {}
 
-World::World(std::initializer_list<SystemId> roots) : number_(++lastNumber), state_(std::make_unique<WorldState>(*this)) {
+World::World(std::initializer_list<SystemId> roots) : number_(++lastWorld), state_(std::make_unique<WorldState>(*this)) {
     const std::vector<const SystemType*> all = SystemType::All();
     const auto isBelowRoots = [&](const SystemType* type) {
         while (type && type->Parent) type = SystemType::Find(type->Parent);

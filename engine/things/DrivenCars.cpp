@@ -8,7 +8,7 @@ using namespace car_parts;
 namespace {
 
 constexpr Color Leather = Rgb(0x8C6B4A), Lining = Rgb(0x4A4D52);
-constexpr float Floor = 0.26f, Sill = 0.94f;                           // y
+constexpr float Floor = 0.26f, DoorSill = 0.94f;                       // y
 constexpr float FrontDoor = 0.93f, Middle = -0.24f, RearDoor = -1.2f;  // z, from door to door
 
 // Cuts long edges in half until none is left. Both sides of an edge do the same, so no gaps open in a dent.
@@ -94,7 +94,7 @@ Mesh Door(float length) {
     constexpr float Low = Floor + 0.02f, Thick = 0.05f, Gap = 0.012f;
     MeshBuilder build;
     build.SetColor(Paint, Surface::Paint);
-    build.Box({0, (Low + Sill) / 2, -length / 2}, {Thick, Sill - Low, length - Gap});
+    build.Box({0, (Low + DoorSill) / 2, -length / 2}, {Thick, DoorSill - Low, length - Gap});
     build.SetColor(Rim);
     for (const float side : {-1.0f, 1.0f}) build.Box({side * Thick * 0.6f, 0.78f, 0.14f - length}, {0.02f, 0.03f, 0.14f});
     return Fine(build.Take());

@@ -6,7 +6,7 @@ namespace engine {
 
 namespace {
 
-const Color Gold = Rgb(0xC9962B);
+const Color Brass = Rgb(0xC9962B);
 
 // Four bars around a window.
 void Frame(MeshBuilder& build, const Vec3& middle, Vec2 size, float width, float depth) {
@@ -28,7 +28,7 @@ Mesh Cabinet() {
     build.Box({0, 0.5f, 0.26f}, {0.5f, 0.16f, 0.02f});  // where coins would fall
     build.SetColor(Rgb(0xE6E1D4));
     build.Box({0, 1.3f, 0.105f}, {0.74f, 0.34f, 0.02f});
-    build.SetColor(Gold, Surface::Paint);
+    build.SetColor(Brass, Surface::Paint);
     Frame(build, {0, 1.3f, 0.15f}, {0.74f, 0.34f}, 0.035f, 0.1f);
     for (const float x : {-0.125f, 0.125f}) build.Box({x, 1.3f, 0.135f}, {0.012f, 0.34f, 0.05f});
     Frame(build, {0, 0.5f, 0.265f}, {0.5f, 0.16f}, 0.02f, 0.04f);
@@ -69,7 +69,7 @@ Mesh Lemon() {
 
 Mesh Bell() {
     MeshBuilder build;
-    build.SetColor(Gold, Surface::Paint);
+    build.SetColor(Brass, Surface::Paint);
     build.Cylinder({0, -0.055f, 0}, {0, -0.04f, 0}, 0.085f, 18, 0.075f);
     build.Cylinder({0, -0.04f, 0}, {0, 0.04f, 0}, 0.07f, 18, 0.05f);
     build.Ball({0, 0.04f, 0}, {0.05f, 0.035f, 0.05f});

@@ -54,8 +54,6 @@ struct CityGame : GameRun {
     }
 };
 
-void Press(Key key, bool isDown) { isDown ? Input::Current().Press(key) : Input::Current().Release(key); }
-
 // Goes to one that is near, until he is offered the wheel.
 bool TakeACar(CityGame& game, int seconds) {
     for (int frame = 0; frame < 60 * seconds && !ui::IsOnScreen("Get into the car"); ++frame) {

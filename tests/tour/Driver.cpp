@@ -15,11 +15,11 @@ namespace {
 
 constexpr float Far = 1000, Slowing = 4;  // m; m/s²
 
-void Press(Key key, bool isDown) { isDown ? Input::Current().Press(key) : Input::Current().Release(key); }
-
 float SpeedToStopIn(float metres) { return std::sqrt(2 * Slowing * std::max(metres, 0.0f)); }
 
 }  // namespace
+
+void Press(Key key, bool isDown) { isDown ? Input::Current().Press(key) : Input::Current().Release(key); }
 
 const LocalToWorld& Driver::Place() const {
     return Entities().Get<LocalToWorld>(game_.The<PlayerActorTracker>().PlayerEntity());

@@ -3,9 +3,12 @@
 #include "city/graph/PathGraph.h"
 #include "engine/entities/EntityManager.h"
 #include "engine/entities/Transforms.h"
+#include "engine/input/Input.h"
 #include "tests/city/start/StartedGame.h"
 
 namespace city {
+
+void Press(Key key, bool isDown);
 
 // Somebody at the wheel, who sees where he is and presses a player's keys. He follows the lanes within their limits, slows down
 // for bends, waits behind cars, for people and at red, and backs off when he is stuck.

@@ -13,9 +13,9 @@
 namespace city {
 namespace {
 
-class Turns {
+class CityTurns {
 public:
-    Turns(CityRun& city, int threads) : city_(city), threads_(threads) {}
+    CityTurns(CityRun& city, int threads) : city_(city), threads_(threads) {}
 
     void Take(int frames) {
         constexpr int WarmUp = 5;
@@ -64,7 +64,7 @@ void WholeCity(benchmark::State& state) {
                   .Bodies = CarBodies::Simple});
     city.Start();
     city.Run(10);
-    Turns all(city, threads), one(city, 1);
+    CityTurns all(city, threads), one(city, 1);
     for (auto _ : state) {
         all.Take(100);
         one.Take(10);

@@ -28,19 +28,19 @@ void SplitAndJoin(benchmark::State& state) {
 }
 BENCHMARK(SplitAndJoin)->ArgName("threads")->Arg(2)->Arg(4)->Arg(8)->UseManualTime();
 
-struct Speed {
+struct Pace {
     float Value = 1;
 };
-struct Place {
+struct Spot {
     Vec3 Position{0, 0, 0};
     Vec3 Heading{0.6f, 0, 0.8f};
 };
 struct Nobody : Switchable {};
 
 struct IdleSystem : System {
-    Query<Speed, const Place, On<Nobody>> query_{Required};
+    Query<Pace, const Spot, On<Nobody>> query_{Required};
     void OnUpdate() override {
-        query_.Each([](Speed& speed, const Place&) { speed.Value = 0; });
+        query_.Each([](Pace& speed, const Spot&) { speed.Value = 0; });
     }
 };
 template <int N>
@@ -58,7 +58,7 @@ void IdleSystems(benchmark::State& state) {
     World idle, empty;
     for (World* world : {&idle, &empty}) {
         EntityManager& entities = world->Entities();
-        const Entity car = entities.Create(Speed{}, Place{}, Nobody{});
+        const Entity car = entities.Create(Pace{}, Spot{}, Nobody{});
         entities.Switch<Nobody>(car, false);
         std::vector<Entity> cars(20'000);
         entities.Copy(car, cars);
@@ -73,9 +73,9 @@ BENCHMARK(IdleSystems)->UseManualTime();
 void OnAllCores(benchmark::State& state) {
     EntityManager entities;
     std::vector<Entity> cars(state.range(0));
-    entities.CreateMany(ComponentSet::Of<Place, Speed>(), cars);
-    Query<Place, const Speed> query{entities};
-    const auto steer = [](Place& place, const Speed& speed) {
+    entities.CreateMany(ComponentSet::Of<Spot, Pace>(), cars);
+    Query<Spot, const Pace> query{entities};
+    const auto steer = [](Spot& place, const Pace& speed) {
         const Vec3 side{place.Heading.z, 0, -place.Heading.x};
         place.Heading = Normalized(place.Heading + side * std::sin(speed.Value * 0.001f));
         place.Position += place.Heading * (speed.Value * 0.01f);

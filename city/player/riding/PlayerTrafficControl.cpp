@@ -26,8 +26,6 @@ COMPONENT(PlayerSpawnTrafficControlService) {
     field("carModel", &T::carModel).Range(0, 1000).Help("Its number among all models, from 0");
 }
 
-using DefaultWorldUtils::EntityManager;
-
 // An arrow on the road below each button.
 static Mesh WayArrow() {
     MeshBuilder build;
@@ -85,7 +83,7 @@ Routine PlayerSpawnTrafficControlService::PlayerTrafficSpawn() {
     });
     Entity car;
     while (!(car = TryToSpawn())) co_await NextFrame();
-    EntityManager().Add<TrafficPlayerSelected>(car);
+    DefaultWorldUtils::EntityManager().Add<TrafficPlayerSelected>(car);
 }
 
 // In the first gap of a street that begins at the lane.
@@ -167,12 +165,14 @@ std::string NameOfWay(const PathGraph& graph, int path) {
 
 // Where only one way leads on, there is nothing to choose: the car would wait for it in the middle of a crossing.
 void PlayerSpawnTrafficControlService::UpdateNext() {
-    const auto* to = EntityManager().TryGet<TrafficDestinationComponent>(currentCarEntity_);
-    if (!to || to->NextDestinationNode || TrafficControlUtils::IsChangingLane(EntityManager(), currentCarEntity_))
+    const auto* to = DefaultWorldUtils::EntityManager().TryGet<TrafficDestinationComponent>(currentCarEntity_);
+    if (!to || to->NextDestinationNode ||
+        TrafficControlUtils::IsChangingLane(DefaultWorldUtils::EntityManager(), currentCarEntity_))
         return ShowWays({});
-    const std::vector<PathConnectionElement> ways = TrafficControlUtils::GetWaysOn(EntityManager(), currentCarEntity_);
+    const std::vector<PathConnectionElement> ways =
+        TrafficControlUtils::GetWaysOn(DefaultWorldUtils::EntityManager(), currentCarEntity_);
     if (ways.size() == 1) return Take(ways.front());
-    const auto& graph = EntityManager().Single<PathGraph>();
+    const auto& graph = DefaultWorldUtils::EntityManager().Single<PathGraph>();
     const float offset = OffsetOfButtons(graph, ways);
     Buttons buttons;
     for (const PathConnectionElement& way : ways) {
@@ -192,7 +192,7 @@ void PlayerSpawnTrafficControlService::ShowWays(Buttons buttons) {
 }
 
 void PlayerSpawnTrafficControlService::Take(const PathConnectionElement& way) {
-    TrafficControlUtils::TakeWay(EntityManager(), currentCarEntity_, way);
+    TrafficControlUtils::TakeWay(DefaultWorldUtils::EntityManager(), currentCarEntity_, way);
     ShowWays({});
 }
 
@@ -206,7 +206,7 @@ void PlayerSpawnTrafficControlService::ShowLanes() {
         const auto& car = world->Entities().Get<LocalTransform>(currentCarEntity_);
         const Vec3 way = *point - car.Position;
         const auto change = [this, lane] {
-            if (TrafficControlUtils::ChangeLane(EntityManager(), currentCarEntity_, lane)) UpdateNext();
+            if (TrafficControlUtils::ChangeLane(DefaultWorldUtils::EntityManager(), currentCarEntity_, lane)) UpdateNext();
         };
         buttons.push_back(
             std::make_shared<Button>(Button{.BindingID = KeyOfLane(lane),

@@ -14,12 +14,12 @@
 
 namespace city {
 
-using WheelData = ArcadeVehicleController::WheelData;
+using ArcadeWheel = ArcadeVehicleController::WheelData;
 
-RECORD(WheelData) {
-    field("WheelTransform", &WheelData::WheelTransform).Help("Where its centre is when the spring carries nothing");
-    field("Driving", &WheelData::Driving);
-    field("Braking", &WheelData::Braking);
+RECORD(ArcadeWheel) {
+    field("WheelTransform", &ArcadeWheel::WheelTransform).Help("Where its centre is when the spring carries nothing");
+    field("Driving", &ArcadeWheel::Driving);
+    field("Braking", &ArcadeWheel::Braking);
 }
 COMPONENT(ArcadeVehicleController) {
     using T = ArcadeVehicleController;
@@ -53,7 +53,7 @@ COMPONENT(ArcadeVehicleController) {
 
 void ArcadeVehicleController::AddWheel(SceneObject& wheel, bool steering, bool driving, bool braking) {
     if (steering && std::ranges::count(steeringWheels, Ref(wheel)) == 0) steeringWheels.push_back(wheel);
-    if (std::ranges::count(allWheels, Ref(wheel), &WheelData::WheelTransform) == 0)
+    if (std::ranges::count(allWheels, Ref(wheel), &ArcadeWheel::WheelTransform) == 0)
         allWheels.push_back({wheel, driving, braking});
     if (body_) SetUp();
 }
@@ -88,7 +88,7 @@ void ArcadeVehicleController::SetUp() {
     if (m_SpringRestLength == 0) Log::Error("Vehicle '{}' spring rest length is 0", Name());
     if (wheelRadius == 0) Log::Error("Vehicle '{}' wheel radius is 0", Name());
     wheels_.clear();
-    for (const WheelData& data : allWheels) {
+    for (const ArcadeWheel& data : allWheels) {
         const SceneObject* object = data.WheelTransform.Get();
         if (!object) continue;
         wheels_.push_back({data,
@@ -99,7 +99,7 @@ void ArcadeVehicleController::SetUp() {
 }
 
 float ArcadeVehicleController::FullAcceleration() const {
-    return m_AcceleratePower * static_cast<float>(std::ranges::count(allWheels, true, &WheelData::Driving)) / Mass();
+    return m_AcceleratePower * static_cast<float>(std::ranges::count(allWheels, true, &ArcadeWheel::Driving)) / Mass();
 }
 
 Vec3 ArcadeVehicleController::Velocity() const { return body_ ? body_->Velocity() : Zero; }

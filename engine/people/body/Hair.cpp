@@ -7,10 +7,10 @@ namespace {
 
 using enum Bone;
 
-constexpr float Cheeks = 1.604f, HatLine = 1.682f, Crown = 1.742f;
+constexpr float Cheeks = 1.604f, HatLine = 1.682f;
 // Two lie close together at the temple, where long hair falls past the face.
-constexpr std::array<float, 8> NearAngles{9, 30, 50, 60, 86, 112, 140, 167};
-constexpr std::array<float, 5> CrowdAngles{18, 50, 62, 105, 155};
+constexpr std::array<float, 8> NearHair{9, 30, 50, 60, 86, 112, 140, 167};
+constexpr std::array<float, 5> CrowdHair{18, 50, 62, 105, 155};
 
 // The height of an edge at the forehead, the temple, the ear and the nape.
 struct Edge {
@@ -61,9 +61,7 @@ Point OnShell(const Tailor& tailor, float degrees, float y, float ease, bool han
     return {at, {Head, Chest, hangs ? std::min(below / 0.17f, 0.9f) : 0}};
 }
 
-std::span<const float> AnglesOf(const Tailor& tailor) {
-    return tailor.IsNear ? std::span<const float>(NearAngles) : CrowdAngles;
-}
+std::span<const float> AnglesOf(const Tailor& tailor) { return tailor.IsNear ? std::span<const float>(NearHair) : CrowdHair; }
 
 Ring AddRing(Tailor& tailor, const std::function<Point(float degrees)>& point) {
     return tailor.Hull.AddRing(AnglesOf(tailor).size() * 2,

@@ -7,8 +7,8 @@ namespace {
 
 using enum Bone;
 
-constexpr float Fullness = 2.3f;
-constexpr float Eyes = 1.637f, Crown = 1.742f;
+constexpr float HeadFullness = 2.3f;
+constexpr float Eyes = 1.637f;
 
 constexpr Section Skull[] = {
     {1.604f, .071f, .094f, .084f},
@@ -173,7 +173,8 @@ void AddFarHead(Tailor& tailor, const Ring& neck) {
 Vec3 OnSkull(const Tailor& tailor, float degrees, float y, float ease) {
     const Section cut = SectionAt(Skull, y);
     const float dome = std::clamp((y - 1.68f) / (Crown - 1.68f), 0.0f, 1.0f), wider = ease * std::sqrt(1 - dome * dome);
-    return Placed(tailor, OnCut({y + ease * dome, cut.Side + wider, cut.Front + wider, cut.Back + wider}, degrees, Fullness));
+    return Placed(tailor,
+                  OnCut({y + ease * dome, cut.Side + wider, cut.Front + wider, cut.Back + wider}, degrees, HeadFullness));
 }
 
 void AddHead(Tailor& tailor, const Ring& neck) {

@@ -6,8 +6,8 @@ namespace body {
 
 namespace {
 
-constexpr std::array<float, 7> NearAngles{10, 33, 62, 90, 118, 146, 170};
-constexpr std::array<float, 5> CrowdAngles{17, 58, 90, 122, 162};
+constexpr std::array<float, 7> NearBody{10, 33, 62, 90, 118, 146, 170};
+constexpr std::array<float, 5> CrowdBody{17, 58, 90, 122, 162};
 
 float Share(float value, float from, float to) { return std::clamp((value - from) / (to - from), 0.0f, 1.0f); }
 
@@ -46,7 +46,7 @@ Vec3 OnCut(const Section& cut, float degrees, float fullness) {
 Tailor::Tailor(const PersonLook& look, bool isNear)
     : Look(look),
       IsNear(isNear),
-      Angles(isNear ? std::span<const float>(NearAngles) : CrowdAngles),
+      Angles(isNear ? std::span<const float>(NearBody) : CrowdBody),
       SideColumn(Angles.size() / 2),
       Heavy((look.Build - 0.3f) / 0.7f),
       Stoop(0.03f * Share(look.Age, 50, 80)),

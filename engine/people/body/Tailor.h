@@ -7,6 +7,8 @@
 // metres on the skeleton while its limbs hang straight.
 namespace engine::body {
 
+constexpr float Crown = 1.742f;  // the height of the skull's top
+
 // A level cut through a part of the body: how far it reaches from its axis to the side, the front and the back.
 struct Section {
     float Y, Side, Front, Back;

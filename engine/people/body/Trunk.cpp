@@ -7,7 +7,7 @@ namespace {
 
 using enum Bone;
 
-constexpr float Fullness = 2.35f;
+constexpr float TrunkFullness = 2.35f;
 constexpr float SkirtHem = 0.57f, Seat = 0.89f, Armpit = 1.315f, ShoulderTop = 1.44f, NeckBase = 1.492f;
 
 struct TrunkRow {
@@ -106,7 +106,7 @@ Ring AddRing(Tailor& tailor, Section cut) {
     cut = {cut.Y, cut.Side - snug, cut.Front - snug, cut.Back - snug};
     return tailor.Hull.AddRing(tailor.Columns(), [&](size_t column) {
         const float degrees = Tailor::AngleIn(tailor.Angles, column);
-        Vec3 at = OnCut(cut, degrees, Fullness);
+        Vec3 at = OnCut(cut, degrees, TrunkFullness);
         if (std::abs(degrees) == tailor.Angles.front())
             at.x = std::copysign(std::min(OpeningAt(tailor, cut.Y).HalfWidth, cut.Side * 0.42f), degrees);
         if (cut.Y < Seat && std::abs(degrees) == tailor.Angles.back()) at.x = std::copysign(0.015f, degrees);

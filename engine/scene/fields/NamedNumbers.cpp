@@ -12,14 +12,14 @@ namespace engine {
 
 namespace {
 
-constexpr int Numbers = 32;
+constexpr int NumberCount = 32;
 
 std::optional<int> NumberOf(const NumberNames& names, std::string_view word) {
     int number = 0;
     const auto [end, error] = std::from_chars(word.data(), word.data() + word.size(), number);
-    const bool isValid = error == std::errc() && number >= 0 && number < Numbers;
+    const bool isValid = error == std::errc() && number >= 0 && number < NumberCount;
     if (end == word.data() + word.size()) return isValid ? std::optional(number) : std::nullopt;
-    for (number = 0; number < Numbers; ++number) {
+    for (number = 0; number < NumberCount; ++number) {
         if (names.NameOf(number) == word) return number;
     }
     return std::nullopt;
@@ -28,7 +28,7 @@ std::optional<int> NumberOf(const NumberNames& names, std::string_view word) {
 }  // namespace
 
 void WriteNumber(TextWriter& out, const NumberNames& names, int number) {
-    const bool isValid = number >= 0 && number < Numbers;
+    const bool isValid = number >= 0 && number < NumberCount;
     const std::string_view name = isValid ? names.NameOf(number) : std::string_view();
     if (name.empty()) out.Number(number);
     else if (name.find(' ') == std::string_view::npos) out.Word(name);
@@ -38,7 +38,7 @@ void WriteNumber(TextWriter& out, const NumberNames& names, int number) {
 std::optional<int> ReadNumber(TextReader& in, const NumberNames& names) {
     const std::string_view word = in.Word();
     const std::optional<int> number = word.empty() ? std::nullopt : NumberOf(names, word);
-    if (!number) in.Misfit(word, fmt::format("the name of a {}, or a number below {},", names.One, Numbers));
+    if (!number) in.Misfit(word, fmt::format("the name of a {}, or a number below {},", names.One, NumberCount));
     return number;
 }
 
@@ -61,7 +61,7 @@ public:
     Json Write(const void* value) const override { return *static_cast<const int32_t*>(value); }
     bool Read(void* value, const Json& json) const override {
         const std::optional<int64_t> number = json.AsInt64();
-        if (!number || *number < 0 || *number >= Numbers) return json.IsNull();
+        if (!number || *number < 0 || *number >= NumberCount) return json.IsNull();
         *static_cast<int32_t*>(value) = static_cast<int32_t>(*number);
         return true;
     }
@@ -78,12 +78,12 @@ public:
     void Save(const void* value, const void*, TextWriter& out) const override {
         uint32_t bits = *static_cast<const uint32_t*>(value);
         if (bits == 0) out.Word("none");
-        if (std::popcount(bits) > Numbers / 2) {
+        if (std::popcount(bits) > NumberCount / 2) {
             out.Word("all");
             bits = ~bits;
             if (bits != 0) out.Word("but");
         }
-        for (int number = 0; number < Numbers; ++number) {
+        for (int number = 0; number < NumberCount; ++number) {
             if (bits >> number & 1) WriteNumber(out, names_, number);
         }
     }

@@ -8,7 +8,7 @@ namespace game {
 
 COMPONENT(Customer) { field("dealerToGoTo", &Customer::dealerToGoTo).Help("Who may be a player; none: he waits to be sent"); }
 
-static constexpr float StepSeconds = 0.1f, Near = 2;  // m
+static constexpr float CustomerStep = 0.1f, Near = 2;  // m
 
 std::string_view Customer::Doing() const { return approachDealer_ ? "Goes to his dealer" : "Goes back"; }
 
@@ -27,13 +27,13 @@ Routine Customer::GoToDealer() {
     approachDealer_ = true;
     while (dealerToGoTo && Distance(Owner().Position(), dealerToGoTo->Position()) >= Near) {
         Agent().SetDestination(dealerToGoTo->Position());
-        co_await Seconds(StepSeconds);
+        co_await Seconds(CustomerStep);
     }
     Agent().ResetPath();
     if (dealerToGoTo && dealerToGoTo->Get<PlayerController>()) {
         auto& talk = *Ref(Owner().Get<DialogueTrigger>());
         talk.actor = dealerToGoTo;
-        for (; dealerToGoTo; co_await Seconds(StepSeconds)) talk.Use();  // until he has time
+        for (; dealerToGoTo; co_await Seconds(CustomerStep)) talk.Use();  // until he has time
     }
     co_await Seconds(DealSeconds);
     Do(GoBack());
@@ -46,7 +46,7 @@ void Customer::OnConversationEnd(SceneObject& dealer) {
 Routine Customer::GoBack() {
     approachDealer_ = false;
     Agent().SetDestination(*startingPos_);
-    while (!HasArrived()) co_await Seconds(StepSeconds);
+    while (!HasArrived()) co_await Seconds(CustomerStep);
     RoomClient::Destroy(Owner());
 }
 

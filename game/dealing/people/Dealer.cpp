@@ -8,7 +8,7 @@ namespace game {
 
 COMPONENT(Dealer) {}
 
-static constexpr float StepSeconds = 0.5f;
+static constexpr float DealerStep = 0.5f;
 
 void Dealer::InitializeDealer(SceneObject& player) {
     player_ = player;
@@ -20,12 +20,12 @@ Routine Dealer::Approach() {
     constexpr float Near = 2;  // m
     while (player_ && Distance(Owner().Position(), player_->Position()) >= Near) {
         Agent().SetDestination(player_->Position());
-        co_await Seconds(StepSeconds);
+        co_await Seconds(DealerStep);
     }
     Agent().ResetPath();
     auto& talk = *Ref(Owner().Get<DialogueTrigger>());
     talk.actor = player_;
-    for (; player_; co_await Seconds(StepSeconds)) talk.Use();  // until he has time, and then for as long as he likes
+    for (; player_; co_await Seconds(DealerStep)) talk.Use();  // until he has time, and then for as long as he likes
     if (const SceneObject* area = GetStage().Find("LoiterArea")) Agent().SetDestination(area->Position());
 }
 

@@ -14,7 +14,7 @@ void AddSquare(MeshBuilder& build, Vec2 middle, Vec2 half, float height) {
                 height);
 }
 
-Mesh Pavement() {
+Mesh CityPavement() {
     MeshBuilder build;
     build.SetColor(Rgb(0xA8A298), Surface::Asphalt);
     AddSquare(build, Vec2(0), Vec2(40), 0);
@@ -54,7 +54,7 @@ Mesh Hedge() {
 }
 
 const Meshes::Named Grounds[] = {
-    {"CityPavement", Pavement},
+    {"CityPavement", CityPavement},
     {"Lawn", [] { return UnitSquare(Rgb(0x6F8F4A), Surface::Grass); }},
     {"Gravel", [] { return UnitSquare(Rgb(0xC9BC9C), Surface::Asphalt); }},
     {"Paving", [] { return UnitSquare(Rgb(0xA8A298), Surface::Asphalt); }},

@@ -26,7 +26,7 @@ namespace {
 using city::PedestrianNode;
 using enum Side;
 
-constexpr float LaneMiddle = StreetMeasures::HalfWidth / 2, Reach = StreetMeasures::PieceReach;
+constexpr float LaneMiddle = StreetMeasures::HalfWidth / 2, PieceEnd = StreetMeasures::PieceReach;
 
 // Of what is drawn for the road from the south, so that it belongs to another one.
 int TurnsFromSouth(Side road) { return (static_cast<int>(road) + 2) & 3; }
@@ -43,12 +43,12 @@ std::vector<Vec3> TurnOf(Way way) {
     const float radius = way == Way::Left ? 12 : way == Way::Right ? 6.5f : 10.5f;
     const float side = way == Way::Right ? 1.0f : -1.0f;  // where the middle of the bend lies
     const Vec3 middle{LaneMiddle + side * radius, 0, side > 0 ? -LaneMiddle - radius : LaneMiddle - radius};
-    std::vector<Vec3> points{{LaneMiddle, 0, -Reach}};
+    std::vector<Vec3> points{{LaneMiddle, 0, -PieceEnd}};
     for (int i = 0; i <= Parts; ++i) {
         const float angle = Pi / 2 * static_cast<float>(i) / Parts;
         points.push_back(middle + Vec3(-side * std::cos(angle), 0, std::sin(angle)) * radius);
     }
-    points.push_back({side * Reach, 0, -side * LaneMiddle});
+    points.push_back({side * PieceEnd, 0, -side * LaneMiddle});
     return points;
 }
 
@@ -57,8 +57,8 @@ public:
     explicit StreetWriter(Stage& stage) : stage_(stage) {}
 
     bool Write() {
-        WriteStraight<ConnectedRoad>("ConnectedRoad", "ConnectedStreet", StreetMeasures::PointDistance / 2 - Reach);
-        WriteStraight<StraightRoad>("StraightRoad", "StraightStreet", Reach);
+        WriteStraight<ConnectedRoad>("ConnectedRoad", "ConnectedStreet", StreetMeasures::PointDistance / 2 - PieceEnd);
+        WriteStraight<StraightRoad>("StraightRoad", "StraightStreet", PieceEnd);
         WriteTurn();
         WriteJunction<TCrossRoad_3_dir>("TCrossRoad", "StreetJunction3", {South, West, North});
         WriteJunction<XCrossRoad_4_dir>("CrossRoad", "StreetJunction4", {South, West, North, East});

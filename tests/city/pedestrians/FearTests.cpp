@@ -16,8 +16,8 @@ namespace {
 using AreaTriggerUtils::CreateScaryTrigger;
 
 // A street along x, with somebody on the way from its west end to its east end.
-struct Street : TestStreet {
-    explicit Street(const Change& change = {}) : TestStreet(change) {
+struct FrightStreet : TestStreet {
+    explicit FrightStreet(const Change& change = {}) : TestStreet(change) {
         Config<TriggerConfigReference>(TriggerConfig{.TriggerDataConfigs = {{}, {.ImpactTriggerDuration = 5}}});
         Config<ScaryTriggerConfigReference>(ScaryTriggerConfig{.HasScreamSound = false});
         World.CreateSystem<AreaTriggerSystem>();
@@ -32,7 +32,7 @@ struct Street : TestStreet {
 };
 
 TEST(Fear, PeopleRunAwayFromAShotForAWhileAndFourScream) {
-    Street street;
+    FrightStreet street;
     street.Config<ScaryTriggerConfigReference>(ScaryTriggerConfig{.ChanceToScream = 1, .ScreamSoundId = 13});
     street.Entities.Create(TemplateTag(), SoundComponent(), SoundSharedType{.SoundType = SoundType::Tracking});
     std::vector<Entity> people;
@@ -62,7 +62,7 @@ TEST(Fear, PeopleRunAwayFromAShotForAWhileAndFourScream) {
 
 TEST(Fear, ATalkerLeavesItsGroupOnTheSideAwayFromTheShot) {
     for (const float danger : {-3.0f, 3.0f}) {
-        Street street;
+        FrightStreet street;
         CommandBuffer commands(street.Entities);
         PedestrianInitUtils::InitTalkState(commands, street.Walker, /*stopTime=*/0, {Zero});
         commands.Play();
@@ -74,7 +74,7 @@ TEST(Fear, ATalkerLeavesItsGroupOnTheSideAwayFromTheShot) {
 }
 
 TEST(Fear, ADangerEndsAtItsTimeAndTheNextShotRenewsIt) {
-    Street street;
+    FrightStreet street;
     const Entity first = CreateScaryTrigger(street.World, Zero);
     street.Run(1.5f);
     EXPECT_EQ(CreateScaryTrigger(street.World, {0.5f, 0, 0}), first);
@@ -88,7 +88,7 @@ TEST(Fear, ADangerEndsAtItsTimeAndTheNextShotRenewsIt) {
 
 // A wide one reaches beyond the cells of the settings.
 TEST(Fear, ReachesAsFarAsItsDangerInThreeDimensions) {
-    Street street;
+    FrightStreet street;
     street.Entities.Edit<LocalTransform>(street.Walker).Position = {-39, 0, 0};
     const auto frightens = [&](const Vec3& position, float distance) {
         street.Entities.Set(street.Walker, ImpactTriggerData());
@@ -103,7 +103,7 @@ TEST(Fear, ReachesAsFarAsItsDangerInThreeDimensions) {
 }
 
 TEST(Fear, ASecondShotDuringADetourBeginsTheFrightAnew) {
-    Street street;
+    FrightStreet street;
     CreateScaryTrigger(street.World, street.Position(street.Walker));
     street.Run(4.5f);
     CommandBuffer commands(street.Entities);
@@ -121,7 +121,7 @@ TEST(Fear, ASecondShotDuringADetourBeginsTheFrightAnew) {
 // Whichever of the two ends first.
 TEST(Fear, ADetourDoesNotBringAFrightBackForGood) {
     for (float start = 3; start < 5.1f; start += 0.05f) {
-        Street street;
+        FrightStreet street;
         CreateScaryTrigger(street.World, street.Position(street.Walker), {.Duration = 0.1f});
         street.Run(start);
         CommandBuffer commands(street.Entities);

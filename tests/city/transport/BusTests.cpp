@@ -105,15 +105,15 @@ TEST(Buses, StopBehindACarThatHaltsWhereTheyComeIntoItsLane) {
     EXPECT_EQ(city.Figures().Overlaps, 0);
 }
 
-struct Ring : TestLines {
+struct RingLine : TestLines {
     int first = Roads.Ring(6, 60, 10);
-    Ring() { Roads.Build(); }
+    RingLine() { Roads.Build(); }
     Entity LineOf(int model, int vehicles = 1) { return Line({0, 1, 2, 3, 4, 5}, model, vehicles); }
 };
 
 TEST(Buses, WaitBeforeASectionThatIsNotLoadedAndGoOnWhenItIs) {
-    Ring city;
-    const Entity line = city.LineOf(Ring::Bus), bus = city.Vehicle(line, 5);
+    RingLine city;
+    const Entity line = city.LineOf(RingLine::Bus), bus = city.Vehicle(line, 5);
     Entity& loaded = (*city.Entities.Single<RuntimePathDataRef>().PathDataHashMap)[1].ConnectedNode;
     const Entity lane = std::exchange(loaded, {});
     city.Entities.Buffer<FixedRouteNodeElement>(line)[2].TrafficNodeEntity = {};
@@ -128,8 +128,8 @@ TEST(Buses, WaitBeforeASectionThatIsNotLoadedAndGoOnWhenItIs) {
 }
 
 TEST(Lines, KeepTheirNumberOfVehiclesAndOutliveThem) {
-    Ring city;
-    const Entity line = city.LineOf(Ring::Bus, 3);
+    RingLine city;
+    const Entity line = city.LineOf(RingLine::Bus, 3);
     city.World.CreateSystem<TrafficPublicSpawnerSystem>();
     const Query<On<TrafficPublicTag>> buses(city.Entities);
     city.Run(5);
@@ -152,10 +152,10 @@ TEST(Lines, KeepTheirNumberOfVehiclesAndOutliveThem) {
 
 TEST(Lines, CountNoVehicleThatCannotRunOnThemAndSaySoOnce) {
     for (const int model : {0, 9}) {
-        Ring city;
+        RingLine city;
         const LogCapture log;
         const Entity line = city.LineOf(model, 3);
-        city.Line(std::vector<FixedRouteNodeElement>(), Ring::Bus);
+        city.Line(std::vector<FixedRouteNodeElement>(), RingLine::Bus);
         city.World.CreateSystem<TrafficPublicSpawnerSystem>();
         city.Run(10);
         EXPECT_EQ(city.CountOf(line), 0);
@@ -167,13 +167,13 @@ TEST(Lines, CountNoVehicleThatCannotRunOnThemAndSaySoOnce) {
 TEST(Lines, DrawAsStoredRunsExpect) {
     EXPECT_EQ(GetRandomGen(20.4f, 7).NextInt(0, 30), 5);
     EXPECT_EQ(GetRandomGen(20.4f, 7).NextInt(1, 15), 3);
-    Ring city;
-    const Entity bus = city.Vehicle(city.LineOf(Ring::Bus), 5, 20.4f);
+    RingLine city;
+    const Entity bus = city.Vehicle(city.LineOf(RingLine::Bus), 5, 20.4f);
     EXPECT_EQ(city.Entities.Get<CarCapacityComponent>(bus).AvailableCapacity, GetRandomGen(20.4f, bus.Index).NextInt(0, 30));
 }
 
 // Ten are aboard, three want to get out, and the doors are open for 6 s.
-struct BusAtStop : Ring {
+struct BusAtStop : RingLine {
     Entity stop = Roads.Place(Roads.EndLane(1), TrafficNodeType::TrafficPublicStop);
     Entity station = Entities.Create(LocalToWorld(), NodeProcessWaitQueueTag());
     Entity bus = Vehicle(LineOf(Bus), 30);

@@ -5,7 +5,7 @@
 namespace engine {
 namespace {
 
-const Vec3 South{0, 0, -10}, North{0, 0, 10};
+const Vec3 NearEnd{0, 0, -10}, FarEnd{0, 0, 10};
 
 struct NavAgents : testing::Test, TestSquare {
     using TestSquare::Run;
@@ -21,13 +21,13 @@ TEST_F(NavAgents, WalkRoundWallsFacingAheadAndStopWhereTheyShould) {
     Box({1, 1, 0}, {10, 2, 1});
     Surface.Build();
     for (const float stoppingDistance : {0.0f, 2.0f}) {
-        NavMeshAgent& agent = Agent(North);
+        NavMeshAgent& agent = Agent(FarEnd);
         agent.stoppingDistance = stoppingDistance;
-        ASSERT_TRUE(agent.SetDestination(South));
+        ASSERT_TRUE(agent.SetDestination(NearEnd));
         EXPECT_NEAR(agent.RemainingDistance(), 22, 0.5);
         EXPECT_TRUE(Arrives(agent, [&] { EXPECT_LE(Length(agent.Velocity()), agent.speed * 1.001); }));
         Run(0.5f);
-        EXPECT_NEAR(Distance(At(agent), South), stoppingDistance, 0.1);
+        EXPECT_NEAR(Distance(At(agent), NearEnd), stoppingDistance, 0.1);
         EXPECT_EQ(agent.Velocity(), Zero);
         EXPECT_LT(agent.Owner().Forward().z, -0.8);
         DestroyNow(&agent.Owner());
@@ -36,9 +36,9 @@ TEST_F(NavAgents, WalkRoundWallsFacingAheadAndStopWhereTheyShould) {
 
 TEST_F(NavAgents, StayStoppedWithANewDestination) {
     Surface.Build();
-    NavMeshAgent& agent = Agent(South);
+    NavMeshAgent& agent = Agent(NearEnd);
     agent.IsStopped = true;
-    agent.SetDestination(North);
+    agent.SetDestination(FarEnd);
     Run(1);
     EXPECT_NEAR(agent.RemainingDistance(), 20, 0.01);
     agent.IsStopped = false;
@@ -49,20 +49,20 @@ TEST_F(NavAgents, StayStoppedWithANewDestination) {
 }
 
 TEST_F(NavAgents, WaitForTheirMeshAndAreBackOnItWhenSwitchedOn) {
-    NavMeshAgent& agent = Agent(South + Up);
-    EXPECT_FALSE(agent.SetDestination(North));
-    ASSERT_TRUE(RunUntil(15, [&] { return Distance(At(agent), North) < 0.02; }));
+    NavMeshAgent& agent = Agent(NearEnd + Up);
+    EXPECT_FALSE(agent.SetDestination(FarEnd));
+    ASSERT_TRUE(RunUntil(15, [&] { return Distance(At(agent), FarEnd) < 0.02; }));
 
     agent.SetEnabled(false);
-    EXPECT_FALSE(agent.SetDestination(South));
+    EXPECT_FALSE(agent.SetDestination(NearEnd));
     agent.Owner().SetPosition({16, 0.5f, 0});
     agent.SetEnabled(true);
     EXPECT_TRUE(agent.IsOnNavMesh());
     EXPECT_FALSE(agent.HasPath());
     EXPECT_FALSE(agent.Warp({50, 0, 0}));
-    EXPECT_TRUE(agent.Warp(South));
+    EXPECT_TRUE(agent.Warp(NearEnd));
 
-    agent.SetDestination(North);
+    agent.SetDestination(FarEnd);
     DestroyNow(&Surface.Owner());
     Run(0.1f);
     EXPECT_FALSE(agent.IsOnNavMesh());
@@ -72,36 +72,36 @@ TEST_F(NavAgents, WaitForTheirMeshAndAreBackOnItWhenSwitchedOn) {
 TEST_F(NavAgents, ThatOnlyPlanFollowTheirObject) {
     Box({1, 1, 0}, {10, 2, 1});
     Surface.Build();
-    NavMeshAgent& car = Agent(South);
+    NavMeshAgent& car = Agent(NearEnd);
     car.updatePosition = false;
-    car.SetDestination(North);
+    car.SetDestination(FarEnd);
     Run(0.5f);
-    EXPECT_EQ(At(car), South);
+    EXPECT_EQ(At(car), NearEnd);
     EXPECT_LT(car.SteeringTarget().x, -4);
     EXPECT_TRUE(RunUntil(5, [&] {
         car.Owner().SetPosition(At(car) + Normalized(car.SteeringTarget() - At(car)) * 0.2f);
-        return Distance(At(car), North) < 0.3;
+        return Distance(At(car), FarEnd) < 0.3;
     }));
-    car.Owner().SetPosition(South);
+    car.Owner().SetPosition(NearEnd);
     EXPECT_NEAR(car.RemainingDistance(), 22, 0.5);
 }
 
 TEST_F(NavAgents, GoAsFarAsAGateAndOnWhenItOpens) {
     Surface.Build();
-    NavMeshAgent& agent = Agent(South);
-    agent.SetDestination(North);
+    NavMeshAgent& agent = Agent(NearEnd);
+    agent.SetDestination(FarEnd);
     NavMeshObstacle& gate = Obstacle(Zero, {.Size = {40, 2, 1}, .Carve = true});
     Run(6);
     EXPECT_EQ(agent.PathStatus(), NavPathStatus::Partial);
     EXPECT_NEAR(At(agent).z, -1, 0.3);
     gate.SetEnabled(false);
-    EXPECT_TRUE(RunUntil(8, [&] { return Distance(At(agent), North) < 0.02; }));
+    EXPECT_TRUE(RunUntil(8, [&] { return Distance(At(agent), FarEnd) < 0.02; }));
 }
 
 TEST_F(NavAgents, FollowBelowWhatTheyCannotReachUntilItComesDown) {
     Box({0, 0.4f, 10}, {20, 0.8f, 6});
     Surface.Build();
-    NavMeshAgent& agent = Agent(South);
+    NavMeshAgent& agent = Agent(NearEnd);
     Vec3 quarry{-8, 0.8f, 10};
     RunUntil(12, [&] { return agent.SetDestination(quarry += Right / 60.0f), false; });
     EXPECT_EQ(agent.PathStatus(), NavPathStatus::Partial);
@@ -114,8 +114,8 @@ TEST_F(NavAgents, FollowBelowWhatTheyCannotReachUntilItComesDown) {
 TEST_F(NavAgents, TakeTheRoadOnlyWhileItIsCheap) {
     Box({-5, -0.5f, 0}, {20, 1, 8}).Add<NavMeshModifier>().area = NavArea::Road;
     Surface.Build();
-    NavMeshAgent& agent = Agent(South);
-    agent.SetDestination(North);
+    NavMeshAgent& agent = Agent(NearEnd);
+    agent.SetDestination(FarEnd);
     EXPECT_NEAR(agent.RemainingDistance(), 20, 0.01);
     agent.SetAreaCost(NavArea::Road, 100);
     EXPECT_TRUE(Arrives(agent, [&] { EXPECT_TRUE(std::abs(At(agent).z) > 3.5 || At(agent).x > 4.7); }));
@@ -124,9 +124,9 @@ TEST_F(NavAgents, TakeTheRoadOnlyWhileItIsCheap) {
 TEST_F(NavAgents, PassEachOtherAndTheLessImportantGivesWay) {
     Surface.Build();
     for (const int priority : {50, 60}) {
-        NavMeshAgent &one = Agent(South), &other = Agent(North);
+        NavMeshAgent &one = Agent(NearEnd), &other = Agent(FarEnd);
         other.avoidancePriority = priority;
-        one.SetDestination(North), other.SetDestination(South);
+        one.SetDestination(FarEnd), other.SetDestination(NearEnd);
         float nearest = INFINITY, aside = 0;
         EXPECT_TRUE(Arrives(other, [&] {
             nearest = std::min(nearest, Distance(At(one), At(other)));
@@ -141,8 +141,8 @@ TEST_F(NavAgents, PassEachOtherAndTheLessImportantGivesWay) {
 TEST_F(NavAgents, DodgeABoxThatCutsNoHole) {
     Surface.Build();
     Obstacle({0.3f, 0, 0}, {.Size = {4, 2, 2}});
-    NavMeshAgent& agent = Agent(South);
-    agent.SetDestination(North);
+    NavMeshAgent& agent = Agent(NearEnd);
+    agent.SetDestination(FarEnd);
     EXPECT_TRUE(Arrives(agent, [&] { EXPECT_TRUE(std::abs(At(agent).z) > 1 || std::abs(At(agent).x - 0.3f) > 2); }));
 }
 

@@ -9,7 +9,7 @@
 namespace game {
 namespace {
 
-constexpr std::string_view EquipmentFile = "Saves/player-equipment-data.json";
+constexpr std::string_view OwnedEquipment = "Saves/player-equipment-data.json";
 using Progress = FrontEnd;
 
 TEST_F(Progress, ANewPlayerFindsSlotsCoinsAndClaimsAgain) {
@@ -64,7 +64,7 @@ TEST_F(Progress, WeaponsAndItemsKeepWhatTheyHaveLearntWithoutBeingLookedAt) {
                                          .primaryWeaponsSaveInfo = {{{"Shotgun", 4, 7}}},
                                          .itemSaveInfo = {{{"Toolbox", 1, 3}}}};
     Menu game;
-    DataFiles::Write(EquipmentFile, WriteRecord(record));
+    DataFiles::Write(OwnedEquipment, WriteRecord(record));
     for (int visit = 0; visit < 2; ++visit) {
         game.SignIn();
         game.Leave();
