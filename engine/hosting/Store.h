@@ -5,6 +5,7 @@
 #include <initializer_list>
 #include <memory>
 #include <optional>
+#include <stdexcept>
 #include <string>
 #include <string_view>
 #include <variant>
@@ -18,8 +19,12 @@ struct Sql {
     const char* Text;
 };
 
+struct StoreError : std::runtime_error {
+    using std::runtime_error::runtime_error;
+};
+
 // A server's SQLite database. A write is on the disk when its call, or its transaction, returns. Any thread may use it,
-// one at a time. What fails throws a std::runtime_error.
+// one at a time. What fails, as on a full disk, throws a StoreError, has changed nothing, and may work later.
 //
 //     store.Run("INSERT INTO scores (name, points) VALUES (?, ?)", {name, 12});
 //     if (const auto row = store.Find("SELECT points FROM scores WHERE name = ?", {name})) points = row->Integer(0);
@@ -54,6 +59,9 @@ public:
     // All that the work writes is kept, or nothing if it throws. Other threads wait meanwhile. One inside another is part of
     // it.
     void Transaction(const std::function<void()>& work);
+    // For a server that works in frames. Each call in it, or each transaction, still fails by itself, but all that were well
+    // reach the disk together when this returns. Another program's lock holds up the whole frame for 0.1 s at most.
+    void Frame(const std::function<void()>& work);
 
 private:
     struct Database;

@@ -53,6 +53,12 @@ struct AccountDataResponsePacket {
     Account ToAccount(std::string slots) const;
 };
 
+// The other answer to that word: it could not be written, as on a full disk. The game server says it again.
+struct AccountNotKeptPacket {
+    static constexpr std::string_view FullName = "MasterServer.AccountNotKeptPacket";
+    int32_t OwnerId = 0;
+};
+
 // A game server's player has gone, and may play elsewhere.
 struct AccountLeftPacket {
     static constexpr std::string_view FullName = "MasterServer.AccountLeftPacket";
@@ -83,7 +89,7 @@ struct ConnectionInfoPacket {
     std::string Address;  // as ServerAddress has it; empty or `Full` when there is no place
 };
 
-// What a player carries. Only game servers ask and save.
+// What a player carries. Only game servers ask and save, and they save it together with the account, which follows.
 struct GetInventoryPacket {
     static constexpr std::string_view FullName = "MasterServer.GetInventoryPacket";
     int32_t OwnerId = 0;

@@ -169,4 +169,18 @@ std::optional<std::string> KeyFile(std::string_view name) {
     return isKept ? key : std::nullopt;
 }
 
+std::optional<std::string> TextKeyFile(std::string_view name) {
+    constexpr size_t Shortest = 32;  // letters: nobody may guess it, and an empty one would fit everybody
+    constexpr std::string_view Blank = " \t\r\n";
+    if (DataFiles::Exists(name)) {
+        const std::optional<std::string> text = DataFiles::Read(name);
+        if (!text) return std::nullopt;
+        const std::string key = text->substr(0, text->find_last_not_of(Blank) + 1);
+        if (key.size() >= Shortest && key.find_first_of(Blank) == std::string::npos) return key;
+        if (!DataFiles::SetAside(name)) return std::nullopt;
+    }
+    const std::string key = RandomToken();
+    return DataFiles::Write(name, key) ? std::optional(key) : std::nullopt;
+}
+
 }  // namespace engine::Secrets

@@ -7,10 +7,11 @@
 #include <fmt/core.h>
 #include <sqlite3.h>
 
+#include <chrono>
 #include <filesystem>
 #include <map>
 #include <mutex>
-#include <stdexcept>
+#include <thread>
 
 namespace engine {
 
@@ -19,8 +20,8 @@ namespace {
 using Statement = std::unique_ptr<sqlite3_stmt, int (*)(sqlite3_stmt*)>;
 using Handle = std::unique_ptr<sqlite3, int (*)(sqlite3*)>;
 
-std::runtime_error Failure(const std::string& path, const char* why) {
-    return std::runtime_error(fmt::format("The database {}: {}", path, why));
+StoreError Failure(const std::string& path, const char* why) {
+    return StoreError(fmt::format("The database {}: {}", path, why));
 }
 
 Handle Open(const std::string& path) {
@@ -113,12 +114,51 @@ struct Store::Database {
     int64_t MostPages = 0;
     std::recursive_mutex Mutex{};
     std::map<const char*, Statement> Prepared{};  // by the address of the literal
+    bool IsInFrame = false, OwesSync = false;
+    int TriesLeft = 0;  // to get past another program's lock
 
     void Check(int result, int expected = SQLITE_OK) const {
         if (result != expected) throw Failure(Path, sqlite3_errmsg(Connection.get()));
     }
     void Execute(const char* text) const { Check(sqlite3_exec(Connection.get(), text, nullptr, nullptr, nullptr)); }
     bool IsInTransaction() const { return !sqlite3_get_autocommit(Connection.get()); }
+
+    // All calls of a frame share its tries.
+    static int WaitForLock(void* database, int tries) {
+        constexpr int TriesOfACall = 500;
+        auto& self = *static_cast<Database*>(database);
+        if (!self.IsInFrame && tries == 0) self.TriesLeft = TriesOfACall;
+        if (self.TriesLeft == 0) return 0;
+        --self.TriesLeft;
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        return 1;
+    }
+    void SyncJournal() const {
+        sqlite3_file* journal = nullptr;
+        sqlite3_file_control(Connection.get(), "main", SQLITE_FCNTL_JOURNAL_POINTER, &journal);
+        const bool isFile = journal && journal->pMethods;
+        const int result = isFile ? journal->pMethods->xSync(journal, SQLITE_SYNC_NORMAL) : SQLITE_OK;
+        if (result != SQLITE_OK) throw Failure(Path, sqlite3_errstr(result));
+    }
+
+    // While it lives, a commit writes the journal, and doesn't wait for the disk.
+    struct Frame {
+        Database& Of;
+        const int Changes = sqlite3_total_changes(Of.Connection.get());
+
+        explicit Frame(Database& database) : Of(database) {
+            constexpr int TriesOfAFrame = 10;
+            Of.Execute("PRAGMA synchronous = NORMAL");
+            Of.IsInFrame = true;
+            Of.TriesLeft = TriesOfAFrame;
+        }
+        ~Frame() {
+            Of.IsInFrame = false;
+            Of.OwesSync |= sqlite3_total_changes(Of.Connection.get()) != Changes;
+            sqlite3_exec(Of.Connection.get(), "PRAGMA synchronous = FULL", nullptr, nullptr, nullptr);
+        }
+        Frame(const Frame&) = delete;
+    };
 
     // The statement is reset when the result goes, and stays prepared.
     Statement Use(Sql sql) {
@@ -133,6 +173,7 @@ struct Store::Database {
 
 Store::Store(const std::string& path, int64_t mostBytes, Damaged damaged)
     : database_(path.empty() ? new Database{"in memory", Open(":memory:")} : new Database{path, OpenOrMake(path, damaged)}) {
+    sqlite3_busy_handler(database_->Connection.get(), Database::WaitForLock, database_.get());
     Define("PRAGMA synchronous = FULL; PRAGMA foreign_keys = ON;");
     database_->MostPages = mostBytes / Find("PRAGMA page_size")->Integer(0);
     database_->Execute(fmt::format("PRAGMA max_page_count = {}", database_->MostPages).c_str());  // it takes no parameters
@@ -187,6 +228,17 @@ void Store::Transaction(const std::function<void()>& work) {
         if (database_->IsInTransaction()) Run("ROLLBACK");  // after some errors SQLite has rolled back already
         throw;
     }
+}
+
+void Store::Frame(const std::function<void()>& work) {
+    const std::lock_guard lock(database_->Mutex);
+    {
+        const Database::Frame frame(*database_);
+        work();
+    }
+    if (!database_->OwesSync) return;
+    database_->SyncJournal();
+    database_->OwesSync = false;
 }
 
 }  // namespace engine

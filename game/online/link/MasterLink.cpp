@@ -44,6 +44,7 @@ void MasterLink::OnCreate() {
     handlers_.Add<AccountDataResponsePacket>([this](auto&, const AccountDataResponsePacket& packet) {
         packet.Token.empty() ? TakeConfirmation(packet.Id) : TakeAccount(packet);
     });
+    handlers_.Add<AccountNotKeptPacket>([this](auto&, const AccountNotKeptPacket& packet) { TakeRefusal(packet.OwnerId); });
     handlers_.Add<InventoryPacket>([this](auto&, const InventoryPacket& packet) { TakeSlots(packet); });
     line_.Handle<MasterDatagram>(nullptr,
                                  [this](const MasterDatagram& datagram) { handlers_.Run(*line_.Connection(), datagram); });
@@ -55,7 +56,7 @@ void MasterLink::OnCreate() {
 }
 
 void MasterLink::OnFrame() {
-    constexpr double Interval = 1, Patience = 10;
+    constexpr double Interval = 1;
     const bool serves = NetworkServer::IsActive();
     if (!serves && !line_.Connection()) return;
     if (!line_.Connection() && Uptime() >= nextTry_) {
@@ -67,8 +68,6 @@ void MasterLink::OnFrame() {
     Exchange();
     if (line_.IsConnected()) ReportWorlds();
     if (!serves && guests_.empty()) line_.Stop();
-    // A client that has waited for so long is gone.
-    std::erase_if(searches_, [](const Search& search) { return Uptime() > search.Since + Patience; });
 }
 
 void MasterLink::Exchange() {
@@ -79,7 +78,7 @@ void MasterLink::Exchange() {
 
 void MasterLink::ReportWorlds() {
     constexpr double Interval = 10;
-    if (OwesForLeavers()) return;
+    if (!reported_ && OwesForLeavers()) return;
     std::vector<std::string> names;
     for (const auto& [name, instance] : *Instance::instances) names.push_back(name);
     if (names == reported_ && Uptime() < nextReport_) return;
@@ -99,13 +98,13 @@ void MasterLink::Return(NetworkConnection& master) {
         if (!guest.HasLeft) Tell(line_, AccountDataRequestPacket{guest.Token});
         if (std::exchange(guest.SavesUnderWay, 0) > 0) guest.OwesAccount = guest.OwesSlots = true;
         guest.BytesUnderWay = 0;
-        guest.IsLeaveSent = false;
     }
     for (Search& search : searches_) {
         search.Found.reset();
         search.IsSent = false;
     }
-    nextReport_ = 0;
+    reported_.reset();
+    nextSave_ = 0;
 }
 
 // Accounts
@@ -136,9 +135,12 @@ void MasterLink::TakeSlots(const InventoryPacket& packet) {
     if (search == searches_.end()) return;
     const Search done = std::move(*search);
     searches_.erase(search);
-    // The same account may have come in twice, and then the first one plays already.
+    // The same account may have come in twice, and then the first one plays already. Who comes back before all is kept has what
+    // he left with. If the client has given up meanwhile, the account leaves in the next frame.
     Guest& guest = guests_[packet.OwnerId];
-    if (guest.Token.empty() || guest.HasLeft) guest = {.Token = done.Token, .Latest = done.Found->ToAccount(packet.JSON)};
+    if (guest.Token.empty() || (guest.HasLeft && guest.IsKept()))
+        guest = {.Token = done.Token, .Latest = done.Found->ToAccount(packet.JSON)};
+    else if (std::exchange(guest.HasLeft, false)) guest.Token = done.Token;
     done.Answer(Account(guest.Latest));
 }
 
@@ -170,31 +172,40 @@ void MasterLink::NoticeLeavers() {
 }
 
 bool MasterLink::OwesForLeavers() const {
-    return std::ranges::any_of(guests_, [](const auto& entry) { return entry.second.HasLeft && entry.second.OwesAccount; });
+    return std::ranges::any_of(guests_, [](const auto& entry) { return entry.second.HasLeft && !entry.second.IsKept(); });
 }
 
-// So much at once as the line takes in a moment. What is under way and gets lost is sent again. Accounts are asked for last:
-// whoever comes back at once finds what he had when he left.
+// So much at once as the line takes in a moment. What is under way and gets lost, or is refused, is sent again. An account
+// leaves after all of it is kept, since another game server may then change it.
 void MasterLink::SendOwed() {
     constexpr size_t MostUnderWay = 500'000;
+    constexpr double Patience = 10;
+    // A client that has waited for so long is gone. Who was asked for is awaited all the same: the master server has noted by
+    // then that the account plays here, and must hear that it has left.
+    std::erase_if(searches_, [](const Search& search) { return !search.IsSent && Uptime() > search.Since + Patience; });
     if (!line_.IsConnected()) return;
     size_t underWay = 0;
     for (const auto& [id, guest] : guests_) underWay += guest.BytesUnderWay;
     for (auto& [id, guest] : guests_) {
-        if (guest.OwesAccount && underWay < MostUnderWay) {
+        if (guest.OwesAccount && underWay < MostUnderWay && Uptime() >= nextSave_) {
             if (std::exchange(guest.OwesSlots, false)) {
-                Tell(line_, SaveInventoryPacket{id, guest.Latest.Slots});
+                Tell(line_, SaveInventoryPacket{id, guest.Latest.Slots}, AccountDataResponsePacket::Of(guest.Latest));
                 guest.BytesUnderWay += guest.Latest.Slots.size();
                 underWay += guest.Latest.Slots.size();
+            } else {
+                Tell(line_, AccountDataResponsePacket::Of(guest.Latest));
             }
-            Tell(line_, AccountDataResponsePacket::Of(guest.Latest));
             guest.OwesAccount = false;
             ++guest.SavesUnderWay;
         }
-        if (guest.HasLeft && !guest.OwesAccount && !std::exchange(guest.IsLeaveSent, true)) Tell(line_, AccountLeftPacket{id});
     }
-    std::erase_if(guests_, [](const auto& entry) { return entry.second.IsLeaveSent && entry.second.SavesUnderWay == 0; });
-    if (OwesForLeavers()) return;
+    std::erase_if(guests_, [this](const auto& entry) {
+        const auto& [id, guest] = entry;
+        const auto comesBack = [&](const Search& search) { return search.IsSent && search.Token == guest.Token; };
+        if (!guest.HasLeft || !guest.IsKept() || std::ranges::any_of(searches_, comesBack)) return false;
+        Tell(line_, AccountLeftPacket{id});
+        return true;
+    });
     for (Search& search : searches_) {
         if (!std::exchange(search.IsSent, true)) Tell(line_, AccountDataRequestPacket{search.Token});
     }
@@ -204,6 +215,15 @@ void MasterLink::TakeConfirmation(int32_t account) {
     const auto found = guests_.find(account);
     if (found == guests_.end() || found->second.SavesUnderWay == 0) return;
     if (--found->second.SavesUnderWay == 0) found->second.BytesUnderWay = 0;
+}
+
+void MasterLink::TakeRefusal(int32_t account) {
+    constexpr double Pause = 1;
+    const auto found = guests_.find(account);
+    if (found == guests_.end() || found->second.SavesUnderWay == 0) return;
+    TakeConfirmation(account);
+    found->second.OwesAccount = found->second.OwesSlots = true;
+    nextSave_ = Uptime() + Pause;
 }
 
 void MasterLink::Settle() {

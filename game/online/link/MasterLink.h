@@ -37,7 +37,9 @@ private:
         bool OwesAccount = false, OwesSlots = false;
         size_t BytesUnderWay = 0;
         int SavesUnderWay = 0;
-        bool HasLeft = false, IsLeaveSent = false;
+        bool HasLeft = false;
+
+        bool IsKept() const { return !OwesAccount && SavesUnderWay == 0; }
     };
     struct Search {
         std::string Token;
@@ -51,6 +53,7 @@ private:
     void TakeAccount(const AccountDataResponsePacket& packet);
     void TakeSlots(const InventoryPacket& packet);
     void TakeConfirmation(int32_t account);
+    void TakeRefusal(int32_t account);
     void SendAway(const std::string& token);
     void NoticeLeavers();
     bool OwesForLeavers() const;
@@ -63,8 +66,8 @@ private:
     PacketHandlers handlers_;
     std::map<int32_t, Guest> guests_;  // who plays here, or has left and is not settled
     std::list<Search> searches_;
-    std::vector<std::string> reported_;
-    double nextReport_ = 0, nextTry_ = 0;
+    std::optional<std::vector<std::string>> reported_;  // none on a new line
+    double nextReport_ = 0, nextTry_ = 0, nextSave_ = 0;
 };
 
 }  // namespace game

@@ -19,6 +19,7 @@ constexpr double TimeToReturn = 5;  // seconds in which a lost game server may c
 // A token holds for ten minutes after its owner was last seen, and that is noted once a minute.
 constexpr double TokenLifetime = 11 * 60, TokenRenewal = 60;
 constexpr const char* TooManyTries = "too many wrong tries. Try again in a minute";
+constexpr const char* CannotKeep = "it can't keep accounts at the moment. Try again in a minute";
 constexpr double RoomForNewAccounts = 0.8;  // the share of the database's size up to which accounts are made
 
 }  // namespace
@@ -29,8 +30,9 @@ struct WorldMaster::Player {
     bool IsAsking = false;
 };
 struct WorldMaster::GameServer {
-    std::string Key;             // its public one; empty until it says where it serves
-    std::set<int32_t> Returned;  // those of its players that it has asked for on this connection
+    std::string Key;                             // its public one; empty until it says where it serves
+    std::set<int32_t> Returned;                  // those of its players that it has asked for on this connection
+    std::optional<SaveInventoryPacket> Slots{};  // of the account that follows
 };
 
 WorldMaster::WorldMaster(WorldMasterOptions options)
@@ -45,7 +47,9 @@ WorldMaster::WorldMaster(WorldMasterOptions options)
       startedAt_(Uptime()),
       renewedAt_(Uptime()),
       hashers_(options_.HashingThreads) {
-    if (options_.IsLocal) accounts_.LeaveAll();
+    if (MasterServerSettings::Current().connectionKey.empty())
+        throw std::runtime_error("The master server doesn't listen without a connectionKey in World/MasterServer.asset");
+    if (options_.IsLocal) Try([this] { accounts_.LeaveAll(); });
     RenewTokens();  // of those who have played on while there was no master server
     HandlePlayers();
     HandleGameServers();
@@ -66,14 +70,35 @@ WorldMaster::WorldMaster(WorldMasterOptions options)
 
 // What a frame has answered leaves after all of it is on the disk.
 void WorldMaster::Frame() {
-    store_.Transaction([this] {
-        messages_.Receive();
-        hashers_.RunResults();
-        std::erase_if(waiting_, [this](const Request& request) { return Answer(request); });
-        worlds_.Forget(Uptime());
-        if (Uptime() >= renewedAt_ + TokenRenewal) RenewTokens();
+    const bool isKept = Try([this] {
+        store_.Frame([this] {
+            messages_.Receive();
+            hashers_.RunResults();
+            if (Uptime() >= nextTry_) TryAgain();
+            worlds_.Forget(Uptime());
+            if (Uptime() >= renewedAt_ + TokenRenewal) RenewTokens();
+        });
     });
-    messages_.Flush();
+    if (isKept) messages_.Flush();
+}
+
+bool WorldMaster::Try(const std::function<void()>& work) {
+    constexpr double Pause = 1, Quiet = 60;
+    try {
+        work();
+        return true;
+    } catch (const StoreError& error) {
+        nextTry_ = Uptime() + Pause;
+        if (Uptime() < nextComplaint_) return false;
+        nextComplaint_ = Uptime() + Quiet;
+        Log::Error("{}. Nobody can sign in until that ends. What players have is kept then", error.what());
+        return false;
+    }
+}
+
+void WorldMaster::TryAgain() {
+    std::erase_if(waiting_, [this](const Request& request) { return Answer(request); });
+    for (const auto& [account, server] : std::exchange(leavers_, {})) Leave(account, server);
 }
 
 // Of all who are signed in or play.
@@ -81,7 +106,9 @@ void WorldMaster::RenewTokens() {
     renewedAt_ = Uptime();
     std::vector<int32_t> seen = accounts_.Players();
     for (const auto& [account, client] : signedIn_) seen.push_back(account);
-    for (const int32_t account : seen) tokens_.Renew(std::to_string(account), options_.Now());
+    Try([&] {
+        for (const int32_t account : seen) tokens_.Renew(std::to_string(account), options_.Now());
+    });
 }
 
 // Connections
@@ -123,7 +150,7 @@ void WorldMaster::HandlePlayers() {
     handlers_.Add<AuthRequestPacket>([this](NetworkConnection& client, const AuthRequestPacket& request) {
         Player* player = std::any_cast<Player>(&client.Data);
         if (!player || std::exchange(player->IsAsking, true)) throw BadMessage("it can't sign in now");
-        SignIn(client, request);
+        if (!Try([&] { SignIn(client, request); })) client.Close(CannotKeep);
     });
     handlers_.Add<GetInstancesPacket>([=, this](NetworkConnection& client, const GetInstancesPacket&) {
         accountAt(client);
@@ -170,8 +197,14 @@ void WorldMaster::SignUp(NetworkConnection& client, const AuthRequestPacket& req
         const std::string hash = Secrets::HashPassword(request.EncryptedPassword, cost);
         return [=, this] {
             if (!asker || !asker->IsOpen()) return;
-            const std::optional<int32_t> account = accounts_.Add(request.Email, request.Username, hash);
-            account ? Accept(*asker, *account, AuthResponsePacket::SignedUp) : Refuse(*asker, AuthResponsePacket::Taken);
+            std::optional<int32_t> account;
+            std::string token;
+            const auto add = [&] {
+                account = accounts_.Add(request.Email, request.Username, hash);
+                if (account) token = NewToken(*account);
+            };
+            if (!Try([&] { store_.Transaction(add); })) return asker->Close(CannotKeep);
+            account ? Accept(*asker, *account, AuthResponsePacket::SignedUp, token) : Refuse(*asker, AuthResponsePacket::Taken);
         };
     });
 }
@@ -186,22 +219,29 @@ void WorldMaster::LogIn(NetworkConnection& client, const AuthRequestPacket& requ
             if (isRight && asker) wrongTries_.GiveBack(asker->Address());
             if (!asker || !asker->IsOpen()) return;
             if (!isRight) return Refuse(*asker, AuthResponsePacket::WrongCredentials);
-            if (signedIn_.contains(login.Id) || IsServing(accounts_.ServerOf(login.Id)))
-                return Refuse(*asker, AuthResponsePacket::InUse);
-            Accept(*asker, login.Id, AuthResponsePacket::SignedIn);
+            const auto accept = [&] {
+                if (signedIn_.contains(login.Id) || IsServing(ServerOf(login.Id)))
+                    return Refuse(*asker, AuthResponsePacket::InUse);
+                Accept(*asker, login.Id, AuthResponsePacket::SignedIn, NewToken(login.Id));
+            };
+            if (!Try(accept)) asker->Close(CannotKeep);
         };
     });
 }
 
-void WorldMaster::Accept(NetworkConnection& client, int32_t account, uint8_t code) {
+std::string WorldMaster::NewToken(int32_t account) { return tokens_.Issue(std::to_string(account), options_.Now()); }
+
+void WorldMaster::Accept(NetworkConnection& client, int32_t account, uint8_t code, const std::string& token) {
     std::any_cast<Player>(&client.Data)->Account = account;
     signedIn_[account] = client;
     messages_.Admit(client);
-    client.Send(MasterDatagram::Of(AuthResponsePacket{code, tokens_.Issue(std::to_string(account), options_.Now())}));
+    client.Send(MasterDatagram::Of(AuthResponsePacket{code, token}));
 }
 
 // Game servers. One that returns says where it serves, asks for each of its players, sends what they have, and then reports
 // its worlds: whoever it has not named by then has left.
+
+std::string WorldMaster::ServerOf(int32_t account) { return leavers_.contains(account) ? "" : accounts_.ServerOf(account); }
 
 bool WorldMaster::IsServing(const std::string& server) const { return serving_.contains(server); }
 
@@ -239,18 +279,16 @@ void WorldMaster::HandleGameServers() {
         client.Send(MasterDatagram::Of(InventoryPacket{packet.OwnerId, accounts_.Slots(packet.OwnerId)}));
     });
     handlers_.Add<SaveInventoryPacket>([=, this](NetworkConnection& client, const SaveInventoryPacket& packet) {
-        const std::string& server = serverAt(client).Key;
+        GameServer& server = serverAt(client);
         if (packet.JSON.size() > LongestSlots) Log::Warning("The slots of account {} are too long to be kept", packet.OwnerId);
-        else accounts_.WriteSlots(packet.OwnerId, packet.JSON, server);
+        else server.Slots = packet;
     });
     handlers_.Add<AccountDataResponsePacket>([=, this](NetworkConnection& client, const AccountDataResponsePacket& packet) {
-        if (!accounts_.Write(packet.ToAccount({}), serverAt(client).Key))
-            Log::Warning("Account {} is not kept: it plays on another server by now", packet.Id);
-        client.Send(MasterDatagram::Of(AccountDataResponsePacket{.Id = packet.Id}));
+        serverAt(client);
+        Save(client, packet);
     });
-    handlers_.Add<AccountLeftPacket>([=, this](NetworkConnection& client, const AccountLeftPacket& packet) {
-        accounts_.Leave(packet.OwnerId, serverAt(client).Key);
-    });
+    handlers_.Add<AccountLeftPacket>(
+        [=, this](NetworkConnection& client, const AccountLeftPacket& packet) { Leave(packet.OwnerId, serverAt(client).Key); });
     handlers_.Add<InstancesPacket>(
         [=, this](NetworkConnection& client, const InstancesPacket& packet) { TakeReport(serverAt(client), packet); });
 }
@@ -259,20 +297,38 @@ void WorldMaster::TakeReport(GameServer& server, const InstancesPacket& report) 
     worlds_.Report(server.Key, report.Instances(), Uptime());
     if (!serving_.insert(server.Key).second) return;
     for (const int32_t account : accounts_.PlayersOn(server.Key)) {
-        if (!server.Returned.contains(account)) accounts_.Leave(account, server.Key);
+        if (!server.Returned.contains(account)) Leave(account, server.Key);
     }
+}
+
+// What a player carries and what it has paid for that are kept together, or not at all.
+void WorldMaster::Save(NetworkConnection& client, const AccountDataResponsePacket& packet) {
+    GameServer& server = *std::any_cast<GameServer>(&client.Data);
+    const std::optional<SaveInventoryPacket> slots = std::exchange(server.Slots, std::nullopt);
+    const auto write = [&] {
+        if (slots && slots->OwnerId == packet.Id) accounts_.WriteSlots(packet.Id, slots->JSON, server.Key);
+        if (!accounts_.Write(packet.ToAccount({}), server.Key))
+            Log::Warning("Account {} is not kept: it plays on another server by now", packet.Id);
+    };
+    if (Try([&] { store_.Transaction(write); })) client.Send(MasterDatagram::Of(AccountDataResponsePacket{.Id = packet.Id}));
+    else client.Send(MasterDatagram::Of(AccountNotKeptPacket{packet.Id}));
+}
+
+void WorldMaster::Leave(int32_t account, const std::string& server) {
+    if (!Try([&] { accounts_.Leave(account, server); })) leavers_[account] = server;
 }
 
 bool WorldMaster::Answer(const Request& request) {
     if (!request.From || !request.From->IsOpen()) return true;
     GameServer& server = *std::any_cast<GameServer>(&request.From->Data);
     const int32_t id = std::atoi(tokens_.OwnerOf(request.Token, options_.Now()).value_or("0").c_str());
-    const std::string last = id ? accounts_.ServerOf(id) : "";
+    const std::string last = id ? ServerOf(id) : "";
     const bool playsElsewhere = !last.empty() && last != server.Key;
     if (playsElsewhere && !IsServing(last) && MayReturn(last)) return false;
     const bool isFree = id != 0 && !(playsElsewhere && IsServing(last));
     if (isFree) {
-        accounts_.Enter(id, server.Key);
+        if (last != server.Key && !Try([&] { accounts_.Enter(id, server.Key); })) return false;
+        leavers_.erase(id);
         if (!IsServing(server.Key)) server.Returned.insert(id);
     }
     const Account account = isFree ? accounts_.Read(id) : Account{.Nutrition = 0};

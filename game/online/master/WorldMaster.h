@@ -57,11 +57,19 @@ private:
     void SignIn(NetworkConnection& client, const AuthRequestPacket& request);
     void SignUp(NetworkConnection& client, const AuthRequestPacket& request);
     void LogIn(NetworkConnection& client, const AuthRequestPacket& request);
-    void Accept(NetworkConnection& client, int32_t account, uint8_t code);
+    void Accept(NetworkConnection& client, int32_t account, uint8_t code, const std::string& token);
+    std::string NewToken(int32_t account);
     static void Refuse(NetworkConnection& client, uint8_t code);
 
     bool Answer(const Request& request);  // false: not yet
+    void Save(NetworkConnection& client, const AccountDataResponsePacket& packet);
+    void Leave(int32_t account, const std::string& server);
+    void TryAgain();
+    // A full disk or another program's lock fails what needs the database at that moment, and nothing else. It is logged once a
+    // minute.
+    bool Try(const std::function<void()>& work);
     void TakeReport(GameServer& server, const InstancesPacket& report);
+    std::string ServerOf(int32_t account);
     bool IsServing(const std::string& server) const;
     bool MayReturn(const std::string& server) const;
     void RenewTokens();
@@ -74,13 +82,14 @@ private:
     RateLimit wrongTries_, newAccounts_;
     const std::string hashOfNobody_;
     const double startedAt_;
-    double renewedAt_;
+    double renewedAt_, nextTry_ = 0, nextComplaint_ = 0;
     std::map<int32_t, Ref<NetworkConnection>> signedIn_;
     // Game servers, by their keys.
     std::map<std::string, Ref<NetworkConnection>> gameServers_;
     std::set<std::string> serving_;  // those that have said who plays there
     std::map<std::string, double> lostAt_;
     std::vector<Request> waiting_;
+    std::map<int32_t, std::string> leavers_;  // whose leaving could not be written yet, with the server that they were on
     std::vector<Traveller> travellers_;
     PacketHandlers handlers_;
     MessageServer messages_;

@@ -6,6 +6,7 @@
 #include "engine/hosting/OwnAddress.h"
 #include "engine/hosting/Servers.h"
 #include "engine/storage/DataFiles.h"
+#include "engine/storage/SavedFiles.h"
 #include "game/online/MasterServer.h"
 #include "game/online/master/WorldMaster.h"
 
@@ -24,13 +25,17 @@ ServerKey OwnKey() {
     return {*key};
 }
 
-// As text, since it is copied to the machines of the game servers.
+// Game servers on other machines get a copy of the file.
 std::string KeyOfGameServers() {
-    constexpr const char* File = "game-servers.key";
-    if (const std::optional<std::string> key = DataFiles::Read(File)) return *key;
-    std::string key = Secrets::RandomToken();
-    if (!DataFiles::Write(File, key)) throw std::runtime_error("The master server can't keep the key of its game servers");
-    return key;
+    const std::optional<std::string> key = Secrets::TextKeyFile("game-servers.key");
+    if (!key) throw std::runtime_error("The master server can't keep the key of its game servers");
+    return *key;
+}
+
+// Accounts are written by one master server alone: another one would not know who plays where.
+void ClaimData() {
+    SavedFiles::Claim();
+    if (SavedFiles::IsGuest()) throw std::runtime_error("Each server needs a data folder of its own: name one with --data");
 }
 
 // The game server of a player who plays on this machine alone, or invites others to it.
@@ -95,6 +100,7 @@ int RunWorldMaster(std::span<const std::string> arguments) {
     options.ExpectNoMore();
 
     ServerEnd end(server.Port);
+    ClaimData();
     const ServerKey key = OwnKey();
     const std::string gameServerKey = KeyOfGameServers();
     WorldMaster master({.Host = server.Host,

@@ -65,6 +65,23 @@ TEST(Secrets, AKeyFileIsMadeOnceAndADamagedOneIsKept) {
     EXPECT_EQ(DataFiles::Read("keys/one.unreadable-1"), "short");
 }
 
+TEST(Secrets, AKeyOfTextOutlivesAnEditorButNoDamage) {
+    Peer peer("Ann");
+    const Peer::Scope as(peer);
+    const std::string key = TextKeyFile("servers.key").value();
+    EXPECT_EQ(key.size(), 64u);
+    DataFiles::Write("servers.key", key + "\r\n");
+    EXPECT_EQ(TextKeyFile("servers.key"), key);
+    const LogCapture log;
+    int number = 0;
+    for (const std::string damaged : {"", "\n", "short", "two words, of which neither is a key"}) {
+        DataFiles::Write("servers.key", damaged);
+        EXPECT_EQ(TextKeyFile("servers.key").value().size(), 64u) << damaged;
+        EXPECT_EQ(DataFiles::Read(fmt::format("servers.key.unreadable-{}", ++number)), damaged);
+    }
+    EXPECT_EQ(log.Count(LogLevel::Warning), number);
+}
+
 TEST(Secrets, ProgramsThatStartAtOnceShareTheirKey) {
     std::string folder = std::filesystem::temp_directory_path() / "keys-XXXXXX";
     ::mkdtemp(folder.data());

@@ -6,6 +6,7 @@
 #include <gtest/gtest.h>
 #include <sys/resource.h>
 
+#include <chrono>
 #include <csignal>
 #include <filesystem>
 #include <fstream>
@@ -62,6 +63,32 @@ TEST(Store, ADamagedFileIsSetAsideWithItsJournalOnlyWhereThatIsWanted) {
         EXPECT_EQ(count(IsSetAside), 1);
         EXPECT_TRUE(std::filesystem::exists(fmt::format("{}.unreadable-{}-wal", path, ++kept)));
     }
+    std::filesystem::remove_all(folder);
+}
+
+TEST(Store, AFrameGoesOnWhileAnotherProgramHasTheLock) {
+    std::string folder = std::filesystem::temp_directory_path() / "store-XXXXXX";
+    ::mkdtemp(folder.data());
+    Store store(folder + "/notes.db"), other(folder + "/notes.db");
+    store.Define("CREATE TABLE notes (text)");
+    int written = 0;
+    const auto write = [&] {
+        store.Frame([&] {
+            for (int i = 0; i < 100; ++i) {
+                try {
+                    written += store.Run("INSERT INTO notes VALUES ('text')");
+                } catch (const StoreError&) {
+                }
+            }
+        });
+    };
+    const auto begin = std::chrono::steady_clock::now();
+    other.Transaction(write);
+    EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds(2));
+    EXPECT_EQ(written, 0);
+    write();
+    EXPECT_EQ(written, 100);
+    EXPECT_EQ(other.Query("SELECT * FROM notes").size(), 100u);
     std::filesystem::remove_all(folder);
 }
 

@@ -175,6 +175,28 @@ TEST_F(Accounts, SurviveAKilledMaster) {
     EXPECT_EQ(IdFor(master.GameServer("three"), token), 1);
 }
 
+// As on a full disk: nothing can be written for a while.
+TEST_F(Accounts, AreKeptOnceTheDatabaseCanBeWrittenAgain) {
+    Talker& one = master.GameServer("one");
+    EXPECT_EQ(IdFor(one, token), 1);
+    const std::string newToken = master.Player(SignUpOf("bert")).Auth.Token;
+    Store other(master.Folder + "/worldmaster.db");
+    other.Transaction([&] {
+        master.Tell(one, SaveInventoryPacket{1, "a hat"}, AccountDataResponsePacket{.Id = 1, .Funds = 50});
+        EXPECT_EQ(one.NotKept, std::vector<int32_t>{1});
+        EXPECT_TRUE(one.Accounts.empty());
+        const Talker& guest = master.Player(SignUpOf("carl"));
+        EXPECT_NE(guest.ClosedFor.value_or("").find("can't keep accounts"), std::string::npos);
+        EXPECT_EQ(IdFor(one, newToken), -1) << "it is asked for until he gives up";
+        master.Tell(one, AccountLeftPacket{1});
+    });
+    master.Run(1.5f);
+    EXPECT_EQ(one.Accounts.back().Id, 2);
+    master.Leave(*player);
+    EXPECT_EQ(master.Player(LoginOf("anna")).Auth.Code, 100) << "she has left";
+    EXPECT_EQ(log.Count(LogLevel::Error), 1);
+}
+
 TEST_F(Accounts, LeaveNoSecretsOnTheDisk) {
     IdFor(master.GameServer("one"), token);
     const std::string hash = LoginOf("anna").EncryptedPassword;

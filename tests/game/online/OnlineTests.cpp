@@ -1,5 +1,6 @@
 #include "engine/input/Input.h"
 #include "engine/script/Script.h"
+#include "engine/ui/Elements.h"
 #include "game/online/MSClient.h"
 #include "game/online/link/MasterLink.h"
 #include "game/screens/Attention.h"
@@ -73,8 +74,14 @@ TEST_F(Online, FromTheFirstPasswordToTheWorldAndBack) {
                    "see \"bert: Good <color=red>evening\"\ngone \"Say something\"\n");
     Play(anna, "see \"bert: Good <color=red>evening\"\npress T\ntype \"t\"\npress Escape\ngone \"Say something\"\n");
 
+    const auto othersOnTheMap = [] {
+        const std::vector<ui::Image*> images = Stage::Current().FindAll<ui::Image>();
+        return std::ranges::count(images, "circle", &ui::Image::icon);
+    };
+    EXPECT_EQ(bert.Do(othersOnTheMap), 1);
     server.Do([] { NetPlayer::onlinePlayers->at(1)->Earn(50); });
     Play(anna, Leave);
+    EXPECT_EQ(bert.Do(othersOnTheMap), 0) << "the map forgets who has gone";
     Play(bert, std::string(Leave) + "see \"Server Count: 0\"\n");
     server.Do([] { Manager().StopServer(); });
 
@@ -111,6 +118,20 @@ TEST_F(Online, WhoseGameWasKilledComesBackAtOnce) {
     Play(anna, SignUp("anna") + "click \"Quick join\"\n" + Arrive);
     master.TestNetwork::Kill(anna);
     Play(Sit("Anna again"), LogIn("anna") + "see \"free in a moment\"\nwait 6\nsee \"The list of servers\"\n");
+}
+
+// The master server answers so late that the game server has given her up.
+TEST_F(Online, WhoGaveUpOnTheWayInIsNotLockedOut) {
+    Serve("Server");
+    TestPeer& anna = Sit("Anna");
+    Play(anna, SignUp("anna"));
+    master.Home.SetConditions({.Delay = 4});
+    Play(anna, "click \"Quick join\"\n");
+    master.Run(40);
+    master.Remove(anna);
+    master.Home.SetConditions({});
+    master.Run(10);
+    EXPECT_EQ(master.Player(LoginOf("anna")).Auth.Code, 100);
 }
 
 TEST_F(Online, AKilledGameServerLosesTenSeconds) {

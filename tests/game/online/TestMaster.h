@@ -22,6 +22,7 @@ struct Talker {
     ConnectionInfoPacket Where;
     std::optional<std::vector<InstanceInfo>> Worlds;
     std::vector<AccountDataResponsePacket> Accounts;
+    std::vector<int32_t> NotKept;
     std::optional<std::string> Slots, ClosedFor;
 
     Talker(const ServerAddress& master, std::string key) {
@@ -30,6 +31,8 @@ struct Talker {
         Handlers.Add<InstancesPacket>([this](auto&, const InstancesPacket& packet) { Worlds = packet.Instances(); });
         Handlers.Add<AccountDataResponsePacket>(
             [this](auto&, const AccountDataResponsePacket& packet) { Accounts.push_back(packet); });
+        Handlers.Add<AccountNotKeptPacket>(
+            [this](auto&, const AccountNotKeptPacket& packet) { NotKept.push_back(packet.OwnerId); });
         Handlers.Add<InventoryPacket>([this](auto&, const InventoryPacket& packet) { Slots = packet.JSON; });
         Messages.Handle<MasterDatagram>(
             nullptr, [this](const MasterDatagram& datagram) { Handlers.Run(*Messages.Connection(), datagram); });
