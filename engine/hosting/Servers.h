@@ -84,7 +84,8 @@ void SetProgram(std::string path);
 
 // Starts the command if the http address lies on this machine and nothing answers there. Its data lies in
 // "servers/<command>" of the peer's data folder. The result is the address to use: port 0 becomes the one that the server
-// took. A server that does not start is an error in the log, and one that another game has started stays for this peer, too.
+// took, and another one stands for a usual port at which another user's server runs. A server that does not start is an error
+// in the log, and one that another game has started stays for this peer, too.
 std::string Ensure(std::string_view command, const std::string& url);
 // For the first peer, which is never destroyed. Unless others use a server, its port is free then, even if it hangs.
 void EndAll();

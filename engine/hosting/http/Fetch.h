@@ -6,17 +6,17 @@
 
 namespace engine {
 
-// Lets one thread break off the request that another one is blocked in.
+// Lets one thread break off the request that another one is blocked in. The library's own stop would wait for a
+// connection that is being made.
 class Breaker {
 public:
     ~Breaker() { Watch(-1); }
 
     void Watch(int socket);  // instead of the one before; -1: none
     void Break();
-    bool IsBroken() const;
 
 private:
-    mutable std::mutex mutex_;
+    std::mutex mutex_;
     int socket_ = -1;  // a duplicate, so that the number cannot come to mean another connection
     bool isBroken_ = false;
 };

@@ -37,6 +37,20 @@ bool Answers(const Url& url) {
     return answers;
 }
 
+// A local server keeps what belongs to the user who started it, so each user of this machine has his own. The first one's takes
+// the usual port. One there that was started by hand is for everybody.
+int PortOfUser(Url url) {
+    constexpr int MostUsers = 16, BetweenUsers = 1000;
+    const int usual = url.Port;
+    int free = 0;
+    for (int user = 0; user < MostUsers && url.Port <= UINT16_MAX; ++user, url.Port += BetweenUsers) {
+        const std::optional<uid_t> host = Visit(url.Port).Host();
+        if (host == ::getuid()) return url.Port;
+        if (!host && free == 0 && (user == 0 || !Answers(url))) free = url.Port;
+    }
+    return free != 0 ? free : usual;
+}
+
 // The server of a peer that keeps nothing keeps nothing either.
 std::vector<std::string> ArgumentsOf(std::string_view command, const std::string& host, int port) {
     std::vector<std::string> arguments{std::string(command), "--local", "--listen", host, "--port", std::to_string(port)};
@@ -71,20 +85,23 @@ const ServerProcess& Running(std::string_view command, const std::string& host, 
 void SetProgram(std::string path) { program = std::move(path); }
 
 std::string Ensure(std::string_view command, const std::string& url) {
-    const std::optional<Url> parts = Url::Parse(url);
+    std::optional<Url> parts = Url::Parse(url);
     if (program.empty() || !parts || parts->IsSecure || !parts->IsOnThisMachine()) return url;
     const StartTurn turn(parts->Port);
+    const int port = parts->Port == 0 ? 0 : PortOfUser(*parts);
+    const std::string path = parts->Path == "/" ? "" : parts->Path;
+    const std::string address = std::exchange(parts->Port, port) == port ? url : parts->Origin() + path;
     if (Answers(*parts)) {
-        Use(command, parts->Port);
-        return url;
+        Use(command, port);
+        return address;
     }
     try {
-        const ServerProcess& server = Running(command, parts->Host, parts->Port);
-        if (parts->Port == 0) return server.Address() + (parts->Path == "/" ? "" : parts->Path);
+        const ServerProcess& server = Running(command, parts->Host, port);
+        if (port == 0) return server.Address() + path;
     } catch (const std::runtime_error& error) {
         Log::Error("{}", error.what());
     }
-    return url;
+    return address;
 }
 
 void EndAll() {

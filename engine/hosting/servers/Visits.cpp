@@ -43,6 +43,13 @@ Visit::Visit(int port) : socket_(NewSocket()) {
 Visit::~Visit() { ::close(socket_); }
 bool Visit::IsOpen() const { return IsHeld(socket_); }
 
+std::optional<uid_t> Visit::Host() const {
+    ucred host{};
+    socklen_t size = sizeof host;
+    const bool isThere = ::getsockopt(socket_, SOL_SOCKET, SO_PEERCRED, &host, &size) == 0 && host.pid != 0;
+    return isThere ? std::optional(host.uid) : std::nullopt;
+}
+
 StartTurn::StartTurn(int port) : socket_(NewSocket()) {
     const auto until = std::chrono::steady_clock::now() + std::chrono::seconds(20);  // a server that hangs is given up then
     const auto bind = [&](const sockaddr* name, size_t size) { return ::bind(socket_, name, size); };

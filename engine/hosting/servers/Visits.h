@@ -1,5 +1,8 @@
 #pragma once
 
+#include <sys/types.h>
+
+#include <optional>
 #include <vector>
 
 // Which games of this machine use a local server. Each holds a socket open that is named after the server's port, so the kernel
@@ -12,6 +15,7 @@ public:
     ~Visit();
     Visit(const Visit&) = delete;
     bool IsOpen() const;
+    std::optional<uid_t> Host() const;  // whose server it is; none when no local server runs there
 
 private:
     int socket_;

@@ -30,7 +30,9 @@ int RunMaster(std::span<const std::string> typed) {
     Options options(typed);
     options.Refuse({"--scene", "--headless"}, "to master");
     const ServerOptions server = ServerOptions::Read(options, "master", MatchMaster::UsualPort, /*usualHost=*/"0.0.0.0");
-    const int usualSidePort = server.Port == 0 ? 0 : MatchMaster::UsualSidePort;
+    // Those of several users of one machine run side by side.
+    const bool isAnyPort = server.Port == 0 || (server.IsLocal && server.Port != MatchMaster::UsualPort);
+    const int usualSidePort = isAnyPort ? 0 : MatchMaster::UsualSidePort;
     ServerEnd end(server.Port);
     *launch = {.Server = server,
                .SidePort = options.Number("--side-port", usualSidePort, 0, UINT16_MAX),
