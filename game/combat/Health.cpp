@@ -13,6 +13,7 @@
 #include "game/combat/HealthBar.h"
 #include "game/rig/ThirdPersonController.h"
 #include "game/world/Instance.h"
+#include "game/world/Leftovers.h"
 #include "game/world/NetPlayer.h"
 #include "game/world/Situation.h"
 
@@ -93,7 +94,7 @@ void Health::Die(AttackType kind, const std::string& attacker) {
     waitingForFallDamage = false;
     Send<&Health::RpcFallingDown>();
     if (droppedMoneyPrefab)
-        NetworkServer::Spawn(Make(*droppedMoneyPrefab, GroundBeside(Owner(), Forward * 2.0f), Owner().Rotation()));
+        Leftovers::Add(Make(*droppedMoneyPrefab, GroundBeside(Owner(), Forward * 2.0f), Owner().Rotation()));
     if (IsBot(*this)) {
         Send<&Health::RpcNPCDie>();
         CallLater(*this, SecondsOfDeadBots, [this] { NetworkServer::Destroy(&Owner()); });

@@ -7,6 +7,7 @@
 #include "engine/net/Networked.h"
 #include "game/combat/Projectile.h"
 #include "game/items/ItemDrop.h"
+#include "game/world/Leftovers.h"
 
 namespace game {
 
@@ -190,7 +191,7 @@ void PlayerInventoryModule::DropItem(const Item& item, int32_t amount) {
     ItemDrop& drop = *Ref(made.Get<ItemDrop>());
     drop.item = item;
     drop.amount = amount;
-    NetworkServer::Spawn(made);
+    Leftovers::Add(made);
 }
 
 // Use

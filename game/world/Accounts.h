@@ -43,7 +43,8 @@ public:
     // It answers once, at once or in a later frame.
     virtual void Find(const std::string& token, Answer answer) = 0;
     virtual void Save(const Account& account) = 0;
-    virtual void Flush() {}  // after the calls of `Save` in a frame: now they are written or sent
+    // After the calls of `Save` in a frame: now they are written or sent. False: that failed, and is to be tried again.
+    virtual bool Flush() { return true; }
 };
 
 }  // namespace game

@@ -44,7 +44,7 @@ private:
     void Keep(NetworkConnection& client);  // its account, if that has changed
     void FlushAccounts();
 
-    double lastKept_ = 0;
+    double lastKept_ = 0, nextFlush_ = 0;
     bool owesFlush_ = false;
     std::optional<std::string> refusal_, endOfClient_;
 };

@@ -106,8 +106,10 @@ void AccountFile::Save(const Account& account) {
     record.Set("slots", account.Slots);
 }
 
-void AccountFile::Flush() {
-    if (!Write()) Log::Error("{} cannot be written. What the players earn is lost when this server ends.", FileName);
+bool AccountFile::Flush() {
+    const bool isKept = Write();
+    if (!isKept) Log::Error("{} cannot be written. What the players earn is lost if this server ends before.", FileName);
+    return isKept;
 }
 
 }  // namespace game

@@ -25,7 +25,7 @@ public:
     const std::vector<Entry>& Entries() const { return entries_; }
     void Find(const std::string& token, Answer answer) override;
     void Save(const Account& account) override;
-    void Flush() override;
+    bool Flush() override;
 
 private:
     bool Write() const;

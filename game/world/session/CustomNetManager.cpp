@@ -45,13 +45,16 @@ void CustomNetManager::OnFrame() {
         lastKept_ = now;
         for (NetworkConnection* client : NetworkServer::Messages().Admitted()) Keep(*client);
     }
-    FlushAccounts();
+    if (now >= nextFlush_) FlushAccounts();
 }
 
 void CustomNetManager::OnStopServer() { FlushAccounts(); }
 
 void CustomNetManager::FlushAccounts() {
-    if (std::exchange(owesFlush_, false) && Accounts()) Accounts()->Flush();
+    constexpr double PauseAfterFailure = 10;  // the disk may be full
+    if (!owesFlush_ || !Accounts()) return;
+    owesFlush_ = !Accounts()->Flush();
+    nextFlush_ = GetStage().Time.Now().UnscaledElapsed + (owesFlush_ ? PauseAfterFailure : 0);
 }
 
 AccountSource* CustomNetManager::Accounts() const {

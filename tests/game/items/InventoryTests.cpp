@@ -1,5 +1,6 @@
 #include "game/items/ItemDrop.h"
 #include "game/items/PlayerNutritionModule.h"
+#include "game/world/Leftovers.h"
 #include "tests/game/items/Fight.h"
 
 #include <gtest/gtest.h>
@@ -107,6 +108,29 @@ TEST_F(Carrying, ADropLiesThereUntilSomebodyTakesAll) {
     world.Run(0.2f);
     EXPECT_EQ(Held(), (Slots{{6, 10}}));
     EXPECT_TRUE(me.Do([] { return Me().Place()->FindAll<ItemDrop>().empty(); }));
+}
+
+TEST_F(Carrying, TheOldestDropGoesWhenManyLieThere) {
+    const auto drops = [](int first, int last) {
+        return [=](PlayerInventoryModule& things) {
+            for (int amount = first; amount <= last; ++amount) {
+                things.slots.Set(4, {Apple(), amount});
+                things.DropItemAndClearSlot(4, /*remove=*/false);
+            }
+        };
+    };
+    const int most = static_cast<int>(Leftovers::Most);
+    Do(drops(1, most));
+    Do([](PlayerInventoryModule& things) { NetworkServer::Destroy(&things.Place()->FindAll<ItemDrop>()[3]->Owner()); });
+    world.Run(0.1f);
+    Do(drops(most + 1, most + 3));
+    world.Run(0.1f);
+    me.Do([&] {
+        std::set<int> left;
+        for (const ItemDrop* drop : Me().Place()->FindAll<ItemDrop>()) left.insert(drop->amount);
+        EXPECT_EQ(left.size(), Leftovers::Most);
+        EXPECT_TRUE(!left.contains(1) && !left.contains(2) && left.contains(3) && left.contains(most + 3));
+    });
 }
 
 TEST_F(Carrying, FoodFeedsOnceInAWhileAndSpoils) {

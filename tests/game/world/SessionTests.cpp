@@ -173,6 +173,24 @@ TEST(Accounts, AreKeptWhilePlayingAndWhenLeaving) {
     });
 }
 
+TEST(Accounts, AreWrittenOnceTheDiskHasRoomAgain) {
+    struct FullDisk : NumberedAccounts {
+        int Tries = 0;
+        bool IsFull = true;
+        bool Flush() override { return ++Tries, !IsFull; }
+    };
+    TestWorld world;
+    FullDisk* source = new FullDisk();
+    world.Server.Do([&] { Manager().Owner().Get<CustomNetAuthenticator>()->Accounts.reset(source); });
+    world.Join(1);
+    world.Server.Do([] { PlayerNumber(1).Earn(50); });
+    world.Run(15);
+    EXPECT_EQ(source->Tries, 1);
+    source->IsFull = false;
+    world.Run(30);
+    EXPECT_EQ(source->Tries, 2);
+}
+
 struct Unreadable : Component, AccountPart {
     void Restore(const Account& account) override {
         if (account.Id == 2) throw std::runtime_error("no such hat");
