@@ -194,13 +194,14 @@ void UIDataSaver::SavePlayerEquipmentData() {
 
 // A game that is killed saves nothing more.
 Routine UIDataSaver::SaveChanges() {
-    while (true) {
+    constexpr int SecondsToNextTry = 10;
+    for (int second = 1;; ++second) {
         co_await Seconds(1);
-        SaveRecords();
+        second % SecondsToNextTry == 0 ? SaveAll() : SaveRecords();
     }
 }
 
-// The last chance: what could not be stored is tried again.
+// Also what could not be stored before.
 void UIDataSaver::SaveAll() {
     for (Shelf* shelf : {&currency_, &stats_, &equipment_}) shelf->Tried.clear();
     SaveRecords();

@@ -318,6 +318,17 @@ TEST_F(Cloud, TheMatchRewardWaitsUntilAWriteHasGoneThrough) {
     EXPECT_EQ(Parsed<PlayerCurrencyInfoData>(Stored()).PlayerCoinCount, 220);
 }
 
+// The database may be full for a while.
+TEST_F(Cloud, WhatCouldNotBeWrittenIsWrittenLater) {
+    Visit();
+    HostedServices::SetFault(ServiceCall::Write, ServiceFault{TaskState::Failed});
+    Game.Currency().IncreasePlayerCoinCount(5);
+    Game.Frames(3 * 60);
+    HostedServices::SetFault(ServiceCall::Write, std::nullopt);
+    Game.Frames(10 * 60);
+    EXPECT_EQ(Parsed<PlayerCurrencyInfoData>(Stored()).PlayerCoinCount, 125);
+}
+
 TEST_F(Cloud, AHolderThatStartsLateKeepsItsRecord) {
     Game.Open();
     Game.Currency().SetEnabled(false);
