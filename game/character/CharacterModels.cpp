@@ -65,7 +65,7 @@ void CharacterModels::DyeTops() {
 
 void CharacterModels::Show() {
     if (objects_.empty()) return;
-    Owner().Get<Person>()->Renderer().SetEnabled(activeIndex_ == 0);
+    Ref(Owner().Get<Person>())->Renderer().SetEnabled(activeIndex_ == 0);
     for (size_t i = 0; i < objects_.size(); ++i) {
         if (objects_[i]) objects_[i]->SetActive(static_cast<int>(i) + 1 == activeIndex_);
     }

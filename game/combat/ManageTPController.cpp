@@ -27,7 +27,7 @@ void ManageTPController::OnStartServer() {
 
 void ManageTPController::OnStartLocalPlayer() {
     if (Health* health = Owner().Get<Health>())
-        health->OnRespawned.Add(this, [this] { Owner().Get<ThirdPersonController>()->LookAhead(); });
+        health->OnRespawned.Add(this, [this] { Ref(Owner().Get<ThirdPersonController>())->LookAhead(); });
 }
 
 void ManageTPController::CmdSetAimValue(int32_t value) { aimValue = value != 0; }

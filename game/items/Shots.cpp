@@ -102,7 +102,7 @@ void PlayerInventoryModule::Shoot(const WeaponItemSO& weapon) {
     }
     Projectile& copy = *Ref(Place()->Copy(*prefab, place, LookRotation(way)).Get<Projectile>());
     inFlight_.Add(copy, way);
-    copy.OnHarm.Add(this, [this] { Owner().Get<Aim>()->ShowHit(); });
+    copy.OnHarm.Add(this, [this] { Ref(Owner().Get<Aim>())->ShowHit(); });
     copy.Fly(UsernameOf(Owner()), Aim::ChestOf(Owner()), way * model->BulletSpeed);
 }
 

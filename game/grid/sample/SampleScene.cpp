@@ -92,7 +92,7 @@ SCREEN(SampleScene) {
     page.Note("Drag things with the mouse, and turn what you hold by R. Click the case to open it.");
     const ui::Box columns = page.Columns().Tall();
     self.standardStashView = columns.Scrolling().Column().Object().Add<StandardStashView>();
-    self.Owner().Get<StandardCore>()->caseParent = columns.Column().Wide();
+    Ref(self.Owner().Get<StandardCore>())->caseParent = columns.Column().Wide();
     self.rotateButton = page.FooterButton("Turn it");
 }
 

@@ -63,7 +63,8 @@ void MPDamageCallbacks::TransmitHealth(SceneObject& target) {
     const int32_t viewId = RoomView::IdOf(&target);
     if (viewId == 0 || !health || health->HealthValue() <= 0) return;  // a death is told by itself
     if (!syncPropHealth && !target.Get<MPCharacterHealth>()) return;
-    Owner().Get<RoomView>()->Call<&MPDamageCallbacks::ReceiveObjectHealth>(RoomTarget::Others, viewId, health->HealthValue());
+    Ref(Owner().Get<RoomView>())
+        ->Call<&MPDamageCallbacks::ReceiveObjectHealth>(RoomTarget::Others, viewId, health->HealthValue());
 }
 
 void MPDamageCallbacks::ReceiveObjectHealth(int32_t viewId, float health, const RoomMessage& message) {
@@ -82,8 +83,10 @@ void MPDamageCallbacks::TransmitKill(SceneObject& target, const Vec3& position, 
     const int32_t told = attackerViewId == 0 ? Nobody : attackerViewId;
     if (target.Get<MPPlayer>())
         target.Get<RoomView>()->Call<&MPPlayer::ReceivePlayerKill>(RoomTarget::All, position, force, told);
-    else
-        Owner().Get<RoomView>()->Call<&MPDamageCallbacks::ReceiveObjectKill>(RoomTarget::Others, viewId, position, force, told);
+    else {
+        Ref(Owner().Get<RoomView>())
+            ->Call<&MPDamageCallbacks::ReceiveObjectKill>(RoomTarget::Others, viewId, position, force, told);
+    }
 }
 
 void MPDamageCallbacks::ReceiveObjectKill(int32_t viewId, const Vec3& position, const Vec3& force, int32_t attackerViewId,
@@ -100,7 +103,8 @@ void MPDamageCallbacks::TransmitRespawn(SceneObject& target, const Vec3& positio
     if (target.Get<MPPlayer>()) {
         if (Respawner* respawner = target.Get<Respawner>()) respawner->Respawn(position, rotation, transformChange);
     } else if (const int32_t viewId = RoomView::IdOf(&target); viewId != 0) {
-        Owner().Get<RoomView>()->Call<&MPDamageCallbacks::ReceiveObjectRespawn>(RoomTarget::Others, viewId, position, rotation);
+        Ref(Owner().Get<RoomView>())
+            ->Call<&MPDamageCallbacks::ReceiveObjectRespawn>(RoomTarget::Others, viewId, position, rotation);
     }
 }
 

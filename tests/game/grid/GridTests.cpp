@@ -1,3 +1,4 @@
+#include "engine/base/Log.h"
 #include "game/grid/StandardCore.h"
 #include "game/grid/StandardStashView.h"
 #include "tests/engine/ui/Player.h"
@@ -60,6 +61,13 @@ struct GridInventory : ui::Player {
         return field.ScreenPoint() + (point / cells - 0.5f) * Vec2(1, -1) * field.LaidOutSize() * scale;
     }
 };
+
+TEST_F(GridInventory, WithoutItsCoreGoesOnWithAnError) {
+    const LogCapture log;
+    stage.Create("Alone").AddComponent(*TypeInfo::Find("SampleScene"));
+    Frames(3);
+    EXPECT_GT(log.Count(LogLevel::Error), 0);
+}
 
 TEST_F(GridInventory, IsFilledUntilSomethingFindsNoPlace) {
     std::vector<std::string> places;

@@ -1,5 +1,7 @@
 #include "game/generator/streets/traffic/Lanes.h"
 
+#include "engine/base/Log.h"
+#include "engine/scene/PathInScene.h"
 #include "engine/scene/SceneObject.h"
 #include "game/generator/streets/traffic/Driving.h"
 #include "game/generator/streets/traffic/WaypointRoute.h"
@@ -13,10 +15,26 @@ namespace {
 constexpr float PointDistance = 0.5f;
 constexpr float CarsPass = 2.9f;  // metres between the middles of two lanes on which cars pass each other
 
-void Measure(Lane& lane, const WaypointRoute& route) {
+std::vector<Vec3> CornersOf(const WaypointRoute& route) {
     std::vector<Vec3> corners;
     for (const Vec3& waypoint : route.waypoints) corners.push_back(route.Owner().ToWorld(waypoint));
     if (corners.size() < 2) corners.resize(2, corners.empty() ? route.Owner().Position() : corners[0]);
+    return corners;
+}
+
+// Cars need places that are exact to a centimetre, and a point for each half metre.
+constexpr float Furthest = 100'000, Longest = 20'000;  // metres
+
+bool CanBeDriven(const WaypointRoute& route) {
+    const std::vector<Vec3> corners = CornersOf(route);
+    float length = 0;
+    for (size_t i = 1; i < corners.size(); ++i) length += Distance(corners[i - 1], corners[i]);
+    const bool isNear = std::ranges::all_of(corners, [](const Vec3& corner) { return Length(corner) <= Furthest; });
+    return isNear && length <= Longest;
+}
+
+void Measure(Lane& lane, const WaypointRoute& route) {
+    const std::vector<Vec3> corners = CornersOf(route);
     for (size_t i = 1; i < corners.size(); ++i) lane.Length += Distance(corners[i - 1], corners[i]);
 
     lane.Length = std::max(lane.Length, PointDistance);
@@ -150,10 +168,17 @@ float Lane::SpeedAt(float distance) const {
 
 std::vector<Lane> LanesFrom(std::span<WaypointRoute* const> routes) {
     std::vector<Lane> lanes;
+    constexpr int None = -1;  // it can't be driven
+    std::vector<const WaypointRoute*> unfit;
     std::map<const WaypointRoute*, int> indexes;
     const auto indexOf = [&](WaypointRoute& route) {
-        const auto [found, isNew] = indexes.emplace(&route, static_cast<int>(lanes.size()));
-        if (isNew) lanes.emplace_back().Route = route;
+        const auto [found, isNew] = indexes.emplace(&route, None);
+        if (isNew && !CanBeDriven(route)) {
+            unfit.push_back(&route);
+        } else if (isNew) {
+            found->second = static_cast<int>(lanes.size());
+            lanes.emplace_back().Route = route;
+        }
         return found->second;
     };
     for (WaypointRoute* route : routes) indexOf(*route);
@@ -167,8 +192,14 @@ std::vector<Lane> LanesFrom(std::span<WaypointRoute* const> routes) {
         for (const Ref<WaypointRoute>& followOn : route.followOns) {
             if (!followOn) continue;
             const int next = indexOf(*followOn);
-            lanes[i].Next.push_back(next);
+            if (next != None) lanes[i].Next.push_back(next);
         }
+    }
+    if (!unfit.empty()) {  // in a city that lies too far away, these are all
+        Log::Error(
+            "{}: cars can't follow this route, nor {} others. Keep waypoints within {} km of the origin, and a route "
+            "shorter than {} km",
+            PathInScene(*unfit[0]), unfit.size() - 1, Furthest / 1000, Longest / 1000);
     }
     for (const auto& [object, indexes] : byObject) FindNeighbours(lanes, indexes);
     StayInCircuits(lanes);

@@ -1,6 +1,7 @@
 #include "tests/game/generator/streets/StreetCity.h"
 
 #include "city/road/PedestrianNode.h"
+#include "engine/base/Log.h"
 #include "engine/physics/Colliders.h"
 #include "engine/scene/Layers.h"
 #include "game/generator/StreetPost.h"
@@ -60,6 +61,24 @@ TEST(GeneratedStreets, LeadOnEverywhere) {
             });
         }
         EXPECT_EQ(reached.size(), nodes.size());
+    }
+}
+
+TEST(WaypointTraffic, LeavesOutWhatLiesTooFarAway) {
+    for (const float far : {1e10f, INFINITY, NAN}) {
+        SCOPED_TRACE(far);
+        const LogCapture log;
+        StreetCity city;
+        city.Generate(/*cars=*/20);
+        city.All<WaypointRoute>()[0]->waypoints.back().x = far;
+        for (int frame = 0; frame < 60; ++frame) city.Stage.Frame();
+        EXPECT_TRUE(log.Count(LogLevel::Error) == 1 && log.Contains("nor 0 others"));
+        EXPECT_GT(std::ranges::count_if(city.Traffic().Cars(), &WaypointCar::IsDriving), 15);
+
+        city.Gen.Owner().SetPosition({far, 0, 0});
+        city.Traffic().Restart();
+        for (int frame = 0; frame < 60; ++frame) city.Stage.Frame();
+        EXPECT_EQ(log.Count(LogLevel::Error), 2);
     }
 }
 
