@@ -1,4 +1,5 @@
-// The file has a line for each key: its type, the key and the value, with tabs between them.
+// The file has a line for each key: its type, the key and the value, with tabs between them. Without keys it has an empty line.
+// So an empty file is one that was damaged.
 #include "engine/storage/Preferences.h"
 
 #include "engine/base/Peer.h"
@@ -16,6 +17,7 @@ namespace engine::Preferences {
 namespace {
 
 constexpr std::string_view FileName = "preferences";
+constexpr std::string_view NoKeys = "\n";
 constexpr std::string_view TypeNames[] = {"text", "int", "float"};
 using Value = std::variant<std::string, int, float>;
 using Values = std::map<std::string, Value, std::less<>>;
@@ -68,6 +70,8 @@ std::optional<Value> ParseValue(std::string_view type, std::string_view text) {
 }
 
 std::optional<Values> Parse(std::string_view text) {
+    if (text.empty()) return std::nullopt;
+    if (text == NoKeys) return Values();
     Values values;
     while (std::optional<std::string_view> line = TakeUntil(text, '\n')) {
         const auto type = TakeUntil(*line, '\t'), rawKey = TakeUntil(*line, '\t');
@@ -81,6 +85,7 @@ std::optional<Values> Parse(std::string_view text) {
 }
 
 std::string Format(const Values& values) {
+    if (values.empty()) return std::string(NoKeys);
     std::string text;
     for (const auto& [key, value] : values) {
         const std::string plain = std::visit([](const auto& one) { return fmt::format("{}", one); }, value);

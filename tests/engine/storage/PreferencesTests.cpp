@@ -117,7 +117,7 @@ TEST_F(Storage, APeerWithoutAFolderBeginsEmpty) {
 
 TEST_F(Storage, AnUnreadableFileIsKept) {
     int number = 0;
-    for (const std::string broken : {"rubbish\n", "int\tCoins\t12", "int\tCoins\t1x\n", "text\tName\t\\\n"}) {
+    for (const std::string broken : {"", "rubbish\n", "int\tCoins\t12", "int\tCoins\t1x\n", "text\tName\t\\\n"}) {
         const Session session(Folder);
         const LogCapture log;
         DataFiles::Write("preferences", broken);
