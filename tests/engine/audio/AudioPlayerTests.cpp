@@ -129,6 +129,17 @@ TEST_F(Audio, ASoundWithoutAVoiceKeepsTimeAndComesInAtTheRightPoint) {
     EXPECT_NEAR(heard.Tone(1.45, 1.55, 100, 500), 400, 3);
 }
 
+TEST_F(Audio, OfTooManySoundsTheLoudestAreHeard) {
+    const Heard heard;
+    const AudioEvent& hum = Tone(1, {1000}, /*loop=*/true);
+    for (int i = 0; i < 100; ++i) Play(hum, 0.004f);
+    Run(0.5f);
+    Play(Tone(1), 0.8f);
+    Run(0.5f);
+    EXPECT_EQ(audio.VoiceCount(), 64);
+    EXPECT_EQ(heard.Tone(0.7, 0.9, 100, 1100), 200) << "it came last";
+}
+
 TEST_F(Audio, EventsGoOnWhileTheOutputIsOffAndWaitWhileTheGameIsPaused) {
     const Heard heard;
     audio.SwitchOutput(false);

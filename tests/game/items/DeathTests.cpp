@@ -7,6 +7,7 @@
 #include "game/combat/DeathScreen.h"
 #include "game/combat/ManageTPController.h"
 #include "game/world/Situation.h"
+#include "tests/engine/ui/RedAtTheRim.h"
 #include "tests/game/items/Fight.h"
 
 #include <gtest/gtest.h>
@@ -113,6 +114,18 @@ TEST(Money, LiesOnTheGroundAndOnThisSideOfAWall) {
         EXPECT_NEAR(money.y + PlaceOf(1).y, 0, 0.02f);
         EXPECT_TRUE(money.z > 0.5f && money.z < 1.4f) << money.z;
     });
+}
+
+TEST(Hits, AreSeenByWhomTheyHurt) {
+    TestWorld world;
+    TestPeer &me = world.Join(1), &other = world.Join(2);
+    EXPECT_EQ(RedAtTheRim(me), 0);
+    world.Server.Do([] { HealthOf(1).TakeDamage(20, AttackType::Gun, "P2"); });
+    world.Run(0.2f);
+    EXPECT_GT(RedAtTheRim(me), 0);
+    EXPECT_EQ(RedAtTheRim(other), 0);
+    world.Run(1);
+    EXPECT_EQ(RedAtTheRim(me), 0);
 }
 
 TEST(DeathScreens, GoWithThePlayer) {

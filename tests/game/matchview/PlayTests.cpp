@@ -12,6 +12,7 @@
 #include "game/matchview/map/MPSpawnPointSelector.h"
 #include "game/matchview/play/MPKillFeed.h"
 #include "game/matchview/play/MPNameTag.h"
+#include "tests/engine/ui/RedAtTheRim.h"
 #include "tests/game/matchview/TestScreens.h"
 
 namespace game {
@@ -117,6 +118,23 @@ TEST_F(InPlay, TheMapHoldsWhoIsFarAwayAtItsRim) {
     const Vec2 far = placeOfBen();
     EXPECT_NEAR(far.x, 0.42f, 0.03f);
     EXPECT_NEAR(far.y, 0, 0.02f);
+
+    const auto countMarks = [&] { return ann.Do([] { return Stage::Current().FindAll<MiniMapUIObject>().size(); }); };
+    const size_t marks = countMarks();
+    ben.Do([] { MPConnection::Instance()->LeaveRoomAndGoToMenu(); });
+    Run(0.5);
+    EXPECT_EQ(countMarks(), marks - 1) << "the map forgets who has gone";
+}
+
+TEST_F(InPlay, OneSeesThatOneIsHit) {
+    EXPECT_EQ(RedAtTheRim(ben), 0);
+    const int32_t numberOfBen = ben.Do([] { return MPLocalPlayer::Instance()->ID; });
+    ann.Do([&] { MPPlayer::Get(numberOfBen)->PlayerHealth()->Damage({.Amount = 30}); });
+    Run(0.3);
+    EXPECT_GT(RedAtTheRim(ben), 0);
+    EXPECT_EQ(RedAtTheRim(ann), 0);
+    Run(1);
+    EXPECT_EQ(RedAtTheRim(ben), 0);
 }
 
 TEST_F(InPlay, TheNewsComesFromTheMasterClient) {

@@ -76,5 +76,30 @@ TEST(Conquest, BelongsToWhoeverIsMore) {
     for (TestPeer* peer : {&game.Ben, &dora, &eve}) EXPECT_EQ(PoleOn(*peer), "1 5.0 0.9");
 }
 
+TEST(Conquest, OnlyTheTeamThatHoldsThePoleScoresThere) {
+    TeamGame game("Conquest");
+    game.SetTeam(game.Carl, game.Red);
+    game.Run(0.2);
+    const auto scores = [](TestPeer& peer) {
+        return peer.Do([] {
+            std::vector<int32_t> all;
+            for (const int32_t player : {1, 2, 3})
+                all.push_back(std::get<int32_t>(MPPlayer::Get(player)->Stats()->Get("Score")));
+            for (const int team : {TeamGame::Red, TeamGame::Blue}) all.push_back(MPTeamManager::Instance()->Teams[team].Score);
+            return all;
+        });
+    };
+    game.Put(game.Ben, {3, 0, -2});
+    game.Put(game.Carl, {-1, 0, -2});
+    game.Run(0.5);
+    game.Put(game.Ann, {1, 0, 0});  // the only blue one among them
+    game.Run(10);
+    for (TestPeer* peer : {&game.Ann, &game.Ben, &game.Carl}) {
+        const std::vector<int32_t> now = scores(*peer);
+        EXPECT_TRUE(now[0] == 0 && now[1] > 0 && now[2] == now[1] && now[3] > now[1] + now[2] && now[4] == 0)
+            << testing::PrintToString(now);
+    }
+}
+
 }  // namespace
 }  // namespace game

@@ -1,3 +1,4 @@
+#include "game/character/SpawnPoint.h"
 #include "tests/game/modes/TeamLiar.h"
 
 #include <gtest/gtest.h>
@@ -42,6 +43,33 @@ TEST_P(TeamMode, BeginsAnewWithEachRound) {
     ASSERT_TRUE(game.RunUntil(5, [&] { return game.Carl.Do(MPMaster::CurrentRound) == 2; }));
     game.Run(0.5);
     for (TestPeer* peer : {&game.Ann, &game.Ben, &game.Carl}) EXPECT_EQ(Spoils(*peer), before);
+}
+
+TEST(Rounds, BeginAtTheSpawnPointsOfOnesOwnTeam) {
+    TeamGame game("Conquest", /*rounds=*/2);
+    const std::array players{&game.Ann, &game.Ben, &game.Carl};
+    for (TestPeer* player : players) game.Put(*player, {0, 0, -18});
+    game.Run(0.5);
+    game.Ann.Do([] { MPMaster::Instance()->StopGame(); });
+    ASSERT_TRUE(game.RunUntil(5, [&] { return game.Carl.Do(MPMaster::CurrentRound) == 2; }));
+    game.Run(0.5);
+    std::set<int> teams;
+    std::set<const SpawnPoint*> taken;
+    for (TestPeer* player : players) {
+        player->Do([&] {
+            const MPLocalPlayer& me = *MPLocalPlayer::Instance();
+            const auto isBelow = [&](const SpawnPoint* point) {
+                return Distance(point->Owner().Position(), me.Owner().Position()) < 0.3f;
+            };
+            const std::vector<SpawnPoint*> points = game.Ann.Do([] { return Stage::Current().FindAll<SpawnPoint>(); });
+            const auto point = std::ranges::find_if(points, isBelow);
+            ASSERT_NE(point, points.end());
+            EXPECT_EQ((*point)->grouping, me.Grouping());
+            EXPECT_TRUE(taken.insert(*point).second) << "two stand at one";
+            teams.insert(me.Grouping());
+        });
+    }
+    EXPECT_EQ(teams, (std::set{1, 2}));
 }
 
 }  // namespace
