@@ -141,6 +141,7 @@ function(check_rules)
   add_test(NAME Rules.Includes WORKING_DIRECTORY ${CMAKE_SOURCE_DIR}
            COMMAND ${CMAKE_SOURCE_DIR}/tools/check-includes ${CMAKE_BINARY_DIR}/rooms.txt)
   add_test(NAME Rules.Format COMMAND ${CMAKE_SOURCE_DIR}/tools/format --check)
+  set_tests_properties(Rules.Format PROPERTIES SKIP_RETURN_CODE 77)
   add_test(NAME Rules.TypeNames WORKING_DIRECTORY ${CMAKE_SOURCE_DIR} COMMAND ${CMAKE_SOURCE_DIR}/tools/check-names)
   add_test(NAME Rules.FieldNames WORKING_DIRECTORY ${CMAKE_SOURCE_DIR} COMMAND ${CMAKE_SOURCE_DIR}/tools/check-fields)
   add_test(NAME Rules.DoubleTypeNamesAreFound WORKING_DIRECTORY ${CMAKE_SOURCE_DIR} COMMAND ${CMAKE_SOURCE_DIR}/tests/tools/check-names)

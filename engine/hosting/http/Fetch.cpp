@@ -2,102 +2,113 @@
 
 #include "engine/hosting/Url.h"
 
+#include <curl/curl.h>
+#include <fcntl.h>
 #include <fmt/core.h>
-#include <httplib.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include <chrono>
+#include <csignal>
 
 namespace engine {
 
 namespace {
 
-constexpr size_t LargestAnswer = 16 << 20;
+constexpr size_t LargestAnswer = 16 << 20, LargestHeaders = 64 << 10;
 
-// The library matches status lines with a recursive regular expression, so a long one overflows the stack, and it bounds no
-// headers. This stream ends such an answer, and one that begins with 100, after which another status line would come.
-class GuardedStream final : public httplib::Stream {
-public:
-    GuardedStream(httplib::Stream& plain, SSL* secure) : plain_(plain), secure_(secure) {}
+// What the library tells of a request on its way.
+struct Exchange {
+    using Time = std::chrono::steady_clock;
 
-    bool is_readable() const override { return (secure_ && SSL_pending(secure_) > 0) || plain_.is_readable(); }
-    bool is_writable() const override { return plain_.is_writable(); }
-    ssize_t read(char* bytes, size_t most) override {
-        const ssize_t count = secure_ ? SSL_read(secure_, bytes, static_cast<int>(most)) : plain_.read(bytes, most);
-        return count <= 0 || Admits({bytes, static_cast<size_t>(count)}) ? count : -1;
+    Breaker& Stop;
+    const std::chrono::duration<float> Patience;
+    std::string Body, StatusLine;
+    size_t HeaderBytes = 0;
+    curl_off_t BytesMoved = 0;
+    Time::time_point LastMove = Time::now();
+
+    // An answer can have several status lines: "100 Continue" comes before the one that counts.
+    static size_t TakeHeader(const char* bytes, size_t, size_t count, void* exchange) {
+        Exchange& self = *static_cast<Exchange*>(exchange);
+        const std::string_view line(bytes, count);
+        if (line.starts_with("HTTP/")) self.StatusLine = line.substr(0, line.find_last_not_of("\r\n ") + 1);
+        return (self.HeaderBytes += count) <= LargestHeaders ? count : 0;
     }
-    ssize_t write(const char* bytes, size_t count) override {
-        const ssize_t written = secure_ ? SSL_write(secure_, bytes, static_cast<int>(count)) : plain_.write(bytes, count);
-        return written > 0 ? written : -1;
+    static size_t TakeBody(const char* bytes, size_t, size_t count, void* exchange) {
+        std::string& body = static_cast<Exchange*>(exchange)->Body;
+        return body.append(bytes, count).size() <= LargestAnswer ? count : 0;
     }
-    void get_remote_ip_and_port(std::string&, int&) const override {}
-    void get_local_ip_and_port(std::string&, int&) const override {}
-    socket_t socket() const override { return plain_.socket(); }
-
-private:
-    bool Admits(std::string_view bytes) {
-        constexpr size_t LongestStatusLine = 256;
-        received_ += bytes.size();
-        if (statusLine_.ends_with('\n')) return received_ <= 2 * LargestAnswer;
-        const size_t end = bytes.find('\n');
-        statusLine_ += end == std::string_view::npos ? bytes : bytes.substr(0, end + 1);
-        return statusLine_.size() <= LongestStatusLine && statusLine_.find(" 100") != std::size("HTTP/1.1") - 1;
+    // Called at least once a second. Anything but 0 ends the request.
+    static int Watch(void* exchange, curl_off_t, curl_off_t received, curl_off_t, curl_off_t sent) {
+        Exchange& self = *static_cast<Exchange*>(exchange);
+        if (std::exchange(self.BytesMoved, received + sent) != received + sent) self.LastMove = Time::now();
+        return self.Stop.IsBroken() || Time::now() - self.LastMove > self.Patience;
     }
-
-    httplib::Stream& plain_;
-    SSL* const secure_;  // null without https
-    std::string statusLine_;
-    size_t received_ = 0;
-};
-
-template <typename Client>
-class Guarded final : public Client {
-    using Client::Client;
-
-    bool process_socket(const typename Client::Socket& socket, std::function<bool(httplib::Stream&)> exchange) override {
-        const auto guard = [&](httplib::Stream& plain) {
-            GuardedStream stream(plain, socket.ssl);
-            return exchange(stream);
-        };
-        return httplib::detail::process_client_socket(socket.sock, this->read_timeout_sec_, this->read_timeout_usec_,
-                                                      this->write_timeout_sec_, this->write_timeout_usec_, guard);
+    static int Prepare(void* exchange, curl_socket_t socket, curlsocktype) {
+        ::fcntl(socket, F_SETFD, FD_CLOEXEC);  // a server that the game starts would hold the connection open
+        static_cast<Exchange*>(exchange)->Stop.Watch(socket);
+        return CURL_SOCKOPT_OK;
     }
 };
 
-std::string ReasonOf(httplib::Error error) {
+std::string_view ReasonOf(CURLcode error) {
     switch (error) {
-        case httplib::Error::Connection:
-        case httplib::Error::ConnectionTimeout:
+        case CURLE_COULDNT_RESOLVE_HOST:
+        case CURLE_COULDNT_CONNECT:
+        case CURLE_OPERATION_TIMEDOUT:  // only connecting has a limit of the library's
             return "cannot be reached";
-        case httplib::Error::Canceled:
+        case CURLE_WRITE_ERROR:
+        case CURLE_OUT_OF_MEMORY:  // so it calls a header line that is too long
             return "sends too much";
-        case httplib::Error::SSLConnection:
-        case httplib::Error::SSLLoadingCerts:
-        case httplib::Error::SSLServerVerification:
+        case CURLE_SSL_CONNECT_ERROR:
+        case CURLE_PEER_FAILED_VERIFICATION:
+        case CURLE_SSL_CACERT_BADFILE:
             return "cannot be trusted";
         default:
             return "does not answer";
     }
 }
 
-httplib::Request Translated(const HttpRequest& request, const Url& url) {
-    httplib::Request sent;
-    sent.method = request.Method;
-    sent.path = url.Path;
-    sent.body = request.Body;
-    if (!request.Body.empty()) sent.set_header("Content-Type", request.ContentType);
-    if (!request.Token.empty()) sent.set_header("Authorization", "Bearer " + request.Token);
-    return sent;
+// An empty value keeps the library from sending a header of its own.
+void AddHeader(curl_slist*& headers, std::string_view name, std::string_view value) {
+    if (value.find_first_of("\r\n") != std::string_view::npos) return;  // it could bring a second header
+    headers = curl_slist_append(headers, fmt::format("{}: {}", name, value).c_str());
 }
 
-std::unique_ptr<httplib::ClientImpl> ClientFor(const Url& url, float timeout) {
-    std::unique_ptr<httplib::ClientImpl> client;
-    if (url.IsSecure) client = std::make_unique<Guarded<httplib::SSLClient>>(url.Host, url.Port);
-    else client = std::make_unique<Guarded<httplib::ClientImpl>>(url.Host, url.Port);
-    const std::chrono::milliseconds patience(static_cast<int64_t>(timeout * 1000));
-    client->set_connection_timeout(patience);
-    client->set_read_timeout(patience);
-    client->set_write_timeout(patience);
-    client->set_tcp_nodelay(true);
-    client->set_url_encode(false);
-    return client;
+curl_slist* HeadersOf(const HttpRequest& request) {
+    curl_slist* headers = nullptr;
+    AddHeader(headers, "Expect", "");
+    AddHeader(headers, "Content-Type", request.Body.empty() ? "" : request.ContentType);
+    if (!request.Token.empty()) AddHeader(headers, "Authorization", "Bearer " + request.Token);
+    return headers;
+}
+
+void Describe(CURL* call, const HttpRequest& request, const Url& url) {
+    curl_easy_setopt(call, CURLOPT_URL, url.Origin().c_str());
+    curl_easy_setopt(call, CURLOPT_REQUEST_TARGET, url.Path.c_str());  // as it stands: with "/../", too
+    curl_easy_setopt(call, CURLOPT_HTTP_VERSION, long{CURL_HTTP_VERSION_1_1});
+    if (request.Method == "HEAD") curl_easy_setopt(call, CURLOPT_NOBODY, 1L);
+    if (!request.Body.empty() || request.Method.starts_with('P')) {  // POST, PUT and PATCH name the length of an empty one, too
+        curl_easy_setopt(call, CURLOPT_POSTFIELDSIZE_LARGE, static_cast<curl_off_t>(request.Body.size()));
+        curl_easy_setopt(call, CURLOPT_POSTFIELDS, request.Body.c_str());
+    }
+    curl_easy_setopt(call, CURLOPT_CUSTOMREQUEST, request.Method.c_str());
+}
+
+void Accompany(CURL* call, Exchange& exchange) {
+    curl_easy_setopt(call, CURLOPT_HEADERFUNCTION, Exchange::TakeHeader);
+    curl_easy_setopt(call, CURLOPT_HEADERDATA, &exchange);
+    curl_easy_setopt(call, CURLOPT_WRITEFUNCTION, Exchange::TakeBody);
+    curl_easy_setopt(call, CURLOPT_WRITEDATA, &exchange);
+    curl_easy_setopt(call, CURLOPT_XFERINFOFUNCTION, Exchange::Watch);
+    curl_easy_setopt(call, CURLOPT_XFERINFODATA, &exchange);
+    curl_easy_setopt(call, CURLOPT_NOPROGRESS, 0L);
+    curl_easy_setopt(call, CURLOPT_SOCKOPTFUNCTION, Exchange::Prepare);
+    curl_easy_setopt(call, CURLOPT_SOCKOPTDATA, &exchange);
+    curl_easy_setopt(call, CURLOPT_CONNECTTIMEOUT_MS, std::max(1L, std::lround(exchange.Patience.count() * 1000)));
+    curl_easy_setopt(call, CURLOPT_NOSIGNAL, 1L);  // its signals are for programs of one thread
+    curl_easy_setopt(call, CURLOPT_PROXY, "");     // servers of this machine are not reached by one
 }
 
 }  // namespace
@@ -115,25 +126,32 @@ void Breaker::Break() {
     if (socket_ >= 0) ::shutdown(socket_, SHUT_RDWR);
 }
 
+bool Breaker::IsBroken() const {
+    const std::lock_guard lock(mutex_);
+    return isBroken_;
+}
+
 HttpResponse Fetch(const HttpRequest& request, Breaker& breaker) {
-    // The library writes to closed connections in a way that would end the process.
+    // Encrypted connections write to closed ones in a way that would end the process.
     [[maybe_unused]] static const auto before = std::signal(SIGPIPE, SIG_IGN);
+    [[maybe_unused]] static const CURLcode ready = curl_global_init(CURL_GLOBAL_DEFAULT);
 
     const std::optional<Url> url = Url::Parse(request.Url);
     if (!url) return {.Error = fmt::format("\"{}\" is no http or https address", request.Url)};
-    const auto client = ClientFor(*url, request.Timeout);
-    client->set_socket_options([&](int socket) { breaker.Watch(socket); });
+    const std::unique_ptr<CURL, decltype(&curl_easy_cleanup)> call(curl_easy_init(), curl_easy_cleanup);
+    const std::unique_ptr<curl_slist, decltype(&curl_slist_free_all)> headers(HeadersOf(request), curl_slist_free_all);
+    Exchange exchange{breaker, std::chrono::duration<float>(request.Timeout)};
+    Describe(call.get(), request, *url);
+    curl_easy_setopt(call.get(), CURLOPT_HTTPHEADER, headers.get());
+    Accompany(call.get(), exchange);
 
-    HttpResponse response;
-    httplib::Request sent = Translated(request, *url);
-    sent.content_receiver = [&](const char* bytes, size_t count, uint64_t, uint64_t) {
-        return response.Body.append(bytes, count).size() <= LargestAnswer;
-    };
-    const httplib::Result result = client->send(sent);
+    const CURLcode result = curl_easy_perform(call.get());
     breaker.Watch(-1);
-    if (!result) return {.Error = fmt::format("{} {}", url->Origin(), ReasonOf(result.error()))};
-    response.Status = result->status;
-    if (response.Failed()) response.Error = fmt::format("{} {} {}", result->version, result->status, result->reason);
+    if (result != CURLE_OK) return {.Error = fmt::format("{} {}", url->Origin(), ReasonOf(result))};
+    long status = 0;
+    curl_easy_getinfo(call.get(), CURLINFO_RESPONSE_CODE, &status);
+    HttpResponse response{static_cast<int>(status), std::move(exchange.Body)};
+    if (response.Failed()) response.Error = std::move(exchange.StatusLine);
     return response;
 }
 

@@ -35,12 +35,8 @@ Time::time_point In(double seconds) {
     return Time::now() + std::chrono::duration_cast<Time::duration>(std::chrono::duration<double>(seconds));
 }
 
-HttpResponse FetchOrFail(const HttpRequest& request, Breaker* breaker) {
-    try {
-        return Fetch(request, *breaker);
-    } catch (const std::exception& error) {  // the library throws at some malformed answers
-        return {.Error = error.what()};
-    }
+std::future<HttpResponse> Send(HttpRequest request, Breaker& breaker) {
+    return std::async(std::launch::async, [request = std::move(request), &breaker] { return Fetch(request, breaker); });
 }
 
 std::future<HttpResponse> AskStandIn(const HttpRequest& request) {
@@ -59,8 +55,7 @@ AT_FRAME_POINT(Begin, 20, FinishHttpCalls);
 }  // namespace
 
 HttpCall::HttpCall(HttpRequest request) : state_(std::make_shared<State>()) {
-    state_->Coming =
-        *standIn ? AskStandIn(request) : std::async(std::launch::async, FetchOrFail, std::move(request), &state_->Connection);
+    state_->Coming = *standIn ? AskStandIn(request) : Send(std::move(request), state_->Connection);
     openCalls->push_back(state_);
 }
 

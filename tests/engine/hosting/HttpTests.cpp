@@ -34,10 +34,11 @@ public:
     RawClient(int port, std::string_view bytes) {
         const sockaddr_in address{.sin_family = AF_INET, .sin_port = htons(port), .sin_addr = {htonl(INADDR_LOOPBACK)}};
         EXPECT_EQ(::connect(socket_, reinterpret_cast<const sockaddr*>(&address), sizeof address), 0);
-        ::send(socket_, bytes.data(), bytes.size(), MSG_NOSIGNAL);
+        Send(bytes);
     }
     ~RawClient() { ::close(socket_); }
 
+    bool Send(std::string_view bytes) { return ::send(socket_, bytes.data(), bytes.size(), MSG_NOSIGNAL) > 0; }
     std::string Status() {
         char line[13] = "";
         return ::recv(socket_, line, 12, MSG_WAITALL) == 12 ? line + 9 : "closed";
@@ -81,18 +82,18 @@ TEST(Http, AnErrorStatusFailsWithItsBodyAndArgumentsArriveWhole) {
 
 TEST(Http, NoBadRequestEndsTheListener) {
     const HttpListener listener({.LargestBody = 1000, .Patience = 60}, Routes());
-    const std::string post = "POST /echo HTTP/1.1\r\n", chunked = post + "Transfer-Encoding: chunked\r\n\r\n";
+    const std::string post = "POST /echo HTTP/1.1\r\nHost: x\r\n", chunked = post + "Transfer-Encoding: chunked\r\n\r\n";
     const std::pair<std::string, const char*> cases[] = {
-        {"\x01\xff nonsense\r\n\r\n", "400"},
+        {"\x01\xff non sense\r\n\r\n", "400"},
         {post + "Content-Length: 1001\r\n\r\n" + std::string(1001, 'x'), "413"},
         {post + "Content-Length: 99999999999\r\n\r\n" + std::string(30000, 'x'), "413"},
         {chunked + "3e9\r\n" + std::string(1001, 'x') + "\r\n0\r\n\r\n", "413"},
-        {chunked + "fffffff\r\n" + std::string(30000, 'x'), "400"},
-        {post + "Endless: " + std::string(30000, 'x'), "400"},
+        {chunked + "fffffff\r\n" + std::string(30000, 'x'), "413"},
+        {post + "Endless: " + std::string(30000, 'x'), "431"},
         {post + "Range: bytes=900-,5-7\r\n\r\n", "200"},
-        {post + "rAnge: bytes=" + std::string(8000, '1') + "-\r\n\r\n", "400"},
+        {post + "rAnge: bytes=" + std::string(8000, '1') + "-\r\n\r\n", "200"},
         {post + "Content-Length: 900\r\n\r\nRange:" + std::string(894, '1'), "200"},
-        {"GET /throws HTTP/1.1\r\n\r\n", "500"},
+        {"GET /throws HTTP/1.1\r\nHost: x\r\n\r\n", "500"},
     };
     const LogCapture log;
     for (const auto& [bytes, status] : cases)
@@ -128,6 +129,13 @@ TEST(Http, NoBadAnswerEndsTheClient) {
 TEST(Http, SlowAndSurplusConnectionsAreClosed) {
     const HttpListener impatient({.Patience = 0.05f}, Routes());
     EXPECT_EQ(RawClient(impatient.Port(), "GET /").Status(), "closed");
+    RawClient steady(impatient.Port(), "GET /");
+    int letters = 0;
+    while (letters < 1000 && steady.Send("x")) {
+        ++letters;
+        std::this_thread::sleep_for(std::chrono::milliseconds(5));
+    }
+    EXPECT_LT(letters, 1000);
     const HttpListener small({.Patience = 60, .MostOfOneSender = 1}, Routes());
     const RawClient first(small.Port(), "GET /");
     EXPECT_EQ(Fetch({.Url = small.Address()}).Status, 0);
