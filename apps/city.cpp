@@ -21,6 +21,7 @@ void PrintHelp() {
     fmt::print(
         "./run [OPTIONS] opens the start menu. Without a display, or with --headless, it runs a city as fast as it can and tells how it went.\n"
         "The log goes to standard error. The exit code is 1 after an error in it, 2 after a mistake in the options, 130 after Ctrl-C.\n"
+        "--details, which everything here takes, also logs what only a programmer wants to know.\n"
         "\n{}\nWhat else can be started:\n\n",
         PlayHelp());
     std::sort(Commands().begin(), Commands().end(), [](auto& a, auto& b) { return a.Name < b.Name; });
@@ -37,6 +38,7 @@ void ExpectContent() {
 }
 
 int Run(std::vector<std::string> arguments) {
+    if (std::erase(arguments, "--details") > 0) Log::ShowDetails();
     if (arguments.empty() || (arguments[0].starts_with("-") && !Options(arguments).Flag("--help") && arguments[0] != "-h")) {
         ExpectContent();
         return Play(arguments);

@@ -13,6 +13,7 @@ namespace {
 std::mutex mutex;
 LogCapture* innermost = nullptr;
 int errorCount = 0;
+bool showsDetails = false;
 
 std::string& Speaker() {
     static auto& speaker = *new std::string;  // static objects may log until the process ends
@@ -45,6 +46,7 @@ void Log::Write(LogLevel level, std::string_view text) {
         innermost->lines_.push_back({level, std::move(line)});
         return;
     }
+    if (level == LogLevel::Detail && !showsDetails) return;
     errorCount += level == LogLevel::Error;
     static const char* const wipe = isatty(STDERR_FILENO) ? "\r\x1b[K" : "";  // a progress line may stand there
     line = fmt::format("{}{}{}\n", wipe, Prefix(level), WithoutMarks(std::move(line)));
@@ -58,6 +60,11 @@ void Log::WriteFormatted(LogLevel level, fmt::string_view format, fmt::format_ar
 void Log::SetSpeaker(std::string_view name) {
     std::lock_guard lock(mutex);
     Speaker() = name;
+}
+
+void Log::ShowDetails() {
+    std::lock_guard lock(mutex);
+    showsDetails = true;
 }
 
 int Log::ErrorCount() {

@@ -8,7 +8,8 @@
 
 namespace engine {
 
-enum class LogLevel { Information, Warning, Error };
+// A detail tells a programmer what a part does. What players and the owners of servers can use is information.
+enum class LogLevel { Detail, Information, Warning, Error };
 
 struct LogLine {
     LogLevel Level;
@@ -22,8 +23,13 @@ void Write(LogLevel level, std::string_view text);
 void WriteFormatted(LogLevel level, fmt::string_view format, fmt::format_args arguments);
 // Lines begin with this name in brackets, unless it is empty. Peers set it.
 void SetSpeaker(std::string_view name);
-int ErrorCount();  // since the process began, without those that a LogCapture took
+void ShowDetails();  // else they reach nobody but a LogCapture
+int ErrorCount();    // since the process began, without those that a LogCapture took
 
+template <typename... Arguments>
+void Detail(fmt::format_string<Arguments...> format, Arguments&&... arguments) {
+    WriteFormatted(LogLevel::Detail, format, fmt::make_format_args(arguments...));
+}
 template <typename... Arguments>
 void Information(fmt::format_string<Arguments...> format, Arguments&&... arguments) {
     WriteFormatted(LogLevel::Information, format, fmt::make_format_args(arguments...));

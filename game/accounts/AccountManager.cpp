@@ -41,7 +41,7 @@ Routine Post(std::string url, const Record& record, std::string_view secret, Htt
     for (const auto& [name, value] : body.Members()) {
         if (name != secret) shown.Set(name, value);
     }
-    Log::Information("Sending JSON: {}", shown.Write());
+    Log::Detail("Sending JSON: {}", shown.Write());
     return Send("POST", std::move(url), body.Write(), response);
 }
 
@@ -109,14 +109,14 @@ Routine AccountManager::LogIn(AuthenticateRequest credentials) {
         else Log::Error("Login failed with status code of: {}. Response: {}", response.Status, response.Body);
         co_return OnFailed(WayIn::Login, SentenceFor(response));
     }
-    Log::Information("Login successful! Response: {}", response.Body);
+    Log::Detail("Login successful! Response: {}", response.Body);
     std::string why;
     const std::optional<LoginResponse> answer = ReadRecord<LoginResponse>(response.Body, why);
     if (!answer) {
         Log::Error("The answer to the login cannot be read: {}", why);
         co_return OnFailed(WayIn::Login, Unreadable);
     }
-    Log::Information("Userid : {}, Username {}", answer->id, answer->username);
+    Log::Detail("Userid : {}, Username {}", answer->id, answer->username);
     setupAccountData.id = answer->id;
     setupAccountData.username = answer->username;
     if (_authenticationManager) {
@@ -142,14 +142,14 @@ Routine AccountManager::PollConfirmation(std::string username) {
     if (_authenticationManager) _authenticationManager->ShowEmailVerificationArea();
     const std::string url = Api() + "/EmailConfirmation/IsEmailConfirmed/" + UrlEscaped(username);
     for (int polls = 0; polls < MostPolls; ++polls) {
-        Log::Information("Polling URL: {}", url);
+        Log::Detail("Polling URL: {}", url);
         HttpResponse response;
         co_await Get(url, response);
         if (response.Failed()) {
             Log::Error("Error checking email confirmation: {}", response.Error);
             co_return OnFailed(WayIn::SignUp, "The server does not answer. Follow the link in your mail, then log in.");
         }
-        if (response.Status == Ok) Log::Information("Server Response: {}", response.Body);
+        if (response.Status == Ok) Log::Detail("Server Response: {}", response.Body);
         else Log::Error("Unexpected response code {}: {}", response.Status, response.Body);
         if (response.Status == Ok && ReadsAsTrue(response.Body)) {
             Log::Information("Email has been confirmed!");
@@ -175,7 +175,7 @@ Routine AccountManager::FetchAccountId(std::string username) {
         Log::Error("The account ID is no number: {}", response.Body);
         co_return OnFailed(WayIn::SignUp, Unreadable);
     }
-    Log::Information("Fetched account ID : {}", *id);
+    Log::Detail("Fetched account ID : {}", *id);
     setupAccountData.id = *id;
     setupAccountData.username = username;
     if (_authenticationManager) _authenticationManager->RememberID(*id);
@@ -184,7 +184,7 @@ Routine AccountManager::FetchAccountId(std::string username) {
 
 Routine AccountManager::FetchPlayerData(int accountId, WayIn way) {
     const std::string url = fmt::format("{}/PlayerData/{}/GetPlayerData", Api(), accountId);
-    Log::Information("Fetching player data from URL: {}", url);
+    Log::Detail("Fetching player data from URL: {}", url);
     HttpResponse response;
     co_await Get(url, response);
     if (response.Status != Ok) {
@@ -192,7 +192,7 @@ Routine AccountManager::FetchPlayerData(int accountId, WayIn way) {
         else Log::Error("Unexpected response code {}: {}", response.Status, response.Body);
         co_return OnFailed(way, SentenceFor(response));
     }
-    Log::Information("Successfully fetched player data: {}", response.Body);
+    Log::Detail("Successfully fetched player data: {}", response.Body);
     std::string why;
     const std::optional<PulledPlayerData> data = ReadRecord<PulledPlayerData>(response.Body, why);
     if (!data) {
@@ -201,7 +201,7 @@ Routine AccountManager::FetchPlayerData(int accountId, WayIn way) {
     }
     setupAccountData.playerData = *data;
     Scenes::Load("MainMenu");
-    Log::Information("All is complete, displaying front end.");
+    Log::Detail("All is complete, displaying front end.");
     StopRoutines();  // a poll that still runs would change the account and the scene in the middle of a game
 }
 

@@ -134,7 +134,7 @@ void AuthenticationManager::ShowOnly(const Ref<SceneObject>& panel) {
 }
 
 void AuthenticationManager::ShowEmailVerificationArea() {
-    Log::Information("Show the area for please confirm email");
+    Log::Detail("Show the area for please confirm email");
     ShowState(SignUpForm, "Follow the link in your mail. The game goes on by itself.", {});
 }
 

@@ -46,7 +46,7 @@ void LoginManager::OnStart() {
     if (!HostedAuth::CurrentUser()) return When(GamesSignIn::RequestAccessCode(), &LoginManager::UseAccessCode);
 
     userID = HostedAuth::CurrentUser()->Id;
-    Log::Information("User Already authenticated: {}", userID);
+    Log::Detail("User Already authenticated: {}", userID);
     ShowText(skyvaultIdText, userID);
     if (userImage && *avatar && !(*avatar)->IsEmpty()) userImage->texture = *avatar;
     OnVaskelAuthSuccess();
@@ -68,13 +68,13 @@ void LoginManager::ProcessAuthentication(const Task<GamesPlayer>& signIn) {
         return OnVaskelAuthFailure();
     }
     ShowText(userNameText, signIn.Result().DisplayName);
-    Log::Information("The login with the games service succeeded.\n{}", signIn.Result().DisplayName);
+    Log::Detail("The login with the games service succeeded.\n{}", signIn.Result().DisplayName);
     When(GamesSignIn::RequestAccessCode(), &LoginManager::UseAccessCode);
 }
 
 // A request that failed leaves an empty code, on which the hosted sign-in fails.
 void LoginManager::UseAccessCode(const Task<std::string>& code) {
-    if (code.IsCompleted()) Log::Information("The access code has arrived");
+    if (code.IsCompleted()) Log::Detail("The access code has arrived");
     else Log::Warning("The request for an access code {}", HowItEnded(code));
     vaskelToken = code.Result();
     OnVaskelAuthSuccess();
@@ -88,7 +88,7 @@ void LoginManager::SkyvaultLoginWithVaskel(const std::string& accessCode) {
         OnSkyvaultAuthFailure();
         return Log::Error("Missing auth token");
     }
-    Log::Information("The hosted sign-in starts");
+    Log::Detail("The hosted sign-in starts");
     When(HostedAuth::SignInWithCode(accessCode), &LoginManager::FinishSignIn);
 }
 
@@ -97,7 +97,7 @@ void LoginManager::FinishSignIn(const Task<HostedUser>& signIn) {
         OnSkyvaultAuthFailure();
         return Log::Error("The sign-in with the access code {}", HowItEnded(signIn));
     }
-    Log::Information("User signed in successfully: {} {}", signIn.Result().DisplayName, signIn.Result().Id);
+    Log::Detail("User signed in successfully: {} {}", signIn.Result().DisplayName, signIn.Result().Id);
     Accept(signIn.Result());
 }
 
@@ -110,7 +110,7 @@ void LoginManager::FinishAnonymousSignIn(const Task<HostedUser>& signIn) {
         return Log::Error("The anonymous sign-in {}", HowItEnded(signIn));
     }
     userID = signIn.Result().Id;
-    Log::Information("User signed in successfully: {} {}", signIn.Result().DisplayName, userID);
+    Log::Detail("User signed in successfully: {} {}", signIn.Result().DisplayName, userID);
     OnSkyvaultAuthSuccess();
     OnAnonymousAuthSuccess();
 }
@@ -128,7 +128,7 @@ void LoginManager::FinishLink(const Task<HostedUser>& link) {
         return Log::Error("The link of the account {}", HowItEnded(link));
     }
     const HostedUser& user = link.Result();
-    Log::Information("User was successfully linked into account: {} {} {}", user.DisplayName, user.Id, user.Email);
+    Log::Detail("User was successfully linked into account: {} {} {}", user.DisplayName, user.Id, user.Email);
     Accept(user);
     canLinkAccount = false;
 }

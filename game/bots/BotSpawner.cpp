@@ -41,7 +41,7 @@ void BotSpawner::OnFrame() {
     bot.SetAsBot();
     if (targetedVehicle) bot.GetInTheVehicle(*targetedVehicle);
     else if (targetedWaypoint) bot.SetWaypoint(*targetedWaypoint);
-    Log::Information("{} has instantiated '{}'", Name(), made.Name());
+    Log::Detail("{} has instantiated '{}'", Name(), made.Name());
 }
 
 }  // namespace game

@@ -10,7 +10,7 @@ class FindPerspective final : public Component {
 public:
     void OnStart() override {
         const CharacterLocomotion* perspective = GetStage().FindFirst<CharacterLocomotion>();
-        Log::Information("FindPerspective: {}", perspective ? perspective->Name() : "nobody is here");
+        Log::Detail("FindPerspective: {}", perspective ? perspective->Name() : "nobody is here");
     }
 };
 COMPONENT(FindPerspective) {}

@@ -40,8 +40,8 @@ NetworkComponent* PlayerManager::FindClass(Category category, Keys key) {
 void PlayerManager::OnCreate() {
     if (!chosenCharacter) return;
     PlayerStats = PlayableCharacterStats(*chosenCharacter);
-    Log::Information("Player Health: {} Player Agility: {} Player Charisma: {}", PlayerStats.Health, PlayerStats.Agility,
-                     PlayerStats.Charisma);
+    Log::Detail("Player Health: {} Player Agility: {} Player Charisma: {}", PlayerStats.Health, PlayerStats.Agility,
+                PlayerStats.Charisma);
 }
 
 void PlayerManager::OnStart() {
@@ -59,7 +59,7 @@ void PlayerManager::OnStart() {
     Ref(Owner().Get<TpManagerNew>())->Initialize();
     shooting_->Initialize();
     if (const NetPlayer* player = GetClass<NetPlayer>(Category::Player, Keys::PlayerBase))
-        Log::Information("Funds are{} Player username {}", *player->funds, *player->username);
+        Log::Detail("Funds are{} Player username {}", *player->funds, *player->username);
 }
 
 void PlayerManager::OnFrame() {

@@ -63,7 +63,7 @@ void Shooting::Shoot() {
     const std::optional<Hit> hit = CastRay(muzzle.Position(), muzzle.Forward(), Reach, Aim::WhatShotsMeet(Owner()));
     if (hit) {
         const Vec3& at = hit->Point;
-        Log::Information("Hit {} at position ({:.2f}, {:.2f}, {:.2f})", hit->Object->Name(), at.x, at.y, at.z);
+        Log::Detail("Hit {} at position ({:.2f}, {:.2f}, {:.2f})", hit->Object->Name(), at.x, at.y, at.z);
     }
 }
 

@@ -107,7 +107,7 @@ void ItemSO::Load() {
     }
     for (const std::string& name : doubles) Log::Error("Multiple item definitions with the name \"{}\" have been found.", name);
     if (!doubles.empty()) kinds.clear();
-    else Log::Information("{} item definitions have been loaded.", kinds.size());
+    else Log::Detail("{} item definitions have been loaded.", kinds.size());
     const std::vector<ConfigurationSO*> configurations = AssetsIn<ConfigurationSO>(Folder);
     *catalogue = {Stage::Current().Id(), std::move(kinds), configurations.empty() ? nullptr : configurations.front()};
 }

@@ -87,7 +87,7 @@ Routine MSClient::AskAgain() {
 }
 
 void MSClient::Introduce(NetworkConnection& master) {
-    Log::Information("[MS] Connected");
+    Log::Detail("[MS] Connected");
     const MasterServerSettings& settings = MasterServerSettings::Current();
     master.Send(ConnectMessage{settings.connectionKey});
     SendPacket(AuthRequestPacket{.ClientVersion = *AccountRules::VersionNumber(ProgramVersion),
@@ -98,7 +98,7 @@ void MSClient::Introduce(NetworkConnection& master) {
 }
 
 void MSClient::TakeAnswer(const AuthResponsePacket& answer) {
-    Log::Information("OnAuthResponsePacket: {}", answer.Code);
+    Log::Detail("OnAuthResponsePacket: {}", answer.Code);
     constexpr double Patience = 14;
     asksAgain_ = answer.Code == AuthResponsePacket::InUse && Uptime() < firstAskedAt_ + Patience;
     if (!asksAgain_) {
@@ -121,7 +121,7 @@ void MSClient::Fail(const std::string& why) { line_.Connection() ? line_.Connect
 
 // Whoever is in a world, or on the way into one, plays on, and signs in anew afterwards.
 void MSClient::Ended(const std::string& why) {
-    Log::Information("[MS] Disconnected: {}", why);
+    Log::Detail("[MS] Disconnected: {}", why);
     if (std::exchange(asksAgain_, false)) return void(way_ = StartRoutine(AskAgain()));
     const bool hasFailed = State() == NetworkState::Pending ? !isAnswered_ : State() == NetworkState::Lobby && isAuthenticated_;
     isAuthenticated_ = false;

@@ -43,7 +43,7 @@ void CompanionManager::Bring(const CompanionItem& companion) {
     companion_ = made.Get<Companion>();
     if (companion_) companion_->owner = player.Get();
     NetworkServer::Spawn(made);
-    Log::Information("Companion '{}' of the player '{}' has been spawned.", made.Name(), *player->username);
+    Log::Detail("Companion '{}' of the player '{}' has been spawned.", made.Name(), *player->username);
 }
 
 }  // namespace game

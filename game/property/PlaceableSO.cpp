@@ -60,7 +60,7 @@ void PlaceableSO::LoadAll() {
         if (kind->sellPrice > kind->price)
             Log::Error("{} can be sold for more than it costs. Lower its sellPrice to {} at most.", kind->Path(), kind->price);
     }
-    Log::Information("{} global categories have been loaded", loaded.Root.subcategories.size());
+    Log::Detail("{} global categories have been loaded", loaded.Root.subcategories.size());
     *catalogue = std::move(loaded);
 }
 

@@ -67,7 +67,7 @@ void PlacementModule::LeaveArea() {
 void PlacementModule::TargetAreaId(int32_t id) {
     const std::vector<PropertyArea*> all = Place() ? PropertyArea::properties(*Place()) : std::vector<PropertyArea*>();
     if (id < 0 || id >= std::ssize(all)) return;
-    Log::Information("Your ground is number {}", id);
+    Log::Detail("Your ground is number {}", id);
     propertyArea = all[static_cast<size_t>(id)];
     propertyArea->ShowAsOwn();
 }

@@ -96,7 +96,7 @@ TEST(GameScene, IsUnloadedAndLoadedAgainInTheSameWorld) {
         town.Run(0.1);
         EXPECT_EQ(all.Count(), before) << "entities outlive their scene";
     }
-    for (const LogLine& line : log.Lines()) EXPECT_EQ(line.Level, LogLevel::Information) << line.Text;
+    for (const LogLine& line : log.Lines()) EXPECT_LE(line.Level, LogLevel::Information) << line.Text;
 }
 
 TEST(GameScene, GoesOnWithTwoCullPointsAfterOneLine) {

@@ -110,7 +110,7 @@ void RoadParent::BakePathData() {
     }
     MakeIdsUnique(GetStage());
     ProcessPedestrianNodes();
-    Log::Information("Baking complete.");
+    Log::Detail("Baking complete.");
 }
 
 void RoadParent::ProcessPedestrianNodes() {

@@ -76,7 +76,7 @@ const ServerProcess& Running(std::string_view command, const std::string& host, 
     std::unique_ptr<ServerProcess>& server = Own(command, port);
     if (server && server->IsRunning()) return *server;
     server = std::make_unique<ServerProcess>(program, ArgumentsOf(command, host, port));
-    Log::Information("The local server \"{}\" runs at {}", command, server->Address());
+    Log::Detail("The local server \"{}\" runs at {}", command, server->Address());
     return *server;
 }
 

@@ -22,7 +22,7 @@ std::string TextIn(const HttpResponse& response, std::string_view member) {
 GamesPlayer BecomePlayer(const HttpResponse& response) {
     const GamesPlayer player{TextIn(response, "id"), TextIn(response, "name"),
                              HostedServices::Url() + TextIn(response, "avatar")};
-    if (signIn->LogsDebugLines) Log::Information("The games sign-in knows this machine as {}", player.DisplayName);
+    if (signIn->LogsDebugLines) Log::Detail("The games sign-in knows this machine as {}", player.DisplayName);
     return signIn->Player.emplace(player);
 }
 

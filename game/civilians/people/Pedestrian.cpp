@@ -45,7 +45,7 @@ void Pedestrian::Suffer(int32_t damage) {
     if (!IsAlive()) return;
     health -= damage;
     if (health > 0) return;
-    Log::Information("{} is dead.", Name());
+    Log::Detail("{} is dead.", Name());
     if (StateHandler* handler = Owner().Get<StateHandler>()) handler->BeginRagdoll();
 }
 

@@ -21,8 +21,8 @@ void DeadScript::OnCreate() {
 // On every peer; the count that is shown is the attacker's own.
 void DeadScript::OnDeath(SceneObject* attacker, bool isHeadshot) {
     if (PlayerController* victim = Owner().Get<PlayerController>()) ++victim->playerDeaths;
-    if (!attacker) return Log::Information("Died with no attacker");
-    Log::Information("Kill credited to {}", attacker->Name());
+    if (!attacker) return Log::Detail("Died with no attacker");
+    Log::Detail("Kill credited to {}", attacker->Name());
     PlayerController* player = attacker->Get<PlayerController>();
     if (!player || attacker == &Owner()) return;
     ++player->playerKills;

@@ -52,7 +52,7 @@ void NPCStateMachine::ChangeState(NPCState state) {
     if (state == NPCState::Run && IsAtWork()) LeavePoint();
     currentState = state;
     if (talk_) talk_->SetEnabled(state != NPCState::Run);  // ends a conversation
-    Log::Information("NPC state changed to: {}", Doing());
+    Log::Detail("NPC state changed to: {}", Doing());
     Agent().IsStopped = state == NPCState::Idle || state == NPCState::Conversation;
     DoNothing();
     switch (state) {
@@ -163,7 +163,7 @@ void NPCStateMachine::TakePoint() {
 
 // The point is free again, and its boss hears why.
 void NPCStateMachine::LeavePoint() {
-    Log::Information("{}: I have been shot", Name());
+    Log::Detail("{}: I have been shot", Name());
     if (employeeSellPoint) {
         auto& buyers = *Ref(employeeSellPoint->Get<DrugBuyerSpawn>());
         buyers.StopSpawning();
@@ -213,7 +213,7 @@ void NPCStateMachine::OnKilled() {
     constexpr float BodySeconds = 30;
     if (IsAtWork()) LeavePoint();
     currentState = NPCState::Run;
-    Log::Information("{}: I died", Name());
+    Log::Detail("{}: I died", Name());
     CallLater(*this, BodySeconds, [this] { RoomClient::Destroy(Owner()); });
 }
 

@@ -68,7 +68,7 @@ void RoomManager::OnJoinedRoom() {
 
 void RoomManager::OnLeftRoom() {
     if (std::exchange(isLeaving_, true)) return;
-    Log::Information("Left the room, and back to {}", scene);
+    Log::Detail("Left the room, and back to {}", scene);
     Scenes::Load(scene);
 }
 

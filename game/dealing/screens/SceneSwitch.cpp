@@ -41,7 +41,7 @@ void SceneSwitch::Click() {
         Scenes::Load(scene);
         return;
     }
-    Log::Information("Leaving da room");
+    Log::Detail("Leaving da room");
     EndSkirmish();
     RoomClient::LeaveRoom();
 }

@@ -23,7 +23,7 @@ void NoteArmor(const SceneObject& player, float damage) {
     const Attribute* armor = attributes ? attributes->Find("Armor") : nullptr;
     if (!armor || armor->Value() <= 0) return;
     const float reduced = damage * (1 - std::clamp(2 * armor->Value() / armor->Max, 0.0f, 1.0f));
-    Log::Information("[Armor] Damage reduced from {} to {}", damage, reduced);
+    Log::Detail("[Armor] Damage reduced from {} to {}", damage, reduced);
 }
 
 std::string InDollars(int32_t cash) { return fmt::format("{}${}", cash < 0 ? "-" : "", std::abs(cash)); }

@@ -77,7 +77,7 @@ void MPConnection::OnFrame() {
 }
 
 void MPConnection::Report(const std::string& what) const {
-    if (debug) Log::Information("{}", what);
+    if (debug) Log::Detail("{}", what);
     if (debugToGameChat) MPDebug::Log(what);
 }
 

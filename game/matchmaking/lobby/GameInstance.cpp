@@ -21,23 +21,23 @@ Routine GameInstance::StartGame() const {
     const std::string id = GameId;
     NetworkManager::Active()->ServerChangeScene("GameScene");
     co_await Seconds(1);
-    Log::Information("Game started with ID{}", id);
+    Log::Detail("Game started with ID{}", id);
 }
 
 void GameInstance::EndGame() const {
     for (const Ref<NetworkConnection>& player : _players) {
         if (player) player->Send(GameEndMessage{GameId});
     }
-    Log::Information("Game ended with ID:{}", GameId);
+    Log::Detail("Game ended with ID:{}", GameId);
 }
 
 // A client hears when the game begins and ends.
 struct GameClient : Component {
     void OnStart() override {
         NetworkClient::Messages().Handle<GameStartMessage>(
-            this, [](const GameStartMessage& message) { Log::Information("Game started {}", message.GameID.value_or("")); });
+            this, [](const GameStartMessage& message) { Log::Detail("Game started {}", message.GameID.value_or("")); });
         NetworkClient::Messages().Handle<GameEndMessage>(
-            this, [](const GameEndMessage& message) { Log::Information("Game ended {}", message.GameID.value_or("")); });
+            this, [](const GameEndMessage& message) { Log::Detail("Game ended {}", message.GameID.value_or("")); });
     }
 };
 COMPONENT(GameClient) {}

@@ -24,7 +24,7 @@ void LobbyPlayerController::SetupPlayerInfo(const std::string& name) {
 void LobbyPlayerController::ToggleReady() {
     if (!isServer()) return;
     isReady = !isReady;
-    Log::Information("Ready Changed {}", *isReady);
+    Log::Detail("Ready Changed {}", *isReady);
 }
 
 void LobbyPlayerController::ShowReady() const {

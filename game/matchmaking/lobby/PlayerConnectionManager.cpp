@@ -40,7 +40,7 @@ void PlayerConnectionManager::RequestPingFromPlayers() {
 
 void PlayerConnectionManager::CmdReportPingToServer(int32_t ping) {
     _playerPings[Sender().Id()] = ping;
-    Log::Information("Ping received from player {} : {}ms", Sender().Id(), ping);
+    Log::Detail("Ping received from player {} : {}ms", Sender().Id(), ping);
 }
 
 }  // namespace game

@@ -18,17 +18,17 @@ void PlayerNetworkManager::AddPlayer(NetworkConnection& client, int32_t id, cons
     NetworkManager::Active()->playerPrefab = playerPrefab;
     if (instancePrefab) {
         Instance::Enter(client, {.Id = id, .Username = name}, "Game", instancePrefab.Get());
-        return Log::Information("Player {} has been added to the game.", client.Id());
+        return Log::Detail("Player {} has been added to the game.", client.Id());
     }
     SceneObject& card = NetworkServer::Make(*playerPrefab, /*place=*/nullptr, Zero);
     NetworkServer::AddPlayer(client, card);
     if (LobbyPlayerController* controller = card.Get<LobbyPlayerController>()) controller->SetupPlayerInfo(name);
-    Log::Information("Player {} spawned in the game.", client.Id());
+    Log::Detail("Player {} spawned in the game.", client.Id());
 }
 
 void PlayerNetworkManager::NoteDisconnect(const NetworkConnection& client) const {
-    if (instancePrefab) Log::Information("Player {} has disconnected from the game.", client.Id());
-    else Log::Information("Player {} disconnected from the server.", client.Id());
+    if (instancePrefab) Log::Detail("Player {} has disconnected from the game.", client.Id());
+    else Log::Detail("Player {} disconnected from the server.", client.Id());
 }
 
 }  // namespace game

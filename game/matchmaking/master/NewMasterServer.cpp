@@ -92,8 +92,8 @@ void NewMasterServer::OnGameServerRegistrationMessageRequest(NetworkConnection& 
     if (address.find_first_not_of("0123456789.") != std::string::npos) throw BadMessage("its address is no IPv4 address");
     if (std::ranges::count(AvailableGameServers, player.Address(), &GameServerInfo::RegisteredFrom) >= MostGamesOfOneAddress)
         return player.Close(fmt::format("one address can't have more than {} games", MostGamesOfOneAddress));
-    Log::Information("Received registration from game server: {} with max players: {} the hosts IP will be {}", ForLog(name),
-                     request.maxPlayers, ForLog(address));
+    Log::Detail("Received registration from game server: {} with max players: {} the hosts IP will be {}", ForLog(name),
+                request.maxPlayers, ForLog(address));
     AvailableGameServers.push_back({.Connection = player,
                                     .RegisteredFrom = player.Address(),
                                     .ServerName = name,
@@ -104,7 +104,7 @@ void NewMasterServer::OnGameServerRegistrationMessageRequest(NetworkConnection& 
 }
 
 void NewMasterServer::OnGameServerAvailabilityMessageRequest(NetworkConnection& player) {
-    Log::Information("Received request to find an available server.");
+    Log::Detail("Received request to find an available server.");
     if (!Answer(player, waiting_.size())) waiting_.emplace_back(player);
 }
 
@@ -112,8 +112,8 @@ const GameServerInfo* NewMasterServer::FindGameWithRoom(const NetworkConnection&
     for (const GameServerInfo& game : AvailableGameServers) {
         if (IsOnOffer(game) && game.Connection.Get() != &asker) return &game;
         if (logsEachGame) {
-            Log::Information("The server {} has {} and the initial hosting has completed {}", ForLog(game.ServerName),
-                             game.CurrentPlayers(), game.InitialHosting);
+            Log::Detail("The server {} has {} and the initial hosting has completed {}", ForLog(game.ServerName),
+                        game.CurrentPlayers(), game.InitialHosting);
         }
     }
     return nullptr;
@@ -128,14 +128,14 @@ bool NewMasterServer::Answer(NetworkConnection& asker, size_t waitingBefore) {
     if (openingSince_ && Uptime() - *openingSince_ > LongestOpening) openingSince_.reset();
     if (!game && openingSince_ && waitingBefore < MostWaiting) return false;
     if (game) {
-        Log::Information("Found an available game server: {}", ForLog(game->ServerName));
+        Log::Detail("Found an available game server: {}", ForLog(game->ServerName));
         const int port = NetworkServer::Messages().Port();
         asker.Send(GameServerAvailabilityResponseMessage{true, game->ServerName, static_cast<uint16_t>(port)});
     } else {
         if (!openingSince_) openingSince_ = Uptime();
         asker.Send(GameServerAvailabilityResponseMessage{false, "", 0});
     }
-    Log::Information("Sent availability response: Host Available = {}", game != nullptr);
+    Log::Detail("Sent availability response: Host Available = {}", game != nullptr);
     return true;
 }
 
@@ -153,8 +153,8 @@ void NewMasterServer::OnServerPlayerJoinedMessageRequest(NetworkConnection& play
     const std::string wanted = NameIn(request.ServerName), name = NameIn(request.PlayerName);
     const auto game = std::ranges::find_if(AvailableGameServers, [&](const GameServerInfo& each) {
         if (logsEachGame) {
-            Log::Information("Comparing joined server address {} with registered server {} The server IP is: {}",
-                             ForLog(wanted), ForLog(each.ServerName), ForLog(each.ServerIp));
+            Log::Detail("Comparing joined server address {} with registered server {} The server IP is: {}", ForLog(wanted),
+                        ForLog(each.ServerName), ForLog(each.ServerIp));
         }
         return each.ServerName == wanted;
     });
@@ -164,20 +164,20 @@ void NewMasterServer::OnServerPlayerJoinedMessageRequest(NetworkConnection& play
         std::erase_if(game->Players, [&](const PlayerServerInfo& each) { return each.ConnectionId == player.Id(); });
         game->Players.push_back({.PlayerName = name, .IsHost = request.IsHost, .ConnectionId = player.Id(), .Since = Uptime()});
         if (request.IsHost) player.Send(PlayerJoinedIsHostResponseMessage{true});
-        Log::Information(
+        Log::Detail(
             "Player added to server connected Player Information : Player Name: {} Player Conn ID : {} Player is Host : {}",
             ForLog(name), player.Id(), request.IsHost);
-        Log::Information("Player has been added to the server: {}. {} slots available. The host connection IP is : {}",
-                         ForLog(wanted), game->MaxPlayers - game->CurrentPlayers(), ForLog(game->ServerIp));
+        Log::Detail("Player has been added to the server: {}. {} slots available. The host connection IP is : {}",
+                    ForLog(wanted), game->MaxPlayers - game->CurrentPlayers(), ForLog(game->ServerIp));
     }
     player.Send(PlayerJoinedSuccessfullyResponseMessage{isFound, isFound ? game->ServerIp : ""});
     player.Send(GameServerCommandPushToLobby());
-    Log::Information("Sent join request response: Player Joined = {}", isFound);
+    Log::Detail("Sent join request response: Player Joined = {}", isFound);
 }
 
 void NewMasterServer::OnPlayerLeftServerMessageRequest(NetworkConnection& player,
                                                        const GameServerPlayerLeftServerRequestMessage& request) {
-    Log::Information("The Message to leave has been applied");
+    Log::Detail("The Message to leave has been applied");
     const std::string name = NameIn(request.PlayerUsername);
     const auto game = std::ranges::find(AvailableGameServers, NameIn(request.ServerAddress), &GameServerInfo::ServerName);
     const auto isOwn = [&](const PlayerServerInfo& each) {
@@ -185,20 +185,19 @@ void NewMasterServer::OnPlayerLeftServerMessageRequest(NetworkConnection& player
     };
     if (game != AvailableGameServers.end() && std::erase_if(game->Players, isOwn) > 0) NoteLeave(game, name);
     player.Send(PlayerLeavingResponseMessage());
-    Log::Information("Player is leaving the game");
+    Log::Detail("Player is leaving the game");
 }
 
 void NewMasterServer::NoteLeave(std::vector<GameServerInfo>::iterator game, const std::string& player) {
-    Log::Information("Player {} has left the server: {} {} slots now available", ForLog(player), ForLog(game->ServerName),
-                     game->MaxPlayers - game->CurrentPlayers());
+    Log::Detail("Player {} has left the server: {} {} slots now available", ForLog(player), ForLog(game->ServerName),
+                game->MaxPlayers - game->CurrentPlayers());
     const bool hasHost = std::ranges::count(game->Players, true, &PlayerServerInfo::IsHost) > 0;
     if (game->CurrentPlayers() > 0 && !hasHost) {
         game->HasLostHost = true;
-        Log::Information("The host has been disconnected, migrate server to a new player");
+        Log::Detail("The host has been disconnected, migrate server to a new player");
     }
     if (game->CurrentPlayers() > 0) return;
-    Log::Information("All players in server {} have left the lobbyProceeding to shut down the server",
-                     ForLog(game->ServerName));
+    Log::Detail("All players in server {} have left the lobbyProceeding to shut down the server", ForLog(game->ServerName));
     AvailableGameServers.erase(game);
     Log::Information("Server has now been removed there are now {} servers available", AvailableGameServers.size());
 }
@@ -208,16 +207,16 @@ void NewMasterServer::OnServerPlayerReadyUpMessageRequest(NetworkConnection& pla
     const std::string wanted = NameIn(request.ServerAddress), name = NameIn(request.PlayerUsername);
     for (GameServerInfo& game : AvailableGameServers) {
         if (game.ServerName != wanted) continue;
-        Log::Information("Server {} found in servers ", ForLog(wanted));
+        Log::Detail("Server {} found in servers ", ForLog(wanted));
         const auto found = std::ranges::find_if(game.Players, [&](const PlayerServerInfo& each) {
             return each.PlayerName == name && each.ConnectionId == player.Id();
         });
         const bool isListed = found != game.Players.end();
         if (isListed) {
             found->PlayerReady = !found->PlayerReady;
-            Log::Information("Found Player {} player is ready : {}", ForLog(name), found->PlayerReady);
+            Log::Detail("Found Player {} player is ready : {}", ForLog(name), found->PlayerReady);
         } else {
-            Log::Information("The player was not found");
+            Log::Detail("The player was not found");
         }
         player.Send(PlayerReadyResponseMessage{isListed && found->PlayerReady});
     }
@@ -225,7 +224,7 @@ void NewMasterServer::OnServerPlayerReadyUpMessageRequest(NetworkConnection& pla
 
 void NewMasterServer::OnServerReadyCheckMessageRequest(NetworkConnection& player,
                                                        const GameServerPlayerReadyCheckMessageRequest& request) {
-    Log::Information("Received Ready check for the players");
+    Log::Detail("Received Ready check for the players");
     const auto game = std::ranges::find(AvailableGameServers, NameIn(request.ServerAddress), &GameServerInfo::ServerName);
     if (game == AvailableGameServers.end()) return;
     player.Send(PlayersReadyCheckResponseMessage{std::ranges::all_of(game->Players, &PlayerServerInfo::PlayerReady),
@@ -235,7 +234,7 @@ void NewMasterServer::OnServerReadyCheckMessageRequest(NetworkConnection& player
 void NewMasterServer::RedirectPlayerToGameServer(NetworkConnection& player, const NetworkConnection& game) const {
     const int port = NetworkServer::Messages().Port();
     player.Send(GameServerRedirectResponseMessage{networkAddress, static_cast<uint16_t>(port)});
-    Log::Information("Redirected player {} to game server at {}:{}", player.Id(), game.Address(), port);
+    Log::Detail("Redirected player {} to game server at {}:{}", player.Id(), game.Address(), port);
 }
 
 // What hosts report
@@ -243,11 +242,11 @@ void NewMasterServer::RedirectPlayerToGameServer(NetworkConnection& player, cons
 void NewMasterServer::HostServes(const std::string& game, const std::string& reporter) {
     for (GameServerInfo& each : AvailableGameServers) {
         if (each.ServerName != game || each.RegisteredFrom != reporter) continue;
-        Log::Information("I found the server that is starting host");
+        Log::Detail("I found the server that is starting host");
         each.InitialHosting = true;
         each.LastHeard = Uptime();
         openingSince_.reset();
-        Log::Information("The servers initial hosting is complete : {}", each.InitialHosting);
+        Log::Detail("The servers initial hosting is complete : {}", each.InitialHosting);
     }
 }
 

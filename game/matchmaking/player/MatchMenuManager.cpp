@@ -37,7 +37,7 @@ void MatchMenuManager::OnFrame() {
 }
 
 void MatchMenuManager::EnterLobby() {
-    Log::Information("Loading lobby scene...");
+    Log::Detail("Loading lobby scene...");
     Manager().StartGameServer();
 }
 

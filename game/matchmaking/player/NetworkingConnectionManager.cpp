@@ -76,11 +76,11 @@ void NetworkingConnectionManager::OnCreate() {
 }
 
 void NetworkingConnectionManager::OnStart() {
-    Log::Information("Game Server starting...");
+    Log::Detail("Game Server starting...");
     _ipManager = Owner().Get<IPManager>();
     _masterServerMessenger = GetStage().FindFirst<MasterServerMessenger>();
     hostServerAddress = _ipManager->GetLocalIPAddress();
-    Log::Information("Testing IP Connection Finder {}", hostServerAddress);
+    Log::Detail("Testing IP Connection Finder {}", hostServerAddress);
     Application::Current().OnQuitAsked.Add(this, [this](QuitRequest& request) { request.HoldBack |= !WantsToQuit(); });
     // However the program ends, the master server hears that this host has gone.
     Application::Current().OnQuit.Add(this, [this] {
@@ -117,7 +117,7 @@ std::string NetworkingConnectionManager::Status() const {
 // The search
 
 void NetworkingConnectionManager::StartGameServer() {
-    Log::Information("Starting the Game Server...");
+    Log::Detail("Starting the Game Server...");
     if (NetworkServer::IsActive()) Log::Warning("Server already started. Skipping StartHost().");
     if (!std::exchange(isBusy_, true)) {
         _foundHost = isHost = hasArrived_ = false;
@@ -128,7 +128,7 @@ void NetworkingConnectionManager::StartGameServer() {
 }
 
 void NetworkingConnectionManager::ServerHostAvailable() {
-    Log::Information("Searching for a host");
+    Log::Detail("Searching for a host");
     if (!search_.Running() && !NetworkClient::IsActive()) search_ = StartRoutine(ReachMaster());
 }
 
@@ -146,19 +146,19 @@ Routine NetworkingConnectionManager::ReachMaster() {
     serverKey = master_.Server.Key;
     takesAnyKey = false;
     _masterServerMessenger->_portAddress = Url{.Host = master_.Server.Host, .Port = master_.SidePort}.Origin();
-    if (StartClient()) Log::Information("Client connecting to Master Server...");
+    if (StartClient()) Log::Detail("Client connecting to Master Server...");
     else GoToMenu("The master server can't be reached.");
 }
 
 void NetworkingConnectionManager::OnClientConnect() {
     const int connection = NetworkClient::Messages().Connection()->Id();
-    Log::Information("A Client has connected {} at the server ID of {}", connection, networkAddress);
+    Log::Detail("A Client has connected {} at the server ID of {}", connection, networkAddress);
     RegisterHandlers();
     if (!_foundHost) {
         NetworkClient::Messages().Send(GameServerAvailabilityRequestMessage());
-        return Log::Information("Request for available game server sent to the Master Server.");
+        return Log::Detail("Request for available game server sent to the Master Server.");
     }
-    Log::Information("I have already found a server and a host");
+    Log::Detail("I have already found a server and a host");
     hasArrived_ = true;
     trouble_.clear();
     // The host makes this player's card, or figure, once it has handled these two.
@@ -183,27 +183,26 @@ void NetworkingConnectionManager::OnServerAvailabilityResponse(const GameServerA
     // Hosts may be there that this player can't reach. He isn't sent round in circles for ever.
     constexpr int MostFailedJoins = 3;
     if (answer.IsHostAvailable && failedJoins_ < MostFailedJoins) {
-        Log::Information("Host is available with open slots at {}:{}", answer.GameServerAddress.value_or(""),
-                         answer.GameServerPort);
+        Log::Detail("Host is available with open slots at {}:{}", answer.GameServerAddress.value_or(""), answer.GameServerPort);
         return ConnectToAvailableServer(answer);
     }
-    Log::Information("No hosts available. Registering this game server.");
+    Log::Detail("No hosts available. Registering this game server.");
     RegisterWithMasterServerRequest();
 }
 
 void NetworkingConnectionManager::RegisterWithMasterServerRequest() {
-    Log::Information("Attempting to register the Game Server with the Master Server at {}:{}", networkAddress, port);
+    Log::Detail("Attempting to register the Game Server with the Master Server at {}:{}", networkAddress, port);
     cashedServerName = GenerateServerName();
     if (!IsConnected()) return Log::Error("Cannot send registration message. Client is not connected to the Master Server.");
     MessageClient& master = NetworkClient::Messages();
     master.Send(GameServerRegistrationMessage{cashedServerName, MaxPlayers, OwnAddress()});
     master.Send(GameServerPlayerJoinedServerRequestMessage{cashedServerName, OwnAddress(), 0, UserName(), /*IsHost=*/true});
-    Log::Information("Game Server registration message sent to the Master Server.");
+    Log::Detail("Game Server registration message sent to the Master Server.");
 }
 
 void NetworkingConnectionManager::ConnectToAvailableServer(const GameServerAvailabilityResponseMessage& answer) {
     cashedServerName = answer.GameServerAddress.value_or("");
-    Log::Information("Connecting to game server at {}:{}", cashedServerName, answer.GameServerPort);
+    Log::Detail("Connecting to game server at {}:{}", cashedServerName, answer.GameServerPort);
     NetworkClient::Messages().Send(
         GameServerPlayerJoinedServerRequestMessage{cashedServerName, "", 0, UserName(), /*IsHost=*/false});
 }
@@ -217,25 +216,25 @@ std::string NetworkingConnectionManager::GenerateServerName() const {
 
 void NetworkingConnectionManager::OnPlayerIsHostResponse(const PlayerJoinedIsHostResponseMessage& answer) {
     isHost = answer.IsHost;
-    Log::Information("This player is classified as the host {}", isHost);
+    Log::Detail("This player is classified as the host {}", isHost);
 }
 
 void NetworkingConnectionManager::OnPlayerJoinedResponse(const PlayerJoinedSuccessfullyResponseMessage& answer) {
     hasJoined_ = answer.PlayerJoinedSuccessful;
     hostServerAddress = answer.ServerAddress.value_or("");
-    if (hasJoined_) Log::Information("Player successfully joined the server at {}", hostServerAddress);
+    if (hasJoined_) Log::Detail("Player successfully joined the server at {}", hostServerAddress);
     else Log::Warning("Player failed to join the server.");
 }
 
 void NetworkingConnectionManager::OnLobbySceneCommand() {
     if (!hasJoined_) return SearchAnew("The game was gone before this player had joined it.");
     Scenes::Load(Lobby);
-    Log::Information("{}", isHost ? "Connected to master time to start P2P" : "Connecting to P2P Host");
+    Log::Detail("{}", isHost ? "Connected to master time to start P2P" : "Connecting to P2P Host");
     isHost ? StartP2PHosting() : JoinP2PHost();
 }
 
 void NetworkingConnectionManager::StartP2PHosting() {
-    Log::Information("Starting P2P Host");
+    Log::Detail("Starting P2P Host");
     _foundHost = true;
     Disconnect();
     search_ = StartRoutine(Host());
@@ -253,7 +252,7 @@ Routine NetworkingConnectionManager::Host() {
     port = gamePort;
     listenAddress = networkAddress == "127.0.0.1" ? networkAddress : "0.0.0.0";
     if (!StartHost()) co_return SearchAnew("This machine can't host a game now.");
-    Log::Information("Started P2P host");
+    Log::Detail("Started P2P host");
 }
 
 Routine NetworkingConnectionManager::Join() {
@@ -263,7 +262,7 @@ Routine NetworkingConnectionManager::Join() {
     port = gamePort;
     serverKey.clear();
     takesAnyKey = true;  // nobody has told the host's
-    if (StartClient()) Log::Information("Connected to the P2P host at {}:{}", networkAddress, port);
+    if (StartClient()) Log::Detail("Connected to the P2P host at {}:{}", networkAddress, port);
     const double end = Uptime() + Patience;
     co_await Until([&] { return hasArrived_ || Uptime() > end; });
     if (!hasArrived_) SearchAnew("The host doesn't answer.");
@@ -290,7 +289,7 @@ Routine NetworkingConnectionManager::SearchLater() {
 void NetworkingConnectionManager::OnStartServer() {
     MessageServer& server = NetworkServer::Messages();
     server.Handle<TellHostYouHaveArrivedMessage>(this, [](auto&, const TellHostYouHaveArrivedMessage& message) {
-        Log::Information("{}", message.MessageToHost.value_or("").substr(0, 100));
+        Log::Detail("{}", message.MessageToHost.value_or("").substr(0, 100));
     });
     server.Handle<GameServerPlayerJoinedServerRequestMessage>(
         this, [this](const NetworkConnection& player, const GameServerPlayerJoinedServerRequestMessage& request) {
@@ -328,7 +327,7 @@ void NetworkingConnectionManager::Report(const std::string& player, PlayerAction
 
 void NetworkingConnectionManager::OnServerConnect(NetworkConnection& client) {
     _connectedClients[client.Id()] = {.connId = client.Id()};
-    Log::Information("Player Connected {}", client.Id());
+    Log::Detail("Player Connected {}", client.Id());
 }
 
 void NetworkingConnectionManager::OnServerAddPlayer(NetworkConnection& client) {
@@ -344,12 +343,12 @@ void NetworkingConnectionManager::OnServerDisconnect(NetworkConnection& client) 
     if (const PlayerNetworkManager* players = GetStage().FindFirst<PlayerNetworkManager>()) players->NoteDisconnect(client);
     game::Instance::Leave(client);
     if (game_) game_->RemovePlayer(client);
-    Log::Information("Player {} has disconnected from the game, notifying the server", client.Id());
+    Log::Detail("Player {} has disconnected from the game, notifying the server", client.Id());
     const auto player = _connectedClients.find(client.Id());
     if (player == _connectedClients.end()) return;
     if (!player->second.name.empty()) Report(player->second.name, PlayerActions::PlayerLeft);
     _connectedClients.erase(player);
-    Log::Information("Player {} Has left the server", client.Id());
+    Log::Detail("Player {} Has left the server", client.Id());
 }
 
 void NetworkingConnectionManager::OnStopServer() {
@@ -375,41 +374,41 @@ void NetworkingConnectionManager::BeginOnceAllAreReady() {
 
 void NetworkingConnectionManager::ReadyUpButtonPressed() {
     if (!IsConnected()) return;
-    Log::Information("Sending message that the ready button has been pressed");
+    Log::Detail("Sending message that the ready button has been pressed");
     NetworkClient::Messages().Send(GameServerPlayerReadiedUpMessageRequest{UserName(), cashedServerName});
     NetworkClient::Messages().Send(GameServerPlayerReadyCheckMessageRequest{cashedServerName});
 }
 
 void NetworkingConnectionManager::OnPlayerReadyResponse(const PlayerReadyResponseMessage& answer) {
-    Log::Information("The Player is Ready: {}", answer.IsReady);
+    Log::Detail("The Player is Ready: {}", answer.IsReady);
 }
 
 void NetworkingConnectionManager::OnPlayersReadyCheckResponse(const PlayersReadyCheckResponseMessage& answer) {
-    Log::Information("All the players are ready {}", answer.AllPlayersReady);
+    Log::Detail("All the players are ready {}", answer.AllPlayersReady);
     if (answer.AllPlayersReady && answer.EnoughPlayersToStart)
-        return Log::Information("All players are ready and there are enough players to begin the game");
-    Log::Information("There are enough players {} and all players are ready {}", answer.EnoughPlayersToStart,
-                     answer.AllPlayersReady);
+        return Log::Detail("All players are ready and there are enough players to begin the game");
+    Log::Detail("There are enough players {} and all players are ready {}", answer.EnoughPlayersToStart,
+                answer.AllPlayersReady);
 }
 
 // The end
 
 void NetworkingConnectionManager::NotifyMasterServerOfAbsence(const std::string& playerName) {
-    if (!IsConnected()) return Log::Information("The connection to the server is unavailable");
-    Log::Information("Attempting to send message to the server about player : {} leaving", playerName);
+    if (!IsConnected()) return Log::Detail("The connection to the server is unavailable");
+    Log::Detail("Attempting to send message to the server about player : {} leaving", playerName);
     NetworkClient::Messages().Send(GameServerPlayerLeftServerRequestMessage{cashedServerName, playerName});
-    Log::Information("Message to the server {} {} Has left sent successfully", cashedServerName, playerName);
+    Log::Detail("Message to the server {} {} Has left sent successfully", cashedServerName, playerName);
 }
 
 void NetworkingConnectionManager::OnPlayerLeavingResponse() {
     if (!IsConnected()) return;
-    Log::Information("Player will now disconnect from the server and switch port");
+    Log::Detail("Player will now disconnect from the server and switch port");
     Disconnect();
-    Log::Information("Player has now disconnected");
+    Log::Detail("Player has now disconnected");
 }
 
 void NetworkingConnectionManager::OnClientDisconnect(const std::string& reason) {
-    Log::Information("The Client has Disconnected?");
+    Log::Detail("The Client has Disconnected?");
     if (isDisconnecting_) return;
     if (!_foundHost) return GoToMenu(fmt::format("The master server doesn't answer: {}.", reason));
     if (hasArrived_) return GoToMenu(fmt::format("The connection to the host has ended: {}.", reason));
@@ -439,16 +438,16 @@ void NetworkingConnectionManager::LeaveGame() {
 
 bool NetworkingConnectionManager::WantsToQuit() {
     if (isQuitting_) return true;
-    Log::Information("User clicked to close the game down trying to catch it to send master server a message");
+    Log::Detail("User clicked to close the game down trying to catch it to send master server a message");
     if (!IsConnected()) {
-        Log::Information("Apparently the client is not connected??");
+        Log::Detail("Apparently the client is not connected??");
         return true;
     }
-    Log::Information("Sending disconnection message before quitting...");
+    Log::Detail("Sending disconnection message before quitting...");
     isQuitting_ = true;
     NotifyMasterServerOfAbsence(UserName());
     CallLaterInRealTime(*this, 2, [] {
-        Log::Information("Application will quit after a delay");
+        Log::Detail("Application will quit after a delay");
         Application::Current().Quit();
     });
     return false;

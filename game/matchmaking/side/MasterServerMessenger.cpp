@@ -28,7 +28,7 @@ Routine MasterServerMessenger::SendPostRequest(std::string url, std::string body
     const HttpResponse& response = call.Response();
     if (std::exchange(isHeard_, !response.Failed()) == isHeard_) co_return;
     if (response.Failed()) Log::Warning("Error : {}", response.Error);
-    else Log::Information("Response : {}", response.Body);
+    else Log::Detail("Response : {}", response.Body);
 }
 
 }  // namespace game

@@ -22,7 +22,7 @@ void MasterServerReceiver::StartHttpServer() {
     for (const char* method : {"GET", "PUT", "PATCH", "DELETE"})
         routes.push_back({method, "/", [](const HttpQuestion&) { return HttpAnswer{404}; }});
     _httpListener = std::make_unique<HttpListener>(HttpListenerSettings{.Host = host, .Port = port}, std::move(routes));
-    Log::Information("Master server listening for HTTP POST requests...");
+    Log::Detail("Master server listening for HTTP POST requests...");
 }
 
 // Runs on the listener's threads.
@@ -53,7 +53,7 @@ void MasterServerReceiver::OnFrame() {
         const bool isRepeated = data.playerAction == PlayerActions::PlayerBeganHosting &&
                                 _masterServer->HostStillServes(data.serverName, report.Sender);
         if (isRepeated) continue;
-        Log::Information("Received HTTP POST data: {}", ForLog(data.Write()));
+        Log::Detail("Received HTTP POST data: {}", ForLog(data.Write()));
         HandlePlayerAction(data, report.Sender);
     }
 }
@@ -62,22 +62,22 @@ void MasterServerReceiver::HandlePlayerAction(const PlayerActionData& data, cons
     constexpr const char* Names[] = {"PlayerJoined", "PlayerLeft", "PlayerCheating", "PlayerBeganHosting"};
     const auto action = static_cast<size_t>(data.playerAction);
     if (action >= std::size(Names)) {
-        return Log::Information("There was an issue with the action : {} : passed to the server",
-                                static_cast<int>(data.playerAction));
+        return Log::Detail("There was an issue with the action : {} : passed to the server",
+                           static_cast<int>(data.playerAction));
     }
-    Log::Information("THE PLAYER ACTION IS {}", Names[action]);
+    Log::Detail("THE PLAYER ACTION IS {}", Names[action]);
     const std::string player = ForLog(data.playerName), game = ForLog(data.serverName);
     switch (data.playerAction) {
         case PlayerActions::PlayerJoined:
-            Log::Information("Player {} joined the server. {}", player, game);
+            Log::Detail("Player {} joined the server. {}", player, game);
             return _masterServer->PlayerHasArrived(data.serverName, data.playerName, sender);
         case PlayerActions::PlayerLeft:
-            Log::Information("Player {} left the server. {}", player, game);
+            Log::Detail("Player {} left the server. {}", player, game);
             return _masterServer->PlayerHasLeft(data.serverName, data.playerName, sender);
         case PlayerActions::PlayerCheating:
-            return Log::Information("Player {} is flagged for cheating on server {}", player, game);
+            return Log::Detail("Player {} is flagged for cheating on server {}", player, game);
         case PlayerActions::PlayerBeganHosting:
-            Log::Information("Player {} has begun hosting a new server", player);
+            Log::Detail("Player {} has begun hosting a new server", player);
             return _masterServer->HostServes(data.serverName, sender);
     }
 }

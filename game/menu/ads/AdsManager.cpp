@@ -40,7 +40,7 @@ void AdsManager::Load(Slot slot, std::string_view kind, const std::string& unit,
     HouseAds::Load(unit, keyword).Then([self = Ref(*this), slot, kind, onLoaded](const Task<HouseAd>& load) {
         if (!self) return;
         if (load.IsCompleted()) {
-            Log::Information("{} ad loaded with response : {}", kind, load.Result().Text);
+            Log::Detail("{} ad loaded with response : {}", kind, load.Result().Text);
             (*self).*slot = load.Result();
         } else {
             Log::Warning("{} ad failed to load an ad with error : {}", kind, load.IsCancelled() ? "cancelled" : load.Error());
@@ -70,7 +70,7 @@ void AdsManager::ShowInterstitialAd() {
     isInterstitialAwaited_ = isInterstitialLoading_ || screen->IsTaken();
     if (isInterstitialAwaited_) return;
     if (!CurrentInterstitialAd) return Log::Warning("Interstitial ad is not ready yet.");
-    Log::Information("Showing interstitial ad.");
+    Log::Detail("Showing interstitial ad.");
     screen->Show(*CurrentInterstitialAd, "A chest waits for you", [this] {
         LoadInterstitialAd();
         if (auto* chest = GetStage().FindFirst<ChestOverlay>(/*includeInactive=*/true)) chest->GiveOne();
@@ -92,7 +92,7 @@ void AdsManager::AskForRewardedAd() {
 void AdsManager::ShowRewardedAd() {
     if (!CurrentRewardedAd || screen->IsTaken()) return;
     screen->Show(*CurrentRewardedAd, "Your reward", [this, watched = *CurrentRewardedAd] {
-        Log::Information("Rewarded ad rewarded the user. Type: {}, amount: {}.", watched.RewardType, watched.RewardAmount);
+        Log::Detail("Rewarded ad rewarded the user. Type: {}, amount: {}.", watched.RewardType, watched.RewardAmount);
         GiveReward(watched);
         LoadRewardedAd();
         ShowWhatWaited();
@@ -114,20 +114,20 @@ void AdsManager::LoadNativeAd() {
 
 void AdsManager::RenderNativeAd() {
     if (!CurrentNativeOverlayAd) return;
-    Log::Information("Rendering Native Overlay ad.");
+    Log::Detail("Rendering Native Overlay ad.");
     screen->Render(*CurrentNativeOverlayAd);
 }
 
 void AdsManager::ShowNativeAd() {
     if (!CurrentNativeOverlayAd) return;
-    Log::Information("Showing Native Overlay ad.");
+    Log::Detail("Showing Native Overlay ad.");
     screen->banner->Show();
 }
 
 void AdsManager::HideNativeAd() {
     isNativeAwaited_ = false;
     if (!CurrentNativeOverlayAd || !screen->banner->IsShown()) return;
-    Log::Information("Hiding Native Overlay ad.");
+    Log::Detail("Hiding Native Overlay ad.");
     screen->banner->Hide();
 }
 

@@ -37,7 +37,7 @@ COMPONENT(TextSettingsHolder) { field("settings", &TextSettingsHolder::settings)
 
 // Sees to it that the profile may be written. Where this runs, nobody has to be asked for that.
 struct PermissionsHandler : Component {
-    void OnStart() override { Log::Information("android.permission.WRITE_EXTERNAL_STORAGE is granted"); }
+    void OnStart() override { Log::Detail("android.permission.WRITE_EXTERNAL_STORAGE is granted"); }
 };
 COMPONENT(PermissionsHandler) {}
 

@@ -34,7 +34,7 @@ struct WorldProgressOverlay : MenuOverlay {
             return WarningTextManager::Instance().ShowWarning("You don't have enough passports", 2);
         if (Enter("America new")) currency.BeginSkirmish();
     }
-    static void LoadWarzoneStage() { Log::Information("Calling Warzone Stage"); }
+    static void LoadWarzoneStage() { Log::Detail("Calling Warzone Stage"); }
 
 private:
     // A second click in the frame that the first one still has enters nothing, and so costs nothing.

@@ -56,14 +56,14 @@ void PlayerCurrencyController::OnFrame() {
 void PlayerCurrencyController::DataSaver_OnPlayerDataLoaded() {
     const std::optional<PlayerCurrencyInfoData>& record = *UIDataSaver::currentPlayerCurrencyInfoData;
     if (!record) return;
-    Log::Information("Saving currency stats");
+    Log::Detail("Saving currency stats");
     SetPlayerPassportCount(record->PlayerPassportCount);
     SetPlayerCoinCount(record->PlayerCoinCount);
     PlayerCurrentLevel = Counted(record->PlayerCurrentLevel);
     ClaimedRewards = record->ClaimedRewards;
     UpdateLevel();
     SetExperienceCount(record->PlayerExperienceCount);  // last, so that its listeners see all of the record
-    Log::Information("saved currency stats");
+    Log::Detail("saved currency stats");
     hasRecord_ = true;
     if (Waiting(PassportKey) > 0) {
         IncreasePassportCount(1);

@@ -64,7 +64,7 @@ void UIDataSaver::Load(Shelf& shelf, Record fresh, Publish<Record> publish) {
         return;
     }
     const std::optional<Record> record = JsonDataService::LoadData<Record>(shelf.Path);
-    if (record) Log::Information("{}", shelf.Loaded);
+    if (record) Log::Detail("{}", shelf.Loaded);
     else Log::Warning("{}", shelf.NotLoaded);
     const bool isInTheWay = !record && JsonDataService::Exists(shelf.Path);  // it could be neither read nor set aside
     shelf.LoadedFor = isInTheWay ? "" : loginManager->userID;
@@ -82,8 +82,8 @@ Routine UIDataSaver::LoadDataEnum(Shelf& shelf, Record fresh, Publish<Record> pu
     std::string why = read.IsCancelled() ? "the read was cancelled" : read.Error();
     std::optional<Record> record;
     if (read.IsCompleted()) {
-        Log::Information("Load data process complete");
-        Log::Information("{}", read.Result() ? "server data found" : "server data not found");
+        Log::Detail("Load data process complete");
+        Log::Detail("{}", read.Result() ? "server data found" : "server data not found");
         record = read.Result() ? ReadRecord<Record>(*read.Result(), why) : fresh;
     }
     if (!record) co_return Log::Error("The record {} cannot be loaded, and stays as it is stored: {}", shelf.Child, why);
@@ -157,7 +157,7 @@ void UIDataSaver::Save(Shelf& shelf, const Record& record, std::function<void()>
                 onStored();
             });
     } else if (JsonDataService::SaveData(shelf.Path, record)) {
-        Log::Information("{}", shelf.Saved);
+        Log::Detail("{}", shelf.Saved);
         shelf.Kept = gist;
         onStored();
     } else {

@@ -67,7 +67,7 @@ void NetPlayer::OnDestroy() {
 
 void NetPlayer::SetDead(bool isDead) {
     if (std::exchange(isDead_, isDead) == isDead) return;
-    if (isDead && isLocalPlayer()) Log::Information("You have died");
+    if (isDead && isLocalPlayer()) Log::Detail("You have died");
     ShowNameplate();
 }
 

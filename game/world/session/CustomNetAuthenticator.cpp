@@ -96,7 +96,7 @@ void CustomNetAuthenticator::OnClientAuthenticate() {
 }
 
 void CustomNetAuthenticator::OnResponseMessage(const ResponseMessage& response) {
-    Log::Information("CustomNetAuthenticator->OnResponseMessage->msg.code: {}", response.code);
+    Log::Detail("CustomNetAuthenticator->OnResponseMessage->msg.code: {}", response.code);
     OnResponseMessageAction->Raise(response);
     response.code == Admitted ? ClientAccept() : ClientReject();
 }

@@ -122,7 +122,7 @@ void Instance::CreateWorldObjects(Instance& instance) {
     }
     for (const WorldObjectEntry& entry : instance.worldObjects)
         instance.SpawnWorldObject(entry.name, entry.worldObjectPrefab.Get(), entry.worldObjectSpawnPoint.Get());
-    Log::Information("Instanced world objects: {}", instance.instancedServerWorldObjects.size());
+    Log::Detail("Instanced world objects: {}", instance.instancedServerWorldObjects.size());
 }
 
 SceneObject* Instance::SpawnWorldObject(const std::string& entry, const SceneObject* prefab, const SceneObject* point) {
@@ -133,7 +133,7 @@ SceneObject* Instance::SpawnWorldObject(const std::string& entry, const SceneObj
     SceneObject& made = Make(*prefab, point->Position(), point->Rotation());
     NetworkServer::Spawn(made);
     instancedServerWorldObjects.emplace_back(made);
-    Log::Information("World object '{}' instantiated", made.Name());
+    Log::Detail("World object '{}' instantiated", made.Name());
     return &made;
 }
 
