@@ -140,6 +140,7 @@ function(check_rules)
   file(WRITE ${CMAKE_BINARY_DIR}/rooms.txt "${plan}")
   add_test(NAME Rules.Includes WORKING_DIRECTORY ${CMAKE_SOURCE_DIR}
            COMMAND ${CMAKE_SOURCE_DIR}/tools/check-includes ${CMAKE_BINARY_DIR}/rooms.txt)
+  add_test(NAME Rules.MissingIncludes WORKING_DIRECTORY ${CMAKE_SOURCE_DIR} COMMAND ${CMAKE_SOURCE_DIR}/tools/check-missing-includes)
   add_test(NAME Rules.Format COMMAND ${CMAKE_SOURCE_DIR}/tools/format --check)
   set_tests_properties(Rules.Format PROPERTIES SKIP_RETURN_CODE 77)
   add_test(NAME Rules.TypeNames WORKING_DIRECTORY ${CMAKE_SOURCE_DIR} COMMAND ${CMAKE_SOURCE_DIR}/tools/check-names)
