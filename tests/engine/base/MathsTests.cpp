@@ -31,6 +31,17 @@ TEST(Maths, EulerAnglesComeBack) {
     }
 }
 
+TEST(Maths, FloatsAreRoundedAlikeWithEveryCLibrary) {
+    for (float x = -1; x < 1; x += 1e-4f) {
+        const double wide = x;
+        for (const auto& [value, exact] : {std::pair(std::acos(x), std::acos(wide)),
+                                           {std::asin(x), std::asin(wide)},
+                                           {std::atan2(x, 0.3f), std::atan2(wide, double{0.3f})},
+                                           {std::tan(x), std::tan(wide)}})
+            ASSERT_EQ(value, static_cast<float>(exact)) << x;
+    }
+}
+
 TEST(Maths, RoundsHalvesToEven) {
     const std::pair<float, float> cases[] = {{0.5f, 0}, {1.5f, 2}, {2.5f, 2}, {-0.5f, 0}, {-1.5f, -2}, {2.6f, 3}, {-2.4f, -2}};
     for (const auto& [value, expected] : cases) EXPECT_EQ(Round(value), expected) << value;
