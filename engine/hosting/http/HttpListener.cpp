@@ -8,6 +8,7 @@
 #include <microhttpd.h>
 #include <netdb.h>
 #include <poll.h>
+#include <sys/resource.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
@@ -96,6 +97,14 @@ int ListeningSocket(const std::string& host, int port) {
     return listening;
 }
 
+// When none are left, the library tries to accept connections without a pause.
+void AllowDescriptors(int more) {
+    rlimit most{};
+    ::getrlimit(RLIMIT_NOFILE, &most);
+    most.rlim_cur = std::min(most.rlim_max, most.rlim_cur + static_cast<rlim_t>(more));
+    ::setrlimit(RLIMIT_NOFILE, &most);
+}
+
 int PortOf(int socket) {
     sockaddr_in6 address{};  // the port lies at the same place in those of both kinds
     socklen_t length = sizeof address;
@@ -111,6 +120,7 @@ class HttpListener::Server {
 public:
     Server(const HttpListenerSettings& settings, std::vector<HttpRoute> routes)
         : Settings(settings), routes_(std::move(routes)) {
+        AllowDescriptors(Settings.MostConnections);
         const int socket = ListeningSocket(Settings.Host, Settings.Port);
         if (socket >= 0) Settings.Port = PortOf(socket);
         if (socket >= 0) daemon_ = Start(socket);
