@@ -1,4 +1,5 @@
 #include "city/editor/EditingView.h"
+#include "city/editor/roads/RoadTools.h"
 #include "city/graph/Components.h"
 #include "city/graph/PathGraph.h"
 #include "city/road/ParkingLineBuilder.h"
@@ -311,6 +312,34 @@ TEST_F(Editing, SegmentsArePlacedTurnedJoinedAndRemoved) {
     EXPECT_EQ(&Picked<TrafficNode>(), first.TryToGetNode(2));
     Application::Current().Quit();
     EXPECT_FALSE(Application::Current().IsQuitting());
+}
+
+// Each is named by the junctions that it joins, or would be if one were not gone.
+TEST_F(Editing, StreetsStayJoinedWhenAJunctionIsTurnedOrGone) {
+    Open("Scenes/SmallCity");
+    const auto segmentOf = [](const TrafficNode* node) {
+        return node ? &node->Owner().GetInParents<RoadSegment>(/*includeInactive=*/true)->Owner() : nullptr;
+    };
+    const auto streets = [&] {
+        std::multiset<std::pair<const SceneObject*, const SceneObject*>> found;
+        for (const Path* path : stage->FindAll<Path>()) {
+            if (!path->IsExternal()) continue;
+            found.emplace(segmentOf(path->sourceTrafficNode.Get()), segmentOf(path->connectedTrafficNode.Get()));
+            const TrafficNode* end = path->connectedTrafficNode.Get();
+            EXPECT_LT(end ? Distance(path->WaypointPositions().back(), end->Owner().Position()) : 0, 10);
+        }
+        return found;
+    };
+    auto expected = streets();
+    Show({0, 0, 0}, 200);
+    Click({0, 0, 0});
+    const SceneObject* junction = &ObjectOf(*view->Picked());
+    Do("press CapsLock");
+    EXPECT_EQ(streets(), expected);
+
+    Do("press Delete");
+    EXPECT_GT(std::erase_if(expected, [&](const auto& each) { return each.first == junction || each.second == junction; }), 4u);
+    EXPECT_EQ(streets(), expected);
 }
 
 TEST_F(Editing, ADragIsOneChangeAndANodeInTheHandIsNone) {
