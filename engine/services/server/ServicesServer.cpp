@@ -1,6 +1,7 @@
 #include "engine/services/ServicesServer.h"
 
 #include "engine/base/Commands.h"
+#include "engine/base/Log.h"
 #include "engine/hosting/Servers.h"
 #include "engine/services/server/Accounts.h"
 #include "engine/services/server/Advertisements.h"
@@ -17,6 +18,7 @@ struct ServicesServer::Parts {
     Accounts AccountApi{Settings, Database, Origin.get_future()};
     Users SignIns{Settings, Database};
     Profiles Records{Database, SignIns};
+    RateLimit Complaints{{.Tries = 1, .Seconds = 60}};
     HttpListener Listener{Listening(), Routes()};  // the last, so that it ends first
 
     HttpListenerSettings Listening() const {
@@ -30,7 +32,20 @@ struct ServicesServer::Parts {
         std::vector<HttpRoute> all;
         for (const auto& some : {AccountApi.Routes(), SignIns.Routes(), Records.Routes(), AdvertisementRoutes()})
             all.insert(all.end(), some.begin(), some.end());
+        for (HttpRoute& route : all) {
+            route.Answer = [this, answer = std::move(route.Answer)](const HttpQuestion& asked) { return Try(answer, asked); };
+        }
         return all;
+    }
+
+    // A full disk fails what has to be written at that moment. It is logged once a minute.
+    HttpAnswer Try(const std::function<HttpAnswer(const HttpQuestion&)>& answer, const HttpQuestion& asked) {
+        try {
+            return answer(asked);
+        } catch (const StoreError& error) {
+            if (Complaints.Take({}, Settings.Now())) Log::Error("{}. Requests fail until that ends", error.what());
+            return {503, "The server can't keep anything at the moment."};
+        }
     }
 };
 
