@@ -159,6 +159,21 @@ TEST(Http, ACallEndsAtTheBeginningOfAFrameOfItsOwnPeer) {
     EXPECT_EQ(lost.Response().Error, "http://127.0.0.1:1 cannot be reached");
 }
 
+TEST(Http, AListenerThatEndsStillSendsTheAnswerThatItIsMaking) {
+    std::promise<void> asked;
+    const auto think = [&](const HttpQuestion&) {
+        asked.set_value();
+        std::this_thread::sleep_for(std::chrono::milliseconds(50));
+        return HttpAnswer{};
+    };
+    std::optional<HttpListener> listener(std::in_place, HttpListenerSettings{}, std::vector<HttpRoute>{{"GET", "/", think}});
+    const HttpRequest question{.Url = listener->Address()};
+    std::future<HttpResponse> answer = std::async(std::launch::async, [&] { return Fetch(question); });
+    asked.get_future().wait();
+    listener.reset();
+    EXPECT_EQ(answer.get().Status, 200);
+}
+
 TEST(Http, ADroppedCallDoesNotWaitForItsAnswer) {
     std::promise<void> asked, released;
     const auto hang = [&](const HttpQuestion&) {
