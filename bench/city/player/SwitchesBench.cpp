@@ -1,7 +1,7 @@
 #include "city/player/PlayerSession.h"
 #include "engine/base/Log.h"
 #include "engine/base/Workers.h"
-#include "engine/scene/FieldEditing.h"
+#include "tests/city/player/MenuEdits.h"
 #include "tests/city/player/Thief.h"
 
 #include <benchmark/benchmark.h>
@@ -10,34 +10,8 @@
 namespace city {
 namespace {
 
-// One switch or choice of the start menu's "Game" tab, and another value for it.
-struct Edit {
-    const Field* Setting;
-    std::string Value;
-
-    void Apply(GeneralSettingData& settings) const {
-        SettingsAsset* asset = &settings;
-        FieldEditing::Parse(*Setting->Type, Setting->In(asset), Value, std::string(Setting->Name));
-    }
-};
-
-// Those that leave the player a character of the city's own, which all that follows needs.
-std::vector<Edit> AllEdits() {
-    const GeneralSettingData usual;
-    const SettingsAsset* asset = &usual;
-    std::vector<Edit> edits;
-    for (const Field& field : TypeInfo::Of<GeneralSettingData>().Fields()) {
-        if (field.Hidden || field.Name == "playerAgentType") continue;
-        const std::string now = FieldEditing::TextOf(*field.Type, field.In(asset));
-        if (field.Type->What == FieldType::Kind::Bool) edits.push_back({&field, now == "true" ? "false" : "true"});
-        for (const std::string_view choice : field.Type->Choices())
-            if (!choice.empty() && choice != now && choice != "Custom") edits.push_back({&field, std::string(choice)});
-    }
-    return edits;
-}
-
 // Many of the others depend on these.
-bool IsWeighty(const Edit& edit) {
+bool IsWeighty(const MenuEdit& edit) {
     constexpr std::string_view Names[] = {"physicsSimulationType", "hasTraffic",          "hasPedestrian",
                                           "navigationSupport",     "bulletCollisionType", "healthSystemSupport",
                                           "playerControllerType"};
@@ -45,14 +19,14 @@ bool IsWeighty(const Edit& edit) {
 }
 
 // What a player would miss in a city with these settings: it starts in a car, gets out, walks, and stands in a lane.
-std::string Play(WorldSimulationType world, int people, std::span<const Edit> edits) {
+std::string Play(WorldSimulationType world, int people, std::span<const MenuEdit> edits) {
     constexpr double InTheLane = 25;  // seconds
     LogCapture log;
     PlayerSession::Forget();
     Thief thief(world, [&](CityPlan& plan) {
         plan.Cars = 60;
         plan.People = people;
-        for (const Edit& edit : edits) edit.Apply(dynamic_cast<GeneralSettingData&>(*plan.settings));
+        for (const MenuEdit& edit : edits) edit.Apply(dynamic_cast<GeneralSettingData&>(*plan.settings));
         Assets::Load<PlayerSpawnDataConfig>("City/OnFoot/NewPlayer")->currentSpawnPlayerType = SpawnPlayerType::Car;
     });
     EntityManager& entities = thief.Entities();
@@ -112,19 +86,19 @@ void SwitchesOfTheMenu(benchmark::State& state) {
     const auto world = static_cast<WorldSimulationType>(state.range(0));
     const int people = static_cast<int>(state.range(1));
     int wrong = 0, tried = 0;
-    const auto play = [&](std::span<const Edit> edits) {
+    const auto play = [&](std::span<const MenuEdit> edits) {
         const std::string missing = Play(world, people, edits);
         std::string what;
-        for (const Edit& edit : edits) what += fmt::format("{} {} ", edit.Setting->Name, edit.Value);
+        for (const MenuEdit& edit : edits) what += fmt::format("{} {} ", edit.Setting->Name, edit.Value);
         fmt::print("{}:{}\n", what.empty() ? "as it is" : what, missing.empty() ? " fine" : missing);
         ++tried;
         wrong += !missing.empty();
     };
     for (auto _ : state) {
         play({});
-        std::vector<Edit> edits = AllEdits();
-        for (const Edit& edit : edits) play({&edit, 1});
-        std::erase_if(edits, [](const Edit& edit) { return !IsWeighty(edit); });
+        std::vector<MenuEdit> edits = AllMenuEdits();
+        for (const MenuEdit& edit : edits) play({&edit, 1});
+        std::erase_if(edits, [](const MenuEdit& edit) { return !IsWeighty(edit); });
         for (size_t i = 0; i < edits.size(); ++i)
             for (size_t j = 0; j < i; ++j) play(std::array{edits[j], edits[i]});
     }
