@@ -2,6 +2,7 @@
 #include "city/ground/FootprintGrid.h"
 #include "city/props/PropBodies.h"
 #include "city/props/PropsAuthoring.h"
+#include "city/road/PedestrianNodeSettings.h"
 #include "city/road/TrafficLightObject.h"
 #include "city/run/CityBuilder.h"
 
@@ -51,6 +52,8 @@ CITY_PART(Props, 90) {
         MakeProp(*post);
         crossings.Add({.Center = FromAbove(post->Owner().Position()), .Half = Vec2(AroundPosts)});
     }
+    for (const PedestrianNodeSeatSettings* seats : city.SubScene().GetAllInChildren<PedestrianNodeSeatSettings>())
+        MakeProp(*seats);
     SceneObject& props = city.Stage().Create("Props", &city.SubScene());
     if (const SceneObject* lamp = Assets::LoadTemplate("Props/StreetLamp")) {
         for (const Thing& place : city.Layout()->Lamps)

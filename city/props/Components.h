@@ -3,8 +3,8 @@
 #include "city/City.h"
 #include "engine/entities/Transforms.h"
 
-// Props are the small things of a street that have a body of their own: light posts, hydrants, bins. Whatever moves one out of
-// its place damages it, and it is put back once nobody is near. Its tags are its state:
+// Props are the small things of a street that have a body of their own: light posts, hydrants, bins, benches. Whatever moves
+// one out of its place damages it, and it is put back once nobody is near. Its tags are its state:
 //
 //     intact                 all off
 //     found displaced        PropsProcessDamageTag
@@ -33,6 +33,11 @@ struct PropsCustomResetTag : Switchable {};
 struct PropPartElement : BufferElement {
     Entity Part;
     LocalTransform Place;  // in the prop
+};
+
+// On a bench. Nobody comes to sit down while it is damaged.
+struct PropSeatsComponent {
+    Vec3 Node{0, 0, 0};  // where people go who want to sit
 };
 
 struct HydrantTag {};

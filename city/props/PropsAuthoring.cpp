@@ -6,6 +6,7 @@
 #include "city/graph/Components.h"
 #include "city/graph/SectionObjectAuthoring.h"
 #include "city/props/Components.h"
+#include "city/road/PedestrianNodeSettings.h"
 #include "city/road/SnapUtils.h"
 #include "city/road/TrafficLightFrame.h"
 #include "city/road/TrafficLightObject.h"
@@ -61,6 +62,18 @@ void MakeProp(TrafficLightObject& post) {
     body.massDistribution = MassDistribution{.Center = Up * (height / 3), .InertiaTensor = {tipping, 0.05f, tipping}};
 }
 
+void MakeProp(const PedestrianNodeSeatSettings& seats) {
+    constexpr float Mass = 60;
+    auto* shape = seats.Owner().GetInParents<PhysicsShapeAuthoring>(/*includeInactive=*/true);
+    if (!shape || shape->Owner().Get<PropsAuthoring>()) return;
+    shape->Owner().Add<PropsAuthoring>();
+    if (shape->Owner().Get<PhysicsBodyAuthoring>()) return;
+    auto& body = shape->Owner().Add<PhysicsBodyAuthoring>();
+    body.mass = Mass;
+    body.angularDamping = 0.5f;
+    body.smoothing = false;
+}
+
 namespace {
 
 struct PropsBakingData : BuildTime {
@@ -92,6 +105,8 @@ BAKER(PropsAuthoring) {
     baker.Add(self, PropsBakingData{.Placed = {object.Position(), object.Forward(), object.Up()},
                                     .HasCustomPropReset = authoring.hasCustomPropReset,
                                     .Parts = EntitiesOfTree(baker, object)});
+    if (const auto* seats = object.GetInChildren<PedestrianNodeSeatSettings>(/*includeInactive=*/true))
+        baker.Add(self, PropSeatsComponent{seats->Owner().Position()});
 }
 
 BAKER(HydrantAuthoring) {

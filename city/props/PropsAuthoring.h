@@ -7,6 +7,7 @@
 namespace city {
 
 class GeneralSettingDataSimulation;
+class PedestrianNodeSeatSettings;
 class TrafficLightObject;
 struct PropsComponent;
 
@@ -36,6 +37,8 @@ bool IsDisplaced(const PropsComponent& placed, const LocalTransform& at);
 
 // Makes a light post a prop, with a body as tall as its frames. It keeps the components that it has already.
 void MakeProp(TrafficLightObject& post);
+// The same for the bench that the seats belong to, if it has a shape.
+void MakeProp(const PedestrianNodeSeatSettings& seats);
 
 // Creates the systems of props that the settings ask for.
 class PropsInitializer : public InitializerBase {

@@ -3,6 +3,7 @@
 #include "city/core/CullPhysics.h"
 #include "city/core/Groups.h"
 #include "city/graph/Components.h"
+#include "city/pedestrians/Components.h"
 #include "city/props/BrokenPosts.h"
 #include "city/props/Components.h"
 #include "city/props/PropsAuthoring.h"
@@ -17,6 +18,17 @@ namespace {
 
 constexpr float MaxDiffDistance = 0.1f;  // square metres: about 32 cm
 constexpr float MaxAngle = 5;            // degrees
+
+void OfferSeats(EntityManager& entities, Entity prop, bool isOffered) {
+    constexpr float Same = 0.01f;
+    const auto* seats = entities.TryGet<const PropSeatsComponent>(prop);
+    if (!seats) return;
+    Query<const NodeSeatSettingsComponent, NodeCapacityComponent>(entities).Each(
+        [&](const NodeSeatSettingsComponent& bench, NodeCapacityComponent& free) {
+            if (Distance(bench.InitialPosition, seats->Node) > Same) return;
+            free.MaxAvailaibleCount = free.CurrentCount = isOffered ? bench.SeatsCount : 0;
+        });
+}
 
 }  // namespace
 
@@ -41,6 +53,7 @@ struct PropsResetSystem : System {
             at.Rotation = LookRotation(placed.InitialForward, placed.InitialUp);
             if (velocity) *velocity = {};  // a body that is not parked would tumble on
             if (auto* collider = Entities().TryEdit<BodyCollider>(prop)) collider->Filter.CollidesWith = placed.CollidesWith;
+            OfferSeats(Entities(), prop, true);
             reset.Switch(false);
             if (Entities().Has<PropsCustomResetTag>(prop)) Entities().Switch<PropsCustomResetTag>(prop, true);
             else damaged.Switch(false);
@@ -84,9 +97,10 @@ struct PlainPropDamageSystem : System {
         props_{Required};
 
     void OnUpdate() override {
-        props_.Each([](Touch<PropsProcessDamageTag> process, Touch<PropsDamagedTag> damaged) {
+        props_.Each([&](Entity prop, Touch<PropsProcessDamageTag> process, Touch<PropsDamagedTag> damaged) {
             process.Switch(false);
             damaged.Switch(true);
+            OfferSeats(Entities(), prop, false);
         });
     }
 };
