@@ -7,6 +7,7 @@
 #include "city/sound/entities/SoundEventPlaybackSystem.h"
 #include "engine/audio/AudioPlayer.h"
 #include "engine/audio/AudioSource.h"
+#include "engine/render/SceneCamera.h"
 #include "engine/scene/Describe.h"
 #include "engine/scene/Stage.h"
 
@@ -27,13 +28,15 @@ struct CrowdSoundSystem;
 COMPONENT(SoundLevelInitializer) { field.Inject<&SoundLevelInitializer::Construct>(); }
 COMPONENT(SoundLevelInitializerSelf) { field.Inject<&SoundLevelInitializer::Construct>(); }
 
-// Keeps its object's listener at the player. While there is no player it is off, and the camera's ears count.
+// Keeps its object's listener at the player, but turned as the camera is: what is on the right of the picture is heard there.
+// While there is no player it is off, and the camera's ears count.
 class PlayerEars : public Component {
     void OnCreate() override {
         Owner().Add<AudioListener>().SetEnabled(false);
         tracker_ = CreatePlayerTracker(DefaultWorldUtils::EntityManager(), Owner());
     }
     void OnLateFrame() override {
+        if (const SceneCamera* camera = SceneCamera::Main(GetStage())) Owner().SetRotation(camera->Owner().Rotation());
         const World* world = World::FindDefault();
         Ref(Owner().Get<AudioListener>())
             ->SetEnabled(world && world->Entities().Exists(tracker_) && world->Entities().HasSingle<PlayerTag>());
@@ -44,7 +47,7 @@ class PlayerEars : public Component {
 
     Entity tracker_;
 };
-COMPONENT(PlayerEars) {}
+COMPONENT(PlayerEars) { field.Order(10001); }  // after the camera has moved
 
 namespace {
 
@@ -77,7 +80,11 @@ void SoundLevelInitializer::Initialize() {
     auto& queue = *world.CreateSystem<SoundEventPlaybackSystem>();
     world.SwitchSystem<SoundLoopSystem>(HasSounds());
     world.SwitchSystem<OmbrelInitSoundSystem>(HasSounds());  // an earlier level may have left it in the world
-    if (!HasSounds()) return queue.Discard();
+    if (!HasSounds()) {
+        // Sirens and their like are audio sources, and know nothing of levels.
+        if (soundLevelConfig_) AudioPlayer::Current().SwitchOutput(false);
+        return queue.Discard();
+    }
 
     soundService_->Initialize();
     queue.Initialize(soundPlayer_);
@@ -104,6 +111,7 @@ void SoundLevelInitializerSelf::OnCreate() {
 void SoundLevelInitializer::Dispose() {
     if (World* world = World::FindDefault()) world->CreateSystem<SoundEventPlaybackSystem>()->Forget(soundPlayer_);
     if (HasSounds()) AudioPlayer::Current().StopReleased();
+    else if (soundLevelConfig_) AudioPlayer::Current().SwitchOutput(true);
     Destroy(listener_.Get());
     EnableSound();
 }

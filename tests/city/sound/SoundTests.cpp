@@ -210,6 +210,7 @@ TEST_F(Sounds, ASceneTakesItsSoundsOutOfAWorldThatStays) {
     Make(SoundType::Default, horn);
     Run(0.1);
     EXPECT_EQ(audio.LivingCount(), 0) << "the next level is a silent one";
+    EXPECT_FALSE(audio.IsOutputOn()) << "also for sirens, which no service plays";
 }
 
 TEST_F(Sounds, ASceneThatIsLeftWhileItStartsDoesNotLeaveTheGameMute) {
