@@ -7,6 +7,7 @@
 #include "city/traffic/Configs.h"
 #include "city/traffic/TrafficEntityBakingUtils.h"
 #include "city/traffic/hulls/TrafficInitializeHybridHullSystem.h"
+#include "city/vehicles/EngineSounds.h"
 #include "city/vehicles/VehiclePhysics.h"
 #include "engine/base/Log.h"
 #include "engine/scene/Describe.h"
@@ -47,14 +48,6 @@ struct TrafficAvoidanceSystem;
 struct TrafficSpawnerSystem;
 struct CarStoppingEngineSystem;
 struct CarIgnitionStateSystem;
-struct CarInitSoundSystem;
-struct CarEnableSoundSystem;
-struct CarSoundSystem;
-struct CarUpdateSoundSystem;
-struct CarCullSoundSystem1;
-struct CarCullSoundSystem2;
-struct CarCullSoundSystem3;
-struct CarUpdateParamSoundSystem;
 struct TrafficEnteringLinkedNodeEventSystem;
 struct TrafficProcessEntereredTriggerTrafficNodeSystem;
 struct TrafficCleanLinkedNodeSystem;
@@ -174,24 +167,11 @@ constexpr Row trafficSystems[] = {
     Row::When<CarAnimateHitReactionSystem>([](auto& on) { return on.ShowsHits(); }),
 };
 
-using SoundRow = SystemRow<SoundLevelConfigData>;
-
-// Of traffic that is heard.
-constexpr SoundRow soundSystems[] = {
-    SoundRow::Always<CarInitSoundSystem>(),
-    SoundRow::Always<CarEnableSoundSystem>(),
-    SoundRow::Always<CarSoundSystem>(),
-    SoundRow::Always<CarUpdateSoundSystem>(),
-    SoundRow::Always<CarCullSoundSystem1>(),
-    SoundRow::Always<CarCullSoundSystem2>(),
-    SoundRow::Always<CarCullSoundSystem3>(),
-    SoundRow::Always<CarUpdateParamSoundSystem>(),
-    SoundRow::When<TrafficHornSoundSystem>([](auto& level) { return level.RandomHornsSound; }),
-};
-
 void InitSound() {
+    EngineSounds::CreateSystems();
     SoundLevelConfigReference level;
-    if (DefaultWorldUtils::TryToGetConfig(level) && level.Config->TrafficHasSounds) CreateSystems(soundSystems, *level.Config);
+    if (DefaultWorldUtils::TryToGetConfig(level) && level.Config->TrafficHasSounds && level.Config->RandomHornsSound)
+        DefaultWorldUtils::DefaultWorld().CreateSystem<TrafficHornSoundSystem>();
 }
 
 void SwitchSceneSync(bool on) {

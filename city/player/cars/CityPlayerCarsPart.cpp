@@ -14,6 +14,7 @@
 #include "city/player/start/StartPlace.h"
 #include "city/run/CityBuilder.h"
 #include "city/vehicles/CarSoundAuthorings.h"
+#include "city/vehicles/EngineSounds.h"
 #include "city/vehicles/VehiclePhysics.h"
 #include "engine/scene/Describe.h"
 
@@ -39,6 +40,7 @@ public:
         using namespace DefaultWorldUtils;
         playerCarPool_->Initialize();
         if (!settings_->PlayerSelected()) return;
+        EngineSounds::CreateSystems();
         if (settings_->PellowSimulation()) {  // its wheels drive, whatever moves the traffic
             VehiclePhysics::CreateSystems();
             CitySettingsCoreInitializer::KeepPhysicsOn();

@@ -1,13 +1,18 @@
 #include "city/core/CullComponents.h"
+#include "city/core/DefaultWorldUtils.h"
 #include "city/core/EntityPools.h"
 #include "city/core/Groups.h"
 #include "city/core/SystemBases.h"
+#include "city/sound/Configs.h"
 #include "city/sound/SoundExtension.h"
 #include "city/vehicles/CarSharedConfigUtils.h"
+#include "city/vehicles/EngineSounds.h"
 #include "engine/base/Log.h"
+#include "engine/entities/Transforms.h"
 
-// A driven car in view has one engine sound, an entity that follows it. The car may have one → asks for one → it is made →
-// the car learns of it → the speed shapes it → it is taken away. These loops write other entities, and so run on one thread.
+// A driven car in view or in earshot has one engine sound, an entity that follows it. The car may have one → asks for one → it
+// is made → the car learns of it → the speed shapes it → it is taken away. These loops write other entities, and so run on one
+// thread.
 namespace city {
 
 namespace {
@@ -26,13 +31,38 @@ void GiveBackSound(EntityManager& entities, CarSoundData& car) {
     if (entities.Has<PooledEventTag>(sound)) PoolEntityUtils::DestroyEntity(entities, sound);
 }
 
+void Silence(EntityManager& entities, CarSoundData& car, Touch<HasSoundTag>& hasSound) {
+    if (car.WaitForInit) return;
+    GiveBackSound(entities, car);
+    hasSound.Switch(false);
+}
+
 }  // namespace
 
-struct CarEnableSoundSystem : System {
-    Query<Touch<HasSoundTag>, Off<HasSoundTag>, On<InViewOfCameraTag, HasDriverTag, CarSoundData>> cars_{Required};
+// Near the cull point a car is heard, seen or not.
+struct EarshotSystemBase : System {
+    Query<On<CullPointTag>, const LocalTransform> cullPoints_;
+
+    auto Earshot() {
+        std::optional<Vec3> ears;
+        cullPoints_.Each([&](const LocalTransform& at) { ears = at.Position; });
+        constexpr float Farthest = 30;  // metres
+        return [ears](const LocalTransform& car) { return ears && Distance(*ears, car.Position) < Farthest; };
+    }
+};
+
+struct CarEnableSoundSystem : EarshotSystemBase {
+    Query<Touch<HasSoundTag>, Off<HasSoundTag>, On<InViewOfCameraTag, HasDriverTag, CarSoundData>> seen_;
+    Query<const LocalTransform, Touch<HasSoundTag>, Off<HasSoundTag>, On<HasDriverTag, CarSoundData>, NotOn<InViewOfCameraTag>,
+          NotOn<CulledEventTag>>
+        unseen_;
 
     void OnUpdate() override {
-        cars_.Each([](Touch<HasSoundTag> hasSound) { hasSound.Switch(true); });
+        seen_.Each([](Touch<HasSoundTag> hasSound) { hasSound.Switch(true); });
+        const auto isHeard = Earshot();
+        unseen_.Each([&](const LocalTransform& at, Touch<HasSoundTag> hasSound) {
+            if (isHeard(at)) hasSound.Switch(true);
+        });
     }
 };
 
@@ -121,18 +151,22 @@ struct CarCullSoundSystem : System {
     Query<CarSoundData, Touch<HasSoundTag>, On<HasSoundTag>, Terms...> cars_{Required};
 
     void OnUpdate() override {
-        cars_.Each([&](CarSoundData& car, Touch<HasSoundTag> hasSound) {
-            if (car.WaitForInit) return;
-            GiveBackSound(Entities(), car);
-            hasSound.Switch(false);
+        cars_.Each([&](CarSoundData& car, Touch<HasSoundTag> hasSound) { Silence(Entities(), car, hasSound); });
+    }
+};
+// Out of view and earshot; without a driver; wrecked.
+struct CarCullSoundSystem1 : EarshotSystemBase {
+    Query<const LocalTransform, CarSoundData, Touch<HasSoundTag>, On<HasSoundTag>, NotOn<InViewOfCameraTag>,
+          NotOn<CulledEventTag>, Absent<CarCustomEnginePitchTag>>
+        cars_{Required};
+
+    void OnUpdate() override {
+        cars_.Each([&, isHeard = Earshot()](const LocalTransform& at, CarSoundData& car, Touch<HasSoundTag> hasSound) {
+            if (!isHeard(at)) Silence(Entities(), car, hasSound);
         });
     }
 };
-// Out of view; without a driver; wrecked.
-struct CarCullSoundSystem1
-    : CarCullSoundSystem<NotOn<InViewOfCameraTag>, NotOn<CulledEventTag>, Absent<CarCustomEnginePitchTag>> {};
-struct CarCullSoundSystem2 : CarCullSoundSystem<On<InViewOfCameraTag>, Absent<HasDriverTag>, Absent<CarCustomEnginePitchTag>> {
-};
+struct CarCullSoundSystem2 : CarCullSoundSystem<Absent<HasDriverTag>, Absent<CarCustomEnginePitchTag>> {};
 struct CarCullSoundSystem3 : CarCullSoundSystem<NotOn<AliveTag>> {};
 
 SYSTEM(CarEnableSoundSystem).In<PreEarlyJobGroup>();
@@ -143,5 +177,13 @@ SYSTEM(CarUpdateParamSoundSystem).In<MainThreadEventGroup>().After<CarUpdateSoun
 SYSTEM(CarCullSoundSystem1).In<LateEventGroup>();
 SYSTEM(CarCullSoundSystem2).In<LateEventGroup>().After<CarCullSoundSystem1>();
 SYSTEM(CarCullSoundSystem3).In<LateEventGroup>().After<CarCullSoundSystem2>();
+
+void EngineSounds::CreateSystems() {
+    SoundLevelConfigReference level;
+    if (!DefaultWorldUtils::TryToGetConfig(level) || !level.Config->TrafficHasSounds) return;
+    const auto create = []<typename... Systems>() { (DefaultWorldUtils::DefaultWorld().CreateSystem<Systems>(), ...); };
+    create.operator()<CarInitSoundSystem, CarEnableSoundSystem, CarSoundSystem, CarUpdateSoundSystem, CarCullSoundSystem1,
+                      CarCullSoundSystem2, CarCullSoundSystem3, CarUpdateParamSoundSystem>();
+}
 
 }  // namespace city
