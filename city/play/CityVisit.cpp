@@ -9,6 +9,7 @@
 #include "city/play/SightseerKeys.h"
 #include "city/player/ScreenControls.h"
 #include "city/run/CityBuilder.h"
+#include "city/start/PlayerMenuSettings.h"
 #include "city/traffic/TrafficFigures.h"
 #include "city/transport/Components.h"
 #include "engine/base/Commands.h"
@@ -29,6 +30,7 @@ namespace {
 struct Visitor {
     StartView View;
     bool IsPlayed;  // by somebody, or by a script
+    bool HasChosenCars, HasChosenPeople;
 };
 PerPeer<std::optional<Visitor>> visitor;
 
@@ -53,7 +55,8 @@ public:
 
     void BeforeLoad(const RunPlan& plan) override {
         scene_ = plan.Scene;
-        *visitor = {options_.View.value_or(StartView()), plan.HasWindow || plan.IsScripted};
+        *visitor = {options_.View.value_or(StartView()), plan.HasWindow || plan.IsScripted, options_.Cars.has_value(),
+                    options_.People.has_value()};
         listener_ = Stage::Current().OnSceneBuilding.Add([this](Scene& scene) {
             city_ = CityBuilder::Of(scene);
             if (city_ && city_->plan) options_.WriteInto(*city_->plan);
@@ -120,6 +123,17 @@ private:
     double carUpdates_ = 0, peopleUpdates_ = 0;
 };
 
+void AddFullStreetsNote(CityBuilder& city) {
+    const PlayerMenuSettings menu = PlayerMenuSettings::LoadPrefs();
+    const auto hasChosen = [&](std::string_view number) {
+        const auto edit = city.plan ? menu.TryToGetParam(city.plan->Path(), number) : std::nullopt;
+        return edit && edit->Value != edit->InitialValue;
+    };
+    auto& note = city.Stage().Create("Notes", &city.Root()).Add<FullStreetsNote>();
+    note.HasChosenCars = (*visitor)->HasChosenCars || hasChosen("cars");
+    note.HasChosenPeople = (*visitor)->HasChosenPeople || hasChosen("people");
+}
+
 }  // namespace
 
 RUN_PART(CityVisit, 10, CityOptions::Help);
@@ -127,7 +141,7 @@ RUN_PART(CityVisit, 10, CityOptions::Help);
 // After all other parts, any of which may bring a camera or a cull point.
 CITY_PART(Visitor, 1000) {
     if (!*visitor) return;
-    if ((*visitor)->IsPlayed) city.Stage().Create("Notes", &city.Root()).Add<FullStreetsNote>();
+    if ((*visitor)->IsPlayed) AddFullStreetsNote(city);
     SceneObject& camera = city.Camera().Owner();
     if (city.HasAddedCamera()) {
         camera.Add<Sightseer>().LookFrom((*visitor)->View, city.Sights());

@@ -22,8 +22,8 @@ void FullStreetsNote::OnFrame() {
     constexpr float ToRead = 10;         // s
     constexpr float WholeCity = 10'000;  // metres: no street is farther away
     const World* world = World::FindDefault();
-    const auto* streets = world ? world->Entities().TrySingle<FullStreets>() : nullptr;
-    const auto* pavements = world ? world->Entities().TrySingle<FullPavements>() : nullptr;
+    const auto* streets = world && HasChosenCars ? world->Entities().TrySingle<FullStreets>() : nullptr;
+    const auto* pavements = world && HasChosenPeople ? world->Entities().TrySingle<FullPavements>() : nullptr;
     std::string who;
     if (streets) who = fmt::format("{} of your {} cars", streets->Cars, streets->WantedCars);
     if (pavements)

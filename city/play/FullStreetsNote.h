@@ -6,10 +6,11 @@
 
 namespace city {
 
-// Says that the city holds fewer cars or people than were asked for.
+// Says that the city holds fewer cars or people than the player has asked for.
 class FullStreetsNote final : public Component {
 public:
     Ref<ui::Toast> toast;
+    bool HasChosenCars = false, HasChosenPeople = false;  // else the scene did
 
     void OnFrame() override;
 
