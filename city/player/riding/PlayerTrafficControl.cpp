@@ -161,6 +161,14 @@ std::string NameOfWay(const PathGraph& graph, int path) {
     return toTheRight > 0 ? "Right" : "Left";
 }
 
+// Beside the car's own lane: the car itself may stand across it.
+std::string NameOfLane(const engine::EntityManager& entities, Entity car, int lane) {
+    const auto& graph = entities.Single<PathGraph>();
+    const PositionOnRoad own = graph.GetPositionOnRoad(entities.Get<TrafficPathComponent>(car).CurrentGlobalPathIndex, 0);
+    const Vec3 aside = graph.GetPositionOnRoad(lane, 0).Position - own.Position;
+    return Cross(own.Direction, aside).y > 0 ? "Right lane" : "Left lane";
+}
+
 }  // namespace
 
 // Where only one way leads on, there is nothing to choose: the car would wait for it in the middle of a crossing.
@@ -208,12 +216,11 @@ void PlayerSpawnTrafficControlService::ShowLanes() {
         const auto change = [this, lane] {
             if (TrafficControlUtils::ChangeLane(DefaultWorldUtils::EntityManager(), currentCarEntity_, lane)) UpdateNext();
         };
-        buttons.push_back(
-            std::make_shared<Button>(Button{.BindingID = KeyOfLane(lane),
-                                            .Position = *point,
-                                            .Rotation = LookRotation(way),
-                                            .OnClick = change,
-                                            .Text = Cross(car.Forward(), way).y > 0 ? "Right lane" : "Left lane"}));
+        buttons.push_back(std::make_shared<Button>(Button{.BindingID = KeyOfLane(lane),
+                                                          .Position = *point,
+                                                          .Rotation = LookRotation(way),
+                                                          .OnClick = change,
+                                                          .Text = NameOfLane(world->Entities(), currentCarEntity_, lane)}));
     }
     if (std::ranges::equal(buttons, laneButtons_, {}, &Button::BindingID, &Button::BindingID)) {
         for (size_t i = 0; i < buttons.size(); ++i) {
