@@ -129,14 +129,19 @@ void PlayerEnterTriggerSystem::Initialize(IPlayerEntityTriggerProccesor& process
 
 void PlayerEnterTriggerSystem::OnUpdate() {
     using Phase = StatefulTriggerEvent::Phase;
+    // Who gets into a car there is gone, and leaves no trigger any more.
+    if (visited_ && !Entities().Exists(visitor_)) processor_->ProcessExitTrigger(std::exchange(visited_, {}));
     // What happens at a trigger may change entities, and with them the list.
     std::vector<StatefulTriggerEvent> events;
-    players_.Each([&](std::span<const StatefulTriggerEvent> met) { events.insert(events.end(), met.begin(), met.end()); });
+    players_.Each([&](Entity player, std::span<const StatefulTriggerEvent> met) {
+        events.insert(events.end(), met.begin(), met.end());
+        if (!met.empty()) visitor_ = player;
+    });
     for (const StatefulTriggerEvent& event : events) {
         // A thing that was taken is gone by the time the player has left it.
         if (event.State == Phase::Exit) processor_->ProcessExitTrigger(event.Other);
         else if (event.State == Phase::Enter && Entities().Has<LevelTriggerComponent>(event.Other))
-            processor_->ProcessTrigger(event.Other);
+            processor_->ProcessTrigger(visited_ = event.Other);
     }
     walkers_.Each([&](const InputComponent& input) {
         if (input.MovingInput != Vec2(0)) processor_->TriggerIsBlocked = false;

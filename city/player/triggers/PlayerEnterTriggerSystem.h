@@ -11,7 +11,7 @@ struct IPlayerEntityTriggerProccesor;
 
 // Tells, after each step of physics, which triggers the player's body has entered and left.
 struct PlayerEnterTriggerSystem : System {
-    Query<const StatefulTriggerEvent, On<PlayerPhysicsShapeComponent>> players_{Required};
+    Query<const StatefulTriggerEvent, On<PlayerPhysicsShapeComponent>> players_;
     Query<const InputComponent, On<PlayerPhysicsShapeComponent>> walkers_;
 
     PlayerEnterTriggerSystem() { Enabled = false; }
@@ -20,6 +20,7 @@ struct PlayerEnterTriggerSystem : System {
 
 private:
     IPlayerEntityTriggerProccesor* processor_ = nullptr;
+    Entity visitor_, visited_;  // who came into which trigger last
 };
 
 }  // namespace city
