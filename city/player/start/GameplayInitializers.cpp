@@ -139,8 +139,8 @@ void PlayerInitializer::Initialize() {
     if (!settings_->PlayerSelected()) return;
     CreateSystems(playerSystems, *settings_);
     if (settings_->BuiltInSolution()) StartInput();
-    if (settings_->PedestrianTriggerSystemSupport())
-        DefaultWorldUtils::CreateAndAddSystemManaged<PlayerScaryTriggerSystem>()->Initialize(*playerSession_);
+    DefaultWorldUtils::CreateAndAddSystemManaged<PlayerScaryTriggerSystem>()->Initialize(
+        *playerSession_, /*peopleFlee=*/settings_->PedestrianTriggerSystemSupport());
 }
 
 void PlayerInitializer::StartInput() const {

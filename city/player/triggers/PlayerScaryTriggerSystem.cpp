@@ -23,8 +23,9 @@ bool IsShooting(const CharacterSessionData& character) {
 
 }  // namespace
 
-void PlayerScaryTriggerSystem::Initialize(PlayerSession& playerSession) {
+void PlayerScaryTriggerSystem::Initialize(PlayerSession& playerSession, bool peopleFlee) {
     playerSession_ = playerSession;
+    peopleFlee_ = peopleFlee;
     Enabled = true;
 }
 
@@ -44,6 +45,7 @@ void PlayerScaryTriggerSystem::OnUpdate() {
 }
 
 void PlayerScaryTriggerSystem::Frighten(const Vec3& position, float radius) {
+    if (!peopleFlee_) return;
     const TriggerComponent danger{position, radius * radius, TriggerAreaType::FearPointTrigger};
     if (Entities().Exists(danger_)) Entities().Set(danger_, danger);
     else danger_ = Entities().Create(danger);

@@ -9,12 +9,13 @@ namespace city {
 
 class PlayerSession;
 
-// People run away from a player who shoots or shows a weapon, also from a car. The first shot sets off the chase.
+// The player's first shot sets off the chase. And people run away from who shoots or shows a weapon, also from a car, where the
+// settings let them.
 struct PlayerScaryTriggerSystem : System {
     Query<On<PlayerTag>> players_{Required};
 
     PlayerScaryTriggerSystem() { Enabled = false; }
-    void Initialize(PlayerSession& playerSession);
+    void Initialize(PlayerSession& playerSession, bool peopleFlee);
     void OnUpdate() override;
     void OnStopRunning() override { CalmDown(); }
 
@@ -24,6 +25,7 @@ private:
 
     Ref<PlayerSession> playerSession_;
     Entity danger_;
+    bool peopleFlee_ = false;
     double shotScaresUntil_ = 0;
     bool hasShot_ = false;
 };

@@ -7,6 +7,7 @@
 #include "city/player/PlayerSession.h"
 #include "city/player/ScreenControls.h"
 #include "city/player/triggers/LevelTriggers.h"
+#include "city/player/triggers/PlayerEnterTriggerSystem.h"
 #include "city/run/CityRun.h"
 #include "city/start/SceneService.h"
 #include "engine/base/Screen.h"
@@ -55,6 +56,27 @@ TEST(Fear, SpreadsAroundAPlayerWhoShootsOrShowsAWeapon) {
         city.Run(0.1);
         input.Release(MouseButton::Left);
         EXPECT_EQ(firstShots, 1);
+    }
+}
+
+TEST(Chase, IsSetOffByTheFirstShotAlsoWherePeopleDontFlee) {
+    for (const bool hasPeople : {false, true}) {
+        CityRun city("Scenes/CityOnFoot", [&](CityPlan& plan) {
+            static_cast<CityValues&>(plan) = {.Roads = {.Columns = 2, .Rows = 2}, .Cars = 0};
+            auto& settings = dynamic_cast<GeneralSettingData&>(*plan.settings);
+            settings.hasPedestrian = hasPeople;
+            settings.pedestrianTriggerSystemSupport = false;
+        });
+        PlayerSession::Forget();
+        int firstShots = 0;
+        ChaserController::OnStartShooting->Add(&city.Root(), [&] { ++firstShots; });
+        ASSERT_TRUE(city.Start());
+        Input::Current().PlaceMouse(Vec2(Screen::Size()) * Vec2(0.7f, 0.5f));
+        Input::Current().Press(MouseButton::Left);
+        city.Run(1);
+        Input::Current().Release(MouseButton::Left);
+        EXPECT_EQ(firstShots, 1);
+        EXPECT_EQ(FrighteningRadius(city), 0);
     }
 }
 
@@ -113,6 +135,16 @@ TEST_F(Doorway, ADoorOpensAtTheFirstPressAlsoForWhoHasJustAppeared) {
     Frames();
     EXPECT_TRUE(presenter.Press());
     EXPECT_EQ(journeys.Last, "Cellar");
+}
+
+TEST_F(Doorway, NobodyOpensADoorFromTheCarThatHeHasTakenThere) {
+    const Entity door = Add(TriggerInteractType::Manual, TriggerType::LoadScene);
+    const Entity walker = world.Entities().Create(PlayerPhysicsShapeComponent{});
+    world.Entities().AddBuffer<StatefulTriggerEvent>(walker).Add({.Other = door, .State = StatefulTriggerEvent::Phase::Enter});
+    world.CreateSystem<PlayerEnterTriggerSystem>()->Initialize(player);
+    EXPECT_TRUE(Offers("Enter"));
+    world.Entities().Destroy(walker);
+    EXPECT_FALSE(Offers("Enter"));
 }
 
 }  // namespace
