@@ -66,7 +66,7 @@ SceneObject* DefaultPlayerCitySpawner::Spawn(const PlayerSpawnDataConfig& config
     const std::optional<CarData> car = playerSession_.CarHere();
     const bool startsInCar = config.currentSpawnPlayerType == SpawnPlayerType::Car && !lastPlace;
     if (startsInCar)
-        if (SceneObject* driven = car ? SpawnInCar(*car) : nullptr) return driven;
+        if (SceneObject* driven = car ? SpawnInCar(*car, spawnPosition) : nullptr) return driven;
 
     SceneObject* player = SpawnBand(lastPlace.value_or(spawnPosition));
     Announce(PlayerInteractCarState::OutOfCar);
@@ -74,20 +74,24 @@ SceneObject* DefaultPlayerCitySpawner::Spawn(const PlayerSpawnDataConfig& config
     return player;
 }
 
-SceneObject* DefaultPlayerCitySpawner::SpawnInCar(const CarData& car) {
+SceneObject* DefaultPlayerCitySpawner::SpawnInCar(const CarData& car, const Vec3& pavement) {
     SceneObject* hull =
         playerCarSpawner_.Spawn(car.CarModel, {.At = car.Place, .Health = car.CurrentHealth, .HasDriver = true});
     auto* seats = hull ? hull->Get<ICarSlots>() : nullptr;
     if (!seats) return nullptr;
     auto& band = playerSession_.CurrentSessionData().TotalCharaterData;
-    for (CharacterSessionData& character : band) {
-        const bool isDriver = &character == &band.front();
+    std::vector<Vec3> taken;
+    for (int index = 0; index < std::ssize(band); ++index) {
+        CharacterSessionData& character = band[static_cast<size_t>(index)];
+        const bool isDriver = index == 0;
         const CarSlot* seat = seats->EnterCar(character.NpcId, nullptr, isDriver, [&](CarSlot& taken) {
             playerSession_.LinkNpc(dynamic_cast<NpcBehaviourBase&>(*taken.NpcInCar()), character);
         });
-        if (seat || !isDriver) continue;
-        Retire(*hull);
-        return nullptr;
+        if (!seat && isDriver) {
+            Retire(*hull);
+            return nullptr;
+        }
+        if (!seat) SpawnOnFoot(index, pavement, taken);
     }
     Announce(PlayerInteractCarState::InCar);
     return hull;
@@ -96,21 +100,25 @@ SceneObject* DefaultPlayerCitySpawner::SpawnInCar(const CarData& car) {
 SceneObject* DefaultPlayerCitySpawner::SpawnBand(const Vec3& around) {
     SceneObject* player = nullptr;
     std::vector<Vec3> taken;
-    int index = 0;
-    for (CharacterSessionData& character : playerSession_.CurrentSessionData().TotalCharaterData) {
-        const bool isPlayer = index == 0;
-        const int localSpawnIndex = isPlayer ? -1 : index;
-        ++index;
-        INpcFactory* factory = isPlayer ? playerNpcFactory_ : playerMobNpcFactory_;
-        const Vec3 place = taken.emplace_back(FindFreePlace(around, taken));
-        SceneObject* object = factory ? factory->Get(character.NpcId, place, Identity) : nullptr;
-        auto* npc = object ? object->Get<NpcBehaviourBase>() : nullptr;
-        if (!npc) continue;
-        npc->Initialize(place, localSpawnIndex);
-        playerSession_.LinkNpc(*npc, character);
-        if (isPlayer) player = object;
+    const int size = static_cast<int>(playerSession_.CurrentSessionData().TotalCharaterData.size());
+    for (int index = 0; index < size; ++index) {
+        SceneObject* object = SpawnOnFoot(index, around, taken);
+        if (index == 0) player = object;
     }
     return player;
+}
+
+SceneObject* DefaultPlayerCitySpawner::SpawnOnFoot(int index, const Vec3& around, std::vector<Vec3>& taken) {
+    const bool isPlayer = index == 0;
+    CharacterSessionData& character = playerSession_.CurrentSessionData().TotalCharaterData[static_cast<size_t>(index)];
+    INpcFactory* factory = isPlayer ? playerNpcFactory_ : playerMobNpcFactory_;
+    const Vec3 place = taken.emplace_back(FindFreePlace(around, taken));
+    SceneObject* object = factory ? factory->Get(character.NpcId, place, Identity) : nullptr;
+    auto* npc = object ? object->Get<NpcBehaviourBase>() : nullptr;
+    if (!npc) return nullptr;
+    npc->Initialize(place, /*localSpawnIndex=*/isPlayer ? -1 : index);
+    playerSession_.LinkNpc(*npc, character);
+    return object;
 }
 
 SceneObject* HybridScenePlayerSpawner::Spawn(const PlayerSpawnDataConfig& config, const Vec3& spawnPosition,

@@ -24,7 +24,10 @@ public:
 
 private:
     SceneObject* SpawnBand(const Vec3& around);
-    SceneObject* SpawnInCar(const CarData& car);  // null: nobody could get into it, and it is gone
+    // Null: nobody could get into it, and it is gone. Who finds no seat stands on the pavement.
+    SceneObject* SpawnInCar(const CarData& car, const Vec3& pavement);
+    // By the place in the band: the player is 0.
+    SceneObject* SpawnOnFoot(int index, const Vec3& around, std::vector<Vec3>& taken);
 
     PlayerSession& playerSession_;
     PlayerCarSpawner& playerCarSpawner_;
