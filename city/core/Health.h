@@ -7,6 +7,10 @@
 
 #include <algorithm>
 
+namespace engine {
+class EntityManager;
+}
+
 namespace city {
 
 struct AliveTag : Switchable {};
@@ -39,6 +43,17 @@ struct DamageHitData {
     Vec3 HitPosition{0, 0, 0};
     float ForceMultiplier = 0;
 };
+
+// On the scene object of an entity without a HealthComponent: what strikes the entity hurts the object.
+struct ITakesDamage {
+    virtual void TakeDamage(int damage, const Vec3& hitPosition, const Vec3& forceDirection) = 0;
+
+protected:
+    ~ITakesDamage() = default;
+};
+
+// False where the settings say so: then nobody loses health, whatever strikes them.
+bool IsAnybodyHurt(const EntityManager& entities);
 
 class HealthAuthoring : public Component {
 public:

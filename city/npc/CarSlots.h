@@ -126,6 +126,8 @@ public:
     void OnDisable() override { ForceHide(); }
 
 protected:
+    // Where somebody in this seat shoots on his own account, while there is nothing to aim at. Zero: nowhere.
+    virtual Vec3 OwnAim(const CarSlot&) const { return Zero; }
     // Where somebody in this seat really shoots who aims there.
     virtual Vec3 ShotFrom(const CarSlot&, const Vec3& aim) const { return aim; }
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "city/core/Health.h"
 #include "city/vehicles/Components.h"
 #include "engine/scene/Event.h"
 #include "engine/scene/SceneObject.h"
@@ -10,11 +11,11 @@ namespace city {
 struct ICarSlots;
 struct INpcHitReaction;
 
-struct IHealth {
+struct IHealth : ITakesDamage {
     virtual bool IsAlive() const = 0;
     virtual int CurrentHealth() const = 0;
     virtual void TakeDamage(int damage) = 0;
-    virtual void TakeDamage(int damage, const Vec3& hitPosition, const Vec3& forceDirection) = 0;
+    using ITakesDamage::TakeDamage;
     virtual void Initialize(int initialHP) = 0;  // more than the greatest health raises that
 
 protected:

@@ -54,13 +54,15 @@ protected:
     ~IBulletFactory() = default;
 };
 
-// A pooled bullet that looks ahead in each step, and hurts the first IHealth in its way that is not of its own side.
+// A pooled bullet that looks ahead in each step, and hurts the first in its way who is not of its own side: an IHealth, or a
+// person who is an entity.
 class BulletBehaviour : public Component {
 public:
     float speed = 16;
     float lifetime = 2;
     int damage = 1;
     uint32_t castMask = 0;  // layers
+    bool StopsAtWalls = false;
 
     void Initialize(const Vec3& heading, const Vec3& spawnPosition, FactionType factionType);
     void Destroy();
@@ -69,6 +71,7 @@ public:
 private:
     bool Hurts(const SceneObject& target) const;
     bool Strike(const SceneObject& target, const Vec3& point);  // false: it flies on
+    void Strike(Entity person, const Vec3& point);
 
     FactionType factionType_{};
     double disableTime_ = 0;
@@ -76,6 +79,8 @@ private:
 
 class BulletFactory : public SimpleEnumKeyFactoryBase<BulletType, BulletBehaviour>, public IBulletFactory {
 public:
+    bool StopAtWalls = false;  // its bullets
+
     void SpawnBullet(const Vec3& heading, const Vec3& spawnPosition, BulletType bulletType, FactionType factionType) override;
 };
 

@@ -80,13 +80,15 @@ public:
     SceneObject* Exit(CarSlot&, std::string_view, const Vec3&, const Quat&, bool) override;
 };
 
-// Who sits in the player's car shoots at what the player aims at.
+// Who sits in the player's car shoots at what the player aims at, and the band by itself at whoever comes close.
 class PlayerNpcCarBehaviour : public NpcCarBehaviour {
 public:
     void Initialize(IShootTargetProvider* targetProvider) { targetProvider_ = targetProvider; }
     void OnFrame() override;
 
 private:
+    Vec3 OwnAim(const CarSlot& seat) const override;
+
     IShootTargetProvider* targetProvider_ = nullptr;
 };
 

@@ -29,7 +29,7 @@ struct CharacterSessionData {
 
 struct CarData {
     int CarModel = 0;
-    int CurrentHealth = 0;
+    int CurrentHealth = 0;  // 0: that of its model
     RigidTransform Place;
     std::optional<Color> Paint;  // none: one that people buy
 };

@@ -1,5 +1,6 @@
 #include "city/core/Health.h"
 
+#include "city/core/GeneralSettings.h"
 #include "engine/baking/Baker.h"
 #include "engine/scene/Describe.h"
 
@@ -7,5 +8,10 @@ namespace city {
 
 COMPONENT(HealthAuthoring) { field("maxHp", &HealthAuthoring::maxHp).Range(1, 1000); }
 BAKER(HealthAuthoring) { baker.Add(baker.Self(), HealthComponent(authoring.maxHp)); }
+
+bool IsAnybodyHurt(const EntityManager& entities) {
+    const auto* settings = entities.TrySingle<CommonGeneralSettingsReference>();
+    return !settings || settings->Config->HealthSupport;
+}
 
 }  // namespace city

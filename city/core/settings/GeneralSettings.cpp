@@ -85,7 +85,6 @@ ASSET(GeneralSettingDataSimulation) {
         .Help("On/off damage systems for props");
     field("healthSystemSupport", &T::healthSystemSupport)
         .Label("Health and damage")
-        .ShowIf(&T::PellowSimulation)
         .Help("On/off health systems for all entities (vehicles, pedestrians, etc...)");
 }
 

@@ -72,7 +72,8 @@ void NpcBehaviourEntity::Initialize(const Vec3& spawnPosition, int localSpawnInd
 
 void NpcBehaviourEntity::OnFrame() {
     const EntityManager* entities = Entities();
-    if (!entities || !IsAlive()) return;
+    if (!entities) return;
+    if (!IsAlive()) return Shoot(Zero);
     const InputComponent& input = entities->Get<InputComponent>(relatedEntity_);
     const bool hasCaught = input.CaughtDirection != Zero && input.ShootDirection != Zero;
     Shoot(Vec3(hasCaught ? input.CaughtDirection : input.ShootDirection));
@@ -89,7 +90,7 @@ void NpcBehaviourEntity::SetCustomTarget(const Vec3& targetPosition, const Quat&
     EntityManager* entities = Entities();
     if (!entities || !entities->Has<NavAgentComponent>(relatedEntity_)) return;
     entities->Add(relatedEntity_, NpcCustomDestinationComponent{.Destination = targetPosition, .DstRotation = targetRotation});
-    entities->Edit<InputComponent>(relatedEntity_).MovingInput = {};
+    entities->Set(relatedEntity_, InputComponent());  // who was shooting has other things to do
     // A plan at once, however short ago the last one was made.
     entities->Set(relatedEntity_, NavAgentComponent{.PathEndPosition = targetPosition,
                                                     .LastUpdateTimestamp = std::numeric_limits<float>::lowest()});
@@ -133,6 +134,8 @@ void EnemyNpcBehaviourEntity::SetInCombat(bool inCombat) {
     } else {
         entities->Set(RelatedEntity(), NpcTargetComponent());
         entities->Remove<EnemyNpcCombatStateTag>(RelatedEntity());
+        entities->Edit<InputComponent>(RelatedEntity()).ShootDirection = Zero;
+        Shoot(Zero);
     }
 }
 

@@ -109,10 +109,13 @@ struct NpcBulletCollisionSystem : System {
 };
 SYSTEM(NpcBulletCollisionSystem).In<LateSimulationGroup>().After<TrafficBulletCollisionSystem>();
 
-// In place of the others, but for BulletLifeTimeSystem: a ray finds whatever is solid, and a house stops the bullet's effect.
+// In place of the others, but for BulletLifeTimeSystem: a ray finds whatever is solid, and a house stops the bullet. People
+// have no bodies, and the roofs of most cars are lower than a shoulder.
 struct BulletRaycastSystem : System {
     Query<LocalTransform, const BulletComponent, const BulletStatsComponent, Touch<PooledEventTag>, Off<PooledEventTag>>
         bullets_{Required};
+    Singleton<CarHashMap> cars_;
+    MaybeSingleton<NpcHashMap> people_;
     Singleton<DamageEvents> damage_;
 
     void OnUpdate() override {
@@ -121,14 +124,24 @@ struct BulletRaycastSystem : System {
         bullets_.Parallel([&, seconds = Time().Delta](Step step, LocalTransform& at, const BulletComponent& bullet,
                                                       const BulletStatsComponent& stats, Touch<PooledEventTag> finished) {
             const Vec3 from = at.Position, to = from + at.Forward() * (stats.FlySpeed * seconds);
-            const std::optional<BodyHit> hit = physics.CastRay(from, to);
             at.Position = to;
-            if (!hit || !Entities().TryGet<const HealthComponent>(hit->Body)) return;
-            const auto* side = Entities().TryGet<const FactionTypeComponent>(hit->Body);
-            if (side && !CanHit(bullet.FactionType, side->Value)) return;
+            const BulletHit hit = FindFirst(physics, {from, to}, bullet.FactionType);
+            if (hit.Share > 1) return;
             finished.Switch(true);
-            hits.Write(step.SortKey, HitBy(stats, hit->Body, from, at.Forward()));
+            if (hit.Target) hits.Write(step.SortKey, HitBy(stats, hit.Target, Lerp(from, to, hit.Share), at.Forward()));
         });
+    }
+
+    // Without a target, but with a share of the way: a wall.
+    BulletHit FindFirst(const PhysicsWorld& physics, const BulletWayComponent& way, FactionType bullet) const {
+        BulletHit first = FindCar(*cars_->Cars, way, bullet);
+        const BulletHit person = people_ ? FindPerson(Entities(), *people_->NpcMultiHashMap, way, bullet) : BulletHit();
+        if (person.Share < first.Share) first = person;
+        const std::optional<BodyHit> solid = physics.CastRay(way.From, way.To);
+        if (!solid || solid->Fraction >= first.Share) return first;
+        const auto* side = Entities().TryGet<const FactionTypeComponent>(solid->Body);
+        if (side && !CanHit(bullet, side->Value)) return first;  // it passes through its friends
+        return {Entities().Has<HealthComponent>(solid->Body) ? solid->Body : Entity(), solid->Fraction};
     }
 };
 SYSTEM(BulletRaycastSystem).In<RaycastGroup>();

@@ -114,8 +114,8 @@ void NpcBehaviour::OnCreate() {
 }
 
 void NpcBehaviour::OnFrame() {
-    if (CurrentHealth() < 1 || !shootTargetProvider_) return;
-    Shoot(shootTargetProvider_->GetShootDirection(Owner().Position()).value_or(Zero));
+    if (!IsAlive()) return Shoot(Zero);
+    if (shootTargetProvider_) Shoot(shootTargetProvider_->GetShootDirection(Owner().Position()).value_or(Zero));
 }
 
 }  // namespace city

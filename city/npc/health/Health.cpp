@@ -26,7 +26,8 @@ COMPONENT(NpcCarHealthBehaviour) { field("health", &NpcCarHealthBehaviour::healt
 // --- damage ---
 
 void HealthBehaviourBase::TakeDamage(int damage) {
-    if (CurrentHealth() <= 0) return;
+    const World* world = World::FindDefault();
+    if (CurrentHealth() <= 0 || (damage > 0 && world && !IsAnybodyHurt(world->Entities()))) return;
     const int health = static_cast<int>(std::clamp<int64_t>(int64_t{CurrentHealth()} - damage, 0, MaxHp()));
     SetCurrentHealth(health);
     if (health < 1) PostDeathAction();

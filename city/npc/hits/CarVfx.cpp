@@ -1,10 +1,12 @@
 #include "city/npc/CarVfx.h"
 
 #include "city/core/EntityPools.h"
+#include "city/core/GeneralSettings.h"
 #include "city/core/Health.h"
 #include "city/core/HybridEntity.h"
 #include "city/core/VFXFactory.h"
 #include "city/npc/CarSlots.h"
+#include "city/npc/Components.h"
 #include "city/pedestrians/AreaTriggerUtils.h"
 #include "city/sound/SoundManager.h"
 #include "city/vehicles/CarDamage.h"
@@ -14,6 +16,8 @@
 #include "engine/scene/ObjectPool.h"
 
 namespace city {
+
+struct CameraShakeEventSystem;
 
 COMPONENT(CarVfxBehaviour) {
     using T = CarVfxBehaviour;
@@ -43,16 +47,23 @@ void CarVfxBehaviour::OnCreate() {
 }
 
 void CarVfxBehaviour::HandleHitReaction(const Vec3& hitPosition, const Vec3& hitDirection) {
+    const World* world = World::FindDefault();
+    const auto* settings = world ? world->Entities().TrySingle<TrafficGeneralSettingsReference>() : nullptr;
+    if (settings && !settings->Config->CarVisualDamageSystemSupport) return;
     PlayAt(*this, hitSound);
     BulletHitReactionUtils::CreateBulletVfx(VFXFactory::InstanceIfExist(), hitPosition, hitDirection);
 }
 
 void CarVfxBehaviour::ActivateDeathVFX() {
     PlayAt(*this, explodeSound);
-    if (World* world = World::FindDefault(); world && healthBaseWithDelay_) {
+    World* world = World::FindDefault();
+    if (world && healthBaseWithDelay_) {
         AreaTriggerUtils::CreateScaryTrigger(*world, Owner().Position(),
                                              {.Distance = ExplosionFrightens, .Duration = healthBaseWithDelay_->hideTime});
     }
+    // Who feels it also clears the event away.
+    if (world && world->FindSystem<CameraShakeEventSystem>())
+        world->Entities().Create(CameraShakeEventData{Owner().Position()});
     if (rb_) {
         const Vec3 forward = Owner().Forward(), place = Owner().Position();
         rb_->AddForceAt(Up * (rb_->Mass() * initialYForce), place + forward * applyForceOffset, ForceMode::Impulse);

@@ -31,8 +31,9 @@ void LeaveDeadEnd(const Vec3& place, float now, EnemyNpcTargetComponent& hunt, I
 
 // Who fights keeps an arm's length from the others, whom it would else meet at the one place that all run to.
 struct EnemyNpcSpacingSystem : System {
-    Query<const LocalToWorld, InputComponent, EnemyNpcTargetComponent, On<EnemyNpcCombatStateTag, AliveTag>> fighters_{
-        Required};
+    Query<const LocalToWorld, InputComponent, EnemyNpcTargetComponent, On<EnemyNpcCombatStateTag, AliveTag>,
+          Absent<NpcCustomDestinationComponent>>
+        fighters_{Required};
     std::vector<Vec3> places_;
 
     void OnUpdate() override {

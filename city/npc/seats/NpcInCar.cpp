@@ -133,7 +133,8 @@ void NpcCarBehaviour::ShootAt(IShootTargetProvider* target) {
     for (const Ref<CarSlot>& seat : CarSlots->carSlots) {
         if (!seat || !CanShoot(*seat)) continue;
         const Vec3 from = seat->NpcInCar()->Transform().Position();
-        const Vec3 direction = target ? target->GetShootDirection(from).value_or(Zero) : Zero;
+        const std::optional<Vec3> aim = target ? target->GetShootDirection(from) : std::nullopt;
+        const Vec3 direction = aim.value_or(OwnAim(*seat));
         shoots |= direction != Zero;
         Shoot(*seat, direction == Zero ? Zero : ShotFrom(*seat, direction));
     }

@@ -1,5 +1,8 @@
+#include "city/core/DamageEvents.h"
+#include "city/npc/BulletEntities.h"
 #include "city/npc/Health.h"
 #include "city/npc/Weapon.h"
+#include "engine/entities/World.h"
 #include "engine/physics/Colliders.h"
 #include "engine/physics/Queries.h"
 #include "engine/scene/Describe.h"
@@ -43,9 +46,31 @@ bool BulletBehaviour::Strike(const SceneObject& target, const Vec3& point) {
     return true;
 }
 
+void BulletBehaviour::Strike(Entity person, const Vec3& point) {
+    const Vec3 direction = Owner().Forward();
+    Destroy();
+    World::Default().Entities().Single<DamageEvents>().CreateConsumerWriter().Write(
+        {.DamagedEntity = person, .Damage = damage, .HitDirection = direction, .HitPosition = point});
+}
+
+// Passers-by have no colliders.
+static BulletHit FindPasserBy(const Vec3& from, const Vec3& to, FactionType bullet) {
+    const World* world = World::FindDefault();
+    const auto* people = world ? world->Entities().TrySingle<NpcHashMap>() : nullptr;
+    return people ? FindPerson(world->Entities(), *people->NpcMultiHashMap, {from, to}, bullet) : BulletHit();
+}
+
+// Houses and what stands in the street, but not the ground: who aims at somebody's feet means him.
+static std::optional<Hit> FindWall(const Vec3& from, const Vec3& to) {
+    static const uint32_t walls = ~Layers::MaskOf({"Ground", "Car", "Character"});
+    return CastLine(from, to, {.Layers = walls, .Triggers = false});
+}
+
 void BulletBehaviour::OnStep() {
-    const float step = speed * GetStage().Time.FixedStep;
     const Vec3 forward = Owner().Forward(), start = Owner().Position();
+    const float step = speed * GetStage().Time.FixedStep;
+    const auto wall = StopsAtWalls ? FindWall(start, start + forward * step) : std::nullopt;
+    const float way = wall ? wall->Distance : step;
     Owner().SetPosition(start + forward * step);
     // Shoulders are higher than the roofs of most cars, and nobody aims over a car at which they point.
     constexpr float HalfHeight = 0.2f;
@@ -54,13 +79,19 @@ void BulletBehaviour::OnStep() {
     // A cast leaves out what it starts in: whoever is so near that the muzzle touches them. Of unknown side may be the shooter.
     for (const Collider* touched : OverlapBox(below, targets))
         if (touched->Owner().Get<IFactionProvider>() && Strike(touched->Owner(), start)) return;
-    if (const auto hit = CastBox({below, forward, step, targets}); hit && Strike(*hit->Object, hit->Point)) return;
-    if (GetStage().Time.Now().Elapsed >= disableTime_) Destroy();
+    const BulletHit passerBy = FindPasserBy(start, start + forward * way, factionType_);
+    const auto hit = CastBox({below, forward, way, targets});
+    if (hit && hit->Distance <= passerBy.Share * way && Strike(*hit->Object, hit->Point)) return;
+    if (passerBy.Target) return Strike(passerBy.Target, start + forward * (passerBy.Share * way));
+    if (wall || GetStage().Time.Now().Elapsed >= disableTime_) Destroy();
 }
 
 void BulletFactory::SpawnBullet(const Vec3& heading, const Vec3& spawnPosition, BulletType bulletType,
                                 FactionType factionType) {
-    if (BulletBehaviour* bullet = Get(bulletType)) bullet->Initialize(heading, spawnPosition, factionType);
+    BulletBehaviour* bullet = Get(bulletType);
+    if (!bullet) return;
+    bullet->StopsAtWalls = StopAtWalls;
+    bullet->Initialize(heading, spawnPosition, factionType);
 }
 
 }  // namespace city

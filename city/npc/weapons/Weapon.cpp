@@ -3,6 +3,7 @@
 #include "city/core/RandomHelper.h"
 #include "city/pedestrians/AreaTriggerUtils.h"
 #include "city/sound/ISoundService.h"
+#include "city/utility/EnumMembers.h"
 #include "engine/entities/World.h"
 #include "engine/render/Effects.h"
 #include "engine/scene/Describe.h"
@@ -84,8 +85,8 @@ void Weapon::Play(const SoundData* sound) const {
 }
 
 WeaponType WeaponFactory::GetRandomWeaponType() {
-    constexpr int Types = static_cast<int>(WeaponType::TommyGun) + 1;
-    return static_cast<WeaponType>(SharedRandom().NextInt(0, Types));
+    const std::vector<WeaponType>& types = EnumExtension::GetAllFlags<WeaponType>();
+    return types[static_cast<size_t>(SharedRandom().NextInt(0, static_cast<int>(types.size())))];
 }
 
 int WeaponFactory::GetMaxAmmoWeapon(WeaponType weaponType) const {

@@ -67,12 +67,15 @@ ComponentSet PlayerCarHybridComponent::GetComponentSet() const {
 ComponentSet PlayerNpcHybridComponent::GetComponentSet() const {
     // Its gait is there for the sound of its steps, and its input for the crosshair and the band.
     return ComponentSet::Of<NpcTag, AliveTag, NpcTypeComponent, PlayerTag, PlayerNpcComponent, AnimatorMovementComponent,
-                            InputComponent>();
+                            InputComponent, CircleColliderComponent, FactionTypeComponent>();
 }
 
 void PlayerNpcHybridComponent::Initialize(EntityManager& entities, SceneObject&, Entity entity) {
+    constexpr float BodyRadius = 0.3f;  // in which bullets find it
     entities.Set(entity, NpcTypeComponent{NpcType::Player});
     entities.Set(entity, PlayerNpcComponent());
+    entities.Set(entity, CircleColliderComponent{BodyRadius});
+    entities.Set(entity, FactionTypeComponent{FactionType::Player});
 }
 
 ComponentSet PlayerTargetHybridComponent::GetComponentSet() const { return ComponentSet::Of<PlayerTargetComponent>(); }

@@ -4,6 +4,7 @@
 #include "city/npc/Components.h"
 #include "city/npc/Steering.h"
 #include "city/player/Components.h"
+#include "city/player/band/Attackers.h"
 #include "city/player/band/Formation.h"
 #include "engine/entities/System.h"
 #include "engine/entities/Transforms.h"
@@ -18,7 +19,7 @@ constexpr float NearestPlace = 1, FarthestPlace = 1.9f;     // metres from the l
 constexpr float LeaderStays = 0.2f;                         // who moves less far is not followed
 constexpr float AngleBetweenPlaces = 40, AngleSpread = 15;  // radians: the places lie all around
 constexpr float SecondsBetweenDraws = 2;
-constexpr float BulletRange = 36, SelfDefence = 5;  // metres
+constexpr float BulletRange = 36;  // metres
 
 }  // namespace
 
@@ -38,13 +39,23 @@ Vec3 FormationPoint(PlayerMobNpcComponent& member, const Vec3& position, const B
     return leader.Position - AngleAxis(turn * RadiansToDegrees, Up) * towardsLeader * (distance + leader.Radius);
 }
 
+std::optional<Vec3> FindAttacker(Attackers& attackers, const Vec3& from) {
+    std::optional<Vec3> found;
+    float nearest = 5;  // metres
+    attackers.Each([&](const LocalToWorld& at) {
+        const float distance = Distance(at.Position, from);
+        if (distance < nearest) nearest = distance, found = at.Position;
+    });
+    return found;
+}
+
 // Tells the player's band where to walk and what to shoot at.
 struct PlayerMobTargetSystem : System {
     Query<On<PlayerTag>, const LocalToWorld> players_{Required};  // in both worlds
     Query<const CrossHairComponent, const LocalToWorld> crossHairs_;
     Query<const LocalTransform, const CircleColliderComponent, NpcTargetComponent, PlayerMobNpcComponent, Absent<PlayerTag>>
         band_{Required};
-    Query<const LocalToWorld, On<EnemyNpcTag, EnemyNpcCombatStateTag, AliveTag>> attackers_;
+    Attackers attackers_;
     Singleton<CarHashMap> cars_;
 
     void OnUpdate() override {
@@ -66,23 +77,12 @@ struct PlayerMobTargetSystem : System {
                     *cars_->Cars, leader.Position, FormationPoint(member, at.Position, leader, now, seed), collider.Radius);
                 target.MovementTargetDistance = Distance(target.MovementTargetPosition, at.Position);
             }
-            const std::optional<Vec3> attacker = FindAttacker(at.Position);
+            const std::optional<Vec3> attacker = FindAttacker(attackers_, at.Position);
             target.ShootingTargetPosition = attacker.value_or(aim);
             target.ShootingTargetDistance = Distance(target.ShootingTargetPosition, at.Position);
             target.ShootingRange = BulletRange;
             target.HasShootingTarget = shoots || attacker;
         });
-    }
-
-    // The nearest one. Against who is so close everybody looks after himself.
-    std::optional<Vec3> FindAttacker(const Vec3& from) {
-        std::optional<Vec3> found;
-        float nearest = SelfDefence;
-        attackers_.Each([&](const LocalToWorld& at) {
-            const float distance = Distance(at.Position, from);
-            if (distance < nearest) nearest = distance, found = at.Position;
-        });
-        return found;
     }
 };
 SYSTEM(PlayerMobTargetSystem).In<LateSimulationGroup>().After<PlayerTargetSystem>();

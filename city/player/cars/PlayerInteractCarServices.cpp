@@ -2,6 +2,7 @@
 #include "city/npc/Controls.h"
 #include "city/player/Components.h"
 #include "city/player/PlayerCars.h"
+#include "city/player/band/Attackers.h"
 #include "city/vehicles/HullAdapters.h"
 #include "engine/base/Log.h"
 #include "engine/entities/Query.h"
@@ -141,6 +142,15 @@ INpcInCar* EmptyInteractCarService::Enter(CarSlot& sourceSlot, std::string_view,
 SceneObject* EmptyInteractCarService::Exit(CarSlot&, std::string_view, const Vec3&, const Quat&, bool) { return nullptr; }
 
 // --- shooting from the car ---
+
+Vec3 PlayerNpcCarBehaviour::OwnAim(const CarSlot& seat) const {
+    World* world = World::FindDefault();
+    if (!world || &seat == CarSlots->driverSlot.Get()) return Zero;
+    const Vec3 from = seat.Owner().Position();
+    Attackers attackers(world->Entities());
+    const std::optional<Vec3> attacker = FindAttacker(attackers, from);
+    return attacker ? Normalized(*attacker - from) : Zero;
+}
 
 void PlayerNpcCarBehaviour::OnFrame() {
     NpcCarBehaviour::OnFrame();

@@ -77,6 +77,8 @@ void PlayerWeaponPresenter::OnFrame() {
     const Weapon* weapon = holder.IsHided() ? nullptr : holder.CurrentWeapon();
     const WeaponType inHand = weapon ? weapon->weaponType : WeaponType::Default;
     for (const WeaponButton& button : weaponButtons_) button.Slot->isChosen = button.Type == inHand;
+    // Who comes from behind stands below the row. The mouse shoots at him, and the digits choose.
+    panel->Parent()->Get<ui::Rect>()->letsPointerThrough = namesKeys && inHand != WeaponType::Default;
 }
 
 // What the player chooses

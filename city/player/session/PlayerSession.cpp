@@ -68,7 +68,7 @@ WeaponItem* FindWeapon(const CharacterSessionData& character, WeaponType type) {
 std::optional<CarData> CarOf(const PlayerSpawnDataConfig& config, const std::optional<RigidTransform>& place) {
     const int given = config.playerCarSpawnData ? config.playerCarSpawnData->CurrentHealth : 0;
     if (!place || (given <= 0 && config.currentSpawnPlayerType != SpawnPlayerType::Car)) return std::nullopt;
-    return CarData{static_cast<int>(config.selectedCarModel), given > 0 ? given : InitialPlayerHealth, *place};
+    return CarData{static_cast<int>(config.selectedCarModel), std::max(given, 0), *place};
 }
 
 }  // namespace

@@ -81,7 +81,7 @@ void CitySettingsInitializer::Initialize() {
     ApplySimulation(*settings);
     Publish(PlayerTargetSettingsReference{MakeRecord(settings->GetPlayerTargetSettings(InputSettings()))});
     CreateSystems(combatSystems, *settings);
-    if (CalculatesHits(*settings)) CreateHashOfPeople();
+    if (settings->BulletSupport()) CreateHashOfPeople();
 }
 
 void CitySettingsInitializer::InjectConfig(SettingsAsset& config) {

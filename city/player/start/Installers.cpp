@@ -56,8 +56,10 @@ void GameplayFactoryInstaller::InstallBindings(Services& services) {
     BindOwn<WeaponFactory, NpcEntityFactory, PoliceNpcFactory, PoliceSceneNpcFactory, PoliceNpcInCarFactory>(services);
     if (!Settings().BulletSupport()) return;  // weapons do without
     if (const auto entities = FindOwn<BulletEntityFactory>(); entities && Settings().PellowSimulation())
-        services.Bind<IBulletFactory>(entities);
-    else services.Bind<IBulletFactory>(FindOwn<BulletFactory>());
+        return services.Bind<IBulletFactory>(entities);
+    const auto bullets = FindOwn<BulletFactory>();
+    if (bullets) bullets->StopAtWalls = Settings().bulletCollisionType == BulletCollisionType::Raycast;
+    services.Bind<IBulletFactory>(bullets);
 }
 
 void GameplayUIInstaller::InstallBindings(Services& services) {

@@ -29,6 +29,7 @@ struct Range {
 
     explicit Range(Mode mode = Mode::Calculated) {
         World.CreateSystem<BulletLifeTimeSystem>();
+        Entities.Create(NpcHashMap{.NpcMultiHashMap = &people_});
         if (mode == Mode::Raycast) {
             World.CreateSystem<BulletRaycastSystem>();
             return;
@@ -36,7 +37,6 @@ struct Range {
         World.CreateSystem<BulletMovementSystem>();
         World.CreateSystem<TrafficBulletCollisionSystem>();
         World.CreateSystem<NpcBulletCollisionSystem>();
-        Entities.Create(NpcHashMap{.NpcMultiHashMap = &people_});
     }
     Entity AddCar(float ahead, FactionType side = FactionType::City) {
         constexpr Vec3 Size{1.8f, 1.5f, 4.5f};
@@ -44,6 +44,11 @@ struct Range {
                                FactionTypeComponent{side}, LocalTransform{.Position{0, 0, ahead}},
                                LocalToWorld{.Position{0, 0, ahead}}, VelocityComponent(), PhysicsWorldIndex(),
                                BodyCollider{PhysicsShape::Box(Size, {{0, Size.y / 2, 0}})});
+    }
+    void AddWall(float ahead) {
+        constexpr Vec3 Size{8, 3, 0.3f};
+        Entities.Create(LocalTransform{.Position{0, 0, ahead}}, LocalToWorld{.Position{0, 0, ahead}}, PhysicsWorldIndex(),
+                        BodyCollider{PhysicsShape::Box(Size, {{0, Size.y / 2, 0}})});
     }
     void AddPerson(Entity person, float ahead) {
         standing_.push_back({.Entity = person, .Position{0, 0, ahead}, .ColliderRadius = 0.4f});
@@ -100,33 +105,53 @@ TEST(Bullets, HurtTheFirstCarInTheirWayOnceAtAnyFrameRateAndSpareTheirOwnSide) {
 }
 
 TEST(Bullets, HurtWhoStandsBeforeACarButNotTheDead) {
-    Range range;
-    const Entity dead = range.Entities.Create(HealthComponent(4), AliveTag()),
-                 living = range.Entities.Create(HealthComponent(4));
-    range.Entities.Switch<AliveTag>(dead, false);
-    const Entity car = range.AddCar(20);
-    range.AddPerson(dead, 10);
-    range.AddPerson(living, 15);
-    range.Fire(FactionType::Player);
-    range.Run(1, 1 / 15.0f);
-    EXPECT_EQ(range.HealthOf(dead), 4);
-    EXPECT_EQ(range.HealthOf(living), 3);
-    EXPECT_EQ(range.HealthOf(car), 10);
+    for (const Mode mode : {Mode::Calculated, Mode::Raycast}) {
+        SCOPED_TRACE(static_cast<int>(mode));
+        Range range(mode);
+        const Entity dead = range.Entities.Create(HealthComponent(4), AliveTag()),
+                     living = range.Entities.Create(HealthComponent(4));
+        range.Entities.Switch<AliveTag>(dead, false);
+        const Entity car = range.AddCar(20);
+        range.AddPerson(dead, 10);
+        range.AddPerson(living, 15);
+        range.Fire(FactionType::Player);
+        range.Run(1, 1 / 15.0f);
+        EXPECT_EQ(range.HealthOf(dead), 4);
+        EXPECT_EQ(range.HealthOf(living), 3);
+        EXPECT_EQ(range.HealthOf(car), 10);
+    }
+}
+
+TEST(Bullets, StopAtWallsOnlyWhenTheyAreRays) {
+    for (const Mode mode : {Mode::Calculated, Mode::Raycast}) {
+        Range range(mode);
+        range.AddWall(10);
+        const Entity car = range.AddCar(20);
+        range.Fire(FactionType::Player);
+        range.Run(1, 1 / 60.0f);
+        EXPECT_EQ(range.HealthOf(car), mode == Mode::Raycast ? 10 : 9);
+    }
 }
 
 TEST(Bullets, HitCarsBesideTheirMiddleAndSpareTheirOwnSide) {
-    Range range;
-    const Entity near = range.AddCar(20), far = range.AddCar(26, FactionType::Player);
-    range.Fire(FactionType::Player);
-    range.Run(1, 1 / 60.0f);
-    EXPECT_EQ(range.HealthOf(near), 9);
-    range.Fire(FactionType::City);
-    range.Run(1, 1 / 60.0f);
-    EXPECT_EQ(range.HealthOf(near), 9);
-    EXPECT_EQ(range.HealthOf(far), 9);
-    range.Fire(FactionType::All, /*height=*/2.6f);  // over the roofs
-    range.Run(1, 1 / 60.0f);
-    EXPECT_EQ(range.HealthOf(near), 9);
+    for (const Mode mode : {Mode::Calculated, Mode::Raycast}) {
+        SCOPED_TRACE(static_cast<int>(mode));
+        Range range(mode);
+        const Entity near = range.AddCar(20), far = range.AddCar(26, FactionType::Player);
+        range.Fire(FactionType::Player);
+        range.Run(1, 1 / 60.0f);
+        EXPECT_EQ(range.HealthOf(near), 9);
+        range.Fire(FactionType::City);
+        range.Run(1, 1 / 60.0f);
+        EXPECT_EQ(range.HealthOf(near), 9);
+        EXPECT_EQ(range.HealthOf(far), 9);
+        range.Fire(FactionType::All, /*height=*/1.7f);  // from a shoulder
+        range.Run(1, 1 / 60.0f);
+        EXPECT_EQ(range.HealthOf(near), 8);
+        range.Fire(FactionType::All, /*height=*/2.6f);  // over the roofs
+        range.Run(1, 1 / 60.0f);
+        EXPECT_EQ(range.HealthOf(near), 8);
+    }
 }
 
 }  // namespace

@@ -312,6 +312,20 @@ TEST(PlayerCars, AreFollowedByWhoFindsNoSeat) {
     }
 }
 
+TEST(PlayerCars, LeaveNobodyOfTheBandOutWhoStartsInALorry) {
+    PlayerSession::Forget();
+    Thief thief(WorldSimulationType::Pellow, [](CityPlan& plan) {
+        plan.Cars = 0;
+        auto& start = *Assets::Load<PlayerSpawnDataConfig>("City/OnFoot/NewPlayer");
+        start.currentSpawnPlayerType = SpawnPlayerType::Car;
+        start.selectedCarModel = StartCar::Lorry;
+        start.bandSize = 4;
+    });
+    EXPECT_EQ(thief.Actor()->Get<CarSlots>()->TakenSeatsCount, 2);
+    for (const auto& character : thief.City.Stage().FindFirst<PlayerSession>()->CurrentSessionData().TotalCharaterData)
+        EXPECT_TRUE(character.WorldNpcRef);
+}
+
 TEST(PlayerCars, DriveWhateverTheMenuSaysOfTheTraffic) {
     const std::function<void(GeneralSettingData&)> edits[] = {
         [](auto& settings) { settings.hasTraffic = false; },
@@ -327,6 +341,7 @@ TEST(PlayerCars, DriveWhateverTheMenuSaysOfTheTraffic) {
             const Vec3 start = thief.Actor()->Position();
             thief.Drive(3, 0);
             EXPECT_GT(Distance(thief.Actor()->Position(), start), 8);
+            EXPECT_TRUE(thief.Entities().Get<CarSoundData>(thief.Car()).SoundEntity) << "its engine is heard";
         }
     }
 }

@@ -27,6 +27,7 @@ struct NpcFreezeVerticalRotationSystem;
 struct NpcGroundStateSystem;
 struct NpcInputSystem;
 struct NpcRaycastGroundSystem;
+struct EnemyNpcSpacingSystem;
 struct EnemyNpcTargetSystem;
 
 template <typename... Systems>
@@ -37,7 +38,7 @@ inline void AddCharacterSystems() {
     AddSystems<PoolHybridEntitySystem, NavAgentNavigationSystem, UpdateNavAgentTargetSystem, NavAgentCleanStateSystem1,
                NavAgentCleanStateSystem2, NpcAnimatorGroundSystem, NpcAnimatorMovementSystem, NpcControllerSystem,
                NpcCustomTargetHandlerSystem, NpcFreezeVerticalRotationSystem, NpcGroundStateSystem, NpcInputSystem,
-               NpcRaycastGroundSystem, EnemyNpcTargetSystem>();
+               NpcRaycastGroundSystem, EnemyNpcTargetSystem, EnemyNpcSpacingSystem>();
 }
 
 // Endless ground with characters and walls, in a default world of its own. `Open` comes after the walls.

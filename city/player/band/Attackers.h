@@ -1,0 +1,17 @@
+#pragma once
+
+#include "city/core/Health.h"
+#include "city/npc/Components.h"
+#include "engine/entities/Query.h"
+#include "engine/entities/Transforms.h"
+
+#include <optional>
+
+namespace city {
+
+using Attackers = Query<const LocalToWorld, On<EnemyNpcTag, EnemyNpcCombatStateTag, AliveTag>>;
+
+// The nearest one. Against who is so close everybody of the band looks after himself, on foot and in a car.
+std::optional<Vec3> FindAttacker(Attackers& attackers, const Vec3& from);
+
+}  // namespace city
