@@ -1,5 +1,5 @@
 #include "city/core/CullComponents.h"
-#include "city/core/DamageEvents.h"
+#include "city/core/EntityPools.h"
 #include "city/npc/Health.h"
 #include "city/npc/NpcBehaviourEntity.h"
 #include "city/npc/NpcEntityFactories.h"
