@@ -54,6 +54,18 @@ void LayoutView::AddTo(MeshList& list, EntityManager& entities) const {
     loaded.Parallel([&](const CityBlockComponent& entity) { AddBlock(list, static_cast<size_t>(entity.Index)); });
 }
 
+void LayoutView::AddHousesTo(MeshList& list, EntityManager& entities) const {
+    constexpr float Farthest = 400;  // metres
+    Query<const CityBlockComponent> loaded(entities);
+    loaded.Each([&](const CityBlockComponent& entity) {
+        const auto index = static_cast<size_t>(entity.Index);
+        const MeshBounds& bounds = blocks_.at(index).Houses.Bounds();
+        const float distance = Distance(bounds.Center, list.Eyes().Position) - bounds.Radius;
+        if (distance > Farthest || !list.Sees(bounds.Center, bounds.Radius)) return;
+        for (const House& house : layout_->Blocks[index].Houses) list.Houses().Add(house.Outline, house.Height);
+    });
+}
+
 void LayoutView::AddAllTo(MeshList& list) const {
     AddPlane(list);
     for (size_t index = 0; index < blocks_.size(); ++index) AddBlock(list, index);

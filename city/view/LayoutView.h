@@ -19,6 +19,7 @@ public:
     // All of the plane, and the blocks whose entity is loaded.
     void AddTo(MeshList& list, EntityManager& entities) const;
     void AddAllTo(MeshList& list) const;
+    void AddHousesTo(MeshList& list, EntityManager& entities) const;  // for its horizon
 
 private:
     struct Block {

@@ -7,13 +7,33 @@
 #include "engine/window/Renderer.h"
 #include "engine/window/Window.h"
 
+#include <chrono>
+
 namespace engine {
 
 struct Viewer::Inside {
     Window Frame;
     Renderer Painter;
 
-    void Draw() { Painter.Draw(Stage::Current(), Screen::Size()); }
+    DrawingPace Pace;
+    double NoteSeconds = 0;
+
+    void Draw() {
+        static const std::string note =
+            "The picture is simpler now, so that it moves smoothly. Menus have a button \"Quality\".";
+        Painter.Draw(Stage::Current(), Screen::Size(), std::span(&note, NoteSeconds > 0 ? 1 : 0));
+    }
+    void Show() {
+        using Time = std::chrono::steady_clock;
+        const Time::time_point begin = Time::now();
+        Draw();
+        Painter.Show();
+        Frame.Show();
+        const double seconds = std::chrono::duration<double>(Time::now() - begin).count();
+        NoteSeconds -= seconds;
+        if (Pace.Add(seconds) && !std::exchange(hasSaidSo, true)) NoteSeconds = 8;
+    }
+    bool hasSaidSo = false;
 };
 
 Viewer::Viewer() = default;
@@ -36,9 +56,7 @@ void Viewer::Poll() {
 
 void Viewer::Show() {
     if (!isOpen_) return;
-    inside_->Draw();
-    inside_->Painter.Show();
-    inside_->Frame.Show();
+    inside_->Show();
 }
 
 bool Viewer::SavePicture(const std::string& file) {

@@ -9,7 +9,8 @@ struct DrawingQuality {
     int Samples = 4;          // per pixel: smooth borders
     int ShadowPixels = 2048;  // 0: no shadows
     bool SoftShadows = true;
-    float Scale = 1;  // of a picture's width and height to those of the window
+    float Scale = 1;       // of a picture's width and height to those of the window
+    float Coarseness = 1;  // how many 720ths of the picture's height a simpler mesh may be wrong by
 
     // From 0, the fastest, to 4, the most beautiful. Other numbers count as the nearer end.
     static constexpr int Levels = 5;
@@ -22,6 +23,16 @@ struct DrawingQuality {
     static void SuggestLevel(int level);  // by the renderer, which knows the machine
 
     friend bool operator==(const DrawingQuality&, const DrawingQuality&) = default;
+};
+
+// Suggests a lower level once drawing has been too slow for some seconds, unless the player has chosen one.
+class DrawingPace {
+public:
+    // After each frame, with the seconds that its picture took. True when the level has just been lowered.
+    bool Add(double seconds);
+
+private:
+    double slow_ = 0, fast_ = 0;  // seconds that such pictures took
 };
 
 }  // namespace engine

@@ -128,13 +128,23 @@ public:
     struct Entry : std::enable_shared_from_this<Entry> {
         Mesh Shape;
         MeshBounds Bounds;
-        uint64_t Version = 0;  // counts how often the vertices were moved
+        uint64_t Version = 0;   // counts how often the vertices were moved
+        uint32_t Surfaces = 0;  // a bit for each that it has
+
+        // Simpler versions, for whoever is so far away that the error in metres is too small to be seen. Made when first drawn.
+        static constexpr int Steps = 2;
+        static constexpr float StepErrors[Steps] = {0.01f, 0.03f};  // as shares of the radius
+        struct Simpler;
+        std::shared_ptr<Simpler> Simple;
+
+        bool Has(Surface surface) const { return Surfaces >> static_cast<int>(surface) & 1; }
     };
     // Null, after one line in the log, when nobody has named it. Stays where it is until it is removed or changed.
     // While a list is being filled, any thread may ask.
     static const Entry* Find(MeshId id);
     struct Looks {
         const Entry *Near = nullptr, *Far = nullptr;
+        std::array<const Entry*, Entry::Steps> Between{};  // null where nothing would be simpler
     };
     static Looks LooksOf(MeshId id);  // without a word when there is none
     static bool Has(MeshId id);

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "engine/render/Camera.h"
+#include "engine/render/Horizon.h"
 #include "engine/render/Placement.h"
 #include "engine/render/ShaderPiece.h"
 #include "engine/render/ViewVolume.h"
@@ -15,6 +16,7 @@ namespace engine {
 class InstanceDraft;
 class Material;
 class MaterialLibrary;
+class SightLine;
 class Texture;
 struct LocalToWorld;
 
@@ -48,7 +50,9 @@ enum class SpriteShape : uint8_t { Puff, Glow, Ribbon };
 // One thing to be drawn, as the graphics card reads it. Bytes are shares of 255.
 struct DrawnInstance {
     static constexpr float BrightestEmission = 16, AngleStep = Pi / 32768;
-    enum StyleBits : uint8_t { AddsLight = 1, PanesOnly = 2, FirstShapeBit = 4 };
+    static constexpr int ThinnessSteps = 31;
+    // The shape is that of a sprite. A thing that hides the player thins out, or a tree's leaves alone.
+    enum StyleBits : uint8_t { AddsLight = 1, PanesOnly = 2, FirstShapeBit = 4, ThinsLeaves = 4, FirstThinnessBit = 8 };
 
     Placement Place;
     std::array<uint8_t, 4> Tint{255, 255, 255, 255};
@@ -86,6 +90,7 @@ struct Viewpoint {
     uint32_t Layers = ~0u;
     std::optional<Color> Background;  // none: the sky
     int ShadowPixels = 2048;          // 0: no shadows
+    float Coarseness = 1;             // see DrawingQuality
     std::optional<Vec3> OpensFor;     // see SceneCamera
     float Opening = 0;                // of walls around it
     Daylight Light;
@@ -98,7 +103,8 @@ struct DrawState {
     std::array<const Texture*, 1 + ShaderPiece::MostTextures> Textures{};  // the main one, and those of the shader piece
     bool IsMirrored = false;
     bool IsSprite = false;
-    uint32_t Bones = 0;  // of instances that are skinned
+    bool IsOpened = false;  // it may hide the player
+    uint32_t Bones = 0;     // of instances that are skinned
 
     // For each instance: those of the shader piece, and then a Placement for each bone.
     size_t PieceNumbers() const { return Shader ? static_cast<size_t>(Shader->Numbers()) : 0; }
@@ -134,7 +140,11 @@ public:
     const Viewpoint& From() const { return from_; }
     const Camera& Eyes() const { return from_.Eyes; }
     bool Shows(int layer) const { return HasLayer(from_.Layers, layer); }
-    bool Sees(const Vec3& center, float radius) const { return seen_.Touches(center, radius); }
+    bool Sees(const Vec3& center, float radius) const {
+        return seen_.Touches(center, radius) && (houses_.IsEmpty() || !houses_.Hides(center, radius));
+    }
+    // What is behind these need not be drawn. Add them first, and finish them.
+    Horizon& Houses() { return houses_; }
     const Mat4& Matrix(int view) const { return matrices_[view]; }
     float ShadowReach(int map) const { return reaches_[map]; }  // metres from the middle of the map to its border
 
@@ -175,6 +185,7 @@ private:
 
     Part& PartOfThisThread() const;
     ViewSet ViewsOf(const Vec3& center, float radius, bool throwsShadow) const;
+    ViewSet ShadowsOf(const Vec3& center, float radius) const;
     void ForgetOrder();
     void GroupBatches();
     void FinishOpaque();
@@ -184,11 +195,16 @@ private:
     Viewpoint from_;
     std::array<Mat4, SeeThrough> matrices_;
     ViewVolume seen_;
+    Horizon houses_;
     std::array<ViewBox, ShadowMaps> sunlit_;
-    std::array<float, ShadowMaps> reaches_{};
-    // A thing looks simple when its radius is below farRadius_ + farRatio_ * its distance.
-    float farRadius_ = 0, farRatio_ = 0;
-    uint32_t filling_ = 0;  // counts how often the list was begun
+    std::array<float, ShadowMaps> reaches_{}, shadowErrors_{};
+    Vec3 alongShadows_{0, 0, 0};  // so far they fall for each metre down
+    float lowestGround_ = 0;
+    // A mesh may be wrong by so many metres, and so many more for each metre of its distance.
+    float error_ = 0, errorRatio_ = 0;
+    std::unique_ptr<const SightLine> sight_;  // null when the camera opens for nobody
+    float sightReach_ = 0;                    // metres: what ends farther from the eye hides nobody
+    uint32_t filling_ = 0;                    // counts how often the list was begun
     const MaterialLibrary* materials_ = nullptr;
     const NamedValues* globals_ = nullptr;
     std::vector<std::unique_ptr<Part>> parts_;  // one for each thread
@@ -246,8 +262,10 @@ private:
     void Add(float largestScale, bool isMirrored);
     void AddLayer(uint32_t batch, const Vec3& center, float radius, float distance) const;
     void Warn();
-    uint32_t BatchIndex(bool isFar, bool isMirrored) const;
-    uint32_t MakeBatch(bool isFar, bool isMirrored) const;
+    enum class Form : uint8_t { Opened, Near, Simple, Simpler, Far, Count };
+    Form FormFor(float error) const;
+    uint32_t BatchIndex(Form form, bool isMirrored) const;
+    uint32_t MakeBatch(Form form, bool isMirrored) const;
     DrawnInstance& WriteInto(MeshList::Block& block) const;
 
     MeshList& list_;

@@ -26,6 +26,8 @@ class SceneDrawer {
 public:
     virtual ~SceneDrawer() = default;
     virtual void AddTo(MeshList& list, const DrawnScene& scene) = 0;
+    // Before that: houses that stand on the ground, so that nothing is drawn behind them.
+    virtual void AddHousesTo(MeshList&, const DrawnScene&) {}
 
     // The engine draws all entities. After AddTo, a drawer may touch up those that have a component: on any thread.
     virtual const ComponentType* DressesEntitiesWith() const { return nullptr; }

@@ -41,7 +41,8 @@ public:
     const Source& Written() const { return source_; }
     std::span<const ValueId> Textures() const { return textures_; }
     Slot SlotOf(ValueId id) const { return id.Index() < slots_.size() ? slots_[id.Index()] : Slot(); }
-    int Numbers() const { return numbers_; }  // for each instance
+    int Numbers() const { return numbers_; }                 // for each instance
+    bool CountsVertices() const { return countsVertices_; }  // so it fits no simpler mesh
 
 private:
     std::string_view name_;
@@ -49,6 +50,7 @@ private:
     std::vector<ValueId> textures_;
     std::vector<Slot> slots_;  // by the index of the id
     int numbers_ = 0;
+    bool countsVertices_ = false;
 };
 
 #define SHADER_PIECE(name, ...) static const ::engine::ShaderPiece shaderPiece##name(#name, __VA_ARGS__)

@@ -18,7 +18,7 @@ class Stage;
 //     renderer.Show();  // or renderer.Read().Save("picture.png")
 class Renderer {
 public:
-    // The quality holds until the game chooses a level. Without one it is chosen by what draws.
+    // The quality holds until the game chooses a level. Without one it is what suits the machine.
     Renderer();
     explicit Renderer(const DrawingQuality& quality);
     ~Renderer();

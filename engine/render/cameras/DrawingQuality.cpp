@@ -20,8 +20,8 @@ int Valid(int level) { return std::clamp(level, 0, DrawingQuality::Levels - 1); 
 
 DrawingQuality DrawingQuality::OfLevel(int level) {
     constexpr DrawingQuality All[Levels] = {
-        {.Samples = 1, .ShadowPixels = 0, .SoftShadows = false, .Scale = 0.5f},
-        {.Samples = 1, .ShadowPixels = 1024, .SoftShadows = false, .Scale = 0.75f},
+        {.Samples = 1, .ShadowPixels = 0, .SoftShadows = false, .Scale = 0.5f, .Coarseness = 3},
+        {.Samples = 1, .ShadowPixels = 1024, .SoftShadows = false, .Scale = 0.75f, .Coarseness = 2},
         {.Samples = 2, .ShadowPixels = 2048, .SoftShadows = false},
         {},
         {.Samples = 4, .ShadowPixels = 4096},
@@ -33,5 +33,17 @@ int DrawingQuality::Level() { return choice->Chosen.value_or(choice->Suggested);
 void DrawingQuality::SetLevel(int level) { choice->Chosen = Valid(level); }
 std::optional<int> DrawingQuality::ChosenLevel() { return choice->Chosen; }
 void DrawingQuality::SuggestLevel(int level) { choice->Suggested = Valid(level); }
+
+// A scene that loads has some long frames, which don't count.
+bool DrawingPace::Add(double seconds) {
+    constexpr double TooLong = 1.0 / 24, Hitch = 0.5, Patience = 5;
+    if (DrawingQuality::ChosenLevel() || seconds > Hitch) return false;
+    (seconds > TooLong ? slow_ : fast_) += seconds;
+    if (slow_ + fast_ < Patience) return false;
+    const bool isSlow = slow_ > fast_ && DrawingQuality::Level() > 0;
+    slow_ = fast_ = 0;
+    if (isSlow) DrawingQuality::SuggestLevel(DrawingQuality::Level() - 1);
+    return isSlow;
+}
 
 }  // namespace engine

@@ -1,6 +1,7 @@
 // How an instance and its named values get into a list, and out again. This runs for each thing in each frame.
 #include "engine/entities/Transforms.h"
 #include "engine/render/lists/MeshListParts.h"
+#include "engine/render/lists/SightLine.h"
 #include "engine/render/materials/MaterialLibrary.h"
 #include "engine/render/meshes/Libraries.h"
 
@@ -86,6 +87,8 @@ void InstanceDraft::Resolve(const Material& material) {
     if (!state.Mesh) return;
     const Blend blend = material.Blending();
     look_.Far = looks.Far;
+    if (!shader_ || !shader_->CountsVertices()) look_.Between = looks.Between;
+    else look_.Between = {};
     look_.Bounds = state.Mesh->Bounds;
     look_.IsOpaque = blend == Blend::Opaque;
     look_.ThrowsShadow = look_.IsOpaque && state.Mesh->Shape.Decal <= 0;
@@ -117,9 +120,12 @@ void InstanceDraft::Warn() {
     if (look_.MissingMaterial != MaterialId::None) WarnOfMissing(look_.MissingMaterial);
 }
 
-uint32_t InstanceDraft::MakeBatch(bool isFar, bool isMirrored) const {
+uint32_t InstanceDraft::MakeBatch(Form form, bool isMirrored) const {
     DrawState state = look_.State;
-    if (isFar) state.Mesh = look_.Far;
+    if (form == Form::Far) state.Mesh = look_.Far;
+    if (form == Form::Simple) state.Mesh = look_.Between[0];
+    if (form == Form::Simpler) state.Mesh = look_.Between[1];
+    state.IsOpened = form == Form::Opened;
     state.IsMirrored = isMirrored;
     state.Bones = static_cast<uint32_t>(skin_.size());
     const uint32_t index = part_.Batches.IndexOf(state);
@@ -127,10 +133,11 @@ uint32_t InstanceDraft::MakeBatch(bool isFar, bool isMirrored) const {
     return index;
 }
 
-[[gnu::always_inline]] inline uint32_t InstanceDraft::BatchIndex(bool isFar, bool isMirrored) const {
-    uint32_t& index = look_.Batches[!skin_.empty() * 4u + isFar * 2u + isMirrored];
+[[gnu::always_inline]] inline uint32_t InstanceDraft::BatchIndex(Form form, bool isMirrored) const {
+    constexpr auto Forms = static_cast<uint32_t>(Form::Count);
+    uint32_t& index = look_.Batches[(!skin_.empty() * Forms + static_cast<uint32_t>(form)) * 2 + isMirrored];
     if (index == NoIndex) [[unlikely]]
-        index = MakeBatch(isFar, isMirrored);
+        index = MakeBatch(form, isMirrored);
     return index;
 }
 
@@ -157,9 +164,20 @@ void InstanceDraft::AddLayer(uint32_t batch, const Vec3& center, float radius, f
     part_.Layers.push_back({distance, radius, center, facing, &part_, block});
 }
 
+// The simplest one that is wrong by no more than this share of its radius.
+[[gnu::always_inline]] inline InstanceDraft::Form InstanceDraft::FormFor(float error) const {
+    constexpr float FarError = 0.08f;  // what was made for far away need not be so exact
+    if (error > FarError && look_.Far) return Form::Far;
+    if (error > Meshes::Entry::StepErrors[1] && look_.Between[1]) return Form::Simpler;
+    if (error > Meshes::Entry::StepErrors[0] && look_.Between[0]) return Form::Simple;
+    return Form::Near;
+}
+
 [[gnu::always_inline]] inline void InstanceDraft::Add(float largestScale, bool isMirrored) {
     constexpr float LimbsReach = 1.7f;  // times the radius of the bind pose
-    constexpr MeshList::ViewSet Seen = 1 << MeshList::Eye, CoarseShadow = 1 << (MeshList::FirstShadow + 1);
+    constexpr MeshList::ViewSet Seen = 1 << MeshList::Eye, SharpShadow = 1 << MeshList::FirstShadow,
+                                CoarseShadow = 1 << (MeshList::FirstShadow + 1);
+    constexpr float Speck = 2;  // radii: half a pixel
     if (!look_.IsSound) [[unlikely]] {
         Warn();
         if (!look_.State.Mesh) return;
@@ -167,22 +185,32 @@ void InstanceDraft::AddLayer(uint32_t batch, const Vec3& center, float radius, f
     const Vec3 center = drawn_.Place.ToWorld(look_.Bounds.Center);
     const float radius = look_.Bounds.Radius * largestScale, distance = Distance(center, list_.Eyes().Position);
     MeshList::ViewSet views = list_.ViewsOf(center, skin_.empty() ? radius : radius * LimbsReach, look_.ThrowsShadow);
+    const float error = (list_.error_ + list_.errorRatio_ * distance) / radius;
+    if (error > Speck) views &= ~Seen;
     if (views == 0 || !(distance + radius < INFINITY)) return;
 
-    const bool isFar = look_.Far && radius < list_.farRadius_ + list_.farRatio_ * distance;
-    if (isFar && look_.IsOpaque) {  // nobody looks through its windows from there
-        WriteInto(part_.BlockWithRoom(BatchIndex(/*isFar=*/true, isMirrored), views, distance + radius)).Opacity = 255;
+    Form form = FormFor(error);
+    if (distance < list_.sightReach_ + radius && (views & Seen)) [[unlikely]] {
+        const SightLine::Cut cut = list_.sight_->Of(drawn_.Place, *look_.State.Mesh, !skin_.empty());
+        if (cut.IsOpened) form = Form::Opened;
+        drawn_.Style = static_cast<uint8_t>((drawn_.Style & (DrawnInstance::FirstShapeBit - 1)) | cut.Style);
+    }
+    if (form == Form::Far && look_.IsOpaque) {  // nobody looks through its windows from there
+        WriteInto(part_.BlockWithRoom(BatchIndex(form, isMirrored), views, distance + radius)).Opacity = 255;
         return;
     }
     if (!look_.IsOpaque || drawn_.Opacity < 255) [[unlikely]] {
-        if (views & Seen) AddLayer(BatchIndex(isFar, isMirrored), center, radius, distance);
+        if (views & Seen) AddLayer(BatchIndex(form, isMirrored), center, radius, distance);
         if (!look_.IsOpaque) return;
     }
-    if (look_.Far && (views & CoarseShadow)) {  // that needs no details
-        WriteInto(part_.BlockWithRoom(BatchIndex(/*isFar=*/true, isMirrored), CoarseShadow, INFINITY));
-        views &= ~CoarseShadow;
+    // Shadows need no details.
+    for (const auto& [map, shadow] : {std::pair(0, SharpShadow), std::pair(1, CoarseShadow)}) {
+        const Form simple = map == 1 && look_.Far ? Form::Far : FormFor(std::min(list_.shadowErrors_[map] / radius, 0.07f));
+        if (!(views & shadow) || simple <= form) continue;
+        WriteInto(part_.BlockWithRoom(BatchIndex(simple, isMirrored), shadow, INFINITY));
+        views &= ~shadow;
     }
-    if (views != 0) WriteInto(part_.BlockWithRoom(BatchIndex(/*isFar=*/false, isMirrored), views, distance + radius));
+    if (views != 0) WriteInto(part_.BlockWithRoom(BatchIndex(form, isMirrored), views, distance + radius));
 }
 
 void InstanceDraft::AddAt(const Placement& place, std::span<const Placement> skin) {

@@ -1,6 +1,7 @@
 #include "engine/base/Workers.h"
 #include "engine/entities/Transforms.h"
 #include "engine/render/lists/MeshListParts.h"
+#include "engine/render/lists/SightLine.h"
 #include "engine/render/materials/MaterialLibrary.h"
 
 #include <algorithm>
@@ -82,23 +83,35 @@ void MeshList::Begin(const Viewpoint& viewpoint) {
     matrices_[Eye] = camera.ViewProjection();
     seen_ = ViewVolume(matrices_[Eye]);
 
+    houses_.Begin(camera.Position,
+                  from_.OpensFor ? std::optional(Horizon::Player{*from_.OpensFor, from_.Opening}) : std::nullopt);
+
     // Shadows are sharp where the camera looks at the ground, or in front of it when it looks up.
     const Vec3 ahead = camera.Rotation * Forward;
     const float height = std::max(camera.Position.y, 2.0f);
     const float toGround = ahead.y < -0.05f ? height / -ahead.y : 1e9f;
+    constexpr float Quay = 5, Valley = 60;  // metres
+    const Vec3 toSun = Normalized(from_.Light.ToSun);
+    alongShadows_ = toSun / -std::max(toSun.y, 0.05f);
+    lowestGround_ = camera.Position.y > 0 ? -Quay : camera.Position.y - Valley;
     const auto pixels = static_cast<float>(std::max(from_.ShadowPixels, 1));
     for (int map = 0; map < ShadowMaps; ++map) {
         const float wanted = (map == 0 ? 35.0f : 180.0f) + height * (map == 0 ? 0.6f : 1.6f);
         const float reach = std::exp2(std::ceil(std::log2(wanted) * 4) / 4);  // in steps: else borders would crawl
         reaches_[map] = reach;
+        shadowErrors_[map] = reach / pixels;  // half a pixel
         const Vec3 center = camera.Position + ahead * std::min(toGround, reach * 0.75f);
         matrices_[FirstShadow + map] = ShadowMatrix(center, from_.Light.ToSun, reach, pixels);
         sunlit_[map] = ViewBox(matrices_[FirstShadow + map]);
     }
 
-    constexpr float FewPixels = 0.035f;  // of the picture's height
-    farRadius_ = FewPixels * camera.HalfHeightAt(0);
-    farRatio_ = FewPixels * camera.HalfHeightAt(1) - farRadius_;
+    const float pixel = from_.Coarseness / 360;  // of half the picture's height
+    error_ = pixel * camera.HalfHeightAt(0);
+    errorRatio_ = pixel * camera.HalfHeightAt(1) - error_;
+
+    sight_.reset();
+    if (from_.OpensFor) sight_ = std::make_unique<SightLine>(camera.Position, *from_.OpensFor, from_.Opening);
+    sightReach_ = sight_ ? sight_->Reach() : -INFINITY;
 
     // What a peer makes on first use is made here, before the threads ask for it.
     materials_ = &MaterialLibrary::Current();
@@ -157,14 +170,19 @@ void MeshList::Add(MeshId mesh, const MeshInstance& instance) {
 }
 
 void MeshList::Add(const Scenery& scenery) {
+    constexpr float Flat = 0.3f;  // metres: a street throws no shadow
     if (!scenery.mesh_ || !Shows(0)) return;
     const MeshBounds& bounds = scenery.bounds_;
-    const ViewSet views = ViewsOf(bounds.Center, bounds.Radius, /*throwsShadow=*/scenery.decal_ <= 0);
+    ViewSet views = ViewsOf(bounds.Center, bounds.Radius, /*throwsShadow=*/scenery.decal_ <= 0 && bounds.Size.y > Flat);
+    if (views & 1 << Eye && !houses_.IsEmpty() && houses_.Hides(bounds.Center, bounds.Size)) views &= ~(1u << Eye);
     if (views == 0) return;
     Part& part = PartOfThisThread();
-    const uint32_t batch = part.Batches.IndexOf({.Mesh = scenery.mesh_.get()});
+    const float distance = Distance(bounds.Center, Eyes().Position);
+    const bool isOpened =
+        distance < sightReach_ + bounds.Radius && sight_->Of({}, *scenery.mesh_, /*isSkinned=*/false).IsOpened;
+    const uint32_t batch = part.Batches.IndexOf({.Mesh = scenery.mesh_.get(), .IsOpened = isOpened});
     part.Batches.Items[batch].Decal = scenery.decal_;
-    Block& block = part.BlockWithRoom(batch, views, Distance(bounds.Center, Eyes().Position) + bounds.Radius);
+    Block& block = part.BlockWithRoom(batch, views, distance + bounds.Radius);
     part.Instances[block.First + block.Count++] = {};
 }
 

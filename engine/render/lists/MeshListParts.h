@@ -61,12 +61,13 @@ struct alignas(64) MeshList::Look {
     MeshId Mesh = MeshId::None;
     uintptr_t MaterialKey = 0;  // its id, or its address
     const Meshes::Entry* Far = nullptr;
+    std::array<const Meshes::Entry*, Meshes::Entry::Steps> Between{};
     MeshBounds Bounds;
     uint32_t PieceNumbers = 0;
     bool IsSound = false;  // its mesh and its material exist
     bool IsOpaque = true, ThrowsShadow = true;
-    std::array<uint32_t, 8> Batches{};  // by skinned, far and mirrored; NoIndex until needed
-    DrawState State;                    // its mesh is null when there is none
+    std::array<uint32_t, 20> Batches{};  // by skinned, form and mirrored; NoIndex until needed
+    DrawState State;                     // its mesh is null when there is none
     DrawnInstance Drawn;
     std::array<float, ShaderPiece::MostNumbers> Numbers{};
     MaterialId MissingMaterial = MaterialId::None;
@@ -154,12 +155,24 @@ struct alignas(64) MeshList::Part {
 
 inline MeshList::Part& MeshList::PartOfThisThread() const { return *parts_[static_cast<size_t>(Workers::ThisThread())]; }
 
-[[gnu::always_inline]] inline MeshList::ViewSet MeshList::ViewsOf(const Vec3& center, float radius, bool throwsShadow) const {
+// The shadow maps in which something belongs. Seen from the sun a thing lies on its own shadow, so the coarse map does without
+// what the sharp one shows. Nor is a shadow drawn that falls where nobody looks, or that is no larger than a pixel.
+inline MeshList::ViewSet MeshList::ShadowsOf(const Vec3& center, float radius) const {
     static_assert(ShadowMaps == 2);
+    constexpr float SharpShare = 0.8f;  // a little less than in the shaders
+    const auto touches = [&](int map) {
+        return radius * static_cast<float>(from_.ShadowPixels) > reaches_[map] && sunlit_[map].Touches(center, radius);
+    };
+    const bool isSharp = touches(0), isCoarse = touches(1) && !sunlit_[0].Holds(center, radius, SharpShare);
+    if (!isSharp && !isCoarse) return 0;
+    const float height = std::max(center.y + radius - lowestGround_, 0.0f);
+    if (!seen_.Touches(center, center + alongShadows_ * height, radius)) return 0;
+    return ViewSet{isSharp} << FirstShadow | ViewSet{isCoarse} << (FirstShadow + 1);
+}
+
+[[gnu::always_inline]] inline MeshList::ViewSet MeshList::ViewsOf(const Vec3& center, float radius, bool throwsShadow) const {
     const ViewSet seen = ViewSet{Sees(center, radius)} << Eye;
-    if (!throwsShadow || from_.ShadowPixels == 0) return seen;
-    return seen | ViewSet{sunlit_[0].Touches(center, radius)} << FirstShadow |
-           ViewSet{sunlit_[1].Touches(center, radius)} << (FirstShadow + 1);
+    return throwsShadow && from_.ShadowPixels > 0 ? seen | ShadowsOf(center, radius) : seen;
 }
 
 // The batches of all threads that have one DrawState.

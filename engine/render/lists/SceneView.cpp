@@ -39,6 +39,9 @@ void SceneView::Fill(MeshList& list, const Viewpoint& viewpoint, const DrawnScen
         for (const auto make : DrawerMakers()) drawers_.push_back(make());
     }
     list.Begin(viewpoint);
+    if (!viewpoint.Eyes.OrthographicSize)
+        for (const auto& drawer : drawers_) drawer->AddHousesTo(list, scene);
+    list.Houses().Finish();
     for (const auto& drawer : drawers_) drawer->AddTo(list, scene);
     if (scene.Entities) AddEntities(list, *scene.Entities, drawers_);
     for (const MeshForAFrame& mesh : *meshesOfThisFrame) {

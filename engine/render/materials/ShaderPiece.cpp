@@ -26,6 +26,7 @@ ShaderPiece::ShaderPiece(std::string_view name, Source source) : name_(name), so
         slots_[index] = {numbers_, value.Count};
         numbers_ += value.Count;
     }
+    countsVertices_ = source_.Text.find("gl_VertexID") != std::string::npos;
     textures_.assign(source_.Textures.begin(), source_.Textures.end());
     if (numbers_ > MostNumbers || textures_.size() > MostTextures) {
         throw std::logic_error(

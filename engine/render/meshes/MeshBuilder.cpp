@@ -73,12 +73,11 @@ void MeshBuilder::Block(const Vec3& bottom, Vec2 bottomSize, const Vec3& top, Ve
 
 void MeshBuilder::Level(std::span<const Vec2> outline, float height, bool fromAbove) {
     const std::vector<uint32_t> corners = Triangulate(outline);
+    if (corners.empty()) return;
+    const auto first = static_cast<uint32_t>(mesh_.Vertices.size());
+    for (const Vec2 corner : outline) Vertex({corner.x, height, corner.y}, fromAbove ? Up : -Up, detail_);
     for (size_t i = 0; i < corners.size(); i += 3) {
-        const auto at = [&](size_t corner) {
-            return Vec3(outline[corners[i + corner]].x, height, outline[corners[i + corner]].y);
-        };
-        if (fromAbove) Triangle(at(2), at(1), at(0));
-        else Triangle(at(0), at(1), at(2));
+        for (const size_t corner : {0, 1, 2}) mesh_.Triangles.push_back(first + corners[i + (fromAbove ? 2 - corner : corner)]);
     }
 }
 
@@ -101,10 +100,13 @@ void MeshBuilder::Cylinder(const Vec3& from, const Vec3& to, float radius, int s
     for (uint32_t i = first; i < first + 2 * static_cast<uint32_t>(sides); i += 2) {
         for (const uint32_t corner : {1, 0, 2, 1, 2, 3}) mesh_.Triangles.push_back(i + corner);
     }
-    for (int i = 0; i < sides; ++i) {
-        if (endRadius > 0) Triangle(to, to + rim(i) * endRadius, to + rim(i + 1) * endRadius);
-        Triangle(from, from + rim(i + 1) * radius, from + rim(i) * radius);
-    }
+    const auto addLid = [&](const Vec3& middle, float size, const Vec3& out) {
+        const auto lid = static_cast<uint32_t>(mesh_.Vertices.size()), last = static_cast<uint32_t>(sides) - 1;
+        for (int i = 0; i < sides; ++i) Vertex(middle + rim(out == way ? i : -i) * size, out, detail_);
+        for (uint32_t i = 1; i < last; ++i) mesh_.Triangles.insert(mesh_.Triangles.end(), {lid, lid + i, lid + i + 1});
+    };
+    if (endRadius > 0) addLid(to, endRadius, way);
+    addLid(from, radius, -way);
 }
 
 void MeshBuilder::Ball(const Vec3& center, const Vec3& radius, float uneven, uint32_t seed) {

@@ -1,4 +1,5 @@
 #include "engine/render/Mesh.h"
+#include "engine/render/Simplify.h"
 #include "engine/render/meshes/Libraries.h"
 
 #include <fmt/core.h>
@@ -7,6 +8,11 @@
 #include <unordered_map>
 
 namespace engine {
+
+struct Meshes::Entry::Simpler {
+    std::once_flag Making;
+    std::array<std::shared_ptr<const Entry>, Steps> Meshes;
+};
 
 namespace {
 
@@ -48,11 +54,14 @@ bool NamesItsBones(const Mesh& mesh) {
 }
 
 std::shared_ptr<Meshes::Entry> EntryOf(Mesh mesh) {
+    constexpr size_t WorthSimplifying = 24;  // triangles
     if (!IsSound(mesh)) throw std::invalid_argument("The triangles or texture coordinates of a mesh do not fit its vertices");
     if (!NamesItsBones(mesh)) throw std::invalid_argument("A vertex of a skinned mesh names a bone that the mesh lacks");
     const auto entry = std::make_shared<Meshes::Entry>();
     entry->Bounds = BoundsOf(mesh);
+    for (const MeshVertex& vertex : mesh.Vertices) entry->Surfaces |= 1u << static_cast<int>(vertex.Surface);
     entry->Shape = std::move(mesh);
+    if (entry->Shape.Triangles.size() >= 3 * WorthSimplifying) entry->Simple = std::make_shared<Meshes::Entry::Simpler>();
     return entry;
 }
 
@@ -60,6 +69,17 @@ const Meshes::Entry* MadeOf(Slot* slot) {
     if (!slot) return nullptr;
     if (slot->Make) std::call_once(slot->Making, [slot] { slot->Made = EntryOf(slot->Make()); });
     return slot->Made.get();
+}
+
+// A step is worth it when it saves a quarter of the triangles.
+void MakeSteps(const Meshes::Entry& entry, Meshes::Entry::Simpler& simple) {
+    size_t triangles = entry.Shape.Triangles.size();
+    for (size_t step = 0; step < Meshes::Entry::Steps; ++step) {
+        Mesh mesh = Simplified(entry.Shape, entry.Bounds.Radius * Meshes::Entry::StepErrors[step]);
+        if (mesh.Triangles.size() * 4 > triangles * 3 || mesh.Triangles.empty()) continue;
+        triangles = mesh.Triangles.size();
+        simple.Meshes[step] = EntryOf(std::move(mesh));
+    }
 }
 
 // Each vertex faces as the triangles around it do, the larger ones counting more.
@@ -119,7 +139,13 @@ const Meshes::Entry* Meshes::Find(MeshId id) {
 
 Meshes::Looks Meshes::LooksOf(MeshId id) {
     Slot* slot = SlotOf(id);
-    return slot ? Looks{MadeOf(slot), MadeOf(SlotOf(slot->Far))} : Looks();
+    if (!slot) return {};
+    Looks looks{.Near = MadeOf(slot), .Far = MadeOf(SlotOf(slot->Far))};
+    if (!looks.Near || !looks.Near->Simple) return looks;
+    Entry::Simpler& simple = *looks.Near->Simple;
+    std::call_once(simple.Making, [&] { MakeSteps(*looks.Near, simple); });
+    for (size_t step = 0; step < Entry::Steps; ++step) looks.Between[step] = simple.Meshes[step].get();
+    return looks;
 }
 
 void Meshes::MoveVertices(MeshId id, std::span<const Vec3> positions) {
@@ -128,6 +154,7 @@ void Meshes::MoveVertices(MeshId id, std::span<const Vec3> positions) {
         throw std::invalid_argument(fmt::format("{} positions do not fit the vertices of the mesh", positions.size()));
     if (slot->Made.use_count() > 1) slot->Made = std::make_shared<Entry>(*slot->Made);
     Entry& entry = *slot->Made;
+    entry.Simple = nullptr;
     for (size_t i = 0; i < positions.size(); ++i) entry.Shape.Vertices[i].Position = positions[i];
     RecalculateNormals(entry.Shape);
     entry.Bounds = BoundsOf(entry.Shape);

@@ -13,6 +13,8 @@
 #include "engine/window/drawing/QuadPass.h"
 #include "engine/window/drawing/ScenePass.h"
 
+#include <thread>
+
 namespace engine {
 
 namespace {
@@ -22,16 +24,19 @@ std::vector<std::unique_ptr<OverlayPass> (*)()>& OverlayMakers() {
     return makers;
 }
 
+// Without a graphics card all cores fill pixels.
 DrawingQuality QualityOfTheMachine() {
-    if (Renderer::IsSoftware()) DrawingQuality::SuggestLevel(1);
+    constexpr unsigned ManyCores = 6;
+    if (Renderer::IsSoftware()) DrawingQuality::SuggestLevel(std::thread::hardware_concurrency() >= ManyCores ? 1 : 0);
     return DrawingQuality::OfLevel(DrawingQuality::Level());
 }
 
-Viewpoint ViewpointOf(const SceneCamera& camera, int shadowPixels) {
+Viewpoint ViewpointOf(const SceneCamera& camera, int shadowPixels, float coarseness) {
     return {.Eyes = camera.View(),
             .Layers = camera.cullingMask,
             .Background = camera.background,
             .ShadowPixels = shadowPixels,
+            .Coarseness = coarseness,
             .OpensFor = camera.opensFor ? std::optional(camera.opensFor->Position()) : std::nullopt,
             .Opening = camera.opening};
 }
@@ -50,6 +55,7 @@ OverlayPass::Entry::Entry(std::unique_ptr<OverlayPass> (*make)()) { OverlayMaker
 
 struct Renderer::Inside {
     DrawingQuality Quality;
+    bool IsOfTheMachine = false;
     CardTextures Textures;
     ScenePass Scenes{Textures};
     ShapePass Shapes;
@@ -115,7 +121,7 @@ struct Renderer::Inside {
         Sides.resize(cameras.size());
         for (size_t i = 0; i < cameras.size(); ++i) {
             if (cameras[i]->target->IsEmpty()) continue;
-            View.Fill(SideList, ViewpointOf(*cameras[i], /*shadowPixels=*/0), scene);
+            View.Fill(SideList, ViewpointOf(*cameras[i], /*shadowPixels=*/0, Quality.Coarseness), scene);
             DrawSideList(*cameras[i]->target, Sides[i], Quality.Samples);
         }
     }
@@ -127,7 +133,7 @@ bool Renderer::IsSoftware() {
     return name.find("llvmpipe") != std::string::npos || name.find("softpipe") != std::string::npos;
 }
 
-Renderer::Renderer() : Renderer(QualityOfTheMachine()) {}
+Renderer::Renderer() : Renderer(QualityOfTheMachine()) { inside_->IsOfTheMachine = true; }
 Renderer::Renderer(const DrawingQuality& quality) : inside_(std::make_unique<Inside>()) {
     inside_->Quality = quality;
     for (const auto make : OverlayMakers()) inside_->Overlays.push_back(make());
@@ -138,14 +144,15 @@ const DrawingQuality& Renderer::Quality() const { return inside_->Quality; }
 
 void Renderer::Draw(Stage& stage, Int2 size, std::span<const std::string> lines) {
     Inside& in = *inside_;
-    if (const std::optional<int> level = DrawingQuality::ChosenLevel()) in.Quality = DrawingQuality::OfLevel(*level);
+    if (in.IsOfTheMachine || DrawingQuality::ChosenLevel()) in.Quality = DrawingQuality::OfLevel(DrawingQuality::Level());
     size = glm::max(size, Int2(1));
     const DrawnScene scene = DrawnScene::Of(stage);
     for (const auto& overlay : in.Overlays) overlay->Prepare();
     in.DrawIntoTextures(scene);
 
     const SceneCamera* camera = SceneCamera::Main(stage);
-    Viewpoint viewpoint = camera ? ViewpointOf(*camera, in.Quality.ShadowPixels) : Viewpoint{.Layers = 0, .ShadowPixels = 0};
+    Viewpoint viewpoint = camera ? ViewpointOf(*camera, in.Quality.ShadowPixels, in.Quality.Coarseness)
+                                 : Viewpoint{.Layers = 0, .ShadowPixels = 0};
     viewpoint.Eyes.Aspect = static_cast<float>(size.x) / static_cast<float>(size.y);
     in.View.Fill(in.List, viewpoint, scene);
     in.DrawScene(in.List, Int2(Vec2(size) * in.Quality.Scale), size);

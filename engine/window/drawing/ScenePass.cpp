@@ -89,8 +89,9 @@ void UseFor(Program& program, const MeshList& list, MeshList::View view) {
 void Switch(GLenum what, bool on) { on ? glEnable(what) : glDisable(what); }
 
 // Decals lie flat on the ground: never behind it, and later ones cover earlier ones.
-void SetRasterState(const DrawState& state, MeshList::View view, bool showsInsides) {
+void SetRasterState(const DrawState& state, MeshList::View view) {
     const bool isDecal = state.Mesh->Shape.Decal > 0;
+    const bool showsInsides = state.IsOpened && view == MeshList::Eye && state.Mesh->Has(Surface::Wall);
     glFrontFace(state.IsMirrored ? GL_CCW : GL_CW);
     Switch(GL_CULL_FACE, !state.IsSprite && !showsInsides);
     Switch(GL_POLYGON_OFFSET_FILL, isDecal || IsShadow(view));
@@ -102,7 +103,6 @@ void SetRasterState(const DrawState& state, MeshList::View view, bool showsInsid
 
 void ScenePass::Draw(const MeshList& list, FrameBuffer& target, bool softShadows) {
     softShadows_ = softShadows;
-    isOpened_ = list.From().OpensFor.has_value();
     meshes_.ForgetTheDead();
     textures_.ForgetTheDead();
     Upload(list);
@@ -188,7 +188,7 @@ MeshPrograms::Variant ScenePass::VariantOf(const DrawState& state, MeshList::Vie
             .IsTextured = state.Textures[0] != nullptr,
             .HasSoftShadows = softShadows_,
             .IsSkinned = state.Bones > 0,
-            .IsOpened = isOpened_};
+            .IsOpened = state.IsOpened};
 }
 
 void ScenePass::DrawCalls(const MeshList& list, MeshList::View view) {
@@ -208,7 +208,7 @@ void ScenePass::DrawCalls(const MeshList& list, MeshList::View view) {
             for (size_t unit = 1; unit <= state.Shader->Textures().size(); ++unit)
                 textures_.Bind(state.Textures[unit], static_cast<int>(unit));
         }
-        SetRasterState(state, view, isOpened_ && view == MeshList::Eye);
+        SetRasterState(state, view);
         meshes_.Draw(*state.Mesh, instances_, next.Instance, call.Count);
         next.Instance += call.Count;
         next.Number += call.Count * state.Numbers();

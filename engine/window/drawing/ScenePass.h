@@ -31,7 +31,7 @@ private:
     CardTextures& textures_;
     CardMeshes meshes_;
     MeshPrograms programs_;
-    bool softShadows_ = false, isOpened_ = false;
+    bool softShadows_ = false;
 
     GraphicsBuffer instances_ = Make<GraphicsBuffer>(glGenBuffers), numbers_ = Make<GraphicsBuffer>(glGenBuffers);
     GraphicsTexture numbersTexture_ = Make<GraphicsTexture>(glGenTextures);

@@ -8,7 +8,7 @@ inline constexpr const char* Header = R"(#version 330 core
 const int Plain = 0, Paint = 1, Glass = 2, Lamp = 3, TailLight = 4, Wheel = 5, SteeredWheel = 6, Wall = 7, Asphalt = 8,
           Grass = 9, Leaves = 10, Cloth = 11, Pane = 12, Water = 13;
 const int Bands = 1, NarrowWindows = 2, WithoutShops = 3, Blank = 4;
-const int AddsLight = 1, PanesOnly = 2, FirstShapeBit = 4;
+const int AddsLight = 1, PanesOnly = 2, FirstShapeBit = 4, ThinsLeaves = 4, FirstThinnessBit = 8;
 const int Puff = 0, Glow = 1, Ribbon = 2;
 uniform mat4 viewProjection;
 uniform vec3 eye;
@@ -78,7 +78,7 @@ out vec2 seenPoint;
 flat out int style;
 #endif
 #ifdef OPENED
-flat out vec3 foot;
+flat out float thinned;  // a share, of leaves alone when it is below 0
 #endif
 
 vec3 Rotated(vec4 q, vec3 v) { return v + 2.0 * cross(q.xyz, cross(q.xyz, v) + q.w * v); }
@@ -134,7 +134,7 @@ void main() {
     seenPoint = texturePoint;
 #endif
 #ifdef OPENED
-    foot = place[3];
+    thinned = float(Style() / FirstThinnessBit) / 31.0 * ((Style() & ThinsLeaves) != 0 ? -1.0 : 1.0);
 #endif
     float glow = state.x + (surface == Lamp ? 1.0 : 0.0) + (surface == TailLight ? state.y : 0.0);
     vec3 emitted = emission.rgb * emission.a * 16.0;
@@ -228,7 +228,7 @@ float Sunlit(vec3 normal) {
 }
 
 #ifdef OPENED
-flat in vec3 foot;
+flat in float thinned;
 uniform vec3 opensFor;
 uniform float opening;
 
@@ -237,26 +237,15 @@ bool IsThinned(float share) {
     return fract(52.9829189 * fract(dot(gl_FragCoord.xy, vec2(0.06711056, 0.00583715)))) < share;
 }
 
-// What stands high between the eye and the player. A wall is cut open, by as much as the camera asks for, and only its foot is
-// left; from inside it shows nothing but that anyway. Roofs of stops and awnings let him be seen. All of a crown thins out alike:
-// half a tree would look broken. So do people who stand between, but not those who stand beside him.
+// What stands high between the eye and the player. SightLine says what thins out as a whole. A wall is cut open, by as much as the
+// camera asks for, and only its foot is left; from inside it shows nothing but that anyway. Roofs of stops and awnings let him be
+// seen.
 bool IsInTheWay() {
     const float sill = 0.8, headroom = 2.3, thinness = 0.85;
-    vec3 chest = opensFor + vec3(0.0, 1.2, 0.0), way = chest - eye;
-#ifdef SKINNED
-    float along = dot(foot.xz - eye.xz, way.xz) / dot(way.xz, way.xz), ahead = (1.0 - along) * length(way.xz);
-    vec3 passed = eye + way * along - foot;
-    float hides = 1.0 - smoothstep(0.3 + 0.3 * along, 0.45 + 0.45 * along, length(passed.xz));
-    return !gl_FrontFacing || (passed.y < headroom && IsThinned(thinness * hides * smoothstep(0.8, 1.3, ahead)));
-#endif
-    if (material == Leaves) {
-        vec3 crown = foot + vec3(0.0, 4.7, 0.0);
-        float share = clamp(dot(crown - eye, way) / dot(way, way), 0.0, 1.0);
-        float near = 1.0 - smoothstep(2.2, 4.0, distance(crown, eye + way * share));
-        return !gl_FrontFacing || IsThinned(thinness * near);
-    }
     float height = seenAt.y - opensFor.y;
     if (!gl_FrontFacing) return material != Wall || height > sill;
+    if (thinned > 0.0 || material == Leaves) return IsThinned(thinness * abs(thinned));
+    vec3 chest = opensFor + vec3(0.0, 1.2, 0.0), way = chest - eye;
     float share = dot(seenAt - eye, way) / dot(way, way), off = distance(seenAt, eye + way * share);
     if (share < 0.0 || dot(opensFor.xz - seenAt.xz, way.xz) < 0.0) return false;
     if (material == Wall) return height > sill && off < opening * share;

@@ -28,10 +28,11 @@ TEST(MeshList, KeepsWhatIsInViewAndWhatThrowsShadowsIntoIt) {
         list.Begin(camera);
         for (const Vec3& at : {Vec3(0, 0, 20), Vec3(0, 0, -5), Vec3(0, 0, -900)})
             list.Add(MeshNamed("Crate"), {.Position = at});
+        list.Add(MeshNamed("Crate"), {.Position = {0, 0, -12}, .Scale = 12});
         list.Add(MeshNamed("Nobody made this"), {.Position = {0, 0, 20}});
         list.Finish();
         EXPECT_EQ(list.Count(MeshList::Eye), 1u);
-        EXPECT_EQ(list.Count(MeshList::FirstShadow), 2u) << "just behind the camera, but maybe between sun and view";
+        EXPECT_EQ(list.Count(MeshList::FirstShadow), 2u) << "behind the camera, but between sun and view";
     }
     EXPECT_EQ(log.Count(LogLevel::Warning), 1) << "a missing mesh is reported once";
 }
@@ -48,7 +49,6 @@ TEST(MeshList, ShowsDetailsAndWhatIsBehindPanesOnlyNearBy) {
         const auto meshOf = [&](int view) { return list.Read(static_cast<MeshList::View>(view)).at(0).State->Mesh; };
         EXPECT_EQ(meshOf(MeshList::Eye), isNear ? looks.Near : looks.Far);
         EXPECT_EQ(meshOf(MeshList::FirstShadow), meshOf(MeshList::Eye));
-        EXPECT_EQ(meshOf(MeshList::FirstShadow + 1), looks.Far);
         EXPECT_EQ(list.Count(MeshList::SeeThrough), isNear ? 1u : 0u);
         EXPECT_EQ(list.Read(MeshList::Eye).at(0).Get("_PaneOpacity"), NamedValue(isNear ? 0 : 1));
     }

@@ -124,6 +124,30 @@ TEST_F(ScenePictures, PeopleBetweenACameraAndItsPlayerThinOut) {
     }
 }
 
+Mesh Lorry() {
+    MeshBuilder build;
+    build.SetColor(Rgb(0xFF0000));
+    build.Box({0, 1.6f, 0}, {2.4f, 3.2f, 8});
+    build.SetColor(Rgb(0x000000), Surface::Wheel);
+    build.Box({0, 0.2f, 0}, {2, 0.2f, 1});
+    return build.Take();
+}
+MESH("Lorry", Lorry);
+
+TEST_F(ScenePictures, ALorryBehindOnesOwnCarThinsOutAsAWhole) {
+    camera.Owner().SetPositionAndRotation({0, 3, -14}, FromEuler({10, 0, 0}));
+    const SceneObject& car = stage.Create("Car");
+    for (const auto& [place, isInTheWay] : {std::pair(Vec3(0, 0, -7), true), {Vec3(3.5f, 0, -3), false}}) {
+        MeshRenderer& lorry = Put("Lorry", place);
+        camera.opensFor = nullptr;
+        const int before = CountRed();
+        camera.opensFor = car;
+        const int after = CountRed();
+        EXPECT_TRUE(isInTheWay ? after < before / 4 : after == before) << before << " pixels, then " << after;
+        lorry.SetEnabled(false);
+    }
+}
+
 TEST_F(ScenePictures, AValueThatMovesAMeshMovesItsShadow) {
     PutFloor();
     Texture factor({1, 1}, PixelFormat::Floats);

@@ -1,0 +1,97 @@
+#include "engine/render/lists/SightLine.h"
+
+#include <algorithm>
+
+namespace engine {
+
+namespace {
+
+constexpr float Chest = 1.2f;  // metres above the feet
+
+// 0 at `from`, 1 at `to`.
+float SmoothShare(float from, float to, float at) {
+    const float share = std::clamp((at - from) / (to - from), 0.0f, 1.0f);
+    return share * share * (3 - 2 * share);
+}
+
+uint8_t PackThinness(float share) {
+    const long steps = std::lround(share * DrawnInstance::ThinnessSteps);
+    return static_cast<uint8_t>(steps * DrawnInstance::FirstThinnessBit);
+}
+
+}  // namespace
+
+SightLine::SightLine(const Vec3& eye, const Vec3& player, float opening)
+    : eye_(eye), player_(player), way_(player + Up * Chest - eye), length_(Length(way_)), opening_(opening) {}
+
+float SightLine::WidestCut() const {
+    constexpr float Roof = 1.4f;  // the shaders open anything but walls that far around the line
+    return std::max(Roof, opening_);
+}
+
+// How deep the line gets into a box, in metres from its nearest side; below 0 it passes by. That depth rises to one summit
+// along the line, which is found by a ternary search.
+float SightLine::DepthIn(const Placement& place, const MeshBounds& bounds) const {
+    constexpr int Steps = 14;
+    const Vec3 scale(Length(place.X), Length(place.Y), Length(place.Z)), half = bounds.Size * scale / 2.0f;
+    const auto within = [&](const Vec3& way) {
+        return Vec3(Dot(way, place.X), Dot(way, place.Y), Dot(way, place.Z)) / glm::max(scale, Vec3(1e-6f));
+    };
+    const Vec3 start = within(eye_ - place.ToWorld(bounds.Center)), way = within(way_);
+    const auto depthAt = [&](float share) {
+        const Vec3 room = half - glm::abs(start + way * share);
+        return std::min({room.x, room.y, room.z});
+    };
+    float low = 0, high = 1;
+    for (int i = 0; i < Steps; ++i) {
+        const float one = Lerp(low, high, 1 / 3.0f), other = Lerp(low, high, 2 / 3.0f);
+        if (depthAt(one) < depthAt(other)) low = one;
+        else high = other;
+    }
+    return std::max({depthAt(0), depthAt(1), depthAt((low + high) / 2)});
+}
+
+// Who stands between, also before a camera behind him, but not who stands beside the player.
+float SightLine::ThinnessOfPerson(const Placement& place) const {
+    constexpr float Headroom = 2.3f;
+    const Vec3 flat = Flat(way_);
+    const float along = Dot(Flat(place.Position - eye_), flat) / std::max(LengthSquared(flat), 1e-6f);
+    const Vec3 passed = eye_ + way_ * along - place.Position;
+    if (passed.y > Headroom) return 0;
+    const float hides = 1 - SmoothShare(0.3f + 0.3f * along, 0.45f + 0.45f * along, Length(Flat(passed)));
+    return hides * SmoothShare(0.8f, 1.3f, (1 - along) * Length(flat));
+}
+
+// All of a crown thins out alike: half a tree would look broken.
+float SightLine::ThinnessOfCrown(const Placement& place) const {
+    const Vec3 crown = place.Position + Up * 4.7f;
+    const float share = std::clamp(Dot(crown - eye_, way_) / LengthSquared(way_), 0.0f, 1.0f);
+    return 1 - SmoothShare(2.2f, 4, Distance(crown, eye_ + way_ * share));
+}
+
+// So does a van or a lorry that stops behind one's own car, where the camera is.
+float SightLine::ThinnessOfVehicle(const Placement& place, const MeshBounds& bounds) const {
+    constexpr float Own = 1.5f, Deep = 0.35f;  // metres
+    if (Length(Flat(place.Position - player_)) < Own) return 0;
+    return SmoothShare(0, Deep, DepthIn(place, bounds));
+}
+
+SightLine::Cut SightLine::Of(const Placement& place, const Meshes::Entry& mesh, bool isSkinned) const {
+    const auto opened = [](float thinness, int more = 0) {
+        const uint8_t style = PackThinness(thinness);
+        return style ? Cut{true, static_cast<uint8_t>(style | more)} : Cut();
+    };
+    if (isSkinned) return opened(ThinnessOfPerson(place));
+    if (mesh.Has(Surface::Wheel)) return opened(ThinnessOfVehicle(place, mesh.Bounds));
+    if (mesh.Has(Surface::Leaves)) {
+        const Cut crown = opened(ThinnessOfCrown(place), DrawnInstance::ThinsLeaves);
+        if (crown.IsOpened) return crown;
+    }
+    constexpr float Sill = 0.8f, Headroom = 2.3f;  // as in the shaders
+    const bool hasWalls = mesh.Has(Surface::Wall);
+    const MeshBounds bounds = place.ToWorld(mesh.Bounds);
+    if (bounds.Center.y + bounds.Size.y / 2 < player_.y + (hasWalls ? Sill : Headroom)) return {};
+    return {.IsOpened = DepthIn(place, mesh.Bounds) > -(hasWalls ? WidestCut() : 1.4f)};
+}
+
+}  // namespace engine

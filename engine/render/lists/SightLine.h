@@ -1,0 +1,32 @@
+#pragma once
+
+#include "engine/render/MeshList.h"
+
+namespace engine {
+
+// The way from the eye to the player whom a camera opens for, and how what stands there makes room.
+class SightLine {
+public:
+    SightLine(const Vec3& eye, const Vec3& player, float opening);
+
+    // Nothing is in the way that ends farther from the eye.
+    float Reach() const { return length_ + WidestCut(); }
+
+    struct Cut {
+        bool IsOpened = false;  // the shaders look at each pixel
+        uint8_t Style = 0;      // of the instance: how much all of it thins out
+    };
+    Cut Of(const Placement& place, const Meshes::Entry& mesh, bool isSkinned) const;
+
+private:
+    float WidestCut() const;
+    float DepthIn(const Placement& place, const MeshBounds& bounds) const;
+    float ThinnessOfPerson(const Placement& place) const;
+    float ThinnessOfCrown(const Placement& place) const;
+    float ThinnessOfVehicle(const Placement& place, const MeshBounds& bounds) const;
+
+    Vec3 eye_, player_, way_;  // the way ends at the player's chest
+    float length_, opening_;
+};
+
+}  // namespace engine

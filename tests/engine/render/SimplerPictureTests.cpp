@@ -1,0 +1,97 @@
+// What a picture does without, unseen.
+#include "engine/base/Peer.h"
+#include "engine/render/DrawingQuality.h"
+#include "engine/render/MeshList.h"
+#include "engine/render/Simplify.h"
+
+#include <gtest/gtest.h>
+
+namespace engine {
+namespace {
+
+Mesh Post() {
+    MeshBuilder build;
+    build.Box({0, 1, 0}, {1, 2, 1});
+    return build.Take();
+}
+MESH("Post", Post);
+
+// A wall of houses across the view, 20 m away and 10 m high, with a gap on the right.
+struct Street {
+    MeshList List;
+
+    size_t CountSeen(const Viewpoint& from, const Vec3& post) {
+        List.Begin(from);
+        for (float x = -60; x < 60; x += 12) {
+            if (x == 0) continue;
+            List.Houses().Add(std::array{Vec2(x, 20), Vec2(x, 32), Vec2(x + 12, 32), Vec2(x + 12, 20)}, /*top=*/10);
+        }
+        List.Houses().Finish();
+        List.Add(MeshNamed("Post"), {.Position = post});
+        List.Finish();
+        return List.Count(MeshList::Eye);
+    }
+};
+
+TEST(Houses, HideWhatIsBehindThemAndLower) {
+    Street street;
+    const Camera eyes{.Position = {0, 1.7f, 0}, .FieldOfView = 90};
+    const struct {
+        const char* What;
+        Vec3 Post;
+        Viewpoint From;
+        size_t Seen;
+    } table[] = {
+        {"behind", {-30, 0, 60}, {eyes}, 0},
+        {"before", {0, 0, 15}, {eyes}, 1},
+        {"in the gap", {8, 0, 40}, {eyes}, 1},
+        {"on a hill", {-30, 28, 60}, {eyes}, 1},
+        {"seen over the roofs", {-30, 0, 60}, {{.Position = {0, 50, 0}, .Rotation = FromEuler({40, 0, 0})}}, 1},
+        {"through a wall that is cut open", {-30, 0, 60}, {.Eyes = eyes, .OpensFor = Vec3(-20, 0, 40), .Opening = 6}, 1}};
+    for (const auto& [what, post, from, seen] : table) EXPECT_EQ(street.CountSeen(from, post), seen) << what;
+}
+
+TEST(SimplerMeshes, KeepShapesAndColoursAndLoseSpecks) {
+    MeshBuilder build;
+    build.SetColor(Rgb(0x808080));
+    build.Ball({0, 5, 0}, Vec3(1));
+    build.Box({3, 0, 0}, Vec3(0.02f));
+    const Mesh ball = build.Take(), simple = Simplified(ball, /*error=*/0.5f);
+    EXPECT_LT(simple.Triangles.size(), ball.Triangles.size() * 2 / 3);
+    const MeshBounds bounds = BoundsOf(simple);
+    EXPECT_NEAR(bounds.Center.y, 5, 0.3f);
+    EXPECT_GT(bounds.Size.y, 1.4f);
+    EXPECT_LT(bounds.Center.x + bounds.Size.x / 2, 2) << "the speck";
+
+    for (const uint32_t color : {0x808080u, 0xFF0000u, 0x808080u}) {  // a stripe on a floor
+        const float x = color == 0xFF0000 ? 0.0f : static_cast<float>(build.IsEmpty() ? -1 : 1);
+        build.SetColor(Rgb(color));
+        for (float z = 0; z < 5; ++z) build.Quad({x, 0, z}, {x, 0, z + 1}, {x + 1, 0, z + 1}, {x + 1, 0, z});
+    }
+    const Mesh floor = Simplified(build.Take(), 0.1f);
+    EXPECT_EQ(floor.Triangles.size() / 3, 6u);
+    EXPECT_EQ(BoundsOf(floor).Size, Vec3(3, 0, 5));
+}
+
+TEST(DrawingPace, LowersTheLevelOfASlowMachineUnlessThePlayerHasChosen) {
+    Peer peer("player");
+    const Peer::Scope as(peer);
+    const auto play = [](double frame, int seconds) {
+        DrawingPace pace;
+        int lowered = 0;
+        for (int i = 0; i < seconds / frame; ++i) lowered += pace.Add(frame);
+        return lowered;
+    };
+    DrawingQuality::SuggestLevel(2);
+    EXPECT_EQ(play(/*frame=*/0.02, /*seconds=*/60), 0);
+    EXPECT_EQ(play(0.1, 3), 0) << "a short while";
+    EXPECT_EQ(play(2, 60), 0) << "scenes that load";
+    EXPECT_EQ(play(0.1, 60), 2);
+    EXPECT_EQ(DrawingQuality::Level(), 0);
+    DrawingQuality::SetLevel(3);
+    EXPECT_EQ(play(0.1, 60), 0);
+    EXPECT_EQ(DrawingQuality::Level(), 3);
+}
+
+}  // namespace
+}  // namespace engine
