@@ -8,39 +8,9 @@
 
 namespace engine {
 
-namespace {
-
-// Add names, but never move one: code has some of the numbers.
-std::vector<std::string> StandardNames() {
-    std::vector<std::string> names(Layers::Count);
-    names[0] = "Default";
-    names[1] = "Passable";
-    names[4] = "Unaimed";
-    names[5] = "UI";
-    names[6] = "Player";
-    names[9] = "VehicleDoor";
-    names[10] = "TrafficNode";
-    names[11] = "PedestrianNode";
-    names[12] = "Ground";
-    names[13] = "Placeable";
-    names[14] = "PlaceableFloor";
-    names[15] = "FloorTrigger";
-    names[16] = "WallTrigger";
-    names[17] = "Car";
-    names[18] = "Character";
-    names[19] = "Post";
-    names[20] = "Enemy";
-    names[21] = "VisualEffect";
-    names[22] = "Overlay";
-    names[23] = "Barrier";
-    return names;
-}
-
-}  // namespace
-
 class PhysicsLayers : public SettingsAsset {
 public:
-    Dictionary<int, std::string> names;  // beside the standard ones, by number
+    Dictionary<int, std::string> names;  // by number; 0 is always Default
 };
 ASSET(PhysicsLayers) { field("names", &PhysicsLayers::names); }
 
@@ -59,7 +29,8 @@ std::unique_ptr<SettingsAsset> ReadSettings() {
 }
 
 std::vector<std::string> AllNames() {
-    std::vector<std::string> names = StandardNames();
+    std::vector<std::string> names(Count);
+    names[0] = "Default";
     const std::unique_ptr<SettingsAsset> read = ReadSettings();
     const auto* settings = dynamic_cast<const PhysicsLayers*>(read.get());
     if (!settings) return names;

@@ -5,7 +5,7 @@
 #include <string_view>
 
 // Scene objects lie on one of 32 layers; queries and cameras ask for some of them. Content and code name them.
-// Layers.cpp has the standard names; content/Settings/PhysicsLayers.asset can add some.
+// content/Settings/PhysicsLayers.asset has the names; only layer 0, Default, is there without it.
 namespace engine {
 struct NumberNames;
 }

@@ -44,7 +44,7 @@ void SceneObject::SetName(std::string name) { ObjectNames::GiveBack(std::exchang
 void SceneObject::SetTag(const std::string& tag) { tag_ = Shared(tag); }
 
 void SceneObject::SetLayer(int layer) {
-    layer_ = layer;
+    layer_ = std::max(layer, 0);  // -1 stands for a name that content does not know
     PlaceChanged();
 }
 

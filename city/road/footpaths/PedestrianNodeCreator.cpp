@@ -75,9 +75,9 @@ void PedestrianNodeCreator::OnInspectorEnabled() {
     UpdateAllScenePedestrianNodesData();
     const int layer = Layers::IndexOf("PedestrianNode");
     if (layer < 0) {
-        Log::Information(
-            "PedestrianNodeCreator. PedestrianNode 'PedestrianNode' layer is not defined, make sure you have added the "
-            "'PedestrianNode' layer in the Orvane/Package Initialiazation/Layer settings");
+        Log::Error(
+            "PedestrianNodeCreator. Paths cannot find their nodes: name a layer 'PedestrianNode' in "
+            "Settings/PhysicsLayers.asset");
     } else if (pedestrianNodePrefab && pedestrianNodePrefab->Owner().Layer() != layer) {
         const std::string_view name = Layers::NameOf(pedestrianNodePrefab->Owner().Layer());
         Log::Information("PedestrianNodeCreator. PedestrianNode prefab has '{}' layer, but should have 'PedestrianNode' layer",

@@ -35,10 +35,9 @@ void RoadParent::ConnectSegments() { ConnectSegments(connectionWaypointOffset, m
 
 void RoadParent::ConnectSegments(float waypointOffset, bool multiAngle, float maxConnectionLength) {
     if (Layers::IndexOf("TrafficNode") < 0) {
-        Log::Information(
-            "RoadParent. Road segments cannot be connected because the 'TrafficNode' layer is not defined, make sure "
-            "you have added the 'TrafficNode' layer in the Orvane/Package Initialiazation/Layer settings");
-        return;
+        return Log::Error(
+            "RoadParent. Road segments cannot be connected: name a layer 'TrafficNode' in "
+            "Settings/PhysicsLayers.asset");
     }
     const AutoConnectionSettings settings{
         .WaypointStepOffset = waypointOffset,

@@ -169,7 +169,7 @@ TEST_F(Queries, OfLinesBoxesAndIntoBuffers) {
 struct QueriesOfContent : TestContent {};
 
 TEST_F(QueriesOfContent, KnowItsCollidersAndLayers) {
-    Write("Settings/PhysicsLayers.asset", "PhysicsLayers\n  names\n    - 2 = Water\n    - 17 = Boat\n");
+    Write("Settings/PhysicsLayers.asset", "PhysicsLayers\n  names\n    - 2 = Water\n    - 0 = Boat\n");
     Write("Street.scene", "object \"wall\"\n  position 0 0 9\n  layer 2\n  BoxCollider\n    Size 4 4 6\n    IsTrigger true\n");
     LogCapture log;
     ASSERT_TRUE(stage->LoadScene("Street"));
@@ -177,9 +177,9 @@ TEST_F(QueriesOfContent, KnowItsCollidersAndLayers) {
     ASSERT_TRUE(hit);
     EXPECT_EQ(hit->Distance, 6);
     EXPECT_TRUE(hit->Collider->IsTrigger());
-    EXPECT_EQ(Layers::IndexOf("Car"), 17);
+    EXPECT_EQ(Layers::IndexOf("Default"), 0);
     ASSERT_EQ(log.Lines().size(), 1);
-    EXPECT_TRUE(log.Contains("layer 17 cannot be \"Boat\""));
+    EXPECT_TRUE(log.Contains("layer 0 cannot be \"Boat\""));
 }
 
 // Against asking every collider one by one, while they move and go.

@@ -290,7 +290,7 @@ ASSET(Sight) {
 }
 
 TEST_F(Fields, NameLayers) {
-    Write("Settings/PhysicsLayers.asset", "PhysicsLayers\n  names\n    - 30 = \"Deep water\"\n");
+    Write("Settings/PhysicsLayers.asset", "PhysicsLayers\n  names\n    - 5 = UI\n    - 17 = Car\n    - 30 = \"Deep water\"\n");
     for (const auto& [text, hits] : {std::pair("Car", 1u << 17), std::pair("Default 2 \"Deep water\"", 1u | 1u << 2 | 1u << 30),
                                      std::pair("all", ~0u), std::pair("all but UI 7", ~(1u << 5 | 1u << 7))}) {
         Assets::Clear();

@@ -49,7 +49,7 @@ constexpr std::string_view Street = R"(object "Street" #4
   position 1 2 3
   angles 0 90 0
   tag "Road"
-  layer Player
+  layer 6
   Lamp
     brightness 2.5
     next #9:Lamp:1
