@@ -29,6 +29,9 @@ void InitTalkState(CommandBuffer& commands, Entity pedestrian, double stopTime, 
 // Gives whether it was talking, and so has been asked to walk on.
 bool DisableTalkState(CommandBuffer& commands, Entity pedestrian, const StateComponent& state, NextStateComponent& next);
 
+// Passengers come on top of the people whom a city keeps, but they may not be more than a quarter of those.
+bool HasRoomForPassengers(EntityManager& entities);
+
 }  // namespace PedestrianInitUtils
 
 namespace ParkingSpawnHelper {

@@ -71,6 +71,12 @@ bool PedestrianInitUtils::DisableTalkState(CommandBuffer& commands, Entity pedes
     return true;
 }
 
+bool PedestrianInitUtils::HasRoomForPassengers(EntityManager& entities) {
+    const auto* settings = entities.TrySingle<PedestrianSpawnSettingsReference>();
+    const Query<On<DestinationComponent>, Absent<TalkAreaComponent>> people(entities);
+    return !settings || people.Count() * 4 < settings->Config->MinPedestrianCount * 5;
+}
+
 Entity ParkingSpawnHelper::Spawn(CommandBuffer& commands, const EntityManager& entities, const ParkingSpawnData& data) {
     const auto* features = entities.TrySingle<PedestrianGeneralSettingsReference>();
     const auto* settings = entities.TrySingle<PedestrianSettingsReference>();

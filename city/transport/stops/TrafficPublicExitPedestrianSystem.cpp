@@ -29,7 +29,8 @@ Entity FindNearestStation(const EntityManager& entities, Entity car, const Vec3&
 
 }  // namespace
 
-// Lets passengers out, one after the other. Each frees a seat, and walks off where the city has people and the stop a station.
+// Lets passengers out, one after the other. Each frees a seat, and walks off where the city wants people and the stop has a
+// station.
 struct TrafficPublicExitPedestrianSystem : System {
     Query<TrafficPublicExitSettingsComponent, CarCapacityComponent, Touch<TrafficPublicProccessExitTag>,
           Touch<TrafficPublicExitCompleteTag>, On<TrafficPublicProccessExitTag, AliveTag>>
@@ -57,7 +58,7 @@ struct TrafficPublicExitPedestrianSystem : System {
 
     void StepOut(CommandBuffer& commands, Entity car, int stillToGo, float now) {
         const auto doors = Entities().TryGet<VehicleEntryElement>(car);
-        if (doors.empty()) return;
+        if (doors.empty() || !PedestrianInitUtils::HasRoomForPassengers(Entities())) return;
         const int chosen = GetRandomGen(now, car.Index, stillToGo).NextInt(0, static_cast<int>(doors.size()));
         const auto* door = Entities().TryGet<LocalToWorld>(doors[chosen].EntryPointEntity);
         if (!door) return;
