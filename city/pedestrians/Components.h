@@ -225,6 +225,7 @@ struct AntistuckDeactivateTag : Switchable {};  // the detour is over
 struct TalkComponent {
     double SwitchTalkingTime = 0;  // of the next gesture
     double StopTalkingTime = 0;    // 0: never
+    Vec3 Aside{0, 0, 0};           // the step that it has made to let somebody through
 };
 // A talk area made it, so the spawner does not count it.
 struct TalkAreaComponent {};

@@ -60,6 +60,7 @@ struct PedestrianSpawnTalkAreaSystem;
 struct StopTalkStateSystem;
 struct DisableTalkStateSystem;
 struct SwitchTalkingKeySystem;
+struct LetThroughSystem;
 struct PedestrianEntitySpawnerSystem;
 
 COMPONENT(PedestrianGlobalInitializer) {
@@ -149,6 +150,7 @@ constexpr Row pedestrianSystems[] = {
     Row::When<StopTalkStateSystem>([](auto& on) { return on.Talks(); }),
     Row::When<DisableTalkStateSystem>([](auto& on) { return on.Talks(); }),
     Row::When<SwitchTalkingKeySystem>([](auto& on) { return on.Talks(); }),
+    Row::When<LetThroughSystem>([](auto& on) { return on.Talks() && on.Hash; }),
 
     Row::When<ProcessTrafficStationNodeSystem>([](auto& on) { return on.Rides(); }),
     Row::When<QueueWaitSystem>([](auto& on) { return on.Rides(); }),
@@ -181,6 +183,11 @@ void PedestrianGlobalInitializer::CreateSystems(const GeneralSettingDataSimulati
         Log::Information(
             "PedestrianGlobalInitializer. ObstacleAvoidanceType.CalcNavPath enabled for pedestrians. Make sure, that NavMesh "
             "obstacle for traffic is enabled in the traffic settings");
+    }
+    if (choice.Avoids(ObstacleAvoidanceType::CrowdNavigation)) {
+        Log::Information(
+            "PedestrianGlobalInitializer. With ObstacleAvoidanceType.CrowdNavigation people stand where they appear, until code "
+            "from outside moves them");
     }
 }
 

@@ -39,7 +39,7 @@ bool BenchUtils::GetOut(EntityManager& entities, Entity bench, Entity pedestrian
 
 Vec3 BenchUtils::GetSeatPosition(int seat, const NodeSeatSettingsComponent& bench) {
     const Vec3 place = PlaceInRow(seat, bench);
-    return {place.x, bench.SeatHeight, place.z};
+    return {place.x, bench.InitialPosition.y + bench.SeatHeight, place.z};
 }
 
 Vec3 BenchUtils::GetEnterPosition(int seat, const NodeSeatSettingsComponent& bench) {

@@ -34,7 +34,7 @@ std::optional<int> EnterAnySeat(EntityManager& entities, Entity bench, Entity pe
 // Gives them back. False when it had no seat there.
 bool GetOut(EntityManager& entities, Entity bench, Entity pedestrian);
 
-Vec3 GetSeatPosition(int seat, const NodeSeatSettingsComponent& bench);  // at the height SeatHeight of the world
+Vec3 GetSeatPosition(int seat, const NodeSeatSettingsComponent& bench);  // SeatHeight above the bench's place
 Vec3 GetEnterPosition(int seat, const NodeSeatSettingsComponent& bench);
 
 }  // namespace BenchUtils

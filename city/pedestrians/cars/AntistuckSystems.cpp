@@ -136,7 +136,7 @@ SYSTEM(AntistuckTargetSystem).In<LateEventGroup>().After<DisableAvoidanceSystem>
 struct AntistuckMovementSystem : System {
     Query<LocalTransform, AntistuckDestinationComponent, NextStateComponent, const StateComponent,
           const PedestrianMovementSettings, On<CustomMovementTag, AliveTag>, Off<AntistuckActivateTag>,
-          Off<AntistuckDeactivateTag>>
+          Off<AntistuckDeactivateTag>, Absent<PedestrianInteractTempInfo>>
         detouring_{Required};
     Setting<AntistuckConfigReference> config_;
 

@@ -26,7 +26,8 @@ ASSET(PedestrianSettingsConfig) {
     field("health", &T::health).Range(1, 100'000);
     field("talkingPedestrianSpawnChance", &T::talkingPedestrianSpawnChance).Range(0, 1).Help("Of a group in place of one");
     field("minMaxTalkTime", &T::minMaxTalkTime).Range(0, 1000).Unit("s");
-    field("obstacleAvoidanceType", &T::obstacleAvoidanceType).Help("How they get round a car");
+    field("obstacleAvoidanceType", &T::obstacleAvoidanceType)
+        .Help("How they get round a car. Crowd navigation: they stand until code from outside moves them");
     field("pedestrianNavigationType", &T::pedestrianNavigationType)
         .ShowIf(&T::NavMeshNavigationEnabled)
         .Help("Temp: only the way round a car is planned; Persist: every leg");

@@ -8,7 +8,10 @@ COMPONENT(PedestrianNodeSeatSettings) {
     field("baseOffset", &PedestrianNodeSeatSettings::baseOffset).Unit("m");
     field("seatOffset", &PedestrianNodeSeatSettings::seatOffset).Range(0, 10).Unit("m");
     field("enterSeatOffset", &PedestrianNodeSeatSettings::enterSeatOffset).Range(0, 10).Unit("m");
-    field("seatHeight", &PedestrianNodeSeatSettings::seatHeight).Range(0, 10).Unit("m");
+    field("seatHeight", &PedestrianNodeSeatSettings::seatHeight)
+        .Range(0, 10)
+        .Unit("m")
+        .Help("Of the person's feet, above the node");
 }
 COMPONENT(PedestrianNodeIdleSettings) { field("idleDuration", &PedestrianNodeIdleSettings::idleDuration).Unit("s"); }
 COMPONENT(PedestrianNodeStopStationSettings) {

@@ -1,4 +1,6 @@
 #include "city/core/CullComponents.h"
+#include "city/pedestrians/AntistuckUtils.h"
+#include "city/pedestrians/PedestrianInteractUtils.h"
 #include "city/vehicles/NavMeshObstacleAuthoring.h"
 #include "engine/navigation/Components.h"
 #include "engine/navigation/NavMesh.h"
@@ -192,6 +194,19 @@ TEST(PlannedPaths, WhoIsPressedAgainstACarOrFindsNoMeshGetsAwayAndPlansAgain) {
     }
 }
 
+TEST(PlannedPaths, EveryLegIsPlannedAlsoWhenTheLastOneWasShort) {
+    PlannedWay way(NpcNavigationType::Persist);
+    way.Settle();
+    const Entity corner = way.Node({0, 0, 1.2f});
+    way.Lead(corner, way.To);
+    const Entity person = way.Person(way.From, corner);
+    ASSERT_TRUE(way.RunUntil(2, [&] { return way.Aim(person) == way.To; }));
+    EXPECT_TRUE(way.RunUntil(2, [&] {
+        const auto& agent = way.Entities.Get<NavAgentComponent>(person);
+        return agent.HasPath && agent.PathEndPosition.z > 19;
+    }));
+}
+
 TEST(PlannedPaths, PeopleTurnBackFromALongWayRoundToANearAim) {
     PlannedWay way;
     way.Config<NavAgentConfigReference>(NavAgentConfig{.MaxDistanceToObstacleSQ = 9, .RevertSteeringTargetDistance = 8});
@@ -264,6 +279,19 @@ TEST(Antistuck, WhoIsTouchedStepsAwayAndWalksOn) {
         way.Entities.Destroy(car);
         EXPECT_TRUE(way.RunUntil(18, [&] { return way.Aim(person) == way.From; }));
     }
+}
+
+TEST(Antistuck, WhoIsTakenOverMeanwhileStands) {
+    Way way;
+    const Entity person = way.Person(way.From, way.To);
+    CommandBuffer commands(way.Entities);
+    AntistuckUtils::ActivateAntistuck(commands, person);
+    commands.Play();
+    ASSERT_TRUE(way.RunUntil(2, [&] { return way.Entities.Get<AntistuckDestinationComponent>(person).RotationComplete; }));
+    PedestrianInteractUtils::Activate(person);
+    const Vec3 place = way.Position(person);
+    way.Run(1);
+    EXPECT_EQ(way.Position(person), place);
 }
 
 TEST(Antistuck, LeavesAloneWhomSomethingElseMoves) {

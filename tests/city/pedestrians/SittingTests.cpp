@@ -67,6 +67,18 @@ TEST(Benches, OfThreePeopleTwoSitSideBySide) {
     EXPECT_EQ(park.FreeSeats(), 2);
 }
 
+TEST(Benches, OnAHillPeopleSitAtItsHeight) {
+    Park park;
+    for (const Entity node : {park.Walkway, park.Bench}) {
+        park.Entities.Edit<LocalTransform>(node).Position.y = 3;
+        park.Entities.Edit<LocalToWorld>(node).Position.y = 3;
+    }
+    auto& seats = park.Entities.Edit<NodeSeatSettingsComponent>(park.Bench);
+    seats.InitialPosition.y = 3;
+    seats.SeatHeight = 0.2f;
+    EXPECT_NEAR(park.Position(park.Sitter()).y, 3.2, 0.05);
+}
+
 TEST(Benches, WhoTurnsBackBeforeTheSeatGivesItBack) {
     for (const bool isRefused : {false, true}) {
         Park park;

@@ -1,3 +1,4 @@
+#include "city/core/CullComponents.h"
 #include "city/pedestrians/PedestrianEntitySpawnerSystem.h"
 #include "city/pedestrians/StateExtensions.h"
 #include "tests/city/pedestrians/TestStreet.h"
@@ -31,6 +32,25 @@ TEST(Talks, OneIsFrightenedAwayAndTheOthersWalkOnTogether) {
     EXPECT_EQ(walking(), 1);
     street.Run(1);
     EXPECT_EQ(walking(), 3);
+}
+
+TEST(Talks, APlayerWalksThroughTheGroupAndNotThroughItsPeople) {
+    TestStreet street;
+    const Entity talker = street.Person(street.Node(Zero), street.Node({9, 0, 0}));
+    CommandBuffer commands(street.Entities);
+    PedestrianInitUtils::InitTalkState(commands, talker, /*stopTime=*/0);
+    commands.Play();
+    street.Entities.Switch<InViewOfCameraTag>(talker, true);
+    const Entity player = street.Entities.Create(LocalTransform{{0.05f, 0, -5}}, LocalToWorld(), VelocityComponent{{0, 0, 3}},
+                                                 NpcTypeComponent{NpcType::Player}, CircleColliderComponent{0.3f});
+    float nearest = INFINITY;
+    street.RunUntil(4, [&] {
+        street.Entities.Edit<LocalTransform>(player).Position.z += 3 / 60.0f;
+        nearest = std::min(nearest, Distance(street.Position(player), street.Position(talker)));
+        return false;
+    });
+    EXPECT_GT(nearest, 0.5);
+    EXPECT_LT(Length(street.Position(talker)), 0.1) << "it steps back";
 }
 
 struct TalkArea : TestStreet {
