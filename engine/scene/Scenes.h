@@ -16,6 +16,7 @@ class Scene;
 // content/Scenes.asset: the scenes that the game can go to. A scene's name is the last part of its path.
 struct SceneList : SettingsAsset {
     std::vector<std::string> scenes;  // an empty path keeps its index free
+    std::vector<std::string> joined;  // names of those that are empty unless a game leads there
 };
 
 enum class LoadMode : uint8_t {
@@ -40,6 +41,7 @@ inline constexpr int StartMenu = 0, LoadingScreen = 1;
 int Count();
 std::string PathAt(int index);  // empty when there is none
 std::string NameAt(int index);
+bool OpensAlone(int index);
 std::optional<int> IndexOf(std::string_view name);  // the lowest
 bool HasFile(std::string_view path);                // listed or not
 // What a person means on the command line: a name of the list, a scene in content/Scenes, or else a path.

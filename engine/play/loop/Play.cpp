@@ -40,7 +40,7 @@ std::string PathOfScene(const std::string& name) {
     const std::string path = name.empty() ? Scenes::PathAt(Scenes::StartMenu) : Scenes::PathOfTyped(name);
     if (Scenes::HasFile(path)) return path;
     std::string names;
-    for (int i = 0; i < Scenes::Count(); ++i) names += Scenes::NameAt(i).empty() ? "" : Scenes::NameAt(i) + ", ";
+    for (int i = 0; i < Scenes::Count(); ++i) names += Scenes::OpensAlone(i) ? Scenes::NameAt(i) + ", " : "";
     if (names.empty()) {
         throw std::runtime_error(fmt::format("{} has neither a scene \"{}\" nor a list of scenes",
                                              std::filesystem::absolute(Assets::Root()).string(), name));

@@ -13,6 +13,7 @@ namespace engine {
 
 ASSET(SceneList) {
     field("scenes", &SceneList::scenes).Help("Paths in the content folder. 0 is the start menu, 1 the loading screen.");
+    field("joined", &SceneList::joined).Help("Names of scenes that only a game leads to. --scene does not offer them");
 }
 
 namespace Scenes {
@@ -29,8 +30,10 @@ struct Request {
 };
 PerPeer<std::vector<Request>> requests;
 
+const SceneList* List() { return Assets::Exists(ListPath) ? Assets::Load<SceneList>(ListPath) : nullptr; }
+
 std::span<const std::string> Paths() {
-    const SceneList* list = Assets::Exists(ListPath) ? Assets::Load<SceneList>(ListPath) : nullptr;
+    const SceneList* list = List();
     return list ? list->scenes : std::span<const std::string>();
 }
 
@@ -83,6 +86,11 @@ std::string PathAt(int index) { return index >= 0 && index < Count() ? Paths()[i
 std::string NameAt(int index) {
     const std::string path = PathAt(index);
     return path.substr(path.rfind('/') + 1);
+}
+
+bool OpensAlone(int index) {
+    const std::string name = NameAt(index);
+    return !name.empty() && std::ranges::find(List()->joined, name) == List()->joined.end();
 }
 
 std::optional<int> IndexOf(std::string_view name) {

@@ -1,6 +1,8 @@
+#include "engine/input/Input.h"
 #include "engine/render/MeshRenderer.h"
 #include "engine/render/Portrait.h"
 #include "engine/scene/Describe.h"
+#include "engine/scene/Scenes.h"
 #include "engine/scene/Stage.h"
 #include "engine/ui/Blocks.h"
 #include "game/grid/StandardCore.h"
@@ -41,13 +43,17 @@ constexpr ItemCellData Case{"Case", "Grid/Chest", {4, 3}};
 class SampleScene final : public Component {
 public:
     Ref<StandardStashView> standardStashView;
-    Ref<ui::Button> rotateButton;
+    Ref<ui::Button> rotateButton, menu;
 
     void OnCreate() override {
+        menu->Clicked.Add(this, [] { Scenes::Load(Scenes::StartMenu); });
         const Ref<StandardCore> core = Owner().Get<StandardCore>();
         rotateButton->Clicked.Add(this, [core] { core->SwitchRotate(); });
         standardStashView->Apply(*core, std::make_shared<StandardStashViewData>(8, 16));
         StartRoutine(Fill());
+    }
+    void OnFrame() override {
+        if (Input::Current().WasPressed(Key::Escape) && !ui::Control::TookEscape()) menu->Clicked();
     }
 
 private:
@@ -93,6 +99,7 @@ SCREEN(SampleScene) {
     const ui::Box columns = page.Columns().Tall();
     self.standardStashView = columns.Scrolling().Column().Object().Add<StandardStashView>();
     Ref(self.Owner().Get<StandardCore>())->caseParent = columns.Column().Wide();
+    self.menu = page.BackButton("Menu");
     self.rotateButton = page.FooterButton("Turn it");
 }
 
