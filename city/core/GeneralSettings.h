@@ -32,6 +32,7 @@ public:
     bool CullPhysics() const { return cullPhysics && PellowSimulation(); }
     bool CullStaticPhysics() const { return cullStaticPhysics && PellowSimulation(); }
 
+    virtual bool HasPlayer() const { return false; }
     static constexpr bool PcPlatform() { return true; }  // there is no build for phones
 };
 
@@ -61,6 +62,7 @@ public:
 
     bool RailMovementSupport() const { return railMovementSupport && PellowSimulation(); }
     bool PedestrianTriggerSystemSupport() const { return pedestrianTriggerSystemSupport && hasPedestrian; }
+    bool HasLines() const { return hasTraffic && trafficPublicSupport; }
     bool PellowTraffic() const { return hasTraffic && PellowSimulation(); }
     virtual bool BulletSupport() const { return false; }
     virtual bool ChasingCarsSupport() const { return false; }

@@ -21,6 +21,7 @@ public:
 class WorldButton : public WorldUIItem {
 public:
     Ref<ui::Button> button;  // made by its screen
+    bool givesWay = false;   // to a nearer one that would lie over it
 
     void Initialize(std::function<void()> onClick, std::string_view buttonLabel);  // an empty label keeps the text
     void SetText(std::string_view buttonLabel);

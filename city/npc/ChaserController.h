@@ -44,6 +44,7 @@ public:
     int chasingCarPrefabIndex = 0;
     std::string defaultNpcID;
     int maxCars = 3;
+    int carsInAll = 0;  // who has burnt or shaken off so many has got away; 0: the police never run out of them
     int initialNpcInCarCount = 3;
     std::vector<WeaponType> availableWeapons{WeaponType::Revolver, WeaponType::TommyGun};
     std::vector<Ref<ChasingCarBehaviour>> prefabs;
@@ -58,6 +59,8 @@ public:
     bool IsChasing() const { return isChasing_; }
     void SetChasing(bool isChasing);
     std::span<const Ref<ChasingCarBehaviour>> Cars() const { return cars_; }
+    bool HasBegun() const { return sentCars_ > 0; }
+    int CarsLeft() const;  // on their way, or still to come; 0 where there is no end
 
     void OnCreate() override;
     void OnEnable() override;
@@ -79,6 +82,7 @@ private:
     ChaserCarEntityTargetProvider target_;
     RoutineHandle spawning_;
     bool isChasing_ = false;
+    int sentCars_ = 0;
     double nextSpawnTime_ = 0;
 };
 

@@ -20,9 +20,11 @@ class Slot;
 namespace city {
 
 class FPSDisplay;
+class GeneralSettingData;
 class PlayerActorTracker;
 class PlayerInteractTriggerPresenter;
 class PlayerSession;
+class ChaserController;
 class PoliceSquad;
 class ResetManager;
 struct ISceneService;
@@ -102,11 +104,12 @@ class PcGameplayInputManager : public Component, public IKeyListener {
 public:
     Ref<PlayerEnterCarStatePresenter> playerStatePresenter;
     Ref<PlayerWeaponPresenter> playerWeaponPresenter;
-    Ref<SceneObject> useHint;  // shows while there is a button in the world
+    Ref<ui::Label> useHint;  // says what the button in the world does, while there is one
     Key enterCarCode = Key::E;
 
     void Construct(IKeyboardInputManager& keyboardInputManager, PlayerInteractTriggerPresenter* worldButton);
     void Raise(Key keyCode) override;
+    std::string NamesOfEnterKeys() const;
 
     void OnEnable() override;
     void OnDisable() override;
@@ -142,7 +145,8 @@ private:
     bool hasEnded_ = false;
 };
 
-// Counts the officers of the scene's PoliceSquad who still stand. Once none does, the player has won.
+// Counts the police who are still after the player: the officers of a PoliceSquad, or the cars of a ChaserController that has
+// an end. Once there are none, the player has won.
 class PoliceSquadPresenter : public Component {
 public:
     Ref<ui::Panel> count, victory;
@@ -154,10 +158,13 @@ public:
     void OnFrame() override;
 
 private:
+    bool HasCome() const;
+    int Left() const;
     Routine Win();
     void Show(bool isShown);
 
     Ref<PoliceSquad> squad_;
+    Ref<ChaserController> chase_;
     Ref<PlayerLifePresenter> player_;
     bool hasWon_ = false;
 };
@@ -171,8 +178,10 @@ public:
     Ref<ResetManager> resetManager;
     Ref<FPSDisplay> fpsDisplay;  // switched off
     Ref<ui::Panel> keys, menu;
+    Ref<SceneObject> shootHint;
 
-    void Construct(IInputSettings& inputSettings);  // names the keys, or has a button for the menu
+    // Names the keys that do something there, or has a button for the menu.
+    void Construct(IInputSettings& inputSettings, GeneralSettingData* settings);
 };
 
 }  // namespace city

@@ -46,8 +46,10 @@ public:
     bool BuiltInSolution() const { return playerControllerType != PlayerControllerType::Custom; }
     bool PlayerSelected() const { return playerAgentType == PlayerAgentType::Player; }
     bool BuiltInInteraction() const { return vehicleInteractionType == PlayerVehicleInteractionType::BuiltIn; }
+    bool HasPlayer() const override { return true; }
     bool BulletSupport() const override { return bulletSupport && PlayerSelected(); }
-    bool MobileInputSupport() const { return BulletSupport() && !PcPlatform(); }
+    bool MobileInputSupport() const;  // the player aims by a stick on the screen
+    bool CatchesTargets() const;      // ... and the aim turns to who stands near it
     bool ChasingCarsSupport() const override { return chasingCarsSupport && !PellowSimulation(); }
 
     ShootDirectionSource GetShotDirection(const IInputSettings& inputSettings) const;

@@ -53,6 +53,8 @@ class InputSettingsProvider : public SettingsAsset {
 public:
     bool forceMobileInput = false;  // the mouse then works the controls on the screen
 
+    // Of all cities that bring none of their own; null where content has none.
+    static InputSettingsProvider* OfPlayers() { return Assets::Load<InputSettingsProvider>("City/OnFoot/Controls"); }
     static constexpr bool IsMobilePlatform() { return false; }  // there is no build for phones
     bool IsMobile() const;                                      // or it was started from a touch screen
     IInputSettings& GetInputSettings();                         // always the same object, with the present values

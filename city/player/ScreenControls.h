@@ -71,6 +71,7 @@ public:
 
     void SetWorldButton(const Vec3& worldPosition, std::function<void()> onClickAction, std::string_view text);
     bool IsShown() const;
+    const std::string& Text() const;
     bool Press();                                     // as a click does; false while there is no button
     void SwitchWorldButtonState(bool isActive);       // waits while a quest has the button
     void SwitchWorldButtonStateQuest(bool isActive);  // takes it, and gives it back

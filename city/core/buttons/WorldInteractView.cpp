@@ -7,13 +7,20 @@
 namespace city {
 
 COMPONENT(WorldUIItem) {}
-COMPONENT(WorldButton) { field("button", &WorldButton::button).Hidden(); }
+COMPONENT(WorldButton) {
+    field("button", &WorldButton::button).Hidden();
+    field("givesWay", &WorldButton::givesWay).Help("It is left out where a nearer one with this would lie over it");
+}
 COMPONENT(WorldInteractView) {
     field("worldButton", &WorldInteractView::worldButton);
     field("worldButtonOffset", &WorldInteractView::worldButtonOffset).Unit("m").Help("From the place that it is given");
 }
 
-SCREEN(WorldButton) { self.button = screen.InWorld().Button(std::string(WorldInteractView::DEFAULT_BUTTON_LABLE)); }
+SCREEN(WorldButton) {
+    const ui::Box middle = screen.InWorld();
+    middle.Object().GetInParents<ui::Canvas>(/*includeInactive=*/true)->givesWay = self.givesWay;
+    self.button = middle.Button(std::string(WorldInteractView::DEFAULT_BUTTON_LABLE));
+}
 
 void WorldUIItem::OnLateFrame() {
     const SceneCamera* camera = SceneCamera::Main(GetStage());

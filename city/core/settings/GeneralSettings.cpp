@@ -13,15 +13,15 @@ ASSET(GeneralSettingDataCore) {
         .Help("Whether cars and people have bodies that collide");
     field("cullPhysics", &T::cullPhysics)
         .Label("Rest far moving bodies")
-        .ShowIf(&T::PellowSimulation)
+        .ShowIf(&T::PellowPhysics)
         .Help("On/off culling of the physics of dynamic objects that are far from the player");
     field("cullStaticPhysics", &T::cullStaticPhysics)
         .Label("Rest far fixed bodies")
-        .ShowIf(&T::PellowSimulation)
+        .ShowIf([](const T& on) { return on.PellowPhysics() && on.cullPhysics; })
         .Help("On/off culling of the physics of static objects that are far from the player");
     field("forceLegacyPhysics", &T::forceLegacyPhysics)
         .Label("Always run object physics")
-        .ShowIf(&T::PellowSimulation)
+        .ShowIf([](const T& on) { return on.HasPlayer() && on.PellowSimulation() && !on.PellowPhysics(); })
         .Help("Force enable built-in physics, otherwise built-in physics will be disabled when ragdoll is disabled");
 }
 
@@ -30,6 +30,7 @@ ASSET(GeneralSettingDataSimulation) {
     field.Base<GeneralSettingDataCore>();
     field("carVisualDamageSystemSupport", &T::carVisualDamageSystemSupport)
         .Label("Bullet marks on cars")
+        .ShowIf([](const T& on) { return on.BulletSupport() && on.PellowSimulation(); })
         .Help("On/off visual hit feature for traffic vehicles by bullets");
     field("hasTraffic", &T::hasTraffic).Label("Traffic").Help("On/off traffic vehicle in the city");
     field("trafficBakingType", &T::trafficBakingType).Hidden();
@@ -41,7 +42,7 @@ ASSET(GeneralSettingDataSimulation) {
         .Label("Public transport")
         .ShowIf("hasTraffic")
         .Help("On/off public traffic vehicle in the city");
-    field("trainSupport", &T::trainSupport).Label("Trains").ShowIf("hasTraffic").Help("On/off built-in train systems");
+    field("trainSupport", &T::trainSupport).Label("Trains").ShowIf(&T::HasLines).Help("On/off built-in train systems");
     field("trafficParkingSupport", &T::trafficParkingSupport)
         .Label("Parking")
         .ShowIf("hasTraffic")
@@ -56,11 +57,11 @@ ASSET(GeneralSettingDataSimulation) {
         .Help("On/off avoidance of the vehicles");
     field("railMovementSupport", &T::railMovementSupport)
         .Label("Vehicles keep to rails")
-        .ShowIf(&T::PellowTraffic)
+        .ShowIf([](const T& on) { return on.HasLines() && on.PellowSimulation(); })
         .Help("On/off rail movement for traffic on rail paths");
     field("carHitCollisionReaction", &T::carHitCollisionReaction)
         .Label("Cars react to crashes")
-        .ShowIf(&T::PellowTraffic)
+        .ShowIf([](const T& on) { return on.hasTraffic && on.PellowPhysics(); })
         .Help("On/off traffic collision reaction to other traffic cars");
     field("wheelSystemSupport", &T::wheelSystemSupport)
         .Label("Turning wheels")
@@ -74,14 +75,23 @@ ASSET(GeneralSettingDataSimulation) {
         .Help("On/off trigger feature for pedestrians (fear running due bullets etc...)");
     field("navigationSupport", &T::navigationSupport)
         .Label("People walk around obstacles")
+        .ShowIf("hasPedestrian")
         .Help("On/off navigation systems for pedestrians");
-    field("talkingSupport", &T::talkingSupport).Label("People stop to talk").Help("On/off talking systems for pedestrians");
+    field("talkingSupport", &T::talkingSupport)
+        .Label("People stop to talk")
+        .ShowIf("hasPedestrian")
+        .Help("On/off talking systems for pedestrians");
     field("benchSystemSupport", &T::benchSystemSupport)
         .Label("People sit on benches")
+        .ShowIf("hasPedestrian")
         .Help("On/off bench systems for pedestrians");
-    field("propsPhysics", &T::propsPhysics).Label("Street furniture can fall").Help("On/off physics for props");
+    field("propsPhysics", &T::propsPhysics)
+        .Label("Street furniture can fall")
+        .ShowIf([](const T& on) { return on.PellowPhysics() || !on.PellowSimulation(); })
+        .Help("On/off physics for props");
     field("propsDamageSystemSupport", &T::propsDamageSystemSupport)
         .Label("Street furniture can break")
+        .ShowIf([](const T& on) { return on.propsPhysics && (on.PellowPhysics() || !on.PellowSimulation()); })
         .Help("On/off damage systems for props");
     field("healthSystemSupport", &T::healthSystemSupport)
         .Label("Health and damage")

@@ -32,6 +32,9 @@ COMPONENT(ChaserController) {
     field("chasingCarPrefabIndex", &T::chasingCarPrefabIndex).Range(0, 100);
     field("defaultNpcID", &T::defaultNpcID).Help("Who sits in the cars");
     field("maxCars", &T::maxCars).Range(1, 20).Help("At a time");
+    field("carsInAll", &T::carsInAll)
+        .Range(0, 1000)
+        .Help("Who has burnt or shaken off so many has got away. 0: others come for ever");
     field("initialNpcInCarCount", &T::initialNpcInCarCount).Range(0, 8).Help("In each car, while there are seats");
     field("availableWeapons", &T::availableWeapons);
     field("prefabs", &T::prefabs);
@@ -141,7 +144,12 @@ Routine ChaserController::Spawn() {
 }
 
 bool ChaserController::ShouldSpawn() const {
-    return pool_ && static_cast<int>(cars_.size()) < maxCars && GetStage().Time.Now().Elapsed > nextSpawnTime_;
+    return pool_ && static_cast<int>(cars_.size()) < maxCars && (carsInAll == 0 || sentCars_ < carsInAll) &&
+           GetStage().Time.Now().Elapsed > nextSpawnTime_;
+}
+
+int ChaserController::CarsLeft() const {
+    return carsInAll == 0 ? 0 : std::max(carsInAll - sentCars_, 0) + static_cast<int>(cars_.size());
 }
 
 void ChaserController::TryToSpawn() {
@@ -180,6 +188,7 @@ bool ChaserController::SpawnCar(const Vec3& node, const Quat& nodeRotation) {
     car->SetPositionAndRotation(node + spawnOffset, LookRotation(leadsToTarget ? forward : -forward));
     car->SetEnabled(true);
     cars_.push_back(car);
+    ++sentCars_;
     OnCarsChanged();
     return true;
 }

@@ -130,6 +130,8 @@ bool PlayerInteractTriggerPresenter::IsShown() const {
     return worldInteractView_ && worldInteractView_->Owner().IsActiveInHierarchy();
 }
 
+const std::string& PlayerInteractTriggerPresenter::Text() const { return worldInteractView_->worldButton->button->label->text; }
+
 bool PlayerInteractTriggerPresenter::Press() {
     if (!IsShown()) return false;
     worldInteractView_->worldButton->button->Clicked();

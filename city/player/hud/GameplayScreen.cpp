@@ -1,6 +1,7 @@
 #include "city/player/GameplayScreen.h"
 
 #include "city/player/FPSDisplay.h"
+#include "city/player/GeneralSettingData.h"
 #include "city/player/ScreenControls.h"
 #include "engine/scene/Describe.h"
 #include "engine/scene/Stage.h"
@@ -30,16 +31,18 @@ SCREEN(UIManagerCity) {
         return row;
     };
     SceneObject& owner = self.Owner();
+    auto& desktop = PartOf<PcGameplayInputManager>(owner);
 
     const ui::Box hints = screen.Keys();
     ui::Label& moveHint = hints.KeyHint("W A S D", "Run");
     SceneObject& brakeHint = hidden(hints.KeyHint("Space", "Brake"));
-    hints.KeyHint("Mouse", "Hold to shoot");
+    self.shootHint = hints.KeyHint("Mouse", "Hold to shoot").Owner().Parent();
     hints.KeyHint("Right mouse", "Look around");
     hints.KeyHint("1 2 3", "Weapons");
-    SceneObject& enterHint = hidden(hints.KeyHint("E F", "Get into the car"));
-    SceneObject& exitHint = hidden(hints.KeyHint("E F", "Get out"));
-    SceneObject& useHint = hidden(hints.KeyHint("E F", "Go in, or take it"));
+    SceneObject& enterHint = hidden(hints.KeyHint(desktop.NamesOfEnterKeys(), "Get into the car"));
+    SceneObject& exitHint = hidden(hints.KeyHint(desktop.NamesOfEnterKeys(), "Get out"));
+    desktop.useHint = hints.KeyHint(desktop.NamesOfEnterKeys(), {});
+    hidden(*desktop.useHint);
     hints.KeyHint("Esc", "Menu");
     self.keys = hints.Panel();
     self.canvas = hints.Object().GetInParents<ui::Canvas>(/*includeInactive=*/true);
@@ -66,17 +69,16 @@ SCREEN(UIManagerCity) {
     PartOf<PlayerLifePresenter>(owner).health = weapons.Counter("favorite", {}, ui::Tone::Bad);
     self.playerWeaponPresenter->panel = weapons.Row();
 
-    auto& desktop = PartOf<PcGameplayInputManager>(owner);
     desktop.playerStatePresenter = cars;
     desktop.playerWeaponPresenter = self.playerWeaponPresenter;
-    desktop.useHint = useHint;
 
     SceneObject& rates = owner.GetStage().Create("Frame rate", &owner);
     self.fpsDisplay = rates.Add<FPSDisplay>();
     self.fpsDisplay->SetEnabled(false);
 }
 
-void UIManagerCity::Construct(IInputSettings& inputSettings) {
+void UIManagerCity::Construct(IInputSettings& inputSettings, GeneralSettingData* settings) {
+    shootHint->SetActive(!settings || settings->BulletSupport());
     const bool isTouched = inputSettings.InputMobilePlatform();
     keys->Owner().SetActive(!isTouched);
     menu->Owner().SetActive(isTouched);
@@ -85,6 +87,12 @@ void UIManagerCity::Construct(IInputSettings& inputSettings) {
 }
 
 static constexpr Key AlsoEnters = Key::F;  // as in other games, and on the street of dealers
+
+std::string PcGameplayInputManager::NamesOfEnterKeys() const {
+    std::string names(NameOf(enterCarCode));
+    if (enterCarCode != AlsoEnters) names.append(" ").append(NameOf(AlsoEnters));
+    return names;
+}
 
 std::vector<Key> PcGameplayInputManager::Keys() const {
     std::vector<Key> keys{enterCarCode};
@@ -111,7 +119,10 @@ void PcGameplayInputManager::OnDisable() {
 }
 
 void PcGameplayInputManager::OnFrame() {
-    if (useHint) useHint->SetActive(worldButton_ && worldButton_->IsShown());
+    if (!useHint) return;
+    const bool isOffered = worldButton_ && worldButton_->IsShown();
+    useHint->Owner().Parent()->SetActive(isOffered);
+    if (isOffered) useHint->text = worldButton_->Text();
 }
 
 // A door is meant before a car that happens to stand there, too.

@@ -1,3 +1,4 @@
+#include "city/npc/ChaserController.h"
 #include "city/player/GameplayScreen.h"
 #include "city/player/PoliceSquad.h"
 #include "city/player/ScreenControls.h"
@@ -14,11 +15,12 @@ SCREEN(PoliceSquadPresenter) {
     const ui::Box top = screen.Corner(ui::Corner::Top).Plate();
     self.standing = top.Counter("local_police", {});
     self.count = top.Panel();
-    const ui::Box dialog = screen.Dialog("You have won");
-    dialog.Note("No officer is left standing.");
+    const bool isChase = self.Owner().Get<ChaserController>() != nullptr;
+    const ui::Box dialog = screen.Dialog(isChase ? "You have got away" : "You have won");
+    dialog.Note(isChase ? "No police car is after you any more." : "No officer is left standing.");
     self.menu = dialog.BackButton("Menu");
     self.stay = dialog.FooterButton("Play on");
-    self.again = dialog.MainButton("Fight again");
+    self.again = dialog.MainButton(isChase ? "Begin again" : "Fight again");
     self.victory = dialog.Panel();
 }
 
@@ -30,16 +32,20 @@ void PoliceSquadPresenter::OnCreate() {
 
 void PoliceSquadPresenter::OnStart() {
     squad_ = Owner().Get<PoliceSquad>();
+    chase_ = Owner().Get<ChaserController>();
     player_ = GetStage().FindFirst<PlayerLifePresenter>();
 }
 
+bool PoliceSquadPresenter::HasCome() const { return squad_ ? squad_->HasCome() : chase_->HasBegun(); }
+int PoliceSquadPresenter::Left() const { return squad_ ? squad_->Standing() : chase_->CarsLeft(); }
+
 void PoliceSquadPresenter::OnFrame() {
-    if (!squad_ || !player_) return;
+    if ((!squad_ && !chase_) || !player_) return;
     if (victory->IsShown() && Input::Current().WasPressed(Key::Escape)) Show(false);
-    const int left = squad_->Standing();
+    const int left = Left();
     standing->text = std::to_string(left);
-    count->SetShown(left > 0);
-    if (squad_->HasCome() && left == 0 && !player_->HasEnded() && !std::exchange(hasWon_, true)) StartRoutine(Win());
+    count->SetShown(left > 0 && (squad_ || HasCome()));
+    if (HasCome() && left == 0 && !player_->HasEnded() && !std::exchange(hasWon_, true)) StartRoutine(Win());
 }
 
 Routine PoliceSquadPresenter::Win() {

@@ -107,8 +107,7 @@ void AddServices(CityBuilder& city) {
 CITY_PART(Player, 14) {
     if (!CitySettingsInitializer::HasPlayer(city)) return;
     auto& settings = *city.Find<CitySettingsInitializer>();
-    if (!settings.inputSettingsProvider)
-        settings.inputSettingsProvider = Assets::Load<InputSettingsProvider>("City/OnFoot/Controls");
+    if (!settings.inputSettingsProvider) settings.inputSettingsProvider = InputSettingsProvider::OfPlayers();
     if (!settings.inputSettingsProvider) settings.inputSettingsProvider = Assets::Create<InputSettingsProvider>("Controls");
 
     SceneObject& start = city.Stage().Create("Player start", &city.Root());

@@ -8,10 +8,12 @@
 #include "city/player/GeneralSettingData.h"
 #include "city/player/PlayerInputSystems.h"
 #include "city/player/PlayerSession.h"
+#include "city/player/ScreenControls.h"
 #include "city/player/triggers/PlayerEnterTriggerSystem.h"
 #include "city/player/triggers/PlayerScaryTriggerSystem.h"
 #include "engine/physics/ScenePhysics.h"
 #include "engine/scene/Describe.h"
+#include "engine/scene/Stage.h"
 #include "engine/ui/Elements.h"
 #include "engine/ui/Panel.h"
 
@@ -176,9 +178,21 @@ void UIInitializer::Initialize() {
 
 void UIInitializer::LateInitialize() {
     constexpr float UntilSteady = 1;  // seconds
-    screen_->canvas->SetEnabled(!settings_->hideUI);
+    screen_->canvas->SetEnabled(true);
+    if (settings_->hideUI) HideScreen();
     if (!settings_->PlayerSelected()) screen_->keys->Owner().SetActive(false);  // they are those of a character
     if (settings_->showFps) screen_->fpsDisplay->ResetWithDelay(UntilSteady);
+}
+
+// All that lies around the picture of the city, whoever has put it there. What somebody plays with stays, and so does the frame
+// rate, which has a switch of its own.
+void UIInitializer::HideScreen() const {
+    const InputManager* sticks = InputManager::Instance();
+    for (ui::Canvas* canvas : GetStage().FindAll<ui::Canvas>()) {
+        const bool isWanted = canvas->isInWorld || canvas->Owner().IsBelow(screen_->fpsDisplay->Owner()) ||
+                              (sticks && canvas == sticks->inputCanvas);
+        if (canvas->order == ui::Canvas::ViewOrder && !isWanted) canvas->SetEnabled(false);
+    }
 }
 
 }  // namespace city

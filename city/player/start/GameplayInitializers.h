@@ -59,6 +59,8 @@ public:
     void LateInitialize() override;
 
 private:
+    void HideScreen() const;
+
     Ref<const GeneralSettingData> settings_;
     Ref<UIManagerCity> screen_;
 };

@@ -66,7 +66,9 @@ void GameplayUIInstaller::InstallBindings(Services& services) {
     BindOwn<SceneCamera, CameraController, UIManagerCity, InputManager, PlayerEnterCarStatePresenter>(services);
     const bool isTouched = InputSettings().InputMobilePlatform();
     InputManager& sticks = NeedOwn<InputManager>();
-    sticks.SwitchEnabledState(isTouched);
+    sticks.SwitchEnabledState(isTouched && Settings().playerAgentType != PlayerAgentType::PlayerTrafficControl);
+    sticks.rightJoystick->Owner().SetActive(Settings().BulletSupport() || !Settings().PlayerSelected());
+    sticks.brakeView->Owner().SetActive(Settings().PlayerSelected());
     if (isTouched) services.Bind<IKeyboardInputManager>(std::make_unique<EmptyInputManager>());
     else BindOwn<IKeyboardInputManager>(services);
 

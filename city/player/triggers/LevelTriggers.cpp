@@ -26,6 +26,7 @@ static void DescribeTrigger(auto& field) {
     field("availablebyDefault", &T::availablebyDefault).Help("Off: it is closed");
     field("hasScene", &T::hasScene);
     field("sceneName", &T::sceneName).Help("Where it leads, as in content/Scenes.asset");
+    field("buttonText", &T::buttonText).Help("What the button there says. None: Enter");
 }
 COMPONENT(TriggerAuthoring) { DescribeTrigger(field); }
 COMPONENT(TriggerRuntimeAuthoring) { DescribeTrigger(field); }
@@ -54,7 +55,8 @@ void TriggerAuthoring::AddPhysicsShape() {
 BAKER(TriggerAuthoring) {
     const Entity self = baker.Self();
     baker.Add(self, authoring.Trigger());
-    if (authoring.hasScene && !authoring.sceneName.empty()) baker.Add(self, LoadSceneDataComponent{authoring.sceneName});
+    if (authoring.hasScene && !authoring.sceneName.empty())
+        baker.Add(self, LoadSceneDataComponent{authoring.sceneName, authoring.buttonText});
 }
 
 BAKER(ItemAuthoring) {
@@ -73,7 +75,7 @@ ComponentSet TriggerRuntimeAuthoring::GetComponentSet() const {
 
 void TriggerRuntimeAuthoring::Initialize(EntityManager& entities, SceneObject&, Entity entity) {
     entities.Set(entity, Trigger());
-    entities.Set(entity, LoadSceneDataComponent{sceneName});
+    entities.Set(entity, LoadSceneDataComponent{sceneName, buttonText});
 }
 
 // --- what happens there ---
@@ -89,10 +91,11 @@ void PlayerEntityTriggerProccesor::ProcessTrigger(Entity trigger) {
     if (presenter_) presenter_->SwitchWorldButtonState(false);  // that of a trigger around this one
     if (!level->IsAvailable()) return;
     if (level->InteractType == TriggerInteractType::Auto) return TriggerIsBlocked ? void() : Fire(trigger);
-    if (presenter_) {
-        presenter_->SetWorldButton(
-            position, [this, trigger] { Fire(trigger); }, level->TriggerType == TriggerType::Item ? "Take" : "Enter");
-    }
+    if (!presenter_) return;
+    const auto* way = entities.TryGet<LoadSceneDataComponent>(trigger);
+    const std::string text = level->TriggerType == TriggerType::Item ? "Take" : way ? way->ButtonText : "";
+    presenter_->SetWorldButton(
+        position, [this, trigger] { Fire(trigger); }, text);
 }
 
 void PlayerEntityTriggerProccesor::ProcessExitTrigger(Entity trigger) {

@@ -28,6 +28,7 @@ struct LevelTriggerComponent {
 };
 struct LoadSceneDataComponent {
     std::string SceneName;
+    std::string ButtonText;
 };
 struct ItemComponent {
     int ItemId = 0;
@@ -44,6 +45,7 @@ public:
     bool availablebyDefault = false;
     bool hasScene = false;
     std::string sceneName;
+    std::string buttonText;  // none: "Enter"
 
     LevelTriggerComponent Trigger() const { return {triggerInteract, triggerType, !availablebyDefault, availablebyDefault}; }
 };

@@ -1,6 +1,8 @@
-// A room behind a door, the awning over that door, and what there is to take.
+// A room behind a door and what lies around it, the awning over that door, and what there is to take.
 #include "city/City.h"
 #include "engine/render/Mesh.h"
+#include "engine/render/SceneCamera.h"
+#include "engine/scene/Describe.h"
 
 namespace city {
 
@@ -140,6 +142,16 @@ Mesh Briefcase() {
 }
 
 }  // namespace
+
+// What one sees beyond a room's walls, in place of the sky.
+struct PlainSky : Component {
+    Color color{0, 0, 0};
+
+    void OnStart() override {
+        if (SceneCamera* camera = SceneCamera::Main(GetStage())) camera->background = color;
+    }
+};
+COMPONENT(PlainSky) { field("color", &PlainSky::color); }
 
 MESH("BackRoom", BackRoom);
 MESH("Awning", Awning);

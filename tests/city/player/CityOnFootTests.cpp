@@ -268,7 +268,7 @@ TEST_F(Journey, ThroughADoorToAThingToTakeAndBack) {
     EXPECT_FALSE(ui::IsOnScreen("Take"));
 
     stepTo(placeOf(triggerOf(TriggerType::LoadScene)));
-    click("Enter");
+    click("Go out");
     travel("CityOnFoot");
     EXPECT_LT(Distance(Flat(Player().Owner().Position()), Flat(door)), 2.5f);
     const Query<On<TrafficTag>, const CarModelComponent> cars(World::Default().Entities());

@@ -118,6 +118,14 @@ TEST_F(PlayerScreen, OffersOnlyWhatCanBeDoneWithACar) {
     }
 }
 
+TEST_F(PlayerScreen, NamesTheKeysThatAreSet) {
+    SceneObject& owner = stage.Create("Own keys");
+    owner.Add<PcGameplayInputManager>().enterCarCode = Key::G;
+    owner.Add<UIManagerCity>().playerStatePresenter->SwitchPlayerInteractState(PlayerInteractCarState::InCar);
+    Frames();
+    EXPECT_TRUE(ui::IsOnScreen("G F"));
+}
+
 TEST_F(PlayerScreen, AQuestKeepsTheButtonInTheWorld) {
     auto& presenter = stage.Create("Triggers").Add<PlayerInteractTriggerPresenter>();
     presenter.worldInteractViewPrefab = Assets::LoadTemplate("City/WorldButton")->Get<WorldInteractView>();
