@@ -13,6 +13,11 @@
 
 namespace city {
 
+std::span<const std::string_view> ChoicesOf(PedestrianAnimationTestSpawner::NpcRigType) {
+    static constexpr std::string_view Names[] = {"Bones", "CrowdSkins"};
+    return Names;
+}
+
 COMPONENT(PedestrianAnimationTestSpawner) {
     using T = PedestrianAnimationTestSpawner;
     field("animationStressView", &T::animationStressView);
@@ -23,13 +28,27 @@ COMPONENT(PedestrianAnimationTestSpawner) {
 }
 ASSET(PedestrianTestAnimationSpawnerConfig) {
     using T = PedestrianTestAnimationSpawnerConfig;
-    field("npcRigType", &T::npcRigType).Label("Shown by").Help("Scene objects with bones, or crowd skins on the graphics card");
-    field("spawnCountHybrid", &T::spawnCountHybrid).Range(0, 10000).Label("People").ShowIf(&T::HybridSkin);
-    field("spawnCountGPU", &T::spawnCountGPU).Range(0, 200000).Label("People").ShowIf(&T::GPUSkin);
-    field("spawnCountMaxHybrid", &T::spawnCountMaxHybrid).Range(0, 10000).ShowIf(&T::HybridSkin);
-    field("spawnCountMaxGPU", &T::spawnCountMaxGPU).Range(0, 200000).ShowIf(&T::GPUSkin);
+    field("npcRigType", &T::npcRigType)
+        .Label("Shown by")
+        .Help("Scene objects with bones, or skins that the graphics card moves");
+    field("spawnCountHybrid", &T::spawnCountHybrid)
+        .Range(0, 10000)
+        .Label("People")
+        .Help("When the scene opens")
+        .ShowIf(&T::HybridSkin);
+    field("spawnCountGPU", &T::spawnCountGPU).Range(0, 200000).Label("People").Help("When the scene opens").ShowIf(&T::GPUSkin);
+    field("spawnCountMaxHybrid", &T::spawnCountMaxHybrid)
+        .Range(0, 10000)
+        .Label("Most people")
+        .Help("Where the slider ends in the scene")
+        .ShowIf(&T::HybridSkin);
+    field("spawnCountMaxGPU", &T::spawnCountMaxGPU)
+        .Range(0, 200000)
+        .Label("Most people")
+        .Help("Where the slider ends in the scene")
+        .ShowIf(&T::GPUSkin);
     field("randomizeSkin", &T::randomizeSkin).Label("Different people").Help("Otherwise all look the same");
-    field("objectInRowCount", &T::objectInRowCount).Range(1, 1000).Label("People in a row");
+    field("objectInRowCount", &T::objectInRowCount).Range(1, 1000).Label("People in a row").Help("Side by side");
     field("spawnOffset", &T::spawnOffset).Range(0.02, 10).Unit("m").Label("Distance").Help("Between two neighbours");
     field("animationType", &T::animationType).Label("They are").Help("On the spot");
 }
@@ -43,9 +62,9 @@ SCREEN(AnimationStressView) {
     corner.Get<ui::Rect>().maxSize.x = ui::Theme::Current().narrowestPage;  // rows of settings need more than a corner has
     const ui::Box plate = corner.Plate();
     self.configEnumValueItem = ConfigEnumValueUIItem::AddTo(
-        plate, "NpcRigType", engine::detail::ChoicesOfEnum<Spawner::NpcRigType>(), ui::Caption::Short);
-    self.configSliderValueItem = ConfigSliderValueUIItem::AddTo(plate, "Count", {.WholeNumbers = true}, ui::Caption::Short);
-    self.configBoolValueUIItem = ConfigBoolValueUIItem::AddTo(plate, "Randomize skin", ui::Caption::Short);
+        plate, "Shown by", engine::detail::ChoicesOfEnum<Spawner::NpcRigType>(), ui::Caption::Short);
+    self.configSliderValueItem = ConfigSliderValueUIItem::AddTo(plate, "People", {.WholeNumbers = true}, ui::Caption::Short);
+    self.configBoolValueUIItem = ConfigBoolValueUIItem::AddTo(plate, "Different people", ui::Caption::Short);
     const ui::Box buttons = plate.Row();
     self.exitButton = buttons.Button("Menu", "menu");
     buttons.Spacer();

@@ -5,6 +5,8 @@
 #include "engine/entities/Component.h"
 #include "engine/scene/Event.h"
 
+#include <span>
+#include <string_view>
 #include <vector>
 
 namespace engine::ui {
@@ -63,6 +65,8 @@ private:
     int sliderCount_ = 0;
     RandomGenerator random_ = RandomGenerator::FromIndex(1);
 };
+
+std::span<const std::string_view> ChoicesOf(PedestrianAnimationTestSpawner::NpcRigType);  // in the words of a player
 
 class PedestrianTestAnimationSpawnerConfig : public SettingsAsset {
 public:

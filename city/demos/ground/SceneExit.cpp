@@ -1,6 +1,7 @@
 #include "city/start/SceneService.h"
 #include "engine/input/Input.h"
 #include "engine/scene/Describe.h"
+#include "engine/scene/Stage.h"
 #include "engine/ui/Blocks.h"
 
 namespace city {
@@ -15,7 +16,14 @@ struct SceneExit : Component {
         if (exitButton) exitButton->Clicked.Add(this, [] { SceneService::LeaveToMenu(); });
     }
     void OnFrame() override {
-        if (Input::Current().WasPressed(Key::Escape) && !ui::Control::TookEscape()) SceneService::LeaveToMenu();
+        if (Input::Current().WasPressed(Key::Escape) && !ui::Control::TookEscape() && !IsDialogOpen())
+            SceneService::LeaveToMenu();
+    }
+
+private:
+    // Also one that this Escape has closed: it is still fading.
+    bool IsDialogOpen() const {
+        return std::ranges::any_of(GetStage().FindAll<ui::Panel>(), [](const ui::Panel* panel) { return panel->isModal; });
     }
 };
 COMPONENT(SceneExit) {

@@ -54,6 +54,8 @@ std::optional<Vec3> TileGameInput::GetMousePosition() const {
     return mouse && !ui::ElementAt(*mouse) ? GroundAt(*mouse) : std::nullopt;
 }
 
+bool TileGameMobileInput::EscapeClicked() const { return escapeClicked_ || Input::Current().WasPressed(Key::Escape); }
+
 void TileGameMobileInput::OnCreate() {
     unselectButton->Clicked.Add(this, [this] { escapeClicked_ = true; });
     actionButton->Clicked.Add(this, [this] { actionClicked_ = true; });

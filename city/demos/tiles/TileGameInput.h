@@ -48,7 +48,7 @@ public:
     void SwitchAction(bool isActive, std::string_view label);
     void SwitchUnselect(bool isActive);
 
-    bool EscapeClicked() const override { return escapeClicked_; }
+    bool EscapeClicked() const override;  // also by the key
     bool ActionClicked() const override { return actionClicked_; }
     bool RotateClicked() const override { return rotateClicked_; }
     std::optional<Vec3> GetMousePosition() const override;

@@ -7,6 +7,8 @@
 #include "engine/frame/FrameLoop.h"
 #include "engine/input/Input.h"
 #include "engine/render/MeshComponents.h"
+#include "engine/storage/Preferences.h"
+#include "engine/ui/OnScreen.h"
 
 #include <gtest/gtest.h>
 
@@ -15,6 +17,7 @@ namespace {
 
 struct TestTrack : testing::Test {
     TestTrack() {
+        Preferences::Remove("CustomVehicleHint");  // a first visit
         World::CreateDefault();
         Stage.LoadScene("Scenes/TestTrack");
         Loop.Frame();
@@ -48,6 +51,20 @@ TEST_F(TestTrack, TheCarDrivesAndGoesBackToItsPlace) {
     hands.Release(Key::Backspace);
     Run(1);
     EXPECT_LT(Distance(Car().Position, start), 0.5f) << "it stands";
+}
+
+TEST_F(TestTrack, EscapeClosesTheGreetingAndOnlyThenLeaves) {
+    const auto press = [&] {
+        Input::Current().Press(Key::Escape);
+        Run(0.1f);
+        Input::Current().Release(Key::Escape);
+        Run(0.5f);
+        return !Spawner;
+    };
+    Run(0.5f);
+    EXPECT_FALSE(press());
+    EXPECT_FALSE(ui::IsOnScreen("The test track"));
+    EXPECT_TRUE(press());
 }
 
 TEST_F(TestTrack, ChangesPlacesAndCarsInTurn) {
