@@ -2,6 +2,7 @@
 
 #include "engine/base/CrashReport.h"
 #include "engine/base/Guarded.h"
+#include "engine/base/LogCausedBy.h"
 #include "engine/hosting/Url.h"
 
 #include <fmt/core.h>
@@ -237,6 +238,8 @@ private:
 
     MHD_Result Answer(MHD_Connection* connection, const char* method, const char* path, Request& request) {
         CrashStack crashStack;
+        const std::string sender = SenderOf(connection);
+        const LogCausedBy cause(sender);
         SetDeadline(request, Time::time_point::max());  // the time that the answer takes is not the client's
         HttpAnswer answer{500, "The server has failed"};
         RunGuarded("Answering a request", [&] { answer = Route(connection, method, path, std::move(request.Body)); });
