@@ -13,12 +13,14 @@ namespace engine {
 class Options;
 class Visitors;
 
-// What every server's command takes: --port, --listen, --data or --in-memory, and --local when a front end has started it.
+// What every server's command takes: --port, --listen, --connections, --data or --in-memory, and --local when a front end has
+// started it.
 struct ServerOptions {
     int Port = 0;  // 0: a free one
     std::string Host;
     std::string DataFolder;  // empty: nothing is kept
     bool IsLocal = false;
+    std::optional<int> MostOfOneAddress;  // connections at once; none: what is usual for this server
 
     // Without --data, the folder is "servers/<command>" in the user's data folder. It becomes that of the current peer.
     static ServerOptions Read(Options& options, std::string_view command, int usualPort,

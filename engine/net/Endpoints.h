@@ -14,6 +14,7 @@ namespace net {
 class ServerClock;
 class Transport;
 struct Packet;
+struct AddressShare;
 struct ServerSide;
 }  // namespace net
 
@@ -81,6 +82,7 @@ private:
     virtual void Secured(NetworkConnection& connection) = 0;
     virtual void Tend(NetworkConnection& connection) = 0;  // once in each `Receive`
     virtual void Ended(NetworkConnection& connection) = 0;
+    virtual void Advance(double /*seconds*/) {}  // since the last `Receive`
 
     void SetHandler(uint16_t id, Handler handler);
     void Take(const net::Packet& packet);
@@ -107,11 +109,16 @@ struct ServerKey {
     std::string Public() const;  // hexadecimal text, for its clients
 };
 
+inline constexpr int UsualOfOneAddress = 128;  // connections: a player who chats has two
+
 struct ListenOptions {
     std::string Address = "127.0.0.1";
     int Port = 0;  // 0: a free one
     ServerKey Key;
     int MostConnections = 1000;
+    // Of them. What they send and are told together is bounded in proportion. Raise it where all players come through one
+    // proxy.
+    int MostOfOneAddress = UsualOfOneAddress;
     double LongestSilence = engine::LongestSilence;  // also the time that a client has to be admitted
     TrafficLimits Limits;                            // of those that `SetLimits` doesn't name
 };
@@ -145,6 +152,8 @@ private:
     void Secured(NetworkConnection& connection) override { Open(connection); }
     void Tend(NetworkConnection& connection) override;
     void Ended(NetworkConnection& connection) override;
+    void Advance(double seconds) override;
+    std::shared_ptr<net::AddressShare>& ShareOf(const std::string& address);
 
     std::unique_ptr<net::ServerSide> side_;
 };

@@ -52,6 +52,9 @@ SceneObject* Find(uint32_t netId);
 // For a template that has no file of its own. The server's has the same name.
 void AddTemplate(SceneObject& prefab);
 
+// For another client of this peer, which only exchanges messages with such a server.
+void IgnoreObjects(MessageClient& client);
+
 }  // namespace NetworkClient
 
 }  // namespace engine

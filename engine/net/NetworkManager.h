@@ -14,6 +14,7 @@ public:
     std::string listenAddress = "0.0.0.0";
     std::string keyFile = "server.key";  // in the peer's data folder; made when it is first needed
     int maxConnections = 600;
+    int maxOfOneAddress = UsualOfOneAddress;   // of them
     std::string networkAddress = "127.0.0.1";  // of the server that the client connects to
     std::string serverKey;                     // that the client expects: the server's PublicKey()
     bool takesAnyKey = false;                  // while `serverKey` is empty

@@ -87,7 +87,8 @@ ServerOptions ServerOptions::Read(Options& options, std::string_view command, in
     const ServerOptions server{.Port = options.Number("--port", usualPort, 0, 65535),
                                .Host = options.Text("--listen", usualHost),
                                .DataFolder = ReadDataFolder(options, command),
-                               .IsLocal = options.Flag("--local")};
+                               .IsLocal = options.Flag("--local"),
+                               .MostOfOneAddress = options.MaybeNumber("--connections", 1, 1'000'000)};
     Peer::Current().SetDataFolder(server.DataFolder);
     return server;
 }

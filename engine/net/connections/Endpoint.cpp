@@ -1,4 +1,5 @@
 #include "engine/base/Guarded.h"
+#include "engine/base/LogCausedBy.h"
 #include "engine/net/connections/Line.h"
 #include "engine/net/transport/Transport.h"
 
@@ -59,6 +60,7 @@ ByteCounts Endpoint::Traffic() const { return transport_ ? transport_->Traffic()
 void Endpoint::Receive() {
     constexpr double LongestFrame = 1;
     const double passed = Uptime() - std::exchange(lastReceive_, Uptime());
+    Advance(passed);
     for (const auto& [id, connection] : connections_) {
         connection->line_->Age += std::min(passed, LongestFrame);
         connection->line_->Silence += std::min(passed, LongestFrame);
@@ -75,6 +77,7 @@ void Endpoint::Receive() {
     }
     for (const auto& [id, connection] : connections_) {
         if (connection->IsLocal()) continue;
+        const LogCausedBy sender(connection->Address());
         const double longestSilence = connection->line_->LongestSilence.value_or(longestSilence_);
         const double silence = connection->line_->Silence;
         const auto isStalling = [&] {
@@ -105,11 +108,18 @@ void Endpoint::Take(const Packet& packet) {
     if (found == connections_.end() || found->second->IsLocal() || !found->second->IsOpen()) return;
     const std::shared_ptr<NetworkConnection> connection = found->second;
     net::Line& line = *connection->line_;
-    if (packet.What == Packet::Kind::Closed) return connection->Close("the connection was lost");
+    const LogCausedBy sender(connection->Address());
+    if (packet.What == Packet::Kind::Closed) {
+        const bool isRefused = !packet.Data.empty();
+        return connection->Close(isRefused ? "the server takes no more connections, or none from this address"
+                                           : "the connection was lost");
+    }
     if (line.Allowed && !line.Allowed->Bytes.Spend(static_cast<double>(packet.Data.size()))) {
         return Refuse(*connection,
                       fmt::format("it sends more than {} KB a second", line.Allowed->Limits.BytesPerSecond / 1000));
     }
+    if (line.Share && !line.Share->Bytes.Spend(static_cast<double>(packet.Data.size())))
+        return Refuse(*connection, "its address sends too much");
     if (!line.Encryption) return;
     if (packet.What == Packet::Kind::Stream) return TakeStream(*connection, packet.Data);
     // A datagram may overtake the end of the handshake, and anybody on the way can make one up.
@@ -160,7 +170,10 @@ size_t Endpoint::HandleAll(NetworkConnection& connection, ByteView framed) {
 void Endpoint::HandleOne(NetworkConnection& connection, ByteView message) {
     net::Line& line = *connection.line_;
     line.Silence = 0;
-    if (line.Allowed && !line.Allowed->Messages.Spend(1)) throw BadMessage("it sends more than 500 messages a second");
+    if (line.Allowed && !line.Allowed->Messages.Spend(1)) {
+        throw BadMessage(fmt::format("it sends more than {} messages a second", line.Allowed->Limits.MessagesPerSecond));
+    }
+    if (line.Share && !line.Share->Messages.Spend(1)) throw BadMessage("its address sends too many messages");
     NetReader in(message, source_);
     const auto id = in.Read<uint16_t>();
     const auto found = handlers_.find(id);
@@ -214,7 +227,10 @@ void Endpoint::Sweep() {
         Hangup(*connection);
         connections_.erase(connection->Id());
     }
-    for (const auto& connection : closed) RunGuarded("A listener to a closed connection", [&] { Ended(*connection); });
+    for (const auto& connection : closed) {
+        const LogCausedBy sender(connection->Address());
+        RunGuarded("A listener to a closed connection", [&] { Ended(*connection); });
+    }
 }
 
 void Endpoint::Stop() {

@@ -7,6 +7,13 @@
 
 namespace engine::net {
 
+// What all connections of one address may take together, so that one machine leaves room for others.
+struct AddressShare {
+    Budget Arrivals;
+    Budget Bytes, Messages;  // that it sends
+    Budget Answers;          // bytes that it is told
+};
+
 // The working parts of a connection. In the stream and in a datagram alike, each message follows its length as a varint.
 struct Line {
     struct Allowance {
@@ -17,8 +24,9 @@ struct Line {
     };
 
     std::optional<Tls> Encryption;
-    Ref<NetworkConnection> Twin;       // instead: the other end, on a host
-    std::optional<Allowance> Allowed;  // none for what a server sends
+    Ref<NetworkConnection> Twin;          // instead: the other end, on a host
+    std::optional<Allowance> Allowed;     // none for what a server sends
+    std::shared_ptr<AddressShare> Share;  // none on a client, and for those whom a server trusts with limits of their own
     bool HasOpened = false;
     bool HasPinged = false;
     // Seconds, without those that this side has slept through in a long frame: nobody else is to blame for them.

@@ -1,4 +1,4 @@
-#include "engine/base/Log.h"
+#include "engine/base/LogCausedBy.h"
 #include "engine/hosting/Secrets.h"
 #include "engine/net/connections/Line.h"
 #include "engine/net/transport/Transport.h"
@@ -7,9 +7,15 @@ namespace engine {
 
 struct net::ServerSide {
     TlsContext Context;
-    size_t MostConnections;
-    TrafficLimits Limits;
+    ListenOptions Options;
+    std::map<std::string, std::shared_ptr<AddressShare>> Shares;  // each connection of the address holds it, too
 };
+
+// Bytes that may wait for one address.
+static size_t MostAnswersOf(const ListenOptions& options) {
+    constexpr size_t Least = 16 << 20, OfEachConnection = 128 << 10;
+    return std::max(Least, OfEachConnection * options.MostOfOneAddress);
+}
 
 ServerKey ServerKey::Random() { return {Secrets::RandomBytes(32)}; }
 
@@ -31,12 +37,11 @@ MessageServer::~MessageServer() = default;
 bool MessageServer::Listen(const ListenOptions& options) {
     Stop();
     try {
-        side_.reset(new net::ServerSide{net::ServerContext(options.Key.Secret), static_cast<size_t>(options.MostConnections),
-                                        options.Limits});
+        side_.reset(new net::ServerSide{net::ServerContext(options.Key.Secret), options, {}});
         longestSilence_ = options.LongestSilence;
-        transport_ =
-            WithConditions(net::HasLoopback() ? net::ListenOnLoopback(options.Port)
-                                              : net::ListenOnUdp(options.Address, options.Port, options.MostConnections));
+        transport_ = WithConditions(net::HasLoopback() ? net::ListenOnLoopback(options.Port)
+                                                       : net::ListenOnUdp(options.Address, options.Port,
+                                                                          options.MostConnections, MostAnswersOf(options)));
     } catch (const std::runtime_error& error) {
         Log::Error("Cannot serve on {}:{}: {}", options.Address, options.Port, error.what());
     }
@@ -52,6 +57,7 @@ void MessageServer::Admit(NetworkConnection& connection) {
 void MessageServer::SetLimits(NetworkConnection& connection, const TrafficLimits& limits) {
     if (connection.IsLocal()) return;
     connection.line_->Allowed.emplace(limits);
+    connection.line_->Share.reset();
     if (transport_) transport_->Expect(connection.Id(), limits.BytesPerSecond);
 }
 
@@ -63,14 +69,44 @@ std::vector<NetworkConnection*> MessageServer::Admitted() const {
     return admitted;
 }
 
+std::shared_ptr<net::AddressShare>& MessageServer::ShareOf(const std::string& address) {
+    constexpr double ConnectionsAtFullRate = 1 / 16.0;  // honest players send a hundredth of what they may
+    constexpr double AnswersPerSecond = 32'000;         // for each connection; honest players are told a third
+    std::shared_ptr<net::AddressShare>& share = side_->Shares[address];
+    if (share) return share;
+    const ListenOptions& options = side_->Options;
+    const double most = options.MostOfOneAddress, atFullRate = std::max(1.0, most * ConnectionsAtFullRate);
+    share = std::make_shared<net::AddressShare>(net::AddressShare{
+        .Arrivals = net::Budget(most),
+        .Bytes = net::Budget(options.Limits.BytesPerSecond * atFullRate),
+        .Messages = net::Budget(options.Limits.MessagesPerSecond * atFullRate),
+        .Answers = net::Budget(most * AnswersPerSecond, static_cast<double>(MostAnswersOf(options))),
+    });
+    return share;
+}
+
+void MessageServer::Advance(double seconds) {
+    if (!side_) return;
+    std::erase_if(side_->Shares, [&](const auto& entry) {
+        net::AddressShare& share = *entry.second;
+        for (net::Budget* budget : {&share.Arrivals, &share.Bytes, &share.Messages, &share.Answers}) budget->Refill(seconds);
+        return entry.second.use_count() == 1 && share.Answers.IsFull();
+    });
+}
+
 void MessageServer::Linked(int link, std::string address) {
+    const LogCausedBy sender(address);
     const auto strangers = std::ranges::count_if(
         connections_, [&](const auto& entry) { return !entry.second->IsAdmitted() && entry.second->Address() == address; });
-    if (connections_.size() >= side_->MostConnections || strangers >= net::MostStrangersPerAddress)
-        return transport_->Send({net::Packet::Kind::Closed, link, {}});
+    const std::shared_ptr<net::AddressShare>& share = ShareOf(address);
+    const bool isCrowded = share.use_count() > side_->Options.MostOfOneAddress || strangers >= net::MostStrangersPerAddress;
+    if (isCrowded) Log::Warning("{} has {} connections and gets no more", address, share.use_count() - 1);
+    if (std::ssize(connections_) >= side_->Options.MostConnections || isCrowded || !share->Arrivals.Spend(1))
+        return transport_->Send({net::Packet::Kind::Closed, link, /*isRefused=*/{1}});
     net::Line& line = *Add(link, std::move(address)).line_;
     line.Encryption.emplace(side_->Context);
-    line.Allowed.emplace(side_->Limits);
+    line.Allowed.emplace(side_->Options.Limits);
+    line.Share = share;
 }
 
 void MessageServer::Tend(NetworkConnection& connection) {

@@ -93,4 +93,8 @@ SceneObject* NetworkClient::Find(uint32_t netId) {
 
 void NetworkClient::AddTemplate(SceneObject& prefab) { Session::Current().Client.Templates[prefab.Name()] = prefab; }
 
+void NetworkClient::IgnoreObjects(MessageClient& client) {
+    client.Handle<net::SceneMessage>(nullptr, [](const auto&) {});  // more comes only to those who have loaded it
+}
+
 }  // namespace engine

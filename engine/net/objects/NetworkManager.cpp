@@ -16,6 +16,7 @@ COMPONENT(NetworkManager) {
     field("listenAddress", &T::listenAddress).Help("0.0.0.0 serves other machines too, 127.0.0.1 only this one");
     field("keyFile", &T::keyFile).Help("The server's secret, in the data folder");
     field("maxConnections", &T::maxConnections).Range(1, 4000);
+    field("maxOfOneAddress", &T::maxOfOneAddress).Range(1, 4000).Help("Connections. More where players share a proxy");
     field("networkAddress", &T::networkAddress).Help("Of the server that the client connects to");
     field("serverKey", &T::serverKey).Help("The public key that the client expects");
     field("takesAnyKey", &T::takesAnyKey).Help("Without a key, whoever sits on the way can pose as the server");
@@ -39,7 +40,7 @@ NetworkManager* NetworkManager::Active() { return Session::FindCurrent() ? Sessi
 
 bool NetworkManager::StartServer() {
     const std::optional<std::string> secret = TakeOver(*this) ? Secrets::KeyFile(keyFile) : std::nullopt;
-    return secret && Session::Current().Server.Start({listenAddress, port, {*secret}, maxConnections});
+    return secret && Session::Current().Server.Start({listenAddress, port, {*secret}, maxConnections, maxOfOneAddress});
 }
 
 bool NetworkManager::StartClient() {

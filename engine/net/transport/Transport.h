@@ -19,7 +19,7 @@ struct Packet {
 
     Kind What = Kind::Stream;
     int Link = 0;  // counted from 1 and never used again; a client has only the first
-    Bytes Data;
+    Bytes Data;    // of Closed: empty, unless the server has refused the link
 };
 
 // A server lets one address have so many links that are being made or ended, and so many that wait to be admitted. Without
@@ -42,7 +42,8 @@ public:
 };
 
 // These throw a std::runtime_error when the address or the port cannot be had. Port 0 listens on a free one.
-std::unique_ptr<Transport> ListenOnUdp(const std::string& address, int port, int mostLinks);
+// At most `mostBacklog` bytes wait for one address.
+std::unique_ptr<Transport> ListenOnUdp(const std::string& address, int port, int mostLinks, size_t mostBacklog);
 std::unique_ptr<Transport> ConnectOverUdp(const std::string& address, int port);
 std::unique_ptr<Transport> ListenOnLoopback(int port);
 std::unique_ptr<Transport> ConnectOverLoopback(int port);

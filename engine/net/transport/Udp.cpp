@@ -15,6 +15,7 @@ namespace engine::net {
 namespace {
 
 constexpr uint8_t StreamChannel = 0, DatagramChannel = 1, Channels = 2;
+constexpr uint32_t Refused = 1;               // what a client is told with the end of its link
 constexpr double LongestFarewell = 2;         // seconds in which a closed link may still deliver
 constexpr size_t MostBacklog = 16 << 20;      // bytes that the other side has not acknowledged
 constexpr size_t MostOutOfOrder = 256 << 10;  // bytes that wait for an earlier packet
@@ -54,7 +55,8 @@ ENetAddress Resolve(const std::string& name, int port) {
 
 class UdpTransport final : public Transport {
 public:
-    UdpTransport(const ENetAddress* listensOn, size_t peers) : slots_(peers), isServer_(listensOn != nullptr) {
+    UdpTransport(const ENetAddress* listensOn, size_t peers, size_t mostBacklogOfAnAddress)
+        : slots_(peers), mostBacklogOfAnAddress_(mostBacklogOfAnAddress), isServer_(listensOn != nullptr) {
         [[maybe_unused]] static const int once = enet_initialize();
         host_ = enet_host_create(listensOn, peers, Channels, 0, 0);
         if (!host_) throw std::runtime_error(std::strerror(errno));
@@ -86,6 +88,7 @@ public:
         for (Slot& slot : slots_) slot.Raw.Refill(passed);
         Serve(arrived);
         for (Slot& slot : slots_) {
+            slot.IsNew = false;
             if (std::exchange(slot.WasHeard, false)) slot.LastHeard = Uptime();
         }
         DropOverdue(arrived);
@@ -99,7 +102,7 @@ public:
         if (packet.What == Packet::Kind::Closed) {
             Forget(peer);
             SlotOf(peer).EndsAt = Uptime() + LongestFarewell;
-            return enet_peer_disconnect_later(&peer, 0);
+            return enet_peer_disconnect_later(&peer, packet.Data.empty() ? 0 : Refused);
         }
         const bool isStream = packet.What == Packet::Kind::Stream;
         ENetPacket* sent = enet_packet_create(packet.Data.data(), packet.Data.size(),
@@ -141,7 +144,8 @@ public:
 private:
     // What is kept beside each of ENet's peers.
     struct Slot {
-        int Link = 0;  // 0: none
+        int Link = 0;        // 0: none
+        bool IsNew = false;  // the game has not heard of it, which in a long frame takes a while
         size_t Backlog = 0;
         Budget Raw{MostRawBytesPerSecond};
         bool IsFlooding = false, WasHeard = false;
@@ -189,7 +193,7 @@ private:
 
     void Adopt(ENetPeer& peer) {
         Slot& slot = SlotOf(peer);
-        slot = {.Link = ++lastLink_, .Backlog = slot.Backlog};
+        slot = {.Link = ++lastLink_, .IsNew = true, .Backlog = slot.Backlog};
         links_[slot.Link] = &peer;
         GiveUpAfter(peer, /*silence=*/10);
         enet_peer_ping_interval(&peer, 5'000);  // connections have pings of their own
@@ -214,7 +218,7 @@ private:
         if (!isServer_) slots_.front().WasHeard |= cost.has_value();
         if (!cost || !isServer_) return cost.has_value();
         const size_t index = (datagram[0] << 8 | datagram[1]) & ENET_PROTOCOL_MAXIMUM_PEER_ID;
-        if (index >= slots_.size()) return UnlinkedPeersOf(host_->receivedAddress) < MostStrangersPerAddress;  // a newcomer
+        if (index >= slots_.size()) return NewPeersOf(host_->receivedAddress) < MostStrangersPerAddress;  // a newcomer
         const ENetAddress &from = host_->receivedAddress, &known = host_->peers[index].address;
         if (from.host != known.host || from.port != known.port) return false;  // nobody spends another's budget
         slots_[index].WasHeard = true;
@@ -222,10 +226,12 @@ private:
         return !slots_[index].IsFlooding;
     }
 
-    // Those that are still connecting, or saying farewell.
-    ptrdiff_t UnlinkedPeersOf(const ENetAddress& address) {
+    // Those that are still connecting, or saying farewell, or that the game can't have counted yet.
+    ptrdiff_t NewPeersOf(const ENetAddress& address) {
         return std::ranges::count_if(std::span(host_->peers, host_->peerCount), [&](const ENetPeer& peer) {
-            return peer.state != ENET_PEER_STATE_DISCONNECTED && peer.address.host == address.host && SlotOf(peer).Link == 0;
+            const Slot& slot = SlotOf(peer);
+            return peer.state != ENET_PEER_STATE_DISCONNECTED && peer.address.host == address.host &&
+                   (slot.Link == 0 || slot.IsNew);
         });
     }
 
@@ -242,28 +248,53 @@ private:
                                SlotOf(peer).Link, Bytes(event.packet->data, event.packet->data + event.packet->dataLength)});
             enet_packet_destroy(event.packet);
         } else {
-            End(peer, arrived);
+            End(peer, arrived, event.data == Refused);
         }
     }
 
+    // What one link of each address may leave unacknowledged: as much as it likes, until all of them together have too much.
+    // Then the larger ones have to go.
+    std::map<uint32_t, size_t> MostBacklogs() const {
+        size_t all = 0;
+        for (const Slot& slot : slots_) all += slot.Backlog;
+        if (all <= mostBacklogOfAnAddress_) return {};
+        std::map<uint32_t, std::pair<size_t, size_t>> sums;  // bytes and links, by address
+        for (const ENetPeer& peer : std::span(host_->peers, host_->peerCount)) {
+            const size_t backlog = slots_[peer.incomingPeerID].Backlog;
+            if (backlog == 0) continue;
+            auto& [bytes, links] = sums[peer.address.host];
+            bytes += backlog;
+            ++links;
+        }
+        std::map<uint32_t, size_t> most;
+        for (const auto& [address, sum] : sums) {
+            if (sum.first > mostBacklogOfAnAddress_) most[address] = (sum.first - 1) / sum.second;
+        }
+        return most;
+    }
+
     void DropOverdue(std::vector<Packet>& arrived) {
+        const std::map<uint32_t, size_t> mostBacklogs = MostBacklogs();
         for (ENetPeer& peer : std::span(host_->peers, host_->peerCount)) {
             const Slot& slot = SlotOf(peer);
-            if (!slot.IsFlooding && slot.Backlog <= MostBacklog && Uptime() < slot.EndsAt.value_or(Uptime() + 1)) continue;
+            const auto found = mostBacklogs.find(peer.address.host);
+            const size_t mostBacklog = found == mostBacklogs.end() ? MostBacklog : found->second;
+            if (!slot.IsFlooding && slot.Backlog <= mostBacklog && Uptime() < slot.EndsAt.value_or(Uptime() + 1)) continue;
             // After a farewell the slot may already be a newcomer's, who is then still connecting.
             if (slot.IsFlooding || peer.state != ENET_PEER_STATE_ACKNOWLEDGING_CONNECT) enet_peer_disconnect_now(&peer, 0);
             End(peer, arrived);
         }
     }
 
-    void End(ENetPeer& peer, std::vector<Packet>& arrived) {
-        if (const int link = Forget(peer)) arrived.push_back({Packet::Kind::Closed, link, {}});
+    void End(ENetPeer& peer, std::vector<Packet>& arrived, bool isRefused = false) {
+        if (const int link = Forget(peer)) arrived.push_back({Packet::Kind::Closed, link, Bytes(isRefused ? 1 : 0)});
         SlotOf(peer) = {.Backlog = SlotOf(peer).Backlog};
     }
 
     static inline thread_local UdpTransport* receiving_ = nullptr;  // ENet's callback has no argument for it
     std::mutex mutex_;                                              // guards all below
     std::vector<Slot> slots_;
+    size_t mostBacklogOfAnAddress_;
     bool isServer_;
     ENetHost* host_ = nullptr;
     std::map<int, ENetPeer*> links_;
@@ -278,15 +309,15 @@ private:
 
 }  // namespace
 
-std::unique_ptr<Transport> ListenOnUdp(const std::string& address, int port, int mostLinks) {
+std::unique_ptr<Transport> ListenOnUdp(const std::string& address, int port, int mostLinks, size_t mostBacklog) {
     const ENetAddress local = Resolve(address, port);
     // Those who are still connecting, or saying farewell, need a place too.
     const size_t peers = mostLinks * 3 / 2 + 2 * MostStrangersPerAddress;
-    return std::make_unique<UdpTransport>(&local, std::min<size_t>(peers, ENET_PROTOCOL_MAXIMUM_PEER_ID));
+    return std::make_unique<UdpTransport>(&local, std::min<size_t>(peers, ENET_PROTOCOL_MAXIMUM_PEER_ID), mostBacklog);
 }
 
 std::unique_ptr<Transport> ConnectOverUdp(const std::string& address, int port) {
-    auto transport = std::make_unique<UdpTransport>(nullptr, 1);
+    auto transport = std::make_unique<UdpTransport>(nullptr, 1, MostBacklog);
     transport->Connect(Resolve(address, port));
     return transport;
 }

@@ -74,7 +74,7 @@ static int RunServices(std::span<const std::string> arguments) {
     read("--sign-ins", settings.SignIns.Tries);
     read("--new-accounts", settings.NewAccounts.Tries);
     read("--megabytes", settings.MostMegabytes);
-    read("--connections", settings.MostConnections);
+    settings.MostConnections = server.MostOfOneAddress.value_or(settings.MostConnections);
     options.ExpectNoMore();
 
     ServerEnd end(server.Port);

@@ -64,6 +64,7 @@ WorldMaster::WorldMaster(WorldMasterOptions options)
                            .Port = options_.Port,
                            .Key = options_.Key,
                            .MostConnections = MostConnections,
+                           .MostOfOneAddress = options_.MostOfOneAddress,
                            .Limits = PlayerLimits}))
         throw std::runtime_error("The master server has not started");
 }

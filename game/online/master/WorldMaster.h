@@ -19,8 +19,9 @@ struct WorldMasterOptions {
     int Port = 0;            // 0: a free one
     std::string DataFolder;  // empty: nothing is kept
     ServerKey Key;
-    std::string GameServerKey;  // only who shows it may report worlds and write accounts
-    bool IsLocal = false;       // its game servers end with it, so nobody plays when it starts
+    std::string GameServerKey;                 // only who shows it may report worlds and write accounts
+    bool IsLocal = false;                      // its game servers end with it, so nobody plays when it starts
+    int MostOfOneAddress = UsualOfOneAddress;  // connections of players
     int PasswordCost = Secrets::PasswordCost;
     int HashingThreads = 2;  // 0: a frame waits for its hashes, as tests want
     Rate WrongTries{.Tries = 10, .Seconds = 60}, NewAccounts{.Tries = 20, .Seconds = 3600};  // of one address

@@ -108,7 +108,8 @@ int RunWorldMaster(std::span<const std::string> arguments) {
                         .DataFolder = server.DataFolder,
                         .Key = key,
                         .GameServerKey = gameServerKey,
-                        .IsLocal = server.IsLocal});
+                        .IsLocal = server.IsLocal,
+                        .MostOfOneAddress = server.MostOfOneAddress.value_or(UsualOfOneAddress)});
     // Games on this machine ask here whether there is a master server already, and for its public key.
     const ServerAddress here{server.Host == "0.0.0.0" ? "127.0.0.1" : server.Host, master.Port(), key.Public()};
     const HttpListener listener({.Port = server.Port}, {{"GET", "/", [&](const HttpQuestion&) {
@@ -130,7 +131,8 @@ int RunWorldMaster(std::span<const std::string> arguments) {
 
 }  // namespace
 
-COMMAND("worldmaster", "[--port 25500] [--listen 0.0.0.0] [--address NAME] [--data FOLDER | --in-memory]",
+COMMAND("worldmaster",
+        "[--port 25500] [--listen 0.0.0.0] [--address NAME] [--connections AT_ONCE] [--data FOLDER | --in-memory]",
         "Keeps the accounts of the open world, and knows which game server serves which instance", RunWorldMaster);
 
 }  // namespace game

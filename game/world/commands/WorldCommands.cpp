@@ -110,6 +110,7 @@ private:
         manager_->publicAddress = join_.Address;
         manager_->port = launch->Server.Port;
         manager_->listenAddress = launch->Server.Host;
+        manager_->maxOfOneAddress = launch->Server.MostOfOneAddress.value_or(manager_->maxOfOneAddress);
         if (isHost && !entries.empty()) *CustomNetAuthenticator::local_token = entries.front().Token;
         if (!(isHost ? manager_->StartHost() : manager_->StartServer())) throw std::runtime_error("The server has not started");
 
@@ -175,7 +176,7 @@ RUN_PART(WorldSession, 70, "");
 COMMAND(
     "server",
     "[--accounts N] [--port 5230] [--listen 0.0.0.0] [--address NAME] [--data FOLDER] [--host [--instance Town]]\n"
-    "                 [--player NAME] [--master ADDRESS [--server-key FILE]]",
+    "                 [--player NAME] [--connections AT_ONCE] [--master ADDRESS [--server-key FILE]]",
     "Serves the open world. --accounts makes so many, unless they exist, and writes a join file for each; --host also plays, as the first. --player names what players are, a template in content/World. With --master, that server keeps the accounts",
     Serve);
 COMMAND("join", "FILE [--instance Town]", "Plays in the open world, on the server and as the account that the file names",

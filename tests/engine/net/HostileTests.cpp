@@ -244,23 +244,77 @@ TEST(Connections, HaveLimitsOfTheirOwn) {
     EXPECT_FALSE(patient.IsConnected());
 }
 
+// Neither with calls that it never completes, nor with connections that never ask to be admitted, nor with those that do.
 TEST(Connections, OneAddressCannotTakeEveryPlace) {
-    const auto flood = [](int rounds, const auto& hasGotIn) {
-        MessageServer server;
-        server.Listen({.Key = ServerKey::Random()});
-        std::list<MessageClient> clients(net::MostStrangersPerAddress + 5);
-        for (MessageClient& client : clients) client.Connect({.Port = server.Port(), .TakesAnyKey = true}), client.Flush();
+    const LogCapture log;
+    MessageServer server;
+    std::list<MessageClient> clients;
+    const auto flood = [&](int count, int mostOfOneAddress) {
+        server.Listen({.Key = ServerKey::Random(), .MostOfOneAddress = mostOfOneAddress});
+        clients.clear();
+        for (MessageClient& client : clients = std::list<MessageClient>(count))
+            client.Connect({.Port = server.Port(), .TakesAnyKey = true}), client.Flush();
+    };
+    const auto run = [&](int rounds) {
         for (; rounds > 0; --rounds) {
             server.Receive(), server.Flush();
             for (MessageClient& client : clients) client.Receive(), client.Flush();
         }
-        return std::ranges::count_if(clients, hasGotIn);
     };
-    // Neither with calls that it never completes, nor with connections that never ask to be admitted.
-    EXPECT_LE(flood(1, [](const MessageClient& client) { return client.Traffic().Received > 0; }),
+    flood(net::MostStrangersPerAddress + 5, 1000);
+    server.Receive(), server.Flush(), server.Stop();  // while it stays, it answers more of them as soon as it has refused some
+    run(1);
+    EXPECT_LE(std::ranges::count_if(clients, [](const MessageClient& client) { return client.Traffic().Received > 0; }),
               net::MostStrangersPerAddress);
+
     const Loopback loopback;
-    EXPECT_EQ(flood(3, &MessageClient::IsConnected), net::MostStrangersPerAddress);
+    flood(net::MostStrangersPerAddress + 5, 1000);
+    run(3);
+    EXPECT_EQ(std::ranges::count_if(clients, &MessageClient::IsConnected), net::MostStrangersPerAddress);
+
+    server.OnOpened.Add([&](NetworkConnection& client) { server.Admit(client); });
+    std::string reason;
+    flood(35, 30);
+    clients.back().OnClosed.Add([&](NetworkConnection& client) { reason = client.CloseReason().value_or(""); });
+    run(3);
+    EXPECT_EQ(std::ranges::count_if(clients, &MessageClient::IsConnected), 30);
+    EXPECT_THAT(reason, HasSubstr("no more connections"));
+}
+
+// A short question may have a long answer.
+TEST(Connections, WhoAsksForTooMuchIsClosedAtOnce) {
+    const Loopback loopback;
+    const LogCapture log;
+    MessageServer server;
+    MessageClient greedy, modest;
+    int answers = 0;
+    server.Handle<net::DestroyMessage>(
+        nullptr,
+        [&](NetworkConnection& client, const auto&) {
+            answers += client.IsOpen();
+            client.Send(net::SpawnMessage{{Bytes(500'000)}});
+        },
+        MessageServer::From::Anybody);
+    server.Listen({.Key = ServerKey::Random()});
+    std::string reason;
+    greedy.OnClosed.Add([&](NetworkConnection& connection) { reason = connection.CloseReason().value_or(""); });
+    for (MessageClient* client : {&greedy, &modest}) {
+        client->Handle<net::SpawnMessage>(nullptr, [](const auto&) {});
+        client->Connect({.Port = server.Port(), .TakesAnyKey = true});
+    }
+    const auto run = [&] {
+        for (int frame = 0; frame < 5; ++frame) {
+            AdvanceUptime(1 / 60.0);
+            server.Receive(), server.Flush();
+            for (MessageClient* client : {&greedy, &modest}) client->Receive(), client->Flush();
+        }
+    };
+    run();
+    for (int i = 0; i < 400; ++i) greedy.Send(net::DestroyMessage{1});
+    run();
+    EXPECT_LT(answers, 40);
+    EXPECT_THAT(reason, HasSubstr("more than it can be told"));
+    EXPECT_TRUE(modest.IsConnected());
 }
 
 TEST(Fuzzing, TheOthersPlayOn) {

@@ -160,6 +160,7 @@ struct TestGame : TestNetwork {
     TestPeer& Serve(const std::string& name = "Server", const std::string& room = "") {
         TestPeer& peer = AddPeer(name, room);
         peer.Do([&] {
+            Manager().maxOfOneAddress = Manager().maxConnections;
             room.empty() ? Manager().StartServer() : Manager().StartHost();
             Address = {.Port = NetworkServer::Messages().Port(), .Key = Manager().PublicKey()};
         });

@@ -69,6 +69,7 @@ public:
         : TestNetwork(over), Server(Open("Server", hostAccount, "Alpha")), Den(Add("Bare clients")) {
         Server.Do([&] {
             Manager().listenAddress = "127.0.0.1";
+            Manager().maxOfOneAddress = Manager().maxConnections;
             Manager().Owner().Get<CustomNetAuthenticator>()->Accounts = std::make_unique<NumberedAccounts>();
             hostAccount ? Manager().StartHost() : Manager().StartServer();
             Address = {.Port = NetworkServer::Messages().Port(), .Key = Manager().PublicKey()};
