@@ -20,7 +20,8 @@ struct FullRooms {
 
     FullRooms() {
         const Peer::Scope as(Service);
-        Rooms = std::make_unique<relay::RoomService>(relay::RoomServiceOptions{.Key = ServerKey::Random()});
+        Rooms = std::make_unique<relay::RoomService>(
+            relay::RoomServiceOptions{.Key = ServerKey::Random(), .MostOfOneAddress = 10'000});
     }
     ~FullRooms() {
         {

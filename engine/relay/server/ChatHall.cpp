@@ -12,8 +12,9 @@ constexpr double LongestSilence = 60;  // seconds: who loads a level says nothin
 
 }  // namespace
 
-ChatHall::ChatHall(MessageServer& line, std::function<std::optional<std::string>(const std::string&)> userOf)
-    : line_(line), userOf_(std::move(userOf)) {
+ChatHall::ChatHall(MessageServer& line, int mostOfOneAddress,
+                   std::function<std::optional<std::string>(const std::string&)> userOf)
+    : line_(line), userOf_(std::move(userOf)), rateOfAddress_({.Tries = std::max(10, mostOfOneAddress / 4), .Seconds = 10}) {
     const auto talkerOf = [](NetworkConnection& connection) -> Talker& {
         const auto* talker = std::any_cast<std::shared_ptr<Talker>>(&connection.Data);
         if (!talker) throw BadMessage("it talks before it has entered the chat");
@@ -62,7 +63,7 @@ void ChatHall::Subscribe(Talker& talker, const ChatChannelsMessage& message) {
 
 void ChatHall::Pass(const Talker& talker, const ChatSayMessage& message) {
     if (message.Text.size() > LongestChatText) throw BadMessage("a chat message is too long");
-    if (!rate_.Take(talker.User, Uptime())) return;
+    if (!rate_.Take(talker.User, Uptime()) || !rateOfAddress_.Take(talker.Line.Address(), Uptime())) return;
     const bool isPrivate = message.Channel.empty();
     if (!isPrivate && !talker.Channels.contains(message.Channel)) return;
     const ChatTextMessage text{message.Channel, talker.User, message.Text};

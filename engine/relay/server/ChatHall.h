@@ -14,7 +14,8 @@ namespace engine::relay {
 class ChatHall {
 public:
     // `userOf` tells whom a token stands for.
-    ChatHall(MessageServer& line, std::function<std::optional<std::string>(const std::string& token)> userOf);
+    ChatHall(MessageServer& line, int mostOfOneAddress,
+             std::function<std::optional<std::string>(const std::string& token)> userOf);
     ChatHall(const ChatHall&) = delete;
 
 private:
@@ -32,7 +33,8 @@ private:
     MessageServer& line_;
     const std::function<std::optional<std::string>(const std::string&)> userOf_;
     std::map<std::string, std::shared_ptr<Talker>> talkers_;  // by user
-    RateLimit rate_{{.Tries = 10, .Seconds = 10}};            // of messages
+    RateLimit rate_{{.Tries = 10, .Seconds = 10}};            // of a user's messages
+    RateLimit rateOfAddress_;                                 // of those of all its users
 };
 
 }  // namespace engine::relay

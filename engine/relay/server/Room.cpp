@@ -14,6 +14,12 @@ bool IsMember(const Room& room, const std::string& user) {
     return std::ranges::any_of(room.Members, [&](const auto& entry) { return entry.second.Player.UserId == user; });
 }
 
+size_t SizeOf(const RoomTable& properties) {
+    NetWriter out;
+    out.Write(properties);
+    return out.Size();
+}
+
 }  // namespace
 
 Member* FindUser(Room& room, const std::string& user) {
@@ -77,6 +83,7 @@ RoomInfo SeenFromLobby(const Room& room, const std::string& user) {
     for (const std::string& key : room.Options.LobbyProperties) {
         if (const RoomValue* value = room.Options.Properties.Find(key)) seen.Properties.Set(key, *value);
     }
+    if (SizeOf(seen.Properties) > MostLobbyBytes) seen.Properties.Clear();
     return seen;
 }
 
@@ -124,9 +131,7 @@ void ForgetViews(Room& room, const std::function<bool(int32_t view)>& areGone) {
 RoomTable UpdatedProperties(RoomTable properties, const RoomTable& changed) {
     if (changed.Size() > MostPropertiesAtOnce) throw BadMessage("it changes too many properties at once");
     properties.Update(changed);
-    NetWriter size;
-    size.Write(properties);
-    if (size.Size() > MostPropertyBytes) throw BadMessage("its properties take too much");
+    if (SizeOf(properties) > MostPropertyBytes) throw BadMessage("its properties take too much");
     return properties;
 }
 

@@ -54,10 +54,12 @@ struct Room {
     std::vector<KeptObject> Objects;         // as they were made
     uint64_t LastArrival = 0, LastRank = 0;
     bool HasChanged = true;  // since the lobby was told
+    double NextNews = 0;     // the uptime from which it may be told again
 };
 
 inline constexpr size_t MostMembers = 64;
 inline constexpr size_t MostPropertyBytes = 8000, MostPropertiesAtOnce = 100;
+inline constexpr size_t MostLobbyBytes = 1000;  // of the properties that the lobby sees. If they take more, it sees none
 inline constexpr size_t MostKeptSignals = 1000, MostKeptBytes = 100'000;  // of one sender
 inline constexpr size_t MostKeptStates = 500, LongestState = 1000;        // of one player, or of the scene
 

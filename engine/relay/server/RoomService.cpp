@@ -9,7 +9,8 @@ namespace engine::relay {
 
 namespace {
 
-constexpr double LobbyInterval = 0.25;
+// Seconds. One room can't fill the lobby with news, nor one guest the line with lists.
+constexpr double LobbyInterval = 0.25, ListInterval = 0.25, NewsInterval = 1;
 
 // When it was sent, by the sender. The clocks of honest players agree with this one, and a lost packet comes within seconds.
 double Believed(double sentAt) {
@@ -69,7 +70,8 @@ void RoomService::TellOthers(Room& room, int32_t sender, const T& message) {
 RoomService::RoomService(const RoomServiceOptions& options)
     : options_(options),
       tokenKey_(Secrets::Sha256("tokens of users" + options.Key.Secret)),
-      chat_(line_, [this](const std::string& token) { return Secrets::Unseal(tokenKey_, token); }) {
+      joins_({.Tries = options.MostOfOneAddress, .Seconds = 10}),
+      chat_(line_, options.MostOfOneAddress, [this](const std::string& token) { return Secrets::Unseal(tokenKey_, token); }) {
     line_.Handle<HelloMessage>(
         nullptr, [this](NetworkConnection& line, const HelloMessage& hello) { Greet(line, hello); },
         MessageServer::From::Anybody);
@@ -92,6 +94,7 @@ RoomService::RoomService(const RoomServiceOptions& options)
                                .Port = options.Port,
                                .Key = options.Key,
                                .MostConnections = options.MostConnections,
+                               .MostOfOneAddress = options.MostOfOneAddress,
                                .LongestSilence = options.LongestSilence,
                                .Limits = {.BytesPerSecond = 100'000}};  // the master client moves all that is loose
     if (!line_.Listen(listen)) throw std::runtime_error("The room service has not started");
@@ -152,9 +155,16 @@ void RoomService::EnterLobby(Guest& guest, const EnterLobbyMessage& message) {
     ExpectName(message.Name);
     if (guest.In) return;
     guest.Lobby = message.Name;
+    guest.AwaitsList = true;
+    if (Uptime() >= guest.NextList) TellRooms(guest);
+}
+
+void RoomService::TellRooms(Guest& guest) {
+    guest.AwaitsList = false;
+    guest.NextList = Uptime() + ListInterval;
     RoomListMessage list{.IsWhole = true};
     for (const auto& [name, room] : rooms_) {
-        if (room.Realm != guest.Realm || room.Lobby != message.Name) continue;
+        if (room.Realm != guest.Realm || room.Lobby != *guest.Lobby) continue;
         if (RoomInfo seen = SeenFromLobby(room, guest.User); seen.IsVisible) list.Changed.push_back(std::move(seen));
     }
     // Whoever dropped out of a room finds it first.
@@ -166,22 +176,31 @@ void RoomService::EnterLobby(Guest& guest, const EnterLobbyMessage& message) {
 }
 
 void RoomService::UpdateLobbies() {
+    std::vector<const Room*> changed;
+    for (auto& [name, room] : rooms_) {
+        if (!room.HasChanged || Uptime() < room.NextNews) continue;
+        room.HasChanged = false;
+        room.NextNews = Uptime() + NewsInterval;
+        changed.push_back(&room);
+    }
     for (auto& [user, guest] : guests_) {
         if (!guest->Lobby) continue;
+        if (guest->AwaitsList) {
+            if (Uptime() >= guest->NextList) TellRooms(*guest);
+            continue;
+        }
         RoomListMessage list;
         for (const RemovedRoom& room : removed_) {
             if (room.Realm == guest->Realm && room.Lobby == *guest->Lobby)
                 list.Changed.push_back({.Name = room.Name, .WasRemoved = true});
         }
-        for (const auto& [name, room] : rooms_) {
-            if (room.HasChanged && room.Realm == guest->Realm && room.Lobby == *guest->Lobby)
-                list.Changed.push_back(SeenFromLobby(room, user));
+        for (const Room* room : changed) {
+            if (room->Realm == guest->Realm && room->Lobby == *guest->Lobby) list.Changed.push_back(SeenFromLobby(*room, user));
         }
         if (list.Changed.empty()) continue;
         TellCounts(*guest);
         Tell(*guest, list);
     }
-    for (auto& [name, room] : rooms_) room.HasChanged = false;
     removed_.clear();
 }
 
@@ -194,6 +213,8 @@ void RoomService::Join(Guest& guest, const JoinMessage& message) {
     ExpectNames(message.Options.LobbyProperties);
     const RoomTable properties = UpdatedProperties({}, message.Properties);
     if (guest.In) return;
+    if (!joins_.Take(guest.Line.Address(), Uptime()))
+        return Tell(guest, JoinFailedMessage{"too many join from this address. Try again in a few seconds"});
     Room* room = FindOrCreate(guest, message);
     if (!room) return Tell(guest, JoinFailedMessage{"there is no such room"});
     if (const auto why = WhyNotJoin(*room, guest.User, message.ExpectedUsers)) {

@@ -13,6 +13,7 @@ struct RoomServiceOptions {
     int Port = 0;                // 0: a free one
     ServerKey Key;               // of the connections, and of the tokens that stand for users
     int MostConnections = 2000;  // a player who chats has two
+    int MostOfOneAddress = UsualOfOneAddress;
     // Seconds
     double LongestSilence = 5;   // after which a player counts as lost
     double LongestLoading = 60;  // the same while it loads a level
@@ -24,6 +25,8 @@ struct Guest {
     NetworkConnection& Line;
     std::string User, Realm;
     std::optional<std::string> Lobby;
+    bool AwaitsList = false;  // of the lobby's rooms
+    double NextList = 0;      // the uptime from which it may have another one
     Room* In = nullptr;
     int32_t Number = 0;            // there
     uint32_t Heard = 0, Told = 0;  // reliable messages
@@ -64,6 +67,7 @@ private:
     void Await(Guest& guest, const LoadingMessage& message);
 
     void EnterLobby(Guest& guest, const EnterLobbyMessage& message);
+    void TellRooms(Guest& guest);
     void UpdateLobbies();
     void TellCounts(Guest& guest) const;
 
@@ -84,6 +88,7 @@ private:
 
     const RoomServiceOptions options_;
     const std::string tokenKey_;
+    RateLimit joins_;  // of one address
     MessageServer line_;
     ChatHall chat_;
     std::map<std::string, std::shared_ptr<Guest>> guests_;       // by user

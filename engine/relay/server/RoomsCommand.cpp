@@ -51,8 +51,13 @@ int ServeRooms(std::span<const std::string> arguments) {
     const std::optional<std::string> key = Secrets::KeyFile("rooms.key");
     if (!key) throw std::runtime_error("The room service can't keep its key");
     const std::string publicKey = ServerKey{*key}.Public();
-    const std::unique_ptr<RoomServer> open = OpenServer(
-        {.Host = server.Host, .Port = server.Port, .Key = {*key}, .LongestAbsence = static_cast<double>(absence)}, publicKey);
+    const std::unique_ptr<RoomServer> open =
+        OpenServer({.Host = server.Host,
+                    .Port = server.Port,
+                    .Key = {*key},
+                    .MostOfOneAddress = server.MostOfOneAddress.value_or(UsualOfOneAddress),
+                    .LongestAbsence = static_cast<double>(absence)},
+                   publicKey);
     RoomService& service = open->Service;
     const std::string host = server.Host == "0.0.0.0" ? OwnAddress() : server.Host;
     if (!server.IsLocal) Log::Information("Games join with --rooms {}", ServerAddress{host, service.Port(), publicKey}.Text());
@@ -69,7 +74,7 @@ int ServeRooms(std::span<const std::string> arguments) {
 
 }  // namespace
 
-COMMAND("rooms", "[--port 5240] [--listen 0.0.0.0] [--absence 60] [--data FOLDER | --in-memory]",
+COMMAND("rooms", "[--port 5240] [--listen 0.0.0.0] [--absence 60] [--connections AT_ONCE] [--data FOLDER | --in-memory]",
         "Serves the rooms in which players meet for matches. A place is kept for as many seconds as --absence says",
         ServeRooms);
 

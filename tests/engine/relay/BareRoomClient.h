@@ -17,11 +17,11 @@ public:
     std::optional<std::string> ClosedFor;
 
     // Empty: it doesn't introduce itself.
-    explicit BareRoomClient(std::string room, std::string application = "crates") {
+    explicit BareRoomClient(std::string room, std::string application = "crates", std::string version = "1") {
         using namespace relay;
         Line.OnClosed.Add([this](const NetworkConnection& line) { ClosedFor = line.CloseReason(); });
         Line.OnOpened.Add([=, this](NetworkConnection& line) {
-            if (!room.empty()) line.Send(HelloMessage{application, "1"});
+            if (!room.empty()) line.Send(HelloMessage{application, version});
         });
         Line.Handle<WelcomeMessage>(
             nullptr, [=, this](const auto&) { Say(JoinMessage{.Room = room, .MayCreate = true, .NickName = "Bare"}); });

@@ -74,8 +74,10 @@ struct Crate : Component, RoomStream {
 struct CrateGame : TestRooms {
     static constexpr int32_t Shared = 7;  // the view that all have from the beginning
 
-    explicit CrateGame(double longestAbsence = 60)
-        : service(Serve({.Port = RoomServiceSettings::UsualPort, .LongestAbsence = longestAbsence})) {}
+    explicit CrateGame(double longestAbsence = 60, int mostOfOneAddress = UsualOfOneAddress)
+        : service(Serve({.Port = RoomServiceSettings::UsualPort,
+                         .MostOfOneAddress = mostOfOneAddress,
+                         .LongestAbsence = longestAbsence})) {}
     TestPeer& service;
 
     // Has been connected.

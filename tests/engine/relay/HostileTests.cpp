@@ -118,6 +118,27 @@ TEST_F(HostileRooms, NobodyActsForOthersOrHarmsThemByWhatTheyRead) {
     EXPECT_EQ(log.Count(LogLevel::Error), 0);
 }
 
+// They have long answers, and all who look for a room hear of each change.
+TEST_F(HostileRooms, QuestionsInABurstHoldUpNobody) {
+    Come();
+    int lists = 0, joins = 0, refusals = 0;
+    den.Do([&] {
+        eve->Line.Handle<RoomListMessage>(nullptr, [&](const auto&) { ++lists; });
+        eve->Line.Handle<JoinedMessage>(nullptr, [&](const auto&) { ++joins; });
+        eve->Line.Handle<JoinFailedMessage>(nullptr, [&](const auto&) { ++refusals; });
+        eve->Say(LeaveMessage());
+        for (int i = 0; i < 400; ++i) eve->Say(EnterLobbyMessage());
+    });
+    Play(1);
+    EXPECT_TRUE(lists >= 2 && lists <= 5) << lists;
+    den.Do([&] {
+        for (int i = 0; i < 200; ++i) eve->Say(JoinMessage{.Room = "Eve's", .MayCreate = true}), eve->Say(LeaveMessage());
+    });
+    Play(0.5f);
+    EXPECT_TRUE(joins < 130 && refusals > 50) << joins;
+    EXPECT_FALSE(eve->ClosedFor);
+}
+
 TEST_F(HostileRooms, NobodyTalksUnderTheNameOfAnother) {
     Come("");
     const std::string bensId = ben.Do([] { return RoomClient::UserId(); });

@@ -120,7 +120,8 @@ private:
     }
 
     RandomGenerator random_;
-    CrateGame game_{/*longestAbsence=*/0.5};  // or the places of those who were thrown out would fill the room
+    // Those who were thrown out come again at once, and would soon be too many, or fill the room with the places kept for them.
+    CrateGame game_{/*longestAbsence=*/0.5, /*mostOfOneAddress=*/10'000};
     TestPeer &ann_ = game_.Join("Ann"), &ben_ = game_.Join("Ben"), &den_ = game_.Add("Liars");
     std::vector<Liar> liars_ = std::vector<Liar>(5);
     int frames_ = 0;
