@@ -1,4 +1,5 @@
 #include "game/character/CharacterLocomotion.h"
+#include "game/match/MPPlayerStats.h"
 #include "tests/game/match/TestMatch.h"
 
 #include <gtest/gtest.h>
@@ -188,6 +189,31 @@ TEST(Matches, FollowEachOther) {
             TryJoin(*peer);
         }
     }
+}
+
+TEST(Matches, LeaveNothingToTheNextOneWhenLeftHalfway) {
+    TestMatch match({.Players = 1, .Rounds = 3, .Countdown = 0, .Round = 2, .Interval = 1});
+    TestPeer& ann = match.Join("Ann");
+    const auto isInRound = [&](int round) {
+        return [&ann, round] {
+            return ann.Do([&] { return MPMaster::Phase() == GamePhase::Playing && MPMaster::CurrentRound() == round; });
+        };
+    };
+    ASSERT_TRUE(match.RunUntil(20, isInRound(2)));
+    ann.Do([] {
+        MPLocalPlayer::Instance()->Owner().SetPosition({9, 0, 0});
+        MPLocalPlayer::Instance()->Stats()->Set("Frags", 3);
+        MPConnection::Instance()->LeaveRoomAndGoToMenu();
+    });
+    match.Run(1);
+    const size_t stops = match.Heard(ann, "OnStopGame").size(), resets = match.Heard(ann, "OnResetGame").size();
+    TryJoin(ann);
+    ASSERT_TRUE(match.RunUntil(5, isInRound(1)));
+    EXPECT_EQ(FiguresOf(ann), "Ann 0 0");
+    ann.Do([] { EXPECT_EQ(MPLocalPlayer::Instance()->Stats()->Get("Frags"), RoomValue(0)); });
+    ASSERT_TRUE(match.RunUntil(5, isInRound(2)));
+    EXPECT_EQ(match.Heard(ann, "OnStopGame").size(), stops + 1);
+    EXPECT_EQ(match.Heard(ann, "OnResetGame").size(), resets + 1);
 }
 
 // The master client has told of Ben's character, and he is gone before that arrives.

@@ -116,7 +116,7 @@ private:
     void Act(std::unique_ptr<BareRoomClient>& liar) {
         if (!liar || liar->ClosedFor) {
             ++Visits;
-            liar = std::make_unique<BareRoomClient>("Dock Duel (1)", "Match");
+            liar = std::make_unique<BareRoomClient>("Dock Duel (1)", "Match", version_);
             liar->Line.Connect({.Port = RoomServiceSettings::UsualPort, .TakesAnyKey = true});
         }
         liar->Line.Receive();
@@ -139,8 +139,10 @@ private:
     }
 
     RandomGenerator random_;
-    TestMatch match_{{.Players = 2, .Countdown = -1, .Round = 1e6f}, /*longestAbsence=*/0.5};
+    // Who is thrown out comes again at once, so one address needs many places.
+    TestMatch match_{{.Players = 2, .Countdown = -1, .Round = 1e6f}, /*longestAbsence=*/0.5, /*mostOfOneAddress=*/10'000};
     TestPeer &ann_ = match_.Join("Ann"), &ben_ = match_.Join("Ben", 1), &den_ = match_.Add("Liars");
+    const std::string version_ = VersionOf(ann_);
     std::vector<std::unique_ptr<BareRoomClient>> liars_ = std::vector<std::unique_ptr<BareRoomClient>>(4);
 };
 

@@ -24,8 +24,11 @@ struct MatchRules {
 // Players on the map "Dock", each a peer with the game's own scenes. The rules are short ones.
 class TestMatch : public TestRooms {
 public:
-    explicit TestMatch(const MatchRules& rules = {}, double longestAbsence = 60)
-        : Service(&Serve({.Port = RoomServiceSettings::UsualPort, .LongestAbsence = longestAbsence})), rules_(rules) {}
+    explicit TestMatch(const MatchRules& rules = {}, double longestAbsence = 60, int mostOfOneAddress = UsualOfOneAddress)
+        : Service(&Serve({.Port = RoomServiceSettings::UsualPort,
+                          .MostOfOneAddress = mostOfOneAddress,
+                          .LongestAbsence = longestAbsence})),
+          rules_(rules) {}
 
     TestPeer* Service;  // of the rooms
 
@@ -83,6 +86,11 @@ private:
     MatchRules rules_;
     std::map<const TestPeer*, std::map<std::string, std::vector<double>>> diaries_;
 };
+
+// A guest without objects has to name the same one as the players, or he is alone in the room of that name.
+inline std::string VersionOf(TestPeer& player) {
+    return player.Do([] { return MPConnection::Instance()->service->version; });
+}
 
 // Of the current peer: "Ann 0 0 | Ben 2 1" are names, places along x, and looks.
 inline std::string Figures() {

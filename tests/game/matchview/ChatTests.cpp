@@ -64,6 +64,21 @@ TEST(MatchChat, TellsNewcomersAllThatWasSaid) {
     EXPECT_TRUE(IsSeen(ben, "Ann: 12 o'clock"));
 }
 
+TEST(MatchChat, GoesOnOnceTheServiceIsBack) {
+    TestScreens screens(Endless);
+    TestPeer &ann = screens.Open("Ann"), &ben = screens.Open("Ben");
+    for (TestPeer* peer : {&ann, &ben}) {
+        screens.Play(*peer, "click \"Chat\"\nwait 1");
+        peer->Do([] { MPChatConnection::Instance()->logOnTimeOut = 3; });
+    }
+    screens.Kill(*screens.Service);
+    screens.Run(15);
+    screens.Serve();
+    screens.Run(10);
+    screens.Play(ann, "type \"Say something\" \"Here we are again\"\npress Return");
+    screens.Play(ben, "see \"Ann: Here we are again\"");
+}
+
 TEST(MatchChat, CanBeSwitchedOff) {
     TestScreens screens(Endless);
     TestPeer &ann = screens.Join("Ann"), &ben = screens.Join("Ben");

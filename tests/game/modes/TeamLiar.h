@@ -35,8 +35,9 @@ public:
     int Calls = 0;
 
     explicit TeamLiar(TeamGame& game, const std::string& mode) : den_(game.Add("Den")) {
+        const std::string version = VersionOf(game.Ann);
         den_.Do([&] {
-            liar_ = std::make_unique<BareRoomClient>("Dock " + mode + " (1)", "Match");
+            liar_ = std::make_unique<BareRoomClient>("Dock " + mode + " (1)", "Match", version);
             liar_->Line.Connect({.Port = RoomServiceSettings::UsualPort, .TakesAnyKey = true});
         });
     }
