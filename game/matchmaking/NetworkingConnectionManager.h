@@ -101,6 +101,9 @@ private:
     PlayersReadyCheckResponseMessage CheckReadiness() const;  // of the players in the lobby
     void BeginOnceAllAreReady();
     void Report(const std::string& player, PlayerActions action);
+    bool IsAlone() const;  // in the lobby
+    Routine TalkBesideTheGame(bool hasForgottenGame);
+    void JoinOthers();
 
     // The end
     void Disconnect();
@@ -116,13 +119,14 @@ private:
     std::map<int32_t, P2PPlayerInfo> _connectedClients;
     std::unique_ptr<GameInstance> game_;  // on the host, once all were ready
 
-    RoutineHandle search_;
+    RoutineHandle search_, talk_;
     MatchMaster master_;  // that was asked last
     std::string trouble_;
     int failedJoins_ = 0;
+    bool hasGivenUp_ = false;  // joining others, and hosts
     bool isBusy_ = false, hasJoined_ = false, hasArrived_ = false;
     bool isDisconnecting_ = false, isQuitting_ = false;
-    double nextReport_ = 0;
+    double nextReport_ = 0, nextTalk_ = 0;
 };
 
 }  // namespace game

@@ -4,6 +4,8 @@
 #include "game/matchmaking/MatchMessages.h"
 
 #include <deque>
+#include <map>
+#include <set>
 
 namespace game {
 
@@ -13,8 +15,10 @@ struct PlayerServerInfo {
     bool IsHost = false;
     bool PlayerReady = false;
     int ConnectionId = 0;
+    std::string Address;
     double Since = 0;
     bool HasArrived = false;  // at the host, which says so
+    bool IsLost = false;      // it should have by now
 };
 
 struct GameServerInfo {
@@ -27,6 +31,7 @@ struct GameServerInfo {
     bool HasLostHost = false;
     double LastHeard = 0;
     std::vector<PlayerServerInfo> Players;
+    std::map<std::string, int> Lost;  // players who were sent here and have not arrived, by address
 
     int32_t CurrentPlayers() const { return static_cast<int32_t>(Players.size()); }
     int32_t MinimumPlayers() const { return MaxPlayers / 2; }
@@ -38,6 +43,7 @@ class NewMasterServer final : public NetworkManager {
 public:
     static constexpr double LongestSilence = 15;  // seconds after which a game, or a player on the way to it, is gone
     static constexpr int MostGamesOfOneAddress = 32;
+    static constexpr int MostPlayers = 16;     // of a game; a host takes no more
     static constexpr size_t LongestName = 64;  // bytes
 
     std::vector<GameServerInfo> AvailableGameServers;  // in the order of their registration
@@ -46,6 +52,7 @@ public:
     // What hosts report. Games that were registered from another address stay as they are.
     void HostServes(const std::string& game, const std::string& reporter);
     bool HostStillServes(const std::string& game, const std::string& reporter);  // false: that would be news
+    bool Knows(const std::string& game, const std::string& reporter) const;
     void PlayerHasArrived(const std::string& game, const std::string& player, const std::string& reporter);
     void PlayerHasLeft(const std::string& game, const std::string& player, const std::string& reporter);
 
@@ -65,14 +72,29 @@ private:
     void OnServerPlayerReadyUpMessageRequest(NetworkConnection& player, const GameServerPlayerReadiedUpMessageRequest& request);
     void OnServerReadyCheckMessageRequest(NetworkConnection& player, const GameServerPlayerReadyCheckMessageRequest& request);
 
+    // What addresses have failed to do lately.
+    struct Record {
+        int LostPlayers = 0, LostGames = 0;  // who never arrived where they were sent; that it was told to open, and has not
+        std::set<std::string> LostBy;        // the addresses of those who never arrived at its games
+        double Last = 0;
+    };
+    const Record& RecordOf(const std::string& address) const;
+    Record& ChangedRecordOf(const std::string& address);
+    void NoteLost();
+
+    bool HasRoom(const GameServerInfo& game) const;
+    bool IsOnOffer(const GameServerInfo& game, const std::string& asker) const;
     const GameServerInfo* FindGameWithRoom(const NetworkConnection& asker) const;
     bool Answer(NetworkConnection& asker, size_t waitingBefore);
     void AnswerWaiting();
+    void MakeWay(const NetworkConnection& asker);
     void NoteLeave(std::vector<GameServerInfo>::iterator game, const std::string& player);
     void ForgetSilentOnes();
 
     std::deque<Ref<NetworkConnection>> waiting_;  // for a game that is about to open
     std::optional<double> openingSince_;          // when somebody was told to open one
+    std::string opener_;                          // his address
+    std::map<std::string, Record> records_;       // by address
     double nextSweep_ = 0;
 };
 

@@ -32,11 +32,11 @@ void LobbyPlayerController::ShowReady() const {
     if (notReadyImage) notReadyImage->Owner().SetActive(!isReady);
 }
 
-// A master server that is back knows the games before it no more.
 void LobbyPlayerController::OnFrame() {
-    if (!isServer() || !isLocalPlayer() || isForgotten) return;
+    if (!isServer() || !isLocalPlayer()) return;
     const auto* messenger = GetStage().FindFirst<MasterServerMessenger>();
-    if (messenger && !messenger->IsHeard()) isForgotten = true;
+    const bool isLost = messenger && !messenger->IsHeard();
+    if (isLost != isForgotten) isForgotten = isLost;
 }
 
 }  // namespace game

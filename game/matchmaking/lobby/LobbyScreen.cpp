@@ -36,7 +36,7 @@ struct LobbyScreen : Component {
         FollowReadiness();
         const bool isForgotten = std::ranges::any_of(cards_, [](const auto& card) { return *card->isForgotten; });
         if (isForgotten && std::ssize(cards_) < LobbyManager::MinPlayersPerLobby)
-            waiting->text = "The master server is gone, so nobody else can come. Leave, and search again";
+            waiting->text = "The master server doesn't answer. Until it is back, nobody else can come";
     }
 
 private:

@@ -56,6 +56,7 @@ public:
             throw std::runtime_error("The scene \"MasterServer\" needs a NewMasterServer and a MasterServerReceiver");
         master_->port = launch->Server.Port;
         master_->listenAddress = receiver_->host = launch->Server.Host;
+        master_->maxOfOneAddress = launch->Server.MostOfOneAddress.value_or(master_->maxOfOneAddress);
         master_->networkAddress = launch->Address;
         master_->logsEachGame = launch->LogsEachGame;
         receiver_->port = launch->SidePort;
@@ -93,7 +94,8 @@ private:
 RUN_PART(MasterSession, 72, "");
 
 COMMAND("master",
-        "[--port 8888] [--side-port 8088] [--listen 0.0.0.0] [--address NAME] [--data FOLDER | --in-memory] [--log-games]",
+        "[--port 8888] [--side-port 8088] [--listen 0.0.0.0] [--address NAME] [--connections AT_ONCE]\n"
+        "                 [--data FOLDER | --in-memory] [--log-games]",
         "Finds games for players, who host them themselves", RunMaster);
 
 }  // namespace game

@@ -1,7 +1,7 @@
 #include "game/matchmaking/NewMasterServer.h"
 
 #include "engine/base/Letters.h"
-#include "engine/base/Log.h"
+#include "engine/base/LogCausedBy.h"
 #include "engine/base/Uptime.h"
 #include "engine/render/Text.h"
 #include "engine/scene/Describe.h"
@@ -23,10 +23,8 @@ std::string NameIn(const MessageText& text) {
 
 bool IsOpen(const Ref<NetworkConnection>& connection) { return connection && connection->IsOpen(); }
 
-bool IsOnOffer(const GameServerInfo& game) {
-    const bool isHeardOf = IsOpen(game.Connection) || Uptime() - game.LastHeard < NewMasterServer::LongestSilence;
-    return game.InitialHosting && !game.HasLostHost && game.CurrentPlayers() < game.MaxPlayers && isHeardOf;
-}
+constexpr size_t MostWaiting = 7;
+constexpr int MostFailures = 2;  // of one address, or of those whom one host has lost
 
 }  // namespace
 
@@ -57,6 +55,7 @@ void NewMasterServer::OnStopServer() {
     AvailableGameServers.clear();
     waiting_.clear();
     openingSince_.reset();
+    records_.clear();
 }
 
 void NewMasterServer::OnFrame() {
@@ -69,6 +68,7 @@ void NewMasterServer::OnFrame() {
 
 void NewMasterServer::ForgetSilentOnes() {
     const double now = Uptime();
+    NoteLost();
     for (GameServerInfo& game : AvailableGameServers) {
         if (IsOpen(game.Connection)) game.LastHeard = now;
         // Whoever crashed on the way to the host takes no room from others, nor does one who only pretends to come.
@@ -83,6 +83,51 @@ void NewMasterServer::ForgetSilentOnes() {
     });
 }
 
+// Who can be relied on. Only a player who arrives shows that a host can be reached, and that the player has meant to come.
+
+const NewMasterServer::Record& NewMasterServer::RecordOf(const std::string& address) const {
+    constexpr double Memory = 120;
+    static const Record clean;
+    const auto found = records_.find(address);
+    return found == records_.end() || Uptime() - found->second.Last > Memory ? clean : found->second;
+}
+
+NewMasterServer::Record& NewMasterServer::ChangedRecordOf(const std::string& address) {
+    Record& record = records_[address];
+    record = RecordOf(address);
+    record.Last = Uptime();
+    return record;
+}
+
+void NewMasterServer::NoteLost() {
+    constexpr double LongestWay = 4.5;  // a little longer than a player tries
+    for (GameServerInfo& game : AvailableGameServers) {
+        for (PlayerServerInfo& player : game.Players) {
+            const bool isLost = !player.IsHost && !player.HasArrived && Uptime() - player.Since > LongestWay;
+            if (!game.InitialHosting || !isLost || std::exchange(player.IsLost, true)) continue;
+            ++game.Lost[player.Address];
+            ++ChangedRecordOf(player.Address).LostPlayers;
+            ChangedRecordOf(game.RegisteredFrom).LostBy.insert(player.Address);
+        }
+    }
+    std::erase_if(records_, [&](const auto& entry) { return RecordOf(entry.first).Last == 0; });
+}
+
+// Those who only pretend to come take no room from others.
+bool NewMasterServer::HasRoom(const GameServerInfo& game) const {
+    return std::ranges::count_if(game.Players, [&](const PlayerServerInfo& player) {
+               return player.HasArrived || player.IsHost || RecordOf(player.Address).LostPlayers < MostFailures;
+           }) < game.MaxPlayers;
+}
+
+bool NewMasterServer::IsOnOffer(const GameServerInfo& game, const std::string& asker) const {
+    const bool isHeardOf = IsOpen(game.Connection) || Uptime() - game.LastHeard < LongestSilence;
+    if (!game.InitialHosting || game.HasLostHost || !isHeardOf || !HasRoom(game)) return false;
+    const auto lost = game.Lost.find(asker);
+    return std::ssize(RecordOf(game.RegisteredFrom).LostBy) < MostFailures &&
+           (lost == game.Lost.end() || lost->second < MostFailures);
+}
+
 // Registration and search
 
 void NewMasterServer::OnGameServerRegistrationMessageRequest(NetworkConnection& player,
@@ -90,6 +135,8 @@ void NewMasterServer::OnGameServerRegistrationMessageRequest(NetworkConnection& 
     const std::string name = NameIn(request.ServerAddress), address = NameIn(request.hostPlayerIp);
     // Players who are sent there would wait in a frame until a name is looked up.
     if (address.find_first_not_of("0123456789.") != std::string::npos) throw BadMessage("its address is no IPv4 address");
+    if (request.maxPlayers < 1 || request.maxPlayers > MostPlayers)
+        throw BadMessage(fmt::format("a game takes 1 to {} players", MostPlayers));
     if (std::ranges::count(AvailableGameServers, player.Address(), &GameServerInfo::RegisteredFrom) >= MostGamesOfOneAddress)
         return player.Close(fmt::format("one address can't have more than {} games", MostGamesOfOneAddress));
     Log::Detail("Received registration from game server: {} with max players: {} the hosts IP will be {}", ForLog(name),
@@ -105,12 +152,14 @@ void NewMasterServer::OnGameServerRegistrationMessageRequest(NetworkConnection& 
 
 void NewMasterServer::OnGameServerAvailabilityMessageRequest(NetworkConnection& player) {
     Log::Detail("Received request to find an available server.");
+    if (std::ranges::find(waiting_, &player, &Ref<NetworkConnection>::Get) != waiting_.end()) return;
+    MakeWay(player);
     if (!Answer(player, waiting_.size())) waiting_.emplace_back(player);
 }
 
 const GameServerInfo* NewMasterServer::FindGameWithRoom(const NetworkConnection& asker) const {
     for (const GameServerInfo& game : AvailableGameServers) {
-        if (IsOnOffer(game) && game.Connection.Get() != &asker) return &game;
+        if (IsOnOffer(game, asker.Address()) && game.Connection.Get() != &asker) return &game;
         if (logsEachGame) {
             Log::Detail("The server {} has {} and the initial hosting has completed {}", ForLog(game.ServerName),
                         game.CurrentPlayers(), game.InitialHosting);
@@ -120,27 +169,46 @@ const GameServerInfo* NewMasterServer::FindGameWithRoom(const NetworkConnection&
 }
 
 // Whoever hears that there is no game opens one, which takes a moment. As many as it will have room for wait for it, so that
-// friends who search at the same time meet. False while the asker has to wait.
+// friends who search at the same time meet. False while the asker has to wait. Nobody waits for those who don't keep to it.
 bool NewMasterServer::Answer(NetworkConnection& asker, size_t waitingBefore) {
     constexpr double LongestOpening = 5;
-    constexpr size_t MostWaiting = 7;
     const GameServerInfo* game = FindGameWithRoom(asker);
-    if (openingSince_ && Uptime() - *openingSince_ > LongestOpening) openingSince_.reset();
-    if (!game && openingSince_ && waitingBefore < MostWaiting) return false;
+    if (openingSince_ && Uptime() - *openingSince_ > LongestOpening) {
+        openingSince_.reset();
+        ++ChangedRecordOf(opener_).LostGames;
+    }
+    const bool keepsToIt = RecordOf(asker.Address()).LostGames < MostFailures;
+    if (!game && openingSince_ && keepsToIt && waitingBefore < MostWaiting) return false;
     if (game) {
         Log::Detail("Found an available game server: {}", ForLog(game->ServerName));
         const int port = NetworkServer::Messages().Port();
         asker.Send(GameServerAvailabilityResponseMessage{true, game->ServerName, static_cast<uint16_t>(port)});
     } else {
-        if (!openingSince_) openingSince_ = Uptime();
+        if (!openingSince_ && keepsToIt) openingSince_ = Uptime(), opener_ = asker.Address();
         asker.Send(GameServerAvailabilityResponseMessage{false, "", 0});
     }
     Log::Detail("Sent availability response: Host Available = {}", game != nullptr);
     return true;
 }
 
+// When all places are taken, the last one of an address that has several gives way.
+void NewMasterServer::MakeWay(const NetworkConnection& asker) {
+    if (waiting_.size() < MostWaiting) return;
+    const auto placesOf = [this](const std::string& address) {
+        return std::ranges::count_if(waiting_, [&](const auto& each) { return each && each->Address() == address; });
+    };
+    const auto last = std::ranges::find_if(waiting_.rbegin(), waiting_.rend(), [&](const Ref<NetworkConnection>& each) {
+        return each && placesOf(each->Address()) > placesOf(asker.Address()) + 1;
+    });
+    if (last == waiting_.rend()) return;
+    (*last)->Send(GameServerAvailabilityResponseMessage{false, "", 0});
+    waiting_.erase(std::next(last).base());
+}
+
 void NewMasterServer::AnswerWaiting() {
     for (size_t i = 0; i < waiting_.size();) {
+        const std::string address = waiting_[i] ? waiting_[i]->Address() : "";
+        const LogCausedBy sender(address);
         if (!IsOpen(waiting_[i]) || Answer(*waiting_[i], i)) waiting_.erase(waiting_.begin() + static_cast<std::ptrdiff_t>(i));
         else ++i;
     }
@@ -162,7 +230,11 @@ void NewMasterServer::OnServerPlayerJoinedMessageRequest(NetworkConnection& play
     if (isFound) {
         // A connection takes one place, however often it asks.
         std::erase_if(game->Players, [&](const PlayerServerInfo& each) { return each.ConnectionId == player.Id(); });
-        game->Players.push_back({.PlayerName = name, .IsHost = request.IsHost, .ConnectionId = player.Id(), .Since = Uptime()});
+        game->Players.push_back({.PlayerName = name,
+                                 .IsHost = request.IsHost,
+                                 .ConnectionId = player.Id(),
+                                 .Address = player.Address(),
+                                 .Since = Uptime()});
         if (request.IsHost) player.Send(PlayerJoinedIsHostResponseMessage{true});
         Log::Detail(
             "Player added to server connected Player Information : Player Name: {} Player Conn ID : {} Player is Host : {}",
@@ -245,9 +317,15 @@ void NewMasterServer::HostServes(const std::string& game, const std::string& rep
         Log::Detail("I found the server that is starting host");
         each.InitialHosting = true;
         each.LastHeard = Uptime();
-        openingSince_.reset();
+        if (reporter == opener_) openingSince_.reset();
         Log::Detail("The servers initial hosting is complete : {}", each.InitialHosting);
     }
+}
+
+bool NewMasterServer::Knows(const std::string& game, const std::string& reporter) const {
+    return std::ranges::any_of(AvailableGameServers, [&](const GameServerInfo& each) {
+        return each.ServerName == game && each.RegisteredFrom == reporter;
+    });
 }
 
 bool NewMasterServer::HostStillServes(const std::string& game, const std::string& reporter) {
@@ -266,7 +344,11 @@ void NewMasterServer::PlayerHasArrived(const std::string& game, const std::strin
         if (each.ServerName != game || each.RegisteredFrom != reporter) continue;
         const auto arrived = std::ranges::find_if(
             each.Players, [&](const PlayerServerInfo& one) { return one.PlayerName == player && !one.HasArrived; });
-        if (arrived != each.Players.end()) arrived->HasArrived = true;
+        if (arrived == each.Players.end()) continue;
+        arrived->HasArrived = true;
+        each.Lost.erase(arrived->Address);
+        // A host can make up those who come from its own address.
+        if (arrived->Address != reporter) ChangedRecordOf(reporter).LostBy.clear();
     }
 }
 

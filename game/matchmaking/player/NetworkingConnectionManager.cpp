@@ -40,6 +40,7 @@ COMPONENT(NetworkingConnectionManager) {
 namespace {
 
 constexpr const char *Menu = "MainMenu", *Lobby = "Lobby";
+constexpr double TalkInterval = 12;  // seconds in which a host hears that its registration has worked
 
 // An account's name can be longer than the master server takes.
 std::string Shortened(const std::string& name) {
@@ -122,6 +123,7 @@ void NetworkingConnectionManager::StartGameServer() {
     if (!std::exchange(isBusy_, true)) {
         _foundHost = isHost = hasArrived_ = false;
         failedJoins_ = 0;
+        hasGivenUp_ = false;
         trouble_.clear();
     }
     ServerHostAvailable();
@@ -186,6 +188,7 @@ void NetworkingConnectionManager::OnServerAvailabilityResponse(const GameServerA
         Log::Detail("Host is available with open slots at {}:{}", answer.GameServerAddress.value_or(""), answer.GameServerPort);
         return ConnectToAvailableServer(answer);
     }
+    hasGivenUp_ = answer.IsHostAvailable;
     Log::Detail("No hosts available. Registering this game server.");
     RegisterWithMasterServerRequest();
 }
@@ -310,12 +313,18 @@ void NetworkingConnectionManager::OnStartServer() {
     server.Handle<GameServerPlayerLeftServerRequestMessage>(
         this, [](NetworkConnection& player, const auto&) { player.Send(PlayerLeavingResponseMessage()); });
     nextReport_ = 0;
+    nextTalk_ = Uptime() + TalkInterval;
 }
 
 void NetworkingConnectionManager::OnFrame() {
     constexpr double Interval = 5;  // the master server drops a game that is silent for 15 s
     if (Active() != this || !NetworkServer::IsActive()) return;
     if (!game_) BeginOnceAllAreReady();
+    const bool hasForgottenGame = _masterServerMessenger && _masterServerMessenger->KnowsNoGame();
+    if ((hasForgottenGame || (hasGivenUp_ && IsAlone())) && Uptime() >= nextTalk_) {
+        nextTalk_ = Uptime() + TalkInterval;
+        talk_ = StartRoutine(TalkBesideTheGame(hasForgottenGame));
+    }
     if (Uptime() < nextReport_) return;
     nextReport_ = Uptime() + Interval;
     Report(UserName(), PlayerActions::PlayerBeganHosting);
@@ -323,6 +332,50 @@ void NetworkingConnectionManager::OnFrame() {
 
 void NetworkingConnectionManager::Report(const std::string& player, PlayerActions action) {
     if (_masterServerMessenger) _masterServerMessenger->NotifyMasterServerOfPlayerAction(player, action, cashedServerName);
+}
+
+bool NetworkingConnectionManager::IsAlone() const { return !game_ && _connectedClients.size() == 1; }
+
+// On a connection of its own, since the player's is the game's. A host registers its game once more when the master server has
+// started anew. One who could join nobody, and to whom nobody has come, looks whether there is a game to join by now.
+Routine NetworkingConnectionManager::TalkBesideTheGame(bool hasForgottenGame) {
+    constexpr double Patience = 4;
+    MessageClient master;
+    bool isDone = false;
+    std::string offered;
+    NetworkClient::IgnoreObjects(master);
+    master.Handle<PlayerJoinedIsHostResponseMessage>(nullptr, [](const auto&) {});
+    master.Handle<PlayerJoinedSuccessfullyResponseMessage>(nullptr, [](const auto&) {});
+    master.Handle<GameServerCommandPushToLobby>(nullptr, [&](const auto&) { isDone = true; });
+    master.Handle<GameServerAvailabilityResponseMessage>(nullptr, [&](const auto& answer) {
+        isDone = true;
+        offered = answer.GameServerAddress.value_or("");
+    });
+    master.OnOpened.Add([&, this](NetworkConnection& server) {
+        if (!hasForgottenGame) return server.Send(GameServerAvailabilityRequestMessage());
+        // The others in the game are unknown there, too, and nobody must be sent to their places.
+        const int32_t others = static_cast<int32_t>(_connectedClients.size()) - 1;
+        server.Send(GameServerRegistrationMessage{cashedServerName, std::max(1, MaxPlayers - others), OwnAddress()});
+        server.Send(GameServerPlayerJoinedServerRequestMessage{cashedServerName, OwnAddress(), 0, UserName(), /*IsHost=*/true});
+    });
+    master.OnClosed.Add([&](const auto&) { isDone = true; });
+    if (!master.Connect({.Address = master_.Server.Host, .Port = master_.Server.Port, .Key = master_.Server.Key})) co_return;
+    for (const double end = Uptime() + Patience; !isDone && Uptime() < end;) {
+        co_await NextFrame();
+        master.Receive();
+        master.Flush();
+    }
+    if (hasForgottenGame) nextReport_ = 0;
+    else if (!offered.empty() && offered != cashedServerName && IsAlone()) JoinOthers();
+}
+
+void NetworkingConnectionManager::JoinOthers() {
+    Log::Information("Nobody has come, and there is another game with room. The master server is asked again.");
+    search_.Stop();
+    Disconnect();
+    _foundHost = isHost = hasJoined_ = hasArrived_ = hasGivenUp_ = false;
+    failedJoins_ = 0;
+    search_ = StartRoutine(ReachMaster());
 }
 
 void NetworkingConnectionManager::OnServerConnect(NetworkConnection& client) {
@@ -352,6 +405,7 @@ void NetworkingConnectionManager::OnServerDisconnect(NetworkConnection& client) 
 }
 
 void NetworkingConnectionManager::OnStopServer() {
+    talk_.Stop();
     game_.reset();
     _connectedClients.clear();
 }

@@ -26,6 +26,7 @@ Routine MasterServerMessenger::SendPostRequest(std::string url, std::string body
     const HttpCall call(std::move(request));
     co_await Until([&] { return call.IsDone(); });
     const HttpResponse& response = call.Response();
+    hasForgottenGame_ = response.Status == 404;
     if (std::exchange(isHeard_, !response.Failed()) == isHeard_) co_return;
     if (response.Failed()) Log::Warning("Error : {}", response.Error);
     else Log::Detail("Response : {}", response.Body);

@@ -12,14 +12,15 @@ public:
 
     void NotifyMasterServerOfPlayerAction(std::string playerName, PlayerActions action, std::string serverName);
 
-    bool IsHeard() const { return isHeard_; }  // the last time
+    bool IsHeard() const { return isHeard_; }               // the last time
+    bool KnowsNoGame() const { return hasForgottenGame_; }  // it answers, but has started anew since the game was registered
 
     void OnStart() override;
 
 private:
     Routine SendPostRequest(std::string url, std::string body);
 
-    bool isHeard_ = true;
+    bool isHeard_ = true, hasForgottenGame_ = false;
 };
 
 }  // namespace game

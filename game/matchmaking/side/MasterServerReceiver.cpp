@@ -1,6 +1,6 @@
 #include "game/matchmaking/side/MasterServerReceiver.h"
 
-#include "engine/base/Log.h"
+#include "engine/base/LogCausedBy.h"
 #include "engine/scene/Describe.h"
 #include "engine/scene/Stage.h"
 #include "game/matchmaking/NewMasterServer.h"
@@ -37,8 +37,21 @@ HttpAnswer MasterServerReceiver::Take(Inbox& inbox, const HttpQuestion& question
         return {400, "This is no player action"};
     }
     const std::lock_guard lock(inbox.Mutex);
+    const auto unknown = inbox.Unknown.find(question.Sender);
+    const bool isUnknown = data->playerAction == PlayerActions::PlayerBeganHosting && unknown != inbox.Unknown.end() &&
+                           unknown->second.contains(data->serverName);
     inbox.Reports.push_back({*std::move(data), question.Sender});
-    return {200, "Message received"};
+    return isUnknown ? HttpAnswer{404, "This game is unknown"} : HttpAnswer{200, "Message received"};
+}
+
+// A host repeats its report, so it hears the next time that it has to register its game again.
+void MasterServerReceiver::NoteWhetherKnown(const std::string& game, const std::string& sender) {
+    const bool isKnown = _masterServer->Knows(game, sender);
+    const std::lock_guard lock(inbox_.Mutex);
+    std::set<std::string>& unknown = inbox_.Unknown[sender];
+    if (isKnown) unknown.erase(game);
+    else if (std::ssize(unknown) < NewMasterServer::MostGamesOfOneAddress) unknown.insert(game);
+    if (unknown.empty()) inbox_.Unknown.erase(sender);
 }
 
 void MasterServerReceiver::OnFrame() {
@@ -49,6 +62,8 @@ void MasterServerReceiver::OnFrame() {
     }
     for (const Report& report : reports) {
         const PlayerActionData& data = report.Data;
+        const LogCausedBy sender(report.Sender);
+        if (data.playerAction == PlayerActions::PlayerBeganHosting) NoteWhetherKnown(data.serverName, report.Sender);
         // Hosts repeat it, and thousands of them would fill the log.
         const bool isRepeated = data.playerAction == PlayerActions::PlayerBeganHosting &&
                                 _masterServer->HostStillServes(data.serverName, report.Sender);

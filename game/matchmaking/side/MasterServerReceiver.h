@@ -4,7 +4,9 @@
 #include "engine/scene/Component.h"
 #include "game/matchmaking/side/PlayerActionData.h"
 
+#include <map>
 #include <mutex>
+#include <set>
 
 namespace game {
 
@@ -32,8 +34,11 @@ private:
     struct Inbox {
         std::mutex Mutex;
         std::vector<Report> Reports;
+        std::map<std::string, std::set<std::string>>
+            Unknown;  // games that hosts have reported as theirs, by the host's address
     };
     static HttpAnswer Take(Inbox& inbox, const HttpQuestion& question);
+    void NoteWhetherKnown(const std::string& game, const std::string& sender);
 
     Ref<NewMasterServer> _masterServer;
     Inbox inbox_;

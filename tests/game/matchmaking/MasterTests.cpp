@@ -95,6 +95,47 @@ TEST_F(MatchMasterServer, SendsThoseWhoSearchAtOnceToOneGame) {
     EXPECT_TRUE(dora.Offer && !dora.Offer->IsHostAvailable);
 }
 
+// He asks seven times, on one connection and on seven, and never opens or joins a game.
+TEST_F(MatchMasterServer, PartsNoFriendsForAStranger) {
+    MatchTalker& ann = match.Connect();
+    match.Tell(ann, Search());
+    EXPECT_TRUE(ann.Offer && !ann.Offer->IsHostAvailable);  // she opens one
+    MatchTalker& stranger = match.Connect();
+    for (int i = 0; i < 7; ++i) match.Tell(stranger, Search());
+    MatchTalker& bert = match.Connect();
+    match.Tell(bert, Search());
+    EXPECT_FALSE(bert.Offer);
+    match.Tell(ann, Registration{"One", 8, "10.0.0.1"}, Join{"One", "10.0.0.1", 0, "ann", true});
+    match.Post({"ann", PlayerActions::PlayerBeganHosting, "One"});
+    EXPECT_TRUE(bert.Offer && bert.Offer->GameServerAddress == "One");
+
+    // Places that are taken and not used count for a while, and then no more.
+    std::vector<MatchTalker*> ghosts;
+    for (int i = 0; i < 7; ++i) match.Tell(*ghosts.emplace_back(&match.Connect()), Join{"One", "", 0, "ghost", false});
+    for (GameServerInfo& game : match.Games()) {
+        for (PlayerServerInfo& player : game.Players) player.Address = player.IsHost ? "10.0.0.1" : "10.0.0.2";
+    }
+    EXPECT_EQ(Offer(), "");
+    match.Run(6);
+    EXPECT_EQ(Offer(), "One");
+}
+
+TEST_F(MatchMasterServer, OffersNoGameThatNobodyReaches) {
+    Host("One", "ann");
+    Host("Two", "bert");
+    const auto lose = [&](const std::string& address) {
+        match.Tell(match.Connect(), Join{"One", "", 0, "lost", false});
+        match.Games()[0].Players.back().Address = address;
+        match.Run(6);
+    };
+    match.Games()[1].RegisteredFrom = "10.0.0.9";
+    lose("10.0.0.2");
+    lose("10.0.0.2");  // one stranger alone takes no game off the list
+    EXPECT_EQ(Offer(), "One");
+    lose("10.0.0.3");
+    EXPECT_EQ(Offer(), "Two");
+}
+
 TEST_F(MatchMasterServer, ForgetsWhoIsNotHeardOf) {
     MatchTalker& ann = Host("One", "ann");
     match.Leave(ann);  // she serves the game by now
@@ -139,6 +180,11 @@ TEST_F(MatchMasterServer, LetsNobodyTouchAStrangersGame) {
     MatchTalker& named = match.Connect();
     match.Tell(named, Registration{"Far", 8, "slow.example.org"});
     EXPECT_EQ(named.ClosedFor, "its address is no IPv4 address");
+    for (const int32_t players : {-1, 0, 17, INT32_MAX}) {
+        MatchTalker& host = match.Connect();
+        match.Tell(host, Registration{"Vast", players, ""});
+        EXPECT_EQ(host.ClosedFor, "a game takes 1 to 16 players");
+    }
     MatchTalker& founder = match.Connect();
     match.Tell(founder, Registration{"a\nerror: b", 8, ""});
     EXPECT_TRUE(log.Contains("game server: a\\u000aerror: b with"));

@@ -126,11 +126,55 @@ TEST_F(Match, GoesOnWithoutTheMasterServer) {
     match.Sit("Carl");
     match.Play("Carl",
                "click \"Find a game\"\nsee \"Searching for a game\"\nwait 5\nsee \"The master server doesn't answer\"\n");
-    // It knows nothing of the game that goes on, so Carl hosts another one.
+    // It knows nothing of the game that goes on, until the host has registered it again.
     match.StartMaster();
-    match.Players["Carl"]->Do([] { (*NetworkingConnectionManager::Instance)->gamePort = 16960; });
-    match.Play("Carl", Find + "see \"Carl\"\n");
-    match.Play("Ann", "see \"Bert\"\n");
+    match.Run(12);
+    EXPECT_EQ(match.Games().at(0).MaxPlayers, 7);  // Bert has the eighth place
+    match.Play("Carl", Find + "see \"Ann\"\nsee \"Bert\"\n");
+    match.Play("Ann", "gone \"nobody else can come\"\n");
+    ExpectNoErrors();
+}
+
+// Their firewalls let nobody in, and their reports say that they serve.
+struct MatchAmongDeafHosts : Match {
+    std::vector<std::string> games;
+
+    void Host(const std::string& game) {
+        games.push_back(game);
+        match.Tell(match.Connect(), GameServerRegistrationMessage{game, 8, "127.0.0.1"},
+                   GameServerPlayerJoinedServerRequestMessage{game, "", 0, "far", true});
+    }
+    void Run(int seconds) {
+        for (; seconds > 0; seconds -= 4, match.Run(4)) {
+            for (const std::string& game : games) match.Post({"far", PlayerActions::PlayerBeganHosting, game});
+        }
+    }
+};
+
+TEST_F(MatchAmongDeafHosts, MeetsInAnother) {
+    Host("Far");
+    Run(4);
+    for (const char* name : {"Ann", "Bert"}) match.Sit(name), match.Play(name, "click \"Find a game\"\n");
+    Run(24);
+    for (const char* name : {"Ann", "Bert"}) match.Play(name, "see \"Waiting for 2 more\"\n");
+    ExpectNoErrors();
+}
+
+TEST_F(MatchAmongDeafHosts, MeetsThoughAllHadGivenUp) {
+    for (const char* game : {"One", "Two", "Three", "Four"}) Host(game);
+    Run(4);
+    const auto usePort = [&](const char* name, int port) {
+        match.Players[name]->Do([&] { (*NetworkingConnectionManager::Instance)->gamePort = port; });
+    };
+    match.Sit("Ann"), match.Sit("Bert"), usePort("Bert", 16960);  // one machine can't host two games at one port
+    match.Play("Ann", "click \"Find a game\"\nwait 1\n");
+    match.Play("Bert", "click \"Find a game\"\n");
+    Run(20);
+    for (const char* name : {"Ann", "Bert"}) match.Play(name, "see \"Waiting for 3 more\"\n");
+    std::erase_if(match.Games(), [](const GameServerInfo& game) { return !game.ServerName.starts_with("GameServer_"); });
+    usePort("Bert", 16959);
+    match.Run(20);
+    for (const char* name : {"Ann", "Bert"}) match.Play(name, "see \"Waiting for 2 more\"\n");
     ExpectNoErrors();
 }
 
