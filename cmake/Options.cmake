@@ -45,6 +45,11 @@ target_compile_options(build_options INTERFACE
   -fno-math-errno
   -march=x86-64-v2
   -fpch-preprocess)
+# Newer compilers than that of Debian 12 doubt some sound code, which shall keep nobody from playing.
+if(CMAKE_CXX_COMPILER_VERSION VERSION_GREATER_EQUAL 13)
+  target_compile_options(build_options INTERFACE
+    -Wno-error -Wno-array-bounds -Wno-dangling-reference -Wno-maybe-uninitialized)
+endif()
 target_compile_definitions(build_options INTERFACE
   GLM_FORCE_XYZW_ONLY GLM_FORCE_EXPLICIT_CTOR
   $<$<BOOL:${CITY_CHECKS}>:CITY_CHECKS=1>)

@@ -168,8 +168,7 @@ void Outlines::AddText(Vec2 center, const TextBlock& text, float height, bool is
         const Vec2 start = glm::round(center + text.StartAroundMiddle(row) * em);
         for (const Glyph& glyph : text.GlyphsOf(text.Lines[row])) {
             const Vec2 pen = Vec2(glyph.Pen, 0) + glyph.Offset;
-            const GlyphForm form{text.Face, glyph.Index, isRim};
-            for (const Contour& contour : ContoursOf(form)) {
+            for (const Contour& contour : ContoursOf({text.Face, glyph.Index, isRim})) {
                 corners_.clear();
                 for (const Vec2 point : contour) corners_.push_back(start + (pen + point) * em);
                 AddArea(corners_);

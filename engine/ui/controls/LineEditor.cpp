@@ -51,7 +51,6 @@ int CountOf(const std::u32string* letters) { return static_cast<int>(letters->si
 #define STB_TEXTEDIT_IMPLEMENTATION
 #pragma GCC diagnostic push
 #pragma GCC diagnostic ignored "-Wunused-function"
-#pragma GCC diagnostic ignored "-Wmaybe-uninitialized"
 #include <stb/stb_textedit.h>
 #pragma GCC diagnostic pop
 
