@@ -47,7 +47,10 @@ const PathConnectionElement* ChooseNextNode(const EntityManager& entities, const
         sum += entities.Get<TrafficNodeSettingsComponent>(exit.ConnectedNodeEntity).Weight;
         candidates.push_back({&exit, sum});
     }
-    if (sum <= 0) return nullptr;
+    if (candidates.empty()) return nullptr;
+    if (sum <= 0) {  // a weight of 0 keeps cars out only where they have a choice
+        for (Candidate& candidate : candidates) candidate.UpTo = ++sum;
+    }
 
     const uint32_t seed = GetSeed(chooser.Time, chooser.EntityIndex);
     for (uint32_t attempt = 0; attempt < MaxSearchAttemptCount; ++attempt) {

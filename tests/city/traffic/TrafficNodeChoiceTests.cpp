@@ -34,6 +34,15 @@ TEST_F(Fork, CarsSplitByWeight) {
     EXPECT_EQ(Choose({5, 12.1f}), Choose({5, 12.9f}));
 }
 
+TEST_F(Fork, AWeightOfZeroOnlyCountsWhereThereIsAChoice) {
+    Entities.Edit<TrafficNodeSettingsComponent>(Roads.EndLane(Right)).Weight = 0;
+    for (int car = 0; car < 20; ++car) EXPECT_EQ(Choose({car, 3}), Left);
+    Entities.Edit<TrafficNodeSettingsComponent>(Roads.EndLane(Left)).Weight = 0;
+    int right = 0;
+    for (int car = 0; car < 1000; ++car) right += Choose({car, 12.7f}) == Right;
+    EXPECT_NEAR(right, 500, 50);
+}
+
 TEST_F(Fork, FullAndForbiddenExitsAreLeftOut) {
     Entities.Edit<TrafficNodeCapacityComponent>(Roads.EndLane(Right)).Capacity = 0;
     for (int car = 0; car < 20; ++car) EXPECT_EQ(Choose({car, 3}), Left);
