@@ -27,7 +27,7 @@ struct TrafficNodeSettingsComponent {
     int LaneDirectionSide = 1;        // 1: an own lane of its traffic node, -1: an external one
     int LaneIndex = 0;                // on that side
     float ChanceToSpawn = 1;          // 0 to 1
-    float Weight = 1;                 // when a car picks its next node; 0: never
+    float Weight = 1;                 // when a car picks its next node; 0: only where all have 0
     float CustomAchieveDistance = 0;  // 0: as configured for the car
     bool HasCrosswalk = false;
     bool AllowedRouteRandomizeSpawning = true;  // cars may appear anywhere on its paths

@@ -65,14 +65,15 @@ struct PathSettings {
     city::PathRoadType PathRoadType = PathRoadType::StraightRoad;
     city::PathConnectionType PathConnectionType = PathConnectionType::TrafficNode;
     TrafficGroupType TrafficGroup = TrafficGroupType::Default;  // who may use it
+    TrafficGroupType LostBehind{};                              // who of them finds no way on at its end, see FindLostWays
 
     bool HasOption(PathOptions option) const { return HasAny(Options, option); }
-    bool IsAvailable(TrafficGroupType vehicle) const { return HasAny(TrafficGroup, vehicle); }
+    bool IsAvailable(TrafficGroupType vehicle) const { return HasAny(TrafficGroup & ~LostBehind, vehicle); }
     bool IsClosed() const { return TrafficGroup == TrafficGroupType{}; }  // only a route leads onto it
     // Rails for trams lie flush in a street, and cars steer over them as anywhere else.
     bool IsRailFor(TrafficGroupType vehicle) const {
         return HasOption(PathOptions::Rail) &&
-               (!IsAvailable(TrafficGroupType::Tram) || HasAny(vehicle, TrafficGroupType::Tram));
+               (!HasAny(TrafficGroup, TrafficGroupType::Tram) || HasAny(vehicle, TrafficGroupType::Tram));
     }
 };
 
@@ -89,6 +90,12 @@ struct PathBlobData : PathSettings {
 // onto it. Both share its asphalt for a while, so they are taken off its lists of crossing and parallel paths, and off each
 // other's. Call it when all lists are complete.
 void FindBays(std::span<PathBlobData> paths);
+
+// A street may be closed to all but buses, or end at an arm without a street. Whoever would have to wait there for ever is not
+// let into the ways that lead only there, however long they are. `isExit` names the paths at whose end cars vanish. Call it
+// last.
+// False where nearly all ways end so: then each stays open, and cars drive as far as they can.
+bool FindLostWays(std::span<PathBlobData> paths, const std::vector<bool>& isExit);
 
 // A path in the graph. Its lists lie behind it in memory, so keep it by reference and read them through the graph.
 struct PathData : PathSettings {

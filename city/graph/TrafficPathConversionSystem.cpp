@@ -1,4 +1,5 @@
 #include "city/graph/BakingRecords.h"
+#include "city/graph/Components.h"
 #include "engine/baking/Baking.h"
 #include "engine/base/Log.h"
 #include "engine/entities/System.h"
@@ -38,6 +39,13 @@ public:
         for (const PathTempSettingsData* path : sources_)
             if (path->Path.PathConnectionType == PathConnectionType::PathPoint) Join(*path);
         FindBays(paths_);
+        std::vector<bool> isExit;
+        for (const PathTempSettingsData* path : sources_) isExit.push_back(IsExit(*path));
+        if (!FindLostWays(paths_, isExit)) {
+            Log::Warning(
+                "Nearly all streets lead only to arms without a street, where cars will stand. Join such arms, or draw a street from "
+                "each: cars vanish at its end.");
+        }
         return std::move(paths_);
     }
 
@@ -76,11 +84,19 @@ private:
         }
     }
 
-    void FindNextPaths(const PathTempSettingsData& path) {
+    // The lane at its end.
+    const TrafficNodeTempData& TargetOf(const PathTempSettingsData& path) const {
         const auto& target = entities_.Get<TrafficNodeScopeBakingData>(path.ConnectedScopeEntity);
-        const auto& lanes = path.ConnectedRightLane ? target.RightLaneEntities : target.LeftLaneEntities;
-        for (const PathTempSettingsData& next : lanes[path.ConnectedLaneIndex].Paths)
+        return (path.ConnectedRightLane ? target.RightLaneEntities : target.LeftLaneEntities)[path.ConnectedLaneIndex];
+    }
+    void FindNextPaths(const PathTempSettingsData& path) {
+        for (const PathTempSettingsData& next : TargetOf(path).Paths)
             Made(path).NextConnectedPathsIndexes.push_back(next.GlobalPathIndex);
+    }
+    bool IsExit(const PathTempSettingsData& path) const {
+        return path.Path.PathConnectionType == PathConnectionType::TrafficNode &&
+               entities_.Get<TrafficNodeSettingsComponent>(TargetOf(path).Entity).TrafficNodeType ==
+                   TrafficNodeType::DestroyVehicle;
     }
 
     // A path that joins another near its end goes on with what follows there.

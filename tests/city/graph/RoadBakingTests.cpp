@@ -113,6 +113,31 @@ TEST_F(RoadThatNarrows, TheTypeOfANodeSaysWhatItsLanesAreFor) {
     EXPECT_THAT(Next(last), IsEmpty()) << "cars end there";
 }
 
+TEST_F(RoadBaking, NobodyIsLedToAStreetThatIsClosedToHim) {
+    RoadSegment &junction = Segment(), &south = Segment({0, 0, -100}), &north = Segment({0, 0, 100}),
+                &west = Segment({-100, 0, 0});
+    const auto ring = [&](RoadSegment& segment, float yaw) -> TrafficNode& {  // where cars turn back
+        TrafficNode& node = Node(segment, Zero, yaw);
+        Connect(node, node);
+        return node;
+    };
+    TrafficNode &fromSouth = Node(junction, {0, 0, -20}, 180), &toNorth = Node(junction, {0, 0, 20}, 0),
+                &toWest = Node(junction, {-20, 0, 0}, 270);
+    ring(south, 0), ring(north, 180), ring(west, 90);
+    Path &ahead = Connect(fromSouth, toNorth), &left = Connect(fromSouth, toWest);
+    for (const TrafficNode* node : {&toNorth, &toWest}) Connect(*const_cast<TrafficNode*>(node), fromSouth);
+    roads.ConnectSegments();
+    toNorth.externalLanes[0].paths[0]->trafficGroupMask = {.TrafficMaskGroup = TrafficGroupMask::MaskType::Allowed,
+                                                           .TrafficGroupAllowed = TrafficGroupType::PublicTransport};
+    Bake();
+    const auto admits = [&](const Path& path, TrafficGroupType who) {
+        return Graph().GetPathData(IndexOf(path)).IsAvailable(who);
+    };
+    EXPECT_FALSE(admits(ahead, TrafficGroupType::Default));
+    EXPECT_TRUE(admits(ahead, TrafficGroupType::PublicTransport));
+    EXPECT_TRUE(admits(left, TrafficGroupType::Default));
+}
+
 TEST_F(RoadBaking, APathMayJoinAnother) {
     RoadSegment& segment = Segment();
     TrafficNode &south = Node(segment, {0, 0, -25}, 180), &north = Node(segment, {0, 0, 25}, 0);
