@@ -21,6 +21,7 @@ public:
     float lineNodeOffset = 0;   // moves the footpaths away from the road
     float nodeSpacing = 10;
     int straightRoadSelectedNodeIndex = 0;  // the ends that snap to a surface: 0 both, 1 the first, 2 the second
+    bool joinsLanes = false;  // was laid between two roads that differ in their lanes, and follows them until it is changed
     bool customRoadSegmentCreated = false;  // the segment's first temporary path is the line
 
     explicit DrawnStreet(RoadSegmentCreator& segment) : segment_(segment) {}
@@ -33,7 +34,6 @@ public:
     void ContinuePath(const Vec3& position);  // from the nearer end
     void RoundCustomPath();                   // corners become bends that vehicles can follow
     void WarnOfSharpBends() const;            // that stay so, or were not rounded
-    void OpenDeadEnds();                      // cars vanish at an end that leads nowhere, and at no other
     // Makes two streets of it, with a gap at the point that the next connection closes. Gives the second one, or null, after a
     // line in the log, too near an end.
     RoadSegmentCreator* CutCustomPath(const Vec3& point);

@@ -25,6 +25,8 @@ public:
     void ResetSegments();
     // Prepares the whole network for becoming a city.
     void BakePathData();
+    // Names what traffic could not cope with, after baking: streets without a way out, kinks, and bends that are too sharp.
+    void WarnOfTraps() const;
     void ProcessPedestrianNodes();
     void ConnectPedestrianNodes();
     // Destroys the paths that lead nowhere, in all loaded scenes.

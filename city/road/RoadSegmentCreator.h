@@ -107,6 +107,9 @@ public:
     TrafficNode* AddArm();          // to any segment but a drawn street, with all that belongs to it
     // The paths between the arms of a custom segment, their lights, crosswalks and pavements.
     void RebuildJunction();
+    void SpreadArms();                    // outwards, until their lanes and crosswalks keep clear of each other
+    void JoinLanesLeftOver();             // each lane that has lost all of its ways gets the gentlest one
+    void OpenDeadEnds();                  // cars vanish at the end of a street that leads nowhere, and at no other
     TrafficNode* CreateSimpleNode();      // the same without light and crosswalk
     void DestroyNode(TrafficNode& node);  // with the paths and walkways that lead to it
     ParkingLineBuilder& Parking();        // is added to the segment on first use
@@ -181,7 +184,6 @@ private:
         Vec3 Corner1, Corner2;
     };
     static float FindWidestGap(const std::vector<TrafficNode*>& arms);
-    void SpreadArms();
     int GetEmptyIndex() const;
     TrafficNode* CopyNodeTemplate(int index);
     TrafficNode* CreateTrafficNode(int index, int side);
@@ -197,7 +199,6 @@ private:
                         const Vec3& end) const;
     void FitToLanes(Path& path) const;
     void MakeStraightAhead(Path& path, int laneIndex) const;
-    void JoinLanesLeftOver();
     Path* Join(PathDirectionType direction, int position, int target, int laneIndex, int targetLane, Paths& paths);
     static TurnPoints FindTurnPoints(const TrafficNode& source, const TrafficNode& target, const Vec3& start, const Vec3& end);
 

@@ -21,7 +21,8 @@ struct AutoConnectionSettings {
     float Angle = 0;                 // degrees about the node's right axis
     float MaxConnectionLength = 0;   // metres; 0: any distance
     bool ConnectCrosswalks = false;
-    bool ExternalSubNodes = false;  // cars may spawn at the inner waypoints
+    bool ExternalSubNodes = false;     // cars may spawn at the inner waypoints
+    TrafficNode* Neighbour = nullptr;  // where it is known, none is looked for
 };
 
 // Where cars enter and leave a segment. Stands on its border and looks out, towards the neighbour.
@@ -86,6 +87,7 @@ public:
     bool DestroyPath(int sourceLaneIndex, int targetLaneIndex, const TrafficNode& targetNode, bool external);
     static void ClearPaths(std::vector<LaneArray>& lanes);  // destroys them
     void ClearExternalPaths();
+    void ForgetLostPaths();  // what the lanes list of paths that are gone
     void ClearEmptyLanes();  // those that a one-way node cannot have, with their paths
     void SetPathParent(SceneObject& newParent);
 

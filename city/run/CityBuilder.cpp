@@ -181,7 +181,10 @@ void CityBuilder::AddLayout() {
 
 void CityBuilder::BakeRoads() {
     const Scene& scene = *Owner().GetScene();
-    for (RoadParent* roads : FindAllIn<RoadParent>(scene)) roads->BakePathData();
+    for (RoadParent* roads : FindAllIn<RoadParent>(scene)) {
+        roads->BakePathData();
+        if (!hasLaidGrid_) roads->WarnOfTraps();  // a designer has laid them
+    }
     for (PedestrianNode* node : FindAllIn<PedestrianNode>(scene)) {
         if (!node->Owner().GetInParents<RoadSegment>()) node->Bake();
     }

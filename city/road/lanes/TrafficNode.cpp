@@ -6,6 +6,7 @@
 #include "city/road/TrafficNodeExtension.h"
 #include "city/road/UniqueIdUtils.h"
 #include "city/road/footpaths/TrafficNodeCrosswalk.h"
+#include "city/utility/CollectionExtension.h"
 #include "engine/base/Log.h"
 #include "engine/physics/Colliders.h"
 #include "engine/physics/Queries.h"
@@ -172,6 +173,13 @@ void TrafficNode::ClearExternalPaths() {
     externalLanes.clear();
 }
 
+void TrafficNode::ForgetLostPaths() {
+    for (std::vector<LaneArray>* side : {&lanes, &externalLanes}) {
+        for (LaneArray& lane : *side) CollectionExtension::ClearNullObjects(lane.paths);
+        while (!side->empty() && side->back().paths.empty()) side->pop_back();
+    }
+}
+
 void TrafficNode::ClearEmptyLanes() {
     if (!HasLeftLanes()) ClearExternalPaths();
     if (HasRightLanes()) return;
@@ -209,16 +217,21 @@ Vec3 TrafficNode::GetColliderSize() const {
 // Connecting segments.
 
 TrafficNode* TrafficNode::CastConnectedNode(AutoConnectionSettings settings, bool flipDirection) const {
-    const Vec3 origin = TrafficNodeExtension::GetLeftSidePoint(*this, 0) + Up * 0.5f;
     const Vec3 ahead = flipDirection ? -Owner().Forward() : Owner().Forward();
     const Vec3 direction = AngleAxis(settings.Angle, Owner().Right()) * ahead;
-    DebugDraw::Ray(origin, direction * 5.0f, {1, 0, 1, 1}, 2);
-
-    const float length = settings.MaxConnectionLength == 0 ? Endless : settings.MaxConnectionLength;
-    if (const auto hit = CastRay(origin, direction, length, {Layers::MaskOf("TrafficNode")})) {
-        auto* found = hit->Object->Get<TrafficNode>();
-        if (found && found != this) return found;
+    float length = settings.MaxConnectionLength == 0 ? Endless : settings.MaxConnectionLength;
+    TrafficNode* nearest = nullptr;
+    // From the first lane and from the middle: a road of one lane one way is narrower than the strip between two others.
+    for (const Vec3& place : {TrafficNodeExtension::GetLeftSidePoint(*this, 0), Owner().Position()}) {
+        const Vec3 origin = place + Up * 0.5f;
+        DebugDraw::Ray(origin, direction * 5.0f, {1, 0, 1, 1}, 2);
+        const auto hit = CastRay(origin, direction, length, {Layers::MaskOf("TrafficNode")});
+        auto* found = hit ? hit->Object->Get<TrafficNode>() : nullptr;
+        if (!found || found == this) continue;
+        nearest = found;
+        length = hit->Distance;
     }
+    if (nearest) return nearest;
     if (settings.MultiAngleRaycast) {
         settings.MultiAngleRaycast = false;
         for (int angle = -10; angle < 10; ++angle) {
@@ -254,7 +267,7 @@ static bool LeadsAstray(const Path& path) {
 
 // The node that a street from here would lead to. Null: there is none.
 static TrafficNode* FindFacingNode(const TrafficNode& node, const AutoConnectionSettings& settings) {
-    TrafficNode* facing = node.CastConnectedNode(settings);
+    TrafficNode* facing = settings.Neighbour ? settings.Neighbour : node.CastConnectedNode(settings);
     if (!facing || !TrafficNodeExtension::IsCorrectDirConnection(node, *facing, false, false)) return nullptr;
     return node.trafficLightCrossroad && facing->trafficLightCrossroad == node.trafficLightCrossroad ? nullptr : facing;
 }

@@ -52,6 +52,7 @@ void DrawnStreet::ContinuePath(const Vec3& position) {
     TrafficNode& node = *segment_.TryToGetNode(atEnd);
     const Vec3 before = node.Owner().Position();
     if (Flat(position - before) == Zero) return;
+    joinsLanes = false;
     node.Owner().SetPositionAndRotation(position, LookOut(position, before));
     line->InsertNode(atEnd ? static_cast<int>(line->nodes.size()) : 0);
     line->RenameNodes();
@@ -82,17 +83,6 @@ void DrawnStreet::WarnOfSharpBends() const {
             "{} bends too sharply at {:.0f}, {:.0f} for long vehicles, or for people beside it. Move the points around that "
             "corner farther apart, and round the bends.",
             PathInScene(segment_), points[i].x, points[i].z);
-    }
-}
-
-void DrawnStreet::OpenDeadEnds() {
-    using enum TrafficNodeType;
-    if (!CustomPath()) return;
-    for (const int end : {0, 1}) {
-        TrafficNode& node = *segment_.TryToGetNode(end);
-        const bool leadsNowhere = node.HasLeftLanes() && !node.GetAnyPath(/*external=*/true);
-        if (node.trafficNodeType == (leadsNowhere ? Default : DestroyVehicle))
-            node.trafficNodeType = leadsNowhere ? DestroyVehicle : Default;
     }
 }
 
@@ -130,6 +120,7 @@ RoadSegmentCreator* DrawnStreet::CutCustomPath(const Vec3& point) {
 }
 
 RoadSegmentCreator& DrawnStreet::SplitInto(std::span<const Vec3> points, std::span<const Vec3> pointsOfOther) {
+    joinsLanes = false;
     RoadSegmentCreator& other = segment_.GetStage().Copy(segment_, segment_.Owner().Parent());
     other.Clear();
     other.drawnStreet.SetCustomPath(pointsOfOther);

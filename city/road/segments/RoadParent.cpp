@@ -1,6 +1,7 @@
 #include "city/road/RoadParent.h"
 
-#include "city/road/Path.h"
+#include "city/road/ClosedLoops.h"
+#include "city/road/PathHelper.h"
 #include "city/road/PedestrianNode.h"
 #include "city/road/RoadSegment.h"
 #include "city/road/RoadSegmentCreator.h"
@@ -9,12 +10,14 @@
 #include "city/road/TrafficNodeExtension.h"
 #include "city/road/UniqueIdUtils.h"
 #include "city/road/footpaths/PedestrianNodeUtils.h"
+#include "city/road/segments/PathLines.h"
 #include "city/utility/CollectionExtension.h"
 #include "engine/base/Log.h"
 #include "engine/base/Random.h"
 #include "engine/base/Workers.h"
 #include "engine/scene/Describe.h"
 #include "engine/scene/Layers.h"
+#include "engine/scene/PathInScene.h"
 #include "engine/scene/Stage.h"
 
 #include <unordered_set>
@@ -47,7 +50,7 @@ void RoadParent::ConnectSegments(float waypointOffset, bool multiAngle, float ma
         .ExternalSubNodes = externalSubNodes,
     };
     for (RoadSegment* segment : Owner().GetAllInChildren<RoadSegment>()) segment->ConnectNodes(settings);
-    for (auto* creator : Owner().GetAllInChildren<RoadSegmentCreator>()) creator->drawnStreet.OpenDeadEnds();
+    for (auto* creator : Owner().GetAllInChildren<RoadSegmentCreator>()) creator->OpenDeadEnds();
 }
 
 void RoadParent::ForceConnectSegments() {
@@ -89,6 +92,7 @@ void RoadParent::BakePathData() {
     const std::vector<RoadSegment*> segments = Owner().GetAllInChildren<RoadSegment>();
     Workers::Shared().Run(static_cast<int>(segments.size()),
                           [&](int i) { segments[static_cast<size_t>(i)]->BakeIntersections(); });
+    BakeStreetCrossings(segments);
 
     std::unordered_set<int> crossroadIds;
     for (RoadSegment* segment : segments) {
@@ -112,6 +116,26 @@ void RoadParent::BakePathData() {
     Log::Detail("Baking complete.");
 }
 
+// Where one of two neighbours was dragged aside.
+static void WarnOfKink(const TrafficNode& node) {
+    constexpr float LeastCosine = 0.8f;
+    const Path* path = node.GetAnyPath(/*external=*/true);
+    const std::vector<Vec3> points = path ? path->WaypointPositions() : std::vector<Vec3>();
+    const TrafficNode* end = path ? path->connectedTrafficNode.Get() : nullptr;
+    if (points.size() < 2 || !end || path->pathConnectionType != PathConnectionType::TrafficNode) return;
+    const Vec3 leaves = Normalized(Flat(points[1] - points[0]));
+    const Vec3 arrives = Normalized(Flat(points.back() - points[points.size() - 2]));
+    if (std::min(Dot(leaves, node.Owner().Forward()), -Dot(arrives, end->Owner().Forward())) > LeastCosine) return;
+    Log::Warning("The street from {} has a kink at {:.0f}, {:.0f} that cars cannot follow. Move its ends into line.",
+                 PathInScene(node), points[0].x, points[0].z);
+}
+
+void RoadParent::WarnOfTraps() const {
+    WarnOfClosedLoops(*this);
+    for (const TrafficNode* node : Owner().GetAllInChildren<TrafficNode>()) WarnOfKink(*node);
+    for (const auto* creator : Owner().GetAllInChildren<RoadSegmentCreator>()) creator->drawnStreet.WarnOfSharpBends();
+}
+
 void RoadParent::ProcessPedestrianNodes() {
     for (PedestrianNode* node : GetStage().FindAll<PedestrianNode>()) node->BakeConnections(pedestrianSubNodeDistance);
 }
@@ -125,9 +149,13 @@ void RoadParent::ClearUnattachedPaths(bool reportResult) {
     for (Path* path : GetStage().FindAll<Path>()) {
         if (!path->HasConnection()) unattached.push_back(path);
     }
-    const size_t count = unattached.size();
-    CollectionExtension::DestroySceneObjects(unattached);
-    if (reportResult) Log::Information("Deleted {0} paths", count);
+    for (const Ref<Path>& path : unattached) {
+        if (path) PathHelper::RemovePath(*path);
+    }
+    // Earlier versions destroyed only the paths, and the lanes still list them.
+    for (TrafficNode* node : GetStage().FindAll<TrafficNode>()) node->ForgetLostPaths();
+    for (auto* creator : Owner().GetAllInChildren<RoadSegmentCreator>()) creator->JoinLanesLeftOver();
+    if (reportResult) Log::Information("Deleted {0} paths", unattached.size());
 }
 
 void RoadParent::AddCrossroads() {

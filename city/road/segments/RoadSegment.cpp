@@ -6,6 +6,7 @@
 #include "city/road/TrafficNodeExtension.h"
 #include "city/road/UniqueIdUtils.h"
 #include "city/road/footpaths/PedestrianNodeUtils.h"
+#include "city/road/segments/PathLines.h"
 #include "engine/base/Log.h"
 #include "engine/scene/Describe.h"
 #include "engine/scene/PathInScene.h"
@@ -29,54 +30,23 @@ void RoadSegment::BakeObjects() {
     for (IBakeRoad* object : Owner().GetAllInChildren<IBakeRoad>()) object->Bake();
 }
 
-namespace {
-
-struct PathLine {
-    Path* Source;
-    const TrafficNode* Node;
-    int Lane;
-    std::vector<Vec3> Points;
-    Vec3 Min, Max;
-
-    bool IsNear(const PathLine& other, float distance) const {
-        return Min.x <= other.Max.x + distance && other.Min.x <= Max.x + distance &&  //
-               Min.z <= other.Max.z + distance && other.Min.z <= Max.z + distance;
-    }
-};
-
-void AddLines(const TrafficNode& node, bool external, std::vector<PathLine>& lines) {
+static void ForgetIntersections(const TrafficNode& node, bool external) {
     const auto& lanes = node.Lanes(external);
     for (size_t lane = 0; lane < lanes.size(); ++lane) {
         for (size_t i = 0; i < lanes[lane].paths.size(); ++i) {
-            Path* path = lanes[lane].paths[i].Get();
-            if (!path) {
-                Log::Information("TrafficNode. {0} lane {1} local index {2} path is null", PathInScene(node), lane, i);
-                continue;
-            }
-            path->intersects.clear();
-            PathLine line{path, &node, static_cast<int>(lane), path->WaypointPositions(), {}, {}};
-            if (line.Points.size() < 2) continue;
-            line.Min = line.Max = line.Points[0];
-            for (const Vec3& point : line.Points) {
-                line.Min = glm::min(line.Min, point);
-                line.Max = glm::max(line.Max, point);
-            }
-            lines.push_back(std::move(line));
+            if (Path* path = lanes[lane].paths[i].Get()) path->intersects.clear();
+            else Log::Information("TrafficNode. {0} lane {1} local index {2} path is null", PathInScene(node), lane, i);
         }
     }
 }
 
-}  // namespace
-
 void RoadSegment::BakeIntersections() {
     constexpr float Reach = 0.2f;  // paths that come as near as this cross
 
-    const auto nodes = Owner().GetAllInChildren<TrafficNode>();
-    std::vector<PathLine> lines;
-    for (const bool external : {false, true}) {
-        for (const TrafficNode* node : nodes) AddLines(*node, external, lines);
+    for (const TrafficNode* node : Owner().GetAllInChildren<TrafficNode>()) {
+        for (const bool external : {false, true}) ForgetIntersections(*node, external);
     }
-
+    const std::vector<PathLine> lines = PathLinesOf(*this);
     const auto add = [this](Path& path, Path& other, const Vec3& point, int waypoint) {
         // Readers turn a local point back with the path's crossroad.
         const TrafficLightCrossroad* crossroad = path.GetParent();

@@ -157,6 +157,7 @@ void RoadSegmentCreator::Create() {
         if (!CreateTrafficNode(i * step % 4, -1)) break;
     }
     const bool isDrawn = roadSegmentType == Kind::CustomStraightRoad;
+    if (IsCrossRoad() || IsTurnRoad()) SpreadArms();
     if (!isDrawn) CreateAutoPaths(true);
     crosswalks.UpdateCrosswalk();
     if (isDrawn) drawnStreet.GenerateCustomTempPath();

@@ -79,6 +79,17 @@ void RoadSegmentCreator::SpreadArms() {
     }
 }
 
+void RoadSegmentCreator::OpenDeadEnds() {
+    using enum TrafficNodeType;
+    const std::vector<TrafficNode*> arms = Arms();
+    for (TrafficNode* node : arms) {
+        const bool leadsNowhere = node->HasLeftLanes() && !node->GetAnyPath(/*external=*/true);
+        // Cars turn into no arm of a junction that has no street.
+        if (leadsNowhere && arms.size() == 2 && node->trafficNodeType == Default) node->trafficNodeType = DestroyVehicle;
+        if (!leadsNowhere && node->trafficNodeType == DestroyVehicle) node->trafficNodeType = Default;
+    }
+}
+
 void RoadSegmentCreator::RebuildJunction() {
     const std::vector<SegmentLights::ArrowPlace> arrows = lights.TakeArrows();
     ClearAutoPaths();

@@ -45,15 +45,17 @@ void RoadSegmentCreator::CreateAutoPaths(bool autoIndex) {
         }
         node->lanes = std::move(lanes);
     }
-    if (autoIndex) return;
     JoinLanesLeftOver();
+    if (autoIndex) return;
     for (const auto& node : createdTrafficNodes) {
         if (node) node->ClearEmptyLanes();
     }
 }
 
-// Sharp turns are left out, and with them perhaps all ways out of a lane. Such a lane gets the gentlest one.
+// Sharp turns are left out, and with them perhaps all ways out of a lane; so is the middle lane of a road that ends at a
+// T-junction. Such a lane gets the gentlest way.
 void RoadSegmentCreator::JoinLanesLeftOver() {
+    addedConnections_.clear();
     const int count = static_cast<int>(createdTrafficNodes.size());
     for (int from = 0; from < count; ++from) {
         TrafficNode* source = TryToGetNode(from);

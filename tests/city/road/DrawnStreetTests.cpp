@@ -1,5 +1,6 @@
 #include "TestRoads.h"
 #include "city/road/CityEditorBookmarks.h"
+#include "city/road/ParkingLineBuilder.h"
 #include "city/road/RoadSegmentCreator.h"
 #include "city/road/RoadSegmentPlacer.h"
 
@@ -144,6 +145,12 @@ TEST_F(DrawnStreets, CarsVanishOnlyAtAnEndThatLeadsNowhere) {
     placer.Connect();
     EXPECT_EQ(End(0).trafficNodeType, TrafficNodeType::Default);
     EXPECT_EQ(End(1).trafficNodeType, TrafficNodeType::DestroyVehicle);
+
+    street.Parking().DraftBeside(Lane(0, 0), {0, 0, 10}, ParkingStyle::Parallel);
+    street.Parking().CreateParkingLine();
+    placer.AddRoadSegment("Crossroad1", {0, 0, 100});
+    placer.Connect();
+    EXPECT_EQ(End(1).trafficNodeType, TrafficNodeType::Default) << "its places don't keep it from leading on";
 }
 
 TEST_F(DrawnStreets, StrippingKeepsBendsAndANodeNowAndThen) {

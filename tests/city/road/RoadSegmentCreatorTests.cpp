@@ -80,6 +80,22 @@ TEST_F(RoadSegmentCreatorTests, KindsOfSegments) {
     }
 }
 
+TEST_F(RoadSegmentCreatorTests, AWideJunctionKeepsCrosswalksOffItsLanesAndEveryLaneLeadsOn) {
+    for (const int arms : {3, 4}) {
+        RoadSegmentCreator& segment = Segment();
+        segment.laneCount = 3;
+        segment.directionCount = arms;
+        segment.Create(RoadSegmentType::DefaultCrossRoad);
+        for (const auto& node : segment.createdTrafficNodes) {
+            for (const LaneArray& lane : node->lanes) EXPECT_FALSE(lane.paths.empty()) << arms;
+            for (const PedestrianNode* end : node->Owner().GetAllInChildren<PedestrianNode>()) {
+                const Vec3 place = end->Owner().Position();
+                EXPECT_GT(std::min(std::abs(place.x), std::abs(place.z)), 3 * segment.customLaneWidth) << arms;
+            }
+        }
+    }
+}
+
 TEST_F(RoadSegmentCreatorTests, StraightAheadOverASkewedCrossingIsNoTurn) {
     for (const float degrees : {15.0f, -25.0f}) {
         RoadSegmentCreator& segment = Segment();

@@ -189,6 +189,24 @@ TEST_F(RoadSegments, PathsThatLeadNowhereAreCleared) {
     EXPECT_TRUE(good);
     EXPECT_FALSE(bad);
     EXPECT_TRUE(log.Contains("Deleted 1 paths"));
+    for (const TrafficNode* node : stage.FindAll<TrafficNode>()) node->CheckForNullPaths();
+    EXPECT_EQ(log.Count(LogLevel::Error), 0) << "the lanes no longer list it";
+}
+
+TEST_F(RoadSegments, StreetsThatCrossWithoutAJunctionKnowEachOther) {
+    const auto street = [&](const Vec3& middle, float yaw) -> Path& {
+        const Vec3 half = AngleAxis(yaw, Up) * Vec3(0, 0, 50);
+        TrafficNode &from = Node(Segment(middle - half), Zero, yaw), &to = Node(Segment(middle + half), Zero, yaw + 180);
+        roads.ConnectSegments();
+        return *from.TryToGetPath(0, 0, to, /*external=*/true);
+    };
+    const Path &one = street({0, 0, 0}, 0), &other = street({0, 0, 10}, 90), &above = street({0, 8, -10}, 90);
+    roads.BakePathData();
+    EXPECT_TRUE(log.Contains("without a junction"));
+    ASSERT_THAT(one.intersects, SizeIs(2)) << "both ways of the other street";
+    EXPECT_THAT(one.intersects[0].GetIntersectPoint(one), IsNear(Vec3(2, 0, 8)));
+    EXPECT_THAT(other.intersects, SizeIs(2));
+    EXPECT_THAT(above.intersects, IsEmpty()) << "a bridge";
 }
 
 TEST_F(RoadSegments, WhatLiesBesideTheRoadsIsBakedToo) {

@@ -134,6 +134,18 @@ TEST_F(TrafficNodes, EveryLaneIsEnteredWhereTheRoadWidens) {
     for (int lane = 0; lane < 3; ++lane) EXPECT_TRUE(near.TryToGetPath(0, lane, far, true)) << lane;
 }
 
+TEST_F(TrafficNodes, ARoadOfOneLaneOneWayIsFoundBetweenWiderOnes) {
+    TrafficNode& far = Far(30);
+    const TrafficNode& beyond = Far(60);
+    near.dividerWidth = 12;
+    far.isOneWay = true;
+    for (TrafficNode* node : {&near, &far}) node->Resize();
+    roads.ConnectSegments();
+    ASSERT_TRUE(near.GetAnyPath(/*external=*/true));
+    EXPECT_EQ(near.GetAnyPath(true)->connectedTrafficNode, &far);
+    EXPECT_FALSE(beyond.GetAnyPath(true)) << "nobody drives against it";
+}
+
 TEST_F(TrafficNodes, ConnectingAgainKeepsWhatADesignerSet) {
     Far(50);
     roads.ConnectSegments();

@@ -1,0 +1,139 @@
+#include "city/road/segments/PathLines.h"
+
+#include "city/road/PathHelper.h"
+#include "city/road/RoadSegment.h"
+#include "city/road/TrafficNode.h"
+#include "city/utility/VectorExtensions.h"
+#include "engine/base/Log.h"
+#include "engine/base/Workers.h"
+#include "engine/scene/PathInScene.h"
+
+namespace city {
+
+bool PathLine::IsNear(const PathLine& other, float distance) const {
+    return Min.x <= other.Max.x + distance && other.Min.x <= Max.x + distance &&  //
+           Min.z <= other.Max.z + distance && other.Min.z <= Max.z + distance;
+}
+
+static void AddLines(const TrafficNode& node, bool external, std::vector<PathLine>& lines) {
+    const auto& lanes = node.Lanes(external);
+    for (size_t lane = 0; lane < lanes.size(); ++lane) {
+        for (size_t i = 0; i < lanes[lane].paths.size(); ++i) {
+            Path* path = lanes[lane].paths[i].Get();
+            if (!path) continue;
+            PathLine line{path, &node, static_cast<int>(lane), path->WaypointPositions(), {}, {}};
+            if (line.Points.size() < 2) continue;
+            line.Min = line.Max = line.Points[0];
+            for (const Vec3& point : line.Points) {
+                line.Min = glm::min(line.Min, point);
+                line.Max = glm::max(line.Max, point);
+            }
+            lines.push_back(std::move(line));
+        }
+    }
+}
+
+std::vector<PathLine> PathLinesOf(const RoadSegment& segment) {
+    std::vector<PathLine> lines;
+    const auto nodes = segment.Owner().GetAllInChildren<TrafficNode>();
+    for (const bool external : {false, true}) {
+        for (const TrafficNode* node : nodes) AddLines(*node, external, lines);
+    }
+    return lines;
+}
+
+namespace {
+
+struct StreetCrossing {
+    PathLine *One, *Other;
+    Vec3 Point;
+    int Waypoint, OtherWaypoint;  // that begin the crossing stretches
+};
+
+// Not where a street ends at the next segment, and not below a bridge.
+std::optional<StreetCrossing> FindStreetCrossing(PathLine& one, PathLine& other) {
+    constexpr float NearEnd = 3, Clearance = 3, OnTop = 1;  // metres
+    const auto isAtEnd = [](const PathLine& line, const Vec3& point) {
+        return Distance(line.Points.front(), point) < NearEnd || Distance(line.Points.back(), point) < NearEnd;
+    };
+    for (int i = 0; i + 1 < std::ssize(one.Points); ++i) {
+        for (int j = 0; j + 1 < std::ssize(other.Points); ++j) {
+            const Vec3 &a = one.Points[i], &b = one.Points[i + 1], &c = other.Points[j], &d = other.Points[j + 1];
+            if (std::min(a.x, b.x) > std::max(c.x, d.x) + OnTop || std::min(c.x, d.x) > std::max(a.x, b.x) + OnTop ||
+                std::min(a.z, b.z) > std::max(c.z, d.z) + OnTop || std::min(c.z, d.z) > std::max(a.z, b.z) + OnTop)
+                continue;
+            const auto point = VectorExtensions::FindSegmentCrossing(a, b, c, d, /*flat=*/false);
+            const auto below = point ? VectorExtensions::FindSegmentCrossing(c, d, a, b, /*flat=*/false) : std::nullopt;
+            if (below && std::abs(point->y - below->y) < Clearance && !isAtEnd(one, *point) && !isAtEnd(other, *point))
+                return StreetCrossing{&one, &other, *point, i, j};
+            // One lies upon the other.
+            const Vec3 middle = (a + b) * 0.5f;
+            if (Distance(PathHelper::NearestPoint(c, d, middle), middle) < OnTop && !isAtEnd(one, middle) &&
+                !isAtEnd(other, middle))
+                return StreetCrossing{&one, &other, middle, i, j};
+        }
+    }
+    return std::nullopt;
+}
+
+// Only a line leads over it, like a lay-by.
+bool IsClosed(const PathLine& line) {
+    const TrafficGroupMask& mask = line.Source->trafficGroupMask;
+    return mask.TrafficMaskGroup == TrafficGroupMask::MaskType::Allowed && mask.TrafficGroupAllowed == TrafficGroupType{};
+}
+
+struct Streets {
+    const RoadSegment* Segment;
+    std::vector<PathLine> Lines;
+    Vec3 Min{INFINITY}, Max{-INFINITY};
+};
+
+}  // namespace
+
+void BakeStreetCrossings(const std::vector<RoadSegment*>& segments) {
+    std::vector<Streets> streets(segments.size());
+    Workers::Shared().Run(static_cast<int>(segments.size()), [&](int i) {
+        Streets& of = streets[static_cast<size_t>(i)];
+        of.Segment = segments[static_cast<size_t>(i)];
+        of.Lines = PathLinesOf(*of.Segment);
+        std::erase_if(of.Lines, IsClosed);
+        for (const PathLine& line : of.Lines) {
+            of.Min = glm::min(of.Min, line.Min);
+            of.Max = glm::max(of.Max, line.Max);
+        }
+    });
+    // A sweep along x.
+    std::ranges::stable_sort(streets, {}, [](const Streets& of) { return of.Min.x; });
+    std::vector<std::vector<StreetCrossing>> found(streets.size());
+    Workers::Shared().Run(static_cast<int>(streets.size()), [&](int number) {
+        const auto i = static_cast<size_t>(number);
+        for (size_t j = i + 1; j < streets.size() && streets[j].Min.x < streets[i].Max.x; ++j) {
+            if (streets[j].Min.z > streets[i].Max.z || streets[i].Min.z > streets[j].Max.z) continue;
+            for (PathLine& one : streets[i].Lines) {
+                for (PathLine& other : streets[j].Lines) {
+                    if (!one.IsNear(other, 0)) continue;
+                    if (const auto crossing = FindStreetCrossing(one, other)) found[i].push_back(*crossing);
+                }
+            }
+        }
+    });
+    std::vector<Vec3> named;
+    for (const std::vector<StreetCrossing>& some : found) {
+        for (const StreetCrossing& crossing : some) {
+            crossing.One->Source->intersects.push_back({crossing.Other->Source, crossing.Point, crossing.Waypoint, false});
+            crossing.Other->Source->intersects.push_back({crossing.One->Source, crossing.Point, crossing.OtherWaypoint, false});
+            crossing.One->Source->SortIntersectsByDistance();
+            crossing.Other->Source->SortIntersectsByDistance();
+            constexpr float WidestRoad = 50;
+            const auto isThere = [&](const Vec3& place) { return Distance(place, crossing.Point) < WidestRoad; };
+            if (std::ranges::any_of(named, isThere)) continue;
+            named.push_back(crossing.Point);
+            Log::Warning(
+                "Two streets cross at {:.0f}, {:.0f} without a junction: {} and {}. Cars only slow down for each other there, and may "
+                "get stuck. Put a junction there, or lead one of them elsewhere.",
+                crossing.Point.x, crossing.Point.z, PathInScene(*crossing.One->Source), PathInScene(*crossing.Other->Source));
+        }
+    }
+}
+
+}  // namespace city

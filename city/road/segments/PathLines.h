@@ -1,0 +1,25 @@
+#pragma once
+
+#include "city/road/Path.h"
+
+namespace city {
+
+// The course of a path, for finding where it crosses others.
+struct PathLine {
+    Path* Source;
+    const TrafficNode* Node;  // and the lane that it leaves
+    int Lane;
+    std::vector<Vec3> Points;
+    Vec3 Min, Max;
+
+    bool IsNear(const PathLine& other, float distance) const;
+};
+
+// Of all paths that leave the segment's nodes.
+std::vector<PathLine> PathLinesOf(const RoadSegment& segment);
+
+// Streets of different segments may cross where no junction is: one was drawn across another, or a junction was removed and its
+// streets were joined. Cars then slow down for each other, and a warning names the place.
+void BakeStreetCrossings(const std::vector<RoadSegment*>& segments);
+
+}  // namespace city
