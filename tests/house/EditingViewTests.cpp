@@ -1,9 +1,11 @@
+#include "city/demos/lanes/TrafficRoadDebugger.h"
 #include "city/editor/EditingView.h"
 #include "city/editor/roads/RoadTools.h"
 #include "city/graph/Components.h"
 #include "city/graph/PathGraph.h"
 #include "city/road/ParkingLineBuilder.h"
 #include "city/road/PedestrianNodeCreator.h"
+#include "city/road/RoadParent.h"
 #include "city/road/RoadSegment.h"
 #include "city/road/RoadSegmentCreator.h"
 #include "city/run/CityRun.h"
@@ -381,6 +383,50 @@ TEST_F(Editing, LinesGetNodesAndPathsGetArrows) {
     Do("see \"float expected\"");
     Set("Path speed limit (km/h)", "9000");
     EXPECT_EQ(across.wayPoints[0]->speedLimit, 500);
+}
+
+TEST_F(Editing, LanesThatAJunctionGainsRunOnToWhereTheStreetNarrows) {
+    Open("Scenes/SmallCity");
+    Show({0, 0, 0}, 480);
+    const auto streets = [&] {
+        std::vector<int> lanes;
+        for (const auto* segment : stage->FindAll<RoadSegmentCreator>())
+            if (segment->drawnStreet.CustomPath()) lanes.push_back(segment->laneCount);
+        return lanes;
+    };
+    for (const int lanes : {3, 2, 1}) {
+        Click({0, 0, 0});
+        Set("Lane count", std::to_string(lanes));
+        EXPECT_EQ(streets(), std::vector<int>(lanes > 1 ? 4 : 0, lanes));
+        for (const TrafficNode* arm : stage->FindAll<TrafficNode>()) {
+            const Path* street = arm->GetAnyPath(/*external=*/true);
+            ASSERT_TRUE(street);
+            const bool narrows = street->connectedTrafficNode->laneCount != arm->laneCount;
+            EXPECT_LT(narrows ? street->GetPathLength() : 0, 25);
+        }
+    }
+}
+
+TEST_F(Editing, TestCarsOfOneLaneStandBehindEachOther) {
+    Open("Scenes/SmallCity");
+    Show({0, 0, 10}, 60);
+    Click({2, 0, 22});
+    Do("click \"Add a test car\"\nwait 0.05\nclick \"Add a test car\"");
+    const auto& cars = stage->FindFirst<TrafficRoadDebugger>()->TrafficSpawnTestInfos;
+    ASSERT_EQ(cars.size(), 2u);
+    EXPECT_GT((cars[1].NormalizedPathPosition - cars[0].NormalizedPathPosition) * cars[0].Path->GetPathLength(), 6);
+}
+
+TEST_F(Editing, AnObjectGetsComponentsByName) {
+    Open("Mine/New");
+    Do("click \"New object\"");
+    Set("New component", "road parent");
+    EXPECT_TRUE(stage->FindFirst<RoadParent>());
+    Set("New component", "traffic light");
+    Do("click \"TrafficLightHandler\"");
+    EXPECT_EQ(Picked<Component>().Type().Name, "TrafficLightHandler");
+    Set("New component", "nonsense");
+    Do("see \"No component is called nonsense\"");
 }
 
 TEST_F(Editing, ASceneWithABuilderIsSavedAsItWasWritten) {

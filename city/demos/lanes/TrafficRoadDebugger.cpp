@@ -37,6 +37,24 @@ EDIT_ACTION(TrafficRoadDebugger, "Find lost paths", &TrafficRoadDebugger::CheckF
 
 namespace {
 
+// The first place from the start of the path at which no other test car will appear. None: the path is full.
+std::optional<float> FreePlaceOn(const Path& path, const TrafficRoadDebugger& debugger) {
+    constexpr float CarToCar = 9, HalfLane = 2;  // metres
+    const float length = path.GetPathLength();
+    for (float metres = 0; metres <= length; metres += CarToCar) {
+        const auto place = TrafficRoadDebugger::GetSpawnData(path, metres / length);
+        const auto isTaken = [&](const TrafficSpawnTestInfo& info) {
+            const auto other =
+                info.Path ? TrafficRoadDebugger::GetSpawnData(*info.Path, info.NormalizedPathPosition) : std::nullopt;
+            if (!other) return false;
+            const Vec3 way = Conjugate(place->Rotation) * (other->Position - place->Position);
+            return std::abs(way.x) < HalfLane && std::abs(way.z) < CarToCar - 0.5f;
+        };
+        if (place && std::ranges::none_of(debugger.TrafficSpawnTestInfos, isTaken)) return metres / length;
+    }
+    return std::nullopt;
+}
+
 // The first one makes the scene's debugger.
 void AddTestCar(Path& path) {
     auto* debugger = path.GetStage().FindFirst<TrafficRoadDebugger>();
@@ -44,7 +62,9 @@ void AddTestCar(Path& path) {
         debugger = &path.GetStage().Create("Test cars").Add<TrafficRoadDebugger>();
         debugger->spawnOnPlay = true;
     }
-    debugger->AddPath(path);
+    const std::optional<float> place = FreePlaceOn(path, *debugger);
+    if (!place) return Log::Information("This path has no room for another car.");
+    debugger->AddPath(path).NormalizedPathPosition = *place;
     Log::Information("A car will set out here when the city starts. The object '{}' has its settings.", debugger->Name());
 }
 EDIT_ACTION(Path, "Add a test car", AddTestCar, [](Path& path) { return path.SourceLaneIndex() >= 0; });

@@ -29,7 +29,7 @@ bool IsWithin(float reach, const EditCamera& camera, const Vec3& point) {
 }
 
 bool LeadsNowhere(const TrafficNode& node) {
-    return node.HasLeftLanes() && !node.IgnoreEmptyLanes() && !node.GetAnyPath(/*external=*/true);
+    return node.HasLeftLanes() && !node.IgnoreEmptyLanes() && !RoadTools::NeighbourOf(node);
 }
 
 ParkingLineBuilder* DraftNear(Object* picked) {

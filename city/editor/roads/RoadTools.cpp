@@ -1,7 +1,6 @@
 #include "city/editor/roads/RoadTools.h"
 
 #include "city/road/CityEditorBookmarks.h"
-#include "city/road/ClosedLoops.h"
 #include "city/road/ParkingLineBuilder.h"
 #include "city/road/PathHelper.h"
 #include "city/road/PedestrianNodeCreator.h"
@@ -12,6 +11,7 @@
 #include "city/road/RoadSegmentPlacer.h"
 #include "city/road/TrafficNodeExtension.h"
 #include "engine/base/Log.h"
+#include "engine/scene/PathInScene.h"
 #include "engine/scene/Stage.h"
 
 namespace city {
@@ -67,6 +67,13 @@ bool HasOutdatedStreet(const TrafficNode& node, const RoadParent& roads) {
     return paths != std::max(node.laneCount, end->laneCount) || (facing && distanceTo(*facing) < distanceTo(*end));
 }
 
+// While the lanes beside it have one.
+bool IsOnlyWayOfItsLane(const Path& path) {
+    const TrafficNode* node = path.sourceTrafficNode.Get();
+    const LaneArray* lane = node ? node->TryToGetLaneData(path.SourceLaneIndex(), path.IsExternal()) : nullptr;
+    return lane && lane->paths.size() == 1 && node->Lanes(path.IsExternal()).size() > 1;
+}
+
 // The end of a hand-made street takes the street near it along, less and less with the distance (a soft selection). Alone, it
 // would pass the control nodes of the next bend and leave a zigzag. The other end and the parking places stay where they are.
 void PullStreetAlong(RoadSegmentCreator& street, const TrafficNode& end, const Vec3& offset) {
@@ -103,6 +110,26 @@ void RemovePathsAgainst(const TrafficNode& node) {
         if (path && path->connectedTrafficNode == &node && !(path->IsExternal() ? node.HasRightLanes() : node.HasLeftLanes()))
             PathHelper::RemovePath(*path);
     }
+}
+
+constexpr float RoomToMerge = 20;  // metres between two roads that differ in their lanes
+
+// Where a road loses lanes, its cars would drift together over its whole length, and touch. This is the line on which all of
+// them run side by side, until they merge as before the end of a drawn street.
+struct JoiningStreet {
+    std::array<Vec3, 2> Line;
+    const TrafficNode* Wide;
+};
+
+std::optional<JoiningStreet> PlanJoiningStreet(const TrafficNode& from, const TrafficNode& to) {
+    constexpr float WideGap = 5, Shortest = 20;  // metres
+    if (from.laneCount == to.laneCount || from.isOneWay != to.isOneWay || from.lockPathAutoCreation || to.lockPathAutoCreation)
+        return std::nullopt;
+    const Vec3 start = from.Owner().Position(), end = to.Owner().Position(), along = Normalized(end - start);
+    if (Distance(start, end) < WideGap + Shortest + RoomToMerge) return std::nullopt;
+    const bool narrows = from.laneCount > to.laneCount;
+    return JoiningStreet{{start + along * (narrows ? WideGap : RoomToMerge), end - along * (narrows ? RoomToMerge : WideGap)},
+                         narrows ? &from : &to};
 }
 
 template <typename T>
@@ -190,6 +217,14 @@ void RoadTools::EnsureRoads() {
 
 // Adding.
 
+TrafficNode* RoadTools::NeighbourOf(const TrafficNode& node) {
+    if (const Path* street = node.GetAnyPath(/*external=*/true)) return street->connectedTrafficNode.Get();
+    for (const Path* path : node.GetStage().FindAll<Path>()) {
+        if (path->connectedTrafficNode == &node && path->IsExternal()) return path->sourceTrafficNode.Get();
+    }
+    return nullptr;
+}
+
 SceneObject* RoadTools::Place(std::string_view templateName, const Vec3& position) {
     EnsureRoads();
     RoadSegment* segment = Placer().AddRoadSegment(templateName, position);
@@ -201,6 +236,19 @@ SceneObject* RoadTools::Place(std::string_view templateName, const Vec3& positio
 RoadSegmentCreator* RoadTools::AddGenerator(const Vec3& position) {
     EnsureRoads();
     return Placer().AddRoadSegmentCreator(position);
+}
+
+RoadSegmentCreator* RoadTools::AddStreet(std::span<const Vec3> points, int lanes) {
+    constexpr float Spacing = 3;  // metres, so that the footpaths follow every bend
+    RoadSegmentCreator* street = AddGenerator(points.front());
+    if (!street) return nullptr;
+    street->Owner().SetName("Street");
+    street->laneCount = lanes;
+    street->drawnStreet.addAlongLine = street->drawnStreet.generateSpawnNodes = true;
+    street->drawnStreet.nodeSpacing = Spacing;
+    street->crosswalks.customCrossWalksData.assign(4, false);
+    street->drawnStreet.SetCustomPath(points);
+    return street;
 }
 
 void RoadTools::SpawnPedestrianNode(const PointerRay& pointer) {
@@ -265,6 +313,7 @@ Vec3 RoadTools::AlignedWithOthers(const RoadSegment& segment, const Vec3& wanted
 void RoadTools::Move(Object& picked, const Vec3& position) {
     SceneObject& object = ObjectOf(picked);
     RoadSegmentCreator* creator = CreatorOf(picked);
+    if (creator) creator->drawnStreet.joinsLanes = false;
     if (ParkingLineBuilder* draft = DraftOf(picked)) return draft->MoveLineStartPoint(position);
     if (const auto control = ControlNodeOf(picked)) return MoveControlNode(*control->Line, control->Index, position);
     if (auto* node = object.Get<PedestrianNode>()) return MovePedestrianNode(*node, position);
@@ -281,6 +330,10 @@ void RoadTools::Move(Object& picked, const Vec3& position) {
     object.SetPosition(position);
     if (!creator || &creator->Owner() != &object) return;
     for (TrafficNode* node : object.GetAllInChildren<TrafficNode>()) creator->UpdatePaths(*node);
+}
+
+void RoadTools::EndMove(Object& picked) {
+    if (PartOf<RoadSegment>(picked) && !DraftOf(picked) && IsConnected(ObjectOf(picked))) Connect();
 }
 
 void RoadTools::MoveControlNode(Path& path, int index, const Vec3& position) {
@@ -364,6 +417,7 @@ Object* RoadTools::Delete(Object& picked) {
     } else if (auto* segment = object.Get<RoadSegment>()) {
         Placer().DestroySegment(*segment);
     } else if (auto* path = object.Get<Path>()) {
+        if (IsOnlyWayOfItsLane(*path)) return Log::Information("Its lane has no other way. Cars would stand there."), &picked;
         if (creator && path->HasCustomLight()) creator->lights.RemoveArrow(*path);
         PathHelper::RemovePath(*path);
     } else {
@@ -378,30 +432,136 @@ void RoadTools::AfterChange(Component& component, std::string_view field) {
     Use(component);
     RoadSegmentCreator* creator = CreatorOf(component);
     if (&component == creator) {
+        creator->drawnStreet.joinsLanes = false;
         if (!field.starts_with("autoSnap") && field != "roundAngle") Rebuild(*creator);
     } else if (auto* node = dynamic_cast<TrafficNode*>(&component)) {
         node->Resize();
         RemovePathsAgainst(*node);
         if (creator) creator->UpdatePaths(*node);
+        const bool hasOtherLanes = field == "laneCount" || field == "isOneWay" || field == "isEndOfOneWay";
+        if (creator && hasOtherLanes && !creator->IsParkingPlace(*node)) AfterLaneChange(*creator, *node);
     } else if (auto* path = dynamic_cast<Path*>(&component)) {
         PathHelper::PutEndsOnLanes(*path);
         if (field == "pathSpeedLimit") path->ResetSpeedLimit();
     }
 }
 
+void RoadTools::AfterLaneChange(RoadSegmentCreator& segment, const TrafficNode& node) {
+    if (segment.drawnStreet.CustomPath()) {  // all of it has the same lanes
+        segment.laneCount = node.laneCount;
+        segment.drawnStreet.oneWay = node.isOneWay;
+        if (node.isOneWay) segment.shouldRevertDirection = (segment.GetNodeIndex(node) == 0) == node.isEndOfOneWay;
+        segment.drawnStreet.joinsLanes = false;
+        return Rebuild(segment);
+    }
+    const auto* parking = segment.Owner().Get<ParkingLineBuilder>();
+    if (parking && !parking->lineDatas.empty())
+        return Log::Warning("{} has parking places, so its lanes get no new ways. Remove them first.", PathInScene(segment));
+    KeepNeighbours(segment, [&] {
+        segment.ConvertToCustom();
+        segment.SpreadArms();
+        segment.RebuildJunction();
+    });
+}
+
 void RoadTools::Rebuild(RoadSegmentCreator& creator) {
-    const bool wasConnected = IsConnected(creator.Owner());
-    creator.Recalculate();
-    if (wasConnected) Connect();
+    KeepNeighbours(creator, [&] { creator.Recalculate(); });
+    creator.drawnStreet.WarnOfSharpBends();
+}
+
+// Rays alone would lose those that were dragged aside.
+void RoadTools::KeepNeighbours(RoadSegmentCreator& segment, const std::function<void()>& work) {
+    std::vector<std::pair<int, Ref<TrafficNode>>> neighbours;  // by the local index of the arm
+    for (const TrafficNode* arm : segment.Arms()) {
+        if (TrafficNode* neighbour = NeighbourOf(*arm)) neighbours.emplace_back(arm->tempCreatorLocalIndex, neighbour);
+    }
+    work();
+    for (const auto& [index, neighbour] : neighbours) {
+        if (TrafficNode* arm = segment.FindNode(index); arm && neighbour) Join(*arm, *neighbour);
+    }
+    if (!neighbours.empty()) Connect();
+}
+
+void RoadTools::Join(TrafficNode& node, TrafficNode& other) {
+    const auto* roads = node.Owner().GetInParents<RoadParent>();
+    if (!roads) return;
+    for (const auto& [from, to] : {std::pair(&node, &other), {&other, &node}}) {
+        from->ResetNode();
+        from->ConnectSegments({.WaypointStepOffset = roads->connectionWaypointOffset,
+                               .ConnectCrosswalks = roads->connectCrosswalks,
+                               .ExternalSubNodes = roads->externalSubNodes,
+                               .Neighbour = to});
+    }
 }
 
 void RoadTools::Connect() {
     for (RoadParent* roads : GetStage().FindAll<RoadParent>()) {
-        for (TrafficNode* node : roads->Owner().GetAllInChildren<TrafficNode>()) {
-            if (HasOutdatedStreet(*node, *roads)) node->ResetNode();
+        const auto connect = [roads] {
+            for (TrafficNode* node : roads->Owner().GetAllInChildren<TrafficNode>()) {
+                if (HasOutdatedStreet(*node, *roads)) node->ResetNode();
+            }
+            roads->AddCrossroads();
+            roads->ConnectSegments();
+        };
+        RemoveStreetsThatJoined(*roads);
+        connect();
+        if (LayStreetsThatJoinLanes(*roads)) connect();
+        MakeRoomToMerge(*roads);
+    }
+}
+
+// Two streets may lie so close together that lanes could not merge between them.
+void RoadTools::MakeRoomToMerge(const RoadParent& roads) {
+    constexpr float Shortest = 8;  // metres that are left of a street's last stretch
+    for (RoadSegmentCreator* street : roads.Owner().GetAllInChildren<RoadSegmentCreator>()) {
+        for (const int end : {0, 1}) {
+            const Path* line = street->drawnStreet.CustomPath();
+            TrafficNode* node = line ? street->TryToGetNode(end) : nullptr;
+            const TrafficNode* next = node ? NeighbourOf(*node) : nullptr;
+            if (!next || next->laneCount == node->laneCount) continue;
+            const Vec3 place = node->Owner().Position();
+            const Vec3 inwards = line->nodes[end == 0 ? 1 : line->nodes.size() - 2]->Position() - place;
+            const float lack = RoomToMerge - Distance(place, next->Owner().Position());
+            if (lack > 1 && Length(inwards) > lack + Shortest)
+                street->MoveTrafficNode(*node, place + Normalized(inwards) * lack, node->Owner().Rotation());
         }
-        roads->AddCrossroads();
-        roads->ConnectSegments();
+    }
+}
+
+// Gives whether there were any, which are still to be connected.
+bool RoadTools::LayStreetsThatJoinLanes(const RoadParent& roads) {
+    std::vector<JoiningStreet> plans;
+    for (const TrafficNode* node : roads.Owner().GetAllInChildren<TrafficNode>()) {
+        const Path* street = node->GetAnyPath(/*external=*/true);
+        const TrafficNode* end = street ? street->connectedTrafficNode.Get() : nullptr;
+        // A road of both ways is seen from either end.
+        if (!end || (!node->isOneWay && node->laneCount < end->laneCount)) continue;
+        if (const auto plan = PlanJoiningStreet(*node, *end)) plans.push_back(*plan);
+    }
+    for (const JoiningStreet& plan : plans) {
+        RoadSegmentCreator* street = AddStreet(plan.Line, plan.Wide->laneCount);
+        if (!street) return false;
+        street->customLaneWidth = plan.Wide->laneWidth;
+        street->dividerWidth = plan.Wide->dividerWidth;
+        street->drawnStreet.oneWay = plan.Wide->isOneWay;
+        street->drawnStreet.joinsLanes = true;
+        street->Recalculate();
+    }
+    return !plans.empty();
+}
+
+void RoadTools::RemoveStreetsThatJoined(const RoadParent& roads) {
+    for (RoadSegmentCreator* street : roads.Owner().GetAllInChildren<RoadSegmentCreator>()) {
+        const Path* line = street->drawnStreet.joinsLanes ? street->drawnStreet.CustomPath() : nullptr;
+        if (!line) continue;
+        TrafficNode *from = NeighbourOf(*street->TryToGetNode(0)), *to = NeighbourOf(*street->TryToGetNode(1));
+        const auto plan = from && to ? PlanJoiningStreet(*from, *to) : std::nullopt;
+        const bool isUpToDate =
+            plan && plan->Wide->laneCount == street->laneCount &&
+            Distance(plan->Line[0], line->StartPosition()) + Distance(plan->Line[1], line->EndPosition()) < 0.1f;
+        if (isUpToDate) continue;
+        Placer().DestroySegment(*street->Owner().Get<RoadSegment>());
+        if (from && to) Join(*from, *to);
     }
 }
 
@@ -409,9 +569,7 @@ void RoadTools::ConnectAndBake() {
     Connect();
     for (RoadParent* roads : GetStage().FindAll<RoadParent>()) {
         roads->BakePathData();
-        WarnOfClosedLoops(*roads);
-        for (const auto* creator : roads->Owner().GetAllInChildren<RoadSegmentCreator>())
-            creator->drawnStreet.WarnOfSharpBends();
+        roads->WarnOfTraps();
     }
 }
 

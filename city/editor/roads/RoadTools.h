@@ -7,6 +7,9 @@
 #include "engine/scene/Event.h"
 #include "engine/scene/SceneObject.h"
 
+#include <functional>
+#include <span>
+
 namespace city {
 
 class PedestrianNodeCreator;
@@ -36,20 +39,26 @@ public:
     Key SelectNodeKey();
     Event<PedestrianNode&> OnNodeSelected;
 
+    // At the other end of the street that leads from this arm or into it. Null: there is none.
+    static TrafficNode* NeighbourOf(const TrafficNode& node);
+
     SceneObject* Place(std::string_view templateName, const Vec3& position);
     RoadSegmentCreator* AddGenerator(const Vec3& position);
+    RoadSegmentCreator* AddStreet(std::span<const Vec3> points, int lanes);
     void SpawnPedestrianNode(const PointerRay& pointer);
     SceneObject* AddControlNode(Path& path, const Vec3& near);  // null on a curve, whose number of them is fixed
 
     static bool CanMove(Object& picked);
     Vec3 Snapped(Object& picked, const Vec3& start, const Vec3& offset);  // where a drag takes it
     void Move(Object& picked, const Vec3& position);
+    void EndMove(Object& picked);  // after the last of several moves
     static float TurnStepOf(Object& picked);
     void Turn(Object& picked, float degrees);
     Object* Delete(Object& picked);  // gives what is picked next
     void AfterChange(Component& component, std::string_view field);
 
-    // Also lays streets anew that pass a new neighbour by, or whose lanes have changed.
+    // Also lays streets anew that pass a new neighbour by, or whose lanes have changed. A long one that loses lanes on its way
+    // becomes a drawn street, whose lanes run side by side to its last metres.
     void Connect();
     void ConnectAndBake();
     void Rebuild(RoadSegmentCreator& creator);  // recalculates it, and connects it again if it was connected
@@ -57,6 +66,12 @@ public:
 private:
     void Use(Component& tool);
     void EnsureRoads();
+    void AfterLaneChange(RoadSegmentCreator& segment, const TrafficNode& node);
+    void KeepNeighbours(RoadSegmentCreator& segment, const std::function<void()>& work);
+    static void Join(TrafficNode& node, TrafficNode& other);
+    static void MakeRoomToMerge(const RoadParent& roads);
+    bool LayStreetsThatJoinLanes(const RoadParent& roads);
+    void RemoveStreetsThatJoined(const RoadParent& roads);
     void MoveControlNode(Path& path, int index, const Vec3& position);
     void MovePedestrianNode(PedestrianNode& node, const Vec3& position);
     Vec3 AlignedWithOthers(const RoadSegment& segment, const Vec3& wanted, Vec3 snapped) const;

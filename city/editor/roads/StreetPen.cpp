@@ -30,7 +30,7 @@ RoadSegmentCreator* StreetPen::Street() const { return street_.Get(); }
 void StreetPen::Click(RoadTools& tools, const PointerRay& pointer, const TrafficNode* node) {
     constexpr float Gap = 20;   // metres before the node, in which lanes fan out and merge
     constexpr float Lead = 15;  // metres that the street runs straight on from there
-    const bool isFree = node && !node->GetAnyPath(/*external=*/true);
+    const bool isFree = node && !RoadTools::NeighbourOf(*node);
     const bool isOwn = isFree && street_ && node->Owner().IsBelow(street_->Owner());
     const bool isLastPoint = isOwn && !points_.empty() && Distance(node->Owner().Position(), points_.back()) < ShortestStretch;
     if (isOwn && !isLastPoint && !joined_ && IsLoose(*street_)) {
@@ -57,13 +57,8 @@ void StreetPen::Add(RoadTools& tools, const Vec3& point) {
     if (continues_) return street_ ? street_->drawnStreet.ContinuePath(point) : void();
     if (points_.size() < 2) return;
     if (!street_) {
-        street_ = tools.AddGenerator(point);
-        if (!street_) return;
-        street_->Owner().SetName("Street");
-        street_->laneCount = joined_ ? joined_->laneCount : 1;
-        street_->drawnStreet.addAlongLine = street_->drawnStreet.generateSpawnNodes = true;
-        street_->drawnStreet.nodeSpacing = ShortestStretch;  // so that the footpaths follow every bend
-        street_->crosswalks.customCrossWalksData.assign(4, false);
+        street_ = tools.AddStreet(points_, joined_ ? joined_->laneCount : 1);
+        return;
     }
     street_->drawnStreet.SetCustomPath(points_);
 }

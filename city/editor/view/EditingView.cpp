@@ -334,7 +334,9 @@ void EditingView::GoOnDragging(const Input& input) {
         Edit([&] { tools_->Move(*picked_, tools_->Snapped(*picked_, drag_->Start, *point - drag_->Grabbed)); });
         drag_->HasMoved = true;
     }
-    if (!input.IsHeld(MouseButton::Left)) drag_.reset();
+    if (input.IsHeld(MouseButton::Left)) return;
+    if (drag_->HasMoved && picked_) Edit([&] { tools_->EndMove(*picked_); });
+    drag_.reset();
 }
 
 // Keys.

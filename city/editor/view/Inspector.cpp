@@ -108,6 +108,7 @@ void Inspector::Build() {
     if (offered_) return AddOffering();
     if (view_.Picked()) return AddObject(ObjectOf(*view_.Picked()));
     body_.Heading("Objects");
+    AddNewObject(nullptr);
     AddLinks(view_.Edited().Roots());
     AddLinks(view_.Tools().Unused());
 }
@@ -125,6 +126,10 @@ void Inspector::AddObject(SceneObject& object) {
     std::vector<Component*> components(object.Components().begin(), object.Components().end());
     std::ranges::stable_partition(components, [this](const Component* one) { return one == view_.Picked(); });
     for (Component* component : components) AddComponent(*component, component == view_.Picked());
+    AddText(body_.FormRow("New component"), {}, [this, target = Ref(object)](const std::string& name) {
+        if (target) GiveComponent(*target, name);
+    });
+    AddNewObject(&object);
     if (object.ChildCount() == 0) return;
     if (AddFold(body_, fmt::format("Objects below it: {}", object.ChildCount()), "Below", components.empty()))
         AddLinks(object.Children());
@@ -137,7 +142,10 @@ void Inspector::AddPlace(Object& picked) {
     AddText(body_.FormRow("Position"), fmt::format("{} {} {}", shown(place.x), shown(place.y), shown(place.z)),
             [=, this](const std::string& text) {
                 view_.Edit([&] {
-                    if (const auto position = ParseFinite<Vec3>(text, "Position")) view_.Tools().Move(*target, *position);
+                    const auto position = ParseFinite<Vec3>(text, "Position");
+                    if (!position) return;
+                    view_.Tools().Move(*target, *position);
+                    view_.Tools().EndMove(*target);
                 });
             });
     const float yaw = ObjectOf(picked).EulerAngles().y;
@@ -167,6 +175,48 @@ void Inspector::AddComponent(Component& component, bool isPicked) {
     };
     AddFields(*box, component.Type(), {.Key = key, .Find = [target]() -> void* { return target.Get(); }, .Changed = changed},
               /*unfoldsFirst=*/true);
+}
+
+// With an empty object, for components that need one of their own.
+void Inspector::AddNewObject(SceneObject* parent) {
+    OnClick(body_.Button(parent ? "New object below it" : "New object"),
+            [this, above = Ref(parent), isBelow = parent != nullptr] {
+                if (isBelow && !above) return;
+                view_.Edit([&] {
+                    SceneObject& made = view_.Tools().GetStage().Create("Object", above.Get());
+                    made.SetPosition(above ? above->Position() : view_.Eyes().Middle().AtHeight(0).value_or(Zero));
+                    view_.Pick(&made);
+                });
+            });
+}
+
+static std::string Folded(std::string_view name) {
+    std::string folded;
+    for (const char c : name) {
+        if (c != ' ') folded += static_cast<char>(std::tolower(static_cast<unsigned char>(c)));
+    }
+    return folded;
+}
+
+// By its name, or a part of it. Where several fit, they are offered.
+void Inspector::GiveComponent(SceneObject& object, const std::string& name) {
+    std::vector<std::string> fitting;
+    for (const TypeInfo* type : TypeInfo::All()) {
+        if (type->What != TypeInfo::Category::Component || !type->Create ||
+            Folded(type->Name).find(Folded(name)) == std::string::npos)
+            continue;
+        fitting.emplace_back(type->NameInContent());
+        if (Folded(type->Name) != Folded(name)) continue;
+        fitting = {fitting.back()};
+        break;
+    }
+    const auto give = [this, target = Ref(object)](const std::string& wanted) {
+        const TypeInfo* type = TypeInfo::Find(wanted);
+        if (target && type) view_.Edit([&] { view_.Pick(&target->AddComponent(*type)); });
+    };
+    if (fitting.empty()) view_.Say(fmt::format("No component is called {}.", name));
+    else if (fitting.size() == 1) give(fitting.front());
+    else view_.AskForOne("Which component?", std::move(fitting), give);
 }
 
 void Inspector::AddLinks(std::span<SceneObject* const> objects) {

@@ -47,6 +47,8 @@ private:
     void AddObject(SceneObject& object);
     void AddPlace(Object& picked);
     void AddComponent(Component& component, bool isPicked);
+    void AddNewObject(SceneObject* parent);
+    void GiveComponent(SceneObject& object, const std::string& name);
     void AddLinks(std::span<SceneObject* const> objects);
     void AddFields(const ui::Box& box, const TypeInfo& type, const Value& owner, bool unfoldsFirst);
     void AddValue(const ui::Box& box, const std::string& title, const Value& value, bool isUnfolded);

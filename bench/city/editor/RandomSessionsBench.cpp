@@ -1,0 +1,278 @@
+#include "city/editor/EditingView.h"
+#include "city/road/ParkingLineBuilder.h"
+#include "city/road/RoadSegment.h"
+#include "city/road/RoadSegmentCreator.h"
+#include "city/run/CityRun.h"
+#include "city/traffic/TrafficFigures.h"
+#include "engine/base/Log.h"
+#include "engine/base/Peer.h"
+#include "engine/base/Random.h"
+#include "engine/base/Screen.h"
+#include "engine/base/Workers.h"
+#include "engine/entities/World.h"
+#include "engine/scene/EditAction.h"
+#include "engine/scene/FieldEditing.h"
+#include "engine/scene/PathInScene.h"
+
+#include <benchmark/benchmark.h>
+
+#include <filesystem>
+#include <iostream>
+
+// Somebody at the editing view who changes a small city at random and saves it, and ten minutes of traffic there. The argument
+// is the seed. A car may stand for three minutes only where a line in the log has said what is wrong, and where.
+//
+//     build/release/editor_bench --benchmark_filter=RandomSessions/17/
+//
+// prints what was done, and leaves the scene in the folder that it names.
+namespace city {
+
+struct TrafficFiguresSystem;
+
+namespace {
+
+namespace fs = std::filesystem;
+
+class Designer {
+public:
+    Designer(EditingView& view, int seed) : view_(view), random_(RandomGenerator::FromIndex(static_cast<uint32_t>(seed))) {}
+
+    void Work() {
+        for (int changes = random_.NextInt(3, 11); changes > 0; --changes) ChangeSomething();
+        view_.Edit([this] { view_.Tools().ConnectAndBake(); });
+    }
+    const std::string& Diary() const { return diary_; }
+
+private:
+    void ChangeSomething() {
+        using Change = void (Designer::*)();
+        constexpr Change All[] = {
+            &Designer::ChangeLanes,  &Designer::ChangeLanes,    &Designer::ChangeLanesOfNode, &Designer::AddArm,
+            &Designer::AddArm,       &Designer::ChangeArms,     &Designer::DrawStreet,        &Designer::DrawStreet,
+            &Designer::DrawStreet,   &Designer::MakeOneWay,     &Designer::AddPlaces,         &Designer::AddPlaces,
+            &Designer::MakeCarPark,  &Designer::LayLine,        &Designer::AddStop,           &Designer::DeleteSegment,
+            &Designer::DeletePath,   &Designer::DeleteNode,     &Designer::MoveSegment,       &Designer::CloseStreet,
+            &Designer::PlaceSegment, &Designer::SetWeightOfNode};
+        (this->*All[random_.NextInt(0, static_cast<int>(std::size(All)))])();
+    }
+
+    template <typename T>
+    T* Any() {
+        const std::vector<T*> all = view_.Tools().GetStage().FindAll<T>();
+        return all.empty() ? nullptr : all[random_.NextInt(0, static_cast<int>(all.size()))];
+    }
+    void Note(const std::string& what, const Component& at) {
+        const Vec3 place = PlaceOf(const_cast<Component&>(at));
+        diary_ += fmt::format("\n    {}: {} at {:.0f}, {:.0f}", what, PathInScene(at), place.x, place.z);
+    }
+
+    // A button of the panel. False when it is not there.
+    bool Press(Component& part, std::string_view label) {
+        for (const EditAction& action : EditAction::All()) {
+            if (action.Label != label || !action.IsOffered(part)) continue;
+            Note(std::string(label), part);
+            view_.Pick(&part);
+            view_.Edit([&] { action.Run(part); });
+            return true;
+        }
+        return false;
+    }
+    template <typename T>
+    bool PressOnAny(std::string_view label) {
+        constexpr int Attempts = 30;
+        for (int i = 0; i < Attempts; ++i) {
+            if (T* part = Any<T>(); part && Press(*part, label)) return true;
+        }
+        return false;
+    }
+    // A field of the panel.
+    void Type(Component& part, std::string_view name, const std::string& text) {
+        Note(fmt::format("{} {}", name, text), part);
+        const Field& field = *part.Type().FindField(name);
+        view_.Edit([&] {
+            FieldEditing::Parse(*field.Type, field.In(&part), text, std::string(name));
+            if (field.Changed) field.Changed(&part);
+            part.OnValidate();
+            view_.Tools().AfterChange(part, name);
+        });
+    }
+    void Delete(Component& part) {
+        Note("Delete", part);
+        view_.Edit([&] { view_.Pick(view_.Tools().Delete(part)); });
+    }
+
+    void ChangeLanes() {
+        if (auto* segment = Any<RoadSegmentCreator>()) Type(*segment, "laneCount", std::to_string(random_.NextInt(1, 4)));
+    }
+    void ChangeLanesOfNode() {
+        auto* node = Any<TrafficNode>();
+        if (node && node->trafficNodeType != TrafficNodeType::Parking)
+            Type(*node, "laneCount", std::to_string(random_.NextInt(1, 4)));
+    }
+    void SetWeightOfNode() {
+        if (auto* node = Any<TrafficNode>()) Type(*node, "weight", "0");
+    }
+    void ChangeArms() {
+        auto* segment = Any<RoadSegmentCreator>();
+        if (segment && segment->IsCrossRoad()) Type(*segment, "directionCount", std::to_string(random_.NextInt(3, 5)));
+    }
+    void AddArm() { PressOnAny<RoadSegmentCreator>("Add an arm"); }
+    void MakeOneWay() {
+        for (auto* street : view_.Tools().GetStage().FindAll<RoadSegmentCreator>()) {
+            if (street->drawnStreet.CustomPath() && random_.NextFloat() < 0.5f) return Type(*street, "oneWay", "true");
+        }
+    }
+
+    // From an arm without a street to another one, or to nowhere.
+    void DrawStreet() {
+        std::vector<TrafficNode*> open;
+        for (TrafficNode* node : view_.Tools().GetStage().FindAll<TrafficNode>()) {
+            constexpr float Border = 150;
+            const Vec3 outside = node->Owner().Position() + node->Owner().Forward() * 80.0f;
+            if (node->HasLeftLanes() && !RoadTools::NeighbourOf(*node) &&
+                std::max(std::abs(outside.x), std::abs(outside.z)) > Border)
+                open.push_back(node);
+        }
+        if (open.empty()) return AddArm();
+        const TrafficNode& from = *open[random_.NextInt(0, static_cast<int>(open.size()))];
+        const TrafficNode* to = open[random_.NextInt(0, static_cast<int>(open.size()))];
+        const bool isOpposite = Dot(to->Owner().Forward(), from.Owner().Forward()) < -0.5f;
+        if (to == &from || to->Owner().Parent() == from.Owner().Parent() || isOpposite) to = nullptr;
+        Note(to ? "Street to " + PathInScene(*to) : "Street to nowhere", from);
+        view_.Pen().Begin();
+        const auto click = [&](const Vec3& point, const TrafficNode* node) {
+            const PointerRay pointer{point + Up * 100.0f, -Up};
+            view_.Edit([&] { view_.Pen().Click(view_.Tools(), pointer, node); });
+        };
+        const auto before = [&](const TrafficNode& node) {
+            return node.Owner().Position() + node.Owner().Forward() * random_.NextFloat(45, 110);
+        };
+        click(from.Owner().Position(), &from);
+        click(before(from), nullptr);
+        if (to) {
+            click(before(*to), nullptr);
+            click(to->Owner().Position(), to);
+        }
+        view_.EndPens();
+    }
+
+    void AddPlaces() {
+        if (!PressOnAny<Path>(random_.NextFloat() < 0.5f ? "Park across here" : "Park along here")) return;
+        auto* parking = dynamic_cast<ParkingLineBuilder*>(view_.Picked());
+        if (!parking) return;
+        parking->tempParkingLineSettings.placeCount = random_.NextInt(1, 9);
+        parking->PlaceCountChanged();
+        Press(*parking, "Create the line");
+    }
+    void MakeCarPark() { PressOnAny<TrafficNode>("Make a car park"); }
+    void LayLine() {
+        PressOnAny<Path>("Line from here");
+        view_.EndPens();
+    }
+    void AddStop() { PressOnAny<Path>("Add a stop here"); }
+
+    void DeleteSegment() {
+        if (auto* segment = Any<RoadSegment>()) Delete(*segment);
+    }
+    void DeletePath() {
+        if (auto* path = Any<Path>()) Delete(*path);
+    }
+    void DeleteNode() {
+        if (auto* node = Any<TrafficNode>()) Delete(*node);
+    }
+    void MoveSegment() {
+        auto* segment = Any<RoadSegmentCreator>();
+        if (!segment) return;
+        const Vec3 way(random_.NextFloat(-20, 20), 0, random_.NextFloat(-20, 20));
+        Note(fmt::format("Move by {:.0f}, {:.0f}", way.x, way.z), *segment);
+        view_.Edit([&] {
+            view_.Tools().Move(*segment, view_.Tools().Snapped(*segment, segment->Owner().Position(), way));
+            view_.Tools().EndMove(*segment);
+        });
+    }
+    void CloseStreet() {
+        auto* path = Any<Path>();
+        if (!path) return;
+        Note("Only buses", *path);
+        view_.Edit([&] {
+            path->trafficGroupMask = {.TrafficMaskGroup = TrafficGroupMask::MaskType::Allowed,
+                                      .TrafficGroupAllowed = TrafficGroupType::PublicTransport};
+        });
+    }
+    void PlaceSegment() {
+        constexpr const char* Templates[] = {"Crossroad1", "CrossRoadT1", "CrossRoadT2", "StraightRoad1", "TurnRoad1"};
+        const std::string name = Templates[random_.NextInt(0, static_cast<int>(std::size(Templates)))];
+        const Vec3 place(random_.NextFloat(-250, 250), 0, random_.NextFloat(-250, 250));
+        diary_ += fmt::format("\n    Place {} at {:.0f}, {:.0f}", name, place.x, place.z);
+        view_.Edit([&] { view_.Pick(view_.Tools().Place(name, place)); });
+    }
+
+    EditingView& view_;
+    RandomGenerator random_;
+    std::string diary_;
+};
+
+// The game's content, with a folder for this session's scene.
+std::string MakeContent(int64_t seed) {
+    const fs::path folder = fs::temp_directory_path() / fmt::format("session-{}", seed);
+    fs::remove_all(folder);
+    fs::create_directories(folder / "Mine");
+    for (const auto& entry : fs::directory_iterator("content")) {
+        if (entry.path().filename() != "Mine") fs::create_symlink(fs::absolute(entry), folder / entry.path().filename());
+    }
+    return folder;
+}
+
+// Those that tell a designer what is wrong, and those about mishaps.
+std::string LinesOf(const LogCapture& log, bool hasWarnings) {
+    std::string lines;
+    for (const LogLine& line : log.Lines()) {
+        // Not all components of the game's cars are linked here.
+        const bool tells = line.Level >= LogLevel::Warning && !line.Text.starts_with(Assets::Root());
+        if (hasWarnings ? tells : line.Text.starts_with("After ")) lines += "\n    " + line.Text;
+    }
+    return lines;
+}
+
+void RandomSessions(benchmark::State& state) {
+    Peer peer{""};
+    const Peer::Scope as(peer);
+    Workers::Shared().SetCount(1);
+    Screen::SetSize({1280, 720});
+    Assets::SetRoot(MakeContent(state.range(0)));
+    std::string diary, warnings, mishaps;
+    for (auto _ : state) {
+        const LogCapture log;
+        {
+            Stage stage(StageMode::Editing);
+            EditingView& view = EditingView::Open(stage, "Scenes/SmallCity");
+            Designer designer(view, static_cast<int>(state.range(0)));
+            designer.Work();
+            diary = designer.Diary();
+            view.Save("Mine/Town");
+        }
+        CityRun city({.RoadsFile = "Mine/Town", .Cars = 50, .People = 100});
+        city.Start();
+        World::Default().CreateSystem<TrafficFiguresSystem>();
+        city.Run(600);
+        const TrafficFigures& is = city.Entities().Single<TrafficFigures>();
+        warnings = LinesOf(log, /*hasWarnings=*/true);
+        mishaps = LinesOf(log, /*hasWarnings=*/false);
+        state.counters = {{"km", is.DistanceKm},
+                          {"overlaps", is.Overlaps},
+                          {"red_light_runs", is.RedLightRuns},
+                          {"stuck", is.Stuck},
+                          {"removed_stuck", is.RemovedStuck},
+                          {"off_road", is.OffRoad},
+                          {"unexplained", warnings.empty() ? is.Stuck + is.RemovedStuck : 0}};
+    }
+    if (!mishaps.empty()) {
+        std::cout << '\n'
+                  << fmt::format("{}{}\n  said:{}\n  happened:{}\n", Assets::Root(), diary, warnings, mishaps) << std::flush;
+    } else fs::remove_all(Assets::Root());
+    Assets::SetRoot("content");
+}
+BENCHMARK(RandomSessions)->DenseRange(1, 200)->Iterations(1)->Unit(benchmark::kSecond);
+
+}  // namespace
+}  // namespace city
