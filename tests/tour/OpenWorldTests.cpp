@@ -34,7 +34,7 @@ constexpr const char* MakeAWorld = R"(
     press Return
     click "Join")";
 
-// Keys that are held until a prompt shows lead to the same place at any frame rate.
+// Keys that are held until a prompt shows lead to the same place at any frame rate. The car itself stops who walks to its door.
 constexpr const char* ToTheStand = R"(
     hold W 4
     keys down A
@@ -43,7 +43,7 @@ constexpr const char* ToTheStand = R"(
     press E
     click "Food")";
 constexpr const char* ToTheWheel = R"(
-    hold S 0.6
+    hold S 1.4
     keys down D
     see "Saloon"
     keys up D
