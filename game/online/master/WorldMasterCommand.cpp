@@ -103,13 +103,17 @@ int RunWorldMaster(std::span<const std::string> arguments) {
     ClaimData();
     const ServerKey key = OwnKey();
     const std::string gameServerKey = KeyOfGameServers();
-    WorldMaster master({.Host = server.Host,
-                        .Port = server.Port,
-                        .DataFolder = server.DataFolder,
-                        .Key = key,
-                        .GameServerKey = gameServerKey,
-                        .IsLocal = server.IsLocal,
-                        .MostOfOneAddress = server.MostOfOneAddress.value_or(UsualOfOneAddress)});
+    WorldMasterOptions settings{.Host = server.Host,
+                                .Port = server.Port,
+                                .DataFolder = server.DataFolder,
+                                .Key = key,
+                                .GameServerKey = gameServerKey,
+                                .IsLocal = server.IsLocal,
+                                .MostOfOneAddress = server.MostOfOneAddress.value_or(UsualOfOneAddress)};
+    // Behind one proxy sit as many who mistype their passwords.
+    for (Rate* rate : {&settings.WrongTries, &settings.NewAccounts})
+        rate->Tries *= std::max(1, settings.MostOfOneAddress / UsualOfOneAddress);
+    WorldMaster master(settings);
     // Games on this machine ask here whether there is a master server already, and for its public key.
     const ServerAddress here{server.Host == "0.0.0.0" ? "127.0.0.1" : server.Host, master.Port(), key.Public()};
     const HttpListener listener({.Port = server.Port}, {{"GET", "/", [&](const HttpQuestion&) {
