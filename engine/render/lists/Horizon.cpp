@@ -6,6 +6,20 @@ namespace engine {
 
 namespace {
 
+// Through the middles of the columns.
+template <size_t Count>
+const std::array<Vec2, Count>& Rays() {
+    static const auto rays = [] {
+        std::array<Vec2, Count> made;
+        for (size_t i = 0; i < Count; ++i) {
+            const float angle = (static_cast<float>(i) + 0.5f) * 2 * Pi / Count;
+            made[i] = {std::cos(angle), std::sin(angle)};
+        }
+        return made;
+    }();
+    return rays;
+}
+
 Vec2 InPlan(const Vec3& point) { return {point.x, point.z}; }
 float Cross2(Vec2 a, Vec2 b) { return a.x * b.y - a.y * b.x; }
 
@@ -60,8 +74,7 @@ void Horizon::Add(std::span<const Vec2> outline, float top) {
     const int end = static_cast<int>(std::ceil((start + high) / PerColumn - 0.5f));
     const float height = top - eye_.y;
     for (int column = begin; column < end; ++column) {
-        const float way = (static_cast<float>(column) + 0.5f) * PerColumn;
-        const Vec2 ray(std::cos(way), std::sin(way));
+        const Vec2 ray = Rays<Columns>()[static_cast<size_t>(column & (Columns - 1))];
         float enters = INFINITY, leaves = 0;
         for (size_t i = 0; i < outline.size(); ++i) {
             const Vec2 from = outline[i] - eye, along = outline[(i + 1) % outline.size()] - outline[i];
