@@ -60,7 +60,7 @@ public:
     void SetChasing(bool isChasing);
     std::span<const Ref<ChasingCarBehaviour>> Cars() const { return cars_; }
     bool HasBegun() const { return sentCars_ > 0; }
-    int CarsLeft() const;  // on their way, or still to come; 0 where there is no end
+    int CarsLeft() const;  // that drive, or are still to come; 0 where there is no end
 
     void OnCreate() override;
     void OnEnable() override;

@@ -183,7 +183,7 @@ void AddStations(CityBuilder& city) {
 }  // namespace
 
 CITY_PART(Pedestrians, 50) {
-    constexpr int DoorsForEachPlace = 5, DoorsForEachBench = 12, BenchesInPark = 6, GroupsInPark = 3;
+    constexpr int DoorsForEachPlace = 5, DoorsForEachBench = 12, BenchesInPark = 6, GroupsInPark = 3, PeopleForEachGroup = 20;
     if (!city.Settings().hasPedestrian || (plan.People == 0 && !city.Find<PedestrianSpawnerConfigHolder>())) return;
     AddSettings(city, plan.People);
     if (!city.Layout() || FindWalkways(city.Root().GetScene()->Roots()).empty()) return;
@@ -195,7 +195,9 @@ CITY_PART(Pedestrians, 50) {
         AddBenches(city, SpotKind::InPark, parks * BenchesInPark);
         AddBenches(city, SpotKind::AtWall, doors / DoorsForEachBench);
     }
-    if (city.Settings().talkingSupport) AddTalkAreas(city, parks * GroupsInPark);
+    // They come on top of the people whom the plan wants.
+    const int mostGroups = plan.People > 0 ? plan.People / PeopleForEachGroup : parks * GroupsInPark;
+    if (city.Settings().talkingSupport) AddTalkAreas(city, std::min(parks * GroupsInPark, mostGroups));
 }
 
 }  // namespace city

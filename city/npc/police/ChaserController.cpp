@@ -123,7 +123,9 @@ void ChaserController::OnDisable() {
 void ChaserController::SetChasing(bool isChasing) {
     if (std::exchange(isChasing_, isChasing) == isChasing) return;
     spawning_.Stop();
-    if (isChasing) spawning_ = StartRoutine(Spawn());
+    if (!isChasing) return;
+    sentCars_ = static_cast<int>(cars_.size());
+    spawning_ = StartRoutine(Spawn());
 }
 
 void ChaserController::StopChasingImmediate() {
@@ -149,7 +151,12 @@ bool ChaserController::ShouldSpawn() const {
 }
 
 int ChaserController::CarsLeft() const {
-    return carsInAll == 0 ? 0 : std::max(carsInAll - sentCars_, 0) + static_cast<int>(cars_.size());
+    if (carsInAll == 0) return 0;
+    const auto drives = [](const Ref<ChasingCarBehaviour>& car) {
+        const auto* health = car ? car->Owner().Get<IHealth>() : nullptr;
+        return car && (!health || health->IsAlive());
+    };
+    return std::max(carsInAll - sentCars_, 0) + static_cast<int>(std::ranges::count_if(cars_, drives));
 }
 
 void ChaserController::TryToSpawn() {

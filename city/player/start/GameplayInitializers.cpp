@@ -177,8 +177,8 @@ void UIInitializer::Initialize() {
 }
 
 void UIInitializer::LateInitialize() {
-    constexpr float UntilSteady = 1;  // seconds
-    screen_->canvas->SetEnabled(true);
+    constexpr float UntilSteady = 1;                                                               // seconds
+    screen_->canvas->SetEnabled(settings_->BuiltInSolution() || settings_->BuiltInInteraction());  // else the scene has its own
     if (settings_->hideUI) HideScreen();
     if (!settings_->PlayerSelected()) screen_->keys->Owner().SetActive(false);  // they are those of a character
     if (settings_->showFps) screen_->fpsDisplay->ResetWithDelay(UntilSteady);

@@ -36,10 +36,11 @@ bool Update(Canvas& canvas) {
     return view.has_value();
 }
 
+// With the buttons around them.
 Area WordsOf(const Canvas& canvas) {
     Area words;
     for (const Node& node : canvas.GetSheet().Nodes()) {
-        const Area seen = node.Words && node.Opacity > 0 ? node.Visible() : Area();
+        const Area seen = (node.Words || node.Works) && node.Opacity > 0 ? node.Visible() : Area();
         if (seen.IsEmpty()) continue;
         words = words.IsEmpty() ? seen : Area{glm::min(words.Low, seen.Low), glm::max(words.High, seen.High)};
     }

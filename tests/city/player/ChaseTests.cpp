@@ -10,6 +10,7 @@
 #include "engine/input/Input.h"
 #include "engine/physics/RigidBody.h"
 #include "engine/render/SceneCamera.h"
+#include "engine/ui/OnScreen.h"
 
 #include <gtest/gtest.h>
 
@@ -152,6 +153,27 @@ TEST(Chase, ReplacesACarThatHasBlownUpWithItsCrew) {
     EXPECT_TRUE(chase.Cars().empty());
     chase.Police().StartChase();
     EXPECT_TRUE(chase.WaitForCars(3, 10));
+}
+
+TEST(Chase, IsOverWhenThePoliceHaveNoMoreCars) {
+    Chase chase;
+    ASSERT_TRUE(chase.Start());
+    chase.Police().carsInAll = 4;
+    (*ChaserController::OnStartShooting)();
+    for (int left = 4; left > 0; --left) {
+        ASSERT_TRUE(chase.WaitForCars(static_cast<size_t>(std::min(left, 3)), 30));
+        EXPECT_EQ(chase.Police().CarsLeft(), left);
+        chase.City.Run(2.5);
+        EXPECT_FALSE(ui::IsOnScreen("You have got away"));
+        const auto cars = chase.Cars();
+        const auto next = std::ranges::find_if(
+            cars, [](const Ref<ChasingCarBehaviour>& car) { return car->Owner().Get<IHealth>()->IsAlive(); });
+        ASSERT_NE(next, cars.end());
+        (*next)->Owner().Get<IHealth>()->TakeDamage(1000);
+        if (left > 1) chase.City.Run(10.5);
+    }
+    chase.City.Run(2.5);
+    EXPECT_TRUE(ui::IsOnScreen("You have got away"));
 }
 
 TEST(Chase, LeavesWrecksOfTrafficThatAreGoneAfterAWhile) {
