@@ -40,11 +40,15 @@ public:
         std::string done;
         const auto note = [&](bool isDone, std::string_view what) { done += fmt::format("{}{}", isDone ? "" : "no ", what); };
         note(ShootPasserBy(), "passer-by falls, ");
+        const Vec3 pavement = thief_.Actor()->Position();
         const int whole = Health();
         note(AnOfficerComes() && Health() < whole, "player is hurt, ");
+        note(RunOverPasserBy(), "passer-by is run over, ");
+        thief_.GetOut();
+        thief_.PutAt(pavement);
         const Entity car = thief_.ParkCar("Saloon");
-        note(Shoot(car, 20, [&] { return IsWreck(car); }), "car burns, ");
-        note(RunOverPasserBy(), "passer-by is run over");
+        thief_.City.Run(1);
+        note(!IsWreck(car) && Shoot(car, 20, [&] { return IsWreck(car); }), "car burns");
         return done;
     }
 
@@ -129,8 +133,7 @@ private:
         const Entity victim = all.front();
         Input::Current().Press(Key::W);
         for (int frame = 0; frame < 180 && Stands(victim); ++frame) {
-            if (frame < 60)
-                Entities().Edit<LocalTransform>(victim).Position = Flat(at.Position + at.Rotation * Forward * 12.0f);
+            Entities().Edit<LocalTransform>(victim).Position = Flat(at.Position + at.Rotation * Forward * 12.0f);
             thief_.City.Frame();
         }
         Input::Current().Release(Key::W);
