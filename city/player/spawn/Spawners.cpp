@@ -123,17 +123,20 @@ SceneObject* DefaultPlayerCitySpawner::SpawnOnFoot(int index, const Vec3& around
 
 SceneObject* HybridScenePlayerSpawner::Spawn(const PlayerSpawnDataConfig& config, const Vec3& spawnPosition,
                                              const Quat& spawnRotation) {
-    SceneObject* player =
-        playerNpcFactory_ ? playerNpcFactory_->Get(config.selectedNpcID, spawnPosition, spawnRotation) : nullptr;
+    triggerProccesor_.TriggerIsBlocked = true;
+    const std::optional<Vec3> lastPlace = playerSession_.SpawnPosition();
+    const Vec3 place = lastPlace.value_or(spawnPosition);
+    SceneObject* player = playerNpcFactory_ ? playerNpcFactory_->Get(config.selectedNpcID, place, spawnRotation) : nullptr;
     if (!player) return nullptr;
-    player->SetPositionAndRotation(spawnPosition, spawnRotation);
+    player->SetPositionAndRotation(place, spawnRotation);
     CharacterSessionData* character = playerSession_.CurrentSessionData().CurrentSelectedPlayer();
     if (auto* npc = player->Get<NpcBehaviourBase>(); npc && character) {
         armoury_.Arm(*npc);
         playerSession_.LinkNpc(*npc, *character);
     }
     const std::optional<CarData> car = playerSession_.CarHere();
-    if (car && config.currentSpawnPlayerType == SpawnPlayerType::Car) SeatInCar(*player, *car);
+    if (car && config.currentSpawnPlayerType == SpawnPlayerType::Car && !lastPlace) SeatInCar(*player, *car);
+    else if (car) playerSession_.LastCar = Park(*car);
     return player;
 }
 

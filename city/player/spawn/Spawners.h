@@ -40,9 +40,11 @@ private:
 class HybridScenePlayerSpawner final : public IPlayerEntitySpawner {
 public:
     HybridScenePlayerSpawner(PlayerSession& playerSession, PlayerCarSpawner& playerCarSpawner,
-                             IPlayerNpcFactory* playerNpcFactory, const NpcArmoury& armoury)
+                             IPlayerEntityTriggerProccesor& triggerProccesor, IPlayerNpcFactory* playerNpcFactory,
+                             const NpcArmoury& armoury)
         : playerSession_(playerSession),
           playerCarSpawner_(playerCarSpawner),
+          triggerProccesor_(triggerProccesor),
           playerNpcFactory_(playerNpcFactory),
           armoury_(armoury) {}
     SceneObject* Spawn(const PlayerSpawnDataConfig& config, const Vec3& spawnPosition, const Quat& spawnRotation) override;
@@ -52,6 +54,7 @@ private:
 
     PlayerSession& playerSession_;
     PlayerCarSpawner& playerCarSpawner_;
+    IPlayerEntityTriggerProccesor& triggerProccesor_;
     INpcFactory* playerNpcFactory_;
     NpcArmoury armoury_;
 };

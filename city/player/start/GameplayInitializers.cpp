@@ -150,7 +150,6 @@ void PlayerInitializer::StartInput() const {
     CreateAndAddSystemManaged<PlayerVehicleInputSystem>()->Initialize(*carMotionInput_);
     // Also where the player is a scene object: the crosshair and the band ask for what it aims at.
     CreateAndAddSystemManaged<PlayerInputSystem>()->Initialize(*motionInput_, *targetProvider_);
-    if (!settings_->PellowSimulation()) return;
     CreateAndAddSystemManaged<PlayerEnterTriggerSystem>()->Initialize(*triggerProccesor_);
 }
 

@@ -159,6 +159,7 @@ void PlayerInstaller::InstallBindings(Services& services) {
             const NpcArmoury armoury{services.Find<WeaponFactory>(), services.Find<IBulletFactory>(),
                                      services.Find<ISoundPlayer>()};
             return std::make_unique<HybridScenePlayerSpawner>(Need<PlayerSession>(services), Need<PlayerCarSpawner>(services),
+                                                              Need<IPlayerEntityTriggerProccesor>(services),
                                                               services.Find<IPlayerNpcFactory>(), armoury);
         });
     }

@@ -133,22 +133,45 @@ void PlayerEnterTriggerSystem::Initialize(IPlayerEntityTriggerProccesor& process
 void PlayerEnterTriggerSystem::OnUpdate() {
     using Phase = StatefulTriggerEvent::Phase;
     // Who gets into a car there is gone, and leaves no trigger any more.
-    if (visited_ && !Entities().Exists(visitor_)) processor_->ProcessExitTrigger(std::exchange(visited_, {}));
+    if (visited_ && !Entities().Exists(visitor_)) Report({.Other = visited_, .State = Phase::Exit});
     // What happens at a trigger may change entities, and with them the list.
     std::vector<StatefulTriggerEvent> events;
     players_.Each([&](Entity player, std::span<const StatefulTriggerEvent> met) {
         events.insert(events.end(), met.begin(), met.end());
         if (!met.empty()) visitor_ = player;
     });
-    for (const StatefulTriggerEvent& event : events) {
-        // A thing that was taken is gone by the time the player has left it.
-        if (event.State == Phase::Exit) processor_->ProcessExitTrigger(event.Other);
-        else if (event.State == Phase::Enter && Entities().Has<LevelTriggerComponent>(event.Other))
-            processor_->ProcessTrigger(visited_ = event.Other);
-    }
+    objects_.Each([&](Entity player, const LocalToWorld& at) {
+        const Entity now = FindTriggerAt(at.Position);
+        if (now == visited_) return;
+        if (visited_) events.push_back({.Other = visited_, .State = Phase::Exit});
+        if (now) events.push_back({.Other = now, .State = Phase::Enter});
+        visitor_ = player;
+    });
+    for (const StatefulTriggerEvent& event : events) Report(event);
     walkers_.Each([&](const InputComponent& input) {
         if (input.MovingInput != Vec2(0)) processor_->TriggerIsBlocked = false;
     });
+}
+
+// A thing that was taken is gone by the time the player has left it.
+void PlayerEnterTriggerSystem::Report(const StatefulTriggerEvent& event) {
+    if (event.State == StatefulTriggerEvent::Phase::Exit) {
+        if (visited_ == event.Other) visited_ = {};
+        processor_->ProcessExitTrigger(event.Other);
+    } else if (event.State == StatefulTriggerEvent::Phase::Enter && Entities().Has<LevelTriggerComponent>(event.Other)) {
+        visited_ = event.Other;
+        processor_->ProcessTrigger(event.Other);
+    }
+}
+
+Entity PlayerEnterTriggerSystem::FindTriggerAt(const Vec3& feet) {
+    constexpr float BodyRadius = 0.3f;
+    const Vec3 chest = feet + Up;
+    Entity found;
+    triggers_.Each([&](Entity trigger, const LevelTriggerComponent&, const BodyCollider& collider, const LocalToWorld& at) {
+        if (Distance(collider.Shape.NearestPoint({at.Position, at.Rotation}, chest), chest) < BodyRadius) found = trigger;
+    });
+    return found;
 }
 
 struct ItemDestroySystem : System {

@@ -151,10 +151,12 @@ TEST(HybridWorld, LeavesAllOtherSettingsOfACityWithAPlayer) {
 
 // The game, on its way from one scene to the next.
 struct Journey : testing::Test {
-    Journey() {
-        Stage.OnSceneBuilding.Add([](Scene& scene) {
-            if (const CityBuilder* city = CityBuilder::Of(scene))
-                static_cast<CityValues&>(*city->plan) = {.Roads = {.Columns = 2, .Rows = 2}, .Cars = 0};
+    explicit Journey(PlayerControllerType player = PlayerControllerType::BuiltIn) {
+        Stage.OnSceneBuilding.Add([player](Scene& scene) {
+            const CityBuilder* city = CityBuilder::Of(scene);
+            if (!city) return;
+            static_cast<CityValues&>(*city->plan) = {.Roads = {.Columns = 2, .Rows = 2}, .Cars = 0};
+            dynamic_cast<GeneralSettingData&>(*city->plan->settings).playerControllerType = player;
         });
         World::CreateDefault();
         Scenes::Load("CityOnFoot");
@@ -182,8 +184,13 @@ struct Journey : testing::Test {
     }
     NpcBehaviourBase& Player() const { return *Stage.FindFirst<PlayerActorTracker>()->Actor()->Get<NpcBehaviourBase>(); }
 
+    void GoThroughADoorToAThingToTakeAndBack();
+
     engine::Stage Stage;
     FrameLoop Loop{Stage};
+};
+struct JourneyOfAnObject : Journey {
+    JourneyOfAnObject() : Journey(PlayerControllerType::BuiltInCustom) {}
 };
 
 TEST_F(Journey, ThePlayerKeepsHealthWeaponAndAmmunition) {
@@ -225,7 +232,7 @@ TEST_F(Journey, WhoDiesSeesWhereThatWasAndBeginsAgain) {
     EXPECT_EQ(Player().CurrentHealth(), whole);
 }
 
-TEST_F(Journey, ThroughADoorToAThingToTakeAndBack) {
+void Journey::GoThroughADoorToAThingToTakeAndBack() {
     const auto triggerOf = [](TriggerType type) {
         Entity found;
         Query<const LevelTriggerComponent>(World::Default().Entities()).Each([&](Entity trigger, const auto& level) {
@@ -237,6 +244,7 @@ TEST_F(Journey, ThroughADoorToAThingToTakeAndBack) {
     const auto stepTo = [&](const Vec3& place) {
         const Entity body = Stage.FindFirst<PlayerActorTracker>()->PlayerEntity();
         World::Default().Entities().Edit<LocalTransform>(body).Position = Flat(place);
+        Player().Owner().SetPosition(Flat(place));
         for (int frame = 0; frame < 60; ++frame) Loop.Frame();
     };
     const auto click = [&](std::string_view button) {
@@ -276,6 +284,9 @@ TEST_F(Journey, ThroughADoorToAThingToTakeAndBack) {
     EXPECT_EQ(World::Default().Entities().Get<CarModelComponent>(cars.Single()).Value, Taxi);
     EXPECT_LT(Distance(placeOf(cars.Single()), parked), 0.5f);
 }
+
+TEST_F(Journey, ThroughADoorToAThingToTakeAndBack) { GoThroughADoorToAThingToTakeAndBack(); }
+TEST_F(JourneyOfAnObject, ThroughADoorToAThingToTakeAndBack) { GoThroughADoorToAThingToTakeAndBack(); }
 
 TEST_F(Journey, TheCarStandsWhereItWasLeft) {
     const auto entities = []() -> EntityManager& { return World::Default().Entities(); };
