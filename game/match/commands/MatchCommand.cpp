@@ -49,14 +49,14 @@ public:
         if (!*isMatch) return;
         if (isAlone_) return PlayAlone();
         connection_ = MPConnection::Instance();
-        if (!GameModes::Instance()->Has(mode_)) throw UsageError(fmt::format("--mode: there is no mode \"{}\"", mode_));
+        if (!Ref(GameModes::Instance())->Has(mode_)) throw UsageError(fmt::format("--mode: there is no mode \"{}\"", mode_));
         if (!name_.empty()) {
             SettingsManager::PlayerName.Set(name_);
             EventBus::Raise("OnSetPlayerName", name_);
         }
         EventBus::Listen(*connection_, "OnMatchEnd", [this] { End(LogLevel::Information, "The match is over"); });
         if (map_.empty()) return;  // the menu asks
-        const auto& modes = GameModes::Instance()->Owner().Children();
+        const auto& modes = Ref(GameModes::Instance())->Owner().Children();
         const auto chosen = std::ranges::find(modes, mode_, [](const SceneObject* mode) { return mode->Name(); });
         SettingsManager::SelectedGameModeIndex.Set(static_cast<int>(chosen - modes.begin()));  // for the menu afterwards
         EventBus::Raise("OnSelectCharacter", model_);

@@ -62,7 +62,7 @@ void MPChatInput::AddExtras() {
         PersonRow& person = people_.emplace_back();
         person = {row, row.Text({}), row.Button("Invite"), {}};
         ui::Box(person.Name->Owner()).Wide();
-        person.Invite->Clicked.Add(this, [this, i] { MPChatConnection::Instance()->SendPWFRequestTo(people_[i].UserId); });
+        person.Invite->Clicked.Add(this, [this, i] { Ref(MPChatConnection::Instance())->SendPWFRequestTo(people_[i].UserId); });
     }
 
     gameTab_->Clicked.Add(this, [this] { Choose(/*isGlobal=*/false); });
@@ -70,7 +70,7 @@ void MPChatInput::AddExtras() {
     close.Clicked.Add(this, [this] { ShowChatWindow(false); });
     const auto answer = [this](void (MPChatConnection::*say)()) {
         invitation_->SetActive(false);
-        (MPChatConnection::Instance()->*say)();
+        (*Ref(MPChatConnection::Instance()).*say)();
     };
     accept_->Clicked.Add(this, [answer] { answer(&MPChatConnection::AcceptPWFRequest); });
     decline_->Clicked.Add(this, [answer] { answer(&MPChatConnection::DeclinePWFRequest); });

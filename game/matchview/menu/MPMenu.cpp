@@ -175,7 +175,7 @@ void MPMenu::ShowStatus() {
     };
     enable(character, CountActive(characterStartData));
     enable(map, CountActive(sceneData));
-    enable(mode, GameModes::Instance()->Owner().Children().size());
+    enable(mode, Ref(GameModes::Instance())->Owner().Children().size());
     const MPChatInput* window = MPChatInput::Instance();
     const size_t unread = window ? window->UnreadMessages() : 0;
     chat->label->text = unread > 0 ? fmt::format("Chat ({})", unread) : "Chat";
@@ -184,7 +184,7 @@ void MPMenu::ShowStatus() {
 // What can be chosen
 
 void MPMenu::InitGameModes() {
-    modeIndex_ = ClampStored(SelectedGameModeIndex, GameModes::Instance()->Owner().Children().size());
+    modeIndex_ = ClampStored(SelectedGameModeIndex, Ref(GameModes::Instance())->Owner().Children().size());
     mapIndex_ = ClampStored(SelectedSceneIndex, sceneData.size());
     SelectMap();
     SelectGameMode();
@@ -214,7 +214,7 @@ void MPMenu::OnClickChangeMap(bool forward) {
 }
 
 void MPMenu::OnClickGameMode(bool forward) {
-    const int count = GameModes::Instance()->Owner().ChildCount();
+    const int count = Ref(GameModes::Instance())->Owner().ChildCount();
     modeIndex_ = (modeIndex_ + (forward ? 1 : count - 1)) % count;
     SelectedGameModeIndex.Set(modeIndex_);
     SelectGameMode();
@@ -238,7 +238,7 @@ void MPMenu::SelectMap() {
 }
 
 void MPMenu::SelectGameMode() {
-    const SceneObject& chosen = *GameModes::Instance()->Owner().Child(modeIndex_);
+    const SceneObject& chosen = *Ref(GameModes::Instance())->Owner().Child(modeIndex_);
     const MPMaster* master = chosen.Get<MPMaster>();
     mode.Name->text = chosen.Name();
     mode.Picture->icon = ModeInWords::Of(master).Icon;
@@ -335,7 +335,7 @@ void MPMenu::Back() { roomListPanel->IsShown() ? OnClickShowRoomList(false) : Le
 void MPMenu::LeaveToStartMenu() {
     MPConnection& connection = Connection();
     connection.Disconnect();
-    Destroy(&GameModes::Instance()->Owner());
+    Destroy(&Ref(GameModes::Instance())->Owner());
     Destroy(&connection.Owner());
     Scenes::Load(Scenes::StartMenu);
 }
