@@ -41,12 +41,12 @@ void Silence(EntityManager& entities, CarSoundData& car, Touch<HasSoundTag>& has
 
 // Near the cull point a car is heard, seen or not.
 struct EarshotSystemBase : System {
+    static constexpr float Farthest = 30;  // metres
     Query<On<CullPointTag>, const LocalTransform> cullPoints_;
 
     auto Earshot() {
         std::optional<Vec3> ears;
         cullPoints_.Each([&](const LocalTransform& at) { ears = at.Position; });
-        constexpr float Farthest = 30;  // metres
         return [ears](const LocalTransform& car) { return ears && Distance(*ears, car.Position) < Farthest; };
     }
 };
@@ -56,9 +56,12 @@ struct CarEnableSoundSystem : EarshotSystemBase {
     Query<const LocalTransform, Touch<HasSoundTag>, Off<HasSoundTag>, On<HasDriverTag, CarSoundData>, NotOn<InViewOfCameraTag>,
           NotOn<CulledEventTag>>
         unseen_;
+    MaybeSetting<CullSystemConfigReference> culling_;
 
     void OnUpdate() override {
         seen_.Each([](Touch<HasSoundTag> hasSound) { hasSound.Switch(true); });
+        // Mostly one sees farther than one hears. Then nobody needs to look through the cars of a whole city.
+        if (culling_ && culling_->CullMethod == CullMethod::CalculateDistance && culling_->VisibleDistance >= Farthest) return;
         const auto isHeard = Earshot();
         unseen_.Each([&](const LocalTransform& at, Touch<HasSoundTag> hasSound) {
             if (isHeard(at)) hasSound.Switch(true);
