@@ -3,6 +3,7 @@
 #include "engine/base/Peer.h"
 #include "engine/hosting/Servers.h"
 #include "engine/hosting/Store.h"
+#include "engine/hosting/servers/Visits.h"
 #include "tests/engine/hosting/FreePort.h"
 #include "tests/engine/services/TestServices.h"
 
@@ -125,6 +126,36 @@ TEST(ServicesProgram, StaysForOthersWhenWhoStartedItHasGone) {
     }
     LocalServers::SetProgram("");
     ExpectEnd(address);
+}
+
+TEST(ServicesProgram, OfAnotherUserIsLeftToHim) {
+    if (::getuid() != 0) GTEST_SKIP() << "only root can be two users";
+    const int port = FreePort(), other = port + 1000;
+    int ends[2];
+    ASSERT_EQ(::pipe(ends), 0);
+    const pid_t neighbour = ::fork();
+    if (neighbour == 0) {
+        Visitors door(port);
+        const bool isOther = ::setuid(65534) == 0;
+        door.Open();
+        ::_exit(::write(ends[1], "x", 1) == 1 && isOther ? ::pause() : 1);
+    }
+    char letter;
+    ASSERT_EQ(::read(ends[0], &letter, 1), 1);
+    const LogCapture log;
+    LocalServers::SetProgram(Program());
+    {
+        Peer ann("Ann");
+        const Peer::Scope as(ann);
+        for (int visit = 0; visit < 2; ++visit) {
+            EXPECT_EQ(LocalServers::Ensure("services", fmt::format("http://127.0.0.1:{}/api", port)),
+                      fmt::format("http://127.0.0.1:{}/api", other));
+        }
+    }
+    LocalServers::SetProgram("");
+    ::kill(neighbour, SIGKILL);
+    ::waitpid(neighbour, nullptr, 0);
+    ::close(ends[0]), ::close(ends[1]);
 }
 
 TEST(ServerProcess, LearnsTheAddressAndTheKeyThatWereAnnounced) {
