@@ -132,10 +132,15 @@ Vec3 SlideAlongCars(const CarGrid& cars, const Vec3& position, float radius, Vec
 Vec3 SlideAlongCharacters(const PeopleGrid& people, Entity self, const Vec3& position, float radius, Vec3 velocity,
                           float seconds) {
     constexpr float Reach = 1.5f, SameFloor = 1.5f;
+    constexpr float Walks = 0.5f, Stuck = 0.05f;  // m/s
     people.Near(position, Reach, [&](const NpcHashEntityComponent& other) {
         const Vec3 way = position - other.Position;
         if (!other.IsCharacter || other.Entity == self || std::abs(way.y) > SameFloor) return false;
-        SlideAlong({NormalizedSafe(Flat(way)), Length(Flat(way)) - other.ColliderRadius}, radius, seconds, velocity);
+        const Gap gap{NormalizedSafe(Flat(way)), Length(Flat(way)) - other.ColliderRadius};
+        const bool walked = Length(velocity) > Walks;
+        SlideAlong(gap, radius, seconds, velocity);
+        // Who walks straight at somebody would stand before him for ever.
+        if (walked && Length(velocity) < Stuck) velocity = Cross(Up, gap.Outwards) * Walks;
         return false;
     });
     return velocity;

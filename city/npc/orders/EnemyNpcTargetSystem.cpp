@@ -64,7 +64,7 @@ struct EnemyNpcTargetSystem : System {
             if (const Stage* stage = Stage::FindCurrent()) camera_ = SceneCamera::Main(*stage);
         return camera_ ? std::optional(camera_->View()) : std::nullopt;
     }
-    // Not at the border of the screen, nor behind the panel of weapons: nobody could shoot back.
+    // Not at the border of the screen, nor behind the panel of weapons: nobody would see who shoots.
     static bool IsWellSeen(const Camera& view, const Vec3& place) {
         constexpr float Border = 0.06f, Panel = 0.27f;
         const Vec3 seen = view.ToViewport(place + Up);
