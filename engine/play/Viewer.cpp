@@ -14,26 +14,26 @@ namespace engine {
 struct Viewer::Inside {
     Window Frame;
     Renderer Painter;
-
     DrawingPace Pace;
-    double NoteSeconds = 0;
+    std::optional<double> NoteSeconds;  // for which the note stays on the screen; none until it is needed
 
     void Draw() {
         static const std::string note =
             "The picture is simpler now, so that it moves smoothly. Menus have a button \"Quality\".";
-        Painter.Draw(Stage::Current(), Screen::Size(), std::span(&note, NoteSeconds > 0 ? 1 : 0));
+        const bool hasNote = NoteSeconds && *NoteSeconds > 0;
+        Painter.Draw(Stage::Current(), Screen::Size(), std::span(&note, hasNote ? 1 : 0));
     }
+
     void Show() {
-        using Time = std::chrono::steady_clock;
-        const Time::time_point begin = Time::now();
+        constexpr double NoteStays = 8;
+        const auto begin = std::chrono::steady_clock::now();
         Draw();
         Painter.Show();
         Frame.Show();
-        const double seconds = std::chrono::duration<double>(Time::now() - begin).count();
-        NoteSeconds -= seconds;
-        if (Pace.Add(seconds) && !std::exchange(hasSaidSo, true)) NoteSeconds = 8;
+        const double seconds = std::chrono::duration<double>(std::chrono::steady_clock::now() - begin).count();
+        if (NoteSeconds) *NoteSeconds -= seconds;
+        if (Pace.Add(seconds) && !NoteSeconds) NoteSeconds = NoteStays;
     }
-    bool hasSaidSo = false;
 };
 
 Viewer::Viewer() = default;

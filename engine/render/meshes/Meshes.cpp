@@ -54,14 +54,15 @@ bool NamesItsBones(const Mesh& mesh) {
 }
 
 std::shared_ptr<Meshes::Entry> EntryOf(Mesh mesh) {
-    constexpr size_t WorthSimplifying = 24;  // triangles
+    constexpr size_t Few = 24, Many = 10000;  // triangles; simplifying many would hold up a frame
     if (!IsSound(mesh)) throw std::invalid_argument("The triangles or texture coordinates of a mesh do not fit its vertices");
     if (!NamesItsBones(mesh)) throw std::invalid_argument("A vertex of a skinned mesh names a bone that the mesh lacks");
     const auto entry = std::make_shared<Meshes::Entry>();
     entry->Bounds = BoundsOf(mesh);
     for (const MeshVertex& vertex : mesh.Vertices) entry->Surfaces |= 1u << static_cast<int>(vertex.Surface);
     entry->Shape = std::move(mesh);
-    if (entry->Shape.Triangles.size() >= 3 * WorthSimplifying) entry->Simple = std::make_shared<Meshes::Entry::Simpler>();
+    const size_t triangles = entry->Shape.Triangles.size() / 3;
+    if (triangles >= Few && triangles < Many) entry->Simple = std::make_shared<Meshes::Entry::Simpler>();
     return entry;
 }
 
@@ -73,12 +74,14 @@ const Meshes::Entry* MadeOf(Slot* slot) {
 
 // A step is worth it when it saves a quarter of the triangles.
 void MakeSteps(const Meshes::Entry& entry, Meshes::Entry::Simpler& simple) {
-    size_t triangles = entry.Shape.Triangles.size();
+    const Mesh* last = &entry.Shape;
+    float error = 0;
     for (size_t step = 0; step < Meshes::Entry::Steps; ++step) {
-        Mesh mesh = Simplified(entry.Shape, entry.Bounds.Radius * Meshes::Entry::StepErrors[step]);
-        if (mesh.Triangles.size() * 4 > triangles * 3 || mesh.Triangles.empty()) continue;
-        triangles = mesh.Triangles.size();
+        Mesh mesh = Simplified(*last, entry.Bounds.Radius * (Meshes::Entry::StepErrors[step] - error));
+        if (mesh.Triangles.size() * 4 > last->Triangles.size() * 3 || mesh.Triangles.empty()) continue;
         simple.Meshes[step] = EntryOf(std::move(mesh));
+        last = &simple.Meshes[step]->Shape;
+        error = Meshes::Entry::StepErrors[step];
     }
 }
 
