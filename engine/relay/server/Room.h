@@ -34,6 +34,7 @@ struct KeptObject {
 // Somebody who has a place in a room. What others see of a player goes with it.
 struct Member {
     PlayerRecord Player;
+    std::string Address;     // from which it came last
     Guest* Line = nullptr;   // none while it is inactive
     uint64_t Arrival = 0;    // grows from one to the next; who comes back is the latest
     bool IsLoading = false;  // a level, and may be silent
@@ -45,6 +46,7 @@ struct Member {
 
 struct Room {
     std::string Realm, Name, Lobby;  // players of other realms don't see it
+    std::string OpenedFrom;          // an address
     RoomOptions Options;
     std::map<int32_t, Member> Members;  // by number
     int32_t LastNumber = 0;             // that was given
@@ -66,8 +68,10 @@ inline constexpr size_t MostKeptStates = 500, LongestState = 1000;        // of 
 Member* FindUser(Room& room, const std::string& user);
 bool KeepsPlaceFor(const Room& room, const std::string& user);  // who dropped out, or is expected
 
-// None: the user may come in, with places for the others that it expects.
-std::optional<std::string> WhyNotJoin(const Room& room, const std::string& user, const std::vector<std::string>& expected);
+// None: the user may come in from this address, with places for the others that it expects. One address takes at most half of a
+// room that another one has opened, so that strangers can't keep friends apart.
+std::optional<std::string> WhyNotJoin(const Room& room, const std::string& user, const std::string& address,
+                                      const std::vector<std::string>& expected);
 
 // Of those who are connected the one who has been there for longest, and so knows most; 0 when nobody is. Whoever loads a level
 // comes last: it can't decide anything yet, and if it has died, that is noticed late.

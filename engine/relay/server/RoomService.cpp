@@ -217,7 +217,7 @@ void RoomService::Join(Guest& guest, const JoinMessage& message) {
         return Tell(guest, JoinFailedMessage{"too many join from this address. Try again in a few seconds"});
     Room* room = FindOrCreate(guest, message);
     if (!room) return Tell(guest, JoinFailedMessage{"there is no such room"});
-    if (const auto why = WhyNotJoin(*room, guest.User, message.ExpectedUsers)) {
+    if (const auto why = WhyNotJoin(*room, guest.User, guest.Line.Address(), message.ExpectedUsers)) {
         if (room->Members.empty()) rooms_.erase({room->Realm, room->Name});
         return Tell(guest, JoinFailedMessage{*why});
     }
@@ -234,8 +234,11 @@ Room* RoomService::FindOrCreate(const Guest& guest, const JoinMessage& message) 
     if (!message.MayCreate || message.Room.empty()) return nullptr;
     RoomOptions options = message.Options;
     options.Properties = UpdatedProperties({}, options.Properties);
-    return &(rooms_[key] = Room{
-                 .Realm = guest.Realm, .Name = message.Room, .Lobby = guest.Lobby.value_or(""), .Options = std::move(options)});
+    return &(rooms_[key] = Room{.Realm = guest.Realm,
+                                .Name = message.Room,
+                                .Lobby = guest.Lobby.value_or(""),
+                                .OpenedFrom = guest.Line.Address(),
+                                .Options = std::move(options)});
 }
 
 void RoomService::Seat(Guest& guest, Room& room, const std::string& nickName, const RoomTable& properties) {
@@ -244,6 +247,7 @@ void RoomService::Seat(Guest& guest, Room& room, const std::string& nickName, co
     Member& member = room.Members[number];
     member.Player = {number, guest.User, nickName, properties};
     member.Line = &guest;
+    member.Address = guest.Line.Address();
     member.Arrival = ++room.LastArrival;
     member.IsLoading = false;
     guest.In = &room;

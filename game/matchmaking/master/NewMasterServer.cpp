@@ -77,6 +77,7 @@ void NewMasterServer::ForgetSilentOnes() {
         });
     }
     std::erase_if(AvailableGameServers, [&](const GameServerInfo& game) {
+        const LogCausedBy sender(game.RegisteredFrom);
         const bool isSilent = now - game.LastHeard > LongestSilence;
         if (isSilent) Log::Information("Nothing is heard of the game {} any more", ForLog(game.ServerName));
         return isSilent;

@@ -147,6 +147,21 @@ TEST_F(HostileRooms, NobodyTalksUnderTheNameOfAnother) {
     EXPECT_THAT(eve->ClosedFor.value_or(""), HasSubstr("no token of a user"));
 }
 
+TEST(RoomPlaces, AreNotAllTakenFromOneAddress) {
+    Room room{.OpenedFrom = "10.0.0.1", .Options = {.MaxPlayers = 8}};
+    const auto fill = [&](const std::string& address) {
+        int32_t number = static_cast<int32_t>(room.Members.size());
+        while (!WhyNotJoin(room, std::to_string(number + 1), address, {})) {
+            ++number;
+            room.Members[number] = {.Player = {.Number = number, .UserId = std::to_string(number)}, .Address = address};
+        }
+        return number;
+    };
+    EXPECT_EQ(fill("10.0.0.2"), 4);
+    EXPECT_EQ(WhyNotJoin(room, "1", "10.0.0.2", {}), std::nullopt);  // comes back
+    EXPECT_EQ(fill("10.0.0.1"), 8);                                  // friends behind one router
+}
+
 TEST(RoomFuzzing, TheOthersPlayOn) {
     RoomFuzzer fuzzer(1);
     for (int frame = 0; frame < 600; ++frame) fuzzer.Frame();
