@@ -5,7 +5,6 @@
 
 #include <deque>
 #include <map>
-#include <set>
 
 namespace game {
 
@@ -31,7 +30,7 @@ struct GameServerInfo {
     bool HasLostHost = false;
     double LastHeard = 0;
     std::vector<PlayerServerInfo> Players;
-    std::map<std::string, int> Lost;  // players who were sent here and have not arrived, by address
+    int LostNeighbours = 0;  // players from the host's own address who were sent here and have not arrived
 
     int32_t CurrentPlayers() const { return static_cast<int32_t>(Players.size()); }
     int32_t MinimumPlayers() const { return MaxPlayers / 2; }
@@ -75,7 +74,7 @@ private:
     // What addresses have failed to do lately.
     struct Record {
         int LostPlayers = 0, LostGames = 0;  // who never arrived where they were sent; that it was told to open, and has not
-        std::set<std::string> LostBy;        // the addresses of those who never arrived at its games
+        std::map<std::string, int> LostBy;   // those who never arrived at its games, by their addresses
         double Last = 0;
     };
     const Record& RecordOf(const std::string& address) const;

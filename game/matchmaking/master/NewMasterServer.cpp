@@ -106,9 +106,10 @@ void NewMasterServer::NoteLost() {
         for (PlayerServerInfo& player : game.Players) {
             const bool isLost = !player.IsHost && !player.HasArrived && Uptime() - player.Since > LongestWay;
             if (!game.InitialHosting || !isLost || std::exchange(player.IsLost, true)) continue;
-            ++game.Lost[player.Address];
             ++ChangedRecordOf(player.Address).LostPlayers;
-            ChangedRecordOf(game.RegisteredFrom).LostBy.insert(player.Address);
+            // Several hosts may live at one address, and only one of them be out of reach for the others there.
+            if (player.Address == game.RegisteredFrom) ++game.LostNeighbours;
+            else ++ChangedRecordOf(game.RegisteredFrom).LostBy[player.Address];
         }
     }
     std::erase_if(records_, [&](const auto& entry) { return RecordOf(entry.first).Last == 0; });
@@ -124,9 +125,10 @@ bool NewMasterServer::HasRoom(const GameServerInfo& game) const {
 bool NewMasterServer::IsOnOffer(const GameServerInfo& game, const std::string& asker) const {
     const bool isHeardOf = IsOpen(game.Connection) || Uptime() - game.LastHeard < LongestSilence;
     if (!game.InitialHosting || game.HasLostHost || !isHeardOf || !HasRoom(game)) return false;
-    const auto lost = game.Lost.find(asker);
-    return std::ssize(RecordOf(game.RegisteredFrom).LostBy) < MostFailures &&
-           (lost == game.Lost.end() || lost->second < MostFailures);
+    if (asker == game.RegisteredFrom && game.LostNeighbours >= MostFailures) return false;
+    const std::map<std::string, int>& lostBy = RecordOf(game.RegisteredFrom).LostBy;
+    const auto own = lostBy.find(asker);
+    return std::ssize(lostBy) < MostFailures && (own == lostBy.end() || own->second < MostFailures);
 }
 
 // Registration and search
@@ -347,9 +349,9 @@ void NewMasterServer::PlayerHasArrived(const std::string& game, const std::strin
             each.Players, [&](const PlayerServerInfo& one) { return one.PlayerName == player && !one.HasArrived; });
         if (arrived == each.Players.end()) continue;
         arrived->HasArrived = true;
-        each.Lost.erase(arrived->Address);
         // A host can make up those who come from its own address.
-        if (arrived->Address != reporter) ChangedRecordOf(reporter).LostBy.clear();
+        if (arrived->Address == reporter) each.LostNeighbours = 0;
+        else ChangedRecordOf(reporter).LostBy.clear();
     }
 }
 

@@ -130,7 +130,7 @@ TEST_F(MatchMasterServer, OffersNoGameThatNobodyReaches) {
     };
     match.Games()[1].RegisteredFrom = "10.0.0.9";
     lose("10.0.0.2");
-    lose("10.0.0.2");  // one stranger alone takes no game off the list
+    lose("10.0.0.2");  // one stranger alone takes no game off the list of others
     EXPECT_EQ(Offer(), "One");
     lose("10.0.0.3");
     EXPECT_EQ(Offer(), "Two");
