@@ -128,6 +128,31 @@ TEST(CityOnFoot, ObeysTheSettingsThatTheMenuInjects) {
     EXPECT_FALSE(city.Entities().Single<CommonGeneralSettingsReference>().Config->HealthSupport);
 }
 
+TEST(GameTab, OffersOnlyWhatActs) {
+    const struct {
+        std::string_view Row;
+        void (*Change)(GeneralSettingData&, InputSettingsProvider&);
+        bool ShowsBefore;
+    } cases[] = {
+        {"maxTargetDistance", [](auto&, auto& controls) { controls.forceMobileInput = true; }, false},
+        {"shootDirectionSource", [](auto&, auto& controls) { controls.forceMobileInput = true; }, false},
+        {"carVisualDamageSystemSupport", [](auto& on, auto&) { on.playerAgentType = PlayerAgentType::FreeFlyCamera; }, true},
+        {"cullPhysics", [](auto& on, auto&) { on.physicsSimulationType = PhysicsSimulationType::NoPhysics; }, true},
+        {"talkingSupport", [](auto& on, auto&) { on.hasPedestrian = false; }, true},
+    };
+    for (const auto& [row, change, showsBefore] : cases) {
+        GeneralSettingData settings;
+        auto& controls = *InputSettingsProvider::OfPlayers();
+        controls.forceMobileInput = false;
+        const TypeInfo& type = TypeInfo::Of<GeneralSettingData>();
+        const Field& field = *std::ranges::find(type.Fields(), row, &Field::Name);
+        EXPECT_EQ(field.IsShown(type, &settings), showsBefore) << row;
+        change(settings, controls);
+        EXPECT_NE(field.IsShown(type, &settings), showsBefore) << row;
+        controls.forceMobileInput = false;
+    }
+}
+
 TEST(CityOnFoot, ScriptedObjectsFallWhilePeopleDoOrWhenTheMenuWantsIt) {
     for (const auto& [hasRagdoll, isForced] : {std::pair(true, false), {false, false}, {false, true}}) {
         CityRun city = OnFoot({}, [&](GeneralSettingData& settings) { settings.forceLegacyPhysics = isForced; });
