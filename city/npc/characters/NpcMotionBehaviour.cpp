@@ -1,3 +1,4 @@
+#include "city/core/Components.h"
 #include "city/core/HybridEntity.h"
 #include "city/npc/Controls.h"
 #include "city/npc/Locomotion.h"
@@ -55,8 +56,12 @@ Vec3 NpcMotionBehaviour::PastCars(const Vec3& velocity, float seconds) const {
 }
 
 void NpcMotionBehaviour::OnFrame() {
-    if (World* world = entity_ ? World::FindDefault() : nullptr)
-        if (auto* gait = world->Entities().TryEdit<AnimatorMovementComponent>(entity_->RelatedEntity())) *gait = gait_;
+    if (World* world = entity_ ? World::FindDefault() : nullptr) {
+        const Entity self = entity_->RelatedEntity();
+        if (auto* gait = world->Entities().TryEdit<AnimatorMovementComponent>(self)) *gait = gait_;
+        if (auto* velocity = world->Entities().TryEdit<VelocityComponent>(self))
+            velocity->Value = characterController_ ? Flat(characterController_->Velocity()) : Zero;
+    }
     if (!animator_) return;
     animator_->SetFloat("yInput", gait_.CurrentForwardLerp);
     animator_->SetFloat("xInput", gait_.CurrentSideLerp);

@@ -65,9 +65,10 @@ ComponentSet PlayerCarHybridComponent::GetComponentSet() const {
 }
 
 ComponentSet PlayerNpcHybridComponent::GetComponentSet() const {
-    // Its gait is there for the sound of its steps, and its input for the crosshair and the band.
+    // Its gait is there for the sound of its steps, its input for the crosshair and the band, and its velocity for people who
+    // see it coming.
     return ComponentSet::Of<NpcTag, AliveTag, NpcTypeComponent, PlayerTag, PlayerNpcComponent, AnimatorMovementComponent,
-                            InputComponent, CircleColliderComponent, FactionTypeComponent>();
+                            InputComponent, VelocityComponent, CircleColliderComponent, FactionTypeComponent>();
 }
 
 void PlayerNpcHybridComponent::Initialize(EntityManager& entities, SceneObject&, Entity entity) {
