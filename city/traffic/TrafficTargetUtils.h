@@ -7,12 +7,12 @@
 // What cars and trains have in common while they are measured against their way.
 namespace city::TrafficTargetUtils {
 
-// A node counts as the car's until it lies well behind.
-inline void LetGoOfPassedNode(const TrafficDestinationConfig& config, const Vec3& node, const LocalTransform& car,
-                              TrafficDestinationComponent& destination) {
+// A node counts as the car's until it lies well behind. `own`: the car's own distances, if it has some.
+inline void LetGoOfPassedNode(const TrafficDestinationConfig& config, const TrafficDestinationSharedConfig* own,
+                              const Vec3& node, const LocalTransform& car, TrafficDestinationComponent& destination) {
     const Vec3 toNode = node - car.Position;
-    if (LengthSquared(toNode) > config.MaxDistanceFromPreviousLightSQ && Dot(toNode, car.Forward()) < 0)
-        destination.CurrentNode = {};
+    const float farthestSQ = own ? own->MaxDistanceFromPreviousLightSQ : config.MaxDistanceFromPreviousLightSQ;
+    if (LengthSquared(toNode) > farthestSQ && Dot(toNode, car.Forward()) < 0) destination.CurrentNode = {};
 }
 
 }  // namespace city::TrafficTargetUtils

@@ -13,6 +13,8 @@ public:
     EntityWeakRef trainStationNode;
     Event<TrainStation&, Entity> TrainCompleted;  // with the train whose stop is over
 
+    static bool IsAt(Entity lane);  // a train stops there by contact, if at all
+
     // False while the station's lane is not loaded.
     bool Activate(IHybridEntityRef& trainEntityRef);
     void Deactivate();  // forgets its trains, and tells nobody

@@ -100,30 +100,34 @@ void Track(const Road& road, Tracked& car, const TrafficDestinationSharedConfig*
     const Vec3& position = car.At.Position;
 
     if (destination.CurrentNode && destination.CurrentNode == car.Way.PassedNode)
-        TrafficTargetUtils::LetGoOfPassedNode(config, car.Way.PassedPosition, car.At, destination);
+        TrafficTargetUtils::LetGoOfPassedNode(config, own, car.Way.PassedPosition, car.At, destination);
     const bool joinsPath = destination.PathConnectionType == PathConnectionType::PathPoint;
     const float toDestination = Distance(position, destination.Destination);
     destination.DistanceToEndOfPath = DistanceToEnd(road.Graph, car);
     destination.DistanceToWaypoint = Distance(position, car.Path.DestinationWayPoint);
 
+    float reach = own ? own->MinDistanceToTarget : config.MinDistanceToTarget;
+    if (joinsPath) reach = own ? own->MinDistanceToPathPointTarget : config.MinDistanceToPathPointTarget;
+    else if (car.Way.CustomAchieveDistance != 0) reach = car.Way.CustomAchieveDistance;
+    const auto isOnLastSegment = [&] { return car.Path.LocalPathNodeIndex >= road.Graph.GetPathData(path).NodeCount - 1; };
+    const bool hasArrived = toDestination < reach && (!joinsPath || isOnLastSegment());
+    const auto isLaneChangePoint = [&] { return !joinsPath && destination.Destination != road.Graph.GetEndPosition(path); };
+
     // The node is looked up only when the car is there: that costs more than all the rest.
     const auto findNode = [&] { return road.Entities.TryGet<const TrafficNodeSettingsComponent>(destination.DestinationNode); };
-    if (!joinsPath && destination.DistanceToEndOfPath < (own ? own->MinDistanceToNewLight : config.MinDistanceToNewLight) &&
-        destination.CurrentNode != destination.DestinationNode) {
+    const float toNewLight = own ? own->MinDistanceToNewLight : config.MinDistanceToNewLight;
+    // A car that arrives from further away than that has to obey the light, too.
+    if (!joinsPath && destination.CurrentNode != destination.DestinationNode &&
+        (destination.DistanceToEndOfPath < toNewLight || (hasArrived && !isLaneChangePoint()))) {
         destination.CurrentNode = destination.DestinationNode;
         if (!findNode()) return car.Report(AchieveState::NoTarget);
         if (!road.Entities.Exists(destination.NextDestinationNode)) car.NextRequest.Switch(true);
     }
 
-    float reach = own ? own->MinDistanceToTarget : config.MinDistanceToTarget;
-    if (joinsPath) reach = own ? own->MinDistanceToPathPointTarget : config.MinDistanceToPathPointTarget;
-    else if (car.Way.CustomAchieveDistance != 0) reach = car.Way.CustomAchieveDistance;
-    const auto isOnLastSegment = [&] { return car.Path.LocalPathNodeIndex >= road.Graph.GetPathData(path).NodeCount - 1; };
-    if (toDestination < reach && (!joinsPath || isOnLastSegment())) {
+    if (hasArrived) {
         const TrafficNodeSettingsComponent* node = findNode();
-        const bool isLaneChangePoint = !joinsPath && destination.Destination != road.Graph.GetEndPosition(path);
         if (!node) car.Report(AchieveState::NoTarget);
-        else if (isLaneChangePoint || !AsksForMore(road.Entities, destination.DestinationNode, *node))
+        else if (isLaneChangePoint() || !AsksForMore(road.Entities, destination.DestinationNode, *node))
             car.SwitchRequest.Switch(true);
         else car.Report(AchieveState::Success);
         return;

@@ -1,5 +1,6 @@
 #include "city/core/Groups.h"
 #include "city/traffic/TrafficTargetUtils.h"
+#include "city/transport/TrainStation.h"
 #include "city/transport/trains/Tracks.h"
 #include "engine/entities/System.h"
 
@@ -42,7 +43,7 @@ struct TrafficTrainTargetSystem : System {
             const bool isAtEnd = PassWaypoints(nodes, at.Position, path, speed);
             if (const auto* passed = Entities().TryGet<LocalToWorld>(to.CurrentNode);
                 passed && to.CurrentNode == to.PreviousNode)
-                TrafficTargetUtils::LetGoOfPassedNode(*config_, passed->Position, at, to);
+                TrafficTargetUtils::LetGoOfPassedNode(*config_, own, passed->Position, at, to);
             to.DistanceToEndOfPath =
                 graph_->GetDistanceToEnd(path.CurrentGlobalPathIndex, path.LocalPathNodeIndex, at.Position);
             to.DistanceToWaypoint = Distance(at.Position, path.DestinationWayPoint);
@@ -65,8 +66,8 @@ struct TrafficTrainTargetSystem : System {
         if (!entities.Exists(to.NextDestinationNode)) entities.Switch<TrafficNextTrafficNodeRequestTag>(car, true);
         if (!isAtEnd) return;
 
-        const bool hasStopped =
-            node->TrafficNodeType == TrafficNodeType::TrafficPublicStop && entities.Has<TrainStopsByContactTag>(car);
+        const bool hasStopped = node->TrafficNodeType == TrafficNodeType::TrafficPublicStop &&
+                                entities.Has<TrainStopsByContactTag>(car) && TrainStation::IsAt(to.DestinationNode);
         if (isHead && node->TrafficNodeType != TrafficNodeType::Default && !hasStopped) achieve(AchieveState::Success);
         else entities.Switch<TrafficSwitchTargetNodeRequestTag>(car, true);
     }

@@ -8,12 +8,19 @@
 #include "engine/base/Log.h"
 #include "engine/physics/Colliders.h"
 #include "engine/scene/Describe.h"
+#include "engine/scene/Stage.h"
 
 namespace city {
 
 COMPONENT(TrainStation) { field("trainStationNode", &TrainStation::trainStationNode).Help("The lane of its stop"); }
 COMPONENT(StoppingTrain) {
     field("delay", &StoppingTrain::delay).Range(0, 60).Unit("s").Help("Between coming to rest and the start of the stop");
+}
+
+bool TrainStation::IsAt(Entity lane) {
+    const std::vector<TrainStation*> stations = Stage::Current().FindAll<TrainStation>();
+    return std::ranges::any_of(stations,
+                               [&](const TrainStation* station) { return station->trainStationNode.Entity() == lane; });
 }
 
 bool TrainStation::Activate(IHybridEntityRef& trainEntityRef) {

@@ -72,6 +72,31 @@ TEST(TrafficBraking, ALightHoldsACarUntilItsCentreHasPassedTheLine) {
     EXPECT_LT(city.Position(car).z, 200);
 }
 
+// A car takes its next path when it has reached the node, and may do so long before it comes to the line.
+TEST(TrafficBraking, RedHoldsACarThatReachesItsNodeFromAfar) {
+    const std::function<void(Street&, Entity)> ways[] = {
+        [](Street& city, Entity) {
+            city.Config<TrafficDestinationConfigReference>(TrafficDestinationConfig{.MinDistanceToTarget = 8});
+        },
+        [](Street& city, Entity) {
+            city.Entities.Edit<TrafficNodeSettingsComponent>(city.Roads.Lane(city.Behind)).CustomAchieveDistance = 8;
+        },
+        [](Street& city, Entity car) {
+            TrafficDestinationSharedConfig own;
+            own.MinDistanceToTarget = 8;
+            city.Entities.Add(car, own);
+        }};
+    for (const auto& reachFromAfar : ways) {
+        Street city(8, TopSpeed);
+        city.Roads.Light(city.Behind, LightState::Red);
+        const Entity car = city.Car(city.Before, 60, TopSpeed);
+        reachFromAfar(city, car);
+        city.Run(20);
+        EXPECT_EQ(city.Figures().RedLightRuns, 0);
+        EXPECT_LT(city.Position(car).z, 200);
+    }
+}
+
 TEST(TrafficBraking, ACarDoesNotOvershootItsParkingPlace) {
     for (const float driveway : {6.0f, 100.0f}) {
         TestCity city(8);
