@@ -21,6 +21,8 @@ public:
 // A scene object that shows the car, or that drives in its place: a copy of the pattern with the car's mesh and, where the
 // pattern has an ArcadeVehicleController, its box, mass, wheels and springs.
 SceneObject& MakeHull(SceneObject& pattern, const SceneObject& car);
+// The component that the car would need for that; empty: it has them all.
+std::string_view MissingForHull(const SceneObject& pattern, const SceneObject& car);
 
 // Marks such a pattern.
 class HullPattern : public Component {};

@@ -101,8 +101,9 @@ std::string VehicleDataCollection::GetName(int carModelIndex) const {
 }
 
 // A copied template brings the name and the number of its model along.
-static void WarnOfTwins(std::string_view folder) {
+static void CheckCarsIn(std::string_view folder) {
     const std::vector<CarModel*> cars = CarModel::AllIn(folder);
+    if (cars.empty()) Log::Error("The collection of vehicles: carsIn \"{}\" is no folder of the content with cars", folder);
     for (const CarModel* car : cars) {
         for (const CarModel* other : cars) {
             if (other == car) break;
@@ -118,7 +119,7 @@ static void WarnOfTwins(std::string_view folder) {
 
 void VehicleDataHolder::Bake(Baker& baker) {
     if (!vehicleDataCollection) return;
-    if (!vehicleDataCollection->carsIn.empty()) WarnOfTwins(vehicleDataCollection->carsIn);
+    if (!vehicleDataCollection->carsIn.empty()) CheckCarsIn(vehicleDataCollection->carsIn);
     baker.Add(baker.Extra(), CarSharedDataConfigReference{baker.Record(SharedConfigOf(*vehicleDataCollection))});
 }
 

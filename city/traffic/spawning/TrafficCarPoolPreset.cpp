@@ -1,9 +1,11 @@
 #include "city/traffic/spawning/TrafficCarPoolPreset.h"
 
+#include "city/utility/EnumMembers.h"
 #include "city/vehicles/CarEntityAuthoringBase.h"
 #include "city/vehicles/CarModel.h"
 #include "engine/baking/Baker.h"
 #include "engine/base/Log.h"
+#include "engine/render/MeshRenderer.h"
 #include "engine/scene/Describe.h"
 
 namespace city {
@@ -30,16 +32,31 @@ std::string_view CarPrefabPair::ID() const {
     return car ? car->ID() : std::string_view();
 }
 
+// An unfinished car stays out, and the others drive.
+bool TrafficCarPoolPreset::GiveHull(CarPrefabPair& car) const {
+    if (!car.EntityPrefab || !car.HullPrefab || !car.HullPrefab->Get<HullPattern>()) return true;
+    const std::string_view missing = MissingForHull(*car.HullPrefab, *car.EntityPrefab);
+    if (missing.empty()) car.HullPrefab = MakeHull(*car.HullPrefab, *car.EntityPrefab);
+    else {
+        Log::Warning("{}: {} stays out of cities with cars of the type {}, because it has no {}", Name(),
+                     car.EntityPrefab->Name(), EnumExtension::GetName(trafficEntityType), missing);
+    }
+    return missing.empty();
+}
+
 std::vector<CarPrefabPair>& TrafficCarPoolPreset::Cars() {
     if (sameCarsAs) return sameCarsAs->Cars();
     if (const std::string folder = std::exchange(carsIn, {}); !folder.empty()) {
-        for (CarModel* car : CarModel::AllIn(folder))
-            AddEntry(car->Name(), {car->Owner(), car->weight, hull}, /*allowOverride=*/false);
+        const std::vector<CarModel*> cars = CarModel::AllIn(folder);
+        if (cars.empty()) Log::Error("{}: carsIn \"{}\" is no folder of the content with cars", Name(), folder);
+        for (CarModel* car : cars) {
+            if (car->Owner().GetInChildren<MeshRenderer>())
+                AddEntry(car->Name(), {car->Owner(), car->weight, hull}, /*allowOverride=*/false);
+            else if (!hull)
+                Log::Warning("{}: {}/{} has no MeshRenderer, and stays out of all cities", Name(), folder, car->Name());
+        }
     }
-    for (CarPrefabPair& car : prefabDatas) {
-        if (car.EntityPrefab && car.HullPrefab && car.HullPrefab->Get<HullPattern>())
-            car.HullPrefab = MakeHull(*car.HullPrefab, *car.EntityPrefab);
-    }
+    std::erase_if(prefabDatas, [&](CarPrefabPair& car) { return !GiveHull(car); });
     return prefabDatas;
 }
 

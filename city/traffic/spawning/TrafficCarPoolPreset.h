@@ -31,6 +31,9 @@ public:
     void AddEntry(std::string_view id, const CarPrefabPair& pair, bool allowOverride);
     void RemoveEntry(size_t index);
     void ClearNulls(bool showMessage);  // the entries without an EntityPrefab
+
+private:
+    bool GiveHull(CarPrefabPair& car) const;  // false, and a line in the log, for a car that can have none
 };
 
 // Brings the cars of its presets into the scene, as templates.

@@ -94,6 +94,15 @@ void Fit(SceneObject& hull, const SceneObject& car) {
 
 }  // namespace
 
+std::string_view MissingForHull(const SceneObject& pattern, const SceneObject& car) {
+    if (!car.GetInChildren<MeshRenderer>()) return "MeshRenderer";
+    if (!pattern.Get<ArcadeVehicleController>()) return {};
+    if (!car.Get<PhysicsShapeAuthoring>()) return "PhysicsShapeAuthoring";
+    if (!car.Get<PhysicsBodyAuthoring>()) return "PhysicsBodyAuthoring";
+    const auto* wheels = car.Get<CarWheelAuthoring>();
+    return wheels && !wheels->wheels.empty() ? std::string_view() : "CarWheelAuthoring with wheels";
+}
+
 SceneObject& MakeHull(SceneObject& pattern, const SceneObject& car) {
     Stage& stage = Stage::Current();
     SceneObject& hull = stage.MakeTemplate(stage.Copy(pattern, &pattern));  // below a template, no copy ever wakes
