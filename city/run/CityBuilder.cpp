@@ -102,6 +102,19 @@ void CityBuilder::BuildScene() {
     isBuilt_ = true;
 }
 
+// Below ten frames a second the city slows down. In longer frames bodies would fall behind, and drivers see too late what lies
+// ahead of them.
+void CityBuilder::OnEnable() {
+    constexpr float LongestFrame = 0.1f;
+    GetStage().Time.LongestFrame = LongestFrame;
+}
+
+void CityBuilder::OnDisable() {
+    const std::vector<CityBuilder*> builders = GetStage().FindAll<CityBuilder>();
+    const auto isOther = [&](const CityBuilder* other) { return other != this && other->IsActiveAndEnabled(); };
+    if (std::ranges::none_of(builders, isOther)) GetStage().Time.LongestFrame = Clock().LongestFrame;
+}
+
 void CityBuilder::AddCore() {
     settingsObject_ = Stage().Create("Settings", &Root());
     const engine::SubScene* own = Find<engine::SubScene>();
@@ -205,6 +218,18 @@ SceneCamera& CityBuilder::Camera() {
         hasAddedCamera_ = true;
     }
     return *camera_;
+}
+
+// A value that differs from its type's default is the scene's own.
+void CityBuilder::SetUpBelowOwnValues(Component& settings, const std::function<void()>& setUp) {
+    const TypeInfo& type = settings.Type();
+    const std::unique_ptr<void, void (*)(void*)> own(type.Create(), type.Delete);
+    for (const Field& field : type.Fields()) field.Type->Assign(field.In(own.get()), field.In(&settings));
+    setUp();
+    for (const Field& field : type.Fields()) {
+        if (!field.Type->Equal(field.In(own.get()), field.In(type.Default())))
+            field.Type->Assign(field.In(&settings), field.In(own.get()));
+    }
 }
 
 void CityBuilder::List(InitializerBase& initializer) { CollectionExtension::TryToAdd(bootstrap_->initializers, &initializer); }

@@ -26,13 +26,15 @@ class RuntimeConfigManager;
 //   5. every CITY_PART; then the paths' data are baked
 //
 // The city then starts by itself. What the scene has already (a bootstrap, a camera, a settings component of a type that is
-// asked for or of a derived one) is used, and not added again.
+// asked for or of a derived one) is used, and not added again. What a settings component leaves at its default is the city's.
 class CityBuilder : public SceneBuilder {
 public:
     Ref<CityPlan> plan;
 
     static CityBuilder* Of(const Scene& scene);  // null when the scene has none
     void BuildScene() override;
+    void OnEnable() override;
+    void OnDisable() override;
     bool IsBuilt() const { return isBuilt_; }  // false after a failure, which the log explains
 
     engine::Stage& Stage() const { return GetStage(); }
@@ -51,10 +53,15 @@ public:
     const CityLayout* Layout() const { return layout_.Get(); }  // null before step 4, and for roads with slopes
     const CitySights& Sights() const { return sights_; }
 
-    // The scene's component of this type. When it has none, a new one on `object`, which `setUp` is then called with.
+    // The scene's component of this type. When it has none, a new one on `object`, which `setUp` is then called with. A
+    // settings component of the scene gets from `setUp` what it does not say itself.
     template <typename T>
     T& Add(SceneObject& object, const std::function<void(T&)>& setUp = {}) {
-        if (T* present = Find<T>()) return *present;
+        if (T* present = Find<T>()) {
+            if constexpr (std::is_base_of_v<SyncConfigBase, T>)
+                if (setUp) SetUpBelowOwnValues(*present, [&] { setUp(*present); });
+            return *present;
+        }
         T& added = object.Add<T>();
         if (setUp) setUp(added);
         return added;
@@ -90,6 +97,7 @@ private:
         std::erase_if(found, [&](const T* component) { return component->Owner().GetScene() != &scene; });
         return found;
     }
+    static void SetUpBelowOwnValues(Component& settings, const std::function<void()>& setUp);
     void AddCore();
     void AddSettings();
     void AddCulling();

@@ -1,9 +1,12 @@
 #include "city/traffic/TrafficSettings.h"
 
 #include "city/run/CityRun.h"
+#include "city/traffic/ConfigAuthorings.h"
 #include "city/traffic/spawning/TrafficCarPoolPreset.h"
 #include "engine/base/Log.h"
 #include "engine/entities/Query.h"
+#include "engine/physics/PhysicsAuthoring.h"
+#include "engine/render/MeshRenderer.h"
 
 #include <gtest/gtest.h>
 
@@ -61,6 +64,45 @@ TEST(TrafficSettings, CarsThatCannotAppearAreNamed) {
     EXPECT_EQ(log.Count(LogLevel::Error), 2);
     EXPECT_TRUE(log.Contains("Preset 'Odd', entry 0 has no template of a car"));
     EXPECT_TRUE(log.Contains("Preset 'Odd', car 'Bus': its model 'Bus' is not in the collection of vehicles"));
+}
+
+TEST(TrafficSettings, AnUnfinishedCarIsNamedAndTheOthersDrive) {
+    LogCapture log;
+    SmallTown city;
+    SceneObject &taxi = *Assets::LoadTemplate("City/Cars/Taxi"), &pattern = *Assets::LoadTemplate("City/Hulls/Driving");
+    auto& preset = Assets::Create<TrafficCarPoolPreset>("Hulls");
+    preset.prefabDatas = {{.EntityPrefab = taxi, .HullPrefab = pattern}};
+    const std::function<void(SceneObject&)> removals[] = {
+        [](SceneObject& car) { DestroyNow(car.Get<MeshRenderer>()); },
+        [](SceneObject& car) { DestroyNow(car.Get<PhysicsShapeAuthoring>()); },
+        [](SceneObject& car) { DestroyNow(car.Get<PhysicsBodyAuthoring>()); },
+        [](SceneObject& car) { car.Get<CarWheelAuthoring>()->wheels.clear(); }};
+    for (const auto& remove : removals) {
+        SceneObject& car = city.Stage().MakeTemplate(city.Stage().Copy(taxi));
+        car.SetName("Sketch");
+        remove(car);
+        preset.prefabDatas.push_back({.EntityPrefab = car, .HullPrefab = pattern});
+    }
+    EXPECT_EQ(preset.Cars().size(), 1u);
+    EXPECT_EQ(log.Count(LogLevel::Warning), 4);
+    EXPECT_TRUE(log.Contains("Sketch stays out"));
+}
+
+TEST(TrafficSettings, ASceneThatSetsOneValueKeepsThoseOfTheCity) {
+    const auto castsOf = [](const std::function<void(CityPlan&)>& edit) {
+        CityRun city(CityRun::DefaultScene, edit);
+        return city.Stage().FindFirst<TrafficRaycastConfigAuthoring>()->CreateConfigBlob();
+    };
+    const RaycastConfig usual = castsOf({}),
+                        own = castsOf([](CityPlan&) {
+                            auto& casts = Stage::Current().Create("Casts").Add<TrafficRaycastConfigAuthoring>();
+                            casts.CastFrequency = {1, 2};
+                            casts.MaxRayLength = 60;
+                        });
+    EXPECT_EQ(own.CastFrequency, Vec2(1, 2));
+    EXPECT_EQ(own.MaxRayLength, 60);
+    EXPECT_EQ(own.HybridModeLayer, usual.HybridModeLayer);
+    EXPECT_NE(own.HybridModeLayer, 0u);
 }
 
 }  // namespace
