@@ -170,22 +170,26 @@ struct TrafficVehicleCustomInputSystem : System {
     Setting<TrafficSettingsConfigBlobReference> config_;
 
     void OnUpdate() override {
-        cars_.Parallel([&graph = *graph_, isDamped = config_->UseSteeringDamping, frame = Time().Delta](
+        // The damping is the share of the way to the wanted angle that the wheels turn in each fixed step.
+        constexpr float Step = 0.02f;
+        const float damping = config_->UseSteeringDamping ? std::min(config_->SteeringDamping, 1.0f) : 1;
+        const float share = 1 - std::pow(1 - damping, Time().Delta / Step);
+        cars_.Parallel([&graph = *graph_, share, frame = Time().Delta](
                            VehicleInputReader& input, const LocalTransform& at, const TrafficPathComponent& path,
                            const TrafficDestinationComponent& to, const SpeedComponent& speed,
                            const TrafficMovementComponent& movement, const CustomSteeringData& car,
                            const BoundsComponent& bounds, const SceneAdapterComponent* hull,
                            const TrafficChangeLaneComponent* lane, const TrafficChangingLaneEventTag* changing) {
             const bool isForward = path.PathDirection == PathForwardType::Forward;
-            const float planned = isDamped ? movement.SteeringAngle : movement.DesiredSteeringAngle;
             // Of a hull with a controller of its own the wheelbase is not known: it keeps the angle that was planned.
             std::optional<float> own;
             if (car.WheelBase > 0) {
                 own = SprungDriving::SteeringAngle(
                     graph, {at, path, to, car, bounds.Size.z, speed.Value, hull != nullptr, changing ? lane : nullptr}, frame);
             }
-            const float angle = own.value_or(planned);
-            input.SteeringInput = car.MaxSteeringAngle > 0 ? std::clamp(angle / car.MaxSteeringAngle, -1.0f, 1.0f) : 0;
+            const float angle = own.value_or(movement.DesiredSteeringAngle);
+            const float wanted = car.MaxSteeringAngle > 0 ? std::clamp(angle / car.MaxSteeringAngle, -1.0f, 1.0f) : 0;
+            input.SteeringInput = share < 1 ? Lerp(input.SteeringInput, wanted, share) : wanted;
             if (input.Throttle != 0 && (input.Throttle < 0) == isForward)
                 input.Throttle = GentleThrottle(input.Throttle, speed.Value - speed.CurrentLimit);
         });
