@@ -70,6 +70,15 @@ bool ReadNumber(N& number, const Json& json) {
     }
 }
 
+// The nearest float to an end of the range may lie beyond it, like that to 1.2, and is the end for all who write it.
+template <typename N>
+bool IsWithin(N number, double min, double max) {
+    const auto end = [](double value) {
+        return std::is_floating_point_v<N> ? static_cast<double>(static_cast<N>(value)) : value;
+    };
+    return number >= end(min) && number <= end(max);
+}
+
 class Numbers : public FieldType, public JsonForm {
 public:
     Numbers(Kind kind, std::string name, NumberKind number, int count)
@@ -104,7 +113,7 @@ public:
         return WithNumber(number_, [&]<typename N>(N) {
             bool outside = false;
             for (N* number = static_cast<N*>(value); number != static_cast<N*>(value) + count_; ++number) {
-                if (*number >= min && *number <= max) continue;
+                if (IsWithin(*number, min, max)) continue;
                 *number = static_cast<N>(*number > max ? max : min);  // also for what is not a number
                 outside = true;
             }
@@ -196,7 +205,7 @@ public:
     }
     bool Clamp(void* value, double min, double max) const override {
         const float shown = Shown(*static_cast<float*>(value));
-        if (shown >= min && shown <= max) return false;
+        if (IsWithin(shown, min, max)) return false;
         *static_cast<float*>(value) = Kept(static_cast<float>(shown > max ? max : min));
         return true;
     }

@@ -63,7 +63,7 @@ ASSET(Everyday) {
     field("whole", &Everyday::whole).Range(0, 100).Help("A number of things");
     field("small", &Everyday::small);
     field("big", &Everyday::big);
-    field("real", &Everyday::real).Range(0, 1).Unit("m");
+    field("real", &Everyday::real).Range(0, 1.2).Unit("m");
     field("precise", &Everyday::precise);
     field("mode", &Everyday::mode);
     field("flags", &Everyday::flags);
@@ -214,6 +214,7 @@ TEST_F(Fields, MistakesCostOnlyTheirOwnLine) {
         {"whole 101", "whole: outside 0 to 100", [](auto& a) { return a.whole == 100; }},
         {"whole 3 4", "whole: the line should end before '4'", [](auto& a) { return a.whole == 3; }},
         {"small 256", "small: integer expected", [](auto& a) { return a.small == 1; }},
+        {"real 1.2", "", [](auto& a) { return a.real == 1.2f; }},
         {"real nan", "real: 'nan' is not a number", [](auto& a) { return !std::isnan(a.real); }},
         {"numbers 1 -2", "numbers: outside 0 to 10",
          [](auto& a) {
