@@ -6,7 +6,11 @@
 
 namespace city {
 
-COMPONENT(HealthAuthoring) { field("maxHp", &HealthAuthoring::maxHp).Range(1, 1000); }
+COMPONENT(HealthAuthoring) {
+    field("maxHp", &HealthAuthoring::maxHp)
+        .Range(1, 1000)
+        .Help("Cars in traffic all have the healthCount of the traffic's settings instead");
+}
 BAKER(HealthAuthoring) { baker.Add(baker.Self(), HealthComponent(authoring.maxHp)); }
 
 bool IsAnybodyHurt(const EntityManager& entities) {

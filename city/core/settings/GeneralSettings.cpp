@@ -33,7 +33,9 @@ ASSET(GeneralSettingDataSimulation) {
         .ShowIf([](const T& on) { return on.BulletSupport() && on.PellowSimulation(); })
         .Help("On/off visual hit feature for traffic vehicles by bullets");
     field("hasTraffic", &T::hasTraffic).Label("Traffic").Help("On/off traffic vehicle in the city");
-    field("trafficBakingType", &T::trafficBakingType).Hidden();
+    field("trafficBakingType", &T::trafficBakingType)
+        .Hidden()
+        .Help("Without effect: templates are fitted to the settings at the start of the city");
     field("changeLaneSupport", &T::changeLaneSupport)
         .Label("Cars change lanes")
         .ShowIf("hasTraffic")
@@ -68,7 +70,9 @@ ASSET(GeneralSettingDataSimulation) {
         .ShowIf(&T::PellowTraffic)
         .Help("On/off simple wheel system for traffic vehicles");
     field("hasPedestrian", &T::hasPedestrian).Label("Pedestrians").Help("On/off pedestrians in the city");
-    field("pedestrianBakingType", &T::pedestrianBakingType).Hidden();
+    field("pedestrianBakingType", &T::pedestrianBakingType)
+        .Hidden()
+        .Help("Without effect: templates are fitted to the settings at the start of the city");
     field("pedestrianTriggerSystemSupport", &T::pedestrianTriggerSystemSupport)
         .Label("People flee from danger")
         .ShowIf("hasPedestrian")
