@@ -13,6 +13,29 @@ COMPONENT(TrafficCustomPathStartFollowService) {}
 
 namespace {
 
+bool LeadsTo(const PathGraph& graph, int path, int next) {
+    return graph.HasRelatedPath(path, next, RelationType::Connected) || graph.GetPathData(path).ConnectedPathIndex == next;
+}
+
+// Whether the car is on the path, or can be put onto it where it stands.
+bool IsAt(const EntityManager& entities, Entity car, int path) {
+    constexpr float AtTheStart = 1;
+    const PathGraph& graph = entities.Single<PathGraph>();
+    const int current = entities.Get<TrafficPathComponent>(car).CurrentGlobalPathIndex;
+    return current == path || (graph.Exist(current) && graph.HasRelatedPath(current, path, RelationType::Neighbour)) ||
+           Distance(entities.Get<LocalTransform>(car).Position, graph.GetStartPosition(path)) < AtTheStart;
+}
+
+// Whether it gets there by itself, perhaps from the lane that it is changing to.
+bool ComesTo(const EntityManager& entities, Entity car, int path) {
+    const PathGraph& graph = entities.Single<PathGraph>();
+    const int current = entities.Get<TrafficPathComponent>(car).CurrentGlobalPathIndex;
+    if (IsAt(entities, car, path) || (graph.Exist(current) && LeadsTo(graph, current, path))) return true;
+    const auto* change = entities.TryGet<TrafficChangeLaneComponent>(car);
+    const int target = change && entities.IsOn<TrafficChangingLaneEventTag>(car) ? change->TargetPathGlobalIndex : -1;
+    return graph.Exist(target) && (target == path || LeadsTo(graph, target, path));
+}
+
 std::optional<std::string> WhyRefused(const EntityManager& entities, Entity car, std::span<const int> paths) {
     const PathGraph* graph = entities.TrySingle<PathGraph>();
     if (!graph || !entities.HasSingle<RuntimePathDataRef>()) return "the roads are not ready";
@@ -20,6 +43,9 @@ std::optional<std::string> WhyRefused(const EntityManager& entities, Entity car,
     if (paths.empty()) return "the list of paths is empty";
     for (const int path : paths)
         if (!graph->Exist(path)) return fmt::format("there is no path {}", path);
+    const auto gap = std::ranges::adjacent_find(paths, [&](int path, int next) { return !LeadsTo(*graph, path, next); });
+    if (gap != paths.end()) return fmt::format("path {} does not lead to path {}", gap[0], gap[1]);
+    if (!ComesTo(entities, car, paths.front())) return fmt::format("its own does not lead to path {}", paths.front());
     return std::nullopt;
 }
 
@@ -73,14 +99,8 @@ void BreakOffLaneChange(EntityManager& entities, Entity car, int firstPath) {
 
 // True when the car is on the path afterwards.
 bool TryToJoin(EntityManager& entities, Entity car, int path) {
-    constexpr float AtTheStart = 1;
-    const PathGraph& graph = entities.Single<PathGraph>();
-    const int current = entities.Get<TrafficPathComponent>(car).CurrentGlobalPathIndex;
-    if (current == path) return true;
-    const bool isBeside = graph.Exist(current) && graph.HasRelatedPath(current, path, RelationType::Neighbour);
-    if (!isBeside && Distance(entities.Get<LocalTransform>(car).Position, graph.GetStartPosition(path)) >= AtTheStart)
-        return false;
-    PutOnto(entities, car, path);
+    if (!IsAt(entities, car, path)) return false;
+    if (entities.Get<TrafficPathComponent>(car).CurrentGlobalPathIndex != path) PutOnto(entities, car, path);
     return true;
 }
 

@@ -38,8 +38,9 @@ TEST(TrafficOrders, ACarTakesExactlyThePathsThatItIsGivenAndIsFreeAfterwards) {
 
     LogCapture log;
     EXPECT_FALSE(Orders::SetFollowPath(car, {}) || Orders::SetFollowPath(car, std::array{chain[0], graph.Count()}) ||
-                 Orders::SetFollowPath({}, chain));
-    EXPECT_EQ(log.Count(LogLevel::Error), 3);
+                 Orders::SetFollowPath({}, chain) || Orders::SetFollowPath(car, std::array{chain[0], chain[2]}) ||
+                 Orders::SetFollowPath(car, std::array{chain[3]}));
+    EXPECT_EQ(log.Count(LogLevel::Error), 5);
     EXPECT_TRUE(entities.Has<TrafficDefaultTag>(car));
 
     Logbook logbook;
