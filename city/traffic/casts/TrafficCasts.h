@@ -20,6 +20,9 @@ uint32_t LayersOf(const RaycastConfig& config, const TrafficCommonSettingsConfig
 // stand after a collision and will not back off.
 bool IsCustomTarget(const EntityManager& entities, Entity entity, bool hasAvoidance);
 
+// From its nose, the way on which a vehicle must see what stands there, to stop in time.
+float WayToStop(const RaycastConfig& config, float brakePower, float speed);
+
 // Behind a car that somebody has left there, drivers keep so much more room: from there they get round it.
 constexpr float RoomToTurnOut = 3;
 
@@ -29,7 +32,7 @@ struct Caster {
     const LocalTransform& At;
     const TrafficPathComponent& Path;
     const TrafficDestinationComponent& To;
-    float Speed, MaxSpeed;
+    float Speed, MaxSpeed, BrakePower;
     const Vec3& Size;
     bool KeepsToPath;
 };
@@ -50,7 +53,7 @@ public:
     std::span<const Piece> Pieces() const { return std::span(pieces_).first(count_); }
 
 private:
-    std::array<Piece, 16> pieces_;
+    std::array<Piece, 32> pieces_;  // a train looks round a whole bend
     size_t count_ = 0;
 };
 
@@ -71,7 +74,7 @@ public:
                      const TrafficPathComponent& path, const TrafficDestinationComponent& to, const SpeedComponent& speed,
                      const TrafficSettingsComponent& settings, const BoundsComponent& bounds,
                      const TrafficBackwardMovementTag* backward, const TrafficChangingLaneEventTag* changesLane) {
-            visit(step, Caster{found, at, path, to, speed.Value, settings.MaxSpeed, bounds.Size,
+            visit(step, Caster{found, at, path, to, speed.Value, settings.MaxSpeed, settings.BrakePower, bounds.Size,
                                KeepsToPath(at, path, backward, changesLane)});
             due.Switch(false);
         });

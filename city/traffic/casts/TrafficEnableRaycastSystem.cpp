@@ -12,7 +12,7 @@ struct TrafficDisableCustomMovementStateSystem;
 // Casts are dear. Each car decides only now and then whether it needs one, and mostly finds that nothing is near.
 struct TrafficEnableRaycastSystem : System {
     Query<Touch<TrafficRaycastObstacleComponent>, Touch<TrafficRaycastTag>, const LocalTransform, const TrafficPathComponent,
-          const SpeedComponent, On<TrafficTag, HasDriverTag>, Off<TrafficRaycastTag>>
+          const SpeedComponent, const TrafficSettingsComponent, On<TrafficTag, HasDriverTag>, Off<TrafficRaycastTag>>
         cars_{Required};
     Query<const LocalToWorld, Any<TrafficCustomRaycastTargetTag, CarExplodeRequestedTag, TrafficCollidedTag>> candidates_;
     Setting<RaycastConfigReference> config_;
@@ -33,11 +33,13 @@ struct TrafficEnableRaycastSystem : System {
         const float now = static_cast<float>(Time().Elapsed), frame = Time().Delta;
         const Vec2 interval = config_->CastFrequency;
         cars_.Parallel([&](Entity car, Touch<TrafficRaycastObstacleComponent> cast, Touch<TrafficRaycastTag> due,
-                           const LocalTransform& at, const TrafficPathComponent& path, const SpeedComponent& speed) {
+                           const LocalTransform& at, const TrafficPathComponent& path, const SpeedComponent& speed,
+                           const TrafficSettingsComponent& settings) {
             if (cast->HasObstacle) cast.Edit().Room -= std::abs(speed.Value) * frame;  // dead reckoning until the next cast
             if (cast->NextCastTime > now) return;
             cast.Edit().NextCastTime = now + GetRandomValue(interval.x, interval.y, now, car.Index);
-            if (always || cast->HasObstacle || HasTargetAhead(car, at, path.PathDirection)) due.Switch(true);
+            const float toStop = TrafficCasts::WayToStop(*config_, settings.BrakePower, speed.Value);
+            if (always || cast->HasObstacle || HasTargetAhead(car, at, path.PathDirection, toStop)) due.Switch(true);
         });
     }
 
@@ -52,18 +54,18 @@ struct TrafficEnableRaycastSystem : System {
         targets_.File(keys_, [&](int i) { return found_[i]; });
     }
 
-    bool HasTargetAhead(Entity car, const LocalTransform& at, PathForwardType direction) const {
+    bool HasTargetAhead(Entity car, const LocalTransform& at, PathForwardType direction, float toStop) const {
         if (found_.empty()) return false;
-        const float reach = config_->MaxRayLength;
+        const float cell = config_->MaxRayLength, reach = std::max(cell, toStop);
         const Vec3 heading = direction == PathForwardType::Backward ? -at.Forward() : at.Forward();
-        for (const int key : HashMapHelper::GetHashMapPosition9Cells(Flat(at.Position), reach, reach)) {
-            for (const Target& target : targets_[key]) {
-                const Vec3 offset = target.Position - at.Position;
-                if (target.Self != car && LengthSquared(offset) < reach * reach && Dot(heading, offset) > config_->DotDirection)
-                    return true;
-            }
-        }
-        return false;
+        const auto isAhead = [&](const Target& target) {
+            const Vec3 offset = target.Position - at.Position;
+            return target.Self != car && LengthSquared(offset) < reach * reach && Dot(heading, offset) > config_->DotDirection;
+        };
+        // Only trains look further than a cell.
+        if (reach > cell) return std::ranges::any_of(found_, isAhead);
+        return std::ranges::any_of(HashMapHelper::GetHashMapPosition9Cells(Flat(at.Position), cell, cell),
+                                   [&](int key) { return std::ranges::any_of(targets_[key], isAhead); });
     }
 };
 SYSTEM(TrafficEnableRaycastSystem).In<EarlyEventGroup>();

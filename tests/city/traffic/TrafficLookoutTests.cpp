@@ -95,20 +95,23 @@ TEST(Lookout, ACarThatIsHeldBeforeTheLineGivesItsTurnBack) {
 }
 
 TEST(Lookout, ACarStopsBehindAMarkedCarAndGoesOnWhenThatIsGone) {
-    const struct { float BrakePower, Speed, MaxRayLength; } cases[] = {{80, 30 / KmhPerMps, 15}, {8, 60 / KmhPerMps, 40}};
-    for (const auto& [brakePower, speed, maxRayLength] : cases) {
+    // The last one has the brakes of a train, and needs more room than the settings let it see.
+    const struct {
+        float BrakePower, Speed, MaxRayLength, Seconds, Marked;
+    } cases[] = {{80, 30 / KmhPerMps, 15, 14, 80}, {8, 60 / KmhPerMps, 40, 14, 80}, {3, 60 / KmhPerMps, 40, 40, 200}};
+    for (const auto& [brakePower, speed, maxRayLength, seconds, place] : cases) {
         for (const float start : {10.0f, 11.3f, 12.6f, 13.9f}) {
             TestCity city(brakePower);
             city.Config<RaycastConfigReference>(RaycastConfig{.MaxRayLength = maxRayLength});
             const int street = city.Roads.Path({{0, 0, 0}, {0, 0, 500}}, speed);
             city.Roads.Build();
-            const Entity marked = AddMarkedCar(city.Entities, {0, 0, 80}), car = city.Car(street, start, speed);
-            city.Run(14);
+            const Entity marked = AddMarkedCar(city.Entities, {0, 0, place}), car = city.Car(street, start, speed);
+            city.Run(seconds);
             EXPECT_EQ(city.Speed(car), 0);
-            EXPECT_NEAR(80 - city.Position(car).z, 8.3f, 0.1f) << speed;
+            EXPECT_NEAR(place - city.Position(car).z, 8.3f, 0.1f) << speed;
             city.Entities.Destroy(marked);
             city.Run(4);
-            EXPECT_GT(city.Position(car).z, 80);
+            EXPECT_GT(city.Position(car).z, place);
         }
     }
 }
