@@ -83,7 +83,7 @@ TrafficPublicRoute& AddLine(CityBuilder& city, const char* name, const char* mod
                             std::span<Path* const> streets) {
     auto& line = city.Stage().Create(name, &city.SubScene()).Add<TrafficPublicRoute>();
     line.vehicleDataCollection = Assets::Load<VehicleDataCollection>("City/Vehicles");
-    line.vehicleModel = line.vehicleDataCollection ? line.vehicleDataCollection->GetCarModelIndexByID(model) : -1;
+    line.vehicle = model;
     LayLine(line, streets);
     // They can't take another way when a street is full. If one stood before each street of the line, none would ever move.
     constexpr float MetresForEach = 200;
@@ -104,11 +104,7 @@ void Lay(CityBuilder& city, const StreetLine& line) {
     TrafficPublicRoute& route = AddLine(city, line.Name, line.Model, line.Vehicles, streets);
     if (!line.HasRails) return;
     route.trafficPublicType = TrafficPublicType::Train;
-    for (const Ref<Path>& path : route.routes) {
-        path->rail = true;
-        path->trafficGroupMask = {.TrafficMaskGroup = TrafficGroupMask::MaskType::Allowed,
-                                  .TrafficGroupAllowed = path->TrafficGroup() | TrafficGroupType::Tram};
-    }
+    route.LayRails();
 }
 
 void AddRailway(CityBuilder& city, const CityGrid& grid, int trains) {

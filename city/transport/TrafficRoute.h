@@ -6,6 +6,7 @@
 
 #include <optional>
 #include <span>
+#include <string>
 
 // Lines as a builder lists them.
 namespace city {
@@ -66,10 +67,16 @@ public:
     float preferedIntervalDistance = 10;  // no vehicle appears nearer than this to another of the line
     bool ignoreCamera = false;            // vehicles may appear in view
     TrafficPublicType trafficPublicType = TrafficPublicType::Bus;
-    int vehicleModel = 0;  // -1: none
+    std::string vehicle;   // the name of its model in the collection
+    int vehicleModel = 0;  // without a name: its place there, which another model may take some day; -1: none
 
+    int Model() const;  // -1: none, or the collection has no such name
     float Length() const;
     void SpreadVehicles();  // they appear as far apart as its length allows
+
+    // For trams in streets: the line's paths become rails, which cars still use, or cease to be some. Tracks stay as they are.
+    void LayRails();
+    void TakeUpRails();
 };
 
 // Lays a line along a chain of streets, and back to the first one. The roads must be connected. Between two streets it takes

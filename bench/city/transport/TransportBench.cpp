@@ -75,7 +75,8 @@ void AddHundredLines(CityRun& city, const CityRoadsPlan& roads) {
         for (const GridStreet& street : grid.StreetsAround(low, low + 2))
             streets.push_back(street.From->externalLanes.back().paths[0].Get());
         auto& line = city.Stage().Create("Line", &city.SubScene()).Add<TrafficPublicRoute>();
-        line.vehicleModel = model.vehicleModel;
+        line.vehicleDataCollection = model.vehicleDataCollection;
+        line.vehicle = model.vehicle;
         line.maxVehicleCount = 10;
         line.ignoreCamera = true;
         LayLine(line, streets);

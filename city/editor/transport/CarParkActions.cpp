@@ -52,13 +52,28 @@ bool CanBeCarPark(const TrafficNode& place) {
     return line && line->SourcePath && line->SourcePath->connectedTrafficNode && !AreaOf(place);
 }
 
-void MakeCarPark(TrafficNode& place) {
-    const ParkingLineData& line = *LineOf(place);
-    TrafficNode &start = *line.SourcePath->sourceTrafficNode, &end = *line.SourcePath->connectedTrafficNode;
+// Null: there is none whose cars queue at this node.
+Area* AreaQueuingAt(const TrafficNode& start) {
+    for (Area* area : start.GetStage().FindAll<Area>()) {
+        if (std::ranges::count(area->TryToGetNodes(TrafficAreaNodeType::Queue), &start, &Ref<TrafficNode>::Get)) return area;
+    }
+    return nullptr;
+}
+
+Area& AddCarPark(TrafficNode& place, TrafficNode& start, TrafficNode& end) {
     SceneObject& object = place.GetStage().Create("Car park", &place.Owner().GetInParents<RoadSegmentCreator>()->Owner());
     object.SetPosition(place.Owner().Position());
     Area& area = object.Add<Area>();
     StreetFittings::SetUpCarPark(area, LastChoiceBefore(start), start, end);
+    return area;
+}
+
+// A second row beside the same lane joins the car park that is there.
+void MakeCarPark(TrafficNode& place) {
+    const ParkingLineData& line = *LineOf(place);
+    TrafficNode &start = *line.SourcePath->sourceTrafficNode, &end = *line.SourcePath->connectedTrafficNode;
+    Area* present = AreaQueuingAt(start);
+    Area& area = present ? *present : AddCarPark(place, start, end);
     for (const Ref<TrafficNode>& one : line.LineData) {
         if (one) area.AddNode(*one, TrafficAreaNodeType::Default);
     }

@@ -48,27 +48,82 @@ EDIT_ACTION(
 EDIT_ACTION(
     TrafficPublicRoute, "Lead it on", [](TrafficPublicRoute& line) { View().Lines().Begin(line); }, std::not_fn(IsBeingLaid));
 EDIT_ACTION(
-    TrafficPublicRoute, "Begin anew",
-    [](TrafficPublicRoute& line) {
-        line.waymarks.clear();
-        line.ClearRoute();
-        View().Lines().Begin(line);
-    },
+    TrafficPublicRoute, "Begin anew", [](TrafficPublicRoute& line) { View().Lines().BeginAnew(line); },
     [](TrafficPublicRoute& line) { return !line.waymarks.empty(); });
+bool HasBuses(const TrafficPublicRoute& line) { return line.trafficPublicType == TrafficPublicType::Bus; }
+bool HasTrams(const TrafficPublicRoute& line) { return !HasBuses(line) && line.vehicle == "Tram"; }
+
+EDIT_ACTION(
+    TrafficPublicRoute, "Run trams", [](TrafficPublicRoute& line) { LinePen::RunTrams(line, true); }, HasBuses);
+EDIT_ACTION(
+    TrafficPublicRoute, "Run buses", [](TrafficPublicRoute& line) { LinePen::RunTrams(line, false); }, HasTrams);
 
 // Stops.
 
-// Null, after a line in the log, where there is no room.
-TrafficNode* AddStop(Path& street, const Vec3& point) {
+// What a designer has said of the lanes of a street. The pieces into which a stop cuts it keep that.
+class LaneRules {
+public:
+    LaneRules(const TrafficNode& from, const TrafficNode& to) {
+        Visit({&from, &to}, [&](Path& path, bool isForward) { rules_.push_back({isForward, path.SourceLaneIndex(), path}); });
+    }
+    // `nodes`: in the order in which they lie along the street now.
+    void GiveTo(const std::vector<const TrafficNode*>& nodes) const {
+        Visit(nodes, [&](Path& path, bool isForward) {
+            const auto isSame = [&](const Rule& rule) {
+                return rule.IsForward == isForward && rule.Lane == path.SourceLaneIndex();
+            };
+            const auto rule = std::ranges::find_if(rules_, isSame);
+            if (rule == rules_.end()) return;
+            path.rail = rule->Rail;
+            path.trafficGroupMask = rule->Mask;
+            path.priority = rule->Priority;
+        });
+    }
+
+private:
+    struct Rule {
+        Rule(bool isForward, int lane, const Path& path)
+            : IsForward(isForward), Lane(lane), Rail(path.rail), Mask(path.trafficGroupMask), Priority(path.priority) {}
+        bool IsForward;
+        int Lane;
+        bool Rail;
+        TrafficGroupMask Mask;
+        int Priority;
+    };
+
+    // Each path from one of the nodes to the next one or back.
+    static void Visit(const std::vector<const TrafficNode*>& nodes, auto&& visit) {
+        for (size_t i = 1; i < nodes.size(); ++i) {
+            for (const bool isForward : {true, false}) {
+                const TrafficNode &from = *nodes[isForward ? i - 1 : i], &to = *nodes[isForward ? i : i - 1];
+                for (const auto* lanes : {&from.lanes, &from.externalLanes}) {
+                    for (const LaneArray& lane : *lanes) {
+                        for (const Ref<Path>& path : lane.paths)
+                            if (path && path->connectedTrafficNode == &to) visit(*path, isForward);
+                    }
+                }
+            }
+        }
+    }
+
+    std::vector<Rule> rules_;
+};
+
+struct NewStop {
+    TrafficNode* Node = nullptr;            // none, after a line in the log, where there is no room
+    std::vector<const TrafficNode*> Along;  // the nodes of the street now, in their order
+};
+
+NewStop AddStop(Path& street, const Vec3& point) {
     RoadSegmentCreator* creator = CreatorOf(street);
     TrafficNode &from = *street.sourceTrafficNode, &to = *street.connectedTrafficNode;
     if (!street.IsExternal()) {
         const bool runsAlong = creator->GetNodeIndex(from) == 0;
         RoadSegmentCreator* rest = creator->drawnStreet.CutCustomPath(point);
-        if (!rest) return nullptr;
+        if (!rest) return {};
         TrafficNode& stop = runsAlong ? *rest->TryToGetNode(0) : *creator->TryToGetNode(1);
         StreetFittings::MakeStop(stop);
-        return &stop;
+        return {&stop, {creator->TryToGetNode(0), creator->TryToGetNode(1), rest->TryToGetNode(0), rest->TryToGetNode(1)}};
     }
     constexpr float Margin = 8;  // metres to the next segment
     const GridStreet whole{&from, &to};
@@ -77,9 +132,11 @@ TrafficNode* AddStop(Path& street, const Vec3& point) {
     if (Length(aside) > 1 || metres < StreetFittings::StopLength / 2 + Margin ||
         metres > whole.Length() - StreetFittings::StopLength / 2 - Margin) {
         Log::Information("A stop needs 15 m of straight street on either side.");
-        return nullptr;
+        return {};
     }
-    return &StreetFittings::AddStop(*Ref(from.Owner().GetInParents<RoadParent>()), whole, metres);
+    TrafficNode& stop = StreetFittings::AddStop(*Ref(from.Owner().GetInParents<RoadParent>()), whole, metres);
+    const RoadSegmentCreator& piece = *CreatorOf(stop);
+    return {&stop, {&from, &stop, piece.TryToGetNode(piece.GetNodeIndex(stop) == 0), &to}};
 }
 
 bool CanHaveStop(const Path& path) {
@@ -90,10 +147,14 @@ bool CanHaveStop(const Path& path) {
 EDIT_ACTION(
     Path, "Add a stop here",
     [](Path& path) {
-        TrafficNode* stop = AddStop(path, View().PickedPoint());
-        if (!stop) return;
+        const RoadSegmentCreator* drawn = path.IsExternal() ? nullptr : CreatorOf(path);
+        const LaneRules rules(drawn ? *drawn->TryToGetNode(0) : *path.sourceTrafficNode,
+                              drawn ? *drawn->TryToGetNode(1) : *path.connectedTrafficNode);
+        const NewStop stop = AddStop(path, View().PickedPoint());
+        if (!stop.Node) return;
         View().Tools().Connect();
-        View().Pick(stop);
+        rules.GiveTo(stop.Along);
+        View().Pick(stop.Node);
     },
     CanHaveStop);
 

@@ -25,8 +25,23 @@ bool IsWhollyInView(const TrafficRoute& line) {
     return Distance(low, high) < Widest;
 }
 
+// Lines may share some.
+void LayAllRails(const Stage& stage) {
+    for (TrafficPublicRoute* line : stage.FindAll<TrafficPublicRoute>())
+        if (line->trafficPublicType == TrafficPublicType::Train) line->LayRails();
+}
+
+// The rails of a tram line go with it.
+bool LayWithRails(TrafficPublicRoute& line) {
+    if (line.trafficPublicType != TrafficPublicType::Train) return LayLine(line);
+    line.TakeUpRails();
+    const bool isLaid = LayLine(line);
+    LayAllRails(line.GetStage());
+    return isLaid;
+}
+
 bool Lay(TrafficPublicRoute& line) {
-    if (!LayLine(line)) return false;
+    if (!LayWithRails(line)) return false;
     line.SpreadVehicles();
     const auto leadsToStop = [](const Ref<Path>& path) {
         const TrafficNode* end = path->connectedTrafficNode.Get();
@@ -43,9 +58,24 @@ TrafficPublicRoute& LinePen::AddLine(Stage& stage) {
     const size_t number = stage.FindAll<TrafficPublicRoute>().size() + 1;
     auto& line = stage.Create(fmt::format("Line {}", number)).Add<TrafficPublicRoute>();
     line.vehicleDataCollection = Assets::Load<VehicleDataCollection>("City/Vehicles");
-    line.vehicleModel = line.vehicleDataCollection ? line.vehicleDataCollection->GetCarModelIndexByID("LineBus") : -1;
+    line.vehicle = "LineBus";
     line.maxVehicleCount = 2;
     return line;
+}
+
+void LinePen::RunTrams(TrafficPublicRoute& line, bool areTrams) {
+    if (!areTrams) line.TakeUpRails();
+    line.trafficPublicType = areTrams ? TrafficPublicType::Train : TrafficPublicType::Bus;
+    line.vehicle = areTrams ? "Tram" : "LineBus";
+    LayAllRails(line.GetStage());
+}
+
+void LinePen::BeginAnew(TrafficPublicRoute& line) {
+    if (line.trafficPublicType == TrafficPublicType::Train) line.TakeUpRails();
+    line.waymarks.clear();
+    line.ClearRoute();
+    LayAllRails(line.GetStage());
+    Begin(line);
 }
 
 void LinePen::Begin(TrafficPublicRoute& line) { line_ = line; }
@@ -63,7 +93,7 @@ void LinePen::Click(Path* street, const Vec3& point) {
     // It stays as it was. The log says why.
     line_->waymarks.pop_back();
     const LogCapture silence;
-    LayLine(*line_);
+    LayWithRails(*line_);
 }
 
 void MendLines(const Stage& stage) {

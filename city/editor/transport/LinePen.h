@@ -7,8 +7,10 @@ namespace city {
 // Leads a line through streets, click by click. Between them it finds its own way, and back to the first one.
 class LinePen {
 public:
-    static TrafficPublicRoute& AddLine(Stage& stage);  // a bus line without streets
-    void Begin(TrafficPublicRoute& line);              // or goes on with one
+    static TrafficPublicRoute& AddLine(Stage& stage);               // a bus line without streets
+    static void RunTrams(TrafficPublicRoute& line, bool areTrams);  // on rails in its streets, or buses without
+    void Begin(TrafficPublicRoute& line);                           // or goes on with one
+    void BeginAnew(TrafficPublicRoute& line);
     void Click(Path* street, const Vec3& point);
     void End() { line_ = nullptr; }
 

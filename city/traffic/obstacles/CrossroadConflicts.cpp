@@ -57,6 +57,16 @@ static std::pair<const CarHashData*, float> FindCarBeforeLine(const TrafficCross
     return found;
 }
 
+// Who waits at the barrier where one of these paths begins. It counts as being on that path already, and stands before it.
+static const CarHashData* FindCarAtBarrier(const TrafficCrossroads::Road& road, std::span<const int> behind) {
+    for (const int path : behind) {
+        const auto cars = road.Cars.On(path);
+        if (!cars.empty() && Dot(cars.back().BackwardPoint() - road.Graph.GetStartPosition(path), cars.back().Forward) < 0)
+            return &cars.back();
+    }
+    return nullptr;
+}
+
 // Null while the path has room for one more car of this length; else the car that takes the last place. `others(path, add)`
 // names the cars that are about to enter a path which leads there.
 static const CarHashData* FindJamOn(const TrafficCrossroads::Road& road, int exit, float length, auto&& others) {
@@ -88,6 +98,7 @@ static const CarHashData* FindJamOn(const TrafficCrossroads::Road& road, int exi
         constexpr float CarAtBarrier = 8;  // it counts as being on the path behind already
         const std::span<const int> pieces = road.Graph.GetConnectedPaths(piece);
         if (!pieces.empty() && road.Graph.GetPathData(pieces.front()).HasOption(PathOptions::BehindBarrier)) {
+            if (!last) last = FindCarAtBarrier(road, pieces);
             room -= CarAtBarrier;
             break;
         }

@@ -81,7 +81,8 @@ struct TrafficAreaProcessNodeSystem : System {
         EntityManager& entities = Entities();
         const auto* link = entities.TryGet<TrafficAreaLinked>(car);
         const bool isNew = !link || link->AreaEntity != area;
-        if (role == TrafficAreaNodeType::Exit) return isNew ? void() : LetGo(entities, car);
+        // Two areas may share an exit, and the lane names only one of them. Who comes there has left the other one, too.
+        if (role == TrafficAreaNodeType::Exit) return link ? LetGo(entities, car) : void();
         if (isNew && link && entities.Has<TrafficAreaComponent>(link->AreaEntity))
             TrafficAreaQueues::Drop(entities, link->AreaEntity, car);
         if (isNew) Link(entities, car, area);

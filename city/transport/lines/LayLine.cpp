@@ -87,13 +87,15 @@ bool LayLine(TrafficRoute& route, std::span<Path* const> streets) {
     route.distanceBeetweenParallelNodes = 0;  // it could not tell the lane beside from the one that comes the other way
 
     std::vector<Path*> paths;
+    bool hasLeft = false;  // the street in which it begins: a line that only changes lanes there still has to go round
     for (size_t i = 0; i < streets.size(); ++i) {
         Path &street = *streets[i], &next = *streets[(i + 1) % streets.size()];
+        const bool closes = i + 1 == streets.size();
         paths.push_back(&street);
-        if (AreSideBySide(street, next)) continue;
+        if (AreSideBySide(street, next) && (hasLeft || !closes)) continue;
+        hasLeft = true;
         const auto way = FindWay(street, next);
         if (!way) {
-            const bool closes = i + 1 == streets.size();
             return refuse(closes ? "its streets are no ring. No way leads back to" : "no way leads to", next);
         }
         paths.insert(paths.end(), way->begin(), way->end());

@@ -39,6 +39,18 @@ BAKER(TrafficPublicRoute) {
                      authoring.Name());
     }
 
+    const auto changesLane = [&](const Ref<Path>& path) {
+        return authoring.GetNodeType(*path) != TrafficRoute::NodeType::Default;
+    };
+    if (!authoring.routes.empty() && std::ranges::all_of(authoring.routes, changesLane)) {
+        Log::Warning(
+            "{} only changes lanes in one street, where nobody can begin. In the editing view, \"Begin anew\" leads it round",
+            authoring.Name());
+    }
+    const int model = authoring.Model();
+    if (model < 0 && !authoring.vehicle.empty() && !authoring.routes.empty())
+        Log::Error("{}: its collection of vehicles has no \"{}\", so it stays without", authoring.Name(), authoring.vehicle);
+
     std::vector<FixedRouteNodeElement> elements;
     TrafficPublicRouteTempBakingData sources;
     for (const Ref<Path>& path : authoring.routes) {
@@ -60,7 +72,7 @@ BAKER(TrafficPublicRoute) {
                                                .PreferredIntervalDistanceSQ = interval * interval,
                                                .IgnoreCamera = authoring.ignoreCamera,
                                                .TrafficPublicType = authoring.trafficPublicType,
-                                               .VehicleModel = authoring.vehicleModel});
+                                               .VehicleModel = model});
     baker.Add<TrafficPublicRouteCapacityComponent>(line);
     baker.Add(line, sources);
     baker.Entities().AddBuffer<FixedRouteNodeElement>(line).Assign(elements);

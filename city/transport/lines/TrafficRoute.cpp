@@ -1,5 +1,6 @@
 #include "city/transport/TrafficRoute.h"
 
+#include "city/road/RoadPicture.h"
 #include "city/road/TrafficNode.h"
 #include "engine/scene/Describe.h"
 
@@ -44,7 +45,11 @@ COMPONENT(TrafficPublicRoute) {
         .Help("No vehicle appears nearer than this to another of the line");
     field("ignoreCamera", &T::ignoreCamera).Help("Vehicles may appear in view");
     field("trafficPublicType", &T::trafficPublicType);
-    field("vehicleModel", &T::vehicleModel).Range(-1, 10000).Help("Its place in the collection of vehicles; -1: none");
+    field("vehicle", &T::vehicle).Help("The name of its model in the collection of vehicles");
+    field("vehicleModel", &T::vehicleModel)
+        .Range(-1, 10000)
+        .ShowIf([](const T& line) { return line.vehicle.empty(); })
+        .Help("Without a name: the model's place in the collection, which changes with it; -1: none");
 }
 
 bool TrafficRoute::AddPath(Path* path) {
@@ -118,6 +123,29 @@ std::optional<TrafficRoute::PointOnPath> TrafficRoute::GetSourceTransitionPoint(
     const RouteChangeLaneTransition* transition = GetTransition(path, isSourcePath);
     if (!transition) return std::nullopt;
     return GetOffsetPoint(path, isSourcePath ? transition->SourceOffset : transition->TargetOffset);
+}
+
+int TrafficPublicRoute::Model() const {
+    if (vehicle.empty()) return vehicleModel;
+    return vehicleDataCollection ? vehicleDataCollection->GetCarModelIndexByID(vehicle) : -1;
+}
+
+void TrafficPublicRoute::LayRails() {
+    for (const Ref<Path>& path : routes) {
+        if (!path) continue;
+        path->rail = true;
+        path->trafficGroupMask = {.TrafficMaskGroup = TrafficGroupMask::MaskType::Allowed,
+                                  .TrafficGroupAllowed = path->TrafficGroup() | TrafficGroupType::Tram};
+    }
+}
+
+void TrafficPublicRoute::TakeUpRails() {
+    for (const Ref<Path>& path : routes) {
+        if (!path || !path->rail || IsTrack(*path)) continue;
+        path->rail = false;
+        path->trafficGroupMask.TrafficGroupAllowed &= ~TrafficGroupType::Tram;
+        if (path->TrafficGroup() == TrafficGroupMask().GetValue()) path->trafficGroupMask = {};
+    }
 }
 
 float TrafficPublicRoute::Length() const {

@@ -220,5 +220,37 @@ TEST(CarParks, LockAnEntranceThatIsTheirBarrierToo) {
     EXPECT_NE(capacity(), 0);
 }
 
+TEST(CarParks, LetGoOfCarsThatLeaveWhereAnotherOneEndsToo) {
+    CarPark city;
+    const Entity other = TrafficAreas::Create(city.Entities, 2, 1, /*hasExitOrder=*/true), car = city.Car(city.road, 150);
+    TrafficAreas::AddLane(city.Entities, other, city.Roads.Lane(city.away), TrafficAreaNodeType::Exit);
+    city.RunUntil([&] { return city.IsParked(car); });
+    city.Run(1);
+    city.SendDriver(car);
+    city.Run(30);
+    EXPECT_GT(city.Position(car).z, 75);
+    EXPECT_FALSE(city.Entities.Has<TrafficAreaLinked>(car));
+    EXPECT_TRUE(city.Entities.Get<TrafficAreaExitCarQueueElement>(city.area).empty());
+}
+
+// The street between a crossing and the barrier has room for one car.
+TEST(CarParks, NobodyStandsInTheCrossingBeforeTheirBarrier) {
+    TestLines city;
+    const int before = city.Roads.Path({{0, 0, -200}, {0, 0, -27}}), crossing = city.Roads.Path({{0, 0, -27}, {0, 0, -12}});
+    city.Roads.Path({{0, 0, -12}, {0, 0, 0}});
+    const int aisle = city.Roads.Path({{0, 0, 0}, {0, 0, 70}});
+    city.Roads[crossing].Options = PathOptions::EnterOfCrossroad;
+    city.Roads[aisle].Options = PathOptions::BehindBarrier;
+    city.Roads.Build();
+    const Entity area = TrafficAreas::Create(city.Entities, 2, 1, /*hasExitOrder=*/true);
+    TrafficAreas::AddLane(city.Entities, area, city.Roads.Lane(aisle), TrafficAreaNodeType::Queue);
+    const Entity inside = city.Car(before, 165), waiting = city.Car(before, 140), behind = city.Car(before, 115);
+    ASSERT_LT(city.RunUntil([&] { return city.Position(inside).z > 15; }), 30);
+    city.Entities.Edit<TrafficSettingsComponent>(inside).MaxSpeed = 0;
+    city.Run(30);
+    EXPECT_TRUE(city.Entities.IsOn<TrafficWaitForEnterAreaTag>(waiting));
+    EXPECT_LT(city.Position(behind).z, -27);
+}
+
 }  // namespace
 }  // namespace city

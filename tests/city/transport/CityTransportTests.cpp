@@ -213,6 +213,35 @@ TEST(Routes, AreNotLaidWhereNoWayLeads) {
     EXPECT_TRUE(line.routes.empty());
 }
 
+TEST(Routes, OverTwoLanesOfOneStreetLeadRoundTheBlock) {
+    CityRun city({.Roads = {.Columns = 3, .Rows = 3, .Lanes = 2}, .Cars = 0});
+    for (const TrafficNode* node : city.SubScene().GetAllInChildren<TrafficNode>()) {
+        if (node->externalLanes.size() < 2) continue;
+        auto& line = city.Stage().Create("Line", &city.SubScene()).Add<TrafficPublicRoute>();
+        const std::array streets{node->externalLanes[0].paths[0].Get(), node->externalLanes[1].paths[0].Get()};
+        const LogCapture log;
+        if (!LayLine(line, streets)) continue;
+        EXPECT_GT(line.routes.size(), 6u);
+        EXPECT_EQ(line.routeChangeLaneTransitions.size(), 1u);
+        return;
+    }
+    FAIL() << "no street leads back to its other lane";
+}
+
+TEST(Routes, OfTramsHaveRailsThatCarsStillUse) {
+    CityRun city({.Roads = {.Columns = 2, .Rows = 2}, .Cars = 0});
+    Path& street = *city.SubScene().GetInChildren<TrafficNode>()->GetAnyPath(true);
+    auto& line = city.Stage().Create("Line", &city.SubScene()).Add<TrafficPublicRoute>();
+    ASSERT_TRUE(LayLine(line, std::array{&street}));
+    const TrafficGroupType before = street.TrafficGroup();
+    line.LayRails();
+    EXPECT_TRUE(street.rail);
+    EXPECT_EQ(street.TrafficGroup(), before | TrafficGroupType::Tram);
+    line.TakeUpRails();
+    EXPECT_FALSE(street.rail);
+    EXPECT_EQ(street.trafficGroupMask, TrafficGroupMask());
+}
+
 const CityValues OneTrain{.Roads = SmallGrid, .Cars = 0, .Transport = {.Trains = 1}};
 
 TEST(HybridTrains, StopOnceAtEachStationAndKeepTogetherAtAnyFrameRate) {
@@ -254,6 +283,14 @@ TEST(HybridTrains, StopOnceAtEachStationAndKeepTogetherAtAnyFrameRate) {
         EXPECT_EQ((Query<On<TrafficWagonComponent, RigidBodyLink>>(city.Entities()).Count()), 3);
     }
     EXPECT_NEAR(kilometres[0], kilometres[1], 0.1);
+}
+
+TEST(HybridTrains, StopWhereADesignerMadeAStopWithoutAStation) {
+    WatchedCity city(OneTrain, "Scenes/HybridCity");
+    for (TrainStation* station : city.Stage().FindAll<TrainStation>()) DestroyNow(station);
+    city.Begin();
+    city.Live(100);
+    EXPECT_GT(city.TrainStops, 0);
 }
 
 // A head and a wagon that make their own entities, with a door.
