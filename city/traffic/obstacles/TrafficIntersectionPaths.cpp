@@ -64,7 +64,12 @@ ObstacleResult CheckByBounds(const Meeting& at, bool isSameTarget) {
     const ObstacleLayout ground = GroundAt(car.Position, car.Forward, car, offset);
     const ObstacleLayout otherGround = GroundAt(other.Position, other.Forward, other, offset);
     const bool isBlocked = otherGround.Intersects(GroundAt(at.Point, at.Direction, car));
-    if (ground.Intersects(GroundAt(at.Point, other.Forward, other))) return isBlocked ? Resolve(at) : ObstacleResult();
+    if (ground.Intersects(GroundAt(at.Point, other.Forward, other))) {
+        // This ground reaches far beyond the cars. While the other one is not there itself, the nearer one goes.
+        const bool isOtherThere = at.OtherDistance < (other.Width + other.Length) * 0.5f;
+        const bool isNearer = std::pair(at.Distance, car.Entity) < std::pair(at.OtherDistance, other.Entity);
+        return isBlocked && (isOtherThere || !isNearer) ? Resolve(at) : ObstacleResult();
+    }
     if (isBlocked) return at.WaitFor(ObstacleType::Intersect_2_TargetCarCloseToIntersectPoint);
     if (!isSameTarget) return GiveWay(at);
     if (isIdle) return {};

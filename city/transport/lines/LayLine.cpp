@@ -64,6 +64,29 @@ bool AreSideBySide(const Path& one, const Path& other) {
            std::abs(one.SourceLaneIndex() - other.SourceLaneIndex()) == 1;
 }
 
+// Back to the lane beside, where crossings lead each lane only into its like: round the block, with a lane change on the way.
+std::optional<std::vector<Path*>> FindWayRound(Path& from, const Path& to) {
+    constexpr float LeastLength = 60;  // of a street with a lane change
+    const auto round = FindWay(from, from);
+    if (!round) return std::nullopt;
+    std::vector<Path*> way;
+    for (Path* street : *round) {
+        way.push_back(street);
+        if (street->EnterOfCrossroad() || street->GetPathLength() < LeastLength) continue;
+        for (const LaneArray& lane : street->sourceTrafficNode->Lanes(street->IsExternal())) {
+            for (const Ref<Path>& beside : lane.paths) {
+                if (!beside || !AreSideBySide(*street, *beside) || !IsThroughRoad(*beside)) continue;
+                const auto rest = FindWay(*beside, to);
+                if (!rest) continue;
+                way.push_back(beside.Get());
+                way.insert(way.end(), rest->begin(), rest->end());
+                return way;
+            }
+        }
+    }
+    return std::nullopt;
+}
+
 // A bus that has to wait for a gap must be clear of the crossing behind it, and of a stop. Over a shorter way its rear would
 // swing into the next lane.
 void AddLaneChange(TrafficRoute& route, Path& source, Path& target, const Path& before) {
@@ -94,7 +117,8 @@ bool LayLine(TrafficRoute& route, std::span<Path* const> streets) {
         paths.push_back(&street);
         if (AreSideBySide(street, next) && (hasLeft || !closes)) continue;
         hasLeft = true;
-        const auto way = FindWay(street, next);
+        auto way = FindWay(street, next);
+        if (!way && AreSideBySide(street, next)) way = FindWayRound(street, next);
         if (!way) {
             return refuse(closes ? "its streets are no ring. No way leads back to" : "no way leads to", next);
         }

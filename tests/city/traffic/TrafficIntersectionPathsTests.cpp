@@ -1,4 +1,5 @@
 #include "city/traffic/obstacles/TrafficObstacleUtils.h"
+#include "tests/city/traffic/TestCity.h"
 
 #include <gtest/gtest.h>
 
@@ -69,6 +70,27 @@ TEST(TrafficIntersectionPaths, OneOfTwoCarsGoesFirst) {
             roads.File({}, example.Distance, example.Other, example.OtherDistance);
             EXPECT_EQ(roads.OfNorth(), example.Expected) << example.What << ", method " << static_cast<int>(method);
         }
+    }
+}
+
+// A side street joins a street in its middle. Cars come on both, and none may wait for ever.
+TEST(TrafficIntersectionPaths, CarsFlowWhereAPathJoinsAnotherInItsMiddle) {
+    for (const auto method : {IntersectCalculationMethod::Distance, IntersectCalculationMethod::Bounds}) {
+        TestCity city(8);
+        city.Config<TrafficObstacleConfigReference>(TrafficObstacleConfig{.IntersectCalculation = method});
+        const int street = city.Roads.Path({{0, 0, 0}, {0, 0, 300}}),
+                  side = city.Roads.Path({{-140, 0, 60}, {-60, 0, 90}, {0, 0, 150}});
+        city.Roads.Path({{0, 0, 300}, {0, 0, 2000}});
+        city.Roads.Join(side, street);
+        city.Roads.Build();
+        std::vector<Entity> cars;
+        for (int i = 0; i < 6; ++i) {
+            cars.push_back(city.Car(street, 10 + 14.0f * static_cast<float>(i)));
+            cars.push_back(city.Car(side, 5 + 14.0f * static_cast<float>(i)));
+        }
+        city.Run(90, 30);
+        for (const Entity car : cars) EXPECT_GT(city.Position(car).z, 200) << static_cast<int>(method);
+        EXPECT_EQ(city.Figures().Overlaps, 0) << static_cast<int>(method);
     }
 }
 

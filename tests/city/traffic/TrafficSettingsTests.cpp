@@ -3,6 +3,7 @@
 #include "city/run/CityRun.h"
 #include "city/traffic/ConfigAuthorings.h"
 #include "city/traffic/spawning/TrafficCarPoolPreset.h"
+#include "city/vehicles/CarEntityAuthoringBase.h"
 #include "engine/base/Log.h"
 #include "engine/entities/Query.h"
 #include "engine/physics/PhysicsAuthoring.h"
@@ -84,8 +85,8 @@ TEST(TrafficSettings, AnUnfinishedCarIsNamedAndTheOthersDrive) {
         preset.prefabDatas.push_back({.EntityPrefab = car, .HullPrefab = pattern});
     }
     EXPECT_EQ(preset.Cars().size(), 1u);
-    EXPECT_EQ(log.Count(LogLevel::Warning), 4);
-    EXPECT_TRUE(log.Contains("Sketch stays out"));
+    for (const char* missing : {"MeshRenderer", "PhysicsShapeAuthoring", "PhysicsBodyAuthoring", "CarWheelAuthoring"})
+        EXPECT_TRUE(log.Contains(fmt::format("because it has no {}", missing))) << missing;
 }
 
 TEST(TrafficSettings, ASceneThatSetsOneValueKeepsThoseOfTheCity) {

@@ -222,7 +222,7 @@ TEST(Routes, OverTwoLanesOfOneStreetLeadRoundTheBlock) {
         const LogCapture log;
         if (!LayLine(line, streets)) continue;
         EXPECT_GT(line.routes.size(), 6u);
-        EXPECT_EQ(line.routeChangeLaneTransitions.size(), 1u);
+        EXPECT_EQ(line.routeChangeLaneTransitions.size(), 2u) << "there, and back on another street";
         return;
     }
     FAIL() << "no street leads back to its other lane";
