@@ -101,6 +101,7 @@ public:
     // What the paths they replace allowed stays allowed. Paths and pavements to a neighbour that has left are removed.
     void ConnectSegments(const AutoConnectionSettings& settings = {});
     void ForceConnectSegments(bool report = true);
+    void LeaveNeighbour();                 // the street to it goes, in both directions
     void ResetNode();                      // lets the next connection make the external paths anew
     bool CheckExternalConnection() const;  // false, after a log line, when a locked node leads nowhere
     static bool CanConnectCrosswalk(const TrafficNode* node);

@@ -228,7 +228,8 @@ std::string LinesOf(const LogCapture& log, bool hasWarnings) {
     std::string lines;
     for (const LogLine& line : log.Lines()) {
         // Not all components of the game's cars are linked here.
-        const bool tells = line.Level >= LogLevel::Warning && !line.Text.starts_with(Assets::Root());
+        const bool tells =
+            line.Level >= LogLevel::Warning && !line.Text.starts_with(Assets::Root()) && !line.Text.starts_with("Settings/");
         if (hasWarnings ? tells : line.Text.starts_with("After ")) lines += "\n    " + line.Text;
     }
     return lines;

@@ -122,7 +122,7 @@ struct JoiningStreet {
 };
 
 std::optional<JoiningStreet> PlanJoiningStreet(const TrafficNode& from, const TrafficNode& to) {
-    constexpr float WideGap = 5, Shortest = 20;  // metres
+    constexpr float WideGap = 5, Shortest = 5;  // metres
     if (from.laneCount == to.laneCount || from.isOneWay != to.isOneWay || from.lockPathAutoCreation || to.lockPathAutoCreation)
         return std::nullopt;
     const Vec3 start = from.Owner().Position(), end = to.Owner().Position(), along = Normalized(end - start);

@@ -325,6 +325,16 @@ void TrafficNode::ConnectSegments(const AutoConnectionSettings& settings) {
     autoPathIsCreated = true;
 }
 
+void TrafficNode::LeaveNeighbour() {
+    const Path* street = GetAnyPath(/*external=*/true);
+    TrafficNode* end = street ? street->connectedTrafficNode.Get() : nullptr;
+    if (!end) return;
+    DisconnectCrosswalks(*this, *street);
+    ClearExternalPaths();
+    const Path* back = end->GetAnyPath(/*external=*/true);
+    if (back && back->connectedTrafficNode == this) end->ClearExternalPaths();
+}
+
 void TrafficNode::ForceConnectSegments(bool report) {
     if (!lockPathAutoCreation) {
         autoPathIsCreated = false;

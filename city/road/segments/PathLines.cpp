@@ -8,6 +8,9 @@
 #include "engine/base/Workers.h"
 #include "engine/scene/PathInScene.h"
 
+#include <functional>
+#include <unordered_set>
+
 namespace city {
 
 bool PathLine::IsNear(const PathLine& other, float distance) const {
@@ -83,27 +86,28 @@ bool IsClosed(const PathLine& line) {
 }
 
 struct Streets {
-    const RoadSegment* Segment;
     std::vector<PathLine> Lines;
     Vec3 Min{INFINITY}, Max{-INFINITY};
 };
 
-}  // namespace
-
-void BakeStreetCrossings(const std::vector<RoadSegment*>& segments) {
+// In the order of the segments along x.
+std::vector<Streets> StreetsOf(const std::vector<RoadSegment*>& segments) {
     std::vector<Streets> streets(segments.size());
     Workers::Shared().Run(static_cast<int>(segments.size()), [&](int i) {
         Streets& of = streets[static_cast<size_t>(i)];
-        of.Segment = segments[static_cast<size_t>(i)];
-        of.Lines = PathLinesOf(*of.Segment);
+        of.Lines = PathLinesOf(*segments[static_cast<size_t>(i)]);
         std::erase_if(of.Lines, IsClosed);
         for (const PathLine& line : of.Lines) {
             of.Min = glm::min(of.Min, line.Min);
             of.Max = glm::max(of.Max, line.Max);
         }
     });
-    // A sweep along x.
     std::ranges::stable_sort(streets, {}, [](const Streets& of) { return of.Min.x; });
+    return streets;
+}
+
+// Of different segments. A sweep along x.
+std::vector<StreetCrossing> FindStreetCrossings(std::vector<Streets>& streets) {
     std::vector<std::vector<StreetCrossing>> found(streets.size());
     Workers::Shared().Run(static_cast<int>(streets.size()), [&](int number) {
         const auto i = static_cast<size_t>(number);
@@ -117,22 +121,48 @@ void BakeStreetCrossings(const std::vector<RoadSegment*>& segments) {
             }
         }
     });
+    std::vector<StreetCrossing> all;
+    for (const std::vector<StreetCrossing>& some : found) all.insert(all.end(), some.begin(), some.end());
+    return all;
+}
+
+bool IsAutomatic(const PathLine& line) { return line.Source->IsExternal() && !line.Node->lockPathAutoCreation; }
+
+}  // namespace
+
+void BakeStreetCrossings(const std::vector<RoadSegment*>& segments) {
+    std::vector<Streets> streets = StreetsOf(segments);
     std::vector<Vec3> named;
-    for (const std::vector<StreetCrossing>& some : found) {
-        for (const StreetCrossing& crossing : some) {
-            crossing.One->Source->intersects.push_back({crossing.Other->Source, crossing.Point, crossing.Waypoint, false});
-            crossing.Other->Source->intersects.push_back({crossing.One->Source, crossing.Point, crossing.OtherWaypoint, false});
-            crossing.One->Source->SortIntersectsByDistance();
-            crossing.Other->Source->SortIntersectsByDistance();
-            constexpr float WidestRoad = 50;
-            const auto isThere = [&](const Vec3& place) { return Distance(place, crossing.Point) < WidestRoad; };
-            if (std::ranges::any_of(named, isThere)) continue;
-            named.push_back(crossing.Point);
-            Log::Warning(
-                "Two streets cross at {:.0f}, {:.0f} without a junction: {} and {}. Cars only slow down for each other there, and may "
-                "get stuck. Put a junction there, or lead one of them elsewhere.",
-                crossing.Point.x, crossing.Point.z, PathInScene(*crossing.One->Source), PathInScene(*crossing.Other->Source));
-        }
+    for (const StreetCrossing& crossing : FindStreetCrossings(streets)) {
+        crossing.One->Source->intersects.push_back({crossing.Other->Source, crossing.Point, crossing.Waypoint, false});
+        crossing.Other->Source->intersects.push_back({crossing.One->Source, crossing.Point, crossing.OtherWaypoint, false});
+        crossing.One->Source->SortIntersectsByDistance();
+        crossing.Other->Source->SortIntersectsByDistance();
+        constexpr float WidestRoad = 50;
+        const auto isThere = [&](const Vec3& place) { return Distance(place, crossing.Point) < WidestRoad; };
+        if (std::ranges::any_of(named, isThere)) continue;
+        named.push_back(crossing.Point);
+        Log::Warning(
+            "Two streets cross at {:.0f}, {:.0f} without a junction: {} and {}. Cars only slow down for each other there, and may "
+            "get stuck. Put a junction there, or lead one of them elsewhere.",
+            crossing.Point.x, crossing.Point.z, PathInScene(*crossing.One->Source), PathInScene(*crossing.Other->Source));
+    }
+}
+
+void RemoveStreetsThatCross(const std::vector<RoadSegment*>& segments) {
+    std::vector<Streets> streets = StreetsOf(segments);
+    for (Streets& of : streets) std::erase_if(of.Lines, std::not_fn(IsAutomatic));
+    std::unordered_set<const TrafficNode*> left;
+    for (const StreetCrossing& crossing : FindStreetCrossings(streets)) {
+        if (left.contains(crossing.One->Node) || left.contains(crossing.Other->Node)) continue;
+        const auto lengthOf = [](const PathLine& line) { return Distance(line.Points.front(), line.Points.back()); };
+        const bool keepsOne = lengthOf(*crossing.One) < lengthOf(*crossing.Other) + 1;
+        auto& node = const_cast<TrafficNode&>(*(keepsOne ? crossing.Other : crossing.One)->Node);
+        TrafficNode* end = (keepsOne ? crossing.Other : crossing.One)->Source->connectedTrafficNode.Get();
+        Log::Warning("No street joins {} to {}, since it would cross another one at {:.0f}, {:.0f}. Put a junction there.",
+                     PathInScene(node), end ? PathInScene(*end) : "", crossing.Point.x, crossing.Point.z);
+        left.insert({&node, end});
+        node.LeaveNeighbour();
     }
 }
 

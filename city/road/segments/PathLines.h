@@ -18,8 +18,11 @@ struct PathLine {
 // Of all paths that leave the segment's nodes.
 std::vector<PathLine> PathLinesOf(const RoadSegment& segment);
 
-// Streets of different segments may cross where no junction is: one was drawn across another, or a junction was removed and its
-// streets were joined. Cars then slow down for each other, and a warning names the place.
+// Where a junction was removed, its neighbours see each other across the gap. Of two streets that would cross there, only the
+// shorter one stays.
+void RemoveStreetsThatCross(const std::vector<RoadSegment*>& segments);
+
+// A street may have been drawn across another one. Cars then slow down for each other, and a warning names the place.
 void BakeStreetCrossings(const std::vector<RoadSegment*>& segments);
 
 }  // namespace city

@@ -50,6 +50,7 @@ void RoadParent::ConnectSegments(float waypointOffset, bool multiAngle, float ma
         .ExternalSubNodes = externalSubNodes,
     };
     for (RoadSegment* segment : Owner().GetAllInChildren<RoadSegment>()) segment->ConnectNodes(settings);
+    RemoveStreetsThatCross(Owner().GetAllInChildren<RoadSegment>());
     for (auto* creator : Owner().GetAllInChildren<RoadSegmentCreator>()) creator->OpenDeadEnds();
 }
 

@@ -83,10 +83,13 @@ void RoadSegmentCreator::TryToCreateStraightPath(int position, int laneIndex, in
 
     int next;
     bool bent = false;
-    if (straightRoad || count == 2) {
+    if (straightRoad) {
         next = (position + 1) % 2;
     } else {
-        next = customNext >= 0 ? customNext : count == 3 && position == 2 ? 0 : (position + 2) % count;
+        next = customNext >= 0               ? customNext
+               : count == 2                  ? 1 - position
+               : count == 3 && position == 2 ? 0
+                                             : (position + 2) % count;
         const float angle = std::abs(GetSignedAngleRelativeNextTrafficNode(position, next));
         if (angle >= StraightAheadAngle) return;
         bent = angle >= 10;

@@ -194,19 +194,23 @@ TEST_F(RoadSegments, PathsThatLeadNowhereAreCleared) {
 }
 
 TEST_F(RoadSegments, StreetsThatCrossWithoutAJunctionKnowEachOther) {
-    const auto street = [&](const Vec3& middle, float yaw) -> Path& {
+    const auto street = [&](const Vec3& middle, float yaw, bool isHandMade) {
         const Vec3 half = AngleAxis(yaw, Up) * Vec3(0, 0, 50);
         TrafficNode &from = Node(Segment(middle - half), Zero, yaw), &to = Node(Segment(middle + half), Zero, yaw + 180);
         roads.ConnectSegments();
-        return *from.TryToGetPath(0, 0, to, /*external=*/true);
+        from.lockPathAutoCreation = to.lockPathAutoCreation = isHandMade;
+        return from.TryToGetPath(0, 0, to, /*external=*/true);
     };
-    const Path &one = street({0, 0, 0}, 0), &other = street({0, 0, 10}, 90), &above = street({0, 8, -10}, 90);
+    const Path* one = street({0, 0, 0}, 0, /*isHandMade=*/true);
+    const Path *other = street({0, 0, 10}, 90, false), *above = street({0, 8, -10}, 90, false);
+    ASSERT_TRUE(one && other && above);
+    EXPECT_FALSE(street({20, 0, 10}, 0, false)) << "it would cross one that is not made by hand either";
     roads.BakePathData();
     EXPECT_TRUE(log.Contains("without a junction"));
-    ASSERT_THAT(one.intersects, SizeIs(2)) << "both ways of the other street";
-    EXPECT_THAT(one.intersects[0].GetIntersectPoint(one), IsNear(Vec3(2, 0, 8)));
-    EXPECT_THAT(other.intersects, SizeIs(2));
-    EXPECT_THAT(above.intersects, IsEmpty()) << "a bridge";
+    ASSERT_THAT(one->intersects, SizeIs(2)) << "both ways of the other street";
+    EXPECT_THAT(one->intersects[0].GetIntersectPoint(*one), IsNear(Vec3(2, 0, 8)));
+    EXPECT_THAT(other->intersects, SizeIs(2));
+    EXPECT_THAT(above->intersects, IsEmpty()) << "a bridge";
 }
 
 TEST_F(RoadSegments, WhatLiesBesideTheRoadsIsBakedToo) {
