@@ -199,6 +199,16 @@ void InitHulls(const Stage& stage, const GeneralSettingDataSimulation& settings)
     DefaultWorldUtils::CreateAndAddSystemManaged<TrafficInitializeHybridHullSystem>()->Initialize(*pool);
 }
 
+// Of a city without traffic. In the hybrid world what the player has parked needs a hull to be seen, hit and shot.
+void InitPlayerCars(const Stage& stage, const GeneralSettingDataSimulation& settings) {
+    if (settings.PellowSimulation()) return SwitchSceneSync(false);
+    InitHulls(stage, settings);
+    SwitchSceneSync(true);  // whatever the type of the traffic that is not there
+    World& world = DefaultWorldUtils::DefaultWorld();
+    world.CreateSystem<TrafficHybridSceneSyncSystem>();
+    world.CreateSystem<TrafficHullInputSystem>();
+}
+
 }  // namespace
 
 void TrafficInitializer::CreateSystems(const GeneralSettingDataSimulation& settings) {
@@ -215,7 +225,7 @@ void TrafficInitializer::InitCustomVehicleSystems() { VehiclePhysics::CreateSyst
 
 void TrafficInitializer::Initialize() {
     if (!generalSettings_) return SwitchSceneSync(false);
-    if (!generalSettings_->hasTraffic) return SwitchSceneSync(!generalSettings_->PellowSimulation());  // for the player's car
+    if (!generalSettings_->hasTraffic) return InitPlayerCars(GetStage(), *generalSettings_);
     CreateSystems(*generalSettings_);
     InitHulls(GetStage(), *generalSettings_);
     InitSound();

@@ -30,7 +30,7 @@ ASSET(GeneralSettingDataSimulation) {
     field.Base<GeneralSettingDataCore>();
     field("carVisualDamageSystemSupport", &T::carVisualDamageSystemSupport)
         .Label("Bullet marks on cars")
-        .ShowIf([](const T& on) { return on.BulletSupport() && on.PellowSimulation(); })
+        .ShowIf(&T::BulletSupport)
         .Help("On/off visual hit feature for traffic vehicles by bullets");
     field("hasTraffic", &T::hasTraffic).Label("Traffic").Help("On/off traffic vehicle in the city");
     field("trafficBakingType", &T::trafficBakingType)
