@@ -32,6 +32,8 @@ Vec3 Capped(const Vec3& way, float length) { return LengthSquared(way) > length 
 
 }  // namespace
 
+struct PersonalSpaceSystem;
+
 // Talkers in view let a player or an officer through their group, and step back when he has passed.
 struct LetThroughSystem : System {
     Query<LocalTransform, TalkComponent, const CircleColliderComponent, On<AliveTag, InViewOfCameraTag>,
@@ -56,6 +58,6 @@ struct LetThroughSystem : System {
         });
     }
 };
-SYSTEM(LetThroughSystem).In<EarlyJobGroup>();
+SYSTEM(LetThroughSystem).In<EarlyJobGroup>().After<PersonalSpaceSystem>();
 
 }  // namespace city

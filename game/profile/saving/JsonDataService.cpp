@@ -16,8 +16,8 @@ std::string_view NameOf(std::string_view path) { return path.substr(path.starts_
 bool Exists(std::string_view path) { return DataFiles::Exists(NameOf(path)); }
 
 bool WriteText(std::string_view path, std::string_view text) {
-    Log::Information(
-        "{}", Exists(path) ? "Data exists. Deleting old file and writing a new one." : "Writing file for the first time.");
+    Log::Detail("{}",
+                Exists(path) ? "Data exists. Deleting old file and writing a new one." : "Writing file for the first time.");
     if (SavedFiles::Save(NameOf(path), text)) return true;
     Log::Error("Unable to save data due to: {} cannot be written", path);
     return false;
@@ -26,7 +26,7 @@ bool WriteText(std::string_view path, std::string_view text) {
 std::optional<std::string> ReadText(std::string_view path) {
     if (std::optional<std::string> text = SavedFiles::Load(NameOf(path)); text || Exists(path)) return text;
     // Every first start comes here, so it is no error.
-    Log::Information("Cannot load file at {}{}. File does not exist!", Peer::Current().DataFolder(), path);
+    Log::Detail("Cannot load file at {}{}. File does not exist!", Peer::Current().DataFolder(), path);
     return std::nullopt;
 }
 

@@ -63,8 +63,10 @@ void UIDataSaver::Load(Shelf& shelf, Record fresh, Publish<Record> publish) {
             shelf.Reading = StartRoutine(LoadDataEnum(shelf, std::move(fresh), std::move(publish)));
         return;
     }
+    const bool isNew = !JsonDataService::Exists(shelf.Path);
     const std::optional<Record> record = JsonDataService::LoadData<Record>(shelf.Path);
     if (record) Log::Detail("{}", shelf.Loaded);
+    else if (isNew) Log::Detail("{}", shelf.NotLoaded);
     else Log::Warning("{}", shelf.NotLoaded);
     const bool isInTheWay = !record && JsonDataService::Exists(shelf.Path);  // it could be neither read nor set aside
     shelf.LoadedFor = isInTheWay ? "" : loginManager->userID;
