@@ -196,7 +196,12 @@ void ScenePass::DrawCalls(const MeshList& list, MeshList::View view) {
     const Program* used = nullptr;
     for (const MeshList::Call& call : list.Calls(view)) {
         const DrawState& state = *call.State;
-        Program& program = programs_.Of(VariantOf(state, view));
+        MeshPrograms::Variant variant = VariantOf(state, view);
+        Program& program = programs_.Of(variant);
+        if (view == MeshList::Eye && list.From().OpensFor) {  // compiled now, and not when something gets into the way
+            variant.IsOpened = true;
+            programs_.Of(variant);
+        }
         if (std::exchange(used, &program) != &program) UseFor(program, list, view);
         if (state.Textures[0]) textures_.Bind(state.Textures[0]);
         if (state.Numbers() > 0) {
