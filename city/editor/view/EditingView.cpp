@@ -197,7 +197,7 @@ void EditingView::Report(const std::function<void()>& work) {
         return std::pair(line.Level, FindMentioned(*edited_, line.Text) != nullptr);
     };
     const std::string text = WithoutMarks(std::ranges::max_element(lines | std::views::reverse, {}, weight)->Text);
-    const std::string shown = text.size() > LongestShown ? text.substr(0, LongestShown) + "…" : text;
+    const std::string shown = text.size() > LongestShown ? fmt::format("{:.{}}…", text, LongestShown) : text;
     toolbar_->Say(lines.size() > 1 ? fmt::format("{} ({} more in the log)", shown, lines.size() - 1) : shown,
                   FindMentioned(*edited_, text));
 }
