@@ -132,8 +132,8 @@ void PlayerEnterTriggerSystem::Initialize(IPlayerEntityTriggerProccesor& process
 
 void PlayerEnterTriggerSystem::OnUpdate() {
     using Phase = StatefulTriggerEvent::Phase;
-    // Who gets into a car there is gone, and leaves no trigger any more.
-    if (visited_ && !Entities().Exists(visitor_)) Report({.Other = visited_, .State = Phase::Exit});
+    // Who gets into a car or dies there leaves no trigger any more.
+    if (visited_ && !IsOnFoot(visitor_)) Report({.Other = visited_, .State = Phase::Exit});
     // What happens at a trigger may change entities, and with them the list.
     std::vector<StatefulTriggerEvent> events;
     players_.Each([&](Entity player, std::span<const StatefulTriggerEvent> met) {
@@ -151,6 +151,10 @@ void PlayerEnterTriggerSystem::OnUpdate() {
     walkers_.Each([&](const InputComponent& input) {
         if (input.MovingInput != Vec2(0)) processor_->TriggerIsBlocked = false;
     });
+}
+
+bool PlayerEnterTriggerSystem::IsOnFoot(Entity player) const {
+    return Entities().Exists(player) && (!Entities().Has<AliveTag>(player) || Entities().IsOn<AliveTag>(player));
 }
 
 // A thing that was taken is gone by the time the player has left it.

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "city/core/Health.h"
 #include "city/core/Trackers.h"
 #include "city/npc/Components.h"
 #include "city/player/Components.h"
@@ -13,7 +14,8 @@ namespace city {
 // Tells, after each step of physics, which triggers the player has entered and left.
 struct PlayerEnterTriggerSystem : System {
     Query<const StatefulTriggerEvent, On<PlayerPhysicsShapeComponent>> players_;
-    Query<const LocalToWorld, On<PlayerTag, PlayerNpcComponent>, Absent<StatefulTriggerEvent>> objects_;  // without a body here
+    Query<const LocalToWorld, On<PlayerTag, PlayerNpcComponent, AliveTag>, Absent<StatefulTriggerEvent>>
+        objects_;  // without a body here
     Query<const LevelTriggerComponent, const BodyCollider, const LocalToWorld> triggers_;
     Query<const InputComponent, On<PlayerTag>> walkers_;
 
@@ -22,6 +24,7 @@ struct PlayerEnterTriggerSystem : System {
     void OnUpdate() override;
 
 private:
+    bool IsOnFoot(Entity player) const;
     void Report(const StatefulTriggerEvent& event);
     Entity FindTriggerAt(const Vec3& feet);
 

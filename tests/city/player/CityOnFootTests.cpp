@@ -325,6 +325,17 @@ TEST_F(Journey, ThroughADoorToAThingToTakeAndBack) { GoThroughADoorToAThingToTak
 TEST_F(JourneyOfAnObject, ThroughADoorToAThingToTakeAndBack) { GoThroughADoorToAThingToTakeAndBack(); }
 TEST_F(JourneyAmongObjects, ThroughADoorToAThingToTakeAndBack) { GoThroughADoorToAThingToTakeAndBack(); }
 
+TEST_F(JourneyOfAnObject, TheDeadOpenNoDoors) {
+    EntityManager& entities = World::Default().Entities();
+    const Vec3 door = entities.Get<LocalToWorld>(Query<On<LevelTriggerComponent>>(entities).Single()).Position;
+    Player().Owner().SetPosition(Flat(door));
+    for (int frame = 0; frame < 60; ++frame) Loop.Frame();
+    ASSERT_TRUE(ui::IsOnScreen("Enter"));
+    Player().EntityHealth()->TakeDamage(Player().CurrentHealth());
+    for (int frame = 0; frame < 10; ++frame) Loop.Frame();
+    EXPECT_FALSE(ui::IsOnScreen("Enter"));
+}
+
 TEST_F(Journey, TheCarStandsWhereItWasLeft) {
     const auto entities = []() -> EntityManager& { return World::Default().Entities(); };
     const Vec3 street = Stage.FindFirst<PlayerCitySpawnController>()->carSpawnPoint->Position(),
