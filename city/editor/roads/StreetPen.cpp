@@ -29,7 +29,7 @@ RoadSegmentCreator* StreetPen::Street() const { return street_.Get(); }
 
 void StreetPen::Click(RoadTools& tools, const PointerRay& pointer, const TrafficNode* node) {
     constexpr float Gap = 20;   // metres before the node, in which lanes fan out and merge
-    constexpr float Lead = 15;  // metres that the street runs straight on from there
+    constexpr float Lead = 25;  // metres that the street runs straight on from there, so that buses get round the first bend
     const bool isFree = node && !RoadTools::NeighbourOf(*node);
     const bool isOwn = isFree && street_ && node->Owner().IsBelow(street_->Owner());
     const bool isLastPoint = isOwn && !points_.empty() && Distance(node->Owner().Position(), points_.back()) < ShortestStretch;
