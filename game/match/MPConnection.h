@@ -91,7 +91,7 @@ private:
     Tween timeOut_;
     RoomClientState lastState_ = RoomClientState::Disconnected;
     std::vector<RoomInfo> roomInfos_;
-    std::string askedRoom_;
+    std::string askedRoom_, whyNotJoined_;
     std::vector<std::string> expectedPlayerIds_;
     int lastPing_ = 0;
     double nextPing_ = 0;

@@ -31,16 +31,20 @@ Member* FindUser(Room& room, const std::string& user) {
 
 bool KeepsPlaceFor(const Room& room, const std::string& user) { return room.Expected.contains(user) || IsMember(room, user); }
 
-std::optional<std::string> WhyNotJoin(const Room& room, const std::string& user, const std::string& address,
-                                      const std::vector<std::string>& expected) {
+size_t PlacesOf(const Room& room, const std::string& address) {
+    const auto isFrom = [&](const auto& entry) { return entry.second.Address == address; };
+    return static_cast<size_t>(std::ranges::count_if(room.Members, isFrom) + std::ranges::count_if(room.Expected, isFrom));
+}
+
+std::optional<std::string> WhyNotJoin(const Room& room, const std::string& user, const std::vector<std::string>& expected,
+                                      const std::optional<std::string>& crowd) {
     const bool hasPlace = KeepsPlaceFor(room, user);
     if (!hasPlace && !room.Options.IsOpen) return "the room is closed";
-    const auto neighbours =
-        std::ranges::count_if(room.Members, [&](const auto& entry) { return entry.second.Address == address; });
-    const ptrdiff_t half = std::max<ptrdiff_t>(1, static_cast<ptrdiff_t>(MostPlayers(room)) / 2);
-    if (!hasPlace && address != room.OpenedFrom && neighbours >= half) return "the room is full for players from your address";
     size_t wanted = !hasPlace;
     for (const std::string& other : expected) wanted += other != user && !KeepsPlaceFor(room, other);
+    const size_t half = std::max<size_t>(1, MostPlayers(room) / 2);
+    if (wanted > 0 && crowd && crowd != room.OpenedFrom && PlacesOf(room, *crowd) + wanted > half)
+        return "the room is full for players from your address";
     const bool isFull = room.Members.size() + room.Expected.size() + wanted > MostPlayers(room);
     return wanted > 0 && isFull ? std::optional("the room is full") : std::nullopt;
 }

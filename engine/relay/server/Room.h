@@ -44,6 +44,12 @@ struct Member {
     std::map<int32_t, KeptState> States;  // by view
 };
 
+// For somebody who is expected.
+struct KeptPlace {
+    double Until = 0;
+    std::string Address;  // of who has asked for it
+};
+
 struct Room {
     std::string Realm, Name, Lobby;  // players of other realms don't see it
     std::string OpenedFrom;          // an address
@@ -51,9 +57,9 @@ struct Room {
     std::map<int32_t, Member> Members;  // by number
     int32_t LastNumber = 0;             // that was given
     int32_t Master = 0;
-    std::map<std::string, double> Expected;  // users whose places are kept, and until when
-    std::map<int32_t, KeptState> States;     // of the scene's views
-    std::vector<KeptObject> Objects;         // as they were made
+    std::map<std::string, KeptPlace> Expected;  // by user
+    std::map<int32_t, KeptState> States;        // of the scene's views
+    std::vector<KeptObject> Objects;            // as they were made
     uint64_t LastArrival = 0, LastRank = 0;
     bool HasChanged = true;  // since the lobby was told
     double NextNews = 0;     // the uptime from which it may be told again
@@ -68,10 +74,11 @@ inline constexpr size_t MostKeptStates = 500, LongestState = 1000;        // of 
 Member* FindUser(Room& room, const std::string& user);
 bool KeepsPlaceFor(const Room& room, const std::string& user);  // who dropped out, or is expected
 
-// None: the user may come in from this address, with places for the others that it expects. One address takes at most half of a
-// room that another one has opened, so that strangers can't keep friends apart.
-std::optional<std::string> WhyNotJoin(const Room& room, const std::string& user, const std::string& address,
-                                      const std::vector<std::string>& expected);
+size_t PlacesOf(const Room& room, const std::string& address);  // also those that are kept for others
+// None: the user may come in, with places for the others that it expects. A crowd is the user's address if it has many places
+// in all rooms. It takes at most half of a room that another address has opened, so that strangers can't keep friends apart.
+std::optional<std::string> WhyNotJoin(const Room& room, const std::string& user, const std::vector<std::string>& expected,
+                                      const std::optional<std::string>& crowd);
 
 // Of those who are connected the one who has been there for longest, and so knows most; 0 when nobody is. Whoever loads a level
 // comes last: it can't decide anything yet, and if it has died, that is noticed late.

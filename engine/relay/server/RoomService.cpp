@@ -217,14 +217,24 @@ void RoomService::Join(Guest& guest, const JoinMessage& message) {
         return Tell(guest, JoinFailedMessage{"too many join from this address. Try again in a few seconds"});
     Room* room = FindOrCreate(guest, message);
     if (!room) return Tell(guest, JoinFailedMessage{"there is no such room"});
-    if (const auto why = WhyNotJoin(*room, guest.User, guest.Line.Address(), message.ExpectedUsers)) {
+    if (const auto why = WhyNotJoin(*room, guest.User, message.ExpectedUsers, CrowdOf(guest, message.ExpectedUsers.size()))) {
         if (room->Members.empty()) rooms_.erase({room->Realm, room->Name});
         return Tell(guest, JoinFailedMessage{*why});
     }
     Seat(guest, *room, message.NickName, properties);
     for (const std::string& user : message.ExpectedUsers) {
-        if (!KeepsPlaceFor(*room, user)) room->Expected[user] = Uptime() + options_.LongestAbsence;
+        if (!KeepsPlaceFor(*room, user)) room->Expected[user] = {Uptime() + options_.LongestAbsence, guest.Line.Address()};
     }
+}
+
+// Friends in one flat are no crowd.
+std::optional<std::string> RoomService::CrowdOf(const Guest& guest, size_t friends) const {
+    constexpr int ConnectionsForAPlace = 16;
+    const std::string& address = guest.Line.Address();
+    size_t places = 1 + friends;
+    for (const auto& [name, room] : rooms_) places += PlacesOf(room, address);
+    const bool isCrowd = places * ConnectionsForAPlace > static_cast<size_t>(options_.MostOfOneAddress);
+    return isCrowd ? std::optional(address) : std::nullopt;
 }
 
 Room* RoomService::FindOrCreate(const Guest& guest, const JoinMessage& message) {
@@ -304,7 +314,7 @@ void RoomService::TakeOut(Guest& guest, bool mayReturn) {
 
 void RoomService::ForgetAbsent() {
     for (auto& [name, room] : rooms_) {
-        room.HasChanged |= std::erase_if(room.Expected, [](const auto& entry) { return entry.second < Uptime(); }) > 0;
+        room.HasChanged |= std::erase_if(room.Expected, [](const auto& entry) { return entry.second.Until < Uptime(); }) > 0;
         std::vector<int32_t> forgotten;
         for (const auto& [number, member] : room.Members) {
             if (!member.Line && Uptime() > member.LeftAt + options_.LongestAbsence) forgotten.push_back(number);

@@ -116,7 +116,7 @@ void MPConnection::Disconnect() {
     *Gameplay::IsMultiplayer = false;
     if (!std::exchange(stayConnected_, false)) return;
     earlyJoin_ = false;
-    if (failedJoins_ >= MostFailures) Trouble = "No room could be joined.";
+    if (failedJoins_ >= MostFailures) Trouble = fmt::format("No match could be joined: {}.", whyNotJoined_);
     else if (attempts_ >= maxConnectionAttempts) Trouble = "The room service can't be reached.";
     attempts_ = failedJoins_ = 0;
     timeOut_.Stop();
@@ -236,8 +236,10 @@ void MPConnection::CreateRoom(const std::vector<std::string>& expectedPlayerIds)
 void MPConnection::OnJoinFailed(const std::string& reason) {
     Report(fmt::format("{} can't be joined: {}", askedRoom_, reason));
     std::erase_if(roomInfos_, [&](const RoomInfo& room) { return room.Name == askedRoom_; });
-    if (++failedJoins_ < MostFailures) TryJoinRoom(expectedPlayerIds_);
-    else Disconnect();
+    whyNotJoined_ = reason;
+    if (++failedJoins_ >= MostFailures) Disconnect();
+    else if (failedJoins_ + 1 == MostFailures) CreateRoom(expectedPlayerIds_);  // nobody else has filled that
+    else TryJoinRoom(expectedPlayerIds_);
 }
 
 void MPConnection::JoinListedRoom(const std::string& name) {

@@ -151,14 +151,15 @@ TEST(RoomPlaces, AreNotAllTakenFromOneAddress) {
     Room room{.OpenedFrom = "10.0.0.1", .Options = {.MaxPlayers = 8}};
     const auto fill = [&](const std::string& address) {
         int32_t number = static_cast<int32_t>(room.Members.size());
-        while (!WhyNotJoin(room, std::to_string(number + 1), address, {})) {
+        while (!WhyNotJoin(room, std::to_string(number + 1), {}, address)) {
             ++number;
             room.Members[number] = {.Player = {.Number = number, .UserId = std::to_string(number)}, .Address = address};
         }
         return number;
     };
+    EXPECT_NE(WhyNotJoin(room, "1", {"a", "b", "c", "d"}, "10.0.0.2"), std::nullopt);  // friends whom it made up
     EXPECT_EQ(fill("10.0.0.2"), 4);
-    EXPECT_EQ(WhyNotJoin(room, "1", "10.0.0.2", {}), std::nullopt);  // comes back
+    EXPECT_EQ(WhyNotJoin(room, "1", {}, "10.0.0.2"), std::nullopt);  // comes back
     EXPECT_EQ(fill("10.0.0.1"), 8);                                  // friends behind one router
 }
 
