@@ -45,7 +45,6 @@ WorldMaster::WorldMaster(WorldMasterOptions options)
       newAccounts_(options_.NewAccounts),
       hashOfNobody_(Secrets::HashOfNoPassword(options_.PasswordCost)),
       startedAt_(Uptime()),
-      renewedAt_(Uptime()),
       hashers_(options_.HashingThreads) {
     if (MasterServerSettings::Current().connectionKey.empty())
         throw std::runtime_error("The master server doesn't listen without a connectionKey in World/MasterServer.asset");
@@ -73,11 +72,12 @@ WorldMaster::WorldMaster(WorldMasterOptions options)
 void WorldMaster::Frame() {
     const bool isKept = Try([this] {
         store_.Frame([this] {
+            // The clock jumps when it is set, or when the machine has slept.
+            if (std::abs(options_.Now() - renewedAt_) >= TokenRenewal) RenewTokens();
             messages_.Receive();
             hashers_.RunResults();
             if (Uptime() >= nextTry_) TryAgain();
             worlds_.Forget(Uptime());
-            if (Uptime() >= renewedAt_ + TokenRenewal) RenewTokens();
         });
     });
     if (isKept) messages_.Flush();
@@ -104,7 +104,7 @@ void WorldMaster::TryAgain() {
 
 // Of all who are signed in or play.
 void WorldMaster::RenewTokens() {
-    renewedAt_ = Uptime();
+    renewedAt_ = options_.Now();
     std::vector<int32_t> seen = accounts_.Players();
     for (const auto& [account, client] : signedIn_) seen.push_back(account);
     Try([&] {

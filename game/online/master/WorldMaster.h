@@ -24,7 +24,7 @@ struct WorldMasterOptions {
     int MostOfOneAddress = UsualOfOneAddress;  // connections of players
     int PasswordCost = Secrets::PasswordCost;
     int HashingThreads = 2;  // 0: a frame waits for its hashes, as tests want
-    Rate WrongTries{.Tries = 10, .Seconds = 60}, NewAccounts{.Tries = 20, .Seconds = 3600};  // of one address
+    Rate WrongTries{.Tries = 10, .Seconds = 60}, NewAccounts{.Tries = 100, .Seconds = 3600};  // of one address
     std::function<double()> Now = SecondsSince1970;
 };
 
@@ -83,7 +83,8 @@ private:
     RateLimit wrongTries_, newAccounts_;
     const std::string hashOfNobody_;
     const double startedAt_;
-    double renewedAt_, nextTry_ = 0, nextComplaint_ = 0;
+    double renewedAt_ = 0;  // in seconds since 1970, as tokens end
+    double nextTry_ = 0, nextComplaint_ = 0;
     std::map<int32_t, Ref<NetworkConnection>> signedIn_;
     // Game servers, by their keys.
     std::map<std::string, Ref<NetworkConnection>> gameServers_;

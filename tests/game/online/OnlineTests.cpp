@@ -86,6 +86,7 @@ TEST_F(Online, FromTheFirstPasswordToTheWorldAndBack) {
     server.Do([] { Manager().StopServer(); });
 
     TestPeer& other = Serve("Other");
+    master.Slept = 3600;  // with its machine, while she is signed in
     Play(anna, std::string("click \"Refresh\"\nclick \"Close\"\nclick \"Quick join\"\n") + Arrive);
     other.Do([] { EXPECT_EQ(NetPlayer::onlinePlayers->at(1)->funds, Account().Funds + 50); });
     EXPECT_EQ(log.Count(LogLevel::Error), 0);
