@@ -19,7 +19,7 @@ struct ServicesServerSettings {
     bool ConfirmsByItself = false;
     bool ReplacesDamagedData = false;  // a database that cannot be read is set aside, and a new one begins
     Rate WrongTries{10, 60};           // of one address
-    Rate NewAccounts{30, 3600};        // of one address, and as many users
+    Rate NewAccounts{100, 3600};       // of one address, which may be a school; and as many users
     Rate SignIns{600, 60};             // codes and tokens for one address
     int MostMegabytes = 1024;          // of the database
     int MostConnections = 64;          // of one address at once

@@ -65,8 +65,8 @@ TEST_F(Server, RefusesSignUpsThatMakeNoSenseOrComeInFloods) {
                                                 {"Ann\u200B", "word", "a@b"},  {"Ann", "word", ""},
                                                 {"Ann", "word", "a@b\nBcc: c"}};
     for (const auto& [name, password, mail] : cases) EXPECT_EQ(ann.SignUp(name, password, mail).Status, 400) << name << mail;
-    for (int count = 0; count <= 30; ++count)
-        EXPECT_EQ(ann.SignUp("Ann", "word").Status, count == 0 ? 201 : count < 30 ? 409 : 429);
+    for (int count = 0; count <= 100; ++count)
+        EXPECT_EQ(ann.SignUp("Ann", "word").Status, count == 0 ? 201 : count < 100 ? 409 : 429);
 }
 
 TEST_F(Server, WrongNamesAndPasswordsLookAlikeAndAreLimited) {
