@@ -187,7 +187,8 @@ struct Journey : testing::Test {
             auto& settings = dynamic_cast<GeneralSettingData&>(*city->plan->settings);
             settings.playerControllerType = player;
             settings.worldSimulationType = world;
-            settings.hasTraffic = world == WorldSimulationType::Pellow;  // the city has no cars either way
+            // Cars then have neither health nor a hull from the traffic.
+            settings.hasTraffic = settings.healthSystemSupport = world == WorldSimulationType::Pellow;
         });
         World::CreateDefault();
         Scenes::Load("CityOnFoot");
