@@ -2,6 +2,7 @@
 #include "city/graph/Components.h"
 #include "city/graph/PathGraph.h"
 #include "city/traffic/TrafficTargetUtils.h"
+#include "city/traffic/obstacles/TrafficCrossroads.h"
 #include "engine/entities/System.h"
 #include "engine/entities/Transforms.h"
 
@@ -13,12 +14,14 @@ struct Road {
     const EntityManager& Entities;
     const PathGraph& Graph;
     const TrafficDestinationConfig& Config;
+    const TrafficObstacles* Traffic;  // null: nobody waits at crossings
     float DefaultLaneSpeed;
     bool CanChangeLane;
 };
 
 // What a car looks at and changes.
 struct Tracked {
+    Entity Self;
     const LocalTransform& At;
     const TrafficWayAheadComponent& Way;
     TrafficGroupType Group;
@@ -63,6 +66,16 @@ bool HasPassedWaypoint(const Tracked& car) {
     return car.Path.PreviousDestination != Zero && Dot(waypoint - car.Path.PreviousDestination, waypoint - car.At.Position) < 0;
 }
 
+// Nobody hits a point exactly. Once a car is past a node or a waypoint, it counts as reached from so many metres, however near
+// the settings want cars to come.
+constexpr float PassedNodeReach = 3.2f, PassedWaypointReach = 2;
+
+bool IsPastWaypoint(const Road& road, const Tracked& car) {
+    const std::span<const RouteNodeData> nodes = road.Graph.GetRouteNodes(car.Path.CurrentGlobalPathIndex);
+    const size_t at = std::min<size_t>(car.Path.LocalPathNodeIndex, nodes.size() - 1), from = at > 0 ? at - 1 : 0;
+    return Dot(nodes[from + 1].Position - nodes[from].Position, car.At.Position - nodes[at].Position) > 0;
+}
+
 bool AsksForMore(const EntityManager& entities, Entity node, const TrafficNodeSettingsComponent& settings) {
     return settings.TrafficNodeType != TrafficNodeType::Default || entities.Has<TrafficAreaNode>(node);
 }
@@ -92,6 +105,18 @@ float DistanceToEnd(const PathGraph& graph, const Tracked& car) {
     return Distance(car.At.Position, way.WaypointPosition) + way.FromWaypoint;
 }
 
+// Whether the car has to stop before a crossing. Then it keeps to its path, from however far away it reaches the node: on the
+// next one it would count as admitted.
+bool WaitsForTurn(const Road& road, const Tracked& car) {
+    constexpr float AtLine = 2;  // metres from its front: nearer than that nobody waits
+    const int path = car.Path.CurrentGlobalPathIndex;
+    if (!road.Traffic || path >= road.Traffic->Crossroads->PathCount()) return false;
+    const TrafficCrossroads::Gate* gate = road.Traffic->Crossroads->GateOf(path);
+    if (!gate || gate->Car != car.Self || gate->IsOpen) return false;
+    const CarHashData* self = road.Traffic->Cars->Find(path, car.Self);
+    return self && TrafficCrossroads::DistanceToLine(*self) > AtLine;
+}
+
 void Track(const Road& road, Tracked& car, const TrafficDestinationSharedConfig* own) {
     const int path = car.Path.CurrentGlobalPathIndex;
     if (!road.Graph.Exist(path)) return;
@@ -110,8 +135,10 @@ void Track(const Road& road, Tracked& car, const TrafficDestinationSharedConfig*
     if (joinsPath) reach = own ? own->MinDistanceToPathPointTarget : config.MinDistanceToPathPointTarget;
     else if (car.Way.CustomAchieveDistance != 0) reach = car.Way.CustomAchieveDistance;
     const auto isOnLastSegment = [&] { return car.Path.LocalPathNodeIndex >= road.Graph.GetPathData(path).NodeCount - 1; };
-    const bool hasArrived = toDestination < reach && (!joinsPath || isOnLastSegment());
     const auto isLaneChangePoint = [&] { return !joinsPath && destination.Destination != road.Graph.GetEndPosition(path); };
+    const bool isThere =
+        toDestination < reach || (toDestination < PassedNodeReach && isOnLastSegment() && IsPastWaypoint(road, car));
+    const bool hasArrived = isThere && (joinsPath ? isOnLastSegment() : isLaneChangePoint() || !WaitsForTurn(road, car));
 
     // The node is looked up only when the car is there: that costs more than all the rest.
     const auto findNode = [&] { return road.Entities.TryGet<const TrafficNodeSettingsComponent>(destination.DestinationNode); };
@@ -136,7 +163,9 @@ void Track(const Road& road, Tracked& car, const TrafficDestinationSharedConfig*
     float toPass = own ? own->MinDistanceToTargetRouteNode : config.MinDistanceToTargetRouteNode;
     if (car.OnRails) toPass = own ? own->MinDistanceToTargetRailRouteNode : config.MinDistanceToTargetRailRouteNode;
     // A rail does not lead back to a waypoint that a long frame has carried the car over.
-    const bool isBehind = CheckOutOfPath(road, car, destination.DistanceToWaypoint) || (car.OnRails && HasPassedWaypoint(car));
+    const bool isBehind = CheckOutOfPath(road, car, destination.DistanceToWaypoint) ||
+                          (destination.DistanceToWaypoint < PassedWaypointReach && IsPastWaypoint(road, car)) ||
+                          (car.OnRails && HasPassedWaypoint(car));
     if (config.HighSpeedRouteNodeCalc && road.DefaultLaneSpeed > 0 && car.Speed.Value > road.DefaultLaneSpeed)
         toPass *= car.Speed.Value / road.DefaultLaneSpeed * config.HighSpeedRouteNodeMult;
     if (destination.DistanceToWaypoint < toPass || isBehind) AdvanceWaypoint(road, car);
@@ -160,17 +189,24 @@ struct TrafficTargetSystem : System {
     Setting<TrafficDestinationConfigReference> config_;
     Setting<TrafficCommonSettingsConfigBlobReference> common_;
     Setting<TrafficGeneralSettingsReference> features_;
+    MaybeSingleton<TrafficObstacles> traffic_;
 
     void OnUpdate() override {
         const EntityManager& entities = Entities();
-        const Road road{entities, *graph_, *config_, common_->DefaultLaneSpeed, features_->ChangeLaneSupport};
-        cars_.Parallel([&](const LocalTransform& at, const TrafficWayAheadComponent& way, const TrafficTypeComponent& type,
-                           SpeedComponent& speed, TrafficDestinationComponent& destination, TrafficPathComponent& path,
-                           Touch<TrafficAchievedTag> achieved, Touch<TrafficSwitchTargetNodeRequestTag> switchRequest,
+        const Road road{entities,
+                        *graph_,
+                        *config_,
+                        traffic_ ? &*traffic_ : nullptr,
+                        common_->DefaultLaneSpeed,
+                        features_->ChangeLaneSupport};
+        cars_.Parallel([&](Entity self, const LocalTransform& at, const TrafficWayAheadComponent& way,
+                           const TrafficTypeComponent& type, SpeedComponent& speed, TrafficDestinationComponent& destination,
+                           TrafficPathComponent& path, Touch<TrafficAchievedTag> achieved,
+                           Touch<TrafficSwitchTargetNodeRequestTag> switchRequest,
                            Touch<TrafficNextTrafficNodeRequestTag> nextRequest, const TrafficDestinationSharedConfig* own,
                            const TrafficRailMovementTag* rails) {
-            Tracked car{at,          way,  type.TrafficGroup, rails != nullptr, speed,
-                        destination, path, achieved,          switchRequest,    nextRequest};
+            Tracked car{self,        at,   way,      type.TrafficGroup, rails != nullptr, speed,
+                        destination, path, achieved, switchRequest,     nextRequest};
             Track(road, car, own);
         });
     }
