@@ -12,7 +12,7 @@ COMPONENT(TrafficNavConfigAuthoring) {
     field("minDistanceToTarget", &T::MinDistanceToTarget)
         .Range(0.1, 8)
         .Unit("m")
-        .Help("Distance at which a car has reached a traffic node");
+        .Help("Distance at which a car has reached a traffic node. Below a metre or so, cars run over their parking places");
     field("minDistanceToPathPointTarget", &T::MinDistanceToPathPointTarget)
         .Range(0.1, 8)
         .Unit("m")
@@ -28,7 +28,8 @@ COMPONENT(TrafficNavConfigAuthoring) {
     field("minDistanceToTargetRouteNode", &T::MinDistanceToTargetRouteNode)
         .Range(0.01, 8)
         .Unit("m")
-        .Help("Distance at which a car goes on to the next waypoint");
+        .Help(
+            "Distance at which a car goes on to the next waypoint. Far from 2 m, cars leave their lane in bends and may touch");
     field("minDistanceToTargetRailNode", &T::MinDistanceToTargetRailRouteNode)
         .Range(0.01, 4)
         .Unit("m")
@@ -119,7 +120,8 @@ COMPONENT(TrafficChangeLaneConfigAuthoring) {
     field("achieveDistance", &T::AchieveDistanceSQ)
         .In(Measure::Metres)
         .Range(0, 25)
-        .Help("Distance at which the point in the other lane is reached");
+        .Help(
+            "Distance at which the point in the other lane is reached. Far above 1 m, cars do not get there and leave the road");
     field("minCarsToChangeLane", &T::MinCarsToChangeLane).Range(0, 10).Help("Fewest cars ahead in the own lane");
     field("minCarDiffToChangeLane", &T::MinCarDiffToChangeLane).Range(0, 10).Help("How many fewer the other lane must have");
     field("changeLaneCarSpeed", &T::ChangeLaneCarSpeed).In(Measure::KmPerHour).Range(0, 90);
@@ -251,7 +253,7 @@ COMPONENT(TrafficAntistuckConfigAuthoring) {
     field("obstacleStuckTime", &T::ObstacleStuckTime)
         .Range(0.1, 180)
         .Unit("s")
-        .Help("A car that stands this long behind an obstacle is taken away");
+        .Help("A car that stands this long behind an obstacle is taken away. Below a minute, that meets whole queues");
     field("stuckDistanceDiff", &T::StuckDistanceDiff).Range(0.1, 5).Unit("m").Help("Unless it has moved further than this");
     field("cullOutOfTheCameraOnly", &T::CullOutOfTheCameraOnly).Help("Never in sight");
 }

@@ -34,7 +34,7 @@ ASSET(TrafficCarSettingsConfig) {
     field("cullWheels", &T::CullWheels).Help("The wheels of cars out of sight don't turn");
     field("hasNavObstacle", &T::HasNavMeshObstacle).Help("Planned paths lead round cars");
     field("hasRotationLerp", &T::HasRotationLerp).Help("Cars turn at rotationSpeed; if not, their tail follows them");
-    field("rotationSpeed", &T::rotationSpeed).Range(0, 20).ShowIf("hasRotationLerp");
+    field("rotationSpeed", &T::rotationSpeed).Range(0, 20).ShowIf("hasRotationLerp").Help("At 0 no car ever turns");
     field("rotationSpeedCurve", &T::rotationSpeedCurve)
         .ShowIf("hasRotationLerp")
         .Help("Multiplies it, by the share of the greatest speed");
