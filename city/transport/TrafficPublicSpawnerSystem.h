@@ -22,6 +22,7 @@ private:
     bool SeesAllCars();
     bool TryToSpawn(Entity line);
     Entity FindPrefab(int model);
+    bool HasRoomForWagons(Entity prefab, Entity line, int element, float distance) const;
     std::vector<int> GetAvailableNodes(Entity line) const;
 
     Query<const TrafficPublicRouteSettings, const TrafficPublicRouteCapacityComponent> lines_{Required};

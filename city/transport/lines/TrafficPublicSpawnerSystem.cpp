@@ -5,6 +5,8 @@
 #include "city/traffic/Configs.h"
 #include "city/traffic/TrafficSpawnUtils.h"
 #include "city/transport/trains/Tracks.h"
+#include "city/vehicles/CarHashMap.h"
+#include "city/vehicles/ObstacleLayout.h"
 #include "engine/base/Log.h"
 #include "engine/base/Random.h"
 
@@ -90,7 +92,9 @@ bool TrafficPublicSpawnerSystem::TryToSpawn(Entity line) {
     if (isForced) nodes = {*std::exchange(nextSpawnIndex_, std::nullopt)};
     std::erase_if(nodes, [&](int i) {
         if (!canBegin(i)) return true;
-        return !isForced && !TrafficSpawnUtils::HasRoom(GetWorld(), size, route[i].PathKey, PlaceAt(*graph_, route[i], size));
+        const float place = PlaceAt(*graph_, route[i], size);
+        return !isForced && !(TrafficSpawnUtils::HasRoom(GetWorld(), size, route[i].PathKey, place) &&
+                              HasRoomForWagons(prefab, line, i, place));
     });
     if (nodes.empty()) return false;
 
@@ -99,6 +103,32 @@ bool TrafficPublicSpawnerSystem::TryToSpawn(Entity line) {
     const TrafficSpawnParams params =
         TrafficSpawnUtils::OnPath(*graph_, *pathNodes_, route[index].PathKey, PlaceAt(*graph_, route[index], size));
     JoinLine(entities, TrafficSpawnUtils::Spawn(entities, model, params), line, (index + 1) % length, now);
+    return true;
+}
+
+// They will stand behind the head, on the way that it has come.
+bool TrafficPublicSpawnerSystem::HasRoomForWagons(Entity prefab, Entity line, int element, float distance) const {
+    constexpr float LongestCar = 20;
+    const EntityManager& entities = Entities();
+    const std::vector<Entity> cars = Tracks::CarsOf(entities, prefab);
+    if (cars.size() < 2) return true;
+    const CarGrid& others = *entities.Single<CarHashMap>().Cars;
+    const auto length = static_cast<int>(entities.Get<FixedRouteNodeElement>(line).size());
+    const auto sizeOf = [&](Entity car) { return entities.Get<BoundsComponent>(car).Size; };
+    Tracks::Behind place{entities.Get<FixedRouteNodeElement>(line)[element].PathKey,
+                         distance,
+                         {line, (element + 1) % length, /*LoopPath=*/true, length}};
+    for (size_t i = 1; i < cars.size(); ++i) {
+        const Vec3 size = sizeOf(cars[i]);
+        const float gap = entities.Get<TrainDataComponent>(prefab).WagonOffset;
+        if (!Tracks::GoBack(entities, place, (sizeOf(cars[i - 1]).z + size.z) / 2 + gap)) return true;  // it ends there
+        const PositionOnRoad at = graph_->GetPositionOnRoad(place.Path, place.Distance);
+        const ObstacleLayout ground(at.Position, LookRotation(at.Direction), size * 0.5f);
+        const bool isTaken = others.Near(at.Position, (size.z + LongestCar) / 2, [&](const CarHashEntityComponent& other) {
+            return ground.Intersects({other.Position, other.Rotation, other.BoundsSize * 0.5f});
+        });
+        if (isTaken) return false;
+    }
     return true;
 }
 

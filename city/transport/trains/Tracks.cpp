@@ -47,4 +47,20 @@ std::optional<PositionOnRoad> Advance(const PathGraph& graph, const TrafficPathC
     return place;
 }
 
+bool GoBack(const EntityManager& entities, Behind& place, float metres) {
+    const PathGraph& graph = entities.Single<PathGraph>();
+    const auto route = entities.TryGet<FixedRouteNodeElement>(place.Route.RouteEntity);
+    const auto length = static_cast<int>(route.size());
+    const auto before = [&](int index) { return (index + length - 1) % length; };
+    for (place.Distance -= metres; place.Distance < 0; place.Distance += graph.GetPathData(place.Path).PathLength) {
+        const std::span<const int> ways = graph.GetConnectedByPaths(place.Path);
+        if (ways.empty() || route.empty()) return false;
+        place.Route.RouteNodeIndex = before(place.Route.RouteNodeIndex);
+        const int own = route[before(place.Route.RouteNodeIndex)].PathKey;
+        place.Path = std::ranges::count(ways, own) ? own : ways.front();
+        if (graph.GetPathData(place.Path).PathLength <= 0) return false;  // a ring of such paths would never end
+    }
+    return true;
+}
+
 }  // namespace city::Tracks

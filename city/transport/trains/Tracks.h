@@ -1,6 +1,7 @@
 #pragma once
 
 #include "city/graph/PathGraph.h"
+#include "city/graph/RouteComponents.h"
 #include "city/transport/Components.h"
 #include "engine/entities/EntityManager.h"
 
@@ -22,5 +23,14 @@ bool HasPassed(const Vec3& from, const Vec3& to, const Vec3& position);
 // frame may have several steps, so the car may be some waypoints further than its record says. None without a path.
 std::optional<PositionOnRoad> Advance(const PathGraph& graph, const TrafficPathComponent& path, int nextPath,
                                       const Vec3& position, float move);
+
+// A place on the way that the head has come.
+struct Behind {
+    int Path;
+    float Distance;
+    TrafficFixedRouteComponent Route;
+};
+// False when the graph ends before. Where tracks join, the line's own comes first.
+bool GoBack(const EntityManager& entities, Behind& place, float metres);
 
 }  // namespace city::Tracks

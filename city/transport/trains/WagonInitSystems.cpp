@@ -15,30 +15,6 @@ namespace city {
 
 namespace {
 
-// A place on the way that the head has come.
-struct Behind {
-    int Path;
-    float Distance;
-    TrafficFixedRouteComponent Route;
-};
-
-// False when the graph ends before. Where tracks join, the line's own comes first.
-bool GoBack(const EntityManager& entities, Behind& place, float metres) {
-    const PathGraph& graph = entities.Single<PathGraph>();
-    const auto route = entities.TryGet<FixedRouteNodeElement>(place.Route.RouteEntity);
-    const auto length = static_cast<int>(route.size());
-    const auto before = [&](int index) { return (index + length - 1) % length; };
-    for (place.Distance -= metres; place.Distance < 0; place.Distance += graph.GetPathData(place.Path).PathLength) {
-        const std::span<const int> ways = graph.GetConnectedByPaths(place.Path);
-        if (ways.empty() || route.empty()) return false;
-        place.Route.RouteNodeIndex = before(place.Route.RouteNodeIndex);
-        const int own = route[before(place.Route.RouteNodeIndex)].PathKey;
-        place.Path = std::ranges::count(ways, own) ? own : ways.front();
-        if (graph.GetPathData(place.Path).PathLength <= 0) return false;  // a ring of such paths would never end
-    }
-    return true;
-}
-
 // The train ends before this wagon.
 void Uncouple(EntityManager& entities, Entity head, int first) {
     const std::vector<Entity> cars = Tracks::CarsOf(entities, head);
@@ -56,15 +32,15 @@ void PlaceWagons(EntityManager& entities, Entity head) {
     const TrafficPathComponent path = entities.Get<TrafficPathComponent>(head);
     const Vec3 position =
         entities.Get<LocalTransform>(head).Position - Up * entities.Get<TrafficSettingsComponent>(head).OffsetY;
-    Behind place{path.CurrentGlobalPathIndex,
-                 Tracks::DistanceAlong(graph, path.CurrentGlobalPathIndex, path.LocalPathNodeIndex, position),
-                 entities.Get<TrafficFixedRouteComponent>(head)};
+    Tracks::Behind place{path.CurrentGlobalPathIndex,
+                         Tracks::DistanceAlong(graph, path.CurrentGlobalPathIndex, path.LocalPathNodeIndex, position),
+                         entities.Get<TrafficFixedRouteComponent>(head)};
     const float gap = entities.Get<TrainDataComponent>(head).WagonOffset;
     const auto lengthOf = [&](Entity car) { return entities.Get<BoundsComponent>(car).Size.z; };
 
     const std::vector<Entity> cars = Tracks::CarsOf(entities, head);
     for (int i = 1; i < std::ssize(cars); ++i) {
-        if (!GoBack(entities, place, (lengthOf(cars[i - 1]) + lengthOf(cars[i])) / 2 + gap))
+        if (!Tracks::GoBack(entities, place, (lengthOf(cars[i - 1]) + lengthOf(cars[i])) / 2 + gap))
             return Uncouple(entities, head, i - 1);
         TrafficSpawnParams params =
             TrafficSpawnUtils::OnPath(graph, entities.Single<RuntimePathDataRef>(), place.Path, place.Distance);
