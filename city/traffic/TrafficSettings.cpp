@@ -18,9 +18,9 @@ ASSET(TrafficCarSettingsConfig) {
         .Help("CarInput: cars are driven by their wheels; FollowTarget: they point where they go");
     field("defaultLaneSpeed", &T::DefaultLaneSpeed).In(Measure::KmPerHour).Range(0, 300).Help("On lanes without a limit");
     field("maxCarSpeed", &T::MaxSpeed).In(Measure::KmPerHour).Range(0, 130);
-    field("acceleration", &T::Acceleration).Range(0, 40).Unit("m/s²");
+    field("acceleration", &T::Acceleration).Range(0, 40).Unit("m/s²").Help("At 0 nobody starts");
     field("backwardAcceleration", &T::BackwardAcceleration).Range(0, 40).Unit("m/s²");
-    field("brakePower", &T::BrakePower).Range(0, 200).Unit("m/s²");
+    field("brakePower", &T::BrakePower).Range(0, 200).Unit("m/s²").Help("At 0 nobody can stop, at red either");
     field("brakingInputRate", &T::BrakingRate).Range(0, 0.9).Help("How hard a car brakes that is faster than its limit");
     field("maxSteerAngle", &T::MaxSteerAngle).In(Measure::Degrees).Range(0, 90).Help("Of the wheels");
     field("maxSteerDirectionAngle", &T::MaxSteerDirectionAngle)
