@@ -24,7 +24,7 @@ std::string StateOf(int id) {
     if (id == 2) kept.Slots = std::to_string(things.slots.size());
     const Int3 place(PlaceOf(id) * 5.0f + 0.5f);
     return fmt::format("health {} dead {} funds {} at {} {} {} with {}", *HealthOf(id).currentHealth, *HealthOf(id).isDeath,
-                       PlayerNumber(id).funds, place.x, place.y, place.z, kept.Slots);
+                       *PlayerNumber(id).funds, place.x, place.y, place.z, kept.Slots);
 }
 
 TEST(Liar, HarmsNobodyButItself) {

@@ -10,7 +10,7 @@ namespace {
 std::string StateOf(int id) {
     Account kept;
     ThingsOf(id).Save(kept);
-    return fmt::format("{} with {}", PlayerNumber(id).funds, kept.Slots);
+    return fmt::format("{} with {}", *PlayerNumber(id).funds, kept.Slots);
 }
 
 TEST(Liar, MakesNoMoneyAndNoThings) {
