@@ -226,6 +226,28 @@ TEST_F(Editing, ABusComesToTheStopsOfAStreetThatWasDrawn) {
     EXPECT_EQ(ServedStops(city, /*seconds=*/300), 2u);
 }
 
+TEST_F(Editing, TramsRunOnRailsInAStreetThatWasDrawnAndAStopLeavesItsRulesAlone) {
+    DrawStreet();
+    Show({150, 0, 150}, 300);
+    Click({80, 0, 213});
+    Picked<Path>().priority = 3;
+    Do("click \"Line from here\"\nwait 0.05\nclick \"Done\"\nwait 0.05\nclick \"Run trams\"");
+    for (const Vec3& place : {Vec3(110, 0, 213), Vec3(213, 0, 100)}) {
+        Click(place);
+        Do("click \"Add a stop here\"");
+    }
+    const auto& line = *stage->FindFirst<TrafficPublicRoute>();
+    EXPECT_TRUE(std::ranges::all_of(line.routes, [](const Ref<Path>& path) { return path->rail; }));
+    EXPECT_GE(std::ranges::count(line.routes, 3, [](const Ref<Path>& path) { return path->priority; }), 3);
+    ASSERT_TRUE(view->Save("Mine/Town"));
+    stage.reset();
+
+    CityRun city({.RoadsFile = "Mine/Town", .Cars = 20});
+    ASSERT_TRUE(city.Start());
+    EXPECT_EQ(ServedStops(city, /*seconds=*/300), 2u);
+    EXPECT_FALSE((Query<On<TrafficPublicTag, TrafficRailMovementTag>>(city.Entities()).IsEmpty()));
+}
+
 TEST_F(Editing, ABusGoesRoundOnTheFirstStreetOfAnEmptyScene) {
     Open("Mine/New");
     Do("click \"Draw a street\"");
