@@ -36,6 +36,12 @@ size_t PlacesOf(const Room& room, const std::string& address) {
     return static_cast<size_t>(std::ranges::count_if(room.Members, isFrom) + std::ranges::count_if(room.Expected, isFrom));
 }
 
+bool KeepsEmptyPlaces(const Room& room, const std::string& address) {
+    const auto isFrom = [&](const auto& entry) { return entry.second.Address == address; };
+    return std::ranges::any_of(room.Members, [&](const auto& entry) { return isFrom(entry) && !entry.second.Line; }) ||
+           std::ranges::any_of(room.Expected, isFrom);
+}
+
 std::optional<std::string> WhyNotJoin(const Room& room, const std::string& user, const std::vector<std::string>& expected,
                                       const std::optional<std::string>& crowd) {
     const bool hasPlace = KeepsPlaceFor(room, user);

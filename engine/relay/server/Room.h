@@ -74,9 +74,12 @@ inline constexpr size_t MostKeptStates = 500, LongestState = 1000;        // of 
 Member* FindUser(Room& room, const std::string& user);
 bool KeepsPlaceFor(const Room& room, const std::string& user);  // who dropped out, or is expected
 
-size_t PlacesOf(const Room& room, const std::string& address);  // also those that are kept for others
+// Also those that are kept for users who dropped out, or are expected.
+size_t PlacesOf(const Room& room, const std::string& address);
+bool KeepsEmptyPlaces(const Room& room, const std::string& address);
 // None: the user may come in, with places for the others that it expects. A crowd is the user's address if it has many places
-// in all rooms. It takes at most half of a room that another address has opened, so that strangers can't keep friends apart.
+// in all rooms, or empty ones here. It takes at most half of a room that another address has opened, so that strangers can't
+// keep friends apart.
 std::optional<std::string> WhyNotJoin(const Room& room, const std::string& user, const std::vector<std::string>& expected,
                                       const std::optional<std::string>& crowd);
 

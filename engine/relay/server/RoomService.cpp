@@ -217,7 +217,8 @@ void RoomService::Join(Guest& guest, const JoinMessage& message) {
         return Tell(guest, JoinFailedMessage{"too many join from this address. Try again in a few seconds"});
     Room* room = FindOrCreate(guest, message);
     if (!room) return Tell(guest, JoinFailedMessage{"there is no such room"});
-    if (const auto why = WhyNotJoin(*room, guest.User, message.ExpectedUsers, CrowdOf(guest, message.ExpectedUsers.size()))) {
+    if (const auto why =
+            WhyNotJoin(*room, guest.User, message.ExpectedUsers, CrowdOf(guest, *room, message.ExpectedUsers.size()))) {
         if (room->Members.empty()) rooms_.erase({room->Realm, room->Name});
         return Tell(guest, JoinFailedMessage{*why});
     }
@@ -227,13 +228,14 @@ void RoomService::Join(Guest& guest, const JoinMessage& message) {
     }
 }
 
-// Friends in one flat are no crowd.
-std::optional<std::string> RoomService::CrowdOf(const Guest& guest, size_t friends) const {
+// Friends in one flat are no crowd, as long as they are all there. Empty places cost a stranger nothing.
+std::optional<std::string> RoomService::CrowdOf(const Guest& guest, const Room& joined, size_t friends) const {
     constexpr int ConnectionsForAPlace = 16;
     const std::string& address = guest.Line.Address();
-    size_t places = 1 + friends;
+    size_t places = 1;
     for (const auto& [name, room] : rooms_) places += PlacesOf(room, address);
-    const bool isCrowd = places * ConnectionsForAPlace > static_cast<size_t>(options_.MostOfOneAddress);
+    const bool isCrowd = places * ConnectionsForAPlace > static_cast<size_t>(options_.MostOfOneAddress) || friends > 0 ||
+                         KeepsEmptyPlaces(joined, address);
     return isCrowd ? std::optional(address) : std::nullopt;
 }
 

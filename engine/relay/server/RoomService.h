@@ -72,7 +72,7 @@ private:
     void TellCounts(Guest& guest) const;
 
     void Join(Guest& guest, const JoinMessage& message);
-    std::optional<std::string> CrowdOf(const Guest& guest, size_t friends) const;
+    std::optional<std::string> CrowdOf(const Guest& guest, const Room& joined, size_t friends) const;
     Room* FindOrCreate(const Guest& guest, const JoinMessage& message);
     static void Seat(Guest& guest, Room& room, const std::string& nickName, const RoomTable& properties);
     void Leave(Guest& guest, const LeaveMessage&);
