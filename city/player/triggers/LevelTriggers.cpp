@@ -80,6 +80,18 @@ void TriggerRuntimeAuthoring::Initialize(EntityManager& entities, SceneObject&, 
 
 // --- what happens there ---
 
+namespace {
+
+// A door's place is in the middle of the pavement, where who comes back appears. Its collider reaches to the door.
+Vec3 PlaceOfButton(const EntityManager& entities, Entity trigger, const LocalToWorld& place) {
+    const auto* collider = entities.TryGet<BodyCollider>(trigger);
+    if (!collider) return place.Position;
+    const Vec3 middle = place.Position + place.Rotation * collider->Shape.Box().Center;
+    return {middle.x, place.Position.y, middle.z};
+}
+
+}  // namespace
+
 void PlayerEntityTriggerProccesor::ProcessTrigger(Entity trigger) {
     if (std::exchange(lastTriggerEntity_, trigger) == trigger) return;
     EntityManager& entities = DefaultWorldUtils::EntityManager();
@@ -95,7 +107,7 @@ void PlayerEntityTriggerProccesor::ProcessTrigger(Entity trigger) {
     const auto* way = entities.TryGet<LoadSceneDataComponent>(trigger);
     const std::string text = level->TriggerType == TriggerType::Item ? "Take" : way ? way->ButtonText : "";
     presenter_->SetWorldButton(
-        position, [this, trigger] { Fire(trigger); }, text);
+        PlaceOfButton(entities, trigger, *place), [this, trigger] { Fire(trigger); }, text);
 }
 
 void PlayerEntityTriggerProccesor::ProcessExitTrigger(Entity trigger) {

@@ -117,6 +117,13 @@ TEST_F(Doorway, OnlyTheLastTriggerHasTheButton) {
     EXPECT_FALSE(Offers("Enter"));
 }
 
+TEST_F(Doorway, TheButtonFloatsAboveTheDoorRatherThanTheMiddleOfThePavement) {
+    const Entity door = Add(TriggerInteractType::Manual, TriggerType::LoadScene);
+    world.Entities().Add(door, BodyCollider{PhysicsShape::Box(Vec3(2.5f), {Vec3(0, 1.2f, -0.8f), Identity})});
+    player.ProcessTrigger(door);
+    EXPECT_EQ(stage.FindFirst<WorldButton>()->Owner().Position(), Vec3(0, 3, -0.8f));
+}
+
 TEST_F(Doorway, AnOpenWayLeadsOnAtOnceButNotWhoAppearsInIt) {
     const Entity way = Add(TriggerInteractType::Auto, TriggerType::LoadScene);
     player.TriggerIsBlocked = true;
