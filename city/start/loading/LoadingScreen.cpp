@@ -52,7 +52,7 @@ void LoadingScreen::ShowProgress(float progress) {
     const LoadingScreen* screen = Instance();
     if (!screen) return;
     screen->sliderImage->fill = progress;
-    screen->progressText->text = fmt::format("{}%", std::nearbyint(static_cast<double>(progress * 100) * 100) / 100);
+    screen->progressText->text = fmt::format("{}%", std::lround(progress * 100));
 }
 
 void EndSceneChange() { *sceneChanger = nullptr; }
