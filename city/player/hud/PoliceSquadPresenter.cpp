@@ -43,7 +43,8 @@ void PoliceSquadPresenter::OnFrame() {
     if ((!squad_ && !chase_) || !player_) return;
     if (victory->IsShown() && Input::Current().WasPressed(Key::Escape)) Show(false);
     const int left = Left();
-    standing->text = std::to_string(left);
+    const std::string_view whom = squad_ ? "officer" : "police car";
+    standing->text = fmt::format("{} {}{}", left, whom, left == 1 ? "" : "s");
     count->SetShown(left > 0 && (squad_ || HasCome()));
     if (HasCome() && left == 0 && !player_->HasEnded() && !std::exchange(hasWon_, true)) StartRoutine(Win());
 }
