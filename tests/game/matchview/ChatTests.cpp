@@ -64,21 +64,6 @@ TEST(MatchChat, TellsNewcomersAllThatWasSaid) {
     EXPECT_TRUE(IsSeen(ben, "Ann: 12 o'clock"));
 }
 
-TEST(MatchChat, GoesOnOnceTheServiceIsBack) {
-    TestScreens screens(Endless);
-    TestPeer &ann = screens.Open("Ann"), &ben = screens.Open("Ben");
-    for (TestPeer* peer : {&ann, &ben}) {
-        screens.Play(*peer, "click \"Chat\"\nwait 1");
-        peer->Do([] { MPChatConnection::Instance()->logOnTimeOut = 3; });
-    }
-    screens.Kill(*screens.Service);
-    screens.Run(15);
-    screens.Serve();
-    screens.Run(10);
-    screens.Play(ann, "type \"Say something\" \"Here we are again\"\npress Return");
-    screens.Play(ben, "see \"Ann: Here we are again\"");
-}
-
 TEST(MatchChat, CanBeSwitchedOff) {
     TestScreens screens(Endless);
     TestPeer &ann = screens.Join("Ann"), &ben = screens.Join("Ben");
@@ -107,6 +92,31 @@ void SayPrivately(const std::string& userId, const std::string& text) {
     talker->OnConnected.Add([=, talker = talker.get()] { talker->SendPrivate(userId, text); });
     talker->Connect(*MPConnection::Instance()->service);
     Stage::Current().OnStepsBegin.Add([talker] { talker->Service(); });
+}
+
+TEST(MatchChat, GoesOnAfterItsLineWasLost) {
+    TestScreens screens(Endless);
+    TestPeer &ann = screens.Open("Ann"), &ben = screens.Open("Ben");
+    for (TestPeer* peer : {&ann, &ben}) {
+        screens.Play(*peer, "click \"Chat\"\nwait 1");
+        peer->Do([] { MPChatConnection::Instance()->logOnTimeOut = 3; });
+    }
+    const auto talk = [&](const std::string& line) {
+        screens.Run(10);
+        ann.Do([&] { MPChatConnection::Instance()->Send("Ann: " + line, MPChatConnection::GlobalChannel); });
+        screens.Play(ben, "see \"Ann: " + line + "\"");
+    };
+    // The same user comes in once more, which ends only the line of the chat.
+    ann.Do([] {
+        auto second = std::make_shared<ChatClient>();
+        second->Connect(*MPConnection::Instance()->service);
+        Stage::Current().OnStepsBegin.Add([second] { second->Service(); });
+    });
+    talk("Here I am again");
+    screens.Kill(*screens.Service);
+    screens.Run(15);
+    screens.Serve();
+    talk("Here we all are");
 }
 
 TEST(Friends, MeetInOneMatchWhateverMapTheyHadChosen) {
