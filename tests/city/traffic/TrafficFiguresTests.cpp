@@ -65,6 +65,7 @@ const Sample samples[] = {
     {"FullStreets", {.Roads = {.Columns = 3, .Rows = 3, .StreetLength = 60}, .Cars = 1000}, 15},
     {"FullRingsWithoutExits", {.Roads = {.Columns = 3, .Rows = 3, .Lanes = 3, .StreetLength = 20}, .Cars = 900, .Seed = 4}, 10},
     {"TenFramesASecond", {.Roads = {.Columns = 3, .Rows = 3, .Lanes = 3, .StreetLength = 60}, .Cars = 100}, 10},
+    {"ASlowMachine", {.Roads = {.Columns = 3, .Rows = 3, .Lanes = 2, .StreetLength = 60}, .Cars = 100}, 4},
     {"SprungCars",
      {.Roads = {.Columns = 3, .Rows = 3, .Lanes = 2, .StreetLength = 60}, .Cars = 60, .Bodies = CarBodies::Sprung},
      25,

@@ -214,18 +214,21 @@ TEST(Routes, AreNotLaidWhereNoWayLeads) {
 }
 
 TEST(Routes, OverTwoLanesOfOneStreetLeadRoundTheBlock) {
-    CityRun city({.Roads = {.Columns = 3, .Rows = 3, .Lanes = 2}, .Cars = 0});
-    for (const TrafficNode* node : city.SubScene().GetAllInChildren<TrafficNode>()) {
-        if (node->externalLanes.size() < 2) continue;
-        auto& line = city.Stage().Create("Line", &city.SubScene()).Add<TrafficPublicRoute>();
-        const std::array streets{node->externalLanes[0].paths[0].Get(), node->externalLanes[1].paths[0].Get()};
-        const LogCapture log;
-        if (!LayLine(line, streets)) continue;
-        EXPECT_GT(line.routes.size(), 6u);
-        EXPECT_EQ(line.routeChangeLaneTransitions.size(), 2u) << "there, and back on another street";
-        return;
-    }
-    FAIL() << "no street leads back to its other lane";
+    WatchedCity city({.Roads = {.Columns = 4, .Rows = 4, .Lanes = 2}, .Cars = 0, .Transport = {.Buses = 1}});
+    TrafficPublicRoute& line = *city.SubScene().GetInChildren<TrafficPublicRoute>();
+    line.ignoreCamera = true;
+    const LogCapture log;
+    const std::vector<TrafficNode*> nodes = city.SubScene().GetAllInChildren<TrafficNode>();
+    const bool isLaid = std::ranges::any_of(nodes, [&](const TrafficNode* node) {
+        return node->externalLanes.size() == 2 &&
+               LayLine(line, std::array{node->externalLanes[0].paths[0].Get(), node->externalLanes[1].paths[0].Get()});
+    });
+    ASSERT_TRUE(isLaid);
+    EXPECT_EQ(line.routeChangeLaneTransitions.size(), 2u) << "there, and back on another street";
+    city.Begin();
+    city.Live(200);
+    EXPECT_GT(city.LaneChanges, 2);
+    EXPECT_EQ(city.Faults(), 0);
 }
 
 TEST(Routes, OfTramsHaveRailsThatCarsStillUse) {
