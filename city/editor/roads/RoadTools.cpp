@@ -510,15 +510,16 @@ void RoadTools::Connect() {
     }
 }
 
-// Two streets may lie so close together that lanes could not merge between them.
+// Two streets may lie so close together that lanes could neither merge nor move over between them.
 void RoadTools::MakeRoomToMerge(const RoadParent& roads) {
     constexpr float Shortest = 8;  // metres that are left of a street's last stretch
+    const auto lanesOf = [](const TrafficNode& node) { return std::tuple(node.laneCount, node.isOneWay, node.DividerWidth()); };
     for (RoadSegmentCreator* street : roads.Owner().GetAllInChildren<RoadSegmentCreator>()) {
         for (const int end : {0, 1}) {
             const Path* line = street->drawnStreet.CustomPath();
             TrafficNode* node = line ? street->TryToGetNode(end) : nullptr;
             const TrafficNode* next = node ? NeighbourOf(*node) : nullptr;
-            if (!next || next->laneCount == node->laneCount) continue;
+            if (!next || lanesOf(*next) == lanesOf(*node)) continue;
             const Vec3 place = node->Owner().Position();
             const Vec3 inwards = line->nodes[end == 0 ? 1 : line->nodes.size() - 2]->Position() - place;
             const float lack = RoomToMerge - Distance(place, next->Owner().Position());
