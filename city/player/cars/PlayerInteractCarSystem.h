@@ -2,6 +2,7 @@
 
 #include "city/core/EntityPools.h"
 #include "city/core/Trackers.h"
+#include "city/pedestrians/Components.h"
 #include "city/player/Components.h"
 #include "city/player/PlayerCarSpawner.h"
 #include "city/player/PlayerCars.h"
@@ -20,6 +21,7 @@ public:
 private:
     void Enter(CommandBuffer& commands);
     Entity TakeOver(CommandBuffer& commands, Entity car, SceneObject& character);  // null: nothing has changed
+    void PutOutDriver(CommandBuffer& commands, Entity car);
     void StartEngine(CommandBuffer& commands, Entity car, Entity oldCar);
     bool IsTooFastToLeave() const;
     bool IsDriverShot();  // by what the car did not stop
@@ -36,6 +38,7 @@ private:
     Query<On<PlayerTag>> players_{Required};
     Query<const PlayerNpcComponent, On<PlayerTag>> characters_;
     Query<PlayerMobNpcComponent> band_;
+    Query<const NodeSettingsComponent, const LocalToWorld> walkwayNodes_;
     IPlayerInteractCarService* playerInteractCarService_ = nullptr;
     ICarConverter* carConverter_ = nullptr;
 };

@@ -168,6 +168,24 @@ TEST(PlayerCars, AreTakenOutOfTheTrafficAndLeftAgain) {
     }
 }
 
+TEST(PlayerCars, AreLeftByTheirDriversWhoRunAway) {
+    Thief thief(WorldSimulationType::Pellow, [](CityPlan& plan) { plan.People = 4; });
+    EntityManager& entities = thief.Entities();
+    Query<On<DestinationComponent, AliveTag>, const LocalTransform> people(entities);
+    const int before = people.Count();
+    const Query<On<TrafficTag, HasDriverTag>> traffic(entities);
+    const Entity car = traffic.Snapshot().front();
+    const Vec3 street = entities.Get<LocalToWorld>(car).Position;
+    thief.PutBeside(car, 2);
+    thief.City.Run(0.1);
+    thief.PressE();
+    thief.City.Run(0.2);
+    ASSERT_TRUE(thief.Car());
+    ASSERT_EQ(people.Count(), before + 1);
+    thief.City.Run(2);
+    people.Each([&](Entity, const LocalTransform& at) { EXPECT_GT(Distance(at.Position, street), 4); });
+}
+
 TEST(PlayerCars, KeepTheirPlaceSpeedAndColour) {
     for (const auto world : {WorldSimulationType::Pellow, WorldSimulationType::HybridScene}) {
         Thief thief(world);
