@@ -259,15 +259,19 @@ Routine NetworkingConnectionManager::Host() {
 }
 
 Routine NetworkingConnectionManager::Join() {
-    constexpr double Patience = 4;
+    constexpr double Patience = 4, LongestFrame = 0.25;
     co_await Seconds(0.1f);
     networkAddress = hostServerAddress;
     port = gamePort;
     serverKey.clear();
     takesAnyKey = true;  // nobody has told the host's
     if (StartClient()) Log::Detail("Connected to the P2P host at {}:{}", networkAddress, port);
-    const double end = Uptime() + Patience;
-    co_await Until([&] { return hasArrived_ || Uptime() > end; });
+    // The lobby has just been loaded. While this machine is busy with one long frame, the host can't answer.
+    double waited = 0;
+    for (double last = Uptime(); !hasArrived_ && waited < Patience;) {
+        co_await NextFrame();
+        waited += std::min(Uptime() - std::exchange(last, Uptime()), LongestFrame);
+    }
     if (!hasArrived_) SearchAnew("The host doesn't answer.");
 }
 
