@@ -259,16 +259,17 @@ Routine NetworkingConnectionManager::Host() {
 }
 
 Routine NetworkingConnectionManager::Join() {
-    constexpr double Patience = 4, LongestFrame = 0.25;
+    constexpr double Patience = 4, PatienceOnceHeard = 12, LongestFrame = 0.25;
     co_await Seconds(0.1f);
     networkAddress = hostServerAddress;
     port = gamePort;
     serverKey.clear();
     takesAnyKey = true;  // nobody has told the host's
     if (StartClient()) Log::Detail("Connected to the P2P host at {}:{}", networkAddress, port);
-    // The lobby has just been loaded. While this machine is busy with one long frame, the host can't answer.
+    // Both sides have just loaded the lobby, which may take them a long frame. Meanwhile a host's transport answers for it.
+    const auto patience = [&] { return NetworkClient::Messages().Traffic().Received > 0 ? PatienceOnceHeard : Patience; };
     double waited = 0;
-    for (double last = Uptime(); !hasArrived_ && waited < Patience;) {
+    for (double last = Uptime(); !hasArrived_ && waited < patience();) {
         co_await NextFrame();
         waited += std::min(Uptime() - std::exchange(last, Uptime()), LongestFrame);
     }
