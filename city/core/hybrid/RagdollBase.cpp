@@ -3,6 +3,7 @@
 #include "engine/animation/Animator.h"
 #include "engine/physics/Colliders.h"
 #include "engine/physics/RigidBody.h"
+#include "engine/physics/ScenePhysics.h"
 #include "engine/scene/Describe.h"
 #include "engine/scene/Layers.h"
 
@@ -50,7 +51,10 @@ void RagdollBase::SwitchActiveState(bool isActive, SceneObject*) {
         shape.Collider->Owner().SetLocalPosition(shape.LocalPosition);
         shape.Collider->Owner().SetLocalRotation(shape.LocalRotation);
     }
-    if (!isActive || impulse_ == Vec3(0)) return;
+    if (!isActive) return;
+    // Where cars and people are entities, this physics may rest. Nobody would fall.
+    ScenePhysics::SetStepping(true);
+    if (impulse_ == Vec3(0)) return;
     for (const Ref<RigidBody>& body : bodies_)
         if (body) body->AddForce(impulse_, ForceMode::Impulse);
 }

@@ -29,6 +29,8 @@ public:
               auto& settings = dynamic_cast<GeneralSettingData&>(*plan.settings);
               settings.bulletCollisionType = collisions;
               settings.worldSimulationType = world;
+              // The dead fall whether or not the living have bodies.
+              if (seed == 3) settings.physicsSimulationType = PhysicsSimulationType::NoPhysics;
               static_cast<CityValues&>(plan) = {.Roads = {.Columns = 2, .Rows = 2}, .Cars = 0, .Seed = seed};
           }) {
         PlayerSession::Forget();
