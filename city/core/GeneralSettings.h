@@ -62,8 +62,10 @@ public:
 
     bool RailMovementSupport() const { return railMovementSupport && PellowSimulation(); }
     bool PedestrianTriggerSystemSupport() const { return pedestrianTriggerSystemSupport && hasPedestrian; }
-    bool HasLines() const { return hasTraffic && trafficPublicSupport; }
-    bool PellowTraffic() const { return hasTraffic && PellowSimulation(); }
+    virtual bool RidesInTraffic() const { return false; }
+    bool TrafficSupport() const { return hasTraffic || RidesInTraffic(); }
+    bool HasLines() const { return TrafficSupport() && trafficPublicSupport; }
+    bool PellowTraffic() const { return TrafficSupport() && PellowSimulation(); }
     virtual bool BulletSupport() const { return false; }
     virtual bool ChasingCarsSupport() const { return false; }
 };

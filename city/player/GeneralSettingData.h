@@ -47,6 +47,7 @@ public:
     bool PlayerSelected() const { return playerAgentType == PlayerAgentType::Player; }
     bool BuiltInInteraction() const { return vehicleInteractionType == PlayerVehicleInteractionType::BuiltIn; }
     bool HasPlayer() const override { return true; }
+    bool RidesInTraffic() const override { return playerAgentType == PlayerAgentType::PlayerTrafficControl; }
     bool BulletSupport() const override { return bulletSupport && PlayerSelected(); }
     bool MobileInputSupport() const;  // the player aims by a stick on the screen
     bool CatchesTargets() const;      // ... and the aim turns to who stands near it

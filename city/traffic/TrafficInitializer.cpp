@@ -225,7 +225,7 @@ void TrafficInitializer::InitCustomVehicleSystems() { VehiclePhysics::CreateSyst
 
 void TrafficInitializer::Initialize() {
     if (!generalSettings_) return SwitchSceneSync(false);
-    if (!generalSettings_->hasTraffic) return InitPlayerCars(GetStage(), *generalSettings_);
+    if (!generalSettings_->TrafficSupport()) return InitPlayerCars(GetStage(), *generalSettings_);
     CreateSystems(*generalSettings_);
     InitHulls(GetStage(), *generalSettings_);
     InitSound();

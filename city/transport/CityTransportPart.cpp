@@ -120,7 +120,7 @@ void AddRailway(CityBuilder& city, const CityGrid& grid, int trains) {
 
 // Without what the settings have switched off.
 TransportPlan Allowed(TransportPlan plan, const GeneralSettingDataSimulation& on) {
-    if (!on.hasTraffic) return {};
+    if (!on.TrafficSupport()) return {};
     if (!on.trafficPublicSupport) plan.Buses = plan.Trams = plan.Trains = 0;
     if (!on.RailMovementSupport()) plan.Trams = 0;
     if (!on.trainSupport) plan.Trains = 0;

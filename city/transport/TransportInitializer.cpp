@@ -91,7 +91,7 @@ void TransportInitializer::CreateSystems(const GeneralSettingDataSimulation& set
 }
 
 void TransportInitializer::Initialize() {
-    if (generalSettings_ && generalSettings_->hasTraffic) CreateSystems(*generalSettings_);
+    if (generalSettings_ && generalSettings_->TrafficSupport()) CreateSystems(*generalSettings_);
 }
 
 // The world may outlive the scene.

@@ -32,30 +32,33 @@ ASSET(GeneralSettingDataSimulation) {
         .Label("Bullet marks on cars")
         .ShowIf(&T::BulletSupport)
         .Help("On/off visual hit feature for traffic vehicles by bullets");
-    field("hasTraffic", &T::hasTraffic).Label("Traffic").Help("On/off traffic vehicle in the city");
+    field("hasTraffic", &T::hasTraffic)
+        .Label("Traffic")
+        .ShowIf([](const T& on) { return !on.RidesInTraffic(); })
+        .Help("On/off traffic vehicle in the city");
     field("trafficBakingType", &T::trafficBakingType)
         .Hidden()
         .Help("Without effect: templates are fitted to the settings at the start of the city");
     field("changeLaneSupport", &T::changeLaneSupport)
         .Label("Cars change lanes")
-        .ShowIf("hasTraffic")
+        .ShowIf(&T::TrafficSupport)
         .Help("On/off feature to change lanes for traffic");
     field("trafficPublicSupport", &T::trafficPublicSupport)
         .Label("Public transport")
-        .ShowIf("hasTraffic")
+        .ShowIf(&T::TrafficSupport)
         .Help("On/off public traffic vehicle in the city");
     field("trainSupport", &T::trainSupport).Label("Trains").ShowIf(&T::HasLines).Help("On/off built-in train systems");
     field("trafficParkingSupport", &T::trafficParkingSupport)
         .Label("Parking")
-        .ShowIf("hasTraffic")
+        .ShowIf(&T::TrafficSupport)
         .Help("On/off systems for parking vehicles in the city");
     field("antiStuckSupport", &T::antiStuckSupport)
         .Label("Remove stuck cars")
-        .ShowIf("hasTraffic")
+        .ShowIf(&T::TrafficSupport)
         .Help("On/off antistuck feature for vehicles");
     field("avoidanceSupport", &T::avoidanceSupport)
         .Label("Cars avoid each other")
-        .ShowIf("hasTraffic")
+        .ShowIf(&T::TrafficSupport)
         .Help("On/off avoidance of the vehicles");
     field("railMovementSupport", &T::railMovementSupport)
         .Label("Vehicles keep to rails")
@@ -63,7 +66,7 @@ ASSET(GeneralSettingDataSimulation) {
         .Help("On/off rail movement for traffic on rail paths");
     field("carHitCollisionReaction", &T::carHitCollisionReaction)
         .Label("Cars react to crashes")
-        .ShowIf([](const T& on) { return on.hasTraffic && on.PellowPhysics(); })
+        .ShowIf([](const T& on) { return on.TrafficSupport() && on.PellowPhysics(); })
         .Help("On/off traffic collision reaction to other traffic cars");
     field("wheelSystemSupport", &T::wheelSystemSupport)
         .Label("Turning wheels")
@@ -126,7 +129,7 @@ PedestrianGeneralSettingsData::PedestrianGeneralSettingsData(const GeneralSettin
 
 TrafficGeneralSettingsData::TrafficGeneralSettingsData(const GeneralSettingDataSimulation& settings)
     : EntityBakingType(settings.trafficBakingType),
-      HasTraffic(settings.hasTraffic),
+      HasTraffic(settings.TrafficSupport()),
       ChangeLaneSupport(settings.changeLaneSupport),
       AntiStuckSupport(settings.antiStuckSupport),
       AvoidanceSupport(settings.avoidanceSupport),
