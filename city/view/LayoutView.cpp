@@ -56,6 +56,7 @@ void LayoutView::AddTo(MeshList& list, EntityManager& entities) const {
 
 void LayoutView::AddHousesTo(MeshList& list, EntityManager& entities) const {
     constexpr float Farthest = 400;  // metres
+    if (!list.Shows(0)) return;
     Query<const CityBlockComponent> loaded(entities);
     loaded.Each([&](const CityBlockComponent& entity) {
         const auto index = static_cast<size_t>(entity.Index);

@@ -18,7 +18,8 @@ public:
         Vec3 Position;
         float Opening = 0;
     };
-    void Begin(const Vec3& eye, const std::optional<Player>& player = {});
+    // Walls nearer than `clipped` may be left out of the picture in part, so they hide nothing either.
+    void Begin(const Vec3& eye, float clipped = 0, const std::optional<Player>& player = {});
     // Something solid from the ground to its top, in x and z; clockwise or not.
     void Add(std::span<const Vec2> outline, float top);
     void Finish();  // before the first question
@@ -40,6 +41,7 @@ private:
     bool Covers(float from, float to, int ring, float slope) const;
 
     Vec3 eye_{0, 0, 0};
+    float clipped_ = 0;
     std::optional<Player> player_;
     bool isEmpty_ = true;
     std::vector<std::array<float, Columns>> slopes_;  // by ring: what is farther away and not as steep is hidden

@@ -7,11 +7,22 @@ using namespace car_parts;
 
 namespace {
 
+const Color Load = Rgb(0xE9E6DC);  // of a lorry
+
 // A body, and windows below a roof: enough for some pixels.
 struct FarCar {
     float Width, Length, Low, Belt;
     float CabinBack, CabinFront, Roof;
 };
+
+void AddFarTailLights(MeshBuilder& build, float width, float back, float belt) {
+    build.SetColor(TailLight, Surface::TailLight);
+    const float low = belt * 0.7f, high = belt * 0.9f;
+    for (const float x : {-0.35f, 0.35f}) {
+        build.Quad({width * x - 0.2f, low, back}, {width * x - 0.2f, high, back}, {width * x + 0.2f, high, back},
+                   {width * x + 0.2f, low, back});
+    }
+}
 
 Mesh FarMeshOf(const FarCar& car) {
     MeshBuilder build;
@@ -24,12 +35,7 @@ Mesh FarMeshOf(const FarCar& car) {
     const float half = length * 0.34f, side = car.Width * 0.37f, top = car.Roof + 0.05f;
     build.Quad({-side, top, middle - half}, {-side, top, middle + half}, {side, top, middle + half},
                {side, top, middle - half});
-    build.SetColor(TailLight, Surface::TailLight);
-    const float back = -car.Length / 2 - 0.02f, low = car.Belt * 0.7f, high = car.Belt * 0.9f;
-    for (const float x : {-0.35f, 0.35f}) {
-        build.Quad({car.Width * x - 0.2f, low, back}, {car.Width * x - 0.2f, high, back}, {car.Width * x + 0.2f, high, back},
-                   {car.Width * x + 0.2f, low, back});
-    }
+    AddFarTailLights(build, car.Width, -car.Length / 2 - 0.02f, car.Belt);
     return build.Take();
 }
 Mesh FarSaloon() { return FarMeshOf({1.8f, 4.56f, 0.2f, 0.9f, -1.7f, 1.05f, 1.4f}); }
@@ -40,7 +46,19 @@ Mesh FarHatchback() { return FarMeshOf({1.72f, 3.86f, 0.2f, 0.96f, -1.85f, 1, 1.
 Mesh FarPickup() { return FarMeshOf({1.88f, 5.16f, 0.3f, 1.08f, -0.42f, 1.3f, 1.72f}); }
 Mesh FarVan() { return FarMeshOf({1.98f, 5.56f, 0.25f, 1.25f, -2.7f, 2, 2.34f}); }
 Mesh FarBus() { return FarMeshOf({2.48f, 11.46f, 0.3f, 1.5f, -5.7f, 5.7f, 3}); }
-Mesh FarLorry() { return FarMeshOf({2.36f, 8.36f, 0.5f, 3.05f, 2.2f, 3.6f, 2.5f}); }
+
+// Its load is white in any paint.
+Mesh FarLorry() {
+    MeshBuilder build;
+    build.SetColor(Paint, Surface::Paint);
+    build.Block({0, 0.48f, 3.1f}, {2.3f, 2.16f}, {0, 2.6f, 2.9f}, {2.1f, 1.7f});
+    build.SetColor(Window, Surface::Glass);
+    build.Quad({1, 1.6f, 4.08f}, {0.9f, 2.4f, 3.88f}, {-0.9f, 2.4f, 3.88f}, {-1, 1.6f, 4.08f});
+    build.SetColor(Load);
+    build.Box({0, 1.8f, -1.08f}, {2.38f, 2.6f, 6.2f});
+    AddFarTailLights(build, 2.36f, -4.2f, 1);
+    return build.Take();
+}
 MESH("Saloon/far", FarSaloon);
 MESH("Taxi/far", FarTaxi);
 MESH("Estate/far", FarEstate);
@@ -252,7 +270,7 @@ Mesh Lorry() {
     AddHull(build, {{2.15f, 2.3f, 0.5f, 2.6f, 2.1f}, {2.65f, 2.3f, 0.48f, 2.6f, 2.1f}});
     AddHull(build, {{2.65f, 2.3f, 0.48f, 1.55f, 2.2f}, {3.7f, 2.3f, 0.45f, 1.55f, 2.2f}, {4.18f, 2.2f, 0.5f, 1.55f, 2.1f}});
     AddCabin(build, {2.6f, 2.6f, 3.72f, 4.13f, 1.55f, 2.55f, 2.08f, 2.02f}, {});
-    build.SetColor(Rgb(0xE9E6DC));
+    build.SetColor(Load);
     build.Box({0, 2, -1.08f}, {2.38f, 2.2f, 6.2f});
     build.SetColor(Trim);
     build.Box({0, 2, -4.19f}, {0.04f, 2.1f, 0.04f});

@@ -23,6 +23,17 @@ const std::array<Vec2, Count>& Rays() {
 Vec2 InPlan(const Vec3& point) { return {point.x, point.z}; }
 float Cross2(Vec2 a, Vec2 b) { return a.x * b.y - a.y * b.x; }
 
+// From its border, in metres.
+float DistanceTo(std::span<const Vec2> outline, Vec2 point) {
+    float nearest = INFINITY;
+    for (size_t i = 0; i < outline.size(); ++i) {
+        const Vec2 along = outline[(i + 1) % outline.size()] - outline[i], to = point - outline[i];
+        const float share = std::clamp(Dot(to, along) / std::max(Dot(along, along), 1e-6f), 0.0f, 1.0f);
+        nearest = std::min(nearest, glm::length(to - along * share));
+    }
+    return nearest;
+}
+
 }  // namespace
 
 int Horizon::RingWithin(float distance) {
@@ -31,27 +42,24 @@ int Horizon::RingWithin(float distance) {
     return std::min(static_cast<int>(std::log(distance / FirstRing) * PerRing), Rings - 1);
 }
 
-void Horizon::Begin(const Vec3& eye, const std::optional<Player>& player) {
+void Horizon::Begin(const Vec3& eye, float clipped, const std::optional<Player>& player) {
     eye_ = eye;
+    clipped_ = clipped;
     player_ = player;
     if (!std::exchange(isEmpty_, true))
         for (auto& ring : slopes_) ring.fill(NoLimit);
 }
 
-// Looks at some points of the line.
+// By the near plane, or for the player: looks at some points of the line to him.
 bool Horizon::IsCutOpen(std::span<const Vec2> outline) const {
     constexpr int Points = 16;
+    const Vec2 eye = InPlan(eye_);
+    if (DistanceTo(outline, eye) < clipped_) return true;
     if (!player_) return false;
-    const Vec2 eye = InPlan(eye_), way = InPlan(player_->Position) - eye;
+    const Vec2 way = InPlan(player_->Position) - eye;
     const float margin = player_->Opening + glm::length(way) / Points;
-    for (size_t i = 0; i < outline.size(); ++i) {
-        const Vec2 from = outline[i], along = outline[(i + 1) % outline.size()] - from;
-        for (int point = 0; point <= Points; ++point) {
-            const Vec2 to = eye + way * (static_cast<float>(point) / Points) - from;
-            const float share = std::clamp(Dot(to, along) / std::max(Dot(along, along), 1e-6f), 0.0f, 1.0f);
-            if (glm::length(to - along * share) < margin) return true;
-        }
-    }
+    for (int point = 0; point <= Points; ++point)
+        if (DistanceTo(outline, eye + way * (static_cast<float>(point) / Points)) < margin) return true;
     return false;
 }
 

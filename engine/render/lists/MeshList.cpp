@@ -83,7 +83,9 @@ void MeshList::Begin(const Viewpoint& viewpoint) {
     matrices_[Eye] = camera.ViewProjection();
     seen_ = ViewVolume(matrices_[Eye]);
 
-    houses_.Begin(camera.Position,
+    const float halfHeight = camera.HalfHeightAt(camera.Near);
+    const float nearCorner = Length(Vec3(halfHeight * camera.Aspect, halfHeight, camera.Near));
+    houses_.Begin(camera.Position, nearCorner,
                   from_.OpensFor ? std::optional(Horizon::Player{*from_.OpensFor, from_.Opening}) : std::nullopt);
 
     // Shadows are sharp where the camera looks at the ground, or in front of it when it looks up.

@@ -21,7 +21,7 @@ class HouseHorizon : public SceneDrawer {
 
     static void Add(MeshList& list, const SceneObject& storey) {
         const auto* walls = storey.Get<BoxCollider>();
-        if (!walls) return;
+        if (!walls || !list.Shows(storey.Layer())) return;
         const Vec3 half = walls->Size() / 2.0f, middle = storey.ToWorld(walls->Center());
         if (!list.Sees(middle, Length(half))) return;
         std::array<Vec2, 4> outline;

@@ -47,6 +47,7 @@ TEST(Houses, HideWhatIsBehindThemAndLower) {
         {"in the gap", {8, 0, 40}, {eyes}, 1},
         {"on a hill", {-30, 28, 60}, {eyes}, 1},
         {"seen over the roofs", {-30, 0, 60}, {{.Position = {0, 50, 0}, .Rotation = FromEuler({40, 0, 0})}}, 1},
+        {"past a corner that is too near to be drawn", {-30, 0, 60}, {{.Position = {-30, 1.7f, 19.7f}}}, 1},
         {"through a wall that is cut open", {-30, 0, 60}, {.Eyes = eyes, .OpensFor = Vec3(-20, 0, 40), .Opening = 6}, 1}};
     for (const auto& [what, post, from, seen] : table) EXPECT_EQ(street.CountSeen(from, post), seen) << what;
 }
