@@ -62,7 +62,8 @@ endif()
 
 if(CITY_SANITIZE)
   target_compile_options(build_options INTERFACE
-    -fsanitize=${CITY_SANITIZE} -fno-sanitize-recover=all -fno-omit-frame-pointer)
+    -fsanitize=${CITY_SANITIZE} -fno-sanitize-recover=all -fno-omit-frame-pointer
+    -Wno-maybe-uninitialized)  # the compiler can no longer tell
   target_link_options(build_options INTERFACE -fsanitize=${CITY_SANITIZE})
 endif()
 
