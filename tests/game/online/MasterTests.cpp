@@ -71,7 +71,8 @@ TEST(SignIn, AnswersEachRequestWithItsCode) {
 }
 
 TEST(SignIn, MakesAGuessingAddressWait) {
-    TestMaster master;
+    TestMaster master(TestMaster::Over::Loopback,
+                      {.PasswordCost = 4, .HashingThreads = 0, .NewAccounts = {.Tries = 20, .Seconds = 3600}});
     master.Leave(master.Player(SignUpOf("anna")));
     for (int i = 0; i < 10; ++i) EXPECT_EQ(master.Player(LoginOf("anna", fmt::format("secret{}", i + 2))).Auth.Code, 203);
     const Talker& right = master.Player(LoginOf("anna"));
