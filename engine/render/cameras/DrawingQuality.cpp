@@ -23,8 +23,8 @@ DrawingQuality DrawingQuality::OfLevel(int level) {
         {.Samples = 1, .ShadowPixels = 0, .SoftShadows = false, .Scale = 0.5f, .Coarseness = 3},
         {.Samples = 1, .ShadowPixels = 1024, .SoftShadows = false, .Scale = 0.75f, .Coarseness = 1.4f},
         {.Samples = 2, .ShadowPixels = 2048, .SoftShadows = false},
-        {},
-        {.Samples = 4, .ShadowPixels = 4096},
+        {.Coarseness = 0.5f},  // windows are large there
+        {.Samples = 4, .ShadowPixels = 4096, .Coarseness = 0.5f},
     };
     return All[Valid(level)];
 }
