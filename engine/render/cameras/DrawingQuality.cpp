@@ -22,8 +22,8 @@ DrawingQuality DrawingQuality::OfLevel(int level) {
     constexpr DrawingQuality All[Levels] = {
         {.Samples = 1, .ShadowPixels = 0, .SoftShadows = false, .Scale = 0.5f, .Coarseness = 3},
         {.Samples = 1, .ShadowPixels = 1024, .SoftShadows = false, .Scale = 0.75f, .Coarseness = 1.4f},
-        {.Samples = 2, .ShadowPixels = 2048, .SoftShadows = false},
-        {.Coarseness = 0.5f},  // windows are large there
+        {.Samples = 2, .ShadowPixels = 2048, .SoftShadows = false, .Coarseness = 0.5f},
+        {.Coarseness = 0.5f},
         {.Samples = 4, .ShadowPixels = 4096, .Coarseness = 0.5f},
     };
     return All[Valid(level)];
