@@ -3,6 +3,7 @@
 
 #include <gtest/gtest.h>
 #include <signal.h>
+#include <sys/prctl.h>
 #include <sys/wait.h>
 
 #include <chrono>
@@ -28,6 +29,7 @@ using namespace std::chrono_literals;
 
 // WORLD_KILLS=20 makes it the long run.
 TEST(WorldProgram, ServesAsALocalServerUntilItsFrontEndIsKilled) {
+    ::prctl(PR_SET_CHILD_SUBREAPER, 1);  // whoever loses its parent is ours: in some containers nobody else looks after it
     const char* wish = std::getenv("WORLD_KILLS");
     for (int kills = wish ? std::atoi(wish) : 1; kills > 0; --kills) {
         int ends[2];
@@ -45,8 +47,12 @@ TEST(WorldProgram, ServesAsALocalServerUntilItsFrontEndIsKilled) {
         EXPECT_TRUE(said.find("ready") != std::string::npos && server > 0 && ::kill(server, 0) == 0) << said;
         ::kill(frontEnd, SIGKILL);
         ::waitpid(frontEnd, nullptr, 0);
-        for (int tries = 0; tries < 20'000 && ::kill(server, 0) == 0; ++tries) std::this_thread::sleep_for(10ms);
-        EXPECT_NE(::kill(server, 0), 0) << "it is still there";
+        pid_t ended = 0;
+        for (int tries = 0; tries < 20'000 && ended == 0; ++tries) {
+            std::this_thread::sleep_for(10ms);
+            ended = ::waitpid(server, nullptr, WNOHANG);
+        }
+        EXPECT_EQ(ended, server) << "it is still there";
         ::close(ends[0]);
     }
 }
