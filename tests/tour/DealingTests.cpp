@@ -78,7 +78,7 @@ TEST_F(Tour, AStreetPaysCoins) {
         wait 1)"))
         << "result";
     EXPECT_GE((*PlayerInfoController::Instance)->TotalDrugsSold, 5) << "statistics";
-    EXPECT_GT((*PlayerCurrencyController::Instance)->PlayerCoinCount, 100) << "result, purse";
+    EXPECT_GT((*PlayerCurrencyController::Instance)->PlayerCoinCount, 50) << "result, purse";
 }
 
 }  // namespace game

@@ -5,6 +5,7 @@
 #include "engine/relay/RoomCalls.h"
 #include "engine/scene/Describe.h"
 #include "engine/scene/Stage.h"
+#include "game/dealing/corner/PlayerController.h"
 #include "game/dealing/corner/SellPoint.h"
 #include "game/dealing/people/EmployeeController.h"
 #include "game/dealing/people/NPCStateMachine.h"
@@ -108,7 +109,9 @@ void DrugBuyerSpawn::SpawnOne() {
     constexpr size_t MostAtOnce = 15;
     SceneObject* seller = Seller();
     std::erase_if(spawned_, [](const Ref<SceneObject>& person) { return !person; });
-    if (!seller || spawnpoints.empty() || spawned_.size() >= MostAtOnce || HasQueue()) return;
+    const auto* dealer = seller ? seller->Get<PlayerController>() : nullptr;
+    if (!seller || (dealer && !dealer->HasGoods())) return;  // the player's employees write to him when they have run out
+    if (spawnpoints.empty() || spawned_.size() >= MostAtOnce || HasQueue()) return;
     const int number = SharedRandom().NextInt(0, static_cast<int>(spawnpoints.size()));
     const Vec3 home = spawnpoints[static_cast<size_t>(number)]->Position();
     const bool looksForWork = player && spawnCount_ >= spawnCountLimit_;

@@ -143,7 +143,7 @@ bool PlayerController::HasSupplier() const {
 void PlayerController::WaitForSupplier() {
     constexpr double Absence = 15;  // s
     const double now = GetStage().Time.Now().Elapsed;
-    if (HasSupplier() || sellMode || drugs[Weed].Count > 0) supplierComesAt_ = now + Absence;
+    if (HasSupplier() || sellMode || HasGoods()) supplierComesAt_ = now + Absence;
     if (now <= supplierComesAt_) return;
     supplierComesAt_ = now + Absence;
     MeetSupplier();
@@ -173,13 +173,15 @@ SceneObject* PlayerController::WhoListens() {
 void PlayerController::OnFrame() {
     if (sellMode && Ref(currentSellPoint->Get<DrugBuyerSpawn>())->CurrentPlayer() != &Owner())
         ExitSellMode(/*isLeftToEmployee=*/false);  // somebody else was a moment quicker
+    // Nobody tells him that he left the trigger of a corner which was switched off. When it is on again, he enters it anew.
+    if (!sellMode && currentSellPoint && !Ref(currentSellPoint->Get<SellPoint>())->CanBeTaken()) currentSellPoint = nullptr;
     WaitForSupplier();
     playerUIController_->ShowStock(drugs[Weed].Count);
     if (!characterLocomotion_->IsAlive()) {
         playerUIController_->ToggleUseButton(false);
         return playerUIController_->Advise("");
     }
-    const bool hasCorner = currentSellPoint && (sellMode || !Ref(currentSellPoint->Get<SellPoint>())->inUse);
+    const bool hasCorner = static_cast<bool>(currentSellPoint);
     SceneObject* listener = WhoListens();
     if (hasCorner && heard_ == listener) listener = nullptr;  // who stays at a corner doesn't keep him from it, nor at it
     const bool isSupplier = listener && listener->Get<SupplierGlobalController>();
@@ -193,10 +195,13 @@ void PlayerController::OnFrame() {
 }
 
 std::string_view PlayerController::WhatToDo() const {
-    const bool hasGoods = drugs.at(Weed).Count > 0;
+    const bool hasGoods = HasGoods();
     if (hasGoods && Phone().HasToRestock()) return "Your dealer needs goods. Walk up, or call all of them with C";
     if (sellMode) return hasGoods ? "Buyers walk up to you" : "Sold out. Leave the corner, and your supplier looks in";
-    if (hasGoods) return "Sell at a corner that is green on the map";
+    if (hasGoods && std::ranges::any_of(SellPoint::All(), &SellPoint::CanBeTaken))
+        return "Sell at a corner that is green on the map";
+    if (hasGoods && recruitedCurrent > 0) return "All corners are taken. Call your dealers with C, and hand them your goods";
+    if (hasGoods) return "All corners are taken. Wait until one is green on the map";
     return HasSupplier() ? "Your supplier has goods for you" : "Your supplier looks in soon";
 }
 
@@ -215,7 +220,6 @@ void PlayerController::EnterSellPoint() {
     if (!currentSellPoint || sellMode) return;
     sellMode = true;
     changedAt_ = GetStage().Time.Now().Elapsed;
-    ++playerSpots;
     DrugBuyerSpawn& buyers = *Ref(currentSellPoint->Get<DrugBuyerSpawn>());
     buyers.player = true;
     buyers.SetPlayer(RoomView::IdOf(&Owner()));
@@ -242,7 +246,7 @@ void PlayerController::ExitSellMode(bool isLeftToEmployee) {
     const Vec3 wall = Owner().Position();
     const bool isInTheWay = isLeftToEmployee && Distance(placeBefore_, wall) < Room;
     if (characterLocomotion_->IsAlive()) Owner().SetPosition(isInTheWay ? wall + Owner().Forward() * Room : placeBefore_);
-    CheckDrugsStock();
+    CheckSellPoints();
 }
 
 void PlayerController::Lean(bool leans) {
@@ -262,13 +266,21 @@ void PlayerController::ReadState(NetReader& in, const RoomMessage&) {
 
 // What he has
 
-void PlayerController::CheckDrugsStock() {
-    for (const auto& [name, stock] : drugs) hasDrugsToSell_ |= stock.Count >= 1;
-    CheckSellPoints();
+bool PlayerController::HasGoods() const {
+    return std::ranges::any_of(drugs, [](const auto& stock) { return stock.second.Count > 0; });
 }
 
 void PlayerController::CheckSellPoints() {
-    for (SellPoint* point : SellPoint::All()) point->Offer(hasDrugsToSell_ && !sellMode);
+    for (SellPoint* point : SellPoint::All()) point->Offer(HasGoods() && !sellMode);
+}
+
+DealResult PlayerController::Deals() const {
+    return {playerCash, playerKills, playerSpots, playerRecruited, earned_ / SalePrice};
+}
+
+void PlayerController::CountCorner(const SceneObject& point) {
+    if (std::ranges::find(corners_, &point) == corners_.end()) corners_.emplace_back(point);
+    playerSpots = static_cast<int32_t>(corners_.size());
 }
 
 void PlayerController::RecieveCash(int32_t payment) {
@@ -278,13 +290,14 @@ void PlayerController::RecieveCash(int32_t payment) {
 }
 
 void PlayerController::RemoveDrugs(const std::string& drugName, int32_t volume) {
-    drugs[drugName].Count -= volume;
-    CheckDrugsStock();
+    int32_t& count = drugs[drugName].Count;
+    count = std::max(count - volume, 0);
+    CheckSellPoints();
 }
 
 void PlayerController::ReceiveDrugs(int32_t amountReceived) {
     drugs[Weed].Count = amountReceived;
-    CheckDrugsStock();
+    CheckSellPoints();
 }
 
 void PlayerController::GiveDrugsToEmployee(SceneObject& actor) {
@@ -310,8 +323,9 @@ void PlayerController::EnableInput() {
 void PlayerController::ShareInput() { EventBus::RaiseOn(Owner(), "OnEnableGameplayInput", playerUI->IsActive() && !sellMode); }
 
 // A purchase adds to what he has then: he may sell meanwhile.
-void PlayerController::OnConversationStart(SceneObject& /*other*/) {
+void PlayerController::OnConversationStart(SceneObject& other) {
     if (!IsMine()) return;
+    if (!sellMode) FaceTo(Owner(), other);
     DisableInput();
     stockBeforeTalk_ = drugs[Weed].Count;
     Dialogue::Set("Weed", stockBeforeTalk_);
@@ -327,7 +341,8 @@ void PlayerController::OnConversationEnd(SceneObject& other) {
         ReceiveDrugs(drugs[Weed].Count + Dialogue::GetInteger("Weed") - stockBeforeTalk_);
         RecieveCash(-supplier->cost);
     }
-    if (Dialogue::GetBool("SellsOne")) {
+    if (Dialogue::GetBool("SellsOne") && HasGoods()) {
+        if (sellMode) CountCorner(*currentSellPoint);
         RecieveCash(SalePrice);
         RemoveDrugs(Weed, 1);
     }
@@ -353,6 +368,12 @@ void PlayerController::EmployeeHasRunAway() {
 
 void PlayerController::RecieveNotification(const std::string& message, SceneObject& employee) {
     Phone().RecieveMessage(message, employee);
+}
+
+void PlayerController::CollectTakings() {
+    for (EmployeeController* employee : GetStage().FindAll<EmployeeController>()) {
+        if (employee->EmployerPlayer == &Owner()) employee->PayThePlayer();
+    }
 }
 
 void PlayerController::AddToContacts(SceneObject& employee) { Phone().AddToContacts(employee); }

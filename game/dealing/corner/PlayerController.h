@@ -21,13 +21,14 @@ class PhoneController;
 class UIController;
 
 struct DrugStock {
-    int32_t Count = 0;  // below 0: owed
-    std::string Icon;   // of the interface
+    int32_t Count = 0;
+    std::string Icon;  // of the interface
 };
 
 // What a player's deals in the street were worth.
 struct DealResult {
     int32_t Money = 0, Kills = 0, SpotsTaken = 0, Recruited = 0;
+    int32_t Sold = 0;  // by him and his employees. The money may be less, since he buys, too
 
     int32_t Total() const { return (Kills + SpotsTaken + Recruited) * 100 + Money; }
 };
@@ -37,7 +38,7 @@ struct DealResult {
 class PlayerController final : public Component, public RoomStream, public ConversationListener {
 public:
     int32_t playerCash = 0, playerKills = 0, playerHeadshots = 0, playerDeaths = 0;
-    int32_t playerSpots = 0;      // how often he took a corner
+    int32_t playerSpots = 0;      // corners at which he or somebody of his has sold something
     int32_t playerRecruited = 0;  // the most employees that he had at once
     int32_t recruitedCurrent = 0;
     bool sellMode = false;              // he leans at a corner
@@ -53,9 +54,11 @@ public:
     static constexpr int32_t SalePrice = 10;  // that a buyer pays for one
 
     void RecieveCash(int32_t payment);
-    void RemoveDrugs(const std::string& drugName, int32_t volume);
-    void ReceiveDrugs(int32_t amountReceived);  // he has that many then
+    void RemoveDrugs(const std::string& drugName, int32_t volume);  // at most what he has
+    void ReceiveDrugs(int32_t amountReceived);                      // he has that many then
     void GiveDrugsToEmployee(SceneObject& actor);
+    bool HasGoods() const;                       // to sell
+    void CountCorner(const SceneObject& point);  // something was sold there, for him
 
     void EnterSellPoint();
     void ExitSellMode(bool isLeftToEmployee);
@@ -63,6 +66,7 @@ public:
     // From his employees.
     void EmployeeHasRunAway();
     void RecieveNotification(const std::string& message, SceneObject& employee);
+    void CollectTakings();  // from all of them, at the end
     void AddToContacts(SceneObject& employee);
     void RemoveFromContacts(SceneObject& employee);
 
@@ -72,7 +76,7 @@ public:
     void OnConversationEnd(SceneObject& other) override;
 
     int32_t Points() const { return IsMine() ? Deals().Total() : points_; }
-    DealResult Deals() const { return {playerCash, playerKills, playerSpots, playerRecruited}; }  // where he is owned
+    DealResult Deals() const;  // where he is owned
 
     // The number of the look that the local player has chosen in the main menu. Who has chosen none has one by his number.
     int32_t ChosenLook() const;
@@ -97,7 +101,6 @@ private:
     SceneObject* WhoListens();
     void Use(SceneObject* listener);
     std::string_view WhatToDo() const;
-    void CheckDrugsStock();
     void CheckSellPoints();
     void Hire(SceneObject& employee);
     void Lean(bool leans);
@@ -113,10 +116,10 @@ private:
     double supplierComesAt_ = 0;                  // s
     Vec3 placeBefore_{0, 0, 0};                   // he leaned at the wall
     int32_t stockBeforeTalk_ = 0, earned_ = 0;
-    PlayerStats left_;             // to his career, so far
-    int32_t points_ = 0;           // of a copy
-    bool hasDrugsToSell_ = false;  // he had some once
-    double changedAt_ = -1000;     // s; when he took or left a corner
+    PlayerStats left_;                             // to his career, so far
+    int32_t points_ = 0;                           // of a copy
+    std::vector<Ref<const SceneObject>> corners_;  // at which something was sold
+    double changedAt_ = -1000;                     // s; when he took or left a corner
 };
 
 }  // namespace game

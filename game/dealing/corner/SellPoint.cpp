@@ -23,9 +23,8 @@ void SellPoint::Offer(bool isOffered) {
 const SceneObject& SellPoint::SellPlayerPosition() const { return *Ref(Owner().FindChild("SellPlayerPosition")); }
 
 void SellPoint::Show() {
-    const bool canBeTaken = isOffered_ && !inUse;
-    Ref(Owner().Child(0))->SetActive(canBeTaken);
-    Ref(Owner().Get<BoxCollider>())->SetEnabled(canBeTaken);
+    Ref(Owner().Child(0))->SetActive(CanBeTaken());
+    Ref(Owner().Get<BoxCollider>())->SetEnabled(CanBeTaken());
 }
 
 }  // namespace game

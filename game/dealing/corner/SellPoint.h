@@ -15,6 +15,7 @@ public:
 
     void SetInUse(bool isInUse);  // here. DrugBuyerSpawn::SetPlayer does it on all peers
     void Offer(bool isOffered);   // to this peer's player, who sees its marker and can take it while it is free
+    bool CanBeTaken() const { return isOffered_ && !inUse; }
 
     const SceneObject& SellPlayerPosition() const;
 

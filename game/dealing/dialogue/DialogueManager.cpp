@@ -205,6 +205,11 @@ void DialogueManager::Choose(size_t answer) {
 
 // Who talks
 
+void FaceTo(SceneObject& person, const SceneObject& other) {
+    const Vec3 way = (other.Position() - person.Position()) * Vec3(1, 0, 1);
+    if (Length(way) > 0.01f) person.SetRotation(LookRotation(Normalized(way)));
+}
+
 void DialogueTrigger::Use() {
     DialogueManager* manager = DialogueManager::Instance->Get();
     if (!manager) return Log::Error("{} can't talk: the scene has no DialogueManager", PathInScene(*this));

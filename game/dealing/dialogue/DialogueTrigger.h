@@ -15,6 +15,8 @@ public:
     virtual void OnConversationEnd(SceneObject& /*other*/) {}
 };
 
+void FaceTo(SceneObject& person, const SceneObject& other);  // for somebody who is free to turn
+
 // Somebody whom the player can talk to. When one of the two goes or dies, the conversation ends.
 class DialogueTrigger final : public Component {
 public:

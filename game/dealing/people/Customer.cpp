@@ -30,10 +30,10 @@ Routine Customer::GoToDealer() {
         co_await Seconds(CustomerStep);
     }
     Agent().ResetPath();
-    if (dealerToGoTo && dealerToGoTo->Get<PlayerController>()) {
+    if (const auto* player = dealerToGoTo ? dealerToGoTo->Get<PlayerController>() : nullptr) {
         auto& talk = *Ref(Owner().Get<DialogueTrigger>());
         talk.actor = dealerToGoTo;
-        for (; dealerToGoTo; co_await Seconds(CustomerStep)) talk.Use();  // until he has time
+        for (; dealerToGoTo && player->HasGoods(); co_await Seconds(CustomerStep)) talk.Use();  // until he has time
     }
     co_await Seconds(DealSeconds);
     Do(GoBack());

@@ -80,6 +80,8 @@ void EmployeeController::RemoveStock(const std::string& drug) {
     if (drugs[drug] > 0) {
         CustomerPaysEmployee(PlayerController::SalePrice);
         --drugs[drug];
+        const Ref<SceneObject>& point = Ref(Owner().Get<NPCStateMachine>())->employeeSellPoint;
+        if (Employer() && point) Employer()->CountCorner(*point);
     }
     if (!IsLowOn(drug)) return;
     NotifyEmployer(drug);

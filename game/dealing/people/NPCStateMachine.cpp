@@ -86,12 +86,18 @@ EmployeeController& NPCStateMachine::Employee() const { return *Ref(Owner().Get<
 
 // To the player, or a buyer to the employee
 
+static bool SellsSomething(const SceneObject& seller) {
+    const auto* player = seller.Get<PlayerController>();
+    const auto* employee = seller.Get<NPCStateMachine>();
+    return player ? player->HasGoods() : !employee || employee->currentState == NPCStateMachine::NPCState::Dealing;
+}
+
 Routine NPCStateMachine::Approach() {
     while (goal) {
         auto* player = goal->Get<PlayerController>();
-        const auto* seller = goal->Get<NPCStateMachine>();
-        const bool isInVain = currentNPCType == NPCType::Employee ? !player || !player->sellMode
-                                                                  : seller && seller->currentState != NPCState::Dealing;
+        const bool isInVain = currentNPCType == NPCType::Employee   ? !player || !player->sellMode
+                              : currentNPCType == NPCType::Customer ? !SellsSomething(*goal)
+                                                                    : false;
         if (isInVain) break;
         const bool isAtWall = player && player->sellMode;
         const Vec3 place = isAtWall ? InFrontOf(*goal) : goal->Position();
@@ -128,6 +134,11 @@ void NPCStateMachine::OfferToWork(PlayerController& player) {
     Employee().myBossPlayer = goal;
     employeeSellPoint = player.currentSellPoint;
     talk_->Use();
+}
+
+// Who leans at a wall stays as he is.
+void NPCStateMachine::OnConversationStart(SceneObject& other) {
+    if (currentState != NPCState::Dealing) FaceTo(Owner(), other);
 }
 
 void NPCStateMachine::OnConversationEnd(SceneObject& /*other*/) {

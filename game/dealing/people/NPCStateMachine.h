@@ -36,6 +36,7 @@ public:
     bool IsAtWork() const { return currentState == NPCState::Dealing || currentState == NPCState::ReportToPlayer; }
 
     std::string_view Doing() const override;
+    void OnConversationStart(SceneObject& other) override;
     void OnConversationEnd(SceneObject& other) override;
     void OnCreate() override;
     void OnEnable() override;

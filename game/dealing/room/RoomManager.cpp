@@ -75,6 +75,7 @@ void RoomManager::OnLeftRoom() {
 // Whoever was in the room is on his way back by now. Without a service one can still play by oneself.
 void RoomManager::OnDisconnected(const std::string& cause) {
     constexpr float ToRead = 8;  // s
+    if (isLeaving_ && isAlone_) return;
     if (isLeaving_) {
         Log::Information("Disconnected: {}", cause);
         return WarningTextManager::Instance().ShowWarning("The connection to the street was lost", ToRead);
@@ -85,6 +86,7 @@ void RoomManager::OnDisconnected(const std::string& cause) {
 
 Routine RoomManager::PlayAlone() {
     co_await NextFrame();
+    isAlone_ = true;
     RoomClient::StartOffline(service.Get());
     OnJoinedRoom();
 }

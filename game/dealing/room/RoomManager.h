@@ -37,7 +37,7 @@ private:
     Routine PlayAlone();
 
     int number_ = 1;  // of the room
-    bool isLeaving_ = false;
+    bool isLeaving_ = false, isAlone_ = false;
 };
 
 }  // namespace game

@@ -20,8 +20,6 @@ constexpr DealRank Ranks[]{{INT32_MIN, 10, 5, "Lookout"},
                            {600, 200, 100, "Boss of the block"},
                            {700, 500, 250, "Kingpin"}};
 
-constexpr int CoinsForAWholeGame = 100;  // whatever the rank
-
 PlayerController* LocalPlayer() {
     const CharacterLocomotion* character = CharacterLocomotion::Local();
     return character ? character->Owner().Get<PlayerController>() : nullptr;
@@ -46,6 +44,14 @@ size_t WorkOutRank(const DealResult& result) {
 
 const DealRank& RankOf(size_t rank) { return Ranks[rank]; }
 
+DealPrize PrizeOf(const DealResult& result) {
+    constexpr int32_t Coins = 5, Experience = 2, Most = 20;  // for each that he sold, and how many of those count
+    if (result.Sold <= 0) return {};
+    const DealRank& rank = RankOf(WorkOutRank(result));
+    const int32_t sales = std::min(result.Sold, Most);
+    return {sales * Coins, rank.MoneyReward, sales * Experience + rank.ExpReward};
+}
+
 // The result
 
 COMPONENT(ResultControl2) {
@@ -68,10 +74,12 @@ SCREEN(ResultControl2) {
     self.spotsValueText = deals.Figure("Corners", "place");
     self.recruitText = deals.Figure("Hired", "group");
     const ui::Box reward = columns.Card("You earn");
-    reward.Figure("Coins, for a whole game", "paid", ui::Tone::Good).text = std::to_string(CoinsForAWholeGame);
+    self.saleRewardText = reward.Figure("Coins, for what you sold", "paid", ui::Tone::Good);
     self.moneyRewardText = reward.Figure("Coins, for your rank", "paid", ui::Tone::Good);
     self.expRewardText = reward.Figure("Experience", "star", ui::Tone::Good);
-    page.Note("Each dollar is a point. A kill, a corner that you took and somebody whom you hired are 100 points each.");
+    page.Note(
+        "Each dollar is a point. A kill, a corner where you sold and somebody whom you hired are 100 points each. Who sells "
+        "nothing earns nothing.");
     self.next = page.MainButton("Leaderboard");
 }
 
@@ -87,7 +95,7 @@ void ResultControl2::OnEnable() {
     attention_ = Attention::TakeScreen();
     if (DialogueManager* talk = DialogueManager::Instance->Get()) talk->SetEnabled(false);  // nobody talks from now on
     PlayerController* player = LocalPlayer();
-    if (player) player->DisableInput();
+    if (player) player->CollectTakings(), player->DisableInput();
     Show(player ? player->Deals() : DealResult());
     next->label->text = HasCompany() ? "Leaderboard" : "Back to the menu";
 }
@@ -101,18 +109,19 @@ void ResultControl2::OnFrame() {
 // Shows it, and pays it at once: nobody loses anything who leaves now.
 void ResultControl2::Show(const DealResult& result) {
     const size_t rank = WorkOutRank(result);
-    const DealRank& reached = RankOf(rank);
-    PlayerCurrencyController::LeaveMatchReward(CoinsForAWholeGame + reached.MoneyReward, reached.ExpReward);
-    PlayerInfoController::LeaveDeeds({.Exp = reached.ExpReward});
+    const DealPrize prize = PrizeOf(result);
+    PlayerCurrencyController::LeaveMatchReward(prize.CoinsForSales + prize.CoinsForRank, prize.Experience);
+    PlayerInfoController::LeaveDeeds({.Exp = prize.Experience});
     rankingImage->icon = rank < resultSprites.size() ? resultSprites[rank] : "";
-    rankText->text = reached.Title;
+    rankText->text = RankOf(rank).Title;
     pointsText->text = PointsInWords(result.Total(), rank);
     moneyValueText->text = std::to_string(result.Money);
     killsValueText->text = std::to_string(result.Kills);
     spotsValueText->text = std::to_string(result.SpotsTaken);
     recruitText->text = std::to_string(result.Recruited);
-    moneyRewardText->text = std::to_string(reached.MoneyReward);
-    expRewardText->text = std::to_string(reached.ExpReward);
+    saleRewardText->text = std::to_string(prize.CoinsForSales);
+    moneyRewardText->text = std::to_string(prize.CoinsForRank);
+    expRewardText->text = std::to_string(prize.Experience);
 }
 
 // The leaderboard

@@ -26,6 +26,12 @@ struct DealRank {
 size_t WorkOutRank(const DealResult& result);  // from 0, the lowest
 const DealRank& RankOf(size_t rank);
 
+// Who has sold nothing gets nothing, whatever his rank.
+struct DealPrize {
+    int32_t CoinsForSales = 0, CoinsForRank = 0, Experience = 0;
+};
+DealPrize PrizeOf(const DealResult& result);
+
 // Comes at the end of a game in the street: how the player did, and then the leaderboard if he had company. It leaves the
 // reward for the main menu, which pays it when it next starts, even if the game is killed before.
 class ResultControl2 final : public Component {
@@ -35,8 +41,8 @@ public:
 
     Ref<ui::Panel> panel;
     Ref<ui::Image> rankingImage;
-    Ref<ui::Label> rankText, pointsText, moneyValueText, killsValueText, spotsValueText, recruitText, moneyRewardText,
-        expRewardText;
+    Ref<ui::Label> rankText, pointsText, moneyValueText, saleRewardText, killsValueText, spotsValueText, recruitText,
+        moneyRewardText, expRewardText;
     Ref<ui::Button> next;
 
     void OnCreate() override;

@@ -10,7 +10,7 @@ namespace game {
 COMPONENT(UIMasterControl) {
     using T = UIMasterControl;
     field("time_for_one_game_min", &T::time_for_one_game_min).Range(1, 24 * 60).Unit("min");
-    field("MainGameSceneNameArr", &T::MainGameSceneNameArr).Help("The scenes that show the time that is left");
+    field("MainGameSceneNameArr", &T::MainGameSceneNameArr).Help("The scenes that show the time that is left. None: any");
     field("result", &T::result).Help("Inactive, until the time is over");
 }
 
@@ -24,7 +24,8 @@ SCREEN(UIMasterControl) {
 void UIMasterControl::OnStart() {
     remainingTime = static_cast<float>(time_for_one_game_min) * 60;
     const std::string scene = Owner().GetScene() ? Owner().GetScene()->Name() : "";
-    panel->SetShown(std::ranges::find(MainGameSceneNameArr, scene) != MainGameSceneNameArr.end());
+    panel->SetShown(MainGameSceneNameArr.empty() ||
+                    std::ranges::find(MainGameSceneNameArr, scene) != MainGameSceneNameArr.end());
 }
 
 void UIMasterControl::OnFrame() {

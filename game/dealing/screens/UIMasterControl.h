@@ -19,7 +19,7 @@ class ResultControl2;
 class UIMasterControl final : public Component {
 public:
     int32_t time_for_one_game_min = 10;
-    std::vector<std::string> MainGameSceneNameArr;  // the scenes that show the time
+    std::vector<std::string> MainGameSceneNameArr;  // the scenes that show the time; none: any
     Ref<ResultControl2> result;
     float remainingTime = 0;  // s
 

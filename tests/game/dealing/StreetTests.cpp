@@ -7,6 +7,7 @@
 #include "game/dealing/people/NewPedestrianModelSelector.h"
 #include "game/dealing/people/PedestrianStateMachine.h"
 #include "game/dealing/screens/ResultControl.h"
+#include "game/profile/PlayerCurrencyController.h"
 #include "game/profile/UIDataSaver.h"
 #include "tests/game/dealing/StreetLife.h"
 
@@ -78,6 +79,74 @@ TEST(Street, GoesFromCreditToACornerThatSomebodyElseWorks) {
     street.Run(50);
     EXPECT_EQ(ann.Do(takings), 60);
     EXPECT_TRUE(street.RunUntil(15, [&] { return ann.Do([] { return ui::IsOnScreen("low on stock"); }); }));
+}
+
+TEST(Street, HasNobodyBuyWhatAPlayerHasNotGotAndCountsACornerWhereHeSold) {
+    TestDealers street;
+    TestPeer& ann = street.Join("Ann");
+    TakeACorner(street, ann);
+    ann.Do([] { Dealer().ReceiveDrugs(1); });
+    street.Run(25);  // by now others wait beside the first one
+    ann.Do([] {
+        EXPECT_EQ(Dealer().playerSpots, 0);
+        EXPECT_TRUE(IsAsked() && Say(""));
+    });
+    int asked = 0;
+    for (int second = 0; second < 30; ++second) {
+        street.Run(1);
+        ann.Do([&] { asked += IsAsked() && Say(""); });
+    }
+    ann.Do([&] {
+        EXPECT_EQ(asked, 0);
+        EXPECT_TRUE(Dealer().playerCash == -10 && Stock() == 0 && Dealer().playerSpots == 1);
+        EXPECT_TRUE(ui::IsOnScreen("Sold out"));
+        Dealer().ExitSellMode(/*isLeftToEmployee=*/false);
+        Dealer().ReceiveDrugs(5);
+        for (const SellPoint* corner : SellPoint::All())
+            Ref(corner->Owner().Get<DrugBuyerSpawn>())->SetPlayer(RoomView::IdOf(&Dealer().Owner()));
+    });
+    street.Run(0.5f);
+    EXPECT_TRUE(ann.Do([] { return ui::IsOnScreen("All corners are taken"); }));
+}
+
+TEST(Street, PaysForWhatWasSoldAndNothingToTheIdle) {
+    TestDealers street;
+    TestPeer& ann = street.Join("Ann");
+    ASSERT_TRUE(street.RunUntil(5, [&] { return ann.Do([] { return FindDealer() != nullptr; }); }));
+    const auto coinsAtTheEnd = [] {
+        const int before = PlayerCurrencyController::WaitingCoins();
+        SceneObject& result = Ref(Stage::Current().FindFirst<ResultControl2>(/*includeInactive=*/true))->Owner();
+        result.SetActive(true);
+        result.SetActive(false);
+        return PlayerCurrencyController::WaitingCoins() - before;
+    };
+    ann.Do([&] {
+        Dealer().playerRecruited = 7;
+        EXPECT_EQ(coinsAtTheEnd(), 0);
+        Dealer().playerRecruited = 0;
+        auto& employee = *Ref(RoomClient::Instantiate("Employee", Zero)->Get<EmployeeController>());
+        employee.EmployerPlayer = Dealer().Owner();
+        employee.dealerCash = 10 * PlayerController::SalePrice;
+        EXPECT_EQ(coinsAtTheEnd(), 55) << "his people hand over what they have taken";
+        Dealer().RecieveCash(40 * PlayerController::SalePrice);
+        EXPECT_EQ(coinsAtTheEnd(), 125);
+    });
+}
+
+TEST(Street, HasBothLookAtEachOtherWhoTalk) {
+    TestDealers street;
+    TestPeer& ann = street.Join("Ann");
+    ASSERT_TRUE(street.RunUntil(5, [&] { return ann.Do([] { return FindDealer() != nullptr; }); }));
+    ann.Do([] { Dealer().Owner().SetRotation(AngleAxis(180, Up)); });  // he comes from the north
+    ASSERT_TRUE(street.RunUntil(20, [&] { return ann.Do(IsAsked); }));
+    street.Run(0.5f);
+    ann.Do([] {
+        const SceneObject &player = Dealer().Owner(),
+                          &supplier = Ref(Stage::Current().FindFirst<SupplierGlobalController>())->Owner();
+        const Vec3 way = Normalized(supplier.Position() - player.Position());
+        EXPECT_GT(Dot(player.Forward(), way), 0.9f);
+        EXPECT_LT(Dot(supplier.Forward(), way), -0.9f);
+    });
 }
 
 TEST(Street, SellsNothingToABuyerWhomThePlayerTurnsAway) {
