@@ -48,7 +48,7 @@ public:
     void IncreasePassportCount(int amount);
     void DecreasePassportCount(int amount);
     void SetPlayerPassportCount(int value);
-    void IncreaseExperienceCount(int amount);  // raises the level by one at most
+    void IncreaseExperienceCount(int amount);  // raises the level by one at most; each frame after it by another one
     void SetExperienceCount(int amount);       // leaves the level as it is
     void UpdateLevel();
     void CheckForLevelUp();

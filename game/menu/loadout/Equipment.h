@@ -15,6 +15,9 @@ struct EquipmentUI {
     int equipLevel = 0, equipExp = 0;
     EquipmentType equipType = EquipmentType::Character;
 
+    static constexpr int ExperienceOfLevel = 10;
+    void Gain(int experience);  // ten make a level
+
     void ShowIn(ui::Image& image) const {
         image.model = equipImage;
         image.covers = equipType == EquipmentType::Character;  // people are slim, and so are the places for them

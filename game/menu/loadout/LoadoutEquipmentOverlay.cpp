@@ -4,6 +4,7 @@
 #include "engine/scene/Stage.h"
 #include "engine/ui/Blocks.h"
 #include "game/menu/loadout/LoadoutOverlay.h"
+#include "game/profile/Holders.h"
 #include "game/profile/UIDataSaver.h"
 
 #include <fmt/format.h>
@@ -17,6 +18,12 @@ RECORD(EquipmentUI) {
     field("equipLevel", &EquipmentUI::equipLevel).Range(0, 9999);
     field("equipExp", &EquipmentUI::equipExp).Range(0, INT_MAX);
     field("equipType", &EquipmentUI::equipType);
+}
+
+void EquipmentUI::Gain(int experience) {
+    const int64_t all = int64_t{equipExp} + std::max(experience, 0);
+    equipLevel = Counted(equipLevel + all / ExperienceOfLevel);
+    equipExp = static_cast<int>(all % ExperienceOfLevel);
 }
 
 COMPONENT(LoadoutEquipmentOverlay) {
@@ -37,7 +44,7 @@ void EquipmentListBox::UpdateDisplayContent(const EquipmentListBank::Content& co
     description->text = equip->equipDescription;
     equip->ShowIn(*equipImage);
     equipLevel->text = fmt::format("Lvl. {}", equip->equipLevel);
-    equipExperince->text = fmt::format("{}/10", equip->equipExp);
+    equipExperince->text = fmt::format("{}/{}", equip->equipExp, EquipmentUI::ExperienceOfLevel);
 }
 
 namespace {
@@ -140,7 +147,8 @@ void LoadoutEquipmentOverlay::LoadEquipmentInfo(std::vector<EquipmentUI>& catalo
         const auto info = std::ranges::find(*saved, equip.equipName, &EquipmentSaveInfo::equipmentName);
         if (info == saved->end()) continue;
         equip.equipLevel = std::max(info->equipmentLevel, 0);
-        equip.equipExp = std::max(info->equipmentExperience, 0);
+        equip.equipExp = 0;
+        equip.Gain(info->equipmentExperience);  // older profiles have more of it than a level takes
     }
 }
 

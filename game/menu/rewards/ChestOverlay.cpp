@@ -198,7 +198,7 @@ void ChestOverlay::ShowReward() {
     rewardText->text = fmt::format("{}x {}", quantity, reward->rewardName);
     rewardNote->text = reward->rewardType == ChestRewardType::Coin
                            ? "For your purse"
-                           : fmt::format("{} gains {} experience", reward->rewardName, quantity);
+                           : fmt::format("{} gains {} experience. Ten make a level.", reward->rewardName, quantity);
     for (int i = 0; i < quantity; ++i) {
         SceneObject& card = GetStage().Copy(*rewardTemplate, &*rewardHolder);
         card.FindChild("image")->Get<ui::Image>()->model = reward->rewardImage;

@@ -3,7 +3,6 @@
 #include "engine/base/Random.h"
 #include "engine/scene/Describe.h"
 #include "game/menu/loadout/LoadoutEquipmentOverlay.h"
-#include "game/profile/Holders.h"
 #include "game/profile/PlayerCurrencyController.h"
 
 namespace game {
@@ -17,7 +16,7 @@ COMPONENT(RewardManager) {
 void RewardManager::GiveReward(const ChestRewardSO& reward, int quantity) {
     const auto grow = [&](std::vector<EquipmentUI>& catalogue) {
         const auto equip = std::ranges::find(catalogue, reward.rewardName, &EquipmentUI::equipName);
-        if (equip != catalogue.end()) equip->equipExp = Counted(int64_t{equip->equipExp} + quantity);
+        if (equip != catalogue.end()) equip->Gain(quantity);
     };
     switch (reward.rewardType) {
         case ChestRewardType::Coin:

@@ -29,7 +29,7 @@ COMPONENT(SeasonPassOverlay) {
 
 SCREEN(SeasonPassOverlay) {
     const ui::Box page = screen.Page("Season", {.ShowsScene = true, .IsFull = true, .IsBelowBar = true});
-    page.Note("Each level opens the next reward. Weapons and items gain experience.");
+    page.Note("Each level opens the next reward. Weapons and items gain experience, and ten make a level of theirs.");
     const ui::Box bar = page.Row();
     bar.Text("Level", ui::Tone::Note);
     self.levelText = bar.Number("0");

@@ -25,7 +25,6 @@ COMPONENT(PlayerCurrencyController) {
 namespace {
 
 constexpr int StartPassports = 3;
-constexpr int DebugExperience = 55;
 constexpr std::string_view PassportKey = "PassportOfSkirmish";
 
 // The fraction is cut off. A curve may hold more than an int does.
@@ -48,7 +47,13 @@ void PlayerCurrencyController::OnStart() {
 }
 
 void PlayerCurrencyController::OnFrame() {
-    if (Input::Current().WasPressed(Key::E)) IncreaseExperienceCount(DebugExperience);
+#ifndef NDEBUG
+    if (Input::Current().WasPressed(Key::E)) IncreaseExperienceCount(55);  // for trying things out
+#endif
+    // One gain may be worth several levels.
+    const int level = PlayerCurrentLevel;
+    CheckForLevelUp();
+    if (PlayerCurrentLevel != level) OnExpChanged();
 }
 
 // The record

@@ -58,6 +58,12 @@ TEST_F(Holders, OneGainIsOneLevelAtMost) {
         currency.IncreaseExperienceCount(gain);
         EXPECT_EQ(std::pair(currency.PlayerExperienceCount, currency.PlayerCurrentLevel), std::pair(experience, level));
     }
+    currency.SetExperienceCount(0);
+    currency.PlayerCurrentLevel = 0;
+    currency.UpdateLevel();
+    currency.IncreaseExperienceCount(300);
+    menu.Frames();
+    EXPECT_EQ(currency.PlayerCurrentLevel, 2) << "the screen shows what the gain was worth";
 }
 
 TEST_F(Holders, CountersStayInTheirRange) {

@@ -61,7 +61,7 @@ TEST_F(Progress, ANewPlayerFindsSlotsCoinsAndClaimsAgain) {
 
 TEST_F(Progress, WeaponsAndItemsKeepWhatTheyHaveLearntWithoutBeingLookedAt) {
     const PlayerEquipmentInfoData record{.playerEquipmentList = {{"Shotgun", "Toolbox"}},
-                                         .primaryWeaponsSaveInfo = {{{"Shotgun", 4, 7}}},
+                                         .primaryWeaponsSaveInfo = {{{"Shotgun", 2, 27}}},  // from before ten made a level
                                          .itemSaveInfo = {{{"Toolbox", 1, 3}}}};
     Menu game;
     DataFiles::Write(OwnedEquipment, WriteRecord(record));

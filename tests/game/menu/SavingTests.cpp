@@ -55,7 +55,7 @@ constexpr std::string_view EquipmentText = R"({
     {
       "equipmentName": "Rifle",
       "equipmentLevel": 2,
-      "equipmentExperience": 30
+      "equipmentExperience": 3
     }
   ],
   "secondaryWeaponsSaveInfo": [],
