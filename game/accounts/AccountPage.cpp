@@ -7,6 +7,7 @@
 #include "engine/scene/Stage.h"
 #include "engine/ui/Blocks.h"
 #include "game/accounts/AccountManager.h"
+#include "game/accounts/AuthenticationManager.h"
 
 #include <fmt/core.h>
 
@@ -16,10 +17,12 @@ void AccountPage::OnCreate() {
     menu->Clicked.Add(this, [this] { LeaveToMenu(); });
     quit->Clicked.Add(this, [] { Application::Current().Quit(); });
     logIn->Clicked.Add(this, [] { Scenes::Load("Login"); });
+    logOut->Clicked.Add(this, [this] { LogOut(); });
 
     const AccountManager* accounts = GetStage().FindFirst<AccountManager>();
-    figures->SetActive(accounts != nullptr);
+    figures->SetActive(false);
     logIn->Owner().SetActive(accounts == nullptr);
+    logOut->Owner().SetActive(accounts != nullptr);
     if (accounts) Show(accounts->setupAccountData);
 }
 
@@ -32,13 +35,27 @@ void AccountPage::LeaveToMenu() const {
     Scenes::Load(Scenes::StartMenu);
 }
 
+void AccountPage::LogOut() const {
+    OnLeave.Raise();
+    AuthenticationManager::Forget();
+    if (AccountManager* accounts = GetStage().FindFirst<AccountManager>()) Destroy(&accounts->Owner());
+    Scenes::Load("Login");
+}
+
+// An API that hears of no matches has only zeros to tell, and those say nothing about the player.
 void AccountPage::Show(const PulledAccountData& account) {
     greeting->text = fmt::format("Signed in as {}", account.username);
-    level->text = std::to_string(account.playerData.level);
-    wins->text = std::to_string(account.playerData.wins);
-    kills->text = std::to_string(account.playerData.kills);
-    deaths->text = std::to_string(account.playerData.deaths);
-    money->text = std::to_string(account.playerData.moneyEarned);
+    const PulledPlayerData& data = account.playerData;
+    bool hasAny = false;
+    for (const auto& [label, value] : {std::pair(level, data.level),
+                                       {wins, data.wins},
+                                       {kills, data.kills},
+                                       {deaths, data.deaths},
+                                       {money, data.moneyEarned}}) {
+        label->text = std::to_string(value);
+        hasAny |= value != 0;
+    }
+    figures->SetActive(hasAny);
 }
 
 COMPONENT(AccountPage) {}
@@ -56,6 +73,7 @@ SCREEN(AccountPage) {
     self.money = card.Figure("Money earned");
     self.menu = page.BackButton("Menu");
     self.quit = page.FooterButton("Quit");
+    self.logOut = page.FooterButton("Log out");
     self.logIn = page.MainButton("Log in");
 }
 

@@ -14,11 +14,12 @@ struct AccountPage : Component {
     Event<> OnLeave;        // for the start menu
     Ref<ui::Label> greeting, level, wins, kills, deaths, money;
     Ref<SceneObject> figures;
-    Ref<ui::Button> menu, quit, logIn;
+    Ref<ui::Button> menu, quit, logIn, logOut;
 
     void OnCreate() override;
     void OnFrame() override;
     void LeaveToMenu() const;
+    void LogOut() const;  // this machine forgets the account, and somebody else can log in
     void Show(const PulledAccountData& account);
 };
 

@@ -149,4 +149,8 @@ void AuthenticationManager::RememberID(int id) const {
     if (rememberMe) Preferences::SetInt(IdKey, id);
 }
 
+void AuthenticationManager::Forget() {
+    for (const std::string_view key : {UsernameKey, PasswordKey, IdKey}) Preferences::Remove(key);
+}
+
 }  // namespace game

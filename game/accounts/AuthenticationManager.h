@@ -36,6 +36,7 @@ public:
     // Both do nothing unless `rememberMe` is on.
     void RememberMe(const std::string& username, const std::string& password) const;
     void RememberID(int id) const;
+    static void Forget();  // whoever was remembered
 
     void OnCreate() override;
     void OnStart() override;

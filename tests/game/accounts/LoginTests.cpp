@@ -84,6 +84,23 @@ TEST_F(Login, RemembersOnlyWhoAsksForIt) {
     EXPECT_FALSE(Log.Contains("horse"));
 }
 
+TEST_F(Login, WhoLogsOutLeavesTheMachineToSomebodyElse) {
+    GameRun game;
+    const ScriptedApi api;
+    game.Stage.LoadScene("Scenes/Login");
+    ASSERT_TRUE(game.Play(R"(
+        click "I have an account"
+        type "Name" "ann"
+        type "Password" "correct horse"
+        click "Remember me"
+        click "Log in"
+        see "Signed in as Ann"
+        see "Kills"
+        click "Log out"
+        see "Create an account")"));
+    for (const char* key : {"PlayerUsername", "PlayerPassword", "PlayerId"}) EXPECT_FALSE(Preferences::Has(key));
+}
+
 TEST_F(Login, TheMenuLeadsThereWhileNobodyIsSignedIn) {
     GameRun game;
     game.Stage.LoadScene("Scenes/MainMenu");
