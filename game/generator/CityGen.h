@@ -52,7 +52,7 @@ public:
     CityPerimeterPrefabs cityPerimeterPrefabs;
     std::vector<Quat> placementAngle;      // of the left, top, right and bottom side; blocks take one of the first three
     std::vector<OverrideClass> Overrides;  // column by column, and upwards in each
-    int randFlip = 0;                      // 1 or -1: whether the small house made last is mirrored
+    int randFlip = 1;                      // 1 or -1: whether the small house made last is mirrored
 
     // Road pieces have a RoadPiece on their roots. Without `intersection_parent` there are no streets.
     Ref<SceneObject> intersection_parent, routes_parent;
@@ -80,7 +80,7 @@ public:
     void ClearPerimeter();
     void ClearBuildings();
     void ClearPOIs();
-    void CleanRoad();
+    void CleanRoad();  // also a city that lacks the parents of streets
 
     // In streets/. The first gives connecting roads their vehicles, and draws from `random`. The second joins the footpaths
     // of all road pieces, by their NodeMarks.

@@ -64,7 +64,6 @@ void WriteCity(TemplateWriter& writer) {
     city.gridOrigin = Vec3(-2, 0, -2) * city.gridOffset;       // the third block of the third column lies in the middle
     city.cityEdgeWalls = city.hasBeach = city.hasPier = city.hasExit = city.AddRiver = true;
     city.RiverPositionX = 3;
-    city.randFlip = 1;
     city._regions = WriteRegions(writer, things);
     city._districtData = WriteDistricts(writer, city._regions.size());
     city._blockPopulationData = populations;

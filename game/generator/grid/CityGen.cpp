@@ -2,6 +2,7 @@
 
 #include "engine/base/Log.h"
 #include "engine/scene/Describe.h"
+#include "engine/scene/EditAction.h"
 #include "engine/scene/Stage.h"
 #include "game/generator/Block.h"
 #include "game/generator/BlockBorderPoint.h"
@@ -47,12 +48,12 @@ COMPONENT(CityGen) {
     field("gridZ", &CityGen::gridZ).Range(1, 50).Help("Rows");
     field("gridOrigin", &CityGen::gridOrigin).Unit("m").Help("The middle of the first cell");
     field("gridOffset", &CityGen::gridOffset).Range(2, 1000).Unit("m").Help("From block to block; templates are made for 80");
-    field("generateOnEnable", &CityGen::generateOnEnable);
+    field("generateOnEnable", &CityGen::generateOnEnable).Help("For a scene without a ManageGenerate");
     field("cityEdgeWalls", &CityGen::cityEdgeWalls);
     field("hasBeach", &CityGen::hasBeach).Help("On the right, in place of the wall");
     field("hasPier", &CityGen::hasPier).ShowIf("hasBeach");
     field("hasExit", &CityGen::hasExit).Help("Gap pieces are drawn from their list");
-    field("AddRiver", &CityGen::AddRiver).Help("In place of one column");
+    field("AddRiver", &CityGen::AddRiver).Help("In place of one column. It takes two rows");
     field("RiverPositionRandom", &CityGen::RiverPositionRandom).ShowIf("AddRiver");
     field("RiverPositionX", &CityGen::RiverPositionX).ShowIf("AddRiver");
     field("regions", &CityGen::_regions);
@@ -61,7 +62,7 @@ COMPONENT(CityGen) {
     field("cityPerimeterPrefabs", &CityGen::cityPerimeterPrefabs);
     field("placementAngle", &CityGen::placementAngle).Help("Of the left, top, right and bottom side");
     field("Overrides", &CityGen::Overrides).Help("Sorted by column and row");
-    field("randFlip", &CityGen::randFlip).Range(-1, 1);
+    field("randFlip", &CityGen::randFlip).Range(-1, 1).Help("-1 mirrors houses at corners that come before all others");
     field("intersection_parent", &CityGen::intersection_parent).Help("Without it there are no streets");
     field("routes_parent", &CityGen::routes_parent);
     field("CrossRoad_prefab", &CityGen::CrossRoad_prefab);
@@ -77,6 +78,14 @@ COMPONENT(CityGen) {
     field("BuildingEmptySceneObject", &CityGen::BuildingEmptySceneObject);
     field.Order(-100);  // its holders exist before the city is made
 }
+
+// Each time another layout.
+EDIT_ACTION(CityGen, "Draw a layout", [](CityGen& city) {
+    ++city.seed;
+    city.RandomValues();
+});
+EDIT_ACTION(CityGen, "River on or off", &CityGen::GenerateRiver);
+EDIT_ACTION(CityGen, "Clear places of interest", &CityGen::ClearPOIs);
 
 namespace {
 
@@ -151,15 +160,12 @@ void CityGen::ClearBlocks() { Clear(GeneratedBlocks); }
 void CityGen::ClearPerimeter() { Clear(Perimeter); }
 void CityGen::ClearBuildings() { Clear(GeneratedBuildings); }
 void CityGen::ClearPOIs() {
-    for (const Ref<_poi>& place : listOfPOIs) {
-        if (place) Clear(place->Owner());
-    }
+    for (const Ref<_poi>& place : FindInScene<_poi>(*this)) Clear(place->Owner());
 }
 
 void CityGen::CleanRoad() {
     Clear(intersection_parent);
     Clear(routes_parent);
-    if (!intersection_parent || !routes_parent) Log::Error("{}: its streets stay, since it has no parent for them", Name());
 }
 
 }  // namespace game

@@ -13,7 +13,8 @@ namespace game {
 
 GridPass::GridPass(CityGen& city) : city_(city) {
     if (city.RiverPositionRandom && city.gridX > 2) city.RiverPositionX = city.random.NextInt(1, city.gridX - 1);
-    if (city.AddRiver && (!city.RiverPositionRandom || city.gridX > 2)) river_ = city.RiverPositionX;
+    // It has two ends, each in a row of its own.
+    if (city.AddRiver && city.gridZ > 1 && (!city.RiverPositionRandom || city.gridX > 2)) river_ = city.RiverPositionX;
     for (size_t i = 0; i < city._regions.size(); ++i) {
         if (city._regions[i] && !city._regions[i]->Blocks.empty()) regions_.push_back(static_cast<int>(i));
     }

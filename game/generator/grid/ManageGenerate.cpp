@@ -83,6 +83,7 @@ void ManageGenerate::GenerateCity() {
     city.ClearBuildings();
     city.ClearBlocks();
     city.ClearPerimeter();
+    city.CleanRoad();
     city.Generate();
     city.GenerateBuildings();
 }

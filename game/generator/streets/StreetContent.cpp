@@ -1,5 +1,7 @@
 // Writes the templates of the generated city's streets, and of the cars that drive there.
 #include "city/road/PedestrianNode.h"
+#include "engine/audio/AudioEvent.h"
+#include "engine/audio/AudioSource.h"
 #include "engine/base/Commands.h"
 #include "engine/navigation/NavObstacle.h"
 #include "engine/physics/Colliders.h"
@@ -228,6 +230,11 @@ private:
         body.SetSize(bounds.Size);
         NavMeshObstacle& obstacle = root.Add<NavMeshObstacle>();  // walkers get round it
         obstacle.Center = bounds.Center, obstacle.Size = bounds.Size;
+        AudioSource& engine = root.Add<AudioSource>();
+        engine.clip = Assets::Load<AudioEvent>("Sounds/CarLow");
+        engine.loop = true;
+        engine.volume = 0.6f;
+        engine.nearDistance = 4, engine.farDistance = 70;
         Save(root, "Cars");
     }
 

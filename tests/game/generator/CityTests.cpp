@@ -224,6 +224,27 @@ TEST(GeneratedCity, CanBeWalked) {
     EXPECT_TRUE(isOn(firstStreet + Right * 5.5f, NavArea::Pedestrians));
 }
 
+TEST(GeneratedCity, HasNoHoleWhereOneRowIsTooShortForARiver) {
+    StreetCity city;
+    city.Gen.gridX = 3, city.Gen.gridZ = 1;
+    city.Gen.AddRiver = true, city.Gen.RiverPositionX = 1;
+    city.Generate();
+    EXPECT_EQ(city.Gen.listOfBlocks.size(), 3);
+}
+
+TEST(GeneratedCity, HasEachStreetOnceWhoeverMakesIt) {
+    const auto streetsOf = [](bool makesItselfToo) {
+        Stage stage;
+        const OpenCity city(stage);
+        city.Gen.Owner().SetActive(false);
+        city.Gen.generateOnEnable = makesItselfToo;
+        city.Gen.Owner().SetActive(true);
+        stage.Frame();
+        return std::pair(city.Gen.intersection_parent->ChildCount(), city.Gen.routes_parent->ChildCount());
+    };
+    EXPECT_EQ(streetsOf(true), streetsOf(false));
+}
+
 TEST(GeneratedCity, NamesOverridesThatAreOutOfOrder) {
     StreetCity city;
     const Ref<SceneObject> known = city.Stage.CreateTemplate("Known block");

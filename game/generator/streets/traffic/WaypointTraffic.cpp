@@ -1,5 +1,6 @@
 #include "game/generator/streets/traffic/WaypointTraffic.h"
 
+#include "engine/audio/AudioSource.h"
 #include "engine/physics/Colliders.h"
 #include "engine/render/MeshRenderer.h"
 #include "engine/scene/Describe.h"
@@ -90,6 +91,7 @@ void WaypointTraffic::Begin() {
             car.Object = object;
             car.Home = static_cast<int>(i);
             car.UntilLook = random_.NextFloat(0, LookPause);
+            car.Engine = object.GetInChildren<AudioSource>(/*includeInactive=*/true);
             auto* looks = object.GetInChildren<MeshRenderer>(/*includeInactive=*/true);
             if (!looks) continue;
             car.Looks = *looks;
@@ -398,6 +400,8 @@ void WaypointTraffic::Show(WaypointCar& car) const {
     const Vec3 front = PointOnWay(car, shape.FrontAxle - shape.Front), back = PointOnWay(car, shape.BackAxle - shape.Front);
     const Vec3 way = Normalized(front - back);
     car.Object->SetPositionAndRotation(back - way * shape.BackAxle, LookRotation(way));
+    constexpr float RevsOfSpeed = 0.11f;  // above those of an engine that idles, for each m/s
+    if (car.Engine) car.Engine->pitch = 1 + RevsOfSpeed * car.Speed;
     if (!car.Looks) return;
     const Vec3 ahead = Normalized(PointOnWay(car, shape.FrontAxle - shape.Front + 1) - front);
     car.Looks->values[StandardValue::WheelTurn] = car.WheelTurn;

@@ -10,8 +10,9 @@
 #include <array>
 
 namespace engine {
+class AudioSource;
 class MeshRenderer;
-}
+}  // namespace engine
 
 namespace game {
 
@@ -28,6 +29,7 @@ struct WaypointCar {
 
     Ref<SceneObject> Object;  // inactive while the car waits to appear
     Ref<MeshRenderer> Looks;
+    Ref<AudioSource> Engine;  // none: it is silent
     CarShape Shape;
     int Home = None;  // the lane on which it appears
     // Lanes: that it comes from, that its front bumper is on, and the next two.
