@@ -16,7 +16,7 @@ struct CityRoadsPlan {
     int SideLanes = 0;         // of the streets between the avenues; 0: there are no avenues
     int AvenueEvery = 3;       // the border is one, too
     float StreetLength = 100;  // metres between two crossings
-    float MissingStreets = 0;  // 0 to 1, see TestSceneRoadGenerator
+    float MissingStreets = 0;  // a share up to a fourth, see TestSceneRoadGenerator
     int Seed = 1;
 };
 

@@ -29,7 +29,7 @@ ASSET(CityPlan) {
         .Label("Blocks between avenues")
         .Help("Counts only where side streets have lanes of their own");
     grid("streetLength", &Grid::StreetLength).Range(20, 2000).Unit("m").Help("Between the edges of two crossings");
-    grid("missingStreets", &Grid::MissingStreets).Range(0, 1).Help("The share of the inner streets that is left out");
+    grid("missingStreets", &Grid::MissingStreets).Range(0, 0.25).Help("The share of the inner streets that is left out");
     grid("streetSeed", &Grid::Seed).Range(0, 1'000'000).Label("Street pattern").Help("Decides which streets are left out");
     field("parkingStreets", &CityPlan::ParkingStreets)
         .Range(0, 1)

@@ -48,7 +48,7 @@ void Outlines(benchmark::State& state) {
         CityRoadsPlan plan{.Columns = random.NextInt(3, 15), .Rows = random.NextInt(3, 15), .Lanes = random.NextInt(1, 4)};
         plan.SideLanes = random.NextInt(1, plan.Lanes + 1);
         plan.StreetLength = random.NextFloat(50, 240);
-        plan.MissingStreets = random.NextFloat(0, 0.6f);
+        plan.MissingStreets = random.NextFloat(0, 0.15f);
         Stage stage(StageMode::Editing);
         BuildCityRoads(stage, plan);
         const Quat turn = AngleAxis(random.NextInt(0, 2) == 0 ? 0 : random.NextFloat(0, 90), Up);

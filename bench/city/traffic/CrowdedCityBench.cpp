@@ -216,7 +216,7 @@ void TenMinutesOfPeopleOnAvenues(benchmark::State& state) {
             plan.Roads.Columns = plan.Roads.Rows = 7;
             plan.Roads.Lanes = 3;
             plan.Roads.SideLanes = 1;
-            plan.Roads.MissingStreets = 0.2f;
+            plan.Roads.MissingStreets = 0.05f;
             plan.Cars = 300;
         });
         city.Watch(state, 600);

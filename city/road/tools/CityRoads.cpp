@@ -87,7 +87,7 @@ int GenerateCity(std::span<const std::string> arguments) {
     plan.SideLanes = options.Number("--side-lanes", 0, 0, plan.Lanes - 1);
     plan.AvenueEvery = options.Number("--avenue-every", 3, 1, 200);
     plan.StreetLength = static_cast<float>(options.Number("--street", plan.Columns * plan.Rows > 100 ? 200 : 100, 20, 2000));
-    plan.MissingStreets = static_cast<float>(options.Number("--missing", 0, 0, 100)) / 100;
+    plan.MissingStreets = static_cast<float>(options.Number("--missing", 0, 0, 25)) / 100;
     plan.Seed = options.Number("--seed", 1, 0, 1000000);
     const std::string scene = options.Text("--save", "");
     const std::string picture = options.Text("--picture", "");

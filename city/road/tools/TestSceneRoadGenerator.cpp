@@ -30,7 +30,7 @@ COMPONENT(TestSceneRoadGenerator) {
     field("createOffset", &TestSceneRoadGenerator::createOffset).Range(0, 10000).Unit("m");
     field("squareCount", &TestSceneRoadGenerator::squareCount).Range(0, 1000);
     field("rowCount", &TestSceneRoadGenerator::rowCount).Range(0, 1000);
-    field("missingStreets", &TestSceneRoadGenerator::missingStreets).Range(0, 1);
+    field("missingStreets", &TestSceneRoadGenerator::missingStreets).Range(0, 0.25);
     field("seed", &TestSceneRoadGenerator::seed);
     field("addGraphicsRoad", &TestSceneRoadGenerator::addGraphicsRoad);
     field("roadGeneratorPrefabContainer", &TestSceneRoadGenerator::roadGeneratorPrefabContainer);
@@ -141,7 +141,8 @@ bool TestSceneRoadGenerator::HasStreet(int x, int y, int direction) const {
         return RandomGenerator::FromIndex(static_cast<uint32_t>(seed) * 7919u + static_cast<uint32_t>(number)).NextFloat();
     };
     const bool losesAlongX = draw(first.x / 2 + first.y / 2 * size.x) < 0.5f;
-    return alongX != losesAlongX || draw(size.x * size.y + first.x + first.y * size.x) >= missingStreets;
+    constexpr float ThatCanBeMissing = 0.25f;  // of all: every second one, of one direction
+    return alongX != losesAlongX || draw(size.x * size.y + first.x + first.y * size.x) >= missingStreets / ThatCanBeMissing;
 }
 
 TestSceneRoadGenerator::Cell TestSceneRoadGenerator::FindCell(int x, int y) const {

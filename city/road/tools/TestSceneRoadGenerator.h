@@ -29,7 +29,7 @@ public:
     float createOffset = 10;   // metres between neighbouring segments
     int squareCount = 5;       // segments from left to right
     int rowCount = 0;          // segments from front to back; 0: as many
-    float missingStreets = 0;  // how many of the inner streets are left out, 0 to 1: makes straights and more T-junctions
+    float missingStreets = 0;  // the share of the inner streets that is left out: makes straights and more T-junctions
     int seed = 1;              // for those
     bool addGraphicsRoad = true;
     Ref<RoadGeneratorPrefabContainer> roadGeneratorPrefabContainer;

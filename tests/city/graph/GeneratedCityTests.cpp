@@ -11,7 +11,7 @@ namespace city {
 namespace {
 
 TEST(GeneratedCity, CarsCouldDriveForEver) {
-    CityRun city({.Roads = {.Columns = 10, .Rows = 10, .Lanes = 2, .SideLanes = 1, .MissingStreets = 0.2f}});
+    CityRun city({.Roads = {.Columns = 10, .Rows = 10, .Lanes = 2, .SideLanes = 1, .MissingStreets = 0.05f}});
     ASSERT_TRUE(city.Start());
     const PathGraph& graph = city.Entities().Single<PathGraph>();
     RandomGenerator random(1);

@@ -11,8 +11,8 @@ inline constexpr CityRoadsPlan TestCities[] = {
     {.Columns = 3, .Rows = 3, .Lanes = 1},
     {.Columns = 4, .Rows = 3, .Lanes = 2},
     {.Columns = 3, .Rows = 4, .Lanes = 3},
-    {.Columns = 5, .Rows = 5, .Lanes = 1, .MissingStreets = 1},
-    {.Columns = 7, .Rows = 6, .Lanes = 2, .SideLanes = 1, .MissingStreets = 1},
+    {.Columns = 5, .Rows = 5, .Lanes = 1, .MissingStreets = 0.25f},
+    {.Columns = 7, .Rows = 6, .Lanes = 2, .SideLanes = 1, .MissingStreets = 0.25f},
     {.Columns = 5, .Rows = 5, .Lanes = 3, .SideLanes = 2, .AvenueEvery = 2},
 };
 

@@ -77,7 +77,7 @@ TEST(CityTransport, RunsWithoutFaultAndAlikeWithAnyNumberOfThreads) {
 TEST(CityTransport, FindsItsWayInGridsOfAnyKind) {
     for (const CityRoadsPlan& grid : {CityRoadsPlan{.Columns = 4, .Rows = 5, .Lanes = 3, .SideLanes = 1},
                                       CityRoadsPlan{.Columns = 4, .Rows = 4, .Lanes = 2, .StreetLength = 30},
-                                      CityRoadsPlan{.Columns = 5, .Rows = 4, .MissingStreets = 0.5f}}) {
+                                      CityRoadsPlan{.Columns = 5, .Rows = 4, .MissingStreets = 0.125f}}) {
         WatchedCity city({.Roads = grid, .Cars = 30, .Transport = {2, 1, 1, true}});
         city.Begin();
         city.Live(40, 0.1f);
