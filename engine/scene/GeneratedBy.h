@@ -14,6 +14,7 @@ public:
     GeneratedBy(const GeneratedBy&) = delete;
 
     static const std::string& FirstLine();  // with its line break; empty while none lives
+    static bool Wrote(const std::string& file);
 
 private:
     std::string outer_;

@@ -25,6 +25,7 @@
 
 #include <filesystem>
 #include <fstream>
+#include <set>
 
 namespace city {
 namespace {
@@ -463,6 +464,25 @@ TEST_F(Editing, ASceneWithABuilderIsSavedAsItWasWritten) {
     ASSERT_TRUE(view->Save("Mine/Other"));
     EXPECT_FALSE(view->Save("Mine/City"));
     EXPECT_TRUE(view->Save("Mine/City"));
+}
+
+TEST_F(Editing, AGeneratedSceneIsSavedUnderAnotherName) {
+    Open("Scenes/SmallCity");
+    Do("press F5\nsee \"Type a name of your own\"");
+    EXPECT_TRUE(view->Save("Mine/City"));
+}
+
+TEST_F(Editing, ACopiedStreetHasIdsOfItsOwn) {
+    Open("Scenes/Game2");
+    ASSERT_TRUE(view->Save("Mine/Street"));
+    std::multiset<std::string> ids;
+    for (const char* name : {"/Scenes/Game2.scene", "/Mine/Street.scene"}) {
+        std::ifstream file(Assets::Root() + name);
+        for (std::string line; std::getline(file, line);)
+            if (line.find("sceneId ") != line.npos) ids.insert(line);
+    }
+    EXPECT_EQ(ids.size(), 12);
+    for (const std::string& id : ids) EXPECT_EQ(ids.count(id), 1) << id;
 }
 
 TEST_F(Editing, ACarTakesTheTuningOfAnotherOne) {

@@ -15,8 +15,10 @@
 #include "engine/render/SceneView.h"
 #include "engine/scene/Application.h"
 #include "engine/scene/Describe.h"
+#include "engine/scene/GeneratedBy.h"
 #include "engine/scene/PathInScene.h"
 #include "engine/scene/SceneBuilder.h"
+#include "engine/scene/SceneCopy.h"
 #include "engine/scene/SceneText.h"
 #include "engine/scene/Scenes.h"
 #include "engine/scene/Stage.h"
@@ -211,9 +213,16 @@ bool EditingView::Save(const std::string& path) {
         Say(fmt::format("{} is already there. Save again to replace it.", path));
         return false;
     }
+    if (GeneratedBy::Wrote(fmt::format("{}/{}.{}", Assets::Root(), path, isTemplate_ ? "template" : "scene"))) {
+        Say(fmt::format("A command writes {}, and would undo your changes. Type a name of your own at the upper left.", path));
+        return false;
+    }
     bool isSaved = false;
     Report([&] {
         tools_->Footpaths().ClearTempNode();
+        if (path != path_) {
+            for (const auto& renew : SceneCopy::Listeners()) renew(*edited_);
+        }
         isSaved = Write(path);
         for (const Ref<SettingsAsset>& asset : changedAssets_) {
             if (isSaved && asset && !asset->Path().empty()) isSaved = Assets::Save(*asset, asset->Path());
