@@ -169,17 +169,20 @@ std::optional<std::string> KeyFile(std::string_view name) {
     return isKept ? key : std::nullopt;
 }
 
+std::optional<std::string> ReadTextKey(std::string_view text) {
+    const std::string_view key = text.substr(0, text.find_last_not_of(" \t\r\n") + 1);
+    const bool isWhole = key.size() == 2 * KeySize && key.find_first_not_of("0123456789abcdef") == std::string_view::npos;
+    return isWhole ? std::optional(std::string(key)) : std::nullopt;
+}
+
 std::optional<std::string> TextKeyFile(std::string_view name) {
-    constexpr size_t Shortest = 32;  // letters: nobody may guess it, and an empty one would fit everybody
-    constexpr std::string_view Blank = " \t\r\n";
     if (DataFiles::Exists(name)) {
         const std::optional<std::string> text = DataFiles::Read(name);
         if (!text) return std::nullopt;
-        const std::string key = text->substr(0, text->find_last_not_of(Blank) + 1);
-        if (key.size() >= Shortest && key.find_first_of(Blank) == std::string::npos) return key;
+        if (std::optional<std::string> key = ReadTextKey(*text)) return key;
         if (!DataFiles::SetAside(name)) return std::nullopt;
     }
-    const std::string key = RandomToken();
+    const std::string key = RandomToken(KeySize);
     return DataFiles::Write(name, key) ? std::optional(key) : std::nullopt;
 }
 

@@ -1,6 +1,7 @@
 // ./run online, and the options that name a master server.
 #include "engine/base/Commands.h"
 #include "engine/base/RunPart.h"
+#include "engine/hosting/Secrets.h"
 #include "engine/play/Play.h"
 #include "engine/scene/Stage.h"
 #include "engine/storage/DataFiles.h"
@@ -14,14 +15,12 @@ namespace game {
 namespace {
 
 std::string ReadKey(const std::string& path) {
-    std::string key;
-    if (!(std::ifstream(path) >> key)) {
-        throw std::runtime_error(
-            fmt::format("{} holds no key. Copy game-servers.key from the master server's data folder, and name it with "
-                        "--server-key",
-                        path));
-    }
-    return key;
+    std::ifstream file(path);
+    const std::string text(std::istreambuf_iterator<char>(file), {});
+    if (const std::optional<std::string> key = Secrets::ReadTextKey(text)) return *key;
+    throw std::runtime_error(fmt::format(
+        "{} holds no whole key. Copy game-servers.key from the master server's data folder, and name it with --server-key",
+        path));
 }
 
 class MasterServerOptions : public RunPart {

@@ -74,7 +74,8 @@ TEST(Secrets, AKeyOfTextOutlivesAnEditorButNoDamage) {
     EXPECT_EQ(TextKeyFile("servers.key"), key);
     const LogCapture log;
     int number = 0;
-    for (const std::string damaged : {"", "\n", "short", "two words, of which neither is a key"}) {
+    for (const std::string& damaged : {std::string(), std::string("\n"), key.substr(32), key + key, key + "\n" + key,
+                                       std::string(64, 'k'), std::string(64, '\0')}) {
         DataFiles::Write("servers.key", damaged);
         EXPECT_EQ(TextKeyFile("servers.key").value().size(), 64u) << damaged;
         EXPECT_EQ(DataFiles::Read(fmt::format("servers.key.unreadable-{}", ++number)), damaged);
