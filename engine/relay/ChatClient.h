@@ -36,6 +36,7 @@ public:
     Event<const std::vector<std::string>&> OnSubscribed, OnUnsubscribed;
     Event<const std::string& /*channel*/, const std::string& /*sender*/, const std::string& /*text*/> OnMessage;
     Event<const std::string& /*sender*/, const std::string& /*text*/> OnPrivateMessage;  // also of those that it sent
+    Event<const std::string& /*why*/> OnRefused;                                         // a message that nobody got
 
 private:
     struct Session;

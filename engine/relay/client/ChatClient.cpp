@@ -26,7 +26,8 @@ ChatClient::ChatClient() : session_(std::make_unique<Session>()) {
     line.Handle<ChatChannelsMessage>(
         nullptr, [this](const auto& message) { (message.AreSubscribed ? OnSubscribed : OnUnsubscribed)(message.Channels); });
     line.Handle<ChatTextMessage>(nullptr, [this](const auto& message) {
-        if (message.Channel.empty()) OnPrivateMessage(message.Sender, message.Text);
+        if (message.Sender.empty()) OnRefused(message.Text);
+        else if (message.Channel.empty()) OnPrivateMessage(message.Sender, message.Text);
         else OnMessage(message.Channel, message.Sender, message.Text);
     });
 }

@@ -32,7 +32,7 @@ struct ChatSayMessage {
 struct ChatTextMessage {
     static constexpr std::string_view WireName = "relay.ChatText";
     std::string Channel;  // empty: it is private
-    std::string Sender;
+    std::string Sender;   // empty: the chat itself, which says why a message was not passed on
     std::string Text;
 };
 

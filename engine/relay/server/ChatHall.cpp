@@ -63,7 +63,11 @@ void ChatHall::Subscribe(Talker& talker, const ChatChannelsMessage& message) {
 
 void ChatHall::Pass(const Talker& talker, const ChatSayMessage& message) {
     if (message.Text.size() > LongestChatText) throw BadMessage("a chat message is too long");
-    if (!rate_.Take(talker.User, Uptime()) || !rateOfAddress_.Take(talker.Line.Address(), Uptime())) return;
+    const char* tooMuch = !rate_.Take(talker.User, Uptime())                      ? "You write too fast"
+                          : !rateOfAddress_.Take(talker.Line.Address(), Uptime()) ? "Too much comes from your address"
+                                                                                  : nullptr;
+    if (tooMuch)
+        return talker.Line.Send(ChatTextMessage{message.Channel, "", fmt::format("{}: nobody got your last line.", tooMuch)});
     const bool isPrivate = message.Channel.empty();
     if (!isPrivate && !talker.Channels.contains(message.Channel)) return;
     const ChatTextMessage text{message.Channel, talker.User, message.Text};

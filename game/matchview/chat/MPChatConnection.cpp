@@ -42,6 +42,9 @@ void MPChatConnection::OnCreate() {
     client_.OnMessage.Add(this,
                           [this](const auto& channel, const auto& sender, const auto& text) { Hear(channel, sender, text); });
     client_.OnPrivateMessage.Add(this, [this](const auto& sender, const auto& text) { HearPrivate(sender, text); });
+    client_.OnRefused.Add(this, [](const std::string& why) {
+        EventBus::Raise("OnGetMessage", why, MPChatInput::MessageType::Debug, /*global=*/true);
+    });
 }
 
 void MPChatConnection::Connect() {

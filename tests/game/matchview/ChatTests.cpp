@@ -117,6 +117,11 @@ TEST(MatchChat, GoesOnAfterItsLineWasLost) {
     screens.Run(15);
     screens.Serve();
     talk("Here we all are");
+    ann.Do([] {
+        for (int line = 0; line < 12; ++line)
+            MPChatConnection::Instance()->Send("Ann: " + std::to_string(line), MPChatConnection::GlobalChannel);
+    });
+    screens.Play(ann, "see \"You write too fast: nobody got your last line.\"");
 }
 
 TEST(Friends, MeetInOneMatchWhateverMapTheyHadChosen) {
