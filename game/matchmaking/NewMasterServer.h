@@ -5,6 +5,9 @@
 
 #include <deque>
 #include <map>
+#include <memory>
+#include <mutex>
+#include <set>
 
 namespace game {
 
@@ -30,10 +33,32 @@ struct GameServerInfo {
     bool HasLostHost = false;
     double LastHeard = 0;
     std::vector<PlayerServerInfo> Players;
-    int LostNeighbours = 0;  // players from the host's own address who were sent here and have not arrived
+    std::optional<int> PlayersThere;  // as the host has said last: also those whom this server has sent before it started anew
+    int LostNeighbours = 0;           // players from the host's own address who were sent here and have not arrived
 
     int32_t CurrentPlayers() const { return static_cast<int32_t>(Players.size()); }
     int32_t MinimumPlayers() const { return MaxPlayers / 2; }
+};
+
+// The registered games, each by the address of its host and its name. Any thread may ask.
+class GameNames {
+public:
+    bool Has(const std::string& host, const std::string& game) const {
+        const std::lock_guard lock(mutex_);
+        return names_.contains({host, game});
+    }
+    bool Add(const GameServerInfo& game) {  // false: it is there
+        const std::lock_guard lock(mutex_);
+        return names_.emplace(game.RegisteredFrom, game.ServerName).second;
+    }
+    void Remove(const GameServerInfo& game) {
+        const std::lock_guard lock(mutex_);
+        names_.erase({game.RegisteredFrom, game.ServerName});
+    }
+
+private:
+    mutable std::mutex mutex_;
+    std::set<std::pair<std::string, std::string>> names_;
 };
 
 // Knows which games have room, and names one to each player who searches. Players host the games themselves. It serves from its
@@ -46,12 +71,13 @@ public:
     static constexpr size_t LongestName = 64;  // bytes
 
     std::vector<GameServerInfo> AvailableGameServers;  // in the order of their registration
-    bool logsEachGame = false;                         // that a search passes over
+    const std::shared_ptr<GameNames> Names = std::make_shared<GameNames>();
+    bool logsEachGame = false;  // that a search passes over
 
     // What hosts report. Games that were registered from another address stay as they are.
     void HostServes(const std::string& game, const std::string& reporter);
     bool HostStillServes(const std::string& game, const std::string& reporter);  // false: that would be news
-    bool Knows(const std::string& game, const std::string& reporter) const;
+    void NotePlayers(const std::string& game, int count, const std::string& reporter);
     void PlayerHasArrived(const std::string& game, const std::string& player, const std::string& reporter);
     void PlayerHasLeft(const std::string& game, const std::string& player, const std::string& reporter);
 
@@ -86,12 +112,13 @@ private:
     const GameServerInfo* FindGameWithRoom(const NetworkConnection& asker) const;
     bool Answer(NetworkConnection& asker, size_t waitingBefore);
     void AnswerWaiting();
+    void AwaitGameOf(const std::string& address);
     void MakeWay(const NetworkConnection& asker);
     void NoteLeave(std::vector<GameServerInfo>::iterator game, const std::string& player);
     void ForgetSilentOnes();
 
     std::deque<Ref<NetworkConnection>> waiting_;  // for a game that is about to open
-    std::optional<double> openingSince_;          // when somebody was told to open one
+    std::optional<double> openingSince_;          // when somebody was told to open one, or to register his again
     std::string opener_;                          // his address
     std::map<std::string, Record> records_;       // by address
     double nextSweep_ = 0;

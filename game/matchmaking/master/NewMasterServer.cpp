@@ -52,7 +52,7 @@ void NewMasterServer::OnStartServer() {
 }
 
 void NewMasterServer::OnStopServer() {
-    AvailableGameServers.clear();
+    for (const GameServerInfo& game : std::exchange(AvailableGameServers, {})) Names->Remove(game);
     waiting_.clear();
     openingSince_.reset();
     records_.clear();
@@ -79,8 +79,10 @@ void NewMasterServer::ForgetSilentOnes() {
     std::erase_if(AvailableGameServers, [&](const GameServerInfo& game) {
         const LogCausedBy sender(game.RegisteredFrom);
         const bool isSilent = now - game.LastHeard > LongestSilence;
-        if (isSilent) Log::Information("Nothing is heard of the game {} any more", ForLog(game.ServerName));
-        return isSilent;
+        if (!isSilent) return false;
+        Log::Information("Nothing is heard of the game {} any more", ForLog(game.ServerName));
+        Names->Remove(game);
+        return true;
     });
 }
 
@@ -117,9 +119,12 @@ void NewMasterServer::NoteLost() {
 
 // Those who only pretend to come take no room from others.
 bool NewMasterServer::HasRoom(const GameServerInfo& game) const {
-    return std::ranges::count_if(game.Players, [&](const PlayerServerInfo& player) {
-               return player.HasArrived || player.IsHost || RecordOf(player.Address).LostPlayers < MostFailures;
-           }) < game.MaxPlayers;
+    const auto isThere = [](const PlayerServerInfo& player) { return player.HasArrived || player.IsHost; };
+    const auto isComing = [&](const PlayerServerInfo& player) {
+        return !isThere(player) && RecordOf(player.Address).LostPlayers < MostFailures;
+    };
+    const auto there = game.PlayersThere ? *game.PlayersThere : std::ranges::count_if(game.Players, isThere);
+    return there + std::ranges::count_if(game.Players, isComing) < game.MaxPlayers;
 }
 
 bool NewMasterServer::IsOnOffer(const GameServerInfo& game, const std::string& asker) const {
@@ -144,12 +149,13 @@ void NewMasterServer::OnGameServerRegistrationMessageRequest(NetworkConnection& 
         return player.Close(fmt::format("one address can't have more than {} games", MostGamesOfOneAddress));
     Log::Detail("Received registration from game server: {} with max players: {} the hosts IP will be {}", ForLog(name),
                 request.maxPlayers, ForLog(address));
-    AvailableGameServers.push_back({.Connection = player,
-                                    .RegisteredFrom = player.Address(),
-                                    .ServerName = name,
-                                    .ServerIp = address,
-                                    .MaxPlayers = request.maxPlayers,
-                                    .LastHeard = Uptime()});
+    const GameServerInfo game{.Connection = player,
+                              .RegisteredFrom = player.Address(),
+                              .ServerName = name,
+                              .ServerIp = address,
+                              .MaxPlayers = request.maxPlayers,
+                              .LastHeard = Uptime()};
+    if (Names->Add(game)) AvailableGameServers.push_back(game);
     Log::Information("Game server registered. Total available servers: {}", AvailableGameServers.size());
 }
 
@@ -187,11 +193,15 @@ bool NewMasterServer::Answer(NetworkConnection& asker, size_t waitingBefore) {
         const int port = NetworkServer::Messages().Port();
         asker.Send(GameServerAvailabilityResponseMessage{true, game->ServerName, static_cast<uint16_t>(port)});
     } else {
-        if (!openingSince_ && keepsToIt) openingSince_ = Uptime(), opener_ = asker.Address();
+        AwaitGameOf(asker.Address());
         asker.Send(GameServerAvailabilityResponseMessage{false, "", 0});
     }
     Log::Detail("Sent availability response: Host Available = {}", game != nullptr);
     return true;
+}
+
+void NewMasterServer::AwaitGameOf(const std::string& address) {
+    if (!openingSince_ && RecordOf(address).LostGames < MostFailures) openingSince_ = Uptime(), opener_ = address;
 }
 
 // When all places are taken, the last one of an address that has several gives way.
@@ -273,6 +283,7 @@ void NewMasterServer::NoteLeave(std::vector<GameServerInfo>::iterator game, cons
     }
     if (game->CurrentPlayers() > 0) return;
     Log::Detail("All players in server {} have left the lobbyProceeding to shut down the server", ForLog(game->ServerName));
+    Names->Remove(*game);
     AvailableGameServers.erase(game);
     Log::Information("Server has now been removed there are now {} servers available", AvailableGameServers.size());
 }
@@ -315,6 +326,8 @@ void NewMasterServer::RedirectPlayerToGameServer(NetworkConnection& player, cons
 // What hosts report
 
 void NewMasterServer::HostServes(const std::string& game, const std::string& reporter) {
+    // It is going to register its game again, which takes a moment.
+    if (!Names->Has(reporter, game)) return AwaitGameOf(reporter);
     for (GameServerInfo& each : AvailableGameServers) {
         if (each.ServerName != game || each.RegisteredFrom != reporter) continue;
         Log::Detail("I found the server that is starting host");
@@ -325,10 +338,10 @@ void NewMasterServer::HostServes(const std::string& game, const std::string& rep
     }
 }
 
-bool NewMasterServer::Knows(const std::string& game, const std::string& reporter) const {
-    return std::ranges::any_of(AvailableGameServers, [&](const GameServerInfo& each) {
-        return each.ServerName == game && each.RegisteredFrom == reporter;
-    });
+void NewMasterServer::NotePlayers(const std::string& game, int count, const std::string& reporter) {
+    for (GameServerInfo& each : AvailableGameServers) {
+        if (each.ServerName == game && each.RegisteredFrom == reporter) each.PlayersThere = std::min(count, MostPlayers);
+    }
 }
 
 bool NewMasterServer::HostStillServes(const std::string& game, const std::string& reporter) {

@@ -40,7 +40,7 @@ COMPONENT(NetworkingConnectionManager) {
 namespace {
 
 constexpr const char *Menu = "MainMenu", *Lobby = "Lobby";
-constexpr double TalkInterval = 12;  // seconds in which a host hears that its registration has worked
+constexpr double TalkInterval = 12;  // seconds
 
 // An account's name can be longer than the master server takes.
 std::string Shortened(const std::string& name) {
@@ -325,9 +325,10 @@ void NetworkingConnectionManager::OnFrame() {
     constexpr double Interval = 5;  // the master server drops a game that is silent for 15 s
     if (Active() != this || !NetworkServer::IsActive()) return;
     if (!game_) BeginOnceAllAreReady();
-    const bool hasForgottenGame = _masterServerMessenger && _masterServerMessenger->KnowsNoGame();
-    if ((hasForgottenGame || (hasGivenUp_ && IsAlone())) && Uptime() >= nextTalk_) {
+    const bool hasForgottenGame = _masterServerMessenger && _masterServerMessenger->HasForgottenGame();
+    if (hasForgottenGame || (hasGivenUp_ && IsAlone() && Uptime() >= nextTalk_)) {
         nextTalk_ = Uptime() + TalkInterval;
+        talk_.Stop();
         talk_ = StartRoutine(TalkBesideTheGame(hasForgottenGame));
     }
     if (Uptime() < nextReport_) return;
@@ -336,7 +337,9 @@ void NetworkingConnectionManager::OnFrame() {
 }
 
 void NetworkingConnectionManager::Report(const std::string& player, PlayerActions action) {
-    if (_masterServerMessenger) _masterServerMessenger->NotifyMasterServerOfPlayerAction(player, action, cashedServerName);
+    if (!_masterServerMessenger) return;
+    const int players = static_cast<int>(_connectedClients.size());
+    _masterServerMessenger->NotifyMasterServerOfPlayerAction(player, action, cashedServerName, players);
 }
 
 bool NetworkingConnectionManager::IsAlone() const { return !game_ && _connectedClients.size() == 1; }
@@ -358,9 +361,7 @@ Routine NetworkingConnectionManager::TalkBesideTheGame(bool hasForgottenGame) {
     });
     master.OnOpened.Add([&, this](NetworkConnection& server) {
         if (!hasForgottenGame) return server.Send(GameServerAvailabilityRequestMessage());
-        // The others in the game are unknown there, too, and nobody must be sent to their places.
-        const int32_t others = static_cast<int32_t>(_connectedClients.size()) - 1;
-        server.Send(GameServerRegistrationMessage{cashedServerName, std::max(1, MaxPlayers - others), OwnAddress()});
+        server.Send(GameServerRegistrationMessage{cashedServerName, MaxPlayers, OwnAddress()});
         server.Send(GameServerPlayerJoinedServerRequestMessage{cashedServerName, OwnAddress(), 0, UserName(), /*IsHost=*/true});
     });
     master.OnClosed.Add([&](const auto&) { isDone = true; });
@@ -404,8 +405,9 @@ void NetworkingConnectionManager::OnServerDisconnect(NetworkConnection& client) 
     Log::Detail("Player {} has disconnected from the game, notifying the server", client.Id());
     const auto player = _connectedClients.find(client.Id());
     if (player == _connectedClients.end()) return;
-    if (!player->second.name.empty()) Report(player->second.name, PlayerActions::PlayerLeft);
+    const std::string name = player->second.name;
     _connectedClients.erase(player);
+    if (!name.empty()) Report(name, PlayerActions::PlayerLeft);
     Log::Detail("Player {} Has left the server", client.Id());
 }
 

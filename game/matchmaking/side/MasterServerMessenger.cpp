@@ -12,8 +12,8 @@ COMPONENT(MasterServerMessenger) {}
 void MasterServerMessenger::OnStart() { GetStage().Keep(Owner()); }
 
 void MasterServerMessenger::NotifyMasterServerOfPlayerAction(std::string playerName, PlayerActions action,
-                                                             std::string serverName) {
-    const PlayerActionData data{std::move(playerName), action, std::move(serverName)};
+                                                             std::string serverName, int players) {
+    const PlayerActionData data{std::move(playerName), action, std::move(serverName), players};
     StartRoutine(SendPostRequest(_portAddress, data.Write()));
 }
 

@@ -10,10 +10,11 @@ class MasterServerMessenger final : public Component {
 public:
     std::string _portAddress;  // "http://203.0.113.5:8088", which each search sets
 
-    void NotifyMasterServerOfPlayerAction(std::string playerName, PlayerActions action, std::string serverName);
+    void NotifyMasterServerOfPlayerAction(std::string playerName, PlayerActions action, std::string serverName, int players);
 
-    bool IsHeard() const { return isHeard_; }               // the last time
-    bool KnowsNoGame() const { return hasForgottenGame_; }  // it answers, but has started anew since the game was registered
+    bool IsHeard() const { return isHeard_; }  // the last time
+    // It has started anew since the game was registered. Says so once for each answer.
+    bool HasForgottenGame() { return std::exchange(hasForgottenGame_, false); }
 
     void OnStart() override;
 

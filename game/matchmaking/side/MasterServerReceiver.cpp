@@ -18,7 +18,9 @@ void MasterServerReceiver::OnStart() {
 }
 
 void MasterServerReceiver::StartHttpServer() {
-    std::vector<HttpRoute> routes{{"POST", "/", [this](const HttpQuestion& question) { return Take(inbox_, question); }}};
+    std::vector<HttpRoute> routes{{"POST", "/", [this, known = _masterServer->Names](const HttpQuestion& question) {
+                                       return Take(inbox_, *known, question);
+                                   }}};
     for (const char* method : {"GET", "PUT", "PATCH", "DELETE"})
         routes.push_back({method, "/", [](const HttpQuestion&) { return HttpAnswer{404}; }});
     _httpListener = std::make_unique<HttpListener>(HttpListenerSettings{.Host = host, .Port = port}, std::move(routes));
@@ -26,7 +28,7 @@ void MasterServerReceiver::StartHttpServer() {
 }
 
 // Runs on the listener's threads.
-HttpAnswer MasterServerReceiver::Take(Inbox& inbox, const HttpQuestion& question) {
+HttpAnswer MasterServerReceiver::Take(Inbox& inbox, const GameNames& known, const HttpQuestion& question) {
     std::string why = "its encoding is unknown or wrong";
     const std::optional<std::string> text = question.Text();
     std::optional<PlayerActionData> data = text ? PlayerActionData::Read(*text, why) : std::nullopt;
@@ -36,22 +38,12 @@ HttpAnswer MasterServerReceiver::Take(Inbox& inbox, const HttpQuestion& question
         Log::Warning("A report from {} cannot be read: {}", question.Sender, why);
         return {400, "This is no player action"};
     }
+    // The host then registers its game again.
+    const bool isUnknown =
+        data->playerAction == PlayerActions::PlayerBeganHosting && !known.Has(question.Sender, data->serverName);
     const std::lock_guard lock(inbox.Mutex);
-    const auto unknown = inbox.Unknown.find(question.Sender);
-    const bool isUnknown = data->playerAction == PlayerActions::PlayerBeganHosting && unknown != inbox.Unknown.end() &&
-                           unknown->second.contains(data->serverName);
     inbox.Reports.push_back({*std::move(data), question.Sender});
     return isUnknown ? HttpAnswer{404, "This game is unknown"} : HttpAnswer{200, "Message received"};
-}
-
-// A host repeats its report, so it hears the next time that it has to register its game again.
-void MasterServerReceiver::NoteWhetherKnown(const std::string& game, const std::string& sender) {
-    const bool isKnown = _masterServer->Knows(game, sender);
-    const std::lock_guard lock(inbox_.Mutex);
-    std::set<std::string>& unknown = inbox_.Unknown[sender];
-    if (isKnown) unknown.erase(game);
-    else if (std::ssize(unknown) < NewMasterServer::MostGamesOfOneAddress) unknown.insert(game);
-    if (unknown.empty()) inbox_.Unknown.erase(sender);
 }
 
 void MasterServerReceiver::OnFrame() {
@@ -63,7 +55,7 @@ void MasterServerReceiver::OnFrame() {
     for (const Report& report : reports) {
         const PlayerActionData& data = report.Data;
         const LogCausedBy sender(report.Sender);
-        if (data.playerAction == PlayerActions::PlayerBeganHosting) NoteWhetherKnown(data.serverName, report.Sender);
+        if (data.players > 0) _masterServer->NotePlayers(data.serverName, data.players, report.Sender);
         // Hosts repeat it, and thousands of them would fill the log.
         const bool isRepeated = data.playerAction == PlayerActions::PlayerBeganHosting &&
                                 _masterServer->HostStillServes(data.serverName, report.Sender);

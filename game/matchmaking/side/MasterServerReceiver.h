@@ -4,12 +4,11 @@
 #include "engine/scene/Component.h"
 #include "game/matchmaking/side/PlayerActionData.h"
 
-#include <map>
 #include <mutex>
-#include <set>
 
 namespace game {
 
+class GameNames;
 class NewMasterServer;
 
 // Hears what hosts report to the master server beside it.
@@ -34,11 +33,8 @@ private:
     struct Inbox {
         std::mutex Mutex;
         std::vector<Report> Reports;
-        std::map<std::string, std::set<std::string>>
-            Unknown;  // games that hosts have reported as theirs, by the host's address
     };
-    static HttpAnswer Take(Inbox& inbox, const HttpQuestion& question);
-    void NoteWhetherKnown(const std::string& game, const std::string& sender);
+    static HttpAnswer Take(Inbox& inbox, const GameNames& known, const HttpQuestion& question);
 
     Ref<NewMasterServer> _masterServer;
     Inbox inbox_;

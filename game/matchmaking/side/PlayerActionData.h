@@ -15,6 +15,7 @@ struct PlayerActionData {
     std::string playerName;
     PlayerActions playerAction = PlayerActions::PlayerJoined;
     std::string serverName;
+    int players = 0;  // who are at the host now, itself included; 0: it doesn't say
 
     std::string Write() const;
     // None, with the reason in `why`, for what is no such record.

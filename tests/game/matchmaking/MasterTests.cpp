@@ -57,6 +57,25 @@ TEST_F(MatchMasterServer, OffersTheFirstGameThatServesAndHasRoom) {
     EXPECT_EQ(log.Count(LogLevel::Error), 0);
 }
 
+TEST_F(MatchMasterServer, TakesUpANearlyFullGameWhenItHasStartedAnew) {
+    const auto report = [&](const std::string& player, PlayerActions action, int players) {
+        return match.Post({player, action, "One", players}).Status;
+    };
+    EXPECT_EQ(report("ann", PlayerActions::PlayerBeganHosting, 7), 404);
+    MatchTalker &ann = match.Connect(), &guest = match.Connect();
+    match.Tell(guest, Search());
+    EXPECT_FALSE(guest.Offer) << "it waits for the game that comes back";
+    match.Tell(ann, Registration{"One", 8, "10.0.0.1"}, Join{"One", "10.0.0.1", 0, "ann", true});
+    EXPECT_EQ(report("ann", PlayerActions::PlayerBeganHosting, 7), 200);
+    EXPECT_TRUE(guest.Offer && guest.Offer->GameServerAddress == "One");
+    match.Tell(guest, Join{"One", "", 0, "guest", false});
+    EXPECT_NE(Offer(), "One");
+    report("guest", PlayerActions::PlayerJoined, 8);
+    EXPECT_NE(Offer(), "One");
+    report("somebody from before", PlayerActions::PlayerLeft, 7);
+    EXPECT_EQ(Offer(), "One");
+}
+
 TEST_F(MatchMasterServer, KnowsWhoIsReady) {
     MatchTalker& ann = Host("One", "ann");
     match.Tell(ann, ReadyCheck{"One"});
@@ -188,7 +207,7 @@ TEST_F(MatchMasterServer, LetsNobodyTouchAStrangersGame) {
     MatchTalker& founder = match.Connect();
     match.Tell(founder, Registration{"a\nerror: b", 8, ""});
     EXPECT_TRUE(log.Contains("game server: a\\u000aerror: b with"));
-    for (int i = 0; i < 31; ++i) match.Tell(founder, Registration{"Many", 8, ""});
+    for (int i = 0; i < 31; ++i) match.Tell(founder, Registration{std::to_string(i), 8, ""});
     EXPECT_EQ(founder.ClosedFor, "one address can't have more than 32 games");
     EXPECT_EQ(log.Count(LogLevel::Error), 0);
 }

@@ -128,8 +128,8 @@ TEST_F(Match, GoesOnWithoutTheMasterServer) {
                "click \"Find a game\"\nsee \"Searching for a game\"\nwait 5\nsee \"The master server doesn't answer\"\n");
     // It knows nothing of the game that goes on, until the host has registered it again.
     match.StartMaster();
-    match.Run(12);
-    EXPECT_EQ(match.Games().at(0).MaxPlayers, 7);  // Bert has the eighth place
+    match.Run(6);
+    EXPECT_EQ(match.Games().at(0).PlayersThere, 2);
     match.Play("Carl", Find + "see \"Ann\"\nsee \"Bert\"\n");
     match.Play("Ann", "gone \"nobody else can come\"\n");
     ExpectNoErrors();
