@@ -7,14 +7,14 @@
 //     static void TakeFreeIds(const Scene& copy) { ... }
 //     ON_SCENE_COPY(TakeFreeIds);
 #define ON_SCENE_COPY(function) \
-    [[maybe_unused]] static const bool sceneCopy##function = (::engine::SceneCopy::Listeners().push_back(function), true)
+    [[maybe_unused]] static const bool sceneCopy##function = (::engine::SceneCopy::RenewWork().push_back(function), true)
 
 namespace engine {
 
 class Scene;
 
 struct SceneCopy {
-    static std::vector<void (*)(const Scene& copy)>& Listeners();
+    static std::vector<void (*)(const Scene& copy)>& RenewWork();
 };
 
 }  // namespace engine

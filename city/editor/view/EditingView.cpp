@@ -221,7 +221,7 @@ bool EditingView::Save(const std::string& path) {
     Report([&] {
         tools_->Footpaths().ClearTempNode();
         if (path != path_) {
-            for (const auto& renew : SceneCopy::Listeners()) renew(*edited_);
+            for (const auto& renew : SceneCopy::RenewWork()) renew(*edited_);
         }
         isSaved = Write(path);
         for (const Ref<SettingsAsset>& asset : changedAssets_) {

@@ -2,7 +2,7 @@
 
 namespace engine {
 
-std::vector<void (*)(const Scene& copy)>& SceneCopy::Listeners() {
+std::vector<void (*)(const Scene& copy)>& SceneCopy::RenewWork() {
     static auto& listeners = *new std::vector<void (*)(const Scene&)>;
     return listeners;
 }
