@@ -43,6 +43,8 @@ COMPONENT(ThirdPersonController) {
 void ThirdPersonController::TPStart() {
     cameraTargetYaw_ = CameraTarget->EulerAngles().y;
     capsule_ = Owner().Get<WalkingCapsule>();
+    // Another player's copy is shown late, so nobody could rightly bump into it, nor be pushed out of its way.
+    capsule_->LetPass(capsule_->PassingLayers() | Layers::MaskOf("Player"));
     input_ = Owner().Get<InputHandler>();
     mainCamera_ = GetStage().FindWithTag("MainCamera");
     jumpTimeoutDelta_ = JumpTimeout;
@@ -120,7 +122,7 @@ void ThirdPersonController::Move(float seconds) {
     if (moves || shouldRotateToCameraFaceInputDirection) TurnBody(seconds);
 
     capsule_->Move((AngleAxis(targetRotation_, Up) * Forward * speed_ + Up * verticalVelocity_ + Drift) * seconds);
-    for (const Hit& hit : capsule_->Touched()) PassThroughIfPlayer(*hit.Collider);
+    for (const Hit& hit : capsule_->Touched()) PassThrough(*hit.Collider);
     if (!animator_) return;
     // Who turns with the way soon faces it.
     const float heading = rotateOnMove_ ? 0 : targetRotation_ - Owner().EulerAngles().y;
@@ -146,13 +148,11 @@ void ThirdPersonController::TurnBody(float seconds) {
     if (rotateOnMove_) Owner().SetRotation(AngleAxis(turned, Up));
 }
 
-void ThirdPersonController::OnContactEnter(const Contact& contact) { PassThroughIfPlayer(*contact.Other); }
+void ThirdPersonController::OnContactEnter(const Contact& contact) { PassThrough(*contact.Other); }
 
-// Another player's copy is shown late, so nobody could rightly bump into it.
-void ThirdPersonController::PassThroughIfPlayer(Collider& other) {
-    const SceneObject& object = other.Owner();
-    const std::string_view layer = Layers::NameOf(object.Layer());
-    if (layer != "Passable" && (layer != "Player" || object.Tag() != "Player")) return;
+// Parts of wrecks and the like. Triggers on the same layer still notice him.
+void ThirdPersonController::PassThrough(Collider& other) {
+    if (Layers::NameOf(other.Owner().Layer()) != "Passable") return;
     if (Collider* own = Owner().Get<Collider>()) own->Ignore(other);
 }
 

@@ -61,7 +61,7 @@ private:
     void Move(float seconds);
     void Accelerate(float targetSpeed, float inputMagnitude, float seconds);
     void TurnBody(float seconds);
-    void PassThroughIfPlayer(Collider& other);
+    void PassThrough(Collider& other);
 
     Ref<Animator> animator_;
     Ref<WalkingCapsule> capsule_;

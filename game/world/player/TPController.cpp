@@ -7,6 +7,7 @@
 #include "engine/physics/WalkingCapsule.h"
 #include "engine/render/SceneCamera.h"
 #include "engine/scene/Describe.h"
+#include "engine/scene/Layers.h"
 #include "engine/scene/Stage.h"
 #include "game/screens/Attention.h"
 
@@ -43,6 +44,7 @@ void TPCameraController::OnFrame() {
 
 void TPCharacterController::Init() {
     capsule_ = Owner().Get<WalkingCapsule>();
+    capsule_->LetPass(Layers::MaskOf("Player"));  // copies of others are shown late
     if (const SceneCamera* camera = SceneCamera::Main(GetStage())) camera_ = camera->Owner();
     if (OrbitCamera* camera = GetStage().FindFirst<OrbitCamera>()) {
         camera->follow = Owner();

@@ -93,7 +93,10 @@ struct Playing : testing::Test {
 };
 
 TEST_F(Playing, WalksAndRunsAsTheCameraLooksAndThroughFriends) {
+    const auto friendsPlace = [&] { return friend_.Do([] { return PlaceOf(2); }); };
+    const Vec3 before = friendsPlace();
     EXPECT_GT(Hold({Key::D}, 2).x, 3.7f);  // through where the friend stands
+    EXPECT_LT(Distance(friendsPlace(), before), 0.02f);
     Hold({Key::Left}, 2);
     EXPECT_NEAR(Hold({Key::W}, 2).z, 3.84f, 0.005f);
     EXPECT_NEAR(Hold({Key::W, Key::Shift}, 2).z, 10.23f, 0.005f);
