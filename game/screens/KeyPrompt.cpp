@@ -1,5 +1,6 @@
 #include "game/screens/KeyPrompt.h"
 
+#include "engine/render/SceneCamera.h"
 #include "engine/scene/Describe.h"
 #include "engine/scene/Stage.h"
 #include "engine/ui/Blocks.h"
@@ -32,6 +33,7 @@ SCREEN(KeyPrompt) {
 // The list of keys would hide it, so it floats above that.
 void KeyPrompt::OnLateFrame() {
     if (!panel->IsActiveAndEnabled()) return;
+    StayInView(Ref(panel->Owner().GetInParents<ui::Canvas>())->Owner());
     ui::Rect& rect = *Ref(panel->Owner().Get<ui::Rect>());
     rect.position = {0, 0};
     const ui::Area own = ui::ScreenArea(panel->Owner());
@@ -41,6 +43,16 @@ void KeyPrompt::OnLateFrame() {
         rect.MoveTo({own.Center().x, keys.High.y});
         rect.position.y += ui::Theme::Current().smallGap;
     }
+}
+
+// Whoever stands between a car and the camera has its door behind both.
+void KeyPrompt::StayInView(SceneObject& canvas) const {
+    constexpr float Nearest = 0.6f, Ahead = 3, Below = 0.7f;  // metres from the camera
+    const SceneCamera* camera = SceneCamera::Main(GetStage());
+    if (!camera) return;
+    const SceneObject& eye = camera->Owner();
+    const bool isSeen = Dot(Owner().Position() - eye.Position(), eye.Forward()) > Nearest;
+    canvas.SetPosition(isSeen ? Owner().Position() : eye.Position() + eye.Forward() * Ahead - eye.Up() * Below);
 }
 
 }  // namespace game

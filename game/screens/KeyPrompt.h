@@ -14,6 +14,9 @@ public:
     Ref<SceneObject> cap;  // shows the key; hide it where the key does nothing
 
     void OnLateFrame() override;
+
+private:
+    void StayInView(SceneObject& canvas) const;
 };
 
 }  // namespace game

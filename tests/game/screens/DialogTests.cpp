@@ -47,6 +47,10 @@ TEST_F(Screens, AKeyPromptFloatsAboveTheListOfKeys) {
         EXPECT_GT(own.Low.y, list.High.y) << place.y;
         EXPECT_LT(own.Low.y, list.High.y + 20) << place.y;
     }
+    // Somebody stands between the door and the camera, so that the door is behind both.
+    door.SetPosition({1, 0, -2});
+    for (int i = 0; i < 3; ++i) stage.Frame(0.5f);
+    EXPECT_FALSE(ui::ScreenArea(prompt.panel->Owner()).IsEmpty());
 }
 
 TEST_F(Screens, AreDarkExactlyWhileADialogIsOpen) {
