@@ -1,6 +1,8 @@
 #include "engine/physics/Colliders.h"
 #include "engine/render/Rgb.h"
+#include "engine/scene/Layers.h"
 #include "game/generator/CityEdge.h"
+#include "game/generator/CityGate.h"
 #include "game/generator/StreetMeasures.h"
 #include "game/generator/content/CityParts.h"
 
@@ -21,31 +23,76 @@ void AddBarrier(SceneObject& object, Vec2 from, Vec2 to) {
     barrier.SetSize({size.x, Height, size.y});
 }
 
+// It lies along z, and the outside is towards -x.
+struct GatePlan {
+    Vec3 Position{0, 0, 0};
+    float Yaw = 0, Half = E::HalfGate;
+    const char* Mesh = nullptr;  // as wide as a street's gate; none: something that nobody sees
+    Vec3 OpensBy{0, 0, 0};
+    float Outside = 5, Inside = 5;  // metres from which it opens
+};
+
+void AddGate(TemplateWriter& writer, SceneObject& root, const GatePlan& plan) {
+    constexpr float Height = 6;
+    SceneObject& object = writer.Child(root, "Gate", plan.Position, plan.Yaw);
+    SceneObject& leaf = writer.Child(object, "Leaf");
+    leaf.SetLayer(Layers::IndexOf("Barrier"));
+    if (plan.Mesh) writer.Show(leaf, plan.Mesh).SetLocalScale({1, 1, plan.Half / E::HalfGate});
+    BoxCollider& barrier = leaf.Add<BoxCollider>();
+    barrier.SetCenter({0, Height / 2, 0});
+    barrier.SetSize({E::WallThickness, Height, 2 * plan.Half});
+    CityGate& gate = object.Add<CityGate>();
+    gate.leaf = leaf;
+    gate.opensBy = plan.OpensBy;
+    gate.center = {(plan.Inside - plan.Outside) / 2, 1, 0};
+    gate.size = {plan.Inside + plan.Outside, 2, 2 * plan.Half};
+}
+
+constexpr float OnlyIn = 0.1f;  // metres inside from which such a gate opens: nobody who stands before it is that near
+
 class EdgeWriter {
 public:
     EdgeWriter(TemplateWriter& writer, const StreetThings& things) : writer_(writer), things_(things) {}
 
     // Its root has the wall, which the generator switches off in an open city. The path leads along it, with the city on its
     // right.
-    Ref<SceneObject> WriteWall(const char* name, const char* ground, const char* wall, const std::vector<Vec2>& path) {
+    Ref<SceneObject> WriteWall(const char* name, const char* ground, const char* wall, const std::vector<Vec2>& path,
+                               bool hasGate = false) {
         SceneObject& root = writer_.Start(name);
         root.Add<MeshRenderer>().mesh = wall;
         for (size_t i = 1; i < path.size(); ++i) {
-            AddBarrier(root, path[i - 1], path[i]);
+            if (!hasGate) AddBarrier(root, path[i - 1], path[i]);
             AddStreetside(root, path[i - 1], path[i]);
+        }
+        if (hasGate) {
+            AddBarrier(root, path.front(), {-E::Wall, -E::HalfGate});
+            AddBarrier(root, {-E::Wall, E::HalfGate}, path.back());
+            AddGate(writer_, root, {.Position = {-E::Wall, 0, 0}, .Mesh = "IronGate", .OpensBy = {0, 0, 2 * E::HalfGate}});
         }
         writer_.Show(root, ground);
         AddWood(root, path);
         return writer_.Save(root, "Edge/");
     }
 
-    // An end of the river has a wall across it.
-    Ref<SceneObject> WriteRiver(const char* name, std::optional<float> wall = {}) {
+    // An end of the river has a wall across it, as long as its mesh, with a gate on each bank.
+    Ref<SceneObject> WriteRiver(const char* name, std::optional<float> wall = {}, float half = 0) {
         SceneObject& root = writer_.Start(name);
         root.Add<MeshRenderer>().mesh = name;
-        const float end = wall.value_or(E::HalfBlock), edge = E::HalfBlock + E::HalfGap;
+        const float end = wall.value_or(E::HalfBlock);
         AddBanks(writer_, root, -E::HalfBlock, end);
-        if (wall) AddBarrier(root, {-edge, end}, {edge, end});
+        if (wall) {
+            constexpr float Near = E::RiverGate - E::HalfRiverGate, Far = E::RiverGate + E::HalfRiverGate;
+            AddBarrier(root, {-Near, end}, {Near, end});
+            for (const float side : {-1.0f, 1.0f}) {
+                AddBarrier(root, {side * Far, end}, {side * half, end});
+                AddGate(writer_, root,
+                        {.Position = {side * E::RiverGate, 0, end},
+                         .Yaw = 90,
+                         .Half = E::HalfRiverGate,
+                         .Mesh = "IronGate",
+                         .OpensBy = {0, 0, side * 2 * E::HalfRiverGate}});
+            }
+        }
         for (const float side : {-1.0f, 1.0f}) {
             for (float z = -30; z < std::min(end, E::HalfBlock) - 3; z += 15) Plant(root, things_.Linden, {side * 28.5f, z});
         }
@@ -61,12 +108,12 @@ public:
         if (hasPier) {
             writer_.Show(root, "PierDeck");
             writer_.AddGround(root, NavArea::Pedestrians, {-E::PierEnd, -E::HalfPier}, {Line, E::HalfPier});
-            writer_.AddRail(root, {Line, -half}, {Line, -E::HalfPier});
-            writer_.AddRail(root, {Line, E::HalfPier}, {Line, half});
+            AddWayAshore(root, Line, -half, -E::HalfPier);
+            AddWayAshore(root, Line, E::HalfPier, half);
             for (const float side : {-E::HalfPier, E::HalfPier}) writer_.AddRail(root, {Line, side}, {-E::PierEnd, side});
             writer_.AddRail(root, {-E::PierEnd, -E::HalfPier}, {-E::PierEnd, E::HalfPier});
         } else {
-            writer_.AddRail(root, {Line, -half}, {Line, half});
+            AddWayAshore(root, Line, -half, half);
         }
         for (float z = -half + 6; half > E::HalfGap && z < half; z += 12) {
             if (std::abs(z) < E::HalfPier + 2) continue;
@@ -83,6 +130,11 @@ public:
     }
 
 private:
+    // Nobody walks into the sea, but whoever is there gets out.
+    void AddWayAshore(SceneObject& root, float line, float from, float to) {
+        AddGate(writer_, root,
+                {.Position = {line, 0, (from + to) / 2}, .Half = (to - from) / 2, .OpensBy = {0, -7, 0}, .Inside = OnlyIn});
+    }
     // Half a street and its pavement, to the right of the way along the wall.
     void AddStreetside(SceneObject& root, Vec2 from, Vec2 to) {
         const Vec2 way = glm::normalize(to - from), right(way.y, -way.x);
@@ -127,7 +179,22 @@ std::vector<Vec2> StepPath(bool reachesOut) {
 void AddBanks(TemplateWriter& writer, SceneObject& root, float from, float to, bool hasRails) {
     constexpr float Kerb = E::HalfBlock - StreetMeasures::HalfWidth, Rail = E::HalfRiver + E::WallThickness / 2;
     for (const float side : {-1.0f, 1.0f}) {
-        if (hasRails) writer.AddRail(root, {side * Rail, from}, {side * Rail, to}, E::ParapetHeight);
+        const auto addRail = [&](float low, float high) {
+            writer.AddRail(root, {side * Rail, low}, {side * Rail, high}, E::ParapetHeight);
+        };
+        if (hasRails && E::HasSteps(from, to)) {
+            addRail(from, E::QuaySteps - E::HalfQuaySteps);
+            addRail(E::QuaySteps + E::HalfQuaySteps, to);
+            AddGate(writer, root,
+                    {.Position = {side * Rail, 0, E::QuaySteps},
+                     .Yaw = side > 0 ? 0.0f : 180.0f,
+                     .Half = E::HalfQuaySteps,
+                     .Mesh = "QuayGate",
+                     .OpensBy = {0, 0, 2 * E::HalfQuaySteps},
+                     .Inside = OnlyIn});
+        } else if (hasRails) {
+            addRail(from, to);
+        }
         writer.AddGround(root, NavArea::Pedestrians, {side * E::HalfRiver, from}, {side * Kerb, to});
         writer.AddGround(root, NavArea::Road, {side * Kerb, from}, {side * E::HalfBlock, to});
     }
@@ -139,16 +206,16 @@ CityGen::CityPerimeterPrefabs WriteEdge(TemplateWriter& writer, const StreetThin
     CityGen::CityPerimeterPrefabs pieces;
     pieces.prefabEdge = edge.WriteWall("Edge", "CityEdgeGround", "CityEdgeWall", straight(E::HalfEdge));
     pieces.prefabEdgeGap = {edge.WriteWall("EdgeGap", "CityGapGround", "CityGapWall", straight(E::HalfGap)),
-                            edge.WriteWall("EdgeGate", "CityGapGround", "CityGapGate", straight(E::HalfGap))};
+                            edge.WriteWall("EdgeGate", "CityGapGround", "CityGapGate", straight(E::HalfGap), /*hasGate=*/true)};
     pieces.prefabCorner = edge.WriteWall("Corner", "CityCornerGround", "CityCornerWall",
                                          {{E::HalfGap, -E::Wall}, {-E::Wall, -E::Wall}, {-E::Wall, E::HalfGap}});
     pieces.PrefabEdgeOuter = edge.WriteWall("EdgeOuter", "CityOuterGround", "CityOuterWall", StepPath(true));
     pieces.PrefabEdgeInner = edge.WriteWall("EdgeInner", "CityInnerGround", "CityInnerWall", StepPath(false));
 
     pieces.Rivermiddle = {edge.WriteRiver("RiverMiddle")};
-    pieces.RiverEnd = edge.WriteRiver("RiverEnd", E::HalfBlock + E::Wall);
-    pieces.RiverEndOuter = edge.WriteRiver("RiverEndOuter", E::Wall);
-    pieces.RiverEndInner = edge.WriteRiver("RiverEndInner", 2 * E::HalfBlock + E::Wall);
+    pieces.RiverEnd = edge.WriteRiver("RiverEnd", E::HalfBlock + E::Wall, E::HalfEdge);
+    pieces.RiverEndOuter = edge.WriteRiver("RiverEndOuter", E::Wall, E::HalfBlock + E::HalfGap);
+    pieces.RiverEndInner = edge.WriteRiver("RiverEndInner", 2 * E::HalfBlock + E::Wall, E::HalfBlock + E::HalfGap);
 
     pieces.BeachEdge = edge.WriteBeach("BeachEdge", "BeachGround", E::HalfEdge);
     pieces.Pier = edge.WriteBeach("Pier", "BeachGround", E::HalfEdge, /*hasPier=*/true);

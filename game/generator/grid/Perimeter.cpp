@@ -1,6 +1,7 @@
 // The city's edge: walls along its sides and at its corners, gaps where streets meet it, and the beach.
 #include "engine/physics/Colliders.h"
 #include "engine/render/MeshRenderer.h"
+#include "game/generator/CityGate.h"
 #include "game/generator/grid/GridPass.h"
 
 namespace game {
@@ -15,6 +16,7 @@ void GridPass::PlaceWall(const Ref<SceneObject>& original, const Vec3& position,
     SceneObject& wall = Place(original, city_.Perimeter, position, Angle(angle));
     if (auto* mesh = wall.Get<MeshRenderer>()) mesh->SetEnabled(city_.cityEdgeWalls);
     for (BoxCollider* collider : wall.GetAll<BoxCollider>()) collider->SetEnabled(city_.cityEdgeWalls);
+    if (CityGate* gate = wall.GetInChildren<CityGate>()) gate->Owner().SetActive(city_.cityEdgeWalls);
 }
 
 void GridPass::PlaceEdge(const Cell& cell) {

@@ -85,20 +85,30 @@ Mesh StepWall() {
     return Wall(Shifted(Step(CityEdge::Wall, Shift), Shift));
 }
 
-// A gate of iron bars that is shut.
-Mesh Gate() {
-    constexpr float HalfGate = 3;
+// With room for a gate.
+Mesh GapWithGate() {
     MeshBuilder build;
     for (const float side : {-1.0f, 1.0f}) {
-        const float middle = side * (CityEdge::HalfGap + HalfGate) / 2;
-        const float half = (CityEdge::HalfGap - HalfGate) / 2;
+        const float middle = side * (CityEdge::HalfGap + CityEdge::HalfGate) / 2;
+        const float half = (CityEdge::HalfGap - CityEdge::HalfGate) / 2;
         build.Copy(Wall({{-CityEdge::Wall, middle - half}, {-CityEdge::Wall, middle + half}}), Zero, Identity, 1);
     }
-    build.SetColor(Rgb(0x2B3033));
-    for (const float height : {0.25f, 2.3f}) build.Box({-CityEdge::Wall, height, 0}, {0.06f, 0.08f, 2 * HalfGate});
-    for (float z = -HalfGate + 0.2f; z < HalfGate; z += 0.2f) build.Box({-CityEdge::Wall, 1.3f, z}, {0.035f, 2.5f, 0.035f});
     return build.Take();
 }
+
+// Iron bars, as wide as a street's gate. It slides aside into the wall.
+Mesh Bars(float height) {
+    constexpr float Half = CityEdge::HalfGate, Step = 0.2f;
+    MeshBuilder build;
+    build.SetColor(Rgb(0x2B3033));
+    for (const float rail : {0.25f, height - 0.25f}) build.Box({0, rail, 0}, {0.06f, 0.08f, 2 * Half});
+    for (float z = -Half + Step; z < Half; z += Step) build.Box({0, height / 2 + 0.05f, z}, {0.035f, height, 0.035f});
+    return build.Take();
+}
+const Meshes::Named Gates[] = {
+    {"IronGate", [] { return Bars(2.5f); }},
+    {"QuayGate", [] { return Bars(CityEdge::ParapetHeight + 0.1f); }},
+};
 
 // Trees that nobody comes near, as one mesh.
 Mesh Grove() {
@@ -129,7 +139,7 @@ const Meshes::Named Walls[] = {
                            Straight(Far, CityEdge::HalfGap));
      }},
     {"CityGapWall", [] { return Wall(Straight(CityEdge::Wall, CityEdge::HalfGap)); }},
-    {"CityGapGate", Gate},
+    {"CityGapGate", GapWithGate},
     {"CityCornerGround", [] { return EdgeGround(Corner(0), Corner(CityEdge::Wall), Corner(Far)); }},
     {"CityCornerWall", [] { return Wall(Corner(CityEdge::Wall)); }},
     {"CityOuterGround", StepGround<true>},
@@ -148,7 +158,22 @@ void AddRiver(MeshBuilder& build, float from, float to) {
         const float low = side > 0 ? from : -to, high = side > 0 ? to : -from;
         build.SetColor(Stone, Surface::Asphalt);
         build.Quad({Quay, Water, high}, {Quay, 0, high}, {Quay, 0, low}, {Quay, Water, low});
-        build.Box({Quay + Thickness / 2, Parapet / 2, (low + high) / 2}, {Thickness, Parapet, high - low});
+        const auto addParapet = [&](float start, float end) {
+            build.Box({Quay + Thickness / 2, Parapet / 2, (start + end) / 2}, {Thickness, Parapet, end - start});
+        };
+        if (!CityEdge::HasSteps(from, to)) {
+            addParapet(low, high);
+            continue;
+        }
+        // A landing stage, between two white posts that show it from afar.
+        constexpr float Half = CityEdge::HalfQuaySteps, Landing = 1.6f;
+        const float steps = side * CityEdge::QuaySteps;
+        addParapet(low, steps - Half);
+        addParapet(steps + Half, high);
+        build.Box({Quay - Landing / 2, Water / 2, steps}, {Landing, -Water, 2 * Half});
+        build.SetColor(Rgb(0xF2F0EA));
+        for (const float end : {-Half, Half})
+            build.Cylinder({Quay - Landing, Water, steps + end}, {Quay - Landing, 1.5f, steps + end}, 0.1f, 8);
     }
     build.SetPlace(Zero);
 }
@@ -186,7 +211,10 @@ Mesh RiverEnd() {
     build.SetColor(Country, Surface::Grass);
     AddRectangle(build, {-Half, Gate}, {-CityEdge::HalfRiver, Far});
     AddRectangle(build, {CityEdge::HalfRiver, Gate}, {Half, Far});
-    build.Copy(Wall({{-Half, Gate}, {Half, Gate}}), Zero, Identity, 1);
+    constexpr float Near = CityEdge::RiverGate - CityEdge::HalfRiverGate,
+                    Beyond = CityEdge::RiverGate + CityEdge::HalfRiverGate;
+    build.Copy(Wall({{-Near, Gate}, {Near, Gate}}), Zero, Identity, 1);
+    for (const float side : {-1.0f, 1.0f}) build.Copy(Wall({{side * Beyond, Gate}, {side * Half, Gate}}), Zero, Identity, 1);
     // The water flows through a grating.
     build.SetColor(Rgb(0x2B3033));
     build.Box({0, Water / 2, Gate}, {2 * CityEdge::HalfRiver, -Water, 0.1f});

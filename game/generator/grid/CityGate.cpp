@@ -1,0 +1,48 @@
+#include "game/generator/CityGate.h"
+
+#include "engine/physics/Colliders.h"
+#include "engine/physics/Queries.h"
+#include "engine/scene/Describe.h"
+#include "engine/scene/Stage.h"
+#include "engine/scene/Tween.h"
+
+namespace game {
+
+COMPONENT(CityGate) {
+    field("leaf", &CityGate::leaf).Help("What moves");
+    field("opensBy", &CityGate::opensBy).Unit("m");
+    field("center", &CityGate::center).Unit("m").Help("Of the ground from which it opens");
+    field("size", &CityGate::size).Unit("m").Help("The same");
+}
+
+void CityGate::OnCreate() {
+    if (leaf) shutAt_ = leaf->LocalPosition();
+}
+
+// Its city is compared with those of others first.
+void CityGate::OnStart() {
+    constexpr double Shut = 1;  // s
+    nextLook_ = GetStage().Time.Now().Elapsed + Shut;
+}
+
+bool CityGate::IsWanted() const {
+    const QueryBox before{Owner().ToWorld(center), size / 2.0f, Owner().Rotation()};
+    const QueryFilter guests{.Layers = Layers::MaskOf({"Player", "Car"}), .Triggers = false, .WorldOf = &Owner()};
+    return std::ranges::any_of(OverlapBox(before, guests), [](const Collider* each) {
+        return each->Owner().Tag() == "Player" || each->Owner().Tag() == "Vehicle";  // the traffic drives past it
+    });
+}
+
+void CityGate::OnFrame() {
+    constexpr double Pause = 0.15;  // s
+    constexpr float Time = 0.6f;    // s
+    const double now = GetStage().Time.Now().Elapsed;
+    if (!leaf || now < nextLook_) return;
+    nextLook_ = now + Pause;
+    const bool isWanted = IsWanted();
+    if (std::exchange(isOpen_, isWanted) == isWanted) return;
+    StopTweens(*leaf);
+    TweenLocalPosition(*leaf, isWanted ? shutAt_ + opensBy : shutAt_, {.Seconds = Time, .Easing = Ease::InOutQuad});
+}
+
+}  // namespace game
