@@ -8,9 +8,11 @@ namespace game::Driving {
 
 constexpr float TopSpeed = 12;
 constexpr float Throttle = 2.4f, Brake = 3, HardestBrake = 9;
-constexpr float Reaction = 0.7f;      // which also parts the cars of a queue that starts
-constexpr float StandingGap = 1.8f;   // to the car ahead
-constexpr float GapToPeople = 1.2f;   // and to whatever else stands in the way
+constexpr float Reaction = 0.7f;     // which also parts the cars of a queue that starts
+constexpr float StandingGap = 1.8f;  // to the car ahead
+constexpr float GapToPeople = 1.2f;  // and to whatever else stands in the way
+// Before a player's car: metres to the side, and how fast there and meanwhile.
+constexpr float AtKerb = 2, SideStep = 4, PullingOver = 3;
 constexpr float SidewaysPull = 2.6f;  // that a driver puts up with in a bend
 
 inline float SpeedInBend(float radius) { return std::min(TopSpeed, std::sqrt(SidewaysPull * radius)); }

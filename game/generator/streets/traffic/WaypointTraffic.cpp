@@ -1,6 +1,7 @@
 #include "game/generator/streets/traffic/WaypointTraffic.h"
 
 #include "engine/audio/AudioSource.h"
+#include "engine/net/NetworkTransform.h"
 #include "engine/physics/Colliders.h"
 #include "engine/render/MeshRenderer.h"
 #include "engine/scene/Describe.h"
@@ -166,10 +167,13 @@ void WaypointTraffic::Drive(int index, float seconds) {
 
     car.UntilLook -= seconds;
     if (car.UntilLook <= 0) {
+        LookForPlayers(car);
+        if (!car.IsDriving()) return;
         car.Free = LookForPeople(car);
         car.UntilLook = car.Free < Endless ? 0 : LookPause;
     }
     speed = std::min(speed, SafeSpeed(car.Free - GapToPeople, 0));
+    if (car.MakesWay) speed = std::min(speed, PullingOver);
 
     speed = std::max(speed, car.Speed - HardestBrake * seconds);
     if (std::min(ahead.Room, car.Free) < 0.2f) speed = 0;
@@ -301,8 +305,38 @@ float WaypointTraffic::LookForPeople(const WaypointCar& car) const {
     return Endless;
 }
 
+// Whoever drives a player's car sees other traffic than those who ride along or look on. So on their screens a car of the
+// traffic pulls over to the kerb before him, and is gone where he stands in it nevertheless.
+void WaypointTraffic::LookForPlayers(WaypointCar& car) {
+    constexpr float Reach = 25, Beside = 2.4f, Near = 4, Soon = 1.5f, Moving = 1;  // metres; s; m/s
+    constexpr float Graze = 0.25f;                                                 // metres
+    const SceneObject& object = *car.Object;
+    const Vec3 half(car.Shape.Width / 2, 0.5f, car.Shape.Length / 2);
+    const Vec3 middle = object.Position() + object.Forward() * (car.Shape.Front - half.z) + Up;
+    const QueryFilter vehicles{.Layers = Layers::MaskOf("Car"), .Triggers = false, .WorldOf = &Owner()};
+    const auto copiesIn = [&](const Vec3& room) {
+        std::vector<const NetworkTransform*> copies;
+        for (const Collider* each : OverlapBox({middle, room, object.Rotation()}, vehicles)) {
+            const NetworkTransform* motion = each->Owner().Get<NetworkTransform>();
+            if (motion && !motion->IsMovedHere()) copies.push_back(motion);
+        }
+        return copies;
+    };
+    car.MakesWay = std::ranges::any_of(copiesIn({Beside, half.y, half.z + Reach}), [&](const NetworkTransform* other) {
+        const float along = Dot(other->Owner().Position() - middle, object.Forward());
+        const float approach = (car.Speed - Dot(other->Velocity(), object.Forward())) * std::copysign(1.0f, along);
+        const float gap = std::abs(along) - car.Shape.Length;
+        return Length(other->Velocity()) > Moving && (gap < Near || gap < approach * Soon);
+    });
+    if (copiesIn(half - Vec3(Graze, 0, Graze)).empty()) return;
+    car.Way.fill(WaypointCar::None);
+    car.Object->SetActive(false);
+}
+
 void WaypointTraffic::Advance(WaypointCar& car, float seconds) {
     if (!car.IsDriving()) return;
+    const float aside = car.MakesWay ? AtKerb : 0;
+    car.Aside += std::clamp(aside - car.Aside, -SideStep * seconds / 2, SideStep * seconds);
     const float way = car.Speed * seconds;
     car.Front += way;
     car.Free -= way;
@@ -339,7 +373,7 @@ void WaypointTraffic::SetOut(WaypointCar& car, const Spot& spot) {
     car.Last = WaypointCar::None;
     car.Way = {spot.Lane, next, AnyNext(next)};
     car.Front = spot.Front;
-    car.Speed = car.Waited = car.Standing = 0;
+    car.Speed = car.Waited = car.Standing = car.Aside = 0;
     car.Free = Endless;
     car.MayEnter = car.HasChosen = false;
     car.Object->SetActive(true);
@@ -399,7 +433,8 @@ void WaypointTraffic::Show(WaypointCar& car) const {
     const CarShape& shape = car.Shape;
     const Vec3 front = PointOnWay(car, shape.FrontAxle - shape.Front), back = PointOnWay(car, shape.BackAxle - shape.Front);
     const Vec3 way = Normalized(front - back);
-    car.Object->SetPositionAndRotation(back - way * shape.BackAxle, LookRotation(way));
+    const Quat rotation = LookRotation(way);
+    car.Object->SetPositionAndRotation(back - way * shape.BackAxle + rotation * Right * car.Aside, rotation);
     constexpr float RevsOfSpeed = 0.11f;  // above those of an engine that idles, for each m/s
     if (car.Engine) car.Engine->pitch = 1 + RevsOfSpeed * car.Speed;
     if (!car.Looks) return;

@@ -43,6 +43,8 @@ struct WaypointCar {
     float Standing = 0;      // seconds
     float Free = 0;          // metres until something that is no car of the traffic, by its last look
     float UntilLook = 0;     // seconds
+    bool MakesWay = false;   // for a player's car
+    float Aside = 0;         // metres towards the kerb, meanwhile
     float WheelTurn = 0;     // radians
     bool IsBraking = false;
 
@@ -93,6 +95,7 @@ private:
     float RoomOn(int lane) const;
     bool IsInRing(const WaypointCar& car) const;
     float LookForPeople(const WaypointCar& car) const;
+    void LookForPlayers(WaypointCar& car);
 
     void ChooseStreet(WaypointCar& car);
     int AnyNext(int lane);
