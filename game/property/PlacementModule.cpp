@@ -4,8 +4,10 @@
 #include "engine/net/Network.h"
 #include "engine/net/NetworkPlace.h"
 #include "engine/net/Networked.h"
+#include "engine/scene/Stage.h"
 #include "game/property/PlaceableObject.h"
 #include "game/property/PropertyArea.h"
+#include "game/world/Instance.h"
 #include "game/world/NetPlayer.h"
 
 namespace game {
@@ -57,11 +59,25 @@ PropertyArea* PlacementModule::FreeArea() const {
         const auto found = std::ranges::find(all, owner, &PropertyArea::ownerId);
         if (found != all.end()) return *found;
     }
-    return nullptr;
+    return TakeFromAbsent();
+}
+
+// Buildings outlast their owner's visit, but not while somebody who plays has no ground: then the one who has been away longest
+// loses his.
+PropertyArea* PlacementModule::TakeFromAbsent() const {
+    const Instance* instance = Owner().Get<NetPlayer>()->instance.Get();
+    std::vector<PropertyArea*> left = PropertyArea::properties(*Place());
+    std::erase_if(left, [&](const PropertyArea* area) { return !instance || instance->players.contains(area->ownerId); });
+    if (left.empty()) return nullptr;
+    PropertyArea* area = *std::ranges::min_element(left, {}, &PropertyArea::ownerLeftAt);
+    for (const PlaceableObject* building : Buildings(area->ownerId)) NetworkServer::Destroy(&building->Owner());
+    return area;
 }
 
 void PlacementModule::LeaveArea() {
-    if (propertyArea && Buildings().empty()) propertyArea->ownerId = 0;
+    if (!propertyArea) return;
+    propertyArea->ownerLeftAt = GetStage().Time.Now().Elapsed;
+    if (Buildings(propertyArea->ownerId).empty()) propertyArea->ownerId = 0;
 }
 
 void PlacementModule::TargetAreaId(int32_t id) {
@@ -78,9 +94,9 @@ void PlacementModule::OnStartLocalPlayer() {
 
 // Building
 
-std::vector<PlaceableObject*> PlacementModule::Buildings() const {
+std::vector<PlaceableObject*> PlacementModule::Buildings(int32_t owner) const {
     std::vector<PlaceableObject*> found = Place()->FindAll<PlaceableObject>();
-    std::erase_if(found, [&](const PlaceableObject* each) { return each->ownerId != Owner().Get<NetPlayer>()->id; });
+    std::erase_if(found, [&](const PlaceableObject* each) { return each->ownerId != owner; });
     return found;
 }
 

@@ -31,8 +31,9 @@ public:
 private:
     Routine FindArea();
     PropertyArea* FreeArea() const;
+    PropertyArea* TakeFromAbsent() const;
     void LeaveArea();
-    std::vector<PlaceableObject*> Buildings() const;  // of this player, in his instance
+    std::vector<PlaceableObject*> Buildings(int32_t owner) const;  // in this player's instance
     PlaceableObject* FindOwn(uint32_t id) const;
 
     bool ownsProperty_ = false;

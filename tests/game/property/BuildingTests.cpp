@@ -81,6 +81,20 @@ TEST_F(Building, StandsWhileAnybodyIsInTheWorld) {
     EXPECT_THAT(me.Do([] { return Buildings(Zero); }), testing::IsEmpty());
 }
 
+// Whoever plays gets ground, and the house of who has been away the longest makes room for him.
+TEST_F(Building, MakesRoomForWhoeverPlays) {
+    me.Do([] { Manager().StopClient(); });
+    world.Run(0.2f);
+    world.Server.Do([] {
+        for (int32_t absent = 100; PropertyArea * area : PropertyArea::properties(*PlayerNumber(2).Place())) {
+            if (area->ownerId == 0) area->ownerId = absent++, area->ownerLeftAt = 1e6;
+        }
+    });
+    world.Join(3);
+    EXPECT_EQ(world.Server.Do([] { return BuilderOf(3).propertyArea->Owner().Position(); }), ground);
+    EXPECT_THAT(SeenBy(other), testing::IsEmpty());
+}
+
 TEST_F(Building, HasStairsToTheNextStorey) {
     world.Server.Do([&] {
         BuilderOf(1).CmdPlace("Stairs", ground + Vec3(-1.92f, 0.08f, 1.92f), Identity);
