@@ -25,16 +25,26 @@ public:
         if (currentHealth == 0) Blast(attacker);
     }
 
+    // Whoever comes later finds what is left, and has neither heard nor suffered anything.
+    void OnStart() override {
+        isExploded_ = currentHealth < 1;
+        if (isExploded_) ShowRemains();
+    }
+
     void OnFrame() override {
         if (currentHealth >= 1 || std::exchange(isExploded_, true)) return;
-        if (defaultMesh) defaultMesh->SetActive(false);
-        if (destroyedMesh) destroyedMesh->SetActive(true);
+        ShowRemains();
         if (explosionEffect && isClient()) GetStage().Copy(*explosionEffect).SetPosition(Owner().Position());
         Bystander::HarmAround(Owner(), explosionRadius, explosionDemage);
         onExplosion();
     }
 
 private:
+    void ShowRemains() const {
+        if (defaultMesh) defaultMesh->SetActive(false);
+        if (destroyedMesh) destroyedMesh->SetActive(true);
+    }
+
     void Blast(const std::string& attacker) {
         std::vector<Target*> near;
         for (const Collider* each :

@@ -219,6 +219,8 @@ TEST(Barrels, BlowUpAtTheSecondShotWithAllWhoStandThere) {
         EXPECT_EQ(world.Server.Do([] { return *HealthOf(2).isDeath; }), !isWhole);
         EXPECT_EQ(b.Do([] { return Stage::Current().Find("Burnt") != nullptr; }), !isWhole);
     }
+    TestPeer& late = world.Join(3);
+    EXPECT_TRUE(late.Do([] { return Stage::Current().Find("Burnt") && !Stage::Current().Find("Blast"); }));
 }
 
 // At 15 frames a second a bullet of 300 m/s goes 20 m in one.
