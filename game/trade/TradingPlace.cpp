@@ -3,6 +3,7 @@
 #include "engine/physics/Colliders.h"
 #include "engine/scene/Describe.h"
 #include "game/screens/KeyPrompt.h"
+#include "game/trade/PlayerInteractionModule.h"
 #include "game/world/NetPlayer.h"
 #include "game/world/Situation.h"
 
@@ -38,7 +39,8 @@ bool TradingPlace::IsPlayerHere() {
 bool TradingPlace::Offer(bool canBeUsed) const {
     const NetPlayer* player = NetPlayer::LocalNetPlayer->Get();
     const Situation* now = player ? player->Owner().Get<Situation>() : nullptr;
-    const bool isOffered = canBeUsed && now && !now->atVehicleDoor;
+    const bool canTrade = player && player->Owner().Get<PlayerInteractionModule>();  // not every kind of player does
+    const bool isOffered = canBeUsed && canTrade && now && !now->atVehicleDoor;
     if (interactUI) interactUI->panel->SetShown(isOffered);
     if (isOffered) *Offered = this;
     else if (*Offered == this) *Offered = nullptr;
