@@ -38,6 +38,8 @@ private:
     void Regenerate(float seconds);
     void Renew();
     void ComeBack(float seconds);
+    bool IsPlayerNear() const;
+    std::optional<Vec3> FindPlace() const;
     void Show();
     void ShowWreck();
     void Stop() const;

@@ -3,12 +3,15 @@
 #include "engine/net/NetworkPlace.h"
 #include "engine/net/NetworkTransform.h"
 #include "engine/net/Networked.h"
+#include "engine/physics/Colliders.h"
+#include "engine/physics/Queries.h"
 #include "engine/physics/RigidBody.h"
 #include "engine/scene/Stage.h"
 #include "engine/scene/Tween.h"
 #include "game/combat/Health.h"
 #include "game/vehicles/PlayerInteraction.h"
 #include "game/vehicles/VehicleSync.h"
+#include "game/world/NetPlayer.h"
 
 namespace game {
 
@@ -65,21 +68,68 @@ void VehicleHealth::TakeDamage(int32_t amount, AttackType, const std::string&) {
     if (secondsAsWreck > 0) CallLater(*this, secondsAsWreck, [this] { Renew(); });
 }
 
+// It waits while somebody has parked all around its place.
 void VehicleHealth::Renew() {
+    constexpr float Pause = 5;  // s
+    const std::optional<Vec3> place = FindPlace();
+    if (!place) {
+        secondsLeftAlone_ = 0;
+        if (IsWreck()) CallLater(*this, Pause, [this] { Renew(); });
+        return;
+    }
     Owner().SetActive(true);
-    if (NetworkTransform* motion = Owner().Get<NetworkTransform>()) motion->Teleport(firstPlace_, firstRotation_);
+    if (NetworkTransform* motion = Owner().Get<NetworkTransform>()) motion->Teleport(*place, firstRotation_);
     currentHealth = maxHealth;
     Show();
 }
 
-// Or the only one of its kind would lie in some meadow for good.
+// Where it began, unless somebody is there now, or the nearest free place beside that.
+std::optional<Vec3> VehicleHealth::FindPlace() const {
+    constexpr float Gap = 0.4f, FromGround = 0.3f;  // metres
+    SolidBounds hull{Vec3(0), Vec3(0)};             // seen from the vehicle
+    for (const Collider* each : Owner().GetAllInChildren<Collider>(/*includeInactive=*/true)) {
+        if (each->IsTrigger()) continue;
+        const Quat turned = Conjugate(Owner().Rotation()) * each->Owner().Rotation();
+        const SolidBounds part = each->Shape().BoundsAt({Owner().ToLocal(each->Owner().Position()), turned});
+        hull = {glm::min(hull.Min, part.Min), glm::max(hull.Max, part.Max)};
+    }
+    hull.Min.y = FromGround;
+    const Vec3 size = hull.Max - hull.Min + Gap;
+    const auto isOwn = [&](const SceneObject& object) {
+        return &object == &Owner() || object.IsBelow(Owner()) || (wreck_ && object.IsBelow(*wreck_));
+    };
+    const QueryFilter things{.Layers = ~Layers::MaskOf("Ground"), .Triggers = false, .WorldOf = &Owner()};
+    for (const Vec2 aside : {Vec2(0, 0), Vec2(1, 0), Vec2(-1, 0), Vec2(0, 1), Vec2(0, -1), Vec2(2, 0), Vec2(-2, 0), Vec2(1, 1),
+                             Vec2(-1, 1), Vec2(1, -1), Vec2(-1, -1)}) {
+        const Vec3 place = firstPlace_ + firstRotation_ * Vec3(aside.x * size.x, 0, aside.y * size.z);
+        const QueryBox room{place + firstRotation_ * ((hull.Min + hull.Max) / 2.0f), size / 2.0f, firstRotation_};
+        const bool isFirst = aside == Vec2(0, 0);  // what belongs to the street was there before
+        const bool isTaken = std::ranges::any_of(OverlapBox(room, things), [&](const Collider* each) {
+            return !isOwn(each->Owner()) && (!isFirst || Target::Of(*each));
+        });
+        if (!isTaken) return place;
+    }
+    return std::nullopt;
+}
+
+bool VehicleHealth::IsPlayerNear() const {
+    constexpr float Near = 30;  // metres
+    const std::vector<NetPlayer*> players = Place() ? Place()->FindAll<NetPlayer>() : std::vector<NetPlayer*>();
+    return std::ranges::any_of(players, [this](const NetPlayer* each) {
+        return !each->IsBot() && Distance(each->Owner().Position(), Owner().Position()) < Near;
+    });
+}
+
+// Or the only one of its kind would lie in some meadow for good. It doesn't vanish before anybody's eyes.
 void VehicleHealth::ComeBack(float seconds) {
     constexpr float Near = 15, Upright = 0.5f;  // metres; the height of its upwards axis
     const VehicleSync* seats = Owner().Get<VehicleSync>();
     const bool isInPlace = Distance(Owner().Position(), firstPlace_) < Near && Owner().Up().y > Upright;
     const bool isLeft = seats && seats->People().empty() && !isInPlace;
     secondsLeftAlone_ = isLeft ? secondsLeftAlone_ + seconds : 0;
-    if (secondsLeftAlone_ > secondsAlone) Renew();
+    if (secondsLeftAlone_ <= secondsAlone) return;
+    if (IsPlayerNear()) secondsLeftAlone_ = 0;
+    else Renew();
 }
 
 void VehicleHealth::Regenerate(float seconds) {

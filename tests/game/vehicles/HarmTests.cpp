@@ -120,6 +120,29 @@ TEST_F(Crashes, LeaveAWreckForEverybody) {
     EXPECT_TRUE(late.Do([] { return Controls().canDrive; }));
 }
 
+TEST(Cars, ComeBackWhereNobodyHasParked) {
+    TestWorld world;
+    TestPeer& ann = world.Join(1);
+    const Vec3 first = world.Server.Do([] { return Car(0).Owner().Position(); });
+    const auto put = [&](size_t number, const Vec3& place) {
+        world.Server.Do([&] { Car(number).Owner().Get<NetworkTransform>()->Teleport(place + Up * 0.1f, Identity); });
+    };
+    put(1, first);
+    put(0, first + Vec3(0, 0, 600));
+    world.Run(1);
+    world.Server.Do([] { Car(0).Owner().Get<VehicleHealth>()->TakeDamage(100, AttackType::Gun, "X"); });
+    world.Run(123);
+    const float apart = ann.Do([] { return Distance(Car(0).Owner().Position(), Car(1).Owner().Position()); });
+    EXPECT_GT(apart, 2);
+    EXPECT_LT(apart, 12);
+    for (const size_t number : {0, 1})
+        EXPECT_EQ(ann.Do([&] { return *Car(number).Owner().Get<VehicleHealth>()->currentHealth; }), 100);
+
+    put(0, first + Vec3(0, 0, 600));
+    world.Run(182);
+    EXPECT_LT(ann.Do([&] { return Distance(Car(0).Owner().Position(), first); }), 12);
+}
+
 TEST(Smoke, ShowsHowBadItIs) {
     const std::pair<int, std::optional<int>> cases[] = {{100, {}}, {65, {}}, {64, 1}, {46, 1}, {45, {}},
                                                         {26, 2},   {25, {}}, {1, 3},  {0, {}}};
