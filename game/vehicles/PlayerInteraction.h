@@ -44,7 +44,12 @@ private:
     void Board();
     void Alight(const Place& before);
     void Animate(Ride before) const;
-    const SceneObject* FindExit(const Place& before) const;
+    struct Exit {
+        Vec3 Position;
+        float Yaw;  // degrees
+    };
+    Exit FindExit(const Place& before) const;
+    bool IsFreeExit(const Place& before, const Vec3& position) const;
     const SceneObject* Point() const;
     bool IsDead() const;
     bool IsLying() const;  // dead, or after a jump out of a fast car

@@ -2,6 +2,7 @@
 
 #include "engine/net/NetworkTransform.h"
 #include "engine/net/Networked.h"
+#include "engine/physics/Queries.h"
 #include "engine/physics/RigidBody.h"
 
 namespace game {
@@ -22,5 +23,12 @@ Vec3 Vehicle::VelocityOf(const SceneObject& vehicle) {
 }
 
 float Vehicle::SpeedOf(const SceneObject& vehicle) { return Length(VelocityOf(vehicle)) * 3.6f; }
+
+float Vehicle::HeightOf(const SceneObject& vehicle) {
+    constexpr float Bottom = 0.3f, Highest = 2000;  // metres; from below its own hull
+    const QueryFilter ground{.Layers = ~Layers::MaskOf({"Car", "Player", "Character"}), .Triggers = false, .WorldOf = &vehicle};
+    const std::optional<Hit> hit = CastRay(vehicle.Position() + Up * Bottom, -Up, Highest, ground);
+    return hit ? hit->Distance - Bottom : vehicle.Position().y;
+}
 
 }  // namespace game

@@ -18,6 +18,7 @@ public:
     static bool IsSimulatedHere(const SceneObject& vehicle);
     static Vec3 VelocityOf(const SceneObject& vehicle);  // m/s, on every peer
     static float SpeedOf(const SceneObject& vehicle);    // km/h
+    static float HeightOf(const SceneObject& vehicle);   // metres above the ground, or the roof, below it
 };
 
 }  // namespace game

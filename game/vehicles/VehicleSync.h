@@ -14,8 +14,8 @@ namespace game {
 class NetPlayer;
 class PlayerInteraction;
 
-// What somebody in a seat, or beside it, is doing.
-enum class Ride : uint8_t { None, Entering, Seated, Leaving, Jumping, PulledOut, PullingOut };
+// What somebody in a seat, or beside it, is doing. Whoever jumps tumbles over the street, and whoever bails out is in the air.
+enum class Ride : uint8_t { None, Entering, Seated, Leaving, Jumping, BailingOut, PulledOut, PullingOut };
 
 // A seat, as content describes it. Its people stand on the points, and so do those who come and go.
 struct Seat {
@@ -45,7 +45,7 @@ class VehicleSync final : public NetworkComponent {
 public:
     std::string VehicleName = "Car";
     float EnterAnimationDuration = 1, EnterAnimationShortenedDuration = 0.5f, KickOutAnimationDuration = 4.9f;  // s
-    int32_t fallType = 1;  // of who jumps out of it: see Health::FallFromVehicle
+    int32_t fallType = 1;  // of who leaves it high above the ground: see Health::FallFromVehicle
     std::vector<Seat> seats;
     Ref<AudioClip> openDoorSound, closeDoorSound;
 
@@ -77,6 +77,7 @@ private:
     void Set(int32_t seatID, const Occupant& occupant);
     void StopDriving(int32_t seatID);
     void GiveTo(PlayerInteraction* driver);
+    Ride WayOut() const;
     float SecondsOf(const Occupant& occupant) const;
     void ShowSeats();
     void ShowDoor(const Seat& seat, const Occupant& now);

@@ -1,9 +1,7 @@
 #include "game/vehicles/AeroplaneController.h"
 
 #include "engine/base/Damping.h"
-#include "engine/net/NetworkPlace.h"
 #include "engine/net/Networked.h"
-#include "engine/physics/Queries.h"
 #include "engine/physics/RigidBody.h"
 #include "engine/physics/WheelCollider.h"
 #include "engine/scene/Stage.h"
@@ -46,16 +44,12 @@ void AeroplaneController::OnCreate() {
 // Flight
 
 void AeroplaneController::Measure() {
-    constexpr float Bottom = 0.3f, Highest = 2000;  // metres
     const Quat toLocal = Conjugate(Owner().Rotation());
     const Vec3 ahead = Normalized(Flat(Owner().Forward())), aheadSeen = toLocal * ahead, aside = toLocal * Cross(Up, ahead);
     PitchAngle = ahead == Zero ? 0 : std::atan2(aheadSeen.y, aheadSeen.z);
     RollAngle = ahead == Zero ? 0 : std::atan2(aside.y, aside.x);
     ForwardSpeed = std::max(0.0f, Dot(Vehicle::VelocityOf(Owner()), Owner().Forward()));
-    // From below its own hull.
-    const QueryFilter ground{.Layers = ~Layers::MaskOf({"Car", "Player", "Character"}), .Triggers = false, .WorldOf = &Owner()};
-    const std::optional<Hit> hit = CastRay(Owner().Position() + Up * Bottom, -Up, Highest, ground);
-    Altitude = hit ? hit->Distance - Bottom : Owner().Position().y;
+    Altitude = Vehicle::HeightOf(Owner());
 }
 
 void AeroplaneController::Move(const AeroplaneInput& input) {

@@ -62,34 +62,41 @@ void PlayerInteraction::OnStart() {
 
 // Asking
 
-// A door of the vehicle that he faces, or else the nearest one: nobody has to turn to it, and a ray doesn't hit the trigger
-// that it begins in. Who comes to an empty car from behind wants the wheel, not the back seat.
+// A door of the vehicle that he faces, or else of the nearest one: nobody has to turn to it, and a ray doesn't hit the trigger
+// that it begins in. Whoever comes to an empty car from behind wants the wheel, not the back seat. Where the seat of his door
+// is taken, he gets the nearest free one, before he pulls out a driver at another door.
 const VehicleEnter* PlayerInteraction::FindDoor() const {
-    constexpr float Height = 0.8f, Ahead = 3, Beside = 1.2f, AroundIt = 3.5f, ForTheWheel = 2;  // metres
-    const auto usable = [](const SceneObject& object) {
-        const VehicleEnter* door = object.Get<VehicleEnter>();
-        return door && door->vehicle && door->vehicle->CanBeEntered(door->SeatToAskFor()) ? door : nullptr;
+    constexpr float Height = 0.8f, Ahead = 3, Beside = 1.2f, AroundIt = 3.5f;  // metres
+    constexpr float ForTheWheel = 2, ForPeace = 10;                            // metres that these are worth
+    const auto seatOf = [](const VehicleEnter& door) -> const Seat& { return door.vehicle->seats[door.SeatToAskFor()]; };
+    const auto wayTo = [&](const VehicleEnter& door) {
+        const Ref<SceneObject>& point = seatOf(door).EnterPoint;
+        return Distance((point ? *point : door.Owner()).Position(), Owner().Position());
     };
-    const auto wayTo = [this](const VehicleEnter& door) {
-        const Seat& seat = door.vehicle->seats[door.SeatToAskFor()];
-        const float way = seat.EnterPoint ? Distance(seat.EnterPoint->Position(), Owner().Position()) : 0;
-        return seat.DriverSeat && !door.vehicle->Driver() ? way - ForTheWheel : way;
-    };
-    const QueryFilter doors{.Layers = interactionColliderLayer, .WorldOf = &Owner()};
+    const QueryFilter things{.Layers = interactionColliderLayer, .WorldOf = &Owner()};
     const Vec3 hand = Owner().Position() + Owner().Up() * Height;
-    const std::optional<Hit> hit = CastRay(hand, Owner().Forward(), Ahead, doors);
-    const auto nearest = [&](float reach, const VehicleSync* vehicle) {
-        const VehicleEnter* best = nullptr;
-        for (const Collider* each : OverlapSphere(hand, reach, doors)) {
-            const VehicleEnter* door = usable(each->Owner());
-            if (!door || (vehicle && door->vehicle != vehicle)) continue;
-            if (!best || wayTo(*door) < wayTo(*best)) best = door;
+    const auto doors = [&](float reach, const VehicleSync* vehicle) {
+        std::vector<const VehicleEnter*> found;
+        for (const Collider* each : OverlapSphere(hand, reach, things)) {
+            const VehicleEnter* door = each->Owner().Get<VehicleEnter>();
+            if (door && door->vehicle && (!vehicle || door->vehicle == vehicle)) found.push_back(door);
         }
-        return best;
+        std::ranges::stable_sort(found, {}, [&](const VehicleEnter* door) { return wayTo(*door); });
+        return found;
     };
-    const VehicleEnter* faced = hit ? usable(*hit->Object) : nullptr;
-    const VehicleEnter* found = faced ? faced : nearest(Beside, nullptr);
-    return found ? nearest(AroundIt, found->vehicle.Get()) : nullptr;
+    const std::optional<Hit> hit = CastRay(hand, Owner().Forward(), Ahead, things);
+    const VehicleEnter* faced = hit ? hit->Object->Get<VehicleEnter>() : nullptr;
+    std::vector<const VehicleEnter*> near = faced && faced->vehicle ? std::vector{faced} : doors(Beside, nullptr);
+    if (near.empty()) return nullptr;
+    near = doors(AroundIt, near.front()->vehicle.Get());
+    const VehicleEnter* const own = near.empty() ? nullptr : near.front();
+    std::erase_if(near, [](const VehicleEnter* door) { return !door->vehicle->CanBeEntered(door->SeatToAskFor()); });
+    const auto best = std::ranges::min_element(near, {}, [&](const VehicleEnter* door) {
+        if (!seatOf(*door).DriverSeat) return wayTo(*door);
+        if (!door->vehicle->Driver()) return wayTo(*door) - ForTheWheel;
+        return door == own ? wayTo(*door) : wayTo(*door) + ForPeace;
+    });
+    return best == near.end() ? nullptr : *best;
 }
 
 void PlayerInteraction::Ask() {
@@ -142,8 +149,10 @@ bool PlayerInteraction::HasJustLeft(const VehicleSync* vehicle) const {
 void PlayerInteraction::Alight(const Place& before) {
     left_ = before.Vehicle;
     leftAt_ = GetStage().Time.Now().Elapsed;
-    if (const SceneObject* exit = before.Vehicle ? FindExit(before) : nullptr)
-        Owner().SetPositionAndRotation(exit->Position(), AngleAxis(exit->EulerAngles().y, Up));
+    if (before.Vehicle) {
+        const Exit exit = FindExit(before);
+        Owner().SetPositionAndRotation(exit.Position, AngleAxis(exit.Yaw, Up));
+    }
     if (Situation* now = Owner().Get<Situation>()) now->inCar = false;
     if (MotionAnimator* motion = Owner().Get<MotionAnimator>()) motion->isCarried = false;
     if (ThirdPersonController* controller = Owner().Get<ThirdPersonController>()) controller->BlockPlayer(false, false);
@@ -151,26 +160,52 @@ void PlayerInteraction::Alight(const Place& before) {
     Switch<NavMeshObstacle>(Owner(), true);
     Switch<NetworkTransform>(Owner(), true);
     if (Animator* animator = Owner().Get<Animator>()) animator->Play("Idle Walk Run Blend", {.Fade = 0.2f});
-    Health* health = before.State == Ride::Jumping && before.Vehicle ? Owner().Get<Health>() : nullptr;
-    if (health && isServer()) health->ExpectFall(before.Vehicle->fallType);
+    constexpr int32_t OverTheStreet = 1;
+    const bool falls = before.State == Ride::Jumping || before.State == Ride::BailingOut;
+    const int32_t fall = before.State == Ride::BailingOut && before.Vehicle ? before.Vehicle->fallType : OverTheStreet;
+    Health* health = falls && before.Vehicle ? Owner().Get<Health>() : nullptr;
+    if (health && isServer()) health->ExpectFall(fall);
     if (!isLocalPlayer()) return;
     if (PlayerCameras* cameras = Owner().Get<PlayerCameras>()) cameras->StickCameraToPlayer();
-    if (health) health->FallFromVehicle(before.Vehicle->fallType);
+    if (health) health->FallFromVehicle(fall);
 }
 
-// Where it lies, or else the first side of the vehicle that no wall is in the way of, beginning with its own.
-const SceneObject* PlayerInteraction::FindExit(const Place& before) const {
-    constexpr float Middle = 0.95f, Radius = 0.3f;  // metres
-    const std::vector<Seat>& seats = before.Vehicle->seats;
-    const Seat& own = seats.at(before.SeatID);
+// Where it lies, or else the first side of the vehicle that it can get to, beginning with its own. Between walls it is an end
+// of the vehicle, or its roof.
+PlayerInteraction::Exit PlayerInteraction::FindExit(const Place& before) const {
+    constexpr float FromBumper = 0.6f, Highest = 4;  // metres
+    const VehicleSync& vehicle = *before.Vehicle;
+    const Seat& own = vehicle.seats.at(before.SeatID);
     std::vector<Ref<SceneObject>> points{before.State == Ride::PulledOut ? own.getKickedOutPoint : nullptr, own.EnterPoint};
-    for (const Seat& seat : seats) points.push_back(seat.EnterPoint);
-    const auto isFree = [&](const Ref<SceneObject>& point) {
-        return point && !SphereTouches(point->Position() + Up * Middle, Radius,
-                                       {.Layers = ~Layers::MaskOf("Player"), .Triggers = false, .WorldOf = &Owner()});
-    };
-    const auto found = std::ranges::find_if(points, isFree);
-    return (found == points.end() ? own.EnterPoint : *found).Get();
+    for (const Seat& seat : vehicle.seats) points.push_back(seat.EnterPoint);
+    std::vector<Exit> exits;
+    for (const Ref<SceneObject>& point : points)
+        if (point) exits.push_back({point->Position(), point->EulerAngles().y});
+    const SceneObject& body = vehicle.Owner();
+    const float yaw = body.EulerAngles().y;
+    if (const BoxCollider* hull = body.Get<BoxCollider>()) {
+        for (const float end : {-1.0f, 1.0f}) {
+            const float along = hull->Center().z + end * (hull->Size().z / 2 + FromBumper);
+            exits.push_back({body.Position() + AngleAxis(yaw, Up) * Forward * along, yaw});
+        }
+    }
+    const auto found = std::ranges::find_if(exits, [&](const Exit& exit) { return IsFreeExit(before, exit.Position); });
+    if (found != exits.end()) return *found;
+    const std::optional<Hit> roof = CastRay(body.Position() + Up * Highest, -Up, Highest,
+                                            {.Layers = 1u << body.Layer(), .Triggers = false, .WorldOf = &body});
+    return {roof ? roof->Point : body.Position() + Up * Highest / 2.0f, yaw};
+}
+
+// Nothing stands there, nor between there and the seat: behind a wall there is room, too.
+bool PlayerInteraction::IsFreeExit(const Place& before, const Vec3& position) const {
+    constexpr float Middle = 0.95f, Radius = 0.3f;  // metres
+    const QueryFilter obstacles{.Layers = ~Layers::MaskOf("Player"), .Triggers = false, .WorldOf = &Owner()};
+    if (SphereTouches(position + Up * Middle, Radius, obstacles)) return false;
+    const SceneObject& vehicle = before.Vehicle->Owner();
+    const Ref<SceneObject>& seat = before.Vehicle->seats.at(before.SeatID).SeatPoint;
+    const Vec3 from = (seat ? seat->Position() : vehicle.Position()) + Up * Middle, way = position + Up * Middle - from;
+    return std::ranges::all_of(CastRayAll(from, way, Length(way), obstacles),
+                               [&](const Hit& hit) { return hit.Object == &vehicle || hit.Object->IsBelow(vehicle); });
 }
 
 bool PlayerInteraction::RidesWithLocalPlayer() const {
@@ -192,6 +227,7 @@ void PlayerInteraction::Animate(Ride before) const {
             return before == Ride::Entering ? void() : play(entering);  // for who comes later
         case Ride::Leaving:
         case Ride::Jumping:
+        case Ride::BailingOut:
             return play(fmt::format("ExitVehicle{}", seat.AnimID));
         case Ride::PulledOut:
             return play("GetKickedOut");

@@ -33,7 +33,7 @@ COMPONENT(VehicleSync) {
     field("EnterAnimationDuration", &T::EnterAnimationDuration).Range(0, 60).Unit("s");
     field("EnterAnimationShortenedDuration", &T::EnterAnimationShortenedDuration).Range(0, 60).Unit("s");
     field("KickOutAnimationDuration", &T::KickOutAnimationDuration).Range(0, 60).Unit("s");
-    field("fallType", &T::fallType).Range(1, 2).Help("1: out of a car, 2: out of an aeroplane");
+    field("fallType", &T::fallType).Range(1, 2).Help("High above the ground; 1: out of a car, 2: out of an aeroplane");
     field("seats", &T::seats).Help("Bots, and who pulls the driver out, take the first");
     field("openDoorSound", &T::openDoorSound);
     field("closeDoorSound", &T::closeDoorSound);
@@ -46,6 +46,7 @@ NETWORKED(VehicleSync, "VehicleSync") {
 namespace {
 
 constexpr float FastestToEnter = 15;  // km/h: above that nobody gets in, and who gets out jumps
+constexpr float HighestStep = 5;      // metres above the ground: from higher up one falls
 
 }  // namespace
 
@@ -102,6 +103,7 @@ float VehicleSync::SecondsOf(const Occupant& occupant) const {
         case Ride::Leaving:
             return EnterAnimationDuration;
         case Ride::Jumping:
+        case Ride::BailingOut:
             return EnterAnimationShortenedDuration;
         case Ride::PulledOut:
             return KickOutAnimationDuration;
@@ -131,8 +133,13 @@ void VehicleSync::RequestExiting(PlayerInteraction& player) {
     const int32_t seatID = isServer() ? GetSeatIDPlayer(player) : -1;
     if (seatID < 0 || (*Occupants)[seatID].State != Ride::Seated) return;
     StopDriving(seatID);
-    const bool jumps = Vehicle::SpeedOf(Owner()) > FastestToEnter;
-    Begin(seatID, {.Player = &player, .State = jumps ? Ride::Jumping : Ride::Leaving});
+    Begin(seatID, {.Player = &player, .State = WayOut()});
+}
+
+// The height comes first: while the line of an aeroplane's pilot is silent, it seems to hang in the air without any speed.
+Ride VehicleSync::WayOut() const {
+    if (Vehicle::HeightOf(Owner()) > HighestStep) return Ride::BailingOut;
+    return Vehicle::SpeedOf(Owner()) > FastestToEnter ? Ride::Jumping : Ride::Leaving;
 }
 
 void VehicleSync::Free(const PlayerInteraction& player) {

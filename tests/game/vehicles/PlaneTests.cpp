@@ -140,6 +140,24 @@ TEST_F(Flying, FallsToTheGroundWhenItsPilotGetsOut) {
     EXPECT_TRUE(bob.Do(isDead));
 }
 
+// What kills is the height, and not the speed: the server sees none while the pilot's line is silent.
+TEST(Pilots, FallToDeathOnlyOutOfTheAir) {
+    for (const float secondsOfPower : {1.8f, 10.0f}) {
+        TestWorld world;
+        TestPeer &ann = world.Join(1), &bob = world.Join(2);
+        world.Server.Do([] { PutAtDoor(1, 0, Plane); });
+        ann.Do([] { AskFor(0, Plane); });
+        world.Run(1.3f);
+        ann.Do([] { Input::Current().Press(Key::W); });
+        world.Run(secondsOfPower);
+        EXPECT_GT(ann.Do([] { return Vehicle::SpeedOf(Car(Plane).Owner()); }), 20);
+        for (int frame = 0; frame < 24; ++frame) world.Server.Frame(), bob.Frame();
+        ann.Do([] { Person(1).Send<&PlayerInteraction::CmdRequestExiting>(); });
+        world.Run(7);
+        EXPECT_EQ(bob.Do([] { return *HealthOf(1).isDeath; }), secondsOfPower > 5) << secondsOfPower;
+    }
+}
+
 // With the power off it glides down onto its wheels, and the brakes stop it.
 TEST_F(Flying, LandsInAMeadow) {
     TakeOff();

@@ -1,3 +1,4 @@
+#include "game/vehicles/VehicleEnter.h"
 #include "tests/game/vehicles/SeatGame.h"
 
 #include <gtest/gtest.h>
@@ -94,6 +95,43 @@ TEST_P(Seats, LetAFastRiderJump) {
     world.Run(0.7f);
     EXPECT_TRUE(ann.Do([] { return HealthOf(1).isFallingFromCar; }));
     EXPECT_FALSE(ann.Do([] { return Person(1).IsInVehicle(); }));
+}
+
+// The quay is on the driver's side, and behind its parapet there is room.
+TEST(SeatsAtAWall, LetPeopleOutOnThisSideOfIt) {
+    TestWorld world;
+    TestPeer &ann = world.Join(1), &bob = world.Join(2);
+    world.Server.Do([] { PutAtDoor(1); });
+    ann.Do([] { AskFor(0); });
+    world.Run(1.4f);
+    world.Server.Do([] {
+        const Vec3 quay = Car().Place()->Origin() + Vec3(54.6f, 0.1f, 75);
+        Car().Owner().Get<NetworkTransform>()->Teleport(quay, AngleAxis(180, Up));
+        PlayerNumber(2).Owner().Get<NetworkTransform>()->Teleport(quay + Vec3(0.5f, 0, -2.8f), Identity);
+    });
+    world.Run(0.5f);
+    bob.Do([] { AskFor(0); });
+    world.Run(8);
+    EXPECT_EQ(bob.Do([] { return DriverOf(); }), "P2");
+    EXPECT_LT(bob.Do([] { return PlaceOf(1).x; }), 55.8f);
+}
+
+// Three sit in the car, and the free seat is on the other side.
+TEST(SeatsForFour, AreFoundFromAnyDoor) {
+    TestWorld world;
+    for (int id = 1; id <= 3; ++id) {
+        TestPeer& peer = world.Join(id);
+        world.Server.Do([&] { PutAtDoor(id, id - 1); });
+        peer.Do([&] { AskFor(id - 1); });
+        world.Run(1.4f);
+    }
+    TestPeer& last = world.Join(4);
+    for (const int door : {2, 1, 3, 0}) {
+        world.Server.Do([&] { PutAtDoor(4, door); });
+        world.Run(0.4f);
+        const int32_t seat = last.Do([] { return Person(4).Door() ? Person(4).Door()->SeatToAskFor() : -1; });
+        EXPECT_EQ(seat, door == 0 ? 0 : 3) << "at door " << door;  // at the driver's own, he would pull him out
+    }
 }
 
 // bench/game/vehicles plays it for five minutes, with sixteen.
