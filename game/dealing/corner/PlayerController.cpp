@@ -275,7 +275,7 @@ void PlayerController::CheckSellPoints() {
 }
 
 DealResult PlayerController::Deals() const {
-    return {playerCash, playerKills, playerSpots, playerRecruited, earned_ / SalePrice};
+    return {playerCash, rivalsShot, playerSpots, playerRecruited, earned_ / SalePrice};
 }
 
 void PlayerController::CountCorner(const SceneObject& point) {

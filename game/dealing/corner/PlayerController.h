@@ -38,6 +38,7 @@ struct DealResult {
 class PlayerController final : public Component, public RoomStream, public ConversationListener {
 public:
     int32_t playerCash = 0, playerKills = 0, playerHeadshots = 0, playerDeaths = 0;
+    int32_t rivalsShot = 0;       // of those kills: other players, who could shoot back
     int32_t playerSpots = 0;      // corners at which he or somebody of his has sold something
     int32_t playerRecruited = 0;  // the most employees that he had at once
     int32_t recruitedCurrent = 0;

@@ -20,12 +20,14 @@ void DeadScript::OnCreate() {
 
 // On every peer; the count that is shown is the attacker's own.
 void DeadScript::OnDeath(SceneObject* attacker, bool isHeadshot) {
-    if (PlayerController* victim = Owner().Get<PlayerController>()) ++victim->playerDeaths;
+    PlayerController* victim = Owner().Get<PlayerController>();
+    if (victim) ++victim->playerDeaths;
     if (!attacker) return Log::Detail("Died with no attacker");
     Log::Detail("Kill credited to {}", attacker->Name());
     PlayerController* player = attacker->Get<PlayerController>();
     if (!player || attacker == &Owner()) return;
     ++player->playerKills;
+    if (victim) ++player->rivalsShot;
     player->playerHeadshots += isHeadshot;
 }
 

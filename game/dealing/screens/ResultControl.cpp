@@ -70,7 +70,7 @@ SCREEN(ResultControl2) {
     self.pointsText = rank.Note({});
     const ui::Box deals = columns.Card("Your deals");
     self.moneyValueText = deals.Figure("Money", "payments");
-    self.killsValueText = deals.Figure("Kills", "dangerous");
+    self.killsValueText = deals.Figure("Rivals shot", "dangerous");
     self.spotsValueText = deals.Figure("Corners", "place");
     self.recruitText = deals.Figure("Hired", "group");
     const ui::Box reward = columns.Card("You earn");
@@ -78,7 +78,7 @@ SCREEN(ResultControl2) {
     self.moneyRewardText = reward.Figure("Coins, for your rank", "paid", ui::Tone::Good);
     self.expRewardText = reward.Figure("Experience", "star", ui::Tone::Good);
     page.Note(
-        "Each dollar is a point. A kill, a corner where you sold and somebody whom you hired are 100 points each. Who sells "
+        "Each dollar is a point. A rival, a corner where you sold and somebody whom you hired are 100 points each. Who sells "
         "nothing earns nothing.");
     self.next = page.MainButton("Leaderboard");
 }

@@ -270,7 +270,7 @@ TEST(Street, ShowsAPlayerAsTheCharacterThatHeHasChosenAndHowAllHaveDone) {
     ASSERT_TRUE(street.RunUntil(5, [&] { return ben.Do(CountPlayers) == 2; }));
     ann.Do([] {
         Dealer().playerRecruited = 2;
-        Dealer().playerKills = 1;
+        Dealer().playerKills = Dealer().rivalsShot = 1;
     });
     ben.Do([] { Dealer().RecieveCash(290); });
     street.Run(1);
