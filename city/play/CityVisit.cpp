@@ -14,6 +14,7 @@
 #include "city/transport/Components.h"
 #include "engine/base/Commands.h"
 #include "engine/base/Peer.h"
+#include "engine/base/Random.h"
 #include "engine/base/RunPart.h"
 #include "engine/entities/Query.h"
 #include "engine/entities/World.h"
@@ -55,6 +56,7 @@ public:
 
     void BeforeLoad(const RunPlan& plan) override {
         scene_ = plan.Scene;
+        if (options_.Seed) SharedRandom() = RandomGenerator::FromIndex(static_cast<uint32_t>(*options_.Seed));
         *visitor = {options_.View.value_or(StartView()), plan.HasWindow || plan.IsScripted, options_.Cars.has_value(),
                     options_.People.has_value()};
         listener_ = Stage::Current().OnSceneBuilding.Add([this](Scene& scene) {
@@ -65,7 +67,9 @@ public:
 
     void AfterLoad() override {
         Stage::Current().OnSceneBuilding.Remove(listener_);
-        if (!city_ && options_ != CityOptions())
+        CityOptions ofCity = options_;
+        ofCity.Seed.reset();  // other scenes draw lots, too
+        if (!city_ && ofCity != CityOptions())
             throw UsageError(fmt::format("The options of a city do not apply to {}, which has no CityBuilder", scene_));
         if (!city_) return;
         if (!city_->IsBuilt()) throw std::runtime_error(fmt::format("The city of \"{}\" could not be built", scene_));

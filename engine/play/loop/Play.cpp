@@ -5,6 +5,7 @@
 #include "engine/base/Guarded.h"
 #include "engine/base/OutputFile.h"
 #include "engine/base/Peer.h"
+#include "engine/base/Random.h"
 #include "engine/base/Screen.h"
 #include "engine/entities/World.h"
 #include "engine/frame/FrameLoop.h"
@@ -215,6 +216,13 @@ void ShowAsBefore() {
     if (Preferences::Has(QualityLevel.Key)) DrawingQuality::SetLevel(QualityLevel.Get());  // or else what suits the machine
 }
 
+// What is drawn by lot differs from run to run, but a script and a measurement repeat.
+void Shuffle(const RunPlan& plan) {
+    if (!plan.IsRealTime || plan.IsScripted) return;
+    const auto now = std::chrono::system_clock::now().time_since_epoch();
+    SharedRandom() = RandomGenerator::FromIndex(static_cast<uint32_t>(now.count()));
+}
+
 }  // namespace
 
 int Play(std::span<const std::string> arguments) {
@@ -231,6 +239,7 @@ int Play(std::span<const std::string> arguments) {
     TryOutputs(options, viewer);
     Peer::Current().SetDataFolder(*options.DataFolder);
     ShowAsBefore();
+    Shuffle(options.Plan);
     return Run(options, parts, viewer, signals).ToItsEnd();
 }
 

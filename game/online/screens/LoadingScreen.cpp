@@ -42,10 +42,7 @@ void LoadingScreen::OnStart() {
     CustomNetManager::OnClientStopped->Add(this, [this] { Destroy(&Owner()); });
     back->Clicked.Add(this, [] { WorldScreen::OnLeave->Raise(); });
     if (!loadingScreenItems.empty()) {
-        // Every run begins with the same SharedRandom, and would show the same tip.
-        const auto now = std::chrono::floor<std::chrono::seconds>(GetStage().Time.DateNow().Since1970);
-        RandomGenerator random = RandomGenerator::FromIndex(static_cast<uint32_t>(now.count()));
-        const int drawn = random.NextInt(0, static_cast<int>(loadingScreenItems.size()));
+        const int drawn = SharedRandom().NextInt(0, static_cast<int>(loadingScreenItems.size()));
         loadingScreenPicture->model = loadingScreenItems[drawn].loadingScreenSprite;
         tipText->text = loadingScreenItems[drawn].tip;
     }
