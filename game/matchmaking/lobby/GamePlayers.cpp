@@ -33,7 +33,7 @@ COMPONENT(GamePlayers) {}
 
 SCREEN(GamePlayers) {
     const ui::Box side = screen.Corner(ui::Corner::TopLeft), plate = side.Plate();
-    side.Get<ui::Rect>().Anchor({0, 0.5f});  // between the news and the chat
+    side.Get<ui::Rect>().Anchor({0, 0.7f});  // between the news and the chat
     self.heading = plate.Heading({});
     self.names = plate.Paragraph({});
     self.panel = plate.Panel();
