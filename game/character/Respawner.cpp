@@ -20,12 +20,21 @@ COMPONENT(CharacterRespawner) { field.Base<Respawner>(); }
 void Respawner::OnCreate() {
     if (!startPosition) startPosition = Owner().Position();
     startRotation_ = Owner().Rotation();
-    EventBus::ListenOn(Owner(), *this, "OnDeath", [this](Vec3, Vec3, SceneObject*) {
-        if (!respawnsOnDeath || !NetworkInfo::IsLocalPlayer(Owner())) return;
-        CancelRespawn();
-        respawnsAt_ = GetStage().Time.Now().Elapsed + respawnDelay;
-        pending_ = CallLater(*this, respawnDelay, [this] { Respawn(); });
-    });
+    EventBus::ListenOn(Owner(), *this, "OnDeath", [this](Vec3, Vec3, SceneObject*) { RespawnLater(); });
+}
+
+void Respawner::RespawnLater() {
+    CancelRespawn();
+    if (!respawnsOnDeath) return;
+    respawnsAt_ = GetStage().Time.Now().Elapsed + respawnDelay;
+    pending_ = CallLater(*this, respawnDelay, [this] { RespawnIfOwned(); });
+}
+
+// Whoever doesn't own it hears of the respawn. But the owner may have left before, and this peer be the next one.
+void Respawner::RespawnIfOwned() {
+    constexpr float Pause = 1;  // s
+    if (NetworkInfo::IsLocalPlayer(Owner())) Respawn();
+    else pending_ = CallLater(*this, Pause, [this] { RespawnIfOwned(); });
 }
 
 float Respawner::SecondsUntilRespawn() const {
@@ -35,7 +44,12 @@ float Respawner::SecondsUntilRespawn() const {
 void Respawner::Respawn() {
     SpawnPlacement place{Owner().Position(), Owner().Rotation()};
     if (positioningMode == SpawnPositioning::StartLocation) place = {*startPosition, startRotation_};
-    if (positioningMode == SpawnPositioning::SpawnPoint) place = SpawnPoint::FindPlacement(&Owner(), grouping).value_or(place);
+    if (positioningMode == SpawnPositioning::SpawnPoint) {
+        std::optional<SpawnPlacement> free;
+        if (chosenGrouping) free = SpawnPoint::FindPlacement(&Owner(), *chosenGrouping);
+        if (!free) free = SpawnPoint::FindPlacement(&Owner(), grouping);
+        place = free.value_or(place);
+    }
     Respawn(place.Position, place.Rotation, /*transformChange=*/positioningMode != SpawnPositioning::None);
 }
 
@@ -46,7 +60,10 @@ void Respawner::Respawn(const Vec3& position, const Quat& rotation, bool transfo
     Owner().SetActive(true);
     EventBus::RaiseOn(Owner(), "OnRespawn");
     if (!NetworkInfo::IsLocalPlayer(Owner())) return;
-    for (RespawnerMonitor* monitor : Owner().GetAll<RespawnerMonitor>()) monitor->Respawn(position, rotation, transformChange);
+    const std::vector<RespawnerMonitor*> monitors = Owner().GetAll<RespawnerMonitor>();
+    for (RespawnerMonitor* monitor : monitors) monitor->Respawn(position, rotation, transformChange);
+    if (monitors.empty() && Owner().Get<NetworkInfo>())
+        EventBus::Raise("TransmitRespawn", &Owner(), position, rotation, transformChange);
 }
 
 void Respawner::Place(const Vec3& position, const Quat& rotation) { Owner().SetPositionAndRotation(position, rotation); }

@@ -20,11 +20,12 @@ protected:
 };
 
 // Brings its object back after its death, by itself only where the object is owned. Raises "OnWillRespawn" and "OnRespawn" on
-// it, and hears "OnDeath".
+// it, and hears "OnDeath". For a thing that is shared in a room it also raises the global "TransmitRespawn".
 class Respawner : public Component {
 public:
     SpawnPositioning positioningMode = SpawnPositioning::StartLocation;
-    int grouping = -1;  // of the spawn points; -1: any
+    int grouping = -1;                  // of the spawn points; -1: any
+    std::optional<int> chosenGrouping;  // goes first, for as long as it has a free place
     bool respawnsOnDeath = true;
     float respawnDelay = 3;             // s
     std::optional<Vec3> startPosition;  // none: where it is created
@@ -32,6 +33,7 @@ public:
     void Respawn();  // by its own placement; without a free spawn point it stays where it is
     // At once, on every peer that calls it.
     void Respawn(const Vec3& position, const Quat& rotation, bool transformChange);
+    void RespawnLater();
     void CancelRespawn() { pending_.Stop(); }
     float SecondsUntilRespawn() const;  // 0 while none is on the way
 
@@ -41,6 +43,8 @@ protected:
     virtual void Place(const Vec3& position, const Quat& rotation);
 
 private:
+    void RespawnIfOwned();
+
     Quat startRotation_ = Identity;
     Tween pending_;
     double respawnsAt_ = 0;  // s

@@ -8,6 +8,7 @@
 #include "game/character/Respawner.h"
 #include "game/match/MPCharacterHealth.h"
 #include "game/match/MPPlayer.h"
+#include "game/match/RemoteBody.h"
 
 namespace game {
 
@@ -108,11 +109,14 @@ void MPDamageCallbacks::TransmitRespawn(SceneObject& target, const Vec3& positio
     }
 }
 
-void MPDamageCallbacks::ReceiveObjectRespawn(int32_t viewId, const Vec3& /*position*/, const Quat& /*rotation*/,
+// Where it has come back there: a spawn point is drawn by lot.
+void MPDamageCallbacks::ReceiveObjectRespawn(int32_t viewId, const Vec3& position, const Quat& rotation,
                                              const RoomMessage& message) {
-    if (!message.Sender.IsMasterClient()) return;
+    const BodyState place{position, ToEuler(rotation)};
+    if (!message.Sender.IsMasterClient() || !place.IsPossible()) return;
     Respawner* respawner = FindOn<Respawner>(viewId);
-    if (respawner && !dynamic_cast<CharacterRespawner*>(respawner)) respawner->Respawn();  // by its own placement
+    if (!respawner || dynamic_cast<CharacterRespawner*>(respawner)) return;
+    respawner->Respawn(position, FromEuler(place.EulerAngles), /*transformChange=*/true);
 }
 
 }  // namespace game

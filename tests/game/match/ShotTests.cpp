@@ -1,4 +1,6 @@
 #include "engine/physics/Colliders.h"
+#include "game/character/NetworkInfo.h"
+#include "game/character/Respawner.h"
 #include "game/match/MPDamageZone.h"
 #include "game/match/MPSinglePlayerTest.h"
 #include "tests/game/match/TestShooters.h"
@@ -213,6 +215,41 @@ TEST_F(Shots, AreNotNeededWhereAZoneHarms) {
         EXPECT_EQ(Player(Cem).Stats()->Get("Deaths"), RoomValue(1));
         EXPECT_EQ(Player(Cem).Stats()->Get("Score"), RoomValue(-10));
     });
+}
+
+// The second time, who decides leaves meanwhile.
+TEST(Things, ComeBackForEverybody) {
+    TestShooters game({"Ann", "Ben"});
+    TestPeer &ann = *game.Players[0], &ben = *game.Players[1];
+    for (TestPeer* peer : game.Players) {
+        peer->Do([] {
+            SceneObject& crate = Stage::Current().Create("Crate");
+            crate.SetPosition({0, 0, 6});
+            crate.Add<RoomView>().SetId(97);
+            crate.Add<NetworkInfo>();
+            crate.Add<AttributeManager>().attributes.emplace_back("Health");
+            crate.Add<Respawner>();
+            crate.Add<MPHealth>().deactivateOnDeath = true;
+        });
+    }
+    const auto isThere = [](TestPeer& peer) {
+        return peer.Do([] {
+            const SceneObject& crate = RoomClient::FindView(97)->Owner();
+            return crate.IsActive() && crate.Get<MPHealth>()->HealthValue() == 100;
+        });
+    };
+    const auto destroy = [&] {
+        ann.Do([] { RoomClient::FindView(97)->Owner().Get<MPHealth>()->Damage(1000); });
+        game.Run(0.5);
+        EXPECT_FALSE(isThere(ann) || isThere(ben));
+    };
+    destroy();
+    game.Run(3);
+    EXPECT_TRUE(isThere(ann) && isThere(ben));
+    destroy();
+    game.Kill(ann);
+    game.Run(8);
+    EXPECT_TRUE(isThere(ben));
 }
 
 TEST(SinglePlayerTest, LetsOnePlayerShootWithoutAService) {
