@@ -48,7 +48,7 @@ public:
     Ref<SceneObject> spawnLocation;  // none: the origin
     Vec3 spawnLocationOffset{2, 0, 0};
     int spawnPointGrouping = -1;  // -1: any
-    float inactiveTimeout = 60;   // s; for so long, who comes back stands where he stood
+    float inactiveTimeout = 60;   // s; for so long, who comes back has his place, his team and his points
     AddTemplatesSection addTemplates;
     AddComponentsSection addComponents;
 
@@ -66,9 +66,16 @@ private:
     struct Place {
         Vec3 Position{0, 0, 0};
         Quat Rotation = Identity;
+    };
+    // Of somebody who dropped out and may come back.
+    struct Absence {
+        std::optional<Place> Stood;  // in the round that still goes on
+        RoomTable Earned;            // in that round
+        int Team = 0;
         double ForgottenAt = 0;
     };
 
+    void TakeFromTeam(const Absence& absence);
     Place FindStart(const RoomPlayer& player, int grouping) const;
     void MakeCharacter(RoomPlayer& owner, int32_t viewId, const Place& place, const RoomTable& stats);
     void AddTemplates(SceneObject& character, const std::vector<AddedTemplate>& list);
@@ -78,8 +85,8 @@ private:
     void Acknowledge(RoomPlayer& owner);
     void RemoveCharacter(RoomPlayer& owner);
 
-    std::map<int32_t, Place> placesOfInactive_;  // by the player's number
-    Ref<SceneObject> nursery_;                   // where characters sleep until they are complete
+    std::map<int32_t, Absence> absences_;  // by the player's number
+    Ref<SceneObject> nursery_;             // where characters sleep until they are complete
 };
 
 }  // namespace game

@@ -30,6 +30,7 @@ public:
     void Set(std::string_view stat, const RoomValue& value);
     RoomTable All();
     void SetFromHashtable(const RoomTable& table);  // what isn't declared here is left out
+    virtual RoomTable Earned() { return {}; }       // what a player who dropped out finds again when he comes back
 
     virtual void FullReset();  // as at the beginning of a match
     static void FullResetAll();
@@ -47,6 +48,7 @@ public:
     void SetScore(int32_t score);
 
     std::span<const PlayerStat> Declared() const override;
+    RoomTable Earned() override;
     void FullReset() override;
 
 private:

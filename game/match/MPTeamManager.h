@@ -26,6 +26,7 @@ struct MPTeam {
 class MPTeamManager : public Component {
 public:
     std::vector<MPTeam> Teams;  // in a scene without "NoTeam", which comes when the manager is created
+    int firstTeam = 0;          // of the first player; 0: by lot
 
     static MPTeamManager* Instance();
     static bool Exists() { return Instance() != nullptr; }
@@ -40,7 +41,7 @@ public:
     static Color GetTeamColor(int teamNumber);
 
     int GetTeamSize(int teamNumber) const;
-    int GetSmallestTeam() const;  // for a new player: the last of equal ones, and a random one while nobody is there
+    int GetSmallestTeam() const;  // for a new player: the last of equal ones, and the first team while nobody is there
 
     virtual void RefreshTeams() {}  // whenever what the players have achieved may have changed
 

@@ -179,6 +179,7 @@ void MPLocalPlayer::OnCreate() {
 void MPLocalPlayer::BeginRound() {
     Respawner* respawner = Owner().Get<Respawner>();
     if (!respawner) return;
+    respawner->chosenGrouping.reset();  // what was chosen is the enemy's now, or nobody's
     std::vector<SpawnPlacement> points;
     if (SpawnPositioningMode() == SpawnPositioning::SpawnPoint)
         points = SpawnPoint::Shuffled(Grouping(), MPMaster::CurrentRound());

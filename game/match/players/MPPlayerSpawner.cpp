@@ -53,7 +53,10 @@ COMPONENT(MPPlayerSpawner) {
     field("spawnLocation", &T::spawnLocation).Help("None: the origin");
     field("spawnLocationOffset", &T::spawnLocationOffset).Unit("m").Help("From one character to the next");
     field("spawnPointGrouping", &T::spawnPointGrouping).Help("-1: any");
-    field("inactiveTimeout", &T::inactiveTimeout).Range(0, 3600).Unit("s").Help("Who comes back in time stands where he stood");
+    field("inactiveTimeout", &T::inactiveTimeout)
+        .Range(0, 3600)
+        .Unit("s")
+        .Help("Who comes back in time has his place and his points");
     field("addTemplates", &T::addTemplates).Help("Below each new character");
     field("addComponents", &T::addComponents).Help("To each new character");
 }
@@ -62,6 +65,9 @@ MPPlayerSpawner* MPPlayerSpawner::Instance() { return Stage::Current().FindFirst
 
 void MPPlayerSpawner::OnEnable() {
     ListenToRooms(*this);
+    EventBus::Listen(*this, "OnResetGame", [this] {
+        for (auto& [number, absence] : absences_) absence.Stood.reset(), absence.Earned.Clear();
+    });
     // A map may have characters of its own, to be played alone.
     GetStage().OnSceneLoaded.Add(this, [](const Scene& scene) {
         if (!RoomClient::CurrentRoom()) return;
@@ -74,6 +80,7 @@ void MPPlayerSpawner::OnEnable() {
 
 void MPPlayerSpawner::OnDisable() {
     StopListening();
+    EventBus::StopListening(*this, "OnResetGame");
     GetStage().OnSceneLoaded.RemoveOwner(this);
 }
 
@@ -81,17 +88,16 @@ void MPPlayerSpawner::OnDisable() {
 
 void MPPlayerSpawner::SpawnPlayer(RoomPlayer& player, int modelIndex, int grouping) {
     if (!RoomClient::IsMasterClient()) return;
-    int team = 0, spawnGrouping = spawnPointGrouping;
+    const auto kept = absences_.extract(player.ActorNumber());
+    const bool isBack = !kept.empty() && kept.mapped().ForgottenAt > Uptime();
+    int team = 0, ownGrouping = grouping == -1 ? spawnPointGrouping : grouping;
     if (const MPTeamManager* teams = MPTeamManager::Instance()) {
-        team = teams->GetSmallestTeam();
-        if (grouping == -1) spawnGrouping = MPTeamManager::GetTeamGrouping(team);
+        team = isBack ? kept.mapped().Team : teams->GetSmallestTeam();
+        ownGrouping = MPTeamManager::GetTeamGrouping(team);
         if (const int model = MPTeamManager::GetTeamModelIndex(team); model != -1) modelIndex = model;
-    } else if (grouping != -1) {
-        spawnGrouping = grouping;
     }
-    const Place start = FindStart(player, spawnGrouping);
-    const auto kept = placesOfInactive_.extract(player.ActorNumber());
-    const Place place = !kept.empty() && kept.mapped().ForgottenAt > Uptime() ? kept.mapped() : start;
+    const Place start = FindStart(player, grouping == -1 ? ownGrouping : grouping);
+    const Place place = isBack ? kept.mapped().Stood.value_or(start) : start;
     const int32_t viewId = RoomClient::AllocateViewId(player.ActorNumber());
     if (viewId < 1) return Log::Error("{} gets no character: no view id is left for it", player.NickName());
 
@@ -101,7 +107,8 @@ void MPPlayerSpawner::SpawnPlayer(RoomPlayer& player, int modelIndex, int groupi
     stats.Set("StartPosition", start.Position);
     stats.Set("Team", team);
     stats.Set("ModelIndex", modelIndex);
-    stats.Set("Grouping", spawnGrouping);
+    stats.Set("Grouping", ownGrouping);
+    if (isBack) stats.Update(kept.mapped().Earned);
     RoomArray others;
     for (MPPlayer* other : MPPlayer::Players()) {
         const SceneObject& character = other->Owner();
@@ -115,7 +122,15 @@ void MPPlayerSpawner::SpawnPlayer(RoomPlayer& player, int modelIndex, int groupi
     RoomClient::RaiseEvent(CharactersSpawned, RoomArray{place.Position, place.Rotation, viewId, player.ActorNumber(), stats});
     if (!player.IsLocal()) RoomClient::RaiseEvent(CharactersSpawned, others, player);
     MakeCharacter(player, viewId, place, stats);
+    if (isBack) TakeFromTeam(kept.mapped());
     MPPlayer::RefreshPlayers();
+}
+
+// His points have stayed with the team, and are his again.
+void MPPlayerSpawner::TakeFromTeam(const Absence& absence) {
+    auto* teams = dynamic_cast<MPDMTeamManager*>(MPTeamManager::Instance());
+    if (teams) teams->AddExtraScore(absence.Team, -absence.Earned.Get<int32_t>("Score").value_or(0));
+    if (MPMaster* master = MPMaster::Instance()) master->TransmitGameState();
 }
 
 MPPlayerSpawner::Place MPPlayerSpawner::FindStart(const RoomPlayer& player, int grouping) const {
@@ -252,7 +267,11 @@ void MPPlayerSpawner::Acknowledge(RoomPlayer& owner) {
 void MPPlayerSpawner::OnPlayerLeftRoom(RoomPlayer& player) {
     if (const MPPlayer* left = MPPlayer::Get(player.ActorNumber()); left && player.IsInactive()) {
         const SceneObject& character = left->Owner();
-        placesOfInactive_[player.ActorNumber()] = {character.Position(), character.Rotation(), Uptime() + inactiveTimeout};
+        MPPlayerStats* stats = left->Stats();
+        absences_[player.ActorNumber()] = {.Stood = Place{character.Position(), character.Rotation()},
+                                           .Earned = stats ? stats->Earned() : RoomTable(),
+                                           .Team = left->TeamNumber(),
+                                           .ForgottenAt = Uptime() + inactiveTimeout};
     }
     RemoveCharacter(player);
     MPPlayer::RefreshPlayers();
@@ -260,7 +279,7 @@ void MPPlayerSpawner::OnPlayerLeftRoom(RoomPlayer& player) {
 
 void MPPlayerSpawner::OnLeftRoom() {
     for (const Ref<RoomPlayer>& player : std::vector(RoomClient::Players())) RemoveCharacter(*player);
-    placesOfInactive_.clear();
+    absences_.clear();
 }
 
 void MPPlayerSpawner::RemoveCharacter(RoomPlayer& owner) {

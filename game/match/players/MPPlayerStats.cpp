@@ -146,6 +146,12 @@ void MPPlayerStats::FullResetAll() {
     }
 }
 
+RoomTable MPDMPlayerStats::Earned() {
+    RoomTable earned;
+    for (const char* stat : {"Deaths", "Frags", "Score"}) earned.Set(stat, Get(stat));
+    return earned;
+}
+
 void MPDMPlayerStats::SetScore(int32_t score) {
     const int32_t change = score - std::exchange(score_, score);
     if (change != 0) EventBus::RaiseOn(Owner(), "OnScorePoints", change);

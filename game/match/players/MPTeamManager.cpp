@@ -4,7 +4,6 @@
 #include "engine/scene/Describe.h"
 #include "engine/scene/Stage.h"
 #include "game/character/EventBus.h"
-#include "game/match/MPMaster.h"
 #include "game/match/MPPlayer.h"
 #include "game/match/MPPlayerSpawner.h"
 #include "game/match/MPPlayerStats.h"
@@ -19,7 +18,10 @@ RECORD(MPTeam) {
     field("CharacterTemplate", &MPTeam::CharacterTemplate).Help("None: that of the spawner");
     field("ModelIndex", &MPTeam::ModelIndex).Help("-1: each player has the one that he chose");
 }
-COMPONENT(MPTeamManager) { field("Teams", &MPTeamManager::Teams).Help("From number 1 on"); }
+COMPONENT(MPTeamManager) {
+    field("Teams", &MPTeamManager::Teams).Help("From number 1 on");
+    field("firstTeam", &MPTeamManager::firstTeam).Range(0, 100).Help("Of the first player; 0: by lot");
+}
 COMPONENT(MPDMTeamManager) { field.Base<MPTeamManager>(); }
 
 MPTeamManager* MPTeamManager::Instance() { return Stage::Current().FindFirst<MPTeamManager>(); }
@@ -79,7 +81,7 @@ int MPTeamManager::GetTeamSize(int teamNumber) const {
 int MPTeamManager::GetSmallestTeam() const {
     const int count = static_cast<int>(Teams.size());
     if (count < 2) return 0;
-    if (MPPlayer::Players().empty()) return SharedRandom().NextInt(1, count);
+    if (MPPlayer::Players().empty()) return firstTeam > 0 && firstTeam < count ? firstTeam : SharedRandom().NextInt(1, count);
     int smallest = 1;
     for (int team = 2; team < count; ++team) {
         if (GetTeamSize(team) <= GetTeamSize(smallest)) smallest = team;
@@ -101,8 +103,7 @@ void MPDMTeamManager::OnCreate() {
     EventBus::Listen(*this, "OnPlayerLeftRoom", [this](RoomPlayer*, SceneObject* character) {
         const MPPlayer* player = MPPlayer::Get(character);
         const auto* stats = player ? dynamic_cast<const MPDMPlayerStats*>(player->Stats()) : nullptr;
-        // The points of a round that is over stay with the team.
-        if (stats && MPMaster::Phase() == GamePhase::BetweenGames) AddExtraScore(player->TeamNumber(), stats->Score());
+        if (stats) AddExtraScore(player->TeamNumber(), stats->Score());  // they stay with the team
     });
     GetStage().OnSceneLoaded.Add(this, [reset](const Scene&) { reset(); });  // it may have come with the mode, and live on
 }

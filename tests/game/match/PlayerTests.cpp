@@ -9,6 +9,8 @@
 
 #include <gtest/gtest.h>
 
+#include <filesystem>
+
 namespace game {
 namespace {
 
@@ -57,11 +59,11 @@ TEST(MatchSettings, KeepWhatCanBe) {
 
 // Red and blue on every peer's "Dock".
 struct TeamMatch : testing::Test, TestMatch {
-    TeamMatch() : TestMatch({.Players = 1, .Rounds = 2, .Countdown = -1, .Round = 6}) {}
+    explicit TeamMatch(float round = 6) : TestMatch({.Players = 1, .Rounds = 2, .Countdown = -1, .Round = round}) {}
     using TestMatch::Run;
 
-    TestPeer& JoinTeams(const std::string& name) {
-        TestPeer& peer = Open(name, /*look=*/2);
+    TestPeer& JoinTeams(const std::string& name, const std::string& folder = {}) {
+        TestPeer& peer = Open(name, /*look=*/2, {}, folder);
         peer.Do([] {
             Stage& stage = Stage::Current();
             SceneObject& original = stage.CreateTemplate("Teams");
@@ -102,6 +104,41 @@ TEST_F(TeamMatch, SharesOutPlayersAndCountsTheirPoints) {
     }
     ASSERT_TRUE(RunUntil(10, [&] { return !Heard(ann, "OnResetGame").empty(); }));
     ann.Do([] { EXPECT_EQ(MPTeamManager::Find(1)->Score, 0); });
+}
+
+struct LongTeamMatch : TeamMatch {
+    LongTeamMatch() : TeamMatch(/*round=*/600) {}
+};
+
+TEST_F(LongTeamMatch, KeepsThePointsOfWhoDropsOut) {
+    const std::string folder = testing::TempDir() + "ben";
+    std::filesystem::remove_all(folder);
+    TestPeer &ann = JoinTeams("Ann"), *ben = &JoinTeams("Ben", folder), &cleo = JoinTeams("Cleo");
+    const int team = ben->Do([] { return MPLocalPlayer::Instance()->TeamNumber(); });
+    ann.Do([] {
+        MPPlayer::Get(2)->Stats()->Set("Score", 30);
+        MPPlayer::Get(2)->Stats()->Set("Frags", 3);
+        MPMaster::Instance()->TransmitPlayerState({{2, {"Score", "Frags"}}});
+    });
+    const auto expectPoints = [&](std::initializer_list<TestPeer*> peers) {
+        for (TestPeer* peer : peers) EXPECT_EQ(peer->Do([&] { return MPTeamManager::Find(team)->Score; }), 30);
+    };
+    Run(0.2);
+    Kill(*ben);
+    Run(7);
+    expectPoints({&ann, &cleo});
+    ben = &JoinTeams("Ben", folder);
+    expectPoints({&ann, ben, &cleo});
+    for (TestPeer* peer : {&ann, ben, &cleo}) {
+        peer->Do([&] {
+            const MPPlayer& back = *Ref(MPPlayer::Get(2));
+            EXPECT_EQ(std::tuple(back.TeamNumber(), back.Stats()->Get("Score"), back.Stats()->Get("Frags")),
+                      std::tuple(team, RoomValue(30), RoomValue(3)));
+        });
+    }
+    ben->Do([] { MPConnection::Instance()->LeaveRoomAndGoToMenu(); });
+    Run(0.5);
+    expectPoints({&ann, &cleo});
 }
 
 TEST(Match, ForgetsWhatHappenedWhileItWaited) {

@@ -99,6 +99,7 @@ TEST(Match, WaitsForPlayersThoughItsMasterHasDied) {
 TEST_F(ThreePlayers, StandWhereTheyStoodWhenTheyComeBack) {
     const std::string folder = testing::TempDir() + "dora";
     std::filesystem::remove_all(folder);
+    ann.Do([] { MPMaster::Instance()->roundDuration = 100; });
     TestPeer* dora = &Join("Dora", 0, BadLine(4), folder);
     ASSERT_TRUE(Reach(GamePhase::Playing, *dora));
     dora->Do([] { MPLocalPlayer::Instance()->Locomotion()->SetPositionAndRotation({-20, 3, 9}, AngleAxis(90, Up)); });
