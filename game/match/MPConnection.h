@@ -55,6 +55,7 @@ public:
     void TryJoinRoom(const std::vector<std::string>& expectedPlayerIds = {});
     void TryPlayWithFriends(const std::vector<std::string>& expectedPlayerIds);  // the first one leads
     void JoinListedRoom(const std::string& name);                                // whatever its map and mode
+    void PlayAlone();                                                            // the chosen map and mode, without the service
 
     void OnCreate() override;
     void OnEnable() override;
@@ -78,6 +79,7 @@ private:
     void EndAttempt();
     void Join(const std::string& room, const std::vector<std::string>& expectedPlayerIds);
     void CreateRoom(const std::vector<std::string>& expectedPlayerIds);
+    RoomTable ChosenMatch() const;     // as the properties of a room
     const RoomInfo* FindRoom() const;  // of those that suit, the first one or the one that keeps a place
     Routine WaitForRoomCreation(std::vector<std::string> expectedPlayerIds);
     void TakeFreeName();

@@ -13,8 +13,6 @@ class Scene;
 
 namespace game {
 
-enum class GameType : int32_t { Standard, Conquest, Rush, CTF };
-
 enum class GamePhase : int32_t { NotStarted, WaitingForPlayers, RoundStarting, Playing, BetweenGames };
 
 // Which statistics of a player to send.
@@ -36,16 +34,20 @@ public:
     bool freeRoamWhileWaiting = false;
     bool closeRoomWhenMatchStarts = false;
     int maxPlayers = 8;
-    int roundCount = 1;           // -1: it never ends
-    float roundDuration = 300;    // s; 0: until somebody has won
-    float intervalDuration = 20;  // s
-    GameType gameType = GameType::Standard;
+    int roundCount = 1;                              // -1: it never ends
+    float roundDuration = 300;                       // s; 0: until somebody has won
+    float intervalDuration = 20;                     // s
+    std::string gameType = Standard;                 // of a map, objectives stay that belong to this one
+    std::string icon = "sports_martial_arts", goal;  // how the menu and the map tell players what it is about
+
+    static constexpr const char* Standard = "Standard";  // without objectives
 
     static MPMaster* Instance();  // that of the chosen mode
     static GamePhase Phase();
     static int CurrentRound();  // from 1 on; 0 before the first one
     static bool IsLastRound();
     static bool HoldsPlayers();  // they may not move in this phase
+    int NeededPlayers() const;   // to begin a round; one where nobody else can come
 
     void StopGame();  // the round is over: by the clock, or because somebody has won
 

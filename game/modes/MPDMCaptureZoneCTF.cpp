@@ -13,6 +13,7 @@ namespace game {
 
 COMPONENT(MPDMCaptureZoneCTF) {
     field.Order(10);  // its mark on the map listens when it starts
+    field("gameType", &MPDMCaptureZoneCTF::gameType).Help("Of the matches for which it lies on the map");
     field("teamId", &MPDMCaptureZoneCTF::teamId).Range(0, 100).Help("The team that captures flags here");
     field("alpha", &MPDMCaptureZoneCTF::alpha).Range(0, 1).Help("How opaque a see-through mesh is");
 }
@@ -24,7 +25,7 @@ bool MPDMCaptureZoneCTF::IsAtZoneOfItsTeam(const MPPlayer& player) {
     });
 }
 
-void MPDMCaptureZoneCTF::OnCreate() { StaysInMatch(*this, GameType::CTF); }
+void MPDMCaptureZoneCTF::OnCreate() { StaysInMatch(*this, gameType); }
 
 void MPDMCaptureZoneCTF::OnStart() {
     Color color = MPTeamManager::GetTeamColor(teamId);

@@ -10,6 +10,7 @@ class MPPlayer;
 // A trigger in which a team captures flags. The meshes on and below its object have the team's colour.
 class MPDMCaptureZoneCTF final : public Component {
 public:
+    std::string gameType = "CTF";  // of the matches for which it lies on the map
     int teamId = 0;
     float alpha = 0.15f;  // how opaque a see-through mesh is
 

@@ -17,6 +17,7 @@ namespace game {
 
 COMPONENT(MPDMObjectiveBase) {
     using T = MPDMObjectiveBase;
+    field("gameType", &T::gameType).Help("Of the matches for which it lies on the map");
     field("defendingTeamNumber", &T::defendingTeamNumber).Range(-1, 100).Help("-1: none");
     field("spawnGrouping", &T::spawnGrouping)
         .Help("Of the spawn points below it; -1: that of the player whose team defends it");
@@ -34,9 +35,9 @@ ROOM_CALLS(MPDMObjectiveBase) {
     calls.Add<&MPDMObjectiveBase::RemoveBonusRPC>();
 }
 
-bool StaysInMatch(Component& self, GameType type) {
+bool StaysInMatch(Component& self, const std::string& gameType) {
     const auto* match = dynamic_cast<const MPDMMaster*>(MPMaster::Instance());
-    if (match && match->gameType == type) return true;
+    if (match && match->gameType == gameType) return true;
     self.Owner().SetActive(false);
     Destroy(&self.Owner());
     return false;
@@ -88,7 +89,7 @@ void MPDMObjectiveBase::RefreshTeams() {
 // Set-up, and the way to the next round
 
 void MPDMObjectiveBase::OnCreate() {
-    if (!StaysInMatch(*this, TypeOfMatch())) return;
+    if (!StaysInMatch(*this, gameType)) return;
     if (!objectiveObject) objectiveObject = Owner();
     startPosition_ = objectiveObject->Position();
     startRotation_ = objectiveObject->Rotation();
@@ -109,10 +110,10 @@ void MPDMObjectiveBase::OnStart() { View().AddStream(*this); }
 void MPDMObjectiveBase::PutBack() { objectiveObject->SetPositionAndRotation(startPosition_, startRotation_); }
 
 void MPDMObjectiveBase::FullReset() {
-    constexpr double TimeToLeave = 0.5;  // s, in which copies still stand where the last round has ended
-    bonuses_.clear();                    // the statistics of the players have been reset, too
+    bonuses_.clear();  // the statistics of the players have been reset, too
     presences_.clear();
-    isEmptyUntil_ = GetStage().Time.Now().Elapsed + TimeToLeave;
+    leftovers_.clear();
+    roundBeganAt_ = GetStage().Time.Now().Elapsed;
     if (!objectiveObject) return;
     PutBack();
     for (SceneObject* object : ObjectsBelow(*objectiveObject)) {  // such as the smoke of a fire
@@ -121,6 +122,7 @@ void MPDMObjectiveBase::FullReset() {
 }
 
 void MPDMObjectiveBase::OnFrame() {
+    ForgetLeftovers();
     ShareBonuses();
     ShareSpawnPoints();
     ShowTeam();
@@ -130,18 +132,32 @@ void MPDMObjectiveBase::OnFrame() {
 // reports nobody who leaves, so a presence ends when it isn't seen any more.
 
 void MPDMObjectiveBase::NotePresence(const Collider& other) {
+    constexpr double TimeToBegin = 0.5;  // s, in which nobody can have come from where the round begins
     const MPPlayer* player = other.Owner().GetInParents<MPPlayer>();
+    if (!player) return;
     const double now = GetStage().Time.Now().Elapsed;
-    if (player && now >= isEmptyUntil_) presences_[player->ID] = now;
+    if (now < roundBeganAt_ + TimeToBegin) leftovers_.insert(player->ID);
+    presences_[player->ID] = now;
+}
+
+bool MPDMObjectiveBase::IsSeen(int32_t playerId) const {
+    constexpr double LongestSilence = 0.1;  // s, some steps of physics
+    const auto seen = presences_.find(playerId);
+    return seen != presences_.end() && seen->second >= GetStage().Time.Now().Elapsed - LongestSilence;
+}
+
+// A copy stays in the trigger until the news of its respawn has come, which a bad line delays. Who still is there after that
+// does begin there.
+void MPDMObjectiveBase::ForgetLeftovers() {
+    constexpr double LongestWay = 3;  // s
+    if (GetStage().Time.Now().Elapsed > roundBeganAt_ + LongestWay) leftovers_.clear();
+    std::erase_if(leftovers_, [&](int32_t player) { return !IsSeen(player); });
 }
 
 std::vector<MPPlayer*> MPDMObjectiveBase::PlayersInZone() const {
-    constexpr double LongestSilence = 0.1;  // s, some steps of physics
-    const double now = GetStage().Time.Now().Elapsed;
     std::vector<MPPlayer*> players = MPPlayer::Players();
     std::erase_if(players, [&](const MPPlayer* player) {
-        const auto seen = presences_.find(player->ID);
-        return seen == presences_.end() || seen->second < now - LongestSilence || !player->IsAlive();
+        return !IsSeen(player->ID) || leftovers_.contains(player->ID) || !player->IsAlive();
     });
     return players;
 }

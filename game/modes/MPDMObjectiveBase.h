@@ -4,6 +4,7 @@
 #include "game/match/MPMaster.h"
 
 #include <map>
+#include <set>
 #include <vector>
 
 namespace engine {
@@ -19,7 +20,7 @@ class SpawnPoint;
 inline constexpr float ReachOfCopies = 3;
 
 // Whether the match is one of this type; if not, the component's object goes. So one map serves all modes.
-bool StaysInMatch(Component& self, GameType type);
+bool StaysInMatch(Component& self, const std::string& gameType);
 
 // What teams fight for: a flag, a pole, a target. It lies in the scene of a map, with a RoomView and a trigger.
 //
@@ -31,6 +32,7 @@ bool StaysInMatch(Component& self, GameType type);
 // that is another one, it raises "OnSetTeamOwner" (int32_t team, false) on its object and on those below.
 class MPDMObjectiveBase : public Component, public RoomStream {
 public:
+    std::string gameType;          // of the matches for which it lies on the map; each kind has its own
     int defendingTeamNumber = -1;  // -1: none
     int spawnGrouping = -1;        // of the spawn points below it; -1: that of the player whose team defends it
     int defendScoreAmount = 10;    // on top of a frag, for defenders, and for all while nobody defends it ...
@@ -61,7 +63,6 @@ protected:
     static void AddExtraScore(int team, int32_t score);
     static void RefreshTeams();
 
-    virtual GameType TypeOfMatch() const = 0;
     virtual void OnSetUp() {}  // once, in a match of its type
     virtual void FullReset();  // as at the beginning of a round
     virtual Color ColorNow() const;
@@ -76,6 +77,8 @@ private:
         int32_t Player = 0, Amount = 0;
     };
     void NotePresence(const Collider& other);
+    bool IsSeen(int32_t playerId) const;
+    void ForgetLeftovers();
     bool HasBonus(int32_t playerId) const;
     void ShareBonuses();
     void ShareSpawnPoints();
@@ -83,7 +86,8 @@ private:
 
     std::vector<Bonus> bonuses_;           // that players have now
     std::map<int32_t, double> presences_;  // by player: when it was last seen in the trigger
-    double isEmptyUntil_ = 0;              // after the beginning of a round
+    std::set<int32_t> leftovers_;          // who still seem to stand where the last round has ended
+    double roundBeganAt_ = -INFINITY;
     std::vector<Ref<SpawnPoint>> spawnPoints_;
     std::vector<Ref<SceneObject>> originalObjects_;
     Vec3 startPosition_{0, 0, 0};

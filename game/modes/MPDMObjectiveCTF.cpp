@@ -33,20 +33,29 @@ namespace {
 
 constexpr int32_t Nobody = 0;
 
-bool HasWinner(int capturesToWin) {
-    const std::vector<MPDMObjectiveCTF*> flags = Stage::Current().FindAll<MPDMObjectiveCTF>();
-    for (int team = 0; team < MPTeamManager::TeamCount(); ++team) {
-        int captures = 0;
-        for (const MPDMObjectiveCTF* flag : flags) captures += flag->Captures(team);
-        if (captures >= capturesToWin) return true;
+// By team, with any flag of the map.
+std::vector<int> CapturesOfTeams() {
+    std::vector<int> captures(MPTeamManager::TeamCount());
+    for (const MPDMObjectiveCTF* flag : Stage::Current().FindAll<MPDMObjectiveCTF>()) {
+        for (int team = 1; team < std::ssize(captures); ++team) captures[team] += flag->Captures(team);
     }
-    return false;
+    return captures;
 }
 
 }  // namespace
 
 int MPDMObjectiveCTF::Captures(int team) const {
     return team >= 0 && team < std::ssize(flag_.Captures) ? flag_.Captures[team] : 0;
+}
+
+int MPDMObjectiveCTF::WinningTeam() const {
+    const std::vector<int> captures = CapturesOfTeams();
+    const auto most = std::ranges::max_element(captures);
+    return most == captures.end() || std::ranges::count(captures, *most) > 1 ? 0 : static_cast<int>(most - captures.begin());
+}
+
+std::string MPDMObjectiveCTF::StandingOf(int team) const {
+    return fmt::format("{} of {} flags", CapturesOfTeams().at(team), capturesToWin);
 }
 
 void MPDMObjectiveCTF::OnSetUp() {
@@ -149,7 +158,9 @@ void MPDMObjectiveCTF::OnFrame() {
     // The carrier may have left, or died in the moment in which the master client before this one went.
     const MPPlayer* carrier = MPPlayer::Get(flag_.Carrier);
     if (IsCarried() && !(carrier && carrier->IsAlive())) Drop(Nobody);
-    if (MPMaster::Phase() == GamePhase::Playing && HasWinner(capturesToWin)) MPMaster::Instance()->StopGame();
+    const auto isEnough = [&](int captures) { return captures >= capturesToWin; };
+    if (MPMaster::Phase() == GamePhase::Playing && std::ranges::any_of(CapturesOfTeams(), isEnough))
+        MPMaster::Instance()->StopGame();
 }
 
 void MPDMObjectiveCTF::OnLateFrame() {

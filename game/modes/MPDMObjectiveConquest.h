@@ -23,6 +23,8 @@ public:
     float speedPerPlayer = 1;                     // m/s, for each head by which a team leads
     int teamScoreAmount = 100;
 
+    MPDMObjectiveConquest() { gameType = "Conquest"; }
+
     enum class State : uint8_t { Captured, Neutral, Falling };
     State FlagState() const { return pole_.Flag; }
     float FlagHeight() const { return pole_.Height; }  // in the world
@@ -43,7 +45,6 @@ private:
         float Height = 0;                               // of the flag, in the world
         double NextPlayerScore = 0, NextTeamScore = 0;  // by RoomClient::ServerTime()
     };
-    GameType TypeOfMatch() const override { return GameType::Conquest; }
     void OnSetUp() override;
     void FullReset() override;
     Color ColorNow() const override;

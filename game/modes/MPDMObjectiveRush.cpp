@@ -10,6 +10,7 @@
 #include "engine/scene/Stage.h"
 #include "game/character/EventBus.h"
 #include "game/match/MPPlayer.h"
+#include "game/match/MPTeamManager.h"
 
 namespace game {
 
@@ -42,6 +43,44 @@ COMPONENT(MPDMObjectiveRush) {
 ROOM_CALLS(MPDMObjectiveRush) {
     calls.Add<&MPDMObjectiveRush::InteractRPC>();
     calls.Add<&MPDMObjectiveRush::UpdatePlayerScoreRPC>();
+}
+
+namespace {
+
+struct TargetCount {
+    int All = 0, Left = 0;
+};
+
+TargetCount CountTargets(int team, bool defends) {
+    TargetCount count;
+    for (const MPDMObjectiveRush* target : Stage::Current().FindAll<MPDMObjectiveRush>()) {
+        if ((target->defendingTeamNumber == team) != defends) continue;
+        ++count.All;
+        count.Left += target->Health() > 0;
+    }
+    return count;
+}
+
+}  // namespace
+
+// A team that has lost all that it had to guard is beaten. Of the others, the one that still guards most has won: the defenders
+// when the time is up, or the attackers when nothing is left.
+int MPDMObjectiveRush::WinningTeam() const {
+    int most = -1, winner = 0;
+    for (int team = 1; team < MPTeamManager::TeamCount(); ++team) {
+        const TargetCount own = CountTargets(team, /*defends=*/true);
+        if (own.All > 0 && own.Left == 0) continue;
+        if (own.Left >= most) winner = own.Left > most ? team : 0;
+        most = std::max(most, own.Left);
+    }
+    return winner;
+}
+
+std::string MPDMObjectiveRush::StandingOf(int team) const {
+    const TargetCount own = CountTargets(team, /*defends=*/true);
+    if (own.All > 0) return fmt::format("{} of {} left", own.Left, own.All);
+    const TargetCount others = CountTargets(team, /*defends=*/false);
+    return fmt::format("{} of {} blown up", others.All - others.Left, others.All);
 }
 
 void MPDMObjectiveRush::OnSetUp() {

@@ -2,6 +2,7 @@
 
 #include "game/character/Damage.h"
 #include "game/match/PulsingEffects.h"
+#include "game/match/RoundGoal.h"
 #include "game/modes/MPDMObjectiveBase.h"
 
 namespace engine {
@@ -13,7 +14,7 @@ namespace game {
 
 // What attackers destroy: by weapons, or by a charge that defenders may disarm. Targets come in sets, one after the other. With
 // the last set the round ends. Its objective object, which stands there only while it is its turn, lies below its own.
-class MPDMObjectiveRush final : public MPDMObjectiveBase, public DamageTarget {
+class MPDMObjectiveRush final : public MPDMObjectiveBase, public DamageTarget, public RoundGoal {
 public:
     bool isPartOfFirstSet = false;
     bool invincible = false;  // against weapons
@@ -38,6 +39,8 @@ public:
     Event<float /*amount*/> OnHealEvent;
     Event<const Vec3& /*position*/, const Vec3& /*force*/, SceneObject* /*attacker*/> OnDeathEvent;
 
+    MPDMObjectiveRush() { gameType = "Rush"; }
+
     bool IsItsTurn() const { return target_.IsItsTurn; }
     bool IsArmed() const { return target_.Fuse > 0; }
     float Health() const { return target_.Health; }
@@ -45,6 +48,9 @@ public:
     const std::string& AbilityMessage() const { return IsArmed() ? disarmMessage : armMessage; }
     float InteractDuration() const { return IsArmed() ? disarmDuration : armDuration; }  // s
     void Interact(const MPPlayer& player);  // by its own peer, after it has held the key: asks the master client
+
+    int WinningTeam() const override;
+    std::string StandingOf(int team) const override;
 
     SceneObject& HitObject() const override { return Owner(); }
     bool IsAlive() const override { return IsItsTurn() && target_.Health > 0; }
@@ -67,7 +73,6 @@ private:
         int32_t Armer = 0;  // the player's number ...
         int32_t Team = 0;   // ... and team
     };
-    GameType TypeOfMatch() const override { return GameType::Rush; }
     void OnSetUp() override;
     void FullReset() override;
 

@@ -21,8 +21,10 @@ MPDMObjectiveRush* MPRushAbility::Target() const {
 bool MPRushAbility::IsValid(SceneObject& object) const {
     const MPDMObjectiveRush* target = object.GetInParents<MPDMObjectiveRush>();
     const MPPlayer* player = Owner().Get<MPPlayer>();
+    const Collider* body = object.Get<Collider>();
     const bool isItself = target && &object != &target->Owner();  // and not the zone around it
-    return isItself && player && target->CanInteract(*player);
+    // From further away the hold would end at once.
+    return isItself && player && target->CanInteract(*player) && body && player->IsCloseTo(*body, cancelDistance);
 }
 
 std::string MPRushAbility::AbilityMessage() const {

@@ -8,8 +8,8 @@ namespace tour {
 namespace {
 
 TEST_F(Tour, AMatchEndsWithoutWhoDecidedIt) {
-    Change("Scenes/MatchMenu.scene", "roundDuration 300", "roundDuration 12");
-    Change("Scenes/MatchMenu.scene", "intervalDuration 10", "intervalDuration 3");
+    Change("Match/TeamMode.template", "roundDuration 300", "roundDuration 12");
+    Change("Match/TeamMode.template", "intervalDuration 10", "intervalDuration 3");
     const std::string port = PortOf(Serve("rooms", {"rooms"}, "--rooms "));
     Change("Match/Rooms.asset", "RoomServiceSettings", "RoomServiceSettings\n  port " + port);
     Program &carl = Play("carl"), &anna = Play("anna"), &bert = Play("bert");

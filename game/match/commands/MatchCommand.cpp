@@ -11,6 +11,7 @@
 #include "game/match/GameModes.h"
 #include "game/match/MPConnection.h"
 #include "game/match/MPSinglePlayerTest.h"
+#include "game/match/MPTeamManager.h"
 #include "game/match/SettingsManager.h"
 #include "game/screens/PlayerText.h"
 
@@ -24,7 +25,7 @@ int PlayMatch(std::span<const std::string> typed) {
     Options options(typed);
     options.Refuse({"--scene"}, "to match");
     std::vector<std::string> arguments{"--scene", "MatchMenu", "--real-time"};
-    if (options.Flag("--alone")) arguments = {"--scene", options.Text("--map", "Dock")};
+    if (options.Flag("--alone") && !options.Has("--mode")) arguments = {"--scene", options.Text("--map", "Dock")};
     arguments.insert(arguments.end(), typed.begin(), typed.end());
     *isMatch = true;
     return Play(arguments);
@@ -36,9 +37,12 @@ public:
         if (!*isMatch) return;
         endsWithMatch_ = !plan.HasWindow && !plan.IsScripted;
         isAlone_ = options.Flag("--alone");
-        if (isAlone_) options.Refuse({"--mode", "--name", "--rooms"}, "to a player who is alone");
+        if (isAlone_) options.Refuse({"--name", "--rooms"}, "to a player who is alone");
+        hasMode_ = options.Has("--mode");
         map_ = options.Text("--map", endsWithMatch_ || isAlone_ ? "Dock" : "");
         mode_ = options.Text("--mode", "Duel");
+        team_ = options.Text("--team", "");
+        if (!team_.empty() && !(isAlone_ && hasMode_)) throw UsageError("--team goes with --alone and --mode");
         name_ = options.Text("--name", "");
         model_ = options.Number("--look", 0, 0, 99);
         if (!map_.empty() && !Scenes::IndexOf(map_)) throw UsageError(fmt::format("--map: there is no map \"{}\"", map_));
@@ -47,7 +51,7 @@ public:
 
     void AfterLoad() override {
         if (!*isMatch) return;
-        if (isAlone_) return PlayAlone();
+        if (isAlone_ && !hasMode_) return TryMap();
         connection_ = MPConnection::Instance();
         if (!Ref(GameModes::Instance())->Has(mode_)) throw UsageError(fmt::format("--mode: there is no mode \"{}\"", mode_));
         if (!name_.empty()) {
@@ -62,7 +66,9 @@ public:
         EventBus::Raise("OnSelectCharacter", model_);
         EventBus::Raise("OnSelectMap", map_, map_);
         EventBus::Raise("OnSelectGameMode", mode_);
-        connection_->TryJoinRoom();
+        if (!isAlone_) return connection_->TryJoinRoom();
+        if (!team_.empty()) ChooseTeam();
+        connection_->PlayAlone();
     }
 
     void AfterFrame() override {
@@ -72,7 +78,15 @@ public:
     }
 
 private:
-    void PlayAlone() const {
+    void ChooseTeam() const {
+        for (int team = 1; team < MPTeamManager::TeamCount(); ++team) {
+            if (MPTeamManager::GetTeamName(team) == team_) return void(MPTeamManager::Instance()->firstTeam = team);
+        }
+        throw UsageError(fmt::format("--team: \"{}\" has no team \"{}\"", mode_, team_));
+    }
+
+    // With all weapons, and without rounds.
+    void TryMap() const {
         auto& test = Stage::Current().Create("Alone").Add<MPSinglePlayerTest>();
         test.character = Assets::LoadTemplate("Match/Character");
         test.spawnMode = MPSinglePlayerTest::SpawnMode::Template;
@@ -89,8 +103,8 @@ private:
         if (endsWithMatch_) Application::Current().Quit();
     }
 
-    bool isAlone_ = false;
-    std::string map_, mode_, name_;
+    bool isAlone_ = false, hasMode_ = false;
+    std::string map_, mode_, team_, name_;
     int model_ = 0;
     bool endsWithMatch_ = false;
     Ref<MPConnection> connection_;
@@ -102,8 +116,9 @@ private:
 RUN_PART(MatchSession, 70, "");
 
 COMMAND(
-    "match", "[--map Dock] [--mode Duel] [--name NAME] [--look 0] [--rooms ADDRESS] | --alone [--map Dock] [--look 0]",
-    "Opens the menu of matches. With --map it goes on at once, to whoever else wants to play that map in that mode; --look chooses one of the characters. Unless --rooms names a room service, this machine runs one. With --alone there is only the map and a character with all weapons",
+    "match",
+    "[--map Dock] [--mode Duel] [--name NAME] [--look 0] [--rooms ADDRESS] | --alone [--map Dock] [--look 0] [--mode Duel [--team Red]]",
+    "Opens the menu of matches. With --map it goes on at once, to whoever else wants to play that map in that mode; --look chooses one of the characters. Unless --rooms names a room service, this machine runs one. With --alone there is only the map and a character with all weapons, or with --mode the whole match for one player",
     PlayMatch);
 
 }  // namespace game

@@ -219,13 +219,25 @@ void MPConnection::Join(const std::string& room, const std::vector<std::string>&
     RoomClient::JoinRoom(room, expectedPlayerIds);
 }
 
+RoomTable MPConnection::ChosenMatch() const {
+    RoomTable match;
+    match.Set(RoomMap, MapDisplayName);
+    match.Set(RoomMode, GameModeDisplayName);
+    match.Set(RoomScene, SceneToLoadName);
+    return match;
+}
+
+void MPConnection::PlayAlone() {
+    RoomClient::StartOffline(service.Get());
+    RoomClient::SetRoomProperties(ChosenMatch());
+    OnJoinedRoom();
+}
+
 void MPConnection::CreateRoom(const std::vector<std::string>& expectedPlayerIds) {
     const MPMaster* master = MPMaster::Instance();
-    RoomOptions options{.MaxPlayers = static_cast<uint8_t>(master ? master->maxPlayers : 0),
-                        .LobbyProperties = {RoomMap, RoomMode}};
-    options.Properties.Set(RoomMap, MapDisplayName);
-    options.Properties.Set(RoomMode, GameModeDisplayName);
-    options.Properties.Set(RoomScene, SceneToLoadName);
+    const RoomOptions options{.MaxPlayers = static_cast<uint8_t>(master ? master->maxPlayers : 0),
+                              .Properties = ChosenMatch(),
+                              .LobbyProperties = {RoomMap, RoomMode}};
     // That number may belong to a full room, or to a hidden one. The time in milliseconds belongs to none.
     const auto number = failedJoins_ == 0 ? RoomClient::RoomCount() + 1 : std::llround(RoomClient::ServerTime() * 1000);
     askedRoom_ = fmt::format("{} {} ({})", MapDisplayName, GameModeDisplayName, number);
@@ -273,7 +285,7 @@ void MPConnection::OnJoinedRoom() {
     canJoinRooms_ = earlyJoin_ = false;
     failedJoins_ = 0;
     const RoomInfo room = *RoomClient::CurrentRoom();
-    if (const MPMaster* master = MPMaster::Instance(); master && RoomClient::IsMasterClient())
+    if (const MPMaster* master = MPMaster::Instance(); master && RoomClient::IsMasterClient() && RoomClient::IsConnected())
         RoomClient::SetRoomAccess(room.IsOpen, room.IsVisible, static_cast<uint8_t>(master->maxPlayers));
     TakeFreeName();
     if (loadSceneOnJoinRoom) {

@@ -8,6 +8,7 @@
 #include "engine/scene/Tween.h"
 #include "game/character/EventBus.h"
 #include "game/character/MPHealth.h"
+#include "game/character/Respawner.h"
 #include "game/match/GameModes.h"
 #include "game/match/Gameplay.h"
 #include "game/match/MPConnection.h"
@@ -69,6 +70,13 @@ void ForEachThing(const Visit& visit) {
     }
 }
 
+// A thing was destroyed before this peer came.
+void MissDeath(SceneObject& thing, bool isNews) {
+    thing.SetActive(false);
+    Respawner* respawner = thing.Get<Respawner>();
+    if (respawner && isNews) respawner->RespawnLater();
+}
+
 }  // namespace
 
 COMPONENT(MPMaster) {
@@ -84,7 +92,9 @@ COMPONENT(MPMaster) {
     field("roundCount", &T::roundCount).Range(-1, 1000).Help("-1: the match never ends");
     field("roundDuration", &T::roundDuration).Range(0, 86400).Unit("s").Help("0: until somebody has won");
     field("intervalDuration", &T::intervalDuration).Range(0, 3600).Unit("s").Help("After each round");
-    field("gameType", &T::gameType);
+    field("gameType", &T::gameType).Help("Of a map, objectives stay that belong to this one");
+    field("icon", &T::icon);
+    field("goal", &T::goal).Help("What players have to do, in a sentence");
 }
 COMPONENT(MPDMMaster) { field.Base<MPMaster>(); }
 
@@ -108,6 +118,8 @@ bool MPMaster::HoldsPlayers() {
     if (match->Phase == GamePhase::WaitingForPlayers) return !master || !master->freeRoamWhileWaiting;
     return match->Phase == GamePhase::RoundStarting || match->Phase == GamePhase::BetweenGames;
 }
+
+int MPMaster::NeededPlayers() const { return RoomClient::IsConnected() ? minStartPlayers : 1; }
 
 // Who takes part
 
@@ -208,9 +220,9 @@ void MPMaster::LookForPlayers() {
 
 bool MPMaster::IsEnoughPlayersToStart() {
     const int count = static_cast<int>(MPPlayer::Players().size());
-    const bool isEnough = minStartPlayers < 2 || count >= minStartPlayers;
+    const bool isEnough = NeededPlayers() < 2 || count >= NeededPlayers();
     if (!isEnough && count != announcedPlayers_)
-        MPDebug::Log(fmt::format("Players needed to start round: {}", minStartPlayers - count));
+        MPDebug::Log(fmt::format("Players needed to start round: {}", NeededPlayers() - count));
     announcedPlayers_ = isEnough ? -1 : count;
     return isEnough;
 }
@@ -311,8 +323,9 @@ void MPMaster::ReceiveGameState(const RoomTable& state, const RoomMessage& messa
     ForEachThing([&](const MPHealth& thing, int32_t healthKey, int32_t shieldKey) {
         Attribute *health = thing.HealthAttribute(), *shield = thing.ShieldAttribute();
         if (const std::optional<float> points = state.Get<float>(healthKey); points && health) {
+            const bool wasAlive = health->Value() > 0;
             health->SetValue(*points);
-            if (health->Value() <= 0) thing.Owner().SetActive(false);
+            if (health->Value() <= 0) MissDeath(thing.Owner(), /*isNews=*/wasAlive);
         }
         if (const std::optional<float> points = state.Get<float>(shieldKey); points && shield) shield->SetValue(*points);
     });

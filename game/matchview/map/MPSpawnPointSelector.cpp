@@ -11,7 +11,6 @@
 #include "game/match/MPMaster.h"
 #include "game/match/MPPlayer.h"
 #include "game/match/MPPlayerSpawner.h"
-#include "game/match/MPTeamManager.h"
 #include "game/matchview/MiniMapHandler.h"
 #include "game/matchview/menu/MPMenu.h"
 
@@ -58,7 +57,7 @@ void MPSpawnPointSelector::OnStart() {
 // Without a character one has to come in somewhere; later there must be something to choose.
 bool MPSpawnPointSelector::CanShowUI() const {
     const MPMaster* master = MPMaster::Instance();
-    const bool hasObjectives = master && (!hideIfNoObjectives || master->gameType != GameType::Standard);
+    const bool hasObjectives = master && (!hideIfNoObjectives || master->gameType != MPMaster::Standard);
     return CharacterMonitor::CanShowUI() && hasObjectives &&
            (!Character() || std::ranges::any_of(availableSpawnZones, &SpawnData::IsOnOffer));
 }
@@ -90,15 +89,14 @@ void MPSpawnPointSelector::Show(bool isShown) {
 }
 
 void MPSpawnPointSelector::OnClick(int grouping) {
-    MPLocalPlayer* local = MPLocalPlayer::Instance();
+    const MPLocalPlayer* local = MPLocalPlayer::Instance();
     Show(false);
     if (!local) return EnterMatch(grouping);
-    syncedGrouping_ = grouping;
     Respawner* respawner = local->Owner().Get<Respawner>();
     if (!respawner || local->IsAlive()) return;
     const std::optional<SpawnPlacement> place = SpawnPoint::FindPlacement(&local->Owner(), grouping);
     if (!place) return;  // it comes back by itself, a little later
-    if (syncRespawnerGrouping) respawner->grouping = grouping;
+    if (syncRespawnerGrouping) respawner->chosenGrouping = grouping;
     respawner->Respawn(place->Position, place->Rotation, /*transformChange=*/true);
 }
 
@@ -113,19 +111,18 @@ void MPSpawnPointSelector::EnterMatch(int grouping) {
 
 void MPSpawnPointSelector::OnFrame() {
     if (MPMenu* menu = GetStage().FindFirst<MPMenu>(); menu && attention_.WasPressed(Key::Escape)) menu->ShowPausePanel(true);
-    MPLocalPlayer* local = MPLocalPlayer::Instance();
+    const MPLocalPlayer* local = MPLocalPlayer::Instance();
     const MPPlayerSpawner* spawner = MPPlayerSpawner::Instance();
     // The master client may have taken the wish along.
     secondsUntilAnswer_ -= GetStage().Time.Now().Delta;
     if (!local && spawner && !spawner->spawnOnJoin && !panel->IsShown() && secondsUntilAnswer_ <= 0) Show(true);
+    Respawner* respawner = local ? local->Owner().Get<Respawner>() : nullptr;
     for (size_t i = 0; i < zones.size(); ++i) {
         const int grouping = availableSpawnZones[i].Grouping;
         const bool isOnOffer = availableSpawnZones[i].IsOnOffer();
         zones[i]->interactable = isOnOffer && panel->IsShown() && SpawnPoint::FindPlacement(Character(), grouping).has_value();
         // Who wanted to come back in a zone that is gone does so with the own team.
-        const bool isLost = !isOnOffer && syncRespawnerGrouping && local && grouping == syncedGrouping_;
-        if (isLost && local->Grouping() == grouping)
-            local->SetGrouping(syncedGrouping_ = MPTeamManager::GetTeamGrouping(local->TeamNumber()));
+        if (!isOnOffer && respawner && respawner->chosenGrouping == grouping) respawner->chosenGrouping.reset();
     }
 }
 

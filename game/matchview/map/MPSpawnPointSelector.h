@@ -51,8 +51,7 @@ private:
     void EnterMatch(int grouping);
     void Show(bool isShown);
 
-    Attention attention_;  // while it is open
-    int syncedGrouping_ = -1;
+    Attention attention_;              // while it is open
     float secondsUntilAnswer_ = 0;     // to the wish to enter the match
     std::optional<MapView> usualMap_;  // while it is large
 };

@@ -1,8 +1,6 @@
 #include "game/matchview/map/MiniMapSceneObject.h"
 
-#include "engine/base/Log.h"
 #include "engine/scene/Describe.h"
-#include "engine/scene/PathInScene.h"
 #include "engine/ui/Controls.h"
 #include "game/character/EventBus.h"
 #include "game/character/Respawner.h"
@@ -47,10 +45,7 @@ void MiniMapSceneObject::OnCreate() {
 
 void MiniMapSceneObject::OnStart() {
     MiniMapHandler* handler = MiniMapHandler::Instance();
-    if (!handler) {
-        return Log::Error("{}: No Mini Map Controller found! Please ensure there is a Mini Map Controller in your scene!",
-                          PathInScene(Owner()));
-    }
+    if (!handler) return;
     icon_ = handler->RegisterMapObject({.Owner = owner_,
                                         .Icon = customIcon.empty() ? friendlyIcon : customIcon,
                                         .RotateWithObject = rotateWithObject,
@@ -111,20 +106,18 @@ void MiniMapSceneObject::OnFrame() {
 // Spawn zones
 
 void MiniMapSceneObject::LoseZone() {
-    MPLocalPlayer* local = MPLocalPlayer::Instance();
-    const bool isLost = isChosen_ && syncRespawnerGrouping && local && local->TeamNumber() != teamNumber_;
-    if (!isLost || local->Grouping() != spawnGrouping) return;
-    isChosen_ = false;
-    local->SetGrouping(MPTeamManager::GetTeamGrouping(local->TeamNumber()));
+    const MPLocalPlayer* local = MPLocalPlayer::Instance();
+    Respawner* respawner = local ? local->Owner().Get<Respawner>() : nullptr;
+    const bool isChosen = respawner && respawner->chosenGrouping == spawnGrouping;
+    if (isChosen && local->TeamNumber() != teamNumber_) respawner->chosenGrouping.reset();
 }
 
 void MiniMapSceneObject::Spawn() {
-    MPLocalPlayer* local = MPLocalPlayer::Instance();
+    const MPLocalPlayer* local = MPLocalPlayer::Instance();
     Respawner* respawner = local ? local->Owner().Get<Respawner>() : nullptr;
     const auto place = respawner ? SpawnPoint::FindPlacement(&local->Owner(), spawnGrouping) : std::nullopt;
     if (!place) return;
-    if (syncRespawnerGrouping) respawner->grouping = spawnGrouping;
-    isChosen_ = true;
+    if (syncRespawnerGrouping) respawner->chosenGrouping = spawnGrouping;
     respawner->Respawn(place->Position, place->Rotation, /*transformChange=*/true);
 }
 

@@ -17,10 +17,8 @@
 #include "game/match/GameModes.h"
 #include "game/match/MPConnection.h"
 #include "game/match/MPMaster.h"
-#include "game/match/MPPlayer.h"
 #include "game/match/MPPlayerSpawner.h"
 #include "game/match/SettingsManager.h"
-#include "game/matchview/ModeInWords.h"
 #include "game/matchview/chat/MPChatInput.h"
 #include "game/matchview/chat/MPGameChat.h"
 #include "game/matchview/menu/RoomRow.h"
@@ -241,8 +239,8 @@ void MPMenu::SelectGameMode() {
     const SceneObject& chosen = *Ref(GameModes::Instance())->Owner().Child(modeIndex_);
     const MPMaster* master = chosen.Get<MPMaster>();
     mode.Name->text = chosen.Name();
-    mode.Picture->icon = ModeInWords::Of(master).Icon;
-    mode.Note->text = ModeInWords::Of(master).Goal;
+    mode.Picture->icon = master ? master->icon : "";
+    mode.Note->text = master ? master->goal : "";
     map.Note->text = master ? fmt::format("Up to {} players", master->maxPlayers) : "";
     EventBus::Raise("OnSelectGameMode", chosen.Name());
 }
@@ -275,17 +273,23 @@ void MPMenu::WarnOfName(int seconds) {
 }
 
 void MPMenu::OnClickFindMatch() {
+    if (TakeName()) Connection().TryJoinRoom();
+}
+
+bool MPMenu::TakeName() {
     constexpr size_t LeastLetters = 3;
     std::string typed = AsName(name->Text());
     if (typed.empty()) typed = PlayerName.Otherwise;
     if (requireSetName && typed == PlayerName.Otherwise) {
+        roomListPanel->Hide();
         name->Focus();
-        return WarnOfName(/*seconds=*/1);
+        WarnOfName(/*seconds=*/1);
+        return false;
     }
     for (size_t letters = DecodeUtf8(typed).size(); letters < LeastLetters; ++letters) typed.insert(0, "#");
     name->SetText(typed);
     SetPlayerName(typed);
-    Connection().TryJoinRoom();
+    return true;
 }
 
 // Open matches
@@ -303,7 +307,7 @@ void MPMenu::ShowRooms() {
         if (!room.IsVisible) continue;
         AddRoomRow(*rooms, room, [this, name = room.Name] {
             roomListPanel->Hide();
-            Connection().JoinListedRoom(name);
+            if (TakeName()) Connection().JoinListedRoom(name);
         });
     }
 }
@@ -312,9 +316,7 @@ void MPMenu::ShowRooms() {
 
 void MPMenu::ShowPausePanel(bool isShown) {
     pausePanel->SetShown(isShown);
-    attention_ = isShown ? Attention::Take() : Attention();
-    if (const MPLocalPlayer* local = MPLocalPlayer::Instance())
-        EventBus::RaiseOn(local->Owner(), "OnEnableGameplayInput", !isShown && !MPMaster::HoldsPlayers());
+    attention_ = isShown ? Attention::TakeAll() : Attention();
 }
 
 void MPMenu::ExitToMenu() {

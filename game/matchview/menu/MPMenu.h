@@ -70,6 +70,7 @@ public:
     void OnClickExitGame();
     void ShowPausePanel(bool isShown);
     void ExitToMenu();
+    bool TakeName();  // what stands in the field. False without one: then the player is asked for it
 
     void OnCreate() override;
     void OnStart() override;

@@ -3,8 +3,6 @@
 #include "engine/scene/Describe.h"
 #include "engine/scene/Stage.h"
 #include "engine/ui/Blocks.h"
-#include "game/character/EventBus.h"
-#include "game/match/MPPlayer.h"
 #include "game/matchview/menu/MPMenu.h"
 #include "game/screens/Dialogs.h"
 
@@ -19,18 +17,6 @@ struct SoloPause : UIPause {
     }
     void OnStart() override {
         if (GetStage().FindFirst<MPMenu>()) SetEnabled(false);
-    }
-    void Show() override {
-        UIPause::Show();
-        EnableInput(false);
-    }
-    void Hide() override {
-        UIPause::Hide();
-        EnableInput(true);
-    }
-    static void EnableInput(bool isEnabled) {
-        if (const MPLocalPlayer* local = MPLocalPlayer::Instance())
-            EventBus::RaiseOn(local->Owner(), "OnEnableGameplayInput", isEnabled);
     }
 };
 COMPONENT(SoloPause) {}

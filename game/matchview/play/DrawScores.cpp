@@ -39,6 +39,7 @@ void DrawTable(const Board& board, Vec2 at, float width, const ScoreTable& table
         const float middle = at.y + line / 4, isOdd = static_cast<float>(table.TeamNumber % 2);
         // The scores of two teams stand side by side.
         board.Write({isOdd ? left : right, middle}, table.Team, theme.headingSize, 1 - isOdd);
+        if (!table.Standing.empty()) board.Write({at.x + width / 2, middle}, table.Standing, theme.textSize, 0.5f);
         if (table.Score) board.Write({isOdd ? right : left, middle}, std::to_string(*table.Score), theme.titleSize, isOdd);
         at.y += 1.5f * line;
     }

@@ -91,6 +91,7 @@ void AddScoreTable(const ui::Box& parent, const ScoreTable& table, const std::ve
         strip.color = {table.TeamColor.R * Dark, table.TeamColor.G * Dark, table.TeamColor.B * Dark};
         strip.corner = theme.corner;
         ui::Box(title.Heading(table.Team).Owner()).Wide();
+        if (!table.Standing.empty()) title.Text(table.Standing);
         if (table.Score) title.Heading(fmt::format("Score : {}", *table.Score));
     }
     std::vector<std::string> header{"Player"};

@@ -5,8 +5,8 @@
 #include "game/match/MPMaster.h"
 #include "game/match/MPPlayer.h"
 #include "game/match/MPTeamManager.h"
+#include "game/match/RoundGoal.h"
 #include "game/matchview/MatchResult.h"
-#include "game/matchview/ModeInWords.h"
 #include "game/matchview/TeamLook.h"
 #include "game/matchview/play/MPScoreBoard.h"
 #include "game/rig/FigureKeys.h"
@@ -21,9 +21,11 @@ struct MatchScreen : Component {
     void OnFrame() override {
         const bool isOver = MPMaster::Phase() == GamePhase::BetweenGames;
         phase->text = PhaseInWords();
+        const MPMaster* master = MPMaster::Instance();
         goal->text = isOver      ? MatchResult::Winner()
                      : IsAlone() ? "The others have left. Whoever comes joins this round."
-                                 : ModeInWords::Of(MPMaster::Instance()).Goal;
+                     : master    ? master->goal
+                                 : "";
         if (isOver && !goal->text.empty()) std::swap(phase->text, goal->text);  // the result stands in large letters
         teams->text = TeamsInWords();
         teams->Owner().SetActive(!teams->text.empty());
@@ -33,7 +35,9 @@ struct MatchScreen : Component {
         keys->SetShown(!board || !board->ShowScore());  // it needs the room
     }
 
-    static bool IsAlone() { return MPMaster::Phase() == GamePhase::Playing && MPPlayer::Players().size() == 1; }
+    static bool IsAlone() {
+        return MPMaster::Phase() == GamePhase::Playing && MPPlayer::Players().size() == 1 && RoomClient::IsConnected();
+    }
 
     // Until everybody has had the time to read it.
     static bool TellsGoal() {
@@ -44,11 +48,10 @@ struct MatchScreen : Component {
     }
 
     // Each round has a result of its own.
-    static std::string RoundInWords(const char* round) {
+    static std::string RoundInWords() {
         const MPMaster* master = MPMaster::Instance();
         const bool isEndless = !master || master->roundCount == -1;
-        return fmt::format("{} {}{}", round, MPMaster::CurrentRound(),
-                           isEndless ? "" : fmt::format(" of {}", master->roundCount));
+        return fmt::format("Round {}{}", MPMaster::CurrentRound(), isEndless ? "" : fmt::format(" of {}", master->roundCount));
     }
 
     static std::string PhaseInWords() {
@@ -56,17 +59,18 @@ struct MatchScreen : Component {
         switch (MPMaster::Phase()) {
             case GamePhase::WaitingForPlayers: {
                 const MPMaster* master = MPMaster::Instance();
-                const int missing = (master ? master->minStartPlayers : 0) - static_cast<int>(MPPlayer::Players().size());
+                const int missing = (master ? master->NeededPlayers() : 0) - static_cast<int>(MPPlayer::Players().size());
                 return missing == 1 ? "Waiting for another player"
                                     : fmt::format("Waiting for {} more players", std::max(missing, 0));
             }
             case GamePhase::RoundStarting:
                 return fmt::format("The match begins in {}", seconds);
             case GamePhase::Playing:
-                return RoundInWords("Round") + (MPClock::Duration() > 0 ? "   " + GetFormattedTime(seconds) : "");
+                return RoundInWords() + (MPClock::Duration() > 0 ? "   " + GetFormattedTime(seconds) : "");
             case GamePhase::BetweenGames:
-                return MPMaster::IsLastRound() ? "The match is over. This was " + RoundInWords("round")
-                                               : RoundInWords("Round") + " is over";
+                return MPMaster::IsLastRound()
+                           ? fmt::format("The match is over. The menu opens in: {}", GetFormattedTime(seconds))
+                           : fmt::format("{} is over. Next game starts in: {}", RoundInWords(), GetFormattedTime(seconds));
             case GamePhase::NotStarted:
                 break;
         }
@@ -74,11 +78,12 @@ struct MatchScreen : Component {
     }
 
     static std::string TeamsInWords() {
+        const RoundGoal* decides = Stage::Current().FindFirst<RoundGoal>();
         std::string words;
         for (int number = 1; number < MPTeamManager::TeamCount(); ++number) {
             const MPTeam& team = *MPTeamManager::Find(number);
             words += fmt::format("{}{} {}", words.empty() ? "" : "     ", TeamLook::Marked(team.Name, TeamLook::OfTeam(number)),
-                                 team.Score);
+                                 decides ? decides->StandingOf(number) : std::to_string(team.Score));
         }
         return words;
     }

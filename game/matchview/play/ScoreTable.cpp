@@ -1,9 +1,11 @@
 #include "game/matchview/play/ScoreTable.h"
 
 #include "engine/relay/RoomView.h"
+#include "engine/scene/Stage.h"
 #include "game/match/MPPlayer.h"
 #include "game/match/MPPlayerStats.h"
 #include "game/match/MPTeamManager.h"
+#include "game/match/RoundGoal.h"
 
 namespace game {
 
@@ -61,12 +63,14 @@ std::vector<ScoreTable> ScoreTables(const std::vector<std::string>& statNames, c
         return {{.Rows = RowsOf(noTeam, statNames, orderBy)}};
     }
     const bool isScored = dynamic_cast<const MPDMTeamManager*>(MPTeamManager::Instance());
+    const RoundGoal* goal = Stage::Current().FindFirst<RoundGoal>();
     std::vector<ScoreTable> tables;
     for (int number = 1; number < MPTeamManager::TeamCount(); ++number) {
         const MPTeam& team = *MPTeamManager::Find(number);
         tables.push_back({.Team = MPTeamManager::GetTeamNameInCapitals(number),
                           .TeamNumber = number,
                           .Score = isScored ? std::optional(team.Score) : std::nullopt,
+                          .Standing = goal ? goal->StandingOf(number) : "",
                           .TeamColor = team.Color,
                           .Rows = RowsOf(number, statNames, orderBy)});
     }
@@ -74,23 +78,32 @@ std::vector<ScoreTable> ScoreTables(const std::vector<std::string>& statNames, c
 }
 
 std::string WinnerInWords() {
+    constexpr const char* Nobody = "Nobody has won the round";
     const MPLocalPlayer* self = MPLocalPlayer::Instance();
-    std::vector<std::pair<int32_t, std::string>> scores;
-    const auto add = [&](int32_t score, bool isOurs, const std::string& name) {
-        scores.emplace_back(score, isOurs ? "You have won the round" : name + " has won the round");
+    const auto tell = [](bool isOurs, const std::string& name) {
+        return isOurs ? "You have won the round" : name + " has won the round";
     };
+    const auto tellTeam = [&](int number) {
+        return tell(self && self->TeamNumber() == number, MPTeamManager::GetTeamName(number));
+    };
+    if (const RoundGoal* goal = Stage::Current().FindFirst<RoundGoal>()) {
+        const int winner = goal->WinningTeam();
+        return winner == 0 ? Nobody : tellTeam(winner);
+    }
+    std::vector<std::pair<int32_t, std::string>> scores;
     for (int number = 1; number < MPTeamManager::TeamCount(); ++number)
-        add(MPTeamManager::Find(number)->Score, self && self->TeamNumber() == number, MPTeamManager::GetTeamName(number));
+        scores.emplace_back(MPTeamManager::Find(number)->Score, tellTeam(number));
     if (scores.empty()) {
         for (const MPPlayer* player : MPPlayer::Players()) {
             const RoomValue score = StatOf(*player, "Score");
-            if (score.As<int32_t>()) add(*score.As<int32_t>(), player == self, MPPlayer::GetName(player->ID));
+            if (score.As<int32_t>())
+                scores.emplace_back(*score.As<int32_t>(), tell(player == self, MPPlayer::GetName(player->ID)));
         }
     }
     if (scores.empty()) return {};
     const auto& [most, words] = *std::ranges::max_element(scores);
     const bool isDraw = std::ranges::count(scores, most, &std::pair<int32_t, std::string>::first) > 1;
-    return isDraw ? "Nobody has won the round" : words;
+    return isDraw ? Nobody : words;
 }
 
 std::string GetFormattedTime(float seconds) {

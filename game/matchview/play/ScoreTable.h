@@ -23,6 +23,7 @@ struct ScoreTable {
     std::string Team;  // in capitals; empty without teams
     int32_t TeamNumber = 0;
     std::optional<int32_t> Score;  // of the team, in scored modes
+    std::string Standing;          // what decides in place of points, as "2 of 3 flags"; empty where those do
     Color TeamColor{1, 1, 1, 1};
     std::vector<ScoreRow> Rows;
     friend bool operator==(const ScoreTable&, const ScoreTable&) = default;
@@ -34,7 +35,8 @@ std::vector<size_t> OrderOfScores(std::span<const int32_t> scores);
 // The statistics are those of MPPlayerStats, and "Ping".
 std::vector<ScoreTable> ScoreTables(const std::vector<std::string>& statNames, const std::string& orderBy);
 
-std::string WinnerInWords();  // of the round: the team or else the player with most points. Empty where nobody counts them
+// Of the round: the team by what the mode is about, or whoever has most points. Empty where nobody counts.
+std::string WinnerInWords();
 
 std::string GetFormattedTime(float seconds);  // "09", "01:15", "1:00:05"
 

@@ -56,6 +56,27 @@ TEST(MatchMenu, ListsOpenMatches) {
         see "Press Connect to join...")");
     screens.Run(0.5);
     EXPECT_EQ(FiguresOf(ann), "Ann 0 0");
+    TestPeer& nobody = screens.AddPlayer("Nobody");
+    nobody.Do([] { Stage::Current().LoadScene("Scenes/MatchMenu"); });
+    screens.Play(nobody, R"(
+        click "Open matches"
+        click "Join"
+        gone "1 / 8"
+        see "Enter Name..."
+        type "Name" "Cleo"
+        click "Open matches"
+        click "Join"
+        see "Round 1")");
+}
+
+TEST(MatchMenu, HoldsWhoPausesAlsoWhenARoundBegins) {
+    TestScreens screens({.Players = 1, .Countdown = 3, .Round = 600});
+    TestPeer& ann = screens.Join("Ann");
+    screens.Play(ann, "see \"The match begins\"\npress Escape\nsee \"Resume\"\nkeys down W\nsee \"Round 1\"\nwait 1");
+    EXPECT_EQ(FiguresOf(ann), "Ann 0 0");
+    EXPECT_LT(std::abs(ann.Do([] { return MPLocalPlayer::Instance()->Owner().Position().z; })), 0.1f);
+    screens.Play(ann, "click \"Resume\"\nwait 1");
+    EXPECT_GT(std::abs(ann.Do([] { return MPLocalPlayer::Instance()->Owner().Position().z; })), 1);
 }
 
 TEST(MatchMenu, ComesBackWithoutThePauseWhenTheConnectionIsLost) {

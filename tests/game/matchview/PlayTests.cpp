@@ -170,7 +170,7 @@ TEST(SpawnPoints, AreChosenBeforeTheFirstSpawnAndAfterADeath) {
     TestScreens screens({.Players = 1, .Countdown = -1, .Round = 600});
     TestPeer& ann = screens.Open("Ann");
     ann.Do([] {
-        MPMaster::Instance()->gameType = GameType::Conquest;
+        MPMaster::Instance()->gameType = "Conquest";
         MPPlayerSpawner::Instance()->spawnOnJoin = false;
         MPConnection::Instance()->TryJoinRoom();
     });

@@ -101,5 +101,17 @@ TEST(Conquest, OnlyTheTeamThatHoldsThePoleScoresThere) {
     }
 }
 
+// The others see a player there until they hear of the respawn.
+TEST(Conquest, GivesNothingForWhereTheLastRoundHasEnded) {
+    TeamGame game("Conquest", /*rounds=*/2, /*delay=*/0.3f);
+    game.Put(game.Ben, {1, 0, -1});
+    game.Run(6);
+    EXPECT_EQ(PoleOn(game.Ann).substr(0, 1), "1");
+    game.Ann.Do([] { MPMaster::Instance()->StopGame(); });
+    ASSERT_TRUE(game.RunUntil(5, [&] { return game.Ann.Do(MPMaster::CurrentRound) == 2; }));
+    game.Run(3);
+    for (TestPeer* peer : {&game.Ann, &game.Ben, &game.Carl}) EXPECT_EQ(game.Points(*peer), "Ben 0, Carl 0; red 0, blue 0");
+}
+
 }  // namespace
 }  // namespace game

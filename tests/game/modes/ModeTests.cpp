@@ -1,3 +1,5 @@
+#include "engine/ui/OnScreen.h"
+#include "game/character/Respawner.h"
 #include "game/character/SpawnPoint.h"
 #include "tests/game/modes/TeamLiar.h"
 
@@ -48,7 +50,10 @@ TEST_P(TeamMode, BeginsAnewWithEachRound) {
 TEST(Rounds, BeginAtTheSpawnPointsOfOnesOwnTeam) {
     TeamGame game("Conquest", /*rounds=*/2);
     const std::array players{&game.Ann, &game.Ben, &game.Carl};
-    for (TestPeer* player : players) game.Put(*player, {0, 0, -18});
+    for (TestPeer* player : players) {
+        game.Put(*player, {0, 0, -18});
+        player->Do([] { Ref(MPLocalPlayer::Instance()->Owner().Get<Respawner>())->chosenGrouping = 21; });  // a pole
+    }
     game.Run(0.5);
     game.Ann.Do([] { MPMaster::Instance()->StopGame(); });
     ASSERT_TRUE(game.RunUntil(5, [&] { return game.Carl.Do(MPMaster::CurrentRound) == 2; }));
@@ -70,6 +75,60 @@ TEST(Rounds, BeginAtTheSpawnPointsOfOnesOwnTeam) {
         });
     }
     EXPECT_EQ(teams, (std::set{1, 2}));
+}
+
+TEST(Rounds, CanBeTriedAlone) {
+    TestMatch match({.Countdown = -1, .Round = 600, .Mode = "Rush"});
+    TestPeer& ann = match.Open("Ann");
+    ann.Do([] {
+        MPTeamManager::Instance()->firstTeam = TeamGame::Red;
+        MPConnection::Instance()->PlayAlone();
+    });
+    match.Run(3);
+    ann.Do([] {
+        ASSERT_EQ(MPMaster::Phase(), GamePhase::Playing);
+        SceneObject& self = MPLocalPlayer::Instance()->Owner();
+        for (MPDMObjectiveRush* tank : Stage::Current().FindAll<MPDMObjectiveRush>()) {
+            tank->Damage({.Amount = 100, .Source = {.Owner = self}});
+            tank->OnFrame();  // the next one's turn comes
+        }
+    });
+    match.Run(0.2);
+    EXPECT_TRUE(ann.Do([] { return ui::IsOnScreen("You have won the round"); }));
+}
+
+// Whoever has more points.
+struct TeamWinner : testing::Test {
+    static void ExpectWinner(TeamGame& game, const std::string& winner, TestPeer& friendly, TestPeer& other) {
+        const auto sees = [&](TestPeer& peer, const std::string& text) {
+            return game.RunUntil(3, [&] { return peer.Do([&] { return ui::IsOnScreen(text); }); });
+        };
+        EXPECT_TRUE(sees(friendly, "You have won the round"));
+        EXPECT_TRUE(sees(other, winner + " has won the round"));
+    }
+};
+
+TEST_F(TeamWinner, HasBroughtMoreFlagsHome) {
+    TeamGame game("Capture the flag");
+    game.Ann.Do([] {
+        MPLocalPlayer::Instance()->Stats()->Set("Score", 500);
+        Ref(Stage::Current().FindFirst<MPDMObjectiveCTF>())->capturesToWin = 1;
+        MPMaster::Instance()->TransmitGameState();
+    });
+    game.Put(game.Ben, {-5, 0, 0});
+    game.Run(1);
+    game.Put(game.Ben, {-45, 0, 0});
+    ExpectWinner(game, "Red", game.Ben, game.Carl);
+}
+
+TEST_F(TeamWinner, HasSavedATank) {
+    TeamGame game("Rush");
+    game.Ann.Do([] {
+        const DamageData hit{.Amount = 100, .Source = {.Owner = MPPlayer::Get(2)->Owner()}};
+        Ref(Stage::Current().Find("Tank A"))->Get<MPDMObjectiveRush>()->Damage(hit);
+        MPMaster::Instance()->StopGame();
+    });
+    ExpectWinner(game, "Blue", game.Carl, game.Ben);
 }
 
 }  // namespace

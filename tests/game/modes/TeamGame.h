@@ -16,16 +16,16 @@ public:
 
     TestPeer &Ann, &Ben, &Carl;
 
-    explicit TeamGame(const std::string& mode, int rounds = 1)
+    explicit TeamGame(const std::string& mode, int rounds = 1, float delay = 0.05f)  // to the service
         : TestMatch({.Players = 3,
                      .Rounds = rounds,
                      .Countdown = -1,
                      .Round = 1000,
                      .Interval = rounds > 1 ? 2.0f : 100.0f,
                      .Mode = mode}),
-          Ann(Join("Ann", 0, Line(1))),
-          Ben(Join("Ben", 0, Line(2))),
-          Carl(Join("Carl", 0, Line(3))) {
+          Ann(Join("Ann", 0, Line(1, delay))),
+          Ben(Join("Ben", 0, Line(2, delay))),
+          Carl(Join("Carl", 0, Line(3, delay))) {
         const auto plays = [&] { return Carl.Do([] { return MPMaster::Phase() == GamePhase::Playing; }); };
         if (!RunUntil(30, plays)) throw std::runtime_error("no round has begun");
         Run(1.5);  // nobody is invincible any more
@@ -35,7 +35,7 @@ public:
         Run(0.5);
     }
 
-    static LinkConditions Line(uint32_t seed) { return {.Delay = 0.05f, .Seed = seed}; }  // to the service, so 0.1 s to others
+    static LinkConditions Line(uint32_t seed, float delay = 0.05f) { return {.Delay = delay, .Seed = seed}; }
 
     static int32_t NumberOf(TestPeer& peer) {
         return peer.Do([] { return MPLocalPlayer::Instance()->ID; });
