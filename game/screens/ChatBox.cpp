@@ -78,17 +78,21 @@ void ChatBox::Open() {
 
 void ChatBox::Close() {
     attention_.GiveBack();
+    isPressed_ = false;
     field->Owner().SetActive(false);
     extras->SetActive(false);
 }
 
-// Escape and a press elsewhere take the focus from the field. One on what else the chat has gives it back.
+// Escape and a press elsewhere take the focus from the field. One on what else the chat has gives it back once it ends, though
+// that may have moved away under the mouse by then.
 void ChatBox::KeepFocus() {
     const std::optional<Vec2> mouse = Input::Current().MousePosition();
-    const SceneObject* over = mouse ? ui::ElementAt(*mouse) : nullptr;
-    const bool isInside = over && over->IsBelow(*extras) && !ui::Control::TookEscape();
-    if (!isInside) Close();
-    else if (!ui::IsMousePressingElement()) field->Focus();
+    const SceneObject* over = mouse && !isPressed_ ? ui::ElementAt(*mouse) : nullptr;
+    isPressed_ = (isPressed_ || (over && over->IsBelow(panel->Owner()))) && !ui::Control::TookEscape();
+    if (!isPressed_) return Close();
+    if (ui::IsMousePressingElement()) return;
+    isPressed_ = false;
+    field->Focus();
 }
 
 void ChatBox::OnFrame() {

@@ -50,6 +50,7 @@ private:
     std::deque<std::string> lines_;
     Attention attention_;
     double shownUntil_ = 0;
+    bool isPressed_ = false;  // somewhere beside the field
 };
 
 }  // namespace game

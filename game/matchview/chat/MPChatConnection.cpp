@@ -1,6 +1,7 @@
 #include "game/matchview/chat/MPChatConnection.h"
 
 #include "engine/base/Log.h"
+#include "engine/base/Uptime.h"
 #include "engine/relay/RoomServiceSettings.h"
 #include "engine/scene/Describe.h"
 #include "engine/scene/Stage.h"
@@ -125,9 +126,15 @@ ChatUser MPChatConnection::UserCalled(const std::string& id) const {
 void MPChatConnection::SendPWFRequestTo(const std::string& userId) {
     if (userId.empty()) return;
     invited_ = userId;
+    invitedAt_ = Uptime();
     const MPConnection* rooms = MPConnection::Instance();
     if (rooms) Send(rooms->NickName(), FriendsChannel);  // so that the other one sees who asks
     Say({std::string(Invitation) + userId, {}, userId});
+}
+
+bool MPChatConnection::AwaitsAnswerOf(const std::string& userId) const {
+    constexpr double LongestWait = 20;  // s
+    return !userId.empty() && userId == invited_ && Uptime() < invitedAt_ + LongestWait;
 }
 
 void MPChatConnection::Answer(bool comes) {

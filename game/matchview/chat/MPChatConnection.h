@@ -45,6 +45,7 @@ public:
     void Send(const std::string& message, const std::string& channel);
 
     void SendPWFRequestTo(const std::string& userId);
+    bool AwaitsAnswerOf(const std::string& userId) const;  // for a while; then the player may ask again
     void AcceptPWFRequest() { Answer(/*comes=*/true); }
     void DeclinePWFRequest() { Answer(/*comes=*/false); }
 
@@ -74,6 +75,7 @@ private:
     std::deque<Waiting> waiting_;
     std::deque<ChatUser> users_;
     std::string invited_, invitedBy_, acceptedFrom_;  // ids
+    double invitedAt_ = 0;                            // by Uptime()
 };
 
 }  // namespace game

@@ -9,6 +9,7 @@
 #include "game/matchview/TeamLook.h"
 #include "game/matchview/chat/MPChatConnection.h"
 #include "game/matchview/chat/MPGameChat.h"
+#include "game/matchview/menu/MPMenu.h"
 #include "game/screens/ChatBox.h"
 #include "game/screens/PlayerText.h"
 
@@ -23,6 +24,8 @@ COMPONENT(MPChatInput) {
     field("remoteMessageTone", &T::remoteMessageTone);
     field("debugMessageTone", &T::debugMessageTone).Help("Of what the match says to this player");
 }
+
+static constexpr const char *GameTab = "Match", *GlobalTab = "All players";
 
 MPChatInput* MPChatInput::Instance() { return Stage::Current().FindFirst<MPChatInput>(); }
 
@@ -53,8 +56,8 @@ void MPChatInput::AddExtras() {
     accept_ = invitation.Button("Accept");
     decline_ = invitation.Button("Decline");
     invitation_->SetActive(false);
-    gameTab_ = tabs.Tab("Match").Get<ui::Button>();
-    globalTab_ = tabs.Tab("All players").Get<ui::Button>();
+    gameTab_ = tabs.Tab(GameTab).Get<ui::Button>();
+    globalTab_ = tabs.Tab(GlobalTab).Get<ui::Button>();
     tabs.Spacer();
     ui::Button& close = tabs.IconButton("close", "Close the chat");
     for (size_t i = 0; i < MPChatConnection::MostUsers; ++i) {
@@ -62,7 +65,9 @@ void MPChatInput::AddExtras() {
         PersonRow& person = people_.emplace_back();
         person = {row, row.Text({}), row.Button("Invite"), {}};
         ui::Box(person.Name->Owner()).Wide();
-        person.Invite->Clicked.Add(this, [this, i] { Ref(MPChatConnection::Instance())->SendPWFRequestTo(people_[i].UserId); });
+        person.Invite->Clicked.Add(this, [this, i] {
+            if (MayPlay()) Ref(MPChatConnection::Instance())->SendPWFRequestTo(people_[i].UserId);
+        });
     }
 
     gameTab_->Clicked.Add(this, [this] { Choose(/*isGlobal=*/false); });
@@ -72,7 +77,9 @@ void MPChatInput::AddExtras() {
         invitation_->SetActive(false);
         (*Ref(MPChatConnection::Instance()).*say)();
     };
-    accept_->Clicked.Add(this, [answer] { answer(&MPChatConnection::AcceptPWFRequest); });
+    accept_->Clicked.Add(this, [this, answer] {
+        if (MayPlay()) answer(&MPChatConnection::AcceptPWFRequest);
+    });
     decline_->Clicked.Add(this, [answer] { answer(&MPChatConnection::DeclinePWFRequest); });
     if (MPChatConnection* chat = MPChatConnection::Instance()) {
         chat->OnInvited.Add(this, [this](const ChatUser& user) { ShowInvitation(user); });
@@ -104,11 +111,22 @@ void MPChatInput::OnFrame() {
     Ref(box_->extras->Parent()->Get<ui::Image>())->color = isInRoom ? theme.panel : theme.popup;
     box_->panel->Owner().Get<ui::Rect>()->Anchor({0, isInRoom ? box_->height : 0.5f});
     if (isOpen) ShowPeople();
+    else if (isInRoom && isGlobal_) Choose(/*isGlobal=*/false);  // what the match says is news in a match
+    ShowUnread();
     if (std::exchange(wasOpen_, isOpen) != isOpen) EventBus::Raise("OnShowChatWindow", isOpen);
+}
+
+// Nobody plays without a name.
+bool MPChatInput::MayPlay() {
+    MPMenu* menu = GetStage().FindFirst<MPMenu>();
+    if (wasInRoom_ || !menu || menu->TakeName()) return true;
+    ShowChatWindow(false);
+    return false;
 }
 
 void MPChatInput::Choose(bool isGlobal) {
     isGlobal_ = isGlobal;
+    if (!isGlobal) unreadGame_ = 0;
     gameTab_->isChosen = !isGlobal;
     globalTab_->isChosen = isGlobal;
     gameTab_->interactable = wasInRoom_;
@@ -125,7 +143,16 @@ void MPChatInput::ShowPeople() {
         if (i >= count) continue;
         people_[i].Name->text = chat->Users()[i].Name;
         people_[i].UserId = chat->Users()[i].Id;
+        const bool isAsked = chat->AwaitsAnswerOf(people_[i].UserId);
+        people_[i].Invite->interactable = !isAsked;
+        people_[i].Invite->label->text = isAsked ? "Invited" : "Invite";
     }
+}
+
+void MPChatInput::ShowUnread() {
+    const auto counted = [](const char* tab, size_t unread) { return unread > 0 ? fmt::format("{} ({})", tab, unread) : tab; };
+    gameTab_->label->text = counted(GameTab, unreadGame_);
+    globalTab_->label->text = counted(GlobalTab, unread_);
 }
 
 void MPChatInput::ShowInvitation(const ChatUser& from) {
@@ -152,6 +179,7 @@ void MPChatInput::AddChatMessage(const std::string& message, MessageType type, b
     while (std::ssize(list) > most) list.pop_front();
     if (global == isGlobal_) box_->SetLines(list);
     if (global && type == MessageType::Remote) ++unread_;
+    if (!global && isGlobal_ && wasInRoom_) ++unreadGame_;
 }
 
 void MPChatInput::Clear(bool global) {

@@ -51,6 +51,8 @@ private:
     void Clear(bool global);
     void Send(const std::string& text) const;
     void ShowPeople();
+    void ShowUnread();
+    bool MayPlay();  // else the player is asked for a name
     void ShowInvitation(const ChatUser& from);
     void ShowAnswer(const std::string& text);  // to an invitation
 
@@ -60,7 +62,8 @@ private:
     Ref<ui::Label> invitationText_;
     std::vector<PersonRow> people_;
     std::deque<std::string> gameMessages_, globalMessages_;
-    size_t unread_ = 0;
+    size_t unread_ = 0;      // of all players
+    size_t unreadGame_ = 0;  // while the lines of all players are seen instead
     bool isGlobal_ = false, wasOpen_ = false, wasInRoom_ = false;
     bool isActive_ = true;     // the scoreboard isn't in front of it
     double keyOpensFrom_ = 0;  // s of real time

@@ -1,3 +1,4 @@
+#include "game/match/Gameplay.h"
 #include "game/match/MPPlayerStats.h"
 #include "game/matchview/chat/MPChatConnection.h"
 #include "game/matchview/chat/MPChatInput.h"
@@ -62,6 +63,15 @@ TEST(MatchChat, TellsNewcomersAllThatWasSaid) {
     TestPeer& ben = screens.Join("Ben");
     screens.Run(3);
     EXPECT_TRUE(IsSeen(ben, "Ann: 12 o'clock"));
+}
+
+TEST(MatchChat, TellsWhatTheMatchSaysAlsoAfterALineToAll) {
+    TestScreens screens(Endless);
+    TestPeer& ann = screens.Join("Ann");
+    screens.Run(4);
+    screens.Play(ann, "press Return\nclick \"All players\"\ntype \"Hello, all\"\npress Return\nsee \"Ann: Hello, all\"");
+    ann.Do([] { MPDebug::Log("Ben joined the game"); });
+    screens.Play(ann, "see \"Match (1)\"\npress Escape\nsee \"Ben joined the game\"\npress Return\ngone \"Hello, all\"");
 }
 
 TEST(MatchChat, CanBeSwitchedOff) {
@@ -130,7 +140,7 @@ TEST(Friends, MeetInOneMatchWhateverMapTheyHadChosen) {
     ben.Do([] { EventBus::Raise("OnSelectMap", "Moon", "Dock"); });
     for (TestPeer* peer : {&ann, &ben, &cleo}) screens.Play(*peer, "click \"Chat\"\nwait 1");
     screens.Play(ben, "type \"Say something\" \"Who plays?\"\npress Return");
-    screens.Play(ann, "see \"Ben: Who plays?\"\nclick \"Invite\"");
+    screens.Play(ann, "see \"Ben: Who plays?\"\nclick \"Invite\"\nsee \"Invited\"");
     screens.Play(ben, "see \"Ann invites you to a match\"\nclick \"Decline\"");
     screens.Play(ann, "see \"Ben would rather not\"\nclick \"Invite\"");
     screens.Play(ben, "see \"Ann invites you to a match\"");
