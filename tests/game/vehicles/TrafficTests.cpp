@@ -1,0 +1,45 @@
+#include "game/generator/streets/traffic/WaypointTraffic.h"
+#include "tests/game/vehicles/Garage.h"
+
+#include <gtest/gtest.h>
+
+namespace game {
+namespace {
+
+std::span<const WaypointCar> Traffic() { return Car().Place()->FindAll<WaypointTraffic>().front()->Cars(); }
+
+// Metres by which a car of the traffic stands in the player's.
+float DeepestInside() {
+    float deepest = 0;
+    for (const WaypointCar& each : Traffic()) {
+        if (!each.IsDriving()) continue;
+        const Vec3 seen = glm::abs(each.Object->ToLocal(Car().Owner().Position()));
+        deepest = std::max(deepest, std::min((each.Shape.Length + 4.5f) / 2 - seen.z, (each.Shape.Width + 1.8f) / 2 - seen.x));
+    }
+    return deepest;
+}
+
+// Ann sees other cars than Bob, and drives as if his were not there.
+TEST(Traffic, MakesWayForACarThatSomebodyElseDrives) {
+    TestWorld world;
+    TestPeer &ann = world.Join(1), &bob = world.Join(2);
+    world.Server.Do([] { PutAtDoor(1); });
+    ann.Do([] { AskFor(0); });
+    world.Run(5);
+    for (int meeting = 0; meeting < 3; ++meeting) {
+        const auto [place, rotation] = bob.Do([] {
+            const SceneObject& ahead = *std::ranges::max_element(Traffic(), {}, &WaypointCar::Speed)->Object;
+            return std::pair(ahead.Position() - ahead.Forward() * 25.0f + Up * 0.1f, ahead.Rotation());
+        });
+        world.Server.Do([&] { Car().Owner().Get<NetworkTransform>()->Teleport(place, rotation); });
+        world.Run(0.2f);
+        for (int frame = 0; frame < 150; ++frame) {
+            ann.Do([&] { Car().Owner().Get<RigidBody>()->SetVelocity(rotation * Forward * 18.0f); });
+            world.Frame();
+            ASSERT_LT(bob.Do(DeepestInside), 0.7f) << meeting << " " << frame;
+        }
+    }
+}
+
+}  // namespace
+}  // namespace game
