@@ -55,12 +55,13 @@ void TPCharacterController::Init() {
 }
 
 void TPCharacterController::OnStart() {
-    if (!isLocalPlayer()) Destroy(this);
+    if (isLocalPlayer()) return Init();
+    SetEnabled(false);  // it is there until the frame ends
+    Destroy(this);
 }
 
 void TPCharacterController::OnFrame() {
     constexpr float Speed = 6;
-    if (!capsule_) Init();
     const Input& input = Input::Current();
     const Vec2 way(input.Axis(Key::A, Key::D), input.Axis(Key::S, Key::W));
     if (way == Vec2(0, 0)) return;

@@ -1,4 +1,5 @@
 #include "engine/animation/Animator.h"
+#include "engine/camera/VirtualCamera.h"
 #include "engine/input/Input.h"
 #include "engine/net/NetworkTransform.h"
 #include "engine/people/Person.h"
@@ -260,6 +261,7 @@ TEST(SimplePlayer, WalksAsTheOrbitCameraLooks) {
         return me.Do(CameraAngles).y;
     };
     EXPECT_NEAR(look({50, 0}), 45, 0.01f);
+    me.Do([] { EXPECT_EQ(Stage::Current().FindFirst<OrbitCamera>()->follow.Get(), &Me().Owner()); });
     Attention window = me.Do([] { return Attention::Take(); });
     EXPECT_NEAR(look({50, 0}), 45, 0.01f);
     me.Do([&] { window.GiveBack(); });
