@@ -73,7 +73,13 @@ void ChatBox::Open() {
     field->placeholder->text = Invitation;
     field->Owner().SetActive(true);
     extras->SetActive(extras->ChildCount() > 0);
+    // Beside tabs it has its full height from the start, or they would move with the lines.
+    SetLogHeight(extras->IsActive() ? ui::Theme::Current().logHeight : 0);
     field->Focus();
+}
+
+void ChatBox::SetLogHeight(float height) const {
+    Ref(history->Owner().GetInParents<ui::ScrollView>(/*includeInactive=*/true))->Owner().Get<ui::Rect>()->size.y = height;
 }
 
 void ChatBox::Close() {
@@ -81,6 +87,7 @@ void ChatBox::Close() {
     isPressed_ = false;
     field->Owner().SetActive(false);
     extras->SetActive(false);
+    SetLogHeight(0);
 }
 
 // Escape and a press elsewhere take the focus from the field. One on what else the chat has gives it back once it ends, though

@@ -46,6 +46,7 @@ public:
 private:
     void KeepFocus();
     void ShowLines();
+    void SetLogHeight(float height) const;  // at least
 
     std::deque<std::string> lines_;
     Attention attention_;
