@@ -46,6 +46,10 @@ constexpr Vec2 ToVector2_2DSpace(const Vec3& v) { return {v.x, v.z}; }
 constexpr Vec3 ToVector3_3DSpace(Vec2 v) { return {v.x, 0, v.y}; }
 constexpr Vec3 SetY(const Vec3& v, float y) { return {v.x, y, v.z}; }
 void SetY(SceneObject& target, float y);
+// As long as it is, but no longer than that.
+inline Vec3 Capped(const Vec3& way, float length) {
+    return LengthSquared(way) > length * length ? engine::Normalized(way) * length : way;
+}
 // The precision is compared with the squared distance.
 constexpr bool IsEqual(const Vec3& a, const Vec3& b, float precision) { return DistanceSquared(a, b) < precision; }
 constexpr bool IsEqual(Vec2 a, Vec2 b, float precision) { return Dot(a - b, a - b) < precision; }

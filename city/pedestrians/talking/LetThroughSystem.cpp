@@ -2,6 +2,7 @@
 #include "city/core/Groups.h"
 #include "city/pedestrians/Components.h"
 #include "city/pedestrians/LocalAvoidance.h"
+#include "city/utility/VectorExtensions.h"
 #include "engine/entities/System.h"
 #include "engine/entities/Transforms.h"
 
@@ -28,8 +29,6 @@ Vec3 WayToLetPass(const PeopleGrid& people, const Vec3& position, float radius) 
     return step;
 }
 
-Vec3 Capped(const Vec3& way, float length) { return LengthSquared(way) > length * length ? Normalized(way) * length : way; }
-
 }  // namespace
 
 struct PersonalSpaceSystem;
@@ -42,6 +41,7 @@ struct LetThroughSystem : System {
     Singleton<NpcHashMap> everybody_;
 
     void OnUpdate() override {
+        using VectorExtensions::Capped;
         constexpr float Rate = 6, Fastest = 2, Back = 0.5f;  // the share of the way that a second makes; m/s
         constexpr float Farthest = 0.8f;                     // metres from the place of the talk
         const PeopleGrid& everybody = *everybody_->NpcMultiHashMap;

@@ -1,6 +1,7 @@
 #include "city/core/CullComponents.h"
 #include "city/core/Groups.h"
 #include "city/pedestrians/Components.h"
+#include "city/utility/VectorExtensions.h"
 #include "engine/entities/System.h"
 #include "engine/entities/Transforms.h"
 
@@ -114,8 +115,6 @@ private:
     Reach start_, end_;
 };
 
-Vec3 Capped(const Vec3& way, float length) { return LengthSquared(way) > length * length ? Normalized(way) * length : way; }
-
 }  // namespace
 
 // People in view keep a shoulder's width: they pass each other, and step away from who stands too near.
@@ -148,7 +147,7 @@ struct PersonalSpaceSystem : System {
         constexpr float Rate = 4, Fastest = 1.5f;  // the share of the way that a second makes; m/s
         constexpr float MostBack = 0.5f;           // of the speed
         if (speed <= 0) way -= strip.Ahead() * Dot(way, strip.Ahead());
-        Vec3 velocity = Capped(way * Rate, Fastest);
+        Vec3 velocity = VectorExtensions::Capped(way * Rate, Fastest);
         const Vec3 forward = at.Forward();
         velocity += forward * std::max(-MostBack * speed - Dot(velocity, forward), 0.0f);
         at.Position += strip.Limit(at.Position, velocity * seconds);
