@@ -47,6 +47,18 @@ Area WordsOf(const Canvas& canvas) {
     return words;
 }
 
+// How far it has to move to lie whole on the screen. Its size is that of the last layout.
+Vec2 WayOntoScreen(const Canvas& canvas, const CanvasView& view) {
+    const Sheet& sheet = canvas.GetSheet();
+    Vec2 way(0);
+    for (const Node& node : sheet.Nodes()) {
+        if (!node.Works) continue;
+        const Vec2 moved = view.Origin - sheet.View().Origin, low = node.Bounds.Low + moved, high = node.Bounds.High + moved;
+        way = glm::max(glm::min(way, WholeScreen().High - high), WholeScreen().Low - low);
+    }
+    return glm::round(way);
+}
+
 void LeaveOutCovered(std::vector<Canvas*>& fromTheBack) {
     std::vector<Area> taken;
     for (size_t i = fromTheBack.size(); i-- > 0;) {
@@ -82,6 +94,7 @@ std::optional<CanvasView> ViewOf(const Canvas& canvas) {
     view.Scale *= std::round(scale * SizeSteps) / SizeSteps;
     view.Origin = glm::round(Vec2(seen)) - view.Size * view.Scale / 2.0f;
     view.Depth = seen.z;
+    if (canvas.givesWay) view.Origin += WayOntoScreen(canvas, view);
     return view;
 }
 
