@@ -1,108 +1,112 @@
 #include "city/core/GeneralSettings.h"
 
+#include "city/core/ChoiceWords.h"
 #include "engine/scene/Describe.h"
 
 namespace city {
 
+static const ChoiceWords collisionWords = ChoiceWords::For<PhysicsSimulationType>({"Pass through each other", "Collide"});
+
+// Labels and help say what a player notices.
 ASSET(GeneralSettingDataCore) {
     using T = GeneralSettingDataCore;
     field("worldSimulationType", &T::worldSimulationType).Hidden();
     field("physicsSimulationType", &T::physicsSimulationType)
-        .Label("Physics")
+        .Label("Cars and people")
         .ShowIf(&T::PellowSimulation)
-        .Help("Whether cars and people have bodies that collide");
+        .Help("Whether they run into each other, and into houses and lamps");
     field("cullPhysics", &T::cullPhysics)
-        .Label("Rest far moving bodies")
+        .Label("Crashes only near you")
         .ShowIf(&T::PellowPhysics)
-        .Help("On/off culling of the physics of dynamic objects that are far from the player");
+        .Help("Off: cars also crash where you don't see it, and the game is slower");
     field("cullStaticPhysics", &T::cullStaticPhysics)
-        .Label("Rest far fixed bodies")
+        .Label("Solid houses only near you")
         .ShowIf([](const T& on) { return on.PellowPhysics() && on.cullPhysics; })
-        .Help("On/off culling of the physics of static objects that are far from the player");
+        .Help("Off: the game is slower, and you will see no difference");
     field("forceLegacyPhysics", &T::forceLegacyPhysics)
-        .Label("Always run object physics")
+        .Label("Loose things fall and roll")
         .ShowIf([](const T& on) { return on.HasPlayer() && on.PellowSimulation() && !on.PellowPhysics(); })
-        .Help("Force enable built-in physics, otherwise built-in physics will be disabled when ragdoll is disabled");
+        .Help("Those that a scene brings itself, also while cars and people pass through each other");
 }
 
 ASSET(GeneralSettingDataSimulation) {
     using T = GeneralSettingDataSimulation;
     field.Base<GeneralSettingDataCore>();
     field("carVisualDamageSystemSupport", &T::carVisualDamageSystemSupport)
-        .Label("Bullet marks on cars")
+        .Label("Cars show hits")
         .ShowIf(&T::BulletSupport)
-        .Help("On/off visual hit feature for traffic vehicles by bullets");
+        .Help("They shudder when a bullet hits them");
     field("hasTraffic", &T::hasTraffic)
         .Label("Traffic")
         .ShowIf([](const T& on) { return !on.RidesInTraffic(); })
-        .Help("On/off traffic vehicle in the city");
+        .Help("Off: the streets are empty");
     field("trafficBakingType", &T::trafficBakingType)
         .Hidden()
         .Help("Without effect: templates are fitted to the settings at the start of the city");
     field("changeLaneSupport", &T::changeLaneSupport)
         .Label("Cars change lanes")
         .ShowIf(&T::TrafficSupport)
-        .Help("On/off feature to change lanes for traffic");
+        .Help("Where a street has several lanes each way");
     field("trafficPublicSupport", &T::trafficPublicSupport)
         .Label("Public transport")
         .ShowIf(&T::TrafficSupport)
-        .Help("On/off public traffic vehicle in the city");
-    field("trainSupport", &T::trainSupport).Label("Trains").ShowIf(&T::HasLines).Help("On/off built-in train systems");
+        .Help("Buses and trams that stop for passengers, and trains");
+    field("trainSupport", &T::trainSupport).Label("Trains").ShowIf(&T::HasLines).Help("They run on the ring around the city");
     field("trafficParkingSupport", &T::trafficParkingSupport)
         .Label("Parking")
         .ShowIf(&T::TrafficSupport)
-        .Help("On/off systems for parking vehicles in the city");
+        .Help("Cars park at the kerb, and people get into them and drive off");
     field("antiStuckSupport", &T::antiStuckSupport)
         .Label("Remove stuck cars")
         .ShowIf(&T::TrafficSupport)
-        .Help("On/off antistuck feature for vehicles");
+        .Help("A car that gets nowhere vanishes after a while");
     field("avoidanceSupport", &T::avoidanceSupport)
-        .Label("Cars avoid each other")
+        .Label("Cars make way")
         .ShowIf(&T::TrafficSupport)
-        .Help("On/off avoidance of the vehicles");
+        .Help("Of two that block each other, one backs up");
     field("railMovementSupport", &T::railMovementSupport)
         .Label("Vehicles keep to rails")
         .ShowIf([](const T& on) { return on.HasLines() && on.PellowSimulation(); })
-        .Help("On/off rail movement for traffic on rail paths");
+        .Help("Off: trams and trains steer like cars, and cut corners");
     field("carHitCollisionReaction", &T::carHitCollisionReaction)
-        .Label("Cars react to crashes")
+        .Label("Drivers stop after a crash")
         .ShowIf([](const T& on) { return on.TrafficSupport() && on.PellowPhysics(); })
-        .Help("On/off traffic collision reaction to other traffic cars");
+        .Help("Off: they drive on as if nothing had happened");
     field("wheelSystemSupport", &T::wheelSystemSupport)
         .Label("Turning wheels")
         .ShowIf(&T::PellowTraffic)
-        .Help("On/off simple wheel system for traffic vehicles");
-    field("hasPedestrian", &T::hasPedestrian).Label("Pedestrians").Help("On/off pedestrians in the city");
+        .Help("The wheels of cars roll and steer");
+    field("hasPedestrian", &T::hasPedestrian).Label("Pedestrians").Help("Off: nobody is on foot but you");
     field("pedestrianBakingType", &T::pedestrianBakingType)
         .Hidden()
         .Help("Without effect: templates are fitted to the settings at the start of the city");
     field("pedestrianTriggerSystemSupport", &T::pedestrianTriggerSystemSupport)
         .Label("People flee from danger")
         .ShowIf("hasPedestrian")
-        .Help("On/off trigger feature for pedestrians (fear running due bullets etc...)");
+        .Help("They run from shots, explosions and whoever shows a weapon");
     field("navigationSupport", &T::navigationSupport)
         .Label("People walk around obstacles")
         .ShowIf("hasPedestrian")
-        .Help("On/off navigation systems for pedestrians");
+        .Help("They go round standing cars");
     field("talkingSupport", &T::talkingSupport)
         .Label("People stop to talk")
         .ShowIf("hasPedestrian")
-        .Help("On/off talking systems for pedestrians");
+        .Help("They stand together on the pavement");
     field("benchSystemSupport", &T::benchSystemSupport)
         .Label("People sit on benches")
         .ShowIf("hasPedestrian")
-        .Help("On/off bench systems for pedestrians");
+        .Help("They sit down for a while, and go on");
     field("propsPhysics", &T::propsPhysics)
         .Label("Street furniture can fall")
         .ShowIf([](const T& on) { return on.PellowPhysics() || !on.PellowSimulation(); })
-        .Help("On/off physics for props");
+        .Help("Lamps, traffic lights and bins, when a car runs into them");
     field("propsDamageSystemSupport", &T::propsDamageSystemSupport)
         .Label("Street furniture can break")
         .ShowIf([](const T& on) { return on.propsPhysics && (on.PellowPhysics() || !on.PellowSimulation()); })
-        .Help("On/off damage systems for props");
+        .Help("Lamps go out, and hydrants spout water");
     field("healthSystemSupport", &T::healthSystemSupport)
         .Label("Health and damage")
-        .Help("On/off health systems for all entities (vehicles, pedestrians, etc...)");
+        .Help("Off: nobody can be hurt, and no car breaks");
 }
 
 GeneralCoreSettingsData::GeneralCoreSettingsData(const GeneralSettingDataCore& settings)

@@ -1,64 +1,82 @@
 #include "city/player/GeneralSettingData.h"
 
+#include "city/core/ChoiceWords.h"
 #include "city/player/InputServices.h"
 #include "engine/scene/Describe.h"
 
 namespace city {
 
+namespace {
+
+const ChoiceWords agentWords =
+    ChoiceWords::For<PlayerAgentType>({"Somebody in the city", "A flying camera", "A passenger in traffic"});
+const ChoiceWords characterWords = ChoiceWords::For<PlayerControllerType>({"Usual", "Another make", "The scene's own"});
+const ChoiceWords doorWords = ChoiceWords::For<PlayerVehicleInteractionType>({"By their doors", "The scene's own way"});
+const ChoiceWords bulletWords = ChoiceWords::For<BulletCollisionType>({"Fly through walls", "Stop at walls"});
+const ChoiceWords aimWords = ChoiceWords::For<MobileShootDirectionSource>({"Shoots where it points", "Helps you aim"});
+
+}  // namespace
+
 ASSET(GeneralSettingData) {
     field.Base<GeneralSettingDataSimulation>();
-    field("playerAgentType", &GeneralSettingData::playerAgentType).Label("You are").Help("What you control");
+    field("playerAgentType", &GeneralSettingData::playerAgentType)
+        .Label("You are")
+        .Help("Who flies or rides along only watches, and nobody shoots at him");
     field("playerControllerType", &GeneralSettingData::playerControllerType)
         // Without a built-in one there is no camera to fly either. So the row that says so stays.
         .ShowIf([](const GeneralSettingData& settings) { return settings.PlayerSelected() || !settings.BuiltInSolution(); })
         .Label("Your character")
-        .Help("Built in: an entity. Built in custom: a scene object. Custom: the scene brings its own");
+        .Help("Another make walks and shoots alike. It is there to compare the two");
     field("vehicleInteractionType", &GeneralSettingData::vehicleInteractionType)
         .ShowIf(&GeneralSettingData::PlayerSelected)
         .Label("Getting into cars")
-        .Help("Custom: the scene has its own way");
+        .Help("As in all cities, or as this scene has it");
     field("bulletSupport", &GeneralSettingData::bulletSupport)
         .ShowIf(&GeneralSettingData::PlayerSelected)
         .Label("Shooting")
-        .Help("Whether anybody fires");
+        .Help("Off: nobody fires, you neither");
     field("bulletCollisionType", &GeneralSettingData::bulletCollisionType)
         .ShowIf(&GeneralSettingData::BulletSupport)
-        .Label("Bullets hit")
-        .Help("What bullets hit: by calculation cars and people, by ray also houses");
+        .Label("Bullets")
+        .Help("Where they stop at walls, you can hide behind a corner, and so can others");
     field("shootDirectionSource", &GeneralSettingData::shootDirectionSource)
         .ShowIf(&GeneralSettingData::MobileInputSupport)
         .Label("The right stick")
-        .Help("Joystick: shoots where it points. Cross hair: turns to who stands near that line");
+        .Help("With help, your shots turn to whoever stands near that line");
     field("maxTargetDistance", &GeneralSettingData::maxTargetDistance)
         .ShowIf(&GeneralSettingData::CatchesTargets)
-        .Label("Reach of the aim")
+        .Label("Help with aiming reaches")
         .Range(0, 200)
         .Unit("m")
-        .Help("At which a target is caught");
+        .Help("Who stands farther away is not aimed at");
     field("maxCaptureAngle", &GeneralSettingData::maxCaptureAngle)
         .ShowIf(&GeneralSettingData::CatchesTargets)
-        .Label("Width of the aim")
+        .Label("Help with aiming turns by")
         .Range(0, 180)
         .Unit("°")
-        .Help("To each side, within which a target is caught");
+        .Help("To each side of where the stick points");
     field("defaultAimPointDistance", &GeneralSettingData::defaultAimPointDistance)
         .ShowIf(&GeneralSettingData::MobileInputSupport)
         .Label("Distance of the crosshair")
         .Range(0, 200)
         .Unit("m")
-        .Help("Of the crosshair while there is no target");
+        .Help("From you, while you aim at nobody");
     field("defaultAimPointYPosition", &GeneralSettingData::defaultAimPointYPosition)
         .ShowIf(&GeneralSettingData::BulletSupport)
         .Label("Height of the crosshair")
         .Range(-10, 10)
         .Unit("m")
-        .Help("Above the ground");
+        .Help("Above the street");
     field("chasingCarsSupport", &GeneralSettingData::chasingCarsSupport)
         .ShowIf([](const GeneralSettingData& settings) { return !settings.PellowSimulation(); })
         .Label("Police chase")
-        .Help("Police cars come after the first shot");
-    field("hideUI", &GeneralSettingData::hideUI).Label("No buttons and panels").Help("The screen shows the city alone");
-    field("showFps", &GeneralSettingData::showFps).Label("Show the frame rate").Help("Frames a second, while you play");
+        .Help("Police cars come after your first shot");
+    field("hideUI", &GeneralSettingData::hideUI)
+        .Label("No buttons and panels")
+        .Help("The screen shows the city alone, and what fingers play with");
+    field("showFps", &GeneralSettingData::showFps)
+        .Label("Show the frame rate")
+        .Help("How many pictures a second the game shows");
 }
 
 bool GeneralSettingData::MobileInputSupport() const {

@@ -1,5 +1,6 @@
 #include "city/start/menu/MainMenuConfigView.h"
 
+#include "city/core/ChoiceWords.h"
 #include "city/start/menu/FieldTexts.h"
 #include "engine/input/Input.h"
 #include "engine/scene/Describe.h"
@@ -36,6 +37,12 @@ std::vector<std::string_view> OfferedChoices(const Field& field, std::string_vie
     const std::span<const std::string_view> all = field.Type->Choices();
     std::vector<std::string_view> choices(all.begin(), all.end());
     if (initialValue != OfTheScene) std::ranges::replace(choices, OfTheScene, std::string_view());
+    return choices;
+}
+
+std::vector<std::string_view> InWordsOfTheMenu(const Field& field, std::vector<std::string_view> choices) {
+    for (size_t number = 0; number < choices.size(); ++number)
+        if (!choices[number].empty()) choices[number] = ChoiceWords::Of(*field.Type, number);
     return choices;
 }
 
@@ -107,8 +114,10 @@ ConfigItemBase& MainMenuConfigView::AddItem(const Field& field, std::string_view
         return item;
     };
     if (field.Type->What == FieldType::Kind::Bool) return listen(ConfigBoolValueUIItem::AddTo(panel, CaptionOf(field)));
-    if (field.Type->What == FieldType::Kind::Enum)
-        return listen(ConfigEnumValueUIItem::AddTo(panel, CaptionOf(field), OfferedChoices(field, initialValue)));
+    if (field.Type->What == FieldType::Kind::Enum) {
+        return listen(ConfigEnumValueUIItem::AddTo(panel, CaptionOf(field),
+                                                   InWordsOfTheMenu(field, OfferedChoices(field, initialValue))));
+    }
     return listen(
         ConfigSliderValueUIItem::AddTo(panel, CaptionOf(field), RangeOf(field, ParseNumber(initialValue).value_or(0))));
 }
