@@ -45,9 +45,8 @@ change its plan, content/City/Plan.asset:
                       (the defaults of these three lie in content/City/CullConfig.asset)
   --fast              to measure speed: counts neither the distance nor anybody's mistakes, whose figures are null
 
-W A S D or the arrows move, Q and E sink and rise, Shift is fast. Dragging with the left or right mouse button turns the
-view, the wheel goes nearer. F follows a car, G lets go, T looks from above, B frightens the people there, H hides the keys,
-Escape asks whether you want to leave.
+City, HybridCity and --roads show the city from a camera that flies. Its keys stand on the screen, as a player's do in all other
+scenes; H hides them.
 )";
 
     static CityOptions Read(Options& options);  // throws a UsageError
