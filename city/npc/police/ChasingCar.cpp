@@ -17,7 +17,7 @@ COMPONENT(AiNpcCarBehaviour) {
     field("sweep", &AiNpcCarBehaviour::sweep)
         .Range(0, 90)
         .Unit("°")
-        .Help("How far their fire goes past the target, to each side");
+        .Help("How far their fire goes past a target that stands, to each side. Past a fast one it goes farther");
 }
 COMPONENT(ChasingCarBehaviour) {
     using T = ChasingCarBehaviour;
@@ -63,8 +63,11 @@ bool AiNpcCarBehaviour::CanShootAtTarget() const {
 
 Vec3 AiNpcCarBehaviour::ShotFrom(const CarSlot& seat, const Vec3& aim) const {
     constexpr double Pace = 3;  // radians a second, and a little more from seat to seat: they don't sweep in step
+    constexpr float SpeedThatDoubles = 5, Widest = 45;  // m/s, degrees
     const double phase = GetStage().Time.Now().Elapsed * (Pace + 0.4 * seat.Index);
-    return AngleAxis(sweep * static_cast<float>(std::sin(phase)), Up) * aim;
+    const float speed = shootTargetProvider_ ? Length(shootTargetProvider_->TargetVelocity()) : 0;
+    const float spread = std::min(sweep * (1 + speed / SpeedThatDoubles), Widest);
+    return AngleAxis(spread * static_cast<float>(std::sin(phase)), Up) * aim;
 }
 
 void AiNpcCarBehaviour::OnFrame() {

@@ -106,7 +106,7 @@ TEST(Chase, BeginsWithAShotFromACar) {
     for (const auto controller : {PlayerControllerType::BuiltIn, PlayerControllerType::BuiltInCustom}) {
         SCOPED_TRACE(static_cast<int>(controller));
         Chase chase(controller);
-        auto& start = *Assets::Load<PlayerSpawnDataConfig>("City/OnFoot/NewPlayer");
+        auto& start = *Assets::Load<PlayerSpawnDataConfig>("City/Chase/NewPlayer");
         start.currentSpawnPlayerType = SpawnPlayerType::Car;
         ASSERT_TRUE(chase.City.Start());
         start.currentSpawnPlayerType = SpawnPlayerType::Npc;
