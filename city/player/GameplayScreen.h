@@ -53,6 +53,7 @@ public:
     Ref<ui::Button> enterCarButton, exitCarButton;
     Ref<SceneObject> enterCarHint, exitCarHint, brakeHint;  // name the keys; may be missing
     Ref<SceneObject> brakeButton;                           // beside a joystick; may be missing
+    Ref<ui::Label> lockedNote;                              // says why a car is not offered; may be missing
     Ref<ui::Label> moveHint;                                // says what the keys for walking do; may be missing
 
     void SwitchPlayerInteractState(PlayerInteractCarState state);
@@ -73,11 +74,13 @@ public:
     Ref<SceneObject> panel;
     bool hideVehicleUI = false;  // no panel in a car
     bool namesKeys = true;       // each place says by which digit it is chosen
+    bool hasWeapons = true;      // false: nobody shoots here, and only the health is shown
 
     void Construct(PlayerActorTracker& playerActorTracker, PlayerSession& playerSession, WeaponFactory& weaponFactory);
     void TryToSelectWeapon(int index);  // by its place in the row; does nothing where there is none
     void SelectWeapon(WeaponType weaponType);
     void SwitchActivePanelState(bool isActive);
+    void Hide();  // for good
 
     void OnEnable() override;
     void OnDisable() override;
@@ -125,7 +128,7 @@ private:
 // again, or leave.
 class PlayerLifePresenter : public Component {
 public:
-    Ref<ui::Label> health;
+    Ref<ui::Label> health, reason;
     Ref<ui::Panel> end;
     Ref<ui::Button> again, menu;
 
@@ -152,6 +155,7 @@ public:
     Ref<ui::Panel> count, victory;
     Ref<ui::Label> standing;
     Ref<ui::Button> menu, stay, again;
+    Ref<PlayerEnterCarStatePresenter> cars;
 
     void OnCreate() override;
     void OnStart() override;
@@ -160,13 +164,15 @@ public:
 private:
     bool HasCome() const;
     int Left() const;
+    void ExplainDeath();
+    bool StandsAtPoliceCar() const;
     Routine Win();
     void Show(bool isShown);
 
     Ref<PoliceSquad> squad_;
     Ref<ChaserController> chase_;
     Ref<PlayerLifePresenter> player_;
-    bool hasWon_ = false;
+    bool hasWon_ = false, hasLost_ = false;
 };
 
 // All of it. Its screen makes the parts.
@@ -178,7 +184,8 @@ public:
     Ref<ResetManager> resetManager;
     Ref<FPSDisplay> fpsDisplay;  // switched off
     Ref<ui::Panel> keys, menu;
-    Ref<SceneObject> shootHint;
+    Ref<SceneObject> shootHint, weaponHint;
+    std::vector<Ref<SceneObject>> keyNames;  // on the buttons that keys press, too
 
     // Names the keys that do something there, or has a button for the menu.
     void Construct(IInputSettings& inputSettings, GeneralSettingData* settings);

@@ -88,6 +88,7 @@ public:
 
 private:
     Vec3 OwnAim(const CarSlot& seat) const override;
+    Vec3 ShotFrom(const CarSlot& seat, const Vec3& aim) const override;
 
     IShootTargetProvider* targetProvider_ = nullptr;
 };

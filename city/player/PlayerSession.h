@@ -15,7 +15,8 @@ struct ISceneService;
 
 struct CharacterSessionData {
     int CurrentHealth = 0;
-    std::string NpcId;  // empty: anybody
+    int FullHealth = 0;  // that it began with
+    std::string NpcId;   // empty: anybody
     WeaponType CurrentSelectedWeapon = WeaponType::Default;
     bool WeaponIsHided = false;
     std::vector<std::unique_ptr<ItemBase>> Items;

@@ -35,7 +35,7 @@ struct PlayerTargetSystem : System {
     Query<LocalTransform, LocalToWorld, CrossHairComponent, Touch<CrossHairUpdateScaleTag>> crossHairs_{Required};
     Setting<PlayerTargetSettingsReference> settings_;
 
-    void OnStopRunning() override { Hide(); }  // the player sits in a car, or is dead
+    void OnStopRunning() override { Hide(); }  // the player is dead
     void OnUpdate() override {
         if (player_.Count() != 1) return;
         player_.Each([&](InputComponent& input, const LocalTransform& player) {

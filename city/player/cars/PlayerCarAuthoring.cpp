@@ -5,6 +5,7 @@
 #include "city/core/DefaultWorldUtils.h"
 #include "city/core/StartupCommands.h"
 #include "city/core/Trackers.h"
+#include "city/npc/Components.h"
 #include "city/player/CitySettingsInitializer.h"
 #include "city/player/Components.h"
 #include "city/player/PlayerCarSpawner.h"
@@ -33,8 +34,9 @@ COMPONENT(PlayerCarPrefabAuthoring) {
 void PlayerCarEntityAuthoring::Bake(Baker& baker) {
     CarEntityAuthoringBase::Bake(baker);
     const Entity car = baker.Self();
-    baker.Add(car,
-              ComponentSet::Of<PlayerTag, PlayerPhysicsShapeComponent, VehicleInputReader, TrafficCustomRaycastTargetTag>());
+    // The crosshair and the band ask for what the driver aims at.
+    baker.Add(car, ComponentSet::Of<PlayerTag, PlayerPhysicsShapeComponent, VehicleInputReader, InputComponent,
+                                    TrafficCustomRaycastTargetTag>());
     constexpr float NoLimit = -1;
     if (!baker.Entities().Has<SpeedComponent>(car)) baker.Add(car, SpeedComponent{.CurrentLimit = NoLimit});
     PoolEntityUtils::AddPoolComponents(baker.Entities(), car, EntityWorldType::HybridEntity);

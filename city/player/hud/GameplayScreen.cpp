@@ -38,7 +38,7 @@ SCREEN(UIManagerCity) {
     SceneObject& brakeHint = hidden(hints.KeyHint("Space", "Brake"));
     self.shootHint = hints.KeyHint("Mouse", "Hold to shoot").Owner().Parent();
     hints.KeyHint("Right mouse", "Look around");
-    hints.KeyHint("1 2 3", "Weapons");
+    self.weaponHint = hints.KeyHint("1 2 3", "Weapons").Owner().Parent();
     SceneObject& enterHint = hidden(hints.KeyHint(desktop.NamesOfEnterKeys(), "Get into the car"));
     SceneObject& exitHint = hidden(hints.KeyHint(desktop.NamesOfEnterKeys(), "Get out"));
     desktop.useHint = hints.KeyHint(desktop.NamesOfEnterKeys(), {});
@@ -56,11 +56,16 @@ SCREEN(UIManagerCity) {
     auto& cars = PartOf<PlayerEnterCarStatePresenter>(owner);
     cars.enterCarButton = middle.Button("Get in", "directions_car");
     cars.exitCarButton = middle.Button("Get out", "directions_walk");
-    for (const Ref<ui::Button>& button : {cars.enterCarButton, cars.exitCarButton}) button->Owner().SetActive(false);
+    for (const Ref<ui::Button>& button : {cars.enterCarButton, cars.exitCarButton}) {
+        self.keyNames.emplace_back(
+            ui::Box(button->Owner()).Text(std::string(NameOf(desktop.enterCarCode)), ui::Tone::Accent).Owner());
+        button->Owner().SetActive(false);
+    }
     cars.enterCarHint = enterHint;
     cars.exitCarHint = exitHint;
     cars.brakeHint = brakeHint;
     cars.moveHint = moveHint;
+    cars.lockedNote = middle.Text({});
     self.playerStatePresenter = cars;
 
     const ui::Box weapons = middle.Plate().Named("Weapons");
@@ -78,10 +83,12 @@ SCREEN(UIManagerCity) {
 }
 
 void UIManagerCity::Construct(IInputSettings& inputSettings, GeneralSettingData* settings) {
-    shootHint->SetActive(!settings || settings->BulletSupport());
+    playerWeaponPresenter->hasWeapons = !settings || settings->BulletSupport();
+    for (const Ref<SceneObject>& hint : {shootHint, weaponHint}) hint->SetActive(playerWeaponPresenter->hasWeapons);
     const bool isTouched = inputSettings.InputMobilePlatform();
     keys->Owner().SetActive(!isTouched);
     menu->Owner().SetActive(isTouched);
+    for (const Ref<SceneObject>& name : keyNames) name->SetActive(!isTouched);
     playerWeaponPresenter->namesKeys = !isTouched;
     keys->Owner().Get<ui::Rect>()->letsPointerThrough = true;  // who stands behind them can be shot at
 }

@@ -13,7 +13,7 @@ namespace city {
 COMPONENT(PlayerLifePresenter) { field.Inject<&PlayerLifePresenter::Construct>(); }
 SCREEN(PlayerLifePresenter) {
     const ui::Box dialog = screen.Dialog("You are dead");
-    dialog.Note("The city goes on without you.");
+    self.reason = dialog.Note("The city goes on without you.");
     self.menu = dialog.BackButton("Menu");
     self.again = dialog.MainButton("Begin again");
     self.end = dialog.Panel();

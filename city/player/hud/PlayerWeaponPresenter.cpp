@@ -40,11 +40,18 @@ void PlayerWeaponPresenter::OnSwitchActor(SceneObject* newTarget) {
 
 void PlayerWeaponPresenter::SwitchActivePanelState(bool isActive) { panel->Parent()->SetActive(isActive); }
 
+void PlayerWeaponPresenter::Hide() {
+    SetEnabled(false);
+    SwitchActivePanelState(false);
+}
+
 // The row
 
 void PlayerWeaponPresenter::InitPanel() {
     for (const WeaponButton& button : weaponButtons_) Destroy(&button.Slot->Owner());
     weaponButtons_.clear();
+    panel->SetActive(hasWeapons);
+    if (!hasWeapons) return;
     const CharacterSessionData& player = *playerSession_->CurrentSessionData().CurrentSelectedPlayer();
     AddButton(WeaponType::Default);
     for (const WeaponItem* weapon : PlayerSession::Weapons(player)) AddButton(weapon->WeaponType);
@@ -85,7 +92,7 @@ void PlayerWeaponPresenter::OnFrame() {
 
 void PlayerWeaponPresenter::TryToSelectWeapon(int index) {
     const CharacterSessionData* player = playerSession_->CurrentSessionData().CurrentSelectedPlayer();
-    if (!player) return;
+    if (!player || !hasWeapons) return;
     const std::vector<WeaponItem*> weapons = PlayerSession::Weapons(*player);
     if (index == 0) Take(WeaponType::Default);
     else if (index > 0 && index <= std::ssize(weapons)) Take(weapons[static_cast<size_t>(index) - 1]->WeaponType);

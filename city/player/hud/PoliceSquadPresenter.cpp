@@ -1,5 +1,6 @@
 #include "city/npc/ChaserController.h"
 #include "city/player/GameplayScreen.h"
+#include "city/player/PlayerActor.h"
 #include "city/player/PoliceSquad.h"
 #include "city/player/ScreenControls.h"
 #include "city/start/SceneService.h"
@@ -34,6 +35,7 @@ void PoliceSquadPresenter::OnStart() {
     squad_ = Owner().Get<PoliceSquad>();
     chase_ = Owner().Get<ChaserController>();
     player_ = GetStage().FindFirst<PlayerLifePresenter>();
+    cars = GetStage().FindFirst<PlayerEnterCarStatePresenter>();
 }
 
 bool PoliceSquadPresenter::HasCome() const { return squad_ ? squad_->HasCome() : chase_->HasBegun(); }
@@ -46,7 +48,36 @@ void PoliceSquadPresenter::OnFrame() {
     const std::string_view whom = squad_ ? "officer" : "police car";
     standing->text = fmt::format("{} {}{}", left, whom, left == 1 ? "" : "s");
     count->SetShown(left > 0 && (squad_ || HasCome()));
+    if (cars && cars->lockedNote) cars->lockedNote->text = StandsAtPoliceCar() ? "Locked: the police sit in it" : "";
+    if (player_->HasEnded() && left > 0 && !std::exchange(hasLost_, true)) ExplainDeath();
     if (HasCome() && left == 0 && !player_->HasEnded() && !std::exchange(hasWon_, true)) StartRoutine(Win());
+}
+
+// Metres to the nearest police car that is no wreck.
+static float DistanceToPoliceCar(const ChaserController* chase, const Stage& stage) {
+    const auto* tracker = stage.FindFirst<PlayerActorTracker>();
+    const SceneObject* player = tracker ? tracker->Actor() : nullptr;
+    float nearest = INFINITY;
+    for (const Ref<ChasingCarBehaviour>& car : chase&& player ? chase->Cars() : std::span<const Ref<ChasingCarBehaviour>>()) {
+        if (car && car->IsActiveAndEnabled())
+            nearest = std::min(nearest, Distance(car->Owner().Position(), player->Position()));
+    }
+    return nearest;
+}
+
+bool PoliceSquadPresenter::StandsAtPoliceCar() const {
+    constexpr float FromItsMiddle = 3;
+    return cars->PlayerStateModel().PlayerInteractCarState() == PlayerInteractCarState::OutOfCar &&
+           DistanceToPoliceCar(chase_.Get(), GetStage()) < FromItsMiddle;
+}
+
+void PoliceSquadPresenter::ExplainDeath() {
+    constexpr float WithinRange = 15;
+    if (squad_) player_->reason->text = "The police have shot you. Who keeps moving is hit less.";
+    else if (DistanceToPoliceCar(chase_.Get(), GetStage()) < WithinRange) {
+        player_->reason->text =
+            "You were shot from police cars. They hit nobody who is more than 10 m away: drive off, or shoot at them first.";
+    }
 }
 
 Routine PoliceSquadPresenter::Win() {

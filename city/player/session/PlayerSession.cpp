@@ -43,7 +43,7 @@ std::unique_ptr<ItemBase> WeaponItemOf(WeaponType type, int ammo) {
 
 CharacterSessionData CharacterOf(const BandCharacterSpawnData& data) {
     CharacterSessionData character;
-    character.CurrentHealth = data.CurrentHealth;
+    character.CurrentHealth = character.FullHealth = data.CurrentHealth;
     character.NpcId = data.NpcIdValue();
     character.CurrentSelectedWeapon = data.CurrentSelectedWeapon;
     character.WeaponIsHided = true;
@@ -53,7 +53,7 @@ CharacterSessionData CharacterOf(const BandCharacterSpawnData& data) {
 
 CharacterSessionData CharacterWith(std::span<const WeaponType> weapons, int health, const WeaponFactory& weaponFactory) {
     CharacterSessionData character;
-    character.CurrentHealth = health;
+    character.CurrentHealth = character.FullHealth = health;
     character.CurrentSelectedWeapon = weapons.front();
     character.WeaponIsHided = true;
     for (const WeaponType type : weapons)
@@ -75,6 +75,7 @@ std::optional<CarData> CarOf(const PlayerSpawnDataConfig& config, const std::opt
 
 CharacterSessionData::CharacterSessionData(const CharacterSessionData& other)
     : CurrentHealth(other.CurrentHealth),
+      FullHealth(other.FullHealth),
       NpcId(other.NpcId),
       CurrentSelectedWeapon(other.CurrentSelectedWeapon),
       WeaponIsHided(other.WeaponIsHided) {

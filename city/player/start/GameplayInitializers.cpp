@@ -183,13 +183,15 @@ void UIInitializer::LateInitialize() {
     if (settings_->showFps) screen_->fpsDisplay->ResetWithDelay(UntilSteady);
 }
 
-// All that lies around the picture of the city, whoever has put it there. What somebody plays with stays, and so does the frame
-// rate, which has a switch of its own.
+// All that lies around the picture of the city, whoever has put it there. What fingers play with stays: the sticks, the doors
+// of cars and the way to the menu. So does the frame rate, which has a switch of its own.
 void UIInitializer::HideScreen() const {
     const InputManager* sticks = InputManager::Instance();
+    const bool isTouched = screen_->menu->Owner().IsActive();
+    if (isTouched) screen_->playerWeaponPresenter->Hide();
     for (ui::Canvas* canvas : GetStage().FindAll<ui::Canvas>()) {
         const bool isWanted = canvas->isInWorld || canvas->Owner().IsBelow(screen_->fpsDisplay->Owner()) ||
-                              (sticks && canvas == sticks->inputCanvas);
+                              (sticks && canvas == sticks->inputCanvas) || (isTouched && canvas == screen_->canvas);
         if (canvas->order == ui::Canvas::ViewOrder && !isWanted) canvas->SetEnabled(false);
     }
 }

@@ -17,7 +17,7 @@ struct PlayerEnterTriggerSystem : System {
     Query<const LocalToWorld, On<PlayerTag, PlayerNpcComponent, AliveTag>, Absent<StatefulTriggerEvent>>
         objects_;  // without a body here
     Query<const LevelTriggerComponent, const BodyCollider, const LocalToWorld> triggers_;
-    Query<const InputComponent, On<PlayerTag>> walkers_;
+    Query<const InputComponent, On<PlayerTag>, Absent<CarTag>> walkers_;
 
     PlayerEnterTriggerSystem() { Enabled = false; }
     void Initialize(IPlayerEntityTriggerProccesor& processor);

@@ -91,7 +91,7 @@ TEST_F(Aiming, AStickCatchesTheNearestTargetAhead) {
     ExpectCrossHairAt({0, 0.2f, 4});
 
     world.Entities().Destroy(world.Entities().SingleEntity<PlayerTag>());
-    ExpectCrossHairAt({0, -100, 0});  // whoever aimed sits in a car now
+    ExpectCrossHairAt({0, -100, 0});  // whoever aimed is dead
 }
 
 TEST_F(Aiming, TheMousePointsAtThePlaceItself) {

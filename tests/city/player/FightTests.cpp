@@ -214,6 +214,27 @@ TEST(Fights, WhoIsPointedAtFallsWithinASecond) {
     }
 }
 
+TEST(Fights, WhoIsLeftInPeaceGetsWellAgain) {
+    for (const auto world : {WorldSimulationType::Pellow, WorldSimulationType::HybridScene}) {
+        SCOPED_TRACE(static_cast<int>(world));
+        PlayerSession::Forget();
+        CityRun city("Scenes/CityOnFoot", [&](CityPlan& plan) {
+            dynamic_cast<GeneralSettingData&>(*plan.settings).worldSimulationType = world;
+            static_cast<CityValues&>(plan) = {.Roads = {.Columns = 2, .Rows = 2}, .Cars = 0, .People = 0};
+        });
+        ASSERT_TRUE(city.Start());
+        IHealth& health = *city.Stage().FindFirst<PlayerActorTracker>()->Actor()->Get<IHealth>();
+        const int whole = health.CurrentHealth();
+        health.TakeDamage(whole - 20);
+        city.Run(4);
+        EXPECT_EQ(health.CurrentHealth(), 20);
+        city.Run(4);
+        EXPECT_GT(health.CurrentHealth(), 30);
+        city.Run(40);
+        EXPECT_EQ(health.CurrentHealth(), whole);
+    }
+}
+
 // Holds the mouse on passers-by, one after the other. Gives how many of ten fall within three seconds.
 int ShootTenPassersBy(CityRun& city) {
     constexpr int Wanted = 10, Seconds = 60;

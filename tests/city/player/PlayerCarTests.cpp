@@ -2,6 +2,7 @@
 #include "city/core/EntityPools.h"
 #include "city/core/HybridEntity.h"
 #include "city/npc/CarSlots.h"
+#include "city/player/Aiming.h"
 #include "city/player/CitySettingsInitializer.h"
 #include "city/player/PlayerCarAuthoring.h"
 #include "city/player/PlayerSession.h"
@@ -277,6 +278,8 @@ void TakeTheBandAlong(WorldSimulationType world) {
     thief.City.Run(1);
     const auto armed = std::ranges::count_if(band, [](const auto& who) { return who.second != WeaponType::Default; });
     EXPECT_EQ(countSeen(), armed);
+    const auto& crossHair = thief.City.Stage().FindFirst<CrossHair>()->Owner();
+    EXPECT_GT(crossHair.Position().y, 0);
     Input::Current().Release(MouseButton::Left);
     thief.City.Run(4.5);
     EXPECT_EQ(countSeen(), armed);
