@@ -41,6 +41,8 @@ public:
     // None when there is no such place left.
     std::optional<Spot> TakeSpot(const SpotRequest& request);
 
+    // Whether a straight way leads from there to a walkway near by, and through no house.
+    bool CanReachWalkway(const Vec3& place) const;
     // Joins a node that stands at its place to the nearest walkway that it can reach in a straight line, which is split there.
     // Only an ordinary node may become a part of the walkway itself. Crosswalks are never split. False, after a log line, when
     // the city has no walkway.

@@ -112,6 +112,8 @@ int AddDoors(CityBuilder& city, const CityLayout& layout) {
     for (size_t i = 0; i < count; ++i) {
         const Door& door = doors[i * doors.size() / count];
         const Vec3 position = door.Position + door.Outward * Doorstep;
+        // Between two rows of parking places, the walkway may run behind a house that looks at the road.
+        if (!city.CanReachWalkway(position)) continue;
         AddPlace(city, parent, PedestrianNodeType::House, position, LookRotation(door.Outward), Weight).canSpawnInView = true;
     }
     return static_cast<int>(count);

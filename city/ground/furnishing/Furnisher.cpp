@@ -37,6 +37,13 @@ struct Furnisher::Inside {
         Lines.Add(walkway.Line());
     }
 
+    // A clear way may be longer than the shortest one.
+    std::optional<PlaceAtLine> FindClearJunction(Vec2 point, Avoiding avoiding) const {
+        constexpr float LongestDetour = 30;  // metres
+        const std::optional<PlaceAtLine> nearest = FindJunction(point, INFINITY, Avoiding::Nothing);
+        return nearest ? FindJunction(point, nearest->Distance + LongestDetour, avoiding) : std::nullopt;
+    }
+
     std::optional<PlaceAtLine> FindJunction(Vec2 point, float within, Avoiding avoiding) const {
         return Lines.FindNearest(point, within, [&](const PlaceAtLine& place) {
             const Walkway& walkway = Walkways[place.Line];
@@ -94,17 +101,19 @@ Furnisher::~Furnisher() = default;
 
 std::optional<Spot> Furnisher::TakeSpot(const SpotRequest& request) { return inside_->Ground.Take(request); }
 
+bool Furnisher::CanReachWalkway(const Vec3& place) const {
+    return inside_->FindClearJunction(FromAbove(place), Avoiding::Obstacles).has_value();
+}
+
 bool Furnisher::JoinToWalkway(PedestrianNode& node) {
-    constexpr float LongestDetour = 30;  // metres that a clear way may be longer than the shortest one
     const Vec2 point = FromAbove(node.Owner().Position());
     const std::optional<PlaceAtLine> nearest = inside_->FindJunction(point, INFINITY, Avoiding::Nothing);
     if (!nearest) {
         Log::Error("{}: the city has no walkway to join this node to", node.Name());
         return false;
     }
-    const float within = nearest->Distance + LongestDetour;
-    std::optional<PlaceAtLine> clear = inside_->FindJunction(point, within, Avoiding::ObstaclesAndSpots);
-    if (!clear) clear = inside_->FindJunction(point, within, Avoiding::Obstacles);
+    std::optional<PlaceAtLine> clear = inside_->FindClearJunction(point, Avoiding::ObstaclesAndSpots);
+    if (!clear) clear = inside_->FindClearJunction(point, Avoiding::Obstacles);
     const PlaceAtLine place = clear.value_or(*nearest);
     node.GenerateId();
     // People who walk by would have to sit down on a bench that lay in their way.

@@ -101,6 +101,8 @@ TEST_F(Furnishing, EveryDoorJoinsTheWalkwayBeforeIt) {
             for (const House& house : block.Houses) {
                 const PedestrianNode& door = JoinNodeAt(city, house.Door.Position);
                 EXPECT_LT(Distance(door.TryToGetConnectedNode(0, true)->Owner().Position(), house.Door.Position), 2.5f);
+                EXPECT_TRUE(city.CanReachWalkway(house.Door.Position + house.Door.Outward * 0.2f));
+                EXPECT_FALSE(city.CanReachWalkway(house.Door.Position - house.Door.Outward * 2.0f)) << "through the wall";
             }
         }
     };
