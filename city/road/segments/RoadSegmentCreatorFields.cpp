@@ -15,6 +15,10 @@ COMPONENT(RoadSegmentCreator) {
     using T = RoadSegmentCreator;
     const auto isDrawn = [](const T& creator) { return creator.roadSegmentType == RoadSegmentType::CustomStraightRoad; };
     const auto isGenerated = [](const T& creator) { return !creator.IsCustom(/*includeStraight=*/true); };
+    // Otherwise each of its nodes has lanes of its own.
+    const auto givesLanes = [](const T& creator) {
+        return creator.roadSegmentType != RoadSegmentType::CustomSegment || !creator.customTrafficNodeSettings;
+    };
     field.Base<RoadSegmentSettings>();
     field("trafficNodeParent", &T::trafficNodeParent);
     field("cornerNodes", &T::crosswalks, &SegmentCrosswalks::cornerNodes);
@@ -23,10 +27,10 @@ COMPONENT(RoadSegmentCreator) {
     field("trafficLightCrossroad", &T::trafficLightCrossroad);
     field("roadSegmentCreatorConfig", &T::roadSegmentCreatorConfig);
     field("roadSegmentType", &T::roadSegmentType);
-    field("laneCount", &T::laneCount).Range(1, 10);
-    field("subLaneCount", &T::subLaneCount).Range(1, 10);
-    field("dividerWidth", &T::dividerWidth).Range(0, 100).Unit("m");
-    field("customLaneWidth", &T::customLaneWidth).Range(0.5, 20).Unit("m");
+    field("laneCount", &T::laneCount).Range(1, 10).ShowIf(givesLanes);
+    field("subLaneCount", &T::subLaneCount).Range(1, 10).ShowIf(givesLanes);
+    field("dividerWidth", &T::dividerWidth).Range(0, 100).Unit("m").ShowIf(givesLanes);
+    field("customLaneWidth", &T::customLaneWidth).Range(0.5, 20).Unit("m").ShowIf(givesLanes);
     field("oneWay", &T::drawnStreet, &DrawnStreet::oneWay).ShowIf(isDrawn);
     field("addAlongLine", &T::drawnStreet, &DrawnStreet::addAlongLine).Label("Footpaths").ShowIf(isDrawn);
     field("lineNodeOffset", &T::drawnStreet, &DrawnStreet::lineNodeOffset).Range(-10, 100).Unit("m").ShowIf(isDrawn);
