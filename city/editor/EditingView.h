@@ -76,6 +76,7 @@ private:
     void Step(std::optional<std::string> (EditHistory::*step)(const std::string&), const char* otherwise);
     void UpdatePanels();
     void UseKeys(const Input& input, const PointerRay& pointer);
+    void Delete();
     void UseFootpathKeys(const Input& input, const PointerRay& pointer);
     void Click(Vec2 pixel, bool addsNode);
     void GoOnDragging(const Input& input);

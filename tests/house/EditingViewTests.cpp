@@ -241,6 +241,10 @@ TEST_F(Editing, TramsRunOnRailsInAStreetThatWasDrawnAndAStopLeavesItsRulesAlone)
     EXPECT_TRUE(std::ranges::all_of(line.routes, [](const Ref<Path>& path) { return path->rail; }));
     EXPECT_GE(std::ranges::count(line.routes, 3, [](const Ref<Path>& path) { return path->priority; }), 3);
     ASSERT_TRUE(view->Save("Mine/Town"));
+    view->Pick(&line.Owner());
+    Do("press Delete");
+    const std::vector<Path*> paths = stage->FindAll<Path>();
+    EXPECT_TRUE(std::ranges::none_of(paths, &Path::rail)) << "the rails go with their line";
     stage.reset();
 
     CityRun city({.RoadsFile = "Mine/Town", .Cars = 20});
@@ -302,6 +306,34 @@ TEST_F(Editing, CarsParkAndLeaveInTurnWhereACarParkWasMade) {
     Query<On<TrafficMovingToExitTag>> leaving(city.Entities());
     for (int seconds = 0; seconds < 600 && leaving.Snapshot().empty(); ++seconds) city.Run(1, 0.05f);
     EXPECT_FALSE(leaving.Snapshot().empty());
+}
+
+TEST_F(Editing, ACarParkFindsItsEntranceAgainAndGoesWithItsLastPlace) {
+    DrawStreet();
+    Show({105, 0, 205}, 120);
+    for (const float x : {70.0f, 110.0f}) {
+        Click({x, 0, 213});
+        Do("click \"Park across here\"\nwait 0.05\nclick \"Create the line\"\nwait 0.05\nclick \"Make a car park\"");
+    }
+    const Ref area = Picked<TrafficAreaAuthoring>();
+    RoadSegmentCreator& street = *Ref(area->Owner().GetInParents<RoadSegmentCreator>());
+    const auto entrance = [&] { return area->TryToGetNodes(TrafficAreaNodeType::Enter).front(); };
+    view->Pick(entrance().Get());
+    Do("press Delete");
+    EXPECT_FALSE(entrance());
+    Show({100, 0, 100}, 480);
+    Click({0, 0, 124});
+    Do("click \"Add an arm\"\nwait 0.05\nclick \"Connect and bake\"");
+    EXPECT_TRUE(entrance());
+
+    view->Pick(street.Arms().front());
+    Set("Lane count", "2");
+    EXPECT_EQ(street.Arms().front()->laneCount, 1) << "the ways into the places are kept";
+    while (area && !street.Parking().lineDatas.empty()) {
+        view->Pick(street.Parking().lineDatas.front().LineData.front().Get());
+        Do("click \"Remove the line\"");
+    }
+    EXPECT_TRUE(!area && street.Parking().lineDatas.empty());
 }
 
 TEST_F(Editing, ARowOfPlacesSaysWhyItIsShorterThanWanted) {

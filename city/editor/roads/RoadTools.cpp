@@ -112,6 +112,19 @@ void RemovePathsAgainst(const TrafficNode& node) {
     }
 }
 
+// New lanes would get new paths, in place of those into the parking places.
+bool HasParkingPlaces(const RoadSegmentCreator& segment) {
+    const auto* parking = segment.Owner().Get<ParkingLineBuilder>();
+    return parking && !parking->lineDatas.empty();
+}
+
+void TakeLaneChangeBack(TrafficNode& node, std::string_view field) {
+    if (field == "laneCount")
+        node.laneCount = std::max(static_cast<int>(std::max(node.lanes.size(), node.externalLanes.size())), 1);
+    else if (field == "isOneWay") node.isOneWay = !node.isOneWay;
+    else node.isEndOfOneWay = !node.isEndOfOneWay;
+}
+
 constexpr float RoomToMerge = 20;  // metres between two roads that differ in their lanes
 
 // Where a road loses lanes, its cars would drift together over its whole length, and touch. This is the line on which all of
@@ -435,11 +448,17 @@ void RoadTools::AfterChange(Component& component, std::string_view field) {
         creator->drawnStreet.joinsLanes = false;
         if (!field.starts_with("autoSnap") && field != "roundAngle") Rebuild(*creator);
     } else if (auto* node = dynamic_cast<TrafficNode*>(&component)) {
+        const bool hasOtherLanes = creator && !creator->IsParkingPlace(*node) &&
+                                   (field == "laneCount" || field == "isOneWay" || field == "isEndOfOneWay");
+        if (hasOtherLanes && HasParkingPlaces(*creator)) {
+            TakeLaneChangeBack(*node, field);
+            return Log::Warning("{} has parking places, so its lanes stay as they are. Remove the places first.",
+                                PathInScene(*creator));
+        }
         node->Resize();
         RemovePathsAgainst(*node);
         if (creator) creator->UpdatePaths(*node);
-        const bool hasOtherLanes = field == "laneCount" || field == "isOneWay" || field == "isEndOfOneWay";
-        if (creator && hasOtherLanes && !creator->IsParkingPlace(*node)) AfterLaneChange(*creator, *node);
+        if (hasOtherLanes) AfterLaneChange(*creator, *node);
     } else if (auto* path = dynamic_cast<Path*>(&component)) {
         PathHelper::PutEndsOnLanes(*path);
         if (field == "pathSpeedLimit") path->ResetSpeedLimit();
@@ -454,9 +473,6 @@ void RoadTools::AfterLaneChange(RoadSegmentCreator& segment, const TrafficNode& 
         segment.drawnStreet.joinsLanes = false;
         return Rebuild(segment);
     }
-    const auto* parking = segment.Owner().Get<ParkingLineBuilder>();
-    if (parking && !parking->lineDatas.empty())
-        return Log::Warning("{} has parking places, so its lanes get no new ways. Remove them first.", PathInScene(segment));
     KeepNeighbours(segment, [&] {
         segment.ConvertToCustom();
         segment.SpreadArms();

@@ -122,4 +122,26 @@ void RefillCarParks(const ParkingLineData& line) {
     }
 }
 
+void MendCarParks(const Stage& stage) {
+    using enum TrafficAreaNodeType;
+    const std::vector<ParkingLineBuilder*> rows = stage.FindAll<ParkingLineBuilder>();
+    if (std::ranges::any_of(rows, &ParkingLineBuilder::parkingBuilderMode)) return;  // the places of a draft will be back
+    const auto isLost = [](const Ref<TrafficNode>& node) { return !node; };
+    for (Area* area : stage.FindAll<Area>()) {
+        if (std::erase_if(area->nodeData[Default].Nodes, isLost) > 0 && area->TryToGetNodes(Default).empty()) {
+            SceneObject& object = area->Owner();
+            const bool isAlone = object.Components().size() == 1 && object.ChildCount() == 0;
+            DestroyNow(isAlone ? static_cast<Object*>(&object) : area);
+            continue;
+        }
+        // The junction before it was built anew or is gone. Until another one is joined, the gap stays.
+        const auto queue = area->TryToGetNodes(Queue);
+        if (queue.empty() || !queue.front() || std::ranges::none_of(area->TryToGetNodes(Enter), isLost)) continue;
+        TrafficNode* before = LastChoiceBefore(*queue.front());
+        if (!before) continue;
+        area->ClearNullNodes();
+        if (!area->HasNode(*before)) area->AddNode(*before, Enter);
+    }
+}
+
 }  // namespace city

@@ -1,5 +1,6 @@
 #include "city/editor/EditingView.h"
 
+#include "city/editor/transport/CarParks.h"
 #include "city/road/PedestrianNodeCreator.h"
 #include "city/road/RoadPicture.h"
 #include "city/road/RoadSegmentCreator.h"
@@ -157,6 +158,7 @@ void EditingView::Edit(const std::function<void()>& work) {
     Report([&] {
         work();
         MendLines(GetStage());
+        MendCarParks(GetStage());
     });
 }
 
@@ -361,7 +363,12 @@ void EditingView::UseKeys(const Input& input, const PointerRay& pointer) {
     if (input.WasPressed(Key::F)) camera_->LookAt(PlaceOf(*picked_), 80);
     if (input.WasPressed(tools_->Placer().GetRotateKey()))
         Edit([&] { tools_->Turn(*picked_, RoadTools::TurnStepOf(*picked_) * (WasDown(input, Key::Shift) ? -1.0f : 1.0f)); });
-    if (input.WasPressed(Key::Delete)) Edit([&] { Pick(tools_->Delete(*picked_)); });
+    if (input.WasPressed(Key::Delete)) Edit([&] { Delete(); });
+}
+
+void EditingView::Delete() {
+    if (auto* line = ObjectOf(*picked_).Get<TrafficPublicRoute>()) LinePen::RunTrams(*line, false);  // the rails go with it
+    Pick(tools_->Delete(*picked_));
 }
 
 void EditingView::UseFootpathKeys(const Input& input, const PointerRay& pointer) {
