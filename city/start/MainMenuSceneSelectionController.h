@@ -12,6 +12,7 @@ class Panel;
 
 namespace city {
 
+class FriendsView;
 class MainMenuBottomView;
 class MainMenuConfigView;
 class MainMenuSceneSelectionView;
@@ -28,6 +29,7 @@ public:
     bool forceMobileConfigs = false;
     std::vector<Ref<LoadSceneDataConfig>> loadSceneDataConfigs, loadSceneDataConfigsMobile;
     Ref<MainMenuSceneSelectionView> mainMenuSceneSelectionView;
+    Ref<FriendsView> friendsView;
     Ref<MainMenuToolbarView> mainMenuToolbarView;
     Ref<MainMenuConfigView> mainMenuConfigView;
     Ref<MainMenuBottomView> mainMenuBottomView;
@@ -46,6 +48,7 @@ public:
 private:
     void LoadAll();
     void SelectScene(int index);
+    void SelectGameOfFriend(const std::string& scene);
     void SelectTab(int index);
     void Reset();
     void SaveAndShow();

@@ -6,6 +6,7 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 namespace engine {
@@ -25,6 +26,9 @@ struct ServerOptions {
     // Without --data, the folder is "servers/<command>" in the user's data folder. It becomes that of the current peer.
     static ServerOptions Read(Options& options, std::string_view command, int usualPort,
                               const std::string& usualHost = "127.0.0.1");
+    // What the server proves itself by. All those that a player's games have started share one, so that friends need one line
+    // for all games. Throws a std::runtime_error when it can't be kept.
+    std::string ReadKey(const std::string& usualFile) const;
 };
 
 // Prints "<command> listens on <address>", with " key <key>" if it has one. Call it once the server answers.
@@ -36,11 +40,13 @@ void AnnounceServer(std::string_view command, std::string_view address, std::str
 // gives them 5 s.
 class ServerEnd {
 public:
-    explicit ServerEnd(int port = 0);  // that others ask for it; 0: nobody does. Make it before any thread starts
+    explicit ServerEnd(int port = 0);  // that others ask for it; 0: nobody knows it yet. Make it before any thread starts
     ~ServerEnd();
     void Announce(std::string_view command, std::string_view address, std::string_view key = {});
     void Wait();     // for a server without frames: until it is to end
     bool HasCome();  // for one with frames, which asks in each of them
+    // Whether the player invites friends from other machines, when he has just changed his mind. `HasCome` hears it.
+    std::optional<bool> TakeInvitation() { return std::exchange(invitation_, std::nullopt); }
 
 private:
     void TakeSignals();
@@ -49,6 +55,7 @@ private:
     std::unique_ptr<Visitors> visitors_;
     bool isFrontEndGone_ = false, hasCome_ = false;
     std::optional<std::chrono::steady_clock::time_point> endsAt_;
+    std::optional<bool> invitation_;
 };
 
 // A server in a process of its own. It ends with this object, and with this process however that ends, unless other games use
@@ -67,8 +74,9 @@ public:
     std::string Key() const;
     bool HasAnnounced();
     bool IsRunning();
-    void AskToEnd();  // without waiting for it
-    void Kill();      // as a crash would
+    void Invite(bool doesInvite);  // friends from other machines, or no longer
+    void AskToEnd();               // without waiting for it
+    void Kill();                   // as a crash would
 
 private:
     bool Hear(std::chrono::milliseconds patience);
@@ -89,6 +97,8 @@ void SetProgram(std::string path);
 // took, and another one stands for a usual port at which another user's server runs. A server that does not start is an error
 // in the log, and one that another game has started stays for this peer, too.
 std::string Ensure(std::string_view command, const std::string& url);
+// Other machines reach the local server of this port from now on, or no longer. One that was started by hand stays as it is.
+void Invite(int port, bool doesInvite);
 // For the first peer, which is never destroyed. Unless others use a server, its port is free then, even if it hangs.
 void EndAll();
 

@@ -133,6 +133,8 @@ public:
     bool Listen(const ListenOptions& options);  // false after an error line
     bool IsListening() const { return transport_ != nullptr; }
     int Port() const;
+    // At another address of this machine, such as 0.0.0.0 for all. Connections stay. False after an error line.
+    bool ListenAt(const std::string& address);
 
     // A message has one handler, the last that was set. It vanishes with its owner, if it has one.
     template <NetMessage T>
@@ -161,7 +163,8 @@ private:
 struct ConnectOptions {
     std::string Address = "127.0.0.1";  // a name is looked up while the frame waits
     int Port = 0;
-    // One of the two must be said. With any key, others can't listen in, but whoever sits on the way can pose as the server.
+    // The key, or the code that stands for it (ServerAddress.h), or that any will do: then others can't listen in, but whoever
+    // sits on the way can pose as the server.
     std::string Key;
     bool TakesAnyKey = false;
     double LongestSilence = engine::LongestSilence;
@@ -172,6 +175,8 @@ struct ConnectOptions {
 
 class MessageClient final : public Endpoint {
 public:
+    static constexpr std::string_view HasAnotherKey = "the server has another key than expected";  // a reason to close
+
     MessageClient();
     ~MessageClient() override;
 

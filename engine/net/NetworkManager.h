@@ -13,6 +13,7 @@ public:
     int port = 5230;  // 0: a server takes a free one, see NetworkServer::Messages().Port()
     std::string listenAddress = "0.0.0.0";
     std::string keyFile = "server.key";  // in the peer's data folder; made when it is first needed
+    std::string secret;                  // instead of what is in the file
     int maxConnections = 600;
     int maxOfOneAddress = UsualOfOneAddress;   // of them
     std::string networkAddress = "127.0.0.1";  // of the server that the client connects to
@@ -33,7 +34,8 @@ public:
 
     // Loads a scene of the scene list instead of the open ones. All clients follow, also those that come later.
     void ServerChangeScene(std::string_view name);
-    std::string PublicKey() const;  // empty, after an error line, when the key file can't be kept
+    std::string PublicKey() const;              // empty, after an error line, when the key file can't be kept
+    std::optional<std::string> Secret() const;  // ... and here none
 
     virtual void OnStartServer() {}
     virtual void OnServerConnect(NetworkConnection&) {}  // it was admitted

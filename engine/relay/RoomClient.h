@@ -86,6 +86,7 @@ namespace RoomClient {
 // False after an error line. OnConnected, or OnDisconnected, follows. A service that is to run on this machine is started.
 bool Connect(const RoomServiceSettings& settings);
 void UseService(ServerAddress service);  // from now on, whatever the settings say
+bool HasChosenService();                 // UseService was called
 // For a match without a service: a room of one player, number 1, who is its master client. No hook runs. Only the templates of
 // the settings matter.
 void StartOffline(const RoomServiceSettings* settings = nullptr);

@@ -85,6 +85,7 @@ public:
 
     ui::Button& Button(std::string text, std::string icon = {}) const;
     ui::Button& IconButton(std::string icon, std::string name) const;
+    Label& Copyable(std::string text) const;  // beside a button that copies it
     ui::Toggle& Toggle(std::string text = {}, std::string note = {}) const;
     ui::Slider& Slider(float min = 0, float max = 1) const;
     ui::Dropdown& Dropdown(std::vector<std::string> options) const;

@@ -118,9 +118,19 @@ struct GameServerRegistrationMessage {
     MATCH_MESSAGE_(P2P_Setup, GameServerRegistrationMessage);
     MessageText ServerAddress;
     int32_t maxPlayers = 0;
-    MessageText hostPlayerIp;
+    MessageText hostPlayerIp;  // or its line, as ServerAddress has it: then players know the host by its key
 };
 
 #undef MATCH_MESSAGE_
+
+// What a host reports, as JSON. The answer has the status that the side channel would have.
+struct HostReportMessage {
+    static constexpr std::string_view WireName = "game.HostReport";
+    std::string Report;
+};
+struct HostReportAnswerMessage {
+    static constexpr std::string_view WireName = "game.HostReportAnswer";
+    int32_t Status = 0;
+};
 
 }  // namespace game

@@ -45,7 +45,7 @@ public:
     std::string masterServerAddress;  // empty: this machine's own, which starts with the first search
     int masterServerPort = MatchMaster::UsualPort;
     std::string masterServerKey;
-    int masterServerSidePort = MatchMaster::UsualSidePort;
+    int masterServerSidePort = 0;
     int gamePort = 16959;  // of every hosted game, so a machine hosts one
 
     std::string hostServerAddress;  // of the game that this player joins
@@ -112,6 +112,7 @@ private:
     bool IsConnected() const;
     std::string UserName() const;
     std::string OwnAddress() const;
+    std::string OwnLine() const;  // by which others join the game here
 
     Ref<IPManager> _ipManager;
     Ref<MasterServerMessenger> _masterServerMessenger;

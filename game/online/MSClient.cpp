@@ -3,6 +3,7 @@
 #include "engine/base/Log.h"
 #include "engine/base/Uptime.h"
 #include "engine/base/Version.h"
+#include "engine/net/Friends.h"
 #include "engine/net/Network.h"
 #include "engine/scene/Describe.h"
 #include "game/online/AccountRules.h"
@@ -35,6 +36,12 @@ void MSClient::OnCreate() {
     });
     handlers_.Add<ConnectionInfoPacket>([this](auto&, const ConnectionInfoPacket& packet) {
         lastConnectionInfoPacket = packet;
+        // The game server beside the master server is where that is, as seen from here.
+        std::optional<ServerAddress> world = ServerAddress::Parse(packet.Address);
+        if (world && world->Host == "127.0.0.1") {
+            world->Host = line_.Connection()->Address();
+            lastConnectionInfoPacket.Address = world->Text();
+        }
         OnConnectionInfoAction->Raise();
     });
     line_.Handle<MasterDatagram>(nullptr,
@@ -65,10 +72,10 @@ void MSClient::Connect() {
 }
 
 Routine MSClient::Reach() {
-    std::optional<ServerAddress> master = *Master;
+    std::optional<ServerAddress> master = Friends::ServerOfFriend("worldmaster") ? std::nullopt : *Master;
     if (!master) {
         std::string answer;
-        co_await AskOwnServer("worldmaster", MasterServerSettings::UsualPort, answer);
+        co_await Friends::FindServer("worldmaster", MasterServerSettings::UsualPort, answer);
         master = ServerAddress::Parse(answer);
     }
     if (State() != NetworkState::Pending) co_return;

@@ -1,5 +1,6 @@
 #include "city/start/MainMenuSceneSelectionController.h"
 
+#include "city/start/menu/FriendsView.h"
 #include "city/start/menu/MainMenuConfigView.h"
 #include "city/start/menu/MainMenuViews.h"
 #include "engine/input/Input.h"
@@ -23,6 +24,7 @@ SCREEN(MainMenuSceneSelectionController) {
     self.mainMenuSceneSelectionView = MainMenuSceneSelectionView::AddTo(columns);
     const ui::Box settings =
         columns.Column().Wide(1.5f).Tall();  // as much as the widest tab needs, so that none moves the list
+    self.friendsView = FriendsView::AddTo(settings);
     self.mainMenuToolbarView = MainMenuToolbarView::AddTo(settings);
     self.mainMenuConfigView = MainMenuConfigView::AddTo(settings);
     self.mainMenuBottomView = MainMenuBottomView::AddTo(page);
@@ -36,6 +38,7 @@ SCREEN(MainMenuSceneSelectionController) {
 void MainMenuSceneSelectionController::OnCreate() {
     *StartFromMenu = true;
     *HasTouchScreen = IsMobile();
+    Friends::Leave();  // whoever is back in the menu
     settings_ = PlayerMenuSettings::LoadPrefs();
     LoadAll();
     SelectScene(mainMenuSceneSelectionView->Initialize(LoadSceneDataConfigs(), settings_.SelectedSceneIndex));
@@ -50,7 +53,9 @@ void MainMenuSceneSelectionController::OnCreate() {
     stay->Clicked.Add(this, [this] { question->Hide(); });
     leave->Clicked.Add(this, [] { Application::Current().Quit(); });
     mainMenuBottomView->OnResetClicked.Add(this, [this] { Reset(); });
-    mainMenuBottomView->OnLoadSceneButtonClicked.Add(this, [this] { OnSceneLoad(*SelectedEntry()); });
+    mainMenuBottomView->OnLoadSceneButtonClicked.Add(this,
+                                                     [this] { friendsView->Enter([this] { OnSceneLoad(*SelectedEntry()); }); });
+    friendsView->OnOtherGame.Add(this, [this](const std::string& scene) { SelectGameOfFriend(scene); });
 }
 
 void MainMenuSceneSelectionController::OnFrame() {
@@ -70,7 +75,16 @@ void MainMenuSceneSelectionController::LoadAll() {
 void MainMenuSceneSelectionController::SelectScene(int index) {
     settings_.SelectedSceneIndex = index;
     mainMenuBottomView->SwitchLoadState(SelectedEntry() != nullptr);
+    friendsView->ShowFor(SelectedEntry() ? SelectedEntry()->sceneName : "");
     SelectTab(mainMenuToolbarView->InitToolbarButtons(SelectedEntry(), IsMobile(), settings_.SelectedToolbarIndex));
+}
+
+void MainMenuSceneSelectionController::SelectGameOfFriend(const std::string& scene) {
+    const std::span<const Ref<LoadSceneDataConfig>> entries = LoadSceneDataConfigs();
+    const auto found = std::ranges::find_if(entries, [&](const auto& entry) { return entry && entry->sceneName == scene; });
+    if (found == entries.end()) return;
+    mainMenuSceneSelectionView->Select(static_cast<int>(found - entries.begin()));
+    friendsView->SayThatFriendIsHere();
 }
 
 void MainMenuSceneSelectionController::SelectTab(int index) {

@@ -17,10 +17,9 @@ public:
     static MainMenuSceneSelectionView& AddTo(const ui::Box& parent);
     // Entries without a scene are left out. Gives the chosen place: `index` when that is listed, or else the first one that is.
     int Initialize(std::span<const Ref<LoadSceneDataConfig>> entries, int index);
-
-private:
     void Select(int index);
 
+private:
     Ref<SceneObject> list_;
     std::map<int, Ref<ui::Button>> rows_;  // by place in the full list
 };

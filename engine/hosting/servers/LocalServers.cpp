@@ -104,6 +104,8 @@ std::string Ensure(std::string_view command, const std::string& url) {
     return address;
 }
 
+void Invite(int port, bool doesInvite) { Visit(port).Invite(doesInvite); }
+
 void EndAll() {
     visits->clear();
     started->clear();

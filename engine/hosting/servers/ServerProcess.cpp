@@ -2,7 +2,9 @@
 #include "engine/base/Commands.h"
 #include "engine/base/Log.h"
 #include "engine/base/Peer.h"
+#include "engine/hosting/Secrets.h"
 #include "engine/hosting/Servers.h"
+#include "engine/hosting/Url.h"
 #include "engine/hosting/servers/Visits.h"
 #include "engine/storage/DataFiles.h"
 
@@ -16,6 +18,7 @@
 #include <chrono>
 #include <csignal>
 #include <cstdio>
+#include <filesystem>
 #include <system_error>
 #include <thread>
 
@@ -35,11 +38,11 @@ void Print(std::string_view text) {
     std::fflush(stdout);
 }
 
-sigset_t PoliteSignals() {
+// Polite ends, and what `Invite` sends.
+sigset_t HeardSignals() {
     sigset_t signals;
     sigemptyset(&signals);
-    sigaddset(&signals, SIGINT);
-    sigaddset(&signals, SIGTERM);
+    for (const int signal : {SIGINT, SIGTERM, SIGUSR1, SIGUSR2}) sigaddset(&signals, signal);
     return signals;
 }
 
@@ -93,6 +96,16 @@ ServerOptions ServerOptions::Read(Options& options, std::string_view command, in
     return server;
 }
 
+std::string ServerOptions::ReadKey(const std::string& usualFile) const {
+    const bool isShared = IsLocal && !DataFolder.empty();
+    Peer& peer = Peer::Current();
+    if (isShared) peer.SetDataFolder(std::filesystem::path(DataFolder).parent_path());
+    const std::optional<std::string> key = Secrets::KeyFile(isShared ? "friends.key" : usualFile);
+    peer.SetDataFolder(DataFolder);
+    if (!key) throw std::runtime_error("The server can't keep its key");
+    return *key;
+}
+
 void AnnounceServer(std::string_view command, std::string_view address, std::string_view key) {
     Print(fmt::format("{}{}{}{}{}\n", command, BeforeAddress, address, key.empty() ? "" : BeforeKey, key));
 }
@@ -107,7 +120,7 @@ static void LogToFile() {
 }
 
 ServerEnd::ServerEnd(int port) : frontEnd_(FrontEnd()) {
-    const sigset_t signals = PoliteSignals();
+    const sigset_t signals = HeardSignals();
     ::pthread_sigmask(SIG_BLOCK, &signals, nullptr);
     ::signal(SIGPIPE, SIG_IGN);  // it may outlive whoever reads what it prints
     if (frontEnd_ && port != 0) visitors_ = std::make_unique<Visitors>(port);
@@ -116,6 +129,9 @@ ServerEnd::ServerEnd(int port) : frontEnd_(FrontEnd()) {
 ServerEnd::~ServerEnd() = default;
 
 void ServerEnd::Announce(std::string_view command, std::string_view address, std::string_view key) {
+    // Its front end has let it take any port.
+    if (const std::optional<Url> taken = Url::Parse(address); frontEnd_ && !visitors_ && taken)
+        visitors_ = std::make_unique<Visitors>(taken->Port);
     if (visitors_) visitors_->Open();
     AnnounceServer(command, address, key);
 }
@@ -139,11 +155,12 @@ bool ServerEnd::HasCome() {
 }
 
 void ServerEnd::TakeSignals() {
-    const sigset_t signals = PoliteSignals();
+    const sigset_t signals = HeardSignals();
     const timespec now{};
     siginfo_t signal;
     while (::sigtimedwait(&signals, &signal, &now) > 0) {
-        if (signal.si_pid == frontEnd_) isFrontEndGone_ = true;
+        if (signal.si_signo == SIGUSR1 || signal.si_signo == SIGUSR2) invitation_ = signal.si_signo == SIGUSR1;
+        else if (signal.si_pid == frontEnd_) isFrontEndGone_ = true;
         else endsAt_ = endsAt_ || !frontEnd_ ? Time::now() : Time::now() + Patience;
     }
 }
@@ -191,6 +208,10 @@ bool ServerProcess::Hear(std::chrono::milliseconds patience) {
 bool ServerProcess::IsRunning() {
     if (id_ > 0 && ::waitpid(id_, nullptr, WNOHANG) != 0) id_ = -1;
     return id_ > 0;
+}
+
+void ServerProcess::Invite(bool doesInvite) {
+    if (IsRunning()) ::kill(id_, doesInvite ? SIGUSR1 : SIGUSR2);
 }
 
 void ServerProcess::AskToEnd() {

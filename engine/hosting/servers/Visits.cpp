@@ -8,6 +8,7 @@
 #include <algorithm>
 #include <cerrno>
 #include <chrono>
+#include <csignal>
 #include <cstddef>
 #include <string>
 #include <thread>
@@ -43,11 +44,19 @@ Visit::Visit(int port) : socket_(NewSocket()) {
 Visit::~Visit() { ::close(socket_); }
 bool Visit::IsOpen() const { return IsHeld(socket_); }
 
-std::optional<uid_t> Visit::Host() const {
+static ucred HostOf(int visit) {
     ucred host{};
     socklen_t size = sizeof host;
-    const bool isThere = ::getsockopt(socket_, SOL_SOCKET, SO_PEERCRED, &host, &size) == 0 && host.pid != 0;
-    return isThere ? std::optional(host.uid) : std::nullopt;
+    return ::getsockopt(visit, SOL_SOCKET, SO_PEERCRED, &host, &size) == 0 ? host : ucred{};
+}
+
+std::optional<uid_t> Visit::Host() const {
+    const ucred host = HostOf(socket_);
+    return host.pid > 0 ? std::optional(host.uid) : std::nullopt;
+}
+
+void Visit::Invite(bool doesInvite) const {
+    if (const ucred host = HostOf(socket_); host.pid > 0) ::kill(host.pid, doesInvite ? SIGUSR1 : SIGUSR2);
 }
 
 StartTurn::StartTurn(int port) : socket_(NewSocket()) {

@@ -16,6 +16,9 @@ public:
     Visit(const Visit&) = delete;
     bool IsOpen() const;
     std::optional<uid_t> Host() const;  // whose server it is; none when no local server runs there
+    // The player of this machine invites friends from other ones, or no longer. The kernel lets him say so to his own server
+    // only.
+    void Invite(bool doesInvite) const;
 
 private:
     int socket_;

@@ -1,4 +1,5 @@
 #include "engine/base/Log.h"
+#include "engine/net/ServerAddress.h"
 #include "engine/net/connections/Line.h"
 #include "engine/net/connections/ServerClock.h"
 #include "engine/net/transport/Transport.h"
@@ -53,8 +54,8 @@ void MessageClient::Linked(int, std::string) {
 }
 
 void MessageClient::Secured(NetworkConnection& connection) {
-    if (expectedKey_ && connection.line_->Encryption->ServerKey() != *expectedKey_)
-        return Refuse(connection, "the server has another key than expected");
+    if (expectedKey_ && !IsExpectedKey(connection.line_->Encryption->ServerKey(), *expectedKey_))
+        return Refuse(connection, std::string(HasAnotherKey));
     connection.line_->Outbox.WriteSized(Pack(net::PingMessage{Uptime()}));
     Open(connection);
 }

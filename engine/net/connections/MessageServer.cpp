@@ -48,6 +48,16 @@ bool MessageServer::Listen(const ListenOptions& options) {
     return IsListening();
 }
 
+bool MessageServer::ListenAt(const std::string& address) {
+    try {
+        if (transport_) transport_->MoveTo(address);
+        return IsListening();
+    } catch (const std::runtime_error& error) {
+        Log::Error("Cannot serve on {}:{}: {}", address, Port(), error.what());
+        return false;
+    }
+}
+
 int MessageServer::Port() const { return transport_ ? transport_->Port() : 0; }
 
 void MessageServer::Admit(NetworkConnection& connection) {

@@ -39,8 +39,8 @@ bool TakeOver(NetworkManager& manager) {
 NetworkManager* NetworkManager::Active() { return Session::FindCurrent() ? Session::Current().Manager.Get() : nullptr; }
 
 bool NetworkManager::StartServer() {
-    const std::optional<std::string> secret = TakeOver(*this) ? Secrets::KeyFile(keyFile) : std::nullopt;
-    return secret && Session::Current().Server.Start({listenAddress, port, {*secret}, maxConnections, maxOfOneAddress});
+    const std::optional<std::string> key = TakeOver(*this) ? Secret() : std::nullopt;
+    return key && Session::Current().Server.Start({listenAddress, port, {*key}, maxConnections, maxOfOneAddress});
 }
 
 bool NetworkManager::StartClient() {
@@ -68,9 +68,11 @@ void NetworkManager::ServerChangeScene(std::string_view name) {
     if (NetworkServer::Expect("NetworkManager::ServerChangeScene")) Session::Current().Server.ChangeScene(name);
 }
 
+std::optional<std::string> NetworkManager::Secret() const { return secret.empty() ? Secrets::KeyFile(keyFile) : secret; }
+
 std::string NetworkManager::PublicKey() const {
-    const std::optional<std::string> secret = Secrets::KeyFile(keyFile);
-    return secret ? ServerKey{*secret}.Public() : "";
+    const std::optional<std::string> key = Secret();
+    return key ? ServerKey{*key}.Public() : "";
 }
 
 void NetworkManager::OnServerAddPlayer(NetworkConnection& client) {

@@ -72,6 +72,7 @@ public:
     }
     void Flush() override { SendUntil(Uptime()); }
     int Port() const override { return inner_->Port(); }
+    void MoveTo(const std::string& address) override { inner_->MoveTo(address); }
     void Expect(int link, double bytesPerSecond) override { inner_->Expect(link, bytesPerSecond); }
     void SetLongestSilence(int link, double seconds) override { inner_->SetLongestSilence(link, seconds); }
     double LastHeard(int link) override { return inner_->LastHeard(link); }

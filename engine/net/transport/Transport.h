@@ -34,6 +34,8 @@ public:
     virtual void Send(Packet packet) = 0;
     virtual void Flush() = 0;
     virtual int Port() const = 0;
+    // A server moves to another address of its machine. Port and links stay. Throws as the start does, and stays where it was.
+    virtual void MoveTo(const std::string& /*address*/) {}
     virtual void Expect(int /*link*/, double /*bytesPerSecond*/) {}      // so much, and not the usual amount
     virtual void SetLongestSilence(int /*link*/, double /*seconds*/) {}  // it must not give up before
     // The uptime at which the other side's machine gave a sign, even if its game stalls. 0: it doesn't know.

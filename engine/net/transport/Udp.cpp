@@ -53,6 +53,31 @@ ENetAddress Resolve(const std::string& name, int port) {
     return address;
 }
 
+// As enet_host_create makes it. None when the address is taken.
+std::optional<ENetSocket> OpenSocket(const ENetAddress& address) {
+    const ENetSocket socket = enet_socket_create(ENET_SOCKET_TYPE_DATAGRAM);
+    if (socket == ENET_SOCKET_NULL) return std::nullopt;
+    if (enet_socket_bind(socket, &address) != 0) {
+        const int error = errno;
+        enet_socket_destroy(socket);
+        errno = error;
+        return std::nullopt;
+    }
+    enet_socket_set_option(socket, ENET_SOCKOPT_NONBLOCK, 1);
+    enet_socket_set_option(socket, ENET_SOCKOPT_SNDBUF, ENET_HOST_SEND_BUFFER_SIZE);
+    return socket;
+}
+
+// A process that this one is just starting still holds what was open, until it becomes another program.
+std::optional<ENetSocket> OpenFreedSocket(const ENetAddress& address) {
+    std::optional<ENetSocket> socket = OpenSocket(address);
+    for (int triesLeft = 200; !socket && errno == EADDRINUSE && triesLeft > 0; --triesLeft) {
+        std::this_thread::sleep_for(std::chrono::milliseconds(5));
+        socket = OpenSocket(address);
+    }
+    return socket;
+}
+
 class UdpTransport final : public Transport {
 public:
     UdpTransport(const ENetAddress* listensOn, size_t peers, size_t mostBacklogOfAnAddress)
@@ -63,8 +88,7 @@ public:
         host_->maximumPacketSize = Packet::MostBytes;
         host_->maximumWaitingData = isServer_ ? MostOutOfOrder : MostBacklog;
         host_->intercept = [](ENetHost*, ENetEvent*) { return receiving_->Lets() ? 0 : 1; };
-        // Hundreds of clients send between two frames. The system grants what its settings allow.
-        if (isServer_) enet_socket_set_option(host_->socket, ENET_SOCKOPT_RCVBUF, 4 << 20);
+        TakeLargeBuffer();
         standIn_ = std::jthread([this](const std::stop_token& stop) { StandIn(stop); });
     }
     ~UdpTransport() override {
@@ -119,6 +143,19 @@ public:
         enet_host_flush(host_);
     }
     int Port() const override { return host_->address.port; }
+    // What is under way is lost, and sent again.
+    void MoveTo(const std::string& address) override {
+        const std::lock_guard lock(mutex_);
+        const ENetAddress former = host_->address, next = Resolve(address, former.port);
+        enet_host_flush(host_);
+        enet_socket_destroy(host_->socket);
+        const std::optional<ENetSocket> moved = OpenFreedSocket(next);
+        const int error = errno;
+        host_->socket = moved ? *moved : OpenFreedSocket(former).value_or(ENET_SOCKET_NULL);
+        host_->address = moved ? next : former;
+        TakeLargeBuffer();
+        if (!moved) throw std::runtime_error(std::strerror(error));
+    }
     void Expect(int link, double bytesPerSecond) override {
         constexpr double ShareOfHeadersAndRepeats = 10;
         const std::lock_guard lock(mutex_);
@@ -152,6 +189,11 @@ private:
         double LastHeard = 0;
         std::optional<double> EndsAt;
     };
+
+    // Hundreds of clients send between two frames. The system grants what its settings allow.
+    void TakeLargeBuffer() {
+        if (isServer_) enet_socket_set_option(host_->socket, ENET_SOCKOPT_RCVBUF, 4 << 20);
+    }
 
     // While the program is busy with one long frame, its links are served from a thread of their own, so that the other side
     // hears that it is still there. It must not ask for the uptime, which is the game's.
@@ -216,6 +258,7 @@ private:
         const ByteView datagram(host_->receivedData, host_->receivedDataLength);
         const std::optional<size_t> cost = CostOf(datagram);
         if (!isServer_) slots_.front().WasHeard |= cost.has_value();
+        if (!isServer_) RecognizeServer();
         if (!cost || !isServer_) return cost.has_value();
         const size_t index = (datagram[0] << 8 | datagram[1]) & ENET_PROTOCOL_MAXIMUM_PEER_ID;
         if (index >= slots_.size()) return NewPeersOf(host_->receivedAddress) < MostStrangersPerAddress;  // a newcomer
@@ -224,6 +267,15 @@ private:
         slots_[index].WasHeard = true;
         slots_[index].IsFlooding |= !slots_[index].Raw.Spend(static_cast<double>(*cost));
         return !slots_[index].IsFlooding;
+    }
+
+    // A server with several addresses may answer from another one than it was called at. Only its answer to the call, in which
+    // ENet looks for the number that the call has named, can tell which.
+    void RecognizeServer() {
+        const ENetPeer& server = host_->peers[0];
+        if (server.state == ENET_PEER_STATE_CONNECTING) answersFrom_ = host_->receivedAddress.host;
+        if (host_->receivedAddress.host == answersFrom_ && host_->receivedAddress.port == server.address.port)
+            host_->receivedAddress = server.address;
     }
 
     // Those that are still connecting, or saying farewell, or that the game can't have counted yet.
@@ -298,6 +350,7 @@ private:
     bool isServer_;
     ENetHost* host_ = nullptr;
     std::map<int, ENetPeer*> links_;
+    enet_uint32 answersFrom_ = 0;  // on a client: the server's address
     int lastLink_ = 0;
     ByteCounts traffic_;
     double lastReceive_ = Uptime();

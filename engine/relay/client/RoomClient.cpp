@@ -29,6 +29,7 @@ namespace RoomClient {
 
 bool Connect(const RoomServiceSettings& settings) { return Session().Connect(settings); }
 void UseService(ServerAddress service) { *RoomSession::ChosenService = std::move(service); }
+bool HasChosenService() { return RoomSession::ChosenService->has_value(); }
 void StartOffline(const RoomServiceSettings* settings) { Session().StartOffline(settings); }
 void Disconnect() { Session().Disconnect(); }
 RoomClientState State() { return Session().State; }

@@ -6,6 +6,7 @@
 #include "engine/hosting/Secrets.h"
 #include "engine/hosting/Servers.h"
 #include "engine/hosting/Url.h"
+#include "engine/net/Friends.h"
 #include "engine/relay/RoomServiceSettings.h"
 #include "engine/scene/Describe.h"
 #include "engine/scene/Injection.h"
@@ -152,7 +153,8 @@ void RoomSession::EndFrame() {
 
 bool RoomSession::Connect(const RoomServiceSettings& settings) {
     Disconnect();
-    const auto [host, port, key] = ChosenService->value_or(ServerAddress{settings.address, settings.port, settings.key});
+    const ServerAddress usual = ChosenService->value_or(ServerAddress{settings.address, settings.port, settings.key});
+    const auto [host, port, key] = Friends::ServerOfFriend("rooms").value_or(usual);
     std::string url = fmt::format("http://{}:{}", host, port);
     if (key.empty()) url = LocalServers::Ensure("rooms", url);  // a service with a key is somebody else's, who may restart it
     const Url service = Url::Parse(url).value_or(Url());

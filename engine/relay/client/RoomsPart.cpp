@@ -2,6 +2,7 @@
 #include "engine/base/RunPart.h"
 #include "engine/net/ServerAddress.h"
 #include "engine/relay/RoomClient.h"
+#include "engine/relay/RoomServiceSettings.h"
 
 namespace engine {
 
@@ -11,8 +12,10 @@ class RoomsPart : public RunPart {
 public:
     void ReadOptions(Options& options, RunPlan&) override {
         if (!options.Has("--rooms")) return;
-        const std::optional<ServerAddress> service = ServerAddress::Parse(options.Text("--rooms", ""));
-        if (!service) throw UsageError("--rooms takes what ./run rooms says when it starts: HOST:PORT/KEY");
+        const std::string typed = options.Text("--rooms", "");
+        const std::optional<ServerAddress> service = ServerAddress::Parse(typed, RoomServiceSettings::UsualPort);
+        if (!service)
+            throw UsageError("--rooms takes what ./run rooms says when it starts. " + ServerAddress::WhatIsWrong(typed));
         RoomClient::UseService(*service);
     }
 };

@@ -40,6 +40,7 @@ public:
     RoomService(const RoomService&) = delete;
 
     int Port() const { return line_.Port(); }
+    MessageServer& Messages() { return line_; }
     void Frame();  // by the peer's uptime
     size_t RoomCount() const { return rooms_.size(); }
     size_t GuestCount() const { return guests_.size(); }

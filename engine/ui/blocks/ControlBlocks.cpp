@@ -1,3 +1,4 @@
+#include "engine/input/Input.h"
 #include "engine/ui/blocks/Parts.h"
 
 namespace engine::ui {
@@ -50,6 +51,18 @@ Button& Box::Button(std::string text, std::string icon) const {
     button.label = AddLabel(face.Object(), std::move(text), theme.textSize, Tone::Text, Typeface::SemiBold);
     button.mark = AddMark(face.Object(), MarkSide::Below, theme.corner);
     return button;
+}
+
+Label& Box::Copyable(std::string text) const {
+    const Box row = Row().Named("To copy");
+    Label& label = row.Paragraph(std::move(text));
+    label.color = Theme::Current().accent;
+    ui::Button& copy = row.IconButton("content_copy", "Copy");
+    copy.Clicked.Add(&copy, [label = Ref(label), icon = Ref(copy.Owner().Child(0)->Get<Image>())] {
+        Input::Current().Copy(label->text);
+        icon->icon = "check";
+    });
+    return label;
 }
 
 Button& Box::IconButton(std::string icon, std::string name) const {

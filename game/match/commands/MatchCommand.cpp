@@ -2,7 +2,9 @@
 #include "engine/base/Commands.h"
 #include "engine/base/Log.h"
 #include "engine/base/RunPart.h"
+#include "engine/net/Friends.h"
 #include "engine/play/Play.h"
+#include "engine/relay/RoomServiceSettings.h"
 #include "engine/scene/Application.h"
 #include "engine/scene/Assets.h"
 #include "engine/scene/Scenes.h"
@@ -114,6 +116,8 @@ private:
 }  // namespace
 
 RUN_PART(MatchSession, 70, "");
+
+SHARED_GAME("MatchMenu", "rooms", RoomServiceSettings::UsualPort);
 
 COMMAND(
     "match",

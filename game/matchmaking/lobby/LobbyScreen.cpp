@@ -7,6 +7,7 @@
 #include "game/matchmaking/lobby/LobbyPlayerController.h"
 #include "game/matchmaking/lobby/PlayerConnectionManager.h"
 #include "game/matchmaking/player/MatchMenuManager.h"
+#include "game/screens/FriendsNote.h"
 
 namespace game {
 
@@ -86,6 +87,7 @@ SCREEN(LobbyScreen) {
     const ui::Box page = screen.Page("Lobby");
     self.count = page.Header().Text({}, ui::Tone::Note);
     page.Note(fmt::format("The game starts when at least {} are here and all are ready.", LobbyManager::MinPlayersPerLobby));
+    AddInvitation(page, "master");
     const ui::Box slots = page.Grid(2);
     while (self.players->playerSlots.size() < NetworkingConnectionManager::MaxPlayers) {
         const ui::Box slot = slots.Card();

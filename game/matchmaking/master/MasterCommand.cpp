@@ -2,9 +2,9 @@
 #include "engine/base/Commands.h"
 #include "engine/base/Log.h"
 #include "engine/base/RunPart.h"
-#include "engine/hosting/HttpListener.h"
 #include "engine/hosting/OwnAddress.h"
-#include "engine/hosting/Servers.h"
+#include "engine/net/Friends.h"
+#include "engine/net/ServerDoor.h"
 #include "engine/play/Play.h"
 #include "engine/scene/Application.h"
 #include "engine/scene/Stage.h"
@@ -20,7 +20,7 @@ namespace {
 struct Launch {
     ServerOptions Server;
     int SidePort = 0;
-    std::string Address;  // under which players reach it
+    std::string Address;  // under which players reach it; empty: this machine's own
     bool LogsEachGame = false;
     ServerEnd* End = nullptr;
 };
@@ -36,7 +36,7 @@ int RunMaster(std::span<const std::string> typed) {
     ServerEnd end(server.Port);
     *launch = {.Server = server,
                .SidePort = options.Number("--side-port", usualSidePort, 0, UINT16_MAX),
-               .Address = options.Text("--address", server.Host == "0.0.0.0" ? OwnAddress() : server.Host),
+               .Address = options.Text("--address", ""),
                .LogsEachGame = options.Flag("--log-games"),
                .End = &end};
     std::vector<std::string> arguments{"--scene", "MasterServer", "--headless", "--real-time"};
@@ -57,7 +57,8 @@ public:
         master_->port = launch->Server.Port;
         master_->listenAddress = receiver_->host = launch->Server.Host;
         master_->maxOfOneAddress = launch->Server.MostOfOneAddress.value_or(master_->maxOfOneAddress);
-        master_->networkAddress = launch->Address;
+        master_->networkAddress = launch->Address.empty() ? OwnAddress() : launch->Address;
+        if (launch->Server.IsLocal) master_->secret = launch->Server.ReadKey(master_->keyFile);
         master_->logsEachGame = launch->LogsEachGame;
         receiver_->port = launch->SidePort;
     }
@@ -65,33 +66,39 @@ public:
     void AfterFrame() override {
         if (!launch->End) return;
         if (launch->End->HasCome()) Application::Current().Quit();
-        if (!listener_) Announce();
+        if (!door_) Announce();
+        door_->Follow(*launch->End);
     }
 
 private:
-    // Games on this machine ask here whether there is a master server already, and how they reach it. If it serves others too,
-    // they hear the machine's address in its network: whoever hosts a game serves it where the master server was found.
+    // Whoever hosts a game serves it where the master server was found, so games on this machine hear its address in the
+    // network as soon as others can come.
     void Announce() {
         if (!NetworkServer::IsActive() || receiver_->Port() == 0) throw std::runtime_error("The master server has not started");
-        const std::string& host = launch->Server.Host;
-        MatchMaster here{{host == "0.0.0.0" ? OwnAddress() : host, NetworkServer::Messages().Port(), master_->PublicKey()},
-                         receiver_->Port()};
-        const auto answer = [text = here.Text()](const HttpQuestion&) { return HttpAnswer{200, text}; };
-        listener_ = std::make_unique<HttpListener>(HttpListenerSettings{.Port = launch->Server.Port},
-                                                   std::vector<HttpRoute>{{"GET", "/", answer}});
-        here.Server.Host = launch->Address;
-        Log::Information("Players come with ./run --match-master {}", here.Text());
-        launch->End->Announce("master", listener_->Address(), here.Server.Key);
+        const ServerOptions& server = launch->Server;
+        door_ = std::make_unique<ServerDoor>(
+            NetworkServer::Messages(),
+            ServerDoor::Facts{.Command = "master",
+                              .UsualPort = MatchMaster::UsualPort,
+                              .HttpPort = server.Port,
+                              .Host = server.Host,
+                              .Address = launch->Address,
+                              .PublicKey = master_->PublicKey()},
+            [](const ServerDoor& door) { return (door.IsOpen() ? door.Public() : door.Here()).Text(); });
+        if (!server.IsLocal) Log::Information("Players come with ./run --match-master {}", door_->Public().Text());
+        door_->Announce(*launch->End, server.IsLocal);
     }
 
     Ref<NewMasterServer> master_;
     Ref<MasterServerReceiver> receiver_;
-    std::unique_ptr<HttpListener> listener_;
+    std::unique_ptr<ServerDoor> door_;
 };
 
 }  // namespace
 
 RUN_PART(MasterSession, 72, "");
+
+SHARED_GAME("MainMenu", "master", MatchMaster::UsualPort);
 
 COMMAND("master",
         "[--port 8888] [--side-port 8088] [--listen 0.0.0.0] [--address NAME] [--connections AT_ONCE]\n"

@@ -141,8 +141,10 @@ bool NewMasterServer::IsOnOffer(const GameServerInfo& game, const std::string& a
 void NewMasterServer::OnGameServerRegistrationMessageRequest(NetworkConnection& player,
                                                              const GameServerRegistrationMessage& request) {
     const std::string name = NameIn(request.ServerAddress), address = NameIn(request.hostPlayerIp);
-    // Players who are sent there would wait in a frame until a name is looked up.
-    if (address.find_first_not_of("0123456789.") != std::string::npos) throw BadMessage("its address is no IPv4 address");
+    // Players who are sent there would wait in a frame until a name is looked up. A port and the code of its key may follow.
+    const std::string host = address.substr(0, address.find_first_of(": "));
+    if (host.find_first_not_of("0123456789.") != std::string::npos) throw BadMessage("its address is no IPv4 address");
+    if (host != address && !ServerAddress::Parse(address)) throw BadMessage("its address can't be read");
     if (request.maxPlayers < 1 || request.maxPlayers > MostPlayers)
         throw BadMessage(fmt::format("a game takes 1 to {} players", MostPlayers));
     if (std::ranges::count(AvailableGameServers, player.Address(), &GameServerInfo::RegisteredFrom) >= MostGamesOfOneAddress)

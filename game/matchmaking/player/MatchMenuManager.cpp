@@ -6,6 +6,7 @@
 #include "engine/ui/Blocks.h"
 #include "game/accounts/AccountManager.h"
 #include "game/accounts/AccountPage.h"
+#include "game/screens/FriendsNote.h"
 
 namespace game {
 
@@ -20,8 +21,7 @@ void MatchMenuManager::OnCreate() {
 
 void MatchMenuManager::AddTo(SceneObject& page) {
     const ui::Box box(page);
-    if (Manager().masterServerAddress.empty())
-        box.Note("You meet players of this machine. The README says how several machines play together.");
+    AddFriendsNote(box, "master", /*isOwnServer=*/Manager().masterServerAddress.empty());
     waiting_ = box.Waiting();
     trouble_ = box.Error();
     find_ = box.MainButton("Find a game");

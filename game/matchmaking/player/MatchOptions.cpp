@@ -13,8 +13,12 @@ public:
         NetworkingConnectionManager::Wishes& wanted = *NetworkingConnectionManager::Wanted;
         wanted.GamePort = options.MaybeNumber("--game-port", 1, UINT16_MAX);
         if (!options.Has("--match-master")) return;
-        wanted.Master = MatchMaster::Parse(options.Text("--match-master", ""));
-        if (!wanted.Master) throw UsageError("--match-master takes what ./run master says when it starts: HOST:PORT/KEY/PORT");
+        const std::string typed = options.Text("--match-master", "");
+        wanted.Master = MatchMaster::Parse(typed);
+        if (!wanted.Master) {
+            throw UsageError("--match-master takes what ./run master says when it starts. " +
+                             ServerAddress::WhatIsWrong(typed));
+        }
     }
 };
 

@@ -7,6 +7,7 @@
 #include "engine/hosting/Http.h"
 #include "engine/hosting/OwnAddress.h"
 #include "engine/hosting/Url.h"
+#include "engine/net/Friends.h"
 #include "engine/render/Text.h"
 #include "engine/scene/Application.h"
 #include "engine/scene/Describe.h"
@@ -33,7 +34,9 @@ COMPONENT(NetworkingConnectionManager) {
     field("masterServerAddress", &T::masterServerAddress).Help("Empty: this machine's own, which starts with the first search");
     field("masterServerPort", &T::masterServerPort).Range(1, 65535);
     field("masterServerKey", &T::masterServerKey).Help("Its public key, as ./run master says it");
-    field("masterServerSidePort", &T::masterServerSidePort).Range(1, 65535).Help("Where hosts report to it, by HTTP");
+    field("masterServerSidePort", &T::masterServerSidePort)
+        .Range(0, 65535)
+        .Help("Where hosts report to it, by HTTP. 0: they do it over encrypted connections");
     field("gamePort", &T::gamePort).Range(1, 65535).Help("The same for all players");
 }
 
@@ -87,6 +90,7 @@ void NetworkingConnectionManager::OnStart() {
     Application::Current().OnQuit.Add(this, [this] {
         if (!NetworkServer::IsActive()) return;
         Disconnect();
+        if (_masterServerMessenger) _masterServerMessenger->Finish();
         WaitForHttpCalls(2);
     });
 }
@@ -105,7 +109,12 @@ std::string NetworkingConnectionManager::UserName() const {
 
 // Whoever finds the master server on this machine alone plays with others on this machine.
 std::string NetworkingConnectionManager::OwnAddress() const {
-    return Url{.Host = master_.Server.Host}.IsOnThisMachine() ? "127.0.0.1" : _ipManager->GetLocalIPAddress();
+    const std::string& master = master_.Server.Host;
+    return Url{.Host = master}.IsOnThisMachine() ? "127.0.0.1" : engine::OwnAddress(master);
+}
+
+std::string NetworkingConnectionManager::OwnLine() const {
+    return ServerAddress{OwnAddress(), gamePort, PublicKey()}.Line(/*usualPort=*/0);
 }
 
 std::string NetworkingConnectionManager::Status() const {
@@ -136,9 +145,9 @@ void NetworkingConnectionManager::ServerHostAvailable() {
 
 Routine NetworkingConnectionManager::ReachMaster() {
     master_ = {{masterServerAddress, masterServerPort, masterServerKey}, masterServerSidePort};
-    if (masterServerAddress.empty()) {
+    if (masterServerAddress.empty() || Friends::ServerOfFriend("master")) {
         std::string answer;
-        co_await AskOwnServer("master", MatchMaster::UsualPort, answer);
+        co_await Friends::FindServer("master", MatchMaster::UsualPort, answer);
         const std::optional<MatchMaster> own = MatchMaster::Parse(answer);
         if (!own) co_return GoToMenu("The master server has not started.");
         master_ = *own;
@@ -147,7 +156,10 @@ Routine NetworkingConnectionManager::ReachMaster() {
     port = master_.Server.Port;
     serverKey = master_.Server.Key;
     takesAnyKey = false;
-    _masterServerMessenger->_portAddress = Url{.Host = master_.Server.Host, .Port = master_.SidePort}.Origin();
+    const bool reportsByHttp = master_.SidePort != 0;
+    _masterServerMessenger->_portAddress =
+        reportsByHttp ? Url{.Host = master_.Server.Host, .Port = master_.SidePort}.Origin() : "";
+    _masterServerMessenger->Master = master_.Server;
     if (StartClient()) Log::Detail("Client connecting to Master Server...");
     else GoToMenu("The master server can't be reached.");
 }
@@ -198,7 +210,7 @@ void NetworkingConnectionManager::RegisterWithMasterServerRequest() {
     cashedServerName = GenerateServerName();
     if (!IsConnected()) return Log::Error("Cannot send registration message. Client is not connected to the Master Server.");
     MessageClient& master = NetworkClient::Messages();
-    master.Send(GameServerRegistrationMessage{cashedServerName, MaxPlayers, OwnAddress()});
+    master.Send(GameServerRegistrationMessage{cashedServerName, MaxPlayers, OwnLine()});
     master.Send(GameServerPlayerJoinedServerRequestMessage{cashedServerName, OwnAddress(), 0, UserName(), /*IsHost=*/true});
     Log::Detail("Game Server registration message sent to the Master Server.");
 }
@@ -261,10 +273,14 @@ Routine NetworkingConnectionManager::Host() {
 Routine NetworkingConnectionManager::Join() {
     constexpr double Patience = 4, PatienceOnceHeard = 12, LongestFrame = 0.25;
     co_await Seconds(0.1f);
-    networkAddress = hostServerAddress;
-    port = gamePort;
-    serverKey.clear();
-    takesAnyKey = true;  // nobody has told the host's
+    // An older program tells no more than its address.
+    const ServerAddress host =
+        ServerAddress::Parse(hostServerAddress).value_or(ServerAddress{.Host = hostServerAddress, .Port = gamePort});
+    // The host beside the master server is where that is, as seen from here.
+    networkAddress = host.Host == "127.0.0.1" ? master_.Server.Host : host.Host;
+    port = host.Port;
+    serverKey = host.Key;
+    takesAnyKey = host.Key.empty();
     if (StartClient()) Log::Detail("Connected to the P2P host at {}:{}", networkAddress, port);
     // Both sides have just loaded the lobby, which may take them a long frame. Meanwhile a host's transport answers for it.
     const auto patience = [&] { return NetworkClient::Messages().Traffic().Received > 0 ? PatienceOnceHeard : Patience; };
@@ -361,7 +377,7 @@ Routine NetworkingConnectionManager::TalkBesideTheGame(bool hasForgottenGame) {
     });
     master.OnOpened.Add([&, this](NetworkConnection& server) {
         if (!hasForgottenGame) return server.Send(GameServerAvailabilityRequestMessage());
-        server.Send(GameServerRegistrationMessage{cashedServerName, MaxPlayers, OwnAddress()});
+        server.Send(GameServerRegistrationMessage{cashedServerName, MaxPlayers, OwnLine()});
         server.Send(GameServerPlayerJoinedServerRequestMessage{cashedServerName, OwnAddress(), 0, UserName(), /*IsHost=*/true});
     });
     master.OnClosed.Add([&](const auto&) { isDone = true; });

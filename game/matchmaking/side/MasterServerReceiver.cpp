@@ -14,6 +14,11 @@ COMPONENT(MasterServerReceiver) {
 
 void MasterServerReceiver::OnStart() {
     _masterServer = GetStage().FindFirst<NewMasterServer>();
+    NetworkServer::Messages().Handle<HostReportMessage>(
+        this, [this](NetworkConnection& host, const HostReportMessage& message) {
+            const HttpQuestion report{.Body = message.Report, .Sender = host.Address()};
+            host.Send(HostReportAnswerMessage{Take(inbox_, *_masterServer->Names, report).Status});
+        });
     StartHttpServer();
 }
 

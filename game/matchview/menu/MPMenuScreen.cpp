@@ -2,6 +2,7 @@
 #include "engine/scene/Describe.h"
 #include "engine/ui/PictureControls.h"
 #include "game/matchview/menu/MPMenu.h"
+#include "game/screens/FriendsNote.h"
 
 namespace game {
 
@@ -66,6 +67,7 @@ SCREEN(MPMenu) {
     self.character = AddChoice(cards, "Character", "character");
     self.map = AddChoice(cards, "Map", "map");
     self.mode = AddChoice(cards, "Mode", "mode");
+    AddFriendsNote(page, "rooms", /*isOwnServer=*/!RoomClient::HasChosenService());
     self.trouble = page.Error();
     self.status = page.Text({}, ui::Tone::Note);
     self.startMenu = page.BackButton("Menu");
@@ -81,6 +83,7 @@ SCREEN(MPMenu) {
     self.resume = pause.Button("Resume");
     self.resume->isMain = true;
     ui::PictureControls::AddTo(pause);
+    AddInvitation(pause, "rooms");
     self.backToMenu = pause.Button("Leave the match", "logout");
     self.quitGame = pause.Button("Quit the game", "power_settings_new");
 }

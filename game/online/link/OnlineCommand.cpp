@@ -28,8 +28,10 @@ public:
     void ReadOptions(Options& options, RunPlan&) override {
         const std::string usualKey = DataFiles::FolderOfUser() + "/servers/worldmaster/game-servers.key";
         if (!options.Has("--master")) return options.Refuse({"--server-key"}, "without --master");
-        const std::optional<ServerAddress> master = ServerAddress::Parse(options.Text("--master", ""));
-        if (!master) throw UsageError("--master takes what ./run worldmaster says when it starts: HOST:PORT/KEY");
+        const std::string typed = options.Text("--master", "");
+        const std::optional<ServerAddress> master = ServerAddress::Parse(typed, MasterServerSettings::UsualPort);
+        if (!master)
+            throw UsageError("--master takes what ./run worldmaster says when it starts. " + ServerAddress::WhatIsWrong(typed));
         MSClient::Master->emplace(*master);
         if (*CustomNetManager::WillServe) MasterLink::Wanted->emplace(*master, ReadKey(options.Text("--server-key", usualKey)));
     }

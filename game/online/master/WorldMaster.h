@@ -34,6 +34,7 @@ public:
     explicit WorldMaster(WorldMasterOptions options);  // throws a std::runtime_error when it can't listen
 
     int Port() const { return messages_.Port(); }
+    MessageServer& Messages() { return messages_; }
     void Frame();  // by the peer's uptime
 
 private:

@@ -2,9 +2,8 @@
 #include "engine/base/Commands.h"
 #include "engine/base/Log.h"
 #include "engine/base/Uptime.h"
-#include "engine/hosting/HttpListener.h"
-#include "engine/hosting/OwnAddress.h"
-#include "engine/hosting/Servers.h"
+#include "engine/net/Friends.h"
+#include "engine/net/ServerDoor.h"
 #include "engine/storage/DataFiles.h"
 #include "engine/storage/SavedFiles.h"
 #include "game/online/MasterServer.h"
@@ -19,15 +18,10 @@ namespace {
 
 using Time = std::chrono::steady_clock;
 
-ServerKey OwnKey() {
-    const std::optional<std::string> key = Secrets::KeyFile("worldmaster.key");
-    if (!key) throw std::runtime_error("The master server can't keep its key");
-    return {*key};
-}
+constexpr const char* GameServersFile = "game-servers.key";  // those on other machines get a copy of it
 
-// Game servers on other machines get a copy of the file.
 std::string KeyOfGameServers() {
-    const std::optional<std::string> key = Secrets::TextKeyFile("game-servers.key");
+    const std::optional<std::string> key = Secrets::TextKeyFile(GameServersFile);
     if (!key) throw std::runtime_error("The master server can't keep the key of its game servers");
     return *key;
 }
@@ -41,17 +35,21 @@ void ClaimData() {
 // The game server of a player who plays on this machine alone, or invites others to it.
 class OwnGameServer {
 public:
-    OwnGameServer(std::string master, std::string key, const std::string& dataFolder)
-        : master_(std::move(master)), key_(std::move(key)), dataFolder_(dataFolder) {}
+    OwnGameServer(const ServerAddress& master, std::string key, const std::string& dataFolder)
+        : master_(master), key_(std::move(key)), dataFolder_(dataFolder) {}
 
     ~OwnGameServer() { RemoveKeyFile(); }
 
-    // Starts it, and again if it has crashed. It may take seconds, in which the master server answers.
-    void Keep() {
+    // Starts it, and again if it has crashed. It may take seconds, in which the master server answers. Friends from other
+    // machines reach it when they reach the master server.
+    void Keep(bool isOpen) {
         if (process_ && process_->IsRunning()) {
-            if (!keyFile_.empty() && process_->HasAnnounced()) RemoveKeyFile();
+            if (!process_->HasAnnounced()) return;
+            if (!keyFile_.empty()) RemoveKeyFile();
+            if (std::exchange(isOpen_, isOpen) != isOpen) process_->Invite(isOpen);
             return;
         }
+        isOpen_ = false;
         if (Time::now() < nextStart_) return;
         nextStart_ = Time::now() + std::chrono::seconds(10);
         if (process_) Log::Warning("The game server has ended, and is started again");
@@ -75,18 +73,28 @@ private:
     void Start() {
         keyFile_ = std::filesystem::temp_directory_path() / ("living-city-" + Secrets::RandomToken(8));
         DataFiles::ReplaceAt(keyFile_, key_);
-        std::vector<std::string> arguments{"server", "--local",  "--listen", "127.0.0.1",    "--port",
-                                           "0",      "--master", master_,    "--server-key", keyFile_};
+        std::vector<std::string> arguments{"server",   "--local",  "--listen",     "127.0.0.1",    "--port",
+                                           FindPort(), "--master", master_.Text(), "--server-key", keyFile_};
         if (dataFolder_.empty()) arguments.emplace_back("--in-memory");
         else arguments.insert(arguments.end(), {"--data", dataFolder_ + "/server"});
         process_ = std::make_unique<ServerProcess>(std::filesystem::read_symlink("/proc/self/exe"), arguments,
                                                    ServerProcess::Start::GoesOn);
     }
+    // One that firewalls can be told, unless it is taken.
+    std::string FindPort() const {
+        const LogCapture quiet;
+        const int wish = master_.Port + 1;
+        const bool isFree =
+            wish <= UINT16_MAX && MessageServer().Listen({.Address = "0.0.0.0", .Port = wish, .Key = ServerKey::Random()});
+        return std::to_string(isFree ? wish : 0);
+    }
     void RemoveKeyFile() {
         if (!keyFile_.empty()) std::filesystem::remove(std::exchange(keyFile_, {}));
     }
 
-    std::string master_, key_, dataFolder_, keyFile_;
+    const ServerAddress master_;
+    std::string key_, dataFolder_, keyFile_;
+    bool isOpen_ = false;
     std::unique_ptr<ServerProcess> process_;
     Time::time_point nextStart_{};
     std::optional<Time::time_point> endsBy_;
@@ -96,12 +104,12 @@ int RunWorldMaster(std::span<const std::string> arguments) {
     Options options(arguments);
     const ServerOptions server =
         ServerOptions::Read(options, "worldmaster", MasterServerSettings::UsualPort, /*usualHost=*/"0.0.0.0");
-    const std::string name = options.Text("--address", server.Host == "0.0.0.0" ? OwnAddress() : server.Host);
+    const std::string address = options.Text("--address", "");
     options.ExpectNoMore();
 
     ServerEnd end(server.Port);
     ClaimData();
-    const ServerKey key = OwnKey();
+    const ServerKey key{server.ReadKey("worldmaster.key")};
     const std::string gameServerKey = KeyOfGameServers();
     WorldMasterOptions settings{.Host = server.Host,
                                 .Port = server.Port,
@@ -114,17 +122,26 @@ int RunWorldMaster(std::span<const std::string> arguments) {
     for (Rate* rate : {&settings.WrongTries, &settings.NewAccounts})
         rate->Tries *= std::max(1, settings.MostOfOneAddress / UsualOfOneAddress);
     WorldMaster master(settings);
-    // Games on this machine ask here whether there is a master server already, and for its public key.
-    const ServerAddress here{server.Host == "0.0.0.0" ? "127.0.0.1" : server.Host, master.Port(), key.Public()};
-    const HttpListener listener({.Port = server.Port}, {{"GET", "/", [&](const HttpQuestion&) {
-                                                             return HttpAnswer{200, here.Text()};
-                                                         }}});
-    Log::Information("Players come with ./run online --master {}", ServerAddress{name, here.Port, here.Key}.Text());
-    end.Announce("worldmaster", listener.Address(), here.Key);
+    ServerDoor door(master.Messages(),
+                    {.Command = "worldmaster",
+                     .UsualPort = MasterServerSettings::UsualPort,
+                     .HttpPort = server.Port,
+                     .Host = server.Host,
+                     .Address = address,
+                     .PublicKey = key.Public()},
+                    [](const ServerDoor& self) { return self.Here().Text(); });
+    if (!server.IsLocal) {
+        const std::string text = door.Public().Text();
+        Log::Information("Players come with ./run online --master {}", text);
+        Log::Information("Worlds need a game server: ./run server --master {} --server-key {}/{}", text, server.DataFolder,
+                         GameServersFile);
+    }
+    door.Announce(end, server.IsLocal);
 
-    OwnGameServer own(here.Text(), gameServerKey, server.DataFolder);
+    OwnGameServer own(door.Here(), gameServerKey, server.DataFolder);
     for (Time::time_point last = Time::now(); !end.HasCome() || own.IsEnding();) {
-        if (server.IsLocal && !end.HasCome()) own.Keep();
+        door.Follow(end);
+        if (server.IsLocal && !end.HasCome()) own.Keep(door.IsOpen());
         std::this_thread::sleep_until(last + std::chrono::milliseconds(20));
         const Time::time_point now = Time::now();
         AdvanceUptime(std::chrono::duration<double>(now - std::exchange(last, now)).count());
@@ -132,6 +149,8 @@ int RunWorldMaster(std::span<const std::string> arguments) {
     }
     return 0;
 }
+
+SHARED_GAME("OpenWorld", "worldmaster", MasterServerSettings::UsualPort);
 
 }  // namespace
 

@@ -1,4 +1,5 @@
 #include "engine/base/Version.h"
+#include "engine/net/Friends.h"
 #include "engine/net/Network.h"
 #include "engine/scene/Describe.h"
 #include "engine/scene/Scenes.h"
@@ -132,7 +133,12 @@ SCREEN(UIAuth) {
     const std::string build = fmt::format("Tessaly (v{})", ProgramVersion);
     const ui::Box login = screen.Page("Open world");
     login.Header().Text(build, ui::Tone::Note);
-    login.Note("Log in, and choose a world to play in. The first time, make a new account.");
+    const std::string host = Friends::HostOf("worldmaster");
+    login.Note(host.empty()
+                   ? "Log in, and choose a world to play in. The first time, make a new account."
+                   : fmt::format("Your friend's machine, {}, keeps the accounts of those who play there. The first time, "
+                                 "make a new one.",
+                                 host));
     self.lEmail = login.FormRow("Mail").Field("you@example.org");
     self.lPassword = login.FormRow("Password").Password("Your password");
     self.lMenu = login.BackButton("Menu");

@@ -8,6 +8,7 @@
 #include "game/online/LoadingScreen.h"
 #include "game/online/MSClient.h"
 #include "game/screens/Dialogs.h"
+#include "game/screens/FriendsNote.h"
 #include "game/screens/PlayerText.h"
 #include "game/screens/UICategory.h"
 #include "game/world/CustomNetAuthenticator.h"
@@ -189,7 +190,10 @@ struct UIServerList : Component {
     void Join(const std::string& where) {
         if (NetworkClient::IsActive()) return;
         const std::optional<ServerAddress> address = ServerAddress::Parse(where);
-        if (!address) return UIPopup::Say("No servers available");
+        if (!address) {
+            return UIPopup::Say(
+                "No servers available.\n(All are full, or none was started. The master server says how to do that.)");
+        }
         CustomNetManager& manager = **CustomNetManager::Instance;
         manager.networkAddress = address->Host;
         manager.port = address->Port;
@@ -216,6 +220,7 @@ SCREEN(UIServerList) {
     self.category = page.Column().Wide().Tall().Object().Add<UICategory>();
     self.serverNameText = page.Text(UIServerList::WhenNoneIsChosen);
     self.serverNameText->hasColorMarks = true;
+    AddFriendsNote(page, "worldmaster", /*isOwnServer=*/!*MSClient::Master);
     self.logOut = page.BackButton("Log out");
     self.createServer = page.FooterButton("New world");
     self.quickJoin = page.FooterButton("Quick join");

@@ -84,6 +84,8 @@ public:
     // In a window the player reads why it is over, and quits then.
     void AfterFrame() override {
         if (launch->End && launch->End->HasCome()) Application::Current().Quit();
+        if (const std::optional<bool> invites = launch->End ? launch->End->TakeInvitation() : std::nullopt)
+            NetworkServer::Messages().ListenAt(*invites ? "0.0.0.0" : launch->Server.Host);
         if (!manager_ || !manager_->EndOfClient() || std::exchange(hasEnded_, true)) return;
         Log::Error("The connection has ended: {}", *manager_->EndOfClient());
         if (!hasWindow_) Application::Current().Quit();
@@ -116,7 +118,8 @@ private:
 
         join_.Port = NetworkServer::Messages().Port();
         join_.ServerKey = manager_->PublicKey();
-        for (const AccountFile::Entry& entry : std::span(entries).first(accounts_)) WriteJoinFile(entry);
+        for (const AccountFile::Entry& entry : std::span(entries).first(accounts_))
+            WriteJoinFile(entry, /*playsHere=*/isHost && &entry == entries.data());
         Log::Information("Serving {} accounts at {}:{}", entries.size(), join_.Address, join_.Port);
         AnnounceServer("server", fmt::format("{}:{}", join_.Address, join_.Port), join_.ServerKey);
     }
@@ -147,11 +150,12 @@ private:
     }
 
     // It is named by the id, since a user name may hold anything.
-    void WriteJoinFile(const AccountFile::Entry& entry) {
+    void WriteJoinFile(const AccountFile::Entry& entry, bool playsHere) {
         const std::string name = fmt::format("world/player{}.join", entry.Account.Id);
         join_.Token = entry.Token;
         if (!DataFiles::Write(name, join_.Text())) throw std::runtime_error("The join files are incomplete");
-        Log::Information("{} joins with {}/{}", entry.Account.Username, Peer::Current().DataFolder(), name);
+        if (playsHere) Log::Information("{} plays here", entry.Account.Username);
+        else Log::Information("{} joins with {}/{}", entry.Account.Username, Peer::Current().DataFolder(), name);
     }
 
     void StartClient() {

@@ -249,9 +249,9 @@ TEST_F(MatchMasterServer, HearsReportsOverHttp) {
 }
 
 TEST(MatchMaster, HasAnAddress) {
-    const std::string text = "203.0.113.5:8888/1f0c/8088";
-    EXPECT_EQ(MatchMaster::Parse(text)->Text(), text);
-    for (const char* wrong : {"", "203.0.113.5:8888/1f0c", "203.0.113.5/1f0c/8088", "a:1/k/", "a:1/k/99999", "a:1//8088"})
+    for (const char* text : {"203.0.113.5:8888/1f0c/8088", "203.0.113.5:8888/1f0c"})
+        EXPECT_EQ(MatchMaster::Parse(text)->Text(), text);
+    for (const char* wrong : {"", "203.0.113.5:8888", "a:1/k/", "a:1/k/99999", "a:1//8088"})
         EXPECT_FALSE(MatchMaster::Parse(wrong)) << wrong;
 }
 

@@ -106,11 +106,13 @@ TEST_F(Match, GoesOnAfterTheHostWasKilled) {
     EXPECT_TRUE(match.Games().empty());
     for (const auto& [name, player] : match.Players)
         player->Do([] { EXPECT_FALSE(NetworkServer::IsActive() || NetworkClient::IsActive()); });
+    match.Run(8);  // the hosts' lines for reports end when they have nothing more to say
     match.Home.Do([] { EXPECT_TRUE(NetworkServer::Messages().Admitted().empty()); });
     ExpectNoErrors();
 }
 
 TEST_F(Match, FreesThePlaceOfAKilledPlayer) {
+    match.ReportsByHttp = true;
     Meet({"Ann", "Bert"});
     match.Kill("Bert");
     match.Run(15);

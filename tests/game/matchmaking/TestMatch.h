@@ -53,6 +53,7 @@ public:
 
     TestPeer &Home, &Den;
     MatchMaster Address;
+    bool ReportsByHttp = false;  // the players' games do, instead of over encrypted connections
     std::map<std::string, TestPeer*> Players;
     std::list<MatchTalker> Talkers;
 
@@ -83,7 +84,7 @@ public:
     TestPeer& Sit(const std::string& name) {
         TestPeer& player = *(Players[name] = &Add(name));
         player.Do([&] {
-            NetworkingConnectionManager::Wanted->Master = Address;
+            NetworkingConnectionManager::Wanted->Master = MatchMaster{Address.Server, ReportsByHttp ? Address.SidePort : 0};
             Stage::Current().Create("Accounts").Add<AccountManager>().setupAccountData.username = name;
             Stage::Current().LoadScene("Scenes/MainMenu");
         });

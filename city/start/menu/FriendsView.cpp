@@ -1,0 +1,116 @@
+#include "city/start/menu/FriendsView.h"
+
+#include "engine/scene/Describe.h"
+#include "engine/storage/Preferences.h"
+
+namespace city {
+
+COMPONENT(FriendsView) {}
+
+namespace {
+
+constexpr const char *LineKey = "friendsLine", *JoinsKey = "joinsFriend";
+
+}  // namespace
+
+FriendsView& FriendsView::AddTo(const ui::Box& parent) {
+    const ui::Box card = parent.Card();
+    auto& view = card.Object().Add<FriendsView>();
+    const ui::Box choices = card.Row();
+    view.invite_ = choices.Button("Invite friends", "group");
+    view.join_ = choices.Button("Join a friend", "login");
+    const ui::Box invitation = card.Column(), address = card.Column();
+    invitation.Note("Press Load, and tell them this line. They choose \"Join a friend\" in their start menu and type it.");
+    view.line_ = invitation.Copyable({});
+    view.invitation_ = invitation;
+    view.friendsLine_ = address.FormRow("Friend's line").Field("192.168.1.20 ABCD-EFGH-JKMN-PQRS");
+    address.Note("It is shown to your friend, who has to choose \"Invite friends\" first.");
+    view.address_ = address;
+    view.news_ = card.Note({});
+    view.waiting_ = card.Waiting();
+    view.trouble_ = card.Error();
+    view.joins_ = Preferences::GetInt(JoinsKey) != 0;
+    view.invite_->Clicked.Add(&view, [&view] { view.ChooseInvite(); });
+    view.join_->Clicked.Add(&view, [&view] { view.ChooseJoin(); });
+    return view;
+}
+
+void FriendsView::ShowFor(const std::string& scene) {
+    work_.Stop();
+    game_ = SharedGame::Find(scene);
+    for (const Ref<ui::Label>& label : {waiting_, trouble_, news_}) label->text.clear();
+    friendsLine_->SetText(Preferences::GetText(LineKey));
+    Owner().SetActive(game_ != nullptr);
+    if (game_) OnFrame();
+}
+
+void FriendsView::SayThatFriendIsHere() { news_->text = "Your friend has invited you to this game. Press Load to join."; }
+
+void FriendsView::OnFrame() {
+    const bool isInviting = IsInviting();
+    invite_->isChosen = isInviting;
+    join_->isChosen = joins_ && !isInviting;
+    invitation_->SetActive(isInviting);
+    address_->SetActive(join_->isChosen);
+    line_->text = isInviting ? Friends::LineOf(game_->Command) : "";
+    news_->Owner().SetActive(!news_->text.empty());
+    for (const Ref<ui::Button>& button : {invite_, join_}) button->interactable = !work_.Running();
+}
+
+void FriendsView::Join(bool joins) {
+    joins_ = joins;
+    Preferences::SetInt(JoinsKey, joins);
+}
+
+void FriendsView::ChooseInvite() {
+    trouble_->text.clear();
+    Join(false);
+    if (IsInviting()) Friends::StopInviting(*game_);
+    else work_ = StartRoutine(Invite());
+}
+
+void FriendsView::ChooseJoin() {
+    trouble_->text.clear();
+    Join(IsInviting() || !joins_);
+    Friends::StopInviting(*game_);
+    if (!joins_) return;
+    OnFrame();
+    friendsLine_->Focus();
+}
+
+Routine FriendsView::Invite() {
+    waiting_->text = "Opening this machine's game to your friends";
+    Friends::Answer answer;
+    co_await Friends::Invite(*game_, answer);
+    waiting_->text.clear();
+    trouble_->text = answer.Trouble;
+    const std::function<void()> load = std::exchange(load_, {});
+    if (load && answer.Trouble.empty()) load();
+}
+
+void FriendsView::Enter(const std::function<void()>& load) {
+    if (work_.Running()) load_ = load;
+    else if (game_ && joins_) work_ = StartRoutine(Find(load));
+    else load();
+}
+
+Routine FriendsView::Find(std::function<void()> load) {
+    load_ = {};
+    const std::string line = friendsLine_->Text();
+    trouble_->text.clear();
+    news_->text.clear();
+    waiting_->text = "Looking for your friend's game";
+    Friends::Answer answer;
+    co_await Friends::Join(*game_, line, answer);
+    waiting_->text.clear();
+    trouble_->text = answer.Trouble;
+    if (!answer.Trouble.empty()) co_return;
+    Preferences::SetText(LineKey, line);
+    if (answer.Game.Scene == game_->Scene) co_return load();
+    const std::string scene(answer.Game.Scene);
+    Friends::Leave();
+    // The list's choice shows this view anew, and ends this routine.
+    OnOtherGame(scene);
+}
+
+}  // namespace city

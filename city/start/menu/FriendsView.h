@@ -1,0 +1,39 @@
+#pragma once
+
+#include "engine/net/Friends.h"
+#include "engine/scene/Component.h"
+#include "engine/ui/Blocks.h"
+
+namespace city {
+
+// For the start menu's games that friends play on several machines: the player invites them to this one, or joins one of them.
+class FriendsView : public Component {
+public:
+    Event<const std::string&> OnOtherGame;  // that the friend plays, and not the chosen one: its scene
+
+    static FriendsView& AddTo(const ui::Box& parent);
+    void ShowFor(const std::string& scene);         // nothing is shown for any other game
+    void SayThatFriendIsHere();                     // the list has gone to the game that he plays
+    void Enter(const std::function<void()>& load);  // at once, or when the friend's machine has answered
+
+    void OnFrame() override;
+
+private:
+    bool IsInviting() const { return game_ && !Friends::LineOf(game_->Command).empty(); }
+    void ChooseInvite();
+    void ChooseJoin();
+    void Join(bool joins);
+    Routine Invite();
+    Routine Find(std::function<void()> load);
+
+    Ref<ui::Button> invite_, join_;
+    Ref<SceneObject> invitation_, address_;
+    Ref<ui::Label> line_, waiting_, trouble_, news_;
+    Ref<ui::TextField> friendsLine_;
+    const SharedGame* game_ = nullptr;
+    RoutineHandle work_;
+    std::function<void()> load_;  // that waits for the invitation
+    bool joins_ = false;
+};
+
+}  // namespace city

@@ -1,0 +1,219 @@
+#include "engine/net/Friends.h"
+
+#include "engine/base/Commands.h"
+#include "engine/base/Log.h"
+#include "engine/base/Peer.h"
+#include "engine/base/RunPart.h"
+#include "engine/base/Uptime.h"
+#include "engine/hosting/Http.h"
+#include "engine/hosting/OwnAddress.h"
+#include "engine/hosting/Servers.h"
+#include "engine/hosting/Url.h"
+#include "engine/net/Endpoints.h"
+
+#include <fmt/core.h>
+#include <netdb.h>
+
+#include <list>
+#include <map>
+
+namespace engine {
+
+namespace {
+
+std::vector<SharedGame>& Games() {
+    static std::vector<SharedGame> games;
+    return games;
+}
+
+struct Joined {
+    std::string Command;
+    ServerAddress Server;
+};
+PerPeer<std::optional<Joined>> joined;
+struct Invitation {
+    int Port;  // by which the local server is known
+    std::string Line;
+};
+PerPeer<std::map<std::string, Invitation, std::less<>>> invitations;  // by the server's command
+PerPeer<std::string> ownName;                                         // that takes the place of this machine's address there
+
+// Where the local server answers by HTTP, once it runs. A peer that keeps nothing shares its server with nobody, so that takes
+// a free port.
+std::string StartOwnServer(const std::string& command, int usualPort) {
+    const int port = Peer::Current().DataFolder().empty() ? 0 : usualPort;
+    return LocalServers::Ensure(command, fmt::format("http://127.0.0.1:{}", port));
+}
+
+Routine Ask(std::string url, std::string& answer) {
+    HttpRequest question;
+    question.Url = std::move(url);
+    const HttpCall call(std::move(question));
+    co_await Until([&] { return call.IsDone(); });
+    answer = call.Response().Failed() ? "" : call.Response().Body;
+}
+
+bool CanBeFound(const std::string& host) {
+    addrinfo* found = nullptr;
+    const addrinfo wish{.ai_family = AF_INET};
+    const bool isFound = ::getaddrinfo(host.c_str(), nullptr, &wish, &found) == 0;
+    if (isFound) ::freeaddrinfo(found);
+    return isFound;
+}
+
+// One of the servers that a friend's machine may run.
+struct Call {
+    SharedGame Game;
+    ServerAddress Server;
+    MessageClient Line;
+    bool HasOpened = false;
+    std::string WhyClosed;
+
+    Call(const SharedGame& game, ServerAddress server) : Game(game), Server(std::move(server)) {
+        Line.OnOpened.Add([this](NetworkConnection&) { HasOpened = true; });
+        Line.OnClosed.Add([this](const NetworkConnection& end) { WhyClosed = end.CloseReason().value_or("it has ended"); });
+        if (!Line.Connect({.Address = Server.Host, .Port = Server.Port, .Key = Server.Key})) WhyClosed = "it has no address";
+    }
+    bool IsOver() const { return HasOpened || !WhyClosed.empty(); }
+};
+
+// A port in the line belongs to one game. Servers of several users of one machine lie a thousand apart.
+std::list<Call> CallServers(const SharedGame& wanted, const std::string& line) {
+    constexpr int BetweenUsers = 1000;
+    std::list<Call> calls;
+    const int port = ServerAddress::Parse(line, -1)->Port;
+    const auto isOf = [port](const SharedGame& game) { return (port - game.UsualPort) % BetweenUsers == 0; };
+    for (const SharedGame& game : Games()) {
+        const bool isWanted = game.Command == wanted.Command;
+        const bool isCalled = port == -1 || isOf(game) || (isWanted && std::ranges::none_of(Games(), isOf));
+        if (isCalled) calls.emplace_back(game, *ServerAddress::Parse(line, game.UsualPort));
+    }
+    return calls;
+}
+
+std::string WhyNobodyCame(const SharedGame& wanted, const std::list<Call>& calls) {
+    const auto call = std::ranges::find(calls, wanted.Command, [](const Call& each) { return each.Game.Command; });
+    const Call& asked = call == calls.end() ? calls.front() : *call;
+    const std::string& host = asked.Server.Host;
+    if (asked.WhyClosed == MessageClient::HasAnotherKey) {
+        return fmt::format("Another machine answers at {} than the one that made this line. Ask your friend for the line anew.",
+                           host);
+    }
+    if (!asked.WhyClosed.empty()) return fmt::format("{} lets nobody in now: {}.", host, asked.WhyClosed);
+    return fmt::format(
+        "Nobody answers at {}. Does the game still run there, with \"Invite friends\" chosen, and does a firewall let UDP port {} "
+        "through?",
+        host, asked.Server.Port);
+}
+
+class FriendsPart : public RunPart {
+public:
+    void ReadOptions(Options& options, RunPlan&) override { *ownName = options.Text("--address", ""); }
+};
+
+// After the open world's server, which has such an option of its own.
+RUN_PART(FriendsPart, 76,
+         "  --address NAME      under which friends on other machines reach this one; else it finds out by itself\n");
+
+}  // namespace
+
+SharedGameEntry::SharedGameEntry(const SharedGame& game) { Games().push_back(game); }
+
+std::span<const SharedGame> SharedGame::All() { return Games(); }
+
+const SharedGame* SharedGame::Find(std::string_view scene) {
+    const auto found = std::ranges::find(Games(), scene, &SharedGame::Scene);
+    return found == Games().end() ? nullptr : &*found;
+}
+
+namespace Friends {
+
+Routine FindServer(std::string command, int usualPort, std::string& address) {
+    if (const std::optional<ServerAddress> server = ServerOfFriend(command)) {
+        address = server->Text();
+        co_return;
+    }
+    co_await NextFrame();
+    co_await NextFrame();
+    co_await Ask(StartOwnServer(command, usualPort), address);
+}
+
+// The server hears of it by a signal, and then has a line to tell.
+Routine Invite(SharedGame game, Answer& answer) {
+    constexpr double Patience = 5;
+    const std::string command(game.Command);
+    answer.Game = game;
+    co_await NextFrame();
+    co_await NextFrame();
+    const std::string url = StartOwnServer(command, game.UsualPort);
+    const int port = Url::Parse(url).value_or(Url()).Port;
+    LocalServers::Invite(port, /*doesInvite=*/true);
+    std::string line;
+    for (const double end = Uptime() + Patience; line.empty() && Uptime() < end;) {
+        co_await NextFrame();
+        co_await Ask(url + "/line", line);
+    }
+    answer.IsDone = true;
+    if (line.empty()) answer.Trouble = "The game's server on this machine can't be opened to others.";
+    else if (ownName->empty() && OwnAddress() == "127.0.0.1") answer.Trouble = "This machine is in no network.";
+    if (!line.empty() && !ownName->empty()) line.replace(0, line.find_first_of(": "), *ownName);
+    (*invitations)[command] = {port, line};
+    if (answer.Trouble.empty()) Log::Information("Friends choose \"Join a friend\" in the start menu, and type {}", line);
+    else StopInviting(game);
+}
+
+void StopInviting(const SharedGame& game) {
+    const auto invitation = invitations->find(game.Command);
+    if (invitation == invitations->end()) return;
+    LocalServers::Invite(invitation->second.Port, /*doesInvite=*/false);
+    invitations->erase(invitation);
+}
+
+std::string LineOf(std::string_view command) {
+    const auto invitation = invitations->find(command);
+    return invitation == invitations->end() ? "" : invitation->second.Line;
+}
+
+Routine Join(SharedGame game, std::string line, Answer& answer) {
+    constexpr double Patience = 5, PatienceOnceHeard = 2;
+    Leave();
+    answer.Trouble = ServerAddress::WhatIsWrong(line);
+    const std::string host = answer.Trouble.empty() ? ServerAddress::Parse(line, game.UsualPort)->Host : "";
+    if (answer.Trouble.empty() && !CanBeFound(host)) answer.Trouble = fmt::format("There is no machine called {}.", host);
+    answer.IsDone = !answer.Trouble.empty();
+    if (answer.IsDone) co_return;
+
+    std::list<Call> calls = CallServers(game, line);
+    const auto isWanted = [&](const Call& call) { return call.HasOpened && call.Game.Command == game.Command; };
+    const auto isOver = [](const Call& call) { return call.IsOver(); };
+    const auto patience = [&] { return std::ranges::any_of(calls, &Call::HasOpened) ? PatienceOnceHeard : Patience; };
+    for (const double start = Uptime(); Uptime() < start + patience();) {
+        co_await NextFrame();
+        for (Call& call : calls) call.Line.Receive(), call.Line.Flush();
+        if (std::ranges::any_of(calls, isWanted) || std::ranges::all_of(calls, isOver)) break;
+    }
+    auto found = std::ranges::find_if(calls, isWanted);
+    if (found == calls.end()) found = std::ranges::find_if(calls, &Call::HasOpened);
+    answer.IsDone = true;
+    if (found == calls.end()) {
+        answer.Trouble = WhyNobodyCame(game, calls);
+        co_return;
+    }
+    answer.Game = found->Game;
+    *joined = {std::string(found->Game.Command), found->Server};
+}
+
+void Leave() { joined->reset(); }
+
+std::optional<ServerAddress> ServerOfFriend(std::string_view command) {
+    return *joined && (*joined)->Command == command ? std::optional((*joined)->Server) : std::nullopt;
+}
+
+std::string HostOf(std::string_view command) {
+    const std::optional<ServerAddress> server = ServerOfFriend(command);
+    return server ? server->Host : "";
+}
+
+}  // namespace Friends
+
+}  // namespace engine

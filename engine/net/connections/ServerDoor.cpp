@@ -1,0 +1,53 @@
+#include "engine/net/ServerDoor.h"
+
+#include "engine/base/Log.h"
+#include "engine/hosting/OwnAddress.h"
+
+#include <fmt/core.h>
+
+namespace engine {
+
+namespace {
+
+constexpr const char *ThisMachine = "127.0.0.1", *AllMachines = "0.0.0.0";
+
+}  // namespace
+
+ServerDoor::ServerDoor(MessageServer& server, Facts facts, std::function<std::string(const ServerDoor&)> tell)
+    : server_(server),
+      facts_(std::move(facts)),
+      port_(server.Port()),
+      isOpen_(facts_.Host != ThisMachine),
+      listener_({.Port = facts_.HttpPort}, {{"GET", "/",
+                                             [this, tell = std::move(tell)](const HttpQuestion&) {
+                                                 return HttpAnswer{200, tell(*this)};
+                                             }},
+                                            {"GET", "/line", [this](const HttpQuestion&) {
+                                                 return HttpAnswer{200, IsOpen() ? Public().Line(facts_.UsualPort) : ""};
+                                             }}}) {}
+
+ServerAddress ServerDoor::Here() const {
+    return {facts_.Host == AllMachines ? ThisMachine : facts_.Host, port_, facts_.PublicKey};
+}
+
+ServerAddress ServerDoor::Public() const {
+    const bool isEverywhere = facts_.Host == AllMachines || (facts_.Host == ThisMachine && IsOpen());
+    const std::string host = isEverywhere ? OwnAddress() : facts_.Host;
+    return {facts_.Address.empty() ? host : facts_.Address, port_, facts_.PublicKey};
+}
+
+void ServerDoor::Announce(ServerEnd& end, bool isLocal) const {
+    const ServerAddress address = Public();
+    if (isLocal) return end.Announce(facts_.Command, listener_.Address(), facts_.PublicKey);
+    if (IsOpen())
+        Log::Information("Friends choose \"Join a friend\" in the start menu, and type {}", address.Line(facts_.UsualPort));
+    end.Announce(facts_.Command, fmt::format("{}:{}", address.Host, address.Port), facts_.PublicKey);
+}
+
+void ServerDoor::Follow(ServerEnd& end) {
+    const std::optional<bool> invitation = end.TakeInvitation();
+    if (!invitation || facts_.Host != ThisMachine || *invitation == isOpen_) return;
+    if (server_.ListenAt(*invitation ? AllMachines : ThisMachine)) isOpen_ = *invitation;
+}
+
+}  // namespace engine

@@ -1,0 +1,25 @@
+#include "game/screens/FriendsNote.h"
+
+#include "engine/net/Friends.h"
+
+#include <fmt/format.h>
+
+namespace game {
+
+void AddInvitation(const ui::Box& page, std::string_view server) {
+    const std::string line = Friends::LineOf(server);
+    if (line.empty()) return;
+    const ui::Box column = page.Column();
+    column.Note("Friends choose \"Join a friend\" in their start menu, and type this line:");
+    column.Copyable(line);
+}
+
+void AddFriendsNote(const ui::Box& page, std::string_view server, bool isOwnServer) {
+    const std::string host = Friends::HostOf(server);
+    if (!host.empty()) page.Note(fmt::format("You play on your friend's machine, {}.", host));
+    else if (isOwnServer && Friends::LineOf(server).empty())
+        page.Note("You meet players of this machine. For those of others, choose \"Invite friends\" in the start menu.");
+    else AddInvitation(page, server);
+}
+
+}  // namespace game

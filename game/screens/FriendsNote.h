@@ -1,0 +1,13 @@
+#pragma once
+
+#include "engine/ui/Blocks.h"
+#include "game/Game.h"
+
+namespace game {
+
+// For a game with that server (see SharedGame): the line by which friends come, while the player invites them.
+void AddInvitation(const ui::Box& page, std::string_view server);
+// The same, or on whose machine the player is. Whoever uses his own server reads how he meets others.
+void AddFriendsNote(const ui::Box& page, std::string_view server, bool isOwnServer);
+
+}  // namespace game

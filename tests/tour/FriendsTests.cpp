@@ -1,0 +1,51 @@
+#include "tests/tour/Tour.h"
+
+#include <fmt/format.h>
+
+namespace tour {
+namespace {
+
+// Each has files of his own, and the second one reaches the first as another machine would.
+TEST_F(Tour, FriendsMeetFromTheirStartMenus) {
+    Program &anna = Play("anna", {"--address", "127.0.0.2"}), &bert = Play("bert");
+    Do("invitation", anna, "click \"Open world\"\nclick \"Invite friends\"\nsee \"tell them this line\"");
+    const std::string code = ExpectLog("invitation", anna, "and type 127.0.0.2 "), line = "127.0.0.2 " + code;
+    Do("friend's machine", bert,
+       fmt::format(R"(
+        click "Play a match"
+        click "Join a friend"
+        type "Friend's line" "{0}8"
+        click "Load"
+        see "a letter too many"
+        type "Friend's line" "{0}"
+        click "Load"
+        see "invited you to this game")",
+                   line));
+    const auto signUp = [](std::string_view name) {
+        return fmt::format(R"(
+            click "Load"
+            click "New account"
+            type "Name" "{0}"
+            type "Mail" "{0}@example.org"
+            type "Password" "secret1"
+            click "Sign up"
+            click "Close"
+            see "Server Count: ")",
+                           name);
+    };
+    Do("accounts", {{&anna, signUp("Anna")}, {&bert, signUp("Bert")}});
+    Do("list of worlds", anna,
+       fmt::format(R"(
+        see "{}"
+        click "New world"
+        type "Name" "Garden"
+        press Return
+        click "Join"
+        see "Nutrition")",
+                   line));
+    Do("friend's game server", bert, "click \"Garden\"\nclick \"Join\"\nsee \"Nutrition\"");
+    Do("chat", {{&anna, "press T\ntype \"Where are you?\"\npress Return"}, {&bert, "see \"Where are you?\""}});
+}
+
+}  // namespace
+}  // namespace tour
