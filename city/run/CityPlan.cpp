@@ -1,11 +1,16 @@
 #include "city/run/CityPlan.h"
 
+#include "city/core/ChoiceWords.h"
 #include "city/core/CullConfig.h"
 #include "city/core/GeneralSettings.h"
 #include "engine/base/Log.h"
 #include "engine/scene/Describe.h"
 
 namespace city {
+
+static const ChoiceWords cullWords = ChoiceWords::For<CullMethod>({"What is far away", "Also what you don't see"});
+static const ChoiceWords carBodyWords =
+    ChoiceWords::For<CarBodies>({"Follow their lanes", "Can crash", "Can crash, and have springs"});
 
 ASSET(CityPlan) {
     using Grid = CityRoadsPlan;
@@ -27,7 +32,8 @@ ASSET(CityPlan) {
     grid("avenueEvery", &Grid::AvenueEvery)
         .Range(1, 200)
         .Label("Blocks between avenues")
-        .Help("Counts only where side streets have lanes of their own");
+        .ShowIf([](const CityPlan& plan) { return plan.HasGrid() && plan.Roads.SideLanes > 0; })
+        .Help("Avenues are the streets with all lanes");
     grid("streetLength", &Grid::StreetLength).Range(20, 2000).Unit("m").Help("Between the edges of two crossings");
     grid("missingStreets", &Grid::MissingStreets).Range(0, 0.25).Help("The share of the inner streets that is left out");
     grid("streetSeed", &Grid::Seed).Range(0, 1'000'000).Label("Street pattern").Help("Decides which streets are left out");
@@ -52,20 +58,21 @@ ASSET(CityPlan) {
         field(switchName, member, &Override<T>::IsOn).Label(switchLabel).Help("In place of what the city's other settings say");
         return field(name, member, &Override<T>::Value).ShowIf(switchName);
     };
-    overriding("overrideCullMethod", "Choose what counts as far", "cullMethod", &CityPlan::CullMethod)
-        .Label("What counts as far")
-        .Help("The distance from the camera alone, or also what the camera shows");
+    overriding("overrideCullMethod", "Choose what may rest", "cullMethod", &CityPlan::CullMethod)
+        .Label("What may rest")
+        .Help("Off the screen, the city then lives only close to you, which saves time");
     overriding("overrideLivingDistance", "Choose how far the city lives", "livingDistance", &CityPlan::LivingDistance)
         .Range(10, 1e6)
         .Unit("m")
         .Help("Cars that drive farther from the camera vanish");
     overriding("overrideVisibleDistance", "Choose where new cars appear", "visibleDistance", &CityPlan::VisibleDistance)
+        .Label("New cars appear beyond")
         .Range(0, 9999)
         .Unit("m")
-        .Help("No new car appears nearer to the camera than this");
+        .Help("From the camera, so that you don't see them come out of nothing");
     overriding("overrideBodies", "Choose the physics of cars", "bodies", &CityPlan::Bodies)
-        .Label("Physics of cars")
-        .Help("None: they only follow their lanes. Simple: those in view collide. Sprung: they also ride on springs");
+        .Label("Cars in view")
+        .Help("The more they can do, the more time each of them costs");
 }
 
 void CityPlan::ClampToRanges() {

@@ -1,4 +1,6 @@
+#include "engine/input/Input.h"
 #include "engine/scene/Describe.h"
+#include "engine/scene/Scenes.h"
 #include "engine/ui/Blocks.h"
 #include "game/matchmaking/NetworkingConnectionManager.h"
 #include "game/world/NetPlayer.h"
@@ -16,7 +18,9 @@ struct GamePlayers : Component {
     }
     void OnFrame() override {
         const NetworkingConnectionManager* manager = NetworkingConnectionManager::Instance->Get();
-        waiting->text = manager ? manager->Status() : "";
+        const bool isOpenedAlone = !manager && !NetworkClient::IsActive() && !NetworkServer::IsActive();
+        waiting->text = manager ? manager->Status() : isOpenedAlone ? "Nobody plays here. Escape leads to the menu" : "";
+        if (isOpenedAlone && Input::Current().WasPressed(Key::Escape)) Scenes::Load(Scenes::StartMenu);
         end->SetShown(!waiting->text.empty());
         const auto& players = *NetPlayer::onlinePlayers;
         const NetPlayer* self = NetPlayer::LocalNetPlayer->Get();

@@ -1,8 +1,10 @@
 // The pause of who plays a map alone, where there is no MPMenu.
 #include "engine/scene/Application.h"
 #include "engine/scene/Describe.h"
+#include "engine/scene/Scenes.h"
 #include "engine/scene/Stage.h"
 #include "engine/ui/Blocks.h"
+#include "game/match/MPPlayer.h"
 #include "game/matchview/menu/MPMenu.h"
 #include "game/screens/Dialogs.h"
 
@@ -17,6 +19,11 @@ struct SoloPause : UIPause {
     }
     void OnStart() override {
         if (GetStage().FindFirst<MPMenu>()) SetEnabled(false);
+    }
+    // Who has opened the map alone finds nobody to play, and nothing to pause.
+    void Show() override {
+        if (MPLocalPlayer::Instance()) UIPause::Show();
+        else Scenes::Load(Scenes::StartMenu);
     }
 };
 COMPONENT(SoloPause) {}

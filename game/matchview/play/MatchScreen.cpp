@@ -32,7 +32,7 @@ struct MatchScreen : Component {
         goal->Owner().SetActive(!goal->text.empty() && (isOver || IsAlone() || TellsGoal()));
         panel->SetShown(!phase->text.empty());
         const MPScoreBoard* board = GetStage().FindFirst<MPScoreBoard>();
-        keys->SetShown(!board || !board->ShowScore());  // it needs the room
+        keys->SetShown(!MPPlayer::Players().empty() && (!board || !board->ShowScore()));  // it needs the room
     }
 
     static bool IsAlone() {
