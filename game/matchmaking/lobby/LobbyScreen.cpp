@@ -1,5 +1,6 @@
 #include "engine/input/Input.h"
 #include "engine/scene/Describe.h"
+#include "engine/scene/Scenes.h"
 #include "engine/scene/Stage.h"
 #include "engine/ui/Blocks.h"
 #include "game/matchmaking/lobby/LobbyButtonUIController.h"
@@ -41,7 +42,10 @@ struct LobbyScreen : Component {
     }
 
 private:
-    static void Leave() { (*NetworkingConnectionManager::Instance)->LeaveGame(); }
+    static void Leave() {
+        if (NetworkingConnectionManager* manager = NetworkingConnectionManager::Instance->Get()) manager->LeaveGame();
+        else Scenes::Load(Scenes::StartMenu);  // it was opened alone
+    }
 
     void Show(const std::vector<Ref<LobbyPlayerController>>& cards) {
         cards_ = cards;
