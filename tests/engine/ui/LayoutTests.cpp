@@ -134,6 +134,22 @@ TEST_F(Layouts, WordsInTheWorldGiveWayToThoseOfSomebodyNearer) {
     EXPECT_THAT(TextsOnScreen(), ElementsAre("aside", "in front"));
 }
 
+TEST_F(Layouts, AChoiceInTheWorldStaysWholeAtTheBorder) {
+    SceneObject& camera = stage.Create("Camera").Add<SceneCamera>().Owner();
+    camera.SetTag("MainCamera");
+    SceneObject& street = stage.Create("Street");
+    street.SetPosition({0, 0, 10});
+    const Box choice = ScreenBuilder(street).InWorld();
+    const Button& left = choice.Button("Left");
+    choice.Object().GetInParents<Canvas>()->givesWay = true;
+    for (const float turn : {0.0f, 40.0f, 70.0f}) {
+        camera.SetRotation(AngleAxis(turn, Up));
+        Frames(2);
+        EXPECT_THAT(LayoutFaults(), IsEmpty()) << turn;
+        EXPECT_EQ(WhyNotClickable(left.Owner()), "") << turn;
+    }
+}
+
 TEST_F(Layouts, FaultsAreNamed) {
     Label& label = Add(canvas, {40, 30}).Owner().Add<Label>();
     label.text = "Far too long";
