@@ -35,7 +35,7 @@ change its plan, content/City/Plan.asset:
   --cars 200          that drive at the same time
   --people 800        that walk at the same time
   --bodies simple     what cars in view are: none (no physics), simple (boxes with weight) or sprung (on wheels that spring)
-  --seed 1            another number, another city life
+  --seed 1            another number, another city life; in other scenes, what is drawn by lot
   --view crossing     where the camera stands: crossing, street, car (follows one), above (the whole city lives, unless
                       --living is given), or X,Y,Z,TURN,DOWN in metres and degrees
   --shot 5            after so many seconds, a shot where the camera looks frightens the people there
