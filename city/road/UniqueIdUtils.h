@@ -4,7 +4,8 @@
 #include "engine/base/Cells.h"
 #include "engine/scene/Component.h"
 
-// Ids that stay the same when a scene is baked again. They are made once, where they are 0, and stored with content.
+// Ids that stay the same when a scene is baked again. They are made once, where they are 0, and stored with content. Nothing
+// counts that was loaded before, so the same command writes the same file.
 namespace city::UniqueIdUtils {
 
 inline constexpr float HashSize = 0.25f;  // metres

@@ -64,8 +64,7 @@ void RoadParent::ResetSegments() {
 }
 
 // Scene objects find lanes, spawn nodes and pedestrian nodes by their ids, which are hashes and may collide in a large city.
-// The first holder of an id keeps it. How many do collide depends on all that was loaded before, so the new ids take none of
-// the random numbers by which the city lives.
+// The first holder of an id keeps it. The new ids take none of the random numbers by which the city lives.
 static void MakeIdsUnique(Stage& stage) {
     const RandomGenerator before = SharedRandom();
     std::unordered_set<int> ids;
