@@ -4,6 +4,7 @@
 #include "engine/net/NetworkTransform.h"
 #include "engine/physics/Colliders.h"
 #include "engine/render/MeshRenderer.h"
+#include "engine/render/SceneCamera.h"
 #include "engine/scene/Describe.h"
 #include "engine/scene/Stage.h"
 #include "engine/things/CarPaint.h"
@@ -27,7 +28,7 @@ CarShape ShapeOf(const MeshRenderer& looks) {
     const Meshes::Entry* entry = Meshes::Find(looks.SharedMesh());
     if (!entry) return shape;
     const MeshBounds& bounds = entry->Bounds;
-    shape.Length = bounds.Size.z, shape.Width = bounds.Size.x;
+    shape.Length = bounds.Size.z, shape.Width = bounds.Size.x, shape.Height = bounds.Size.y;
     shape.Front = bounds.Center.z + bounds.Size.z / 2;
     shape.FrontAxle = shape.Front - bounds.Size.z * 0.2f, shape.BackAxle = shape.FrontAxle - bounds.Size.z * 0.6f;
     bool hasWheels = false;
@@ -427,6 +428,17 @@ Vec3 WaypointTraffic::PointOnWay(const WaypointCar& car, float ahead) const {
     return LaneAt(lane).PointAt(distance);
 }
 
+// As behind a player's car, where a van queues. Its roof alone would hide everything.
+bool WaypointTraffic::HasCameraInside(const WaypointCar& car) const {
+    constexpr float Around = 0.3f, Above = 0.8f;  // metres
+    const SceneCamera* camera = SceneCamera::Main(GetStage());
+    if (!camera) return false;
+    const CarShape& shape = car.Shape;
+    const Vec3 eye = car.Object->ToLocal(camera->Owner().Position());
+    return std::abs(eye.x) < shape.Width / 2 + Around && eye.y < shape.Height + Above &&
+           std::abs(eye.z - shape.Front + shape.Length / 2) < shape.Length / 2 + Around;
+}
+
 // Both axles stand on its way.
 void WaypointTraffic::Show(WaypointCar& car) const {
     if (!car.IsDriving()) return;
@@ -438,6 +450,7 @@ void WaypointTraffic::Show(WaypointCar& car) const {
     constexpr float RevsOfSpeed = 0.11f;  // above those of an engine that idles, for each m/s
     if (car.Engine) car.Engine->pitch = 1 + RevsOfSpeed * car.Speed;
     if (!car.Looks) return;
+    car.Looks->SetEnabled(!HasCameraInside(car));
     const Vec3 ahead = Normalized(PointOnWay(car, shape.FrontAxle - shape.Front + 1) - front);
     car.Looks->values[StandardValue::WheelTurn] = car.WheelTurn;
     car.Looks->values[StandardValue::Steering] = std::asin(std::clamp(Cross(way, ahead).y, -1.0f, 1.0f));

@@ -18,7 +18,7 @@ namespace game {
 
 // What a car's mesh says about it. Metres from its origin, along it.
 struct CarShape {
-    float Length = 4.5f, Width = 1.8f;
+    float Length = 4.5f, Width = 1.8f, Height = 1.5f;
     float Front = 2.25f;                       // its bumper
     float FrontAxle = 1.4f, BackAxle = -1.4f;  // the outermost ones
     float WheelRadius = 0.33f;
@@ -87,6 +87,7 @@ private:
     void Drive(int index, float seconds);
     void Advance(WaypointCar& car, float seconds);
     void Show(WaypointCar& car) const;
+    bool HasCameraInside(const WaypointCar& car) const;
 
     CarAhead FindCarAhead(int index) const;
     bool MayPassLights(const WaypointCar& car) const;
