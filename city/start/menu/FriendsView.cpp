@@ -24,7 +24,7 @@ FriendsView& FriendsView::AddTo(const ui::Box& parent) {
     view.line_ = invitation.Copyable({});
     view.invitation_ = invitation;
     view.friendsLine_ = address.FormRow("Friend's line").Field("192.168.1.20 ABCD-EFGH-JKMN-PQRS");
-    address.Note("It is shown to your friend, who has to choose \"Invite friends\" first.");
+    address.Note("Your friend sees it after choosing \"Invite friends\". To play without him, press \"Join a friend\" again.");
     view.address_ = address;
     view.news_ = card.Note({});
     view.waiting_ = card.Waiting();
