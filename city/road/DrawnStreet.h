@@ -4,6 +4,7 @@
 #include "city/road/PedestrianNode.h"
 #include "city/road/TrafficNode.h"
 
+#include <optional>
 #include <span>
 
 namespace city {
@@ -33,7 +34,7 @@ public:
     void GenerateCustomTempPath();            // a straight line, for two new nodes
     void ContinuePath(const Vec3& position);  // from the nearer end
     void RoundCustomPath();                   // corners become bends that vehicles can follow
-    void WarnOfSharpBends() const;            // that stay so, or were not rounded
+    void WarnOfTraps() const;                 // sharp bends, and a line that runs into itself
     // Makes two streets of it, with a gap at the point that the next connection closes. Gives the second one, or null, after a
     // line in the log, too near an end.
     RoadSegmentCreator* CutCustomPath(const Vec3& point);
@@ -57,6 +58,7 @@ private:
     template <typename Action>
     void IterateOffsetLanes(Action&& action);
     void CreateLanes(int position);
+    std::optional<Vec3> FindReturn(std::span<const Vec3> points) const;
     float LeastRadius() const;              // of a bend, in metres
     std::vector<StreetBend> Bends() const;  // one for each control node
     Vec3 PlaceBeside(int localIndex, float toLeft, const StreetBend& bend) const;

@@ -482,7 +482,7 @@ void RoadTools::AfterLaneChange(RoadSegmentCreator& segment, const TrafficNode& 
 
 void RoadTools::Rebuild(RoadSegmentCreator& creator) {
     KeepNeighbours(creator, [&] { creator.Recalculate(); });
-    creator.drawnStreet.WarnOfSharpBends();
+    creator.drawnStreet.WarnOfTraps();
 }
 
 // Rays alone would lose those that were dragged aside.

@@ -2,6 +2,7 @@
 
 #include "city/road/RoadSegmentCreator.h"
 #include "city/utility/VectorExtensions.h"
+#include "engine/base/Log.h"
 #include "engine/render/DrawList.h"
 #include "engine/ui/Theme.h"
 
@@ -43,6 +44,7 @@ void StreetPen::Click(RoadTools& tools, const PointerRay& pointer, const Traffic
             Add(tools, {Round(point->x), point->y, Round(point->z)});
         return;
     }
+    if (node == joined_) return Log::Information("This street begins at that node. End it somewhere else.");
     const auto before = [&](float distance) { return node->Owner().Position() + node->Owner().Forward() * distance; };
     const bool begins = points_.empty() && !continues_;
     joined_ = node;
@@ -67,7 +69,7 @@ void StreetPen::End(RoadTools& tools) {
     isDrawing_ = false;
     if (street_) {
         street_->drawnStreet.RoundCustomPath();
-        street_->drawnStreet.WarnOfSharpBends();
+        street_->drawnStreet.WarnOfTraps();
     }
     if (joined_) tools.Connect();
 }

@@ -6,6 +6,7 @@
 #include "city/road/TrafficNodeExtension.h"
 #include "city/road/footpaths/TrafficNodeCrosswalk.h"
 #include "city/road/segments/StreetBend.h"
+#include "city/utility/VectorExtensions.h"
 #include "engine/base/Log.h"
 #include "engine/scene/PathInScene.h"
 #include "engine/scene/Stage.h"
@@ -73,10 +74,16 @@ float DrawnStreet::LeastRadius() const {
     return segment_.TryToGetNode(0)->CalculatedRouteWidth() + Pavement;
 }
 
-void DrawnStreet::WarnOfSharpBends() const {
+void DrawnStreet::WarnOfTraps() const {
     const Path* line = CustomPath();
     if (!line) return;
     const std::vector<Vec3> points = PathHelper::ControlPoints(*line);
+    if (const std::optional<Vec3> place = FindReturn(points)) {
+        return Log::Warning(
+            "{} runs into itself at {:.0f}, {:.0f}, where cars do not look out for each other. Lead it past, or make two streets "
+            "of it with a junction between them.",
+            PathInScene(segment_), place->x, place->z);
+    }
     for (size_t i = 1; i + 1 < points.size(); ++i) {
         if (StreetBend::RadiusAt(points, i) >= LeastRadius()) continue;
         return Log::Warning(
@@ -84,6 +91,29 @@ void DrawnStreet::WarnOfSharpBends() const {
             "corner farther apart, and round the bends.",
             PathInScene(segment_), points[i].x, points[i].z);
     }
+}
+
+// Where the line comes back to a part of itself. Bends and bridges are none.
+std::optional<Vec3> DrawnStreet::FindReturn(std::span<const Vec3> points) const {
+    constexpr float Clearance = 3, Widest = 10;  // metres; the ends of a ring lie farther apart
+    const float reach = std::min(segment_.TryToGetNode(0)->CalculatedRouteWidth(), Widest), bend = 4 * LeastRadius();
+    const auto isNear = [&](const Vec3& point, const Vec3& from, const Vec3& to) {
+        const Vec3 way = point - PathHelper::NearestPoint(from, to, point);
+        return Length(Flat(way)) < reach && std::abs(way.y) < Clearance;
+    };
+    for (size_t i = 1; i < points.size(); ++i) {
+        float way = 0;
+        for (size_t j = i + 2; j < points.size(); ++j) {
+            way += Distance(points[j - 2], points[j - 1]);
+            if (way < bend) continue;
+            const Vec3 &a = points[i - 1], &b = points[i], &c = points[j - 1], &d = points[j];
+            const auto crossing = VectorExtensions::FindSegmentCrossing(a, b, c, d, /*flat=*/false);
+            if (crossing && isNear(*crossing, a, b)) return crossing;
+            for (const Vec3& point : {c, d})
+                if (isNear(point, a, b)) return point;
+        }
+    }
+    return std::nullopt;
 }
 
 // The line to its new end, which it reaches along this direction.

@@ -144,7 +144,7 @@ void BakeStreetCrossings(const std::vector<RoadSegment*>& segments) {
         named.push_back(crossing.Point);
         Log::Warning(
             "Two streets cross at {:.0f}, {:.0f} without a junction: {} and {}. Cars only slow down for each other there, and may "
-            "get stuck. Put a junction there, or lead one of them elsewhere.",
+            "touch or get stuck. Put a junction there, or lead one of them elsewhere.",
             crossing.Point.x, crossing.Point.z, PathInScene(*crossing.One->Source), PathInScene(*crossing.Other->Source));
     }
 }

@@ -133,7 +133,7 @@ static void WarnOfKink(const TrafficNode& node) {
 void RoadParent::WarnOfTraps() const {
     WarnOfClosedLoops(*this);
     for (const TrafficNode* node : Owner().GetAllInChildren<TrafficNode>()) WarnOfKink(*node);
-    for (const auto* creator : Owner().GetAllInChildren<RoadSegmentCreator>()) creator->drawnStreet.WarnOfSharpBends();
+    for (const auto* creator : Owner().GetAllInChildren<RoadSegmentCreator>()) creator->drawnStreet.WarnOfTraps();
 }
 
 void RoadParent::ProcessPedestrianNodes() {

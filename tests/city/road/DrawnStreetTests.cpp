@@ -99,11 +99,33 @@ TEST_F(DrawnStreets, NoFootpathCrossesTheRoadInsideASharpCorner) {
     for (const bool isRounded : {false, true}) {
         Draw({{0, 0, 0}, {100, 0, 0}, {0, 0, 35}});
         if (isRounded) street.drawnStreet.RoundCustomPath();
-        street.drawnStreet.WarnOfSharpBends();
+        street.drawnStreet.WarnOfTraps();
         EXPECT_THAT(log.Lines().back().Text, testing::HasSubstr("too sharply"));
         const std::vector<Vec3> line = street.drawnStreet.CustomPath()->WaypointPositions();
         for (const Ref<PedestrianNode>& node : street.crosswalks.cornerPedestrianNodes)
             EXPECT_TRUE(!node || DistanceTo(line, node->Owner().Position()) > 5) << isRounded;
+    }
+}
+
+TEST_F(DrawnStreets, AStreetThatRunsIntoItselfIsNamed) {
+    const struct {
+        std::vector<Vec3> Points;
+        const char* Place;  // null: it does not
+    } streets[] = {
+        {{{0, 0, 0}, {100, 0, 0}, {100, 0, 80}, {50, 0, 80}, {50, 0, -60}}, "50, 0"},
+        {{{0, 0, 0}, {100, 0, 0}, {100, 8, 80}, {50, 8, 80}, {50, 8, -60}}, nullptr},  // over a bridge
+        {{{0, 0, 0}, {100, 0, 0}, {130, 0, 30}, {100, 0, 60}, {70, 0, 30}, {99, 0, 1}}, "99, 1"},
+        {{{0, 0, 0}, {100, 0, 0}, {100, 0, 100}, {0, 0, 100}, {0, 0, 15}}, nullptr},
+    };
+    for (const auto& [points, place] : streets) {
+        Draw(points);
+        street.drawnStreet.RoundCustomPath();
+        const size_t before = log.Lines().size();
+        street.drawnStreet.WarnOfTraps();
+        ASSERT_EQ(log.Lines().size() - before, place ? 1u : 0u) << points.size();
+        if (place) {
+            EXPECT_THAT(log.Lines().back().Text, testing::HasSubstr(std::string("runs into itself at ") + place));
+        }
     }
 }
 
