@@ -97,6 +97,7 @@ public:
     bool IsStale() const;
 
 private:
+    void AddFrame(const Quad& quad);
     void AddToRuns(const Texture* picture, size_t count);
 
     std::vector<Quad> quads_;

@@ -47,16 +47,35 @@ void QuadList::AddShape(const FlatPlace& place, Vec2 size, const ShapeLook& look
         square = {low, {extent.x, 0}, {0, extent.y}};
     }
     const float scale = std::min(glm::length(place.X), glm::length(place.Y));
-    quads_.push_back({.Place = square,
-                      .Uv = look.Uv,
-                      .Tint = look.Tint,
-                      .Radius = look.Radius * scale,
-                      .Ring = look.Ring > 0 ? std::max(std::round(look.Ring * scale), 1.0f) : 0,
-                      .Fraction = look.Fill.Fraction,
-                      .Way = look.Fill.Way,
-                      .From = look.Picture ? Quad::Source::Picture : Quad::Source::Plain,
-                      .Clip = clip_});
+    const Quad quad{.Place = square,
+                    .Uv = look.Uv,
+                    .Tint = look.Tint,
+                    .Radius = look.Radius * scale,
+                    .Ring = look.Ring > 0 ? std::max(std::round(look.Ring * scale), 1.0f) : 0,
+                    .Fraction = look.Fill.Fraction,
+                    .Way = look.Fill.Way,
+                    .From = look.Picture ? Quad::Source::Picture : Quad::Source::Plain,
+                    .Clip = clip_};
+    const bool isFrame = quad.Ring > 0 && quad.Radius == 0 && quad.Fraction >= 1 && !look.Picture && square.IsUpright();
+    if (isFrame && 2 * quad.Ring < std::min(square.X.x, square.Y.y)) return AddFrame(quad);
+    quads_.push_back(quad);
     AddToRuns(look.Picture, 1);
+}
+
+// Its four sides, so that nothing is worked out for the pixels inside: it may go around the whole screen.
+void QuadList::AddFrame(const Quad& quad) {
+    const Vec2 low = quad.Place.Origin, size(quad.Place.X.x, quad.Place.Y.y);
+    const float width = quad.Ring;
+    const auto add = [&](Vec2 from, Vec2 extent) {
+        Quad& side = quads_.emplace_back(quad);
+        side.Place = {low + from, {extent.x, 0}, {0, extent.y}};
+        side.Ring = 0;
+    };
+    add({0, 0}, {size.x, width});
+    add({0, size.y - width}, {size.x, width});
+    add({0, width}, {width, size.y - 2 * width});
+    add({size.x - width, width}, {width, size.y - 2 * width});
+    AddToRuns(nullptr, 4);
 }
 
 void QuadList::AddGlyphs(const FlatPlace& place, std::span<const Glyph> glyphs, const GlyphLook& look) {

@@ -12,12 +12,14 @@ void HurtFlash::Watch(int health, float seconds) {
     const float hit = health < before ? 3 * static_cast<float>(before - health) / static_cast<float>(before) : 0;
     strength_ = std::max(strength_ - seconds / Fading, hit > 0 ? std::clamp(hit, Least, 1.0f) : 0);
     if (strength_ <= 0) return;
-    constexpr int Bands = 16;  // each lies over the wider ones, so that the red fades towards the middle
+    constexpr int Bands = 16;  // one inside the other
     constexpr float Width = 8, Opacity = 0.07f;
     Color red = Theme::Current().bad;
-    red.A = Opacity * strength_;
-    for (int band = 1; band <= Bands; ++band)
-        ShowImage({{0, 0}, Vec2(Screen::Size())}, {.color = red, .ring = Width * static_cast<float>(band)});
+    for (int band = 0; band < Bands; ++band) {
+        const Vec2 inset(Width * static_cast<float>(band));
+        red.A = 1 - std::pow(1 - Opacity * strength_, static_cast<float>(Bands - band));
+        ShowImage({inset, Vec2(Screen::Size()) - inset}, {.color = red, .ring = Width});
+    }
 }
 
 }  // namespace engine::ui
