@@ -43,6 +43,7 @@ void Viewer::Open(const std::string& title) {
     inside_.reset();
     inside_.reset(new Inside{Window(title), Renderer()});
     isOpen_ = true;
+    Meshes::SimplifyAside();
 }
 
 void Viewer::ExpectHidden() { Window::Hidden(); }

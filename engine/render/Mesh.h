@@ -147,6 +147,8 @@ public:
         std::array<const Entry*, Entry::Steps> Between{};  // null where nothing would be simpler
     };
     static Looks LooksOf(MeshId id);  // without a word when there is none
+    // From now on no frame waits until simpler versions are made. As long as a mesh has none, it is drawn in full.
+    static void SimplifyAside();
     static bool Has(MeshId id);
     static void Add(MeshId id, Mesh mesh);  // in place of the one before
     static void Remove(MeshId id);

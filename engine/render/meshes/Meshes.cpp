@@ -4,13 +4,18 @@
 
 #include <fmt/core.h>
 
+#include <atomic>
+#include <condition_variable>
+#include <deque>
 #include <mutex>
+#include <thread>
 #include <unordered_map>
 
 namespace engine {
 
 struct Meshes::Entry::Simpler {
     std::once_flag Making;
+    std::atomic<bool> IsMade = false;
     std::array<std::shared_ptr<const Entry>, Steps> Meshes;
 };
 
@@ -73,16 +78,55 @@ const Meshes::Entry* MadeOf(Slot* slot) {
 }
 
 // A step is worth it when it saves a quarter of the triangles.
-void MakeSteps(const Meshes::Entry& entry, Meshes::Entry::Simpler& simple) {
+void MakeSimpler(const Meshes::Entry& entry) {
     const Mesh* last = &entry.Shape;
     float error = 0;
     for (size_t step = 0; step < Meshes::Entry::Steps; ++step) {
         Mesh mesh = Simplified(*last, entry.Bounds.Radius * (Meshes::Entry::StepErrors[step] - error));
         if (mesh.Triangles.size() * 4 > last->Triangles.size() * 3 || mesh.Triangles.empty()) continue;
-        simple.Meshes[step] = EntryOf(std::move(mesh));
-        last = &simple.Meshes[step]->Shape;
+        entry.Simple->Meshes[step] = EntryOf(std::move(mesh));
+        last = &entry.Simple->Meshes[step]->Shape;
         error = Meshes::Entry::StepErrors[step];
     }
+    entry.Simple->IsMade = true;
+}
+
+// A thread that makes simpler versions, one mesh after the other.
+class Simplifying {
+public:
+    void Add(std::shared_ptr<const Meshes::Entry> mesh) {
+        const std::lock_guard lock(mutex_);
+        waiting_.push_back(std::move(mesh));
+        isMore_.notify_one();
+    }
+
+private:
+    void Work(const std::stop_token& stop) {
+        std::unique_lock lock(mutex_);
+        while (isMore_.wait(lock, stop, [this] { return !waiting_.empty(); })) {
+            const std::shared_ptr<const Meshes::Entry> mesh = std::move(waiting_.front());
+            waiting_.pop_front();
+            lock.unlock();
+            MakeSimpler(*mesh);
+            lock.lock();
+        }
+    }
+
+    std::mutex mutex_;
+    std::condition_variable_any isMore_;
+    std::deque<std::shared_ptr<const Meshes::Entry>> waiting_;
+    std::jthread thread_{[this](const std::stop_token& stop) { Work(stop); }};
+};
+bool simplifiesAside = false;
+
+bool HasSimpler(const Meshes::Entry& mesh) {
+    if (!mesh.Simple) return false;
+    std::call_once(mesh.Simple->Making, [&] {
+        if (!simplifiesAside) return MakeSimpler(mesh);
+        static Simplifying thread;
+        thread.Add(mesh.shared_from_this());
+    });
+    return mesh.Simple->IsMade;
 }
 
 // Each vertex faces as the triangles around it do, the larger ones counting more.
@@ -144,12 +188,12 @@ Meshes::Looks Meshes::LooksOf(MeshId id) {
     Slot* slot = SlotOf(id);
     if (!slot) return {};
     Looks looks{.Near = MadeOf(slot), .Far = MadeOf(SlotOf(slot->Far))};
-    if (!looks.Near || !looks.Near->Simple) return looks;
-    Entry::Simpler& simple = *looks.Near->Simple;
-    std::call_once(simple.Making, [&] { MakeSteps(*looks.Near, simple); });
-    for (size_t step = 0; step < Entry::Steps; ++step) looks.Between[step] = simple.Meshes[step].get();
+    if (!looks.Near || !HasSimpler(*looks.Near)) return looks;
+    for (size_t step = 0; step < Entry::Steps; ++step) looks.Between[step] = looks.Near->Simple->Meshes[step].get();
     return looks;
 }
+
+void Meshes::SimplifyAside() { simplifiesAside = true; }
 
 void Meshes::MoveVertices(MeshId id, std::span<const Vec3> positions) {
     Slot* slot = SlotOf(id);
