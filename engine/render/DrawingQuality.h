@@ -25,14 +25,18 @@ struct DrawingQuality {
     friend bool operator==(const DrawingQuality&, const DrawingQuality&) = default;
 };
 
-// Suggests a lower level once drawing has been too slow for some seconds, unless the player has chosen one.
+// Suggests a lower level once drawing has been too slow for some seconds, and the one before again when that would hold by now.
+// A player's own choice stays.
 class DrawingPace {
 public:
     // After each frame, with the seconds that its picture took. True when the level has just been lowered.
     bool Add(double seconds);
 
 private:
-    double slow_ = 0, fast_ = 0;  // seconds that such pictures took
+    double slow_ = 0, fair_ = 0, easy_ = 0;  // seconds that such pictures took
+    int lowered_ = 0;                        // by so many levels
+    double calm_ = 0, wait_ = 20;            // seconds of easy pictures, and how many it takes to go up again
+    bool hasRisen_ = false;
 };
 
 }  // namespace engine

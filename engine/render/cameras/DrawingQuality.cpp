@@ -36,13 +36,25 @@ void DrawingQuality::SuggestLevel(int level) { choice->Suggested = Valid(level);
 
 // A scene that loads has some long frames, which don't count.
 bool DrawingPace::Add(double seconds) {
-    constexpr double TooLong = 1.0 / 24, Hitch = 0.5, Patience = 5;
+    constexpr double TooLong = 1.0 / 24, Hitch = 0.5, Round = 5;
+    constexpr double NextLevelTakes = 2.3;  // times as long, at most
     if (DrawingQuality::ChosenLevel() || seconds > Hitch) return false;
-    (seconds > TooLong ? slow_ : fast_) += seconds;
-    if (slow_ + fast_ < Patience) return false;
-    const bool isSlow = slow_ > fast_ && DrawingQuality::Level() > 0;
-    slow_ = fast_ = 0;
-    if (isSlow) DrawingQuality::SuggestLevel(DrawingQuality::Level() - 1);
+    (seconds > TooLong ? slow_ : seconds * NextLevelTakes > TooLong ? fair_ : easy_) += seconds;
+    const double all = slow_ + fair_ + easy_;
+    if (all < Round) return false;
+    const bool isSlow = slow_ > all / 2 && DrawingQuality::Level() > 0;
+    calm_ = easy_ > all * 0.9 ? calm_ + all : 0;
+    slow_ = fair_ = easy_ = 0;
+    if (isSlow) {
+        if (std::exchange(hasRisen_, false)) wait_ *= 2;  // so it doesn't go to and fro
+        ++lowered_;
+        DrawingQuality::SuggestLevel(DrawingQuality::Level() - 1);
+    } else if (lowered_ > 0 && calm_ >= wait_) {
+        --lowered_;
+        calm_ = 0;
+        hasRisen_ = true;
+        DrawingQuality::SuggestLevel(DrawingQuality::Level() + 1);
+    }
     return isSlow;
 }
 

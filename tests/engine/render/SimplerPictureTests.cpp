@@ -74,6 +74,31 @@ TEST(SimplerMeshes, KeepShapesAndColoursAndLoseSpecks) {
     EXPECT_EQ(BoundsOf(floor).Size, Vec3(3, 0, 5));
 }
 
+TEST(DrawingPace, RaisesTheLevelAgainOnceThatWouldHold) {
+    Peer peer("player");
+    const Peer::Scope as(peer);
+    DrawingPace pace;
+    // By its level: how long pictures take.
+    const auto play = [&](std::array<double, 3> frames, double seconds) {
+        int changes = 0;
+        while (seconds > 0) {
+            const int before = DrawingQuality::Level();
+            const double frame = frames[static_cast<size_t>(before)];
+            pace.Add(frame);
+            seconds -= frame;
+            changes += DrawingQuality::Level() != before;
+        }
+        return changes;
+    };
+    DrawingQuality::SuggestLevel(2);
+    play({0.03, 0.05, 0.1}, 60);
+    EXPECT_EQ(DrawingQuality::Level(), 0) << "a fight; a higher level would be too slow again";
+    play({0.005, 0.01, 0.02}, 60);
+    EXPECT_EQ(DrawingQuality::Level(), 2) << "a quiet street, but no more than at first";
+    EXPECT_EQ(play({0.005, 0.01, 0.02}, 600), 0);
+    EXPECT_LT(play({0.005, 0.01, 0.1}, 3600), 20) << "to and fro";
+}
+
 TEST(DrawingPace, LowersTheLevelOfASlowMachineUnlessThePlayerHasChosen) {
     Peer peer("player");
     const Peer::Scope as(peer);
