@@ -9,8 +9,9 @@ struct DrawingQuality {
     int Samples = 4;          // per pixel: smooth borders
     int ShadowPixels = 2048;  // 0: no shadows
     bool SoftShadows = true;
-    float Scale = 1;       // of a picture's width and height to those of the window
-    float Coarseness = 1;  // how many 720ths of the picture's height a simpler mesh may be wrong by
+    bool CoarseSmoke = false;  // smoke that fills the picture has a quarter of its pixels
+    float Scale = 1;           // of a picture's width and height to those of the window
+    float Coarseness = 1;      // how many 720ths of the picture's height a simpler mesh may be wrong by
 
     // From 0, the fastest, to 4, the most beautiful. Other numbers count as the nearer end.
     static constexpr int Levels = 5;

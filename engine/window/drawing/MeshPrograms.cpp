@@ -31,8 +31,9 @@ std::string MoveFunction(const ShaderPiece* piece) {
 ShaderProgram Compile(const MeshPrograms::Variant& variant) {
     using namespace shaders;
     if (variant.For == Purpose::Sky) return MakeProgram({Header, SkyCorners}, {Header, SkyPixels});
+    if (variant.For == Purpose::Copy) return MakeProgram({Header, CopyCorners}, {Header, CopyPixels});
     if (variant.For == Purpose::Sprite)
-        return MakeProgram({Header, Attributes, SpriteCorners}, {Header, Lighting, SpritePixels});
+        return MakeProgram({Header, Attributes, Lighting, SpriteCorners}, {Header, Lighting, SpritePixels});
     const std::string switches =
         fmt::format("{}{}{}{}{}", variant.IsSkinned ? "#define SKINNED\n" : "", variant.IsTextured ? "#define TEXTURED\n" : "",
                     variant.HasSoftShadows ? "#define SOFT\n" : "", variant.IsOpened ? "#define OPENED\n" : "",

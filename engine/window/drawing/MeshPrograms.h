@@ -35,7 +35,7 @@ public:
     // The textures of a DrawState lie on the units before these.
     static constexpr int ShadowUnit = 1 + ShaderPiece::MostTextures, NumbersUnit = ShadowUnit + 1, DepthUnit = ShadowUnit + 2;
 
-    enum class Purpose : uint8_t { Opaque, SeeThrough, Shadow, Sprite, Sky };
+    enum class Purpose : uint8_t { Opaque, SeeThrough, Shadow, Sprite, Sky, Copy };
     struct Variant {
         Purpose For = Purpose::Opaque;
         const ShaderPiece* Piece = nullptr;

@@ -74,7 +74,7 @@ struct Renderer::Inside {
     void DrawScene(const MeshList& meshes, Int2 sceneSize, Int2 size) {
         Scene.Reset({.Size = glm::max(sceneSize, Int2(1)), .Samples = Quality.Samples, .HasDepth = true});
         Picture.Reset({.Size = glm::max(size, Int2(1))});
-        Scenes.Draw(meshes, Scene, Quality.SoftShadows);
+        Scenes.Draw(meshes, Scene, {Quality.SoftShadows, Quality.CoarseSmoke});
         IsCopied = false;
     }
 
@@ -94,7 +94,7 @@ struct Renderer::Inside {
     // Through a buffer of its own, so that the texture may be seen in its own picture.
     void DrawSideList(const Texture& texture, FrameBuffer& buffer, int samples) {
         buffer.Reset({.Size = texture.Size(), .Samples = samples, .HasDepth = true});
-        Scenes.Draw(SideList, buffer, /*softShadows=*/false);
+        Scenes.Draw(SideList, buffer, {});
         glBindFramebuffer(GL_FRAMEBUFFER, IntoTexture);
         glFramebufferTexture2D(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_TEXTURE_2D, Textures.BindToDrawInto(texture), 0);
         buffer.CopyTo(IntoTexture, texture.Size(), /*upsideDown=*/true);

@@ -86,6 +86,25 @@ void UseFor(Program& program, const MeshList& list, MeshList::View view) {
     program.Set("depthRange", Vec3(list.Eyes().Near, list.Eyes().Far, list.Eyes().OrthographicSize ? 1 : 0));
 }
 
+// How many times sprites cover the picture, about.
+float CoverOf(const MeshList& list) {
+    float cover = 0;
+    const Vec3 ahead = list.Eyes().Rotation * Forward;
+    for (const MeshList::Call& call : list.Calls(MeshList::SeeThrough)) {
+        if (!call.State->IsSprite) continue;
+        for (const MeshList::Run& run : call.Runs) {
+            for (const DrawnInstance& sprite : run.Instances) {
+                const float distance = Dot(sprite.Place.Position + sprite.Place.Y * 0.5f - list.Eyes().Position, ahead);
+                if (distance < list.Eyes().Near) continue;
+                const float height = 2 * list.Eyes().HalfHeightAt(distance);
+                const float area = Length(sprite.Place.X + sprite.Place.Z) * Length(sprite.Place.Y);
+                cover += std::min(area / (height * height * list.Eyes().Aspect), 1.0f);
+            }
+        }
+    }
+    return cover;
+}
+
 void Switch(GLenum what, bool on) { on ? glEnable(what) : glDisable(what); }
 
 // Decals lie flat on the ground: never behind it, and later ones cover earlier ones.
@@ -101,8 +120,8 @@ void SetRasterState(const DrawState& state, MeshList::View view) {
 
 }  // namespace
 
-void ScenePass::Draw(const MeshList& list, FrameBuffer& target, bool softShadows) {
-    softShadows_ = softShadows;
+void ScenePass::Draw(const MeshList& list, FrameBuffer& target, const Look& look) {
+    look_ = look;
     meshes_.ForgetTheDead();
     textures_.ForgetTheDead();
     Upload(list);
@@ -118,15 +137,51 @@ void ScenePass::Draw(const MeshList& list, FrameBuffer& target, bool softShadows
     DrawCalls(list, MeshList::Eye);
     if (!background) DrawSky(list);
 
-    if (std::ranges::any_of(list.Calls(MeshList::SeeThrough),
-                            [](const MeshList::Call& call) { return call.State->IsSprite; })) {
+    glEnable(GL_BLEND);
+    glBlendFunc(GL_ONE, GL_ONE_MINUS_SRC_ALPHA);
+    DrawSeeThrough(list, target);
+    glActiveTexture(GL_TEXTURE0);
+}
+
+void ScenePass::DrawSeeThrough(const MeshList& list, FrameBuffer& target) {
+    constexpr float MuchSmoke = 1;
+    const auto isSprite = [](const MeshList::Call& call) { return call.State->IsSprite; };
+    if (std::ranges::any_of(list.Calls(MeshList::SeeThrough), isSprite)) {
         glActiveTexture(GL_TEXTURE0 + MeshPrograms::DepthUnit);
         target.BindDepthCopy();
     }
-    glEnable(GL_BLEND);
-    glBlendFunc(GL_ONE, GL_ONE_MINUS_SRC_ALPHA);
-    DrawCalls(list, MeshList::SeeThrough);
+    if (!look_.CoarseSmoke || CoverOf(list) < MuchSmoke) return DrawCalls(list, MeshList::SeeThrough);
+    DrawCalls(list, MeshList::SeeThrough, Kind::Meshes);
+    DrawCoarsely(list, target);
+}
+
+// All sprites, which then cover whatever else is see-through. There is no depth buffer: a sprite has no room behind something.
+void ScenePass::DrawCoarsely(const MeshList& list, const FrameBuffer& target) {
+    const Int2 size = (target.Size() + Coarseness - 1) / Coarseness;
     glActiveTexture(GL_TEXTURE0);
+    glBindTexture(GL_TEXTURE_2D, smoke_);
+    glBindFramebuffer(GL_FRAMEBUFFER, smokeTarget_);
+    if (std::exchange(smokeSize_, size) != size) {
+        glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA8, size.x, size.y, 0, GL_RGBA, GL_UNSIGNED_BYTE, nullptr);
+        for (const GLenum filter : {GL_TEXTURE_MIN_FILTER, GL_TEXTURE_MAG_FILTER})
+            glTexParameteri(GL_TEXTURE_2D, filter, GL_LINEAR);
+        for (const GLenum axis : {GL_TEXTURE_WRAP_S, GL_TEXTURE_WRAP_T}) glTexParameteri(GL_TEXTURE_2D, axis, GL_CLAMP_TO_EDGE);
+        glFramebufferTexture2D(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_TEXTURE_2D, smoke_, 0);
+    }
+    glViewport(0, 0, size.x, size.y);
+    glClearColor(0, 0, 0, 0);
+    glClear(GL_COLOR_BUFFER_BIT);
+    DrawCalls(list, MeshList::SeeThrough, Kind::Sprites);
+
+    target.Bind();
+    glDisable(GL_DEPTH_TEST);
+    Program& copy = programs_.Of({.For = Purpose::Copy});
+    copy.Use();
+    copy.Set("coarseness", static_cast<float>(Coarseness));
+    glActiveTexture(GL_TEXTURE0);
+    glBindTexture(GL_TEXTURE_2D, smoke_);
+    glBindVertexArray(nothing_);
+    glDrawArrays(GL_TRIANGLES, 0, 3);
 }
 
 void ScenePass::Upload(const MeshList& list) {
@@ -186,16 +241,20 @@ MeshPrograms::Variant ScenePass::VariantOf(const DrawState& state, MeshList::Vie
     return {.For = view == MeshList::Eye ? Purpose::Opaque : Purpose::SeeThrough,
             .Piece = state.Shader,
             .IsTextured = state.Textures[0] != nullptr,
-            .HasSoftShadows = softShadows_,
+            .HasSoftShadows = look_.SoftShadows,
             .IsSkinned = state.Bones > 0,
             .IsOpened = state.IsOpened};
 }
 
-void ScenePass::DrawCalls(const MeshList& list, MeshList::View view) {
+void ScenePass::DrawCalls(const MeshList& list, MeshList::View view, Kind kind) {
     Start next = starts_[view];
     const Program* used = nullptr;
     for (const MeshList::Call& call : list.Calls(view)) {
         const DrawState& state = *call.State;
+        const Start start = next;
+        next.Instance += call.Count;
+        next.Number += call.Count * state.Numbers();
+        if (kind != Kind::All && state.IsSprite != (kind == Kind::Sprites)) continue;
         MeshPrograms::Variant variant = VariantOf(state, view);
         Program& program = programs_.Of(variant);
         if (view == MeshList::Eye && list.From().OpensFor) {  // compiled now, and not when something gets into the way
@@ -203,9 +262,10 @@ void ScenePass::DrawCalls(const MeshList& list, MeshList::View view) {
             programs_.Of(variant);
         }
         if (std::exchange(used, &program) != &program) UseFor(program, list, view);
+        if (state.IsSprite) program.Set("coarseness", kind == Kind::Sprites ? static_cast<float>(Coarseness) : 1.0f);
         if (state.Textures[0]) textures_.Bind(state.Textures[0]);
         if (state.Numbers() > 0) {
-            program.Set("firstNumber", static_cast<int>(next.Number));
+            program.Set("firstNumber", static_cast<int>(start.Number));
             program.Set("numbersEach", static_cast<int>(state.Numbers()));
             program.Set("firstBone", static_cast<int>(state.PieceNumbers()));
         }
@@ -214,9 +274,7 @@ void ScenePass::DrawCalls(const MeshList& list, MeshList::View view) {
                 textures_.Bind(state.Textures[unit], static_cast<int>(unit));
         }
         SetRasterState(state, view);
-        meshes_.Draw(*state.Mesh, instances_, next.Instance, call.Count);
-        next.Instance += call.Count;
-        next.Number += call.Count * state.Numbers();
+        meshes_.Draw(*state.Mesh, instances_, start.Instance, call.Count);
     }
     glDisable(GL_CULL_FACE);
     glDisable(GL_POLYGON_OFFSET_FILL);

@@ -13,7 +13,10 @@ class ScenePass {
 public:
     explicit ScenePass(CardTextures& textures) : textures_(textures) {}
 
-    void Draw(const MeshList& list, FrameBuffer& target, bool softShadows);
+    struct Look {
+        bool SoftShadows = false, CoarseSmoke = false;  // see DrawingQuality
+    };
+    void Draw(const MeshList& list, FrameBuffer& target, const Look& look);
     size_t MeshBytes() const { return meshes_.Bytes(); }
 
 private:
@@ -25,13 +28,16 @@ private:
     void Upload(const MeshList& list);
     void DrawShadows(const MeshList& list);
     void DrawSky(const MeshList& list);
-    void DrawCalls(const MeshList& list, MeshList::View view);
+    void DrawSeeThrough(const MeshList& list, FrameBuffer& target);
+    void DrawCoarsely(const MeshList& list, const FrameBuffer& target);
+    enum class Kind : uint8_t { All, Meshes, Sprites };
+    void DrawCalls(const MeshList& list, MeshList::View view, Kind kind = Kind::All);
     MeshPrograms::Variant VariantOf(const DrawState& state, MeshList::View view) const;
 
     CardTextures& textures_;
     CardMeshes meshes_;
     MeshPrograms programs_;
-    bool softShadows_ = false;
+    Look look_;
 
     GraphicsBuffer instances_ = Make<GraphicsBuffer>(glGenBuffers), numbers_ = Make<GraphicsBuffer>(glGenBuffers);
     GraphicsTexture numbersTexture_ = Make<GraphicsTexture>(glGenTextures);
@@ -41,6 +47,11 @@ private:
     int shadowPixels_ = 0;
     GraphicsTexture shadowMaps_;
     DrawTarget shadowTarget_ = Make<DrawTarget>(glGenFramebuffers);
+
+    static constexpr int Coarseness = 2;  // of smoke, in pixels
+    Int2 smokeSize_{0, 0};
+    GraphicsTexture smoke_ = Make<GraphicsTexture>(glGenTextures);
+    DrawTarget smokeTarget_ = Make<DrawTarget>(glGenFramebuffers);
 };
 
 }  // namespace engine

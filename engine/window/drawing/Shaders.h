@@ -161,7 +161,7 @@ float Cloudy(vec2 at) {
                mix(Random(cell + vec2(0, 1)), Random(cell + vec2(1, 1)), part.x), part.y);
 }
 
-vec3 Ambient(vec3 normal) { return mix(vec3(0.27, 0.25, 0.23), vec3(0.42, 0.48, 0.57), normal.y * 0.5 + 0.5); }
+vec3 Ambient(float up) { return mix(vec3(0.27, 0.25, 0.23), vec3(0.42, 0.48, 0.57), up * 0.5 + 0.5); }
 
 vec3 Lamplight(vec3 at, vec3 normal) {
     vec3 light = vec3(0.0);
@@ -173,10 +173,9 @@ vec3 Lamplight(vec3 at, vec3 normal) {
     return light;
 }
 
-vec3 Hazy(vec3 light, vec3 toEye, float distance) {
-    float haze = 1.0 - exp(-pow(distance / hazeDistance, 1.7) * 2.0);
-    return mix(light, Sky(normalize(vec3(-toEye.x, 0.04, -toEye.z))), haze);
-}
+float HazeShare(float distance) { return 1.0 - exp(-pow(distance / hazeDistance, 1.7) * 2.0); }
+vec3 HazeColor(vec3 toEye) { return Sky(normalize(vec3(-toEye.x, 0.04, -toEye.z))); }
+vec3 Hazy(vec3 light, vec3 toEye, float distance) { return mix(light, HazeColor(toEye), HazeShare(distance)); }
 
 vec4 Premultiplied(vec3 color, float alpha, int style) { return vec4(color * alpha, (style & AddsLight) != 0 ? 0.0 : alpha); }
 )";
@@ -321,7 +320,7 @@ void main() {
     float facing = dot(normal, toSun);
     float sun = facing > 0.0 ? facing * Sunlit(normal) : 0.0;
     if (material == Leaves) sun = sun * 0.8 + 0.12;
-    vec3 lit = color * (sunColor * sun + Ambient(normal) + Lamplight(seenAt, normal));
+    vec3 lit = color * (sunColor * sun + Ambient(normal.y) + Lamplight(seenAt, normal));
     if (mirror > 0.0) {
         vec3 way = reflect(-toEye, normal);
         float graze = pow(1.0 - max(dot(normal, toEye), 0.0), 4.0);
@@ -335,36 +334,42 @@ void main() {
 }
 )";
 
+// Smoke covers many pixels, one puff over another. So its corners work out what changes little from pixel to pixel.
 inline constexpr const char* SpriteCorners = R"(
-out vec3 seenAt;
 out vec2 seenPoint;  // from -1 to 1
 out vec4 seenColor;
-flat out vec3 seenRight;
-flat out vec3 seenUp;
-flat out vec3 look;  // glow, pattern, half of the width
+out vec4 haze;              // its colour, and how much of it
+flat out vec3 light;        // on a side that faces neither the sun nor the sky, nor away from them
+flat out mat3 lightAcross;  // and how much more there is to the right, above and before the sprite
+flat out vec3 look;         // glow, pattern, half of the width
 flat out int style;
 void main() {
-    seenAt = place * vec4(position, 1.0);
+    vec3 at = place * vec4(position, 1.0), middle = place * vec4(0.0, 0.5, 0.0, 1.0);
     seenPoint = vec2(position.x + position.z, position.y * 2.0 - 1.0);
     seenColor = vec4(Linear(tint.rgb), mix(tint.a, state.z, position.y));
-    seenRight = normalize(place[0] + place[2]);
-    seenUp = normalize(place[1]);
+    haze = vec4(HazeColor(normalize(eye - at)), HazeShare(distance(eye, at)));
     look = vec3(state.x, turned.x * 0.01, length(place[0] + place[2]) * 0.5);
     style = Style();
-    gl_Position = viewProjection * vec4(seenAt, 1.0);
+    mat3 axes = mat3(normalize(place[0] + place[2]), normalize(place[1]), normalize(eye - middle));
+    float own = 0.7 + 0.6 * Random(look.yy);
+    light = (sunColor * 0.4 + Ambient(0.0) + Lamplight(middle, axes[2])) * own;
+    lightAcross = (outerProduct(sunColor * 0.4, toSun * axes) +
+                   outerProduct(Ambient(1.0) - Ambient(0.0), vec3(0.0, 1.0, 0.0) * axes)) * own;
+    gl_Position = viewProjection * vec4(at, 1.0);
 }
 )";
 
 inline constexpr const char* SpritePixels = R"(
-in vec3 seenAt;
 in vec2 seenPoint;
 in vec4 seenColor;
-flat in vec3 seenRight;
-flat in vec3 seenUp;
+in vec4 haze;
+flat in vec3 light;
+flat in mat3 lightAcross;
 flat in vec3 look;
 flat in int style;
 uniform sampler2D sceneDepth;
-uniform vec3 depthRange;  // near, far, and 1 without perspective
+uniform float coarseness;  // of its pixels one has room here, across
+uniform vec3 depthRange;   // near, far, and 1 without perspective
 out vec4 result;
 
 float Metres(float depth) {
@@ -374,32 +379,39 @@ float Metres(float depth) {
 
 // Soft particles: a sprite fades where it would cut into something, or into the camera.
 float Room() {
-    float here = Metres(gl_FragCoord.z), behind = Metres(texelFetch(sceneDepth, ivec2(gl_FragCoord.xy), 0).r);
+    float here = Metres(gl_FragCoord.z), behind = Metres(texelFetch(sceneDepth, ivec2(gl_FragCoord.xy * coarseness), 0).r);
     return smoothstep(0.0, look.z * 0.7, min(behind - here, here - depthRange.x));
 }
 
 void main() {
     int shape = style / FirstShapeBit;
-    vec3 toEye = eye - seenAt;
-    float distance = length(toEye);
-    toEye /= distance;
-
     float outwards = shape == Ribbon ? abs(seenPoint.x) : length(seenPoint);
+    float opacity = outwards < 1.0 ? seenColor.a * Room() : 0.0;
+    if (opacity <= 0.0) discard;
+
     float cover = 1.0 - smoothstep(0.0, 1.0, outwards), lumps = 0.5;
     if (shape == Puff) {
         lumps = 0.65 * Cloudy(seenPoint * 1.9 + look.y) + 0.35 * Cloudy(seenPoint * 4.3 - look.y);
         cover = 1.0 - smoothstep(0.6, 1.0, outwards + 0.5 * (1.0 - lumps) * min(outwards * 2.0, 1.0));
     }
-    if (cover <= 0.0) discard;
 
     // It is lit like a ball that lets some light through.
-    vec3 normal = normalize(seenRight * seenPoint.x + seenUp * seenPoint.y + toEye * (0.25 + lumps * 0.6));
-    vec3 light = sunColor * (0.4 + 0.4 * dot(normal, toSun)) + Ambient(normal) + Lamplight(seenAt, normal);
-    light *= 0.7 + 0.6 * Random(look.yy);
+    vec3 lit = light + lightAcross * normalize(vec3(seenPoint, 0.25 + lumps * 0.6));
     float heat = 0.7 + 2.2 * cover * lumps;
-    vec3 lit = seenColor.rgb * mix(light, vec3(heat), look.x);
-    result = Premultiplied(Developed(Hazy(lit, toEye, distance)), cover * seenColor.a * Room(), style);
+    lit = mix(seenColor.rgb * mix(lit, vec3(heat), look.x), haze.rgb, haze.a);
+    result = Premultiplied(Developed(lit), cover * opacity, style);
 }
+)";
+
+// Lays a coarse picture over the whole one.
+inline constexpr const char* CopyCorners = R"(
+void main() { gl_Position = vec4(gl_VertexID == 1 ? 3.0 : -1.0, gl_VertexID == 2 ? 3.0 : -1.0, 0.0, 1.0); }
+)";
+inline constexpr const char* CopyPixels = R"(
+uniform sampler2D copied;
+uniform float coarseness;
+out vec4 result;
+void main() { result = texture(copied, gl_FragCoord.xy / (coarseness * vec2(textureSize(copied, 0)))); }
 )";
 
 inline constexpr const char* ShadowPixels = "void main() {}\n";

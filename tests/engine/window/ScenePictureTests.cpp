@@ -219,6 +219,28 @@ TEST_F(ScenePictures, APortraitShowsATemplateOnAClearBackground) {
     EXPECT_EQ(picture.Pixels()[0], 0u);
 }
 
+TEST_F(ScenePictures, SmokeHidesWhatIsBehindItAndNothingElse) {
+    Put("Sphere").tint = Rgb(0xFF0000);
+    auto& smoke = stage.Create("Smoke").Add<ParticleEffect>();
+    smoke.startColor = Rgb(0x00FF00);
+    smoke.startSize = 6;
+    smoke.variety = smoke.speed = smoke.fadeOut = 0;
+    smoke.burst = 5;
+    for (const bool isCoarse : {false, true}) {
+        Renderer painter({.Samples = 1, .ShadowPixels = 0, .CoarseSmoke = isCoarse});
+        const auto hueAt = [&](float z) {
+            smoke.Owner().SetPosition({0, 0, z});
+            smoke.Clear();
+            smoke.Play();
+            Pass(0.3f);
+            painter.Draw(stage, Size);
+            return Hue(painter.Read().At(Size.x / 2, Size.y / 2));
+        };
+        EXPECT_EQ(hueAt(-5), 'g');
+        EXPECT_EQ(hueAt(5), 'r');
+    }
+}
+
 TEST(DrawingQuality, ChangesWhileTheGameRuns) {
     Peer peer("player");
     const Peer::Scope as(peer);
