@@ -93,9 +93,12 @@ void ChatBox::Close() {
 // Escape and a press elsewhere take the focus from the field. One on what else the chat has gives it back once it ends, though
 // that may have moved away under the mouse by then.
 void ChatBox::KeepFocus() {
+    const ui::Control* focused = ui::Control::Focused();
+    if (focused && focused->Owner().IsBelow(panel->Owner())) return;  // it was reached by the keyboard
     const std::optional<Vec2> mouse = Input::Current().MousePosition();
     const SceneObject* over = mouse && !isPressed_ ? ui::ElementAt(*mouse) : nullptr;
-    isPressed_ = (isPressed_ || (over && over->IsBelow(panel->Owner()))) && !ui::Control::TookEscape();
+    const bool isLeft = ui::Control::TookEscape() || attention_.WasPressed(Key::Escape);  // from the field, or from a button
+    isPressed_ = (isPressed_ || (over && over->IsBelow(panel->Owner()))) && !isLeft;
     if (!isPressed_) return Close();
     if (ui::IsMousePressingElement()) return;
     isPressed_ = false;

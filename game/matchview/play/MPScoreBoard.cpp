@@ -9,6 +9,7 @@
 #include "game/character/EventBus.h"
 #include "game/match/Gameplay.h"
 #include "game/match/MPMaster.h"
+#include "game/matchview/chat/MPChatInput.h"
 #include "game/rig/Crosshair.h"
 
 namespace game {
@@ -40,9 +41,10 @@ void MPScoreBoard::OnStart() {
 
 bool MPScoreBoard::IsWanted() const {
     if (!UseScoreBoard() || !RoomClient::CurrentRoom()) return false;
-    const Input& input = Input::Current();
-    return MPMaster::Phase() == GamePhase::Playing ? input.IsHeld(Key::Tab) || input.IsHeld(PadButton::Select)
-                                                   : MPMaster::HoldsPlayers();
+    if (MPMaster::Phase() != GamePhase::Playing) return MPMaster::HoldsPlayers();
+    const MPChatInput* chat = MPChatInput::Instance();
+    if (chat && chat->IsChatWindowOpen()) return false;  // there Tab leads on to the next control
+    return Input::Current().IsHeld(Key::Tab) || Input::Current().IsHeld(PadButton::Select);
 }
 
 void MPScoreBoard::SetShowScore(bool isShown) {

@@ -71,7 +71,9 @@ TEST(MatchChat, TellsWhatTheMatchSaysAlsoAfterALineToAll) {
     screens.Run(4);
     screens.Play(ann, "press Return\nclick \"All players\"\ntype \"Hello, all\"\npress Return\nsee \"Ann: Hello, all\"");
     ann.Do([] { MPDebug::Log("Ben joined the game"); });
-    screens.Play(ann, "see \"Match (1)\"\npress Escape\nsee \"Ben joined the game\"\npress Return\ngone \"Hello, all\"");
+    screens.Play(
+        ann,
+        "see \"Match (1)\"\npress Tab\nwait 0.2\nsee \"Match (1)\"\npress Escape\nsee \"Ben joined the game\"\npress Return\ngone \"Hello, all\"");
 }
 
 TEST(MatchChat, CanBeSwitchedOff) {
