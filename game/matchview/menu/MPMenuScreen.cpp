@@ -1,4 +1,5 @@
 // What the menu of matches looks like.
+#include "engine/relay/RoomClient.h"
 #include "engine/scene/Describe.h"
 #include "engine/ui/PictureControls.h"
 #include "game/matchview/menu/MPMenu.h"
