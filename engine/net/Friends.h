@@ -10,7 +10,7 @@
 // instead of their own. What they learn there, such as the address of a world, comes over a line that his key has proved.
 namespace engine {
 
-// One line in a .cpp of the game: SHARED_GAME(("OpenWorld", "worldmaster", 25500))
+// One line in a .cpp of the game: SHARED_GAME("OpenWorld", "worldmaster", 25500);
 struct SharedGame {
     std::string_view Scene;    // that the start menu loads
     std::string_view Command;  // of its server
