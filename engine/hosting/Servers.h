@@ -97,6 +97,8 @@ void SetProgram(std::string path);
 // took, and another one stands for a usual port at which another user's server runs. A server that does not start is an error
 // in the log, and one that another game has started stays for this peer, too.
 std::string Ensure(std::string_view command, const std::string& url);
+// Whether some user's server of that usual port may run there.
+bool IsPortOf(int usualPort, int port);
 // Other machines reach the local server of this port from now on, or no longer. One that was started by hand stays as it is.
 void Invite(int port, bool doesInvite);
 // For the first peer, which is never destroyed. Unless others use a server, its port is free then, even if it hangs.

@@ -5,21 +5,20 @@
 namespace tour {
 namespace {
 
-// Each has files of his own, and the second one reaches the first as another machine would.
+// The second player reaches the first one's servers as another machine would. They take free ports, since she keeps nothing.
 TEST_F(Tour, FriendsMeetFromTheirStartMenus) {
-    Program &anna = Play("anna", {"--address", "127.0.0.2"}), &bert = Play("bert");
+    Program &anna = Play("anna", {"--address", "127.0.0.2", "--in-memory"}), &bert = Play("bert");
     Do("invitation", anna, "click \"Open world\"\nclick \"Invite friends\"\nsee \"tell them this line\"");
-    const std::string code = ExpectLog("invitation", anna, "and type 127.0.0.2 "), line = "127.0.0.2 " + code;
+    const std::string address = ExpectLog("invitation", anna, "and type "),
+                      line = address + " " + ExpectLog("invitation", anna, "and type " + address + " ");
     Do("friend's machine", bert,
        fmt::format(R"(
-        click "Play a match"
+        click "Open world"
         click "Join a friend"
         type "Friend's line" "{0}8"
         click "Load"
         see "a letter too many"
-        type "Friend's line" "{0}"
-        click "Load"
-        see "invited you to this game")",
+        type "Friend's line" "{0}")",
                    line));
     const auto signUp = [](std::string_view name) {
         return fmt::format(R"(

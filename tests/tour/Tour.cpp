@@ -94,9 +94,10 @@ std::string Tour::Serve(const std::string& name, std::vector<std::string> argume
 Program& Tour::Play(const std::string& name, std::vector<std::string> arguments) {
     if (arguments.empty() || arguments.front().starts_with("--"))
         arguments.emplace_back("--real-time");  // the commands know that themselves
-    arguments.insert(arguments.end(), {"--headless", "--threads", "2", "--size", "1280x720", "--data", folder_ + "/" + name,
-                                       "--services", "http://127.0.0.1:0", "--net-delay", "80", "--net-loss", "2", "--net-seed",
-                                       std::to_string(programs_.size()), "--script", "-"});
+    if (std::ranges::count(arguments, "--in-memory") == 0) arguments.insert(arguments.end(), {"--data", folder_ + "/" + name});
+    arguments.insert(arguments.end(),
+                     {"--headless", "--threads", "2", "--size", "1280x720", "--services", "http://127.0.0.1:0", "--net-delay",
+                      "80", "--net-loss", "2", "--net-seed", std::to_string(programs_.size()), "--script", "-"});
     return Start(name, arguments);
 }
 

@@ -37,10 +37,11 @@ bool Answers(const Url& url) {
     return answers;
 }
 
+constexpr int MostUsers = 16, BetweenUsers = 1000;  // ports
+
 // A local server keeps what belongs to the user who started it, so each user of this machine has his own. The first one's takes
 // the usual port. One there that was started by hand is for everybody.
 int PortOfUser(Url url) {
-    constexpr int MostUsers = 16, BetweenUsers = 1000;
     const int usual = url.Port;
     int free = 0;
     for (int user = 0; user < MostUsers && url.Port <= UINT16_MAX; ++user, url.Port += BetweenUsers) {
@@ -102,6 +103,11 @@ std::string Ensure(std::string_view command, const std::string& url) {
         Log::Error("{}", error.what());
     }
     return address;
+}
+
+bool IsPortOf(int usualPort, int port) {
+    const int beyond = port - usualPort;
+    return beyond >= 0 && beyond % BetweenUsers == 0 && beyond / BetweenUsers < MostUsers;
 }
 
 void Invite(int port, bool doesInvite) { Visit(port).Invite(doesInvite); }

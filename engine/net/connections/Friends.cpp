@@ -45,12 +45,12 @@ std::string StartOwnServer(const std::string& command, int usualPort) {
     return LocalServers::Ensure(command, fmt::format("http://127.0.0.1:{}", port));
 }
 
-Routine Ask(std::string url, std::string& answer) {
+Routine Ask(std::string url, std::optional<std::string>& answer) {
     HttpRequest question;
     question.Url = std::move(url);
     const HttpCall call(std::move(question));
     co_await Until([&] { return call.IsDone(); });
-    answer = call.Response().Failed() ? "" : call.Response().Body;
+    answer = call.Response().Failed() ? std::nullopt : std::optional(call.Response().Body);
 }
 
 bool CanBeFound(const std::string& host) {
@@ -77,12 +77,11 @@ struct Call {
     bool IsOver() const { return HasOpened || !WhyClosed.empty(); }
 };
 
-// A port in the line belongs to one game. Servers of several users of one machine lie a thousand apart.
+// A port in the line belongs to one game.
 std::list<Call> CallServers(const SharedGame& wanted, const std::string& line) {
-    constexpr int BetweenUsers = 1000;
     std::list<Call> calls;
     const int port = ServerAddress::Parse(line, -1)->Port;
-    const auto isOf = [port](const SharedGame& game) { return (port - game.UsualPort) % BetweenUsers == 0; };
+    const auto isOf = [port](const SharedGame& game) { return LocalServers::IsPortOf(game.UsualPort, port); };
     for (const SharedGame& game : Games()) {
         const bool isWanted = game.Command == wanted.Command;
         const bool isCalled = port == -1 || isOf(game) || (isWanted && std::ranges::none_of(Games(), isOf));
@@ -135,10 +134,12 @@ Routine FindServer(std::string command, int usualPort, std::string& address) {
     }
     co_await NextFrame();
     co_await NextFrame();
-    co_await Ask(StartOwnServer(command, usualPort), address);
+    std::optional<std::string> answer;
+    co_await Ask(StartOwnServer(command, usualPort), answer);
+    address = answer.value_or("");
 }
 
-// The server hears of it by a signal, and then has a line to tell.
+// The server hears of it by a signal, and then has a line to tell. An older program's has none, and would end of the signal.
 Routine Invite(SharedGame game, Answer& answer) {
     constexpr double Patience = 5;
     const std::string command(game.Command);
@@ -147,12 +148,14 @@ Routine Invite(SharedGame game, Answer& answer) {
     co_await NextFrame();
     const std::string url = StartOwnServer(command, game.UsualPort);
     const int port = Url::Parse(url).value_or(Url()).Port;
-    LocalServers::Invite(port, /*doesInvite=*/true);
-    std::string line;
-    for (const double end = Uptime() + Patience; line.empty() && Uptime() < end;) {
+    std::optional<std::string> told;
+    co_await Ask(url + "/line", told);
+    if (told && told->empty()) LocalServers::Invite(port, /*doesInvite=*/true);
+    for (const double end = Uptime() + Patience; told && told->empty() && Uptime() < end;) {
         co_await NextFrame();
-        co_await Ask(url + "/line", line);
+        co_await Ask(url + "/line", told);
     }
+    std::string line = told.value_or("");
     answer.IsDone = true;
     if (line.empty()) answer.Trouble = "The game's server on this machine can't be opened to others.";
     else if (ownName->empty() && OwnAddress() == "127.0.0.1") answer.Trouble = "This machine is in no network.";
