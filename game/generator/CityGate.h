@@ -6,7 +6,7 @@
 namespace game {
 
 // A gate in the city's edge. It slides open for whoever stands before it, on foot or at the wheel, and shuts behind him. Cities
-// are not networked: each peer moves its own gates, by the players whom it sees.
+// are not networked: each player's peer moves its own gates, by the players whom it sees.
 class CityGate final : public Component {
 public:
     Ref<SceneObject> leaf;  // what moves

@@ -5,6 +5,7 @@
 #include "engine/scene/Describe.h"
 #include "engine/scene/Stage.h"
 #include "engine/scene/Tween.h"
+#include "game/generator/Audience.h"
 
 namespace game {
 
@@ -37,7 +38,7 @@ void CityGate::OnFrame() {
     constexpr double Pause = 0.15;  // s
     constexpr float Time = 0.6f;    // s
     const double now = GetStage().Time.Now().Elapsed;
-    if (!leaf || now < nextLook_) return;
+    if (!leaf || now < nextLook_ || !HasAudience(Owner())) return;
     nextLook_ = now + Pause;
     const bool isWanted = IsWanted();
     if (std::exchange(isOpen_, isWanted) == isWanted) return;
