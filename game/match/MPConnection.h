@@ -5,6 +5,7 @@
 #include "engine/scene/Tween.h"
 #include "game/Game.h"
 
+#include <set>
 #include <string>
 #include <vector>
 
@@ -50,6 +51,7 @@ public:
     void Connect();
     void Disconnect();            // for good
     void LeaveRoomAndGoToMenu();  // and stay connected
+    void LeaveRoomWithoutLead();  // the same, and never find it again: its master client does nothing
     // Into a room of the chosen map and mode, which keeps places for those expected. What is asked too early happens as soon as
     // the rooms are known, without them.
     void TryJoinRoom(const std::vector<std::string>& expectedPlayerIds = {});
@@ -94,6 +96,7 @@ private:
     RoomClientState lastState_ = RoomClientState::Disconnected;
     std::vector<RoomInfo> roomInfos_;
     std::string askedRoom_, whyNotJoined_;
+    std::set<std::string> avoidedRooms_;  // whose master clients do nothing
     std::vector<std::string> expectedPlayerIds_;
     int lastPing_ = 0;
     double nextPing_ = 0;

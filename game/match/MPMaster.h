@@ -81,12 +81,15 @@ private:
     void Begin(GamePhase phase, float duration);
     void ResetGame();
     void TakePhase(int round, GamePhase phase);
+    bool IsOverdue() const;
+    void LeaveIfNobodyLeads();
 
     bool entersLevel_ = false;  // its scene has been loaded in this frame
     bool isInLevel_ = false;
     bool wasMaster_ = false;     // this peer, in this room
     int announcedPlayers_ = -1;  // of how many the chat has last heard
     double nextLook_ = 0;        // for players, while it waits for them
+    double leadSince_ = 0;       // the uptime at which this peer waited for nothing from the master client
 };
 
 // Of a scored mode.

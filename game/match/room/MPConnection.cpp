@@ -177,6 +177,7 @@ bool MPConnection::IsLookingForRoom() const { return earlyJoin_ || RoomClient::S
 void MPConnection::OnRoomList(const std::vector<RoomInfo>& changed) {
     for (const RoomInfo& room : changed) {
         const auto known = std::ranges::find(roomInfos_, room.Name, &RoomInfo::Name);
+        if (room.WasRemoved) avoidedRooms_.erase(room.Name);
         if (known == roomInfos_.end() && !room.WasRemoved) roomInfos_.push_back(room);
         else if (known != roomInfos_.end() && room.WasRemoved) roomInfos_.erase(known);
         else if (known != roomInfos_.end()) *known = room;
@@ -189,7 +190,7 @@ void MPConnection::OnRoomList(const std::vector<RoomInfo>& changed) {
 const RoomInfo* MPConnection::FindRoom() const {
     const MPMaster* master = MPMaster::Instance();
     const auto suits = [&](const RoomInfo& room) {
-        return room.IsVisible && master && room.PlayerCount < master->maxPlayers &&
+        return room.IsVisible && master && room.PlayerCount < master->maxPlayers && !avoidedRooms_.contains(room.Name) &&
                room.Properties.Get<std::string>(RoomMap) == MapDisplayName &&
                room.Properties.Get<std::string>(RoomMode) == GameModeDisplayName;
     };
@@ -239,7 +240,7 @@ void MPConnection::CreateRoom(const std::vector<std::string>& expectedPlayerIds)
                               .Properties = ChosenMatch(),
                               .LobbyProperties = {RoomMap, RoomMode}};
     // That number may belong to a full room, or to a hidden one. The time in milliseconds belongs to none.
-    const auto number = failedJoins_ == 0 ? RoomClient::RoomCount() + 1 : std::llround(RoomClient::ServerTime() * 1000);
+    const auto number = failedJoins_ == 0 && avoidedRooms_.empty() ? RoomClient::RoomCount() + 1 : std::llround(RoomClient::ServerTime() * 1000);
     askedRoom_ = fmt::format("{} {} ({})", MapDisplayName, GameModeDisplayName, number);
     expectedPlayerIds_ = expectedPlayerIds;
     RoomClient::JoinOrCreateRoom(askedRoom_, options, expectedPlayerIds);
@@ -301,6 +302,12 @@ void MPConnection::LeaveUnknownMap(const RoomInfo& room) {
     Log::Warning("The room \"{}\" wants to play in the scene \"{}\", which this game doesn't have", room.Name, SceneToLoadName);
     LeaveRoomAndGoToMenu();
     Trouble = "This match is on a map that you don't have.";
+}
+
+void MPConnection::LeaveRoomWithoutLead() {
+    if (const RoomInfo* room = RoomClient::CurrentRoom()) avoidedRooms_.insert(room->Name);
+    LeaveRoomAndGoToMenu();
+    Trouble = "The player who led that match did nothing.";
 }
 
 void MPConnection::OnPlayerLeftRoom(RoomPlayer& player) { MPDebug::Log(MPPlayer::GetName(player) + " left the game"); }

@@ -186,6 +186,7 @@ void MPMaster::OnFrame() {
         AskForCharacter();
     }
     if (RoomClient::State() != RoomClientState::Joined) return;
+    LeaveIfNobodyLeads();
     const bool isOver = MPClock::TimeLeft() <= 0;
     switch (match->Phase) {
         case GamePhase::NotStarted:
@@ -203,6 +204,24 @@ void MPMaster::OnFrame() {
             if (isOver) EndInterval();
             break;
     }
+}
+
+// The master client has not given this player a character, or not begun the next phase.
+bool MPMaster::IsOverdue() const {
+    const MPPlayerSpawner* spawner = MPPlayerSpawner::Instance();
+    if (isInLevel_ && spawner && spawner->spawnOnJoin && !MPPlayer::Get(RoomClient::LocalPlayer()->ActorNumber())) return true;
+    if (match->Phase == GamePhase::NotStarted) return match->Round > 0;
+    if (match->Phase == GamePhase::Playing) return !MPClock::Running();
+    return match->Phase != GamePhase::WaitingForPlayers && MPClock::TimeLeft() <= 0;
+}
+
+// The room service can't tell whether a master client does its work. So those who wait for one that does nothing go elsewhere.
+// Whoever stands still, or takes too long to load, has lost its place before that.
+void MPMaster::LeaveIfNobodyLeads() {
+    constexpr double Patience = 70;  // s
+    MPConnection* connection = MPConnection::Instance();
+    if (Gameplay::IsMaster() || !connection || !IsOverdue()) leadSince_ = Uptime();
+    else if (Uptime() - leadSince_ > Patience) connection->LeaveRoomWithoutLead();
 }
 
 void MPMaster::PrepareGame() {

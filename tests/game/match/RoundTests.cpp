@@ -96,6 +96,24 @@ TEST(Match, WaitsForPlayersThoughItsMasterHasDied) {
 }
 
 // A player whose program was killed is started again.
+TEST(Match, IsLeftWhenWhoeverLeadsItDoesNothing) {
+    TestMatch match({.Players = 1, .Countdown = -1, .Round = 1e5f});
+    TestPeer& ann = match.Join("Ann");
+    match.Run(3);
+    ann.Do([] { DestroyNow(MPPlayerSpawner::Instance()); });
+    TestPeer& ben = match.Join("Ben");
+    match.Run(60);
+    const auto isInRoom = [](TestPeer& peer) { return peer.Do([] { return RoomClient::CurrentRoom() != nullptr; }); };
+    EXPECT_TRUE(isInRoom(ben)) << "she may only be slow";
+    match.Run(15);
+    EXPECT_FALSE(isInRoom(ben));
+    EXPECT_EQ(ben.Do([] { return MPConnection::Instance()->Trouble; }), "The player who led that match did nothing.");
+    ben.Do([] { MPConnection::Instance()->TryJoinRoom(); });
+    match.Run(3);
+    EXPECT_TRUE(isInRoom(ben) && isInRoom(ann));
+    EXPECT_TRUE(FiguresOf(ben).starts_with("Ben")) << "he plays in a room of his own";
+}
+
 TEST_F(ThreePlayers, StandWhereTheyStoodWhenTheyComeBack) {
     const std::string folder = testing::TempDir() + "dora";
     std::filesystem::remove_all(folder);
