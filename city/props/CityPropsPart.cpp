@@ -6,25 +6,36 @@
 #include "city/road/TrafficLightObject.h"
 #include "city/run/CityBuilder.h"
 
+#include <filesystem>
+
 namespace city {
 
 namespace {
 
-struct KerbProp {
-    std::string_view Template;
-    float Spacing;  // metres of kerb for each
-    float First;    // metres from where a kerb begins
-};
-constexpr KerbProp KerbProps[] = {{"Props/Hydrant", 110, 25}, {"Props/LitterBin", 150, 70}};
 constexpr float AroundPosts = 8;  // metres that stay free of them
 
-void LineKerbs(CityBuilder& city, const KerbProp& kind, const FootprintGrid& crossings, SceneObject& parent) {
+// The templates that ask for a place there, in the order of their names.
+std::vector<const PropsAuthoring*> KerbProps() {
+    std::vector<std::string> names;
+    std::error_code missing;
+    for (const auto& file : std::filesystem::directory_iterator(Assets::Root() + "/Props", missing))
+        if (file.path().extension() == ".template") names.push_back(file.path().stem());
+    std::ranges::sort(names);
+    std::vector<const PropsAuthoring*> props;
+    for (const std::string& name : names) {
+        const SceneObject* object = Assets::LoadTemplate("Props/" + name);
+        const auto* prop = object ? object->Get<PropsAuthoring>() : nullptr;
+        if (prop && prop->kerbSpacing > 0) props.push_back(prop);
+    }
+    return props;
+}
+
+void LineKerbs(CityBuilder& city, const PropsAuthoring& prop, const FootprintGrid& crossings, SceneObject& parent) {
     constexpr Vec2 Room{0.7f, 0.9f};  // deeper than any of them: long vehicles swing over the kerb
     constexpr float Leeway = 4;       // metres that one may move along the kerb to find a free spot
-    const SceneObject* prop = Assets::LoadTemplate(kind.Template);
-    if (!prop) return;
+    const float spacing = std::max(prop.kerbSpacing, Leeway);
     for (const Ring& kerb : city.Layout()->Kerbs) {
-        float next = kind.First;  // from where the edge begins
+        float next = prop.kerbStart;  // from where the edge begins
         for (size_t i = 0; i < kerb.size(); ++i) {
             const Edge edge = EdgeOf(kerb, i);
             while (next < edge.Length()) {
@@ -33,8 +44,8 @@ void LineKerbs(CityBuilder& city, const KerbProp& kind, const FootprintGrid& cro
                     continue;
                 }
                 const auto spot = city.TakeSpot({.Size = Room, .Near = AtHeight(edge.At(next)), .Within = Leeway});
-                if (spot) city.Stage().Copy(*prop, &parent).SetPositionAndRotation(spot->Position, spot->Rotation);
-                next += kind.Spacing;
+                if (spot) city.Stage().Copy(prop.Owner(), &parent).SetPositionAndRotation(spot->Position, spot->Rotation);
+                next += spacing;
             }
             next -= edge.Length();
         }
@@ -59,7 +70,7 @@ CITY_PART(Props, 90) {
         for (const Thing& place : city.Layout()->Lamps)
             city.Stage().Copy(*lamp, &props).SetPositionAndRotation(place.Position, place.Rotation);
     }
-    for (const KerbProp& kind : KerbProps) LineKerbs(city, kind, crossings, props);
+    for (const PropsAuthoring* prop : KerbProps()) LineKerbs(city, *prop, crossings, props);
     if (!city.Settings().propsPhysics || city.Settings().PellowSimulation()) return;
     auto& bodies = city.Stage().Create("Props", &city.Root()).Add<PropBodies>();
     for (const PropsAuthoring* prop : city.SubScene().GetAllInChildren<PropsAuthoring>())

@@ -24,6 +24,11 @@ namespace city {
 COMPONENT(PropsAuthoring) {
     field("hasCustomPropReset", &PropsAuthoring::hasCustomPropReset)
         .Help("For hydrants and light posts: the water stops and the lamps shine when it is put back");
+    field("kerbSpacing", &PropsAuthoring::kerbSpacing)
+        .Range(0, 10000)
+        .Unit("m")
+        .Help("Of a template in Props: one stands at so many metres of each kerb; 0: none");
+    field("kerbStart", &PropsAuthoring::kerbStart).Range(0, 10000).Unit("m").Help("From where a kerb begins to the first one");
 }
 EDIT_ACTION(PropsAuthoring, "Snap to surface", &PropsAuthoring::SnapToSurface);
 COMPONENT(HydrantAuthoring) { field("vfxType", &HydrantAuthoring::vfxType).Help("What it plays while it is damaged"); }

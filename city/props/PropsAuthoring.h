@@ -15,6 +15,9 @@ struct PropsComponent;
 class PropsAuthoring : public Component {
 public:
     bool hasCustomPropReset = false;
+    // Of a template in content/Props: it stands at the kerbs of every flat city, once in so many metres. 0: it does not.
+    float kerbSpacing = 0;
+    float kerbStart = 0;  // metres from where a kerb begins to the first one
 
     // Moves the object onto the first surface between 3 m above it and 2 m below it.
     void SnapToSurface();
