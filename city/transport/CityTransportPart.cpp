@@ -150,6 +150,20 @@ void AddVehicles(CityBuilder& city) {
     }
 }
 
+// Those that a designer has laid. The plan's own are left out by Allowed().
+void LeaveOutTrams(const CityBuilder& city) {
+    if (city.Settings().RailMovementSupport()) return;
+    for (TrafficPublicRoute* line : city.SubScene().GetAllInChildren<TrafficPublicRoute>()) {
+        const bool isTramLine = line->trafficPublicType == TrafficPublicType::Train && !line->routes.empty() &&
+                                line->routes.front() && !IsTrack(*line->routes.front());
+        if (!isTramLine) continue;
+        Log::Warning(
+            "{} stays empty: this city has no trams, as its settings say, or because it is a hybrid world. Buses can run there",
+            line->Name());
+        line->maxVehicleCount = 0;
+    }
+}
+
 // On tracks or in streets.
 std::vector<TrafficNode*> FindStops(const CityBuilder& city, bool onTracks) {
     if (!city.Find<TrafficPublicRoute>()) return {};
@@ -187,6 +201,7 @@ CITY_PART(Transport, 25) {
     city.AddConfig<TrafficPublicSpawnerSettingsAuthoring>();
     city.AddInitializer<TransportInitializer>();
     if (city.Find<TrafficPublicRoute>()) AddVehicles(city);
+    LeaveOutTrams(city);
     // The stations of the hybrid world refer to the lanes of their stops.
     if (city.Find<TrainStation>()) city.Find<EntityBindingConfigAuthoring>()->bindingAvailable = true;
     if (plan.People == 0 || !city.HasLaidGrid()) return;  // a designer's tracks bring their own places

@@ -247,10 +247,17 @@ TEST_F(Editing, TramsRunOnRailsInAStreetThatWasDrawnAndAStopLeavesItsRulesAlone)
     EXPECT_TRUE(std::ranges::none_of(paths, &Path::rail)) << "the rails go with their line";
     stage.reset();
 
-    CityRun city({.RoadsFile = "Mine/Town", .Cars = 20});
-    ASSERT_TRUE(city.Start());
-    EXPECT_EQ(ServedStops(city, /*seconds=*/300), 2u);
-    EXPECT_FALSE((Query<On<TrafficPublicTag, TrafficRailMovementTag>>(city.Entities()).IsEmpty()));
+    {
+        CityRun city({.RoadsFile = "Mine/Town", .Cars = 20});
+        ASSERT_TRUE(city.Start());
+        EXPECT_EQ(ServedStops(city, /*seconds=*/300), 2u);
+        EXPECT_FALSE((Query<On<TrafficPublicTag, TrafficRailMovementTag>>(city.Entities()).IsEmpty()));
+    }
+    CityRun hybrid("Scenes/HybridCity", [](CityPlan& plan) { plan.RoadsFile = "Mine/Town"; });
+    ASSERT_TRUE(hybrid.Start());
+    hybrid.Run(5);
+    EXPECT_TRUE(
+        std::ranges::any_of(log.Lines(), [](const LogLine& line) { return line.Text.find("no trams") != line.Text.npos; }));
 }
 
 TEST_F(Editing, ABusGoesRoundOnTheFirstStreetOfAnEmptyScene) {
