@@ -8,10 +8,13 @@
 // What docs/input.md shows.
 namespace engine::input_page {
 
-Vec2 Walk() {
+static void EnterCar() {}
+static void Walk(const Vec2&) {}
+
+void Steer() {
     const Input& input = Input::Current();
-    if (input.WasPressed(Key::E) || input.WasPressed(PadButton::West)) return {};
-    return {input.Axis("Horizontal"), input.Axis("Vertical")};
+    if (input.WasPressed(Key::E) || input.WasPressed(PadButton::West)) EnterCar();
+    Walk({input.Axis("Horizontal"), input.Axis("Vertical")});
 }
 
 class Portal : public Component {
@@ -21,7 +24,7 @@ class Portal : public Component {
         load->OnDone.Add(this, [] { Scenes::Unload(Scenes::StartMenu); });
         StartTween(*this, 0.0f, 1.0f, {.Seconds = 0.15f, .RealTime = true}, [this](float alpha) { alpha_ = alpha; });
         TweenTurn(Owner(), {0, 360, 0}, {.Seconds = 2, .Easing = Ease::Linear, .Loops = TweenTiming::Forever});
-        CallLater(*this, 3, [load] { load->IsHeld = false; });
+        CallLater(*this, 3, [this] { Destroy(&Owner()); });
     }
     float alpha_ = 0;
 };
