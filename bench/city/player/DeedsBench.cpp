@@ -1,5 +1,6 @@
 #include "city/core/CullComponents.h"
 #include "city/core/EntityPools.h"
+#include "city/npc/CarSlots.h"
 #include "city/npc/Health.h"
 #include "city/npc/NpcBehaviourEntity.h"
 #include "city/npc/NpcEntityFactories.h"
@@ -21,7 +22,8 @@ namespace {
 // What a player can do to others, and others to him.
 class Deeds {
 public:
-    Deeds(WorldSimulationType world, PlayerControllerType controller, std::span<const MenuEdit> edits)
+    Deeds(WorldSimulationType world, PlayerControllerType controller, BulletCollisionType bullets,
+          std::span<const MenuEdit> edits)
         : thief_(
               world,
               [&](CityPlan& plan) {
@@ -29,9 +31,12 @@ public:
                   plan.People = 200;
                   auto& settings = dynamic_cast<GeneralSettingData&>(*plan.settings);
                   settings.pedestrianTriggerSystemSupport = false;  // or all would be gone after the first shot
+                  settings.bulletCollisionType = bullets;
                   for (const MenuEdit& edit : edits) edit.Apply(settings);
+                  Assets::Load<PlayerSpawnDataConfig>("City/OnFoot/NewPlayer")->bandSize = 2;
               },
-              controller) {
+              controller),
+          hasBand_(controller == PlayerControllerType::BuiltIn) {
         thief_.City.Run(2);
     }
 
@@ -39,16 +44,19 @@ public:
         if (!thief_.Character()) return "nobody is there";
         std::string done;
         const auto note = [&](bool isDone, std::string_view what) { done += fmt::format("{}{}", isDone ? "" : "no ", what); };
-        note(ShootPasserBy(), "passer-by falls, ");
         const Vec3 pavement = thief_.Actor()->Position();
-        const int whole = Health();
-        note(AnOfficerComes() && Health() < whole, "player is hurt, ");
+        note(ShootPasserBy(), "passer-by falls, ");
         note(RunOverPasserBy(), "passer-by is run over, ");
         thief_.GetOut();
         thief_.PutAt(pavement);
         const Entity car = thief_.ParkCar("Saloon");
+        thief_.PutAt(Place(car) - Normalized(Flat(thief_.City.Camera().Owner().Forward())) * 6.0f);  // it is on the screen
         thief_.City.Run(1);
-        note(!IsWreck(car) && Shoot(car, 20, [&] { return IsWreck(car); }), "car burns");
+        note(!IsWreck(car) && Shoot(car, 20, [&] { return IsWreck(car); }), "car burns, ");
+        if (hasBand_ && !RideWithFriend()) done += "no friend rides along, ";  // the custom one comes alone
+        if (thief_.Car()) thief_.GetOut();
+        const int whole = Health();
+        note(AnOfficerComes() && Health() < whole, "player is hurt");
         return done;
     }
 
@@ -116,8 +124,7 @@ private:
         return hull && !hull->IsAlive();
     }
 
-    // Somebody stands before his bumper.
-    bool RunOverPasserBy() {
+    bool TakeCar() {
         const Entity car = thief_.ParkCar("Saloon");
         thief_.City.Run(0.2);
         if (!car || !Entities().Exists(car)) return false;
@@ -125,7 +132,18 @@ private:
         thief_.City.Run(0.2);
         thief_.PressE();
         thief_.City.Run(3);
-        if (!thief_.Car()) return false;
+        return static_cast<bool>(thief_.Car());
+    }
+    bool RideWithFriend() {
+        if (!TakeCar()) return false;
+        const auto* seats = thief_.Actor()->Get<CarSlots>();
+        for (int second = 0; second < 30 && seats && seats->TakenSeatsCount < 2; ++second) thief_.City.Run(1);
+        return seats && seats->TakenSeatsCount == 2;
+    }
+
+    // Somebody stands before his bumper.
+    bool RunOverPasserBy() {
+        if (!TakeCar()) return false;
         const Query<Touch<LocalTransform>, On<StateComponent, AliveTag, InViewOfCameraTag>> people(Entities());
         const std::vector<Entity> all = people.Snapshot();
         if (all.empty()) return false;
@@ -141,9 +159,11 @@ private:
     }
 
     Thief thief_;
+    bool hasBand_;
 };
 
-// Every switch of the menu's "Game" tab, for both kinds of characters, in both worlds. It prints where those differ.
+// Every switch of the menu's "Game" tab, for both kinds of characters, in both worlds. It prints where those differ. Argument:
+// the kind of bullets.
 void DeedsInBothWorlds(benchmark::State& state) {
     Workers::Shared().SetCount(1);
     Screen::SetSize({1280, 720});
@@ -155,7 +175,7 @@ void DeedsInBothWorlds(benchmark::State& state) {
         for (const auto controller : {PlayerControllerType::BuiltIn, PlayerControllerType::BuiltInCustom}) {
             for (const auto world : {WorldSimulationType::Pellow, WorldSimulationType::HybridScene}) {
                 PlayerSession::Forget();
-                done.push_back(Deeds(world, controller, edits).Do());
+                done.push_back(Deeds(world, controller, static_cast<BulletCollisionType>(state.range(0)), edits).Do());
             }
         }
         const bool isSame = std::ranges::all_of(done, [&](const std::string& one) { return one == done.front(); });
@@ -172,7 +192,7 @@ void DeedsInBothWorlds(benchmark::State& state) {
     }
     state.counters["differences"] = differences;
 }
-BENCHMARK(DeedsInBothWorlds)->Iterations(1)->Unit(benchmark::kSecond);
+BENCHMARK(DeedsInBothWorlds)->DenseRange(0, 1)->Iterations(1)->Unit(benchmark::kSecond);
 
 }  // namespace
 }  // namespace city
