@@ -13,7 +13,8 @@ namespace city {
 // On the player's character and its band.
 struct PlayerMobTag {};
 struct PlayerNpcComponent {
-    Entity AvailableCarEntity;  // the nearest that the player could take; null: none
+    Entity AvailableCarEntity;   // the nearest that the player could take; null: none
+    bool IsAtLockedCar = false;  // there is none, but one that nobody else may drive, like a bus
 };
 struct PlayerPhysicsShapeComponent {};
 

@@ -57,7 +57,8 @@ public:
     Ref<ui::Label> moveHint;                                // says what the keys for walking do; may be missing
 
     void SwitchPlayerInteractState(PlayerInteractCarState state);
-    void InteractCar();  // does what is offered, if anything
+    void InteractCar();                             // does what is offered, if anything
+    void SayLocked(std::string_view reason) const;  // of a car that is not offered; empty: there is none
     void RaiseEnterCar() { PlayerStateModel().RaiseEnterCar(); }
     void RaiseExitCar() { PlayerStateModel().RaiseExitCar(); }
     PlayerInteractCarStateModel& PlayerStateModel();  // made when it is first asked for

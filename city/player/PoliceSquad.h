@@ -7,6 +7,7 @@
 namespace city {
 
 class CityBuilder;
+class GeneralSettingDataSimulation;
 
 // Police on foot that go for the player and the band once the scene has started, one after the other. They put their weapons
 // away while there is nobody to fight.
@@ -17,7 +18,8 @@ public:
     float distance = 25, farthest = 55;  // metres from the player, all around
     float secondsBetween = 1;            // until the next one sets out
 
-    void Construct(PoliceNpcFactory* policeNpcFactory) { policeNpcFactory_ = policeNpcFactory; }
+    // Where the settings let nobody shoot, they stay away.
+    void Construct(PoliceNpcFactory* policeNpcFactory, const GeneralSettingDataSimulation& settings);
     void FindSpots(CityBuilder& city, const Vec3& player);  // on the pavements
     int Standing() const;                                   // of those who came
     bool HasCome() const { return hasCome_; }

@@ -20,6 +20,12 @@ Vec3 AimPointAhead(const PlayerTargetSettings& settings, const Vec3& player, con
     return AtAimHeight(settings, player + NormalizedSafe(direction) * settings.DefaultAimPointDistance);
 }
 
+// Far away it is larger, or who looks over the roof of his car would not see it.
+float ScaleAt(float distance) {
+    constexpr float LargeEnough = 10, Largest = 5;
+    return std::clamp(distance / LargeEnough, 1.0f, Largest);
+}
+
 bool IsWithinCone(const Vec3& way, const Vec3& aim, float degrees) {
     const float lengths = Length(way) * Length(aim);
     return lengths > 0 && std::acos(std::clamp(Dot(way, aim) / lengths, -1.0f, 1.0f)) * RadiansToDegrees < degrees;
@@ -44,7 +50,9 @@ struct PlayerTargetSystem : System {
                     return input.ShootDirection == Zero ? Hide()
                                                         : Put(AimPointAhead(*settings_, player.Position, input.ShootDirection));
                 case ShootDirectionSource::Mouse:
-                    return input.ShootInput == Zero ? Hide() : Put(AtAimHeight(*settings_, input.ShootInput));
+                    return input.ShootInput == Zero ? Hide()
+                                                    : Put(AtAimHeight(*settings_, input.ShootInput),
+                                                          ScaleAt(Distance(Flat(player.Position), input.ShootInput)));
                 case ShootDirectionSource::CrossHair:
                     input.CaughtDirection = Zero;
                     return Flat(input.ShootDirection) == Zero ? Hide() : Catch(player.Position, input);

@@ -28,7 +28,9 @@ void PlayerInteractCarStateListenerSystem::OnUpdate() {
         Show(announced_->PlayerInteractCarState);
         Entities().EditSingle<PlayerInteractCarStateComponent>() = {};
     } else if (characters_.Count() == 1) {
-        Show(Entities().Get<PlayerNpcComponent>(characters_.Single()).AvailableCarEntity ? CloseToCar : OutOfCar);
+        const auto& player = Entities().Get<PlayerNpcComponent>(characters_.Single());
+        Show(player.AvailableCarEntity ? CloseToCar : OutOfCar);
+        if (presenter_) presenter_->SayLocked(player.IsAtLockedCar ? "Locked" : "");
     }
 }
 

@@ -1,5 +1,6 @@
 #include "city/player/PoliceSquad.h"
 
+#include "city/core/GeneralSettings.h"
 #include "city/core/SceneBootstrap.h"
 #include "city/npc/Foes.h"
 #include "city/player/CitySettingsInitializer.h"
@@ -18,6 +19,10 @@ COMPONENT(PoliceSquad) {
     field("distance", &PoliceSquad::distance).Range(0, 200).Unit("m").Help("From the player, of who comes first");
     field("farthest", &PoliceSquad::farthest).Range(0, 200).Unit("m").Help("Of who comes last");
     field("secondsBetween", &PoliceSquad::secondsBetween).Range(0, 60).Unit("s").Help("Until the next one sets out");
+}
+
+void PoliceSquad::Construct(PoliceNpcFactory* policeNpcFactory, const GeneralSettingDataSimulation& settings) {
+    if (settings.BulletSupport()) policeNpcFactory_ = policeNpcFactory;
 }
 
 void PoliceSquad::FindSpots(CityBuilder& city, const Vec3& player) {

@@ -66,6 +66,7 @@ SCREEN(UIManagerCity) {
     cars.brakeHint = brakeHint;
     cars.moveHint = moveHint;
     cars.lockedNote = middle.Text({});
+    cars.SayLocked({});
     self.playerStatePresenter = cars;
 
     const ui::Box weapons = middle.Plate().Named("Weapons");

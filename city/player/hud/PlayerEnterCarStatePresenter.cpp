@@ -36,6 +36,12 @@ void PlayerEnterCarStatePresenter::SwitchPlayerInteractState(PlayerInteractCarSt
     if (moveHint) moveHint->text = canExit ? "Drive" : "Run";
 }
 
+void PlayerEnterCarStatePresenter::SayLocked(std::string_view reason) const {
+    if (!lockedNote) return;
+    lockedNote->text = reason;
+    lockedNote->Owner().SetActive(!reason.empty());
+}
+
 void PlayerEnterCarStatePresenter::InteractCar() {
     const PlayerInteractCarState state = PlayerStateModel().PlayerInteractCarState();
     if (state == PlayerInteractCarState::CloseToCar) RaiseEnterCar();

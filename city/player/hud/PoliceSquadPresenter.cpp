@@ -48,7 +48,7 @@ void PoliceSquadPresenter::OnFrame() {
     const std::string_view whom = squad_ ? "officer" : "police car";
     standing->text = fmt::format("{} {}{}", left, whom, left == 1 ? "" : "s");
     count->SetShown(left > 0 && (squad_ || HasCome()));
-    if (cars && cars->lockedNote) cars->lockedNote->text = StandsAtPoliceCar() ? "Locked: the police sit in it" : "";
+    if (cars && StandsAtPoliceCar()) cars->SayLocked("Locked: the police sit in it");
     if (player_->HasEnded() && left > 0 && !std::exchange(hasLost_, true)) ExplainDeath();
     if (HasCome() && left == 0 && !player_->HasEnded() && !std::exchange(hasWon_, true)) StartRoutine(Win());
 }
@@ -73,7 +73,7 @@ bool PoliceSquadPresenter::StandsAtPoliceCar() const {
 
 void PoliceSquadPresenter::ExplainDeath() {
     constexpr float WithinRange = 15;
-    if (squad_) player_->reason->text = "The police have shot you. Who keeps moving is hit less.";
+    if (squad_) player_->reason->text = "The police have shot you. Aim at the nearest officer: your band shoots there, too.";
     else if (DistanceToPoliceCar(chase_.Get(), GetStage()) < WithinRange) {
         player_->reason->text =
             "You were shot from police cars. They hit nobody who is more than 10 m away: drive off, or shoot at them first.";

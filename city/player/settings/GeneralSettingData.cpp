@@ -34,7 +34,7 @@ ASSET(GeneralSettingData) {
     field("bulletSupport", &GeneralSettingData::bulletSupport)
         .ShowIf(&GeneralSettingData::PlayerSelected)
         .Label("Shooting")
-        .Help("Off: nobody fires, you neither");
+        .Help("Off: nobody has a weapon, and the police stay away");
     field("bulletCollisionType", &GeneralSettingData::bulletCollisionType)
         .ShowIf(&GeneralSettingData::BulletSupport)
         .Label("Bullets")
