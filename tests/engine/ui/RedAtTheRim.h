@@ -15,7 +15,7 @@ inline float RedAtTheRim(TestPeer& peer) {
         const float width = static_cast<float>(Screen::Size().x);
         float red = 0;
         for (const Quad& quad : ui::Painted().Quads()) {
-            const bool isRim = quad.Ring > 0 && glm::length(quad.Place.X) > width - 1;
+            const bool isRim = glm::length(quad.Place.X) > width - 1 && glm::length(quad.Place.Y) < width / 10;
             if (isRim && quad.Tint.R == bad.R && quad.Tint.G == bad.G) red += quad.Tint.A;
         }
         return red;
