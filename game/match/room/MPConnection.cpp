@@ -240,7 +240,8 @@ void MPConnection::CreateRoom(const std::vector<std::string>& expectedPlayerIds)
                               .Properties = ChosenMatch(),
                               .LobbyProperties = {RoomMap, RoomMode}};
     // That number may belong to a full room, or to a hidden one. The time in milliseconds belongs to none.
-    const auto number = failedJoins_ == 0 && avoidedRooms_.empty() ? RoomClient::RoomCount() + 1 : std::llround(RoomClient::ServerTime() * 1000);
+    const auto number = failedJoins_ == 0 && avoidedRooms_.empty() ? RoomClient::RoomCount() + 1
+                                                                   : std::llround(RoomClient::ServerTime() * 1000);
     askedRoom_ = fmt::format("{} {} ({})", MapDisplayName, GameModeDisplayName, number);
     expectedPlayerIds_ = expectedPlayerIds;
     RoomClient::JoinOrCreateRoom(askedRoom_, options, expectedPlayerIds);
