@@ -6,6 +6,10 @@
 #include "city/player/Components.h"
 #include "engine/entities/System.h"
 #include "engine/entities/Transforms.h"
+#include "engine/physics/CollisionCategories.h"
+#include "engine/physics/PhysicsWorld.h"
+#include "engine/physics/Queries.h"
+#include "engine/scene/Layers.h"
 
 namespace city {
 
@@ -22,7 +26,7 @@ Vec3 AimPointAhead(const PlayerTargetSettings& settings, const Vec3& player, con
 
 // Far away it is larger, or who looks over the roof of his car would not see it.
 float ScaleAt(float distance) {
-    constexpr float LargeEnough = 10, Largest = 5;
+    constexpr float LargeEnough = 7, Largest = 6;
     return std::clamp(distance / LargeEnough, 1.0f, Largest);
 }
 
@@ -44,20 +48,36 @@ struct PlayerTargetSystem : System {
     void OnStopRunning() override { Hide(); }  // the player is dead
     void OnUpdate() override {
         if (player_.Count() != 1) return;
-        player_.Each([&](InputComponent& input, const LocalTransform& player) {
+        player_.Each([&](Entity self, InputComponent& input, const LocalTransform& player) {
             switch (settings_->PlayerShootDirectionSource) {
                 case ShootDirectionSource::Joystick:
                     return input.ShootDirection == Zero ? Hide()
                                                         : Put(AimPointAhead(*settings_, player.Position, input.ShootDirection));
                 case ShootDirectionSource::Mouse:
-                    return input.ShootInput == Zero ? Hide()
-                                                    : Put(AtAimHeight(*settings_, input.ShootInput),
-                                                          ScaleAt(Distance(Flat(player.Position), input.ShootInput)));
+                    return input.ShootInput == Zero ? Hide() : Mark(self, player.Position, input.ShootInput);
                 case ShootDirectionSource::CrossHair:
                     input.CaughtDirection = Zero;
                     return Flat(input.ShootDirection) == Zero ? Hide() : Catch(player.Position, input);
             }
         });
+    }
+
+    // Who drives looks so flatly over the street that he mostly points into a house. The mark then lies before its wall.
+    void Mark(Entity player, const Vec3& from, Vec3 place) {
+        constexpr float BeforeWall = 0.8f;
+        const Vec3 way = place - Flat(from);
+        if (const std::optional<float> share =
+                Entities().Has<CarTag>(player) ? ShareToWall(Flat(from) + Up, way) : std::nullopt)
+            place = Flat(from) + way * *share - NormalizedSafe(way) * BeforeWall;
+        Put(AtAimHeight(*settings_, place), ScaleAt(Distance(Flat(from), place)));
+    }
+    // Houses are bodies here, or else scene objects.
+    std::optional<float> ShareToWall(const Vec3& from, const Vec3& way) {
+        const PhysicsWorld& physics = PhysicsWorld::Of(GetWorld());
+        if (const auto body = physics.CastRay(from, from + way, {.Categories = {.CollidesWith = CollisionCategories::Ground}}))
+            return body->Fraction;
+        const auto wall = CastLine(from, from + way, {.Layers = Layers::MaskOf("Default"), .Triggers = false});
+        return wall ? std::optional(wall->Distance / Length(way)) : std::nullopt;
     }
 
     // The nearest target within the cone, or else a point ahead.
