@@ -17,6 +17,7 @@ FriendsView& FriendsView::AddTo(const ui::Box& parent) {
     const ui::Box card = parent.Card();
     auto& view = card.Object().Add<FriendsView>();
     const ui::Box choices = card.Row();
+    view.here_ = choices.Button("Play here", "home");
     view.invite_ = choices.Button("Invite friends", "group");
     view.join_ = choices.Button("Join a friend", "login");
     const ui::Box invitation = card.Column(), address = card.Column();
@@ -24,12 +25,13 @@ FriendsView& FriendsView::AddTo(const ui::Box& parent) {
     view.line_ = invitation.Copyable({});
     view.invitation_ = invitation;
     view.friendsLine_ = address.FormRow("Friend's line").Field("192.168.1.20 ABCD-EFGH-JKMN-PQRS");
-    address.Note("Your friend sees it after choosing \"Invite friends\". To play without him, press \"Join a friend\" again.");
+    address.Note("Your friend sees it after choosing \"Invite friends\".");
     view.address_ = address;
     view.news_ = card.Note({});
     view.waiting_ = card.Waiting();
     view.trouble_ = card.Error();
     view.joins_ = Preferences::GetInt(JoinsKey) != 0;
+    view.here_->Clicked.Add(&view, [&view] { view.ChooseHere(); });
     view.invite_->Clicked.Add(&view, [&view] { view.ChooseInvite(); });
     view.join_->Clicked.Add(&view, [&view] { view.ChooseJoin(); });
     return view;
@@ -50,31 +52,34 @@ void FriendsView::OnFrame() {
     const bool isInviting = IsInviting();
     invite_->isChosen = isInviting;
     join_->isChosen = joins_ && !isInviting;
+    here_->isChosen = !joins_ && !isInviting;
     invitation_->SetActive(isInviting);
     address_->SetActive(join_->isChosen);
     line_->text = isInviting ? Friends::LineOf(game_->Command) : "";
     news_->Owner().SetActive(!news_->text.empty());
-    for (const Ref<ui::Button>& button : {invite_, join_}) button->interactable = !work_.Running();
+    for (const Ref<ui::Button>& button : {here_, invite_, join_}) button->interactable = !work_.Running();
 }
 
 void FriendsView::Join(bool joins) {
+    trouble_->text.clear();
     joins_ = joins;
     Preferences::SetInt(JoinsKey, joins);
 }
 
-void FriendsView::ChooseInvite() {
-    trouble_->text.clear();
+void FriendsView::ChooseHere() {
     Join(false);
-    if (IsInviting()) Friends::StopInviting(*game_);
-    else work_ = StartRoutine(Invite());
+    Friends::StopInviting(*game_);
+}
+
+void FriendsView::ChooseInvite() {
+    Join(false);
+    if (!IsInviting()) work_ = StartRoutine(Invite());
 }
 
 void FriendsView::ChooseJoin() {
-    trouble_->text.clear();
-    Join(IsInviting() || !joins_);
+    Join(true);
     Friends::StopInviting(*game_);
-    if (!joins_) return;
-    OnFrame();
+    OnFrame();  // shows the field
     friendsLine_->Focus();
 }
 

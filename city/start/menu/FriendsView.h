@@ -6,7 +6,8 @@
 
 namespace city {
 
-// For the start menu's games that friends play on several machines: the player invites them to this one, or joins one of them.
+// For the start menu's games that friends play on several machines: the player stays on this one, invites them to it, or joins
+// one of them.
 class FriendsView : public Component {
 public:
     Event<const std::string&> OnOtherGame;  // that the friend plays, and not the chosen one: its scene
@@ -20,13 +21,14 @@ public:
 
 private:
     bool IsInviting() const { return game_ && !Friends::LineOf(game_->Command).empty(); }
+    void ChooseHere();
     void ChooseInvite();
     void ChooseJoin();
     void Join(bool joins);
     Routine Invite();
     Routine Find(std::function<void()> load);
 
-    Ref<ui::Button> invite_, join_;
+    Ref<ui::Button> here_, invite_, join_;
     Ref<SceneObject> invitation_, address_;
     Ref<ui::Label> line_, waiting_, trouble_, news_;
     Ref<ui::TextField> friendsLine_;
