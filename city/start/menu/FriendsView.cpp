@@ -38,6 +38,7 @@ FriendsView& FriendsView::AddTo(const ui::Box& parent) {
 }
 
 void FriendsView::ShowFor(const std::string& scene) {
+    if (work_.Running() && !IsInviting()) Friends::StopInviting(*game_);  // the player has gone on before it had begun
     work_.Stop();
     game_ = SharedGame::Find(scene);
     for (const Ref<ui::Label>& label : {waiting_, trouble_, news_}) label->text.clear();

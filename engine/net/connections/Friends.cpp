@@ -31,9 +31,10 @@ struct Joined {
     ServerAddress Server;
 };
 PerPeer<std::optional<Joined>> joined;
+
 struct Invitation {
-    int Port;  // by which the local server is known
-    std::string Line;
+    int Port;          // by which the local server is known
+    std::string Line;  // empty until it is open
 };
 PerPeer<std::map<std::string, Invitation, std::less<>>> invitations;  // by the server's command
 PerPeer<std::string> ownName;                                         // that takes the place of this machine's address there
@@ -148,6 +149,7 @@ Routine Invite(SharedGame game, Answer& answer) {
     co_await NextFrame();
     const std::string url = StartOwnServer(command, game.UsualPort);
     const int port = Url::Parse(url).value_or(Url()).Port;
+    (*invitations)[command] = {port, ""};  // for whoever stops it meanwhile
     std::optional<std::string> told;
     co_await Ask(url + "/line", told);
     if (told && told->empty()) LocalServers::Invite(port, /*doesInvite=*/true);
