@@ -36,6 +36,7 @@ public:
     }
     // With a player who withstands the whole test.
     bool Start() {
+        Police().initialNpcInCarCount = 3;  // the scene spares its players one
         if (!City.Start()) return false;
         Player().Get<IHealth>()->Initialize(100000);
         return true;
