@@ -130,10 +130,34 @@ static void WarnOfKink(const TrafficNode& node) {
                  PathInScene(node), points[0].x, points[0].z);
 }
 
+static void WarnOfNarrowLanes(const RoadSegmentCreator& segment) {
+    constexpr float NarrowestLane = 2.5f;  // metres: a bus between its mirrors
+    const std::vector<TrafficNode*> arms = segment.Arms();
+    const auto narrow = std::ranges::find_if(arms, [](const TrafficNode* arm) { return arm->laneWidth < NarrowestLane; });
+    if (narrow == arms.end()) return;
+    Log::Warning("{} has lanes of {:.1f} m, in which cars touch. Give them {} m or more.", PathInScene(**narrow),
+                 (*narrow)->laneWidth, NarrowestLane);
+}
+
+// Places lie beside a road. Who parks on it holds up everybody behind.
+static void WarnOfParkingOnRoad(const TrafficNode& node) {
+    if (node.trafficNodeType != TrafficNodeType::Parking || !node.GetAnyPath(/*external=*/true)) return;
+    Log::Warning(
+        "Cars park in the middle of the road at {}, and others wait behind them. Give it another type, and the street "
+        "a row of parking places.",
+        PathInScene(node));
+}
+
 void RoadParent::WarnOfTraps() const {
     WarnOfClosedLoops(*this);
-    for (const TrafficNode* node : Owner().GetAllInChildren<TrafficNode>()) WarnOfKink(*node);
-    for (const auto* creator : Owner().GetAllInChildren<RoadSegmentCreator>()) creator->drawnStreet.WarnOfTraps();
+    for (const TrafficNode* node : Owner().GetAllInChildren<TrafficNode>()) {
+        WarnOfKink(*node);
+        WarnOfParkingOnRoad(*node);
+    }
+    for (const auto* creator : Owner().GetAllInChildren<RoadSegmentCreator>()) {
+        creator->drawnStreet.WarnOfTraps();
+        WarnOfNarrowLanes(*creator);
+    }
 }
 
 void RoadParent::ProcessPedestrianNodes() {

@@ -27,8 +27,8 @@ COMPONENT(RoadSegmentCreator) {
     field("trafficLightCrossroad", &T::trafficLightCrossroad);
     field("roadSegmentCreatorConfig", &T::roadSegmentCreatorConfig);
     field("roadSegmentType", &T::roadSegmentType);
-    field("laneCount", &T::laneCount).Range(1, 10).ShowIf(givesLanes);
-    field("subLaneCount", &T::subLaneCount).Range(1, 10).ShowIf(givesLanes);
+    field("laneCount", &T::laneCount).Range(1, 20).ShowIf(givesLanes);
+    field("subLaneCount", &T::subLaneCount).Range(1, 20).ShowIf(givesLanes);
     field("dividerWidth", &T::dividerWidth).Range(0, 100).Unit("m").ShowIf(givesLanes);
     field("customLaneWidth", &T::customLaneWidth).Range(0.5, 20).Unit("m").ShowIf(givesLanes);
     field("oneWay", &T::drawnStreet, &DrawnStreet::oneWay).ShowIf(isDrawn);

@@ -129,6 +129,19 @@ TEST_F(DrawnStreets, AStreetThatRunsIntoItselfIsNamed) {
     }
 }
 
+TEST_F(DrawnStreets, LanesTooNarrowAndParkingOnTheRoadAreNamed) {
+    auto& placer = stage.Create("Placer").Add<RoadSegmentPlacer>();
+    placer.AddRoadSegment("StraightRoad1", {0, 0, 0});
+    TrafficNode& node = *Ref(placer.AddRoadSegment("StraightRoad1", {0, 0, 100}))->Owner().GetAllInChildren<TrafficNode>()[0];
+    placer.Connect();
+    roads.WarnOfTraps();
+    EXPECT_FALSE(log.Contains("in which cars touch") || log.Contains("Cars park in the middle"));
+    node.laneWidth = 1;
+    node.trafficNodeType = TrafficNodeType::Parking;
+    roads.WarnOfTraps();
+    EXPECT_TRUE(log.Contains("in which cars touch") && log.Contains("Cars park in the middle"));
+}
+
 TEST_F(DrawnStreets, ASpeedLimitSetByHandOutlastsAMovedNode) {
     Draw({{0, 0, 0}, {0, 0, 80}, {0, 0, 160}, {60, 0, 160}});
     PathNode &zone = *Lane(0, 0).wayPoints[1], &bend = *Lane(0, 0).wayPoints[2];
