@@ -297,11 +297,19 @@ static void CheckTogether(const TrafficLightCrossroad& crossroad, const TrafficL
     }
 }
 
+static void CheckForGreen(const TrafficLightCrossroad& crossroad, const TrafficLightHandler& handler) {
+    const auto isGreen = [](const LightStateInfo& step) { return step.LightState == LightState::Green && step.Duration > 0; };
+    if (handler.lightStates.empty() || std::ranges::any_of(handler.lightStates, isGreen)) return;
+    Log::Warning("Crossroad '{}': its light {} is never green, so cars wait there for ever. Give its \"Light states\" some.",
+                 PathInScene(crossroad), handler.relatedLightIndex);
+}
+
 // Somebody may have given one handler more time and not taken it from the others.
 static void CheckOwnTimings(TrafficLightCrossroad& crossroad) {
     std::vector<const TrafficLightHandler*> handlers;
     for (const auto& [index, handler] : crossroad.trafficLightHandlerData)
         if (!handler->triggers.empty() && !crossroad.IsArrowLight(*handler)) handlers.push_back(handler.Get());
+    for (const TrafficLightHandler* handler : handlers) CheckForGreen(crossroad, *handler);
     for (size_t i = 1; i < handlers.size(); ++i) {
         for (size_t before = 0; before < i; ++before) CheckTogether(crossroad, *handlers[before], *handlers[i]);
     }

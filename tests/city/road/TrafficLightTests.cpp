@@ -121,6 +121,10 @@ TEST_F(TrafficLights, OwnTimingsThatLetCarsCollideAreNamed) {
     crossroad.LoopTime(1, 0, 0);
     crossroad.Bake();
     EXPECT_TRUE(log.Contains("are green together for 4 s"));
+    EXPECT_FALSE(log.Contains("never green"));
+    Handler(0).lightStates = {{Red, 30}};
+    crossroad.Bake();
+    EXPECT_TRUE(log.Contains("its light 0 is never green"));
 }
 
 TEST_F(TrafficLights, NodesObeyTheirHandler) {
