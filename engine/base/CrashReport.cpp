@@ -21,7 +21,7 @@ namespace {
 
 constexpr int Signals[] = {SIGSEGV, SIGBUS, SIGFPE, SIGILL, SIGABRT};
 constexpr int MostCalls = 64;
-constexpr unsigned Patience = 10;  // seconds, for each step of a report
+constexpr unsigned Patience = 30;  // seconds, for each step of a report: a busy machine takes long to find lines
 
 std::string_view processName;
 std::atomic<const CrashNote*> innermostNote = nullptr;
