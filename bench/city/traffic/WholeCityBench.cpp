@@ -9,7 +9,7 @@
 
 // The whole city lives at once: as many people as cars, on streets that have room for them, with bodies near the camera. All
 // threads and a single one take turns, so that both meet the same city and the same machine. Prints what each system takes as a
-// table of docs/performance.md. Arguments: cars, threads.
+// table. Arguments: cars, threads.
 namespace city {
 namespace {
 

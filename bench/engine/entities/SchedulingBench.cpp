@@ -1,4 +1,4 @@
-// What systems and threads cost. docs/performance.md keeps the figures.
+// What systems and threads cost.
 
 #include "bench/Compare.h"
 #include "engine/base/Maths.h"

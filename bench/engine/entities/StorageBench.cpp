@@ -1,4 +1,4 @@
-// What entities cost. docs/performance.md keeps the figures.
+// What entities cost.
 
 #include "bench/Compare.h"
 #include "engine/entities/EntityManager.h"
