@@ -133,7 +133,8 @@ public:
     bool Listen(const ListenOptions& options);  // false after an error line
     bool IsListening() const { return transport_ != nullptr; }
     int Port() const;
-    // At another address of this machine, such as 0.0.0.0 for all. Connections stay. False after an error line.
+    // At another address of this machine, such as 0.0.0.0 for all. Connections stay, unless it is one that only this machine
+    // reaches: then those of others are closed. False after an error line.
     bool ListenAt(const std::string& address);
 
     // A message has one handler, the last that was set. It vanishes with its owner, if it has one.

@@ -49,6 +49,13 @@ bool MessageServer::Listen(const ListenOptions& options) {
 }
 
 bool MessageServer::ListenAt(const std::string& address) {
+    // Whoever can't reach the new address hears why, and doesn't wait in a game that stands still.
+    const auto isOfThisMachine = [](const std::string& host) { return host.starts_with("127."); };
+    for (const auto& [id, connection] : connections_) {
+        if (isOfThisMachine(address) && !connection->IsLocal() && !isOfThisMachine(connection->Address()))
+            connection->Close("its player no longer invites friends");
+    }
+    Flush();
     try {
         if (transport_) transport_->MoveTo(address);
         return IsListening();
