@@ -1,6 +1,10 @@
 // These start the program that was built beside them.
+#include "engine/base/Peer.h"
 #include "engine/hosting/Servers.h"
+#include "engine/hosting/http/Fetch.h"
+#include "tests/engine/hosting/FreePort.h"
 
+#include <fmt/format.h>
 #include <gtest/gtest.h>
 #include <signal.h>
 #include <sys/prctl.h>
@@ -8,6 +12,7 @@
 
 #include <chrono>
 #include <filesystem>
+#include <fstream>
 #include <thread>
 
 namespace engine {
@@ -15,9 +20,11 @@ namespace {
 
 using namespace std::chrono_literals;
 
+std::string Program() { return std::filesystem::read_symlink("/proc/self/exe").replace_filename("city"); }
+
 // Tells the process id of its server, and waits to be killed.
 [[noreturn]] void PlayFrontEnd(int pipe) noexcept {
-    const std::string program = std::filesystem::read_symlink("/proc/self/exe").replace_filename("city");
+    const std::string program = Program();
     const char* const script = R"(echo $$ >&2; exec "$0" server --threads 1 --port 0 --local --in-memory --listen 127.0.0.1)";
     ::dup2(pipe, STDERR_FILENO);
     const ServerProcess server("/bin/sh", {"-c", script, program});
@@ -55,6 +62,36 @@ TEST(WorldProgram, ServesAsALocalServerUntilItsFrontEndIsKilled) {
         EXPECT_EQ(ended, server) << "it is still there";
         ::close(ends[0]);
     }
+}
+
+TEST(LocalServer, IsStillOpenToFriendsAfterACrash) {
+    LocalServers::SetProgram(Program());
+    {
+        Peer ann("Ann");
+        const Peer::Scope asAnn(ann);
+        const int port = FreePort();
+        const std::string address = fmt::format("http://127.0.0.1:{}", port);
+        const auto isOpen = [&] {
+            for (int tries = 0; tries < 1000; ++tries) {
+                if (!Fetch({.Url = address + "/line"}).Body.empty()) return true;
+                std::this_thread::sleep_for(10ms);
+            }
+            return false;
+        };
+        LocalServers::Ensure("rooms", address);
+        EXPECT_EQ(Fetch({.Url = address + "/line"}).Body, "");
+        LocalServers::Invite(port, /*doesInvite=*/true);
+        EXPECT_TRUE(isOpen());
+
+        pid_t server = 0;
+        std::ifstream(fmt::format("/proc/self/task/{}/children", ::getpid())) >> server;
+        ASSERT_GT(server, 0);
+        ::kill(server, SIGKILL);
+        ::waitid(P_PID, server, nullptr, WEXITED | WNOWAIT);
+        LocalServers::Ensure("rooms", address);
+        EXPECT_TRUE(isOpen());
+    }
+    LocalServers::SetProgram("");
 }
 
 }  // namespace engine

@@ -9,6 +9,7 @@
 
 #include <map>
 #include <memory>
+#include <set>
 
 namespace engine::LocalServers {
 
@@ -16,6 +17,7 @@ namespace {
 
 std::string program;
 PerPeer<std::map<int, std::unique_ptr<Visit>>> visits;                   // by port, to those that other games have started
+PerPeer<std::set<int>> invited;                                          // the ports at which friends of other machines come
 PerPeer<std::map<std::string, std::unique_ptr<ServerProcess>>> started;  // by command and port, as they were asked for
 
 bool Accepts(const addrinfo& address) {
@@ -72,6 +74,11 @@ void Use(std::string_view command, int port) {
     visit = std::make_unique<Visit>(port);
 }
 
+// The server that friends were invited to may have crashed, and this be the next one.
+void KeepInvitation(int port) {
+    if (invited->contains(port)) Visit(port).Invite(/*doesInvite=*/true);
+}
+
 // Throws a std::runtime_error when the server does not start.
 const ServerProcess& Running(std::string_view command, const std::string& host, int port) {
     std::unique_ptr<ServerProcess>& server = Own(command, port);
@@ -94,11 +101,13 @@ std::string Ensure(std::string_view command, const std::string& url) {
     const std::string address = std::exchange(parts->Port, port) == port ? url : parts->Origin() + path;
     if (Answers(*parts)) {
         Use(command, port);
+        KeepInvitation(port);
         return address;
     }
     try {
         const ServerProcess& server = Running(command, parts->Host, port);
         if (port == 0) return server.Address() + path;
+        KeepInvitation(port);
     } catch (const std::runtime_error& error) {
         Log::Error("{}", error.what());
     }
@@ -110,7 +119,11 @@ bool IsPortOf(int usualPort, int port) {
     return beyond >= 0 && beyond % BetweenUsers == 0 && beyond / BetweenUsers < MostUsers;
 }
 
-void Invite(int port, bool doesInvite) { Visit(port).Invite(doesInvite); }
+void Invite(int port, bool doesInvite) {
+    if (doesInvite) invited->insert(port);
+    else invited->erase(port);
+    Visit(port).Invite(doesInvite);
+}
 
 void EndAll() {
     visits->clear();

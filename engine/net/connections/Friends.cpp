@@ -54,6 +54,15 @@ Routine Ask(std::string url, std::optional<std::string>& answer) {
     answer = call.Response().Failed() ? std::nullopt : std::optional(call.Response().Body);
 }
 
+// A server opens in its next frames, and then has a line to tell.
+Routine AwaitLine(std::string url, std::optional<std::string>& told) {
+    constexpr double Patience = 5;
+    for (const double end = Uptime() + Patience; told && told->empty() && Uptime() < end;) {
+        co_await NextFrame();
+        co_await Ask(url + "/line", told);
+    }
+}
+
 bool CanBeFound(const std::string& host) {
     addrinfo* found = nullptr;
     const addrinfo wish{.ai_family = AF_INET};
@@ -135,14 +144,15 @@ Routine FindServer(std::string command, int usualPort, std::string& address) {
     }
     co_await NextFrame();
     co_await NextFrame();
-    std::optional<std::string> answer;
-    co_await Ask(StartOwnServer(command, usualPort), answer);
+    const std::string url = StartOwnServer(command, usualPort);
+    std::optional<std::string> line(""), answer;
+    if (!LineOf(command).empty()) co_await AwaitLine(url, line);  // one that had crashed has just been invited anew
+    co_await Ask(url, answer);
     address = answer.value_or("");
 }
 
-// The server hears of it by a signal, and then has a line to tell. An older program's has none, and would end of the signal.
+// The server hears of it by a signal. An older program's has no line to tell, and would end of the signal.
 Routine Invite(SharedGame game, Answer& answer) {
-    constexpr double Patience = 5;
     const std::string command(game.Command);
     answer.Game = game;
     co_await NextFrame();
@@ -153,10 +163,7 @@ Routine Invite(SharedGame game, Answer& answer) {
     std::optional<std::string> told;
     co_await Ask(url + "/line", told);
     if (told && told->empty()) LocalServers::Invite(port, /*doesInvite=*/true);
-    for (const double end = Uptime() + Patience; told && told->empty() && Uptime() < end;) {
-        co_await NextFrame();
-        co_await Ask(url + "/line", told);
-    }
+    co_await AwaitLine(url, told);
     std::string line = told.value_or("");
     answer.IsDone = true;
     if (line.empty()) answer.Trouble = "The game's server on this machine can't be opened to others.";
