@@ -15,7 +15,7 @@ class NetPlayer;
 class PlayerInteraction;
 
 // What somebody in a seat, or beside it, is doing. Whoever jumps tumbles over the street, and whoever bails out is in the air.
-enum class Ride : uint8_t { None, Entering, Seated, Leaving, Jumping, BailingOut, PulledOut, PullingOut };
+enum class Ride : uint8_t { None, Entering, Seated, Leaving, Jumping, PulledOut, PullingOut, BailingOut };
 
 // A seat, as content describes it. Its people stand on the points, and so do those who come and go.
 struct Seat {
