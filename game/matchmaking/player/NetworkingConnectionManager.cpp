@@ -113,8 +113,10 @@ std::string NetworkingConnectionManager::OwnAddress() const {
     return Url{.Host = master}.IsOnThisMachine() ? "127.0.0.1" : engine::OwnAddress(master);
 }
 
+// Beside the master server, a host is where players have found that, which may not be the address that this machine knows of.
 std::string NetworkingConnectionManager::OwnLine() const {
-    return ServerAddress{OwnAddress(), gamePort, PublicKey()}.Line(/*usualPort=*/0);
+    const std::string own = OwnAddress();
+    return ServerAddress{own == master_.Server.Host ? "127.0.0.1" : own, gamePort, PublicKey()}.Line(/*usualPort=*/0);
 }
 
 std::string NetworkingConnectionManager::Status() const {
