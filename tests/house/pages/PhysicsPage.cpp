@@ -7,6 +7,7 @@
 #include "engine/physics/PhysicsWorld.h"
 #include "engine/physics/Queries.h"
 #include "engine/physics/RigidBody.h"
+#include "engine/scene/SceneObject.h"
 
 // What docs/physics.md shows.
 namespace engine::physics_page {
