@@ -124,7 +124,6 @@ private:
     MatchMaster master_;  // that was asked last
     std::string trouble_;
     int failedJoins_ = 0;
-    bool hasGivenUp_ = false;  // joining others, and hosts
     bool isBusy_ = false, hasJoined_ = false, hasArrived_ = false;
     bool isDisconnecting_ = false, isQuitting_ = false;
     double nextReport_ = 0, nextTalk_ = 0;

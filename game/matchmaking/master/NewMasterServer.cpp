@@ -157,7 +157,15 @@ void NewMasterServer::OnGameServerRegistrationMessageRequest(NetworkConnection& 
                               .ServerIp = address,
                               .MaxPlayers = request.maxPlayers,
                               .LastHeard = Uptime()};
-    if (Names->Add(game)) AvailableGameServers.push_back(game);
+    if (!Names->Add(game)) {
+        const auto isSame = [&](const GameServerInfo& each) {
+            return each.ServerName == name && each.RegisteredFrom == player.Address();
+        };
+        const auto known = std::ranges::find_if(AvailableGameServers, isSame);
+        if (known != AvailableGameServers.end()) known->Connection = player;
+        return;
+    }
+    AvailableGameServers.push_back(game);
     Log::Information("Game server registered. Total available servers: {}", AvailableGameServers.size());
 }
 
@@ -168,15 +176,19 @@ void NewMasterServer::OnGameServerAvailabilityMessageRequest(NetworkConnection& 
     if (!Answer(player, waiting_.size())) waiting_.emplace_back(player);
 }
 
+// A host who asks hears of his own game only when there is no other.
 const GameServerInfo* NewMasterServer::FindGameWithRoom(const NetworkConnection& asker) const {
+    const GameServerInfo* own = nullptr;
     for (const GameServerInfo& game : AvailableGameServers) {
-        if (IsOnOffer(game, asker.Address()) && game.Connection.Get() != &asker) return &game;
+        const bool isOwn = game.Connection.Get() == &asker;
+        if (isOwn && game.InitialHosting) own = &game;
+        if (!isOwn && IsOnOffer(game, asker.Address())) return &game;
         if (logsEachGame) {
             Log::Detail("The server {} has {} and the initial hosting has completed {}", ForLog(game.ServerName),
                         game.CurrentPlayers(), game.InitialHosting);
         }
     }
-    return nullptr;
+    return own;
 }
 
 // Whoever hears that there is no game opens one, which takes a moment. As many as it will have room for wait for it, so that

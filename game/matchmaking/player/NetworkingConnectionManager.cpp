@@ -134,7 +134,6 @@ void NetworkingConnectionManager::StartGameServer() {
     if (!std::exchange(isBusy_, true)) {
         _foundHost = isHost = hasArrived_ = false;
         failedJoins_ = 0;
-        hasGivenUp_ = false;
         trouble_.clear();
     }
     ServerHostAvailable();
@@ -202,7 +201,6 @@ void NetworkingConnectionManager::OnServerAvailabilityResponse(const GameServerA
         Log::Detail("Host is available with open slots at {}:{}", answer.GameServerAddress.value_or(""), answer.GameServerPort);
         return ConnectToAvailableServer(answer);
     }
-    hasGivenUp_ = answer.IsHostAvailable;
     Log::Detail("No hosts available. Registering this game server.");
     RegisterWithMasterServerRequest();
 }
@@ -344,7 +342,7 @@ void NetworkingConnectionManager::OnFrame() {
     if (Active() != this || !NetworkServer::IsActive()) return;
     if (!game_) BeginOnceAllAreReady();
     const bool hasForgottenGame = _masterServerMessenger && _masterServerMessenger->HasForgottenGame();
-    if (hasForgottenGame || (hasGivenUp_ && IsAlone() && Uptime() >= nextTalk_)) {
+    if (hasForgottenGame || (IsAlone() && Uptime() >= nextTalk_)) {
         nextTalk_ = Uptime() + TalkInterval;
         talk_.Stop();
         talk_ = StartRoutine(TalkBesideTheGame(hasForgottenGame));
@@ -363,7 +361,7 @@ void NetworkingConnectionManager::Report(const std::string& player, PlayerAction
 bool NetworkingConnectionManager::IsAlone() const { return !game_ && _connectedClients.size() == 1; }
 
 // On a connection of its own, since the player's is the game's. A host registers its game once more when the master server has
-// started anew. One who could join nobody, and to whom nobody has come, looks whether there is a game to join by now.
+// started anew. One to whom nobody has come looks whether there is another game to join: a firewall may keep the others out.
 Routine NetworkingConnectionManager::TalkBesideTheGame(bool hasForgottenGame) {
     constexpr double Patience = 4;
     MessageClient master;
@@ -378,8 +376,8 @@ Routine NetworkingConnectionManager::TalkBesideTheGame(bool hasForgottenGame) {
         offered = answer.GameServerAddress.value_or("");
     });
     master.OnOpened.Add([&, this](NetworkConnection& server) {
-        if (!hasForgottenGame) return server.Send(GameServerAvailabilityRequestMessage());
         server.Send(GameServerRegistrationMessage{cashedServerName, MaxPlayers, OwnLine()});
+        if (!hasForgottenGame) return server.Send(GameServerAvailabilityRequestMessage());
         server.Send(GameServerPlayerJoinedServerRequestMessage{cashedServerName, OwnAddress(), 0, UserName(), /*IsHost=*/true});
     });
     master.OnClosed.Add([&](const auto&) { isDone = true; });
@@ -397,7 +395,7 @@ void NetworkingConnectionManager::JoinOthers() {
     Log::Information("Nobody has come, and there is another game with room. The master server is asked again.");
     search_.Stop();
     Disconnect();
-    _foundHost = isHost = hasJoined_ = hasArrived_ = hasGivenUp_ = false;
+    _foundHost = isHost = hasJoined_ = hasArrived_ = false;
     failedJoins_ = 0;
     search_ = StartRoutine(ReachMaster());
 }

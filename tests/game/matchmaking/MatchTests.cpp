@@ -180,6 +180,18 @@ TEST_F(MatchAmongDeafHosts, MeetsThoughAllHadGivenUp) {
     ExpectNoErrors();
 }
 
+TEST_F(Match, LeadsAHostWhomNobodyReachesToTheOthers) {
+    match.Sit("Ann"), match.Sit("Bert");
+    match.Players["Bert"]->Do([] { (*NetworkingConnectionManager::Instance)->gamePort = 16960; });
+    match.Play("Ann", "click \"Find a game\"\nwait 1\n");
+    std::string& address = match.Games().at(0).ServerIp;
+    address.replace(address.find("16959"), 5, "16961");  // her firewall lets nobody in
+    match.Play("Bert", "click \"Find a game\"\n");
+    match.Run(40);
+    for (const char* name : {"Ann", "Bert"}) match.Play(name, "see \"Waiting for 2 more\"\n");
+    ExpectNoErrors();
+}
+
 TEST_F(Match, LetsAPlayerQuitOnceTheOthersKnow) {
     Meet({"Ann", "Bert", "Carl", "Dora"});
     for (const char* name : {"Ann", "Bert", "Carl", "Dora"}) match.Play(name, Ready);
