@@ -22,8 +22,8 @@ public:
 // Puts road segments into a scene by hand, one at a time, and connects them.
 class RoadSegmentPlacer : public Component {
 public:
-    Ref<RoadParent> roadNodeParent;  // the scene's first when unset
-    Ref<RoadSegmentPlacerConfig> roadCreatorConfig;
+    Ref<RoadParent> roadNodeParent;                          // the scene's first when unset
+    Ref<RoadSegmentPlacerConfig> roadCreatorConfig;          // none: the usual generator
     Ref<RoadSegmentCreatorConfig> roadSegmentCreatorConfig;  // has the hotkeys
     bool roadSnapPosition = true;
     float customSnapSize = 5;          // metres of a tile

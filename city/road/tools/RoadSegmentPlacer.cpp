@@ -30,6 +30,10 @@ COMPONENT(RoadSegmentPlacer) {
 
 RoadSegmentCreator* RoadSegmentPlacer::AddRoadSegmentCreator(const Vec3& position) {
     const RoadSegmentCreator* prefab = roadCreatorConfig ? roadCreatorConfig->roadSegmentCreatorPrefab.Get() : nullptr;
+    if (!roadCreatorConfig) {
+        const SceneObject* usual = Assets::LoadTemplate(CityEditorBookmarks::ROAD_SEGMENT_PREFAB_PATH);
+        prefab = usual ? usual->Get<RoadSegmentCreator>() : nullptr;
+    }
     if (!prefab) {
         Log::Error("RoadSegmentPlacer. '{}' has no generator template", PathInScene(*this));
         return nullptr;
