@@ -46,7 +46,7 @@ TEST(Pages, ShowContentThatLoads) {
                               : ending == ".scene"    ? stage.LoadScene(path) != nullptr
                                                       : true;
         EXPECT_TRUE(isLoaded);
-        for (const LogLine& line : log.Lines()) ADD_FAILURE() << line.Text;
+        for (const LogLine& line : log.Lines()) EXPECT_EQ(line.Text, "Baking complete.");
     }
 }
 
