@@ -183,8 +183,14 @@ TEST(PlayerCars, AreLeftByTheirDriversWhoRunAway) {
     thief.City.Run(0.2);
     ASSERT_TRUE(thief.Car());
     ASSERT_EQ(people.Count(), before + 1);
+    const auto nearest = [&] {
+        float distance = 1000;
+        people.Each([&](Entity, const LocalTransform& at) { distance = std::min(distance, Distance(at.Position, street)); });
+        return distance;
+    };
+    const float besideDoor = nearest();
     thief.City.Run(2);
-    people.Each([&](Entity, const LocalTransform& at) { EXPECT_GT(Distance(at.Position, street), 4); });
+    EXPECT_GT(nearest(), besideDoor + 1);
 }
 
 TEST(PlayerCars, KeepTheirPlaceSpeedAndColour) {
