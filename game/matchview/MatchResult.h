@@ -10,6 +10,7 @@ namespace game {
 class MatchResult final : public UIBaseDialog {
 public:
     Ref<SceneObject> rounds;
+    Ref<ui::Label> winner;
     Ref<ui::Button> again;
 
     static std::string Winner();  // of the round that is over, in words
@@ -21,12 +22,14 @@ public:
 private:
     struct Round {
         int Number = 0;
-        std::string Winner;
+        std::optional<game::Winner> Winner;
         std::vector<ScoreTable> Tables;
+        std::string InWords() const { return Winner ? Winner->InWords("round") : ""; }
     };
 
     bool HasRound(int number) const { return !results_.empty() && results_.back().Number == number; }
     void Note();
+    std::string WinnerOfAll() const;
 
     std::vector<Round> results_;
     bool isNews_ = false;  // the match is over, and the player has not been in the menu since

@@ -14,6 +14,7 @@ COMPONENT(MatchResult) { field.Order(-1); }  // before the pause after a round c
 
 SCREEN(MatchResult) {
     const ui::Box dialog = screen.Dialog("The match is over");
+    self.winner = dialog.Text({}, ui::Tone::Accent);
     self.rounds = dialog.Column();
     self.cancelButton = dialog.BackButton("Close");
     self.again = dialog.MainButton("Play again");
@@ -39,7 +40,7 @@ void MatchResult::OnCreate() {
 
 std::string MatchResult::Winner() {
     const MatchResult* result = Stage::Current().FindFirst<MatchResult>();
-    return result && result->HasRound(MPMaster::CurrentRound()) ? result->results_.back().Winner : "";
+    return result && result->HasRound(MPMaster::CurrentRound()) ? result->results_.back().InWords() : "";
 }
 
 void MatchResult::OnFrame() {
@@ -50,16 +51,29 @@ void MatchResult::OnFrame() {
 
 void MatchResult::Note() {
     const int round = MPMaster::CurrentRound();
-    results_.push_back({round, WinnerInWords(), ScoreTables(StatNames, StatNames.front())});
+    results_.push_back({round, WinnerOfRound(), ScoreTables(StatNames, StatNames.front())});
     isNews_ = MPMaster::IsLastRound();
+}
+
+// Who has won the match, if there is more to it than one round. Whoever came later has not seen them all.
+std::string MatchResult::WinnerOfAll() const {
+    if (results_.size() < 2 || std::cmp_not_equal(results_.size(), results_.back().Number)) return {};
+    std::vector<game::Winner> winners;
+    for (const Round& round : results_) {
+        if (!round.Winner) return {};
+        winners.push_back(*round.Winner);
+    }
+    return WinnerOfMatch(winners).InWords("match");
 }
 
 void MatchResult::Show() {
     isNews_ = false;
+    winner->text = WinnerOfAll();
+    winner->Owner().SetActive(!winner->text.empty());
     for (SceneObject* old : std::vector(rounds->Children().begin(), rounds->Children().end())) DestroyNow(old);
     for (const Round& round : results_) {
         const ui::Box title = ui::Box(*rounds).Row();
-        ui::Box(title.Text(round.Winner).Owner()).Wide();
+        ui::Box(title.Text(round.InWords()).Owner()).Wide();
         title.Text(fmt::format("Round {}", round.Number), ui::Tone::Note);
         const ui::Box teams = ui::Box(*rounds).Row();
         teams.Get<ui::Layout>().across = ui::Align::Start;

@@ -77,33 +77,47 @@ std::vector<ScoreTable> ScoreTables(const std::vector<std::string>& statNames, c
     return tables;
 }
 
-std::string WinnerInWords() {
-    constexpr const char* Nobody = "Nobody has won the round";
+std::string Winner::InWords(std::string_view what) const {
+    if (IsSelf) return fmt::format("You have won the {}", what);
+    return fmt::format("{} has won the {}", Name.empty() ? "Nobody" : Name, what);
+}
+
+std::optional<Winner> WinnerOfRound() {
     const MPLocalPlayer* self = MPLocalPlayer::Instance();
-    const auto tell = [](bool isOurs, const std::string& name) {
-        return isOurs ? "You have won the round" : name + " has won the round";
-    };
-    const auto tellTeam = [&](int number) {
-        return tell(self && self->TeamNumber() == number, MPTeamManager::GetTeamName(number));
+    const auto team = [&](int number) {
+        return Winner{MPTeamManager::GetTeamName(number), self && self->TeamNumber() == number};
     };
     if (const RoundGoal* goal = Stage::Current().FindFirst<RoundGoal>()) {
         const int winner = goal->WinningTeam();
-        return winner == 0 ? Nobody : tellTeam(winner);
+        return winner == 0 ? Winner() : team(winner);
     }
-    std::vector<std::pair<int32_t, std::string>> scores;
+    std::vector<std::pair<int32_t, Winner>> scores;
     for (int number = 1; number < MPTeamManager::TeamCount(); ++number)
-        scores.emplace_back(MPTeamManager::Find(number)->Score, tellTeam(number));
+        scores.emplace_back(MPTeamManager::Find(number)->Score, team(number));
     if (scores.empty()) {
         for (const MPPlayer* player : MPPlayer::Players()) {
             const RoomValue score = StatOf(*player, "Score");
             if (score.As<int32_t>())
-                scores.emplace_back(*score.As<int32_t>(), tell(player == self, MPPlayer::GetName(player->ID)));
+                scores.emplace_back(*score.As<int32_t>(), Winner{MPPlayer::GetName(player->ID), player == self});
         }
     }
     if (scores.empty()) return {};
-    const auto& [most, words] = *std::ranges::max_element(scores);
-    const bool isDraw = std::ranges::count(scores, most, &std::pair<int32_t, std::string>::first) > 1;
-    return isDraw ? Nobody : words;
+    const auto& [most, winner] = *std::ranges::max_element(scores, {}, &std::pair<int32_t, Winner>::first);
+    const bool isDraw = std::ranges::count(scores, most, &std::pair<int32_t, Winner>::first) > 1;
+    return isDraw ? Winner() : winner;
+}
+
+Winner WinnerOfMatch(std::span<const Winner> rounds) {
+    const auto won = [&](const Winner& winner) {
+        return winner.Name.empty() ? 0 : std::ranges::count(rounds, winner.Name, &Winner::Name);
+    };
+    Winner best;
+    for (const Winner& winner : rounds) {
+        if (won(winner) >= won(best)) best = winner;  // the last one, which knows the player's team of now
+    }
+    const bool isDraw =
+        std::ranges::any_of(rounds, [&](const Winner& other) { return other.Name != best.Name && won(other) == won(best); });
+    return isDraw ? Winner() : best;
 }
 
 std::string GetFormattedTime(float seconds) {

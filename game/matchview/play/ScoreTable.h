@@ -35,8 +35,18 @@ std::vector<size_t> OrderOfScores(std::span<const int32_t> scores);
 // The statistics are those of MPPlayerStats, and "Ping".
 std::vector<ScoreTable> ScoreTables(const std::vector<std::string>& statNames, const std::string& orderBy);
 
-// Of the round: the team by what the mode is about, or whoever has most points. Empty where nobody counts.
-std::string WinnerInWords();
+// Of a round or a match: a team or a player.
+struct Winner {
+    std::string Name;  // empty if nobody has won
+    bool IsSelf = false;
+    std::string InWords(std::string_view what) const;  // "You have won the round"
+};
+
+// Of the round: the team by what the mode is about, or whoever has most points. None where nobody counts.
+std::optional<Winner> WinnerOfRound();
+
+// Of all its rounds: whoever has won most of them.
+Winner WinnerOfMatch(std::span<const Winner> rounds);
 
 std::string GetFormattedTime(float seconds);  // "09", "01:15", "1:00:05"
 

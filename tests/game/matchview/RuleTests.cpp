@@ -20,6 +20,19 @@ TEST(Scores, PutTheBestPlayerOnTop) {
     for (const auto& [scores, order] : cases) EXPECT_EQ(OrderOfScores(scores), order);
 }
 
+TEST(Scores, GiveTheMatchToWhoeverHasWonMostRounds) {
+    const Winner red{"Red"}, blue{"Blue"}, self{"Blue", /*IsSelf=*/true}, nobody;
+    const struct {
+        std::vector<Winner> Rounds;
+        const char* Words;
+    } cases[] = {
+        {{red, blue, red}, "Red has won the match"},   {{nobody, blue, nobody}, "Blue has won the match"},
+        {{red, blue}, "Nobody has won the match"},     {{nobody, nobody}, "Nobody has won the match"},
+        {{blue, red, self}, "You have won the match"},  // he was Red before
+    };
+    for (const auto& [rounds, words] : cases) EXPECT_EQ(WinnerOfMatch(rounds).InWords("match"), words);
+}
+
 TEST(Scores, TellTheTime) {
     const std::pair<float, const char*> cases[] = {{-3, "00"},     {9.7f, "09"},      {60, "01:00"},    {75, "01:15"},
                                                    {600, "10:00"}, {3605, "1:00:05"}, {3661, "1:01:01"}};
