@@ -16,7 +16,7 @@ TEST_F(Tour, FriendsMeetFromTheirStartMenus) {
         click "Open world"
         click "Join a friend"
         type "Friend's line" "{0}8"
-        click "Load"
+        press Return
         see "a letter too many"
         type "Friend's line" "{0}")",
                    line));

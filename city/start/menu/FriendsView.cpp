@@ -34,6 +34,7 @@ FriendsView& FriendsView::AddTo(const ui::Box& parent) {
     view.here_->Clicked.Add(&view, [&view] { view.ChooseHere(); });
     view.invite_->Clicked.Add(&view, [&view] { view.ChooseInvite(); });
     view.join_->Clicked.Add(&view, [&view] { view.ChooseJoin(); });
+    view.friendsLine_->Submitted.Add(&view, [&view](const std::string&) { view.OnLineEntered.Raise(); });
     return view;
 }
 

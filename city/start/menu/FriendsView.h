@@ -11,6 +11,7 @@ namespace city {
 class FriendsView : public Component {
 public:
     Event<const std::string&> OnOtherGame;  // that the friend plays, and not the chosen one: its scene
+    Event<> OnLineEntered;                  // with Return
 
     static FriendsView& AddTo(const ui::Box& parent);
     void ShowFor(const std::string& scene);         // nothing is shown for any other game

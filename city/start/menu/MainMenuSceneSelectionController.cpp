@@ -53,8 +53,9 @@ void MainMenuSceneSelectionController::OnCreate() {
     stay->Clicked.Add(this, [this] { question->Hide(); });
     leave->Clicked.Add(this, [] { Application::Current().Quit(); });
     mainMenuBottomView->OnResetClicked.Add(this, [this] { Reset(); });
-    mainMenuBottomView->OnLoadSceneButtonClicked.Add(this,
-                                                     [this] { friendsView->Enter([this] { OnSceneLoad(*SelectedEntry()); }); });
+    const auto enter = [this] { friendsView->Enter([this] { OnSceneLoad(*SelectedEntry()); }); };
+    mainMenuBottomView->OnLoadSceneButtonClicked.Add(this, enter);
+    friendsView->OnLineEntered.Add(this, enter);
     friendsView->OnOtherGame.Add(this, [this](const std::string& scene) { SelectGameOfFriend(scene); });
 }
 
