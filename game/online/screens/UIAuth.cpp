@@ -76,7 +76,11 @@ struct UIAuth : Component {
             loadingText->text = "Your account is still in a game. If that was closed, it is free in a moment";
         });
         MSClient::OnConnectionFailed->Add(this, [](const std::string& why) {
-            UIPopup::Say(fmt::format("Failed to connect to the master server.\n({})", why));
+            const std::string friendsMachine = Friends::HostOf("worldmaster");
+            UIPopup::Say(
+                friendsMachine.empty()
+                    ? fmt::format("Failed to connect to the master server.\n({})", why)
+                    : fmt::format("Your friend's game can't be reached. It ends when your friend leaves it.\n({})", why));
         });
         lEmail->SetText(Preferences::GetText(MailKey));
         Follow();
