@@ -1,4 +1,7 @@
+#include "city/run/CityRun.h"
+#include "city/vehicles/Components.h"
 #include "engine/base/Log.h"
+#include "engine/entities/Query.h"
 #include "engine/scene/Assets.h"
 #include "engine/scene/Stage.h"
 
@@ -47,6 +50,16 @@ TEST(Pages, ShowContentThatLoads) {
                                                       : true;
         EXPECT_TRUE(isLoaded);
         for (const LogLine& line : log.Lines()) EXPECT_EQ(line.Text, "Baking complete.");
+    }
+}
+
+TEST(Pages, ShowCitiesThatLive) {
+    const ContentOfPages content;
+    for (const char* scene : {"Scenes/Harbour", "Scenes/Quay"}) {
+        SCOPED_TRACE(scene);
+        city::CityRun run(scene, {});
+        ASSERT_TRUE(run.Start());
+        EXPECT_GT(Query<On<city::TrafficTag>>(run.Entities()).Count(), 30);
     }
 }
 
