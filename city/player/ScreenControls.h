@@ -72,6 +72,7 @@ public:
     void SetWorldButton(const Vec3& worldPosition, std::function<void()> onClickAction, std::string_view text);
     bool IsShown() const;
     const std::string& Text() const;
+    void NameKey(std::string_view key);               // that presses it: it stands on the button
     bool Press();                                     // as a click does; false while there is no button
     void SwitchWorldButtonState(bool isActive);       // waits while a quest has the button
     void SwitchWorldButtonStateQuest(bool isActive);  // takes it, and gives it back
@@ -80,6 +81,7 @@ public:
 private:
     WorldInteractView* View();
     Ref<WorldInteractView> worldInteractView_;
+    Ref<ui::Label> keyName_;
     bool worldButtonIsLocked_ = false;
 };
 

@@ -8,6 +8,7 @@
 #include "engine/scene/Describe.h"
 #include "engine/scene/Scenes.h"
 #include "engine/scene/Stage.h"
+#include "engine/ui/Blocks.h"
 #include "engine/ui/TouchControls.h"
 
 namespace city {
@@ -131,6 +132,11 @@ bool PlayerInteractTriggerPresenter::IsShown() const {
 }
 
 const std::string& PlayerInteractTriggerPresenter::Text() const { return worldInteractView_->worldButton->button->label->text; }
+
+void PlayerInteractTriggerPresenter::NameKey(std::string_view key) {
+    if (keyName_ || !IsShown()) return;
+    keyName_ = ui::Box(worldInteractView_->worldButton->button->Owner()).Text(std::string(key), ui::Tone::Accent);
+}
 
 bool PlayerInteractTriggerPresenter::Press() {
     if (!IsShown()) return false;

@@ -130,7 +130,9 @@ void PcGameplayInputManager::OnFrame() {
     if (!useHint) return;
     const bool isOffered = worldButton_ && worldButton_->IsShown();
     useHint->Owner().Parent()->SetActive(isOffered);
-    if (isOffered) useHint->text = worldButton_->Text();
+    if (!isOffered) return;
+    useHint->text = worldButton_->Text();
+    if (playerWeaponPresenter->namesKeys) worldButton_->NameKey(NameOf(enterCarCode));
 }
 
 // A door is meant before a car that happens to stand there, too.

@@ -126,6 +126,21 @@ TEST_F(PlayerScreen, NamesTheKeysThatAreSet) {
     EXPECT_TRUE(ui::IsOnScreen("G F"));
 }
 
+TEST_F(PlayerScreen, ADoorSaysWhichKeyOpensIt) {
+    auto& door = stage.Create("Doors").Add<PlayerInteractTriggerPresenter>();
+    door.worldInteractViewPrefab = Assets::LoadTemplate("City/WorldButton")->Get<WorldInteractView>();
+    stage.GetServices().Bind<PlayerInteractTriggerPresenter>(door);
+    SceneObject& owner = stage.Create("Own keys");
+    owner.Add<PcGameplayInputManager>().enterCarCode = Key::G;
+    owner.Add<UIManagerCity>();
+    door.SetWorldButton(
+        {0, -3, 2}, [] {}, "Go in");
+    Frames();
+    const SceneObject* button = ui::FindElement("Go in");
+    ASSERT_TRUE(button);
+    EXPECT_EQ(ui::FindElement("G"), button);
+}
+
 TEST_F(PlayerScreen, AQuestKeepsTheButtonInTheWorld) {
     auto& presenter = stage.Create("Triggers").Add<PlayerInteractTriggerPresenter>();
     presenter.worldInteractViewPrefab = Assets::LoadTemplate("City/WorldButton")->Get<WorldInteractView>();
