@@ -117,9 +117,12 @@ TEST_F(Tour, AllIsAsItWasLeft) {
             click "Career"
             click "Load"
             see "3/3"
-            press E
-            press E
-            see "Level 1"
+            click "Loadout"
+            click "Main weapon"
+            click "Shotgun"
+            click "Equip"
+            see "Shotgun"
+            click "Home"
             press Escape
             see "A living city")");
         Do("accounts", anna, SignUp("Anna"));
@@ -143,7 +146,9 @@ TEST_F(Tour, AllIsAsItWasLeft) {
         see "City plan is edited"
         click "Career"
         click "Load"
-        see "Level 1"
+        click "Loadout"
+        see "Shotgun"
+        click "Home"
         press Escape
         see "A living city")");
     Do("accounts", anna, "wait 10\n" + logIn);  // so long the server waits for who is silent
