@@ -20,19 +20,7 @@ TEST_F(Tour, FriendsMeetFromTheirStartMenus) {
         see "a letter too many"
         type "Friend's line" "{0}")",
                    line));
-    const auto signUp = [](std::string_view name) {
-        return fmt::format(R"(
-            click "Load"
-            click "New account"
-            type "Name" "{0}"
-            type "Mail" "{0}@example.org"
-            type "Password" "secret1"
-            click "Sign up"
-            click "Close"
-            see "Server Count: ")",
-                           name);
-    };
-    Do("accounts", {{&anna, signUp("Anna")}, {&bert, signUp("Bert")}});
+    Do("accounts", {{&anna, SignUp("Anna")}, {&bert, SignUp("Bert")}});
     Do("list of worlds", anna,
        fmt::format(R"(
         see "{}"

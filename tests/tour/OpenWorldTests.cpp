@@ -14,19 +14,7 @@ void ServeWorlds(Tour& tour, const std::string& master) {
     tour.Serve("world", {"server", "--master", master, "--server-key", "../master/game-servers.key"}, "server listens on ");
 }
 
-std::string SignUp(std::string_view name) {
-    return fmt::format(R"(
-        click "Open world"
-        click "Load"
-        click "New account"
-        type "Name" "{0}"
-        type "Mail" "{0}@example.org"
-        type "Password" "secret1"
-        click "Sign up"
-        click "Close"
-        see "Server Count: ")",
-                       name);
-}
+constexpr const char* ChooseIt = "click \"Open world\"";  // in the start menu
 
 constexpr const char* MakeAWorld = R"(
     click "New world"
@@ -64,7 +52,7 @@ TEST_F(Tour, FriendsMeetInOneCity) {
     ServeWorlds(*this, master);
     const std::vector<std::string> servers{"--master", master};
     Program &anna = Play("anna", servers), &bert = Play("bert", servers);
-    Do("start menu, accounts", {{&anna, SignUp("Anna")}, {&bert, SignUp("Bert")}});
+    Do("start menu, accounts", {{&anna, ChooseIt + SignUp("Anna")}, {&bert, ChooseIt + SignUp("Bert")}});
     const std::string city = Arrive(*this, anna, MakeAWorld);
     EXPECT_EQ(Arrive(*this, bert, "click \"Garden\"\nclick \"Join\""), city);
     Do("stand", {{&anna, ToTheStand}, {&bert, R"(
@@ -125,7 +113,7 @@ TEST_F(Tour, AllIsAsItWasLeft) {
             click "Home"
             press Escape
             see "A living city")");
-        Do("accounts", anna, SignUp("Anna"));
+        Do("accounts", anna, ChooseIt + SignUp("Anna"));
         Arrive(*this, anna, MakeAWorld);
         Do("stand", anna, ToTheStand);
         Do("stand, purse", anna, "click \"Birthday cake\"\nsee \"440$\"\npress E\ngone \"Food\"");
@@ -161,7 +149,7 @@ TEST_F(Tour, KilledServersKeepWhatWasSaved) {
     const std::string master = ServeAccounts(*this);
     ServeWorlds(*this, master);
     Program& anna = Play("anna", {"--master", master});
-    Do("accounts", anna, SignUp("Anna"));
+    Do("accounts", anna, ChooseIt + SignUp("Anna"));
     Arrive(*this, anna, MakeAWorld);
     Do("stand", anna, ToTheStand);
     Do("stand, purse", anna, "click \"Birthday cake\"\nsee \"440$\"\nwait 10");  // so often the server saves

@@ -49,6 +49,19 @@ bool WaitFor(double seconds, const std::function<bool()>& isSo) {
 
 }  // namespace
 
+std::string SignUp(std::string_view name) {
+    return fmt::format(R"(
+        click "Load"
+        click "New account"
+        type "Name" "{0}"
+        type "Mail" "{0}@example.org"
+        type "Password" "secret1"
+        click "Sign up"
+        click "Close"
+        see "Server Count: ")",
+                       name);
+}
+
 std::string PortOf(std::string_view address) {
     const size_t begin = address.find(':') + 1;
     return std::string(address.substr(begin, address.find('/') - begin));

@@ -165,6 +165,14 @@ TEST(Fights, GoOnAroundACarAndWhoGetsOutOfIt) {
     }
 }
 
+CityRun CityWithoutOthers(WorldSimulationType world) {
+    PlayerSession::Forget();
+    return CityRun("Scenes/CityOnFoot", [world](CityPlan& plan) {
+        dynamic_cast<GeneralSettingData&>(*plan.settings).worldSimulationType = world;
+        static_cast<CityValues&>(plan) = {.Roads = {.Columns = 2, .Rows = 2}, .Cars = 0, .People = 0};
+    });
+}
+
 // A player with a tommy gun, whose pointer stays on the feet, the chest or the head of one officer after the other. Every
 // second one runs across.
 TEST(Fights, WhoIsPointedAtFallsWithinASecond) {
@@ -174,11 +182,7 @@ TEST(Fights, WhoIsPointedAtFallsWithinASecond) {
     Screen::SetSize({1280, 720});
     for (const auto world : {WorldSimulationType::Pellow, WorldSimulationType::HybridScene}) {
         SCOPED_TRACE(static_cast<int>(world));
-        PlayerSession::Forget();
-        CityRun city("Scenes/CityOnFoot", [&](CityPlan& plan) {
-            dynamic_cast<GeneralSettingData&>(*plan.settings).worldSimulationType = world;
-            static_cast<CityValues&>(plan) = {.Roads = {.Columns = 2, .Rows = 2}, .Cars = 0, .People = 0};
-        });
+        CityRun city = CityWithoutOthers(world);
         ASSERT_TRUE(city.Start());
         const auto& player = *city.Stage().FindFirst<PlayerActorTracker>()->Actor()->Get<NpcBehaviourBase>();
         PlayerSession::TryToSelectWeapon(*city.Stage().FindFirst<PlayerSession>()->CurrentSessionData().CurrentSelectedPlayer(),
@@ -217,11 +221,7 @@ TEST(Fights, WhoIsPointedAtFallsWithinASecond) {
 TEST(Fights, WhoIsLeftInPeaceGetsWellAgain) {
     for (const auto world : {WorldSimulationType::Pellow, WorldSimulationType::HybridScene}) {
         SCOPED_TRACE(static_cast<int>(world));
-        PlayerSession::Forget();
-        CityRun city("Scenes/CityOnFoot", [&](CityPlan& plan) {
-            dynamic_cast<GeneralSettingData&>(*plan.settings).worldSimulationType = world;
-            static_cast<CityValues&>(plan) = {.Roads = {.Columns = 2, .Rows = 2}, .Cars = 0, .People = 0};
-        });
+        CityRun city = CityWithoutOthers(world);
         ASSERT_TRUE(city.Start());
         IHealth& health = *city.Stage().FindFirst<PlayerActorTracker>()->Actor()->Get<IHealth>();
         const int whole = health.CurrentHealth();
