@@ -58,7 +58,8 @@ static float DistanceToPoliceCar(const ChaserController* chase, const Stage& sta
     const auto* tracker = stage.FindFirst<PlayerActorTracker>();
     const SceneObject* player = tracker ? tracker->Actor() : nullptr;
     float nearest = INFINITY;
-    for (const Ref<ChasingCarBehaviour>& car : chase&& player ? chase->Cars() : std::span<const Ref<ChasingCarBehaviour>>()) {
+    if (!chase || !player) return nearest;
+    for (const Ref<ChasingCarBehaviour>& car : chase->Cars()) {
         if (car && car->IsActiveAndEnabled())
             nearest = std::min(nearest, Distance(car->Owner().Position(), player->Position()));
     }

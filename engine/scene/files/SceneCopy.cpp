@@ -3,8 +3,8 @@
 namespace engine {
 
 std::vector<void (*)(const Scene& copy)>& SceneCopy::RenewWork() {
-    static auto& listeners = *new std::vector<void (*)(const Scene&)>;
-    return listeners;
+    static auto& work = *new std::vector<void (*)(const Scene&)>;
+    return work;
 }
 
 }  // namespace engine
