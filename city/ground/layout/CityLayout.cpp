@@ -24,13 +24,25 @@ namespace {
 
 constexpr float CountryWidth = 6000, SquareSize = 200;
 
-// Footpaths that were laid through a block count, too, and so do railways.
+// Where people stand around a node and talk. None of other nodes.
+std::optional<Footprint> TalkAreaOf(const PedestrianNode& node) {
+    constexpr float AroundMiddles = 1;  // metres from the middle of a group to those who stand there
+    if (node.pedestrianNodeType != PedestrianNodeType::TalkArea) return std::nullopt;
+    const float half = node.CurrentPedestrianNodeAreaSettings.areaSize + AroundMiddles;
+    return Footprint{.Center = FromAbove(node.Owner().Position()), .Half = Vec2(half)};
+}
+
+// Footpaths and places that were laid through a block count, too, and so do railways.
 FootprintGrid FindKeptFree(std::span<SceneObject* const> roots, std::span<const Track> tracks) {
     FootprintGrid keptFree;
     for (const Track& track : tracks)
         for (size_t i = 1; i < track.size(); ++i) keptFree.Add(Footprint::Around(Edge{track[i - 1], track[i]}, TrackWidth));
     for (const Footprint& area : KeepFree::AreasIn(roots)) keptFree.Add(area);
     for (const Walkway& walkway : FindWalkways(roots)) keptFree.Add(Footprint::Around(walkway.Line(), walkway.HalfWidth()));
+    for (const SceneObject* root : roots) {
+        for (const PedestrianNode* node : root->GetAllInChildren<PedestrianNode>())
+            if (const std::optional<Footprint> area = TalkAreaOf(*node)) keptFree.Add(*area);
+    }
     return keptFree;
 }
 

@@ -182,7 +182,7 @@ TEST(Houses, NoneIsBuiltWithAStubOfAWallThatNoSolidCanFill) {
     for (const Ring& lot : lots) EXPECT_FALSE(PlanHouse(lot, {lot}, 0, random));
 }
 
-TEST(CityLayout, AFootpathThroughABlockStaysOpen) {
+TEST(CityLayout, AFootpathThroughABlockStaysOpenAndSoDoesThePlaceAtItsEnd) {
     LaidCity city({});
     const Extent land = ExtentOf(FirstWithHouses(city.Layout()).Land.front()).Grown(2);
     const auto nodeAt = [&](Vec2 place) {
@@ -190,9 +190,14 @@ TEST(CityLayout, AFootpathThroughABlockStaysOpen) {
         object.SetPosition(AtHeight(place));
         return &object.Add<PedestrianNode>();
     };
-    nodeAt({land.Low.x, land.Low.y + 30})->AddConnection(nodeAt({land.High.x, land.High.y - 40}));
+    PedestrianNode& place = *nodeAt({land.High.x - 20, land.High.y - 40});
+    place.pedestrianNodeType = PedestrianNodeType::TalkArea;
+    nodeAt({land.Low.x, land.Low.y + 30})->AddConnection(&place);
     const CityLayout layout = city.Layout();
     ExpectStreetsToBeClear(city, layout);
+    const Footprint crowd{.Center = FromAbove(place.Owner().Position()), .Half = Vec2(5.5f)};
+    for (const BlockLayout& block : layout.Blocks)
+        for (const House& house : block.Houses) EXPECT_FALSE(crowd.Overlaps(house.Outline));
     ExpectSolidsToHugHouses(layout);
 }
 
