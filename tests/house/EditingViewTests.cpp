@@ -127,6 +127,11 @@ void ExpectAlike(const std::vector<Vec3>& points, const std::vector<Vec3>& other
     for (size_t i = 0; i < points.size(); ++i) EXPECT_LT(Distance(points[i], others[i]), tolerance) << i;
 }
 
+void ExpectNoKink(const std::vector<Vec3>& lane) {
+    for (size_t i = 2; i < lane.size(); ++i)
+        EXPECT_GT(Dot(Normalized(lane[i] - lane[i - 1]), Normalized(lane[i - 1] - lane[i - 2])), 0.8f) << "a kink at " << i;
+}
+
 void ExpectEveryPathToBeReachedAndLeft(const PathGraph& graph) {
     const auto nextOf = [&](int path) {
         std::vector<int> next(graph.GetConnectedPaths(path).begin(), graph.GetConnectedPaths(path).end());
@@ -182,9 +187,7 @@ TEST_F(Editing, ABentStreetWithParkingPlacesJoinsTheCity) {
     const Vec3 end = street.TryToGetNode(0)->Owner().Position();
     Drag(end, end + Vec3(1, 0, 16));
     EXPECT_LT(Distance(street.TryToGetNode(0)->Owner().Position(), end + Vec3(1, 0, 16)), 0.001f);
-    const std::vector<Vec3> lane = street.TryToGetNode(0)->lanes[1].paths[0]->WaypointPositions();
-    for (size_t i = 2; i < lane.size(); ++i)
-        EXPECT_GT(Dot(Normalized(lane[i] - lane[i - 1]), Normalized(lane[i - 1] - lane[i - 2])), 0.8f) << "a kink at " << i;
+    ExpectNoKink(street.TryToGetNode(0)->lanes[1].paths[0]->WaypointPositions());
 
     // The ways in still follow the lane when the line is made again.
     const std::vector<Vec3> dragged = ParkingPaths(street);
@@ -404,6 +407,17 @@ TEST_F(Editing, StreetsStayJoinedWhenAJunctionIsTurnedOrGone) {
     Do("press Delete");
     EXPECT_GT(std::erase_if(expected, [&](const auto& each) { return each.first == junction || each.second == junction; }), 4u);
     EXPECT_EQ(streets(), expected);
+}
+
+TEST_F(Editing, AJunctionTakesTheStreetsThatWereDrawnToItAlong) {
+    RoadSegmentCreator& street = DrawStreet();
+    const TrafficNode& end = *street.TryToGetNode(0);
+    const Vec3 before = end.Owner().Position(), junction{0, 0, 124};
+    Show(junction, 200);
+    Drag(junction, junction + Vec3(-15, 0, -10));
+    EXPECT_LT(Distance(end.Owner().Position(), before + Vec3(-15, 0, -10)), 4);  // the junction snaps
+    ExpectNoKink(street.TryToGetNode(0)->lanes[0].paths[0]->WaypointPositions());
+    ExpectNoKink(RoadTools::NeighbourOf(end)->externalLanes[0].paths[0]->WaypointPositions());
 }
 
 TEST_F(Editing, ADragIsOneChangeAndANodeInTheHandIsNone) {

@@ -94,7 +94,8 @@ void PullStreetAlong(RoadSegmentCreator& street, const TrafficNode& end, const V
     };
     for (Path* path : street.Owner().GetAllInChildren<Path>(/*includeInactive=*/true)) {
         std::vector<Vec3> points = PathHelper::ControlPoints(*path);
-        if (points.size() < 3 || path->pathCurveType != PathCurveType::StraightLine || path->IsExternal()) continue;
+        const bool isOfStreet = !path->IsExternal() || path == street.drawnStreet.CustomPath();  // which is in no lane
+        if (points.size() < 3 || path->pathCurveType != PathCurveType::StraightLine || !isOfStreet) continue;
         std::transform(points.begin() + 1, points.end() - 1, points.begin() + 1, pulled);
         path->SetShape(points);
     }
@@ -340,9 +341,27 @@ void RoadTools::Move(Object& picked, const Vec3& position) {
         return creator->MoveTrafficNode(*node, position,
                                         inner ? LookRotation(Flat(position - inner->Position())) : object.Rotation());
     }
+    const bool isSegment = creator && &creator->Owner() == &object;
+    const std::vector<TrafficNode*> ends = isSegment ? StreetEndsBefore(*creator) : std::vector<TrafficNode*>();
+    const Vec3 offset = position - object.Position();
     object.SetPosition(position);
-    if (!creator || &creator->Owner() != &object) return;
+    if (!isSegment) return;
     for (TrafficNode* node : object.GetAllInChildren<TrafficNode>()) creator->UpdatePaths(*node);
+    for (TrafficNode* end : ends) Move(*end, end->Owner().Position() + offset);
+}
+
+// Of the drawn streets that lead to it. They go with it, or the short way between the two would get a kink.
+std::vector<TrafficNode*> RoadTools::StreetEndsBefore(const RoadSegmentCreator& segment) {
+    constexpr float Reach = 30;  // metres
+    std::vector<TrafficNode*> ends;
+    for (const TrafficNode* arm : segment.Arms()) {
+        TrafficNode* end = NeighbourOf(*arm);
+        const RoadSegmentCreator* street = end ? CreatorOf(*end) : nullptr;
+        if (street && street->drawnStreet.CustomPath() && !street->drawnStreet.joinsLanes &&
+            Distance(end->Owner().Position(), arm->Owner().Position()) < Reach)
+            ends.push_back(end);
+    }
+    return ends;
 }
 
 void RoadTools::EndMove(Object& picked) {

@@ -69,6 +69,7 @@ private:
     void AfterLaneChange(RoadSegmentCreator& segment, const TrafficNode& node);
     void KeepNeighbours(RoadSegmentCreator& segment, const std::function<void()>& work);
     static void Join(TrafficNode& node, TrafficNode& other);
+    static std::vector<TrafficNode*> StreetEndsBefore(const RoadSegmentCreator& segment);
     static void MakeRoomToMerge(const RoadParent& roads);
     bool LayStreetsThatJoinLanes(const RoadParent& roads);
     void RemoveStreetsThatJoined(const RoadParent& roads);
