@@ -53,30 +53,8 @@ ENetAddress Resolve(const std::string& name, int port) {
     return address;
 }
 
-// As enet_host_create makes it. None when the address is taken.
-std::optional<ENetSocket> OpenSocket(const ENetAddress& address) {
-    const ENetSocket socket = enet_socket_create(ENET_SOCKET_TYPE_DATAGRAM);
-    if (socket == ENET_SOCKET_NULL) return std::nullopt;
-    if (enet_socket_bind(socket, &address) != 0) {
-        const int error = errno;
-        enet_socket_destroy(socket);
-        errno = error;
-        return std::nullopt;
-    }
-    enet_socket_set_option(socket, ENET_SOCKOPT_NONBLOCK, 1);
-    enet_socket_set_option(socket, ENET_SOCKOPT_SNDBUF, ENET_HOST_SEND_BUFFER_SIZE);
-    return socket;
-}
-
-// A process that this one is just starting still holds what was open, until it becomes another program.
-std::optional<ENetSocket> OpenFreedSocket(const ENetAddress& address) {
-    std::optional<ENetSocket> socket = OpenSocket(address);
-    for (int triesLeft = 200; !socket && errno == EADDRINUSE && triesLeft > 0; --triesLeft) {
-        std::this_thread::sleep_for(std::chrono::milliseconds(5));
-        socket = OpenSocket(address);
-    }
-    return socket;
-}
+// While both of two sockets share their port, one can take it over from the other.
+void SharePort(ENetSocket socket, bool doesShare) { enet_socket_set_option(socket, ENET_SOCKOPT_REUSEADDR, doesShare); }
 
 class UdpTransport final : public Transport {
 public:
@@ -143,18 +121,21 @@ public:
         enet_host_flush(host_);
     }
     int Port() const override { return host_->address.port; }
-    // What is under way is lost, and sent again.
+    // The old socket stays until the new one has its port. What is under way is lost, and sent again.
     void MoveTo(const std::string& address) override {
         const std::lock_guard lock(mutex_);
-        const ENetAddress former = host_->address, next = Resolve(address, former.port);
+        const ENetAddress next = Resolve(address, host_->address.port);
         enet_host_flush(host_);
-        enet_socket_destroy(host_->socket);
-        const std::optional<ENetSocket> moved = OpenFreedSocket(next);
-        const int error = errno;
-        host_->socket = moved ? *moved : OpenFreedSocket(former).value_or(ENET_SOCKET_NULL);
-        host_->address = moved ? next : former;
+        ENetSocket other = enet_socket_create(ENET_SOCKET_TYPE_DATAGRAM);
+        for (const ENetSocket socket : {host_->socket, other}) SharePort(socket, true);
+        const int error = enet_socket_bind(other, &next) == 0 ? 0 : errno;
+        if (error == 0) std::swap(host_->socket, other), host_->address = next;
+        enet_socket_destroy(other);
+        SharePort(host_->socket, false);
+        if (error != 0) throw std::runtime_error(std::strerror(error));
+        enet_socket_set_option(host_->socket, ENET_SOCKOPT_NONBLOCK, 1);
+        enet_socket_set_option(host_->socket, ENET_SOCKOPT_SNDBUF, ENET_HOST_SEND_BUFFER_SIZE);
         TakeLargeBuffer();
-        if (!moved) throw std::runtime_error(std::strerror(error));
     }
     void Expect(int link, double bytesPerSecond) override {
         constexpr double ShareOfHeadersAndRepeats = 10;
@@ -260,6 +241,8 @@ private:
         if (!isServer_) slots_.front().WasHeard |= cost.has_value();
         if (!isServer_) RecognizeServer();
         if (!cost || !isServer_) return cost.has_value();
+        // Nothing can be sent to port 0, and an answer that fails holds up those to others.
+        if (host_->receivedAddress.port == 0) return false;
         const size_t index = (datagram[0] << 8 | datagram[1]) & ENET_PROTOCOL_MAXIMUM_PEER_ID;
         if (index >= slots_.size()) return NewPeersOf(host_->receivedAddress) < MostStrangersPerAddress;  // a newcomer
         const ENetAddress &from = host_->receivedAddress, &known = host_->peers[index].address;

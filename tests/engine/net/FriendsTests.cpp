@@ -101,6 +101,12 @@ TEST_F(FriendsMenu, LeadsToTheMachineThatWasOpenedToThem) {
         return neighbour.IsConnected();
     };
     ASSERT_TRUE(talk());
+    {
+        MessageServer stranger;
+        ASSERT_TRUE(stranger.Listen({.Address = "127.0.0.3", .Port = Yard.UsualPort, .Key = Key}));
+        EXPECT_FALSE(Server.ListenAt("0.0.0.0")) << "the port is taken at another address";
+        EXPECT_TRUE(talk());
+    }
     EXPECT_THAT(Join(Yard, LineOf(Key)).Trouble,
                 AllOf(HasSubstr("Nobody answers at 127.0.0.2"), HasSubstr(std::to_string(Yard.UsualPort))));
 
@@ -117,7 +123,7 @@ TEST_F(FriendsMenu, LeadsToTheMachineThatWasOpenedToThem) {
     ASSERT_TRUE(Server.ListenAt("127.0.0.1"));
     EXPECT_NE(Join(Yard, LineOf(Key)).Trouble, "");
     EXPECT_TRUE(talk());
-    EXPECT_EQ(log.Count(LogLevel::Error), 0);
+    EXPECT_EQ(log.Count(LogLevel::Error), 1) << "the taken port";
 }
 
 }  // namespace
