@@ -37,6 +37,7 @@ std::optional<std::string> DecryptCbc(std::string_view key, std::string_view iv,
 // The 32 random bytes in a file of the current peer's data folder, which only this user can read. The first call makes
 // it. None, after an error line, when it cannot be kept. Main thread only.
 std::optional<std::string> KeyFile(std::string_view name);
+std::optional<std::string> KeyFile(std::string_view name, const std::string& folder);  // instead of the data folder
 // The same as 64 hexadecimal digits, for a file that people copy to other machines. A line end that they leave behind does no
 // harm.
 std::optional<std::string> TextKeyFile(std::string_view name);

@@ -1,5 +1,6 @@
 #include "engine/hosting/Secrets.h"
 
+#include "engine/base/Peer.h"
 #include "engine/storage/DataFiles.h"
 
 #include <fmt/core.h>
@@ -167,6 +168,12 @@ std::optional<std::string> KeyFile(std::string_view name) {
         return key = RandomBytes(KeySize);
     });
     return isKept ? key : std::nullopt;
+}
+
+std::optional<std::string> KeyFile(std::string_view name, const std::string& folder) {
+    Peer owner(std::string(name), folder);
+    const Peer::Scope as(owner);
+    return KeyFile(name);
 }
 
 std::optional<std::string> ReadTextKey(std::string_view text) {

@@ -98,10 +98,9 @@ ServerOptions ServerOptions::Read(Options& options, std::string_view command, in
 
 std::string ServerOptions::ReadKey(const std::string& usualFile) const {
     const bool isShared = IsLocal && !DataFolder.empty();
-    Peer& peer = Peer::Current();
-    if (isShared) peer.SetDataFolder(std::filesystem::path(DataFolder).parent_path());
-    const std::optional<std::string> key = Secrets::KeyFile(isShared ? "friends.key" : usualFile);
-    peer.SetDataFolder(DataFolder);
+    const std::optional<std::string> key =
+        isShared ? Secrets::KeyFile("friends.key", std::filesystem::path(DataFolder).parent_path())
+                 : Secrets::KeyFile(usualFile);
     if (!key) throw std::runtime_error("The server can't keep its key");
     return *key;
 }
