@@ -56,7 +56,7 @@ std::pair<size_t, size_t> WorldList::PlayersAndWorldsOf(const std::string& key) 
     return {players, server.Worlds.size() + promised.size()};
 }
 
-std::string WorldList::AddressFor(const std::string& name, int32_t player, double now) {
+std::string WorldList::AddressFor(const std::string& name, int32_t player, const std::string& from, double now) {
     if (!IsWorldName(name)) return {};
     for (const auto& [key, server] : servers_) {
         const auto world = std::ranges::find(server.Worlds, name, &InstanceInfo::uniqueName);
@@ -66,11 +66,16 @@ std::string WorldList::AddressFor(const std::string& name, int32_t player, doubl
     for (const auto& [other, promise] : promises_) {
         if (promise.World != name) continue;
         const std::string server = promise.Server;
-        promises_[player] = {name, server, now};
+        promises_[player] = {name, server, from, now};
         return servers_.at(server).Address;
     }
 
     promises_.erase(player);
+    std::set<std::string_view> newOfAddress;
+    for (const auto& [other, promise] : promises_) {
+        if (promise.From == from) newOfAddress.insert(promise.World);
+    }
+    if (std::ssize(newOfAddress) >= mostNewWorldsOfAddress_) return ConnectionInfoPacket::Full;
     const std::string* best = nullptr;
     size_t fewest = 0;
     for (const auto& [key, server] : servers_) {
@@ -80,7 +85,7 @@ std::string WorldList::AddressFor(const std::string& name, int32_t player, doubl
         fewest = players;
     }
     if (!best) return ConnectionInfoPacket::Full;
-    promises_[player] = {name, *best, now};
+    promises_[player] = {name, *best, from, now};
     return servers_.at(*best).Address;
 }
 

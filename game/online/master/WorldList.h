@@ -11,6 +11,9 @@ class WorldList {
 public:
     static constexpr double LongestSilence = 30;  // then a server's worlds leave the list
 
+    // That players of one address may be about to open: somebody with many accounts could else keep all others from it.
+    explicit WorldList(int mostNewWorldsOfAddress) : mostNewWorldsOfAddress_(mostNewWorldsOfAddress) {}
+
     void Add(const std::string& server, std::string address, double now);
     void Report(const std::string& server, std::vector<InstanceInfo> worlds, double now);
     void Lose(const std::string& server);  // its connection has ended, and its worlds leave the list
@@ -19,7 +22,7 @@ public:
     const std::string& AllAsJson();
     // Where the player finds a world, or opens it: on the server with the fewest players, and on the same one as all who ask
     // before it reports that world. "full" when there is no place, and empty for a name that no world can have.
-    std::string AddressFor(const std::string& world, int32_t player, double now);
+    std::string AddressFor(const std::string& world, int32_t player, const std::string& from, double now);
 
 private:
     struct Server {
@@ -28,12 +31,13 @@ private:
         std::vector<InstanceInfo> Worlds;
     };
     struct Promise {
-        std::string World, Server;
+        std::string World, Server, From;
         double Since = 0;
     };
     // With what it was promised and has not reported yet.
     std::pair<size_t, size_t> PlayersAndWorldsOf(const std::string& server) const;
 
+    const int mostNewWorldsOfAddress_;
     std::map<std::string, Server> servers_;
     std::map<int32_t, Promise> promises_;  // by player: nobody can hold more than one place for a new world
     std::string json_;                     // empty once something has changed

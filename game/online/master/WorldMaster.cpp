@@ -20,6 +20,7 @@ constexpr double TimeToReturn = 5;  // seconds in which a lost game server may c
 constexpr double TokenLifetime = 11 * 60, TokenRenewal = 60;
 constexpr const char* TooManyTries = "too many wrong tries. Try again in a minute";
 constexpr const char* CannotKeep = "it can't keep accounts at the moment. Try again in a minute";
+constexpr int ConnectionsForANewWorld = 16;
 constexpr double RoomForNewAccounts = 0.8;  // the share of the database's size up to which accounts are made
 
 }  // namespace
@@ -41,6 +42,7 @@ WorldMaster::WorldMaster(WorldMasterOptions options)
              options_.IsLocal ? Store::Damaged::IsSetAside : Store::Damaged::Throws),
       accounts_(store_),
       tokens_(store_, "player", TokenLifetime, /*mostOfOneOwner=*/1),
+      worlds_(std::max(1, options_.MostOfOneAddress / ConnectionsForANewWorld)),
       wrongTries_(options_.WrongTries),
       newAccounts_(options_.NewAccounts),
       hashOfNobody_(Secrets::HashOfNoPassword(options_.PasswordCost)),
@@ -159,13 +161,15 @@ void WorldMaster::HandlePlayers() {
     });
     handlers_.Add<GetConnectionInfoPacket>([=, this](NetworkConnection& client, const GetConnectionInfoPacket& request) {
         accountAt(client);
-        if (options_.IsLocal && gameServers_.empty()) travellers_.push_back({client, request.InstanceUniqueName});
-        else ShowWay(client, request.InstanceUniqueName);
+        if (!options_.IsLocal || !gameServers_.empty()) return ShowWay(client, request.InstanceUniqueName);
+        std::erase_if(travellers_, [&](const Traveller& each) { return !each.Player || each.Player == &client; });
+        travellers_.push_back({client, request.InstanceUniqueName});
     });
 }
 
 void WorldMaster::ShowWay(NetworkConnection& player, const std::string& world) {
-    const std::string address = worlds_.AddressFor(world, std::any_cast<Player>(&player.Data)->Account, Uptime());
+    const int32_t account = std::any_cast<Player>(&player.Data)->Account;
+    const std::string address = worlds_.AddressFor(world, account, player.Address(), Uptime());
     player.Send(MasterDatagram::Of(ConnectionInfoPacket{address}));
 }
 

@@ -114,6 +114,14 @@ TEST(Worlds, AreFoundOnTheirServers) {
     EXPECT_EQ(player.Worlds->size(), 1u);
 }
 
+TEST(Worlds, CanBeOpenedWhateverAStrangerWithManyAccountsAsksFor) {
+    WorldList worlds(8);
+    worlds.Add("one", "there", 0);
+    for (int account = 1; account <= 100; ++account)
+        worlds.AddressFor(fmt::format("World {}", account), account, "10.0.0.1", 0);
+    EXPECT_EQ(worlds.AddressFor("New", 101, "10.0.0.2", 0), "there");
+}
+
 // The account's token goes to a game server, which asks for the account and writes it.
 struct Accounts : testing::Test {
     LogCapture log;
