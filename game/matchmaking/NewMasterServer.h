@@ -109,6 +109,7 @@ private:
 
     bool HasRoom(const GameServerInfo& game) const;
     bool IsOnOffer(const GameServerInfo& game, const std::string& asker) const;
+    GameServerInfo* FindNamed(const std::string& name, const NetworkConnection& asker);
     const GameServerInfo* FindGameWithRoom(const NetworkConnection& asker) const;
     bool Answer(NetworkConnection& asker, size_t waitingBefore);
     void AnswerWaiting();

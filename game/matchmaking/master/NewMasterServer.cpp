@@ -243,35 +243,44 @@ void NewMasterServer::AnswerWaiting() {
 
 // Players of a game
 
+// A stranger may give his game the name of another one. So a host finds his own, and others the one that they were offered.
+GameServerInfo* NewMasterServer::FindNamed(const std::string& name, const NetworkConnection& asker) {
+    GameServerInfo* found = nullptr;
+    for (GameServerInfo& game : AvailableGameServers) {
+        if (logsEachGame) {
+            Log::Detail("Comparing joined server address {} with registered server {} The server IP is: {}", ForLog(name),
+                        ForLog(game.ServerName), ForLog(game.ServerIp));
+        }
+        if (game.ServerName != name) continue;
+        if (game.Connection == &asker) return &game;
+        if (!found || (!IsOnOffer(*found, asker.Address()) && IsOnOffer(game, asker.Address()))) found = &game;
+    }
+    return found;
+}
+
 void NewMasterServer::OnServerPlayerJoinedMessageRequest(NetworkConnection& player,
                                                          const GameServerPlayerJoinedServerRequestMessage& request) {
     const std::string wanted = NameIn(request.ServerName), name = NameIn(request.PlayerName);
-    const auto game = std::ranges::find_if(AvailableGameServers, [&](const GameServerInfo& each) {
-        if (logsEachGame) {
-            Log::Detail("Comparing joined server address {} with registered server {} The server IP is: {}", ForLog(wanted),
-                        ForLog(each.ServerName), ForLog(each.ServerIp));
-        }
-        return each.ServerName == wanted;
-    });
-    const bool isFound = game != AvailableGameServers.end();
-    if (isFound) {
+    GameServerInfo* const game = FindNamed(wanted, player);
+    if (game) {
+        const bool isHost = request.IsHost && game->Connection == &player;
         // A connection takes one place, however often it asks.
         std::erase_if(game->Players, [&](const PlayerServerInfo& each) { return each.ConnectionId == player.Id(); });
         game->Players.push_back({.PlayerName = name,
-                                 .IsHost = request.IsHost,
+                                 .IsHost = isHost,
                                  .ConnectionId = player.Id(),
                                  .Address = player.Address(),
                                  .Since = Uptime()});
-        if (request.IsHost) player.Send(PlayerJoinedIsHostResponseMessage{true});
+        if (isHost) player.Send(PlayerJoinedIsHostResponseMessage{true});
         Log::Detail(
             "Player added to server connected Player Information : Player Name: {} Player Conn ID : {} Player is Host : {}",
-            ForLog(name), player.Id(), request.IsHost);
+            ForLog(name), player.Id(), isHost);
         Log::Detail("Player has been added to the server: {}. {} slots available. The host connection IP is : {}",
                     ForLog(wanted), game->MaxPlayers - game->CurrentPlayers(), ForLog(game->ServerIp));
     }
-    player.Send(PlayerJoinedSuccessfullyResponseMessage{isFound, isFound ? game->ServerIp : ""});
+    player.Send(PlayerJoinedSuccessfullyResponseMessage{game != nullptr, game ? game->ServerIp : ""});
     player.Send(GameServerCommandPushToLobby());
-    Log::Detail("Sent join request response: Player Joined = {}", isFound);
+    Log::Detail("Sent join request response: Player Joined = {}", game != nullptr);
 }
 
 void NewMasterServer::OnPlayerLeftServerMessageRequest(NetworkConnection& player,
@@ -382,14 +391,17 @@ void NewMasterServer::PlayerHasArrived(const std::string& game, const std::strin
     }
 }
 
-// One of that name, since two players may share it.
+// One of that name, since two players may share it. The host goes last: without him nobody is sent to the game.
 void NewMasterServer::PlayerHasLeft(const std::string& game, const std::string& player, const std::string& reporter) {
     const auto found = std::ranges::find_if(AvailableGameServers, [&](const GameServerInfo& each) {
         return each.ServerName == game && each.RegisteredFrom == reporter &&
                std::ranges::count(each.Players, player, &PlayerServerInfo::PlayerName) > 0;
     });
     if (found == AvailableGameServers.end()) return;
-    found->Players.erase(std::ranges::find(found->Players, player, &PlayerServerInfo::PlayerName));
+    const auto isGuest = [&](const PlayerServerInfo& each) { return each.PlayerName == player && !each.IsHost; };
+    const auto guest = std::ranges::find_if(found->Players, isGuest);
+    found->Players.erase(
+        guest != found->Players.end() ? guest : std::ranges::find(found->Players, player, &PlayerServerInfo::PlayerName));
     NoteLeave(found, player);
 }
 

@@ -212,6 +212,22 @@ TEST_F(MatchMasterServer, LetsNobodyTouchAStrangersGame) {
     EXPECT_EQ(log.Count(LogLevel::Error), 0);
 }
 
+// He plays under the host's name and leaves, and gives a game of his own the name of hers.
+TEST_F(MatchMasterServer, KeepsAGameOnOfferWhoeverPosesAsItsHost) {
+    Host("One", "ann");
+    match.Tell(match.Connect(), Join{"One", "", 0, "bert", false});
+    match.Tell(match.Connect(), Join{"One", "", 0, "ann", false});
+    match.Post({"ann", PlayerActions::PlayerLeft, "One"});
+    EXPECT_EQ(Offer(), "One");
+
+    match.Tell(match.Connect(), Registration{"Two", 8, "10.0.0.2"});
+    std::ranges::reverse(match.Games());
+    match.Games()[0].ServerName = "One";
+    MatchTalker& guest = match.Connect();
+    match.Tell(guest, Join{"One", "", 0, "carl", false});
+    EXPECT_EQ(guest.Joined->ServerAddress, "10.0.0.1");
+}
+
 // The benchmark goes on for two minutes.
 TEST(MatchMasterAmongLiars, KeepsAGameOnOffer) {
     const LogCapture log;
