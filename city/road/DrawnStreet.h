@@ -35,9 +35,10 @@ public:
     void ContinuePath(const Vec3& position);  // from the nearer end
     void RoundCustomPath();                   // corners become bends that vehicles can follow
     void WarnOfTraps() const;                 // sharp bends, and a line that runs into itself
-    // Makes two streets of it, with a gap at the point that the next connection closes. Gives the second one, or null, after a
-    // line in the log, too near an end.
-    RoadSegmentCreator* CutCustomPath(const Vec3& point);
+    // Makes two streets of it, with a gap around the point, which the next connection closes. Gives the second one, or null,
+    // after a line in the log, too near an end or in a bend.
+    static constexpr float Gap = 5;
+    RoadSegmentCreator* CutCustomPath(const Vec3& point, float gap = Gap);
     // Joins its ends to a ring, with a short second street in the gap, since no segment is its own neighbour. False, after a
     // line in the log, when that is too small.
     bool CloseCustomPath();

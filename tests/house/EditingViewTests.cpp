@@ -420,6 +420,35 @@ TEST_F(Editing, AJunctionTakesTheStreetsThatWereDrawnToItAlong) {
     ExpectNoKink(RoadTools::NeighbourOf(end)->externalLanes[0].paths[0]->WaypointPositions());
 }
 
+TEST_F(Editing, AStreetGetsAJunctionWhereItBeginsOrEndsOnAnother) {
+    Open("Mine/New");
+    const auto draw = [&](std::initializer_list<Vec3> points) {
+        Do("press Escape\nclick \"Draw a street\"");
+        for (const Vec3& point : points) Click(point);
+        Do("press Return");
+    };
+    const auto junctions = [&] {
+        std::vector<RoadSegmentCreator*> found = stage->FindAll<RoadSegmentCreator>();
+        std::erase_if(found, [](const RoadSegmentCreator* segment) { return segment->Arms().size() < 3; });
+        return found;
+    };
+    Show({0, 0, 0}, 400);
+    draw({{-100, 0, 0}, {100, 0, 0}});
+    draw({{-100, 0, 80}, {100, 0, 80}});
+    draw({{3, 0, 1}, {0, 0, 79}});
+    ASSERT_EQ(junctions().size(), 2u);
+    for (const RoadSegmentCreator* junction : junctions()) {
+        for (const TrafficNode* arm : junction->Arms()) {
+            ASSERT_TRUE(RoadTools::NeighbourOf(*arm));
+            ExpectNoKink(arm->externalLanes.at(0).paths.at(0)->WaypointPositions());
+        }
+    }
+    const Vec3 first = junctions().front()->Owner().Position();
+    draw({first, {0, 0, -80}});
+    EXPECT_EQ(junctions().front()->Arms().size(), 4u);
+    EXPECT_TRUE(RoadTools::NeighbourOf(*junctions().front()->Arms().back()));
+}
+
 TEST_F(Editing, ADragIsOneChangeAndANodeInTheHandIsNone) {
     Open("Mine/New");
     Do("click \"Place\"");

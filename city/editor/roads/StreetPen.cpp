@@ -6,6 +6,8 @@
 #include "engine/render/DrawList.h"
 #include "engine/ui/Theme.h"
 
+#include <ranges>
+
 namespace city {
 
 static constexpr float ShortestStretch = 3;  // metres
@@ -28,9 +30,8 @@ void StreetPen::Continue(RoadSegmentCreator& street) {
 
 RoadSegmentCreator* StreetPen::Street() const { return street_.Get(); }
 
-void StreetPen::Click(RoadTools& tools, const PointerRay& pointer, const TrafficNode* node) {
-    constexpr float Gap = 20;   // metres before the node, in which lanes fan out and merge
-    constexpr float Lead = 25;  // metres that the street runs straight on from there, so that buses get round the first bend
+void StreetPen::Click(RoadTools& tools, const PointerRay& pointer, Object* target) {
+    const auto* node = dynamic_cast<const TrafficNode*>(target);
     const bool isFree = node && !RoadTools::NeighbourOf(*node);
     const bool isOwn = isFree && street_ && node->Owner().IsBelow(street_->Owner());
     const bool isLastPoint = isOwn && !points_.empty() && Distance(node->Owner().Position(), points_.back()) < ShortestStretch;
@@ -39,21 +40,68 @@ void StreetPen::Click(RoadTools& tools, const PointerRay& pointer, const Traffic
         tools.Connect();
         return End(tools);
     }
-    if (!isFree || isOwn) {
-        if (const auto point = pointer.AtHeight(points_.empty() ? 0 : points_.back().y))
-            Add(tools, {Round(point->x), point->y, Round(point->z)});
+    const std::optional<Vec3> ground = pointer.AtHeight(points_.empty() ? 0 : points_.back().y);
+    if (!ground) return;
+    const std::optional<Branch> branch = isFree ? std::nullopt : Branch::At(target, *ground);
+    if (branch && !Tip(*ground)) {
+        start_ = branch;
         return;
     }
-    if (node == joined_) return Log::Information("This street begins at that node. End it somewhere else.");
-    const auto before = [&](float distance) { return node->Owner().Position() + node->Owner().Forward() * distance; };
-    const bool begins = points_.empty() && !continues_;
-    joined_ = node;
-    Add(tools, before(begins ? Gap : Gap + Lead));
-    Add(tools, before(begins ? Gap + Lead : Gap));
-    if (!begins) End(tools);
+    if (start_) {
+        const TrafficNode* arm = std::exchange(start_, std::nullopt)->Build(tools, *ground, /*lanes=*/1);
+        if (!arm) return;
+        Join(tools, *arm);
+    }
+    if (isFree && !isOwn) return Join(tools, *node);
+    if (branch && (!street_ || branch->Road() != street_.Get())) {
+        const int lanes = street_ ? street_->laneCount : joined_ ? joined_->laneCount : 1;
+        if (const TrafficNode* arm = branch->Build(tools, *Tip(*ground), lanes)) Join(tools, *arm);
+        return;
+    }
+    Add(tools, {Round(ground->x), ground->y, Round(ground->z)});
 }
 
-void StreetPen::Add(RoadTools& tools, const Vec3& point) {
+// A street runs straight away from a node. Towards a point that lies nearly ahead it needs no more, and that point comes into
+// line; on the way to any other one it first leads so far that buses get round the bend.
+static std::vector<Vec3> LeadAway(const TrafficNode& node, Vec3& next) {
+    constexpr float Gap = 20, LeastGap = 5;  // metres before the node, in which lanes fan out and merge
+    constexpr float Lead = 25, Slant = 0.15f;
+    const Vec3 from = node.Owner().Position(), ahead = node.Owner().Forward();
+    const float metres = Dot(next - from, ahead);
+    const Vec3 aside = Flat(next - from - ahead * metres);
+    if (metres < 0 || Length(aside) > Slant * metres) return {from + ahead * Gap, from + ahead * (Gap + Lead)};
+    next -= aside;
+    return {from + ahead * std::clamp(metres / 3, LeastGap, Gap)};
+}
+
+void StreetPen::Join(RoadTools& tools, const TrafficNode& node) {
+    if (&node == joined_) return Log::Information("This street begins at that node. End it somewhere else.");
+    const bool begins = points_.empty() && !continues_ && !leaves_;
+    joined_ = node;
+    if (begins) {
+        leaves_ = node;
+        return;
+    }
+    Vec3 last = *Tip(node.Owner().Position());
+    const std::vector<Vec3> end = LeadAway(node, last);
+    if (!leaves_ && !continues_) points_.back() = last;
+    for (const Vec3& point : end | std::views::reverse) Add(tools, point);
+    End(tools);
+}
+
+std::optional<Vec3> StreetPen::Tip(const Vec3& next) const {
+    const Path* line = continues_ && street_ ? street_->drawnStreet.CustomPath() : nullptr;
+    if (line) return VectorExtensions::FindClosestTarget(next, line->StartPosition(), line->EndPosition());
+    if (start_) return start_->Point();
+    if (leaves_) return leaves_->Owner().Position();
+    return points_.empty() ? std::nullopt : std::optional(points_.back());
+}
+
+void StreetPen::Add(RoadTools& tools, Vec3 point) {
+    if (leaves_) {
+        points_ = LeadAway(*leaves_, point);
+        leaves_ = nullptr;
+    }
     if (!points_.empty() && Distance(points_.back(), point) < ShortestStretch) return;
     points_.push_back(point);
     if (continues_) return street_ ? street_->drawnStreet.ContinuePath(point) : void();
@@ -76,11 +124,8 @@ void StreetPen::End(RoadTools& tools) {
 
 void StreetPen::Draw(DrawList& list, const PointerRay& pointer) const {
     const std::optional<Vec3> cursor = pointer.AtHeight(0);
-    const Path* line = continues_ && street_ ? street_->drawnStreet.CustomPath() : nullptr;
-    if (!isDrawing_ || !cursor || (!line && points_.empty())) return;
-    const Vec3 from =
-        line ? VectorExtensions::FindClosestTarget(*cursor, line->StartPosition(), line->EndPosition()) : points_.back();
-    list.Arrow(from, *cursor, ui::Theme::Current().accent, 0.5f);
+    const std::optional<Vec3> tip = isDrawing_ && cursor ? Tip(*cursor) : std::nullopt;
+    if (tip) list.Arrow(*tip, *cursor, ui::Theme::Current().accent, 0.5f);
 }
 
 }  // namespace city

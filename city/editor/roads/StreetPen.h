@@ -1,6 +1,6 @@
 #pragma once
 
-#include "city/editor/roads/RoadTools.h"
+#include "city/editor/roads/Branch.h"
 
 namespace engine {
 class DrawList;
@@ -8,13 +8,13 @@ class DrawList;
 
 namespace city {
 
-// Draws a street click by click. A click on the free node of a segment lets the street begin or end before that node,
-// and one on its own first node closes it to a ring.
+// Draws a street click by click. A click on the free node of a segment lets the street begin or end before that node, one on
+// another street or on a junction makes such a node there first, and one on its own first node closes it to a ring.
 class StreetPen {
 public:
     void Begin();
     void Continue(RoadSegmentCreator& street);  // each click lengthens it at its nearer end
-    void Click(RoadTools& tools, const PointerRay& pointer, const TrafficNode* node);
+    void Click(RoadTools& tools, const PointerRay& pointer, Object* target);
     void End(RoadTools& tools);
 
     bool IsDrawing() const { return isDrawing_; }
@@ -22,12 +22,16 @@ public:
     void Draw(DrawList& list, const PointerRay& pointer) const;
 
 private:
-    void Add(RoadTools& tools, const Vec3& point);
+    void Join(RoadTools& tools, const TrafficNode& node);
+    void Add(RoadTools& tools, Vec3 point);
+    std::optional<Vec3> Tip(const Vec3& next) const;  // where the next stretch begins; none before the first click
 
     bool isDrawing_ = false, continues_ = false;
     std::vector<Vec3> points_;
     Ref<RoadSegmentCreator> street_;
-    Ref<const TrafficNode> joined_;
+    Ref<const TrafficNode> joined_;  // the last one
+    Ref<const TrafficNode> leaves_;  // until a second click says in which way
+    std::optional<Branch> start_;    // is built once it is known where the street leads
 };
 
 }  // namespace city

@@ -314,8 +314,7 @@ void EditingView::Click(Vec2 pixel, bool addsNode) {
     if (tools_->Footpaths().tempPedestrianNode) return Edit([&] { tools_->SpawnPedestrianNode(pointer); });
     const std::optional<Handle> handle = FindHandle(*tools_, Picked(), *camera_, pixel);
     if (pen_.IsDrawing()) {
-        auto* node = dynamic_cast<TrafficNode*>(handle ? handle->Target : nullptr);
-        Edit([&] { pen_.Click(*tools_, pointer, node); });
+        Edit([&] { pen_.Click(*tools_, pointer, handle ? handle->Target : nullptr); });
         return Pick(pen_.Street());
     }
     if (lines_.IsDrawing()) {

@@ -70,7 +70,7 @@ void Toolbar::AddKeys(const ui::Box& plate) {
 
     const ui::Box penKeys = plate.Column();
     penKeys.KeyHint("Click", "The next point");
-    penKeys.KeyHint("Click", "A red node: join it");
+    penKeys.KeyHint("Click", "A red node or a street: join it");
     penKeys.KeyHint("Return", "Done");
     penKeys_ = penKeys;
 

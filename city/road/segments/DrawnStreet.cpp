@@ -13,7 +13,7 @@
 
 namespace city {
 
-static constexpr float HalfGap = 2.5f;  // metres between two streets that were one, which the next connection closes
+static constexpr float HalfGap = DrawnStreet::Gap / 2;
 
 Path* DrawnStreet::CustomPath() const {
     const bool isDrawn = segment_.roadSegmentType == RoadSegmentType::CustomStraightRoad && customRoadSegmentCreated;
@@ -119,25 +119,35 @@ std::optional<Vec3> DrawnStreet::FindReturn(std::span<const Vec3> points) const 
 // The line to its new end, which it reaches along this direction.
 static std::vector<Vec3> CutAt(std::vector<Vec3> points, const Vec3& end, const Vec3& along) {
     constexpr float Lead = 2;  // metres; the last bend lies as far before it at least
-    while (points.size() > 1 && Distance(end, points.back()) < 2 * Lead) points.pop_back();
+    const auto isBefore = [&](const Vec3& point) { return Dot(end - point, along) > 0 && Distance(end, point) >= 2 * Lead; };
+    while (points.size() > 1 && !isBefore(points.back())) points.pop_back();
     points.insert(points.end(), {end - along * Lead, end});
     return points;
 }
 
-RoadSegmentCreator* DrawnStreet::CutCustomPath(const Vec3& point) {
-    constexpr float LeastLength = 15;
+RoadSegmentCreator* DrawnStreet::CutCustomPath(const Vec3& point, float gap) {
+    constexpr float LeastLength = 15, Straight = 1;
     const Path* line = CustomPath();
     const std::vector<Vec3> points = line ? PathHelper::ControlPoints(*line) : std::vector<Vec3>();
     if (points.size() < 2) return nullptr;
     const int stretch = PathHelper::NearestStretch(points, point);
     const Vec3 along = Normalized(points[stretch + 1] - points[stretch]);
     const Vec3 foot = PathHelper::NearestPoint(points[stretch], points[stretch + 1], point);
-    if (std::min(Distance(foot, points.front()), Distance(foot, points.back())) < LeastLength + HalfGap) {
+    if (std::min(Distance(foot, points.front()), Distance(foot, points.back())) < LeastLength + gap / 2) {
         Log::Information("That is too near the end of the street.");
         return nullptr;
     }
-    const std::vector<Vec3> before = CutAt({points.begin(), points.begin() + stretch + 1}, foot - along * HalfGap, along);
-    std::vector<Vec3> behind = CutAt({points.rbegin(), points.rend() - stretch - 1}, foot + along * HalfGap, -along);
+    const std::array ends{foot - along * (gap / 2), foot + along * (gap / 2)};
+    const auto liesBeside = [&](const Vec3& end) {
+        const int nearest = PathHelper::NearestStretch(points, end);
+        return Distance(PathHelper::NearestPoint(points[nearest], points[nearest + 1], end), end) > Straight;
+    };
+    if (std::ranges::any_of(ends, liesBeside)) {
+        Log::Information("The street bends there. {:.0f} m of it have to be straight.", gap);
+        return nullptr;
+    }
+    const std::vector<Vec3> before = CutAt({points.begin(), points.begin() + stretch + 1}, ends[0], along);
+    std::vector<Vec3> behind = CutAt({points.rbegin(), points.rend() - stretch - 1}, ends[1], -along);
     std::ranges::reverse(behind);
     RoadSegmentCreator& rest = SplitInto(before, behind);
     // The far end keeps what it was, such as a stop.
