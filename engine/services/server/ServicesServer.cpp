@@ -42,7 +42,7 @@ struct ServicesServer::Parts {
     HttpAnswer Try(const std::function<HttpAnswer(const HttpQuestion&)>& answer, const HttpQuestion& asked) {
         try {
             return answer(asked);
-        } catch (const StoreError& error) {
+        } catch (const std::runtime_error& error) {
             if (Complaints.Take({}, Settings.Now())) Log::Error("{}. Requests fail until that ends", error.what());
             return {503, "The server can't keep anything at the moment."};
         }
