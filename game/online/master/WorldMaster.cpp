@@ -5,6 +5,7 @@
 #include "engine/base/Version.h"
 #include "game/online/AccountRules.h"
 #include "game/online/MasterServer.h"
+#include "game/world/Instance.h"
 
 namespace game {
 
@@ -20,7 +21,6 @@ constexpr double TimeToReturn = 5;  // seconds in which a lost game server may c
 constexpr double TokenLifetime = 11 * 60, TokenRenewal = 60;
 constexpr const char* TooManyTries = "too many wrong tries. Try again in a minute";
 constexpr const char* CannotKeep = "it can't keep accounts at the moment. Try again in a minute";
-constexpr int ConnectionsForANewWorld = 16;
 constexpr double RoomForNewAccounts = 0.8;  // the share of the database's size up to which accounts are made
 
 }  // namespace
@@ -42,7 +42,7 @@ WorldMaster::WorldMaster(WorldMasterOptions options)
              options_.IsLocal ? Store::Damaged::IsSetAside : Store::Damaged::Throws),
       accounts_(store_),
       tokens_(store_, "player", TokenLifetime, /*mostOfOneOwner=*/1),
-      worlds_(std::max(1, options_.MostOfOneAddress / ConnectionsForANewWorld)),
+      worlds_(std::max(1, options_.MostOfOneAddress / Instance::ConnectionsForAWorld)),
       wrongTries_(options_.WrongTries),
       newAccounts_(options_.NewAccounts),
       hashOfNobody_(Secrets::HashOfNoPassword(options_.PasswordCost)),

@@ -1,6 +1,8 @@
 #include "game/world/CustomNetAuthenticator.h"
 
 #include "engine/base/Log.h"
+#include "engine/base/Uptime.h"
+#include "engine/hosting/RateLimit.h"
 #include "engine/scene/Describe.h"
 #include "game/screens/PlayerText.h"
 #include "game/world/Instance.h"
@@ -17,24 +19,37 @@ using Authenticator = CustomNetAuthenticator;
 
 struct Asking {};  // the mark of a connection whose token is being looked up
 
+PerPeer<std::optional<RateLimit>> openings;  // of worlds, by address: each costs the server a long frame
+
 // Seats are counted by admissions, not by players: a client's player comes a round trip after its answer.
-uint8_t CodeFor(const Account& account, const std::string& instanceName) {
-    std::set<std::string_view> instances{instanceName};
+uint8_t CodeFor(const NetworkConnection& client, const Account& account, const std::string& instanceName) {
+    std::set<std::string_view> instances, ofAddress;
     for (const auto& [name, instance] : *Instance::instances) {
         // A player outlives its connection until the frame ends. One account could else found many instances in a frame.
         if (instance && instance->players.contains(account.Id)) return Authenticator::AlreadyPlaying;
         instances.insert(name);
     }
-    int seated = 0;
-    for (NetworkConnection* client : NetworkServer::Messages().Admitted()) {
-        const Admission* other = Admission::Of(*client);
+    int seated = 0, neighbours = 0;
+    for (NetworkConnection* each : NetworkServer::Messages().Admitted()) {
+        const Admission* other = Admission::Of(*each);
         if (!other) continue;
         if (other->Account.Id == account.Id) return Authenticator::AlreadyPlaying;
         instances.insert(other->InstanceName);
-        seated += other->InstanceName == instanceName;
+        const bool isNeighbour = each->Address() == client.Address(), isThere = other->InstanceName == instanceName;
+        if (isNeighbour) ofAddress.insert(other->InstanceName);
+        seated += isThere;
+        neighbours += isThere && isNeighbour;
     }
-    const bool hasRoom = seated < Instance::MaxNumOfPlayersPerInstance && std::ssize(instances) <= Instance::MaxNumOfInstances;
-    return hasRoom && IsWorldName(instanceName) ? Authenticator::Admitted : Authenticator::NoRoom;
+    const int mostOfAddress = std::max(1, NetworkManager::Active()->maxOfOneAddress / Instance::ConnectionsForAWorld);
+    const auto mayOpen = [&] {
+        if (!*openings) openings->emplace(Rate{.Tries = mostOfAddress, .Seconds = 60});
+        return std::ssize(instances) < Instance::MaxNumOfInstances && std::ssize(ofAddress) < mostOfAddress &&
+               (*openings)->Take(client.Address(), Uptime());
+    };
+    const bool partsFriends = neighbours >= mostOfAddress && neighbours < seated;
+    const bool hasRoom = IsWorldName(instanceName) && seated < Instance::MaxNumOfPlayersPerInstance && !partsFriends &&
+                         (instances.contains(instanceName) || mayOpen());
+    return hasRoom ? Authenticator::Admitted : Authenticator::NoRoom;
 }
 
 }  // namespace
@@ -75,7 +90,7 @@ void CustomNetAuthenticator::OnRequestMessage(NetworkConnection& client, const R
 
 void CustomNetAuthenticator::Decide(NetworkConnection& client, const std::optional<Account>& account,
                                     const std::string& instanceName) {
-    const uint8_t code = account ? CodeFor(*account, instanceName) : UnknownToken;
+    const uint8_t code = account ? CodeFor(client, *account, instanceName) : UnknownToken;
     client.Send(ResponseMessage{code});
     if (code != Admitted) {
         Log::Information("Connection {} ({}) is refused: {}", client.Id(), client.Address(), Explain(code));

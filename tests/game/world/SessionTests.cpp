@@ -49,6 +49,23 @@ TEST(Admission, AnswersEachRequestWithItsCode) {
     EXPECT_EQ(log.Count(LogLevel::Error), 0);
 }
 
+TEST(Admission, LeavesWorldsForOthersToOpen) {
+    const LogCapture log;
+    TestWorld world;
+    world.Server.Do([] { Manager().maxOfOneAddress = 2 * Instance::ConnectionsForAWorld; });
+    std::vector<int> codes;
+    for (int id = 1; const char* name : {"One", "Two", "Three", "One"}) world.AddBare(Request{TokenOf(id++), name});
+    world.Run(0.3f);
+    for (const BarePlayer& player : world.Bare) codes.push_back(player.Code.value_or(0));
+    EXPECT_EQ(codes, (std::vector{100, 100, 204, 100}));
+
+    world.DismissBare();  // each new world costs the server a long frame
+    world.Run(0.1f);
+    const BarePlayer& restless = world.AddBare(Request{TokenOf(1), "Four"});
+    world.Run(0.3f);
+    EXPECT_EQ(restless.Code, 204);
+}
+
 TEST(Admission, WaitsForASourceThatAnswersLater) {
     struct Slow : AccountSource {
         std::vector<Answer> Owed;
