@@ -50,9 +50,17 @@ void MasterLink::OnCreate() {
                                  [this](const MasterDatagram& datagram) { handlers_.Run(*line_.Connection(), datagram); });
     line_.OnOpened.Add([this](NetworkConnection& master) { Return(master); });
     line_.OnClosed.Add([this](const NetworkConnection& master) {
-        if (std::exchange(isReached_, false) && NetworkServer::IsActive())
-            Log::Information("The master server is gone: {}. Everybody here plays on", master.CloseReason().value_or(""));
+        const std::optional<double> reachedAt = std::exchange(reachedAt_, std::nullopt);
+        if (reachedAt && NetworkServer::IsActive()) ExplainEnd(master.CloseReason().value_or(""), Uptime() - *reachedAt);
     });
+}
+
+// A server that shows a wrong key is sent away each time that it comes again.
+void MasterLink::ExplainEnd(const std::string& reason, double seconds) {
+    constexpr double Moment = 5;
+    const bool isNews = std::exchange(whyGone_, reason) != reason;
+    if (seconds > Moment) Log::Information("The master server is gone: {}. Everybody here plays on", reason);
+    else if (isNews) Log::Warning("The master server doesn't keep this game server: {}", reason);
 }
 
 void MasterLink::OnFrame() {
@@ -89,7 +97,7 @@ void MasterLink::ReportWorlds() {
 
 // The first report of worlds ends it: who was not named by then doesn't play here, and can't be written any more.
 void MasterLink::Return(NetworkConnection& master) {
-    isReached_ = true;
+    reachedAt_ = Uptime();
     const CustomNetManager& manager = **CustomNetManager::Instance;
     const ServerAddress here{manager.publicAddress, NetworkServer::Messages().Port(), manager.PublicKey()};
     master.Send(ConnectMessage{(*Wanted)->Key});

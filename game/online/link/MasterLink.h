@@ -50,6 +50,7 @@ private:
     };
 
     void Return(NetworkConnection& master);
+    void ExplainEnd(const std::string& reason, double seconds);
     void TakeAccount(const AccountDataResponsePacket& packet);
     void TakeSlots(const InventoryPacket& packet);
     void TakeConfirmation(int32_t account);
@@ -62,7 +63,8 @@ private:
     void Exchange();
 
     MessageClient line_;
-    bool isReached_ = false;
+    std::optional<double> reachedAt_;
+    std::string whyGone_;
     PacketHandlers handlers_;
     std::map<int32_t, Guest> guests_;  // who plays here, or has left and is not settled
     std::list<Search> searches_;
