@@ -54,10 +54,13 @@ Routine Ask(std::string url, std::optional<std::string>& answer) {
     answer = call.Response().Failed() ? std::nullopt : std::optional(call.Response().Body);
 }
 
-// A server opens in its next frames, and then has a line to tell.
-Routine AwaitLine(std::string url, std::optional<std::string>& told) {
+// A server opens in its next frames, and then has a line to tell. It hears of it by a signal, which an opposite one that waits
+// beside it can overrule, so that is repeated. An older program's has no line to tell, and would end of the signal.
+Routine OpenToFriends(std::string command, std::string url, std::optional<std::string>& told) {
     constexpr double Patience = 5;
-    for (const double end = Uptime() + Patience; told && told->empty() && Uptime() < end;) {
+    const double end = Uptime() + Patience;
+    while (told && told->empty() && invitations->contains(command) && Uptime() < end) {
+        LocalServers::Invite(invitations->at(command).Port, /*doesInvite=*/true);
         co_await NextFrame();
         co_await Ask(url + "/line", told);
     }
@@ -146,12 +149,11 @@ Routine FindServer(std::string command, int usualPort, std::string& address) {
     co_await NextFrame();
     const std::string url = StartOwnServer(command, usualPort);
     std::optional<std::string> line(""), answer;
-    if (!LineOf(command).empty()) co_await AwaitLine(url, line);  // one that had crashed has just been invited anew
+    if (!LineOf(command).empty()) co_await OpenToFriends(command, url, line);  // it may have crashed, and this be the next one
     co_await Ask(url, answer);
     address = answer.value_or("");
 }
 
-// The server hears of it by a signal. An older program's has no line to tell, and would end of the signal.
 Routine Invite(SharedGame game, Answer& answer) {
     const std::string command(game.Command);
     answer.Game = game;
@@ -162,8 +164,7 @@ Routine Invite(SharedGame game, Answer& answer) {
     (*invitations)[command] = {port, ""};  // for whoever stops it meanwhile
     std::optional<std::string> told;
     co_await Ask(url + "/line", told);
-    if (told && told->empty()) LocalServers::Invite(port, /*doesInvite=*/true);
-    co_await AwaitLine(url, told);
+    co_await OpenToFriends(command, url, told);
     std::string line = told.value_or("");
     answer.IsDone = true;
     if (line.empty()) answer.Trouble = "The game's server on this machine can't be opened to others.";
