@@ -11,6 +11,7 @@
 #include "game/combat/CouldHit.h"
 #include "game/combat/DeathScreen.h"
 #include "game/combat/HealthBar.h"
+#include "game/rig/HitArcs.h"
 #include "game/rig/ThirdPersonController.h"
 #include "game/world/Instance.h"
 #include "game/world/Leftovers.h"
@@ -38,6 +39,7 @@ NETWORKED(Health, "Health") {
     net.Call<&Health::RpcRespawn>();
     net.Call<&Health::RpcReleaseParachute>();
     net.Call<&Health::RpcFallFromVehicle>();
+    net.CallToOne<&Health::TargetHurtBy>();
 }
 
 namespace {
@@ -78,6 +80,7 @@ void Health::TakeDamage(int32_t amount, AttackType kind, const std::string& atta
     if (!isServer() || isDeath || amount <= 0) return;
     if (amount >= currentHealth) return Die(kind, attacker);
     currentHealth -= amount;
+    if (attacker != Nobody) Send<&Health::TargetHurtBy>(attacker);
     if (!isClient()) OnHurt();  // elsewhere the changed value tells it
 }
 
@@ -86,6 +89,12 @@ void Health::OnChangeHealth(int32_t old, int32_t now) {
     if (now >= old || !isClient()) return;
     if (Animator* animator = Owner().Get<Animator>()) animator->SetTrigger("Hit");
     OnHurt();
+}
+
+void Health::TargetHurtBy(const std::string& attackerName) {
+    HitArcs* arcs = GetStage().FindFirst<HitArcs>();
+    for (const NetPlayer* player : GetStage().FindAll<NetPlayer>())
+        if (arcs && *player->username == attackerName) arcs->Show(Owner(), player->Owner());
 }
 
 void Health::Die(AttackType kind, const std::string& attacker) {

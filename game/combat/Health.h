@@ -48,6 +48,7 @@ public:
     void RpcRespawn();
     void RpcReleaseParachute();
     void RpcFallFromVehicle(int32_t vehicleType);
+    void TargetHurtBy(const std::string& attackerName);
 
     void OnStartLocalPlayer() override;
     void OnStart() override;

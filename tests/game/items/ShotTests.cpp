@@ -1,6 +1,7 @@
 #include "engine/physics/Colliders.h"
 #include "engine/scene/Layers.h"
 #include "game/combat/Projectile.h"
+#include "game/rig/HitArcs.h"
 #include "game/world/Situation.h"
 #include "tests/game/items/Fight.h"
 
@@ -38,6 +39,7 @@ TEST_P(Fight, FiveHitsKillAndEverybodyReadsIt) {
             });
         });
     }
+    for (TestPeer* peer : {&a, &b, &c}) peer->Do([] { Stage::Current().Create("Arcs").Add<HitArcs>(); });
     world.Server.Do([] { Put(1, Zero), Put(2, {0, 0, 30}), Put(3, {9, 0, 9}); });
     a.Do([] { Devices().Press(MouseButton::Right); });
     world.Run(1);
@@ -55,6 +57,14 @@ TEST_P(Fight, FiveHitsKillAndEverybodyReadsIt) {
         });
     }
     EXPECT_TRUE(news.empty());
+    const auto seesAttacker = [] {
+        const SceneObject* attacker = &PlayerNumber(1).Owner();
+        return std::ranges::any_of(Stage::Current().FindFirst<HitArcs>()->arcs,
+                                   [&](const HitArcs::Arc& arc) { return arc.SecondsLeft > 0 && arc.Attacker == attacker; });
+    };
+    a.Do([&] { EXPECT_FALSE(seesAttacker()); });
+    b.Do([&] { EXPECT_TRUE(seesAttacker()); });
+    c.Do([&] { EXPECT_FALSE(seesAttacker()); });
 
     a.Do([] { Devices().Press(MouseButton::Left); });
     world.Run(0.1f);
