@@ -87,6 +87,7 @@ private:
     void RefreshThrottle();
     bool BacksOut();  // of standing traffic
     void Stop();
+    bool HasLostTarget();
 
     IAIShotTargetProvider* shootTargetProvider_ = nullptr;
     Ref<SceneCamera> mainCamera_;
@@ -95,7 +96,7 @@ private:
     Ref<NavMeshAgent> agent_;
     float speedLimitMultiplier_ = 1;
     int gasInput_ = 0;
-    double spawnTime_ = 0;
+    double spawnTime_ = 0, lastContactTime_ = 0;
     double lastMoveTime_ = 0, backsOutUntil_ = 0;
     float distanceToTarget_ = 0;
     bool outOfTargetRangeNotified_ = false;
@@ -122,7 +123,7 @@ private:
 };
 class StopChaseState : public ChasingCarState {
 public:
-    void EnterState() override;
+    void Tick() override;
 };
 
 // Looks at the car above it.

@@ -112,7 +112,7 @@ void ChasingCarBehaviour::Stop() {
 void ChasingCarBehaviour::OnEnable() {
     StateMachine::OnEnable();
     if (input_) input_->SwitchEnabledState(true);
-    spawnTime_ = lastMoveTime_ = GetStage().Time.Now().Elapsed;
+    spawnTime_ = lastContactTime_ = lastMoveTime_ = GetStage().Time.Now().Elapsed;
     backsOutUntil_ = 0;
 }
 
@@ -140,12 +140,19 @@ bool ChasingCarBehaviour::FindMesh() {
     return agent_ && agent_->IsOnNavMesh();
 }
 
+// It is far behind, or stuck where nobody sees it: a player could search for long.
+bool ChasingCarBehaviour::HasLostTarget() {
+    constexpr double SecondsToComeNear = 3, SecondsOutOfSight = 25;
+    const double now = GetStage().Time.Now().Elapsed;
+    if (distanceToTarget_ < maxDistanceToFollow || IsSeen(Owner().Position())) lastContactTime_ = now;
+    return now - lastContactTime_ > SecondsOutOfSight ||
+           (distanceToTarget_ > maxDistanceToTarget && now - spawnTime_ > SecondsToComeNear);
+}
+
 void ChasingCarBehaviour::OnFrame() {
-    constexpr double SecondsToComeNear = 3;
     if (!shootTargetProvider_ || !shootTargetProvider_->HasTarget()) return SetGasInput(0);
     distanceToTarget_ = Distance(Owner().Position(), shootTargetProvider_->GetTarget());
-    const bool isLate = GetStage().Time.Now().Elapsed - spawnTime_ > SecondsToComeNear;
-    if (distanceToTarget_ > maxDistanceToTarget && isLate && !std::exchange(outOfTargetRangeNotified_, true)) {
+    if (HasLostTarget() && !std::exchange(outOfTargetRangeNotified_, true)) {
         OutOfTargetRange(*this);
         return;
     }
@@ -246,9 +253,14 @@ void FollowState::Tick() {
     car.SetSpeedLimit(car.slowingMultiplier);
 }
 
-void StopChaseState::EnterState() {
-    ChasingCarState::EnterState();
-    Car().SetGasInput(0);
+// Not bumper to bumper: who is hemmed in against a house could neither drive off nor get out.
+void StopChaseState::Tick() {
+    constexpr float RoomToTurn = 1;  // metres less than where it stopped
+    ChasingCarBehaviour& car = Car();
+    const Vec3 way = car.Target().GetTarget() - car.Owner().Position();
+    const int away = Dot(car.Owner().Forward(), way) > 0 ? -1 : 1;
+    car.SetDesiredSteeringAngle(0);
+    car.SetGasInput(car.DistanceToTarget() < car.minDistanceToChase - RoomToTurn ? away : 0);
 }
 
 // --- when it drives otherwise ---
