@@ -60,7 +60,8 @@ public:
     void SetChasing(bool isChasing);
     std::span<const Ref<ChasingCarBehaviour>> Cars() const { return cars_; }
     bool HasBegun() const { return sentCars_ > 0; }
-    int CarsLeft() const;  // that drive, or are still to come; 0 where there is no end
+    int CarsLeft() const;                                // that drive, or are still to come; 0 where there is no end
+    const SceneObject* Nearest(const Vec3& from) const;  // of the cars that are no wrecks; null: there is none
 
     void OnCreate() override;
     void OnEnable() override;

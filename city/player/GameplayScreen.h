@@ -11,6 +11,7 @@ class EntityManager;
 namespace engine::ui {
 class Button;
 class Canvas;
+class Image;
 class Label;
 class Panel;
 class Slot;
@@ -53,6 +54,7 @@ public:
     Ref<ui::Button> enterCarButton, exitCarButton;
     Ref<SceneObject> enterCarHint, exitCarHint, brakeHint;  // name the keys; may be missing
     Ref<SceneObject> brakeButton;                           // beside a joystick; may be missing
+    Ref<SceneObject> lockedPlate;                           // around the next; may be missing, too
     Ref<ui::Label> lockedNote;                              // says why a car is not offered; may be missing
     Ref<ui::Label> moveHint;                                // says what the keys for walking do; may be missing
 
@@ -149,12 +151,13 @@ private:
     bool hasEnded_ = false;
 };
 
-// Counts the police who are still after the player: the officers of a PoliceSquad, or the cars of a ChaserController that has
-// an end. Once there are none, the player has won.
+// Counts the police who are still after the player, and points at the nearest: the officers of a PoliceSquad, or the cars of a
+// ChaserController that has an end. Once there are none, the player has won.
 class PoliceSquadPresenter : public Component {
 public:
     Ref<ui::Panel> count, victory;
-    Ref<ui::Label> standing;
+    Ref<ui::Label> standing, away;
+    Ref<ui::Image> where;
     Ref<ui::Button> menu, stay, again;
     Ref<PlayerEnterCarStatePresenter> cars;
 
@@ -165,7 +168,10 @@ public:
 private:
     bool HasCome() const;
     int Left() const;
+    void PointAtNearest();
     void ExplainDeath();
+    const SceneObject* Nearest(const SceneObject& player) const;  // of the police; null: there is none
+    bool IsPoliceCarWithin(float metres) const;
     bool StandsAtPoliceCar() const;
     Routine Win();
     void Show(bool isShown);
@@ -173,6 +179,7 @@ private:
     Ref<PoliceSquad> squad_;
     Ref<ChaserController> chase_;
     Ref<PlayerLifePresenter> player_;
+    Ref<PlayerActorTracker> tracker_;
     bool hasWon_ = false, hasLost_ = false;
 };
 

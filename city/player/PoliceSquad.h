@@ -22,6 +22,7 @@ public:
     void Construct(PoliceNpcFactory* policeNpcFactory, const GeneralSettingDataSimulation& settings);
     void FindSpots(CityBuilder& city, const Vec3& player);  // on the pavements
     int Standing() const;                                   // of those who came
+    const SceneObject* Nearest(const Vec3& from) const;     // of those who stand; null: there is none
     bool HasCome() const { return hasCome_; }
 
     void OnStart() override;

@@ -150,10 +150,15 @@ BENCHMARK(TwoHundredFighters)->Arg(8)->Arg(1)->Iterations(500)->Unit(benchmark::
 struct Fighter {
     std::string_view Name;
     float SecondsToLook = 0;
-    float Error = 0;  // metres that the pointer is off, on average
+    float Error = 0;     // metres that the pointer is off, on average
+    bool Moves = false;  // to and fro, whoever shoots
 };
 constexpr Fighter Fighters[] = {{.Name = "does nothing"},
+                                {.Name = "only runs", .Moves = true},
+                                {.Name = "very clumsy", .SecondsToLook = 1.5f, .Error = 1.2f},
+                                {.Name = "very clumsy, moves", .SecondsToLook = 1.5f, .Error = 1.2f, .Moves = true},
                                 {.Name = "clumsy", .SecondsToLook = 1, .Error = 0.8f},
+                                {.Name = "clumsy, moves", .SecondsToLook = 1, .Error = 0.8f, .Moves = true},
                                 {.Name = "average", .SecondsToLook = 0.6f, .Error = 0.3f},
                                 {.Name = "skilled", .SecondsToLook = 0.35f, .Error = 0.15f}};
 
@@ -166,17 +171,18 @@ public:
         PlayerSession::Forget();
         Screen::SetSize({1280, 720});
         city_.Start();
-        PlayerSession::TryToSelectWeapon(You(), WeaponType::TommyGun);
     }
 
     const CharacterSessionData& You() {
         return *city_.Stage().FindFirst<PlayerSession>()->CurrentSessionData().CurrentSelectedPlayer();
     }
-    bool IsOver() {
-        return !You().WorldNpcRef->IsAlive() ||
-               std::ranges::none_of(Officers(), [](const auto* officer) { return officer->IsAlive(); });
+    int Health() { return std::max(You().WorldNpcRef->CurrentHealth(), 0); }
+    int OfficersLeft() {
+        return static_cast<int>(std::ranges::count_if(Officers(), [](const auto* officer) { return officer->IsAlive(); }));
     }
+    bool IsOver() { return Health() == 0 || OfficersLeft() == 0; }
     void Frame() {
+        if (fighter_.Moves) Move();
         Look();
         city_.Frame();
         Seconds += 1 / 60.0;
@@ -186,6 +192,12 @@ public:
 private:
     std::vector<EnemyNpcBehaviourEntity*> Officers() { return city_.Stage().FindAll<EnemyNpcBehaviourEntity>(); }
 
+    void Move() {
+        constexpr double SecondsEachWay = 1.5;
+        const bool turns = std::fmod(Seconds, 2 * SecondsEachWay) < SecondsEachWay;
+        Input::Current().Press(turns ? Key::A : Key::D);
+        Input::Current().Release(turns ? Key::D : Key::A);
+    }
     void Look() {
         if (fighter_.SecondsToLook == 0) return;
         const Vec3 here = You().WorldNpcRef->Owner().Position();
@@ -229,24 +241,28 @@ private:
 
 // Who wins against the police on foot, how long that takes, and what health is left. Argument: one of `Fighters`.
 void HowFightsEnd(benchmark::State& state) {
-    constexpr double Longest = 120;
+    constexpr double Longest = 240;
+    Workers::Shared().SetCount(1);
     const Fighter& fighter = Fighters[state.range(0)];
     state.SetLabel(std::string(fighter.Name));
-    int fights = 0, won = 0;
-    double seconds = 0, health = 0;
+    int fights = 0, won = 0, lost = 0;
+    double seconds = 0, health = 0, left = 0;
     for (auto _ : state) {
         Fight fight(fighter, ++fights);
         while (!fight.IsOver() && fight.Seconds < Longest) fight.Frame();
-        const int left = fight.You().WorldNpcRef->CurrentHealth();
-        won += left > 0;
-        health += left;
+        won += fight.OfficersLeft() == 0;
+        lost += fight.Health() == 0;
+        health += fight.Health();
+        left += fight.OfficersLeft();
         seconds += fight.Seconds;
     }
     state.counters["won"] = static_cast<double>(won) / fights;
+    state.counters["lost"] = static_cast<double>(lost) / fights;
     state.counters["seconds"] = seconds / fights;
     state.counters["health left"] = health / fights;
+    state.counters["officers left"] = left / fights;
 }
-BENCHMARK(HowFightsEnd)->DenseRange(0, std::size(Fighters) - 1)->Iterations(10)->Unit(benchmark::kSecond);
+BENCHMARK(HowFightsEnd)->DenseRange(0, std::size(Fighters) - 1)->Iterations(20)->Unit(benchmark::kSecond);
 
 }  // namespace
 }  // namespace city

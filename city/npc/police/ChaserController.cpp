@@ -159,6 +159,15 @@ int ChaserController::CarsLeft() const {
     return std::max(carsInAll - sentCars_, 0) + static_cast<int>(std::ranges::count_if(cars_, drives));
 }
 
+const SceneObject* ChaserController::Nearest(const Vec3& from) const {
+    const SceneObject* nearest = nullptr;
+    for (const Ref<ChasingCarBehaviour>& car : cars_) {
+        if (!car || !car->IsActiveAndEnabled()) continue;
+        if (!nearest || Distance(car->Owner().Position(), from) < Distance(nearest->Position(), from)) nearest = &car->Owner();
+    }
+    return nearest;
+}
+
 void ChaserController::TryToSpawn() {
     Query<On<TrafficNodeAvailableTag>, Present<TrafficNodeSettingsComponent>, const LocalToWorld> nodes(
         World::Default().Entities());

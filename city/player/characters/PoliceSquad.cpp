@@ -59,6 +59,16 @@ int PoliceSquad::Standing() const {
     return static_cast<int>(std::ranges::count_if(squad_, [](const Officer& one) { return one.Who && one.Who->IsAlive(); }));
 }
 
+const SceneObject* PoliceSquad::Nearest(const Vec3& from) const {
+    const SceneObject* nearest = nullptr;
+    for (const Officer& one : squad_) {
+        if (!one.Who || !one.Who->IsAlive()) continue;
+        const SceneObject& officer = one.Who->Owner();
+        if (!nearest || Distance(officer.Position(), from) < Distance(nearest->Position(), from)) nearest = &officer;
+    }
+    return nearest;
+}
+
 void PoliceSquad::OnFrame() {
     // Whose body is gone may be somebody else's soon.
     std::erase_if(squad_, [](const Officer& one) { return !one.Who || !one.Who->HasEntity(); });

@@ -65,7 +65,9 @@ SCREEN(UIManagerCity) {
     cars.exitCarHint = exitHint;
     cars.brakeHint = brakeHint;
     cars.moveHint = moveHint;
-    cars.lockedNote = middle.Text({});
+    const ui::Box locked = middle.Plate();
+    cars.lockedPlate = locked;
+    cars.lockedNote = locked.Counter("lock", {});
     cars.SayLocked({});
     self.playerStatePresenter = cars;
 

@@ -39,7 +39,7 @@ void PlayerEnterCarStatePresenter::SwitchPlayerInteractState(PlayerInteractCarSt
 void PlayerEnterCarStatePresenter::SayLocked(std::string_view reason) const {
     if (!lockedNote) return;
     lockedNote->text = reason;
-    lockedNote->Owner().SetActive(!reason.empty());
+    lockedPlate->SetActive(!reason.empty());
 }
 
 void PlayerEnterCarStatePresenter::InteractCar() {

@@ -5,6 +5,7 @@
 #include "city/player/ScreenControls.h"
 #include "city/start/SceneService.h"
 #include "engine/input/Input.h"
+#include "engine/render/SceneCamera.h"
 #include "engine/scene/Describe.h"
 #include "engine/scene/Stage.h"
 #include "engine/ui/Blocks.h"
@@ -15,6 +16,9 @@ COMPONENT(PoliceSquadPresenter) {}
 SCREEN(PoliceSquadPresenter) {
     const ui::Box top = screen.Corner(ui::Corner::Top).Plate();
     self.standing = top.Counter("local_police", {});
+    const ui::Box row(*self.standing->Owner().Parent());
+    self.where = row.Icon("navigation");
+    self.away = row.Number({});
     self.count = top.Panel();
     const bool isChase = self.Owner().Get<ChaserController>() != nullptr;
     const ui::Box dialog = screen.Dialog(isChase ? "You have got away" : "You have won");
@@ -35,6 +39,7 @@ void PoliceSquadPresenter::OnStart() {
     squad_ = Owner().Get<PoliceSquad>();
     chase_ = Owner().Get<ChaserController>();
     player_ = GetStage().FindFirst<PlayerLifePresenter>();
+    tracker_ = GetStage().FindFirst<PlayerActorTracker>();
     cars = GetStage().FindFirst<PlayerEnterCarStatePresenter>();
 }
 
@@ -48,34 +53,47 @@ void PoliceSquadPresenter::OnFrame() {
     const std::string_view whom = squad_ ? "officer" : "police car";
     standing->text = fmt::format("{} {}{}", left, whom, left == 1 ? "" : "s");
     count->SetShown(left > 0 && (squad_ || HasCome()));
+    PointAtNearest();
     if (cars && StandsAtPoliceCar()) cars->SayLocked("Locked: the police sit in it");
     if (player_->HasEnded() && left > 0 && !std::exchange(hasLost_, true)) ExplainDeath();
     if (HasCome() && left == 0 && !player_->HasEnded() && !std::exchange(hasWon_, true)) StartRoutine(Win());
 }
 
-// Metres to the nearest police car that is no wreck.
-static float DistanceToPoliceCar(const ChaserController* chase, const Stage& stage) {
-    const auto* tracker = stage.FindFirst<PlayerActorTracker>();
-    const SceneObject* player = tracker ? tracker->Actor() : nullptr;
-    float nearest = INFINITY;
-    if (!chase || !player) return nearest;
-    for (const Ref<ChasingCarBehaviour>& car : chase->Cars()) {
-        if (car && car->IsActiveAndEnabled())
-            nearest = std::min(nearest, Distance(car->Owner().Position(), player->Position()));
-    }
-    return nearest;
+// The arrow turns to the nearest one as seen in the picture: the last one may wait behind a house.
+void PoliceSquadPresenter::PointAtNearest() {
+    const SceneObject* player = tracker_ ? tracker_->Actor() : nullptr;
+    const SceneObject* nearest = player ? Nearest(*player) : nullptr;
+    where->Owner().SetActive(nearest);
+    away->Owner().SetActive(nearest);
+    if (!nearest) return;
+    const Vec3 way = Flat(nearest->Position() - player->Position());
+    away->text = fmt::format("{:.0f} m", Length(way));
+    const SceneCamera* camera = SceneCamera::Main(GetStage());
+    if (!camera) return;
+    const float clockwise = std::atan2(way.x, way.z) * RadiansToDegrees - camera->Owner().EulerAngles().y;
+    where->Owner().SetLocalRotation(AngleAxis(-clockwise, Forward));
+}
+
+const SceneObject* PoliceSquadPresenter::Nearest(const SceneObject& player) const {
+    return squad_ ? squad_->Nearest(player.Position()) : chase_->Nearest(player.Position());
+}
+
+bool PoliceSquadPresenter::IsPoliceCarWithin(float metres) const {
+    const SceneObject* player = tracker_ ? tracker_->Actor() : nullptr;
+    const SceneObject* car = player && chase_ ? chase_->Nearest(player->Position()) : nullptr;
+    return car && Distance(car->Position(), player->Position()) < metres;
 }
 
 bool PoliceSquadPresenter::StandsAtPoliceCar() const {
     constexpr float FromItsMiddle = 3;
     return cars->PlayerStateModel().PlayerInteractCarState() == PlayerInteractCarState::OutOfCar &&
-           DistanceToPoliceCar(chase_.Get(), GetStage()) < FromItsMiddle;
+           IsPoliceCarWithin(FromItsMiddle);
 }
 
 void PoliceSquadPresenter::ExplainDeath() {
     constexpr float WithinRange = 15;
     if (squad_) player_->reason->text = "The police have shot you. Aim at the nearest officer: your band shoots there, too.";
-    else if (DistanceToPoliceCar(chase_.Get(), GetStage()) < WithinRange) {
+    else if (IsPoliceCarWithin(WithinRange)) {
         player_->reason->text =
             "You were shot from police cars. They hit nobody who is more than 10 m away: drive off, or shoot at them first.";
     }
