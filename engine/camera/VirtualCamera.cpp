@@ -209,6 +209,17 @@ float TrailingCamera::RoomAside(const Vec3& place, const Vec3& right) const {
     return Elbow * (FreeShare(place, place + right * Elbow) - FreeShare(place, place - right * Elbow));
 }
 
+// Straight above its target it would show nothing else: it turns to the side that is freer.
+float TrailingCamera::TurnFromWall(const Following& now, float heading) const {
+    constexpr float Enough = 0.6f, Aside = 60, DegreesPerSecond = 60;
+    if (room_ >= Enough) return 0;
+    const Vec3 above = now.Anchor + Up * offset.y;
+    const auto roomAt = [&](float degrees) {
+        return FreeShare(above, above + AngleAxis(heading + degrees, Up) * Flat(offset));
+    };
+    return (roomAt(Aside) >= roomAt(-Aside) ? DegreesPerSecond : -DegreesPerSecond) * now.Seconds;
+}
+
 Vec3 TrailingCamera::PointToLookAt(const SceneObject&) const { return seenAt_; }
 
 void ChaseCamera::TurnByHand(float degrees) {
@@ -227,7 +238,7 @@ float ChaseCamera::TurnAfter(const Following& now, float heading) {
 
 float LeashCamera::TurnAfter(const Following& now, float heading) {
     const Vec3 leash = AngleAxis(heading, Up) * Forward * Length(Flat(offset)) + Flat(now.Step);
-    return leash == Zero ? 0 : DeltaAngle(heading, HeadingOf(leash));
+    return (leash == Zero ? 0 : DeltaAngle(heading, HeadingOf(leash))) + TurnFromWall(now, heading);
 }
 
 void CameraNoise::Shake(CameraPose& pose, float seconds) {

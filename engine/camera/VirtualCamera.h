@@ -83,6 +83,7 @@ public:
 
 protected:
     virtual float TurnAfter(const Following& now, float heading) = 0;  // degrees, in this frame
+    float TurnFromWall(const Following& now, float heading) const;
 
 private:
     Vec3 OffsetFrom(const SceneObject& target) override;
@@ -110,7 +111,8 @@ private:
     float glance_ = 0;
 };
 
-// Goes after a walker as if on a leash: who runs to the side draws it round, and who runs towards it pushes it back.
+// Goes after a walker as if on a leash: who runs to the side draws it round, and who runs towards it pushes it back. With a
+// house behind it, it comes round by itself.
 class LeashCamera final : public TrailingCamera {
     float TurnAfter(const Following& now, float heading) override;
 };

@@ -161,6 +161,17 @@ TEST_F(Cameras, FollowAWalkerAsIfOnALeash) {
     EXPECT_NEAR(ToEuler(eye.Rotation()).y, 35, 5);
 }
 
+TEST_F(Cameras, ComeRoundWhenAWalkerBacksUpAgainstAHouse) {
+    LeashCamera& camera = Follower<LeashCamera>({0, 6, -9});
+    camera.lookAt = target;
+    camera.obstacleLayers = ~0u;
+    SceneObject& house = stage.Create("House");
+    house.Add<BoxCollider>().SetSize({60, 20, 10});
+    house.SetPosition({0, 10, -6});
+    Run(3);
+    EXPECT_GT(std::abs(eye.Position().x), 4) << "it looks along the wall, and not from above";
+}
+
 TEST_F(Cameras, OpenOnlyWallsThatHideThePlayer) {
     SceneCamera& lens = eye.Add<SceneCamera>();
     lens.opensFor = target;
