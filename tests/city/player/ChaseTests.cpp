@@ -76,6 +76,7 @@ TEST(Chase, BringsThreeCarsThatStopAtAStandingPlayer) {
     EXPECT_LT(chase.PlayersHealth(), healthy);
     for (const auto& car : cars) {
         EXPECT_LT(car->DistanceToTarget(), 10);
+        EXPECT_GT(car->DistanceToTarget(), 5) << "nobody is hemmed in";
         EXPECT_LT(Length(car->rb->Velocity()), 0.5f);
     }
     EXPECT_EQ(chase.Cars(), cars) << "there is no fourth";
@@ -115,6 +116,22 @@ TEST(Chase, BeginsWithAShotFromACar) {
         Input::Current().Press(MouseButton::Left);
         EXPECT_TRUE(chase.WaitForCars(1, 3));
     }
+}
+
+TEST(Chase, IsOverForACarThatIsStuckOutOfSight) {
+    Chase chase;
+    ASSERT_TRUE(chase.Start());
+    chase.Police().StartChase();
+    ASSERT_TRUE(chase.WaitForCars(1, 5));
+    const Ref<ChasingCarBehaviour> stuck = chase.Cars().front();
+    stuck->rb->SetKinematic(true);
+    auto& blind = chase.City.Stage().Create("Camera elsewhere").Add<SceneCamera>();
+    blind.Owner().SetPosition(Up * 1000.0f);
+    stuck->Initialize(&stuck->Target(), &blind, 0);
+    chase.City.Run(20);
+    EXPECT_EQ(chase.Cars().front(), stuck);
+    chase.City.Run(10);
+    EXPECT_NE(chase.Cars().front(), stuck);
 }
 
 TEST(Chase, EndsWhereThePlayerDies) {
