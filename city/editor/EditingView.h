@@ -33,6 +33,8 @@ public:
     EditCamera& Eyes() { return *camera_; }
     StreetPen& Pen() { return pen_; }
     LinePen& Lines() { return lines_; }
+    void BeginPlacing(std::string templateName);  // each click puts one there, until the pens end
+    bool IsPlacing() const { return placing_.has_value(); }
     void EndPens();
 
     // A component, or an object as a whole.
@@ -47,11 +49,11 @@ public:
 
     // Changes the scene. The work's log lines are also shown in the view.
     void Edit(const std::function<void()>& work);
-    void Undo() { Step(&EditHistory::Undo, "There is nothing to undo."); }
+    void Undo();
     void Redo() { Step(&EditHistory::Redo, "There is nothing to redo."); }
     void Later(std::function<void()> work);  // for listeners of controls: once the interface has had its turn
     void MarkChanged(SettingsAsset& asset);  // it is saved with the scene
-    bool IsDrawing() const { return pen_.IsDrawing() || lines_.IsDrawing(); }
+    bool IsDrawing() const { return pen_.IsDrawing() || lines_.IsDrawing() || IsPlacing(); }
     bool HasUnsavedChanges() const { return revision_ != savedRevision_; }
     bool Save(const std::string& path);  // another scene's file is replaced only by a second call
     void Say(std::string text);
@@ -69,9 +71,14 @@ private:
         bool HasMoved = false;
     };
 
+    struct Placing {
+        std::string Template;
+        float Yaw = 0;  // of the last one, which the next one takes over
+    };
+
     void Load();
     Scene* LoadWithoutBuilding(const std::function<Scene*()>& load);
-    void Report(const std::function<void()>& work);
+    void Report(const std::function<std::string()>& work);
     bool Write(const std::string& path) const;
     void Step(std::optional<std::string> (EditHistory::*step)(const std::string&), const char* otherwise);
     void UpdatePanels();
@@ -79,6 +86,7 @@ private:
     void Delete();
     void UseFootpathKeys(const Input& input, const PointerRay& pointer);
     void Click(Vec2 pixel, bool addsNode);
+    void PlaceOne(Vec2 pixel, const PointerRay& pointer);
     void GoOnDragging(const Input& input);
     void LetGo();
     void AskToQuit(QuitRequest& request);
@@ -92,6 +100,7 @@ private:
     std::optional<Inspector> inspector_;
     StreetPen pen_;
     LinePen lines_;
+    std::optional<Placing> placing_;
     EditHistory history_;
 
     Ref<Object> picked_;

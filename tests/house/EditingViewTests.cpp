@@ -3,6 +3,7 @@
 #include "city/editor/roads/RoadTools.h"
 #include "city/graph/Components.h"
 #include "city/graph/PathGraph.h"
+#include "city/pedestrians/Components.h"
 #include "city/road/ParkingLineBuilder.h"
 #include "city/road/PedestrianNodeCreator.h"
 #include "city/road/RoadParent.h"
@@ -362,10 +363,14 @@ TEST_F(Editing, ARowOfPlacesSaysWhyItIsShorterThanWanted) {
 TEST_F(Editing, SegmentsArePlacedTurnedJoinedAndRemoved) {
     Open("Mine/New");
     Do("click \"Place\"");
+    Click({0, 0, 0});
     RoadSegmentCreator& first = Picked<RoadSegmentCreator>();
+    Do("press Return");
     Drag(first.Owner().Position(), {1, 0, 41});
     EXPECT_EQ(first.Owner().Position(), Vec3(2.5f, 0, 42.5f));
-    Do("click \"Place\"\nwait 0.05\npress CapsLock\npress CapsLock\nclick \"Connect and bake\"");
+    Do("click \"Place\"");
+    Click({0, 0, 0});
+    Do("press CapsLock\npress CapsLock\npress Return\nclick \"Connect and bake\"");
     EXPECT_NEAR(Picked<RoadSegmentCreator>().Owner().EulerAngles().y, 180, 0.01f);
     const TrafficNode& arm = *first.TryToGetNode(0);
     ASSERT_TRUE(arm.GetAnyPath(/*external=*/true));
@@ -434,6 +439,9 @@ TEST_F(Editing, AStreetGetsAJunctionWhereItBeginsOrEndsOnAnother) {
     };
     Show({0, 0, 0}, 400);
     draw({{-100, 0, 0}, {100, 0, 0}});
+    draw({{-100, 0, 80}, {100, 0, 80}, {100, 0, 20}});
+    Do("press Control Z");  // the street as a whole
+    EXPECT_EQ(stage->FindAll<RoadSegment>().size(), 1u);
     draw({{-100, 0, 80}, {100, 0, 80}});
     draw({{3, 0, 1}, {0, 0, 79}});
     ASSERT_EQ(junctions().size(), 2u);
@@ -449,9 +457,29 @@ TEST_F(Editing, AStreetGetsAJunctionWhereItBeginsOrEndsOnAnother) {
     EXPECT_TRUE(RoadTools::NeighbourOf(*junctions().front()->Arms().back()));
 }
 
+TEST_F(Editing, PeopleSitOnABenchThatWasPlaced) {
+    Open("Scenes/SmallCity");
+    Do("click \"Template\"\nclick \"Props/Bench\"\nclick \"Place\"");
+    Show({30, 0, 30}, 100);
+    Click({20, 0, 40});
+    Set("Scene", "Mine/Town");
+    Do("press F5\nsee \"Saved Mine/Town\"");
+    stage.reset();
+
+    CityRun city({.RoadsFile = "Mine/Town", .Cars = 0, .People = 10});
+    ASSERT_TRUE(city.Start());
+    int seats = 0;
+    Query<const NodeSettingsComponent, const LocalToWorld>(city.Entities()).Each([&](const auto& node, const auto& place) {
+        seats += node.NodeType == PedestrianNodeType::Sit && Distance(place.Position, {20, 0, 40}) < 2;
+    });
+    EXPECT_EQ(seats, 1);
+}
+
 TEST_F(Editing, ADragIsOneChangeAndANodeInTheHandIsNone) {
     Open("Mine/New");
     Do("click \"Place\"");
+    Click({0, 0, 0});
+    Do("press Return");
     const Vec3 start = Picked<RoadSegmentCreator>().Owner().Position();
     const auto place = [&] { return Ref(stage->FindFirst<RoadSegmentCreator>())->Owner().Position(); };
     const auto nodes = [&] { return stage->FindAll<PedestrianNode>(/*includeInactive=*/true).size(); };

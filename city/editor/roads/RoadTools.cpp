@@ -14,6 +14,8 @@
 #include "engine/scene/PathInScene.h"
 #include "engine/scene/Stage.h"
 
+#include <filesystem>
+
 namespace city {
 
 namespace {
@@ -239,7 +241,26 @@ TrafficNode* RoadTools::NeighbourOf(const TrafficNode& node) {
     return nullptr;
 }
 
+static const std::string PropsFolder = "Props/";
+
+std::vector<std::string> RoadTools::TemplateNames() {
+    std::vector<std::string> names = RoadSegmentPlacer::TemplateNames(), props;
+    std::error_code missing;
+    for (const auto& file : std::filesystem::directory_iterator(Assets::Root() + "/" + PropsFolder, missing))
+        if (file.path().extension() == ".template") props.push_back(PropsFolder + file.path().stem().string());
+    std::ranges::sort(props);
+    std::ranges::move(props, std::back_inserter(names));
+    return names;
+}
+
 SceneObject* RoadTools::Place(std::string_view templateName, const Vec3& position) {
+    if (templateName.starts_with(PropsFolder)) {
+        const SceneObject* prop = Assets::LoadTemplate(std::string(templateName));
+        if (!prop) return nullptr;
+        SceneObject& object = GetStage().Copy(*prop);
+        object.SetPosition(position);
+        return &object;
+    }
     EnsureRoads();
     RoadSegment* segment = Placer().AddRoadSegment(templateName, position);
     if (!segment) return nullptr;

@@ -113,6 +113,11 @@ void StreetPen::Add(RoadTools& tools, Vec3 point) {
     street_->drawnStreet.SetCustomPath(points_);
 }
 
+void StreetPen::TakeBack() {
+    points_.pop_back();
+    street_->drawnStreet.SetCustomPath(points_);
+}
+
 void StreetPen::End(RoadTools& tools) {
     isDrawing_ = false;
     if (street_) {

@@ -17,7 +17,11 @@ public:
     void Click(RoadTools& tools, const PointerRay& pointer, Object* target);
     void End(RoadTools& tools);
 
+    bool CanTakeBack() const { return HasStreet() && points_.size() > 2; }
+    void TakeBack();  // the last point
+
     bool IsDrawing() const { return isDrawing_; }
+    bool HasStreet() const { return isDrawing_ && !continues_ && street_; }
     RoadSegmentCreator* Street() const;  // null until it has two points
     void Draw(DrawList& list, const PointerRay& pointer) const;
 

@@ -2,6 +2,7 @@
 
 #include "city/editor/transport/CarParks.h"
 #include "city/road/PedestrianNodeCreator.h"
+#include "city/road/RoadParent.h"
 #include "city/road/RoadPicture.h"
 #include "city/road/RoadSegmentCreator.h"
 #include "city/road/RoadSegmentPlacer.h"
@@ -150,7 +151,7 @@ Scene* EditingView::LoadWithoutBuilding(const std::function<Scene*()>& load) {
 // Changes.
 
 void EditingView::Edit(const std::function<void()>& work) {
-    const bool goesOn = (drag_ && drag_->HasMoved) || tools_->Footpaths().tempPedestrianNode;
+    const bool goesOn = (drag_ && drag_->HasMoved) || tools_->Footpaths().tempPedestrianNode || pen_.HasStreet();
     if (!goesOn) {
         const LogCapture silence;  // saving says what cannot be stored
         history_.Remember(TextOf(*edited_));
@@ -159,7 +160,14 @@ void EditingView::Edit(const std::function<void()>& work) {
         work();
         MendLines(GetStage());
         MendCarParks(GetStage());
+        return std::string();
     });
+}
+
+// While a street is drawn, its points go one by one.
+void EditingView::Undo() {
+    if (pen_.CanTakeBack()) Edit([this] { pen_.TakeBack(); });
+    else Step(&EditHistory::Undo, "There is nothing to undo.");
 }
 
 void EditingView::Step(std::optional<std::string> (EditHistory::*step)(const std::string&), const char* otherwise) {
@@ -184,26 +192,34 @@ void EditingView::Step(std::optional<std::string> (EditHistory::*step)(const std
     Say({});
 }
 
-// The work's log lines are also shown in the view.
-void EditingView::Report(const std::function<void()>& work) {
+// The work's log lines are also shown in the view, below what the work itself says of its result.
+void EditingView::Report(const std::function<std::string()>& work) {
     std::vector<LogLine> lines;
+    std::string result;
     {
         const LogCapture capture;
-        RunGuarded("The change", work);
+        RunGuarded("The change", [&] { result = work(); });
         lines = capture.Lines();
     }
     ++revision_;
     for (const LogLine& line : lines) Log::Write(line.Level, line.Text);
-    if (lines.empty()) return Say({});
-    constexpr size_t LongestShown = 200;
+    if (!result.empty()) Log::Information("{}", result);
+
     // A warning matters most. A line that names an object says more than that the work is done; of several, the last one.
+    constexpr size_t LongestShown = 400, MostShown = 20;
+    std::ranges::reverse(lines);
     const auto weight = [&](const LogLine& line) {
         return std::pair(line.Level, FindMentioned(*edited_, line.Text) != nullptr);
     };
-    const std::string text = WithoutMarks(std::ranges::max_element(lines | std::views::reverse, {}, weight)->Text);
-    const std::string shown = text.size() > LongestShown ? fmt::format("{:.{}}…", text, LongestShown) : text;
-    toolbar_->Say(lines.size() > 1 ? fmt::format("{} ({} more in the log)", shown, lines.size() - 1) : shown,
-                  FindMentioned(*edited_, text));
+    std::ranges::stable_sort(lines, std::greater(), weight);
+    std::vector<Notice> notices;
+    if (!result.empty()) notices.push_back({result});
+    for (const LogLine& line : lines | std::views::take(MostShown)) {
+        const std::string text = WithoutMarks(line.Text);
+        notices.push_back(
+            {text.size() > LongestShown ? fmt::format("{:.{}}…", text, LongestShown) : text, FindMentioned(*edited_, text)});
+    }
+    toolbar_->Say(std::move(notices));
 }
 
 void EditingView::Later(std::function<void()> work) { later_.push_back(std::move(work)); }
@@ -229,7 +245,8 @@ bool EditingView::Save(const std::string& path) {
         for (const Ref<SettingsAsset>& asset : changedAssets_) {
             if (isSaved && asset && !asset->Path().empty()) isSaved = Assets::Save(*asset, asset->Path());
         }
-        if (isSaved) Log::Information("Saved {}.", path);
+        for (const RoadParent* roads : GetStage().FindAll<RoadParent>()) roads->WarnOfTraps();
+        return isSaved ? fmt::format("Saved {}.", path) : std::string();
     });
     if (!isSaved) return false;
     path_ = path;
@@ -246,7 +263,9 @@ bool EditingView::Write(const std::string& path) const {
     return false;
 }
 
-void EditingView::Say(std::string text) { toolbar_->Say(std::move(text), /*about=*/nullptr); }
+void EditingView::Say(std::string text) {
+    toolbar_->Say(text.empty() ? std::vector<Notice>() : std::vector{Notice{std::move(text)}});
+}
 
 void EditingView::GoTo(SceneObject& object) {
     Pick(&object);
@@ -256,7 +275,7 @@ void EditingView::GoTo(SceneObject& object) {
 void EditingView::AskToQuit(QuitRequest& request) {
     if (!HasUnsavedChanges()) return;
     request.HoldBack = true;
-    Report([] { Log::Information("The scene is not saved. Quit again to leave it so."); });
+    Report([] { return std::string("The scene is not saved. Quit again to leave it so."); });
 }
 
 // Picking and dragging.
@@ -312,6 +331,7 @@ void EditingView::UpdatePanels() {
 void EditingView::Click(Vec2 pixel, bool addsNode) {
     const PointerRay pointer = camera_->Ray(pixel);
     if (tools_->Footpaths().tempPedestrianNode) return Edit([&] { tools_->SpawnPedestrianNode(pointer); });
+    if (placing_) return PlaceOne(pixel, pointer);
     const std::optional<Handle> handle = FindHandle(*tools_, Picked(), *camera_, pixel);
     if (pen_.IsDrawing()) {
         Edit([&] { pen_.Click(*tools_, pointer, handle ? handle->Target : nullptr); });
@@ -332,6 +352,24 @@ void EditingView::Click(Vec2 pixel, bool addsNode) {
     pickedPoint_ = handle->Position;
     const Vec3 start = PlaceOf(*handle->Target);
     if (const auto grabbed = pointer.AtHeight(start.y)) drag_ = {pixel, start, *grabbed};
+}
+
+void EditingView::BeginPlacing(std::string templateName) {
+    EndPens();
+    Pick(nullptr);
+    placing_ = {std::move(templateName)};
+}
+
+// It goes on with the pointer until the button is let go.
+void EditingView::PlaceOne(Vec2 pixel, const PointerRay& pointer) {
+    const std::optional<Vec3> ground = pointer.AtHeight(0);
+    if (!ground) return;
+    Edit([&] {
+        SceneObject* object = tools_->Place(placing_->Template, *ground);
+        if (object) object->SetRotation(AngleAxis(placing_->Yaw, Up));
+        Pick(object);
+    });
+    if (picked_) drag_ = {.Pixel = pixel, .Start = PlaceOf(*picked_), .Grabbed = *ground, .HasMoved = true};
 }
 
 void EditingView::GoOnDragging(const Input& input) {
@@ -362,6 +400,7 @@ void EditingView::UseKeys(const Input& input, const PointerRay& pointer) {
     if (input.WasPressed(Key::F)) camera_->LookAt(PlaceOf(*picked_), 80);
     if (input.WasPressed(tools_->Placer().GetRotateKey()))
         Edit([&] { tools_->Turn(*picked_, RoadTools::TurnStepOf(*picked_) * (WasDown(input, Key::Shift) ? -1.0f : 1.0f)); });
+    if (placing_) placing_->Yaw = ObjectOf(*picked_).EulerAngles().y;
     if (input.WasPressed(Key::Delete)) Edit([&] { Delete(); });
 }
 
@@ -392,6 +431,7 @@ void EditingView::LetGo() {
 }
 
 void EditingView::EndPens() {
+    placing_.reset();
     lines_.End();
     if (pen_.IsDrawing()) Edit([this] { pen_.End(*tools_); });
 }

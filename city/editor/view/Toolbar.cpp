@@ -12,12 +12,15 @@ Toolbar::Toolbar(EditingView& view, ui::ScreenBuilder& screen) : view_(view) {
     const ui::Box message = screen.Corner(ui::Corner::Bottom).Plate();
     message_ = message;
     words_ = message.Paragraph({});
-    show_ = message.Button("Show it", "visibility");
+    const ui::Box buttons = message.Row();
+    show_ = buttons.Button("Show it", "visibility");
     show_->Clicked.Add([this] {
         view_.Later([this] {
-            if (about_) view_.GoTo(*about_);
+            if (notices_.at(notice_).About) view_.GoTo(*notices_[notice_].About);
         });
     });
+    next_ = buttons.Button("Next");
+    next_->Clicked.Add([this] { ShowNotice((notice_ + 1) % notices_.size()); });
 }
 
 void Toolbar::AddCommands(const ui::Box& plate) {
@@ -34,12 +37,11 @@ void Toolbar::AddCommands(const ui::Box& plate) {
     on(file.IconButton("redo", "Redo"), [this] { view_.Redo(); });
 
     const ui::Box templates = plate.Row();
-    ui::Dropdown& names = templates.Dropdown(RoadSegmentPlacer::TemplateNames());
+    ui::Dropdown& names = templates.Dropdown(RoadTools::TemplateNames());
     names.Owner().SetName("Template");
-    on(templates.Button("Place", "add_location"), [this, &names] {
-        if (names.Options().empty()) return;
-        const Vec3 middle = view_.Eyes().Middle().AtHeight(0).value_or(Zero);
-        view_.Edit([&] { view_.Pick(view_.Tools().Place(names.Options()[names.Value()], middle)); });
+    place_ = on(templates.Button("Place", "add_location"), [this, &names] {
+        if (view_.IsPlacing()) view_.EndPens();
+        else if (!names.Options().empty()) view_.BeginPlacing(names.Options()[names.Value()]);
     });
     pen_ = on(plate.Button("Draw a street", "gesture"), [this] {
         const bool begins = !view_.Pen().IsDrawing();
@@ -47,6 +49,9 @@ void Toolbar::AddCommands(const ui::Box& plate) {
         if (begins) view_.Pen().Begin();
     });
     on(plate.Button("Connect and bake", "link"), [this] { view_.Edit([this] { view_.Tools().ConnectAndBake(); }); });
+    on(plate.Button("Save and play on foot", "play_arrow"), [this] {
+        if (view_.Save(TypedPath())) playtest_.Begin(view_.ScenePath());
+    });
     plate.Toggle("Houses and trees").Changed.Add([this](bool isOn) { view_.ShowHouses(isOn); });
 }
 
@@ -74,18 +79,32 @@ void Toolbar::AddKeys(const ui::Box& plate) {
     penKeys.KeyHint("Return", "Done");
     penKeys_ = penKeys;
 
+    const ui::Box placeKeys = plate.Column();
+    placeKeys.KeyHint("Click", "Put one there");
+    placeKeys.KeyHint(nameOf(view_.Tools().Placer().GetRotateKey()), "Turn it");
+    placeKeys.KeyHint("Return", "Done");
+    placeKeys_ = placeKeys;
+
     const ui::Box lineKeys = plate.Column();
     lineKeys.KeyHint("Click", "The next street");
     lineKeys.KeyHint("Return", "Done");
     lineKeys_ = lineKeys;
 }
 
-void Toolbar::Say(std::string text, SceneObject* about) {
-    about_ = about;
-    show_->Owner().SetActive(about != nullptr);
-    message_->Get<ui::Rect>()->letsPointerThrough = !about;  // it must not hide what lies behind it
-    message_->SetActive(!text.empty());
-    words_->text = std::move(text);
+void Toolbar::Say(std::vector<Notice> notices) {
+    notices_ = std::move(notices);
+    message_->SetActive(!notices_.empty());
+    if (!notices_.empty()) ShowNotice(0);
+}
+
+void Toolbar::ShowNotice(size_t number) {
+    notice_ = number;
+    const Notice& notice = notices_[number];
+    const bool isOne = notices_.size() == 1, hasObject = static_cast<bool>(notice.About);
+    show_->Owner().SetActive(hasObject);
+    next_->Owner().SetActive(!isOne);
+    message_->Get<ui::Rect>()->letsPointerThrough = isOne && !hasObject;  // it must not hide what lies behind it
+    words_->text = isOne ? notice.Text : fmt::format("{} ({} of {})", notice.Text, number + 1, notices_.size());
 }
 
 void Toolbar::Update() {
@@ -93,7 +112,9 @@ void Toolbar::Update() {
     keys_->SetActive(!view_.IsDrawing());
     penKeys_->SetActive(isDrawing);
     lineKeys_->SetActive(view_.Lines().IsDrawing());
+    placeKeys_->SetActive(view_.IsPlacing());
     pen_->isChosen = isDrawing;
+    place_->isChosen = view_.IsPlacing();
     save_->isChosen = view_.HasUnsavedChanges();
 }
 

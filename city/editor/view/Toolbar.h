@@ -1,32 +1,41 @@
 #pragma once
 
 #include "city/City.h"
+#include "city/editor/view/Playtest.h"
 #include "engine/ui/Blocks.h"
 
 namespace city {
 
 class EditingView;
 
-// The left and the bottom of the editing view: what can be done to the scene, the keys, and the last message.
+struct Notice {
+    std::string Text;
+    Ref<SceneObject> About;  // null: no object of the scene
+};
+
+// The left and the bottom of the editing view: what can be done to the scene, the keys, and the last messages.
 class Toolbar {
 public:
     Toolbar(EditingView& view, ui::ScreenBuilder& screen);
 
     const std::string& TypedPath() const { return path_->Text(); }
-    void Say(std::string text, SceneObject* about);  // null: no object of the scene
+    void Say(std::vector<Notice> notices);  // the first one, from which a button leads to the others
     void Update();
 
 private:
     void AddCommands(const ui::Box& plate);
     void AddKeys(const ui::Box& plate);
+    void ShowNotice(size_t number);
 
     EditingView& view_;
     Ref<ui::TextField> path_;
-    Ref<ui::Button> save_, pen_;
-    Ref<SceneObject> keys_, penKeys_, lineKeys_, message_;
+    Ref<ui::Button> save_, place_, pen_;
+    Ref<SceneObject> keys_, penKeys_, placeKeys_, lineKeys_, message_;
     Ref<ui::Label> words_;
-    Ref<ui::Button> show_;
-    Ref<SceneObject> about_;
+    Ref<ui::Button> show_, next_;
+    Playtest playtest_;
+    std::vector<Notice> notices_;
+    size_t notice_ = 0;
 };
 
 }  // namespace city

@@ -24,11 +24,13 @@ namespace {
 
 constexpr float CountryWidth = 6000, SquareSize = 200;
 
-// Where people stand around a node and talk. None of other nodes.
-std::optional<Footprint> TalkAreaOf(const PedestrianNode& node) {
-    constexpr float AroundMiddles = 1;  // metres from the middle of a group to those who stand there
-    if (node.pedestrianNodeType != PedestrianNodeType::TalkArea) return std::nullopt;
-    const float half = node.CurrentPedestrianNodeAreaSettings.areaSize + AroundMiddles;
+// Where people talk or sit. None of other nodes.
+std::optional<Footprint> PlaceAround(const PedestrianNode& node) {
+    constexpr float AroundMiddles = 1, Bench = 2;  // metres from the middle of a group to those who stand there
+    float half = Bench;
+    if (node.pedestrianNodeType == PedestrianNodeType::TalkArea)
+        half = node.CurrentPedestrianNodeAreaSettings.areaSize + AroundMiddles;
+    else if (node.pedestrianNodeType != PedestrianNodeType::Sit) return std::nullopt;
     return Footprint{.Center = FromAbove(node.Owner().Position()), .Half = Vec2(half)};
 }
 
@@ -41,7 +43,7 @@ FootprintGrid FindKeptFree(std::span<SceneObject* const> roots, std::span<const 
     for (const Walkway& walkway : FindWalkways(roots)) keptFree.Add(Footprint::Around(walkway.Line(), walkway.HalfWidth()));
     for (const SceneObject* root : roots) {
         for (const PedestrianNode* node : root->GetAllInChildren<PedestrianNode>())
-            if (const std::optional<Footprint> area = TalkAreaOf(*node)) keptFree.Add(*area);
+            if (const std::optional<Footprint> area = PlaceAround(*node)) keptFree.Add(*area);
     }
     return keptFree;
 }
