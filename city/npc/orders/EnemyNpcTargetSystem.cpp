@@ -64,11 +64,12 @@ struct EnemyNpcTargetSystem : System {
             if (const Stage* stage = Stage::FindCurrent()) camera_ = SceneCamera::Main(*stage);
         return camera_ ? std::optional(camera_->View()) : std::nullopt;
     }
-    // Not at the border of the screen, nor behind the panel of weapons: nobody would see who shoots.
+    // Not at the border of the screen, nor behind the weapons or the list of keys: nobody would see who shoots.
     static bool IsWellSeen(const Camera& view, const Vec3& place) {
-        constexpr float Border = 0.06f, Panel = 0.27f;
+        constexpr float Border = 0.06f, WeaponsTop = 0.27f, KeysTop = 0.38f, KeysRight = 0.22f;
         const Vec3 seen = view.ToViewport(place + Up);
-        return std::min(seen.x, 1 - seen.x) > Border && seen.y > Panel && seen.y < 1 - Border;
+        const float bottom = seen.x < KeysRight ? KeysTop : WeaponsTop;
+        return std::min(seen.x, 1 - seen.x) > Border && seen.y > bottom && seen.y < 1 - Border;
     }
 };
 SYSTEM(EnemyNpcTargetSystem).In<SimulationGroup>().Before<NpcInputSystem>().After<NpcCustomTargetHandlerSystem>();

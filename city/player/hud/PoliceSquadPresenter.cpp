@@ -17,7 +17,7 @@ SCREEN(PoliceSquadPresenter) {
     const ui::Box top = screen.Corner(ui::Corner::Top).Plate();
     self.standing = top.Counter("local_police", {});
     const ui::Box row(*self.standing->Owner().Parent());
-    self.where = row.Icon("navigation");
+    self.where = row.Icon("arrow_upward");
     self.away = row.Number({});
     self.count = top.Panel();
     const bool isChase = self.Owner().Get<ChaserController>() != nullptr;
