@@ -2,6 +2,7 @@
 #include "city/core/EntityPools.h"
 #include "city/core/HybridEntity.h"
 #include "city/npc/CarSlots.h"
+#include "city/pedestrians/Components.h"
 #include "city/player/Aiming.h"
 #include "city/player/CitySettingsInitializer.h"
 #include "city/player/PlayerCarAuthoring.h"
