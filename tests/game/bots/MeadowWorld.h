@@ -11,6 +11,7 @@ struct MeadowWorld : TestWorld {
     explicit MeadowWorld(Over over = Over::Loopback) : TestWorld(over) {
         Server.Do([] {
             NavMeshSurface& city = *Manager().instancePrefab->GetInChildren<NavMeshSurface>();
+            city.SetEnabled(true);
             city.buildOnStart = true;
             Stage::Current().Create("Meadow", &city.Owner()).Add<BoxCollider>().SetSize({200, 0.02f, 200});
         });

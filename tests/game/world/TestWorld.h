@@ -1,6 +1,7 @@
 #pragma once
 
 #include "engine/base/Log.h"
+#include "engine/navigation/NavMeshSurface.h"
 #include "engine/net/NetworkPlace.h"
 #include "engine/scene/Assets.h"
 #include "game/world/CustomNetAuthenticator.h"
@@ -114,10 +115,15 @@ private:
             if (line.Level == LogLevel::Error) throw std::runtime_error(line.Text);
         }
     }
+    // They take seconds, and only passers-by and bots walk on them.
+    static void LeaveOutNavMeshes() {
+        for (NavMeshSurface* city : Manager().instancePrefab->GetAllInChildren<NavMeshSurface>()) city->SetEnabled(false);
+    }
     TestPeer& Open(std::string name, int account, const std::string& instance) {
         TestPeer& peer = Add(std::move(name));
         peer.Do([&] {
             LoadWorld();
+            if (!TypeInfo::Find("PedestrianSystem")) LeaveOutNavMeshes();
             *CustomNetAuthenticator::local_token = TokenOf(account);
             *CustomNetAuthenticator::local_instanceName = instance;
             Manager().port = Address.Port;
