@@ -121,17 +121,30 @@ function(program target)
   target_precompile_headers(${target} REUSE_FROM ${PROGRAM_HEADERS})
 endfunction()
 
-# The tests in a folder, if it has any, as one program made of the rooms that follow. PROCESSORS: how many each test keeps busy.
+# The tests in a folder, if it has any, as one program made of the rooms that follow. `./test` runs it in a few processes, since
+# most tests take less time than a process; `./test -R NAME` runs each test in its own. ALONE: so they always are.
 function(test_program target folder)
-  cmake_parse_arguments(TEST "" "PROCESSORS" "" PROCESSORS 1 ${ARGN})
+  cmake_parse_arguments(TEST "ALONE" "" "" ${ARGN})
   claim_sources(tests ${folder})
-  if(tests)
-    program(${target} SOURCES ${tests} ROOMS ${TEST_UNPARSED_ARGUMENTS}
-            HEADERS test_headers LIBRARIES test_main GTest::gtest GTest::gmock)
-    # The limits end only what hangs: a slow machine takes minutes for what is done in seconds here, above all with the sanitizers.
-    gtest_discover_tests(${target} DISCOVERY_MODE PRE_TEST DISCOVERY_TIMEOUT 120 WORKING_DIRECTORY ${CMAKE_SOURCE_DIR}
-                         PROPERTIES TIMEOUT 1200 PROCESSORS ${TEST_PROCESSORS})
+  if(NOT tests)
+    return()
   endif()
+  program(${target} SOURCES ${tests} ROOMS ${TEST_UNPARSED_ARGUMENTS}
+          HEADERS test_headers LIBRARIES test_main GTest::gtest GTest::gmock)
+  if(TEST_ALONE)  # they play in real time, so they begin first
+    set(properties COST 100)
+  else()
+    set(properties LABELS Single)
+    set(shards 4)
+    foreach(shard RANGE 1 ${shards})
+      math(EXPR index "${shard} - 1")
+      add_test(NAME ${target}.${shard} COMMAND ${target} --gtest_brief=1 WORKING_DIRECTORY ${CMAKE_SOURCE_DIR})
+      set_tests_properties(${target}.${shard} PROPERTIES LABELS Shard TIMEOUT 3600
+                           ENVIRONMENT "GTEST_TOTAL_SHARDS=${shards};GTEST_SHARD_INDEX=${index}")
+    endforeach()
+  endif()
+  gtest_discover_tests(${target} DISCOVERY_MODE PRE_TEST DISCOVERY_TIMEOUT 120 WORKING_DIRECTORY ${CMAKE_SOURCE_DIR}
+                       PROPERTIES TIMEOUT 1500 ${properties})
 endfunction()
 
 # The rules of docs/architecture.md that a tool can check, as tests.
@@ -159,9 +172,11 @@ function(finish_house)
   target_link_libraries(test_main PRIVATE build_options fmt::fmt Threads::Threads GTest::gtest)
   target_precompile_headers(test_main REUSE_FROM test_headers)
 
+  add_custom_target(benches)  # only whoever measures builds them, and .ci/run
   get_property(rooms GLOBAL PROPERTY HOUSE_ROOMS)
   test_program(house_tests tests/house ${rooms})
-  test_program(tour_tests tests/tour PROCESSORS 2 ${rooms})  # a game for each player, in real time
+  test_program(tour_tests tests/tour ALONE ${rooms})
+  list(REVERSE rooms)  # the tests of the upper ones take longest, so they begin first
   foreach(folder ${rooms})
     get_filename_component(name ${folder} NAME)
     set(tested ${folder})
@@ -186,6 +201,8 @@ function(finish_house)
     claim_sources(benches bench/${folder})
     if(benches)
       program(${name}_bench SOURCES ${benches} ROOMS ${tested} LIBRARIES benchmark::benchmark benchmark::benchmark_main)
+      set_target_properties(${name}_bench PROPERTIES EXCLUDE_FROM_ALL ON)
+      add_dependencies(benches ${name}_bench)
     endif()
   endforeach()
 
