@@ -50,6 +50,7 @@ BENCHMARK(FullServer)->Iterations(1)->UseRealTime()->Unit(benchmark::kSecond);
 // Whole clients come and go on the loopback, and every third falls silent instead of leaving.
 void JoinsAndLeaves(benchmark::State& state) {
     TestWorld world;
+    world.Server.Do([] { Manager().maxOfOneAddress = 1'000'000; });  // they open more worlds than one address may
     const int objects = world.Server.Do(CountObjects);
     int account = 0, played = 0;
     const auto visit = [&](int64_t count) {
