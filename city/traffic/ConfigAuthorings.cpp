@@ -20,7 +20,7 @@ COMPONENT(TrafficNavConfigAuthoring) {
     field("minDistanceToNewLight", &T::MinDistanceToNewLight)
         .Range(0.1, 15)
         .Unit("m")
-        .Help("Distance to a node from where on its light counts");
+        .Help("Distance to a node from where on its light counts. Near 0, cars stop on the line, and crossings may jam");
     field("maxDistanceFromPreviousLight", &T::MaxDistanceFromPreviousLightSQ)
         .In(Measure::Metres)
         .Range(0.1, 15)
@@ -132,7 +132,7 @@ COMPONENT(TrafficObstacleConfigAuthoring) {
     field("maxDistanceToObstacle", &T::MaxDistanceToObstacle)
         .Range(0, 35)
         .Unit("m")
-        .Help("Distance at which a car ahead is an obstacle");
+        .Help("Distance at which a car ahead is an obstacle. Near 0, cars brake too late and touch");
     field("minDistanceToStartApproach", &T::MinDistanceToStartApproach)
         .Range(0, 60)
         .Unit("m")
@@ -179,7 +179,7 @@ COMPONENT(TrafficObstacleConfigAuthoring) {
     field("stopDistanceBeforeCrossroad", &T::StopDistanceBeforeCrossroad)
         .Range(0, 35)
         .Unit("m")
-        .Help("Between the line and the front of a car that waits");
+        .Help("Between the line and the front of a car that waits. Near 0, those who turn may touch it");
     field("crossroadPatience", &T::CrossroadPatience)
         .Range(0, 180)
         .Unit("s")

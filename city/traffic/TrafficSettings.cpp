@@ -12,7 +12,8 @@ namespace city {
 ASSET(TrafficCarSettingsConfig) {
     using T = TrafficCarSettingsConfig;
     field("entityType", &T::EntityType).Help("What moves the cars");
-    field("detectObstacleMode", &T::DetectObstacleMode).Help("How cars find what is in their way");
+    field("detectObstacleMode", &T::DetectObstacleMode)
+        .Help("How cars find what is in their way. With RaycastOnly they see only what is ahead, and touch where ways meet");
     field("detectNpcMode", &T::DetectNpcMode).Help("How cars find pedestrians");
     field("simplePhysicsType", &T::SimplePhysicsType)
         .Help("CarInput: cars are driven by their wheels; FollowTarget: they point where they go");

@@ -346,10 +346,17 @@ struct TrafficObstacleSystem : System {
     // Places where the car may have to wait, and will only learn so when it is too near to stop from full speed.
     void LookAhead(const Road& road, const CarHashData& car, int path, ApproachData& approach) const {
         ApproachIntersections(road, car, path, approach);
-        const int next = car.NextPathIndex;
-        if (next < 0 || RoomToGate(road, car) > approach.Horizon) return;
-        ApproachIntersections(road, car, next, approach);
-        if (crossroads_.GateOf(next)) approach.LimitRoom(RoomToGate(road, car) + road.Graph.GetPathData(next).PathLength);
+        float room = RoomToGate(road, car);
+        if (car.NextPathIndex < 0 || room > approach.Horizon) return;
+        ApproachIntersections(road, car, car.NextPathIndex, approach);
+        // The street may be laid in short pieces.
+        for (int piece = car.NextPathIndex; room < approach.Horizon;) {
+            room += road.Graph.GetPathData(piece).PathLength;
+            if (crossroads_.GateOf(piece)) return approach.LimitRoom(room);
+            const std::span<const int> next = road.Graph.GetConnectedPaths(piece);
+            if (next.size() != 1) return;
+            piece = next.front();
+        }
     }
 };
 SYSTEM(TrafficObstacleSystem).In<TrafficSimulationGroup>().WithWorld();

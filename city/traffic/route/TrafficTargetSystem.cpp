@@ -168,7 +168,13 @@ void Track(const Road& road, Tracked& car, const TrafficDestinationSharedConfig*
                           (car.OnRails && HasPassedWaypoint(car));
     if (config.HighSpeedRouteNodeCalc && road.DefaultLaneSpeed > 0 && car.Speed.Value > road.DefaultLaneSpeed)
         toPass *= car.Speed.Value / road.DefaultLaneSpeed * config.HighSpeedRouteNodeMult;
-    if (destination.DistanceToWaypoint < toPass || isBehind) AdvanceWaypoint(road, car);
+    if (destination.DistanceToWaypoint >= toPass && !isBehind) return;
+    AdvanceWaypoint(road, car);
+    // A designer may want more waypoints than a car passes frames.
+    const float veryNear = std::min(toPass, 1.0f);
+    for (int before = -1; std::exchange(before, car.Path.LocalPathNodeIndex) != car.Path.LocalPathNodeIndex &&
+                          !isOnLastSegment() && Distance(position, car.Path.DestinationWayPoint) < veryNear;)
+        AdvanceWaypoint(road, car);
 }
 
 }  // namespace
