@@ -18,9 +18,11 @@
 
 #include <filesystem>
 #include <iostream>
+#include <optional>
+#include <regex>
 
 // Somebody at the editing view who changes a small city at random and saves it, and ten minutes of traffic there. The argument
-// is the seed. A car may stand for three minutes only where a line in the log has said what is wrong, and where.
+// is the seed. A mishap is explained only by a line in the log that says what is wrong there.
 //
 //     build/release/editor_bench --benchmark_filter=RandomSessions/17/
 //
@@ -134,13 +136,13 @@ private:
                 open.push_back(node);
         }
         if (open.empty()) return AddArm();
-        const TrafficNode& from = *open[random_.NextInt(0, static_cast<int>(open.size()))];
-        const TrafficNode* to = open[random_.NextInt(0, static_cast<int>(open.size()))];
+        TrafficNode& from = *open[random_.NextInt(0, static_cast<int>(open.size()))];
+        TrafficNode* to = open[random_.NextInt(0, static_cast<int>(open.size()))];
         const bool isOpposite = Dot(to->Owner().Forward(), from.Owner().Forward()) < -0.5f;
         if (to == &from || to->Owner().Parent() == from.Owner().Parent() || isOpposite) to = nullptr;
         Note(to ? "Street to " + PathInScene(*to) : "Street to nowhere", from);
         view_.Pen().Begin();
-        const auto click = [&](const Vec3& point, const TrafficNode* node) {
+        const auto click = [&](const Vec3& point, TrafficNode* node) {
             const PointerRay pointer{point + Up * 100.0f, -Up};
             view_.Edit([&] { view_.Pen().Click(view_.Tools(), pointer, node); });
         };
@@ -223,16 +225,54 @@ std::string MakeContent(int64_t seed) {
     return folder;
 }
 
-// Those that tell a designer what is wrong, and those about mishaps.
-std::string LinesOf(const LogCapture& log, bool hasWarnings) {
-    std::string lines;
+std::string Join(const std::vector<std::string>& lines) {
+    std::string all;
+    for (const std::string& line : lines) all += "\n    " + line;
+    return all;
+}
+
+// Those that tell a designer what is wrong. Not all components of the game's cars are linked here.
+std::vector<std::string> Warnings(const LogCapture& log) {
+    std::vector<std::string> lines;
     for (const LogLine& line : log.Lines()) {
-        // Not all components of the game's cars are linked here.
-        const bool tells =
-            line.Level >= LogLevel::Warning && !line.Text.starts_with(Assets::Root()) && !line.Text.starts_with("Settings/");
-        if (hasWarnings ? tells : line.Text.starts_with("After ")) lines += "\n    " + line.Text;
+        if (line.Level >= LogLevel::Warning && !line.Text.starts_with(Assets::Root()) && !line.Text.starts_with("Settings/"))
+            lines.push_back(line.Text);
     }
     return lines;
+}
+
+// As TrafficFiguresSystem tells them.
+std::vector<std::string> Mishaps(const LogCapture& log) {
+    std::vector<std::string> lines;
+    for (const LogLine& line : log.Lines()) {
+        if (line.Text.starts_with("After ")) lines.push_back(line.Text);
+    }
+    return lines;
+}
+
+std::optional<Vec3> PlaceNamedIn(const std::string& line) {
+    static const std::regex Place(R"( at (-?[\d.]+), (-?[\d.]+))");
+    std::smatch found;
+    if (!std::regex_search(line, found, Place)) return std::nullopt;
+    return Vec3(std::stof(found[1]), 0, std::stof(found[2]));
+}
+
+// Those that happened where no warning names a place nearby. A jam backs up from such a place, car by car.
+std::vector<std::string> Unexplained(const std::vector<std::string>& warnings, std::vector<std::string> mishaps) {
+    constexpr float Near = 30;  // metres: across a junction
+    std::vector<Vec3> explained;
+    for (const std::string& warning : warnings) {
+        if (const std::optional<Vec3> place = PlaceNamedIn(warning)) explained.push_back(*place);
+    }
+    for (size_t i = 0; i < explained.size(); ++i) {
+        std::erase_if(mishaps, [&, from = explained[i]](const std::string& mishap) {
+            const Vec3 place = PlaceNamedIn(mishap).value();
+            if (Distance(place, from) > Near) return false;
+            if (mishap.find("stuck") != std::string::npos) explained.push_back(place);
+            return true;
+        });
+    }
+    return mishaps;
 }
 
 void RandomSessions(benchmark::State& state) {
@@ -241,9 +281,10 @@ void RandomSessions(benchmark::State& state) {
     Workers::Shared().SetCount(1);
     Screen::SetSize({1280, 720});
     Assets::SetRoot(MakeContent(state.range(0)));
-    std::string diary, warnings, mishaps;
+    std::string diary;
+    std::vector<std::string> warnings, mishaps, unexplained;
     for (auto _ : state) {
-        const LogCapture log;
+        LogCapture log;
         {
             Stage stage(StageMode::Editing);
             EditingView& view = EditingView::Open(stage, "Scenes/SmallCity");
@@ -252,24 +293,28 @@ void RandomSessions(benchmark::State& state) {
             diary = designer.Diary();
             view.Save("Mine/Town");
         }
+        log.Clear();  // the game says again what is still wrong
         CityRun city({.RoadsFile = "Mine/Town", .Cars = 50, .People = 100});
         city.Start();
         World::Default().CreateSystem<TrafficFiguresSystem>();
         city.Run(600);
         const TrafficFigures& is = city.Entities().Single<TrafficFigures>();
-        warnings = LinesOf(log, /*hasWarnings=*/true);
-        mishaps = LinesOf(log, /*hasWarnings=*/false);
+        warnings = Warnings(log);
+        mishaps = Mishaps(log);
+        unexplained = Unexplained(warnings, mishaps);
         state.counters = {{"km", is.DistanceKm},
                           {"overlaps", is.Overlaps},
                           {"red_light_runs", is.RedLightRuns},
                           {"stuck", is.Stuck},
                           {"removed_stuck", is.RemovedStuck},
                           {"off_road", is.OffRoad},
-                          {"unexplained", warnings.empty() ? is.Stuck + is.RemovedStuck : 0}};
+                          {"unexplained", unexplained.size()}};
     }
     if (!mishaps.empty()) {
         std::cout << '\n'
-                  << fmt::format("{}{}\n  said:{}\n  happened:{}\n", Assets::Root(), diary, warnings, mishaps) << std::flush;
+                  << fmt::format("{}{}\n  said:{}\n  happened:{}\n  unexplained:{}\n", Assets::Root(), diary, Join(warnings),
+                                 Join(mishaps), Join(unexplained))
+                  << std::flush;
     } else fs::remove_all(Assets::Root());
     Assets::SetRoot("content");
 }
