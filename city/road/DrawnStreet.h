@@ -53,8 +53,11 @@ public:
     void CreateOffsetPedestrianNodes();
     Vec3 GetLaneOffset(int laneIndex, int side, const Vec3& cross) const;
 
-private:
+    // Becomes a street through the first points, and gives another one like it through the others. What the far end was, such
+    // as a stop, goes there.
     RoadSegmentCreator& SplitInto(std::span<const Vec3> points, std::span<const Vec3> pointsOfOther);
+
+private:
     void AlignCustomPath(bool recreatePath);
     template <typename Action>
     void IterateOffsetLanes(Action&& action);

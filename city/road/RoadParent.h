@@ -21,7 +21,8 @@ public:
     // Joins every segment to its neighbours.
     void ConnectSegments();
     void ConnectSegments(float waypointOffset, bool multiAngle, float maxConnectionLength);
-    void ForceConnectSegments();  // also where external paths exist already
+    void ForceConnectSegments();                       // also where external paths exist already
+    void Join(TrafficNode& node, TrafficNode& other);  // two neighbours that need not see each other
     void ResetSegments();
     // Prepares the whole network for becoming a city.
     void BakePathData();

@@ -387,6 +387,24 @@ TEST_F(Editing, SegmentsArePlacedTurnedJoinedAndRemoved) {
 }
 
 // Each is named by the junctions that it joins, or would be if one were not gone.
+TEST_F(Editing, AStreetGetsAJunctionWhereItCrossesAnotherOne) {
+    Open("Scenes/SmallCity");
+    Show({0, 0, 0}, 300);
+    Do("click \"Draw a street\"");
+    for (const Vec3& point : {Vec3(60, 0, 60), Vec3(60, 0, -60)}) Click(point);
+    Do("press Return");
+    const auto segments = stage->FindAll<RoadSegmentCreator>();
+    const auto isThere = [](const auto* segment) { return Distance(segment->Owner().Position(), {60, 0, 0}) < 1; };
+    const auto junction = std::ranges::find_if(segments, isThere);
+    ASSERT_NE(junction, segments.end());
+    EXPECT_EQ((*junction)->Arms().size(), 4u);
+    for (const TrafficNode* arm : (*junction)->Arms()) EXPECT_TRUE(RoadTools::NeighbourOf(*arm)) << arm->Name();
+
+    // A segment that is put down half on a street belongs into its line.
+    view->Edit([&] { view->Pick(view->Tools().Place("Crossroad1", {8, 0, -62})); });
+    EXPECT_NEAR(PlaceOf(*view->Picked()).x, 0, 0.001f);
+}
+
 TEST_F(Editing, StreetsStayJoinedWhenAJunctionIsTurnedOrGone) {
     Open("Scenes/SmallCity");
     const auto segmentOf = [](const TrafficNode* node) {

@@ -330,6 +330,34 @@ Vec3 RoadTools::Snapped(Object& picked, const Vec3& start, const Vec3& offset) {
     return start + (step > 0 ? PositionHelper::RoundPositionToTile(offset, {1, 1}, step) : offset);
 }
 
+struct LineOfStreet {
+    int Axis;  // across the street
+    float Position;
+};
+
+// A segment cannot lie half on a street between two others. Where it comes so near, it belongs into its line.
+static std::optional<LineOfStreet> FindStreetBelow(const RoadSegment& segment, const Vec3& place) {
+    constexpr float Skew = 0.5f;  // metres by which a straight street may be off
+    float size = 0;
+    for (const TrafficNode* arm : segment.Owner().GetAllInChildren<TrafficNode>())
+        size = std::max(size, Distance(arm->Owner().Position(), segment.Owner().Position()));
+    for (const TrafficNode* node : segment.GetStage().FindAll<TrafficNode>()) {
+        const Path* street = node->GetAnyPath(/*external=*/true);
+        const TrafficNode* end = street ? street->connectedTrafficNode.Get() : nullptr;
+        if (!end || node->Owner().IsBelow(segment.Owner()) || end->Owner().IsBelow(segment.Owner())) continue;
+        const Vec3 from = node->Owner().Position(), to = end->Owner().Position();
+        for (const int across : {0, 2}) {
+            const int along = 2 - across;
+            const float room = std::min(std::abs(place[along] - from[along]), std::abs(place[along] - to[along]));
+            const bool isBetween = (place[along] - from[along]) * (place[along] - to[along]) < 0 && room > size;
+            if (std::abs(from[across] - to[across]) < Skew && isBetween &&
+                std::abs(place[across] - from[across]) < size + node->CalculatedRouteWidth())
+                return LineOfStreet{across, from[across]};
+        }
+    }
+    return std::nullopt;
+}
+
 // Generated cities do not lie on the placer's grid, and a street that is off by a metre has a kink at both ends.
 Vec3 RoadTools::AlignedWithOthers(const RoadSegment& segment, const Vec3& wanted, Vec3 snapped) const {
     Vec3 reach(placer_->customSnapSize / 2);
@@ -342,6 +370,7 @@ Vec3 RoadTools::AlignedWithOthers(const RoadSegment& segment, const Vec3& wanted
             snapped[axis] = position[axis];
         }
     }
+    if (const auto street = FindStreetBelow(segment, wanted)) snapped[street->Axis] = street->Position;
     return snapped;
 }
 
@@ -488,8 +517,7 @@ void RoadTools::AfterChange(Component& component, std::string_view field) {
         creator->drawnStreet.joinsLanes = false;
         if (!field.starts_with("autoSnap") && field != "roundAngle") Rebuild(*creator);
     } else if (auto* node = dynamic_cast<TrafficNode*>(&component)) {
-        const bool hasOtherLanes = creator && !creator->IsParkingPlace(*node) &&
-                                   (field == "laneCount" || field == "isOneWay" || field == "isEndOfOneWay");
+        const bool hasOtherLanes = creator && (field == "laneCount" || field == "isOneWay" || field == "isEndOfOneWay");
         if (hasOtherLanes && HasParkingPlaces(*creator)) {
             TakeLaneChangeBack(*node, field);
             return Log::Warning("{} has parking places, so its lanes stay as they are. Remove the places first.",
@@ -532,22 +560,11 @@ void RoadTools::KeepNeighbours(RoadSegmentCreator& segment, const std::function<
         if (TrafficNode* neighbour = NeighbourOf(*arm)) neighbours.emplace_back(arm->tempCreatorLocalIndex, neighbour);
     }
     work();
+    auto* roads = segment.Owner().GetInParents<RoadParent>();
     for (const auto& [index, neighbour] : neighbours) {
-        if (TrafficNode* arm = segment.FindNode(index); arm && neighbour) Join(*arm, *neighbour);
+        if (TrafficNode* arm = segment.FindNode(index); arm && neighbour && roads) roads->Join(*arm, *neighbour);
     }
     if (!neighbours.empty()) Connect();
-}
-
-void RoadTools::Join(TrafficNode& node, TrafficNode& other) {
-    const auto* roads = node.Owner().GetInParents<RoadParent>();
-    if (!roads) return;
-    for (const auto& [from, to] : {std::pair(&node, &other), {&other, &node}}) {
-        from->ResetNode();
-        from->ConnectSegments({.WaypointStepOffset = roads->connectionWaypointOffset,
-                               .ConnectCrosswalks = roads->connectCrosswalks,
-                               .ExternalSubNodes = roads->externalSubNodes,
-                               .Neighbour = to});
-    }
 }
 
 void RoadTools::Connect() {
@@ -566,19 +583,28 @@ void RoadTools::Connect() {
     }
 }
 
+// Metres in which lanes merge, and in which the street can bend to a neighbour that lies aside.
+static float RoomBetween(const TrafficNode& node, const TrafficNode& next) {
+    constexpr float InnermostRadius = 10, Aside = 1;
+    const auto lanesOf = [](const TrafficNode& node) { return std::tuple(node.laneCount, node.isOneWay, node.DividerWidth()); };
+    const Vec3 way = next.Owner().Position() - node.Owner().Position(), ahead = node.Owner().Forward();
+    const float aside = Length(way - ahead * Dot(way, ahead));
+    const float toBend = std::sqrt(6 * (InnermostRadius + node.CalculatedRouteWidth()) * aside);
+    return std::max(lanesOf(next) == lanesOf(node) ? 0 : RoomToMerge, aside > Aside ? toBend : 0);
+}
+
 // Two streets may lie so close together that lanes could neither merge nor move over between them.
 void RoadTools::MakeRoomToMerge(const RoadParent& roads) {
     constexpr float Shortest = 8;  // metres that are left of a street's last stretch
-    const auto lanesOf = [](const TrafficNode& node) { return std::tuple(node.laneCount, node.isOneWay, node.DividerWidth()); };
     for (RoadSegmentCreator* street : roads.Owner().GetAllInChildren<RoadSegmentCreator>()) {
         for (const int end : {0, 1}) {
             const Path* line = street->drawnStreet.CustomPath();
             TrafficNode* node = line ? street->TryToGetNode(end) : nullptr;
             const TrafficNode* next = node ? NeighbourOf(*node) : nullptr;
-            if (!next || lanesOf(*next) == lanesOf(*node)) continue;
+            if (!next) continue;
             const Vec3 place = node->Owner().Position();
             const Vec3 inwards = line->nodes[end == 0 ? 1 : line->nodes.size() - 2]->Position() - place;
-            const float lack = RoomToMerge - Distance(place, next->Owner().Position());
+            const float lack = RoomBetween(*node, *next) - Distance(place, next->Owner().Position());
             if (lack > 1 && Length(inwards) > lack + Shortest)
                 street->MoveTrafficNode(*node, place + Normalized(inwards) * lack, node->Owner().Rotation());
         }
@@ -607,7 +633,7 @@ bool RoadTools::LayStreetsThatJoinLanes(const RoadParent& roads) {
     return !plans.empty();
 }
 
-void RoadTools::RemoveStreetsThatJoined(const RoadParent& roads) {
+void RoadTools::RemoveStreetsThatJoined(RoadParent& roads) {
     for (RoadSegmentCreator* street : roads.Owner().GetAllInChildren<RoadSegmentCreator>()) {
         const Path* line = street->drawnStreet.joinsLanes ? street->drawnStreet.CustomPath() : nullptr;
         if (!line) continue;
@@ -618,7 +644,7 @@ void RoadTools::RemoveStreetsThatJoined(const RoadParent& roads) {
             Distance(plan->Line[0], line->StartPosition()) + Distance(plan->Line[1], line->EndPosition()) < 0.1f;
         if (isUpToDate) continue;
         Placer().DestroySegment(*street->Owner().Get<RoadSegment>());
-        if (from && to) Join(*from, *to);
+        if (from && to) roads.Join(*from, *to);
     }
 }
 

@@ -69,11 +69,10 @@ private:
     void EnsureRoads();
     void AfterLaneChange(RoadSegmentCreator& segment, const TrafficNode& node);
     void KeepNeighbours(RoadSegmentCreator& segment, const std::function<void()>& work);
-    static void Join(TrafficNode& node, TrafficNode& other);
     static std::vector<TrafficNode*> StreetEndsBefore(const RoadSegmentCreator& segment);
     static void MakeRoomToMerge(const RoadParent& roads);
     bool LayStreetsThatJoinLanes(const RoadParent& roads);
-    void RemoveStreetsThatJoined(const RoadParent& roads);
+    void RemoveStreetsThatJoined(RoadParent& roads);
     void MoveControlNode(Path& path, int index, const Vec3& position);
     void MovePedestrianNode(PedestrianNode& node, const Vec3& position);
     Vec3 AlignedWithOthers(const RoadSegment& segment, const Vec3& wanted, Vec3 snapped) const;

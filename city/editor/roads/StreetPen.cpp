@@ -1,6 +1,7 @@
 #include "city/editor/roads/StreetPen.h"
 
 #include "city/road/RoadSegmentCreator.h"
+#include "city/road/StreetJunctions.h"
 #include "city/utility/VectorExtensions.h"
 #include "engine/base/Log.h"
 #include "engine/render/DrawList.h"
@@ -120,11 +121,11 @@ void StreetPen::TakeBack() {
 
 void StreetPen::End(RoadTools& tools) {
     isDrawing_ = false;
-    if (street_) {
-        street_->drawnStreet.RoundCustomPath();
-        street_->drawnStreet.WarnOfTraps();
-    }
+    if (street_) street_->drawnStreet.RoundCustomPath();
     if (joined_) tools.Connect();
+    if (!street_) return;
+    if (LayJunctionsAlong(*street_, tools.Placer()) > 0) tools.Connect();
+    street_->drawnStreet.WarnOfTraps();
 }
 
 void StreetPen::Draw(DrawList& list, const PointerRay& pointer) const {

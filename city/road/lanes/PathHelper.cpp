@@ -41,6 +41,8 @@ void PathHelper::CreateCurvedPath(Path& path, bool createNewWaypoints, int targe
     for (int node = sections * nodesOfSection; index < targetWaypointCount && node < nodeCount; ++node) {
         path.AddWayPoint(at(node), createNewWaypoints, index++);
     }
+    // Nodes may be left over, but the path leads to the last one.
+    if (index > 0) path.AddWayPoint(at(nodeCount - 1), /*createNew=*/false, index - 1);
 }
 
 Path& PathHelper::CreateConnectedStraightPath(Path& path, TrafficNode& source, TrafficNode& target, int sourceLaneIndex,

@@ -6,6 +6,7 @@
 #include "city/road/TrafficNodeExtension.h"
 #include "city/road/UniqueIdUtils.h"
 #include "city/road/footpaths/TrafficNodeCrosswalk.h"
+#include "city/road/segments/NeighbourStreets.h"
 #include "city/utility/CollectionExtension.h"
 #include "engine/base/Log.h"
 #include "engine/physics/Colliders.h"
@@ -35,7 +36,11 @@ COMPONENT(TrafficNode) {
     field("dividerWidth", &TrafficNode::dividerWidth).Range(0, 1000).Unit("m");
     field("chanceToSpawn", &TrafficNode::chanceToSpawn).Range(0, 1);
     field("weight", &TrafficNode::weight).Range(0, 1);
-    field("customAchieveDistance", &TrafficNode::customAchieveDistance).Range(0, 1000).Unit("m");
+    field("customAchieveDistance", &TrafficNode::customAchieveDistance)
+        .Range(0, 1000)
+        .Unit("m")
+        .Help(
+            "Distance at which a car has reached the node; 0: the usual one. Beyond some 8 m, cars leave their lane and touch");
     field("lightType", &TrafficNode::lightType);
     field("trafficNodeType", &TrafficNode::trafficNodeType);
     field("hasCrosswalk", &TrafficNode::hasCrosswalk);
@@ -267,7 +272,9 @@ static bool LeadsAstray(const Path& path) {
 
 // The node that a street from here would lead to. Null: there is none.
 static TrafficNode* FindFacingNode(const TrafficNode& node, const AutoConnectionSettings& settings) {
+    constexpr float Aside = -0.5f;  // the cosine from which on a ray has met the side of a node
     TrafficNode* facing = settings.Neighbour ? settings.Neighbour : node.CastConnectedNode(settings);
+    if (facing && !settings.Neighbour && Dot(node.Owner().Forward(), facing->Owner().Forward()) > Aside) return nullptr;
     if (!facing || !TrafficNodeExtension::IsCorrectDirConnection(node, *facing, false, false)) return nullptr;
     return node.trafficLightCrossroad && facing->trafficLightCrossroad == node.trafficLightCrossroad ? nullptr : facing;
 }
@@ -320,6 +327,7 @@ void TrafficNode::ConnectSegments(const AutoConnectionSettings& settings) {
         }
         const bool replaces = lane < static_cast<int>(old.size()) && !old[lane].paths.empty() && old[lane].paths[0];
         if (replaces) TakeOver(path, *old[lane].paths[0]);
+        BendToNeighbour(path, PathHelper::ControlPoints(path));
     }
     ClearPaths(old);
     autoPathIsCreated = true;

@@ -149,14 +149,7 @@ RoadSegmentCreator* DrawnStreet::CutCustomPath(const Vec3& point, float gap) {
     const std::vector<Vec3> before = CutAt({points.begin(), points.begin() + stretch + 1}, ends[0], along);
     std::vector<Vec3> behind = CutAt({points.rbegin(), points.rend() - stretch - 1}, ends[1], -along);
     std::ranges::reverse(behind);
-    RoadSegmentCreator& rest = SplitInto(before, behind);
-    // The far end keeps what it was, such as a stop.
-    TrafficNode &farEnd = *rest.TryToGetNode(1), &cut = *segment_.TryToGetNode(1);
-    std::swap(farEnd.trafficNodeType, cut.trafficNodeType);
-    std::swap(farEnd.customAchieveDistance, cut.customAchieveDistance);
-    std::swap(farEnd.chanceToSpawn, cut.chanceToSpawn);
-    std::swap(farEnd.weight, cut.weight);
-    return &rest;
+    return &SplitInto(before, behind);
 }
 
 RoadSegmentCreator& DrawnStreet::SplitInto(std::span<const Vec3> points, std::span<const Vec3> pointsOfOther) {
@@ -166,6 +159,11 @@ RoadSegmentCreator& DrawnStreet::SplitInto(std::span<const Vec3> points, std::sp
     other.drawnStreet.SetCustomPath(pointsOfOther);
     if (auto* segment = other.Owner().Get<RoadSegment>()) segment->RegenerateIds();
     SetCustomPath(points);
+    TrafficNode &farEnd = *other.TryToGetNode(1), &cut = *segment_.TryToGetNode(1);
+    std::swap(farEnd.trafficNodeType, cut.trafficNodeType);
+    std::swap(farEnd.customAchieveDistance, cut.customAchieveDistance);
+    std::swap(farEnd.chanceToSpawn, cut.chanceToSpawn);
+    std::swap(farEnd.weight, cut.weight);
     return other;
 }
 
@@ -299,27 +297,6 @@ void DrawnStreet::ClearOffsetPaths() {
     }
 }
 
-// Nobody takes a bend at the speed of a straight road.
-static std::vector<float> LimitsInBends(const Path& lane) {
-    constexpr float Comfort = 3.5f;  // metres a second squared, sideways
-    const std::vector<Vec3> points = lane.WaypointPositions();
-    std::vector<float> limits(points.size(), lane.pathSpeedLimit);
-    for (size_t i = 1; i + 1 < points.size(); ++i) {
-        limits[i] = std::min(lane.pathSpeedLimit, std::sqrt(Comfort * StreetBend::RadiusAt(points, i)) * 3.6f);
-    }
-    return limits;
-}
-
-// `before` are the limits of the bends as they were. Where somebody has set another one, that stays.
-static void SlowDownInBends(const Path& lane, std::span<const float> before) {
-    constexpr float Slack = 0.1f;  // km/h
-    const std::vector<float> limits = LimitsInBends(lane);
-    for (size_t i = 1; i + 1 < limits.size(); ++i) {
-        float& limit = lane.wayPoints[i]->speedLimit;
-        if (limit == lane.pathSpeedLimit || (i < before.size() && std::abs(limit - before[i]) < Slack)) limit = limits[i];
-    }
-}
-
 void DrawnStreet::CreateLanes(int position) {
     const std::vector<StreetBend> bends = Bends();
     TrafficNode& node = *segment_.TryToGetNode(position);
@@ -333,7 +310,7 @@ void DrawnStreet::CreateLanes(int position) {
         while (lane->nodes.size() < bends.size()) lane->AddNode();
         for (size_t i = 0; i < bends.size(); ++i) SetPathNodeOffset(position, laneIndex, *lane, static_cast<int>(i), bends[i]);
         lane->CreatePath(true);
-        SlowDownInBends(*lane, {});
+        StreetBend::SlowDown(*lane);
         node.lanes.push_back({.paths = {lane}});
     }
 }
@@ -404,11 +381,11 @@ void DrawnStreet::FollowControlNodes(int first, int last) {
         TrafficNodeExtension::IteratePaths(*segment_.TryToGetNode(position), /*external=*/false,
                                            [&](Path& lane, int laneIndex) {
                                                if (lane.nodes.size() != line->nodes.size()) return;  // it was shaped by hand
-                                               const std::vector<float> limits = LimitsInBends(lane);
+                                               const std::vector<float> limits = StreetBend::SpeedLimits(lane);
                                                for (int i = firstOfLanes; i <= lastOfLanes; ++i)
                                                    SetPathNodeOffset(position, laneIndex, lane, i, bends[i]);
                                                lane.CreatePath(false);
-                                               SlowDownInBends(lane, limits);
+                                               StreetBend::SlowDown(lane, limits);
                                            });
     });
     const auto& footpaths = segment_.crosswalks.cornerPedestrianNodes;

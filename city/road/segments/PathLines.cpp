@@ -138,7 +138,7 @@ void BakeStreetCrossings(const std::vector<RoadSegment*>& segments) {
         crossing.Other->Source->intersects.push_back({crossing.One->Source, crossing.Point, crossing.OtherWaypoint, false});
         crossing.One->Source->SortIntersectsByDistance();
         crossing.Other->Source->SortIntersectsByDistance();
-        constexpr float WidestRoad = 50;
+        constexpr float WidestRoad = 25;
         const auto isThere = [&](const Vec3& place) { return Distance(place, crossing.Point) < WidestRoad; };
         if (std::ranges::any_of(named, isThere)) continue;
         named.push_back(crossing.Point);

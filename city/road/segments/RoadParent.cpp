@@ -10,6 +10,7 @@
 #include "city/road/TrafficNodeExtension.h"
 #include "city/road/UniqueIdUtils.h"
 #include "city/road/footpaths/PedestrianNodeUtils.h"
+#include "city/road/segments/NeighbourStreets.h"
 #include "city/road/segments/PathLines.h"
 #include "city/utility/CollectionExtension.h"
 #include "engine/base/Log.h"
@@ -50,6 +51,7 @@ void RoadParent::ConnectSegments(float waypointOffset, bool multiAngle, float ma
         .ExternalSubNodes = externalSubNodes,
     };
     for (RoadSegment* segment : Owner().GetAllInChildren<RoadSegment>()) segment->ConnectNodes(settings);
+    RemoveStreetsToTakenNodes(Owner().GetAllInChildren<TrafficNode>());
     RemoveStreetsThatCross(Owner().GetAllInChildren<RoadSegment>());
     for (auto* creator : Owner().GetAllInChildren<RoadSegmentCreator>()) creator->OpenDeadEnds();
 }
@@ -57,6 +59,16 @@ void RoadParent::ConnectSegments(float waypointOffset, bool multiAngle, float ma
 void RoadParent::ForceConnectSegments() {
     ResetSegments();
     ConnectSegments();
+}
+
+void RoadParent::Join(TrafficNode& node, TrafficNode& other) {
+    for (const auto& [from, to] : {std::pair(&node, &other), {&other, &node}}) {
+        from->ResetNode();
+        from->ConnectSegments({.WaypointStepOffset = connectionWaypointOffset,
+                               .ConnectCrosswalks = connectCrosswalks,
+                               .ExternalSubNodes = externalSubNodes,
+                               .Neighbour = to});
+    }
 }
 
 void RoadParent::ResetSegments() {
@@ -116,18 +128,12 @@ void RoadParent::BakePathData() {
     Log::Detail("Baking complete.");
 }
 
-// Where one of two neighbours was dragged aside.
 static void WarnOfKink(const TrafficNode& node) {
-    constexpr float LeastCosine = 0.8f;
-    const Path* path = node.GetAnyPath(/*external=*/true);
-    const std::vector<Vec3> points = path ? path->WaypointPositions() : std::vector<Vec3>();
-    const TrafficNode* end = path ? path->connectedTrafficNode.Get() : nullptr;
-    if (points.size() < 2 || !end || path->pathConnectionType != PathConnectionType::TrafficNode) return;
-    const Vec3 leaves = Normalized(Flat(points[1] - points[0]));
-    const Vec3 arrives = Normalized(Flat(points.back() - points[points.size() - 2]));
-    if (std::min(Dot(leaves, node.Owner().Forward()), -Dot(arrives, end->Owner().Forward())) > LeastCosine) return;
+    const Path* street = node.GetAnyPath(/*external=*/true);
+    if (!street || !HasKink(*street)) return;
+    const Vec3 place = street->StartPosition();
     Log::Warning("The street from {} has a kink at {:.0f}, {:.0f} that cars cannot follow. Move its ends into line.",
-                 PathInScene(node), points[0].x, points[0].z);
+                 PathInScene(node), place.x, place.z);
 }
 
 static void WarnOfNarrowLanes(const RoadSegmentCreator& segment) {

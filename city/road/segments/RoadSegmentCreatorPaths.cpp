@@ -3,6 +3,7 @@
 #include "city/road/ParkingLineBuilder.h"
 #include "city/road/PathHelper.h"
 #include "city/road/TrafficNodeExtension.h"
+#include "city/road/segments/NeighbourStreets.h"
 #include "city/utility/VectorExtensions.h"
 #include "engine/base/Log.h"
 #include "engine/scene/PathInScene.h"
@@ -321,6 +322,7 @@ void RoadSegmentCreator::FitToLanes(Path& path) const {
         PlaceTurnNodes(path, *path.sourceTrafficNode, *path.connectedTrafficNode, start, end);
     }
     path.CreatePath(false);
+    if (path.IsExternal()) BendToNeighbour(path, before);
 }
 
 Path* RoadSegmentCreator::GetTempPath(int index) const {

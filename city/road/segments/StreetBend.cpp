@@ -1,5 +1,6 @@
 #include "city/road/segments/StreetBend.h"
 
+#include "city/road/Path.h"
 #include "city/utility/VectorExtensions.h"
 
 namespace city {
@@ -62,6 +63,25 @@ float StreetBend::RadiusAt(std::span<const Vec3> line, size_t index) {
     constexpr float LongestBend = 10, Straight = 0.001f;  // metres, radians
     const Vec3 in = line[index] - line[index - 1], out = line[index + 1] - line[index];
     return std::min((Length(in) + Length(out)) / 2, LongestBend) / std::max(AngleBetween(in, out), Straight);
+}
+
+std::vector<float> StreetBend::SpeedLimits(const Path& lane) {
+    constexpr float Comfort = 3.5f;  // metres a second squared, sideways
+    const std::vector<Vec3> points = lane.WaypointPositions();
+    std::vector<float> limits(points.size(), lane.pathSpeedLimit);
+    for (size_t i = 1; i + 1 < points.size(); ++i) {
+        limits[i] = std::min(lane.pathSpeedLimit, std::sqrt(Comfort * RadiusAt(points, i)) * 3.6f);
+    }
+    return limits;
+}
+
+void StreetBend::SlowDown(const Path& lane, std::span<const float> before) {
+    constexpr float Slack = 0.1f;  // km/h
+    const std::vector<float> limits = SpeedLimits(lane);
+    for (size_t i = 1; i + 1 < limits.size(); ++i) {
+        float& limit = lane.wayPoints[i]->speedLimit;
+        if (limit == lane.pathSpeedLimit || (i < before.size() && std::abs(limit - before[i]) < Slack)) limit = limits[i];
+    }
 }
 
 // The middle of a bus is on its lane, and its corners are farther out. The car beside it is off its own line, too.

@@ -26,6 +26,11 @@ struct StreetBend {
     static std::vector<Vec3> Rounded(std::span<const Vec3> line, float least);
     // A line that runs beside another one crosses itself inside each of its sharp bends. All points between go to the crossing.
     static void TakeOutLoops(std::vector<Vec3>& line);
+
+    // Nobody takes a bend at the speed of a straight road. For each waypoint, in km/h.
+    static std::vector<float> SpeedLimits(const Path& lane);
+    // `before` are the limits of the bends as they were. Where somebody has set another one, that stays.
+    static void SlowDown(const Path& lane, std::span<const float> before = {});
 };
 
 }  // namespace city

@@ -119,6 +119,23 @@ TEST_F(TrafficNodes, FacingNodesAreJoinedLaneByLane) {
     }
 }
 
+TEST_F(TrafficNodes, AStreetBendsToANeighbourThatLiesAside) {
+    TrafficNode& far = Far(40, 2);
+    far.Owner().SetPosition(far.Owner().Position() + Right * 12.0f);
+    roads.Join(near, far);
+    const std::vector<Vec3> inner = near.externalLanes.at(0).paths[0]->WaypointPositions();
+    const std::vector<Vec3> outer = near.externalLanes.at(1).paths[0]->WaypointPositions();
+    ASSERT_EQ(inner.size(), outer.size());
+    Vec3 before = near.Owner().Forward();
+    for (size_t i = 1; i < inner.size(); ++i) {
+        const Vec3 way = Normalized(inner[i] - inner[i - 1]);
+        EXPECT_GT(Dot(way, before), 0.9f) << "a kink at " << i;
+        EXPECT_NEAR(Distance(inner[i], outer[i]), near.laneWidth, 0.2f) << i;
+        before = way;
+    }
+    EXPECT_GT(Dot(before, -far.Owner().Forward()), 0.9f);
+}
+
 TEST_F(TrafficNodes, OuterLanesMergeWhereTheRoadNarrows) {
     TrafficNode& far = Far(30);
     near.laneCount = 2;

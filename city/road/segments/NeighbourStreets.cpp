@@ -1,0 +1,97 @@
+#include "city/road/segments/NeighbourStreets.h"
+
+#include "city/road/PathHelper.h"
+#include "city/road/RoadSegmentCreator.h"
+#include "city/road/segments/StreetBend.h"
+#include "city/utility/Bezier.h"
+#include "engine/base/Log.h"
+#include "engine/scene/PathInScene.h"
+#include "engine/scene/SceneObject.h"
+
+namespace city {
+
+static constexpr float BendStep = 4;    // metres between the control nodes of a street that was bent
+static constexpr float SpawnStep = 20;  // ... and between those at which cars appear
+
+// The cosine of the sharpest turn on the way out of the one node, along the points, and into the other.
+static float SharpestTurn(const TrafficNode& from, std::span<const Vec3> points, const TrafficNode& to) {
+    Vec3 before = Normalized(Flat(from.Owner().Forward()));
+    float sharpest = 1;
+    const auto turnTo = [&](const Vec3& way) {
+        sharpest = std::min(sharpest, Dot(before, way));
+        before = way;
+    };
+    for (size_t i = 1; i < points.size(); ++i) {
+        const Vec3 way = Flat(points[i] - points[i - 1]);
+        if (Length(way) > 0.1f) turnTo(Normalized(way));
+    }
+    turnTo(-Normalized(Flat(to.Owner().Forward())));
+    return sharpest;
+}
+
+static bool JoinsNodes(const Path& street) {
+    return street.pathConnectionType == PathConnectionType::TrafficNode && street.sourceTrafficNode &&
+           street.connectedTrafficNode && street.nodes.size() >= 2;
+}
+
+bool HasKink(const Path& street) {
+    constexpr float LeastCosine = 0.8f;
+    return JoinsNodes(street) &&
+           SharpestTurn(*street.sourceTrafficNode, street.WaypointPositions(), *street.connectedTrafficNode) < LeastCosine;
+}
+
+void BendToNeighbour(Path& street, std::span<const Vec3> before) {
+    constexpr float LeastCosine = 0.94f, Leg = 0.45f;  // of the distance, straight out of either node
+    constexpr float Aside = 0.5f;                      // metres
+    if (!JoinsNodes(street) || street.pathCurveType != PathCurveType::StraightLine) return;
+    const TrafficNode &from = *street.sourceTrafficNode, &to = *street.connectedTrafficNode;
+    const float count = static_cast<float>(before.size());
+    const bool wasBent = count > 3 && Distance(before.front(), before.back()) < 1.5f * BendStep * count;
+    const bool wasStraight = std::ranges::all_of(before, [&](const Vec3& point) {
+        return Distance(PathHelper::NearestPoint(before.front(), before.back(), point), point) < Aside;
+    });
+    // All lanes of both directions alike, or they would cross.
+    const bool isInLine = SharpestTurn(from, std::array{from.Owner().Position(), to.Owner().Position()}, to) > LeastCosine;
+    if (isInLine ? !wasBent || wasStraight : !wasBent && !wasStraight) return;
+
+    // The lane runs beside the middle of the street.
+    const Vec3 start = street.StartPosition(), end = street.EndPosition();
+    const Vec3 first = from.Owner().Position(), last = to.Owner().Position();
+    const float leg = Distance(first, last) * Leg;
+    const Vec3 out = from.Owner().Forward(), in = to.Owner().Forward();
+    const auto middle = [&](float t) {
+        return Bezier::CalculateQuadBezierPoint(t, first, first + out * leg, last + in * leg, last);
+    };
+    const float toRight = Dot(start - first, Cross(Up, out)), toRightAtEnd = Dot(end - last, Cross(Up, -in));
+    const int steps = isInLine ? 1 : static_cast<int>(std::ceil(Distance(first, last) / BendStep));
+    std::vector<Vec3> line{start};
+    for (int i = 1; i < steps; ++i) {
+        const float t = static_cast<float>(i) / static_cast<float>(steps);
+        const Vec3 right = Normalized(Cross(Up, middle(t + 0.01f) - middle(t - 0.01f)));
+        line.push_back(middle(t) + right * Lerp(toRight, toRightAtEnd, t));
+    }
+    line.push_back(end);
+    const bool spawnsCars = std::ranges::any_of(street.wayPoints, [](const auto& point) { return point && point->spawnNode; });
+    street.SetShape(line);
+    if (spawnsCars) RoadSegmentCreator::SetSpawnNodes(street, SpawnStep);
+    street.ResetSpeedLimit();
+    StreetBend::SlowDown(street);
+}
+
+void RemoveStreetsToTakenNodes(const std::vector<TrafficNode*>& nodes) {
+    const auto neighbourOf = [](const TrafficNode& node) {
+        const Path* street = node.GetAnyPath(/*external=*/true);
+        return street ? street->connectedTrafficNode.Get() : nullptr;
+    };
+    for (TrafficNode* node : nodes) {
+        const TrafficNode* end = node->lockPathAutoCreation ? nullptr : neighbourOf(*node);
+        const TrafficNode* other = end ? neighbourOf(*end) : nullptr;
+        if (!other || other == node || neighbourOf(*other) != end) continue;
+        const Vec3 place = node->Owner().Position();
+        Log::Warning("No street joins {} to {}, since that leads to {}. The end at {:.0f}, {:.0f} stays open.",
+                     PathInScene(*node), PathInScene(*end), PathInScene(*other), place.x, place.z);
+        node->LeaveNeighbour();
+    }
+}
+
+}  // namespace city
