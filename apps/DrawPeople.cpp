@@ -64,7 +64,7 @@ Person& Put(const PersonRecipe& recipe, const Posing& posing, std::string_view l
     object.SetPositionAndRotation(posing.Position, AngleAxis(posing.Turn, Up));
     Person& person = *object.Get<Person>();
     person.Renderer().tint = Rgb(0xC03028);  // a team's colour, on the garment that takes one
-    if (look != "near") person.Renderer().mesh = recipe.CrowdMesh() + (look == "far" ? "/far" : "");
+    if (look != "near") person.Renderer().mesh = recipe.CrowdMesh() + (look == "crowd" ? "" : fmt::format("/{}", look));
     Pose(*object.Get<Animator>(), posing.Clip, posing.Time);
     return person;
 }
@@ -214,8 +214,8 @@ int DrawPeople(std::span<const std::string> arguments) {
     if (options.Has("--person")) request.People.push_back(options.Text("--person", ""));
     const std::string view = options.Text("--view", "row"), file = options.Text("--picture", "people.png");
     options.ExpectNoMore();
-    if (request.Look != "near" && request.Look != "crowd" && request.Look != "far")
-        throw UsageError(fmt::format("--look takes near, crowd or far, not \"{}\"", request.Look));
+    if (request.Look != "near" && request.Look != "crowd" && request.Look != "far" && request.Look != "tiny")
+        throw UsageError(fmt::format("--look takes near, crowd, far or tiny, not \"{}\"", request.Look));
 
     const Window window = Window::Hidden();
     Renderer renderer(DrawingQuality{.ShadowPixels = 4096});
@@ -226,7 +226,7 @@ int DrawPeople(std::span<const std::string> arguments) {
 
 COMMAND(
     "draw-people",
-    "[--picture FILE] [--clip NAME | --view row|faces|dogs|fallen|street|shoulder|distant] [--person NAME] [--look near|crowd|far] [--turn DEGREES]",
+    "[--picture FILE] [--clip NAME | --view row|faces|dogs|fallen|street|shoulder|distant] [--person NAME] [--look near|crowd|far|tiny] [--turn DEGREES]",
     "Draws everybody, or one person at eight moments of a clip, from the front and the side", DrawPeople);
 
 }  // namespace engine

@@ -118,7 +118,8 @@ MeshBounds BoundsOf(const Mesh& mesh);
 // All meshes there are, by name. Any .cpp file may name some, which are made when first seen:
 //
 //   MESH("Lamp", MakeLamp);                                   // Mesh MakeLamp()
-//   MESH("Lamp/far", MakeFarLamp);                            // where it is only a few pixels large
+//   MESH("Lamp/far", MakeFarLamp);                            // where it is small
+//   MESH("Lamp/tiny", MakeTinyLamp);                          // where it is only a few pixels large
 //
 // The engine names "Box" and "Sphere" (1 m), "Capsule" and "Cylinder" (2 m high, 1 m wide) and "Square" (1 m, upright, seen
 // from both sides). They lie around their origin, take paint and have texture coordinates.
@@ -143,7 +144,7 @@ public:
     // While a list is being filled, any thread may ask.
     static const Entry* Find(MeshId id);
     struct Looks {
-        const Entry *Near = nullptr, *Far = nullptr;
+        const Entry *Near = nullptr, *Far = nullptr, *Tiny = nullptr;
         std::array<const Entry*, Entry::Steps> Between{};  // null where nothing would be simpler
     };
     static Looks LooksOf(MeshId id);  // without a word when there is none

@@ -21,8 +21,9 @@ constexpr uint32_t IdOfName(std::string_view name, uint32_t id = 2166136261u) {
 }  // namespace detail
 
 constexpr MeshId MeshNamed(std::string_view name) { return MeshId{detail::IdOfName(name)}; }
-// "Taxi/far" is how a "Taxi" looks from far away. Not every mesh has one.
+// "Taxi/far" is how a "Taxi" looks from far away, and "Taxi/tiny" where it is a few pixels large. Not every mesh has them.
 constexpr MeshId FarMesh(MeshId mesh) { return MeshId{detail::IdOfName("/far", static_cast<uint32_t>(mesh))}; }
+constexpr MeshId TinyMesh(MeshId mesh) { return MeshId{detail::IdOfName("/tiny", static_cast<uint32_t>(mesh))}; }
 constexpr MaterialId MaterialNamed(std::string_view name) { return MaterialId{detail::IdOfName(name)}; }
 
 // What an entity looks like. It is drawn at its LocalToWorld, and only while this is switched on. Designers give it to an

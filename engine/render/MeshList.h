@@ -262,7 +262,7 @@ private:
     void Add(float largestScale, bool isMirrored);
     void AddLayer(uint32_t batch, const Vec3& center, float radius, float distance) const;
     void Warn();
-    enum class Form : uint8_t { Opened, Near, Simple, Simpler, Far, Count };
+    enum class Form : uint8_t { Opened, Near, Simple, Simpler, Far, Tiny, Count };
     Form FormFor(float error) const;
     uint32_t BatchIndex(Form form, bool isMirrored) const;
     uint32_t MakeBatch(Form form, bool isMirrored) const;

@@ -41,22 +41,21 @@ Mesh Fir() {
 }
 MESH("Fir", Fir);
 
-// Of five sides. A large city has a million, so they lack what nobody sees from afar.
+// A large city has a million, so they lack what nobody sees from afar: a tip over two rings of three points.
 Mesh FarTree(const Color& color, const Vec3& middle, const Vec3& radius) {
-    constexpr int Sides = 5;
-    const auto corner = [&](int side, float width, float height) {
-        const float angle = 2 * Pi * static_cast<float>(side) / Sides;
-        return middle + radius * Vec3(width * std::sin(angle), height, width * std::cos(angle));
+    Mesh tree;
+    const auto add = [&](const Vec3& out, float width) {
+        const Vec3 position = middle + radius * out * Vec3(width, 1, width);
+        tree.Vertices.push_back({position, PackNormal(Normalized(out)), Surface::Leaves, PackTint(color), Zero});
     };
-    MeshBuilder build;
-    build.SetColor(color, Surface::Leaves);
-    for (int side = 0; side < Sides; ++side) {
-        const int next = side + 1;
-        build.Quad(corner(next, 0.6f, -1), corner(next, 1, 0), corner(side, 1, 0), corner(side, 0.6f, -1));
-        build.Quad(corner(next, 1, 0), corner(next, 0.4f, 1), corner(side, 0.4f, 1), corner(side, 1, 0));
-        if (side >= 2) build.Triangle(corner(0, 0.4f, 1), corner(side - 1, 0.4f, 1), corner(side, 0.4f, 1));
+    add(Up, 1);
+    for (int point = 0; point < 6; ++point) {
+        const float angle = Pi / 3 * static_cast<float>(point);
+        const bool isLow = point % 2 == 1;
+        add({std::sin(angle), isLow ? -0.85f : 0.25f, std::cos(angle)}, isLow ? 0.8f : 1);
     }
-    return build.Take();
+    tree.Triangles = {0, 1, 3, 0, 3, 5, 0, 5, 1, 3, 1, 2, 3, 2, 4, 5, 3, 4, 5, 4, 6, 1, 5, 6, 1, 6, 2};
+    return tree;
 }
 Mesh FarLinden() { return FarTree(Rgb(0x5E8A3A), {0, 4.7f, 0}, {2.4f, 2.3f, 2.4f}); }
 Mesh FarBirch() { return FarTree(Rgb(0x88A548), {0, 5, 0}, {1.4f, 2.5f, 1.4f}); }
@@ -66,7 +65,8 @@ MESH("Birch/far", FarBirch);
 Mesh FarFir() {
     MeshBuilder build;
     build.SetColor(Rgb(0x3F6B45), Surface::Leaves);
-    build.Cylinder({0, 0.8f, 0}, {0, 8, 0}, 1.9f, 5, 0);
+    const auto below = [](int side) { return AngleAxis(72 * static_cast<float>(side), Up) * Vec3(0, 0.8f, 1.9f); };
+    for (int side = 0; side < 5; ++side) build.Triangle(Up * 8.0f, below(side), below(side + 1));
     return build.Take();
 }
 MESH("Fir/far", FarFir);
@@ -89,8 +89,15 @@ Mesh FarStreetLamp() {
     build.Box({0, 6.9f, 1}, {0.2f, 0.1f, 2});
     return build.Take();
 }
+Mesh TinyStreetLamp() {
+    MeshBuilder build;
+    build.SetColor(Rgb(0x5A6268));
+    build.Cylinder({0, 0, 0}, {0, 6.9f, 0}, 0.08f, 3);
+    return build.Take();
+}
 MESH("StreetLamp", StreetLamp);
 MESH("StreetLamp/far", FarStreetLamp);
+MESH("StreetLamp/tiny", TinyStreetLamp);
 
 // Its large outlet faces the road, along z.
 Mesh Hydrant() {

@@ -186,6 +186,7 @@ void Bake(AnimationTextureDataMultiContainer& atlases) {
         const MeshId mesh = MeshNamed(job.Into.SourceMesh);
         Meshes::Add(mesh, MeshToPlay(Meshes::Find(job.Source)->Shape, job.Middle, job.Filled.Radius));
         Meshes::Add(FarMesh(mesh), MeshToPlay(Meshes::Find(FarMesh(job.Source))->Shape, job.Middle, job.Filled.Radius));
+        Meshes::Add(TinyMesh(mesh), MeshToPlay(Meshes::Find(TinyMesh(job.Source))->Shape, job.Middle, job.Filled.Radius));
     }
     for (const std::string& clip : flattened) {
         Log::Error(

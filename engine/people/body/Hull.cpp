@@ -114,6 +114,11 @@ void Hull::FarTube(std::span<const Ring> upwards, std::span<const size_t> column
         farFaces_.push_back(Wound(top[columns[0]], top[columns[i - 1]], top[columns[i]]));
 }
 
+void Hull::TinyQuad(PointId a, PointId b, PointId c, PointId d) {
+    TinyTriangle(a, b, c);
+    TinyTriangle(a, c, d);
+}
+
 std::vector<Hull::Corner> Hull::Vertices(std::vector<uint32_t>& triangles) const {
     constexpr uint32_t None = ~0u;
     std::vector<Corner> vertices;
@@ -150,25 +155,25 @@ Mesh Hull::ToMesh() const {
     return mesh;
 }
 
-// Where a point has several colours, a far face takes that of the near face which lies most in its direction.
-std::vector<uint32_t> Hull::FarTriangles() const {
-    std::vector<uint32_t> near, far;
+// Where a point has several colours, a simple face takes that of the near face which lies most in its direction.
+std::vector<uint32_t> Hull::TrianglesOf(std::span<const std::array<PointId, 3>> simpleFaces) const {
+    std::vector<uint32_t> near, simple;
     Vertices(near);
     std::vector<std::vector<size_t>> usesOf(points_.size());  // indexes into `near`
     for (size_t use = 0; use < near.size(); ++use) usesOf[faces_[use / 3].Corners[use % 3]].push_back(use);
     const auto middle = [&](const std::array<PointId, 3>& corners) {
         return (points_[corners[0]].Position + points_[corners[1]].Position + points_[corners[2]].Position) / 3.0f;
     };
-    for (const std::array<PointId, 3>& face : farFaces_) {
+    for (const std::array<PointId, 3>& face : simpleFaces) {
         for (const PointId id : face) {
             const Vec3& from = points_[id].Position;
             const auto likeness = [&](size_t use) {
                 return Dot(Normalized(middle(faces_[use / 3].Corners) - from), middle(face) - from);
             };
-            far.push_back(near[std::ranges::max(usesOf[id], {}, likeness)]);
+            simple.push_back(near[std::ranges::max(usesOf[id], {}, likeness)]);
         }
     }
-    return far;
+    return simple;
 }
 
 }  // namespace engine::body

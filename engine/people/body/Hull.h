@@ -58,9 +58,14 @@ public:
 
     // The far look joins some points of some rings. `columns` picks them, and its last ring may be closed.
     void FarTube(std::span<const Ring> upwards, std::span<const size_t> columns, bool closed = false);
+    // The tiny look has single faces, clockwise for who sees them.
+    void TinyTriangle(PointId a, PointId b, PointId c) { tinyFaces_.push_back(Wound(a, b, c)); }
+    void TinyQuad(PointId a, PointId b, PointId c, PointId d);
 
     Mesh ToMesh() const;
-    std::vector<uint32_t> FarTriangles() const;  // over the vertices of that mesh
+    // Over the vertices of that mesh.
+    std::vector<uint32_t> FarTriangles() const { return TrianglesOf(farFaces_); }
+    std::vector<uint32_t> TinyTriangles() const { return TrianglesOf(tinyFaces_); }
 
 private:
     struct Face {
@@ -74,11 +79,12 @@ private:
     std::array<PointId, 3> Wound(PointId a, PointId b, PointId c) const;
     Point Mirrored(Point point) const;
     std::vector<Corner> Vertices(std::vector<uint32_t>& triangles) const;
+    std::vector<uint32_t> TrianglesOf(std::span<const std::array<PointId, 3>> simpleFaces) const;
 
     BodySide side_ = BodySide::Right;
     std::vector<Point> points_;
     std::vector<Face> faces_;
-    std::vector<std::array<PointId, 3>> farFaces_;
+    std::vector<std::array<PointId, 3>> farFaces_, tinyFaces_;
 };
 
 }  // namespace engine::body

@@ -148,6 +148,42 @@ void Tailor::Lump(std::span<const Section> upwards, Vec2 axis, const Binding& bo
 
 namespace {
 
+// Whoever is only some pixels high: a head, a trunk without arms, and two legs.
+void AddTinyLook(Tailor& tailor, const Ring& waist) {
+    Hull& hull = tailor.Hull;
+    struct Half {
+        PointId Temple, Chest, Back, Belly, Loin, Heel, Toe;
+    };
+    const auto halfOf = [&](BodySide side) {
+        const auto at = [&](float x, float y, float z) { return hull.Nearest({x * SignOf(side), y, z}); };
+        return Half{.Temple = at(0.13f, 1.73f, 0),
+                    .Chest = at(0.23f, 1.41f, 0.08f),
+                    .Back = at(0.23f, 1.41f, -0.08f),
+                    .Belly = waist[tailor.Mirror(side, tailor.SideColumn - 1)],
+                    .Loin = waist[tailor.Mirror(side, tailor.SideColumn + 1)],
+                    .Heel = at(0.1f, 0.065f, -0.05f),
+                    .Toe = at(0.1f, 0.04f, 0.2f)};
+    };
+    const Half left = halfOf(BodySide::Left), right = halfOf(BodySide::Right);
+    const PointId chin = hull.Nearest({0, 1.49f, 0.08f}), nape = hull.Nearest({0, 1.49f, -0.12f}), fork = waist.front();
+    hull.SetSide(BodySide::Right);
+    hull.TinyTriangle(chin, right.Temple, left.Temple);
+    hull.TinyTriangle(nape, left.Temple, right.Temple);
+    hull.TinyQuad(right.Chest, right.Back, left.Back, left.Chest);
+    hull.TinyQuad(right.Belly, right.Chest, left.Chest, left.Belly);
+    hull.TinyQuad(left.Loin, left.Back, right.Back, right.Loin);
+    for (const BodySide side : BothSides) {
+        const Half& half = side == BodySide::Left ? left : right;
+        hull.SetSide(side);
+        hull.TinyTriangle(nape, half.Temple, chin);
+        hull.TinyQuad(half.Loin, half.Back, half.Chest, half.Belly);
+        hull.TinyQuad(half.Heel, half.Loin, half.Belly, half.Toe);
+        hull.TinyTriangle(half.Toe, half.Belly, fork);
+        hull.TinyTriangle(half.Heel, fork, half.Loin);
+        hull.TinyTriangle(half.Toe, fork, half.Heel);
+    }
+}
+
 Hull Sew(const PersonLook& look, bool isNear) {
     Tailor tailor(look, isNear);
     const Trunk trunk = AddTrunk(tailor);
@@ -158,6 +194,7 @@ Hull Sew(const PersonLook& look, bool isNear) {
         AddArm(tailor, trunk.Armholes[static_cast<size_t>(side)]);
         AddLeg(tailor, trunk.LegHoles[static_cast<size_t>(side)]);
     }
+    if (!isNear) AddTinyLook(tailor, trunk.Waist);
     return std::move(tailor.Hull);
 }
 
@@ -175,6 +212,8 @@ PersonMeshes MakeMeshes(const PersonLook& look) {
     meshes.Crowd.Bones = meshes.Near.Bones;
     meshes.Far = meshes.Crowd;
     meshes.Far.Triangles = crowd.FarTriangles();
+    meshes.Tiny = meshes.Crowd;
+    meshes.Tiny.Triangles = crowd.TinyTriangles();
     return meshes;
 }
 

@@ -188,13 +188,13 @@ Trunk AddTrunk(Tailor& tailor) {
         });
     }
 
-    Trunk trunk{.Neck = rings.back()};
+    Trunk trunk{.Neck = rings.back(), .Waist = rings[hem > 0 ? hem : rowAt(Seat)]};
     for (const BodySide arm : BothSides)
         trunk.Armholes[static_cast<size_t>(arm)] = Armhole(tailor, std::span(rings).subspan(armpit), arm);
     if (HasSkirt(tailor.Look)) LineSkirt(tailor, rings.front(), stations.front().Painted.Shaded(0.6f));
     else trunk.LegHoles = PartLegs(tailor, rings.front());
 
-    const std::array far{rings.front(), rings[hem > 0 ? hem : rowAt(Seat)], rings[armpit + 2], trunk.Neck};
+    const std::array far{rings.front(), trunk.Waist, rings[armpit + 2], trunk.Neck};
     tailor.Hull.FarTube(far, tailor.FarColumns());
     return trunk;
 }

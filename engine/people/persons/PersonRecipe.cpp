@@ -40,6 +40,8 @@ const std::string& PersonRecipe::NearMesh() const {
     Meshes::Add(crowd, std::move(meshes.Crowd));
     Meshes::Add(FarMesh(near), meshes.Far);
     Meshes::Add(FarMesh(crowd), std::move(meshes.Far));
+    Meshes::Add(TinyMesh(near), meshes.Tiny);
+    Meshes::Add(TinyMesh(crowd), std::move(meshes.Tiny));
     return nearMesh_;
 }
 

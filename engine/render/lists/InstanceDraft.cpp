@@ -87,6 +87,7 @@ void InstanceDraft::Resolve(const Material& material) {
     if (!state.Mesh) return;
     const Blend blend = material.Blending();
     look_.Far = looks.Far;
+    look_.Tiny = looks.Tiny;
     if (!shader_ || !shader_->CountsVertices()) look_.Between = looks.Between;
     else look_.Between = {};
     look_.Bounds = state.Mesh->Bounds;
@@ -123,6 +124,7 @@ void InstanceDraft::Warn() {
 uint32_t InstanceDraft::MakeBatch(Form form, bool isMirrored) const {
     DrawState state = look_.State;
     if (form == Form::Far) state.Mesh = look_.Far;
+    if (form == Form::Tiny) state.Mesh = look_.Tiny;
     if (form == Form::Simple) state.Mesh = look_.Between[0];
     if (form == Form::Simpler) state.Mesh = look_.Between[1];
     state.IsOpened = form == Form::Opened;
@@ -166,7 +168,8 @@ void InstanceDraft::AddLayer(uint32_t batch, const Vec3& center, float radius, f
 
 // The simplest one that is wrong by no more than this share of its radius.
 [[gnu::always_inline]] inline InstanceDraft::Form InstanceDraft::FormFor(float error) const {
-    constexpr float FarError = 0.08f;  // what was made for far away need not be so exact
+    constexpr float TinyError = 0.2f, FarError = 0.08f;  // what was made for far away need not be so exact
+    if (error > TinyError && look_.Tiny) return Form::Tiny;
     if (error > FarError && look_.Far) return Form::Far;
     if (error > Meshes::Entry::StepErrors[1] && look_.Between[1]) return Form::Simpler;
     if (error > Meshes::Entry::StepErrors[0] && look_.Between[0]) return Form::Simple;
@@ -195,7 +198,7 @@ void InstanceDraft::AddLayer(uint32_t batch, const Vec3& center, float radius, f
         if (cut.IsOpened) form = Form::Opened;
         drawn_.Style = static_cast<uint8_t>((drawn_.Style & (DrawnInstance::FirstShapeBit - 1)) | cut.Style);
     }
-    if (form == Form::Far && look_.IsOpaque) {  // nobody looks through its windows from there
+    if (form >= Form::Far && look_.IsOpaque) {  // nobody looks through its windows from there
         WriteInto(part_.BlockWithRoom(BatchIndex(form, isMirrored), views, distance + radius)).Opacity = 255;
         return;
     }
@@ -205,7 +208,8 @@ void InstanceDraft::AddLayer(uint32_t batch, const Vec3& center, float radius, f
     }
     // Shadows need no details.
     for (const auto& [map, shadow] : {std::pair(0, SharpShadow), std::pair(1, CoarseShadow)}) {
-        const Form simple = map == 1 && look_.Far ? Form::Far : FormFor(std::min(list_.shadowErrors_[map] / radius, 0.07f));
+        const float shadowError = list_.shadowErrors_[map] / radius;
+        const Form simple = map == 1 && look_.Far ? std::max(Form::Far, FormFor(shadowError)) : FormFor(std::min(shadowError, 0.07f));
         if (!(views & shadow) || simple <= form) continue;
         WriteInto(part_.BlockWithRoom(BatchIndex(simple, isMirrored), shadow, INFINITY));
         views &= ~shadow;

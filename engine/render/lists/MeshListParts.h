@@ -60,13 +60,13 @@ struct alignas(64) MeshList::Look {
     uint32_t Filling = 0;
     MeshId Mesh = MeshId::None;
     uintptr_t MaterialKey = 0;  // its id, or its address
-    const Meshes::Entry* Far = nullptr;
+    const Meshes::Entry *Far = nullptr, *Tiny = nullptr;
     std::array<const Meshes::Entry*, Meshes::Entry::Steps> Between{};
     MeshBounds Bounds;
     uint32_t PieceNumbers = 0;
     bool IsSound = false;  // its mesh and its material exist
     bool IsOpaque = true, ThrowsShadow = true;
-    std::array<uint32_t, 20> Batches{};  // by skinned, form and mirrored; NoIndex until needed
+    std::array<uint32_t, 24> Batches{};  // by skinned, form and mirrored; NoIndex until needed
     DrawState State;                     // its mesh is null when there is none
     DrawnInstance Drawn;
     std::array<float, ShaderPiece::MostNumbers> Numbers{};
@@ -156,12 +156,12 @@ struct alignas(64) MeshList::Part {
 inline MeshList::Part& MeshList::PartOfThisThread() const { return *parts_[static_cast<size_t>(Workers::ThisThread())]; }
 
 // The shadow maps in which something belongs. Seen from the sun a thing lies on its own shadow, so the coarse map does without
-// what the sharp one shows. Nor is a shadow drawn that falls where nobody looks, or that is no larger than a pixel.
+// what the sharp one shows. Nor is a shadow drawn that falls where nobody looks, or that would only be a pixel or two.
 inline MeshList::ViewSet MeshList::ShadowsOf(const Vec3& center, float radius) const {
     static_assert(ShadowMaps == 2);
     constexpr float SharpShare = 0.8f;  // a little less than in the shaders
     const auto touches = [&](int map) {
-        return radius * static_cast<float>(from_.ShadowPixels) > reaches_[map] && sunlit_[map].Touches(center, radius);
+        return radius * static_cast<float>(from_.ShadowPixels) > 2 * reaches_[map] && sunlit_[map].Touches(center, radius);
     };
     const bool isSharp = touches(0), isCoarse = touches(1) && !sunlit_[0].Holds(center, radius, SharpShare);
     if (!isSharp && !isCoarse) return 0;

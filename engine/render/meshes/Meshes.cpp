@@ -23,7 +23,7 @@ namespace {
 
 struct Slot {
     std::shared_ptr<Meshes::Entry> Made;
-    MeshId Far = MeshId::None;
+    MeshId Far = MeshId::None, Tiny = MeshId::None;
     Mesh (*Make)() = nullptr;  // when it is first asked for, by whichever thread
     std::once_flag Making;
 };
@@ -160,6 +160,7 @@ MeshBounds BoundsOf(const Mesh& mesh) {
 Meshes::Named::Named(std::string_view name, Mesh (*make)()) {
     Slot& slot = NamedSlots()[MeshNamed(name)];
     slot.Far = FarMesh(MeshNamed(name));
+    slot.Tiny = TinyMesh(MeshNamed(name));
     slot.Make = make;
 }
 
@@ -169,6 +170,7 @@ void Meshes::Add(MeshId id, Mesh mesh) {
     Slot& slot = known ? *known : NamedSlots()[id];
     slot.Made = std::move(entry);
     slot.Far = FarMesh(id);
+    slot.Tiny = TinyMesh(id);
     slot.Make = nullptr;
 }
 
@@ -187,7 +189,7 @@ const Meshes::Entry* Meshes::Find(MeshId id) {
 Meshes::Looks Meshes::LooksOf(MeshId id) {
     Slot* slot = SlotOf(id);
     if (!slot) return {};
-    Looks looks{.Near = MadeOf(slot), .Far = MadeOf(SlotOf(slot->Far))};
+    Looks looks{.Near = MadeOf(slot), .Far = MadeOf(SlotOf(slot->Far)), .Tiny = MadeOf(SlotOf(slot->Tiny))};
     if (!looks.Near || !HasSimpler(*looks.Near)) return looks;
     for (size_t step = 0; step < Entry::Steps; ++step) looks.Between[step] = looks.Near->Simple->Meshes[step].get();
     return looks;
@@ -214,6 +216,7 @@ MeshCopy::MeshCopy(MeshId original) : id_(NextCopyId<MeshId>(Meshes::Has)), orig
     Slot& slot = (*copies->All)[id_];
     slot.Made = source.Made;
     slot.Far = source.Far;
+    slot.Tiny = source.Tiny;
     registration_ = {nullptr, [all = copies->All, id = id_](void*) { all->erase(id); }};
 }
 
