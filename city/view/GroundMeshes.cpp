@@ -65,7 +65,7 @@ void AddKerb(const Kerb& kerb, const StreetColors& colors, MeshBuilder& floor, M
     AddStrip(paint, kerb.Face, PaintHeight, Shifted(kerb.Face, -KerbstoneWidth), PaintHeight);
 }
 
-void AddTrack(const Track& track, MeshBuilder& floor, MeshBuilder& paint) {
+void AddTrack(const Track& track, MeshBuilder& rails, MeshBuilder& paint) {
     constexpr float SleeperStep = 0.75f, SleeperHeight = 0.05f, RailHeight = 0.14f, Overlap = 0.12f;
     for (size_t i = 1; i < track.size(); ++i) {
         const Edge edge{track[i - 1], track[i]};
@@ -73,19 +73,19 @@ void AddTrack(const Track& track, MeshBuilder& floor, MeshBuilder& paint) {
         paint.SetColor(Rgb(0x8C8378), Surface::Asphalt);
         paint.Floor(Footprint::Around(edge, TrackWidth / 2).Grown(Overlap).Corners(), PaintHeight);
 
-        floor.SetPlace(AtHeight(edge.From), LookRotation(AtHeight(edge.Direction())));
-        floor.SetColor(Rgb(0x5A4636));
+        rails.SetPlace(AtHeight(edge.From), LookRotation(AtHeight(edge.Direction())));
+        rails.SetColor(Rgb(0x5A4636));
         const float count = std::ceil(length / SleeperStep);
         for (float sleeper = 0.5f; sleeper < count; ++sleeper) {
             const float z = length * sleeper / count, x = RailGauge / 2 + 0.45f, half = 0.13f;
-            floor.Quad({-x, SleeperHeight, z - half}, {-x, SleeperHeight, z + half}, {x, SleeperHeight, z + half},
+            rails.Quad({-x, SleeperHeight, z - half}, {-x, SleeperHeight, z + half}, {x, SleeperHeight, z + half},
                        {x, SleeperHeight, z - half});
         }
-        floor.SetColor(Rgb(0xA9ADB2));
+        rails.SetColor(Rgb(0xA9ADB2));
         for (const float side : {-0.5f, 0.5f})
-            floor.Box({side * RailGauge, RailHeight / 2, length / 2}, {0.09f, RailHeight, length + Overlap});
+            rails.Box({side * RailGauge, RailHeight / 2, length / 2}, {0.09f, RailHeight, length + Overlap});
     }
-    floor.SetPlace(Zero);
+    rails.SetPlace(Zero);
 }
 
 // Each piece reaches a little beyond the kerb's face, so that no sliver of asphalt remains there.
@@ -105,7 +105,7 @@ Region GuttersIn(const Extent& bounds, std::span<const Kerb> kerbs) {
 }
 
 TileMeshes MakeTile(const GroundTile& tile, size_t index, std::span<const Kerb> kerbs, const StreetColors& colors = {}) {
-    MeshBuilder floor, paint;
+    MeshBuilder floor, paint, rails;
     std::vector<Ring> asphalt;
     const auto addFloor = [&](AreaKind kind, const Ring& outline) {
         const auto [color, surface] = LookOf(kind, colors);
@@ -129,8 +129,8 @@ TileMeshes MakeTile(const GroundTile& tile, size_t index, std::span<const Kerb> 
         paint.Floor(Ring(corner, corner + corners), PaintHeight);
         corner += corners;
     }
-    for (const Track& track : tile.Tracks) AddTrack(track, floor, paint);
-    return {floor.Take(), paint.Take(/*decal=*/1)};
+    for (const Track& track : tile.Tracks) AddTrack(track, rails, paint);
+    return {floor.Take(), paint.Take(/*decal=*/1), rails.Take()};
 }
 
 // Without what lies further that way than the distance. Cuts each triangle by itself (Sutherland-Hodgman).
@@ -197,7 +197,7 @@ Mesh MakeRoadMesh(SceneObject& roads, Vec2 size, const StreetColors& colors) {
     MeshBuilder floor, paint;
     for (size_t i = 0; i < tiles.size(); ++i) {
         const TileMeshes meshes = MakeTile(tiles[i], i, kerbs, colors);
-        floor.Copy(meshes.Floor, origin, toOwn, 1);
+        for (const Mesh& mesh : {meshes.Floor, meshes.Rails}) floor.Copy(mesh, origin, toOwn, 1);
         paint.Copy(meshes.Paint, origin, toOwn, 1);
     }
     // The paint reaches a little further: a line at the end of the road, where cars stop, lies half beyond it.

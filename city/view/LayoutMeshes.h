@@ -9,6 +9,7 @@ namespace city {
 struct TileMeshes {
     Mesh Floor;
     Mesh Paint;  // a decal
+    Mesh Rails;  // and sleepers
 };
 // One for each tile of the layout.
 std::vector<TileMeshes> MakeGroundMeshes(const CityLayout& layout);

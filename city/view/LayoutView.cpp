@@ -30,6 +30,7 @@ LayoutView::LayoutView(RecordRef<CityLayout> layout) : layout_(std::move(layout)
     for (TileMeshes& tile : MakeGroundMeshes(*layout_)) {
         plane_.emplace_back(std::move(tile.Floor));
         plane_.emplace_back(std::move(tile.Paint));
+        if (!tile.Rails.Triangles.empty()) rails_.emplace_back(std::move(tile.Rails));
     }
 
     plane_.emplace_back(MakeShoreMesh(layout_->Shore));
@@ -78,6 +79,10 @@ void LayoutView::AddPlane(MeshList& list) const {
         const size_t first = static_cast<size_t>(part) * Grain;
         for (size_t i = first; i < std::min(first + Grain, plane_.size()); ++i) list.Add(plane_[i]);
     });
+    constexpr float SleepersBlend = 400;  // metres
+    for (const Scenery& rails : rails_) {
+        if (Distance(rails.Bounds().Center, list.Eyes().Position) < rails.Bounds().Radius + SleepersBlend) list.Add(rails);
+    }
 }
 
 void LayoutView::AddBlock(MeshList& list, size_t index) const {

@@ -31,7 +31,7 @@ private:
     void AddBlock(MeshList& list, size_t index) const;
 
     RecordRef<CityLayout> layout_;
-    std::vector<Scenery> plane_;
+    std::vector<Scenery> plane_, rails_;
     std::vector<Block> blocks_;  // as in the layout
 };
 

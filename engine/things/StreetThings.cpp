@@ -120,14 +120,22 @@ Mesh Hydrant() {
 Mesh FarHydrant() {
     MeshBuilder build;
     build.SetColor(Rgb(0xC22A20));
-    build.Cylinder({0, 0, 0}, {0, 0.69f, 0}, 0.14f, 5);
-    build.Box({0, 0.52f, 0}, {0.44f, 0.11f, 0.11f});
+    build.Cylinder({0, 0, 0}, {0, 0.69f, 0}, 0.17f, 5, 0.13f);
     build.SetColor(Rgb(0xD9D6CC));
+    build.Box({0, 0.52f, 0}, {0.44f, 0.11f, 0.11f});
+    build.Box({0, 0.42f, 0.18f}, {0.16f, 0.16f, 0.05f});
     build.Cylinder({0, 0.69f, 0}, {0, 0.85f, 0}, 0.15f, 5, 0.04f);
+    return build.Take();
+}
+Mesh TinyHydrant() {
+    MeshBuilder build;
+    build.SetColor(Rgb(0xC22A20));
+    build.Cylinder({0, 0, 0}, {0, 0.82f, 0}, 0.17f, 4, 0.1f);
     return build.Take();
 }
 MESH("Hydrant", Hydrant);
 MESH("Hydrant/far", FarHydrant);
+MESH("Hydrant/tiny", TinyHydrant);
 
 Mesh LitterBin() {
     constexpr Color Green = Rgb(0x2F5A40), Steel = Rgb(0x8A9196);
@@ -146,11 +154,20 @@ Mesh LitterBin() {
 Mesh FarLitterBin() {
     MeshBuilder build;
     build.SetColor(Rgb(0x2F5A40));
+    build.Cylinder({0, 0, 0}, {0, 0.76f, 0}, 0.22f, 5, 0.26f);
+    for (const float side : {-1.0f, 1.0f}) build.Box({side * 0.235f, 0.85f, 0}, {0.03f, 0.18f, 0.08f});
+    build.Cylinder({0, 0.93f, 0}, {0, 1, 0}, 0.28f, 5, 0.1f);
+    return build.Take();
+}
+Mesh TinyLitterBin() {
+    MeshBuilder build;
+    build.SetColor(Rgb(0x2F5A40));
     build.Cylinder({0, 0, 0}, {0, 0.95f, 0}, 0.24f, 4, 0.27f);
     return build.Take();
 }
 MESH("LitterBin", LitterBin);
 MESH("LitterBin/far", FarLitterBin);
+MESH("LitterBin/tiny", TinyLitterBin);
 
 // Its origin lies between the feet of those who sit there.
 Mesh Bench() {

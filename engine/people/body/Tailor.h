@@ -75,7 +75,7 @@ struct Tailor {
 
 // Where the other parts join the trunk. The rings of a side are as its mirrored hull sees them.
 struct Trunk {
-    Ring Neck, Waist;  // the waist is where the top begins
+    Ring Neck, Waist;                        // the waist is where the top begins
     std::array<Ring, 2> Armholes, LegHoles;  // by side; there are no leg holes in a skirt
 };
 

@@ -21,6 +21,13 @@ Vec3 FacingOf(const Placement& place, const Vec3& size, const Vec3& toEye) {
     return Zero;
 }
 
+// A ball is gone when it is two thirds of a pixel large, and a post when it covers a quarter of each.
+float GoneErrorOf(const MeshBounds& bounds) {
+    const Vec3 size = bounds.Size;
+    const float width = size.x + size.y + size.z - std::max({size.x, size.y, size.z}) - std::min({size.x, size.y, size.z});
+    return std::min(1.5f, 4 * width / bounds.Radius);
+}
+
 std::optional<NamedValue> GetStandard(const DrawnInstance& drawn, ValueId name) {
     using enum StandardValue;
     const auto shares = [](const std::array<uint8_t, 4>& bytes) {
@@ -91,6 +98,7 @@ void InstanceDraft::Resolve(const Material& material) {
     if (!shader_ || !shader_->CountsVertices()) look_.Between = looks.Between;
     else look_.Between = {};
     look_.Bounds = state.Mesh->Bounds;
+    look_.GoneError = GoneErrorOf(looks.Tiny ? looks.Tiny->Bounds : look_.Bounds);
     look_.IsOpaque = blend == Blend::Opaque;
     look_.ThrowsShadow = look_.IsOpaque && state.Mesh->Shape.Decal <= 0;
     look_.Batches.fill(NoIndex);
@@ -180,7 +188,6 @@ void InstanceDraft::AddLayer(uint32_t batch, const Vec3& center, float radius, f
     constexpr float LimbsReach = 1.7f;  // times the radius of the bind pose
     constexpr MeshList::ViewSet Seen = 1 << MeshList::Eye, SharpShadow = 1 << MeshList::FirstShadow,
                                 CoarseShadow = 1 << (MeshList::FirstShadow + 1);
-    constexpr float Speck = 2;  // radii: half a pixel
     if (!look_.IsSound) [[unlikely]] {
         Warn();
         if (!look_.State.Mesh) return;
@@ -189,7 +196,8 @@ void InstanceDraft::AddLayer(uint32_t batch, const Vec3& center, float radius, f
     const float radius = look_.Bounds.Radius * largestScale, distance = Distance(center, list_.Eyes().Position);
     MeshList::ViewSet views = list_.ViewsOf(center, skin_.empty() ? radius : radius * LimbsReach, look_.ThrowsShadow);
     const float error = (list_.error_ + list_.errorRatio_ * distance) / radius;
-    if (error > Speck) views &= ~Seen;
+    if (error > look_.GoneError) views &= ~Seen;
+    if (list_.shadowErrors_[1] > look_.GoneError * radius) views &= ~CoarseShadow;
     if (views == 0 || !(distance + radius < INFINITY)) return;
 
     Form form = FormFor(error);
@@ -209,7 +217,8 @@ void InstanceDraft::AddLayer(uint32_t batch, const Vec3& center, float radius, f
     // Shadows need no details.
     for (const auto& [map, shadow] : {std::pair(0, SharpShadow), std::pair(1, CoarseShadow)}) {
         const float shadowError = list_.shadowErrors_[map] / radius;
-        const Form simple = map == 1 && look_.Far ? std::max(Form::Far, FormFor(shadowError)) : FormFor(std::min(shadowError, 0.07f));
+        const Form simple =
+            map == 1 && look_.Far ? std::max(Form::Far, FormFor(shadowError)) : FormFor(std::min(shadowError, 0.07f));
         if (!(views & shadow) || simple <= form) continue;
         WriteInto(part_.BlockWithRoom(BatchIndex(simple, isMirrored), shadow, INFINITY));
         views &= ~shadow;

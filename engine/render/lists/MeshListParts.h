@@ -63,6 +63,7 @@ struct alignas(64) MeshList::Look {
     const Meshes::Entry *Far = nullptr, *Tiny = nullptr;
     std::array<const Meshes::Entry*, Meshes::Entry::Steps> Between{};
     MeshBounds Bounds;
+    float GoneError = 0;  // as a share of the radius: from there on it is too small or too slim to be seen
     uint32_t PieceNumbers = 0;
     bool IsSound = false;  // its mesh and its material exist
     bool IsOpaque = true, ThrowsShadow = true;

@@ -68,6 +68,7 @@ struct Renderer::Inside {
     // The scene is drawn with several samples a pixel, or smaller. Then it is copied into the picture.
     FrameBuffer Scene, Picture;
     bool IsCopied = false;
+    bool KnowsEffects = false;
     std::vector<FrameBuffer> Sides;  // one for each camera with a target
     DrawTarget IntoTexture = Make<DrawTarget>(glGenFramebuffers);
 
@@ -76,6 +77,19 @@ struct Renderer::Inside {
         Picture.Reset({.Size = glm::max(size, Int2(1))});
         Scenes.Draw(meshes, Scene, {Quality.SoftShadows, Quality.CoarseSmoke});
         IsCopied = false;
+    }
+
+    // Before the first picture of a game, or the first shot would wait until the driver has compiled what smoke needs: for a
+    // little and for much of it.
+    void PrepareEffects(const Viewpoint& from, Int2 sceneSize, Int2 size) {
+        if (std::exchange(KnowsEffects, true)) return;
+        for (const float width : {0.01f, 10.0f}) {
+            const Vec3 before = from.Eyes.Position + from.Eyes.Rotation * Forward * (from.Eyes.Near + 1);
+            SideList.Begin({.Eyes = from.Eyes, .ShadowPixels = 0});
+            SideList.AddSprites({{{.Place = Placement::Of(before, from.Eyes.Rotation, Vec3(width))}}}, before);
+            SideList.Finish();
+            DrawScene(SideList, sceneSize, size);
+        }
     }
 
     FrameBuffer& Copied() {
@@ -154,8 +168,10 @@ void Renderer::Draw(Stage& stage, Int2 size, std::span<const std::string> lines)
     Viewpoint viewpoint = camera ? ViewpointOf(*camera, in.Quality.ShadowPixels, in.Quality.Coarseness)
                                  : Viewpoint{.Layers = 0, .ShadowPixels = 0};
     viewpoint.Eyes.Aspect = static_cast<float>(size.x) / static_cast<float>(size.y);
+    const Int2 sceneSize(Vec2(size) * in.Quality.Scale);
+    if (camera) in.PrepareEffects(viewpoint, sceneSize, size);
     in.View.Fill(in.List, viewpoint, scene);
-    in.DrawScene(in.List, Int2(Vec2(size) * in.Quality.Scale), size);
+    in.DrawScene(in.List, sceneSize, size);
 
     LayerCanvas canvas{.Lines = {lines.begin(), lines.end()}};
     for (const DebugLayer& layer : DebugLayers()) {

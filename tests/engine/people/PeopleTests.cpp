@@ -62,12 +62,14 @@ TEST_F(People, AreOfTrueSizeAndWithinTheirBudgets) {
     EXPECT_FALSE(AssetsIn<PersonRecipe>("People/PassersBy").empty());
     for (const PersonRecipe* recipe : Everybody()) {
         SCOPED_TRACE(recipe->Name());
-        const Mesh &crowd = MeshCalled(recipe->CrowdMesh()), &far = MeshCalled(recipe->CrowdMesh() + "/far");
+        const Mesh &crowd = MeshCalled(recipe->CrowdMesh()), &far = MeshCalled(recipe->CrowdMesh() + "/far"),
+                   &tiny = MeshCalled(recipe->CrowdMesh() + "/tiny");
         EXPECT_THAT(MeshCalled(recipe->NearMesh()).Triangles.size() / 3,
                     testing::AllOf(testing::Gt(1500u), testing::Lt(2600u)));
         EXPECT_LT(crowd.Vertices.size(), 800u);
         EXPECT_LT(far.Triangles.size() / 3, 100u);
-        EXPECT_EQ(far.Vertices.size(), crowd.Vertices.size());
+        EXPECT_LT(tiny.Triangles.size() / 3, 30u);
+        for (const Mesh* simple : {&far, &tiny}) EXPECT_EQ(simple->Vertices.size(), crowd.Vertices.size());
         const auto [sole, crown] = HeightsOf(Put(*recipe));
         EXPECT_NEAR(sole, 0, 0.002f);
         EXPECT_NEAR(crown, recipe->Height, recipe->Headwear == Headwear::None ? 0.025f : 0.05f);

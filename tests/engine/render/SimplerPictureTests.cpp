@@ -52,6 +52,27 @@ TEST(Houses, HideWhatIsBehindThemAndLower) {
     for (const auto& [what, post, from, seen] : table) EXPECT_EQ(street.CountSeen(from, post), seen) << what;
 }
 
+Mesh Mast() {
+    MeshBuilder build;
+    build.Box({0, 1.5f, 0}, {0.1f, 3, 0.1f});
+    return build.Take();
+}
+MESH("Mast", Mast);
+Mesh TinyMast() { return Mast(); }
+MESH("Mast/tiny", TinyMast);
+
+TEST(SmallThings, AreDrawnMorePlainlyAndGoOnceNobodySeesThem) {
+    const Meshes::Looks looks = Meshes::LooksOf(MeshNamed("Mast"));
+    MeshList list;
+    for (const auto& [distance, look] : {std::pair(20.0f, looks.Near), {200, looks.Tiny}, {400, nullptr}}) {
+        list.Begin(Camera{.Position = {0, 2, 0}, .FieldOfView = 60});
+        list.Add(MeshNamed("Mast"), {.Position = {0, 0, distance}});
+        list.Finish();
+        const std::vector<MeshList::Listed> seen = list.Read(MeshList::Eye);
+        EXPECT_EQ(seen.empty() ? nullptr : seen[0].State->Mesh, look) << distance;
+    }
+}
+
 TEST(SimplerMeshes, KeepShapesAndColoursAndLoseSpecks) {
     MeshBuilder build;
     build.SetColor(Rgb(0x808080));
