@@ -48,7 +48,7 @@ struct PersonMeshes {
     Mesh Near;   // about 2,000 triangles
     Mesh Crowd;  // under 800 vertices
     Mesh Far;    // under 100 triangles, over the same vertices
-    Mesh Tiny;   // 26, over them too
+    Mesh Tiny;   // 24, over them too
 };
 PersonMeshes MakeMeshes(const PersonLook& look);
 
