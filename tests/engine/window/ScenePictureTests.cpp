@@ -277,12 +277,14 @@ TEST_F(ScenePictures, DentsAndCopiesLeaveNothingBehind) {
         Destroy(&car.Owner());
         stage.Frame();
     };
+    quick.Draw(stage, {8, 8});
+    const size_t empty = quick.BytesOnCard();
     churn(50);
     const size_t before = mallinfo2().uordblks;
     churn(200);
     EXPECT_LT(mallinfo2().uordblks, before + 300'000) << "10,000 materials or 200 meshes are 3 MB";
     quick.Draw(stage, {8, 8});
-    EXPECT_EQ(quick.BytesOnCard(), 0u);
+    EXPECT_EQ(quick.BytesOnCard(), empty);
 }
 
 }  // namespace
