@@ -102,6 +102,7 @@ int RoomCount();
 
 void JoinLobby(std::string name = "");  // OnJoinedLobby, then OnRoomList: first the whole list, also an empty one
 // False when the state doesn't allow it. OnJoinedRoom or OnJoinFailed follows. The room keeps places for the users named.
+// Whoever creates one may come into another that was opened in the same moment and shows the lobby the same properties.
 bool JoinRoom(const std::string& name, const std::vector<std::string>& expectedUsers = {});
 bool JoinOrCreateRoom(const std::string& name, const RoomOptions& options, const std::vector<std::string>& expectedUsers = {});
 void LeaveRoom();  // for good, and on the way back to the lobby's door: OnLeftRoom, OnConnectedToMaster

@@ -53,6 +53,7 @@ struct KeptPlace {
 struct Room {
     std::string Realm, Name, Lobby;  // players of other realms don't see it
     std::string OpenedFrom;          // an address
+    double OpenedAt = 0;             // by the uptime
     RoomOptions Options;
     std::map<int32_t, Member> Members;  // by number
     int32_t LastNumber = 0;             // that was given

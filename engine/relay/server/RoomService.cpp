@@ -244,13 +244,30 @@ Room* RoomService::FindOrCreate(const Guest& guest, const JoinMessage& message) 
     const auto found = rooms_.find(key);
     if (found != rooms_.end()) return &found->second;
     if (!message.MayCreate || message.Room.empty()) return nullptr;
-    RoomOptions options = message.Options;
-    options.Properties = UpdatedProperties({}, options.Properties);
-    return &(rooms_[key] = Room{.Realm = guest.Realm,
-                                .Name = message.Room,
-                                .Lobby = guest.Lobby.value_or(""),
-                                .OpenedFrom = guest.Line.Address(),
-                                .Options = std::move(options)});
+    Room room{.Realm = guest.Realm,
+              .Name = message.Room,
+              .Lobby = guest.Lobby.value_or(""),
+              .OpenedFrom = guest.Line.Address(),
+              .OpenedAt = Uptime(),
+              .Options = message.Options};
+    room.Options.Properties = UpdatedProperties({}, room.Options.Properties);
+    if (Room* twin = FindTwin(guest, room, message.ExpectedUsers)) return twin;
+    return &(rooms_[key] = std::move(room));
+}
+
+// Friends who open a match in the same moment don't see each other's in the lobby yet. In two rooms they would wait for good.
+Room* RoomService::FindTwin(const Guest& guest, const Room& wanted, const std::vector<std::string>& expected) {
+    constexpr double Moment = 2;  // seconds
+    const RoomTable shown = SeenFromLobby(wanted, guest.User).Properties;
+    if (shown.Size() == 0) return nullptr;
+    const auto isTwin = [&](const auto& entry) {
+        const Room& room = entry.second;
+        return Uptime() < room.OpenedAt + Moment && room.Realm == wanted.Realm && room.Lobby == wanted.Lobby &&
+               room.Options.IsVisible && SeenFromLobby(room, guest.User).Properties == shown &&
+               !WhyNotJoin(room, guest.User, expected, CrowdOf(guest, room, expected.size()));
+    };
+    const auto twin = std::ranges::find_if(rooms_, isTwin);
+    return twin == rooms_.end() ? nullptr : &twin->second;
 }
 
 void RoomService::Seat(Guest& guest, Room& room, const std::string& nickName, const RoomTable& properties) {

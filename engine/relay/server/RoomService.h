@@ -75,6 +75,7 @@ private:
     void Join(Guest& guest, const JoinMessage& message);
     std::optional<std::string> CrowdOf(const Guest& guest, const Room& joined, size_t friends) const;
     Room* FindOrCreate(const Guest& guest, const JoinMessage& message);
+    Room* FindTwin(const Guest& guest, const Room& wanted, const std::vector<std::string>& expected);
     static void Seat(Guest& guest, Room& room, const std::string& nickName, const RoomTable& properties);
     void Leave(Guest& guest, const LeaveMessage&);
     void TakeOut(Guest& guest, bool mayReturn);

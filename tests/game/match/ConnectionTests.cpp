@@ -130,6 +130,20 @@ TEST_F(Playing, GoesBackToItsOwnMatchAndToItsFriends) {
     EXPECT_EQ(RoomOf(eve), RoomOf(dora));
 }
 
+// Ann hears of Cem's room later than Ben does, and so they give theirs different names.
+TEST_F(Playing, MeetsAFriendWhoOpensAMatchInTheSameMoment) {
+    TestPeer &ann = Open("Ann", 0, {.Delay = 0.1f}), &ben = Open("Ben"), &cem = Open("Cem");
+    for (TestPeer* peer : {&ann, &ben, &cem}) peer->Do([] { MPConnection::Instance()->Connect(); });
+    Run(1);
+    cem.Do([] { EventBus::Raise("OnSelectMap", "Town", "Dock"); });
+    TryJoin(cem);
+    ASSERT_TRUE(RunUntil(5, [&] { return ben.Do([] { return RoomClient::RoomCount(); }) == 1; }));
+    for (TestPeer* peer : {&ann, &ben}) TryJoin(*peer);
+    Run(4);
+    EXPECT_EQ(RoomOf(ann), RoomOf(ben));
+    EXPECT_NE(RoomOf(ann), RoomOf(cem));
+}
+
 TEST_F(Playing, MakesARoomOfItsOwnWhenTheOthersAreClosed) {
     std::vector<TestPeer*> players;
     for (int number = 1; number <= 8; ++number) {  // hidden rooms have numbers, too
