@@ -119,8 +119,8 @@ struct ListenOptions {
     // Of them. What they send and are told together is bounded in proportion. Raise it where all players come through one
     // proxy.
     int MostOfOneAddress = UsualOfOneAddress;
-    double LongestSilence = engine::LongestSilence;  // also the time that a client has to be admitted
-    TrafficLimits Limits;                            // of those that `SetLimits` doesn't name
+    double LongestSilence = engine::LongestSilence;
+    TrafficLimits Limits;  // of those that `SetLimits` doesn't name
 };
 
 class MessageServer final : public Endpoint {

@@ -126,9 +126,11 @@ void MessageServer::Linked(int link, std::string address) {
     line.Share = share;
 }
 
+// However short a silence the server allows: a game that is just starting has long frames.
 void MessageServer::Tend(NetworkConnection& connection) {
-    if (!connection.IsAdmitted() && connection.line_->Age > longestSilence_)
-        Refuse(connection, fmt::format("it was not admitted within {} s", longestSilence_));
+    constexpr double Longest = 10;  // seconds
+    if (!connection.IsAdmitted() && connection.line_->Age > Longest)
+        Refuse(connection, fmt::format("it was not admitted within {} s", Longest));
 }
 
 void MessageServer::Ended(NetworkConnection& connection) {
