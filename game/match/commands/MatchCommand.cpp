@@ -76,7 +76,9 @@ public:
     void AfterFrame() override {
         if (!connection_ || connection_->Trouble == trouble_) return;
         trouble_ = connection_->Trouble;
-        if (!trouble_.empty()) End(LogLevel::Error, trouble_);
+        if (trouble_.empty()) return;
+        if (connection_->IsLookingForRoom()) Log::Warning("{}", trouble_);  // it tries again by itself
+        else End(LogLevel::Error, trouble_);
     }
 
 private:
