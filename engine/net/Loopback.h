@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <string>
 
 namespace engine {
 
@@ -11,6 +12,9 @@ public:
     Loopback();
     ~Loopback();
     Loopback(const Loopback&) = delete;
+
+    // From which the current peer's next clients call.
+    static std::string& OwnAddress();
 };
 
 // A bad line, simulated in the peer's own time. It holds for what the peer sends and for what it receives, on the loopback

@@ -39,8 +39,8 @@ struct NpcEntry {  // only kept
 class Instance final : public NetworkComponent {
 public:
     static constexpr int32_t MaxNumOfPlayersPerInstance = 16, MaxNumOfInstances = 32;
-    // For every so many connections that an address may have, it may open a world, and take a place beside others in one. So
-    // one stranger keeps nobody out.
+    // For every so many connections that an address may have, it may open a world, and take a place in one where somebody else
+    // was first. So one stranger keeps nobody out.
     static constexpr int32_t ConnectionsForAWorld = 16;
     static constexpr Vec3 BoundsSize{130, 130, 1500};  // instances stand in a row along z
 

@@ -1,5 +1,6 @@
 #include "engine/net/Loopback.h"
 
+#include "engine/base/Peer.h"
 #include "engine/net/transport/Transport.h"
 
 #include <fmt/core.h>
@@ -18,7 +19,7 @@ class LoopbackTransport final : public Transport {
 public:
     enum class Role : uint8_t { Listening, Calling, Connected };
 
-    LoopbackTransport(Role role, int port) : role_(role), port_(port) {
+    LoopbackTransport(Role role, int port) : role_(role), port_(port), address_(Loopback::OwnAddress()) {
         if (role == Role::Listening) listeners[port] = this;
     }
     ~LoopbackTransport() override {
@@ -47,8 +48,8 @@ public:
         role_ = Role::Connected;
         LoopbackTransport& server = *listeners[port_];
         const int here = ++lastLink_, there = ++server.lastLink_;
-        Open(here, {&server, there});
-        server.Open(there, {this, here});
+        Open(here, {&server, there}, server.address_);
+        server.Open(there, {this, here}, address_);
     }
     int Port() const override { return port_; }
 
@@ -58,14 +59,14 @@ private:
         int Link;
     };
 
-    void Open(int link, FarEnd far) {
-        constexpr std::string_view Address = "127.0.0.1";
+    void Open(int link, FarEnd far, const std::string& address) {
         links_[link] = far;
-        inbox_.push_back({Packet::Kind::Opened, link, Bytes(Address.begin(), Address.end())});
+        inbox_.push_back({Packet::Kind::Opened, link, Bytes(address.begin(), address.end())});
     }
 
     Role role_;
     int port_;
+    std::string address_;
     int lastLink_ = 0;
     std::map<int, FarEnd> links_;
     std::vector<Packet> inbox_;
@@ -92,3 +93,11 @@ std::unique_ptr<Transport> ConnectOverLoopback(int port) {
 
 engine::Loopback::Loopback() { ++net::loopbacks; }
 engine::Loopback::~Loopback() { --net::loopbacks; }
+
+std::string& engine::Loopback::OwnAddress() {
+    struct Own {
+        std::string Address = "127.0.0.1";
+    };
+    static PerPeer<Own> own;
+    return own->Address;
+}

@@ -30,6 +30,7 @@ uint8_t CodeFor(const NetworkConnection& client, const Account& account, const s
         instances.insert(name);
     }
     int seated = 0, neighbours = 0;
+    bool wereFirst = false;  // the neighbours: of those who are there now
     for (NetworkConnection* each : NetworkServer::Messages().Admitted()) {
         const Admission* other = Admission::Of(*each);
         if (!other) continue;
@@ -37,7 +38,7 @@ uint8_t CodeFor(const NetworkConnection& client, const Account& account, const s
         instances.insert(other->InstanceName);
         const bool isNeighbour = each->Address() == client.Address(), isThere = other->InstanceName == instanceName;
         if (isNeighbour) ofAddress.insert(other->InstanceName);
-        seated += isThere;
+        if (isThere && seated++ == 0) wereFirst = isNeighbour;
         neighbours += isThere && isNeighbour;
     }
     const int mostOfAddress = std::max(1, NetworkManager::Active()->maxOfOneAddress / Instance::ConnectionsForAWorld);
@@ -46,7 +47,7 @@ uint8_t CodeFor(const NetworkConnection& client, const Account& account, const s
         return std::ssize(instances) < Instance::MaxNumOfInstances && std::ssize(ofAddress) < mostOfAddress &&
                (*openings)->Take(client.Address(), Uptime());
     };
-    const bool partsFriends = neighbours >= mostOfAddress && neighbours < seated;
+    const bool partsFriends = neighbours >= mostOfAddress && !wereFirst;
     const bool hasRoom = IsWorldName(instanceName) && seated < Instance::MaxNumOfPlayersPerInstance && !partsFriends &&
                          (instances.contains(instanceName) || mayOpen());
     return hasRoom ? Authenticator::Admitted : Authenticator::NoRoom;
@@ -61,7 +62,8 @@ std::string CustomNetAuthenticator::Explain(uint8_t code) {
         case UnknownToken:
             return "the server does not know this account";
         case NoRoom:
-            return "there is no room in that instance, or none for another, or its name is not allowed";
+            return "there is no room in that instance, or none for another, or not for more players of one address, or its name "
+                   "is not allowed";
         case AlreadyPlaying:
             return "this account is already playing";
         default:

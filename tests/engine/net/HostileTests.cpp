@@ -279,6 +279,11 @@ TEST(Connections, OneAddressCannotTakeEveryPlace) {
     run(3);
     EXPECT_EQ(std::ranges::count_if(clients, &MessageClient::IsConnected), 30);
     EXPECT_THAT(reason, HasSubstr("no more connections"));
+    const std::string former = std::exchange(Loopback::OwnAddress(), "10.0.0.2");
+    clients.emplace_back().Connect({.Port = server.Port(), .TakesAnyKey = true});
+    Loopback::OwnAddress() = former;
+    run(3);
+    EXPECT_TRUE(clients.back().IsConnected());
 }
 
 // A short question may have a long answer.

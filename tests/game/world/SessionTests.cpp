@@ -66,6 +66,20 @@ TEST(Admission, LeavesWorldsForOthersToOpen) {
     EXPECT_EQ(restless.Code, 204);
 }
 
+// An address has two places in a world where others were first.
+TEST(Admission, KeepsNoFriendsApart) {
+    TestWorld world;
+    world.Server.Do([] { Manager().maxOfOneAddress = 2 * Instance::ConnectionsForAWorld; });
+    std::vector<int> codes;
+    for (int id = 1; const char* address : {"10.0.0.1", "10.0.0.2", "10.0.0.2", "10.0.0.2", "10.0.0.1", "10.0.0.1"}) {
+        world.Den.Do([&] { Loopback::OwnAddress() = address; });
+        const BarePlayer& player = world.AddBare(Request{TokenOf(id++), "Alpha"});
+        world.Run(0.1f);
+        codes.push_back(player.Code.value_or(0));
+    }
+    EXPECT_EQ(codes, (std::vector{100, 100, 100, 204, 100, 100}));
+}
+
 TEST(Admission, WaitsForASourceThatAnswersLater) {
     struct Slow : AccountSource {
         std::vector<Answer> Owed;
