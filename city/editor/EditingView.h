@@ -76,6 +76,8 @@ private:
         float Yaw = 0;  // of the last one, which the next one takes over
     };
 
+    void LookAtWhole();
+    void LookAtPicked();
     void Load();
     Scene* LoadWithoutBuilding(const std::function<Scene*()>& load);
     void Report(const std::function<std::string()>& work);

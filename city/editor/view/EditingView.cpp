@@ -60,10 +60,7 @@ class EditedGround : public SceneDrawer {
 };
 SCENE_DRAWER(EditedGround);
 
-void LookAtAll(EditCamera& camera, const Scene& scene) {
-    const CitySights sights = CitySights::Of(scene.Roots());
-    camera.LookAt(sights.Middle, std::max(220.0f, 2.6f * sights.Radius));
-}
+constexpr float ForTemplates = 15;  // metres to the camera
 
 // In a long frame, a quick hand has let go of it again.
 bool WasDown(const Input& input, Key modifier) {
@@ -103,8 +100,7 @@ EditingView& EditingView::Open(Stage& stage, const std::string& path) {
     view.Load();
     view.tools_.emplace(view.Edited(), view.Owner());
     view.tools_->OnNodeSelected.Add([&view](PedestrianNode& node) { view.Pick(&node); });
-    if (view.isTemplate_) view.camera_->LookAt(Zero, 15);
-    else LookAtAll(*view.camera_, view.Edited());
+    view.LookAtWhole();
 
     TightenTheme();
     ui::ScreenBuilder screen(view.Owner());
@@ -269,7 +265,19 @@ void EditingView::Say(std::string text) {
 
 void EditingView::GoTo(SceneObject& object) {
     Pick(&object);
-    camera_->LookAt(PlaceOf(*picked_), 80);
+    LookAtPicked();
+}
+
+void EditingView::LookAtWhole() {
+    if (isTemplate_) return camera_->LookAt(Zero, ForTemplates);
+    const CitySights sights = CitySights::Of(edited_->Roots());
+    camera_->LookAt(sights.Middle, std::max(220.0f, 2.6f * sights.Radius));
+}
+
+void EditingView::LookAtPicked() {
+    constexpr float ForRoads = 80, ForThings = 25;
+    const bool isOfRoads = ObjectOf(*picked_).GetInParents<RoadParent>(/*includeInactive=*/true) != nullptr;
+    camera_->LookAt(PlaceOf(*picked_), isTemplate_ ? ForTemplates : isOfRoads ? ForRoads : ForThings);
 }
 
 void EditingView::AskToQuit(QuitRequest& request) {
@@ -395,9 +403,9 @@ void EditingView::UseKeys(const Input& input, const PointerRay& pointer) {
     if (WasDown(input, Key::Control) && input.WasPressed(Key::Z)) WasDown(input, Key::Shift) ? Redo() : Undo();
     if (input.WasPressed(tools_->SelectNodeKey())) Pick(NearestTrafficNode(GetStage(), pointer));
     UseFootpathKeys(input, pointer);
-    if (input.WasPressed(Key::F) && !picked_) LookAtAll(*camera_, *edited_);
+    if (input.WasPressed(Key::F) && !picked_) LookAtWhole();
     if (!picked_) return;
-    if (input.WasPressed(Key::F)) camera_->LookAt(PlaceOf(*picked_), 80);
+    if (input.WasPressed(Key::F)) LookAtPicked();
     if (input.WasPressed(tools_->Placer().GetRotateKey()))
         Edit([&] { tools_->Turn(*picked_, RoadTools::TurnStepOf(*picked_) * (WasDown(input, Key::Shift) ? -1.0f : 1.0f)); });
     if (placing_) placing_->Yaw = ObjectOf(*picked_).EulerAngles().y;

@@ -2,6 +2,7 @@
 
 #include "city/ground/CityGround.h"
 #include "city/ground/KeepFree.h"
+#include "city/ground/River.h"
 #include "city/ground/Walkways.h"
 #include "city/ground/layout/Blocks.h"
 #include "city/ground/layout/Houses.h"
@@ -14,11 +15,14 @@
 #include "engine/base/Cells.h"
 #include "engine/base/Memory.h"
 #include "engine/base/Workers.h"
+#include "engine/scene/Describe.h"
 #include "engine/scene/SceneObject.h"
 
 #include <map>
 
 namespace city {
+
+COMPONENT(River) { field.Base<KeepFree>(); }
 
 namespace {
 
@@ -119,6 +123,27 @@ Region LandAround(const CityGround& ground, const Region& city) {
         std::ranges::move(Region::Ribbon(line, TrackWidth), std::back_inserter(rings));
     }
     return Region::Of(rings).Closed(NarrowestBay).Filled().Grown(Woods);
+}
+
+Region WaterIn(std::span<SceneObject* const> roots, const Region& streets) {
+    constexpr float Bank = 1.5f;
+    std::vector<Ring> waters, dry;
+    for (const SceneObject* root : roots) {
+        for (const River* river : root->GetAllInChildren<River>())
+            if (river->Enabled()) waters.push_back(river->Area().Corners());
+    }
+    if (waters.empty()) return {};
+    for (const Walkway& walkway : FindWalkways(roots))
+        dry.push_back(Footprint::Around(walkway.Line(), walkway.HalfWidth() + Bank).Corners());
+    return Region::Of(waters).Without(streets.Grown(Bank)).Without(Region::Of(dry));
+}
+
+void Flood(PlannedBlock& planned, const Region& water) {
+    std::vector<GroundArea> dry;
+    for (const GroundArea& area : planned.Areas) {
+        for (Ring& piece : Region::Of(area.Outline).Without(water).Pieces()) dry.push_back({area.Kind, std::move(piece)});
+    }
+    planned.Areas = std::move(dry);
 }
 
 GroundTile CountryAround(const Region& city, const Region& land) {
@@ -226,6 +251,9 @@ std::optional<CityLayout> CityLayout::Of(std::span<SceneObject* const> roots) {
     CityLayout layout{.Kerbs = ground.Asphalt.Rings(), .Sights = CitySights::Of(roots)};
     const FootprintGrid keptFree = FindKeptFree(roots, ground.Tracks);
     std::vector<PlannedBlock> blocks = PlanBlocks(ground.Streets, keptFree, layout.Sights);
+    const Region water = WaterIn(roots, ground.Streets);
+    for (PlannedBlock& block : blocks)
+        if (!water.IsEmpty() && water.Bounds().Touches(block.Block.Bounds)) Flood(block, water);
     layout.Tiles = ground.Tiles();
     AddToNearestTiles(blocks, layout.Tiles);
     for (PlannedBlock& planned : blocks) layout.Blocks.push_back(std::move(planned.Block));
@@ -234,7 +262,7 @@ std::optional<CityLayout> CityLayout::Of(std::span<SceneObject* const> roots) {
             layout.Lamps = PlaceStreetLamps(ground);
             std::erase_if(layout.Lamps, [&](const Thing& lamp) { return !HasRoom(lamp, keptFree); });
         } else {
-            const Region city = ground.Streets.Filled(), land = LandAround(ground, city);
+            const Region city = ground.Streets.Filled(), land = LandAround(ground, city).Without(water);
             layout.Shore = land.Rings();
             AddSquares(PlantCountry(city, land), keptFree, layout.Blocks);
             layout.Tiles.push_back(CountryAround(city, land));

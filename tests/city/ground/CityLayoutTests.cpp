@@ -1,5 +1,6 @@
 #include "LaidCity.h"
 #include "city/ground/KeepFree.h"
+#include "city/ground/River.h"
 #include "city/ground/Walkways.h"
 #include "city/ground/layout/Houses.h"
 #include "engine/render/Triangulate.h"
@@ -180,6 +181,27 @@ TEST(Houses, NoneIsBuiltWithAStubOfAWallThatNoSolidCanFill) {
                          {{0, 0}, {-15.68f, 0}, {-15.68f, -0.05f}, {0, -16.56f}}};
     RandomGenerator random = RandomGenerator::FromIndex(1);
     for (const Ring& lot : lots) EXPECT_FALSE(PlanHouse(lot, {lot}, 0, random));
+}
+
+TEST(River, EndsAtTheStreets) {
+    LaidCity city({});
+    const Extent land = ExtentOf(FirstWithHouses(city.Layout()).Land.front());
+    River& river = city.Stage.Create("River").Add<River>();
+    river.Owner().SetPosition(AtHeight(land.Middle()));
+    river.size = {20, 400};
+    const CityLayout layout = city.Layout();
+    ExpectStreetsToBeClear(city, layout);
+    const auto kindsAt = [&](Vec2 place) {
+        std::vector<AreaKind> kinds;
+        for (const GroundTile& tile : layout.Tiles) {
+            for (const GroundArea& area : tile.Areas)
+                if (IsInside(area.Outline, place)) kinds.push_back(area.Kind);
+        }
+        return kinds;
+    };
+    EXPECT_EQ(kindsAt(land.Middle()), std::vector{AreaKind::Water});
+    const std::vector<AreaKind> onStreet = kindsAt({land.Middle().x, land.Low.y - 6});
+    EXPECT_FALSE(onStreet.empty() || std::ranges::count(onStreet, AreaKind::Water));
 }
 
 TEST(CityLayout, AFootpathThroughABlockStaysOpenAndSoDoesThePlaceAtItsEnd) {
