@@ -263,6 +263,14 @@ void Stage::Inside::Detach(Component& component) {
     DeadComponents.push_back(&component);
 }
 
+void Stage::Inside::Enlist(Component& component) {
+    std::vector<Component*>& living = *component.type_->Living;
+    if (living.empty()) LivingTypes.push_back(component.type_);
+    component.livingIndex_ = static_cast<uint32_t>(living.size());
+    living.push_back(&component);
+    ++LivingComponents;
+}
+
 void Stage::Inside::Forget(Component& component) {
     if (component.hasRoutines_) StopRoutines(component);
     component.dying_ = true;
@@ -273,10 +281,12 @@ void Stage::Inside::Forget(Component& component) {
     // Nothing is left to do when it went with its object, from inside its own destruction hook.
     if (component.livingIndex_ == Component::NotLiving) return;
     std::vector<Component*>& living = *component.type_->Living;
+    --LivingComponents;
     living.back()->livingIndex_ = component.livingIndex_;
     living[component.livingIndex_] = living.back();
     component.livingIndex_ = Component::NotLiving;
     living.pop_back();
+    if (living.empty()) std::erase(LivingTypes, component.type_);
     // Of the millions that a city is baked from, hardly any stay.
     if (living.size() < living.capacity() / 4) living.shrink_to_fit();
 }

@@ -131,14 +131,13 @@ std::vector<SceneObject*> Stage::FindAllWithTag(std::string_view tag) const {
 // Marks the way to all finds, when they are few among many. Only marked objects need to be looked at then.
 bool Stage::Inside::MarkFinds(const ComponentCast& kind, bool includeInactive) {
     std::vector<const TypeInfo*> types;
-    size_t finds = 0, all = 0;
-    for (const TypeInfo* type : TypeInfo::All()) {
-        all += type->Living->size();
-        if (type->Living->empty() || !As(*type->Living->front(), kind)) continue;
+    size_t finds = 0;
+    for (const TypeInfo* type : LivingTypes) {
+        if (!As(*type->Living->front(), kind)) continue;
         finds += type->Living->size();
         types.push_back(type);
     }
-    if (finds * 4 > all) return false;
+    if (finds * 4 > LivingComponents) return false;
     for (const TypeInfo* type : types) {
         for (const Component* component : *type->Living) {
             SceneObject* object = component->owner_;

@@ -256,8 +256,7 @@ Component& SceneObject::Attach(const TypeInfo& type) {
     auto* component = static_cast<Component*>(type.Create());
     component->owner_ = this;
     component->type_ = &type;
-    component->livingIndex_ = static_cast<uint32_t>(type.Living->size());
-    type.Living->push_back(component);
+    GetStage().inside_->Enlist(*component);
     components_.Add(component);
     return *component;
 }

@@ -65,6 +65,7 @@ struct Stage::Inside {
     bool RunLastHooks(std::span<SceneObject* const> leaving, std::vector<Component*>& ended);
     void End(Component& component);
     void Detach(Component& component);
+    void Enlist(Component& component);
     void Forget(Component& component);
 
     void RunStarts();
@@ -86,6 +87,9 @@ struct Stage::Inside {
     std::vector<Object*> Dead;
     std::vector<std::shared_ptr<Services>> DeadServices;
     std::vector<const SceneObject*> Copied;  // the originals whose copies are having their first hooks
+
+    std::vector<const TypeInfo*> LivingTypes;  // those of which TypeInfo::Living lists any, in no order
+    size_t LivingComponents = 0;
 
     bool CollectFinds(const SceneObject& top, const ComponentCast& kind, bool includeInactive, std::vector<void*>& found);
     bool MarkFinds(const ComponentCast& kind, bool includeInactive);
