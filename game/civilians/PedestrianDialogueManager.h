@@ -16,7 +16,6 @@ public:
     float dialogueTimer = 3, dialogueCooldown = 9;  // seconds: a line stays; then nothing is said for a while
 
     void StartDialogue(RaceCategory speaker, RaceCategory addressee, std::string_view category);
-    bool IsSpeaking() const { return isSpeaking_; }
 
     void OnDisable() override;
 

@@ -48,7 +48,6 @@ private:
     void FullReset() override;
 
     bool MayPickUp(const MPPlayer& player) const;
-    bool IsAtOwnZone(const MPPlayer& carrier) const;
     void Drop(int32_t killerId);
     void SetCarrier(int32_t playerId);
     void Fall();

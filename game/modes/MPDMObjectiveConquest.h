@@ -26,7 +26,6 @@ public:
     MPDMObjectiveConquest() { gameType = "Conquest"; }
 
     enum class State : uint8_t { Captured, Neutral, Falling };
-    State FlagState() const { return pole_.Flag; }
     float FlagHeight() const { return pole_.Height; }  // in the world
 
     // From the master client.
