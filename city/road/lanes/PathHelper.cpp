@@ -103,14 +103,18 @@ std::optional<PathHelper::PathIntersection> PathHelper::GetPathIntersection(std:
     const bool endsTouch = touch(points1.front(), points2.front()) || touch(points1.front(), points2.back()) ||
                            touch(points1.back(), points2.front());
 
+    // Rounding may let the end of one reach over the start of the next. A car would wait there for itself.
+    const auto isWhereOneFollows = [&](const Vec3& point) {
+        return (touch(points1.back(), points2.front()) && touch(point, points1.back())) ||
+               (touch(points1.front(), points2.back()) && touch(point, points1.front()));
+    };
     for (int i = 0; i + 1 < static_cast<int>(points1.size()); ++i) {
         const Vec3 &a = points1[i], &b = points1[i + 1];
         for (int j = 0; j + 1 < static_cast<int>(points2.size()); ++j) {
             const Vec3 &c = points2[j], &d = points2[j + 1];
             if (!AreApart(a, b, c, d, maxProjectDistance)) {
-                if (const auto crossing = VectorExtensions::FindSegmentCrossing(a, b, c, d, false)) {
-                    return PathIntersection{*crossing, i, j};
-                }
+                const auto crossing = VectorExtensions::FindSegmentCrossing(a, b, c, d, false);
+                if (crossing && !isWhereOneFollows(*crossing)) return PathIntersection{*crossing, i, j};
                 if (endsTouch) return std::nullopt;
                 if (i == 0 && IsClose(a, c, d, maxProjectDistance)) return PathIntersection{a, i, j};
                 if (IsClose(b, c, d, maxProjectDistance)) return PathIntersection{b, i, j};
