@@ -87,12 +87,14 @@ std::vector<NetworkConnection*> MessageServer::Admitted() const {
 }
 
 std::shared_ptr<net::AddressShare>& MessageServer::ShareOf(const std::string& address) {
-    constexpr double ConnectionsAtFullRate = 1 / 16.0;  // honest players send a hundredth of what they may
-    constexpr double AnswersPerSecond = 32'000;         // for each connection; honest players are told a third
+    // Honest players send a twentieth of what they may. Where few may come from one address, a bad line can hold up all of
+    // them.
+    constexpr double ShareAtFullRate = 1 / 16.0, LeastAtFullRate = 8;
+    constexpr double AnswersPerSecond = 32'000;  // for each connection; honest players are told a third
     std::shared_ptr<net::AddressShare>& share = side_->Shares[address];
     if (share) return share;
     const ListenOptions& options = side_->Options;
-    const double most = options.MostOfOneAddress, atFullRate = std::max(1.0, most * ConnectionsAtFullRate);
+    const double most = options.MostOfOneAddress, atFullRate = std::max(LeastAtFullRate, most * ShareAtFullRate);
     share = std::make_shared<net::AddressShare>(net::AddressShare{
         .Arrivals = net::Budget(most),
         .Bytes = net::Budget(options.Limits.BytesPerSecond * atFullRate),

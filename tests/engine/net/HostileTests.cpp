@@ -286,6 +286,30 @@ TEST(Connections, OneAddressCannotTakeEveryPlace) {
     EXPECT_TRUE(clients.back().IsConnected());
 }
 
+// Their router has passed on nothing for some seconds.
+TEST(Connections, FriendsInOneHomeMayCatchUpTogether) {
+    const Loopback loopback;
+    const LogCapture log;
+    MessageServer server;
+    server.Handle<net::DestroyMessage>(
+        nullptr, [](auto&, const auto&) {}, MessageServer::From::Anybody);
+    server.Listen({.Key = ServerKey::Random(), .MostOfOneAddress = 8});
+    std::list<MessageClient> friends(7);
+    const auto run = [&] {
+        for (int round = 0; round < 3; ++round) {
+            server.Receive(), server.Flush();
+            for (MessageClient& client : friends) client.Receive(), client.Flush();
+        }
+    };
+    for (MessageClient& client : friends) client.Connect({.Port = server.Port(), .TakesAnyKey = true});
+    run();
+    for (MessageClient& client : friends) {
+        for (int i = 0; i < 150; ++i) client.Send(net::DestroyMessage{1});
+    }
+    run();
+    EXPECT_EQ(std::ranges::count_if(friends, &MessageClient::IsConnected), 7);
+}
+
 // A short question may have a long answer.
 TEST(Connections, WhoAsksForTooMuchIsClosedAtOnce) {
     const Loopback loopback;
