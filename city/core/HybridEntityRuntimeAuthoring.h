@@ -59,7 +59,8 @@ public:
     ComponentSet GetComponentSet() const override;
     void Initialize(EntityManager& entities, SceneObject& root, Entity entity) override;
 
-    Entity RelatedEntity() override { return GetEntity(); }
+    // None while the object is off: an entity that was made then would outlast its world.
+    Entity RelatedEntity() override { return HasEntity() || Owner().IsActiveInHierarchy() ? GetEntity() : Entity(); }
     bool HasEntity() const override { return RuntimeEntityAuthoringBase::HasEntity(); }
     void DestroyEntity() override { RuntimeEntityAuthoringBase::DestroyEntity(); }
 
