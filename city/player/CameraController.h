@@ -52,7 +52,8 @@ private:
     void Stay();  // where it is
     Routine SwitchCamera(Ref<SceneObject> target, PlayerActorType newActorType);
     Routine EndShake();
-    std::optional<float> DraggedBy() const;  // pixels to the right in this frame; none while nobody holds the view
+    std::optional<Vec2> DraggedBy();  // pixels right and up in this frame; none while nobody holds the view
+    void CatchMouse(bool isCaught);
     CameraNoise* Noise() const;
 
     Ref<PlayerActorTracker> playerActorTracker_;
@@ -60,6 +61,7 @@ private:
     double shakeDisableTime_ = 0;
     bool isShaking_ = false;
     bool hasControlsOnScreen_ = false;
+    bool hasMouse_ = false;  // it turns the view, and does not run into the edge of the screen
 };
 
 }  // namespace city

@@ -70,7 +70,8 @@ private:
 
 // --- the free camera ---
 
-// Flies its object: W and S move it, A and D turn it, Space lifts it, the arrows tilt it, and Shift is fast.
+// Flies its object: W and S move it, A and D turn it, Space lifts it, the arrows tilt it, and Shift is fast. It stays out of
+// houses.
 class BasicFlight : public Component {
 public:
     float moveSpeed = 10, boostSpeed = 20;                 // metres a second
@@ -79,6 +80,7 @@ public:
 
     // Sticks on the screen: the left one moves, the right one turns.
     void Initialize(const IMotionInput& sticks);
+    void Turn(Vec2 degrees);  // to the right and up, with a level horizon
     void OnFrame() override;
 
 private:

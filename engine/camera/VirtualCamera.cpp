@@ -178,29 +178,44 @@ void TrailingCamera::Cut() {
     heading_.reset();
 }
 
-void TrailingCamera::TurnByHand(float degrees) {
-    if (heading_) *heading_ += degrees;
+// From a little above the ground, where it looks up at the houses, to almost straight above its target.
+constexpr float LowestElevation = 8, HighestElevation = 70, FarthestUp = 25;  // degrees
+
+float TrailingCamera::Elevation() const { return std::atan2(offset.y, -offset.z) * RadiansToDegrees; }
+
+void TrailingCamera::TurnByHand(Vec2 degrees) {
+    if (heading_) *heading_ += degrees.x;
+    const float most = Elevation() - LowestElevation + FarthestUp, least = Elevation() - HighestElevation;
+    tilt_ = std::clamp(tilt_ + degrees.y, std::min(least, 0.0f), std::max(most, 0.0f));
     isTurnedByHand_ = true;
 }
 
-Vec3 TrailingCamera::OffsetFrom(const SceneObject&) { return AngleAxis(*heading_, Up) * offset; }
+// Who looks up has it sink behind its target.
+Vec3 TrailingCamera::OffsetFrom(const SceneObject&) {
+    const float sinking = std::min(tilt_, std::max(Elevation() - LowestElevation, 0.0f));
+    return AngleAxis(*heading_, Up) * AngleAxis(-sinking, Right) * offset;
+}
 
 Vec3 TrailingCamera::PlaceFor(const Following& now) {
     constexpr float ComingNear = 0.2f;  // seconds: it does not leap at a house's corner. For so long it may see through a wall
     if (!heading_) heading_ = ToEuler(now.Target.Rotation()).y;
     if (!std::exchange(isTurnedByHand_, false)) heading_ = DeltaAngle(0, *heading_ + TurnAfter(now, *heading_));
-    const Vec3 wanted = OffsetFrom(now.Target), above = now.Anchor + Up * offset.y;
+    const Vec3 wanted = OffsetFrom(now.Target), above = now.Anchor + Up * wanted.y;
     if (obstacleLayers != 0) {
         // Of the way back at its own height, and of the line of sight: something low may hide the target, too.
         const float free = std::min(FreeShare(above, now.Anchor + wanted), FreeShare(now.Anchor + Up, now.Anchor + wanted));
         room_ = now.IsNew ? free : Lerp(room_, free, DampedShare(free < room_ ? ComingNear : BackingOut, now.Seconds));
     }
     const Quat heading = AngleAxis(*heading_, Up);
-    const Vec3 place = above + Flat(wanted) * room_, right = heading * Right;
+    // However low it was turned, before a wall it goes over its target.
+    const float height = Lerp(std::max(offset.y, wanted.y), wanted.y, room_);
+    const Vec3 place = now.Anchor + Up * height + Flat(wanted) * room_, right = heading * Right;
     if (obstacleLayers != 0)
         aside_ = Lerp(aside_, RoomAside(place, right), now.IsNew ? 1 : DampedShare(BackingOut, now.Seconds));
     const Vec3 aside = right * (aside_ * room_);  // from near by, the same step would take its target out of the picture
-    seenAt_ = now.Anchor + heading * (lookOffset * Vec3(1, 1, room_)) + aside;
+    const Vec3 seen = now.Anchor + heading * (lookOffset * Vec3(1, 1, room_));
+    const float upwards = std::max(tilt_ - Elevation() + LowestElevation, 0.0f) * room_;
+    seenAt_ = place + aside + (upwards > 0 ? AngleAxis(-upwards, right) * (seen - place) : seen - place);
     return place + aside;
 }
 
@@ -222,9 +237,9 @@ float TrailingCamera::TurnFromWall(const Following& now, float heading) const {
 
 Vec3 TrailingCamera::PointToLookAt(const SceneObject&) const { return seenAt_; }
 
-void ChaseCamera::TurnByHand(float degrees) {
+void ChaseCamera::TurnByHand(Vec2 degrees) {
     TrailingCamera::TurnByHand(degrees);
-    glance_ = DeltaAngle(0, glance_ + degrees);
+    glance_ = DeltaAngle(0, glance_ + degrees.x);
 }
 
 float ChaseCamera::TurnAfter(const Following& now, float heading) {
@@ -233,6 +248,7 @@ float ChaseCamera::TurnAfter(const Following& now, float heading) {
     if (Length(ahead) <= Level) return 0;
     const float share = DampedShare(turnDamping, now.Seconds);
     glance_ = now.IsNew ? 0 : glance_ * (1 - share);
+    tilt_ *= 1 - share;
     return DeltaAngle(heading, HeadingOf(ahead)) * share;
 }
 

@@ -78,15 +78,18 @@ public:
     Vec3 lookOffset{0, 1.5f, 6};  // from its target to the point that it looks at, by its own heading
 
     void FaceAlong(float degrees) { heading_ = degrees; }  // from where it comes round; else it begins behind its target
-    virtual void TurnByHand(float degrees);                // in a frame with such a turn it makes none by itself
+    // To the right and up, in degrees. In a frame with such a turn it makes none by itself.
+    virtual void TurnByHand(Vec2 degrees);
     void Cut() override;
 
 protected:
     virtual float TurnAfter(const Following& now, float heading) = 0;  // degrees, in this frame
     float TurnFromWall(const Following& now, float heading) const;
+    float tilt_ = 0;  // degrees that the hand has turned it up
 
 private:
     Vec3 OffsetFrom(const SceneObject& target) override;
+    float Elevation() const;  // degrees at which `offset` rises
     Vec3 PlaceFor(const Following& now) override;
     Vec3 PointToLookAt(const SceneObject& seen) const override;
     float RoomAside(const Vec3& place, const Vec3& right) const;  // metres to go there; negative: to the left
@@ -104,7 +107,7 @@ public:
     float turnDamping = 0.9f;  // seconds in which it comes round behind a car that has turned
 
     float Glance() const { return glance_; }  // degrees that the hand has turned it aside, less what it has come back
-    void TurnByHand(float degrees) override;
+    void TurnByHand(Vec2 degrees) override;
 
 private:
     float TurnAfter(const Following& now, float heading) override;

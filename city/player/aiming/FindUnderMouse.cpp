@@ -50,7 +50,7 @@ PointedAt FindUnderMouse(const SceneCamera& camera) {
     constexpr float Farthest = 200;
     const Input& input = Input::Current();
     const std::optional<Vec2> mouse = input.MousePosition();
-    if (!mouse || !input.IsHeld(MouseButton::Left) || ui::IsMousePressingElement()) return {};
+    if (!mouse || input.CursorLocked || !input.IsHeld(MouseButton::Left) || ui::IsMousePressingElement()) return {};
     const ViewRay ray = camera.RayThroughScreen(*mouse);
     // Behind a car one sees the sky, too: a shot there flies that way.
     const float toGround = ray.Direction.y < 0 ? std::min(-ray.Origin.y / ray.Direction.y, Farthest) : Farthest;

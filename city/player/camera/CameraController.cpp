@@ -3,6 +3,7 @@
 #include "city/core/Components.h"
 #include "city/core/HybridEntity.h"
 #include "city/player/InputServices.h"
+#include "city/player/PlayerSpawn.h"
 #include "engine/base/Log.h"
 #include "engine/camera/VirtualCamera.h"
 #include "engine/entities/World.h"
@@ -56,24 +57,33 @@ void CameraController::OnEnable() {
 void CameraController::OnDisable() {
     if (playerActorTracker_) playerActorTracker_->OnSwitchActor.RemoveOwner(this);
     isShaking_ = false;  // its routine may have ended with the object
+    CatchMouse(false);
 }
 
 void CameraController::OnFrame() {
     constexpr float DegreesAPixel = 0.25f;
-    auto* trailing = dynamic_cast<TrailingCamera*>(activeCamera_.Get());
-    const std::optional<float> pixels = DraggedBy();
-    if (trailing && pixels) trailing->TurnByHand(*pixels * DegreesAPixel);
+    const std::optional<Vec2> pixels = DraggedBy();
+    if (!pixels || !activeCamera_) return;
+    const Vec2 degrees = *pixels * DegreesAPixel;
+    if (auto* trailing = dynamic_cast<TrailingCamera*>(activeCamera_.Get())) trailing->TurnByHand(degrees);
+    else if (auto* flight = activeCamera_->follow ? activeCamera_->follow->Get<BasicFlight>() : nullptr) flight->Turn(degrees);
+}
+
+void CameraController::CatchMouse(bool isCaught) {
+    if (std::exchange(hasMouse_, isCaught) != isCaught) Input::Current().CursorLocked = isCaught;
 }
 
 // The right button looks around. With controls on the screen, whatever was put down beside them does.
-std::optional<float> CameraController::DraggedBy() const {
+std::optional<Vec2> CameraController::DraggedBy() {
     const Input& input = Input::Current();
-    if (input.IsHeld(MouseButton::Right)) return LookMotion(input).x;
+    const bool looks = input.IsHeld(MouseButton::Right) && GetStage().Time.Scale != 0;
+    CatchMouse(looks && !input.IsHeld(MouseButton::Left));  // who shoots meanwhile points at somebody
+    if (looks) return LookMotion(input);
     if (!hasControlsOnScreen_) return std::nullopt;
-    if (input.IsHeld(MouseButton::Left) && !ui::IsMousePressingElement()) return LookMotion(input).x;
+    if (input.IsHeld(MouseButton::Left) && !ui::IsMousePressingElement()) return LookMotion(input);
     const auto finger = std::ranges::find_if(
         input.Fingers(), [](const Finger& each) { return !each.Ended && !ui::IsFingerPressingElement(each.Id); });
-    return finger == input.Fingers().end() ? std::nullopt : std::optional(finger->Motion.x);
+    return finger == input.Fingers().end() ? std::nullopt : std::optional(finger->Motion);
 }
 
 void CameraController::OnSwitchActor(SceneObject* newTarget) {

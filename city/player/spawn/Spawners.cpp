@@ -5,6 +5,8 @@
 #include "city/core/EntityPools.h"
 #include "city/core/HybridEntity.h"
 #include "city/core/Trackers.h"
+#include "city/ground/CityLayout.h"
+#include "city/ground/Components.h"
 #include "city/npc/CarSlots.h"
 #include "city/player/Components.h"
 #include "city/player/PlayerCarSpawner.h"
@@ -154,13 +156,19 @@ void HybridScenePlayerSpawner::SeatInCar(SceneObject& player, const CarData& car
 
 SceneObject* FreeFlyCameraCitySpawner::Spawn(const PlayerSpawnDataConfig&, const Vec3& spawnPosition,
                                              const Quat& spawnRotation) {
-    constexpr float Height = 12, Pitch = 30;  // over the place where a character would stand
+    constexpr float Height = 12, Pitch = 10;
+    EntityManager& entities = DefaultWorldUtils::EntityManager();
     SceneObject& flight = factory_.Spawn(spawnPosition + Up * Height, spawnRotation * FromEuler({Pitch, 0, 0}));
+    // Over a street and along it, or the first way ahead would end at a house.
+    if (const auto* city = entities.TrySingle<CityLayoutReference>()) {
+        const CitySights& sights = city->Layout->Sights;
+        flight.SetPositionAndRotation(sights.Crossing + sights.Street + Up * Height,
+                                      LookRotation(-Flat(sights.Street)) * FromEuler({Pitch, 0, 0}));
+    }
     if (const SceneCamera* camera = SceneCamera::Main(Stage::Current()); camera && spawnPosition == Zero)
         flight.SetPositionAndRotation(camera->Owner().Position(), camera->Owner().Rotation());
     if (auto* controls = flight.Get<BasicFlight>(); controls && sticks_) controls->Initialize(*sticks_);
 
-    EntityManager& entities = DefaultWorldUtils::EntityManager();
     AttachAtObject(entities, entities.Create(PlayerTag{}, CopyTransformFromSceneObject{}), flight);
     Announce(PlayerInteractCarState::OutOfCar);
     return &flight;

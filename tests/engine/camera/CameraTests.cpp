@@ -172,6 +172,20 @@ TEST_F(Cameras, ComeRoundWhenAWalkerBacksUpAgainstAHouse) {
     EXPECT_GT(std::abs(eye.Position().x), 4) << "it looks along the wall, and not from above";
 }
 
+TEST_F(Cameras, LookUpAndDownByHandAndStayAboveTheGround) {
+    LeashCamera& camera = Follower<LeashCamera>({0, 6, -9});
+    camera.lookAt = target;
+    camera.lookOffset = {0, 1.2f, 1.5f};
+    for (const auto& [degrees, lowest, highest, steepest] :
+         {std::tuple(500.0f, 1.0f, 2.0f, 0.4f), std::tuple(-500.0f, 9.0f, 11.0f, -0.85f)}) {
+        camera.TurnByHand({0, degrees});
+        Run(1);
+        EXPECT_GT(eye.Position().y, lowest);
+        EXPECT_LT(eye.Position().y, highest);
+        EXPECT_NEAR(eye.Forward().y, steepest, 0.1f);
+    }
+}
+
 TEST_F(Cameras, OpenOnlyWallsThatHideThePlayer) {
     SceneCamera& lens = eye.Add<SceneCamera>();
     lens.opensFor = target;
