@@ -95,6 +95,7 @@ void GameplayUIInstaller::BindInputOfPlayer(Services& services, SceneCamera& cam
         services.Bind<IMotionInput>(std::make_unique<TopDownPCMotionInput>(camera));
         services.Bind<ICarMotionInput>(std::make_unique<TopDownPCCarMotionInput>(camera));
     }
+    if (!Settings().BulletSupport()) return services.Bind<IShootTargetProvider>(std::make_unique<EmptyTargetProvider>());
     BindMade<IShootTargetProvider>(services, [this, &services, &camera, source = Settings().GetShotDirection(InputSettings())] {
         return NeedOwn<PlayerTargetProvider>().Create(Need<IMotionInput>(services), camera, source);
     });
