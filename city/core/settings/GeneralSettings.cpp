@@ -50,7 +50,7 @@ ASSET(GeneralSettingDataSimulation) {
     field("trafficPublicSupport", &T::trafficPublicSupport)
         .Label("Public transport")
         .ShowIf(&T::TrafficSupport)
-        .Help("Buses and trams that stop for passengers, and trains");
+        .Help("Buses, trams and trains");
     field("trainSupport", &T::trainSupport).Label("Trains").ShowIf(&T::HasLines).Help("They run on the ring around the city");
     field("trafficParkingSupport", &T::trafficParkingSupport)
         .Label("Parking")

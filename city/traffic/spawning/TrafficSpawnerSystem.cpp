@@ -124,11 +124,14 @@ public:
           range_(range),
           frame_(frame) {
         float sum = 0;
+        const auto* settings = entities.TrySingle<PedestrianGeneralSettingsReference>();
+        const bool hasBuses = !settings || settings->Config->TrafficPublicSupport;
         for (const TrafficPrefabData& prefab : TrafficSpawnUtils::GetPrefabs(entities)) {
             const Entity car = prefab.PrefabEntity;
             if (!entities.Has<TrafficDefaultTag>(car) || prefab.Weight <= 0) continue;
-            models_.push_back({car, sum += prefab.Weight, entities.Get<TrafficTypeComponent>(car).TrafficGroup,
-                               entities.Get<BoundsComponent>(car).Size});
+            const TrafficGroupType group = entities.Get<TrafficTypeComponent>(car).TrafficGroup;
+            if (group == TrafficGroupType::PublicTransport && !hasBuses) continue;
+            models_.push_back({car, sum += prefab.Weight, group, entities.Get<BoundsComponent>(car).Size});
             const auto& driving = entities.Get<TrafficSettingsComponent>(car);
             longestStop_ = std::max(longestStop_, Braking(driving.BrakePower, frame).Horizon(driving.MaxSpeed));
         }
