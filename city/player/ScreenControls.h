@@ -43,7 +43,7 @@ public:
 };
 
 // Leads back to the first scene when the player has agreed: by Escape, also for who plays with sticks on the screen, and by a
-// button. The city stands still while it asks.
+// button. The city stands still while it asks, and so it does when the player turns to another window.
 class ResetManager : public Component {
 public:
     Ref<ui::Button> resetButton;  // may be missing

@@ -38,6 +38,7 @@ void ReportToApplication(const SDL_Event& event) {
     if (event.type == SDL_QUIT) application.Quit();
     if (event.type != SDL_WINDOWEVENT) return;
     const int what = event.window.event;
+    if (what == SDL_WINDOWEVENT_FOCUS_LOST) application.OnFocusLost();
     if (what == SDL_WINDOWEVENT_MINIMIZED) application.SetPaused(true);
     if (what == SDL_WINDOWEVENT_RESTORED || what == SDL_WINDOWEVENT_MAXIMIZED) application.SetPaused(false);
 }

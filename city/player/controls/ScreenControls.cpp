@@ -5,10 +5,12 @@
 #include "city/start/SceneService.h"
 #include "engine/input/Input.h"
 #include "engine/render/SceneCamera.h"
+#include "engine/scene/Application.h"
 #include "engine/scene/Describe.h"
 #include "engine/scene/Scenes.h"
 #include "engine/scene/Stage.h"
 #include "engine/ui/Blocks.h"
+#include "engine/ui/PersonalControls.h"
 #include "engine/ui/TouchControls.h"
 
 namespace city {
@@ -47,8 +49,9 @@ SCREEN(InputManager) {
 }
 
 SCREEN(ResetManager) {
-    const ui::Box dialog = screen.Dialog("Leave the city?");
-    dialog.Note("It stands still while you decide.");
+    const ui::Box dialog = screen.Dialog("Pause");
+    dialog.Note("The city stands still.");
+    ui::AddPersonalControls(dialog);
     self.stay = dialog.BackButton("Play on");
     self.leave = dialog.MainButton("Leave");
     self.question = dialog.Panel();
@@ -90,6 +93,9 @@ void ResetManager::OnStart() {
     if (resetButton) resetButton->Clicked.Add(this, [this] { Ask(true); });
     stay->Clicked.Add(this, [this] { Ask(false); });
     leave->Clicked.Add(this, [this] { DoReset(); });
+    Application::Current().OnFocusLost.Add(this, [this] {
+        if (Enabled() && !SceneService::IsLoading()) Ask(true);
+    });
 }
 
 void ResetManager::OnFrame() {

@@ -3,6 +3,7 @@
 #include "city/start/menu/FriendsView.h"
 #include "city/start/menu/MainMenuConfigView.h"
 #include "city/start/menu/MainMenuViews.h"
+#include "city/start/menu/PersonalSettings.h"
 #include "engine/input/Input.h"
 #include "engine/scene/Application.h"
 #include "engine/scene/Describe.h"
@@ -67,8 +68,9 @@ void MainMenuSceneSelectionController::OnFrame() {
 void MainMenuSceneSelectionController::LoadAll() {
     for (const Ref<LoadSceneDataConfig>& entry : LoadSceneDataConfigs()) {
         for (int tab = 0; entry && tab < entry->configDataDictionary.Count(); ++tab) {
-            if (SettingsAsset* config = entry->TryToGetConfig(tab, IsMobile()))
-                ApplyEdits(*config, settings_, &ParamData::Value);
+            SettingsAsset* config = entry->TryToGetConfig(tab, IsMobile());
+            if (auto* personal = dynamic_cast<PersonalSettings*>(config)) personal->Load();
+            else if (config) ApplyEdits(*config, settings_, &ParamData::Value);
         }
     }
 }

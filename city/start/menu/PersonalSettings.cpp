@@ -1,24 +1,9 @@
-#include "city/City.h"
-#include "engine/scene/Assets.h"
+#include "city/start/menu/PersonalSettings.h"
+
 #include "engine/scene/Describe.h"
 #include "engine/storage/PlayerSettings.h"
 
 namespace city {
-
-// What a player sets once, for every scene. It lies in the preferences, where mouse and sound look for it.
-class PersonalSettings : public SettingsAsset {
-public:
-    float volume = 100;
-    float mouseSpeed = 100;
-    bool invertLook = false;
-
-    void Save() {
-        using namespace PlayerSettings;
-        MasterVolume.Set(volume / 100);
-        LookSensitivity.Set(LookSensitivity.Otherwise * mouseSpeed / 100);
-        InvertLook.Set(invertLook);
-    }
-};
 
 ASSET(PersonalSettings) {
     using T = PersonalSettings;
@@ -32,6 +17,20 @@ ASSET(PersonalSettings) {
         .Label("Mouse forward looks down")
         .Help("As in an aeroplane, in every scene")
         .OnChange<&T::Save>();
+}
+
+void PersonalSettings::Load() {
+    using namespace PlayerSettings;
+    volume = std::round(MasterVolume.Get() * 100);
+    mouseSpeed = std::round(LookSensitivity.Get() / LookSensitivity.Otherwise * 100);
+    invertLook = InvertLook.Get();
+}
+
+void PersonalSettings::Save() {
+    using namespace PlayerSettings;
+    MasterVolume.Set(volume / 100);
+    LookSensitivity.Set(LookSensitivity.Otherwise * mouseSpeed / 100);
+    InvertLook.Set(invertLook);
 }
 
 }  // namespace city

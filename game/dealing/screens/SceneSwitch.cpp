@@ -6,6 +6,7 @@
 #include "engine/scene/Describe.h"
 #include "engine/scene/Scenes.h"
 #include "engine/ui/Blocks.h"
+#include "engine/ui/PersonalControls.h"
 #include "game/profile/PlayerCurrencyController.h"
 
 namespace game {
@@ -16,6 +17,7 @@ SCREEN(SceneSwitch) {
     const ui::Box pause = screen.Dialog("Leave the street?");
     self.panel = pause.Panel();
     pause.Paragraph("What you have here stays behind: cash, goods and people. Coins come to who stays until the time is over.");
+    ui::AddPersonalControls(pause);
     self.cancelButton = pause.BackButton("Stay");
     self.btn = pause.MainButton("Leave");
 }

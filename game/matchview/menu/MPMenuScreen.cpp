@@ -1,6 +1,7 @@
 // What the menu of matches looks like.
 #include "engine/relay/RoomClient.h"
 #include "engine/scene/Describe.h"
+#include "engine/ui/PersonalControls.h"
 #include "engine/ui/PictureControls.h"
 #include "game/matchview/menu/MPMenu.h"
 #include "game/screens/FriendsNote.h"
@@ -83,6 +84,7 @@ SCREEN(MPMenu) {
     self.pausePanel = pause.Panel();
     self.resume = pause.Button("Resume");
     self.resume->isMain = true;
+    ui::AddPersonalControls(pause);
     ui::PictureControls::AddTo(pause);
     AddInvitation(pause, "rooms");
     self.backToMenu = pause.Button("Leave the match", "logout");

@@ -4,6 +4,7 @@
 #include "engine/scene/Scenes.h"
 #include "engine/scene/Stage.h"
 #include "engine/ui/Blocks.h"
+#include "engine/ui/PersonalControls.h"
 #include "game/match/MPPlayer.h"
 #include "game/matchview/menu/MPMenu.h"
 #include "game/screens/Dialogs.h"
@@ -33,6 +34,7 @@ SCREEN(SoloPause) {
     self.panel = pause.Panel();
     self.cancelButton = pause.Button("Resume");
     self.cancelButton->isMain = true;
+    ui::AddPersonalControls(pause);
     self.quit = pause.Button("Quit the game", "power_settings_new");
 }
 

@@ -4,6 +4,7 @@
 #include "engine/scene/Scenes.h"
 #include "engine/services/Services.h"
 #include "engine/storage/Preferences.h"
+#include "engine/ui/PersonalControls.h"
 #include "engine/ui/PictureControls.h"
 #include "game/accounts/LoginManager.h"
 #include "game/menu/MainMenuManager.h"
@@ -29,6 +30,7 @@ SCREEN(MenuSettings) {
     const ui::Box dialog = screen.Dialog("Settings");
     self.music = dialog.Toggle("Music");
     self.music->SetOn(true);
+    ui::AddPersonalControls(dialog);
     ui::PictureControls::AddTo(dialog);
     self.playerId = dialog.FormRow("Player id").Note({});
     self.signIn = dialog.FooterButton("Sign in");

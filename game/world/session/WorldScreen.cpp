@@ -4,6 +4,7 @@
 #include "engine/scene/Describe.h"
 #include "engine/scene/Stage.h"
 #include "engine/ui/Blocks.h"
+#include "engine/ui/PersonalControls.h"
 #include "game/rig/FigureKeys.h"
 #include "game/rig/InputHandler.h"
 #include "game/screens/Attention.h"
@@ -60,6 +61,7 @@ SCREEN(WorldScreen) {
 
     const ui::Box dialog = screen.Dialog("Leave the world?");
     self.consequence = dialog.Note({});
+    ui::AddPersonalControls(dialog);
     self.stay = dialog.BackButton("Play on");
     self.leave = dialog.MainButton("Leave");
     self.leaving = dialog.Panel();

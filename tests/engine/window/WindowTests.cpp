@@ -92,6 +92,10 @@ TEST_F(WindowEvents, MinimisingPausesAndAQuitIsHeldBackOnce) {
     for (const uint8_t what : {SDL_WINDOWEVENT_RESTORED, SDL_WINDOWEVENT_MINIMIZED, SDL_WINDOWEVENT_RESTORED})
         Send({.window = {.type = SDL_WINDOWEVENT, .event = what}});
     EXPECT_EQ(pauses, (std::vector{true, false}));
+    int turnedAway = 0;
+    application.OnFocusLost.Add([&] { ++turnedAway; });
+    Send({.window = {.type = SDL_WINDOWEVENT, .event = SDL_WINDOWEVENT_FOCUS_LOST}});
+    EXPECT_EQ(turnedAway, 1);
 
     application.OnQuitAsked.Add([](QuitRequest& request) { request.HoldBack = true; });
     Send({.type = SDL_QUIT});

@@ -1,0 +1,11 @@
+#pragma once
+
+#include "engine/ui/Blocks.h"
+
+namespace engine::ui {
+
+// Rows for the sound and the mouse, for a dialog that a player opens in the middle of a game. They hold at once and in every
+// scene, as the "Settings" of the start menu do.
+void AddPersonalControls(const Box& parent);
+
+}  // namespace engine::ui
