@@ -1,6 +1,7 @@
 #include "engine/window/Devices.h"
 
 #include "engine/base/Screen.h"
+#include "engine/input/CapsLock.h"
 #include "engine/input/Input.h"
 
 #include <algorithm>
@@ -82,6 +83,7 @@ Devices::~Devices() {
 }
 
 void Devices::Report(const SDL_Event& event, Input& input) {
+    *IsCapsLockOn = (SDL_GetModState() & KMOD_CAPS) != 0;
     switch (event.type) {
         case SDL_KEYDOWN:
             if (event.key.keysym.sym == SDLK_F11 && !event.key.repeat) Screen::SetFullScreen(!Screen::IsFullScreen());

@@ -1,4 +1,6 @@
+#include "engine/input/CapsLock.h"
 #include "engine/input/Input.h"
+#include "engine/scene/Describe.h"
 #include "engine/ui/blocks/Parts.h"
 
 namespace engine::ui {
@@ -39,6 +41,15 @@ Label& AddFieldText(const Box& view, std::string text, Tone tone) {
     rect.pivot.x = 0;
     return label;
 }
+
+// Dots do not tell that a password is written in capitals.
+struct CapsLockNote final : Widget {
+    void Present() override {
+        const bool isNeeded = *IsCapsLockOn && Ref(Owner().GetInParents<TextField>())->HasFocus();
+        Owner().Get<Label>()->text = isNeeded ? "Caps Lock is on" : "";
+    }
+};
+COMPONENT(CapsLockNote) {}
 
 }  // namespace
 
@@ -146,6 +157,7 @@ TextField& Box::Field(std::string placeholder) const {
 TextField& Box::Password(std::string placeholder) const {
     TextField& field = Field(std::move(placeholder));
     field.isPassword = true;
+    Box(field.Owner()).Note({}).Owner().Add<CapsLockNote>();
     return field;
 }
 

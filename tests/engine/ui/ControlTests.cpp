@@ -1,4 +1,5 @@
 #include "Player.h"
+#include "engine/input/CapsLock.h"
 #include "engine/render/DebugLayers.h"
 
 #include <random>
@@ -141,6 +142,9 @@ TEST_F(Controls, AFormIsFilledInWithTheKeyboardAlone) {
     Press({Key::Control, Key::C});
     EXPECT_EQ(input.Clipboard(), "");
     EXPECT_THAT(TextsOnScreen(), ElementsAre("Settings", "Ann", "••••••", "Sign in"));
+    *IsCapsLockOn = true;
+    EXPECT_TRUE(IsOnScreen("Caps Lock is on"));
+    *IsCapsLockOn = false;
     Press({Key::Tab});
     Press({Key::Return});
     EXPECT_EQ(password.Text(), "secret");
