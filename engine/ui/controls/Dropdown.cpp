@@ -19,9 +19,10 @@ bool PlaceBeside(Rect& list, const Area& control, size_t options) {
     const float whole = static_cast<float>(options) * theme.controlHeight + 2 * theme.smallGap;
     const float above = WholeScreen().High.y / ScreenScale() - units.High.y;
     const bool opensDown = units.Low.y >= std::min(above, whole + theme.gap);
-    const float rowsThatFit = ((opensDown ? units.Low.y : above) - theme.gap - 2 * theme.smallGap) / theme.controlHeight;
+    const float room = (opensDown ? units.Low.y : above) - theme.gap;
+    const float rowsThatFit = (room - 2 * theme.smallGap) / theme.controlHeight;
     const float halfRow = std::max(1.0f, std::floor(rowsThatFit - 0.5f)) + 0.5f;  // it shows that there are more
-    const float height = std::min(whole, halfRow * theme.controlHeight + 2 * theme.smallGap);
+    const float height = whole <= room ? whole : halfRow * theme.controlHeight + 2 * theme.smallGap;
     list.Anchor({0, 0});
     list.pivot.y = opensDown ? 1 : 0;
     list.position = {units.Low.x, opensDown ? units.Low.y - theme.smallGap / 2 : units.High.y + theme.smallGap / 2};

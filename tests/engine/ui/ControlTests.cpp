@@ -74,6 +74,17 @@ TEST_F(Controls, ADropdownOpensInFrontAndClosesOnAnyClick) {
     EXPECT_THAT(changes, ElementsAre(25, 1, -1));
 }
 
+TEST_F(Controls, AShortListIsNeverCutOff) {
+    page.FormRow("Quality").Dropdown({"Low", "High"});
+    Rect& panel = *page.Object().Parent()->Get<Rect>();
+    for (; panel.position.y > -250; panel.position.y -= 10) {
+        Frames();
+        Click(At("Quality"));
+        EXPECT_THAT(LayoutFaults(), IsEmpty()) << panel.position.y;
+        Click({5, 5});
+    }
+}
+
 TEST_F(Controls, TheGameCanTellAnEscapeThatOnlyClosedAList) {
     page.FormRow("Scene").Dropdown({"City", "Race"});
     Click(At("Scene"));
