@@ -53,7 +53,7 @@ public:
     float minSpawnNodeOffset = 15;  // metres between the waypoints at which cars may spawn
     float minStripAngle = 1;        // degrees; a drawn street's control nodes that bend less can be stripped
     float minStripDistance = 20;
-    Dictionary<std::string, Key> hotkeyDictionary{{"RotateRoad", Key::CapsLock}, {"SelectNode", Key::R}};
+    Dictionary<std::string, Key> hotkeyDictionary{{"RotateRoad", Key::T}, {"SelectNode", Key::R}};
 
     Key GetKey(const std::string& dataKey, Key defaultKey) const;
     ParkingLineSettingsContainer* GetParkingLineConfig() const;  // the selected preset; null when there is none

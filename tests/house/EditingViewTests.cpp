@@ -370,7 +370,7 @@ TEST_F(Editing, SegmentsArePlacedTurnedJoinedAndRemoved) {
     EXPECT_EQ(first.Owner().Position(), Vec3(2.5f, 0, 42.5f));
     Do("click \"Place\"");
     Click({0, 0, 0});
-    Do("press CapsLock\npress CapsLock\npress Return\nclick \"Connect and bake\"");
+    Do("press T\npress T\npress Return\nclick \"Connect and bake\"");
     EXPECT_NEAR(Picked<RoadSegmentCreator>().Owner().EulerAngles().y, 180, 0.01f);
     const TrafficNode& arm = *first.TryToGetNode(0);
     ASSERT_TRUE(arm.GetAnyPath(/*external=*/true));
@@ -424,7 +424,7 @@ TEST_F(Editing, StreetsStayJoinedWhenAJunctionIsTurnedOrGone) {
     Show({0, 0, 0}, 200);
     Click({0, 0, 0});
     const SceneObject* junction = &ObjectOf(*view->Picked());
-    Do("press CapsLock");
+    Do("press T");
     EXPECT_EQ(streets(), expected);
 
     Do("press Delete");

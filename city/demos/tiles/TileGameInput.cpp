@@ -14,7 +14,7 @@ COMPONENT(TileGameMobileInput) { field("cameraMobileMover", &TileGameMobileInput
 SCREEN(TileGameInput) {
     const ui::Box keys = screen.Keys(ui::Corner::BottomRight);
     keys.KeyHint("Click", "Place, remove");
-    keys.KeyHint("Caps Lock", "Turn");
+    keys.KeyHint("R", "Turn");
     keys.KeyHint("Esc", "Let go, leave");
 }
 
@@ -47,7 +47,10 @@ bool TileGameInput::ActionClicked() const {
     const Input& input = Input::Current();
     return input.WasPressed(Key::E) || (input.WasPressed(MouseButton::Left) && !ui::IsPointerOverElement());
 }
-bool TileGameInput::RotateClicked() const { return Input::Current().WasPressed(Key::CapsLock); }
+bool TileGameInput::RotateClicked() const {
+    const Input& input = Input::Current();
+    return input.WasPressed(Key::R) || input.WasPressed(Key::CapsLock);
+}
 
 std::optional<Vec3> TileGameInput::GetMousePosition() const {
     const std::optional<Vec2> mouse = Input::Current().MousePosition();

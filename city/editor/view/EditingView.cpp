@@ -406,7 +406,7 @@ void EditingView::UseKeys(const Input& input, const PointerRay& pointer) {
     if (input.WasPressed(Key::F) && !picked_) LookAtWhole();
     if (!picked_) return;
     if (input.WasPressed(Key::F)) LookAtPicked();
-    if (input.WasPressed(tools_->Placer().GetRotateKey()))
+    if (input.WasPressed(tools_->Placer().GetRotateKey()) || input.WasPressed(Key::CapsLock))
         Edit([&] { tools_->Turn(*picked_, RoadTools::TurnStepOf(*picked_) * (WasDown(input, Key::Shift) ? -1.0f : 1.0f)); });
     if (placing_) placing_->Yaw = ObjectOf(*picked_).EulerAngles().y;
     if (input.WasPressed(Key::Delete)) Edit([&] { Delete(); });

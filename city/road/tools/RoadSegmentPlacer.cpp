@@ -91,7 +91,7 @@ std::vector<std::string> RoadSegmentPlacer::TemplateNames() {
 }
 
 Key RoadSegmentPlacer::GetRotateKey() const {
-    return roadSegmentCreatorConfig ? roadSegmentCreatorConfig->GetKey("RotateRoad", Key::CapsLock) : Key::CapsLock;
+    return roadSegmentCreatorConfig ? roadSegmentCreatorConfig->GetKey("RotateRoad", Key::T) : Key::T;
 }
 
 void RoadSegmentPlacer::AddSceneSegments() {

@@ -51,7 +51,7 @@ TEST_F(TileGame, IsPlayedWithMouseAndKeys) {
     Load();
     ASSERT_TRUE(Play("see \"Esc\"\nclick \"Start building\"\ngone \"Start building\"\nclick \"Straight\""));
     EXPECT_TRUE(Placer->TileSelected());
-    ASSERT_TRUE(PlaceAt({0, 0}) && Play("mouse " + Over({2, 0}) + "\npress CapsLock\npress E"));
+    ASSERT_TRUE(PlaceAt({0, 0}) && Play("mouse " + Over({2, 0}) + "\npress R\npress E"));
     EXPECT_EQ(TileAt({0, 0})->CurrentFlags(), Top | Bottom);
     EXPECT_EQ(TileAt({2, 0})->CurrentFlags(), Left | Right);
 
