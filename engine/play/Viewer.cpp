@@ -2,8 +2,10 @@
 
 #include "engine/base/Guarded.h"
 #include "engine/base/Screen.h"
+#include "engine/scene/Describe.h"
 #include "engine/scene/Stage.h"
 #include "engine/storage/PlayerSettings.h"
+#include "engine/ui/Blocks.h"
 #include "engine/window/Renderer.h"
 #include "engine/window/Window.h"
 
@@ -11,28 +13,42 @@
 
 namespace engine {
 
+namespace {
+
+// Tells why the picture has changed.
+struct SimplerPictureNote final : Component {
+    Ref<ui::Toast> toast;
+    void OnStart() override {
+        constexpr float Seconds = 8;
+        toast->Say("The picture is simpler now, so that it moves smoothly. Menus have a button \"Quality\".", ui::Tone::Text,
+                   Seconds);
+    }
+};
+COMPONENT(SimplerPictureNote) {}
+
+SCREEN(SimplerPictureNote) { self.toast = screen.Toast("tune"); }
+
+}  // namespace
+
 struct Viewer::Inside {
     Window Frame;
     Renderer Painter;
     DrawingPace Pace;
-    std::optional<double> NoteSeconds;  // for which the note stays on the screen; none until it is needed
+    bool HasSaidThatItIsSimpler = false;
 
-    void Draw() {
-        static const std::string note =
-            "The picture is simpler now, so that it moves smoothly. Menus have a button \"Quality\".";
-        const bool hasNote = NoteSeconds && *NoteSeconds > 0;
-        Painter.Draw(Stage::Current(), Screen::Size(), std::span(&note, hasNote ? 1 : 0));
-    }
+    void Draw() { Painter.Draw(Stage::Current(), Screen::Size()); }
 
     void Show() {
-        constexpr double NoteStays = 8;
         const auto begin = std::chrono::steady_clock::now();
         Draw();
         Painter.Show();
         Frame.Show();
         const double seconds = std::chrono::duration<double>(std::chrono::steady_clock::now() - begin).count();
-        if (NoteSeconds) *NoteSeconds -= seconds;
-        if (Pace.Add(seconds) && !NoteSeconds) NoteSeconds = NoteStays;
+        Stage& stage = Stage::Current();
+        if (!Pace.Add(seconds) || !stage.IsPlaying() || std::exchange(HasSaidThatItIsSimpler, true)) return;
+        SceneObject& note = stage.Create("Simpler picture");
+        stage.Keep(note);
+        note.Add<SimplerPictureNote>();
     }
 };
 

@@ -28,8 +28,8 @@ public:
     static bool IsSoftware();  // no graphics card: the processor draws
 
     // A new picture of a stage and the default world, through the main camera; without one, of the sky. Cameras with a
-    // target and portraits are drawn before it. Over it lie the debug layers that are on, the lines, and the overlays.
-    void Draw(Stage& stage, Int2 size, std::span<const std::string> lines = {});
+    // target and portraits are drawn before it. Over it lie the debug layers that are on, and the overlays.
+    void Draw(Stage& stage, Int2 size);
 
     // A new picture of a finished list, at exactly that size.
     void Draw(const MeshList& meshes, Int2 size);

@@ -156,7 +156,7 @@ Renderer::~Renderer() = default;
 
 const DrawingQuality& Renderer::Quality() const { return inside_->Quality; }
 
-void Renderer::Draw(Stage& stage, Int2 size, std::span<const std::string> lines) {
+void Renderer::Draw(Stage& stage, Int2 size) {
     Inside& in = *inside_;
     if (in.IsOfTheMachine || DrawingQuality::ChosenLevel()) in.Quality = DrawingQuality::OfLevel(DrawingQuality::Level());
     size = glm::max(size, Int2(1));
@@ -173,7 +173,7 @@ void Renderer::Draw(Stage& stage, Int2 size, std::span<const std::string> lines)
     in.View.Fill(in.List, viewpoint, scene);
     in.DrawScene(in.List, sceneSize, size);
 
-    LayerCanvas canvas{.Lines = {lines.begin(), lines.end()}};
+    LayerCanvas canvas;
     for (const DebugLayer& layer : DebugLayers()) {
         if (layer.IsOn && World::FindDefault()) layer.Draw(canvas, World::Default(), viewpoint.Eyes);
     }
