@@ -1,6 +1,7 @@
 #pragma once
 
 #include "city/City.h"
+#include "engine/base/CutTime.h"
 #include "engine/scene/SceneObject.h"
 
 #include <array>
@@ -58,8 +59,11 @@ public:
 private:
     Routine ResetLater(float delayDuration, bool enableAfterReset, std::function<bool()> waitCallback);
     void ShowRates() const;
+    double Now() const;
 
     FrameRates rates_;
+    CutTime cutTime_;
+    double cut_ = 0;  // seconds so far
     bool hasCounted_ = false;
     double shownAt_ = 0;
 };

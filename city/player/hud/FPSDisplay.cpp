@@ -84,10 +84,13 @@ void FPSDisplay::OnCreate() {
     resetButton->Clicked.Add(this, [this] { ResetCounter(); });
 }
 
+double FPSDisplay::Now() const { return GetStage().Time.Now().UnscaledElapsed + cut_; }
+
 void FPSDisplay::Enable() {
     SetEnabled(true);
     fpsPanel->Show();
-    const double now = GetStage().Time.Now().UnscaledElapsed;
+    cutTime_ = {};
+    const double now = Now();
     if (!std::exchange(hasCounted_, true)) rates_.Reset(now);
     rates_.Resume(now);
     shownAt_ = now;
@@ -97,7 +100,7 @@ void FPSDisplay::Stop() { SetEnabled(false); }
 
 void FPSDisplay::ResetCounter(bool enableAfterReset) {
     hasCounted_ = true;
-    rates_.Reset(GetStage().Time.Now().UnscaledElapsed);
+    rates_.Reset(Now());
     if (enableAfterReset) Enable();
 }
 
@@ -113,7 +116,8 @@ Routine FPSDisplay::ResetLater(float delayDuration, bool enableAfterReset, std::
 
 void FPSDisplay::OnFrame() {
     constexpr double ShowSeconds = 0.25;
-    const double now = GetStage().Time.Now().UnscaledElapsed;
+    cut_ += cutTime_.Next(GetStage().Time);
+    const double now = Now();
     rates_.CountFrame(now);
     if (now - shownAt_ <= ShowSeconds) return;
     shownAt_ = now;

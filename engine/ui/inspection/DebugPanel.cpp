@@ -1,4 +1,5 @@
 // F3 opens a panel with the frame rate, a pause and the debug layers, in any scene.
+#include "engine/base/CutTime.h"
 #include "engine/base/FramePoints.h"
 #include "engine/input/Input.h"
 #include "engine/render/DebugLayers.h"
@@ -25,7 +26,7 @@ public:
 
     // The game and its options may switch the same things.
     void OnFrame() override {
-        CountFrame(GetStage().Time.Now().UnscaledDelta);
+        CountFrame(GetStage().Time.Now().UnscaledDelta + cutTime_.Next(GetStage().Time));
         pause->SetOn(GetStage().Time.Scale == 0);
         for (size_t i = 0; i < layers.size(); ++i) layers[i]->SetOn(DebugLayers()[i].IsOn);
     }
@@ -37,18 +38,19 @@ private:
         else if (!isPaused && scale == 0) scale = scaleBeforePause_;
     }
 
-    void CountFrame(float seconds) {
-        constexpr float SecondsOfAReading = 0.5f;
+    void CountFrame(double seconds) {
+        constexpr double SecondsOfAReading = 0.5;
         ++frames_;
         if ((seconds_ += seconds) < SecondsOfAReading) return;
-        rate->text = fmt::format("{:.0f} frames a second", static_cast<float>(frames_) / seconds_);
+        rate->text = fmt::format("{:.0f} frames a second", frames_ / seconds_);
         frames_ = 0;
         seconds_ = 0;
     }
 
     float scaleBeforePause_ = 1;
+    CutTime cutTime_;
     int frames_ = 0;
-    float seconds_ = 0;
+    double seconds_ = 0;
 };
 
 COMPONENT(DebugPanel) {}
