@@ -1,3 +1,5 @@
+#include "game/rig/ClearView.h"
+
 #include "engine/render/MeshRenderer.h"
 #include "engine/render/SceneCamera.h"
 #include "engine/render/Skinning.h"
@@ -7,48 +9,39 @@
 
 namespace game {
 
-// Who stands with his back to a wall has the camera in his neck, and would see himself from within. So the figure that is
-// steered here is not drawn then.
-class ClearView final : public Component {
-public:
-    void OnCreate() override { controller_ = Owner().Get<ThirdPersonController>(); }
+void ClearView::OnCreate() { controller_ = Owner().Get<ThirdPersonController>(); }
 
-    void OnLateFrame() override {
-        const bool isShown = !HidesTheView();
-        if (std::exchange(isShown_, isShown) == isShown) return;
-        for (const Ref<Component>& each : std::exchange(hidden_, {})) {
-            if (each) each->SetEnabled(true);
-        }
-        if (isShown) return;
-        Hide<SkinnedRenderer>();
-        Hide<MeshRenderer>();
+void ClearView::OnLateFrame() {
+    const bool isShown = !standsBeforeTheView && !HidesTheView();
+    if (std::exchange(isShown_, isShown) == isShown) return;
+    for (const Ref<Component>& each : std::exchange(hidden_, {})) {
+        if (each) each->SetEnabled(true);
     }
+    if (isShown) return;
+    Hide<SkinnedRenderer>();
+    Hide<MeshRenderer>();
+}
 
-private:
-    // What was off, such as another outfit, stays off afterwards.
-    template <typename Renderer>
-    void Hide() {
-        for (Renderer* each : Owner().GetAllInChildren<Renderer>(/*includeInactive=*/true)) {
-            if (!each->Enabled()) continue;
-            each->SetEnabled(false);
-            hidden_.emplace_back(each);
-        }
+// What was off, such as another outfit, stays off afterwards.
+template <typename Renderer>
+void ClearView::Hide() {
+    for (Renderer* each : Owner().GetAllInChildren<Renderer>(/*includeInactive=*/true)) {
+        if (!each->Enabled()) continue;
+        each->SetEnabled(false);
+        hidden_.emplace_back(each);
     }
+}
 
-    // A camera in its eyes has it behind itself.
-    bool HidesTheView() const {
-        constexpr float Nearest = 0.75f;  // metres
-        if (!controller_ || !controller_->IsSteered() || !controller_->CameraTarget) return false;
-        const SceneCamera* camera = SceneCamera::Main(GetStage());
-        if (!camera) return false;
-        const Vec3 way = controller_->CameraTarget->Position() - camera->Owner().Position();
-        return Length(way) < Nearest && Dot(way, camera->Owner().Forward()) >= 0;
-    }
+// A camera in its eyes has it behind itself.
+bool ClearView::HidesTheView() const {
+    constexpr float Nearest = 0.75f;  // metres
+    if (!controller_ || !controller_->IsSteered() || !controller_->CameraTarget) return false;
+    const SceneCamera* camera = SceneCamera::Main(GetStage());
+    if (!camera) return false;
+    const Vec3 way = controller_->CameraTarget->Position() - camera->Owner().Position();
+    return Length(way) < Nearest && Dot(way, camera->Owner().Forward()) >= 0;
+}
 
-    Ref<ThirdPersonController> controller_;
-    std::vector<Ref<Component>> hidden_;
-    bool isShown_ = true;
-};
 COMPONENT(ClearView) { field.Order(10001); }  // right after the camera
 
 }  // namespace game

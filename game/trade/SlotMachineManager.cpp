@@ -8,6 +8,7 @@
 #include "engine/scene/Describe.h"
 #include "engine/scene/ShowOnly.h"
 #include "engine/ui/Elements.h"
+#include "game/rig/ClearView.h"
 #include "game/rig/ThirdPersonController.h"
 #include "game/screens/WorldLabel.h"
 #include "game/trade/PlayerInteractionModule.h"
@@ -118,6 +119,7 @@ void SlotMachineManager::SetUsed(bool isUsed) {
     const NetPlayer* player = NetPlayer::LocalNetPlayer->Get();
     if (!player) return;
     Ref(player->Owner().Get<Situation>())->inShop = isUsed;
+    if (slotMachineCamera) Ref(player->Owner().Get<ClearView>())->standsBeforeTheView = isUsed;
     Ref(player->Owner().Get<ThirdPersonController>())->BlockPlayer(/*blockMovement=*/isUsed, /*blockCamera=*/false);
 }
 
