@@ -52,7 +52,7 @@ SCREEN(ChestOverlay) {
     middle.Get<ui::Image>().isFace = middle.Get<ui::Image>().hasShape = false;
     self.chestButton = middle.Get<ui::Button>();
     self.knock = page.MainButton("Knock");
-    self.done = page.MainButton("Done");
+    self.done = page.BackButton("Done");  // not where the last knock was: one more must not end it
 
     const ui::Box content = page.Column().Tall();
     content.Get<ui::Layout>().across = ui::Align::Center;
