@@ -13,6 +13,7 @@ namespace game {
 namespace {
 
 constexpr std::string_view UsernameKey = "PlayerUsername", PasswordKey = "PlayerPassword", IdKey = "PlayerId";
+constexpr std::string_view HasAccountKey = "PlayerHasAccount";  // somebody has signed in on this machine
 constexpr std::string_view DeviceKeyFile = "keys/device";
 constexpr const char *Ticked = "check_box", *Unticked = "check_box_outline_blank";
 
@@ -70,9 +71,17 @@ void AuthenticationManager::OnCreate() {
     playerAccountManager->OnFailed.Add(this, [this](WayIn way, const std::string& sentence) { ShowFailure(way, sentence); });
     for (const Form& form : {LoginForm, SignUpForm}) form.Menu->Clicked.Add(this, [this] { LeaveToMenu(); });
     LoginForm.Send->Clicked.Add(this, [this] { OnLoginButton(); });
-    LoginForm.OtherWay->Clicked.Add(this, [this] { ShowSignUpPanel(); });
+    LoginForm.OtherWay->Clicked.Add(this, [this] {
+        sUsernameField->SetText(lUsernameField->Text());
+        sPasswordField->SetText(lPasswordField->Text());
+        ShowSignUpPanel();
+    });
     SignUpForm.Send->Clicked.Add(this, [this] { OnSignUpButton(); });
-    SignUpForm.OtherWay->Clicked.Add(this, [this] { ShowLoginPanel(); });
+    SignUpForm.OtherWay->Clicked.Add(this, [this] {
+        lUsernameField->SetText(sUsernameField->Text());
+        lPasswordField->SetText(sPasswordField->Text());
+        ShowLoginPanel();
+    });
     rememberMeButton->Clicked.Add(this, [this] { OnRememberMe(); });
     lUsernameField->Changed.Add(this, [this](const std::string&) { OnRetryLogin(); });
     lPasswordField->Changed.Add(this, [this](const std::string&) { OnRetryLogin(); });
@@ -81,8 +90,10 @@ void AuthenticationManager::OnCreate() {
 }
 
 void AuthenticationManager::OnStart() {
-    if (!Preferences::Has(UsernameKey) || !Preferences::Has(PasswordKey)) return ShowSignUpPanel();
+    const bool isRemembered = Preferences::Has(UsernameKey) && Preferences::Has(PasswordKey);
+    if (!isRemembered && !Preferences::Has(HasAccountKey)) return ShowSignUpPanel();
     ShowLoginPanel();
+    if (!isRemembered) return;
     const std::string username = Preferences::GetText(UsernameKey);
     lUsernameField->SetText(username);
     if (const std::optional<std::string> password = RememberedPassword()) return LogIn(username, *password);
@@ -146,6 +157,7 @@ void AuthenticationManager::RememberMe(const std::string& username, const std::s
 }
 
 void AuthenticationManager::RememberID(int id) const {
+    Preferences::SetInt(HasAccountKey, 1);
     if (rememberMe) Preferences::SetInt(IdKey, id);
 }
 

@@ -33,7 +33,7 @@ public:
     void ShowMainMenuPanel() { ShowOnly(mainMenuPanel); }
     void ShowEmailVerificationArea();
 
-    // Both do nothing unless `rememberMe` is on.
+    // Unless `rememberMe` is on, they keep no more than that somebody has an account.
     void RememberMe(const std::string& username, const std::string& password) const;
     void RememberID(int id) const;
     static void Forget();  // whoever was remembered

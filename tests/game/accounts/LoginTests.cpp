@@ -67,10 +67,11 @@ TEST_F(Login, RemembersOnlyWhoAsksForIt) {
         GameRun game(Folder);
         const ScriptedApi api;
         game.Stage.LoadScene("Scenes/Login");
-        ASSERT_TRUE(game.Play("click \"I have an account\"\ntype \"Name\" \"ann\"\ntype \"Password\" \"correct horse\""));
+        const std::string toTheForm = asks ? "" : "click \"I have an account\"\n";  // only the first time
+        ASSERT_TRUE(game.Play(toTheForm + "type \"Name\" \"ann\"\ntype \"Password\" \"correct horse\""));
         ASSERT_TRUE(game.Play(asks ? "click \"Remember me\"\nclick \"Log in\"" : "click \"Log in\""));
         ASSERT_TRUE(game.Play(R"(see "Signed in as Ann")"));
-        EXPECT_EQ(DataFiles::Exists("preferences"), asks);
+        for (const char* key : {"PlayerUsername", "PlayerPassword", "PlayerId"}) EXPECT_EQ(Preferences::Has(key), asks);
     }
     GameRun game(Folder);
     const ScriptedApi api;
@@ -97,7 +98,7 @@ TEST_F(Login, WhoLogsOutLeavesTheMachineToSomebodyElse) {
         see "Signed in as Ann"
         see "Kills"
         click "Log out"
-        see "Create an account")"));
+        see "Welcome back")"));
     for (const char* key : {"PlayerUsername", "PlayerPassword", "PlayerId"}) EXPECT_FALSE(Preferences::Has(key));
 }
 
