@@ -89,7 +89,6 @@ TEST_F(Tour, AllIsAsItWasLeft) {
         type "Mail" "Anna@example.org"
         type "Password" "secret1"
         click "Log in"
-        click "Close"
         see "Server Count: ")";
     const std::string lookAround = R"(
         see "440$"
@@ -172,7 +171,6 @@ TEST_F(Tour, KilledServersKeepWhatWasSaved) {
         type "Mail" "Anna@example.org"
         type "Password" "secret1"
         click "Log in"
-        click "Close"
         see "Server Count: ")");
     Arrive(*this, anna, MakeAWorld);
     Do("a killed master server", anna, "see \"440$\"");

@@ -77,7 +77,7 @@ TEST(TourOfAPlayer, WhoseTokenIsWrongReadsThatAndIsBackAtTheList) {
         type "Mail" "anna@example.org"
         type "Password" "secret1"
         click "Sign up"
-        click "Close")");
+        see "Choose a world")");
     anna.Do([] { *CustomNetAuthenticator::local_token += "?"; });
     play(R"(
         click "Quick join"

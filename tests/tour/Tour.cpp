@@ -57,7 +57,6 @@ std::string SignUp(std::string_view name) {
         type "Mail" "{0}@example.org"
         type "Password" "secret1"
         click "Sign up"
-        click "Close"
         see "Server Count: ")",
                        name);
 }

@@ -50,8 +50,16 @@ struct UIAuth : Component {
 
     void OnCreate() override {
         for (const Ref<ui::Button>& menu : {rMenu, lMenu}) menu->Clicked.Add(this, LeaveToMenu);
-        toLogin->Clicked.Add(this, [this] { ChangeContent(lastContent = loginContent); });
-        toRegistration->Clicked.Add(this, [this] { ChangeContent(lastContent = registrationContent); });
+        toLogin->Clicked.Add(this, [this] {
+            lEmail->SetText(rEmail->Text());
+            lPassword->SetText(rPassword->Text());
+            ChangeContent(lastContent = loginContent);
+        });
+        toRegistration->Clicked.Add(this, [this] {
+            rEmail->SetText(lEmail->Text());
+            rPassword->SetText(lPassword->Text());
+            ChangeContent(lastContent = registrationContent);
+        });
         rContinue->Clicked.Add(this, [this] { Register(); });
         rPassword->Submitted.Add(this, [this](const std::string&) { Register(); });
         lContinue->Clicked.Add(this, [this] { LogIn(); });

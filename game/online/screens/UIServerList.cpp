@@ -59,6 +59,11 @@ SCREEN(UICreateServer) {
 // The worlds that are open. It shows while the player is signed in and in none of them.
 struct UIServerList : Component {
     static constexpr const char* WhenNoneIsChosen = "Quick join finds a world for you, or opens one.";
+#ifdef NDEBUG
+    static constexpr const char* NoteForDevelopers = "";
+#else
+    static constexpr const char* NoteForDevelopers = " <color=#aaa>(Debug UI)</color>";
+#endif
 
     Ref<ui::Panel> content;
     Ref<UICategory> category;
@@ -66,10 +71,15 @@ struct UIServerList : Component {
     Ref<ui::Label> serverNameText;
 
     void OnCreate() override {
-        refresh->Clicked.Add(this, [this] { Refresh(); });
+        refresh->Clicked.Add(this, [this] {
+            Client().SendPacket(GetInstancesPacket());
+            UIPopup::Say(
+                "The list of servers has been updated, keep in mind that server information may update more than 10 seconds "
+                "after the change to increase the bandwidth of the master server");
+        });
         createServer->Clicked.Add(this, [this] {
             UICreateServer::Ask([this](const std::string& name) {
-                Choose(newWorld_ = AsName(name));
+                Choose(AsName(name));
                 ShowInstances();
             });
         });
@@ -99,8 +109,9 @@ struct UIServerList : Component {
         content->SetShown(isInLobby);
         attention_ = isInLobby ? Attention::Take() : Attention();
         if (!isInLobby) return;
+        ShowChosen(Chosen());
         ShowInstances();  // the page has its size from the start, so that no button moves away from the pointer
-        Refresh();
+        Client().SendPacket(GetInstancesPacket());
     }
 
     void Leave() {
@@ -122,13 +133,6 @@ struct UIServerList : Component {
         Client().SendPacket(GetInstancesPacket());
     }
 
-    void Refresh() {
-        Client().SendPacket(GetInstancesPacket());
-        UIPopup::Say(
-            "The list of servers has been updated, keep in mind that server information may update more than 10 seconds after "
-            "the change to increase the bandwidth of the master server");
-    }
-
     // Blanks make the columns.
     static std::string RowOf(const InstanceInfo& instance) {
         constexpr int NameColumn = 36, CountColumn = 8;
@@ -139,23 +143,24 @@ struct UIServerList : Component {
                            UICategory::EmptySpace(CountColumn - static_cast<int>(count.size())), instance.ping);
     }
 
-    // A new world stands there too, until it is open.
+    // A chosen world that is not open, or no longer, stands there too.
     void ShowInstances() {
         const std::vector<InstanceInfo>& instances = Client().last_instances;
-        category->headerText->text =
-            fmt::format("Global Server List <color=#aaa>(Debug UI)</color>{}<color=#aaa>Server Count:</color> {}",
-                        UICategory::EmptySpace(32), instances.size());
+        category->headerText->text = fmt::format("Global Server List{}{}<color=#aaa>Server Count:</color> {}",
+                                                 NoteForDevelopers, UICategory::EmptySpace(32), instances.size());
         std::vector<std::string> rows;
         std::ranges::transform(instances, std::back_inserter(rows), RowOf);
-        const bool isOpen = std::ranges::count(instances, newWorld_, &InstanceInfo::uniqueName) > 0;
-        if (isOpen || !IsWorldName(newWorld_)) newWorld_.clear();
+        const auto isOpen = [&](const std::string& name) {
+            return std::ranges::count(instances, name, &InstanceInfo::uniqueName) > 0;
+        };
+        if (!Chosen().empty() && !isOpen(Chosen())) newWorld_ = Chosen();
+        if (isOpen(newWorld_) || !IsWorldName(newWorld_)) newWorld_.clear();
         else rows.push_back(newWorld_ + ": opens when you join it");
         if (std::exchange(rows_, rows) == rows) return;  // whoever is at a row with the keyboard stays there
         category->ClearOptions();
         for (size_t i = 0; i < rows.size(); ++i)
             category->AddOption(i < instances.size() ? instances[i].uniqueName : newWorld_, rows[i]);
-        if (Chosen() == newWorld_ || std::ranges::count(instances, Chosen(), &InstanceInfo::uniqueName) > 0)
-            category->SelectOption(Chosen());
+        if (Chosen() == newWorld_ || isOpen(Chosen())) category->SelectOption(Chosen());
     }
 
     static std::string& Chosen() { return *CustomNetAuthenticator::local_instanceName; }
@@ -163,6 +168,8 @@ struct UIServerList : Component {
     void ShowChosen(const std::string& name) {
         Chosen() = name;
         serverNameText->text = name.empty() ? WhenNoneIsChosen : "<color=#aaa>Server:</color> " + ui::Harmless(name);
+        connect->label->text = name.empty() ? "Quick join" : "Join";
+        quickJoin->Owner().SetActive(!name.empty());
     }
     void Choose(const std::string& name) {
         category->SelectOption({});
@@ -209,7 +216,7 @@ private:
     Attention attention_;
     float sinceRequest_ = 0;         // s
     std::vector<std::string> rows_;  // that the list shows
-    std::string newWorld_;           // that was named here, and is not open yet
+    std::string newWorld_;           // that was chosen here, and is not open
     bool isInside_ = false;          // a world, or on the way there
 };
 COMPONENT(UIServerList) {}
@@ -222,8 +229,8 @@ SCREEN(UIServerList) {
     self.serverNameText->hasColorMarks = true;
     AddFriendsNote(page, "worldmaster", /*isOwnServer=*/!*MSClient::Master);
     self.logOut = page.BackButton("Log out");
-    self.createServer = page.FooterButton("New world");
     self.quickJoin = page.FooterButton("Quick join");
+    self.createServer = page.FooterButton("New world");
     self.connect = page.MainButton("Join");
     self.content = page.Panel();
 }

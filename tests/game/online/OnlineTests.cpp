@@ -47,14 +47,14 @@ struct Online : testing::Test {
     static std::string SignUp(const std::string& name) {
         return fmt::format(
             "click \"New account\"\ntype \"Name\" \"{0}\"\ntype \"Mail\" \"{0}@example.org\"\n"
-            "type \"Password\" \"secret1\"\nclick \"Sign up\"\nclick \"Close\"\n",
+            "type \"Password\" \"secret1\"\nclick \"Sign up\"\nsee \"Choose a world\"\n",
             name);
     }
     static std::string LogIn(const std::string& name, const std::string& password = "secret1") {
         return fmt::format("type \"Mail\" \"{}@Example.org\"\ntype \"Password\" \"{}\"\nclick \"Log in\"\n", name, password);
     }
     static constexpr const char* Arrive = "see \"Here you are\"\ngone \"Here you are\"\nsee \"Walk\"\n";
-    static constexpr const char* Leave = "press Escape\nclick \"Leave\"\nclick \"Close\"\nsee \"Choose a world\"\n";
+    static constexpr const char* Leave = "press Escape\nclick \"Leave\"\nsee \"Choose a world\"\n";
 };
 
 TEST_F(Online, FromTheFirstPasswordToTheWorldAndBack) {
@@ -65,7 +65,7 @@ TEST_F(Online, FromTheFirstPasswordToTheWorldAndBack) {
          "press Escape\nclick \"I have an account\"\n");
     Play(anna, SignUp("anna") + "see \"Server Count: 0\"\nclick \"Log out\"\n" + LogIn("anna", "secret2") +
                    "see \"Wrong credentials.\"\nclick \"Close\"\n" + LogIn("anna") +
-                   "see \"The list of servers\"\nclick \"Close\"\nclick \"New world\"\ntype \"<Alpha>\"\npress Return\n"
+                   "click \"New world\"\ntype \"<Alpha>\"\npress Return\n"
                    "click \"Join\"\nsee \"can't contain < or >\"\nclick \"Close\"\n"
                    "click \"New world\"\ntype \" Alpha \"\npress Return\nsee \"Server: Alpha\"\nclick \"Join\"\n" +
                    Arrive);
@@ -80,14 +80,14 @@ TEST_F(Online, FromTheFirstPasswordToTheWorldAndBack) {
     };
     EXPECT_EQ(bert.Do(othersOnTheMap), 1);
     server.Do([] { NetPlayer::onlinePlayers->at(1)->Earn(50); });
-    Play(anna, Leave);
+    Play(anna, std::string(Leave) + "wait 0.2\n");
     EXPECT_EQ(bert.Do(othersOnTheMap), 0) << "the map forgets who has gone";
     Play(bert, std::string(Leave) + "see \"Server Count: 0\"\n");
     server.Do([] { Manager().StopServer(); });
 
     TestPeer& other = Serve("Other");
     master.Slept = 3600;  // with its machine, while she is signed in
-    Play(anna, std::string("click \"Refresh\"\nclick \"Close\"\nclick \"Quick join\"\n") + Arrive);
+    Play(anna, std::string("click \"Refresh\"\nsee \"The list of servers\"\nclick \"Close\"\nclick \"Quick join\"\n") + Arrive);
     other.Do([] { EXPECT_EQ(NetPlayer::onlinePlayers->at(1)->funds, Account().Funds + 50); });
     EXPECT_EQ(log.Count(LogLevel::Error), 0);
 }
@@ -109,7 +109,7 @@ TEST_F(Online, NobodyInAWorldNoticesThatTheMasterIsGone) {
     EXPECT_EQ(master.Player(LoginOf("anna")).Auth.Code, 205);
 
     Play(anna, "press Escape\nclick \"Leave\"\nsee \"it went away while you played\"\nclick \"Close\"\n" + LogIn("anna") +
-                   "click \"Close\"\nclick \"Quick join\"\n" + Arrive);
+                   "click \"Quick join\"\n" + Arrive);
     server.Do([] { EXPECT_EQ(NetPlayer::onlinePlayers->at(1)->funds, Account().Funds + 50); });
 }
 
@@ -118,7 +118,7 @@ TEST_F(Online, WhoseGameWasKilledComesBackAtOnce) {
     TestPeer& anna = Sit("Anna");
     Play(anna, SignUp("anna") + "click \"Quick join\"\n" + Arrive);
     master.TestNetwork::Kill(anna);
-    Play(Sit("Anna again"), LogIn("anna") + "see \"free in a moment\"\nwait 6\nsee \"The list of servers\"\n");
+    Play(Sit("Anna again"), LogIn("anna") + "see \"free in a moment\"\nwait 6\nsee \"Choose a world\"\n");
 }
 
 // The master server answers so late that the game server has given her up.
@@ -150,7 +150,7 @@ TEST_F(Online, AKilledGameServerLosesTenSeconds) {
                      "type \"Beta\"\npress Return\nclick \"Join\"\n") +
              Arrive);
     other.Do([] { EXPECT_EQ(NetPlayer::onlinePlayers->at(1)->funds, Account().Funds + 50); });
-    Play(anna, std::string(Leave) + "click \"Log out\"\n" + LogIn("anna") + "see \"The list of servers\"\n");
+    Play(anna, std::string(Leave) + "click \"Log out\"\n" + LogIn("anna") + "see \"Choose a world\"\n");
 }
 
 TEST_F(Online, AsManyWorldsAsThereMayBeFitOnTheScreen) {
