@@ -76,6 +76,9 @@ void ArcadeVehicleController::SetUp() {
     input_ = Owner().Get<IVehicleInput>();
     renderer_ = Owner().GetInChildren<MeshRenderer>();
     colliderMagnitude_ = Length(Box().Size());
+    constexpr float Slippery =
+        0.1f;  // a rougher car that has run up a wall would lean there for good, with its wheels in the air
+    Box().SetFriction(Slippery);
     body_ = Owner().Get<RigidBody>();
     if (!body_) {
         body_ = Owner().Add<RigidBody>();

@@ -66,6 +66,19 @@ TEST(ArcadeCars, SlideSidewaysBeforeTheyFallOver) {
     EXPECT_NEAR(track.Car.Position().x, 7.5f, 1);
 }
 
+TEST(ArcadeCars, ComeDownFromAWallThatTheyHaveRunUp) {
+    for (const float degrees : {30.0f, 40.0f, 50.0f}) {
+        TestTrack track;
+        const float toNose = track.Car.Get<BoxCollider>()->Size().z / 2;
+        SceneObject& house = track.Objects.Create("House");
+        house.SetPosition({0, 5, toNose * std::cos(degrees * DegreesToRadians) + 5});
+        house.Add<BoxCollider>().SetSize({20, 10, 10});
+        track.Car.SetPositionAndRotation(Up * (toNose * std::sin(degrees * DegreesToRadians)), FromEuler({-degrees, 0, 0}));
+        track.Run(4);
+        EXPECT_GT(track.Car.Up().y, 0.99f) << degrees;
+    }
+}
+
 TEST(ArcadeCars, TurnTheWayTheyAreSteeredAndShowIt) {
     TestTrack track;
     track.Input.Throttle = 0.3f;
