@@ -46,7 +46,7 @@ ASSET(GeneralSettingDataSimulation) {
     field("changeLaneSupport", &T::changeLaneSupport)
         .Label("Cars change lanes")
         .ShowIf(&T::TrafficSupport)
-        .Help("Where a street has several lanes each way");
+        .Help("Where the city plan gives a street several lanes each way");
     field("trafficPublicSupport", &T::trafficPublicSupport)
         .Label("Public transport")
         .ShowIf(&T::TrafficSupport)
