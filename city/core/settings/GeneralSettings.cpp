@@ -50,12 +50,15 @@ ASSET(GeneralSettingDataSimulation) {
     field("trafficPublicSupport", &T::trafficPublicSupport)
         .Label("Public transport")
         .ShowIf(&T::TrafficSupport)
-        .Help("Buses, trams and trains");
-    field("trainSupport", &T::trainSupport).Label("Trains").ShowIf(&T::HasLines).Help("They run on the ring around the city");
+        .Help("Buses, trams and trains, as many as the city plan has");
+    field("trainSupport", &T::trainSupport)
+        .Label("Trains")
+        .ShowIf(&T::HasLines)
+        .Help("They run on the ring around the city, if its plan has any");
     field("trafficParkingSupport", &T::trafficParkingSupport)
         .Label("Parking")
         .ShowIf(&T::TrafficSupport)
-        .Help("Cars park at the kerb, and people get into them and drive off");
+        .Help("Cars park where the city plan has places for them, and people drive off with them");
     field("antiStuckSupport", &T::antiStuckSupport)
         .Label("Remove stuck cars")
         .ShowIf(&T::TrafficSupport)
