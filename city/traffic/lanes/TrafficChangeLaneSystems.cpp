@@ -297,11 +297,11 @@ struct TrafficWaitForChangeLaneEventSystem : System {
 };
 SYSTEM(TrafficWaitForChangeLaneEventSystem).In<MainThreadEventGroup>().After<RevertTrafficCulledPhysicsSystem>();
 
-// A vehicle on a route has no other way, the player wants no other, whoever stands behind a car that was left there has none,
-// and a queue leaves no gap by itself. So the first car behind it on the other lane that can still stop lets it in.
+// Whoever was sent onto a lane has no other way, nor has whoever stands behind a car that was left there, and a queue leaves no
+// gap by itself. So the first car behind it on the other lane that can still stop lets it in.
 struct TrafficLetInSystem : System {
     Query<const TrafficChangeLaneRequestedPositionComponent, const LocalTransform, const BoundsComponent,
-          On<TrafficWaitForChangeLaneTag, AliveTag>, Any<TrafficFixedRouteTag, TrafficPlayerControlTag>>
+          On<TrafficWaitForChangeLaneTag, AliveTag>>
         waiting_;
     Query<const TrafficChangeLaneComponent, const LocalTransform, const BoundsComponent,
           On<TrafficWantsGapTag, AliveTag, HasDriverTag>>

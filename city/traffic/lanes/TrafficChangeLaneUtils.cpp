@@ -113,9 +113,12 @@ bool SetWaitForChangeLane(CommandBuffer& commands, Entity car, const LaneChangeO
         GetTargetLanePositionAndIndex(graph, config, defaultLaneSpeed, transform.Position, speed, order.ChangeLane);
     if (!point) return false;
     path.PreviousDestination = path.DestinationWayPoint;
-    // It brakes in a straight line: the other lane may be taken.
+    // It brakes along its own lane, since the other one may be taken. Where lanes fan out, the car does not head that way yet.
     constexpr float FarAhead = 1000;
-    path.DestinationWayPoint = transform.Position + transform.Forward() * FarAhead;
+    const auto nodes = graph.GetRouteNodes(order.SourceLane);
+    const size_t ahead = static_cast<size_t>(GetNodeAhead(graph, order.SourceLane, transform.Position));
+    path.DestinationWayPoint =
+        nodes[ahead - 1].Position + NormalizedSafe(nodes[ahead].Position - nodes[ahead - 1].Position) * FarAhead;
     destination.Destination = point->Position;
     path.LocalPathNodeIndex = order.SourceNodeIndex;
     path.CurrentGlobalPathIndex = order.SourceLane;

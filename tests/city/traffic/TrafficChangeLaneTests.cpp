@@ -121,10 +121,12 @@ TEST(TrafficChangeLane, ACarThatIsSentThereWaitsForAGap) {
         SCOPED_TRACE(path);
         const Entity blocking = road.ParkedCar(path, 108);
         road.Run(0.1f);
-        const Entity car = road.Car(road.Left, 100);
+        const Entity car = road.Car(road.Left, 92, 10);
+        road.Entities.Edit<LocalTransform>(car).Rotation = AngleAxis(8, Up);  // as where lanes fan out
         EXPECT_TRUE(send(car));
         road.Run(10);
-        EXPECT_NEAR(road.Position(car).z, 100, 1);
+        EXPECT_LT(road.Position(car).z, 105);
+        EXPECT_NEAR(road.Position(car).x, 0, 0.3f);
 
         road.Entities.Destroy(blocking);
         road.Run(8);
