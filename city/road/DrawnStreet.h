@@ -54,7 +54,7 @@ public:
     Vec3 GetLaneOffset(int laneIndex, int side, const Vec3& cross) const;
 
     // Becomes a street through the first points, and gives another one like it through the others. What the far end was, such
-    // as a stop, goes there.
+    // as a stop, goes there, and so does its neighbour.
     RoadSegmentCreator& SplitInto(std::span<const Vec3> points, std::span<const Vec3> pointsOfOther);
 
 private:

@@ -475,6 +475,23 @@ TEST_F(Editing, AStreetGetsAJunctionWhereItBeginsOrEndsOnAnother) {
     EXPECT_TRUE(RoadTools::NeighbourOf(*junctions().front()->Arms().back()));
 }
 
+TEST_F(Editing, AJunctionThatIsPutOntoADrawnStreetBecomesPartOfIt) {
+    Open("Mine/New");
+    Show({0, 0, 0}, 400);
+    Do("click \"Draw a street\"");
+    for (const Vec3& point : {Vec3(-100, 0, -20), Vec3(100, 0, 20)}) Click(point);
+    Do("press Return\nclick \"Template\"\nclick \"CrossRoadT3x1\"\nclick \"Place\"");
+    Click({5, 0, 4});
+    std::multiset<bool> joined;
+    for (const TrafficNode* arm : ObjectOf(*view->Picked()).GetAllInChildren<TrafficNode>()) {
+        joined.insert(RoadTools::NeighbourOf(*arm) != nullptr);
+        if (RoadTools::NeighbourOf(*arm)) ExpectNoKink(arm->externalLanes.at(0).paths.at(0)->WaypointPositions());
+    }
+    EXPECT_EQ(joined, (std::multiset{false, true, true}));
+    Do("press Escape\npress Control Z");
+    EXPECT_EQ(stage->FindAll<RoadSegment>().size(), 1u);
+}
+
 TEST_F(Editing, PeopleSitOnABenchThatWasPlaced) {
     Open("Scenes/SmallCity");
     Do("click \"Template\"\nclick \"Props/Bench\"\nclick \"Place\"");

@@ -206,7 +206,10 @@ private:
         const std::string name = Templates[random_.NextInt(0, static_cast<int>(std::size(Templates)))];
         const Vec3 place(random_.NextFloat(-250, 250), 0, random_.NextFloat(-250, 250));
         diary_ += fmt::format("\n    Place {} at {:.0f}, {:.0f}", name, place.x, place.z);
-        view_.Edit([&] { view_.Pick(view_.Tools().Place(name, place)); });
+        view_.Edit([&] {
+            view_.Pick(view_.Tools().Place(name, place));
+            if (view_.Picked()) view_.Tools().EndMove(*view_.Picked());
+        });
     }
 
     EditingView& view_;

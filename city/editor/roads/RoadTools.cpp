@@ -414,8 +414,45 @@ std::vector<TrafficNode*> RoadTools::StreetEndsBefore(const RoadSegmentCreator& 
     return ends;
 }
 
+// A junction that is put onto a drawn street turns into its line, and takes the place of that piece.
+static bool CutStreetBelow(SceneObject& junction) {
+    constexpr float Opposite = -0.95f, Gap = 2.5f, LeastPiece = 15;  // the cosine between two arms; metres
+    const std::vector<TrafficNode*> arms = junction.GetAllInChildren<TrafficNode>();
+    if (arms.size() < 3 || IsConnected(junction)) return false;
+    for (RoadSegmentCreator* street : junction.GetStage().FindAll<RoadSegmentCreator>()) {
+        const Path* line = street->drawnStreet.CustomPath();
+        if (!line) continue;
+        const std::vector<Vec3> points = PathHelper::ControlPoints(*line);
+        const int stretch = PathHelper::NearestStretch(points, junction.Position());
+        const Vec3 along = Normalized(Flat(points[stretch + 1] - points[stretch])), right = Cross(Up, along);
+        const Vec3 place = PathHelper::NearestPoint(points[stretch], points[stretch + 1], junction.Position());
+
+        // Of the arms that lead straight across, the one that has to turn least.
+        const auto facing = [&](const TrafficNode* arm) {
+            const bool leadsAcross = std::ranges::any_of(arms, [&](const TrafficNode* other) {
+                return Dot(arm->Owner().Forward(), other->Owner().Forward()) < Opposite;
+            });
+            return leadsAcross ? Dot(arm->Owner().Forward(), along) : Opposite;
+        };
+        const TrafficNode& arm = **std::ranges::max_element(arms, {}, facing);
+        const float size = Distance(arm.Owner().Position(), junction.Position());
+        const bool isAlike = arm.laneCount == street->laneCount && !street->drawnStreet.oneWay;
+        const float reach = size + (isAlike ? Gap : RoomToMerge);
+        const float toEnd = std::min(Distance(place, points.front()), Distance(place, points.back()));
+        if (facing(&arm) < 0 || Distance(place, junction.Position()) > size || toEnd < LeastPiece + reach ||
+            !street->drawnStreet.CutCustomPath(place, 2 * reach))
+            continue;
+        junction.SetRotation(LookRotation(along) * Conjugate(LookRotation(arm.Owner().Forward())) * junction.Rotation());
+        // A street that widens on one side only has its middle beside that of the junction.
+        junction.SetPosition(place + right * Dot(junction.Position() - arm.Owner().Position(), right));
+        return true;
+    }
+    return false;
+}
+
 void RoadTools::EndMove(Object& picked) {
-    if (PartOf<RoadSegment>(picked) && !DraftOf(picked) && IsConnected(ObjectOf(picked))) Connect();
+    if (!PartOf<RoadSegment>(picked) || DraftOf(picked)) return;
+    if (CutStreetBelow(ObjectOf(picked)) || IsConnected(ObjectOf(picked))) Connect();
 }
 
 void RoadTools::MoveControlNode(Path& path, int index, const Vec3& position) {

@@ -1,6 +1,7 @@
 #include "city/road/DrawnStreet.h"
 
 #include "city/road/PathHelper.h"
+#include "city/road/RoadParent.h"
 #include "city/road/RoadSegment.h"
 #include "city/road/RoadSegmentCreator.h"
 #include "city/road/TrafficNodeExtension.h"
@@ -154,6 +155,10 @@ RoadSegmentCreator* DrawnStreet::CutCustomPath(const Vec3& point, float gap) {
 
 RoadSegmentCreator& DrawnStreet::SplitInto(std::span<const Vec3> points, std::span<const Vec3> pointsOfOther) {
     joinsLanes = false;
+    TrafficNode* last = segment_.TryToGetNode(1);
+    const Path* onwards = last->GetAnyPath(/*external=*/true);
+    TrafficNode* beyond = onwards ? onwards->connectedTrafficNode.Get() : nullptr;
+    last->LeaveNeighbour();
     RoadSegmentCreator& other = segment_.GetStage().Copy(segment_, segment_.Owner().Parent());
     other.Clear();
     other.drawnStreet.SetCustomPath(pointsOfOther);
@@ -164,6 +169,8 @@ RoadSegmentCreator& DrawnStreet::SplitInto(std::span<const Vec3> points, std::sp
     std::swap(farEnd.customAchieveDistance, cut.customAchieveDistance);
     std::swap(farEnd.chanceToSpawn, cut.chanceToSpawn);
     std::swap(farEnd.weight, cut.weight);
+    auto* roads = segment_.Owner().GetInParents<RoadParent>();
+    if (beyond && roads) roads->Join(farEnd, *beyond);
     return other;
 }
 

@@ -91,7 +91,7 @@ CutStreet CutAt(const Course& course, const Vec3& crossing, size_t stretch) {
     return {course, PieceOf(course, std::move(before), *course.First), PieceOf(course, std::move(behind), *course.Last)};
 }
 
-void Shorten(CutStreet& street, RoadParent& roads) {
+void Shorten(CutStreet& street) {
     if (!street.Whole.Drawn) return;
     RoadSegmentCreator& drawn = *street.Whole.Drawn;
     if (!street.Before || !street.Behind) {
@@ -100,11 +100,7 @@ void Shorten(CutStreet& street, RoadParent& roads) {
         left.End = drawn.TryToGetNode(street.Before ? 1 : 0);
         return;
     }
-    const Path* onwards = street.Whole.Last->GetAnyPath(/*external=*/true);
-    TrafficNode* beyond = onwards ? onwards->connectedTrafficNode.Get() : nullptr;
-    street.Whole.Last->LeaveNeighbour();
     RoadSegmentCreator& rest = drawn.drawnStreet.SplitInto(street.Before->Plan.Points, street.Behind->Plan.Points);
-    if (beyond) roads.Join(*rest.TryToGetNode(1), *beyond);
     street.Before->End = drawn.TryToGetNode(1);
     street.Behind->End = rest.TryToGetNode(0);
     street.Rest = &rest;
@@ -128,7 +124,7 @@ bool LayJunction(const Vec3& place, std::span<CutStreet, 2> streets, RoadSegment
     RoadSegmentCreator* junction = std::ranges::all_of(pieces, fits) ? placer.AddRoadSegmentCreator(place) : nullptr;
     if (!junction) return false;
     BuildCrossing(*junction, arms);
-    for (CutStreet& street : streets) Shorten(street, roads);
+    for (CutStreet& street : streets) Shorten(street);
     for (size_t i = 0; i < arms.size(); ++i) {
         const auto piece = std::ranges::find(pieces, arms[i].Street, [](const Piece* one) { return &one->Plan; });
         roads.Join(*junction->TryToGetNode(static_cast<int>(i)), *(*piece)->End);
