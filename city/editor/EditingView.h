@@ -56,6 +56,7 @@ public:
     bool IsDrawing() const { return pen_.IsDrawing() || lines_.IsDrawing() || IsPlacing(); }
     bool HasUnsavedChanges() const { return revision_ != savedRevision_; }
     bool Save(const std::string& path);  // another scene's file is replaced only by a second call
+    void KeepUnsavedChanges();           // in a scene beside this one, when the run ends with an error
     void Say(std::string text);
 
     // The ground as the game will lay it. It lags behind during a drag, and is null for roads that get none.

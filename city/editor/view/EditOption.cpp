@@ -1,5 +1,6 @@
 #include "city/editor/EditingView.h"
 #include "engine/base/Commands.h"
+#include "engine/base/Log.h"
 #include "engine/base/RunPart.h"
 #include "engine/scene/Scenes.h"
 #include "engine/scene/Stage.h"
@@ -24,6 +25,12 @@ public:
     // Only now, because other parts take a scene that loads before for one that will play.
     void AfterStart() override {
         if (!path_.empty()) EditingView::Open(Stage::Current(), path_);
+    }
+
+    // A script ends with the first line that fails, and may have been typed by a person.
+    void Finish() override {
+        EditingView* view = EditingView::Current();
+        if (view && Log::ErrorCount() > 0) view->KeepUnsavedChanges();
     }
 
 private:

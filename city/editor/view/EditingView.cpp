@@ -252,6 +252,14 @@ bool EditingView::Save(const std::string& path) {
     return true;
 }
 
+void EditingView::KeepUnsavedChanges() {
+    if (!HasUnsavedChanges()) return;
+    EndPens();
+    tools_->Footpaths().ClearTempNode();
+    const std::string path = path_ + "-unsaved";
+    if (Write(path)) Log::Information("{} was not saved. Its changes are in {}.", path_, path);
+}
+
 bool EditingView::Write(const std::string& path) const {
     if (!isTemplate_) return GetStage().SaveScene(*edited_, path);
     if (edited_->Roots().size() == 1) return Assets::SaveTemplate(*edited_->Roots().front(), path);
