@@ -65,14 +65,19 @@ void AddKerb(const Kerb& kerb, const StreetColors& colors, MeshBuilder& floor, M
     AddStrip(paint, kerb.Face, PaintHeight, Shifted(kerb.Face, -KerbstoneWidth), PaintHeight);
 }
 
-void AddTrack(const Track& track, MeshBuilder& rails, MeshBuilder& paint) {
-    constexpr float SleeperStep = 0.75f, SleeperHeight = 0.05f, RailHeight = 0.14f, Overlap = 0.12f;
+constexpr float TrackOverlap = 0.12f;
+
+void AddBallast(const Track& track, MeshBuilder& paint) {
+    paint.SetColor(Rgb(0x8C8378), Surface::Asphalt);
+    for (size_t i = 1; i < track.size(); ++i)
+        paint.Floor(Footprint::Around({track[i - 1], track[i]}, TrackWidth / 2).Grown(TrackOverlap).Corners(), PaintHeight);
+}
+
+void AddRails(const Track& track, MeshBuilder& rails) {
+    constexpr float SleeperStep = 0.75f, SleeperHeight = 0.05f, RailHeight = 0.14f;
     for (size_t i = 1; i < track.size(); ++i) {
         const Edge edge{track[i - 1], track[i]};
         const float length = edge.Length();
-        paint.SetColor(Rgb(0x8C8378), Surface::Asphalt);
-        paint.Floor(Footprint::Around(edge, TrackWidth / 2).Grown(Overlap).Corners(), PaintHeight);
-
         rails.SetPlace(AtHeight(edge.From), LookRotation(AtHeight(edge.Direction())));
         rails.SetColor(Rgb(0x5A4636));
         const float count = std::ceil(length / SleeperStep);
@@ -83,7 +88,7 @@ void AddTrack(const Track& track, MeshBuilder& rails, MeshBuilder& paint) {
         }
         rails.SetColor(Rgb(0xA9ADB2));
         for (const float side : {-0.5f, 0.5f})
-            rails.Box({side * RailGauge, RailHeight / 2, length / 2}, {0.09f, RailHeight, length + Overlap});
+            rails.Box({side * RailGauge, RailHeight / 2, length / 2}, {0.09f, RailHeight, length + TrackOverlap});
     }
     rails.SetPlace(Zero);
 }
@@ -104,33 +109,57 @@ Region GuttersIn(const Extent& bounds, std::span<const Kerb> kerbs) {
     return Region::Of(pieces);
 }
 
+void AddFloor(MeshBuilder& floor, AreaKind kind, const Ring& outline, const StreetColors& colors) {
+    const auto [color, surface] = LookOf(kind, colors);
+    floor.SetColor(color, surface);
+    floor.Floor(outline, kind == AreaKind::Water ? WaterHeight : 0);
+}
+
+// Those that are at least so wide.
+void AddMarkings(const GroundTile& tile, float width, MeshBuilder& paint) {
+    auto corner = tile.MarkingCorners.begin();
+    for (const auto& [tint, corners] : tile.Markings) {
+        const Ring outline(corner, corner + corners);
+        corner += corners;
+        float around = 0;
+        for (size_t i = 0; i < outline.size(); ++i) around += EdgeOf(outline, i).Length();
+        if (2 * AreaOf(outline) < width * around) continue;
+        paint.SetColor(tint);
+        paint.Floor(outline, PaintHeight);
+    }
+}
+
 TileMeshes MakeTile(const GroundTile& tile, size_t index, std::span<const Kerb> kerbs, const StreetColors& colors = {}) {
     MeshBuilder floor, paint, rails;
     std::vector<Ring> asphalt;
-    const auto addFloor = [&](AreaKind kind, const Ring& outline) {
-        const auto [color, surface] = LookOf(kind, colors);
-        floor.SetColor(color, surface);
-        floor.Floor(outline, kind == AreaKind::Water ? WaterHeight : 0);
-    };
     for (const GroundArea& area : tile.Areas) {
         if (area.Kind == AreaKind::Asphalt) asphalt.push_back(area.Outline);
-        else addFloor(area.Kind, area.Outline);
+        else AddFloor(floor, area.Kind, area.Outline, colors);
     }
     if (!asphalt.empty()) {
         for (const Ring& piece : Region::Of(asphalt).Without(GuttersIn(tile.Bounds, kerbs)).Pieces())
-            addFloor(AreaKind::Asphalt, piece);
+            AddFloor(floor, AreaKind::Asphalt, piece, colors);
     }
     for (const Kerb& kerb : kerbs) {
         if (kerb.Tile == index) AddKerb(kerb, colors, floor, paint);
     }
-    auto corner = tile.MarkingCorners.begin();
-    for (const auto& [tint, corners] : tile.Markings) {
-        paint.SetColor(tint);
-        paint.Floor(Ring(corner, corner + corners), PaintHeight);
-        corner += corners;
+    AddMarkings(tile, /*width=*/0, paint);
+    for (const Track& track : tile.Tracks) {
+        AddBallast(track, paint);
+        AddRails(track, rails);
     }
-    for (const Track& track : tile.Tracks) AddTrack(track, rails, paint);
-    return {floor.Take(), paint.Take(/*decal=*/1), rails.Take()};
+    return {.Floor = floor.Take(), .Paint = paint.Take(/*decal=*/1), .Rails = rails.Take()};
+}
+
+// Without kerbs and narrow lines.
+void AddSimpleMeshes(const GroundTile& tile, TileMeshes& meshes) {
+    constexpr float Narrowest = 0.3f;
+    MeshBuilder floor, paint;
+    for (const GroundArea& area : tile.Areas) AddFloor(floor, area.Kind, area.Outline, {});
+    AddMarkings(tile, Narrowest, paint);
+    for (const Track& track : tile.Tracks) AddBallast(track, paint);
+    meshes.SimpleFloor = floor.Take();
+    meshes.SimplePaint = paint.Take(/*decal=*/1);
 }
 
 // Without what lies further that way than the distance. Cuts each triangle by itself (Sutherland-Hodgman).
@@ -167,6 +196,7 @@ std::vector<TileMeshes> MakeGroundMeshes(const CityLayout& layout) {
     Workers::Shared().Run(static_cast<int>(meshes.size()), [&](int number) {
         const auto i = static_cast<size_t>(number);
         meshes[i] = MakeTile(layout.Tiles[i], i, kerbs);
+        AddSimpleMeshes(layout.Tiles[i], meshes[i]);
     });
     return meshes;
 }

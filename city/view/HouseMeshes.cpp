@@ -4,6 +4,8 @@ namespace city {
 
 namespace {
 
+constexpr float Parapet = 0.9f, ParapetThickness = 0.3f, EavesDrop = 0.1f;  // metres
+
 WallLook WallLookOf(Facade facade) {
     switch (facade) {
         case Facade::Windows:
@@ -27,14 +29,15 @@ void AddSides(MeshBuilder& build, const Ring& low, float lowHeight, const Ring& 
     }
 }
 
-void AddWalls(MeshBuilder& build, const House& house) {
+// They may go on above the house's height, with the same windows.
+void AddWalls(MeshBuilder& build, const House& house, float above = 0) {
     build.SetColor(house.Look.Walls, Surface::Wall);
     for (size_t i = 0; i < house.Outline.size(); ++i) {
         const auto [from, to] = EdgeOf(house.Outline, i);
         const auto columns = static_cast<float>(CountWindowColumns(house.Look.Facade, LengthOf(to - from)));
-        const auto rows = static_cast<float>(house.Look.Floors);
+        const float top = house.Height + above, rows = static_cast<float>(house.Look.Floors) * top / house.Height;
         const auto look = static_cast<float>(columns > 0 ? WallLookOf(house.Look.Facade) : WallLook::Blank);
-        build.Quad({AtHeight(from), AtHeight(from, house.Height), AtHeight(to, house.Height), AtHeight(to)},
+        build.Quad({AtHeight(from), AtHeight(from, top), AtHeight(to, top), AtHeight(to)},
                    {Vec3(0, 0, look), Vec3(0, rows, look), Vec3(columns, rows, look), Vec3(columns, 0, look)});
     }
 }
@@ -60,46 +63,75 @@ void AddDoor(MeshBuilder& build, const House& house) {
 
 void AddPitchedRoof(MeshBuilder& build, const House& house) {
     const Ring eaves = Shifted(house.Outline, -HouseLook::EavesOverhang), ridge = Shifted(house.Outline, HouseLook::RidgeInset);
-    const float low = house.Height - 0.1f, high = house.Height + house.Look.RoofHeight;
+    const float high = house.Height + house.Look.RoofHeight;
     build.SetColor(house.Look.Roof);
-    AddSides(build, eaves, low, ridge, high);
+    AddSides(build, eaves, house.Height - EavesDrop, ridge, high);
     build.Floor(ridge, high);
-    build.SetColor(Rgb(0xE8E2D4));
-    build.Ceiling(eaves, low);
 }
 
-// Behind a parapet, with what belongs up there.
-void AddFlatRoof(MeshBuilder& build, const House& house) {
-    constexpr float Parapet = 0.9f, Thickness = 0.3f;
-    const Ring &outline = house.Outline, inside = Inset(outline, Thickness);
+void AddEaves(MeshBuilder& build, const House& house) {
+    build.SetColor(Rgb(0xE8E2D4));
+    build.Ceiling(Shifted(house.Outline, -HouseLook::EavesOverhang), house.Height - EavesDrop);
+}
+
+Color ParapetColor(const House& house) {
+    const Color& walls = house.Look.Walls;
+    return {walls.R * 0.9f, walls.G * 0.9f, walls.B * 0.9f};
+}
+
+// What lies behind the parapet, whose inner side stands on the outline.
+void AddFlatRoof(MeshBuilder& build, const House& house, const Ring& outline, float parapet) {
     const float top = house.Height;
-    if (!inside.empty()) {
-        const Color& walls = house.Look.Walls;
-        build.SetColor({walls.R * 0.9f, walls.G * 0.9f, walls.B * 0.9f});
-        AddSides(build, outline, top, outline, top + Parapet);
-        AddSides(build, outline, top + Parapet, inside, top + Parapet);
-        AddSides(build, inside, top + Parapet, inside, top);
+    if (parapet > 0) {
+        build.SetColor(ParapetColor(house));
+        AddSides(build, outline, top + parapet, outline, top);
     }
     build.SetColor(house.Look.Roof);
-    build.Floor(inside.empty() ? outline : inside, top);
+    build.Floor(outline, top);
     for (const RoofBox& box : house.Look.RoofBoxes) {
+        const Vec2 size = 2.0f * box.Base.Half;
         build.SetPlace(AtHeight(box.Base.Center, top), LookRotation(AtHeight(box.Base.Across())));
         build.SetColor(box.Tint);
-        build.Box({0, box.Height / 2, 0}, {2 * box.Base.Half.x, box.Height, 2 * box.Base.Half.y});
+        build.Hood(Zero, size, Up * box.Height, size);
     }
     build.SetPlace(Zero);
+}
+
+void AddHouse(MeshBuilder& build, const House& house) {
+    AddWalls(build, house);
+    AddDoor(build, house);
+    if (house.Look.RoofHeight > 0) {
+        AddPitchedRoof(build, house);
+        return AddEaves(build, house);
+    }
+    const Ring &outline = house.Outline, inside = Inset(outline, ParapetThickness);
+    if (inside.empty()) return AddFlatRoof(build, house, outline, /*parapet=*/0);
+    const float top = house.Height;
+    build.SetColor(ParapetColor(house));
+    AddSides(build, outline, top, outline, top + Parapet);
+    AddSides(build, outline, top + Parapet, inside, top + Parapet);
+    AddFlatRoof(build, house, inside, Parapet);
+}
+
+void AddSimpleHouse(MeshBuilder& build, const House& house) {
+    const bool hasParapet = house.Look.RoofHeight <= 0 && !Inset(house.Outline, ParapetThickness).empty();
+    const float parapet = hasParapet ? Parapet : 0;
+    AddWalls(build, house, parapet);
+    if (house.Look.RoofHeight > 0) AddPitchedRoof(build, house);
+    else AddFlatRoof(build, house, house.Outline, parapet);
 }
 
 }  // namespace
 
 Mesh MakeHouseMesh(std::span<const House> houses) {
     MeshBuilder build;
-    for (const House& house : houses) {
-        AddWalls(build, house);
-        AddDoor(build, house);
-        if (house.Look.RoofHeight > 0) AddPitchedRoof(build, house);
-        else AddFlatRoof(build, house);
-    }
+    for (const House& house : houses) AddHouse(build, house);
+    return build.Take();
+}
+
+Mesh MakeSimpleHouseMesh(std::span<const House> houses) {
+    MeshBuilder build;
+    for (const House& house : houses) AddSimpleHouse(build, house);
     return build.Take();
 }
 

@@ -7,9 +7,9 @@
 namespace city {
 
 struct TileMeshes {
-    Mesh Floor;
-    Mesh Paint;  // a decal
-    Mesh Rails;  // and sleepers
+    Mesh Floor, SimpleFloor;  // the simple ones are for who sees no kerbs
+    Mesh Paint, SimplePaint;  // decals
+    Mesh Rails;               // and sleepers
 };
 // One for each tile of the layout.
 std::vector<TileMeshes> MakeGroundMeshes(const CityLayout& layout);
@@ -23,5 +23,7 @@ struct StreetColors {
 Mesh MakeRoadMesh(SceneObject& roads, Vec2 size, const StreetColors& colors = {});
 
 Mesh MakeHouseMesh(std::span<const House> houses);
+// Without doors and what is as thin, so that it throws the same shadow.
+Mesh MakeSimpleHouseMesh(std::span<const House> houses);
 
 }  // namespace city

@@ -27,25 +27,34 @@ void ExpectMemoryFor(const CityLayout& layout) {
 
 LayoutView::LayoutView(RecordRef<CityLayout> layout) : layout_(std::move(layout)) {
     ExpectMemoryFor(*layout_);
+    // So many metres the simple meshes are wrong by.
+    constexpr float GutterError = 0.45f, LineError = 0.75f, HouseError = 0.7f, TreeError = 0.7f;
     for (TileMeshes& tile : MakeGroundMeshes(*layout_)) {
-        plane_.emplace_back(std::move(tile.Floor));
-        plane_.emplace_back(std::move(tile.Paint));
+        plane_.emplace_back(std::move(tile.Floor), std::move(tile.SimpleFloor), GutterError);
+        plane_.emplace_back(std::move(tile.Paint), std::move(tile.SimplePaint), LineError);
         if (!tile.Rails.Triangles.empty()) rails_.emplace_back(std::move(tile.Rails));
     }
 
     plane_.emplace_back(MakeShoreMesh(layout_->Shore));
 
-    std::vector<const Mesh*> farLooks;  // looked up here, because the library makes a mesh when it is first asked for
-    for (const MeshId kind : ThingMeshes) farLooks.push_back(&Meshes::Find(FarMesh(kind))->Shape);
+    // Looked up here, because the library makes a mesh when it is first asked for.
+    std::vector<const Mesh*> farLooks, tinyLooks;
+    for (const MeshId kind : ThingMeshes) {
+        farLooks.push_back(&Meshes::Find(FarMesh(kind))->Shape);
+        tinyLooks.push_back(&Meshes::Find(TinyMesh(kind))->Shape);
+    }
     const std::vector<BlockLayout>& blocks = layout_->Blocks;
     blocks_.resize(blocks.size());
     Workers::Shared().Run(static_cast<int>(blocks.size()), [&](int number) {
         const auto i = static_cast<size_t>(number);
-        blocks_[i].Houses = Scenery(MakeHouseMesh(blocks[i].Houses));
-        MeshBuilder build;
-        for (const Thing& thing : blocks[i].Things)
-            build.Copy(*farLooks[static_cast<size_t>(thing.Kind)], thing.Position, thing.Rotation, thing.Scale);
-        blocks_[i].FarThings = Scenery(build.Take());
+        blocks_[i].Houses = Scenery(MakeHouseMesh(blocks[i].Houses), MakeSimpleHouseMesh(blocks[i].Houses), HouseError);
+        const auto thingsAs = [&](std::span<const Mesh* const> looks) {
+            MeshBuilder build;
+            for (const Thing& thing : blocks[i].Things)
+                build.Copy(*looks[static_cast<size_t>(thing.Kind)], thing.Position, thing.Rotation, thing.Scale);
+            return build.Take();
+        };
+        blocks_[i].FarThings = Scenery(thingsAs(farLooks), thingsAs(tinyLooks), TreeError);
     });
 }
 

@@ -83,6 +83,8 @@ public:
     void Box(const Vec3& center, const Vec3& size);
     // From a lower rectangle to an upper one, both level; their sizes are along x and z.
     void Block(const Vec3& bottom, Vec2 bottomSize, const Vec3& top, Vec2 topSize);
+    // The same without its underside.
+    void Hood(const Vec3& bottom, Vec2 bottomSize, const Vec3& top, Vec2 topSize);
     // The area inside an outline of x and z, level, seen from above or from below.
     void Floor(std::span<const Vec2> outline, float height);
     void Ceiling(std::span<const Vec2> outline, float height);

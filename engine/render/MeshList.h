@@ -33,12 +33,14 @@ struct MeshInstance {
 class Scenery {
 public:
     Scenery() = default;
-    explicit Scenery(Mesh mesh);
+    // `simple` throws the shadow, and is drawn where nobody sees that it is wrong by so many metres. It may be empty.
+    explicit Scenery(Mesh mesh, Mesh simple = {}, float error = INFINITY);
     const MeshBounds& Bounds() const { return bounds_; }
 
 private:
     friend class MeshList;
-    std::shared_ptr<const Meshes::Entry> mesh_;  // null when it is empty
+    std::shared_ptr<const Meshes::Entry> mesh_, simple_;  // null when it is empty
+    float simpleError_ = INFINITY;
     MeshBounds bounds_;
     int decal_ = 0;
 };

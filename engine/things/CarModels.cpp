@@ -24,28 +24,68 @@ void AddFarTailLights(MeshBuilder& build, float width, float back, float belt) {
     }
 }
 
+void AddFarWheels(MeshBuilder& build, float side, float axle) {
+    constexpr float Radius = 0.32f;
+    build.SetColor(Tyre);
+    for (const float middle : {-axle, axle}) {
+        const float back = middle - Radius, front = middle + Radius, top = 2 * Radius;
+        build.Quad({side, 0, back}, {side, top, back}, {side, top, front}, {side, 0, front});
+        build.Quad({-side, 0, front}, {-side, top, front}, {-side, top, back}, {-side, 0, back});
+    }
+}
+
 Mesh FarMeshOf(const FarCar& car) {
     MeshBuilder build;
     build.SetColor(Paint, Surface::Paint);
     build.Block({0, car.Low, 0}, {car.Width, car.Length}, {0, car.Belt, 0}, {car.Width * 0.92f, car.Length * 0.96f});
     const float middle = (car.CabinBack + car.CabinFront) / 2, length = car.CabinFront - car.CabinBack;
     build.SetColor(Window, Surface::Glass);
-    build.Block({0, car.Belt, middle}, {car.Width * 0.9f, length}, {0, car.Roof, middle}, {car.Width * 0.72f, length * 0.66f});
+    build.Hood({0, car.Belt, middle}, {car.Width * 0.9f, length}, {0, car.Roof, middle}, {car.Width * 0.72f, length * 0.66f});
     build.SetColor(Paint, Surface::Paint);
     const float half = length * 0.34f, side = car.Width * 0.37f, top = car.Roof + 0.05f;
     build.Quad({-side, top, middle - half}, {-side, top, middle + half}, {side, top, middle + half},
                {side, top, middle - half});
     AddFarTailLights(build, car.Width, -car.Length / 2 - 0.02f, car.Belt);
+    AddFarWheels(build, car.Width / 2 + 0.02f, car.Length * 0.3f);
     return build.Take();
 }
-Mesh FarSaloon() { return FarMeshOf({1.8f, 4.56f, 0.2f, 0.9f, -1.7f, 1.05f, 1.4f}); }
+constexpr FarCar SaloonFromAfar{1.8f, 4.56f, 0.2f, 0.9f, -1.7f, 1.05f, 1.4f};
+constexpr FarCar EstateFromAfar{1.8f, 4.76f, 0.2f, 0.94f, -2.25f, 1.1f, 1.43f};
+constexpr FarCar HatchbackFromAfar{1.72f, 3.86f, 0.2f, 0.96f, -1.85f, 1, 1.45f};
+Mesh FarSaloon() { return FarMeshOf(SaloonFromAfar); }
 Mesh FarTaxi() { return FarSaloon(); }
 Mesh FarPoliceCar() { return FarSaloon(); }
-Mesh FarEstate() { return FarMeshOf({1.8f, 4.76f, 0.2f, 0.94f, -2.25f, 1.1f, 1.43f}); }
-Mesh FarHatchback() { return FarMeshOf({1.72f, 3.86f, 0.2f, 0.96f, -1.85f, 1, 1.45f}); }
+Mesh FarEstate() { return FarMeshOf(EstateFromAfar); }
+Mesh FarHatchback() { return FarMeshOf(HatchbackFromAfar); }
 Mesh FarPickup() { return FarMeshOf({1.88f, 5.16f, 0.3f, 1.08f, -0.42f, 1.3f, 1.72f}); }
 Mesh FarVan() { return FarMeshOf({1.98f, 5.56f, 0.25f, 1.25f, -2.7f, 2, 2.34f}); }
 Mesh FarBus() { return FarMeshOf({2.48f, 11.46f, 0.3f, 1.5f, -5.7f, 5.7f, 3}); }
+
+// A box, and a roof that hovers over dark windows: they are seen from above. From the side they would be a pixel high.
+Mesh TinyMeshOf(const FarCar& car) {
+    MeshBuilder build;
+    const float middle = (car.CabinBack + car.CabinFront) / 2, length = car.CabinFront - car.CabinBack, top = car.Belt + 0.15f;
+    const auto lid = [&](float height, float width, float share) {
+        const Vec3 at(0, height, middle), x = Right * (car.Width * width / 2), z = Forward * (length * share / 2);
+        build.Quad(at - x - z, at - x + z, at + x + z, at + x - z);
+    };
+    build.SetColor(Paint, Surface::Paint);
+    build.Hood({0, car.Low, 0}, {car.Width, car.Length}, {0, top, 0}, {car.Width * 0.92f, car.Length * 0.96f});
+    lid(car.Roof, 0.74f, 0.68f);
+    build.SetColor(Window, Surface::Glass);
+    lid(top + 0.1f, 0.9f, 1);
+    return build.Take();
+}
+Mesh TinySaloon() { return TinyMeshOf(SaloonFromAfar); }
+Mesh TinyTaxi() { return TinySaloon(); }
+Mesh TinyPoliceCar() { return TinySaloon(); }
+Mesh TinyEstate() { return TinyMeshOf(EstateFromAfar); }
+Mesh TinyHatchback() { return TinyMeshOf(HatchbackFromAfar); }
+MESH("Saloon/tiny", TinySaloon);
+MESH("Taxi/tiny", TinyTaxi);
+MESH("PoliceCar/tiny", TinyPoliceCar);
+MESH("Estate/tiny", TinyEstate);
+MESH("Hatchback/tiny", TinyHatchback);
 
 // Its load is white in any paint.
 Mesh FarLorry() {

@@ -71,6 +71,28 @@ Mesh FarFir() {
 }
 MESH("Fir/far", FarFir);
 
+// A tip over one ring.
+Mesh TinyTree(const Color& color, const Vec3& tip, int sides, const Vec3& rim) {
+    Mesh tree;
+    const auto add = [&](const Vec3& position, const Vec3& out) {
+        tree.Vertices.push_back({position, PackNormal(Normalized(out)), Surface::Leaves, PackTint(color), Zero});
+    };
+    add(tip, Up);
+    for (int side = 0; side < sides; ++side) {
+        const Quat turn = AngleAxis(360.0f / static_cast<float>(sides) * static_cast<float>(side), Up);
+        add(turn * rim, turn * Vec3(0, 0.3f, 1));
+    }
+    for (uint32_t side = 0, count = static_cast<uint32_t>(sides); side < count; ++side)
+        tree.Triangles.insert(tree.Triangles.end(), {0, 1 + side, 1 + (side + 1) % count});
+    return tree;
+}
+Mesh TinyLinden() { return TinyTree(Rgb(0x5E8A3A), {0, 7, 0}, 4, {0, 3.9f, 2.5f}); }
+Mesh TinyBirch() { return TinyTree(Rgb(0x88A548), {0, 7.5f, 0}, 4, {0, 4, 1.5f}); }
+Mesh TinyFir() { return TinyTree(Rgb(0x3F6B45), {0, 8, 0}, 3, {0, 0.8f, 2.2f}); }
+MESH("Linden/tiny", TinyLinden);
+MESH("Birch/tiny", TinyBirch);
+MESH("Fir/tiny", TinyFir);
+
 // Reaches over the road along z.
 Mesh StreetLamp() {
     MeshBuilder build;
@@ -191,7 +213,7 @@ Mesh Bench() {
     }
     return build.Take();
 }
-Mesh FarBench() {
+Mesh TinyBench() {
     MeshBuilder build;
     build.SetColor(Rgb(0x7A5436));
     build.Box({0, 0.43f, -0.43f}, {1.56f, 0.05f, 0.45f});
@@ -199,7 +221,7 @@ Mesh FarBench() {
     return build.Take();
 }
 MESH("Bench", Bench);
-MESH("Bench/far", FarBench);
+MESH("Bench/tiny", TinyBench);
 
 // Lamps of traffic lights are 0.3 m apart, the lowest at the head's origin, 0.15 m in front of it.
 constexpr Color Housing = Rgb(0x23282C), Pole = Rgb(0x4A5157), DarkGlass = Rgb(0x15181A);

@@ -21,11 +21,14 @@ Vec3 FacingOf(const Placement& place, const Vec3& size, const Vec3& toEye) {
     return Zero;
 }
 
-// A ball is gone when it is two thirds of a pixel large, and a post when it covers a quarter of each.
-float GoneErrorOf(const MeshBounds& bounds) {
-    const Vec3 size = bounds.Size;
+// A ball is gone when it is two thirds of a pixel large, and a post when it covers a quarter of each. A lamp shines farther:
+// drivers look out for traffic lights.
+float GoneErrorOf(const Meshes::Entry& mesh) {
+    const float radius = mesh.Bounds.Radius;
+    const Vec3 size = mesh.Bounds.Size;
+    if (mesh.Surfaces == 1u << static_cast<int>(Surface::Lamp)) return 4;
     const float width = size.x + size.y + size.z - std::max({size.x, size.y, size.z}) - std::min({size.x, size.y, size.z});
-    return std::min(1.5f, 4 * width / bounds.Radius);
+    return std::min(1.5f, 4 * width / radius);
 }
 
 std::optional<NamedValue> GetStandard(const DrawnInstance& drawn, ValueId name) {
@@ -98,7 +101,7 @@ void InstanceDraft::Resolve(const Material& material) {
     if (!shader_ || !shader_->CountsVertices()) look_.Between = looks.Between;
     else look_.Between = {};
     look_.Bounds = state.Mesh->Bounds;
-    look_.GoneError = GoneErrorOf(looks.Tiny ? looks.Tiny->Bounds : look_.Bounds);
+    look_.GoneError = GoneErrorOf(looks.Tiny ? *looks.Tiny : *state.Mesh);
     look_.IsOpaque = blend == Blend::Opaque;
     look_.ThrowsShadow = look_.IsOpaque && state.Mesh->Shape.Decal <= 0;
     look_.Batches.fill(NoIndex);
@@ -196,9 +199,8 @@ void InstanceDraft::AddLayer(uint32_t batch, const Vec3& center, float radius, f
     const float radius = look_.Bounds.Radius * largestScale, distance = Distance(center, list_.Eyes().Position);
     MeshList::ViewSet views = list_.ViewsOf(center, skin_.empty() ? radius : radius * LimbsReach, look_.ThrowsShadow);
     const float error = (list_.error_ + list_.errorRatio_ * distance) / radius;
-    if (error > look_.GoneError) views &= ~Seen;
     if (list_.shadowErrors_[1] > look_.GoneError * radius) views &= ~CoarseShadow;
-    if (views == 0 || !(distance + radius < INFINITY)) return;
+    if (views == 0 || error > look_.GoneError || !(distance + radius < INFINITY)) return;
 
     Form form = FormFor(error);
     if (distance < list_.sightReach_ + radius && (views & Seen)) [[unlikely]] {

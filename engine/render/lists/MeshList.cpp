@@ -68,10 +68,11 @@ void SortAroundPanes(std::vector<Layer>& layers) {
 
 }  // namespace
 
-Scenery::Scenery(Mesh mesh) : decal_(mesh.Decal) {
+Scenery::Scenery(Mesh mesh, Mesh simple, float error) : simpleError_(error), decal_(mesh.Decal) {
     if (mesh.Triangles.empty()) return;
     mesh_ = Meshes::Unnamed(std::move(mesh));
     bounds_ = mesh_->Bounds;
+    if (!simple.Triangles.empty()) simple_ = Meshes::Unnamed(std::move(simple));
 }
 
 MeshList::MeshList() : sorting_(std::make_unique<Sorting>()) {}
@@ -177,15 +178,22 @@ void MeshList::Add(const Scenery& scenery) {
     const MeshBounds& bounds = scenery.bounds_;
     ViewSet views = ViewsOf(bounds.Center, bounds.Radius, /*throwsShadow=*/scenery.decal_ <= 0 && bounds.Size.y > Flat);
     if (views & 1 << Eye && !houses_.IsEmpty() && houses_.Hides(bounds.Center, bounds.Size)) views &= ~(1u << Eye);
+    for (int map = 0; map < ShadowMaps; ++map)
+        if (bounds.Size.y < 2 * shadowErrors_[map]) views &= ~(1u << (FirstShadow + map));
     if (views == 0) return;
     Part& part = PartOfThisThread();
     const float distance = Distance(bounds.Center, Eyes().Position);
     const bool isOpened =
         distance < sightReach_ + bounds.Radius && sight_->Of({}, *scenery.mesh_, /*isSkinned=*/false).IsOpened;
-    const uint32_t batch = part.Batches.IndexOf({.Mesh = scenery.mesh_.get(), .IsOpened = isOpened});
-    part.Batches.Items[batch].Decal = scenery.decal_;
-    Block& block = part.BlockWithRoom(batch, views, distance + bounds.Radius);
-    part.Instances[block.First + block.Count++] = {};
+    const bool isFar = error_ + errorRatio_ * std::max(distance - bounds.Radius, 0.0f) > scenery.simpleError_;
+    const ViewSet simply = isFar ? views : scenery.simple_ ? views & ~(1u << Eye) : 0;
+    for (const auto& [mesh, those] : {std::pair(&scenery.mesh_, views & ~simply), std::pair(&scenery.simple_, simply)}) {
+        if (!*mesh || those == 0) continue;
+        const uint32_t batch = part.Batches.IndexOf({.Mesh = mesh->get(), .IsOpened = isOpened});
+        part.Batches.Items[batch].Decal = scenery.decal_;
+        Block& block = part.BlockWithRoom(batch, those, distance + bounds.Radius);
+        part.Instances[block.First + block.Count++] = {};
+    }
 }
 
 void MeshList::AddSprites(std::span<const DrawnInstance> farToNear, const Vec3& center) {

@@ -56,6 +56,12 @@ void MeshBuilder::Box(const Vec3& center, const Vec3& size) {
 }
 
 void MeshBuilder::Block(const Vec3& bottom, Vec2 bottomSize, const Vec3& top, Vec2 topSize) {
+    Hood(bottom, bottomSize, top, topSize);
+    const Vec3 x = Right * (bottomSize.x / 2), z = Forward * (bottomSize.y / 2);
+    Quad(bottom + x - z, bottom + x + z, bottom - x + z, bottom - x - z);
+}
+
+void MeshBuilder::Hood(const Vec3& bottom, Vec2 bottomSize, const Vec3& top, Vec2 topSize) {
     // Clockwise from above.
     constexpr Vec2 Corners[] = {{-0.5f, -0.5f}, {-0.5f, 0.5f}, {0.5f, 0.5f}, {0.5f, -0.5f}};
     Vec3 low[4], high[4];
@@ -64,7 +70,6 @@ void MeshBuilder::Block(const Vec3& bottom, Vec2 bottomSize, const Vec3& top, Ve
         high[i] = top + Vec3(Corners[i].x * topSize.x, 0, Corners[i].y * topSize.y);
     }
     Quad(high[0], high[1], high[2], high[3]);
-    Quad(low[3], low[2], low[1], low[0]);
     for (int i = 0; i < 4; ++i) {
         const int next = (i + 1) % 4;
         Quad(low[next], high[next], high[i], low[i]);

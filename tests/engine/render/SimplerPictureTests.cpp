@@ -73,6 +73,27 @@ TEST(SmallThings, AreDrawnMorePlainlyAndGoOnceNobodySeesThem) {
     }
 }
 
+TEST(Scenery, IsSimplerFromAfarAndThrowsTheSimplerShadow) {
+    const auto tower = [](float width) {
+        MeshBuilder build;
+        build.Box({0, 10, 0}, {width, 20, width});
+        return build.Take();
+    };
+    const Scenery house(tower(4), tower(3), /*error=*/0.5f);
+    const auto widthsIn = [&](MeshList::View view, float distance) {
+        MeshList list;
+        list.Begin({.Eyes = Camera{.Position = {0, 2, -distance}, .FieldOfView = 60}});
+        list.Add(house);
+        list.Finish();
+        std::vector<float> widths;
+        for (const MeshList::Listed& listed : list.Read(view)) widths.push_back(listed.State->Mesh->Bounds.Size.x);
+        return widths;
+    };
+    EXPECT_EQ(widthsIn(MeshList::Eye, 30), std::vector{4.0f});
+    EXPECT_EQ(widthsIn(MeshList::FirstShadow, 30), std::vector{3.0f});
+    EXPECT_EQ(widthsIn(MeshList::Eye, 1000), std::vector{3.0f});
+}
+
 TEST(SimplerMeshes, KeepShapesAndColoursAndLoseSpecks) {
     MeshBuilder build;
     build.SetColor(Rgb(0x808080));
