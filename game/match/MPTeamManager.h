@@ -43,18 +43,23 @@ public:
     int GetTeamSize(int teamNumber) const;
     int GetSmallestTeam() const;  // for a new player: the last of equal ones, and the first team while nobody is there
 
-    virtual void RefreshTeams() {}  // whenever what the players have achieved may have changed
+    static void Refresh();  // whenever what the players have achieved may have changed
 
     void OnCreate() override;
+
+protected:
+    virtual void RefreshTeams() {}
 };
 
 // Of a scored mode: a team has its own points and those of its players.
 class MPDMTeamManager final : public MPTeamManager {
 public:
     void AddExtraScore(int teamNumber, int32_t score);
-    void RefreshTeams() override;
 
     void OnCreate() override;
+
+private:
+    void RefreshTeams() override;
 };
 
 }  // namespace game

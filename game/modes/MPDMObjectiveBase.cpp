@@ -82,10 +82,6 @@ void MPDMObjectiveBase::AddExtraScore(int team, int32_t score) {
     if (auto* teams = dynamic_cast<MPDMTeamManager*>(MPTeamManager::Instance())) teams->AddExtraScore(team, score);
 }
 
-void MPDMObjectiveBase::RefreshTeams() {
-    if (MPTeamManager* teams = MPTeamManager::Instance()) teams->RefreshTeams();
-}
-
 // Set-up, and the way to the next round
 
 void MPDMObjectiveBase::OnCreate() {

@@ -61,7 +61,6 @@ protected:
     static bool IsOfTeam(const MPPlayer& player, int team);
     static void AddScore(int32_t playerId, int32_t score);
     static void AddExtraScore(int team, int32_t score);
-    static void RefreshTeams();
 
     virtual void OnSetUp() {}  // once, in a match of its type
     virtual void FullReset();  // as at the beginning of a round

@@ -88,7 +88,7 @@ void MPDMObjectiveCTF::PickUpFlagRPC(int32_t playerId, const RoomMessage& messag
     if (player) flag_.Team = player->TeamNumber();
     SetCarrier(playerId);
     AddScore(playerId, capturingScoreAmount);
-    RefreshTeams();
+    MPTeamManager::Refresh();
     MPDebug::Log(MPPlayer::GetName(playerId) + " picked up the flag!");
 }
 
@@ -110,7 +110,7 @@ void MPDMObjectiveCTF::CaptureFlagRPC(const RoomMessage& message) {
         return;
     }
     AddScore(flag_.Carrier, captureScoreAmount);
-    RefreshTeams();
+    MPTeamManager::Refresh();
     MPDebug::Log(MPPlayer::GetName(flag_.Carrier) + " captured the flag");
     if (MPTeamManager::Find(flag_.Team)) {
         flag_.Captures.resize(MPTeamManager::TeamCount());
@@ -125,7 +125,7 @@ void MPDMObjectiveCTF::Drop(int32_t killerId) { View().Call<&MPDMObjectiveCTF::D
 void MPDMObjectiveCTF::DropRPC(int32_t killerId, const RoomMessage& message) {
     if (!message.Sender.IsMasterClient()) return;
     if (killerId != Nobody) AddScore(killerId, attackScoreAmount);
-    RefreshTeams();
+    MPTeamManager::Refresh();
     if (respawnOnCarrierDeath) PutBack();
     SetCarrier(Nobody);
 }

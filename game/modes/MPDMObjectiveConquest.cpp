@@ -124,13 +124,13 @@ void MPDMObjectiveConquest::ScorePlayers(int team, int32_t score) {
 void MPDMObjectiveConquest::UpdatePlayerScoreRPC(int32_t playerId, int32_t score, const RoomMessage& message) {
     if (!message.Sender.IsMasterClient()) return;
     AddScore(playerId, score);
-    RefreshTeams();
+    MPTeamManager::Refresh();
 }
 
 void MPDMObjectiveConquest::UpdateTeamScoreRPC(int32_t team, const RoomMessage& message) {
     if (!message.Sender.IsMasterClient()) return;
     AddExtraScore(team, teamScoreAmount);
-    RefreshTeams();
+    MPTeamManager::Refresh();
 }
 
 void MPDMObjectiveConquest::ShowFlag(float height) {

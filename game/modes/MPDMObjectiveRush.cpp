@@ -152,7 +152,7 @@ void MPDMObjectiveRush::UpdatePlayerScoreRPC(int32_t playerId, int32_t score, fl
     AddScore(playerId, player && IsOfTeam(*player, defendingTeamNumber) ? -score : score);
     target_.Health = std::clamp(health, 0.0f, maxHealth);
     if (target_.Health == 0) BeDestroyed(playerId);
-    RefreshTeams();
+    MPTeamManager::Refresh();
 }
 
 // Whoever blows up what its own team defends gets nothing for it.
@@ -216,7 +216,7 @@ void MPDMObjectiveRush::InteractRPC(int32_t playerId, const RoomMessage& message
     }
     closeSince_.clear();
     IsArmed() ? Disarm(*player) : Arm(*player);
-    RefreshTeams();
+    MPTeamManager::Refresh();
 }
 
 void MPDMObjectiveRush::Arm(const MPPlayer& player) {

@@ -155,7 +155,7 @@ void MPPlayer::RefreshPlayers() {
         if (RoomClient::CurrentRoom() && !OwnerOf(player->Owner())) DestroyNow(&player->Owner());
     }
     for (MPPlayer* player : Players()) player->RefreshComponents();
-    if (MPTeamManager* teams = MPTeamManager::Instance()) teams->RefreshTeams();
+    MPTeamManager::Refresh();
 }
 
 void MPPlayer::ReceivePlayerKill(const Vec3& position, const Vec3& force, int32_t attackerViewId, const RoomMessage& message) {

@@ -89,6 +89,10 @@ int MPTeamManager::GetSmallestTeam() const {
     return smallest;
 }
 
+void MPTeamManager::Refresh() {
+    if (MPTeamManager* teams = Instance()) teams->RefreshTeams();
+}
+
 void MPTeamManager::OnCreate() {
     Teams.insert(Teams.begin(), {.Name = "NoTeam", .Grouping = 0, .ObjectiveGrouping = 0, .Color = {1, 1, 1, 1}});
 }

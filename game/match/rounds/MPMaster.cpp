@@ -38,10 +38,6 @@ void SetPhase(GamePhase phase) {
     EventBus::Raise("OnGamePhaseChanged", phase);
 }
 
-void RefreshTeams() {
-    if (MPTeamManager* teams = MPTeamManager::Instance()) teams->RefreshTeams();
-}
-
 void TakeExtraScores(const RoomArray& scores) {
     MPTeamManager* teams = MPTeamManager::Instance();
     for (size_t i = 0; teams && i < std::min(scores.size(), teams->Teams.size()); ++i) {
@@ -51,7 +47,7 @@ void TakeExtraScores(const RoomArray& scores) {
 
 void AnnounceStop() {
     if (std::exchange(match->StoppedRound, match->Round) == match->Round) return;
-    RefreshTeams();
+    MPTeamManager::Refresh();
     EventBus::Raise("OnStopGame");
 }
 
@@ -325,7 +321,7 @@ void MPMaster::TransmitGameState(RoomPlayer* target) {
     RoomView& view = *Ref(Owner().Get<RoomView>());
     target ? view.Call<&MPMaster::ReceiveGameState>(*target, state)
            : view.Call<&MPMaster::ReceiveGameState>(RoomTarget::Others, state);
-    RefreshTeams();
+    MPTeamManager::Refresh();
 }
 
 void MPMaster::ReceiveGameState(const RoomTable& state, const RoomMessage& message) {
@@ -372,7 +368,7 @@ void MPMaster::TransmitPlayerState(const std::vector<PlayerStatNames>& players) 
         state.Set(id, values);
     }
     Ref(Owner().Get<RoomView>())->Call<&MPMaster::ReceivePlayerState>(RoomTarget::Others, state);
-    RefreshTeams();
+    MPTeamManager::Refresh();
 }
 
 void MPMaster::ReceivePlayerState(const RoomTable& state, const RoomMessage& message) {
@@ -382,7 +378,7 @@ void MPMaster::ReceivePlayerState(const RoomTable& state, const RoomMessage& mes
         if (const std::optional<RoomTable> values = state.Get<RoomTable>(player->ID); values && stats)
             stats->SetFromHashtable(*values);
     }
-    RefreshTeams();
+    MPTeamManager::Refresh();
 }
 
 }  // namespace game
