@@ -25,8 +25,9 @@ private:
         Vec3 From, To;
         float Seconds;
     };
-    std::vector<Leg> Round() const;
-    void FindOnRound(const std::vector<Leg>& round);
+    size_t RoundLength() const { return 2 * stops.size(); }  // in legs: there and back
+    Leg LegAt(size_t index) const;
+    void FindOnRound();
 
     Vec3 origin_{0, 0, 0};
     size_t leg_ = 0;
