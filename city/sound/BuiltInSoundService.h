@@ -5,8 +5,6 @@
 #include "engine/audio/AudioSource.h"
 #include "engine/scene/Event.h"
 
-#include <unordered_map>
-
 namespace city {
 
 // A pooled sound on the audio source of its object. The source's volume is that of the clip times the base volume times what
@@ -74,7 +72,6 @@ private:
     float CurrentTime() const;
 
     std::vector<Ref<AudioSourceBehaviour>> allLiveSounds_, oneShotSounds_;
-    std::unordered_map<int, Ref<SoundData>> allData_;
     RoutineHandle tick_;
     bool mute_ = false;
 };

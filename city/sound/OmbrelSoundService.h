@@ -3,8 +3,6 @@
 #include "city/sound/ISoundService.h"
 #include "engine/audio/AudioEvent.h"
 
-#include <unordered_map>
-
 namespace city {
 
 // A service whose sounds are events of the audio player.
@@ -39,7 +37,6 @@ private:
     const SoundParamData& ParamDataOf(const SoundData& sound) const;
 
     std::vector<SoundParamData> soundParamDatas_;  // by RuntimeIndex
-    std::unordered_map<int, Ref<SoundData>> allData_;
 };
 
 class OmbrelSoundPlayer : public ISoundPlayer {

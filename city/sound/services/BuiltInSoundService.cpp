@@ -95,16 +95,15 @@ std::span<const Ref<SoundData>> BuiltInSoundService::Sounds() const {
 void BuiltInSoundService::Initialize() {
     builtInSoundFactory->Populate();
     oneShotSoundFactory->Populate();
-    allData_.clear();
     for (const Ref<SoundData>& sound : Sounds()) {
-        if (!sound || allData_.try_emplace(sound->Id, sound).second) continue;
+        if (!sound || GetSoundById(sound->Id) == sound) continue;
         Log::Error("BuiltInSoundService. AudioClip '{0}' id {1} id duplication found",
                    sound->AudioClip ? sound->AudioClip->Name() : "", sound->Id);
     }
 }
 
 SoundData* BuiltInSoundService::GetSoundById(int id) const {
-    if (const auto found = allData_.find(id); found != allData_.end()) return found->second.Get();
+    if (SoundData* sound = soundDataContainer ? soundDataContainer->GetSoundById(id) : nullptr) return sound;
     Log::Error("BuiltInSoundService. Sound id {0} doesn't exist.", id);
     return nullptr;
 }

@@ -14,12 +14,11 @@ std::span<const Ref<SoundData>> OmbrelSoundService::Sounds() const {
 
 void OmbrelSoundService::Initialize() {
     soundParamDatas_.clear();
-    allData_.clear();
     for (const Ref<SoundData>& sound : Sounds()) {
         if (!sound) continue;  // the log has named the missing file
         sound->RuntimeIndex = static_cast<int>(soundParamDatas_.size());
         soundParamDatas_.push_back(Resolve(*sound));
-        if (!allData_.try_emplace(sound->Id, sound).second)
+        if (GetSoundById(sound->Id) != sound)
             Log::Error("OmbrelSoundService. Event '{0}' id {1} id duplication found", sound->Name, sound->Id);
     }
 }
@@ -41,7 +40,7 @@ OmbrelSoundService::SoundParamData OmbrelSoundService::Resolve(SoundData& sound)
 }
 
 SoundData* OmbrelSoundService::GetSoundById(int id) const {
-    if (const auto found = allData_.find(id); found != allData_.end()) return found->second.Get();
+    if (SoundData* sound = soundDataContainer ? soundDataContainer->GetSoundById(id) : nullptr) return sound;
     Log::Error("OmbrelSoundService. Sound id {0} doesn't exist.", id);
     return nullptr;
 }
