@@ -135,18 +135,6 @@ Mesh FirstAidKit() {
     return build.Take();
 }
 
-Mesh CoffeeCup() {
-    MeshBuilder build;
-    build.SetColor(Rgb(0xE9E4DA));
-    build.Cylinder({0, 0, 0}, {0, 0.11f, 0}, 0.03f, 24, 0.042f);
-    build.SetColor(Rgb(0x8A5A34));
-    build.Cylinder({0, 0.035f, 0}, {0, 0.08f, 0}, 0.0355f, 24, 0.0395f);
-    build.SetColor(Rgb(0x33302D));
-    build.Cylinder({0, 0.11f, 0}, {0, 0.118f, 0}, 0.045f, 24);
-    build.Cylinder({0, 0.118f, 0}, {0, 0.126f, 0}, 0.038f, 24, 0.036f);
-    return build.Take();
-}
-
 Mesh ArmourVest() {
     MeshBuilder build;
     build.SetColor(Rgb(0x38424D));
@@ -204,7 +192,6 @@ MESH("Gear/ServicePistol", ServicePistol);
 MESH("Gear/Knife", Knife);
 MESH("Gear/BaseballBat", BaseballBat);
 MESH("Gear/FirstAidKit", FirstAidKit);
-MESH("Gear/CoffeeCup", CoffeeCup);
 MESH("Gear/ArmourVest", ArmourVest);
 MESH("Gear/HandGrenade", HandGrenade);
 MESH("Gear/SmokeCan", SmokeCan);
