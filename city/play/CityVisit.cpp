@@ -35,14 +35,21 @@ struct Visitor {
 };
 PerPeer<std::optional<Visitor>> visitor;
 
-template <typename T>
-int CountWith() {
-    World* world = World::FindDefault();
-    return world ? Query<On<T>>(world->Entities()).Count() : 0;
-}
-int CountLineVehicles() { return CountWith<TrafficPublicTag>() - CountWith<TrafficWagonComponent>(); }
-int CountCars() { return CountWith<CarTag>() - CountWith<TrafficPublicTag>(); }
-int CountPeople() { return CountWith<PedestrianMovementSettings>(); }
+// Each frame asks these queries, so they stay for as long as their world.
+struct Census {
+    explicit Census(const World& world)
+        : WorldNumber(world.Number()),
+          Vehicles(world.Entities()),
+          OfLines(world.Entities()),
+          Wagons(world.Entities()),
+          People(world.Entities()) {}
+
+    uint32_t WorldNumber;
+    Query<On<CarTag>> Vehicles;
+    Query<On<TrafficPublicTag>> OfLines;
+    Query<On<TrafficWagonComponent>> Wagons;
+    Query<On<PedestrianMovementSettings>> People;
+};
 
 class CityVisit : public RunPart {
 public:
@@ -89,10 +96,17 @@ public:
     }
 
     void AfterFrame() override {
-        carUpdates_ += CountCars();
-        peopleUpdates_ += CountPeople();
+        const World* world = World::FindDefault();
+        if (!world) return;
+        if (!census_ || census_->WorldNumber != world->Number()) census_.emplace(*world);
+        const int ofLines = census_->OfLines.Count();
+        cars_ = census_->Vehicles.Count() - ofLines;
+        lineVehicles_ = ofLines - census_->Wagons.Count();
+        people_ = census_->People.Count();
+        carUpdates_ += cars_;
+        peopleUpdates_ += people_;
     }
-    std::string Progress() const override { return city_ ? fmt::format("{} cars, {} people", CountCars(), CountPeople()) : ""; }
+    std::string Progress() const override { return city_ ? fmt::format("{} cars, {} people", cars_, people_) : ""; }
 
     std::vector<Figure> Figures(double seconds) const override {
         World* world = World::FindDefault();
@@ -101,8 +115,8 @@ public:
         const auto counted = [&](double value) { return traffic->IsCounted ? std::optional(value) : std::nullopt; };
         const auto perSecond = [&](double updates) { return seconds > 0 ? std::optional(updates / seconds) : std::nullopt; };
         const PedestrianFigures& people = world->Entities().Single<PedestrianFigures>();
-        return {{"cars", CountCars()},
-                {"line_vehicles", CountLineVehicles()},
+        return {{"cars", cars_},
+                {"line_vehicles", lineVehicles_},
                 {"car_updates_per_second", perSecond(carUpdates_)},
                 {"distance_km", counted(traffic->DistanceKm), 3},
                 {"overlaps", counted(traffic->Overlaps)},
@@ -112,7 +126,7 @@ public:
                 {"not_a_number", counted(traffic->NotANumber)},
                 {"off_road", counted(traffic->OffRoad)},
                 {"hardest_braking", counted(traffic->HardestBraking), 2},
-                {"people", CountPeople()},
+                {"people", people_},
                 {"people_updates_per_second", perSecond(peopleUpdates_)},
                 {"people_stuck", counted(people.Stuck)},
                 {"people_run_over", counted(people.RunOver)},
@@ -124,6 +138,8 @@ private:
     std::string scene_;
     int listener_ = 0;
     Ref<CityBuilder> city_;  // of the scene that the run opened
+    std::optional<Census> census_;
+    int cars_ = 0, lineVehicles_ = 0, people_ = 0;  // after the last frame
     double carUpdates_ = 0, peopleUpdates_ = 0;
 };
 

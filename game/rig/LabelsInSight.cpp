@@ -11,8 +11,9 @@ namespace game {
 
 void LabelsInSight::OnFrame() {
     constexpr float Rest = 0.1f;  // s
+    if ((sinceLook_ += GetStage().Time.Now().Delta) < Rest) return;
     const SceneCamera* camera = SceneCamera::Main(GetStage());
-    if ((sinceLook_ += GetStage().Time.Now().Delta) < Rest || !camera) return;
+    if (!camera) return;
     sinceLook_ = 0;
     const bool show = areWanted && IsInSightFrom(camera->Owner().Position());
     for (ui::Canvas* canvas : Owner().GetAllInChildren<ui::Canvas>(/*includeInactive=*/true)) {
