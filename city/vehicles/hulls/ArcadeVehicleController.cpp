@@ -76,8 +76,8 @@ void ArcadeVehicleController::SetUp() {
     input_ = Owner().Get<IVehicleInput>();
     renderer_ = Owner().GetInChildren<MeshRenderer>();
     colliderMagnitude_ = Length(Box().Size());
-    constexpr float Slippery =
-        0.1f;  // a rougher car that has run up a wall would lean there for good, with its wheels in the air
+    // A rougher car that has run up a wall would lean there for good, with its wheels in the air.
+    constexpr float Slippery = 0.1f;
     Box().SetFriction(Slippery);
     body_ = Owner().Get<RigidBody>();
     if (!body_) {
