@@ -1,5 +1,6 @@
 #include "city/utility/TransformExtensions.h"
 
+#include "engine/scene/DestroyChildren.h"
 #include "engine/scene/Stage.h"
 
 namespace city::TransformExtensions {
@@ -28,9 +29,7 @@ void TryToSwitchActiveState(SceneObject& target, bool newState) {
 }
 
 void ClearChilds(SceneObject* parent) {
-    if (!parent) return;
-    const std::vector children(parent->Children().begin(), parent->Children().end());
-    for (SceneObject* child : children) DestroyNow(child);
+    if (parent) DestroyChildrenNow(*parent);
 }
 
 bool IsChild(const SceneObject* parent, const SceneObject* childObject) {

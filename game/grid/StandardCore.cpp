@@ -2,6 +2,7 @@
 
 #include "engine/input/Input.h"
 #include "engine/scene/Describe.h"
+#include "engine/scene/DestroyChildren.h"
 #include "engine/scene/Stage.h"
 #include "engine/ui/Blocks.h"
 #include "game/grid/StandardStashView.h"
@@ -83,8 +84,7 @@ void StandardCore::SwitchRotate() {
 }
 
 void StandardCore::Show() {
-    const std::vector<SceneObject*> before(effectCell->Children().begin(), effectCell->Children().end());
-    for (SceneObject* child : before) DestroyNow(child);
+    DestroyChildrenNow(*effectCell);
     AddItemPicture(*effectCell, *held_);
 }
 

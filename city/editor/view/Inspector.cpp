@@ -3,6 +3,7 @@
 #include "city/editor/EditingView.h"
 #include "engine/base/Log.h"
 #include "engine/input/Input.h"
+#include "engine/scene/DestroyChildren.h"
 #include "engine/scene/EditAction.h"
 #include "engine/scene/FieldEditing.h"
 #include "engine/scene/FieldTypes.h"
@@ -69,7 +70,7 @@ void Inspector::Update() {
     if (!isStale_ || ui::Control::Focused() || Input::Current().IsHeld(MouseButton::Left)) return;
     isStale_ = false;
     typed_.clear();
-    while (body_.Object().ChildCount() > 0) DestroyNow(body_.Object().Children().back());
+    DestroyChildrenNow(body_.Object());
     if (std::exchange(shown_, view_.Picked()) != view_.Picked()) {
         offered_.reset();
         flipped_.clear();

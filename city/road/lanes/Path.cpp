@@ -7,6 +7,7 @@
 #include "city/utility/CollectionExtension.h"
 #include "city/utility/VectorExtensions.h"
 #include "engine/scene/Describe.h"
+#include "engine/scene/DestroyChildren.h"
 #include "engine/scene/Stage.h"
 
 namespace city {
@@ -163,9 +164,7 @@ void Path::CreatePath(bool createNewWaypoints) {
     if (createNewWaypoints) {
         for (const Ref<PathNode>& waypoint : wayPoints) speedLimits.push_back(waypoint->speedLimit);
         wayPoints.clear();
-        while (wayPointsParent && wayPointsParent->ChildCount() > 0) {
-            DestroyNow(wayPointsParent->Child(wayPointsParent->ChildCount() - 1));
-        }
+        if (wayPointsParent) DestroyChildrenNow(*wayPointsParent);
     }
     if (wayPointsCountPerCurve < 2) return;
 

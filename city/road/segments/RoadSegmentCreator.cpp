@@ -9,6 +9,7 @@
 #include "city/road/footpaths/TrafficNodeCrosswalk.h"
 #include "city/utility/CollectionExtension.h"
 #include "engine/base/Log.h"
+#include "engine/scene/DestroyChildren.h"
 #include "engine/scene/PathInScene.h"
 #include "engine/scene/Stage.h"
 
@@ -44,7 +45,7 @@ void RoadSegmentCreator::SetFlag(std::vector<bool>& flags, int index, bool value
 }
 
 void RoadSegmentCreator::DestroyChildren(SceneObject* parent) {
-    while (parent && parent->ChildCount() > 0) DestroyNow(parent->Child(parent->ChildCount() - 1));
+    if (parent) DestroyChildrenNow(*parent);
 }
 
 int RoadSegmentCreator::GetDirectionCount() const {

@@ -1,6 +1,7 @@
 #include "game/dealing/screens/ResultControl.h"
 
 #include "engine/scene/Describe.h"
+#include "engine/scene/DestroyChildren.h"
 #include "engine/scene/Stage.h"
 #include "engine/ui/Blocks.h"
 #include "game/character/CharacterLocomotion.h"
@@ -176,7 +177,7 @@ void ResultControl::OnFrame() {
 }
 
 void ResultControl::Fill() {
-    while (contentContainer->ChildCount() > 0) DestroyNow(contentContainer->Child(0));
+    DestroyChildrenNow(*contentContainer);
     std::vector<PlayerController*> players = GetStage().FindAll<PlayerController>();
     std::ranges::stable_sort(players, std::greater(), &PlayerController::Points);
     for (const PlayerController* player : players) {

@@ -2,6 +2,7 @@
 
 #include "engine/base/Log.h"
 #include "engine/scene/Describe.h"
+#include "engine/scene/DestroyChildren.h"
 #include "engine/scene/EditAction.h"
 #include "engine/scene/Stage.h"
 #include "game/generator/Block.h"
@@ -90,7 +91,7 @@ EDIT_ACTION(CityGen, "Clear places of interest", &CityGen::ClearPOIs);
 namespace {
 
 void Clear(const Ref<SceneObject>& holder) {
-    while (holder && holder->ChildCount() > 0) DestroyNow(holder->Child(0));
+    if (holder) DestroyChildrenNow(*holder);
 }
 
 // Cities of different places have nothing in common.

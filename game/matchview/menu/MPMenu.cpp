@@ -3,6 +3,7 @@
 #include "engine/base/Log.h"
 #include "engine/render/Text.h"
 #include "engine/scene/Application.h"
+#include "engine/scene/DestroyChildren.h"
 #include "engine/scene/Scenes.h"
 #include "engine/scene/Stage.h"
 #include "engine/scene/Tween.h"
@@ -301,7 +302,7 @@ void MPMenu::OnClickShowRoomList(bool isShown) {
 }
 
 void MPMenu::ShowRooms() {
-    for (SceneObject* old : std::vector(rooms->Children().begin(), rooms->Children().end())) DestroyNow(old);
+    DestroyChildrenNow(*rooms);
     if (!Connection().KnowsRooms()) ui::Box(*rooms).Waiting("Looking for matches");
     for (const RoomInfo& room : Connection().RoomInfos()) {
         if (!room.IsVisible) continue;

@@ -1,6 +1,7 @@
 #include "game/matchview/MatchResult.h"
 
 #include "engine/scene/Describe.h"
+#include "engine/scene/DestroyChildren.h"
 #include "engine/scene/Stage.h"
 #include "engine/ui/Blocks.h"
 #include "game/character/EventBus.h"
@@ -70,7 +71,7 @@ void MatchResult::Show() {
     isNews_ = false;
     winner->text = WinnerOfAll();
     winner->Owner().SetActive(!winner->text.empty());
-    for (SceneObject* old : std::vector(rounds->Children().begin(), rounds->Children().end())) DestroyNow(old);
+    DestroyChildrenNow(*rounds);
     for (const Round& round : results_) {
         const ui::Box title = ui::Box(*rounds).Row();
         ui::Box(title.Text(round.InWords()).Owner()).Wide();

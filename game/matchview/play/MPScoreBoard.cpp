@@ -3,6 +3,7 @@
 #include "engine/input/Input.h"
 #include "engine/relay/RoomClient.h"
 #include "engine/scene/Describe.h"
+#include "engine/scene/DestroyChildren.h"
 #include "engine/scene/Stage.h"
 #include "engine/scene/Tween.h"
 #include "engine/ui/Blocks.h"
@@ -108,7 +109,7 @@ void AddScoreTable(const ui::Box& parent, const ScoreTable& table, const std::ve
 
 void MPScoreBoard::Build() {
     const ui::Theme& theme = ui::Theme::Current();
-    for (SceneObject* old : std::vector(teams->Children().begin(), teams->Children().end())) DestroyNow(old);
+    DestroyChildrenNow(*teams);
     // As wide as it is high, or a column wider.
     teams->Get<ui::Layout>()->columns = static_cast<int>(std::ceil(std::sqrt(static_cast<float>(built_.size()))));
     for (const ScoreTable& table : built_) {

@@ -3,6 +3,7 @@
 #include "engine/input/Input.h"
 #include "engine/render/SceneCamera.h"
 #include "engine/scene/Describe.h"
+#include "engine/scene/DestroyChildren.h"
 #include "engine/scene/Stage.h"
 #include "engine/ui/Blocks.h"
 #include "game/menu/rewards/RewardManager.h"
@@ -135,7 +136,7 @@ void ChestOverlay::GetReady() {
     ResetTemplateTransform();
     openingEffect->SetActive(false);
     rewardContent->SetActive(false);
-    for (SceneObject* card : std::vector(rewardHolder->Children().begin(), rewardHolder->Children().end())) DestroyNow(card);
+    DestroyChildrenNow(*rewardHolder);
     chestButton->Owner().SetActive(true);
     knock->Owner().SetActive(true);
     done->Owner().SetActive(false);

@@ -1,6 +1,7 @@
 #include "game/menu/rewards/SeasonPassOverlay.h"
 
 #include "engine/scene/Describe.h"
+#include "engine/scene/DestroyChildren.h"
 #include "engine/scene/Stage.h"
 #include "engine/ui/Blocks.h"
 #include "engine/ui/OnScreen.h"
@@ -96,8 +97,7 @@ SceneObject* SeasonPassOverlay::CardAt(int place) const {
 }
 
 void SeasonPassOverlay::InitializeRewards() {
-    const std::vector old(rewardContainer->Children().begin(), rewardContainer->Children().end());
-    for (SceneObject* card : old) DestroyNow(card);
+    DestroyChildrenNow(*rewardContainer);
     currentRewardIndex = 0;
     std::map<int, bool>& claimed = currency->ClaimedRewards;
     if (claimed.empty()) {
