@@ -52,8 +52,8 @@ SCREEN(ResetManager) {
     const ui::Box dialog = screen.Dialog("Pause");
     dialog.Note("The city stands still.");
     ui::AddPersonalControls(dialog);
-    self.stay = dialog.BackButton("Play on");
-    self.leave = dialog.MainButton("Leave");
+    self.leave = dialog.FooterButton("Leave");
+    self.stay = dialog.MainButton("Play on");
     self.question = dialog.Panel();
 }
 

@@ -18,8 +18,8 @@ SCREEN(SceneSwitch) {
     self.panel = pause.Panel();
     pause.Paragraph("What you have here stays behind: cash, goods and people. Coins come to who stays until the time is over.");
     ui::AddPersonalControls(pause);
-    self.cancelButton = pause.BackButton("Stay");
-    self.btn = pause.MainButton("Leave");
+    self.btn = pause.FooterButton("Leave");
+    self.cancelButton = pause.MainButton("Stay");
 }
 
 // Whoever leaves on purpose has had his passport's worth, also when he closes the window.

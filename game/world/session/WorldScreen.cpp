@@ -62,8 +62,8 @@ SCREEN(WorldScreen) {
     const ui::Box dialog = screen.Dialog("Leave the world?");
     self.consequence = dialog.Note({});
     ui::AddPersonalControls(dialog);
-    self.stay = dialog.BackButton("Play on");
-    self.leave = dialog.MainButton("Leave");
+    self.leave = dialog.FooterButton("Leave");
+    self.stay = dialog.MainButton("Play on");
     self.leaving = dialog.Panel();
 
     const ui::Box page = screen.Page("Not connected");
