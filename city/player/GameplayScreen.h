@@ -15,6 +15,7 @@ class Image;
 class Label;
 class Panel;
 class Slot;
+class ToastColumn;
 }  // namespace engine::ui
 
 // What a player sees beside the city, and the keys that do the same as its buttons.
@@ -156,6 +157,7 @@ private:
 class PoliceSquadPresenter : public Component {
 public:
     Ref<ui::Panel> count, victory;
+    Ref<ui::ToastColumn> advice;
     Ref<ui::Label> standing, away;
     Ref<ui::Image> where;
     Ref<ui::Button> menu, stay, again;
@@ -169,6 +171,7 @@ private:
     bool HasCome() const;
     int Left() const;
     void PointAtNearest();
+    void Advise();
     void ExplainDeath();
     const SceneObject* Nearest(const SceneObject& player) const;  // of the police; null: there is none
     bool IsPoliceCarWithin(float metres) const;
@@ -180,7 +183,7 @@ private:
     Ref<ChaserController> chase_;
     Ref<PlayerLifePresenter> player_;
     Ref<PlayerActorTracker> tracker_;
-    bool hasWon_ = false, hasLost_ = false;
+    bool isAdvised_ = false, hasWon_ = false, hasLost_ = false;
 };
 
 // All of it. Its screen makes the parts.

@@ -20,6 +20,7 @@ SCREEN(PoliceSquadPresenter) {
     self.where = row.Icon("arrow_upward");
     self.away = row.Number({});
     self.count = top.Panel();
+    self.advice = screen.ToastColumn(ui::Corner::TopLeft, "local_police");
     const bool isChase = self.Owner().Get<ChaserController>() != nullptr;
     const ui::Box dialog = screen.Dialog(isChase ? "You have got away" : "You have won");
     dialog.Note(isChase ? "No police car is after you any more." : "No officer is left standing.");
@@ -54,6 +55,7 @@ void PoliceSquadPresenter::OnFrame() {
     standing->text = fmt::format("{} {}{}", left, whom, left == 1 ? "" : "s");
     count->SetShown(left > 0 && (squad_ || HasCome()));
     PointAtNearest();
+    if (squad_ && HasCome() && !std::exchange(isAdvised_, true)) Advise();
     if (cars && StandsAtPoliceCar()) cars->SayLocked("Locked: the police sit in it");
     if (player_->HasEnded() && left > 0 && !std::exchange(hasLost_, true)) ExplainDeath();
     if (HasCome() && left == 0 && !player_->HasEnded() && !std::exchange(hasWon_, true)) StartRoutine(Win());
@@ -88,6 +90,12 @@ bool PoliceSquadPresenter::StandsAtPoliceCar() const {
     constexpr float FromItsMiddle = 3;
     return cars->PlayerStateModel().PlayerInteractCarState() == PlayerInteractCarState::OutOfCar &&
            IsPoliceCarWithin(FromItsMiddle);
+}
+
+void PoliceSquadPresenter::Advise() {
+    constexpr float ToRead = 8;  // s
+    advice->Say("The police are after your band. Aim at the nearest officer: the others shoot there, too.", ui::Tone::Text,
+                ToRead);
 }
 
 void PoliceSquadPresenter::ExplainDeath() {
