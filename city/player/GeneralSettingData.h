@@ -18,7 +18,6 @@ enum class PlayerControllerType : int32_t {
     Custom,         // the scene brings its own
 };
 enum class PlayerVehicleInteractionType : int32_t { BuiltIn, Custom };
-enum class PlayerSimulationType : int32_t { HybridPellow, HybridScene };
 enum class BulletCollisionType : int32_t { CalculateCollision, Raycast };
 enum class MobileShootDirectionSource : int32_t { Joystick, CrossHair };
 
@@ -39,9 +38,6 @@ public:
     bool hideUI = false;
     bool showFps = false;
 
-    PlayerSimulationType GetPlayerSimulationType() const {
-        return PellowSimulation() ? PlayerSimulationType::HybridPellow : PlayerSimulationType::HybridScene;
-    }
     bool BuiltInSolutionOnly() const { return playerControllerType == PlayerControllerType::BuiltIn; }
     bool BuiltInSolution() const { return playerControllerType != PlayerControllerType::Custom; }
     bool PlayerSelected() const { return playerAgentType == PlayerAgentType::Player; }

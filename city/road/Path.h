@@ -86,7 +86,6 @@ public:
     // changed. New ones keep the speed limits of old ones.
     void CreatePath(bool createNewWaypoints);
     PathNode* AddWayPoint(const Vec3& position, bool createNew, int wayPointIndex, bool insert = false);
-    void SetNodes(std::vector<Ref<SceneObject>> newNodes);
     void SetShape(const std::vector<Vec3>& points);  // exactly these control nodes, and their waypoints
     SceneObject& AddNode();
     SceneObject& AddNode(const Vec3& position);

@@ -66,7 +66,6 @@ public:
 
     // An unknown layer does nothing, and reads as empty.
     void SetLayerWeight(int layer, float weight);
-    float LayerWeight(int layer) const;
     AnimatorStateInfo CurrentState(int layer = 0) const;  // during a fade, the one that fades in
 
     // False when there is no such state.

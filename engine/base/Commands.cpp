@@ -72,8 +72,6 @@ std::string Options::Next(std::string_view what) {
     return value;
 }
 
-std::string Options::NextOr(std::string_view otherwise) { return rest_.empty() ? std::string(otherwise) : Next(otherwise); }
-
 void Options::ExpectNoMore() const {
     if (!rest_.empty()) throw UsageError(fmt::format("\"{}\" is not known here. --help lists what is", rest_.front()));
 }

@@ -50,7 +50,6 @@ public:
     std::optional<int> MaybeNumber(std::string_view name, int least, int most);
     std::optional<Int2> MaybePair(std::string_view name, int least, int most);  // "6x6"
     std::string Next(std::string_view what);  // the next one that belongs to no option; ask for options first
-    std::string NextOr(std::string_view otherwise);
     void ExpectNoMore() const;
     const std::vector<std::string>& Rest() const { return rest_; }  // what was not taken, for somebody else
 

@@ -36,12 +36,6 @@ public:
         std::move(begin() + index + 1, end(), begin() + index);
         std::destroy_at(begin() + --head_->Count);
     }
-    // The last element takes its place.
-    void RemoveAtSwapBack(int index) {
-        detail::CheckIndex(index, head_->Count);
-        if (index != head_->Count - 1) begin()[index] = std::move(end()[-1]);
-        std::destroy_at(begin() + --head_->Count);
-    }
     void Clear() {
         std::destroy(begin(), end());
         head_->Count = 0;

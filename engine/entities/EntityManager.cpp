@@ -350,15 +350,6 @@ void EntityManager::Switch(Entity entity, const ComponentType& type, bool on) {
     SwitchRow(*cell.In, cell.Row, on);
 }
 
-std::vector<const ComponentType*> EntityManager::TypesOf(Entity entity) const {
-    std::vector<const ComponentType*> types;
-    if (const Place place = Find(entity)) {
-        for (const auto& column : place.In->Owner->Columns)
-            if (column.Type != &TypeOf<DestroyedTag>()) types.push_back(column.Type);
-    }
-    return types;
-}
-
 // --- singletons ---
 
 namespace {

@@ -216,7 +216,6 @@ public:
     Entity SingleEntity(const ComponentType& type) const;
     Entity TrySingleEntity(const ComponentType& type) const;
     bool HasSingle(const ComponentType& type) const;  // at least one, switched on
-    std::vector<const ComponentType*> TypesOf(Entity entity) const;
 
     // Writes are stamped with the version; see QueryScope.
     uint64_t Version() const { return version_; }

@@ -113,7 +113,6 @@ public:
         Filter(TypeOf<T>(), &value);
     }
     void Filter(const ComponentType& type, const void* value);
-    void ClearFilter() { filters_.clear(); }
 
     void AddTerm(const ComponentType& type, TermKind kind, int group = 0);
     void AddArgument(const ComponentType& type, TermKind kind, bool writes);

@@ -25,7 +25,6 @@ public:
     const Vec3& Anchor() const { return anchor_; }
     void SetAnchor(const Vec3& anchor);
     const Quat& Frame() const { return frame_; }  // the axes of the limits
-    void SetFrame(const Quat& frame);
 
     // Degrees that this body may turn about x, y and z of the frame; equal ones lock the axis. Those about y stay within 84,
     // so let y run along a bone and x be the axis of a knee.

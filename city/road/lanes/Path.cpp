@@ -216,13 +216,6 @@ void Path::RenameWaypoints() {
 
 // Control nodes.
 
-void Path::SetNodes(std::vector<Ref<SceneObject>> newNodes) {
-    nodes = std::move(newNodes);
-    for (const Ref<SceneObject>& node : nodes) {
-        if (node) node->SetParent(nodesParent ? nodesParent.Get() : &Owner());
-    }
-}
-
 void Path::SetShape(const std::vector<Vec3>& points) {
     CollectionExtension::ClearNullObjects(nodes);
     for (; nodes.size() > points.size(); nodes.pop_back()) DestroyNow(nodes.back().Get());

@@ -73,11 +73,6 @@ void Animator::SetLayerWeight(int layer, float weight) {
     if (inside && inside->HasLayer(layer)) inside->Machines.Layers[layer].Weight = weight > 0 ? std::min(weight, 1.0f) : 0;
 }
 
-float Animator::LayerWeight(int layer) const {
-    const Inside* inside = Running();
-    return inside && inside->HasLayer(layer) ? inside->Machines.Layers[layer].Weight : 0;
-}
-
 AnimatorStateInfo Animator::CurrentState(int layer) const {
     const Inside* inside = Running();
     return inside && inside->HasLayer(layer) ? inside->Machines.Current(layer) : AnimatorStateInfo();

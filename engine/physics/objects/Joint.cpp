@@ -49,10 +49,6 @@ void Joint::SetAnchor(const Vec3& anchor) {
     anchor_ = anchor;
     Changed();
 }
-void Joint::SetFrame(const Quat& frame) {
-    frame_ = frame;
-    Changed();
-}
 void Joint::SetLimits(const Vec3& lower, const Vec3& upper) {
     lowerLimits_ = lower;
     upperLimits_ = upper;

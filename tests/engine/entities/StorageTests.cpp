@@ -142,13 +142,13 @@ TEST(Entities, ABufferIsAnOrderedList) {
     for (const float radius : {1, 2, 3, 4, 5, 6}) wheels.Add({.Radius = radius});
     wheels.Insert(1, {.Radius = 9});
     wheels.RemoveAt(0);
-    wheels.RemoveAtSwapBack(1);
+    wheels.RemoveAt(1);
     entities.Add<PlayerTag>(car);  // moves the entity
     const std::span<const Wheel> same = entities.Buffer<Wheel>(car);
     EXPECT_EQ(same.data(), entities.Get<Wheel>(car).data());
     std::vector<float> radii;
     for (const Wheel& wheel : entities.Get<Wheel>(car)) radii.push_back(wheel.Radius);
-    EXPECT_THAT(radii, ElementsAre(9, 6, 3, 4, 5));
+    EXPECT_THAT(radii, ElementsAre(9, 3, 4, 5, 6));
 }
 
 TEST(Entities, SharedValuesAreKeptOnceAndComparedWhole) {
@@ -169,8 +169,6 @@ TEST(Entities, SharedValuesAreKeptOnceAndComparedWhole) {
     cars.Filter(District{.Number = 7});
     EXPECT_TRUE(cars.IsEmpty());
     EXPECT_TRUE(cars.Matches()) << "a system must run to choose another filter";
-    cars.ClearFilter();
-    EXPECT_EQ(cars.Count(), 2);
 }
 
 TEST(Entities, BuildTimeComponentsHoldAnythingAndVanish) {
