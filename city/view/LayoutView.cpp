@@ -14,7 +14,7 @@ namespace {
 constexpr MeshId ThingMeshes[] = {MeshNamed("Linden"), MeshNamed("Birch"), MeshNamed("Fir"), MeshNamed("StreetLamp")};
 
 void ExpectMemoryFor(const CityLayout& layout) {
-    constexpr double BytesOfHouse = 10000, BytesOfThing = 4100;  // measured, with the copies of a software renderer
+    constexpr double BytesOfHouse = 10000, BytesOfThing = 1200;  // their meshes, and a software renderer's copies
     double bytes = 0;
     for (const BlockLayout& block : layout.Blocks) {
         bytes +=

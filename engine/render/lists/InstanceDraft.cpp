@@ -179,7 +179,7 @@ void InstanceDraft::AddLayer(uint32_t batch, const Vec3& center, float radius, f
 
 // The simplest one that is wrong by no more than this share of its radius.
 [[gnu::always_inline]] inline InstanceDraft::Form InstanceDraft::FormFor(float error) const {
-    constexpr float TinyError = 0.2f, FarError = 0.08f;  // what was made for far away need not be so exact
+    constexpr float TinyError = 0.3f, FarError = 0.08f;  // what was made for far away need not be so exact
     if (error > TinyError && look_.Tiny) return Form::Tiny;
     if (error > FarError && look_.Far) return Form::Far;
     if (error > Meshes::Entry::StepErrors[1] && look_.Between[1]) return Form::Simpler;

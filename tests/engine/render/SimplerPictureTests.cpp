@@ -54,7 +54,7 @@ TEST(Houses, HideWhatIsBehindThemAndLower) {
 
 Mesh Mast() {
     MeshBuilder build;
-    build.Box({0, 1.5f, 0}, {0.1f, 3, 0.1f});
+    build.Box({0, 1.5f, 0}, {0.15f, 3, 0.15f});
     return build.Take();
 }
 MESH("Mast", Mast);
@@ -64,7 +64,7 @@ MESH("Mast/tiny", TinyMast);
 TEST(SmallThings, AreDrawnMorePlainlyAndGoOnceNobodySeesThem) {
     const Meshes::Looks looks = Meshes::LooksOf(MeshNamed("Mast"));
     MeshList list;
-    for (const auto& [distance, look] : {std::pair(20.0f, looks.Near), {200, looks.Tiny}, {400, nullptr}}) {
+    for (const auto& [distance, look] : {std::pair(20.0f, looks.Near), {300, looks.Tiny}, {400, nullptr}}) {
         list.Begin(Camera{.Position = {0, 2, 0}, .FieldOfView = 60});
         list.Add(MeshNamed("Mast"), {.Position = {0, 0, distance}});
         list.Finish();
