@@ -2,14 +2,19 @@
 
 #include "city/road/RoadTypes.h"
 
+#include <optional>
+
 namespace city {
 
 class RoadSegmentCreator;
 class RoadSegmentPlacer;
 
-// A drawn street gets a junction with each street that it crosses. Where that is not possible, since they meet at a sharp
-// angle, for example, or too near another junction, they stay as they are, and baking names the place. Gives the number of
-// junctions, which are joined to their streets.
+// Where a drawn street lies across another road at its height, and no junction fits: too near a bend, an end or another
+// junction, or at a sharp angle.
+std::optional<Vec3> FindCrossingWithoutRoom(RoadSegmentCreator& street);
+
+// A drawn street gets a junction with each street that it crosses. Where none fits, they stay as they are, and baking names
+// the place. Gives the number of junctions, which are joined to their streets.
 int LayJunctionsAlong(RoadSegmentCreator& street, RoadSegmentPlacer& placer);
 
 }  // namespace city

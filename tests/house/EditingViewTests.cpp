@@ -405,6 +405,23 @@ TEST_F(Editing, AStreetGetsAJunctionWhereItCrossesAnotherOne) {
     EXPECT_NEAR(PlaceOf(*view->Picked()).x, 0, 0.001f);
 }
 
+TEST_F(Editing, AStreetIsNotFinishedWhileItCrossesAnotherOneWithoutRoomForAJunction) {
+    Open("Scenes/SmallCity");
+    Show({0, 0, 0}, 300);
+    const size_t before = stage->FindAll<RoadSegment>().size();
+    Do("click \"Draw a street\"");
+    for (const Vec3& point : {Vec3(40, 0, 60), Vec3(30, 0, 40), Vec3(20, 0, -30)}) Click(point);
+    Do("press Return\nsee \"no junction fits\"");
+    EXPECT_TRUE(view->Pen().IsDrawing());
+    EXPECT_EQ(stage->FindAll<RoadSegment>().size(), before + 1);
+
+    Do("press Control Z");
+    Click({60, 0, 30});
+    Do("press Return");
+    EXPECT_FALSE(view->Pen().IsDrawing());
+    EXPECT_EQ(stage->FindAll<RoadSegment>().size(), before + 1);
+}
+
 TEST_F(Editing, StreetsStayJoinedWhenAJunctionIsTurnedOrGone) {
     Open("Scenes/SmallCity");
     const auto segmentOf = [](const TrafficNode* node) {

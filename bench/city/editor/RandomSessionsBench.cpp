@@ -156,6 +156,9 @@ private:
             click(to->Owner().Position(), to);
         }
         view_.EndPens();
+        // No junction fits where it would cross another one.
+        if (view_.Pen().IsDrawing()) diary_ += ", given up";
+        while (view_.Pen().IsDrawing()) view_.Undo();
     }
 
     void AddPlaces() {

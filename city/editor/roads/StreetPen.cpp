@@ -26,6 +26,7 @@ void StreetPen::Begin() {
 void StreetPen::Continue(RoadSegmentCreator& street) {
     Begin();
     continues_ = true;
+    crossed_ = FindCrossingWithoutRoom(street).has_value();
     street_ = street;
 }
 
@@ -37,9 +38,9 @@ void StreetPen::Click(RoadTools& tools, const PointerRay& pointer, Object* targe
     const bool isOwn = isFree && street_ && node->Owner().IsBelow(street_->Owner());
     const bool isLastPoint = isOwn && !points_.empty() && Distance(node->Owner().Position(), points_.back()) < ShortestStretch;
     if (isOwn && !isLastPoint && !joined_ && IsLoose(*street_)) {
-        if (!street_->drawnStreet.CloseCustomPath()) return;
+        if (!HasRoomForJunctions() || !street_->drawnStreet.CloseCustomPath()) return;
         tools.Connect();
-        return End(tools);
+        return Finish(tools);
     }
     const std::optional<Vec3> ground = pointer.AtHeight(points_.empty() ? 0 : points_.back().y);
     if (!ground) return;
@@ -78,7 +79,7 @@ static std::vector<Vec3> LeadAway(const TrafficNode& node, Vec3& next) {
 void StreetPen::Join(RoadTools& tools, const TrafficNode& node) {
     if (&node == joined_) return Log::Information("This street begins at that node. End it somewhere else.");
     const bool begins = points_.empty() && !continues_ && !leaves_;
-    joined_ = node;
+    const Ref<const TrafficNode> before = std::exchange(joined_, node);
     if (begins) {
         leaves_ = node;
         return;
@@ -88,6 +89,7 @@ void StreetPen::Join(RoadTools& tools, const TrafficNode& node) {
     if (!leaves_ && !continues_) points_.back() = last;
     for (const Vec3& point : end | std::views::reverse) Add(tools, point);
     End(tools);
+    if (isDrawing_) joined_ = before;
 }
 
 std::optional<Vec3> StreetPen::Tip(const Vec3& next) const {
@@ -119,9 +121,24 @@ void StreetPen::TakeBack() {
     street_->drawnStreet.SetCustomPath(points_);
 }
 
+bool StreetPen::HasRoomForJunctions() const {
+    const std::optional<Vec3> place = crossed_ ? std::nullopt : FindCrossingWithoutRoom(*street_);
+    if (!place) return true;
+    Log::Warning(
+        "This street would cross another one at {:.0f}, {:.0f}, where no junction fits: too near a bend, an end or another "
+        "junction, or at too sharp an angle. Take points back with Control Z, and lead it elsewhere.",
+        place->x, place->z);
+    return false;
+}
+
 void StreetPen::End(RoadTools& tools) {
-    isDrawing_ = false;
     if (street_) street_->drawnStreet.RoundCustomPath();
+    if (!street_ || HasRoomForJunctions()) return Finish(tools);
+    if (!continues_) street_->drawnStreet.SetCustomPath(points_);
+}
+
+void StreetPen::Finish(RoadTools& tools) {
+    isDrawing_ = false;
     if (joined_) tools.Connect();
     if (!street_) return;
     if (LayJunctionsAlong(*street_, tools.Placer()) > 0) tools.Connect();

@@ -15,6 +15,7 @@ public:
     void Begin();
     void Continue(RoadSegmentCreator& street);  // each click lengthens it at its nearer end
     void Click(RoadTools& tools, const PointerRay& pointer, Object* target);
+    // Goes on, after a line in the log, while the street would cross another one where no junction fits.
     void End(RoadTools& tools);
 
     bool CanTakeBack() const { return HasStreet() && points_.size() > 2; }
@@ -26,11 +27,14 @@ public:
     void Draw(DrawList& list, const PointerRay& pointer) const;
 
 private:
+    bool HasRoomForJunctions() const;
+    void Finish(RoadTools& tools);
     void Join(RoadTools& tools, const TrafficNode& node);
     void Add(RoadTools& tools, Vec3 point);
     std::optional<Vec3> Tip(const Vec3& next) const;  // where the next stretch begins; none before the first click
 
     bool isDrawing_ = false, continues_ = false;
+    bool crossed_ = false;  // where no junction fits, before it was continued
     std::vector<Vec3> points_;
     Ref<RoadSegmentCreator> street_;
     Ref<const TrafficNode> joined_;  // the last one

@@ -169,6 +169,7 @@ void EditingView::Undo() {
 void EditingView::Step(std::optional<std::string> (EditHistory::*step)(const std::string&), const char* otherwise) {
     Stage& stage = GetStage();
     EndPens();
+    pen_ = {};
     tools_->Footpaths().ClearTempNode();
     const std::string picked = picked_ ? PathInScene(*picked_) : "", name = edited_->Name();
     const auto* part = dynamic_cast<const Component*>(picked_.Get());
@@ -372,6 +373,7 @@ void EditingView::Click(Vec2 pixel, bool addsNode) {
 
 void EditingView::BeginPlacing(std::string templateName) {
     EndPens();
+    if (pen_.IsDrawing()) return;
     Pick(nullptr);
     placing_ = {std::move(templateName)};
 }

@@ -130,6 +130,22 @@ bool IsAutomatic(const PathLine& line) { return line.Source->IsExternal() && !li
 
 }  // namespace
 
+std::vector<Vec3> FindPathsAcross(std::vector<Vec3> points, const std::vector<RoadSegment*>& segments) {
+    PathLine line{.Points = std::move(points), .Min = Vec3(INFINITY), .Max = Vec3(-INFINITY)};
+    for (const Vec3& point : line.Points) {
+        line.Min = glm::min(line.Min, point);
+        line.Max = glm::max(line.Max, point);
+    }
+    std::vector<Vec3> places;
+    for (Streets& of : StreetsOf(segments)) {
+        for (PathLine& other : of.Lines) {
+            const auto crossing = line.IsNear(other, 0) ? FindStreetCrossing(line, other) : std::nullopt;
+            if (crossing) places.push_back(crossing->Point);
+        }
+    }
+    return places;
+}
+
 void BakeStreetCrossings(const std::vector<RoadSegment*>& segments) {
     std::vector<Streets> streets = StreetsOf(segments);
     std::vector<Vec3> named;

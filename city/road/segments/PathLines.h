@@ -18,6 +18,9 @@ struct PathLine {
 // Of all paths that leave the segment's nodes.
 std::vector<PathLine> PathLinesOf(const RoadSegment& segment);
 
+// Where a line lies across paths of these segments at its height.
+std::vector<Vec3> FindPathsAcross(std::vector<Vec3> line, const std::vector<RoadSegment*>& segments);
+
 // Where a junction was removed, its neighbours see each other across the gap. Of two streets that would cross there, only the
 // shorter one stays.
 void RemoveStreetsThatCross(const std::vector<RoadSegment*>& segments);

@@ -2,9 +2,11 @@
 
 #include "city/road/PathHelper.h"
 #include "city/road/RoadParent.h"
+#include "city/road/RoadSegment.h"
 #include "city/road/RoadSegmentCreator.h"
 #include "city/road/RoadSegmentPlacer.h"
 #include "city/road/TrafficNodeExtension.h"
+#include "city/road/segments/PathLines.h"
 #include "city/road/splines/StreetPlan.h"
 #include "city/utility/VectorExtensions.h"
 
@@ -17,9 +19,19 @@ struct Course {
     RoadSegmentCreator* Drawn = nullptr;
     TrafficNode *First = nullptr, *Last = nullptr;
     std::vector<Vec3> Points;  // of its middle
+    bool FirstIsOpen = false, LastIsOpen = false;
 };
 
-bool IsOpen(const TrafficNode& end) { return !end.GetAnyPath(/*external=*/true); }
+// Leads nowhere, nor will when streets are connected.
+bool IsOpen(const TrafficNode& end, const RoadParent& roads) {
+    constexpr float Near = 25, Opposite = -0.9f;  // metres; the cosine between both directions
+    const auto isFree = [](const TrafficNode& node) { return !node.GetAnyPath(/*external=*/true); };
+    return isFree(end) && std::ranges::none_of(roads.Owner().GetAllInChildren<TrafficNode>(), [&](const TrafficNode* node) {
+               return Distance(node->Owner().Position(), end.Owner().Position()) < Near && isFree(*node) &&
+                      Dot(node->Owner().Forward(), end.Owner().Forward()) < Opposite &&
+                      Dot(node->Owner().Position() - end.Owner().Position(), end.Owner().Forward()) > 0;
+           });
+}
 
 // Closed to some, or with rails: its pieces would lose that.
 bool HasRules(const TrafficNode& node, bool external) {
@@ -29,12 +41,14 @@ bool HasRules(const TrafficNode& node, bool external) {
     return has;
 }
 
-std::optional<Course> DrawnCourse(RoadSegmentCreator& street) {
+std::optional<Course> DrawnCourse(RoadSegmentCreator& street, const RoadParent& roads) {
     const Path* line = street.drawnStreet.CustomPath();
     if (!line || street.drawnStreet.oneWay) return std::nullopt;
     Course course{&street, street.TryToGetNode(0), street.TryToGetNode(1), PathHelper::ControlPoints(*line)};
-    const bool isPlain = !HasRules(*course.First, /*external=*/false) && !HasRules(*course.Last, /*external=*/false);
-    return isPlain ? std::optional(course) : std::nullopt;
+    if (HasRules(*course.First, /*external=*/false) || HasRules(*course.Last, /*external=*/false)) return std::nullopt;
+    course.FirstIsOpen = IsOpen(*course.First, roads);
+    course.LastIsOpen = IsOpen(*course.Last, roads);
+    return course;
 }
 
 // Seen from one of its ends. A street that bends is none.
@@ -56,7 +70,7 @@ std::optional<Course> CourseFrom(TrafficNode& node) {
 std::vector<Course> CoursesIn(const RoadParent& roads) {
     std::vector<Course> courses;
     for (auto* creator : roads.Owner().GetAllInChildren<RoadSegmentCreator>())
-        if (const auto course = DrawnCourse(*creator)) courses.push_back(*course);
+        if (const auto course = DrawnCourse(*creator, roads)) courses.push_back(*course);
     for (TrafficNode* node : roads.Owner().GetAllInChildren<TrafficNode>())
         if (const auto course = CourseFrom(*node)) courses.push_back(*course);
     return courses;
@@ -76,10 +90,10 @@ struct CutStreet {
     RoadSegmentCreator* Rest = nullptr;   // the segment of the latter, once it is cut
 };
 
-std::optional<Piece> PieceOf(const Course& course, std::vector<Vec3> points, TrafficNode& end) {
+std::optional<Piece> PieceOf(std::vector<Vec3> points, TrafficNode& end, bool isOpen) {
     StreetPlan plan{
         .Points = std::move(points), .Lanes = end.laneCount, .LaneWidth = end.laneWidth, .DividerWidth = end.DividerWidth()};
-    if (course.Drawn && IsOpen(end) && plan.Length() < LeastPiece) return std::nullopt;
+    if (isOpen && plan.Length() < LeastPiece) return std::nullopt;
     return Piece{std::move(plan), &end};
 }
 
@@ -88,7 +102,8 @@ CutStreet CutAt(const Course& course, const Vec3& crossing, size_t stretch) {
     std::vector<Vec3> before(course.Points.begin(), cut), behind(cut, course.Points.end());
     before.push_back(crossing);
     behind.insert(behind.begin(), crossing);
-    return {course, PieceOf(course, std::move(before), *course.First), PieceOf(course, std::move(behind), *course.Last)};
+    return {course, PieceOf(std::move(before), *course.First, course.FirstIsOpen),
+            PieceOf(std::move(behind), *course.Last, course.LastIsOpen)};
 }
 
 void Shorten(CutStreet& street) {
@@ -106,25 +121,59 @@ void Shorten(CutStreet& street) {
     street.Rest = &rest;
 }
 
-bool LayJunction(const Vec3& place, std::span<CutStreet, 2> streets, RoadSegmentPlacer& placer, RoadParent& roads) {
-    constexpr float Gap = 5, Shortest = 12;  // metres, so that a bus has room between two junctions
-    std::vector<Piece*> pieces;
-    for (CutStreet& street : streets) {
-        for (std::optional<Piece>* piece : {&street.Before, &street.Behind})
-            if (*piece) pieces.push_back(&**piece);
+struct Crossing {
+    Vec3 Place;
+    std::array<CutStreet, 2> Streets;  // the second one is the other street
+
+    std::vector<Piece*> Pieces() {
+        std::vector<Piece*> pieces;
+        for (CutStreet& street : Streets) {
+            for (std::optional<Piece>* piece : {&street.Before, &street.Behind})
+                if (*piece) pieces.push_back(&**piece);
+        }
+        return pieces;
     }
+};
+
+std::vector<Crossing> FindCrossings(const Course& course, const std::vector<Course>& others) {
+    std::vector<Crossing> crossings;
+    const std::vector<Vec3>& line = course.Points;
+    for (const Course& other : others) {
+        for (size_t i = 1; i < line.size() && other.Drawn != course.Drawn; ++i) {
+            for (size_t j = 1; j < other.Points.size(); ++j) {
+                const Vec3 &from = other.Points[j - 1], &to = other.Points[j];
+                const auto place = VectorExtensions::FindSegmentCrossing(line[i - 1], line[i], from, to, /*flat=*/false);
+                if (!place || std::abs(place->y - line[i].y) > 1) continue;  // a bridge
+                crossings.push_back({*place, {CutAt(course, *place, i), CutAt(other, *place, j)}});
+            }
+        }
+    }
+    return crossings;
+}
+
+// Makes room for a junction between the pieces. Gives its arms, or none if it does not fit.
+std::vector<Arm> PlanJunction(Crossing& crossing) {
+    constexpr float Gap = 5, Shortest = 12;  // metres, so that a bus has room between two junctions
+    const std::vector<Piece*> pieces = crossing.Pieces();
     std::vector<Arm> arms;
     for (Piece* piece : pieces) {
-        if (piece->Plan.Length() < LeastPiece) return false;
-        arms.push_back({&piece->Plan, Distance(piece->Plan.End(true), place) < Distance(piece->Plan.End(false), place)});
+        if (piece->Plan.Length() < LeastPiece) return {};
+        const auto toEnd = [&](bool first) { return Distance(piece->Plan.End(first), crossing.Place); };
+        arms.push_back({&piece->Plan, toEnd(true) < toEnd(false)});
     }
-    if (arms.size() < 3 || !ArmsLeaveApart(arms)) return false;
+    if (arms.size() < 3 || !ArmsLeaveApart(arms)) return {};
     LayArms(arms, Gap);
     const auto fits = [](const Piece* piece) { return piece->Plan.Length() > Shortest && piece->Plan.CanBeDriven(); };
-    RoadSegmentCreator* junction = std::ranges::all_of(pieces, fits) ? placer.AddRoadSegmentCreator(place) : nullptr;
+    return std::ranges::all_of(pieces, fits) ? arms : std::vector<Arm>();
+}
+
+bool LayJunction(Crossing& crossing, RoadSegmentPlacer& placer, RoadParent& roads) {
+    const std::vector<Arm> arms = PlanJunction(crossing);
+    RoadSegmentCreator* junction = arms.empty() ? nullptr : placer.AddRoadSegmentCreator(crossing.Place);
     if (!junction) return false;
     BuildCrossing(*junction, arms);
-    for (CutStreet& street : streets) Shorten(street);
+    for (CutStreet& street : crossing.Streets) Shorten(street);
+    const std::vector<Piece*> pieces = crossing.Pieces();
     for (size_t i = 0; i < arms.size(); ++i) {
         const auto piece = std::ranges::find(pieces, arms[i].Street, [](const Piece* one) { return &one->Plan; });
         roads.Join(*junction->TryToGetNode(static_cast<int>(i)), *(*piece)->End);
@@ -134,25 +183,57 @@ bool LayJunction(const Vec3& place, std::span<CutStreet, 2> streets, RoadSegment
 
 // Gives the cut street, or none.
 std::optional<CutStreet> LayFirstJunction(RoadSegmentCreator& street, RoadSegmentPlacer& placer) {
-    const std::optional<Course> course = DrawnCourse(street);
     auto* roads = street.Owner().GetInParents<RoadParent>();
-    if (!course || !roads) return std::nullopt;
-    const std::vector<Vec3>& line = course->Points;
-    for (const Course& other : CoursesIn(*roads)) {
-        for (size_t i = 1; i < line.size() && other.Drawn != &street; ++i) {
-            for (size_t j = 1; j < other.Points.size(); ++j) {
-                const Vec3 &from = other.Points[j - 1], &to = other.Points[j];
-                const auto crossing = VectorExtensions::FindSegmentCrossing(line[i - 1], line[i], from, to, /*flat=*/false);
-                if (!crossing || std::abs(crossing->y - line[i].y) > 1) continue;  // a bridge
-                std::array streets{CutAt(*course, *crossing, i), CutAt(other, *crossing, j)};
-                if (LayJunction(*crossing, streets, placer, *roads)) return streets[0];
-            }
-        }
-    }
+    const std::optional<Course> course = roads ? DrawnCourse(street, *roads) : std::nullopt;
+    if (!course) return std::nullopt;
+    for (Crossing& crossing : FindCrossings(*course, CoursesIn(*roads)))
+        if (LayJunction(crossing, placer, *roads)) return crossing.Streets[0];
     return std::nullopt;
 }
 
+// Plans a junction, and then those on either side of it. Gives the first crossing that has no room for one.
+std::optional<Vec3> PlanJunctionsAlong(const Course& course, const std::vector<Course>& others, std::vector<Vec3>& junctions) {
+    std::vector<Crossing> crossings = FindCrossings(course, others);
+    if (crossings.empty()) return std::nullopt;
+    Crossing& crossing = crossings.front();
+    if (PlanJunction(crossing).empty()) return crossing.Place;
+    junctions.push_back(crossing.Place);
+    const CutStreet& street = crossing.Streets[0];
+    Course before = course, behind = course;
+    before.LastIsOpen = behind.FirstIsOpen = false;
+    std::optional<Vec3> place;
+    if (street.Before) {
+        before.Points = street.Before->Plan.Points;
+        place = PlanJunctionsAlong(before, others, junctions);
+    }
+    if (street.Behind && !place) {
+        behind.Points = street.Behind->Plan.Points;
+        place = PlanJunctionsAlong(behind, others, junctions);
+    }
+    return place;
+}
+
 }  // namespace
+
+std::optional<Vec3> FindCrossingWithoutRoom(RoadSegmentCreator& street) {
+    const auto* roads = street.Owner().GetInParents<RoadParent>();
+    const Path* line = roads ? street.drawnStreet.CustomPath() : nullptr;
+    if (!line) return std::nullopt;
+    std::vector<Vec3> junctions;
+    if (const std::optional<Course> course = DrawnCourse(street, *roads)) {
+        const std::optional<Vec3> place = PlanJunctionsAlong(*course, CoursesIn(*roads), junctions);
+        if (place) return place;
+    }
+    // It may also lie across a junction, or a street that cannot be cut.
+    constexpr float WidestJunction = 25;
+    std::vector<RoadSegment*> others = roads->Owner().GetAllInChildren<RoadSegment>();
+    std::erase(others, street.Owner().Get<RoadSegment>());
+    for (const Vec3& place : FindPathsAcross(PathHelper::ControlPoints(*line), others)) {
+        const auto isThere = [&](const Vec3& junction) { return Distance(junction, place) < WidestJunction; };
+        if (std::ranges::none_of(junctions, isThere)) return place;
+    }
+    return std::nullopt;
+}
 
 int LayJunctionsAlong(RoadSegmentCreator& street, RoadSegmentPlacer& placer) {
     int count = 0;
