@@ -39,6 +39,7 @@ COMPONENT(OrbitCamera) {
 COMPONENT(TrailingCamera) {
     field.Base<VirtualCamera>();
     field("lookOffset", &TrailingCamera::lookOffset).Unit("m").Help("From its target to the point that it looks at");
+    field("entersHouses", &TrailingCamera::entersHouses).Help("For a scene's camera that cuts walls open");
 }
 
 COMPONENT(ChaseCamera) {
@@ -178,8 +179,8 @@ void TrailingCamera::Cut() {
     heading_.reset();
 }
 
-// From a little above the ground, where it looks up at the houses, to almost straight above its target.
-constexpr float LowestElevation = 8, HighestElevation = 70, FarthestUp = 25;  // degrees
+// From a little above the ground, where it looks up until its target is low in the picture, to almost straight above that.
+constexpr float LowestElevation = 8, HighestElevation = 70, FarthestUp = 10;  // degrees
 
 float TrailingCamera::Elevation() const { return std::atan2(offset.y, -offset.z) * RadiansToDegrees; }
 
@@ -201,7 +202,7 @@ Vec3 TrailingCamera::PlaceFor(const Following& now) {
     if (!heading_) heading_ = ToEuler(now.Target.Rotation()).y;
     if (!std::exchange(isTurnedByHand_, false)) heading_ = DeltaAngle(0, *heading_ + TurnAfter(now, *heading_));
     const Vec3 wanted = OffsetFrom(now.Target), above = now.Anchor + Up * wanted.y;
-    if (obstacleLayers != 0) {
+    if (obstacleLayers != 0 && !entersHouses) {
         // Of the way back at its own height, and of the line of sight: something low may hide the target, too.
         const float free = std::min(FreeShare(above, now.Anchor + wanted), FreeShare(now.Anchor + Up, now.Anchor + wanted));
         room_ = now.IsNew ? free : Lerp(room_, free, DampedShare(free < room_ ? ComingNear : BackingOut, now.Seconds));
@@ -224,17 +225,6 @@ float TrailingCamera::RoomAside(const Vec3& place, const Vec3& right) const {
     return Elbow * (FreeShare(place, place + right * Elbow) - FreeShare(place, place - right * Elbow));
 }
 
-// Straight above its target it would show nothing else: it turns to the side that is freer.
-float TrailingCamera::TurnFromWall(const Following& now, float heading) const {
-    constexpr float Enough = 0.6f, Aside = 60, DegreesPerSecond = 60;
-    if (room_ >= Enough) return 0;
-    const Vec3 above = now.Anchor + Up * offset.y;
-    const auto roomAt = [&](float degrees) {
-        return FreeShare(above, above + AngleAxis(heading + degrees, Up) * Flat(offset));
-    };
-    return (roomAt(Aside) >= roomAt(-Aside) ? DegreesPerSecond : -DegreesPerSecond) * now.Seconds;
-}
-
 Vec3 TrailingCamera::PointToLookAt(const SceneObject&) const { return seenAt_; }
 
 void ChaseCamera::TurnByHand(Vec2 degrees) {
@@ -254,7 +244,7 @@ float ChaseCamera::TurnAfter(const Following& now, float heading) {
 
 float LeashCamera::TurnAfter(const Following& now, float heading) {
     const Vec3 leash = AngleAxis(heading, Up) * Forward * Length(Flat(offset)) + Flat(now.Step);
-    return (leash == Zero ? 0 : DeltaAngle(heading, HeadingOf(leash))) + TurnFromWall(now, heading);
+    return leash == Zero ? 0 : DeltaAngle(heading, HeadingOf(leash));
 }
 
 void CameraNoise::Shake(CameraPose& pose, float seconds) {

@@ -76,6 +76,7 @@ private:
 class TrailingCamera : public VirtualCamera {
 public:
     Vec3 lookOffset{0, 1.5f, 6};  // from its target to the point that it looks at, by its own heading
+    bool entersHouses = false;    // it keeps its distance: the scene's camera cuts open the walls between them
 
     void FaceAlong(float degrees) { heading_ = degrees; }  // from where it comes round; else it begins behind its target
     // To the right and up, in degrees. In a frame with such a turn it makes none by itself.
@@ -84,8 +85,7 @@ public:
 
 protected:
     virtual float TurnAfter(const Following& now, float heading) = 0;  // degrees, in this frame
-    float TurnFromWall(const Following& now, float heading) const;
-    float tilt_ = 0;  // degrees that the hand has turned it up
+    float tilt_ = 0;                                                   // degrees that the hand has turned it up
 
 private:
     Vec3 OffsetFrom(const SceneObject& target) override;
@@ -114,8 +114,7 @@ private:
     float glance_ = 0;
 };
 
-// Goes after a walker as if on a leash: who runs to the side draws it round, and who runs towards it pushes it back. With a
-// house behind it, it comes round by itself.
+// Goes after a walker as if on a leash: who runs to the side draws it round, and who runs towards it pushes it back.
 class LeashCamera final : public TrailingCamera {
     float TurnAfter(const Following& now, float heading) override;
 };

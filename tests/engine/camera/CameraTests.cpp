@@ -161,15 +161,18 @@ TEST_F(Cameras, FollowAWalkerAsIfOnALeash) {
     EXPECT_NEAR(ToEuler(eye.Rotation()).y, 35, 5);
 }
 
-TEST_F(Cameras, ComeRoundWhenAWalkerBacksUpAgainstAHouse) {
+TEST_F(Cameras, StayBehindAWalkerWhoTurnsHisBackToAHouse) {
     LeashCamera& camera = Follower<LeashCamera>({0, 6, -9});
     camera.lookAt = target;
     camera.obstacleLayers = ~0u;
+    camera.entersHouses = true;
     SceneObject& house = stage.Create("House");
     house.Add<BoxCollider>().SetSize({60, 20, 10});
-    house.SetPosition({0, 10, -6});
+    house.SetPosition({0, 10, 6});
+    Run(1);
+    camera.TurnByHand({180, 0});
     Run(3);
-    EXPECT_GT(std::abs(eye.Position().x), 4) << "it looks along the wall, and not from above";
+    EXPECT_LT(Off({0, 6, 9}), 0.1f) << "and not above him, where one sees only the ground";
 }
 
 TEST_F(Cameras, LookUpAndDownByHandAndStayAboveTheGround) {
@@ -177,12 +180,12 @@ TEST_F(Cameras, LookUpAndDownByHandAndStayAboveTheGround) {
     camera.lookAt = target;
     camera.lookOffset = {0, 1.2f, 1.5f};
     for (const auto& [degrees, lowest, highest, steepest] :
-         {std::tuple(500.0f, 1.0f, 2.0f, 0.4f), std::tuple(-500.0f, 9.0f, 11.0f, -0.85f)}) {
+         {std::tuple(500.0f, 1.0f, 2.0f, 0.15f), std::tuple(-500.0f, 9.0f, 11.0f, -0.85f)}) {
         camera.TurnByHand({0, degrees});
         Run(1);
         EXPECT_GT(eye.Position().y, lowest);
         EXPECT_LT(eye.Position().y, highest);
-        EXPECT_NEAR(eye.Forward().y, steepest, 0.1f);
+        EXPECT_NEAR(eye.Forward().y, steepest, 0.05f);
     }
 }
 
