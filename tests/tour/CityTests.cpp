@@ -105,7 +105,7 @@ TEST_F(Tour, ThroughTrafficAndIntoAChase) {
 
     ASSERT_TRUE(game.Play(R"(
         press Escape
-        see "It stands still while you decide"
+        see "The city stands still"
         press E
         click "Play on"
         see "Get out"
