@@ -18,6 +18,7 @@ enum class PlayerControllerType : int32_t {
     Custom,         // the scene brings its own
 };
 enum class PlayerVehicleInteractionType : int32_t { BuiltIn, Custom };
+enum class PlayerSimulationType : int32_t { HybridPellow, HybridScene };
 enum class BulletCollisionType : int32_t { CalculateCollision, Raycast };
 enum class MobileShootDirectionSource : int32_t { Joystick, CrossHair };
 
@@ -38,6 +39,9 @@ public:
     bool hideUI = false;
     bool showFps = false;
 
+    PlayerSimulationType GetPlayerSimulationType() const {
+        return PellowSimulation() ? PlayerSimulationType::HybridPellow : PlayerSimulationType::HybridScene;
+    }
     bool BuiltInSolutionOnly() const { return playerControllerType == PlayerControllerType::BuiltIn; }
     bool BuiltInSolution() const { return playerControllerType != PlayerControllerType::Custom; }
     bool PlayerSelected() const { return playerAgentType == PlayerAgentType::Player; }
