@@ -72,10 +72,12 @@ Mesh BackRoom() {
     constexpr float Half = 4.5f, Depth = 8, Height = 2.7f, Wall = 0.2f, Sill = 0.3f;
     MeshBuilder build;
     Boards(build, {Half, 0}, Depth);
-    build.SetColor(Plaster);
+    build.SetColor(Plaster, Surface::Wall);  // which a camera opens while it looks in from outside
+    build.SetDetail({0, 0, static_cast<float>(WallLook::Blank)});
     build.Box({0, Height / 2, Depth + Wall / 2}, {2 * (Half + Wall), Height, Wall});
     for (const float side : {-1.0f, 1.0f}) build.Box({side * (Half + Wall / 2), Height / 2, Depth / 2}, {Wall, Height, Depth});
     build.Box({0, Sill / 2, -Wall / 2}, {2 * (Half + Wall), Sill, Wall});
+    build.SetDetail(Zero);
     build.SetColor(DarkOak);
     build.Box({0, 0.08f, Depth - 0.015f}, {2 * Half, 0.16f, 0.03f});
     DoorInWall(build, {0, 0, Depth});

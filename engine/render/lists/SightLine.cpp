@@ -87,10 +87,10 @@ SightLine::Cut SightLine::Of(const Placement& place, const Meshes::Entry& mesh, 
         const Cut crown = opened(ThinnessOfCrown(place), DrawnInstance::ThinsLeaves);
         if (crown.IsOpened) return crown;
     }
-    constexpr float Sill = 0.8f, Headroom = 2.3f;  // as in the shaders
+    constexpr float Outline = 0.12f, Headroom = 2.3f;  // as in the shaders
     const bool hasWalls = mesh.Has(Surface::Wall);
     const MeshBounds bounds = place.ToWorld(mesh.Bounds);
-    if (bounds.Center.y + bounds.Size.y / 2 < player_.y + (hasWalls ? Sill : Headroom)) return {};
+    if (bounds.Center.y + bounds.Size.y / 2 < player_.y + (hasWalls ? Outline : Headroom)) return {};
     return {.IsOpened = DepthIn(place, mesh.Bounds) > -(hasWalls ? WidestCut() : 1.4f)};
 }
 

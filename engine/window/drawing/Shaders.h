@@ -237,17 +237,21 @@ bool IsThinned(float share) {
 }
 
 // What stands high between the eye and the player. SightLine says what thins out as a whole. A wall is cut open, by as much as the
-// camera asks for, and only its foot is left; from inside it shows nothing but that anyway. Roofs of stops and awnings let him be
-// seen.
+// camera asks for, and only its outline stays on the ground, which hides no feet. It also thins out where the eye comes so near
+// that it is about to pass through. Roofs of stops and awnings let the player be seen.
 bool IsInTheWay() {
-    const float sill = 0.8, headroom = 2.3, thinness = 0.85;
+    const float outline = 0.12, headroom = 2.3, thinness = 0.85;
     float height = seenAt.y - opensFor.y;
-    if (!gl_FrontFacing) return material != Wall || height > sill;
+    if (!gl_FrontFacing) return material != Wall || height > outline;
     if (thinned > 0.0 || material == Leaves) return IsThinned(thinness * abs(thinned));
     vec3 chest = opensFor + vec3(0.0, 1.2, 0.0), way = chest - eye;
     float share = dot(seenAt - eye, way) / dot(way, way), off = distance(seenAt, eye + way * share);
     if (share < 0.0 || dot(opensFor.xz - seenAt.xz, way.xz) < 0.0) return false;
-    if (material == Wall) return height > sill && off < opening * share;
+    if (material == Wall) {
+        float open = 1.0 - smoothstep(0.6, 1.0, off / max(opening * share, 1e-3));
+        float near = 1.0 - smoothstep(0.5, 2.5, distance(seenAt, eye));
+        return height > outline && IsThinned(max(open, near));
+    }
     return height > headroom && IsThinned(thinness * (1.0 - smoothstep(0.9, 1.4, off)));
 }
 #endif
