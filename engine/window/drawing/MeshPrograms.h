@@ -39,6 +39,7 @@ public:
     struct Variant {
         Purpose For = Purpose::Opaque;
         const ShaderPiece* Piece = nullptr;
+        uint32_t Surfaces = 0;  // that a mesh may have, as a bit for each
         bool IsTextured = false, HasSoftShadows = false, IsSkinned = false, IsOpened = false;
         friend auto operator<=>(const Variant&, const Variant&) = default;
     };

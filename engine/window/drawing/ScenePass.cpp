@@ -6,6 +6,15 @@ namespace {
 
 using Purpose = MeshPrograms::Purpose;
 
+constexpr uint32_t BitsOf(std::initializer_list<Surface> surfaces) {
+    uint32_t bits = 0;
+    for (const Surface surface : surfaces) bits |= 1u << static_cast<int>(surface);
+    return bits;
+}
+// Programs that know which of these a mesh has fill its pixels faster.
+constexpr uint32_t CostlySurfaces = BitsOf({Surface::Wall, Surface::Paint, Surface::Glass, Surface::Pane, Surface::Asphalt,
+                                            Surface::Grass, Surface::Leaves, Surface::Water});
+
 bool IsShadow(MeshList::View view) { return view != MeshList::Eye && view != MeshList::SeeThrough; }
 
 // A buffer that is written anew, from its beginning on.
@@ -240,6 +249,7 @@ MeshPrograms::Variant ScenePass::VariantOf(const DrawState& state, MeshList::Vie
     if (IsShadow(view)) return {.For = Purpose::Shadow, .Piece = state.Shader, .IsSkinned = state.Bones > 0};
     return {.For = view == MeshList::Eye ? Purpose::Opaque : Purpose::SeeThrough,
             .Piece = state.Shader,
+            .Surfaces = state.Mesh->Surfaces & CostlySurfaces,
             .IsTextured = state.Textures[0] != nullptr,
             .HasSoftShadows = look_.SoftShadows,
             .IsSkinned = state.Bones > 0,

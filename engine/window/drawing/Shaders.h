@@ -114,7 +114,7 @@ void main() {
     seenAt = place * vec4(at, 1.0);
     seenNormal = NormalInWorld(up);
     seenDetail = detail;
-    material = surface == Pane ? Glass : surface;
+    material = surface;
 
     bool takesPaint = surface == Paint || surface == Cloth || surface == Wall || state.x > 0.0;
     seenColor = vec4(Linear(color.rgb) * (takesPaint ? Linear(tint.rgb) : vec3(1.0)), color.a * tint.a);
@@ -200,10 +200,17 @@ uniform float shadowReaches[2];
 uniform float shadowPixel;  // 0: no shadows
 out vec4 result;
 
-float ShadowOf(int map, vec3 at) {
-    vec3 inMap = (shadowMatrices[map] * vec4(at, 1.0)).xyz;
-    vec3 sampled = inMap * 0.5 + 0.5;
-    float lit = 0.0;
+vec3 InShadowMap(int map, vec3 normal) {
+    return (shadowMatrices[map] * vec4(seenAt + normal * shadowReaches[map] * shadowPixel * 3.0, 1.0)).xyz;
+}
+float OffMiddle(vec3 inMap) { return max(abs(inMap.x), abs(inMap.y)); }
+
+float Sunlit(vec3 normal) {
+    if (shadowPixel == 0.0) return 1.0;
+    vec3 near = InShadowMap(0, normal), far = InShadowMap(1, normal);
+    bool isNear = OffMiddle(near) < 0.85;
+    vec3 sampled = (isNear ? near : far) * 0.5 + 0.5;
+    float map = isNear ? 0.0 : 1.0, lit = 0.0;
 #ifdef SOFT
     for (int x = -1; x <= 1; ++x) {
         for (int y = -1; y <= 1; ++y)
@@ -213,17 +220,7 @@ float ShadowOf(int map, vec3 at) {
 #else
     lit = texture(shadows, vec4(sampled.xy, map, sampled.z));
 #endif
-    vec2 border = abs(inMap.xy);
-    return mix(lit, 1.0, smoothstep(0.85, 1.0, max(border.x, border.y)));
-}
-float Sunlit(vec3 normal) {
-    if (shadowPixel == 0.0) return 1.0;
-    for (int map = 0; map < 2; ++map) {
-        vec3 at = seenAt + normal * shadowReaches[map] * shadowPixel * 3.0;
-        vec2 border = abs((shadowMatrices[map] * vec4(at, 1.0)).xy);
-        if (map == 1 || max(border.x, border.y) < 0.85) return ShadowOf(map, at);
-    }
-    return 1.0;
+    return isNear ? lit : mix(lit, 1.0, smoothstep(0.85, 1.0, OffMiddle(far)));
 }
 
 #ifdef OPENED
@@ -255,6 +252,9 @@ bool IsInTheWay() {
     return height > headroom && IsThinned(thinness * (1.0 - smoothstep(0.9, 1.4, off)));
 }
 #endif
+
+// A software renderer works out both sides of every `if`, so `surfaces` lets the compiler leave out what the mesh has not.
+bool Is(int surface) { return (surfaces >> surface & 1) != 0 && material == surface; }
 
 // How much of a step from 0 to 1 at `edge` a pixel sees.
 float Edge(float edge, float at, float width) { return clamp((at - edge) / max(width, 1e-4) + 0.5, 0.0, 1.0); }
@@ -307,14 +307,17 @@ void main() {
     alpha *= texel.a;
 #endif
     float mirror = 0.0, gloss = 0.0;
-    if (material == Wall) Windows(color, mirror);
-    if (material == Paint) { mirror = 0.08; gloss = 0.5; }
-    if (material == Glass) { mirror = 0.45; gloss = 1.0; }
-    if (material == Asphalt) color *= 0.90 + 0.12 * Cloudy(seenAt.xz * 0.35) + 0.08 * Cloudy(seenAt.xz * 2.3);
-    if (material == Grass) color *= 0.78 + 0.30 * Cloudy(seenAt.xz * 0.12) + 0.14 * Cloudy(seenAt.xz * 1.7);
-    if (material == Leaves) color *= 0.80 + 0.40 * Cloudy(seenAt.xz * 1.3 + seenAt.y);
+    if (Is(Wall)) Windows(color, mirror);
+    if (Is(Paint)) { mirror = 0.08; gloss = 0.5; }
+    if (Is(Glass) || Is(Pane)) { mirror = 0.45; gloss = 1.0; }
+    if (Is(Asphalt) || Is(Grass)) {
+        bool isGrass = Is(Grass);
+        vec4 look = isGrass ? vec4(0.30, 0.12, 0.14, 1.7) : vec4(0.12, 0.35, 0.08, 2.3);
+        color *= (isGrass ? 0.78 : 0.90) + look.x * Cloudy(seenAt.xz * look.y) + look.z * Cloudy(seenAt.xz * look.w);
+    }
+    if (Is(Leaves)) color *= 0.80 + 0.40 * Cloudy(seenAt.xz * 1.3 + seenAt.y);
 
-    if (material == Water) {
+    if (Is(Water)) {
         vec2 at = seenAt.xz * 0.6, ripple = vec2(Cloudy(at) + Cloudy(at * 3.1), Cloudy(at + 31.7) + Cloudy(at * 2.7 + 9.1)) - 1.0;
         normal = normalize(normal + vec3(ripple.x, 0.0, ripple.y) * 0.12 / (1.0 + distance * 0.02));
         mirror = 0.6;
@@ -323,7 +326,7 @@ void main() {
 
     float facing = dot(normal, toSun);
     float sun = facing > 0.0 ? facing * Sunlit(normal) : 0.0;
-    if (material == Leaves) sun = sun * 0.8 + 0.12;
+    if (Is(Leaves)) sun = sun * 0.8 + 0.12;
     vec3 lit = color * (sunColor * sun + Ambient(normal.y) + Lamplight(seenAt, normal));
     if (mirror > 0.0) {
         vec3 way = reflect(-toEye, normal);
