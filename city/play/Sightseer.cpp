@@ -28,10 +28,10 @@ namespace {
 CityCamera::Mouse TakeMouse(Input& input) {
     const bool isPressed = input.WasPressed(MouseButton::Left) || input.WasPressed(MouseButton::Right);
     const bool isHeld = input.IsHeld(MouseButton::Left) || input.IsHeld(MouseButton::Right);
-    const Vec2 drag = input.CursorLocked ? LookMotion(input) : Vec2(0);
+    const Vec2 turn = input.CursorLocked ? LookMotion(input) : Vec2(0);
     const bool isOurs = input.CursorLocked || ((isPressed || input.Wheel() != 0) && !ui::IsPointerOverElement());
     input.CursorLocked = isOurs && isHeld;
-    return {drag, isOurs ? input.Wheel() : 0};
+    return {turn, isOurs ? input.Wheel() : 0};
 }
 
 }  // namespace

@@ -52,7 +52,7 @@ private:
     void Stay();  // where it is
     Routine SwitchCamera(Ref<SceneObject> target, PlayerActorType newActorType);
     Routine EndShake();
-    std::optional<Vec2> DraggedBy();  // pixels right and up in this frame; none while nobody holds the view
+    std::optional<Vec2> TurnByHand();  // degrees right and up in this frame; none while nobody holds the view
     void CatchMouse(bool isCaught);
     CameraNoise* Noise() const;
 

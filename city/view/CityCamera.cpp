@@ -72,9 +72,9 @@ void CityCamera::BeginToFollow(Entity car, EntityManager& entities) {
 }
 
 void CityCamera::Update(const Input& input, float seconds, EntityManager& entities, const Mouse& mouse) {
-    if (mouse.Drag != Vec2(0) && mode_ != Mode::Above) {
-        yaw_ = ShorterTurn(yaw_ + mouse.Drag.x * 0.2f);
-        pitch_ = std::clamp(pitch_ - mouse.Drag.y * 0.2f, -85.0f, 89.0f);
+    if (mouse.Turn != Vec2(0) && mode_ != Mode::Above) {
+        yaw_ = ShorterTurn(yaw_ + mouse.Turn.x);
+        pitch_ = std::clamp(pitch_ - mouse.Turn.y, -85.0f, 89.0f);
     }
     if (input.WasPressed(Key::F)) BeginToFollow(NextCar(entities), entities);
     if (input.WasPressed(Key::G) || input.WasPressed(Key::T)) wantsCar_ = false;

@@ -21,7 +21,7 @@ public:
     enum class Mode : uint8_t { Fly, Follow, Above };
     // What of the mouse is meant for the camera in this frame.
     struct Mouse {
-        Vec2 Drag{0, 0};  // pixels right and up
+        Vec2 Turn{0, 0};  // degrees right and up
         float Wheel = 0;
     };
 

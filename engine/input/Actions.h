@@ -17,7 +17,7 @@ class Input;
 struct KeyVector {
     std::vector<Key> Up, Down, Left, Right;
 };
-struct MouseVector {};  // what the mouse turns the view by in this frame
+struct MouseVector {};  // the degrees that the mouse turns the view in this frame
 
 // Where a vector comes from, and what happens to it on the way.
 struct VectorBinding {

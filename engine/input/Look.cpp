@@ -7,7 +7,8 @@ namespace engine {
 
 Vec2 LookMotion(const Input& input) {
     constexpr RealSetting Sensitivity = PlayerSettings::LookSensitivity;
-    const float speed = Sensitivity.Get() / Sensitivity.Otherwise;
+    constexpr float DegreesAPixel = 0.1f;  // at the usual speed
+    const float speed = DegreesAPixel * Sensitivity.Get() / Sensitivity.Otherwise;
     return input.MouseMotion() * Vec2(speed, PlayerSettings::InvertLook.Get() ? -speed : speed);
 }
 

@@ -6,7 +6,8 @@ namespace engine {
 
 class Input;
 
-// The mouse's motion in this frame as far as it turns a view: at the speed, and in the direction, that the player has set.
+// By how many degrees to the right and up the mouse turns a view in this frame: the same in all scenes, at the speed and in the
+// direction that the player has set.
 Vec2 LookMotion(const Input& input);
 
 }  // namespace engine

@@ -26,7 +26,7 @@ struct Player_Controls {
     }};
     ActionMap Player_Camera_Movement{std::vector<ActionBindings>{
         {.Name = "Look",
-         .Vectors = {{.Source = MouseVector(), .InvertY = true, .Scale = {0.05f, 0.05f}},
+         .Vectors = {{.Source = MouseVector(), .InvertY = true},
                      {.Source = PadStick::Right, .InvertY = true, .DeadZone = true, .Scale = {300, 300}}}},
     }};
 

@@ -31,7 +31,7 @@ protected:
 class AeroplaneUserControl4Axis final : public AeroplaneUserControl {
 public:
     // Each device has its own: of the full hand, for a degree of the mouse, and for a degree a second of a stick.
-    float mouseSensitivity = 0.1f, stickSensitivity = 1 / 300.0f;
+    float mouseSensitivity = 0.05f, stickSensitivity = 1 / 300.0f;
     float mouseReturn = 1.6f;  // s in which what the mouse has done wears off
 
     void OnFrame() override;

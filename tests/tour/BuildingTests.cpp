@@ -12,7 +12,7 @@ TEST_F(Tour, AFriendCannotRemoveWhatOneBuilds) {
         see "Walk"
         press H
         press 1
-        mouse by 4074 0
+        mouse by 2037 0
         keys down W Shift
         see "{}"
         keys up W Shift
@@ -23,7 +23,7 @@ TEST_F(Tour, AFriendCannotRemoveWhatOneBuilds) {
     Program& bert = Play("bert", {"join", "../world/world/player2.join"});
     ExpectLog("generated city", bert, "fingerprint ");
     Do("building, money", {{&anna, R"(
-        mouse by -280 -600
+        mouse by -140 -300
         keys down W
         gone "yellow posts"
         wait 0.3
@@ -41,7 +41,7 @@ TEST_F(Tour, AFriendCannotRemoveWhatOneBuilds) {
         press Escape)"},
                            {&bert, fmt::format(ToTheGrounds, "to your left")}});
     // He stands behind her. His own ground is the next one.
-    Do("building, owners", bert, "press Escape\nmouse by 30 -60\nhold W 1\npress E\nwait 1\ngone \"Sell it\"");
+    Do("building, owners", bert, "press Escape\nmouse by 15 -30\nhold W 1\npress E\nwait 1\ngone \"Sell it\"");
     Picture(bert, "building");
     Do("building, owners", anna, "press E\nsee \"Sell it\"\npress Escape\ngone \"482$\"");
 }

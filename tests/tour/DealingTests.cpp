@@ -65,7 +65,7 @@ TEST_F(Tour, AStreetPaysCoins) {
     ASSERT_TRUE(game.DealUntil("hold up that wall", /*seconds=*/100)) << "buyers, work";
     ASSERT_TRUE(game.DealUntil("low on stock", /*seconds=*/150)) << "an employee, the phone";
     if (const std::optional<std::string> file = PictureFile("dealing")) {
-        game.Play("mouse by 4000 0\nwait 0.5");  // to him
+        game.Play("mouse by 2000 0\nwait 0.5");  // to him
         Viewer().SavePicture(*file);
     }
     ASSERT_TRUE(game.Play("press F\nsee \"Here's what I made\"\npress 1")) << "an employee, purse";

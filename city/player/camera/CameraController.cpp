@@ -61,12 +61,10 @@ void CameraController::OnDisable() {
 }
 
 void CameraController::OnFrame() {
-    constexpr float DegreesAPixel = 0.25f;
-    const std::optional<Vec2> pixels = DraggedBy();
-    if (!pixels || !activeCamera_) return;
-    const Vec2 degrees = *pixels * DegreesAPixel;
-    if (auto* trailing = dynamic_cast<TrailingCamera*>(activeCamera_.Get())) trailing->TurnByHand(degrees);
-    else if (auto* flight = activeCamera_->follow ? activeCamera_->follow->Get<BasicFlight>() : nullptr) flight->Turn(degrees);
+    const std::optional<Vec2> degrees = TurnByHand();
+    if (!degrees || !activeCamera_) return;
+    if (auto* trailing = dynamic_cast<TrailingCamera*>(activeCamera_.Get())) trailing->TurnByHand(*degrees);
+    else if (auto* flight = activeCamera_->follow ? activeCamera_->follow->Get<BasicFlight>() : nullptr) flight->Turn(*degrees);
 }
 
 void CameraController::CatchMouse(bool isCaught) {
@@ -74,7 +72,8 @@ void CameraController::CatchMouse(bool isCaught) {
 }
 
 // The right button looks around. With controls on the screen, whatever was put down beside them does.
-std::optional<Vec2> CameraController::DraggedBy() {
+std::optional<Vec2> CameraController::TurnByHand() {
+    constexpr float DegreesAPixelOfAFinger = 0.25f;
     const Input& input = Input::Current();
     const bool looks = input.IsHeld(MouseButton::Right) && GetStage().Time.Scale != 0;
     CatchMouse(looks && !input.IsHeld(MouseButton::Left));  // who shoots meanwhile points at somebody
@@ -83,7 +82,7 @@ std::optional<Vec2> CameraController::DraggedBy() {
     if (input.IsHeld(MouseButton::Left) && !ui::IsMousePressingElement()) return LookMotion(input);
     const auto finger = std::ranges::find_if(
         input.Fingers(), [](const Finger& each) { return !each.Ended && !ui::IsFingerPressingElement(each.Id); });
-    return finger == input.Fingers().end() ? std::nullopt : std::optional(finger->Motion);
+    return finger == input.Fingers().end() ? std::nullopt : std::optional(finger->Motion * DegreesAPixelOfAFinger);
 }
 
 void CameraController::OnSwitchActor(SceneObject* newTarget) {

@@ -14,7 +14,7 @@
 namespace game {
 
 COMPONENT(TPCameraController) {
-    field("mouseSensitivity", &TPCameraController::mouseSensitivity).Range(0, 100).Unit("degrees a pixel");
+    field("mouseSensitivity", &TPCameraController::mouseSensitivity).Range(0, 100).Help("1 is as fast as all views turn");
 }
 
 COMPONENT(TPCharacterController) { field("lookAt", &TPCharacterController::lookAt).Help("For the camera: the head"); }

@@ -14,7 +14,7 @@ namespace game {
 // Turns the OrbitCamera beside it with the mouse.
 class TPCameraController final : public Component {
 public:
-    float mouseSensitivity = 0.9f;  // degrees a pixel
+    float mouseSensitivity = 1;  // as fast as all views turn
 
     static void ResetAxis();
 

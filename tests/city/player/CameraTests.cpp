@@ -60,7 +60,7 @@ TEST_F(PlayerCamera, GoesOnLookingTheSameWayWhenSomebodyGetsOut) {
         EXPECT_NEAR(controller.Owner().EulerAngles().y, 90, 1);
     }
     input.Press(MouseButton::Right);
-    input.MoveMouse({-200, 60});
+    input.MoveMouse({-500, 150});
     const float height = controller.Owner().Position().y;
     Frames(10);
     EXPECT_LT(controller.Owner().EulerAngles().y, 60) << "the player looks around";
@@ -101,7 +101,7 @@ TEST_F(PlayerCamera, AGlanceAsideDoesNotSteerTheCar) {
     Frames(60);
     Tilt("Walk", {0, 1});
     input.Press(MouseButton::Right);
-    input.MoveMouse({160, 0});
+    input.MoveMouse({400, 0});
     Frames();
     EXPECT_NEAR(controller.Owner().EulerAngles().y, 40, 3);
     for (int frame = 0; frame < 100; ++frame) {
@@ -122,7 +122,7 @@ TEST_F(PlayerCamera, LooksAlongWithAFlyingOne) {
 
     flight.Add<BasicFlight>();
     input.Press(MouseButton::Right);
-    input.MoveMouse({40, 40});
+    input.MoveMouse({100, 100});
     Frames(5);
     EXPECT_LT(Distance(controller.Owner().EulerAngles(), Vec3(10, 70, 0)), 0.1f) << "the mouse turns it";
 }

@@ -114,7 +114,7 @@ TEST_F(StartMenu, ThePlayersOwnSettingsHoldInEveryScene) {
     ASSERT_TRUE(Game->Play("click \"Quality: Beautiful\"\nsee \"Quality: Fantastic\""));
     Restart("RaceTrack");
     Input::Current().MoveMouse({3, 1});
-    EXPECT_EQ(LookMotion(Input::Current()), Vec2(6, -2));
+    EXPECT_LT(glm::distance(LookMotion(Input::Current()), Vec2(0.6f, -0.2f)), 1e-5f);
     EXPECT_EQ(Preferences::GetFloat("MasterVolume"), 0.5f);
     EXPECT_EQ(Preferences::GetInt("QualityLevel"), 4);
 }

@@ -104,7 +104,7 @@ struct Actions : Playing {
                            {.Name = "Move",
                             .Vectors = {{KeyVector{{Key::W, Key::Up}, {Key::S}, {Key::A}, {Key::D}}},
                                         {.Source = PadStick::Left, .DeadZone = true}}},
-                           {.Name = "Look", .Vectors = {{.Source = MouseVector(), .InvertY = true, .Scale = Vec2(0.05f)}}},
+                           {.Name = "Look", .Vectors = {{.Source = MouseVector(), .InvertY = true, .Scale = Vec2(0.5f)}}},
                            {.Name = "Jump", .Buttons = {Key::Space, PadButton::South}}}};
     std::vector<std::string> Heard;
 

@@ -26,7 +26,7 @@ inline void LookAt(TestWorld& world, TestPeer& peer, const Vec3& place, int fram
         peer.Do([&] {
             const SceneObject& camera = SceneCamera::Main(Stage::Current())->Owner();
             const Vec3 way = Conjugate(camera.Rotation()) * (Me().Place()->Origin() + place - camera.Position());
-            constexpr float PixelsPerDegree = 40;  // at half the sensitivity, and a gentle approach of a half
+            constexpr float PixelsPerDegree = 20;  // at half the sensitivity, and a gentle approach of a half
             Devices().MoveMouse({std::atan2(way.x, way.z) * RadiansToDegrees * PixelsPerDegree / 2,
                                  std::atan2(way.y, way.z) * RadiansToDegrees * PixelsPerDegree / 2});
         });

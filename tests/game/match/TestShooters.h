@@ -12,7 +12,7 @@ namespace game {
 
 // One step of the current peer's view towards a place.
 inline void TurnViewTo(const Vec3& place) {
-    constexpr float PixelsPerDegree = 40;  // at half the sensitivity, and a gentle approach of a half
+    constexpr float PixelsPerDegree = 20;  // at half the sensitivity, and a gentle approach of a half
     const SceneObject& camera = SceneCamera::Main(Stage::Current())->Owner();
     const Vec3 way = Conjugate(camera.Rotation()) * (place - camera.Position());
     Input::Current().MoveMouse(Vec2(std::atan2(way.x, way.z), std::atan2(way.y, way.z)) *

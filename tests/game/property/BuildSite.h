@@ -34,7 +34,7 @@ struct BuildSite {
         Look(peer, {place.x, 1, place.z + 5});
     }
     void Look(TestPeer& peer, const Vec3& place) {
-        constexpr float PixelsPerDegree = 10;  // half of what it takes: a gentle approach
+        constexpr float PixelsPerDegree = 5;  // half of what it takes: a gentle approach
         for (int i = 0; i < 60; ++i) {
             peer.Do([&] {
                 const SceneObject& camera = SceneCamera::Main(Stage::Current())->Owner();

@@ -101,7 +101,7 @@ TEST_F(Playing, WalksAndRunsAsTheCameraLooksAndThroughFriends) {
     Hold({Key::Left}, 2);
     EXPECT_NEAR(Hold({Key::W}, 2).z, 3.84f, 0.005f);
     EXPECT_NEAR(Hold({Key::W, Key::Shift}, 2).z, 10.23f, 0.005f);
-    Look({3600, 0});
+    Look({1800, 0});
     EXPECT_NEAR(Hold({Key::W}, 2).z, -3.84f, 0.005f);
     me.Do([] {
         Me().Owner().Get<InputHandler>()->analogMovement = true;
@@ -151,8 +151,8 @@ TEST_F(Playing, IsPutElsewhereWithoutRunningThere) {
 }
 
 TEST_F(Playing, LooksByPixelsOfTheMouseAndSecondsOfTheStick) {
-    EXPECT_NEAR(Look({100, 0}).y, 5, 0.01f);
-    EXPECT_NEAR(Look({1, 0}, 100).y, 10, 0.01f);
+    EXPECT_NEAR(Look({50, 0}).y, 5, 0.01f);
+    EXPECT_NEAR(Look({0.5f, 0}, 100).y, 10, 0.01f);
     EXPECT_NEAR(Look({0, 3000}).x, 330, 0.01f);
     EXPECT_NEAR(Look({0, -3000}).x, 70, 0.01f);
     me.Do([] { Devices().Tilt(PadStick::Right, {1, 0}); });
@@ -170,13 +170,13 @@ TEST_F(Playing, WhileAWindowIsOpenWalksOnAndDoesNothingElse) {
     });
     Attention window = me.Do([] { return Attention::Take(); });
     me.Do([&] { EXPECT_FALSE(input()->shootInput); });
-    EXPECT_NEAR(Look({100, 0}).y, 0, 0.01f);
+    EXPECT_NEAR(Look({50, 0}).y, 0, 0.01f);
     EXPECT_NEAR(Hold({Key::W}, 2).z, 3.84f, 0.005f);
     me.Do([&] {
         window.GiveBack();
         EXPECT_FALSE(input()->shootInput);
     });
-    EXPECT_NEAR(Look({100, 0}).y, 5, 0.01f);
+    EXPECT_NEAR(Look({50, 0}).y, 5, 0.01f);
 }
 
 TEST_F(Playing, ANameStandsAboveItsHead) {
@@ -197,7 +197,7 @@ TEST_F(Playing, EscapeStopsThePlayerAndAnEndIsExplained) {
     play("see \"P2\"\npress Escape\nsee \"Leave the world?\"\nmouse by 100 0\nhold W Space 1");
     EXPECT_LT(Distance(place(), before), 0.05f);
     play("click \"Play on\"\ngone \"Leave the world?\"");
-    EXPECT_NEAR(Look({100, 0}).y, 5, 0.01f);
+    EXPECT_NEAR(Look({50, 0}).y, 5, 0.01f);
     world.Server.Do([] { Manager().StopServer(); });
     play("see \"the server has stopped\"\nclick \"Quit\"");
     EXPECT_TRUE(me.Do([] { return Application::Current().IsQuitting(); }));
@@ -260,10 +260,10 @@ TEST(SimplePlayer, WalksAsTheOrbitCameraLooks) {
         world.Frame();
         return me.Do(CameraAngles).y;
     };
-    EXPECT_NEAR(look({50, 0}), 45, 0.01f);
+    EXPECT_NEAR(look({450, 0}), 45, 0.01f);
     me.Do([] { EXPECT_EQ(Stage::Current().FindFirst<OrbitCamera>()->follow.Get(), &Me().Owner()); });
     Attention window = me.Do([] { return Attention::Take(); });
-    EXPECT_NEAR(look({50, 0}), 45, 0.01f);
+    EXPECT_NEAR(look({450, 0}), 45, 0.01f);
     me.Do([&] { window.GiveBack(); });
 
     const Vec3 start = me.Do([] { return Devices().Press(Key::W), Devices().Press(Key::D), PlaceOf(1); });
