@@ -119,15 +119,17 @@ Vec3 VirtualCamera::PlaceFor(const Following& now) {
     if (obstacleLayers == 0) return wanted;
     const Vec3 seen = lookAt ? lookAt->Position() : now.Target.Position();
     const Vec3 aside = turnsWithTarget ? now.Target.Rotation() * (Right * offset.x) : Zero;
-    Vec3 place = wanted;
+    Vec3 place = wanted, nearest = seen;
     if (aside != Zero) {
         constexpr float OverHead = 0.35f;  // metres
         ChooseShoulder(now, seen, aside);
-        place += now.Target.Up() * (OverHead * (1 - std::abs(shoulder_))) - aside * (1 - shoulder_);
+        const Vec3 over = now.Target.Up() * (OverHead * (1 - std::abs(shoulder_)));
+        place += over - aside * (1 - shoulder_);
+        nearest += over + aside * shoulder_;  // beside its target, not inside
     }
-    const float free = FreeShare(seen, place);
+    const float free = std::min(FreeShare(seen, place), FreeShare(nearest, place));
     reach_ = now.IsNew ? free : std::min(free, Lerp(reach_, free, DampedShare(BackingOut, now.Seconds)));
-    return Lerp(seen, place, reach_);
+    return Lerp(nearest, place, reach_);
 }
 
 // Beside a wall it looks over the other shoulder, and between two over the head: what its target faces stays in view.

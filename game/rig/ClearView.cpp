@@ -34,7 +34,7 @@ void ClearView::Hide() {
 
 // A camera in its eyes has it behind itself.
 bool ClearView::HidesTheView() const {
-    constexpr float Nearest = 0.75f;  // metres
+    constexpr float Nearest = 0.5f;  // metres: less than to a camera beside a shoulder
     if (!controller_ || !controller_->IsSteered() || !controller_->CameraTarget) return false;
     const SceneCamera* camera = SceneCamera::Main(GetStage());
     if (!camera) return false;
