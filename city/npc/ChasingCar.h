@@ -24,8 +24,8 @@ protected:
     ~IAIShotTargetProvider() = default;
 };
 
-// Officers shoot from their car while it is near and, at somebody on foot, on the screen. Their fire sweeps over the target:
-// the faster that is, the wider.
+// Officers shoot from their car while it is near and, at somebody on foot, as is fair (IsFairFire). Their fire sweeps over the
+// target: the faster that is, the wider.
 class AiNpcCarBehaviour : public NpcCarBehaviour {
 public:
     float shootDistance = 10;

@@ -1,5 +1,6 @@
 #include "city/core/Groups.h"
 #include "city/npc/Components.h"
+#include "city/npc/FairFire.h"
 #include "city/npc/Foes.h"
 #include "engine/entities/System.h"
 #include "engine/entities/Transforms.h"
@@ -16,7 +17,7 @@ namespace {
 struct Foe {
     Entity Self;
     Vec3 Position;
-    bool IsPlayer;  // who must be able to shoot back; the band has eyes of its own
+    bool IsPlayer;  // the band has eyes of its own
 };
 
 // It walks up to its foe, but not into it.
@@ -50,26 +51,20 @@ struct EnemyNpcTargetSystem : System {
         });
         if (found_.empty()) return;
         const std::optional<Camera> view = View();
-        enemies_.Parallel([&](const LocalToWorld& at, EnemyNpcTargetComponent& chosen, NpcTargetComponent& target) {
-            const Foe& nearest = *std::ranges::min_element(
-                found_, {}, [&](const Foe& foe) { return DistanceSquared(foe.Position, at.Position); });
-            chosen.Target = nearest.Self;
-            const bool mayShoot = !view || !nearest.IsPlayer || IsWellSeen(*view, at.Position);
-            target = Attack(at.Position, nearest.Position, chosen.Range, mayShoot);
-        });
+        enemies_.Parallel(
+            [&](Entity self, const LocalToWorld& at, EnemyNpcTargetComponent& chosen, NpcTargetComponent& target) {
+                const Foe& nearest = *std::ranges::min_element(
+                    found_, {}, [&](const Foe& foe) { return DistanceSquared(foe.Position, at.Position); });
+                chosen.Target = nearest.Self;
+                const bool mayShoot = !view || !nearest.IsPlayer || IsFairFire(*view, at.Position, Time().Elapsed, self.Index);
+                target = Attack(at.Position, nearest.Position, chosen.Range, mayShoot);
+            });
     }
 
     std::optional<Camera> View() {
         if (!camera_)
             if (const Stage* stage = Stage::FindCurrent()) camera_ = SceneCamera::Main(*stage);
         return camera_ ? std::optional(camera_->View()) : std::nullopt;
-    }
-    // Not at the border of the screen, nor behind the weapons or the list of keys: nobody would see who shoots.
-    static bool IsWellSeen(const Camera& view, const Vec3& place) {
-        constexpr float Border = 0.06f, WeaponsTop = 0.27f, KeysTop = 0.38f, KeysRight = 0.22f;
-        const Vec3 seen = view.ToViewport(place + Up);
-        const float bottom = seen.x < KeysRight ? KeysTop : WeaponsTop;
-        return std::min(seen.x, 1 - seen.x) > Border && seen.y > bottom && seen.y < 1 - Border;
     }
 };
 SYSTEM(EnemyNpcTargetSystem).In<SimulationGroup>().Before<NpcInputSystem>().After<NpcCustomTargetHandlerSystem>();

@@ -2,6 +2,7 @@
 
 #include "city/core/DefaultWorldUtils.h"
 #include "city/core/HybridEntity.h"
+#include "city/npc/FairFire.h"
 #include "city/utility/CameraExtension.h"
 #include "city/vehicles/HullAdapters.h"
 #include "engine/navigation/NavMeshAgent.h"
@@ -53,11 +54,13 @@ void AiNpcCarBehaviour::Initialize(IAIShotTargetProvider* shootTargetProvider, S
     mainCamera_ = mainCamera;
 }
 
-// Who walks is shot only by those whom he can see. Who drives sees only what lies ahead, and hears them behind himself.
+// Who drives sees only what lies ahead, and hears them behind himself.
 bool AiNpcCarBehaviour::CanShootAtTarget() const {
     if (!mainCamera_ || !shootTargetProvider_ || !shootTargetProvider_->HasTarget()) return false;
+    const auto* chase = Owner().Get<ChasingCarBehaviour>();
     const bool isFair =
-        shootTargetProvider_->IsTargetInCar() || CameraExtension::InViewOfCamera(mainCamera_->View(), Owner().Position());
+        shootTargetProvider_->IsTargetInCar() ||
+        IsFairFire(mainCamera_->View(), Owner().Position(), GetStage().Time.Now().Elapsed, chase ? chase->ChaseIndex : 0);
     return isFair && Distance(Owner().Position(), shootTargetProvider_->GetTarget()) < shootDistance;
 }
 

@@ -87,7 +87,8 @@ TEST(Chase, BringsThreeCarsThatStopAtAStandingPlayer) {
     chase.City.Run(1);
     const int left = chase.PlayersHealth();
     chase.City.Run(5);
-    EXPECT_EQ(chase.PlayersHealth(), left) << "they shoot only on the screen";
+    const int lostBefore = healthy - left, lost = left - chase.PlayersHealth();
+    EXPECT_TRUE(lost > 0 && lost < lostBefore / 3) << "who doesn't see them is hurt less: " << lost << ", " << lostBefore;
 }
 
 TEST(Chase, StaysAtTheHeelsOfAPlayerWhoRuns) {

@@ -1,0 +1,18 @@
+#include "city/npc/FairFire.h"
+
+namespace city {
+
+// Not at the border of the screen, nor behind the weapons or the list of keys: nobody would see who shoots.
+static bool IsWellSeen(const Camera& view, const Vec3& place) {
+    constexpr float Border = 0.06f, WeaponsTop = 0.27f, KeysTop = 0.38f, KeysRight = 0.22f;
+    const Vec3 seen = view.ToViewport(place + Up);
+    const float bottom = seen.x < KeysRight ? KeysTop : WeaponsTop;
+    return seen.z > 0 && std::min(seen.x, 1 - seen.x) > Border && seen.y > bottom && seen.y < 1 - Border;
+}
+
+bool IsFairFire(const Camera& view, const Vec3& shooter, double now, int who) {
+    constexpr double Period = 4, Burst = 0.8, Turn = 1.3;  // seconds
+    return IsWellSeen(view, shooter) || std::fmod(now + Turn * who, Period) < Burst;
+}
+
+}  // namespace city
