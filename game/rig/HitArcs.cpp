@@ -1,6 +1,6 @@
 #include "game/rig/HitArcs.h"
 
-#include "engine/render/SceneCamera.h"
+#include "engine/render/ScreenArrow.h"
 #include "engine/scene/Describe.h"
 #include "engine/scene/Stage.h"
 #include "engine/ui/Blocks.h"
@@ -47,8 +47,7 @@ void HitArcs::OnLateFrame() {
         const bool isShown = arc.SecondsLeft > 0 && camera && arc.Victim;
         arc.Shape->Owner().SetActive(isShown);
         if (!isShown) continue;
-        const Vec3 way = arc.From - arc.Victim->Position();
-        const float clockwise = std::atan2(way.x, way.z) * RadiansToDegrees - camera->Owner().EulerAngles().y;
+        const float clockwise = DegreesOfArrow(arc.From - arc.Victim->Position(), *camera);
         arc.Shape->Owner().SetLocalRotation(AngleAxis(SpanOfArc / 2 - clockwise, Forward));
         arc.Shape->opacity = std::min(1.0f, arc.SecondsLeft / Fade);
     }

@@ -5,6 +5,7 @@
 #include "city/core/GeneralSettings.h"
 #include "city/core/Trackers.h"
 #include "city/graph/Components.h"
+#include "city/utility/VectorExtensions.h"
 #include "engine/base/Log.h"
 #include "engine/base/Random.h"
 #include "engine/entities/Query.h"
@@ -160,12 +161,10 @@ int ChaserController::CarsLeft() const {
 }
 
 const SceneObject* ChaserController::Nearest(const Vec3& from) const {
-    const SceneObject* nearest = nullptr;
-    for (const Ref<ChasingCarBehaviour>& car : cars_) {
-        if (!car || !car->IsActiveAndEnabled()) continue;
-        if (!nearest || Distance(car->Owner().Position(), from) < Distance(nearest->Position(), from)) nearest = &car->Owner();
-    }
-    return nearest;
+    std::vector<const SceneObject*> driving;
+    for (const Ref<ChasingCarBehaviour>& car : cars_)
+        if (car && car->IsActiveAndEnabled()) driving.push_back(&car->Owner());
+    return VectorExtensions::FindClosestTarget(driving, from);
 }
 
 void ChaserController::TryToSpawn() {

@@ -7,6 +7,7 @@
 #include "city/player/GameplayScreen.h"
 #include "city/player/PlayerSpawn.h"
 #include "city/run/CityBuilder.h"
+#include "city/utility/VectorExtensions.h"
 #include "engine/entities/World.h"
 #include "engine/scene/Describe.h"
 
@@ -60,13 +61,10 @@ int PoliceSquad::Standing() const {
 }
 
 const SceneObject* PoliceSquad::Nearest(const Vec3& from) const {
-    const SceneObject* nearest = nullptr;
-    for (const Officer& one : squad_) {
-        if (!one.Who || !one.Who->IsAlive()) continue;
-        const SceneObject& officer = one.Who->Owner();
-        if (!nearest || Distance(officer.Position(), from) < Distance(nearest->Position(), from)) nearest = &officer;
-    }
-    return nearest;
+    std::vector<const SceneObject*> standing;
+    for (const Officer& one : squad_)
+        if (one.Who && one.Who->IsAlive()) standing.push_back(&one.Who->Owner());
+    return VectorExtensions::FindClosestTarget(standing, from);
 }
 
 void PoliceSquad::OnFrame() {
