@@ -10,6 +10,7 @@
 #include "engine/scene/Scenes.h"
 #include "engine/scene/Stage.h"
 #include "engine/ui/Blocks.h"
+#include "engine/ui/FocusKeys.h"
 #include "engine/ui/PersonalControls.h"
 #include "engine/ui/TouchControls.h"
 
@@ -55,6 +56,7 @@ SCREEN(ResetManager) {
     self.leave = dialog.FooterButton("Leave");
     self.stay = dialog.MainButton("Play on");
     self.question = dialog.Panel();
+    self.question->Owner().Add<ui::FocusKeys>();
 }
 
 // The joysticks

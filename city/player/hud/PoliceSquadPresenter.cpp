@@ -5,10 +5,11 @@
 #include "city/player/ScreenControls.h"
 #include "city/start/SceneService.h"
 #include "engine/input/Input.h"
-#include "engine/render/SceneCamera.h"
+#include "engine/render/ScreenArrow.h"
 #include "engine/scene/Describe.h"
 #include "engine/scene/Stage.h"
 #include "engine/ui/Blocks.h"
+#include "engine/ui/FocusKeys.h"
 
 namespace city {
 
@@ -28,6 +29,7 @@ SCREEN(PoliceSquadPresenter) {
     self.stay = dialog.FooterButton("Play on");
     self.again = dialog.MainButton(isChase ? "Begin again" : "Fight again");
     self.victory = dialog.Panel();
+    self.victory->Owner().Add<ui::FocusKeys>();
 }
 
 void PoliceSquadPresenter::OnCreate() {
@@ -70,10 +72,8 @@ void PoliceSquadPresenter::PointAtNearest() {
     if (!nearest) return;
     const Vec3 way = Flat(nearest->Position() - player->Position());
     away->text = fmt::format("{:.0f} m", Length(way));
-    const SceneCamera* camera = SceneCamera::Main(GetStage());
-    if (!camera) return;
-    const float clockwise = std::atan2(way.x, way.z) * RadiansToDegrees - camera->Owner().EulerAngles().y;
-    where->Owner().SetLocalRotation(AngleAxis(-clockwise, Forward));
+    if (const SceneCamera* camera = SceneCamera::Main(GetStage()))
+        where->Owner().SetLocalRotation(AngleAxis(-DegreesOfArrow(way, *camera), Forward));
 }
 
 const SceneObject* PoliceSquadPresenter::Nearest(const SceneObject& player) const {

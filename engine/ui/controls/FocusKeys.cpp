@@ -1,3 +1,5 @@
+#include "engine/ui/FocusKeys.h"
+
 #include "engine/input/Input.h"
 #include "engine/scene/Describe.h"
 #include "engine/scene/Stage.h"
@@ -9,19 +11,6 @@
 
 namespace engine::ui {
 
-// In a scene that has one, all controls can be reached without a mouse: the arrow keys, the pad's cross and its left stick
-// move the focus to the next control in their direction, and the pad's lower button presses it as Return does. While none has
-// the focus, both press the main button.
-class FocusKeys final : public Component {
-public:
-    void OnFrame() override;
-
-private:
-    std::optional<Vec2> TiltedWay();
-
-    float untilRepeat_ = -1;  // below 0 while the stick rests
-    bool hadFocus_ = false;   // a control, after the last frame
-};
 COMPONENT(FocusKeys) {}
 
 namespace {
