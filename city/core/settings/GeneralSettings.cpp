@@ -70,11 +70,11 @@ ASSET(GeneralSettingDataSimulation) {
     field("railMovementSupport", &T::railMovementSupport)
         .Label("Vehicles keep to rails")
         .ShowIf([](const T& on) { return on.HasLines() && on.PellowSimulation(); })
-        .Help("Off: trams and trains steer like cars, and cut corners");
+        .Help("Off: no trams run");
     field("carHitCollisionReaction", &T::carHitCollisionReaction)
         .Label("Drivers stop after a crash")
         .ShowIf([](const T& on) { return on.TrafficSupport() && on.PellowPhysics(); })
-        .Help("Off: they drive on as if nothing had happened");
+        .Help("Who drives into something stands for a few seconds. Off: he goes on at once");
     field("wheelSystemSupport", &T::wheelSystemSupport)
         .Label("Turning wheels")
         .ShowIf(&T::PellowTraffic)
