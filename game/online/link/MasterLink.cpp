@@ -87,10 +87,10 @@ void MasterLink::Exchange() {
 void MasterLink::ReportWorlds() {
     constexpr double Interval = 10;
     if (!reported_ && OwesForLeavers()) return;
-    std::vector<std::string> names;
-    for (const auto& [name, instance] : *Instance::instances) names.push_back(name);
-    if (names == reported_ && Uptime() < nextReport_) return;
-    reported_ = std::move(names);
+    std::map<std::string, size_t> players;
+    for (const auto& [name, instance] : *Instance::instances) players[name] = instance->players.size();
+    if (players == reported_ && Uptime() < nextReport_) return;
+    reported_ = std::move(players);
     nextReport_ = Uptime() + Interval;
     CustomNetManager::SendInstances();
 }

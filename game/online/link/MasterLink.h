@@ -68,7 +68,7 @@ private:
     PacketHandlers handlers_;
     std::map<int32_t, Guest> guests_;  // who plays here, or has left and is not settled
     std::list<Search> searches_;
-    std::optional<std::vector<std::string>> reported_;  // none on a new line
+    std::optional<std::map<std::string, size_t>> reported_;  // players in each world; none on a new line
     double nextReport_ = 0, nextTry_ = 0, nextSave_ = 0;
 };
 

@@ -47,9 +47,7 @@ bool ReadsAs(std::string_view name, std::string_view other) {
 }
 
 bool IsValidPassword(std::string_view password) {
-    return Fits(password, 6, 24, [](char letter) {
-        return IsLetterOrDigit(letter) || std::string_view("~!@#$%^&*()_+=").find(letter) != std::string_view::npos;
-    });
+    return Fits(password, 6, 24, [](char letter) { return letter > ' ' && letter <= '~'; });
 }
 
 bool IsValidEmail(std::string_view mail, std::span<const std::string> providers) {

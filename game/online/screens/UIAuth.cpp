@@ -29,7 +29,7 @@ const char* Explain(uint8_t code) {
         case Answer::BadEmail:
             return "Email is not valid.\n(Addresses of large providers work, and any that ends in @example.org.)";
         case Answer::BadPassword:
-            return "Password is not valid.\n(It takes 6 to 24 letters, digits or signs of ~!@#$%^&*()_+=, but no accents.)";
+            return "Password is not valid.\n(It takes 6 to 24 letters, digits or signs, but no blanks or accents.)";
         case Answer::BadUsername:
             return "Username is not valid.\n(It takes 4 to 12 letters or digits, but no accents.)";
         default:

@@ -34,7 +34,7 @@ TEST(AccountRules, JudgeWhatPlayersType) {
     EXPECT_TRUE(IsValidUsername("Ann_1") && !IsValidUsername("Ann") && !IsValidUsername("Zoë99"));
     for (const char* name : {"World", "world", "W0RLD", "WorId", "_Wor1d_"}) EXPECT_TRUE(ReadsAs(name, "World")) << name;
     for (const char* name : {"Worlds", "Word", "Wanda", ""}) EXPECT_FALSE(ReadsAs(name, "World")) << name;
-    EXPECT_TRUE(IsValidPassword("secret+1") && !IsValidPassword("short") && !IsValidPassword("with blank"));
+    EXPECT_TRUE(IsValidPassword("my-secret+1") && !IsValidPassword("short") && !IsValidPassword("with blank"));
     for (const char* version : {"", "1.2b", "-1", "99999999999"}) EXPECT_FALSE(VersionNumber(version)) << version;
 }
 
