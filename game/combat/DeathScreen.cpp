@@ -32,7 +32,7 @@ void DeathScreen::SetUpDeathScreen(Health& player, const std::string& killerUser
 
 void DeathScreen::CountDown() {
     if (--timer <= 0) return Destroy(&Owner());
-    timerText->text = fmt::format("Respawn in: '{}'", timer);
+    timerText->text = fmt::format("Respawn in: {}", timer);
     CallLater(*this, 1, [this] { CountDown(); });
 }
 

@@ -23,7 +23,7 @@ public:
         constexpr const char* Names[] = {"Minigun", "Rockets", "Exploded", "Gun", "Car", "Plane"};
         constexpr float LongEnough = 10;  // s
         const auto number = static_cast<size_t>(kind);
-        news->Say(fmt::format("<color=red>{}</color> has killed <color=grey>{}</color><color=cyan>[{}]</color>",
+        news->Say(fmt::format("<color=red>{}</color> has killed <color=grey>{}</color> <color=cyan>[{}]</color>",
                               ui::Harmless(NameOf(killer, kind)), ui::Harmless(killed),
                               number < std::size(Names) ? Names[number] : std::to_string(number)),
                   ui::Tone::Text, LongEnough);

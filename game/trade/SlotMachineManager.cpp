@@ -204,7 +204,7 @@ void SlotMachineManager::ShowReel(size_t reel) const {
 
 void SlotMachineManager::ShowResult(int32_t prize) {
     const bool hasWon = prize > 0;
-    const std::vector<std::string>& texts = hasWon ? WinnerTexts : LostTexts;
+    const std::vector<std::string>& texts = prize >= CurrentBet() ? WinnerTexts : LostTexts;  // less than the stake is a loss
     cheer_ = texts.empty() ? "" : texts[AudioPlayer::Current().Choose(texts.size())];
     if (hasWon) lastWin_ = prize;
     UIMessage::ShowMessage(hasWon ? fmt::format("Amount: ${} added", prize) : "Nothing won");

@@ -16,7 +16,7 @@ namespace game {
 class DoorPrompt final : public Component {
 public:
     void OnFrame() override {
-        constexpr float Above = 0.8f;  // m, from the middle of a door
+        constexpr float Above = 1.3f;  // m, from the middle of a door: over the head of who stands before it
         KeyPrompt& prompt = *Ref(Owner().Get<KeyPrompt>());
         const NetPlayer* player = NetPlayer::LocalNetPlayer->Get();
         const auto* person = player ? player->Owner().Get<PlayerInteraction>() : nullptr;
