@@ -161,8 +161,9 @@ void AddTinyLook(Tailor& tailor, const Ring& waist) {
                     .Back = at(0.23f, 1.41f, -0.08f),
                     .Belly = waist[tailor.Mirror(side, tailor.SideColumn - 1)],
                     .Loin = waist[tailor.Mirror(side, tailor.SideColumn + 1)],
-                    .Heel = at(0.1f, 0.065f, -0.05f),
-                    .Toe = at(0.1f, 0.04f, 0.2f)};
+                    // Each foot is one line, turned outwards, so that a leg has a width from every side.
+                    .Heel = at(0.04f, 0.065f, -0.07f),
+                    .Toe = at(0.17f, 0.04f, 0.2f)};
     };
     const Half left = halfOf(BodySide::Left), right = halfOf(BodySide::Right);
     const PointId chin = hull.Nearest({0, 1.49f, 0.08f}), nape = hull.Nearest({0, 1.49f, -0.12f}), fork = waist.front();
