@@ -22,7 +22,8 @@ std::vector<Vec3> CornersToPass(const ObstacleLayout& outline, const Vec3& from,
 // Its other corners, for who cannot pass by these.
 std::vector<Vec3> CornersOfOtherWay(const ObstacleLayout& outline, const Vec3& from, const std::vector<Vec3>& corners);
 
-// Whether a house, a tree or a lamp stands on the way.
-bool MeetsWall(const PhysicsWorld& physics, const Vec3& from, const std::vector<Vec3>& way);
+// Whether a house, a tree or a lamp stands on the way, or so close to one of its corners that somebody of this radius would
+// squeeze into it.
+bool MeetsWall(const PhysicsWorld& physics, const Vec3& from, const std::vector<Vec3>& way, float radius = 0);
 
 }  // namespace city::LocalAvoidance

@@ -100,13 +100,18 @@ std::vector<Vec3> CornersOfOtherWay(const ObstacleLayout& outline, const Vec3& f
     return others;
 }
 
-bool MeetsWall(const PhysicsWorld& physics, const Vec3& from, const std::vector<Vec3>& way) {
-    const Vec3 knee = Up * 0.5f;
+bool MeetsWall(const PhysicsWorld& physics, const Vec3& from, const std::vector<Vec3>& way, float radius) {
+    const auto isBarred = [&](const Vec3& start, const Vec3& end) {
+        const Vec3 knee = Up * 0.5f;
+        return physics.CastRay(start + knee, end + knee, {.Categories = {.CollidesWith = CollisionCategories::Ground}})
+            .has_value();
+    };
     Vec3 at = from;
     return std::ranges::any_of(way, [&](const Vec3& next) {
-        const Vec3 start = std::exchange(at, next);
-        return physics.CastRay(start + knee, next + knee, {.Categories = {.CollidesWith = CollisionCategories::Ground}})
-            .has_value();
+        const Vec3 start = std::exchange(at, next), along = NormalizedSafe(Flat(next - start)) * radius;
+        const Vec3 aside(along.z, 0, -along.x);
+        return isBarred(start, next) ||
+               (radius > 0 && (isBarred(next, next + aside) || isBarred(next, next - aside) || isBarred(next, next + along)));
     });
 }
 

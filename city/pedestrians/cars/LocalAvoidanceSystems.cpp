@@ -77,7 +77,7 @@ struct LocalAvoidanceObstacleSystem : System {
     }
     bool IsBarred(const Vec3& from, const std::vector<Vec3>& corners, Entity car, float radius) const {
         Vec3 at = from;
-        return LocalAvoidance::MeetsWall(PhysicsWorld::Of(GetWorld()), from, corners) ||
+        return LocalAvoidance::MeetsWall(PhysicsWorld::Of(GetWorld()), from, corners, radius) ||
                std::ranges::any_of(corners, [&](const Vec3& next) {
                    return LocalAvoidance::FindBlockingCar(*cars_->Cars, *config_, std::exchange(at, next), next, radius, car);
                });

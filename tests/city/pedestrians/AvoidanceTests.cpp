@@ -75,19 +75,22 @@ TEST(Avoidance, CarsThatStandCloseAreOneObstacle) {
 
 // A player may leave his car on the pavement, close to a house.
 TEST(Avoidance, PeopleWalkRoundACarOnTheSideWithoutAWall) {
-    for (const float side : {-1.0f, 1.0f}) {
-        for (const float turn : {0.0f, 20.0f, 160.0f}) {
-            SCOPED_TRACE(testing::Message() << "side " << side << ", " << turn << " degrees");
-            Way way;
-            const BodyCollider house{.Shape = PhysicsShape::Box({4, 10, 60}), .Filter = {CollisionCategories::Ground}};
-            way.Entities.Create(LocalTransform{{3.4f * side, 5, 10}}, LocalToWorld{{3.4f * side, 5, 10}}, house,
-                                PhysicsWorldIndex());
-            way.Car({0.1f * side, 0, 10}, AngleAxis(turn, Up));
-            const Entity person = way.Person(way.From, way.To);
-            EXPECT_TRUE(way.RunUntil(30, [&] {
-                EXPECT_LT(way.Position(person).x * side, 1.4f);
-                return Distance(way.Position(person), way.Position(way.To)) < 1 || testing::Test::HasFailure();
-            }));
+    // Between the second car and its wall there is room, but not for shoulders.
+    for (const auto& [wall, place] : {std::pair(1.4f, 0.1f), {2.15f, -0.3f}}) {
+        for (const float side : {-1.0f, 1.0f}) {
+            for (const float turn : {0.0f, 20.0f, 160.0f}) {
+                SCOPED_TRACE(testing::Message() << "wall " << wall * side << ", " << turn << " degrees");
+                Way way;
+                const BodyCollider house{.Shape = PhysicsShape::Box({4, 10, 60}), .Filter = {CollisionCategories::Ground}};
+                const Vec3 middle((wall + 2) * side, 5, 10);
+                way.Entities.Create(LocalTransform{middle}, LocalToWorld{middle}, house, PhysicsWorldIndex());
+                way.Car({place * side, 0, 10}, AngleAxis(turn, Up));
+                const Entity person = way.Person(way.From, way.To);
+                EXPECT_TRUE(way.RunUntil(30, [&] {
+                    EXPECT_LT(way.Position(person).x * side, wall - 0.25f);
+                    return Distance(way.Position(person), way.Position(way.To)) < 1 || testing::Test::HasFailure();
+                }));
+            }
         }
     }
 }
