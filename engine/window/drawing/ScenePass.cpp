@@ -11,9 +11,14 @@ constexpr uint32_t BitsOf(std::initializer_list<Surface> surfaces) {
     for (const Surface surface : surfaces) bits |= 1u << static_cast<int>(surface);
     return bits;
 }
-// Programs that know which of these a mesh has fill its pixels faster.
-constexpr uint32_t CostlySurfaces = BitsOf({Surface::Wall, Surface::Paint, Surface::Glass, Surface::Pane, Surface::Asphalt,
-                                            Surface::Grass, Surface::Leaves, Surface::Water});
+// A program that knows which of these groups its mesh has fills pixels faster. More groups would take longer to compile.
+uint32_t CostlySurfacesOf(const Meshes::Entry& mesh) {
+    using enum Surface;
+    uint32_t costly = 0;
+    for (const uint32_t group : {BitsOf({Wall, Paint, Glass, Pane}), BitsOf({Asphalt, Grass, Leaves}), BitsOf({Water})})
+        if (mesh.Surfaces & group) costly |= group;
+    return costly;
+}
 
 bool IsShadow(MeshList::View view) { return view != MeshList::Eye && view != MeshList::SeeThrough; }
 
@@ -249,7 +254,7 @@ MeshPrograms::Variant ScenePass::VariantOf(const DrawState& state, MeshList::Vie
     if (IsShadow(view)) return {.For = Purpose::Shadow, .Piece = state.Shader, .IsSkinned = state.Bones > 0};
     return {.For = view == MeshList::Eye ? Purpose::Opaque : Purpose::SeeThrough,
             .Piece = state.Shader,
-            .Surfaces = state.Mesh->Surfaces & CostlySurfaces,
+            .Surfaces = CostlySurfacesOf(*state.Mesh),
             .IsTextured = state.Textures[0] != nullptr,
             .HasSoftShadows = look_.SoftShadows,
             .IsSkinned = state.Bones > 0,

@@ -310,12 +310,13 @@ void main() {
     if (Is(Wall)) Windows(color, mirror);
     if (Is(Paint)) { mirror = 0.08; gloss = 0.5; }
     if (Is(Glass) || Is(Pane)) { mirror = 0.45; gloss = 1.0; }
-    if (Is(Asphalt) || Is(Grass)) {
-        bool isGrass = Is(Grass);
-        vec4 look = isGrass ? vec4(0.30, 0.12, 0.14, 1.7) : vec4(0.12, 0.35, 0.08, 2.3);
-        color *= (isGrass ? 0.78 : 0.90) + look.x * Cloudy(seenAt.xz * look.y) + look.z * Cloudy(seenAt.xz * look.w);
+    if (Is(Asphalt) || Is(Grass) || Is(Leaves)) {
+        vec4 spots = vec4(0.12, 0.35, 0.08, 2.3);  // what large ones add, how many a metre has; the same of small ones
+        if (Is(Grass)) spots = vec4(0.30, 0.12, 0.14, 1.7);
+        if (Is(Leaves)) spots = vec4(0.40, 1.3, 0.0, 0.0);
+        float dark = Is(Asphalt) ? 0.90 : Is(Grass) ? 0.78 : 0.80, height = Is(Leaves) ? seenAt.y : 0.0;
+        color *= dark + spots.x * Cloudy(seenAt.xz * spots.y + height) + spots.z * Cloudy(seenAt.xz * spots.w);
     }
-    if (Is(Leaves)) color *= 0.80 + 0.40 * Cloudy(seenAt.xz * 1.3 + seenAt.y);
 
     if (Is(Water)) {
         vec2 at = seenAt.xz * 0.6, ripple = vec2(Cloudy(at) + Cloudy(at * 3.1), Cloudy(at + 31.7) + Cloudy(at * 2.7 + 9.1)) - 1.0;
