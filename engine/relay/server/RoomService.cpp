@@ -259,11 +259,12 @@ Room* RoomService::FindOrCreate(const Guest& guest, const JoinMessage& message) 
 Room* RoomService::FindTwin(const Guest& guest, const Room& wanted, const std::vector<std::string>& expected) {
     constexpr double Moment = 2;  // seconds
     const RoomTable shown = SeenFromLobby(wanted, guest.User).Properties;
-    if (shown.Size() == 0) return nullptr;
+    if (shown.Size() == 0 || !wanted.Options.IsVisible) return nullptr;
     const auto isTwin = [&](const auto& entry) {
         const Room& room = entry.second;
         return Uptime() < room.OpenedAt + Moment && room.Realm == wanted.Realm && room.Lobby == wanted.Lobby &&
-               room.Options.IsVisible && SeenFromLobby(room, guest.User).Properties == shown &&
+               room.Options.IsVisible && room.Options.MaxPlayers == wanted.Options.MaxPlayers &&
+               SeenFromLobby(room, guest.User).Properties == shown &&
                !WhyNotJoin(room, guest.User, expected, CrowdOf(guest, room, expected.size()));
     };
     const auto twin = std::ranges::find_if(rooms_, isTwin);

@@ -76,6 +76,25 @@ TEST_F(Rooms, KeepPlacesForFriends) {
     EXPECT_THAT(Read(ben), Contains("joined as 2"));
 }
 
+TEST_F(Rooms, AreOneOnlyForThoseWhoWantTheSameInTheSameMoment) {
+    struct Wish {
+        std::string Name, Found;
+        RoomOptions Options;
+    };
+    Wish wishes[] = {{"Ann's", "Ann's", {.MaxPlayers = 8}},
+                     {"Ben's", "Ann's", {.MaxPlayers = 8}},
+                     {"Duel", "Duel", {.MaxPlayers = 2}},
+                     {"Secret", "Secret", {.MaxPlayers = 8, .IsVisible = false}}};
+    for (Wish& wish : wishes) {
+        TestPeer& peer = Come("Guest");
+        wish.Options.Properties.Set("m", "Dock");
+        wish.Options.LobbyProperties = {"m"};
+        peer.Do([&] { RoomClient::JoinOrCreateRoom(wish.Name, wish.Options); });
+        Run(0.2f);
+        peer.Do([&] { EXPECT_EQ(RoomClient::CurrentRoom()->Name, wish.Found); });
+    }
+}
+
 TEST_F(Rooms, CarryCallsEventsAndPropertiesInOneOrder) {
     TestPeer &ann = Join("Ann", {.Delay = 0.1f, .Loss = 0.05f}), &ben = Join("Ben", {.Delay = 0.03f, .Seed = 2});
     Read(ann), Read(ben);
