@@ -48,6 +48,8 @@ public:
     bool IsLookingForRoom() const;  // from the wish until it has joined one
     std::string NickName() const;   // the player's name, before a room makes it unique
 
+    void OfferMap(const std::string& scene) { maps_.insert(scene); }  // so is each that was chosen
+
     void Connect();
     void Disconnect();            // for good
     void LeaveRoomAndGoToMenu();  // and stay connected
@@ -96,7 +98,8 @@ private:
     RoomClientState lastState_ = RoomClientState::Disconnected;
     std::vector<RoomInfo> roomInfos_;
     std::string askedRoom_, whyNotJoined_;
-    std::set<std::string> avoidedRooms_;  // whose master clients do nothing
+    std::set<std::string> avoidedRooms_;  // whose master clients do nothing, or lead nowhere
+    std::set<std::string> maps_;          // scenes. A stranger's room could lead into any other one, such as the loading screen
     std::vector<std::string> expectedPlayerIds_;
     int lastPing_ = 0;
     double nextPing_ = 0;

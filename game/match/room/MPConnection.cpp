@@ -54,6 +54,7 @@ void MPConnection::OnCreate() {
     EventBus::Listen(*this, "OnSelectMap", [this](const std::string& map, const std::string& scene) {
         MapDisplayName = map;
         SceneToLoadName = scene;
+        OfferMap(scene);
     });
 }
 
@@ -293,14 +294,15 @@ void MPConnection::OnJoinedRoom() {
     if (loadSceneOnJoinRoom) {
         SceneToLoadName = room.Properties.Get<std::string>(RoomScene).value_or("");
         isInMatch_ = true;
-        if (Scenes::IndexOf(SceneToLoadName)) RoomClient::LoadLevel(SceneToLoadName);
+        if (maps_.contains(SceneToLoadName) && Scenes::IndexOf(SceneToLoadName)) RoomClient::LoadLevel(SceneToLoadName);
         else LeaveUnknownMap(room);
     }
     EventBus::Raise("OnJoinedRoom");
 }
 
 void MPConnection::LeaveUnknownMap(const RoomInfo& room) {
-    Log::Warning("The room \"{}\" wants to play in the scene \"{}\", which this game doesn't have", room.Name, SceneToLoadName);
+    Log::Warning("The room \"{}\" wants to play in the scene \"{}\", which is no map of this game", room.Name, SceneToLoadName);
+    avoidedRooms_.insert(room.Name);
     LeaveRoomAndGoToMenu();
     Trouble = "This match is on a map that you don't have.";
 }

@@ -185,6 +185,7 @@ void MPMenu::ShowStatus() {
 void MPMenu::InitGameModes() {
     modeIndex_ = ClampStored(SelectedGameModeIndex, Ref(GameModes::Instance())->Owner().Children().size());
     mapIndex_ = ClampStored(SelectedSceneIndex, sceneData.size());
+    for (const SceneData& each : sceneData) Connection().OfferMap(each.SceneName);
     SelectMap();
     SelectGameMode();
 }

@@ -144,6 +144,20 @@ TEST_F(Playing, MeetsAFriendWhoOpensAMatchInTheSameMoment) {
     EXPECT_NE(RoomOf(ann), RoomOf(cem));
 }
 
+// A stranger's room says that it plays in the loading screen.
+TEST_F(Playing, IsLedToMapsOnly) {
+    TestPeer &eve = Open("Eve"), &ann = Open("Ann");
+    eve.Do([] { EventBus::Raise("OnSelectMap", "Dock", "Loading"); });
+    TryJoin(eve);
+    Run(3);
+    TryJoin(ann);
+    Run(3);
+    EXPECT_EQ(SceneOf(ann), "MatchMenu");
+    TryJoin(ann);
+    Run(3);
+    EXPECT_EQ(SceneOf(ann), "Dock");
+}
+
 TEST_F(Playing, MakesARoomOfItsOwnWhenTheOthersAreClosed) {
     std::vector<TestPeer*> players;
     for (int number = 1; number <= 8; ++number) {  // hidden rooms have numbers, too
