@@ -73,6 +73,7 @@ public:
     void OnServerDisconnect(NetworkConnection& client) override;
     void OnStopServer() override;
     void OnClientConnect() override;
+    void OnClientSceneChanged() override;
     void OnClientDisconnect(const std::string& reason) override;
 
 private:

@@ -484,6 +484,12 @@ void NetworkingConnectionManager::OnPlayerLeavingResponse() {
     Log::Detail("Player has now disconnected");
 }
 
+// The host is a stranger, who could lead into any scene, such as the loading screen.
+void NetworkingConnectionManager::OnClientSceneChanged() {
+    if (!NetworkServer::IsActive() && !GetStage().FindFirst<PlayerNetworkManager>())
+        GoToMenu("The host has led out of the game.");
+}
+
 void NetworkingConnectionManager::OnClientDisconnect(const std::string& reason) {
     Log::Detail("The Client has Disconnected?");
     if (isDisconnecting_) return;

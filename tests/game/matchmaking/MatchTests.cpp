@@ -55,6 +55,16 @@ TEST_F(Match, BringsFriendsIntoOneGameOnceAllAreReady) {
     ExpectNoErrors();
 }
 
+TEST_F(Match, IsLeftWhenTheHostLeadsElsewhere) {
+    Meet({"Ann", "Bert"});
+    match.Players["Ann"]->Do([] {
+        for (NetworkConnection* each : NetworkServer::Messages().Admitted()) {
+            if (!each->IsLocal()) each->Send(net::SceneMessage{"Loading", 1});
+        }
+    });
+    match.Play("Bert", "see \"The host has led out of the game.\"\n");
+}
+
 TEST_F(Match, BeginsWhenTheLastOneWhoIsNotReadyLeaves) {
     Meet({"Ann", "Bert", "Carl", "Dora", "Emil"});
     for (const char* name : {"Ann", "Bert", "Carl", "Dora"}) match.Play(name, Ready);
