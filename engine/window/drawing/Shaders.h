@@ -235,9 +235,10 @@ bool IsThinned(float share) {
 
 // What stands high between the eye and the player. SightLine says what thins out as a whole. A wall is cut open, by as much as the
 // camera asks for, and only its outline stays on the ground, which hides no feet. It also thins out where the eye comes so near
-// that it is about to pass through. Roofs of stops and awnings let the player be seen.
+// that it is about to pass through, which an eye at the player's shoulder never does. Roofs of stops and awnings let the player be
+// seen.
 bool IsInTheWay() {
-    const float outline = 0.12, headroom = 2.3, thinness = 0.85;
+    const float outline = 0.12, headroom = 2.3, thinness = 0.85, overShoulder = 6.0;
     float height = seenAt.y - opensFor.y;
     if (!gl_FrontFacing) return material != Wall || height > outline;
     if (thinned > 0.0 || material == Leaves) return IsThinned(thinness * abs(thinned));
@@ -246,7 +247,7 @@ bool IsInTheWay() {
     if (share < 0.0 || dot(opensFor.xz - seenAt.xz, way.xz) < 0.0) return false;
     if (material == Wall) {
         float open = 1.0 - smoothstep(0.6, 1.0, off / max(opening * share, 1e-3));
-        float near = 1.0 - smoothstep(0.5, 2.5, distance(seenAt, eye));
+        float near = length(way) < overShoulder ? 0.0 : 1.0 - smoothstep(0.5, 2.5, distance(seenAt, eye));
         return height > outline && IsThinned(max(open, near));
     }
     return height > headroom && IsThinned(thinness * (1.0 - smoothstep(0.9, 1.4, off)));
