@@ -30,7 +30,7 @@ void PlayerInteractCarStateListenerSystem::OnUpdate() {
     } else if (characters_.Count() == 1) {
         const auto& player = Entities().Get<PlayerNpcComponent>(characters_.Single());
         Show(player.AvailableCarEntity ? CloseToCar : OutOfCar);
-        if (presenter_) presenter_->SayLocked(player.IsAtLockedCar ? "Locked: buses and trams can't be taken" : "");
+        if (presenter_) presenter_->SayLocked(player.IsAtLockedCar ? "Buses and trams stay locked" : "");
     }
 }
 
