@@ -20,8 +20,7 @@ struct SimplerPictureNote final : Component {
     Ref<ui::Toast> toast;
     void OnStart() override {
         constexpr float Seconds = 8;
-        toast->Say("The picture is simpler now, so that it moves smoothly. Menus have a button \"Quality\".", ui::Tone::Text,
-                   Seconds);
+        toast->Say("The picture is simpler now, to move smoothly. Menus have a button \"Quality\".", ui::Tone::Text, Seconds);
     }
 };
 COMPONENT(SimplerPictureNote) {}

@@ -36,6 +36,9 @@ bool IsFingerPressingElement(int finger);
 // "is not on the screen". Empty when it would.
 std::string WhyNotClickable(const SceneObject& element);
 
+// It lies on a control of another canvas that a player could use. One behind a page or a dialog doesn't count.
+bool CoversControl(const SceneObject& element);
+
 // The texts of all active labels from back to front, whole and without colour marks. A password appears as its dots.
 // What lies behind a page with a backdrop is not on the screen.
 std::vector<std::string> TextsOnScreen();

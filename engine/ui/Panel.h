@@ -48,10 +48,14 @@ class Toast final : public Panel {
 public:
     Ref<Label> label;
 
+    bool keepsOffControls = false;  // it moves to another side of the screen when it would lie on one
+
     void Say(std::string text, Tone tone = Tone::Text, std::optional<float> seconds = {});  // the theme's time, unless said
     void OnFrame() override;
 
 private:
+    void MakeRoom();
+
     std::optional<float> secondsLeft_;  // none when it was not shown by Say
 };
 

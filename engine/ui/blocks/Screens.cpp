@@ -236,6 +236,7 @@ Box ScreenBuilder::Keys(ui::Corner where, std::vector<Key> toggles) {
 
 Toast& ScreenBuilder::Toast(std::string icon) {
     ui::Toast& toast = AddToast(Box(AddSafeArea(AddCanvas(owner_, "Toasts", Canvas::ToastOrder))), std::move(icon));
+    toast.keepsOffControls = true;
     toast.Owner().SetActive(false);
     toast.Owner().Get<Rect>()->Anchor(AnchorOf(Corner::Top));
     return toast;

@@ -5,6 +5,7 @@
 #include "engine/scene/Stage.h"
 #include "engine/storage/PlayerSettings.h"
 #include "engine/ui/Controls.h"
+#include "engine/ui/OnScreen.h"
 #include "engine/ui/Theme.h"
 
 namespace engine::ui {
@@ -19,6 +20,7 @@ COMPONENT(KeyList) {  // copies of a template need all
 COMPONENT(Toast) {
     field.Base<Panel>();
     field("label", &Toast::label);
+    field("keepsOffControls", &Toast::keepsOffControls);
 }
 
 COMPONENT(ToastColumn) {
@@ -72,8 +74,19 @@ void KeyList::OnFrame() {
     if (isPressed || secondsShown_ > LongEnough) keys->SetActive(!isShown);
 }
 
+// Where every place lies on one, the last stays.
+void Toast::MakeRoom() {
+    constexpr Vec2 Places[] = {{0.5f, 1}, {0.5f, 0}, {0, 1}, {1, 0}};
+    if (!CoversControl(Owner())) return;
+    for (const Vec2 place : Places) {
+        Ref(Owner().Get<Rect>())->Anchor(place);
+        if (!CoversControl(Owner())) return;
+    }
+}
+
 void Toast::OnFrame() {
     Panel::OnFrame();
+    if (keepsOffControls) MakeRoom();
     if (!secondsLeft_ || (*secondsLeft_ -= GetStage().Time.Now().UnscaledDelta) > 0) return;
     secondsLeft_.reset();
     Hide();

@@ -62,9 +62,11 @@ SCREEN(DebugPanel) {
     self.panel = corner.Panel();
     self.rate = plate.Heading("Counting frames");
     self.rate->digits = Digits::OfOneWidth;
+    plate.KeyHint("F3", "Close");
     self.pause = plate.Toggle("Pause");
     const Box list = plate.List("This program has no layers");
     list.Get<Layout>().gap = Theme::Current().smallGap;
+    list.Object().Parent()->Get<Rect>()->maxSize.y = Theme::Current().mapSize;  // it leaves most of the scene in sight
     for (const DebugLayer& layer : DebugLayers()) {
         self.layers.emplace_back(list.Toggle(std::string(layer.Name), std::string(layer.Help)));
     }

@@ -119,6 +119,20 @@ std::string WhyNotClickable(const SceneObject& element) {
     return isReached ? "" : fmt::format("is covered by \"{}\"", NameFor(*top));
 }
 
+bool CoversControl(const SceneObject& element) {
+    const Area area = ScreenArea(element);
+    const Canvas* const own = element.GetInParents<Canvas>();
+    bool covers = false;
+    for (const Canvas* canvas : LaidOutCanvases()) {
+        if (canvas == own || canvas->isInWorld) continue;
+        for (const Node& node : canvas->GetSheet().Nodes()) {
+            if (node.CoversScreen()) covers = false;
+            else if (node.Works && !node.IsThrough) covers |= !node.Visible().Within(area).IsEmpty();
+        }
+    }
+    return covers;
+}
+
 std::vector<std::string> TextsOnScreen() {
     const InSight seen = WhatIsInSight();
     std::vector<std::string> texts = seen.OneFrameTexts;

@@ -70,6 +70,16 @@ TEST_F(Screens, PartsWithScreensOfTheirOwnLineUpInAnother) {
     EXPECT_THAT(LayoutFaults(), testing::IsEmpty());
 }
 
+TEST_F(Screens, ShowNoToastOverAButton) {
+    Toast& toast = screen.Toast();
+    const Button& button =
+        screen.Page("Page", {.IsFull = true}).Header().Button("As long as several buttons that stand there side by side");
+    toast.Say("Long enough for several lines of text in a toast");
+    Frames(40);
+    EXPECT_GT(ScreenArea(button.Owner()).High.y, ScreenArea(toast.Owner()).High.y);
+    EXPECT_FALSE(CoversControl(toast.Owner()));
+}
+
 TEST_F(Screens, HideTheListOfKeysUntilItIsWantedAgain) {
     const Guide& original = stage.CreateTemplate("Guide").Add<Guide>();
     const Guide& visit = stage.Copy(original);
