@@ -3,9 +3,11 @@
 #include "city/player/FPSDisplay.h"
 #include "city/player/GeneralSettingData.h"
 #include "city/player/ScreenControls.h"
+#include "engine/input/Input.h"
 #include "engine/scene/Describe.h"
 #include "engine/scene/Stage.h"
 #include "engine/ui/Blocks.h"
+#include "engine/ui/OnScreen.h"
 
 namespace city {
 
@@ -16,6 +18,19 @@ COMPONENT(PcGameplayInputManager) {
     field("playerWeaponPresenter", &PcGameplayInputManager::playerWeaponPresenter);
     field("enterCarCode", &PcGameplayInputManager::enterCarCode);
 }
+
+// Whom the mouse points at through a panel, one sees.
+struct FadesUnderMouse final : Component {
+    void OnFrame() override {
+        constexpr float Faint = 0.2f, PerSecond = 6;
+        const std::optional<Vec2> mouse = Input::Current().MousePosition();
+        ui::Rect& rect = *Ref(Owner().Get<ui::Rect>());
+        const bool isUnder = rect.letsPointerThrough && mouse && ui::ScreenArea(Owner()).Contains(*mouse);
+        const float step = GetStage().Time.Now().UnscaledDelta * PerSecond;
+        rect.opacity = std::clamp(rect.opacity + (isUnder ? -step : step), Faint, 1.0f);
+    }
+};
+COMPONENT(FadesUnderMouse) {}
 
 // A scene may bring a part, with fields of its own.
 template <typename T>
@@ -67,12 +82,15 @@ SCREEN(UIManagerCity) {
     cars.moveHint = moveHint;
     const ui::Box locked = middle.Plate();
     cars.lockedPlate = locked;
-    cars.lockedNote = locked.Counter("lock", {});
+    const ui::Box reason = locked.Row();
+    reason.Icon("lock", ui::Tone::Accent);
+    cars.lockedNote = reason.Paragraph({});
     cars.SayLocked({});
     self.playerStatePresenter = cars;
 
-    const ui::Box weapons = middle.Plate().Named("Weapons");
+    const ui::Box weapons = screen.Corner(ui::Corner::BottomRight).Plate().Named("Weapons");  // out of the hero's way
     weapons.Object().SetActive(false);
+    for (SceneObject* panel : {&hints.Panel().Owner(), &weapons.Object()}) panel->Add<FadesUnderMouse>();
     self.playerWeaponPresenter = PartOf<PlayerWeaponPresenter>(owner);
     PartOf<PlayerLifePresenter>(owner).health = weapons.Counter("favorite", {}, ui::Tone::Bad);
     self.playerWeaponPresenter->panel = weapons.Row();
@@ -92,6 +110,11 @@ void UIManagerCity::Construct(IInputSettings& inputSettings, GeneralSettingData*
     keys->Owner().SetActive(!isTouched);
     menu->Owner().SetActive(isTouched);
     for (const Ref<SceneObject>& name : keyNames) name->SetActive(!isTouched);
+    // Sticks and buttons lie in the corners then.
+    if (isTouched) {
+        SceneObject& middle = *playerStatePresenter->lockedPlate->Parent();
+        playerWeaponPresenter->panel->Parent()->SetParent(&middle, /*keepWorldPlace=*/false);
+    }
     playerWeaponPresenter->namesKeys = !isTouched;
     keys->Owner().Get<ui::Rect>()->letsPointerThrough = true;  // who stands behind them can be shot at
 }
