@@ -60,9 +60,9 @@ ASSET(GeneralSettingDataSimulation) {
         .ShowIf(&T::TrafficSupport)
         .Help("Cars park where the city plan has places for them, and people drive off with them");
     field("antiStuckSupport", &T::antiStuckSupport)
-        .Label("Remove stuck cars")
+        .Label("Traffic jams clear up")
         .ShowIf(&T::TrafficSupport)
-        .Help("A car that gets nowhere vanishes after a while");
+        .Help("A car that can't drive on is towed away after a while");
     field("avoidanceSupport", &T::avoidanceSupport)
         .Label("Cars make way")
         .ShowIf(&T::TrafficSupport)

@@ -10,9 +10,9 @@ namespace {
 
 const ChoiceWords agentWords =
     ChoiceWords::For<PlayerAgentType>({"Somebody in the city", "A flying camera", "A passenger in traffic"});
-const ChoiceWords characterWords = ChoiceWords::For<PlayerControllerType>({"Usual", "Another make", "The scene's own"});
+const ChoiceWords characterWords = ChoiceWords::For<PlayerControllerType>({"Usual", "Its second version", "The scene's own"});
 const ChoiceWords doorWords = ChoiceWords::For<PlayerVehicleInteractionType>({"By their doors", "The scene's own way"});
-const ChoiceWords bulletWords = ChoiceWords::For<BulletCollisionType>({"Fly through walls", "Stop at walls"});
+const ChoiceWords bulletWords = ChoiceWords::For<BulletCollisionType>({"Hit through walls", "Stop at walls"});
 const ChoiceWords aimWords = ChoiceWords::For<MobileShootDirectionSource>({"Shoots where it points", "Helps you aim"});
 
 }  // namespace
@@ -26,7 +26,7 @@ ASSET(GeneralSettingData) {
         // Without a built-in one there is no camera to fly either. So the row that says so stays.
         .ShowIf([](const GeneralSettingData& settings) { return settings.PlayerSelected() || !settings.BuiltInSolution(); })
         .Label("Your character")
-        .Help("Another make walks and shoots alike. It is there to compare the two");
+        .Help("Both walk and shoot alike");
     field("vehicleInteractionType", &GeneralSettingData::vehicleInteractionType)
         .ShowIf(&GeneralSettingData::PlayerSelected)
         .Label("Getting into cars")
@@ -64,9 +64,9 @@ ASSET(GeneralSettingData) {
     field("defaultAimPointYPosition", &GeneralSettingData::defaultAimPointYPosition)
         .ShowIf(&GeneralSettingData::BulletSupport)
         .Label("Height of the crosshair")
-        .Range(-10, 10)
+        .Range(0, 2)
         .Unit("m")
-        .Help("Above the street");
+        .Help("Above the street. At 0 it lies on the ground");
     field("chasingCarsSupport", &GeneralSettingData::chasingCarsSupport)
         .ShowIf([](const GeneralSettingData& settings) { return !settings.PellowSimulation(); })
         .Label("Police chase")
