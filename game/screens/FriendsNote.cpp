@@ -1,17 +1,25 @@
 #include "game/screens/FriendsNote.h"
 
 #include "engine/net/Friends.h"
+#include "engine/scene/Describe.h"
 
 #include <fmt/format.h>
 
 namespace game {
+
+// A server that has crashed may be followed by one at another port, and so by another line.
+struct InvitationLine final : Component {
+    std::string Server;
+    void OnFrame() override { Owner().Get<ui::Label>()->text = Friends::LineOf(Server); }
+};
+COMPONENT(InvitationLine) {}
 
 void AddInvitation(const ui::Box& page, std::string_view server) {
     const std::string line = Friends::LineOf(server);
     if (line.empty()) return;
     const ui::Box column = page.Column();
     column.Note("Friends choose \"Join a friend\" in their start menu, and type this line:");
-    column.Copyable(line);
+    column.Copyable(line).Owner().Add<InvitationLine>().Server = server;
 }
 
 void AddFriendsNote(const ui::Box& page, std::string_view server, bool isOwnServer) {

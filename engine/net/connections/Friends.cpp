@@ -33,7 +33,7 @@ struct Joined {
 PerPeer<std::optional<Joined>> joined;
 
 struct Invitation {
-    int Port;          // by which the local server is known
+    int Port = 0;      // by which the local server is known
     std::string Line;  // empty until it is open
 };
 PerPeer<std::map<std::string, Invitation, std::less<>>> invitations;  // by the server's command
@@ -56,14 +56,23 @@ Routine Ask(std::string url, std::optional<std::string>& answer) {
 
 // A server opens in its next frames, and then has a line to tell. It hears of it by a signal, which an opposite one that waits
 // beside it can overrule, so that is repeated. An older program's has no line to tell, and would end of the signal.
-Routine OpenToFriends(std::string command, std::string url, std::optional<std::string>& told) {
+Routine OpenToFriends(std::string command, std::string url) {
     constexpr double Patience = 5;
-    const double end = Uptime() + Patience;
-    while (told && told->empty() && invitations->contains(command) && Uptime() < end) {
-        LocalServers::Invite(invitations->at(command).Port, /*doesInvite=*/true);
+    const int port = Url::Parse(url).value_or(Url()).Port, former = std::exchange((*invitations)[command].Port, port);
+    if (former != 0 && former != port) LocalServers::Invite(former, /*doesInvite=*/false);
+    std::optional<std::string> told;
+    co_await Ask(url + "/line", told);
+    for (const double end = Uptime() + Patience; told && told->empty() && invitations->contains(command) && Uptime() < end;) {
+        LocalServers::Invite(port, /*doesInvite=*/true);
         co_await NextFrame();
         co_await Ask(url + "/line", told);
     }
+    std::string line = told.value_or("");
+    if (!line.empty() && !ownName->empty()) line.replace(0, line.find_first_of(": "), *ownName);
+    const auto invitation = invitations->find(command);
+    if (line.empty() || invitation == invitations->end() || invitation->second.Line == line) co_return;
+    invitation->second.Line = line;
+    Log::Information("Friends choose \"Join a friend\" in the start menu, and type {}", line);
 }
 
 bool CanBeFound(const std::string& host) {
@@ -148,8 +157,8 @@ Routine FindServer(std::string command, int usualPort, std::string& address) {
     co_await NextFrame();
     co_await NextFrame();
     const std::string url = StartOwnServer(command, usualPort);
-    std::optional<std::string> line(""), answer;
-    if (!LineOf(command).empty()) co_await OpenToFriends(command, url, line);  // it may have crashed, and this be the next one
+    std::optional<std::string> answer;
+    if (!LineOf(command).empty()) co_await OpenToFriends(command, url);  // it may have crashed, and the next one be elsewhere
     co_await Ask(url, answer);
     address = answer.value_or("");
 }
@@ -159,20 +168,13 @@ Routine Invite(SharedGame game, Answer& answer) {
     answer.Game = game;
     co_await NextFrame();
     co_await NextFrame();
-    const std::string url = StartOwnServer(command, game.UsualPort);
-    const int port = Url::Parse(url).value_or(Url()).Port;
-    (*invitations)[command] = {port, ""};  // for whoever stops it meanwhile
-    std::optional<std::string> told;
-    co_await Ask(url + "/line", told);
-    co_await OpenToFriends(command, url, told);
-    std::string line = told.value_or("");
+    (*invitations)[command].Line.clear();
+    if (ownName->empty() && OwnAddress() == "127.0.0.1") answer.Trouble = "This machine is in no network.";
+    else co_await OpenToFriends(command, StartOwnServer(command, game.UsualPort));
+    if (answer.Trouble.empty() && LineOf(command).empty())
+        answer.Trouble = "The game's server on this machine can't be opened to others.";
     answer.IsDone = true;
-    if (line.empty()) answer.Trouble = "The game's server on this machine can't be opened to others.";
-    else if (ownName->empty() && OwnAddress() == "127.0.0.1") answer.Trouble = "This machine is in no network.";
-    if (!line.empty() && !ownName->empty()) line.replace(0, line.find_first_of(": "), *ownName);
-    (*invitations)[command] = {port, line};
-    if (answer.Trouble.empty()) Log::Information("Friends choose \"Join a friend\" in the start menu, and type {}", line);
-    else StopInviting(game);
+    if (!answer.Trouble.empty()) StopInviting(game);
 }
 
 void StopInviting(const SharedGame& game) {
