@@ -4,7 +4,9 @@
 #include "city/graph/Components.h"
 #include "city/graph/PathGraph.h"
 #include "city/pedestrians/Components.h"
+#include "city/road/NeighbourStreets.h"
 #include "city/road/ParkingLineBuilder.h"
+#include "city/road/PathHelper.h"
 #include "city/road/PedestrianNodeCreator.h"
 #include "city/road/RoadParent.h"
 #include "city/road/RoadSegment.h"
@@ -398,7 +400,7 @@ TEST_F(Editing, AStreetGetsAJunctionWhereItCrossesAnotherOne) {
     const auto junction = std::ranges::find_if(segments, isThere);
     ASSERT_NE(junction, segments.end());
     EXPECT_EQ((*junction)->Arms().size(), 4u);
-    for (const TrafficNode* arm : (*junction)->Arms()) EXPECT_TRUE(RoadTools::NeighbourOf(*arm)) << arm->Name();
+    for (const TrafficNode* arm : (*junction)->Arms()) EXPECT_TRUE(NeighbourOf(*arm)) << arm->Name();
 
     // A segment that is put down half on a street belongs into its line.
     view->Edit([&] { view->Pick(view->Tools().Place("Crossroad1", {8, 0, -62})); });
@@ -420,6 +422,63 @@ TEST_F(Editing, AStreetIsNotFinishedWhileItCrossesAnotherOneWithoutRoomForAJunct
     Do("press Return");
     EXPECT_FALSE(view->Pen().IsDrawing());
     EXPECT_EQ(stage->FindAll<RoadSegment>().size(), before + 1);
+
+    Do("click \"Continue\"");
+    const RoadSegmentCreator& street = Picked<RoadSegmentCreator>();
+    Click({15, 0, -40});
+    Do("press Return\nsee \"no junction fits\"\npress Control Z\npress Return");
+    EXPECT_FALSE(view->Pen().IsDrawing());
+    for (const Vec3& point : PathHelper::ControlPoints(*street.drawnStreet.CustomPath())) EXPECT_GT(point.z, 20);
+}
+
+TEST_F(Editing, AOneWayStreetGetsAJunctionThatKeepsItsDirection) {
+    Open("Mine/New");
+    Show({0, 0, 0}, 400);
+    const auto draw = [&](const Vec3& from, const Vec3& to) {
+        Do("press Escape\nclick \"Draw a street\"");
+        Click(from);
+        Click(to);
+        Do("press Return");
+    };
+    for (const char* runsBack : {"false", "true"}) {
+        draw({-100, 0, 0}, {100, 0, 0});
+        auto& street = Picked<RoadSegmentCreator>();
+        street.shouldRevertDirection = runsBack == std::string("true");
+        street.drawnStreet.oneWay = true;
+        view->Edit([&] { view->Tools().Rebuild(street); });
+        draw({0, 0, -100}, {0, 0, 100});
+        int in = 0, out = 0;
+        for (const RoadSegmentCreator* junction : stage->FindAll<RoadSegmentCreator>()) {
+            if (junction->Arms().size() != 4) continue;
+            for (const TrafficNode* arm : junction->Arms()) {
+                EXPECT_TRUE(NeighbourOf(*arm));
+                const bool isBehind = (arm->Owner().Position().x > 1) != street.shouldRevertDirection;
+                EXPECT_TRUE(!arm->isOneWay || arm->isEndOfOneWay == isBehind);
+                in += arm->isOneWay && !arm->isEndOfOneWay;
+                out += arm->isOneWay && arm->isEndOfOneWay;
+            }
+        }
+        EXPECT_EQ(std::pair(in, out), std::pair(1, 1)) << runsBack;
+        Do("press Escape\npress Control Z\npress Control Z\npress Control Z");
+    }
+}
+
+TEST_F(Editing, PeopleWalkBesideAStreetThatBendsToItsNeighbour) {
+    Open("Scenes/SmallCity");
+    Show({-100, 0, 100}, 300);
+    Drag({-124, 0, 124}, {-92, 0, 110});
+    const std::vector<Path*> lanes = stage->FindAll<Path>();
+    for (const PedestrianNode* node : stage->FindAll<PedestrianNode>()) {
+        node->IterateConnectedNodes([&](const PedestrianNode& next) {
+            const Vec3 from = node->Owner().Position(), to = next.Owner().Position(), middle = (from + to) * 0.5f;
+            if (Distance(from, to) < 20) return;  // a crosswalk
+            for (const Path* lane : lanes) {
+                const std::vector<Vec3> points = lane->WaypointPositions();
+                for (size_t i = 1; i < points.size(); ++i)
+                    EXPECT_GT(Distance(PathHelper::NearestPoint(points[i - 1], points[i], middle), middle), 1.5f);
+            }
+        });
+    }
 }
 
 TEST_F(Editing, StreetsStayJoinedWhenAJunctionIsTurnedOrGone) {
@@ -457,7 +516,7 @@ TEST_F(Editing, AJunctionTakesTheStreetsThatWereDrawnToItAlong) {
     Drag(junction, junction + Vec3(-15, 0, -10));
     EXPECT_LT(Distance(end.Owner().Position(), before + Vec3(-15, 0, -10)), 4);  // the junction snaps
     ExpectNoKink(street.TryToGetNode(0)->lanes[0].paths[0]->WaypointPositions());
-    ExpectNoKink(RoadTools::NeighbourOf(end)->externalLanes[0].paths[0]->WaypointPositions());
+    ExpectNoKink(NeighbourOf(end)->externalLanes[0].paths[0]->WaypointPositions());
 }
 
 TEST_F(Editing, AStreetGetsAJunctionWhereItBeginsOrEndsOnAnother) {
@@ -482,14 +541,14 @@ TEST_F(Editing, AStreetGetsAJunctionWhereItBeginsOrEndsOnAnother) {
     ASSERT_EQ(junctions().size(), 2u);
     for (const RoadSegmentCreator* junction : junctions()) {
         for (const TrafficNode* arm : junction->Arms()) {
-            ASSERT_TRUE(RoadTools::NeighbourOf(*arm));
+            ASSERT_TRUE(NeighbourOf(*arm));
             ExpectNoKink(arm->externalLanes.at(0).paths.at(0)->WaypointPositions());
         }
     }
     const Vec3 first = junctions().front()->Owner().Position();
     draw({first, {0, 0, -80}});
     EXPECT_EQ(junctions().front()->Arms().size(), 4u);
-    EXPECT_TRUE(RoadTools::NeighbourOf(*junctions().front()->Arms().back()));
+    EXPECT_TRUE(NeighbourOf(*junctions().front()->Arms().back()));
 }
 
 TEST_F(Editing, AJunctionThatIsPutOntoADrawnStreetBecomesPartOfIt) {
@@ -501,8 +560,8 @@ TEST_F(Editing, AJunctionThatIsPutOntoADrawnStreetBecomesPartOfIt) {
     Click({5, 0, 4});
     std::multiset<bool> joined;
     for (const TrafficNode* arm : ObjectOf(*view->Picked()).GetAllInChildren<TrafficNode>()) {
-        joined.insert(RoadTools::NeighbourOf(*arm) != nullptr);
-        if (RoadTools::NeighbourOf(*arm)) ExpectNoKink(arm->externalLanes.at(0).paths.at(0)->WaypointPositions());
+        joined.insert(NeighbourOf(*arm) != nullptr);
+        if (NeighbourOf(*arm)) ExpectNoKink(arm->externalLanes.at(0).paths.at(0)->WaypointPositions());
     }
     EXPECT_EQ(joined, (std::multiset{false, true, true}));
     Do("press Escape\npress Control Z");

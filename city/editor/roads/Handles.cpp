@@ -1,6 +1,7 @@
 #include "city/editor/roads/Handles.h"
 
 #include "city/editor/transport/CarParks.h"
+#include "city/road/NeighbourStreets.h"
 #include "city/road/ParkingLineBuilder.h"
 #include "city/road/PathHelper.h"
 #include "city/road/PedestrianNodeCreator.h"
@@ -28,9 +29,7 @@ bool IsWithin(float reach, const EditCamera& camera, const Vec3& point) {
     return Distance(camera.Lens().Owner().Position(), point) < reach;
 }
 
-bool LeadsNowhere(const TrafficNode& node) {
-    return node.HasLeftLanes() && !node.IgnoreEmptyLanes() && !RoadTools::NeighbourOf(node);
-}
+bool LeadsNowhere(const TrafficNode& node) { return node.HasLeftLanes() && !node.IgnoreEmptyLanes() && !NeighbourOf(node); }
 
 ParkingLineBuilder* DraftNear(Object* picked) {
     auto* parking = picked ? ObjectOf(*picked).GetInParents<ParkingLineBuilder>(/*includeInactive=*/true) : nullptr;

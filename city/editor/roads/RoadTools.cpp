@@ -1,6 +1,7 @@
 #include "city/editor/roads/RoadTools.h"
 
 #include "city/road/CityEditorBookmarks.h"
+#include "city/road/NeighbourStreets.h"
 #include "city/road/ParkingLineBuilder.h"
 #include "city/road/PathHelper.h"
 #include "city/road/PedestrianNodeCreator.h"
@@ -57,8 +58,7 @@ bool IsConnected(const SceneObject& segment) {
 }
 
 bool HasOutdatedStreet(const TrafficNode& node, const RoadParent& roads) {
-    const Path* street = node.GetAnyPath(/*external=*/true);
-    const TrafficNode* end = street ? street->connectedTrafficNode.Get() : nullptr;
+    const TrafficNode* end = EndOfStreet(node);
     if (!end) return false;
     int paths = 0;
     TrafficNodeExtension::IterateExternalPaths(node, [&](const Path&) { ++paths; });
@@ -130,22 +130,37 @@ void TakeLaneChangeBack(TrafficNode& node, std::string_view field) {
 
 constexpr float RoomToMerge = 20;  // metres between two roads that differ in their lanes
 
-// Where a road loses lanes, its cars would drift together over its whole length, and touch. This is the line on which all of
-// them run side by side, until they merge as before the end of a drawn street.
+// Where a road loses lanes, its cars would drift together over its whole length, and touch; where it bends, people would walk
+// straight across it. This is the line on which all of them keep side by side, until lanes merge as before the end of a drawn
+// street.
 struct JoiningStreet {
-    std::array<Vec3, 2> Line;
+    std::vector<Vec3> Line;
     const TrafficNode* Wide;
 };
 
+// Metres in which the street can bend to a neighbour that lies aside.
+float RoomToBend(const TrafficNode& node, const TrafficNode& next) {
+    constexpr float InnermostRadius = 10, Aside = 1;
+    const Vec3 way = next.Owner().Position() - node.Owner().Position(), ahead = node.Owner().Forward();
+    const float aside = Length(way - ahead * Dot(way, ahead));
+    return aside > Aside ? std::sqrt(6 * (InnermostRadius + node.CalculatedRouteWidth()) * aside) : 0;
+}
+
+// Its lanes run side by side as its designer wanted them.
+bool IsShapedByHand(const TrafficNode& from, const TrafficNode& to) {
+    return from.laneCount == to.laneCount && from.GetAnyPath(/*external=*/true)->nodes.size() != LineBetween(from, to).size();
+}
+
 std::optional<JoiningStreet> PlanJoiningStreet(const TrafficNode& from, const TrafficNode& to) {
     constexpr float WideGap = 5, Shortest = 5;  // metres
-    if (from.laneCount == to.laneCount || from.isOneWay != to.isOneWay || from.lockPathAutoCreation || to.lockPathAutoCreation)
+    const bool isAlike = from.laneCount == to.laneCount, narrows = from.laneCount > to.laneCount;
+    if ((isAlike && AreInLine(from, to)) || from.isOneWay != to.isOneWay || from.lockPathAutoCreation ||
+        to.lockPathAutoCreation)
         return std::nullopt;
-    const Vec3 start = from.Owner().Position(), end = to.Owner().Position(), along = Normalized(end - start);
-    if (Distance(start, end) < WideGap + Shortest + RoomToMerge) return std::nullopt;
-    const bool narrows = from.laneCount > to.laneCount;
-    return JoiningStreet{{start + along * (narrows ? WideGap : RoomToMerge), end - along * (narrows ? RoomToMerge : WideGap)},
-                         narrows ? &from : &to};
+    const float gap = isAlike ? WideGap : RoomToMerge;
+    const float length = Distance(from.Owner().Position(), to.Owner().Position()) - WideGap - gap;
+    if (length < (isAlike ? RoomToBend(from, to) : Shortest)) return std::nullopt;
+    return JoiningStreet{LineBetween(from, to, narrows ? WideGap : gap, narrows ? gap : WideGap), narrows ? &from : &to};
 }
 
 template <typename T>
@@ -232,14 +247,6 @@ void RoadTools::EnsureRoads() {
 }
 
 // Adding.
-
-TrafficNode* RoadTools::NeighbourOf(const TrafficNode& node) {
-    if (const Path* street = node.GetAnyPath(/*external=*/true)) return street->connectedTrafficNode.Get();
-    for (const Path* path : node.GetStage().FindAll<Path>()) {
-        if (path->connectedTrafficNode == &node && path->IsExternal()) return path->sourceTrafficNode.Get();
-    }
-    return nullptr;
-}
 
 static const std::string PropsFolder = "Props/";
 
@@ -342,8 +349,7 @@ static std::optional<LineOfStreet> FindStreetBelow(const RoadSegment& segment, c
     for (const TrafficNode* arm : segment.Owner().GetAllInChildren<TrafficNode>())
         size = std::max(size, Distance(arm->Owner().Position(), segment.Owner().Position()));
     for (const TrafficNode* node : segment.GetStage().FindAll<TrafficNode>()) {
-        const Path* street = node->GetAnyPath(/*external=*/true);
-        const TrafficNode* end = street ? street->connectedTrafficNode.Get() : nullptr;
+        const TrafficNode* end = EndOfStreet(*node);
         if (!end || node->Owner().IsBelow(segment.Owner()) || end->Owner().IsBelow(segment.Owner())) continue;
         const Vec3 from = node->Owner().Position(), to = end->Owner().Position();
         for (const int across : {0, 2}) {
@@ -439,7 +445,8 @@ static bool CutStreetBelow(SceneObject& junction) {
         const bool isAlike = arm.laneCount == street->laneCount && !street->drawnStreet.oneWay;
         const float reach = size + (isAlike ? Gap : RoomToMerge);
         const float toEnd = std::min(Distance(place, points.front()), Distance(place, points.back()));
-        if (facing(&arm) < 0 || Distance(place, junction.Position()) > size || toEnd < LeastPiece + reach ||
+        const float nearby = size + street->TryToGetNode(0)->CalculatedRouteWidth();
+        if (facing(&arm) < 0 || Distance(place, junction.Position()) > nearby || toEnd < LeastPiece + reach ||
             !street->drawnStreet.CutCustomPath(place, 2 * reach))
             continue;
         junction.SetRotation(LookRotation(along) * Conjugate(LookRotation(arm.Owner().Forward())) * junction.Rotation());
@@ -620,14 +627,10 @@ void RoadTools::Connect() {
     }
 }
 
-// Metres in which lanes merge, and in which the street can bend to a neighbour that lies aside.
+// Metres in which lanes merge, and the street bends.
 static float RoomBetween(const TrafficNode& node, const TrafficNode& next) {
-    constexpr float InnermostRadius = 10, Aside = 1;
     const auto lanesOf = [](const TrafficNode& node) { return std::tuple(node.laneCount, node.isOneWay, node.DividerWidth()); };
-    const Vec3 way = next.Owner().Position() - node.Owner().Position(), ahead = node.Owner().Forward();
-    const float aside = Length(way - ahead * Dot(way, ahead));
-    const float toBend = std::sqrt(6 * (InnermostRadius + node.CalculatedRouteWidth()) * aside);
-    return std::max(lanesOf(next) == lanesOf(node) ? 0 : RoomToMerge, aside > Aside ? toBend : 0);
+    return std::max(lanesOf(next) == lanesOf(node) ? 0 : RoomToMerge, RoomToBend(node, next));
 }
 
 // Two streets may lie so close together that lanes could neither merge nor move over between them.
@@ -652,11 +655,11 @@ void RoadTools::MakeRoomToMerge(const RoadParent& roads) {
 bool RoadTools::LayStreetsThatJoinLanes(const RoadParent& roads) {
     std::vector<JoiningStreet> plans;
     for (const TrafficNode* node : roads.Owner().GetAllInChildren<TrafficNode>()) {
-        const Path* street = node->GetAnyPath(/*external=*/true);
-        const TrafficNode* end = street ? street->connectedTrafficNode.Get() : nullptr;
+        const TrafficNode* end = EndOfStreet(*node);
+        const auto plan = end && !IsShapedByHand(*node, *end) ? PlanJoiningStreet(*node, *end) : std::nullopt;
         // A road of both ways is seen from either end.
-        if (!end || (!node->isOneWay && node->laneCount < end->laneCount)) continue;
-        if (const auto plan = PlanJoiningStreet(*node, *end)) plans.push_back(*plan);
+        const auto isSame = [&](const JoiningStreet& other) { return Distance(other.Line.front(), plan->Line.back()) < 0.1f; };
+        if (plan && std::ranges::none_of(plans, isSame)) plans.push_back(*plan);
     }
     for (const JoiningStreet& plan : plans) {
         RoadSegmentCreator* street = AddStreet(plan.Line, plan.Wide->laneCount);
@@ -678,7 +681,7 @@ void RoadTools::RemoveStreetsThatJoined(RoadParent& roads) {
         const auto plan = from && to ? PlanJoiningStreet(*from, *to) : std::nullopt;
         const bool isUpToDate =
             plan && plan->Wide->laneCount == street->laneCount &&
-            Distance(plan->Line[0], line->StartPosition()) + Distance(plan->Line[1], line->EndPosition()) < 0.1f;
+            Distance(plan->Line.front(), line->StartPosition()) + Distance(plan->Line.back(), line->EndPosition()) < 0.1f;
         if (isUpToDate) continue;
         Placer().DestroySegment(*street->Owner().Get<RoadSegment>());
         if (from && to) roads.Join(*from, *to);

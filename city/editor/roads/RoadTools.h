@@ -39,9 +39,6 @@ public:
     Key SelectNodeKey();
     Event<PedestrianNode&> OnNodeSelected;
 
-    // At the other end of the street that leads from this arm or into it. Null: there is none.
-    static TrafficNode* NeighbourOf(const TrafficNode& node);
-
     static std::vector<std::string> TemplateNames();  // what can be placed: segments of roads, then props
     SceneObject* Place(std::string_view templateName, const Vec3& position);
     RoadSegmentCreator* AddGenerator(const Vec3& position);

@@ -1,5 +1,7 @@
 #include "city/editor/roads/StreetPen.h"
 
+#include "city/road/NeighbourStreets.h"
+#include "city/road/PathHelper.h"
 #include "city/road/RoadSegmentCreator.h"
 #include "city/road/StreetJunctions.h"
 #include "city/utility/VectorExtensions.h"
@@ -34,7 +36,7 @@ RoadSegmentCreator* StreetPen::Street() const { return street_.Get(); }
 
 void StreetPen::Click(RoadTools& tools, const PointerRay& pointer, Object* target) {
     const auto* node = dynamic_cast<const TrafficNode*>(target);
-    const bool isFree = node && !RoadTools::NeighbourOf(*node);
+    const bool isFree = node && !NeighbourOf(*node);
     const bool isOwn = isFree && street_ && node->Owner().IsBelow(street_->Owner());
     const bool isLastPoint = isOwn && !points_.empty() && Distance(node->Owner().Position(), points_.back()) < ShortestStretch;
     if (isOwn && !isLastPoint && !joined_ && IsLoose(*street_)) {
@@ -107,7 +109,11 @@ void StreetPen::Add(RoadTools& tools, Vec3 point) {
     }
     if (!points_.empty() && Distance(points_.back(), point) < ShortestStretch) return;
     points_.push_back(point);
-    if (continues_) return street_ ? street_->drawnStreet.ContinuePath(point) : void();
+    if (continues_) {
+        if (!street_) return;
+        before_.push_back(PathHelper::ControlPoints(*street_->drawnStreet.CustomPath()));
+        return street_->drawnStreet.ContinuePath(point);
+    }
     if (points_.size() < 2) return;
     if (!street_) {
         street_ = tools.AddStreet(points_, joined_ ? joined_->laneCount : 1);
@@ -118,7 +124,8 @@ void StreetPen::Add(RoadTools& tools, Vec3 point) {
 
 void StreetPen::TakeBack() {
     points_.pop_back();
-    street_->drawnStreet.SetCustomPath(points_);
+    street_->drawnStreet.SetCustomPath(continues_ ? before_.back() : points_);
+    if (continues_) before_.pop_back();
 }
 
 bool StreetPen::HasRoomForJunctions() const {
@@ -126,15 +133,18 @@ bool StreetPen::HasRoomForJunctions() const {
     if (!place) return true;
     Log::Warning(
         "This street would cross another one at {:.0f}, {:.0f}, where no junction fits: too near a bend, an end or another "
-        "junction, or at too sharp an angle. Take points back with Control Z, and lead it elsewhere.",
+        "junction, at too sharp an angle, or beside parking places, rails or lanes that are closed to some. Take points back with "
+        "Control Z, and lead it elsewhere.",
         place->x, place->z);
     return false;
 }
 
 void StreetPen::End(RoadTools& tools) {
-    if (street_) street_->drawnStreet.RoundCustomPath();
-    if (!street_ || HasRoomForJunctions()) return Finish(tools);
-    if (!continues_) street_->drawnStreet.SetCustomPath(points_);
+    if (!street_) return Finish(tools);
+    const std::vector<Vec3> corners = PathHelper::ControlPoints(*street_->drawnStreet.CustomPath());
+    street_->drawnStreet.RoundCustomPath();
+    if (HasRoomForJunctions()) return Finish(tools);
+    street_->drawnStreet.SetCustomPath(corners);
 }
 
 void StreetPen::Finish(RoadTools& tools) {

@@ -18,11 +18,11 @@ public:
     // Goes on, after a line in the log, while the street would cross another one where no junction fits.
     void End(RoadTools& tools);
 
-    bool CanTakeBack() const { return HasStreet() && points_.size() > 2; }
+    bool CanTakeBack() const { return HasStreet() && (continues_ ? !before_.empty() : points_.size() > 2); }
     void TakeBack();  // the last point
 
     bool IsDrawing() const { return isDrawing_; }
-    bool HasStreet() const { return isDrawing_ && !continues_ && street_; }
+    bool HasStreet() const { return isDrawing_ && street_; }
     RoadSegmentCreator* Street() const;  // null until it has two points
     void Draw(DrawList& list, const PointerRay& pointer) const;
 
@@ -36,6 +36,7 @@ private:
     bool isDrawing_ = false, continues_ = false;
     bool crossed_ = false;  // where no junction fits, before it was continued
     std::vector<Vec3> points_;
+    std::vector<std::vector<Vec3>> before_;  // the line that is continued, before each point
     Ref<RoadSegmentCreator> street_;
     Ref<const TrafficNode> joined_;  // the last one
     Ref<const TrafficNode> leaves_;  // until a second click says in which way

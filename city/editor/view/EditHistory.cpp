@@ -11,6 +11,13 @@ void EditHistory::Remember(std::string scene) {
     before_.erase(before_.begin(), before_.end() - static_cast<ptrdiff_t>(kept));
 }
 
+std::optional<std::string> EditHistory::GiveUp() {
+    if (before_.empty()) return std::nullopt;
+    std::string scene = std::move(before_.back());
+    before_.pop_back();
+    return scene;
+}
+
 std::optional<std::string> EditHistory::Step(Scenes& from, Scenes& to, const std::string& now) {
     while (!from.empty() && from.back() == now) from.pop_back();  // changes that came to nothing
     if (from.empty()) return std::nullopt;

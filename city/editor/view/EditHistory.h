@@ -14,6 +14,8 @@ public:
     std::optional<std::string> Undo(const std::string& now) { return Step(before_, after_, now); }
     std::optional<std::string> Redo(const std::string& now) { return Step(after_, before_, now); }
 
+    std::optional<std::string> GiveUp();  // the last change, for good
+
 private:
     using Scenes = std::vector<std::string>;
     static std::optional<std::string> Step(Scenes& from, Scenes& to, const std::string& now);

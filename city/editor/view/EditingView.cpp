@@ -169,12 +169,12 @@ void EditingView::Undo() {
 void EditingView::Step(std::optional<std::string> (EditHistory::*step)(const std::string&), const char* otherwise) {
     Stage& stage = GetStage();
     EndPens();
-    pen_ = {};
+    const bool isGivenUp = std::exchange(pen_, {}).IsDrawing();  // no junction fits there
     tools_->Footpaths().ClearTempNode();
     const std::string picked = picked_ ? PathInScene(*picked_) : "", name = edited_->Name();
     const auto* part = dynamic_cast<const Component*>(picked_.Get());
     const TypeInfo* type = part ? &part->Type() : nullptr;
-    const std::optional<std::string> text = (history_.*step)(TextOf(*edited_));
+    const std::optional<std::string> text = isGivenUp ? history_.GiveUp() : (history_.*step)(TextOf(*edited_));
     if (!text) return Say(otherwise);
     stage.UnloadSceneNow(*edited_);
     edited_ = LoadWithoutBuilding([&] { return &LoadSceneText(stage, *text, name); });

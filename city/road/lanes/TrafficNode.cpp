@@ -1,12 +1,13 @@
 #include "city/road/TrafficNode.h"
 
+#include "city/road/NeighbourStreets.h"
 #include "city/road/PathHelper.h"
+#include "city/road/RoadSegmentCreator.h"
 #include "city/road/TrafficLightCrossroad.h"
 #include "city/road/TrafficLightHandler.h"
 #include "city/road/TrafficNodeExtension.h"
 #include "city/road/UniqueIdUtils.h"
 #include "city/road/footpaths/TrafficNodeCrosswalk.h"
-#include "city/road/segments/NeighbourStreets.h"
 #include "city/utility/CollectionExtension.h"
 #include "engine/base/Log.h"
 #include "engine/physics/Colliders.h"
@@ -270,12 +271,22 @@ static bool LeadsAstray(const Path& path) {
     return end && Distance(path.EndPosition(), end->Owner().Position()) > end->CalculatedRouteWidth() + 1;
 }
 
+static bool IsOfDrawnStreet(const TrafficNode& node) {
+    const auto* creator = node.Owner().GetInParents<RoadSegmentCreator>();
+    return creator && creator->drawnStreet.CustomPath();
+}
+
 // The node that a street from here would lead to. Null: there is none.
 static TrafficNode* FindFacingNode(const TrafficNode& node, const AutoConnectionSettings& settings) {
     constexpr float Aside = -0.5f;  // the cosine from which on a ray has met the side of a node
     TrafficNode* facing = settings.Neighbour ? settings.Neighbour : node.CastConnectedNode(settings);
     if (facing && !settings.Neighbour && Dot(node.Owner().Forward(), facing->Owner().Forward()) > Aside) return nullptr;
     if (!facing || !TrafficNodeExtension::IsCorrectDirConnection(node, *facing, false, false)) return nullptr;
+    // Whoever drew a street wanted it to end there.
+    constexpr float FarthestFromDrawn = 100;
+    if (!settings.Neighbour && Distance(node.Owner().Position(), facing->Owner().Position()) > FarthestFromDrawn &&
+        (IsOfDrawnStreet(node) || IsOfDrawnStreet(*facing)))
+        return nullptr;
     return node.trafficLightCrossroad && facing->trafficLightCrossroad == node.trafficLightCrossroad ? nullptr : facing;
 }
 
@@ -421,7 +432,7 @@ void TrafficNode::Bake() {
                                  : "";
         Log::Information("{} has empty <b>right lanes</b> (green arrow).{}", GetHeader(), advice);
     }
-    if (HasLeftLanes() && externalLanes.empty() && !IgnoreEmptyLanes()) {
+    if (HasLeftLanes() && externalLanes.empty() && !IgnoreEmptyLanes() && !NeighbourOf(*this)) {
         Log::Information(
             "{} has empty <b>left lanes</b> (violet arrow). Make sure that the traffic node is connected to another "
             "segment, otherwise, enable 'DestroyVehicle' type if you want the car to be destroyed in a dead end.",

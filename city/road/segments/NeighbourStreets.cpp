@@ -1,4 +1,4 @@
-#include "city/road/segments/NeighbourStreets.h"
+#include "city/road/NeighbourStreets.h"
 
 #include "city/road/PathHelper.h"
 #include "city/road/RoadSegmentCreator.h"
@@ -7,11 +7,25 @@
 #include "engine/base/Log.h"
 #include "engine/scene/PathInScene.h"
 #include "engine/scene/SceneObject.h"
+#include "engine/scene/Stage.h"
 
 namespace city {
 
 static constexpr float BendStep = 4;    // metres between the control nodes of a street that was bent
 static constexpr float SpawnStep = 20;  // ... and between those at which cars appear
+
+TrafficNode* EndOfStreet(const TrafficNode& node) {
+    const Path* street = node.GetAnyPath(/*external=*/true);
+    return street ? street->connectedTrafficNode.Get() : nullptr;
+}
+
+TrafficNode* NeighbourOf(const TrafficNode& node) {
+    if (TrafficNode* end = EndOfStreet(node)) return end;
+    for (const Path* path : node.GetStage().FindAll<Path>()) {
+        if (path->connectedTrafficNode == &node && path->IsExternal()) return path->sourceTrafficNode.Get();
+    }
+    return nullptr;
+}
 
 // The cosine of the sharpest turn on the way out of the one node, along the points, and into the other.
 static float SharpestTurn(const TrafficNode& from, std::span<const Vec3> points, const TrafficNode& to) {
@@ -40,9 +54,30 @@ bool HasKink(const Path& street) {
            SharpestTurn(*street.sourceTrafficNode, street.WaypointPositions(), *street.connectedTrafficNode) < LeastCosine;
 }
 
+bool AreInLine(const TrafficNode& from, const TrafficNode& to) {
+    constexpr float LeastCosine = 0.94f;
+    return SharpestTurn(from, std::array{from.Owner().Position(), to.Owner().Position()}, to) > LeastCosine;
+}
+
+std::vector<Vec3> LineBetween(const TrafficNode& from, const TrafficNode& to, float behind, float before) {
+    constexpr float Leg = 0.45f;  // of the distance, straight out of either end
+    const bool isStraight = AreInLine(from, to);
+    const Vec3 along = Normalized(to.Owner().Position() - from.Owner().Position());
+    const Vec3 out = isStraight ? along : from.Owner().Forward(), in = isStraight ? -along : to.Owner().Forward();
+    const Vec3 first = from.Owner().Position() + out * behind, last = to.Owner().Position() + in * before;
+    const float leg = Distance(first, last) * Leg;
+    const int steps = isStraight ? 1 : static_cast<int>(std::ceil(Distance(first, last) / BendStep));
+    std::vector<Vec3> line{first};
+    for (int i = 1; i < steps; ++i) {
+        const float t = static_cast<float>(i) / static_cast<float>(steps);
+        line.push_back(Bezier::CalculateQuadBezierPoint(t, first, first + out * leg, last + in * leg, last));
+    }
+    line.push_back(last);
+    return line;
+}
+
 void BendToNeighbour(Path& street, std::span<const Vec3> before) {
-    constexpr float LeastCosine = 0.94f, Leg = 0.45f;  // of the distance, straight out of either node
-    constexpr float Aside = 0.5f;                      // metres
+    constexpr float Aside = 0.5f;  // metres
     if (!JoinsNodes(street) || street.pathCurveType != PathCurveType::StraightLine) return;
     const TrafficNode &from = *street.sourceTrafficNode, &to = *street.connectedTrafficNode;
     const float count = static_cast<float>(before.size());
@@ -51,24 +86,18 @@ void BendToNeighbour(Path& street, std::span<const Vec3> before) {
         return Distance(PathHelper::NearestPoint(before.front(), before.back(), point), point) < Aside;
     });
     // All lanes of both directions alike, or they would cross.
-    const bool isInLine = SharpestTurn(from, std::array{from.Owner().Position(), to.Owner().Position()}, to) > LeastCosine;
-    if (isInLine ? !wasBent || wasStraight : !wasBent && !wasStraight) return;
+    if (AreInLine(from, to) ? !wasBent || wasStraight : !wasBent && !wasStraight) return;
 
     // The lane runs beside the middle of the street.
+    const std::vector<Vec3> middle = LineBetween(from, to);
     const Vec3 start = street.StartPosition(), end = street.EndPosition();
-    const Vec3 first = from.Owner().Position(), last = to.Owner().Position();
-    const float leg = Distance(first, last) * Leg;
-    const Vec3 out = from.Owner().Forward(), in = to.Owner().Forward();
-    const auto middle = [&](float t) {
-        return Bezier::CalculateQuadBezierPoint(t, first, first + out * leg, last + in * leg, last);
-    };
-    const float toRight = Dot(start - first, Cross(Up, out)), toRightAtEnd = Dot(end - last, Cross(Up, -in));
-    const int steps = isInLine ? 1 : static_cast<int>(std::ceil(Distance(first, last) / BendStep));
+    const float toRight = Dot(start - middle.front(), Cross(Up, from.Owner().Forward()));
+    const float toRightAtEnd = Dot(end - middle.back(), Cross(Up, -to.Owner().Forward()));
     std::vector<Vec3> line{start};
-    for (int i = 1; i < steps; ++i) {
-        const float t = static_cast<float>(i) / static_cast<float>(steps);
-        const Vec3 right = Normalized(Cross(Up, middle(t + 0.01f) - middle(t - 0.01f)));
-        line.push_back(middle(t) + right * Lerp(toRight, toRightAtEnd, t));
+    for (size_t i = 1; i + 1 < middle.size(); ++i) {
+        const Vec3 right = Normalized(Cross(Up, middle[i + 1] - middle[i - 1]));
+        const float share = static_cast<float>(i) / static_cast<float>(middle.size() - 1);
+        line.push_back(middle[i] + right * Lerp(toRight, toRightAtEnd, share));
     }
     line.push_back(end);
     const bool spawnsCars = std::ranges::any_of(street.wayPoints, [](const auto& point) { return point && point->spawnNode; });
@@ -79,14 +108,10 @@ void BendToNeighbour(Path& street, std::span<const Vec3> before) {
 }
 
 void RemoveStreetsToTakenNodes(const std::vector<TrafficNode*>& nodes) {
-    const auto neighbourOf = [](const TrafficNode& node) {
-        const Path* street = node.GetAnyPath(/*external=*/true);
-        return street ? street->connectedTrafficNode.Get() : nullptr;
-    };
     for (TrafficNode* node : nodes) {
-        const TrafficNode* end = node->lockPathAutoCreation ? nullptr : neighbourOf(*node);
-        const TrafficNode* other = end ? neighbourOf(*end) : nullptr;
-        if (!other || other == node || neighbourOf(*other) != end) continue;
+        const TrafficNode* end = node->lockPathAutoCreation ? nullptr : EndOfStreet(*node);
+        const TrafficNode* other = end ? EndOfStreet(*end) : nullptr;
+        if (!other || other == node || EndOfStreet(*other) != end) continue;
         const Vec3 place = node->Owner().Position();
         Log::Warning("No street joins {} to {}, since that leads to {}. The end at {:.0f}, {:.0f} stays open.",
                      PathInScene(*node), PathInScene(*end), PathInScene(*other), place.x, place.z);

@@ -45,6 +45,13 @@ std::vector<PathLine> PathLinesOf(const RoadSegment& segment) {
     return lines;
 }
 
+std::optional<Vec3> FindMeeting(const Vec3& a1, const Vec3& a2, const Vec3& b1, const Vec3& b2) {
+    constexpr float Clearance = 3;  // metres
+    const auto point = VectorExtensions::FindSegmentCrossing(a1, a2, b1, b2, /*flat=*/false);
+    const auto below = point ? VectorExtensions::FindSegmentCrossing(b1, b2, a1, a2, /*flat=*/false) : std::nullopt;
+    return below && std::abs(point->y - below->y) < Clearance ? point : std::nullopt;
+}
+
 namespace {
 
 struct StreetCrossing {
@@ -55,7 +62,7 @@ struct StreetCrossing {
 
 // Not where a street ends at the next segment, and not below a bridge.
 std::optional<StreetCrossing> FindStreetCrossing(PathLine& one, PathLine& other) {
-    constexpr float NearEnd = 3, Clearance = 3, OnTop = 1;  // metres
+    constexpr float NearEnd = 3, OnTop = 1;  // metres
     const auto isAtEnd = [](const PathLine& line, const Vec3& point) {
         return Distance(line.Points.front(), point) < NearEnd || Distance(line.Points.back(), point) < NearEnd;
     };
@@ -65,10 +72,8 @@ std::optional<StreetCrossing> FindStreetCrossing(PathLine& one, PathLine& other)
             if (std::min(a.x, b.x) > std::max(c.x, d.x) + OnTop || std::min(c.x, d.x) > std::max(a.x, b.x) + OnTop ||
                 std::min(a.z, b.z) > std::max(c.z, d.z) + OnTop || std::min(c.z, d.z) > std::max(a.z, b.z) + OnTop)
                 continue;
-            const auto point = VectorExtensions::FindSegmentCrossing(a, b, c, d, /*flat=*/false);
-            const auto below = point ? VectorExtensions::FindSegmentCrossing(c, d, a, b, /*flat=*/false) : std::nullopt;
-            if (below && std::abs(point->y - below->y) < Clearance && !isAtEnd(one, *point) && !isAtEnd(other, *point))
-                return StreetCrossing{&one, &other, *point, i, j};
+            const std::optional<Vec3> point = FindMeeting(a, b, c, d);
+            if (point && !isAtEnd(one, *point) && !isAtEnd(other, *point)) return StreetCrossing{&one, &other, *point, i, j};
             // One lies upon the other.
             const Vec3 middle = (a + b) * 0.5f;
             if (Distance(PathHelper::NearestPoint(c, d, middle), middle) < OnTop && !isAtEnd(one, middle) &&

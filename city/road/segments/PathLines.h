@@ -2,6 +2,8 @@
 
 #include "city/road/Path.h"
 
+#include <optional>
+
 namespace city {
 
 // The course of a path, for finding where it crosses others.
@@ -17,6 +19,9 @@ struct PathLine {
 
 // Of all paths that leave the segment's nodes.
 std::vector<PathLine> PathLinesOf(const RoadSegment& segment);
+
+// Where two stretches cross at about the same height. None below a bridge.
+std::optional<Vec3> FindMeeting(const Vec3& a1, const Vec3& a2, const Vec3& b1, const Vec3& b2);
 
 // Where a line lies across paths of these segments at its height.
 std::vector<Vec3> FindPathsAcross(std::vector<Vec3> line, const std::vector<RoadSegment*>& segments);

@@ -1,6 +1,7 @@
 #include "city/road/RoadParent.h"
 
 #include "city/road/ClosedLoops.h"
+#include "city/road/NeighbourStreets.h"
 #include "city/road/PathHelper.h"
 #include "city/road/PedestrianNode.h"
 #include "city/road/RoadSegment.h"
@@ -10,7 +11,6 @@
 #include "city/road/TrafficNodeExtension.h"
 #include "city/road/UniqueIdUtils.h"
 #include "city/road/footpaths/PedestrianNodeUtils.h"
-#include "city/road/segments/NeighbourStreets.h"
 #include "city/road/segments/PathLines.h"
 #include "city/utility/CollectionExtension.h"
 #include "engine/base/Log.h"

@@ -1,9 +1,9 @@
 #include "city/road/RoadSegmentCreator.h"
 
+#include "city/road/NeighbourStreets.h"
 #include "city/road/ParkingLineBuilder.h"
 #include "city/road/PathHelper.h"
 #include "city/road/TrafficNodeExtension.h"
-#include "city/road/segments/NeighbourStreets.h"
 #include "city/utility/VectorExtensions.h"
 #include "engine/base/Log.h"
 #include "engine/scene/PathInScene.h"

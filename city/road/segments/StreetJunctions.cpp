@@ -1,5 +1,6 @@
 #include "city/road/StreetJunctions.h"
 
+#include "city/road/NeighbourStreets.h"
 #include "city/road/PathHelper.h"
 #include "city/road/RoadParent.h"
 #include "city/road/RoadSegment.h"
@@ -8,7 +9,6 @@
 #include "city/road/TrafficNodeExtension.h"
 #include "city/road/segments/PathLines.h"
 #include "city/road/splines/StreetPlan.h"
-#include "city/utility/VectorExtensions.h"
 
 namespace city {
 
@@ -20,16 +20,17 @@ struct Course {
     TrafficNode *First = nullptr, *Last = nullptr;
     std::vector<Vec3> Points;  // of its middle
     bool FirstIsOpen = false, LastIsOpen = false;
+    bool RunsBack = false;  // one way, from the last point to the first
 };
 
 // Leads nowhere, nor will when streets are connected.
 bool IsOpen(const TrafficNode& end, const RoadParent& roads) {
     constexpr float Near = 25, Opposite = -0.9f;  // metres; the cosine between both directions
-    const auto isFree = [](const TrafficNode& node) { return !node.GetAnyPath(/*external=*/true); };
-    return isFree(end) && std::ranges::none_of(roads.Owner().GetAllInChildren<TrafficNode>(), [&](const TrafficNode* node) {
-               return Distance(node->Owner().Position(), end.Owner().Position()) < Near && isFree(*node) &&
+    return !NeighbourOf(end) &&
+           std::ranges::none_of(roads.Owner().GetAllInChildren<TrafficNode>(), [&](const TrafficNode* node) {
+               return Distance(node->Owner().Position(), end.Owner().Position()) < Near &&
                       Dot(node->Owner().Forward(), end.Owner().Forward()) < Opposite &&
-                      Dot(node->Owner().Position() - end.Owner().Position(), end.Owner().Forward()) > 0;
+                      Dot(node->Owner().Position() - end.Owner().Position(), end.Owner().Forward()) > 0 && !NeighbourOf(*node);
            });
 }
 
@@ -43,22 +44,23 @@ bool HasRules(const TrafficNode& node, bool external) {
 
 std::optional<Course> DrawnCourse(RoadSegmentCreator& street, const RoadParent& roads) {
     const Path* line = street.drawnStreet.CustomPath();
-    if (!line || street.drawnStreet.oneWay) return std::nullopt;
+    if (!line) return std::nullopt;
     Course course{&street, street.TryToGetNode(0), street.TryToGetNode(1), PathHelper::ControlPoints(*line)};
     if (HasRules(*course.First, /*external=*/false) || HasRules(*course.Last, /*external=*/false)) return std::nullopt;
     course.FirstIsOpen = IsOpen(*course.First, roads);
     course.LastIsOpen = IsOpen(*course.Last, roads);
+    course.RunsBack = course.First->isOneWay && course.First->isEndOfOneWay;
     return course;
 }
 
 // Seen from one of its ends. A street that bends is none.
 std::optional<Course> CourseFrom(TrafficNode& node) {
     const Path* street = node.GetAnyPath(/*external=*/true);
-    TrafficNode* end = street ? street->connectedTrafficNode.Get() : nullptr;
-    const Path* back = end ? end->GetAnyPath(/*external=*/true) : nullptr;
-    if (!back || back->connectedTrafficNode != &node || &node > end || node.lockPathAutoCreation || end->lockPathAutoCreation ||
-        node.isOneWay || HasRules(node, /*external=*/true) || HasRules(*end, /*external=*/true))
+    TrafficNode* end = EndOfStreet(node);
+    if (!end || node.isOneWay != end->isOneWay || node.lockPathAutoCreation || end->lockPathAutoCreation ||
+        HasRules(node, /*external=*/true) || HasRules(*end, /*external=*/true))
         return std::nullopt;
+    if (!node.isOneWay && (EndOfStreet(*end) != &node || &node > end)) return std::nullopt;  // it is seen from either end
     const Vec3 start = node.Owner().Position(), last = end->Owner().Position();
     const auto isAside = [&](const Vec3& point) {
         return Distance(PathHelper::NearestPoint(start, last, point), point) > node.CalculatedRouteWidth();
@@ -90,9 +92,13 @@ struct CutStreet {
     RoadSegmentCreator* Rest = nullptr;   // the segment of the latter, once it is cut
 };
 
-std::optional<Piece> PieceOf(std::vector<Vec3> points, TrafficNode& end, bool isOpen) {
-    StreetPlan plan{
-        .Points = std::move(points), .Lanes = end.laneCount, .LaneWidth = end.laneWidth, .DividerWidth = end.DividerWidth()};
+std::optional<Piece> PieceOf(const Course& course, std::vector<Vec3> points, TrafficNode& end, bool isOpen) {
+    StreetPlan plan{.Points = std::move(points),
+                    .Lanes = end.laneCount,
+                    .LaneWidth = end.laneWidth,
+                    .DividerWidth = end.DividerWidth(),
+                    .IsOneWay = end.isOneWay,
+                    .RunsBack = course.RunsBack};
     if (isOpen && plan.Length() < LeastPiece) return std::nullopt;
     return Piece{std::move(plan), &end};
 }
@@ -102,8 +108,8 @@ CutStreet CutAt(const Course& course, const Vec3& crossing, size_t stretch) {
     std::vector<Vec3> before(course.Points.begin(), cut), behind(cut, course.Points.end());
     before.push_back(crossing);
     behind.insert(behind.begin(), crossing);
-    return {course, PieceOf(std::move(before), *course.First, course.FirstIsOpen),
-            PieceOf(std::move(behind), *course.Last, course.LastIsOpen)};
+    return {course, PieceOf(course, std::move(before), *course.First, course.FirstIsOpen),
+            PieceOf(course, std::move(behind), *course.Last, course.LastIsOpen)};
 }
 
 void Shorten(CutStreet& street) {
@@ -141,18 +147,29 @@ std::vector<Crossing> FindCrossings(const Course& course, const std::vector<Cour
     for (const Course& other : others) {
         for (size_t i = 1; i < line.size() && other.Drawn != course.Drawn; ++i) {
             for (size_t j = 1; j < other.Points.size(); ++j) {
-                const Vec3 &from = other.Points[j - 1], &to = other.Points[j];
-                const auto place = VectorExtensions::FindSegmentCrossing(line[i - 1], line[i], from, to, /*flat=*/false);
-                if (!place || std::abs(place->y - line[i].y) > 1) continue;  // a bridge
-                crossings.push_back({*place, {CutAt(course, *place, i), CutAt(other, *place, j)}});
+                const std::optional<Vec3> place = FindMeeting(line[i - 1], line[i], other.Points[j - 1], other.Points[j]);
+                if (place) crossings.push_back({*place, {CutAt(course, *place, i), CutAt(other, *place, j)}});
             }
         }
     }
     return crossings;
 }
 
+// A third street would run through the junction.
+bool IsInTheWay(const Course& street, const Crossing& crossing, const Arm& arm) {
+    const auto isPart = [&](const CutStreet& part) {
+        return part.Whole.First == street.First && part.Whole.Last == street.Last;
+    };
+    if (std::ranges::any_of(crossing.Streets, isPart)) return false;
+    const float reach = street.First->CalculatedRouteWidth() + arm.Street->HalfWidth();
+    return std::ranges::any_of(std::array{arm.Position, (arm.Position + crossing.Place) * 0.5f}, [&](const Vec3& point) {
+        const int stretch = PathHelper::NearestStretch(street.Points, point);
+        return Distance(PathHelper::NearestPoint(street.Points[stretch], street.Points[stretch + 1], point), point) < reach;
+    });
+}
+
 // Makes room for a junction between the pieces. Gives its arms, or none if it does not fit.
-std::vector<Arm> PlanJunction(Crossing& crossing) {
+std::vector<Arm> PlanJunction(Crossing& crossing, const std::vector<Course>& streets) {
     constexpr float Gap = 5, Shortest = 12;  // metres, so that a bus has room between two junctions
     const std::vector<Piece*> pieces = crossing.Pieces();
     std::vector<Arm> arms;
@@ -164,11 +181,14 @@ std::vector<Arm> PlanJunction(Crossing& crossing) {
     if (arms.size() < 3 || !ArmsLeaveApart(arms)) return {};
     LayArms(arms, Gap);
     const auto fits = [](const Piece* piece) { return piece->Plan.Length() > Shortest && piece->Plan.CanBeDriven(); };
-    return std::ranges::all_of(pieces, fits) ? arms : std::vector<Arm>();
+    const auto isFree = [&](const Arm& arm) {
+        return std::ranges::none_of(streets, [&](const Course& street) { return IsInTheWay(street, crossing, arm); });
+    };
+    return std::ranges::all_of(pieces, fits) && std::ranges::all_of(arms, isFree) ? arms : std::vector<Arm>();
 }
 
-bool LayJunction(Crossing& crossing, RoadSegmentPlacer& placer, RoadParent& roads) {
-    const std::vector<Arm> arms = PlanJunction(crossing);
+bool LayJunction(Crossing& crossing, const std::vector<Course>& streets, RoadSegmentPlacer& placer, RoadParent& roads) {
+    const std::vector<Arm> arms = PlanJunction(crossing, streets);
     RoadSegmentCreator* junction = arms.empty() ? nullptr : placer.AddRoadSegmentCreator(crossing.Place);
     if (!junction) return false;
     BuildCrossing(*junction, arms);
@@ -186,31 +206,38 @@ std::optional<CutStreet> LayFirstJunction(RoadSegmentCreator& street, RoadSegmen
     auto* roads = street.Owner().GetInParents<RoadParent>();
     const std::optional<Course> course = roads ? DrawnCourse(street, *roads) : std::nullopt;
     if (!course) return std::nullopt;
-    for (Crossing& crossing : FindCrossings(*course, CoursesIn(*roads)))
-        if (LayJunction(crossing, placer, *roads)) return crossing.Streets[0];
+    const std::vector<Course> others = CoursesIn(*roads);
+    for (Crossing& crossing : FindCrossings(*course, others))
+        if (LayJunction(crossing, others, placer, *roads)) return crossing.Streets[0];
     return std::nullopt;
 }
 
+// What is left of a street on either side of a junction.
+std::vector<Course> PartsOf(const CutStreet& street) {
+    std::vector<Course> parts;
+    for (const bool isBefore : {true, false}) {
+        const std::optional<Piece>& piece = isBefore ? street.Before : street.Behind;
+        if (!piece) continue;
+        Course& part = parts.emplace_back(street.Whole);
+        part.Points = piece->Plan.Points;
+        (isBefore ? part.LastIsOpen : part.FirstIsOpen) = false;
+    }
+    return parts;
+}
+
 // Plans a junction, and then those on either side of it. Gives the first crossing that has no room for one.
-std::optional<Vec3> PlanJunctionsAlong(const Course& course, const std::vector<Course>& others, std::vector<Vec3>& junctions) {
+std::optional<Vec3> PlanJunctionsAlong(const Course& course, std::vector<Course>& others, std::vector<Vec3>& junctions) {
     std::vector<Crossing> crossings = FindCrossings(course, others);
     if (crossings.empty()) return std::nullopt;
     Crossing& crossing = crossings.front();
-    if (PlanJunction(crossing).empty()) return crossing.Place;
+    if (PlanJunction(crossing, others).empty()) return crossing.Place;
     junctions.push_back(crossing.Place);
-    const CutStreet& street = crossing.Streets[0];
-    Course before = course, behind = course;
-    before.LastIsOpen = behind.FirstIsOpen = false;
-    std::optional<Vec3> place;
-    if (street.Before) {
-        before.Points = street.Before->Plan.Points;
-        place = PlanJunctionsAlong(before, others, junctions);
-    }
-    if (street.Behind && !place) {
-        behind.Points = street.Behind->Plan.Points;
-        place = PlanJunctionsAlong(behind, others, junctions);
-    }
-    return place;
+    const auto& [street, other] = crossing.Streets;
+    std::erase_if(others, [&](const Course& one) { return one.Points == other.Whole.Points; });
+    std::ranges::copy(PartsOf(other), std::back_inserter(others));
+    for (const Course& part : PartsOf(street))
+        if (const std::optional<Vec3> place = PlanJunctionsAlong(part, others, junctions)) return place;
+    return std::nullopt;
 }
 
 }  // namespace
@@ -221,8 +248,8 @@ std::optional<Vec3> FindCrossingWithoutRoom(RoadSegmentCreator& street) {
     if (!line) return std::nullopt;
     std::vector<Vec3> junctions;
     if (const std::optional<Course> course = DrawnCourse(street, *roads)) {
-        const std::optional<Vec3> place = PlanJunctionsAlong(*course, CoursesIn(*roads), junctions);
-        if (place) return place;
+        std::vector<Course> others = CoursesIn(*roads);
+        if (const std::optional<Vec3> place = PlanJunctionsAlong(*course, others, junctions)) return place;
     }
     // It may also lie across a junction, or a street that cannot be cut.
     constexpr float WidestJunction = 25;

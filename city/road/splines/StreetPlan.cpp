@@ -163,7 +163,7 @@ void BuildCrossing(RoadSegmentCreator& creator, std::span<const Arm> arms) {
         node.laneWidth = street.LaneWidth;
         node.dividerWidth = street.DividerWidth;
         node.isOneWay = street.IsOneWay;
-        node.isEndOfOneWay = street.IsOneWay && !arms[i].ByEnd;
+        node.isEndOfOneWay = street.IsOneWay && arms[i].ByEnd == street.RunsBack;
     }
     creator.CreateAutoPaths(/*autoIndex=*/false);
     creator.crosswalks.UpdateCrosswalk();

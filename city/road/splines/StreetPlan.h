@@ -9,10 +9,11 @@
 namespace city {
 
 struct StreetPlan {
-    std::vector<Vec3> Points;  // of its middle; a one-way street is driven from the first to the last
+    std::vector<Vec3> Points;  // of its middle
     int Lanes = 1;             // each way
     float LaneWidth = 4, DividerWidth = 0, SpeedLimit = 60;
     bool IsOneWay = false, HasFootpaths = true;
+    bool RunsBack = false;  // a one-way street that is driven from the last point to the first
 
     float HalfWidth() const { return LaneWidth * static_cast<float>(Lanes) * (IsOneWay ? 0.5f : 1) + DividerWidth / 2; }
     float Length() const;

@@ -3,9 +3,18 @@
 #include "city/road/Path.h"
 
 #include <span>
+#include <vector>
 
 // The streets that segments get to their neighbours by themselves.
 namespace city {
+
+TrafficNode* EndOfStreet(const TrafficNode& node);  // to which the node's street leads; null: there is none
+TrafficNode* NeighbourOf(const TrafficNode& node);  // the same, also where a one-way street leads into the node
+
+// The middle of a street between two nodes, from one distance behind the first to another before the last. It is straight where
+// they lie in line, and else bends twice.
+bool AreInLine(const TrafficNode& from, const TrafficNode& to);
+std::vector<Vec3> LineBetween(const TrafficNode& from, const TrafficNode& to, float behind = 0, float before = 0);
 
 // Whether it turns too sharply for cars, at its ends or between them.
 bool HasKink(const Path& street);
