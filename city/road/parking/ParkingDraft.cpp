@@ -1,6 +1,7 @@
 #include "city/road/ParkingLineBuilder.h"
 
 #include "city/road/CityEditorBookmarks.h"
+#include "city/road/NeighbourStreets.h"
 #include "city/road/PathHelper.h"
 #include "city/road/PositionHelper.h"
 #include "city/road/RoadSegmentCreator.h"
@@ -258,8 +259,14 @@ Manoeuvre AcrossManoeuvre(float aside) {
     return way;
 }
 
-// Of the lane, in which nobody comes back onto it. Behind places across the road, people come round the row there.
-constexpr float LastMetres(bool across) { return across ? 6 : 2; }
+// Of the lane, in which nobody comes back onto it. Behind places across the road, people come round the row there. Before lanes
+// merge, a car needs to see those beside it.
+float LastMetres(const Path& lane, bool across) {
+    constexpr float BeforeMerging = 15;
+    const TrafficNode* end = lane.connectedTrafficNode.Get();
+    const TrafficNode* next = end ? EndOfStreet(*end) : nullptr;
+    return next && next->laneCount < end->laneCount ? BeforeMerging : across ? 6 : 2;
+}
 
 float MetresAlong(std::span<const Vec3> line, const Vec3& point) {
     const int stretch = PathHelper::NearestStretch(line, point);
@@ -307,7 +314,7 @@ void ParkingLineBuilder::DraftBeside(Path& lane, const Vec3& point, ParkingStyle
     const float aside = lane.sourceTrafficNode->laneWidth / 2 + (across ? Aisle : 0.15f) + halfDepth;
     const Manoeuvre way = across ? AcrossManoeuvre(aside) : ParallelManoeuvre(aside);
     const float behind = std::min(way.In.front().y, std::ranges::min(way.Out, {}, [](Vec2 point) { return point.y; }).y);
-    const float first = 1 - behind, last = lane.GetPathLength() - way.Out.back().y - LastMetres(across);
+    const float first = 1 - behind, last = lane.GetPathLength() - way.Out.back().y - LastMetres(lane, across);
     // Who parks leaves a straight lane, or he would cut the bend before it.
     const float wanted = std::max(MetresAlong(road, point), StartOfStraight(road, point) - behind);
     const Vec3 foot = PointAlong(road, std::max(first, std::min(last, wanted)));
@@ -344,7 +351,7 @@ int ParkingLineBuilder::CountPlacesBesideLane() {
     if (road.size() < 2) return count;
     constexpr float MostDrift = 1;  // metres that the row, which is straight, leaves a lane that bends
     const bool across = std::abs(Dot(Settings().lineDirection, Settings().nodeDirection)) < 0.5f;
-    const float last = parkingSourcePath->GetPathLength() - LastMetres(across) + 0.01f;
+    const float last = parkingSourcePath->GetPathLength() - LastMetres(*parkingSourcePath, across) + 0.01f;
     const auto endOf = [&](int place) {
         return GetPathPoint(ParkingWay::Exit, place, static_cast<int>(exit->nodes.size()) - 1);
     };
