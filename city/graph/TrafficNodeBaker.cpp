@@ -1,6 +1,7 @@
 #include "city/graph/BakingRecords.h"
 #include "city/graph/LightTriggers.h"
 #include "city/graph/TrafficNodes.h"
+#include "city/road/NeighbourStreets.h"
 #include "city/road/Path.h"
 #include "city/road/TrafficLightCrossroad.h"
 #include "city/road/TrafficLightHandler.h"
@@ -76,7 +77,9 @@ private:
                 baker_.Of(node_.trafficLightHandler, Place::None);
         }
         if (!lane) {
-            if (!node_.IgnoreEmptyLanes()) Log::Information("{} doesn't have {} lane index", Header(), laneIndex);
+            // Into the end of a one-way street leads no lane.
+            const bool isMissing = !node_.IgnoreEmptyLanes() && !(external && NeighbourOf(node_));
+            if (isMissing) Log::Information("{} doesn't have {} lane index", Header(), laneIndex);
             return made;
         }
         for (const Ref<Path>& path : lane->paths)
