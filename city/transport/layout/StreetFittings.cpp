@@ -25,16 +25,20 @@ struct Piece {
     }
 };
 
-Piece MakePiece(RoadParent& roads, const char* name, float length, int lanes) {
+// As wide as the street.
+Piece MakePiece(RoadParent& roads, const char* name, float length, const TrafficNode& street, int moreLanes = 0) {
     const SceneObject* prefab = Assets::LoadTemplate(CityEditorBookmarks::ROAD_SEGMENT_PREFAB_PATH);
     if (!prefab || !prefab->Get<RoadSegmentCreator>() || !prefab->Get<RoadSegment>())
         throw std::runtime_error("the template of a road segment is broken. Run ./run road-content");
     RoadSegmentCreator& creator = *roads.GetStage().Copy(*prefab, &roads.Owner()).Get<RoadSegmentCreator>();
     creator.Owner().SetName(name);
-    creator.laneCount = lanes;
+    creator.laneCount = street.laneCount + moreLanes;
+    creator.customLaneWidth = street.laneWidth;
+    creator.dividerWidth = street.DividerWidth();
     creator.crossroadWidth = length / 2;
     creator.crosswalks.customCrossWalksData.assign(4, false);
-    creator.Create(RoadSegmentType::StraightRoad);
+    // Only a drawn street can have a divider.
+    creator.Create(creator.dividerWidth > 0 ? RoadSegmentType::CustomStraightRoad : RoadSegmentType::StraightRoad);
     TrafficNode *start = creator.TryToGetNode(0), *end = creator.TryToGetNode(1);
     if (!start || !end) throw std::runtime_error("the template of a road segment makes no nodes. Run ./run road-content");
     if (start->Owner().Position().z > end->Owner().Position().z) std::swap(start, end);
@@ -67,7 +71,7 @@ void MakeStop(TrafficNode& node) {
 void AddStop(RoadParent& roads, const GridStreet& street) { AddStop(roads, street, street.Length() / 2); }
 
 TrafficNode& AddStop(RoadParent& roads, const GridStreet& street, float metres) {
-    const Piece piece = MakePiece(roads, "Stop", StopLength, street.From->laneCount);
+    const Piece piece = MakePiece(roads, "Stop", StopLength, *street.From);
     MakeStop(piece.Start);
     piece.PutInto(street, metres - StopLength / 2);
     return piece.Start;
@@ -75,7 +79,7 @@ TrafficNode& AddStop(RoadParent& roads, const GridStreet& street, float metres) 
 
 LayBy AddLayBy(RoadParent& roads, const GridStreet& street) {
     constexpr float Taper = 32, Length = 36;
-    const Piece piece = MakePiece(roads, "Lay-by", Length, street.From->laneCount + 1);
+    const Piece piece = MakePiece(roads, "Lay-by", Length, *street.From, /*moreLanes=*/1);
     MakeStop(piece.Start);
     piece.PutInto(street, Taper);
     return {street, &piece.Start, &piece.End};
@@ -99,7 +103,7 @@ void AddCarPark(RoadParent& roads, const GridStreet& street) {
     constexpr int Places = 12;
     // Two cars queue before the barrier, and the first place leaves room to back out behind it.
     constexpr float Length = 64, AfterIt = 12, FirstPlace = 16, Step = 3.8f;
-    const Piece piece = MakePiece(roads, "Car park", Length, street.From->laneCount);
+    const Piece piece = MakePiece(roads, "Car park", Length, *street.From);
     AddPlaces(piece, Places, FirstPlace, Step);
 
     SceneObject& sign = roads.GetStage().Create("Sign", &piece.Creator.Owner());
