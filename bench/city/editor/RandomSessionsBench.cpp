@@ -1,5 +1,8 @@
 #include "city/editor/EditingView.h"
+#include "city/road/NeighbourStreets.h"
 #include "city/road/ParkingLineBuilder.h"
+#include "city/road/PathHelper.h"
+#include "city/road/RoadParent.h"
 #include "city/road/RoadSegment.h"
 #include "city/road/RoadSegmentCreator.h"
 #include "city/run/CityRun.h"
@@ -20,6 +23,7 @@
 #include <iostream>
 #include <optional>
 #include <regex>
+#include <set>
 
 // Somebody at the editing view who changes a small city at random and saves it, and ten minutes of traffic there. The argument
 // is the seed. A mishap is explained only by a line in the log that says what is wrong there.
@@ -39,8 +43,9 @@ class Designer {
 public:
     Designer(EditingView& view, int seed) : view_(view), random_(RandomGenerator::FromIndex(static_cast<uint32_t>(seed))) {}
 
-    void Work() {
-        for (int changes = random_.NextInt(3, 11); changes > 0; --changes) ChangeSomething();
+    // Any changes, or only streets across those that are there, and what may come before and after them.
+    void Work(bool onlyStreets) {
+        for (int changes = random_.NextInt(3, 11); changes > 0; --changes) onlyStreets ? ChangeStreets() : ChangeSomething();
         view_.Edit([this] { view_.Tools().ConnectAndBake(); });
     }
     const std::string& Diary() const { return diary_; }
@@ -55,6 +60,15 @@ private:
             &Designer::MakeCarPark,  &Designer::LayLine,        &Designer::AddStop,           &Designer::DeleteSegment,
             &Designer::DeletePath,   &Designer::DeleteNode,     &Designer::MoveSegment,       &Designer::CloseStreet,
             &Designer::PlaceSegment, &Designer::SetWeightOfNode};
+        (this->*All[random_.NextInt(0, static_cast<int>(std::size(All)))])();
+    }
+
+    void ChangeStreets() {
+        using Change = void (Designer::*)();
+        constexpr Change All[] = {
+            &Designer::DrawAcross, &Designer::DrawAcross,  &Designer::DrawAcross,  &Designer::ChangeLanes,
+            &Designer::MakeOneWay, &Designer::MoveSegment, &Designer::UndoAndRedo, &Designer::ContinueStreet,
+        };
         (this->*All[random_.NextInt(0, static_cast<int>(std::size(All)))])();
     }
 
@@ -131,8 +145,7 @@ private:
         for (TrafficNode* node : view_.Tools().GetStage().FindAll<TrafficNode>()) {
             constexpr float Border = 150;
             const Vec3 outside = node->Owner().Position() + node->Owner().Forward() * 80.0f;
-            if (node->HasLeftLanes() && !RoadTools::NeighbourOf(*node) &&
-                std::max(std::abs(outside.x), std::abs(outside.z)) > Border)
+            if (node->HasLeftLanes() && !NeighbourOf(*node) && std::max(std::abs(outside.x), std::abs(outside.z)) > Border)
                 open.push_back(node);
         }
         if (open.empty()) return AddArm();
@@ -159,6 +172,51 @@ private:
         // No junction fits where it would cross another one.
         if (view_.Pen().IsDrawing()) diary_ += ", given up";
         while (view_.Pen().IsDrawing()) view_.Undo();
+    }
+
+    Vec3 AnyPlace() { return {random_.NextFloat(-220, 220), 0, random_.NextFloat(-220, 220)}; }
+    void ClickAt(const Vec3& point) {
+        // As a click falls: on what lies below the pointer.
+        Path* lane = nullptr;
+        float nearest = 2;
+        for (Path* path : view_.Tools().GetStage().FindAll<Path>()) {
+            const std::vector<Vec3> points = path->WaypointPositions();
+            for (size_t i = 1; i < points.size(); ++i) {
+                const float distance = Distance(PathHelper::NearestPoint(points[i - 1], points[i], point), point);
+                if (distance < nearest) nearest = distance, lane = path;
+            }
+        }
+        const PointerRay pointer{point + Up * 100.0f, -Up};
+        diary_ += fmt::format(" {:.0f},{:.0f}{}", point.x, point.z, lane ? "*" : "");
+        view_.Edit([&] { view_.Pen().Click(view_.Tools(), pointer, lane); });
+    }
+    void EndStreet() {
+        view_.EndPens();
+        if (view_.Pen().IsDrawing()) diary_ += ", given up";
+        while (view_.Pen().IsDrawing()) view_.Undo();
+    }
+    void DrawAcross() {
+        diary_ += "\n    Street";
+        view_.Pen().Begin();
+        for (int points = random_.NextInt(2, 5); points > 0 && view_.Pen().IsDrawing(); --points) ClickAt(AnyPlace());
+        EndStreet();
+    }
+    void ContinueStreet() {
+        for (auto* street : view_.Tools().GetStage().FindAll<RoadSegmentCreator>()) {
+            if (!street->drawnStreet.CustomPath() || random_.NextFloat() < 0.5f) continue;
+            Note("Continue", *street);
+            view_.Pick(street);
+            view_.Edit([&] { view_.Pen().Continue(*street); });
+            ClickAt(AnyPlace());
+            return EndStreet();
+        }
+    }
+    void UndoAndRedo() {
+        const int steps = random_.NextInt(1, 4);
+        const bool redoes = random_.NextFloat() < 0.5f;
+        diary_ += fmt::format("\n    Undo {}{}", steps, redoes ? " and redo" : "");
+        for (int i = 0; i < steps; ++i) view_.Undo();
+        for (int i = 0; i < steps && redoes; ++i) view_.Redo();
     }
 
     void AddPlaces() {
@@ -222,7 +280,7 @@ private:
 
 // The game's content, with a folder for this session's scene.
 std::string MakeContent(int64_t seed) {
-    const fs::path folder = fs::temp_directory_path() / fmt::format("session-{}", seed);
+    const fs::path folder = fs::temp_directory_path() / fmt::format("session-{}-{}", ::getpid(), seed);
     fs::remove_all(folder);
     fs::create_directories(folder / "Mine");
     for (const auto& entry : fs::directory_iterator("content")) {
@@ -281,23 +339,44 @@ std::vector<std::string> Unexplained(const std::vector<std::string>& warnings, s
     return mishaps;
 }
 
-void RandomSessions(benchmark::State& state) {
+std::set<std::pair<std::string, std::string>> StreetsIn(const Stage& stage) {
+    std::set<std::pair<std::string, std::string>> streets;
+    for (const TrafficNode* node : stage.FindAll<TrafficNode>())
+        if (const TrafficNode* end = EndOfStreet(*node)) streets.emplace(PathInScene(*node), PathInScene(*end));
+    return streets;
+}
+
+// The game connects a scene's streets once more, and must leave them as its designer saw them.
+std::vector<std::string> StreetsThatChange(const Stage& stage) {
+    const auto before = StreetsIn(stage);
+    for (RoadParent* roads : stage.FindAll<RoadParent>()) roads->ConnectSegments();
+    const auto after = StreetsIn(stage);
+    std::vector<std::string> changes;
+    for (const auto& [from, to] : before)
+        if (!after.contains({from, to})) changes.push_back(fmt::format("No street leads from {} to {} in the game", from, to));
+    for (const auto& [from, to] : after)
+        if (!before.contains({from, to})) changes.push_back(fmt::format("A street leads from {} to {} in the game", from, to));
+    return changes;
+}
+
+void Session(benchmark::State& state, bool onlyStreets) {
     Peer peer{""};
     const Peer::Scope as(peer);
     Workers::Shared().SetCount(1);
     Screen::SetSize({1280, 720});
     Assets::SetRoot(MakeContent(state.range(0)));
     std::string diary;
-    std::vector<std::string> warnings, mishaps, unexplained;
+    std::vector<std::string> warnings, mishaps, unexplained, changes;
     for (auto _ : state) {
         LogCapture log;
         {
             Stage stage(StageMode::Editing);
             EditingView& view = EditingView::Open(stage, "Scenes/SmallCity");
             Designer designer(view, static_cast<int>(state.range(0)));
-            designer.Work();
+            designer.Work(onlyStreets);
             diary = designer.Diary();
             view.Save("Mine/Town");
+            changes = StreetsThatChange(stage);
         }
         log.Clear();  // the game says again what is still wrong
         CityRun city({.RoadsFile = "Mine/Town", .Cars = 50, .People = 100});
@@ -308,6 +387,7 @@ void RandomSessions(benchmark::State& state) {
         warnings = Warnings(log);
         mishaps = Mishaps(log);
         unexplained = Unexplained(warnings, mishaps);
+        std::ranges::move(changes, std::back_inserter(unexplained));
         state.counters = {{"km", is.DistanceKm},
                           {"overlaps", is.Overlaps},
                           {"red_light_runs", is.RedLightRuns},
@@ -316,7 +396,7 @@ void RandomSessions(benchmark::State& state) {
                           {"off_road", is.OffRoad},
                           {"unexplained", unexplained.size()}};
     }
-    if (!mishaps.empty()) {
+    if (!mishaps.empty() || !unexplained.empty()) {
         std::cout << '\n'
                   << fmt::format("{}{}\n  said:{}\n  happened:{}\n  unexplained:{}\n", Assets::Root(), diary, Join(warnings),
                                  Join(mishaps), Join(unexplained))
@@ -324,7 +404,11 @@ void RandomSessions(benchmark::State& state) {
     } else fs::remove_all(Assets::Root());
     Assets::SetRoot("content");
 }
-BENCHMARK(RandomSessions)->DenseRange(1, 200)->Iterations(1)->Unit(benchmark::kSecond);
+void RandomSessions(benchmark::State& state) { Session(state, /*onlyStreets=*/false); }
+BENCHMARK(RandomSessions)->DenseRange(1, 400)->Iterations(1)->Unit(benchmark::kSecond);
+
+void RandomStreets(benchmark::State& state) { Session(state, /*onlyStreets=*/true); }
+BENCHMARK(RandomStreets)->DenseRange(1, 400)->Iterations(1)->Unit(benchmark::kSecond);
 
 }  // namespace
 }  // namespace city
