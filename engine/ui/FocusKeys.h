@@ -7,9 +7,9 @@
 
 namespace engine::ui {
 
-// In a scene that has one, and while a dialog that has one shows, all controls can be reached without a mouse: the arrow keys,
-// the pad's cross and its left stick move the focus to the next control in their direction, and the pad's lower button presses
-// it as Return does. While none has the focus, both press the main button.
+// In a scene that has one, and while a dialog shows, all controls can be reached without a mouse: the arrow keys, the pad's
+// cross and its left stick move the focus to the next control in their direction, and the pad's lower button presses it as
+// Return does. While none has the focus, both press the main button.
 class FocusKeys final : public Component {
 public:
     void OnFrame() override;

@@ -21,7 +21,7 @@ void UIBaseDialog::Hide() {
 }
 
 void UIBaseDialog::OnFrame() {
-    if (WasPressed(Key::Escape)) Hide();
+    if (attention_.WasPressed(Key::Escape)) Hide();
 }
 
 void UIPause::OnFrame() {
@@ -43,11 +43,6 @@ SCREEN(UIPopup) {
 void UIPopup::OnCreate() {
     UIBaseDialog::OnCreate();
     if (!*instance) *instance = this;
-}
-
-void UIPopup::OnFrame() {
-    UIBaseDialog::OnFrame();
-    if (WasPressed(Key::Return)) Hide();
 }
 
 void UIPopup::Say(std::string message) {

@@ -21,9 +21,6 @@ public:
     void OnFrame() override;
     void OnDisable() override { attention_.GiveBack(); }
 
-protected:
-    bool WasPressed(DeviceButton button) const { return attention_.WasPressed(button); }
-
 private:
     Attention attention_;
 };
@@ -43,7 +40,6 @@ public:
     static void Say(std::string message);  // a later one takes the place of an earlier one
 
     void OnCreate() override;
-    void OnFrame() override;
 };
 
 // Asks before something is done.

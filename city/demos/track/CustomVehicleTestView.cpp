@@ -31,7 +31,7 @@ struct HintViewAdapter : Component {
         Show();
     }
     void OnFrame() override {
-        if (Input::Current().WasPressed(Key::Return) || Input::Current().WasPressed(Key::Escape)) hintCanvas->Hide();
+        if (Input::Current().WasPressed(Key::Escape)) hintCanvas->Hide();
         World::Default().SwitchSystem<PlayerVehicleInputSystem>(!IsShown());
     }
     bool IsShown() const { return hintCanvas->IsShown(); }

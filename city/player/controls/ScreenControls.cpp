@@ -10,7 +10,6 @@
 #include "engine/scene/Scenes.h"
 #include "engine/scene/Stage.h"
 #include "engine/ui/Blocks.h"
-#include "engine/ui/FocusKeys.h"
 #include "engine/ui/PersonalControls.h"
 #include "engine/ui/TouchControls.h"
 
@@ -56,7 +55,6 @@ SCREEN(ResetManager) {
     self.leave = dialog.FooterButton("Leave");
     self.stay = dialog.MainButton("Play on");
     self.question = dialog.Panel();
-    self.question->Owner().Add<ui::FocusKeys>();
 }
 
 // The joysticks

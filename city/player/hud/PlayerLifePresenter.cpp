@@ -7,7 +7,6 @@
 #include "engine/scene/Describe.h"
 #include "engine/scene/Stage.h"
 #include "engine/ui/Blocks.h"
-#include "engine/ui/FocusKeys.h"
 
 namespace city {
 
@@ -18,7 +17,6 @@ SCREEN(PlayerLifePresenter) {
     self.menu = dialog.BackButton("Menu");
     self.again = dialog.MainButton("Begin again");
     self.end = dialog.Panel();
-    self.end->Owner().Add<ui::FocusKeys>();
 }
 
 void PlayerLifePresenter::Construct(PlayerActorTracker& playerActorTracker, PlayerSession& playerSession,

@@ -9,7 +9,6 @@
 #include "engine/scene/Describe.h"
 #include "engine/scene/Stage.h"
 #include "engine/ui/Blocks.h"
-#include "engine/ui/FocusKeys.h"
 
 namespace city {
 
@@ -29,7 +28,6 @@ SCREEN(PoliceSquadPresenter) {
     self.stay = dialog.FooterButton("Play on");
     self.again = dialog.MainButton(isChase ? "Begin again" : "Fight again");
     self.victory = dialog.Panel();
-    self.victory->Owner().Add<ui::FocusKeys>();
 }
 
 void PoliceSquadPresenter::OnCreate() {

@@ -2,6 +2,7 @@
 #include "engine/base/Log.h"
 #include "engine/scene/Describe.h"
 #include "engine/scene/Stage.h"
+#include "engine/ui/FocusKeys.h"
 #include "engine/ui/Pointer.h"
 #include "engine/ui/blocks/Parts.h"
 
@@ -196,6 +197,7 @@ Box ScreenBuilder::Dialog(std::string title) {
     SceneObject& canvas = AddCanvas(owner_, "Dialog", Canvas::DialogOrder);
     canvas.SetActive(false);
     canvas.Add<Panel>().isModal = true;
+    canvas.Add<FocusKeys>();
     AddCover(canvas, title, theme.shade).Owner().Add<Shade>();  // a script says that this covers what lies behind
     return AddFrame(AddPanel(AddSafeArea(canvas), theme.card, theme.dialogWidth), std::move(title), &Box::Heading);
 }

@@ -100,6 +100,7 @@ std::optional<Vec2> FocusKeys::TiltedWay() {
 }
 
 void FocusKeys::OnFrame() {
+    if (GetStage().FindFirst<FocusKeys>() != this) return;  // one moves the focus for all that show
     const Input& input = Input::Current();
     const auto press = [](Key key) {
         if (Control* focused = Control::Focused()) focused->OnKey({.Pressed = key});
