@@ -9,6 +9,7 @@ class WorldInteractView;
 
 namespace city::tiles {
 
+class RuntimeRoadTile;
 class RuntimeSegment;
 
 // A piece of road that is built already. A button above it switches it on and off.
@@ -17,11 +18,12 @@ public:
     Ref<WorldInteractView> worldButton;
     Ref<RuntimeSegment> runtimeSegment;
     Ref<SceneObject> meshParent;  // all that is seen of it; off to begin with
+    Ref<RuntimeRoadTile> gate;    // its end at the map, where the player's roads join it; may be missing
 
     void SwitchState() { SwitchActive(!isActive_); }
     void SwitchActive(bool isActive);
 
-    void OnStart() override;
+    void OnStart() override;  // it is there already when the player's roads still lead to it
 
 private:
     bool isActive_ = false;

@@ -168,7 +168,7 @@ std::optional<RuntimeRoadTilePlacer::Change> RuntimeRoadTilePlacer::ChangeOf(Run
 
 void RuntimeRoadTilePlacer::OnTilePosChanged() {
     ResetOverlappedView();
-    if (placingType_ == PlacingType::Remove) gridView->SetRemoveColor(tileGrid->TryToGetTile(*currentLeftBottom_));
+    if (placingType_ == PlacingType::Remove) gridView->SetRemoveColor(Pointed());
     if (placingType_ == PlacingType::Add && selected_) ShowSelected();
 }
 
@@ -219,22 +219,55 @@ bool RuntimeRoadTilePlacer::PlaceSegment() {
     for (RuntimeRoadTile* tile : plan.Replaced) Remove(*tile);
     for (const Change& change : plan.Neighbours) Apply(change);
     AddSegment(CreateTile(plan.Placed));
+    Changed();
     return true;
 }
 
+RuntimeRoadTile* RuntimeRoadTilePlacer::Pointed() const {
+    const bool isOnMap = currentLeftBottom_ && gridBounds->IsAvailable(*currentLeftBottom_);
+    return isOnMap ? tileGrid->TryToGetTile(*currentLeftBottom_) : nullptr;
+}
+
 bool RuntimeRoadTilePlacer::RemoveSegment() {
-    RuntimeRoadTile* tile = currentLeftBottom_ ? tileGrid->TryToGetTile(*currentLeftBottom_) : nullptr;
+    RuntimeRoadTile* tile = Pointed();
     if (!tile) return false;
     const Footprint area = AreaOf(*tile);
     Remove(*tile);
-    if (tileGameSettings->autoRecalcAfterDestroy) {
-        EachNeighbour(*tileGrid, area, {}, [this](ConnectDirection side, RuntimeRoadTile& neighbour) {
-            const ConnectDirection left = neighbour.CurrentFlags() & ~GetOppositeFlag(side);
-            if (const std::optional<Change> change = ChangeOf(neighbour, left)) Apply(*change);
-        });
-    }
+    CloseAround(area);
     OnTilePosChanged();
+    Changed();
     return true;
+}
+
+void RuntimeRoadTilePlacer::CloseAround(const Footprint& area) {
+    if (!tileGameSettings->autoRecalcAfterDestroy) return;
+    EachNeighbour(*tileGrid, area, {}, [this](ConnectDirection side, RuntimeRoadTile& neighbour) {
+        const ConnectDirection left = neighbour.CurrentFlags() & ~GetOppositeFlag(side);
+        if (const std::optional<Change> change = ChangeOf(neighbour, left)) Apply(*change);
+    });
+}
+
+void RuntimeRoadTilePlacer::JoinOutside(RuntimeRoadTile& tile) {
+    if (!AddSegment(tile) || !tileGameSettings->autoRecalcNeighbors) return;
+    EachNeighbour(*tileGrid, AreaOf(tile), {}, [&](ConnectDirection side, RuntimeRoadTile& neighbour) {
+        if (neighbour.Page != tile.Page || !HasAny(tile.CurrentFlags(), side)) return;
+        if (const std::optional<Change> change = ChangeOf(neighbour, FindOpenSides(neighbour, {}))) Apply(*change);
+    });
+    Changed();
+}
+
+void RuntimeRoadTilePlacer::PartFromOutside(const RuntimeRoadTile& tile) {
+    tileGrid->RemoveSegment(tile);
+    CloseAround(AreaOf(tile));
+    Changed();
+}
+
+bool RuntimeRoadTilePlacer::IsOpenTowards(const RuntimeRoadTile& tile) const {
+    bool isOpen = false;
+    EachNeighbour(*tileGrid, AreaOf(tile), {}, [&](ConnectDirection side, const RuntimeRoadTile& neighbour) {
+        isOpen |= HasAny(neighbour.CurrentFlags(), GetOppositeFlag(side));
+    });
+    return isOpen;
 }
 
 bool RuntimeRoadTilePlacer::AddSegment(RuntimeRoadTile& tile) {

@@ -4,6 +4,7 @@
 #include "city/demos/tiles/TileFactory.h"
 #include "city/demos/tiles/TileGrid.h"
 #include "engine/base/Json.h"
+#include "engine/scene/Event.h"
 
 namespace city::tiles {
 
@@ -42,6 +43,13 @@ public:
     // Lists a tile that stands in the scene already. False when another one has a cell of it.
     bool AddSegment(RuntimeRoadTile& tile);
 
+    // Of a road beyond the map: it is there, or gone, and the tiles before it open towards it, or close.
+    void JoinOutside(RuntimeRoadTile& tile);
+    void PartFromOutside(const RuntimeRoadTile& tile);
+    bool IsOpenTowards(const RuntimeRoadTile& tile) const;  // a neighbour that was laid
+
+    Event<> Changed;  // what lies there, by the player
+
     // All tiles that lie there, to be kept; and laid again. What fits no longer is left out.
     Json Board() const;
     void Lay(const Json& board);
@@ -77,6 +85,8 @@ private:
     void Hide(RuntimeRoadTile& tile);
     void ResetOverlappedView();
 
+    RuntimeRoadTile* Pointed() const;  // that can be removed; null: none
+    void CloseAround(const Footprint& area);
     RuntimeRoadTile& CreateTile(const Piece& piece) const;
     void Apply(const Change& change);
     void Remove(RuntimeRoadTile& tile);

@@ -187,6 +187,12 @@ private:
         chunk.runtimeSegment = root.Add<RuntimeSegment>();
         chunk.runtimeSegment->Bake();
         chunk.meshParent = ground;
+        SceneObject& gate = stage_.Create("Gate", &ground);
+        gate.SetPosition({0, 0, -TileSide});
+        chunk.gate = gate.Add<RuntimeRoadTile>();
+        chunk.gate->tileSettings = settings_;
+        chunk.gate->runtimeSegment = chunk.runtimeSegment;
+        chunk.gate->ConnectionFlags = ConnectDirection::Bottom;
         ground.SetActive(false);
         chunk.worldButton = stage_.Copy(*Assets::LoadTemplate("City/WorldButton"), &root).Get<WorldInteractView>();
         Save<RuntimeRoadChunkTile>(root, Folder + "Village");

@@ -58,6 +58,7 @@ void TileGameManager::OnCreate() {
     tileGameUI->OnTileSelected.Add(this, [this](int id) { ChooseTile(id); });
     tileGameUI->OnModeClicked.Add(this, [this](PlacingType type) { SetPlacingType(type); });
     tileGameUI->OnVariantSelected.Add(this, [this](PrefabType type, int variant) { ChooseVariant(type, variant); });
+    runtimeRoadTilePlacer->Changed.Add(this, [this] { DataFiles::Write(BoardFile, runtimeRoadTilePlacer->Board().Write()); });
     tileGameUI->OnVariantPopupOpened.Add(this, [this] { Unselect(); });
 
     std::vector<std::string> pages;
@@ -97,8 +98,7 @@ void TileGameManager::HandleCursor() {
     const bool removes = placingType_ == PlacingType::Remove;
     if (!adds && !removes) return;
     if (const std::optional<Vec3> pointed = tileGameInput->GetMousePosition()) placer.UpdatePos(*pointed);
-    if (tileGameInput->ActionClicked() && (adds ? placer.PlaceSegment() : placer.RemoveSegment()))
-        DataFiles::Write(BoardFile, placer.Board().Write());
+    if (tileGameInput->ActionClicked()) adds ? placer.PlaceSegment() : placer.RemoveSegment();
     if (adds && tileGameInput->RotateClicked()) placer.RotateSegment();
 }
 

@@ -13,6 +13,9 @@
 
 #include <gtest/gtest.h>
 
+#include <map>
+#include <set>
+
 namespace city::tiles {
 namespace {
 
@@ -115,6 +118,44 @@ TEST_F(TileGame, RoadsCloseToARing) {
     const Int2 ring[] = {{0, 0}, {1, 0}, {2, 0}, {2, 1}, {2, 2}, {1, 2}, {0, 2}, {0, 1}};
     for (const Int2 cell : ring) ASSERT_TRUE(PlaceAt(cell));
     for (size_t i = 0; i < std::size(ring); ++i) EXPECT_EQ(NameAt(ring[i]), i % 2 ? "StreetStraight" : "StreetTurn");
+}
+
+TEST_F(TileGame, CarsDriveOnRoadsThatHaveJoinedAndKeepApart) {
+    Load();
+    const SceneObject& traffic = *Stage.Find("Traffic");
+    ASSERT_TRUE(Play("click \"Start building\"\ngone \"Start building\"\nclick \"Straight\"") && PlaceAt({0, 0}));
+    ASSERT_TRUE(Play("wait 3"));
+    EXPECT_EQ(traffic.ChildCount(), 0) << "that road leads nowhere";
+    for (const Int2 cell : {Int2(1, 0), Int2(2, 0), Int2(2, 1), Int2(1, 1), Int2(0, 1), Int2(1, 2)}) ASSERT_TRUE(PlaceAt(cell));
+    ASSERT_TRUE(Play("wait 3"));
+    EXPECT_GT(traffic.ChildCount(), 2);
+    const auto cars = [&] { return std::vector<SceneObject*>(traffic.Children().begin(), traffic.Children().end()); };
+    std::map<const SceneObject*, std::set<std::pair<int, int>>> tiles;  // where each has been
+    for (int second = 0; second < 120; ++second) {
+        ASSERT_TRUE(Play("wait 1"));
+        for (const SceneObject* car : cars()) {
+            const Vec3 cell = car->Position() / 24.0f;
+            tiles[car].insert({std::lround(cell.x), std::lround(cell.z)});
+            for (const SceneObject* other : cars())
+                EXPECT_TRUE(other == car || Distance(car->Position(), other->Position()) > 2) << second;
+        }
+    }
+    for (const auto& [car, seen] : tiles) EXPECT_GT(seen.size(), 3U);
+}
+
+TEST_F(TileGame, TheVillageJoinsTheRoadBelowIt) {
+    Load();
+    ASSERT_TRUE(Play("click \"Start building\"\ngone \"Start building\"\nclick \"Straight\""));
+    for (const int x : {-1, 0, 1}) ASSERT_TRUE(PlaceAt({x, 2}));
+    EXPECT_EQ(TileAt({0, 2})->CurrentFlags(), Left | Right);
+    ASSERT_TRUE(Play("press Escape\nclick \"Build the village\"\nsee \"Remove the village\""));
+    EXPECT_EQ(TileAt({0, 2})->CurrentFlags(), Left | Right | Top);
+    Stage.UnloadAllScenesNow();
+    Load();
+    ASSERT_TRUE(Play("see \"Remove the village\"")) << "it is kept with the road that leads there";
+    EXPECT_EQ(TileAt({0, 2})->CurrentFlags(), Left | Right | Top);
+    ASSERT_TRUE(Play("click \"Remove\"") && PlaceAt({0, 3}) && Play("press Escape\nclick \"Remove the village\""));
+    EXPECT_EQ(TileAt({0, 2})->CurrentFlags(), Left | Right);
 }
 
 TEST_F(TileGame, TheViewStopsAtTheEdgeOfTheMap) {
