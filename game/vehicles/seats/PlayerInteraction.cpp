@@ -63,11 +63,11 @@ void PlayerInteraction::OnStart() {
 // Asking
 
 // A door of the vehicle that he faces, or else of the nearest one: nobody has to turn to it, and a ray doesn't hit the trigger
-// that it begins in. Whoever comes to an empty car from behind wants the wheel, not the back seat. Where the seat of his door
-// is taken, he gets the nearest free one, before he pulls out a driver at another door.
+// that it begins in. Where nobody drives, he takes the wheel, whichever door he stands at. Where the seat of his door is taken,
+// he gets the nearest free one, before he pulls out a driver at another door.
 const VehicleEnter* PlayerInteraction::FindDoor() const {
     constexpr float Height = 0.8f, Ahead = 3, Beside = 1.2f, AroundIt = 3.5f;  // metres
-    constexpr float ForTheWheel = 2, ForPeace = 10;                            // metres that these are worth
+    constexpr float ForTheWheel = 10, ForPeace = 10;                           // metres that these are worth
     const auto seatOf = [](const VehicleEnter& door) -> const Seat& { return door.vehicle->seats[door.SeatToAskFor()]; };
     const auto wayTo = [&](const VehicleEnter& door) {
         const Ref<SceneObject>& point = seatOf(door).EnterPoint;
