@@ -67,6 +67,7 @@ public:
 
     IAIShotTargetProvider& Target() const { return *shootTargetProvider_; }
     float DistanceToTarget() const { return distanceToTarget_; }
+    bool IsShakenOff() const;  // it gave up since the player got away, not since it was stuck
     bool IsSeen(const Vec3& point) const;
     // Steers along the agent's way to a point beside the player. False while the agent is off the mesh.
     bool DriveTo(const Vec3& destination);
@@ -97,6 +98,7 @@ private:
     float speedLimitMultiplier_ = 1;
     int gasInput_ = 0;
     double spawnTime_ = 0, lastContactTime_ = 0;
+    Vec3 lastContactPlace_{0, 0, 0};  // of the player
     double lastMoveTime_ = 0, backsOutUntil_ = 0;
     float distanceToTarget_ = 0;
     bool outOfTargetRangeNotified_ = false;

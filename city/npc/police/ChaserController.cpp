@@ -197,7 +197,10 @@ bool ChaserController::SpawnCar(const Vec3& node, const Quat& nodeRotation) {
 
     car->Initialize(&target_, SceneCamera::Main(GetStage()), FreeIndex());
     if (auto* seats = object->Get<CarSlots>()) SeatCrew(*seats);
-    car->OutOfTargetRange.Add(this, [this](ChasingCarBehaviour& lost) { RemoveCar(lost); });
+    car->OutOfTargetRange.Add(this, [this](ChasingCarBehaviour& lost) {
+        if (!lost.IsShakenOff()) --sentCars_;  // another one comes for it
+        RemoveCar(lost);
+    });
     if (auto* health = object->Get<HealthBehaviourBase>())
         health->OnDeathEffectFinished.Add(this, [this, car](HealthBehaviourBase&) { RemoveCar(*car); });
     car->SetPositionAndRotation(node + spawnOffset, LookRotation(leadsToTarget ? forward : -forward));

@@ -86,6 +86,7 @@ void ChasingCarBehaviour::Initialize(IAIShotTargetProvider* shootTargetProvider,
     mainCamera_ = mainCamera;
     if (aiNpcCarBehaviour_) aiNpcCarBehaviour_->Initialize(shootTargetProvider, mainCamera);
     ChaseIndex = index;
+    lastContactPlace_ = shootTargetProvider->GetTarget();
 }
 
 void ChasingCarBehaviour::Reset() { rb = Owner().GetInChildren<RigidBody>(/*includeInactive=*/true); }
@@ -94,6 +95,9 @@ void ChasingCarBehaviour::OnCreate() {
     agent_ = Owner().Get<NavMeshAgent>();
     if (agent_) {
         agent_->updatePosition = agent_->updateRotation = false;
+        // It leaves the road only for who has left it.
+        agent_->SetAreaCost(NavArea::Pedestrians, 3);
+        agent_->SetAreaCost(NavArea::Walkable, 3);
         agent_->SetEnabled(false);
     }
     input_ = Owner().Get<IVehicleInput>();
@@ -147,9 +151,17 @@ bool ChasingCarBehaviour::FindMesh() {
 bool ChasingCarBehaviour::HasLostTarget() {
     constexpr double SecondsToComeNear = 3, SecondsOutOfSight = 25;
     const double now = GetStage().Time.Now().Elapsed;
-    if (distanceToTarget_ < maxDistanceToFollow || IsSeen(Owner().Position())) lastContactTime_ = now;
+    if (distanceToTarget_ < maxDistanceToFollow || IsSeen(Owner().Position())) {
+        lastContactTime_ = now;
+        lastContactPlace_ = shootTargetProvider_->GetTarget();
+    }
     return now - lastContactTime_ > SecondsOutOfSight ||
            (distanceToTarget_ > maxDistanceToTarget && now - spawnTime_ > SecondsToComeNear);
+}
+
+bool ChasingCarBehaviour::IsShakenOff() const {
+    constexpr float FarEnough = 10;  // metres
+    return outOfTargetRangeNotified_ && Distance(shootTargetProvider_->GetTarget(), lastContactPlace_) > FarEnough;
 }
 
 void ChasingCarBehaviour::OnFrame() {

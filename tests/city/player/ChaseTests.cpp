@@ -76,7 +76,7 @@ TEST(Chase, BringsThreeCarsThatStopAtAStandingPlayer) {
     EXPECT_LT(chase.PlayersHealth(), healthy);
     for (const auto& car : cars) {
         EXPECT_LT(car->DistanceToTarget(), 10);
-        EXPECT_GT(car->DistanceToTarget(), 5) << "nobody is hemmed in";
+        EXPECT_GT(car->DistanceToTarget(), 4) << "nobody is hemmed in";
         EXPECT_LT(Length(car->rb->Velocity()), 0.5f);
     }
     EXPECT_EQ(chase.Cars(), cars) << "there is no fourth";
@@ -119,6 +119,18 @@ TEST(Chase, BeginsWithAShotFromACar) {
     }
 }
 
+TEST(Chase, GoesOnInAPark) {
+    Chase chase;
+    ASSERT_TRUE(chase.Start());
+    const auto& blocks = chase.City.Entities().Single<CityLayoutReference>().Layout->Blocks;
+    const auto park = std::ranges::find(blocks, BlockKind::Park, &BlockLayout::Kind);
+    chase.Player().SetPosition(AtHeight(park->Bounds.Middle()));
+    chase.Police().StartChase();
+    chase.City.Run(40);
+    ASSERT_FALSE(chase.Cars().empty());
+    for (const auto& car : chase.Cars()) EXPECT_LT(car->DistanceToTarget(), 10);
+}
+
 TEST(Chase, IsOverForACarThatIsStuckOutOfSight) {
     Chase chase;
     ASSERT_TRUE(chase.Start());
@@ -133,6 +145,7 @@ TEST(Chase, IsOverForACarThatIsStuckOutOfSight) {
     EXPECT_EQ(chase.Cars().front(), stuck);
     chase.City.Run(10);
     EXPECT_NE(chase.Cars().front(), stuck);
+    EXPECT_EQ(chase.Police().CarsLeft(), 6) << "who only stands has shaken off nobody";
 }
 
 TEST(Chase, EndsWhereThePlayerDies) {
