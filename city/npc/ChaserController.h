@@ -22,6 +22,7 @@ public:
     Vec3 GetTarget() override;
     Vec3 TargetForward() const override { return lastTargetRotation_ * Forward; }
     Vec3 TargetVelocity() const override;
+    float SecondsStanding() const override { return static_cast<float>(measuredTime_ - lastMoveTime_); }
     bool IsTargetInCar() const override;
 
 private:
@@ -30,7 +31,7 @@ private:
     Quat lastTargetRotation_ = Identity;
     // Of a player whose entity has no velocity.
     Vec3 measuredPosition_{0, 0, 0}, measuredVelocity_{0, 0, 0};
-    double measuredTime_ = 0;
+    double measuredTime_ = 0, lastMoveTime_ = 0;
 };
 
 // Sends police cars after the player from the first shot on, in the hybrid world.

@@ -18,6 +18,7 @@ struct IVehicleInput;
 struct IAIShotTargetProvider : ShootTargetProviderBase {
     virtual Vec3 TargetForward() const = 0;
     virtual Vec3 TargetVelocity() const = 0;
+    virtual float SecondsStanding() const = 0;
     virtual bool IsTargetInCar() const = 0;
 
 protected:
@@ -25,11 +26,11 @@ protected:
 };
 
 // Officers shoot from their car while it is near and, at somebody on foot, as is fair (IsFairFire). Their fire sweeps over the
-// target: the faster that is, the wider.
+// target: the faster that is, the wider. At one that goes on standing they take aim.
 class AiNpcCarBehaviour : public NpcCarBehaviour {
 public:
     float shootDistance = 10;
-    float sweep = 9;  // degrees to each side
+    float sweep = 9;  // degrees to each side, past a target that has just stopped
     bool IsCombatState = false;
 
     void Initialize(IAIShotTargetProvider* shootTargetProvider, SceneCamera* mainCamera);
@@ -98,7 +99,7 @@ private:
     float speedLimitMultiplier_ = 1;
     int gasInput_ = 0;
     double spawnTime_ = 0, lastContactTime_ = 0;
-    Vec3 lastContactPlace_{0, 0, 0};  // of the player
+    Vec3 placeToFleeFrom_{0, 0, 0};  // where the player was when it came, or was last near
     double lastMoveTime_ = 0, backsOutUntil_ = 0;
     float distanceToTarget_ = 0;
     bool outOfTargetRangeNotified_ = false;

@@ -77,9 +77,11 @@ Vec3 ChaserCarEntityTargetProvider::GetTarget() {
 
 void ChaserCarEntityTargetProvider::Measure(const Vec3& position, double now) {
     constexpr double Period = 0.25;  // seconds
+    constexpr float Standing = 1;    // m/s
     const double passed = now - measuredTime_;
     if (passed < Period) return;
     measuredVelocity_ = (position - measuredPosition_) / static_cast<float>(passed);
+    if (Length(measuredVelocity_) > Standing) lastMoveTime_ = now;
     measuredPosition_ = position;
     measuredTime_ = now;
 }

@@ -18,7 +18,7 @@ COMPONENT(AiNpcCarBehaviour) {
     field("sweep", &AiNpcCarBehaviour::sweep)
         .Range(0, 90)
         .Unit("°")
-        .Help("How far their fire goes past a target that stands, to each side. Past a fast one it goes farther");
+        .Help("How far their fire goes past a target that has just stopped, to each side. Past a fast one it goes farther");
 }
 COMPONENT(ChasingCarBehaviour) {
     using T = ChasingCarBehaviour;
@@ -68,8 +68,11 @@ Vec3 AiNpcCarBehaviour::ShotFrom(const CarSlot& seat, const Vec3& aim) const {
     constexpr double Pace = 3;  // radians a second, and a little more from seat to seat: they don't sweep in step
     constexpr float SpeedThatDoubles = 5, Widest = 45;  // m/s, degrees
     const double phase = GetStage().Time.Now().Elapsed * (Pace + 0.4 * seat.Index);
+    constexpr float SecondsToTakeAim = 12, Aimed = 0.35f;
     const float speed = shootTargetProvider_ ? Length(shootTargetProvider_->TargetVelocity()) : 0;
-    const float spread = std::min(sweep * (1 + speed / SpeedThatDoubles), Widest);
+    const float standing = shootTargetProvider_ ? shootTargetProvider_->SecondsStanding() : 0;
+    const float calm = Lerp(1.0f, Aimed, std::min(standing / SecondsToTakeAim, 1.0f));
+    const float spread = std::min(sweep * calm * (1 + speed / SpeedThatDoubles), Widest);
     return AngleAxis(spread * static_cast<float>(std::sin(phase)), Up) * aim;
 }
 
@@ -86,7 +89,7 @@ void ChasingCarBehaviour::Initialize(IAIShotTargetProvider* shootTargetProvider,
     mainCamera_ = mainCamera;
     if (aiNpcCarBehaviour_) aiNpcCarBehaviour_->Initialize(shootTargetProvider, mainCamera);
     ChaseIndex = index;
-    lastContactPlace_ = shootTargetProvider->GetTarget();
+    placeToFleeFrom_ = shootTargetProvider->GetTarget();
 }
 
 void ChasingCarBehaviour::Reset() { rb = Owner().GetInChildren<RigidBody>(/*includeInactive=*/true); }
@@ -151,17 +154,16 @@ bool ChasingCarBehaviour::FindMesh() {
 bool ChasingCarBehaviour::HasLostTarget() {
     constexpr double SecondsToComeNear = 3, SecondsOutOfSight = 25;
     const double now = GetStage().Time.Now().Elapsed;
-    if (distanceToTarget_ < maxDistanceToFollow || IsSeen(Owner().Position())) {
-        lastContactTime_ = now;
-        lastContactPlace_ = shootTargetProvider_->GetTarget();
-    }
+    const bool isNear = distanceToTarget_ < maxDistanceToFollow;
+    if (isNear) placeToFleeFrom_ = shootTargetProvider_->GetTarget();
+    if (isNear || IsSeen(Owner().Position())) lastContactTime_ = now;
     return now - lastContactTime_ > SecondsOutOfSight ||
            (distanceToTarget_ > maxDistanceToTarget && now - spawnTime_ > SecondsToComeNear);
 }
 
 bool ChasingCarBehaviour::IsShakenOff() const {
     constexpr float FarEnough = 10;  // metres
-    return outOfTargetRangeNotified_ && Distance(shootTargetProvider_->GetTarget(), lastContactPlace_) > FarEnough;
+    return outOfTargetRangeNotified_ && Distance(shootTargetProvider_->GetTarget(), placeToFleeFrom_) > FarEnough;
 }
 
 void ChasingCarBehaviour::OnFrame() {
