@@ -60,7 +60,7 @@ TEST_F(Tour, FriendsMeetInOneCity) {
         hold D 1
         hold W 1.7
         keys down D
-        see "Passenger seat"
+        see "Saloon"
         wait 1.6
         keys up D)"}});
     Do("stand, purse", anna, "click \"Burger\"\nsee \"Item: Burger 1x purchased\"\npress E\ngone \"Food\"");

@@ -125,6 +125,7 @@ void MPMenu::AddListeners() {
     listenToCard(map, &MPMenu::OnClickChangeMap);
     listenToCard(mode, &MPMenu::OnClickGameMode);
     listen(connect, &MPMenu::OnClickFindMatch);
+    alone->Clicked.Add(this, [] { Connection().PlayAlone(); });
     listenTo(roomList, &MPMenu::OnClickShowRoomList, true);
     listenTo(closeRoomList, &MPMenu::OnClickShowRoomList, false);
     listenTo(resume, &MPMenu::ShowPausePanel, false);
@@ -166,7 +167,7 @@ void MPMenu::ShowStatus() {
                    : IsNameless() ? "Enter Name..."
                                   : defaultStatusText;
     trouble->text = connection.Trouble;
-    for (const Ref<ui::Button>& button : {connect, roomList, picture->quality, picture->fullScreen})
+    for (const Ref<ui::Button>& button : {connect, alone, roomList, picture->quality, picture->fullScreen})
         button->interactable = !isBusy;
     name->interactable = !isBusy;
     const auto enable = [isBusy](const ChoiceCard& card, size_t choices) {

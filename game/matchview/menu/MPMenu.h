@@ -57,7 +57,7 @@ public:
     ChoiceCard character, map, mode;
     Ref<ui::TextField> name;
     Ref<ui::Label> status, trouble;
-    Ref<ui::Button> connect, startMenu, roomList, closeRoomList, chat;
+    Ref<ui::Button> connect, alone, startMenu, roomList, closeRoomList, chat;
     Ref<SceneObject> rooms;
     Ref<ui::PictureControls> picture;
     Ref<ui::Button> resume, backToMenu, quitGame;

@@ -73,6 +73,7 @@ SCREEN(MPMenu) {
     self.trouble = page.Error();
     self.status = page.Text({}, ui::Tone::Note);
     self.startMenu = page.BackButton("Menu");
+    self.alone = page.FooterButton("Try it alone");
     self.connect = page.MainButton("Connect");
 
     const ui::Box open = screen.Dialog("Open matches");

@@ -24,8 +24,9 @@ struct MatchScreen : Component {
         const MPMaster* master = MPMaster::Instance();
         goal->text = isOver      ? MatchResult::Winner()
                      : IsAlone() ? "The others have left. Whoever comes joins this round."
-                     : master    ? master->goal
-                                 : "";
+                     : MPMaster::Phase() == GamePhase::WaitingForPlayers ? MeanwhileInWords()
+                     : master                                            ? master->goal
+                                                                         : "";
         if (isOver && !goal->text.empty()) std::swap(phase->text, goal->text);  // the result stands in large letters
         teams->text = TeamsInWords();
         teams->Owner().SetActive(!teams->text.empty());
@@ -37,6 +38,12 @@ struct MatchScreen : Component {
 
     static bool IsAlone() {
         return MPMaster::Phase() == GamePhase::Playing && MPPlayer::Players().size() == 1 && RoomClient::IsConnected();
+    }
+
+    static std::string MeanwhileInWords() {
+        const bool canPlay = !MPMaster::HoldsPlayers();
+        return fmt::format("{} Friends come by \"Invite friends\" in the start menu.",
+                           canPlay ? "Try the weapons meanwhile." : "\"Try it alone\" in the menu needs nobody else.");
     }
 
     // Until everybody has had the time to read it.
