@@ -693,17 +693,20 @@ TEST_F(Editing, AGeneratedSceneIsSavedUnderAnotherName) {
     EXPECT_TRUE(view->Save("Mine/City"));
 }
 
-TEST_F(Editing, ACopiedStreetHasIdsOfItsOwn) {
+TEST_F(Editing, ACopiedStreetOrMapHasIdsOfItsOwn) {
     Open("Scenes/Game2");
     ASSERT_TRUE(view->Save("Mine/Street"));
-    std::multiset<std::string> ids;
-    for (const char* name : {"/Scenes/Game2.scene", "/Mine/Street.scene"}) {
-        std::ifstream file(Assets::Root() + name);
-        for (std::string line; std::getline(file, line);)
-            if (line.find("sceneId ") != line.npos) ids.insert(line);
+    stage.reset();
+    Open("Scenes/Dock");
+    ASSERT_TRUE(view->Save("Mine/Pier"));
+    std::multiset<int> ids;
+    for (const char* name : {"Scenes/Game2", "Mine/Street", "Scenes/Dock", "Mine/Pier", "Scenes/MatchMenu"}) {
+        std::ifstream file(fmt::format("{}/{}.scene", Assets::Root(), name));
+        for (std::string line; std::getline(file, line);)  // the modes of a match have a "SceneId"
+            if (const size_t at = line.find("ceneId "); at != line.npos) ids.insert(std::stoi(line.substr(at + 7)));
     }
-    EXPECT_EQ(ids.size(), 12);
-    for (const std::string& id : ids) EXPECT_EQ(ids.count(id), 1) << id;
+    EXPECT_EQ(ids.size(), 36);
+    for (const int id : ids) EXPECT_EQ(ids.count(id), 1) << id;
 }
 
 TEST_F(Editing, ACarTakesTheTuningOfAnotherOne) {

@@ -24,8 +24,8 @@ std::set<int32_t> SceneIdsOfContent() {
         if (entry.path().extension() != ".scene" && entry.path().extension() != ".template") continue;
         std::ifstream file(entry.path());
         for (std::string line; std::getline(file, line);) {
-            int32_t id = 0;
-            if (std::sscanf(line.c_str(), " sceneId %d", &id) == 1) ids.insert(id);
+            const size_t at = line.find("ceneId ");  // "sceneId" of a RoomView, "SceneId" of a match's mode
+            if (at != std::string::npos) ids.insert(std::atoi(line.c_str() + at + 7));
         }
     }
     return ids;

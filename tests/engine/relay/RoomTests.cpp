@@ -413,8 +413,9 @@ TEST(SceneIds, AreOddAndUniqueInAllOfTheContent) {
         if (!entry.is_regular_file()) continue;
         std::ifstream file(entry.path());
         for (std::string line; std::getline(file, line);) {
-            int id = 0;
-            if (std::sscanf(line.c_str(), " sceneId %d", &id) != 1) continue;
+            const size_t at = line.find("ceneId ");  // also the "SceneId" of a match's mode
+            if (at == std::string::npos) continue;
+            const int id = std::atoi(line.c_str() + at + 7);
             EXPECT_EQ(id % 2, 1) << entry.path();
             EXPECT_TRUE(files.emplace(id, entry.path()).second) << id << " is in " << entry.path() << " and in " << files[id];
         }
