@@ -271,7 +271,6 @@ TEST_F(Editing, ABusGoesRoundOnTheFirstStreetOfAnEmptyScene) {
     Do("click \"Draw a street\"");
     for (const Vec2 corner : {Vec2(-50, -30), {-50, 40}, {50, 40}, {50, -30}, {-50, -30}}) Click({corner.x, 0, corner.y});
     EXPECT_FALSE(view->IsDrawing()) << "a click on its first node closes the ring";
-    Do("click \"Round the bends\"");
     Click({-12, 0, 42});
     Do("click \"Line from here\"\nwait 0.05\nclick \"Done\"");
     // The second stop cuts the piece of street that ends at the first one.
