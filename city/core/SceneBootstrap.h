@@ -70,9 +70,6 @@ private:
     float progress_ = 0;
 };
 
-// Waits while `wait` returns true, checking once a frame, and then calls `initialized` once.
-void AwaitSystemInit(Component& sender, std::function<bool()> wait, std::function<void()> initialized);
-
 // Waits while the condition holds. When that takes long, the log says once what is missing.
 Routine WaitWhile(Component& sender, std::function<bool()> condition, std::string_view missing);
 

@@ -116,19 +116,6 @@ Routine CityBootstrapBase::Run() {
     OnComplete();
 }
 
-namespace {
-
-Routine AwaitAndCall(std::function<bool()> wait, std::function<void()> initialized) {
-    co_await While(wait);
-    initialized();
-}
-
-}  // namespace
-
-void AwaitSystemInit(Component& sender, std::function<bool()> wait, std::function<void()> initialized) {
-    sender.StartRoutine(AwaitAndCall(std::move(wait), std::move(initialized)));
-}
-
 Routine WaitWhile(Component& sender, std::function<bool()> condition, std::string_view missing) {
     constexpr double Patience = 10;
     const double start = sender.GetStage().Time.Now().UnscaledElapsed;
