@@ -146,18 +146,18 @@ private:
         copy.SetLocalPosition({at.x, 0, at.y});
         copy.SetLocalRotation(AngleAxis(static_cast<float>(random_.NextInt(0, 360)), Up));
     }
-    // Close to the wall they leave room for a column beside it that reaches out of the city.
+    // Close to the wall they leave room for a column beside it that reaches out of the city. Gaps have none: a river may flow
+    // beside them.
     void AddWood(SceneObject& root, const std::vector<Vec2>& wall) {
-        constexpr float Nearest = E::Wall + E::GroveRadius + 2, BehindColumns = Nearest + E::HalfBlock, Farthest = 420;
+        constexpr float Nearest = E::Wall + E::GroveRadius + 2, BehindColumns = Nearest + E::HalfBlock, Farthest = 800;
         const bool isCorner = wall.back().x < wall.front().x;
         const float half = isCorner ? 0 : std::abs(wall.front().y);
-        const int count = isCorner ? 9 : static_cast<int>(half / 6);
+        const int count = isCorner ? 16 : half > E::HalfGap ? static_cast<int>(half / 4) : 0;
         for (int i = 0; i < count; ++i) {
             const float share = static_cast<float>(i) / static_cast<float>(count), out = Lerp(Nearest, Farthest, share * share);
             const float along = isCorner ? -random_.NextFloat(Nearest, Farthest / 2)
                                          : random_.NextFloat(-half, half) * (out < BehindColumns ? 0.4f : 1.0f);
-            if (half > E::HalfGap || out > BehindColumns || isCorner)
-                writer_.Show(root, "Grove", {-out, 0, along}, static_cast<float>(random_.NextInt(0, 360)));
+            writer_.Show(root, "Grove", {-out, 0, along}, static_cast<float>(random_.NextInt(0, 360)));
         }
     }
 

@@ -11,7 +11,7 @@ namespace game {
 namespace {
 
 using Path = std::vector<Vec2>;
-constexpr float Far = 700;
+constexpr float Far = 2100;     // from the outermost street: more than one sees from where an aeroplane turns back
 constexpr float Water = -0.1f;  // the ground goes on just above it: aeroplanes come down there, and nothing swims or sinks
 constexpr Color Pavement = Rgb(0xA8A298), Country = Rgb(0x6E8B4E), Stone = Rgb(0xB4AC9B), Sand = Rgb(0xD9C79A),
                 Sea = Rgb(0x3E7C94);
@@ -111,7 +111,7 @@ const Meshes::Named Gates[] = {
 };
 
 // Trees that nobody comes near, as one mesh.
-Mesh Grove() {
+Mesh GroveOf(const char* linden, const char* fir) {
     constexpr int Trees = 16;
     constexpr float Step = 2.4f;  // radians: about the golden angle, which spreads them evenly
     MeshBuilder build;
@@ -119,12 +119,15 @@ Mesh Grove() {
     for (int i = 0; i < Trees; ++i) {
         const float radius = CityEdge::GroveRadius * std::sqrt((static_cast<float>(i) + 0.5f) / Trees);
         const Vec3 place = AngleAxis(Step * RadiansToDegrees * static_cast<float>(i), Up) * Forward * radius;
-        const Meshes::Entry* tree = Meshes::Find(MeshNamed(i % 3 == 0 ? "Linden/far" : "Fir/far"));
+        const Meshes::Entry* tree = Meshes::Find(MeshNamed(i % 3 == 0 ? linden : fir));
         if (tree) build.Copy(tree->Shape, place, Identity, random.NextFloat(1, 1.7f));
     }
     return build.Take();
 }
+Mesh Grove() { return GroveOf("Linden/far", "Fir/far"); }
+Mesh FarGrove() { return GroveOf("Linden/tiny", "Fir/tiny"); }
 MESH("Grove", Grove);
+MESH("Grove/far", FarGrove);
 
 const Meshes::Named Walls[] = {
     {"CityEdgeGround",
@@ -203,14 +206,15 @@ Mesh RiverMiddle() {
 template <int Shift>
 Mesh RiverEnd() {
     constexpr float End = CityEdge::HalfBlock - static_cast<float>(Shift), Gate = End + CityEdge::Wall;
+    constexpr float Horizon = End + Far;  // as beside it
     constexpr float Half = Shift == 0 ? CityEdge::HalfEdge : CityEdge::HalfBlock + CityEdge::HalfGap;
     MeshBuilder build;
-    AddRiver(build, -CityEdge::HalfBlock, Far);
+    AddRiver(build, -CityEdge::HalfBlock, Horizon);
     AddBanks(build, -CityEdge::HalfBlock, End, CityEdge::HalfBlock);
     AddBanks(build, End, Gate, Half);
     build.SetColor(Country, Surface::Grass);
-    AddRectangle(build, {-Half, Gate}, {-CityEdge::HalfRiver, Far});
-    AddRectangle(build, {CityEdge::HalfRiver, Gate}, {Half, Far});
+    AddRectangle(build, {-Half, Gate}, {-CityEdge::HalfRiver, Horizon});
+    AddRectangle(build, {CityEdge::HalfRiver, Gate}, {Half, Horizon});
     constexpr float Near = CityEdge::RiverGate - CityEdge::HalfRiverGate,
                     Beyond = CityEdge::RiverGate + CityEdge::HalfRiverGate;
     build.Copy(Wall({{-Near, Gate}, {Near, Gate}}), Zero, Identity, 1);
