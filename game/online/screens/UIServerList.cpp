@@ -110,7 +110,7 @@ struct UIServerList : Component {
         attention_ = isInLobby ? Attention::Take() : Attention();
         if (!isInLobby) return;
         ShowChosen(Chosen());
-        ShowInstances();  // the page has its size from the start, so that no button moves away from the pointer
+        ShowInstances();
         Client().SendPacket(GetInstancesPacket());
     }
 
@@ -221,8 +221,9 @@ private:
 };
 COMPONENT(UIServerList) {}
 
+// Worlds come and go. On a page as large as its content, the buttons would move away from the pointer.
 SCREEN(UIServerList) {
-    const ui::Box page = screen.Page("Choose a world");
+    const ui::Box page = screen.Page("Choose a world", {.IsFull = true});
     self.refresh = page.Header().IconButton("refresh", "Refresh");
     self.category = page.Column().Wide().Tall().Object().Add<UICategory>();
     self.serverNameText = page.Text(UIServerList::WhenNoneIsChosen);
