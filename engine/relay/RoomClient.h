@@ -114,6 +114,9 @@ RoomPlayer* LocalPlayer();
 RoomPlayer* MasterClient();
 RoomPlayer* FindPlayer(int32_t actorNumber);
 bool IsMasterClient();
+// Tells the service that the master client does nothing. When most of the others say so, from at least two addresses, it is
+// thrown out, and the next one leads.
+void MissLead();
 
 // Each holds here at once, and its hook runs inside the call. An empty value removes its entry.
 void SetPlayerProperties(const RoomTable& changed);  // the local player's, who takes them along into the next room

@@ -89,7 +89,9 @@ private:
     bool wasMaster_ = false;     // this peer, in this room
     int announcedPlayers_ = -1;  // of how many the chat has last heard
     double nextLook_ = 0;        // for players, while it waits for them
-    double leadSince_ = 0;       // the uptime at which this peer waited for nothing from the master client
+    int32_t leader_ = 0;         // the master client
+    double leadSince_ = 0;       // the uptime at which this peer waited for nothing from it
+    double nextComplaint_ = 0;
 };
 
 // Of a scored mode.

@@ -56,6 +56,7 @@ RoomPlayer* LocalPlayer() { return Session().Room ? &Session().Me() : nullptr; }
 RoomPlayer* MasterClient() { return FindPlayer(Session().Master); }
 RoomPlayer* FindPlayer(int32_t actorNumber) { return Session().FindPlayer(actorNumber); }
 bool IsMasterClient() { return Session().Room && Session().Me().IsMasterClient(); }
+void MissLead() { Session().MissLead(); }
 
 void SetPlayerProperties(const RoomTable& changed) { Session().SetPlayerProperties(changed); }
 void SetRoomProperties(const RoomTable& changed) {

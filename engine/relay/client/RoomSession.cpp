@@ -283,6 +283,10 @@ void RoomSession::Leave() {
     Say(LeaveMessage());
 }
 
+void RoomSession::MissLead() {
+    if (State == RoomClientState::Joined && !isOffline_ && Master != me_.number_) Say(MissLeadMessage{Master});
+}
+
 void RoomSession::TakeLeave(const LeftMessage&) {
     Tell("OnLeftRoom", &RoomCallbacks::OnLeftRoom);
     CloseRoom();

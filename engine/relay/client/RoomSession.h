@@ -40,6 +40,7 @@ struct RoomSession {
     void EnterLobby(std::string name);
     bool Join(relay::JoinMessage message);
     void Leave();
+    void MissLead();
     void LoadLevel(std::string_view scene);
     float LevelProgress() const { return level_ ? level_->Change->Progress : 1; }
 

@@ -81,6 +81,12 @@ struct LeaveMessage {
     static constexpr std::string_view WireName = "relay.Leave";
 };
 
+// The master client does nothing that the player waits for.
+struct MissLeadMessage {
+    static constexpr std::string_view WireName = "relay.MissLead";
+    int32_t Master = 0;
+};
+
 struct SetPlayerMessage {
     static constexpr std::string_view WireName = "relay.SetPlayer";
     std::string NickName;

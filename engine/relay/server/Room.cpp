@@ -56,12 +56,24 @@ std::optional<std::string> WhyNotJoin(const Room& room, const std::string& user,
 }
 
 int32_t NextMaster(const Room& room) {
-    const auto rank = [](const Member& member) { return std::pair(member.IsLoading, member.Arrival); };
+    const auto rank = [&](const Member& member) {
+        return std::tuple(room.IdleAddresses.contains(member.Address), member.IsLoading, member.Arrival);
+    };
     const Member* next = nullptr;
     for (const auto& [number, member] : room.Members) {
         if (member.Line && (!next || rank(member) < rank(*next))) next = &member;
     }
     return next ? next->Player.Number : 0;
+}
+
+bool IsMasterMissed(const Room& room) {
+    std::set<std::string_view> others, waiting;
+    for (const auto& [number, member] : room.Members) {
+        if (!member.Line || member.Address == room.Members.at(room.Master).Address) continue;
+        others.insert(member.Address);
+        if (member.Misses == room.Master) waiting.insert(member.Address);
+    }
+    return waiting.size() >= 2 && waiting.size() * 2 > others.size();
 }
 
 bool OwnsView(const Room& room, int32_t number, int32_t view) {

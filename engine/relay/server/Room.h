@@ -5,6 +5,7 @@
 #include <deque>
 #include <functional>
 #include <map>
+#include <set>
 
 // The rules of a room, without connections and time of their own.
 namespace engine::relay {
@@ -37,7 +38,9 @@ struct Member {
     std::string Address;     // from which it came last
     Guest* Line = nullptr;   // none while it is inactive
     uint64_t Arrival = 0;    // grows from one to the next; who comes back is the latest
+    double SeatedAt = 0;     // when it came last
     bool IsLoading = false;  // a level, and may be silent
+    int32_t Misses = 0;      // the master client for whom it has waited in vain
     double LeftAt = 0;       // while it is inactive
     std::deque<KeptSignal> Signals;
     size_t SignalBytes = 0;
@@ -58,6 +61,7 @@ struct Room {
     std::map<int32_t, Member> Members;  // by number
     int32_t LastNumber = 0;             // that was given
     int32_t Master = 0;
+    std::set<std::string> IdleAddresses;        // from which a master client has come who did nothing
     std::map<std::string, KeptPlace> Expected;  // by user
     std::map<int32_t, KeptState> States;        // of the scene's views
     std::vector<KeptObject> Objects;            // as they were made
@@ -85,8 +89,10 @@ std::optional<std::string> WhyNotJoin(const Room& room, const std::string& user,
                                       const std::optional<std::string>& crowd);
 
 // Of those who are connected the one who has been there for longest, and so knows most; 0 when nobody is. Whoever loads a level
-// comes last: it can't decide anything yet, and if it has died, that is noticed late.
+// comes late: it can't decide anything yet, and if it has died, that is noticed late. Those of idle addresses come last.
 int32_t NextMaster(const Room& room);
+// Players of most of the other addresses say so, and of at least two: a stranger can't do it alone.
+bool IsMasterMissed(const Room& room);
 
 // The player whose number its id carries, or for views of the scene and of the room the master client. Only the owner sends a
 // view's state, and makes and destroys its object.

@@ -80,6 +80,7 @@ RoomService::RoomService(const RoomServiceOptions& options)
     On(&RoomService::EnterLobby);
     On(&RoomService::Join);
     On(&RoomService::Leave);
+    On(&RoomService::MissLead);
     On(&RoomService::SetPlayer);
     On(&RoomService::SetRoom);
     On(&RoomService::Create);
@@ -279,7 +280,9 @@ void RoomService::Seat(Guest& guest, Room& room, const std::string& nickName, co
     member.Line = &guest;
     member.Address = guest.Line.Address();
     member.Arrival = ++room.LastArrival;
+    member.SeatedAt = Uptime();
     member.IsLoading = false;
+    member.Misses = 0;
     guest.In = &room;
     guest.Number = number;
     guest.Lobby.reset();
@@ -308,6 +311,19 @@ void RoomService::Leave(Guest& guest, const LeaveMessage&) {
     TakeOut(guest, /*mayReturn=*/false);
     Tell(guest, LeftMessage());
     TellCounts(guest);
+}
+
+void RoomService::MissLead(Guest& guest, const MissLeadMessage& message) {
+    if (!guest.In) return;
+    Room& room = *guest.In;
+    room.Members.at(guest.Number).Misses = message.Master;
+    const Member& master = room.Members.at(room.Master);
+    const bool isOnItsWay = master.IsLoading && Uptime() < master.SeatedAt + options_.LongestLoading;
+    if (isOnItsWay || !IsMasterMissed(room)) return;
+    room.IdleAddresses.insert(master.Address);
+    NetworkConnection& line = master.Line->Line;
+    line.Close("the others have waited for its lead in vain");
+    End(line);
 }
 
 void RoomService::TakeOut(Guest& guest, bool mayReturn) {

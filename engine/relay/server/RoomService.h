@@ -78,6 +78,7 @@ private:
     Room* FindTwin(const Guest& guest, const Room& wanted, const std::vector<std::string>& expected);
     static void Seat(Guest& guest, Room& room, const std::string& nickName, const RoomTable& properties);
     void Leave(Guest& guest, const LeaveMessage&);
+    void MissLead(Guest& guest, const MissLeadMessage& message);
     void TakeOut(Guest& guest, bool mayReturn);
     void ForgetAbsent();
 

@@ -214,10 +214,16 @@ bool MPMaster::IsOverdue() const {
 // The room service can't tell whether a master client does its work. So those who wait for one that does nothing go elsewhere.
 // Whoever stands still, or takes too long to load, has lost its place before that.
 void MPMaster::LeaveIfNobodyLeads() {
-    constexpr double Patience = 70;  // s
+    constexpr double Patience = 15, LongestPatience = 70, Interval = 5;  // s
     MPConnection* connection = MPConnection::Instance();
-    if (Gameplay::IsMaster() || !connection || !IsOverdue()) leadSince_ = Uptime();
-    else if (Uptime() - leadSince_ > Patience) connection->LeaveRoomWithoutLead();
+    const RoomPlayer* leader = RoomClient::MasterClient();
+    const int32_t number = leader ? leader->ActorNumber() : 0;
+    if (std::exchange(leader_, number) != number || Gameplay::IsMaster() || !connection || !IsOverdue()) leadSince_ = Uptime();
+    const double waited = Uptime() - leadSince_;
+    if (waited > LongestPatience) return connection->LeaveRoomWithoutLead();
+    if (waited < Patience || Uptime() < nextComplaint_) return;
+    nextComplaint_ = Uptime() + Interval;
+    RoomClient::MissLead();
 }
 
 void MPMaster::PrepareGame() {

@@ -114,6 +114,31 @@ TEST(Match, IsLeftWhenWhoeverLeadsItDoesNothing) {
     EXPECT_TRUE(FiguresOf(ben).starts_with("Ben")) << "he plays in a room of his own";
 }
 
+// A stranger has been there for longest. Alone, nobody takes the lead from anybody.
+TEST(Match, GoesOnWithoutALeaderWhoDoesNothing) {
+    TestMatch match({.Players = 1, .Countdown = -1, .Round = 1e5f});
+    std::vector<TestPeer*> players;
+    for (const char* name : {"Eve", "Eve/2", "Ben", "Cem"}) {
+        TestPeer& player = match.Open(name);
+        player.Do([&] {
+            Loopback::OwnAddress() = std::string(name).substr(0, 3);
+            MPConnection::Instance()->TryJoinRoom();
+        });
+        players.push_back(&player);
+        match.Run(3);
+        if (players.size() == 1) players[0]->Do([] { DestroyNow(MPPlayerSpawner::Instance()); });
+        if (players.size() == 3) match.Run(20);
+    }
+    TestPeer &ben = *players[2], &cem = *players[3];
+    EXPECT_EQ(FiguresOf(ben), "");
+    match.Run(20);
+    for (TestPeer* peer : {&ben, &cem}) {
+        EXPECT_EQ(PhaseOf(*peer), GamePhase::Playing);
+        EXPECT_TRUE(peer->Do([] { return RoomClient::MasterClient()->NickName() == "Ben"; }));
+    }
+    EXPECT_EQ(FiguresOf(ben), FiguresOf(cem));
+}
+
 TEST_F(ThreePlayers, StandWhereTheyStoodWhenTheyComeBack) {
     const std::string folder = testing::TempDir() + "dora";
     std::filesystem::remove_all(folder);
