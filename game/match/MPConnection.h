@@ -15,7 +15,7 @@ struct RoomServiceSettings;
 
 namespace game {
 
-// The properties of a room: the names of its map and its mode, which the lobby shows, and the map's scene.
+// The properties of a room, which the lobby shows: the names of its map and its mode, and the map's scene.
 inline constexpr const char *RoomMap = "m", *RoomMode = "g", *RoomScene = "s";
 
 // Connects to the room service, keeps the connection up, and finds or makes a room for the chosen map and mode. It lives on
@@ -55,7 +55,7 @@ public:
     void LeaveRoomAndGoToMenu();  // and stay connected
     void LeaveRoomWithoutLead();  // the same, and never find it again: its master client does nothing
     // Into a room of the chosen map and mode, which keeps places for those expected. What is asked too early happens as soon as
-    // the rooms are known, without them.
+    // the rooms are known. A room whose map this game doesn't have is passed by.
     void TryJoinRoom(const std::vector<std::string>& expectedPlayerIds = {});
     void TryPlayWithFriends(const std::vector<std::string>& expectedPlayerIds);  // the first one leads
     void JoinListedRoom(const std::string& name);                                // whatever its map and mode
@@ -83,7 +83,8 @@ private:
     void EndAttempt();
     void Join(const std::string& room, const std::vector<std::string>& expectedPlayerIds);
     void CreateRoom(const std::vector<std::string>& expectedPlayerIds);
-    RoomTable ChosenMatch() const;     // as the properties of a room
+    RoomTable ChosenMatch() const;  // as the properties of a room
+    bool IsOnKnownMap(const RoomInfo& room) const;
     const RoomInfo* FindRoom() const;  // of those that suit, the first one or the one that keeps a place
     Routine WaitForRoomCreation(std::vector<std::string> expectedPlayerIds);
     void TakeFreeName();

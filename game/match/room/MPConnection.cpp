@@ -36,6 +36,7 @@ namespace {
 PerPeer<Ref<MPConnection>> instance;
 
 constexpr int MostFailures = 3;  // to join a room, one after the other
+constexpr const char* UnknownMap = "This match is on a map that you don't have.";
 
 }  // namespace
 
@@ -185,14 +186,19 @@ void MPConnection::OnRoomList(const std::vector<RoomInfo>& changed) {
     }
     canJoinRooms_ = true;
     EventBus::Raise("OnRoomListUpdate");
-    if (std::exchange(earlyJoin_, false)) TryJoinRoom();
+    if (std::exchange(earlyJoin_, false)) TryJoinRoom(std::vector(expectedPlayerIds_));
+}
+
+bool MPConnection::IsOnKnownMap(const RoomInfo& room) const {
+    const std::string scene = room.Properties.Get<std::string>(RoomScene).value_or("");
+    return maps_.contains(scene) && Scenes::IndexOf(scene);
 }
 
 const RoomInfo* MPConnection::FindRoom() const {
     const MPMaster* master = MPMaster::Instance();
     const auto suits = [&](const RoomInfo& room) {
         return room.IsVisible && master && room.PlayerCount < master->maxPlayers && !avoidedRooms_.contains(room.Name) &&
-               room.Properties.Get<std::string>(RoomMap) == MapDisplayName &&
+               IsOnKnownMap(room) && room.Properties.Get<std::string>(RoomMap) == MapDisplayName &&
                room.Properties.Get<std::string>(RoomMode) == GameModeDisplayName;
     };
     const RoomInfo* found = nullptr;
@@ -207,11 +213,14 @@ void MPConnection::TryJoinRoom(const std::vector<std::string>& expectedPlayerIds
     if (state == RoomClientState::Joining || state == RoomClientState::Joined) return;
     Trouble.clear();
     if (!stayConnected_ || !canJoinRooms_) {
+        expectedPlayerIds_ = expectedPlayerIds;
         stayConnected_ = earlyJoin_ = true;
         if (state == RoomClientState::Disconnected) timeOut_.Stop();  // the next attempt comes now
         return;
     }
-    if (const RoomInfo* room = FindRoom()) Join(room->Name, expectedPlayerIds);
+    const bool isLastTry = failedJoins_ + 1 == MostFailures;  // nobody else has filled a room of its own
+    const RoomInfo* room = isLastTry ? nullptr : FindRoom();
+    if (room) Join(room->Name, expectedPlayerIds);
     else CreateRoom(expectedPlayerIds);
 }
 
@@ -239,7 +248,7 @@ void MPConnection::CreateRoom(const std::vector<std::string>& expectedPlayerIds)
     const MPMaster* master = MPMaster::Instance();
     const RoomOptions options{.MaxPlayers = static_cast<uint8_t>(master ? master->maxPlayers : 0),
                               .Properties = ChosenMatch(),
-                              .LobbyProperties = {RoomMap, RoomMode}};
+                              .LobbyProperties = {RoomMap, RoomMode, RoomScene}};
     // That number may belong to a full room, or to a hidden one. The time in milliseconds belongs to none.
     const auto number = failedJoins_ == 0 && avoidedRooms_.empty() ? RoomClient::RoomCount() + 1
                                                                    : std::llround(RoomClient::ServerTime() * 1000);
@@ -253,8 +262,7 @@ void MPConnection::OnJoinFailed(const std::string& reason) {
     std::erase_if(roomInfos_, [&](const RoomInfo& room) { return room.Name == askedRoom_; });
     whyNotJoined_ = reason;
     if (++failedJoins_ >= MostFailures) Disconnect();
-    else if (failedJoins_ + 1 == MostFailures) CreateRoom(expectedPlayerIds_);  // nobody else has filled that
-    else TryJoinRoom(expectedPlayerIds_);
+    else TryJoinRoom(std::vector(expectedPlayerIds_));
 }
 
 void MPConnection::JoinListedRoom(const std::string& name) {
@@ -263,7 +271,12 @@ void MPConnection::JoinListedRoom(const std::string& name) {
     if (room == roomInfos_.end() || !modes) return;
     const std::string mode = room->Properties.Get<std::string>(RoomMode).value_or("");
     if (!modes->Has(mode)) return;
+    if (!IsOnKnownMap(*room)) {
+        Trouble = UnknownMap;
+        return;
+    }
     MapDisplayName = room->Properties.Get<std::string>(RoomMap).value_or("");
+    SceneToLoadName = *room->Properties.Get<std::string>(RoomScene);  // for a room of its own, if this one is full
     EventBus::Raise("OnSelectGameMode", mode);
     Join(name, {});
 }
@@ -286,25 +299,28 @@ Routine MPConnection::WaitForRoomCreation(std::vector<std::string> expectedPlaye
 
 void MPConnection::OnJoinedRoom() {
     canJoinRooms_ = earlyJoin_ = false;
-    failedJoins_ = 0;
     const RoomInfo room = *RoomClient::CurrentRoom();
+    if (loadSceneOnJoinRoom && !IsOnKnownMap(room)) return LeaveUnknownMap(room);
+    failedJoins_ = 0;
     if (const MPMaster* master = MPMaster::Instance(); master && RoomClient::IsMasterClient() && RoomClient::IsConnected())
         RoomClient::SetRoomAccess(room.IsOpen, room.IsVisible, static_cast<uint8_t>(master->maxPlayers));
     TakeFreeName();
     if (loadSceneOnJoinRoom) {
-        SceneToLoadName = room.Properties.Get<std::string>(RoomScene).value_or("");
+        SceneToLoadName = *room.Properties.Get<std::string>(RoomScene);
         isInMatch_ = true;
-        if (maps_.contains(SceneToLoadName) && Scenes::IndexOf(SceneToLoadName)) RoomClient::LoadLevel(SceneToLoadName);
-        else LeaveUnknownMap(room);
+        RoomClient::LoadLevel(SceneToLoadName);
     }
     EventBus::Raise("OnJoinedRoom");
 }
 
+// Its master client has changed that since the lobby has shown it.
 void MPConnection::LeaveUnknownMap(const RoomInfo& room) {
-    Log::Warning("The room \"{}\" wants to play in the scene \"{}\", which is no map of this game", room.Name, SceneToLoadName);
+    Log::Warning("The room \"{}\" wants to play in a scene that is no map of this game", room.Name);
     avoidedRooms_.insert(room.Name);
-    LeaveRoomAndGoToMenu();
-    Trouble = "This match is on a map that you don't have.";
+    const bool isAlone = !RoomClient::IsConnected();
+    RoomClient::LeaveRoom();
+    if (isAlone) Trouble = UnknownMap;
+    else OnJoinFailed("it is on a map that you don't have");
 }
 
 void MPConnection::LeaveRoomWithoutLead() {

@@ -144,18 +144,28 @@ TEST_F(Playing, MeetsAFriendWhoOpensAMatchInTheSameMoment) {
     EXPECT_NE(RoomOf(ann), RoomOf(cem));
 }
 
-// A stranger's room says that it plays in the loading screen.
+// A stranger opens room after room in which one would wait in the loading screen, and some show a map in the lobby first.
 TEST_F(Playing, IsLedToMapsOnly) {
-    TestPeer &eve = Open("Eve"), &ann = Open("Ann");
+    TestPeer &eve = Open("Eve"), &finn = Open("Finn"), &ann = Open("Ann"), &ben = Open("Ben");
+    for (TestPeer* peer : {&finn, &ann, &ben}) peer->Do([] { MPConnection::Instance()->Connect(); });
     eve.Do([] { EventBus::Raise("OnSelectMap", "Dock", "Loading"); });
     TryJoin(eve);
     Run(3);
-    TryJoin(ann);
+    TryJoin(finn);
     Run(3);
-    EXPECT_EQ(SceneOf(ann), "MatchMenu");
+    EXPECT_EQ(SceneOf(finn), "Dock");
+    finn.Do([] {
+        RoomTable changed;
+        changed.Set(RoomScene, "Loading");
+        RoomClient::SetRoomProperties(changed);
+    });
     TryJoin(ann);
-    Run(3);
-    EXPECT_EQ(SceneOf(ann), "Dock");
+    Run(4);
+    TryJoin(ben);
+    Run(4);
+    for (TestPeer* peer : {&ann, &ben}) EXPECT_EQ(SceneOf(*peer), "Dock");
+    EXPECT_NE(RoomOf(ann), RoomOf(finn));
+    EXPECT_EQ(RoomOf(ben), RoomOf(ann));
 }
 
 TEST_F(Playing, MakesARoomOfItsOwnWhenTheOthersAreClosed) {
