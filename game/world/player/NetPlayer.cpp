@@ -2,7 +2,7 @@
 
 #include "engine/base/Log.h"
 #include "engine/base/Uptime.h"
-#include "engine/net/Network.h"
+#include "engine/net/NetworkManager.h"
 #include "engine/net/Networked.h"
 #include "engine/ui/Elements.h"
 #include "game/screens/Attention.h"
@@ -29,6 +29,14 @@ namespace {
 bool IsListed(const std::map<int32_t, Ref<NetPlayer>>& players, const NetPlayer& player) {
     const auto found = players.find(player.id);
     return found != players.end() && (found->second == &player || !found->second);
+}
+
+// What several players of one address write. Whoever comes and goes would else begin anew each time.
+RateLimit& LinesOfAddresses() {
+    constexpr int ConnectionsForALine = 8;
+    static const PerPeer<std::optional<RateLimit>> lines;
+    if (!*lines) lines->emplace(Rate{std::max(5, NetworkManager::Active()->maxOfOneAddress / ConnectionsForALine), 10});
+    return **lines;
 }
 
 // Stops at the ends of the type's range.
@@ -104,7 +112,8 @@ void NetPlayer::SetExperience(int32_t xp) {
 
 void NetPlayer::CmdSend(const std::string& message) {
     const std::string line = AsChatLine(message);
-    if (!line.empty() && chatLimit_.Take({}, Uptime())) Send<&NetPlayer::RpcReceive>(line);
+    if (line.empty() || !chatLimit_.Take({}, Uptime()) || !LinesOfAddresses().Take(Sender().Address(), Uptime())) return;
+    Send<&NetPlayer::RpcReceive>(line);
 }
 
 void NetPlayer::RpcReceive(const std::string& message) { OnMessage->Raise(*this, ui::Harmless(message)); }

@@ -221,6 +221,23 @@ TEST_F(Playing, ChatIsTrimmedCutAndRationed) {
               (std::vector<std::string>{"P1hi", "P1a  b", "P1" + ui::Harmless("<color=red>x"), "P1" + longest, "P15", "P17"}));
 }
 
+TEST_F(Playing, ChatIsNotFilledByWhoComesAndGoes) {
+    int lines = 0;
+    friend_.Do([&] { NetPlayer::OnMessage->Add([&](NetPlayer&, const std::string&) { ++lines; }); });
+    world.Server.Do([] { Manager().maxOfOneAddress = UsualOfOneAddress; });
+    for (int visit = 0; visit < 6; ++visit) {
+        BarePlayer& stranger = world.AddBare(Request{TokenOf(7), "Alpha"});
+        world.Run(0.3f);
+        world.Den.Do([&] {
+            for (int line = 0; line < 5; ++line) stranger.Say("buy");
+        });
+        world.Run(0.1f);
+        world.DismissBare();
+        world.Run(0.1f);
+    }
+    EXPECT_EQ(lines, 16);
+}
+
 TEST_F(Playing, OnlyWhatChangedTravelsAndOnlyFromTheServer) {
     world.Server.Do([] {
         PlayerNumber(1).SetExperience(25);
