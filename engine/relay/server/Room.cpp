@@ -36,6 +36,14 @@ size_t PlacesOf(const Room& room, const std::string& address) {
     return static_cast<size_t>(std::ranges::count_if(room.Members, isFrom) + std::ranges::count_if(room.Expected, isFrom));
 }
 
+size_t AddressesIn(const Room& room) {
+    std::set<std::string_view> addresses;
+    for (const auto& [number, member] : room.Members) {
+        if (member.Line) addresses.insert(member.Address);
+    }
+    return addresses.size();
+}
+
 bool KeepsEmptyPlaces(const Room& room, const std::string& address) {
     const auto isFrom = [&](const auto& entry) { return entry.second.Address == address; };
     return std::ranges::any_of(room.Members, [&](const auto& entry) { return isFrom(entry) && !entry.second.Line; }) ||

@@ -81,6 +81,7 @@ bool KeepsPlaceFor(const Room& room, const std::string& user);  // who dropped o
 
 // Also those that are kept for users who dropped out, or are expected.
 size_t PlacesOf(const Room& room, const std::string& address);
+size_t AddressesIn(const Room& room);  // from which players are connected
 bool KeepsEmptyPlaces(const Room& room, const std::string& address);
 // None: the user may come in, with places for the others that it expects. A crowd is the user's address if it has many places
 // in all rooms, or empty ones here. It takes at most half of a room that another address has opened, so that strangers can't

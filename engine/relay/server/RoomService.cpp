@@ -163,15 +163,17 @@ void RoomService::EnterLobby(Guest& guest, const EnterLobbyMessage& message) {
 void RoomService::TellRooms(Guest& guest) {
     guest.AwaitsList = false;
     guest.NextList = Uptime() + ListInterval;
-    RoomListMessage list{.IsWhole = true};
+    std::vector<std::pair<size_t, RoomInfo>> found;
     for (const auto& [name, room] : rooms_) {
         if (room.Realm != guest.Realm || room.Lobby != *guest.Lobby) continue;
-        if (RoomInfo seen = SeenFromLobby(room, guest.User); seen.IsVisible) list.Changed.push_back(std::move(seen));
+        if (RoomInfo seen = SeenFromLobby(room, guest.User); seen.IsVisible)
+            found.emplace_back(AddressesIn(room), std::move(seen));
     }
-    // Whoever dropped out of a room finds it first.
-    std::ranges::stable_partition(list.Changed, [&](const RoomInfo& info) {
-        return KeepsPlaceFor(rooms_.at({guest.Realm, info.Name}), guest.User);
-    });
+    // Whoever dropped out of a room finds it first. Then come those where most people meet: one stranger can open many rooms.
+    std::ranges::stable_sort(found, std::greater(),
+                             [](const auto& each) { return std::pair(each.second.KeepsPlace, each.first); });
+    RoomListMessage list{.IsWhole = true};
+    for (auto& [addresses, room] : found) list.Changed.push_back(std::move(room));
     TellCounts(guest);
     Tell(guest, list);
 }

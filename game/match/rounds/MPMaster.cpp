@@ -214,7 +214,7 @@ bool MPMaster::IsOverdue() const {
 // The room service can't tell whether a master client does its work. So those who wait for one that does nothing go elsewhere.
 // Whoever stands still, or takes too long to load, has lost its place before that.
 void MPMaster::LeaveIfNobodyLeads() {
-    constexpr double Patience = 15, LongestPatience = 70, Interval = 5;  // s
+    constexpr double Patience = 10, LongestPatience = 70, Interval = 5;  // s
     MPConnection* connection = MPConnection::Instance();
     const RoomPlayer* leader = RoomClient::MasterClient();
     const int32_t number = leader ? leader->ActorNumber() : 0;
