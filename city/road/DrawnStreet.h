@@ -34,6 +34,7 @@ public:
     void GenerateCustomTempPath();            // a straight line, for two new nodes
     void ContinuePath(const Vec3& position);  // from the nearer end
     void RoundCustomPath();                   // corners become bends that vehicles can follow
+    float HalfWidth() const;                  // metres from its middle in which no car may pass beside it
     void WarnOfTraps() const;                 // sharp bends, and a line that runs into itself
     // Makes two streets of it, with a gap around the point, which the next connection closes. Gives the second one, or null,
     // after a line in the log, too near an end or in a bend.

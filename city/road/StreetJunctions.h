@@ -9,9 +9,12 @@ namespace city {
 class RoadSegmentCreator;
 class RoadSegmentPlacer;
 
-// Where a drawn street lies across another road at its height, and no junction fits: too near a bend, an end or another
-// junction, or at a sharp angle.
-std::optional<Vec3> FindCrossingWithoutRoom(RoadSegmentCreator& street);
+// Where a drawn street finds no room between others at its height.
+struct StreetWithoutRoom {
+    Vec3 Place;
+    bool Crosses;  // another one, where no junction fits. Else it lies too close beside that
+};
+std::optional<StreetWithoutRoom> FindPlaceWithoutRoom(RoadSegmentCreator& street);
 
 // A drawn street gets a junction with each street that it crosses. Where none fits, they stay as they are, and baking names
 // the place. Gives the number of junctions, which are joined to their streets.

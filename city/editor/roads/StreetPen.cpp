@@ -28,7 +28,7 @@ void StreetPen::Begin() {
 void StreetPen::Continue(RoadSegmentCreator& street) {
     Begin();
     continues_ = true;
-    crossed_ = FindCrossingWithoutRoom(street).has_value();
+    hadNoRoom_ = FindPlaceWithoutRoom(street).has_value();
     street_ = street;
 }
 
@@ -40,7 +40,7 @@ void StreetPen::Click(RoadTools& tools, const PointerRay& pointer, Object* targe
     const bool isOwn = isFree && street_ && node->Owner().IsBelow(street_->Owner());
     const bool isLastPoint = isOwn && !points_.empty() && Distance(node->Owner().Position(), points_.back()) < ShortestStretch;
     if (isOwn && !isLastPoint && !joined_ && IsLoose(*street_)) {
-        if (!HasRoomForJunctions() || !street_->drawnStreet.CloseCustomPath()) return;
+        if (!HasRoom() || !street_->drawnStreet.CloseCustomPath()) return;
         street_->drawnStreet.RoundCustomPath();
         tools.Connect();
         return Finish(tools);
@@ -129,14 +129,21 @@ void StreetPen::TakeBack() {
     if (continues_) before_.pop_back();
 }
 
-bool StreetPen::HasRoomForJunctions() const {
-    const std::optional<Vec3> place = crossed_ ? std::nullopt : FindCrossingWithoutRoom(*street_);
-    if (!place) return true;
-    Log::Warning(
-        "This street would cross another one at {:.0f}, {:.0f}, where no junction fits: too near a bend, an end or another "
-        "junction, at too sharp an angle, or beside parking places, rails or lanes that are closed to some. Take points back with "
-        "Control Z, and lead it elsewhere.",
-        place->x, place->z);
+bool StreetPen::HasRoom() const {
+    const std::optional<StreetWithoutRoom> found = hadNoRoom_ ? std::nullopt : FindPlaceWithoutRoom(*street_);
+    if (!found) return true;
+    if (found->Crosses) {
+        Log::Warning(
+            "This street would cross another one at {:.0f}, {:.0f}, where no junction fits: too near a bend, an end or another "
+            "junction, at too sharp an angle, or beside parking places, rails or lanes that are closed to some. Take points back "
+            "with Control Z, and lead it elsewhere.",
+            found->Place.x, found->Place.z);
+    } else {
+        Log::Warning(
+            "This street would lie too close to another one at {:.0f}, {:.0f}: their lanes and footpaths need room beside each "
+            "other. Take points back with Control Z, and lead it elsewhere.",
+            found->Place.x, found->Place.z);
+    }
     return false;
 }
 
@@ -144,7 +151,7 @@ void StreetPen::End(RoadTools& tools) {
     if (!street_) return Finish(tools);
     const std::vector<Vec3> corners = PathHelper::ControlPoints(*street_->drawnStreet.CustomPath());
     street_->drawnStreet.RoundCustomPath();
-    if (HasRoomForJunctions()) return Finish(tools);
+    if (HasRoom()) return Finish(tools);
     street_->drawnStreet.SetCustomPath(corners);
 }
 

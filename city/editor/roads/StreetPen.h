@@ -27,14 +27,14 @@ public:
     void Draw(DrawList& list, const PointerRay& pointer) const;
 
 private:
-    bool HasRoomForJunctions() const;
+    bool HasRoom() const;
     void Finish(RoadTools& tools);
     void Join(RoadTools& tools, const TrafficNode& node);
     void Add(RoadTools& tools, Vec3 point);
     std::optional<Vec3> Tip(const Vec3& next) const;  // where the next stretch begins; none before the first click
 
     bool isDrawing_ = false, continues_ = false;
-    bool crossed_ = false;  // where no junction fits, before it was continued
+    bool hadNoRoom_ = false;  // before it was continued
     std::vector<Vec3> points_;
     std::vector<std::vector<Vec3>> before_;  // the line that is continued, before each point
     Ref<RoadSegmentCreator> street_;

@@ -75,6 +75,14 @@ float DrawnStreet::LeastRadius() const {
     return segment_.TryToGetNode(0)->CalculatedRouteWidth() + Pavement;
 }
 
+float DrawnStreet::HalfWidth() const {
+    constexpr float HalfCar = 1.25f, HalfFootpath = 0.5f;
+    const TrafficNode& node = *segment_.TryToGetNode(0);
+    const bool hasFootpaths = addAlongLine && segment_.crosswalks.addPedestrianNodes && node.trafficNodeCrosswalk;
+    const float toFootpath = hasFootpaths ? node.trafficNodeCrosswalk->GetOffset(node, 1).x + lineNodeOffset + HalfFootpath : 0;
+    return std::max(node.CalculatedRouteWidth(), toFootpath) + HalfCar;
+}
+
 void DrawnStreet::WarnOfTraps() const {
     const Path* line = CustomPath();
     if (!line) return;

@@ -2,6 +2,7 @@
 
 #include "city/road/PathHelper.h"
 #include "city/road/RoadSegment.h"
+#include "city/road/RoadSegmentCreator.h"
 #include "city/road/TrafficNode.h"
 #include "city/utility/VectorExtensions.h"
 #include "engine/base/Log.h"
@@ -12,6 +13,14 @@
 #include <unordered_set>
 
 namespace city {
+
+void PathLine::FindBounds() {
+    Min = Max = Points.front();
+    for (const Vec3& point : Points) {
+        Min = glm::min(Min, point);
+        Max = glm::max(Max, point);
+    }
+}
 
 bool PathLine::IsNear(const PathLine& other, float distance) const {
     return Min.x <= other.Max.x + distance && other.Min.x <= Max.x + distance &&  //
@@ -26,11 +35,7 @@ static void AddLines(const TrafficNode& node, bool external, std::vector<PathLin
             if (!path) continue;
             PathLine line{path, &node, static_cast<int>(lane), path->WaypointPositions(), {}, {}};
             if (line.Points.size() < 2) continue;
-            line.Min = line.Max = line.Points[0];
-            for (const Vec3& point : line.Points) {
-                line.Min = glm::min(line.Min, point);
-                line.Max = glm::max(line.Max, point);
-            }
+            line.FindBounds();
             lines.push_back(std::move(line));
         }
     }
@@ -91,6 +96,7 @@ bool IsClosed(const PathLine& line) {
 }
 
 struct Streets {
+    const RoadSegment* Segment;
     std::vector<PathLine> Lines;
     Vec3 Min{INFINITY}, Max{-INFINITY};
 };
@@ -100,7 +106,8 @@ std::vector<Streets> StreetsOf(const std::vector<RoadSegment*>& segments) {
     std::vector<Streets> streets(segments.size());
     Workers::Shared().Run(static_cast<int>(segments.size()), [&](int i) {
         Streets& of = streets[static_cast<size_t>(i)];
-        of.Lines = PathLinesOf(*segments[static_cast<size_t>(i)]);
+        of.Segment = segments[static_cast<size_t>(i)];
+        of.Lines = PathLinesOf(*of.Segment);
         std::erase_if(of.Lines, IsClosed);
         for (const PathLine& line : of.Lines) {
             of.Min = glm::min(of.Min, line.Min);
@@ -131,24 +138,80 @@ std::vector<StreetCrossing> FindStreetCrossings(std::vector<Streets>& streets) {
     return all;
 }
 
+// The piece from c to d within the rectangle around the line from a to b (the Liang-Barsky algorithm).
+std::optional<PathWithin> FindPieceWithin(const Vec3& a, const Vec3& b, float halfWidth, const Vec3& c, const Vec3& d) {
+    constexpr float Clearance = 3;  // metres
+    const float length = Length(Flat(b - a));
+    const Vec3 along = Normalized(Flat(b - a)), right = Cross(Up, along);
+    float first = 0, last = 1;
+    const auto clip = [&](const Vec3& axis, float least, float most) {
+        const float start = Dot(c - a, axis), way = Dot(d - c, axis);
+        const float toLeast = (least - start) / way, toMost = (most - start) / way;  // infinite beside the rectangle
+        if (way == 0 && start >= least && start <= most) return;
+        first = std::max(first, std::min(toLeast, toMost));
+        last = std::min(last, std::max(toLeast, toMost));
+    };
+    clip(along, 0, length);
+    clip(right, -halfWidth, halfWidth);
+    if (!(first < last)) return std::nullopt;
+    const PathWithin piece{Lerp(c, d, first), Lerp(c, d, last), false};
+    const Vec3 middle = piece.Middle();
+    if (std::abs(middle.y - Lerp(a, b, Dot(middle - a, along) / length).y) > Clearance) return std::nullopt;
+    return PathWithin{piece.First, piece.Last, Dot(piece.First - a, right) * Dot(piece.Last - a, right) < 0};
+}
+
+std::vector<PathWithin> FindPathsWithin(const RoadSegmentCreator& street, const std::vector<Streets>& streets) {
+    std::vector<PathWithin> found;
+    PathLine line{.Points = PathHelper::ControlPoints(*street.drawnStreet.CustomPath())};
+    line.FindBounds();
+    const float halfWidth = street.drawnStreet.HalfWidth();
+    const auto findPieces = [&](const PathLine& path) {
+        for (size_t i = 1; i < line.Points.size(); ++i) {
+            for (size_t j = 1; j < path.Points.size(); ++j) {
+                const auto piece =
+                    FindPieceWithin(line.Points[i - 1], line.Points[i], halfWidth, path.Points[j - 1], path.Points[j]);
+                if (piece) found.push_back(*piece);
+            }
+        }
+    };
+    for (const Streets& of : streets) {
+        for (const PathLine& path : of.Lines)
+            if (of.Segment != street.Owner().Get<RoadSegment>() && path.IsNear(line, halfWidth)) findPieces(path);
+    }
+    return found;
+}
+
 bool IsAutomatic(const PathLine& line) { return line.Source->IsExternal() && !line.Node->lockPathAutoCreation; }
 
 }  // namespace
 
-std::vector<Vec3> FindPathsAcross(std::vector<Vec3> points, const std::vector<RoadSegment*>& segments) {
-    PathLine line{.Points = std::move(points), .Min = Vec3(INFINITY), .Max = Vec3(-INFINITY)};
-    for (const Vec3& point : line.Points) {
-        line.Min = glm::min(line.Min, point);
-        line.Max = glm::max(line.Max, point);
-    }
-    std::vector<Vec3> places;
-    for (Streets& of : StreetsOf(segments)) {
-        for (PathLine& other : of.Lines) {
-            const auto crossing = line.IsNear(other, 0) ? FindStreetCrossing(line, other) : std::nullopt;
-            if (crossing) places.push_back(crossing->Point);
+std::vector<PathWithin> FindPathsWithin(const RoadSegmentCreator& street, const std::vector<RoadSegment*>& segments) {
+    return FindPathsWithin(street, StreetsOf(segments));
+}
+
+void WarnOfStreetsTooClose(const std::vector<RoadSegment*>& segments) {
+    constexpr float Nearby = 40;  // metres, in which one place is named, and a crossing as such
+    std::vector<Vec3> named;
+    const auto isNamed = [&](const Vec3& place) {
+        return std::ranges::any_of(named, [&](const Vec3& other) { return Distance(place, other) < Nearby; });
+    };
+    const std::vector<Streets> streets = StreetsOf(segments);
+    for (const RoadSegment* segment : segments) {
+        const auto* street = segment->Owner().Get<RoadSegmentCreator>();
+        if (!street || !street->drawnStreet.CustomPath()) continue;
+        const std::vector<PathWithin> paths = FindPathsWithin(*street, streets);
+        for (const PathWithin& path : paths)
+            if (path.Crosses) named.push_back(path.Middle());
+        for (const PathWithin& path : paths) {
+            const Vec3 place = path.Middle();
+            if (isNamed(place)) continue;
+            named.push_back(place);
+            Log::Warning(
+                "{} lies too close to another street at {:.0f}, {:.0f}: cars touch there, or wait for people on foot. Lead it "
+                "farther away.",
+                PathInScene(*segment), place.x, place.z);
         }
     }
-    return places;
 }
 
 void BakeStreetCrossings(const std::vector<RoadSegment*>& segments) {

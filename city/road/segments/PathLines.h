@@ -6,6 +6,8 @@
 
 namespace city {
 
+class RoadSegmentCreator;
+
 // The course of a path, for finding where it crosses others.
 struct PathLine {
     Path* Source;
@@ -14,6 +16,7 @@ struct PathLine {
     std::vector<Vec3> Points;
     Vec3 Min, Max;
 
+    void FindBounds();
     bool IsNear(const PathLine& other, float distance) const;
 };
 
@@ -23,8 +26,19 @@ std::vector<PathLine> PathLinesOf(const RoadSegment& segment);
 // Where two stretches cross at about the same height. None below a bridge.
 std::optional<Vec3> FindMeeting(const Vec3& a1, const Vec3& a2, const Vec3& b1, const Vec3& b2);
 
-// Where a line lies across paths of these segments at its height.
-std::vector<Vec3> FindPathsAcross(std::vector<Vec3> line, const std::vector<RoadSegment*>& segments);
+// A piece of another segment's path, within the lanes and footpaths of a drawn street at its height.
+struct PathWithin {
+    Vec3 First, Last;
+    bool Crosses;  // the street's middle
+
+    Vec3 Middle() const { return (First + Last) * 0.5f; }
+};
+
+// What lies ahead of the street's ends is none.
+std::vector<PathWithin> FindPathsWithin(const RoadSegmentCreator& street, const std::vector<RoadSegment*>& segments);
+
+// Where drawn streets lie so close to others that they overlap, a warning names the place.
+void WarnOfStreetsTooClose(const std::vector<RoadSegment*>& segments);
 
 // Where a junction was removed, its neighbours see each other across the gap. Of two streets that would cross there, only the
 // shorter one stays.

@@ -156,6 +156,7 @@ static void WarnOfParkingOnRoad(const TrafficNode& node) {
 
 void RoadParent::WarnOfTraps() const {
     WarnOfClosedLoops(*this);
+    WarnOfStreetsTooClose(Owner().GetAllInChildren<RoadSegment>());
     for (const TrafficNode* node : Owner().GetAllInChildren<TrafficNode>()) {
         WarnOfKink(*node);
         WarnOfParkingOnRoad(*node);

@@ -10,6 +10,8 @@
 #include "city/road/segments/PathLines.h"
 #include "city/road/splines/StreetPlan.h"
 
+#include <ranges>
+
 namespace city {
 
 namespace {
@@ -225,13 +227,23 @@ std::vector<Course> PartsOf(const CutStreet& street) {
     return parts;
 }
 
+struct PlannedJunction {
+    Vec3 Place;
+    float Size;  // metres to the farthest end of its streets
+
+    bool Holds(const Vec3& point) const { return Distance(Place, point) < Size; }
+};
+
 // Plans a junction, and then those on either side of it. Gives the first crossing that has no room for one.
-std::optional<Vec3> PlanJunctionsAlong(const Course& course, std::vector<Course>& others, std::vector<Vec3>& junctions) {
+std::optional<Vec3> PlanJunctionsAlong(const Course& course, std::vector<Course>& others,
+                                       std::vector<PlannedJunction>& junctions) {
     std::vector<Crossing> crossings = FindCrossings(course, others);
     if (crossings.empty()) return std::nullopt;
     Crossing& crossing = crossings.front();
-    if (PlanJunction(crossing, others).empty()) return crossing.Place;
-    junctions.push_back(crossing.Place);
+    const std::vector<Arm> arms = PlanJunction(crossing, others);
+    if (arms.empty()) return crossing.Place;
+    const auto lengthOf = [&](const Arm& arm) { return Distance(arm.Street->End(arm.ByEnd), crossing.Place); };
+    junctions.push_back({crossing.Place, std::ranges::max(arms | std::views::transform(lengthOf))});
     const auto& [street, other] = crossing.Streets;
     std::erase_if(others, [&](const Course& one) { return one.Points == other.Whole.Points; });
     std::ranges::copy(PartsOf(other), std::back_inserter(others));
@@ -242,24 +254,24 @@ std::optional<Vec3> PlanJunctionsAlong(const Course& course, std::vector<Course>
 
 }  // namespace
 
-std::optional<Vec3> FindCrossingWithoutRoom(RoadSegmentCreator& street) {
+std::optional<StreetWithoutRoom> FindPlaceWithoutRoom(RoadSegmentCreator& street) {
     const auto* roads = street.Owner().GetInParents<RoadParent>();
-    const Path* line = roads ? street.drawnStreet.CustomPath() : nullptr;
-    if (!line) return std::nullopt;
-    std::vector<Vec3> junctions;
+    if (!roads || !street.drawnStreet.CustomPath()) return std::nullopt;
+    std::vector<PlannedJunction> junctions;
     if (const std::optional<Course> course = DrawnCourse(street, *roads)) {
         std::vector<Course> others = CoursesIn(*roads);
-        if (const std::optional<Vec3> place = PlanJunctionsAlong(*course, others, junctions)) return place;
+        if (const auto place = PlanJunctionsAlong(*course, others, junctions)) return StreetWithoutRoom{*place, true};
     }
-    // It may also lie across a junction, or a street that cannot be cut.
-    constexpr float WidestJunction = 25;
-    std::vector<RoadSegment*> others = roads->Owner().GetAllInChildren<RoadSegment>();
-    std::erase(others, street.Owner().Get<RoadSegment>());
-    for (const Vec3& place : FindPathsAcross(PathHelper::ControlPoints(*line), others)) {
-        const auto isThere = [&](const Vec3& junction) { return Distance(junction, place) < WidestJunction; };
-        if (std::ranges::none_of(junctions, isThere)) return place;
-    }
-    return std::nullopt;
+    // It may also lie across a junction or a street that cannot be cut, or beside one.
+    std::vector<PathWithin> paths = FindPathsWithin(street, roads->Owner().GetAllInChildren<RoadSegment>());
+    std::erase_if(paths, [&](const PathWithin& path) {
+        return std::ranges::any_of(junctions, [&](const PlannedJunction& junction) {
+            return junction.Holds(path.First) && junction.Holds(path.Last);
+        });
+    });
+    if (paths.empty()) return std::nullopt;
+    const PathWithin& path = *std::ranges::max_element(paths, {}, &PathWithin::Crosses);
+    return StreetWithoutRoom{path.Middle(), path.Crosses};
 }
 
 int LayJunctionsAlong(RoadSegmentCreator& street, RoadSegmentPlacer& placer) {
