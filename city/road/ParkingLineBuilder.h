@@ -44,6 +44,7 @@ struct TempParkingPathOffsetData {
 struct PavementDetour {
     Ref<PedestrianNode> From, To;
     std::vector<Ref<PedestrianNode>> Bypassed;  // those between the two, which are switched off
+    std::vector<Ref<PedestrianNode>> Added;     // where walkers leave a pavement without nodes nearby
 };
 
 // A created line, with all that is needed to edit it again.

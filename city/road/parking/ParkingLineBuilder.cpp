@@ -34,6 +34,7 @@ RECORD(PavementDetour) {
     field("From", &PavementDetour::From);
     field("To", &PavementDetour::To);
     field("Bypassed", &PavementDetour::Bypassed);
+    field("Added", &PavementDetour::Added);
 }
 
 RECORD(ParkingLineData) {
@@ -298,7 +299,7 @@ void ParkingLineBuilder::ClearParkingLine(int index) {
         for (const Ref<TrafficNode>& place : line.LineData) {
             if (place) Creator().DestroyNode(*place);
         }
-        CloseDetour(line.Detour);
+        CloseDetour(Creator(), line.Detour, lineDatas);
     }
 }
 

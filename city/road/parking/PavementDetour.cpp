@@ -44,6 +44,30 @@ PedestrianNode* NextOf(const PedestrianNode& node, const PedestrianNode& previou
     return next.size() == 1 ? next[0] : nullptr;
 }
 
+// Walkers keep to the pavement until shortly before the row. Gives the node there, or null if the end of the detour is near.
+PedestrianNode* AddNodeBeforeRow(RoadSegmentCreator& segment, PedestrianNode& end, PedestrianNode& next, const Vec3& rowEnd,
+                                 const Vec3& away) {
+    constexpr float Shortest = 3;
+    if (Dot(PlaceOf(end) - rowEnd, away) < Margin + 2 * Shortest) return nullptr;
+    PedestrianNode* node = segment.crosswalks.CreatePedestrianNode();
+    if (!node) return nullptr;
+    node->Owner().SetPosition(PathHelper::NearestPoint(PlaceOf(end), PlaceOf(next), rowEnd + away * (Margin + Shortest)));
+    segment.crosswalks.cornerPedestrianNodes.push_back(node);
+    end.RemoveConnection(&next);
+    end.AddConnection(node);
+    node->AddConnection(&next);
+    return node;
+}
+
+void RemoveFromPavement(RoadSegmentCreator& segment, PedestrianNode& node) {
+    std::vector<PedestrianNode*> neighbours;
+    node.IterateConnectedNodes([&](PedestrianNode& other) { neighbours.push_back(&other); });
+    node.Disconnect();
+    if (neighbours.size() == 2) neighbours[0]->AddConnection(neighbours[1]);
+    std::erase(segment.crosswalks.cornerPedestrianNodes, &node);
+    DestroyNow(&node.Owner());
+}
+
 }  // namespace
 
 PavementDetour MakeDetour(RoadSegmentCreator& segment, PedestrianNode& first, PedestrianNode& last, const Vec3& direction) {
@@ -51,7 +75,7 @@ PavementDetour MakeDetour(RoadSegmentCreator& segment, PedestrianNode& first, Pe
     if (!detour.From) return detour;
 
     // Each end draws back until it is clear of the row.
-    const auto drawBack = [&](Ref<PedestrianNode>& end, const PedestrianNode* previous, const Vec3& rowEnd, const Vec3& away) {
+    const auto drawBack = [&](Ref<PedestrianNode>& end, PedestrianNode* previous, const Vec3& rowEnd, const Vec3& away) {
         while (std::ranges::count(segment.crosswalks.cornerPedestrianNodes, end) &&
                Dot(PlaceOf(*end) - rowEnd, away) < Margin) {
             PedestrianNode* next = NextOf(*end, *previous);
@@ -60,10 +84,12 @@ PavementDetour MakeDetour(RoadSegmentCreator& segment, PedestrianNode& first, Pe
             detour.Bypassed.push_back(std::exchange(end, next));
             detour.Bypassed.back()->Owner().SetActive(false);
         }
+        if (PedestrianNode* node = AddNodeBeforeRow(segment, *end, *previous, rowEnd, away))
+            end = detour.Added.emplace_back(node);
     };
-    const PedestrianNode *from = detour.From.Get(), *to = detour.To.Get();
-    drawBack(detour.From, to, PlaceOf(first), -direction);
-    drawBack(detour.To, from, PlaceOf(last), direction);
+    PedestrianNode* from = detour.From.Get();
+    drawBack(detour.From, detour.To.Get(), PlaceOf(first), -direction);
+    drawBack(detour.To, detour.Bypassed.empty() ? detour.From.Get() : from, PlaceOf(last), direction);
 
     if (detour.Bypassed.empty()) detour.From->RemoveConnection(detour.To.Get());
     detour.From->AddConnection(&first);
@@ -71,10 +97,16 @@ PavementDetour MakeDetour(RoadSegmentCreator& segment, PedestrianNode& first, Pe
     return detour;
 }
 
-void CloseDetour(const PavementDetour& detour) {
+void CloseDetour(RoadSegmentCreator& segment, const PavementDetour& detour, std::span<const ParkingLineData> others) {
     if (detour.Bypassed.empty() && detour.From) detour.From->AddConnection(detour.To.Get());
     for (const Ref<PedestrianNode>& node : detour.Bypassed) {
         if (node) node->Owner().SetActive(true);
+    }
+    for (const Ref<PedestrianNode>& node : detour.Added) {
+        const auto needs = [&](const ParkingLineData& line) {
+            return line.Detour.From == node || line.Detour.To == node || std::ranges::count(line.Detour.Bypassed, node);
+        };
+        if (node && std::ranges::none_of(others, needs)) RemoveFromPavement(segment, *node);
     }
 }
 

@@ -122,6 +122,31 @@ TEST_F(ParkingLines, EditingALineAndCreatingItAgainChangesNothing) {
     EXPECT_FALSE(parking.PutLineBack());
 }
 
+TEST_F(ParkingLines, PeopleKeepToThePavementUntilShortlyBeforeARow) {
+    const auto expectNoLongSlant = [&] {
+        for (const PedestrianNode* node : stage.FindAll<PedestrianNode>()) {
+            node->IterateConnectedNodes([&](const PedestrianNode& other) {
+                const Vec3 way = other.Owner().Position() - node->Owner().Position();
+                const float along = std::abs(Dot(way, street.Owner().Forward()));
+                EXPECT_TRUE(along < 15 || std::abs(Dot(way, street.Owner().Right())) < 0.1f) << along;
+            });
+        }
+    };
+    settings.placeCount = 2;
+    for (const float along : {-12.0f, 12.0f}) {
+        const Vec3 place = street.Owner().Position() + street.Owner().Forward() * along;
+        parking.DraftBeside(*End(0).lanes[1].paths[0], place, ParkingStyle::Across);
+        parking.CreateParkingLine();
+        expectNoLongSlant();
+    }
+    parking.ClearParkingLine(0);
+    expectNoLongSlant();
+    parking.ClearParkingLine(0);
+    expectNoLongSlant();
+    for (const PedestrianNode* node : stage.FindAll<PedestrianNode>())
+        EXPECT_EQ(node->defaultConnectedPedestrianNodes.size(), 2u) << node->Name();
+}
+
 TEST_F(ParkingLines, PlacesBetweenTwoNodesBeginAndEndOnTheirLanes) {
     for (const auto source : {ParkingConnectionSourceType::Node, ParkingConnectionSourceType::SingleNode}) {
         parking.parkingConnectionSourceType = source;
