@@ -20,6 +20,28 @@ static bool IsLoose(const RoadSegmentCreator& street) {
                                 [&](int end) { return street.TryToGetNode(end)->GetAnyPath(/*external=*/true); });
 }
 
+static bool LiesAhead(const TrafficNode& node, const Vec3& point) {
+    constexpr float Slant = 0.15f;
+    const Vec3 way = point - node.Owner().Position();
+    const float metres = Dot(way, node.Owner().Forward());
+    return metres >= 0 && Length(Flat(way - node.Owner().Forward() * metres)) <= Slant * metres;
+}
+
+// Of a node, if the point lies nearly ahead of it.
+static Vec3 IntoLine(const TrafficNode& node, const Vec3& point) {
+    const Vec3 way = point - node.Owner().Position(), ahead = node.Owner().Forward();
+    return LiesAhead(node, point) ? point - Flat(way - ahead * Dot(way, ahead)) : point;
+}
+
+// A street runs straight away from a node. Towards a point nearly ahead it needs no more; on the way to any other one it first
+// leads so far that buses get round the bend.
+static std::vector<Vec3> LeadAway(const TrafficNode& node, const Vec3& next) {
+    constexpr float Gap = 20, LeastGap = 5, Lead = 25;  // metres before the node, in which lanes fan out and merge
+    const Vec3 from = node.Owner().Position(), ahead = node.Owner().Forward();
+    if (!LiesAhead(node, next)) return {from + ahead * Gap, from + ahead * (Gap + Lead)};
+    return {from + ahead * std::clamp(Dot(next - from, ahead) / 3, LeastGap, Gap)};
+}
+
 void StreetPen::Begin() {
     *this = {};
     isDrawing_ = true;
@@ -52,31 +74,23 @@ void StreetPen::Click(RoadTools& tools, const PointerRay& pointer, Object* targe
         start_ = branch;
         return;
     }
-    if (start_) {
-        const TrafficNode* arm = std::exchange(start_, std::nullopt)->Build(tools, *ground, /*lanes=*/1);
-        if (!arm) return;
-        Join(tools, *arm);
+    if (const std::optional<Branch> start = std::exchange(start_, std::nullopt)) {
+        startsOnStreet_ = start->IsStreet();
+        const TrafficNode* arm = startsOnStreet_ ? nullptr : start->AddArm();
+        if (startsOnStreet_) Add(tools, start->PlaceFrom(*ground));
+        else if (arm) Join(tools, *arm);
+        else return;
     }
     if (isFree && !isOwn) return Join(tools, *node);
     if (branch && (!street_ || branch->Road() != street_.Get())) {
-        const int lanes = street_ ? street_->laneCount : joined_ ? joined_->laneCount : 1;
-        if (const TrafficNode* arm = branch->Build(tools, *Tip(*ground), lanes)) Join(tools, *arm);
+        if (branch->IsStreet()) {
+            Add(tools, branch->PlaceFrom(*Tip(*ground)));
+            End(tools);
+        } else if (const TrafficNode* arm = branch->AddArm()) Join(tools, *arm);
         return;
     }
-    Add(tools, {Round(ground->x), ground->y, Round(ground->z)});
-}
-
-// A street runs straight away from a node. Towards a point that lies nearly ahead it needs no more, and that point comes into
-// line; on the way to any other one it first leads so far that buses get round the bend.
-static std::vector<Vec3> LeadAway(const TrafficNode& node, Vec3& next) {
-    constexpr float Gap = 20, LeastGap = 5;  // metres before the node, in which lanes fan out and merge
-    constexpr float Lead = 25, Slant = 0.15f;
-    const Vec3 from = node.Owner().Position(), ahead = node.Owner().Forward();
-    const float metres = Dot(next - from, ahead);
-    const Vec3 aside = Flat(next - from - ahead * metres);
-    if (metres < 0 || Length(aside) > Slant * metres) return {from + ahead * Gap, from + ahead * (Gap + Lead)};
-    next -= aside;
-    return {from + ahead * std::clamp(metres / 3, LeastGap, Gap)};
+    const Vec3 point(Round(ground->x), ground->y, Round(ground->z));
+    Add(tools, leaves_ ? IntoLine(*leaves_, point) : point);
 }
 
 void StreetPen::Join(RoadTools& tools, const TrafficNode& node) {
@@ -87,9 +101,9 @@ void StreetPen::Join(RoadTools& tools, const TrafficNode& node) {
         leaves_ = node;
         return;
     }
-    Vec3 last = *Tip(node.Owner().Position());
-    const std::vector<Vec3> end = LeadAway(node, last);
-    if (!leaves_ && !continues_) points_.back() = last;
+    const std::vector<Vec3> end = LeadAway(node, *Tip(node.Owner().Position()));
+    const bool isFixed = startsOnStreet_ && points_.size() == 1;
+    if (!leaves_ && !continues_ && !isFixed) points_.back() = IntoLine(node, points_.back());
     for (const Vec3& point : end | std::views::reverse) Add(tools, point);
     End(tools);
     if (isDrawing_) joined_ = before;
@@ -103,7 +117,7 @@ std::optional<Vec3> StreetPen::Tip(const Vec3& next) const {
     return points_.empty() ? std::nullopt : std::optional(points_.back());
 }
 
-void StreetPen::Add(RoadTools& tools, Vec3 point) {
+void StreetPen::Add(RoadTools& tools, const Vec3& point) {
     if (leaves_) {
         points_ = LeadAway(*leaves_, point);
         leaves_ = nullptr;

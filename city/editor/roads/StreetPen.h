@@ -30,7 +30,7 @@ private:
     bool HasRoom() const;
     void Finish(RoadTools& tools);
     void Join(RoadTools& tools, const TrafficNode& node);
-    void Add(RoadTools& tools, Vec3 point);
+    void Add(RoadTools& tools, const Vec3& point);
     std::optional<Vec3> Tip(const Vec3& next) const;  // where the next stretch begins; none before the first click
 
     bool isDrawing_ = false, continues_ = false;
@@ -40,7 +40,8 @@ private:
     Ref<RoadSegmentCreator> street_;
     Ref<const TrafficNode> joined_;  // the last one
     Ref<const TrafficNode> leaves_;  // until a second click says in which way
-    std::optional<Branch> start_;    // is built once it is known where the street leads
+    std::optional<Branch> start_;    // until a second click says in which way
+    bool startsOnStreet_ = false;    // which gets a junction there
 };
 
 }  // namespace city

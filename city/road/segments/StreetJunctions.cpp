@@ -143,13 +143,23 @@ struct Crossing {
     }
 };
 
+// A street that ends on the lanes of another one meets it.
+std::vector<Vec3> LineToMeet(const Course& other, const Course& course) {
+    std::vector<Vec3> line = course.Points;
+    const float reach = other.First->CalculatedRouteWidth();
+    if (course.FirstIsOpen) line.front() += Normalized(line[0] - line[1]) * reach;
+    if (course.LastIsOpen) line.back() += Normalized(line.back() - line[line.size() - 2]) * reach;
+    return line;
+}
+
 std::vector<Crossing> FindCrossings(const Course& course, const std::vector<Course>& others) {
     std::vector<Crossing> crossings;
-    const std::vector<Vec3>& line = course.Points;
     for (const Course& other : others) {
-        for (size_t i = 1; i < line.size() && other.Drawn != course.Drawn; ++i) {
-            for (size_t j = 1; j < other.Points.size(); ++j) {
-                const std::optional<Vec3> place = FindMeeting(line[i - 1], line[i], other.Points[j - 1], other.Points[j]);
+        if (other.Drawn == course.Drawn) continue;
+        const std::vector<Vec3> line = LineToMeet(other, course), otherLine = LineToMeet(course, other);
+        for (size_t i = 1; i < line.size(); ++i) {
+            for (size_t j = 1; j < otherLine.size(); ++j) {
+                const std::optional<Vec3> place = FindMeeting(line[i - 1], line[i], otherLine[j - 1], otherLine[j]);
                 if (place) crossings.push_back({*place, {CutAt(course, *place, i), CutAt(other, *place, j)}});
             }
         }
