@@ -430,6 +430,19 @@ TEST_F(Editing, AStreetIsNotFinishedWhileItCrossesAnotherOneWithoutRoomForAJunct
     for (const Vec3& point : PathHelper::ControlPoints(*street.drawnStreet.CustomPath())) EXPECT_GT(point.z, 20);
 }
 
+TEST_F(Editing, AStreetNeedsRoomBesideAnother) {
+    Open("Mine/New");
+    Show({0, 0, 0}, 400);
+    for (const float z : {0.0f, 10.0f}) {
+        Do("press Escape\nclick \"Draw a street\"");
+        Click({-100, 0, z});
+        Click({100, 0, z});
+        Do("press Return");
+    }
+    Do("see \"too close to another one\"");
+    EXPECT_TRUE(view->Pen().IsDrawing());
+}
+
 TEST_F(Editing, AOneWayStreetGetsAJunctionThatKeepsItsDirection) {
     Open("Mine/New");
     Show({0, 0, 0}, 400);
@@ -537,7 +550,8 @@ TEST_F(Editing, AStreetGetsAJunctionWhereItBeginsOrEndsOnAnother) {
     EXPECT_EQ(stage->FindAll<RoadSegment>().size(), 1u);
     draw({{-100, 0, 80}, {100, 0, 80}});
     draw({{3, 0, 1}, {0, 0, 79}});
-    ASSERT_EQ(junctions().size(), 2u);
+    draw({{52, 0, 80}, {66, 0, 0}});  // askew
+    ASSERT_EQ(junctions().size(), 4u);
     for (const RoadSegmentCreator* junction : junctions()) {
         for (const TrafficNode* arm : junction->Arms()) {
             ASSERT_TRUE(NeighbourOf(*arm));

@@ -174,9 +174,14 @@ std::vector<PathWithin> FindPathsWithin(const RoadSegmentCreator& street, const 
             }
         }
     };
+    const auto leadsHere = [&](const PathLine& path) {
+        const TrafficNode* end = path.Source->connectedTrafficNode.Get();
+        return end && end->Owner().IsBelow(street.Owner());
+    };
     for (const Streets& of : streets) {
+        if (of.Segment == street.Owner().Get<RoadSegment>()) continue;
         for (const PathLine& path : of.Lines)
-            if (of.Segment != street.Owner().Get<RoadSegment>() && path.IsNear(line, halfWidth)) findPieces(path);
+            if (path.IsNear(line, halfWidth) && !leadsHere(path)) findPieces(path);
     }
     return found;
 }
