@@ -61,7 +61,7 @@ void StreetPen::Click(RoadTools& tools, const PointerRay& pointer, Object* targe
     const bool isFree = node && !NeighbourOf(*node);
     const bool isOwn = isFree && street_ && node->Owner().IsBelow(street_->Owner());
     const bool isLastPoint = isOwn && !points_.empty() && Distance(node->Owner().Position(), points_.back()) < ShortestStretch;
-    if (isOwn && !isLastPoint && !joined_ && IsLoose(*street_)) {
+    if (isOwn && !isLastPoint && !joined_ && !startsOnStreet_ && IsLoose(*street_)) {
         if (!HasRoom() || !street_->drawnStreet.CloseCustomPath()) return;
         street_->drawnStreet.RoundCustomPath();
         tools.Connect();
