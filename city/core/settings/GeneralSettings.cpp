@@ -74,7 +74,7 @@ ASSET(GeneralSettingDataSimulation) {
     field("carHitCollisionReaction", &T::carHitCollisionReaction)
         .Label("Drivers stop after a crash")
         .ShowIf([](const T& on) { return on.TrafficSupport() && on.PellowPhysics(); })
-        .Help("Who drives into something stands for a few seconds. Off: he goes on at once");
+        .Help("Whom you hit, and who runs into another car, stands for some seconds. Off: he drives on at once");
     field("wheelSystemSupport", &T::wheelSystemSupport)
         .Label("Turning wheels")
         .ShowIf(&T::PellowTraffic)

@@ -1,3 +1,4 @@
+#include "city/core/Trackers.h"
 #include "city/traffic/collisions/TrafficCollisionUtils.h"
 #include "city/vehicles/Configs.h"
 #include "engine/entities/Query.h"
@@ -78,6 +79,20 @@ TEST(Collisions, WhoIsRammedSkidsAndThenGoesBackToItsLane) {
     city.Run(10);
     EXPECT_NEAR(city.Position(car).x, 0, 0.2f);
     EXPECT_GT(city.Speed(car), 5);
+}
+
+TEST(Collisions, WhoIsHitByThePlayerStandsThreeSeconds) {
+    BlindCity city;
+    const int street = city.Roads.Path({{0, 0, 0}, {0, 0, 500}}, 10);
+    city.Roads.Build();
+    const Entity car = GiveBody(city.Entities, city.Car(street, 40)),
+                 other = GiveBody(city.Entities, city.ParkedCar(street, 30));
+    city.Entities.Add(other, PlayerTag());
+    city.Entities.Edit<TrafficSettingsComponent>(car).MaxSpeed = 0;
+    city.Run(2);  // after which drivers mind collisions
+    city.Entities.Edit<BodyVelocity>(other).Linear = Forward * 8.0f;
+    EXPECT_LT(city.RunUntil([&] { return city.Stands(car); }), 2);
+    EXPECT_NEAR(city.RunUntil([&] { return !city.Stands(car); }), 3, 0.05);
 }
 
 TEST(Collisions, WhoStaysPressedAgainstACrossingCarBacksOffAndThenLooksAgain) {
