@@ -183,7 +183,7 @@ private:
     Ref<ChaserController> chase_;
     Ref<PlayerLifePresenter> player_;
     Ref<PlayerActorTracker> tracker_;
-    bool isAdvised_ = false, hasWon_ = false, hasLost_ = false;
+    bool isWarned_ = false, isAdvised_ = false, hasWon_ = false, hasLost_ = false;
 };
 
 // All of it. Its screen makes the parts.

@@ -55,7 +55,7 @@ void PoliceSquadPresenter::OnFrame() {
     standing->text = fmt::format("{} {}{}", left, whom, left == 1 ? "" : "s");
     count->SetShown(left > 0 && (squad_ || HasCome()));
     PointAtNearest();
-    if (squad_ && HasCome() && !std::exchange(isAdvised_, true)) Advise();
+    Advise();
     if (cars && StandsAtPoliceCar()) cars->SayLocked("Locked: the police sit in it");
     if (player_->HasEnded() && left > 0 && !std::exchange(hasLost_, true)) ExplainDeath();
     if (HasCome() && left == 0 && !player_->HasEnded() && !std::exchange(hasWon_, true)) StartRoutine(Win());
@@ -92,8 +92,15 @@ bool PoliceSquadPresenter::StandsAtPoliceCar() const {
 
 void PoliceSquadPresenter::Advise() {
     constexpr float ToRead = 8;  // s
-    advice->Say("The police are after your band. Aim at the nearest officer: the others shoot there, too.", ui::Tone::Text,
-                ToRead);
+    const auto say = [&](bool& isSaid, const char* text) {
+        if (!std::exchange(isSaid, true)) advice->Say(text, ui::Tone::Text, ToRead);
+    };
+    if (squad_ && HasCome())
+        say(isAdvised_, "The police are after your band. Aim at the nearest officer: the others shoot there, too.");
+    if (chase_ && !HasCome() && tracker_ && tracker_->Actor())
+        say(isWarned_, "Your first shot brings the police. You may look for a car first.");
+    if (chase_ && HasCome())
+        say(isAdvised_, "Police cars are coming. They hit nobody who is more than 10 m away: drive off, or shoot at them.");
 }
 
 void PoliceSquadPresenter::ExplainDeath() {
