@@ -20,4 +20,7 @@ struct DamageEvents : Unhashed {
     EventStream<DamageHitData>::Writer CreateConsumerWriter() const { return Hits->CreateConsumerWriter(); }
 };
 
+// What the entity's scene object does with hits; null: it has none, or does nothing.
+ITakesDamage* ObjectThatIsHit(const EntityManager& entities, Entity entity);
+
 }  // namespace city

@@ -30,8 +30,13 @@ struct HealthComponent {
     void Hit(int count, const Vec3& hitDirection, const Vec3& hitPosition) {
         HitDirection = hitDirection;
         HitPosition = hitPosition;
-        Overkill += std::max(count - Value, 0);
         Value = std::max(Value - count, 0);
+    }
+    // Of a car that lasts as long as the player needs it.
+    int KeepLastPoint(int damage) {
+        const int taken = std::min(damage, std::max(Value - 1, 0));
+        Overkill += damage - taken;
+        return taken;
     }
 };
 
@@ -54,6 +59,8 @@ protected:
 
 // False where the settings say so: then nobody loses health, whatever strikes them.
 bool IsAnybodyHurt(const EntityManager& entities);
+// True for the car that the player drives, and until he has got away from it.
+bool KeepsLastPoint(const EntityManager& entities, Entity car);
 
 class HealthAuthoring : public Component {
 public:

@@ -8,7 +8,6 @@ class RigidBody;
 
 namespace city {
 
-class CarSlots;
 class HybridComponentRootBehaviour;
 class SoundData;
 struct HealthComponent;
@@ -57,18 +56,14 @@ private:
     Ref<HybridComponentRootBehaviour> hybridComponentRootBehaviour_;
 };
 
-// Of the hull of a player's car, which burns only once everybody has left it. Until then who drives takes what is too much.
+// Of the hull of a player's car, which bursts only a while after he has left it. Until then he takes what is too much.
 class PlayerHullHealth : public HybridCarHealth {
 public:
     using HybridCarHealth::TakeDamage;
     void TakeDamage(int damage) override;
-    void OnCreate() override;
 
 protected:
     void DeathVfxFinished() override;
-
-private:
-    Ref<CarSlots> seats_;
 };
 
 }  // namespace city

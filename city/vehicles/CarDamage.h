@@ -13,6 +13,11 @@ class VFXFactory;
 
 constexpr float ExplosionFrightens = 45;  // metres: also whoever waits across a crossing
 
+// A car that bursts hurts people and cars some metres away. Beside it everybody dies but the player.
+void HurtByBlast(const EntityManager& entities, const Vec3& blast, Entity burst);
+// A car that was shot to pieces under its driver bursts a few seconds after he has left it.
+void LightFuse(EntityManager& entities, Entity car, double now);
+
 struct CarHitReactionConfig {
     std::string HitReactionMaterial;  // reads "_Deviation" and "_LerpValue"; none: cars keep their shape
     int PoolSize = 3;                 // cars of one model that shudder at a time

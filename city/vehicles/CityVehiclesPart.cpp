@@ -23,6 +23,7 @@ CITY_PART(Vehicles, 16) {
     });
     // With more spin, a car's nose strikes the road and vaults it twice as high.
     city.AddConfig<CarExplodeConfigAuthoring>([](auto& explosion) {
+        explosion.InitialYForce = 11000;  // a hop, no higher than a man
         explosion.ApplyForceOffset = -0.5f;
         explosion.InitialAngularForce = 4000;
     });

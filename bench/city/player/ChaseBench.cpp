@@ -24,6 +24,7 @@ namespace {
 // Somebody whom police cars are after.
 struct Fugitive {
     std::string_view Name;
+    bool SitsInCar = false;
     bool Drives = false;
     bool Shoots = false;
     bool Runs = false;        // from the nearest police car
@@ -33,13 +34,14 @@ struct Fugitive {
 };
 constexpr Fugitive Fugitives[] = {
     {.Name = "stands still"},
+    {.Name = "stays in the car", .SitsInCar = true},
     {.Name = "runs", .Runs = true},
     {.Name = "beginner, shoots", .Shoots = true, .HasChosen = false},
     {.Name = "clumsy, shoots", .Shoots = true},
     {.Name = "shoots", .Shoots = true, .SecondsToLook = 0.6f, .Error = 0.3f},
     {.Name = "runs and shoots", .Shoots = true, .Runs = true, .SecondsToLook = 0.6f, .Error = 0.3f},
-    {.Name = "drives", .Drives = true},
-    {.Name = "drives and shoots", .Drives = true, .Shoots = true}};
+    {.Name = "drives", .SitsInCar = true, .Drives = true},
+    {.Name = "drives and shoots", .SitsInCar = true, .Drives = true, .Shoots = true}};
 
 class Escape {
 public:
@@ -47,7 +49,7 @@ public:
         : fugitive_(fugitive), random_(static_cast<uint32_t>(seed)), city_("Scenes/CityChase", [&](CityPlan& plan) {
               plan.Seed = seed;
               auto& start = *Assets::Load<PlayerSpawnDataConfig>("City/Chase/NewPlayer");
-              start.currentSpawnPlayerType = fugitive.Drives ? SpawnPlayerType::Car : SpawnPlayerType::Npc;
+              start.currentSpawnPlayerType = fugitive.SitsInCar ? SpawnPlayerType::Car : SpawnPlayerType::Npc;
           }) {
         PlayerSession::Forget();
         Screen::SetSize({1280, 720});
@@ -67,7 +69,7 @@ public:
         LetGo();
         if (SceneObject* self = city_.Stage().FindFirst<PlayerActorTracker>()->Actor()) {
             const bool isDriving = self->Get<PlayerActor>()->actorType == PlayerActorType::Car;
-            if (isDriving) Drive(*self);
+            if (isDriving && fugitive_.Drives) Drive(*self);
             else if (fugitive_.Runs) Run(self->Position());
             if (fugitive_.Shoots) Shoot(self->Position());
         }
@@ -115,7 +117,7 @@ private:
             off_ = AngleAxis(random_.NextFloat(0, 360), Up) * Forward * (fugitive_.Error * random_.NextFloat(0, 2));
         }
         // Whoever is out of the picture comes into it when he walks.
-        if (!target_ && !fugitive_.Drives && !fugitive_.Runs) input.Press(Key::S);
+        if (!target_ && !fugitive_.SitsInCar && !fugitive_.Runs) input.Press(Key::S);
         if (!target_ || !target_->Get<IHealth>()->IsAlive() || std::exchange(pressedFor_, target_) != target_)
             return input.Release(MouseButton::Left);
         const Vec3 pixel = city_.Camera().ToScreen(target_->Position() + Up + off_);

@@ -7,23 +7,23 @@
 
 namespace city {
 
-// The player may be a character that keeps its health itself.
-static void ApplyToObject(const EntityManager& entities, const DamageHitData& hit) {
-    const auto* link = entities.TryGet<const SceneObjectLink>(hit.DamagedEntity);
-    auto* object = link && link->Object ? link->Object->Get<ITakesDamage>() : nullptr;
-    if (object) object->TakeDamage(hit.Damage, hit.HitPosition, hit.HitDirection);
+ITakesDamage* ObjectThatIsHit(const EntityManager& entities, Entity entity) {
+    const auto* link = entities.TryGet<const SceneObjectLink>(entity);
+    return link && link->Object ? link->Object->Get<ITakesDamage>() : nullptr;
 }
 
 static void Apply(EntityManager& entities, const DamageHitData& hit) {
     const Entity victim = hit.DamagedEntity;
     HealthComponent* health = entities.TryEdit<HealthComponent>(victim);
-    if (!health) return ApplyToObject(entities, hit);
-    health->Hit(hit.Damage, hit.HitDirection, hit.HitPosition);
+    if (!health) {  // the player may be a character that keeps its health itself
+        if (auto* object = ObjectThatIsHit(entities, victim)) object->TakeDamage(hit.Damage, hit.HitPosition, hit.HitDirection);
+        return;
+    }
+    const int damage = KeepsLastPoint(entities, victim) ? health->KeepLastPoint(hit.Damage) : hit.Damage;
+    health->Hit(damage, hit.HitDirection, hit.HitPosition);
     health->ForceMultiplier = hit.ForceMultiplier;
     if (entities.Has<ProcessHitReactionTag>(victim)) entities.Switch<ProcessHitReactionTag>(victim, health->IsAlive());
-    // The player's car goes on, and burns once it is left.
-    const bool isDriven = entities.Has<PlayerTag>(victim) && entities.Has<CarTag>(victim);
-    if (!health->IsAlive() && !isDriven && entities.Has<AliveTag>(victim)) entities.Switch<AliveTag>(victim, false);
+    if (!health->IsAlive() && entities.Has<AliveTag>(victim)) entities.Switch<AliveTag>(victim, false);
 }
 
 // The one place where damage is done.

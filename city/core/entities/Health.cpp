@@ -1,6 +1,9 @@
 #include "city/core/Health.h"
 
+#include "city/core/EntityPools.h"
 #include "city/core/GeneralSettings.h"
+#include "city/core/Trackers.h"
+#include "city/vehicles/Components.h"
 #include "engine/baking/Baker.h"
 #include "engine/scene/Describe.h"
 
@@ -16,6 +19,10 @@ BAKER(HealthAuthoring) { baker.Add(baker.Self(), HealthComponent(authoring.maxHp
 bool IsAnybodyHurt(const EntityManager& entities) {
     const auto* settings = entities.TrySingle<CommonGeneralSettingsReference>();
     return !settings || settings->Config->HealthSupport;
+}
+
+bool KeepsLastPoint(const EntityManager& entities, Entity car) {
+    return entities.Has<CarTag>(car) && (entities.Has<PlayerTag>(car) || entities.Has<CarFuseComponent>(car));
 }
 
 }  // namespace city

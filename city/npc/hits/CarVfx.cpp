@@ -57,6 +57,10 @@ void CarVfxBehaviour::HandleHitReaction(const Vec3& hitPosition, const Vec3& hit
 void CarVfxBehaviour::ActivateDeathVFX() {
     PlayAt(*this, explodeSound);
     World* world = World::FindDefault();
+    if (world) {
+        auto* entity = Owner().Get<IHybridEntityRef>();
+        HurtByBlast(world->Entities(), Owner().Position(), entity ? entity->RelatedEntity() : Entity());
+    }
     if (world && healthBaseWithDelay_) {
         AreaTriggerUtils::CreateScaryTrigger(*world, Owner().Position(),
                                              {.Distance = ExplosionFrightens, .Duration = healthBaseWithDelay_->hideTime});
@@ -124,17 +128,11 @@ void HybridCarHealth::DeathVfxFinished() {
     ObjectPoolHelper::ReturnToPool(Owner());
 }
 
-void PlayerHullHealth::OnCreate() {
-    HybridCarHealth::OnCreate();
-    seats_ = Owner().Get<CarSlots>();
-}
-
 void PlayerHullHealth::TakeDamage(int damage) {
+    const World* world = World::FindDefault();
     HealthComponent* health = EntityHealth();
-    if (!health || !seats_ || seats_->TakenSeatsCount == 0) return HybridCarHealth::TakeDamage(damage);
-    const int taken = std::min(damage, health->Value - 1);
-    health->Overkill += damage - taken;
-    HybridCarHealth::TakeDamage(taken);
+    const bool lasts = health && KeepsLastPoint(world->Entities(), RelatedEntity());
+    HybridCarHealth::TakeDamage(lasts ? health->KeepLastPoint(damage) : damage);
 }
 
 // The hull goes with its entity.

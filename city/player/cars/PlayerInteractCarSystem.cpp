@@ -3,6 +3,7 @@
 #include "city/core/Groups.h"
 #include "city/pedestrians/AreaTriggerUtils.h"
 #include "city/pedestrians/PedestrianInitUtils.h"
+#include "city/vehicles/CarDamage.h"
 #include "city/vehicles/InteractCarUtils.h"
 #include "engine/base/Random.h"
 #include "engine/entities/Transforms.h"
@@ -21,7 +22,8 @@ SceneObject* ObjectOf(const EntityManager& entities, Entity entity) {
 
 bool CanBeTaken(const EntityManager& entities, Entity car) {
     const auto* health = entities.TryGet<HealthComponent>(car);
-    return entities.Has<CarTag>(car) && !entities.IsOn<PooledEventTag>(car) && (!health || health->IsAlive());
+    return entities.Has<CarTag>(car) && !entities.IsOn<PooledEventTag>(car) && (!health || health->IsAlive()) &&
+           !entities.Has<CarFuseComponent>(car);
 }
 
 }  // namespace
@@ -150,7 +152,7 @@ void PlayerInteractCarSystem::Leave(CommandBuffer& commands) {
     commands.Remove<PlayerTag>(car);
     commands.Remove<HasDriverTag>(car);
     const auto* health = Entities().TryGet<HealthComponent>(car);
-    if (health && !health->IsAlive() && Entities().Has<AliveTag>(car)) Entities().Switch<AliveTag>(car, false);
+    if (health && health->Value == 1) LightFuse(Entities(), car, Time().Elapsed);
     if (Entities().Has<VehicleInputReader>(car)) commands.Set(car, ParkedInput);
     InteractCarUtils::ExitCar(
         {models_.Get(), *sounds_, Entities().Get<CarModelComponent>(car).Value, Entities().Get<LocalToWorld>(car).Position});

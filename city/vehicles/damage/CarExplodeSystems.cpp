@@ -113,6 +113,7 @@ struct CarVfxExplodeSystem : System {
             const Vec3 position = entities.Get<LocalTransform>(car).Position;
             if (soundIds_) sounds_->PlayOneShot(soundIds_->CarExplodeSoundId, position);
             if (VFXFactory* effects = VFXFactory::InstanceIfExist()) Show(*effects, car, position);
+            HurtByBlast(entities, position, car);
             // It frightens for as long as it burns.
             entities.Add(
                 car, TriggerComponent{position, ExplosionFrightens * ExplosionFrightens, TriggerAreaType::FearPointTrigger});

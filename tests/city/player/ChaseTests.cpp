@@ -1,3 +1,4 @@
+#include "city/ground/Components.h"
 #include "city/npc/CarVfx.h"
 #include "city/npc/ChaserController.h"
 #include "city/player/GeneralSettingData.h"

@@ -68,11 +68,11 @@ TEST(Damage, ADeadCarFliesUpBurnsAndIsClearedAwayWhileTrafficWaits) {
     city.Frame(0.02f);
     EXPECT_FALSE(entities.IsOn<AliveTag>(car));
     city.Frame(0.02f);
-    EXPECT_NEAR(entities.Get<BodyVelocity>(car).Linear.y, 9.1f - 0.2f, 0.05f);  // after one step of falling
+    EXPECT_NEAR(entities.Get<BodyVelocity>(car).Linear.y, 5.0f - 0.2f, 0.1f);  // after one step of falling
     EXPECT_GT(Length(entities.Get<BodyVelocity>(car).Angular), 1);
 
     city.Run(0.5, 0.02f);
-    EXPECT_GT(city.Position(car).y, 2);
+    EXPECT_GT(city.Position(car).y, 1);
     EXPECT_EQ(city.Effects("Explosion").size(), 1u);
     EXPECT_EQ(Playing("Explosion").size(), 1u);
     ASSERT_EQ(city.Effects("BurningWreck").size(), 1u);

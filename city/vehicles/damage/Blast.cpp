@@ -1,0 +1,90 @@
+#include "city/core/DamageEvents.h"
+#include "city/core/EntityPools.h"
+#include "city/core/Groups.h"
+#include "city/pedestrians/Components.h"
+#include "city/vehicles/CarDamage.h"
+#include "city/vehicles/CarHashMap.h"
+#include "engine/entities/System.h"
+#include "engine/entities/Transforms.h"
+#include "engine/entities/World.h"
+
+namespace city {
+
+struct CarHealthSystem;
+
+namespace {
+
+struct Victim {
+    engine::Entity Entity;
+    Vec3 Position;
+    float Most;  // the damage right beside the blast
+};
+
+// A hull and a character that is a scene object keep their health themselves.
+void Hurt(const EntityManager& entities, const DamageHitData& hit) {
+    if (auto* object = ObjectThatIsHit(entities, hit.DamagedEntity))
+        object->TakeDamage(hit.Damage, hit.HitPosition, hit.HitDirection);
+    else entities.Single<DamageEvents>().CreateConsumerWriter().Write(hit);
+}
+
+float ShareOfBlast(float metres) {
+    constexpr float Near = 2, Reach = 6;
+    const float share = std::clamp((Reach - metres) / (Reach - Near), 0.0f, 1.0f);
+    return share * share * share;
+}
+
+}  // namespace
+
+void HurtByBlast(const EntityManager& entities, const Vec3& blast, Entity burst) {
+    constexpr float Farthest = 12;      // from the middle of a long car
+    constexpr float MostToPeople = 80;  // of the 200 that a player has. Most others have less than 13
+    constexpr float MostToCars = 10;    // of 20 or more: no street goes up in a row
+    std::vector<Victim> victims;
+    if (const auto* map = entities.TrySingle<CarHashMap>()) {
+        map->Cars->Near(blast, Farthest, [&](const CarHashEntityComponent& car) {
+            if (car.Entity != burst) victims.push_back({car.Entity, car.Position, MostToCars});
+            return false;
+        });
+    }
+    if (const auto* map = entities.TrySingle<NpcHashMap>()) {
+        map->NpcMultiHashMap->Around(blast - Farthest, blast + Farthest, [&](const NpcHashEntityComponent& person) {
+            victims.push_back({person.Entity, person.Position, MostToPeople});
+        });
+    }
+    for (const Victim& victim : victims) {
+        const Vec3 way = Flat(victim.Position - blast);
+        const int damage = static_cast<int>(std::lround(victim.Most * ShareOfBlast(Length(way))));
+        const bool isDead = entities.Has<AliveTag>(victim.Entity) && !entities.IsOn<AliveTag>(victim.Entity);
+        if (damage == 0 || isDead) continue;
+        Hurt(entities, {.DamagedEntity = victim.Entity,
+                        .Damage = damage,
+                        .HitDirection = Normalized(NormalizedSafe(way) + Up),
+                        .HitPosition = victim.Position + Up,
+                        .ForceMultiplier = 1.5f});
+    }
+}
+
+// --- the car that the player has left ---
+
+void LightFuse(EntityManager& entities, Entity car, double now) {
+    constexpr double SecondsToGetAway = 3;
+    entities.Add(car, CarFuseComponent{now + SecondsToGetAway});
+}
+
+struct CarFuseSystem : System {
+    Query<const CarFuseComponent, const LocalToWorld> cars_{Required};
+
+    void OnUpdate() override {
+        for (const Entity car : cars_.Snapshot()) {
+            if (Time().Elapsed < Entities().Get<CarFuseComponent>(car).BurstsAt) continue;
+            Entities().Remove<CarFuseComponent>(car);
+            Hurt(Entities(), {.DamagedEntity = car,
+                              .Damage = Entities().Get<HealthComponent>(car).Value,
+                              .HitDirection = Up,
+                              .HitPosition = Entities().Get<LocalToWorld>(car).Position});
+        }
+    }
+};
+SYSTEM(CarFuseSystem).In<StructuralSystemGroup>().Before<CarHealthSystem>().WithWorld();
+
+}  // namespace city
