@@ -66,7 +66,7 @@ void TakeWeapon(SceneObject& character, std::string_view type) {
     character.GetStage().Copy(*weapon, &character.Get<Person>()->HandAnchor());
     Animator& animator = *character.Get<Animator>();
     animator.SetBool("HandsInPosition", true);
-    animator.SetFloat("WeaponID", static_cast<float>(AnimatorWeaponId(weapon->Get<Weapon>()->weaponType)));
+    animator.SetFloat("WeaponID", static_cast<float>(weapon->Get<Weapon>()->AnimatorId()));
 }
 
 void Show(SceneObject& character, const Moment& moment) {

@@ -86,16 +86,12 @@ public:
 
 // --- weapons ---
 
-// The number by which animators know what is in the hand; -1: nothing.
-constexpr int AnimatorWeaponId(WeaponType weaponType) {
-    return weaponType == WeaponType::Revolver ? 0 : weaponType == WeaponType::TommyGun ? 1 : -1;
-}
-
 // A pooled weapon. When its magazine is empty it asks once for a reload, and is full again a frame after that began.
 class Weapon : public Component {
 public:
     Ref<SceneObject> firePoint;  // the muzzle
     city::WeaponType weaponType = city::WeaponType::Default;
+    city::WeaponType heldLike = city::WeaponType::Default;  // the one whose motions fit it, too; Default: it has its own
     BulletType bulletType = BulletType::Default;
     int maxAmmo = 0;
     float realodTime = 0;              // nobody reads it: the clip of reloading takes its own time
@@ -115,6 +111,7 @@ public:
     bool CanShoot() const;
     bool CanPlayAnimation() const { return !IsRealoding && IsShooting && CurrentAmmo > 0; }
     bool IsNeededToRealod() const { return CurrentAmmo == 0; }
+    int AnimatorId() const;  // by which animators know how it is held; -1: as nothing
 
     bool TryToShoot(const Vec3& direction);  // true when it could shoot again at once
     void StartRealod();

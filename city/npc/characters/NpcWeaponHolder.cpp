@@ -96,7 +96,7 @@ void NpcWeaponHolder::SwitchVisibleState(bool isActive) {
     currentAnimatorWeaponId_ = -1;
     if (currentWeapon_) {
         currentWeapon_->Owner().SetActive(isSeen);
-        if (isSeen) currentAnimatorWeaponId_ = static_cast<float>(AnimatorWeaponId(currentWeapon_->weaponType));
+        if (isSeen) currentAnimatorWeaponId_ = static_cast<float>(currentWeapon_->AnimatorId());
     }
     AnimatorSetHandsIsHoldingWeapon(isSeen && currentWeapon_);
     if (npcBase_) npcBase_->SetAnimatorWeaponIndex();

@@ -14,6 +14,7 @@ namespace city {
 COMPONENT(Weapon) {
     field("firePoint", &Weapon::firePoint).Help("Bullets and sounds start here");
     field("weaponType", &Weapon::weaponType);
+    field("heldLike", &Weapon::heldLike).Help("The weapon whose motions characters use for this one, too");
     field("bulletType", &Weapon::bulletType);
     field("maxAmmo", &Weapon::maxAmmo).Range(0, 10000).Label("Magazine");
     field("realodTime", &Weapon::realodTime).Range(0, 60).Unit("s").Hidden();
@@ -55,6 +56,8 @@ bool Weapon::TryToShoot(const Vec3& direction) {
     if (world) AreaTriggerUtils::CreateScaryTrigger(*world, firePoint->Position());
     return CanShoot();
 }
+
+int Weapon::AnimatorId() const { return static_cast<int>(heldLike == WeaponType::Default ? weaponType : heldLike) - 1; }
 
 void Weapon::StartRealod() {
     Play(realodSound.Get());
