@@ -2,7 +2,7 @@
 #include "game/character/CharacterLocomotion.h"
 #include "game/character/DetectObjectAbility.h"
 
-// What docs/character.md shows.
+// What docs/room-characters.md shows.
 namespace game::character_page {
 
 class OpenAbility final : public DetectObjectAbility {  // on the character's object
