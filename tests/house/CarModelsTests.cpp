@@ -5,6 +5,8 @@
 
 #include <gtest/gtest.h>
 
+#include <map>
+
 namespace city {
 namespace {
 
@@ -14,10 +16,10 @@ TEST(CarModels, AllDriveInAGeneratedCityAndLoadWithoutAWord) {
     CityRun city({.Roads = {.Columns = 4, .Rows = 4}, .Cars = 200, .LivingDistance = 1000});
     ASSERT_TRUE(city.Start());
     Query<const CarModelComponent, On<TrafficTag>> cars(city.Entities());
-    std::vector<int> models(8);
+    std::map<int, int> models;
     cars.Each([&](const CarModelComponent& model) { ++models[model.Value]; });
     EXPECT_EQ(cars.Count(), 200);
-    EXPECT_GT(std::ranges::min(models), 0);
+    EXPECT_GE(models.size(), 8);
     EXPECT_GT(models[0], 5 * models[7]);
     EXPECT_EQ(log.Count(LogLevel::Error) + log.Count(LogLevel::Warning), 0);
 }

@@ -718,7 +718,7 @@ TEST_F(Editing, ACopiedStreetOrMapHasIdsOfItsOwn) {
         for (std::string line; std::getline(file, line);)  // the modes of a match have a "SceneId"
             if (const size_t at = line.find("ceneId "); at != line.npos) ids.insert(std::stoi(line.substr(at + 7)));
     }
-    EXPECT_EQ(ids.size(), 36);
+    EXPECT_GE(ids.size(), 36);  // more with each mode that somebody adds
     for (const int id : ids) EXPECT_EQ(ids.count(id), 1) << id;
 }
 

@@ -23,8 +23,12 @@ public:
         for (const char* source : {"content", "tests/house/pages/content"}) {
             for (const auto& entry : files::recursive_directory_iterator(source)) {
                 const files::path place = Assets::Root() / entry.path().lexically_relative(source);
-                if (entry.is_directory()) files::create_directories(place);
-                else files::create_symlink(files::absolute(entry.path()), place);
+                if (entry.is_directory()) {
+                    files::create_directories(place);
+                } else {
+                    files::remove(place);  // whoever follows a page has its file in the game, too
+                    files::create_symlink(files::absolute(entry.path()), place);
+                }
             }
         }
     }
