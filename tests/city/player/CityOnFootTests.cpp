@@ -226,6 +226,7 @@ struct Journey : testing::Test {
             // Cars then have neither health nor a hull from the traffic.
             settings.hasTraffic = settings.healthSystemSupport = world == WorldSimulationType::Pellow;
         });
+        PlayerSession::Forget();  // that of a test without scenes
         World::CreateDefault();
         Scenes::Load("CityOnFoot");
         Arrive();

@@ -11,7 +11,7 @@
 namespace game {
 namespace {
 
-// These ask the current peer. Bots are numbered as content/World/Instance.template lists them; the last one has a car.
+// These ask the current peer. Bots are numbered as content/World/Instance.template lists them; the fourth one has a car.
 std::vector<PlayerAI*> Bots() {
     std::vector<PlayerAI*> bots = Stage::Current().FindAll<PlayerAI>();
     std::erase_if(bots, [](const PlayerAI* each) { return !each->isSetAsAi; });
@@ -19,7 +19,7 @@ std::vector<PlayerAI*> Bots() {
     return bots;
 }
 PlayerAI& Stroller() { return *Bots().front(); }
-PlayerAI& Driver() { return *Bots().back(); }
+PlayerAI& Driver() { return *Bots().at(3); }
 bool Rides(const PlayerAI& bot) { return bot.Owner().Get<PlayerInteraction>()->State() == Ride::Seated; }
 bool HasPose(const PlayerAI& bot, const char* name) {
     return bot.Owner().Get<Animator>()->CurrentState(/*layer=*/2).IsName(name);

@@ -158,15 +158,24 @@ TEST(Cameras, DontLookOutOfTheFiguresHead) {
     TestWorld world;
     TestPeer& me = world.Join(1);
     const auto isDrawn = [&] { return me.Do([] { return Me().Owner().Get<Person>()->Renderer().Enabled(); }); };
-    const Ref<SceneObject> wall = me.Do([] {
-        SceneObject& made =
-            Me().Place()->Copy(Stage::Current().CreateTemplate("Wall"), Me().Owner().Position() - Forward * 0.6f);
-        made.Add<BoxCollider>().SetSize({20, 6, 0.2f});
-        return Ref(made);
-    });
+    const auto addWall = [&](const Vec3& way, const Vec3& size) {
+        return me.Do([&] {
+            SceneObject& made = Me().Place()->Copy(Stage::Current().CreateTemplate("Wall"), Me().Owner().Position() + way);
+            made.Add<BoxCollider>().SetSize(size);
+            return Ref(made);
+        });
+    };
+    addWall(Forward * -0.6f, {20, 6, 0.2f});
     world.Run(0.5f);
-    EXPECT_FALSE(isDrawn());
-    me.Do([&] { Destroy(wall.Get()); });
+    EXPECT_TRUE(isDrawn()) << "from beside the shoulder";
+
+    const Ref<SceneObject> left = addWall(Right * -0.5f, {0.2f, 6, 20}), right = addWall(Right * 0.5f, {0.2f, 6, 20});
+    world.Run(0.5f);
+    EXPECT_FALSE(isDrawn()) << "where there is no room beside it";
+    me.Do([&] {
+        Destroy(left.Get());
+        Destroy(right.Get());
+    });
     world.Run(3);
     EXPECT_TRUE(isDrawn());
 }
