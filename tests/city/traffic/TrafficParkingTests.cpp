@@ -315,7 +315,7 @@ TEST(Parking, ACityStartsWithCarsInItsPlacesAndOnTheirStreets) {
     constexpr int Cars = 120;  // far fewer are parked, and most nodes are places
     CityRun city({.Roads = {.Columns = 4, .Rows = 4}, .ParkingStreets = 1, .Cars = Cars});
     ASSERT_TRUE(city.Start());
-    city.Run(0.1);
+    city.Run(2);
     EntityManager& entities = city.Entities();
     Query<const TrafficNodeLinkedComponent, const LocalTransform, Absent<HasDriverTag>> parked(entities);
     EXPECT_EQ(parked.Count(), entities.Single<TrafficSpawnerConfigBlobReference>().Reference->MaxParkingCarsCount);
