@@ -159,7 +159,7 @@ std::optional<JoiningStreet> PlanJoiningStreet(const TrafficNode& from, const Tr
         return std::nullopt;
     const float gap = isAlike ? WideGap : RoomToMerge;
     const float length = Distance(from.Owner().Position(), to.Owner().Position()) - WideGap - gap;
-    if (length < (isAlike ? RoomToBend(from, to) : Shortest)) return std::nullopt;
+    if (length < std::max(RoomToBend(from, to), Shortest)) return std::nullopt;
     return JoiningStreet{LineBetween(from, to, narrows ? WideGap : gap, narrows ? gap : WideGap), narrows ? &from : &to};
 }
 

@@ -136,6 +136,15 @@ static void WarnOfKink(const TrafficNode& node) {
                  PathInScene(node), place.x, place.z);
 }
 
+static void WarnOfMergeInBend(const TrafficNode& node) {
+    const TrafficNode* end = EndOfStreet(node);
+    if (!end || node.laneCount <= end->laneCount || AreInLine(node, *end)) return;
+    const Vec3 place = end->Owner().Position();
+    Log::Warning(
+        "The street from {} loses lanes in a bend at {:.0f}, {:.0f}, where cars touch. Move its ends into line, or farther apart.",
+        PathInScene(node), place.x, place.z);
+}
+
 static void WarnOfNarrowLanes(const RoadSegmentCreator& segment) {
     constexpr float NarrowestLane = 2.5f;  // metres: a bus between its mirrors
     const std::vector<TrafficNode*> arms = segment.Arms();
@@ -159,6 +168,7 @@ void RoadParent::WarnOfTraps() const {
     WarnOfStreetsTooClose(Owner().GetAllInChildren<RoadSegment>());
     for (const TrafficNode* node : Owner().GetAllInChildren<TrafficNode>()) {
         WarnOfKink(*node);
+        WarnOfMergeInBend(*node);
         WarnOfParkingOnRoad(*node);
     }
     for (const auto* creator : Owner().GetAllInChildren<RoadSegmentCreator>()) {
