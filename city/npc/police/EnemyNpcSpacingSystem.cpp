@@ -27,40 +27,37 @@ void LeaveDeadEnd(const Vec3& place, float now, EnemyNpcTargetComponent& hunt, I
     }
 }
 
+Vec3 AwayFrom(const Vec3& other, const Vec3& place) {
+    constexpr float Room = 3.6f;  // metres
+    const Vec3 way = Flat(place - other);
+    const float distance = Length(way);
+    return distance > 0 && distance < Room ? way * (1 / distance - 1 / Room) : Zero;
+}
+
 }  // namespace
 
-// Who fights keeps an arm's length from the others, whom it would else meet at the one place that all run to.
+// Who fights keeps some steps from the others, whom it would else meet at the one place that all run to, and from its foe.
 struct EnemyNpcSpacingSystem : System {
-    Query<const LocalToWorld, InputComponent, EnemyNpcTargetComponent, On<EnemyNpcCombatStateTag, AliveTag>,
-          Absent<NpcCustomDestinationComponent>>
+    Query<const LocalToWorld, const NpcTargetComponent, InputComponent, EnemyNpcTargetComponent,
+          On<EnemyNpcCombatStateTag, AliveTag>, Absent<NpcCustomDestinationComponent>>
         fighters_{Required};
     std::vector<Vec3> places_;
 
     void OnUpdate() override {
         places_.clear();
-        fighters_.Each([&](const LocalToWorld& at, const InputComponent&, const EnemyNpcTargetComponent&) {
-            places_.push_back(at.Position);
-        });
+        fighters_.Each([&](const LocalToWorld& at, const NpcTargetComponent&, const InputComponent&,
+                           const EnemyNpcTargetComponent&) { places_.push_back(at.Position); });
         const auto now = static_cast<float>(Time().Elapsed);
-        fighters_.Parallel([&](const LocalToWorld& at, InputComponent& input, EnemyNpcTargetComponent& hunt) {
+        fighters_.Parallel([&](const LocalToWorld& at, const NpcTargetComponent& target, InputComponent& input,
+                               EnemyNpcTargetComponent& hunt) {
             constexpr float WorthAStep = 0.15f;
             LeaveDeadEnd(at.Position, now, hunt, input);
-            const Vec3 push = AwayFromOthers(at.Position);
+            Vec3 push = AwayFrom(target.ShootingTargetPosition, at.Position);
+            for (const Vec3& other : places_) push += AwayFrom(other, at.Position);
             if (LengthSquared(push) < WorthAStep * WorthAStep) return;
             const Vec3 way = Vec3(input.MovingInput.x, 0, input.MovingInput.y) + push, step = way / std::max(1.0f, Length(way));
             input.MovingInput = {step.x, step.z};
         });
-    }
-
-    Vec3 AwayFromOthers(const Vec3& place) const {
-        constexpr float Room = 2.4f;  // metres
-        Vec3 push = Zero;
-        for (const Vec3& other : places_) {
-            const Vec3 way = Flat(place - other);
-            const float distance = Length(way);
-            if (distance > 0 && distance < Room) push += way * (1 / distance - 1 / Room);
-        }
-        return push;
     }
 };
 SYSTEM(EnemyNpcSpacingSystem).In<SimulationGroup>().After<NpcInputSystem>();
