@@ -209,7 +209,7 @@ void HowChasesEnd(benchmark::State& state) {
     state.counters["health left"] = health / chases;
     state.counters["cars left"] = left / chases;
 }
-BENCHMARK(HowChasesEnd)->DenseRange(0, std::size(Fugitives) - 1)->Iterations(6)->Unit(benchmark::kSecond);
+BENCHMARK(HowChasesEnd)->DenseRange(0, std::size(Fugitives) - 1)->Iterations(12)->Unit(benchmark::kSecond);
 
 }  // namespace
 }  // namespace city

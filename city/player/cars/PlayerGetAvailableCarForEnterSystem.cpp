@@ -41,9 +41,10 @@ struct PlayerGetAvailableCarForEnterSystem : System {
 
     void OnUpdate() override {
         players_.Each([&](PlayerNpcComponent& player, const LocalToWorld& at, const AliveTag* isAlive) {
-            player.AvailableCarEntity = isAlive ? FindNearestCar(*cars_->Cars, at.Position, models_->AvailableIds) : Entity();
-            player.IsAtLockedCar = isAlive && !player.AvailableCarEntity &&
-                                   FindNearestCar(*cars_->Cars, at.Position, [](int model) { return model >= 0; });
+            const Entity nearest = isAlive ? FindNearestCar(*cars_->Cars, at.Position, models_->AvailableIds) : Entity();
+            player.AvailableCarEntity = Entities().Has<CarFuseComponent>(nearest) ? Entity() : nearest;
+            player.IsAtLockedCar =
+                isAlive && !nearest && FindNearestCar(*cars_->Cars, at.Position, [](int model) { return model >= 0; });
         });
     }
 };

@@ -22,8 +22,7 @@ SceneObject* ObjectOf(const EntityManager& entities, Entity entity) {
 
 bool CanBeTaken(const EntityManager& entities, Entity car) {
     const auto* health = entities.TryGet<HealthComponent>(car);
-    return entities.Has<CarTag>(car) && !entities.IsOn<PooledEventTag>(car) && (!health || health->IsAlive()) &&
-           !entities.Has<CarFuseComponent>(car);
+    return entities.Has<CarTag>(car) && !entities.IsOn<PooledEventTag>(car) && (!health || health->IsAlive());
 }
 
 }  // namespace

@@ -97,8 +97,7 @@ void PoliceSquadPresenter::Advise() {
     };
     if (squad_ && HasCome())
         say(isAdvised_, "The police are after your band. Aim at the nearest officer: the others shoot there, too.");
-    if (chase_ && !HasCome() && tracker_ && tracker_->Actor())
-        say(isWarned_, "Your first shot brings the police.");
+    if (chase_ && !HasCome() && tracker_ && tracker_->Actor()) say(isWarned_, "Your first shot brings the police.");
     if (chase_ && HasCome())
         say(isAdvised_, "Police cars are coming. They hit nobody who is more than 10 m away: drive off, or shoot at them.");
 }

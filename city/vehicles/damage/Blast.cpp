@@ -1,6 +1,7 @@
 #include "city/core/DamageEvents.h"
 #include "city/core/EntityPools.h"
 #include "city/core/Groups.h"
+#include "city/core/VFXFactory.h"
 #include "city/pedestrians/Components.h"
 #include "city/vehicles/CarDamage.h"
 #include "city/vehicles/CarHashMap.h"
@@ -37,7 +38,7 @@ float ShareOfBlast(float metres) {
 
 void HurtByBlast(const EntityManager& entities, const Vec3& blast, Entity burst) {
     constexpr float Farthest = 12;      // from the middle of a long car
-    constexpr float MostToPeople = 80;  // of the 200 that a player has. Most others have less than 13
+    constexpr float MostToPeople = 40;  // of the 200 that a player has. Most others have less than 13
     constexpr float MostToCars = 10;    // of 20 or more: no street goes up in a row
     std::vector<Victim> victims;
     if (const auto* map = entities.TrySingle<CarHashMap>()) {
@@ -67,8 +68,11 @@ void HurtByBlast(const EntityManager& entities, const Vec3& blast, Entity burst)
 // --- the car that the player has left ---
 
 void LightFuse(EntityManager& entities, Entity car, double now) {
-    constexpr double SecondsToGetAway = 3;
+    constexpr float SecondsToGetAway = 3;
     entities.Add(car, CarFuseComponent{now + SecondsToGetAway});
+    VFXFactory* effects = VFXFactory::InstanceIfExist();
+    if (VFXBehaviour* fire = effects ? effects->GetVFX(VFXType::DefaultCarSmoke) : nullptr)
+        fire->PlayAbove(car, SecondsToGetAway, /*height=*/1.5f);
 }
 
 struct CarFuseSystem : System {
