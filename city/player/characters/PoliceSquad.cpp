@@ -5,6 +5,7 @@
 #include "city/npc/Foes.h"
 #include "city/player/CitySettingsInitializer.h"
 #include "city/player/GameplayScreen.h"
+#include "city/player/PlayerSession.h"
 #include "city/player/PlayerSpawn.h"
 #include "city/run/CityBuilder.h"
 #include "city/utility/VectorExtensions.h"
@@ -54,6 +55,8 @@ void PoliceSquad::Attack() {
         setsOut += secondsBetween;
     }
     hasCome_ = !squad_.empty();
+    auto* band = GetStage().FindFirst<PlayerSession>();
+    if (hasCome_ && band) band->SwitchWeaponHidedState(/*isHided=*/false);  // it sees them come
 }
 
 int PoliceSquad::Standing() const {
