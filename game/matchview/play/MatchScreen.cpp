@@ -1,3 +1,5 @@
+#include "engine/base/Uptime.h"
+#include "engine/relay/RoomClient.h"
 #include "engine/scene/Describe.h"
 #include "engine/scene/Stage.h"
 #include "engine/ui/Blocks.h"
@@ -20,7 +22,7 @@ struct MatchScreen : Component {
 
     void OnFrame() override {
         const bool isOver = MPMaster::Phase() == GamePhase::BetweenGames;
-        phase->text = PhaseInWords();
+        phase->text = IsHeldUp() ? "Waiting for the player who leads this match" : PhaseInWords();
         const MPMaster* master = MPMaster::Instance();
         goal->text = isOver      ? MatchResult::Winner()
                      : IsAlone() ? "The others have left. Whoever comes joins this round."
@@ -34,6 +36,14 @@ struct MatchScreen : Component {
         panel->SetShown(!phase->text.empty());
         const MPScoreBoard* board = GetStage().FindFirst<MPScoreBoard>();
         keys->SetShown(!MPPlayer::Players().empty() && (!board || !board->ShowScore()));  // it needs the room
+    }
+
+    // Usually the master client says at once what happens.
+    bool IsHeldUp() {
+        constexpr double Moment = 2;  // s
+        const RoomPlayer* leader = RoomClient::MasterClient();
+        if (!leader || leader->IsLocal() || MPMaster::Phase() != GamePhase::NotStarted) heldUpSince_ = Uptime();
+        return Uptime() > heldUpSince_ + Moment;
     }
 
     static bool IsAlone() {
@@ -94,6 +104,9 @@ struct MatchScreen : Component {
         }
         return words;
     }
+
+private:
+    double heldUpSince_ = Uptime();
 };
 COMPONENT(MatchScreen) {}
 
