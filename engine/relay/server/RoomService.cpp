@@ -9,6 +9,8 @@ namespace engine::relay {
 
 namespace {
 
+constexpr int ConnectionsForAPlace = 16;  // what an address may have of both, before it counts as a crowd
+
 // Seconds. One room can't fill the lobby with news, nor one guest the line with lists.
 constexpr double LobbyInterval = 0.25, ListInterval = 0.25, NewsInterval = 1;
 
@@ -107,6 +109,7 @@ void RoomService::Frame() {
     if (Uptime() >= nextLobbyUpdate_) {
         nextLobbyUpdate_ = Uptime() + LobbyInterval;
         ForgetAbsent();
+        CountPlaces();
         UpdateLobbies();
     }
     line_.Flush();
@@ -160,16 +163,39 @@ void RoomService::EnterLobby(Guest& guest, const EnterLobbyMessage& message) {
     if (Uptime() >= guest.NextList) TellRooms(guest);
 }
 
+// An address with many rooms may be one stranger, who leads nowhere. Whoever comes from elsewhere opens a room of his own,
+// which others find.
+bool RoomService::HidesFrom(const Guest& guest, const Room& room) const {
+    return crowds_.contains(room.OpenedFrom) && guest.Line.Address() != room.OpenedFrom && !KeepsPlaceFor(room, guest.User);
+}
+
+RoomInfo RoomService::SeenBy(const Guest& guest, const Room& room) const {
+    RoomInfo seen = SeenFromLobby(room, guest.User);
+    if (HidesFrom(guest, room)) seen.IsVisible = false, seen.WasRemoved = true;
+    return seen;
+}
+
+void RoomService::CountPlaces() {
+    std::map<std::string, int> places;
+    for (const auto& [name, room] : rooms_) {
+        for (const auto& [number, member] : room.Members) ++places[member.Address];
+        for (const auto& [user, place] : room.Expected) ++places[place.Address];
+    }
+    crowds_.clear();
+    for (const auto& [address, count] : places) {
+        if (count * ConnectionsForAPlace > options_.MostOfOneAddress) crowds_.insert(address);
+    }
+}
+
 void RoomService::TellRooms(Guest& guest) {
     guest.AwaitsList = false;
     guest.NextList = Uptime() + ListInterval;
     std::vector<std::pair<size_t, RoomInfo>> found;
     for (const auto& [name, room] : rooms_) {
         if (room.Realm != guest.Realm || room.Lobby != *guest.Lobby) continue;
-        if (RoomInfo seen = SeenFromLobby(room, guest.User); seen.IsVisible)
-            found.emplace_back(AddressesIn(room), std::move(seen));
+        if (RoomInfo seen = SeenBy(guest, room); seen.IsVisible) found.emplace_back(AddressesIn(room), std::move(seen));
     }
-    // Whoever dropped out of a room finds it first. Then come those where most people meet: one stranger can open many rooms.
+    // Whoever dropped out of a room finds it first. Then come those where most people meet.
     std::ranges::stable_sort(found, std::greater(),
                              [](const auto& each) { return std::pair(each.second.KeepsPlace, each.first); });
     RoomListMessage list{.IsWhole = true};
@@ -198,7 +224,7 @@ void RoomService::UpdateLobbies() {
                 list.Changed.push_back({.Name = room.Name, .WasRemoved = true});
         }
         for (const Room* room : changed) {
-            if (room->Realm == guest->Realm && room->Lobby == *guest->Lobby) list.Changed.push_back(SeenFromLobby(*room, user));
+            if (room->Realm == guest->Realm && room->Lobby == *guest->Lobby) list.Changed.push_back(SeenBy(*guest, *room));
         }
         if (list.Changed.empty()) continue;
         TellCounts(*guest);
@@ -233,7 +259,6 @@ void RoomService::Join(Guest& guest, const JoinMessage& message) {
 
 // Friends in one flat are no crowd, as long as they are all there. Empty places cost a stranger nothing.
 std::optional<std::string> RoomService::CrowdOf(const Guest& guest, const Room& joined, size_t friends) const {
-    constexpr int ConnectionsForAPlace = 16;
     const std::string& address = guest.Line.Address();
     size_t places = 1;
     for (const auto& [name, room] : rooms_) places += PlacesOf(room, address);
@@ -243,12 +268,14 @@ std::optional<std::string> RoomService::CrowdOf(const Guest& guest, const Room& 
 }
 
 Room* RoomService::FindOrCreate(const Guest& guest, const JoinMessage& message) {
-    const std::pair key(guest.Realm, message.Room);
-    const auto found = rooms_.find(key);
-    if (found != rooms_.end()) return &found->second;
+    std::pair key(guest.Realm, message.Room);
+    for (auto found = rooms_.find(key); found != rooms_.end(); found = rooms_.find(key)) {
+        if (!message.MayCreate || !HidesFrom(guest, found->second)) return &found->second;
+        key.second += '+';
+    }
     if (!message.MayCreate || message.Room.empty()) return nullptr;
     Room room{.Realm = guest.Realm,
-              .Name = message.Room,
+              .Name = key.second,
               .Lobby = guest.Lobby.value_or(""),
               .OpenedFrom = guest.Line.Address(),
               .OpenedAt = Uptime(),
@@ -266,7 +293,7 @@ Room* RoomService::FindTwin(const Guest& guest, const Room& wanted, const std::v
     const auto isTwin = [&](const auto& entry) {
         const Room& room = entry.second;
         return Uptime() < room.OpenedAt + Moment && room.Realm == wanted.Realm && room.Lobby == wanted.Lobby &&
-               room.Options.IsVisible && room.Options.MaxPlayers == wanted.Options.MaxPlayers &&
+               room.Options.IsVisible && !HidesFrom(guest, room) && room.Options.MaxPlayers == wanted.Options.MaxPlayers &&
                SeenFromLobby(room, guest.User).Properties == shown &&
                !WhyNotJoin(room, guest.User, expected, CrowdOf(guest, room, expected.size()));
     };

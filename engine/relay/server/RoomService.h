@@ -69,6 +69,9 @@ private:
 
     void EnterLobby(Guest& guest, const EnterLobbyMessage& message);
     void TellRooms(Guest& guest);
+    void CountPlaces();
+    bool HidesFrom(const Guest& guest, const Room& room) const;
+    RoomInfo SeenBy(const Guest& guest, const Room& room) const;
     void UpdateLobbies();
     void TellCounts(Guest& guest) const;
 
@@ -99,6 +102,7 @@ private:
     std::map<std::pair<std::string, std::string>, Room> rooms_;  // by realm and name
     std::vector<PassingStates> passing_;
     std::vector<RemovedRoom> removed_;  // since the lobbies were told
+    std::set<std::string> crowds_;      // addresses that had many places in all rooms then
     double nextLobbyUpdate_ = 0;
 };
 

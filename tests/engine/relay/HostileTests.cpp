@@ -1,4 +1,5 @@
 #include "engine/base/Log.h"
+#include "engine/net/Loopback.h"
 #include "engine/relay/ChatClient.h"
 #include "tests/engine/relay/RoomFuzzer.h"
 
@@ -145,6 +146,40 @@ TEST_F(HostileRooms, NobodyTalksUnderTheNameOfAnother) {
     den.Do([&] { eve->Line.Send(ChatHelloMessage{"crates", "1", bensId}); });
     Play(0.2f);
     EXPECT_THAT(eve->ClosedFor.value_or(""), HasSubstr("no token of a user"));
+}
+
+// A stranger has opened room after room, also under the name that Ann's would have.
+TEST(RoomPlaces, OfOneStrangerKeepNobodyApart) {
+    CrateGame game;
+    TestPeer& den = game.Add("Eve");
+    std::list<BareRoomClient> rooms;
+    const auto play = [&](int frames) {
+        for (; frames > 0; --frames) {
+            game.Frame();
+            den.Do([&] {
+                for (BareRoomClient& each : rooms) each.Line.Receive(), each.Line.Flush();
+            });
+        }
+    };
+    den.Do([&] {
+        Loopback::OwnAddress() = "10.0.0.66";
+        for (int number = 1; number <= 9; ++number) {
+            rooms.emplace_back(std::to_string(number))
+                .Line.Connect({.Port = RoomServiceSettings::UsualPort, .TakesAnyKey = true});
+        }
+    });
+    play(60);
+    TestPeer& ann = game.Come("Ann");
+    ann.Do([] { RoomClient::JoinLobby(); });
+    play(30);
+    EXPECT_THAT(game.Read(ann), Contains("rooms:"));
+    ann.Do([] { RoomClient::JoinOrCreateRoom("1", {.MaxPlayers = 8}); });
+    play(60);
+    TestPeer& ben = game.Come("Ben");
+    ben.Do([] { RoomClient::JoinLobby(); });
+    play(30);
+    EXPECT_THAT(game.Read(ben), Contains("rooms: 1+:1:0"));
+    den.Do([&] { rooms.clear(); });
 }
 
 TEST(RoomPlaces, AreNotAllTakenFromOneAddress) {
