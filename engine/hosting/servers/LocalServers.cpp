@@ -39,6 +39,15 @@ bool Answers(const Url& url) {
     return answers;
 }
 
+// Another program has the port for datagrams, which a server would need.
+bool IsTaken(int port) {
+    const int socket = ::socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0);
+    const sockaddr_in address{.sin_family = AF_INET, .sin_port = htons(static_cast<uint16_t>(port))};
+    const bool isTaken = ::bind(socket, reinterpret_cast<const sockaddr*>(&address), sizeof address) != 0;
+    ::close(socket);
+    return isTaken;
+}
+
 constexpr int MostUsers = 16, BetweenUsers = 1000;  // ports
 
 // A local server keeps what belongs to the user who started it, so each user of this machine has his own. The first one's takes
@@ -49,7 +58,9 @@ int PortOfUser(Url url) {
     for (int user = 0; user < MostUsers && url.Port <= UINT16_MAX; ++user, url.Port += BetweenUsers) {
         const std::optional<uid_t> host = Visit(url.Port).Host();
         if (host == ::getuid()) return url.Port;
-        if (!host && free == 0 && (user == 0 || !Answers(url))) free = url.Port;
+        if (host || free != 0) continue;
+        const bool answers = Answers(url), isForAll = user == 0 && answers;
+        if (isForAll || (!answers && !IsTaken(url.Port))) free = url.Port;
     }
     return free != 0 ? free : usual;
 }

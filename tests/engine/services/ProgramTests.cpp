@@ -128,6 +128,23 @@ TEST(ServicesProgram, StaysForOthersWhenWhoStartedItHasGone) {
     ExpectEnd(address);
 }
 
+TEST(ServicesProgram, LeavesThePortToAnotherProgram) {
+    const LogCapture log;
+    LocalServers::SetProgram(Program());
+    const int port = FreePort(), other = ::socket(AF_INET, SOCK_DGRAM, 0);
+    const sockaddr_in address{.sin_family = AF_INET, .sin_port = htons(static_cast<uint16_t>(port))};
+    ASSERT_EQ(::bind(other, reinterpret_cast<const sockaddr*>(&address), sizeof address), 0);
+    {
+        Peer ann("Ann");
+        const Peer::Scope asAnn(ann);
+        const std::string api = LocalServers::Ensure("services", fmt::format("http://127.0.0.1:{}", port));
+        EXPECT_EQ(api, fmt::format("http://127.0.0.1:{}", port + 1000));
+        EXPECT_TRUE(Answers(api));
+    }
+    ::close(other);
+    LocalServers::SetProgram("");
+}
+
 TEST(ServicesProgram, OfAnotherUserIsLeftToHim) {
     if (::getuid() != 0) GTEST_SKIP() << "only root can be two users";
     const int port = FreePort(), other = port + 1000;
