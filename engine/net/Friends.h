@@ -47,6 +47,9 @@ std::string HostOf(std::string_view command);  // the friend's address; empty wh
 // Gives the address of a game's server, as ServerAddress writes it: the friend's, or that of the own one, which is started
 // unless it runs. It stays empty when that has not started. The start holds up a frame; before that, a waiting note is drawn.
 Routine FindServer(std::string command, int usualPort, std::string& address);
+// For games that find their own server in another way. Where friends are invited, that is opened to them: it may be the next
+// one after a crash, at another port.
+Routine KeepInviting(std::string command, int usualPort);
 std::optional<ServerAddress> ServerOfFriend(std::string_view command);
 
 }  // namespace Friends

@@ -163,6 +163,11 @@ Routine FindServer(std::string command, int usualPort, std::string& address) {
     address = answer.value_or("");
 }
 
+Routine KeepInviting(std::string command, int usualPort) {
+    std::string address;
+    if (!LineOf(command).empty()) co_await FindServer(command, usualPort, address);
+}
+
 Routine Invite(SharedGame game, Answer& answer) {
     const std::string command(game.Command);
     answer.Game = game;

@@ -1,6 +1,7 @@
 #include "game/dealing/room/RoomManager.h"
 
 #include "engine/base/Log.h"
+#include "engine/net/Friends.h"
 #include "engine/relay/RoomServiceSettings.h"
 #include "engine/scene/Describe.h"
 #include "engine/scene/Scenes.h"
@@ -37,6 +38,7 @@ static std::string NameOfPlayer() {
 void RoomManager::OnStart() {
     RoomClient::SetNickName(NameOfPlayer());
     RoomClient::Connect(*service);
+    StartRoutine(Friends::KeepInviting("rooms", RoomServiceSettings::UsualPort));
 }
 
 void RoomManager::OnConnectedToMaster() {

@@ -2,6 +2,7 @@
 
 #include "engine/base/Log.h"
 #include "engine/base/Uptime.h"
+#include "engine/net/Friends.h"
 #include "engine/relay/RoomServiceSettings.h"
 #include "engine/scene/Describe.h"
 #include "engine/scene/Scenes.h"
@@ -101,6 +102,7 @@ void MPConnection::Connect() {
     stayConnected_ = true;
     timeOut_ = CallLaterInRealTime(*this, logOnTimeOut, [this] { EndAttempt(); });
     RoomClient::Connect(*service);
+    StartRoutine(Friends::KeepInviting("rooms", RoomServiceSettings::UsualPort));
 }
 
 void MPConnection::EndAttempt() {
