@@ -29,11 +29,11 @@ float SightLine::WidestCut() const {
     return std::max(Roof, opening_);
 }
 
-// How deep the line gets into a box, in metres from its nearest side; below 0 it passes by. That depth rises to one summit
+// How deep the line gets into a box with a margin, in metres from its nearest side; below 0 it passes by. That depth rises to one summit
 // along the line, which is found by a ternary search.
-float SightLine::DepthIn(const Placement& place, const MeshBounds& bounds) const {
+float SightLine::DepthIn(const Placement& place, const MeshBounds& bounds, const Vec3& margin) const {
     constexpr int Steps = 14;
-    const Vec3 scale(Length(place.X), Length(place.Y), Length(place.Z)), half = bounds.Size * scale / 2.0f;
+    const Vec3 scale(Length(place.X), Length(place.Y), Length(place.Z)), half = bounds.Size * scale / 2.0f + margin;
     const auto within = [&](const Vec3& way) {
         return Vec3(Dot(way, place.X), Dot(way, place.Y), Dot(way, place.Z)) / glm::max(scale, Vec3(1e-6f));
     };
@@ -72,8 +72,9 @@ float SightLine::ThinnessOfCrown(const Placement& place) const {
 // So does a van or a lorry that stops behind one's own car, where the camera is.
 float SightLine::ThinnessOfVehicle(const Placement& place, const MeshBounds& bounds) const {
     constexpr float Own = 1.5f, Deep = 0.35f;  // metres
+    constexpr Vec3 Shoulders{0.4f, 0, 0.4f};   // it hides half of the player before it is in the line
     if (Length(Flat(place.Position - player_)) < Own) return 0;
-    return SmoothShare(0, Deep, DepthIn(place, bounds));
+    return SmoothShare(0, Deep, DepthIn(place, bounds, Shoulders));
 }
 
 SightLine::Cut SightLine::Of(const Placement& place, const Meshes::Entry& mesh, bool isSkinned) const {

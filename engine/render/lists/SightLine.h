@@ -20,7 +20,7 @@ public:
 
 private:
     float WidestCut() const;
-    float DepthIn(const Placement& place, const MeshBounds& bounds) const;
+    float DepthIn(const Placement& place, const MeshBounds& bounds, const Vec3& margin = Zero) const;
     float ThinnessOfPerson(const Placement& place) const;
     float ThinnessOfCrown(const Placement& place) const;
     float ThinnessOfVehicle(const Placement& place, const MeshBounds& bounds) const;

@@ -96,6 +96,9 @@ void UseFor(Program& program, const MeshList& list, MeshList::View view) {
     if (list.From().OpensFor) {
         program.Set("opensFor", *list.From().OpensFor);
         program.Set("opening", list.From().Opening);
+        GLint samples = 0;
+        glGetIntegerv(GL_SAMPLES, &samples);
+        program.Set("samples", static_cast<float>(std::max(samples, 1)));
     }
     program.Set("depthRange", Vec3(list.Eyes().Near, list.Eyes().Far, list.Eyes().OrthographicSize ? 1 : 0));
 }
@@ -125,6 +128,9 @@ void Switch(GLenum what, bool on) { on ? glEnable(what) : glDisable(what); }
 void SetRasterState(const DrawState& state, MeshList::View view) {
     const bool isDecal = state.Mesh->Shape.Decal > 0;
     const bool showsInsides = state.IsOpened && view == MeshList::Eye && state.Mesh->Has(Surface::Wall);
+    const bool isThinned = state.IsOpened && view == MeshList::Eye;  // it covers as many samples of a pixel as its alpha says
+    Switch(GL_SAMPLE_ALPHA_TO_COVERAGE, isThinned);
+    Switch(GL_SAMPLE_ALPHA_TO_ONE, isThinned);
     glFrontFace(state.IsMirrored ? GL_CCW : GL_CW);
     Switch(GL_CULL_FACE, !state.IsSprite && !showsInsides);
     Switch(GL_POLYGON_OFFSET_FILL, isDecal || IsShadow(view));
@@ -291,8 +297,8 @@ void ScenePass::DrawCalls(const MeshList& list, MeshList::View view, Kind kind) 
         SetRasterState(state, view);
         meshes_.Draw(*state.Mesh, instances_, start.Instance, call.Count);
     }
-    glDisable(GL_CULL_FACE);
-    glDisable(GL_POLYGON_OFFSET_FILL);
+    for (const GLenum what : {GL_CULL_FACE, GL_POLYGON_OFFSET_FILL, GL_SAMPLE_ALPHA_TO_COVERAGE, GL_SAMPLE_ALPHA_TO_ONE})
+        glDisable(what);
     glDepthMask(GL_TRUE);
 }
 

@@ -227,30 +227,33 @@ float Sunlit(vec3 normal) {
 flat in float thinned;
 uniform vec3 opensFor;
 uniform float opening;
+uniform float samples;  // of a pixel
 
-// Interleaved gradient noise: so large a share of the pixels is left out.
-bool IsThinned(float share) {
-    return fract(52.9829189 * fract(dot(gl_FragCoord.xy, vec2(0.06711056, 0.00583715)))) < share;
+// Interleaved gradient noise. Where a pixel has several samples, it only decides between two shares of them, so few dots are seen.
+float Dither(float share) {
+    float noise = fract(52.9829189 * fract(dot(gl_FragCoord.xy, vec2(0.06711056, 0.00583715))));
+    return floor(share * samples + noise) / samples;
 }
 
-// What stands high between the eye and the player. SightLine says what thins out as a whole. A wall is cut open, by as much as the
-// camera asks for, and only its outline stays on the ground, which hides no feet. It also thins out where the eye comes so near
-// that it is about to pass through, which an eye at the player's shoulder never does. Roofs of stops and awnings let the player be
-// seen.
-bool IsInTheWay() {
-    const float outline = 0.12, headroom = 2.3, thinness = 0.85, overShoulder = 6.0;
+// How much is left out of what stands high between the eye and the player. SightLine says what thins out as a whole. A wall is cut
+// open, by as much as the camera asks for, and only its outline stays on the ground, which hides no feet. It also thins out where
+// the eye comes so near that it is about to pass through, which an eye at the player's shoulder never does. Roofs of stops and
+// awnings let the player be seen.
+float Thinness() {
+    const float outline = 0.12, headroom = 2.3, overShoulder = 6.0;
+    const float thinness = 0.75;  // one of four samples stays: no dots
     float height = seenAt.y - opensFor.y;
-    if (!gl_FrontFacing) return material != Wall || height > outline;
-    if (thinned > 0.0 || material == Leaves) return IsThinned(thinness * abs(thinned));
+    if (!gl_FrontFacing) return material != Wall || height > outline ? 1.0 : 0.0;
+    if (thinned > 0.0 || material == Leaves) return thinness * abs(thinned);
     vec3 chest = opensFor + vec3(0.0, 1.2, 0.0), way = chest - eye;
     float share = dot(seenAt - eye, way) / dot(way, way), off = distance(seenAt, eye + way * share);
-    if (share < 0.0 || dot(opensFor.xz - seenAt.xz, way.xz) < 0.0) return false;
+    if (share < 0.0 || dot(opensFor.xz - seenAt.xz, way.xz) < 0.0) return 0.0;
     if (material == Wall) {
         float open = 1.0 - smoothstep(0.6, 1.0, off / max(opening * share, 1e-3));
         float near = length(way) < overShoulder ? 0.0 : 1.0 - smoothstep(0.5, 2.5, distance(seenAt, eye));
-        return height > outline && IsThinned(max(open, near));
+        return height > outline ? max(open, near) : 0.0;
     }
-    return height > headroom && IsThinned(thinness * (1.0 - smoothstep(0.9, 1.4, off)));
+    return height > headroom ? thinness * (1.0 - smoothstep(0.9, 1.4, off)) : 0.0;
 }
 #endif
 
@@ -292,9 +295,14 @@ void Windows(inout vec3 color, inout float mirror) {
 }
 
 void main() {
+    float cover = 1.0;  // of the pixel
 #ifdef OPENED
-    if (IsInTheWay()) discard;
-    result = vec4(Developed(vec3(0.02, 0.022, 0.028)), 1.0);  // inside it is dark
+    cover -= Thinness();
+#ifndef SEE_THROUGH
+    cover = Dither(cover);
+#endif
+    if (cover <= 0.0) discard;
+    result = vec4(Developed(vec3(0.02, 0.022, 0.028)), cover);  // inside it is dark
     if (!gl_FrontFacing) return;
 #endif
     vec3 normal = normalize(seenNormal), toEye = eye - seenAt;
@@ -336,9 +344,9 @@ void main() {
         lit = mix(lit, Sky(vec3(way.x, abs(way.y), way.z)) * 0.8, mirror * (0.35 + 0.65 * graze));
         lit += sunColor * gloss * sun * pow(max(dot(way, toSun), 0.0), 60.0);
     }
-    result = vec4(Developed(Hazy(lit + shine, toEye, distance)), 1.0);
+    result = vec4(Developed(Hazy(lit + shine, toEye, distance)), cover);
 #ifdef SEE_THROUGH
-    result = Premultiplied(result.rgb, alpha, style);
+    result = Premultiplied(result.rgb, alpha, style) * cover;
 #endif
 }
 )";
