@@ -201,14 +201,15 @@ void BSystem::OnFrame() {
     }
     if (!editTarget_ && Attention::WasPressedToOpen(Key::X)) return menu_->SetActive(true);
     if (menu_->Active() || building_.IsCovered()) return;
-    for (size_t i = 0; i < digitPlaceables.size() && !editTarget_; ++i) {
+    const Situation* now = player_->Owner().Get<Situation>();
+    const bool areDigitsHis = !editTarget_ && (currentPlaceableSO || (now && now->inPropertyArea));  // elsewhere they take weapons
+    for (size_t i = 0; i < digitPlaceables.size() && areDigitsHis; ++i) {
         if (WasPressed(static_cast<Key>(static_cast<size_t>(Key::Digit1) + i))) Choose(digitPlaceables[i].Get());
     }
 
     const SceneObject* target = FindTarget();
     if (!currentPlaceableSO) {
         PlaceableObject* building = target ? target->GetInParents<PlaceableObject>() : nullptr;
-        const Situation* now = player_->Owner().Get<Situation>();
         if (!building || !Attention::IsFree() || (now && now->atVehicleDoor)) return;
         const bool isOwn = OwnBuilding(*target) != nullptr;
         ShowAim(isOwn ? fmt::format("{}: E to move it", building->Name()) : WhoBuilt(*building));

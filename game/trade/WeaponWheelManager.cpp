@@ -9,7 +9,7 @@
 namespace game {
 
 // The weapons that the local player carries, by their kinds. While its button is held, a click takes the next one of a kind;
-// whoever has not clicked takes one by letting go.
+// whoever has not clicked takes one by letting go. The keys 1 to 3 do so without the wheel, except on ground where one builds.
 class WeaponWheelManager final : public NetworkComponent {
 public:
     Ref<SceneObject> weaponWheelUI;  // a template with a ChoiceWheel
@@ -22,6 +22,9 @@ public:
         if (!wheel_) return;
         const bool isHeld = HasHandsFree() && Ref(Owner().Get<InputHandler>())->weaponWheelInput;
         if (!wheel_->IsOpen()) {
+            for (size_t i = 0; i < Kinds.size() && HasHandsFree() && !Ref(Owner().Get<Situation>())->inPropertyArea; ++i) {
+                if (Attention::WasPressedInPlay(static_cast<Key>(static_cast<size_t>(Key::Digit1) + i))) Take(Kinds[i].What);
+            }
             if (!isHeld || !Attention::IsFree()) return;
             hasTaken_ = false;
             ShowWeapons();

@@ -11,7 +11,11 @@ TEST_F(Tour, AFriendCannotRemoveWhatOneBuilds) {
     constexpr auto* ToTheGrounds = R"(
         see "Walk"
         press H
-        press 1
+        press X
+        click "House"
+        click "Floors"
+        click "Wooden floor"
+        wait 0.5
         mouse by 2037 0
         keys down W Shift
         see "{}"

@@ -31,6 +31,8 @@ struct Window : testing::Test {
     }
 };
 
+constexpr auto* TakeABed = "press X\nclick \"Furniture\"\nclick \"Bed\"\nwait 0.3";
+
 TEST_F(Window, SplitsAStackAndThrowsHalfAwayWhileFoodAges) {
     Fill({{5, {Item::Of("Shell"), 7}}, {6, {Item::Of("Apple", 3600), 1}}});
     Play("press Tab\nsee \"x7\"\nmouse \"Slot 5\"\nmouse down Right\nwait 0.1\nmouse \"Slot 12\"\nwait 0.1");
@@ -56,7 +58,7 @@ TEST_F(Window, GivesWayToTheBuildMenuAndBack) {
     Play("press Tab\nsee \"Inventory\"\npress X\nwait 0.3\nsee \"Choose Category\"\ngone \"Inventory\"");
     Play("press Tab\nwait 0.3\nsee \"Inventory\"\ngone \"Choose Category\"\npress Tab\nwait 0.3\ngone \"Inventory\"");
     EXPECT_TRUE(me.Do([] { return Attention::IsFree(); }));
-    Play("press Digit1\npress Tab\nwait 0.3\nsee \"Inventory\"\npress Tab\nwait 0.3\nsee \"Build it\"");
+    Play(std::string(TakeABed) + "\npress Tab\nwait 0.3\nsee \"Inventory\"\npress Tab\nwait 0.3\nsee \"Build it\"");
 }
 
 TEST_F(Window, ClosesWhenItsPlayerDies) {
@@ -65,7 +67,7 @@ TEST_F(Window, ClosesWhenItsPlayerDies) {
         const char* Lines;
     };
     const Case cases[] = {
-        {Zero, "press Tab"}, {Zero, "press X"}, {Zero, "press 1"}, {AtTheStand, "press E"}, {AtTheMachine, "press F"}};
+        {Zero, "press Tab"}, {Zero, "press X"}, {Zero, TakeABed}, {AtTheStand, "press E"}, {AtTheMachine, "press F"}};
     for (const auto& [place, lines] : cases) {
         world.Server.Do([&] { Put(1, place); });
         world.Run(0.5f);
@@ -82,6 +84,8 @@ TEST_F(Window, TheWheelTakesTheNextWeaponOfAKind) {
     const auto inHand = [&] { return In(PlayerInventoryModule::WeaponSlot).Item; };
     Play("keys down U\nwait 0.2\nmouse by 0 100\nwait 0.1\nsee \"Pistol\"\nkeys up U\nwait 0.2");
     EXPECT_EQ(inHand(), Item::Of("Pistol"));
+    Play("press 1\nwait 0.2");
+    EXPECT_EQ(inHand(), Item::Of("Revolver"));
     Play("keys down U\nwait 0.2\nmouse by 90 -50\nwait 0.1\nkeys up U\nwait 0.2");
     EXPECT_EQ(inHand(), Item::Of("Rocket launcher"));
     EXPECT_EQ(In(PlayerInventoryModule::AmmoSlot).Item, Item::Of("Rockets"));
