@@ -1,6 +1,7 @@
 #include "game/dealing/dialogue/DialogueScreen.h"
 
 #include "engine/scene/Describe.h"
+#include "engine/scene/Stage.h"
 #include "engine/ui/Blocks.h"
 
 namespace game {
@@ -26,7 +27,7 @@ void DialogueScreen::OnCreate() {
 }
 
 void DialogueScreen::ShowLine() {
-    if (!attention_) attention_ = Attention::Take();
+    if (!panel->IsShown()) attention_ = Attention::Take();
     speaker->text = manager_->Speaker();
     line->text = manager_->Line();
     const std::vector<std::string> texts = manager_->Answers();
@@ -43,10 +44,23 @@ void DialogueScreen::Close() {
 }
 
 void DialogueScreen::OnFrame() {
+    if (!panel->IsShown()) {
+        if (attention_ && GetStage().Time.Now().Elapsed > quietUntil_) attention_.GiveBack();
+        return;
+    }
     for (size_t i = 0; i < answers.size(); ++i) {
-        if (attention_.WasPressed(static_cast<Key>(static_cast<size_t>(Key::Digit1) + i))) return manager_->Choose(i);
+        if (attention_.WasPressed(static_cast<Key>(static_cast<size_t>(Key::Digit1) + i))) return Answer(i);
     }
     if (attention_.WasPressed(Key::Escape)) manager_->TurnAway();
+}
+
+// Whoever taps the last answer's key once too often draws no weapon by it.
+void DialogueScreen::Answer(size_t number) {
+    constexpr double Moment = 0.7;  // s
+    manager_->Choose(number);
+    if (panel->IsShown()) return;
+    attention_ = Attention::Take(Attention::Mouse::TurnsView);
+    quietUntil_ = GetStage().Time.Now().Elapsed + Moment;
 }
 
 }  // namespace game

@@ -26,9 +26,11 @@ public:
 private:
     void ShowLine();
     void Close();
+    void Answer(size_t number);
 
     Ref<DialogueManager> manager_;
     Attention attention_;
+    double quietUntil_ = 0;  // s: nobody else has the keys
 };
 
 }  // namespace game

@@ -68,8 +68,9 @@ void Switch::OnFrame() {
     if (Attention::WasPressedInPlay(Key::P)) ClickDevice();
     if (Attention::WasPressedInPlay(Key::M)) ClickMap();
 
-    const ItemSetManager* items = Items();
+    ItemSetManager* items = Items();
     if (!items) return;
+    if (!std::exchange(hasBegun_, true)) items->UnequipAll();  // the street is a quiet one
     const std::vector<ItemSet>& sets = items->groups[WeaponGroup].Sets;
     const bool aims = Attention::WasPressedInPlay(MouseButton::Right) || Attention::WasPressedInPlay(PadButton::LeftTrigger);
     if (aims && !items->Equipped(WeaponGroup)) ClickWeapon(lastSet_);

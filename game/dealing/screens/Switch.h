@@ -37,7 +37,7 @@ private:
 
     const ItemSet* drawn_ = nullptr;  // in the last frame
     size_t lastSet_ = 0;              // who aims with empty hands draws that one
-    bool isMapLarge_ = false;
+    bool isMapLarge_ = false, hasBegun_ = false;
 };
 
 }  // namespace game

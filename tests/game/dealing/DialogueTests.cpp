@@ -165,7 +165,7 @@ TEST_F(StreetTalk, IsAnsweredByMouseAndKeys) {
     Talk("FirstFromSupplier");
     Script script(
         "talk",
-        "see \"New face\"\nclick \"1. Thirty bags. I'm good for it.\"\nsee \"That's what the last one said\"\npress 1\ngone \"The supplier\"");
+        "see \"New face\"\nclick \"1. Thirty bags. I'm good for it.\"\nsee \"That's what the last one said\"\npress 1\npress 1\ngone \"The supplier\"\nwait 1");
     EXPECT_TRUE(script.Run([&] { stage.Frame(); }));
     EXPECT_TRUE(Dialogue::GetBool("getDrugs") && Attention::IsFree());
 }
