@@ -10,6 +10,7 @@
 #include "game/match/RoundGoal.h"
 #include "game/matchview/MatchResult.h"
 #include "game/matchview/TeamLook.h"
+#include "game/matchview/chat/MPChatInput.h"
 #include "game/matchview/play/MPScoreBoard.h"
 #include "game/rig/FigureKeys.h"
 
@@ -17,7 +18,7 @@ namespace game {
 
 // What happens now, how long it lasts, and how the teams stand. In the scene of a map.
 struct MatchScreen : Component {
-    Ref<ui::Label> phase, teams, goal;
+    Ref<ui::Label> phase, teams, goal, scoresKey, chatKey;
     Ref<ui::Panel> panel, keys;
 
     void OnFrame() override {
@@ -35,6 +36,8 @@ struct MatchScreen : Component {
         goal->Owner().SetActive(!goal->text.empty() && (isOver || IsAlone() || TellsGoal()));
         panel->SetShown(!phase->text.empty());
         const MPScoreBoard* board = GetStage().FindFirst<MPScoreBoard>();
+        scoresKey->Owner().Parent()->SetActive(MPMaster::Phase() != GamePhase::NotStarted);  // one may try just the map
+        chatKey->Owner().Parent()->SetActive(MPChatInput::Instance() != nullptr);
         keys->SetShown(!MPPlayer::Players().empty() && (!board || !board->ShowScore()));  // it needs the room
     }
 
@@ -123,8 +126,8 @@ SCREEN(MatchScreen) {
     AddFigureKeys(keys);
     keys.KeyHint("R", "Reload");
     keys.KeyHint("1 2 3", "Choose a weapon");
-    keys.KeyHint("Tab", "Scores, while held");
-    keys.KeyHint("Enter", "Chat");
+    self.scoresKey = keys.KeyHint("Tab", "Scores, while held");
+    self.chatKey = keys.KeyHint("Enter", "Chat");
     keys.KeyHint("Esc", "Pause");
     self.keys = keys.Panel();
 }
