@@ -15,6 +15,9 @@ class SceneObject;
 // up to date first. Until one is asked, nothing is laid out and no font is loaded. Points are pixels from the lower left.
 namespace engine::ui {
 
+float ScreenScale();  // pixels per unit of a canvas on the screen
+bool IsUpright();     // the window is higher than wide: canvases are narrow, and columns lie below each other
+
 // All of it, ready to be drawn at the size of the screen. The list keeps its version while nothing changes.
 const QuadList& Painted();
 

@@ -29,7 +29,7 @@ private:
 };
 
 // The keys that a scene knows. Each of `toggles` hides the list, also for later visits, and brings it back. After a minute it
-// goes by itself.
+// goes by itself. In a window that is higher than wide it lies above what stands beside it.
 class KeyList final : public Component {
 public:
     Ref<SceneObject> keys;
@@ -66,6 +66,7 @@ public:
     bool newestFirst = false;  // instead
 
     Toast& Say(std::string text, Tone tone = Tone::Text, std::optional<float> seconds = {});
+    void OnFrame() override;
 };
 
 }  // namespace engine::ui

@@ -25,6 +25,7 @@ public:
     float captionWidth = 0, longCaptionWidth = 0, fieldWidth = 0, numberWidth = 0;
     float cornerWidth = 0, dialogWidth = 0, narrowestPage = 0, widestPage = 0;
     Vec2 smallestCanvas{1, 1};
+    float narrowestCanvas = 1;  // in a window that is higher than wide
     float fadeSeconds = 0, toastSeconds = 0;
 
     Color Of(Tone tone) const;

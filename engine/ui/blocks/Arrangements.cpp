@@ -1,3 +1,5 @@
+#include "engine/scene/Describe.h"
+#include "engine/ui/OnScreen.h"
 #include "engine/ui/blocks/Parts.h"
 
 namespace engine::ui {
@@ -14,6 +16,11 @@ Button& AddChoice(SceneObject& parent, std::string name, std::string text, Typef
     button.label = AddLabel(object, std::move(text), theme.textSize, Tone::Text, face);
     return button;
 }
+
+struct Columns final : Widget {
+    void Present() override { Owner().Get<Layout>()->flow = IsUpright() ? Flow::Column : Flow::Row; }
+};
+COMPONENT(Columns) {}
 
 Box AddSurface(const Box& parent, std::string name, const Color& color, Vec2 padding, float gap) {
     const Box surface(AddGroup(parent.Object(), std::move(name), {.gap = gap, .padding = padding}));
@@ -42,7 +49,11 @@ Box Box::Row() const { return Box(AddGroup(*object_, "Row", InRow())); }
 
 Box Box::Column() const { return Box(AddGroup(*object_, "Column", {.gap = Theme::Current().smallGap})); }
 
-Box Box::Columns() const { return Box(AddGroup(*object_, "Columns", {.flow = Flow::Row, .gap = Theme::Current().largeGap})); }
+Box Box::Columns() const {
+    const Box columns(AddGroup(*object_, "Columns", {.flow = Flow::Row, .gap = Theme::Current().largeGap}));
+    columns.Object().Add<ui::Columns>();
+    return columns;
+}
 
 Box Box::Scrolling() const { return Box(AddScrollView(*object_, "Scrolling column", {.gap = Theme::Current().smallGap})); }
 

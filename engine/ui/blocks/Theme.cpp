@@ -48,6 +48,7 @@ ASSET(Theme) {
     length("narrowestPage", &Theme::narrowestPage);
     length("widestPage", &Theme::widestPage);
     field("smallestCanvas", &Theme::smallestCanvas).Range(1, 4096);
+    field("narrowestCanvas", &Theme::narrowestCanvas).Range(1, 4096).Help("In a window that is higher than wide");
     field("fadeSeconds", &Theme::fadeSeconds).Range(0, 10).Unit("s");
     field("toastSeconds", &Theme::toastSeconds).Range(0, 60).Unit("s");
 }

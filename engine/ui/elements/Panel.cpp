@@ -1,5 +1,6 @@
 #include "engine/ui/Panel.h"
 
+#include "engine/base/Screen.h"
 #include "engine/input/Input.h"
 #include "engine/scene/Describe.h"
 #include "engine/scene/Stage.h"
@@ -9,6 +10,32 @@
 #include "engine/ui/Theme.h"
 
 namespace engine::ui {
+
+namespace {
+
+// In a narrow window a corner lies above or below what stands beside it on the same border.
+void KeepOffNeighbours(SceneObject& corner) {
+    Rect& rect = *corner.Get<Rect>();
+    if (!IsUpright()) {
+        rect.position.y = 0;
+        return;
+    }
+    const Area own = ScreenArea(corner);
+    const float border = rect.anchorMin.y, height = static_cast<float>(Screen::Size().y);
+    float taken = 0;  // pixels from the border
+    for (const Panel* other : corner.GetStage().FindAll<Panel>()) {
+        const Rect* beside = other->Owner().Get<Rect>();
+        if (!beside || beside == &rect || beside->anchorMin.y != border || beside->anchorMax.y != border) continue;
+        const Area area = ScreenArea(other->Owner());
+        if (own.IsEmpty() || area.IsEmpty() || area.High.x <= own.Low.x || own.High.x <= area.Low.x) continue;
+        taken = std::max(taken, border == 0 ? area.High.y : height - area.Low.y);
+    }
+    const Theme& theme = Theme::Current();
+    const float off = taken > 0 ? taken / ScreenScale() - theme.largeGap + theme.gap : 0;
+    rect.position.y = border == 0 ? off : -off;
+}
+
+}  // namespace
 
 COMPONENT(Panel) { field("isModal", &Panel::isModal); }
 
@@ -72,7 +99,10 @@ void KeyList::OnFrame() {
     secondsShown_ = isShown ? secondsShown_ + GetStage().Time.Now().UnscaledDelta : 0;
     if (isPressed) SwitchSetting{hiddenKey}.Set(isShown);
     if (isPressed || secondsShown_ > LongEnough) keys->SetActive(!isShown);
+    KeepOffNeighbours(Owner());
 }
+
+void ToastColumn::OnFrame() { KeepOffNeighbours(Owner()); }
 
 // Where every place lies on one, the last stays.
 void Toast::MakeRoom() {

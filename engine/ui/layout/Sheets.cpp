@@ -74,9 +74,14 @@ void LeaveOutCovered(std::vector<Canvas*>& fromTheBack) {
 
 Area WholeScreen() { return {{0, 0}, Vec2(Screen::Size())}; }
 
+bool IsUpright() { return Screen::Size().x < Screen::Size().y; }
+
+// Or nobody could read it in a narrow window.
 float ScreenScale() {
-    const Vec2 scales = WholeScreen().Size() / Theme::Current().smallestCanvas;
-    return std::min(scales.x, scales.y);
+    const Theme& theme = Theme::Current();
+    const Vec2 size = WholeScreen().Size(), scales = size / theme.smallestCanvas;
+    const float upright = std::min(size.x / theme.narrowestCanvas, size.y / theme.smallestCanvas.x);
+    return std::min(std::max(scales.x, upright), scales.y);
 }
 
 std::optional<CanvasView> ViewOf(const Canvas& canvas) {

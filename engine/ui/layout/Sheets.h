@@ -1,12 +1,12 @@
 #pragma once
 
+#include "engine/ui/OnScreen.h"
 #include "engine/ui/layout/Sheet.h"
 
 // The current peer's canvases, brought up to date on request.
 namespace engine::ui {
 
 Area WholeScreen();
-float ScreenScale();                                     // pixels per unit of a canvas on the screen
 std::optional<CanvasView> ViewOf(const Canvas& canvas);  // none for one in the world that no camera sees
 
 // All that are shown, from back to front.

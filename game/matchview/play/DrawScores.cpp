@@ -1,5 +1,6 @@
 #include "engine/base/Screen.h"
 #include "engine/ui/OneFrame.h"
+#include "engine/ui/OnScreen.h"
 #include "engine/ui/Theme.h"
 #include "game/matchview/play/MPScoreBoard.h"
 
@@ -12,7 +13,7 @@ class Board {
 public:
     const ui::Theme& Theme = ui::Theme::Current();
     const Vec2 Pixels{Screen::Size()};
-    const float Scale = std::min(Pixels.x / Theme.smallestCanvas.x, Pixels.y / Theme.smallestCanvas.y);
+    const float Scale = ui::ScreenScale();
     const Vec2 Size = Pixels / Scale;
 
     void Fill(Vec2 at, Vec2 size, const Color& color) const {

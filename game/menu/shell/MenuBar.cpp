@@ -2,6 +2,7 @@
 #include "engine/scene/Describe.h"
 #include "engine/scene/Scenes.h"
 #include "engine/ui/Blocks.h"
+#include "engine/ui/OnScreen.h"
 #include "game/accounts/LoginManager.h"
 #include "game/menu/MainMenuManager.h"
 #include "game/profile/PassportTimer.h"
@@ -27,6 +28,8 @@ struct MenuBar : Component {
         for (const Ref<ui::Button>& tab : tabs) tab->Clicked.Add(this, [this, tab] { Open(*tab); });
     }
     void OnFrame() override {
+        for (SceneObject* player : {&loginManager->userImage->Owner(), level->Owner().Parent()->Parent()})
+            player->SetActive(!ui::IsUpright());  // the tabs need the room
         for (const Ref<ui::Button>& tab : tabs) tab->isChosen = tab->label->text == OpenTab();
         for (const Ref<SceneObject>& hint : padHints) hint->SetActive(Input::Current().HasPad());
         const auto isPressed = [](Key key, PadButton button) {

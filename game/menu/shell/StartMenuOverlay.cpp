@@ -104,7 +104,9 @@ COMPONENT(StartMenuOverlay) {
 
 SCREEN(StartMenuOverlay) {
     const ui::Box page = screen.Page("The city is waiting", {.ShowsScene = true, .IsFull = true, .IsBelowBar = true});
-    const ui::Box tiles = page.Columns().Tall();
+    const ui::Box tiles = page.Row().Tall();  // also in a narrow window: people are high
+    tiles.Get<ui::Layout>().across = ui::Align::Stretch;
+    tiles.Get<ui::Layout>().gap = ui::Theme::Current().largeGap;
     const auto add = [&](const Ref<const SceneObject>& picture, const char* name, const char* note) {
         return Ref(AddTile(tiles, picture, name, note).Get<ui::Button>());
     };
