@@ -150,16 +150,27 @@ void VirtualCamera::ChooseShoulder(const Following& now, const Vec3& seen, const
 
 Vec3 VirtualCamera::OffsetFrom(const SceneObject& target) { return turnsWithTarget ? target.Rotation() * offset : offset; }
 
+// A machine, a crate or a shelf: such a thing fades where the picture is opened for a player.
+bool IsFurniture(const Collider& collider) {
+    constexpr float Low = 0.8f, Highest = 2.3f, Widest = 3;  // metres
+    const SolidBounds bounds = collider.Bounds();
+    const Vec3 size = bounds.Max - bounds.Min;
+    return size.y >= Low && size.y <= Highest && std::max(size.x, size.z) <= Widest;
+}
+
 float VirtualCamera::FreeShare(const Vec3& from, const Vec3& to) const {
     constexpr float Radius = 0.2f, Slow = 0.5f;  // around the near plane; m/s
     const float length = Distance(from, to);
     const QueryFilter obstacles{.Layers = obstacleLayers | parkedLayers, .Triggers = false, .WorldOf = follow.Get()};
+    const SceneCamera* main = SceneCamera::Main(GetStage());
+    const bool seesThrough = main && main->opensFor && (follow == main->opensFor || follow->IsBelow(*main->opensFor));
     for (const Hit& hit : CastSphereAll(from, Radius, to - from, length, obstacles)) {
         const bool isTarget = hit.Distance == 0;  // it touches that from the start
         const RigidBody* body = hit.Collider->AttachedBody();
         const uint32_t layer = 1u << hit.Collider->Owner().Layer();
         const bool isParked = body && (layer & parkedLayers) && Length(body->Velocity()) < Slow;
         const bool isScenery = (!body || body->IsKinematic()) && (layer & obstacleLayers);
+        if (isScenery && seesThrough && IsFurniture(*hit.Collider)) continue;
         if (!isTarget && (isParked || isScenery)) return hit.Distance / length;
     }
     return 1;

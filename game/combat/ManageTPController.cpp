@@ -3,6 +3,7 @@
 #include "engine/animation/Animator.h"
 #include "engine/camera/VirtualCamera.h"
 #include "engine/net/Networked.h"
+#include "engine/render/SceneCamera.h"
 #include "engine/scene/Stage.h"
 #include "game/combat/Health.h"
 #include "game/rig/Aim.h"
@@ -45,6 +46,7 @@ void ManageTPController::OnFrame() {
 
     aim->SetAiming(WantsToAim() && aim->Weapon());
     Situation* now = Owner().Get<Situation>();
+    if (SceneCamera* camera = SceneCamera::Main(GetStage())) camera->opensFor = now && now->inCar ? nullptr : &Owner();
     const InputHandler* input = Owner().Get<InputHandler>();
     const bool raisesWeapon = input && !std::exchange(heldAim_, input->aimInput) && input->aimInput && aim->Weapon();
     if (raisesWeapon && now && now->inPropertyArea && !now->inCar)

@@ -202,7 +202,8 @@ void BSystem::OnFrame() {
     if (!editTarget_ && Attention::WasPressedToOpen(Key::X)) return menu_->SetActive(true);
     if (menu_->Active() || building_.IsCovered()) return;
     const Situation* now = player_->Owner().Get<Situation>();
-    const bool areDigitsHis = !editTarget_ && (currentPlaceableSO || (now && now->inPropertyArea));  // elsewhere they take weapons
+    const bool areDigitsHis =
+        !editTarget_ && (currentPlaceableSO || (now && now->inPropertyArea));  // elsewhere they take weapons
     for (size_t i = 0; i < digitPlaceables.size() && areDigitsHis; ++i) {
         if (WasPressed(static_cast<Key>(static_cast<size_t>(Key::Digit1) + i))) Choose(digitPlaceables[i].Get());
     }

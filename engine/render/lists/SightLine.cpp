@@ -29,8 +29,8 @@ float SightLine::WidestCut() const {
     return std::max(Roof, opening_);
 }
 
-// How deep the line gets into a box with a margin, in metres from its nearest side; below 0 it passes by. That depth rises to one summit
-// along the line, which is found by a ternary search.
+// How deep the line gets into a box with a margin, in metres from its nearest side; below 0 it passes by. That depth rises to
+// one summit along the line, which is found by a ternary search.
 float SightLine::DepthIn(const Placement& place, const MeshBounds& bounds, const Vec3& margin) const {
     constexpr int Steps = 14;
     const Vec3 scale(Length(place.X), Length(place.Y), Length(place.Z)), half = bounds.Size * scale / 2.0f + margin;
@@ -77,6 +77,15 @@ float SightLine::ThinnessOfVehicle(const Placement& place, const MeshBounds& bou
     return SmoothShare(0, Deep, DepthIn(place, bounds, Shoulders));
 }
 
+// A machine or a crate at the player's back, which cameras look through. What he wears and holds is smaller, or nearer.
+float SightLine::ThinnessOfFurniture(const Placement& place, const Meshes::Entry& mesh) const {
+    constexpr float Low = 0.8f, Highest = 2.3f, Widest = 3, Worn = 0.4f, Deep = 0.2f;  // metres
+    const Vec3 size = mesh.Bounds.Size * Vec3(Length(place.X), Length(place.Y), Length(place.Z));
+    if (mesh.Has(Surface::Wall) || size.y < Low || size.y > Highest || std::max(size.x, size.z) > Widest) return 0;
+    if (Length(Flat(place.ToWorld(mesh.Bounds.Center) - player_)) < Worn) return 0;
+    return SmoothShare(0, Deep, DepthIn(place, mesh.Bounds));
+}
+
 SightLine::Cut SightLine::Of(const Placement& place, const Meshes::Entry& mesh, bool isSkinned) const {
     const auto opened = [](float thinness, int more = 0) {
         const uint8_t style = PackThinness(thinness);
@@ -88,6 +97,7 @@ SightLine::Cut SightLine::Of(const Placement& place, const Meshes::Entry& mesh, 
         const Cut crown = opened(ThinnessOfCrown(place), DrawnInstance::ThinsLeaves);
         if (crown.IsOpened) return crown;
     }
+    if (const float thinness = ThinnessOfFurniture(place, mesh); thinness > 0) return opened(thinness);
     constexpr float Outline = 0.12f, Headroom = 2.3f;  // as in the shaders
     const bool hasWalls = mesh.Has(Surface::Wall);
     const MeshBounds bounds = place.ToWorld(mesh.Bounds);

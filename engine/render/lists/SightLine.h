@@ -23,6 +23,7 @@ private:
     float DepthIn(const Placement& place, const MeshBounds& bounds, const Vec3& margin = Zero) const;
     float ThinnessOfPerson(const Placement& place) const;
     float ThinnessOfCrown(const Placement& place) const;
+    float ThinnessOfFurniture(const Placement& place, const Meshes::Entry& mesh) const;
     float ThinnessOfVehicle(const Placement& place, const MeshBounds& bounds) const;
 
     Vec3 eye_, player_, way_;  // the way ends at the player's chest

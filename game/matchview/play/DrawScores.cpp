@@ -1,6 +1,6 @@
 #include "engine/base/Screen.h"
-#include "engine/ui/OneFrame.h"
 #include "engine/ui/OnScreen.h"
+#include "engine/ui/OneFrame.h"
 #include "engine/ui/Theme.h"
 #include "game/matchview/play/MPScoreBoard.h"
 

@@ -203,6 +203,19 @@ TEST_F(Cameras, OpenOnlyWallsThatHideThePlayer) {
     EXPECT_GT(lens.opening, 5);
 }
 
+TEST_F(Cameras, LookThroughACrateAtAPlayersBack) {
+    Follower({0, 0, -5}).obstacleLayers = 1;
+    SceneObject& crate = stage.Create("Crate");
+    crate.SetPosition({0, 0, -2});
+    crate.Add<BoxCollider>();
+    stage.Frame();
+    EXPECT_LT(Off({0, 0, -1.3f}), 0.02f);
+    eye.Add<SceneCamera>().opensFor = target;
+    eye.SetTag("MainCamera");
+    Run(5);
+    EXPECT_LT(Off({0, 0, -5}), 0.02f);
+}
+
 TEST_F(Cameras, OrbitOnTheirRingsAndShakeOnlyWithAGain) {
     OrbitCamera& orbit = Follower<OrbitCamera>(Zero);
     CameraNoise& noise = orbit.Owner().Add<CameraNoise>();
