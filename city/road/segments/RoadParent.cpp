@@ -136,12 +136,14 @@ static void WarnOfKink(const TrafficNode& node) {
                  PathInScene(node), place.x, place.z);
 }
 
-static void WarnOfMergeInBend(const TrafficNode& node) {
+// Its pavements run straight on, and its lanes merge as they like.
+static void WarnOfTightBend(const TrafficNode& node) {
     const TrafficNode* end = EndOfStreet(node);
-    if (!end || node.laneCount <= end->laneCount || AreInLine(node, *end)) return;
-    const Vec3 place = end->Owner().Position();
+    if (!end || AreInLine(node, *end) || HasKink(*node.GetAnyPath(/*external=*/true))) return;
+    const Vec3 place = node.Owner().Position();
     Log::Warning(
-        "The street from {} loses lanes in a bend at {:.0f}, {:.0f}, where cars touch. Move its ends into line, or farther apart.",
+        "The street from {} has no room for its bends at {:.0f}, {:.0f}: people walk across it, and cars touch where lanes merge. "
+        "Move its ends into line, or farther apart.",
         PathInScene(node), place.x, place.z);
 }
 
@@ -168,7 +170,7 @@ void RoadParent::WarnOfTraps() const {
     WarnOfStreetsTooClose(Owner().GetAllInChildren<RoadSegment>());
     for (const TrafficNode* node : Owner().GetAllInChildren<TrafficNode>()) {
         WarnOfKink(*node);
-        WarnOfMergeInBend(*node);
+        WarnOfTightBend(*node);
         WarnOfParkingOnRoad(*node);
     }
     for (const auto* creator : Owner().GetAllInChildren<RoadSegmentCreator>()) {
