@@ -74,14 +74,18 @@ int32_t NextMaster(const Room& room) {
     return next ? next->Player.Number : 0;
 }
 
-bool IsMasterMissed(const Room& room) {
-    std::set<std::string_view> others, waiting;
+bool IsMasterMissed(const Room& room, double now) {
+    constexpr double LongestMemory = 12;  // seconds. Whoever still waits says so again
+    std::set<std::string_view> others, waiting, playing;
     for (const auto& [number, member] : room.Members) {
         if (!member.Line || member.Address == room.Members.at(room.Master).Address) continue;
+        const bool waits = member.Misses == room.Master && now < member.MissedAt + LongestMemory;
         others.insert(member.Address);
-        if (member.Misses == room.Master) waiting.insert(member.Address);
+        if (waits) waiting.insert(member.Address);
+        else if (!member.States.empty()) playing.insert(member.Address);
     }
-    return waiting.size() >= 2 && waiting.size() * 2 > others.size();
+    const bool isContent = std::ranges::any_of(playing, [&](std::string_view address) { return !waiting.contains(address); });
+    return waiting.size() >= 2 && waiting.size() * 2 > others.size() && !isContent;
 }
 
 bool OwnsView(const Room& room, int32_t number, int32_t view) {

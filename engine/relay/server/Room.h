@@ -40,7 +40,8 @@ struct Member {
     uint64_t Arrival = 0;    // grows from one to the next; who comes back is the latest
     double SeatedAt = 0;     // when it came last
     bool IsLoading = false;  // a level, and may be silent
-    int32_t Misses = 0;      // the master client for whom it has waited in vain
+    int32_t Misses = 0;      // the master client for whom it waits in vain
+    double MissedAt = 0;     // when it last said so
     double LeftAt = 0;       // while it is inactive
     std::deque<KeptSignal> Signals;
     size_t SignalBytes = 0;
@@ -61,6 +62,7 @@ struct Room {
     std::map<int32_t, Member> Members;  // by number
     int32_t LastNumber = 0;             // that was given
     int32_t Master = 0;
+    double LedSince = 0;                        // by that one
     std::set<std::string> IdleAddresses;        // from which a master client has come who did nothing
     std::map<std::string, KeptPlace> Expected;  // by user
     std::map<int32_t, KeptState> States;        // of the scene's views
@@ -92,8 +94,9 @@ std::optional<std::string> WhyNotJoin(const Room& room, const std::string& user,
 // Of those who are connected the one who has been there for longest, and so knows most; 0 when nobody is. Whoever loads a level
 // comes late: it can't decide anything yet, and if it has died, that is noticed late. Those of idle addresses come last.
 int32_t NextMaster(const Room& room);
-// Players of most of the other addresses say so, and of at least two: a stranger can't do it alone.
-bool IsMasterMissed(const Room& room);
+// Players of most of the other addresses say so, and of at least two: a stranger can't do it alone. Nor can several, while
+// somebody from elsewhere plays on: whoever leads gives players what they own, and those send its states.
+bool IsMasterMissed(const Room& room, double now);
 
 // The player whose number its id carries, or for views of the scene and of the room the master client. Only the owner sends a
 // view's state, and makes and destroys its object.

@@ -9,7 +9,7 @@ namespace engine::relay {
 
 namespace {
 
-constexpr int ConnectionsForAPlace = 16;  // what an address may have of both, before it counts as a crowd
+constexpr int ConnectionsForAPlace = 16;  // what an address may have of both, before it counts as a crowd. The same for rooms
 
 // Seconds. One room can't fill the lobby with news, nor one guest the line with lists.
 constexpr double LobbyInterval = 0.25, ListInterval = 0.25, NewsInterval = 1;
@@ -109,7 +109,7 @@ void RoomService::Frame() {
     if (Uptime() >= nextLobbyUpdate_) {
         nextLobbyUpdate_ = Uptime() + LobbyInterval;
         ForgetAbsent();
-        CountPlaces();
+        CountRooms();
         UpdateLobbies();
     }
     line_.Flush();
@@ -164,9 +164,9 @@ void RoomService::EnterLobby(Guest& guest, const EnterLobbyMessage& message) {
 }
 
 // An address with many rooms may be one stranger, who leads nowhere. Whoever comes from elsewhere opens a room of his own,
-// which others find.
+// which others find. A class or a party behind one router has many players, but few rooms.
 bool RoomService::HidesFrom(const Guest& guest, const Room& room) const {
-    return crowds_.contains(room.OpenedFrom) && guest.Line.Address() != room.OpenedFrom && !KeepsPlaceFor(room, guest.User);
+    return hidden_.contains(room.OpenedFrom) && guest.Line.Address() != room.OpenedFrom && !KeepsPlaceFor(room, guest.User);
 }
 
 RoomInfo RoomService::SeenBy(const Guest& guest, const Room& room) const {
@@ -175,16 +175,12 @@ RoomInfo RoomService::SeenBy(const Guest& guest, const Room& room) const {
     return seen;
 }
 
-void RoomService::CountPlaces() {
-    std::map<std::string, int> places;
-    for (const auto& [name, room] : rooms_) {
-        for (const auto& [number, member] : room.Members) ++places[member.Address];
-        for (const auto& [user, place] : room.Expected) ++places[place.Address];
-    }
-    crowds_.clear();
-    for (const auto& [address, count] : places) {
-        if (count * ConnectionsForAPlace > options_.MostOfOneAddress) crowds_.insert(address);
-    }
+void RoomService::CountRooms() {
+    std::map<std::string, int> counts;
+    for (const auto& [name, room] : rooms_) ++counts[room.OpenedFrom];
+    std::erase_if(counts, [&](const auto& entry) { return entry.second * ConnectionsForAPlace <= options_.MostOfOneAddress; });
+    for (auto& [name, room] : rooms_) room.HasChanged |= counts.contains(room.OpenedFrom) != hidden_.contains(room.OpenedFrom);
+    hidden_ = std::move(counts);
 }
 
 void RoomService::TellRooms(Guest& guest) {
@@ -270,7 +266,7 @@ std::optional<std::string> RoomService::CrowdOf(const Guest& guest, const Room& 
 Room* RoomService::FindOrCreate(const Guest& guest, const JoinMessage& message) {
     std::pair key(guest.Realm, message.Room);
     for (auto found = rooms_.find(key); found != rooms_.end(); found = rooms_.find(key)) {
-        if (!message.MayCreate || !HidesFrom(guest, found->second)) return &found->second;
+        if (!message.MayCreate || !HidesFrom(guest, found->second) || key.second.size() >= LongestName) return &found->second;
         key.second += '+';
     }
     if (!message.MayCreate || message.Room.empty()) return nullptr;
@@ -315,7 +311,7 @@ void RoomService::Seat(Guest& guest, Room& room, const std::string& nickName, co
     guest.In = &room;
     guest.Number = number;
     guest.Lobby.reset();
-    if (room.Master == 0) room.Master = number;
+    if (room.Master == 0) room.Master = number, room.LedSince = Uptime();
     room.Expected.erase(guest.User);
     room.HasChanged = true;
     TellOthers(room, number, PlayerEnteredMessage{member.Player});
@@ -343,12 +339,16 @@ void RoomService::Leave(Guest& guest, const LeaveMessage&) {
 }
 
 void RoomService::MissLead(Guest& guest, const MissLeadMessage& message) {
+    constexpr double ShortestWait = 8;  // seconds. Honest players wait longer
     if (!guest.In) return;
     Room& room = *guest.In;
-    room.Members.at(guest.Number).Misses = message.Master;
+    Member& member = room.Members.at(guest.Number);
+    if (Uptime() < std::max(member.SeatedAt, room.LedSince) + ShortestWait) return;
+    member.Misses = message.Master;
+    member.MissedAt = Uptime();
     const Member& master = room.Members.at(room.Master);
     const bool isOnItsWay = master.IsLoading && Uptime() < master.SeatedAt + options_.LongestLoading;
-    if (isOnItsWay || !IsMasterMissed(room)) return;
+    if (isOnItsWay || !IsMasterMissed(room, Uptime())) return;
     room.IdleAddresses.insert(master.Address);
     NetworkConnection& line = master.Line->Line;
     line.Close("the others have waited for its lead in vain");
@@ -372,7 +372,7 @@ void RoomService::TakeOut(Guest& guest, bool mayReturn) {
         rooms_.erase({room.Realm, room.Name});
         return;
     }
-    if (room.Master == number) room.Master = NextMaster(room);
+    if (room.Master == number) room.Master = NextMaster(room), room.LedSince = Uptime();
     room.HasChanged = true;
     TellOthers(room, number, PlayerLeftMessage{number, mayReturn, room.Master});
 }

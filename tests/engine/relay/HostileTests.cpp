@@ -148,7 +148,7 @@ TEST_F(HostileRooms, NobodyTalksUnderTheNameOfAnother) {
     EXPECT_THAT(eve->ClosedFor.value_or(""), HasSubstr("no token of a user"));
 }
 
-// A stranger has opened room after room, also under the name that Ann's would have.
+// A stranger has opened room after room, also under the name that Ann's would have. A class behind one router has not.
 TEST(RoomPlaces, OfOneStrangerKeepNobodyApart) {
     CrateGame game;
     TestPeer& den = game.Add("Eve");
@@ -167,18 +167,21 @@ TEST(RoomPlaces, OfOneStrangerKeepNobodyApart) {
             rooms.emplace_back(std::to_string(number))
                 .Line.Connect({.Port = RoomServiceSettings::UsualPort, .TakesAnyKey = true});
         }
+        Loopback::OwnAddress() = "10.0.0.77";
+        for (int pupil = 1; pupil <= 12; ++pupil)
+            rooms.emplace_back("Class").Line.Connect({.Port = RoomServiceSettings::UsualPort, .TakesAnyKey = true});
     });
     play(60);
     TestPeer& ann = game.Come("Ann");
     ann.Do([] { RoomClient::JoinLobby(); });
     play(30);
-    EXPECT_THAT(game.Read(ann), Contains("rooms:"));
+    EXPECT_THAT(game.Read(ann), Contains("rooms: Class:12:0"));
     ann.Do([] { RoomClient::JoinOrCreateRoom("1", {.MaxPlayers = 8}); });
     play(60);
     TestPeer& ben = game.Come("Ben");
     ben.Do([] { RoomClient::JoinLobby(); });
     play(30);
-    EXPECT_THAT(game.Read(ben), Contains("rooms: 1+:1:0"));
+    EXPECT_THAT(game.Read(ben), Contains("rooms: 1+:1:0 Class:12:0"));
     den.Do([&] { rooms.clear(); });
 }
 
@@ -196,6 +199,22 @@ TEST(RoomPlaces, AreNotAllTakenFromOneAddress) {
     EXPECT_EQ(fill("10.0.0.2"), 4);
     EXPECT_EQ(WhyNotJoin(room, "1", {}, "10.0.0.2"), std::nullopt);  // comes back
     EXPECT_EQ(fill("10.0.0.1"), 8);                                  // friends behind one router
+}
+
+TEST(RoomLead, IsNotTakenByStrangersWhileAFriendPlays) {
+    Room room{.Master = 1};
+    for (const int32_t number : {1, 2, 3, 4}) {
+        Member& member = room.Members[number];
+        member = {.Address = std::to_string(number), .Line = reinterpret_cast<Guest*>(&member)};
+        if (number > 2) member.Misses = 1, member.MissedAt = 100;
+    }
+    EXPECT_TRUE(IsMasterMissed(room, 100));
+    EXPECT_FALSE(IsMasterMissed(room, 120)) << "they have long been served";
+    Member& ben = room.Members[2];
+    ben.States[2001] = {};
+    EXPECT_FALSE(IsMasterMissed(room, 100));
+    ben.Misses = 1, ben.MissedAt = 100;
+    EXPECT_TRUE(IsMasterMissed(room, 100));
 }
 
 TEST(RoomFuzzing, TheOthersPlayOn) {
