@@ -103,7 +103,7 @@ void Health::Die(AttackType kind, const std::string& attacker) {
     waitingForFallDamage = false;
     Send<&Health::RpcFallingDown>();
     if (droppedMoneyPrefab)
-        Leftovers::Add(Make(*droppedMoneyPrefab, GroundBeside(Owner(), Forward * 2.0f), Owner().Rotation()));
+        Leftovers::Add(Make(*droppedMoneyPrefab, GroundBeside(Owner(), Forward * 2.0f), Owner().Rotation()), *this);
     if (IsBot(*this)) {
         Send<&Health::RpcNPCDie>();
         CallLater(*this, SecondsOfDeadBots, [this] { NetworkServer::Destroy(&Owner()); });

@@ -191,7 +191,7 @@ void PlayerInventoryModule::DropItem(const Item& item, int32_t amount) {
     ItemDrop& drop = *Ref(made.Get<ItemDrop>());
     drop.item = item;
     drop.amount = amount;
-    Leftovers::Add(made);
+    Leftovers::Add(made, *this);
 }
 
 // Use

@@ -110,7 +110,8 @@ TEST_F(Carrying, ADropLiesThereUntilSomebodyTakesAll) {
     EXPECT_TRUE(me.Do([] { return Me().Place()->FindAll<ItemDrop>().empty(); }));
 }
 
-TEST_F(Carrying, TheOldestDropGoesWhenManyLieThere) {
+TEST_F(Carrying, TheOldestDropOfWhoDropsMostGoesWhenManyLieThere) {
+    constexpr int OfSomebodyElse = 1000;
     const auto drops = [](int first, int last) {
         return [=](PlayerInventoryModule& things) {
             for (int amount = first; amount <= last; ++amount) {
@@ -120,6 +121,12 @@ TEST_F(Carrying, TheOldestDropGoesWhenManyLieThere) {
         };
     };
     const int most = static_cast<int>(Leftovers::Most);
+    Do([](PlayerInventoryModule& things) {
+        SceneObject& made = things.Make(*ConfigurationSO::Instance().itemDropPrefab, Zero);
+        ItemDrop& drop = *Ref(made.Get<ItemDrop>());
+        drop.amount = OfSomebodyElse;
+        Leftovers::Add(made, drop);
+    });
     Do(drops(1, most));
     Do([](PlayerInventoryModule& things) { NetworkServer::Destroy(&things.Place()->FindAll<ItemDrop>()[3]->Owner()); });
     world.Run(0.1f);
@@ -129,7 +136,8 @@ TEST_F(Carrying, TheOldestDropGoesWhenManyLieThere) {
         std::set<int> left;
         for (const ItemDrop* drop : Me().Place()->FindAll<ItemDrop>()) left.insert(drop->amount);
         EXPECT_EQ(left.size(), Leftovers::Most);
-        EXPECT_TRUE(!left.contains(1) && !left.contains(2) && left.contains(3) && left.contains(most + 3));
+        EXPECT_TRUE(!left.contains(1) && !left.contains(3) && left.contains(5) && left.contains(most + 3));
+        EXPECT_TRUE(left.contains(OfSomebodyElse));
     });
 }
 
