@@ -92,11 +92,14 @@ namespace LocalServers {
 // The program that has the servers' commands. While none is set, as in tests, nothing is started.
 void SetProgram(std::string path);
 
+// What a server hears besides HTTP, at the same port.
+enum class Hears : uint8_t { HttpAlone, Datagrams };
+
 // Starts the command if the http address lies on this machine and nothing answers there. Its data lies in
 // "servers/<command>" of the peer's data folder. The result is the address to use: port 0 becomes the one that the server
-// took, and another one stands for a usual port at which another user's server runs. A server that does not start is an error
-// in the log, and one that another game has started stays for this peer, too.
-std::string Ensure(std::string_view command, const std::string& url);
+// took, and another one stands for a usual port at which another user's server runs, or another program. A server that does not
+// start is an error in the log, and one that another game has started stays for this peer, too.
+std::string Ensure(std::string_view command, const std::string& url, Hears hears = Hears::HttpAlone);
 // Whether some user's server of that usual port may run there.
 bool IsPortOf(int usualPort, int port);
 // Other machines reach the local server of this port from now on, or no longer. One that was started by hand stays as it is.

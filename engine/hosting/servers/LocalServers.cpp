@@ -39,7 +39,7 @@ bool Answers(const Url& url) {
     return answers;
 }
 
-// Another program has the port for datagrams, which a server would need.
+// Somebody has the port for datagrams.
 bool IsTaken(int port) {
     const int socket = ::socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0);
     const sockaddr_in address{.sin_family = AF_INET, .sin_port = htons(static_cast<uint16_t>(port))};
@@ -51,16 +51,18 @@ bool IsTaken(int port) {
 constexpr int MostUsers = 16, BetweenUsers = 1000;  // ports
 
 // A local server keeps what belongs to the user who started it, so each user of this machine has his own. The first one's takes
-// the usual port. One there that was started by hand is for everybody.
-int PortOfUser(Url url) {
+// the usual port. One there that was started by hand is for everybody; a program that answers without hearing datagrams is
+// none.
+int PortOfUser(Url url, Hears hears) {
     const int usual = url.Port;
     int free = 0;
     for (int user = 0; user < MostUsers && url.Port <= UINT16_MAX; ++user, url.Port += BetweenUsers) {
         const std::optional<uid_t> host = Visit(url.Port).Host();
         if (host == ::getuid()) return url.Port;
         if (host || free != 0) continue;
-        const bool answers = Answers(url), isForAll = user == 0 && answers;
-        if (isForAll || (!answers && !IsTaken(url.Port))) free = url.Port;
+        const bool answers = Answers(url), isTaken = IsTaken(url.Port);
+        const bool isForAll = user == 0 && answers && (isTaken || hears == Hears::HttpAlone);
+        if (isForAll || (!answers && !isTaken)) free = url.Port;
     }
     return free != 0 ? free : usual;
 }
@@ -103,11 +105,11 @@ const ServerProcess& Running(std::string_view command, const std::string& host, 
 
 void SetProgram(std::string path) { program = std::move(path); }
 
-std::string Ensure(std::string_view command, const std::string& url) {
+std::string Ensure(std::string_view command, const std::string& url, Hears hears) {
     std::optional<Url> parts = Url::Parse(url);
     if (program.empty() || !parts || parts->IsSecure || !parts->IsOnThisMachine()) return url;
     const StartTurn turn(parts->Port);
-    const int port = parts->Port == 0 ? 0 : PortOfUser(*parts);
+    const int port = parts->Port == 0 ? 0 : PortOfUser(*parts, hears);
     const std::string path = parts->Path == "/" ? "" : parts->Path;
     const std::string address = std::exchange(parts->Port, port) == port ? url : parts->Origin() + path;
     if (Answers(*parts)) {

@@ -43,7 +43,7 @@ PerPeer<std::string> ownName;                                         // that ta
 // a free port.
 std::string StartOwnServer(const std::string& command, int usualPort) {
     const int port = Peer::Current().DataFolder().empty() ? 0 : usualPort;
-    return LocalServers::Ensure(command, fmt::format("http://127.0.0.1:{}", port));
+    return LocalServers::Ensure(command, fmt::format("http://127.0.0.1:{}", port), LocalServers::Hears::Datagrams);
 }
 
 Routine Ask(std::string url, std::optional<std::string>& answer) {

@@ -156,7 +156,8 @@ bool RoomSession::Connect(const RoomServiceSettings& settings) {
     const ServerAddress usual = ChosenService->value_or(ServerAddress{settings.address, settings.port, settings.key});
     const auto [host, port, key] = Friends::ServerOfFriend("rooms").value_or(usual);
     std::string url = fmt::format("http://{}:{}", host, port);
-    if (key.empty()) url = LocalServers::Ensure("rooms", url);  // a service with a key is somebody else's, who may restart it
+    // A service with a key is somebody else's, who may restart it.
+    if (key.empty()) url = LocalServers::Ensure("rooms", url, LocalServers::Hears::Datagrams);
     const Url service = Url::Parse(url).value_or(Url());
     if (key.empty() && !service.IsOnThisMachine()) {
         Log::Error("The room service at {} is on another machine, so its settings must name its key", host);

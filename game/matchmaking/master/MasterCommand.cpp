@@ -30,9 +30,8 @@ int RunMaster(std::span<const std::string> typed) {
     Options options(typed);
     options.Refuse({"--scene", "--headless"}, "to master");
     const ServerOptions server = ServerOptions::Read(options, "master", MatchMaster::UsualPort, /*usualHost=*/"0.0.0.0");
-    // Those of several users of one machine run side by side.
-    const bool isAnyPort = server.Port == 0 || (server.IsLocal && server.Port != MatchMaster::UsualPort);
-    const int usualSidePort = isAnyPort ? 0 : MatchMaster::UsualSidePort;
+    // Games know of no side port of a local server, and those of several users of one machine run side by side.
+    const int usualSidePort = server.IsLocal || server.Port == 0 ? 0 : MatchMaster::UsualSidePort;
     ServerEnd end(server.Port);
     *launch = {.Server = server,
                .SidePort = options.Number("--side-port", usualSidePort, 0, UINT16_MAX),

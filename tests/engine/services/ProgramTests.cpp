@@ -131,17 +131,19 @@ TEST(ServicesProgram, StaysForOthersWhenWhoStartedItHasGone) {
 TEST(ServicesProgram, LeavesThePortToAnotherProgram) {
     const LogCapture log;
     LocalServers::SetProgram(Program());
-    const int port = FreePort(), other = ::socket(AF_INET, SOCK_DGRAM, 0);
-    const sockaddr_in address{.sin_family = AF_INET, .sin_port = htons(static_cast<uint16_t>(port))};
-    ASSERT_EQ(::bind(other, reinterpret_cast<const sockaddr*>(&address), sizeof address), 0);
-    {
+    for (const int kind : {SOCK_DGRAM, SOCK_STREAM}) {
+        const int port = FreePort(), other = ::socket(AF_INET, kind, 0);
+        const sockaddr_in address{.sin_family = AF_INET, .sin_port = htons(static_cast<uint16_t>(port))};
+        ASSERT_EQ(::bind(other, reinterpret_cast<const sockaddr*>(&address), sizeof address), 0);
+        EXPECT_EQ(kind == SOCK_STREAM ? ::listen(other, 8) : 0, 0);
         Peer ann("Ann");
         const Peer::Scope asAnn(ann);
-        const std::string api = LocalServers::Ensure("services", fmt::format("http://127.0.0.1:{}", port));
-        EXPECT_EQ(api, fmt::format("http://127.0.0.1:{}", port + 1000));
-        EXPECT_TRUE(Answers(api));
+        const std::string rooms =
+            LocalServers::Ensure("rooms", fmt::format("http://127.0.0.1:{}", port), LocalServers::Hears::Datagrams);
+        EXPECT_EQ(rooms, fmt::format("http://127.0.0.1:{}", port + 1000));
+        EXPECT_TRUE(Answers(rooms));
+        ::close(other);
     }
-    ::close(other);
     LocalServers::SetProgram("");
 }
 
