@@ -32,7 +32,7 @@ struct HealthComponent {
         HitPosition = hitPosition;
         Value = std::max(Value - count, 0);
     }
-    // Of a car that lasts as long as the player needs it.
+    // For a car that must last: what of the damage it can take. The rest is overkill.
     int KeepLastPoint(int damage) {
         const int taken = std::min(damage, std::max(Value - 1, 0));
         Overkill += damage - taken;

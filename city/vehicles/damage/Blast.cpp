@@ -28,6 +28,14 @@ void Hurt(const EntityManager& entities, const DamageHitData& hit) {
     else entities.Single<DamageEvents>().CreateConsumerWriter().Write(hit);
 }
 
+// The place in a car from which its blast comes, or where another one hurts it: that is all along a long one.
+Vec3 NearestPlace(const Vec3& middle, const Quat& rotation, float length, const Vec3& to) {
+    constexpr float UsualLength = 4.6f;
+    const Vec3 forward = rotation * Forward;
+    const float half = std::max(length - UsualLength, 0.0f) / 2;
+    return middle + forward * std::clamp(Dot(to - middle, forward), -half, half);
+}
+
 float ShareOfBlast(float metres) {
     constexpr float Near = 2, Reach = 6;
     const float share = std::clamp((Reach - metres) / (Reach - Near), 0.0f, 1.0f);
@@ -37,13 +45,14 @@ float ShareOfBlast(float metres) {
 }  // namespace
 
 void HurtByBlast(const EntityManager& entities, const Vec3& blast, Entity burst) {
-    constexpr float Farthest = 12;      // from the middle of a long car
+    constexpr float Farthest = 13;      // between the middles of two long cars
     constexpr float MostToPeople = 40;  // of the 200 that a player has. Most others have less than 13
     constexpr float MostToCars = 10;    // of 20 or more: no street goes up in a row
     std::vector<Victim> victims;
     if (const auto* map = entities.TrySingle<CarHashMap>()) {
         map->Cars->Near(blast, Farthest, [&](const CarHashEntityComponent& car) {
-            if (car.Entity != burst) victims.push_back({car.Entity, car.Position, MostToCars});
+            const Vec3 place = NearestPlace(car.Position, car.Rotation, car.BoundsSize.z, blast);
+            if (car.Entity != burst) victims.push_back({car.Entity, place, MostToCars});
             return false;
         });
     }
@@ -52,8 +61,12 @@ void HurtByBlast(const EntityManager& entities, const Vec3& blast, Entity burst)
             victims.push_back({person.Entity, person.Position, MostToPeople});
         });
     }
+    const auto* at = entities.TryGet<const LocalToWorld>(burst);
+    const auto* bounds = entities.TryGet<const BoundsComponent>(burst);
+    const float length = at && bounds ? bounds->Size.z : 0;
+    const Quat rotation = at ? at->Rotation : Identity;
     for (const Victim& victim : victims) {
-        const Vec3 way = Flat(victim.Position - blast);
+        const Vec3 way = Flat(victim.Position - NearestPlace(blast, rotation, length, victim.Position));
         const int damage = static_cast<int>(std::lround(victim.Most * ShareOfBlast(Length(way))));
         const bool isDead = entities.Has<AliveTag>(victim.Entity) && !entities.IsOn<AliveTag>(victim.Entity);
         if (damage == 0 || isDead) continue;
