@@ -16,8 +16,8 @@ void NearestCarToTake(benchmark::State& state) {
     }
     CarGrid grid;
     grid.File(cars);
-    const std::vector<int> models{0, 1, 2, 3, 4, 5, 6};
-    for (auto _ : state) benchmark::DoNotOptimize(FindNearestCar(grid, Zero, models));
+    const auto isWanted = [](const CarHashEntityComponent& car) { return car.CarModel >= 0; };
+    for (auto _ : state) benchmark::DoNotOptimize(FindNearestCar(grid, Zero, isWanted));
 }
 BENCHMARK(NearestCarToTake)->Arg(0)->Arg(100)->Arg(20000);
 

@@ -2,11 +2,12 @@
 
 #include "city/vehicles/CarHashMap.h"
 
-#include <span>
+#include <functional>
 
 namespace city {
 
-// The nearest car of one of these models that somebody at that place can reach. Null: none.
-Entity FindNearestCar(const CarGrid& cars, const Vec3& position, std::span<const int> models);
+// The nearest wanted car that somebody at that place can reach. Null: none.
+Entity FindNearestCar(const CarGrid& cars, const Vec3& position,
+                      const std::function<bool(const CarHashEntityComponent&)>& isWanted);
 
 }  // namespace city

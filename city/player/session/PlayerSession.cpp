@@ -252,7 +252,8 @@ void PlayerSession::SaveLastCarData() {
     const auto* health = world->Entities().TryGet<HealthComponent>(LastCar);
     const auto* model = world->Entities().TryGet<CarModelComponent>(LastCar);
     const auto* place = world->Entities().TryGet<LocalToWorld>(LastCar);
-    if ((health && !health->IsAlive()) || !model || !place) return;
+    const bool isWreck = (health && !health->IsAlive()) || world->Entities().Has<CarFuseComponent>(LastCar);
+    if (isWreck || !model || !place) return;
     // Where the settings let nobody lose health, cars have none.
     car = {model->Value, health ? health->Value : 0, {place->Position, place->Rotation}, PaintOf(world->Entities(), LastCar)};
 }
