@@ -163,6 +163,7 @@ public:
     Ref<ui::Button> menu, stay, again;
     Ref<PlayerEnterCarStatePresenter> cars;
 
+    void Construct(const GeneralSettingData& settings);
     void OnCreate() override;
     void OnStart() override;
     void OnFrame() override;
@@ -183,6 +184,7 @@ private:
     Ref<ChaserController> chase_;
     Ref<PlayerLifePresenter> player_;
     Ref<PlayerActorTracker> tracker_;
+    bool comesAfterShot_ = false;  // a chase that waits for one, by a player who can shoot
     bool isWarned_ = false, isAdvised_ = false, hasWon_ = false, hasLost_ = false;
 };
 

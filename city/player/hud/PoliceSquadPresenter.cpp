@@ -1,5 +1,6 @@
 #include "city/npc/ChaserController.h"
 #include "city/player/GameplayScreen.h"
+#include "city/player/GeneralSettingData.h"
 #include "city/player/PlayerActor.h"
 #include "city/player/PoliceSquad.h"
 #include "city/player/ScreenControls.h"
@@ -12,7 +13,7 @@
 
 namespace city {
 
-COMPONENT(PoliceSquadPresenter) {}
+COMPONENT(PoliceSquadPresenter) { field.Inject<&PoliceSquadPresenter::Construct>(); }
 SCREEN(PoliceSquadPresenter) {
     const ui::Box top = screen.Corner(ui::Corner::Top).Plate();
     self.standing = top.Counter("local_police", {});
@@ -28,6 +29,10 @@ SCREEN(PoliceSquadPresenter) {
     self.stay = dialog.FooterButton("Play on");
     self.again = dialog.MainButton(isChase ? "Begin again" : "Fight again");
     self.victory = dialog.Panel();
+}
+
+void PoliceSquadPresenter::Construct(const GeneralSettingData& settings) {
+    comesAfterShot_ = settings.ChasingCarsSupport() && settings.BulletSupport();
 }
 
 void PoliceSquadPresenter::OnCreate() {
@@ -97,7 +102,8 @@ void PoliceSquadPresenter::Advise() {
     };
     if (squad_ && HasCome())
         say(isAdvised_, "The police are after your band. Aim at the nearest officer: the others shoot there, too.");
-    if (chase_ && !HasCome() && tracker_ && tracker_->Actor()) say(isWarned_, "Your first shot brings the police.");
+    if (chase_ && !HasCome() && comesAfterShot_ && tracker_ && tracker_->Actor())
+        say(isWarned_, "Your first shot brings the police.");
     if (chase_ && HasCome())
         say(isAdvised_, "Police cars are coming. They hit nobody who is more than 10 m away: drive off, or shoot at them.");
 }
