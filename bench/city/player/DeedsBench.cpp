@@ -143,8 +143,8 @@ private:
 
     // Somebody stands before his bumper.
     bool RunOverPasserBy() {
-        if (!TakeCar()) return false;
         const Query<Touch<LocalTransform>, On<StateComponent, AliveTag, InViewOfCameraTag>> people(Entities());
+        if (people.IsEmpty() || !TakeCar()) return false;  // a car that stayed there would be in the way of the next one
         const std::vector<Entity> all = people.Snapshot();
         if (all.empty()) return false;
         const LocalToWorld at = Entities().Get<LocalToWorld>(thief_.Car());
