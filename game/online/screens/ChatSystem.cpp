@@ -19,6 +19,7 @@ struct ChatSystem : Component {
             box.SetEnabled(false);
             box.Clear();
         });
+        NetPlayer::OnRefused->Add(this, [&box](const std::string& why) { box.AppendMessage(why); });
         NetPlayer::OnMessage->Add(this, [&box](const NetPlayer& player, const std::string& message) {
             box.AppendMessage(fmt::format("<color=blue>{}: </color>{}", ui::Harmless(*player.username), message));
         });

@@ -21,6 +21,7 @@ NETWORKED(NetPlayer, "NetPlayer") {
     net.Variable(&NetPlayer::experiencePoints);
     net.Command<&NetPlayer::CmdSend>();
     net.Call<&NetPlayer::RpcReceive>();
+    net.CallToOne<&NetPlayer::TargetRefuse>();
 }
 
 namespace {
@@ -112,9 +113,15 @@ void NetPlayer::SetExperience(int32_t xp) {
 
 void NetPlayer::CmdSend(const std::string& message) {
     const std::string line = AsChatLine(message);
-    if (line.empty() || !chatLimit_.Take({}, Uptime()) || !LinesOfAddresses().Take(Sender().Address(), Uptime())) return;
-    Send<&NetPlayer::RpcReceive>(line);
+    if (line.empty()) return;
+    const char* tooMuch = !chatLimit_.Take({}, Uptime())                           ? "You write too fast"
+                          : !LinesOfAddresses().Take(Sender().Address(), Uptime()) ? "Too much comes from your address"
+                                                                                   : nullptr;
+    if (tooMuch) Send<&NetPlayer::TargetRefuse>(fmt::format("{}: nobody got your last line.", tooMuch));
+    else Send<&NetPlayer::RpcReceive>(line);
 }
+
+void NetPlayer::TargetRefuse(const std::string& why) { OnRefused->Raise(ui::Harmless(why)); }
 
 void NetPlayer::RpcReceive(const std::string& message) { OnMessage->Raise(*this, ui::Harmless(message)); }
 

@@ -209,6 +209,8 @@ TEST_F(Playing, ChatIsTrimmedCutAndRationed) {
         NetPlayer::OnMessage->Add(
             [&](NetPlayer& sender, const std::string& line) { lines.push_back(*sender.username + line); });
     });
+    int refused = 0;
+    me.Do([&] { NetPlayer::OnRefused->Add([&](const std::string&) { ++refused; }); });
     const auto say = [&](const std::string& text) { me.Do([&] { Me().Send<&NetPlayer::CmdSend>(text); }); };
     const std::string longest = std::string(199, 'a') + "ä";
     for (const std::string& text :
@@ -219,6 +221,7 @@ TEST_F(Playing, ChatIsTrimmedCutAndRationed) {
     world.Run(0.1f);
     EXPECT_EQ(lines,
               (std::vector<std::string>{"P1hi", "P1a  b", "P1" + ui::Harmless("<color=red>x"), "P1" + longest, "P15", "P17"}));
+    EXPECT_EQ(refused, 1);
 }
 
 TEST_F(Playing, ChatIsNotFilledByWhoComesAndGoes) {
