@@ -164,9 +164,12 @@ void RoomService::EnterLobby(Guest& guest, const EnterLobbyMessage& message) {
 }
 
 // An address with many rooms may be one stranger, who leads nowhere. Whoever comes from elsewhere opens a room of his own,
-// which others find. A class or a party behind one router has many players, but few rooms.
+// which others find. A class or a party behind one router has many players, but few rooms. And where somebody from elsewhere
+// has gone before the address had many, his friends follow.
 bool RoomService::HidesFrom(const Guest& guest, const Room& room) const {
-    return hidden_.contains(room.OpenedFrom) && guest.Line.Address() != room.OpenedFrom && !KeepsPlaceFor(room, guest.User);
+    const auto isVisitor = [&](const auto& entry) { return entry.second.Line && entry.second.Address != room.OpenedFrom; };
+    return hidden_.contains(room.OpenedFrom) && guest.Line.Address() != room.OpenedFrom && !KeepsPlaceFor(room, guest.User) &&
+           std::ranges::none_of(room.Members, isVisitor);
 }
 
 RoomInfo RoomService::SeenBy(const Guest& guest, const Room& room) const {

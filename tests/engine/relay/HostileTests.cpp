@@ -182,6 +182,12 @@ TEST(RoomPlaces, OfOneStrangerKeepNobodyApart) {
     ben.Do([] { RoomClient::JoinLobby(); });
     play(30);
     EXPECT_THAT(game.Read(ben), Contains("rooms: 1+:1:0 Class:12:0"));
+    ben.Do([] { RoomClient::JoinRoom("2"); });  // he has seen it before the stranger had many
+    play(60);
+    TestPeer& cem = game.Come("Cem");
+    cem.Do([] { RoomClient::JoinLobby(); });
+    play(30);
+    EXPECT_THAT(game.Read(cem), Contains("rooms: 2:2:0 1+:1:0 Class:12:0"));
     den.Do([&] { rooms.clear(); });
 }
 
