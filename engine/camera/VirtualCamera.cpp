@@ -256,8 +256,9 @@ float ChaseCamera::TurnAfter(const Following& now, float heading) {
 }
 
 float LeashCamera::TurnAfter(const Following& now, float heading) {
+    constexpr float Pull = 0.3f;  // a taut leash leads whoever runs to the side in a circle, back to where he began
     const Vec3 leash = AngleAxis(heading, Up) * Forward * Length(Flat(offset)) + Flat(now.Step);
-    return leash == Zero ? 0 : DeltaAngle(heading, HeadingOf(leash));
+    return leash == Zero ? 0 : Pull * DeltaAngle(heading, HeadingOf(leash));
 }
 
 void CameraNoise::Shake(CameraPose& pose, float seconds) {

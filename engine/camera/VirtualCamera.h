@@ -114,7 +114,8 @@ private:
     float glance_ = 0;
 };
 
-// Goes after a walker as if on a leash: who runs to the side draws it round, and who runs towards it pushes it back.
+// Goes after a walker as if on a slack leash: who runs to the side slowly draws it round, and who runs towards it pushes it
+// back.
 class LeashCamera final : public TrailingCamera {
     float TurnAfter(const Following& now, float heading) override;
 };

@@ -158,7 +158,7 @@ TEST_F(Cameras, FollowAWalkerAsIfOnALeash) {
     walk({0, 0, -6});
     EXPECT_LT(Off({0, 6, -9}), 0.01f) << "it only turns for who goes to the side";
     walk({6, 0, 0});
-    EXPECT_NEAR(ToEuler(eye.Rotation()).y, 35, 5);
+    EXPECT_NEAR(ToEuler(eye.Rotation()).y, 12, 3) << "nobody runs in a small circle";
 }
 
 TEST_F(Cameras, StayBehindAWalkerWhoTurnsHisBackToAHouse) {
