@@ -2,11 +2,11 @@
 
 namespace city {
 
-// Not at the border of the screen, nor behind the weapons or the list of keys: nobody would see who shoots.
+// Not at the border of the screen, nor below the player's feet or behind the list of keys: he looks elsewhere.
 static bool IsWellSeen(const Camera& view, const Vec3& place) {
-    constexpr float Border = 0.06f, WeaponsTop = 0.27f, KeysTop = 0.38f, KeysRight = 0.22f;
+    constexpr float Border = 0.06f, Feet = 0.27f, KeysTop = 0.38f, KeysRight = 0.22f;
     const Vec3 seen = view.ToViewport(place + Up);
-    const float bottom = seen.x < KeysRight ? KeysTop : WeaponsTop;
+    const float bottom = seen.x < KeysRight ? KeysTop : Feet;
     return seen.z > 0 && std::min(seen.x, 1 - seen.x) > Border && seen.y > bottom && seen.y < 1 - Border;
 }
 
