@@ -57,6 +57,22 @@ public:
     }
 };
 
+TEST(Chase, IsAnnouncedOnlyToSomebodyWhoCanBringIt) {
+    for (const auto& [canShoot, hasChase] : {std::pair(true, true), {false, true}, {true, false}}) {
+        Peer player("player");
+        const Peer::Scope asPlayer(player);
+        PlayerSession::Forget();
+        CityRun city("Scenes/CityChase", [=](CityPlan& plan) {
+            auto& settings = dynamic_cast<GeneralSettingData&>(*plan.settings);
+            settings.bulletSupport = canShoot;
+            settings.chasingCarsSupport = hasChase;
+        });
+        ASSERT_TRUE(city.Start());
+        city.Run(0.5);
+        EXPECT_EQ(ui::IsOnScreen("Your first shot brings the police."), canShoot && hasChase);
+    }
+}
+
 TEST(Chase, BringsThreeCarsThatStopAtAStandingPlayer) {
     Chase chase;
     ASSERT_TRUE(chase.Start());
