@@ -175,6 +175,7 @@ private:
     void Advise();
     void ExplainDeath();
     const SceneObject* Nearest(const SceneObject& player) const;  // of the police; null: there is none
+    bool HasFriends() const;
     bool IsPoliceCarWithin(float metres) const;
     bool StandsAtPoliceCar() const;
     Routine Win();
@@ -184,6 +185,7 @@ private:
     Ref<ChaserController> chase_;
     Ref<PlayerLifePresenter> player_;
     Ref<PlayerActorTracker> tracker_;
+    bool hasFriends_ = false;      // when the police came
     bool comesAfterShot_ = false;  // a chase that waits for one, by a player who can shoot
     bool isWarned_ = false, isAdvised_ = false, hasWon_ = false, hasLost_ = false;
 };

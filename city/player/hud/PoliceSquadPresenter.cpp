@@ -2,6 +2,7 @@
 #include "city/player/GameplayScreen.h"
 #include "city/player/GeneralSettingData.h"
 #include "city/player/PlayerActor.h"
+#include "city/player/PlayerSession.h"
 #include "city/player/PoliceSquad.h"
 #include "city/player/ScreenControls.h"
 #include "city/start/SceneService.h"
@@ -83,6 +84,12 @@ const SceneObject* PoliceSquadPresenter::Nearest(const SceneObject& player) cons
     return squad_ ? squad_->Nearest(player.Position()) : chase_->Nearest(player.Position());
 }
 
+bool PoliceSquadPresenter::HasFriends() const {
+    const auto* session = GetStage().FindFirst<PlayerSession>();
+    return session && std::ranges::count_if(session->CurrentSessionData().TotalCharaterData,
+                                            [](const auto& one) { return static_cast<bool>(one.WorldNpcRef); }) > 1;
+}
+
 bool PoliceSquadPresenter::IsPoliceCarWithin(float metres) const {
     const SceneObject* player = tracker_ ? tracker_->Actor() : nullptr;
     const SceneObject* car = player && chase_ ? chase_->Nearest(player->Position()) : nullptr;
@@ -100,8 +107,11 @@ void PoliceSquadPresenter::Advise() {
     const auto say = [&](bool& isSaid, const char* text) {
         if (!std::exchange(isSaid, true)) advice->Say(text, ui::Tone::Text, ToRead);
     };
-    if (squad_ && HasCome())
-        say(isAdvised_, "The police are after your band. Aim at the nearest officer: the others shoot there, too.");
+    if (squad_ && HasCome()) {
+        if (!isAdvised_) hasFriends_ = HasFriends();
+        say(isAdvised_, hasFriends_ ? "The police are after your band. Aim at the nearest officer: the others shoot there, too."
+                                    : "The police are after you. Aim at the nearest officer.");
+    }
     if (chase_ && !HasCome() && comesAfterShot_ && tracker_ && tracker_->Actor())
         say(isWarned_, "Your first shot brings the police.");
     if (chase_ && HasCome())
@@ -110,8 +120,11 @@ void PoliceSquadPresenter::Advise() {
 
 void PoliceSquadPresenter::ExplainDeath() {
     constexpr float WithinRange = 15;
-    if (squad_) player_->reason->text = "The police have shot you. Aim at the nearest officer: your band shoots there, too.";
-    else if (IsPoliceCarWithin(WithinRange)) {
+    if (squad_) {
+        player_->reason->text = hasFriends_
+                                    ? "The police have shot you. Aim at the nearest officer: your band shoots there, too."
+                                    : "The police have shot you. Aim at the nearest officer, and keep moving.";
+    } else if (IsPoliceCarWithin(WithinRange)) {
         player_->reason->text =
             "You were shot from police cars. They hit nobody who is more than 10 m away: drive off, or shoot at them first.";
     }

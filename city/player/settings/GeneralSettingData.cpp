@@ -26,7 +26,7 @@ ASSET(GeneralSettingData) {
         // Without a built-in one there is no camera to fly either. So the row that says so stays.
         .ShowIf([](const GeneralSettingData& settings) { return settings.PlayerSelected() || !settings.BuiltInSolution(); })
         .Label("Your character")
-        .Help("Both walk and shoot alike");
+        .Help("Both walk and shoot alike, but the second has no band");
     field("vehicleInteractionType", &GeneralSettingData::vehicleInteractionType)
         .ShowIf(&GeneralSettingData::PlayerSelected)
         .Label("Getting into cars")
