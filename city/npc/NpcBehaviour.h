@@ -41,6 +41,7 @@ public:
     int CurrentHealth() const { return health_ ? health_->CurrentHealth() : 0; }
     bool IsAlive() const { return CurrentHealth() > 0; }
     bool IsShooting() const { return isShooting_; }
+    bool IsReloading() const;        // its hands are busy, though the magazine counts as full at once
     float ReducationFactor() const;  // of its speed while it aims
 
     virtual bool CanShoot() const;

@@ -76,6 +76,7 @@ private:
 class PlayerWeaponPresenter : public Component {
 public:
     Ref<SceneObject> panel;
+    Ref<ui::Label> rounds;       // in the weapon that is in the hand, or that it is being reloaded
     bool hideVehicleUI = false;  // no panel in a car
     bool namesKeys = true;       // each place says by which digit it is chosen
     bool hasWeapons = true;      // false: nobody shoots here, and only the health is shown

@@ -71,6 +71,8 @@ void NpcBehaviourBase::Reset() {
     if (animator_) animator_->SetBool("IsAiming", false);
 }
 
+bool NpcBehaviourBase::IsReloading() const { return animator_ && animator_->GetBool("IsRealoding"); }
+
 void NpcBehaviourBase::StartRealod() {
     if (animator_) animator_->SetBool("IsRealoding", true);
 }

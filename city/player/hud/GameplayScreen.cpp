@@ -92,6 +92,7 @@ SCREEN(UIManagerCity) {
     weapons.Object().SetActive(false);
     for (SceneObject* panel : {&hints.Panel().Owner(), &weapons.Object()}) panel->Add<FadesUnderMouse>();
     self.playerWeaponPresenter = PartOf<PlayerWeaponPresenter>(owner);
+    self.playerWeaponPresenter->rounds = weapons.Counter("adjust", {});  // at the top: the rest stays in place when it goes
     PartOf<PlayerLifePresenter>(owner).health = weapons.Counter("favorite", {}, ui::Tone::Bad);
     self.playerWeaponPresenter->panel = weapons.Row();
 

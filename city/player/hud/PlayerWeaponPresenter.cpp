@@ -84,6 +84,8 @@ void PlayerWeaponPresenter::OnFrame() {
     const Weapon* weapon = holder.IsHided() ? nullptr : holder.CurrentWeapon();
     const WeaponType inHand = weapon ? weapon->weaponType : WeaponType::Default;
     for (const WeaponButton& button : weaponButtons_) button.Slot->isChosen = button.Type == inHand;
+    rounds->Owner().Parent()->SetActive(weapon && hasWeapons);
+    if (weapon) rounds->text = player->WorldNpcRef->IsReloading() ? "Reloading" : std::to_string(weapon->CurrentAmmo);
     // Who comes from behind stands below the row. The mouse shoots at him, and the digits choose.
     panel->Parent()->Get<ui::Rect>()->letsPointerThrough = namesKeys && inHand != WeaponType::Default;
 }

@@ -219,8 +219,10 @@ bool PlayerSession::TryToSelectWeapon(const CharacterSessionData& character, Wea
     if (!item && weaponType != WeaponType::Default) return false;
     if (!character.WorldNpcRef) return true;
     NpcWeaponHolder& holder = character.WorldNpcRef->WeaponHolder();
-    if (const Weapon* before = holder.CurrentWeapon())
-        if (WeaponItem* put = FindWeapon(character, before->weaponType)) put->WeaponData.Ammo = before->CurrentAmmo;
+    if (const Weapon* before = holder.CurrentWeapon()) {
+        if (WeaponItem* put = FindWeapon(character, before->weaponType))
+            put->WeaponData.Ammo = character.WorldNpcRef->IsReloading() ? 0 : before->CurrentAmmo;
+    }
     const int ammo = item ? item->WeaponData.Ammo : 0;
     if (Weapon* taken = holder.SelectWeapon(weaponType); taken && item) taken->CurrentAmmo = item->WeaponData.Ammo = ammo;
     return true;

@@ -283,6 +283,28 @@ TEST_F(Journey, ThePlayerKeepsHealthWeaponAndAmmunition) {
     }
 }
 
+TEST_F(Journey, AnEmptyMagazineIsSeenToBeReloadedAndNoOtherWeaponSparesThat) {
+    const auto isSoonReloading = [&](bool isReloading) {
+        for (int frame = 0; frame < 300 && ui::IsOnScreen("Reloading") != isReloading; ++frame) Loop.Frame();
+        return ui::IsOnScreen("Reloading") == isReloading;
+    };
+    const auto& session = *Stage.FindFirst<PlayerSession>();
+    const auto take = [&](WeaponType weapon) {
+        PlayerSession::TryToSelectWeapon(*session.CurrentSessionData().CurrentSelectedPlayer(), weapon);
+    };
+    Player().WeaponHolder().CurrentWeapon()->CurrentAmmo = 1;
+    Input::Current().PlaceMouse(Vec2(640, 100));
+    Input::Current().Press(MouseButton::Left);
+    EXPECT_TRUE(isSoonReloading(true));
+    Input::Current().Release(MouseButton::Left);
+    take(WeaponType::TommyGun);
+    Loop.Frame();
+    EXPECT_TRUE(ui::IsOnScreen("50"));
+    take(WeaponType::Revolver);
+    EXPECT_TRUE(isSoonReloading(true));
+    EXPECT_TRUE(isSoonReloading(false));
+}
+
 TEST_F(Journey, WhoDiesSeesWhereThatWasAndBeginsAgain) {
     const auto click = [&](std::string_view button) {
         Input::Current().PlaceMouse(ui::ScreenArea(*Ref(ui::FindElement(button))).Center());
