@@ -100,10 +100,12 @@ void PlayerWeaponPresenter::TryToSelectWeapon(int index) {
     else if (index > 0 && index <= std::ssize(weapons)) Take(weapons[static_cast<size_t>(index) - 1]->WeaponType);
 }
 
-// What somebody takes is in the hand at once. Without this, it would only come out with the first shot.
+// What somebody takes is in the hand at once. Without this, it would only come out with the first shot. What is put away stays
+// the chosen weapon, and the next shot draws it again.
 void PlayerWeaponPresenter::Take(WeaponType weaponType) {
-    playerSession_->SwitchWeaponHidedState(weaponType == WeaponType::Default);
-    SelectWeapon(weaponType);
+    const bool isPutAway = weaponType == WeaponType::Default;
+    playerSession_->SwitchWeaponHidedState(isPutAway);
+    if (!isPutAway) SelectWeapon(weaponType);
 }
 
 void PlayerWeaponPresenter::SelectWeapon(WeaponType weaponType) {

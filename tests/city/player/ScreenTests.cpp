@@ -76,6 +76,9 @@ TEST_F(PlayerScreen, ListsWhatThePlayerCarriesAndTakesItByKeyAndClick) {
     Press(Key::Digit1);
     EXPECT_TRUE(IsChosen("No weapon"));
     EXPECT_TRUE(session.CurrentSessionData().WeaponIsHided);
+    hand.NpcBase()->Shoot({0, 0, 1});  // draws what was put away
+    Frames();
+    EXPECT_TRUE(IsChosen("TommyGun"));
 
     tracker.SetActor(&AddActor(PlayerActorType::FreeFly));
     Frames();
