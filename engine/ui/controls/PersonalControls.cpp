@@ -1,6 +1,7 @@
 #include "engine/ui/PersonalControls.h"
 
 #include "engine/storage/PlayerSettings.h"
+#include "engine/ui/PictureControls.h"
 
 #include <cmath>
 
@@ -23,6 +24,7 @@ void AddPersonalControls(const Box& parent) {
     Toggle& invert = parent.FormRow("Mouse forward looks down", Caption::Long).Toggle();
     invert.SetOn(InvertLook.Get());
     invert.Changed.Add([](bool isOn) { InvertLook.Set(isOn); });
+    PictureControls::AddTo(parent.Row());
 }
 
 }  // namespace engine::ui

@@ -86,7 +86,6 @@ SCREEN(MPMenu) {
     self.resume = pause.Button("Resume");
     self.resume->isMain = true;
     ui::AddPersonalControls(pause);
-    ui::PictureControls::AddTo(pause);
     AddInvitation(pause, "rooms");
     self.backToMenu = pause.Button("Leave the match", "logout");
     self.quitGame = pause.Button("Quit the game", "power_settings_new");

@@ -5,7 +5,6 @@
 #include "engine/services/Services.h"
 #include "engine/storage/Preferences.h"
 #include "engine/ui/PersonalControls.h"
-#include "engine/ui/PictureControls.h"
 #include "game/accounts/LoginManager.h"
 #include "game/menu/MainMenuManager.h"
 #include "game/menu/ads/AdsManager.h"
@@ -31,7 +30,6 @@ SCREEN(MenuSettings) {
     self.music = dialog.Toggle("Music");
     self.music->SetOn(true);
     ui::AddPersonalControls(dialog);
-    ui::PictureControls::AddTo(dialog);
     self.playerId = dialog.FormRow("Player id").Note({});
     self.signIn = dialog.FooterButton("Sign in");
     self.cancelButton = dialog.MainButton("Close");
