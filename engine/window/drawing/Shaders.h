@@ -253,7 +253,8 @@ float Thinness() {
         float near = length(way) < overShoulder ? 0.0 : 1.0 - smoothstep(0.5, 2.5, distance(seenAt, eye));
         return height > outline ? max(open, near) : 0.0;
     }
-    return height > headroom ? thinness * (1.0 - smoothstep(0.9, 1.4, off)) : 0.0;
+    bool isTrunk = thinned < 0.0;
+    return height > headroom || isTrunk ? thinness * (1.0 - smoothstep(0.9, 1.4, off)) : 0.0;
 }
 #endif
 
