@@ -6,6 +6,7 @@
 #include "engine/physics/Colliders.h"
 #include "engine/physics/Queries.h"
 #include "engine/physics/RigidBody.h"
+#include "engine/render/Furniture.h"
 #include "engine/render/SceneCamera.h"
 #include "engine/scene/Describe.h"
 #include "engine/scene/Layers.h"
@@ -150,12 +151,9 @@ void VirtualCamera::ChooseShoulder(const Following& now, const Vec3& seen, const
 
 Vec3 VirtualCamera::OffsetFrom(const SceneObject& target) { return turnsWithTarget ? target.Rotation() * offset : offset; }
 
-// A machine, a crate or a shelf: such a thing fades where the picture is opened for a player.
-bool IsFurniture(const Collider& collider) {
-    constexpr float Low = 0.8f, Highest = 2.3f, Widest = 3;  // metres
+static bool IsFurniture(const Collider& collider) {
     const SolidBounds bounds = collider.Bounds();
-    const Vec3 size = bounds.Max - bounds.Min;
-    return size.y >= Low && size.y <= Highest && std::max(size.x, size.z) <= Widest;
+    return IsFurniture(bounds.Max - bounds.Min);
 }
 
 float VirtualCamera::FreeShare(const Vec3& from, const Vec3& to) const {

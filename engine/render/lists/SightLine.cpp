@@ -1,5 +1,7 @@
 #include "engine/render/lists/SightLine.h"
 
+#include "engine/render/Furniture.h"
+
 #include <algorithm>
 
 namespace engine {
@@ -79,9 +81,9 @@ float SightLine::ThinnessOfVehicle(const Placement& place, const MeshBounds& bou
 
 // A machine or a crate at the player's back, which cameras look through. What he wears and holds is smaller, or nearer.
 float SightLine::ThinnessOfFurniture(const Placement& place, const Meshes::Entry& mesh) const {
-    constexpr float Low = 0.8f, Highest = 2.3f, Widest = 3, Worn = 0.4f, Deep = 0.2f;  // metres
+    constexpr float Worn = 0.4f, Deep = 0.2f;  // metres
     const Vec3 size = mesh.Bounds.Size * Vec3(Length(place.X), Length(place.Y), Length(place.Z));
-    if (mesh.Has(Surface::Wall) || size.y < Low || size.y > Highest || std::max(size.x, size.z) > Widest) return 0;
+    if (mesh.Has(Surface::Wall) || !IsFurniture(size)) return 0;
     if (Length(Flat(place.ToWorld(mesh.Bounds.Center) - player_)) < Worn) return 0;
     return SmoothShare(0, Deep, DepthIn(place, mesh.Bounds));
 }
