@@ -9,7 +9,7 @@ namespace city {
 namespace {
 
 const Color Oak = Rgb(0x8A6440), DarkOak = Rgb(0x5B3F28), Plaster = Rgb(0x7D8A86), Cream = Rgb(0xEFE6D2), Red = Rgb(0xA33A2E),
-            Brass = Rgb(0xC9A04E);
+            Brass = Rgb(0xC9A04E), Brick = Rgb(0x5A4A40);
 
 // A table, a bench or a crate on legs. `foot` is below its middle.
 void Table(MeshBuilder& build, const Vec3& foot, const Vec3& size, const Color& color) {
@@ -69,16 +69,23 @@ void DoorInWall(MeshBuilder& build, const Vec3& sill) {
 
 // Open to the south, from where one looks into it. The floor begins there at z = 0; the door is in the middle of the far wall.
 Mesh BackRoom() {
-    constexpr float Half = 4.5f, Depth = 8, Height = 2.7f, Wall = 0.2f, Sill = 0.3f;
+    constexpr float Half = 4.5f, Depth = 8, Height = 2.7f, Top = 7, Wall = 0.2f, Sill = 0.3f;
     MeshBuilder build;
     Boards(build, {Half, 0}, Depth);
     build.SetColor(Plaster, Surface::Wall);  // which a camera opens while it looks in from outside
     build.SetDetail({0, 0, static_cast<float>(WallLook::Blank)});
-    build.Box({0, Height / 2, Depth + Wall / 2}, {2 * (Half + Wall), Height, Wall});
-    for (const float side : {-1.0f, 1.0f}) build.Box({side * (Half + Wall / 2), Height / 2, Depth / 2}, {Wall, Height, Depth});
+    const auto addWalls = [&](float from, float to) {
+        const float middle = (from + to) / 2, height = to - from;
+        build.Box({0, middle, Depth + Wall / 2}, {2 * (Half + Wall), height, Wall});
+        for (const float side : {-1.0f, 1.0f}) build.Box({side * (Half + Wall / 2), middle, Depth / 2}, {Wall, height, Depth});
+    };
+    addWalls(0, Height);
     build.Box({0, Sill / 2, -Wall / 2}, {2 * (Half + Wall), Sill, Wall});
+    build.SetColor(Brick, Surface::Wall);
+    addWalls(Height, Top);  // as high as one sees in an upright window
     build.SetDetail(Zero);
     build.SetColor(DarkOak);
+    build.Box({0, Height, Depth - 0.03f}, {2 * Half, 0.14f, 0.06f});
     build.Box({0, 0.08f, Depth - 0.015f}, {2 * Half, 0.16f, 0.03f});
     DoorInWall(build, {0, 0, Depth});
     build.SetColor(Red);
