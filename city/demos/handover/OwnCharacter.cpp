@@ -135,6 +135,7 @@ COMPONENT(OwnCharacterKeys) {
 SCREEN(OwnCharacterKeys) {
     const ui::Box keys = screen.Keys();
     self.move = keys.KeyHint("W A S D", "Run");
+    keys.KeyHint("Right mouse", "Look around");
     self.brake = *keys.KeyHint("Space", "Brake").Owner().Parent();
     self.use = keys.KeyHint("E", {});
     self.talk = *keys.KeyHint("E", "Stop the person in front").Owner().Parent();

@@ -6,6 +6,7 @@
 #include "engine/camera/VirtualCamera.h"
 #include "engine/entities/World.h"
 #include "engine/input/Input.h"
+#include "engine/input/Look.h"
 #include "engine/physics/Queries.h"
 #include "engine/scene/Describe.h"
 #include "engine/scene/Layers.h"
@@ -243,6 +244,15 @@ void PlayerCameraBehaviourExample::SetTarget(SceneObject& target, bool playerNpc
     }
     if (HasCarCamera() && !playerNpcCamera) _carCamera->follow = _carCamera->lookAt = target;
     else _camera->follow = target;
+}
+
+void PlayerCameraBehaviourExample::OnFrame() {
+    const Input& input = Input::Current();
+    if (!input.IsHeld(MouseButton::Right) || GetStage().Time.Scale == 0) return;
+    for (const Ref<VirtualCamera>& each : {_camera, _carCamera}) {
+        auto* camera = dynamic_cast<TrailingCamera*>(each.Get());
+        if (camera && camera->Enabled()) camera->TurnByHand(LookMotion(input));
+    }
 }
 
 }  // namespace city

@@ -161,12 +161,14 @@ public:
 };
 
 // Switches between two cameras, or has one follow whatever the player controls.
+// The right mouse button turns them, if they are TrailingCameras.
 class PlayerCameraBehaviourExample : public SingletonSceneComponent<PlayerCameraBehaviourExample> {
 public:
     Ref<VirtualCamera> _camera, _carCamera;  // the second may be missing
 
     bool HasCarCamera() const { return static_cast<bool>(_carCamera); }
     void SetTarget(SceneObject& target, bool playerNpcCamera);
+    void OnFrame() override;
 };
 
 }  // namespace city
