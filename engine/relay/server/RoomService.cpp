@@ -9,7 +9,7 @@ namespace engine::relay {
 
 namespace {
 
-constexpr int ConnectionsForAPlace = 16;  // what an address may have of both, before it counts as a crowd. The same for rooms
+constexpr int ConnectionsForAPlace = 16;  // what an address may have of both, before it counts as a crowd
 
 // Seconds. One room can't fill the lobby with news, nor one guest the line with lists.
 constexpr double LobbyInterval = 0.25, ListInterval = 0.25, NewsInterval = 1;
@@ -109,7 +109,7 @@ void RoomService::Frame() {
     if (Uptime() >= nextLobbyUpdate_) {
         nextLobbyUpdate_ = Uptime() + LobbyInterval;
         ForgetAbsent();
-        CountRooms();
+        FindCrowds();
         UpdateLobbies();
     }
     line_.Flush();
@@ -178,12 +178,28 @@ RoomInfo RoomService::SeenBy(const Guest& guest, const Room& room) const {
     return seen;
 }
 
-void RoomService::CountRooms() {
-    std::map<std::string, int> counts;
-    for (const auto& [name, room] : rooms_) ++counts[room.OpenedFrom];
-    std::erase_if(counts, [&](const auto& entry) { return entry.second * ConnectionsForAPlace <= options_.MostOfOneAddress; });
-    for (auto& [name, room] : rooms_) room.HasChanged |= counts.contains(room.OpenedFrom) != hidden_.contains(room.OpenedFrom);
-    hidden_ = std::move(counts);
+void RoomService::FindCrowds() {
+    constexpr int PlayersOfAParty = 3;  // in each of its rooms, on average
+    struct Count {
+        int Places = 0, Players = 0, Rooms = 0;
+    };
+    std::map<std::string, Count> counts;
+    for (const auto& [name, room] : rooms_) {
+        ++counts[room.OpenedFrom].Rooms;
+        for (const auto& [user, place] : room.Expected) ++counts[place.Address].Places;
+        for (const auto& [number, member] : room.Members) {
+            Count& count = counts[member.Address];
+            ++count.Places;
+            count.Players += member.Line != nullptr;
+        }
+    }
+    std::set<std::string> hidden;
+    for (const auto& [address, count] : counts) {
+        const bool isCrowd = count.Places * ConnectionsForAPlace > options_.MostOfOneAddress;
+        if (isCrowd && count.Players < PlayersOfAParty * count.Rooms) hidden.insert(address);
+    }
+    for (auto& [name, room] : rooms_) room.HasChanged |= hidden.contains(room.OpenedFrom) != hidden_.contains(room.OpenedFrom);
+    hidden_ = std::move(hidden);
 }
 
 void RoomService::TellRooms(Guest& guest) {

@@ -69,7 +69,7 @@ private:
 
     void EnterLobby(Guest& guest, const EnterLobbyMessage& message);
     void TellRooms(Guest& guest);
-    void CountRooms();
+    void FindCrowds();
     bool HidesFrom(const Guest& guest, const Room& room) const;
     RoomInfo SeenBy(const Guest& guest, const Room& room) const;
     void UpdateLobbies();
@@ -101,8 +101,8 @@ private:
     std::map<std::string, std::shared_ptr<Guest>> guests_;       // by user
     std::map<std::pair<std::string, std::string>, Room> rooms_;  // by realm and name
     std::vector<PassingStates> passing_;
-    std::vector<RemovedRoom> removed_;   // since the lobbies were told
-    std::map<std::string, int> hidden_;  // rooms of the addresses that had many then
+    std::vector<RemovedRoom> removed_;  // since the lobbies were told
+    std::set<std::string> hidden_;      // addresses with many players, each in a room of his own
     double nextLobbyUpdate_ = 0;
 };
 
