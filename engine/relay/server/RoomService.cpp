@@ -163,13 +163,16 @@ void RoomService::EnterLobby(Guest& guest, const EnterLobbyMessage& message) {
     if (Uptime() >= guest.NextList) TellRooms(guest);
 }
 
-// An address with many rooms may be one stranger, who leads nowhere. Whoever comes from elsewhere opens a room of his own,
-// which others find. A class or a party behind one router has many players, but few rooms. And where somebody from elsewhere
-// has gone before the address had many, his friends follow.
+// An address with many places may be one stranger, whose rooms lead nowhere. Whoever comes from elsewhere opens a room of his
+// own, which others find. A class or a party behind one router plays: what its players own sends states. And where somebody
+// from elsewhere has gone before the address had many, his friends follow.
 bool RoomService::HidesFrom(const Guest& guest, const Room& room) const {
-    const auto isVisitor = [&](const auto& entry) { return entry.second.Line && entry.second.Address != room.OpenedFrom; };
-    return hidden_.contains(room.OpenedFrom) && guest.Line.Address() != room.OpenedFrom && !KeepsPlaceFor(room, guest.User) &&
-           std::ranges::none_of(room.Members, isVisitor);
+    const auto isWorthIt = [&](const auto& entry) {
+        const Member& member = entry.second;
+        return member.Line && (member.Address != room.OpenedFrom || !member.States.empty());
+    };
+    return crowds_.contains(room.OpenedFrom) && guest.Line.Address() != room.OpenedFrom && !KeepsPlaceFor(room, guest.User) &&
+           std::ranges::none_of(room.Members, isWorthIt);
 }
 
 RoomInfo RoomService::SeenBy(const Guest& guest, const Room& room) const {
@@ -179,27 +182,13 @@ RoomInfo RoomService::SeenBy(const Guest& guest, const Room& room) const {
 }
 
 void RoomService::FindCrowds() {
-    constexpr int PlayersOfAParty = 3;  // in each of its rooms, on average
-    struct Count {
-        int Places = 0, Players = 0, Rooms = 0;
-    };
-    std::map<std::string, Count> counts;
+    std::map<std::string, int> places;
     for (const auto& [name, room] : rooms_) {
-        ++counts[room.OpenedFrom].Rooms;
-        for (const auto& [user, place] : room.Expected) ++counts[place.Address].Places;
-        for (const auto& [number, member] : room.Members) {
-            Count& count = counts[member.Address];
-            ++count.Places;
-            count.Players += member.Line != nullptr;
-        }
+        for (const auto& [number, member] : room.Members) ++places[member.Address];
+        for (const auto& [user, place] : room.Expected) ++places[place.Address];
     }
-    std::set<std::string> hidden;
-    for (const auto& [address, count] : counts) {
-        const bool isCrowd = count.Places * ConnectionsForAPlace > options_.MostOfOneAddress;
-        if (isCrowd && count.Players < PlayersOfAParty * count.Rooms) hidden.insert(address);
-    }
-    for (auto& [name, room] : rooms_) room.HasChanged |= hidden.contains(room.OpenedFrom) != hidden_.contains(room.OpenedFrom);
-    hidden_ = std::move(hidden);
+    std::erase_if(places, [&](const auto& entry) { return entry.second * ConnectionsForAPlace <= options_.MostOfOneAddress; });
+    crowds_ = std::move(places);
 }
 
 void RoomService::TellRooms(Guest& guest) {

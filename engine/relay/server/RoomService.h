@@ -101,8 +101,8 @@ private:
     std::map<std::string, std::shared_ptr<Guest>> guests_;       // by user
     std::map<std::pair<std::string, std::string>, Room> rooms_;  // by realm and name
     std::vector<PassingStates> passing_;
-    std::vector<RemovedRoom> removed_;  // since the lobbies were told
-    std::set<std::string> hidden_;      // addresses with many players, each in a room of his own
+    std::vector<RemovedRoom> removed_;   // since the lobbies were told
+    std::map<std::string, int> crowds_;  // places of the addresses that had many then
     double nextLobbyUpdate_ = 0;
 };
 

@@ -172,6 +172,12 @@ TEST(RoomPlaces, OfOneStrangerKeepNobodyApart) {
             rooms.emplace_back("Class").Line.Connect({.Port = RoomServiceSettings::UsualPort, .TakesAnyKey = true});
     });
     play(60);
+    den.Do([&] {
+        NetWriter states;
+        WriteState(states, rooms.back().Number * ViewsOfAPlayer + 1, Bytes{1});
+        rooms.back().Say(SendLastStatesMessage{0, {states.Take()}});
+    });
+    play(10);
     TestPeer& ann = game.Come("Ann");
     ann.Do([] { RoomClient::JoinLobby(); });
     play(30);
