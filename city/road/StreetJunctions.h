@@ -12,7 +12,7 @@ class RoadSegmentPlacer;
 // Where a drawn street finds no room between others at its height.
 struct StreetWithoutRoom {
     Vec3 Place;
-    bool Crosses;  // another one, where no junction fits. Else it lies too close beside that
+    const char* Obstacle;  // why no junction fits where it crosses another one. Null: it lies too close beside that
 };
 std::optional<StreetWithoutRoom> FindPlaceWithoutRoom(RoadSegmentCreator& street);
 

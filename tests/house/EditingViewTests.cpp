@@ -443,6 +443,19 @@ TEST_F(Editing, AStreetNeedsRoomBesideAnother) {
     EXPECT_TRUE(view->Pen().IsDrawing());
 }
 
+TEST_F(Editing, AStreetCanCrossWhereAnotherOneWasLedOn) {
+    Open("Mine/New");
+    Show({0, 0, 0}, 400);
+    for (const auto& [from, to] : {std::pair(Vec3(-100, 0, 0), Vec3(0)), {Vec3(0), {100, 0, 0}}, {{10, 0, -80}, {10, 0, 80}}}) {
+        Do("click \"Draw a street\"");
+        Click(from);
+        Click(to);
+        Do("press Return");
+    }
+    EXPECT_FALSE(view->Pen().IsDrawing());
+    EXPECT_EQ(stage->FindAll<RoadSegment>().size(), 5u);  // the junction and its streets
+}
+
 TEST_F(Editing, AOneWayStreetGetsAJunctionThatKeepsItsDirection) {
     Open("Mine/New");
     Show({0, 0, 0}, 400);

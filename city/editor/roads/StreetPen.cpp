@@ -146,18 +146,11 @@ void StreetPen::TakeBack() {
 bool StreetPen::HasRoom() const {
     const std::optional<StreetWithoutRoom> found = hadNoRoom_ ? std::nullopt : FindPlaceWithoutRoom(*street_);
     if (!found) return true;
-    if (found->Crosses) {
-        Log::Warning(
-            "This street would cross another one at {:.0f}, {:.0f}, where no junction fits: too near a bend, an end or another "
-            "junction, at too sharp an angle, or beside parking places, rails or lanes that are closed to some. Take points back "
-            "with Control Z, and lead it elsewhere.",
-            found->Place.x, found->Place.z);
-    } else {
-        Log::Warning(
-            "This street would lie too close to another one at {:.0f}, {:.0f}: their lanes and footpaths need room beside each "
-            "other. Take points back with Control Z, and lead it elsewhere.",
-            found->Place.x, found->Place.z);
-    }
+    const std::string fault =
+        found->Obstacle ? fmt::format("would cross another one at {:.0f}, {:.0f}, where no junction fits: {}", found->Place.x,
+                                      found->Place.z, found->Obstacle)
+                        : fmt::format("would lie too close to another one at {:.0f}, {:.0f}", found->Place.x, found->Place.z);
+    Log::Warning("This street {}. Take points back with Control Z, and lead it elsewhere.", fault);
     return false;
 }
 

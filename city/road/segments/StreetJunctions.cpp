@@ -11,6 +11,7 @@
 #include "city/road/splines/StreetPlan.h"
 
 #include <ranges>
+#include <set>
 
 namespace city {
 
@@ -19,38 +20,43 @@ namespace {
 // A street between two nodes: drawn, or one that two segments got by themselves.
 struct Course {
     RoadSegmentCreator* Drawn = nullptr;
+    std::vector<RoadSegmentCreator*> Continuations;  // drawn streets in line with it, which become part of it once it is cut
     TrafficNode *First = nullptr, *Last = nullptr;
     std::vector<Vec3> Points;  // of its middle
     bool FirstIsOpen = false, LastIsOpen = false;
     bool RunsBack = false;  // one way, from the last point to the first
 };
 
-// Leads nowhere, nor will when streets are connected.
-bool IsOpen(const TrafficNode& end, const RoadParent& roads) {
-    constexpr float Near = 25, Opposite = -0.9f;  // metres; the cosine between both directions
-    return !NeighbourOf(end) &&
-           std::ranges::none_of(roads.Owner().GetAllInChildren<TrafficNode>(), [&](const TrafficNode* node) {
-               return Distance(node->Owner().Position(), end.Owner().Position()) < Near &&
-                      Dot(node->Owner().Forward(), end.Owner().Forward()) < Opposite &&
-                      Dot(node->Owner().Position() - end.Owner().Position(), end.Owner().Forward()) > 0 && !NeighbourOf(*node);
-           });
+// The neighbour, or the end that will be it once streets are connected.
+TrafficNode* NextTo(const TrafficNode& end, const RoadParent& roads) {
+    constexpr float Near = 40, Opposite = -0.9f;  // metres, as where a junction was removed; the cosine between both directions
+    if (TrafficNode* neighbour = NeighbourOf(end)) return neighbour;
+    const auto faces = [&](const TrafficNode* node) {
+        const Vec3 way = node->Owner().Position() - end.Owner().Position();
+        return Length(way) < Near && Dot(node->Owner().Forward(), end.Owner().Forward()) < Opposite &&
+               Dot(way, end.Owner().Forward()) > 0 && !NeighbourOf(*node);
+    };
+    const std::vector<TrafficNode*> nodes = roads.Owner().GetAllInChildren<TrafficNode>();
+    const auto found = std::ranges::find_if(nodes, faces);
+    return found != nodes.end() ? *found : nullptr;
 }
 
-// Closed to some, or with rails: its pieces would lose that.
+// Closed to some: its pieces would lose that. The rails of a tram line are laid again with it.
 bool HasRules(const TrafficNode& node, bool external) {
     bool has = false;
-    TrafficNodeExtension::IteratePaths(
-        node, external, [&](const Path& path) { has |= path.rail || !(path.trafficGroupMask == TrafficGroupMask()); });
+    TrafficNodeExtension::IteratePaths(node, external, [&](const Path& path) {
+        has |= (path.TrafficGroup() & ~TrafficGroupType::Tram) != TrafficGroupMask().GetValue();
+    });
     return has;
 }
 
 std::optional<Course> DrawnCourse(RoadSegmentCreator& street, const RoadParent& roads) {
     const Path* line = street.drawnStreet.CustomPath();
     if (!line) return std::nullopt;
-    Course course{&street, street.TryToGetNode(0), street.TryToGetNode(1), PathHelper::ControlPoints(*line)};
+    Course course{&street, {}, street.TryToGetNode(0), street.TryToGetNode(1), PathHelper::ControlPoints(*line)};
     if (HasRules(*course.First, /*external=*/false) || HasRules(*course.Last, /*external=*/false)) return std::nullopt;
-    course.FirstIsOpen = IsOpen(*course.First, roads);
-    course.LastIsOpen = IsOpen(*course.Last, roads);
+    course.FirstIsOpen = !NextTo(*course.First, roads);
+    course.LastIsOpen = !NextTo(*course.Last, roads);
     course.RunsBack = course.First->isOneWay && course.First->isEndOfOneWay;
     return course;
 }
@@ -68,15 +74,81 @@ std::optional<Course> CourseFrom(TrafficNode& node) {
         return Distance(PathHelper::NearestPoint(start, last, point), point) > node.CalculatedRouteWidth();
     };
     if (std::ranges::any_of(street->WaypointPositions(), isAside)) return std::nullopt;
-    return Course{nullptr, &node, end, {start, last}};
+    return Course{nullptr, {}, &node, end, {start, last}};
 }
 
-std::vector<Course> CoursesIn(const RoadParent& roads) {
-    std::vector<Course> courses;
-    for (auto* creator : roads.Owner().GetAllInChildren<RoadSegmentCreator>())
-        if (const auto course = DrawnCourse(*creator, roads)) courses.push_back(*course);
+// One street goes on into the other, as where a junction was removed between them.
+bool GoesOn(const TrafficNode& end, const TrafficNode& next) {
+    const auto traits = [](const TrafficNode& node) {
+        return std::tuple(node.laneCount, node.laneWidth, node.DividerWidth(), node.isOneWay, node.trafficNodeType);
+    };
+    return AreInLine(end, next) && traits(end) == traits(next) && end.trafficNodeType == TrafficNodeType::Default &&
+           (!end.isOneWay || end.isEndOfOneWay != next.isEndOfOneWay) && !HasRules(end, /*external=*/true) &&
+           !HasRules(next, /*external=*/true);
+}
+
+void Reverse(Course& course) {
+    std::swap(course.First, course.Last);
+    std::swap(course.FirstIsOpen, course.LastIsOpen);
+    std::ranges::reverse(course.Points);
+}
+
+// Takes the streets behind its last point from the others.
+void LengthenBehind(Course& course, std::vector<Course>& others, const RoadParent& roads) {
+    for (;;) {
+        const TrafficNode* next = NextTo(*course.Last, roads);
+        const auto other =
+            std::ranges::find_if(others, [&](const Course& one) { return next && (one.First == next || one.Last == next); });
+        if (other == others.end() || !GoesOn(*course.Last, *next)) return;
+        if (other->Last == next) Reverse(*other);
+        if (NextTo(*other->Last, roads) == course.First) return;  // a ring
+        course.Continuations.push_back(other->Drawn);
+        std::ranges::copy(other->Points, std::back_inserter(course.Points));
+        course.Last = other->Last;
+        course.LastIsOpen = other->LastIsOpen;
+        others.erase(other);
+    }
+}
+
+void Lengthen(Course& course, std::vector<Course>& others, const RoadParent& roads) {
+    for (int end = 0; end < 2; ++end) {
+        LengthenBehind(course, others, roads);
+        Reverse(course);
+    }
+}
+
+struct Courses {
+    std::optional<Course> Own;
+    std::vector<Course> Others;
+};
+
+Courses FindCourses(RoadSegmentCreator& street, const RoadParent& roads) {
+    std::vector<Course> drawn;
+    for (auto* creator : roads.Owner().GetAllInChildren<RoadSegmentCreator>()) {
+        const auto course = creator != &street ? DrawnCourse(*creator, roads) : std::nullopt;
+        if (course) drawn.push_back(*course);
+    }
+    Courses courses{DrawnCourse(street, roads), {}};
+    if (!courses.Own) return courses;
+    Lengthen(*courses.Own, drawn, roads);
+    std::set<const TrafficNode*> inside;
+    const auto noteNodes = [&](const Course& course) {
+        for (const RoadSegmentCreator* part : course.Continuations)
+            inside.insert({part->TryToGetNode(0), part->TryToGetNode(1)});
+        inside.insert({course.Drawn->TryToGetNode(0), course.Drawn->TryToGetNode(1)});
+        inside.erase(course.First);
+        inside.erase(course.Last);
+    };
+    noteNodes(*courses.Own);
+    while (!drawn.empty()) {
+        Course course = std::move(drawn.front());
+        drawn.erase(drawn.begin());
+        Lengthen(course, drawn, roads);
+        noteNodes(course);
+        courses.Others.push_back(std::move(course));
+    }
     for (TrafficNode* node : roads.Owner().GetAllInChildren<TrafficNode>())
-        if (const auto course = CourseFrom(*node)) courses.push_back(*course);
+        if (const auto course = inside.contains(node) ? std::nullopt : CourseFrom(*node)) courses.Others.push_back(*course);
     return courses;
 }
 
@@ -112,6 +184,18 @@ CutStreet CutAt(const Course& course, const Vec3& crossing, size_t stretch) {
     behind.insert(behind.begin(), crossing);
     return {course, PieceOf(course, std::move(before), *course.First, course.FirstIsOpen),
             PieceOf(course, std::move(behind), *course.Last, course.LastIsOpen)};
+}
+
+void TakeContinuations(const Course& course, RoadSegmentPlacer& placer, RoadParent& roads) {
+    if (course.Continuations.empty()) return;
+    TrafficNode *before = NeighbourOf(*course.First), *behind = NeighbourOf(*course.Last);
+    for (const RoadSegmentCreator* part : course.Continuations) placer.DestroySegment(*part->Owner().Get<RoadSegment>());
+    TrafficNode &first = *course.Drawn->TryToGetNode(0), &last = *course.Drawn->TryToGetNode(1);
+    first.LeaveNeighbour();
+    last.LeaveNeighbour();
+    course.Drawn->drawnStreet.SetCustomPath(course.Points);
+    if (before) roads.Join(first, *before);
+    if (behind) roads.Join(last, *behind);
 }
 
 void Shorten(CutStreet& street) {
@@ -155,7 +239,6 @@ std::vector<Vec3> LineToMeet(const Course& other, const Course& course) {
 std::vector<Crossing> FindCrossings(const Course& course, const std::vector<Course>& others) {
     std::vector<Crossing> crossings;
     for (const Course& other : others) {
-        if (other.Drawn == course.Drawn) continue;
         const std::vector<Vec3> line = LineToMeet(other, course), otherLine = LineToMeet(course, other);
         for (size_t i = 1; i < line.size(); ++i) {
             for (size_t j = 1; j < otherLine.size(); ++j) {
@@ -180,31 +263,43 @@ bool IsInTheWay(const Course& street, const Crossing& crossing, const Arm& arm) 
     });
 }
 
-// Makes room for a junction between the pieces. Gives its arms, or none if it does not fit.
-std::vector<Arm> PlanJunction(Crossing& crossing, const std::vector<Course>& streets) {
+struct JunctionPlan {
+    std::vector<Arm> Arms;
+    const char* Obstacle = nullptr;  // why none fits
+};
+
+// Makes room for a junction between the pieces.
+JunctionPlan PlanJunction(Crossing& crossing, const std::vector<Course>& streets) {
     constexpr float Gap = 5, Shortest = 12;  // metres, so that a bus has room between two junctions
+    constexpr const char* NearEnd = "an end, a bend or another junction is too near";
     const std::vector<Piece*> pieces = crossing.Pieces();
     std::vector<Arm> arms;
     for (Piece* piece : pieces) {
-        if (piece->Plan.Length() < LeastPiece) return {};
+        if (piece->Plan.Length() < LeastPiece) return {{}, NearEnd};
         const auto toEnd = [&](bool first) { return Distance(piece->Plan.End(first), crossing.Place); };
         arms.push_back({&piece->Plan, toEnd(true) < toEnd(false)});
     }
-    if (arms.size() < 3 || !ArmsLeaveApart(arms)) return {};
+    if (arms.size() < 3) return {{}, NearEnd};
+    if (!ArmsLeaveApart(arms)) return {{}, "the angle is too sharp"};
     LayArms(arms, Gap);
     const auto fits = [](const Piece* piece) { return piece->Plan.Length() > Shortest && piece->Plan.CanBeDriven(); };
-    const auto isFree = [&](const Arm& arm) {
-        return std::ranges::none_of(streets, [&](const Course& street) { return IsInTheWay(street, crossing, arm); });
+    if (!std::ranges::all_of(pieces, fits)) return {{}, NearEnd};
+    const auto isBlocked = [&](const Arm& arm) {
+        return std::ranges::any_of(streets, [&](const Course& street) { return IsInTheWay(street, crossing, arm); });
     };
-    return std::ranges::all_of(pieces, fits) && std::ranges::all_of(arms, isFree) ? arms : std::vector<Arm>();
+    if (std::ranges::any_of(arms, isBlocked)) return {{}, "a third street is too near"};
+    return {std::move(arms)};
 }
 
 bool LayJunction(Crossing& crossing, const std::vector<Course>& streets, RoadSegmentPlacer& placer, RoadParent& roads) {
-    const std::vector<Arm> arms = PlanJunction(crossing, streets);
+    const std::vector<Arm> arms = PlanJunction(crossing, streets).Arms;
     RoadSegmentCreator* junction = arms.empty() ? nullptr : placer.AddRoadSegmentCreator(crossing.Place);
     if (!junction) return false;
     BuildCrossing(*junction, arms);
-    for (CutStreet& street : crossing.Streets) Shorten(street);
+    for (CutStreet& street : crossing.Streets) {
+        TakeContinuations(street.Whole, placer, roads);
+        Shorten(street);
+    }
     const std::vector<Piece*> pieces = crossing.Pieces();
     for (size_t i = 0; i < arms.size(); ++i) {
         const auto piece = std::ranges::find(pieces, arms[i].Street, [](const Piece* one) { return &one->Plan; });
@@ -216,9 +311,8 @@ bool LayJunction(Crossing& crossing, const std::vector<Course>& streets, RoadSeg
 // Gives the cut street, or none.
 std::optional<CutStreet> LayFirstJunction(RoadSegmentCreator& street, RoadSegmentPlacer& placer) {
     auto* roads = street.Owner().GetInParents<RoadParent>();
-    const std::optional<Course> course = roads ? DrawnCourse(street, *roads) : std::nullopt;
+    const auto [course, others] = roads ? FindCourses(street, *roads) : Courses();
     if (!course) return std::nullopt;
-    const std::vector<Course> others = CoursesIn(*roads);
     for (Crossing& crossing : FindCrossings(*course, others))
         if (LayJunction(crossing, others, placer, *roads)) return crossing.Streets[0];
     return std::nullopt;
@@ -245,32 +339,39 @@ struct PlannedJunction {
 };
 
 // Plans a junction, and then those on either side of it. Gives the first crossing that has no room for one.
-std::optional<Vec3> PlanJunctionsAlong(const Course& course, std::vector<Course>& others,
-                                       std::vector<PlannedJunction>& junctions) {
+std::optional<StreetWithoutRoom> PlanJunctionsAlong(const Course& course, std::vector<Course>& others,
+                                                    std::vector<PlannedJunction>& junctions) {
     std::vector<Crossing> crossings = FindCrossings(course, others);
     if (crossings.empty()) return std::nullopt;
     Crossing& crossing = crossings.front();
-    const std::vector<Arm> arms = PlanJunction(crossing, others);
-    if (arms.empty()) return crossing.Place;
+    const auto [arms, obstacle] = PlanJunction(crossing, others);
+    if (obstacle) return StreetWithoutRoom{crossing.Place, obstacle};
     const auto lengthOf = [&](const Arm& arm) { return Distance(arm.Street->End(arm.ByEnd), crossing.Place); };
     junctions.push_back({crossing.Place, std::ranges::max(arms | std::views::transform(lengthOf))});
     const auto& [street, other] = crossing.Streets;
     std::erase_if(others, [&](const Course& one) { return one.Points == other.Whole.Points; });
     std::ranges::copy(PartsOf(other), std::back_inserter(others));
     for (const Course& part : PartsOf(street))
-        if (const std::optional<Vec3> place = PlanJunctionsAlong(part, others, junctions)) return place;
+        if (const auto found = PlanJunctionsAlong(part, others, junctions)) return found;
     return std::nullopt;
 }
 
 }  // namespace
 
+// The streets that it continues may cross others, too.
+static bool IsBeside(const std::vector<Vec3>& line, const Vec3& place) {
+    const int stretch = PathHelper::NearestStretch(line, place);
+    return Distance(PathHelper::NearestPoint(line[stretch], line[stretch + 1], place), place) < LeastPiece;
+}
+
 std::optional<StreetWithoutRoom> FindPlaceWithoutRoom(RoadSegmentCreator& street) {
     const auto* roads = street.Owner().GetInParents<RoadParent>();
     if (!roads || !street.drawnStreet.CustomPath()) return std::nullopt;
     std::vector<PlannedJunction> junctions;
-    if (const std::optional<Course> course = DrawnCourse(street, *roads)) {
-        std::vector<Course> others = CoursesIn(*roads);
-        if (const auto place = PlanJunctionsAlong(*course, others, junctions)) return StreetWithoutRoom{*place, true};
+    if (auto [course, others] = FindCourses(street, *roads); course) {
+        const std::vector<Vec3> line = PathHelper::ControlPoints(*street.drawnStreet.CustomPath());
+        const auto found = PlanJunctionsAlong(*course, others, junctions);
+        if (found && IsBeside(line, found->Place)) return found;
     }
     // It may also lie across a junction or a street that cannot be cut, or beside one.
     std::vector<PathWithin> paths = FindPathsWithin(street, roads->Owner().GetAllInChildren<RoadSegment>());
@@ -281,7 +382,8 @@ std::optional<StreetWithoutRoom> FindPlaceWithoutRoom(RoadSegmentCreator& street
     });
     if (paths.empty()) return std::nullopt;
     const PathWithin& path = *std::ranges::max_element(paths, {}, &PathWithin::Crosses);
-    return StreetWithoutRoom{path.Middle(), path.Crosses};
+    constexpr const char* Fixed = "there are parking places, a junction, or lanes that were made one by one or closed to some";
+    return StreetWithoutRoom{path.Middle(), path.Crosses ? Fixed : nullptr};
 }
 
 int LayJunctionsAlong(RoadSegmentCreator& street, RoadSegmentPlacer& placer) {
