@@ -112,10 +112,11 @@ std::optional<Vec3> DrawnStreet::FindReturn(std::span<const Vec3> points) const 
     };
     for (size_t i = 1; i < points.size(); ++i) {
         float way = 0;
-        for (size_t j = i + 2; j < points.size(); ++j) {
-            way += Distance(points[j - 2], points[j - 1]);
+        for (size_t j = i + 1; j < points.size(); ++j) {
+            const float stretch = Distance(points[j - 1], points[j]), first = std::max(bend - way, 0.0f);
+            way += stretch;
             if (way < bend) continue;
-            const Vec3 &a = points[i - 1], &b = points[i], &c = points[j - 1], &d = points[j];
+            const Vec3 &a = points[i - 1], &b = points[i], c = Lerp(points[j - 1], points[j], first / stretch), &d = points[j];
             const auto crossing = VectorExtensions::FindSegmentCrossing(a, b, c, d, /*flat=*/false);
             if (crossing && isNear(*crossing, a, b)) return crossing;
             for (const Vec3& point : {c, d})
@@ -212,7 +213,11 @@ bool DrawnStreet::CloseCustomPath() {
         return false;
     }
     std::ranges::rotate(points, points.begin() + static_cast<std::ptrdiff_t>(widest));
-    const Vec3 middle = (points.back() + points.front()) * 0.5f, along = Normalized(points.front() - points.back());
+    // Beside a corner, so that other streets have room to cross the stretch.
+    constexpr float WidestBend = 25;
+    const Vec3 along = Normalized(points.front() - points.back());
+    const float toCorner = legAt(count - 1) * WidestBend + 2 * Lead + 2 * Gap + piece / 2;
+    const Vec3 middle = points.back() + along * std::min(toCorner, length / 2);
     const Vec3 half = along * (piece / 2), gap = along * (2 * HalfGap);
     points.insert(points.begin(), middle + half + gap);
     points.push_back(middle - half - gap);

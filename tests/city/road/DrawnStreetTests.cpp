@@ -116,6 +116,7 @@ TEST_F(DrawnStreets, AStreetThatRunsIntoItselfIsNamed) {
         {{{0, 0, 0}, {100, 0, 0}, {100, 8, 80}, {50, 8, 80}, {50, 8, -60}}, nullptr},  // over a bridge
         {{{0, 0, 0}, {100, 0, 0}, {130, 0, 30}, {100, 0, 60}, {70, 0, 30}, {99, 0, 1}}, "99, 1"},
         {{{0, 0, 0}, {100, 0, 0}, {100, 0, 100}, {0, 0, 100}, {0, 0, 15}}, nullptr},
+        {{{0, 0, 0}, {100, 0, 0}, {0, 0, 2}}, "7"},  // back over itself
     };
     for (const auto& [points, place] : streets) {
         Draw(points);
