@@ -107,7 +107,8 @@ public:
     TrafficNode* AddArm();          // to any segment but a drawn street, with all that belongs to it
     // The paths between the arms of a custom segment, their lights, crosswalks and pavements.
     void RebuildJunction();
-    void SpreadArms();                    // outwards, until their lanes and crosswalks keep clear of each other
+    void SpreadArms();  // outwards, until their lanes and crosswalks keep clear of each other
+    float RoomThatLacksAt(const TrafficNode& arm) const;
     void JoinLanesLeftOver();             // each lane that has lost all of its ways gets the gentlest one
     void OpenDeadEnds();                  // cars vanish at the end of a street that leads nowhere, and at no other
     TrafficNode* CreateSimpleNode();      // the same without light and crosswalk

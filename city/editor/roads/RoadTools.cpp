@@ -585,10 +585,14 @@ void RoadTools::AfterLaneChange(RoadSegmentCreator& segment, const TrafficNode& 
         segment.drawnStreet.joinsLanes = false;
         return Rebuild(segment);
     }
-    KeepNeighbours(segment, [&] {
-        segment.ConvertToCustom();
-        segment.SpreadArms();
-        segment.RebuildJunction();
+    MakeRoomForLanes(segment);
+}
+
+void RoadTools::MakeRoomForLanes(RoadSegmentCreator& junction) {
+    KeepNeighbours(junction, [&] {
+        junction.ConvertToCustom();
+        junction.SpreadArms();
+        junction.RebuildJunction();
     });
 }
 

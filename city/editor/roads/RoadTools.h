@@ -59,7 +59,8 @@ public:
     // becomes a drawn street, whose lanes run side by side to its last metres.
     void Connect();
     void ConnectAndBake();
-    void Rebuild(RoadSegmentCreator& creator);  // recalculates it, and connects it again if it was connected
+    void Rebuild(RoadSegmentCreator& creator);            // recalculates it, and connects it again if it was connected
+    void MakeRoomForLanes(RoadSegmentCreator& junction);  // which then is a custom one
 
 private:
     void Use(Component& tool);

@@ -463,7 +463,11 @@ void TrafficNode::CheckForNullPaths() const {
         for (size_t lane = 0; lane < sideLanes.size(); ++lane) {
             const auto& paths = sideLanes[lane].paths;
             if (paths.empty()) {
-                Log::Error("TrafficNode '{0}' {1} Lane '{2}' is empty", PathInScene(*this), side, lane);
+                const Vec3 place = Owner().Position();
+                Log::Error(
+                    "TrafficNode '{0}' {1} Lane '{2}' is empty at {3:.0f}, {4:.0f}: cars would stand there. Pick its junction, and "
+                    "\"Make room for lanes\".",
+                    PathInScene(*this), side, lane, place.x, place.z);
             }
             for (size_t i = 0; i < paths.size(); ++i) {
                 if (paths[i]) continue;

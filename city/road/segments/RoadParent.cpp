@@ -147,6 +147,19 @@ static void WarnOfTightBend(const TrafficNode& node) {
         PathInScene(node), place.x, place.z);
 }
 
+// Earlier versions of the editing view let two lanes become one on the whole way between two junctions.
+static void WarnOfLongMerge(const TrafficNode& node) {
+    constexpr float Longest = 60;  // metres
+    const TrafficNode* end = EndOfStreet(node);
+    if (!end || node.laneCount <= end->laneCount || node.isOneWay != end->isOneWay || node.lockPathAutoCreation ||
+        end->lockPathAutoCreation || Distance(node.Owner().Position(), end->Owner().Position()) < Longest)
+        return;
+    const Vec3 place = end->Owner().Position();
+    Log::Warning(
+        "The street from {} loses lanes all along to its end at {:.0f}, {:.0f}, and cars touch. \"Connect and bake\" mends it.",
+        PathInScene(node), place.x, place.z);
+}
+
 static void WarnOfNarrowLanes(const RoadSegmentCreator& segment) {
     constexpr float NarrowestLane = 2.5f;  // metres: a bus between its mirrors
     const std::vector<TrafficNode*> arms = segment.Arms();
@@ -154,6 +167,18 @@ static void WarnOfNarrowLanes(const RoadSegmentCreator& segment) {
     if (narrow == arms.end()) return;
     Log::Warning("{} has lanes of {:.1f} m, in which cars touch. Give them {} m or more.", PathInScene(**narrow),
                  (*narrow)->laneWidth, NarrowestLane);
+}
+
+// Its crosswalks and turning lanes lie upon each other.
+static void WarnOfSmallJunction(const RoadSegmentCreator& segment) {
+    constexpr float Most = 2;  // metres
+    const std::vector<TrafficNode*> arms = segment.Arms();
+    const auto lacksRoom = [&](const TrafficNode* arm) { return segment.RoomThatLacksAt(*arm) > Most; };
+    if (arms.size() < 3 || std::ranges::none_of(arms, lacksRoom)) return;
+    const Vec3 place = segment.Owner().Position();
+    Log::Warning(
+        "{} is too small for its lanes at {:.0f}, {:.0f}, and cars get stuck there. Pick it, and \"Make room for lanes\".",
+        PathInScene(segment), place.x, place.z);
 }
 
 // Places lie beside a road. Who parks on it holds up everybody behind.
@@ -171,11 +196,13 @@ void RoadParent::WarnOfTraps() const {
     for (const TrafficNode* node : Owner().GetAllInChildren<TrafficNode>()) {
         WarnOfKink(*node);
         WarnOfTightBend(*node);
+        WarnOfLongMerge(*node);
         WarnOfParkingOnRoad(*node);
     }
     for (const auto* creator : Owner().GetAllInChildren<RoadSegmentCreator>()) {
         creator->drawnStreet.WarnOfTraps();
         WarnOfNarrowLanes(*creator);
+        WarnOfSmallJunction(*creator);
     }
 }
 

@@ -62,20 +62,24 @@ float RoadSegmentCreator::FindWidestGap(const std::vector<TrafficNode*>& arms) {
 }
 
 // Each arm begins where its neighbours leave room for a crosswalk and for the rounding of the kerb.
+float RoadSegmentCreator::RoomThatLacksAt(const TrafficNode& arm) const {
+    constexpr float Corner = 8;  // metres
+    const Vec3 outward = arm.Owner().Forward();
+    float reach = 0;
+    for (const TrafficNode* other : Arms()) {
+        const float angle = std::acos(std::clamp(Dot(outward, other->Owner().Forward()), -1.0f, 1.0f));
+        if (other != &arm)
+            reach = std::max(reach, Corner + other->CalculatedRouteWidth() / std::tan(std::max(angle, 0.3f) / 2));
+    }
+    return reach - Dot(arm.Owner().Position() - Owner().Position(), outward);
+}
+
 void RoadSegmentCreator::SpreadArms() {
-    constexpr float Corner = 8, Tolerance = 0.5f;  // metres
-    const std::vector<TrafficNode*> arms = Arms();
-    for (TrafficNode* arm : arms) {
-        const Vec3 outward = arm->Owner().Forward();
-        float reach = 0;
-        for (const TrafficNode* other : arms) {
-            const float angle = std::acos(std::clamp(Dot(outward, other->Owner().Forward()), -1.0f, 1.0f));
-            if (other != arm)
-                reach = std::max(reach, Corner + other->CalculatedRouteWidth() / std::tan(std::max(angle, 0.3f) / 2));
-        }
-        const float distance = Dot(arm->Owner().Position() - Owner().Position(), outward);
-        if (distance < reach - Tolerance)
-            MoveTrafficNode(*arm, arm->Owner().Position() + outward * (reach - distance), arm->Owner().Rotation());
+    constexpr float Tolerance = 0.5f;  // metres
+    for (TrafficNode* arm : Arms()) {
+        const float lack = RoomThatLacksAt(*arm);
+        if (lack > Tolerance)
+            MoveTrafficNode(*arm, arm->Owner().Position() + arm->Owner().Forward() * lack, arm->Owner().Rotation());
     }
 }
 
