@@ -21,11 +21,12 @@ CITY_PART(Vehicles, 16) {
         for (const char* effect : {"Effects/EngineSteam", "Effects/EngineSmoke", "Effects/EngineFire"})
             band++->Prefab = Assets::LoadTemplate(effect);
     });
-    // With more spin, a car's nose strikes the road and vaults it twice as high.
+    // With more spin, a car's nose strikes the road, and it vaults twice as high or stays standing on its nose.
     city.AddConfig<CarExplodeConfigAuthoring>([](auto& explosion) {
         explosion.InitialYForce = 11000;  // a hop, no higher than a man
-        explosion.ApplyForceOffset = -0.5f;
-        explosion.InitialAngularForce = 4000;
+        explosion.ApplyForceOffset = -0.1f;
+        explosion.InitialAngularForce = 1000;
+        explosion.ConstantAngularForce = 20;
     });
 }
 
