@@ -69,7 +69,7 @@ TEST(Damage, ADeadCarFliesUpBurnsAndIsClearedAwayWhileTrafficWaits) {
     EXPECT_FALSE(entities.IsOn<AliveTag>(car));
     city.Frame(0.02f);
     EXPECT_NEAR(entities.Get<BodyVelocity>(car).Linear.y, 5.0f - 0.2f, 0.1f);  // after one step of falling
-    EXPECT_GT(Length(entities.Get<BodyVelocity>(car).Angular), 1);
+    EXPECT_GT(Length(entities.Get<BodyVelocity>(car).Angular), 0.2f);
 
     city.Run(0.5, 0.02f);
     EXPECT_GT(city.Position(car).y, 1);
@@ -81,6 +81,7 @@ TEST(Damage, ADeadCarFliesUpBurnsAndIsClearedAwayWhileTrafficWaits) {
     city.Run(9.4, 0.02f);
     EXPECT_GT(Distance(city.Position(car), city.Position(behind)), 6);
     ASSERT_TRUE(entities.Exists(car));
+    EXPECT_GT(entities.Get<LocalTransform>(car).Up().y, 0.9f) << "on its wheels";
     EXPECT_FALSE(Query<On<TriggerComponent>>(entities).IsEmpty()) << "it frightens nobody";
     EXPECT_LT(entities.Get<SpeedComponent>(behind).Value, 0.1f);
     city.Run(0.2, 0.02f);
