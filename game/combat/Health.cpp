@@ -45,7 +45,6 @@ NETWORKED(Health, "Health") {
 namespace {
 
 constexpr float SecondsOfDeath = 7.3f, SecondsOfDeadBots = 30;
-constexpr int32_t Car = 1, Aircraft = 2;
 
 bool IsBot(const Health& health) {
     const NetPlayer* player = health.Owner().Get<NetPlayer>();

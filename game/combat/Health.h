@@ -33,7 +33,8 @@ public:
     bool BelongsTo(const std::string& username) const override;
     bool CanBeHarmed() const override { return !isDeath; }
 
-    // For whoever leaves a fast vehicle: 1 is a car, 2 an aeroplane. The server obeys only right after the ride.
+    static constexpr int32_t Car = 1, Aircraft = 2;
+    // For whoever leaves a fast vehicle, of one of these types. The server obeys only right after the ride.
     void FallFromVehicle(int32_t vehicleType) { Send<&Health::CmdFallFromVehicle>(vehicleType); }
     // On the server, which waits for no client to say that it falls: the ground hurts whoever has left an aeroplane in the air.
     void ExpectFall(int32_t vehicleType);

@@ -57,7 +57,8 @@ private:
 
     Place place_;
     Ref<VehicleSync> left_;
-    double leftAt_ = 0;  // s
+    double leftAt_ = 0;        // s
+    double warnedUntil_ = -1;  // s: a second press leaves an aeroplane in the air
     Ref<const VehicleEnter> door_;
 };
 

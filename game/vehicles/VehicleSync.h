@@ -62,6 +62,8 @@ public:
     bool Knows(const PlayerInteraction& player) const;               // it has a seat, or pulls somebody out of one
     bool IsWreck() const;
     bool CanBeEntered(int32_t seatID) const;  // the seat is free, or its driver can be pulled out
+    Ride WayOut() const;                      // of who would get out now: Leaving, Jumping or BailingOut
+    bool IsDeadlyToLeave() const;
 
     // On the server. Requests that can't be met change nothing.
     void RequestEntering(int32_t seatID, PlayerInteraction& player);
@@ -77,7 +79,6 @@ private:
     void Set(int32_t seatID, const Occupant& occupant);
     void StopDriving(int32_t seatID);
     void GiveTo(PlayerInteraction* driver);
-    Ride WayOut() const;
     float SecondsOf(const Occupant& occupant) const;
     void ShowSeats();
     void ShowDoor(const Seat& seat, const Occupant& now);

@@ -16,6 +16,7 @@
 #include "game/rig/PlayerCameras.h"
 #include "game/rig/ThirdPersonController.h"
 #include "game/screens/Attention.h"
+#include "game/screens/WarningTextManager.h"
 #include "game/vehicles/VehicleEnter.h"
 #include "game/world/NetPlayer.h"
 #include "game/world/Situation.h"
@@ -100,6 +101,14 @@ const VehicleEnter* PlayerInteraction::FindDoor() const {
 }
 
 void PlayerInteraction::Ask() {
+    if (IsInVehicle() && MyVehicle() && MyVehicle()->IsDeadlyToLeave()) {
+        constexpr float ToThinkAgain = 3;  // s
+        const double now = GetStage().Time.Now().Elapsed;
+        if (now > std::exchange(warnedUntil_, now + ToThinkAgain)) {
+            return WarningTextManager::Instance().ShowWarning("A jump from here is deadly. Land first, or press again.",
+                                                              ToThinkAgain);
+        }
+    }
     if (IsInVehicle()) return Send<&PlayerInteraction::CmdRequestExiting>();
     if (door_) Send<&PlayerInteraction::CmdRequestEntering>(door_->vehicle.Get(), door_->SeatToAskFor());
 }

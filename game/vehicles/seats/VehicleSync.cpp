@@ -6,6 +6,7 @@
 #include "engine/net/Networked.h"
 #include "engine/scene/Stage.h"
 #include "engine/scene/Tween.h"
+#include "game/combat/Health.h"
 #include "game/vehicles/PlayerInteraction.h"
 #include "game/vehicles/Vehicle.h"
 #include "game/vehicles/VehicleHealth.h"
@@ -96,6 +97,14 @@ bool VehicleSync::CanBeEntered(int32_t seatID) const {
     return state == Ride::None || (state == Ride::Seated && seats[seatID].DriverSeat);
 }
 
+// The height comes first: while the line of an aeroplane's pilot is silent, it seems to hang in the air without any speed.
+Ride VehicleSync::WayOut() const {
+    if (Vehicle::HeightOf(Owner()) > HighestStep) return Ride::BailingOut;
+    return Vehicle::SpeedOf(Owner()) > FastestToEnter ? Ride::Jumping : Ride::Leaving;
+}
+
+bool VehicleSync::IsDeadlyToLeave() const { return fallType == Health::Aircraft && WayOut() == Ride::BailingOut; }
+
 float VehicleSync::SecondsOf(const Occupant& occupant) const {
     switch (occupant.State) {
         case Ride::Entering:
@@ -134,12 +143,6 @@ void VehicleSync::RequestExiting(PlayerInteraction& player) {
     if (seatID < 0 || (*Occupants)[seatID].State != Ride::Seated) return;
     StopDriving(seatID);
     Begin(seatID, {.Player = &player, .State = WayOut()});
-}
-
-// The height comes first: while the line of an aeroplane's pilot is silent, it seems to hang in the air without any speed.
-Ride VehicleSync::WayOut() const {
-    if (Vehicle::HeightOf(Owner()) > HighestStep) return Ride::BailingOut;
-    return Vehicle::SpeedOf(Owner()) > FastestToEnter ? Ride::Jumping : Ride::Leaving;
 }
 
 void VehicleSync::Free(const PlayerInteraction& player) {

@@ -18,6 +18,7 @@ public:
     Ref<SceneObject> otherBrake;    // where Space is the siren's
     Ref<SceneObject> whereToDrive;  // for who waits beside an empty driver's seat
     Ref<ui::Label> spaceKey;
+    std::vector<Ref<ui::Label>> exitKeys;
     Ref<ui::Image> healthbar, powerBar;
     Ref<ui::Label> carNameText, speedText, healthText, weaponText;
 
@@ -35,6 +36,7 @@ public:
         otherBrake->SetActive(hasSiren);
         spaceKey->text = hasSiren ? "Siren" : "Brake hard";
         if (!vehicle) return;
+        for (const Ref<ui::Label>& key : exitKeys) key->text = ExitOf(*vehicle);
         whereToDrive->SetActive(vehicle->IsWheelFree());
         carNameText->text = vehicle->VehicleName;
         speedText->text = fmt::format("{:.0f} km/h", Vehicle::SpeedOf(vehicle->Owner()));
@@ -56,6 +58,10 @@ private:
         return own && own->IsInVehicle() && own->State() != Ride::PullingOut ? own->MyVehicle() : nullptr;
     }
     static bool IsPassenger(const VehicleSync& vehicle) { return Own()->State() == Ride::Seated && vehicle.Driver() != Own(); }
+    static const char* ExitOf(const VehicleSync& vehicle) {
+        if (vehicle.IsDeadlyToLeave()) return "Get out, on the ground";
+        return vehicle.WayOut() == Ride::Leaving ? "Get out" : "Jump out";
+    }
     void ShowFlight(const AeroplaneController& aeroplane) const {
         speedText->text += fmt::format(", {:.0f} m high", std::max(0.0f, aeroplane.Altitude));
         powerBar->fill = aeroplane.Throttle;
@@ -91,12 +97,12 @@ SCREEN(VehicleUI) {
     self.otherBrake = car.KeyHint("Right mouse", "Brake hard").Owner().Parent();
     car.KeyHint("H", "Horn");
     car.KeyHint("L", "Head lights");
-    car.KeyHint("E F", "Get out");
+    self.exitKeys.emplace_back(car.KeyHint("E F", {}));
     self.carKeys = car.Panel();
 
     const ui::Box passenger = screen.Keys(ui::Corner::BottomRight);
     self.whereToDrive = passenger.Note("Nobody drives. The wheel is at the other door.").Owner();
-    passenger.KeyHint("E F", "Get out");
+    self.exitKeys.emplace_back(passenger.KeyHint("E F", {}));
     self.passengerKeys = passenger.Panel();
 
     const ui::Box aeroplane = screen.Keys(ui::Corner::BottomRight);
@@ -108,7 +114,7 @@ SCREEN(VehicleUI) {
     aeroplane.KeyHint("N", "Gun or rockets");
     aeroplane.KeyHint("Shift", "Through the gun's sight");
     aeroplane.KeyHint("Space", "Flares");
-    aeroplane.KeyHint("E F", "Get out, on the ground");
+    self.exitKeys.emplace_back(aeroplane.KeyHint("E F", {}));
     self.aeroplaneKeys = aeroplane.Panel();
     for (const Ref<ui::Panel>& each : {self.panel, self.carKeys, self.aeroplaneKeys, self.passengerKeys})
         each->Owner().SetActive(false);

@@ -140,6 +140,20 @@ TEST_F(Flying, FallsToTheGroundWhenItsPilotGetsOut) {
     EXPECT_TRUE(bob.Do(isDead));
 }
 
+TEST_F(Flying, ThrowsNobodyOutForAPressOfAKey) {
+    TakeOff();
+    const auto press = [&](float seconds) {
+        ann.Do([] { Input::Current().Press(Key::E); });
+        world.Run(0.1f);
+        ann.Do([] { Input::Current().Release(Key::E); });
+        world.Run(seconds);
+        return ann.Do([] { return Person(1).State(); });
+    };
+    EXPECT_EQ(press(3.5f), Ride::Seated);
+    EXPECT_EQ(press(0.5f), Ride::Seated);
+    EXPECT_EQ(press(0.2f), Ride::BailingOut) << "it was warned just now";
+}
+
 // What kills is the height, and not the speed: the server sees none while the pilot's line is silent.
 TEST(Pilots, FallToDeathOnlyOutOfTheAir) {
     for (const float secondsOfPower : {1.8f, 10.0f}) {
