@@ -22,8 +22,8 @@ void LabelsInSight::OnFrame() {
 }
 
 bool LabelsInSight::IsInSightFrom(const Vec3& eye) const {
-    const QueryFilter houses{.Layers = Layers::MaskOf("Default"), .Triggers = false, .WorldOf = &Owner()};
-    return !CastLine(eye, Owner().Position() + Up * height, houses);
+    const QueryFilter walls{.Layers = Layers::MaskOf({"Default", "Car"}), .Triggers = false, .WorldOf = &Owner()};
+    return !CastLine(eye, Owner().Position() + Up * height, walls);  // the head of somebody in a car is above its roof
 }
 
 COMPONENT(LabelsInSight) { field("height", &LabelsInSight::height).Range(0, 10).Unit("m").Help("What must be seen"); }

@@ -6,7 +6,7 @@
 
 namespace game {
 
-// What floats above its object, such as a name, doesn't show through houses.
+// What floats above its object, such as a name, doesn't show through houses and vehicles.
 class LabelsInSight final : public Component {
 public:
     float height = 1.6f;    // metres

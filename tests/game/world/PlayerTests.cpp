@@ -3,8 +3,10 @@
 #include "engine/input/Input.h"
 #include "engine/net/NetworkTransform.h"
 #include "engine/people/Person.h"
+#include "engine/physics/Colliders.h"
 #include "engine/render/SceneCamera.h"
 #include "engine/scene/Application.h"
+#include "engine/scene/Layers.h"
 #include "engine/script/Script.h"
 #include "engine/ui/Elements.h"
 #include "game/rig/InputHandler.h"
@@ -186,6 +188,21 @@ TEST_F(Playing, ANameStandsAboveItsHead) {
         EXPECT_NEAR(name.x, head.x, 2);
         EXPECT_NEAR(name.y, head.y + 30, 20);
     });
+}
+
+TEST_F(Playing, ANameDoesNotShowThroughATruck) {
+    const auto isSeen = [] { return PlayerNumber(2).nameplate->label->Owner().IsActiveInHierarchy(); };
+    EXPECT_TRUE(me.Do(isSeen));
+    me.Do([] {
+        SceneObject& truck = Stage::Current().Create("Truck", &PlayerNumber(2).Place()->Owner());
+        truck.SetLayer(Layers::IndexOf("Car"));
+        truck.Add<BoxCollider>().SetSize({6, 6, 0.5f});
+        const Vec3 head = PlayerNumber(2).Owner().Position() + Up * 1.6f;
+        const Vec3 eye = SceneCamera::Main(Stage::Current())->Owner().Position();
+        truck.SetPositionAndRotation((head + eye) / 2.0f, LookRotation(Flat(eye - head)));
+    });
+    world.Run(0.3f);
+    EXPECT_FALSE(me.Do(isSeen));
 }
 
 TEST_F(Playing, EscapeStopsThePlayerAndAnEndIsExplained) {
