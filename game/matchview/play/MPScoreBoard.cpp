@@ -10,6 +10,7 @@
 #include "game/character/EventBus.h"
 #include "game/match/Gameplay.h"
 #include "game/match/MPMaster.h"
+#include "game/match/MPPlayer.h"
 #include "game/matchview/chat/MPChatInput.h"
 #include "game/rig/Crosshair.h"
 
@@ -25,8 +26,9 @@ COMPONENT(MPScoreBoard) {
 SCREEN(MPScoreBoard) {
     const ui::Box middle = screen.Corner(ui::Corner::Top);
     ui::Rect& rect = middle.Get<ui::Rect>();
-    rect.Anchor({0.5f, 0.5f});
     rect.maxSize.x = INFINITY;
+    // Below the clock, and for a few players above the head of one's own character.
+    rect.position.y = -2 * ui::Theme::Current().slotSize - ui::Theme::Current().gap;
     Ref(middle.Object().GetInParents<ui::Canvas>(/*includeInactive=*/true))->order = ui::Canvas::PageOrder - 1;
     self.teams = middle.Grid();
     self.panel = middle.Panel();
@@ -42,7 +44,8 @@ void MPScoreBoard::OnStart() {
 
 bool MPScoreBoard::IsWanted() const {
     if (!UseScoreBoard() || !RoomClient::CurrentRoom()) return false;
-    if (MPMaster::Phase() != GamePhase::Playing) return MPMaster::HoldsPlayers();
+    const bool showsOthers = MPPlayer::Players().size() > 1 || MPMaster::Phase() != GamePhase::RoundStarting;
+    if (MPMaster::Phase() != GamePhase::Playing) return MPMaster::HoldsPlayers() && showsOthers;
     const MPChatInput* chat = MPChatInput::Instance();
     if (chat && chat->IsChatWindowOpen()) return false;  // there Tab leads on to the next control
     return Input::Current().IsHeld(Key::Tab) || Input::Current().IsHeld(PadButton::Select);

@@ -28,6 +28,7 @@ struct MatchScreen : Component {
         goal->text = isOver      ? MatchResult::Winner()
                      : IsAlone() ? "The others have left. Whoever comes joins this round."
                      : MPMaster::Phase() == GamePhase::WaitingForPlayers ? MeanwhileInWords()
+                     : IsForPractice()                                   ? "You are alone. Try the weapons and the map."
                      : master                                            ? master->goal
                                                                          : "";
         if (isOver && !goal->text.empty()) std::swap(phase->text, goal->text);  // the result stands in large letters
@@ -51,6 +52,12 @@ struct MatchScreen : Component {
 
     static bool IsAlone() {
         return MPMaster::Phase() == GamePhase::Playing && MPPlayer::Players().size() == 1 && RoomClient::IsConnected();
+    }
+
+    // Flags and poles can be won against nobody; a fight can't.
+    static bool IsForPractice() {
+        const MPMaster* master = MPMaster::Instance();
+        return !RoomClient::IsConnected() && master && master->gameType == MPMaster::Standard;
     }
 
     static std::string MeanwhileInWords() {
