@@ -19,7 +19,9 @@ SCREEN(UICategory) {
     self.returnButton->Owner().SetActive(false);
     self.headerText = top.Heading({});
     self.headerText->hasColorMarks = true;
-    self.content = place.List("There is nothing here yet");
+    const ui::Box list = place.Column().Wide().Tall();
+    self.content = list.List("There is nothing here yet");
+    self.emptyText = list.Object().GetInChildren<ui::Label>();  // the only one before there are rows
 }
 
 SceneObject& UICategory::AddRow(const std::string& name, std::string text, bool isItem) {

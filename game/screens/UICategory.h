@@ -26,6 +26,7 @@ public:
 
     Ref<SceneObject> content;  // the rows
     Ref<ui::Label> headerText;
+    Ref<ui::Label> emptyText;      // in place of rows, while there are none
     Ref<ui::Button> returnButton;  // for lists that lead into others; it is hidden at first
 
     Event<const std::string&> onOptionSelect, onItemSelect;

@@ -226,6 +226,7 @@ SCREEN(UIServerList) {
     const ui::Box page = screen.Page("Choose a world", {.IsFull = true});
     self.refresh = page.Header().IconButton("refresh", "Refresh");
     self.category = page.Column().Wide().Tall().Object().Add<UICategory>();
+    self.category->emptyText->text = "Nobody plays right now. Press \"Quick join\" to open a world.";
     self.serverNameText = page.Text(UIServerList::WhenNoneIsChosen);
     self.serverNameText->hasColorMarks = true;
     AddFriendsNote(page, "worldmaster", /*isOwnServer=*/!*MSClient::Master);

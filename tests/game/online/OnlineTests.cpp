@@ -63,8 +63,8 @@ TEST_F(Online, FromTheFirstPasswordToTheWorldAndBack) {
     Play(anna,
          "click \"New account\"\ntype \"Password\" \"short\"\nclick \"Sign up\"\nsee \"Password is not valid.\"\n"
          "press Escape\nclick \"I have an account\"\n");
-    Play(anna, SignUp("anna") + "see \"Server Count: 0\"\nclick \"Log out\"\n" + LogIn("anna", "secret2") +
-                   "see \"Wrong credentials.\"\nclick \"Close\"\n" + LogIn("anna") +
+    Play(anna, SignUp("anna") + "see \"Server Count: 0\"\nsee \"Quick join\\\" to open\"\nclick \"Log out\"\n" +
+                   LogIn("anna", "secret2") + "see \"Wrong credentials.\"\nclick \"Close\"\n" + LogIn("anna") +
                    "click \"New world\"\ntype \"<Alpha>\"\npress Return\n"
                    "click \"Join\"\nsee \"can't contain < or >\"\nclick \"Close\"\n"
                    "click \"New world\"\ntype \" Alpha \"\npress Return\nsee \"Server: Alpha\"\nclick \"Join\"\n" +
