@@ -7,6 +7,7 @@
 #include "engine/scene/Stage.h"
 #include "engine/scene/Tween.h"
 #include "engine/ui/Blocks.h"
+#include "engine/ui/OnScreen.h"
 #include "game/character/EventBus.h"
 #include "game/match/Gameplay.h"
 #include "game/match/MPMaster.h"
@@ -27,8 +28,8 @@ SCREEN(MPScoreBoard) {
     const ui::Box middle = screen.Corner(ui::Corner::Top);
     ui::Rect& rect = middle.Get<ui::Rect>();
     rect.maxSize.x = INFINITY;
-    // Below the clock, and for a few players above the head of one's own character.
-    rect.position.y = -2 * ui::Theme::Current().slotSize - ui::Theme::Current().gap;
+    // Below the clock and the map, and for a few players above the head of one's own character.
+    rect.position.y = -3 * ui::Theme::Current().slotSize;
     Ref(middle.Object().GetInParents<ui::Canvas>(/*includeInactive=*/true))->order = ui::Canvas::PageOrder - 1;
     self.teams = middle.Grid();
     self.panel = middle.Panel();
@@ -64,6 +65,9 @@ void MPScoreBoard::OnFrame() {
     if (!isShown_) return;
     std::vector<ScoreTable> tables = ScoreTables(visibleStatNames, orderBy);
     if (useImmediateGUI) return DrawScores(tables, visibleStatNames);
+    // As wide as it is high, or a column wider.
+    const int columns = static_cast<int>(std::ceil(std::sqrt(static_cast<float>(tables.size()))));
+    teams->Get<ui::Layout>()->columns = ui::IsUpright() ? 1 : columns;
     if (built_ == tables) return;
     built_ = std::move(tables);
     Build();
@@ -113,8 +117,6 @@ void AddScoreTable(const ui::Box& parent, const ScoreTable& table, const std::ve
 void MPScoreBoard::Build() {
     const ui::Theme& theme = ui::Theme::Current();
     DestroyChildrenNow(*teams);
-    // As wide as it is high, or a column wider.
-    teams->Get<ui::Layout>()->columns = static_cast<int>(std::ceil(std::sqrt(static_cast<float>(built_.size()))));
     for (const ScoreTable& table : built_) {
         const ui::Box plate = ui::Box(*teams).Plate();
         plate.Get<ui::Rect>().size.x = theme.widestPage / 2;
