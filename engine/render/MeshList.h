@@ -145,6 +145,8 @@ public:
     bool Sees(const Vec3& center, float radius) const {
         return seen_.Touches(center, radius) && (houses_.IsEmpty() || !houses_.Hides(center, radius));
     }
+    // How much a puff of smoke thins out so that one sees the player through it, and so that the eye is never within one.
+    float ThinnessOfPuff(const Vec3& center, float radius) const;
     // What is behind these need not be drawn. Add them first, and finish them.
     Horizon& Houses() { return houses_; }
     const Mat4& Matrix(int view) const { return matrices_[view]; }

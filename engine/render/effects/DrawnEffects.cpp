@@ -90,7 +90,9 @@ private:
             if (!(distance < INFINITY)) continue;
             order_.emplace_back(-distance, sprites_.size());
             sum_ += particle.Position;
-            DrawnInstance& sprite = sprites_.emplace_back(SpriteOf(effect.shape, particle.Tint, effect.glow, effect.addsLight));
+            Color tint = particle.Tint;
+            tint.A *= 1 - list.ThinnessOfPuff(particle.Position, particle.Size / 2);
+            DrawnInstance& sprite = sprites_.emplace_back(SpriteOf(effect.shape, tint, effect.glow, effect.addsLight));
             sprite.Place = PlaceOf(particle, effect.stretch, list.Eyes());
             sprite.WheelTurn = particle.Pattern;
         }

@@ -206,6 +206,11 @@ void MeshList::AddSprites(std::span<const DrawnInstance> farToNear, const Vec3& 
     part.Layers.push_back({Sortable(Distance(center, from_.Eyes.Position)), 0, center, Zero, &part, block});
 }
 
+float MeshList::ThinnessOfPuff(const Vec3& center, float radius) const {
+    const float near = 1 - std::clamp(Distance(center, from_.Eyes.Position) / std::max(radius, 1e-3f) - 1, 0.0f, 1.0f);
+    return std::max(near, sight_ ? sight_->ThinnessOfPuff(center, radius) : 0);
+}
+
 void MeshList::AddLamp(const DrawnLamp& lamp) {
     if (lamp.Range > 0 && LengthSquared(lamp.Light) > 0 && Sees(lamp.Position, lamp.Range))
         PartOfThisThread().Lamps.push_back(lamp);

@@ -88,6 +88,15 @@ float SightLine::ThinnessOfFurniture(const Placement& place, const Meshes::Entry
     return SmoothShare(0, Deep, DepthIn(place, mesh.Bounds));
 }
 
+// Smoke and fire. Many puffs lie one behind the other, so little of each may stay. Sparks and the flash of a gun hide nobody.
+float SightLine::ThinnessOfPuff(const Vec3& center, float radius) const {
+    constexpr float Most = 0.95f, Small = 0.3f, Large = 0.6f, Around = 0.8f, Edge = 1.5f, Before = 0.5f;  // metres
+    const float share = std::clamp(Dot(center - eye_, way_) / std::max(LengthSquared(way_), 1e-6f), 0.0f, 1.0f);
+    const float off = Distance(center, eye_ + way_ * share) - radius;
+    return Most * SmoothShare(Small, Large, radius) * (1 - SmoothShare(Around, Around + Edge, off)) *
+           SmoothShare(0, Before, length_ * (1 - share));
+}
+
 SightLine::Cut SightLine::Of(const Placement& place, const Meshes::Entry& mesh, bool isSkinned) const {
     const auto opened = [](float thinness, int more = 0) {
         const uint8_t style = PackThinness(thinness);

@@ -17,6 +17,7 @@ public:
         uint8_t Style = 0;      // of the instance: how much all of it thins out
     };
     Cut Of(const Placement& place, const Meshes::Entry& mesh, bool isSkinned) const;
+    float ThinnessOfPuff(const Vec3& center, float radius) const;
 
 private:
     float WidestCut() const;
