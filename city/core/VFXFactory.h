@@ -10,7 +10,8 @@
 
 namespace city {
 
-// On a pooled effect. It returns to its pool by itself, when its time is over or what it follows is gone.
+// On a pooled effect. It returns to its pool by itself: when what it follows is gone, or after its time, with its last
+// particle.
 class VFXBehaviour : public Component {
 public:
     void Play(const Vec3& vfxPosition);         // for as long as the effect emits

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "city/npc/Health.h"
+#include "engine/render/Values.h"
 
 namespace engine {
 class RigidBody;
@@ -26,10 +27,13 @@ public:
     void HandleHitReaction(const Vec3& hitPosition, const Vec3& hitDirection) override;
     void ActivateDeathVFX() override;
     void OnCreate() override;
+    void OnEnable() override;
 
 private:
+    void Char();
     void PlayEffects();
 
+    std::optional<NamedValues> freshLook_;  // of a wreck's hull, for its next car
     Ref<RigidBody> rb_;
     Ref<HealthBaseWithDelay> healthBaseWithDelay_;
 };
@@ -47,7 +51,6 @@ protected:
     void SetCurrentHealth(int health) override;
     int MaxHp() const override;
     void Death() override;
-    void DeathVfxFinished() override;
     Entity RelatedEntity() const;
     HealthComponent* EntityHealth() const;  // null without an entity, and in a city without health
 
@@ -63,7 +66,7 @@ public:
     void TakeDamage(int damage) override;
 
 protected:
-    void DeathVfxFinished() override;
+    void ClearAway() override;
 };
 
 }  // namespace city

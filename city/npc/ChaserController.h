@@ -61,8 +61,9 @@ public:
     void SetChasing(bool isChasing);
     std::span<const Ref<ChasingCarBehaviour>> Cars() const { return cars_; }
     bool HasBegun() const { return sentCars_ > 0; }
-    int CarsLeft() const;                                // that drive, or are still to come; 0 where there is no end
-    const SceneObject* Nearest(const Vec3& from) const;  // of the cars that are no wrecks; null: there is none
+    int CarsLeft() const;                                      // that drive, or are still to come; 0 where there is no end
+    bool IsLastShakenOff() const { return isLastShakenOff_; }  // the last one that left the chase; not blown up
+    const SceneObject* Nearest(const Vec3& from) const;        // of the cars that are no wrecks; null: there is none
 
     void OnCreate() override;
     void OnEnable() override;
@@ -74,7 +75,7 @@ private:
     void TryToSpawn();
     bool SpawnCar(const Vec3& node, const Quat& nodeRotation);
     void SeatCrew(CarSlots& seats);
-    void RemoveCar(ChasingCarBehaviour& car);
+    bool ForgetCar(ChasingCarBehaviour& car);  // false when it was forgotten before
     void OnCarsChanged();
     int FreeIndex() const;
 
@@ -85,6 +86,7 @@ private:
     RoutineHandle spawning_;
     bool isChasing_ = false;
     int sentCars_ = 0;
+    bool isLastShakenOff_ = false;
     double nextSpawnTime_ = 0;
 };
 

@@ -103,7 +103,7 @@ private:
     Ref<INpcHitReaction> npcHitReaction_;
 };
 
-// Whoever sits in the car falls out of it dead.
+// Whoever sits in the car falls out of it dead. The wreck burns for its hideTime, and stays until nobody looks at it.
 class CarHealthBase : public HealthBaseWithDelay, public IFactionProvider {
 public:
     city::FactionType factionType{};
@@ -114,8 +114,12 @@ public:
 protected:
     void HandleHitReaction(const Vec3& position, const Vec3& forceDirection) override;
     void ActivateDeathVFX() override;
+    void DeathVfxFinished() override;
+    virtual void ClearAway();  // the wreck
 
 private:
+    Routine ClearAwayUnseen();
+
     Ref<IHitReaction> hitReaction_;
     Ref<ICarSlots> carSlots_;
 };

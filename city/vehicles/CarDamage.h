@@ -15,6 +15,8 @@ constexpr float ExplosionFrightens = 45;  // metres: also whoever waits across a
 
 // A car that bursts hurts people and cars some metres away. Beside it everybody dies but the player.
 void HurtByBlast(const EntityManager& entities, const Vec3& blast, Entity burst);
+// A wreck whose fire is out goes when nobody looks at it, and at the latest after a while.
+bool MayWreckGo(const Vec3& place, double secondsBurntOut);
 // A car that was shot to pieces under its driver bursts a few seconds after he has left it.
 void LightFuse(EntityManager& entities, Entity car, double now);
 

@@ -37,7 +37,10 @@ class CarLooks : public SceneDrawer {
         motion_.Smooth(car, at);
         if (!draft.IsPainted() && !entities.Has<MeshTint>(car))
             draft.Paint(UsualPaint(draft.Mesh(), static_cast<uint32_t>(car.Index)));
-        if (entities.Has<CarExplodeVfxProcessedTag>(car)) return draft.Paint(Rgb(0x40342C));  // burnt out
+        if (entities.Has<CarExplodeVfxProcessedTag>(car)) {
+            for (const auto& [name, value] : CharredLook) draft.Set(name, value);
+            return;
+        }
         if (const auto* wheels = entities.TryGet<CarWheelsComponent>(car)) {
             draft.Set(StandardValue::WheelTurn, wheels->Spin);
             draft.Set(StandardValue::Steering, wheels->Steering);

@@ -76,8 +76,13 @@ bool VFXBehaviour::FollowEntity() {
     return place != nullptr;
 }
 
+// What has risen from it drifts away before it goes.
 void VFXBehaviour::OnLateFrame() {
-    if (OutOfTime() || (entityToTrack_ && !FollowEntity())) Destroy();
+    if (entityToTrack_ && !FollowEntity()) return Destroy();
+    if (!OutOfTime()) return;
+    auto* vfx = Owner().Get<ParticleEffect>();
+    if (vfx) vfx->Stop();
+    if (!vfx || !vfx->IsPlaying()) Destroy();
 }
 
 void VFXBehaviour::OnDisable() {

@@ -3,16 +3,21 @@
 #include "city/core/Health.h"
 #include "city/core/HybridEntity.h"
 #include "city/npc/Seats.h"
+#include "city/vehicles/CarDamage.h"
 #include "engine/entities/World.h"
 #include "engine/scene/Describe.h"
 #include "engine/scene/ObjectPool.h"
+#include "engine/scene/Stage.h"
 
 namespace city {
 
 COMPONENT(HealthBase) { field("maxHp", &HealthBase::maxHp).Range(1, 100000).Label("Health"); }
 COMPONENT(HealthBaseWithDelay) {
     field.Base<HealthBase>();
-    field("hideTime", &HealthBaseWithDelay::hideTime).Range(0, 600).Unit("s").Help("From the death until it is gone");
+    field("hideTime", &HealthBaseWithDelay::hideTime)
+        .Range(0, 600)
+        .Unit("s")
+        .Help("From the death until it is gone, or burnt out");
 }
 COMPONENT(NpcHealthBehaviour) { field.Base<HealthBaseWithDelay>(); }
 COMPONENT(CarHealthBase) {
@@ -112,6 +117,19 @@ void CarHealthBase::ActivateDeathVFX() {
     if (hitReaction_) hitReaction_->ActivateDeathVFX();
     HealthBaseWithDelay::ActivateDeathVFX();
 }
+
+void CarHealthBase::DeathVfxFinished() {
+    HealthBaseWithDelay::DeathVfxFinished();
+    if (Owner().IsActiveInHierarchy()) StartRoutine(ClearAwayUnseen());
+}
+
+Routine CarHealthBase::ClearAwayUnseen() {
+    const double burntOut = GetStage().Time.Now().Elapsed;
+    while (!MayWreckGo(Owner().Position(), GetStage().Time.Now().Elapsed - burntOut)) co_await NextFrame();
+    ClearAway();
+}
+
+void CarHealthBase::ClearAway() { ObjectPoolHelper::ReturnToPool(Owner()); }
 
 void PlayerCarHealth::Death() { ObjectPoolHelper::ReturnToPool(Owner()); }
 

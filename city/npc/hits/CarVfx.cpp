@@ -10,10 +10,11 @@
 #include "city/pedestrians/AreaTriggerUtils.h"
 #include "city/sound/SoundManager.h"
 #include "city/vehicles/CarDamage.h"
+#include "city/vehicles/CarPaint.h"
 #include "engine/entities/World.h"
 #include "engine/physics/RigidBody.h"
+#include "engine/render/MeshRenderer.h"
 #include "engine/scene/Describe.h"
-#include "engine/scene/ObjectPool.h"
 
 namespace city {
 
@@ -73,16 +74,28 @@ void CarVfxBehaviour::ActivateDeathVFX() {
         rb_->AddForceAt(Up * (rb_->Mass() * initialYForce), place + forward * applyForceOffset, ForceMode::Impulse);
         rb_->AddForceAt(forward * (rb_->Mass() * initialForwardForce), place, ForceMode::Impulse);
     }
+    Char();
     if (addSmoke) PlayEffects();
 }
 
+void CarVfxBehaviour::Char() {
+    auto* hull = Owner().GetInChildren<MeshRenderer>();
+    if (!hull) return;
+    freshLook_ = hull->values;
+    for (const auto& [name, value] : CharredLook) hull->values[name] = value;
+}
+
+void CarVfxBehaviour::OnEnable() {
+    auto* hull = freshLook_ ? Owner().GetInChildren<MeshRenderer>() : nullptr;
+    if (hull) hull->values = *std::exchange(freshLook_, {});
+}
+
 void CarVfxBehaviour::PlayEffects() {
-    constexpr float SmokeEndsBefore = 0.1f;  // seconds before the wreck goes
     VFXFactory* effects = VFXFactory::InstanceIfExist();
     if (!effects) return;
     if (VFXBehaviour* explosion = effects->GetVFX(VFXType::DefaultCarExplosion)) explosion->Play(Owner().Position());
     VFXBehaviour* smoke = healthBaseWithDelay_ ? effects->GetVFX(VFXType::DefaultCarSmoke) : nullptr;
-    if (smoke) smoke->Play(Owner(), healthBaseWithDelay_->hideTime - SmokeEndsBefore, Up * smokeOffset);
+    if (smoke) smoke->Play(Owner(), healthBaseWithDelay_->hideTime, Up * smokeOffset);
 }
 
 // --- the health of hulls ---
@@ -123,11 +136,6 @@ void HybridCarHealth::Death() {
     if (hybridComponentRootBehaviour_) hybridComponentRootBehaviour_->DisableComponents();
 }
 
-void HybridCarHealth::DeathVfxFinished() {
-    CarHealthBase::DeathVfxFinished();
-    ObjectPoolHelper::ReturnToPool(Owner());
-}
-
 void PlayerHullHealth::TakeDamage(int damage) {
     const World* world = World::FindDefault();
     HealthComponent* health = EntityHealth();
@@ -136,8 +144,7 @@ void PlayerHullHealth::TakeDamage(int damage) {
 }
 
 // The hull goes with its entity.
-void PlayerHullHealth::DeathVfxFinished() {
-    CarHealthBase::DeathVfxFinished();
+void PlayerHullHealth::ClearAway() {
     if (World* world = World::FindDefault()) PoolEntityUtils::DestroyEntity(world->Entities(), RelatedEntity());
 }
 

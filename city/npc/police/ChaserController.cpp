@@ -134,7 +134,7 @@ void ChaserController::SetChasing(bool isChasing) {
 void ChaserController::StopChasingImmediate() {
     StopChasing();
     for (const Ref<ChasingCarBehaviour>& car : std::vector(cars_))
-        if (car) RemoveCar(*car);
+        if (car && ForgetCar(*car)) ObjectPoolHelper::ReturnToPool(car->Owner());
     cars_.clear();
 }
 
@@ -200,11 +200,14 @@ bool ChaserController::SpawnCar(const Vec3& node, const Quat& nodeRotation) {
     car->Initialize(&target_, SceneCamera::Main(GetStage()), FreeIndex());
     if (auto* seats = object->Get<CarSlots>()) SeatCrew(*seats);
     car->OutOfTargetRange.Add(this, [this](ChasingCarBehaviour& lost) {
-        if (!lost.IsShakenOff()) --sentCars_;  // another one comes for it
-        RemoveCar(lost);
+        isLastShakenOff_ = lost.IsShakenOff();
+        if (!isLastShakenOff_) --sentCars_;  // another one comes for it
+        if (ForgetCar(lost)) ObjectPoolHelper::ReturnToPool(lost.Owner());
     });
-    if (auto* health = object->Get<HealthBehaviourBase>())
-        health->OnDeathEffectFinished.Add(this, [this, car](HealthBehaviourBase&) { RemoveCar(*car); });
+    if (auto* health = object->Get<HealthBehaviourBase>()) {
+        health->OnDeath.Add(this, [this](HealthBehaviourBase&) { isLastShakenOff_ = false; });
+        health->OnDeathEffectFinished.Add(this, [this, car](HealthBehaviourBase&) { ForgetCar(*car); });
+    }
     car->SetPositionAndRotation(node + spawnOffset, LookRotation(leadsToTarget ? forward : -forward));
     car->SetEnabled(true);
     cars_.push_back(car);
@@ -228,12 +231,15 @@ void ChaserController::SeatCrew(CarSlots& seats) {
 }
 
 // A car that is far behind, or has burnt out, makes room for another.
-void ChaserController::RemoveCar(ChasingCarBehaviour& car) {
-    if (std::erase(cars_, &car) == 0) return;
+bool ChaserController::ForgetCar(ChasingCarBehaviour& car) {
+    if (std::erase(cars_, &car) == 0) return false;
     car.OutOfTargetRange.RemoveOwner(this);
-    if (auto* health = car.Owner().Get<HealthBehaviourBase>()) health->OnDeathEffectFinished.RemoveOwner(this);
-    ObjectPoolHelper::ReturnToPool(car.Owner());
+    if (auto* health = car.Owner().Get<HealthBehaviourBase>()) {
+        health->OnDeath.RemoveOwner(this);
+        health->OnDeathEffectFinished.RemoveOwner(this);
+    }
     OnCarsChanged();
+    return true;
 }
 
 void ChaserController::OnCarsChanged() {

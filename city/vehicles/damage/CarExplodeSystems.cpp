@@ -10,7 +10,8 @@
 #include "engine/entities/System.h"
 #include "engine/entities/World.h"
 
-// The end of a car: it dies → its explosion is asked for → it is thrown → flash, smoke and bang → the wreck is cleared away.
+// The end of a car: it dies → its explosion is asked for → it is thrown → flash, smoke and bang → the fire goes out →
+// the wreck is cleared away.
 namespace city {
 
 struct CameraShakeEventSystem;
@@ -18,7 +19,7 @@ struct NavMeshObstacleLoader;
 
 namespace {
 
-constexpr float WreckSeconds = 10;
+constexpr float BurningSeconds = 10;
 
 // False when it has begun before.
 bool Begin(CarStartExplodeComponent& explosion, float now) {
@@ -121,23 +122,27 @@ struct CarVfxExplodeSystem : System {
     }
 
     static void Show(VFXFactory& effects, Entity car, const Vec3& position) {
-        constexpr float SmokeSeconds = WreckSeconds - 0.1f, SmokeHeight = 2;
+        constexpr float SmokeHeight = 2;
         if (VFXBehaviour* flash = effects.GetVFX(VFXType::DefaultCarExplosion)) flash->Play(position);
-        if (VFXBehaviour* smoke = effects.GetVFX(VFXType::DefaultCarSmoke)) smoke->PlayAbove(car, SmokeSeconds, SmokeHeight);
+        if (VFXBehaviour* smoke = effects.GetVFX(VFXType::DefaultCarSmoke)) smoke->PlayAbove(car, BurningSeconds, SmokeHeight);
     }
 };
 SYSTEM(CarVfxExplodeSystem).In<StructuralSystemGroup>().After<CarHealthSystem>();
 
 struct TrafficPoolSystem : System {
-    Query<const CarStartExplodeComponent, Touch<PooledEventTag>, On<CarTag, CarExplodeRequestedTag>, Off<PooledEventTag>>
-        wrecks_{Required};
+    Query<On<CarTag, CarStartExplodeComponent, LocalTransform, CarExplodeRequestedTag>, Off<PooledEventTag>> wrecks_{Required};
 
     void OnUpdate() override {
-        const float now = static_cast<float>(Time().Elapsed);
-        wrecks_.Each([&](const CarStartExplodeComponent& explosion, Touch<PooledEventTag> pooled) {
-            if (explosion.IsPooled && (!explosion.ExplodeIsEnabled || now - explosion.EnableTimeStamp >= WreckSeconds))
-                pooled.Switch(true);
-        });
+        EntityManager& entities = Entities();
+        for (const Entity wreck : wrecks_.Snapshot()) {
+            const CarStartExplodeComponent explosion = entities.Get<CarStartExplodeComponent>(wreck);
+            if (!explosion.IsPooled) continue;
+            const float burntOut = static_cast<float>(Time().Elapsed) - explosion.EnableTimeStamp - BurningSeconds;
+            if (burntOut < 0) continue;
+            if (entities.Has<TriggerComponent>(wreck)) entities.Remove<TriggerComponent>(wreck);
+            if (MayWreckGo(entities.Get<LocalTransform>(wreck).Position, burntOut))
+                entities.Switch<PooledEventTag>(wreck, true);
+        }
     }
 };
 SYSTEM(TrafficPoolSystem).In<MainThreadInitGroup>().After<NavMeshObstacleLoader>();

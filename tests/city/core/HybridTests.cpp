@@ -126,6 +126,8 @@ TEST_F(Hybrids, SmokeFollowsACarAndReturnsWhenItIsGone) {
     Run(0.4);
     EXPECT_TRUE(smoke.Owner().IsActive());
     Run(0.2);
+    EXPECT_TRUE(smoke.Owner().IsActive()) << "it vanishes before one's eyes";
+    Run(1);
     EXPECT_FALSE(smoke.Owner().IsActive());
 
     LogCapture log;

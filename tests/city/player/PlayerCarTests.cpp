@@ -124,7 +124,7 @@ TEST(PlayerCars, OfTheHybridWorldCanBeShotButBurnOnlyOnceTheyAreLeft) {
     EXPECT_FALSE(entities.Get<HealthComponent>(car).IsAlive());
     thief.City.Run(9.9);
     EXPECT_TRUE(entities.Exists(car)) << "it burns";
-    thief.City.Run(0.3);
+    thief.City.Run(51);
     EXPECT_FALSE(entities.Exists(car));
 }
 
@@ -525,6 +525,9 @@ TEST(PlayerCars, ExplodeOnlyWhenThePlayerHasLeft) {
     thief.City.Run(0.2);
     EXPECT_TRUE(entities.Has<CarExplodeRequestedTag>(car));
     thief.City.Run(12);
+    EXPECT_TRUE(entities.Exists(car)) << "it vanishes before one's eyes";
+    SceneCamera::Main(thief.City.Stage())->Owner().SetActive(false);
+    thief.City.Run(0.1);
     EXPECT_FALSE(entities.Exists(car));
     EXPECT_TRUE(thief.Actor()->Get<NpcBehaviourBase>()->IsAlive());
 }

@@ -35,10 +35,13 @@ struct Range : CityRun {
         Run(1);
     }
     Vec3 Position(Entity car) const { return Entities().Get<LocalTransform>(car).Position; }
+    // That still emit.
     std::vector<Vec3> Effects(std::string_view name) {
         std::vector<Vec3> places;
-        for (const VFXBehaviour* effect : Stage().FindAll<VFXBehaviour>())
-            if (effect->Name().starts_with(name)) places.push_back(effect->Owner().Position());
+        for (const VFXBehaviour* effect : Stage().FindAll<VFXBehaviour>()) {
+            if (effect->Name().starts_with(name) && effect->Owner().Get<ParticleEffect>()->IsEmitting())
+                places.push_back(effect->Owner().Position());
+        }
         return places;
     }
 };
