@@ -159,7 +159,7 @@ class PoliceSquadPresenter : public Component {
 public:
     Ref<ui::Panel> count, victory;
     Ref<ui::ToastColumn> advice;
-    Ref<ui::Label> standing, away;
+    Ref<ui::Label> standing, away, howWon;
     Ref<ui::Image> where;
     Ref<ui::Button> menu, stay, again;
     Ref<PlayerEnterCarStatePresenter> cars;

@@ -24,8 +24,8 @@ SCREEN(PoliceSquadPresenter) {
     self.count = top.Panel();
     self.advice = screen.ToastColumn(ui::Corner::TopLeft, "local_police");
     const bool isChase = self.Owner().Get<ChaserController>() != nullptr;
-    const ui::Box dialog = screen.Dialog(isChase ? "You have got away" : "You have won");
-    dialog.Note(isChase ? "No police car is after you any more." : "No officer is left standing.");
+    const ui::Box dialog = screen.Dialog("You have won");
+    self.howWon = dialog.Note("No officer is left standing.");
     self.menu = dialog.BackButton("Menu");
     self.stay = dialog.FooterButton("Play on");
     self.again = dialog.MainButton(isChase ? "Begin again" : "Fight again");
@@ -133,7 +133,12 @@ void PoliceSquadPresenter::ExplainDeath() {
 Routine PoliceSquadPresenter::Win() {
     constexpr float UntilTheLastHasFallen = 2;  // seconds
     co_await Seconds(UntilTheLastHasFallen);
-    if (!player_->HasEnded()) Show(true);
+    if (player_->HasEnded()) co_return;
+    if (chase_) {
+        howWon->text = chase_->IsLastShakenOff() ? "You have got away from the last police car."
+                                                 : "You have blown up the last police car.";
+    }
+    Show(true);
 }
 
 // Meanwhile Escape is answered here.

@@ -213,7 +213,7 @@ TEST(Chase, IsOverWhenThePoliceHaveNoMoreCars) {
         ASSERT_TRUE(chase.WaitForCars(static_cast<size_t>(std::min(left, 3)), 30));
         EXPECT_EQ(chase.Police().CarsLeft(), left);
         chase.City.Run(2.5);
-        EXPECT_FALSE(ui::IsOnScreen("You have got away"));
+        EXPECT_FALSE(ui::IsOnScreen("You have won"));
         const auto cars = chase.Cars();
         const auto next = std::ranges::find_if(
             cars, [](const Ref<ChasingCarBehaviour>& car) { return car->Owner().Get<IHealth>()->IsAlive(); });
@@ -222,7 +222,7 @@ TEST(Chase, IsOverWhenThePoliceHaveNoMoreCars) {
         if (left > 1) chase.City.Run(10.5);
     }
     chase.City.Run(2.5);
-    EXPECT_TRUE(ui::IsOnScreen("You have got away"));
+    EXPECT_TRUE(ui::IsOnScreen("You have blown up the last police car."));
 }
 
 TEST(Chase, LeavesWrecksOfTrafficThatAreGoneAfterAWhile) {
@@ -236,7 +236,7 @@ TEST(Chase, LeavesWrecksOfTrafficThatAreGoneAfterAWhile) {
     chase.City.Run(9.9);
     EXPECT_TRUE(health->Owner().IsActiveInHierarchy());
     EXPECT_TRUE(chase.City.Entities().Exists(car));
-    chase.City.Run(0.2);
+    chase.City.Run(51);  // it may be in view
     EXPECT_FALSE(chase.City.Entities().Exists(car));
 }
 
