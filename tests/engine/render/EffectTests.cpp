@@ -80,6 +80,23 @@ TEST_F(Effects, TemplatesPlayAndStopAsOne) {
     }
 }
 
+TEST_F(Effects, SmokeIsThinBeforeThePlayerAndTheEye) {
+    effect.startSize = 3;
+    effect.Play();
+    Pass(0.5f);
+    const auto opacityFor = [&](const Vec3& player) {
+        view.Fill(list, {.Eyes = camera.View(), .OpensFor = player}, DrawnScene::Of(stage));
+        int most = 0;
+        for (const auto& puff : list.Read(MeshList::SeeThrough)) most = std::max<int>(most, puff.Drawn->Tint[3]);
+        return most;
+    };
+    EXPECT_LT(opacityFor({0, -1, 8}), 20);
+    EXPECT_GT(opacityFor({12, -1, 8}), 200) << "he stands beside it";
+    EXPECT_GT(opacityFor({0, -1, -3}), 200) << "he stands before it";
+    camera.Owner().SetPosition({0, 0, -1});
+    EXPECT_LT(opacityFor({12, -1, 8}), 20);
+}
+
 TEST_F(Effects, ATrailFollowsItsObjectAndFades) {
     Trail& trail = stage.Create("Bullet").Add<Trail>();
     for (int frame = 0; frame < 50; ++frame) {
