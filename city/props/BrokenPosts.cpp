@@ -1,5 +1,6 @@
 #include "city/props/BrokenPosts.h"
 
+#include "city/props/Components.h"
 #include "engine/entities/EntityManager.h"
 #include "engine/physics/Colliders.h"
 #include "engine/physics/CollisionCategories.h"
@@ -15,11 +16,17 @@ namespace {
 
 constexpr float Bumper = 0.5f, Tall = 0.8f;  // metres: where it is hit, and from where on its middle is above that
 
+// A post would tip onto the bonnet, and a bench lies across the bumper.
+bool IsCarriedAlong(const EntityManager& entities, Entity prop, float middle) {
+    return middle >= Tall || entities.Has<PropSeatsComponent>(prop);
+}
+
 }  // namespace
 
 void BreakOff(EntityManager& entities, Entity prop) {
     const auto* mass = entities.TryGet<BodyMass>(prop);
-    if (!mass || mass->Frame.Position.y < Tall || !entities.Has<BodyVelocity>(prop) || !entities.Has<BodyCollider>(prop))
+    if (!mass || !IsCarriedAlong(entities, prop, mass->Frame.Position.y) || !entities.Has<BodyVelocity>(prop) ||
+        !entities.Has<BodyCollider>(prop))
         return;
     const LocalTransform& at = entities.Get<LocalTransform>(prop);
     BodyVelocity& velocity = entities.Edit<BodyVelocity>(prop);
@@ -29,8 +36,8 @@ void BreakOff(EntityManager& entities, Entity prop) {
     entities.Edit<BodyCollider>(prop).Filter.CollidesWith = CollisionCategories::Ground;
 }
 
-void BreakOff(RigidBody& body) {
-    if (body.CenterOfMass().y < Tall) return;
+void BreakOff(const EntityManager& entities, Entity prop, RigidBody& body) {
+    if (!IsCarriedAlong(entities, prop, body.CenterOfMass().y)) return;
     const PostFall fall = PostFallAfter(body.VelocityAt(body.Position() + body.Rotation() * Up * Bumper));
     body.SetVelocity(fall.Velocity);
     body.SetAngularVelocity(fall.Turning);

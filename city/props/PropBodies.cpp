@@ -71,7 +71,7 @@ void PropBodies::OnFrame() {
                 continue;
             }
             entities.Switch<PropsProcessDamageTag>(body.Prop, true);
-            BrokenPosts::BreakOff(*body.Of);
+            BrokenPosts::BreakOff(entities, body.Prop, *body.Of);
         } else if (!entities.Exists(body.Prop) ||
                    !(entities.IsOn<PropsDamagedTag>(body.Prop) || entities.IsOn<PropsProcessDamageTag>(body.Prop))) {
             StandUp(body, entities);

@@ -4,6 +4,7 @@
 #include "city/graph/Components.h"
 #include "city/props/Components.h"
 #include "city/props/PropsAuthoring.h"
+#include "city/road/PedestrianNodeSettings.h"
 #include "city/run/CityRun.h"
 #include "engine/base/Log.h"
 #include "engine/entities/World.h"
@@ -115,19 +116,24 @@ TEST_F(StreetProps, APostFallsWithItsLampsAndStandsWhenOneComesBack) {
     EXPECT_TRUE(LitLamp(post));
 }
 
-TEST_F(StreetProps, APostStaysBehindTheCarThatRamsIt) {
+TEST_F(StreetProps, PostsAndBenchesStayBehindTheCarThatRamsThem) {
+    SceneObject& bench = city.Stage().Copy(*Assets::LoadTemplate("Props/Bench"), &city.SubScene());
+    bench.SetPosition({30, 0, 30});
+    MakeProp(*bench.GetInChildren<PedestrianNodeSeatSettings>());
     ASSERT_TRUE(city.Start());
     city.Run(0.2);
-    const Entity post = Posts().front();
-    const Vec3 foot = Place(post).Position;
     const BodyCollider hull{PhysicsShape::Box({1.8f, 1.2f, 4.5f}, {{0, 0.8f, 0}}), {CollisionCategories::Cars}, 0.3f};
-    const Entity car = entities.Create(LocalTransform{foot - Forward * 4.0f}, PhysicsWorldIndex{}, hull,
-                                       BodyVelocity{Forward * 10.0f});  // without a mass it goes on, whatever is in the way
-    city.Run(3);
-    EXPECT_GT(Distance(Place(car).Position, foot), 20);
-    EXPECT_GT(Distance(Place(car).Position, Place(post).Position), 8);
-    EXPECT_LT(std::abs(Place(post).Up().y), 0.2f) << "it has not fallen";
-    entities.Destroy(car);
+    for (const Entity prop : {Posts().front(), All<On<PropSeatsComponent>>().front()}) {
+        const Vec3 foot = Place(prop).Position;
+        const Entity car = entities.Create(LocalTransform{foot - Forward * 4.0f}, PhysicsWorldIndex{}, hull,
+                                           BodyVelocity{Forward * 10.0f});  // without a mass it goes on, whatever is in the way
+        city.Run(3);
+        EXPECT_GT(Distance(Place(car).Position, foot), 20);
+        EXPECT_GT(Distance(Place(car).Position, Place(prop).Position), 8);
+        EXPECT_LT(std::abs(Place(prop).Up().y), 0.2f) << "it has not fallen";
+        entities.Destroy(car);
+    }
+    const Entity post = Posts().front();
     Visit(Away);
     Visit(Zero);
     EXPECT_TRUE(IsSolid(post));
