@@ -149,7 +149,7 @@ public:
 
 private:
     float SpeedFactor() const;
-    Vec3 PastCars(const Vec3& velocity, float seconds) const;
+    Vec3 PastObstacles(const Vec3& velocity, float seconds) const;
 
     Ref<WalkingCapsule> characterController_;
     Ref<Animator> animator_;

@@ -1,10 +1,16 @@
 #pragma once
 
+#include "city/core/CullComponents.h"
+#include "city/graph/Components.h"
 #include "city/pedestrians/Configs.h"
+#include "city/props/Components.h"
 #include "city/vehicles/CarHashMap.h"
+#include "engine/entities/Query.h"
 
-// How characters get past cars. They know them by the ground that they cover: in the hybrid world, and without physics, cars
-// are no bodies that an entity could bump into.
+#include <span>
+
+// How characters get past cars and benches. They know cars by the ground that these cover: in the hybrid world, and without
+// physics, cars are no bodies that an entity could bump into.
 namespace city {
 
 // For InputComponent. Zero when the point lies under the feet.
@@ -24,6 +30,16 @@ Vec3 UpToCars(const CarGrid& cars, const Vec3& from, const Vec3& to, float radiu
 // What is left of a velocity where cars stand: who walks against one slides along it. Who stands too near steps away. With
 // foresight, the ground counts that a car covers within so many seconds.
 Vec3 SlideAlongCars(const CarGrid& cars, const Vec3& position, float radius, Vec3 velocity, float seconds, float foresight = 0);
+// The same where benches stand, which let people through: those who sit there are a part of them.
+struct StandingBench {
+    Vec3 Middle;  // on the ground
+    Quat Rotation;
+    Vec3 Size;
+};
+using StandingBenches = Query<const PropSeatsComponent, const LocalToWorld, NotOn<PropsDamagedTag>, NotOn<CulledEventTag>>;
+std::vector<StandingBench> FindAll(StandingBenches& benches);
+Vec3 SlideAlongBenches(std::span<const StandingBench> benches, const Vec3& position, float radius, Vec3 velocity,
+                       float seconds);
 // The same where other characters stand.
 Vec3 SlideAlongCharacters(const PeopleGrid& people, Entity self, const Vec3& position, float radius, Vec3 velocity,
                           float seconds);

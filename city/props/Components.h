@@ -37,7 +37,8 @@ struct PropPartElement : BufferElement {
 
 // On a bench. Nobody comes to sit down while it is damaged.
 struct PropSeatsComponent {
-    Vec3 Node{0, 0, 0};  // where people go who want to sit
+    Vec3 Node{0, 0, 0};                   // where people go who want to sit
+    Vec3 Middle{0, 0, 0}, Size{0, 0, 0};  // of the ground that it takes up, in the bench
 };
 
 struct HydrantTag {};

@@ -101,6 +101,15 @@ void AttachParts(EntityManager& entities, Entity prop, const std::vector<Entity>
     if (!attached.empty()) entities.AddBuffer<PropPartElement>(prop).Assign(attached);
 }
 
+PropSeatsComponent SeatsOf(const SceneObject& bench, const PedestrianNodeSeatSettings& seats) {
+    PropSeatsComponent made{.Node = seats.Owner().Position()};
+    if (const auto* shape = bench.Get<PhysicsShapeAuthoring>()) {
+        made.Middle = Flat(shape->center);
+        made.Size = shape->size;
+    }
+    return made;
+}
+
 }  // namespace
 
 BAKER(PropsAuthoring) {
@@ -111,7 +120,7 @@ BAKER(PropsAuthoring) {
                                     .HasCustomPropReset = authoring.hasCustomPropReset,
                                     .Parts = EntitiesOfTree(baker, object)});
     if (const auto* seats = object.GetInChildren<PedestrianNodeSeatSettings>(/*includeInactive=*/true))
-        baker.Add(self, PropSeatsComponent{seats->Owner().Position()});
+        baker.Add(self, SeatsOf(object, *seats));
 }
 
 BAKER(HydrantAuthoring) {

@@ -1,5 +1,8 @@
 // Props and light triggers, in a city with its traffic.
 #include "city/graph/LightTriggers.h"
+#include "city/player/GeneralSettingData.h"
+#include "city/player/PlayerActor.h"
+#include "city/player/PlayerSession.h"
 #include "city/props/Components.h"
 #include "city/road/TrafficLightCrossroad.h"
 #include "city/road/TrafficNodeExtension.h"
@@ -60,6 +63,49 @@ TEST(StreetProps, AreSolidToTheSceneObjectsOfTheHybridWorld) {
     city.Run(0.3);
     EXPECT_LT(Distance(city.Entities().Get<LocalToWorld>(hydrant).Position, place), 0.01f) << "it is put back";
     EXPECT_TRUE(CastRay(place + Up, -Up, 0.5f));
+}
+
+// Both bodies of a player, in both worlds.
+TEST(StreetProps, ABenchIsInTheWayOfAPlayerUntilACarHasKnockedItOver) {
+    for (const auto controller : {PlayerControllerType::BuiltIn, PlayerControllerType::BuiltInCustom}) {
+        for (const auto world : {WorldSimulationType::Pellow, WorldSimulationType::HybridScene}) {
+            SCOPED_TRACE(fmt::format("{} {}", static_cast<int>(controller), static_cast<int>(world)));
+            PlayerSession::Forget();
+            CityRun city("Scenes/CityOnFoot", [&](CityPlan& plan) {
+                static_cast<CityValues&>(plan) = {.Roads = {.Columns = 3, .Rows = 3}, .Cars = 0, .People = 20};
+                auto& settings = dynamic_cast<GeneralSettingData&>(*plan.settings);
+                settings.playerControllerType = controller;
+                settings.worldSimulationType = world;
+            });
+            ASSERT_TRUE(city.Start());
+            SceneObject& player = *city.Stage().FindFirst<PlayerActorTracker>()->Actor();
+            const auto place = [&] {
+                const Entity self = player.Get<PlayerActor>()->RelatedEntity();
+                return city.Entities().Get<LocalToWorld>(self).Position;
+            };
+            Entity bench;
+            Vec3 middle;
+            Query<const LocalToWorld, const PropSeatsComponent>(city.Entities())
+                .Each([&](Entity prop, const LocalToWorld& at, const PropSeatsComponent& seats) {
+                    const Vec3 here = at.Position + at.Rotation * seats.Middle;
+                    if (bench && Distance(here, place()) > Distance(middle, place())) return;
+                    bench = prop;
+                    middle = here;
+                });
+            ASSERT_TRUE(bench);
+            const auto stands = [&] {
+                player.SetPosition(middle + Up * 0.1f);
+                if (auto* at = city.Entities().TryEdit<LocalTransform>(player.Get<PlayerActor>()->RelatedEntity()))
+                    at->Position = middle + Up * 0.1f;
+                city.Run(2);
+                return Distance(Flat(place()), Flat(middle));
+            };
+            EXPECT_GT(stands(), 0.4f);
+            if (world == WorldSimulationType::HybridScene) continue;  // there its body would have to fall
+            city.Entities().Switch<PropsDamagedTag>(bench, true);
+            EXPECT_LT(stands(), 0.1f);
+        }
+    }
 }
 
 TEST(LightTriggers, LetTheCarsThroughThatComeToTheirRedLight) {

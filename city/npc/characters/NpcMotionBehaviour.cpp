@@ -42,17 +42,21 @@ void NpcMotionBehaviour::OnStep() {
                                           .Seconds = seconds},
                                          gait_);
         if (step.Rotation) Owner().SetRotation(*step.Rotation);
-        way += PastCars(step.Velocity, seconds) * seconds;
+        way += PastObstacles(step.Velocity, seconds) * seconds;
     }
     characterController_->Move(way);
 }
 
-// Its capsule only meets cars that are scene objects.
-Vec3 NpcMotionBehaviour::PastCars(const Vec3& velocity, float seconds) const {
-    const World* world = World::FindDefault();
+// Its capsule only meets cars and benches that are scene objects.
+Vec3 NpcMotionBehaviour::PastObstacles(const Vec3& velocity, float seconds) const {
+    World* world = World::FindDefault();
     const auto* cars = world ? world->Entities().TrySingle<CarHashMap>() : nullptr;
     if (!cars) return velocity;
-    return SlideAlongCars(*cars->Cars, Owner().Position(), characterController_->Radius(), velocity, seconds);
+    StandingBenches benches(world->Entities());
+    const Vec3 place = Owner().Position();
+    const float radius = characterController_->Radius();
+    return SlideAlongBenches(FindAll(benches), place, radius, SlideAlongCars(*cars->Cars, place, radius, velocity, seconds),
+                             seconds);
 }
 
 void NpcMotionBehaviour::OnFrame() {

@@ -15,19 +15,19 @@ struct Gap {
 };
 
 // Measured at the chest, so that a car that lies on its side is as wide as it looks.
-Gap GapTo(const CarHashEntityComponent& car, const Vec3& feet) {
+Gap GapTo(const Vec3& place, const Quat& rotation, const Vec3& size, const Vec3& feet) {
     constexpr float ChestHeight = 0.9f, Level = 0.7f;
-    const Vec3 half = car.BoundsSize * 0.5f;
-    const Vec3 way = Conjugate(car.Rotation) * (feet + Up * ChestHeight - car.Position) - Up * half.y;
+    const Vec3 half = size * 0.5f;
+    const Vec3 way = Conjugate(rotation) * (feet + Up * ChestHeight - place) - Up * half.y;
     const Vec3 beyond = glm::abs(way) - half;
     if (const Vec3 outside = glm::max(beyond, Zero); outside != Zero)
-        return {NormalizedSafe(Flat(car.Rotation * (outside * glm::sign(way)))), Length(outside)};
+        return {NormalizedSafe(Flat(rotation * (outside * glm::sign(way)))), Length(outside)};
 
     Gap nearest{.Distance = -INFINITY};
     for (int axis = 0; axis < 3; ++axis) {
         Vec3 side = Zero;
         side[axis] = way[axis] < 0 ? -1.0f : 1.0f;
-        const Vec3 outwards = car.Rotation * side;
+        const Vec3 outwards = rotation * side;
         if (std::abs(outwards.y) < Level && beyond[axis] > nearest.Distance)
             nearest = {NormalizedSafe(Flat(outwards)), beyond[axis]};
     }
@@ -122,9 +122,29 @@ Vec3 SlideAlongCars(const CarGrid& cars, const Vec3& position, float radius, Vec
     constexpr float Fastest = 20;  // m/s
     for (int pass = 0; pass < Passes; ++pass) {
         cars.Near(position, CarReach + Fastest * foresight, [&](const CarHashEntityComponent& car) {
-            SlideAlong(GapTo(foresight > 0 ? SweptBy(car, foresight) : car, position), radius, seconds, velocity);
+            const CarHashEntityComponent swept = SweptBy(car, foresight);
+            SlideAlong(GapTo(swept.Position, swept.Rotation, swept.BoundsSize, position), radius, seconds, velocity);
             return false;
         });
+    }
+    return velocity;
+}
+
+std::vector<StandingBench> FindAll(StandingBenches& benches) {
+    std::vector<StandingBench> found;
+    benches.Each([&](const PropSeatsComponent& bench, const LocalToWorld& at) {
+        found.push_back({at.Position + at.Rotation * bench.Middle, at.Rotation, bench.Size});
+    });
+    return found;
+}
+
+Vec3 SlideAlongBenches(std::span<const StandingBench> benches, const Vec3& position, float radius, Vec3 velocity,
+                       float seconds) {
+    constexpr float Reach = 3, ToTheChest = 1.5f;
+    for (const StandingBench& bench : benches) {
+        if (DistanceSquared(bench.Middle, position) > Reach * Reach) continue;
+        const Vec3 size(bench.Size.x, ToTheChest, bench.Size.z);
+        SlideAlong(GapTo(bench.Middle, bench.Rotation, size, position), radius, seconds, velocity);
     }
     return velocity;
 }
