@@ -19,13 +19,15 @@ COMPONENT(PcGameplayInputManager) {
     field("enterCarCode", &PcGameplayInputManager::enterCarCode);
 }
 
-// Whom the mouse points at through a panel, one sees.
+// Whom the mouse points at through a panel, one sees. After the start menu it may still rest there, and points at nobody.
 struct FadesUnderMouse final : Component {
+    bool HasMouseMoved = false;
     void OnFrame() override {
         constexpr float Faint = 0.2f, PerSecond = 6;
         const std::optional<Vec2> mouse = Input::Current().MousePosition();
+        HasMouseMoved |= Input::Current().MouseMotion() != Vec2(0);
         ui::Rect& rect = *Ref(Owner().Get<ui::Rect>());
-        const bool isUnder = rect.letsPointerThrough && mouse && ui::ScreenArea(Owner()).Contains(*mouse);
+        const bool isUnder = HasMouseMoved && rect.letsPointerThrough && mouse && ui::ScreenArea(Owner()).Contains(*mouse);
         const float step = GetStage().Time.Now().UnscaledDelta * PerSecond;
         rect.opacity = std::clamp(rect.opacity + (isUnder ? -step : step), Faint, 1.0f);
     }
