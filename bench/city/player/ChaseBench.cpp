@@ -28,6 +28,7 @@ struct Fugitive {
     bool Drives = false;
     bool Shoots = false;
     bool Runs = false;        // from the nearest police car
+    bool HoldsW = false;      // and never steers
     bool HasChosen = true;    // the tommy gun; else what the scene puts into his hand
     float SecondsToLook = 1;  // at the next target
     float Error = 0.8f;       // metres that the pointer is off, on average
@@ -41,7 +42,9 @@ constexpr Fugitive Fugitives[] = {
     {.Name = "shoots", .Shoots = true, .SecondsToLook = 0.6f, .Error = 0.3f},
     {.Name = "runs and shoots", .Shoots = true, .Runs = true, .SecondsToLook = 0.6f, .Error = 0.3f},
     {.Name = "drives", .SitsInCar = true, .Drives = true},
-    {.Name = "drives and shoots", .SitsInCar = true, .Drives = true, .Shoots = true}};
+    {.Name = "drives and shoots", .SitsInCar = true, .Drives = true, .Shoots = true},
+    {.Name = "runs straight on", .HoldsW = true},
+    {.Name = "drives straight on", .SitsInCar = true, .HoldsW = true}};
 
 class Escape {
 public:
@@ -71,6 +74,7 @@ public:
             const bool isDriving = self->Get<PlayerActor>()->actorType == PlayerActorType::Car;
             if (isDriving && fugitive_.Drives) Drive(*self);
             else if (fugitive_.Runs) Run(self->Position());
+            if (fugitive_.HoldsW) Input::Current().Press(Key::W);
             if (fugitive_.Shoots) Shoot(self->Position());
         }
         city_.Frame();

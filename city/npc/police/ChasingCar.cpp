@@ -57,10 +57,11 @@ void AiNpcCarBehaviour::Initialize(IAIShotTargetProvider* shootTargetProvider, S
 // Who drives sees only what lies ahead, and hears them behind himself.
 bool AiNpcCarBehaviour::CanShootAtTarget() const {
     if (!mainCamera_ || !shootTargetProvider_ || !shootTargetProvider_->HasTarget()) return false;
+    constexpr float Burst = 1.6f;  // a car on one's heels is heard
     const auto* chase = Owner().Get<ChasingCarBehaviour>();
-    const bool isFair =
-        shootTargetProvider_->IsTargetInCar() ||
-        IsFairFire(mainCamera_->View(), Owner().Position(), GetStage().Time.Now().Elapsed, chase ? chase->ChaseIndex : 0);
+    const bool isFair = shootTargetProvider_->IsTargetInCar() ||
+                        IsFairFire(mainCamera_->View(), Owner().Position(), GetStage().Time.Now().Elapsed,
+                                   chase ? chase->ChaseIndex : 0, Burst);
     return isFair && Distance(Owner().Position(), shootTargetProvider_->GetTarget()) < shootDistance;
 }
 
