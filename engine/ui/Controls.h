@@ -125,10 +125,13 @@ private:
     void OnFocusChanged() override { Close(); }
     void Open();
     void PlaceList();
+    void Mark(int option);
     void Close();
     std::vector<std::string> options_;
     int value_ = 0;
-    Ref<SceneObject> list_;  // while it is open
+    Ref<SceneObject> list_;          // while it is open
+    std::vector<Ref<Button>> rows_;  // of the list, in the order of the options
+    int marked_ = -1;                // what Return takes from the list
 };
 
 class LineEditor;

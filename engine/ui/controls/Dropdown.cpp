@@ -57,9 +57,17 @@ void Dropdown::Present() {
 }
 
 void Dropdown::OnKey(const Keystroke& stroke) {
-    if (stroke.Pressed != Key::Up && stroke.Pressed != Key::Down) return Clickable::OnKey(stroke);
-    Close();
-    SetValue(std::max(0, value_ + (stroke.Pressed == Key::Down ? 1 : -1)));
+    const int step = stroke.Pressed == Key::Down ? 1 : stroke.Pressed == Key::Up ? -1 : 0;
+    if (step == 0) return Clickable::OnKey(stroke);
+    if (list_) Mark(marked_ + step);
+    else SetValue(std::max(0, value_ + step));
+}
+
+// In an open list the arrow keys only look around: Return takes what is marked, and Escape leaves the value as it was.
+void Dropdown::Mark(int option) {
+    marked_ = std::clamp(option, 0, static_cast<int>(rows_.size()) - 1);
+    for (int i = 0; i < std::ssize(rows_); ++i) rows_[i]->isChosen = i == marked_;
+    ScrollIntoView(rows_[marked_]->Owner());
 }
 
 // The window may be resized meanwhile.
@@ -73,8 +81,9 @@ void Dropdown::OnDisable() {
 }
 
 void Dropdown::Act() {
-    if (list_) Close();
-    else if (!options_.empty()) Open();
+    if (!list_) return options_.empty() ? void() : Open();
+    Close();
+    SetValue(marked_);
 }
 
 // The list has a canvas of its own, so that no mask cuts it. The rest of that canvas takes the click that closes it.
@@ -90,14 +99,14 @@ void Dropdown::Open() {
     PlaceList();
     const Box rows(AddScrollView(plate, "Rows", {}));
     for (int i = 0; i < std::ssize(options_); ++i) {
-        Button& row = rows.ListRow(options_[i]).Get<Button>();
-        row.isChosen = i == value_;
+        Button& row = *rows_.emplace_back(rows.ListRow(options_[i]).Get<Button>());
         row.Clicked.Add(this, [this, i] {
             Unfocus();
             SetValue(i);
         });
     }
-    if (const SceneObject* chosen = rows.Object().Child(value_)) ScrollIntoView(*chosen);
+    if (value_ >= 0) Mark(value_);
+    else marked_ = value_;
 }
 
 void Dropdown::PlaceList() {
@@ -111,6 +120,7 @@ void Dropdown::Close() {
     if (!list_) return;
     list_->SetActive(false);
     Destroy(std::exchange(list_, nullptr).Get());
+    rows_.clear();
 }
 
 }  // namespace engine::ui

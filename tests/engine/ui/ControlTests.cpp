@@ -74,6 +74,19 @@ TEST_F(Controls, ADropdownOpensInFrontAndClosesOnAnyClick) {
     EXPECT_THAT(changes, ElementsAre(25, 1, -1));
 }
 
+TEST_F(Controls, ArrowKeysLookAroundInAnOpenListAndReturnTakesFromIt) {
+    Dropdown& dropdown = page.FormRow("Quality").Dropdown({"Low", "Middle", "High"});
+    const auto& changes = Record(dropdown.Changed);
+    Click(At("Quality"));
+    for (const Key key : {Key::Down, Key::Down, Key::Up}) Press({key});
+    EXPECT_TRUE(IsOnScreen("High"));
+    Press({Key::Return});
+    EXPECT_FALSE(IsOnScreen("High"));
+    for (const Key key : {Key::Return, Key::Down, Key::Escape}) Press({key});
+    EXPECT_FALSE(IsOnScreen("High"));
+    EXPECT_THAT(changes, ElementsAre(1));
+}
+
 TEST_F(Controls, AShortListIsNeverCutOff) {
     page.FormRow("Quality").Dropdown({"Low", "High"});
     Rect& panel = *page.Object().Parent()->Get<Rect>();
