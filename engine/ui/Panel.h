@@ -43,10 +43,14 @@ private:
     float secondsShown_ = 0;
 };
 
+// Moves a corner below or above what stands between it and its border of the screen.
+void KeepOffNeighbours(SceneObject& corner);
+
 // A short message that goes by itself.
 class Toast final : public Panel {
 public:
     Ref<Label> label;
+    Ref<Image> icon;  // may be missing
 
     bool keepsOffControls = false;  // it moves to another side of the screen when it would lie on one
 

@@ -82,8 +82,8 @@ Toast& AddToast(const Box& parent, std::string icon) {
     plate.Get<Rect>().maxSize.x = theme.cornerWidth;
     plate.Get<Rect>().letsPointerThrough = true;
     const Box row = plate.Row();
-    if (!icon.empty()) row.Icon(std::move(icon), Tone::Blue);
     Toast& toast = plate.Object().Add<Toast>();
+    if (!icon.empty()) toast.icon = row.Icon(std::move(icon), Tone::Blue);
     toast.label = row.Paragraph({});
     return toast;
 }

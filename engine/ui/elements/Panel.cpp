@@ -11,15 +11,8 @@
 
 namespace engine::ui {
 
-namespace {
-
-// In a narrow window a corner lies above or below what stands beside it on the same border.
 void KeepOffNeighbours(SceneObject& corner) {
     Rect& rect = *corner.Get<Rect>();
-    if (!IsUpright()) {
-        rect.position.y = 0;
-        return;
-    }
     const Area own = ScreenArea(corner);
     const float border = rect.anchorMin.y, height = static_cast<float>(Screen::Size().y);
     float taken = 0;  // pixels from the border
@@ -35,8 +28,6 @@ void KeepOffNeighbours(SceneObject& corner) {
     rect.position.y = border == 0 ? off : -off;
 }
 
-}  // namespace
-
 COMPONENT(Panel) { field("isModal", &Panel::isModal); }
 
 COMPONENT(KeyList) {  // copies of a template need all
@@ -47,6 +38,7 @@ COMPONENT(KeyList) {  // copies of a template need all
 COMPONENT(Toast) {
     field.Base<Panel>();
     field("label", &Toast::label);
+    field("icon", &Toast::icon);
     field("keepsOffControls", &Toast::keepsOffControls);
 }
 
@@ -99,7 +91,8 @@ void KeyList::OnFrame() {
     secondsShown_ = isShown ? secondsShown_ + GetStage().Time.Now().UnscaledDelta : 0;
     if (isPressed) SwitchSetting{hiddenKey}.Set(isShown);
     if (isPressed || secondsShown_ > LongEnough) keys->SetActive(!isShown);
-    KeepOffNeighbours(Owner());
+    if (IsUpright()) KeepOffNeighbours(Owner());
+    else Ref(Owner().Get<Rect>())->position.y = 0;
 }
 
 void ToastColumn::OnFrame() { KeepOffNeighbours(Owner()); }

@@ -26,10 +26,7 @@ COMPONENT(MPScoreBoard) {
 
 SCREEN(MPScoreBoard) {
     const ui::Box middle = screen.Corner(ui::Corner::Top);
-    ui::Rect& rect = middle.Get<ui::Rect>();
-    rect.maxSize.x = INFINITY;
-    // Below the clock and the map, and for a few players above the head of one's own character.
-    rect.position.y = -3 * ui::Theme::Current().slotSize;
+    middle.Get<ui::Rect>().maxSize.x = INFINITY;
     Ref(middle.Object().GetInParents<ui::Canvas>(/*includeInactive=*/true))->order = ui::Canvas::PageOrder - 1;
     self.teams = middle.Grid();
     self.panel = middle.Panel();
@@ -63,6 +60,7 @@ void MPScoreBoard::OnFrame() {
     SetShowScore(IsWanted());
     panel->SetShown(isShown_ && !useImmediateGUI);
     if (!isShown_) return;
+    ui::KeepOffNeighbours(panel->Owner());  // and so, for a few players, above the head of one's own character
     std::vector<ScoreTable> tables = ScoreTables(visibleStatNames, orderBy);
     if (useImmediateGUI) return DrawScores(tables, visibleStatNames);
     // As wide as it is high, or a column wider.
