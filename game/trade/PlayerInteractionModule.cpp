@@ -24,6 +24,7 @@ NETWORKED(PlayerInteractionModule, "PlayerInteractionModule") {
     net.Command<&T::CmdRemoveMoney>();
     net.CallToOne<&T::RpcAddMoney>();
     net.Call<&T::RpcSpin>();
+    net.CallToOne<&T::RpcTaken>();
 }
 
 PlayerInventoryModule& PlayerInteractionModule::Things() const { return *Ref(Owner().Get<PlayerInventoryModule>()); }
@@ -96,7 +97,18 @@ void PlayerInteractionModule::CmdInteract(const Vec3& position, const Vec3& forw
     const Vec3 chest = Aim::ChestOf(Owner());
     const QueryFilter walls{.Layers = ~(1u << Owner().Layer()), .Triggers = false, .WorldOf = &Owner()};
     if (!HasHandsFree() || Distance(position, chest) > Ahead || CastLine(chest, position, walls)) return;
-    if (const SceneObject* found = Raycast(position, forward)) found->Get<Interactable>()->OnServerInteract(Things());
+    const SceneObject* found = Raycast(position, forward);
+    if (!found) return;
+    const Ref<ItemDrop> stack = found->Get<ItemDrop>();
+    const Item item = stack ? *stack->item : Item();
+    const int32_t amount = stack ? *stack->amount : 0;
+    found->Get<Interactable>()->OnServerInteract(Things());
+    const bool isTaken = amount > 0 && (!stack || stack->amount == 0);
+    if (isTaken) Send<&PlayerInteractionModule::RpcTaken>(&Player(), item, amount);
+}
+
+void PlayerInteractionModule::RpcTaken(NetPlayer*, const Item& item, int32_t amount) {
+    if (const ItemSO* kind = item.Kind()) UIMessage::ShowMessage(fmt::format("Item: {} {}x taken", kind->uniqueName, amount));
 }
 
 // Trade

@@ -27,6 +27,7 @@ public:
                        int32_t amount);
     void CmdRemoveMoney(PlayerInventoryModule* player, int32_t amount);
     void RpcAddMoney(NetPlayer* netPlayer, int32_t amount);
+    void RpcTaken(NetPlayer* netPlayer, const Item& item, int32_t amount);
     void RpcSpin(const std::vector<int32_t>& reels, int32_t prize);
 
     void OnFrame() override;
