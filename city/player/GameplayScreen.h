@@ -29,6 +29,8 @@ class PlayerSession;
 class ChaserController;
 class PoliceSquad;
 class ResetManager;
+class UIManagerCity;
+struct CharacterSessionData;
 struct ISceneService;
 
 // Asks PlayerInteractCarSystem for what the player wants with a car, through a single entity.
@@ -77,6 +79,7 @@ class PlayerWeaponPresenter : public Component {
 public:
     Ref<SceneObject> panel;
     Ref<ui::Label> rounds;       // in the weapon that is in the hand, or that it is being reloaded
+    Ref<ui::Label> digits;       // in the list of keys; may be missing
     bool hideVehicleUI = false;  // no panel in a car
     bool namesKeys = true;       // each place says by which digit it is chosen
     bool hasWeapons = true;      // false: nobody shoots here, and only the health is shown
@@ -153,15 +156,36 @@ private:
     bool hasEnded_ = false;
 };
 
+// How those of the band are who fight beside the player. It says when one of them falls.
+class BandPresenter : public Component {
+public:
+    Ref<SceneObject> row;
+    Ref<UIManagerCity> screen;
+
+    void Construct(PlayerSession& playerSession);
+    void OnFrame() override;
+
+private:
+    struct Member {
+        std::string Name;
+        Ref<ui::Image> Health;  // none: nobody has seen him yet
+        bool HasFallen = false;
+    };
+    void Watch(Member& member, const CharacterSessionData& character);
+
+    Ref<PlayerSession> playerSession_;
+    std::vector<Member> members_;  // in the order of the session, without the player
+};
+
 // Counts the police who are still after the player, and points at the nearest: the officers of a PoliceSquad, or the cars of a
 // ChaserController that has an end. Once there are none, the player has won.
 class PoliceSquadPresenter : public Component {
 public:
     Ref<ui::Panel> count, victory;
-    Ref<ui::ToastColumn> advice;
     Ref<ui::Label> standing, away, howWon;
     Ref<ui::Image> where;
     Ref<ui::Button> menu, stay, again;
+    Ref<UIManagerCity> screen;
     Ref<PlayerEnterCarStatePresenter> cars;
 
     void Construct(const GeneralSettingData& settings);
@@ -200,11 +224,13 @@ public:
     Ref<ResetManager> resetManager;
     Ref<FPSDisplay> fpsDisplay;  // switched off
     Ref<ui::Panel> keys, menu;
+    Ref<ui::ToastColumn> news;
     Ref<SceneObject> shootHint, weaponHint;
     std::vector<Ref<SceneObject>> keyNames;  // on the buttons that keys press, too
 
     // Names the keys that do something there, or has a button for the menu.
     void Construct(IInputSettings& inputSettings, GeneralSettingData* settings);
+    void Tell(std::string text, std::string icon = "info") const;  // long enough to be read in the middle of a fight
 };
 
 }  // namespace city

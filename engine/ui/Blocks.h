@@ -74,6 +74,7 @@ public:
     Image& Portrait() const;                          // a figure, until it is given a texture
     Image& Bar(Tone tone = Tone::Accent) const;       // set its fill
     Image& Meter(std::string icon, Tone tone) const;  // a bar behind an icon
+    Image& Gauge(std::string name, Tone tone) const;  // a bar below a name, both as wide as a Slot
     Label& Counter(std::string icon, std::string text, Tone tone = Tone::Accent) const;
     Label& Figure(std::string caption, std::string icon = {}, Tone tone = Tone::Accent) const;  // a named number
     Label& KeyHint(std::string key, std::string text) const;

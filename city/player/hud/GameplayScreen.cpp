@@ -55,7 +55,8 @@ SCREEN(UIManagerCity) {
     SceneObject& brakeHint = hidden(hints.KeyHint("Space", "Brake"));
     self.shootHint = hints.KeyHint("Mouse", "Hold to shoot").Owner().Parent();
     hints.KeyHint("Right mouse", "Look around");
-    self.weaponHint = hints.KeyHint("1 2 3", "Weapons").Owner().Parent();
+    SceneObject& weaponHint = *hints.KeyHint({}, "Weapons").Owner().Parent();
+    self.weaponHint = weaponHint;
     SceneObject& enterHint = hidden(hints.KeyHint(desktop.NamesOfEnterKeys(), "Get into the car"));
     SceneObject& exitHint = hidden(hints.KeyHint(desktop.NamesOfEnterKeys(), "Get out"));
     desktop.useHint = hints.KeyHint(desktop.NamesOfEnterKeys(), {});
@@ -94,9 +95,14 @@ SCREEN(UIManagerCity) {
     weapons.Object().SetActive(false);
     for (SceneObject* panel : {&hints.Panel().Owner(), &weapons.Object()}) panel->Add<FadesUnderMouse>();
     self.playerWeaponPresenter = PartOf<PlayerWeaponPresenter>(owner);
+    self.playerWeaponPresenter->digits = weaponHint.GetInChildren<ui::Label>(/*includeInactive=*/true);
     self.playerWeaponPresenter->rounds = weapons.Counter("adjust", {});  // at the top: the rest stays in place when it goes
     PartOf<PlayerLifePresenter>(owner).health = weapons.Counter("favorite", {}, ui::Tone::Bad);
+    auto& band = PartOf<BandPresenter>(owner);
+    band.row = weapons.Row();
+    band.screen = self;
     self.playerWeaponPresenter->panel = weapons.Row();
+    self.news = screen.ToastColumn(ui::Corner::TopLeft);
 
     desktop.playerStatePresenter = cars;
     desktop.playerWeaponPresenter = self.playerWeaponPresenter;
@@ -120,6 +126,11 @@ void UIManagerCity::Construct(IInputSettings& inputSettings, GeneralSettingData*
     }
     playerWeaponPresenter->namesKeys = !isTouched;
     keys->Owner().Get<ui::Rect>()->letsPointerThrough = true;  // who stands behind them can be shot at
+}
+
+void UIManagerCity::Tell(std::string text, std::string icon) const {
+    constexpr float ToRead = 8;  // s
+    news->Say(std::move(text), ui::Tone::Text, ToRead).icon->icon = std::move(icon);
 }
 
 static constexpr Key AlsoEnters = Key::F;  // as in other games, and on the street of dealers

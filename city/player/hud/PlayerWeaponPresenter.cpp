@@ -47,6 +47,13 @@ void PlayerWeaponPresenter::Hide() {
 
 // The row
 
+static std::string DigitsUpTo(size_t last) {
+    std::string digits;
+    for (size_t digit = 1; digit <= std::min<size_t>(last, 9); ++digit)
+        digits += fmt::format("{}{}", digit > 1 ? " " : "", digit);
+    return digits;
+}
+
 void PlayerWeaponPresenter::InitPanel() {
     for (const WeaponButton& button : weaponButtons_) Destroy(&button.Slot->Owner());
     weaponButtons_.clear();
@@ -55,6 +62,7 @@ void PlayerWeaponPresenter::InitPanel() {
     const CharacterSessionData& player = *playerSession_->CurrentSessionData().CurrentSelectedPlayer();
     AddButton(WeaponType::Default);
     for (const WeaponItem* weapon : PlayerSession::Weapons(player)) AddButton(weapon->WeaponType);
+    if (digits) digits->text = DigitsUpTo(weaponButtons_.size());
     SelectWeapon(player.CurrentSelectedWeapon);
 }
 

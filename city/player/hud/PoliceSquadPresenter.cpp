@@ -22,7 +22,6 @@ SCREEN(PoliceSquadPresenter) {
     self.where = row.Icon("arrow_upward");
     self.away = row.Number({});
     self.count = top.Panel();
-    self.advice = screen.ToastColumn(ui::Corner::TopLeft, "local_police");
     const bool isChase = self.Owner().Get<ChaserController>() != nullptr;
     const ui::Box dialog = screen.Dialog("You have won");
     self.howWon = dialog.Note("No officer is left standing.");
@@ -48,6 +47,7 @@ void PoliceSquadPresenter::OnStart() {
     player_ = GetStage().FindFirst<PlayerLifePresenter>();
     tracker_ = GetStage().FindFirst<PlayerActorTracker>();
     cars = GetStage().FindFirst<PlayerEnterCarStatePresenter>();
+    screen = GetStage().FindFirst<UIManagerCity>();
 }
 
 bool PoliceSquadPresenter::HasCome() const { return squad_ ? squad_->HasCome() : chase_->HasBegun(); }
@@ -103,9 +103,8 @@ bool PoliceSquadPresenter::StandsAtPoliceCar() const {
 }
 
 void PoliceSquadPresenter::Advise() {
-    constexpr float ToRead = 8;  // s
     const auto say = [&](bool& isSaid, const char* text) {
-        if (!std::exchange(isSaid, true)) advice->Say(text, ui::Tone::Text, ToRead);
+        if (screen && !std::exchange(isSaid, true)) screen->Tell(text, "local_police");
     };
     if (squad_ && HasCome()) {
         if (!isAdvised_) hasFriends_ = HasFriends();

@@ -130,7 +130,8 @@ void PlayerInstaller::InstallBindings(Services& services) {
     BindCars(services);
     BindMade<IPlayerEntityTriggerProccesor>(services, [&services] {
         return std::make_unique<PlayerEntityTriggerProccesor>(services.Find<PlayerInteractTriggerPresenter>(),
-                                                              Need<PlayerSession>(services), Need<ISceneService>(services));
+                                                              Need<PlayerSession>(services), Need<ISceneService>(services),
+                                                              services.Find<UIManagerCity>());
     });
 
     const GeneralSettingData& settings = Settings();

@@ -3,6 +3,7 @@
 #include "city/core/DefaultWorldUtils.h"
 #include "city/core/EntityPools.h"
 #include "city/core/Groups.h"
+#include "city/player/GameplayScreen.h"
 #include "city/player/PlayerSession.h"
 #include "city/player/ScreenControls.h"
 #include "city/player/triggers/PlayerEnterTriggerSystem.h"
@@ -61,7 +62,7 @@ BAKER(TriggerAuthoring) {
 
 BAKER(ItemAuthoring) {
     const Entity self = baker.Self();
-    baker.Add(self, ItemComponent{.ItemType = authoring.itemType});
+    baker.Add(self, ItemComponent{.ItemType = authoring.itemType, .Name = authoring.Name()});
     baker.Add<ItemTakenTag>(self);
     baker.Entities().Switch<ItemTakenTag>(self, false);
     baker.Add(self, LevelTriggerComponent{authoring.interactType, authoring.triggerType, /*IsClosed=*/false,
@@ -121,8 +122,10 @@ void PlayerEntityTriggerProccesor::Fire(Entity trigger) {
     EntityManager& entities = DefaultWorldUtils::EntityManager();
     const auto* level = entities.TryGet<LevelTriggerComponent>(trigger);
     if (!level) return;
-    if (level->TriggerType == TriggerType::Item && entities.Has<ItemTakenTag>(trigger))
+    if (level->TriggerType == TriggerType::Item && entities.Has<ItemTakenTag>(trigger)) {
         entities.Switch<ItemTakenTag>(trigger, true);
+        if (screen_) screen_->Tell(fmt::format("{} taken.", entities.Get<ItemComponent>(trigger).Name), "work");
+    }
     if (level->TriggerType != TriggerType::LoadScene) return;
     if (const auto* way = entities.TryGet<LoadSceneDataComponent>(trigger)) Leave(*way);
 }

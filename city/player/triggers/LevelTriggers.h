@@ -10,6 +10,7 @@ namespace city {
 
 class PlayerInteractTriggerPresenter;
 class PlayerSession;
+class UIManagerCity;
 struct ISceneService;
 
 enum class TriggerType : int32_t { None, LoadScene, Item };
@@ -33,6 +34,7 @@ struct LoadSceneDataComponent {
 struct ItemComponent {
     int ItemId = 0;
     city::ItemType ItemType = ItemType::Default;
+    std::string Name;
 };
 struct ItemTakenTag : Switchable {};
 
@@ -95,8 +97,8 @@ struct IPlayerEntityTriggerProccesor {
 class PlayerEntityTriggerProccesor final : public IPlayerEntityTriggerProccesor {
 public:
     PlayerEntityTriggerProccesor(PlayerInteractTriggerPresenter* presenter, PlayerSession& playerSession,
-                                 ISceneService& sceneService)
-        : presenter_(presenter), playerSession_(playerSession), sceneService_(sceneService) {}
+                                 ISceneService& sceneService, const UIManagerCity* screen = nullptr)
+        : presenter_(presenter), playerSession_(playerSession), sceneService_(sceneService), screen_(screen) {}
     void ProcessTrigger(Entity trigger) override;
     void ProcessExitTrigger(Entity trigger) override;
 
@@ -107,6 +109,7 @@ private:
     PlayerInteractTriggerPresenter* presenter_;
     PlayerSession& playerSession_;
     ISceneService& sceneService_;
+    const UIManagerCity* screen_;
     Entity lastTriggerEntity_;
 };
 

@@ -122,6 +122,15 @@ Image& Box::Meter(std::string icon, Tone tone) const {
     return row.Bar(tone);
 }
 
+Image& Box::Gauge(std::string name, Tone tone) const {
+    const Theme& theme = Theme::Current();
+    const Box column = Column().Named("Gauge");
+    AddLabel(column.Object(), std::move(name), theme.noteSize, Tone::Text);
+    Image& filled = column.Bar(tone);
+    column.Object().Child(1)->Get<Rect>()->size.x = theme.slotSize;
+    return filled;
+}
+
 Label& Box::Counter(std::string icon, std::string text, Tone tone) const {
     const Box row = Row().Named("Counter");
     row.Icon(std::move(icon), tone);

@@ -93,6 +93,30 @@ TEST_F(PlayerScreen, ListsWhatThePlayerCarriesAndTakesItByKeyAndClick) {
     EXPECT_EQ(screen->playerWeaponPresenter->panel->ChildCount(), 3);
 }
 
+TEST_F(PlayerScreen, ShowsTheBandAndSaysOnceWhoFalls) {
+    auto& band = session.CurrentSessionData().TotalCharaterData;
+    for (const NpcId id : {NpcId::Quinn, NpcId::June}) {
+        SceneObject& friendly = stage.Create("Friend");
+        friendly.Add<NpcCarHealthBehaviour>();
+        auto& npc = friendly.Add<NpcBehaviourBase>();
+        npc.id = id;
+        npc.SetHealth(12);
+        CharacterSessionData& character = band.emplace_back();
+        character.FullHealth = 12;
+        character.WorldNpcRef = npc;
+    }
+    AddPlayer();
+    Frames();
+    EXPECT_TRUE(ui::IsOnScreen("Quinn") && ui::IsOnScreen("June"));
+    band.back().WorldNpcRef->SetHealth(0);
+    Frames();
+    EXPECT_TRUE(ui::IsOnScreen("June has fallen."));
+    EXPECT_FALSE(ui::IsOnScreen("Quinn has fallen."));
+    band.back().WorldNpcRef->SetHealth(12);  // the body is somebody else's now
+    Frames(500);
+    EXPECT_FALSE(ui::IsOnScreen("June has fallen."));
+}
+
 TEST_F(PlayerScreen, AWeaponKeepsItsAmmunitionWhileAnotherIsInTheHand) {
     NpcWeaponHolder& holder = AddPlayer();
     holder.CurrentWeapon()->CurrentAmmo = 2;

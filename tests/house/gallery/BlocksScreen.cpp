@@ -85,6 +85,9 @@ void AddWords(const Box& page) {
     figures.Figure("Stars", "star", Tone::Blue).text = "1,111";
     figures.Meter("favorite", Tone::Bad).fill = 0.72f;
     figures.Meter("bolt", Tone::Good).fill = 0.3f;
+    const Box friends = figures.Row();
+    friends.Gauge("Omar", Tone::Bad).fill = 1;
+    friends.Gauge("June", Tone::Bad).fill = 0.3f;
     figures.KeyHint("Shift", "Run");
     figures.Waiting("Looking for a match");
     figures.Error("The server does not answer.");

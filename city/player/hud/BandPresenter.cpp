@@ -1,0 +1,35 @@
+#include "city/player/GameplayScreen.h"
+#include "city/player/PlayerSession.h"
+#include "engine/scene/Describe.h"
+#include "engine/ui/Blocks.h"
+
+namespace city {
+
+COMPONENT(BandPresenter) { field.Inject<&BandPresenter::Construct>(); }
+
+void BandPresenter::Construct(PlayerSession& playerSession) { playerSession_ = playerSession; }
+
+void BandPresenter::OnFrame() {
+    const auto& band = playerSession_->CurrentSessionData().TotalCharaterData;
+    for (size_t i = 1; i < band.size(); ++i) {
+        if (members_.size() < i) members_.emplace_back();
+        Watch(members_[i - 1], band[i]);
+    }
+    row->SetActive(std::ranges::any_of(members_, [](const Member& member) { return static_cast<bool>(member.Health); }));
+}
+
+// A body goes back to its pool soon after the fall, and may then be somebody else's.
+void BandPresenter::Watch(Member& member, const CharacterSessionData& character) {
+    const NpcBehaviourBase* npc = character.WorldNpcRef.Get();
+    if (member.HasFallen || (!npc && !member.Health)) return;
+    if (!member.Health) {
+        member.Name = npc->Owner().Get<INpcIDProvider>()->ID();
+        member.Health = ui::Box(*row).Gauge(member.Name, ui::Tone::Bad);
+    }
+    const int left = npc ? npc->CurrentHealth() : 0;
+    member.Health->fill = static_cast<float>(left) / static_cast<float>(std::max(character.FullHealth, 1));
+    member.HasFallen = left <= 0;
+    if (member.HasFallen) screen->Tell(fmt::format("{} has fallen.", member.Name), "person_off");
+}
+
+}  // namespace city
