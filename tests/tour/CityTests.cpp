@@ -100,8 +100,7 @@ TEST_F(Tour, ThroughTrafficAndIntoAChase) {
     Driver driver(game);
     EXPECT_GE(driver.Drive(/*metres=*/2000, /*seconds=*/400), 2000) << "traffic: one gets stuck";
     EXPECT_TRUE(driver.HasMetATram);
-    // A bus that sets out from a side street misjudges somebody who comes at 60 km/h. It should be 0.
-    EXPECT_LE(driver.Crashes, 1) << "traffic: somebody runs into a car that keeps to the rules";
+    EXPECT_EQ(driver.Crashes, 0) << "traffic: somebody runs into a car that keeps to the rules";
     game.Picture("city");
 
     ASSERT_TRUE(game.Play(R"(

@@ -186,7 +186,7 @@ struct TrafficChangeLaneSystem : System {
                 hasStrayCar(point->Position - forward * Behind, point->Position + forward * Ahead) ||
                 CheckWayOut(road, *view.Cars.Find(own, car), own, point->Position, approach).HasObstacle())
                 return;
-            const bool isFree = IsFree(view.Graph, view.Cars, view.Config, view.DefaultLaneSpeed, car, lane, point->Position);
+            const bool isFree = IsFree(view.Graph, *obstacles_, view.Config, view.DefaultLaneSpeed, car, lane, point->Position);
             if (!isFree) {
                 if (isBlocked) {
                     changeLane.TargetPathGlobalIndex = lane;
@@ -269,7 +269,6 @@ struct TrafficWaitForChangeLaneEventSystem : System {
     Setting<TrafficCommonSettingsConfigBlobReference> common_;
 
     void OnUpdate() override {
-        const CarsOnPaths& others = *obstacles_->Cars;
         const float laneSpeed = common_->DefaultLaneSpeed;
         CommandBuffer& commands = Commands(CommandPoint::BeginSimulation);
         cars_.Each([&](Entity car, const TrafficChangeLaneRequestedPositionComponent& request,
@@ -286,7 +285,7 @@ struct TrafficWaitForChangeLaneEventSystem : System {
                 point = GetTargetLanePositionAndIndex(*graph_, *laneChange_, laneSpeed, at.Position, 0, request.TargetPathKey)
                             .value_or(point);
             }
-            if (!IsFree(*graph_, others, *laneChange_, laneSpeed, car, request.TargetPathKey, point.Position)) return;
+            if (!IsFree(*graph_, *obstacles_, *laneChange_, laneSpeed, car, request.TargetPathKey, point.Position)) return;
             Start({request.TargetPathKey, point, request.TargetSourceLaneEntity}, at, destination, path, changeLane, direction);
             changing.Switch(true);
             commands.Remove<TrafficChangeLaneRequestedPositionComponent>(car);

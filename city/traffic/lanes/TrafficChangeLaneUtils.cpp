@@ -1,6 +1,7 @@
 #include "city/traffic/lanes/TrafficChangeLaneUtils.h"
 
 #include "city/traffic/TrafficStateExtension.h"
+#include "city/traffic/obstacles/TrafficStrangers.h"
 
 namespace city::TrafficChangeLaneUtils {
 
@@ -45,8 +46,9 @@ std::optional<LanePoint> GetTargetLanePositionAndIndex(const PathGraph& graph, c
     return std::nullopt;
 }
 
-bool IsFree(const PathGraph& graph, const CarsOnPaths& cars, const TrafficChangeLaneConfig& config, float defaultLaneSpeed,
-            Entity car, int targetPath, const Vec3& point) {
+bool IsFree(const PathGraph& graph, const TrafficObstacles& obstacles, const TrafficChangeLaneConfig& config,
+            float defaultLaneSpeed, Entity car, int targetPath, const Vec3& point) {
+    const CarsOnPaths& cars = *obstacles.Cars;
     const auto isTooNear = [&](const CarHashData& other) {
         const Vec3 offset = point - other.Position;
         float gap = config.MinTargetLaneCarDistance;
@@ -64,6 +66,8 @@ bool IsFree(const PathGraph& graph, const CarsOnPaths& cars, const TrafficChange
             return isTooNear(other) && Distance(graph.GetClosestPoint(targetPath, other.Position), other.Position) < LaneWidth;
         });
     };
+    if (TrafficStrangers::FindComing(graph, *obstacles.Strangers, targetPath, point, config.MinTargetLaneCarDistance))
+        return false;
     return isClear(targetPath) && std::ranges::all_of(graph.GetConnectedByPaths(targetPath), isClear) &&
            std::ranges::all_of(graph.GetNeighbourPaths(targetPath), hasLeft);
 }

@@ -32,8 +32,8 @@ std::optional<LanePoint> GetTargetLanePositionAndIndex(const PathGraph& graph, c
                                                        float defaultLaneSpeed, const Vec3& position, float speed, int lane);
 
 // Whether no other car on the lane, or on its way there, is too near to the point, or too fast to stop well before it.
-bool IsFree(const PathGraph& graph, const CarsOnPaths& cars, const TrafficChangeLaneConfig& config, float defaultLaneSpeed,
-            Entity car, int targetPath, const Vec3& point);
+bool IsFree(const PathGraph& graph, const TrafficObstacles& obstacles, const TrafficChangeLaneConfig& config,
+            float defaultLaneSpeed, Entity car, int targetPath, const Vec3& point);
 
 // -1 when the point lies to the left of the car, else 1.
 int SideOf(const LocalTransform& car, const Vec3& point);

@@ -240,37 +240,63 @@ static const CarHashData* FindBoundFor(int path, const auto& arrivals) {
     return found == arrivals.end() ? nullptr : found->Car;
 }
 
-// Until the tail of a car that is about to turn is past a point of its turn. It may start from rest.
-static float SecondsToClear(const TrafficCrossroads::Road& road, const CarHashData& car, const Vec3& point) {
-    constexpr float Speed = 8, ToStart = 1.3f;  // m/s, s
-    const float toTurn = std::max(TrafficCrossroads::DistanceToLine(car), 0.0f);
-    const float inTurn = Distance(road.Graph.GetStartPosition(car.NextPathIndex), point) + car.Length;
-    return (toTurn + inTurn) / Speed + ToStart;
+// Until the tail of a car is so far beyond the line. It may start from rest, and turn slowly.
+static float SecondsToClear(const TrafficCrossroads::Road& road, const CarHashData& car, float beyondLine) {
+    constexpr float InTurn = 8, Usual = 16, Margin = 1;  // m/s, s
+    const PathData& path = road.Graph.GetPathData(car.NextPathIndex);
+    const float limit = path.PathRoadType == PathRoadType::TurnRoad ? InTurn : Usual;
+    const float acceleration = std::max(road.Cars.DetailsOf(car).Acceleration, 0.1f),
+                speed = std::clamp(car.Speed, 0.0f, limit);
+    const float metres = std::max(TrafficCrossroads::DistanceToLine(car), 0.0f) + beyondLine + car.Length;
+    const float toLimit = (limit * limit - speed * speed) / (2 * acceleration);
+    if (metres < toLimit) return Margin + (std::sqrt(speed * speed + 2 * acceleration * metres) - speed) / acceleration;
+    return Margin + (limit - speed) / acceleration + (metres - toLimit) / limit;
 }
 
-// Whoever turns across the way of an oncoming stranger lets it pass. It is taken to go straight on, and one that stands there
-// to start with this car, if that had red until now.
-static const TrafficObstacleUtils::Stranger* FindOncomingStranger(const TrafficCrossroads::Road& road, const CarHashData& car,
-                                                                  float hadRedAt) {
-    constexpr float Slow = 3, Start = 30, Patience = 3, HalfLane = 1.8f;  // m/s, m, s, m
-    const PathData& path = road.Graph.GetPathData(car.NextPathIndex);
-    if (path.PathRoadType != PathRoadType::TurnRoad) return nullptr;
-    for (const TrafficObstacleUtils::Stranger& other : road.Strangers) {
-        const bool stands = other.Speed < Slow;
-        if (Dot(other.Forward, car.Forward) > -0.7f || (stands && road.Time - hadRedAt > Patience)) continue;
+// Whether somebody comes to a place on a path within that time. One that stands there to start with this car, if that had red
+// until now, goes first.
+static bool ComesWithin(float seconds, const TrafficCrossroads::Road& road, const CarHashData& stranger, int path,
+                        float fromStart, float groundBefore, float hadRedAt) {
+    constexpr float Slow = 3, Start = 30, Patience = 3;  // m/s, m, s
+    const bool stands = stranger.Speed < Slow;
+    if (stands && road.Time - hadRedAt > Patience) return false;
+    const auto metres = TrafficStrangers::MetresTo(road.Graph, road.HasRed, stranger, path, fromStart);
+    return metres && *metres - groundBefore < (stands ? Start : stranger.Speed * seconds);
+}
+
+// Somebody who keeps to no path, and has the right of way. A long vehicle also minds the oncoming lane of its bend.
+const CarHashData* TrafficCrossroads::FindStranger(const Road& road, const CarHashData& car, float hadRedAt) const {
+    constexpr float ToGainSpeed = 1;  // s
+    const int path = car.NextPathIndex;
+    const auto end = [&](int way) { return road.Graph.GetPathData(way).PathLength; };
+    const auto isOnOwnWay = [&](const CarHashData& stranger) {
+        return TrafficStrangers::MetresTo(road.Graph, road.HasRed, stranger, path, end(path)).has_value();
+    };
+    for (const CarHashData& stranger : road.Strangers) {
+        if (Distance(stranger.Position, car.Position) > TrafficStrangers::Sight || isOnOwnWay(stranger)) continue;
         for (const IntersectPathInfo& crossing : road.Graph.GetIntersectedPaths(path)) {
-            const Vec3 way = Flat(crossing.IntersectPosition - other.Position);
-            const float ahead = Dot(way, other.Forward);
-            const float reach = stands ? Start : other.Speed * SecondsToClear(road, car, crossing.IntersectPosition);
-            if (ahead > 0 && ahead < reach && Length(way - other.Forward * ahead) < HalfLane) return &other;
+            const int other = crossing.IntersectedPathIndex;
+            if (road.Graph.GetPathData(other).Priority < road.Graph.GetPathData(path).Priority) continue;
+            const auto fromStart = [&](int way) {
+                return end(way) - road.Graph.GetDistanceToEnd(way, crossing.IntersectPosition);
+            };
+            const bool merges = Distance(road.Graph.GetEndPosition(path), road.Graph.GetEndPosition(other)) < 0.1f;
+            const float seconds = SecondsToClear(road, car, fromStart(path)) + (merges ? ToGainSpeed : 0);
+            const float half = (stranger.Length + car.Width) / 2;
+            if (ComesWithin(seconds, road, stranger, other, fromStart(other), half, hadRedAt)) return &stranger;
+        }
+        for (const Beside& way : WaysBeside(path)) {
+            if (!WouldTouch(road.Graph, car, path, stranger, way.Other, way.Distance)) continue;
+            const float seconds = SecondsToClear(road, car, end(path));
+            if (ComesWithin(seconds, road, stranger, way.Other, end(way.Other), end(way.Other), hadRedAt)) return &stranger;
         }
     }
     return nullptr;
 }
 
 // A car on a conflicting path, or about to enter one, that passes first.
-ObstacleResult TrafficCrossroads::FindCrossingCar(const Road& road, const Arrival& arrival, const Traffic& traffic) {
-    if (const TrafficObstacleUtils::Stranger* stranger = FindOncomingStranger(road, *arrival.Car, arrival.At->HadRedAt))
+ObstacleResult TrafficCrossroads::FindCrossingCar(const Road& road, const Arrival& arrival, const Traffic& traffic) const {
+    if (const CarHashData* stranger = FindStranger(road, *arrival.Car, arrival.At->HadRedAt))
         return {stranger->Entity, ObstacleType::Intersect_3_OtherHasPriority};
     const PathData& path = road.Graph.GetPathData(arrival.Car->NextPathIndex);
     for (const IntersectPathInfo& crossing : road.Graph.GetIntersectedPaths(path)) {

@@ -69,7 +69,7 @@ static bool IsOverdue(const TrafficCrossroads::Gate& gate, float time) {
 }
 
 // Brings a gate up to date with the first car of its path, and puts that car on the list where it belongs.
-void TrafficCrossroads::Queue(const Road& road, float time, Gate& gate, Traffic& traffic) {
+void TrafficCrossroads::Queue(const Road& road, float time, Gate& gate, Traffic& traffic) const {
     const TrafficObstacleConfig& config = road.Config;
     const auto cars = road.Cars.On(gate.Path);
     const auto first = std::ranges::find_if(cars, [](auto& car) { return !car.HasState(CarHashData::ChangingLane); });
@@ -100,9 +100,12 @@ void TrafficCrossroads::Queue(const Road& road, float time, Gate& gate, Traffic&
         if (first->HasState(CarHashData::StopsAtLight) && IsOverdue(gate, time)) traffic.Overdue.push_back(arrival);
         return;
     }
+    const float toBraking = DistanceToLine(*first) - road.Cars.DetailsOf(*first).Horizon;
+    // A stranger may be faster than anybody else, and comes into view late.
+    const bool canStillStop = toBraking > config.StopDistanceBeforeCrossroad;
+    if (gate.IsOpen && canStillStop && FindStranger(road, *first, gate.HadRedAt)) gate.IsOpen = false;
     if (gate.IsOpen) return traffic.Passing.push_back(arrival);
     constexpr float SecondsToDecide = 0.5f;  // a car asks this long before it would have to brake
-    const float toBraking = DistanceToLine(*first) - road.Cars.DetailsOf(*first).Horizon;
     if (toBraking < config.StopDistanceBeforeCrossroad + first->Speed * SecondsToDecide) traffic.Waiting.push_back(arrival);
     else if (toBraking < config.CalculateDistanceToIntersectPoint) traffic.Coming.push_back(arrival);
 }

@@ -49,7 +49,7 @@ private:
     struct Arrival;
     struct Traffic;
 
-    static void Queue(const Road& road, float time, Gate& gate, Traffic& traffic);
+    void Queue(const Road& road, float time, Gate& gate, Traffic& traffic) const;
     void Judge(const Road& road, float time, const Arrival& arrival, Traffic& traffic) const;
     void Update(const Road& road, float time, std::span<Gate> gates, Traffic& traffic) const;
     TrafficObstacleUtils::ObstacleResult FindSwingingCar(const Road& road, const CarHashData& car,
@@ -57,8 +57,9 @@ private:
     bool Claims(const PathGraph& graph, const CarHashData& car, int exit, const CarHashData& other) const;
     TrafficObstacleUtils::ObstacleResult FindJam(const Road& road, const Arrival& arrival, const Traffic& traffic) const;
     static TrafficObstacleUtils::ObstacleResult FindStandingCar(const Road& road, const CarHashData& car);
-    static TrafficObstacleUtils::ObstacleResult FindCrossingCar(const Road& road, const Arrival& arrival,
-                                                                const Traffic& traffic);
+    const CarHashData* FindStranger(const Road& road, const CarHashData& car, float hadRedAt) const;
+    TrafficObstacleUtils::ObstacleResult FindCrossingCar(const Road& road, const Arrival& arrival,
+                                                         const Traffic& traffic) const;
 
     // A way beside another one. At least one of the two is a turn.
     struct Beside {

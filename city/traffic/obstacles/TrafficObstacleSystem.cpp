@@ -4,6 +4,7 @@
 #include "city/traffic/Braking.h"
 #include "city/traffic/obstacles/TrafficBays.h"
 #include "city/traffic/obstacles/TrafficCrossroads.h"
+#include "city/traffic/obstacles/TrafficLights.h"
 #include "city/traffic/route/TrafficNodeChoice.h"
 #include "engine/base/Workers.h"
 #include "engine/entities/System.h"
@@ -70,8 +71,10 @@ struct TrafficObstacleSystem : System {
         changing_;
     Query<const TrafficChangeLaneComponent, TrafficObstacleComponent, On<TrafficTag, HasDriverTag, TrafficChangingLaneEventTag>>
         changingDrivers_;
-    Query<const LocalToWorld, const VelocityComponent, On<CarTag, HasDriverTag>, Absent<TrafficTag>> strangers_;
+    Query<const LocalToWorld, const VelocityComponent, const BoundsComponent, On<CarTag, HasDriverTag>, Absent<TrafficTag>>
+        strangers_;
     Singleton<PathGraph> graph_;
+    Singleton<RuntimePathDataRef> lanes_;
     Setting<TrafficObstacleConfigReference> config_;
     MaybeSetting<TrafficCommonSettingsConfigBlobReference> common_;
     MaybeSetting<TrafficAvoidanceConfigReference> avoidance_;
@@ -87,11 +90,13 @@ struct TrafficObstacleSystem : System {
     std::vector<uint8_t> isBay_;         // by path: few bytes stay in the cache, where the graph does not fit
     CarsOnPaths onPaths_;
     std::vector<const CarHashData*> firstRecords_;  // of those that change lanes
-    std::vector<Stranger> foundStrangers_;
+    std::vector<CarHashData> foundStrangers_;
     TrafficCrossroads crossroads_;
     Entity builtFor_;  // the graph that the crossroads were worked out from
 
-    void OnCreate() override { Entities().Add(Self(), TrafficObstacles{.Cars = &onPaths_, .Crossroads = &crossroads_}); }
+    void OnCreate() override {
+        Entities().Add(Self(), TrafficObstacles{.Cars = &onPaths_, .Crossroads = &crossroads_, .Strangers = &foundStrangers_});
+    }
 
     void OnUpdate() override {
         const PathGraph& graph = *graph_;
@@ -106,11 +111,22 @@ struct TrafficObstacleSystem : System {
         if (avoidance_) road.ResolveCyclicObstacle = avoidance_->ResolveCyclicObstacle;
 
         foundStrangers_.clear();
-        strangers_.Each([&](Entity car, const LocalToWorld& place, const VelocityComponent& velocity) {
-            foundStrangers_.push_back(
-                {car, place.Position, NormalizedSafe(Flat(place.Forward())), Length(Flat(velocity.Value))});
-        });
+        strangers_.Each(
+            [&](Entity car, const LocalToWorld& place, const VelocityComponent& velocity, const BoundsComponent& bounds) {
+                foundStrangers_.push_back({.Position = place.Position,
+                                           .Speed = Length(Flat(velocity.Value)),
+                                           .Forward = NormalizedSafe(Flat(place.Forward())),
+                                           .Width = bounds.Size.x,
+                                           .Length = bounds.Size.z,
+                                           .Entity = car});
+            });
         road.Strangers = foundStrangers_;
+        road.HasRed = [&](int path) {
+            const Entity light =
+                TrafficLights::FindLight(Entities(), lanes_->TryToGetSourceNode(path), lanes_->TryToGetConnectedNode(path));
+            const auto* shown = Entities().TryGet<const LightHandlerComponent>(light);
+            return shown && (shown->State == LightState::Red || shown->State == LightState::RedYellow);
+        };
 
         FileCars(graph);
         crossroads_.Update(road, road.Time);
@@ -200,6 +216,7 @@ struct TrafficObstacleSystem : System {
                                .CurrentNodeIndex = to.CurrentNode.Index,
                                .DestinationNodeIndex = to.DestinationNode.Index,
                                .Horizon = Braking(settings.BrakePower, frame).Horizon(speed.Value),
+                               .Acceleration = settings.Acceleration,
                                .RayObstacleEntity = cast ? cast->ObstacleEntity : Entity(),
                                .IsHeld = isHeld,
                                .IgnoreType = obstacle.IgnoreType,

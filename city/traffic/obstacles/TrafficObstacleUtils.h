@@ -2,20 +2,12 @@
 
 #include "city/graph/PathGraph.h"
 #include "city/traffic/Configs.h"
-#include "city/traffic/obstacles/TrafficObstacles.h"
+#include "city/traffic/obstacles/TrafficStrangers.h"
 
 // What is in a car's way. Each check looks at cars on other paths; the caller asks one after the other until one finds
 // something. What is no obstacle yet, but will be within the car's horizon, limits its room. A car never counts on the one
 // ahead to roll on: that one may crash.
 namespace city::TrafficObstacleUtils {
-
-// Somebody who is no part of the traffic, such as the player, and keeps to no path.
-struct Stranger {
-    city::Entity Entity;
-    Vec3 Position{0, 0, 0};
-    Vec3 Forward{0, 0, 0};
-    float Speed = 0;
-};
 
 // What there is to see.
 struct Road {
@@ -25,7 +17,8 @@ struct Road {
     float Time = 0;
     bool RaycastMode = false;            // boxes cast ahead find the cars; here they only give the speed to come near with
     bool ResolveCyclicObstacle = false;  // two cars that block each other both wait: somebody sends one of them back
-    std::span<const Stranger> Strangers;
+    std::span<const CarHashData> Strangers = {};
+    TrafficStrangers::RedLights HasRed = {};
 };
 
 struct ObstacleResult {

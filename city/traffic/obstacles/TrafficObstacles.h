@@ -52,7 +52,8 @@ struct alignas(64) CarHashDetails {
     int PathIndex = -1;         // that it drives on
     int CurrentNodeIndex = 0;   // of the lanes' entities; 0: none
     int DestinationNodeIndex = 0;
-    float Horizon = 0;                         // what it needs to stop, see Braking
+    float Horizon = 0;  // what it needs to stop, see Braking
+    float Acceleration = 0;
     city::Entity RayObstacleEntity;            // what its last cast hit
     bool IsHeld = false;                       // by a person, or by what it has cast at
     city::IgnoreType IgnoreType{};             // that it keeps
@@ -118,6 +119,7 @@ class TrafficCrossroads;
 struct TrafficObstacles : Unhashed {
     const CarsOnPaths* Cars = nullptr;
     const TrafficCrossroads* Crossroads = nullptr;
+    const std::vector<CarHashData>* Strangers = nullptr;  // who drives, and is no part of the traffic, such as the player
 };
 
 }  // namespace city

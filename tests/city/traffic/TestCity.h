@@ -89,6 +89,15 @@ public:
         Entities.Remove<CarEngineStartedTag>(car);
         return car;
     }
+    // The player's own is no part of the traffic. It stays where it is until it is put elsewhere.
+    void PutPlayer(const Vec3& position, const Quat& rotation, float speed) {
+        if (!player_) {
+            player_ = Entities.Create(CarTag(), HasDriverTag(), LocalToWorld(), VelocityComponent(),
+                                      BoundsComponent{.Size = {1.8f, 1.4f, 4.6f}});
+        }
+        Entities.Set(player_, LocalToWorld(position, rotation));
+        Entities.Set(player_, VelocityComponent{.Value = rotation * Forward * speed});
+    }
 
     void Run(float seconds, float framesPerSecond = 60) {
         for (int frame = 0; static_cast<float>(frame) < seconds * framesPerSecond; ++frame) World.Frame(1 / framesPerSecond);
@@ -97,6 +106,9 @@ public:
     int PathOf(Entity car) const { return Entities.Get<const TrafficPathComponent>(car).CurrentGlobalPathIndex; }
     Vec3 Position(Entity car) const { return Entities.Get<LocalTransform>(car).Position; }
     float Speed(Entity car) const { return Entities.Get<SpeedComponent>(car).Value; }
+
+private:
+    Entity player_;
 };
 
 }  // namespace city

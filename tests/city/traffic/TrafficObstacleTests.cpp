@@ -158,16 +158,15 @@ struct LeftTurn : TestCity {
     const int Entry = Roads.Path({{Lane, 0, -80}, {Lane, 0, -Edge}});
     const int Turn = Roads.Path({{Lane, 0, -Edge}, {0, 0, -2}, {-Edge, 0, Lane}});
     const int Exit = Roads.Path({{-Edge, 0, Lane}, {-80, 0, Lane}});
-    const Entity Player = Entities.Create(CarTag(), HasDriverTag(), LocalToWorld(), VelocityComponent());
     LeftTurn() {
+        Roads.Path({{-Lane, 0, 100}, {-Lane, 0, Edge}});
         for (const int path : {Turn, Roads.Path({{-Lane, 0, Edge}, {-Lane, 0, -Edge}})})
             Roads[path].Options = PathOptions::EnterOfCrossroad;
         Roads[Turn].PathRoadType = PathRoadType::TurnRoad;
         Roads.Build();
     }
     void PutPlayer(float z, float speed, float noseDown = 0) {
-        Entities.Edit<LocalToWorld>(Player) = {{-Lane, 0, z}, AngleAxis(180, Up) * AngleAxis(noseDown, Right)};
-        Entities.Edit<VelocityComponent>(Player).Value = Forward * -speed;
+        TestCity::PutPlayer({-Lane, 0, z}, AngleAxis(180, Up) * AngleAxis(noseDown, Right), speed);
     }
 };
 
@@ -206,6 +205,68 @@ TEST(TrafficObstacles, ABusTurnsOnlyIfItsTailWillBePastBeforeAnOncomingPlayerCom
         EXPECT_FALSE(touched) << start;
         city.Run(5);
         EXPECT_EQ(city.PathOf(bus), city.Exit);
+    }
+}
+
+// A bus, and a player who keeps to the road and to his speed.
+struct PlayerOnTheRoad : TestCity {
+    static constexpr float Speed = 60 / 3.6f, Lane = 1.8f;
+    std::vector<int> Way;
+    int Entry = 0, Exit = 0;
+    int Turn(const Vec3& start, const Vec3& corner, const Vec3& end) {
+        std::vector<Vec3> line;
+        for (float t = 0; t < 1.01f; t += 0.125f) line.push_back(Lerp(Lerp(start, corner, t), Lerp(corner, end, t), t));
+        const int path = Roads.Path(line, 30 / 3.6f);
+        Roads[path].PathRoadType = PathRoadType::TurnRoad;
+        Roads[path].Priority = -1;
+        return path;
+    }
+    void Corner() {
+        Entry = Roads.Path({{-Lane, 0, -100}, {-Lane, 0, -16}});
+        Exit = Roads.Path({{-16, 0, -Lane}, {-100, 0, -Lane}});
+        Turn({-Lane, 0, -16}, {-Lane, 0, -Lane}, {-16, 0, -Lane});
+        Way = {Roads.Path({{-150, 0, Lane}, {-16, 0, Lane}}), Turn({-16, 0, Lane}, {Lane, 0, Lane}, {Lane, 0, -16}),
+               Roads.Path({{Lane, 0, -16}, {Lane, 0, -150}})};
+    }
+    void SideStreet() {
+        Way = {Roads.Path({{-150, 0, -Lane}, {-10, 0, -Lane}}), Roads.Path({{-10, 0, -Lane}, {10, 0, -Lane}}),
+               Roads.Path({{10, 0, -Lane}, {900, 0, -Lane}})};
+        Entry = Roads.Path({{Lane, 0, -100}, {Lane, 0, -10}});
+        Exit = Way[2];
+        Roads[Turn({Lane, 0, -10}, {Lane, 0, -Lane}, {10, 0, -Lane})].Options = Roads[Way[1]].Options =
+            PathOptions::EnterOfCrossroad;
+    }
+};
+
+TEST(TrafficObstacles, ABusGivesWayToAPlayerWhoDrivesFast) {
+    for (const auto& [name, build] :
+         {std::pair("corner", &PlayerOnTheRoad::Corner), {"side street", &PlayerOnTheRoad::SideStreet}}) {
+        for (const float away : {30.0f, 50.0f, 70.0f, 90.0f}) {
+            SCOPED_TRACE(testing::Message() << name << ", " << away << " m away");
+            PlayerOnTheRoad city;
+            (city.*build)();
+            city.Roads.Build();
+            const PathGraph& graph = city.Entities.Single<PathGraph>();
+            const Entity bus = city.Car(city.Entry, 70, 8);
+            city.Entities.Edit<BoundsComponent>(bus).Size = {2.5f, 3, 12};
+            float driven = graph.GetPathData(city.Way[0]).PathLength - away;
+            bool touched = false;
+            for (size_t at = 0; at < city.Way.size(); driven += PlayerOnTheRoad::Speed / 60) {
+                if (const float length = graph.GetPathData(city.Way[at]).PathLength; driven > length) {
+                    driven -= length, ++at;
+                    continue;
+                }
+                const PositionOnRoad here = graph.GetPositionOnRoad(city.Way[at], driven);
+                city.PutPlayer(here.Position, LookRotation(here.Direction), PlayerOnTheRoad::Speed);
+                city.World.Frame();
+                const auto& his = city.Entities.Get<const LocalTransform>(bus);
+                touched |= ObstacleLayout(here.Position, LookRotation(here.Direction), {0.9f, 0.7f, 2.3f})
+                               .Intersects({his.Position, his.Rotation, {1.25f, 1.5f, 6}});
+            }
+            EXPECT_FALSE(touched);
+            city.Run(8);
+            EXPECT_EQ(city.PathOf(bus), city.Exit);
+        }
     }
 }
 

@@ -136,6 +136,17 @@ TEST(Parking, WhoComesUpToAQueueLeavesRoomForACarThatWantsOut) {
     EXPECT_GT(city.Position(comer).z, city.Position(parker).z - 6) << "the gap could be the only one in a full ring";
 }
 
+TEST(Parking, NobodyPullsOutBeforeAPlayerWhoComesFast) {
+    ParkingRing city;
+    const Entity car = city.Car(city.ways[1], 30);
+    city.PutPlayer({0, 0, 25}, Identity, 14);
+    city.Run(40);
+    EXPECT_LT(Distance(city.Position(car), city.Position(city.places[1])), 1);
+    city.PutPlayer(Right * 500.0f, Identity, 0);
+    city.Run(10);
+    EXPECT_GT(Distance(city.Position(car), city.Position(city.places[1])), 10);
+}
+
 // A queue moves up by one car at a time.
 TEST(Parking, WhoPullsOutNeedsAGapForOneCarOnly) {
     ParkingRing city;

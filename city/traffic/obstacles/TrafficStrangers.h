@@ -1,0 +1,26 @@
+#pragma once
+
+#include "city/graph/PathGraph.h"
+#include "city/traffic/obstacles/TrafficObstacles.h"
+
+#include <functional>
+#include <optional>
+
+// Drivers who are no part of the traffic, such as the player, keep to no path. They are taken to follow the lane that they are
+// in, to go straight on, and to stop at red if they still can.
+namespace city::TrafficStrangers {
+
+constexpr float Sight = 200;  // metres
+
+// Whether the light before a path is red.
+using RedLights = std::function<bool(int path)>;
+
+// The metres that one has to drive to a place on a path. None: he is past it, or does not come there.
+std::optional<float> MetresTo(const PathGraph& graph, const RedLights& hasRed, const CarHashData& stranger, int path,
+                              float fromStart);
+
+// Somebody who comes along the lane, and could not stop so far before a place on it.
+const CarHashData* FindComing(const PathGraph& graph, std::span<const CarHashData> strangers, int lane, const Vec3& place,
+                              float gap);
+
+}  // namespace city::TrafficStrangers
