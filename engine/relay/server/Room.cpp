@@ -117,7 +117,6 @@ RoomInfo SeenFromLobby(const Room& room, const std::string& user) {
     seen.PlayerCount -= IsMember(room, user);
     seen.KeepsPlace = KeepsPlaceFor(room, user);
     if (seen.KeepsPlace) seen.IsOpen = seen.IsVisible = true;
-    seen.WasRemoved = !seen.IsVisible;
     seen.Properties.Clear();
     for (const std::string& key : room.Options.LobbyProperties) {
         if (const RoomValue* value = room.Options.Properties.Find(key)) seen.Properties.Set(key, *value);

@@ -69,6 +69,7 @@ struct Room {
     std::vector<KeptObject> Objects;            // as they were made
     uint64_t LastArrival = 0, LastRank = 0;
     bool HasChanged = true;  // since the lobby was told
+    bool IsListed = false;   // for everybody there, as it was told
     double NextNews = 0;     // the uptime from which it may be told again
 };
 

@@ -166,19 +166,24 @@ void RoomService::EnterLobby(Guest& guest, const EnterLobbyMessage& message) {
 // An address with many places may be one stranger, whose rooms lead nowhere. Whoever comes from elsewhere opens a room of his
 // own, which others find. A class or a party behind one router plays: what its players own sends states. And where somebody
 // from elsewhere has gone before the address had many, his friends follow.
-bool RoomService::HidesFrom(const Guest& guest, const Room& room) const {
+bool RoomService::LeadsNowhere(const Room& room) const {
     const auto isWorthIt = [&](const auto& entry) {
         const Member& member = entry.second;
         return member.Line && (member.Address != room.OpenedFrom || !member.States.empty());
     };
-    return crowds_.contains(room.OpenedFrom) && guest.Line.Address() != room.OpenedFrom && !KeepsPlaceFor(room, guest.User) &&
-           std::ranges::none_of(room.Members, isWorthIt);
+    return crowds_.contains(room.OpenedFrom) && std::ranges::none_of(room.Members, isWorthIt);
+}
+
+bool RoomService::IsForAll(const Room& room) const { return room.Options.IsVisible && !LeadsNowhere(room); }
+
+bool RoomService::HidesFrom(const Guest& guest, const Room& room) const {
+    return LeadsNowhere(room) && guest.Line.Address() != room.OpenedFrom && !KeepsPlaceFor(room, guest.User);
 }
 
 RoomInfo RoomService::SeenBy(const Guest& guest, const Room& room) const {
     RoomInfo seen = SeenFromLobby(room, guest.User);
-    if (HidesFrom(guest, room)) seen.IsVisible = false, seen.WasRemoved = true;
-    return seen;
+    if (HidesFrom(guest, room)) seen.IsVisible = false;
+    return seen.IsVisible ? seen : RoomInfo{.Name = room.Name, .IsVisible = false, .WasRemoved = true};
 }
 
 void RoomService::FindCrowds() {
@@ -189,6 +194,7 @@ void RoomService::FindCrowds() {
     }
     std::erase_if(places, [&](const auto& entry) { return entry.second * ConnectionsForAPlace <= options_.MostOfOneAddress; });
     crowds_ = std::move(places);
+    for (auto& [name, room] : rooms_) room.HasChanged |= room.IsListed != IsForAll(room);
 }
 
 void RoomService::TellRooms(Guest& guest) {
@@ -209,7 +215,7 @@ void RoomService::TellRooms(Guest& guest) {
 }
 
 void RoomService::UpdateLobbies() {
-    std::vector<const Room*> changed;
+    std::vector<Room*> changed;
     for (auto& [name, room] : rooms_) {
         if (!room.HasChanged || Uptime() < room.NextNews) continue;
         room.HasChanged = false;
@@ -228,12 +234,15 @@ void RoomService::UpdateLobbies() {
                 list.Changed.push_back({.Name = room.Name, .WasRemoved = true});
         }
         for (const Room* room : changed) {
-            if (room->Realm == guest->Realm && room->Lobby == *guest->Lobby) list.Changed.push_back(SeenBy(*guest, *room));
+            if (room->Realm != guest->Realm || room->Lobby != *guest->Lobby) continue;
+            RoomInfo seen = SeenBy(*guest, *room);
+            if (seen.IsVisible || room->IsListed) list.Changed.push_back(std::move(seen));  // nobody else learns its name
         }
         if (list.Changed.empty()) continue;
         TellCounts(*guest);
         Tell(*guest, list);
     }
+    for (Room* room : changed) room->IsListed = IsForAll(*room);
     removed_.clear();
 }
 

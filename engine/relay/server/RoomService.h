@@ -70,6 +70,8 @@ private:
     void EnterLobby(Guest& guest, const EnterLobbyMessage& message);
     void TellRooms(Guest& guest);
     void FindCrowds();
+    bool LeadsNowhere(const Room& room) const;
+    bool IsForAll(const Room& room) const;
     bool HidesFrom(const Guest& guest, const Room& room) const;
     RoomInfo SeenBy(const Guest& guest, const Room& room) const;
     void UpdateLobbies();

@@ -172,16 +172,17 @@ TEST(RoomPlaces, OfOneStrangerKeepNobodyApart) {
             rooms.emplace_back("Class").Line.Connect({.Port = RoomServiceSettings::UsualPort, .TakesAnyKey = true});
     });
     play(60);
+    TestPeer& ann = game.Come("Ann");
+    ann.Do([] { RoomClient::JoinLobby(); });
+    play(30);
+    EXPECT_THAT(game.Read(ann), Contains("rooms:"));
     den.Do([&] {
         NetWriter states;
         WriteState(states, rooms.back().Number * ViewsOfAPlayer + 1, Bytes{1});
         rooms.back().Say(SendLastStatesMessage{0, {states.Take()}});
     });
-    play(10);
-    TestPeer& ann = game.Come("Ann");
-    ann.Do([] { RoomClient::JoinLobby(); });
-    play(30);
-    EXPECT_THAT(game.Read(ann), Contains("rooms: Class:12:0"));
+    play(90);
+    EXPECT_THAT(game.Read(ann), ElementsAre("rooms: Class:12:0")) << "they have begun to play";
     ann.Do([] { RoomClient::JoinOrCreateRoom("1", {.MaxPlayers = 8}); });
     play(60);
     TestPeer& ben = game.Come("Ben");
