@@ -145,8 +145,17 @@ void RoomService::End(const NetworkConnection& line) {
 
 void RoomService::Await(Guest& guest, const LoadingMessage& message) {
     line_.SetLongestSilence(guest.Line, message.IsLoading ? options_.LongestLoading : options_.LongestSilence);
-    if (guest.In) guest.In->Members.at(guest.Number).IsLoading = message.IsLoading;
+    if (guest.In) {
+        Member& member = guest.In->Members.at(guest.Number);
+        const bool begins = IsOnItsWay(member) && guest.In->Master == guest.Number;  // to give the others what they wait for
+        if (begins) guest.In->LedSince = Uptime();
+        member.IsLoading = message.IsLoading;
+    }
     Tell(guest, message);
+}
+
+bool RoomService::IsOnItsWay(const Member& member) const {
+    return member.IsLoading && Uptime() < member.SeatedAt + options_.LongestLoading;
 }
 
 // The lobby
@@ -364,8 +373,7 @@ void RoomService::MissLead(Guest& guest, const MissLeadMessage& message) {
     member.Misses = message.Master;
     member.MissedAt = Uptime();
     const Member& master = room.Members.at(room.Master);
-    const bool isOnItsWay = master.IsLoading && Uptime() < master.SeatedAt + options_.LongestLoading;
-    if (isOnItsWay || !IsMasterMissed(room, Uptime())) return;
+    if (IsOnItsWay(master) || !IsMasterMissed(room, Uptime())) return;
     room.IdleAddresses.insert(master.Address);
     NetworkConnection& line = master.Line->Line;
     line.Close("the others have waited for its lead in vain");

@@ -66,6 +66,7 @@ private:
     void Greet(NetworkConnection& line, const HelloMessage& hello);
     void End(const NetworkConnection& line);
     void Await(Guest& guest, const LoadingMessage& message);
+    bool IsOnItsWay(const Member& member) const;  // into the level, and not for too long
 
     void EnterLobby(Guest& guest, const EnterLobbyMessage& message);
     void TellRooms(Guest& guest);

@@ -230,6 +230,41 @@ TEST(RoomLead, IsNotTakenByStrangersWhileAFriendPlays) {
     EXPECT_TRUE(IsMasterMissed(room, 100));
 }
 
+// Ann loads the level for half a minute, and the others wait for their characters.
+TEST(RoomLead, StaysWithWhoeverHasJustLoadedALevel) {
+    TestRooms rooms;
+    rooms.Serve();
+    TestPeer& den = rooms.Add("Bare");
+    std::deque<BareRoomClient> players;
+    const auto play = [&](int seconds) {
+        for (int frame = 0; frame < 60 * seconds; ++frame) {
+            rooms.Run(1 / 60.0f);
+            den.Do([&] {
+                for (BareRoomClient& player : players) {
+                    const bool misses = frame % 60 == 0 && player.Number > 1;
+                    if (misses) player.Say(MissLeadMessage{.Master = 1});
+                    player.Line.Receive(), player.Line.Flush();
+                }
+            });
+        }
+    };
+    for (const char* name : {"Ann", "Ben", "Cem"}) {
+        den.Do([&] {
+            Loopback::OwnAddress() = name;
+            players.emplace_back("Dock").Line.Connect({.Port = RoomServiceSettings::UsualPort, .TakesAnyKey = true});
+        });
+        play(1);
+    }
+    den.Do([&] { players[0].Say(LoadingMessage{.IsLoading = true}); });
+    play(30);
+    den.Do([&] { players[0].Say(LoadingMessage{.IsLoading = false}); });
+    play(5);
+    EXPECT_FALSE(players[0].ClosedFor);
+    play(5);
+    EXPECT_TRUE(players[0].ClosedFor) << "she does nothing";
+    den.Do([&] { players.clear(); });
+}
+
 TEST(RoomFuzzing, TheOthersPlayOn) {
     RoomFuzzer fuzzer(1);
     for (int frame = 0; frame < 600; ++frame) fuzzer.Frame();
