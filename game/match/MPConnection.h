@@ -5,6 +5,7 @@
 #include "engine/scene/Tween.h"
 #include "game/Game.h"
 
+#include <map>
 #include <set>
 #include <string>
 #include <vector>
@@ -53,7 +54,7 @@ public:
     void Connect();
     void Disconnect();            // for good
     void LeaveRoomAndGoToMenu();  // and stay connected
-    void LeaveRoomWithoutLead();  // the same, and never find it again: its master client does nothing
+    void LeaveRoomWithoutLead();  // the same, and pass it by for a while: its master client does nothing
     // Into a room of the chosen map and mode, which keeps places for those expected. What is asked too early happens as soon as
     // the rooms are known. A room whose map this game doesn't have is passed by.
     void TryJoinRoom(const std::vector<std::string>& expectedPlayerIds = {});
@@ -88,6 +89,8 @@ private:
     const RoomInfo* FindRoom() const;  // of those that suit, the first one or the one that keeps a place
     Routine WaitForRoomCreation(std::vector<std::string> expectedPlayerIds);
     void TakeFreeName();
+    void Avoid(const std::string& room);
+    bool IsAvoided(const std::string& room) const;
     void LeaveUnknownMap(const RoomInfo& room);
     void GoToMenu();
     void Report(const std::string& what) const;
@@ -99,8 +102,8 @@ private:
     RoomClientState lastState_ = RoomClientState::Disconnected;
     std::vector<RoomInfo> roomInfos_;
     std::string askedRoom_, whyNotJoined_;
-    std::set<std::string> avoidedRooms_;  // whose master clients do nothing, or lead nowhere
-    std::set<std::string> maps_;          // scenes. A stranger's room could lead into any other one, such as the loading screen
+    std::map<std::string, double> avoidedRooms_;  // until when: their master clients do nothing, or lead nowhere
+    std::set<std::string> maps_;  // scenes. A stranger's room could lead into any other one, such as the loading screen
     std::vector<std::string> expectedPlayerIds_;
     int lastPing_ = 0;
     double nextPing_ = 0;

@@ -181,7 +181,6 @@ bool MPConnection::IsLookingForRoom() const { return earlyJoin_ || RoomClient::S
 void MPConnection::OnRoomList(const std::vector<RoomInfo>& changed) {
     for (const RoomInfo& room : changed) {
         const auto known = std::ranges::find(roomInfos_, room.Name, &RoomInfo::Name);
-        if (room.WasRemoved) avoidedRooms_.erase(room.Name);
         if (known == roomInfos_.end() && !room.WasRemoved) roomInfos_.push_back(room);
         else if (known != roomInfos_.end() && room.WasRemoved) roomInfos_.erase(known);
         else if (known != roomInfos_.end()) *known = room;
@@ -196,10 +195,21 @@ bool MPConnection::IsOnKnownMap(const RoomInfo& room) const {
     return maps_.contains(scene) && Scenes::IndexOf(scene);
 }
 
+// Its name may be somebody else's after a while. That it goes from the lobby's list says nothing: it can come back.
+void MPConnection::Avoid(const std::string& room) {
+    constexpr double Memory = 300;  // s
+    avoidedRooms_[room] = Uptime() + Memory;
+}
+
+bool MPConnection::IsAvoided(const std::string& room) const {
+    const auto found = avoidedRooms_.find(room);
+    return found != avoidedRooms_.end() && Uptime() < found->second;
+}
+
 const RoomInfo* MPConnection::FindRoom() const {
     const MPMaster* master = MPMaster::Instance();
     const auto suits = [&](const RoomInfo& room) {
-        return room.IsVisible && master && room.PlayerCount < master->maxPlayers && !avoidedRooms_.contains(room.Name) &&
+        return room.IsVisible && master && room.PlayerCount < master->maxPlayers && !IsAvoided(room.Name) &&
                IsOnKnownMap(room) && room.Properties.Get<std::string>(RoomMap) == MapDisplayName &&
                room.Properties.Get<std::string>(RoomMode) == GameModeDisplayName;
     };
@@ -318,7 +328,7 @@ void MPConnection::OnJoinedRoom() {
 // Its master client has changed that since the lobby has shown it.
 void MPConnection::LeaveUnknownMap(const RoomInfo& room) {
     Log::Warning("The room \"{}\" wants to play in a scene that is no map of this game", room.Name);
-    avoidedRooms_.insert(room.Name);
+    Avoid(room.Name);
     const bool isAlone = !RoomClient::IsConnected();
     RoomClient::LeaveRoom();
     if (isAlone) Trouble = UnknownMap;
@@ -326,7 +336,7 @@ void MPConnection::LeaveUnknownMap(const RoomInfo& room) {
 }
 
 void MPConnection::LeaveRoomWithoutLead() {
-    if (const RoomInfo* room = RoomClient::CurrentRoom()) avoidedRooms_.insert(room->Name);
+    if (const RoomInfo* room = RoomClient::CurrentRoom()) Avoid(room->Name);
     LeaveRoomAndGoToMenu();
     Trouble = "The player who led that match did nothing.";
 }

@@ -205,10 +205,12 @@ void MPMaster::OnFrame() {
 // The master client has not given this player a character, or not begun the next phase.
 bool MPMaster::IsOverdue() const {
     const MPPlayerSpawner* spawner = MPPlayerSpawner::Instance();
-    if (isInLevel_ && spawner && spawner->spawnOnJoin && !MPPlayer::Get(RoomClient::LocalPlayer()->ActorNumber())) return true;
-    if (match->Phase == GamePhase::NotStarted) return match->Round > 0;
+    const bool hasCharacter = MPPlayer::Get(RoomClient::LocalPlayer()->ActorNumber()) != nullptr;
+    if (isInLevel_ && spawner && spawner->spawnOnJoin && !hasCharacter) return true;
+    if (match->Phase == GamePhase::NotStarted) return hasCharacter || match->Round > 0;
+    if (match->Phase == GamePhase::WaitingForPlayers) return std::ssize(MPPlayer::Players()) >= NeededPlayers();
     if (match->Phase == GamePhase::Playing) return !MPClock::Running();
-    return match->Phase != GamePhase::WaitingForPlayers && MPClock::TimeLeft() <= 0;
+    return MPClock::TimeLeft() <= 0;
 }
 
 // The room service can't tell whether a master client does its work. So those who wait for one that does nothing go elsewhere.

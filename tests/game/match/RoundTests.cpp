@@ -108,6 +108,10 @@ TEST(Match, IsLeftWhenWhoeverLeadsItDoesNothing) {
     match.Run(15);
     EXPECT_FALSE(isInRoom(ben));
     EXPECT_EQ(ben.Do([] { return MPConnection::Instance()->Trouble; }), "The player who led that match did nothing.");
+    for (const bool isVisible : {false, true}) {  // the lobby tells of another room
+        ann.Do([&] { RoomClient::SetRoomAccess(/*isOpen=*/true, isVisible, 8); });
+        match.Run(2);
+    }
     ben.Do([] { MPConnection::Instance()->TryJoinRoom(); });
     match.Run(3);
     EXPECT_TRUE(isInRoom(ben) && isInRoom(ann));
@@ -115,22 +119,27 @@ TEST(Match, IsLeftWhenWhoeverLeadsItDoesNothing) {
 }
 
 // A stranger has been there for longest. Alone, nobody takes the lead from anybody.
-TEST(Match, GoesOnWithoutALeaderWhoDoesNothing) {
+struct IdleLeader : testing::TestWithParam<bool> {};
+
+TEST_P(IdleLeader, IsReplacedByWhoeverWaitsForIt) {
+    const bool givesCharacters = GetParam();
     TestMatch match({.Players = 1, .Countdown = -1, .Round = 1e5f});
     std::vector<TestPeer*> players;
     for (const char* name : {"Eve", "Eve/2", "Ben", "Cem"}) {
         TestPeer& player = match.Open(name);
         player.Do([&] {
             Loopback::OwnAddress() = std::string(name).substr(0, 3);
+            if (players.empty()) MPMaster::Instance()->minStartPlayers = 100;
             MPConnection::Instance()->TryJoinRoom();
         });
         players.push_back(&player);
         match.Run(3);
-        if (players.size() == 1) players[0]->Do([] { DestroyNow(MPPlayerSpawner::Instance()); });
+        if (players.size() == 1 && !givesCharacters) players[0]->Do([] { DestroyNow(MPPlayerSpawner::Instance()); });
         if (players.size() == 3) match.Run(20);
     }
     TestPeer &ben = *players[2], &cem = *players[3];
-    EXPECT_EQ(FiguresOf(ben), "");
+    EXPECT_EQ(FiguresOf(ben).empty(), !givesCharacters);
+    EXPECT_NE(PhaseOf(ben), GamePhase::Playing);
     match.Run(20);
     for (TestPeer* peer : {&ben, &cem}) {
         EXPECT_EQ(PhaseOf(*peer), GamePhase::Playing);
@@ -138,6 +147,8 @@ TEST(Match, GoesOnWithoutALeaderWhoDoesNothing) {
     }
     EXPECT_EQ(FiguresOf(ben), FiguresOf(cem));
 }
+INSTANTIATE_TEST_SUITE_P(That, IdleLeader, testing::Bool(),
+                         [](const auto& info) { return info.param ? "BeginsNoRound" : "GivesNoCharacters"; });
 
 TEST_F(ThreePlayers, StandWhereTheyStoodWhenTheyComeBack) {
     const std::string folder = testing::TempDir() + "dora";
