@@ -289,10 +289,17 @@ std::optional<std::string> RoomService::CrowdOf(const Guest& guest, const Room& 
     return isCrowd ? std::optional(address) : std::nullopt;
 }
 
+// A stranger may have taken a name with a room that leads nowhere, or lets nobody in.
+bool RoomService::OnlyTakesName(const Guest& guest, const Room& room) const {
+    const bool isOfOtherCrowd = crowds_.contains(room.OpenedFrom) && guest.Line.Address() != room.OpenedFrom;
+    return isOfOtherCrowd && (HidesFrom(guest, room) || WhyNotJoin(room, guest.User, {}, std::nullopt));
+}
+
 Room* RoomService::FindOrCreate(const Guest& guest, const JoinMessage& message) {
     std::pair key(guest.Realm, message.Room);
     for (auto found = rooms_.find(key); found != rooms_.end(); found = rooms_.find(key)) {
-        if (!message.MayCreate || !HidesFrom(guest, found->second) || key.second.size() >= LongestName) return &found->second;
+        const bool isWanted = !message.MayCreate || !OnlyTakesName(guest, found->second);
+        if (isWanted || key.second.size() >= LongestName) return &found->second;
         key.second += '+';
     }
     if (!message.MayCreate || message.Room.empty()) return nullptr;

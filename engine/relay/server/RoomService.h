@@ -80,6 +80,7 @@ private:
 
     void Join(Guest& guest, const JoinMessage& message);
     std::optional<std::string> CrowdOf(const Guest& guest, const Room& joined, size_t friends) const;
+    bool OnlyTakesName(const Guest& guest, const Room& room) const;
     Room* FindOrCreate(const Guest& guest, const JoinMessage& message);
     Room* FindTwin(const Guest& guest, const Room& wanted, const std::vector<std::string>& expected);
     static void Seat(Guest& guest, Room& room, const std::string& nickName, const RoomTable& properties);

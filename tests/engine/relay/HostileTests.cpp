@@ -176,11 +176,12 @@ TEST(RoomPlaces, OfOneStrangerKeepNobodyApart) {
     ann.Do([] { RoomClient::JoinLobby(); });
     play(30);
     EXPECT_THAT(game.Read(ann), Contains("rooms:"));
-    den.Do([&] {
+    const auto begin = [&](BareRoomClient& player) {
         NetWriter states;
-        WriteState(states, rooms.back().Number * ViewsOfAPlayer + 1, Bytes{1});
-        rooms.back().Say(SendLastStatesMessage{0, {states.Take()}});
-    });
+        WriteState(states, player.Number * ViewsOfAPlayer + 1, Bytes{1});
+        player.Say(SendLastStatesMessage{0, {states.Take()}});
+    };
+    den.Do([&] { begin(rooms.back()); });
     play(90);
     EXPECT_THAT(game.Read(ann), ElementsAre("rooms: Class:12:0")) << "they have begun to play";
     ann.Do([] { RoomClient::JoinOrCreateRoom("1", {.MaxPlayers = 8}); });
@@ -195,6 +196,14 @@ TEST(RoomPlaces, OfOneStrangerKeepNobodyApart) {
     cem.Do([] { RoomClient::JoinLobby(); });
     play(30);
     EXPECT_THAT(game.Read(cem), Contains("rooms: 2:2:0 1+:1:0 Class:12:0"));
+    den.Do([&] {
+        rooms.front().Say(SetRoomMessage{.MaxPlayers = 1});
+        begin(rooms.front());
+    });
+    play(60);
+    cem.Do([] { RoomClient::JoinOrCreateRoom("1", {.MaxPlayers = 8}); });
+    play(30);
+    EXPECT_EQ(cem.Do([] { return RoomClient::Players().size(); }), 2u) << "he is with Ann";
     den.Do([&] { rooms.clear(); });
 }
 
