@@ -115,7 +115,7 @@ RoomPlayer* MasterClient();
 RoomPlayer* FindPlayer(int32_t actorNumber);
 bool IsMasterClient();
 // Tells the service that the master client does nothing. When most of the others say so, from at least two addresses, it is
-// thrown out, and the next one leads.
+// thrown out, and the next one leads. Otherwise OnNobodyLeads may follow.
 void MissLead();
 
 // Each holds here at once, and its hook runs inside the call. An empty value removes its entry.
@@ -161,6 +161,7 @@ public:
     virtual void OnRoomList(const std::vector<RoomInfo>& /*changed*/) {}
     virtual void OnJoinedRoom() {}
     virtual void OnJoinFailed(const std::string& /*reason*/) {}  // to join or to create
+    virtual void OnNobodyLeads() {}                              // the answer to MissLead when nobody else is there who could
     virtual void OnLeftRoom() {}  // also when the connection is lost: then OnDisconnected follows
     virtual void OnPlayerEnteredRoom(RoomPlayer&) {}
     virtual void OnPlayerLeftRoom(RoomPlayer&) {}                                  // the master client is already the next one

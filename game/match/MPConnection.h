@@ -54,7 +54,7 @@ public:
     void Connect();
     void Disconnect();            // for good
     void LeaveRoomAndGoToMenu();  // and stay connected
-    void LeaveRoomWithoutLead();  // the same, and pass it by for a while: its master client does nothing
+    void LeaveRoomWithoutLead();  // whose master client does nothing. Passes it by for a while, and looks for another one
     // Into a room of the chosen map and mode, which keeps places for those expected. What is asked too early happens as soon as
     // the rooms are known. A room whose map this game doesn't have is passed by.
     void TryJoinRoom(const std::vector<std::string>& expectedPlayerIds = {});

@@ -65,6 +65,7 @@ public:
     void OnFrame() override;
     void OnJoinedRoom() override;
     void OnPlayerLeftRoom(RoomPlayer& player) override;
+    void OnNobodyLeads() override;
     void OnLeftRoom() override;
 
 private:

@@ -70,6 +70,7 @@ RoomSession::RoomSession() {
     On(&RoomSession::TakeRoom);
     On(&RoomSession::TakeRefusal);
     On(&RoomSession::TakeLeave);
+    On(&RoomSession::TakeMissedLead);
     On(&RoomSession::TakePlayer);
     On(&RoomSession::TakeLeaver);
     On(&RoomSession::TakePlayerChange);
@@ -286,6 +287,10 @@ void RoomSession::Leave() {
 
 void RoomSession::MissLead() {
     if (State == RoomClientState::Joined && !isOffline_ && Master != me_.number_) Say(MissLeadMessage{Master});
+}
+
+void RoomSession::TakeMissedLead(const MissLeadMessage& message) {
+    if (State == RoomClientState::Joined && Master == message.Master) Tell("OnNobodyLeads", &RoomCallbacks::OnNobodyLeads);
 }
 
 void RoomSession::TakeLeave(const LeftMessage&) {

@@ -117,6 +117,7 @@ private:
     void TakeRoom(const relay::JoinedMessage& message);
     void TakeRefusal(const relay::JoinFailedMessage& message);
     void TakeLeave(const relay::LeftMessage&);
+    void TakeMissedLead(const relay::MissLeadMessage& message);
     void End(const std::string& cause);
     void CloseRoom();
 

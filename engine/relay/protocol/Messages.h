@@ -81,7 +81,8 @@ struct LeaveMessage {
     static constexpr std::string_view WireName = "relay.Leave";
 };
 
-// The master client does nothing that the player waits for.
+// The master client does nothing that the player waits for. The service answers with the same when it loads no level, and
+// nobody else is there who could lead instead.
 struct MissLeadMessage {
     static constexpr std::string_view WireName = "relay.MissLead";
     int32_t Master = 0;

@@ -36,6 +36,8 @@ size_t PlacesOf(const Room& room, const std::string& address) {
     return static_cast<size_t>(std::ranges::count_if(room.Members, isFrom) + std::ranges::count_if(room.Expected, isFrom));
 }
 
+bool IsForAll(const Room& room) { return room.Options.IsVisible && room.ShownOnlyTo.empty(); }
+
 size_t AddressesIn(const Room& room) {
     std::set<std::string_view> addresses;
     for (const auto& [number, member] : room.Members) {

@@ -57,6 +57,7 @@ struct KeptPlace {
 struct Room {
     std::string Realm, Name, Lobby;  // players of other realms don't see it
     std::string OpenedFrom;          // an address
+    std::string ShownOnlyTo;         // in the lobby: an address, or none
     double OpenedAt = 0;             // by the uptime
     RoomOptions Options;
     std::map<int32_t, Member> Members;  // by number
@@ -84,6 +85,7 @@ bool KeepsPlaceFor(const Room& room, const std::string& user);  // who dropped o
 
 // Also those that are kept for users who dropped out, or are expected.
 size_t PlacesOf(const Room& room, const std::string& address);
+bool IsForAll(const Room& room);       // the lobby shows it to everybody
 size_t AddressesIn(const Room& room);  // from which players are connected
 bool KeepsEmptyPlaces(const Room& room, const std::string& address);
 // None: the user may come in, with places for the others that it expects. A crowd is the user's address if it has many places

@@ -9,7 +9,8 @@ namespace engine::relay {
 
 namespace {
 
-constexpr int ConnectionsForAPlace = 16;  // what an address may have of both, before it counts as a crowd
+// What an address may have of both: places before it counts as a crowd, and rooms that others see though nobody else is there.
+constexpr int ConnectionsForAPlace = 16, ConnectionsForARoom = 32;
 
 // Seconds. One room can't fill the lobby with news, nor one guest the line with lists.
 constexpr double LobbyInterval = 0.25, ListInterval = 0.25, NewsInterval = 1;
@@ -109,7 +110,7 @@ void RoomService::Frame() {
     if (Uptime() >= nextLobbyUpdate_) {
         nextLobbyUpdate_ = Uptime() + LobbyInterval;
         ForgetAbsent();
-        FindCrowds();
+        HideCrowds();
         UpdateLobbies();
     }
     line_.Flush();
@@ -172,21 +173,8 @@ void RoomService::EnterLobby(Guest& guest, const EnterLobbyMessage& message) {
     if (Uptime() >= guest.NextList) TellRooms(guest);
 }
 
-// An address with many places may be one stranger, whose rooms lead nowhere. Whoever comes from elsewhere opens a room of his
-// own, which others find. A class or a party behind one router plays: what its players own sends states. And where somebody
-// from elsewhere has gone before the address had many, his friends follow.
-bool RoomService::LeadsNowhere(const Room& room) const {
-    const auto isWorthIt = [&](const auto& entry) {
-        const Member& member = entry.second;
-        return member.Line && (member.Address != room.OpenedFrom || !member.States.empty());
-    };
-    return crowds_.contains(room.OpenedFrom) && std::ranges::none_of(room.Members, isWorthIt);
-}
-
-bool RoomService::IsForAll(const Room& room) const { return room.Options.IsVisible && !LeadsNowhere(room); }
-
 bool RoomService::HidesFrom(const Guest& guest, const Room& room) const {
-    return LeadsNowhere(room) && guest.Line.Address() != room.OpenedFrom && !KeepsPlaceFor(room, guest.User);
+    return !room.ShownOnlyTo.empty() && guest.Line.Address() != room.ShownOnlyTo && !KeepsPlaceFor(room, guest.User);
 }
 
 RoomInfo RoomService::SeenBy(const Guest& guest, const Room& room) const {
@@ -195,14 +183,20 @@ RoomInfo RoomService::SeenBy(const Guest& guest, const Room& room) const {
     return seen.IsVisible ? seen : RoomInfo{.Name = room.Name, .IsVisible = false, .WasRemoved = true};
 }
 
-void RoomService::FindCrowds() {
-    std::map<std::string, int> places;
-    for (const auto& [name, room] : rooms_) {
-        for (const auto& [number, member] : room.Members) ++places[member.Address];
-        for (const auto& [user, place] : room.Expected) ++places[place.Address];
+// A stranger can open room after room that lead nowhere. So of those in which only players of one address are, others see the
+// few where most of them meet. Whoever finds none opens one of his own, which is shown.
+void RoomService::HideCrowds() {
+    std::map<std::string_view, std::vector<Room*>> roomsOf;  // by address
+    for (auto& [name, room] : rooms_) {
+        room.ShownOnlyTo.clear();
+        if (AddressesIn(room) == 1) roomsOf[room.Members.at(room.Master).Address].push_back(&room);
     }
-    std::erase_if(places, [&](const auto& entry) { return entry.second * ConnectionsForAPlace <= options_.MostOfOneAddress; });
-    crowds_ = std::move(places);
+    const auto most = static_cast<size_t>(std::max(1, options_.MostOfOneAddress / ConnectionsForARoom));
+    for (auto& [address, rooms] : roomsOf) {
+        std::ranges::stable_sort(rooms, {},
+                                 [](const Room* room) { return std::pair(-std::ssize(room->Members), room->OpenedAt); });
+        for (size_t i = most; i < rooms.size(); ++i) rooms[i]->ShownOnlyTo = address;
+    }
     for (auto& [name, room] : rooms_) room.HasChanged |= room.IsListed != IsForAll(room);
 }
 
@@ -289,17 +283,10 @@ std::optional<std::string> RoomService::CrowdOf(const Guest& guest, const Room& 
     return isCrowd ? std::optional(address) : std::nullopt;
 }
 
-// A stranger may have taken a name with a room that leads nowhere, or lets nobody in.
-bool RoomService::OnlyTakesName(const Guest& guest, const Room& room) const {
-    const bool isOfOtherCrowd = crowds_.contains(room.OpenedFrom) && guest.Line.Address() != room.OpenedFrom;
-    return isOfOtherCrowd && (HidesFrom(guest, room) || WhyNotJoin(room, guest.User, {}, std::nullopt));
-}
-
 Room* RoomService::FindOrCreate(const Guest& guest, const JoinMessage& message) {
     std::pair key(guest.Realm, message.Room);
     for (auto found = rooms_.find(key); found != rooms_.end(); found = rooms_.find(key)) {
-        const bool isWanted = !message.MayCreate || !OnlyTakesName(guest, found->second);
-        if (isWanted || key.second.size() >= LongestName) return &found->second;
+        if (!message.MayCreate || !HidesFrom(guest, found->second) || key.second.size() >= LongestName) return &found->second;
         key.second += '+';
     }
     if (!message.MayCreate || message.Room.empty()) return nullptr;
@@ -380,7 +367,11 @@ void RoomService::MissLead(Guest& guest, const MissLeadMessage& message) {
     member.Misses = message.Master;
     member.MissedAt = Uptime();
     const Member& master = room.Members.at(room.Master);
-    if (IsOnItsWay(master) || !IsMasterMissed(room, Uptime())) return;
+    if (IsOnItsWay(master)) return;
+    if (!IsMasterMissed(room, Uptime())) {
+        if (AddressesIn(room) <= 2) Tell(guest, MissLeadMessage{room.Master});
+        return;
+    }
     room.IdleAddresses.insert(master.Address);
     NetworkConnection& line = master.Line->Line;
     line.Close("the others have waited for its lead in vain");

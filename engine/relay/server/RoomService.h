@@ -70,9 +70,7 @@ private:
 
     void EnterLobby(Guest& guest, const EnterLobbyMessage& message);
     void TellRooms(Guest& guest);
-    void FindCrowds();
-    bool LeadsNowhere(const Room& room) const;
-    bool IsForAll(const Room& room) const;
+    void HideCrowds();
     bool HidesFrom(const Guest& guest, const Room& room) const;
     RoomInfo SeenBy(const Guest& guest, const Room& room) const;
     void UpdateLobbies();
@@ -80,7 +78,6 @@ private:
 
     void Join(Guest& guest, const JoinMessage& message);
     std::optional<std::string> CrowdOf(const Guest& guest, const Room& joined, size_t friends) const;
-    bool OnlyTakesName(const Guest& guest, const Room& room) const;
     Room* FindOrCreate(const Guest& guest, const JoinMessage& message);
     Room* FindTwin(const Guest& guest, const Room& wanted, const std::vector<std::string>& expected);
     static void Seat(Guest& guest, Room& room, const std::string& nickName, const RoomTable& properties);
@@ -105,8 +102,7 @@ private:
     std::map<std::string, std::shared_ptr<Guest>> guests_;       // by user
     std::map<std::pair<std::string, std::string>, Room> rooms_;  // by realm and name
     std::vector<PassingStates> passing_;
-    std::vector<RemovedRoom> removed_;   // since the lobbies were told
-    std::map<std::string, int> crowds_;  // places of the addresses that had many then
+    std::vector<RemovedRoom> removed_;  // since the lobbies were told
     double nextLobbyUpdate_ = 0;
 };
 

@@ -338,7 +338,8 @@ void MPConnection::LeaveUnknownMap(const RoomInfo& room) {
 void MPConnection::LeaveRoomWithoutLead() {
     if (const RoomInfo* room = RoomClient::CurrentRoom()) Avoid(room->Name);
     LeaveRoomAndGoToMenu();
-    Trouble = "The player who led that match did nothing.";
+    TryJoinRoom();
+    Trouble = "The player who led that match did nothing. Looking for others ...";
 }
 
 void MPConnection::OnPlayerLeftRoom(RoomPlayer& player) { MPDebug::Log(MPPlayer::GetName(player) + " left the game"); }

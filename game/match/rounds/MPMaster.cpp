@@ -228,6 +228,13 @@ void MPMaster::LeaveIfNobodyLeads() {
     RoomClient::MissLead();
 }
 
+// The service has heard the leader's transport, which also answers for a game that stands still for a moment.
+void MPMaster::OnNobodyLeads() {
+    constexpr double LongestPause = 25;  // s
+    MPConnection* connection = MPConnection::Instance();
+    if (connection && Uptime() - leadSince_ > LongestPause) connection->LeaveRoomWithoutLead();
+}
+
 void MPMaster::PrepareGame() {
     if (!Gameplay::IsMaster() || match->Phase > GamePhase::WaitingForPlayers) return;
     if (IsEnoughPlayersToStart()) return StartTimer();

@@ -28,8 +28,8 @@ public:
         Line.Handle<JoinedMessage>(nullptr, [this](const auto& joined) { Number = joined.Number; });
         Line.Handle<StatesMessage>(nullptr, [this](const auto&) { ++StatesHeard; });
         Ignore<CountsMessage, RoomListMessage, JoinFailedMessage, LeftMessage, PlayerEnteredMessage, PlayerLeftMessage,
-               PlayerChangedMessage, RoomChangedMessage, SignalMessage, LastStatesMessage, LoadingMessage, CreateMessage,
-               DestroyMessage, ChatWelcomeMessage, ChatChannelsMessage, ChatTextMessage>();
+               PlayerChangedMessage, RoomChangedMessage, MissLeadMessage, SignalMessage, LastStatesMessage, LoadingMessage,
+               CreateMessage, DestroyMessage, ChatWelcomeMessage, ChatChannelsMessage, ChatTextMessage>();
     }
 
     template <NetMessage T>

@@ -161,6 +161,12 @@ TEST(RoomPlaces, OfOneStrangerKeepNobodyApart) {
             });
         }
     };
+    const auto enterLobby = [&](const std::string& name) -> TestPeer& {
+        TestPeer& peer = game.Come(name);
+        peer.Do([] { RoomClient::JoinLobby(); });
+        play(30);
+        return peer;
+    };
     den.Do([&] {
         Loopback::OwnAddress() = "10.0.0.66";
         for (int number = 1; number <= 9; ++number) {
@@ -172,38 +178,19 @@ TEST(RoomPlaces, OfOneStrangerKeepNobodyApart) {
             rooms.emplace_back("Class").Line.Connect({.Port = RoomServiceSettings::UsualPort, .TakesAnyKey = true});
     });
     play(60);
-    TestPeer& ann = game.Come("Ann");
-    ann.Do([] { RoomClient::JoinLobby(); });
-    play(30);
-    EXPECT_THAT(game.Read(ann), Contains("rooms:"));
-    const auto begin = [&](BareRoomClient& player) {
-        NetWriter states;
-        WriteState(states, player.Number * ViewsOfAPlayer + 1, Bytes{1});
-        player.Say(SendLastStatesMessage{0, {states.Take()}});
-    };
-    den.Do([&] { begin(rooms.back()); });
-    play(90);
-    EXPECT_THAT(game.Read(ann), ElementsAre("rooms: Class:12:0")) << "they have begun to play";
-    ann.Do([] { RoomClient::JoinOrCreateRoom("1", {.MaxPlayers = 8}); });
+    TestPeer& ann = enterLobby("Ann");
+    EXPECT_THAT(game.Read(ann), Contains("rooms: 1:1:0 2:1:0 3:1:0 4:1:0 Class:12:0"));
+    ann.Do([] { RoomClient::JoinOrCreateRoom("9", {.MaxPlayers = 8}); });
     play(60);
-    TestPeer& ben = game.Come("Ben");
-    ben.Do([] { RoomClient::JoinLobby(); });
-    play(30);
-    EXPECT_THAT(game.Read(ben), Contains("rooms: 1+:1:0 Class:12:0"));
-    ben.Do([] { RoomClient::JoinRoom("2"); });  // he has seen it before the stranger had many
+    TestPeer& ben = enterLobby("Ben");
+    EXPECT_THAT(game.Read(ben), Contains("rooms: 1:1:0 2:1:0 3:1:0 4:1:0 9+:1:0 Class:12:0"));
+    ben.Do([] { RoomClient::JoinRoom("8"); });  // he has seen it before the stranger had many
     play(60);
-    TestPeer& cem = game.Come("Cem");
-    cem.Do([] { RoomClient::JoinLobby(); });
-    play(30);
-    EXPECT_THAT(game.Read(cem), Contains("rooms: 2:2:0 1+:1:0 Class:12:0"));
-    den.Do([&] {
-        rooms.front().Say(SetRoomMessage{.MaxPlayers = 1});
-        begin(rooms.front());
-    });
+    TestPeer& cem = enterLobby("Cem");
+    EXPECT_THAT(game.Read(cem), Contains("rooms: 8:2:0 1:1:0 2:1:0 3:1:0 4:1:0 9+:1:0 Class:12:0"));
+    den.Do([&] { rooms.pop_front(); });
     play(60);
-    cem.Do([] { RoomClient::JoinOrCreateRoom("1", {.MaxPlayers = 8}); });
-    play(30);
-    EXPECT_EQ(cem.Do([] { return RoomClient::Players().size(); }), 2u) << "he is with Ann";
+    EXPECT_THAT(game.Read(cem), ElementsAre("rooms: -1 5:1:0"));
     den.Do([&] { rooms.clear(); });
 }
 

@@ -102,20 +102,23 @@ TEST(Match, IsLeftWhenWhoeverLeadsItDoesNothing) {
     match.Run(3);
     ann.Do([] { DestroyNow(MPPlayerSpawner::Instance()); });
     TestPeer& ben = match.Join("Ben");
-    match.Run(60);
-    const auto isInRoom = [](TestPeer& peer) { return peer.Do([] { return RoomClient::CurrentRoom() != nullptr; }); };
-    EXPECT_TRUE(isInRoom(ben)) << "she may only be slow";
-    match.Run(15);
-    EXPECT_FALSE(isInRoom(ben));
-    EXPECT_EQ(ben.Do([] { return MPConnection::Instance()->Trouble; }), "The player who led that match did nothing.");
+    const auto roomOf = [](TestPeer& peer) {
+        return peer.Do([] { return RoomClient::CurrentRoom() ? RoomClient::CurrentRoom()->Name : ""; });
+    };
+    match.Run(24);
+    EXPECT_EQ(roomOf(ben), roomOf(ann)) << "her game may only stand still for a moment";
+    match.Run(12);
+    EXPECT_TRUE(FiguresOf(ben).starts_with("Ben")) << "he plays in a room of his own";
+
     for (const bool isVisible : {false, true}) {  // the lobby tells of another room
         ann.Do([&] { RoomClient::SetRoomAccess(/*isOpen=*/true, isVisible, 8); });
         match.Run(2);
     }
+    ben.Do([] { MPConnection::Instance()->LeaveRoomAndGoToMenu(); });
+    match.Run(2);
     ben.Do([] { MPConnection::Instance()->TryJoinRoom(); });
     match.Run(3);
-    EXPECT_TRUE(isInRoom(ben) && isInRoom(ann));
-    EXPECT_TRUE(FiguresOf(ben).starts_with("Ben")) << "he plays in a room of his own";
+    EXPECT_NE(roomOf(ben), roomOf(ann));
 }
 
 // A stranger has been there for longest. Alone, nobody takes the lead from anybody.
