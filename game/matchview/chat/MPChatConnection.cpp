@@ -20,6 +20,7 @@ COMPONENT(MPChatConnection) {
 namespace {
 
 constexpr std::string_view Invitation = "pwfReq/", Acceptance = "pwfAcc/", Refusal = "pwfDec/", Start = "StartMatch";
+constexpr double LongestThought = 20;  // s, about an invitation
 
 }  // namespace
 
@@ -133,8 +134,7 @@ void MPChatConnection::SendPWFRequestTo(const std::string& userId) {
 }
 
 bool MPChatConnection::AwaitsAnswerOf(const std::string& userId) const {
-    constexpr double LongestWait = 20;  // s
-    return !userId.empty() && userId == invited_ && Uptime() < invitedAt_ + LongestWait;
+    return !userId.empty() && userId == invited_ && Uptime() < invitedAt_ + LongestThought;
 }
 
 void MPChatConnection::Answer(bool comes) {
@@ -158,8 +158,11 @@ void MPChatConnection::HearPrivate(const std::string& sender, const std::string&
     MPConnection* rooms = MPConnection::Instance();
     if (sender == self || !rooms) return;  // one's own come back, too
     if (text == std::string(Invitation) + self) {
-        if (std::exchange(blockChallenge, false) || sender == invitedBy_) return;  // nobody is asked the same twice
+        // Nobody is asked the same twice, or by somebody else while he reads.
+        const bool isBusy = sender == invitedBy_ || (!invitedBy_.empty() && Uptime() < invitedByAt_ + LongestThought);
+        if (std::exchange(blockChallenge, false) || isBusy) return;
         invitedBy_ = sender;
+        invitedByAt_ = Uptime();
         OnInvited(UserCalled(sender));
     } else if (text == Start && sender == acceptedFrom_) {
         acceptedFrom_.clear();

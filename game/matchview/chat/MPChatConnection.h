@@ -75,7 +75,7 @@ private:
     std::deque<Waiting> waiting_;
     std::deque<ChatUser> users_;
     std::string invited_, invitedBy_, acceptedFrom_;  // ids
-    double invitedAt_ = 0;                            // by Uptime()
+    double invitedAt_ = 0, invitedByAt_ = 0;          // by Uptime()
 };
 
 }  // namespace game

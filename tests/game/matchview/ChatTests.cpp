@@ -146,9 +146,12 @@ TEST(Friends, MeetInOneMatchWhateverMapTheyHadChosen) {
     screens.Play(ben, "see \"Ann invites you to a match\"\nclick \"Decline\"");
     screens.Play(ann, "see \"Ben would rather not\"\nclick \"Invite\"");
     screens.Play(ben, "see \"Ann invites you to a match\"");
-    // Only who was accepted may take him along.
+    // Only who was accepted may take him along, and nobody puts another invitation under his hand.
     const std::string idOfBen = ben.Do([] { return RoomClient::UserId(); });
-    cleo.Do([&] { SayPrivately(idOfBen, "StartMatch"); });
+    cleo.Do([&] {
+        SayPrivately(idOfBen, "StartMatch");
+        SayPrivately(idOfBen, "pwfReq/" + idOfBen);
+    });
     screens.Run(2);
     EXPECT_FALSE(ben.Do([] { return RoomClient::CurrentRoom(); }));
     screens.Play(ben, "click \"Accept\"\nsee \"Round 1\"");
