@@ -52,7 +52,7 @@ enum class SpriteShape : uint8_t { Puff, Glow, Ribbon };
 // One thing to be drawn, as the graphics card reads it. Bytes are shares of 255.
 struct DrawnInstance {
     static constexpr float BrightestEmission = 16, AngleStep = Pi / 32768;
-    static constexpr int ThinnessSteps = 31;
+    static constexpr int ThinnessSteps = 30;  // and one more leaves nothing
     // The shape is that of a sprite. A thing that hides the player thins out, or a tree's leaves alone.
     enum StyleBits : uint8_t { AddsLight = 1, PanesOnly = 2, FirstShapeBit = 4, ThinsLeaves = 4, FirstThinnessBit = 8 };
 

@@ -9,6 +9,8 @@ namespace engine {
 namespace {
 
 constexpr float Chest = 1.2f;  // metres above the feet
+// Right before the eye, what is left of something thin would veil all of the picture.
+constexpr float Gone = 1 + 1.0f / DrawnInstance::ThinnessSteps;
 
 // 0 at `from`, 1 at `to`.
 float SmoothShare(float from, float to, float at) {
@@ -53,22 +55,27 @@ float SightLine::DepthIn(const Placement& place, const MeshBounds& bounds, const
     return std::max({depthAt(0), depthAt(1), depthAt((low + high) / 2)});
 }
 
-// Who stands between, also before a camera behind him, but not who stands beside the player.
+// Who stands between or right before the eye, also before a camera behind him, but not who stands beside the player.
 float SightLine::ThinnessOfPerson(const Placement& place) const {
-    constexpr float Headroom = 2.3f;
+    constexpr float Headroom = 2.3f, Self = 0.3f, Touches = 0.6f, Near = 1.1f;  // metres
     const Vec3 flat = Flat(way_);
+    const float off = Length(Flat(place.Position - eye_)), above = eye_.y - place.Position.y;
+    const bool isAtEyeLevel = above > 0 && above < Headroom && Length(Flat(place.Position - player_)) > Self;
+    const float near = !isAtEyeLevel ? 0 : off < Touches ? Gone : 1 - SmoothShare(Touches, Near, off);
     const float along = Dot(Flat(place.Position - eye_), flat) / std::max(LengthSquared(flat), 1e-6f);
     const Vec3 passed = eye_ + way_ * along - place.Position;
-    if (passed.y > Headroom) return 0;
+    if (passed.y > Headroom) return near;
     const float hides = 1 - SmoothShare(0.3f + 0.3f * along, 0.45f + 0.45f * along, Length(Flat(passed)));
-    return hides * SmoothShare(0.8f, 1.3f, (1 - along) * Length(flat));
+    return std::max(near, hides * SmoothShare(0.8f, 1.3f, (1 - along) * Length(flat)));
 }
 
 // All of a crown thins out alike: half a tree would look broken.
 float SightLine::ThinnessOfCrown(const Placement& place) const {
+    constexpr float Radius = 2.2f, Near = 4;  // metres
     const Vec3 crown = place.Position + Up * 4.7f;
     const float share = std::clamp(Dot(crown - eye_, way_) / LengthSquared(way_), 0.0f, 1.0f);
-    return 1 - SmoothShare(2.2f, 4, Distance(crown, eye_ + way_ * share));
+    const float off = Distance(crown, eye_ + way_ * share);
+    return off < Radius && Distance(crown, eye_) < Near ? Gone : 1 - SmoothShare(Radius, 4, off);
 }
 
 // So does a van or a lorry that stops behind one's own car, where the camera is.

@@ -78,7 +78,7 @@ out vec2 seenPoint;
 flat out int style;
 #endif
 #ifdef OPENED
-flat out float thinned;  // a share, of leaves alone when it is below 0
+flat out float thinned;  // a share, and more than 1 leaves nothing; of leaves alone when it is below 0
 #endif
 
 vec3 Rotated(vec4 q, vec3 v) { return v + 2.0 * cross(q.xyz, cross(q.xyz, v) + q.w * v); }
@@ -134,7 +134,7 @@ void main() {
     seenPoint = texturePoint;
 #endif
 #ifdef OPENED
-    thinned = float(Style() / FirstThinnessBit) / 31.0 * ((Style() & ThinsLeaves) != 0 ? -1.0 : 1.0);
+    thinned = float(Style() / FirstThinnessBit) / 30.0 * ((Style() & ThinsLeaves) != 0 ? -1.0 : 1.0);
 #endif
     float glow = state.x + (surface == Lamp ? 1.0 : 0.0) + (surface == TailLight ? state.y : 0.0);
     vec3 emitted = emission.rgb * emission.a * 16.0;
@@ -244,7 +244,7 @@ float Thinness() {
     const float thinness = 0.75;  // one of four samples stays: no dots
     float height = seenAt.y - opensFor.y;
     if (!gl_FrontFacing) return material != Wall || height > outline ? 1.0 : 0.0;
-    if (thinned > 0.0 || material == Leaves) return thinness * abs(thinned);
+    if (thinned > 0.0 || material == Leaves) return abs(thinned) > 1.0 ? 1.0 : thinness * abs(thinned);
     vec3 chest = opensFor + vec3(0.0, 1.2, 0.0), way = chest - eye;
     float share = dot(seenAt - eye, way) / dot(way, way), off = distance(seenAt, eye + way * share);
     if (share < 0.0 || dot(opensFor.xz - seenAt.xz, way.xz) < 0.0) return 0.0;

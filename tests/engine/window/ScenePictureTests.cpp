@@ -114,7 +114,8 @@ TEST_F(ScenePictures, PeopleBetweenACameraAndItsPlayerThinOut) {
     SceneObject& stranger = stage.Create("Stranger");
     stranger.Add<SkinnedRenderer>().mesh = "Stranger";
     stage.Create("Hips", &stranger);
-    for (const auto& [place, isInTheWay] : {std::pair(Vec3(0, 0, -2), true), {Vec3(0.8f, 0, 0), false}}) {
+    for (const auto& [place, isInTheWay] :
+         {std::pair(Vec3(0, 0, -2), true), {Vec3(0.45f, 0, -3.55f), true}, {Vec3(0.8f, 0, 0), false}}) {
         stranger.SetPosition(place);
         camera.opensFor = nullptr;
         const int before = CountRed();
