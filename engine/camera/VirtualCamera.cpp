@@ -40,7 +40,7 @@ COMPONENT(OrbitCamera) {
 COMPONENT(TrailingCamera) {
     field.Base<VirtualCamera>();
     field("lookOffset", &TrailingCamera::lookOffset).Unit("m").Help("From its target to the point that it looks at");
-    field("entersHouses", &TrailingCamera::entersHouses).Help("For a scene's camera that cuts walls open");
+    field("nearest", &TrailingCamera::nearest).Unit("m").Help("From its target to where it is before a wall");
 }
 
 COMPONENT(ChaseCamera) {
@@ -162,16 +162,21 @@ float VirtualCamera::FreeShare(const Vec3& from, const Vec3& to) const {
     const QueryFilter obstacles{.Layers = obstacleLayers | parkedLayers, .Triggers = false, .WorldOf = follow.Get()};
     const SceneCamera* main = SceneCamera::Main(GetStage());
     const bool seesThrough = main && main->opensFor && (follow == main->opensFor || follow->IsBelow(*main->opensFor));
+    float free = length;
     for (const Hit& hit : CastSphereAll(from, Radius, to - from, length, obstacles)) {
-        const bool isTarget = hit.Distance == 0;  // it touches that from the start
+        if (hit.Distance >= free) break;
         const RigidBody* body = hit.Collider->AttachedBody();
         const uint32_t layer = 1u << hit.Collider->Owner().Layer();
         const bool isParked = body && (layer & parkedLayers) && Length(body->Velocity()) < Slow;
         const bool isScenery = (!body || body->IsKinematic()) && (layer & obstacleLayers);
+        if (!isParked && !isScenery) continue;
         if (isScenery && seesThrough && IsFurniture(*hit.Collider)) continue;
-        if (!isTarget && (isParked || isScenery)) return hit.Distance / length;
+        if (hit.Distance > 0) return hit.Distance / length;
+        // What it touches from the start is its target, or the wall at that one's back.
+        for (const Hit& ahead : CastRayAll(from, to - from, length, obstacles))
+            if (ahead.Collider == hit.Collider) free = std::min(free, std::max(ahead.Distance - Radius, 0.0f));
     }
-    return 1;
+    return length > 0 ? free / length : 1;
 }
 
 Vec3 OrbitCamera::OffsetFrom(const SceneObject&) {
@@ -209,26 +214,67 @@ Vec3 TrailingCamera::OffsetFrom(const SceneObject&) {
 }
 
 Vec3 TrailingCamera::PlaceFor(const Following& now) {
-    constexpr float ComingNear = 0.2f;  // seconds: it does not leap at a house's corner. For so long it may see through a wall
+    constexpr float Levels = 0.7f, MostLevelled = 20;  // a share of how steeply it looks down, and degrees
     if (!heading_) heading_ = ToEuler(now.Target.Rotation()).y;
     if (!std::exchange(isTurnedByHand_, false)) heading_ = DeltaAngle(0, *heading_ + TurnAfter(now, *heading_));
-    const Vec3 wanted = OffsetFrom(now.Target), above = now.Anchor + Up * wanted.y;
-    if (obstacleLayers != 0 && !entersHouses) {
-        // Of the way back at its own height, and of the line of sight: something low may hide the target, too.
-        const float free = std::min(FreeShare(above, now.Anchor + wanted), FreeShare(now.Anchor + Up, now.Anchor + wanted));
-        room_ = now.IsNew ? free : Lerp(room_, free, DampedShare(free < room_ ? ComingNear : BackingOut, now.Seconds));
-    }
     const Quat heading = AngleAxis(*heading_, Up);
-    // However low it was turned, before a wall it goes over its target.
-    const float height = Lerp(std::max(offset.y, wanted.y), wanted.y, room_);
-    const Vec3 place = now.Anchor + Up * height + Flat(wanted) * room_, right = heading * Right;
+    const Vec3 right = heading * Right, wanted = now.Anchor + OffsetFrom(now.Target);
+    const Vec3 shoulder = Shoulder(now, heading), arm = wanted + right * aside_ - shoulder;
+    GlideAlong(arm, shoulder, now);
+    const Vec3 place = shoulder + arm * room_;
     if (obstacleLayers != 0)
         aside_ = Lerp(aside_, RoomAside(place, right), now.IsNew ? 1 : DampedShare(BackingOut, now.Seconds));
-    const Vec3 aside = right * (aside_ * room_);  // from near by, the same step would take its target out of the picture
-    const Vec3 seen = now.Anchor + heading * (lookOffset * Vec3(1, 1, room_));
-    const float upwards = std::max(tilt_ - Elevation() + LowestElevation, 0.0f) * room_;
-    seenAt_ = place + aside + (upwards > 0 ? AngleAxis(-upwards, right) * (seen - place) : seen - place);
-    return place + aside;
+
+    // From its target's shoulder one wants to see the street, and not the pavement.
+    const Vec3 ahead = now.Anchor + heading * lookOffset - wanted;
+    const float down = std::atan2(-ahead.y, Length(Flat(ahead))) * RadiansToDegrees;
+    const float levelled = std::clamp(Levels * down, 0.0f, MostLevelled) * (1 - std::sqrt(room_));
+    const float upwards = std::max(tilt_ - Elevation() + LowestElevation, 0.0f);
+    seenAt_ = place + AngleAxis(-upwards - levelled, right) * ahead;
+    return place;
+}
+
+// It changes over the head, and only when the other side has clearly more room.
+Vec3 TrailingCamera::Shoulder(const Following& now, const Quat& heading) {
+    constexpr float OverHead = 0.35f, Roof = 0.4f, Gap = 0.2f, Enough = 0.8f;  // metres, but the last: a share
+    const Vec3 neck = now.Anchor + heading * Vec3(0, std::max(nearest.y, targetHeight + Roof), nearest.z);
+    if (nearest.x == 0) return neck;
+    const Vec3 aside = heading * Right * nearest.x;
+    if (obstacleLayers != 0) {
+        const auto roomAt = [&](float side) { return FreeShare(neck, neck + aside * (side * (1 + Gap))); };
+        const float own = side_ < 0 ? -1.0f : 1.0f, room = roomAt(own), other = room < Enough ? roomAt(-own) : 0;
+        const float wanted = other > room ? -own * other : own * room;
+        side_ = now.IsNew ? wanted : Lerp(side_, wanted, DampedShare(BackingOut, now.Seconds));
+        side_ = own * std::min(own * side_, room);  // never within the wall that comes near
+    }
+    return neck + aside * side_ + Up * (OverHead * (1 - std::abs(side_)));
+}
+
+// It comes in no faster than one can follow, unless a wall would get between. Who turns the view expects it to move.
+void TrailingCamera::GlideAlong(const Vec3& arm, const Vec3& shoulder, const Following& now) {
+    constexpr float ComingNear = 0.05f, SlowlyOut = 1.6f;        // seconds
+    constexpr float FastestIn = 12, FastestInForADegree = 0.3f;  // m/s; metres
+    const float turned = std::abs(DeltaAngle(std::exchange(headingBefore_, *heading_), *heading_));
+    if (obstacleLayers == 0) return;
+    const float free = FreeShare(shoulder, shoulder + arm), foreseen = std::min(free, ForeseenShare(shoulder, arm));
+    if (now.IsNew) {
+        room_ = foreseen;
+        return;
+    }
+    const float most = (FastestIn * now.Seconds + FastestInForADegree * turned) / std::max(Length(arm), 1e-3f);
+    const float next = Lerp(room_, foreseen, DampedShare(foreseen < room_ ? ComingNear : SlowlyOut, now.Seconds));
+    room_ = std::min(std::max(next, room_ - most), free);
+}
+
+// A corner that is about to get between pulls it in beforehand, the more the nearer it is to the arm: so the eye never leaps.
+float TrailingCamera::ForeseenShare(const Vec3& shoulder, const Vec3& arm) const {
+    constexpr float First = 1, Growth = 1.7f, Foresight = 45;  // degrees, but the second
+    float share = 1;
+    for (float aside = First; aside < Foresight * share; aside *= Growth) {
+        for (const float side : {-aside, aside})
+            share = std::min(share, FreeShare(shoulder, shoulder + AngleAxis(side, Up) * arm) + aside / Foresight);
+    }
+    return share;
 }
 
 float TrailingCamera::RoomAside(const Vec3& place, const Vec3& right) const {

@@ -70,13 +70,14 @@ private:
     Vec3 OffsetFrom(const SceneObject& target) override;
 };
 
-// Comes after its target by a heading of its own, and keeps the horizon level. Where houses leave no room it comes nearer and
-// looks down more steeply, but it never sinks into its target. Along a wall it keeps to the side, or that would fill the
-// picture.
+// Comes after its target by a heading of its own, and keeps the horizon level. Where houses leave no room it glides up to its
+// target's shoulder and looks ahead from there; once they do it backs out slowly. Along a wall it keeps to the side, or that
+// would fill the picture.
 class TrailingCamera : public VirtualCamera {
 public:
     Vec3 lookOffset{0, 1.5f, 6};  // from its target to the point that it looks at, by its own heading
-    bool entersHouses = false;    // it keeps its distance: the scene's camera cuts open the walls between them
+    Vec3 nearest{0, 1.9f, 0};     // likewise, to where it is before a wall: a shoulder, in place of which it may take the other
+    float targetHeight = 0;       // of a lorry, say, into which it would sink there
 
     void FaceAlong(float degrees) { heading_ = degrees; }  // from where it comes round; else it begins behind its target
     // To the right and up, in degrees. In a frame with such a turn it makes none by itself.
@@ -92,12 +93,17 @@ private:
     float Elevation() const;  // degrees at which `offset` rises
     Vec3 PlaceFor(const Following& now) override;
     Vec3 PointToLookAt(const SceneObject& seen) const override;
+    Vec3 Shoulder(const Following& now, const Quat& heading);
+    void GlideAlong(const Vec3& arm, const Vec3& shoulder, const Following& now);
+    float ForeseenShare(const Vec3& shoulder, const Vec3& arm) const;
     float RoomAside(const Vec3& place, const Vec3& right) const;  // metres to go there; negative: to the left
 
     std::optional<float> heading_;  // degrees
     bool isTurnedByHand_ = false;
-    float room_ = 1;   // the share of its distance that houses leave it
-    float aside_ = 0;  // metres to the right
+    float headingBefore_ = 0;  // in the last frame
+    float side_ = 1;           // the share of its way to the right shoulder; -1 is the left one
+    float room_ = 1;           // the share of its arm that houses leave it
+    float aside_ = 0;          // metres to the right at the arm's end
     Vec3 seenAt_{0, 0, 0};
 };
 

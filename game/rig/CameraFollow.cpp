@@ -32,9 +32,10 @@ void CameraFollow::OnEnable() {
 }
 
 void CameraFollow::Take(const ChaseView& view, float speed) {
-    constexpr float SpeedOfZoom = 50;  // m/s
+    constexpr float SpeedOfZoom = 50, OverRoof = 0.7f;  // m/s; metres
     offset = {0, view.Cameraheight, -view.Cameradistance};
     lookOffset = view.CameralookOffset;
+    nearest = Up * (lookOffset.y + OverRoof);
     damping = SettleTime(view.CameraheightDamping);
     fieldOfView = view.CameradefaultFOV + speed * view.CamerazoomRatio / SpeedOfZoom;
 }

@@ -122,19 +122,22 @@ static void Aim(VirtualCamera& camera, SceneObject* target) {
     camera.lookAt = camera.turnsWithTarget && camera.offset == Zero ? nullptr : target;
 }
 
-// Whatever stands high before the player thins out, and so would the roof of his own lorry.
-static bool IsLorry(SceneObject& actor) {
-    constexpr float Headroom = 2.2f;  // metres
+static float HeightOf(SceneObject& actor) {
     auto* car = actor.Get<IHybridEntityRef>();
     const World* world = car ? World::FindDefault() : nullptr;
     const auto* bounds = world ? world->Entities().TryGet<BoundsComponent>(car->RelatedEntity()) : nullptr;
-    return bounds && bounds->Center.y + bounds->Size.y / 2 > Headroom;
+    return bounds ? bounds->Center.y + bounds->Size.y / 2 : 0;
 }
 
 bool CameraController::SetTarget(SceneObject* newActor) {
+    constexpr float Headroom = 2.2f;  // metres
     if (!newActor) return false;
+    const float height = HeightOf(*newActor);
+    const bool isLorry = height > Headroom;
     if (activeCamera_) Aim(*activeCamera_, newActor);
-    if (auto* camera = Owner().Get<SceneCamera>()) camera->opensFor = IsLorry(*newActor) ? nullptr : newActor;
+    if (auto* trailing = dynamic_cast<TrailingCamera*>(activeCamera_.Get())) trailing->targetHeight = isLorry ? height : 0;
+    // Whatever stands high before the player thins out, and so would the roof of his own lorry.
+    if (auto* camera = Owner().Get<SceneCamera>()) camera->opensFor = isLorry ? nullptr : newActor;
     return true;
 }
 

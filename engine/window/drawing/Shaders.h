@@ -236,11 +236,10 @@ float Dither(float share) {
 }
 
 // How much is left out of what stands high between the eye and the player. SightLine says what thins out as a whole. A wall is cut
-// open, by as much as the camera asks for, and only its outline stays on the ground, which hides no feet. It also thins out where
-// the eye comes so near that it is about to pass through, which an eye at the player's shoulder never does. Roofs of stops and
-// awnings let the player be seen.
+// open, by as much as the camera asks for, and only its outline stays on the ground, which hides no feet. Roofs of stops and awnings
+// let the player be seen.
 float Thinness() {
-    const float outline = 0.12, headroom = 2.3, overShoulder = 6.0;
+    const float outline = 0.12, headroom = 2.3;
     const float thinness = 0.75;  // one of four samples stays: no dots
     float height = seenAt.y - opensFor.y;
     if (!gl_FrontFacing) return material != Wall || height > outline ? 1.0 : 0.0;
@@ -250,8 +249,7 @@ float Thinness() {
     if (share < 0.0 || dot(opensFor.xz - seenAt.xz, way.xz) < 0.0) return 0.0;
     if (material == Wall) {
         float open = 1.0 - smoothstep(0.6, 1.0, off / max(opening * share, 1e-3));
-        float near = length(way) < overShoulder ? 0.0 : 1.0 - smoothstep(0.5, 2.5, distance(seenAt, eye));
-        return height > outline ? max(open, near) : 0.0;
+        return height > outline ? open : 0.0;
     }
     bool isTrunk = thinned < 0.0;
     return height > headroom || isTrunk ? thinness * (1.0 - smoothstep(0.9, 1.4, off)) : 0.0;

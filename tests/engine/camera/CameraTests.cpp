@@ -1,5 +1,6 @@
 #include "engine/camera/VirtualCamera.h"
 #include "engine/physics/Colliders.h"
+#include "engine/physics/Queries.h"
 #include "engine/physics/RigidBody.h"
 #include "engine/render/SceneCamera.h"
 #include "engine/scene/Stage.h"
@@ -136,9 +137,12 @@ TEST_F(Cameras, DriveBehindACarAndStayAboveItBeforeAWall) {
     SceneObject& house = stage.Create("House");
     house.SetPosition({0, 5, -8});
     house.Add<BoxCollider>().SetSize({20, 10, 10});
-    Run(1);
-    EXPECT_LT(Off({0, 6, -2.8f}), 0.1f);
-    EXPECT_LT(eye.Forward().y, -0.5f);
+    Run(2);
+    EXPECT_NEAR(eye.Position().z, -2.8f, 0.1f);
+    EXPECT_GT(eye.Position().y, 2) << "it looks over the roof";
+    camera.targetHeight = 3.5f;
+    Run(2);
+    EXPECT_GT(eye.Position().y, 4) << "also over that of a lorry";
 
     SceneObject& post = stage.Create("Gate post");
     post.SetPosition({-1.5f, 5, -3});
@@ -161,18 +165,62 @@ TEST_F(Cameras, FollowAWalkerAsIfOnALeash) {
     EXPECT_NEAR(ToEuler(eye.Rotation()).y, 12, 3) << "nobody runs in a small circle";
 }
 
-TEST_F(Cameras, StayBehindAWalkerWhoTurnsHisBackToAHouse) {
-    LeashCamera& camera = Follower<LeashCamera>({0, 6, -9});
-    camera.lookAt = target;
-    camera.obstacleLayers = ~0u;
-    camera.entersHouses = true;
-    SceneObject& house = stage.Create("House");
-    house.Add<BoxCollider>().SetSize({60, 20, 10});
-    house.SetPosition({0, 10, 6});
-    Run(1);
+// The eye of a LeashCamera behind a walker among houses.
+struct BesideHouses : Cameras {
+    LeashCamera& camera = Follower<LeashCamera>({0, 6.5f, -8.5f});
+    float fastest = 0;  // m/s
+
+    BesideHouses() {
+        camera.lookAt = target;
+        camera.lookOffset = {0, 1.2f, 1.5f};
+        camera.nearest = {0.55f, 1.75f, 0};
+        camera.obstacleLayers = 1;
+    }
+    void Build(const Vec3& middle, const Vec3& size) {
+        SceneObject& house = stage.Create("House");
+        house.SetPosition(middle);
+        house.Add<BoxCollider>().SetSize(size);
+    }
+    void Walk(const Vec3& way, float degreesASecond = 0) {
+        constexpr float Speed = 6, Frame = 1 / 60.0f;
+        for (long frames = std::lround(std::max(Length(way) / Speed, 0.5f) / Frame), i = 0; i < frames; ++i) {
+            const Vec3 before = eye.Position();
+            target.SetPosition(target.Position() + way / static_cast<float>(frames));
+            if (degreesASecond != 0) camera.TurnByHand({degreesASecond * Frame, 0});
+            stage.Frame(Frame);
+            fastest = std::max(fastest, Distance(before, eye.Position()) / Frame);
+            ASSERT_FALSE(SphereTouches(eye.Position(), 0.1f))
+                << "a wall, " << target.Position().x << " " << target.Position().z;
+            ASSERT_FALSE(CastLine(target.Position() + Up * 1.75f, eye.Position())) << "he is behind a wall";
+        }
+    }
+};
+
+TEST_F(BesideHouses, TheEyeGlidesUpToTheShoulderOfWhoHasHisBackToAWall) {
+    Build({0, 10, 6}, {60, 20, 10});
+    target.SetPosition({0, 0, 0.75f});  // he touches it
+    stage.Frame();
     camera.TurnByHand({180, 0});
-    Run(3);
-    EXPECT_LT(Off({0, 6, 9}), 0.1f) << "and not above him, where one sees only the ground";
+    Run(2);
+    EXPECT_LT(Off(target.Position() + Up * 1.75f), 0.8f);
+    EXPECT_LT(eye.Forward().z, -0.95f) << "it looks along the street, and not at the pavement";
+    Walk({0, 0, -9});
+    EXPECT_GT(Off(target.Position()), 6) << "it backs out again";
+    Run(2);
+    EXPECT_NEAR(eye.Position().y, 6.5f, 0.2f);
+}
+
+TEST_F(BesideHouses, TheEyeNeverLeapsNorLooksThroughAWall) {
+    Build({-6, 10, 20}, {10, 20, 30});
+    Build({7, 10, 20}, {10, 20, 30});  // an alley of 3 m
+    Build({0, 10, 50}, {60, 20, 10});
+    stage.Frame();
+    for (const Vec3& way :
+         {Vec3(0.5f, 0, 3), {0, 0, 36}, {12, 0, 0}, {-24, 0, 0}, {0, 0, 5.7f}, {12, 0, 0}, {0, 0, -41}, {9, 0, -1}})
+        Walk(way);
+    EXPECT_LT(fastest, 20);
+    for (const Vec3& way : {Vec3(-9, 0, 2), {0, 0, 19}, {0, 0, -6}, {0, 0, 23}}) Walk(way, 180);
+    EXPECT_LT(fastest, 80) << "with the mouse it goes round as fast as 30 m/s anyway";
 }
 
 TEST_F(Cameras, LookUpAndDownByHandAndStayAboveTheGround) {
