@@ -35,7 +35,7 @@ class Simplifier {
 public:
     Simplifier(const Mesh& mesh, float error) : mesh_(mesh), error_(error) {
         Weld();
-        DropSpecks();
+        MeasurePieces();
         MeasureEdges();
         for (uint32_t point = 0; point < points_.size(); ++point)
             for (const uint32_t other : Neighbours(point)) Offer(point, other);
@@ -56,6 +56,7 @@ private:
         Vec3 At;
         Quadric Planes;
         std::vector<uint32_t> Triangles, Vertices;
+        float MostError = 0;
         uint32_t Age = 0;  // offers from before a change no longer count
     };
     struct Collapse {
@@ -98,8 +99,10 @@ private:
         return Cross(PlaceOf(corners[1]) - PlaceOf(corners[0]), PlaceOf(corners[2]) - PlaceOf(corners[0]));
     }
 
-    // Pieces that hang together, and are smaller than the error.
-    void DropSpecks() {
+    // Of what hangs together, what is smaller than the error goes. A post keeps its width, or it would shrink to a line and vanish
+    // while one still sees it.
+    void MeasurePieces() {
+        constexpr float Hair = 0.3f, OfWidth = 0.2f, Thin = 0.1f;
         std::vector<uint32_t> piece(points_.size());
         std::iota(piece.begin(), piece.end(), 0u);
         const auto root = [&](uint32_t point) {
@@ -109,15 +112,24 @@ private:
         for (const Corners& corners : triangles_) {
             for (const uint32_t other : {corners[1], corners[2]}) piece[root(pointOf_[other])] = root(pointOf_[corners[0]]);
         }
-        std::vector<std::pair<Vec3, Vec3>> sizes(points_.size(), {Vec3(INFINITY), Vec3(-INFINITY)});
+        struct Extent {
+            Vec3 Low = Vec3(INFINITY), High = Vec3(-INFINITY);
+            float Area = 0;
+        };
+        std::vector<Extent> extents(points_.size());
         for (uint32_t point = 0; point < points_.size(); ++point) {
-            auto& [low, high] = sizes[root(point)];
-            low = glm::min(low, points_[point].At);
-            high = glm::max(high, points_[point].At);
+            Extent& extent = extents[root(point)];
+            extent.Low = glm::min(extent.Low, points_[point].At);
+            extent.High = glm::max(extent.High, points_[point].At);
         }
-        for (uint32_t triangle = 0; triangle < triangles_.size(); ++triangle) {
-            const auto& [low, high] = sizes[root(pointOf_[triangles_[triangle][0]])];
-            if (Distance(low, high) < error_) isGone_[triangle] = true;
+        for (const Corners& corners : triangles_) extents[root(pointOf_[corners[0]])].Area += Length(AreaOf(corners)) / 2;
+        for (uint32_t point = 0; point < points_.size(); ++point) {
+            const Extent& extent = extents[root(point)];
+            const float length = Distance(extent.Low, extent.High), width = extent.Area / std::max(3 * length, 1e-9f);
+            const bool isPost = width < Thin * length, isSeen = length >= error_ && !(isPost && width < Hair * error_);
+            points_[point].MostError = isPost ? std::min(error_, OfWidth * width) : error_;
+            if (isSeen) continue;
+            for (const uint32_t triangle : points_[point].Triangles) isGone_[triangle] = true;
         }
     }
 
@@ -157,7 +169,8 @@ private:
 
     void Offer(uint32_t from, uint32_t to) {
         const Collapse offer{points_[from].Planes.At(points_[to].At), from, to, points_[from].Age + points_[to].Age};
-        if (offer.Cost < double{error_} * error_) offers_.push(offer);
+        const double most = points_[from].MostError;
+        if (offer.Cost < most * most) offers_.push(offer);
     }
     std::vector<uint32_t> Neighbours(uint32_t point) const {
         std::vector<uint32_t> around;

@@ -116,6 +116,16 @@ TEST(SimplerMeshes, KeepShapesAndColoursAndLoseSpecks) {
     EXPECT_EQ(BoundsOf(floor).Size, Vec3(3, 0, 5));
 }
 
+TEST(SimplerMeshes, KeepPostsThatOneCanSee) {
+    MeshBuilder build;
+    build.Cylinder(Zero, Up * 6.0f, /*radius=*/0.06f, 8);
+    const Mesh post = build.Take();
+    const MeshBounds bounds = BoundsOf(Simplified(post, /*error=*/0.1f));
+    EXPECT_EQ(bounds.Size.y, 6);
+    EXPECT_GT(std::min(bounds.Size.x, bounds.Size.z), 0.08f);
+    EXPECT_TRUE(Simplified(post, /*error=*/1).Triangles.empty());
+}
+
 TEST(DrawingPace, RaisesTheLevelAgainOnceThatWouldHold) {
     Peer peer("player");
     const Peer::Scope as(peer);
