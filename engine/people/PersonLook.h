@@ -47,7 +47,7 @@ struct PersonLook {
 struct PersonMeshes {
     Mesh Near;   // about 2,000 triangles
     Mesh Crowd;  // under 800 vertices
-    Mesh Far;    // under 100 triangles, over the same vertices
+    Mesh Far;    // some 120 triangles, over the same vertices
     Mesh Tiny;   // 24, over them too
 };
 PersonMeshes MakeMeshes(const PersonLook& look);

@@ -133,7 +133,8 @@ void AddHalfOfGlasses(Tailor& tailor) {
     hull.Triangle(hinge, below, hull.Add({OnSkull(tailor, 95, Eyes + 0.012f, 0.005f), {Head}}), Frame);
 }
 
-void AddSkull(Tailor& tailor, const Ring& neck) {
+// Its rings from the neck upwards.
+std::vector<Ring> AddSkull(Tailor& tailor, const Ring& neck) {
     Hull& hull = tailor.Hull;
     std::vector<Ring> rings{neck};
     const auto grow = [&](bool isJaw, const Binding& bound, const std::function<Vec3(float degrees)>& at) {
@@ -158,14 +159,22 @@ void AddSkull(Tailor& tailor, const Ring& neck) {
             grow(&cut == Skull, {Head}, [&](float degrees) { return OnSkull(tailor, degrees, cut.Y); });
     }
     hull.CloseAbove(rings.back(), {OnSkull(tailor, 0, Crown), {Head}}, PaintOf(tailor, 180, Crown, Crown, /*isJaw=*/false));
+    return rings;
 }
 
-// From far the head is a block from the collar to the outside of hair or hat.
-void AddFarHead(Tailor& tailor, const Ring& neck) {
-    Ring top = neck;
-    for (const size_t column : tailor.FarColumns())
-        top[column] = tailor.Hull.Nearest(OnSkull(tailor, Tailor::AngleIn(tailor.Angles, column), 1.715f, 0.035f));
-    tailor.Hull.FarTube(std::array{neck, top}, tailor.FarColumns(), /*closed=*/true);
+// From far the head is a block from the collar to where hair or hat begin, and they are another around its top.
+void AddFarHead(Tailor& tailor, std::span<const Ring> skull) {
+    Ring brow = skull.front(), edge = brow, top = brow;
+    for (const size_t column : tailor.FarColumns()) {
+        const float degrees = Tailor::AngleIn(tailor.Angles, column);
+        const float hairline = std::clamp(HairlineAt(tailor.Look, std::abs(degrees)), 1.56f, 1.67f);
+        const auto isCovered = [&](const Ring& ring) { return tailor.Hull.At(ring[column]).Position.y >= hairline; };
+        brow[column] = (*std::find_if(skull.begin() + 1, skull.end() - 1, isCovered))[column];
+        edge[column] = tailor.Hull.Nearest(OnSkull(tailor, degrees, hairline, 0.035f));
+        top[column] = tailor.Hull.Nearest(OnSkull(tailor, degrees, 1.73f, 0.035f));
+    }
+    tailor.Hull.FarTube(std::array{skull.front(), brow}, tailor.FarColumns());
+    tailor.Hull.FarTube(std::array{edge, top}, tailor.FarColumns(), /*closed=*/true);
 }
 
 }  // namespace
@@ -178,7 +187,7 @@ Vec3 OnSkull(const Tailor& tailor, float degrees, float y, float ease) {
 }
 
 void AddHead(Tailor& tailor, const Ring& neck) {
-    AddSkull(tailor, neck);
+    const std::vector<Ring> skull = AddSkull(tailor, neck);
     for (const BodySide half : BothSides) {
         tailor.Hull.SetSide(half);
         AddEye(tailor);
@@ -189,7 +198,7 @@ void AddHead(Tailor& tailor, const Ring& neck) {
     AddNose(tailor);
     AddHair(tailor);
     AddHeadwear(tailor);
-    AddFarHead(tailor, neck);
+    AddFarHead(tailor, skull);
 }
 
 }  // namespace engine::body

@@ -59,8 +59,9 @@ struct Tailor {
     static float AngleIn(std::span<const float> half, size_t column);
     size_t Mirror(BodySide side, size_t column) const { return side == BodySide::Right ? column : Columns() - 1 - column; }
     size_t Columns() const { return Angles.size() * 2; }
-    std::array<size_t, 4> FarColumns() const {
-        return {SideColumn - 1, SideColumn + 1, Columns() - SideColumn - 2, Columns() - SideColumn};
+    std::array<size_t, 6> FarColumns() const {
+        const size_t back = Angles.size() - 1, last = Columns() - 1;
+        return {SideColumn - 1, SideColumn + 1, back, last - SideColumn - 1, last - SideColumn + 1, last};
     }
 
     const PersonLook& Look;

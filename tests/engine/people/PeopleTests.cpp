@@ -67,7 +67,7 @@ TEST_F(People, AreOfTrueSizeAndWithinTheirBudgets) {
         EXPECT_THAT(MeshCalled(recipe->NearMesh()).Triangles.size() / 3,
                     testing::AllOf(testing::Gt(1500u), testing::Lt(2600u)));
         EXPECT_LT(crowd.Vertices.size(), 800u);
-        EXPECT_LT(far.Triangles.size() / 3, 100u);
+        EXPECT_LT(far.Triangles.size() / 3, 130u);
         EXPECT_LT(tiny.Triangles.size() / 3, 30u);
         for (const Mesh* simple : {&far, &tiny}) EXPECT_EQ(simple->Vertices.size(), crowd.Vertices.size());
         const auto [sole, crown] = HeightsOf(Put(*recipe));
@@ -94,7 +94,7 @@ TEST_F(People, CanWearAnyGarmentsTogether) {
                                                 .Headwear = any(Headwear::Hood),
                                                 .Bag = any(Bag::Satchel)});
         EXPECT_LT(meshes.Crowd.Vertices.size(), 800u) << i;
-        EXPECT_LT(meshes.Far.Triangles.size() / 3, 100u) << i;
+        EXPECT_LT(meshes.Far.Triangles.size() / 3, 130u) << i;
         EXPECT_TRUE(std::ranges::all_of(meshes.Near.Vertices, [](const MeshVertex& at) {
             return Length(at.Position) < 1.85f && at.Detail.z <= 1;
         })) << i;
