@@ -58,8 +58,20 @@ Mesh FarPoliceCar() { return FarSaloon(); }
 Mesh FarEstate() { return FarMeshOf(EstateFromAfar); }
 Mesh FarHatchback() { return FarMeshOf(HatchbackFromAfar); }
 Mesh FarPickup() { return FarMeshOf({1.88f, 5.16f, 0.3f, 1.08f, -0.42f, 1.3f, 1.72f}); }
-Mesh FarVan() { return FarMeshOf({1.98f, 5.56f, 0.25f, 1.25f, -2.7f, 2, 2.34f}); }
 Mesh FarBus() { return FarMeshOf({2.48f, 11.46f, 0.3f, 1.5f, -5.7f, 5.7f, 3}); }
+
+// Only its driver has windows.
+Mesh FarVan() {
+    MeshBuilder build;
+    build.SetColor(Paint, Surface::Paint);
+    build.Block({0, 0.3f, 0}, {1.94f, 5.5f}, {0, 1.15f, 0}, {1.9f, 5.1f});
+    build.Hood({0, 1.15f, -0.85f}, {1.98f, 3.8f}, {0, 2.38f, -0.85f}, {1.74f, 3.7f});
+    build.SetColor(Window, Surface::Glass);
+    build.Hood({0, 1.15f, 1.5f}, {1.84f, 1.1f}, {0, 2.3f, 1.1f}, {1.66f, 0.2f});
+    AddFarTailLights(build, 1.96f, -2.8f, 1.1f);
+    AddFarWheels(build, 1, 1.75f);
+    return build.Take();
+}
 
 // A box, and a roof that hovers over dark windows: they are seen from above. From the side they would be a pixel high.
 Mesh TinyMeshOf(const FarCar& car) {

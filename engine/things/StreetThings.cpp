@@ -299,7 +299,7 @@ Mesh Post(float height) {
 Mesh FarPost(float height) {
     MeshBuilder build;
     build.SetColor(Pole);
-    build.Cylinder({0, 0, 0}, {0, height, 0}, 0.07f, 3);
+    build.Cylinder({0, 0, 0}, {0, height, 0}, 0.08f, 3);
     return build.Take();
 }
 Mesh FarTrafficLightPost() { return FarPost(3.9f); }
