@@ -20,7 +20,7 @@ int Valid(int level) { return std::clamp(level, 0, DrawingQuality::Levels - 1); 
 
 DrawingQuality DrawingQuality::OfLevel(int level) {
     constexpr DrawingQuality All[Levels] = {
-        {.Samples = 1, .ShadowPixels = 0, .SoftShadows = false, .CoarseSmoke = true, .Scale = 0.5f, .Coarseness = 3},
+        {.Samples = 1, .ShadowPixels = 0, .SoftShadows = false, .CoarseSmoke = true, .Scale = 0.5f, .Coarseness = 2},
         {.Samples = 1, .ShadowPixels = 1024, .SoftShadows = false, .CoarseSmoke = true, .Scale = 0.75f, .Coarseness = 1.4f},
         {.Samples = 2, .ShadowPixels = 2048, .SoftShadows = false, .Coarseness = 0.5f},
         {.Coarseness = 0.5f},
