@@ -55,7 +55,7 @@ bool HasKink(const Path& street) {
 }
 
 bool AreInLine(const TrafficNode& from, const TrafficNode& to) {
-    constexpr float LeastCosine = 0.94f;
+    constexpr float LeastCosine = 0.99f;
     return SharpestTurn(from, std::array{from.Owner().Position(), to.Owner().Position()}, to) > LeastCosine;
 }
 

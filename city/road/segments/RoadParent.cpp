@@ -21,6 +21,7 @@
 #include "engine/scene/PathInScene.h"
 #include "engine/scene/Stage.h"
 
+#include <set>
 #include <unordered_set>
 
 namespace city {
@@ -128,23 +129,25 @@ void RoadParent::BakePathData() {
     Log::Detail("Baking complete.");
 }
 
-static void WarnOfKink(const TrafficNode& node) {
+static bool WarnOfKink(const TrafficNode& node) {
     const Path* street = node.GetAnyPath(/*external=*/true);
-    if (!street || !HasKink(*street)) return;
+    if (!street || !HasKink(*street)) return false;
     const Vec3 place = street->StartPosition();
     Log::Warning("The street from {} has a kink at {:.0f}, {:.0f} that cars cannot follow. Move its ends into line.",
                  PathInScene(node), place.x, place.z);
+    return true;
 }
 
 // Its pavements run straight on, and its lanes merge as they like.
-static void WarnOfTightBend(const TrafficNode& node) {
+static bool WarnOfTightBend(const TrafficNode& node) {
     const TrafficNode* end = EndOfStreet(node);
-    if (!end || AreInLine(node, *end) || HasKink(*node.GetAnyPath(/*external=*/true))) return;
+    if (!end || AreInLine(node, *end)) return false;
     const Vec3 place = node.Owner().Position();
     Log::Warning(
         "The street from {} has no room for its bends at {:.0f}, {:.0f}: people walk across it, and cars touch where lanes merge. "
         "Move its ends into line, or farther apart.",
         PathInScene(node), place.x, place.z);
+    return true;
 }
 
 // Earlier versions of the editing view let two lanes become one on the whole way between two junctions.
@@ -193,9 +196,11 @@ static void WarnOfParkingOnRoad(const TrafficNode& node) {
 void RoadParent::WarnOfTraps() const {
     WarnOfClosedLoops(*this);
     WarnOfStreetsTooClose(Owner().GetAllInChildren<RoadSegment>());
+    std::set<const TrafficNode*> named;
     for (const TrafficNode* node : Owner().GetAllInChildren<TrafficNode>()) {
-        WarnOfKink(*node);
-        WarnOfTightBend(*node);
+        const TrafficNode* end = EndOfStreet(*node);
+        const bool isNamed = end && EndOfStreet(*end) == node && named.contains(end);  // a street of both ways
+        if (!isNamed && (WarnOfKink(*node) || WarnOfTightBend(*node))) named.insert(node);
         WarnOfLongMerge(*node);
         WarnOfParkingOnRoad(*node);
     }
