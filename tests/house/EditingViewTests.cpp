@@ -428,6 +428,14 @@ TEST_F(Editing, AStreetIsNotFinishedWhileItCrossesAnotherOneWithoutRoomForAJunct
     Do("press Return\nsee \"no junction fits\"\npress Control Z\npress Return");
     EXPECT_FALSE(view->Pen().IsDrawing());
     for (const Vec3& point : PathHelper::ControlPoints(*street.drawnStreet.CustomPath())) EXPECT_GT(point.z, 20);
+
+    Do("click \"Draw a street\"");
+    for (const Vec3& point : {Vec3(-30, 0, 40), Vec3(-20, 0, -30)}) Click(point);
+    Do("press Return\nsee \"no junction fits\"");
+    const LogCapture log;
+    Do("press Control Z");
+    EXPECT_TRUE(log.Lines().empty()) << "what is wrong with it has been said";
+    EXPECT_EQ(stage->FindAll<RoadSegment>().size(), before + 1);
 }
 
 TEST_F(Editing, AStreetNeedsRoomBesideAnother) {

@@ -168,7 +168,10 @@ void EditingView::Undo() {
 
 void EditingView::Step(std::optional<std::string> (EditHistory::*step)(const std::string&), const char* otherwise) {
     Stage& stage = GetStage();
-    EndPens();
+    {
+        const LogCapture silence;  // what is wrong with a street is said when its designer ends it
+        EndPens();
+    }
     const bool isGivenUp = std::exchange(pen_, {}).IsDrawing();  // no junction fits there
     tools_->Footpaths().ClearTempNode();
     const std::string picked = picked_ ? PathInScene(*picked_) : "", name = edited_->Name();
