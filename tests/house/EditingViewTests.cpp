@@ -538,7 +538,9 @@ TEST_F(Editing, StreetsStayJoinedWhenAJunctionIsTurnedOrGone) {
 
     Do("press Delete");
     EXPECT_GT(std::erase_if(expected, [&](const auto& each) { return each.first == junction || each.second == junction; }), 4u);
-    EXPECT_EQ(streets(), expected);
+    const auto left = streets();
+    EXPECT_TRUE(std::ranges::includes(left, expected));
+    EXPECT_EQ(left.size(), expected.size() + 2) << "two of its neighbours join across the gap, in both directions";
 }
 
 TEST_F(Editing, AJunctionTakesTheStreetsThatWereDrawnToItAlong) {

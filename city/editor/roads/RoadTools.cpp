@@ -534,14 +534,18 @@ Object* RoadTools::Delete(Object& picked) {
         return line.Owner().IsActive() ? static_cast<Object*>(&line) : creator.Get();
     } else if (auto* node = object.Get<TrafficNode>(); node && creator) {
         if (isDrawn) return Log::Information("A street needs both of its ends."), &picked;
+        const bool wasConnected = NeighbourOf(*node) != nullptr;
         creator->ConvertToCustom();
         creator->DestroyNode(*node);
+        if (wasConnected) Connect();
     } else if (auto* walked = object.Get<PedestrianNode>()) {
         if (Footpaths().selectionMode == PedestrianNodeCreator::SelectionMode::Multiple)
             Footpaths().HandleSelectedNodeButton(walked);
         else Footpaths().Delete(*walked);
     } else if (auto* segment = object.Get<RoadSegment>()) {
+        const bool wasConnected = IsConnected(object);
         Placer().DestroySegment(*segment);
+        if (wasConnected) Connect();  // its neighbours may see each other now
     } else if (auto* path = object.Get<Path>()) {
         if (IsOnlyWayOfItsLane(*path)) return Log::Information("Its lane has no other way. Cars would stand there."), &picked;
         if (creator && path->HasCustomLight()) creator->lights.RemoveArrow(*path);
