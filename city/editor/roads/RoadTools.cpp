@@ -641,6 +641,18 @@ static float RoomBetween(const TrafficNode& node, const TrafficNode& next) {
     return std::max(lanesOf(next) == lanesOf(node) ? 0 : RoomToMerge, RoomToBend(node, next));
 }
 
+// The line without so many metres before its end.
+static std::vector<Vec3> Shortened(std::vector<Vec3> line, float metres) {
+    constexpr float LeastStretch = 1;
+    const auto lastStretch = [&] { return line.back() - line[line.size() - 2]; };
+    while (line.size() > 2 && Length(lastStretch()) < metres + LeastStretch) {
+        metres -= Length(lastStretch());
+        line.pop_back();
+    }
+    line.back() -= Normalized(lastStretch()) * metres;
+    return line;
+}
+
 // Two streets may lie so close together that lanes could neither merge nor move over between them.
 void RoadTools::MakeRoomToMerge(const RoadParent& roads) {
     constexpr float Shortest = 8;  // metres that are left of a street's last stretch
@@ -653,8 +665,16 @@ void RoadTools::MakeRoomToMerge(const RoadParent& roads) {
             const Vec3 place = node->Owner().Position();
             const Vec3 inwards = line->nodes[end == 0 ? 1 : line->nodes.size() - 2]->Position() - place;
             const float lack = RoomBetween(*node, *next) - Distance(place, next->Owner().Position());
-            if (lack > 1 && Length(inwards) > lack + Shortest)
+            if (lack <= 1) continue;
+            if (Length(inwards) > lack + Shortest) {
                 street->MoveTrafficNode(*node, place + Normalized(inwards) * lack, node->Owner().Rotation());
+            } else if (line->GetPathLength() > lack + Shortest && !HasParkingPlaces(*street)) {  // it ends in a bend
+                std::vector<Vec3> points = PathHelper::ControlPoints(*line);
+                if (end == 0) std::ranges::reverse(points);
+                points = Shortened(std::move(points), lack);
+                if (end == 0) std::ranges::reverse(points);
+                street->drawnStreet.SetCustomPath(points);
+            }
         }
     }
 }
