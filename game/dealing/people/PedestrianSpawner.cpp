@@ -7,7 +7,7 @@
 #include "engine/scene/Describe.h"
 #include "engine/scene/PathInScene.h"
 #include "game/dealing/people/NewPedestrianModelSelector.h"
-#include "game/dealing/people/StreetWalker.h"
+#include "game/dealing/people/PedestrianStateMachine.h"
 
 namespace game {
 
@@ -25,21 +25,22 @@ void PedestrianSpawner::OnStart() {
     if (spawnOnStart) StartRoutine(SpawnPedestrians(spawnAmount));
 }
 
-// It waits for the navigation mesh, which may still be built.
+// It waits for the navigation mesh, which may still be built. If the master client goes before all are there, the next one
+// brings the others.
 Routine PedestrianSpawner::SpawnPedestrians(int count) {
     const auto* looks = pedestrianToSpawn->Get<NewPedestrianModelSelector>();
     const int models = looks ? static_cast<int>(looks->models.size()) : 0;
     bool wasWarned = false;
     co_await Until([] { return RoomClient::CurrentRoom() != nullptr; });
-    while (count > 0 && RoomClient::IsMasterClient()) {
+    while (std::ssize(GetStage().FindAll<PedestrianStateMachine>()) < count) {
+        co_await Seconds(spawnDelay);
+        if (!RoomClient::IsMasterClient()) continue;
         if (const std::optional<Vec3> place = GetRandomPointOnNavMesh()) {
             const int32_t model = SharedRandom().NextInt(0, std::max(models, 1));
             RoomClient::InstantiateRoomObject(pedestrianToSpawn->Name(), *place, Identity, {model});
-            --count;
         } else if (!std::exchange(wasWarned, true)) {
             Log::Warning("{}: No valid spawn position found.", PathInScene(Owner()));
         }
-        co_await Seconds(spawnDelay);
     }
 }
 

@@ -5,7 +5,7 @@
 
 namespace game {
 
-// Brings passers-by into a room, around its place. They belong to the room, and the first master client creates them.
+// Brings passers-by into a room, around its place. They belong to the room, and its master client creates them.
 class PedestrianSpawner final : public Component {
 public:
     bool spawnOnStart = true;  // as soon as there is a room

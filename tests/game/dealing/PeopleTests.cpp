@@ -109,6 +109,17 @@ TEST_F(Pedestrians, WanderOnEveryScreenAndGoOnUnderTheNextMaster) {
     ExpectSame<PedestrianStateMachine>(ben, cem);
 }
 
+TEST_F(Pavement, FillsThoughItsFirstPlayerLeavesAtOnce) {
+    const auto addSlowSpawner = [] {
+        Pedestrians::AddSpawner();
+        Ref(Stage::Current().FindFirst<PedestrianSpawner>())->spawnDelay = 1;
+    };
+    TestPeer &ann = Join("Ann", addSlowSpawner), &ben = Join("Ben", addSlowSpawner);
+    ann.Do([] { RoomClient::Disconnect(); });
+    Run(10);
+    EXPECT_EQ(ben.Do([] { return All<PedestrianStateMachine>().size(); }), 6);
+}
+
 // Ben shoots, Ann is the master client and leads whom he hits, and Cem comes when it is over.
 TEST_F(Pedestrians, FleeFromAShooterAndStayDead) {
     ben.Do([] { RoomClient::Instantiate("Character", Up * 0.1f); });
