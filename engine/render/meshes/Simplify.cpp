@@ -99,8 +99,8 @@ private:
         return Cross(PlaceOf(corners[1]) - PlaceOf(corners[0]), PlaceOf(corners[2]) - PlaceOf(corners[0]));
     }
 
-    // Of what hangs together, what is smaller than the error goes. A post keeps its width, or it would shrink to a line and vanish
-    // while one still sees it.
+    // Of what hangs together, what is smaller than the error goes. A post keeps its width, or it would shrink to a line and
+    // vanish while one still sees it.
     void MeasurePieces() {
         constexpr float Hair = 0.3f, OfWidth = 0.2f, Thin = 0.1f;
         std::vector<uint32_t> piece(points_.size());
