@@ -66,7 +66,7 @@ bool IsFree(const PathGraph& graph, const TrafficObstacles& obstacles, const Tra
             return isTooNear(other) && Distance(graph.GetClosestPoint(targetPath, other.Position), other.Position) < LaneWidth;
         });
     };
-    if (TrafficStrangers::FindComing(graph, *obstacles.Strangers, targetPath, point, config.MinTargetLaneCarDistance))
+    if (TrafficStrangers::FindNear(graph, *obstacles.Strangers, targetPath, point, config.MinTargetLaneCarDistance))
         return false;
     return isClear(targetPath) && std::ranges::all_of(graph.GetConnectedByPaths(targetPath), isClear) &&
            std::ranges::all_of(graph.GetNeighbourPaths(targetPath), hasLeft);

@@ -173,9 +173,9 @@ const CarHashData* FindCarBehind(const Road& road, const CarHashData& car, const
     return nullptr;
 }
 
-const CarHashData* FindStrangerBehind(const Road& road, const CarHashData& car, const PlaceOnLane& place) {
+const CarHashData* FindStranger(const Road& road, const CarHashData& car, const PlaceOnLane& place) {
     constexpr float Gap = 2;
-    return TrafficStrangers::FindComing(road.Graph, road.Strangers, place.Lane, place.Position, car.Length / 2 + Gap);
+    return TrafficStrangers::FindNear(road.Graph, road.Strangers, place.Lane, place.Position, car.Length / 2 + Gap);
 }
 
 }  // namespace
@@ -207,7 +207,7 @@ ObstacleResult CheckFromBay(const Road& road, const CarHashData& car, int path, 
     const PlaceOnLane place = PlaceWanted(road.Graph, car, path);
     const CarHashData* other = FindCarAhead(road, car, place);
     if (!other) other = FindCarBehind(road, car, place, bay.BayLane, PathsBefore);
-    if (!other) other = FindStrangerBehind(road, car, place);
+    if (!other) other = FindStranger(road, car, place);
     if (!other) other = FindRival(road, car, place);
     return other ? ObstacleResult{other->Entity, ObstacleType::JamCase_1} : ObstacleResult();
 }

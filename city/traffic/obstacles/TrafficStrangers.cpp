@@ -45,16 +45,16 @@ std::optional<float> MetresTo(const PathGraph& graph, const RedLights& hasRed, c
     return MetresTo(graph, hasRed, stranger, path, fromStart, 0);
 }
 
-const CarHashData* FindComing(const PathGraph& graph, std::span<const CarHashData> strangers, int lane, const Vec3& place,
-                              float gap) {
-    const auto comes = [&](const CarHashData& stranger) {
-        const float toStop = gap + stranger.Length / 2 + Brakes.Horizon(stranger.Speed);
+const CarHashData* FindNear(const PathGraph& graph, std::span<const CarHashData> strangers, int lane, const Vec3& place,
+                            float gap) {
+    const auto isNear = [&](const CarHashData& stranger) {
+        const float around = gap + stranger.Length / 2, toStop = around + Brakes.Horizon(stranger.Speed);
         if (Distance(stranger.Position, place) > toStop) return false;
         const auto metres = MetresTo(
-            graph, [](int) { return false; }, stranger, lane, FromStart(graph, lane, place));
-        return metres && *metres < toStop;
+            graph, [](int) { return false; }, stranger, lane, FromStart(graph, lane, place) + around);
+        return metres && *metres < toStop + around;
     };
-    const auto found = std::ranges::find_if(strangers, comes);
+    const auto found = std::ranges::find_if(strangers, isNear);
     return found == strangers.end() ? nullptr : &*found;
 }
 

@@ -19,8 +19,8 @@ using RedLights = std::function<bool(int path)>;
 std::optional<float> MetresTo(const PathGraph& graph, const RedLights& hasRed, const CarHashData& stranger, int path,
                               float fromStart);
 
-// Somebody who comes along the lane, and could not stop so far before a place on it.
-const CarHashData* FindComing(const PathGraph& graph, std::span<const CarHashData> strangers, int lane, const Vec3& place,
-                              float gap);
+// Somebody on the lane who is so near to a place on it, or could not stop so far before it.
+const CarHashData* FindNear(const PathGraph& graph, std::span<const CarHashData> strangers, int lane, const Vec3& place,
+                            float gap);
 
 }  // namespace city::TrafficStrangers

@@ -49,17 +49,19 @@ TEST(TrafficChangeLane, NobodyCutsIn) {
     EXPECT_EQ(road.LaneOf(behind), road.Right);
 }
 
-TEST(TrafficChangeLane, NobodyTurnsOutBeforeAPlayerWhoOvertakes) {
-    Road road;
-    const Entity slow = road.SlowCar(road.Left, 60), fast = road.Car(road.Left, 20, 14);
-    for (int frame = 0; frame < 600; ++frame) {
-        road.PutPlayer({4, 0, road.Position(fast).z - 10}, Identity, 14);
-        road.World.Frame();
+TEST(TrafficChangeLane, NobodyTurnsOutRightBeforeOrBehindThePlayer) {
+    for (const auto& [ahead, speed] : {std::pair(-10.0f, 14.0f), {12.0f, 3.0f}}) {
+        Road road;
+        const Entity slow = road.SlowCar(road.Left, 60), fast = road.Car(road.Left, 20, 14);
+        for (int frame = 0; frame < 600; ++frame) {
+            road.PutPlayer({4, 0, road.Position(fast).z + ahead}, Identity, speed);
+            road.World.Frame();
+        }
+        EXPECT_EQ(road.LaneOf(fast), road.Left) << ahead;
+        road.PutPlayer(Right * 500.0f, Identity, 0);
+        road.Run(12);
+        EXPECT_GT(road.Position(fast).z, road.Position(slow).z);
     }
-    EXPECT_EQ(road.LaneOf(fast), road.Left);
-    road.PutPlayer(Right * 500.0f, Identity, 0);
-    road.Run(12);
-    EXPECT_GT(road.Position(fast).z, road.Position(slow).z);
 }
 
 // Its tail swings out to the other side. Who stands there may be about to leave a parking place.
