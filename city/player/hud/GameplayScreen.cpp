@@ -103,6 +103,7 @@ SCREEN(UIManagerCity) {
     band.screen = self;
     self.playerWeaponPresenter->panel = weapons.Row();
     self.news = screen.ToastColumn(ui::Corner::TopLeft);
+    self.news->Owner().GetInParents<ui::Canvas>(/*includeInactive=*/true)->order = ui::Canvas::ViewOrder;  // behind dialogs
 
     desktop.playerStatePresenter = cars;
     desktop.playerWeaponPresenter = self.playerWeaponPresenter;
@@ -119,11 +120,8 @@ void UIManagerCity::Construct(IInputSettings& inputSettings, GeneralSettingData*
     keys->Owner().SetActive(!isTouched);
     menu->Owner().SetActive(isTouched);
     for (const Ref<SceneObject>& name : keyNames) name->SetActive(!isTouched);
-    // Sticks and buttons lie in the corners then.
-    if (isTouched) {
-        SceneObject& middle = *playerStatePresenter->lockedPlate->Parent();
-        playerWeaponPresenter->panel->Parent()->SetParent(&middle, /*keepWorldPlace=*/false);
-    }
+    // A stick lies in its corner then.
+    if (isTouched) playerWeaponPresenter->panel->Parent()->SetParent(&menu->Owner(), /*keepWorldPlace=*/false);
     playerWeaponPresenter->namesKeys = !isTouched;
     keys->Owner().Get<ui::Rect>()->letsPointerThrough = true;  // who stands behind them can be shot at
 }

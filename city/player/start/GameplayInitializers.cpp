@@ -192,8 +192,7 @@ void UIInitializer::HideScreen() const {
     for (ui::Canvas* canvas : GetStage().FindAll<ui::Canvas>()) {
         const bool isWanted = canvas->isInWorld || canvas->Owner().IsBelow(screen_->fpsDisplay->Owner()) ||
                               (sticks && canvas == sticks->inputCanvas) || (isTouched && canvas == screen_->canvas);
-        const bool isAround = canvas->order == ui::Canvas::ViewOrder || canvas->order == ui::Canvas::ToastOrder;
-        if (isAround && !isWanted) canvas->SetEnabled(false);
+        if (canvas->order == ui::Canvas::ViewOrder && !isWanted) canvas->SetEnabled(false);
     }
 }
 
