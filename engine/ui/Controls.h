@@ -24,7 +24,8 @@ public:
     void Focus();
     void Unfocus();
 
-    virtual void OnKey(const Keystroke&) {}  // while it has the focus
+    virtual void OnKey(const Keystroke&) {}                // while it has the focus
+    virtual bool IsLeftByEscape() const { return false; }  // and the game need not go back for it as well
     void OnDisable() override { Unfocus(); }
 
 protected:
@@ -112,6 +113,7 @@ public:
     int Value() const { return value_; }  // a place in the options; -1 is none
     void SetValue(int value);
     const std::vector<std::string>& Options() const { return options_; }
+    bool IsLeftByEscape() const override { return static_cast<bool>(list_); }
     void SetOptions(std::vector<std::string> options);
 
     void Present() override;
@@ -150,6 +152,7 @@ public:
     TextField();
     ~TextField() override;
     const std::string& Text() const { return text_; }
+    bool IsLeftByEscape() const override { return true; }
     void SetText(std::string text);
 
     void Present() override;

@@ -114,6 +114,8 @@ void Slider::OnKey(const Keystroke& stroke) {
     const float step = std::max((max_ - min_) / StepsOfTheKeys, wholeNumbers_ ? 1.0f : 0.0f);
     if (stroke.Pressed == Key::Left) SetValue(value_ - step);
     if (stroke.Pressed == Key::Right) SetValue(value_ + step);
+    if (stroke.Pressed == Key::Home) SetValue(min_);
+    if (stroke.Pressed == Key::End) SetValue(max_);
 }
 
 // Tabs

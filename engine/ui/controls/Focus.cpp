@@ -40,8 +40,7 @@ void HandleKeys() {
     for (const Keystroke& stroke : strokes) {
         Control* control = focused->Get();
         if (!control) return;
-        // A button has nothing to close.
-        *tookEscape |= stroke.Pressed == Key::Escape && !dynamic_cast<const Button*>(control);
+        *tookEscape |= stroke.Pressed == Key::Escape && control->IsLeftByEscape();
         if (stroke.Pressed == Key::Tab) FocusNext(*control, /*goesBack=*/stroke.Shift);
         else if (stroke.Pressed == Key::Escape) control->Unfocus();
         else control->OnKey(stroke);

@@ -104,8 +104,9 @@ TEST_F(Controls, TheGameCanTellAnEscapeThatOnlyClosedAList) {
     Press({Key::Escape});
     EXPECT_TRUE(Control::TookEscape());
     EXPECT_FALSE(IsOnScreen("Race"));
+    page.FormRow("Volume").Slider().Focus();
     Press({Key::Escape});
-    EXPECT_FALSE(Control::TookEscape());
+    EXPECT_FALSE(Control::TookEscape()) << "a slider has nothing to close";
 }
 
 TEST_F(Controls, AFieldEditsWholeLetters) {
