@@ -73,8 +73,7 @@ CITY_PART(Props, 90) {
     for (const PropsAuthoring* prop : KerbProps()) LineKerbs(city, *prop, crossings, props);
     if (!city.Settings().propsPhysics || city.Settings().PellowSimulation()) return;
     auto& bodies = city.Stage().Create("Props", &city.Root()).Add<PropBodies>();
-    for (const PropsAuthoring* prop : city.SubScene().GetAllInChildren<PropsAuthoring>())
-        bodies.Add(*prop, /*canFall=*/city.Settings().propsDamageSystemSupport);
+    for (const PropsAuthoring* prop : city.SubScene().GetAllInChildren<PropsAuthoring>()) bodies.Add(*prop);
 }
 
 }  // namespace city

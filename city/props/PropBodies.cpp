@@ -1,12 +1,13 @@
 #include "city/props/PropBodies.h"
 
-#include "city/graph/Components.h"
+#include "city/core/CullComponents.h"
 #include "city/props/BrokenPosts.h"
 #include "city/props/Components.h"
 #include "city/props/PropsAuthoring.h"
 #include "engine/entities/Query.h"
 #include "engine/entities/World.h"
 #include "engine/physics/Colliders.h"
+#include "engine/physics/Components.h"
 #include "engine/physics/PhysicsAuthoring.h"
 #include "engine/physics/RigidBody.h"
 #include "engine/scene/Describe.h"
@@ -23,15 +24,21 @@ namespace {
 Entity FindProp(EntityManager& entities, const Vec3& place) {
     constexpr float Same = 0.01f;
     Entity found;
-    Query<const PropsComponent>(entities).Each([&](Entity prop, const PropsComponent& placed) {
-        if (Distance(placed.InitialPosition, place) < Same) found = prop;
+    Query<const BodyRestingPlace>(entities).Each([&](Entity prop, const BodyRestingPlace& resting) {
+        if (Distance(resting.Position, place) < Same) found = prop;
     });
     return found;
 }
 
+// The systems of props put back what can be damaged. The others stand again once nobody is near.
+bool HasFallen(const EntityManager& entities, Entity prop) {
+    if (!entities.Has<PropsDamagedTag>(prop)) return entities.Exists(prop) && !entities.IsOn<CulledEventTag>(prop);
+    return entities.IsOn<PropsDamagedTag>(prop) || entities.IsOn<PropsProcessDamageTag>(prop);
+}
+
 }  // namespace
 
-void PropBodies::Add(const PropsAuthoring& prop, bool canFall) {
+void PropBodies::Add(const PropsAuthoring& prop) {
     const auto* weight = prop.Owner().Get<PhysicsBodyAuthoring>();
     SceneObject& standing = GetStage().Create(prop.Name(), &Owner());
     standing.SetPositionAndRotation(prop.Owner().Position(), prop.Owner().Rotation());
@@ -43,7 +50,7 @@ void PropBodies::Add(const PropsAuthoring& prop, bool canFall) {
         part.SetPositionAndRotation(holder.ToWorld(shape->center), holder.Rotation() * shape->rotation);
         part.Add<BoxCollider>().SetSize(shape->size * holder.Scale());
     }
-    if (!weight || !canFall) return;
+    if (!weight) return;
     auto& body = standing.Add<RigidBody>();
     body.SetMass(weight->mass);
     body.SetAngularDrag(weight->angularDamping);
@@ -70,10 +77,9 @@ void PropBodies::OnFrame() {
                 StandUp(body, entities);
                 continue;
             }
-            entities.Switch<PropsProcessDamageTag>(body.Prop, true);
+            if (entities.Has<PropsProcessDamageTag>(body.Prop)) entities.Switch<PropsProcessDamageTag>(body.Prop, true);
             BrokenPosts::BreakOff(entities, body.Prop, *body.Of);
-        } else if (!entities.Exists(body.Prop) ||
-                   !(entities.IsOn<PropsDamagedTag>(body.Prop) || entities.IsOn<PropsProcessDamageTag>(body.Prop))) {
+        } else if (!HasFallen(entities, body.Prop)) {
             StandUp(body, entities);
             continue;
         }

@@ -20,7 +20,7 @@ class PropsAuthoring;
 // is touched. The entity follows the one that falls, and the body is put back with its entity.
 class PropBodies : public Component {
 public:
-    void Add(const PropsAuthoring& prop, bool canFall);
+    void Add(const PropsAuthoring& prop);
 
     void OnStart() override;
     void OnFrame() override;

@@ -39,30 +39,33 @@ TEST(StreetProps, ACarOfTheTrafficKnocksOverWhatStandsInItsLane) {
     EXPECT_EQ(CountDamaged(city.Entities()), 1);
 }
 
-TEST(StreetProps, AreSolidToTheSceneObjectsOfTheHybridWorld) {
-    CityRun city("Scenes/HybridCity", [](CityValues& plan) { plan = {.Roads = {.Columns = 3, .Rows = 3}, .Cars = 0}; });
-    ASSERT_TRUE(city.Start());
-    Query<const LocalToWorld, On<HydrantTag>> hydrants(city.Entities());
-    ASSERT_GT(hydrants.Count(), 0);
-    hydrants.Each([](const LocalToWorld& at) { EXPECT_TRUE(CastRay(at.Position + Up, -Up, 0.5f)); });
+TEST(StreetProps, FallBeforeTheSceneObjectsOfTheHybridWorldAlsoWhereNoneBreaks) {
+    for (const bool canBreak : {true, false}) {
+        CityRun city("Scenes/HybridCity", [](CityValues& plan) { plan = {.Roads = {.Columns = 3, .Rows = 3}, .Cars = 0}; });
+        city.Settings().propsDamageSystemSupport = canBreak;
+        ASSERT_TRUE(city.Start());
+        Query<const LocalToWorld, On<HydrantTag>> hydrants(city.Entities());
+        ASSERT_GT(hydrants.Count(), 0);
+        hydrants.Each([](const LocalToWorld& at) { EXPECT_TRUE(CastRay(at.Position + Up, -Up, 0.5f)); });
 
-    // Something of a car's weight slides into one.
-    const Entity hydrant = hydrants.Snapshot().front();
-    const Vec3 place = city.Entities().Get<LocalToWorld>(hydrant).Position;
-    city.SetCullPoint(place);
-    SceneObject& car = city.Stage().Create("Car");
-    car.SetPosition(place + Vec3(-2, 0.7f, 0));
-    car.Add<BoxCollider>().SetSize({1.5f, 1, 1.5f});
-    car.Add<RigidBody>().SetMass(1500);
-    car.Get<RigidBody>()->SetVelocity({10, 0, 0});
-    city.Run(0.5);
-    EXPECT_TRUE(city.Entities().IsOn<PropsDamagedTag>(hydrant));
-    EXPECT_GT(Distance(city.Entities().Get<LocalToWorld>(hydrant).Position, place), 0.3f);
-    DestroyNow(&car);
-    city.SetCullPoint({0, 600, 0});
-    city.Run(0.3);
-    EXPECT_LT(Distance(city.Entities().Get<LocalToWorld>(hydrant).Position, place), 0.01f) << "it is put back";
-    EXPECT_TRUE(CastRay(place + Up, -Up, 0.5f));
+        // Something of a car's weight slides into one.
+        const Entity hydrant = hydrants.Snapshot().front();
+        const Vec3 place = city.Entities().Get<LocalToWorld>(hydrant).Position;
+        city.SetCullPoint(place);
+        SceneObject& car = city.Stage().Create("Car");
+        car.SetPosition(place + Vec3(-2, 0.7f, 0));
+        car.Add<BoxCollider>().SetSize({1.5f, 1, 1.5f});
+        car.Add<RigidBody>().SetMass(1500);
+        car.Get<RigidBody>()->SetVelocity({10, 0, 0});
+        city.Run(0.5);
+        EXPECT_EQ(city.Entities().IsOn<PropsDamagedTag>(hydrant), canBreak);
+        EXPECT_GT(Distance(city.Entities().Get<LocalToWorld>(hydrant).Position, place), 0.3f);
+        DestroyNow(&car);
+        city.SetCullPoint({0, 600, 0});
+        city.Run(0.3);
+        EXPECT_LT(Distance(city.Entities().Get<LocalToWorld>(hydrant).Position, place), 0.01f) << "it is put back";
+        EXPECT_TRUE(CastRay(place + Up, -Up, 0.5f));
+    }
 }
 
 // Both bodies of a player, in both worlds.

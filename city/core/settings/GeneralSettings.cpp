@@ -102,7 +102,7 @@ ASSET(GeneralSettingDataSimulation) {
     field("propsPhysics", &T::propsPhysics)
         .Label("Street furniture can fall")
         .ShowIf([](const T& on) { return on.PellowPhysics() || !on.PellowSimulation(); })
-        .Help("Lamps, traffic lights and bins, when a car runs into them");
+        .Help("Lamps, traffic lights and bins, when a car runs into them. Off: it drives through them");
     field("propsDamageSystemSupport", &T::propsDamageSystemSupport)
         .Label("Street furniture can break")
         .ShowIf([](const T& on) { return on.propsPhysics && (on.PellowPhysics() || !on.PellowSimulation()); })
