@@ -48,15 +48,23 @@ ASSET(CityPlan) {
     transport("buses", &TransportPlan::Buses)
         .Range(0, 24)
         .Help("How many run on the two bus lines. Lines need 4 x 4 crossings");
-    transport("trams", &TransportPlan::Trams).Range(0, 12).Help("How many run on the tram line");
+    transport("trams", &TransportPlan::Trams)
+        .Range(0, 12)
+        .ShowIf([](const CityPlan& plan) { return plan.HasGrid() && plan.HasCarsOfEntities(); })
+        .Help("How many run on the tram line");
     transport("trains", &TransportPlan::Trains).Range(0, 6).Help("How many run on the ring around the city");
     transport("carPark", &TransportPlan::HasCarPark).Help("A street of 100 m or more becomes one, with twelve places");
     field("seed", &CityPlan::Seed).Range(0, 1'000'000).Label("Random seed").Help("Another number, another city life");
 
-    const auto overriding = [&]<typename T>(std::string_view switchName, std::string_view switchLabel, std::string_view name,
-                                            Override<T> CityValues::*member) {
-        field(switchName, member, &Override<T>::IsOn).Label(switchLabel).Help("In place of what the city's other settings say");
-        return field(name, member, &Override<T>::Value).ShowIf(switchName);
+    const auto overriding = [&]<typename T>(
+                                std::string_view switchName, std::string_view switchLabel, std::string_view name,
+                                Override<T> CityValues::*member,
+                                bool (*acts)(const CityPlan&) = [](const CityPlan&) { return true; }) {
+        field(switchName, member, &Override<T>::IsOn)
+            .ShowIf(acts)
+            .Label(switchLabel)
+            .Help("In place of what the city's other settings say");
+        return field(name, member, &Override<T>::Value).ShowIf(acts).ShowIf(switchName);
     };
     overriding("overrideCullMethod", "Choose what may rest", "cullMethod", &CityPlan::CullMethod)
         .Label("What may rest")
@@ -70,10 +78,13 @@ ASSET(CityPlan) {
         .Range(0, 9999)
         .Unit("m")
         .Help("From the camera, so that you don't see them come out of nothing");
-    overriding("overrideBodies", "Choose the physics of cars", "bodies", &CityPlan::Bodies)
+    overriding("overrideBodies", "Choose the physics of cars", "bodies", &CityPlan::Bodies,
+               [](const CityPlan& plan) { return plan.HasCarsOfEntities(); })
         .Label("Cars in view")
         .Help("The more they can do, the more time each of them costs");
 }
+
+bool CityPlan::HasCarsOfEntities() const { return !settings || settings->PellowSimulation(); }
 
 void CityPlan::ClampToRanges() {
     SettingsAsset* owner = this;

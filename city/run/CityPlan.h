@@ -57,6 +57,7 @@ public:
     Ref<CullConfig> culling;
 
     bool HasGrid() const { return RoadsFile.empty(); }
+    bool HasCarsOfEntities() const;  // in the hybrid world their physics are given, and no trams run
     // Brings each number into its range, with a warning. Loading does so too, but a menu can write any number.
     void ClampToRanges();
 };
