@@ -115,7 +115,7 @@ RoomPlayer* MasterClient();
 RoomPlayer* FindPlayer(int32_t actorNumber);
 bool IsMasterClient();
 // Tells the service that the master client does nothing. When most of the others say so, from at least two addresses, it is
-// thrown out, and the next one leads. Otherwise OnNobodyLeads may follow.
+// sent out of the room, and the next one leads. Otherwise OnNobodyLeads may follow.
 void MissLead();
 
 // Each holds here at once, and its hook runs inside the call. An empty value removes its entry.

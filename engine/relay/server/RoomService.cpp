@@ -352,8 +352,10 @@ void RoomService::Seat(Guest& guest, Room& room, const std::string& nickName, co
     for (const auto& [each, other] : room.Members) tellStates(other.States);
 }
 
-void RoomService::Leave(Guest& guest, const LeaveMessage&) {
-    TakeOut(guest, /*mayReturn=*/false);
+void RoomService::Leave(Guest& guest, const LeaveMessage&) { SendOut(guest, /*mayReturn=*/false); }
+
+void RoomService::SendOut(Guest& guest, bool mayReturn) {
+    TakeOut(guest, mayReturn);
     Tell(guest, LeftMessage());
     TellCounts(guest);
 }
@@ -373,9 +375,7 @@ void RoomService::MissLead(Guest& guest, const MissLeadMessage& message) {
         return;
     }
     room.IdleAddresses.insert(master.Address);
-    NetworkConnection& line = master.Line->Line;
-    line.Close("the others have waited for its lead in vain");
-    End(line);
+    SendOut(*master.Line, /*mayReturn=*/true);  // an honest player is back at once, and plays on without the lead
 }
 
 void RoomService::TakeOut(Guest& guest, bool mayReturn) {

@@ -83,6 +83,7 @@ private:
     static void Seat(Guest& guest, Room& room, const std::string& nickName, const RoomTable& properties);
     void Leave(Guest& guest, const LeaveMessage&);
     void MissLead(Guest& guest, const MissLeadMessage& message);
+    void SendOut(Guest& guest, bool mayReturn);  // to the lobby's door
     void TakeOut(Guest& guest, bool mayReturn);
     void ForgetAbsent();
 

@@ -342,6 +342,15 @@ void MPConnection::LeaveRoomWithoutLead() {
     Trouble = "The player who led that match did nothing. Looking for others ...";
 }
 
+// The others had missed this player's lead. The room keeps his place.
+void MPConnection::OnLeftRoom() {
+    const bool wasSentOut = isInMatch_ && RoomClient::IsConnected();
+    if (!wasSentOut) return;
+    GoToMenu();
+    earlyJoin_ = true;
+    Trouble = "The others waited for your game. Going back into the match ...";
+}
+
 void MPConnection::OnPlayerLeftRoom(RoomPlayer& player) { MPDebug::Log(MPPlayer::GetName(player) + " left the game"); }
 
 // Names

@@ -251,13 +251,17 @@ TEST(RoomLead, StaysWithWhoeverHasJustLoadedALevel) {
         });
         play(1);
     }
-    den.Do([&] { players[0].Say(LoadingMessage{.IsLoading = true}); });
+    bool isSentOut = false;
+    den.Do([&] {
+        players[0].Line.Handle<LeftMessage>(nullptr, [&](const auto&) { isSentOut = true; });
+        players[0].Say(LoadingMessage{.IsLoading = true});
+    });
     play(30);
     den.Do([&] { players[0].Say(LoadingMessage{.IsLoading = false}); });
     play(5);
-    EXPECT_FALSE(players[0].ClosedFor);
+    EXPECT_FALSE(isSentOut);
     play(5);
-    EXPECT_TRUE(players[0].ClosedFor) << "she does nothing";
+    EXPECT_TRUE(isSentOut) << "she does nothing";
     den.Do([&] { players.clear(); });
 }
 

@@ -2,7 +2,7 @@
 #include "game/match/Gameplay.h"
 #include "tests/game/match/TestMatch.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include <filesystem>
 
@@ -152,6 +152,34 @@ TEST_P(IdleLeader, IsReplacedByWhoeverWaitsForIt) {
 }
 INSTANTIATE_TEST_SUITE_P(That, IdleLeader, testing::Bool(),
                          [](const auto& info) { return info.param ? "BeginsNoRound" : "GivesNoCharacters"; });
+
+// Two strangers say so of a host who is alone with them.
+TEST(Match, GoesOnForWhoeverHasLostItsLead) {
+    TestMatch match({.Players = 1, .Countdown = -1, .Round = 1e5f});
+    std::vector<TestPeer*> players;
+    for (const char* name : {"Ann", "Eve", "Finn"}) {
+        players.push_back(&match.Open(name));
+        players.back()->Do([&] {
+            Loopback::OwnAddress() = name;
+            MPConnection::Instance()->TryJoinRoom();
+        });
+        match.Run(3);
+    }
+    const auto leader = [&] {
+        return players[0]->Do([] { return RoomClient::MasterClient() ? RoomClient::MasterClient()->NickName() : ""; });
+    };
+    match.Run(10);
+    EXPECT_EQ(leader(), "Ann");
+    for (TestPeer* stranger : {players[1], players[2]}) {
+        stranger->Do([] {
+            DestroyNow(&Ref(MPLocalPlayer::Instance())->Owner());
+            RoomClient::MissLead();
+        });
+    }
+    match.Run(5);
+    EXPECT_EQ(leader(), "Eve");
+    EXPECT_THAT(FiguresOf(*players[0]), testing::HasSubstr("Ann"));
+}
 
 TEST_F(ThreePlayers, StandWhereTheyStoodWhenTheyComeBack) {
     const std::string folder = testing::TempDir() + "dora";
