@@ -1,5 +1,6 @@
 // The buttons of bus lines and stops.
 #include "city/editor/EditingView.h"
+#include "city/road/LaneRules.h"
 #include "city/road/RoadParent.h"
 #include "city/road/RoadSegmentCreator.h"
 #include "city/transport/StreetFittings.h"
@@ -59,55 +60,6 @@ EDIT_ACTION(
     TrafficPublicRoute, "Run buses", [](TrafficPublicRoute& line) { LinePen::RunTrams(line, false); }, HasTrams);
 
 // Stops.
-
-// What a designer has said of the lanes of a street. The pieces into which a stop cuts it keep that.
-class LaneRules {
-public:
-    LaneRules(const TrafficNode& from, const TrafficNode& to) {
-        Visit({&from, &to}, [&](Path& path, bool isForward) { rules_.push_back({isForward, path.SourceLaneIndex(), path}); });
-    }
-    // `nodes`: in the order in which they lie along the street now.
-    void GiveTo(const std::vector<const TrafficNode*>& nodes) const {
-        Visit(nodes, [&](Path& path, bool isForward) {
-            const auto isSame = [&](const Rule& rule) {
-                return rule.IsForward == isForward && rule.Lane == path.SourceLaneIndex();
-            };
-            const auto rule = std::ranges::find_if(rules_, isSame);
-            if (rule == rules_.end()) return;
-            path.rail = rule->Rail;
-            path.trafficGroupMask = rule->Mask;
-            path.priority = rule->Priority;
-        });
-    }
-
-private:
-    struct Rule {
-        Rule(bool isForward, int lane, const Path& path)
-            : IsForward(isForward), Lane(lane), Rail(path.rail), Mask(path.trafficGroupMask), Priority(path.priority) {}
-        bool IsForward;
-        int Lane;
-        bool Rail;
-        TrafficGroupMask Mask;
-        int Priority;
-    };
-
-    // Each path from one of the nodes to the next one or back.
-    static void Visit(const std::vector<const TrafficNode*>& nodes, auto&& visit) {
-        for (size_t i = 1; i < nodes.size(); ++i) {
-            for (const bool isForward : {true, false}) {
-                const TrafficNode &from = *nodes[isForward ? i - 1 : i], &to = *nodes[isForward ? i : i - 1];
-                for (const auto* lanes : {&from.lanes, &from.externalLanes}) {
-                    for (const LaneArray& lane : *lanes) {
-                        for (const Ref<Path>& path : lane.paths)
-                            if (path && path->connectedTrafficNode == &to) visit(*path, isForward);
-                    }
-                }
-            }
-        }
-    }
-
-    std::vector<Rule> rules_;
-};
 
 struct NewStop {
     TrafficNode* Node = nullptr;            // none, after a line in the log, where there is no room

@@ -1,5 +1,6 @@
 #include "city/road/DrawnStreet.h"
 
+#include "city/road/LaneRules.h"
 #include "city/road/PathHelper.h"
 #include "city/road/RoadParent.h"
 #include "city/road/RoadSegment.h"
@@ -83,6 +84,14 @@ float DrawnStreet::HalfWidth() const {
     return std::max(node.CalculatedRouteWidth(), toFootpath) + HalfCar;
 }
 
+std::optional<Vec3> DrawnStreet::FindSharpBend() const {
+    const std::vector<Vec3> points = CustomPath() ? PathHelper::ControlPoints(*CustomPath()) : std::vector<Vec3>();
+    for (size_t i = 1; i + 1 < points.size(); ++i) {
+        if (StreetBend::RadiusAt(points, i) < LeastRadius()) return points[i];
+    }
+    return std::nullopt;
+}
+
 void DrawnStreet::WarnOfTraps() const {
     const Path* line = CustomPath();
     if (!line) return;
@@ -93,12 +102,11 @@ void DrawnStreet::WarnOfTraps() const {
             "of it with a junction between them.",
             PathInScene(segment_), place->x, place->z);
     }
-    for (size_t i = 1; i + 1 < points.size(); ++i) {
-        if (StreetBend::RadiusAt(points, i) >= LeastRadius()) continue;
-        return Log::Warning(
+    if (const std::optional<Vec3> bend = FindSharpBend()) {
+        Log::Warning(
             "{} bends too sharply at {:.0f}, {:.0f} for long vehicles, or for people beside it. Move the points around that "
             "corner farther apart, and round the bends.",
-            PathInScene(segment_), points[i].x, points[i].z);
+            PathInScene(segment_), bend->x, bend->z);
     }
 }
 
@@ -165,12 +173,14 @@ RoadSegmentCreator* DrawnStreet::CutCustomPath(const Vec3& point, float gap) {
 RoadSegmentCreator& DrawnStreet::SplitInto(std::span<const Vec3> points, std::span<const Vec3> pointsOfOther) {
     joinsLanes = false;
     TrafficNode* last = segment_.TryToGetNode(1);
+    const LaneRules rules(*segment_.TryToGetNode(0), *last);
     const Path* onwards = last->GetAnyPath(/*external=*/true);
     TrafficNode* beyond = onwards ? onwards->connectedTrafficNode.Get() : nullptr;
     last->LeaveNeighbour();
     RoadSegmentCreator& other = segment_.GetStage().Copy(segment_, segment_.Owner().Parent());
     other.Clear();
     other.drawnStreet.SetCustomPath(pointsOfOther);
+    rules.GiveTo({other.TryToGetNode(0), other.TryToGetNode(1)});
     if (auto* segment = other.Owner().Get<RoadSegment>()) segment->RegenerateIds();
     SetCustomPath(points);
     TrafficNode &farEnd = *other.TryToGetNode(1), &cut = *segment_.TryToGetNode(1);
@@ -303,9 +313,12 @@ void DrawnStreet::IterateOffsetLanes(Action&& action) {
 
 void DrawnStreet::CreateOffsetPaths() {
     if (!CustomPath()) return;
+    const TrafficNode &from = *segment_.TryToGetNode(0), &to = *segment_.TryToGetNode(1);
+    const LaneRules rules(from, to);
     ClearOffsetPaths();
     segment_.crosswalks.ClearCornerNodes();
     IterateOffsetLanes([this](int position) { CreateLanes(position); });
+    rules.GiveTo({&from, &to});
     if (generateSpawnNodes) segment_.GeneratePathSpawnNodes();
     CreateOffsetPedestrianNodes();
 }
