@@ -95,9 +95,10 @@ static float RoomForTail(float radius, float laneWidth) {
 }
 
 StreetBend StreetBend::At(std::span<const Vec3> line, size_t index, float laneWidth) {
-    constexpr float Longest = 2;  // outside, where a needle would reach across other streets
+    constexpr float Longest = 2;    // outside, where a needle would reach across other streets
+    constexpr float Innermost = 4;  // inside, where it would do so once the line nearly turns back
     const Vec3 in = Normalized(Flat(line[index] - line[index - 1])), out = Normalized(Flat(line[index + 1] - line[index]));
-    const float miter = 1 / std::max(std::cos(AngleBetween(in, out) / 2), 0.01f);
+    const float miter = 1 / std::max(std::cos(AngleBetween(in, out) / 2), 1 / Innermost);
     const bool isLeftTurn = Cross(in, out).y < 0;
     StreetBend bend{.LeftMiter = isLeftTurn ? miter : std::min(miter, Longest),
                     .RightMiter = isLeftTurn ? std::min(miter, Longest) : miter};
