@@ -28,6 +28,7 @@ public:
     void BakePathData();
     // Names what traffic could not cope with, after baking: streets without a way out, kinks, and bends that are too sharp.
     void WarnOfTraps() const;
+    void WarnOfCrossings() const;  // without a junction. Baking does so, too
     void ProcessPedestrianNodes();
     void ConnectPedestrianNodes();
     // Destroys the paths that lead nowhere, in all loaded scenes.

@@ -219,15 +219,10 @@ void WarnOfStreetsTooClose(const std::vector<RoadSegment*>& segments) {
     }
 }
 
-void BakeStreetCrossings(const std::vector<RoadSegment*>& segments) {
-    std::vector<Streets> streets = StreetsOf(segments);
+static void WarnOf(const std::vector<StreetCrossing>& crossings) {
+    constexpr float WidestRoad = 25;
     std::vector<Vec3> named;
-    for (const StreetCrossing& crossing : FindStreetCrossings(streets)) {
-        crossing.One->Source->intersects.push_back({crossing.Other->Source, crossing.Point, crossing.Waypoint, false});
-        crossing.Other->Source->intersects.push_back({crossing.One->Source, crossing.Point, crossing.OtherWaypoint, false});
-        crossing.One->Source->SortIntersectsByDistance();
-        crossing.Other->Source->SortIntersectsByDistance();
-        constexpr float WidestRoad = 25;
+    for (const StreetCrossing& crossing : crossings) {
         const auto isThere = [&](const Vec3& place) { return Distance(place, crossing.Point) < WidestRoad; };
         if (std::ranges::any_of(named, isThere)) continue;
         named.push_back(crossing.Point);
@@ -236,6 +231,23 @@ void BakeStreetCrossings(const std::vector<RoadSegment*>& segments) {
             "touch or get stuck. Put a junction there, or lead one of them elsewhere.",
             crossing.Point.x, crossing.Point.z, PathInScene(*crossing.One->Source), PathInScene(*crossing.Other->Source));
     }
+}
+
+void WarnOfStreetCrossings(const std::vector<RoadSegment*>& segments) {
+    std::vector<Streets> streets = StreetsOf(segments);
+    WarnOf(FindStreetCrossings(streets));
+}
+
+void BakeStreetCrossings(const std::vector<RoadSegment*>& segments) {
+    std::vector<Streets> streets = StreetsOf(segments);
+    const std::vector<StreetCrossing> crossings = FindStreetCrossings(streets);
+    for (const StreetCrossing& crossing : crossings) {
+        crossing.One->Source->intersects.push_back({crossing.Other->Source, crossing.Point, crossing.Waypoint, false});
+        crossing.Other->Source->intersects.push_back({crossing.One->Source, crossing.Point, crossing.OtherWaypoint, false});
+        crossing.One->Source->SortIntersectsByDistance();
+        crossing.Other->Source->SortIntersectsByDistance();
+    }
+    WarnOf(crossings);
 }
 
 void RemoveStreetsThatCross(const std::vector<RoadSegment*>& segments) {

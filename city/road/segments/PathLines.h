@@ -46,5 +46,6 @@ void RemoveStreetsThatCross(const std::vector<RoadSegment*>& segments);
 
 // A street may have been drawn across another one. Cars then slow down for each other, and a warning names the place.
 void BakeStreetCrossings(const std::vector<RoadSegment*>& segments);
+void WarnOfStreetCrossings(const std::vector<RoadSegment*>& segments);  // the warnings alone
 
 }  // namespace city

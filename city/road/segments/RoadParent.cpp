@@ -211,6 +211,8 @@ void RoadParent::WarnOfTraps() const {
     }
 }
 
+void RoadParent::WarnOfCrossings() const { WarnOfStreetCrossings(Owner().GetAllInChildren<RoadSegment>()); }
+
 void RoadParent::ProcessPedestrianNodes() {
     for (PedestrianNode* node : GetStage().FindAll<PedestrianNode>()) node->BakeConnections(pedestrianSubNodeDistance);
 }

@@ -1,0 +1,30 @@
+#pragma once
+
+#include "engine/base/Log.h"
+
+#include <optional>
+#include <set>
+#include <string>
+#include <vector>
+
+namespace engine {
+class Stage;
+}
+
+namespace city {
+
+// What traffic could not cope with. A designer reads of a fault in the moment in which he makes it, and no second time before
+// he saves.
+class RoadFaults {
+public:
+    void LearnAll(const Stage& stage);  // unless it knows them
+    void Forget() { known_.reset(); }   // another scene is there
+    void TellNew(const Stage& stage);
+    static void TellAll(const Stage& stage);
+
+private:
+    static std::vector<LogLine> Find(const Stage& stage);
+    std::optional<std::set<std::string>> known_;
+};
+
+}  // namespace city
