@@ -29,7 +29,7 @@ bool IsWithin(float reach, const EditCamera& camera, const Vec3& point) {
     return Distance(camera.Lens().Owner().Position(), point) < reach;
 }
 
-bool LeadsNowhere(const TrafficNode& node) { return node.HasLeftLanes() && !node.IgnoreEmptyLanes() && !NeighbourOf(node); }
+bool LeadsNowhere(const TrafficNode& node) { return node.HasLeftLanes() && !NeighbourOf(node); }
 
 ParkingLineBuilder* DraftNear(Object* picked) {
     auto* parking = picked ? ObjectOf(*picked).GetInParents<ParkingLineBuilder>(/*includeInactive=*/true) : nullptr;

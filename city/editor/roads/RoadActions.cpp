@@ -55,7 +55,12 @@ EDIT_ACTION(
 EDIT_ACTION(
     Creator, "Snap to surface", [](Creator& creator) { creator.drawnStreet.SnapToSurfaceCustomPath(); }, IsDrawn);
 EDIT_ACTION(
-    Creator, "Add an arm", [](Creator& creator) { View().Pick(creator.AddArm()); }, CanGetArm);
+    Creator, "Add an arm",
+    [](Creator& creator) {
+        View().Pick(creator.AddArm());
+        View().Tools().Connect();
+    },
+    CanGetArm);
 EDIT_ACTION(Creator, "Make paths anew", &Creator::RebuildJunction, CanMakePaths);
 EDIT_ACTION(
     Creator, "Make room for lanes", [](Creator& creator) { View().Tools().MakeRoomForLanes(creator); },
@@ -68,6 +73,9 @@ EDIT_ACTION(Creator, "Keep as template", SaveAsTemplate);
 // Paths.
 
 bool IsStraight(const Path& path) { return path.pathCurveType == PathCurveType::StraightLine; }
+
+// Where its lanes are told how many there are, and whether they all run one way.
+bool IsInStreet(const Path& path) { return !path.IsExternal() && CreatorOf(path) && IsDrawn(*CreatorOf(path)); }
 
 bool CanGetArrow(const Path& path) {
     return path.EnterOfCrossroad() && path.GetParent()->HasLights() && !path.HasCustomLight() && CreatorOf(path);
@@ -101,6 +109,8 @@ void DraftPlaces(Path& lane) {
     View().Pick(&parking);
 }
 
+EDIT_ACTION(
+    Path, "Go to its street", [](Path& path) { View().Pick(CreatorOf(path)); }, IsInStreet);
 EDIT_ACTION(
     Path, "Give an arrow", [](Path& path) { CreatorOf(path)->lights.GiveArrow(path); }, CanGetArrow);
 EDIT_ACTION(

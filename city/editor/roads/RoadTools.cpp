@@ -1,5 +1,6 @@
 #include "city/editor/roads/RoadTools.h"
 
+#include "city/editor/roads/StreetEnds.h"
 #include "city/road/CityEditorBookmarks.h"
 #include "city/road/NeighbourStreets.h"
 #include "city/road/ParkingLineBuilder.h"
@@ -80,6 +81,7 @@ bool IsOnlyWayOfItsLane(const Path& path) {
 // would pass the control nodes of the next bend and leave a zigzag. The other end and the parking places stay where they are.
 void PullStreetAlong(RoadSegmentCreator& street, const TrafficNode& end, const Vec3& offset) {
     constexpr float LongestPull = 80, AroundOthers = 15, Pavement = 4;
+    constexpr float LastStretch = 4;  // of a street that is cut: it gives the direction, and has to come along
     const Vec3 from = end.Owner().Position();
     const float whole = static_cast<float>(end.laneCount) * end.laneWidth + end.dividerWidth / 2 + Pavement;
     float reach = LongestPull;
@@ -89,10 +91,12 @@ void PullStreetAlong(RoadSegmentCreator& street, const TrafficNode& end, const V
         ends += !street.IsParkingPlace(*other);
         if (other != &end) reach = std::min(reach, Distance(other->Owner().Position(), from) - AroundOthers);
     }
-    if (ends != 2 || reach <= whole || street.IsParkingPlace(end) || !street.IsCustom(/*includeStraight=*/true)) return;
+    if (ends != 2 || street.IsParkingPlace(end) || !street.IsCustom(/*includeStraight=*/true)) return;
 
     const auto pulled = [&](const Vec3& point) {
-        return point + offset * std::clamp((reach - Distance(point, from)) / (reach - whole), 0.0f, 1.0f);
+        const float distance = Distance(point, from);
+        if (reach <= whole) return distance < LastStretch ? point + offset : point;
+        return point + offset * std::clamp((reach - distance) / (reach - whole), 0.0f, 1.0f);
     };
     for (Path* path : street.Owner().GetAllInChildren<Path>(/*includeInactive=*/true)) {
         std::vector<Vec3> points = PathHelper::ControlPoints(*path);
@@ -119,6 +123,18 @@ void RemovePathsAgainst(const TrafficNode& node) {
 bool HasParkingPlaces(const RoadSegmentCreator& segment) {
     const auto* parking = segment.Owner().Get<ParkingLineBuilder>();
     return parking && !parking->lineDatas.empty();
+}
+
+// To all lanes of a drawn street. When they are laid anew, they keep what they had.
+void GivePriority(const RoadSegmentCreator& street) {
+    for (const int end : {0, 1}) {
+        const TrafficNode* node = street.drawnStreet.CustomPath() ? street.TryToGetNode(end) : nullptr;
+        const auto give = [&](Path& lane) {
+            const TrafficNode* next = lane.connectedTrafficNode.Get();
+            if (next && !street.IsParkingPlace(*next)) lane.priority = street.straightRoadPriority;
+        };
+        if (node) TrafficNodeExtension::IteratePaths(*node, /*external=*/false, give);
+    }
 }
 
 void TakeLaneChangeBack(TrafficNode& node, std::string_view field) {
@@ -187,6 +203,8 @@ Object* MainPartOf(Object* picked) {
 Vec3 PlaceOf(Object& picked) {
     if (ParkingLineBuilder* draft = DraftOf(picked)) return draft->LineStartPointWorld();
     const Path* path = PartOf<Path>(picked);
+    const auto* street = PartOf<RoadSegmentCreator>(picked);
+    if (street && street->drawnStreet.CustomPath()) path = street->drawnStreet.CustomPath();  // its object stays behind
     return path ? path->GetMiddlePosition() : ObjectOf(picked).Position();
 }
 
@@ -399,8 +417,8 @@ void RoadTools::Move(Object& picked, const Vec3& position) {
     }
     const bool isSegment = creator && &creator->Owner() == &object;
     const std::vector<TrafficNode*> ends = isSegment ? StreetEndsBefore(*creator) : std::vector<TrafficNode*>();
-    const Vec3 offset = position - object.Position();
-    object.SetPosition(position);
+    const Vec3 offset = position - PlaceOf(picked);
+    object.SetPosition(object.Position() + offset);
     if (!isSegment) return;
     for (TrafficNode* node : object.GetAllInChildren<TrafficNode>()) creator->UpdatePaths(*node);
     for (TrafficNode* end : ends) Move(*end, end->Owner().Position() + offset);
@@ -459,7 +477,12 @@ static bool CutStreetBelow(SceneObject& junction) {
 
 void RoadTools::EndMove(Object& picked) {
     if (!PartOf<RoadSegment>(picked) || DraftOf(picked)) return;
-    if (CutStreetBelow(ObjectOf(picked)) || IsConnected(ObjectOf(picked))) Connect();
+    if (CutStreetBelow(ObjectOf(picked)) || IsConnected(ObjectOf(picked))) ConnectMoved(picked);
+}
+
+void RoadTools::ConnectMoved(Object& segment) {
+    Connect();
+    if (RoadSegmentCreator* creator = CreatorOf(segment); creator && LeadStreetsAnew(*creator, Placer())) Connect();
 }
 
 void RoadTools::MoveControlNode(Path& path, int index, const Vec3& position) {
@@ -507,7 +530,7 @@ void RoadTools::Turn(Object& picked, float degrees) {
     if (auto* segment = object.Get<RoadSegment>()) {
         const bool wasConnected = IsConnected(object);
         Placer().RotateSegment(*segment, {0, degrees, 0});
-        if (wasConnected) Connect();
+        if (wasConnected) ConnectMoved(picked);
     } else if (CanMove(picked)) {
         object.SetRotation(rotation);
     }
@@ -563,6 +586,7 @@ void RoadTools::AfterChange(Component& component, std::string_view field) {
     RoadSegmentCreator* creator = CreatorOf(component);
     if (&component == creator) {
         creator->drawnStreet.joinsLanes = false;
+        if (field == "straightRoadPriority") GivePriority(*creator);
         if (!field.starts_with("autoSnap") && field != "roundAngle") Rebuild(*creator);
     } else if (auto* node = dynamic_cast<TrafficNode*>(&component)) {
         const bool hasOtherLanes = creator && (field == "laneCount" || field == "isOneWay" || field == "isEndOfOneWay");
@@ -602,7 +626,6 @@ void RoadTools::MakeRoomForLanes(RoadSegmentCreator& junction) {
 
 void RoadTools::Rebuild(RoadSegmentCreator& creator) {
     KeepNeighbours(creator, [&] { creator.Recalculate(); });
-    creator.drawnStreet.WarnOfTraps();
 }
 
 // Rays alone would lose those that were dragged aside.
@@ -653,6 +676,15 @@ static std::vector<Vec3> Shortened(std::vector<Vec3> line, float metres) {
     return line;
 }
 
+// Metres that a street's end lacks before the next segment. A junction may also have grown over it.
+static float LackOfRoom(const TrafficNode& node, const TrafficNode& next) {
+    constexpr float Touching = 1;
+    const Vec3 way = node.Owner().Position() - next.Owner().Position();
+    const float ahead = Dot(way, next.Owner().Forward());
+    const bool isOvergrown = ahead < Touching && Length(way) < RoomToMerge;
+    return std::max(RoomBetween(node, next) - Length(way), isOvergrown ? DrawnStreet::Gap - ahead : 0);
+}
+
 // Two streets may lie so close together that lanes could neither merge nor move over between them.
 void RoadTools::MakeRoomToMerge(const RoadParent& roads) {
     constexpr float Shortest = 8;  // metres that are left of a street's last stretch
@@ -661,11 +693,10 @@ void RoadTools::MakeRoomToMerge(const RoadParent& roads) {
             const Path* line = street->drawnStreet.CustomPath();
             TrafficNode* node = line ? street->TryToGetNode(end) : nullptr;
             const TrafficNode* next = node ? NeighbourOf(*node) : nullptr;
-            if (!next) continue;
+            const float lack = next ? LackOfRoom(*node, *next) : 0;
+            if (lack <= 1) continue;
             const Vec3 place = node->Owner().Position();
             const Vec3 inwards = line->nodes[end == 0 ? 1 : line->nodes.size() - 2]->Position() - place;
-            const float lack = RoomBetween(*node, *next) - Distance(place, next->Owner().Position());
-            if (lack <= 1) continue;
             if (Length(inwards) > lack + Shortest) {
                 street->MoveTrafficNode(*node, place + Normalized(inwards) * lack, node->Owner().Rotation());
             } else if (line->GetPathLength() > lack + Shortest && !HasParkingPlaces(*street)) {  // it ends in a bend

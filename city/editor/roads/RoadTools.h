@@ -65,6 +65,7 @@ public:
 private:
     void Use(Component& tool);
     void EnsureRoads();
+    void ConnectMoved(Object& segment);
     void AfterLaneChange(RoadSegmentCreator& segment, const TrafficNode& node);
     void KeepNeighbours(RoadSegmentCreator& segment, const std::function<void()>& work);
     static std::vector<TrafficNode*> StreetEndsBefore(const RoadSegmentCreator& segment);

@@ -1,5 +1,6 @@
 #include "city/editor/roads/StreetPen.h"
 
+#include "city/editor/roads/StreetEnds.h"
 #include "city/road/NeighbourStreets.h"
 #include "city/road/PathHelper.h"
 #include "city/road/RoadSegmentCreator.h"
@@ -20,26 +21,10 @@ static bool IsLoose(const RoadSegmentCreator& street) {
                                 [&](int end) { return street.TryToGetNode(end)->GetAnyPath(/*external=*/true); });
 }
 
-static bool LiesAhead(const TrafficNode& node, const Vec3& point) {
-    constexpr float Slant = 0.15f;
-    const Vec3 way = point - node.Owner().Position();
-    const float metres = Dot(way, node.Owner().Forward());
-    return metres >= 0 && Length(Flat(way - node.Owner().Forward() * metres)) <= Slant * metres;
-}
-
 // Of a node, if the point lies nearly ahead of it.
 static Vec3 IntoLine(const TrafficNode& node, const Vec3& point) {
     const Vec3 way = point - node.Owner().Position(), ahead = node.Owner().Forward();
     return LiesAhead(node, point) ? point - Flat(way - ahead * Dot(way, ahead)) : point;
-}
-
-// A street runs straight away from a node. Towards a point nearly ahead it needs no more; on the way to any other one it first
-// leads so far that buses get round the bend.
-static std::vector<Vec3> LeadAway(const TrafficNode& node, const Vec3& next) {
-    constexpr float Gap = 20, LeastGap = 5, Lead = 25;  // metres before the node, in which lanes fan out and merge
-    const Vec3 from = node.Owner().Position(), ahead = node.Owner().Forward();
-    if (!LiesAhead(node, next)) return {from + ahead * Gap, from + ahead * (Gap + Lead)};
-    return {from + ahead * std::clamp(Dot(next - from, ahead) / 3, LeastGap, Gap)};
 }
 
 void StreetPen::Begin() {
@@ -167,7 +152,6 @@ void StreetPen::Finish(RoadTools& tools) {
     if (joined_) tools.Connect();
     if (!street_) return;
     if (LayJunctionsAlong(*street_, tools.Placer()) > 0) tools.Connect();
-    street_->drawnStreet.WarnOfTraps();
 }
 
 void StreetPen::Draw(DrawList& list, const PointerRay& pointer) const {

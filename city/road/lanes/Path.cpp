@@ -142,8 +142,13 @@ int Path::GetTargetWaypointIndexByPoint(const Vec3& point) const {
 Vec3 Path::GetMiddlePosition() const {
     const std::vector<Vec3> points = WaypointPositions();
     if (points.empty()) return Owner().Position();
-    if (points.size() == 2) return (points[0] + points[1]) * 0.5f;
-    return points[(points.size() - 1) / 2];
+    float left = GetPathLength() / 2;
+    for (size_t i = 1; i < points.size(); ++i) {
+        const float stretch = Distance(points[i - 1], points[i]);
+        if (left < stretch) return Lerp(points[i - 1], points[i], left / stretch);
+        left -= stretch;
+    }
+    return points.back();
 }
 
 int Path::TargetWaypointCount() const {
