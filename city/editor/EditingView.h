@@ -1,6 +1,7 @@
 #pragma once
 
 #include "city/editor/roads/Handles.h"
+#include "city/editor/roads/RoadFaults.h"
 #include "city/editor/roads/RoadTools.h"
 #include "city/editor/roads/StreetPen.h"
 #include "city/editor/transport/LinePen.h"
@@ -10,6 +11,8 @@
 #include "city/editor/view/Toolbar.h"
 #include "city/ground/CityLayout.h"
 #include "engine/entities/RecordRef.h"
+
+#include <filesystem>
 
 namespace engine {
 class Input;
@@ -26,6 +29,8 @@ public:
     // A scene that has no file begins empty. Its builders do not run, so it is saved as it was written.
     static EditingView& Open(Stage& stage, const std::string& path);
     static EditingView* Current();  // null while there is none
+    // What a person means by the name of a scene to edit: without a folder, one in content/Scenes.
+    static std::string PathOfTyped(std::string_view name);
 
     Scene& Edited() const { return *edited_; }
     const std::string& ScenePath() const { return path_; }
@@ -55,7 +60,7 @@ public:
     void MarkChanged(SettingsAsset& asset);  // it is saved with the scene
     bool IsDrawing() const { return pen_.IsDrawing() || lines_.IsDrawing() || IsPlacing(); }
     bool HasUnsavedChanges() const { return revision_ != savedRevision_; }
-    bool Save(const std::string& path);  // another scene's file is replaced only by a second call
+    bool Save(const std::string& path);  // what somebody else has written is replaced only by a second call
     void KeepUnsavedChanges();           // in a scene beside this one, when the run ends with an error
     void Say(std::string text);
 
@@ -81,8 +86,13 @@ private:
     void LookAtPicked();
     void Load();
     Scene* LoadWithoutBuilding(const std::function<Scene*()>& load);
+    void GoOnWith(const std::function<void()>& work);  // a part of the change before it
     void Report(const std::function<std::string()>& work);
+    std::string FileOf(const std::string& path) const;
     bool Write(const std::string& path) const;
+    using FileTime = std::optional<std::filesystem::file_time_type>;  // none while there is no file
+    FileTime TimeOfFile(const std::string& path) const;
+    bool AsksToReplace(const std::string& path);
     void Step(std::optional<std::string> (EditHistory::*step)(const std::string&), const char* otherwise);
     void UpdatePanels();
     void UseKeys(const Input& input, const PointerRay& pointer);
@@ -96,6 +106,7 @@ private:
 
     Scene* edited_ = nullptr;
     std::string path_, replaces_;
+    FileTime fileTime_;  // when this view has read or written it
     bool isTemplate_ = false;
     std::optional<RoadTools> tools_;
     std::optional<EditCamera> camera_;
@@ -105,6 +116,7 @@ private:
     LinePen lines_;
     std::optional<Placing> placing_;
     EditHistory history_;
+    RoadFaults faults_;
 
     Ref<Object> picked_;
     Vec3 pickedPoint_{0, 0, 0};

@@ -554,6 +554,61 @@ TEST_F(Editing, AJunctionTakesTheStreetsThatWereDrawnToItAlong) {
     ExpectNoKink(NeighbourOf(end)->externalLanes[0].paths[0]->WaypointPositions());
 }
 
+TEST_F(Editing, AJunctionBetweenDrawnStreetsIsDraggedAsideAndOntoItsNeighbourAndGetsAnArm) {
+    Open("Mine/New");
+    Show({0, 0, 0}, 500);
+    const auto draw = [&](const Vec3& from, const Vec3& to) {
+        Do("press Escape\nclick \"Draw a street\"");
+        Click(from);
+        Click(to);
+        Do("press Return");
+    };
+    for (const float x : {-60.0f, 60.0f}) draw({x, 0, -130}, {x, 0, 130});
+    for (const float z : {-40.0f, 40.0f}) draw({-140, 0, z}, {140, 0, z});
+    const size_t segments = stage->FindAll<RoadSegment>().size();
+    const auto expectStreetsToBeFollowed = [&] {
+        for (const Path* path : stage->FindAll<Path>()) {
+            EXPECT_FALSE(path->IsExternal() && HasKink(*path)) << path->StartPosition().x << " " << path->StartPosition().z;
+            for (const Vec3& point : path->WaypointPositions()) EXPECT_LT(Length(point), 220) << "a needle";
+        }
+        for (const auto* segment : stage->FindAll<RoadSegmentCreator>()) EXPECT_FALSE(segment->drawnStreet.FindSharpBend());
+    };
+    Drag({60, 0, 40}, {80, 0, 65});
+    EXPECT_EQ(stage->FindAll<RoadSegment>().size(), segments);
+    expectStreetsToBeFollowed();
+    Do("press Control Z");
+
+    Drag({60, 0, 40}, {60, 0, -10});
+    EXPECT_EQ(stage->FindAll<RoadSegment>().size(), segments - 1) << "the street between the two has no room left";
+    expectStreetsToBeFollowed();
+    Do("press Control Z");
+
+    Click({-60, 0, 40});
+    Do("click \"Add an arm\"");
+    expectStreetsToBeFollowed();
+    for (TrafficNode* node : stage->FindAll<TrafficNode>()) {
+        TrafficNode* next = EndOfStreet(*node);
+        EXPECT_GT(next ? Dot(PlaceOf(*next) - PlaceOf(*node), node->Owner().Forward()) : INFINITY, 1);
+    }
+}
+
+TEST_F(Editing, ALaneThatIsClosedToSomeStaysSoWhenItsStreetBends) {
+    Open("Mine/New");
+    Do("click \"Draw a street\"");
+    for (const float x : {-60.0f, 60.0f}) Click({x, 0, 0});
+    Do("press Return");
+    const TrafficGroupMask buses{TrafficGroupMask::MaskType::Allowed, TrafficGroupType::PublicTransport};
+    Click({-30, 0, -2});
+    Picked<Path>().trafficGroupMask = buses;
+    Do("click \"Add a node here\"");
+    Drag({-30, 0, 0}, {-30, 0, 10});
+    Click({0, 0, 3});
+    EXPECT_EQ(Picked<Path>().trafficGroupMask, buses);
+    Do("click \"Go to its street\"\nwait 0.05\nclick \"Round the bends\"");
+    const auto isForBuses = [&](const Path* path) { return path->trafficGroupMask == buses; };
+    EXPECT_EQ(std::ranges::count_if(Picked<RoadSegmentCreator>().Owner().GetAllInChildren<Path>(), isForBuses), 1);
+}
+
 TEST_F(Editing, AStreetGetsAJunctionWhereItBeginsOrEndsOnAnother) {
     Open("Mine/New");
     const auto draw = [&](std::initializer_list<Vec3> points) {
@@ -721,6 +776,19 @@ TEST_F(Editing, ASceneWithABuilderIsSavedAsItWasWritten) {
     ASSERT_TRUE(view->Save("Mine/Other"));
     EXPECT_FALSE(view->Save("Mine/City"));
     EXPECT_TRUE(view->Save("Mine/City"));
+}
+
+TEST_F(Editing, ASceneIsSavedUnderTheNameThatItsDesignerMeans) {
+    Open("Mine/New");
+    for (const std::string& name : {std::string(" "), std::string(".."), std::string("/etc/town"), std::string(300, 'x')}) {
+        Do(fmt::format("type \"Scene\" \"{}\"\npress F5\nsee \"no name for a scene\"", name));
+    }
+    Do("type \"Scene\" \"Mine/A town \"\npress F5\nsee \"Saved Mine/A town.\"");
+    EXPECT_EQ(EditingView::PathOfTyped("Town"), "Scenes/Town") << "where --edit and --roads look for it";
+
+    const fs::path file = Assets::Root() + "/Mine/A town.scene";
+    fs::last_write_time(file, fs::last_write_time(file) + std::chrono::seconds(1));
+    Do("press F5\nsee \"Somebody else has saved\"\npress F5\nsee \"Saved Mine/A town.\"\npress F5\nsee \"Saved Mine/A town.\"");
 }
 
 TEST_F(Editing, AGeneratedSceneIsSavedUnderAnotherName) {

@@ -3,6 +3,7 @@
 #include "city/road/PathHelper.h"
 #include "city/road/TrafficNode.h"
 #include "engine/base/Log.h"
+#include "engine/scene/PathInScene.h"
 #include "engine/scene/Stage.h"
 
 namespace city {
@@ -103,6 +104,14 @@ void MendLines(const Stage& stage) {
         std::optional<LogCapture> silence;
         if (line->routes.empty()) silence.emplace();
         Lay(*line);
+    }
+}
+
+void WarnOfEmptyLines(const Stage& stage) {
+    for (const TrafficPublicRoute* line : stage.FindAll<TrafficPublicRoute>()) {
+        if (!line->routes.empty() || line->waymarks.empty()) continue;
+        Log::Warning("{} has lost a street, and nothing runs there. Join its streets to a ring, or pick it and \"Begin anew\".",
+                     PathInScene(*line));
     }
 }
 

@@ -22,5 +22,6 @@ private:
 
 // After a change of the roads: lays those lines again that have lost a street.
 void MendLines(const Stage& stage);
+void WarnOfEmptyLines(const Stage& stage);  // which no way could be found for
 
 }  // namespace city

@@ -16,8 +16,8 @@ public:
         if (!plan.Scene.empty()) throw UsageError("--scene does not apply beside --edit, which names its own");
         const std::string name = options.Text("--edit", "");
         if (name.empty()) throw UsageError("--edit takes the name of a scene");
-        path_ = Scenes::PathOfTyped(name);
-        if (!Scenes::HasFile(path_) && path_.find('/') == std::string::npos) path_ = "Scenes/" + path_;
+        path_ = EditingView::PathOfTyped(name);
+        if (!Scenes::CanBeNamed(path_)) throw UsageError("--edit takes the name of a scene, such as Mine/Town");
         plan.Scene = "the editing view";
         plan.IsEditing = true;
     }

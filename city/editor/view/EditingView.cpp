@@ -28,6 +28,7 @@
 
 #include <fstream>
 #include <ranges>
+#include <set>
 
 namespace city {
 
@@ -113,6 +114,14 @@ EditingView& EditingView::Open(Stage& stage, const std::string& path) {
     return view;
 }
 
+std::string EditingView::PathOfTyped(std::string_view name) {
+    constexpr const char* Spaces = " \t";
+    const size_t first = std::min(name.find_first_not_of(Spaces), name.size());
+    name = name.substr(first, name.find_last_not_of(Spaces) + 1 - first);
+    const std::string path = Scenes::PathOfTyped(name);
+    return path.empty() || path.find('/') != path.npos ? path : "Scenes/" + path;
+}
+
 void EditingView::Load() {
     Stage& stage = GetStage();
     const std::string name = path_.substr(path_.rfind('/') + 1);
@@ -127,6 +136,7 @@ void EditingView::Load() {
         edited_ = &stage.CreateScene(name);
     }
     if (!edited_) throw std::runtime_error(fmt::format("The scene \"{}\" cannot be opened", path_));
+    fileTime_ = TimeOfFile(path_);
     stage.SetActiveScene(*edited_);
 }
 
@@ -151,11 +161,17 @@ void EditingView::Edit(const std::function<void()>& work) {
     if (!goesOn) {
         const LogCapture silence;  // saving says what cannot be stored
         history_.Remember(TextOf(*edited_));
+        faults_.LearnAll(GetStage());
     }
+    GoOnWith(work);
+}
+
+void EditingView::GoOnWith(const std::function<void()>& work) {
     Report([&] {
         work();
         MendLines(GetStage());
         MendCarParks(GetStage());
+        if (!drag_ && !pen_.HasStreet()) faults_.TellNew(GetStage());
         return std::string();
     });
 }
@@ -183,6 +199,7 @@ void EditingView::Step(std::optional<std::string> (EditHistory::*step)(const std
     edited_ = LoadWithoutBuilding([&] { return &LoadSceneText(stage, *text, name); });
     stage.SetActiveScene(*edited_);
     tools_->WorkOn(*edited_);
+    faults_.Forget();
     ++revision_;
     SceneObject* found = FindMentioned(*edited_, picked);
     if (found && PathInScene(*found) != picked) found = nullptr;
@@ -201,6 +218,8 @@ void EditingView::Report(const std::function<std::string()>& work) {
         RunGuarded("The change", [&] { result = work(); });
         lines = capture.Lines();
     }
+    std::set<std::string> said;
+    std::erase_if(lines, [&](const LogLine& line) { return !said.insert(line.Text).second; });
     ++revision_;
     for (const LogLine& line : lines) Log::Write(line.Level, line.Text);
     if (!result.empty()) Log::Information("{}", result);
@@ -226,15 +245,31 @@ void EditingView::Later(std::function<void()> work) { later_.push_back(std::move
 
 void EditingView::MarkChanged(SettingsAsset& asset) { CollectionExtension::TryToAdd(changedAssets_, &asset); }
 
+EditingView::FileTime EditingView::TimeOfFile(const std::string& path) const {
+    std::error_code missing;
+    const auto time = std::filesystem::last_write_time(FileOf(path), missing);
+    return missing ? std::nullopt : FileTime(time);
+}
+
+bool EditingView::AsksToReplace(const std::string& path) {
+    const FileTime time = TimeOfFile(path);
+    const bool isOwn = path == path_ && time == fileTime_;
+    if (!time || isOwn || std::exchange(replaces_, path) == path) return false;
+    Say(path == path_ ? fmt::format("Somebody else has saved {} since you opened it. Save again to replace that.", path)
+                      : fmt::format("{} is already there. Save again to replace it.", path));
+    return true;
+}
+
 bool EditingView::Save(const std::string& path) {
-    if (path != path_ && Scenes::HasFile(path) && std::exchange(replaces_, path) != path) {
-        Say(fmt::format("{} is already there. Save again to replace it.", path));
+    if (!Scenes::CanBeNamed(path)) {
+        Say("That is no name for a scene. Type one such as Mine/Town at the upper left.");
         return false;
     }
-    if (GeneratedBy::Wrote(fmt::format("{}/{}.{}", Assets::Root(), path, isTemplate_ ? "template" : "scene"))) {
+    if (GeneratedBy::Wrote(FileOf(path))) {
         Say(fmt::format("A command writes {}, and would undo your changes. Type a name of your own at the upper left.", path));
         return false;
     }
+    if (AsksToReplace(path)) return false;
     bool isSaved = false;
     Report([&] {
         tools_->Footpaths().ClearTempNode();
@@ -245,11 +280,14 @@ bool EditingView::Save(const std::string& path) {
         for (const Ref<SettingsAsset>& asset : changedAssets_) {
             if (isSaved && asset && !asset->Path().empty()) isSaved = Assets::Save(*asset, asset->Path());
         }
-        for (const RoadParent* roads : GetStage().FindAll<RoadParent>()) roads->WarnOfTraps();
+        RoadFaults::TellAll(GetStage());
+        WarnOfEmptyLines(GetStage());
         return isSaved ? fmt::format("Saved {}.", path) : std::string();
     });
     if (!isSaved) return false;
     path_ = path;
+    fileTime_ = TimeOfFile(path);
+    toolbar_->ShowPath();
     replaces_.clear();
     changedAssets_.clear();
     savedRevision_ = revision_;
@@ -262,6 +300,10 @@ void EditingView::KeepUnsavedChanges() {
     tools_->Footpaths().ClearTempNode();
     const std::string path = path_ + "-unsaved";
     if (Write(path)) Log::Information("{} was not saved. Its changes are in {}.", path_, path);
+}
+
+std::string EditingView::FileOf(const std::string& path) const {
+    return fmt::format("{}/{}.{}", Assets::Root(), path, isTemplate_ ? "template" : "scene");
 }
 
 bool EditingView::Write(const std::string& path) const {
@@ -404,8 +446,8 @@ void EditingView::GoOnDragging(const Input& input) {
         drag_->HasMoved = true;
     }
     if (input.IsHeld(MouseButton::Left)) return;
-    if (drag_->HasMoved && picked_) Edit([&] { tools_->EndMove(*picked_); });
-    drag_.reset();
+    const bool hasMoved = std::exchange(drag_, std::nullopt)->HasMoved;
+    if (hasMoved && picked_) GoOnWith([&] { tools_->EndMove(*picked_); });
 }
 
 // Keys.

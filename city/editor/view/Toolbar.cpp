@@ -31,7 +31,7 @@ void Toolbar::AddCommands(const ui::Box& plate) {
     const ui::Box file = plate.Row();
     path_ = file.Field("Scenes/Name");
     path_->Owner().SetName("Scene");
-    path_->SetText(view_.ScenePath());
+    ShowPath();
     save_ = on(file.Button("Save", "save"), [this] { view_.Save(TypedPath()); });
     on(file.IconButton("undo", "Undo"), [this] { view_.Undo(); });
     on(file.IconButton("redo", "Redo"), [this] { view_.Redo(); });
@@ -90,6 +90,10 @@ void Toolbar::AddKeys(const ui::Box& plate) {
     lineKeys.KeyHint("Return", "Done");
     lineKeys_ = lineKeys;
 }
+
+std::string Toolbar::TypedPath() const { return EditingView::PathOfTyped(path_->Text()); }
+
+void Toolbar::ShowPath() { path_->SetText(view_.ScenePath()); }
 
 void Toolbar::Say(std::vector<Notice> notices) {
     notices_ = std::move(notices);

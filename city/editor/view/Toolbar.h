@@ -18,7 +18,8 @@ class Toolbar {
 public:
     Toolbar(EditingView& view, ui::ScreenBuilder& screen);
 
-    const std::string& TypedPath() const { return path_->Text(); }
+    std::string TypedPath() const;
+    void ShowPath();
     void Say(std::vector<Notice> notices);  // the first one, from which a button leads to the others
     void Update();
 

@@ -28,7 +28,10 @@ COMPONENT(TrafficRoute) {
     using T = TrafficRoute;
     field("sourceOffset", &T::sourceOffset).Range(0, 10000).Unit("m").Help("Where a new lane change begins");
     field("targetOffset", &T::targetOffset).Range(0, 10000).Unit("m").Help("Where a new lane change ends");
-    field("distanceBeetweenParallelNodes", &T::distanceBeetweenParallelNodes).Range(0, 100).Unit("m");
+    field("distanceBeetweenParallelNodes", &T::distanceBeetweenParallelNodes)
+        .Label("Distance between parallel nodes")
+        .Range(0, 100)
+        .Unit("m");
     field("showOnlyRelatedNodes", &T::showOnlyRelatedNodes);
     field("routes", &T::routes).Help("In driving order");
     field("routeChangeLaneTransitions", &T::routeChangeLaneTransitions);
@@ -40,6 +43,7 @@ COMPONENT(TrafficPublicRoute) {
     field("vehicleDataCollection", &T::vehicleDataCollection);
     field("maxVehicleCount", &T::maxVehicleCount).Range(0, 10000);
     field("preferedIntervalDistance", &T::preferedIntervalDistance)
+        .Label("Preferred interval distance")
         .Range(0, 10000)
         .Unit("m")
         .Help("No vehicle appears nearer than this to another of the line");

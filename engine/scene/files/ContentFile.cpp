@@ -54,11 +54,12 @@ Object* ContentFile::FirstFitting(SceneObject& object, const detail::ReferenceAc
 }
 
 std::string ContentFile::FileName(std::string_view path, std::string_view ending) {
+    constexpr size_t LongestPart = 230;  // bytes; a file system takes 255 with the ending
     if (path.empty() || path.front() == '/' || path.size() > 500) return {};
     for (size_t start = 0; start <= path.size();) {
         const size_t end = std::min(path.find('/', start), path.size());
         const std::string_view part = path.substr(start, end - start);
-        if (part.empty() || part == "." || part == "..") return {};
+        if (part.empty() || part == "." || part == ".." || part.size() > LongestPart) return {};
         start = end + 1;
     }
     const bool strange =

@@ -7,6 +7,7 @@
 #include "engine/scene/NamedNumbers.h"
 #include "engine/scene/files/ContentFile.h"
 
+#include <cerrno>
 #include <filesystem>
 #include <fstream>
 #include <unordered_set>
@@ -187,12 +188,14 @@ private:
         std::filesystem::create_directories(std::filesystem::path(file_).parent_path(), error);
         // Beside it first: whoever is interrupted here, or reads meanwhile, finds a whole file.
         const std::string fresh = file_ + ".new";
+        errno = 0;
         std::ofstream file(fresh, std::ios::binary);
         file << GeneratedBy::FirstLine() << out_.Text() << '\n';
         file.close();
-        if (file) std::filesystem::rename(fresh, file_, error);
-        if (file && !error) return true;
-        Log::Error("{} cannot be written", name_);
+        if (!file) error.assign(errno ? errno : EIO, std::generic_category());
+        else std::filesystem::rename(fresh, file_, error);
+        if (!error) return true;
+        Log::Error("{} cannot be written: {}", name_, error.message());
         std::filesystem::remove(fresh, error);
         return false;
     }

@@ -105,6 +105,8 @@ bool HasFile(std::string_view path) {
     return std::filesystem::is_regular_file(ContentFile::FileName(path, ContentFile::SceneEnding), error);
 }
 
+bool CanBeNamed(std::string_view path) { return !ContentFile::FileName(path, ContentFile::SceneEnding).empty(); }
+
 std::string PathOfTyped(std::string_view name) {
     if (const std::optional<int> index = IndexOf(name)) return PathAt(*index);
     const std::string usual = fmt::format("Scenes/{}", name);
