@@ -337,7 +337,7 @@ void EditingView::LookAtPicked() {
 void EditingView::AskToQuit(QuitRequest& request) {
     if (!HasUnsavedChanges()) return;
     request.HoldBack = true;
-    Report([] { return std::string("The scene is not saved. Quit again to leave it so."); });
+    Report([] { return std::string("The scene is not saved. Close it again to give the changes up."); });
 }
 
 // Picking and dragging.

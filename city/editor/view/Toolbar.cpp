@@ -13,6 +13,7 @@ Toolbar::Toolbar(EditingView& view, ui::ScreenBuilder& screen) : view_(view) {
     message_ = message;
     words_ = message.Paragraph({});
     const ui::Box buttons = message.Row();
+    buttons_ = buttons;
     show_ = buttons.Button("Show it", "visibility");
     show_->Clicked.Add([this] {
         view_.Later([this] {
@@ -107,6 +108,7 @@ void Toolbar::ShowNotice(size_t number) {
     const bool isOne = notices_.size() == 1, hasObject = static_cast<bool>(notice.About);
     show_->Owner().SetActive(hasObject);
     next_->Owner().SetActive(!isOne);
+    buttons_->SetActive(hasObject || !isOne);
     message_->Get<ui::Rect>()->letsPointerThrough = isOne && !hasObject;  // it must not hide what lies behind it
     words_->text = isOne ? notice.Text : fmt::format("{} ({} of {})", notice.Text, number + 1, notices_.size());
 }

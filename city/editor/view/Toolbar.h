@@ -31,7 +31,7 @@ private:
     EditingView& view_;
     Ref<ui::TextField> path_;
     Ref<ui::Button> save_, place_, pen_;
-    Ref<SceneObject> keys_, penKeys_, placeKeys_, lineKeys_, message_;
+    Ref<SceneObject> keys_, penKeys_, placeKeys_, lineKeys_, message_, buttons_;
     Ref<ui::Label> words_;
     Ref<ui::Button> show_, next_;
     Playtest playtest_;
