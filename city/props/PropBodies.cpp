@@ -1,6 +1,7 @@
 #include "city/props/PropBodies.h"
 
 #include "city/core/CullComponents.h"
+#include "city/graph/Components.h"
 #include "city/props/BrokenPosts.h"
 #include "city/props/Components.h"
 #include "city/props/PropsAuthoring.h"
