@@ -1,5 +1,6 @@
 #include "engine/net/NetworkPlace.h"
 #include "engine/ui/Elements.h"
+#include "engine/ui/OnScreen.h"
 #include "game/items/ItemDrop.h"
 #include "game/screens/WorldLabel.h"
 #include "game/trade/ItemShop.h"
@@ -67,6 +68,7 @@ TEST_F(Trading, AFriendTakesWhatHasBeenDropped) {
     });
     world.Run(0.2f);
     world.Server.Do([] { EXPECT_EQ(ThingsOf(2).slots[9].amount, 7); });
+    other.Do([] { EXPECT_TRUE(ui::IsOnScreen("Item: Shell 3x taken")); });
 }
 
 TEST_F(Trading, OneOfTwoGetsWhatBothReachFor) {
