@@ -686,13 +686,13 @@ static float LackOfRoom(const TrafficNode& node, const TrafficNode& next) {
 }
 
 // Two streets may lie so close together that lanes could neither merge nor move over between them.
-void RoadTools::MakeRoomToMerge(const RoadParent& roads) {
+void RoadTools::MakeRoomToMerge(RoadParent& roads) {
     constexpr float Shortest = 8;  // metres that are left of a street's last stretch
     for (RoadSegmentCreator* street : roads.Owner().GetAllInChildren<RoadSegmentCreator>()) {
         for (const int end : {0, 1}) {
             const Path* line = street->drawnStreet.CustomPath();
             TrafficNode* node = line ? street->TryToGetNode(end) : nullptr;
-            const TrafficNode* next = node ? NeighbourOf(*node) : nullptr;
+            TrafficNode* next = node ? NeighbourOf(*node) : nullptr;
             const float lack = next ? LackOfRoom(*node, *next) : 0;
             if (lack <= 1) continue;
             const Vec3 place = node->Owner().Position();
@@ -705,6 +705,7 @@ void RoadTools::MakeRoomToMerge(const RoadParent& roads) {
                 points = Shortened(std::move(points), lack);
                 if (end == 0) std::ranges::reverse(points);
                 street->drawnStreet.SetCustomPath(points);
+                roads.Join(*node, *next);
             }
         }
     }

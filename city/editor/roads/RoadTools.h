@@ -69,7 +69,7 @@ private:
     void AfterLaneChange(RoadSegmentCreator& segment, const TrafficNode& node);
     void KeepNeighbours(RoadSegmentCreator& segment, const std::function<void()>& work);
     static std::vector<TrafficNode*> StreetEndsBefore(const RoadSegmentCreator& segment);
-    static void MakeRoomToMerge(const RoadParent& roads);
+    static void MakeRoomToMerge(RoadParent& roads);
     bool LayStreetsThatJoinLanes(const RoadParent& roads);
     void RemoveStreetsThatJoined(RoadParent& roads);
     void MoveControlNode(Path& path, int index, const Vec3& position);
