@@ -78,15 +78,16 @@ int32_t NextMaster(const Room& room) {
 
 bool IsMasterMissed(const Room& room, double now) {
     constexpr double LongestMemory = 12;  // seconds. Whoever still waits says so again
-    std::set<std::string_view> others, waiting, playing;
+    std::set<std::string_view> others, waiting, patient;
     for (const auto& [number, member] : room.Members) {
         if (!member.Line || member.Address == room.Members.at(room.Master).Address) continue;
         const bool waits = member.Misses == room.Master && now < member.MissedAt + LongestMemory;
+        const bool hasJustCome = member.IsLoading || now < member.ReadyAt + ShortestWait;
         others.insert(member.Address);
         if (waits) waiting.insert(member.Address);
-        else if (!member.States.empty()) playing.insert(member.Address);
+        else if (hasJustCome || !member.States.empty()) patient.insert(member.Address);
     }
-    const bool isContent = std::ranges::any_of(playing, [&](std::string_view address) { return !waiting.contains(address); });
+    const bool isContent = std::ranges::any_of(patient, [&](std::string_view address) { return !waiting.contains(address); });
     return waiting.size() >= 2 && waiting.size() * 2 > others.size() && !isContent;
 }
 

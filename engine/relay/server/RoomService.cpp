@@ -151,6 +151,7 @@ void RoomService::Await(Guest& guest, const LoadingMessage& message) {
         const bool begins = IsOnItsWay(member) && guest.In->Master == guest.Number;  // to give the others what they wait for
         if (begins) guest.In->LedSince = Uptime();
         member.IsLoading = message.IsLoading;
+        member.ReadyAt = Uptime();
     }
     Tell(guest, message);
 }
@@ -325,7 +326,7 @@ void RoomService::Seat(Guest& guest, Room& room, const std::string& nickName, co
     member.Line = &guest;
     member.Address = guest.Line.Address();
     member.Arrival = ++room.LastArrival;
-    member.SeatedAt = Uptime();
+    member.SeatedAt = member.ReadyAt = Uptime();
     member.IsLoading = false;
     member.Misses = 0;
     guest.In = &room;
@@ -361,11 +362,10 @@ void RoomService::SendOut(Guest& guest, bool mayReturn) {
 }
 
 void RoomService::MissLead(Guest& guest, const MissLeadMessage& message) {
-    constexpr double ShortestWait = 8;  // seconds. Honest players wait longer
     if (!guest.In) return;
     Room& room = *guest.In;
     Member& member = room.Members.at(guest.Number);
-    if (Uptime() < std::max(member.SeatedAt, room.LedSince) + ShortestWait) return;
+    if (Uptime() < std::max(member.ReadyAt, room.LedSince) + ShortestWait) return;
     member.Misses = message.Master;
     member.MissedAt = Uptime();
     const Member& master = room.Members.at(room.Master);

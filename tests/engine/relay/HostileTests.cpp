@@ -220,6 +220,9 @@ TEST(RoomLead, IsNotTakenByStrangersWhileAFriendPlays) {
     EXPECT_TRUE(IsMasterMissed(room, 100));
     EXPECT_FALSE(IsMasterMissed(room, 120)) << "they have long been served";
     Member& ben = room.Members[2];
+    ben.ReadyAt = 95;
+    EXPECT_FALSE(IsMasterMissed(room, 100)) << "he has just come";
+    ben.ReadyAt = 0;
     ben.States[2001] = {};
     EXPECT_FALSE(IsMasterMissed(room, 100));
     ben.Misses = 1, ben.MissedAt = 100;
