@@ -36,7 +36,8 @@ namespace {
 
 PerPeer<Ref<MPConnection>> instance;
 
-constexpr int MostFailures = 3;  // to join a room, one after the other
+// To join a room, one after the other: more than the service shows of one stranger's, who may let nobody in.
+constexpr int MostFailures = 6;
 constexpr const char* UnknownMap = "This match is on a map that you don't have.";
 
 }  // namespace
