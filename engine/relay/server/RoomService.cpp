@@ -370,10 +370,9 @@ void RoomService::MissLead(Guest& guest, const MissLeadMessage& message) {
     member.MissedAt = Uptime();
     const Member& master = room.Members.at(room.Master);
     if (IsOnItsWay(master)) return;
-    if (!IsMasterMissed(room, Uptime())) {
-        if (AddressesIn(room) <= 2) Tell(guest, MissLeadMessage{room.Master});
-        return;
-    }
+    const bool hasReturned = room.IdleAddresses.contains(master.Address);  // and leads since nobody else is left
+    if (hasReturned || AddressesIn(room) <= 2) return Tell(guest, MissLeadMessage{room.Master});
+    if (!IsMasterMissed(room, Uptime())) return;
     room.IdleAddresses.insert(master.Address);
     SendOut(*master.Line, /*mayReturn=*/true);  // an honest player is back at once, and plays on without the lead
 }
