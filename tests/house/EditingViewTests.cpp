@@ -554,7 +554,7 @@ TEST_F(Editing, AJunctionTakesTheStreetsThatWereDrawnToItAlong) {
     ExpectNoKink(NeighbourOf(end)->externalLanes[0].paths[0]->WaypointPositions());
 }
 
-TEST_F(Editing, AJunctionBetweenDrawnStreetsIsDraggedAsideAndOntoItsNeighbourAndGetsAnArm) {
+TEST_F(Editing, StreetsFollowAJunctionThatIsDraggedFarOrTurnedOrGetsAnArm) {
     Open("Mine/New");
     Show({0, 0, 0}, 500);
     const auto draw = [&](const Vec3& from, const Vec3& to) {
@@ -581,6 +581,12 @@ TEST_F(Editing, AJunctionBetweenDrawnStreetsIsDraggedAsideAndOntoItsNeighbourAnd
     Drag({60, 0, 40}, {60, 0, -10});
     EXPECT_EQ(stage->FindAll<RoadSegment>().size(), segments - 1) << "the street between the two has no room left";
     expectStreetsToBeFollowed();
+    Do("press Control Z");
+
+    Click({60, 0, 40});
+    Set("Yaw", "30");
+    expectStreetsToBeFollowed();
+    for (const TrafficNode* arm : Picked<RoadSegmentCreator>().Arms()) EXPECT_TRUE(NeighbourOf(*arm)) << arm->Name();
     Do("press Control Z");
 
     Click({-60, 0, 40});

@@ -246,10 +246,11 @@ private:
     void MoveSegment() {
         auto* segment = Any<RoadSegmentCreator>();
         if (!segment) return;
-        const Vec3 way(random_.NextFloat(-20, 20), 0, random_.NextFloat(-20, 20));
+        const float far = random_.NextFloat() < 0.5f ? 20 : 80;
+        const Vec3 way(random_.NextFloat(-far, far), 0, random_.NextFloat(-far, far));
         Note(fmt::format("Move by {:.0f}, {:.0f}", way.x, way.z), *segment);
         view_.Edit([&] {
-            view_.Tools().Move(*segment, view_.Tools().Snapped(*segment, segment->Owner().Position(), way));
+            view_.Tools().Move(*segment, view_.Tools().Snapped(*segment, PlaceOf(*segment), way));
             view_.Tools().EndMove(*segment);
         });
     }

@@ -519,6 +519,21 @@ float RoadTools::TurnStepOf(Object& picked) {
     return creator && !PartOf<RoadSegment>(picked) ? static_cast<float>(creator->roundAngle) : 90;
 }
 
+// After a quarter turn each arm sees its street. After any other one, a street goes to the arm that looks at it most.
+static void JoinAsTheyLook(const RoadSegmentCreator& junction, std::vector<TrafficNode*> arms,
+                           const std::vector<TrafficNode*>& ends) {
+    auto* roads = junction.Owner().GetInParents<RoadParent>();
+    for (TrafficNode* arm : arms) arm->LeaveNeighbour();
+    for (TrafficNode* end : ends) {
+        if (!end || !roads || arms.empty()) continue;
+        const Vec3 way = Normalized(end->Owner().Position() - junction.Owner().Position());
+        const auto arm =
+            std::ranges::max_element(arms, {}, [&](const TrafficNode* one) { return Dot(one->Owner().Forward(), way); });
+        roads->Join(**arm, *end);
+        arms.erase(arm);
+    }
+}
+
 void RoadTools::Turn(Object& picked, float degrees) {
     SceneObject& object = ObjectOf(picked);
     RoadSegmentCreator* creator = CreatorOf(picked);
@@ -528,8 +543,12 @@ void RoadTools::Turn(Object& picked, float degrees) {
         return creator->MoveTrafficNode(*node, object.Position(), rotation);
     if (auto* post = object.Get<TrafficLightObject>(); post && creator && creator->lights.TurnLight(*post, degrees)) return;
     if (auto* segment = object.Get<RoadSegment>()) {
-        const bool wasConnected = IsConnected(object);
+        const bool wasConnected = IsConnected(object), isQuarter = std::abs(std::remainder(degrees, 90.0f)) < 1;
+        const std::vector<TrafficNode*> arms = creator && !isQuarter ? creator->Arms() : std::vector<TrafficNode*>();
+        std::vector<TrafficNode*> ends;
+        for (const TrafficNode* arm : arms) ends.push_back(NeighbourOf(*arm));
         Placer().RotateSegment(*segment, {0, degrees, 0});
+        if (!arms.empty()) JoinAsTheyLook(*creator, arms, ends);
         if (wasConnected) ConnectMoved(picked);
     } else if (CanMove(picked)) {
         object.SetRotation(rotation);

@@ -46,6 +46,14 @@ static std::vector<Vec3> LineTo(const TrafficNode& arm, std::vector<Vec3> line, 
     return line;
 }
 
+// A car gets round, but no street is built so.
+static bool HasCorner(std::span<const Vec3> line) {
+    constexpr float LeastCosine = 0.77f;
+    for (size_t i = 1; i + 1 < line.size(); ++i)
+        if (Dot(Normalized(line[i] - line[i - 1]), Normalized(line[i + 1] - line[i])) < LeastCosine) return true;
+    return false;
+}
+
 static bool IsDetour(std::span<const Vec3> line) {
     constexpr float Longest = 2;  // times the direct way
     float length = 0;
@@ -65,7 +73,8 @@ struct StreetTo {
         // Once the junction was dragged past its other end, the street runs back.
         const bool runsBack = Dot(line.back() - line[line.size() - 2], End.Owner().Forward()) <= 0 ||
                               Dot(line.front() - line[1], FarEnd.Owner().Forward()) <= 0;
-        return !runsBack && !HasKinkBefore(End) && !HasKinkBefore(FarEnd) && !Street.drawnStreet.FindSharpBend();
+        return !runsBack && AreInLine(Arm, End) && !HasCorner(line) && !HasKinkBefore(End) && !HasKinkBefore(FarEnd) &&
+               !Street.drawnStreet.FindSharpBend();
     }
     std::vector<Vec3> Line() const { return Turned(PathHelper::ControlPoints(*Street.drawnStreet.CustomPath())); }
     void Follow(const std::vector<Vec3>& line) {
