@@ -18,7 +18,8 @@ void KeepOffNeighbours(SceneObject& corner) {
     float taken = 0;  // pixels from the border
     for (const Panel* other : corner.GetStage().FindAll<Panel>()) {
         const Rect* beside = other->Owner().Get<Rect>();
-        if (!beside || beside == &rect || beside->anchorMin.y != border || beside->anchorMax.y != border) continue;
+        if (!beside || beside == &rect || other->IsLeaving() || beside->anchorMin.y != border || beside->anchorMax.y != border)
+            continue;
         const Area area = ScreenArea(other->Owner());
         if (own.IsEmpty() || area.IsEmpty() || area.High.x <= own.Low.x || own.High.x <= area.Low.x) continue;
         taken = std::max(taken, border == 0 ? area.High.y : height - area.Low.y);

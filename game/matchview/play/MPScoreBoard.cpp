@@ -12,6 +12,7 @@
 #include "game/match/Gameplay.h"
 #include "game/match/MPMaster.h"
 #include "game/match/MPPlayer.h"
+#include "game/matchview/MiniMapHandler.h"
 #include "game/matchview/chat/MPChatInput.h"
 #include "game/rig/Crosshair.h"
 
@@ -51,6 +52,7 @@ bool MPScoreBoard::IsWanted() const {
 
 void MPScoreBoard::SetShowScore(bool isShown) {
     if (std::exchange(isShown_, isShown) == isShown) return;
+    if (MiniMapHandler* map = MiniMapHandler::Instance()) map->isVisible = true;
     EventBus::Raise("ActivateChat", !isShown);
     for (const Crosshair* crosshair : GetStage().FindAll<Crosshair>(/*includeInactive=*/true))
         crosshair->mark->Owner().SetActive(!isShown);
@@ -60,8 +62,11 @@ void MPScoreBoard::OnFrame() {
     SetShowScore(IsWanted());
     panel->SetShown(isShown_ && !useImmediateGUI);
     if (!isShown_) return;
-    ui::KeepOffNeighbours(panel->Owner());  // and so, for a few players, above the head of one's own character
     std::vector<ScoreTable> tables = ScoreTables(visibleStatNames, orderBy);
+    // Teams side by side take the width of the map, too. Before a round players choose their place on it.
+    if (MiniMapHandler* map = MiniMapHandler::Instance(); map && MPMaster::Phase() == GamePhase::Playing)
+        map->isVisible = tables.size() < 2;
+    ui::KeepOffNeighbours(panel->Owner());  // and so, for a few players, above the head of one's own character
     if (useImmediateGUI) return DrawScores(tables, visibleStatNames);
     // As wide as it is high, or a column wider.
     const int columns = static_cast<int>(std::ceil(std::sqrt(static_cast<float>(tables.size()))));
