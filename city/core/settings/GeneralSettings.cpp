@@ -78,7 +78,7 @@ ASSET(GeneralSettingDataSimulation) {
     field("wheelSystemSupport", &T::wheelSystemSupport)
         .Label("Turning wheels")
         .ShowIf(&T::PellowTraffic)
-        .Help("The wheels of cars roll and steer");
+        .Help("Those of the traffic roll and steer");
     field("hasPedestrian", &T::hasPedestrian).Label("Pedestrians").Help("Off: nobody is on foot but you");
     field("pedestrianBakingType", &T::pedestrianBakingType)
         .Hidden()
