@@ -384,6 +384,7 @@ void EditingView::Update() {
 void EditingView::UpdatePanels() {
     if (std::exchange(shownRevision_, revision_) != revision_) {
         tools_->Footpaths().UpdateAllScenePedestrianNodesData();
+        toolbar_->ListTemplates();
         inspector_->Refresh();
     }
     inspector_->Update();

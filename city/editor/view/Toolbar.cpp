@@ -38,11 +38,11 @@ void Toolbar::AddCommands(const ui::Box& plate) {
     on(file.IconButton("redo", "Redo"), [this] { view_.Redo(); });
 
     const ui::Box templates = plate.Row();
-    ui::Dropdown& names = templates.Dropdown(RoadTools::TemplateNames());
-    names.Owner().SetName("Template");
-    place_ = on(templates.Button("Place", "add_location"), [this, &names] {
+    templates_ = templates.Dropdown(RoadTools::TemplateNames());
+    templates_->Owner().SetName("Template");
+    place_ = on(templates.Button("Place", "add_location"), [this] {
         if (view_.IsPlacing()) view_.EndPens();
-        else if (!names.Options().empty()) view_.BeginPlacing(names.Options()[names.Value()]);
+        else if (!templates_->Options().empty()) view_.BeginPlacing(templates_->Options()[templates_->Value()]);
     });
     pen_ = on(plate.Button("Draw a street", "gesture"), [this] {
         const bool begins = !view_.Pen().IsDrawing();
@@ -90,6 +90,16 @@ void Toolbar::AddKeys(const ui::Box& plate) {
     lineKeys.KeyHint("Click", "The next street");
     lineKeys.KeyHint("Return", "Done");
     lineKeys_ = lineKeys;
+}
+
+void Toolbar::ListTemplates() {
+    std::vector<std::string> names = RoadTools::TemplateNames();
+    if (names == templates_->Options()) return;
+    const std::string chosen = templates_->Options().empty() ? "" : templates_->Options()[templates_->Value()];
+    const auto found = std::ranges::find(names, chosen);
+    const int index = found == names.end() ? 0 : static_cast<int>(found - names.begin());
+    templates_->SetOptions(std::move(names));
+    templates_->SetValue(index);
 }
 
 std::string Toolbar::TypedPath() const { return EditingView::PathOfTyped(path_->Text()); }

@@ -20,6 +20,7 @@ public:
 
     std::string TypedPath() const;
     void ShowPath();
+    void ListTemplates();                   // after a change, which may have made one
     void Say(std::vector<Notice> notices);  // the first one, from which a button leads to the others
     void Update();
 
@@ -30,6 +31,7 @@ private:
 
     EditingView& view_;
     Ref<ui::TextField> path_;
+    Ref<ui::Dropdown> templates_;
     Ref<ui::Button> save_, place_, pen_;
     Ref<SceneObject> keys_, penKeys_, placeKeys_, lineKeys_, message_, buttons_;
     Ref<ui::Label> words_;

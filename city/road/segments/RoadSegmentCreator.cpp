@@ -406,8 +406,20 @@ void RoadSegmentCreator::ClearNullNodes() {
 
 void RoadSegmentCreator::Rotate(float angle) { Owner().SetLocalRotation(Owner().LocalRotation() * AngleAxis(angle, Up)); }
 
+// Its neighbours stay where they are, so what leads to them does, too.
 bool RoadSegmentCreator::SaveToPrefab() {
-    return Assets::SaveTemplate(Owner(), CityEditorBookmarks::ROADS_PATH + FileNameOf(Name()));
+    SceneObject& copy = GetStage().Copy(Owner(), Owner().Parent());
+    for (TrafficNode* node : copy.GetAllInChildren<TrafficNode>(/*includeInactive=*/true)) node->ClearExternalPaths();
+    for (PedestrianNode* node : copy.GetAllInChildren<PedestrianNode>(/*includeInactive=*/true)) {
+        std::vector<PedestrianNode*> outside;
+        node->IterateConnectedNodes([&](PedestrianNode& next) {
+            if (!next.Owner().IsBelow(copy)) outside.push_back(&next);
+        });
+        for (PedestrianNode* next : outside) node->RemoveConnection(next);
+    }
+    const bool isSaved = Assets::SaveTemplate(copy, CityEditorBookmarks::ROADS_PATH + FileNameOf(Name()));
+    DestroyNow(&copy);
+    return isSaved;
 }
 
 void RoadSegmentCreator::TryToSnapSegmentPosition() {

@@ -211,6 +211,26 @@ TEST_F(RoadSegmentCreatorTests, ASegmentIsSavedUnderItsNameAndNowhereElse) {
     std::filesystem::remove_all(folder);
 }
 
+TEST_F(RoadSegmentCreatorTests, AJoinedSegmentIsSavedWithoutItsNeighbours) {
+    auto& roads = InTheTool.Create("Roads").Add<RoadParent>();
+    roads.connectCrosswalks = true;
+    RoadSegmentCreator &segment = Segment(), &next = Segment();
+    for (RoadSegmentCreator* one : {&segment, &next}) one->Create(RoadSegmentType::StraightRoad);
+    segment.Owner().SetName("Joined");
+    const TrafficNode& end = *segment.TryToGetNode(0);
+    next.Owner().SetPosition(end.Owner().Position() + end.Owner().Forward() * 60.0f);
+    roads.Join(*segment.TryToGetNode(0), *next.TryToGetNode(1));
+    const size_t paths = segment.Owner().GetAllInChildren<Path>().size();
+    const std::filesystem::path folder = ::mkdtemp((testing::TempDir() + "segments-XXXXXX").data());
+    Assets::SetRoot(folder);
+    LogCapture log;
+    EXPECT_TRUE(segment.SaveToPrefab());
+    Assets::SetRoot("content");
+    std::filesystem::remove_all(folder);
+    EXPECT_TRUE(log.Lines().empty()) << log.Lines().front().Text;
+    EXPECT_EQ(segment.Owner().GetAllInChildren<Path>().size(), paths) << "the segment itself stays joined";
+}
+
 TEST_F(RoadSegmentCreatorTests, AGridDoesWithoutSegmentsThatHaveNoTemplate) {
     auto& generator = InTheTool.Create("Generator").Add<TestSceneRoadGenerator>();
     auto& templates = Assets::Create<RoadGeneratorPrefabContainer>("OnlyTurns");
