@@ -1,4 +1,5 @@
 #include "city/core/Groups.h"
+#include "city/core/Health.h"
 #include "city/vehicles/CarHashMap.h"
 #include "engine/entities/System.h"
 #include "engine/entities/Transforms.h"
@@ -29,11 +30,15 @@ struct CarHashMapSystem : System {
                                                            .Rotation = place.Rotation,
                                                            .BoundsSize = bounds.Size,
                                                            .Velocity = velocity ? velocity->Value : Zero,
-                                                           .Health = health ? health->Value : -1,
+                                                           .Health = health            ? health->Value
+                                                                     : IsDead(at.Self) ? 0
+                                                                                       : -1,
                                                            .FactionType = faction ? faction->Value : FactionType::All};
         });
         grid_.File(found_);
     }
+    // Of a police car, whose hull keeps its health.
+    bool IsDead(Entity car) const { return Entities().Has<AliveTag>(car) && !Entities().IsOn<AliveTag>(car); }
 };
 SYSTEM(CarHashMapSystem).In<HashMapGroup>().First().WithWorld();
 

@@ -37,6 +37,11 @@ float EntryInto(const NpcHashEntityComponent& person, const Vec3& from, const Ve
     return a > 0 && b < 0 && root >= 0 ? (-b - std::sqrt(root)) / a : 2;
 }
 
+// A wreck would be cover for one side alone: the police shoot past cars.
+bool IsInTheWay(const CarHashEntityComponent& car, FactionType bullet) {
+    return car.Health != 0 && CanHit(bullet, car.FactionType);
+}
+
 bool IsLevelWith(const CarHashEntityComponent& car, float height) {
     return height >= car.Position.y - YBorderOffset && height <= car.Position.y + car.BoundsSize.y + YBorderOffset;
 }
@@ -55,8 +60,7 @@ BulletHit FindCar(const CarGrid& cars, const BulletWayComponent& way, FactionTyp
     BulletHit nearest;
     const float reach = Distance(way.From, way.To) / 2 + HalfLongestCar;
     cars.Near((way.From + way.To) / 2.0f, reach, [&](const CarHashEntityComponent& car) {
-        if (CanHit(bullet, car.FactionType) && IsLevelWith(car, way.To.y))
-            Take(nearest, car.Entity, EntryInto(car, way.From, way.To));
+        if (IsInTheWay(car, bullet) && IsLevelWith(car, way.To.y)) Take(nearest, car.Entity, EntryInto(car, way.From, way.To));
         return false;
     });
     return nearest;
@@ -94,7 +98,7 @@ BulletHit FindInSight(const EntityManager& entities, const BulletWayComponent& s
         cars->Cars->Near((low.From + low.To) / 2.0f, reach, [&](const CarHashEntityComponent& car) {
             const float above = shareAbove(car.Position.y + car.BoundsSize.y);
             const BulletWayComponent way = partBelow(above);
-            if (CanHit(bullet, car.FactionType)) Take(nearest, car.Entity, Lerp(above, 1.0f, EntryInto(car, way.From, way.To)));
+            if (IsInTheWay(car, bullet)) Take(nearest, car.Entity, Lerp(above, 1.0f, EntryInto(car, way.From, way.To)));
             return false;
         });
     }

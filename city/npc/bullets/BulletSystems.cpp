@@ -140,8 +140,10 @@ struct BulletRaycastSystem : System {
         const std::optional<BodyHit> solid = physics.CastRay(way.From, way.To);
         if (!solid || solid->Fraction >= first.Share) return first;
         const auto* side = Entities().TryGet<const FactionTypeComponent>(solid->Body);
-        if (side && !CanHit(bullet, side->Value)) return first;  // it passes through its friends
-        return {Entities().Has<HealthComponent>(solid->Body) ? solid->Body : Entity(), solid->Fraction};
+        const auto* health = Entities().TryGet<HealthComponent>(solid->Body);
+        // It passes through its friends, and through wrecks.
+        if ((side && !CanHit(bullet, side->Value)) || (health && !health->IsAlive())) return first;
+        return {health ? solid->Body : Entity(), solid->Fraction};
     }
 };
 SYSTEM(BulletRaycastSystem).In<RaycastGroup>();

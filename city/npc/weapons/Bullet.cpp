@@ -39,7 +39,7 @@ bool BulletBehaviour::Hurts(const SceneObject& target) const {
 
 bool BulletBehaviour::Strike(const SceneObject& target, const Vec3& point) {
     IHealth* health = target.Get<IHealth>();
-    if (!health || !Hurts(target)) return false;
+    if (!health || !health->IsAlive() || !Hurts(target)) return false;
     const Vec3 direction = Owner().Forward();
     Destroy();
     health->TakeDamage(damage, point, direction);

@@ -6,7 +6,7 @@
 namespace city {
 
 bool MayWreckGo(const Vec3& place, double secondsBurntOut) {
-    constexpr double Longest = 12;              // nor is it in the way, or cover for the police, for ever
+    constexpr double Longest = 30;              // nor is it in the way for ever
     constexpr float Radius = 4, FarAway = 150;  // metres
     const Stage* stage = Stage::FindCurrent();
     const SceneCamera* camera = stage ? SceneCamera::Main(*stage) : nullptr;

@@ -81,6 +81,18 @@ private:
     PeopleGrid people_;
 };
 
+TEST(Bullets, FlyPastWrecksWhichWouldBeCoverForOneSideAlone) {
+    for (const Mode mode : {Mode::Calculated, Mode::Raycast}) {
+        SCOPED_TRACE(static_cast<int>(mode));
+        Range range(mode);
+        const Entity wreck = range.AddCar(20), behind = range.AddCar(26);
+        range.Entities.Edit<HealthComponent>(wreck).Value = 0;
+        range.Fire(FactionType::Player);
+        range.Run(1, 1 / 60.0f);
+        EXPECT_EQ(range.HealthOf(behind), 9);
+    }
+}
+
 TEST(Bullets, HurtTheFirstCarInTheirWayOnceAtAnyFrameRateAndSpareTheirOwnSide) {
     for (const Mode mode : {Mode::Calculated, Mode::Raycast}) {
         for (const float rate : {15.0f, 60.0f, 144.0f}) {
