@@ -148,6 +148,7 @@ public:
 
 private:
     Routine End();
+    void Explain();
 
     Ref<PlayerActorTracker> playerActorTracker_;
     Ref<PlayerSession> playerSession_;

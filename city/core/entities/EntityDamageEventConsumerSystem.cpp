@@ -1,15 +1,30 @@
 #include "city/core/DamageEvents.h"
 #include "city/core/EntityPools.h"
 #include "city/core/Groups.h"
+#include "city/core/HarmToPlayer.h"
 #include "city/core/Trackers.h"
 #include "city/vehicles/Components.h"
 #include "engine/entities/System.h"
+#include "engine/entities/World.h"
 
 namespace city {
 
 ITakesDamage* ObjectThatIsHit(const EntityManager& entities, Entity entity) {
     const auto* link = entities.TryGet<const SceneObjectLink>(entity);
     return link && link->Object ? link->Object->Get<ITakesDamage>() : nullptr;
+}
+
+void RememberHarm(const EntityManager& entities, Entity victim, DamageCause cause) {
+    const World* world = World::FindDefault();
+    const auto* last = world && entities.Has<PlayerTag>(victim) ? entities.TrySingle<LastHarmToPlayer>() : nullptr;
+    if (last) *last->Harm = {cause, world->Time().Elapsed};
+}
+
+DamageCause CauseOfPlayersDeath() {
+    constexpr double UntilItShows = 0.2;  // seconds
+    const World* world = World::FindDefault();
+    const auto* last = world ? world->Entities().TrySingle<LastHarmToPlayer>() : nullptr;
+    return last && world->Time().Elapsed - last->Harm->Time < UntilItShows ? last->Harm->Cause : DamageCause::Shot;
 }
 
 static void Apply(EntityManager& entities, const DamageHitData& hit) {
@@ -29,8 +44,9 @@ static void Apply(EntityManager& entities, const DamageHitData& hit) {
 // The one place where damage is done.
 struct EntityDamageEventConsumerSystem : System {
     EventStream<DamageHitData> hits_;
+    HarmToPlayer lastHarm_;
 
-    void OnCreate() override { Entities().Add(Self(), DamageEvents{.Hits = &hits_}); }
+    void OnCreate() override { Entities().Add(Self(), DamageEvents{.Hits = &hits_}, LastHarmToPlayer{.Harm = &lastHarm_}); }
     void OnUpdate() override {
         const bool isAnybodyHurt = IsAnybodyHurt(Entities());
         hits_.Consume([&](const DamageHitData& hit) {

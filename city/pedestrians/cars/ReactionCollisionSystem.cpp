@@ -1,6 +1,7 @@
 #include "city/core/CullComponents.h"
 #include "city/core/DamageEvents.h"
 #include "city/core/Groups.h"
+#include "city/core/HarmToPlayer.h"
 #include "city/pedestrians/Components.h"
 #include "city/sound/Components.h"
 #include "city/vehicles/Configs.h"
@@ -52,6 +53,7 @@ struct ReactionCollisionSystem : System {
                           const InViewOfCameraTag* isSeen, RagdollComponent* body) {
             if (!IsDeadly(contact)) return;
             hits.Write(HitOf(contact, person, at.Position));
+            RememberHarm(Entities(), person, DamageCause::RunOver);
             if (body) body->Velocity = contact.CollidableVelocity;
             if (isSeen && soundIds_) sounds_->PlayOneShot(soundIds_->NpcHitSoundId, at.Position, VolumeOf(contact));
         });

@@ -1,3 +1,4 @@
+#include "city/core/HarmToPlayer.h"
 #include "city/player/GameplayScreen.h"
 #include "city/player/PlayerActor.h"
 #include "city/player/PlayerSession.h"
@@ -36,6 +37,20 @@ void PlayerLifePresenter::BeginAgain() {
     if (sceneService_) sceneService_->LoadScene(Owner().GetScene()->Name());
 }
 
+// Whoever knows more about a shot says so in its place.
+void PlayerLifePresenter::Explain() {
+    switch (CauseOfPlayersDeath()) {
+        case DamageCause::Shot:
+            break;
+        case DamageCause::Blast:
+            reason->text = "A car has burst beside you. Keep away from one that burns.";
+            break;
+        case DamageCause::RunOver:
+            reason->text = "A car has run you over.";
+            break;
+    }
+}
+
 void PlayerLifePresenter::OnFrame() {
     if (end->IsShown() && Input::Current().WasPressed(Key::Escape)) SceneService::LeaveToMenu();
     const CharacterSessionData* player =
@@ -45,7 +60,9 @@ void PlayerLifePresenter::OnFrame() {
     health->text = std::to_string(left);
     hurt_.Watch(left, GetStage().Time.Now().Delta);
     hasEnded_ = left <= 0;
-    if (hasEnded_) StartRoutine(End());
+    if (!hasEnded_) return;
+    Explain();
+    StartRoutine(End());
 }
 
 // The body soon returns to its pool. Until the camera stands still it is followed.

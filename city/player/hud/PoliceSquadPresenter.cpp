@@ -1,3 +1,4 @@
+#include "city/core/HarmToPlayer.h"
 #include "city/npc/ChaserController.h"
 #include "city/player/GameplayScreen.h"
 #include "city/player/GeneralSettingData.h"
@@ -119,6 +120,7 @@ void PoliceSquadPresenter::Advise() {
 
 void PoliceSquadPresenter::ExplainDeath() {
     constexpr float WithinRange = 15;
+    if (CauseOfPlayersDeath() != DamageCause::Shot) return;
     if (squad_) {
         player_->reason->text = hasFriends_
                                     ? "The police have shot you. Aim at the nearest officer: your band shoots there, too."

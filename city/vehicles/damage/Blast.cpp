@@ -1,6 +1,7 @@
 #include "city/core/DamageEvents.h"
 #include "city/core/EntityPools.h"
 #include "city/core/Groups.h"
+#include "city/core/HarmToPlayer.h"
 #include "city/core/VFXFactory.h"
 #include "city/pedestrians/Components.h"
 #include "city/vehicles/CarDamage.h"
@@ -23,6 +24,7 @@ struct Victim {
 
 // A hull and a character that is a scene object keep their health themselves.
 void Hurt(const EntityManager& entities, const DamageHitData& hit) {
+    RememberHarm(entities, hit.DamagedEntity, DamageCause::Blast);
     if (auto* object = ObjectThatIsHit(entities, hit.DamagedEntity))
         object->TakeDamage(hit.Damage, hit.HitPosition, hit.HitDirection);
     else entities.Single<DamageEvents>().CreateConsumerWriter().Write(hit);
