@@ -3,11 +3,9 @@
 #include "city/core/CullComponents.h"
 #include "city/graph/Components.h"
 #include "city/pedestrians/Configs.h"
-#include "city/props/Components.h"
 #include "city/vehicles/CarHashMap.h"
-#include "engine/entities/Query.h"
 
-#include <span>
+#include <vector>
 
 // How characters get past cars and benches. They know cars by the ground that these cover: in the hybrid world, and without
 // physics, cars are no bodies that an entity could bump into.
@@ -20,6 +18,9 @@ inline Vec2 InputTowards(const Vec3& from, const Vec3& point) {
 }
 // The same for somebody in whose way cars may stand: towards the next corner of the first one.
 Vec2 InputRoundCars(const CarGrid& cars, const NavAgentConfig& config, const Vec3& from, const Vec3& point, float radius);
+
+// Away from somebody who is nearer than one likes in a fight: the nearer, the longer. Zero: there is room enough.
+Vec3 StepApart(const Vec3& other, const Vec3& place);
 
 // A car as long as the ground that it will have covered after so many seconds.
 CarHashEntityComponent SweptBy(CarHashEntityComponent car, float seconds);
@@ -36,10 +37,13 @@ struct StandingBench {
     Quat Rotation;
     Vec3 Size;
 };
-using StandingBenches = Query<const PropSeatsComponent, const LocalToWorld, NotOn<PropsDamagedTag>, NotOn<CulledEventTag>>;
-std::vector<StandingBench> FindAll(StandingBenches& benches);
-Vec3 SlideAlongBenches(std::span<const StandingBench> benches, const Vec3& position, float radius, Vec3 velocity,
-                       float seconds);
+// All that stand near the player: a single component.
+struct StandingBenches : Unhashed {
+    const std::vector<StandingBench>* All = nullptr;
+};
+Vec3 SlideAlongBenches(const StandingBenches& benches, const Vec3& position, float radius, Vec3 velocity, float seconds);
+// The same for somebody who finds his own way, which knows nothing of benches: he goes round the nearer end.
+Vec3 WalkRoundBenches(const StandingBenches& benches, const Vec3& position, float radius, Vec3 velocity, float seconds);
 // The same where other characters stand.
 Vec3 SlideAlongCharacters(const PeopleGrid& people, Entity self, const Vec3& position, float radius, Vec3 velocity,
                           float seconds);

@@ -16,13 +16,12 @@ struct NpcControllerSystem : System {
         bodies_{Required};
     Singleton<CarHashMap> cars_;
     MaybeSingleton<NpcHashMap> people_;
-    StandingBenches benches_;
+    Singleton<StandingBenches> benches_;
 
     void OnUpdate() override {
         constexpr float Foresight = 0.8f;  // seconds
         const float seconds = Time().Delta;
         const CarGrid& cars = *cars_->Cars;
-        const std::vector<StandingBench> benches = FindAll(benches_);
         bodies_.Parallel([&, seconds](Entity self, const InputComponent& input, const NpcStateComponent& state,
                                       const NpcCombatStateComponent& combat, LocalTransform& at, BodyVelocity& velocity,
                                       AnimatorMovementComponent& gait, const CircleColliderComponent& collider,
@@ -45,8 +44,8 @@ struct NpcControllerSystem : System {
                 if (people_ && looksOut)
                     way = SlideAlongCharacters(*people_->NpcMultiHashMap, self, at.Position, collider.Radius, way, seconds);
                 way = SlideAlongCars(cars, at.Position, collider.Radius, way, seconds, looksOut ? Foresight : 0);
-                // Who finds his own way knows nothing of benches, and would be stuck at one.
-                if (!looksOut) way = SlideAlongBenches(benches, at.Position, collider.Radius, way, seconds);
+                way = looksOut ? WalkRoundBenches(*benches_, at.Position, collider.Radius, way, seconds)
+                               : SlideAlongBenches(*benches_, at.Position, collider.Radius, way, seconds);
                 velocity = {.Linear = way};
             }
             if (known) known->Value = velocity.Linear;

@@ -49,14 +49,13 @@ void NpcMotionBehaviour::OnStep() {
 
 // Its capsule only meets cars and benches that are scene objects.
 Vec3 NpcMotionBehaviour::PastObstacles(const Vec3& velocity, float seconds) const {
-    World* world = World::FindDefault();
+    const World* world = World::FindDefault();
     const auto* cars = world ? world->Entities().TrySingle<CarHashMap>() : nullptr;
-    if (!cars) return velocity;
-    StandingBenches benches(world->Entities());
+    const auto* benches = world ? world->Entities().TrySingle<StandingBenches>() : nullptr;
     const Vec3 place = Owner().Position();
     const float radius = characterController_->Radius();
-    return SlideAlongBenches(FindAll(benches), place, radius, SlideAlongCars(*cars->Cars, place, radius, velocity, seconds),
-                             seconds);
+    const Vec3 pastCars = cars ? SlideAlongCars(*cars->Cars, place, radius, velocity, seconds) : velocity;
+    return benches ? SlideAlongBenches(*benches, place, radius, pastCars, seconds) : pastCars;
 }
 
 void NpcMotionBehaviour::OnFrame() {

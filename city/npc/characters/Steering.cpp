@@ -89,6 +89,13 @@ void SlideAlong(const Gap& gap, float radius, float seconds, Vec3& velocity) {
 
 }  // namespace
 
+Vec3 StepApart(const Vec3& other, const Vec3& place) {
+    constexpr float Room = 3.6f;  // metres
+    const Vec3 way = Flat(place - other);
+    const float distance = Length(way);
+    return distance > 0 && distance < Room ? way * (1 / distance - 1 / Room) : Zero;
+}
+
 CarHashEntityComponent SweptBy(CarHashEntityComponent car, float seconds) {
     const float way = Dot(car.Velocity, car.Rotation * Forward) * seconds;
     car.Position += car.Rotation * Forward * (way / 2);
@@ -130,21 +137,39 @@ Vec3 SlideAlongCars(const CarGrid& cars, const Vec3& position, float radius, Vec
     return velocity;
 }
 
-std::vector<StandingBench> FindAll(StandingBenches& benches) {
-    std::vector<StandingBench> found;
-    benches.Each([&](const PropSeatsComponent& bench, const LocalToWorld& at) {
-        found.push_back({at.Position + at.Rotation * bench.Middle, at.Rotation, bench.Size});
-    });
-    return found;
+namespace {
+
+constexpr float BenchReach = 3;  // metres, from its middle
+
+Gap GapTo(const StandingBench& bench, const Vec3& position) {
+    constexpr float ToTheChest = 1.5f;
+    return GapTo(bench.Middle, bench.Rotation, {bench.Size.x, ToTheChest, bench.Size.z}, position);
 }
 
-Vec3 SlideAlongBenches(std::span<const StandingBench> benches, const Vec3& position, float radius, Vec3 velocity,
-                       float seconds) {
-    constexpr float Reach = 3, ToTheChest = 1.5f;
-    for (const StandingBench& bench : benches) {
-        if (DistanceSquared(bench.Middle, position) > Reach * Reach) continue;
-        const Vec3 size(bench.Size.x, ToTheChest, bench.Size.z);
-        SlideAlong(GapTo(bench.Middle, bench.Rotation, size, position), radius, seconds, velocity);
+}  // namespace
+
+Vec3 SlideAlongBenches(const StandingBenches& benches, const Vec3& position, float radius, Vec3 velocity, float seconds) {
+    for (const StandingBench& bench : *benches.All) {
+        if (DistanceSquared(bench.Middle, position) < BenchReach * BenchReach)
+            SlideAlong(GapTo(bench, position), radius, seconds, velocity);
+    }
+    return velocity;
+}
+
+Vec3 WalkRoundBenches(const StandingBenches& benches, const Vec3& position, float radius, Vec3 velocity, float seconds) {
+    constexpr float Room = 0.2f, Against = 0.5f;  // metres, and the cosine of 60°
+    for (const StandingBench& bench : *benches.All) {
+        if (DistanceSquared(bench.Middle, position) > BenchReach * BenchReach) continue;
+        const Gap gap = GapTo(bench, position);
+        const float speed = Length(velocity);
+        if (gap.Distance < radius + Room && Dot(velocity, gap.Outwards) < -Against * speed) {
+            const Vec3 along = Cross(Up, gap.Outwards);
+            // On that side of the middle on which the straight way would pass it.
+            const Vec3 ahead = Normalized(velocity), fromMiddle = Flat(position - bench.Middle);
+            const Vec3 aside = fromMiddle - ahead * Dot(fromMiddle, ahead);
+            velocity = along * std::copysign(speed, Dot(aside, along));
+        }
+        SlideAlong(gap, radius, seconds, velocity);
     }
     return velocity;
 }

@@ -1,6 +1,7 @@
 #include "city/core/Groups.h"
 #include "city/core/Health.h"
 #include "city/npc/Components.h"
+#include "city/npc/Steering.h"
 #include "engine/entities/System.h"
 #include "engine/entities/Transforms.h"
 
@@ -27,13 +28,6 @@ void LeaveDeadEnd(const Vec3& place, float now, EnemyNpcTargetComponent& hunt, I
     }
 }
 
-Vec3 AwayFrom(const Vec3& other, const Vec3& place) {
-    constexpr float Room = 3.6f;  // metres
-    const Vec3 way = Flat(place - other);
-    const float distance = Length(way);
-    return distance > 0 && distance < Room ? way * (1 / distance - 1 / Room) : Zero;
-}
-
 }  // namespace
 
 // Who fights keeps some steps from the others, whom it would else meet at the one place that all run to, and from its foe.
@@ -52,8 +46,8 @@ struct EnemyNpcSpacingSystem : System {
                                EnemyNpcTargetComponent& hunt) {
             constexpr float WorthAStep = 0.15f;
             LeaveDeadEnd(at.Position, now, hunt, input);
-            Vec3 push = AwayFrom(target.ShootingTargetPosition, at.Position);
-            for (const Vec3& other : places_) push += AwayFrom(other, at.Position);
+            Vec3 push = StepApart(target.ShootingTargetPosition, at.Position);
+            for (const Vec3& other : places_) push += StepApart(other, at.Position);
             if (LengthSquared(push) < WorthAStep * WorthAStep) return;
             const Vec3 way = Vec3(input.MovingInput.x, 0, input.MovingInput.y) + push, step = way / std::max(1.0f, Length(way));
             input.MovingInput = {step.x, step.z};
