@@ -5,6 +5,8 @@
 #include "engine/entities/Component.h"
 #include "engine/entities/RecordRef.h"
 
+#include <optional>
+
 // What makes a character, a car or a thing in the city the player's. PlayerTag is in city/core/Trackers.h.
 namespace city {
 
@@ -24,6 +26,7 @@ struct PlayerMobNpcComponent {
     int SideIndex = 0;       // its place around the player
     float NextUnlockTime = 0;
     Vec3 PreviousPlayerPosition{0, 0, 0};
+    std::optional<Vec3> IsShotFrom;  // by the nearest who fires
 
     bool ShouldEnterCar() const { return static_cast<bool>(TargetCarEntity); }
 };

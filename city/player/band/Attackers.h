@@ -14,4 +14,9 @@ using Attackers = Query<const LocalToWorld, On<EnemyNpcTag, EnemyNpcCombatStateT
 // The nearest one. Against who is so close everybody of the band looks after himself, on foot and in a car.
 std::optional<Vec3> FindAttacker(Attackers& attackers, const Vec3& from);
 
+using Shooters = Query<const LocalToWorld, const InputComponent, On<EnemyNpcTag, EnemyNpcCombatStateTag, AliveTag>>;
+
+// The nearest one who fires, and whose bullets get there.
+std::optional<Vec3> FindShooter(Shooters& shooters, const Vec3& from);
+
 }  // namespace city

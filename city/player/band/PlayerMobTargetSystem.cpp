@@ -20,6 +20,13 @@ constexpr float LeaderStays = 0.2f;                         // who moves less fa
 constexpr float AngleBetweenPlaces = 40, AngleSpread = 15;  // radians: the places lie all around
 constexpr float SecondsBetweenDraws = 2;
 constexpr float BulletRange = 36;  // metres
+constexpr float FarthestInAFight = 7;
+
+// Its own shots mostly keep the police busy: who points at nobody is not to win.
+Vec3 PastTarget(const Vec3& from, const Vec3& target, double phase) {
+    constexpr float Sweep = 25;  // degrees
+    return from + AngleAxis(Sweep * static_cast<float>(std::sin(phase)), Up) * (target - from);
+}
 
 }  // namespace
 
@@ -49,6 +56,16 @@ std::optional<Vec3> FindAttacker(Attackers& attackers, const Vec3& from) {
     return found;
 }
 
+std::optional<Vec3> FindShooter(Shooters& shooters, const Vec3& from) {
+    std::optional<Vec3> found;
+    float nearest = 15;  // metres
+    shooters.Each([&](const LocalToWorld& at, const InputComponent& input) {
+        const float distance = Distance(at.Position, from);
+        if (input.ShootDirection != Zero && distance < nearest) nearest = distance, found = at.Position;
+    });
+    return found;
+}
+
 // Tells the player's band where to walk and what to shoot at.
 struct PlayerMobTargetSystem : System {
     Query<On<PlayerTag>, const LocalToWorld> players_{Required};  // in both worlds
@@ -56,6 +73,7 @@ struct PlayerMobTargetSystem : System {
     Query<const LocalTransform, const CircleColliderComponent, NpcTargetComponent, PlayerMobNpcComponent, Absent<PlayerTag>>
         band_{Required};
     Attackers attackers_;
+    Shooters shooters_;
     Singleton<CarHashMap> cars_;
 
     void OnUpdate() override {
@@ -70,18 +88,23 @@ struct PlayerMobTargetSystem : System {
         const uint32_t seed = SharedRandom().NextUInt();
         band_.Each([&](const LocalTransform& at, const CircleColliderComponent& collider, NpcTargetComponent& target,
                        PlayerMobNpcComponent& member) {
+            member.IsShotFrom = FindShooter(shooters_, at.Position);
+            const float farthest = member.IsShotFrom ? FarthestInAFight : FarthestPlace;
             target.HasMovementTarget = Distance(member.PreviousPlayerPosition, leader.Position) > LeaderStays ||
-                                       Distance(Flat(at.Position), leader.Position) > FarthestPlace + leader.Radius;
+                                       Distance(Flat(at.Position), leader.Position) > farthest + leader.Radius;
             if (target.HasMovementTarget) {
                 target.MovementTargetPosition = UpToCars(
                     *cars_->Cars, leader.Position, FormationPoint(member, at.Position, leader, now, seed), collider.Radius);
                 target.MovementTargetDistance = Distance(target.MovementTargetPosition, at.Position);
             }
             const std::optional<Vec3> attacker = FindAttacker(attackers_, at.Position);
-            target.ShootingTargetPosition = attacker.value_or(aim);
+            const double phase = 4 * now + 2 * member.SideIndex;
+            target.ShootingTargetPosition = attacker                       ? *attacker
+                                            : shoots || !member.IsShotFrom ? aim
+                                                                           : PastTarget(at.Position, *member.IsShotFrom, phase);
             target.ShootingTargetDistance = Distance(target.ShootingTargetPosition, at.Position);
             target.ShootingRange = BulletRange;
-            target.HasShootingTarget = shoots || attacker;
+            target.HasShootingTarget = shoots || attacker || member.IsShotFrom;
         });
     }
 };

@@ -19,6 +19,7 @@
 
 namespace city {
 
+struct BandDodgeSystem;
 struct BulletHitReactionSystem;
 struct CarIgnitionStateSystem;
 struct CarStoppingEngineSystem;
@@ -71,6 +72,7 @@ constexpr Row playerSystems[] = {
     Row::When<PlayerTargetSystem>(IsBuiltIn),
     Row::When<PlayerMobTargetSystem>(IsBuiltIn),
     Row::When<PlayerMobCatchUpSystem>(IsBuiltIn),
+    Row::When<BandDodgeSystem>(IsBuiltIn),
     Row::When<CrossHairScaleSystem>(IsBuiltIn),
     Row::When<NpcAnimatorGroundSystem>(IsBuiltIn),
     Row::When<NpcControllerSystem>(IsBuiltIn),

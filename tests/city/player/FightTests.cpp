@@ -7,6 +7,7 @@
 #include "city/player/PlayerActor.h"
 #include "city/player/PlayerSession.h"
 #include "city/run/CityRun.h"
+#include "city/vehicles/CarDamage.h"
 #include "engine/base/Peer.h"
 #include "engine/base/Screen.h"
 #include "engine/entities/Transforms.h"
@@ -15,8 +16,10 @@
 #include "engine/input/Input.h"
 #include "engine/people/Person.h"
 #include "engine/render/SceneCamera.h"
+#include "engine/ui/OnScreen.h"
 
 #include <gtest/gtest.h>
+#include <set>
 
 namespace city {
 namespace {
@@ -287,6 +290,40 @@ TEST(Fights, PassersByFallWhoAreShotAt) {
             city.Run(1);
             EXPECT_GE(ShootTenPassersBy(city), 8);
         }
+    }
+}
+
+TEST(Fights, TheBandSpreadsAndFiresBackWhileItsPlayerDoesNothing) {
+    Fight fight(1, BulletCollisionType::CalculateCollision);
+    ASSERT_TRUE(fight.City.Start());
+    Query<On<PlayerMobNpcComponent, AliveTag>, Absent<PlayerTag>, const InputComponent, const LocalToWorld> band(
+        fight.City.Entities());
+    std::set<Entity> fired;
+    float farthestApart = 0;
+    for (int frame = 0; frame < 20 * 60; ++frame) {
+        fight.City.Frame();
+        std::vector<Vec3> places;
+        band.Each([&](Entity self, const InputComponent& input, const LocalToWorld& at) {
+            if (input.ShootDirection != Zero) fired.insert(self);
+            places.push_back(at.Position);
+        });
+        if (places.size() > 1) farthestApart = std::max(farthestApart, Distance(places[0], places[1]));
+    }
+    EXPECT_GE(fired.size(), 2u);
+    EXPECT_GT(farthestApart, 4);
+}
+
+TEST(Fights, WhoDiesOfABlastIsToldSo) {
+    for (const auto world : {WorldSimulationType::Pellow, WorldSimulationType::HybridScene}) {
+        SCOPED_TRACE(static_cast<int>(world));
+        Fight fight(1, BulletCollisionType::CalculateCollision, world);
+        ASSERT_TRUE(fight.City.Start());
+        SceneObject& player = *fight.City.Stage().FindFirst<PlayerActorTracker>()->Actor();
+        auto& health = *player.Get<IHealth>();
+        health.TakeDamage(health.CurrentHealth() - 1);
+        HurtByBlast(fight.City.Entities(), player.Position(), {});
+        fight.City.Run(2.5);
+        EXPECT_TRUE(ui::IsOnScreen("A car has burst beside you. Keep away from one that burns."));
     }
 }
 
