@@ -22,16 +22,17 @@ public:
     Vec3 GetTarget() override;
     Vec3 TargetForward() const override { return lastTargetRotation_ * Forward; }
     Vec3 TargetVelocity() const override;
-    float SecondsStanding() const override { return static_cast<float>(measuredTime_ - lastMoveTime_); }
+    float SecondsWithoutDodging() const override { return static_cast<float>(measuredTime_ - lastDodgeTime_); }
     bool IsTargetInCar() const override;
 
 private:
     void Measure(const Vec3& position, double now);
 
     Quat lastTargetRotation_ = Identity;
-    // Of a player whose entity has no velocity.
+    // Not every player's entity has a velocity.
     Vec3 measuredPosition_{0, 0, 0}, measuredVelocity_{0, 0, 0};
-    double measuredTime_ = 0, lastMoveTime_ = 0;
+    Vec3 steadyVelocity_{0, 0, 0};  // at which the player has moved since he last turned, stopped or set out
+    double measuredTime_ = 0, lastDodgeTime_ = 0;
 };
 
 // Sends police cars after the player from the first shot on, in the hybrid world.

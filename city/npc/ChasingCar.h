@@ -18,7 +18,7 @@ struct IVehicleInput;
 struct IAIShotTargetProvider : ShootTargetProviderBase {
     virtual Vec3 TargetForward() const = 0;
     virtual Vec3 TargetVelocity() const = 0;
-    virtual float SecondsStanding() const = 0;
+    virtual float SecondsWithoutDodging() const = 0;  // it stands, or goes straight on at the same pace
     virtual bool IsTargetInCar() const = 0;
 
 protected:
@@ -26,7 +26,7 @@ protected:
 };
 
 // Officers shoot from their car while it is near and, at somebody on foot, as is fair (IsFairFire). Their fire sweeps over the
-// target: the faster that is, the wider. At one that goes on standing they take aim.
+// target: the faster that is, the wider. At one that doesn't dodge they take aim.
 class AiNpcCarBehaviour : public NpcCarBehaviour {
 public:
     float shootDistance = 10;
@@ -99,7 +99,7 @@ private:
     float speedLimitMultiplier_ = 1;
     int gasInput_ = 0;
     double spawnTime_ = 0, lastContactTime_ = 0;
-    Vec3 placeToFleeFrom_{0, 0, 0};  // where the player was when it came, or was last near
+    std::optional<Vec3> placeToFleeFrom_;  // where the player was when it was last at his heels
     double lastMoveTime_ = 0, backsOutUntil_ = 0;
     float distanceToTarget_ = 0;
     bool outOfTargetRangeNotified_ = false;

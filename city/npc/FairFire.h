@@ -7,6 +7,6 @@ namespace city {
 
 // Whether a player on foot may be shot at from there. Who shoots must be seen, so that the player can shoot back; the others
 // fire only in bursts, or he would be safe as soon as he turned his back. `who` tells shooters apart: they take turns.
-bool IsFairFire(const Camera& view, const Vec3& shooter, double now, int who, float burst = 0.8f);  // seconds of four
+bool IsFairFire(const Camera& view, const Vec3& shooter, double now, int who);
 
 }  // namespace city

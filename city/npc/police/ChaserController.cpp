@@ -11,7 +11,9 @@
 #include "engine/entities/Query.h"
 #include "engine/entities/Transforms.h"
 #include "engine/entities/World.h"
+#include "engine/navigation/Navigation.h"
 #include "engine/physics/Queries.h"
+#include "engine/physics/Solid.h"
 #include "engine/render/SceneCamera.h"
 #include "engine/scene/Describe.h"
 #include "engine/scene/PoolManager.h"
@@ -53,6 +55,18 @@ bool IsFree(const Vec3& place, const Quat& rotation) {
     return OverlapBox({place + Up, Half, rotation}, {.Triggers = false}).empty();
 }
 
+// All around a player who has left the streets, as far away as the nodes from which cars set out else.
+std::vector<RigidTransform> FindPlacesOffTheRoad(const Vec3& player) {
+    constexpr float Away = 75, Reach = 10, Turn = 30;  // metres, degrees
+    std::vector<RigidTransform> places;
+    for (float angle = 0; angle < 360; angle += Turn) {
+        const Vec3 way = AngleAxis(angle, Up) * Forward;
+        const auto place = Navigation::NearestPoint(player + way * Away, Reach, {.AgentType = NavAgentType::Car});
+        if (place) places.push_back({*place, LookRotation(-way)});
+    }
+    return places;
+}
+
 Entity FindPlayer() {
     World* world = World::FindDefault();
     if (!world) return {};
@@ -77,11 +91,15 @@ Vec3 ChaserCarEntityTargetProvider::GetTarget() {
 
 void ChaserCarEntityTargetProvider::Measure(const Vec3& position, double now) {
     constexpr double Period = 0.25;  // seconds
-    constexpr float Standing = 1;    // m/s
+    constexpr float Change = 1;      // m/s, and more of somebody fast
+    constexpr float ShareOfSpeed = 0.2f;
     const double passed = now - measuredTime_;
     if (passed < Period) return;
     measuredVelocity_ = (position - measuredPosition_) / static_cast<float>(passed);
-    if (Length(measuredVelocity_) > Standing) lastMoveTime_ = now;
+    if (Distance(measuredVelocity_, steadyVelocity_) > Change + ShareOfSpeed * Length(steadyVelocity_)) {
+        steadyVelocity_ = measuredVelocity_;
+        lastDodgeTime_ = now;
+    }
     measuredPosition_ = position;
     measuredTime_ = now;
 }
@@ -173,12 +191,13 @@ void ChaserController::TryToSpawn() {
     Query<On<TrafficNodeAvailableTag>, Present<TrafficNodeSettingsComponent>, const LocalToWorld> nodes(
         World::Default().Entities());
     CullComponentsExtension::InitStateQuery(nodes, CullState::CloseToCamera);
-    const std::vector<Entity> places = nodes.Snapshot();
+    std::vector<RigidTransform> places;
+    nodes.Each([&](const LocalToWorld& at) { places.push_back({at.Position, at.Rotation}); });
+    if (places.empty() && target_.HasTarget()) places = FindPlacesOffTheRoad(target_.GetTarget());
     const double now = GetStage().Time.Now().Elapsed;
     nextSpawnTime_ = now + SecondsBetweenCars;
     for (int attempt = 0; attempt < Attempts && !places.empty(); ++attempt) {
-        const Entity node = places[SharedRandom().NextInt(0, static_cast<int>(places.size()))];
-        const LocalToWorld place = World::Default().Entities().Get<LocalToWorld>(node);
+        const RigidTransform place = places[SharedRandom().NextInt(0, static_cast<int>(places.size()))];
         if (IsFree(place.Position, place.Rotation) && SpawnCar(place.Position, place.Rotation)) return;
     }
     nextSpawnTime_ = now + SecondsAfterFailure;

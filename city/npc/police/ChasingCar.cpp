@@ -57,11 +57,10 @@ void AiNpcCarBehaviour::Initialize(IAIShotTargetProvider* shootTargetProvider, S
 // Who drives sees only what lies ahead, and hears them behind himself.
 bool AiNpcCarBehaviour::CanShootAtTarget() const {
     if (!mainCamera_ || !shootTargetProvider_ || !shootTargetProvider_->HasTarget()) return false;
-    constexpr float Burst = 1.6f;  // a car on one's heels is heard
     const auto* chase = Owner().Get<ChasingCarBehaviour>();
-    const bool isFair = shootTargetProvider_->IsTargetInCar() ||
-                        IsFairFire(mainCamera_->View(), Owner().Position(), GetStage().Time.Now().Elapsed,
-                                   chase ? chase->ChaseIndex : 0, Burst);
+    const bool isFair =
+        shootTargetProvider_->IsTargetInCar() ||
+        IsFairFire(mainCamera_->View(), Owner().Position(), GetStage().Time.Now().Elapsed, chase ? chase->ChaseIndex : 0);
     return isFair && Distance(Owner().Position(), shootTargetProvider_->GetTarget()) < shootDistance;
 }
 
@@ -71,8 +70,8 @@ Vec3 AiNpcCarBehaviour::ShotFrom(const CarSlot& seat, const Vec3& aim) const {
     const double phase = GetStage().Time.Now().Elapsed * (Pace + 0.4 * seat.Index);
     constexpr float SecondsToTakeAim = 12, Aimed = 0.35f;
     const float speed = shootTargetProvider_ ? Length(shootTargetProvider_->TargetVelocity()) : 0;
-    const float standing = shootTargetProvider_ ? shootTargetProvider_->SecondsStanding() : 0;
-    const float calm = Lerp(1.0f, Aimed, std::min(standing / SecondsToTakeAim, 1.0f));
+    const float steady = shootTargetProvider_ ? shootTargetProvider_->SecondsWithoutDodging() : 0;
+    const float calm = Lerp(1.0f, Aimed, std::min(steady / SecondsToTakeAim, 1.0f));
     const float spread = std::min(sweep * calm * (1 + speed / SpeedThatDoubles), Widest);
     return AngleAxis(spread * static_cast<float>(std::sin(phase)), Up) * aim;
 }
@@ -90,7 +89,7 @@ void ChasingCarBehaviour::Initialize(IAIShotTargetProvider* shootTargetProvider,
     mainCamera_ = mainCamera;
     if (aiNpcCarBehaviour_) aiNpcCarBehaviour_->Initialize(shootTargetProvider, mainCamera);
     ChaseIndex = index;
-    placeToFleeFrom_ = shootTargetProvider->GetTarget();
+    placeToFleeFrom_.reset();
 }
 
 void ChasingCarBehaviour::Reset() { rb = Owner().GetInChildren<RigidBody>(/*includeInactive=*/true); }
@@ -154,17 +153,20 @@ bool ChasingCarBehaviour::FindMesh() {
 // It is far behind, or stuck where nobody sees it: a player could search for long.
 bool ChasingCarBehaviour::HasLostTarget() {
     constexpr double SecondsToComeNear = 3, SecondsOutOfSight = 25;
+    constexpr float OnTheHeels = 30, ShareForWhoWasNear = 0.7f;  // metres
     const double now = GetStage().Time.Now().Elapsed;
     const bool isNear = distanceToTarget_ < maxDistanceToFollow;
-    if (isNear) placeToFleeFrom_ = shootTargetProvider_->GetTarget();
+    if (distanceToTarget_ < OnTheHeels) placeToFleeFrom_ = shootTargetProvider_->GetTarget();
     if (isNear || IsSeen(Owner().Position())) lastContactTime_ = now;
-    return now - lastContactTime_ > SecondsOutOfSight ||
-           (distanceToTarget_ > maxDistanceToTarget && now - spawnTime_ > SecondsToComeNear);
+    // Who has been near and falls behind is lost sooner than who is still on his way.
+    const float farthest = maxDistanceToTarget * (placeToFleeFrom_ ? ShareForWhoWasNear : 1);
+    return now - lastContactTime_ > SecondsOutOfSight || (distanceToTarget_ > farthest && now - spawnTime_ > SecondsToComeNear);
 }
 
 bool ChasingCarBehaviour::IsShakenOff() const {
     constexpr float FarEnough = 10;  // metres
-    return outOfTargetRangeNotified_ && Distance(shootTargetProvider_->GetTarget(), placeToFleeFrom_) > FarEnough;
+    return outOfTargetRangeNotified_ && placeToFleeFrom_ &&
+           Distance(shootTargetProvider_->GetTarget(), *placeToFleeFrom_) > FarEnough;
 }
 
 void ChasingCarBehaviour::OnFrame() {
