@@ -507,6 +507,8 @@ const RecordRef<CityLayout>& EditingView::Layout() {
     layoutRevision_ = revision_;
     std::optional<CityLayout> layout;
     RunGuarded("Laying the ground", [&] { layout = CityLayout::Of(edited_->Roots()); });
+    if (layout_ && !layout && GetStage().FindFirst<RoadSegmentCreator>())
+        Later([this] { Say("These roads have a slope. Around such ones the game lays no ground, houses, trees and lamps."); });
     if (layout && !showsHouses_) layout->Blocks.clear();
     layout_ = layout ? MakeRecord(std::move(*layout)) : RecordRef<CityLayout>();
     camera_->ShowSky(layout.has_value());
