@@ -496,6 +496,20 @@ TEST_F(Editing, AOneWayStreetGetsAJunctionThatKeepsItsDirection) {
     }
 }
 
+TEST_F(Editing, AFaultIsToldWhenItIsMadeAndAgainWhenTheSceneIsSaved) {
+    Open("Mine/New");
+    Do("click \"Draw a street\"");
+    for (const float x : {-60.0f, 0.0f}) Click({x, 0, 0});
+    Do("press Return\nclick \"Draw a street\"");
+    for (const float x : {60.0f, 0.0f}) Click({x, 0, 0});
+    const char* fault = "see \"find a one-way street against them\"";
+    Do("gone \"one-way street\"\nclick \"One way\"");
+    Do(fault);
+    Set("Custom lane width (m)", "3.5");
+    Do("gone \"one-way street\"\npress F5\nclick \"Next\"");
+    Do(fault);
+}
+
 TEST_F(Editing, PeopleWalkBesideAStreetThatBendsToItsNeighbour) {
     Open("Scenes/SmallCity");
     Show({-100, 0, 100}, 300);

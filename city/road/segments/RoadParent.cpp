@@ -163,6 +163,17 @@ static void WarnOfLongMerge(const TrafficNode& node) {
         PathInScene(node), place.x, place.z);
 }
 
+// Nothing leads on for those who come to its end.
+static void WarnOfStreetAgainst(const TrafficNode& node) {
+    const bool isOpen = node.HasLeftLanes() && !node.lockPathAutoCreation && !EndOfStreet(node);
+    if (!isOpen || !NeighbourOf(node)) return;
+    const Vec3 place = node.Owner().Position();
+    Log::Warning(
+        "Cars that come to {} at {:.0f}, {:.0f} find a one-way street against them, and vanish. Make their street one-way, too, or "
+        "put a junction there.",
+        PathInScene(node), place.x, place.z);
+}
+
 static void WarnOfNarrowLanes(const RoadSegmentCreator& segment) {
     constexpr float NarrowestLane = 2.5f;  // metres: a bus between its mirrors
     const std::vector<TrafficNode*> arms = segment.Arms();
@@ -202,6 +213,7 @@ void RoadParent::WarnOfTraps() const {
         const bool isNamed = end && EndOfStreet(*end) == node && named.contains(end);  // a street of both ways
         if (!isNamed && (WarnOfKink(*node) || WarnOfTightBend(*node))) named.insert(node);
         WarnOfLongMerge(*node);
+        WarnOfStreetAgainst(*node);
         WarnOfParkingOnRoad(*node);
     }
     for (const auto* creator : Owner().GetAllInChildren<RoadSegmentCreator>()) {
