@@ -176,12 +176,14 @@ static const CarHashData* FindCarInTailSwing(const TrafficCrossroads::Road& road
 
 // Somebody who stands with his nose on the line, on a lane over which this car's front swings when it comes out of its turn.
 static const CarHashData* FindNoseOnLine(const TrafficCrossroads::Road& road, const CarHashData& car, int way, float distance) {
-    constexpr float Swing = 2;  // so far beyond the line
+    constexpr float Slack = 1;
+    // Beyond the line, while its middle still turns. Whoever waits for a gate stands farther back, maybe for this very car.
+    const float swing = std::min(car.Length / 2, road.Config.StopDistanceBeforeCrossroad - Slack);
     if (Distance(road.Graph.GetStartPosition(way), road.Graph.GetEndPosition(car.NextPathIndex)) > distance + 0.1f)
         return nullptr;
     for (const int lane : road.Graph.GetConnectedByPaths(way)) {
         const auto cars = road.Cars.On(lane);
-        if (!cars.empty() && TrafficCrossroads::DistanceToLine(cars.front()) < Swing && Stands(cars.front()) &&
+        if (!cars.empty() && TrafficCrossroads::DistanceToLine(cars.front()) < swing && Stands(cars.front()) &&
             WouldTouch(road.Graph, car, car.NextPathIndex, cars.front(), lane, distance))
             return &cars.front();
     }
