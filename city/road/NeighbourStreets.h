@@ -23,6 +23,10 @@ bool HasKink(const Path& street);
 // control points: one that a designer has shaped stays as it is.
 void BendToNeighbour(Path& street, std::span<const Vec3> before);
 
+// The pavements of two segments join in a straight line, which leads over the road where the street between them bends. Nobody
+// walks there.
+void RemoveWalkwaysOnStreets(const std::vector<TrafficNode*>& nodes);
+
 // A node has one street. Where a segment was placed beside it, two others may see the same node, and their lanes would lie upon
 // each other: only that one keeps its street to which the node itself leads.
 void RemoveStreetsToTakenNodes(const std::vector<TrafficNode*>& nodes);

@@ -1,7 +1,10 @@
 #include "city/road/NeighbourStreets.h"
 
 #include "city/road/PathHelper.h"
+#include "city/road/PedestrianNode.h"
 #include "city/road/RoadSegmentCreator.h"
+#include "city/road/TrafficNodeExtension.h"
+#include "city/road/footpaths/TrafficNodeCrosswalk.h"
 #include "city/road/segments/StreetBend.h"
 #include "city/utility/Bezier.h"
 #include "engine/base/Log.h"
@@ -105,6 +108,30 @@ void BendToNeighbour(Path& street, std::span<const Vec3> before) {
     if (spawnsCars) RoadSegmentCreator::SetSpawnNodes(street, SpawnStep);
     street.ResetSpeedLimit();
     StreetBend::SlowDown(street);
+}
+
+static bool LiesOnStreet(const Vec3& start, const Vec3& end, const TrafficNode& node) {
+    constexpr float Clearance = 0.5f;  // metres beside the outermost lane
+    bool lies = false;
+    TrafficNodeExtension::IterateExternalPaths(node, [&](const Path& lane) {
+        lies = lies || std::ranges::any_of(lane.WaypointPositions(), [&](const Vec3& point) {
+            return Distance(PathHelper::NearestPoint(start, end, point), point) < node.laneWidth / 2 + Clearance;
+        });
+    });
+    return lies;
+}
+
+void RemoveWalkwaysOnStreets(const std::vector<TrafficNode*>& nodes) {
+    for (const TrafficNode* node : nodes) {
+        const TrafficNode* end = EndOfStreet(*node);
+        if (!end || !node->CanConnectCrosswalkTo(end) || AreInLine(*node, *end)) continue;
+        const TrafficNodeCrosswalk &here = *node->trafficNodeCrosswalk, &there = *end->trafficNodeCrosswalk;
+        for (const auto& [from, to] : {std::pair(here.pedestrianNode1.Get(), there.pedestrianNode2.Get()),
+                                       {here.pedestrianNode2.Get(), there.pedestrianNode1.Get()}}) {
+            const Vec3 start = from->Owner().Position(), last = to->Owner().Position();
+            if (LiesOnStreet(start, last, *node) || LiesOnStreet(start, last, *end)) from->RemoveConnection(to);
+        }
+    }
 }
 
 void RemoveStreetsToTakenNodes(const std::vector<TrafficNode*>& nodes) {

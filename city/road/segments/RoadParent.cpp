@@ -54,6 +54,7 @@ void RoadParent::ConnectSegments(float waypointOffset, bool multiAngle, float ma
     for (RoadSegment* segment : Owner().GetAllInChildren<RoadSegment>()) segment->ConnectNodes(settings);
     RemoveStreetsToTakenNodes(Owner().GetAllInChildren<TrafficNode>());
     RemoveStreetsThatCross(Owner().GetAllInChildren<RoadSegment>());
+    RemoveWalkwaysOnStreets(Owner().GetAllInChildren<TrafficNode>());
     for (auto* creator : Owner().GetAllInChildren<RoadSegmentCreator>()) creator->OpenDeadEnds();
 }
 
