@@ -13,6 +13,7 @@
 
 #include <glm/matrix.hpp>
 
+#include <map>
 #include <ranges>
 
 namespace city {
@@ -100,9 +101,23 @@ public:
         }
         return build_.Take(decal);
     }
+    // The ground below all that has been laid so far. Shapes overlap and end anywhere, so their own triangles would be many times
+    // as many, and each costs every car that stands on it.
+    CollisionMesh FirmGround() const {
+        CollisionMesh firm;
+        for (const auto& [place, facets] : facets_) {
+            for (const Facet& facet : facets) {
+                const auto first = static_cast<uint32_t>(firm.Vertices.size());
+                firm.Vertices.insert(firm.Vertices.end(), facet.begin(), facet.end());
+                firm.Triangles.insert(firm.Triangles.end(), {first, first + 2, first + 1});
+            }
+        }
+        return firm;
+    }
     bool HasLeftOut() const { return hasLeftOut_; }
 
 private:
+    using Facet = std::array<Vec3, 3>;
     static constexpr float Cell = 3;  // metres; each has two facets
 
     void Add(const Ring& ring) {
@@ -147,13 +162,24 @@ private:
     void AddOnFacet(Ring part, const std::array<Vec2, 3>& facet) {
         for (int i = 0; i < 3 && !part.empty(); ++i) part = CutOff(part, facet[i], facet[(i + 1) % 3]);
         if (part.size() < 3) return;
-        const Vec3 corner = Lifted(facet[0]);
-        const Vec3 normal = Cross(Lifted(facet[1]) - corner, Lifted(facet[2]) - corner);
+        const Facet lifted{Lifted(facet[0]), Lifted(facet[1]), Lifted(facet[2])};
+        KeepFirm(lifted);
+        const Vec3& corner = lifted[0];
+        const Vec3 normal = Cross(lifted[1] - corner, lifted[2] - corner);
         const auto lift = [&](Vec2 place) {
             const Vec2 away = place - facet[0];
             return AtHeight(place, corner.y - (normal.x * away.x + normal.z * away.y) / normal.y);
         };
         for (size_t i = 2; i < part.size(); ++i) build_.Triangle(lift(part[i]), lift(part[i - 1]), lift(part[0]));
+    }
+
+    // Roads may lie above each other.
+    void KeepFirm(const Facet& facet) {
+        constexpr float Same = 0.5f;  // metres
+        const Vec3 sum = facet[0] + facet[1] + facet[2];
+        std::vector<Facet>& here = facets_[{sum.x, sum.z}];
+        const auto isSame = [&](const Facet& other) { return std::abs(other[0].y - facet[0].y) < Same; };
+        if (std::ranges::none_of(here, isSame)) here.push_back(facet);
     }
 
     // What lies to the left of the line: one step of Sutherland and Hodgman's clipping.
@@ -185,14 +211,9 @@ private:
     RoadSurface surface_;
     MeshBuilder build_;
     std::span<const Vec3> points_;  // of the shape that is being laid
+    std::map<std::pair<float, float>, std::vector<Facet>> facets_;  // by where they lie
     bool hasLeftOut_ = false;
 };
-
-CollisionMesh FirmPartOf(const Mesh& mesh) {
-    CollisionMesh firm{.Triangles = mesh.Triangles};
-    std::ranges::transform(mesh.Vertices, std::back_inserter(firm.Vertices), &MeshVertex::Position);
-    return firm;
-}
 
 void Show(SceneObject& parent, const std::string& name, Mesh mesh) {
     Meshes::Add(MeshNamed(name), std::move(mesh));
@@ -217,7 +238,7 @@ CITY_PART(SlopedRoads, 0) {
     for (SceneObject* object : {&baked, &ground}) object->SetPositionAndRotation(Zero, Identity);
     auto& shape = baked.Add<PhysicsShapeAuthoring>();
     shape.type = ShapeType::Mesh;
-    shape.mesh = FirmPartOf(floor);
+    shape.mesh = draper.FirmGround();
     shape.belongsTo = CollisionCategories::Ground;
     ground.SetLayer(Layers::IndexOf("Ground"));
     ground.Add<MeshCollider>().SetMesh(shape.mesh);
