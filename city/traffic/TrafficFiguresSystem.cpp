@@ -100,6 +100,14 @@ Vec3 OffsetFromPath(std::span<const RouteNodeData> nodes, const Vec3& place) {
     return nearest;
 }
 
+// Where a slope begins or ends, a vehicle touches the road with its ends or its middle, and the rest hangs above it.
+float HeightAbovePath(std::span<const RouteNodeData> nodes, const Vec3& middle, const Vec3& toNose) {
+    float height = OffsetFromPath(nodes, middle).y;
+    for (const Vec3& end : {middle - toNose, middle + toNose})
+        if (const float other = OffsetFromPath(nodes, end).y; std::abs(other) < std::abs(height)) height = other;
+    return height;
+}
+
 // Where the arms of a crossing lie at different heights, the ground runs between the paths. Gives how far these are apart.
 float HeightBetweenPaths(const PathGraph& graph, int path) {
     float most = 0;
@@ -167,10 +175,11 @@ struct TrafficFiguresSystem : System {
     Query<const LocalTransform, const BoundsComponent, const SpeedComponent, const TrafficDestinationComponent,
           Maybe<const TrafficStuckInfoComponent>, On<TrafficTag>>
         cars_;
-    LiveBodies<const LocalTransform, const TrafficPathComponent, const TrafficSettingsComponent, On<HasDriverTag, AliveTag>>
+    LiveBodies<const LocalTransform, const BoundsComponent, const TrafficPathComponent, const TrafficSettingsComponent,
+               On<HasDriverTag, AliveTag>>
         bodies_;
-    Query<const LocalTransform, const TrafficPathComponent, const TrafficSettingsComponent, On<HasDriverTag, AliveTag>,
-          Off<TrafficSceneMovementDisabled>>
+    Query<const LocalTransform, const BoundsComponent, const TrafficPathComponent, const TrafficSettingsComponent,
+          On<HasDriverTag, AliveTag>, Off<TrafficSceneMovementDisabled>>
         hulls_;
     MaybeSingleton<PathGraph> graph_;
     PerCar<bool> wasOffRoad_;
@@ -230,11 +239,13 @@ struct TrafficFiguresSystem : System {
     }
 
     void CountOffRoad(TrafficFigures& figures) {
-        const auto look = [&](Entity car, const LocalTransform& at, const TrafficPathComponent& path,
+        const auto look = [&](Entity car, const LocalTransform& at, const BoundsComponent& bounds, const TrafficPathComponent& path,
                               const TrafficSettingsComponent& settings) {
             if (!graph_->Exist(path.CurrentGlobalPathIndex)) return;
-            const Vec3 offset =
-                OffsetFromPath(graph_->GetRouteNodes(path.CurrentGlobalPathIndex), at.Position - Up * settings.OffsetY);
+            const auto nodes = graph_->GetRouteNodes(path.CurrentGlobalPathIndex);
+            const Vec3 place = at.Position - Up * settings.OffsetY;
+            Vec3 offset = OffsetFromPath(nodes, place);
+            offset.y = HeightAbovePath(nodes, place, at.Forward() * (bounds.Size.z / 2));
             const bool strays =
                 Entities().IsOn<TrafficChangingLaneEventTag>(car) || Entities().Has<TrafficCustomDestinationComponent>(car);
             const bool isOff = IsOffRoad(*graph_, path.CurrentGlobalPathIndex, offset, at.Rotation, strays);
