@@ -106,13 +106,16 @@ StreetBend StreetBend::At(std::span<const Vec3> line, size_t index, float laneWi
     // Half a bus before a bend and behind it, its ends still swing out. Then the lanes close up again, as they must before the
     // next street.
     constexpr float Swings = 6, Closed = 4;  // metres
+    const auto radiusAt = [&](size_t i) {  // on the ground: a slope swings nothing out
+        return RadiusAt(std::array{Flat(line[i - 1]), Flat(line[i]), Flat(line[i + 1])}, 1);
+    };
     float toEnd = Reach;
     for (const int step : {-1, 1}) {
         float way = 0;
         size_t i = index;
         for (; i > 0 && i + 1 < line.size() && way < Reach; i += step) {
             const float share = std::min((Reach - way) / (Reach - Swings), 1.0f);
-            bend.Room = std::max(bend.Room, RoomForTail(RadiusAt(line, i), laneWidth) * share);
+            bend.Room = std::max(bend.Room, RoomForTail(radiusAt(i), laneWidth) * share);
             way += Distance(line[i], line[i + step]);
         }
         toEnd = std::min(toEnd, way);
