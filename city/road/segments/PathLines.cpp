@@ -9,7 +9,6 @@
 #include "engine/base/Workers.h"
 #include "engine/scene/PathInScene.h"
 
-#include <functional>
 #include <unordered_set>
 
 namespace city {
@@ -188,6 +187,12 @@ std::vector<PathWithin> FindPathsWithin(const RoadSegmentCreator& street, const 
 
 bool IsAutomatic(const PathLine& line) { return line.Source->IsExternal() && !line.Node->lockPathAutoCreation; }
 
+// Such a street was laid in place of an automatic one, and nobody drew it.
+bool JoinsLanes(const PathLine& line) {
+    const auto* street = line.Node->Owner().GetInParents<RoadSegmentCreator>();
+    return !line.Source->IsExternal() && street && street->drawnStreet.joinsLanes;
+}
+
 }  // namespace
 
 std::vector<PathWithin> FindPathsWithin(const RoadSegmentCreator& street, const std::vector<RoadSegment*>& segments) {
@@ -252,12 +257,15 @@ void BakeStreetCrossings(const std::vector<RoadSegment*>& segments) {
 
 void RemoveStreetsThatCross(const std::vector<RoadSegment*>& segments) {
     std::vector<Streets> streets = StreetsOf(segments);
-    for (Streets& of : streets) std::erase_if(of.Lines, std::not_fn(IsAutomatic));
+    for (Streets& of : streets)
+        std::erase_if(of.Lines, [](const PathLine& line) { return !IsAutomatic(line) && !JoinsLanes(line); });
     std::unordered_set<const TrafficNode*> left;
     for (const StreetCrossing& crossing : FindStreetCrossings(streets)) {
         if (left.contains(crossing.One->Node) || left.contains(crossing.Other->Node)) continue;
+        const bool joinsOne = JoinsLanes(*crossing.One), joinsOther = JoinsLanes(*crossing.Other);
+        if (joinsOne && joinsOther) continue;
         const auto lengthOf = [](const PathLine& line) { return Distance(line.Points.front(), line.Points.back()); };
-        const bool keepsOne = lengthOf(*crossing.One) < lengthOf(*crossing.Other) + 1;
+        const bool keepsOne = joinsOne || (!joinsOther && lengthOf(*crossing.One) < lengthOf(*crossing.Other) + 1);
         auto& node = const_cast<TrafficNode&>(*(keepsOne ? crossing.Other : crossing.One)->Node);
         TrafficNode* end = (keepsOne ? crossing.Other : crossing.One)->Source->connectedTrafficNode.Get();
         Log::Warning("No street joins {} to {}, since it would cross another one at {:.0f}, {:.0f}. Put a junction there.",

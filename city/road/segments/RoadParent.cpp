@@ -139,14 +139,14 @@ static bool WarnOfKink(const TrafficNode& node) {
     return true;
 }
 
-// Its pavements run straight on, and its lanes merge as they like.
+// Long vehicles swing out there, and its lanes merge as they like.
 static bool WarnOfTightBend(const TrafficNode& node) {
     const TrafficNode* end = EndOfStreet(node);
     if (!end || AreInLine(node, *end)) return false;
-    const Vec3 place = node.Owner().Position();
+    const Vec3 place = node.GetAnyPath(/*external=*/true)->GetMiddlePosition();
     Log::Warning(
-        "The street from {} has no room for its bends at {:.0f}, {:.0f}: people walk across it, and cars touch where lanes merge. "
-        "Move its ends into line, or farther apart.",
+        "The street from {} has no room for its bends at {:.0f}, {:.0f}: cars touch there, and nobody walks along it. Move its "
+        "ends into line, or farther apart.",
         PathInScene(node), place.x, place.z);
     return true;
 }
