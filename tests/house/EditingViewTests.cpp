@@ -512,19 +512,22 @@ TEST_F(Editing, AFaultIsToldWhenItIsMadeAndAgainWhenTheSceneIsSaved) {
 
 TEST_F(Editing, PeopleWalkBesideAStreetThatBendsToItsNeighbour) {
     Open("Scenes/SmallCity");
-    Show({-100, 0, 100}, 300);
-    Drag({-124, 0, 124}, {-92, 0, 110});
-    const std::vector<Path*> lanes = stage->FindAll<Path>();
-    for (const PedestrianNode* node : stage->FindAll<PedestrianNode>()) {
-        node->IterateConnectedNodes([&](const PedestrianNode& next) {
-            const Vec3 from = node->Owner().Position(), to = next.Owner().Position(), middle = (from + to) * 0.5f;
-            if (Distance(from, to) < 20) return;  // a crosswalk
-            for (const Path* lane : lanes) {
-                const std::vector<Vec3> points = lane->WaypointPositions();
-                for (size_t i = 1; i < points.size(); ++i)
-                    EXPECT_GT(Distance(PathHelper::NearestPoint(points[i - 1], points[i], middle), middle), 1.5f);
-            }
-        });
+    Show({0, 0, 100}, 400);
+    // Beside the second one there is no room for pavements that follow it.
+    for (const auto& [from, to] : {std::pair(Vec3(-124, 0, 124), Vec3(-92, 0, 110)), {{0, 0, 124}, {65, 0, 94}}}) {
+        Drag(from, to);
+        const std::vector<Path*> lanes = stage->FindAll<Path>();
+        for (const PedestrianNode* node : stage->FindAll<PedestrianNode>()) {
+            node->IterateConnectedNodes([&](const PedestrianNode& next) {
+                const Vec3 start = node->Owner().Position(), end = next.Owner().Position(), middle = (start + end) * 0.5f;
+                if (Distance(start, end) < 20) return;  // a crosswalk
+                for (const Path* lane : lanes) {
+                    const std::vector<Vec3> points = lane->WaypointPositions();
+                    for (size_t i = 1; i < points.size(); ++i)
+                        EXPECT_GT(Distance(PathHelper::NearestPoint(points[i - 1], points[i], middle), middle), 1.5f);
+                }
+            });
+        }
     }
 }
 
@@ -555,6 +558,13 @@ TEST_F(Editing, StreetsStayJoinedWhenAJunctionIsTurnedOrGone) {
     const auto left = streets();
     EXPECT_TRUE(std::ranges::includes(left, expected));
     EXPECT_EQ(left.size(), expected.size() + 2) << "two of its neighbours join across the gap, in both directions";
+
+    Show({0, 0, 0}, 480);
+    for (const Vec3& neighbour : {Vec3(0, 0, -124), Vec3(124, 0, 0)}) {
+        Click(neighbour);
+        Set("Lane count", "2");
+        Do("gone \"without a junction\"");
+    }
 }
 
 TEST_F(Editing, AJunctionTakesTheStreetsThatWereDrawnToItAlong) {

@@ -586,6 +586,27 @@ TEST(TrafficObstacles, NobodyDrivesIntoACrossingBesideABusThatStandsInItsTurn) {
     }
 }
 
+// Who waits for a gate stands 4 m before the line. The bus must not wait for it, since it may wait for the bus.
+TEST(TrafficObstacles, ABusTurnsOnlyWhenNobodyStandsWithTheNoseOnTheLineBesideIt) {
+    for (const auto& [toLine, turns] : {std::pair(1.0f, false), {2.5f, false}, {3.9f, true}}) {
+        TestCity city;
+        const int entry = city.Roads.Path({{60, 0, 0}, {60, 0, -50}}), oncoming = city.Roads.Path({{0, 0, -64}, {50, 0, -64}});
+        const int turn = city.Roads.Path({{60, 0, -50}, {58.7f, 0, -55}, {55, 0, -58.7f}, {50, 0, -60}});
+        const int straight = city.Roads.Path({{50, 0, -64}, {74, 0, -64}});
+        city.Roads[turn].PathRoadType = PathRoadType::TurnRoad;
+        for (const int way : {turn, straight}) city.Roads[way].Options = PathOptions::EnterOfCrossroad;
+        city.Roads.Path({{50, 0, -60}, {0, 0, -60}});
+        city.Roads.Path({{74, 0, -64}, {174, 0, -64}});
+        city.Roads.Build();
+        const Entity bus = city.Car(entry, 20), car = city.Car(oncoming, 40);
+        city.Entities.Edit<BoundsComponent>(bus).Size = {2.5f, 3, 11.5f};
+        city.Entities.Edit<TrafficSettingsComponent>(car).MaxSpeed = 0;
+        city.Entities.Edit<LocalTransform>(car).Position.x = 50 - toLine - city.Entities.Get<BoundsComponent>(car).Size.z / 2;
+        city.Run(10);
+        EXPECT_EQ(city.PathOf(bus) != entry, turns) << toLine << " m before the line";
+    }
+}
+
 TEST(TrafficObstacles, AWreckInATurnTakesUpTheGroundThatItLiesOn) {
     Crossing city;
     const Entity wreck = city.Car(city.SouthToEast, 3);
