@@ -115,6 +115,7 @@ public:
     void DestroyNode(TrafficNode& node);  // with the paths and walkways that lead to it
     ParkingLineBuilder& Parking();        // is added to the segment on first use
     bool IsParkingPlace(const TrafficNode& node) const;
+    bool HasParkingPlaces() const;  // new lanes would get new paths, in place of those into the places
     void SetTrafficNodeSettings(int index, TrafficNode& node, bool changePositionAndRotation);
     void UpdateNames();
     void ClearNullNodes();

@@ -101,8 +101,8 @@ public:
         }
         return build_.Take(decal);
     }
-    // The ground below all that has been laid so far. Shapes overlap and end anywhere, so their own triangles would be many times
-    // as many, and each costs every car that stands on it.
+    // The ground below all that has been laid so far. Shapes overlap and end anywhere, so their own triangles would be many
+    // times as many, and each costs every car that stands on it.
     CollisionMesh FirmGround() const {
         CollisionMesh firm;
         for (const auto& [place, facets] : facets_) {
@@ -210,7 +210,7 @@ private:
     const DrawList& roads_;
     RoadSurface surface_;
     MeshBuilder build_;
-    std::span<const Vec3> points_;  // of the shape that is being laid
+    std::span<const Vec3> points_;                                  // of the shape that is being laid
     std::map<std::pair<float, float>, std::vector<Facet>> facets_;  // by where they lie
     bool hasLeftOut_ = false;
 };

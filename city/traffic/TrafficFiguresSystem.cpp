@@ -239,8 +239,8 @@ struct TrafficFiguresSystem : System {
     }
 
     void CountOffRoad(TrafficFigures& figures) {
-        const auto look = [&](Entity car, const LocalTransform& at, const BoundsComponent& bounds, const TrafficPathComponent& path,
-                              const TrafficSettingsComponent& settings) {
+        const auto look = [&](Entity car, const LocalTransform& at, const BoundsComponent& bounds,
+                              const TrafficPathComponent& path, const TrafficSettingsComponent& settings) {
             if (!graph_->Exist(path.CurrentGlobalPathIndex)) return;
             const auto nodes = graph_->GetRouteNodes(path.CurrentGlobalPathIndex);
             const Vec3 place = at.Position - Up * settings.OffsetY;

@@ -1,6 +1,5 @@
 #include "city/editor/roads/Branch.h"
 
-#include "city/road/ParkingLineBuilder.h"
 #include "city/road/PathHelper.h"
 #include "city/road/RoadSegmentCreator.h"
 #include "engine/base/Log.h"
@@ -36,8 +35,7 @@ Vec3 Branch::PlaceFrom(const Vec3& from) const {
 
 TrafficNode* Branch::AddArm() const {
     if (!road_) return nullptr;
-    const auto* parking = road_->Owner().Get<ParkingLineBuilder>();
-    if (road_->Arms().size() > 2 && (!parking || parking->lineDatas.empty())) return road_->AddArm();
+    if (road_->Arms().size() > 2 && !road_->HasParkingPlaces()) return road_->AddArm();
     Log::Information("No street can join {}, whose lanes or parking places were made one by one. Join the road beside it.",
                      PathInScene(*road_));
     return nullptr;

@@ -35,11 +35,7 @@ EDIT_ACTION(RoadSegmentPlacer, "List all segments", &RoadSegmentPlacer::AddScene
 bool IsDrawn(const Creator& creator) { return creator.drawnStreet.CustomPath() != nullptr; }
 bool IsHandMade(const Creator& creator) { return creator.IsCustom(/*includeStraight=*/false); }
 
-// New paths would take the place of those into its parking places.
-bool CanGetArm(const Creator& creator) {
-    const auto* parking = creator.Owner().Get<ParkingLineBuilder>();
-    return !IsDrawn(creator) && (!parking || parking->lineDatas.empty());
-}
+bool CanGetArm(const Creator& creator) { return !IsDrawn(creator) && !creator.HasParkingPlaces(); }
 bool CanMakePaths(const Creator& creator) { return IsHandMade(creator) && CanGetArm(creator); }
 
 void SaveAsTemplate(Creator& creator) {

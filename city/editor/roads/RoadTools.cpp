@@ -119,12 +119,6 @@ void RemovePathsAgainst(const TrafficNode& node) {
     }
 }
 
-// New lanes would get new paths, in place of those into the parking places.
-bool HasParkingPlaces(const RoadSegmentCreator& segment) {
-    const auto* parking = segment.Owner().Get<ParkingLineBuilder>();
-    return parking && !parking->lineDatas.empty();
-}
-
 // To all lanes of a drawn street. When they are laid anew, they keep what they had.
 void GivePriority(const RoadSegmentCreator& street) {
     for (const int end : {0, 1}) {
@@ -168,7 +162,7 @@ bool IsShapedByHand(const TrafficNode& from, const TrafficNode& to) {
 }
 
 std::optional<JoiningStreet> PlanJoiningStreet(const TrafficNode& from, const TrafficNode& to) {
-    constexpr float WideGap = 5, Shortest = 5;  // metres
+    constexpr float WideGap = DrawnStreet::Gap, Shortest = 5;  // metres
     const bool isAlike = from.laneCount == to.laneCount, narrows = from.laneCount > to.laneCount;
     if ((isAlike && AreInLine(from, to)) || from.isOneWay != to.isOneWay || from.lockPathAutoCreation ||
         to.lockPathAutoCreation)
@@ -609,7 +603,7 @@ void RoadTools::AfterChange(Component& component, std::string_view field) {
         if (!field.starts_with("autoSnap") && field != "roundAngle") Rebuild(*creator);
     } else if (auto* node = dynamic_cast<TrafficNode*>(&component)) {
         const bool hasOtherLanes = creator && (field == "laneCount" || field == "isOneWay" || field == "isEndOfOneWay");
-        if (hasOtherLanes && HasParkingPlaces(*creator)) {
+        if (hasOtherLanes && creator->HasParkingPlaces()) {
             TakeLaneChangeBack(*node, field);
             return Log::Warning("{} has parking places, so its lanes stay as they are. Remove the places first.",
                                 PathInScene(*creator));
@@ -718,7 +712,7 @@ void RoadTools::MakeRoomToMerge(RoadParent& roads) {
             const Vec3 inwards = line->nodes[end == 0 ? 1 : line->nodes.size() - 2]->Position() - place;
             if (Length(inwards) > lack + Shortest) {
                 street->MoveTrafficNode(*node, place + Normalized(inwards) * lack, node->Owner().Rotation());
-            } else if (line->GetPathLength() > lack + Shortest && !HasParkingPlaces(*street)) {  // it ends in a bend
+            } else if (line->GetPathLength() > lack + Shortest && !street->HasParkingPlaces()) {  // it ends in a bend
                 std::vector<Vec3> points = PathHelper::ControlPoints(*line);
                 if (end == 0) std::ranges::reverse(points);
                 points = Shortened(std::move(points), lack);

@@ -1,7 +1,6 @@
 #include "city/editor/roads/StreetEnds.h"
 
 #include "city/road/NeighbourStreets.h"
-#include "city/road/ParkingLineBuilder.h"
 #include "city/road/PathHelper.h"
 #include "city/road/RoadParent.h"
 #include "city/road/RoadSegment.h"
@@ -94,9 +93,7 @@ private:
 static std::optional<StreetTo> FindStreetTo(TrafficNode& arm, RoadParent& roads) {
     TrafficNode* end = NeighbourOf(arm);
     auto* street = end ? end->Owner().GetInParents<RoadSegmentCreator>() : nullptr;
-    const auto* parking = street ? street->Owner().Get<ParkingLineBuilder>() : nullptr;
-    if (!street || !street->drawnStreet.CustomPath() || street->drawnStreet.joinsLanes ||
-        (parking && !parking->lineDatas.empty()))
+    if (!street || !street->drawnStreet.CustomPath() || street->drawnStreet.joinsLanes || street->HasParkingPlaces())
         return std::nullopt;
     TrafficNode& farEnd = *street->TryToGetNode(street->GetNodeIndex(*end) == 0 ? 1 : 0);
     TrafficNode* next = NeighbourOf(farEnd);
@@ -104,7 +101,7 @@ static std::optional<StreetTo> FindStreetTo(TrafficNode& arm, RoadParent& roads)
 }
 
 bool LeadStreetsAnew(RoadSegmentCreator& junction, RoadSegmentPlacer& placer) {
-    constexpr float Shortest = 20, Gap = 5;  // metres between two segments for a street of its own; before either of them
+    constexpr float Shortest = 20, Gap = DrawnStreet::Gap;  // metres between two segments for a street of its own
     auto* roads = junction.Owner().GetInParents<RoadParent>();
     bool hasChanged = false;
     for (TrafficNode* arm : junction.Arms()) {

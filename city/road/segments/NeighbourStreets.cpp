@@ -112,12 +112,12 @@ void BendToNeighbour(Path& street, std::span<const Vec3> before) {
 
 static bool LiesOnStreet(const Vec3& start, const Vec3& end, const TrafficNode& node) {
     constexpr float Clearance = 0.5f;  // metres beside the outermost lane
+    const auto isNear = [&](const Vec3& point) {
+        return Distance(PathHelper::NearestPoint(start, end, point), point) < node.laneWidth / 2 + Clearance;
+    };
     bool lies = false;
-    TrafficNodeExtension::IterateExternalPaths(node, [&](const Path& lane) {
-        lies = lies || std::ranges::any_of(lane.WaypointPositions(), [&](const Vec3& point) {
-            return Distance(PathHelper::NearestPoint(start, end, point), point) < node.laneWidth / 2 + Clearance;
-        });
-    });
+    TrafficNodeExtension::IterateExternalPaths(
+        node, [&](const Path& lane) { lies |= std::ranges::any_of(lane.WaypointPositions(), isNear); });
     return lies;
 }
 

@@ -297,6 +297,11 @@ bool RoadSegmentCreator::IsParkingPlace(const TrafficNode& node) const {
     return parking && parking->FindLine(node) >= 0;
 }
 
+bool RoadSegmentCreator::HasParkingPlaces() const {
+    const ParkingLineBuilder* parking = Owner().Get<ParkingLineBuilder>();
+    return parking && !parking->lineDatas.empty();
+}
+
 void RoadSegmentCreator::SetTrafficNodeSettings(int index, TrafficNode& node, bool changePositionAndRotation) {
     if (changePositionAndRotation) SetNodePositionAndRotation(node, index);
     const bool keepsItsLanes =

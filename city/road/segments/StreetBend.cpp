@@ -106,7 +106,8 @@ StreetBend StreetBend::At(std::span<const Vec3> line, size_t index, float laneWi
     // Half a bus before a bend and behind it, its ends still swing out. Then the lanes close up again, as they must before the
     // next street.
     constexpr float Swings = 6, Closed = 4;  // metres
-    const auto radiusAt = [&](size_t i) {  // on the ground: a slope swings nothing out
+    // On the ground, since a slope swings nothing out.
+    const auto radiusAt = [&](size_t i) {
         return RadiusAt(std::array{Flat(line[i - 1]), Flat(line[i]), Flat(line[i + 1])}, 1);
     };
     float toEnd = Reach;

@@ -270,7 +270,7 @@ struct JunctionPlan {
 
 // Makes room for a junction between the pieces.
 JunctionPlan PlanJunction(Crossing& crossing, const std::vector<Course>& streets) {
-    constexpr float Gap = 5, Shortest = 12;  // metres, so that a bus has room between two junctions
+    constexpr float Shortest = 12;  // metres, so that a bus has room between two junctions
     constexpr const char* NearEnd = "an end, a bend or another junction is too near";
     const std::vector<Piece*> pieces = crossing.Pieces();
     std::vector<Arm> arms;
@@ -281,7 +281,7 @@ JunctionPlan PlanJunction(Crossing& crossing, const std::vector<Course>& streets
     }
     if (arms.size() < 3) return {{}, NearEnd};
     if (!ArmsLeaveApart(arms)) return {{}, "the angle is too sharp"};
-    LayArms(arms, Gap);
+    LayArms(arms, DrawnStreet::Gap);
     const auto fits = [](const Piece* piece) { return piece->Plan.Length() > Shortest && piece->Plan.CanBeDriven(); };
     if (!std::ranges::all_of(pieces, fits)) return {{}, NearEnd};
     const auto isBlocked = [&](const Arm& arm) {
