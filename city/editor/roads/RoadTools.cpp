@@ -58,18 +58,6 @@ bool IsConnected(const SceneObject& segment) {
     });
 }
 
-bool HasOutdatedStreet(const TrafficNode& node, const RoadParent& roads) {
-    const TrafficNode* end = EndOfStreet(node);
-    if (!end) return false;
-    int paths = 0;
-    TrafficNodeExtension::IterateExternalPaths(node, [&](const Path&) { ++paths; });
-    const TrafficNode* facing = node.CastConnectedNode({.MaxConnectionLength = roads.castDistance});
-    const auto distanceTo = [&](const TrafficNode& other) {
-        return Distance(other.Owner().Position(), node.Owner().Position());
-    };
-    return paths != std::max(node.laneCount, end->laneCount) || (facing && distanceTo(*facing) < distanceTo(*end));
-}
-
 // While the lanes beside it have one.
 bool IsOnlyWayOfItsLane(const Path& path) {
     const TrafficNode* node = path.sourceTrafficNode.Get();
@@ -136,41 +124,6 @@ void TakeLaneChangeBack(TrafficNode& node, std::string_view field) {
         node.laneCount = std::max(static_cast<int>(std::max(node.lanes.size(), node.externalLanes.size())), 1);
     else if (field == "isOneWay") node.isOneWay = !node.isOneWay;
     else node.isEndOfOneWay = !node.isEndOfOneWay;
-}
-
-constexpr float RoomToMerge = 20;  // metres between two roads that differ in their lanes
-
-// Where a road loses lanes, its cars would drift together over its whole length, and touch; where it bends, people would walk
-// straight across it. This is the line on which all of them keep side by side, until lanes merge as before the end of a drawn
-// street.
-struct JoiningStreet {
-    std::vector<Vec3> Line;
-    const TrafficNode* Wide;
-};
-
-// Metres in which the street can bend to a neighbour that lies aside.
-float RoomToBend(const TrafficNode& node, const TrafficNode& next) {
-    constexpr float InnermostRadius = 10, Aside = 1;
-    const Vec3 way = next.Owner().Position() - node.Owner().Position(), ahead = node.Owner().Forward();
-    const float aside = Length(way - ahead * Dot(way, ahead));
-    return aside > Aside ? std::sqrt(6 * (InnermostRadius + node.CalculatedRouteWidth()) * aside) : 0;
-}
-
-// Its lanes run side by side as its designer wanted them.
-bool IsShapedByHand(const TrafficNode& from, const TrafficNode& to) {
-    return from.laneCount == to.laneCount && from.GetAnyPath(/*external=*/true)->nodes.size() != LineBetween(from, to).size();
-}
-
-std::optional<JoiningStreet> PlanJoiningStreet(const TrafficNode& from, const TrafficNode& to) {
-    constexpr float WideGap = DrawnStreet::Gap, Shortest = 5;  // metres
-    const bool isAlike = from.laneCount == to.laneCount, narrows = from.laneCount > to.laneCount;
-    if ((isAlike && AreInLine(from, to)) || from.isOneWay != to.isOneWay || from.lockPathAutoCreation ||
-        to.lockPathAutoCreation)
-        return std::nullopt;
-    const float gap = isAlike ? WideGap : RoomToMerge;
-    const float length = Distance(from.Owner().Position(), to.Owner().Position()) - WideGap - gap;
-    if (length < std::max(RoomToBend(from, to), Shortest)) return std::nullopt;
-    return JoiningStreet{LineBetween(from, to, narrows ? WideGap : gap, narrows ? gap : WideGap), narrows ? &from : &to};
 }
 
 template <typename T>
@@ -653,112 +606,6 @@ void RoadTools::KeepNeighbours(RoadSegmentCreator& segment, const std::function<
         if (TrafficNode* arm = segment.FindNode(index); arm && neighbour && roads) roads->Join(*arm, *neighbour);
     }
     if (!neighbours.empty()) Connect();
-}
-
-void RoadTools::Connect() {
-    for (RoadParent* roads : GetStage().FindAll<RoadParent>()) {
-        const auto connect = [roads] {
-            for (TrafficNode* node : roads->Owner().GetAllInChildren<TrafficNode>()) {
-                if (HasOutdatedStreet(*node, *roads)) node->ResetNode();
-            }
-            roads->AddCrossroads();
-            roads->ConnectSegments();
-        };
-        RemoveStreetsThatJoined(*roads);
-        connect();
-        if (LayStreetsThatJoinLanes(*roads)) connect();
-        MakeRoomToMerge(*roads);
-    }
-}
-
-// Metres in which lanes merge, and the street bends.
-static float RoomBetween(const TrafficNode& node, const TrafficNode& next) {
-    const auto lanesOf = [](const TrafficNode& node) { return std::tuple(node.laneCount, node.isOneWay, node.DividerWidth()); };
-    return std::max(lanesOf(next) == lanesOf(node) ? 0 : RoomToMerge, RoomToBend(node, next));
-}
-
-// The line without so many metres before its end.
-static std::vector<Vec3> Shortened(std::vector<Vec3> line, float metres) {
-    constexpr float LeastStretch = 1;
-    const auto lastStretch = [&] { return line.back() - line[line.size() - 2]; };
-    while (line.size() > 2 && Length(lastStretch()) < metres + LeastStretch) {
-        metres -= Length(lastStretch());
-        line.pop_back();
-    }
-    line.back() -= Normalized(lastStretch()) * metres;
-    return line;
-}
-
-// Metres that a street's end lacks before the next segment. A junction may also have grown over it.
-static float LackOfRoom(const TrafficNode& node, const TrafficNode& next) {
-    constexpr float Touching = 1;
-    const Vec3 way = node.Owner().Position() - next.Owner().Position();
-    const float ahead = Dot(way, next.Owner().Forward());
-    const bool isOvergrown = ahead < Touching && Length(way) < RoomToMerge;
-    return std::max(RoomBetween(node, next) - Length(way), isOvergrown ? DrawnStreet::Gap - ahead : 0);
-}
-
-// Two streets may lie so close together that lanes could neither merge nor move over between them.
-void RoadTools::MakeRoomToMerge(RoadParent& roads) {
-    constexpr float Shortest = 8;  // metres that are left of a street's last stretch
-    for (RoadSegmentCreator* street : roads.Owner().GetAllInChildren<RoadSegmentCreator>()) {
-        for (const int end : {0, 1}) {
-            const Path* line = street->drawnStreet.CustomPath();
-            TrafficNode* node = line ? street->TryToGetNode(end) : nullptr;
-            TrafficNode* next = node ? NeighbourOf(*node) : nullptr;
-            const float lack = next ? LackOfRoom(*node, *next) : 0;
-            if (lack <= 1) continue;
-            const Vec3 place = node->Owner().Position();
-            const Vec3 inwards = line->nodes[end == 0 ? 1 : line->nodes.size() - 2]->Position() - place;
-            if (Length(inwards) > lack + Shortest) {
-                street->MoveTrafficNode(*node, place + Normalized(inwards) * lack, node->Owner().Rotation());
-            } else if (line->GetPathLength() > lack + Shortest && !street->HasParkingPlaces()) {  // it ends in a bend
-                std::vector<Vec3> points = PathHelper::ControlPoints(*line);
-                if (end == 0) std::ranges::reverse(points);
-                points = Shortened(std::move(points), lack);
-                if (end == 0) std::ranges::reverse(points);
-                street->drawnStreet.SetCustomPath(points);
-                roads.Join(*node, *next);
-            }
-        }
-    }
-}
-
-// Gives whether there were any, which are still to be connected.
-bool RoadTools::LayStreetsThatJoinLanes(const RoadParent& roads) {
-    std::vector<JoiningStreet> plans;
-    for (const TrafficNode* node : roads.Owner().GetAllInChildren<TrafficNode>()) {
-        const TrafficNode* end = EndOfStreet(*node);
-        const auto plan = end && !IsShapedByHand(*node, *end) ? PlanJoiningStreet(*node, *end) : std::nullopt;
-        // A road of both ways is seen from either end.
-        const auto isSame = [&](const JoiningStreet& other) { return Distance(other.Line.front(), plan->Line.back()) < 0.1f; };
-        if (plan && std::ranges::none_of(plans, isSame)) plans.push_back(*plan);
-    }
-    for (const JoiningStreet& plan : plans) {
-        RoadSegmentCreator* street = AddStreet(plan.Line, plan.Wide->laneCount);
-        if (!street) return false;
-        street->customLaneWidth = plan.Wide->laneWidth;
-        street->dividerWidth = plan.Wide->dividerWidth;
-        street->drawnStreet.oneWay = plan.Wide->isOneWay;
-        street->drawnStreet.joinsLanes = true;
-        street->Recalculate();
-    }
-    return !plans.empty();
-}
-
-void RoadTools::RemoveStreetsThatJoined(RoadParent& roads) {
-    for (RoadSegmentCreator* street : roads.Owner().GetAllInChildren<RoadSegmentCreator>()) {
-        const Path* line = street->drawnStreet.joinsLanes ? street->drawnStreet.CustomPath() : nullptr;
-        if (!line) continue;
-        TrafficNode *from = NeighbourOf(*street->TryToGetNode(0)), *to = NeighbourOf(*street->TryToGetNode(1));
-        const auto plan = from && to ? PlanJoiningStreet(*from, *to) : std::nullopt;
-        const bool isUpToDate =
-            plan && plan->Wide->laneCount == street->laneCount &&
-            Distance(plan->Line.front(), line->StartPosition()) + Distance(plan->Line.back(), line->EndPosition()) < 0.1f;
-        if (isUpToDate) continue;
-        Placer().DestroySegment(*street->Owner().Get<RoadSegment>());
-        if (from && to) roads.Join(*from, *to);
-    }
 }
 
 void RoadTools::ConnectAndBake() {

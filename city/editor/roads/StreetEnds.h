@@ -11,6 +11,8 @@ class RoadSegmentCreator;
 class RoadSegmentPlacer;
 class TrafficNode;
 
+inline constexpr float RoomToMerge = 20;  // metres between two roads that differ in their lanes
+
 // How a drawn street leaves the node of a segment, on its way to the next point.
 bool LiesAhead(const TrafficNode& node, const Vec3& point);
 std::vector<Vec3> LeadAway(const TrafficNode& node, const Vec3& next);
