@@ -38,7 +38,7 @@ private:
 
 struct RoomInfo {
     std::string Name;
-    int32_t PlayerCount = 0;  // the places taken, also by those who dropped out and may come back
+    int32_t PlayerCount = 0;  // the places taken, also for those who dropped out or are expected
     int32_t MaxPlayers = 0;   // 0: as many as the service lets into a room
     bool IsOpen = true, IsVisible = true;
     RoomTable Properties;     // in the lobby only those that it shows there

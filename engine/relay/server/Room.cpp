@@ -36,7 +36,7 @@ size_t PlacesOf(const Room& room, const std::string& address) {
     return static_cast<size_t>(std::ranges::count_if(room.Members, isFrom) + std::ranges::count_if(room.Expected, isFrom));
 }
 
-bool IsForAll(const Room& room) { return room.Options.IsVisible && room.ShownOnlyTo.empty(); }
+bool IsForAll(const Room& room) { return room.Options.IsVisible && !room.IsOneTooMany; }
 
 size_t AddressesIn(const Room& room) {
     std::set<std::string_view> addresses;
@@ -76,12 +76,16 @@ int32_t NextMaster(const Room& room) {
     return next ? next->Player.Number : 0;
 }
 
-bool IsMasterMissed(const Room& room, double now) {
+bool MissesMaster(const Room& room, const Member& member, double now) {
     constexpr double LongestMemory = 12;  // seconds. Whoever still waits says so again
+    return member.Misses == room.Master && now < member.MissedAt + LongestMemory;
+}
+
+bool IsMasterMissed(const Room& room, double now) {
     std::set<std::string_view> others, waiting, patient;
     for (const auto& [number, member] : room.Members) {
         if (!member.Line || member.Address == room.Members.at(room.Master).Address) continue;
-        const bool waits = member.Misses == room.Master && now < member.MissedAt + LongestMemory;
+        const bool waits = MissesMaster(room, member, now);
         const bool hasJustCome = member.IsLoading || now < member.ReadyAt + ShortestWait;
         others.insert(member.Address);
         if (waits) waiting.insert(member.Address);
@@ -117,8 +121,8 @@ RoomInfo InfoOf(const Room& room) {
 
 RoomInfo SeenFromLobby(const Room& room, const std::string& user) {
     RoomInfo seen = InfoOf(room);
-    seen.PlayerCount -= IsMember(room, user);
     seen.KeepsPlace = KeepsPlaceFor(room, user);
+    seen.PlayerCount += static_cast<int32_t>(room.Expected.size()) - seen.KeepsPlace;
     if (seen.KeepsPlace) seen.IsOpen = seen.IsVisible = true;
     seen.Properties.Clear();
     for (const std::string& key : room.Options.LobbyProperties) {

@@ -58,8 +58,9 @@ struct KeptPlace {
 struct Room {
     std::string Realm, Name, Lobby;  // players of other realms don't see it
     std::string OpenedFrom;          // an address
-    std::string ShownOnlyTo;         // in the lobby: an address, or none
     double OpenedAt = 0;             // by the uptime
+    int LoneRooms = 0;               // while only players of one address are here: how many such rooms that one has
+    bool IsOneTooMany = false;       // of those: the lobby shows it only to that address
     RoomOptions Options;
     std::map<int32_t, Member> Members;  // by number
     int32_t LastNumber = 0;             // that was given
@@ -98,6 +99,7 @@ std::optional<std::string> WhyNotJoin(const Room& room, const std::string& user,
 // Of those who are connected the one who has been there for longest, and so knows most; 0 when nobody is. Whoever loads a level
 // comes late: it can't decide anything yet, and if it has died, that is noticed late. Those of idle addresses come last.
 int32_t NextMaster(const Room& room);
+bool MissesMaster(const Room& room, const Member& member, double now);  // has said so lately
 inline constexpr double ShortestWait = 8;  // seconds, before a player can miss a lead. Honest ones wait longer
 // Players of most of the other addresses say so, and of at least two: a stranger can't do it alone. Nor can several, while
 // somebody from elsewhere plays on, or has just come: whoever leads gives players what they own, and those send its states.

@@ -175,7 +175,11 @@ void RoomService::EnterLobby(Guest& guest, const EnterLobbyMessage& message) {
 }
 
 bool RoomService::HidesFrom(const Guest& guest, const Room& room) const {
-    return !room.ShownOnlyTo.empty() && guest.Line.Address() != room.ShownOnlyTo && !KeepsPlaceFor(room, guest.User);
+    const std::string& host = room.Members.at(room.Master).Address;
+    if (guest.Line.Address() == host || KeepsPlaceFor(room, guest.User)) return false;
+    const auto idle = guest.IdleHosts.find(host);
+    const bool hasWaitedInVain = idle != guest.IdleHosts.end() && Uptime() < idle->second;
+    return room.IsOneTooMany || (hasWaitedInVain && AddressesIn(room) == 1);
 }
 
 RoomInfo RoomService::SeenBy(const Guest& guest, const Room& room) const {
@@ -189,14 +193,18 @@ RoomInfo RoomService::SeenBy(const Guest& guest, const Room& room) const {
 void RoomService::HideCrowds() {
     std::map<std::string_view, std::vector<Room*>> roomsOf;  // by address
     for (auto& [name, room] : rooms_) {
-        room.ShownOnlyTo.clear();
+        room.LoneRooms = 0;
+        room.IsOneTooMany = false;
         if (AddressesIn(room) == 1) roomsOf[room.Members.at(room.Master).Address].push_back(&room);
     }
     const auto most = static_cast<size_t>(std::max(1, options_.MostOfOneAddress / ConnectionsForARoom));
     for (auto& [address, rooms] : roomsOf) {
         std::ranges::stable_sort(rooms, {},
                                  [](const Room* room) { return std::pair(-std::ssize(room->Members), room->OpenedAt); });
-        for (size_t i = most; i < rooms.size(); ++i) rooms[i]->ShownOnlyTo = address;
+        for (size_t i = 0; i < rooms.size(); ++i) {
+            rooms[i]->LoneRooms = static_cast<int>(rooms.size());
+            rooms[i]->IsOneTooMany = i >= most;
+        }
     }
     for (auto& [name, room] : rooms_) room.HasChanged |= room.IsListed != IsForAll(room);
 }
@@ -204,16 +212,18 @@ void RoomService::HideCrowds() {
 void RoomService::TellRooms(Guest& guest) {
     guest.AwaitsList = false;
     guest.NextList = Uptime() + ListInterval;
-    std::vector<std::pair<size_t, RoomInfo>> found;
+    std::vector<std::pair<std::pair<size_t, int>, RoomInfo>> found;
     for (const auto& [name, room] : rooms_) {
         if (room.Realm != guest.Realm || room.Lobby != *guest.Lobby) continue;
-        if (RoomInfo seen = SeenBy(guest, room); seen.IsVisible) found.emplace_back(AddressesIn(room), std::move(seen));
+        if (RoomInfo seen = SeenBy(guest, room); seen.IsVisible)
+            found.emplace_back(std::pair(AddressesIn(room), -room.LoneRooms), std::move(seen));
     }
-    // Whoever dropped out of a room finds it first. Then come those where most people meet.
+    // Whoever dropped out of a room finds it first. Then come those where most people meet, and a lone host before a stranger
+    // who has many.
     std::ranges::stable_sort(found, std::greater(),
                              [](const auto& each) { return std::pair(each.second.KeepsPlace, each.first); });
     RoomListMessage list{.IsWhole = true};
-    for (auto& [addresses, room] : found) list.Changed.push_back(std::move(room));
+    for (auto& [rank, room] : found) list.Changed.push_back(std::move(room));
     TellCounts(guest);
     Tell(guest, list);
 }
@@ -377,8 +387,21 @@ void RoomService::MissLead(Guest& guest, const MissLeadMessage& message) {
     SendOut(*master.Line, /*mayReturn=*/true);  // an honest player is back at once, and plays on without the lead
 }
 
+// Whoever waits for a master client until one of the two leaves would be held by the next room of the same stranger, too.
+void RoomService::NoteIdleHost(Room& room, int32_t leaving) {
+    constexpr double Memory = 120;  // seconds. An honest host may have been away
+    const std::string& host = room.Members.at(room.Master).Address;
+    for (const auto& [number, member] : room.Members) {
+        if (!member.Line || (number != leaving && room.Master != leaving) || !MissesMaster(room, member, Uptime())) continue;
+        std::map<std::string, double>& hosts = member.Line->IdleHosts;
+        std::erase_if(hosts, [](const auto& entry) { return entry.second < Uptime(); });
+        hosts[host] = Uptime() + Memory;
+    }
+}
+
 void RoomService::TakeOut(Guest& guest, bool mayReturn) {
     if (!guest.In) return;
+    NoteIdleHost(*guest.In, guest.Number);
     Room& room = *std::exchange(guest.In, nullptr);
     const int32_t number = std::exchange(guest.Number, 0);
     Member& member = room.Members.at(number);

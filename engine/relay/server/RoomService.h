@@ -30,6 +30,8 @@ struct Guest {
     Room* In = nullptr;
     int32_t Number = 0;            // there
     uint32_t Heard = 0, Told = 0;  // reliable messages
+    // Addresses whose players let it wait in a room that they led, and until when it sees no others where only they are.
+    std::map<std::string, double> IdleHosts;
 };
 
 // Brings players together in rooms and passes on what they say, stamped with who it was. It needs no stage, and keeps nothing
@@ -85,6 +87,7 @@ private:
     void MissLead(Guest& guest, const MissLeadMessage& message);
     void SendOut(Guest& guest, bool mayReturn);  // to the lobby's door
     void TakeOut(Guest& guest, bool mayReturn);
+    static void NoteIdleHost(Room& room, int32_t leaving);
     void ForgetAbsent();
 
     void SetPlayer(Guest& guest, const SetPlayerMessage& message);

@@ -1,5 +1,6 @@
 #include "tests/engine/relay/CrateGame.h"
 
+#include "engine/net/Loopback.h"
 #include "engine/relay/RoomCalls.h"
 
 namespace engine {
@@ -40,6 +41,7 @@ TestPeer& CrateGame::Come(const std::string& name, const LinkConditions& line, c
     TestPeer& peer = AddPlayer(name, line, dataFolder);
     peer.Do([&] {
         Assets::SetRoot("tests/engine/relay/content");
+        if (!NextAddress.empty()) Loopback::OwnAddress() = NextAddress;
         Stage::Current().Keep(Stage::Current().Create("Diary").Add<Diary>().Owner());
         Crate::Make(Shared);
         RoomClient::SetNickName(name);

@@ -79,6 +79,7 @@ struct CrateGame : TestRooms {
                          .MostOfOneAddress = mostOfOneAddress,
                          .LongestAbsence = longestAbsence})) {}
     TestPeer& service;
+    std::string NextAddress;  // from which players come; empty: this machine's
 
     // Has been connected.
     TestPeer& Come(const std::string& name, const LinkConditions& line = {}, const std::string& dataFolder = {});

@@ -179,19 +179,51 @@ TEST(RoomPlaces, OfOneStrangerKeepNobodyApart) {
     });
     play(60);
     TestPeer& ann = enterLobby("Ann");
-    EXPECT_THAT(game.Read(ann), Contains("rooms: 1:1:0 2:1:0 3:1:0 4:1:0 Class:12:0"));
+    EXPECT_THAT(game.Read(ann), Contains("rooms: Class:12:0 1:1:0 2:1:0 3:1:0 4:1:0"));
     ann.Do([] { RoomClient::JoinOrCreateRoom("9", {.MaxPlayers = 8}); });
     play(60);
     TestPeer& ben = enterLobby("Ben");
-    EXPECT_THAT(game.Read(ben), Contains("rooms: 1:1:0 2:1:0 3:1:0 4:1:0 9+:1:0 Class:12:0"));
+    EXPECT_THAT(game.Read(ben), Contains("rooms: 9+:1:0 Class:12:0 1:1:0 2:1:0 3:1:0 4:1:0"));
     ben.Do([] { RoomClient::JoinRoom("8"); });  // he has seen it before the stranger had many
     play(60);
     TestPeer& cem = enterLobby("Cem");
-    EXPECT_THAT(game.Read(cem), Contains("rooms: 8:2:0 1:1:0 2:1:0 3:1:0 4:1:0 9+:1:0 Class:12:0"));
+    EXPECT_THAT(game.Read(cem), Contains("rooms: 8:2:0 9+:1:0 Class:12:0 1:1:0 2:1:0 3:1:0 4:1:0"));
     den.Do([&] { rooms.pop_front(); });
     play(60);
     EXPECT_THAT(game.Read(cem), ElementsAre("rooms: -1 5:1:0"));
     den.Do([&] { rooms.clear(); });
+}
+
+// Eve does nothing in hers, and leaves the first one herself. To others she may be an honest host.
+TEST(RoomPlaces, OfWhoeverDidNothingAreNotOfferedAgain) {
+    CrateGame game;
+    const auto join = [&](const std::string& name, const std::string& room) -> TestPeer& {
+        game.NextAddress = name.substr(0, 3);
+        TestPeer& peer = game.Come(name);
+        peer.Do([&] { RoomClient::JoinOrCreateRoom(room, {}); });
+        game.Run(0.5f);
+        return peer;
+    };
+    const auto roomsFor = [&](TestPeer& peer) {
+        peer.Do([] { RoomClient::LeaveRoom(); });
+        game.Run(0.5f);
+        peer.Do([] { RoomClient::JoinLobby(); });
+        game.Run(0.5f);
+        return game.Read(peer).back();
+    };
+    TestPeer &eve = join("Eve", "1"), &ann = join("Ann", "1");
+    join("Eve/2", "2"), join("Ben", "3");
+    TestPeer &cem = join("Cem", "2"), &dan = join("Dan", "2");
+    game.Run(8);
+    for (TestPeer* peer : {&ann, &cem}) peer->Do([] { RoomClient::MissLead(); });
+    game.Run(0.5f);
+    eve.Do([] { RoomClient::LeaveRoom(); });
+    game.Run(0.5f);
+    EXPECT_EQ(roomsFor(ann), "rooms: 2:3:0 3:1:0");  // where others are
+    EXPECT_EQ(roomsFor(cem), "rooms: 2:2:0 3:1:0");
+    EXPECT_EQ(roomsFor(dan), "rooms: 2:1:0 3:1:0");
+    game.Run(2);
+    EXPECT_EQ(game.Read(cem).back(), "rooms: -2");
 }
 
 TEST(RoomPlaces, AreNotAllTakenFromOneAddress) {
