@@ -52,9 +52,10 @@ public:
     void OfferMap(const std::string& scene) { maps_.insert(scene); }  // so is each that was chosen
 
     void Connect();
-    void Disconnect();            // for good
-    void LeaveRoomAndGoToMenu();  // and stay connected
-    void LeaveRoomWithoutLead();  // whose master client does nothing. Passes it by for a while, and looks for another one
+    void Disconnect();                           // for good
+    void LeaveRoomAndGoToMenu();                 // and stay connected
+    void LookForOthers(const std::string& why);  // in another match. Passes this one by for a while
+    void OpenRoom();  // whose last master client may have closed it, or have said that it is on another map
     // Into a room of the chosen map and mode, which keeps places for those expected. What is asked too early happens as soon as
     // the rooms are known. A room whose map this game doesn't have is passed by.
     void TryJoinRoom(const std::vector<std::string>& expectedPlayerIds = {});

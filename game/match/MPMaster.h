@@ -83,15 +83,17 @@ private:
     void ResetGame();
     void TakePhase(int round, GamePhase phase);
     bool IsOverdue() const;
-    void LeaveIfNobodyLeads();
+    bool IsLeftAlone() const;
+    void LeaveIfNobodyPlays();
 
     bool entersLevel_ = false;  // its scene has been loaded in this frame
     bool isInLevel_ = false;
     bool wasMaster_ = false;     // this peer, in this room
+    bool isHeir_ = false;        // of a master client who has left
     int announcedPlayers_ = -1;  // of how many the chat has last heard
     double nextLook_ = 0;        // for players, while it waits for them
     int32_t leader_ = 0;         // the master client
-    double leadSince_ = 0;       // the uptime at which this peer waited for nothing from it
+    double leadSince_ = 0;       // the uptime at which this peer waited for nothing from it, or had company
     double nextComplaint_ = 0;
 };
 

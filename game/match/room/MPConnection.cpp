@@ -210,8 +210,9 @@ bool MPConnection::IsAvoided(const std::string& room) const {
 const RoomInfo* MPConnection::FindRoom() const {
     const MPMaster* master = MPMaster::Instance();
     const auto suits = [&](const RoomInfo& room) {
-        return room.IsVisible && master && room.PlayerCount < master->maxPlayers && !IsAvoided(room.Name) &&
-               IsOnKnownMap(room) && room.Properties.Get<std::string>(RoomMap) == MapDisplayName &&
+        const int places = std::min<int>(room.MaxPlayers > 0 ? room.MaxPlayers : 255, master ? master->maxPlayers : 0);
+        return room.IsVisible && room.IsOpen && room.PlayerCount < places && !IsAvoided(room.Name) && IsOnKnownMap(room) &&
+               room.Properties.Get<std::string>(RoomMap) == MapDisplayName &&
                room.Properties.Get<std::string>(RoomMode) == GameModeDisplayName;
     };
     const RoomInfo* found = nullptr;
@@ -336,11 +337,17 @@ void MPConnection::LeaveUnknownMap(const RoomInfo& room) {
     else OnJoinFailed("it is on a map that you don't have");
 }
 
-void MPConnection::LeaveRoomWithoutLead() {
+void MPConnection::LookForOthers(const std::string& why) {
     if (const RoomInfo* room = RoomClient::CurrentRoom()) Avoid(room->Name);
     LeaveRoomAndGoToMenu();
     TryJoinRoom();
-    Trouble = "The player who led that match did nothing. Looking for others ...";
+    Trouble = why + " Looking for others ...";
+}
+
+void MPConnection::OpenRoom() {
+    const MPMaster* master = MPMaster::Instance();
+    RoomClient::SetRoomProperties(ChosenMatch());
+    RoomClient::SetRoomAccess(/*isOpen=*/true, /*isVisible=*/true, static_cast<uint8_t>(master ? master->maxPlayers : 0));
 }
 
 // The others had missed this player's lead. The room keeps his place.

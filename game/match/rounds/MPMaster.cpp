@@ -30,6 +30,8 @@ struct Match {
 };
 PerPeer<Match> match;
 
+constexpr const char* IdleLeader = "The player who led that match did nothing.";
+
 void SetPhase(GamePhase phase) {
     if (std::exchange(match->Phase, phase) == phase) return;
     const bool isFreeRoam = phase == GamePhase::WaitingForPlayers && !MPMaster::HoldsPlayers();
@@ -140,6 +142,7 @@ void MPMaster::NoteScene(const Scene& scene) {
 
 void MPMaster::OnJoinedRoom() {
     wasMaster_ = RoomClient::IsMasterClient();
+    isHeir_ = false;
     const MPConnection* connection = MPConnection::Instance();
     isInLevel_ = connection && !connection->loadSceneOnJoinRoom;
     AskForCharacter();
@@ -170,6 +173,9 @@ void MPMaster::OnPlayerLeftRoom(RoomPlayer&) {
     if (RoomClient::State() != RoomClientState::Joined) return;
     AskForCharacter();
     if (!RoomClient::IsMasterClient() || std::exchange(wasMaster_, true)) return;
+    isHeir_ = true;
+    MPConnection* connection = MPConnection::Instance();
+    if (connection && match->Phase <= GamePhase::WaitingForPlayers) connection->OpenRoom();
     TransmitGameState();
     PrepareGame();
 }
@@ -182,7 +188,7 @@ void MPMaster::OnFrame() {
         AskForCharacter();
     }
     if (RoomClient::State() != RoomClientState::Joined) return;
-    LeaveIfNobodyLeads();
+    LeaveIfNobodyPlays();
     const bool isOver = MPClock::TimeLeft() <= 0;
     switch (match->Phase) {
         case GamePhase::NotStarted:
@@ -213,16 +219,23 @@ bool MPMaster::IsOverdue() const {
     return MPClock::TimeLeft() <= 0;
 }
 
+// Each of two friends may have inherited such a match, and would wait there for good.
+bool MPMaster::IsLeftAlone() const {
+    return isHeir_ && match->Phase == GamePhase::WaitingForPlayers && MPPlayer::Players().size() < 2;
+}
+
 // The room service can't tell whether a master client does its work. So those who wait for one that does nothing go elsewhere.
 // Whoever stands still, or takes too long to load, has lost its place before that.
-void MPMaster::LeaveIfNobodyLeads() {
+void MPMaster::LeaveIfNobodyPlays() {
     constexpr double Patience = 10, LongestPatience = 70, Interval = 5;  // s
     MPConnection* connection = MPConnection::Instance();
     const RoomPlayer* leader = RoomClient::MasterClient();
     const int32_t number = leader ? leader->ActorNumber() : 0;
-    if (std::exchange(leader_, number) != number || Gameplay::IsMaster() || !connection || !IsOverdue()) leadSince_ = Uptime();
+    const bool leads = Gameplay::IsMaster(), waits = leads ? IsLeftAlone() : IsOverdue();
+    if (std::exchange(leader_, number) != number || !connection || !waits) leadSince_ = Uptime();
     const double waited = Uptime() - leadSince_;
-    if (waited > LongestPatience) return connection->LeaveRoomWithoutLead();
+    if (leads && waited > Patience) return connection->LookForOthers("Nobody else was left in that match.");
+    if (waited > LongestPatience) return connection->LookForOthers(IdleLeader);
     if (waited < Patience || Uptime() < nextComplaint_) return;
     nextComplaint_ = Uptime() + Interval;
     RoomClient::MissLead();
@@ -232,7 +245,7 @@ void MPMaster::LeaveIfNobodyLeads() {
 void MPMaster::OnNobodyLeads() {
     constexpr double LongestPause = 25;  // s
     MPConnection* connection = MPConnection::Instance();
-    if (connection && Uptime() - leadSince_ > LongestPause) connection->LeaveRoomWithoutLead();
+    if (connection && Uptime() - leadSince_ > LongestPause) connection->LookForOthers(IdleLeader);
 }
 
 void MPMaster::PrepareGame() {

@@ -121,6 +121,25 @@ TEST(Match, IsLeftWhenWhoeverLeadsItDoesNothing) {
     EXPECT_NE(roomOf(ben), roomOf(ann));
 }
 
+// Strangers have closed a match behind each of two friends, and gone.
+TEST(Match, ThatNeverBeganLetsNobodyWaitAlone) {
+    TestMatch match({.Players = 2, .Countdown = -1, .Round = 1e5f});
+    std::vector<TestPeer*> strangers, friends;
+    for (const int number : {1, 2}) {
+        TestPeer& stranger = *strangers.emplace_back(&match.Join(fmt::format("Eve {}", number)));
+        match.Run(3);
+        stranger.Do([] { DestroyNow(MPPlayerSpawner::Instance()); });
+        friends.push_back(&match.Join(fmt::format("Ann {}", number)));
+        match.Run(3);
+        stranger.Do([] { RoomClient::SetRoomAccess(/*isOpen=*/false, /*isVisible=*/false, 8); });
+        match.Run(0.5f);
+    }
+    for (TestPeer* stranger : strangers) stranger->Do([] { MPConnection::Instance()->LeaveRoomAndGoToMenu(); });
+    match.Run(20);
+    for (TestPeer* each : friends) EXPECT_EQ(PhaseOf(*each), GamePhase::Playing);
+    EXPECT_EQ(FiguresOf(*friends[0]), FiguresOf(*friends[1]));
+}
+
 // A stranger has been there for longest. Alone, nobody takes the lead from anybody.
 struct IdleLeader : testing::TestWithParam<bool> {};
 
