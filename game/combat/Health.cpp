@@ -6,6 +6,7 @@
 #include "engine/net/Networked.h"
 #include "engine/people/Person.h"
 #include "engine/physics/WalkingCapsule.h"
+#include "engine/scene/Layers.h"
 #include "engine/scene/Stage.h"
 #include "engine/scene/Tween.h"
 #include "game/combat/CouldHit.h"
@@ -167,9 +168,8 @@ void Health::OnFrame() {
     if (isServer()) {
         const Situation* situation = Owner().Get<Situation>();
         if (situation && situation->inCar) lastRide_ = NetworkTime();
-        constexpr double PassingTheTail = 0.5;  // s: what it touches at first is the aeroplane that it has just left
-        const bool isFalling = waitingForFallDamage && NetworkTime() > leftAircraft_ + PassingTheTail;
-        if (isFalling && controller && controller->TouchesGround()) {
+        // It may still lie on a wing of the aeroplane, and longer on the server than on its own screen.
+        if (waitingForFallDamage && controller && controller->TouchesGround(/*except=*/Layers::MaskOf("Car"))) {
             waitingForFallDamage = false;
             TakeDamage(maxHealth, AttackType::Plane, Nobody);
         }
@@ -179,9 +179,7 @@ void Health::OnFrame() {
 }
 
 void Health::ExpectFall(int32_t vehicleType) {
-    if (vehicleType != Aircraft || waitingForFallDamage) return;
-    waitingForFallDamage = true;
-    leftAircraft_ = NetworkTime();
+    if (vehicleType == Aircraft) waitingForFallDamage = true;
 }
 
 void Health::CmdFallFromVehicle(int32_t vehicleType) {

@@ -66,8 +66,7 @@ private:
     void SetLimp(bool isLimp);
 
     bool hasFallen_ = false;
-    double lastRide_ = -1000;      // on the server: when it last sat in a vehicle
-    double leftAircraft_ = -1000;  // the same: when it jumped
+    double lastRide_ = -1000;  // on the server: when it last sat in a vehicle
 };
 
 }  // namespace game

@@ -103,9 +103,9 @@ void ThirdPersonController::JumpAndGravity(float seconds) {
     verticalVelocity_ += Gravity * seconds;
 }
 
-bool ThirdPersonController::TouchesGround() const {
+bool ThirdPersonController::TouchesGround(uint32_t except) const {
     return SphereTouches(Owner().Position() - Up * GroundedOffset, GroundedRadius,
-                         {.Layers = GroundLayers, .Triggers = false, .WorldOf = &Owner()});
+                         {.Layers = GroundLayers & ~except, .Triggers = false, .WorldOf = &Owner()});
 }
 
 void ThirdPersonController::GroundedCheck() {

@@ -50,7 +50,8 @@ public:
     bool IsCameraBlocked() const { return blockCamera_; }
     void SetSensitivity(float value) { Sensitivity = value; }
     void SetRotateOnMove(bool value) { rotateOnMove_ = value; }
-    bool TouchesGround() const;  // right now, and of a copy too
+    // Right now, and of a copy too. What lies on one of the layers `except` is no ground.
+    bool TouchesGround(uint32_t except = 0) const;
     static float ClampAngle(float angle, float min, float max);
 
     void OnContactEnter(const Contact& contact) override;

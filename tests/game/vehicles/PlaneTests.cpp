@@ -134,7 +134,9 @@ TEST_F(Flying, FallsToTheGroundWhenItsPilotGetsOut) {
     TakeOff();
     const auto isDead = [] { return *HealthOf(1).isDeath; };
     ann.Do([] { Person(1).Send<&PlayerInteraction::CmdRequestExiting>(); });
-    world.Run(1);
+    world.Run(0.6f);
+    // While his line is silent, he seems to stand on the wing.
+    for (int frame = 0; frame < 60; ++frame) world.Server.Frame(), bob.Frame();
     EXPECT_FALSE(bob.Do(isDead));
     world.Run(4);
     EXPECT_TRUE(bob.Do(isDead));
