@@ -1,6 +1,9 @@
 #include "engine/scene/Describe.h"
-#include "engine/ui/Blocks.h"
+#include "engine/scene/Stage.h"
+#include "engine/ui/Elements.h"
+#include "engine/ui/Panel.h"
 #include "game/combat/Health.h"
+#include "game/world/WorldScreen.h"
 
 namespace game {
 
@@ -12,9 +15,8 @@ static std::string NameOf(const std::string& killer, AttackType kind) {
 // The news of who has killed whom, and with what.
 class KillMessage final : public Component {
 public:
-    Ref<ui::ToastColumn> news;
-
-    void OnCreate() override {
+    void OnStart() override {
+        screen_ = GetStage().FindFirst<WorldScreen>();
         Health::OnDeathConfirmed->Add(
             this, [this](const auto& killer, const auto& killed, AttackType kind) { ShowKillMessage(killer, killed, kind); });
     }
@@ -23,17 +25,18 @@ public:
         constexpr const char* Names[] = {"Minigun", "Rockets", "Exploded", "Gun", "Car", "Plane"};
         constexpr float LongEnough = 10;  // s
         const auto number = static_cast<size_t>(kind);
-        news->Say(fmt::format("<color=red>{}</color> has killed <color=grey>{}</color> <color=cyan>[{}]</color>",
-                              ui::Harmless(NameOf(killer, kind)), ui::Harmless(killed),
-                              number < std::size(Names) ? Names[number] : std::to_string(number)),
-                  ui::Tone::Text, LongEnough);
+        const ui::Toast& toast =
+            screen_->news->Say(fmt::format("<color=red>{}</color> has killed <color=grey>{}</color> <color=cyan>[{}]</color>",
+                                           ui::Harmless(NameOf(killer, kind)), ui::Harmless(killed),
+                                           number < std::size(Names) ? Names[number] : std::to_string(number)),
+                               ui::Tone::Text, LongEnough);
+        toast.icon->icon = "dangerous";
+        toast.label->hasColorMarks = true;
     }
+
+private:
+    Ref<WorldScreen> screen_;
 };
 COMPONENT(KillMessage) {}
-
-SCREEN(KillMessage) {
-    self.news = screen.ToastColumn(ui::Corner::TopLeft, "dangerous");
-    self.news->original->label->hasColorMarks = true;
-}
 
 }  // namespace game

@@ -100,6 +100,8 @@ std::vector<PlaceableObject*> PlacementModule::Buildings(int32_t owner) const {
     return found;
 }
 
+bool PlacementModule::HasThingsOfInstance() const { return Place() && !Buildings(Owner().Get<NetPlayer>()->id).empty(); }
+
 PlaceableObject* PlacementModule::FindOwn(uint32_t id) const {
     const SceneObject* object = propertyArea ? NetworkServer::Find(id) : nullptr;
     PlaceableObject* found = object ? object->Get<PlaceableObject>() : nullptr;

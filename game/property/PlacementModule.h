@@ -24,6 +24,7 @@ public:
 
     void Restore(const Account& account) override { ownsProperty_ = account.OwnsProperty; }
     void Save(Account&) const override {}
+    bool HasThingsOfInstance() const override;
 
     void OnStartLocalPlayer() override;
     void OnStart() override;

@@ -15,8 +15,10 @@ public:
     static inline PerPeer<Event<>> OnLeave;
 
     Ref<InputHandler> input;
+    std::string hint;  // for newcomers
     Ref<ui::Panel> waiting, keys, leaving, over;
-    Ref<ui::Label> reason, consequence;
+    Ref<ui::Label> reason, consequence, loss;
+    Ref<ui::ToastColumn> news;  // of everything that there is to tell
     Ref<ui::Button> stay, leave, quit;
 
     void OnCreate() override;
@@ -24,8 +26,11 @@ public:
 
 private:
     void Ask(bool asks);
+    void ShowConsequences() const;
+    void GiveHint();
 
     Attention asking_;
+    bool hasHint_ = false;  // in this visit
 };
 
 }  // namespace game

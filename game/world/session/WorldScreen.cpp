@@ -29,7 +29,10 @@ void WorldScreen::OnFrame() {
     const Situation* now = plays ? (*NetPlayer::LocalNetPlayer)->Owner().Get<Situation>() : nullptr;
     keys->SetShown(plays && Attention::IsFree() && !(now && now->inCar));  // else they mean something else
     if (!asking_ && plays && wantsMenu && !ui::Control::TookEscape()) Ask(true);
-    else if (asking_ && (!plays || asking_.WasPressed(Key::Escape) || asking_.WasPressed(PadButton::Start))) Ask(false);
+    else if (asking_ && (!plays || asking_.WasPressed(Key::Escape))) Ask(false);
+    if (asking_) ShowConsequences();
+    if (!plays) hasHint_ = false;
+    else if (!std::exchange(hasHint_, true)) GiveHint();
     const CustomNetManager* manager = CustomNetManager::Instance->Get();  // a game that a player hosts has another one
     const std::optional<std::string> end = manager ? manager->EndOfClient() : std::nullopt;
     over->SetShown(end && !OnLeave->HasListeners());
@@ -38,12 +41,33 @@ void WorldScreen::OnFrame() {
 
 void WorldScreen::Ask(bool asks) {
     asking_ = asks ? Attention::TakeAll() : Attention();
-    consequence->text =
-        NetworkServer::IsActive() ? "It ends for everybody, since this machine serves it." : "It goes on while you decide.";
     leaving->SetShown(asks);
 }
 
-COMPONENT(WorldScreen) { field("input", &WorldScreen::input); }
+// Others may come and go while he decides.
+void WorldScreen::ShowConsequences() const {
+    const bool endsForAll = NetworkServer::IsActive();
+    consequence->text = endsForAll ? "It ends for everybody, since this machine serves it." : "It goes on while you decide.";
+    const auto parts = (*NetPlayer::LocalNetPlayer)->Owner().GetAllInChildren<AccountPart>(/*includeInactive=*/true);
+    const bool ends = endsForAll || NetPlayer::onlinePlayers->size() <= 1;
+    const bool loses = ends && std::ranges::any_of(parts, &AccountPart::HasThingsOfInstance);
+    loss->text = !loses ? ""
+                 : endsForAll
+                     ? "What you have built will be gone when you come back."
+                     : "What you have built will be gone when you come back: nobody else is here to keep the world open.";
+    loss->Owner().SetActive(loses);
+}
+
+// Whoever has earned something knows his way.
+void WorldScreen::GiveHint() {
+    constexpr float ToRead = 15;  // s
+    if (!hint.empty() && (*NetPlayer::LocalNetPlayer)->experiencePoints == 0) news->Say(hint, ui::Tone::Text, ToRead);
+}
+
+COMPONENT(WorldScreen) {
+    field("input", &WorldScreen::input);
+    field("hint", &WorldScreen::hint).Help("Tells newcomers what there is to do");
+}
 
 SCREEN(WorldScreen) {
     const ui::Box top = screen.Corner(ui::Corner::Top);
@@ -61,10 +85,13 @@ SCREEN(WorldScreen) {
 
     const ui::Box dialog = screen.Dialog("Leave the world?");
     self.consequence = dialog.Note({});
+    self.loss = dialog.Paragraph({});
     ui::AddPersonalControls(dialog);
     self.leave = dialog.FooterButton("Leave");
     self.stay = dialog.MainButton("Play on");
     self.leaving = dialog.Panel();
+
+    self.news = screen.ToastColumn(ui::Corner::TopLeft);
 
     const ui::Box page = screen.Page("Not connected");
     self.reason = page.Paragraph({});

@@ -2,6 +2,7 @@
 #include "engine/ui/OneFrame.h"
 #include "game/property/BSystem.h"
 #include "game/world/Situation.h"
+#include "game/world/WorldScreen.h"
 #include "tests/game/property/BuildSite.h"
 
 #include <gmock/gmock.h>
@@ -49,6 +50,23 @@ TEST_F(Building, IsMovedAndSoldByItsOwnerAlone) {
     Press(me, Key::Escape);
     EXPECT_THAT(SeenBy(other), testing::IsEmpty());
     EXPECT_EQ(Funds(), 500 - 8 + 6);
+}
+
+TEST_F(Building, IsGoneWithTheLastPlayerWhoIsToldSo) {
+    const auto isWarned = [&] {
+        Press(me, Key::Escape);
+        const bool isWarned = me.Do([] {
+            const ui::Label* loss = Stage::Current().FindFirst<WorldScreen>()->loss.Get();
+            return loss->Owner().IsActiveInHierarchy() && loss->text.contains("will be gone");
+        });
+        Press(me, Key::Escape);
+        return isWarned;
+    };
+    Press(me, Key::Escape);  // nothing in hand
+    EXPECT_FALSE(isWarned()) << "a friend keeps the world open";
+    other.Do([] { Manager().StopClient(); });
+    world.Run(0.3f);
+    EXPECT_TRUE(isWarned());
 }
 
 TEST_F(Building, GroundsLieCloserTogetherThanAPlayerIsWide) {
