@@ -147,21 +147,23 @@ SceneObject* BSystem::FindTarget() {
 std::string BSystem::WhereToBuild() const {
     const PropertyArea* area = player_->propertyArea.Get();
     if (!area) return "No ground is free for you here";
-    constexpr float Near = 12;  // m
+    constexpr float Near = 4;  // m
     const SceneCamera* camera = SceneCamera::Main(GetStage());
+    const float distance = area->DistanceTo(player_->Owner().Position());
     const Vec3 way = Flat(area->Owner().Position() - player_->Owner().Position());
-    if (Length(way) < Near || !camera) return "Aim at your ground, between the yellow posts";
+    if (distance < Near || !camera) return "Aim at your ground, between the yellow posts";
     const float ahead = Dot(way, camera->Owner().Forward()), right = Dot(way, camera->Owner().Right());
     const char* const side = std::abs(right) > std::abs(ahead) ? (right > 0 ? "to your right" : "to your left")
                                                                : (ahead > 0 ? "ahead" : "behind you");
-    return fmt::format("Your ground, with the yellow posts, is {:.0f} m {}", Length(way), side);
+    return fmt::format("Your ground, with the yellow posts, is {:.0f} m {}", distance, side);
 }
 
 std::string BSystem::WhyNot() const {
     const uint32_t obstacles = Layers::MaskOf({"Default", "Post", "Placeable", "PlaceableFloor"});
     const PlaceableSO& kind = *currentPlaceableSO;
     if (!player_->propertyArea || !player_->propertyArea->Contains(position)) return WhereToBuild();
-    if (kind.type == PlaceableSO::Type::Wall && !isOnSnap_) return "Aim at the edge of a floor";
+    if (kind.type == PlaceableSO::Type::Wall && !isOnSnap_)
+        return player_->HasThingsOfInstance() ? "Aim at the edge of a floor" : "Build a floor first: walls stand on its edges";
     if (!editTarget_ && player_->Owner().Get<NetPlayer>()->funds < kind.price) return "It costs " + MoneyText(kind.price);
     if (kind.CheckBox(position, rotation, obstacles, player_->Owner())) return "Something is in the way";
     return {};

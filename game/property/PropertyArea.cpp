@@ -27,6 +27,11 @@ bool PropertyArea::Contains(const Vec3& point) const {
     return Touches({point - HalfPoint, point + HalfPoint});
 }
 
+float PropertyArea::DistanceTo(const Vec3& point) const {
+    const BoxCollider* box = Owner().Get<BoxCollider>();
+    return box ? Length(Flat(box->NearestPoint(point) - point)) : Length(Flat(Owner().Position() - point));
+}
+
 void PropertyArea::ShowAsOwn() {
     constexpr Color Own = Rgb(0xF2A93B);
     if (sign) {
