@@ -15,6 +15,7 @@ namespace engine::ui {
 class Control : public Widget, public PressListener {
 public:
     bool interactable = true;
+    bool isEntry = false;       // FocusKeys begin here while none has the focus
     bool looksFocused = false;  // whoever has the keyboard: a picture can then show several that way
 
     static Control* Focused();  // null while none has the focus

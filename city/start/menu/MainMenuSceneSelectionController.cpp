@@ -45,6 +45,7 @@ void MainMenuSceneSelectionController::OnCreate() {
     SelectScene(mainMenuSceneSelectionView->Initialize(LoadSceneDataConfigs(), settings_.SelectedSceneIndex));
 
     mainMenuSceneSelectionView->OnSelectedSceneChanged.Add(this, [this](int index) { SelectScene(index); });
+    mainMenuSceneSelectionView->OnRowClicked.Add(this, [this] { mainMenuBottomView->FocusLoad(); });
     mainMenuToolbarView->OnToolbarButtonClicked.Add(this, [this](int index) { SelectTab(index); });
     mainMenuConfigView->OnConfigChanged.Add(this, [this](const ParamData& edit) {
         settings_.SaveData(edit);

@@ -28,21 +28,25 @@ int MainMenuSceneSelectionView::Initialize(std::span<const Ref<LoadSceneDataConf
         const ui::Box row = list.ListRow(entry.title.empty() ? InWords(entry.sceneName) : entry.title, entry.description);
         ui::Button& button = row.Get<ui::Button>();
         button.Clicked.Add(this, [this, i, &button] {
-            button.Unfocus();  // so that Return loads the scene
             if (!button.isChosen) Select(i);
+            OnRowClicked();
         });
         rows_.emplace(i, button);
     }
     if (rows_.empty()) return 0;
     if (!rows_.contains(index)) index = rows_.begin()->first;
-    rows_.at(index)->isChosen = true;
+    Mark(index);
     ui::ScrollIntoView(rows_.at(index)->Owner());
     return index;
 }
 
 void MainMenuSceneSelectionView::Select(int index) {
-    for (const auto& [place, row] : rows_) row->isChosen = place == index;
+    Mark(index);
     OnSelectedSceneChanged(index);
+}
+
+void MainMenuSceneSelectionView::Mark(int index) {
+    for (const auto& [place, row] : rows_) row->isChosen = row->isEntry = place == index;
 }
 
 MainMenuToolbarView& MainMenuToolbarView::AddTo(const ui::Box& parent) {

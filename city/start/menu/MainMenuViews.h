@@ -13,6 +13,7 @@ namespace city {
 class MainMenuSceneSelectionView : public Component {
 public:
     Event<int> OnSelectedSceneChanged;  // a place in the full list
+    Event<> OnRowClicked;               // also on the chosen one
 
     static MainMenuSceneSelectionView& AddTo(const ui::Box& parent);
     // Entries without a scene are left out. Gives the chosen place: `index` when that is listed, or else the first one that is.
@@ -20,6 +21,8 @@ public:
     void Select(int index);
 
 private:
+    void Mark(int index);
+
     Ref<SceneObject> list_;
     std::map<int, Ref<ui::Button>> rows_;  // by place in the full list
 };
@@ -54,6 +57,7 @@ public:
     static MainMenuBottomView& AddTo(const ui::Box& page);
     void SwitchResetState(bool isActive) { resetButton_->interactable = isActive; }
     void SwitchLoadState(bool isActive) { loadSceneButton_->interactable = isActive; }
+    void FocusLoad() const { loadSceneButton_->Focus(); }
 
 private:
     Ref<ui::Button> resetButton_, loadSceneButton_;

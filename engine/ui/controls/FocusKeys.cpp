@@ -34,8 +34,10 @@ std::vector<Reachable> ReachableControls() {
     return found;
 }
 
-// Where nothing has the focus yet: what lies nearest to the middle of the screen.
+// Where nothing has the focus yet: the page's entry, or else what lies nearest to the middle of the screen.
 Control* FirstOf(std::span<const Reachable> controls) {
+    const auto entry = std::ranges::find_if(controls, [](const Reachable& one) { return one.Works->isEntry; });
+    if (entry != controls.end()) return entry->Works;
     const auto nearest = std::ranges::min_element(
         controls, {}, [](const Reachable& one) { return glm::distance(one.Place.Center(), WholeScreen().Center()); });
     return nearest == controls.end() ? nullptr : nearest->Works;

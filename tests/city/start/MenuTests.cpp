@@ -8,6 +8,7 @@
 #include "engine/scene/Application.h"
 #include "engine/scene/Describe.h"
 #include "engine/storage/Preferences.h"
+#include "engine/ui/FocusKeys.h"
 #include "engine/ui/OnScreen.h"
 
 namespace city {
@@ -110,13 +111,24 @@ TEST_F(StartMenu, ThePlayersOwnSettingsHoldInEveryScene) {
     Write("Yard.asset", "LoadSceneDataConfig\n  sceneName \"Yard\"\n  configDataDictionary\n    - \"You\" = @Settings.asset\n");
     Restart();
     ASSERT_TRUE(Game->Play("click \"Yard\""));
-    ASSERT_TRUE(Type("Mouse speed (%)", "200") && Type("Volume (%)", "50") && Game->Play("click \"Mouse forward looks down\""));
+    ASSERT_TRUE(Type("Mouse speed (%)", "200") && Type("Volume (%)", "50") && Game->Play("click \"Invert mouse\""));
     ASSERT_TRUE(Game->Play("click \"Quality: Beautiful\"\nsee \"Quality: Fantastic\""));
     Restart("RaceTrack");
     Input::Current().MoveMouse({3, 1});
     EXPECT_LT(glm::distance(LookMotion(Input::Current()), Vec2(0.6f, -0.2f)), 1e-5f);
     EXPECT_EQ(Preferences::GetFloat("MasterVolume"), 0.5f);
     EXPECT_EQ(Preferences::GetInt("QualityLevel"), 4);
+}
+
+TEST_F(StartMenu, LeadsFromTheListToLoadByKeysOrPad) {
+    Game->Stage.Create("Keys").Add<ui::FocusKeys>();
+    for (const char* lines :
+         {"press Down\npress Down\npress Return\nsee \"Practice\"", "pad Up\npad Up\npad South\nsee \"Cars\""}) {
+        EXPECT_TRUE(Game->Play(lines));
+        ui::Button* load = ui::FindElement("Load")->Get<ui::Button>();
+        EXPECT_TRUE(load->HasFocus()) << lines;
+        load->Unfocus();
+    }
 }
 
 TEST_F(StartMenu, LoadsTheChosenEntryBehindAnUnnamedOne) {
