@@ -44,11 +44,25 @@ float CameraMover::GetSpeed(float value) const {
     return Lerp(minSpeed, maxSpeed, nearness);
 }
 
+void CameraMover::MoveByKeys() {
+    const Input& input = Input::Current();
+    const Vec3 way(input.Axis(Key::A, Key::D), 0, input.Axis(Key::S, Key::W));
+    if (way != Zero) ChangeOriginPos(NormalizedSafe(way) * (maxSpeed * GetStage().Time.Now().Delta));
+}
+
+void CameraMover::Zoom(SceneObject& camera, float notches) {
+    constexpr float Nearest = 0.3f, PerNotch = 1.15f;
+    const float before = std::exchange(distance_, std::clamp(distance_ / std::pow(PerNotch, notches), Nearest, 1.0f));
+    if (distance_ != before) camera.SetLocalPosition(camera.LocalPosition() * (distance_ / before));
+}
+
 void CameraMover::OnFrame() {
+    MoveByKeys();
     constexpr float MaxGameViewOffset = 0.1f;  // so far outside of the view the mouse is elsewhere
     const std::optional<Vec2> mouse = Input::Current().MousePosition();
     const SceneCamera* camera = SceneCamera::Main(GetStage());
     if (!mouse || !camera || ui::ElementAt(*mouse)) return;
+    Zoom(camera->Owner(), Input::Current().Wheel());
     const Vec2 place = *mouse / Vec2(camera->PixelSize());
     const float seconds = GetStage().Time.Now().Delta;
     for (const int axis : {0, 1}) {

@@ -22,7 +22,7 @@ public:
     void ChangeOriginPos(const Vec3& offset);  // not at all when that would leave the map
 };
 
-// By the mouse at the edges of the view: the nearer to the edge, the faster.
+// By W, A, S and D, and by the mouse at the edges of the view: the nearer to the edge, the faster. The wheel zooms.
 class CameraMover : public CameraMoverBase {
 public:
     float maxSpeed = 40, minSpeed = 5;  // metres a second
@@ -31,6 +31,12 @@ public:
     float GetSpeed(float value) const;  // at this share of the view's width or height
 
     void OnFrame() override;
+
+private:
+    void MoveByKeys();
+    void Zoom(SceneObject& camera, float notches);
+
+    float distance_ = 1;  // of the camera, as a share of its first one
 };
 
 // By dragging. The drag works like a joystick: the view moves on while the finger is held away from where it went down.

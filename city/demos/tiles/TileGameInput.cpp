@@ -15,6 +15,8 @@ SCREEN(TileGameInput) {
     const ui::Box keys = screen.Keys(ui::Corner::BottomRight);
     keys.KeyHint("Click", "Place, remove");
     keys.KeyHint("R", "Turn");
+    keys.KeyHint("W A S D", "Move the view");
+    keys.KeyHint("Wheel", "Zoom");
     keys.KeyHint("Esc", "Let go, leave");
 }
 
