@@ -47,16 +47,18 @@ private:
     Ref<CrossHair> crossHair_;
 };
 
-// The pressed mouse points at people, cars or the ground.
+// The pressed mouse points at people, cars or the ground. The pad shoots ahead, and the crosshair is its target.
 class PlayerShootMouseTargetProvider final : public ShootTargetProviderBase {
 public:
-    explicit PlayerShootMouseTargetProvider(SceneCamera& mainCamera) : mainCamera_(mainCamera) {}
+    PlayerShootMouseTargetProvider(SceneCamera& mainCamera, CrossHair* crossHair)
+        : mainCamera_(mainCamera), crossHair_(crossHair) {}
     bool HasTarget() const override { return pointedAt_.Place != Zero; }  // also after the button was let go
     Vec3 GetTarget() override;
     std::optional<Vec3> GetShootDirection(const Vec3& sourcePosition) override;
 
 private:
     Ref<SceneCamera> mainCamera_;
+    Ref<CrossHair> crossHair_;
     PointedAt pointedAt_;
 };
 

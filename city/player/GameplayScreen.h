@@ -86,6 +86,7 @@ public:
 
     void Construct(PlayerActorTracker& playerActorTracker, PlayerSession& playerSession, WeaponFactory& weaponFactory);
     void TryToSelectWeapon(int index);  // by its place in the row; does nothing where there is none
+    void TakeNext();                    // in the row, and after the last one the first
     void SelectWeapon(WeaponType weaponType);
     void SwitchActivePanelState(bool isActive);
     void Hide();  // for good

@@ -19,6 +19,9 @@ struct PointedAt {
 };
 PointedAt FindUnderMouse(const SceneCamera& camera);
 
+// The pad's right trigger shoots where the camera looks, and the crosshair catches who is near that way.
+bool ShootsByPad();
+
 class EmptyInput final : public IMotionInput {
 public:
     Vec3 MovementInput() const override { return Zero; }
@@ -121,7 +124,7 @@ private:
 class PcCarMotionInputBase : public ICarMotionInput {
 public:
     Vec2 GetMovementInput(const Vec3& forward) const override;
-    bool Brake() const override;  // Space
+    bool Brake() const override;  // Space, or the pad's lower button
 };
 class TopDownPCCarMotionInput final : public PcCarMotionInputBase {
 public:

@@ -23,6 +23,13 @@ constexpr EitherSide Modifiers[] = {{Key::Shift, Key::LeftShift, Key::RightShift
                                     {Key::Control, Key::LeftControl, Key::RightControl},
                                     {Key::Alt, Key::LeftAlt, Key::RightAlt}};
 
+// Buttons of the pad that do what a key does in every scene.
+struct TwinOfKey {
+    PadButton Button;
+    Key Does;
+};
+constexpr TwinOfKey Twins[] = {{PadButton::Start, Key::Escape}, {PadButton::West, Key::E}};
+
 struct NamedButton {
     std::string_view Name;
     DeviceButton Sources[3];
@@ -141,7 +148,11 @@ void Input::ReleaseAll() {
 void Input::Set(int index, bool isDown) {
     if (down_[index] == isDown) return;
     down_[index] = isDown;
-    if (index < DeviceButton::Count) SetForGame(index, isDown && !(field_ && IsKeptByTextField(index)));
+    const auto tellGame = [&](int which) { SetForGame(which, isDown && !(field_ && IsKeptByTextField(which))); };
+    if (index < DeviceButton::Count) tellGame(index);
+    for (const TwinOfKey& twin : Twins) {
+        if (index == IndexOf(twin.Button)) tellGame(IndexOf(twin.Does));
+    }
     UpdateCombinations();
 }
 

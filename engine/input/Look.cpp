@@ -12,4 +12,9 @@ Vec2 LookMotion(const Input& input) {
     return input.MouseMotion() * Vec2(speed, PlayerSettings::InvertLook.Get() ? -speed : speed);
 }
 
+Vec2 StickLook(const Input& input, float seconds) {
+    constexpr float Fastest = 180;  // degrees a second
+    return WithDeadZone(input.Stick(PadStick::Right)) * (Fastest * seconds);
+}
+
 }  // namespace engine

@@ -4,6 +4,7 @@
 #include "city/core/Trackers.h"
 #include "city/npc/Components.h"
 #include "city/player/Components.h"
+#include "city/player/MotionInputs.h"
 #include "engine/entities/System.h"
 #include "engine/entities/Transforms.h"
 #include "engine/physics/CollisionCategories.h"
@@ -54,6 +55,8 @@ struct PlayerTargetSystem : System {
                     return input.ShootDirection == Zero ? Hide()
                                                         : Put(AimPointAhead(*settings_, player.Position, input.ShootDirection));
                 case ShootDirectionSource::Mouse:
+                    input.CaughtDirection = Zero;
+                    if (ShootsByPad()) return Catch(player.Position, input);
                     return input.ShootInput == Zero ? Hide() : Mark(self, player.Position, input.ShootInput);
                 case ShootDirectionSource::CrossHair:
                     input.CaughtDirection = Zero;

@@ -21,12 +21,14 @@ std::optional<Vec3> JoystickTargetProvider::GetShootDirection(const Vec3&) {
 }
 
 Vec3 PlayerShootMouseTargetProvider::GetTarget() {
+    if (ShootsByPad()) return crossHair_ ? crossHair_->Owner().Position() : Zero;
     if (!Input::Current().IsHeld(MouseButton::Left)) return Zero;
     pointedAt_ = FindUnderMouse(*mainCamera_);
     return pointedAt_.Place;
 }
 
 std::optional<Vec3> PlayerShootMouseTargetProvider::GetShootDirection(const Vec3& sourcePosition) {
+    if (ShootsByPad()) return TurnedWithCamera(*mainCamera_, Forward);
     const Vec3 target = GetTarget();
     if (IsNone(target)) return std::nullopt;
     // Ahead of who runs: where the bullet will meet them.
@@ -38,7 +40,8 @@ std::optional<Vec3> PlayerShootMouseTargetProvider::GetShootDirection(const Vec3
 std::unique_ptr<IShootTargetProvider> PlayerTargetProvider::Create(const IMotionInput& input, SceneCamera& camera,
                                                                    ShootDirectionSource shootDirectionSource) const {
     CrossHair* crossHair = crossHairCreator ? crossHairCreator->Create() : nullptr;
-    if (shootDirectionSource == ShootDirectionSource::Mouse) return std::make_unique<PlayerShootMouseTargetProvider>(camera);
+    if (shootDirectionSource == ShootDirectionSource::Mouse)
+        return std::make_unique<PlayerShootMouseTargetProvider>(camera, crossHair);
     return std::make_unique<JoystickTargetProvider>(input, camera, crossHair);
 }
 

@@ -71,13 +71,15 @@ void CameraController::CatchMouse(bool isCaught) {
     if (std::exchange(hasMouse_, isCaught) != isCaught) Input::Current().CursorLocked = isCaught;
 }
 
-// The right button looks around. With controls on the screen, whatever was put down beside them does.
+// The right button and the pad's right stick look around. With controls on the screen, whatever was put down beside them does.
 std::optional<Vec2> CameraController::TurnByHand() {
     constexpr float DegreesAPixelOfAFinger = 0.25f;
     const Input& input = Input::Current();
     const bool looks = input.IsHeld(MouseButton::Right) && GetStage().Time.Scale != 0;
     CatchMouse(looks && !input.IsHeld(MouseButton::Left));  // who shoots meanwhile points at somebody
     if (looks) return LookMotion(input);
+    const Vec2 byStick = StickLook(input, GetStage().Time.Now().Delta);
+    if (byStick != Vec2(0)) return byStick;
     if (!hasControlsOnScreen_) return std::nullopt;
     if (input.IsHeld(MouseButton::Left) && !ui::IsMousePressingElement()) return LookMotion(input);
     const auto finger = std::ranges::find_if(

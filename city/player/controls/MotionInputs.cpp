@@ -33,7 +33,16 @@ float GlanceOf(const SceneCamera& camera) {
     return behindTheCar ? behindTheCar->Glance() : 0;
 }
 
+Vec3 FireAtDesk(const SceneCamera& camera) {
+    return ShootsByPad() ? TurnedWithCamera(camera, Forward) : FindUnderMouse(camera).Place;
+}
+
 }  // namespace
+
+bool ShootsByPad() {
+    const Input& input = Input::Current();
+    return input.IsHeld(PadButton::RightTrigger) && !input.IsHeld(MouseButton::Left);
+}
 
 Vec3 TurnedWithCamera(const SceneCamera& camera, const Vec3& direction) {
     return AngleAxis(camera.Owner().EulerAngles().y, Up) * direction;
@@ -50,7 +59,7 @@ Vec3 TopDownMobileMotionInput::MovementInput() const {
 Vec3 TopDownMobileMotionInput::FireInput() const { return inputManager_->GetMove(RightStick); }
 
 Vec3 PcMotionInput::MovementInput() const { return KeysOfWay(); }
-Vec3 PcMotionInput::FireInput() const { return FindUnderMouse(*mainCamera_).Place; }
+Vec3 PcMotionInput::FireInput() const { return FireAtDesk(*mainCamera_); }
 
 Vec3 TopDownPCMotionInput::MovementInput() const { return TurnedWithCamera(*mainCamera_, KeysOfWay()); }
 
@@ -88,9 +97,9 @@ Vec2 PcCarMotionInputBase::GetMovementInput(const Vec3&) const {
     const Input& input = Input::Current();
     return {input.Axis("Horizontal"), input.Axis("Vertical")};
 }
-bool PcCarMotionInputBase::Brake() const { return Input::Current().IsHeld(Key::Space); }
+bool PcCarMotionInputBase::Brake() const { return Input::Current().IsHeld("Jump"); }
 
-Vec3 TopDownPCCarMotionInput::FireInput() const { return FindUnderMouse(*mainCamera_).Place; }
+Vec3 TopDownPCCarMotionInput::FireInput() const { return FireAtDesk(*mainCamera_); }
 
 // Single keys
 

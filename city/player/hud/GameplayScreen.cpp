@@ -164,6 +164,7 @@ void PcGameplayInputManager::OnDisable() {
 }
 
 void PcGameplayInputManager::OnFrame() {
+    if (Input::Current().WasPressed(PadButton::LeftShoulder) && GetStage().Time.Scale != 0) playerWeaponPresenter->TakeNext();
     if (!useHint) return;
     const bool isOffered = worldButton_ && worldButton_->IsShown();
     useHint->Owner().Parent()->SetActive(isOffered);

@@ -94,8 +94,12 @@ void PlayerWeaponPresenter::OnFrame() {
     for (const WeaponButton& button : weaponButtons_) button.Slot->isChosen = button.Type == inHand;
     rounds->Owner().Parent()->SetActive(weapon && hasWeapons);
     if (weapon) rounds->text = player->WorldNpcRef->IsReloading() ? "Reloading" : std::to_string(weapon->CurrentAmmo);
-    // Who comes from behind stands below the row. The mouse shoots at him, and the digits choose.
-    panel->Parent()->Get<ui::Rect>()->letsPointerThrough = namesKeys && inHand != WeaponType::Default;
+    // Who comes from behind stands below the row. The mouse shoots at him, and the digits choose. In a car all weapons lie on
+    // knees, and are drawn by the first shot.
+    const SceneObject* object = playerActorTracker_->Actor();
+    const PlayerActor* actor = object ? object->Get<PlayerActor>() : nullptr;
+    const bool isArmed = inHand != WeaponType::Default || (actor && actor->CarSlots());
+    panel->Parent()->Get<ui::Rect>()->letsPointerThrough = namesKeys && isArmed;
 }
 
 // What the player chooses
@@ -106,6 +110,13 @@ void PlayerWeaponPresenter::TryToSelectWeapon(int index) {
     const std::vector<WeaponItem*> weapons = PlayerSession::Weapons(*player);
     if (index == 0) Take(WeaponType::Default);
     else if (index > 0 && index <= std::ssize(weapons)) Take(weapons[static_cast<size_t>(index) - 1]->WeaponType);
+}
+
+void PlayerWeaponPresenter::TakeNext() {
+    if (weaponButtons_.empty() || !hasWeapons) return;
+    const auto inHand = std::ranges::find_if(weaponButtons_, [](const WeaponButton& each) { return each.Slot->isChosen; });
+    const auto next = inHand == weaponButtons_.end() ? weaponButtons_.begin() : inHand + 1;
+    Take(next == weaponButtons_.end() ? weaponButtons_.front().Type : next->Type);
 }
 
 // What somebody takes is in the hand at once. Without this, it would only come out with the first shot. What is put away stays

@@ -14,8 +14,8 @@ ASSET(PersonalSettings) {
         .Help("How fast the mouse turns your view, in every scene")
         .OnChange<&T::Save>();
     field("invertLook", &T::invertLook)
-        .Label("Mouse forward looks down")
-        .Help("As in an aeroplane, in every scene")
+        .Label("Invert mouse")
+        .Help("Mouse forward looks down, as in an aeroplane, in every scene")
         .OnChange<&T::Save>();
 }
 

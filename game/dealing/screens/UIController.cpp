@@ -92,8 +92,7 @@ void UIController::Advise(std::string_view whatToDo) {
 }
 
 bool UIController::UseWasPressed() const {
-    return wasUseClicked_ || Attention::WasPressedInPlay(UseKey) || Attention::WasPressedInPlay(Key::E) ||
-           Attention::WasPressedInPlay(PadButton::West);
+    return wasUseClicked_ || Attention::WasPressedInPlay(UseKey) || Attention::WasPressedInPlay(Key::E);
 }
 
 void UIController::CallToMeFunction(SceneObject& player) { (*callToMe)(player); }

@@ -22,7 +22,8 @@ std::string_view NameOfSlot(EquipmentType type) {
 
 SCREEN(LoadoutOverlay) {
     const ui::Box page = screen.Page("Loadout", {.ShowsScene = true, .IsFull = true, .IsBelowBar = true});
-    page.Note("Choose a slot to fill it. Your character walks the street, which hands out weapons of its own.");
+    page.Note(
+        "Choose a slot to fill it. You play as your character. Weapons and items are for show: the street gives you others.");
     const ui::Box slots = page.Columns().Tall();
     for (const EquipmentType type : {EquipmentType::Character, EquipmentType::PrimaryWeapon, EquipmentType::SecondaryWeapon,
                                      EquipmentType::Item1, EquipmentType::Item2}) {

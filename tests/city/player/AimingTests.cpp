@@ -108,6 +108,18 @@ TEST_F(Aiming, TheMousePointsAtThePlaceItself) {
     ExpectCrossHairAt({0, -100, 0});
 }
 
+TEST_F(Aiming, APadShootsAheadAndCatchesWhoIsThere) {
+    const TopDownPCMotionInput hands(camera);
+    Begin(hands, /*isTouched=*/false);
+    input.Press(PadButton::RightTrigger);
+    ExpectCrossHairAt({0, 0.2f, 4});
+    AddTarget({1, 0, 8});
+    ExpectCrossHairAt({1, 0.2f, 8});
+    EXPECT_LT(Distance(world.Entities().Single<InputComponent>().CaughtDirection, Normalized(Vec3(1, 0, 8))), 0.01f);
+    PressMouseAt({7, 0, 3});
+    ExpectCrossHairAt({7, 0.2f, 3});
+}
+
 TEST_F(Aiming, TheMousePointsAtWhatStandsUnderIt) {
     const TopDownPCMotionInput hands(camera);
     EntityManager& entities = world.Entities();

@@ -51,6 +51,19 @@ TEST_F(Playing, ATapWithinOneFrameIsNotLost) {
     EXPECT_THROW(Hands.IsHeld("Fly"), std::invalid_argument);
 }
 
+TEST_F(Playing, APadLeadsToTheMenuAndUsesThingsAsTheKeysDo) {
+    for (const auto& [button, key] : {std::pair(PadButton::Start, Key::Escape), {PadButton::West, Key::E}}) {
+        Hands.Press(button);
+        EXPECT_TRUE(Hands.WasPressed(key) && Hands.IsHeld(key));
+        Frames(1);
+        Hands.Release(button);
+        EXPECT_TRUE(Hands.WasReleased(key) && !Hands.IsHeld(key));
+    }
+    Hands.TakeKeyboard(Game.Create("Field"));
+    Hands.Press(PadButton::West);
+    EXPECT_FALSE(Hands.IsHeld(Key::E)) << "whoever types has no hand for it";
+}
+
 TEST_F(Playing, AnAxisTakesAThirdOfASecondAndTurnsAtOnce) {
     Hands.Press(Key::D);
     EXPECT_EQ(Hands.RawAxis("Horizontal"), 1);

@@ -13,7 +13,7 @@ static void Walk(const Vec2&) {}
 
 void Steer() {
     const Input& input = Input::Current();
-    if (input.WasPressed(Key::E) || input.WasPressed(PadButton::West)) EnterCar();
+    if (input.WasPressed(Key::E)) EnterCar();
     Walk({input.Axis("Horizontal"), input.Axis("Vertical")});
 }
 
