@@ -196,6 +196,36 @@ static void WarnOfSmallJunction(const RoadSegmentCreator& segment) {
         PathInScene(segment), place.x, place.z);
 }
 
+static std::optional<Vec3> FindSteepStretch(const TrafficNode& node) {
+    constexpr float Steepest = 0.25f;  // metres up or down for each metre along: beyond, cars hang on its edges
+    std::optional<Vec3> found;
+    const auto look = [&](const Path& lane) {
+        const std::vector<Vec3> points = lane.WaypointPositions();
+        for (size_t i = 1; i < points.size() && !found; ++i) {
+            const Vec3 way = points[i] - points[i - 1];
+            if (std::abs(way.y) > Steepest * Length(Flat(way)) + 0.1f) found = (points[i] + points[i - 1]) * 0.5f;
+        }
+    };
+    TrafficNodeExtension::IterateAllPaths(node, look, /*includeExternal=*/true);
+    return found;
+}
+
+// Seen from each lane, but named once.
+static void WarnOfSteepRoads(const std::vector<TrafficNode*>& nodes) {
+    constexpr float Nearby = 30;  // metres
+    std::vector<Vec3> named;
+    for (const TrafficNode* node : nodes) {
+        const std::optional<Vec3> place = FindSteepStretch(*node);
+        const auto isThere = [&](const Vec3& other) { return Distance(*place, other) < Nearby; };
+        if (!place || std::ranges::any_of(named, isThere)) continue;
+        named.push_back(*place);
+        Log::Warning(
+            "The road from {} is too steep at {:.0f}, {:.0f}, and cars get stuck there. Give each metre of height "
+            "four metres of road.",
+            PathInScene(*node), place->x, place->z);
+    }
+}
+
 // Places lie beside a road. Who parks on it holds up everybody behind.
 static void WarnOfParkingOnRoad(const TrafficNode& node) {
     if (node.trafficNodeType != TrafficNodeType::Parking || !node.GetAnyPath(/*external=*/true)) return;
@@ -208,6 +238,7 @@ static void WarnOfParkingOnRoad(const TrafficNode& node) {
 void RoadParent::WarnOfTraps() const {
     WarnOfClosedLoops(*this);
     WarnOfStreetsTooClose(Owner().GetAllInChildren<RoadSegment>());
+    WarnOfSteepRoads(Owner().GetAllInChildren<TrafficNode>());
     std::set<const TrafficNode*> named;
     for (const TrafficNode* node : Owner().GetAllInChildren<TrafficNode>()) {
         const TrafficNode* end = EndOfStreet(*node);

@@ -130,6 +130,16 @@ TEST_F(DrawnStreets, AStreetThatRunsIntoItselfIsNamed) {
     }
 }
 
+TEST_F(DrawnStreets, AStreetTooSteepForCarsIsNamedOnce) {
+    for (const float height : {5.0f, 15.0f}) {
+        Draw({{0, 0, 0}, {0, height, 40}, {0, 0, 80}});
+        const size_t before = log.Lines().size();
+        roads.WarnOfTraps();
+        ASSERT_EQ(log.Lines().size() - before, height > 10 ? 2u : 0u) << "one for each side of the hill";
+        EXPECT_EQ(log.Contains("too steep at "), height > 10);
+    }
+}
+
 TEST_F(DrawnStreets, LanesTooNarrowAndParkingOnTheRoadAreNamed) {
     auto& placer = stage.Create("Placer").Add<RoadSegmentPlacer>();
     placer.AddRoadSegment("StraightRoad1", {0, 0, 0});
