@@ -315,23 +315,22 @@ std::vector<std::string> Mishaps(const LogCapture& log) {
     return lines;
 }
 
-std::optional<Vec3> PlaceNamedIn(const std::string& line) {
+std::vector<Vec3> PlacesNamedIn(const std::string& line) {
     static const std::regex Place(R"( at (-?[\d.]+), (-?[\d.]+))");
-    std::smatch found;
-    if (!std::regex_search(line, found, Place)) return std::nullopt;
-    return Vec3(std::stof(found[1]), 0, std::stof(found[2]));
+    std::vector<Vec3> places;
+    for (std::sregex_iterator found(line.begin(), line.end(), Place), end; found != end; ++found)
+        places.emplace_back(std::stof((*found)[1]), 0, std::stof((*found)[2]));
+    return places;
 }
 
 // Those that happened where no warning names a place nearby. A jam backs up from such a place, car by car.
 std::vector<std::string> Unexplained(const std::vector<std::string>& warnings, std::vector<std::string> mishaps) {
     constexpr float Near = 30;  // metres: across a junction
     std::vector<Vec3> explained;
-    for (const std::string& warning : warnings) {
-        if (const std::optional<Vec3> place = PlaceNamedIn(warning)) explained.push_back(*place);
-    }
+    for (const std::string& warning : warnings) std::ranges::copy(PlacesNamedIn(warning), std::back_inserter(explained));
     for (size_t i = 0; i < explained.size(); ++i) {
         std::erase_if(mishaps, [&, from = explained[i]](const std::string& mishap) {
-            const Vec3 place = PlaceNamedIn(mishap).value();
+            const Vec3 place = PlacesNamedIn(mishap).at(0);
             if (Distance(place, from) > Near) return false;
             if (mishap.find("stuck") != std::string::npos) explained.push_back(place);
             return true;

@@ -143,11 +143,11 @@ static bool WarnOfKink(const TrafficNode& node) {
 static bool WarnOfTightBend(const TrafficNode& node) {
     const TrafficNode* end = EndOfStreet(node);
     if (!end || AreInLine(node, *end)) return false;
-    const Vec3 place = node.GetAnyPath(/*external=*/true)->GetMiddlePosition();
+    const Vec3 first = node.Owner().Position(), last = end->Owner().Position();
     Log::Warning(
-        "The street from {} has no room for its bends at {:.0f}, {:.0f}: cars touch there, and nobody walks along it. Move its "
-        "ends into line, or farther apart.",
-        PathInScene(node), place.x, place.z);
+        "The street from {} has no room for its bends at {:.0f}, {:.0f} and at {:.0f}, {:.0f}: cars touch there, and nobody walks "
+        "along it. Move its ends into line, or farther apart.",
+        PathInScene(node), first.x, first.z, last.x, last.z);
     return true;
 }
 
