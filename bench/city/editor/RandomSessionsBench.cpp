@@ -323,16 +323,19 @@ std::vector<Vec3> PlacesNamedIn(const std::string& line) {
     return places;
 }
 
-// Those that happened where no warning names a place nearby. A jam backs up from such a place, car by car.
+// Those that happened where no warning names a place nearby. A jam backs up from such a place, car by car, and over junctions
+// that are kept clear.
 std::vector<std::string> Unexplained(const std::vector<std::string>& warnings, std::vector<std::string> mishaps) {
-    constexpr float Near = 30;  // metres: across a junction
+    constexpr float Near = 30, ToNextInQueue = 40;  // metres: across a junction, and with half a bus on either side
     std::vector<Vec3> explained;
     for (const std::string& warning : warnings) std::ranges::copy(PlacesNamedIn(warning), std::back_inserter(explained));
+    const size_t named = explained.size();
     for (size_t i = 0; i < explained.size(); ++i) {
         std::erase_if(mishaps, [&, from = explained[i]](const std::string& mishap) {
             const Vec3 place = PlacesNamedIn(mishap).at(0);
-            if (Distance(place, from) > Near) return false;
-            if (mishap.find("stuck") != std::string::npos) explained.push_back(place);
+            const bool isStuck = mishap.find("stuck") != std::string::npos;
+            if (Distance(place, from) > (isStuck && i >= named ? ToNextInQueue : Near)) return false;
+            if (isStuck) explained.push_back(place);
             return true;
         });
     }
