@@ -16,6 +16,7 @@ namespace engine {
 class InstanceDraft;
 class Material;
 class MaterialLibrary;
+class SceneObject;
 class SightLine;
 class Texture;
 struct LocalToWorld;
@@ -95,6 +96,7 @@ struct Viewpoint {
     float Coarseness = 1;             // see DrawingQuality
     std::optional<Vec3> OpensFor;     // see SceneCamera
     float Opening = 0;                // of walls around it
+    std::vector<const SceneObject*> LeavesOut;
     Daylight Light;
 };
 
@@ -145,6 +147,8 @@ public:
     bool Sees(const Vec3& center, float radius) const {
         return seen_.Touches(center, radius) && (houses_.IsEmpty() || !houses_.Hides(center, radius));
     }
+    // What reaches so far around a place may hide the player.
+    bool OpensAround(const Vec3& place, float reach) const { return Distance(place, Eyes().Position) < sightReach_ + reach; }
     // How much a puff of smoke thins out so that one sees the player through it, and so that the eye is never within one.
     float ThinnessOfPuff(const Vec3& center, float radius) const;
     // What is behind these need not be drawn. Add them first, and finish them.
@@ -218,6 +222,12 @@ private:
     std::vector<DrawnLamp> lamps_;
 };
 
+// What a door or a steering wheel belongs to: before a player they thin out together.
+struct VehicleOfPart {
+    Placement Place;
+    MeshBounds Bounds;
+};
+
 // An instance on its way into a list. It begins with the values of its material. A thread works on one at a time.
 //
 //   InstanceDraft draft(list, MeshNamed("Taxi"), MaterialNamed("Ghost"));
@@ -241,9 +251,12 @@ public:
     void Paint(const Color& color) { drawn_.Tint = PackTint({color.R, color.G, color.B, color.A * drawn_.Tint[3] / 255}); }
     bool IsPainted() const { return (drawn_.Tint[0] & drawn_.Tint[1] & drawn_.Tint[2]) != 255; }  // in any colour but white
 
+    void LeaveOutOfPicture() { isLeftOut_ = true; }  // only its shadow is seen
+
     // `skin` bends a mesh that has bones, before it is placed: a SkinPlacement for each.
     void AddAt(const Placement& place, std::span<const Placement> skin = {});
     void AddAt(const LocalToWorld& at);  // cheaper, since nothing is stretched
+    void AddPartAt(const Placement& place, const VehicleOfPart& vehicle);
 
 private:
     friend class MeshList;
@@ -279,6 +292,8 @@ private:
     const ShaderPiece* shader_ = nullptr;
     DrawnInstance drawn_;
     std::span<const Placement> skin_;
+    const VehicleOfPart* vehicle_ = nullptr;
+    bool isLeftOut_ = false;
     std::array<float, ShaderPiece::MostNumbers> numbers_;
 };
 

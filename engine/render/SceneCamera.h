@@ -26,6 +26,8 @@ public:
     static constexpr float WidestOpening = 6;
     float opening = WidestOpening;  // metres around it for which walls are cut open. A CameraDirector closes them again
 
+    std::vector<Ref<const SceneObject>> leavesOut;  // of the picture, with all below them. Their shadows stay
+
     Camera View() const;
     Int2 PixelSize() const;  // of its target, or of the screen
 

@@ -198,13 +198,16 @@ void InstanceDraft::AddLayer(uint32_t batch, const Vec3& center, float radius, f
     const Vec3 center = drawn_.Place.ToWorld(look_.Bounds.Center);
     const float radius = look_.Bounds.Radius * largestScale, distance = Distance(center, list_.Eyes().Position);
     MeshList::ViewSet views = list_.ViewsOf(center, skin_.empty() ? radius : radius * LimbsReach, look_.ThrowsShadow);
+    if (isLeftOut_) [[unlikely]]
+        views &= ~Seen;
     const float error = (list_.error_ + list_.errorRatio_ * distance) / radius;
     if (list_.shadowErrors_[1] > look_.GoneError * radius) views &= ~CoarseShadow;
     if (views == 0 || error > look_.GoneError || !(distance + radius < INFINITY)) return;
 
     Form form = FormFor(error);
-    if (distance < list_.sightReach_ + radius && (views & Seen)) [[unlikely]] {
-        const SightLine::Cut cut = list_.sight_->Of(drawn_.Place, *look_.State.Mesh, !skin_.empty());
+    if ((distance < list_.sightReach_ + radius || vehicle_) && (views & Seen)) [[unlikely]] {
+        const bool isPerson = !skin_.empty() || (shader_ && shader_->CountsVertices());  // which play baked poses
+        const SightLine::Cut cut = list_.sight_->Of(drawn_.Place, *look_.State.Mesh, isPerson, vehicle_);
         if (cut.IsOpened) form = Form::Opened;
         drawn_.Style = static_cast<uint8_t>((drawn_.Style & (DrawnInstance::FirstShapeBit - 1)) | cut.Style);
     }
@@ -238,6 +241,12 @@ void InstanceDraft::AddAt(const LocalToWorld& at) {
     drawn_.Place = Placement::Of(at.Position, at.Rotation, Vec3(at.Scale));
     skin_ = {};
     Add(std::abs(at.Scale), /*isMirrored=*/at.Scale < 0);
+}
+
+void InstanceDraft::AddPartAt(const Placement& place, const VehicleOfPart& vehicle) {
+    vehicle_ = &vehicle;
+    AddAt(place);
+    vehicle_ = nullptr;
 }
 
 std::optional<NamedValue> MeshList::Listed::Get(ValueId name) const {

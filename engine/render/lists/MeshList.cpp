@@ -183,8 +183,7 @@ void MeshList::Add(const Scenery& scenery) {
     if (views == 0) return;
     Part& part = PartOfThisThread();
     const float distance = Distance(bounds.Center, Eyes().Position);
-    const bool isOpened =
-        distance < sightReach_ + bounds.Radius && sight_->Of({}, *scenery.mesh_, /*isSkinned=*/false).IsOpened;
+    const bool isOpened = distance < sightReach_ + bounds.Radius && sight_->Of({}, *scenery.mesh_, /*isPerson=*/false).IsOpened;
     const bool isFar = error_ + errorRatio_ * std::max(distance - bounds.Radius, 0.0f) > scenery.simpleError_;
     const ViewSet simply = isFar ? views : scenery.simple_ ? views & ~(1u << Eye) : 0;
     for (const auto& [mesh, those] : {std::pair(&scenery.mesh_, views & ~simply), std::pair(&scenery.simple_, simply)}) {

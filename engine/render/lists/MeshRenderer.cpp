@@ -53,10 +53,32 @@ private:
     Placement ofParent_;
 };
 
+std::optional<VehicleOfPart> VehicleOf(const SceneObject& part) {
+    for (const SceneObject* above = part.Parent(); above; above = above->Parent()) {
+        const MeshRenderer* body = above->Get<MeshRenderer>();
+        const Meshes::Entry* mesh = body ? Meshes::Find(body->SharedMesh()) : nullptr;
+        if (mesh && mesh->Has(Surface::Wheel)) return VehicleOfPart{Placement::Of(*above), mesh->Bounds};
+    }
+    return std::nullopt;
+}
+
+bool IsLeftOut(const SceneObject& object, const Viewpoint& from) {
+    return std::ranges::any_of(from.LeavesOut,
+                               [&](const SceneObject* each) { return &object == each || object.IsBelow(*each); });
+}
+
 class MeshRenderers : public SceneDrawer {
     void AddTo(MeshList& list, const DrawnScene&) override {
         ForShown<MeshRenderer>(list, /*grain=*/256, [&, placer = Placer()](const MeshRenderer& renderer) mutable {
-            renderer.DraftFor(list).AddAt(placer.PlaceOf(renderer.Owner()));
+            constexpr float Longest = 10;  // metres: of a bus
+            const Placement place = placer.PlaceOf(renderer.Owner());
+            const bool isNear = renderer.Owner().Parent() && list.OpensAround(place.Position, Longest);
+            InstanceDraft draft = renderer.DraftFor(list);
+            if (IsLeftOut(renderer.Owner(), list.From())) [[unlikely]]
+                draft.LeaveOutOfPicture();
+            if (const auto vehicle = isNear ? VehicleOf(renderer.Owner()) : std::nullopt) [[unlikely]]
+                draft.AddPartAt(place, *vehicle);
+            else draft.AddAt(place);
         });
     }
 };

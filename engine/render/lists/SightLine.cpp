@@ -33,40 +33,42 @@ float SightLine::WidestCut() const {
     return std::max(Roof, opening_);
 }
 
-// How deep the line gets into a box with a margin, in metres from its nearest side; below 0 it passes by. That depth rises to
-// one summit along the line, which is found by a ternary search.
-float SightLine::DepthIn(const Placement& place, const MeshBounds& bounds, const Vec3& margin) const {
+// How deep the line gets into a box, in metres from its nearest side; below 0 it passes by. It is a cone with its tip at the
+// eye, `width` wide at the player. That depth rises to one summit along the line, which is found by a ternary search.
+float SightLine::DepthIn(const Placement& place, const MeshBounds& bounds, float end, float width) const {
     constexpr int Steps = 14;
-    const Vec3 scale(Length(place.X), Length(place.Y), Length(place.Z)), half = bounds.Size * scale / 2.0f + margin;
+    const Vec3 scale(Length(place.X), Length(place.Y), Length(place.Z)), half = bounds.Size * scale / 2.0f;
     const auto within = [&](const Vec3& way) {
         return Vec3(Dot(way, place.X), Dot(way, place.Y), Dot(way, place.Z)) / glm::max(scale, Vec3(1e-6f));
     };
     const Vec3 start = within(eye_ - place.ToWorld(bounds.Center)), way = within(way_);
     const auto depthAt = [&](float share) {
         const Vec3 room = half - glm::abs(start + way * share);
-        return std::min({room.x, room.y, room.z});
+        return std::min({room.x, room.y, room.z}) + width * share;
     };
-    float low = 0, high = 1;
+    float low = 0, high = end;
     for (int i = 0; i < Steps; ++i) {
         const float one = Lerp(low, high, 1 / 3.0f), other = Lerp(low, high, 2 / 3.0f);
         if (depthAt(one) < depthAt(other)) low = one;
         else high = other;
     }
-    return std::max({depthAt(0), depthAt(1), depthAt((low + high) / 2)});
+    return std::max({depthAt(0), depthAt(end), depthAt((low + high) / 2)});
 }
 
-// Who stands between or right before the eye, also before a camera behind him, but not who stands beside the player.
-float SightLine::ThinnessOfPerson(const Placement& place) const {
-    constexpr float Headroom = 2.3f, Self = 0.3f, Touches = 0.6f, Near = 1.1f;  // metres
+// Who covers half of the player's chest, or stands right before the eye. A neighbour may overlap him by a shoulder.
+float SightLine::ThinnessOfPerson(const Placement& place, const MeshBounds& bounds) const {
+    constexpr float Self = 0.3f, Touches = 1.05f, Near = 1.4f;  // metres: arms and legs reach out
+    const Vec3 feet = place.Position;
+    if (Length(Flat(feet - player_)) < Self) return 0;
+    const float height = bounds.Size.y * Length(place.Y);
+    const float off = Distance(eye_, Vec3(feet.x, std::clamp(eye_.y, feet.y, feet.y + height), feet.z));
+    if (off < Touches) return Gone;
     const Vec3 flat = Flat(way_);
-    const float off = Length(Flat(place.Position - eye_)), above = eye_.y - place.Position.y;
-    const bool isAtEyeLevel = above > 0 && above < Headroom && Length(Flat(place.Position - player_)) > Self;
-    const float near = !isAtEyeLevel ? 0 : off < Touches ? Gone : 1 - SmoothShare(Touches, Near, off);
-    const float along = Dot(Flat(place.Position - eye_), flat) / std::max(LengthSquared(flat), 1e-6f);
-    const Vec3 passed = eye_ + way_ * along - place.Position;
-    if (passed.y > Headroom) return near;
-    const float hides = 1 - SmoothShare(0.3f + 0.3f * along, 0.45f + 0.45f * along, Length(Flat(passed)));
-    return std::max(near, hides * SmoothShare(0.8f, 1.3f, (1 - along) * Length(flat)));
+    const float along = Dot(Flat(feet - eye_), flat) / std::max(LengthSquared(flat), 1e-6f);
+    const Vec3 passed = eye_ + way_ * along - feet;
+    const float covers =
+        (1 - SmoothShare(0.15f, 0.3f, Length(Flat(passed)))) * (1 - SmoothShare(-0.2f, 0.1f, passed.y - height));
+    return std::max(1 - SmoothShare(Touches, Near, off), covers * SmoothShare(0.3f, 0.6f, (1 - along) * Length(flat)));
 }
 
 // All of a crown thins out alike: half a tree would look broken.
@@ -78,12 +80,13 @@ float SightLine::ThinnessOfCrown(const Placement& place) const {
     return off < Radius && Distance(crown, eye_) < Near ? Gone : 1 - SmoothShare(Radius, 4, off);
 }
 
-// So does a van or a lorry that stops behind one's own car, where the camera is.
+// So does a van or a lorry that stops behind one's own car, where the camera is. A car beside or behind the player hides
+// nobody.
 float SightLine::ThinnessOfVehicle(const Placement& place, const MeshBounds& bounds) const {
-    constexpr float Own = 1.5f, Deep = 0.35f;  // metres
-    constexpr Vec3 Shoulders{0.4f, 0, 0.4f};   // it hides half of the player before it is in the line
+    constexpr float Own = 0.8f, Near = 0.3f, Arm = 0.5f, Shoulder = 0.2f, Deep = 0.35f;  // metres
     if (Length(Flat(place.Position - player_)) < Own) return 0;
-    return SmoothShare(0, Deep, DepthIn(place, bounds, Shoulders));
+    if (DepthIn(place, bounds, 0, 0) > -Near) return Gone;
+    return SmoothShare(0, Deep, DepthIn(place, bounds, 1 - std::min(Arm / length_, 1.0f), Shoulder));
 }
 
 // A machine or a crate at the player's back, which cameras look through. What he wears and holds is smaller, or nearer.
@@ -104,12 +107,14 @@ float SightLine::ThinnessOfPuff(const Vec3& center, float radius) const {
            SmoothShare(0, Before, length_ * (1 - share));
 }
 
-SightLine::Cut SightLine::Of(const Placement& place, const Meshes::Entry& mesh, bool isSkinned) const {
+SightLine::Cut SightLine::Of(const Placement& place, const Meshes::Entry& mesh, bool isPerson,
+                             const VehicleOfPart* vehicle) const {
     const auto opened = [](float thinness, int more = 0) {
         const uint8_t style = PackThinness(thinness);
         return style ? Cut{true, static_cast<uint8_t>(style | more)} : Cut();
     };
-    if (isSkinned) return opened(ThinnessOfPerson(place));
+    if (isPerson) return opened(ThinnessOfPerson(place, mesh.Bounds));
+    if (vehicle) return opened(ThinnessOfVehicle(vehicle->Place, vehicle->Bounds));
     if (mesh.Has(Surface::Wheel)) return opened(ThinnessOfVehicle(place, mesh.Bounds));
     if (mesh.Has(Surface::Leaves)) {
         const Cut crown = opened(ThinnessOfCrown(place), DrawnInstance::ThinsLeaves);

@@ -16,13 +16,13 @@ public:
         bool IsOpened = false;  // the shaders look at each pixel
         uint8_t Style = 0;      // of the instance: how much all of it thins out
     };
-    Cut Of(const Placement& place, const Meshes::Entry& mesh, bool isSkinned) const;
+    Cut Of(const Placement& place, const Meshes::Entry& mesh, bool isPerson, const VehicleOfPart* vehicle = nullptr) const;
     float ThinnessOfPuff(const Vec3& center, float radius) const;
 
 private:
     float WidestCut() const;
-    float DepthIn(const Placement& place, const MeshBounds& bounds, const Vec3& margin = Zero) const;
-    float ThinnessOfPerson(const Placement& place) const;
+    float DepthIn(const Placement& place, const MeshBounds& bounds, float end = 1, float width = 0) const;
+    float ThinnessOfPerson(const Placement& place, const MeshBounds& bounds) const;
     float ThinnessOfCrown(const Placement& place) const;
     float ThinnessOfFurniture(const Placement& place, const Meshes::Entry& mesh) const;
     float ThinnessOfVehicle(const Placement& place, const MeshBounds& bounds) const;

@@ -32,13 +32,17 @@ DrawingQuality QualityOfTheMachine() {
 }
 
 Viewpoint ViewpointOf(const SceneCamera& camera, int shadowPixels, float coarseness) {
+    std::vector<const SceneObject*> leavesOut;
+    for (const Ref<const SceneObject>& each : camera.leavesOut)
+        if (each) leavesOut.push_back(each.Get());
     return {.Eyes = camera.View(),
             .Layers = camera.cullingMask,
             .Background = camera.background,
             .ShadowPixels = shadowPixels,
             .Coarseness = coarseness,
             .OpensFor = camera.opensFor ? std::optional(camera.opensFor->Position()) : std::nullopt,
-            .Opening = camera.opening};
+            .Opening = camera.opening,
+            .LeavesOut = std::move(leavesOut)};
 }
 
 // For what lies on top of a picture.

@@ -114,8 +114,10 @@ TEST_F(ScenePictures, PeopleBetweenACameraAndItsPlayerThinOut) {
     SceneObject& stranger = stage.Create("Stranger");
     stranger.Add<SkinnedRenderer>().mesh = "Stranger";
     stage.Create("Hips", &stranger);
-    for (const auto& [place, isInTheWay] :
-         {std::pair(Vec3(0, 0, -2), true), {Vec3(0.45f, 0, -3.55f), true}, {Vec3(0.8f, 0, 0), false}}) {
+    for (const auto& [place, isInTheWay] : {std::pair(Vec3(0, 0, -2), true),
+                                            {Vec3(0.45f, 0, -3.55f), true},
+                                            {Vec3(0.35f, 0, -1.5f), false},
+                                            {Vec3(0.8f, 0, 0), false}}) {
         stranger.SetPosition(place);
         camera.opensFor = nullptr;
         const int before = CountRed();
@@ -135,17 +137,37 @@ Mesh Lorry() {
 }
 MESH("Lorry", Lorry);
 
+SHADER_PIECE(Baked, {.Text = "position.x *= gl_VertexID < 0 ? 1.0 : 0.25;"});
+MATERIAL("Baked", {.Shader = "Baked"});
+
+TEST_F(ScenePictures, APasserByOfTheCrowdIsAsWideAsHeLooks) {
+    camera.Owner().SetPosition({0, 1.5f, -4});
+    const SceneObject& player = stage.Create("Player");
+    MeshRenderer& walker = Put("Box", {0.6f, 0, -1}, "Baked");  // his mesh spreads its arms
+    walker.Owner().SetLocalScale({1.7f, 1.8f, 0.4f});
+    walker.tint = Rgb(0xFF0000);
+    const int before = CountRed();
+    camera.opensFor = player;
+    EXPECT_GT(before, 0);
+    EXPECT_EQ(CountRed(), before);
+}
+
 TEST_F(ScenePictures, ALorryBehindOnesOwnCarThinsOutAsAWhole) {
     camera.Owner().SetPositionAndRotation({0, 3, -14}, FromEuler({10, 0, 0}));
     const SceneObject& car = stage.Create("Car");
-    for (const auto& [place, isInTheWay] : {std::pair(Vec3(0, 0, -7), true), {Vec3(3.5f, 0, -3), false}}) {
+    for (const auto& [place, isInTheWay] :
+         {std::pair(Vec3(0, 0, -7), true), {Vec3(3.5f, 0, -3), false}, {Vec3(0, 0, 4.3f), false}}) {
         MeshRenderer& lorry = Put("Lorry", place);
+        MeshRenderer& door = Put("Box");
+        door.tint = Rgb(0xFF0000);
+        door.Owner().SetParent(&lorry.Owner(), /*keepWorldPlace=*/false);
+        door.Owner().SetLocalPosition({0.9f, 1.5f, -3.6f});
         camera.opensFor = nullptr;
         const int before = CountRed();
         camera.opensFor = car;
         const int after = CountRed();
         EXPECT_TRUE(isInTheWay ? after < before / 4 : after == before) << before << " pixels, then " << after;
-        lorry.SetEnabled(false);
+        lorry.Owner().SetActive(false);
     }
 }
 
