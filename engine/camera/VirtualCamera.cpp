@@ -7,6 +7,7 @@
 #include "engine/physics/Queries.h"
 #include "engine/physics/RigidBody.h"
 #include "engine/render/Furniture.h"
+#include "engine/render/MeshRenderer.h"
 #include "engine/render/SceneCamera.h"
 #include "engine/scene/Describe.h"
 #include "engine/scene/Layers.h"
@@ -25,7 +26,6 @@ COMPONENT(VirtualCamera) {
     field("turnsWithTarget", &T::turnsWithTarget).Help("The offset does, and the view while there is nothing to look at");
     field("damping", &T::damping).Range(0, 60).Unit("s").Help("In which it catches up with what it follows");
     field("obstacleLayers", Named<Layers::Names>(&T::obstacleLayers)).Help("What may not hide its target");
-    field("parkedLayers", Named<Layers::Names>(&T::parkedLayers)).Help("Bodies that may not hide it while they stand still");
 }
 
 COMPONENT(OrbitCamera) {
@@ -114,23 +114,64 @@ CameraPose VirtualCamera::Advance(float seconds) {
 
 constexpr float BackingOut = 0.8f;  // seconds
 
-// An obstacle pulls it in at once, and lets it out slowly.
+// An obstacle pulls it in at once, and lets it out slowly. Along a wall it keeps off a little, or each door would fill the
+// picture.
 Vec3 VirtualCamera::PlaceFor(const Following& now) {
+    constexpr float Leaning = 0.12f;  // of the room that it has, for each metre of its arm
     const Vec3 wanted = now.Anchor + OffsetFrom(now.Target);
     if (obstacleLayers == 0) return wanted;
     const Vec3 seen = lookAt ? lookAt->Position() : now.Target.Position();
-    const Vec3 aside = turnsWithTarget ? now.Target.Rotation() * (Right * offset.x) : Zero;
+    const Vec3 right = now.Target.Rotation() * Right, aside = turnsWithTarget ? right * offset.x : Zero;
     Vec3 place = wanted, nearest = seen;
     if (aside != Zero) {
-        constexpr float OverHead = 0.35f;  // metres
+        constexpr float OverHead = 0.35f, Close = 0.65f;  // metres; a share
         ChooseShoulder(now, seen, aside);
         const Vec3 over = now.Target.Up() * (OverHead * (1 - std::abs(shoulder_)));
-        place += over - aside * (1 - shoulder_);
-        nearest += over + aside * shoulder_;  // beside its target, not inside
+        place += over - aside * (1 - shoulder_) + right * (Leaning * Length(offset) * aside_);
+        nearest += over + aside * (shoulder_ * Close);  // beside its target, not inside, but so that he is still in the picture
     }
     const float free = std::min(FreeShare(seen, place), FreeShare(nearest, place));
     reach_ = now.IsNew ? free : std::min(free, Lerp(reach_, free, DampedShare(BackingOut, now.Seconds)));
-    return Lerp(nearest, place, reach_);
+    leavesOut_.clear();
+    if (aside == Zero) return Lerp(nearest, place, reach_);
+    const float least = LeastReach(now, seen, nearest, place);
+    place = Lerp(nearest, place, std::max(reach_, least));
+    const bool isInWall = least > reach_;
+    if (isInWall)
+        for (const Hit& hit : BetweenEyeAnd(seen, place, right)) leavesOut_.emplace_back(hit.Object);
+    aside_ = Lerp(aside_, isInWall ? 0 : RoomAside(place, right), now.IsNew ? 1 : DampedShare(BackingOut, now.Seconds));
+    return place;
+}
+
+// With his back to a house or a container its target would leave the picture. So the eye stays behind him, and the picture is
+// drawn without that thing. The ground can't be left out, nor what is drawn together with others.
+float VirtualCamera::LeastReach(const Following& now, const Vec3& seen, const Vec3& nearest, const Vec3& farthest) {
+    constexpr float Behind = 1.4f, Early = 0.5f, Coming = 0.3f, Steep = 0.3f;  // metres, but the third: seconds
+    const float length = Distance(nearest, farthest), share = std::min(Behind / std::max(length, 0.01f), 1.0f);
+    if (reach_ * length > Behind + Early) return inWall_ = 0;
+    const auto mayGo = [](const Hit& hit) {
+        return std::abs(hit.Normal.y) < Steep && hit.Object->GetInChildren<MeshRenderer>();
+    };
+    const bool isClear =
+        std::ranges::all_of(BetweenEyeAnd(seen, Lerp(nearest, farthest, share), now.Target.Rotation() * Right), mayGo);
+    inWall_ = now.IsNew ? isClear : Lerp(inWall_, isClear ? 1.0f : 0.0f, DampedShare(Coming, now.Seconds));
+    return share * inWall_;
+}
+
+// Scenery that hides its target or the street beside him, such as the next house of a row.
+std::vector<Hit> VirtualCamera::BetweenEyeAnd(const Vec3& seen, const Vec3& eye, const Vec3& right) const {
+    constexpr float Elbow = 0.9f, Lens = 0.25f;  // metres
+    const QueryFilter obstacles{.Layers = obstacleLayers, .Triggers = false, .WorldOf = follow.Get()};
+    std::vector<Hit> hits = CastRayAll(seen, eye - seen, Distance(seen, eye) + Lens, obstacles);
+    for (const float aside : {-Elbow, Elbow}) {
+        const Vec3 way = seen + right * aside - eye;
+        std::ranges::copy(CastRayAll(eye, way, Length(way), obstacles), std::back_inserter(hits));
+    }
+    std::erase_if(hits, [](const Hit& hit) {
+        const RigidBody* body = hit.Collider->AttachedBody();
+        return body && !body->IsKinematic();
+    });
+    return hits;
 }
 
 // Beside a wall it looks over the other shoulder, and between two over the head: what its target faces stays in view.
@@ -157,26 +198,28 @@ static bool IsFurniture(const Collider& collider) {
 }
 
 float VirtualCamera::FreeShare(const Vec3& from, const Vec3& to) const {
-    constexpr float Radius = 0.2f, Slow = 0.5f;  // around the near plane; m/s
+    constexpr float Radius = 0.2f;  // around the near plane
     const float length = Distance(from, to);
-    const QueryFilter obstacles{.Layers = obstacleLayers | parkedLayers, .Triggers = false, .WorldOf = follow.Get()};
+    const QueryFilter obstacles{.Layers = obstacleLayers, .Triggers = false, .WorldOf = follow.Get()};
     const SceneCamera* main = SceneCamera::Main(GetStage());
     const bool seesThrough = main && main->opensFor && (follow == main->opensFor || follow->IsBelow(*main->opensFor));
     float free = length;
     for (const Hit& hit : CastSphereAll(from, Radius, to - from, length, obstacles)) {
         if (hit.Distance >= free) break;
         const RigidBody* body = hit.Collider->AttachedBody();
-        const uint32_t layer = 1u << hit.Collider->Owner().Layer();
-        const bool isParked = body && (layer & parkedLayers) && Length(body->Velocity()) < Slow;
-        const bool isScenery = (!body || body->IsKinematic()) && (layer & obstacleLayers);
-        if (!isParked && !isScenery) continue;
-        if (isScenery && seesThrough && IsFurniture(*hit.Collider)) continue;
+        if (body && !body->IsKinematic()) continue;
+        if (seesThrough && IsFurniture(*hit.Collider)) continue;
         if (hit.Distance > 0) return hit.Distance / length;
         // What it touches from the start is its target, or the wall at that one's back.
         for (const Hit& ahead : CastRayAll(from, to - from, length, obstacles))
             if (ahead.Collider == hit.Collider) free = std::min(free, std::max(ahead.Distance - Radius, 0.0f));
     }
     return length > 0 ? free / length : 1;
+}
+
+float VirtualCamera::RoomAside(const Vec3& place, const Vec3& right) const {
+    constexpr float Elbow = 2.2f;  // metres that it likes to have on either side
+    return Elbow * (FreeShare(place, place + right * Elbow) - FreeShare(place, place - right * Elbow));
 }
 
 Vec3 OrbitCamera::OffsetFrom(const SceneObject&) {
@@ -277,11 +320,6 @@ float TrailingCamera::ForeseenShare(const Vec3& shoulder, const Vec3& arm) const
     return share;
 }
 
-float TrailingCamera::RoomAside(const Vec3& place, const Vec3& right) const {
-    constexpr float Elbow = 2.2f;  // metres that it likes to have on either side
-    return Elbow * (FreeShare(place, place + right * Elbow) - FreeShare(place, place - right * Elbow));
-}
-
 Vec3 TrailingCamera::PointToLookAt(const SceneObject&) const { return seenAt_; }
 
 void ChaseCamera::TurnByHand(Vec2 degrees) {
@@ -342,6 +380,7 @@ void CameraDirector::OnLateFrame() {
     Owner().SetPositionAndRotation(shown_->Position, shown_->Rotation);
     if (SceneCamera* camera = Owner().Get<SceneCamera>()) {
         camera->fieldOfView = shown_->FieldOfView;
+        camera->leavesOut = chosen->leavesOut_;
         OpenWalls(*camera, seconds);
     }
 }

@@ -7,6 +7,7 @@
 namespace engine {
 
 class SceneCamera;
+struct Hit;
 
 struct CameraPose {
     Vec3 Position{0, 0, 0};
@@ -24,8 +25,7 @@ public:
     Vec3 offset{0, 0, 0};          // from what it follows
     bool turnsWithTarget = false;  // the offset does, and so does the view while there is nothing to look at
     float damping = 0;             // seconds in which it catches up with what it follows
-    uint32_t obstacleLayers = 0;   // it comes closer while scenery on these hides its target, a ferry included,
-    uint32_t parkedLayers = 0;     // or a body on these that stands still: others are soon gone
+    uint32_t obstacleLayers = 0;   // it comes closer while scenery on these hides its target, a ferry included
 
     // In the next frame it stands at its target, and nothing is blended: for a target that was put elsewhere.
     virtual void Cut();
@@ -43,11 +43,15 @@ protected:
     virtual Vec3 OffsetFrom(const SceneObject& target);  // in the world
     virtual Vec3 PlaceFor(const Following& now);
     virtual Vec3 PointToLookAt(const SceneObject& seen) const { return seen.Position(); }
-    float FreeShare(const Vec3& from, const Vec3& to) const;  // of the way, until an obstacle
+    float FreeShare(const Vec3& from, const Vec3& to) const;      // of the way, until an obstacle
+    float RoomAside(const Vec3& place, const Vec3& right) const;  // metres to go there; negative: to the left
+    float aside_ = 0;                                             // so much of that it has gone
 
 private:
     friend class CameraDirector;
     CameraPose Advance(float seconds);
+    float LeastReach(const Following& now, const Vec3& seen, const Vec3& nearest, const Vec3& farthest);
+    std::vector<Hit> BetweenEyeAnd(const Vec3& seen, const Vec3& eye, const Vec3& right) const;
     void ChooseShoulder(const Following& now, const Vec3& seen, const Vec3& aside);
 
     uint64_t switchedOn_ = 0;  // counts up over all cameras
@@ -55,8 +59,10 @@ private:
     Ref<SceneObject> followed_;  // the next two hold for this one
     Vec3 anchor_{0, 0, 0};       // where it takes that to be
     float reach_ = 1;            // the share of its way out that obstacles leave it
-    float shoulder_ = 1;         // and the share of its way to the side; below 0 it is at the other side
-    float wantsToChange_ = 0;    // seconds
+    float inWall_ = 0;           // the share of its least distance that it keeps, whatever is behind its target
+    std::vector<Ref<const SceneObject>> leavesOut_;  // of the picture, since the eye is in or behind them
+    float shoulder_ = 1;                             // and the share of its way to the side; below 0 it is at the other side
+    float wantsToChange_ = 0;                        // seconds
 };
 
 // Circles what it follows, on a curve through three rings.
@@ -96,14 +102,12 @@ private:
     Vec3 Shoulder(const Following& now, const Quat& heading);
     void GlideAlong(const Vec3& arm, const Vec3& shoulder, const Following& now);
     float ForeseenShare(const Vec3& shoulder, const Vec3& arm) const;
-    float RoomAside(const Vec3& place, const Vec3& right) const;  // metres to go there; negative: to the left
 
     std::optional<float> heading_;  // degrees
     bool isTurnedByHand_ = false;
     float headingBefore_ = 0;  // in the last frame
     float side_ = 1;           // the share of its way to the right shoulder; -1 is the left one
     float room_ = 1;           // the share of its arm that houses leave it
-    float aside_ = 0;          // metres to the right at the arm's end
     Vec3 seenAt_{0, 0, 0};
 };
 

@@ -2,6 +2,7 @@
 #include "engine/physics/Colliders.h"
 #include "engine/physics/Queries.h"
 #include "engine/physics/RigidBody.h"
+#include "engine/render/MeshRenderer.h"
 #include "engine/render/SceneCamera.h"
 #include "engine/scene/Stage.h"
 
@@ -91,12 +92,6 @@ TEST_F(Cameras, StayBeforeAWall) {
     body.SetKinematic(true);
     Run(1);
     EXPECT_LT(Off({-5, 0, 0}), 0.01f);
-    camera.parkedLayers = 1 << 1;
-    Run(0.1f);
-    EXPECT_LT(Off({-2.3f, 0, 0}), 0.02f);
-    camera.parkedLayers = 0;
-    Run(5);
-    EXPECT_LT(Off({-5, 0, 0}), 0.01f);
     car.SetLayer(0);
     Run(0.1f);
     EXPECT_LT(Off({-2.3f, 0, 0}), 0.02f) << "a ferry is scenery that moves";
@@ -110,7 +105,7 @@ TEST_F(Cameras, KeepTheirDistanceAlongAWall) {
     wall.SetPosition({0.9f, 0, 0});
     wall.Add<BoxCollider>().SetSize({1, 5, 20});
     stage.Frame();
-    EXPECT_LT(Off({-0.7f, 0, -4}), 0.02f) << "it looks over the other shoulder";
+    EXPECT_LT(Off({-0.9f, 0, -4}), 0.25f) << "it looks over the other shoulder, and keeps off";
     SceneObject& second = stage.Create("Second wall");
     second.SetPosition({-0.9f, 0, 0});
     second.Add<BoxCollider>().SetSize({1, 5, 20});
@@ -118,7 +113,31 @@ TEST_F(Cameras, KeepTheirDistanceAlongAWall) {
     EXPECT_LT(Off({0, 0.3f, -4}), 0.2f) << "it looks over the head";
     wall.SetPosition({2.9f, 0, 0});
     Run(10);
-    EXPECT_LT(Off({0.7f, 0, -4}), 0.02f);
+    EXPECT_LT(Off({0.7f, 0, -4}), 0.2f);
+}
+
+TEST_F(Cameras, KeepAPlayerInThePictureWhoHasHisBackToAHouse) {
+    const SceneCamera& lens = eye.Add<SceneCamera>();
+    VirtualCamera& camera = Follower({0.7f, 0, -4});
+    camera.turnsWithTarget = true;
+    camera.obstacleLayers = 1;
+    SceneObject& house = stage.Create("House");
+    house.SetPosition({0, 0, -5.4f});
+    house.Add<BoxCollider>().SetSize({20, 20, 10});
+    Run(2);
+    EXPECT_GT(eye.Position().z, -0.3f) << "what is drawn together with others can't be left out";
+    EXPECT_TRUE(lens.leavesOut.empty());
+    stage.Create("Storey", &house).Add<MeshRenderer>();
+    for (const float degrees : {0.0f, -30.0f}) {  // also when he looks up
+        target.SetRotation(FromEuler({degrees, 0, 0}));
+        Run(2);
+        const Vec3 seen = Conjugate(eye.Rotation()) * (target.Position() - eye.Position());
+        EXPECT_LT(std::abs(seen.x), 0.6f * seen.z);
+        EXPECT_TRUE(std::ranges::count(lens.leavesOut, &house, &Ref<const SceneObject>::Get));
+    }
+    target.SetPosition({0, 0, 9});
+    Run(2);
+    EXPECT_TRUE(lens.leavesOut.empty());
 }
 
 TEST_F(Cameras, DriveBehindACarAndStayAboveItBeforeAWall) {
