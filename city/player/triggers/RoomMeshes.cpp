@@ -9,7 +9,7 @@ namespace city {
 namespace {
 
 const Color Oak = Rgb(0x8A6440), DarkOak = Rgb(0x5B3F28), Plaster = Rgb(0x7D8A86), Cream = Rgb(0xEFE6D2), Red = Rgb(0xA33A2E),
-            Brass = Rgb(0xC9A04E), Brick = Rgb(0x5A4A40);
+            Brass = Rgb(0xC9A04E);
 
 // A table, a bench or a crate on legs. `foot` is below its middle.
 void Table(MeshBuilder& build, const Vec3& foot, const Vec3& size, const Color& color) {
@@ -46,48 +46,67 @@ void Shelf(MeshBuilder& build, const Vec3& foot, float length) {
     }
 }
 
-void Boards(MeshBuilder& build, Vec2 half, float depth) {
-    constexpr float Width = 0.3f;
-    int number = 0;
-    for (float x = -half.x; x < half.x - 0.01f; x += Width, ++number) {
-        const float shade = 0.86f + 0.05f * static_cast<float>(number * 7 % 4);
-        build.SetColor({Oak.R * shade, Oak.G * shade, Oak.B * shade});
-        build.Quad({x, 0, 0}, {x, 0, depth}, {x + Width - 0.012f, 0, depth}, {x + Width - 0.012f, 0, 0});
-    }
-    build.SetColor(Rgb(0x2C2018));
-    build.Quad({-half.x, -0.01f, 0}, {-half.x, -0.01f, depth}, {half.x, -0.01f, depth}, {half.x, -0.01f, 0});
+// A door or a picture on the far wall is flat: from behind that wall nobody sees it.
+void Panel(MeshBuilder& build, const Vec3& middle, Vec2 size, const Color& color) {
+    const Vec3 right = Right * (size.x / 2), up = Up * (size.y / 2);
+    build.SetColor(color);
+    build.Quad(middle - right - up, middle - right + up, middle + right + up, middle + right - up);
 }
 
-void DoorInWall(MeshBuilder& build, const Vec3& sill) {
-    build.SetColor(Cream);
-    build.Box(sill + Vec3(0, 1.15f, 0), {1.3f, 2.3f, 0.08f});
-    build.SetColor(DarkOak);
-    build.Box(sill + Vec3(0, 1.07f, -0.04f), {1.06f, 2.14f, 0.08f});
-    build.SetColor(Brass);
-    build.Ball(sill + Vec3(0.42f, 1.02f, -0.12f), Vec3(0.045f));
-}
+constexpr float HalfRoom = 4.5f, RoomDepth = 8, RoomHeight = 2.7f;
 
-// Open to the south, from where one looks into it. The floor begins there at z = 0; the door is in the middle of the far wall.
-Mesh BackRoom() {
-    constexpr float Half = 4.5f, Depth = 8, Height = 2.7f, Top = 7, Wall = 0.2f, Sill = 0.3f;
+// Floor, walls and ceiling are only seen from within, and go on beyond the corners. So a camera behind the wall at the player's
+// back sees a larger room, and never what is outside.
+Mesh BackRoomShell() {
+    constexpr float Beyond = 21, Board = 0.3f, Skirting = 0.16f, Proud = 0.01f;
     MeshBuilder build;
-    Boards(build, {Half, 0}, Depth);
-    build.SetColor(Plaster, Surface::Wall);  // which a camera opens while it looks in from outside
-    build.SetDetail({0, 0, static_cast<float>(WallLook::Blank)});
-    const auto addWalls = [&](float from, float to) {
-        const float middle = (from + to) / 2, height = to - from;
-        build.Box({0, middle, Depth + Wall / 2}, {2 * (Half + Wall), height, Wall});
-        for (const float side : {-1.0f, 1.0f}) build.Box({side * (Half + Wall / 2), middle, Depth / 2}, {Wall, height, Depth});
+    const auto setColor = [&](const Color& color) {  // of walls, since a ceiling over the player would thin out
+        build.SetColor(color, Surface::Wall);
+        build.SetDetail({0, 0, static_cast<float>(WallLook::Blank)});
     };
-    addWalls(0, Height);
-    build.Box({0, Sill / 2, -Wall / 2}, {2 * (Half + Wall), Sill, Wall});
-    build.SetColor(Brick, Surface::Wall);
-    addWalls(Height, Top);  // as high as one sees in an upright window
-    build.SetDetail(Zero);
-    build.SetColor(DarkOak);
-    build.Box({0, Height, Depth - 0.03f}, {2 * Half, 0.14f, 0.06f});
-    build.Box({0, 0.08f, Depth - 0.015f}, {2 * Half, 0.16f, 0.03f});
-    DoorInWall(build, {0, 0, Depth});
+    const Vec3 middle(0, 0, RoomDepth / 2);
+    int number = 0;
+    for (float x = -HalfRoom - Beyond; x < HalfRoom + Beyond - 0.01f; x += Board, ++number) {
+        const float shade = 0.86f + 0.05f * static_cast<float>(number * 7 % 4), right = x + Board - 0.012f;
+        setColor({Oak.R * shade, Oak.G * shade, Oak.B * shade});
+        build.Quad({x, 0, -Beyond}, {x, 0, RoomDepth + Beyond}, {right, 0, RoomDepth + Beyond}, {right, 0, -Beyond});
+    }
+    const Vec3 corner(HalfRoom + Beyond, 0, RoomDepth / 2 + Beyond), other(corner.x, 0, -corner.z);
+    setColor(Rgb(0x2C2018));
+    const Vec3 gaps = middle - Up * Proud;
+    build.Quad(gaps - corner, gaps - other, gaps + corner, gaps + other);
+    setColor(Cream);
+    const Vec3 ceiling = middle + Up * RoomHeight;
+    build.Quad(ceiling - corner, ceiling + other, ceiling + corner, ceiling - other);
+    for (const Vec3& out : {Forward, -Forward, Right, -Right}) {
+        const float distance = out.x == 0 ? RoomDepth / 2 : HalfRoom, half = HalfRoom + RoomDepth / 2 - distance;
+        const Vec3 along = Cross(Up, out);
+        const auto addStrip = [&](float from, float to, float low, float high, float proud) {
+            const Vec3 foot = middle + out * (distance - proud), left = foot + along * from, right = foot + along * to;
+            build.Quad(left + Up * low, left + Up * high, right + Up * high, right + Up * low);
+        };
+        setColor(Plaster);
+        addStrip(-half, half, 0, RoomHeight + Beyond, 0);
+        addStrip(-half - Beyond, -half, Skirting, RoomHeight + Beyond, 0);  // from behind, only the room has an outline
+        addStrip(half, half + Beyond, Skirting, RoomHeight + Beyond, 0);
+        setColor(DarkOak);
+        addStrip(-half, half, 0, Skirting, Proud);
+        addStrip(-half - Beyond, half + Beyond, RoomHeight - Skirting / 2, RoomHeight, Proud);
+    }
+    return build.Take();
+}
+
+// The floor begins at z = 0; the door is in the middle of the far wall.
+Mesh BackRoom() {
+    MeshBuilder build;
+    const Vec3 sill(0, 0, RoomDepth);
+    Panel(build, sill + Vec3(0, 1.15f, -0.02f), {1.3f, 2.3f}, Cream);
+    Panel(build, sill + Vec3(0, 1.07f, -0.03f), {1.06f, 2.14f}, DarkOak);
+    Panel(build, sill + Vec3(0.42f, 1.02f, -0.04f), {0.05f, 0.16f}, Brass);
+    for (const float x : {-2.6f, 2.6f}) {
+        Panel(build, {x, 1.6f, RoomDepth - 0.02f}, {1.2f, 0.8f}, Brass);
+        Panel(build, {x, 1.6f, RoomDepth - 0.03f}, {1.04f, 0.64f}, x < 0 ? Rgb(0x3E5873) : Rgb(0x4D6B54));
+    }
     build.SetColor(Red);
     build.Box({0, 0.01f, 4.2f}, {3.4f, 0.02f, 2.4f});
     build.SetColor(Cream);
@@ -95,7 +114,6 @@ Mesh BackRoom() {
     build.SetColor(Red);
     build.Box({0, 0.014f, 4.2f}, {2.8f, 0.02f, 1.8f});
 
-    Shelf(build, {-Half + 0.25f, 0, 5.4f}, 4);
     Table(build, {2.9f, 0, 1.9f}, {1.7f, 0.76f, 0.9f}, Oak);
     Chair(build, {2.9f, 0, 2.75f}, 190);
     Chair(build, {1.6f, 0, 1.6f}, 75);
@@ -103,18 +121,23 @@ Mesh BackRoom() {
     build.Cylinder({3.5f, 0.76f, 2.1f}, {3.5f, 1.1f, 2.1f}, 0.02f, 8);
     build.SetColor(Rgb(0xFFE2A8), Surface::Lamp);
     build.Cylinder({3.5f, 1.08f, 2.1f}, {3.5f, 1.3f, 2.1f}, 0.17f, 12, 0.09f);
-    const Vec3 crates[] = {{-3.7f, 0.4f, 1}, {-2.8f, 0.4f, 0.9f}, {-3.4f, 1.2f, 1}};
-    for (const Vec3& crate : crates) {
+    return build.Take();
+}
+
+// They stand at the walls, so a camera may be behind them: each is a mesh that can thin out.
+Mesh BackRoomShelf() {
+    MeshBuilder build;
+    Shelf(build, Zero, 2);
+    return build.Take();
+}
+
+Mesh BackRoomCrates() {
+    MeshBuilder build;
+    for (const Vec3& crate : {Vec3(-0.4f, 0.4f, 0), Vec3(0.5f, 0.4f, -0.1f), Vec3(-0.1f, 1.2f, 0)}) {
         build.SetColor(Oak);
         build.Box(crate, Vec3(0.78f));
         build.SetColor(DarkOak);
         for (const float edge : {-0.3f, 0.3f}) build.Box(crate + Vec3(0, edge, 0), {0.8f, 0.08f, 0.8f});
-    }
-    for (const float x : {-2.6f, 2.6f}) {  // pictures
-        build.SetColor(Brass);
-        build.Box({x, 1.6f, Depth - 0.02f}, {1.2f, 0.8f, 0.04f});
-        build.SetColor(x < 0 ? Rgb(0x3E5873) : Rgb(0x4D6B54));
-        build.Box({x, 1.6f, Depth - 0.04f}, {1.04f, 0.64f, 0.04f});
     }
     return build.Take();
 }
@@ -163,6 +186,9 @@ struct PlainSky : Component {
 COMPONENT(PlainSky) { field("color", &PlainSky::color); }
 
 MESH("BackRoom", BackRoom);
+MESH("BackRoom/shell", BackRoomShell);
+MESH("BackRoom/shelf", BackRoomShelf);
+MESH("BackRoom/crates", BackRoomCrates);
 MESH("Awning", Awning);
 MESH("Briefcase", Briefcase);
 
