@@ -25,12 +25,14 @@ public:
 
     void Initialize(std::function<void()> onClick, std::string_view buttonLabel);  // an empty label keeps the text
     void SetText(std::string_view buttonLabel);
-    void SetPosition(const Vec3& position) { Owner().SetPosition(position); }
+    void SetPosition(const Vec3& position) { Owner().SetPosition(place_ = position); }
 
     void OnCreate() override;
     void OnEnable() override { onClick_ = nullptr; }
+    void OnLateFrame() override;
 
 private:
+    Vec3 place_{0, 0, 0};
     std::function<void()> onClick_;
 };
 

@@ -36,6 +36,18 @@ void WorldButton::OnCreate() {
     });
 }
 
+// Under a ceiling the camera is low, and the button would be above the picture.
+void WorldButton::OnLateFrame() {
+    constexpr float Highest = 0.9f, Step = 0.1f, MostDown = 2.2f;  // of the picture; metres
+    if (const SceneCamera* camera = SceneCamera::Main(GetStage())) {
+        Vec3 place = place_;
+        const auto isAbove = [&](const Vec3& seen) { return seen.z > 0 && seen.y > Highest; };
+        while (place.y > place_.y - MostDown && isAbove(camera->ToViewport(place))) place.y -= Step;
+        Owner().SetPosition(place);
+    }
+    WorldUIItem::OnLateFrame();
+}
+
 void WorldButton::Initialize(std::function<void()> onClick, std::string_view buttonLabel) {
     onClick_ = std::move(onClick);
     if (!buttonLabel.empty()) SetText(buttonLabel);
