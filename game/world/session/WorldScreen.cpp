@@ -92,6 +92,7 @@ SCREEN(WorldScreen) {
     self.leaving = dialog.Panel();
 
     self.news = screen.ToastColumn(ui::Corner::TopLeft);
+    self.news->Owner().GetInParents<ui::Canvas>(/*includeInactive=*/true)->order = ui::Canvas::ViewOrder;  // behind windows
 
     const ui::Box page = screen.Page("Not connected");
     self.reason = page.Paragraph({});
