@@ -57,7 +57,7 @@ TEST_F(Building, IsGoneWithTheLastPlayerWhoIsToldSo) {
         Press(me, Key::Escape);
         const bool isWarned = me.Do([] {
             const ui::Label* loss = Stage::Current().FindFirst<WorldScreen>()->loss.Get();
-            return loss->Owner().IsActiveInHierarchy() && loss->text.contains("will be gone");
+            return loss->Owner().IsActiveInHierarchy() && loss->text.find("will be gone") != std::string::npos;
         });
         Press(me, Key::Escape);
         return isWarned;
