@@ -10,13 +10,15 @@ class World;
 // destroys it in the end. All others end by themselves.
 namespace city::AreaTriggerUtils {
 
+constexpr float ShotFrightens = 40;  // metres: all of the street that a player sees around him
+
 struct ScaryTrigger {
     float Distance = 12;  // metres, in which it frightens
     float Duration = 2;   // seconds, for which it frightens who comes near; the fright itself is in the settings
     city::TriggerAreaType TriggerAreaType = TriggerAreaType::FearPointTrigger;
 };
 
-// A shot, say. Who shoots on from the same spot renews the danger there.
+// Whoever shoots on from the same spot renews the danger there.
 Entity CreateScaryTrigger(World& world, const Vec3& position, const ScaryTrigger& trigger = {});
 
 }  // namespace city::AreaTriggerUtils

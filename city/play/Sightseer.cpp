@@ -83,7 +83,7 @@ void Sightseer::Shoot() const {
     constexpr float Farthest = 200;
     const ViewRay view = Ref(Owner().Get<SceneCamera>())->RayThroughViewport(Vec2(0.5f));
     const std::optional<Hit> hit = CastRay(view.Origin, view.Direction, Farthest);
-    if (hit) AreaTriggerUtils::CreateScaryTrigger(World::Default(), hit->Point);
+    if (hit) AreaTriggerUtils::CreateScaryTrigger(World::Default(), hit->Point, {.Distance = AreaTriggerUtils::ShotFrightens});
 }
 
 void Sightseer::OnDisable() { Input::Current().CursorLocked = false; }

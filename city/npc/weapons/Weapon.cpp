@@ -53,7 +53,8 @@ bool Weapon::TryToShoot(const Vec3& direction) {
     Play(shotSound.Get());
     // A player's shots are a danger that goes along with him.
     World* world = FactionType == FactionType::Player ? nullptr : World::FindDefault();
-    if (world) AreaTriggerUtils::CreateScaryTrigger(*world, firePoint->Position());
+    if (world)
+        AreaTriggerUtils::CreateScaryTrigger(*world, firePoint->Position(), {.Distance = AreaTriggerUtils::ShotFrightens});
     return CanShoot();
 }
 

@@ -2,7 +2,7 @@
 
 #include "city/core/Groups.h"
 #include "city/npc/ChaserController.h"
-#include "city/pedestrians/Components.h"
+#include "city/pedestrians/AreaTriggerUtils.h"
 #include "city/player/PlayerSession.h"
 
 namespace city {
@@ -11,8 +11,8 @@ SYSTEM(PlayerScaryTriggerSystem).In<BeginSimulationGroup>();
 
 namespace {
 
-constexpr float ShotRadius = 12, WeaponRadius = 5;  // metres
-constexpr double ShotScares = 2;                    // seconds
+constexpr float WeaponFrightens = 5;  // metres
+constexpr double ShotScares = 2;      // seconds
 
 // Who is put away while another one sits for it has kept its last pose.
 bool IsShooting(const CharacterSessionData& character) {
@@ -35,12 +35,12 @@ void PlayerScaryTriggerSystem::OnUpdate() {
     if (players_.Count() != 1 || !player || !player->WorldNpcRef) return;
     const Vec3 position = player->WorldNpcRef->Owner().Position();
     if (std::ranges::any_of(session.TotalCharaterData, IsShooting)) {
-        Frighten(position, ShotRadius);
+        Frighten(position, AreaTriggerUtils::ShotFrightens);
         shotScaresUntil_ = Time().Elapsed + ShotScares;
         if (!std::exchange(hasShot_, true)) (*ChaserController::OnStartShooting)();
     } else if (Time().Elapsed > shotScaresUntil_) {
         if (session.WeaponIsHided) CalmDown();
-        else Frighten(position, WeaponRadius);
+        else Frighten(position, WeaponFrightens);
     }
 }
 

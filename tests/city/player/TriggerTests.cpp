@@ -11,6 +11,7 @@
 #include "city/run/CityRun.h"
 #include "city/start/SceneService.h"
 #include "engine/base/Screen.h"
+#include "engine/entities/Query.h"
 #include "engine/entities/Transforms.h"
 #include "engine/input/Input.h"
 
@@ -42,10 +43,10 @@ TEST(Fear, SpreadsAroundAPlayerWhoShootsOrShowsAWeapon) {
         input.PlaceMouse(Vec2(Screen::Size()) * Vec2(0.7f, 0.5f));
         input.Press(MouseButton::Left);
         city.Run(1);
-        EXPECT_FLOAT_EQ(FrighteningRadius(city), 12);
+        EXPECT_FLOAT_EQ(FrighteningRadius(city), 40);
         input.Release(MouseButton::Left);
         city.Run(1.9);
-        EXPECT_FLOAT_EQ(FrighteningRadius(city), 12) << "for 2 s after the last shot";
+        EXPECT_FLOAT_EQ(FrighteningRadius(city), 40) << "for 2 s after the last shot";
         city.Run(0.2);
         EXPECT_FLOAT_EQ(FrighteningRadius(city), 5) << "it is still in the hand";
         city.Stage().FindFirst<PlayerSession>()->SwitchWeaponHidedState(/*isHided=*/true);
@@ -56,6 +57,35 @@ TEST(Fear, SpreadsAroundAPlayerWhoShootsOrShowsAWeapon) {
         city.Run(0.1);
         input.Release(MouseButton::Left);
         EXPECT_EQ(firstShots, 1);
+    }
+}
+
+TEST(Fear, NobodyStrollsPastAPlayerWhoShootsForAMinute) {
+    for (const auto world : {WorldSimulationType::Pellow, WorldSimulationType::HybridScene}) {
+        CityRun city("Scenes/CityOnFoot", [&](CityPlan& plan) {
+            static_cast<CityValues&>(plan) = {.Roads = {.Columns = 3, .Rows = 3}, .Cars = 0, .People = 300};
+            dynamic_cast<GeneralSettingData&>(*plan.settings).worldSimulationType = world;
+        });
+        PlayerSession::Forget();
+        ASSERT_TRUE(city.Start());
+        const SceneObject& player = *city.Stage().FindFirst<PlayerActorTracker>()->Actor();
+        Input::Current().PlaceMouse(Vec2(Screen::Size()) * Vec2(0.7f, 0.5f));
+        Input::Current().Press(MouseButton::Left);
+        int running = 0;
+        for (int second = 1; second <= 60; ++second) {
+            city.Run(1);
+            int calm = 0;
+            Query<On<TriggerConsumerTag>, const LocalTransform>(city.Entities())
+                .Each([&](Entity one, const LocalTransform& at) {
+                    if (Distance(at.Position, player.Position()) > 30) return;
+                    const bool flees =
+                        city.Entities().IsOn<ScaryRunningTag>(one) || city.Entities().IsOn<ProcessScaryRunningTag>(one);
+                    ++(flees ? running : calm);
+                });
+            EXPECT_EQ(calm, 0) << "after " << second << " s";
+        }
+        EXPECT_GT(running, 20);
+        Input::Current().Release(MouseButton::Left);
     }
 }
 
