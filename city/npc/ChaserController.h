@@ -35,10 +35,11 @@ private:
     double measuredTime_ = 0, lastDodgeTime_ = 0;
 };
 
-// Sends police cars after the player from the first shot on, in the hybrid world.
+// Sends police cars after the player from the first shot on, in the hybrid world. When they have run out, the next shot after a
+// while of peace brings as many again.
 class ChaserController : public Component {
 public:
-    // The player has fired for the first time.
+    // The player begins to fire.
     static inline PerPeer<Event<>> OnStartShooting;
 
     Vec3 spawnOffset{0, 1, 0};
@@ -78,6 +79,7 @@ private:
     void SeatCrew(CarSlots& seats);
     bool ForgetCar(ChasingCarBehaviour& car);  // false when it was forgotten before
     void OnCarsChanged();
+    int DrivingCars() const;  // all but wrecks
     int FreeIndex() const;
 
     Ref<ObjectPool> pool_;
@@ -88,7 +90,7 @@ private:
     bool isChasing_ = false;
     int sentCars_ = 0;
     bool isLastShakenOff_ = false;
-    double nextSpawnTime_ = 0;
+    double nextSpawnTime_ = 0, peaceUntil_ = 0;
 };
 
 }  // namespace city

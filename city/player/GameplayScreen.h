@@ -206,6 +206,7 @@ private:
     bool IsPoliceCarWithin(float metres) const;
     bool StandsAtPoliceCar() const;
     Routine Win();
+    void PlayOn();
     void Show(bool isShown);
 
     Ref<PoliceSquad> squad_;

@@ -48,6 +48,7 @@ namespace {
 constexpr int PoolSize = 5, Attempts = 6;
 constexpr double SecondsBetweenCars = 1, SecondsAfterFailure = 4;
 constexpr float SecondsBeforeFirst = 0.5f;
+constexpr double SecondsOfPeace = 2.5;  // after a chase: the screen first says that it is won
 
 // A traffic car may wait at the node.
 bool IsFree(const Vec3& place, const Quat& rotation) {
@@ -132,7 +133,7 @@ void ChaserController::OnCreate() {
 
 void ChaserController::OnEnable() {
     OnStartShooting->Add(this, [this] {
-        if (ReadyForTrigger) StartChase();
+        if (ReadyForTrigger && GetStage().Time.Now().Elapsed > peaceUntil_) StartChase();
     });
 }
 
@@ -145,7 +146,7 @@ void ChaserController::SetChasing(bool isChasing) {
     if (std::exchange(isChasing_, isChasing) == isChasing) return;
     spawning_.Stop();
     if (!isChasing) return;
-    sentCars_ = static_cast<int>(cars_.size());
+    sentCars_ = DrivingCars();
     spawning_ = StartRoutine(Spawn());
 }
 
@@ -160,10 +161,12 @@ Routine ChaserController::Spawn() {
     if (carNavMeshSurface) carNavMeshSurface->SetActive(true);
     nextSpawnTime_ = 0;
     co_await Seconds(SecondsBeforeFirst);
-    while (true) {
+    while (carsInAll == 0 || CarsLeft() > 0) {
         if (ShouldSpawn()) TryToSpawn();
         co_await NextFrame();
     }
+    isChasing_ = false;
+    peaceUntil_ = GetStage().Time.Now().Elapsed + SecondsOfPeace;
 }
 
 bool ChaserController::ShouldSpawn() const {
@@ -171,13 +174,14 @@ bool ChaserController::ShouldSpawn() const {
            GetStage().Time.Now().Elapsed > nextSpawnTime_;
 }
 
-int ChaserController::CarsLeft() const {
-    if (carsInAll == 0) return 0;
+int ChaserController::CarsLeft() const { return carsInAll == 0 ? 0 : std::max(carsInAll - sentCars_, 0) + DrivingCars(); }
+
+int ChaserController::DrivingCars() const {
     const auto drives = [](const Ref<ChasingCarBehaviour>& car) {
         const auto* health = car ? car->Owner().Get<IHealth>() : nullptr;
         return car && (!health || health->IsAlive());
     };
-    return std::max(carsInAll - sentCars_, 0) + static_cast<int>(std::ranges::count_if(cars_, drives));
+    return static_cast<int>(std::ranges::count_if(cars_, drives));
 }
 
 const SceneObject* ChaserController::Nearest(const Vec3& from) const {

@@ -38,7 +38,7 @@ void PoliceSquadPresenter::Construct(const GeneralSettingData& settings) {
 
 void PoliceSquadPresenter::OnCreate() {
     menu->Clicked.Add(this, [] { SceneService::LeaveToMenu(); });
-    stay->Clicked.Add(this, [this] { Show(false); });
+    stay->Clicked.Add(this, [this] { PlayOn(); });
     again->Clicked.Add(this, [this] { player_->BeginAgain(); });
 }
 
@@ -56,7 +56,7 @@ int PoliceSquadPresenter::Left() const { return squad_ ? squad_->Standing() : ch
 
 void PoliceSquadPresenter::OnFrame() {
     if ((!squad_ && !chase_) || !player_) return;
-    if (victory->IsShown() && Input::Current().WasPressed(Key::Escape)) Show(false);
+    if (victory->IsShown() && Input::Current().WasPressed(Key::Escape)) PlayOn();
     const int left = Left();
     const std::string_view whom = squad_ ? "officer" : "police car";
     standing->text = fmt::format("{} {}{}", left, whom, left == 1 ? "" : "s");
@@ -65,6 +65,7 @@ void PoliceSquadPresenter::OnFrame() {
     Advise();
     if (cars && StandsAtPoliceCar()) cars->SayLocked("Locked: the police sit in it");
     if (player_->HasEnded() && left > 0 && !std::exchange(hasLost_, true)) ExplainDeath();
+    if (left > 0) hasWon_ = false;  // who plays on can bring them again
     if (HasCome() && left == 0 && !player_->HasEnded() && !std::exchange(hasWon_, true)) StartRoutine(Win());
 }
 
@@ -140,6 +141,11 @@ Routine PoliceSquadPresenter::Win() {
                                                  : "You have blown up the last police car.";
     }
     Show(true);
+}
+
+void PoliceSquadPresenter::PlayOn() {
+    Show(false);
+    if (screen && chase_ && comesAfterShot_) screen->Tell("Your next shot brings the police again.", "local_police");
 }
 
 // Meanwhile Escape is answered here.

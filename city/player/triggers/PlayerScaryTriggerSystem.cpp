@@ -34,10 +34,12 @@ void PlayerScaryTriggerSystem::OnUpdate() {
     const CharacterSessionData* player = session.CurrentSelectedPlayer();
     if (players_.Count() != 1 || !player || !player->WorldNpcRef) return;
     const Vec3 position = player->WorldNpcRef->Owner().Position();
-    if (std::ranges::any_of(session.TotalCharaterData, IsShooting)) {
+    const bool shoots = std::ranges::any_of(session.TotalCharaterData, IsShooting);
+    if (shoots && !isShooting_) (*ChaserController::OnStartShooting)();
+    isShooting_ = shoots;
+    if (shoots) {
         Frighten(position, AreaTriggerUtils::ShotFrightens);
         shotScaresUntil_ = Time().Elapsed + ShotScares;
-        if (!std::exchange(hasShot_, true)) (*ChaserController::OnStartShooting)();
     } else if (Time().Elapsed > shotScaresUntil_) {
         if (session.WeaponIsHided) CalmDown();
         else Frighten(position, WeaponFrightens);

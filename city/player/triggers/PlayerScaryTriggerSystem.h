@@ -9,8 +9,8 @@ namespace city {
 
 class PlayerSession;
 
-// The player's first shot sets off the chase. And people run away from who shoots or shows a weapon, also from a car, where the
-// settings let them.
+// A player who begins to shoot sets off the chase. And people run away from whoever shoots or shows a weapon, also from a car,
+// where the settings let them.
 struct PlayerScaryTriggerSystem : System {
     Query<On<PlayerTag>> players_{Required};
 
@@ -27,7 +27,7 @@ private:
     Entity danger_;
     bool peopleFlee_ = false;
     double shotScaresUntil_ = 0;
-    bool hasShot_ = false;
+    bool isShooting_ = false;
 };
 
 }  // namespace city

@@ -1,6 +1,7 @@
 #include "city/ground/Components.h"
 #include "city/npc/CarVfx.h"
 #include "city/npc/ChaserController.h"
+#include "city/player/GameplayScreen.h"
 #include "city/player/GeneralSettingData.h"
 #include "city/player/PlayerActor.h"
 #include "city/player/PlayerSession.h"
@@ -223,6 +224,17 @@ TEST(Chase, IsOverWhenThePoliceHaveNoMoreCars) {
     }
     chase.City.Run(2.5);
     EXPECT_TRUE(ui::IsOnScreen("You have blown up the last police car."));
+
+    // Whoever plays on brings them again.
+    chase.City.Stage().FindFirst<PoliceSquadPresenter>()->stay->Clicked();
+    chase.City.Run(1);
+    EXPECT_FALSE(ui::IsOnScreen("You have won"));
+    Input::Current().PlaceMouse(Vec2(800, 360));
+    Input::Current().Press(MouseButton::Left);
+    chase.City.Run(1);
+    Input::Current().Release(MouseButton::Left);
+    EXPECT_EQ(chase.Police().CarsLeft(), 4);
+    EXPECT_TRUE(chase.WaitForCars(3, 30));
 }
 
 TEST(Chase, LeavesWrecksOfTrafficThatAreGoneAfterAWhile) {

@@ -33,8 +33,8 @@ TEST(Fear, SpreadsAroundAPlayerWhoShootsOrShowsAWeapon) {
             dynamic_cast<GeneralSettingData&>(*plan.settings).worldSimulationType = world;
         });
         PlayerSession::Forget();
-        int firstShots = 0;
-        ChaserController::OnStartShooting->Add(&city.Root(), [&] { ++firstShots; });
+        int bursts = 0;
+        ChaserController::OnStartShooting->Add(&city.Root(), [&] { ++bursts; });
         ASSERT_TRUE(city.Start());
         city.Run(1);
         EXPECT_EQ(FrighteningRadius(city), 0);
@@ -53,10 +53,11 @@ TEST(Fear, SpreadsAroundAPlayerWhoShootsOrShowsAWeapon) {
         city.Run(0.1);
         EXPECT_EQ(FrighteningRadius(city), 0);
 
+        EXPECT_EQ(bursts, 1);
         input.Press(MouseButton::Left);
         city.Run(0.1);
         input.Release(MouseButton::Left);
-        EXPECT_EQ(firstShots, 1);
+        EXPECT_EQ(bursts, 2);
     }
 }
 
