@@ -17,8 +17,13 @@ struct PlayerMobTargetSystem;
 
 namespace {
 
-// Metres: farther away nobody finds the way any more. Officers set out from farther off.
-constexpr float BandIsLostFrom = 45, PoliceAreLostFrom = 65;
+// Metres from the leader.
+struct CatchUp {
+    float LostFrom;  // farther away nobody finds the way any more
+    float ComesFrom;
+};
+// Officers set out from farther off. The screen says how far the nearest is, and nobody runs 50 m in a second.
+constexpr CatchUp OfBand{.LostFrom = 45, .ComesFrom = 20}, OfPolice{.LostFrom = 65, .ComesFrom = 40};
 constexpr float Standing = 3;  // m/s: of a leader whom somebody on foot can reach
 
 bool IsSeen(const Vec3& feet) {
@@ -32,12 +37,12 @@ bool IsSeen(const Vec3& feet) {
 }
 
 // Near the leader but out of the picture, on the side from which somebody comes if possible.
-std::optional<Vec3> FindPlaceOutOfSight(const Vec3& leader, const Vec3& comer) {
-    constexpr float Nearest = 20, Farthest = 50, Step = 10, Reach = 6;  // metres
+std::optional<Vec3> FindPlaceOutOfSight(const Vec3& leader, const Vec3& comer, float nearest) {
+    constexpr float Range = 30, Step = 10, Reach = 6;  // metres
     constexpr float Turns[] = {0, 45, -45, 90, -90, 135, -135, 180};
     const NavFilter offTheRoad{.Areas = AllNavAreas & ~MaskOf(NavArea::Road)};
     const Vec3 way = NormalizedSafe(Flat(comer - leader));
-    for (float distance = Nearest; distance <= Farthest; distance += Step) {
+    for (float distance = nearest; distance <= nearest + Range; distance += Step) {
         for (const float turn : Turns) {
             const auto place = Navigation::NearestPoint(leader + AngleAxis(turn, Up) * way * distance, Reach, offTheRoad);
             if (place && !IsSeen(*place)) return place;
@@ -65,16 +70,16 @@ struct PlayerMobCatchUpSystem : System {
         nextLook_ = Time().Elapsed + SecondsBetweenLooks;
         leaders_.Each([&](const LocalToWorld& leader, const VelocityComponent* velocity) {
             if (velocity && Length(velocity->Value) >= Standing) return;
-            BringBack(band_, leader.Position, BandIsLostFrom);
-            BringBack(police_, leader.Position, PoliceAreLostFrom);
+            BringBack(band_, leader.Position, OfBand);
+            BringBack(police_, leader.Position, OfPolice);
         });
     }
 
-    static void BringBack(auto& followers, const Vec3& leader, float lostFrom) {
+    static void BringBack(auto& followers, const Vec3& leader, const CatchUp& rule) {
         followers.Each([&](LocalTransform& at, LocalToWorld& shown, BodyVelocity& velocity, NavAgentComponent& agent,
                            NavAgentSteeringComponent& steering) {
-            if (Distance(at.Position, leader) < lostFrom || IsSeen(at.Position)) return;
-            const std::optional<Vec3> place = FindPlaceOutOfSight(leader, at.Position);
+            if (Distance(at.Position, leader) < rule.LostFrom || IsSeen(at.Position)) return;
+            const std::optional<Vec3> place = FindPlaceOutOfSight(leader, at.Position, rule.ComesFrom);
             if (!place) return;
             at.Position = shown.Position = *place;
             velocity = {};
