@@ -22,7 +22,7 @@ struct HealthComponent {
     Vec3 HitDirection{0, 0, 0};
     Vec3 HitPosition{0, 0, 0};
     float ForceMultiplier = 0;
-    int Overkill = 0;  // damage beyond its health: what a car no longer stops reaches who drives
+    int Overkill = 0;  // damage beyond its health: what a car no longer stops reaches who sits in it
 
     HealthComponent() = default;
     explicit HealthComponent(int value) : MaxValue(value), Value(std::max(value, 0)) {}

@@ -52,14 +52,13 @@ public:
                       const std::function<void(CarSlot&)>& onNpcEntered = {}) override;
     void ExitCarAll(bool includeDriver, const std::function<void(SceneObject& npc, bool isDriver)>& onExit = {}) override;
     SceneObject* ExitDriver() override;
+    SceneObject* Exit(CarSlot& seat);  // of who sits there. Null: it is gone
     void Initialize(INpcInteractCarService& service) override { npcInteractCarService_ = &service; }
 
     void OnCreate() override;
     void OnDisable() override;
 
 private:
-    SceneObject* Exit(CarSlot& seat);
-
     INpcInteractCarService* npcInteractCarService_ = nullptr;
 };
 

@@ -11,6 +11,8 @@ struct IPlayerInteractCarService {
     // Seats the character as the driver. False: nothing has changed.
     virtual bool EnterCar(SceneObject& car, SceneObject& enteredNpc) = 0;
     virtual void ExitCar(SceneObject& car) = 0;  // everybody. A driver who was shot falls out of it
+    // One of those who sit there, each in turn. Who dies falls out, but for the driver: he takes all along.
+    virtual void HurtSomebodyIn(SceneObject& car, int damage) = 0;
 
 protected:
     ~IPlayerInteractCarService() = default;
@@ -22,6 +24,10 @@ class PlayerInteractCarService : public Component, public IPlayerInteractCarServ
 public:
     bool EnterCar(SceneObject& car, SceneObject& enteredNpc) override;
     void ExitCar(SceneObject& car) override;
+    void HurtSomebodyIn(SceneObject& car, int damage) override;
+
+private:
+    int lastHurt_ = 0;  // the index of a seat
 };
 
 class PlayerNpcInCarFactory : public NpcInCarFactoryBase {
@@ -80,7 +86,7 @@ public:
     SceneObject* Exit(CarSlot&, std::string_view, const Vec3&, const Quat&, bool) override;
 };
 
-// Who sits in the player's car shoots at what the player aims at, and the band by itself at whoever comes close.
+// Who sits in the player's car shoots at what the player aims at. While he doesn't, the band fires back.
 class PlayerNpcCarBehaviour : public NpcCarBehaviour {
 public:
     void Initialize(IShootTargetProvider* targetProvider) { targetProvider_ = targetProvider; }

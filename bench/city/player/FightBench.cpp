@@ -152,6 +152,8 @@ struct Fighter {
     float SecondsToLook = 0;
     float Error = 0;     // metres that the pointer is off, on average
     bool Moves = false;  // to and fro, whoever shoots
+    bool InCar = false;
+    double SecondsToDrive = 0;  // straight on, before anything else
 };
 constexpr Fighter Fighters[] = {{.Name = "does nothing"},
                                 {.Name = "only runs", .Moves = true},
@@ -160,12 +162,18 @@ constexpr Fighter Fighters[] = {{.Name = "does nothing"},
                                 {.Name = "clumsy", .SecondsToLook = 1, .Error = 0.8f},
                                 {.Name = "clumsy, moves", .SecondsToLook = 1, .Error = 0.8f, .Moves = true},
                                 {.Name = "average", .SecondsToLook = 0.6f, .Error = 0.3f},
-                                {.Name = "skilled", .SecondsToLook = 0.35f, .Error = 0.15f}};
+                                {.Name = "skilled", .SecondsToLook = 0.35f, .Error = 0.15f},
+                                {.Name = "sits in a car", .InCar = true},
+                                {.Name = "drives, then sits", .InCar = true, .SecondsToDrive = 10},
+                                {.Name = "very clumsy, in a car", .SecondsToLook = 1.5f, .Error = 1.2f, .InCar = true},
+                                {.Name = "average, in a car", .SecondsToLook = 0.6f, .Error = 0.3f, .InCar = true}};
 
 class Fight {
 public:
     Fight(const Fighter& fighter, int seed)
-        : fighter_(fighter), random_(static_cast<uint32_t>(seed)), city_("Scenes/CityFight", [seed](CityPlan& plan) {
+        : fighter_(fighter), random_(static_cast<uint32_t>(seed)), city_("Scenes/CityFight", [&, seed](CityPlan& plan) {
+              Assets::Load<PlayerSpawnDataConfig>("City/Fight/Band")->currentSpawnPlayerType =
+                  fighter.InCar ? SpawnPlayerType::Car : SpawnPlayerType::Npc;
               static_cast<CityValues&>(plan) = {.Roads = {.Columns = 3, .Rows = 3}, .Cars = 10, .People = 40, .Seed = seed};
           }) {
         PlayerSession::Forget();
@@ -183,6 +191,7 @@ public:
     bool IsOver() { return Health() == 0 || OfficersLeft() == 0; }
     void Frame() {
         if (fighter_.Moves) Move();
+        if (fighter_.SecondsToDrive > 0) Drive();
         Look();
         city_.Frame();
         Seconds += 1 / 60.0;
@@ -197,6 +206,15 @@ private:
         const bool turns = std::fmod(Seconds, 2 * SecondsEachWay) < SecondsEachWay;
         Input::Current().Press(turns ? Key::A : Key::D);
         Input::Current().Release(turns ? Key::D : Key::A);
+    }
+    void Drive() {
+        constexpr double SecondsToBrake = 1;
+        const bool drives = Seconds < fighter_.SecondsToDrive;
+        const bool brakes = !drives && Seconds < fighter_.SecondsToDrive + SecondsToBrake;
+        for (const auto& [key, isHeld] : {std::pair(Key::W, drives), std::pair(Key::Space, brakes)}) {
+            if (isHeld) Input::Current().Press(key);
+            else Input::Current().Release(key);
+        }
     }
     void Look() {
         if (fighter_.SecondsToLook == 0) return;

@@ -92,6 +92,7 @@ SceneObject* CarSlots::Exit(CarSlot& seat) {
                                                         /*isDriver=*/driverSlot == &seat);
     npc.Dispose();
     seat.Clear();
+    --TakenSeatsCount;
     return leaving;
 }
 
@@ -103,7 +104,6 @@ void CarSlots::ExitCarAll(bool includeDriver, const std::function<void(SceneObje
         SceneObject* leaving = Exit(*seat);
         if (leaving && onExit) onExit(*leaving, isDriver);
     }
-    TakenSeatsCount = HasDriver() ? 1 : 0;
 }
 
 SceneObject* CarSlots::ExitDriver() {

@@ -11,12 +11,15 @@ namespace city {
 
 using Attackers = Query<const LocalToWorld, On<EnemyNpcTag, EnemyNpcCombatStateTag, AliveTag>>;
 
-// The nearest one. Against who is so close everybody of the band looks after himself, on foot and in a car.
+// The nearest one. Against who is so close everybody of the band looks after himself, unless he sits in a car.
 std::optional<Vec3> FindAttacker(Attackers& attackers, const Vec3& from);
 
 using Shooters = Query<const LocalToWorld, const InputComponent, On<EnemyNpcTag, EnemyNpcCombatStateTag, AliveTag>>;
 
 // The nearest one who fires, and whose bullets get there.
 std::optional<Vec3> FindShooter(Shooters& shooters, const Vec3& from);
+
+// Where one of the band fires back. That mostly keeps the police busy: who points at nobody is not to win.
+Vec3 PastTarget(const Vec3& from, const Vec3& target, double now, int who);
 
 }  // namespace city

@@ -22,12 +22,6 @@ constexpr float SecondsBetweenDraws = 2;
 constexpr float BulletRange = 36;  // metres
 constexpr float FarthestInAFight = 7;
 
-// Its own shots mostly keep the police busy: who points at nobody is not to win.
-Vec3 PastTarget(const Vec3& from, const Vec3& target, double phase) {
-    constexpr float Sweep = 25;  // degrees
-    return from + AngleAxis(Sweep * static_cast<float>(std::sin(phase)), Up) * (target - from);
-}
-
 }  // namespace
 
 Vec3 FormationPoint(PlayerMobNpcComponent& member, const Vec3& position, const BandLeader& leader, float now, uint32_t seed) {
@@ -66,6 +60,12 @@ std::optional<Vec3> FindShooter(Shooters& shooters, const Vec3& from) {
     return found;
 }
 
+Vec3 PastTarget(const Vec3& from, const Vec3& target, double now, int who) {
+    constexpr float Sweep = 25;                  // degrees
+    constexpr double Pace = 4, BetweenThem = 2;  // radians a second, radians
+    return from + AngleAxis(Sweep * static_cast<float>(std::sin(Pace * now + BetweenThem * who)), Up) * (target - from);
+}
+
 // Tells the player's band where to walk and what to shoot at.
 struct PlayerMobTargetSystem : System {
     Query<On<PlayerTag>, const LocalToWorld> players_{Required};  // in both worlds
@@ -98,10 +98,9 @@ struct PlayerMobTargetSystem : System {
                 target.MovementTargetDistance = Distance(target.MovementTargetPosition, at.Position);
             }
             const std::optional<Vec3> attacker = FindAttacker(attackers_, at.Position);
-            const double phase = 4 * now + 2 * member.SideIndex;
-            target.ShootingTargetPosition = attacker                       ? *attacker
-                                            : shoots || !member.IsShotFrom ? aim
-                                                                           : PastTarget(at.Position, *member.IsShotFrom, phase);
+            target.ShootingTargetPosition = attacker.value_or(aim);
+            if (!attacker && !shoots && member.IsShotFrom)
+                target.ShootingTargetPosition = PastTarget(at.Position, *member.IsShotFrom, now, member.SideIndex);
             target.ShootingTargetDistance = Distance(target.ShootingTargetPosition, at.Position);
             target.ShootingRange = BulletRange;
             target.HasShootingTarget = shoots || attacker || member.IsShotFrom;

@@ -36,6 +36,11 @@ Entity CarOfPlayer() {
     return cars.Count() == 1 ? cars.Single() : Entity();
 }
 
+void FallDead(const SceneObject& npc) {
+    constexpr int Deadly = 9999;
+    if (auto* health = npc.Get<IHealth>()) health->TakeDamage(Deadly, npc.Position(), npc.Forward());
+}
+
 void SwitchInput(const SceneObject& car, bool on) {
     if (auto* input = car.Get<IVehicleInput>()) input->SwitchEnabledState(on);
 }
@@ -65,15 +70,26 @@ bool PlayerInteractCarService::EnterCar(SceneObject& car, SceneObject& enteredNp
 }
 
 void PlayerInteractCarService::ExitCar(SceneObject& car) {
-    constexpr int Deadly = 9999;
     const IHealth* driver = HealthOfDriver(&car);
     const bool isShot = driver && !driver->IsAlive();
     const auto fall = [&](const SceneObject& npc, bool isDriver) {
-        IHealth* health = isDriver && isShot ? npc.Get<IHealth>() : nullptr;
-        if (health) health->TakeDamage(Deadly, npc.Position(), npc.Forward());
+        if (isDriver && isShot) FallDead(npc);
     };
     if (auto* seats = car.Get<ICarSlots>()) seats->ExitCarAll(/*includeDriver=*/true, fall);
     SwitchInput(car, false);
+}
+
+void PlayerInteractCarService::HurtSomebodyIn(SceneObject& car, int damage) {
+    auto* seats = car.Get<CarSlots>();
+    if (!seats || seats->TakenSeatsCount == 0) return;
+    CarSlot* seat = nullptr;
+    for (int turn = 0; turn < seats->SlotCount() && (!seat || !seat->NpcInCar()); ++turn)
+        seat = seats->GetSlot(lastHurt_ = (lastHurt_ + 1) % seats->SlotCount());
+    IHealth* health = seat && seat->NpcInCar() ? seat->NpcInCar()->Transform().Get<IHealth>() : nullptr;
+    if (!health) return;
+    health->TakeDamage(damage);
+    if (health->IsAlive() || seat == seats->driverSlot) return;
+    if (SceneObject* fallen = seats->Exit(*seat)) FallDead(*fallen);
 }
 
 // --- everybody ---
@@ -147,13 +163,21 @@ SceneObject* EmptyInteractCarService::Exit(CarSlot&, std::string_view, const Vec
 
 // --- shooting from the car ---
 
+// The police stand close around a car, so that a shot past one of them often hits the next. The band fires in short bursts.
+static bool IsItsTurn(double now, int seat) {
+    constexpr double Period = 4, Burst = 1.8, Turn = 1.3;  // seconds
+    return std::fmod(now + Turn * seat, Period) < Burst;
+}
+
 Vec3 PlayerNpcCarBehaviour::OwnAim(const CarSlot& seat) const {
     World* world = World::FindDefault();
     if (!world || &seat == CarSlots->driverSlot.Get()) return Zero;
+    const double now = GetStage().Time.Now().Elapsed;
+    if (!IsItsTurn(now, seat.Index)) return Zero;
     const Vec3 from = seat.Owner().Position();
-    Attackers attackers(world->Entities());
-    const std::optional<Vec3> attacker = FindAttacker(attackers, from);
-    return attacker ? Normalized(*attacker - from) : Zero;
+    Shooters shooters(world->Entities());
+    const std::optional<Vec3> shooter = FindShooter(shooters, from);
+    return shooter ? NormalizedSafe(PastTarget(from, *shooter, now, seat.Index) - from) : Zero;
 }
 
 // What a stick's crosshair has caught is hit from every seat.

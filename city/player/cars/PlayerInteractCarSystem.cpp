@@ -136,11 +136,11 @@ bool PlayerInteractCarSystem::IsDriverShot() {
     const Entity car = players_.Count() == 1 ? players_.Single() : Entity();
     auto* health = Entities().Has<CarTag>(car) ? Entities().TryEdit<HealthComponent>(car) : nullptr;
     const int damage = health ? health->Overkill / ShotsForOneThatHurts : 0;
-    IHealth* driver = damage > 0 ? HealthOfDriver(ObjectOf(Entities(), car)) : nullptr;
-    if (!driver) return false;
+    SceneObject* hull = damage > 0 ? ObjectOf(Entities(), car) : nullptr;
+    if (!HealthOfDriver(hull)) return false;
     health->Overkill -= damage * ShotsForOneThatHurts;
-    driver->TakeDamage(damage);
-    return !driver->IsAlive();
+    playerInteractCarService_->HurtSomebodyIn(*hull, damage);
+    return !HealthOfDriver(hull)->IsAlive();
 }
 
 void PlayerInteractCarSystem::Leave(CommandBuffer& commands) {

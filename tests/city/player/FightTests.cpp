@@ -19,6 +19,7 @@
 #include "engine/ui/OnScreen.h"
 
 #include <gtest/gtest.h>
+#include <map>
 #include <set>
 
 namespace city {
@@ -27,11 +28,13 @@ namespace {
 // The police against a player with a band, who shoots at the nearest officer in view.
 class Fight {
 public:
-    Fight(int seed, BulletCollisionType collisions, WorldSimulationType world = WorldSimulationType::Pellow)
+    Fight(int seed, BulletCollisionType collisions, WorldSimulationType world = WorldSimulationType::Pellow,
+          SpawnPlayerType start = SpawnPlayerType::Npc)
         : City("Scenes/CityFight", [&](CityPlan& plan) {
               auto& settings = dynamic_cast<GeneralSettingData&>(*plan.settings);
               settings.bulletCollisionType = collisions;
               settings.worldSimulationType = world;
+              Assets::Load<PlayerSpawnDataConfig>("City/Fight/Band")->currentSpawnPlayerType = start;
               // The dead fall whether or not the living have bodies.
               if (seed == 3) settings.physicsSimulationType = PhysicsSimulationType::NoPhysics;
               static_cast<CityValues&>(plan) = {.Roads = {.Columns = 2, .Rows = 2}, .Cars = 0, .Seed = seed};
@@ -311,6 +314,45 @@ TEST(Fights, TheBandSpreadsAndFiresBackWhileItsPlayerDoesNothing) {
     }
     EXPECT_GE(fired.size(), 2u);
     EXPECT_GT(farthestApart, 4);
+}
+
+TEST(Fights, AreLostByWhoSitsInACarAndDoesNothingThoughTheBandFiresBack) {
+    Fight fight(1, BulletCollisionType::CalculateCollision, WorldSimulationType::Pellow, SpawnPlayerType::Car);
+    ASSERT_TRUE(fight.City.Start());
+    const auto& band = fight.City.Stage().FindFirst<PlayerSession>()->CurrentSessionData().TotalCharaterData;
+    const auto isShooting = [](const CharacterSessionData& one) { return one.WorldNpcRef && one.WorldNpcRef->IsShooting(); };
+    const auto isAlive = [](const CharacterSessionData& one) { return one.WorldNpcRef && one.WorldNpcRef->IsAlive(); };
+    int framesOfFire = 0;
+    for (int frame = 0; frame < 150 * 60 && isAlive(band.front()); ++frame) {
+        fight.City.Frame();
+        framesOfFire += std::ranges::any_of(band, isShooting);
+    }
+    EXPECT_FALSE(isAlive(band.front()));
+    EXPECT_GT(framesOfFire, 10 * 60);
+    EXPECT_GT(fight.Living(true), 4);
+}
+
+TEST(Fights, ThePoliceRunTheLastFortyMetresToWhoHasDrivenAway) {
+    Fight fight(1, BulletCollisionType::CalculateCollision, WorldSimulationType::Pellow, SpawnPlayerType::Car);
+    ASSERT_TRUE(fight.City.Start());
+    Input::Current().Press(Key::W);
+    fight.City.Run(10);
+    Input::Current().Release(Key::W);
+    Input::Current().Press(Key::Space);
+    const Vec3 car = fight.City.Stage().FindFirst<PlayerActorTracker>()->Actor()->Position();
+    std::map<const SceneObject*, Vec3> places;
+    int caughtUp = 0;
+    for (int frame = 0; frame < 20 * 60; ++frame) {
+        fight.City.Frame();
+        for (const auto* officer : fight.City.Stage().FindAll<EnemyNpcBehaviourEntity>()) {
+            const Vec3 place = officer->Owner().Position();
+            const auto [known, isNew] = places.try_emplace(&officer->Owner(), place);
+            if (Distance(std::exchange(known->second, place), place) < 1) continue;
+            ++caughtUp;
+            EXPECT_GT(Distance(place, car), 30);
+        }
+    }
+    EXPECT_GT(caughtUp, 0);
 }
 
 TEST(Fights, WhoDiesOfABlastIsToldSo) {

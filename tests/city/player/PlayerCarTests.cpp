@@ -285,22 +285,29 @@ std::vector<std::pair<std::string, WeaponType>> BandOf(const PlayerSession& sess
     return band;
 }
 
-void TakeTheBandAlong(WorldSimulationType world) {
-    PlayerSession::Forget();
-    Thief thief(world, [](CityPlan& plan) {
-        plan.Cars = 0;
-        Assets::Load<PlayerSpawnDataConfig>("City/OnFoot/NewPlayer")->bandSize = 4;
-    });
-    const auto& session = *thief.City.Stage().FindFirst<PlayerSession>();
-    const auto band = BandOf(session);
+void BringABand(CityPlan& plan) {
+    plan.Cars = 0;
+    Assets::Load<PlayerSpawnDataConfig>("City/OnFoot/NewPlayer")->bandSize = 4;
+}
+
+// Null: not all have got in.
+const CarSlots* SeatTheBand(Thief& thief) {
     thief.PutBeside(thief.ParkCar("Saloon"), 2);  // some 10 m from the band
     thief.City.Frame();
     thief.City.Frame();
     thief.PressE();
     const auto* seats = thief.Actor()->Get<CarSlots>();
+    for (int second = 0; seats && second < 30 && seats->TakenSeatsCount < 4; ++second) thief.City.Run(1);
+    return seats && seats->TakenSeatsCount == 4 ? seats : nullptr;
+}
+
+void TakeTheBandAlong(WorldSimulationType world) {
+    PlayerSession::Forget();
+    Thief thief(world, BringABand);
+    const auto& session = *thief.City.Stage().FindFirst<PlayerSession>();
+    const auto band = BandOf(session);
+    const CarSlots* seats = SeatTheBand(thief);
     ASSERT_TRUE(seats);
-    for (int second = 0; second < 30 && seats->TakenSeatsCount < 4; ++second) thief.City.Run(1);
-    ASSERT_EQ(seats->TakenSeatsCount, 4);
     EXPECT_EQ(BandOf(session), band);
 
     const auto countSeen = [&] {
@@ -341,10 +348,7 @@ TEST(PlayerCars, TakeTheBandAlong) {
 TEST(PlayerCars, AreFollowedByWhoFindsNoSeat) {
     for (const auto world : {WorldSimulationType::Pellow, WorldSimulationType::HybridScene}) {
         PlayerSession::Forget();
-        Thief thief(world, [](CityPlan& plan) {
-            plan.Cars = 0;
-            Assets::Load<PlayerSpawnDataConfig>("City/OnFoot/NewPlayer")->bandSize = 4;
-        });
+        Thief thief(world, BringABand);
         const auto& session = *thief.City.Stage().FindFirst<PlayerSession>();
         const auto farthest = [&] {
             float distance = 0;
@@ -532,6 +536,12 @@ TEST(PlayerCars, ExplodeOnlyWhenThePlayerHasLeft) {
     EXPECT_TRUE(thief.Actor()->Get<NpcBehaviourBase>()->IsAlive());
 }
 
+void ShootCar(Thief& thief, int damage) {
+    if (auto* hull = thief.Actor()->Get<IHealth>()) hull->TakeDamage(damage);
+    else thief.Entities().Single<DamageEvents>().CreateConsumerWriter().Write({.DamagedEntity = thief.Car(), .Damage = damage});
+    thief.City.Run(0.1);
+}
+
 TEST(PlayerCars, ThatAreShotToPiecesNoLongerShieldWhoDrives) {
     for (const auto world : {WorldSimulationType::Pellow, WorldSimulationType::HybridScene}) {
         SCOPED_TRACE(static_cast<int>(world));
@@ -542,9 +552,7 @@ TEST(PlayerCars, ThatAreShotToPiecesNoLongerShieldWhoDrives) {
         });
         const Entity car = thief.Car();
         const auto shoot = [&](int damage) {
-            if (auto* hull = thief.Actor()->Get<IHealth>()) hull->TakeDamage(damage);
-            else thief.Entities().Single<DamageEvents>().CreateConsumerWriter().Write({.DamagedEntity = car, .Damage = damage});
-            thief.City.Run(0.1);
+            ShootCar(thief, damage);
             const auto& session = *thief.City.Stage().FindFirst<PlayerSession>();
             return session.CurrentSessionData().CurrentSelectedPlayer()->WorldNpcRef->CurrentHealth();
         };
@@ -556,6 +564,29 @@ TEST(PlayerCars, ThatAreShotToPiecesNoLongerShieldWhoDrives) {
         EXPECT_EQ(thief.Car(), car);
         EXPECT_EQ(shoot(2 * whole), 0);
         EXPECT_FALSE(thief.Car());
+    }
+}
+
+TEST(PlayerCars, ThatAreShotToPiecesLoseTheBandOneByOne) {
+    for (const auto world : {WorldSimulationType::Pellow, WorldSimulationType::HybridScene}) {
+        SCOPED_TRACE(static_cast<int>(world));
+        PlayerSession::Forget();
+        Thief thief(world, BringABand);
+        const CarSlots* seats = SeatTheBand(thief);
+        ASSERT_TRUE(seats);
+        const Entity car = thief.Car();
+        const auto& band = thief.City.Stage().FindFirst<PlayerSession>()->CurrentSessionData().TotalCharaterData;
+        ShootCar(thief, thief.Entities().Get<HealthComponent>(car).Value - 1);
+        for (int shot = 0; shot < 4; ++shot) ShootCar(thief, 20);  // ten points for each
+        EXPECT_EQ(seats->TakenSeatsCount, 1);
+        EXPECT_EQ(thief.Car(), car);
+        EXPECT_EQ(band.front().WorldNpcRef->CurrentHealth(), band.front().FullHealth - 10);
+        for (size_t mate = 1; mate < band.size(); ++mate) EXPECT_FALSE(band[mate].WorldNpcRef->IsAlive());
+        thief.City.Run(4);
+        thief.PressE();
+        EXPECT_FALSE(thief.Car());
+        for (size_t mate = 1; mate < band.size(); ++mate)
+            EXPECT_FALSE(band[mate].WorldNpcRef && band[mate].WorldNpcRef->Owner().IsActiveInHierarchy());
     }
 }
 
