@@ -51,10 +51,17 @@ public:
         filed_.File(keys_, [&](int i) { return found_[static_cast<size_t>(i)]; });
     }
 
+    // Of several the nearest, or people would run from one gun into the other.
     const TriggerComponent* FindAt(const Vec3& position) const {
-        for (const TriggerComponent& danger : filed_[HashMapHelper::GetHashMapPosition(Flat(position), cellSize_)])
-            if (DistanceSquared(danger.Position, position) < danger.TriggerDistanceSQ) return &danger;
-        return nullptr;
+        const TriggerComponent* nearest = nullptr;
+        float least = INFINITY;
+        for (const TriggerComponent& danger : filed_[HashMapHelper::GetHashMapPosition(Flat(position), cellSize_)]) {
+            const float away = DistanceSquared(danger.Position, position);
+            if (away >= danger.TriggerDistanceSQ || away >= least) continue;
+            nearest = &danger;
+            least = away;
+        }
+        return nearest;
     }
 
 private:

@@ -102,6 +102,17 @@ TEST(Fear, ReachesAsFarAsItsDangerInThreeDimensions) {
     EXPECT_FALSE(frightens({-39, 30, 0}, 12));
 }
 
+TEST(Fear, InAGunfightPeopleRunFromTheNearestGun) {
+    for (const float nearest : {-5.0f, 5.0f}) {
+        FrightStreet street;
+        street.Entities.Edit<LocalTransform>(street.Walker).Position = Zero;
+        for (const float danger : {-5.0f, 5.0f})
+            CreateScaryTrigger(street.World, {danger == nearest ? danger : 3 * danger, 0, 0}, {.Distance = 40});
+        street.Run(2);
+        EXPECT_LT(street.Position(street.Walker).x * nearest, 0) << nearest;
+    }
+}
+
 TEST(Fear, ASecondShotDuringADetourBeginsTheFrightAnew) {
     FrightStreet street;
     CreateScaryTrigger(street.World, street.Position(street.Walker));
