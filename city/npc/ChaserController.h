@@ -77,7 +77,7 @@ private:
     void TryToSpawn();
     bool SpawnCar(const Vec3& node, const Quat& nodeRotation);
     void SeatCrew(CarSlots& seats);
-    bool ForgetCar(ChasingCarBehaviour& car);  // false when it was forgotten before
+    bool RemoveCar(ChasingCarBehaviour& car);  // false when it was forgotten before
     void OnCarsChanged();
     int DrivingCars() const;  // all but wrecks
     int FreeIndex() const;

@@ -153,7 +153,7 @@ void ChaserController::SetChasing(bool isChasing) {
 void ChaserController::StopChasingImmediate() {
     StopChasing();
     for (const Ref<ChasingCarBehaviour>& car : std::vector(cars_))
-        if (car && ForgetCar(*car)) ObjectPoolHelper::ReturnToPool(car->Owner());
+        if (car && RemoveCar(*car)) ObjectPoolHelper::ReturnToPool(car->Owner());
     cars_.clear();
 }
 
@@ -225,11 +225,11 @@ bool ChaserController::SpawnCar(const Vec3& node, const Quat& nodeRotation) {
     car->OutOfTargetRange.Add(this, [this](ChasingCarBehaviour& lost) {
         isLastShakenOff_ = lost.IsShakenOff();
         if (!isLastShakenOff_) --sentCars_;  // another one comes for it
-        if (ForgetCar(lost)) ObjectPoolHelper::ReturnToPool(lost.Owner());
+        if (RemoveCar(lost)) ObjectPoolHelper::ReturnToPool(lost.Owner());
     });
     if (auto* health = object->Get<HealthBehaviourBase>()) {
         health->OnDeath.Add(this, [this](HealthBehaviourBase&) { isLastShakenOff_ = false; });
-        health->OnDeathEffectFinished.Add(this, [this, car](HealthBehaviourBase&) { ForgetCar(*car); });
+        health->OnDeathEffectFinished.Add(this, [this, car](HealthBehaviourBase&) { RemoveCar(*car); });
     }
     car->SetPositionAndRotation(node + spawnOffset, LookRotation(leadsToTarget ? forward : -forward));
     car->SetEnabled(true);
@@ -254,7 +254,7 @@ void ChaserController::SeatCrew(CarSlots& seats) {
 }
 
 // A car that is far behind, or has burnt out, makes room for another.
-bool ChaserController::ForgetCar(ChasingCarBehaviour& car) {
+bool ChaserController::RemoveCar(ChasingCarBehaviour& car) {
     if (std::erase(cars_, &car) == 0) return false;
     car.OutOfTargetRange.RemoveOwner(this);
     if (auto* health = car.Owner().Get<HealthBehaviourBase>()) {

@@ -56,8 +56,8 @@ private:
         Vec3 At;
         Quadric Planes;
         std::vector<uint32_t> Triangles, Vertices;
-        float MostError = 0;
-        uint32_t Age = 0;  // offers from before a change no longer count
+        float MostError = 0;  // by which it may move
+        uint32_t Age = 0;     // offers from before a change no longer count
     };
     struct Collapse {
         double Cost;
@@ -102,7 +102,9 @@ private:
     // Of what hangs together, what is smaller than the error goes. A post keeps its width, or it would shrink to a line and
     // vanish while one still sees it.
     void MeasurePieces() {
-        constexpr float Hair = 0.3f, OfWidth = 0.2f, Thin = 0.1f;
+        constexpr float Thin = 0.1f;     // a post is no wider than this share of its length
+        constexpr float OfWidth = 0.2f;  // what it may lose
+        constexpr float Hair = 0.3f;     // nobody sees one that is no wider than this share of the error
         std::vector<uint32_t> piece(points_.size());
         std::iota(piece.begin(), piece.end(), 0u);
         const auto root = [&](uint32_t point) {
@@ -125,7 +127,8 @@ private:
         for (const Corners& corners : triangles_) extents[root(pointOf_[corners[0]])].Area += Length(AreaOf(corners)) / 2;
         for (uint32_t point = 0; point < points_.size(); ++point) {
             const Extent& extent = extents[root(point)];
-            const float length = Distance(extent.Low, extent.High), width = extent.Area / std::max(3 * length, 1e-9f);
+            const float length = Distance(extent.Low, extent.High);
+            const float width = extent.Area / std::max(3 * length, 1e-9f);  // of a post, whichever way it leans
             const bool isPost = width < Thin * length, isSeen = length >= error_ && !(isPost && width < Hair * error_);
             points_[point].MostError = isPost ? std::min(error_, OfWidth * width) : error_;
             if (isSeen) continue;
