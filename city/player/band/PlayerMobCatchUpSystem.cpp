@@ -4,12 +4,10 @@
 #include "city/npc/Components.h"
 #include "city/pedestrians/Components.h"
 #include "city/player/Components.h"
+#include "city/player/band/PlaceOutOfSight.h"
 #include "engine/entities/System.h"
 #include "engine/entities/Transforms.h"
-#include "engine/navigation/Navigation.h"
 #include "engine/physics/Components.h"
-#include "engine/render/SceneCamera.h"
-#include "engine/scene/Stage.h"
 
 namespace city {
 
@@ -25,31 +23,6 @@ struct CatchUp {
 // Officers set out from farther off. The screen says how far the nearest is, and nobody runs 50 m in a second.
 constexpr CatchUp OfBand{.LostFrom = 45, .ComesFrom = 20}, OfPolice{.LostFrom = 65, .ComesFrom = 40};
 constexpr float Standing = 3;  // m/s: of a leader whom somebody on foot can reach
-
-bool IsSeen(const Vec3& feet) {
-    constexpr float Border = 0.1f, HeadHeight = 1.8f;  // shares of the screen, metres
-    const SceneCamera* camera = SceneCamera::Main(Stage::Current());
-    const auto isOnScreen = [&](const Vec3& point) {
-        const Vec3 at = camera->ToViewport(point);
-        return at.z > 0 && std::max(std::abs(at.x - 0.5f), std::abs(at.y - 0.5f)) < 0.5f + Border;
-    };
-    return camera && (isOnScreen(feet) || isOnScreen(feet + Up * HeadHeight));
-}
-
-// Near the leader but out of the picture, on the side from which somebody comes if possible.
-std::optional<Vec3> FindPlaceOutOfSight(const Vec3& leader, const Vec3& comer, float nearest) {
-    constexpr float Range = 30, Step = 10, Reach = 6;  // metres
-    constexpr float Turns[] = {0, 45, -45, 90, -90, 135, -135, 180};
-    const NavFilter offTheRoad{.Areas = AllNavAreas & ~MaskOf(NavArea::Road)};
-    const Vec3 way = NormalizedSafe(Flat(comer - leader));
-    for (float distance = nearest; distance <= nearest + Range; distance += Step) {
-        for (const float turn : Turns) {
-            const auto place = Navigation::NearestPoint(leader + AngleAxis(turn, Up) * way * distance, Reach, offTheRoad);
-            if (place && !IsSeen(*place)) return place;
-        }
-    }
-    return std::nullopt;
-}
 
 }  // namespace
 

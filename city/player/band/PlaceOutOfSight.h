@@ -1,0 +1,17 @@
+#pragma once
+
+#include "city/City.h"
+#include "engine/base/Maths.h"
+
+#include <optional>
+
+namespace city {
+
+// Whether the player would notice somebody there.
+bool IsSeen(const Vec3& feet);
+
+// Near the player but out of the picture, from where somebody can walk up to him: on the side of `comer` if possible, and at
+// least `nearest` metres away.
+std::optional<Vec3> FindPlaceOutOfSight(const Vec3& player, const Vec3& comer, float nearest);
+
+}  // namespace city
