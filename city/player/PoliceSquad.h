@@ -8,9 +8,11 @@ namespace city {
 
 class CityBuilder;
 class GeneralSettingDataSimulation;
+class PlayerActorTracker;
 
 // Police on foot that go for the player and the band once the scene has started, one after the other. They put their weapons
-// away while there is nobody to fight.
+// away while there is nobody to fight, and give up on a player who drives on and on. When none is left, the player's next shot
+// after a while of peace brings as many again.
 class PoliceSquad : public Component {
 public:
     std::string officerId = "PoliceMan";
@@ -24,12 +26,16 @@ public:
     int Standing() const;                                   // of those who came
     const SceneObject* Nearest(const Vec3& from) const;     // of those who stand; null: there is none
     bool HasCome() const { return hasCome_; }
+    bool IsShakenOff() const { return isShakenOff_; }  // the player has got away from the last ones
 
     void OnStart() override;
     void OnFrame() override;
 
 private:
+    Vec3 WayOfComer(int turn) const;  // from the player to where the next one may set out
     void Attack();
+    void ComeAgain();
+    void GiveUpWhomTheyHaveLost();
 
     std::vector<RigidTransform> spots_;
     struct Officer {
@@ -37,8 +43,10 @@ private:
         double SetsOut;
     };
     std::vector<Officer> squad_;
-    bool hasCome_ = false;
+    bool hasCome_ = false, isShakenOff_ = false;
+    double peaceUntil_ = 0, wereNearAt_ = 0;
     Ref<PoliceNpcFactory> policeNpcFactory_;
+    Ref<PlayerActorTracker> player_;
 };
 
 }  // namespace city

@@ -2,11 +2,14 @@
 
 #include "city/core/GeneralSettings.h"
 #include "city/core/SceneBootstrap.h"
+#include "city/npc/ChaserController.h"
 #include "city/npc/Foes.h"
 #include "city/player/CitySettingsInitializer.h"
 #include "city/player/GameplayScreen.h"
+#include "city/player/PlayerActor.h"
 #include "city/player/PlayerSession.h"
 #include "city/player/PlayerSpawn.h"
+#include "city/player/band/PlaceOutOfSight.h"
 #include "city/run/CityBuilder.h"
 #include "city/utility/VectorExtensions.h"
 #include "engine/entities/World.h"
@@ -27,24 +30,46 @@ void PoliceSquad::Construct(PoliceNpcFactory* policeNpcFactory, const GeneralSet
     if (settings.BulletSupport()) policeNpcFactory_ = policeNpcFactory;
 }
 
+Vec3 PoliceSquad::WayOfComer(int turn) const {
+    constexpr float GoldenAngle = 137.5f;  // each comes from another side than the last one, whatever their number
+    const float share = static_cast<float>(spots_.size()) / static_cast<float>(officers);
+    return AngleAxis(GoldenAngle * static_cast<float>(turn), Up) * Forward * Lerp(distance, farthest, share);
+}
+
 void PoliceSquad::FindSpots(CityBuilder& city, const Vec3& player) {
     constexpr Vec2 Room{1, 1};
-    constexpr float GoldenAngle = 137.5f;  // each comes from another side than the last one, whatever their number
-    constexpr float Within = 8;            // metres: or they would stand on the next pavement, which may be the player's own
+    constexpr float Within = 8;  // metres: or they would stand on the next pavement, which may be the player's own
     for (int turn = 0; std::ssize(spots_) < officers && turn < 10 * officers; ++turn) {
-        const float share = static_cast<float>(spots_.size()) / static_cast<float>(officers);
-        const Vec3 way = AngleAxis(GoldenAngle * static_cast<float>(turn), Up) * Forward * Lerp(distance, farthest, share);
-        if (const std::optional<Spot> spot = city.TakeSpot({.Size = Room, .Near = player + way, .Within = Within}))
+        const Vec3 near = player + WayOfComer(turn);
+        if (const std::optional<Spot> spot = city.TakeSpot({.Size = Room, .Near = near, .Within = Within}))
             spots_.push_back({spot->Position, spot->Rotation});
     }
 }
 
 void PoliceSquad::OnStart() {
+    player_ = GetStage().FindFirst<PlayerActorTracker>();
     if (auto* bootstrap = GetStage().FindFirst<CityBootstrapBase>()) bootstrap->OnComplete.Add(this, [this] { Attack(); });
+    ChaserController::OnStartShooting->Add(this, [this] {
+        if (hasCome_ && Standing() == 0 && GetStage().Time.Now().Elapsed > peaceUntil_) ComeAgain();
+    });
+}
+
+void PoliceSquad::ComeAgain() {
+    const SceneObject* actor = player_ ? player_->Actor() : nullptr;
+    if (!actor) return;
+    const Vec3 player = actor->Position();
+    spots_.clear();
+    for (int turn = 0; std::ssize(spots_) < officers && turn < 2 * officers; ++turn) {
+        const Vec3 way = WayOfComer(turn);
+        if (const std::optional<Vec3> place = FindPlaceOutOfSight(player, player + way, Length(way)))
+            spots_.push_back({*place, LookRotation(-way)});
+    }
+    Attack();
 }
 
 void PoliceSquad::Attack() {
     if (!policeNpcFactory_) return;
+    isShakenOff_ = false;
     double setsOut = GetStage().Time.Now().Elapsed;
     for (const RigidTransform& spot : spots_) {
         SceneObject* object = policeNpcFactory_->Get(officerId, spot.Position, spot.Rotation);
@@ -70,12 +95,29 @@ const SceneObject* PoliceSquad::Nearest(const Vec3& from) const {
     return VectorExtensions::FindClosestTarget(standing, from);
 }
 
+// They catch up with whoever stands still. So he has been driving all the time.
+void PoliceSquad::GiveUpWhomTheyHaveLost() {
+    constexpr float FarAway = 100;  // metres
+    constexpr double Patience = 25;
+    const double now = GetStage().Time.Now().Elapsed;
+    const SceneObject* player = player_ ? player_->Actor() : nullptr;
+    const SceneObject* nearest = player ? Nearest(player->Position()) : nullptr;
+    if (!nearest || Distance(nearest->Position(), player->Position()) < FarAway) wereNearAt_ = now;
+    if (now - wereNearAt_ < Patience) return;
+    isShakenOff_ = true;
+    for (const Officer& one : squad_)
+        if (one.Who->IsAlive()) one.Who->DestroyEntity();
+}
+
 void PoliceSquad::OnFrame() {
+    constexpr double SecondsOfPeace = 2.5;  // the screen first says that the fight is won
     // Whose body is gone may be somebody else's soon.
     std::erase_if(squad_, [](const Officer& one) { return !one.Who || !one.Who->HasEntity(); });
     if (squad_.empty()) return;
     const bool hasFoe = !FoesOfPolice<>(World::Default().Entities()).IsEmpty();
     const double now = GetStage().Time.Now().Elapsed;
+    if (Standing() > 0) peaceUntil_ = now + SecondsOfPeace;
+    if (hasFoe) GiveUpWhomTheyHaveLost();
     for (const Officer& one : squad_)
         if (const bool fights = hasFoe && now >= one.SetsOut; one.Who->InCombat() != fights) one.Who->SetInCombat(fights);
 }

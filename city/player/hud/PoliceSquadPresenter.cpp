@@ -25,7 +25,7 @@ SCREEN(PoliceSquadPresenter) {
     self.count = top.Panel();
     const bool isChase = self.Owner().Get<ChaserController>() != nullptr;
     const ui::Box dialog = screen.Dialog("You have won");
-    self.howWon = dialog.Note("No officer is left standing.");
+    self.howWon = dialog.Note({});
     self.menu = dialog.BackButton("Menu");
     self.stay = dialog.FooterButton("Play on");
     self.again = dialog.MainButton(isChase ? "Begin again" : "Fight again");
@@ -136,16 +136,15 @@ Routine PoliceSquadPresenter::Win() {
     constexpr float UntilTheLastHasFallen = 2;  // seconds
     co_await Seconds(UntilTheLastHasFallen);
     if (player_->HasEnded()) co_return;
-    if (chase_) {
-        howWon->text = chase_->IsLastShakenOff() ? "You have got away from the last police car."
-                                                 : "You have blown up the last police car.";
-    }
+    if (squad_) howWon->text = squad_->IsShakenOff() ? "You have got away from the police." : "No officer is left standing.";
+    else if (chase_->IsLastShakenOff()) howWon->text = "You have got away from the last police car.";
+    else howWon->text = "You have blown up the last police car.";
     Show(true);
 }
 
 void PoliceSquadPresenter::PlayOn() {
     Show(false);
-    if (screen && chase_ && comesAfterShot_) screen->Tell("Your next shot brings the police again.", "local_police");
+    if (screen && (squad_ || comesAfterShot_)) screen->Tell("Your next shot brings the police again.", "local_police");
 }
 
 // Meanwhile Escape is answered here.

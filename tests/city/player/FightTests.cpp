@@ -3,9 +3,11 @@
 #include "city/npc/NpcBehaviourEntity.h"
 #include "city/npc/NpcEntityFactories.h"
 #include "city/pedestrians/Components.h"
+#include "city/player/GameplayScreen.h"
 #include "city/player/GeneralSettingData.h"
 #include "city/player/PlayerActor.h"
 #include "city/player/PlayerSession.h"
+#include "city/player/PoliceSquad.h"
 #include "city/run/CityRun.h"
 #include "city/vehicles/CarDamage.h"
 #include "engine/base/Peer.h"
@@ -14,6 +16,7 @@
 #include "engine/entities/World.h"
 #include "engine/entities/WorldHash.h"
 #include "engine/input/Input.h"
+#include "engine/navigation/Navigation.h"
 #include "engine/people/Person.h"
 #include "engine/render/SceneCamera.h"
 #include "engine/ui/OnScreen.h"
@@ -314,6 +317,54 @@ TEST(Fights, TheBandSpreadsAndFiresBackWhileItsPlayerDoesNothing) {
     }
     EXPECT_GE(fired.size(), 2u);
     EXPECT_GT(farthestApart, 4);
+}
+
+// Many blocks have a court without a way out.
+TEST(Fights, FollowWhoHasDrivenAwayByWaysThatLeadToHim) {
+    Fight fight(1, BulletCollisionType::CalculateCollision);
+    ASSERT_TRUE(fight.City.Start());
+    EntityManager& entities = fight.City.Entities();
+    const Entity player = Query<On<PlayerTag, LocalTransform, LocalToWorld>>(entities).Single();
+    int followers = 0;
+    for (const Vec3& way : {Vec3(90, 0, 0), Vec3(0, 0, 90), Vec3(-90, 0, 0), Vec3(0, 0, -90)}) {
+        const Vec3 place = entities.Get<LocalToWorld>(player).Position + way;
+        entities.Edit<LocalTransform>(player).Position = entities.Edit<LocalToWorld>(player).Position = place;
+        fight.City.Run(2.5);
+        for (const auto* one : fight.City.Stage().FindAll<EnemyNpcBehaviourEntity>()) {
+            if (Distance(one->Owner().Position(), place) > 60) continue;
+            ++followers;
+            EXPECT_EQ(Navigation::Plan(one->Owner().Position(), place).Status, NavPathStatus::Complete);
+        }
+    }
+    EXPECT_GT(followers, 20);
+}
+
+TEST(Fights, BeginAgainWithAShotOfWhoHasWonAndPlaysOn) {
+    for (const auto world : {WorldSimulationType::Pellow, WorldSimulationType::HybridScene}) {
+        SCOPED_TRACE(static_cast<int>(world));
+        Fight fight(1, BulletCollisionType::CalculateCollision, world);
+        ASSERT_TRUE(fight.City.Start());
+        const auto& squad = *fight.City.Stage().FindFirst<PoliceSquad>();
+        const int first = squad.Standing();
+        fight.City.Run(0.5);
+        for (auto* officer : fight.City.Stage().FindAll<EnemyNpcBehaviourEntity>()) officer->EntityHealth()->TakeDamage(1000);
+        fight.City.Run(3);
+        EXPECT_TRUE(ui::IsOnScreen("No officer is left standing."));
+
+        fight.City.Stage().FindFirst<PoliceSquadPresenter>()->stay->Clicked();
+        fight.City.Run(1);
+        EXPECT_EQ(squad.Standing(), 0);
+        Input::Current().PlaceMouse(Vec2(800, 360));
+        Input::Current().Press(MouseButton::Left);
+        fight.City.Frame();
+        Input::Current().Release(MouseButton::Left);
+        fight.City.Frame();
+        EXPECT_EQ(squad.Standing(), first);
+        const Vec3 player = fight.City.Stage().FindFirst<PlayerActorTracker>()->Actor()->Position();
+        EXPECT_GT(Distance(squad.Nearest(player)->Position(), player), 15) << "nobody appears beside the player";
+        fight.City.Run(20);
+        EXPECT_LT(Distance(squad.Nearest(player)->Position(), player), 10);
+    }
 }
 
 TEST(Fights, AreLostByWhoSitsInACarAndDoesNothingThoughTheBandFiresBack) {
