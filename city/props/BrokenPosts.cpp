@@ -1,6 +1,5 @@
 #include "city/props/BrokenPosts.h"
 
-#include "city/props/Components.h"
 #include "engine/entities/EntityManager.h"
 #include "engine/physics/Colliders.h"
 #include "engine/physics/CollisionCategories.h"
@@ -12,22 +11,11 @@
 
 namespace city::BrokenPosts {
 
-namespace {
-
-constexpr float Bumper = 0.5f, Tall = 0.8f;  // metres: where it is hit, and from where on its middle is above that
-
-// A post would tip onto the bonnet, and a bench lies across the bumper.
-bool IsCarriedAlong(const EntityManager& entities, Entity prop, float middle) {
-    return middle >= Tall || entities.Has<PropSeatsComponent>(prop);
-}
-
-}  // namespace
+static constexpr float Bumper = 0.5f;  // metres: where it is hit
 
 void BreakOff(EntityManager& entities, Entity prop) {
     const auto* mass = entities.TryGet<BodyMass>(prop);
-    if (!mass || !IsCarriedAlong(entities, prop, mass->Frame.Position.y) || !entities.Has<BodyVelocity>(prop) ||
-        !entities.Has<BodyCollider>(prop))
-        return;
+    if (!mass || !entities.Has<BodyVelocity>(prop) || !entities.Has<BodyCollider>(prop)) return;
     const LocalTransform& at = entities.Get<LocalTransform>(prop);
     BodyVelocity& velocity = entities.Edit<BodyVelocity>(prop);
     const PostFall fall = PostFallAfter(VelocityAt(velocity, *mass, at, at.Position + at.Up() * Bumper));
@@ -36,8 +24,7 @@ void BreakOff(EntityManager& entities, Entity prop) {
     entities.Edit<BodyCollider>(prop).Filter.CollidesWith = CollisionCategories::Ground;
 }
 
-void BreakOff(const EntityManager& entities, Entity prop, RigidBody& body) {
-    if (!IsCarriedAlong(entities, prop, body.CenterOfMass().y)) return;
+void BreakOff(RigidBody& body) {
     const PostFall fall = PostFallAfter(body.VelocityAt(body.Position() + body.Rotation() * Up * Bumper));
     body.SetVelocity(fall.Velocity);
     body.SetAngularVelocity(fall.Turning);

@@ -8,12 +8,12 @@ class EntityManager;
 class RigidBody;
 }  // namespace engine
 
-// What a car would carry along once it has knocked it over breaks off: it falls the way it was pushed, and then touches nothing
-// but the ground. See PostFall.
+// A car would carry along what it has knocked over: a post on its bonnet, a bench or a bin before its bumper. So that breaks off:
+// it falls the way it was pushed, and then touches nothing but the ground. See PostFall.
 namespace city::BrokenPosts {
 
 void BreakOff(EntityManager& entities, Entity prop);
-void BreakOff(const EntityManager& entities, Entity prop, RigidBody& body);
+void BreakOff(RigidBody& body);
 void Mend(RigidBody& body);  // PropsResetSystem does it for entities
 
 }  // namespace city::BrokenPosts

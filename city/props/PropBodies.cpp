@@ -79,7 +79,7 @@ void PropBodies::OnFrame() {
                 continue;
             }
             if (entities.Has<PropsProcessDamageTag>(body.Prop)) entities.Switch<PropsProcessDamageTag>(body.Prop, true);
-            BrokenPosts::BreakOff(entities, body.Prop, *body.Of);
+            BrokenPosts::BreakOff(*body.Of);
         } else if (!HasFallen(entities, body.Prop)) {
             StandUp(body, entities);
             continue;

@@ -116,14 +116,14 @@ TEST_F(StreetProps, APostFallsWithItsLampsAndStandsWhenOneComesBack) {
     EXPECT_TRUE(LitLamp(post));
 }
 
-TEST_F(StreetProps, PostsAndBenchesStayBehindTheCarThatRamsThem) {
+TEST_F(StreetProps, StayBehindTheCarThatRamsThem) {
     SceneObject& bench = city.Stage().Copy(*Assets::LoadTemplate("Props/Bench"), &city.SubScene());
     bench.SetPosition({30, 0, 30});
     MakeProp(*bench.GetInChildren<PedestrianNodeSeatSettings>());
     ASSERT_TRUE(city.Start());
     city.Run(0.2);
     const BodyCollider hull{PhysicsShape::Box({1.8f, 1.2f, 4.5f}, {{0, 0.8f, 0}}), {CollisionCategories::Cars}, 0.3f};
-    for (const Entity prop : {Posts().front(), All<On<PropSeatsComponent>>().front()}) {
+    for (const Entity prop : {Posts().front(), Hydrants().front(), Bins().front(), All<On<PropSeatsComponent>>().front()}) {
         const Vec3 foot = Place(prop).Position;
         const Entity car = entities.Create(LocalTransform{foot - Forward * 4.0f}, PhysicsWorldIndex{}, hull,
                                            BodyVelocity{Forward * 10.0f});  // without a mass it goes on, whatever is in the way
