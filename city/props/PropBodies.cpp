@@ -31,9 +31,7 @@ Entity FindProp(EntityManager& entities, const Vec3& place) {
     return found;
 }
 
-// The systems of props put back what can be damaged. The others stand again once nobody is near.
 bool HasFallen(const EntityManager& entities, Entity prop) {
-    if (!entities.Has<PropsDamagedTag>(prop)) return entities.Exists(prop) && !entities.IsOn<CulledEventTag>(prop);
     return entities.IsOn<PropsDamagedTag>(prop) || entities.IsOn<PropsProcessDamageTag>(prop);
 }
 
@@ -78,7 +76,7 @@ void PropBodies::OnFrame() {
                 StandUp(body, entities);
                 continue;
             }
-            if (entities.Has<PropsProcessDamageTag>(body.Prop)) entities.Switch<PropsProcessDamageTag>(body.Prop, true);
+            entities.Switch<PropsProcessDamageTag>(body.Prop, true);
             BrokenPosts::BreakOff(*body.Of);
         } else if (!HasFallen(entities, body.Prop)) {
             StandUp(body, entities);

@@ -138,17 +138,15 @@ struct PropsBakingSystem : System {
         EntityManager& entities = Entities();
         for (const Entity prop : props_.Snapshot()) {
             const PropsBakingData data = entities.Get<PropsBakingData>(prop);
-            if (common_->PropsDamageSupport) MakeDamageable(prop, data);
+            MakeDamageable(prop, data);
             if (!common_->PropsPhysics) {
                 RemoveBody(entities, prop);
                 continue;
             }
             AttachParts(entities, prop, data.Parts);
             const BodyRestingPlace resting{data.Placed.InitialPosition};
-            // The system of props knows them by their PropsComponent. The others come back like any body.
-            if (!core_->CullPhysics) entities.Add(prop, resting);
-            else if (!common_->PropsDamageSupport) entities.Add(prop, resting, CullPhysicsTag());
-            else entities.Add(prop, resting, CullPhysicsTag(), CustomCullPhysicsTag());
+            if (core_->CullPhysics) entities.Add(prop, resting, CullPhysicsTag(), CustomCullPhysicsTag());
+            else entities.Add(prop, resting);
         }
     }
 
@@ -159,7 +157,8 @@ struct PropsBakingSystem : System {
         entities.Add(prop, placed);
         AddSwitchedOff<PropsDamagedTag, PropsProcessDamageTag, PropsResetTag>(entities, prop);
         // A plain prop would wait for its custom reset for ever.
-        if (data.HasCustomPropReset && (entities.Has<HydrantTag>(prop) || entities.Has<LightPropTag>(prop)))
+        if (common_->PropsDamageSupport && data.HasCustomPropReset &&
+            (entities.Has<HydrantTag>(prop) || entities.Has<LightPropTag>(prop)))
             AddSwitchedOff<PropsCustomResetTag>(entities, prop);
     }
 };

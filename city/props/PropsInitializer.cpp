@@ -31,10 +31,10 @@ constexpr Row propsSystems[] = {
     Row::When<HydrantPropDamageSystem>(Breaks),
     Row::When<HydrantPropResetSystem>(Breaks),
     Row::When<HydrantWaterCleanupSystem>(Breaks),
-    Row::When<PlainPropDamageSystem>(Breaks),
-    Row::When<PropsResetSystem>(Breaks),
-    Row::When<PropsDamageSystem>(Breaks),
-    Row::When<PropsCullSystem>(Breaks),
+    Row::Always<PlainPropDamageSystem>(),
+    Row::Always<PropsResetSystem>(),
+    Row::Always<PropsDamageSystem>(),
+    Row::Always<PropsCullSystem>(),
 };
 
 }  // namespace

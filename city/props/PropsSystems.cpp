@@ -90,11 +90,10 @@ struct PropsCullSystem : System {
 };
 SYSTEM(PropsCullSystem).In<LateEventGroup>().After<PropsDamageSystem>();
 
-// A prop of no special kind has no reaction. It only counts as damaged, so that it is put back.
+// The others have no reaction, nor have the special kinds where the settings let nothing break. They only count as damaged, so
+// that they are put back.
 struct PlainPropDamageSystem : System {
-    Query<Touch<PropsProcessDamageTag>, Touch<PropsDamagedTag>, On<PropsProcessDamageTag>, Absent<HydrantTag>,
-          Absent<LightPropTag>>
-        props_{Required};
+    Query<Touch<PropsProcessDamageTag>, Touch<PropsDamagedTag>, On<PropsProcessDamageTag>> props_{Required};
 
     void OnUpdate() override {
         props_.Each([&](Entity prop, Touch<PropsProcessDamageTag> process, Touch<PropsDamagedTag> damaged) {

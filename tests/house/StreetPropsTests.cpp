@@ -58,7 +58,7 @@ TEST(StreetProps, FallBeforeTheSceneObjectsOfTheHybridWorldAlsoWhereNoneBreaks) 
         car.Add<RigidBody>().SetMass(1500);
         car.Get<RigidBody>()->SetVelocity({10, 0, 0});
         city.Run(0.5);
-        EXPECT_EQ(city.Entities().IsOn<PropsDamagedTag>(hydrant), canBreak);
+        EXPECT_EQ(static_cast<bool>(city.Entities().Get<PropsVFXData>(hydrant).RelatedEntity), canBreak) << "it spouts water";
         EXPECT_GT(Distance(city.Entities().Get<LocalToWorld>(hydrant).Position, place), 0.3f);
         DestroyNow(&car);
         city.SetCullPoint({0, 600, 0});

@@ -65,6 +65,20 @@ struct StreetProps : testing::Test {
         city.Run(0.3);
         entities.Destroy(car);
     }
+    void DriveOver(std::initializer_list<Entity> props) {
+        const BodyCollider hull{PhysicsShape::Box({1.8f, 1.2f, 4.5f}, {{0, 0.8f, 0}}), {CollisionCategories::Cars}, 0.3f};
+        for (const Entity prop : props) {
+            const Vec3 foot = Place(prop).Position;
+            const Entity car =
+                entities.Create(LocalTransform{foot - Forward * 4.0f}, PhysicsWorldIndex{}, hull,
+                                BodyVelocity{Forward * 10.0f});  // without a mass it goes on, whatever is in the way
+            city.Run(3);
+            EXPECT_GT(Distance(Place(car).Position, foot), 20);
+            EXPECT_GT(Distance(Place(car).Position, Place(prop).Position), 8);
+            EXPECT_LT(std::abs(Place(prop).Up().y), 0.2f) << "it has not fallen";
+            entities.Destroy(car);
+        }
+    }
     void Shift(Entity prop) { entities.Edit<LocalTransform>(prop).Position += Up * 0.5f; }
     void Visit(const Vec3& place) {
         city.SetCullPoint(place);
@@ -122,17 +136,7 @@ TEST_F(StreetProps, StayBehindTheCarThatRamsThem) {
     MakeProp(*bench.GetInChildren<PedestrianNodeSeatSettings>());
     ASSERT_TRUE(city.Start());
     city.Run(0.2);
-    const BodyCollider hull{PhysicsShape::Box({1.8f, 1.2f, 4.5f}, {{0, 0.8f, 0}}), {CollisionCategories::Cars}, 0.3f};
-    for (const Entity prop : {Posts().front(), Hydrants().front(), Bins().front(), All<On<PropSeatsComponent>>().front()}) {
-        const Vec3 foot = Place(prop).Position;
-        const Entity car = entities.Create(LocalTransform{foot - Forward * 4.0f}, PhysicsWorldIndex{}, hull,
-                                           BodyVelocity{Forward * 10.0f});  // without a mass it goes on, whatever is in the way
-        city.Run(3);
-        EXPECT_GT(Distance(Place(car).Position, foot), 20);
-        EXPECT_GT(Distance(Place(car).Position, Place(prop).Position), 8);
-        EXPECT_LT(std::abs(Place(prop).Up().y), 0.2f) << "it has not fallen";
-        entities.Destroy(car);
-    }
+    DriveOver({Posts().front(), Hydrants().front(), Bins().front(), All<On<PropSeatsComponent>>().front()});
     const Entity post = Posts().front();
     Visit(Away);
     Visit(Zero);
@@ -213,16 +217,21 @@ TEST_F(StreetProps, AHydrantWithoutItsEffectBreaksDry) {
     EXPECT_FALSE(IsDamaged(hydrant));
 }
 
-TEST_F(StreetProps, WithoutDamageTheyStillFallAfterTheyWereCulled) {
+TEST_F(StreetProps, WithoutDamageTheyStillFallAndArePutBack) {
     city.Settings().propsDamageSystemSupport = false;
     ASSERT_TRUE(city.Start());
     Visit(Away);
     Visit(Zero);
-    const Entity post = Posts().front();
-    Ram(post, Place(post).Forward());
-    city.Run(4);
+    const Entity post = Posts().front(), hydrant = Hydrants().front();
+    const LocalTransform placed = Place(post);
+    DriveOver({post, hydrant, Bins().front()});
     ASSERT_TRUE(LitLamp(post));
     EXPECT_LT(entities.Get<LocalToWorld>(LitLamp(post)).Position.y, 0.5f);
+    EXPECT_TRUE(Waters().empty());
+    Visit(Away);
+    Visit(Zero);
+    EXPECT_EQ(Place(post).Position, placed.Position);
+    EXPECT_TRUE(IsSolid(post) && IsSolid(hydrant));
 }
 
 TEST_F(StreetProps, WithoutPhysicsTheyHaveNoBody) {
