@@ -83,7 +83,7 @@ private:
     void ResetGame();
     void TakePhase(int round, GamePhase phase);
     bool IsOverdue() const;
-    bool IsLeftAlone() const;
+    bool WaitsAsHeir() const;
     void LeaveIfNobodyPlays();
 
     bool entersLevel_ = false;  // its scene has been loaded in this frame

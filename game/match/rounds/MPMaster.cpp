@@ -220,7 +220,7 @@ bool MPMaster::IsOverdue() const {
 }
 
 // Each of two friends may have inherited such a match, and would wait there for good.
-bool MPMaster::IsLeftAlone() const {
+bool MPMaster::WaitsAsHeir() const {
     return isHeir_ && match->Phase == GamePhase::WaitingForPlayers && MPPlayer::Players().size() < 2;
 }
 
@@ -231,11 +231,13 @@ void MPMaster::LeaveIfNobodyPlays() {
     MPConnection* connection = MPConnection::Instance();
     const RoomPlayer* leader = RoomClient::MasterClient();
     const int32_t number = leader ? leader->ActorNumber() : 0;
-    const bool leads = Gameplay::IsMaster(), waits = leads ? IsLeftAlone() : IsOverdue();
+    const bool leads = Gameplay::IsMaster(), waits = leads ? WaitsAsHeir() : IsOverdue();
     if (std::exchange(leader_, number) != number || !connection || !waits) leadSince_ = Uptime();
     const double waited = Uptime() - leadSince_;
-    if (leads && waited > Patience) return connection->LookForOthers("Nobody else was left in that match.");
-    if (waited > LongestPatience) return connection->LookForOthers(IdleLeader);
+    const auto isHere = [](const Ref<RoomPlayer>& player) { return !player->IsInactive(); };
+    const bool isAlone = std::ranges::count_if(RoomClient::Players(), isHere) < 2;  // nobody is still loading the level, either
+    if (waited > (leads && isAlone ? Patience : LongestPatience))
+        return connection->LookForOthers(leads ? "Nobody else plays in that match." : IdleLeader);
     if (waited < Patience || Uptime() < nextComplaint_) return;
     nextComplaint_ = Uptime() + Interval;
     RoomClient::MissLead();

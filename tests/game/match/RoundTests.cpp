@@ -140,6 +140,25 @@ TEST(Match, ThatNeverBeganLetsNobodyWaitAlone) {
     EXPECT_EQ(FiguresOf(*friends[0]), FiguresOf(*friends[1]));
 }
 
+TEST(Match, IsNotLeftWhileSomebodyStillLoadsIt) {
+    TestMatch match({.Players = 2, .Countdown = -1, .Round = 1e5f});
+    TestPeer& eve = match.Join("Eve");
+    match.Run(3);
+    TestPeer& ann = match.Join("Ann");
+    match.Run(0.5f);
+    eve.Do([] { MPConnection::Instance()->LeaveRoomAndGoToMenu(); });
+    TestPeer& ben = match.Join("Ben");
+    ben.Do([] { DestroyNow(MPPlayerSpawner::Instance()); });  // he gets no character for a while
+    const auto roomOf = [](TestPeer& peer) {
+        return peer.Do([] { return RoomClient::CurrentRoom() ? RoomClient::CurrentRoom()->Name : ""; });
+    };
+    match.Run(3);
+    const std::string room = roomOf(ann);
+    match.Run(20);
+    EXPECT_EQ(roomOf(ben), room);
+    EXPECT_EQ(roomOf(ann), room);
+}
+
 // A stranger has been there for longest. Alone, nobody takes the lead from anybody.
 struct IdleLeader : testing::TestWithParam<bool> {};
 
