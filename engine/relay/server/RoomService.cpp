@@ -376,10 +376,10 @@ void RoomService::MissLead(Guest& guest, const MissLeadMessage& message) {
     Room& room = *guest.In;
     Member& member = room.Members.at(guest.Number);
     if (Uptime() < std::max(member.ReadyAt, room.LedSince) + ShortestWait) return;
-    member.Misses = message.Master;
-    member.MissedAt = Uptime();
     const Member& master = room.Members.at(room.Master);
     if (IsOnItsWay(master)) return;
+    member.Misses = message.Master;
+    member.MissedAt = Uptime();
     const bool hasReturned = room.IdleAddresses.contains(master.Address);  // and leads since nobody else is left
     if (hasReturned || AddressesIn(room) <= 2) return Tell(guest, MissLeadMessage{room.Master});
     if (!IsMasterMissed(room, Uptime())) return;

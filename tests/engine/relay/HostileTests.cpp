@@ -261,43 +261,66 @@ TEST(RoomLead, IsNotTakenByStrangersWhileAFriendPlays) {
     EXPECT_TRUE(IsMasterMissed(room, 100));
 }
 
-// Ann loads the level for half a minute, and the others wait for their characters.
-TEST(RoomLead, StaysWithWhoeverHasJustLoadedALevel) {
-    TestRooms rooms;
-    rooms.Serve();
-    TestPeer& den = rooms.Add("Bare");
-    std::deque<BareRoomClient> players;
-    const auto play = [&](int seconds) {
+// Players at addresses of their own, of whom the first one leads. The others miss her lead each second.
+struct ImpatientPlayers : testing::Test {
+    TestRooms Rooms;
+    TestPeer* Den = nullptr;
+    std::deque<BareRoomClient> Players;
+
+    void Come(const char* name) {
+        if (!Den) Rooms.Serve(), Den = &Rooms.Add("Bare");
+        Den->Do([&] {
+            Loopback::OwnAddress() = name;
+            Players.emplace_back("Dock").Line.Connect({.Port = RoomServiceSettings::UsualPort, .TakesAnyKey = true});
+        });
+        Play(1);
+    }
+    void Play(int seconds) {
         for (int frame = 0; frame < 60 * seconds; ++frame) {
-            rooms.Run(1 / 60.0f);
-            den.Do([&] {
-                for (BareRoomClient& player : players) {
+            Rooms.Run(1 / 60.0f);
+            Den->Do([&] {
+                for (BareRoomClient& player : Players) {
                     const bool misses = frame % 60 == 0 && player.Number > 1;
                     if (misses) player.Say(MissLeadMessage{.Master = 1});
                     player.Line.Receive(), player.Line.Flush();
                 }
             });
         }
-    };
-    for (const char* name : {"Ann", "Ben", "Cem"}) {
-        den.Do([&] {
-            Loopback::OwnAddress() = name;
-            players.emplace_back("Dock").Line.Connect({.Port = RoomServiceSettings::UsualPort, .TakesAnyKey = true});
-        });
-        play(1);
     }
+    void LoadALevel(int seconds) {
+        Den->Do([&] { Players[0].Say(LoadingMessage{.IsLoading = true}); });
+        Play(seconds);
+        Den->Do([&] { Players[0].Say(LoadingMessage{.IsLoading = false}); });
+    }
+    void TearDown() override {
+        Den->Do([&] { Players.clear(); });
+    }
+};
+
+TEST_F(ImpatientPlayers, SendNobodyOutWhoHasJustLoadedALevel) {
+    for (const char* name : {"Ann", "Ben", "Cem"}) Come(name);
     bool isSentOut = false;
-    den.Do([&] {
-        players[0].Line.Handle<LeftMessage>(nullptr, [&](const auto&) { isSentOut = true; });
-        players[0].Say(LoadingMessage{.IsLoading = true});
-    });
-    play(30);
-    den.Do([&] { players[0].Say(LoadingMessage{.IsLoading = false}); });
-    play(5);
+    Den->Do([&] { Players[0].Line.Handle<LeftMessage>(nullptr, [&](const auto&) { isSentOut = true; }); });
+    LoadALevel(30);
+    Play(5);
     EXPECT_FALSE(isSentOut);
-    play(5);
+    Play(5);
     EXPECT_TRUE(isSentOut) << "she does nothing";
-    den.Do([&] { players.clear(); });
+}
+
+TEST_F(ImpatientPlayers, FindAFriendAgainWhoLoadsSlowly) {
+    for (const char* name : {"Ann", "Ben"}) Come(name);
+    LoadALevel(30);
+    bool isFound = false;
+    Den->Do([&] {
+        Players[1].Line.Handle<RoomListMessage>(nullptr, [&](const RoomListMessage& list) {
+            isFound = !list.Changed.empty() && list.Changed.front().IsVisible;
+        });
+        Players[1].Say(LeaveMessage());
+        Players[1].Say(EnterLobbyMessage());
+    });
+    Play(1);
+    EXPECT_TRUE(isFound);
 }
 
 TEST(RoomFuzzing, TheOthersPlayOn) {
