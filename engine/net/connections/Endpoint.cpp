@@ -79,12 +79,11 @@ void Endpoint::Receive() {
         if (connection->IsLocal()) continue;
         const LogCausedBy sender(connection->Address());
         const double longestSilence = connection->line_->LongestSilence.value_or(longestSilence_);
-        const double silence = connection->line_->Silence;
-        const auto isStalling = [&] {
-            return silence < longestSilence + LongestStall && Uptime() - transport_->LastHeard(id) < longestSilence;
-        };
-        if (silence > longestSilence && !isStalling())
-            connection->Close(fmt::format("nothing was heard for {} s", longestSilence));
+        const double silence = connection->line_->Silence, heard = transport_->LastHeard(id);
+        const double longestOutage = heard > 0 ? std::min(longestSilence, LongestOutage) : longestSilence;
+        const bool isGone = silence > longestOutage && Uptime() - heard > longestOutage;
+        if (isGone || silence > longestSilence + LongestStall)
+            connection->Close(fmt::format("nothing was heard for {} s", isGone ? longestOutage : longestSilence));
         Tend(*connection);
     }
     ReceiveLocal();

@@ -40,6 +40,17 @@ TEST(Line, OutlastsAGameOrAServerThatStandsStill) {
     for (const Pair* pair : {&one, &other}) EXPECT_TRUE(pair->Client.IsConnected() && pair->Server.Admitted().size() == 1);
 }
 
+// The clock runs so fast that nothing answers, as if the client's program had been killed.
+TEST(Line, OfADeadProgramEndsThoughItMayBeSilent) {
+    Pair pair;
+    Play(0.2, {&pair.Client, &pair.Server});
+    pair.Server.SetLongestSilence(*pair.Server.Admitted().front(), 60);
+    for (int second = 0; second < 14; ++second) AdvanceUptime(1), pair.Server.Receive();
+    EXPECT_EQ(pair.Server.Admitted().size(), 1u);
+    for (int second = 0; second < 3; ++second) AdvanceUptime(1), pair.Server.Receive();
+    EXPECT_EQ(pair.Server.Admitted().size(), 0u);
+}
+
 TEST(Line, BlamesNobodyForItsOwnLongFrame) {
     Pair pair;
     Play(0.2, {&pair.Client, &pair.Server});
