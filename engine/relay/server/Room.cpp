@@ -76,9 +76,13 @@ int32_t NextMaster(const Room& room) {
     return next ? next->Player.Number : 0;
 }
 
-bool MissesMaster(const Room& room, const Member& member, double now) {
+bool StillWaits(const Room& room, const Member& member, double now) {
     constexpr double LongestMemory = 12;  // seconds. Whoever still waits says so again
     return member.Misses == room.Master && now < member.MissedAt + LongestMemory;
+}
+
+bool MissesMaster(const Room& room, const Member& member, double now) {
+    return StillWaits(room, member, now) && member.MissedAt >= std::max(member.ReadyAt, room.LedSince) + ShortestWait;
 }
 
 bool IsMasterMissed(const Room& room, double now) {

@@ -99,7 +99,9 @@ std::optional<std::string> WhyNotJoin(const Room& room, const std::string& user,
 // Of those who are connected the one who has been there for longest, and so knows most; 0 when nobody is. Whoever loads a level
 // comes late: it can't decide anything yet, and if it has died, that is noticed late. Those of idle addresses come last.
 int32_t NextMaster(const Room& room);
-bool MissesMaster(const Room& room, const Member& member, double now);  // has said so lately
+bool StillWaits(const Room& room, const Member& member, double now);  // for what the master client gives: has said so lately
+// The same, and the master client has had the time to give it.
+bool MissesMaster(const Room& room, const Member& member, double now);
 inline constexpr double ShortestWait = 8;  // seconds, before a player can miss a lead. Honest ones wait longer
 // Players of most of the other addresses say so, and of at least two: a stranger can't do it alone. Nor can several, while
 // somebody from elsewhere plays on, or has just come: whoever leads gives players what they own, and those send its states.

@@ -375,11 +375,10 @@ void RoomService::MissLead(Guest& guest, const MissLeadMessage& message) {
     if (!guest.In) return;
     Room& room = *guest.In;
     Member& member = room.Members.at(guest.Number);
-    if (Uptime() < std::max(member.ReadyAt, room.LedSince) + ShortestWait) return;
     const Member& master = room.Members.at(room.Master);
-    if (IsOnItsWay(master)) return;
     member.Misses = message.Master;
     member.MissedAt = Uptime();
+    if (IsOnItsWay(master) || !MissesMaster(room, member, Uptime())) return;
     const bool hasReturned = room.IdleAddresses.contains(master.Address);  // and leads since nobody else is left
     if (hasReturned || AddressesIn(room) <= 2) return Tell(guest, MissLeadMessage{room.Master});
     if (!IsMasterMissed(room, Uptime())) return;
@@ -387,12 +386,16 @@ void RoomService::MissLead(Guest& guest, const MissLeadMessage& message) {
     SendOut(*master.Line, /*mayReturn=*/true);  // an honest player is back at once, and plays on without the lead
 }
 
-// Whoever waits for a master client until one of the two leaves would be held by the next room of the same stranger, too.
-void RoomService::NoteIdleHost(Room& room, int32_t leaving) {
+// Whoever waits for a master client until one of the two leaves would be held by the next room of the same stranger, too. An
+// honest host who is still on its way can be found again, unless it gives up by itself.
+void RoomService::NoteIdleHost(Room& room, int32_t leaving) const {
     constexpr double Memory = 120;  // seconds. An honest host may have been away
-    const std::string& host = room.Members.at(room.Master).Address;
+    const Member& master = room.Members.at(room.Master);
+    const std::string& host = master.Address;
     for (const auto& [number, member] : room.Members) {
-        if (!member.Line || (number != leaving && room.Master != leaving) || !MissesMaster(room, member, Uptime())) continue;
+        const bool givesUp = number == leaving && !IsOnItsWay(master) && MissesMaster(room, member, Uptime());
+        const bool isLeftBehind = room.Master == leaving && StillWaits(room, member, Uptime());
+        if (!member.Line || (!givesUp && !isLeftBehind)) continue;
         std::map<std::string, double>& hosts = member.Line->IdleHosts;
         std::erase_if(hosts, [](const auto& entry) { return entry.second < Uptime(); });
         hosts[host] = Uptime() + Memory;

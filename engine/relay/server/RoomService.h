@@ -87,7 +87,7 @@ private:
     void MissLead(Guest& guest, const MissLeadMessage& message);
     void SendOut(Guest& guest, bool mayReturn);  // to the lobby's door
     void TakeOut(Guest& guest, bool mayReturn);
-    static void NoteIdleHost(Room& room, int32_t leaving);
+    void NoteIdleHost(Room& room, int32_t leaving) const;
     void ForgetAbsent();
 
     void SetPlayer(Guest& guest, const SetPlayerMessage& message);

@@ -292,6 +292,17 @@ struct ImpatientPlayers : testing::Test {
         Play(seconds);
         Den->Do([&] { Players[0].Say(LoadingMessage{.IsLoading = false}); });
     }
+    bool SecondFindsARoom() {
+        bool isFound = false;
+        Den->Do([&] {
+            Players[1].Line.Handle<RoomListMessage>(
+                nullptr, [&](const RoomListMessage& list) { isFound |= list.IsWhole && !list.Changed.empty(); });
+            Players[1].Say(LeaveMessage());
+            Players[1].Say(EnterLobbyMessage());
+        });
+        Play(1);
+        return isFound;
+    }
     void TearDown() override {
         Den->Do([&] { Players.clear(); });
     }
@@ -311,16 +322,18 @@ TEST_F(ImpatientPlayers, SendNobodyOutWhoHasJustLoadedALevel) {
 TEST_F(ImpatientPlayers, FindAFriendAgainWhoLoadsSlowly) {
     for (const char* name : {"Ann", "Ben"}) Come(name);
     LoadALevel(30);
-    bool isFound = false;
+    EXPECT_TRUE(SecondFindsARoom());
+}
+
+TEST_F(ImpatientPlayers, AreNotHeldAgainByWhoeverOnlyLoads) {
+    for (const char* name : {"Eve", "Ben"}) Come(name);
+    LoadALevel(30);
     Den->Do([&] {
-        Players[1].Line.Handle<RoomListMessage>(nullptr, [&](const RoomListMessage& list) {
-            isFound = !list.Changed.empty() && list.Changed.front().IsVisible;
-        });
-        Players[1].Say(LeaveMessage());
-        Players[1].Say(EnterLobbyMessage());
+        Players[0].Say(LeaveMessage());
+        Players[0].Say(JoinMessage{.Room = "Next", .MayCreate = true});
     });
     Play(1);
-    EXPECT_TRUE(isFound);
+    EXPECT_FALSE(SecondFindsARoom());
 }
 
 TEST(RoomFuzzing, TheOthersPlayOn) {
