@@ -208,11 +208,13 @@ void MPMaster::OnFrame() {
     }
 }
 
-// The master client has not given this player a character, or not begun the next phase.
+// The master client has no character, or has not given this player one, or not begun the next phase.
 bool MPMaster::IsOverdue() const {
     const MPPlayerSpawner* spawner = MPPlayerSpawner::Instance();
     const bool hasCharacter = MPPlayer::Get(RoomClient::LocalPlayer()->ActorNumber()) != nullptr;
-    if (isInLevel_ && spawner && spawner->spawnOnJoin && !hasCharacter) return true;
+    const RoomPlayer* leader = RoomClient::MasterClient();
+    const bool leaderPlays = leader && MPPlayer::Get(leader->ActorNumber());
+    if (isInLevel_ && spawner && spawner->spawnOnJoin && !(hasCharacter && leaderPlays)) return true;
     if (match->Phase == GamePhase::NotStarted) return hasCharacter || match->Round > 0;
     if (match->Phase == GamePhase::WaitingForPlayers) return std::ssize(MPPlayer::Players()) >= NeededPlayers();
     if (match->Phase == GamePhase::Playing) return !MPClock::Running();

@@ -121,6 +121,21 @@ TEST(Match, IsLeftWhenWhoeverLeadsItDoesNothing) {
     EXPECT_NE(roomOf(ben), roomOf(ann));
 }
 
+// Else whoever has closed a match behind him could hold him there for ever.
+TEST(Match, IsLeftWhenWhoeverLeadsItHasNoCharacter) {
+    TestMatch match({.Players = 2, .Countdown = -1, .Round = 1e5f});
+    TestPeer& eve = match.Join("Eve");
+    match.Run(3);
+    eve.Do([] { DestroyNow(&Ref(MPLocalPlayer::Instance())->Owner()); });
+    TestPeer& ben = match.Join("Ben");
+    match.Run(20);
+    EXPECT_EQ(FiguresOf(ben), "Ben 0 0") << "he waits for a second player";
+    const auto isWithEve = [] { return RoomClient::Players().size() == 2; };
+    EXPECT_TRUE(ben.Do(isWithEve));
+    match.Run(20);
+    EXPECT_FALSE(ben.Do(isWithEve));
+}
+
 // Strangers have closed a match behind each of two friends, and gone.
 TEST(Match, ThatNeverBeganLetsNobodyWaitAlone) {
     TestMatch match({.Players = 2, .Countdown = -1, .Round = 1e5f});
