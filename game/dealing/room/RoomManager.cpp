@@ -21,6 +21,8 @@ COMPONENT(RoomManager) {
     field("scene", &T::scene).Help("To which the way out leads");
 }
 
+static constexpr const char* Street = "street";  // what the lobby shows of a room
+
 void RoomManager::OnEnable() { ListenToRooms(*this); }
 
 void RoomManager::OnDisable() {
@@ -45,18 +47,30 @@ void RoomManager::OnConnectedToMaster() {
     if (!isLeaving_) RoomClient::JoinLobby();
 }
 
-void RoomManager::OnJoinedLobby() { Join(); }
+// The rooms where most people meet come first. By names alone, friends miss each other as soon as a stranger fills some.
+void RoomManager::OnRoomList(const std::vector<RoomInfo>& changed) {
+    if (RoomClient::State() != RoomClientState::JoinedLobby || number_ > 0) return;
+    const auto suits = [&](const RoomInfo& room) {
+        const bool hasPlace = room.KeepsPlace || (room.IsOpen && room.PlayerCount < room.MaxPlayers);
+        return room.Properties.Get<std::string>(Street) == roomName && hasPlace;
+    };
+    const auto found = std::ranges::find_if(changed, suits);
+    if (found != changed.end()) RoomClient::JoinRoom(found->Name);
+    else JoinNext();
+}
 
-void RoomManager::Join() {
+void RoomManager::JoinNext() {
     constexpr uint8_t MostPlayers = 4;
-    const std::string name = number_ == 1 ? roomName : fmt::format("{} {}", roomName, number_);
-    RoomClient::JoinOrCreateRoom(name, {.MaxPlayers = MostPlayers});
+    const std::string name = ++number_ == 1 ? roomName : fmt::format("{} {}", roomName, number_);
+    RoomTable shown;
+    shown.Set(Street, roomName);
+    RoomClient::JoinOrCreateRoom(name, {.MaxPlayers = MostPlayers, .Properties = shown, .LobbyProperties = {Street}});
 }
 
 void RoomManager::OnJoinFailed(const std::string& reason) {
     constexpr int MostRooms = 100;
     Log::Information("{} {} can't be joined: {}", roomName, number_, reason);
-    if (++number_ <= MostRooms) Join();
+    if (number_ < MostRooms) JoinNext();
     else StartRoutine(PlayAlone());
 }
 

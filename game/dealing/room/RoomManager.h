@@ -26,17 +26,17 @@ public:
     void OnStart() override;
 
     void OnConnectedToMaster() override;
-    void OnJoinedLobby() override;
+    void OnRoomList(const std::vector<RoomInfo>& changed) override;
     void OnJoinedRoom() override;
     void OnJoinFailed(const std::string& reason) override;
     void OnLeftRoom() override;
     void OnDisconnected(const std::string& cause) override;
 
 private:
-    void Join();
+    void JoinNext();
     Routine PlayAlone();
 
-    int number_ = 1;  // of the room
+    int number_ = 0;  // of the room that it has asked for by name
     bool isLeaving_ = false, isAlone_ = false;
 };
 

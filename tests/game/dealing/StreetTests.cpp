@@ -47,6 +47,19 @@ TEST(Street, TakesFourAndTheFifthMeetsOthersInTheNextOne) {
     EXPECT_TRUE(street.RunUntil(5, [&] { return peers[0]->Do(CountPlayers) == 4 && peers[4]->Do(CountPlayers) == 1; }));
 }
 
+TEST(Street, IsTheOneWhereSomebodyIs) {
+    TestDealers street;
+    TestPeer& eve = street.Join("Eve");
+    street.Run(0.5f);
+    eve.Do([] { RoomClient::SetRoomAccess(/*isOpen=*/true, /*isVisible=*/true, 1); });
+    street.Run(0.5f);
+    TestPeer& ann = street.Join("Ann");
+    street.Run(1);
+    EXPECT_EQ(ann.Do(CountPlayers), 1u) << "in the next one";
+    eve.Do([] { RoomClient::LeaveRoom(); });  // and comes back
+    EXPECT_TRUE(street.RunUntil(5, [&] { return ann.Do(CountPlayers) == 2; }));
+}
+
 TEST(Street, GoesFromCreditToACornerThatSomebodyElseWorks) {
     TestDealers street;
     TestPeer& ann = street.Join("Ann");
