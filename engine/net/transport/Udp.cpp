@@ -222,10 +222,11 @@ private:
         enet_peer_ping_interval(&peer, 5'000);  // connections have pings of their own
     }
 
-    // Later than a connection gives up by itself.
+    // Later than a connection gives up by itself: on a bad line the same packet may get lost time after time, and ENet waits
+    // twice as long before each.
     static void GiveUpAfter(ENetPeer& peer, double silence) {
         const auto milliseconds = static_cast<uint32_t>(silence * 1000);
-        enet_peer_timeout(&peer, 0, milliseconds + 5'000, milliseconds + 10'000);
+        enet_peer_timeout(&peer, 0, milliseconds + 30'000, milliseconds + 40'000);
     }
 
     int Forget(ENetPeer& peer) {
