@@ -11,14 +11,16 @@ namespace city {
 
 namespace {
 
-// The lane of the nearest straight street, as scene objects know it. 0: there is none.
+// The lane of the nearest straight street, as scene objects know it. 0: there is none. Paths between roads are streets. Those
+// within a road may lead over a crossing, and only count where there are no others.
 int FindLane(const CityBuilder& city, const Vec3& near) {
-    constexpr float Shortest = 40;  // metres, of a path that may also lead over a crossing
+    constexpr float Shortest = 40;  // metres, of a path within a road
+    const auto rank = [&](const Path& path) { return std::pair(!path.IsExternal(), Distance(path.StartPosition(), near)); };
     const Path* best = nullptr;
     for (const Path* path : city.Roads().Owner().GetAllInChildren<Path>()) {
         if (path->rail || path->pathCurveType != PathCurveType::StraightLine || !path->sourceTrafficNode) continue;
         if (!path->IsExternal() && Distance(path->StartPosition(), path->EndPosition()) < Shortest) continue;
-        if (!best || Distance(path->StartPosition(), near) < Distance(best->StartPosition(), near)) best = path;
+        if (!best || rank(*path) < rank(*best)) best = path;
     }
     if (!best) return 0;
     TrafficNode& node = *best->sourceTrafficNode;

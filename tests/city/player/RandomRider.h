@@ -23,7 +23,7 @@ public:
                [&](CityPlan& plan) {
                    static_cast<CityValues&>(plan) = values;
                    plan.Roads.Columns = plan.Roads.Rows = 4;
-                   plan.Roads.Lanes = 2;
+                   plan.Roads.Lanes = std::max(2, values.Roads.Lanes);
                    plan.settings->worldSimulationType = world;
                }),
           random_(seed) {}

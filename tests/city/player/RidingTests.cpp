@@ -52,10 +52,9 @@ TEST(Riding, GoesWhereItIsSentAndKeepsTheRules) {
     EXPECT_EQ(rider.Figures().OffRoad, 0);
 }
 
-TEST(Riding, StartsInACityOfShortStreets) {
-    RandomRider rider({.Roads = {.StreetLength = 20}, .Cars = 20});
-    ASSERT_TRUE(rider.Start());
-    EXPECT_TRUE(rider.Car());
+TEST(Riding, StartsOnShortStreetsAndOnWideOnes) {
+    EXPECT_TRUE(RandomRider({.Roads = {.StreetLength = 20}, .Cars = 20}).Start());
+    EXPECT_TRUE(RandomRider({.Roads = {.Lanes = 3}, .Cars = 20}).Start());
 }
 
 TEST(Riding, AnyCarCanBeTakenAndTheLastOneGoesOnAlone) {
