@@ -18,7 +18,7 @@ COMPONENT(PlayerSessionListener) { field.Inject<&PlayerSessionListener::Construc
 
 namespace {
 
-constexpr int InitialPlayerHealth = 9999, InitialBandHealth = 4;
+constexpr int InitialPlayerHealth = 9999, InitialBandHealth = 12;
 constexpr WeaponType InitialPlayerWeapons[] = {WeaponType::Revolver, WeaponType::TommyGun};
 
 struct KeptSession {
@@ -49,6 +49,13 @@ CharacterSessionData CharacterOf(const BandCharacterSpawnData& data) {
     character.WeaponIsHided = true;
     for (const auto& [type, weapon] : data.WeaponData) PlayerSession::TryToAddItem(character, WeaponItemOf(type, weapon.Ammo));
     return character;
+}
+
+// With empty hands, nobody would be of use in a fight.
+WeaponType DrawWeapon() {
+    WeaponType drawn = WeaponType::Default;
+    while (drawn == WeaponType::Default) drawn = WeaponFactory::GetRandomWeaponType();
+    return drawn;
 }
 
 CharacterSessionData CharacterWith(std::span<const WeaponType> weapons, int health, const WeaponFactory& weaponFactory) {
@@ -111,7 +118,7 @@ void PlayerSession::InitSpawnConfig(const PlayerSpawnDataConfig& config, const W
             if (&data != config.PlayerCharacterData()) session.TotalCharaterData.push_back(CharacterOf(data));
     } else {
         for (int i = 1; i < config.bandSize; ++i) {
-            const WeaponType weapon = WeaponFactory::GetRandomWeaponType();
+            const WeaponType weapon = DrawWeapon();
             session.TotalCharaterData.push_back(CharacterWith({&weapon, 1}, InitialBandHealth, weaponFactory));
         }
     }

@@ -168,6 +168,7 @@ TEST(Characters, TheBandFollowsThePlayerRoundTheHouses) {
     ASSERT_TRUE(city.Start());
     const auto band = city.Stage().FindAll<NpcBehaviourEntity>();
     ASSERT_EQ(band.size(), 4u);
+    for (const NpcBehaviourEntity* member : band) EXPECT_TRUE(member->CanShoot());
     const CityLayout& layout = *city.Entities().Single<CityLayoutReference>().Layout;
     const SceneObject& player = *city.Stage().FindFirst<PlayerActorTracker>()->Actor();
     for (const Key way : {Key::W, Key::A, Key::S, Key::D, Key::W}) {

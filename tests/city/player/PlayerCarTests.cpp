@@ -577,10 +577,10 @@ TEST(PlayerCars, ThatAreShotToPiecesLoseTheBandOneByOne) {
         const Entity car = thief.Car();
         const auto& band = thief.City.Stage().FindFirst<PlayerSession>()->CurrentSessionData().TotalCharaterData;
         ShootCar(thief, thief.Entities().Get<HealthComponent>(car).Value - 1);
-        for (int shot = 0; shot < 4; ++shot) ShootCar(thief, 20);  // ten points for each
+        for (int shot = 0; shot < 4; ++shot) ShootCar(thief, 30);  // fifteen points for each
         EXPECT_EQ(seats->TakenSeatsCount, 1);
         EXPECT_EQ(thief.Car(), car);
-        EXPECT_EQ(band.front().WorldNpcRef->CurrentHealth(), band.front().FullHealth - 10);
+        EXPECT_EQ(band.front().WorldNpcRef->CurrentHealth(), band.front().FullHealth - 15);
         for (size_t mate = 1; mate < band.size(); ++mate) EXPECT_FALSE(band[mate].WorldNpcRef->IsAlive());
         thief.City.Run(4);
         thief.PressE();
