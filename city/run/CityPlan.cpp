@@ -8,7 +8,7 @@
 
 namespace city {
 
-static const ChoiceWords cullWords = ChoiceWords::For<CullMethod>({"What is far away", "Also what you don't see"});
+static const ChoiceWords cullWords = ChoiceWords::For<CullMethod>({"Far away", "Also where you don't look"});
 static const ChoiceWords carBodyWords =
     ChoiceWords::For<CarBodies>({"Follow their lanes", "Can crash", "Can crash, and have springs"});
 
@@ -66,9 +66,9 @@ ASSET(CityPlan) {
             .Help("In place of what the city's other settings say");
         return field(name, member, &Override<T>::Value).ShowIf(acts).ShowIf(switchName);
     };
-    overriding("overrideCullMethod", "Choose what may rest", "cullMethod", &CityPlan::CullMethod)
-        .Label("What may rest")
-        .Help("Off the screen, the city then lives only close to you, which saves time");
+    overriding("overrideCullMethod", "Choose where the city sleeps", "cullMethod", &CityPlan::CullMethod)
+        .Label("The city sleeps")
+        .Help("Where you don't look, it then lives only close to you, which saves time");
     overriding("overrideLivingDistance", "Choose how far the city lives", "livingDistance", &CityPlan::LivingDistance)
         .Range(10, 1e6)
         .Unit("m")

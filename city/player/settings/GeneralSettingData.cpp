@@ -10,7 +10,7 @@ namespace {
 
 const ChoiceWords agentWords =
     ChoiceWords::For<PlayerAgentType>({"Somebody in the city", "A flying camera", "A passenger in traffic"});
-const ChoiceWords characterWords = ChoiceWords::For<PlayerControllerType>({"Usual", "Its second version", "The scene's own"});
+const ChoiceWords characterWords = ChoiceWords::For<PlayerControllerType>({"Can have a band", "Always alone", "The scene's own"});
 const ChoiceWords doorWords = ChoiceWords::For<PlayerVehicleInteractionType>({"By their doors", "The scene's own way"});
 const ChoiceWords bulletWords = ChoiceWords::For<BulletCollisionType>({"Hit through walls", "Stop at walls"});
 const ChoiceWords aimWords = ChoiceWords::For<MobileShootDirectionSource>({"Shoots where it points", "Helps you aim"});
@@ -26,7 +26,7 @@ ASSET(GeneralSettingData) {
         // Without a built-in one there is no camera to fly either. So the row that says so stays.
         .ShowIf([](const GeneralSettingData& settings) { return settings.PlayerSelected() || !settings.BuiltInSolution(); })
         .Label("Your character")
-        .Help("Both walk and shoot alike, but the second has no band");
+        .Help("Both walk and shoot alike");
     field("vehicleInteractionType", &GeneralSettingData::vehicleInteractionType)
         .ShowIf(&GeneralSettingData::PlayerSelected)
         .Label("Getting into cars")
