@@ -10,10 +10,6 @@ size_t MostPlayers(const Room& room) {
     return room.Options.MaxPlayers == 0 ? MostMembers : std::min<size_t>(room.Options.MaxPlayers, MostMembers);
 }
 
-bool IsMember(const Room& room, const std::string& user) {
-    return std::ranges::any_of(room.Members, [&](const auto& entry) { return entry.second.Player.UserId == user; });
-}
-
 size_t SizeOf(const RoomTable& properties) {
     NetWriter out;
     out.Write(properties);
@@ -27,6 +23,10 @@ Member* FindUser(Room& room, const std::string& user) {
         if (member.Player.UserId == user) return &member;
     }
     return nullptr;
+}
+
+bool IsMember(const Room& room, const std::string& user) {
+    return std::ranges::any_of(room.Members, [&](const auto& entry) { return entry.second.Player.UserId == user; });
 }
 
 bool KeepsPlaceFor(const Room& room, const std::string& user) { return room.Expected.contains(user) || IsMember(room, user); }

@@ -83,7 +83,8 @@ inline constexpr size_t MostKeptSignals = 1000, MostKeptBytes = 100'000;  // of 
 inline constexpr size_t MostKeptStates = 500, LongestState = 1000;        // of one player, or of the scene
 
 Member* FindUser(Room& room, const std::string& user);
-bool KeepsPlaceFor(const Room& room, const std::string& user);  // who dropped out, or is expected
+bool IsMember(const Room& room, const std::string& user);       // also who dropped out
+bool KeepsPlaceFor(const Room& room, const std::string& user);  // or is expected
 
 // Also those that are kept for users who dropped out, or are expected.
 size_t PlacesOf(const Room& room, const std::string& address);

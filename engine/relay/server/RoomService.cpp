@@ -174,12 +174,13 @@ void RoomService::EnterLobby(Guest& guest, const EnterLobbyMessage& message) {
     if (Uptime() >= guest.NextList) TellRooms(guest);
 }
 
+// That a place is kept says little: a stranger can expect anybody.
 bool RoomService::HidesFrom(const Guest& guest, const Room& room) const {
     const std::string& host = room.Members.at(room.Master).Address;
-    if (guest.Line.Address() == host || KeepsPlaceFor(room, guest.User)) return false;
+    if (guest.Line.Address() == host || IsMember(room, guest.User)) return false;
     const auto idle = guest.IdleHosts.find(host);
     const bool hasWaitedInVain = idle != guest.IdleHosts.end() && Uptime() < idle->second;
-    return room.IsOneTooMany || (hasWaitedInVain && AddressesIn(room) == 1);
+    return (room.IsOneTooMany && !KeepsPlaceFor(room, guest.User)) || (hasWaitedInVain && AddressesIn(room) == 1);
 }
 
 RoomInfo RoomService::SeenBy(const Guest& guest, const Room& room) const {
@@ -212,16 +213,15 @@ void RoomService::HideCrowds() {
 void RoomService::TellRooms(Guest& guest) {
     guest.AwaitsList = false;
     guest.NextList = Uptime() + ListInterval;
-    std::vector<std::pair<std::pair<size_t, int>, RoomInfo>> found;
+    std::vector<std::pair<std::tuple<bool, size_t, int>, RoomInfo>> found;
     for (const auto& [name, room] : rooms_) {
         if (room.Realm != guest.Realm || room.Lobby != *guest.Lobby) continue;
         if (RoomInfo seen = SeenBy(guest, room); seen.IsVisible)
-            found.emplace_back(std::pair(AddressesIn(room), -room.LoneRooms), std::move(seen));
+            found.emplace_back(std::tuple(IsMember(room, guest.User), AddressesIn(room), -room.LoneRooms), std::move(seen));
     }
     // Whoever dropped out of a room finds it first. Then come those where most people meet, and a lone host before a stranger
     // who has many.
-    std::ranges::stable_sort(found, std::greater(),
-                             [](const auto& each) { return std::pair(each.second.KeepsPlace, each.first); });
+    std::ranges::stable_sort(found, std::greater(), [](const auto& each) { return each.first; });
     RoomListMessage list{.IsWhole = true};
     for (auto& [rank, room] : found) list.Changed.push_back(std::move(room));
     TellCounts(guest);

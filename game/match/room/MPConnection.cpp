@@ -215,11 +215,8 @@ const RoomInfo* MPConnection::FindRoom() const {
                room.Properties.Get<std::string>(RoomMap) == MapDisplayName &&
                room.Properties.Get<std::string>(RoomMode) == GameModeDisplayName;
     };
-    const RoomInfo* found = nullptr;
-    for (const RoomInfo& room : roomInfos_) {
-        if (suits(room) && (!found || (room.KeepsPlace && !found->KeepsPlace))) found = &room;
-    }
-    return found;
+    const auto found = std::ranges::find_if(roomInfos_, suits);  // the service names the best ones first
+    return found == roomInfos_.end() ? nullptr : &*found;
 }
 
 void MPConnection::TryJoinRoom(const std::vector<std::string>& expectedPlayerIds) {

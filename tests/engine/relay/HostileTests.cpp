@@ -224,6 +224,12 @@ TEST(RoomPlaces, OfWhoeverDidNothingAreNotOfferedAgain) {
     EXPECT_EQ(roomsFor(dan), "rooms: 2:1:0 3:1:0");
     game.Run(2);
     EXPECT_EQ(game.Read(cem).back(), "rooms: -2");
+
+    const auto idOf = [](TestPeer& peer) { return peer.Do([] { return RoomClient::UserId(); }); };
+    eve.Do([&] { RoomClient::JoinOrCreateRoom("Kept", {}, {idOf(ann), idOf(dan)}); });
+    game.Run(0.5f);
+    EXPECT_EQ(roomsFor(ann), "rooms: 3:1:0") << "anybody can expect her";
+    EXPECT_EQ(roomsFor(dan), "rooms: 3:1:0 2:1:0 Kept:2:0") << "a place that is kept makes a room no better";
 }
 
 TEST(RoomPlaces, AreNotAllTakenFromOneAddress) {
