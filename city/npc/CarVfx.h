@@ -1,5 +1,6 @@
 #pragma once
 
+#include "city/core/RuntimeConfig.h"
 #include "city/npc/Health.h"
 #include "engine/render/Values.h"
 
@@ -11,6 +12,7 @@ namespace city {
 
 class HybridComponentRootBehaviour;
 class SoundData;
+struct CarHitReactionConfig;
 struct HealthComponent;
 struct IHybridEntityRef;
 
@@ -28,11 +30,17 @@ public:
     void ActivateDeathVFX() override;
     void OnCreate() override;
     void OnEnable() override;
+    void OnDisable() override;
 
 private:
+    void Shudder();
+    Routine Buckle(RecordRef<CarHitReactionConfig> config);
+    void Straighten();
     void Char();
     void PlayEffects();
 
+    std::optional<std::string> ownMaterial_;  // while it shudders from a hit
+    double shuddersUntil_ = 0;
     std::optional<NamedValues> freshLook_;  // of a wreck's hull, for its next car
     Ref<RigidBody> rb_;
     Ref<HealthBaseWithDelay> healthBaseWithDelay_;

@@ -130,7 +130,11 @@ protected:
     void Death() override;
 };
 
-class ChasingCarHealth : public CarHealthBase {};
+// Its engine smokes and burns as that of other cars does, whose health is that of their entities.
+class ChasingCarHealth : public CarHealthBase {
+protected:
+    void SetCurrentHealth(int health) override;
+};
 
 // Only counts.
 class NpcCarHealthBehaviour : public Component, public IHealth {

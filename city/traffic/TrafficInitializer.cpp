@@ -73,6 +73,7 @@ struct CarVfxExplodeSystem;
 struct TrafficPoolSystem;
 struct BulletHitReactionSystem;
 struct CarAnimateHitReactionSystem;
+struct CarEngineDamageSystem;
 struct TrafficHornSoundSystem;
 struct NavMeshObstacleLoader;
 
@@ -165,6 +166,8 @@ constexpr Row trafficSystems[] = {
     Row::When<TrafficPoolSystem>([](auto& on) { return on.HasExplosions(); }),
     Row::When<BulletHitReactionSystem>([](auto& on) { return on.ShowsHits(); }, /*ignoreDuplicate=*/true),
     Row::When<CarAnimateHitReactionSystem>([](auto& on) { return on.ShowsHits(); }),
+    Row::When<CarEngineDamageSystem>([](auto& on) { return on.Settings.carVisualDamageSystemSupport; },
+                                     /*ignoreDuplicate=*/true),
 };
 
 void InitSound() {

@@ -17,7 +17,9 @@ constexpr float ExplosionFrightens = 45;  // metres: also whoever waits across a
 void HurtByBlast(const EntityManager& entities, const Vec3& blast, Entity burst);
 // A wreck whose fire is out goes when nobody looks at it, and at the latest after a while.
 bool MayWreckGo(const Vec3& place, double secondsBurntOut);
-// A car that was shot to pieces under its driver bursts a few seconds after he has left it.
+// Of a car that still drives. Nothing burns where the settings show no damage.
+bool IsEngineBurning(const EntityManager& entities, Entity car);
+// A car that burns, or was shot to pieces under its driver, bursts a few seconds after he has left it.
 void LightFuse(EntityManager& entities, Entity car, double now);
 
 struct CarHitReactionConfig {
@@ -70,13 +72,15 @@ class CarExplodeConfigAuthoring : public RecordConfig<CarExplodeConfigReference,
 
 namespace EngineDamageUtils {
 int GetDamagedState(float damagedPercent, std::span<const EngineStateData> bands);  // the first that holds it, or -1
-// Changes the effect when the car's health has come into another band. Not from within a loop.
-void ProcessCarEngineDamage(EntityManager& entities, Entity car, const EngineStateSettings& settings);
+// Of a car with EngineDamageData that has lost this share of its health. Not from within a loop.
+void ShowDamage(EntityManager& entities, Entity car, float lost);
 }  // namespace EngineDamageUtils
 
 namespace BulletHitReactionUtils {
 // Sparks that fly back from a hit. Without a factory there are none.
 void CreateBulletVfx(VFXFactory* factory, const Vec3& hitPosition, const Vec3& hitDirection);
+// How far the sheet metal is bent, so many seconds later: a sawtooth.
+float Shudder(HitReactionMaterialDataComponent& phase, const CarHitReactionConfig& config, float seconds);
 }  // namespace BulletHitReactionUtils
 
 }  // namespace city

@@ -35,7 +35,7 @@ ASSET(GeneralSettingDataSimulation) {
     field("carVisualDamageSystemSupport", &T::carVisualDamageSystemSupport)
         .Label("Cars show hits")
         .ShowIf(&T::BulletSupport)
-        .Help("They shudder when a bullet hits them");
+        .Help("They shudder and throw sparks when bullets hit them, and then smoke and burn");
     field("hasTraffic", &T::hasTraffic)
         .Label("Traffic")
         .ShowIf([](const T& on) { return !on.RidesInTraffic(); })

@@ -1,9 +1,11 @@
 #include "city/npc/Health.h"
 
+#include "city/core/GeneralSettings.h"
 #include "city/core/Health.h"
 #include "city/core/HybridEntity.h"
 #include "city/npc/Seats.h"
 #include "city/vehicles/CarDamage.h"
+#include "engine/entities/Transforms.h"
 #include "engine/entities/World.h"
 #include "engine/scene/Describe.h"
 #include "engine/scene/ObjectPool.h"
@@ -130,6 +132,18 @@ Routine CarHealthBase::ClearAwayUnseen() {
 }
 
 void CarHealthBase::ClearAway() { ObjectPoolHelper::ReturnToPool(Owner()); }
+
+void ChasingCarHealth::SetCurrentHealth(int health) {
+    CarHealthBase::SetCurrentHealth(health);
+    World* world = World::FindDefault();
+    auto* body = Owner().Get<IHybridEntityRef>();
+    const Entity car = body ? body->RelatedEntity() : Entity();
+    if (!world || !world->Entities().Has<LocalToWorld>(car)) return;
+    const auto* settings = world->Entities().TrySingle<TrafficGeneralSettingsReference>();
+    if (settings && !settings->Config->CarVisualDamageSystemSupport) return;
+    if (!world->Entities().Has<EngineDamageData>(car)) world->Entities().Add<EngineDamageData>(car);
+    EngineDamageUtils::ShowDamage(world->Entities(), car, 1 - static_cast<float>(health) / static_cast<float>(MaxHp()));
+}
 
 void PlayerCarHealth::Death() { ObjectPoolHelper::ReturnToPool(Owner()); }
 

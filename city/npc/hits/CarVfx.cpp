@@ -15,6 +15,7 @@
 #include "engine/physics/RigidBody.h"
 #include "engine/render/MeshRenderer.h"
 #include "engine/scene/Describe.h"
+#include "engine/scene/Stage.h"
 
 namespace city {
 
@@ -53,7 +54,39 @@ void CarVfxBehaviour::HandleHitReaction(const Vec3& hitPosition, const Vec3& hit
     if (settings && !settings->Config->CarVisualDamageSystemSupport) return;
     PlayAt(*this, hitSound);
     BulletHitReactionUtils::CreateBulletVfx(VFXFactory::InstanceIfExist(), hitPosition, hitDirection);
+    Shudder();
 }
+
+// A further hit only makes it last longer.
+void CarVfxBehaviour::Shudder() {
+    const World* world = World::FindDefault();
+    const auto* config = world ? world->Entities().TrySingle<CarHitReactionConfigReference>() : nullptr;
+    if (!config || config->Config->HitReactionMaterial.empty()) return;
+    shuddersUntil_ = GetStage().Time.Now().Elapsed + config->Config->EffectDuration;
+    if (!ownMaterial_) StartRoutine(Buckle(config->Config));
+}
+
+Routine CarVfxBehaviour::Buckle(RecordRef<CarHitReactionConfig> config) {
+    auto* hull = Owner().GetInChildren<MeshRenderer>();
+    if (!hull) co_return;
+    ownMaterial_ = std::exchange(hull->material, config->HitReactionMaterial);
+    hull->values["_Deviation"] = Vec3(config->DivHorizontalRate, config->DivVerticalRate, config->DivHorizontalRate);
+    HitReactionMaterialDataComponent phase;
+    while (ownMaterial_ && GetStage().Time.Now().Elapsed < shuddersUntil_) {
+        hull->values["_LerpValue"] = BulletHitReactionUtils::Shudder(phase, *config, GetStage().Time.Now().Delta);
+        co_await NextFrame();
+    }
+    Straighten();
+}
+
+void CarVfxBehaviour::Straighten() {
+    auto* hull = ownMaterial_ ? Owner().GetInChildren<MeshRenderer>() : nullptr;
+    if (!hull) return;
+    hull->material = *std::exchange(ownMaterial_, {});
+    for (const char* value : {"_Deviation", "_LerpValue"}) hull->values.Remove(value);
+}
+
+void CarVfxBehaviour::OnDisable() { Straighten(); }
 
 void CarVfxBehaviour::ActivateDeathVFX() {
     PlayAt(*this, explodeSound);
@@ -79,6 +112,7 @@ void CarVfxBehaviour::ActivateDeathVFX() {
 }
 
 void CarVfxBehaviour::Char() {
+    Straighten();
     auto* hull = Owner().GetInChildren<MeshRenderer>();
     if (!hull) return;
     freshLook_ = hull->values;
@@ -113,15 +147,14 @@ HealthComponent* HybridCarHealth::EntityHealth() const {
     return world ? world->Entities().TryEdit<HealthComponent>(RelatedEntity()) : nullptr;
 }
 
-int HybridCarHealth::CurrentHealth() const {
-    const HealthComponent* health = EntityHealth();
-    return health ? health->Value : 0;
+static HealthComponent HealthOf(Entity car) {
+    const World* world = World::FindDefault();
+    const auto* health = world ? world->Entities().TryGet<HealthComponent>(car) : nullptr;
+    return health ? *health : HealthComponent();
 }
 
-int HybridCarHealth::MaxHp() const {
-    const HealthComponent* health = EntityHealth();
-    return health ? health->MaxValue : 0;
-}
+int HybridCarHealth::CurrentHealth() const { return HealthOf(RelatedEntity()).Value; }
+int HybridCarHealth::MaxHp() const { return HealthOf(RelatedEntity()).MaxValue; }
 
 // The entity stays alive, or the wreck would be gone at once.
 void HybridCarHealth::SetCurrentHealth(int value) {

@@ -179,6 +179,15 @@ void PlayerCarSpawner::PutAt(SceneObject& hull, Entity car, const PlayerCarStart
 
 // --- from one driver to another ---
 
+// With what it had when it was whole, or it would no longer smoke.
+static void KeepHealth(EntityManager& entities, Entity before, Entity after) {
+    const auto* old = entities.TryGet<HealthComponent>(before);
+    auto* health = entities.TryEdit<HealthComponent>(after);
+    if (!old || !health) return;
+    *health = HealthComponent(old->MaxValue);
+    health->Value = old->Value;
+}
+
 Entity CarConvertService::Convert(CommandBuffer& commands, Entity oldEntity, CarType newType) {
     EntityManager& entities = World::Default().Entities();
     const auto* type = entities.TryGet<CarTypeComponent>(oldEntity);
@@ -188,28 +197,27 @@ Entity CarConvertService::Convert(CommandBuffer& commands, Entity oldEntity, Car
     if (newType != CarType::Traffic) return {};
 
     const LocalToWorld place = entities.Get<LocalToWorld>(oldEntity);
-    const auto* health = entities.TryGet<HealthComponent>(oldEntity);
-    TrafficSpawnUtils::Spawn(entities, entities.Get<CarModelComponent>(oldEntity).Value,
-                             {.Position = place.Position,
-                              .Rotation = place.Rotation,
-                              .Speed = Dot(entities.Get<VelocityComponent>(oldEntity).Value, place.Rotation * Forward),
-                              .HasDriver = false,
-                              .HasStoppingEngine = entities.Has<CarEngineStartedTag>(oldEntity),
-                              .Health = health ? health->Value : 0});
+    const Entity car =
+        TrafficSpawnUtils::Spawn(entities, entities.Get<CarModelComponent>(oldEntity).Value,
+                                 {.Position = place.Position,
+                                  .Rotation = place.Rotation,
+                                  .Speed = Dot(entities.Get<VelocityComponent>(oldEntity).Value, place.Rotation * Forward),
+                                  .HasDriver = false,
+                                  .HasStoppingEngine = entities.Has<CarEngineStartedTag>(oldEntity)});
+    KeepHealth(entities, oldEntity, car);
     return {};
 }
 
 Entity CarConvertService::ConvertToPlayer(CommandBuffer& commands, Entity oldEntity) {
     EntityManager& entities = World::Default().Entities();
     const LocalToWorld place = entities.Get<LocalToWorld>(oldEntity);
-    const auto* health = entities.TryGet<HealthComponent>(oldEntity);
     SceneObject* hull = playerCarSpawner_.Spawn(entities.Get<CarModelComponent>(oldEntity).Value,
                                                 {.At = RigidTransform{place.Position, place.Rotation},
-                                                 .Health = health ? health->Value : 0,
                                                  .LinearVelocity = entities.Get<VelocityComponent>(oldEntity).Value,
                                                  .Paint = PaintOf(entities, oldEntity)});
     if (!hull) return {};
     const Entity car = Ref(hull->Get<IHybridEntityRef>())->RelatedEntity();
+    KeepHealth(entities, oldEntity, car);
     // Both stand in one place until the old one has gone.
     if (entities.Has<BodyCollider>(car)) {
         entities.Set(car, PhysicsWorldIndex{.Value = PhysicsWorldIndex::Parked});

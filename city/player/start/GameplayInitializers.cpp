@@ -21,6 +21,7 @@ namespace city {
 
 struct BandDodgeSystem;
 struct BulletHitReactionSystem;
+struct CarEngineDamageSystem;
 struct CarIgnitionStateSystem;
 struct CarStoppingEngineSystem;
 struct CarVfxExplodeSystem;
@@ -63,6 +64,7 @@ constexpr Row commonSystems[] = {
     Row::When<BulletHitReactionSystem>(
         [](auto& on) { return on.BulletSupport() && on.carVisualDamageSystemSupport && on.PellowSimulation(); },
         /*ignoreDuplicate=*/true),
+    Row::When<CarEngineDamageSystem>([](auto& on) { return on.carVisualDamageSystemSupport; }, /*ignoreDuplicate=*/true),
 };
 
 // Of a player with a character.

@@ -145,11 +145,11 @@ bool LooksForPeople(const EntityManager& entities) {
 
 void FitDamage(EntityManager& entities, Entity car) {
     const bool isPellow = entities.Single<GeneralCoreSettingsDataReference>().Config->PellowSimulation();
-    const bool showsHits = isPellow && entities.Single<TrafficGeneralSettingsReference>().Config->CarVisualDamageSystemSupport;
+    const bool showsHits = entities.Single<TrafficGeneralSettingsReference>().Config->CarVisualDamageSystemSupport;
     Choose<CarCollisionComponent, CarStartExplodeComponent>(entities, car, isPellow);
-    Choose<ProcessHitReactionTag>(entities, car, showsHits);
-    if (showsHits) entities.Switch<ProcessHitReactionTag>(car, false);
-    else entities.Remove<EngineDamageData>(car);
+    Choose<ProcessHitReactionTag>(entities, car, isPellow && showsHits);
+    if (isPellow && showsHits) entities.Switch<ProcessHitReactionTag>(car, false);
+    if (!showsHits) entities.Remove<EngineDamageData>(car);
 }
 
 void Bake(EntityManager& entities, Entity car) {

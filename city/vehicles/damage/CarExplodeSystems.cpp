@@ -114,10 +114,6 @@ struct CarVfxExplodeSystem : System {
             const Vec3 position = entities.Get<LocalTransform>(car).Position;
             if (soundIds_) sounds_->PlayOneShot(soundIds_->CarExplodeSoundId, position);
             if (VFXFactory* effects = VFXFactory::InstanceIfExist()) Show(*effects, car, position);
-            if (auto* engine = entities.TryEdit<EngineDamageData>(car); engine && entities.Exists(engine->RelatedEntity)) {
-                PoolEntityUtils::DestroyEntity(entities,
-                                               std::exchange(engine->RelatedEntity, {}));  // it would burn on for ever
-            }
             HurtByBlast(entities, position, car);
             // It frightens for as long as it burns.
             entities.Add(

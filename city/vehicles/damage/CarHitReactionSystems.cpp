@@ -19,8 +19,9 @@ void BulletHitReactionUtils::CreateBulletVfx(VFXFactory* factory, const Vec3& hi
     sparks->PlayOneShot(hitPosition);
 }
 
-// A sawtooth: the phase runs to and fro, and the value climbs both ways.
-static float Shudder(HitReactionMaterialDataComponent& phase, const CarHitReactionConfig& config, float seconds) {
+// The phase runs to and fro, and the value climbs both ways.
+float BulletHitReactionUtils::Shudder(HitReactionMaterialDataComponent& phase, const CarHitReactionConfig& config,
+                                      float seconds) {
     const bool wasForth = phase.IsForth;
     phase.TValue += (wasForth ? seconds : -seconds) * config.LerpSpeed;
     phase.IsForth = wasForth ? phase.TValue < 1 : phase.TValue <= 0;
@@ -33,7 +34,6 @@ struct BulletHitReactionSystem : System {
     Singleton<SoundEventQueue> sounds_;
     MaybeSetting<CarSoundCommonConfigReference> soundIds_;
     MaybeSetting<CarHitReactionConfigReference> config_;
-    MaybeSetting<EngineStateSettingsHolder> engine_;
 
     void OnUpdate() override {
         EntityManager& entities = Entities();
@@ -41,8 +41,6 @@ struct BulletHitReactionSystem : System {
             entities.Switch<ProcessHitReactionTag>(car, false);
             if (config_ && !config_->HitReactionMaterial.empty()) Bend(car);
             if (soundIds_) sounds_->PlayOneShot(soundIds_->BulletHitSoundId, entities.Get<LocalTransform>(car).Position);
-            if (engine_ && engine_->EngineDamageEnabled && entities.Has<EngineDamageData>(car))
-                EngineDamageUtils::ProcessCarEngineDamage(entities, car, *engine_);
             const HealthComponent health = entities.Get<HealthComponent>(car);
             BulletHitReactionUtils::CreateBulletVfx(VFXFactory::InstanceIfExist(), health.HitPosition, health.HitDirection);
         }
@@ -87,8 +85,8 @@ struct CarAnimateHitReactionSystem : System {
             const HitReactionStateComponent state = entities.Get<HitReactionStateComponent>(hull);
             if (state.ActivateTime < static_cast<float>(Time().Elapsed)) Straighten(hull, MaterialId{state.OwnMaterial});
             else {
-                entities.Edit<CarShaderLerpData>(hull).Value =
-                    Shudder(entities.Edit<HitReactionMaterialDataComponent>(hull), *config_, Time().Delta);
+                entities.Edit<CarShaderLerpData>(hull).Value = BulletHitReactionUtils::Shudder(
+                    entities.Edit<HitReactionMaterialDataComponent>(hull), *config_, Time().Delta);
             }
         }
     }

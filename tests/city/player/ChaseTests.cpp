@@ -1,3 +1,4 @@
+#include "city/core/VFXFactory.h"
 #include "city/ground/Components.h"
 #include "city/npc/CarVfx.h"
 #include "city/npc/ChaserController.h"
@@ -185,12 +186,21 @@ TEST(Chase, ReplacesACarThatHasBlownUpWithItsCrew) {
     const auto wails = [](const ChasingCarBehaviour& car) { return car.Owner().FindChild("Siren")->IsActive(); };
     for (const auto& car : chase.Cars()) EXPECT_TRUE(chase.IsHeard(*car) && wails(*car));
     const Ref<ChasingCarBehaviour> wreck = chase.Cars().front();
+    const auto burns = [&] {
+        return std::ranges::any_of(chase.City.Stage().FindAll<VFXBehaviour>(),
+                                   [](const VFXBehaviour* one) { return one->Owner().Name() == "EngineFire"; });
+    };
+    wreck->Owner().Get<IHealth>()->TakeDamage(30);
+    chase.City.Run(0.1);
+    EXPECT_TRUE(burns()) << "nobody sees that it won't last";
     wreck->Owner().Get<IHealth>()->TakeDamage(1000);
+    chase.City.Run(0.1);
+    EXPECT_FALSE(burns());
     int dead = 0;
     for (const auto* officer : chase.City.Stage().FindAll<NpcBehaviour>())
         dead += officer->id == NpcId::PoliceMan && !officer->IsAlive();
     EXPECT_EQ(dead, 3);
-    chase.City.Run(9.9);
+    chase.City.Run(9.8);
     EXPECT_FALSE(chase.IsHeard(*wreck) || wails(*wreck));
     EXPECT_EQ(chase.Cars().size(), 3);
     chase.City.Run(0.2);
