@@ -5,7 +5,7 @@
 
 namespace city {
 
-enum class DamageCause : uint8_t { Shot, Blast, RunOver };
+enum class DamageCause : uint8_t { Shot, Blast, Fire, RunOver };
 
 // What else than a shot has last struck the player, on foot or in a car.
 struct HarmToPlayer {

@@ -150,12 +150,14 @@ public:
 private:
     Routine End();
     void Explain();
+    void WarnOfFire();
 
     Ref<PlayerActorTracker> playerActorTracker_;
     Ref<PlayerSession> playerSession_;
     Ref<ISceneService> sceneService_;
     ui::HurtFlash hurt_;
     bool hasEnded_ = false;
+    const char* fireWarning_ = nullptr;  // the last one; null: nothing burns
 };
 
 // How those of the band are who fight beside the player. It says when one of them falls.

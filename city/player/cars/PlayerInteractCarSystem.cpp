@@ -1,6 +1,7 @@
 #include "city/player/cars/PlayerInteractCarSystem.h"
 
 #include "city/core/Groups.h"
+#include "city/core/HarmToPlayer.h"
 #include "city/pedestrians/AreaTriggerUtils.h"
 #include "city/pedestrians/PedestrianInitUtils.h"
 #include "city/vehicles/CarDamage.h"
@@ -13,6 +14,7 @@ namespace city {
 
 namespace {
 
+constexpr double UntilFlamesReachDriver = 3;  // seconds in a car that stands and burns
 constexpr VehicleInputReader ParkedInput{.Throttle = 0, .SteeringInput = 0, .HandbrakeInput = 1};
 
 SceneObject* ObjectOf(const EntityManager& entities, Entity entity) {
@@ -35,7 +37,7 @@ void PlayerInteractCarSystem::Initialize(IPlayerInteractCarService& playerIntera
 
 void PlayerInteractCarSystem::OnUpdate() {
     CommandBuffer& commands = Commands(CommandPoint::BeginSimulation);
-    if (IsDriverShot()) return Leave(commands);
+    if (IsDriverDead()) return Leave(commands);
     const EnterCarState wish = request_->EnterCarState;
     if (wish == EnterCarState::Default || (wish == EnterCarState::Leave && IsTooFastToLeave())) return;
     Entities().EditSingle<PlayerEnterCarStateComponent>() = {};
@@ -62,6 +64,7 @@ void PlayerInteractCarSystem::Enter(CommandBuffer& commands) {
 
     if (Entities().Exists(character)) PoolEntityUtils::DestroyEntity(Entities(), character);  // else it went with its object
     StartEngine(commands, car, oldCar);
+    nextBurn_ = Time().Elapsed + UntilFlamesReachDriver;
     if (!Entities().Has<PlayerTag>(car)) commands.Add<PlayerTag>(car);
     Announce(commands, PlayerInteractCarState::InCar);
     SendBandTo(car);
@@ -130,17 +133,33 @@ bool PlayerInteractCarSystem::IsTooFastToLeave() const {
     return speed && Entities().Has<CarTag>(players_.Single()) && std::abs(speed->Value) > Walking;
 }
 
-// Every second shot stays in a door or a seat.
-bool PlayerInteractCarSystem::IsDriverShot() {
+// Of the shots that the car no longer stops, every second one stays in a door or a seat.
+bool PlayerInteractCarSystem::IsDriverDead() {
     constexpr int ShotsForOneThatHurts = 2;
     const Entity car = players_.Count() == 1 ? players_.Single() : Entity();
     auto* health = Entities().Has<CarTag>(car) ? Entities().TryEdit<HealthComponent>(car) : nullptr;
-    const int damage = health ? health->Overkill / ShotsForOneThatHurts : 0;
-    SceneObject* hull = damage > 0 ? ObjectOf(Entities(), car) : nullptr;
+    SceneObject* hull = health ? ObjectOf(Entities(), car) : nullptr;
     if (!HealthOfDriver(hull)) return false;
+    const int damage = health->Overkill / ShotsForOneThatHurts;
     health->Overkill -= damage * ShotsForOneThatHurts;
-    playerInteractCarService_->HurtSomebodyIn(*hull, damage);
+    if (damage > 0) playerInteractCarService_->HurtSomebodyIn(*hull, damage);
+    if (DoFlamesReachDriver(car)) {
+        RememberHarm(Entities(), car, DamageCause::Fire);
+        HealthOfDriver(hull)->TakeDamage(1);
+    }
     return !HealthOfDriver(hull)->IsAlive();
+}
+
+// Once a second, after the car has stood for a while. The wind keeps them off whoever drives.
+bool PlayerInteractCarSystem::DoFlamesReachDriver(Entity car) {
+    constexpr float Standing = 1;  // m/s
+    constexpr double BetweenBurns = 1;
+    const double now = Time().Elapsed;
+    const bool stands = std::abs(Entities().Get<SpeedComponent>(car).Value) < Standing;
+    if (!stands || !IsEngineBurning(Entities(), car)) nextBurn_ = now + UntilFlamesReachDriver;
+    if (now < nextBurn_) return false;
+    nextBurn_ = now + BetweenBurns;
+    return true;
 }
 
 void PlayerInteractCarSystem::Leave(CommandBuffer& commands) {
@@ -151,7 +170,7 @@ void PlayerInteractCarSystem::Leave(CommandBuffer& commands) {
     commands.Remove<PlayerTag>(car);
     commands.Remove<HasDriverTag>(car);
     const auto* health = Entities().TryGet<HealthComponent>(car);
-    if (health && health->Value == 1) LightFuse(Entities(), car, Time().Elapsed);
+    if (health && (health->Value == 1 || IsEngineBurning(Entities(), car))) LightFuse(Entities(), car, Time().Elapsed);
     if (Entities().Has<VehicleInputReader>(car)) commands.Set(car, ParkedInput);
     InteractCarUtils::ExitCar(
         {models_.Get(), *sounds_, Entities().Get<CarModelComponent>(car).Value, Entities().Get<LocalToWorld>(car).Position});

@@ -8,6 +8,7 @@
 #include "city/player/PlayerCars.h"
 #include "city/sound/Components.h"
 #include "engine/entities/System.h"
+#include "engine/entities/Transforms.h"
 
 namespace city {
 
@@ -24,7 +25,8 @@ private:
     void PutOutDriver(CommandBuffer& commands, Entity car);
     void StartEngine(CommandBuffer& commands, Entity car, Entity oldCar);
     bool IsTooFastToLeave() const;
-    bool IsDriverShot();  // by what the car did not stop
+    bool IsDriverDead();  // by what the car did not stop, or its fire
+    bool DoFlamesReachDriver(Entity car);
     void Leave(CommandBuffer& commands);
     void SendBandTo(Entity car);
     void RecallBand();
@@ -39,6 +41,7 @@ private:
     Query<const PlayerNpcComponent, On<PlayerTag>> characters_;
     Query<PlayerMobNpcComponent> band_;
     Query<const NodeSettingsComponent, const LocalToWorld> walkwayNodes_;
+    double nextBurn_ = 0;
     IPlayerInteractCarService* playerInteractCarService_ = nullptr;
     ICarConverter* carConverter_ = nullptr;
 };

@@ -1,9 +1,12 @@
 #include "city/core/HarmToPlayer.h"
+#include "city/core/Trackers.h"
 #include "city/player/GameplayScreen.h"
 #include "city/player/PlayerActor.h"
 #include "city/player/PlayerSession.h"
 #include "city/player/ScreenControls.h"
 #include "city/start/SceneService.h"
+#include "city/vehicles/CarDamage.h"
+#include "engine/entities/World.h"
 #include "engine/input/Input.h"
 #include "engine/scene/Describe.h"
 #include "engine/scene/Stage.h"
@@ -45,10 +48,26 @@ void PlayerLifePresenter::Explain() {
         case DamageCause::Blast:
             reason->text = "A car has burst beside you. Keep away from one that burns.";
             break;
+        case DamageCause::Fire:
+            reason->text = "You have burnt in your car. Get out of one that burns.";
+            break;
         case DamageCause::RunOver:
             reason->text = "A car has run you over.";
             break;
     }
+}
+
+// Once for each car.
+void PlayerLifePresenter::WarnOfFire() {
+    const World* world = World::FindDefault();
+    const Entity car = world ? playerSession_->LastCar : Entity();
+    if (!car || !world->Entities().Exists(car)) return;
+    const char* warning = nullptr;
+    if (world->Entities().Has<CarFuseComponent>(car)) warning = "Your car is about to burst. Run!";
+    else if (world->Entities().Has<PlayerTag>(car) && IsEngineBurning(world->Entities(), car))
+        warning = "Your engine burns. Get out and run, or keep driving: in a car that stands the flames reach you.";
+    const auto* screen = Owner().Get<UIManagerCity>();
+    if (std::exchange(fireWarning_, warning) != warning && warning && screen) screen->Tell(warning, "whatshot");
 }
 
 void PlayerLifePresenter::OnFrame() {
@@ -60,7 +79,7 @@ void PlayerLifePresenter::OnFrame() {
     health->text = std::to_string(left);
     hurt_.Watch(left, GetStage().Time.Now().Delta);
     hasEnded_ = left <= 0;
-    if (!hasEnded_) return;
+    if (!hasEnded_) return WarnOfFire();
     Explain();
     StartRoutine(End());
 }

@@ -1,18 +1,22 @@
 #include "city/core/DamageEvents.h"
 #include "city/core/EntityPools.h"
-#include "city/core/Groups.h"
 #include "city/core/HarmToPlayer.h"
-#include "city/core/VFXFactory.h"
 #include "city/pedestrians/Components.h"
 #include "city/vehicles/CarDamage.h"
 #include "city/vehicles/CarHashMap.h"
-#include "engine/entities/System.h"
+#include "city/vehicles/damage/Harm.h"
 #include "engine/entities/Transforms.h"
 #include "engine/entities/World.h"
 
 namespace city {
 
-struct CarHealthSystem;
+// A hull and a character that is a scene object keep their health themselves.
+void Hurt(const EntityManager& entities, const DamageHitData& hit, DamageCause cause) {
+    RememberHarm(entities, hit.DamagedEntity, cause);
+    if (auto* object = ObjectThatIsHit(entities, hit.DamagedEntity))
+        object->TakeDamage(hit.Damage, hit.HitPosition, hit.HitDirection);
+    else entities.Single<DamageEvents>().CreateConsumerWriter().Write(hit);
+}
 
 namespace {
 
@@ -21,14 +25,6 @@ struct Victim {
     Vec3 Position;
     float Most;  // the damage right beside the blast
 };
-
-// A hull and a character that is a scene object keep their health themselves.
-void Hurt(const EntityManager& entities, const DamageHitData& hit) {
-    RememberHarm(entities, hit.DamagedEntity, DamageCause::Blast);
-    if (auto* object = ObjectThatIsHit(entities, hit.DamagedEntity))
-        object->TakeDamage(hit.Damage, hit.HitPosition, hit.HitDirection);
-    else entities.Single<DamageEvents>().CreateConsumerWriter().Write(hit);
-}
 
 // The place in a car from which its blast comes, or where another one hurts it: that is all along a long one.
 Vec3 NearestPlace(const Vec3& middle, const Quat& rotation, float length, const Vec3& to) {
@@ -72,38 +68,14 @@ void HurtByBlast(const EntityManager& entities, const Vec3& blast, Entity burst)
         const int damage = static_cast<int>(std::lround(victim.Most * ShareOfBlast(Length(way))));
         const bool isDead = entities.Has<AliveTag>(victim.Entity) && !entities.IsOn<AliveTag>(victim.Entity);
         if (damage == 0 || isDead) continue;
-        Hurt(entities, {.DamagedEntity = victim.Entity,
-                        .Damage = damage,
-                        .HitDirection = Normalized(NormalizedSafe(way) + Up),
-                        .HitPosition = victim.Position + Up,
-                        .ForceMultiplier = 1.5f});
+        Hurt(entities,
+             {.DamagedEntity = victim.Entity,
+              .Damage = damage,
+              .HitDirection = Normalized(NormalizedSafe(way) + Up),
+              .HitPosition = victim.Position + Up,
+              .ForceMultiplier = 1.5f},
+             DamageCause::Blast);
     }
 }
-
-// --- the car that the player has left ---
-
-void LightFuse(EntityManager& entities, Entity car, double now) {
-    constexpr float SecondsToGetAway = 3;
-    entities.Add(car, CarFuseComponent{now + SecondsToGetAway});
-    VFXFactory* effects = VFXFactory::InstanceIfExist();
-    if (VFXBehaviour* fire = effects ? effects->GetVFX(VFXType::DefaultCarSmoke) : nullptr)
-        fire->PlayAbove(car, SecondsToGetAway, /*height=*/1.5f);
-}
-
-struct CarFuseSystem : System {
-    Query<const CarFuseComponent, const LocalToWorld> cars_{Required};
-
-    void OnUpdate() override {
-        for (const Entity car : cars_.Snapshot()) {
-            if (Time().Elapsed < Entities().Get<CarFuseComponent>(car).BurstsAt) continue;
-            Entities().Remove<CarFuseComponent>(car);
-            Hurt(Entities(), {.DamagedEntity = car,
-                              .Damage = Entities().Get<HealthComponent>(car).Value,
-                              .HitDirection = Up,
-                              .HitPosition = Entities().Get<LocalToWorld>(car).Position});
-        }
-    }
-};
-SYSTEM(CarFuseSystem).In<StructuralSystemGroup>().Before<CarHealthSystem>().WithWorld();
 
 }  // namespace city

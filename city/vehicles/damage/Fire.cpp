@@ -1,0 +1,45 @@
+// What burns before it is a wreck: an engine, and the car that the player has left.
+#include "city/core/Groups.h"
+#include "city/core/VFXFactory.h"
+#include "city/vehicles/CarDamage.h"
+#include "city/vehicles/damage/Harm.h"
+#include "engine/entities/System.h"
+#include "engine/entities/Transforms.h"
+
+namespace city {
+
+struct CarHealthSystem;
+
+bool IsEngineBurning(const EntityManager& entities, Entity car) {
+    const auto* engine = entities.TryGet<EngineDamageData>(car);
+    const auto* bands = entities.TrySingle<EngineStateSettingsHolder>();
+    return engine && bands && engine->CurrentState + 1 == std::ssize(bands->SettingsReference->Settings);
+}
+
+void LightFuse(EntityManager& entities, Entity car, double now) {
+    constexpr float SecondsToGetAway = 3;
+    entities.Add(car, CarFuseComponent{now + SecondsToGetAway});
+    VFXFactory* effects = VFXFactory::InstanceIfExist();
+    if (VFXBehaviour* fire = effects ? effects->GetVFX(VFXType::DefaultCarSmoke) : nullptr)
+        fire->PlayAbove(car, SecondsToGetAway, /*height=*/1.5f);
+}
+
+struct CarFuseSystem : System {
+    Query<const CarFuseComponent, const LocalToWorld> cars_{Required};
+
+    void OnUpdate() override {
+        for (const Entity car : cars_.Snapshot()) {
+            if (Time().Elapsed < Entities().Get<CarFuseComponent>(car).BurstsAt) continue;
+            Entities().Remove<CarFuseComponent>(car);
+            Hurt(Entities(),
+                 {.DamagedEntity = car,
+                  .Damage = Entities().Get<HealthComponent>(car).Value,
+                  .HitDirection = Up,
+                  .HitPosition = Entities().Get<LocalToWorld>(car).Position},
+                 DamageCause::Blast);
+        }
+    }
+};
+SYSTEM(CarFuseSystem).In<StructuralSystemGroup>().Before<CarHealthSystem>().WithWorld();
+
+}  // namespace city
