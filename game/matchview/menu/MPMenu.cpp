@@ -62,15 +62,19 @@ int32_t ModelOf(const CharacterStartData& character) {
     return looks ? looks->IndexOf(character.Thumbnail.Get()).value_or(0) : 0;
 }
 
-// The weapons of a loadout, as the menu names them.
+// The weapons of a loadout with their rounds, as the menu names them.
 std::string WeaponsOf(int loadout) {
     const auto* inventory = PartOfCharacter<CharacterInventory>();
     if (!inventory) return {};
     const bool isDefault = loadout < 0 || loadout >= std::ssize(inventory->loadouts);
+    const std::vector<ItemAmount>& items = isDefault ? inventory->defaultLoadout : inventory->loadouts[loadout].Items;
     std::string names;
-    for (const ItemAmount& entry : isDefault ? inventory->defaultLoadout : inventory->loadouts[loadout].Items) {
-        if (dynamic_cast<const CharacterWeapon*>(entry.Item.Get()))
-            names += (names.empty() ? "" : ", ") + entry.Item->displayName;
+    for (const ItemAmount& entry : items) {
+        const auto* weapon = dynamic_cast<const CharacterWeapon*>(entry.Item.Get());
+        if (!weapon) continue;
+        const auto rounds = std::ranges::find(items, weapon->rounds, &ItemAmount::Item);
+        names += (names.empty() ? "" : ", ") + weapon->displayName;
+        if (rounds != items.end()) names += fmt::format(" {}", rounds->Amount);
     }
     return names;
 }
