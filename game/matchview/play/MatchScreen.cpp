@@ -87,8 +87,8 @@ struct MatchScreen : Component {
             case GamePhase::WaitingForPlayers: {
                 const MPMaster* master = MPMaster::Instance();
                 const int missing = (master ? master->NeededPlayers() : 0) - static_cast<int>(MPPlayer::Players().size());
-                return missing == 1 ? "Waiting for another player"
-                                    : fmt::format("Waiting for {} more players", std::max(missing, 0));
+                if (missing <= 0) return "The match is about to begin";
+                return missing == 1 ? "Waiting for another player" : fmt::format("Waiting for {} more players", missing);
             }
             case GamePhase::RoundStarting:
                 return fmt::format("The match begins in {}", seconds);
