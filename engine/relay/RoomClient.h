@@ -115,7 +115,8 @@ RoomPlayer* MasterClient();
 RoomPlayer* FindPlayer(int32_t actorNumber);
 bool IsMasterClient();
 // Tells the service that the master client does nothing. When most of the others say so, from at least two addresses, it is
-// sent out of the room, and the next one leads. Otherwise OnNobodyLeads may follow.
+// sent out of the room, and the next one leads. Otherwise OnNobodyLeads may follow. A master client says so that it waits for
+// players who do nothing.
 void MissLead();
 
 // Each holds here at once, and its hook runs inside the call. An empty value removes its entry.

@@ -286,7 +286,7 @@ void RoomSession::Leave() {
 }
 
 void RoomSession::MissLead() {
-    if (State == RoomClientState::Joined && !isOffline_ && Master != me_.number_) Say(MissLeadMessage{Master});
+    if (State == RoomClientState::Joined && !isOffline_) Say(MissLeadMessage{Master});
 }
 
 void RoomSession::TakeMissedLead(const MissLeadMessage& message) {

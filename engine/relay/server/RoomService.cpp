@@ -37,6 +37,12 @@ void ExpectStates(const Content& states) {
     });
 }
 
+void Distrust(Guest& guest, const std::string& address) {
+    constexpr double Memory = 120;  // seconds. An honest host may have been away
+    std::erase_if(guest.IdleHosts, [](const auto& entry) { return entry.second < Uptime(); });
+    guest.IdleHosts[address] = Uptime() + Memory;
+}
+
 std::shared_ptr<Guest> GuestOf(const NetworkConnection& line) {
     const auto* guest = std::any_cast<std::shared_ptr<Guest>>(&line.Data);
     if (!guest) throw BadMessage("it speaks of rooms in the chat");
@@ -378,7 +384,7 @@ void RoomService::MissLead(Guest& guest, const MissLeadMessage& message) {
     const Member& master = room.Members.at(room.Master);
     member.Misses = message.Master;
     member.MissedAt = Uptime();
-    if (IsOnItsWay(master) || !MissesMaster(room, member, Uptime())) return;
+    if (room.Master == guest.Number || IsOnItsWay(master) || !MissesMaster(room, member, Uptime())) return;
     const bool hasReturned = room.IdleAddresses.contains(master.Address);  // and leads since nobody else is left
     if (hasReturned || AddressesIn(room) <= 2) return Tell(guest, MissLeadMessage{room.Master});
     if (!IsMasterMissed(room, Uptime())) return;
@@ -386,25 +392,23 @@ void RoomService::MissLead(Guest& guest, const MissLeadMessage& message) {
     SendOut(*master.Line, /*mayReturn=*/true);  // an honest player is back at once, and plays on without the lead
 }
 
-// Whoever waits for a master client until one of the two leaves would be held by the next room of the same stranger, too. An
-// honest host who is still on its way can be found again, unless it gives up by itself.
-void RoomService::NoteIdleHost(Room& room, int32_t leaving) const {
-    constexpr double Memory = 120;  // seconds. An honest host may have been away
+// Whoever waits for a master client until one of the two leaves would be held by the next room of the same stranger, too. So
+// would a master client who waits for players and gives up. Somebody honest who is still on its way can be found again.
+void RoomService::NoteIdleHosts(const Room& room, int32_t leaving) const {
     const Member& master = room.Members.at(room.Master);
-    const std::string& host = master.Address;
+    const bool isLeftByMaster = room.Master == leaving;
     for (const auto& [number, member] : room.Members) {
+        if (!member.Line || number == room.Master) continue;
         const bool givesUp = number == leaving && !IsOnItsWay(master) && MissesMaster(room, member, Uptime());
-        const bool isLeftBehind = room.Master == leaving && StillWaits(room, member, Uptime());
-        if (!member.Line || (!givesUp && !isLeftBehind)) continue;
-        std::map<std::string, double>& hosts = member.Line->IdleHosts;
-        std::erase_if(hosts, [](const auto& entry) { return entry.second < Uptime(); });
-        hosts[host] = Uptime() + Memory;
+        if (givesUp || (isLeftByMaster && StillWaits(room, member, Uptime()))) Distrust(*member.Line, master.Address);
+        const bool doesNothing = member.States.empty() && !IsOnItsWay(member);
+        if (isLeftByMaster && doesNothing && StillWaits(room, master, Uptime())) Distrust(*master.Line, member.Address);
     }
 }
 
 void RoomService::TakeOut(Guest& guest, bool mayReturn) {
     if (!guest.In) return;
-    NoteIdleHost(*guest.In, guest.Number);
+    NoteIdleHosts(*guest.In, guest.Number);
     Room& room = *std::exchange(guest.In, nullptr);
     const int32_t number = std::exchange(guest.Number, 0);
     Member& member = room.Members.at(number);

@@ -30,7 +30,7 @@ struct Guest {
     Room* In = nullptr;
     int32_t Number = 0;            // there
     uint32_t Heard = 0, Told = 0;  // reliable messages
-    // Addresses whose players let it wait in a room that they led, and until when it sees no others where only they are.
+    // Addresses whose players let it wait in a room, and until when it sees no others where only they are.
     std::map<std::string, double> IdleHosts;
 };
 
@@ -87,7 +87,7 @@ private:
     void MissLead(Guest& guest, const MissLeadMessage& message);
     void SendOut(Guest& guest, bool mayReturn);  // to the lobby's door
     void TakeOut(Guest& guest, bool mayReturn);
-    void NoteIdleHost(Room& room, int32_t leaving) const;
+    void NoteIdleHosts(const Room& room, int32_t leaving) const;
     void ForgetAbsent();
 
     void SetPlayer(Guest& guest, const SetPlayerMessage& message);

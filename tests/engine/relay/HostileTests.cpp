@@ -342,6 +342,14 @@ TEST_F(ImpatientPlayers, AreNotHeldAgainByWhoeverOnlyLoads) {
     EXPECT_FALSE(SecondFindsARoom());
 }
 
+TEST_F(ImpatientPlayers, AreNotHeldAgainByWhoeverFillsTheirRoom) {
+    for (const char* name : {"Eve", "Ben", "Eve"}) Come(name);
+    Den->Do([&] { Players[0].Say(LeaveMessage()); });
+    Play(2);
+    Den->Do([&] { Players[1].Say(MissLeadMessage{.Master = 2}); });  // he leads by now
+    EXPECT_FALSE(SecondFindsARoom());
+}
+
 TEST(RoomFuzzing, TheOthersPlayOn) {
     RoomFuzzer fuzzer(1);
     for (int frame = 0; frame < 600; ++frame) fuzzer.Frame();
