@@ -40,7 +40,7 @@ struct MeshVertex {
     std::array<int8_t, 3> Normal;  // 127 is 1
     engine::Surface Surface;
     std::array<uint8_t, 4> Color;
-    Vec3 Detail;
+    Vec3 Detail;  // what its surface says, or else the way to here from the middle of a post or a line
 };
 static_assert(sizeof(MeshVertex) == 32);
 std::array<int8_t, 3> PackNormal(const Vec3& normal);
@@ -133,6 +133,7 @@ public:
         MeshBounds Bounds;
         uint64_t Version = 0;   // counts how often the vertices were moved
         uint32_t Surfaces = 0;  // a bit for each that it has
+        bool IsSlim = false;    // posts or lines, which become thinner than a pixel
 
         // Simpler versions, for whoever is so far away that the error in metres is too small to be seen. Made when first drawn.
         static constexpr int Steps = 2;

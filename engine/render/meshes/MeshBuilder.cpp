@@ -1,6 +1,7 @@
 #include "engine/base/Random.h"
 #include "engine/render/Mesh.h"
 #include "engine/render/Triangulate.h"
+#include "engine/render/meshes/Slim.h"
 
 namespace engine {
 
@@ -52,7 +53,20 @@ void MeshBuilder::TexturedQuad(const Vec3& a, const Vec3& b, const Vec3& c, cons
 
 void MeshBuilder::Box(const Vec3& center, const Vec3& size) {
     const Vec3 half = Up * (size.y / 2);
+    const size_t first = mesh_.Vertices.size();
     Block(center - half, {size.x, size.z}, center + half, {size.x, size.z});
+
+    constexpr float MostUneven = 2.5f;
+    const int longest = size.x > size.y && size.x > size.z ? 0 : size.y > size.z ? 1 : 2;
+    const float wide = std::max(size[(longest + 1) % 3], size[(longest + 2) % 3]);
+    const float slim = std::min(size[(longest + 1) % 3], size[(longest + 2) % 3]);
+    if (!CanBeSlim(surface_) || wide > SlimShare * size[longest] || wide > MostUneven * slim) return;
+    for (size_t i = first; i < mesh_.Vertices.size(); ++i) {
+        MeshVertex& corner = mesh_.Vertices[i];
+        Vec3 off = Conjugate(rotation_) * (corner.Position - position_) - center;
+        off[longest] = 0;
+        corner.Detail = rotation_ * off;
+    }
 }
 
 void MeshBuilder::Block(const Vec3& bottom, Vec2 bottomSize, const Vec3& top, Vec2 topSize) {
@@ -97,17 +111,22 @@ void MeshBuilder::Cylinder(const Vec3& from, const Vec3& to, float radius, int s
         const float angle = 2 * Pi * static_cast<float>(i) / static_cast<float>(sides);
         return side * std::cos(angle) + other * std::sin(angle);
     };
+    const bool isPost = CanBeSlim(surface_) && 2 * std::max(radius, endRadius) < SlimShare * Distance(from, to);
+    const auto detail = [&](int i, float size) { return isPost ? rotation_ * rim(i) * size : detail_; };
     const uint32_t first = static_cast<uint32_t>(mesh_.Vertices.size());
     for (int i = 0; i <= sides; ++i) {  // round: neighbours share their normals
-        Vertex(from + rim(i) * radius, rim(i), detail_);
-        Vertex(to + rim(i) * endRadius, rim(i), detail_);
+        Vertex(from + rim(i) * radius, rim(i), detail(i, radius));
+        Vertex(to + rim(i) * endRadius, rim(i), detail(i, endRadius));
     }
     for (uint32_t i = first; i < first + 2 * static_cast<uint32_t>(sides); i += 2) {
         for (const uint32_t corner : {1, 0, 2, 1, 2, 3}) mesh_.Triangles.push_back(i + corner);
     }
     const auto addLid = [&](const Vec3& middle, float size, const Vec3& out) {
         const auto lid = static_cast<uint32_t>(mesh_.Vertices.size()), last = static_cast<uint32_t>(sides) - 1;
-        for (int i = 0; i < sides; ++i) Vertex(middle + rim(out == way ? i : -i) * size, out, detail_);
+        for (int i = 0; i < sides; ++i) {
+            const int corner = out == way ? i : -i;
+            Vertex(middle + rim(corner) * size, out, detail(corner, size));
+        }
         for (uint32_t i = 1; i < last; ++i) mesh_.Triangles.insert(mesh_.Triangles.end(), {lid, lid + i, lid + i + 1});
     };
     if (endRadius > 0) addLid(to, endRadius, way);
@@ -147,6 +166,7 @@ void MeshBuilder::Copy(const Mesh& mesh, const Vec3& position, const Quat& rotat
     for (MeshVertex vertex : mesh.Vertices) {
         vertex.Position = position + rotation * (vertex.Position * scale);
         vertex.Normal = PackNormal(rotation * Vec3(vertex.Normal[0], vertex.Normal[1], vertex.Normal[2]) / 127.0f);
+        if (CanBeSlim(vertex.Surface)) vertex.Detail = rotation * vertex.Detail * scale;
         mesh_.Vertices.push_back(vertex);
     }
     for (const uint32_t corner : mesh.Triangles) mesh_.Triangles.push_back(first + corner);
@@ -154,6 +174,7 @@ void MeshBuilder::Copy(const Mesh& mesh, const Vec3& position, const Quat& rotat
 
 Mesh MeshBuilder::Take(int decal) {
     mesh_.Decal = decal;
+    if (decal > 0) MeasureLines(mesh_);
     if (!mesh_.TexturePoints.empty()) mesh_.TexturePoints.resize(mesh_.Vertices.size(), Vec2(0));
     mesh_.Vertices.shrink_to_fit();  // the houses and trees of a large city take gigabytes
     mesh_.Triangles.shrink_to_fit();

@@ -1,6 +1,7 @@
 #include "engine/render/Mesh.h"
 #include "engine/render/Simplify.h"
 #include "engine/render/meshes/Libraries.h"
+#include "engine/render/meshes/Slim.h"
 
 #include <fmt/core.h>
 
@@ -65,6 +66,7 @@ std::shared_ptr<Meshes::Entry> EntryOf(Mesh mesh) {
     const auto entry = std::make_shared<Meshes::Entry>();
     entry->Bounds = BoundsOf(mesh);
     for (const MeshVertex& vertex : mesh.Vertices) entry->Surfaces |= 1u << static_cast<int>(vertex.Surface);
+    entry->IsSlim = IsSlim(mesh);
     entry->Shape = std::move(mesh);
     const size_t triangles = entry->Shape.Triangles.size() / 3;
     if (triangles >= Few && triangles < Many) entry->Simple = std::make_shared<Meshes::Entry::Simpler>();

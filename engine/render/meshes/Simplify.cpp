@@ -1,6 +1,8 @@
 // Edge collapse with quadric error metrics (Garland and Heckbert). A point always moves onto a neighbour, so that corners stay.
 #include "engine/render/Simplify.h"
 
+#include "engine/render/meshes/Slim.h"
+
 #include <algorithm>
 #include <bit>
 #include <numeric>
@@ -214,7 +216,7 @@ private:
         MeshVertex moved = before;
         const MeshVertex& there = mesh_.Vertices[points_[point].Vertices[0]];
         moved.Position = there.Position;
-        if (!mesh_.Bones.empty()) moved.Detail = there.Detail;
+        if (!mesh_.Bones.empty() || (CanBeSlim(before.Surface) && CanBeSlim(there.Surface))) moved.Detail = there.Detail;
         mesh_.Vertices.push_back(moved);
         if (!mesh_.TexturePoints.empty()) mesh_.TexturePoints.push_back(Vec2(mesh_.TexturePoints[vertex]));
         pointOf_.push_back(point);

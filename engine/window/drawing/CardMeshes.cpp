@@ -9,7 +9,7 @@ namespace engine {
 namespace {
 
 // The locations are those of shaders::Attributes.
-constexpr GLuint TexturePointLocation = 5, FirstInstanceLocation = 6, Locations = 14;
+constexpr GLuint TexturePointLocation = 5, FirstInstanceLocation = 6, Locations = 14, AxisLocation = 14;
 
 const void* At(size_t offset) { return reinterpret_cast<const void*>(offset); }
 
@@ -38,6 +38,20 @@ void PointAtInstances(size_t first) {
     glVertexAttribPointer(13, 2, GL_SHORT, GL_FALSE, Stride, At(start + offsetof(DrawnInstance, WheelTurn)));
 }
 
+// Of the post that each vertex belongs to. Along that its corners are equally far off the middle; a lid faces that way.
+std::vector<Vec3> AxesOf(const Mesh& mesh) {
+    std::vector<Vec3> axes;
+    for (const MeshVertex& vertex : mesh.Vertices) axes.emplace_back(vertex.Normal[0], vertex.Normal[1], vertex.Normal[2]);
+    for (size_t i = 0; i < mesh.Triangles.size(); ++i) {
+        const uint32_t from = mesh.Triangles[i], to = mesh.Triangles[i % 3 == 2 ? i - 2 : i + 1];
+        const Vec3 off = mesh.Vertices[from].Detail, there = mesh.Vertices[to].Detail;
+        if (Dot(off, there) > 0.999f * Length(off) * Length(there))
+            axes[from] = axes[to] = mesh.Vertices[to].Position - mesh.Vertices[from].Position;
+    }
+    for (Vec3& axis : axes) axis = NormalizedSafe(axis);
+    return axes;
+}
+
 }  // namespace
 
 CardMeshes::Copy::Copy(const Meshes::Entry& mesh) : Of(mesh.weak_from_this()), Version(mesh.Version) {
@@ -56,10 +70,14 @@ CardMeshes::Copy::Copy(const Meshes::Entry& mesh) : Of(mesh.weak_from_this()), V
         if (location != TexturePointLocation) glEnableVertexAttribArray(location);
         if (location >= FirstInstanceLocation) glVertexAttribDivisor(location, 1);
     }
-    if (mesh.Shape.TexturePoints.empty()) return;
-    TexturePoints = upload(GL_ARRAY_BUFFER, mesh.Shape.TexturePoints);
-    glVertexAttribPointer(TexturePointLocation, 2, GL_FLOAT, GL_FALSE, 0, nullptr);
-    glEnableVertexAttribArray(TexturePointLocation);
+    const auto add = [&](GLuint location, GLint numbers, const auto& list) {
+        GraphicsBuffer buffer = upload(GL_ARRAY_BUFFER, list);
+        glVertexAttribPointer(location, numbers, GL_FLOAT, GL_FALSE, 0, nullptr);
+        glEnableVertexAttribArray(location);
+        return buffer;
+    };
+    if (!mesh.Shape.TexturePoints.empty()) TexturePoints = add(TexturePointLocation, 2, mesh.Shape.TexturePoints);
+    if (mesh.IsSlim && mesh.Shape.Decal <= 0) Axes = add(AxisLocation, 3, AxesOf(mesh.Shape));
 }
 
 void CardMeshes::Draw(const Meshes::Entry& mesh, GLuint instances, size_t first, size_t count) {

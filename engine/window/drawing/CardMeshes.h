@@ -24,7 +24,7 @@ private:
         uint64_t Version;
         size_t Bytes = 0;
         VertexArrays Arrays = Make<VertexArrays>(glGenVertexArrays);
-        GraphicsBuffer Vertices, TexturePoints, Triangles;
+        GraphicsBuffer Vertices, TexturePoints, Axes, Triangles;
     };
     std::unordered_map<const Meshes::Entry*, Copy> copies_;
 };

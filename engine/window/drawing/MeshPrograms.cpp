@@ -35,9 +35,10 @@ ShaderProgram Compile(const MeshPrograms::Variant& variant) {
     if (variant.For == Purpose::Sprite)
         return MakeProgram({Header, Attributes, Lighting, SpriteCorners}, {Header, Lighting, SpritePixels});
     const std::string switches = fmt::format(
-        "const int surfaces = {};\n{}{}{}{}{}", variant.Surfaces, variant.IsSkinned ? "#define SKINNED\n" : "",
-        variant.IsTextured ? "#define TEXTURED\n" : "", variant.HasSoftShadows ? "#define SOFT\n" : "",
-        variant.IsOpened ? "#define OPENED\n" : "", variant.For == Purpose::SeeThrough ? "#define SEE_THROUGH\n" : "");
+        "const int surfaces = {};\nconst bool isFlat = {};\n{}{}{}{}{}{}", variant.Surfaces, variant.IsFlat,
+        variant.IsSkinned ? "#define SKINNED\n" : "", variant.IsTextured ? "#define TEXTURED\n" : "",
+        variant.HasSoftShadows ? "#define SOFT\n" : "", variant.IsOpened ? "#define OPENED\n" : "",
+        variant.IsWidened ? "#define SLIM\n" : "", variant.For == Purpose::SeeThrough ? "#define SEE_THROUGH\n" : "");
     const std::string move = MoveFunction(variant.Piece);
     return MakeProgram({Header, switches.c_str(), Attributes, InstanceNumbers, move.c_str(), MeshCorners},
                        {Header, switches.c_str(), Lighting, variant.For == Purpose::Shadow ? ShadowPixels : MeshPixels});

@@ -21,6 +21,7 @@ public:
     }
     void Set(const char* name, const Mat4& matrix) { glUniformMatrix4fv((*this)[name], 1, GL_FALSE, &matrix[0][0]); }
     void Set(const char* name, const Vec3& value) { glUniform3fv((*this)[name], 1, &value.x); }
+    void Set(const char* name, Vec2 value) { glUniform2f((*this)[name], value.x, value.y); }
     void Set(const char* name, float value) { glUniform1f((*this)[name], value); }
     void Set(const char* name, int value) { glUniform1i((*this)[name], value); }
 
@@ -41,6 +42,7 @@ public:
         const ShaderPiece* Piece = nullptr;
         uint32_t Surfaces = 0;  // that a mesh may have, as a bit for each
         bool IsTextured = false, HasSoftShadows = false, IsSkinned = false, IsOpened = false;
+        bool IsWidened = false, IsFlat = false;  // posts, or else lines on the ground
         friend auto operator<=>(const Variant&, const Variant&) = default;
     };
     // A piece that does not compile is left out, after an error in the log.

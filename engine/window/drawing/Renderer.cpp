@@ -79,7 +79,7 @@ struct Renderer::Inside {
     void DrawScene(const MeshList& meshes, Int2 sceneSize, Int2 size) {
         Scene.Reset({.Size = glm::max(sceneSize, Int2(1)), .Samples = Quality.Samples, .HasDepth = true});
         Picture.Reset({.Size = glm::max(size, Int2(1))});
-        Scenes.Draw(meshes, Scene, {Quality.SoftShadows, Quality.CoarseSmoke});
+        Scenes.Draw(meshes, Scene, {Quality.SoftShadows, Quality.CoarseSmoke, /*WidensSlim=*/Quality.Samples <= 1});
         IsCopied = false;
     }
 

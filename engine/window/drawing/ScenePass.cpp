@@ -100,6 +100,11 @@ void UseFor(Program& program, const MeshList& list, MeshList::View view) {
         glGetIntegerv(GL_SAMPLES, &samples);
         program.Set("samples", static_cast<float>(std::max(samples, 1)));
     }
+    GLint size[4];
+    glGetIntegerv(GL_VIEWPORT, size);
+    const Camera& eyes = list.Eyes();
+    const float atEye = eyes.HalfHeightAt(0), pixels = static_cast<float>(size[3]) / 2;
+    program.Set("pixelSize", Vec2(atEye, eyes.HalfHeightAt(1) - atEye) / pixels);
     program.Set("depthRange", Vec3(list.Eyes().Near, list.Eyes().Far, list.Eyes().OrthographicSize ? 1 : 0));
 }
 
@@ -121,6 +126,9 @@ float CoverOf(const MeshList& list) {
     }
     return cover;
 }
+
+// A shader piece may move the corners anywhere, and what is opened stands near.
+bool CanBeWidened(const DrawState& state) { return state.Mesh->IsSlim && !state.Shader && !state.IsOpened; }
 
 void Switch(GLenum what, bool on) { on ? glEnable(what) : glDisable(what); }
 
@@ -154,13 +162,20 @@ void ScenePass::Draw(const MeshList& list, FrameBuffer& target, const Look& look
     const std::optional<Color>& background = list.From().Background;
     if (background) glClearColor(background->R, background->G, background->B, background->A);
     glClear(GL_DEPTH_BUFFER_BIT | (background ? GL_COLOR_BUFFER_BIT : 0));
-    DrawCalls(list, MeshList::Eye);
-    if (!background) DrawSky(list);
-
-    glEnable(GL_BLEND);
     glBlendFunc(GL_ONE, GL_ONE_MINUS_SRC_ALPHA);
+    DrawOpaque(list);
+    glEnable(GL_BLEND);
     DrawSeeThrough(list, target);
     glActiveTexture(GL_TEXTURE0);
+}
+
+// What fades as it is widened goes over everything else.
+void ScenePass::DrawOpaque(const MeshList& list) {
+    DrawCalls(list, MeshList::Eye, look_.WidensSlim ? Kind::Meshes : Kind::All);
+    if (!list.From().Background) DrawSky(list);
+    if (!look_.WidensSlim) return;
+    glEnable(GL_BLEND);
+    for (const Kind kind : {Kind::Decals, Kind::Posts}) DrawCalls(list, MeshList::Eye, kind);
 }
 
 void ScenePass::DrawSeeThrough(const MeshList& list, FrameBuffer& target) {
@@ -255,16 +270,26 @@ void ScenePass::DrawSky(const MeshList& list) {
     glDrawArrays(GL_TRIANGLES, 0, 3);
 }
 
+ScenePass::Kind ScenePass::KindOf(const DrawState& state, MeshList::View view) const {
+    if (state.IsSprite) return Kind::Sprites;
+    if (view != MeshList::Eye) return Kind::Meshes;
+    if (state.Mesh->Shape.Decal > 0) return Kind::Decals;
+    return CanBeWidened(state) ? Kind::Posts : Kind::Meshes;
+}
+
 MeshPrograms::Variant ScenePass::VariantOf(const DrawState& state, MeshList::View view) const {
     if (state.IsSprite) return {.For = Purpose::Sprite};
     if (IsShadow(view)) return {.For = Purpose::Shadow, .Piece = state.Shader, .IsSkinned = state.Bones > 0};
+    const bool isWidened = look_.WidensSlim && view == MeshList::Eye && CanBeWidened(state);
     return {.For = view == MeshList::Eye ? Purpose::Opaque : Purpose::SeeThrough,
             .Piece = state.Shader,
             .Surfaces = CostlySurfacesOf(*state.Mesh),
             .IsTextured = state.Textures[0] != nullptr,
             .HasSoftShadows = look_.SoftShadows,
             .IsSkinned = state.Bones > 0,
-            .IsOpened = state.IsOpened};
+            .IsOpened = state.IsOpened,
+            .IsWidened = isWidened,
+            .IsFlat = isWidened && state.Mesh->Shape.Decal > 0};
 }
 
 void ScenePass::DrawCalls(const MeshList& list, MeshList::View view, Kind kind) {
@@ -275,12 +300,14 @@ void ScenePass::DrawCalls(const MeshList& list, MeshList::View view, Kind kind) 
         const Start start = next;
         next.Instance += call.Count;
         next.Number += call.Count * state.Numbers();
-        if (kind != Kind::All && state.IsSprite != (kind == Kind::Sprites)) continue;
-        MeshPrograms::Variant variant = VariantOf(state, view);
+        if (kind != Kind::All && kind != KindOf(state, view)) continue;
+        const MeshPrograms::Variant variant = VariantOf(state, view);
         Program& program = programs_.Of(variant);
         if (view == MeshList::Eye && list.From().OpensFor) {  // compiled now, and not when something gets into the way
-            variant.IsOpened = true;
-            programs_.Of(variant);
+            MeshPrograms::Variant opened = variant;
+            opened.IsOpened = true;
+            opened.IsWidened = opened.IsFlat = false;
+            programs_.Of(opened);
         }
         if (std::exchange(used, &program) != &program) UseFor(program, list, view);
         if (state.IsSprite) program.Set("coarseness", kind == Kind::Sprites ? static_cast<float>(Coarseness) : 1.0f);

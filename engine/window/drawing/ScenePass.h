@@ -15,6 +15,7 @@ public:
 
     struct Look {
         bool SoftShadows = false, CoarseSmoke = false;  // see DrawingQuality
+        bool WidensSlim = false;  // for a picture with one sample a pixel, in which slim things would blink
     };
     void Draw(const MeshList& list, FrameBuffer& target, const Look& look);
     size_t MeshBytes() const { return meshes_.Bytes(); }
@@ -27,10 +28,12 @@ private:
 
     void Upload(const MeshList& list);
     void DrawShadows(const MeshList& list);
+    void DrawOpaque(const MeshList& list);
     void DrawSky(const MeshList& list);
     void DrawSeeThrough(const MeshList& list, FrameBuffer& target);
     void DrawCoarsely(const MeshList& list, const FrameBuffer& target);
-    enum class Kind : uint8_t { All, Meshes, Sprites };
+    enum class Kind : uint8_t { All, Meshes, Sprites, Decals, Posts };
+    Kind KindOf(const DrawState& state, MeshList::View view) const;
     void DrawCalls(const MeshList& list, MeshList::View view, Kind kind = Kind::All);
     MeshPrograms::Variant VariantOf(const DrawState& state, MeshList::View view) const;
 

@@ -77,6 +77,36 @@ out vec2 seenPoint;
 #ifdef SEE_THROUGH
 flat out int style;
 #endif
+#ifdef SLIM
+layout(location = 14) in vec3 axis;  // of the post that the corner belongs to
+out vec3 offMiddle;  // of a post or a line, across it, in metres
+out vec2 across;     // half of its width, and how much of it a pixel shows
+uniform vec2 pixelSize;  // metres that a pixel shows at the eye, and how many more for each metre of distance
+
+// Posts and lines reach half a pixel further than they are, and their pixels say how much of them is covered. A line's share of the
+// pixel grows linearly along it, also behind the eye.
+void Widen(vec3 toHere) {
+    float width = length(toHere);
+    offMiddle = vec3(0.0);
+    across = vec2(1.0);
+    if (width == 0.0) return;
+    float pixel = pixelSize.x + pixelSize.y * gl_Position.w;
+    vec3 way = normalize(seenAt - eye);
+    if (isFlat) {  // it is seen at a slant
+        vec3 along = cross(seenNormal, toHere / width);
+        pixel *= length(way - along * dot(along, way)) / max(abs(dot(seenNormal, way)), 1e-3);
+        offMiddle = toHere * (1.0 + 0.5 * pixel / width);
+        seenAt += offMiddle - toHere;
+    } else {
+        vec3 side = cross(mat3(place) * axis, way);
+        side *= dot(side, toHere) / max(dot(side, side), 1e-9);
+        offMiddle = side * (1.0 + pixel / width);
+        seenAt += offMiddle - side + way * pixel;  // or it would come through what it is flush with
+    }
+    across = vec2(isFlat ? width : max(width * 0.9, width - pixel * 0.5), pixel);
+    gl_Position = viewProjection * vec4(seenAt, 1.0);
+}
+#endif
 #ifdef OPENED
 flat out float thinned;  // a share, and more than 1 leaves nothing; of leaves alone when it is below 0
 #endif
@@ -140,6 +170,9 @@ void main() {
     vec3 emitted = emission.rgb * emission.a * 16.0;
     shine = (seenColor.rgb * glow + Linear(min(emitted, 1.0)) * max(emitted, 1.0)) * 2.4;
     gl_Position = isLeftOut ? vec4(2.0, 2.0, 2.0, 1.0) : viewProjection * vec4(seenAt, 1.0);
+#ifdef SLIM
+    Widen(surface == Wheel || surface == SteeredWheel || surface == Wall ? vec3(0.0) : mat3(place) * detail);
+#endif
 }
 )";
 
@@ -193,6 +226,10 @@ uniform sampler2D mainTexture;
 #endif
 #ifdef SEE_THROUGH
 flat in int style;
+#endif
+#ifdef SLIM
+in vec3 offMiddle;
+in vec2 across;
 #endif
 uniform sampler2DArrayShadow shadows;
 uniform mat4 shadowMatrices[2];
@@ -307,6 +344,11 @@ void main() {
     vec3 normal = normalize(seenNormal), toEye = eye - seenAt;
     float distance = length(toEye);
     toEye /= distance;
+#ifdef SLIM
+    float off = length(offMiddle), reach = across.y * 0.5;
+    cover = clamp((min(off + reach, across.x) - max(off - reach, -across.x)) / across.y, 0.0, 1.0);
+    if (!isFlat && cover <= 0.0) discard;
+#endif
     vec3 color = seenColor.rgb;
     float alpha = seenColor.a;
 #ifdef TEXTURED
@@ -344,6 +386,9 @@ void main() {
         lit += sunColor * gloss * sun * pow(max(dot(way, toSun), 0.0), 60.0);
     }
     result = vec4(Developed(Hazy(lit + shine, toEye, distance)), cover);
+#ifdef SLIM
+    result.rgb *= cover;
+#endif
 #ifdef SEE_THROUGH
     result = Premultiplied(result.rgb, alpha, style) * cover;
 #endif

@@ -29,6 +29,21 @@ Mesh Stranger() {
 }
 MESH("Stranger", Stranger);
 
+Mesh SlimPost() {
+    MeshBuilder build;
+    build.SetColor(Rgb(0xFF0000));
+    build.Cylinder(Zero, {0, 4, 0}, 0.05f, 6);
+    return build.Take();
+}
+MESH("SlimPost", SlimPost);
+Mesh RoadLine() {
+    MeshBuilder build;
+    build.SetColor(Rgb(0xFF0000));
+    build.Floor(std::array{Vec2(-5, 0), Vec2(0, 0.1f), Vec2(5, 0), Vec2(5, -0.2f), Vec2(0, -0.1f), Vec2(-5, -0.2f)}, 0);
+    return build.Take(/*decal=*/1);
+}
+MESH("RoadLine", RoadLine);
+
 constexpr Int2 Size{96, 96};
 
 char Hue(const Color& color) { return color.R > color.G && color.R > color.B ? 'r' : color.G > color.B ? 'g' : 'b'; }
@@ -182,6 +197,29 @@ TEST_F(ScenePictures, AValueThatMovesAMeshMovesItsShadow) {
     EXPECT_LT(ColorAt(shadow).R, ColorAt(shifted).R - 0.1f);
     box.values["_Shift"] = Vec3(2, 0, 0);
     EXPECT_GT(ColorAt(shadow).R, ColorAt(shifted).R + 0.1f);
+}
+
+// One is half a pixel wide, the other a third.
+TEST_F(ScenePictures, PostsAndLinesDontBlinkWhileOnePassesThem) {
+    camera.background = Rgb(0x000000);
+    for (const char* slim : {"SlimPost", "RoadLine"}) {
+        MeshRenderer& thing = Put(slim);
+        float least = INFINITY, most = 0;
+        for (int step = 0; step < 12; ++step) {
+            const float by = 0.03f * static_cast<float>(step);
+            camera.Owner().SetPositionAndRotation({by, 5 + by, -15}, FromEuler({15, 0, 0}));
+            renderer.Draw(stage, Size);
+            const Picture picture = renderer.Read();
+            float red = 0;
+            for (int y = 0; y < Size.y; ++y) {
+                for (int x = 0; x < Size.x; ++x) red += picture.At(x, y).R;
+            }
+            least = std::min(least, red);
+            most = std::max(most, red);
+        }
+        EXPECT_GT(least, 0.8f * most) << slim;
+        thing.Owner().SetActive(false);
+    }
 }
 
 TEST_F(ScenePictures, ABrokenShaderPieceIsNamedOnceAndLeftOut) {
