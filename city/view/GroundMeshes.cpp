@@ -148,7 +148,7 @@ TileMeshes MakeTile(const GroundTile& tile, size_t index, std::span<const Kerb> 
         AddBallast(track, paint);
         AddRails(track, rails);
     }
-    return {.Floor = floor.Take(), .Paint = paint.Take(/*decal=*/1), .Rails = rails.Take()};
+    return {.Floor = floor.Take(), .Paint = paint.Take(/*decal=*/1), .Rails = rails.Take(/*decal=*/2)};
 }
 
 // Without kerbs and narrow lines.

@@ -9,7 +9,7 @@ namespace city {
 struct TileMeshes {
     Mesh Floor, SimpleFloor;  // the simple ones are for who sees no kerbs
     Mesh Paint, SimplePaint;  // decals
-    Mesh Rails;               // and sleepers
+    Mesh Rails;               // and sleepers: decals too, or their bed would cover them
 };
 // One for each tile of the layout.
 std::vector<TileMeshes> MakeGroundMeshes(const CityLayout& layout);

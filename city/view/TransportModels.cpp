@@ -42,9 +42,12 @@ void AddBands(MeshBuilder& build, const Coach& body) {
     band(eaves, body.Top, 1.4f, 2.4f, 0.7f);
 }
 
-// A sheet on both side walls.
+// A sheet before both side walls. It has no thickness, or simpler versions would sink some of its corners into the wall.
 void AddToSides(MeshBuilder& build, const Coach& body, float z, float width, float low, float high, float thickness = 0.02f) {
-    for (const float side : {-1.0f, 1.0f}) build.Box({side * body.Side(), (low + high) / 2, z}, {thickness, high - low, width});
+    for (const float side : {-1.0f, 1.0f}) {
+        const float x = side * (body.Side() + thickness / 2), left = z + side * width / 2, right = z - side * width / 2;
+        build.Quad({x, low, right}, {x, high, right}, {x, high, left}, {x, low, left});
+    }
 }
 
 void AddPosts(MeshBuilder& build, const Coach& body, std::initializer_list<float> places, float width) {
