@@ -168,9 +168,10 @@ void AddFarHead(Tailor& tailor, std::span<const Ring> skull) {
     for (const size_t column : tailor.FarColumns()) {
         const float degrees = Tailor::AngleIn(tailor.Angles, column);
         const float hairline = std::clamp(HairlineAt(tailor.Look, std::abs(degrees)), 1.56f, 1.67f);
-        const auto isCovered = [&](const Ring& ring) { return tailor.Hull.At(ring[column]).Position.y >= hairline; };
-        brow[column] = (*std::find_if(skull.begin() + 1, skull.end() - 1, isCovered))[column];
         edge[column] = tailor.Hull.Nearest(OnSkull(tailor, degrees, hairline, 0.035f));
+        const float covered = std::max(hairline, tailor.Hull.At(edge[column]).Position.y);
+        const auto isCovered = [&](const Ring& ring) { return tailor.Hull.At(ring[column]).Position.y >= covered; };
+        brow[column] = (*std::find_if(skull.begin() + 1, skull.end() - 1, isCovered))[column];
         top[column] = tailor.Hull.Nearest(OnSkull(tailor, degrees, 1.73f, 0.035f));
     }
     tailor.Hull.FarTube(std::array{skull.front(), brow}, tailor.FarColumns());
