@@ -20,7 +20,7 @@ struct ServerSide;
 
 inline constexpr double LongestSilence = 10;  // seconds, unless the options say something else
 inline constexpr double LongestStall = 20;    // seconds more, while the other side's game stands still but its process runs
-inline constexpr double LongestOutage = 15;   // seconds without a sign of that process, though the game may be silent for longer
+inline constexpr double LongestOutage = 15;  // seconds without a sign of that process, though the game may be silent for longer
 
 // What a client may send. Who sends more is closed.
 struct TrafficLimits {
