@@ -10,7 +10,8 @@ namespace {
 
 const ChoiceWords agentWords =
     ChoiceWords::For<PlayerAgentType>({"Somebody in the city", "A flying camera", "A passenger in traffic"});
-const ChoiceWords characterWords = ChoiceWords::For<PlayerControllerType>({"Can have a band", "Always alone", "The scene's own"});
+const ChoiceWords characterWords =
+    ChoiceWords::For<PlayerControllerType>({"Can have a band", "Always alone", "The scene's own"});
 const ChoiceWords doorWords = ChoiceWords::For<PlayerVehicleInteractionType>({"By their doors", "The scene's own way"});
 const ChoiceWords bulletWords = ChoiceWords::For<BulletCollisionType>({"Hit through walls", "Stop at walls"});
 const ChoiceWords aimWords = ChoiceWords::For<MobileShootDirectionSource>({"Shoots where it points", "Helps you aim"});
