@@ -20,6 +20,9 @@ void Crash(World& world, const Vec3& position, float impulse);
 class HullCrashes : public Component {
 public:
     void OnContactEnter(const Contact& contact) override;
+
+private:
+    void StopWhomItHit(const SceneObject& other) const;
 };
 
 }  // namespace city

@@ -89,7 +89,9 @@ struct TrafficChoice {
     bool HasOtherPlaces;  // the roads have nodes that hold one car at a time, beside parking places and stops
 
     bool HasPlaces() const { return Settings.trafficParkingSupport || Settings.trafficPublicSupport || HasOtherPlaces; }
-    bool HasCollisions() const { return Settings.carHitCollisionReaction && Settings.PellowPhysics(); }
+    bool DriversStopAfterCrash() const {
+        return Settings.carHitCollisionReaction && (Settings.PellowPhysics() || !Settings.PellowSimulation());
+    }
     bool HasExplosions() const { return Settings.healthSystemSupport && Settings.PellowSimulation(); }
     bool ShowsHits() const { return Settings.carVisualDamageSystemSupport && Settings.PellowSimulation(); }
     // Buses change lanes to reach their stops, even where others may not.
@@ -156,9 +158,9 @@ constexpr Row trafficSystems[] = {
         [](auto& on) { return on.Common.HasRaycast() && !on.Settings.PellowSimulation(); }),
     Row::When<TrafficRaycastTargetSelectorSystem>([](auto& on) { return on.Common.HasRaycast(); }),
 
-    Row::When<TrafficCollisionEventSystem>([](auto& on) { return on.HasCollisions(); }),
-    Row::When<TrafficCollisionStateSystem>([](auto& on) { return on.HasCollisions(); }),
-    Row::When<TrafficSceneCollisionSystem>([](auto& on) { return !on.Settings.PellowSimulation() || on.HasCollisions(); }),
+    Row::When<TrafficCollisionEventSystem>([](auto& on) { return on.HasBodies(); }),
+    Row::When<TrafficCollisionStateSystem>([](auto& on) { return on.DriversStopAfterCrash(); }),
+    Row::When<TrafficSceneCollisionSystem>([](auto& on) { return on.HasBodies() || !on.Settings.PellowSimulation(); }),
     Row::When<CarHealthSystem>([](auto& on) { return on.Settings.healthSystemSupport; }, /*ignoreDuplicate=*/true),
     Row::When<CarImpulseExplodeSystem>([](auto& on) { return on.HasExplosions(); }, /*ignoreDuplicate=*/true),
     Row::When<CarImpulseExplodeNoPhysicsSystem>([](auto& on) { return on.HasExplosions(); }, /*ignoreDuplicate=*/true),

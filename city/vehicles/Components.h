@@ -137,6 +137,7 @@ struct CarCollisionComponent {
     float CollisionTime = 0;           // of the first touch
     float LastCollisionEventTime = 0;  // of the latest
     float LastIdleTime = 0;            // when it last went on after a collision
+    float LastRollTime = 0;            // when it last rolled, after the player had hit it
     float LastCalculation = 0;         // when it last thought of backing off; later than now after it has
     Entity LastCollisionEntity;
     TrafficCollisionDirectionType SourceCollisionDirectionType = TrafficCollisionDirectionType::None;  // its own side

@@ -73,7 +73,7 @@ ASSET(GeneralSettingDataSimulation) {
         .Help("Off: no trams run");
     field("carHitCollisionReaction", &T::carHitCollisionReaction)
         .Label("Drivers stop after a crash")
-        .ShowIf([](const T& on) { return on.TrafficSupport() && on.PellowPhysics(); })
+        .ShowIf([](const T& on) { return on.TrafficSupport() && (on.PellowPhysics() || !on.PellowSimulation()); })
         .Help("Whom you hit, and who runs into another car, stands for some seconds. Off: he drives on at once");
     field("wheelSystemSupport", &T::wheelSystemSupport)
         .Label("Turning wheels")

@@ -1,6 +1,9 @@
 #include "city/traffic/Crash.h"
 
+#include "city/core/HybridEntity.h"
+#include "city/core/Trackers.h"
 #include "city/pedestrians/AreaTriggerUtils.h"
+#include "city/traffic/collisions/TrafficCollisionUtils.h"
 #include "city/vehicles/Configs.h"
 #include "engine/entities/EntityManager.h"
 #include "engine/entities/Query.h"
@@ -9,6 +12,8 @@
 #include "engine/scene/Describe.h"
 
 namespace city {
+
+struct TrafficCollisionStateSystem;
 
 COMPONENT(HullCrashes) {}
 
@@ -23,7 +28,26 @@ void Crash(World& world, const Vec3& position, float impulse) {
 }
 
 void HullCrashes::OnContactEnter(const Contact& contact) {
-    if (IsCrash(contact.Impulse)) Crash(World::Default(), contact.Points.front().Point, contact.Impulse);
+    if (!IsCrash(contact.Impulse)) return;
+    Crash(World::Default(), contact.Points.front().Point, contact.Impulse);
+    StopWhomItHit(*contact.Object);
+}
+
+void HullCrashes::StopWhomItHit(const SceneObject& other) const {
+    World& world = World::Default();
+    EntityManager& entities = world.Entities();
+    auto *self = Owner().Get<IHybridEntityRef>(), *hit = other.Get<IHybridEntityRef>();
+    const auto* config = entities.TrySingle<TrafficCollisionConfigReference>();
+    if (!self || !hit || !config || !world.FindSystem<TrafficCollisionStateSystem>()) return;
+    const Entity car = hit->RelatedEntity();
+    // Drivers make way for the police.
+    if (!entities.Has<CarCollisionComponent>(car) || !entities.Has<PlayerTag>(self->RelatedEntity())) return;
+    const TrafficCollisionUtils::Sides sides = TrafficCollisionUtils::CalculateDirection(
+        *config->Config, {other.Position(), other.Rotation()}, {Owner().Position(), Owner().Rotation()});
+    CommandBuffer commands(entities, Name());
+    TrafficCollisionUtils::StopAfterCollision(entities, commands, *config->Config,
+                                              {car, self->RelatedEntity(), sides, static_cast<float>(world.Time().Elapsed)});
+    commands.Play();
 }
 
 }  // namespace city

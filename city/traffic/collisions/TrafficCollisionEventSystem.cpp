@@ -2,12 +2,15 @@
 #include "city/traffic/Crash.h"
 #include "city/traffic/collisions/TrafficCollisionUtils.h"
 #include "engine/entities/System.h"
+#include "engine/entities/World.h"
 #include "engine/physics/Components.h"
 #include "engine/physics/PhysicsWorld.h"
 
 #include <map>
 
 namespace city {
+
+struct TrafficCollisionStateSystem;
 
 using namespace TrafficCollisionUtils;
 
@@ -32,20 +35,9 @@ bool IsCarried(const BodyContact& contact) {
     return std::abs(contact.Normal.y) > Level;
 }
 
-void Note(CarCollisionComponent& collision, Entity other, Sides sides, float now) {
-    constexpr float Apart = 0.5f;  // seconds after which touching the same car is another collision
-    if (collision.LastCollisionEntity != other || now - collision.LastCollisionEventTime > Apart) {
-        collision.LastCollisionEntity = other;
-        collision.SourceCollisionDirectionType = sides.Source;
-        collision.TargetCollisionDirectionType = sides.Target;
-        collision.CollisionTime = now;
-    }
-    collision.LastCollisionEventTime = now;
-}
-
 }  // namespace
 
-// Turns the contacts of a step into bangs, and stops the cars that have touched each other.
+// Turns the contacts of a step into bangs, and stops the cars that have touched each other if drivers do that.
 struct TrafficCollisionEventSystem : System {
     Query<On<CarCollisionComponent>> cars_{Required};
     Setting<TrafficCollisionConfigReference> config_;
@@ -55,13 +47,14 @@ struct TrafficCollisionEventSystem : System {
 
     void OnUpdate() override {
         const EntityManager& entities = Entities();
+        const bool driversStop = GetWorld().FindSystem<TrafficCollisionStateSystem>();
         hard_.Forget(Now());
         for (const BodyContact& contact : PhysicsWorld::Of(GetWorld()).Contacts()) {
             const int cars = entities.Has<CarCollisionComponent>(contact.A) + entities.Has<CarCollisionComponent>(contact.B);
             if (cars == 0 || (cars == 1 && IsCarried(contact))) continue;
             if (IsCrash(contact.Impulse) && hard_.IsNew(contact.A, contact.B, Now()))
                 Crash(GetWorld(), contact.Point, contact.Impulse);
-            if (cars == 1) continue;
+            if (cars == 1 || !driversStop) continue;
             const Sides sides =
                 CalculateDirection(*config_, entities.Get<LocalTransform>(contact.A), entities.Get<LocalTransform>(contact.B));
             for (const Entity car : {contact.A, contact.B}) Push(car, contact.Impulse);
@@ -77,14 +70,8 @@ struct TrafficCollisionEventSystem : System {
     }
 
     void Collide(Entity car, Entity other, Sides sides) const {
-        EntityManager& entities = Entities();
-        CarCollisionComponent& collision = entities.Edit<CarCollisionComponent>(car);
-        Note(collision, other, sides, Now());
-        if (!entities.Has<TrafficStateComponent>(car) || entities.Has<TrainTag>(car)) return;
-        if (Now() - collision.LastIdleTime < config_->IgnoreCollisionDuration) return;
-        if (!HasAny(entities.Get<TrafficStateComponent>(car).TrafficIdleState, TrafficIdleState::Collided))
-            AddCollisionState(entities, Commands(CommandPoint::EndSimulation), car, collision.CollisionTime);
-        LoseSpeed(car);
+        if (StopAfterCollision(Entities(), Commands(CommandPoint::EndSimulation), *config_, {car, other, sides, Now()}))
+            LoseSpeed(car);
     }
 
     // A simple body goes by the speed in its records, and would plough on with that until its brakes had taken it away.

@@ -9,11 +9,13 @@ namespace city {
 
 struct TrafficRaycastTargetSelectorSystem;
 
-// Lets cars go on after a collision: a car that was hit at once, one that ran into another or that the player has hit after a
-// while. A car whose front stays pressed against one that will not get out of its way backs off.
+// Lets cars go on after a collision: a car that was hit at once, one that ran into another after a while, and one that the
+// player has hit once it has stood for as long. A car whose front stays pressed against one that will not get out of its way
+// backs off.
 struct TrafficCollisionStateSystem : System {
-    Query<CarCollisionComponent, TrafficStateComponent, Touch<TrafficIdleTag>, On<TrafficTag, TrafficCollidedTag>> cars_{
-        Required};
+    Query<const SpeedComponent, CarCollisionComponent, TrafficStateComponent, Touch<TrafficIdleTag>,
+          On<TrafficTag, TrafficCollidedTag>>
+        cars_{Required};
     Singleton<PathGraph> graph_;
     Setting<TrafficCollisionConfigReference> config_;
     MaybeSetting<TrafficAvoidanceConfigReference> avoidance_;
@@ -21,12 +23,16 @@ struct TrafficCollisionStateSystem : System {
     float Now() const { return static_cast<float>(Time().Elapsed); }
 
     void OnUpdate() override {
+        constexpr float Rolling = 0.5f;  // m/s
         CommandBuffer& commands = Commands(CommandPoint::BeginSimulation);
-        cars_.Each([&](Entity car, CarCollisionComponent& collision, TrafficStateComponent& state, Touch<TrafficIdleTag> idle) {
+        cars_.Each([&](Entity car, const SpeedComponent& speed, CarCollisionComponent& collision, TrafficStateComponent& state,
+                       Touch<TrafficIdleTag> idle) {
             const bool ranInto = collision.SourceCollisionDirectionType == TrafficCollisionDirectionType::Front;
             const bool backsOff = ranInto && TryToBackOff(commands, car, collision);
-            const bool isShocked = ranInto || Entities().Has<PlayerTag>(collision.LastCollisionEntity);
-            if (isShocked && !backsOff && Now() - collision.CollisionTime <= config_->IdleDuration) return;
+            const bool isHitByPlayer = Entities().Has<PlayerTag>(collision.LastCollisionEntity);
+            if (isHitByPlayer && std::abs(speed.Value) > Rolling) collision.LastRollTime = Now();
+            const float since = std::max(collision.CollisionTime, isHitByPlayer ? collision.LastRollTime : 0);
+            if ((ranInto || isHitByPlayer) && !backsOff && Now() - since <= config_->IdleDuration) return;
             collision.LastCollisionEntity = {};
             collision.LastIdleTime = Now();
             TrafficStateExtension::RemoveIdleState<TrafficCollidedTag>(commands, car, state, idle, TrafficIdleState::Collided);

@@ -18,13 +18,30 @@ Sides CalculateDirection(const TrafficCollisionConfig& config, const LocalTransf
     return {sideOf(car, towards), sideOf(other, -towards)};
 }
 
-void AddCollisionState(EntityManager& entities, CommandBuffer& commands, Entity car, float time) {
+static void Note(CarCollisionComponent& last, const Collision& collision) {
+    constexpr float Apart = 0.5f;  // seconds after which touching the same car is another collision
+    if (last.LastCollisionEntity != collision.Other || collision.Time - last.LastCollisionEventTime > Apart) {
+        last.LastCollisionEntity = collision.Other;
+        last.SourceCollisionDirectionType = collision.Sides.Source;
+        last.TargetCollisionDirectionType = collision.Sides.Target;
+        last.CollisionTime = collision.Time;
+    }
+    last.LastCollisionEventTime = collision.Time;
+}
+
+bool StopAfterCollision(EntityManager& entities, CommandBuffer& commands, const TrafficCollisionConfig& config,
+                        const Collision& collision) {
+    const Entity car = collision.Car;
+    CarCollisionComponent& last = entities.Edit<CarCollisionComponent>(car);
+    Note(last, collision);
+    if (!entities.Has<TrafficStateComponent>(car) || entities.Has<TrainTag>(car)) return false;
+    if (collision.Time - last.LastIdleTime < config.IgnoreCollisionDuration) return false;
     TrafficIdleState& reasons = entities.Edit<TrafficStateComponent>(car).TrafficIdleState;
-    if (HasAny(reasons, TrafficIdleState::Collided)) return;
+    if (HasAny(reasons, TrafficIdleState::Collided)) return true;
     reasons |= TrafficIdleState::Collided;
     entities.Switch<TrafficIdleTag>(car, true);
     commands.Add<TrafficCollidedTag>(car);
-    entities.Edit<CarCollisionComponent>(car).CollisionTime = time;
+    return true;
 }
 
 void BackOff(EntityManager& entities, CommandBuffer& commands, const TrafficCollisionConfig& config, Entity car,

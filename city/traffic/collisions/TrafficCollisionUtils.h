@@ -16,8 +16,15 @@ struct Sides {
 };
 Sides CalculateDirection(const TrafficCollisionConfig& config, const LocalTransform& car, const LocalTransform& other);
 
-// Lets a traffic car stand as after a collision at that time, unless it does so already.
-void AddCollisionState(EntityManager& entities, CommandBuffer& commands, Entity car, float time);
+struct Collision {
+    Entity Car, Other;
+    city::TrafficCollisionUtils::Sides Sides;
+    float Time;
+};
+// Notes it on the first car. One of the traffic then stands for a while, until TrafficCollisionStateSystem lets it go on. False
+// when it does not, such as one that has just gone on.
+bool StopAfterCollision(EntityManager& entities, CommandBuffer& commands, const TrafficCollisionConfig& config,
+                        const Collision& collision);
 
 // How a car gets off what it is stuck against.
 struct Retreat {

@@ -146,7 +146,8 @@ bool LooksForPeople(const EntityManager& entities) {
 void FitDamage(EntityManager& entities, Entity car) {
     const bool isPellow = entities.Single<GeneralCoreSettingsDataReference>().Config->PellowSimulation();
     const bool showsHits = entities.Single<TrafficGeneralSettingsReference>().Config->CarVisualDamageSystemSupport;
-    Choose<CarCollisionComponent, CarStartExplodeComponent>(entities, car, isPellow);
+    Choose<CarStartExplodeComponent>(entities, car, isPellow);
+    if (!entities.Has<CarCollisionComponent>(car)) entities.Add<CarCollisionComponent>(car);
     Choose<ProcessHitReactionTag>(entities, car, isPellow && showsHits);
     if (isPellow && showsHits) entities.Switch<ProcessHitReactionTag>(car, false);
     if (!showsHits) entities.Remove<EngineDamageData>(car);

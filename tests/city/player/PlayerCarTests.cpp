@@ -789,6 +789,41 @@ TEST(PlayerCars, HandleAlikeInBothWorldsAndKeepTheirWheelsOnTheGround) {
     }
 }
 
+// Somebody drives into the back of a car of the traffic.
+TEST(TrafficCars, StopAfterACrashIfTheMenuWantsIt) {
+    for (const auto world : {WorldSimulationType::Pellow, WorldSimulationType::HybridScene}) {
+        for (const bool driversStop : {true, false}) {
+            SCOPED_TRACE(fmt::format("world {}, drivers stop {}", static_cast<int>(world), driversStop));
+            PlayerSession::Forget();
+            Thief thief(world, [&](CityPlan& plan) {
+                plan.Cars = 60;
+                dynamic_cast<GeneralSettingData&>(*plan.settings).carHitCollisionReaction = driversStop;
+            });
+            EntityManager& entities = thief.Entities();
+            thief.City.Run(3);
+            Entity car;
+            Query<const SpeedComponent, On<TrafficTag, InViewOfCameraTag>>(entities).Each(
+                [&](Entity one, const SpeedComponent& speed) {
+                    if (speed.Value > 7) car = one;
+                });
+            ASSERT_TRUE(car);
+            const LocalToWorld at = entities.Get<LocalToWorld>(car);
+            const Vec3 ahead = at.Rotation * Forward;
+            SceneObject* hull = thief.City.Stage().FindFirst<PlayerCarSpawner>()->Spawn(
+                0, {.At = RigidTransform{at.Position - ahead * 6.0f + Up * 0.1f, at.Rotation},
+                    .LinearVelocity = ahead * (entities.Get<SpeedComponent>(car).Value + 8),
+                    .HasDriver = true});
+            entities.Add<PlayerTag>(hull->Get<IHybridEntityRef>()->RelatedEntity());
+            bool hasStopped = false;
+            for (int frame = 0; frame < 90; ++frame) {
+                thief.City.Frame();
+                hasStopped |= entities.Has<TrafficCollidedTag>(car);
+            }
+            EXPECT_EQ(hasStopped, driversStop);
+        }
+    }
+}
+
 TEST(PlayerCars, AreHeardWhenTheyCrash) {
     Thief thief(WorldSimulationType::HybridScene, [](CityPlan& plan) { plan.Cars = 0; });
     World::Default().SwitchSystem<SoundEventPlaybackSystem>(false);

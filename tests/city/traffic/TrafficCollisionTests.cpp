@@ -92,7 +92,8 @@ TEST(Collisions, WhoIsHitByThePlayerStandsThreeSeconds) {
     city.Run(2);  // after which drivers mind collisions
     city.Entities.Edit<BodyVelocity>(other).Linear = Forward * 8.0f;
     EXPECT_LT(city.RunUntil([&] { return city.Stands(car); }), 2);
-    EXPECT_NEAR(city.RunUntil([&] { return !city.Stands(car); }), 3, 0.05);
+    constexpr float Rolling = 0.4f;
+    EXPECT_NEAR(city.RunUntil([&] { return !city.Stands(car); }), Rolling + 3, 0.05);
 }
 
 TEST(Collisions, WhoStaysPressedAgainstACrossingCarBacksOffAndThenLooksAgain) {
