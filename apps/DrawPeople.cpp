@@ -171,7 +171,7 @@ Picture DrawStreet(Renderer& renderer, const Request& request, const StreetView&
     constexpr Walker Walkers[] = {{"Chidi", -1.25f, 0.7f, -90, 0.27f}, {"Hana", -1.1f, 1.8f, -94, 0.72f},
                                   {"Emil", 0.45f, 0.8f, -90, 0.2f},    {"Ada", -0.35f, 2.35f, -90, 0.22f},
                                   {"Farah", 2.0f, 1.05f, 90, 0.7f},    {"Bruno", 0.3f, 2.9f, -88, 0.7f},
-                                  {"Joy", 3.5f, 1.9f, -90, 0.2f},     {"Dana", 1.5f, 3.3f, -90, 0.76f},
+                                  {"Joy", 3.5f, 1.9f, -90, 0.2f},      {"Dana", 1.5f, 3.3f, -90, 0.76f},
                                   {"Ivo", 6.2f, 2.4f, -90, 0.2f},      {"Gus", 4.6f, 3.4f, 90, 0.23f}};
     city::CityRun run(city::CityRun::DefaultScene, [](city::CityPlan& plan) { plan.Roads.Lanes = 2, plan.Cars = 0; });
     if (!run.Start()) throw std::runtime_error("The city does not start");

@@ -11,17 +11,20 @@ namespace engine {
 // On the hips. It is switched on only while the ragdoll lies on something and is awake, and brings it to rest.
 class RagdollSettling final : public Component {
 public:
-    void NoteContact() {
+    void NoteContact(const Contact& contact) {
+        constexpr float Steep = 0.5f;  // the cosine from which a face is rather a wall than ground
         SetEnabled(true);
         sinceContact_ = 0;
+        for (const ContactPoint& at : contact.Points)
+            if (std::abs(at.Normal.y) < Steep) fromWalls_ += Flat(at.Normal);
     }
 
 private:
-    void OnDisable() override { sinceContact_ = INFINITY, seconds_ = calmSeconds_ = 0; }
+    void OnDisable() override { sinceContact_ = INFINITY, seconds_ = calmSeconds_ = 0, fromWalls_ = Zero; }
 
     // Once no part moves much, all go to sleep: round limbs would creep on for seconds.
     void OnStep() override {
-        constexpr float CalmSpeed = 0.2f, CalmSeconds = 0.25f, TopplingSeconds = 2;
+        constexpr float CalmSpeed = 0.2f, CalmSeconds = 0.25f, TopplingSeconds = 4;
         const float step = GetStage().Time.FixedStep;
         const Person* person = Owner().GetInParents<Person>();
         sinceContact_ += step;
@@ -29,30 +32,48 @@ private:
         seconds_ += step;
         const std::vector<RigidBody*> bodies = Owner().GetAllInChildren<RigidBody>();
         const auto moves = [](const RigidBody* body) { return body->IsKinematic() || Length(body->Velocity()) > CalmSpeed; };
-        const bool topples = seconds_ < TopplingSeconds && (Topple(*person, Bone::Hips, Bone::LeftShin, Bone::RightShin) ||
-                                                            Topple(*person, Bone::Neck, Bone::LeftThigh, Bone::RightThigh));
+        constexpr float ShortWhile = 2;  // who is still up then is wedged in, or only rests on an elbow
+        const Push push{.Raised = seconds_ < ShortWhile ? 0.2f : 0.3f,
+                        .Acceleration = 20 * (1 + seconds_),
+                        .FromWalls = NormalizedSafe(std::exchange(fromWalls_, Zero))};
+        const bool mayTopple = seconds_ < TopplingSeconds;
+        const bool kneels = mayTopple && Topple(*person, Bone::Hips, Bone::LeftShin, Bone::RightShin, push);
+        const bool sits = mayTopple && Topple(*person, Bone::Neck, Bone::LeftThigh, Bone::RightThigh, push);
+        const bool topples = kneels || sits;
         calmSeconds_ = topples || std::ranges::any_of(bodies, moves) ? 0 : calmSeconds_ + step;
         if (calmSeconds_ < CalmSeconds) return;
         for (RigidBody* body : bodies) body->Sleep();
         SetEnabled(false);
     }
 
-    // Joints at their limits would keep a body kneeling or sitting. So a part that stays well above the two that carry it is
-    // pushed over, to the side to which it leans. False when it is down.
-    static bool Topple(const Person& person, Bone top, Bone leftSupport, Bone rightSupport) {
-        constexpr float Raised = 0.2f, Fastest = 1, Push = 20;  // m, m/s, m/s²
+    struct Push {
+        float Raised = 0;  // metres from which a part counts as up
+        float Acceleration = 0;
+        Vec3 FromWalls{0, 0, 0};  // a unit vector, or zero
+    };
+    // Joints at their limits, or a wall, would keep a body kneeling or sitting. So a part that stays well above the two that
+    // carry it is pushed over, and these from below it: to the side to which it leans, but never into a wall. False when it is
+    // down.
+    static bool Topple(const Person& person, Bone top, Bone leftSupport, Bone rightSupport, const Push& push) {
+        constexpr float Fastest = 1;     // m/s
+        constexpr float OffWall = 0.5f;  // of the push
         const auto bodyOf = [&](Bone bone) { return person.BoneObject(bone).Get<RigidBody>(); };
-        const RigidBody *left = bodyOf(leftSupport), *right = bodyOf(rightSupport);
-        RigidBody* body = bodyOf(top);
+        RigidBody *left = bodyOf(leftSupport), *right = bodyOf(rightSupport), *body = bodyOf(top);
         if (!left || !right || !body || body->IsKinematic()) return false;
-        if (body->Position().y - std::min(left->Position().y, right->Position().y) < Raised) return false;
+        if (body->Position().y - std::min(left->Position().y, right->Position().y) < push.Raised) return false;
+        if (Length(body->Velocity()) >= Fastest) return true;
         const Vec3 across = Flat(body->Rotation() * Right);
         const float lean = Dot(body->Position() - Lerp(left->Position(), right->Position(), 0.5f), across);
-        if (Length(body->Velocity()) < Fastest) body->AddForce(across * std::copysign(Push, lean), ForceMode::Acceleration);
+        Vec3 way = across * std::copysign(1.0f, lean);
+        way += push.FromWalls * (std::max(-Dot(way, push.FromWalls), 0.0f) + OffWall);
+        const Vec3 acceleration = NormalizedSafe(way) * push.Acceleration;
+        body->AddForce(acceleration, ForceMode::Acceleration);
+        for (RigidBody* support : {left, right}) support->AddForce(-acceleration, ForceMode::Acceleration);
         return true;
     }
 
     float sinceContact_ = INFINITY, seconds_ = 0, calmSeconds_ = 0;
+    Vec3 fromWalls_{0, 0, 0};  // away from those that it has touched in this step
 };
 COMPONENT(RagdollSettling) {}
 
@@ -63,7 +84,7 @@ class RagdollRest final : public Component {
         const Person* person = Owner().GetInParents<Person>();
         if (!person || !own || own->IsKinematic() || own->IsSleeping()) return;
         if (contact.Other->Owner().IsBelow(person->Owner())) return;
-        if (auto* settling = Owner().GetInParents<RagdollSettling>()) settling->NoteContact();
+        if (auto* settling = Owner().GetInParents<RagdollSettling>()) settling->NoteContact(contact);
     }
 };
 COMPONENT(RagdollRest) {}

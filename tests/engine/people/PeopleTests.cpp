@@ -300,7 +300,7 @@ TEST_F(People, FallAsRagdollsFromTheStrongestPushAndComeToRest) {
             body->AddForce(FromEuler({-10.0f * (i % 4), 14.4f * i, 0}) * Forward * 50.0f, ForceMode::Impulse);
     }
     float opening = 0;
-    for (int frame = 0; frame < 200; ++frame) {
+    for (int frame = 0; frame < 250; ++frame) {
         stage.Frame(0.02f);
         for (const Joint* joint : stage.FindAll<Joint>())
             opening = std::max(opening, Distance(joint->AnchorInWorld(), joint->ConnectedAnchorInWorld()));
@@ -337,6 +337,39 @@ TEST_F(People, DoNotStayOnTheirKneesWhenTheyCollapseWithoutAPush) {
         EXPECT_LT(person->BoneObject(Hips).Position().y, 0.35f);
         EXPECT_TRUE(person->BoneObject(Hips).Get<RigidBody>()->IsSleeping());
     }
+}
+
+TEST_F(People, LieFlatThoughTheyFellAgainstAWallOrABin) {
+    LayGround();
+    const Vec3 wall{5, 6, 4}, post{0.16f, 6, 0.16f}, bin{0.5f, 0.9f, 0.5f};
+    std::vector<Person*> people;
+    std::vector<Vec3> ways;
+    for (const Vec3& size : {wall, post, bin}) {
+        for (const char* clip : {"Idle", "Walking", "PistolAim"}) {
+            for (float turn = 0; turn < 360; turn += 45) {
+                const Vec3 place = Right * 10.0f * static_cast<float>(people.size()), way = AngleAxis(turn, Up) * Forward;
+                SceneObject& obstacle = stage.Create("Obstacle");
+                obstacle.SetPositionAndRotation(place + way * 0.6f, LookRotation(way));
+                auto& box = obstacle.Add<BoxCollider>();
+                box.SetSize(size);
+                box.SetCenter({0, size.y / 2, size.z / 2});
+                people.push_back(&Put(tallest, Assets::Load<AnimationClip>(fmt::format("People/Clips/{}", clip))));
+                people.back()->Owner().SetPosition(place);
+                ways.push_back(way);
+            }
+        }
+    }
+    stage.Frame();
+    for (size_t i = 0; i < people.size(); ++i) {
+        people[i]->SetLimp(true);
+        for (RigidBody* body : people[i]->Owner().GetAllInChildren<RigidBody>())
+            body->AddForce(ways[i] * 10.0f, ForceMode::Impulse);
+    }
+    Pass(6);
+    const auto isUp = [](const Person* person) {
+        return person->BoneObject(Hips).Position().y > 0.35f || person->BoneObject(Neck).Position().y > 0.45f;
+    };
+    EXPECT_LE(std::ranges::count_if(people, isUp), 3) << "of " << people.size();
 }
 
 struct HandMadePeople : TestContent {
