@@ -36,6 +36,8 @@ protected:
     EntityManager* Entities() const;  // null while it has no entity
 
 private:
+    void LeaveEntity();
+
     Entity relatedEntity_;
     bool isBound_ = false;
 };

@@ -12,11 +12,11 @@ namespace city {
 
 struct IRagdoll;
 
-// Staggers a character that is hit, by the animator's parameters, and lets it fall when it dies. After a while it returns to
-// its pool.
+// Staggers a character that is hit, by the animator's parameters, and lets it fall when it dies. The body returns to its pool
+// once nobody looks.
 class NpcHitReactionBehaviour : public Component, public INpcHitReaction {
 public:
-    float ragdollHideTime = 3;
+    float ragdollHideTime = 3;  // seconds until the death is over, and the body may go
 
     void HandleHitReaction(const Vec3& point, const Vec3& forceDirection) override;
     void ActivateDeathEffect(const Vec3& forceDirection) override;  // once in a life

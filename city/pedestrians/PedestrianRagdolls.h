@@ -1,6 +1,7 @@
 #pragma once
 
 #include "city/core/PedestrianSkinFactory.h"
+#include "city/core/Remains.h"
 #include "engine/scene/Injection.h"
 
 // The bodies of the dead, as scene objects. Both components bind themselves as services of their scene.
@@ -40,7 +41,7 @@ private:
 // Lets bodies fall, and clears them away.
 class PedestrianRagdollSpawner final : public Component, public Installer {
 public:
-    float ragdollEnabledDuration = 5;  // seconds
+    float ragdollEnabledDuration = 5;  // seconds; longer while somebody looks
 
     void Construct(IPedestrianRagdollFactory& factory) { factory_ = factory; }
     void InstallBindings(Services& services) override { services.Bind<PedestrianRagdollSpawner>(*this); }
@@ -53,6 +54,7 @@ public:
 private:
     struct Fallen {
         Ref<PedestrianRagdoll> Ragdoll;
+        std::unique_ptr<LyingBody> Body;
         double Until = 0;
     };
     Ref<IPedestrianRagdollFactory> factory_;

@@ -55,7 +55,7 @@ void NpcBehaviourEntity::OnCreate() {
     CanControl = true;
     // The entity moves the object. An agent only lets others walk round it.
     if (auto* agent = Owner().Get<NavMeshAgent>()) agent->updatePosition = agent->updateRotation = false;
-    if (auto* reaction = Owner().Get<INpcHitReaction>()) reaction->OnDeathEffectFinished.Add(this, [this] { DestroyEntity(); });
+    if (auto* reaction = Owner().Get<INpcHitReaction>()) reaction->OnDeathEffectFinished.Add(this, [this] { LeaveEntity(); });
     WeaponHolder().OnSelectWeapon.Add(this, [this](NpcWeaponHolder&, WeaponType) {
         if (EntityManager* entities = Entities())
             entities->Set(relatedEntity_, NpcCombatStateComponent{.ReducationFactor = ReducationFactor()});
@@ -107,11 +107,16 @@ void NpcBehaviourEntity::DestroyEntity() {
     isBound_ = false;
 }
 
-void NpcBehaviourEntity::OnDisable() {
+// The object still lies there dead, or is back in its pool and soon somebody else's. Its entity, which goes later, must leave
+// it alone.
+void NpcBehaviourEntity::LeaveEntity() {
     DestroyEntity();
-    // The object is back in its pool, or soon somebody else's. Its entity, which goes later, must leave it alone.
     if (EntityManager* entities = ManagerOf(relatedEntity_)) entities->Set(relatedEntity_, SceneObjectLink());
     relatedEntity_ = {};
+}
+
+void NpcBehaviourEntity::OnDisable() {
+    LeaveEntity();
     OnDisableCallback(*this);
 }
 

@@ -93,7 +93,9 @@ void NpcHealthBehaviour::ActivateDeathVFX() {
 
 void NpcHealthBehaviour::DeathVfxFinished() {
     HealthBaseWithDelay::DeathVfxFinished();
-    ObjectPoolHelper::ReturnToPool(Owner());
+    if (!npcHitReaction_) return ObjectPoolHelper::ReturnToPool(Owner());
+    // The body may lie there for long, but neither traffic nor anybody else minds it any more.
+    if (auto* body = Owner().Get<IHybridEntityRef>()) body->DestroyEntity();
 }
 
 // --- cars ---

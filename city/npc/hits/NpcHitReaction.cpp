@@ -1,6 +1,7 @@
 #include "city/npc/NpcHitReaction.h"
 
 #include "city/core/RagdollBase.h"
+#include "city/core/Remains.h"
 #include "engine/navigation/NavMeshAgent.h"
 #include "engine/scene/Describe.h"
 #include "engine/scene/ObjectPool.h"
@@ -8,7 +9,7 @@
 namespace city {
 
 COMPONENT(NpcHitReactionBehaviour) {
-    field("ragdollHideTime", &NpcHitReactionBehaviour::ragdollHideTime).Range(0, 600).Unit("s").Help("The dead lie so long");
+    field("ragdollHideTime", &NpcHitReactionBehaviour::ragdollHideTime).Range(0, 600).Unit("s").Help("The dead lie so long at least. They stay while they are in the picture");
 }
 
 HitPose PoseOfHit(const Vec3& forceDirection, const Vec3& facing, RandomGenerator& random) {
@@ -56,8 +57,10 @@ void NpcHitReactionBehaviour::ActivateDeathEffect(const Vec3& forceDirection) {
 }
 
 Routine NpcHitReactionBehaviour::HideLater() {
+    LyingBody body(Owner());
     co_await Seconds(ragdollHideTime);
     OnDeathEffectFinished();
+    while (!body.MayGo()) co_await NextFrame();
     ObjectPoolHelper::ReturnToPool(Owner());
 }
 

@@ -16,7 +16,7 @@ COMPONENT(PedestrianRagdollSpawner) {
     field("ragdollEnabledDuration", &PedestrianRagdollSpawner::ragdollEnabledDuration)
         .Range(0, 600)
         .Unit("s")
-        .Help("How long a body lies there");
+        .Help("How long a body lies there at least. It stays while it is in the picture");
     field.Inject<&PedestrianRagdollSpawner::Construct>();
 }
 
@@ -72,13 +72,14 @@ void PedestrianRagdollSpawner::SpawnRagdoll(int skinIndex, const Vec3& position,
     if (Animator* animator = ragdoll->Owner().Get<Animator>(); animator && pose) pose(*animator);
     ragdoll->SwitchActiveState(true, forceDirection, std::clamp(forceMultiplier, Weakest, Strongest));
     ThrowBy(carVelocity, ragdoll->Owner());
-    fallen_.push_back({ragdoll, GetStage().Time.Now().Elapsed + ragdollEnabledDuration});
+    fallen_.push_back({ragdoll, std::make_unique<LyingBody>(ragdoll->Owner()),
+                       GetStage().Time.Now().Elapsed + ragdollEnabledDuration});
 }
 
 void PedestrianRagdollSpawner::OnFrame() {
     const double now = GetStage().Time.Now().Elapsed;
     std::erase_if(fallen_, [&](const Fallen& one) {
-        if (one.Ragdoll && now <= one.Until) return false;
+        if (one.Ragdoll && (now <= one.Until || !one.Body->MayGo())) return false;
         if (one.Ragdoll) ObjectPoolHelper::ReturnToPool(one.Ragdoll->Owner());
         return true;
     });

@@ -1,18 +1,14 @@
 #include "city/vehicles/CarDamage.h"
-#include "engine/render/SceneCamera.h"
-#include "engine/render/ViewVolume.h"
-#include "engine/scene/Stage.h"
+
+#include "city/core/Remains.h"
 
 namespace city {
 
 bool MayWreckGo(const Vec3& place, double secondsBurntOut) {
-    constexpr double Longest = 30;              // nor is it in the way for ever
-    constexpr float Radius = 4, FarAway = 150;  // metres
-    const Stage* stage = Stage::FindCurrent();
-    const SceneCamera* camera = stage ? SceneCamera::Main(*stage) : nullptr;
-    if (!camera || secondsBurntOut >= Longest) return true;
-    const Camera eyes = camera->View();
-    return Distance(eyes.Position, place) > FarAway || !ViewVolume(eyes.ViewProjection()).Touches(place, Radius);
+    constexpr float Radius = 4;
+    constexpr double Longest = 3000;  // seconds times metres: it is not in the way for ever, and farther off it is missed less
+    const std::optional<float> distance = DistanceIfLookedAt(place, Radius);
+    return !distance || *distance * secondsBurntOut > Longest;
 }
 
 }  // namespace city

@@ -6,6 +6,7 @@
 #include "city/pedestrians/PedestrianRagdolls.h"
 #include "city/run/CityRun.h"
 #include "engine/physics/RigidBody.h"
+#include "engine/render/SceneCamera.h"
 #include "engine/scene/Describe.h"
 #include "tests/city/pedestrians/TestStreet.h"
 
@@ -57,7 +58,13 @@ TEST(Death, WhoIsHitByACarFallsAsABodyAndFrightensOthers) {
         }
         EXPECT_GT(parts.front()->Position().x, place.x + 4);  // the car takes them along
     }
-    city.Run(0.6);
+    city.Camera().Owner().SetPositionAndRotation(place + Up * 30.0f, LookRotation(-Up, Forward));
+    city.Run(20);
+    EXPECT_EQ(Bodies(), bodies) << "before one's eyes";
+    city.Camera().Owner().SetRotation(LookRotation(Up, Forward));
+    city.Run(9);
+    EXPECT_EQ(Bodies(), bodies) << "one may just have turned round";
+    city.Run(2);
     EXPECT_TRUE(Bodies().empty());
 }
 

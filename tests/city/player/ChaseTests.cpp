@@ -205,6 +205,8 @@ TEST(Chase, ReplacesACarThatHasBlownUpWithItsCrew) {
     EXPECT_EQ(chase.Cars().size(), 3);
     chase.City.Run(0.2);
     EXPECT_TRUE(chase.WaitForCars(3, 8));
+    SceneCamera::Main(chase.City.Stage())->SetEnabled(false);
+    chase.City.Run(11);
     for (const auto* officer : chase.City.Stage().FindAll<NpcBehaviour>()) EXPECT_NE(officer->id, NpcId::PoliceMan);
 
     // After a stop, all begins anew.

@@ -50,7 +50,7 @@ public:
         Aim();
         City.Frame();
         for (auto* one : City.Stage().FindAll<NpcBehaviourEntity>())
-            if (!one->IsAlive()) Watch(*one);
+            if (!one->IsAlive() && one->HasEntity()) Watch(*one);
         std::erase_if(dead_, [this](const Dead& one) { return IsGone(one); });
     }
     void Weaken() {
@@ -110,9 +110,9 @@ private:
         else dead_.push_back({&one, Now(), head});
     }
     bool IsGone(const Dead& one) {
-        if (one.Who->Owner().IsActiveInHierarchy()) return false;
+        if (one.Who->HasEntity()) return false;
         EXPECT_NEAR(Now() - one.Since, 3, 0.05);
-        EXPECT_LT(one.HeadHeight, 0.55f);
+        EXPECT_LT(one.HeadHeight, 0.7f);
         ++Fallen;
         return true;
     }

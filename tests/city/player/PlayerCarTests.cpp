@@ -13,6 +13,7 @@
 #include "engine/base/Log.h"
 #include "engine/base/Random.h"
 #include "engine/physics/Colliders.h"
+#include "engine/render/SceneCamera.h"
 #include "engine/scene/Stage.h"
 #include "engine/ui/OnScreen.h"
 #include "tests/city/player/Thief.h"
@@ -126,7 +127,10 @@ TEST(PlayerCars, OfTheHybridWorldCanBeShotButBurnOnlyOnceTheyAreLeft) {
     EXPECT_FALSE(entities.Get<HealthComponent>(car).IsAlive());
     thief.City.Run(9.9);
     EXPECT_TRUE(entities.Exists(car)) << "it burns";
-    thief.City.Run(51);
+    thief.City.Run(60);
+    EXPECT_TRUE(entities.Exists(car)) << "before one's eyes";
+    SceneCamera::Main(thief.City.Stage())->SetEnabled(false);
+    thief.City.Run(0.1);
     EXPECT_FALSE(entities.Exists(car));
 }
 
@@ -589,7 +593,7 @@ TEST(PlayerCars, ThatAreShotToPiecesLoseTheBandOneByOne) {
         thief.PressE();
         EXPECT_FALSE(thief.Car());
         for (size_t mate = 1; mate < band.size(); ++mate)
-            EXPECT_FALSE(band[mate].WorldNpcRef && band[mate].WorldNpcRef->Owner().IsActiveInHierarchy());
+            EXPECT_FALSE(band[mate].WorldNpcRef && band[mate].WorldNpcRef->IsAlive());
     }
 }
 
