@@ -77,6 +77,12 @@ float ImpactDuration(const TriggerConfig& config, TriggerAreaType type) {
     return seconds > 0 ? seconds : INFINITY;
 }
 
+// Who runs from one gun must not run into the next, or into one that has moved.
+bool IsElsewhere(const TriggerComponent& danger, const ImpactTriggerData& impact) {
+    constexpr float SamePlace = 3;  // metres
+    return DistanceSquared(danger.Position, impact.TriggerPosition) > SamePlace * SamePlace;
+}
+
 }  // namespace
 
 struct AreaTriggerSystem : System {
@@ -89,10 +95,11 @@ struct AreaTriggerSystem : System {
         map_.File(dangers_, *config_);
         const auto now = static_cast<float>(Time().Elapsed);
         people_.Parallel([&](const LocalTransform& at, Touch<ImpactTriggerData> impact, Touch<ProcessScaryRunningTag> flees) {
-            if (now < impact->EndTime) return;
+            const bool isFrightened = now < impact->EndTime;
             const TriggerComponent* danger = map_.FindAt(at.Position);
-            if (!danger) return;
-            impact.Set({danger->Position, now + ImpactDuration(*config_, danger->TriggerAreaType)});
+            if (!danger || (isFrightened && !IsElsewhere(*danger, *impact))) return;
+            const float end = isFrightened ? impact->EndTime : now + ImpactDuration(*config_, danger->TriggerAreaType);
+            impact.Set({danger->Position, end});
             if (danger->TriggerAreaType == TriggerAreaType::FearPointTrigger) flees.Switch(true);
         });
     }

@@ -47,11 +47,11 @@ struct ActivateRunningScaryStateSystem : BeginSimulationSystemBase {
                              const StateComponent& now, DestinationComponent& destination, NextStateComponent& next,
                              Touch<ScaryRunningTag> runs, Touch<ProcessScaryRunningTag> request) {
             request.Switch(false);
-            // Who still runs from an earlier danger has the state already.
-            if (!runs.IsOn() && !StateExtensions::TryToSetNextState(next, ActionState::ScaryRunning)) return;
+            const bool ranAlready = runs.IsOn();  // and has the state, and has screamed
+            if (!ranAlready && !StateExtensions::TryToSetNextState(next, ActionState::ScaryRunning)) return;
             runs.Switch(true);
             if (MustTurnBack(impact.TriggerPosition, at.Position, now, destination)) FleeTheWayItCame(person, destination);
-            Scream(screams, person, at.Position);
+            if (!ranAlready) Scream(screams, person, at.Position);
         });
     }
 

@@ -6,6 +6,8 @@
 #include "engine/entities/EntityManager.h"
 #include "engine/entities/Transforms.h"
 
+#include <optional>
+
 // Where a pedestrian goes next. All of it only reads the world, so parallel loops may ask.
 namespace city {
 
@@ -51,8 +53,14 @@ ActionState GetCrossingState(const EntityManager& entities, const DestinationCom
 
 }  // namespace PedestrianCheckTrafficLightUtils
 
-// Sends a pedestrian from the node that it has reached to a neighbour, or back when it finds none.
-void ChooseNextNode(const EntityManager& entities, const DestinationConfig& config, uint32_t seed,
+// What somebody runs away from at the moment.
+std::optional<Vec3> DangerTo(const EntityManager& entities, Entity person);
+// How near one comes to a danger on a straight way.
+float ClearanceOf(const Vec3& danger, const Vec3& from, const Vec3& to);
+
+// Sends a pedestrian from the node that it has reached to a neighbour, or back when it finds none. Who is in danger goes where
+// the way leads away from it, as far as there is one.
+void ChooseNextNode(const EntityManager& entities, const DestinationConfig& config, uint32_t seed, Entity person,
                     DestinationComponent& destination, NextStateComponent& next);
 // The same with a given node.
 void SetNewDestination(const EntityManager& entities, RandomGenerator random, Entity node, DestinationComponent& destination,

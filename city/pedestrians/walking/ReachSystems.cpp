@@ -38,7 +38,7 @@ struct ReachProcessingSystemBase : BeginSimulationSystemBase {
                                NextStateComponent& next) {
         if (HandOver(commands, person, destination.DestinationNode)) return Entities().Switch<HasTargetTag>(person, false);
         const uint32_t seed = GetSeed(static_cast<float>(Time().Elapsed), person.Index, position);
-        ChooseNextNode(Entities(), *config_, seed, destination, next);
+        ChooseNextNode(Entities(), *config_, seed, person, destination, next);
     }
 
     // To the system that serves the node. False for a node that has none in this scene, which is then an ordinary one.
@@ -94,7 +94,7 @@ struct ProcessDefaultNodeSystem : System {
         const auto time = static_cast<float>(Time().Elapsed);
         arrived_.Parallel(
             [&](Entity person, const LocalTransform& at, DestinationComponent& destination, NextStateComponent& next) {
-                ChooseNextNode(Entities(), *config_, GetSeed(time, person.Index, at.Position), destination, next);
+                ChooseNextNode(Entities(), *config_, GetSeed(time, person.Index, at.Position), person, destination, next);
                 EndNavigation(Entities(), person);
                 Entities().Switch<HasTargetTag>(person, true);
                 Entities().Switch<ProcessEnterDefaultNodeTag>(person, false);

@@ -113,6 +113,32 @@ TEST(Fear, InAGunfightPeopleRunFromTheNearestGun) {
     }
 }
 
+// They turn back before the gun, to where two of three ways lead past it again.
+TEST(Fear, NobodyChoosesAWayPastTheGun) {
+    FrightStreet street;
+    const Entity south = street.Node({-40, 0, -60});
+    for (const Entity node : {street.Node({40, 0, 3}), south}) street.Join(street.West, node);
+    std::vector<Entity> people;
+    for (int i = 0; i < 10; ++i) {
+        people.push_back(street.Person(street.West, street.East));
+        street.Entities.Edit<LocalTransform>(people[i]).Position.x = -30 - static_cast<float>(i);
+    }
+    CreateScaryTrigger(street.World, {-25, 0, 0}, {.Distance = 40, .Duration = 10});
+    street.Run(6);
+    for (const Entity person : people) EXPECT_EQ(street.Aim(person), south);
+}
+
+TEST(Fear, WhoRunsFromAGunDoesNotRunIntoItWhenItHasMoved) {
+    FrightStreet street;
+    street.Entities.Edit<LocalTransform>(street.Walker).Position = Zero;
+    const Entity gun = CreateScaryTrigger(street.World, {-5, 0, 0}, {.Distance = 40, .Duration = 10});
+    street.Run(1);
+    EXPECT_EQ(street.Aim(street.Walker), street.East);
+    street.Entities.Edit<TriggerComponent>(gun).Position.x = 15;
+    street.Run(0.1f);
+    EXPECT_EQ(street.Aim(street.Walker), street.West);
+}
+
 TEST(Fear, ASecondShotDuringADetourBeginsTheFrightAnew) {
     FrightStreet street;
     CreateScaryTrigger(street.World, street.Position(street.Walker));
