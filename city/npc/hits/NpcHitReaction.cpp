@@ -9,7 +9,10 @@
 namespace city {
 
 COMPONENT(NpcHitReactionBehaviour) {
-    field("ragdollHideTime", &NpcHitReactionBehaviour::ragdollHideTime).Range(0, 600).Unit("s").Help("The dead lie so long at least. They stay while they are in the picture");
+    field("ragdollHideTime", &NpcHitReactionBehaviour::ragdollHideTime)
+        .Range(0, 600)
+        .Unit("s")
+        .Help("The dead lie so long at least. They stay while they are in the picture");
 }
 
 HitPose PoseOfHit(const Vec3& forceDirection, const Vec3& facing, RandomGenerator& random) {

@@ -72,8 +72,8 @@ void PedestrianRagdollSpawner::SpawnRagdoll(int skinIndex, const Vec3& position,
     if (Animator* animator = ragdoll->Owner().Get<Animator>(); animator && pose) pose(*animator);
     ragdoll->SwitchActiveState(true, forceDirection, std::clamp(forceMultiplier, Weakest, Strongest));
     ThrowBy(carVelocity, ragdoll->Owner());
-    fallen_.push_back({ragdoll, std::make_unique<LyingBody>(ragdoll->Owner()),
-                       GetStage().Time.Now().Elapsed + ragdollEnabledDuration});
+    fallen_.push_back(
+        {ragdoll, std::make_unique<LyingBody>(ragdoll->Owner()), GetStage().Time.Now().Elapsed + ragdollEnabledDuration});
 }
 
 void PedestrianRagdollSpawner::OnFrame() {
