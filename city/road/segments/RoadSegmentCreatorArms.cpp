@@ -63,13 +63,15 @@ float RoadSegmentCreator::FindWidestGap(const std::vector<TrafficNode*>& arms) {
 
 // Each arm begins where its neighbours leave room for a crosswalk and for the rounding of the kerb.
 float RoadSegmentCreator::RoomThatLacksAt(const TrafficNode& arm) const {
-    constexpr float Corner = 8;  // metres
+    constexpr float Corner = 8, SharpestSine = 0.25f;  // metres; of the angle between two arms
     const Vec3 outward = arm.Owner().Forward();
     float reach = 0;
     for (const TrafficNode* other : Arms()) {
-        const float angle = std::acos(std::clamp(Dot(outward, other->Owner().Forward()), -1.0f, 1.0f));
-        if (other != &arm)
-            reach = std::max(reach, Corner + other->CalculatedRouteWidth() / std::tan(std::max(angle, 0.3f) / 2));
+        if (other == &arm) continue;
+        const Vec3 way = other->Owner().Forward();
+        const float cosine = Dot(outward, way), sine = std::max(Length(Cross(outward, way)), SharpestSine);
+        const float side = other->CalculatedRouteWidth(), own = cosine > 0 ? arm.CalculatedRouteWidth() : side;
+        reach = std::max(reach, Corner + (side + own * cosine) / sine);  // where the two kerbs meet
     }
     return reach - Dot(arm.Owner().Position() - Owner().Position(), outward);
 }

@@ -125,10 +125,19 @@ void LayArms(std::span<Arm> arms, float gap) {
     for (Arm& arm : arms) arm.Direction = arm.Street->DirectionFrom(arm.ByEnd, Corner);
     SortArms(arms);
     std::vector<float> distances(arms.size(), Corner);
-    for (size_t i = 0; i < arms.size(); ++i) {
-        for (const Arm& other : arms) {
-            if (&other != &arms[i]) distances[i] = std::max(distances[i], Corner + DistanceToCorner(arms[i], other));
+    constexpr int Rounds = 3;  // a street that bends leaves the crossing in another direction farther out
+    for (int round = 0; round < Rounds; ++round) {
+        for (size_t i = 0; i < arms.size(); ++i) {
+            Arm& arm = arms[i];
+            float needed = Corner;
+            for (const Arm& other : arms) {
+                if (&other != &arm) needed = std::max(needed, Corner + DistanceToCorner(arm, other));
+            }
+            const Vec3 way = arm.Street->PointFrom(arm.ByEnd, distances[i]) - arm.Street->End(arm.ByEnd);
+            distances[i] += std::max(needed - Dot(way, arm.Direction), 0.0f);
         }
+        for (size_t i = 0; i < arms.size(); ++i)
+            arms[i].Direction = arms[i].Street->DirectionFrom(arms[i].ByEnd, distances[i] + gap / 2);
     }
     for (size_t i = 0; i < arms.size(); ++i) {
         Arm& arm = arms[i];
