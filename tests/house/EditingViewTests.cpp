@@ -496,6 +496,29 @@ TEST_F(Editing, AOneWayStreetGetsAJunctionThatKeepsItsDirection) {
     }
 }
 
+TEST_F(Editing, ASlipRoadLeavesAndJoinsADualCarriagewayOneWay) {
+    Open("Mine/Town");
+    Show({0, 0, 0}, 400);
+    const auto draw = [&](std::initializer_list<Vec2> points) {
+        Do("click \"Draw a street\"");
+        for (const Vec2 point : points) Click({point.x, 0, point.y});
+        Do("press Return");
+    };
+    draw({{-120, 0}, {120, 10}});
+    Set("Lane count", "2");
+    Set("Divider width (m)", "4");
+    draw({{-80, 3}, {-40, -30}, {30, -30}, {80, 7}});
+    Do("click \"One way\"");
+    const RoadSegmentCreator& slip = Picked<RoadSegmentCreator>();
+    for (const int end : {0, 1}) {
+        const TrafficNode* arm = NeighbourOf(*slip.TryToGetNode(end));
+        ASSERT_TRUE(arm);
+        EXPECT_TRUE(arm->isOneWay) << "cars would turn into it from its end";
+        EXPECT_EQ(arm->isEndOfOneWay, end == 0);
+    }
+    for (const LogLine& line : log.Lines()) EXPECT_NE(line.Level, LogLevel::Warning) << line.Text;
+}
+
 TEST_F(Editing, AFaultIsToldWhenItIsMadeAndAgainWhenTheSceneIsSaved) {
     Open("Mine/New");
     Do("click \"Draw a street\"");

@@ -553,7 +553,8 @@ void RoadTools::AfterChange(Component& component, std::string_view field) {
     if (&component == creator) {
         creator->drawnStreet.joinsLanes = false;
         if (field == "straightRoadPriority") GivePriority(*creator);
-        if (!field.starts_with("autoSnap") && field != "roundAngle") Rebuild(*creator);
+        if (field == "oneWay" || field == "shouldRevertDirection") RebuildOtherWay(*creator);
+        else if (!field.starts_with("autoSnap") && field != "roundAngle") Rebuild(*creator);
     } else if (auto* node = dynamic_cast<TrafficNode*>(&component)) {
         const bool hasOtherLanes = creator && (field == "laneCount" || field == "isOneWay" || field == "isEndOfOneWay");
         if (hasOtherLanes && creator->HasParkingPlaces()) {
@@ -577,9 +578,33 @@ void RoadTools::AfterLaneChange(RoadSegmentCreator& segment, const TrafficNode& 
         segment.drawnStreet.oneWay = node.isOneWay;
         if (node.isOneWay) segment.shouldRevertDirection = (segment.GetNodeIndex(node) == 0) == node.isEndOfOneWay;
         segment.drawnStreet.joinsLanes = false;
-        return Rebuild(segment);
+        return RebuildOtherWay(segment);
     }
     MakeRoomForLanes(segment);
+}
+
+// The arms of its junctions go with a drawn street, or cars would turn into it from its end.
+void RoadTools::RebuildOtherWay(RoadSegmentCreator& street) {
+    std::array<Ref<TrafficNode>, 2> arms;
+    for (const int end : {0, 1}) {
+        const TrafficNode* node = street.drawnStreet.CustomPath() ? street.TryToGetNode(end) : nullptr;
+        TrafficNode* arm = node ? NeighbourOf(*node) : nullptr;
+        const RoadSegmentCreator* junction = arm ? CreatorOf(*arm) : nullptr;
+        if (junction && junction->Arms().size() > 2 && !junction->HasParkingPlaces()) arms[end] = arm;
+    }
+    KeepNeighbours(street, [&] {
+        street.Recalculate();
+        for (const int end : {0, 1}) {
+            if (!arms[end]) continue;
+            const TrafficNode& node = *street.TryToGetNode(end);
+            arms[end]->isOneWay = node.isOneWay;
+            arms[end]->isEndOfOneWay = node.isOneWay && !node.isEndOfOneWay;
+            arms[end]->Resize();
+            RemovePathsAgainst(*arms[end]);
+            CreatorOf(*arms[end])->ConvertToCustom();
+            CreatorOf(*arms[end])->RebuildJunction();
+        }
+    });
 }
 
 void RoadTools::MakeRoomForLanes(RoadSegmentCreator& junction) {

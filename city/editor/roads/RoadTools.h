@@ -67,6 +67,7 @@ private:
     void EnsureRoads();
     void ConnectMoved(Object& segment);
     void AfterLaneChange(RoadSegmentCreator& segment, const TrafficNode& node);
+    void RebuildOtherWay(RoadSegmentCreator& street);
     void KeepNeighbours(RoadSegmentCreator& segment, const std::function<void()>& work);
     static std::vector<TrafficNode*> StreetEndsBefore(const RoadSegmentCreator& segment);
     static void MakeRoomToMerge(RoadParent& roads);
