@@ -84,6 +84,7 @@ void TightenTheme() {
     theme.controlHeight *= 0.8f;
     theme.captionWidth = theme.cornerWidth / 2;
     theme.cornerWidth = theme.dialogWidth;
+    theme.narrowestCanvas *= 1.25f;
 }
 
 }  // namespace
@@ -459,6 +460,7 @@ void EditingView::UseKeys(const Input& input, const PointerRay& pointer) {
     if (WasDown(input, Key::Control) && input.WasPressed(Key::Z)) WasDown(input, Key::Shift) ? Redo() : Undo();
     if (input.WasPressed(tools_->SelectNodeKey())) Pick(NearestTrafficNode(GetStage(), pointer));
     UseFootpathKeys(input, pointer);
+    if (input.WasPressed(Key::H)) toolbar_->ShowOrHideKeys();
     if (input.WasPressed(Key::F) && !picked_) LookAtWhole();
     if (!picked_) return;
     if (input.WasPressed(Key::F)) LookAtPicked();

@@ -108,10 +108,22 @@ void Inspector::AddOffering() {
 void Inspector::Build() {
     if (offered_) return AddOffering();
     if (view_.Picked()) return AddObject(ObjectOf(*view_.Picked()));
-    body_.Heading("Objects");
+    const ui::Box header = body_.Row();
+    header.Heading("Objects");
+    header.Spacer();
+    if (!AddFoldOfAll(header)) return;
     AddNewObject(nullptr);
     AddLinks(view_.Edited().Roots());
     AddLinks(view_.Tools().Unused());
+}
+
+// The whole panel hides much of the scene in a small window. Gives whether it is unfolded.
+bool Inspector::AddFoldOfAll(const ui::Box& header) {
+    OnClick(header.IconButton(isFolded_ ? "expand_more" : "expand_less", isFolded_ ? "Unfold" : "Fold"), [this] {
+        isFolded_ = !isFolded_;
+        Refresh();
+    });
+    return !isFolded_;
 }
 
 void Inspector::AddObject(SceneObject& object) {
@@ -122,6 +134,7 @@ void Inspector::AddObject(SceneObject& object) {
     OnClick(header.IconButton("arrow_upward", "Up"), [this, parent = Ref(above)] { view_.Pick(parent.Get()); });
     AddText(header, object.Name(),
             [this, target = Ref(object)](const std::string& name) { view_.Edit([&] { target->SetName(name); }); });
+    if (!AddFoldOfAll(header)) return;
     if (RoadTools::CanMove(*view_.Picked())) AddPlace(*view_.Picked());
 
     std::vector<Component*> components(object.Components().begin(), object.Components().end());

@@ -43,6 +43,7 @@ private:
     };
 
     void Build();
+    bool AddFoldOfAll(const ui::Box& header);
     void AddOffering();
     void AddObject(SceneObject& object);
     void AddPlace(Object& picked);
@@ -67,7 +68,7 @@ private:
     std::set<std::string> flipped_;  // folds that are not as they begin
     std::vector<Typed> typed_;
     std::optional<Offering> offered_;
-    bool isStale_ = true;
+    bool isStale_ = true, isFolded_ = false;
 };
 
 }  // namespace city

@@ -57,6 +57,7 @@ void Toolbar::AddCommands(const ui::Box& plate) {
 }
 
 void Toolbar::AddKeys(const ui::Box& plate) {
+    allKeys_ = plate;
     const auto nameOf = [](Key key) { return std::string(NameOf(key)); };
     const ui::Box keys = plate.Column();
     keys.KeyHint("Drag", "Move");
@@ -72,6 +73,7 @@ void Toolbar::AddKeys(const ui::Box& plate) {
     keys.KeyHint("F", "Look at it, or at all");
     keys.KeyHint("Control Z", "Undo");
     keys.KeyHint("F5", "Save the scene");
+    keys.KeyHint("H", "Hide");
     keys_ = keys;
 
     const ui::Box penKeys = plate.Column();
@@ -122,6 +124,8 @@ void Toolbar::ShowNotice(size_t number) {
     message_->Get<ui::Rect>()->letsPointerThrough = isOne && !hasObject;  // it must not hide what lies behind it
     words_->text = isOne ? notice.Text : fmt::format("{} ({} of {})", notice.Text, number + 1, notices_.size());
 }
+
+void Toolbar::ShowOrHideKeys() { allKeys_->SetActive(!allKeys_->IsActive()); }
 
 void Toolbar::Update() {
     const bool isDrawing = view_.Pen().IsDrawing();

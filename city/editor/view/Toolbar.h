@@ -23,6 +23,7 @@ public:
     void ListTemplates();                   // after a change, which may have made one
     void Say(std::vector<Notice> notices);  // the first one, from which a button leads to the others
     void Update();
+    void ShowOrHideKeys();
 
 private:
     void AddCommands(const ui::Box& plate);
@@ -33,7 +34,7 @@ private:
     Ref<ui::TextField> path_;
     Ref<ui::Dropdown> templates_;
     Ref<ui::Button> save_, place_, pen_;
-    Ref<SceneObject> keys_, penKeys_, placeKeys_, lineKeys_, message_, buttons_;
+    Ref<SceneObject> allKeys_, keys_, penKeys_, placeKeys_, lineKeys_, message_, buttons_;
     Ref<ui::Label> words_;
     Ref<ui::Button> show_, next_;
     Playtest playtest_;
