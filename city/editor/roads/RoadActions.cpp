@@ -73,6 +73,8 @@ bool IsStraight(const Path& path) { return path.pathCurveType == PathCurveType::
 // Where its lanes are told how many there are, and whether they all run one way.
 bool IsInStreet(const Path& path) { return !path.IsExternal() && CreatorOf(path) && IsDrawn(*CreatorOf(path)); }
 
+bool IsInJunction(const Path& path) { return !path.IsExternal() && CreatorOf(path) && CreatorOf(path)->Arms().size() > 2; }
+
 bool CanGetArrow(const Path& path) {
     return path.EnterOfCrossroad() && path.GetParent()->HasLights() && !path.HasCustomLight() && CreatorOf(path);
 }
@@ -96,10 +98,13 @@ void GiveUpDraft(ParkingLineBuilder& parking) {
     else parking.DiscardDraft();
 }
 
+constexpr int UsualPlaces = 4;
+
 template <ParkingStyle Style>
 void DraftPlaces(Path& lane) {
     ParkingLineBuilder& parking = CreatorOf(lane)->Parking();
     GiveUpDraft(parking);
+    if (int& count = parking.tempParkingLineSettings.placeCount; count == 1) count = UsualPlaces;
     parking.tempParkingLineSettings.parkingPlaceSpacingOffset = RoomBeside(Style);
     parking.DraftBeside(lane, View().PickedPoint(), Style);
     View().Pick(&parking);
@@ -107,6 +112,8 @@ void DraftPlaces(Path& lane) {
 
 EDIT_ACTION(
     Path, "Go to its street", [](Path& path) { View().Pick(CreatorOf(path)); }, IsInStreet);
+EDIT_ACTION(
+    Path, "Go to its junction", [](Path& path) { View().Pick(CreatorOf(path)); }, IsInJunction);
 EDIT_ACTION(
     Path, "Give an arrow", [](Path& path) { CreatorOf(path)->lights.GiveArrow(path); }, CanGetArrow);
 EDIT_ACTION(
