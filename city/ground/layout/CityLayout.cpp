@@ -202,6 +202,26 @@ Vec3 CitySights::StayNear(const Vec3& from, const Vec3& to) const {
     return {Middle.x + way.x, std::min(to.y, std::max(Highest * Radius + Beyond, from.y)), Middle.z + way.z};
 }
 
+// Metres that one sees along the street behind an arm before it bends, as far as that matters.
+static float SightAlong(const TrafficNode& arm) {
+    constexpr float Enough = 50, Aside = 6;
+    constexpr int Pieces = 4;
+    const Vec3 start = arm.Owner().Position(), ahead = arm.Owner().Forward();
+    float sight = 0;
+    const TrafficNode* node = &arm;
+    for (int i = 0; i < Pieces && node && sight < Enough; ++i) {
+        const Path* lane = node->GetAnyPath(/*external=*/i % 2 == 0);
+        if (!lane) break;
+        for (const Vec3& point : lane->WaypointPositions()) {
+            const float along = Dot(point - start, ahead);
+            if (Distance(point, start + ahead * along) > Aside) return sight;
+            sight = std::clamp(along, sight, Enough);
+        }
+        node = lane->connectedTrafficNode.Get();
+    }
+    return sight;
+}
+
 CitySights CitySights::Of(std::span<SceneObject* const> roots) {
     Vec3 low(INFINITY), high(-INFINITY);
     std::vector<TrafficLightCrossroad*> crossroads;
@@ -230,7 +250,13 @@ CitySights CitySights::Of(std::span<SceneObject* const> roots) {
         if (distance >= nearest || crossroad->TrafficNodeDefaultCount() < 3) continue;
         nearest = distance;
         sights.Crossing = position;
-        if (crossroad->trafficNodes[0]) sights.Street = Flat(crossroad->trafficNodes[0]->Owner().Position() - position);
+        float farthest = -1;
+        for (const auto& arm : crossroad->trafficNodes) {
+            const float sight = arm ? SightAlong(*arm) : -1;
+            if (sight <= farthest) continue;
+            farthest = sight;
+            sights.Street = Flat(arm->Owner().Position() - position);
+        }
     }
     if (nearest < INFINITY) return sights;
     // Without a crossing, it is the end of a street, from where one looks along it.
