@@ -11,6 +11,7 @@
 #include "city/editor/view/Toolbar.h"
 #include "city/ground/CityLayout.h"
 #include "engine/entities/RecordRef.h"
+#include "engine/render/MeshList.h"
 
 #include <filesystem>
 
@@ -66,6 +67,7 @@ public:
 
     // The ground as the game will lay it. It lags behind during a drag, and is null for roads that get none.
     const RecordRef<CityLayout>& Layout();
+    const std::vector<Scenery>& HillMeshes() const { return hillMeshes_; }  // as of the last Layout(), where roads have slopes
     void ShowHouses(bool areShown);
     void DrawHandles(DrawList& list);
     void Update();
@@ -102,6 +104,7 @@ private:
     void PlaceOne(Vec2 pixel, const PointerRay& pointer);
     void GoOnDragging(const Input& input);
     void LetGo();
+    void LayHills();
     void AskToQuit(QuitRequest& request);
 
     Scene* edited_ = nullptr;
@@ -128,6 +131,7 @@ private:
     std::optional<int> layoutRevision_;
     std::vector<Ref<SettingsAsset>> changedAssets_;
     RecordRef<CityLayout> layout_;
+    std::vector<Scenery> hillMeshes_;
     bool showsHouses_ = false;
 };
 

@@ -2,8 +2,15 @@
 
 #include "city/ground/CityLayout.h"
 #include "city/ground/Region.h"
+#include "engine/render/Mesh.h"
 
 namespace city {
+
+struct AreaLook {
+    Color Tint;
+    engine::Surface Is;
+};
+AreaLook LookOf(AreaKind kind);
 
 struct MarkedRing {
     Color Tint;
@@ -19,7 +26,7 @@ struct CityGround {
     std::vector<Vec2> CrosswalkBars;  // their middles
     bool IsFlat = true;               // all roads lie at height 0
 
-    static CityGround Of(std::span<SceneObject* const> roots);
+    static CityGround Of(std::span<SceneObject* const> roots, Slopes slopes = Slopes::LeaveOut);
     // Asphalt, pavement and markings, cut into squares. Each track is a tile of its own.
     std::vector<GroundTile> Tiles() const;
 };

@@ -137,6 +137,9 @@ struct CitySights {
     static CitySights Of(std::span<SceneObject* const> roots);
 };
 
+// Whether roads with slopes get a layout: one as if they were flat.
+enum class Slopes : uint8_t { LeaveOut, Flatten };
+
 struct CityLayout {
     std::vector<GroundTile> Tiles;  // the last one is the country
     std::vector<Ring> Kerbs;        // the asphalt lies to their left, the pavement to their right
@@ -146,8 +149,8 @@ struct CityLayout {
     CitySights Sights;
 
     // Of the connected roads, walkways and KeepFree rectangles at and below these objects. None without roads, and none when
-    // they have slopes: see city/run/SlopedRoads.cpp.
-    static std::optional<CityLayout> Of(std::span<SceneObject* const> roots);
+    // they have slopes, unless those are flattened: see city/run/Hills.h.
+    static std::optional<CityLayout> Of(std::span<SceneObject* const> roots, Slopes slopes = Slopes::LeaveOut);
 };
 
 }  // namespace city

@@ -183,11 +183,7 @@ void CityBuilder::AddLayout() {
     const std::span<SceneObject* const> roots = Owner().GetScene()->Roots();
     std::optional<CityLayout> layout = CityLayout::Of(roots);
     sights_ = layout ? layout->Sights : CitySights::Of(roots);
-    if (!layout) {
-        const bool hasRoads = !FindAllIn<RoadSegment>(*Owner().GetScene()).empty();  // a room behind a door has none
-        if (hasRoads) Log::Information("{}: the roads do not lie at height 0, so they get no houses, trees and lamps", Name());
-        return;
-    }
+    if (!layout) return;
     layout_ = MakeRecord(std::move(*layout));
     PlaceLayout(layout_, *subScene_);
 }

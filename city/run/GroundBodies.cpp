@@ -1,14 +1,13 @@
 // The ground and what stands on it, as bodies of both kinds of physics.
 #include "city/ground/CityBlock.h"
 #include "city/run/CityBuilder.h"
+#include "city/run/StandingBodies.h"
 #include "engine/physics/Colliders.h"
 #include "engine/physics/CollisionCategories.h"
 #include "engine/physics/PhysicsAuthoring.h"
 #include "engine/scene/Layers.h"
 
 namespace city {
-
-namespace {
 
 void AddBakedShape(SceneObject& object, const PhysicsShape& shape) {
     auto& standing = object.Add<StandingShapeAuthoring>();
@@ -19,6 +18,8 @@ void AddBakedShape(SceneObject& object, const PhysicsShape& shape) {
 void AddCollider(SceneObject& standing, const PhysicsShape& shape) {
     if (shape.What() != PhysicsShape::Kind::None) standing.Add<StandingShapeCollider>().SetShape(shape);
 }
+
+namespace {
 
 // Seen from the block's object. A large city has more than a million solids, and most of them nothing ever comes near.
 PhysicsShape ShapeOf(const CityBlock& block, std::vector<Solid> (*solidsOf)(const BlockLayout&)) {

@@ -14,23 +14,10 @@ constexpr float WaterHeight = 0.12f;  // physics has the ground at 0 there, too:
 // The ground is one plane, and the kerb is only drawn: before it the asphalt slopes down into a gutter.
 constexpr float GutterWidth = 0.2f, GutterDepth = 0.08f, KerbstoneWidth = 0.25f;
 
-std::pair<Color, Surface> LookOf(AreaKind kind, const StreetColors& colors) {
-    switch (kind) {
-        case AreaKind::Asphalt:
-            return {colors.Asphalt, Surface::Asphalt};
-        case AreaKind::Pavement:
-        case AreaKind::Yard:
-            return {colors.Pavement, Surface::Asphalt};
-        case AreaKind::ParkPath:
-            return {Rgb(0xC9BC9C), Surface::Asphalt};
-        case AreaKind::Lawn:
-            return {Rgb(0x6F8F4A), Surface::Grass};
-        case AreaKind::Water:
-            return {Rgb(0x3E7C94), Surface::Water};
-        case AreaKind::Country:
-            break;
-    }
-    return {Rgb(0x6E8B4E), Surface::Grass};
+AreaLook LookOf(AreaKind kind, const StreetColors& colors) {
+    if (kind == AreaKind::Asphalt) return {colors.Asphalt, Surface::Asphalt};
+    if (kind == AreaKind::Pavement || kind == AreaKind::Yard) return {colors.Pavement, Surface::Asphalt};
+    return LookOf(kind);
 }
 
 struct Kerb {

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "city/ground/CityLayout.h"
+#include "city/ground/CityGround.h"
 #include "engine/render/Mesh.h"
 
 // What a layout looks like. Several threads may make meshes at once.
@@ -16,13 +16,17 @@ std::vector<TileMeshes> MakeGroundMeshes(const CityLayout& layout);
 Mesh MakeShoreMesh(std::span<const Ring> shore);  // its wall
 
 struct StreetColors {
-    Color Asphalt = Rgb(0x5F646B), Gutter = Rgb(0x55595F), Kerb = Rgb(0xB9B4A8), Pavement = Rgb(0xA8A298);
+    Color Asphalt = LookOf(AreaKind::Asphalt).Tint, Gutter = Rgb(0x55595F), Kerb = Rgb(0xB9B4A8);
+    Color Pavement = LookOf(AreaKind::Pavement).Tint;
 };
 // The ground of the roads at and below an object, in the object's own space and in one piece: asphalt, pavement and markings.
 // It is cut off at the edges of a rectangle around the object, so that it joins a neighbour that is cut there too.
 Mesh MakeRoadMesh(SceneObject& roads, Vec2 size, const StreetColors& colors = {});
 
+MeshId MeshOf(ThingKind kind);
 Mesh MakeHouseMesh(std::span<const House> houses);
+// With its houses, trees and lamps.
+Mesh MakeHillMesh(const struct HillBlock& block);
 // Without doors and what is as thin, so that it throws the same shadow.
 Mesh MakeSimpleHouseMesh(std::span<const House> houses);
 

@@ -25,6 +25,8 @@ void ExpectMemoryFor(const CityLayout& layout) {
 
 }  // namespace
 
+MeshId MeshOf(ThingKind kind) { return ThingMeshes[static_cast<size_t>(kind)]; }
+
 LayoutView::LayoutView(RecordRef<CityLayout> layout) : layout_(std::move(layout)) {
     ExpectMemoryFor(*layout_);
     // So many metres the simple meshes are wrong by.

@@ -6,7 +6,9 @@
 #include "city/road/RoadPicture.h"
 #include "city/road/RoadSegmentCreator.h"
 #include "city/road/RoadSegmentPlacer.h"
+#include "city/run/Hills.h"
 #include "city/utility/CollectionExtension.h"
+#include "city/view/LayoutMeshes.h"
 #include "city/view/LayoutView.h"
 #include "engine/base/FramePoints.h"
 #include "engine/base/Guarded.h"
@@ -52,9 +54,10 @@ DEBUG_LAYER("handles", "What can be picked in the view of --edit", DrawEditingHa
 class EditedGround : public SceneDrawer {
     void AddTo(MeshList& list, const DrawnScene&) override {
         EditingView* view = EditingView::Current();
-        if (!view || !view->Layout()) return meshes_.reset();
-        if (!meshes_ || meshes_->Layout() != view->Layout()) meshes_.emplace(view->Layout());
-        meshes_->AddAllTo(list);
+        if (!view || !view->Layout()) meshes_.reset();
+        else if (!meshes_ || meshes_->Layout() != view->Layout()) meshes_.emplace(view->Layout());
+        if (meshes_) meshes_->AddAllTo(list);
+        if (view) std::ranges::for_each(view->HillMeshes(), [&](const Scenery& mesh) { list.Add(mesh); });
     }
 
     std::optional<LayoutView> meshes_;
@@ -81,10 +84,10 @@ bool AsksToSave(const Input& input) {
 void TightenTheme() {
     auto& theme = const_cast<ui::Theme&>(ui::Theme::Current());
     theme.smallestCanvas *= 1.25f;
+    theme.narrowestCanvas *= 1.25f;
     theme.controlHeight *= 0.8f;
     theme.captionWidth = theme.cornerWidth / 2;
     theme.cornerWidth = theme.dialogWidth;
-    theme.narrowestCanvas *= 1.25f;
 }
 
 }  // namespace
@@ -457,10 +460,10 @@ void EditingView::GoOnDragging(const Input& input) {
 void EditingView::UseKeys(const Input& input, const PointerRay& pointer) {
     if (input.WasPressed(Key::Escape)) LetGo();
     if (input.WasPressed(Key::Return)) EndPens();
+    if (input.WasPressed(Key::H)) toolbar_->ShowOrHideKeys();
     if (WasDown(input, Key::Control) && input.WasPressed(Key::Z)) WasDown(input, Key::Shift) ? Redo() : Undo();
     if (input.WasPressed(tools_->SelectNodeKey())) Pick(NearestTrafficNode(GetStage(), pointer));
     UseFootpathKeys(input, pointer);
-    if (input.WasPressed(Key::H)) toolbar_->ShowOrHideKeys();
     if (input.WasPressed(Key::F) && !picked_) LookAtWhole();
     if (!picked_) return;
     if (input.WasPressed(Key::F)) LookAtPicked();
@@ -508,13 +511,23 @@ const RecordRef<CityLayout>& EditingView::Layout() {
     if (layoutRevision_ == revision_ || (drag_ && layoutRevision_)) return layout_;
     layoutRevision_ = revision_;
     std::optional<CityLayout> layout;
-    RunGuarded("Laying the ground", [&] { layout = CityLayout::Of(edited_->Roots()); });
-    if (layout_ && !layout && GetStage().FindFirst<RoadSegmentCreator>())
-        Later([this] { Say("These roads have a slope. Around such ones the game lays no ground, houses, trees and lamps."); });
+    hillMeshes_.clear();
+    RunGuarded("Laying the ground", [&] {
+        layout = CityLayout::Of(edited_->Roots());
+        if (!layout && !isTemplate_) LayHills();
+    });
     if (layout && !showsHouses_) layout->Blocks.clear();
     layout_ = layout ? MakeRecord(std::move(*layout)) : RecordRef<CityLayout>();
-    camera_->ShowSky(layout.has_value());
+    camera_->ShowSky(layout_ || !hillMeshes_.empty());
     return layout_;
+}
+
+void EditingView::LayHills() {
+    std::optional<Hills> hills = Hills::Of(edited_->Roots());
+    if (!hills) return;
+    for (Mesh* mesh : {&hills->Ground, &hills->Pavements, &hills->Asphalt}) hillMeshes_.emplace_back(std::move(*mesh));
+    if (!showsHouses_) return;
+    for (const HillBlock& block : hills->Blocks) hillMeshes_.emplace_back(MakeHillMesh(block));
 }
 
 void EditingView::ShowHouses(bool areShown) {
@@ -523,7 +536,7 @@ void EditingView::ShowHouses(bool areShown) {
 }
 
 void EditingView::DrawHandles(DrawList& list) {
-    if (!Layout()) {
+    if (!Layout() && hillMeshes_.empty()) {
         DrawGrid(list, *camera_);
         DrawRoadSurfaces(edited_->Roots(), list);
     }

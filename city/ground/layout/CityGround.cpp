@@ -19,9 +19,11 @@ void EachShape(const DrawList& shapes, int layer, const Visit& visit) {
 }
 
 // False, too, for what is not a number or too far out for outlines in millimetres.
-bool LiesOnThePlane(const Vec3& point) {
-    constexpr float Tolerance = 0.05f, Farthest = 500'000;
-    return std::abs(point.y) < Tolerance && std::abs(point.x) < Farthest && std::abs(point.z) < Farthest;
+bool LieOnThePlane(std::span<const Vec3> points, float highest) {
+    constexpr float Farthest = 500'000;
+    return std::ranges::all_of(points, [=](const Vec3& point) {
+        return std::abs(point.y) < highest && std::abs(point.x) < Farthest && std::abs(point.z) < Farthest;
+    });
 }
 
 // The squares that cover an extent, row by row.
@@ -84,36 +86,36 @@ private:
 namespace {
 
 // The ground that each shape of a layer covers, in pieces that overlap. None for those that rise.
-std::vector<std::vector<Ring>> PiecesOf(const DrawList& shapes, int layer) {
+std::vector<std::vector<Ring>> PiecesOf(const DrawList& shapes, int layer, float highest) {
     std::vector<const DrawShape*> all;
     EachShape(shapes, layer, [&](const DrawShape& shape, std::span<const Vec3>) { all.push_back(&shape); });
     std::vector<std::vector<Ring>> pieces(all.size());
     Workers::Shared().Run(static_cast<int>(all.size()), [&](int number) {
         const auto i = static_cast<size_t>(number);
         const std::span<const Vec3> points = shapes.Points(*all[i]);
-        if (!std::ranges::all_of(points, LiesOnThePlane)) return;
+        if (!LieOnThePlane(points, highest)) return;
         if (all[i]->Kind == ShapeKind::Line) pieces[i] = Region::Ribbon(points, all[i]->Size);
         else std::ranges::transform(points, std::back_inserter(pieces[i].emplace_back()), FromAbove);
     });
     return pieces;
 }
 
-Region Covered(const DrawList& shapes, int layer) {
+Region Covered(const DrawList& shapes, int layer, float highest) {
     std::vector<Ring> rings;
-    for (std::vector<Ring>& pieces : PiecesOf(shapes, layer)) std::ranges::move(pieces, std::back_inserter(rings));
+    for (std::vector<Ring>& pieces : PiecesOf(shapes, layer, highest)) std::ranges::move(pieces, std::back_inserter(rings));
     return Region::Of(rings);
 }
 
-void AddTracks(const DrawList& shapes, std::vector<Track>& tracks) {
+void AddTracks(const DrawList& shapes, float highest, std::vector<Track>& tracks) {
     EachShape(shapes, TrackLayer, [&](const DrawShape&, std::span<const Vec3> points) {
-        if (std::ranges::all_of(points, LiesOnThePlane))
+        if (LieOnThePlane(points, highest))
             std::ranges::transform(points, std::back_inserter(tracks.emplace_back()), FromAbove);
     });
 }
 
-void AddMarkings(const DrawList& shapes, CityGround& ground) {
+void AddMarkings(const DrawList& shapes, float highest, CityGround& ground) {
     for (const int layer : {RailBedLayer, RailLayer, MarkingLayer, CrosswalkLayer}) {
-        auto pieces = PiecesOf(shapes, layer);
+        auto pieces = PiecesOf(shapes, layer, highest);
         auto next = pieces.begin();
         EachShape(shapes, layer, [&](const DrawShape& shape, std::span<const Vec3> points) {
             std::vector<Ring>& rings = *next++;
@@ -126,20 +128,39 @@ void AddMarkings(const DrawList& shapes, CityGround& ground) {
 
 }  // namespace
 
-CityGround CityGround::Of(std::span<SceneObject* const> roots) {
-    constexpr float NarrowestIsland = 3;
+AreaLook LookOf(AreaKind kind) {
+    switch (kind) {
+        case AreaKind::Asphalt:
+            return {Rgb(0x5F646B), Surface::Asphalt};
+        case AreaKind::Pavement:
+        case AreaKind::Yard:
+            return {Rgb(0xA8A298), Surface::Asphalt};
+        case AreaKind::ParkPath:
+            return {Rgb(0xC9BC9C), Surface::Asphalt};
+        case AreaKind::Lawn:
+            return {Rgb(0x6F8F4A), Surface::Grass};
+        case AreaKind::Water:
+            return {Rgb(0x3E7C94), Surface::Water};
+        case AreaKind::Country:
+            break;
+    }
+    return {Rgb(0x6E8B4E), Surface::Grass};
+}
+
+CityGround CityGround::Of(std::span<SceneObject* const> roots, Slopes slopes) {
+    constexpr float NarrowestIsland = 3, Tolerance = 0.05f;
+    const float highest = slopes == Slopes::LeaveOut ? Tolerance : INFINITY;
     DrawList shapes;
     DrawRoadSurfaces(roots, shapes);
 
     CityGround ground;
-    EachShape(shapes, AsphaltLayer, [&](const DrawShape&, std::span<const Vec3> points) {
-        ground.IsFlat &= std::ranges::all_of(points, LiesOnThePlane);
-    });
+    EachShape(shapes, AsphaltLayer,
+              [&](const DrawShape&, std::span<const Vec3> points) { ground.IsFlat &= LieOnThePlane(points, highest); });
     if (!ground.IsFlat) return ground;
 
-    AddTracks(shapes, ground.Tracks);
-    AddMarkings(shapes, ground);
-    ground.Asphalt = Covered(shapes, AsphaltLayer).Closed(NarrowestIsland);
+    AddTracks(shapes, highest, ground.Tracks);
+    AddMarkings(shapes, highest, ground);
+    ground.Asphalt = Covered(shapes, AsphaltLayer, highest).Closed(NarrowestIsland);
     ground.Streets = ground.Asphalt.Grown(PavementWidth);
     return ground;
 }

@@ -271,8 +271,8 @@ CitySights CitySights::Of(std::span<SceneObject* const> roots) {
     return sights;
 }
 
-std::optional<CityLayout> CityLayout::Of(std::span<SceneObject* const> roots) {
-    const CityGround ground = CityGround::Of(roots);
+std::optional<CityLayout> CityLayout::Of(std::span<SceneObject* const> roots, Slopes slopes) {
+    const CityGround ground = CityGround::Of(roots, slopes);
     if (ground.Streets.IsEmpty()) return std::nullopt;
     CityLayout layout{.Kerbs = ground.Asphalt.Rings(), .Sights = CitySights::Of(roots)};
     const FootprintGrid keptFree = FindKeptFree(roots, ground.Tracks);

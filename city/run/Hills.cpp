@@ -1,14 +1,19 @@
-// Roads with slopes get no layout. They are laid alone, seen and firm, unless their scene brings ground of its own.
+// Roads with slopes lie on hills, unless their scene brings ground of its own: the layout that they would have if they were
+// flat is lifted to their height.
+#include "city/run/Hills.h"
+#include "city/ground/CityGround.h"
 #include "city/ground/FootprintGrid.h"
 #include "city/ground/Region.h"
 #include "city/road/RoadPicture.h"
 #include "city/run/CityBuilder.h"
+#include "city/run/StandingBodies.h"
 #include "engine/base/Log.h"
 #include "engine/physics/Colliders.h"
 #include "engine/physics/CollisionCategories.h"
 #include "engine/physics/PhysicsAuthoring.h"
 #include "engine/render/MeshRenderer.h"
 #include "engine/render/Triangulate.h"
+#include "engine/scene/Describe.h"
 #include "engine/scene/Layers.h"
 
 #include <glm/matrix.hpp>
@@ -30,7 +35,7 @@ bool HasOwnGround(std::span<SceneObject* const> roots) {
     });
 }
 
-// What the lanes say of the height around them.
+// What the lanes say of the height around them: of the roads, and of the hills between them.
 class RoadSurface {
 public:
     explicit RoadSurface(const DrawList& roads) {
@@ -41,31 +46,51 @@ public:
             for (size_t i = 1; shape.Kind == ShapeKind::Line && i < points.size(); ++i) {
                 pieces_.emplace_back(points[i - 1], points[i]);
                 grid_.Add(Footprint::Around(Edge{FromAbove(points[i - 1]), FromAbove(points[i])}, 0));
+                lowest_ = std::min({lowest_, points[i - 1].y, points[i].y});
             }
         }
     }
 
-    // Moving least squares: a plane through the nearest points of all lanes around, where near ones count most. Roads far above
-    // or below `level` are others.
+    float Lowest() const { return lowest_; }
+
+    // Moving least squares: a plane through the nearest points of all lanes around, where near ones count most. Roads that lie
+    // far above or below `level` there are others. Where no road is near, the ground is as low as the lowest one.
     float HeightAt(Vec2 place, float level) const {
-        constexpr float Reach = 10, Clearance = 3;
+        constexpr float Reach = 90, Beside = 15, Clearance = 3;
+        constexpr float OfTheCountry = 1 / (1.0f + 45 * 45) / (1.0f + 45 * 45);  // the weight of a lane so many metres away
         glm::mat3 sums(0);
         Vec3 heights(0);
+        float spread = 0;  // square metres
         for (const size_t number : grid_.Near(Extent{place, place}.Grown(Reach))) {
             const auto& [from, to] = pieces_[number];
             const Vec3 nearest = NearestOn(from, to, place);
-            if (std::abs(nearest.y - level) > Clearance) continue;
             const Vec2 away = FromAbove(nearest) - place;
+            const float square = Dot(away, away), rest = 1 - square / (Reach * Reach);
+            if (rest <= 0 || (square < Beside * Beside && std::abs(nearest.y - level) > Clearance)) continue;
             const Vec3 row(1, away.x, away.y);
-            const float weight = 1 / (1 + Dot(away, away));  // lanes that cross at different heights leave no ridges
+            const float weight = rest * rest / ((1 + square) * (1 + square));  // lanes that cross leave no ridges
             sums += glm::outerProduct(row, row) * weight;
             heights += row * ((nearest.y - level) * weight);
+            spread += square * weight;
         }
-        if (sums[0][0] == 0) return level;
-        constexpr float Stiffness = 0.01f;  // one lane alone says nothing of what lies beside it: there the plane is level
-        sums[1][1] += Stiffness;
-        sums[2][2] += Stiffness;
+        sums[0][0] += OfTheCountry;
+        heights.x += (lowest_ - level) * OfTheCountry;
+        // Lanes on one side alone say nothing of what lies beside them, and the less the farther they are: there it is level.
+        const float mean = spread / sums[0][0], stiffness = sums[0][0] * (0.01f + mean * mean / 5000);
+        sums[1][1] += stiffness;
+        sums[2][2] += stiffness;
         return level + (glm::inverse(sums) * heights).x;
+    }
+
+    // Of the lowest road beside it. Without any, the height around is the same seen from everywhere.
+    float LevelBeside(Vec2 place) const {
+        constexpr float Beside = 15;
+        float level = INFINITY;
+        for (const size_t number : grid_.Near(Extent{place, place}.Grown(Beside))) {
+            const Vec3 nearest = NearestOn(pieces_[number].first, pieces_[number].second, place);
+            if (LengthOf(FromAbove(nearest) - place) < Beside) level = std::min(level, nearest.y);
+        }
+        return std::isfinite(level) ? level : lowest_;
     }
 
     static Vec3 NearestOn(const Vec3& from, const Vec3& to, Vec2 place) {
@@ -76,6 +101,7 @@ public:
 private:
     std::vector<std::pair<Vec3, Vec3>> pieces_;
     FootprintGrid grid_;
+    float lowest_ = INFINITY;
 };
 
 // Lays flat shapes onto that surface. All of them follow the same facets, so that what lies on top of another one covers it.
@@ -88,7 +114,7 @@ public:
             const auto found = roads_.Layers().find(layer);
             if (found == roads_.Layers().end()) continue;
             for (const DrawShape& shape : found->second) {
-                build_.SetColor(shape.Tint, Surface::Asphalt);
+                build_.SetColor(TintOf(shape, layer), Surface::Asphalt);
                 points_ = roads_.Points(shape);
                 if (shape.Kind == ShapeKind::Line) {
                     for (const Ring& ring : Region::Ribbon(points_, shape.Size)) Add(ring);
@@ -101,6 +127,20 @@ public:
         }
         return build_.Take(decal);
     }
+    // Of the ground between the roads.
+    void DrapeGround(const Ring& area, const Color& tint, Surface surface) {
+        points_ = {};
+        build_.SetColor(tint, surface);
+        Add(area);
+    }
+    void AddLevelFloor(const Ring& area, const Color& tint, Surface surface, float height) {
+        build_.SetColor(tint, surface);
+        build_.Floor(area, height);
+    }
+    Mesh TakeGround() { return build_.Take(); }
+    float GroundAt(Vec2 place) const { return surface_.HeightAt(place, surface_.LevelBeside(place)); }
+    float Lowest() const { return surface_.Lowest(); }
+
     // The ground below all that has been laid so far. Shapes overlap and end anywhere, so their own triangles would be many
     // times as many, and each costs every car that stands on it.
     CollisionMesh FirmGround() const {
@@ -119,6 +159,12 @@ public:
 private:
     using Facet = std::array<Vec3, 3>;
     static constexpr float Cell = 3;  // metres; each has two facets
+
+    // As in a city without slopes.
+    static Color TintOf(const DrawShape& shape, RoadLayer layer) {
+        if (layer == PavementLayer) return LookOf(AreaKind::Pavement).Tint;
+        return layer == AsphaltLayer ? LookOf(AreaKind::Asphalt).Tint : shape.Tint;
+    }
 
     void Add(const Ring& ring) {
         const std::vector<uint32_t> corners = Triangulate(ring);
@@ -198,20 +244,32 @@ private:
         return left;
     }
 
-    Vec3 Lifted(Vec2 place) const {
+    Vec3 Lifted(Vec2 corner) {
+        constexpr float Same = 1.5f;  // metres
+        const float level = LevelAt(corner);
+        std::vector<std::pair<float, float>>& here = heights_[{corner.x, corner.y}];
+        const auto known = std::ranges::find_if(here, [&](const auto& one) { return std::abs(one.first - level) < Same; });
+        if (known != here.end()) return AtHeight(corner, known->second);
+        return AtHeight(corner, here.emplace_back(level, surface_.HeightAt(corner, level)).second);
+    }
+
+    // Of the shape that is being laid.
+    float LevelAt(Vec2 place) const {
+        if (points_.empty()) return surface_.LevelBeside(place);
         Vec3 nearest = points_.front();
         for (size_t i = 1; i < points_.size(); ++i) {
             const Vec3 other = RoadSurface::NearestOn(points_[i - 1], points_[i], place);
             if (LengthOf(FromAbove(other) - place) < LengthOf(FromAbove(nearest) - place)) nearest = other;
         }
-        return AtHeight(place, surface_.HeightAt(place, nearest.y));
+        return nearest.y;
     }
 
     const DrawList& roads_;
     RoadSurface surface_;
     MeshBuilder build_;
-    std::span<const Vec3> points_;                                  // of the shape that is being laid
-    std::map<std::pair<float, float>, std::vector<Facet>> facets_;  // by where they lie
+    std::span<const Vec3> points_;  // of the shape that is being laid; none: the ground
+    std::map<std::pair<float, float>, std::vector<std::pair<float, float>>> heights_;  // of corners, by level
+    std::map<std::pair<float, float>, std::vector<Facet>> facets_;                     // by where they lie
     bool hasLeftOut_ = false;
 };
 
@@ -220,31 +278,97 @@ void Show(SceneObject& parent, const std::string& name, Mesh mesh) {
     parent.GetStage().Create(name, &parent).Add<MeshRenderer>().mesh = name;
 }
 
+// The hills between the roads, down to the sea around them.
+void DrapeHills(const CityLayout& layout, Draper& draper) {
+    for (const GroundTile& tile : layout.Tiles) {
+        for (const GroundArea& area : tile.Areas) {
+            const auto [tint, surface] = LookOf(area.Kind);
+            if (area.Kind == AreaKind::Water) draper.AddLevelFloor(area.Outline, tint, surface, draper.Lowest());
+            else if (area.Kind != AreaKind::Asphalt) draper.DrapeGround(area.Outline, tint, surface);
+        }
+    }
+}
+
+void AddLifted(std::span<const Thing> things, const Draper& draper, std::vector<Thing>& lifted) {
+    for (Thing thing : things) {
+        thing.Position.y += draper.GroundAt(FromAbove(thing.Position));
+        lifted.push_back(thing);
+    }
+}
+
+HillHouse Founded(const House& house, const Draper& draper) {
+    HillHouse founded{house, draper.GroundAt(FromAbove(house.Door.Position)), 0};
+    for (const Vec2 corner : house.Outline) founded.Base = std::max(founded.Base, founded.Height - draper.GroundAt(corner));
+    return founded;
+}
+
+// Walls go down into the ground.
+std::vector<Solid> LiftedSolids(const BlockLayout& block, std::span<const Thing> lifted, const Draper& draper) {
+    constexpr float Buried = 4;  // metres
+    std::vector<Solid> solids = WallsOf(block);
+    for (Solid& wall : solids) {
+        wall.Center.y += draper.GroundAt(FromAbove(wall.Center)) - Buried / 2;
+        wall.Half.y += Buried / 2;
+    }
+    std::ranges::copy(TrunksOf({.Things = {lifted.begin(), lifted.end()}}), std::back_inserter(solids));
+    return solids;
+}
+
+HillBlock Lifted(const BlockLayout& block, const Draper& draper) {
+    HillBlock lifted;
+    for (const House& house : block.Houses) lifted.Houses.push_back(Founded(house, draper));
+    AddLifted(block.Things, draper, lifted.Things);
+    lifted.Solids = LiftedSolids(block, lifted.Things, draper);
+    return lifted;
+}
+
 }  // namespace
 
-CITY_PART(SlopedRoads, 0) {
-    const std::span<SceneObject* const> roots = city.Root().GetScene()->Roots();
-    if (city.Layout() || HasOwnGround(roots)) return;
+std::optional<Hills> Hills::Of(std::span<SceneObject* const> roots) {
     DrawList roads;
     DrawRoadSurfaces(roots, roads);
-    if (roads.IsEmpty()) return;
+    if (roads.IsEmpty() || HasOwnGround(roots)) return std::nullopt;
     // Pavements run on below the asphalt, which covers them like paint.
+    Hills hills;
     Draper draper(roads);
-    Mesh floor = draper.Drape({TrackLayer, PavementLayer});
+    hills.Pavements = draper.Drape({TrackLayer, PavementLayer});
+    hills.Asphalt = draper.Drape({AsphaltLayer, RailBedLayer, RailLayer, MarkingLayer, CrosswalkLayer}, /*decal=*/1);
     if (draper.HasLeftOut()) Log::Error("A piece of road has no end and gets no ground. Look for a node far outside the city.");
+    const std::optional<CityLayout> layout = draper.HasLeftOut() ? std::nullopt : CityLayout::Of(roots, Slopes::Flatten);
+    if (layout) {
+        DrapeHills(*layout, draper);
+        for (const BlockLayout& block : layout->Blocks) hills.Blocks.push_back(Lifted(block, draper));
+        AddLifted(layout->Lamps, draper, hills.Blocks.emplace_back().Things);
+    }
+    hills.Ground = draper.TakeGround();
+    hills.Firm = draper.FirmGround();
+    return hills;
+}
 
+COMPONENT(HillBuildings) {}
+
+CITY_PART(Hills, 0) {
+    std::optional<Hills> hills = city.Layout() ? std::nullopt : Hills::Of(city.Root().GetScene()->Roots());
+    if (!hills) return;
     SceneObject& baked = city.Stage().Create("Sloped roads", &city.SubScene());
     SceneObject& ground = city.Stage().Create("Sloped roads", &city.Root());
     for (SceneObject* object : {&baked, &ground}) object->SetPositionAndRotation(Zero, Identity);
     auto& shape = baked.Add<PhysicsShapeAuthoring>();
     shape.type = ShapeType::Mesh;
-    shape.mesh = draper.FirmGround();
+    shape.mesh = std::move(hills->Firm);
     shape.belongsTo = CollisionCategories::Ground;
     ground.SetLayer(Layers::IndexOf("Ground"));
     ground.Add<MeshCollider>().SetMesh(shape.mesh);
-    Show(ground, "Sloped pavements", std::move(floor));
-    Show(ground, "Sloped asphalt",
-         draper.Drape({AsphaltLayer, RailBedLayer, RailLayer, MarkingLayer, CrosswalkLayer}, /*decal=*/1));
+    Show(ground, "Hills", std::move(hills->Ground));
+    Show(ground, "Sloped pavements", std::move(hills->Pavements));
+    Show(ground, "Sloped asphalt", std::move(hills->Asphalt));
+    for (HillBlock& block : hills->Blocks) {
+        SceneObject& standing = city.Stage().Create("Block", &ground);
+        const PhysicsShape solids = PhysicsShape::Solids(block.Solids);
+        if (solids.What() != PhysicsShape::Kind::None) AddBakedShape(city.Stage().Create("Block", &baked), solids);
+        AddCollider(standing, solids);
+        standing.Add<HillBuildings>().Block = std::move(block);
+    }
 }
 
 }  // namespace city
