@@ -101,8 +101,8 @@ void AddLaneChange(TrafficRoute& route, Path& source, Path& target, const Path& 
 bool LayLine(TrafficRoute& route, std::span<Path* const> streets) {
     const auto refuse = [&](std::string_view reason, const Path& path) {
         const Vec3 place = path.StartPosition();
-        Log::Warning("{}: {} the path that begins at {:.0f}, {:.0f}. It cannot be laid so", route.Name(), reason, place.x,
-                     place.z);
+        Log::Warning("{} stands still: {} the lane from {:.0f}, {:.0f}. It runs once its streets form a ring.", route.Name(),
+                     reason, place.x, place.z);
         route.ClearRoute();
         return false;
     };
@@ -137,8 +137,8 @@ bool LayLine(TrafficRoute& route) {
     for (const TrafficRoute::Waymark& mark : route.waymarks) {
         Path* street = PathAt(route.GetStage(), mark);
         if (!street) {
-            Log::Warning("{}: no street is left at {:.0f}, {:.0f}. It cannot be laid so", route.Name(), mark.Position.x,
-                         mark.Position.z);
+            Log::Warning("{} stands still: no street is left at {:.0f}, {:.0f}. Lay one there, or begin the line anew.",
+                         route.Name(), mark.Position.x, mark.Position.z);
             route.ClearRoute();
             return false;
         }
