@@ -278,13 +278,13 @@ void Show(SceneObject& parent, const std::string& name, Mesh mesh) {
     parent.GetStage().Create(name, &parent).Add<MeshRenderer>().mesh = name;
 }
 
-// The hills between the roads, down to the sea around them.
+// Down to the sea around them. They run on below the roads, of which some may be bridges.
 void DrapeHills(const CityLayout& layout, Draper& draper) {
     for (const GroundTile& tile : layout.Tiles) {
         for (const GroundArea& area : tile.Areas) {
-            const auto [tint, surface] = LookOf(area.Kind);
+            const auto [tint, surface] = LookOf(area.Kind == AreaKind::Asphalt ? AreaKind::Pavement : area.Kind);
             if (area.Kind == AreaKind::Water) draper.AddLevelFloor(area.Outline, tint, surface, draper.Lowest());
-            else if (area.Kind != AreaKind::Asphalt) draper.DrapeGround(area.Outline, tint, surface);
+            else draper.DrapeGround(area.Outline, tint, surface);
         }
     }
 }

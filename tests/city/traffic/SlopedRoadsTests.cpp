@@ -1,11 +1,14 @@
 #include "city/road/RoadParent.h"
 #include "city/road/RoadSegmentCreator.h"
 #include "city/run/CityRun.h"
+#include "city/run/Hills.h"
 #include "city/traffic/Components.h"
 #include "city/traffic/TrafficFigures.h"
 #include "engine/entities/Query.h"
 #include "engine/entities/Transforms.h"
 #include "engine/entities/World.h"
+#include "engine/physics/Queries.h"
+#include "engine/scene/Stage.h"
 
 #include <gtest/gtest.h>
 
@@ -41,6 +44,26 @@ TEST(SlopedRoads, CarsAreOnTheRoadWhereArmsLieAtDifferentHeights) {
     EXPECT_GT(city.Entities().Single<TrafficFigures>().DistanceKm, 0.3);
     EXPECT_EQ(city.Entities().Single<TrafficFigures>().OffRoad, 0);
     hasHighArms = false;
+}
+
+TEST(SlopedRoads, LieOnAHillWithHouses) {
+    const auto heightAt = [](const Vec3& place) { return place.z * std::tan(Slope * DegreesToRadians); };
+    isTilted = true;
+    CityRun city({.Roads = {.Columns = 3, .Rows = 3}, .Cars = 0});
+    ASSERT_TRUE(city.Start());
+    isTilted = false;
+    int houses = 0;
+    for (const HillBuildings* block : city.Stage().FindAll<HillBuildings>()) {
+        for (const HillHouse& house : block->Block.Houses) {
+            const Vec3& door = house.Level.Door.Position;
+            EXPECT_NEAR(house.Height, heightAt(door), 0.5f) << "a door at " << door.x << ", " << door.z;
+            ++houses;
+            const auto ground = CastRay(door + house.Level.Door.Outward + Up * 50.0f, -Up, 100);
+            ASSERT_TRUE(ground) << "whoever comes out falls";
+            EXPECT_NEAR(ground->Point.y, house.Height, 0.3f);
+        }
+    }
+    EXPECT_GT(houses, 20);
 }
 
 TEST(SlopedRoads, CarryTheirCarsInBothWorlds) {
