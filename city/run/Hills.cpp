@@ -225,7 +225,11 @@ private:
         const Vec3 sum = facet[0] + facet[1] + facet[2];
         std::vector<Facet>& here = facets_[{sum.x, sum.z}];
         const auto isSame = [&](const Facet& other) { return std::abs(other[0].y - facet[0].y) < Same; };
-        if (std::ranges::none_of(here, isSame)) here.push_back(facet);
+        if (std::ranges::any_of(here, isSame)) return;
+        constexpr float BelowBridge = 0.3f;  // metres, or wheels on the bridge would catch on the wall that it rests on
+        const bool isBelowBridge = points_.empty() && !here.empty();
+        Facet& kept = here.emplace_back(facet);
+        if (isBelowBridge) std::ranges::for_each(kept, [](Vec3& corner) { corner.y -= BelowBridge; });
     }
 
     // What lies to the left of the line: one step of Sutherland and Hodgman's clipping.
