@@ -20,6 +20,14 @@ constexpr auto KeyNames = [] {
 
 std::span<const std::string_view> ChoicesOf(Key) { return KeyNames; }
 
+std::span<const std::string_view> ChoicesOf(PadButton) {
+    static constexpr std::string_view Names[] = {"South",     "East",       "West",         "North",         "Select", "Start",
+                                                 "LeftStick", "RightStick", "LeftShoulder", "RightShoulder", "Up",     "Down",
+                                                 "Left",      "Right",      "LeftTrigger",  "RightTrigger"};
+    static_assert(std::size(Names) == DeviceButton::Count - DeviceButton::FirstOfPad);
+    return Names;
+}
+
 std::string_view NameOf(Key key) { return KeyNames[DeviceButton(key).Index()]; }
 
 std::optional<Key> FindKey(std::string_view name) {

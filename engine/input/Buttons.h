@@ -48,9 +48,11 @@ enum class PadButton : uint8_t {
 };
 // clang-format on
 enum class PadStick : uint8_t { Left, Right };
+enum class PadSigns : uint8_t { Letters, Shapes };  // what stands on the face buttons
 
 // Content and scripts call keys as the code does. The list goes by number and has gaps.
 std::span<const std::string_view> ChoicesOf(Key);
+std::span<const std::string_view> ChoicesOf(PadButton);
 std::string_view NameOf(Key key);
 std::optional<Key> FindKey(std::string_view name);
 

@@ -3,9 +3,11 @@
 #include "engine/base/FramePoints.h"
 #include "engine/base/Peer.h"
 #include "engine/base/Screen.h"
+#include "engine/input/TwinsOfKeys.h"
 #include "engine/scene/Stage.h"
 
 #include <fmt/core.h>
+#include <glm/geometric.hpp>
 
 #include <algorithm>
 #include <stdexcept>
@@ -22,13 +24,6 @@ struct EitherSide {
 constexpr EitherSide Modifiers[] = {{Key::Shift, Key::LeftShift, Key::RightShift},
                                     {Key::Control, Key::LeftControl, Key::RightControl},
                                     {Key::Alt, Key::LeftAlt, Key::RightAlt}};
-
-// Buttons of the pad that do what a key does in every scene.
-struct TwinOfKey {
-    PadButton Button;
-    Key Does;
-};
-constexpr TwinOfKey Twins[] = {{PadButton::Start, Key::Escape}, {PadButton::West, Key::E}};
 
 struct NamedButton {
     std::string_view Name;
@@ -68,6 +63,8 @@ int RealIndexOf(DeviceButton button) {
     return button.Index();
 }
 
+constexpr float FarMotion = 3;  // pixels in a frame: a bump against the table is shorter
+
 // A turn to the other side begins at zero.
 float Smooth(float value, float target, float seconds) {
     constexpr float Speed = 3;
@@ -95,6 +92,8 @@ Input& Input::Current() {
 }
 
 void Input::BeginFrame(float seconds) {
+    isInMenu_ = false;
+    if (glm::length(motion_) > FarMotion) isPadInHand_ = false;
     for (size_t axis = 0; axis < smoothed_.size(); ++axis) smoothed_[axis] = Smooth(smoothed_[axis], KeysOfAxis(axis), seconds);
 }
 
@@ -119,6 +118,7 @@ bool Input::WasReleased(std::string_view button) const { return released_[IndexO
 void Input::Press(DeviceButton button) {
     if (button == Key::None) return;
     const int index = RealIndexOf(button);
+    isPadInHand_ = !IsKey(index) && !IsOfMouse(index);
     if (IsOfMouse(index) && !down_[index] && !CursorLocked) ReportMouse(Kind::Down, index);
     Set(index, true);
     if (IsKey(index)) {
@@ -148,12 +148,21 @@ void Input::ReleaseAll() {
 void Input::Set(int index, bool isDown) {
     if (down_[index] == isDown) return;
     down_[index] = isDown;
-    const auto tellGame = [&](int which) { SetForGame(which, isDown && !(field_ && IsKeptByTextField(which))); };
-    if (index < DeviceButton::Count) tellGame(index);
-    for (const TwinOfKey& twin : Twins) {
-        if (index == IndexOf(twin.Button)) tellGame(IndexOf(twin.Does));
-    }
+    if (index < DeviceButton::Count) SetForGame(index, isDown && !(field_ && IsKeptByTextField(index)));
+    if (index >= DeviceButton::FirstOfPad && index < DeviceButton::Count)
+        SetTwins(static_cast<PadButton>(index - DeviceButton::FirstOfPad), isDown);
     UpdateCombinations();
+}
+
+// A menu may open or close while the button is down, so letting go counts for all that it could have meant.
+void Input::SetTwins(PadButton button, bool isDown) {
+    for (const TwinOfKey& twin : Twins) {
+        if (twin.Button != button || (isDown && !twin.Counts(isInMenu_))) continue;
+        const int key = IndexOf(twin.Does);
+        twinsDown_[key] = isDown;
+        SetForGame(key, (isDown || down_[key]) && !(field_ && IsKeptByTextField(key)));
+        if (isDown && twin.Does == Key::Escape) keystrokes_.push_back({.Pressed = Key::Escape});  // for lists and text fields
+    }
 }
 
 void Input::SetForGame(int index, bool isHeld) {
@@ -196,25 +205,38 @@ float Input::WithStick(size_t axis, float keys) const {
     return std::abs(stick) > std::abs(keys) ? stick : keys;
 }
 
-void Input::ConnectPad(bool isThere) {
-    hasPad_ = isThere;
+void Input::ConnectPad(bool isThere, PadSigns signs) {
+    padSigns_ = signs;
     if (isThere) return;
+    isPadInHand_ = false;
     for (int index = DeviceButton::FirstOfPad; index < DeviceButton::Count; ++index) Set(index, false);
     sticks_.fill(Vec2(0));
 }
 
-void Input::Tilt(PadStick stick, Vec2 value) { sticks_[static_cast<size_t>(stick)] = value; }
+void Input::Tilt(PadStick stick, Vec2 value) {
+    constexpr float Meant = 0.5f;  // a worn stick leans by itself
+    sticks_[static_cast<size_t>(stick)] = value;
+    if (glm::length(value) > Meant) isPadInHand_ = true;
+}
 
 // Pointers
 
 std::optional<Vec2> Input::MousePosition() const {
     if (CursorLocked) return Vec2(Screen::Size()) / 2.0f;
-    return isMouseInside_ ? std::optional(mouse_) : std::nullopt;
+    return isMouseInside_ && !isPadInHand_ ? std::optional(mouse_) : std::nullopt;
+}
+
+void Input::MoveMouse(Vec2 pixels) { motion_ += pixels; }
+
+void Input::TurnWheel(float notches) {
+    wheel_ += notches;
+    isPadInHand_ = false;
 }
 
 void Input::PlaceMouse(std::optional<Vec2> position) {
     isMouseInside_ = position.has_value();
     if (!position || CursorLocked) return;
+    if (glm::distance(mouse_, *position) > FarMotion) isPadInHand_ = false;
     mouse_ = *position;
     pointerReports_.push_back({Kind::Move, PointerReport::Mouse, mouse_});
 }
@@ -231,6 +253,7 @@ Finger* Input::FindFinger(int id) {
 }
 
 void Input::Touch(int id, Vec2 position) {
+    isPadInHand_ = false;
     Finger* finger = FindFinger(id);
     if (finger) finger->Motion += position - std::exchange(finger->Position, position);
     else fingers_.push_back({.Id = id, .Position = position, .Began = true});

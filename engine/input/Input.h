@@ -65,7 +65,8 @@ public:
     float RawAxis(std::string_view axis) const;
     float Axis(Key less, Key more) const { return static_cast<float>(IsHeld(more) - IsHeld(less)); }
 
-    // None while the mouse is outside the window. A locked cursor lies in the middle of the screen.
+    // None while the mouse is outside the window, or rests while the pad is in hand. A locked cursor lies in the middle of the
+    // screen.
     std::optional<Vec2> MousePosition() const;
     Vec2 MouseMotion() const { return motion_; }                  // pixels right and up, also while the cursor is locked
     float Wheel() const { return wheel_; }                        // notches, away from the person
@@ -75,7 +76,11 @@ public:
     bool CursorLocked = false;  // it stays where it is, unseen, while the mouse turns the view
     bool CursorVisible = true;
 
-    bool HasPad() const { return hasPad_; }
+    // The player used the pad last, and neither a key nor the mouse since. Screens then name its buttons: see KeyNames.h.
+    bool IsPadInHand() const { return isPadInHand_; }
+    PadSigns SignsOfPad() const { return padSigns_; }
+    // Called in every frame in which the pad walks through a menu: some of its buttons do other things there.
+    void NoteMenu() { isInMenu_ = true; }
     Vec2 Stick(PadStick stick) const { return sticks_[static_cast<size_t>(stick)]; }  // right and up; without a dead zone
 
     // While a text field has the keyboard, only Return and Escape reach the game. It keeps it until it gives it back,
@@ -95,12 +100,12 @@ public:
     void Press(std::string_view button);  // for controls on the screen
     void Release(std::string_view button);
     void Type(std::string text);
-    void MoveMouse(Vec2 pixels) { motion_ += pixels; }
+    void MoveMouse(Vec2 pixels);
     void PlaceMouse(std::optional<Vec2> position);
-    void TurnWheel(float notches) { wheel_ += notches; }
+    void TurnWheel(float notches);
     void Touch(int finger, Vec2 position);  // puts it down, or moves it
     void Lift(int finger);
-    void ConnectPad(bool isThere);
+    void ConnectPad(bool isThere, PadSigns signs = PadSigns::Letters);
     void Tilt(PadStick stick, Vec2 value);
     void ReleaseAll();  // the window lost the focus
     void SetClipboard(std::string text) { clipboard_ = std::move(text); }
@@ -116,6 +121,7 @@ private:
 
     void Set(int index, bool isDown);
     void SetForGame(int index, bool isHeld);
+    void SetTwins(PadButton button, bool isDown);
     void UpdateCombinations();
     void ReportMouse(PointerReport::Kind what, int index);
     void EndFinger(Finger& finger, PointerReport::Kind how);
@@ -124,6 +130,7 @@ private:
     float WithStick(size_t axis, float keys) const;
 
     Bits down_;                       // on the devices
+    Bits twinsDown_;                  // keys that a button of the pad holds
     Bits held_, pressed_, released_;  // as the game sees them
     std::array<float, AxisCount> smoothed_{};
     Vec2 mouse_{0, 0}, motion_{0, 0};
@@ -131,7 +138,8 @@ private:
     float wheel_ = 0;
     std::vector<Finger> fingers_;
     std::vector<PointerReport> pointerReports_;
-    bool hasPad_ = false;
+    bool isPadInHand_ = false, isInMenu_ = false;
+    PadSigns padSigns_ = PadSigns::Letters;
     std::array<Vec2, 2> sticks_{Vec2(0), Vec2(0)};
     Ref<const Object> field_;
     std::vector<Keystroke> keystrokes_;

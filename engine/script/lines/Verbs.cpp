@@ -5,6 +5,7 @@
 #include "engine/input/Input.h"
 #include "engine/script/Script.h"
 #include "engine/script/lines/Pointing.h"
+#include "engine/ui/Controls.h"
 #include "engine/ui/OnScreen.h"
 
 #include <fmt/format.h>
@@ -19,10 +20,6 @@ namespace {
 using Buttons = std::vector<DeviceButton>;
 
 constexpr std::string_view MouseNames[] = {"Left", "Right", "Middle"};
-constexpr std::string_view PadNames[] = {"South",     "East",       "West",         "North",         "Select", "Start",
-                                         "LeftStick", "RightStick", "LeftShoulder", "RightShoulder", "Up",     "Down",
-                                         "Left",      "Right",      "LeftTrigger",  "RightTrigger"};
-static_assert(std::size(PadNames) == DeviceButton::Count - DeviceButton::FirstOfPad);
 
 template <typename Button>
 Button Named(std::span<const std::string_view> names, std::string_view name) {
@@ -156,12 +153,46 @@ Steps Touch(Words& words) {
     return {TouchAt(Place::Read(words), finger)};
 }
 
+// Presses the cross towards an element until that has the focus.
+class WayByPad {
+public:
+    explicit WayByPad(std::string element) : element_(std::move(element)) {}
+
+    Outcome operator()(const Attempt&) {
+        Input& input = Input::Current();
+        if (held_) {
+            input.Release(*std::exchange(held_, std::nullopt));
+            return {Outcome::Blocked, fmt::format("the pad does not get to \"{}\"", element_)};
+        }
+        const SceneObject* element = ui::FindElement(element_);
+        if (!element) return {Outcome::Blocked, fmt::format("there is no \"{}\"", element_)};
+        const ui::Control* focused = ui::Control::Focused();
+        const SceneObject* at = focused ? &focused->Owner() : nullptr;
+        if (at && (at == element || at->IsBelow(*element) || element->IsBelow(*at))) return Outcome::Done;
+
+        const Vec2 from = at ? ui::ScreenArea(*at).Center() : Vec2(0), way = ui::ScreenArea(*element).Center() - from;
+        const bool isStuck = std::exchange(last_, at) == at;
+        goesAcross_ = isStuck ? !goesAcross_ : std::abs(way.x) > std::abs(way.y);
+        if (goesAcross_) held_ = way.x < 0 ? PadButton::Left : PadButton::Right;
+        else held_ = way.y < 0 ? PadButton::Down : PadButton::Up;
+        input.Press(*held_);
+        return {Outcome::Blocked, ""};
+    }
+
+private:
+    std::string element_;
+    std::optional<PadButton> held_;
+    const SceneObject* last_ = nullptr;
+    bool goesAcross_ = false;
+};
+
 Steps Pad(Words& words) {
+    if (words.Take("to")) return {WayByPad(words.Text("the element"))};
     const Steps connect = {[](const Attempt&) {
         Input::Current().ConnectPad(true);
         return Outcome::Done;
     }};
-    const auto button = Named<PadButton>(PadNames, words.Word("a button"));
+    const auto button = Named<PadButton>(ChoicesOf(PadButton()), words.Word("a button"));
     if (words.Left() < 2 || (button != PadButton::LeftStick && button != PadButton::RightStick))
         return connect + HoldFor({button}, words.Left() ? ReadSeconds(words) : 0);
     const PadStick stick = button == PadButton::LeftStick ? PadStick::Left : PadStick::Right;

@@ -2,6 +2,7 @@
 
 #include "engine/base/Peer.h"
 #include "engine/input/Actions.h"
+#include "engine/input/KeyNames.h"
 #include "engine/scene/Describe.h"
 #include "engine/scene/Stage.h"
 #include "tests/engine/scene/TestContent.h"
@@ -51,17 +52,50 @@ TEST_F(Playing, ATapWithinOneFrameIsNotLost) {
     EXPECT_THROW(Hands.IsHeld("Fly"), std::invalid_argument);
 }
 
-TEST_F(Playing, APadLeadsToTheMenuAndUsesThingsAsTheKeysDo) {
-    for (const auto& [button, key] : {std::pair(PadButton::Start, Key::Escape), {PadButton::West, Key::E}}) {
-        Hands.Press(button);
-        EXPECT_TRUE(Hands.WasPressed(key) && Hands.IsHeld(key));
-        Frames(1);
-        Hands.Release(button);
-        EXPECT_TRUE(Hands.WasReleased(key) && !Hands.IsHeld(key));
+TEST_F(Playing, APadDoesWhatTheKeysDo) {
+    const struct {
+        PadButton Button;
+        Key InPlay, InMenus;
+    } cases[] = {{PadButton::Start, Key::Escape, Key::Escape},
+                 {PadButton::West, Key::E, Key::E},
+                 {PadButton::East, Key::R, Key::Escape},
+                 {PadButton::Up, Key::X, Key::None}};
+    for (const auto& [button, inPlay, inMenus] : cases) {
+        for (const bool isInMenu : {false, true}) {
+            const Key key = isInMenu ? inMenus : inPlay;
+            if (isInMenu) Hands.NoteMenu();
+            Hands.Press(button);
+            EXPECT_EQ(Hands.WasPressed(key) && Hands.IsHeld(key), key != Key::None) << NameOf(key);
+            Frames(1);
+            Hands.Release(button);
+            EXPECT_FALSE(Hands.IsHeld(key)) << NameOf(key) << ": the menu has closed meanwhile";
+            Frames(1);
+        }
     }
     Hands.TakeKeyboard(Game.Create("Field"));
     Hands.Press(PadButton::West);
     EXPECT_FALSE(Hands.IsHeld(Key::E)) << "whoever types has no hand for it";
+}
+
+TEST_F(Playing, ScreensNameTheControlsOfWhatIsInHand) {
+    const std::string text = "{E F} uses, {W A S D} walks, {Mouse|LeftTrigger RightTrigger} shoots, {T} talks";
+    const std::string ofKeys = "E F uses, W A S D walks, Mouse shoots, T talks";
+    EXPECT_EQ(WithKeysInHand(text), ofKeys);
+    Hands.ConnectPad(true, PadSigns::Shapes);
+    Hands.Tilt(PadStick::Left, {0.1f, 0});
+    EXPECT_EQ(WithKeysInHand(text), ofKeys) << "it lies on the table";
+    Hands.Press(PadButton::South);
+    EXPECT_EQ(WithKeysInHand(text), "□ uses, Left stick walks, L2 R2 shoots, T talks");
+    Hands.MoveMouse({1, 0});
+    Frames(1);
+    EXPECT_TRUE(Hands.IsPadInHand()) << "somebody bumped against the table";
+    Hands.MoveMouse({20, 0});
+    Frames(1);
+    EXPECT_EQ(WithKeysInHand(text), ofKeys);
+    Hands.Press(PadButton::West);
+    Hands.ConnectPad(false);
+    EXPECT_FALSE(Hands.IsPadInHand() || Hands.IsHeld(Key::E)) << "it was pulled out";
+    EXPECT_EQ(WithKeysInHand("{E"), "{E");
 }
 
 TEST_F(Playing, AnAxisTakesAThirdOfASecondAndTurnsAtOnce) {
