@@ -78,9 +78,7 @@ void FetchClipboard(const SDL_Keysym& key, Input& input) {
 
 }  // namespace
 
-Devices::~Devices() {
-    if (pad_) SDL_GameControllerClose(pad_);
-}
+Devices::~Devices() { std::ranges::for_each(pads_, SDL_GameControllerClose); }
 
 void Devices::Report(const SDL_Event& event, Input& input) {
     *IsCapsLockOn = (SDL_GetModState() & KMOD_CAPS) != 0;
@@ -103,13 +101,16 @@ void Devices::Report(const SDL_Event& event, Input& input) {
         case SDL_FINGERUP:
             return ReportFinger(event.tfinger, input);
         case SDL_CONTROLLERBUTTONDOWN:
+            TakePad(event.cbutton.which, input);
+            [[fallthrough]];
         case SDL_CONTROLLERBUTTONUP:
+            if (event.cbutton.which != padInHand_) return;
             return Set(input, Translate(PadButtons, event.cbutton.button), event.type == SDL_CONTROLLERBUTTONDOWN);
         case SDL_CONTROLLERAXISMOTION:
             return ReportPadAxis(event.caxis, input);
         case SDL_CONTROLLERDEVICEADDED:
         case SDL_CONTROLLERDEVICEREMOVED:
-            return ChoosePad(input);
+            return FindPads(input);
         case SDL_WINDOWEVENT:
             if (event.window.event == SDL_WINDOWEVENT_FOCUS_LOST) input.ReleaseAll();
             if (event.window.event == SDL_WINDOWEVENT_LEAVE) input.PlaceMouse(std::nullopt);
@@ -126,7 +127,7 @@ void Devices::Obey(Input& input) {
         SDL_SetRelativeMouseMode(SDL_FALSE);
         lockedAt_.reset();
     }
-    SDL_ShowCursor(input.CursorVisible ? SDL_ENABLE : SDL_DISABLE);
+    SDL_ShowCursor(input.CursorVisible && !input.IsPadInHand() ? SDL_ENABLE : SDL_DISABLE);
     if (const std::optional<std::string> copied = input.TakeCopied()) SDL_SetClipboardText(copied->c_str());
 }
 
@@ -164,8 +165,20 @@ void Devices::ReportFinger(const SDL_TouchFingerEvent& event, Input& input) {
     place->reset();
 }
 
-void Devices::ReportPadAxis(const SDL_ControllerAxisEvent& event, Input& input) const {
+// Of several pads the one counts that was last pressed or tilted far. Another one may lie under a book.
+void Devices::TakePad(SDL_JoystickID pad, Input& input) {
+    if (std::exchange(padInHand_, pad) == pad) return;
+    input.ConnectPad(false);  // lets go what was held on the other one
+    const SDL_GameControllerType type = SDL_GameControllerGetType(SDL_GameControllerFromInstanceID(pad));
+    const bool hasShapes =
+        type == SDL_CONTROLLER_TYPE_PS3 || type == SDL_CONTROLLER_TYPE_PS4 || type == SDL_CONTROLLER_TYPE_PS5;
+    input.ConnectPad(true, hasShapes ? PadSigns::Shapes : PadSigns::Letters);
+}
+
+void Devices::ReportPadAxis(const SDL_ControllerAxisEvent& event, Input& input) {
     const float value = std::max(static_cast<float>(event.value) / SDL_JOYSTICK_AXIS_MAX, -1.0f);
+    if (std::abs(value) > 0.5f) TakePad(event.which, input);
+    if (event.which != padInHand_ || event.axis > SDL_CONTROLLER_AXIS_TRIGGERRIGHT) return;
     if (event.axis >= SDL_CONTROLLER_AXIS_TRIGGERLEFT) {
         const PadButton trigger =
             event.axis == SDL_CONTROLLER_AXIS_TRIGGERLEFT ? PadButton::LeftTrigger : PadButton::RightTrigger;
@@ -177,12 +190,15 @@ void Devices::ReportPadAxis(const SDL_ControllerAxisEvent& event, Input& input) 
     input.Tilt(stick, isX ? Vec2(value, input.Stick(stick).y) : Vec2(input.Stick(stick).x, -value));
 }
 
-void Devices::ChoosePad(Input& input) {
-    if (pad_ && SDL_GameControllerGetAttached(pad_)) return;
-    if (pad_) SDL_GameControllerClose(std::exchange(pad_, nullptr));
-    input.ConnectPad(false);
-    for (int i = 0; i < SDL_NumJoysticks() && !pad_; ++i) pad_ = SDL_GameControllerOpen(i);
-    input.ConnectPad(pad_ != nullptr);
+void Devices::FindPads(Input& input) {
+    const std::vector<SDL_GameController*> before = std::exchange(pads_, {});
+    for (int i = 0; i < SDL_NumJoysticks(); ++i) {
+        if (SDL_GameController* pad = SDL_GameControllerOpen(i)) pads_.push_back(pad);
+    }
+    std::ranges::for_each(before, SDL_GameControllerClose);  // one that is still there was opened twice, and goes on
+    if (SDL_GameControllerFromInstanceID(padInHand_)) return;
+    padInHand_ = -1;
+    input.ConnectPad(false);  // it was pulled out
 }
 
 }  // namespace engine

@@ -26,11 +26,13 @@ private:
     Vec2 OnScreen(int x, int y) const;
     void ReportMouse(const SDL_Event& event, Input& input) const;
     void ReportFinger(const SDL_TouchFingerEvent& event, Input& input);
-    void ReportPadAxis(const SDL_ControllerAxisEvent& event, Input& input) const;
-    void ChoosePad(Input& input);
+    void ReportPadAxis(const SDL_ControllerAxisEvent& event, Input& input);
+    void FindPads(Input& input);
+    void TakePad(SDL_JoystickID pad, Input& input);
 
     SDL_Window& window_;
-    SDL_GameController* pad_ = nullptr;                 // the first one that is connected
+    std::vector<SDL_GameController*> pads_;             // all that are connected
+    SDL_JoystickID padInHand_ = -1;                     // whose sticks and buttons count
     std::vector<std::optional<SDL_FingerID>> fingers_;  // by our id, which is the lowest free one
     std::optional<Int2> lockedAt_;                      // where the cursor comes back
 };

@@ -66,23 +66,32 @@ TEST_F(WindowEvents, PointsCountFromTheLowerLeft) {
     EXPECT_TRUE(Hands.Fingers()[1].Ended);
 }
 
-TEST_F(WindowEvents, APadIsHeard) {
+TEST_F(WindowEvents, OfTwoPadsTheOneInHandIsHeard) {
     SDL_SetHint(SDL_HINT_JOYSTICK_ALLOW_BACKGROUND_EVENTS, "1");
     ASSERT_EQ(SDL_InitSubSystem(SDL_INIT_GAMECONTROLLER), 0);
-    const int pad = SDL_JoystickAttachVirtual(SDL_JOYSTICK_TYPE_GAMECONTROLLER, 6, 15, 0);
+    const auto attach = [] { return SDL_JoystickAttachVirtual(SDL_JOYSTICK_TYPE_GAMECONTROLLER, 6, 15, 0); };
+    const SDL_JoystickID first = SDL_JoystickGetDeviceInstanceID(attach()), second = SDL_JoystickGetDeviceInstanceID(attach());
     Hidden.Poll();
-    ASSERT_TRUE(Hands.HasPad());
-    Send({.caxis = {.type = SDL_CONTROLLERAXISMOTION, .axis = SDL_CONTROLLER_AXIS_LEFTY, .value = -32768}});
-    Send({.caxis = {.type = SDL_CONTROLLERAXISMOTION, .axis = SDL_CONTROLLER_AXIS_TRIGGERRIGHT, .value = 30000}});
-    Send({.cbutton = {.type = SDL_CONTROLLERBUTTONDOWN, .button = SDL_CONTROLLER_BUTTON_A}});
-    EXPECT_EQ(Hands.RawAxis("Vertical"), 1);
+    const auto tilt = [&](SDL_JoystickID pad, uint8_t axis, int16_t value) {
+        Send({.caxis = {.type = SDL_CONTROLLERAXISMOTION, .which = pad, .axis = axis, .value = value}});
+    };
+    const auto pullOut = [&](SDL_JoystickID pad) {
+        for (int i = SDL_NumJoysticks() - 1; i >= 0; --i)
+            if (SDL_JoystickGetDeviceInstanceID(i) == pad) SDL_JoystickDetachVirtual(i);
+        Hidden.Poll();
+    };
+    tilt(first, SDL_CONTROLLER_AXIS_LEFTY, -32768);
+    tilt(first, SDL_CONTROLLER_AXIS_TRIGGERRIGHT, 30000);
+    tilt(second, SDL_CONTROLLER_AXIS_LEFTY, 2000);
+    EXPECT_EQ(Hands.RawAxis("Vertical"), 1) << "the other one's worn stick counts for nothing";
     EXPECT_TRUE(Hands.IsHeld(PadButton::RightTrigger));
-    EXPECT_TRUE(Hands.IsHeld("Jump"));
 
-    SDL_JoystickDetachVirtual(pad);
-    Hidden.Poll();
-    EXPECT_EQ(Hands.RawAxis("Vertical"), 0) << "a pad that is pulled out lets go";
-    EXPECT_FALSE(Hands.IsHeld("Jump"));
+    Send({.cbutton = {.type = SDL_CONTROLLERBUTTONDOWN, .which = second, .button = SDL_CONTROLLER_BUTTON_A}});
+    EXPECT_EQ(Hands.RawAxis("Vertical"), 0) << "what the first one held is let go";
+    pullOut(first);
+    EXPECT_TRUE(Hands.IsHeld("Jump"));
+    pullOut(second);
+    EXPECT_FALSE(Hands.IsHeld("Jump")) << "a pad that is pulled out lets go";
 }
 
 TEST_F(WindowEvents, MinimisingPausesAndAQuitIsHeldBackOnce) {
