@@ -77,7 +77,8 @@ public:
     Image& Gauge(std::string name, Tone tone) const;  // a bar below a name, both as wide as a Slot
     Label& Counter(std::string icon, std::string text, Tone tone = Tone::Accent) const;
     Label& Figure(std::string caption, std::string icon = {}, Tone tone = Tone::Accent) const;  // a named number
-    Label& KeyHint(std::string key, std::string text) const;
+    Label& KeyHint(const std::string& keys, std::string text) const;                            // see engine/input/KeyNames.h
+    Label& KeyName(std::string_view keys) const;  // on a button that a key presses, too
     // Both show only while their label has a text.
     Label& Waiting(std::string text = {}) const;
     Label& Error(std::string text = {}) const;

@@ -48,11 +48,13 @@ class Button : public Clickable {
 public:
     Ref<Label> label;
     bool isChosen = false;
-    bool isMain = false;    // it has the accent's colour while it can be clicked
-    Ref<SceneObject> mark;  // is active while it is chosen
+    bool isMain = false;       // it has the accent's colour while it can be clicked
+    bool takesEscape = false;  // with the focus it does, and what lies behind does not go back
+    Ref<SceneObject> mark;     // is active while it is chosen
     Event<> Clicked;
 
     void Present() override;
+    bool IsLeftByEscape() const override { return takesEscape; }
 
 protected:
     void Act() override { Clicked(); }

@@ -4,17 +4,26 @@
 #include "engine/scene/Component.h"
 
 #include <optional>
+#include <vector>
 
 namespace engine::ui {
 
-// In a scene that has one, and while a dialog shows, all controls can be reached without a mouse: the arrow keys, the pad's
-// cross and its left stick move the focus to the next control in their direction, and the pad's lower button presses it as
-// Return does. While none has the focus, both press the main button.
+struct Reachable;
+
+// While a page or a dialog shows, all controls can be reached without a mouse: the arrow keys, the pad's cross and its left
+// stick move the focus to the next control in their direction, and the pad's lower button presses it as Return does. While none
+// has the focus, both press the main button. Other screens add one to what the pad shall walk through.
 class FocusKeys final : public Component {
 public:
+    // The game goes on around it: the cross alone moves the focus, and only among what lies below its object.
+    bool isInPlay = false;
+
     void OnFrame() override;
 
 private:
+    bool IsActing() const;
+    std::vector<Reachable> Controls() const;
+    void ShowWhatIsPressed() const;
     std::optional<Vec2> TiltedWay();
 
     float untilRepeat_ = -1;  // below 0 while the stick rests

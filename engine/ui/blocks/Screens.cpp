@@ -170,6 +170,7 @@ Box ScreenBuilder::Page(std::string title, const PageOptions& options) {
     const Theme& theme = Theme::Current();
     SceneObject& canvas = AddCanvas(owner_, "Page", Canvas::PageOrder);
     canvas.Add<Panel>().isModal = true;
+    canvas.Add<FocusKeys>();
     if (!options.ShowsScene) AddBackdrop(canvas);
     SceneObject& area = AddSafeArea(canvas, options.IsBelowBar ? BarHeight() : 0);
     const Box panel = AddPanel(area, theme.panel, options.IsFull ? 0 : theme.narrowestPage);
@@ -228,7 +229,7 @@ Box ScreenBuilder::Keys(ui::Corner where, std::vector<Key> toggles) {
     const Box corner = Corner(where), plate = corner.Plate(), keys = plate.Column();
     std::string names;
     for (const Key key : toggles) names += (names.empty() ? "" : " ") + std::string(NameOf(key));
-    plate.KeyHint(std::move(names), "Hide");
+    plate.KeyHint(names, "Hide");
     KeyList& list = corner.Object().Add<KeyList>();
     list.keys = plate;
     list.toggles = std::move(toggles);

@@ -1,7 +1,21 @@
 // Blocks that show something and take no input.
+#include "engine/input/KeyNames.h"
+#include "engine/scene/Describe.h"
+#include "engine/ui/KeyWords.h"
 #include "engine/ui/blocks/Parts.h"
 
 namespace engine::ui {
+
+COMPONENT(KeyWords) { field("words", &KeyWords::words); }
+
+void KeyWords::Set(Label& label, std::string words) {
+    KeyWords* known = label.Owner().Get<KeyWords>();
+    KeyWords& keys = known ? *known : label.Owner().Add<KeyWords>();
+    keys.words = std::move(words);
+    keys.Present();
+}
+
+void KeyWords::Present() { Ref(Owner().Get<Label>())->text = WithKeysInHand(words); }
 
 namespace {
 
@@ -149,15 +163,23 @@ Label& Box::Figure(std::string caption, std::string icon, Tone tone) const {
     return label;
 }
 
-Label& Box::KeyHint(std::string key, std::string text) const {
+Label& Box::KeyHint(const std::string& keys, std::string text) const {
     const Theme& theme = Theme::Current();
     const Box row = Row().Named("Key hint");
     const Box cap(AddGroup(row.Object(), "Key", InRow(theme.smallGap)));
     cap.Get<Rect>().size = Vec2(theme.iconSize + theme.smallGap / 2);
     cap.Get<Layout>().along = Align::Center;
     AddShape(cap.Object(), theme.control);
-    AddLabel(cap.Object(), std::move(key), theme.noteSize, Tone::Text, Typeface::SemiBold).overflow = Overflow::RunsOn;
+    Label& label = AddLabel(cap.Object(), {}, theme.noteSize, Tone::Text, Typeface::SemiBold);
+    label.overflow = Overflow::RunsOn;
+    KeyWords::Set(label, fmt::format("{{{}}}", keys));
     return row.Text(std::move(text));
+}
+
+Label& Box::KeyName(std::string_view keys) const {
+    Label& label = Text({}, Tone::Accent);
+    KeyWords::Set(label, fmt::format("{{{}}}", keys));
+    return label;
 }
 
 Label& Box::Waiting(std::string text) const {

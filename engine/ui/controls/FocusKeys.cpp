@@ -5,20 +5,23 @@
 #include "engine/scene/Stage.h"
 #include "engine/ui/Controls.h"
 #include "engine/ui/OnScreen.h"
+#include "engine/ui/controls/ScreenKeyboard.h"
 #include "engine/ui/layout/Sheets.h"
 
 #include <glm/geometric.hpp>
 
 namespace engine::ui {
 
-COMPONENT(FocusKeys) {}
-
-namespace {
+COMPONENT(FocusKeys) {
+    field("isInPlay", &FocusKeys::isInPlay).Help("Only the pad moves the focus, and only among what lies below");
+}
 
 struct Reachable {
     Control* Works;
     Area Place;  // in pixels, also when it is scrolled out of view
 };
+
+namespace {
 
 constexpr std::pair<Key, Vec2> Arrows[] = {{Key::Up, {0, 1}}, {Key::Down, {0, -1}}, {Key::Left, {-1, 0}}, {Key::Right, {1, 0}}};
 constexpr PadButton Cross[] = {PadButton::Up, PadButton::Down, PadButton::Left, PadButton::Right};
@@ -51,7 +54,8 @@ Control* MainOf(std::span<const Reachable> controls) {
     return main == controls.end() ? nullptr : main->Works;
 }
 
-// What lies to the side counts only by how far it is off, so that a row leads along itself.
+// What lies to the side counts only by how far it is off, so that a row leads along itself. A wide control above a button
+// reaches beyond both of its sides, and is not beside it.
 Control* NextFrom(const Area& from, std::span<const Reachable> controls, Vec2 way) {
     constexpr float SideCost = 3;
     const int axis = way.x != 0 ? 0 : 1, side = 1 - axis;
@@ -59,8 +63,8 @@ Control* NextFrom(const Area& from, std::span<const Reachable> controls, Vec2 wa
     float least = INFINITY;
     for (const auto& [control, place] : controls) {
         const Vec2 moved = place.Center() - from.Center();
-        const float ahead = moved[axis] * way[axis];
-        if (ahead <= 1) continue;
+        const float ahead = moved[axis] * way[axis], nearEdge = way[axis] > 0 ? place.Low[axis] : place.High[axis];
+        if (ahead <= 1 || (nearEdge - from.Center()[axis]) * way[axis] <= 0) continue;
         const float beside = std::max({0.0f, place.Low[side] - from.High[side], from.Low[side] - place.High[side]});
         const float cost = ahead + SideCost * beside + std::abs(moved[side]) / 10;
         if (cost < least) least = cost, next = control;
@@ -74,8 +78,7 @@ bool TakesItself(const Control& control, Vec2 way) {
     return dynamic_cast<const Dropdown*>(&control);
 }
 
-void MoveFocus(Vec2 way) {
-    const std::vector<Reachable> controls = ReachableControls();
+void MoveFocus(Vec2 way, std::span<const Reachable> controls) {
     const auto from = std::ranges::find(controls, Control::Focused(), &Reachable::Works);
     Control* next = from == controls.end() ? FirstOf(controls) : NextFrom(from->Place, controls, way);
     if (!next) return;
@@ -84,6 +87,19 @@ void MoveFocus(Vec2 way) {
 }
 
 }  // namespace
+
+// One moves the focus for all that show, and a dialog's before that of something in play.
+bool FocusKeys::IsActing() const {
+    const std::vector<FocusKeys*> all = GetStage().FindAll<FocusKeys>();
+    const auto first = std::ranges::find(all, false, &FocusKeys::isInPlay);
+    return (first == all.end() ? all.front() : *first) == this;
+}
+
+std::vector<Reachable> FocusKeys::Controls() const {
+    std::vector<Reachable> controls = ReachableControls();
+    if (isInPlay) std::erase_if(controls, [this](const Reachable& one) { return !one.Works->Owner().IsBelow(Owner()); });
+    return controls;
+}
 
 // A stick that stays tilted goes on, first after a while and then faster.
 std::optional<Vec2> FocusKeys::TiltedWay() {
@@ -101,30 +117,40 @@ std::optional<Vec2> FocusKeys::TiltedWay() {
                                                  : Vec2(0, std::copysign(1.0f, stick.y));
 }
 
+// A pad has no pointer, so there is always something that its button presses: the main one, or else the first.
+void FocusKeys::ShowWhatIsPressed() const {
+    const std::vector<Reachable> controls = Controls();
+    if (Control* first = MainOf(controls) ? nullptr : FirstOf(controls)) first->Focus();
+}
+
 void FocusKeys::OnFrame() {
-    if (GetStage().FindFirst<FocusKeys>() != this) return;  // one moves the focus for all that show
-    const Input& input = Input::Current();
+    if (!IsActing()) return;
+    Input& input = Input::Current();
+    input.NoteMenu();
     const auto press = [](Key key) {
         if (Control* focused = Control::Focused()) focused->OnKey({.Pressed = key});
     };
     const auto isTyped = [&](Key key) {
         return std::ranges::find(input.Keystrokes(), key, &Keystroke::Pressed) != input.Keystrokes().end();
     };
-    const std::optional<Vec2> tilted = TiltedWay();
+    const std::optional<Vec2> tilted = isInPlay ? std::nullopt : TiltedWay();
     for (size_t i = 0; i < std::size(Arrows); ++i) {
         const auto& [key, way] = Arrows[i];
         const bool isByPad = input.WasPressed(Cross[i]) || tilted == way;
-        if (!isTyped(key) && !isByPad) continue;
+        if ((!isTyped(key) || isInPlay) && !isByPad) continue;
         const Control* focused = Control::Focused();
-        if (!focused || !TakesItself(*focused, way)) MoveFocus(way);
+        if (!focused || !TakesItself(*focused, way)) MoveFocus(way, Controls());
         else if (isByPad) press(key);  // a key has reached it already
     }
     const bool isPadPressed = input.WasPressed(PadButton::South);
-    if (Control::Focused() && isPadPressed) {
+    if (TextField* field = dynamic_cast<TextField*>(Control::Focused()); field && isPadPressed) {
+        TypeByPad(*field);
+    } else if (Control::Focused() && isPadPressed) {
         press(Key::Return);
     } else if (isPadPressed || (isTyped(Key::Return) && !hadFocus_)) {  // a control that had the focus has seen the key
-        if (Control* main = MainOf(ReachableControls())) main->OnKey({.Pressed = Key::Return});
+        if (Control* main = MainOf(Controls())) main->OnKey({.Pressed = Key::Return});
     }
+    if (input.IsPadInHand() && !Control::Focused()) ShowWhatIsPressed();
     hadFocus_ = Control::Focused();
 }
 

@@ -104,7 +104,7 @@ void ResultControl2::OnEnable() {
 bool ResultControl2::HasCompany() const { return GetStage().FindAll<PlayerController>().size() > 1; }
 
 void ResultControl2::OnFrame() {
-    if (attention_.WasPressed(Key::Return) || attention_.WasPressed(Key::Escape)) next->Clicked();
+    if (attention_.WasPressed(Key::Escape)) next->Clicked();
 }
 
 // Shows it, and pays it at once: nobody loses anything who leaves now.
@@ -173,7 +173,7 @@ void ResultControl::OnEnable() {
 }
 
 void ResultControl::OnFrame() {
-    if (attention_.WasPressed(Key::Return) || attention_.WasPressed(Key::Escape)) leave->Clicked();
+    if (attention_.WasPressed(Key::Escape)) leave->Clicked();
 }
 
 void ResultControl::Fill() {

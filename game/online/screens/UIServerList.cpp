@@ -97,7 +97,6 @@ struct UIServerList : Component {
 
     void OnFrame() override {
         if (attention_.WasPressed(Key::Escape)) Client().Disconnect();
-        else if (attention_.WasPressed(Key::Return)) connect->Clicked();
         if (attention_) KeepUpToDate();
     }
 

@@ -8,7 +8,6 @@
 #include "engine/scene/Application.h"
 #include "engine/scene/Describe.h"
 #include "engine/storage/Preferences.h"
-#include "engine/ui/FocusKeys.h"
 #include "engine/ui/OnScreen.h"
 
 namespace city {
@@ -121,7 +120,6 @@ TEST_F(StartMenu, ThePlayersOwnSettingsHoldInEveryScene) {
 }
 
 TEST_F(StartMenu, LeadsFromTheListToLoadByKeysOrPad) {
-    Game->Stage.Create("Keys").Add<ui::FocusKeys>();
     for (const char* lines :
          {"press Down\npress Down\npress Return\nsee \"Practice\"", "pad Up\npad Up\npad South\nsee \"Cars\""}) {
         EXPECT_TRUE(Game->Play(lines));

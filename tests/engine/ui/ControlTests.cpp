@@ -176,6 +176,35 @@ TEST_F(Controls, AFormIsFilledInWithTheKeyboardAlone) {
     EXPECT_TRUE(wasSent);
 }
 
+TEST_F(Controls, AFormIsFilledInWithThePadAlone) {
+    TextField& name = page.FormRow("Name").Field();
+    Button& other = page.FooterButton("Other");
+    Button& send = page.MainButton("Send");
+    page.KeyHint("E F", "Help");
+    int sent = 0;
+    send.Clicked.Add([&] { ++sent; });
+    Frames();
+    EXPECT_TRUE(IsOnScreen("E F"));
+    const auto goTo = [&](std::string_view goal, std::initializer_list<PadButton> way) {
+        for (const PadButton button : way) Press({button});
+        EXPECT_TRUE(Ref(FindElement(goal))->Get<Control>()->HasFocus()) << goal;
+    };
+    Press({PadButton::South});
+    EXPECT_EQ(sent, 1) << "the main button, while nothing has the focus";
+    EXPECT_TRUE(IsOnScreen("X") && !IsOnScreen("E F"));
+    name.Focus();
+    Press({PadButton::South});
+    Frames();
+    goTo("w", {PadButton::Down, PadButton::Right});
+    for (const PadButton button : {PadButton::South, PadButton::South, PadButton::West, PadButton::East}) Press({button});
+    Frames(30);
+    EXPECT_EQ(name.Text(), "w");
+    EXPECT_TRUE(name.HasFocus() && page.Panel().IsShown());
+    goTo("Other", {PadButton::Down});
+    EXPECT_TRUE(other.HasFocus());
+    goTo("Send", {PadButton::Right});
+}
+
 TEST_F(Controls, TypingMovesNothingUntilTheFocusEnds) {
     TextField& field = page.Field();
     const std::function<void()> ends[] = {[&] { Press({Key::Escape}); }, [&] { Press({Key::Return}); },
