@@ -1,4 +1,5 @@
 // What a player reads of the own character: health, rounds, and what a key would do right now.
+#include "engine/input/KeyNames.h"
 #include "engine/scene/Describe.h"
 #include "engine/scene/Stage.h"
 #include "engine/ui/Blocks.h"
@@ -35,7 +36,9 @@ public:
 private:
     static std::string WhatAKeyWouldDo(const SceneObject& character) {
         for (const DetectObjectAbility* ability : character.GetAll<DetectObjectAbility>()) {
-            if (ability->Detected()) return fmt::format("{}: {}", NameOf(ability->key), ability->AbilityMessage());
+            if (!ability->Detected()) continue;
+            const std::string key = KeysInHand(fmt::format("{}|West", NameOf(ability->key)));
+            return fmt::format("{}: {}", key, ability->AbilityMessage());
         }
         return {};
     }

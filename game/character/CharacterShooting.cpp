@@ -139,13 +139,18 @@ void CharacterShooting::ChooseByKeys() {
     constexpr double DrawTime = 0.4;  // s
     constexpr Key Numbers[]{Key::Digit1, Key::Digit2, Key::Digit3, Key::Digit4, Key::Digit5};
     if (!character_->CanAct()) return;
-    const CharacterWeapon* chosen = nullptr;
+    const CharacterWeapon *chosen = nullptr, *first = nullptr;
+    const bool wantsNext = Attention::WasPressedInPlay(PadButton::LeftShoulder);
+    bool isNext = false;
     size_t number = 0;
     for (const ItemAmount& carried : inventory_->Items()) {
         const auto* weapon = dynamic_cast<const CharacterWeapon*>(carried.Item.Get());
         if (!weapon || number == std::size(Numbers)) continue;
-        if (Attention::WasPressedInPlay(Numbers[number++])) chosen = weapon;
+        if (Attention::WasPressedInPlay(Numbers[number++]) || (wantsNext && isNext)) chosen = weapon;
+        isNext = weapon == Held();
+        if (!first) first = weapon;
     }
+    if (wantsNext && !chosen) chosen = first;
     if (!chosen || chosen == Held() || !items_->Equip(*chosen)) return;
     reloading_ = nullptr;
     readyAt_ = RoomClient::ServerTime() + DrawTime;

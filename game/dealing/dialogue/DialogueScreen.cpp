@@ -3,6 +3,7 @@
 #include "engine/scene/Describe.h"
 #include "engine/scene/Stage.h"
 #include "engine/ui/Blocks.h"
+#include "engine/ui/FocusKeys.h"
 
 namespace game {
 
@@ -16,6 +17,8 @@ SCREEN(DialogueScreen) {
     self.speaker = plate.Heading({});
     self.line = plate.Paragraph({});
     for (int i = 0; i < MostAnswers; ++i) self.answers.emplace_back(plate.Button({}));
+    self.answers.front()->isEntry = true;
+    corner.Object().Add<ui::FocusKeys>().isInPlay = true;
     corner.Object().SetActive(false);
 }
 

@@ -3,6 +3,7 @@
 #include "engine/scene/Describe.h"
 #include "engine/scene/Stage.h"
 #include "engine/ui/Blocks.h"
+#include "engine/ui/KeyWords.h"
 #include "game/dealing/corner/PlayerController.h"
 #include "game/dealing/people/EmployeeController.h"
 #include "game/dealing/screens/ScrollingTextTicker.h"
@@ -62,7 +63,8 @@ SCREEN(PhoneController) {
     plate.Heading("Phone");
     self.MessagePanel = plate.Column();
     self.nobodyText = plate.Note("Nobody works for you yet");
-    self.callButton = plate.Button(fmt::format("{}: Call them over", NameOf(CallKey)), "call");
+    self.callButton = plate.Button({}, "call");
+    ui::KeyWords::Set(*self.callButton->label, fmt::format("{{{}}}: Call them over", NameOf(CallKey)));
     self.panel->Owner().SetActive(false);
     self.toasts = screen.ToastColumn(ui::Corner::TopRight, "smartphone");
     self.MessageObject = AddRow(screen.Templates()).Owner();

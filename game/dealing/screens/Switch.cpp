@@ -1,9 +1,11 @@
 #include "game/dealing/screens/Switch.h"
 
 #include "engine/base/Log.h"
+#include "engine/input/KeyNames.h"
 #include "engine/scene/Describe.h"
 #include "engine/scene/PathInScene.h"
 #include "engine/ui/Blocks.h"
+#include "engine/ui/KeyWords.h"
 #include "game/character/CharacterInventory.h"
 #include "game/character/CharacterLocomotion.h"
 #include "game/character/CharacterShooting.h"
@@ -39,16 +41,21 @@ SCREEN(Switch) {
     const ui::Box corner = screen.Corner(ui::Corner::BottomRight);
     self.inventoryOBJ = corner.Column().Object().Add<DrugInventoryController>();
     const ui::Box weapons = corner.Row(), row = corner.Row();
-    self.inventory = row.Button("I", "backpack");
-    self.device = row.Button("P", "smartphone");
-    self.map = row.Button("M", "map");
+    const auto addSwitch = [&](std::string key, std::string icon) {
+        ui::Button& button = row.Button({}, std::move(icon));
+        ui::KeyWords::Set(*button.label, "{" + key + "}");
+        return Ref(button);
+    };
+    self.inventory = addSwitch("I", "backpack");
+    self.device = addSwitch("P", "smartphone");
+    self.map = addSwitch("M", "map");
     self.primary = weapons.Button({});
     self.secondary = weapons.Button({});
 
     const ui::Box keys = screen.Keys();
     AddFigureKeys(keys);
     keys.KeyHint("R", "Reload");
-    keys.KeyHint("1 2", "Draw a weapon, or put it away");
+    keys.KeyHint("1 2|LeftShoulder", "Draw a weapon, or put it away");
     keys.KeyHint("E F", "Use a corner, talk");
     keys.KeyHint("Esc", "Leave");
 }
@@ -77,7 +84,7 @@ void Switch::OnFrame() {
     for (size_t i = 0; i < std::min(sets.size(), std::size(WeaponKeys)); ++i) {
         ui::Button& button = i == 0 ? *primary : *secondary;
         if (!sets[i].Items.empty() && sets[i].Items.front())
-            button.label->text = fmt::format("{} {}", i + 1, sets[i].Items.front()->displayName);
+            button.label->text = WithKeysInHand(fmt::format("{{{} |}}{}", i + 1, sets[i].Items.front()->displayName));
         const bool wasDrawnBefore = drawn_ == &sets[i] && items->Equipped(WeaponGroup) == drawn_;
         if (wasDrawnBefore && Attention::WasPressedInPlay(WeaponKeys[i])) ClickWeapon(i);
         button.isChosen = items->Equipped(WeaponGroup) == &sets[i];
@@ -86,6 +93,9 @@ void Switch::OnFrame() {
         const CharacterShooting* shooting = Owner().GetInParents<CharacterShooting>();
         if (shooting) button.label->text += fmt::format("  {} / {}", shooting->Rounds(), shooting->SpareRounds());
     }
+    // On a pad one button goes through the weapons, and after the last one they are put away.
+    const bool wasLastDrawn = !sets.empty() && drawn_ == &sets.back();
+    if (wasLastDrawn && Attention::WasPressedInPlay(PadButton::LeftShoulder)) items->UnequipAll();
     drawn_ = items->Equipped(WeaponGroup);
 }
 

@@ -5,6 +5,7 @@
 #include "engine/scene/Describe.h"
 #include "engine/scene/Stage.h"
 #include "engine/ui/Blocks.h"
+#include "engine/ui/KeyWords.h"
 #include "game/character/EventBus.h"
 #include "game/character/MPHealth.h"
 #include "game/character/Sounds.h"
@@ -46,7 +47,7 @@ SCREEN(UIController) {
     corner.Get<ui::Rect>().maxSize.x = ui::Theme::Current().widestPage;
     self.panel = corner.Panel();
     self.advice = corner.Plate().Text({});
-    self.useButton = corner.Button(fmt::format("{}: Use", NameOf(UseKey)));
+    self.useButton = corner.Button({});
     self.useButton->Owner().SetActive(false);
     const ui::Box row = corner.Plate().Columns();
     self.PlayerHealthBar = row.Meter("favorite", ui::Tone::Bad);
@@ -82,7 +83,7 @@ void UIController::UpdateCashString(int32_t cash) {
 void UIController::ShowStock(int32_t count) { stock->text = std::to_string(count); }
 
 void UIController::ToggleUseButton(bool isShown, std::string_view use) {
-    useButton->label->text = fmt::format("{}: {}", NameOf(UseKey), use);
+    ui::KeyWords::Set(*useButton->label, fmt::format("{{{}|West}}: {}", NameOf(UseKey), use));
     useButton->Owner().SetActive(isShown);
 }
 

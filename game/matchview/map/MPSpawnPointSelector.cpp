@@ -4,6 +4,7 @@
 #include "engine/scene/Describe.h"
 #include "engine/scene/Stage.h"
 #include "engine/ui/Blocks.h"
+#include "engine/ui/FocusKeys.h"
 #include "game/character/EventBus.h"
 #include "game/character/Respawner.h"
 #include "game/character/SpawnPoint.h"
@@ -40,6 +41,8 @@ SCREEN(MPSpawnPointSelector) {
     const ui::Box row = plate.Row();
     self.home = row.Button("Home", "home");
     for (const SpawnData& zone : self.availableSpawnZones) self.zones.emplace_back(row.Button(zone.Name, "place"));
+    self.home->isEntry = true;
+    corner.Object().Add<ui::FocusKeys>().isInPlay = true;
     self.panel = corner.Panel();
     self.panel->Owner().SetActive(false);
 }

@@ -1,6 +1,7 @@
 #include "game/matchview/play/MPScoreBoard.h"
 
 #include "engine/input/Input.h"
+#include "engine/input/KeyNames.h"
 #include "engine/relay/RoomClient.h"
 #include "engine/scene/Describe.h"
 #include "engine/scene/DestroyChildren.h"
@@ -38,7 +39,7 @@ bool MPScoreBoard::UseScoreBoard() { return dynamic_cast<const MPDMMaster*>(MPMa
 
 void MPScoreBoard::OnStart() {
     constexpr float Delay = 0.99f;  // s; the chat is there then
-    CallLater(*this, Delay, [] { MPDebug::Log("Press TAB for SCOREBOARD"); });
+    CallLater(*this, Delay, [] { MPDebug::Log(WithKeysInHand("Press {TAB|Select} for SCOREBOARD")); });
 }
 
 bool MPScoreBoard::IsWanted() const {
@@ -47,7 +48,7 @@ bool MPScoreBoard::IsWanted() const {
     if (MPMaster::Phase() != GamePhase::Playing) return MPMaster::HoldsPlayers() && showsOthers;
     const MPChatInput* chat = MPChatInput::Instance();
     if (chat && chat->IsChatWindowOpen()) return false;  // there Tab leads on to the next control
-    return Input::Current().IsHeld(Key::Tab) || Input::Current().IsHeld(PadButton::Select);
+    return Input::Current().IsHeld(Key::Tab);
 }
 
 void MPScoreBoard::SetShowScore(bool isShown) {

@@ -132,7 +132,7 @@ SCREEN(MatchScreen) {
     const ui::Box keys = screen.Keys(ui::Corner::BottomRight);
     AddFigureKeys(keys);
     keys.KeyHint("R", "Reload");
-    keys.KeyHint("1 2 3", "Choose a weapon");
+    keys.KeyHint("1 2 3|LeftShoulder", "Choose a weapon");
     self.scoresKey = keys.KeyHint("Tab", "Scores, while held");
     self.chatKey = keys.KeyHint("Enter", "Chat");
     keys.KeyHint("Esc", "Pause");
