@@ -46,8 +46,10 @@ float CameraMover::GetSpeed(float value) const {
 
 void CameraMover::MoveByKeys() {
     const Input& input = Input::Current();
-    const Vec3 way(input.Axis(Key::A, Key::D), 0, input.Axis(Key::S, Key::W));
-    if (way != Zero) ChangeOriginPos(NormalizedSafe(way) * (maxSpeed * GetStage().Time.Now().Delta));
+    const Vec2 stick = WithDeadZone(input.Stick(PadStick::Left));
+    const Vec3 keys(input.Axis(Key::A, Key::D), 0, input.Axis(Key::S, Key::W)),
+        way = NormalizedSafe(keys) + Vec3(stick.x, 0, stick.y);
+    if (way != Zero) ChangeOriginPos(way * (maxSpeed * GetStage().Time.Now().Delta));
 }
 
 void CameraMover::Zoom(SceneObject& camera, float notches) {
@@ -58,6 +60,10 @@ void CameraMover::Zoom(SceneObject& camera, float notches) {
 
 void CameraMover::OnFrame() {
     MoveByKeys();
+    constexpr float NotchesOfStick = 12;  // a second
+    const float tilt = WithDeadZone(Input::Current().Stick(PadStick::Right)).y;
+    if (SceneCamera* eye = SceneCamera::Main(GetStage()))
+        Zoom(eye->Owner(), tilt * NotchesOfStick * GetStage().Time.Now().Delta);
     constexpr float MaxGameViewOffset = 0.1f;  // so far outside of the view the mouse is elsewhere
     const std::optional<Vec2> mouse = Input::Current().MousePosition();
     const SceneCamera* camera = SceneCamera::Main(GetStage());

@@ -13,10 +13,10 @@ COMPONENT(TileGameMobileInput) { field("cameraMobileMover", &TileGameMobileInput
 
 SCREEN(TileGameInput) {
     const ui::Box keys = screen.Keys(ui::Corner::BottomRight);
-    keys.KeyHint("Click", "Place, remove");
-    keys.KeyHint("R", "Turn");
+    keys.KeyHint("Click|West", "Place, remove");
+    keys.KeyHint("R|RightShoulder", "Turn");
     keys.KeyHint("W A S D", "Move the view");
-    keys.KeyHint("Wheel", "Zoom");
+    keys.KeyHint("Wheel|Right stick", "Zoom");
     keys.KeyHint("Esc", "Let go, leave");
 }
 
@@ -47,14 +47,16 @@ std::optional<Vec3> TileGameInputBase::GroundAt(Vec2 pixel) const {
 bool TileGameInput::EscapeClicked() const { return Input::Current().WasPressed(Key::Escape); }
 bool TileGameInput::ActionClicked() const {
     const Input& input = Input::Current();
-    return input.WasPressed(Key::E) || (input.WasPressed(MouseButton::Left) && !ui::IsPointerOverElement());
+    return input.WasPressed(Key::E) || input.WasPressed(PadButton::RightTrigger) ||
+           (input.WasPressed(MouseButton::Left) && !ui::IsPointerOverElement());
 }
 bool TileGameInput::RotateClicked() const {
     const Input& input = Input::Current();
-    return input.WasPressed(Key::R) || input.WasPressed(Key::CapsLock);
+    return input.WasPressed(Key::R) || input.WasPressed(Key::CapsLock) || input.WasPressed(PadButton::RightShoulder);
 }
 
 std::optional<Vec3> TileGameInput::GetMousePosition() const {
+    if (Input::Current().IsPadInHand()) return GetCenterOfSceneView();
     const std::optional<Vec2> mouse = Input::Current().MousePosition();
     return mouse && !ui::ElementAt(*mouse) ? GroundAt(*mouse) : std::nullopt;
 }

@@ -29,7 +29,7 @@ protected:
     std::optional<Vec3> GroundAt(Vec2 pixel) const;
 };
 
-// Mouse and keyboard.
+// Mouse and keyboard, or a pad, which means what lies in the middle of the view.
 class TileGameInput : public TileGameInputBase {
 public:
     bool EscapeClicked() const override;

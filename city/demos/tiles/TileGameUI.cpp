@@ -4,6 +4,7 @@
 #include "city/start/SceneService.h"
 #include "engine/scene/Describe.h"
 #include "engine/storage/Preferences.h"
+#include "engine/ui/FocusKeys.h"
 
 namespace city::tiles {
 
@@ -26,6 +27,7 @@ void Build(TileGameUI& self, ui::ScreenBuilder& screen) {
     self.tileGridView = palette.Scrolling().Object().Add<TileGridView>();
     self.tileGridView->tileGridViewIconData = self.icons;
     self.removeButton = palette.Button("Remove", "delete");
+    palette.Object().Add<ui::FocusKeys>().isInPlay = true;
     self.menuButton = screen.Corner(ui::Corner::TopRight).Button("Menu", "menu");
 }
 

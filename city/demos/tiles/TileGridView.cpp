@@ -2,6 +2,7 @@
 
 #include "city/utility/EnumMembers.h"
 #include "engine/base/InWords.h"
+#include "engine/input/Input.h"
 #include "engine/render/MeshRenderer.h"
 #include "engine/render/Portrait.h"
 #include "engine/scene/Describe.h"
@@ -14,6 +15,11 @@ ASSET(TileGridViewIconData) {
         .Help("By the name of the tile's template. Tiles without an icon show their road");
 }
 COMPONENT(TileGridView) {}
+
+// What the pad pressed is gone, and it would begin anew at the first tile.
+static void GoOnAt(ui::Control& next) {
+    if (Input::Current().IsPadInHand()) next.Focus();
+}
 
 Texture* TileGridViewIconData::GetIcon(const std::string& key) const {
     const Ref<Texture>* icon = data.Find(key);
@@ -50,6 +56,7 @@ void TileGridView::AddRow(PrefabType type, const PrefabData& prefabs, int chosen
     Row row{.Type = type, .Object = box, .Variants = prefabs.Variants};
     row.Tile = box.Slot();
     row.Tile->Owner().SetName(name);
+    row.Tile->isEntry = rows_.empty();
     row.Tile->Clicked.Add(this, [this, i = rows_.size()] {
         DisablePopup();
         OnTileSelected(rows_[i].ID);
@@ -82,6 +89,7 @@ void TileGridView::SetVariant(PrefabType type, int variant) {
     DisablePopup();
     Row& row = *std::ranges::find(rows_, type, &Row::Type);
     Show(row, *row.Variants.at(variant));
+    GoOnAt(*row.Tile);
 }
 
 void TileGridView::Mark(int id) {
@@ -93,6 +101,7 @@ void TileGridView::Open(const Row& row) {
     DisablePopup();
     row.OpenPopup->Owner().SetActive(false);
     row.Popup->SetActive(true);
+    GoOnAt(*Ref(row.Popup->Child(0)->Get<ui::Slot>()));
     OnVariantPopupOpened();
 }
 
