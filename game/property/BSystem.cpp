@@ -1,6 +1,7 @@
 #include "game/property/BSystem.h"
 
 #include "engine/base/Screen.h"
+#include "engine/input/KeyNames.h"
 #include "engine/physics/Colliders.h"
 #include "engine/physics/Queries.h"
 #include "engine/render/MeshRenderer.h"
@@ -35,7 +36,7 @@ COMPONENT(BSystem) {
 SCREEN(BSystem) {
     const ui::Box corner = screen.Corner(ui::Corner::BottomRight), plate = corner.Plate();
     self.chosen = plate.Text({}, ui::Tone::Accent);
-    self.placeKey = plate.KeyHint("Left mouse", {});
+    self.placeKey = plate.KeyHint("Left mouse|RightTrigger", {});
     plate.KeyHint("R", "Turn it");
     self.menuKey = plate.KeyHint("X", "All that there is");
     self.escapeKey = plate.KeyHint("Esc", {});
@@ -215,7 +216,7 @@ void BSystem::OnFrame() {
         PlaceableObject* building = target ? target->GetInParents<PlaceableObject>() : nullptr;
         if (!building || !Attention::IsFree() || (now && now->atVehicleDoor)) return;
         const bool isOwn = OwnBuilding(*target) != nullptr;
-        ShowAim(isOwn ? fmt::format("{}: E to move it", building->Name()) : WhoBuilt(*building));
+        ShowAim(isOwn ? fmt::format("{}: {} to move it", building->Name(), KeysInHand("E")) : WhoBuilt(*building));
         if (isOwn && WasPressed(Key::E)) Edit(*building);
         return;
     }
@@ -226,7 +227,7 @@ void BSystem::OnFrame() {
     preview->SetPositionAndRotation(position, rotation);
     ShowAim(whyNot);
     if (WasPressed(Key::Escape)) editTarget_ ? Sell() : PutAway();
-    else if (canPlace && !IsOnItsWay() && WasPressed(MouseButton::Left)) Place();
+    else if (canPlace && !IsOnItsWay() && (WasPressed(MouseButton::Left) || WasPressed(PadButton::RightTrigger))) Place();
 }
 
 void BSystem::Place() {

@@ -1,13 +1,14 @@
 #include "game/rig/FigureKeys.h"
 
 #include "engine/ui/Blocks.h"
+#include "engine/ui/KeyWords.h"
 
 namespace game {
 
 void AddFigureKeys(const engine::ui::Box& keys) {
-    keys.KeyHint("W A S D", "Walk; Shift runs");
+    ui::KeyWords::Set(keys.KeyHint("W A S D", {}), "Walk; {Shift} runs");
     keys.KeyHint("Space", "Jump");
-    keys.KeyHint("Mouse", "Right aims, left shoots");
+    ui::KeyWords::Set(keys.KeyHint("Mouse|LeftTrigger RightTrigger", {}), "{Right aims, left shoots|Aim, shoot}");
 }
 
 }  // namespace game

@@ -1,5 +1,6 @@
 #include "game/rig/InputHandler.h"
 
+#include "engine/input/Input.h"
 #include "engine/scene/Describe.h"
 #include "game/rig/Player_Controls.h"
 #include "game/screens/Attention.h"
@@ -58,7 +59,10 @@ void InputHandler::Subscribe() {
 
     follow(controls_->Player_Movement["Move"], moveInput);
     hold(controls_->Player_Movement["Sprint"], sprintInput);
-    hold(controls_->Player_Movement["Jump"], jumpInput);
+    // On a pad, the button for a jump also answers whoever asks something.
+    controls_->Player_Movement["Jump"].Performed.Add(
+        [this](Vec2) { jumpInput = Attention::MouseTurnsView() || !Input::Current().IsPadInHand(); });
+    controls_->Player_Movement["Jump"].Canceled.Add([this](Vec2) { jumpInput = false; });
     hold(controls_->Player_Actions["Aim"], aimInput);
     hold(controls_->Player_Actions["Shoot"], shootInput);
     open(controls_->Player_UI_Actions["EmoteWheel"], emoteWheelInput);

@@ -93,7 +93,7 @@ void SlotMachineManager::OnFrame() {
     if (!IsPlayerHere()) return Close();
     if (isSpinning_) return;
     if (attention_.WasPressed(Key::F) || attention_.WasPressed(Key::E) || attention_.WasPressed(Key::Escape)) Close();
-    else if (attention_.WasPressed(Key::Return)) Pull();
+    else if (attention_.WasPressed(Key::Return) || attention_.WasPressed(PadButton::RightTrigger)) Pull();
     else if (attention_.WasPressed(Key::Space)) Raise();
     else if (attention_.WasPressed(Key::Tab)) RaiseToMost();
 }

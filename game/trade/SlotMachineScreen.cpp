@@ -1,5 +1,6 @@
 #include "engine/scene/Describe.h"
 #include "engine/ui/Blocks.h"
+#include "engine/ui/KeyWords.h"
 #include "game/trade/SlotMachineManager.h"
 
 namespace game {
@@ -46,7 +47,8 @@ SCREEN(SlotMachineScreen) {
     self.raise = buttons.Button("Raise");
     self.most = buttons.Button("Highest");
     self.spin = buttons.MainButton("Spin");
-    plate.Note("Enter spins, Space raises the stake, Tab takes the highest, F leaves.");
+    ui::KeyWords::Set(plate.Note({}),
+                      "{Enter|RightTrigger} spins, {Space} raises the stake, {Tab} takes the highest, {F|West} leaves.");
     self.panel->Owner().SetActive(false);
 }
 

@@ -1,9 +1,12 @@
 #include "game/trade/UIPlayerInventory.h"
 
+#include "engine/input/Input.h"
+#include "engine/input/KeyNames.h"
 #include "engine/net/Wire.h"
 #include "engine/scene/Describe.h"
 #include "engine/scene/Stage.h"
 #include "engine/ui/Blocks.h"
+#include "engine/ui/OnScreen.h"
 #include "game/screens/Money.h"
 #include "game/trade/UISlot.h"
 #include "game/world/NetPlayer.h"
@@ -58,14 +61,12 @@ void UIPlayerInventory::Open() {
     if (IsOpen()) return;
     attention_ = Attention::TakeScreen();
     attention_.LetOthersOpen();
-    help->text = "Click to use or wear. Drag to move, with the right button half of a stack. Drag out of here to drop.";
     page->Show();
 }
 
 void UIPlayerInventory::OpenForSale(std::function<void(int32_t slotIndex)> sell) {
     Open();
     sell_ = std::move(sell);
-    help->text = "Click what you want to sell.";
 }
 
 void UIPlayerInventory::Close() {
@@ -73,6 +74,7 @@ void UIPlayerInventory::Close() {
     attention_.GiveBack();
     sell_ = nullptr;
     PointAt(std::nullopt);
+    carried_.reset();
     Lift({});
     tooltip->Hide();
     page->Hide();
@@ -92,7 +94,29 @@ void UIPlayerInventory::OnFrame() {
     else if (!canOpen || IsAskedToClose()) Close();
     if (!IsOpen()) return;
     funds->text = MoneyText(player->funds);
+    const bool isByPad = Input::Current().IsPadInHand();
+    help->text = sell_ ? "Choose what you want to sell."
+                 : isByPad
+                     ? WithKeysInHand("{|South} uses or wears, {|West} takes it along and puts it down, {|North} drops.")
+                     : "Click to use or wear. Drag to move, with the right button half of a stack. Drag out of here to drop.";
+    if (isByPad) ObeyPad();
+    else if (std::exchange(carried_, std::nullopt)) Lift({});
     Refresh(*things_);
+}
+
+// It has no pointer to drag with, so a thing goes along with the focus.
+void UIPlayerInventory::ObeyPad() {
+    const ui::Control* focused = ui::Control::Focused();
+    const UISlot* slot = focused ? focused->Owner().Get<UISlot>() : nullptr;
+    pointedAt_ = slot ? std::optional(slot->index) : std::nullopt;
+    if (!slot || !CanDrag()) return;
+    if (attention_.WasPressed(PadButton::North)) ThrowAway(slot->index);
+    if (attention_.WasPressed(PadButton::West)) {
+        if (carried_) Move(*carried_, slot->index, /*isHalf=*/false), carried_.reset();
+        else if (things_->slots[slot->index].Holds()) carried_ = slot->index;
+        Lift(carried_ ? things_->slots[*carried_] : ItemSlot());
+    }
+    if (carried_) dragImage->Owner().Get<ui::Rect>()->MoveTo(ui::ScreenArea(slot->Owner()).Center());
 }
 
 // Slots

@@ -42,6 +42,7 @@ public:
 
 private:
     bool IsAskedToClose() const;
+    void ObeyPad();
     void AddSlots();
     void Click(int32_t slotIndex);
     void Refresh(const PlayerInventoryModule& things);
@@ -51,6 +52,7 @@ private:
     Ref<PlayerInventoryModule> things_;
     std::vector<Ref<UISlot>> slots_;
     std::optional<int32_t> pointedAt_;
+    std::optional<int32_t> carried_;  // by the pad
     std::function<void(int32_t)> sell_;
 };
 

@@ -60,7 +60,7 @@ void AdScreen::OnFrame() {
     if (!attention_) return;
     secondsLeft_ = std::max(0.0f, secondsLeft_ - GetStage().Time.Now().UnscaledDelta);
     ShowTimeLeft();
-    const bool wantsToLeave = attention_.WasPressed(Key::Escape) || attention_.WasPressed(PadButton::East);
+    const bool wantsToLeave = attention_.WasPressed(Key::Escape);
     if (wantsToLeave && secondsLeft_ == 0) Close();
 }
 

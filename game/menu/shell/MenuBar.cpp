@@ -31,11 +31,11 @@ struct MenuBar : Component {
         for (SceneObject* player : {&loginManager->userImage->Owner(), level->Owner().Parent()->Parent()})
             player->SetActive(!ui::IsUpright());  // the tabs need the room
         for (const Ref<ui::Button>& tab : tabs) tab->isChosen = tab->label->text == OpenTab();
-        for (const Ref<SceneObject>& hint : padHints) hint->SetActive(Input::Current().HasPad());
+        for (const Ref<SceneObject>& hint : padHints) hint->SetActive(Input::Current().IsPadInHand());
         const auto isPressed = [](Key key, PadButton button) {
             return Attention::WasPressedInPlay(key) || Attention::WasPressedInPlay(button);
         };
-        if (isPressed(Key::Escape, PadButton::East)) GoBack();
+        if (Attention::WasPressedInPlay(Key::Escape)) GoBack();
         if (isPressed(Key::PageUp, PadButton::LeftShoulder)) Step(-1);
         if (isPressed(Key::PageDown, PadButton::RightShoulder)) Step(1);
     }
@@ -99,13 +99,13 @@ SCREEN(MenuBar) {
     self.manager->mainMenu = tabs;
     tabs.Object().SetActive(false);
     const auto addHint = [&](const char* button) { self.padHints.emplace_back(tabs.KeyHint(button, {}).Owner().Parent()); };
-    addHint("LB");
+    addHint("|LeftShoulder");
     for (const Ref<MenuOverlay>& overlay : self.manager->overlays) {
         const auto isThisOne = [&](const Ref<ui::Button>& tab) { return tab->label->text == overlay->tab; };
         if (overlay->tab.empty() || std::ranges::any_of(self.tabs, isThisOne)) continue;
         self.tabs.emplace_back(tabs.Tab(overlay->tab).Get<ui::Button>());
     }
-    addHint("RB");
+    addHint("|RightShoulder");
     bar.Spacer();
 
     const ui::Box wealth = bar.Column();

@@ -5,6 +5,7 @@
 #include "engine/scene/Describe.h"
 #include "engine/scene/Stage.h"
 #include "engine/ui/Blocks.h"
+#include "engine/ui/KeyWords.h"
 #include "game/world/CustomNetManager.h"
 #include "game/world/WorldScreen.h"
 
@@ -44,7 +45,7 @@ void LoadingScreen::OnStart() {
     if (!loadingScreenItems.empty()) {
         const int drawn = SharedRandom().NextInt(0, static_cast<int>(loadingScreenItems.size()));
         loadingScreenPicture->model = loadingScreenItems[drawn].loadingScreenSprite;
-        tipText->text = loadingScreenItems[drawn].tip;
+        ui::KeyWords::Set(*tipText, loadingScreenItems[drawn].tip);
     }
     StartRoutine(Play());
 }

@@ -87,8 +87,7 @@ bool AeroplaneWeapons::GunRests() const { return IsFlownHere() ? gun_.Left(Netwo
 // The pilot's client
 
 void AeroplaneWeapons::ReadKeys(const InputHandler& input) {
-    if (Attention::WasPressedInPlay(Key::N) || Attention::WasPressedInPlay(PadButton::LeftShoulder))
-        rocketsSelected = !rocketsSelected;
+    if (Attention::WasPressedInPlay(Key::N)) rocketsSelected = !rocketsSelected;
     if (!std::exchange(wasSprinting_, input.sprintInput) && input.sprintInput) usesGunCamera_ = !usesGunCamera_;
     if (!std::exchange(wasJumping_, input.jumpInput) && input.jumpInput) Send<&AeroplaneWeapons::CmdFireCountermeasures>();
     PullTrigger(input.shootInput && canPlaneShoot);

@@ -94,7 +94,7 @@ SCREEN(VehicleUI) {
     const ui::Box car = screen.Keys(ui::Corner::BottomRight, /*toggles=*/{Key::F1});  // H is the horn
     car.KeyHint("W A S D", "Drive");
     self.spaceKey = car.KeyHint("Space", {});
-    self.otherBrake = car.KeyHint("Right mouse", "Brake hard").Owner().Parent();
+    self.otherBrake = car.KeyHint("Right mouse|LeftTrigger", "Brake hard").Owner().Parent();
     car.KeyHint("H", "Horn");
     car.KeyHint("L", "Head lights");
     self.exitKeys.emplace_back(car.KeyHint("E F", {}));
@@ -107,10 +107,10 @@ SCREEN(VehicleUI) {
 
     const ui::Box aeroplane = screen.Keys(ui::Corner::BottomRight);
     aeroplane.KeyHint("W S", "More power, less");
-    aeroplane.KeyHint("Mouse", "Climb, sink, turn");
+    aeroplane.KeyHint("Mouse|Right stick", "Climb, sink, turn");
     aeroplane.KeyHint("A D", "Turn gently");
-    aeroplane.KeyHint("Right mouse", "Brake");
-    aeroplane.KeyHint("Left mouse", "Fire");
+    aeroplane.KeyHint("Right mouse|LeftTrigger", "Brake");
+    aeroplane.KeyHint("Left mouse|RightTrigger", "Fire");
     aeroplane.KeyHint("N", "Gun or rockets");
     aeroplane.KeyHint("Shift", "Through the gun's sight");
     aeroplane.KeyHint("Space", "Flares");

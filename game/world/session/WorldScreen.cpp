@@ -1,9 +1,11 @@
 #include "game/world/WorldScreen.h"
 
+#include "engine/input/KeyNames.h"
 #include "engine/scene/Application.h"
 #include "engine/scene/Describe.h"
 #include "engine/scene/Stage.h"
 #include "engine/ui/Blocks.h"
+#include "engine/ui/KeyWords.h"
 #include "engine/ui/PersonalControls.h"
 #include "game/rig/FigureKeys.h"
 #include "game/rig/InputHandler.h"
@@ -61,7 +63,8 @@ void WorldScreen::ShowConsequences() const {
 // Whoever has earned something knows his way.
 void WorldScreen::GiveHint() {
     constexpr float ToRead = 15;  // s
-    if (!hint.empty() && (*NetPlayer::LocalNetPlayer)->experiencePoints == 0) news->Say(hint, ui::Tone::Text, ToRead);
+    if (!hint.empty() && (*NetPlayer::LocalNetPlayer)->experiencePoints == 0)
+        news->Say(WithKeysInHand(hint), ui::Tone::Text, ToRead);
 }
 
 COMPONENT(WorldScreen) {
@@ -79,7 +82,7 @@ SCREEN(WorldScreen) {
     keys.KeyHint("E F", "Get in, use, take");
     keys.KeyHint("Tab", "What you carry");
     keys.KeyHint("U M", "Hold: weapons, emotes");
-    keys.KeyHint("X T", "Build, chat");
+    ui::KeyWords::Set(keys.KeyHint("X T", {}), "{Build, chat|Build}");
     keys.KeyHint("Esc", "Leave");
     self.keys = keys.Panel();
 
