@@ -4,6 +4,7 @@
 #include "city/player/Components.h"
 #include "city/player/InputServices.h"
 #include "engine/ui/HurtFlash.h"
+#include "engine/ui/KeyWords.h"
 
 namespace engine {
 class EntityManager;
@@ -79,7 +80,7 @@ class PlayerWeaponPresenter : public Component {
 public:
     Ref<SceneObject> panel;
     Ref<ui::Label> rounds;       // in the weapon that is in the hand, or that it is being reloaded
-    Ref<ui::Label> digits;       // in the list of keys; may be missing
+    Ref<ui::KeyWords> digits;    // in the list of keys; may be missing
     bool hideVehicleUI = false;  // no panel in a car
     bool namesKeys = true;       // each place says by which digit it is chosen
     bool hasWeapons = true;      // false: nobody shoots here, and only the health is shown

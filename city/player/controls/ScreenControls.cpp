@@ -141,7 +141,7 @@ const std::string& PlayerInteractTriggerPresenter::Text() const { return worldIn
 
 void PlayerInteractTriggerPresenter::NameKey(std::string_view key) {
     if (keyName_ || !IsShown()) return;
-    keyName_ = ui::Box(worldInteractView_->worldButton->button->Owner()).Text(std::string(key), ui::Tone::Accent);
+    keyName_ = ui::Box(worldInteractView_->worldButton->button->Owner()).KeyName(key);
 }
 
 bool PlayerInteractTriggerPresenter::Press() {

@@ -53,8 +53,8 @@ SCREEN(UIManagerCity) {
     const ui::Box hints = screen.Keys();
     ui::Label& moveHint = hints.KeyHint("W A S D", "Run");
     SceneObject& brakeHint = hidden(hints.KeyHint("Space", "Brake"));
-    self.shootHint = hints.KeyHint("Mouse", "Hold to shoot").Owner().Parent();
-    hints.KeyHint("Right mouse", "Look around");
+    self.shootHint = hints.KeyHint("Mouse|RightTrigger", "Hold to shoot").Owner().Parent();
+    hints.KeyHint("Right mouse|Right stick", "Look around");
     SceneObject& weaponHint = *hints.KeyHint({}, "Weapons").Owner().Parent();
     self.weaponHint = weaponHint;
     SceneObject& enterHint = hidden(hints.KeyHint(desktop.NamesOfEnterKeys(), "Get into the car"));
@@ -75,8 +75,7 @@ SCREEN(UIManagerCity) {
     cars.enterCarButton = middle.Button("Get in", "directions_car");
     cars.exitCarButton = middle.Button("Get out", "directions_walk");
     for (const Ref<ui::Button>& button : {cars.enterCarButton, cars.exitCarButton}) {
-        self.keyNames.emplace_back(
-            ui::Box(button->Owner()).Text(std::string(NameOf(desktop.enterCarCode)), ui::Tone::Accent).Owner());
+        self.keyNames.emplace_back(ui::Box(button->Owner()).KeyName(NameOf(desktop.enterCarCode)).Owner());
         button->Owner().SetActive(false);
     }
     cars.enterCarHint = enterHint;
@@ -95,7 +94,7 @@ SCREEN(UIManagerCity) {
     weapons.Object().SetActive(false);
     for (SceneObject* panel : {&hints.Panel().Owner(), &weapons.Object()}) panel->Add<FadesUnderMouse>();
     self.playerWeaponPresenter = PartOf<PlayerWeaponPresenter>(owner);
-    self.playerWeaponPresenter->digits = weaponHint.GetInChildren<ui::Label>(/*includeInactive=*/true);
+    self.playerWeaponPresenter->digits = weaponHint.GetInChildren<ui::KeyWords>(/*includeInactive=*/true);
     self.playerWeaponPresenter->rounds = weapons.Counter("adjust", {});  // at the top: the rest stays in place when it goes
     PartOf<PlayerLifePresenter>(owner).health = weapons.Counter("favorite", {}, ui::Tone::Bad);
     auto& band = PartOf<BandPresenter>(owner);

@@ -62,7 +62,7 @@ void PlayerWeaponPresenter::InitPanel() {
     const CharacterSessionData& player = *playerSession_->CurrentSessionData().CurrentSelectedPlayer();
     AddButton(WeaponType::Default);
     for (const WeaponItem* weapon : PlayerSession::Weapons(player)) AddButton(weapon->WeaponType);
-    if (digits) digits->text = DigitsUpTo(weaponButtons_.size());
+    if (digits) digits->words = "{" + DigitsUpTo(weaponButtons_.size()) + "|LeftShoulder}";
     SelectWeapon(player.CurrentSelectedWeapon);
 }
 
@@ -78,7 +78,7 @@ void PlayerWeaponPresenter::AddButton(WeaponType weaponType) {
     slot.Owner().SetName(weapon ? name : "No weapon");
     if (weapon) slot.picture->model = weapon->Owner();
     else slot.picture->icon = "back_hand";
-    if (namesKeys) slot.amount->text = std::to_string(weaponButtons_.size() + 1);
+    if (namesKeys) ui::KeyWords::Set(*slot.amount, fmt::format("{{{}|}}", weaponButtons_.size() + 1));
     slot.Clicked.Add(this, [this, weaponType] { Take(weaponType); });
     weaponButtons_.push_back({weaponType, slot});
 }
