@@ -25,7 +25,7 @@ public:
     Event<bool> OnPause;
     bool IsPaused() const { return isPaused_; }
     void SetPaused(bool isPaused);
-    Event<> OnFocusLost;  // the player has turned to another window, and the game no longer has the keys
+    Event<> OnFocusLost;  // the player has turned to another window, or has lost the pad: the game no longer has the keys
 
     std::optional<int> TargetFrameRate;  // frames a second that a run in real time does not exceed
 

@@ -3,6 +3,7 @@
 #include "engine/base/Screen.h"
 #include "engine/input/CapsLock.h"
 #include "engine/input/Input.h"
+#include "engine/scene/Application.h"
 
 #include <algorithm>
 
@@ -198,7 +199,9 @@ void Devices::FindPads(Input& input) {
     std::ranges::for_each(before, SDL_GameControllerClose);  // one that is still there was opened twice, and goes on
     if (SDL_GameControllerFromInstanceID(padInHand_)) return;
     padInHand_ = -1;
-    input.ConnectPad(false);  // it was pulled out
+    const bool wasInHand = input.IsPadInHand();
+    input.ConnectPad(false);
+    if (wasInHand) Application::Current().OnFocusLost();  // it was pulled out, or its battery is empty: the city waits
 }
 
 }  // namespace engine

@@ -90,8 +90,11 @@ TEST_F(WindowEvents, OfTwoPadsTheOneInHandIsHeard) {
     EXPECT_EQ(Hands.RawAxis("Vertical"), 0) << "what the first one held is let go";
     pullOut(first);
     EXPECT_TRUE(Hands.IsHeld("Jump"));
+    bool waits = false;
+    Application::Current().OnFocusLost.Add([&] { waits = true; });
     pullOut(second);
     EXPECT_FALSE(Hands.IsHeld("Jump")) << "a pad that is pulled out lets go";
+    EXPECT_TRUE(waits);
 }
 
 TEST_F(WindowEvents, MinimisingPausesAndAQuitIsHeldBackOnce) {
