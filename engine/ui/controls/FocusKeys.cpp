@@ -117,9 +117,11 @@ std::optional<Vec2> FocusKeys::TiltedWay() {
                                                  : Vec2(0, std::copysign(1.0f, stick.y));
 }
 
-// A pad has no pointer, so there is always something that its button presses: the main one, or else the first.
+// A pad has no pointer, so there is always something that its button presses: the main one, or else the first. What lies
+// around a page, like a bar with tabs, waits until the player goes there.
 void FocusKeys::ShowWhatIsPressed() const {
-    const std::vector<Reachable> controls = Controls();
+    std::vector<Reachable> controls = Controls();
+    std::erase_if(controls, [](const Reachable& one) { return !one.Works->Owner().GetInParents<FocusKeys>(); });
     if (Control* first = MainOf(controls) ? nullptr : FirstOf(controls)) first->Focus();
 }
 

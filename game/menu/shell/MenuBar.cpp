@@ -57,6 +57,7 @@ private:
 
     void Step(int by) {
         if (tabs.empty() || !tabs[0]->IsActiveAndEnabled()) return;
+        if (ui::Control* left = ui::Control::Focused()) left->Unfocus();
         const auto open =
             std::ranges::find_if(tabs, [this](const Ref<ui::Button>& tab) { return tab->label->text == OpenTab(); });
         const int count = static_cast<int>(tabs.size());
