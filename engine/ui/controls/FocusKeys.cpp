@@ -37,6 +37,12 @@ std::vector<Reachable> ReachableControls() {
     return found;
 }
 
+// Without what lies around them, like a bar with tabs.
+std::vector<Reachable> OnPages(std::vector<Reachable> controls) {
+    std::erase_if(controls, [](const Reachable& one) { return !one.Works->Owner().GetInParents<FocusKeys>(); });
+    return controls;
+}
+
 // Where nothing has the focus yet: the page's entry, or else what lies nearest to the middle of the screen.
 Control* FirstOf(std::span<const Reachable> controls) {
     const auto entry = std::ranges::find_if(controls, [](const Reachable& one) { return one.Works->isEntry; });
@@ -80,7 +86,8 @@ bool TakesItself(const Control& control, Vec2 way) {
 
 void MoveFocus(Vec2 way, std::span<const Reachable> controls) {
     const auto from = std::ranges::find(controls, Control::Focused(), &Reachable::Works);
-    Control* next = from == controls.end() ? FirstOf(controls) : NextFrom(from->Place, controls, way);
+    Control* next = from == controls.end() ? FirstOf(OnPages({controls.begin(), controls.end()})) : nullptr;
+    if (!next) next = from == controls.end() ? FirstOf(controls) : NextFrom(from->Place, controls, way);
     if (!next) return;
     ScrollIntoView(next->Owner());
     next->Focus();
@@ -120,8 +127,7 @@ std::optional<Vec2> FocusKeys::TiltedWay() {
 // A pad has no pointer, so there is always something that its button presses: the main one, or else the first. What lies
 // around a page, like a bar with tabs, waits until the player goes there.
 void FocusKeys::ShowWhatIsPressed() const {
-    std::vector<Reachable> controls = Controls();
-    std::erase_if(controls, [](const Reachable& one) { return !one.Works->Owner().GetInParents<FocusKeys>(); });
+    const std::vector<Reachable> controls = OnPages(Controls());
     if (Control* first = MainOf(controls) ? nullptr : FirstOf(controls)) first->Focus();
 }
 
