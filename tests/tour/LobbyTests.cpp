@@ -12,7 +12,7 @@ TEST_F(Tour, FriendsGoOnAfterTheirHostWasKilled) {
         return fmt::format(R"(
             click "Game with friends"
             click "Load"
-            click "Log in"
+            click "New account"
             type "Name" "{0}"
             type "Mail" "{0}@example.org"
             type "Password" "secret1"
@@ -31,7 +31,8 @@ TEST_F(Tour, FriendsGoOnAfterTheirHostWasKilled) {
                        {&dora, "see \"Anna\"\nclick \"Ready\""}});
     for (Program* player : {&anna, &bert, &carl, &dora}) {
         ExpectLog("game scene", *player, "fingerprint ");
-        Do("game scene", *player, "see \"Players: 4\"");
+        Do("game scene, screens of the open world", *player,
+           "see \"Players: 4\"\npress Tab\nsee \"Inventory\"\npress Tab\ngone \"Inventory\"");
     }
     Picture(dora, "lobby");
     Kill(anna);

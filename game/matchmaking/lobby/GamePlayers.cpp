@@ -1,8 +1,10 @@
 #include "engine/input/Input.h"
 #include "engine/scene/Describe.h"
 #include "engine/scene/Scenes.h"
+#include "engine/scene/Stage.h"
 #include "engine/ui/Blocks.h"
 #include "game/matchmaking/NetworkingConnectionManager.h"
+#include "game/screens/ChatBox.h"
 #include "game/world/NetPlayer.h"
 #include "game/world/WorldScreen.h"
 
@@ -24,7 +26,9 @@ struct GamePlayers : Component {
         end->SetShown(!waiting->text.empty());
         const auto& players = *NetPlayer::onlinePlayers;
         const NetPlayer* self = NetPlayer::LocalNetPlayer->Get();
-        panel->SetShown(self && !self->IsDead());  // the dead read there who has killed them
+        const ChatBox* chat = GetStage().FindFirst<ChatBox>();
+        const bool isTaken = chat && chat->panel->IsShown();
+        panel->SetShown(self && !self->IsDead() && !isTaken);  // the dead read there who has killed them
         std::string all;
         for (const auto& [id, player] : players) {
             if (player) all += fmt::format("{}{}", all.empty() ? "" : ", ", *player->username);
@@ -37,7 +41,7 @@ COMPONENT(GamePlayers) {}
 
 SCREEN(GamePlayers) {
     const ui::Box side = screen.Corner(ui::Corner::TopLeft), plate = side.Plate();
-    side.Get<ui::Rect>().Anchor({0, 0.7f});  // between the news and the chat
+    side.Get<ui::Rect>().Anchor({0, 0.7f});  // below the news, and where the chat shows while anybody writes
     self.heading = plate.Heading({});
     self.names = plate.Paragraph({});
     self.panel = plate.Panel();
