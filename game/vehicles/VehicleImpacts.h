@@ -1,5 +1,6 @@
 #pragma once
 
+#include "engine/hosting/RateLimit.h"
 #include "engine/net/NetworkComponent.h"
 #include "game/combat/Target.h"
 
@@ -10,6 +11,7 @@ struct QueryBox;
 namespace game {
 
 class Health;
+class NetPlayer;
 
 // What a vehicle runs into. The machine that simulates it finds out, and the server decides what follows. People don't stop a
 // vehicle: they are found just before its bumper, and at 11 km/h or more they die.
@@ -21,6 +23,7 @@ public:
 
     void CmdSetCrashDemage(int32_t demage);
     void CmdSetPlayerDemage(Health* victim);
+    void CmdCountPasserBy();  // the driver has run over one whom only he sees
 
     void OnCreate() override;
     void OnStep() override;
@@ -33,13 +36,16 @@ protected:
 
 private:
     bool CouldCrash(int32_t demage) const;
+    bool IsFastEnoughToKill() const;
     bool CouldRunOver(const Health& victim) const;
     void RunOver(Health& victim);
+    NetPlayer* DrivingPlayer() const;
     void RunOverBystanders(const engine::QueryBox& swept);
     void KnockOverPosts(const engine::QueryBox& swept);
 
-    std::vector<Ref<Health>> struck_;  // in the last step
-    float recentSpeed_ = 0;            // km/h; on the server, so that a driver may brake until it has heard of it
+    std::vector<Ref<Health>> struck_;                           // in the last step
+    engine::RateLimit passersBy_{{.Tries = 5, .Seconds = 10}};  // that count: the server can't see them
+    float recentSpeed_ = 0;  // km/h; on the server, so that a driver may brake until it has heard of it
 };
 
 }  // namespace game

@@ -1,5 +1,6 @@
 #include "game/vehicles/VehicleImpacts.h"
 
+#include "engine/base/Uptime.h"
 #include "engine/net/NetworkPlace.h"
 #include "engine/net/Networked.h"
 #include "engine/physics/Colliders.h"
@@ -28,6 +29,7 @@ COMPONENT(VehicleImpacts) {
 NETWORKED(VehicleImpacts, "VehicleImpacts") {
     net.Command<&VehicleImpacts::CmdSetCrashDemage>();
     net.Command<&VehicleImpacts::CmdSetPlayerDemage>();
+    net.Command<&VehicleImpacts::CmdCountPasserBy>();
 }
 
 namespace {
@@ -140,6 +142,8 @@ void VehicleImpacts::RunOverBystanders(const QueryBox& swept) {
         if (!bystander || !bystander->IsAlive()) continue;
         ShowAt(GetStage(), bloodEffect, each->NearestPoint(Owner().Position() + Up), -Normalized(Vehicle::VelocityOf(Owner())));
         bystander->Suffer(Health::maxHealth);
+        if (isServer()) CmdCountPasserBy();
+        else Send<&VehicleImpacts::CmdCountPasserBy>();
     }
 }
 
@@ -152,21 +156,36 @@ void VehicleImpacts::CmdSetPlayerDemage(Health* victim) {
     if (victim && CouldRunOver(*victim)) RunOver(*victim);
 }
 
+// As the server has seen it.
+bool VehicleImpacts::IsFastEnoughToKill() const {
+    constexpr float Rounding = 0.5f;  // km/h
+    return recentSpeed_ + Rounding >= SlowestThatKills;
+}
+
 bool VehicleImpacts::CouldRunOver(const Health& victim) const {
     const PlayerInteraction* person = victim.Owner().Get<PlayerInteraction>();
-    if (person && person->IsInVehicle()) return false;                        // its own passengers are near, too
-    constexpr float Rounding = 0.5f, HalfLength = 3.5f, LongestDelay = 0.4f;  // km/h; metres; s
+    if (person && person->IsInVehicle()) return false;       // its own passengers are near, too
+    constexpr float HalfLength = 3.5f, LongestDelay = 0.4f;  // metres; s
     const float reach = HalfLength + recentSpeed_ / 3.6f * LongestDelay;
-    return recentSpeed_ + Rounding >= SlowestThatKills && Distance(victim.Owner().Position(), Owner().Position()) <= reach;
+    return IsFastEnoughToKill() && Distance(victim.Owner().Position(), Owner().Position()) <= reach;
 }
 
 void VehicleImpacts::RunOver(Health& victim) {
-    const VehicleSync* seats = Owner().Get<VehicleSync>();
-    const PlayerInteraction* driver = seats ? seats->Driver() : nullptr;
-    NetPlayer* player = driver ? driver->Owner().Get<NetPlayer>() : nullptr;
+    NetPlayer* player = DrivingPlayer();
     if (!victim.CanBeHarmed()) return;
     victim.TakeDamage(Health::maxHealth, AttackType, player && !player->IsBot() ? *player->username : Target::Nobody);
     if (player && !victim.CanBeHarmed()) player->SetExperience(reward);
+}
+
+void VehicleImpacts::CmdCountPasserBy() {
+    NetPlayer* player = DrivingPlayer();
+    if (player && IsFastEnoughToKill() && passersBy_.Take({}, Uptime())) player->SetExperience(reward);
+}
+
+NetPlayer* VehicleImpacts::DrivingPlayer() const {
+    const VehicleSync* seats = Owner().Get<VehicleSync>();
+    const PlayerInteraction* driver = seats ? seats->Driver() : nullptr;
+    return driver ? driver->Owner().Get<NetPlayer>() : nullptr;
 }
 
 }  // namespace game

@@ -54,7 +54,9 @@ public:
 COMPONENT(PasserBy) {}
 
 TEST_F(Crashes, KillPassersByOnTheDriversScreen) {
+    const auto experience = [&] { return world.Server.Do([] { return *PlayerNumber(1).experiencePoints; }); };
     Seat(ann, 1, 0);
+    const int before = experience();
     PasserBy& victim = ann.Do([]() -> PasserBy& {
         SceneObject& object =
             Car().Place()->Copy(Stage::Current().CreateTemplate("Passer-by"), Car().Place()->Origin() + Vec3(0, 0, 605));
@@ -64,8 +66,10 @@ TEST_F(Crashes, KillPassersByOnTheDriversScreen) {
     });
     SurvivesAt(10);
     EXPECT_TRUE(victim.IsAlive());
+    EXPECT_EQ(experience(), before);
     SurvivesAt(20);
     EXPECT_EQ(victim.Harm, 100);
+    EXPECT_EQ(experience(), before + 40) << "for him, and for Bob behind him";
 }
 
 // Each player has a city of his own, and in all of them it lies there.

@@ -56,6 +56,7 @@ TEST(CarThief, GetsNothingByLies) {
          [](BarePlayer& liar, const Known& known) {
              SayOfImpacts(liar, "CmdSetPlayerDemage", Address{known.Neighbour, NumberIn<Health>("World/Player")});
          }},
+        {"counts passers-by", [](BarePlayer& liar, const Known&) { SayOfImpacts(liar, "CmdCountPasserBy"); }},
         {"moves it",
          [](BarePlayer& liar, const Known&) { liar.Claim(AnyCar(liar), liar.Objects[AnyCar(liar)].Position + Forward); }},
     };
@@ -92,9 +93,12 @@ TEST(Driver, KillsNobodyWithAStandingCar) {
     world.Run(1.3f);
     ASSERT_EQ(world.Server.Do([] { return DriverOf(); }), "P2");
     const uint32_t victim = world.Server.Do([] { return PlayerNumber(1).NetId(); });
+    const auto experience = [&] { return world.Server.Do([] { return *PlayerNumber(2).experiencePoints; }); };
+    const int before = experience();
     world.Den.Do([&] {
         SayOfImpacts(liar, "CmdSetPlayerDemage", Address{victim, NumberIn<Health>("World/Player")});
         SayOfImpacts(liar, "CmdSetCrashDemage", 100);
+        SayOfImpacts(liar, "CmdCountPasserBy");
         liar.Claim(AnyCar(liar), liar.Objects[AnyCar(liar)].Position + Forward * 200.0f);  // it has no such motor
         for (const float speed : {1e30f, 5.0f}) {
             liar.Command(AnyCar(liar), NumberIn<VehicleMeshesDeformation>("World/Vehicles/Saloon"),
@@ -103,6 +107,7 @@ TEST(Driver, KillsNobodyWithAStandingCar) {
     });
     world.Run(0.5f);
     EXPECT_FALSE(ann.Do([] { return *HealthOf(1).isDeath; }));
+    EXPECT_EQ(experience(), before);
     EXPECT_EQ(world.Server.Do([] { return *Car().Owner().Get<VehicleHealth>()->currentHealth; }), VehicleHealth::maxHealth);
     EXPECT_EQ(world.Server.Do([] { return Car().Owner().Get<VehicleMeshesDeformation>()->dents->size(); }), 1U);
     EXPECT_LT(world.Server.Do([] { return Length(Flat(Car().Owner().Position() - Car().Place()->Origin())); }), 30);
