@@ -76,8 +76,14 @@ bool Health::BelongsTo(const std::string& username) const {
 
 // Harm
 
+bool Health::CanBeShot() const {
+    const Situation* now = Owner().Get<Situation>();
+    return CanBeHarmed() && !(now && now->inPropertyArea && !now->inCar);
+}
+
 void Health::TakeDamage(int32_t amount, AttackType kind, const std::string& attacker) {
-    if (!isServer() || isDeath || amount <= 0) return;
+    const bool isShot = kind != AttackType::Car && kind != AttackType::Plane;
+    if (!isServer() || isDeath || amount <= 0 || (isShot && !CanBeShot())) return;
     if (amount >= currentHealth) return Die(kind, attacker);
     currentHealth -= amount;
     if (attacker != Nobody) Send<&Health::TargetHurtBy>(attacker);

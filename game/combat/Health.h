@@ -32,6 +32,7 @@ public:
     void TakeDamage(int32_t amount, AttackType kind, const std::string& attacker) override;
     bool BelongsTo(const std::string& username) const override;
     bool CanBeHarmed() const override { return !isDeath; }
+    bool CanBeShot() const override;  // not on building ground, where nobody can shoot back
 
     static constexpr int32_t Car = 1, Aircraft = 2;
     // For whoever leaves a fast vehicle, of one of these types. The server obeys only right after the ride.

@@ -8,7 +8,9 @@
 #include "engine/scene/Stage.h"
 #include "engine/scene/Tween.h"
 #include "game/combat/Bystander.h"
+#include "game/combat/Health.h"
 #include "game/rig/Aim.h"
+#include "game/screens/WarningTextManager.h"
 
 namespace game {
 
@@ -117,7 +119,12 @@ void Projectile::RpcOnCollided() {
 // Reports
 
 void Projectile::Report(Target& target, int32_t damage) {
-    if (!target.CanBeHarmed()) return;
+    if (!target.CanBeShot()) {
+        const Health* shooter = Health::localPlayer->Get();
+        if (target.CanBeHarmed() && shooter && shooter->BelongsTo(shooterUsername))
+            WarningTextManager::Instance().ShowWarning("Nobody can be shot on building ground");
+        return;
+    }
     OnHarm();
     owed_.push_back({target, damage});
     Deliver();

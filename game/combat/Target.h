@@ -24,6 +24,7 @@ public:
     virtual bool BelongsTo(const std::string& /*username*/) const { return false; }
     virtual bool IsVehicle() const { return false; }
     virtual bool CanBeHarmed() const { return true; }  // not when it is dead
+    virtual bool CanBeShot() const { return CanBeHarmed(); }
 
     static Target* Of(const Collider& hit);  // on the collider's object or the nearest one above it; null without one
 };

@@ -209,6 +209,24 @@ TEST(BuildingGround, KeepsWeaponsDownAndSaysSo) {
     });
 }
 
+TEST(BuildingGround, ShieldsFromShotsWhoStandsThere) {
+    TestWorld world;
+    world.Join(1);
+    const auto healthAfter = [&](AttackType kind) {
+        return world.Server.Do([&] {
+            HealthOf(1).TakeDamage(10, kind, "P2");
+            return *HealthOf(1).currentHealth;
+        });
+    };
+    Situation& now = world.Server.Do([]() -> Situation& { return *PlayerNumber(1).Owner().Get<Situation>(); });
+    now.inPropertyArea = true;
+    EXPECT_EQ(healthAfter(AttackType::Gun), 100);
+    EXPECT_EQ(healthAfter(AttackType::Exploded), 100);
+    EXPECT_EQ(healthAfter(AttackType::Car), 90);
+    now.inPropertyArea = false;
+    EXPECT_EQ(healthAfter(AttackType::Gun), 80);
+}
+
 // Whoever comes later finds him as he is.
 TEST(Latecomers, SeeWhoAimsAndWhoLiesThere) {
     TestWorld world;
