@@ -9,6 +9,8 @@ namespace {
 TEST_F(Tour, FriendsMeetFromTheirStartMenus) {
     Program &anna = Play("anna", {"--address", "127.0.0.2", "--in-memory"}), &bert = Play("bert");
     Do("invitation", anna, "click \"Open world\"\nclick \"Invite friends\"\nsee \"tell them this line\"");
+    Do("one choice for all games", anna,
+       "click \"Play a match\"\nsee \"tell them this line\"\nclick \"Open world\"\nsee \"tell them this line\"");
     const std::string address = ExpectLog("invitation", anna, "and type "),
                       line = address + " " + ExpectLog("invitation", anna, "and type " + address + " ");
     Do("friend's machine", bert,

@@ -11,6 +11,11 @@ namespace {
 
 constexpr const char *LineKey = "friendsLine", *JoinsKey = "joinsFriend";
 
+bool InvitesToAnyGame() {
+    return std::ranges::any_of(SharedGame::All(),
+                               [](const SharedGame& game) { return !Friends::LineOf(game.Command).empty(); });
+}
+
 }  // namespace
 
 FriendsView& FriendsView::AddTo(const ui::Box& parent) {
@@ -45,16 +50,18 @@ void FriendsView::ShowFor(const std::string& scene) {
     for (const Ref<ui::Label>& label : {waiting_, trouble_, news_}) label->text.clear();
     friendsLine_->SetText(Preferences::GetText(LineKey));
     Owner().SetActive(game_ != nullptr);
+    constexpr float ToGoOn = 0.4f;  // s, through the list
+    if (game_ && !IsInviting() && InvitesToAnyGame()) work_ = StartRoutine(Invite(ToGoOn));
     if (game_) OnFrame();
 }
 
 void FriendsView::SayThatFriendIsHere() { news_->text = "Your friend has invited you to this game. Press Load to join."; }
 
 void FriendsView::OnFrame() {
-    const bool isInviting = IsInviting();
-    invite_->isChosen = isInviting;
-    join_->isChosen = joins_ && !isInviting;
-    here_->isChosen = !joins_ && !isInviting;
+    const bool isInviting = IsInviting(), invites = isInviting || (opens_ && work_.Running());
+    invite_->isChosen = invites;
+    join_->isChosen = joins_ && !invites;
+    here_->isChosen = !joins_ && !invites;
     invitation_->SetActive(isInviting);
     address_->SetActive(join_->isChosen);
     line_->text = isInviting ? Friends::LineOf(game_->Command) : "";
@@ -70,7 +77,7 @@ void FriendsView::Join(bool joins) {
 
 void FriendsView::ChooseHere() {
     Join(false);
-    Friends::StopInviting(*game_);
+    StopInviting();
 }
 
 void FriendsView::ChooseInvite() {
@@ -80,12 +87,18 @@ void FriendsView::ChooseInvite() {
 
 void FriendsView::ChooseJoin() {
     Join(true);
-    Friends::StopInviting(*game_);
+    StopInviting();
     OnFrame();  // shows the field
     friendsLine_->Focus();
 }
 
-Routine FriendsView::Invite() {
+void FriendsView::StopInviting() {
+    for (const SharedGame& game : SharedGame::All()) Friends::StopInviting(game);
+}
+
+Routine FriendsView::Invite(float after) {
+    opens_ = true;
+    if (after > 0) co_await Seconds(after);
     waiting_->text = "Opening this machine's game to your friends";
     Friends::Answer answer;
     co_await Friends::Invite(*game_, answer);
@@ -103,6 +116,7 @@ void FriendsView::Enter(const std::function<void()>& load) {
 
 Routine FriendsView::Find(std::function<void()> load) {
     load_ = {};
+    opens_ = false;
     const std::string line = friendsLine_->Text();
     trouble_->text.clear();
     news_->text.clear();

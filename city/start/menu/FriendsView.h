@@ -7,7 +7,7 @@
 namespace city {
 
 // For the start menu's games that friends play on several machines: the player stays on this one, invites them to it, or joins
-// one of them.
+// one of them. He chooses that once for all of these games.
 class FriendsView : public Component {
 public:
     Event<const std::string&> OnOtherGame;  // that the friend plays, and not the chosen one: its scene
@@ -26,7 +26,8 @@ private:
     void ChooseInvite();
     void ChooseJoin();
     void Join(bool joins);
-    Routine Invite();
+    static void StopInviting();
+    Routine Invite(float after = 0);  // seconds
     Routine Find(std::function<void()> load);
 
     Ref<ui::Button> here_, invite_, join_;
@@ -35,8 +36,8 @@ private:
     Ref<ui::TextField> friendsLine_;
     const SharedGame* game_ = nullptr;
     RoutineHandle work_;
-    std::function<void()> load_;  // that waits for the invitation
-    bool joins_ = false;
+    std::function<void()> load_;          // that waits for the invitation
+    bool joins_ = false, opens_ = false;  // opens_: work_ is an invitation
 };
 
 }  // namespace city
