@@ -182,14 +182,19 @@ struct UIServerList : Component {
         Client().SendPacket(GetConnectionInfoPacket{Chosen()});
     }
 
+    // To others, if there are any: at best into the chosen world, which else opens.
+    std::string NameForQuickJoin() const {
+        std::vector<InstanceInfo> open = Client().last_instances;
+        std::erase_if(open,
+                      [](const InstanceInfo& each) { return each.numberOfPlayers >= Instance::MaxNumOfPlayersPerInstance; });
+        if (open.empty() && Chosen() == newWorld_ && !newWorld_.empty()) return newWorld_;
+        if (open.empty()) return fmt::format("Server{}", SharedRandom().NextInt(1, 100));
+        const auto chosen = std::ranges::find(open, Chosen(), &InstanceInfo::uniqueName);
+        return (chosen != open.end() ? *chosen : open.front()).uniqueName;
+    }
     Routine QuickJoin() {
-        const std::vector<InstanceInfo>& instances = Client().last_instances;
-        const auto hasRoom = [](const InstanceInfo& each) {
-            return each.numberOfPlayers < Instance::MaxNumOfPlayersPerInstance;
-        };
-        const auto found = std::ranges::find_if(instances, hasRoom);
-        Choose(found != instances.end() ? found->uniqueName : fmt::format("Server{}", SharedRandom().NextInt(1, 100)));
-        if (found == instances.end()) co_await EndOfFrame();
+        Choose(NameForQuickJoin());
+        co_await EndOfFrame();
         Connect();
     }
 
