@@ -15,10 +15,11 @@ namespace game::AccountRules {
 std::string PBKDF2Hash(std::string_view password, std::string_view salt);
 bool IsPasswordHash(std::string_view text);
 
-bool IsValidUsername(std::string_view name);
+// Names keep to IsName of game/screens/PlayerText.h, as everywhere.
 bool ReadsAs(std::string_view name, std::string_view other);  // "_W0rId" as "World"
 bool IsValidPassword(std::string_view password);
-bool IsValidEmail(std::string_view mail, std::span<const std::string> providers);  // "gmail."
+// In small letters. The domain must begin with one of the providers, such as "gmail.", if there are any.
+bool IsValidEmail(std::string_view mail, std::span<const std::string> providers);
 
 std::optional<int32_t> VersionNumber(std::string_view version);  // "1.2.7" is 127
 

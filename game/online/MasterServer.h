@@ -15,7 +15,7 @@ struct MasterServerSettings : SettingsAsset {
 
     std::string connectionKey;               // without it the master server doesn't listen
     std::string passwordSalt;                // of what travels instead of a password
-    std::vector<std::string> mailProviders;  // "gmail."; other addresses can't sign up
+    std::vector<std::string> mailProviders;  // "gmail."; other addresses can't sign up. None: all can
 
     static const MasterServerSettings& Current();
 };

@@ -186,7 +186,7 @@ void WorldMaster::SignIn(NetworkConnection& client, const AuthRequestPacket& req
     if (!AccountRules::IsValidEmail(request.Email, MasterServerSettings::Current().mailProviders))
         return Refuse(client, Answer::BadEmail);
     if (!AccountRules::IsPasswordHash(request.EncryptedPassword)) return Refuse(client, Answer::BadPassword);
-    if (!AccountRules::IsValidUsername(request.Username)) return Refuse(client, Answer::BadUsername);
+    if (!IsName(request.Username)) return Refuse(client, Answer::BadUsername);
     if (AccountRules::ReadsAs(request.Username, Account::Nobody)) return Refuse(client, Answer::Taken);
     SignUp(client, request);
 }

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <charconv>
+#include <ranges>
 
 namespace game::AccountRules {
 
@@ -11,8 +12,6 @@ namespace {
 
 bool IsLower(char letter) { return letter >= 'a' && letter <= 'z'; }
 bool IsDigit(char letter) { return letter >= '0' && letter <= '9'; }
-// From A to z, with the six signs that stand between the large and the small letters.
-bool IsLetterOrDigit(char letter) { return (letter >= 'A' && letter <= 'z') || IsDigit(letter); }
 
 bool Fits(std::string_view text, size_t least, size_t most, bool (*isAllowed)(char)) {
     return text.size() >= least && text.size() <= most && std::ranges::all_of(text, isAllowed);
@@ -29,8 +28,6 @@ std::string PBKDF2Hash(std::string_view password, std::string_view salt) {
 bool IsPasswordHash(std::string_view text) {
     return Fits(text, 40, 40, [](char letter) { return IsDigit(letter) || (letter >= 'A' && letter <= 'F'); });
 }
-
-bool IsValidUsername(std::string_view name) { return Fits(name, 4, 12, IsLetterOrDigit); }
 
 bool ReadsAs(std::string_view name, std::string_view other) {
     const auto seen = [](std::string_view text) {
@@ -51,17 +48,20 @@ bool IsValidPassword(std::string_view password) {
 }
 
 bool IsValidEmail(std::string_view mail, std::span<const std::string> providers) {
+    constexpr size_t Longest = 100;
     const size_t at = mail.find('@');
-    if (at == std::string_view::npos || mail.size() < 6 || mail.size() > 60) return false;
+    if (at == std::string_view::npos || mail.size() > Longest) return false;
     const std::string_view name = mail.substr(0, at), domain = mail.substr(at + 1);
-    const size_t stop = domain.find('.');
-    if (stop == std::string_view::npos) return false;
     const auto isInName = [](char letter) {
-        return IsLower(letter) || IsDigit(letter) || letter == '.' || letter == '_' || letter == '-';
+        return IsLower(letter) || IsDigit(letter) ||
+               std::string_view("!#$%&'*+-./=?^_`{|}~").find(letter) != std::string_view::npos;
     };
-    return Fits(name, 1, mail.size(), isInName) && Fits(domain.substr(0, stop), 1, mail.size(), IsLower) &&
-           Fits(domain.substr(stop + 1), 1, mail.size(), IsLower) &&
-           std::ranges::any_of(providers, [&](const std::string& provider) { return domain.starts_with(provider); });
+    const auto isInDomain = [](char letter) { return IsLower(letter) || IsDigit(letter) || letter == '-' || letter == '.'; };
+    const auto isPart = [](const auto& part) { return !part.empty() && part.front() != '-' && part.back() != '-'; };
+    return Fits(name, 1, Longest, isInName) && Fits(domain, 1, Longest, isInDomain) && domain.find('.') != domain.npos &&
+           std::ranges::all_of(std::views::split(domain, '.'), isPart) &&
+           (providers.empty() ||
+            std::ranges::any_of(providers, [&](const std::string& provider) { return domain.starts_with(provider); }));
 }
 
 std::optional<int32_t> VersionNumber(std::string_view version) {

@@ -8,7 +8,8 @@ namespace game {
 ASSET(MasterServerSettings) {
     field("connectionKey", &MasterServerSettings::connectionKey).Help("Without it the master server doesn't listen");
     field("passwordSalt", &MasterServerSettings::passwordSalt).Help("Another one makes all passwords wrong");
-    field("mailProviders", &MasterServerSettings::mailProviders).Help("How the domains begin whose mail addresses may sign up");
+    field("mailProviders", &MasterServerSettings::mailProviders)
+        .Help("How the domains begin whose mail addresses may sign up. None: all");
 }
 
 const MasterServerSettings& MasterServerSettings::Current() {

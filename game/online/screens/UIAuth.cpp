@@ -6,14 +6,26 @@
 #include "engine/scene/Stage.h"
 #include "engine/storage/Preferences.h"
 #include "engine/ui/Blocks.h"
+#include "game/online/AccountRules.h"
 #include "game/online/MSClient.h"
 #include "game/screens/Dialogs.h"
+#include "game/screens/PlayerText.h"
 
 namespace game {
 
 namespace {
 
 constexpr const char* MailKey = "openWorldMail";  // of who was signed in last
+
+constexpr const char *BadName = "The name takes 1 to 32 letters, and no blank at either end.",
+                     *BadEmail = "The mail address is not valid.",
+                     *BadPassword = "The password takes 6 to 24 letters, digits or signs, but no blanks or accents.";
+
+// The master server knows no others in addresses, and phones begin with a large one.
+std::string InSmallLetters(std::string text) {
+    std::ranges::transform(text, text.begin(), [](unsigned char letter) { return std::tolower(letter); });
+    return text;
+}
 
 const char* Explain(uint8_t code) {
     using Answer = AuthResponsePacket;
@@ -27,11 +39,11 @@ const char* Explain(uint8_t code) {
         case Answer::Taken:
             return "Account email or name is already in use.";
         case Answer::BadEmail:
-            return "Email is not valid.\n(Addresses of large providers work, and any that ends in @example.org.)";
+            return BadEmail;
         case Answer::BadPassword:
-            return "Password is not valid.\n(It takes 6 to 24 letters, digits or signs, but no blanks or accents.)";
+            return BadPassword;
         case Answer::BadUsername:
-            return "Username is not valid.\n(It takes 4 to 12 letters or digits, but no accents.)";
+            return BadName;
         default:
             return nullptr;
     }
@@ -102,6 +114,11 @@ struct UIAuth : Component {
     MSClient& Client() const { return *Ref(GetStage().FindFirst<MSClient>()); }
 
     void Register() {
+        std::string wrong;
+        if (!IsName(rUsername->Text())) wrong += fmt::format("{}\n", BadName);
+        if (!AccountRules::IsValidEmail(InSmallLetters(rEmail->Text()), {})) wrong += fmt::format("{}\n", BadEmail);
+        if (!AccountRules::IsValidPassword(rPassword->Text())) wrong += fmt::format("{}\n", BadPassword);
+        if (!wrong.empty()) return UIPopup::Say(wrong.substr(0, wrong.size() - 1));
         Client().localAuthRequestType = AuthRequestType::AccountCreation;
         Client().localUsername = rUsername->Text();
         SignIn(*rEmail, *rPassword);
@@ -111,9 +128,7 @@ struct UIAuth : Component {
         SignIn(*lEmail, *lPassword);
     }
     void SignIn(const ui::TextField& email, const ui::TextField& password) {
-        // The master server knows small letters alone, and phones begin with a large one.
-        std::string& sent = Client().localEmail = email.Text();
-        std::ranges::transform(sent, sent.begin(), [](unsigned char letter) { return std::tolower(letter); });
+        Client().localEmail = InSmallLetters(email.Text());
         Client().localPassword = password.Text();
         loadingText->text = SigningIn;
         Client().Connect();
@@ -160,9 +175,7 @@ SCREEN(UIAuth) {
 
     const ui::Box registration = screen.Page("New account");
     registration.Header().Text(build, ui::Tone::Note);
-    registration.Note(
-        "Others see your name: 4 to 12 letters or digits. You get no mail. Addresses of large providers work, and any that ends "
-        "in @example.org.");
+    registration.Note("Others see your name. You get no mail.");
     self.rUsername = registration.FormRow("Name").Field("What other players call you");
     self.rEmail = registration.FormRow("Mail").Field("you@example.org");
     self.rPassword = registration.FormRow("Password").Password("6 to 24 letters, digits or signs");

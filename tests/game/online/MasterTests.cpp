@@ -26,12 +26,13 @@ TEST(Packets, HaveTheirBytes) {
 
 TEST(AccountRules, JudgeWhatPlayersType) {
     using namespace AccountRules;
+    for (const char* mail : {"ann@example.org", "a.b_c-1+game@example.net", "ben@mueller.de", "x@my-2nd.example.co.uk"})
+        EXPECT_TRUE(IsValidEmail(mail, {})) << mail;
+    for (const char* mail : {"", "@example.org", "Ann@example.org", "a@b@example.org", "ann@example.", "ann@example",
+                             "ann@.org", "ann@-a.org", "a nn@example.org", "ann@example..org"})
+        EXPECT_FALSE(IsValidEmail(mail, {})) << mail;
     const std::vector<std::string> providers{"example."};
-    for (const char* mail : {"ann@example.org", "a.b_c-1@example.net"}) EXPECT_TRUE(IsValidEmail(mail, providers)) << mail;
-    for (const char* mail : {"", "@example.org", "Ann@example.org", "ann@other.org", "ann@example.co.uk", "a@b@example.org",
-                             "ann@example.", "ann@example"})
-        EXPECT_FALSE(IsValidEmail(mail, providers)) << mail;
-    EXPECT_TRUE(IsValidUsername("Ann_1") && !IsValidUsername("Ann") && !IsValidUsername("Zoë99"));
+    EXPECT_TRUE(IsValidEmail("ann@example.org", providers) && !IsValidEmail("ann@other.org", providers));
     for (const char* name : {"World", "world", "W0RLD", "WorId", "_Wor1d_"}) EXPECT_TRUE(ReadsAs(name, "World")) << name;
     for (const char* name : {"Worlds", "Word", "Wanda", ""}) EXPECT_FALSE(ReadsAs(name, "World")) << name;
     EXPECT_TRUE(IsValidPassword("my-secret+1") && !IsValidPassword("short") && !IsValidPassword("with blank"));
@@ -56,7 +57,7 @@ TEST(SignIn, AnswersEachRequestWithItsCode) {
     EXPECT_EQ(ask(request), 207);
     request.Username = "world";
     EXPECT_EQ(ask(request), 207);
-    request.Username = "<b>";
+    request.Username = "Ann ";
     EXPECT_EQ(ask(request), 214);
     request.EncryptedPassword = "secret1";
     EXPECT_EQ(ask(request), 213);

@@ -61,7 +61,8 @@ TEST_F(Online, FromTheFirstPasswordToTheWorldAndBack) {
     TestPeer& server = Serve("Server");
     TestPeer &anna = Sit("Anna"), &bert = Sit("Bert");
     Play(anna,
-         "click \"New account\"\ntype \"Password\" \"short\"\nclick \"Sign up\"\nsee \"Password is not valid.\"\n"
+         "click \"New account\"\ntype \"Password\" \"short\"\nclick \"Sign up\"\nsee \"The name takes\"\n"
+         "see \"The mail address is not valid\"\nsee \"The password takes 6\"\n"
          "press Escape\nclick \"I have an account\"\n");
     Play(anna, SignUp("anna") + "see \"Server Count: 0\"\nsee \"Quick join\\\" to open\"\nclick \"Log out\"\n" +
                    LogIn("anna", "secret2") + "see \"Wrong credentials.\"\nclick \"Close\"\n" + LogIn("anna") +
@@ -88,7 +89,11 @@ TEST_F(Online, FromTheFirstPasswordToTheWorldAndBack) {
     TestPeer& other = Serve("Other");
     master.Slept = 3600;  // with its machine, while she is signed in
     Play(anna, std::string("click \"Refresh\"\nsee \"The list of servers\"\nclick \"Close\"\nclick \"Quick join\"\n") + Arrive);
-    other.Do([] { EXPECT_EQ(NetPlayer::onlinePlayers->at(1)->funds, Account().Funds + 50); });
+    other.Do([] {
+        const NetPlayer& player = *NetPlayer::onlinePlayers->at(1);
+        EXPECT_EQ(player.funds, Account().Funds + 50);
+        EXPECT_EQ(player.instance->uniqueName, "Alpha") << "which was still chosen";
+    });
     EXPECT_EQ(log.Count(LogLevel::Error), 0);
 }
 
