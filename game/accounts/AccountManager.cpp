@@ -139,7 +139,6 @@ Routine AccountManager::SignUp(TempAccountData account) {
 }
 
 Routine AccountManager::PollConfirmation(std::string username) {
-    if (_authenticationManager) _authenticationManager->ShowEmailVerificationArea();
     const std::string url = Api() + "/EmailConfirmation/IsEmailConfirmed/" + UrlEscaped(username);
     for (int polls = 0; polls < MostPolls; ++polls) {
         Log::Detail("Polling URL: {}", url);
@@ -156,6 +155,7 @@ Routine AccountManager::PollConfirmation(std::string username) {
             co_await FetchAccountId(username);
             co_return;
         }
+        if (polls == 0 && _authenticationManager) _authenticationManager->ShowEmailVerificationArea();
         co_await Seconds(SecondsBetweenPolls);
     }
     Log::Warning("Max retries reached. Stopping email confirmation polling.");

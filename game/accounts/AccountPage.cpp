@@ -74,7 +74,7 @@ SCREEN(AccountPage) {
     self.menu = page.BackButton("Menu");
     self.quit = page.FooterButton("Quit");
     self.logOut = page.FooterButton("Log out");
-    self.logIn = page.MainButton("Log in");
+    self.logIn = page.MainButton(AuthenticationManager::KnowsAnybody() ? "Log in" : "New account");
 }
 
 }  // namespace game

@@ -54,7 +54,7 @@ SCREEN(AuthenticationManager) {
     self.loginPanel = login.Panel().Owner();
 
     const ui::Box signUp = screen.Page("Create an account");
-    signUp.Note("You may get a mail with a link that confirms your account. A game on this machine alone needs none.");
+    signUp.Note("Others see your name.");
     self.sUsernameField = signUp.FormRow("Name").Field("What other players call you");
     self.sEmailField = signUp.FormRow("Mail").Field("you@example.org");
     self.sPasswordField = signUp.FormRow("Password").Password("One that you use nowhere else");
@@ -89,9 +89,13 @@ void AuthenticationManager::OnCreate() {
     sPasswordField->Submitted.Add(this, [this](const std::string&) { OnSignUpButton(); });
 }
 
+bool AuthenticationManager::KnowsAnybody() {
+    return Preferences::Has(HasAccountKey) || (Preferences::Has(UsernameKey) && Preferences::Has(PasswordKey));
+}
+
 void AuthenticationManager::OnStart() {
     const bool isRemembered = Preferences::Has(UsernameKey) && Preferences::Has(PasswordKey);
-    if (!isRemembered && !Preferences::Has(HasAccountKey)) return ShowSignUpPanel();
+    if (!KnowsAnybody()) return ShowSignUpPanel();
     ShowLoginPanel();
     if (!isRemembered) return;
     const std::string username = Preferences::GetText(UsernameKey);

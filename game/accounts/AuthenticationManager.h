@@ -36,7 +36,8 @@ public:
     // Unless `rememberMe` is on, they keep no more than that somebody has an account.
     void RememberMe(const std::string& username, const std::string& password) const;
     void RememberID(int id) const;
-    static void Forget();  // whoever was remembered
+    static void Forget();        // whoever was remembered
+    static bool KnowsAnybody();  // else the scene begins with a new account
 
     void OnCreate() override;
     void OnStart() override;

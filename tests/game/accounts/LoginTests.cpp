@@ -105,7 +105,7 @@ TEST_F(Login, WhoLogsOutLeavesTheMachineToSomebodyElse) {
 TEST_F(Login, TheMenuLeadsThereWhileNobodyIsSignedIn) {
     GameRun game;
     game.Stage.LoadScene("Scenes/MainMenu");
-    EXPECT_TRUE(game.Play("click \"Log in\"\nsee \"Create an account\""));
+    EXPECT_TRUE(game.Play("click \"New account\"\nsee \"Create an account\""));
 }
 
 TEST_F(Login, SendsNothingWithoutAPasswordThatOpens) {
