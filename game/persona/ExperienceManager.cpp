@@ -5,6 +5,7 @@
 #include "engine/ui/Blocks.h"
 #include "game/combat/Health.h"
 #include "game/screens/Attention.h"
+#include "game/screens/KeyPrompt.h"
 #include "game/screens/WorldLabel.h"
 #include "game/world/NetPlayer.h"
 
@@ -25,6 +26,7 @@ SCREEN(ExperienceBar) {
     const ui::Box corner = screen.Corner(ui::Corner::Top), row = corner.Plate().Row();
     corner.Get<ui::Rect>().maxSize.x = INFINITY;  // millions are long
     self.panel = corner.Panel();
+    self.panel->Owner().Add<PromptsStayBelow>();
     self.currentLevelText = row.Counter("star", {});
     self.backXPBar = row.Bar(ui::Tone::Blue);
     SceneObject& back = self.backXPBar->Owner();

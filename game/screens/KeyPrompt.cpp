@@ -9,6 +9,8 @@
 
 namespace game {
 
+COMPONENT(PromptsStayBelow) {}
+
 COMPONENT(KeyPrompt) {
     field.Order(10001);  // the camera has moved
     field("key", &KeyPrompt::key);
@@ -28,12 +30,20 @@ SCREEN(KeyPrompt) {
     self.panel = middle.Panel();
     self.cap = self.label->Owner().Parent()->FindChild("Key");
     middle.Object().SetActive(false);
+    ui::Canvas& canvas = *Ref(rect.Owner().GetInParents<ui::Canvas>(/*includeInactive=*/true));
+    canvas.order = ui::Canvas::ViewOrder + 1;  // names give way to it, however near they are
+    canvas.givesWay = true;
 }
 
-// The list of keys would hide it, so it floats above that.
 void KeyPrompt::OnLateFrame() {
     if (!panel->IsActiveAndEnabled()) return;
     StayInView(Ref(panel->Owner().GetInParents<ui::Canvas>())->Owner());
+    KeepClear();
+}
+
+// What lies on the screen would hide it. So it floats above the list of keys, and below the map.
+void KeyPrompt::KeepClear() const {
+    const float gap = ui::Theme::Current().smallGap;
     ui::Rect& rect = *Ref(panel->Owner().Get<ui::Rect>());
     rect.position = {0, 0};
     const ui::Area own = ui::ScreenArea(panel->Owner());
@@ -41,7 +51,14 @@ void KeyPrompt::OnLateFrame() {
         const ui::Area keys = ui::ScreenArea(*list->keys);
         if (own.Within(keys).IsEmpty()) continue;
         rect.MoveTo({own.Center().x, keys.High.y});
-        rect.position.y += ui::Theme::Current().smallGap;
+        rect.position.y += gap;
+    }
+    for (const PromptsStayBelow* each : GetStage().FindAll<PromptsStayBelow>()) {
+        if (!each->Owner().IsActiveInHierarchy()) continue;
+        const ui::Area above = ui::ScreenArea(each->Owner());
+        if (own.Within(above).IsEmpty()) continue;
+        rect.MoveTo({own.Center().x, above.Low.y - own.Size().y});
+        rect.position.y -= gap;
     }
 }
 

@@ -5,6 +5,9 @@
 
 namespace game {
 
+// On elements at the top of the screen that a prompt would lie behind. It moves below them.
+class PromptsStayBelow final : public Component {};
+
 // A key, and what it does here. It floats at its object's place while somebody has it shown.
 class KeyPrompt final : public Component {
 public:
@@ -17,6 +20,7 @@ public:
 
 private:
     void StayInView(SceneObject& canvas) const;
+    void KeepClear() const;
 };
 
 }  // namespace game

@@ -5,6 +5,7 @@
 #include "engine/scene/Stage.h"
 #include "engine/ui/Blocks.h"
 #include "game/screens/Attention.h"
+#include "game/screens/KeyPrompt.h"
 #include "game/world/NetPlayer.h"
 
 namespace game {
@@ -65,6 +66,7 @@ COMPONENT(MiniMap) {}
 SCREEN(MiniMap) {
     const ui::Box corner = screen.Corner(ui::Corner::TopRight);
     self.ground = corner.RoundPicture().Owner();
+    self.ground->Add<PromptsStayBelow>();
     self.panel = corner.Panel();
     self.panel->Owner().SetActive(false);
 }

@@ -9,6 +9,7 @@
 #include "game/screens/Dialogs.h"
 #include "game/screens/KeyPrompt.h"
 #include "game/screens/UICategory.h"
+#include "game/screens/WorldLabel.h"
 
 #include <gtest/gtest.h>
 
@@ -27,6 +28,30 @@ struct Screens : testing::Test {
 float ShadeOf(const UIBaseDialog& dialog) {
     if (!dialog.panel->Owner().IsActive()) return 0;
     return dialog.panel->Owner().Children()[0]->Get<ui::Image>()->color.A * dialog.panel->Opacity();
+}
+
+TEST_F(Screens, AKeyPromptLiesBelowTheMapAndHidesNames) {
+    stage.Create("Camera").Add<SceneCamera>().Owner().SetTag("MainCamera");
+    ui::ScreenBuilder screen(stage.Create("Screen"));
+    SceneObject& map = screen.Corner(ui::Corner::TopRight).RoundPicture().Owner();
+    map.Add<PromptsStayBelow>();
+    SceneObject &door = stage.Create("Door"), &friendHere = stage.Create("Friend");
+    const KeyPrompt& prompt = door.Add<KeyPrompt>();
+    prompt.label->text = "Get in";
+    prompt.panel->Show();
+    WorldLabel& name = friendHere.Add<WorldLabel>();
+    name.label->text = "Anna";
+    name.label->Owner().GetInParents<ui::Canvas>()->givesWay = true;
+    for (const bool isBeside : {true, false}) {
+        door.SetPosition({0, 0, 10});
+        friendHere.SetPosition({isBeside ? -5.0f : 0, 0, 9});
+        for (int i = 0; i < 3; ++i) stage.Frame(0.5f);
+        EXPECT_EQ(ui::IsOnScreen("Anna"), isBeside);
+        EXPECT_TRUE(ui::IsOnScreen("Get in"));
+    }
+    door.SetPosition({9, 5, 10});
+    for (int i = 0; i < 3; ++i) stage.Frame(0.5f);
+    EXPECT_LT(ui::ScreenArea(prompt.panel->Owner()).High.y, ui::ScreenArea(map).Low.y);
 }
 
 TEST_F(Screens, AKeyPromptFloatsAboveTheListOfKeys) {
