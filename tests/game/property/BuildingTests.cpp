@@ -73,6 +73,10 @@ TEST_F(Building, GroundsLieCloserTogetherThanAPlayerIsWide) {
     const auto isOnGround = [&] { return me.Do([] { return Me().Owner().Get<Situation>()->inPropertyArea; }); };
     Press(me, Key::Escape);
     EXPECT_TRUE(isOnGround());
+    for (TestPeer* peer : {&world.Server, &other}) {
+        peer->Do(
+            [] { EXPECT_TRUE(PlayerNumber(1).Owner().Get<Situation>()->inPropertyArea) << "who shoots at him must know"; });
+    }
     me.Do([] { Input::Current().Press(Key::S); });
     world.Run(4);
     EXPECT_LT(me.Do([&] { return (PlaceOf(1) - ground).z; }), -9);
