@@ -61,6 +61,7 @@ CITY_PART(GroundBodies, 0) {
         trunks.SetLayer(Layers::IndexOf("Post"));
         AddCollider(trunks, ShapeOf(*block, TrunksOf));
         AddCollider(standing, ShapeOf(*block, WallsOf));
+        standing.SetTag("Houses");  // for cameras, which look past them
     }
 }
 

@@ -13,7 +13,7 @@ class CityView : public SceneDrawer {
         if (Follow(scene)) layout_->AddHousesTo(list, *scene.Entities);
     }
     void AddTo(MeshList& list, const DrawnScene& scene) override {
-        if (Follow(scene)) layout_->AddTo(list, *scene.Entities);
+        if (Follow(scene)) layout_->AddTo(list, *scene.Entities, scene.WorldTime);
     }
 
     bool Follow(const DrawnScene& scene) {

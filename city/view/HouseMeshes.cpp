@@ -135,4 +135,16 @@ Mesh MakeSimpleHouseMesh(std::span<const House> houses) {
     return build.Take();
 }
 
+Mesh MakeHouseOutlineMesh(const House& house) {
+    constexpr float Height = 0.1f, Thickness = 0.25f;
+    MeshBuilder build;
+    const Ring &outline = house.Outline, inside = Inset(outline, Thickness);
+    if (inside.empty()) return {};
+    build.SetColor(house.Look.Walls);
+    AddSides(build, outline, 0, outline, Height);
+    AddSides(build, outline, Height, inside, Height);
+    AddSides(build, inside, Height, inside, 0);
+    return build.Take();
+}
+
 }  // namespace city

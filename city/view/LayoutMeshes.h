@@ -29,5 +29,6 @@ Mesh MakeHouseMesh(std::span<const House> houses);
 Mesh MakeHillMesh(const struct HillBlock& block);
 // Without doors and what is as thin, so that it throws the same shadow.
 Mesh MakeSimpleHouseMesh(std::span<const House> houses);
+Mesh MakeHouseOutlineMesh(const House& house);  // where its walls stand
 
 }  // namespace city

@@ -23,6 +23,15 @@ void ExpectMemoryFor(const CityLayout& layout) {
     ExpectMemory(bytes, "the houses and trees of this city");
 }
 
+// The ground that has to be free so that the eye sees the player and the street around him.
+std::optional<Footprint> GroundInView(const MeshList& list) {
+    constexpr float Elbow = 4.5f, Lens = 1.5f;  // metres
+    const Viewpoint& from = list.From();
+    if (!from.SeesPastHousesTo) return std::nullopt;
+    const Edge way{FromAbove(*from.SeesPastHousesTo), FromAbove(from.Eyes.Position)};
+    return Footprint::Around(Edge{way.From, way.At(way.Length() + Lens)}, Elbow);
+}
+
 }  // namespace
 
 MeshId MeshOf(ThingKind kind) { return ThingMeshes[static_cast<size_t>(kind)]; }
@@ -60,10 +69,17 @@ LayoutView::LayoutView(RecordRef<CityLayout> layout) : layout_(std::move(layout)
     });
 }
 
-void LayoutView::AddTo(MeshList& list, EntityManager& entities) const {
+void LayoutView::AddTo(MeshList& list, EntityManager& entities, double worldTime) {
+    constexpr float Sinking = 0.2f;  // seconds
     AddPlane(list);
+    const bool isMain = list.From().IsMain;
+    const float share = isMain ? static_cast<float>(worldTime - std::exchange(drawnAt_, worldTime)) / Sinking : 0;
     Query<const CityBlockComponent> loaded(entities);
-    loaded.Parallel([&](const CityBlockComponent& entity) { AddBlock(list, static_cast<size_t>(entity.Index)); });
+    loaded.Parallel([&](const CityBlockComponent& entity) {
+        const auto index = static_cast<size_t>(entity.Index);
+        if (isMain) SinkHouses(list, index, share);
+        AddBlock(list, index);
+    });
 }
 
 void LayoutView::AddHousesTo(MeshList& list, EntityManager& entities) const {
@@ -75,8 +91,50 @@ void LayoutView::AddHousesTo(MeshList& list, EntityManager& entities) const {
         const MeshBounds& bounds = blocks_.at(index).Houses.Bounds();
         const float distance = Distance(bounds.Center, list.Eyes().Position) - bounds.Radius;
         if (distance > Farthest || !list.Sees(bounds.Center, bounds.Radius)) return;
-        for (const House& house : layout_->Blocks[index].Houses) list.Houses().Add(house.Outline, house.Height);
+        const std::vector<House>& houses = layout_->Blocks[index].Houses;
+        const std::optional<Footprint> free = GroundInView(list);
+        for (size_t i = 0; i < houses.size(); ++i) {
+            const bool isSunk = list.From().IsMain && !blocks_[index].Singles.empty() && blocks_[index].Singles[i].Sunk > 0;
+            if (!isSunk && !(free && free->Overlaps(houses[i].Outline))) list.Houses().Add(houses[i].Outline, houses[i].Height);
+        }
     });
+}
+
+bool LayoutView::Block::IsWhole() const {
+    return std::ranges::all_of(Singles, [](const SingleHouse& house) { return house.Sunk == 0; });
+}
+
+void LayoutView::SinkHouses(const MeshList& list, size_t index, float share) {
+    constexpr float Patience = 2, Around = 0.5f;  // metres; a house rises once it is that far out of the way
+    Block& block = blocks_.at(index);
+    const std::vector<House>& houses = layout_->Blocks[index].Houses;
+    const std::optional<Footprint> free = GroundInView(list);
+    const auto isInTheWay = [&](const House& house) { return free && free->Overlaps(house.Outline); };
+    if (block.Singles.empty()) {
+        const bool isNear = free && free->Bounds().Touches(layout_->Blocks[index].Bounds);
+        if (!isNear || std::ranges::none_of(houses, isInTheWay)) return;
+        for (const House& house : houses)
+            block.Singles.emplace_back(Scenery(MakeHouseMesh({&house, 1})), Scenery(MakeHouseOutlineMesh(house)));
+    }
+    for (size_t i = 0; i < houses.size(); ++i) {
+        float& sunk = block.Singles[i].Sunk;
+        const bool sinks = isInTheWay(houses[i]) || (sunk > 0 && free && free->Grown(Patience).Overlaps(houses[i].Outline));
+        sunk = std::clamp(sunk + (sinks ? share : -share), 0.0f, 1.0f);
+        // Around the eye it goes at once, or its roof would pass through the picture.
+        if (sinks && IsInside(Shifted(houses[i].Outline, -Around), FromAbove(list.Eyes().Position))) sunk = 1;
+    }
+}
+
+void LayoutView::AddHouses(MeshList& list, size_t index) const {
+    const Block& block = blocks_[index];
+    if (!list.From().IsMain || block.IsWhole()) return list.Add(block.Houses);
+    list.Add(block.Houses, {.In = MeshList::Shown::Shadow});
+    for (size_t i = 0; i < block.Singles.size(); ++i) {
+        const SingleHouse& house = block.Singles[i];
+        if (house.Sunk > 0) list.Add(house.Outline, {.In = MeshList::Shown::Picture});
+        const float depth = house.Sunk * (house.Whole.Bounds().Center.y + house.Whole.Bounds().Size.y / 2);
+        if (house.Sunk < 1) list.Add(house.Whole, {.In = MeshList::Shown::Picture, .Depth = depth});
+    }
 }
 
 void LayoutView::AddAllTo(MeshList& list) const {
@@ -99,7 +157,7 @@ void LayoutView::AddPlane(MeshList& list) const {
 void LayoutView::AddBlock(MeshList& list, size_t index) const {
     constexpr float Near = 200;  // metres
     const Block& block = blocks_.at(index);
-    list.Add(block.Houses);
+    AddHouses(list, index);
     const MeshBounds& things = block.FarThings.Bounds();
     if (Distance(things.Center, list.Eyes().Position) > things.Radius + Near) return list.Add(block.FarThings);
     for (const Thing& thing : layout_->Blocks[index].Things) {

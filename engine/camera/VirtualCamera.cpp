@@ -197,7 +197,10 @@ static bool IsFurniture(const Collider& collider) {
     return IsFurniture(bounds.Max - bounds.Min);
 }
 
-float VirtualCamera::FreeShare(const Vec3& from, const Vec3& to) const {
+// Those that the picture leaves out one by one: see SceneCamera::seesPastHousesTo.
+static bool IsOfHouses(const Collider& collider) { return collider.Owner().Tag() == "Houses"; }
+
+float VirtualCamera::FreeShare(const Vec3& from, const Vec3& to, Houses houses) const {
     constexpr float Radius = 0.2f;  // around the near plane
     const float length = Distance(from, to);
     const QueryFilter obstacles{.Layers = obstacleLayers, .Triggers = false, .WorldOf = follow.Get()};
@@ -209,6 +212,7 @@ float VirtualCamera::FreeShare(const Vec3& from, const Vec3& to) const {
         const RigidBody* body = hit.Collider->AttachedBody();
         if (body && !body->IsKinematic()) continue;
         if (seesThrough && IsFurniture(*hit.Collider)) continue;
+        if (houses == Houses::AreLeftOut && IsOfHouses(*hit.Collider)) continue;
         if (hit.Distance > 0) return hit.Distance / length;
         // What it touches from the start is its target, or the wall at that one's back.
         for (const Hit& ahead : CastRayAll(from, to - from, length, obstacles))
@@ -266,7 +270,8 @@ Vec3 TrailingCamera::PlaceFor(const Following& now) {
     GlideAlong(arm, shoulder, now);
     const Vec3 place = shoulder + arm * room_;
     if (obstacleLayers != 0)
-        aside_ = Lerp(aside_, RoomAside(place, right), now.IsNew ? 1 : DampedShare(BackingOut, now.Seconds));
+        aside_ =
+            Lerp(aside_, seesPastHousesTo_ ? 0 : RoomAside(place, right), now.IsNew ? 1 : DampedShare(BackingOut, now.Seconds));
 
     // From its target's shoulder one wants to see the street, and not the pavement.
     const Vec3 ahead = now.Anchor + heading * lookOffset - wanted;
@@ -293,13 +298,30 @@ Vec3 TrailingCamera::Shoulder(const Following& now, const Quat& heading) {
     return neck + aside * side_ + Up * (OverHead * (1 - std::abs(side_)));
 }
 
+// With his back to a house its target stays in view: the eye is in or behind that, and the picture is drawn without it.
+TrailingCamera::Room TrailingCamera::SeePastHouses(const Vec3& arm, const Vec3& shoulder, const Following& now) {
+    constexpr float Least = 0.6f, Enough = Least + 0.1f;  // of its arm, or it would look over its target's head
+    constexpr float Patience = 0.4f;                      // seconds: houses don't come and go at each gap
+    Room room = RoomFor(arm, shoulder, Houses::Hide);
+    freeFor_ = room.Free < Enough ? 0 : freeFor_ + now.Seconds;
+    const bool wasHidden = seesPastHousesTo_ && !now.IsNew && freeFor_ < Patience;
+    seesPastHousesTo_.reset();
+    if (room.Foreseen >= Enough && !wasHidden) return room;
+    const Room past = RoomFor(arm, shoulder, Houses::AreLeftOut);
+    if (past.Free > room.Free && (room.Free < Least || wasHidden)) {
+        seesPastHousesTo_ = now.Target.Position();
+        room.Free = past.Free;
+    }
+    return {room.Free, std::max(room.Foreseen, std::min({room.Free, past.Foreseen, Least}))};
+}
+
 // It comes in no faster than one can follow, unless a wall would get between. Who turns the view expects it to move.
 void TrailingCamera::GlideAlong(const Vec3& arm, const Vec3& shoulder, const Following& now) {
     constexpr float ComingNear = 0.05f, SlowlyOut = 1.6f;        // seconds
     constexpr float FastestIn = 12, FastestInForADegree = 0.3f;  // m/s; metres
     const float turned = std::abs(DeltaAngle(std::exchange(headingBefore_, *heading_), *heading_));
     if (obstacleLayers == 0) return;
-    const float free = FreeShare(shoulder, shoulder + arm), foreseen = std::min(free, ForeseenShare(shoulder, arm));
+    const auto [free, foreseen] = SeePastHouses(arm, shoulder, now);
     if (now.IsNew) {
         room_ = foreseen;
         return;
@@ -310,14 +332,17 @@ void TrailingCamera::GlideAlong(const Vec3& arm, const Vec3& shoulder, const Fol
 }
 
 // A corner that is about to get between pulls it in beforehand, the more the nearer it is to the arm: so the eye never leaps.
-float TrailingCamera::ForeseenShare(const Vec3& shoulder, const Vec3& arm) const {
+TrailingCamera::Room TrailingCamera::RoomFor(const Vec3& arm, const Vec3& shoulder, Houses houses) const {
     constexpr float First = 1, Growth = 1.7f, Foresight = 45;  // degrees, but the second
-    float share = 1;
+    const float free = FreeShare(shoulder, shoulder + arm, houses);
+    float share = free;
     for (float aside = First; aside < Foresight * share; aside *= Growth) {
-        for (const float side : {-aside, aside})
-            share = std::min(share, FreeShare(shoulder, shoulder + AngleAxis(side, Up) * arm) + aside / Foresight);
+        for (const float side : {-aside, aside}) {
+            const Vec3 there = shoulder + AngleAxis(side, Up) * arm;
+            share = std::min(share, FreeShare(shoulder, there, houses) + aside / Foresight);
+        }
     }
-    return share;
+    return {free, share};
 }
 
 Vec3 TrailingCamera::PointToLookAt(const SceneObject&) const { return seenAt_; }
@@ -381,6 +406,9 @@ void CameraDirector::OnLateFrame() {
     if (SceneCamera* camera = Owner().Get<SceneCamera>()) {
         camera->fieldOfView = shown_->FieldOfView;
         camera->leavesOut = chosen->leavesOut_;
+        camera->seesPastHousesTo = chosen->seesPastHousesTo_;
+        if (blend_ && blend_->Outgoing && !camera->seesPastHousesTo)
+            camera->seesPastHousesTo = blend_->Outgoing->seesPastHousesTo_;
         OpenWalls(*camera, seconds);
     }
 }
@@ -390,7 +418,10 @@ void CameraDirector::OpenWalls(SceneCamera& camera, float seconds) {
     constexpr float Opening = 0.5f, Chest = 1.2f;  // seconds; metres
     if (!camera.opensFor) return;
     const QueryFilter walls{.Layers = Layers::MaskOf("Default"), .Triggers = false, .WorldOf = camera.opensFor.Get()};
-    const bool isHidden = CastLine(camera.opensFor->Position() + Up * Chest, camera.Owner().Position(), walls).has_value();
+    const Vec3 chest = camera.opensFor->Position() + Up * Chest, way = camera.Owner().Position() - chest;
+    const bool isHidden = std::ranges::any_of(CastRayAll(chest, way, Length(way), walls), [&](const Hit& hit) {
+        return !camera.seesPastHousesTo || !IsOfHouses(*hit.Collider);
+    });
     camera.opening = Lerp(camera.opening, isHidden ? SceneCamera::WidestOpening : 0, DampedShare(Opening, seconds));
 }
 

@@ -43,9 +43,11 @@ protected:
     virtual Vec3 OffsetFrom(const SceneObject& target);  // in the world
     virtual Vec3 PlaceFor(const Following& now);
     virtual Vec3 PointToLookAt(const SceneObject& seen) const { return seen.Position(); }
-    float FreeShare(const Vec3& from, const Vec3& to) const;      // of the way, until an obstacle
+    enum class Houses : uint8_t { Hide, AreLeftOut };
+    float FreeShare(const Vec3& from, const Vec3& to, Houses houses = Houses::Hide) const;  // of the way, until an obstacle
     float RoomAside(const Vec3& place, const Vec3& right) const;  // metres to go there; negative: to the left
     float aside_ = 0;                                             // so much of that it has gone
+    std::optional<Vec3> seesPastHousesTo_;                        // see SceneCamera
 
 private:
     friend class CameraDirector;
@@ -101,13 +103,18 @@ private:
     Vec3 PointToLookAt(const SceneObject& seen) const override;
     Vec3 Shoulder(const Following& now, const Quat& heading);
     void GlideAlong(const Vec3& arm, const Vec3& shoulder, const Following& now);
-    float ForeseenShare(const Vec3& shoulder, const Vec3& arm) const;
+    struct Room {
+        float Free, Foreseen;  // shares of its arm
+    };
+    Room RoomFor(const Vec3& arm, const Vec3& shoulder, Houses houses) const;
+    Room SeePastHouses(const Vec3& arm, const Vec3& shoulder, const Following& now);
 
     std::optional<float> heading_;  // degrees
     bool isTurnedByHand_ = false;
     float headingBefore_ = 0;  // in the last frame
     float side_ = 1;           // the share of its way to the right shoulder; -1 is the left one
     float room_ = 1;           // the share of its arm that houses leave it
+    float freeFor_ = 0;        // seconds in which they have left it enough
     Vec3 seenAt_{0, 0, 0};
 };
 

@@ -97,6 +97,8 @@ struct Viewpoint {
     std::optional<Vec3> OpensFor;     // see SceneCamera
     float Opening = 0;                // of walls around it
     std::vector<const SceneObject*> LeavesOut;
+    std::optional<Vec3> SeesPastHousesTo;
+    bool IsMain = false;  // what the player sees, and no map
     Daylight Light;
 };
 
@@ -136,7 +138,12 @@ public:
     void Begin(const Camera& camera) { Begin(Viewpoint{.Eyes = camera}); }
     // Only what is in view is kept. An InstanceDraft adds meshes with materials and values.
     void Add(MeshId mesh, const MeshInstance& instance);
-    void Add(const Scenery& scenery);
+    enum class Shown : uint8_t { Everywhere, Picture, Shadow };
+    struct SceneryPlace {
+        Shown In = Shown::Everywhere;
+        float Depth = 0;  // metres that it has sunk into the ground
+    };
+    void Add(const Scenery& scenery, const SceneryPlace& place = {Shown::Everywhere, 0});
     void AddSprites(std::span<const DrawnInstance> farToNear, const Vec3& center);  // they stay together
     void AddLamp(const DrawnLamp& lamp);
     void Finish();

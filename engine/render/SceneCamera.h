@@ -27,6 +27,7 @@ public:
     float opening = WidestOpening;  // metres around it for which walls are cut open. A CameraDirector closes them again
 
     std::vector<Ref<const SceneObject>> leavesOut;  // of the picture, with all below them. Their shadows stay
+    std::optional<Vec3> seesPastHousesTo;           // houses that hide this place are left out likewise, see LayoutView
 
     Camera View() const;
     Int2 PixelSize() const;  // of its target, or of the screen

@@ -113,7 +113,7 @@ void MeshList::Begin(const Viewpoint& viewpoint) {
     errorRatio_ = pixel * camera.HalfHeightAt(1) - error_;
 
     sight_.reset();
-    if (from_.OpensFor) sight_ = std::make_unique<SightLine>(camera.Position, *from_.OpensFor, from_.Opening);
+    if (from_.OpensFor) sight_ = std::make_unique<SightLine>(from_, *from_.OpensFor);
     sightReach_ = sight_ ? sight_->Reach() : -INFINITY;
 
     // What a peer makes on first use is made here, before the threads ask for it.
@@ -172,7 +172,7 @@ void MeshList::Add(MeshId mesh, const MeshInstance& instance) {
     draft.AddAt(LocalToWorld{instance.Position, instance.Rotation, instance.Scale});
 }
 
-void MeshList::Add(const Scenery& scenery) {
+void MeshList::Add(const Scenery& scenery, const SceneryPlace& place) {
     constexpr float Flat = 0.3f;  // metres: a street throws no shadow
     if (!scenery.mesh_ || !Shows(0)) return;
     const MeshBounds& bounds = scenery.bounds_;
@@ -180,6 +180,8 @@ void MeshList::Add(const Scenery& scenery) {
     if (views & 1 << Eye && !houses_.IsEmpty() && houses_.Hides(bounds.Center, bounds.Size)) views &= ~(1u << Eye);
     for (int map = 0; map < ShadowMaps; ++map)
         if (bounds.Size.y < 2 * shadowErrors_[map]) views &= ~(1u << (FirstShadow + map));
+    if (place.In == Shown::Picture) views &= 1u << Eye;
+    if (place.In == Shown::Shadow) views &= ~(1u << Eye);
     if (views == 0) return;
     Part& part = PartOfThisThread();
     const float distance = Distance(bounds.Center, Eyes().Position);
@@ -191,7 +193,7 @@ void MeshList::Add(const Scenery& scenery) {
         const uint32_t batch = part.Batches.IndexOf({.Mesh = mesh->get(), .IsOpened = isOpened});
         part.Batches.Items[batch].Decal = scenery.decal_;
         Block& block = part.BlockWithRoom(batch, those, distance + bounds.Radius);
-        part.Instances[block.First + block.Count++] = {};
+        part.Instances[block.First + block.Count++] = {.Place = {.Position = Up * -place.Depth}};
     }
 }
 

@@ -25,8 +25,13 @@ uint8_t PackThinness(float share) {
 
 }  // namespace
 
-SightLine::SightLine(const Vec3& eye, const Vec3& player, float opening)
-    : eye_(eye), player_(player), way_(player + Up * Chest - eye), length_(Length(way_)), opening_(opening) {}
+SightLine::SightLine(const Viewpoint& from, const Vec3& player)
+    : eye_(from.Eyes.Position),
+      player_(player),
+      way_(player + Up * Chest - eye_),
+      length_(Length(way_)),
+      opening_(from.Opening),
+      seesPastHouses_(from.SeesPastHousesTo.has_value()) {}
 
 float SightLine::WidestCut() const {
     constexpr float Roof = 1.4f;  // the shaders open anything but walls that far around the line
@@ -106,6 +111,15 @@ float SightLine::ThinnessOfPuff(const Vec3& center, float radius) const {
            SmoothShare(0, Before, length_ * (1 - share));
 }
 
+// An awning on a house that is left out. What is smaller may hang on a post.
+bool SightLine::HangsBetween(const MeshBounds& bounds) const {
+    constexpr float Lowest = 1.9f, Small = 1.5f, Aside = 7, Before = 0.6f;  // metres
+    if (bounds.Center.y - bounds.Size.y / 2 < player_.y + Lowest || std::max(bounds.Size.x, bounds.Size.z) < Small)
+        return false;
+    const Vec3 ahead = NormalizedSafe(Flat(way_)), off = Flat(bounds.Center - player_);
+    return Dot(off, ahead) < Before && std::abs(Dot(off, Cross(Up, ahead))) < Aside;
+}
+
 SightLine::Cut SightLine::Of(const Placement& place, const Meshes::Entry& mesh, bool isPerson,
                              const VehicleOfPart* vehicle) const {
     const auto opened = [](float thinness, int more = 0) {
@@ -119,10 +133,11 @@ SightLine::Cut SightLine::Of(const Placement& place, const Meshes::Entry& mesh, 
         const Cut crown = opened(ThinnessOfCrown(place), DrawnInstance::ThinsLeaves);
         if (crown.IsOpened) return crown;
     }
-    if (const float thinness = ThinnessOfFurniture(place, mesh); thinness > 0) return opened(thinness);
     constexpr float Outline = 0.12f, Headroom = 2.3f;  // as in the shaders
     const bool hasWalls = mesh.Has(Surface::Wall);
     const MeshBounds bounds = place.ToWorld(mesh.Bounds);
+    if (seesPastHouses_ && !hasWalls && HangsBetween(bounds)) return opened(Gone);
+    if (const float thinness = ThinnessOfFurniture(place, mesh); thinness > 0) return opened(thinness);
     if (bounds.Center.y + bounds.Size.y / 2 < player_.y + (hasWalls ? Outline : Headroom)) return {};
     return {.IsOpened = DepthIn(place, mesh.Bounds) > -(hasWalls ? WidestCut() : 1.4f)};
 }

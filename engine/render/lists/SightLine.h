@@ -7,7 +7,7 @@ namespace engine {
 // The way from the eye to the player whom a camera opens for, and how what stands there makes room.
 class SightLine {
 public:
-    SightLine(const Vec3& eye, const Vec3& player, float opening);
+    SightLine(const Viewpoint& from, const Vec3& player);
 
     // Nothing is in the way that ends farther from the eye.
     float Reach() const { return length_ + WidestCut(); }
@@ -21,6 +21,7 @@ public:
 
 private:
     float WidestCut() const;
+    bool HangsBetween(const MeshBounds& bounds) const;
     float DepthIn(const Placement& place, const MeshBounds& bounds, float end = 1, float width = 0) const;
     float ThinnessOfPerson(const Placement& place, const MeshBounds& bounds) const;
     float ThinnessOfCrown(const Placement& place) const;
@@ -29,6 +30,7 @@ private:
 
     Vec3 eye_, player_, way_;  // the way ends at the player's chest
     float length_, opening_;
+    bool seesPastHouses_;
 };
 
 }  // namespace engine

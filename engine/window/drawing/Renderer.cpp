@@ -42,7 +42,9 @@ Viewpoint ViewpointOf(const SceneCamera& camera, int shadowPixels, float coarsen
             .Coarseness = coarseness,
             .OpensFor = camera.opensFor ? std::optional(camera.opensFor->Position()) : std::nullopt,
             .Opening = camera.opening,
-            .LeavesOut = std::move(leavesOut)};
+            .LeavesOut = std::move(leavesOut),
+            .SeesPastHousesTo = camera.seesPastHousesTo,
+            .IsMain = !camera.target};
 }
 
 // For what lies on top of a picture.

@@ -14,6 +14,7 @@
 #include "city/start/loading/LoadingScreen.h"
 #include "city/traffic/TrafficSpawnUtils.h"
 #include "city/vehicles/CarPaint.h"
+#include "engine/camera/VirtualCamera.h"
 #include "engine/entities/Query.h"
 #include "engine/entities/Transforms.h"
 #include "engine/entities/World.h"
@@ -100,6 +101,24 @@ TEST(CityOnFoot, APlayerThatIsASceneObjectStartsInItsCarAndGetsOut) {
     Input::Current().Release(Key::E);
     EXPECT_TRUE(player.IsActiveInHierarchy());
     start.currentSpawnPlayerType = SpawnPlayerType::Npc;
+}
+
+TEST(CityOnFoot, WhoHasHisBackToAHouseStaysInView) {
+    CityRun city = OnFoot({});
+    ASSERT_TRUE(city.Start());
+    const auto& blocks = city.Builder()->Layout()->Blocks;
+    const auto block = std::ranges::find_if(blocks, [](const BlockLayout& each) { return !each.Houses.empty(); });
+    ASSERT_NE(block, blocks.end());
+    const Door& door = block->Houses.front().Door;
+    SceneObject& walker = city.Stage().Create("Walker");
+    walker.SetPositionAndRotation(door.Position + door.Outward * 0.6f, LookRotation(door.Outward));
+    VirtualCamera& camera = *city.Stage().FindFirst<CameraDirector>()->Live();
+    camera.follow = camera.lookAt = walker;
+    camera.Cut();
+    city.Run(0.1);
+    const SceneCamera& lens = *SceneCamera::Main(city.Stage());
+    EXPECT_TRUE(lens.seesPastHousesTo);
+    EXPECT_GT(Distance(lens.Owner().Position(), walker.Position()), 5);
 }
 
 TEST(CityOnFoot, ShowsThePlayerFromTheFirstPictureOn) {

@@ -229,6 +229,34 @@ TEST_F(BesideHouses, TheEyeGlidesUpToTheShoulderOfWhoHasHisBackToAWall) {
     EXPECT_NEAR(eye.Position().y, 6.5f, 0.2f);
 }
 
+TEST_F(BesideHouses, TheEyeStaysBehindWhoHasHisBackToAHouseThatCanBeLeftOut) {
+    const SceneCamera& lens = eye.Add<SceneCamera>();
+    SceneObject& street = stage.Create("Street");
+    street.SetTag("Houses");
+    street.Add<StandingShapeCollider>().SetShape(PhysicsShape::Solids({{.Center = {0, 10, 6}, .Half = {30, 10, 5}},
+                                                                       {.Center = {20, 10, -14}, .Half = {5, 10, 15}},
+                                                                       {.Center = {33, 10, -14}, .Half = {5, 10, 15}}}));
+    for (const Vec3& place : {Vec3(0, 0, 0.5f), {14.5f, 0, 0.5f}, {26, 0, -15}}) {  // at a wall, in a corner, in an alley
+        target.SetPosition(place);
+        camera.Cut();
+        Run(2);
+        for (int frame = 0; frame < 720; ++frame) {
+            const Vec3 before = eye.Position();
+            camera.TurnByHand({0.5f, 0});
+            stage.Frame(1 / 60.0f);
+            const Vec3 seen = Conjugate(eye.Rotation()) * (target.Position() + Up - eye.Position());
+            ASSERT_GT(seen.z, 5) << place.x << ", " << frame;
+            ASSERT_LT(std::abs(seen.x), 0.5f * seen.z) << place.x << ", " << frame;
+            ASSERT_LT(Distance(before, eye.Position()), 0.35f) << "it leaps, " << place.x << ", " << frame;
+            ASSERT_TRUE(lens.seesPastHousesTo || !SphereTouches(eye.Position(), 0.1f))
+                << "it is in a house that one sees, " << place.x << ", " << frame;
+        }
+    }
+    Walk({0, 0, -40});
+    Run(1);
+    EXPECT_FALSE(lens.seesPastHousesTo) << "the street is free again";
+}
+
 TEST_F(BesideHouses, TheEyeNeverLeapsNorLooksThroughAWall) {
     Build({-6, 10, 20}, {10, 20, 30});
     Build({7, 10, 20}, {10, 20, 30});  // an alley of 3 m
