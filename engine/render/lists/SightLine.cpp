@@ -60,9 +60,11 @@ float SightLine::DepthIn(const Placement& place, const MeshBounds& bounds, float
     return std::max({depthAt(0), depthAt(end), depthAt((low + high) / 2)});
 }
 
-// Who covers half of the player, or stands right before the eye. A neighbour may overlap him by a shoulder.
+// Who stands right before the eye, or hides the player's head and chest. Half of that one stays, since one also wants to see
+// who is there. A neighbour may overlap him by a shoulder.
 float SightLine::ThinnessOfPerson(const Placement& place, const MeshBounds& bounds) const {
     constexpr float Self = 0.3f, Touches = 1.05f, Near = 1.4f;  // metres: arms and legs reach out
+    constexpr float Most = 0.65f;
     const Vec3 feet = place.Position;
     if (Length(Flat(feet - player_)) < Self) return 0;
     const float height = bounds.Size.y * Length(place.Y);
@@ -71,8 +73,9 @@ float SightLine::ThinnessOfPerson(const Placement& place, const MeshBounds& boun
     const Vec3 flat = Flat(way_);
     const float along = Dot(Flat(feet - eye_), flat) / std::max(LengthSquared(flat), 1e-6f);
     const Vec3 passed = eye_ + way_ * along - feet;
-    const float covers = (1 - SmoothShare(0.15f, 0.3f, Length(Flat(passed)))) * (1 - SmoothShare(0, 0.4f, passed.y - height));
-    return std::max(1 - SmoothShare(Touches, Near, off), covers * SmoothShare(0.3f, 0.6f, (1 - along) * Length(flat)));
+    const float aside = SmoothShare(0.15f, 0.3f, Length(Flat(passed))), over = SmoothShare(-0.3f, 0, passed.y - height);
+    const float covers = (1 - aside) * (1 - over) * SmoothShare(0.3f, 0.6f, (1 - along) * Length(flat));
+    return std::max(1 - SmoothShare(Touches, Near, off), Most * covers);
 }
 
 // All of a crown thins out alike: half a tree would look broken.

@@ -129,16 +129,17 @@ TEST_F(ScenePictures, PeopleBetweenACameraAndItsPlayerThinOut) {
     SceneObject& stranger = stage.Create("Stranger");
     stranger.Add<SkinnedRenderer>().mesh = "Stranger";
     stage.Create("Hips", &stranger);
-    for (const auto& [place, isInTheWay] : {std::pair(Vec3(0, 0, -2), true),
-                                            {Vec3(0.45f, 0, -3.55f), true},
-                                            {Vec3(0.35f, 0, -1.5f), false},
-                                            {Vec3(0.8f, 0, 0), false}}) {
+    for (const auto& [place, least, most] : {std::tuple(Vec3(0, 0, -2), 0.4f, 0.6f),  // one still sees who stands there
+                                             {Vec3(0.45f, 0, -3.55f), 0.0f, 0.3f},    // right before the eye
+                                             {Vec3(0.35f, 0, -1.5f), 1.0f, 1.0f},
+                                             {Vec3(0.8f, 0, 0), 1.0f, 1.0f}}) {
         stranger.SetPosition(place);
         camera.opensFor = nullptr;
         const int before = CountRed();
         camera.opensFor = player;
-        if (isInTheWay) EXPECT_LT(CountRed(), before / 3);
-        else EXPECT_EQ(CountRed(), before);
+        const float stays = static_cast<float>(CountRed()) / static_cast<float>(before);
+        EXPECT_GE(stays, least) << place.x;
+        EXPECT_LE(stays, most) << place.x;
     }
 }
 
