@@ -49,7 +49,7 @@ struct PlayerTargetSystem : System {
     void OnStopRunning() override { Hide(); }  // the player is dead
     void OnUpdate() override {
         if (player_.Count() != 1) return;
-        player_.Each([&](Entity self, InputComponent& input, const LocalTransform& player) {
+        player_.Each([&](InputComponent& input, const LocalTransform& player) {
             switch (settings_->PlayerShootDirectionSource) {
                 case ShootDirectionSource::Joystick:
                     return input.ShootDirection == Zero ? Hide()
@@ -57,7 +57,7 @@ struct PlayerTargetSystem : System {
                 case ShootDirectionSource::Mouse:
                     input.CaughtDirection = Zero;
                     if (ShootsByPad()) return Catch(player.Position, input);
-                    return input.ShootInput == Zero ? Hide() : Mark(self, player.Position, input.ShootInput);
+                    return input.ShootInput == Zero ? Hide() : Mark(player.Position, input.ShootInput);
                 case ShootDirectionSource::CrossHair:
                     input.CaughtDirection = Zero;
                     return Flat(input.ShootDirection) == Zero ? Hide() : Catch(player.Position, input);
@@ -65,13 +65,12 @@ struct PlayerTargetSystem : System {
         });
     }
 
-    // Who drives looks so flatly over the street that he mostly points into a house. The mark then lies before its wall.
-    void Mark(Entity player, const Vec3& from, Vec3 place) {
-        constexpr float BeforeWall = 0.8f;
+    // Who points at a house points at the ground behind its wall. The mark then lies before that.
+    void Mark(const Vec3& from, Vec3 place) {
+        constexpr float BeforeWall = 0.8f;  // metres
         const Vec3 way = place - Flat(from);
-        if (const std::optional<float> share =
-                Entities().Has<CarTag>(player) ? ShareToWall(Flat(from) + Up, way) : std::nullopt)
-            place = Flat(from) + way * *share - NormalizedSafe(way) * BeforeWall;
+        if (const std::optional<float> share = ShareToWall(Flat(from) + Up, way))
+            place = Flat(from) + NormalizedSafe(way) * std::max(Length(way) * *share - BeforeWall, 0.0f);
         Put(AtAimHeight(*settings_, place), ScaleAt(Distance(Flat(from), place)));
     }
     // Houses are bodies here, or else scene objects.
