@@ -58,7 +58,7 @@ constexpr float HalfRoom = 4.5f, RoomDepth = 8, RoomHeight = 2.7f;
 // Floor, walls and ceiling are only seen from within, and go on beyond the corners. So a camera behind the wall at the player's
 // back sees a larger room, and never what is outside.
 Mesh BackRoomShell() {
-    constexpr float Beyond = 21, Board = 0.3f, Skirting = 0.16f, Proud = 0.01f;
+    constexpr float Beyond = 21, Board = 0.3f, Skirting = 0.16f, Proud = 0.01f, Outline = 0.03f;
     MeshBuilder build;
     const auto setColor = [&](const Color& color) {  // of walls, since a ceiling over the player would thin out
         build.SetColor(color, Surface::Wall);
@@ -86,11 +86,11 @@ Mesh BackRoomShell() {
             build.Quad(left + Up * low, left + Up * high, right + Up * high, right + Up * low);
         };
         setColor(Plaster);
-        addStrip(-half, half, 0, RoomHeight + Beyond, 0);
-        addStrip(-half - Beyond, -half, Skirting, RoomHeight + Beyond, 0);  // from behind, only the room has an outline
-        addStrip(half, half + Beyond, Skirting, RoomHeight + Beyond, 0);
-        setColor(DarkOak);
+        addStrip(-half, half, 0, Outline, 0);  // from behind, only the room has one
+        addStrip(-half - Beyond, half + Beyond, Skirting, RoomHeight + Beyond, 0);
+        build.SetColor(DarkOak);
         addStrip(-half, half, 0, Skirting, Proud);
+        setColor(DarkOak);
         addStrip(-half - Beyond, half + Beyond, RoomHeight - Skirting / 2, RoomHeight, Proud);
     }
     return build.Take();
@@ -156,8 +156,13 @@ Mesh Awning() {
         build.Quad(hem, hem + along, edge + along, edge);
         build.Quad(edge, edge + along, hem + along, hem);
     }
+    return build.Take();
+}
+
+Mesh Doormat() {
+    MeshBuilder build;
     build.SetColor(Rgb(0x4A3A2C));
-    build.Box({0, 0.015f, 0.6f}, {1.3f, 0.03f, 0.8f});  // the mat
+    build.Box({0, 0.015f, 0}, {1.3f, 0.03f, 0.8f});
     return build.Take();
 }
 
@@ -190,6 +195,7 @@ MESH("BackRoom/shell", BackRoomShell);
 MESH("BackRoom/shelf", BackRoomShelf);
 MESH("BackRoom/crates", BackRoomCrates);
 MESH("Awning", Awning);
+MESH("Doormat", Doormat);
 MESH("Briefcase", Briefcase);
 
 }  // namespace city
