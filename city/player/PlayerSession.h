@@ -40,7 +40,7 @@ enum class Location : int32_t { Default, Home, Building };
 
 // What stays behind in a scene that the player leaves.
 struct SceneSessionData {
-    std::optional<Vec3> SpawnPosition;  // none: where the scene says
+    std::optional<RigidTransform> SpawnPlace;  // none: where the scene says
     std::optional<city::CarData> CarData;
 };
 
@@ -68,8 +68,9 @@ public:
     GlobalSessionPlayerData& CurrentSessionData() const;
 
     // Where the band left this scene, and the car that it left there. None: nowhere yet.
-    std::optional<Vec3> SpawnPosition() const { return DataOfThisScene().SpawnPosition; }
-    void SetSpawnPosition(const Vec3& position) { DataOfThisScene().SpawnPosition = position; }
+    std::optional<RigidTransform> SpawnPlace() const { return DataOfThisScene().SpawnPlace; }
+    void SetSpawnPlace(const RigidTransform& place) { DataOfThisScene().SpawnPlace = place; }
+    bool CameThroughDoor() const;  // into this scene or another one
     std::optional<CarData> CarHere() const { return DataOfThisScene().CarData; }
 
     // A session that there is already stays, unless it is forced.

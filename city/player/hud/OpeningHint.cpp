@@ -20,7 +20,7 @@ public:
         if (!player) return;
         SetEnabled(false);
         const auto* actor = player->Get<PlayerActor>();
-        const bool isBack = session_->SpawnPosition().has_value();
+        const bool isBack = session_->SpawnPlace().has_value();
         if (actor && !actor->IsCamera() && !isBack) screen_->Tell(text);
     }
 

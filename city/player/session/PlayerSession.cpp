@@ -103,6 +103,11 @@ void PlayerSession::Forget() { Kept() = {.Game = Kept().Game}; }
 
 GlobalSessionPlayerData& PlayerSession::CurrentSessionData() const { return Kept().Current; }
 
+bool PlayerSession::CameThroughDoor() const {
+    return std::ranges::any_of(CurrentSessionData().Scenes,
+                               [](const auto& scene) { return scene.second.SpawnPlace.has_value(); });
+}
+
 void PlayerSession::InitSpawnConfig(const PlayerSpawnDataConfig& config, const WeaponFactory& weaponFactory, bool force,
                                     const std::optional<RigidTransform>& carPlace) {
     if (Kept().IsInitialized && !force) return;  // it outlasts its scene

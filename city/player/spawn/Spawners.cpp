@@ -62,15 +62,18 @@ Entity Park(const CarData& car) {
 
 }  // namespace
 
-SceneObject* DefaultPlayerCitySpawner::Spawn(const PlayerSpawnDataConfig& config, const Vec3& spawnPosition, const Quat&) {
+SceneObject* DefaultPlayerCitySpawner::Spawn(const PlayerSpawnDataConfig& config, const Vec3& spawnPosition,
+                                             const Quat& spawnRotation) {
     triggerProccesor_.TriggerIsBlocked = true;
-    const std::optional<Vec3> lastPlace = playerSession_.SpawnPosition();
+    const std::optional<RigidTransform> lastPlace = playerSession_.SpawnPlace();
     const std::optional<CarData> car = playerSession_.CarHere();
     const bool startsInCar = config.currentSpawnPlayerType == SpawnPlayerType::Car && !lastPlace;
     if (startsInCar)
         if (SceneObject* driven = car ? SpawnInCar(*car, spawnPosition) : nullptr) return driven;
 
-    SceneObject* player = SpawnBand(lastPlace.value_or(spawnPosition));
+    // Who comes through a door has it at his back. At first he looks north, since houses there show him their doors.
+    const RigidTransform first{spawnPosition, playerSession_.CameThroughDoor() ? spawnRotation : Identity};
+    SceneObject* player = SpawnBand(lastPlace.value_or(first));
     Announce(PlayerInteractCarState::OutOfCar);
     if (car && !startsInCar) playerSession_.LastCar = Park(*car);
     return player;
@@ -93,13 +96,13 @@ SceneObject* DefaultPlayerCitySpawner::SpawnInCar(const CarData& car, const Vec3
             Retire(*hull);
             return nullptr;
         }
-        if (!seat) SpawnOnFoot(index, pavement, taken);
+        if (!seat) SpawnOnFoot(index, {pavement, Identity}, taken);
     }
     Announce(PlayerInteractCarState::InCar);
     return hull;
 }
 
-SceneObject* DefaultPlayerCitySpawner::SpawnBand(const Vec3& around) {
+SceneObject* DefaultPlayerCitySpawner::SpawnBand(const RigidTransform& around) {
     SceneObject* player = nullptr;
     std::vector<Vec3> taken;
     const int size = static_cast<int>(playerSession_.CurrentSessionData().TotalCharaterData.size());
@@ -110,12 +113,12 @@ SceneObject* DefaultPlayerCitySpawner::SpawnBand(const Vec3& around) {
     return player;
 }
 
-SceneObject* DefaultPlayerCitySpawner::SpawnOnFoot(int index, const Vec3& around, std::vector<Vec3>& taken) {
+SceneObject* DefaultPlayerCitySpawner::SpawnOnFoot(int index, const RigidTransform& around, std::vector<Vec3>& taken) {
     const bool isPlayer = index == 0;
     CharacterSessionData& character = playerSession_.CurrentSessionData().TotalCharaterData[static_cast<size_t>(index)];
     INpcFactory* factory = isPlayer ? playerNpcFactory_ : playerMobNpcFactory_;
-    const Vec3 place = taken.emplace_back(FindFreePlace(around, taken));
-    SceneObject* object = factory ? factory->Get(character.NpcId, place, Identity) : nullptr;
+    const Vec3 place = taken.emplace_back(FindFreePlace(around.Position, taken));
+    SceneObject* object = factory ? factory->Get(character.NpcId, place, around.Rotation) : nullptr;
     auto* npc = object ? object->Get<NpcBehaviourBase>() : nullptr;
     if (!npc) return nullptr;
     npc->Initialize(place, /*localSpawnIndex=*/isPlayer ? -1 : index);
@@ -126,11 +129,11 @@ SceneObject* DefaultPlayerCitySpawner::SpawnOnFoot(int index, const Vec3& around
 SceneObject* HybridScenePlayerSpawner::Spawn(const PlayerSpawnDataConfig& config, const Vec3& spawnPosition,
                                              const Quat& spawnRotation) {
     triggerProccesor_.TriggerIsBlocked = true;
-    const std::optional<Vec3> lastPlace = playerSession_.SpawnPosition();
-    const Vec3 place = lastPlace.value_or(spawnPosition);
-    SceneObject* player = playerNpcFactory_ ? playerNpcFactory_->Get(config.selectedNpcID, place, spawnRotation) : nullptr;
+    const std::optional<RigidTransform> lastPlace = playerSession_.SpawnPlace();
+    const auto [place, rotation] = lastPlace.value_or(RigidTransform{spawnPosition, spawnRotation});
+    SceneObject* player = playerNpcFactory_ ? playerNpcFactory_->Get(config.selectedNpcID, place, rotation) : nullptr;
     if (!player) return nullptr;
-    player->SetPositionAndRotation(place, spawnRotation);
+    player->SetPositionAndRotation(place, rotation);
     CharacterSessionData* character = playerSession_.CurrentSessionData().CurrentSelectedPlayer();
     if (auto* npc = player->Get<NpcBehaviourBase>(); npc && character) {
         armoury_.Arm(*npc);

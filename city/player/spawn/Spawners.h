@@ -23,11 +23,11 @@ public:
     SceneObject* Spawn(const PlayerSpawnDataConfig& config, const Vec3& spawnPosition, const Quat& spawnRotation) override;
 
 private:
-    SceneObject* SpawnBand(const Vec3& around);
+    SceneObject* SpawnBand(const RigidTransform& around);
     // Null: nobody could get into it, and it is gone. Who finds no seat stands on the pavement.
     SceneObject* SpawnInCar(const CarData& car, const Vec3& pavement);
     // By the place in the band: the player is 0.
-    SceneObject* SpawnOnFoot(int index, const Vec3& around, std::vector<Vec3>& taken);
+    SceneObject* SpawnOnFoot(int index, const RigidTransform& around, std::vector<Vec3>& taken);
 
     PlayerSession& playerSession_;
     PlayerCarSpawner& playerCarSpawner_;

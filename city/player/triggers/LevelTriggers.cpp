@@ -99,8 +99,7 @@ void PlayerEntityTriggerProccesor::ProcessTrigger(Entity trigger) {
     const auto* level = entities.TryGet<LevelTriggerComponent>(trigger);
     const auto* place = entities.TryGet<LocalToWorld>(trigger);
     if (!level || !place) return;
-    const Vec3 position = place->Position;
-    playerSession_.SetSpawnPosition(position);
+    playerSession_.SetSpawnPlace({place->Position, place->Rotation});
     if (presenter_) presenter_->SwitchWorldButtonState(false);  // that of a trigger around this one
     if (!level->IsAvailable()) return;
     if (level->InteractType == TriggerInteractType::Auto) return TriggerIsBlocked ? void() : Fire(trigger);

@@ -426,10 +426,11 @@ TEST_F(Journey, TheCarStandsWhereItWasLeft) {
     entities().Remove<PlayerTag>(Stage.FindFirst<PlayerSession>()->LastCar);
     for (int visit = 0; visit < 2; ++visit) {
         auto& session = *Stage.FindFirst<PlayerSession>();
-        session.SetSpawnPosition(door);
+        session.SetSpawnPlace({door, AngleAxis(90, Up)});
         session.SaveLastCarData();
         GoTo("CityOnFoot");
         EXPECT_LT(Distance(Player().Owner().Position(), door), 3);
+        EXPECT_GT(Player().Owner().Forward().x, 0.9f) << "who comes out of a door has it at his back";
         const Entity car = Stage.FindFirst<PlayerSession>()->LastCar;
         ASSERT_TRUE(entities().Exists(car));
         EXPECT_LT(Distance(entities().Get<LocalToWorld>(car).Position, street), 0.2f);
