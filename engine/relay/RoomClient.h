@@ -114,9 +114,8 @@ RoomPlayer* LocalPlayer();
 RoomPlayer* MasterClient();
 RoomPlayer* FindPlayer(int32_t actorNumber);
 bool IsMasterClient();
-// Tells the service that the master client does nothing. When most of the others say so, from at least two addresses, it is
-// sent out of the room, and the next one leads. Otherwise OnNobodyLeads may follow. A master client says so that it waits for
-// players who do nothing.
+// Tells the service that the master client does nothing, or as the master client that the others do nothing. Whoever leaves
+// after that sees no more rooms for a while in which only players of the same address are.
 void MissLead();
 
 // Each holds here at once, and its hook runs inside the call. An empty value removes its entry.
@@ -162,7 +161,7 @@ public:
     virtual void OnRoomList(const std::vector<RoomInfo>& /*changed*/) {}
     virtual void OnJoinedRoom() {}
     virtual void OnJoinFailed(const std::string& /*reason*/) {}  // to join or to create
-    virtual void OnNobodyLeads() {}                              // the answer to MissLead when nobody else is there who could
+    virtual void OnNobodyLeads() {}                              // the answer to MissLead, unless the master client still loads
     virtual void OnLeftRoom() {}  // also when the connection is lost: then OnDisconnected follows
     virtual void OnPlayerEnteredRoom(RoomPlayer&) {}
     virtual void OnPlayerLeftRoom(RoomPlayer&) {}                                  // the master client is already the next one

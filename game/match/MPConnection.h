@@ -76,7 +76,6 @@ public:
     void OnRoomList(const std::vector<RoomInfo>& changed) override;
     void OnJoinedRoom() override;
     void OnJoinFailed(const std::string& reason) override;
-    void OnLeftRoom() override;
     void OnPlayerLeftRoom(RoomPlayer& player) override;
     void OnPlayerProperties(RoomPlayer& player, const RoomTable& changed) override;
 

@@ -81,8 +81,7 @@ struct LeaveMessage {
     static constexpr std::string_view WireName = "relay.Leave";
 };
 
-// The master client does nothing that the player waits for. The service answers with the same when it loads no level, and
-// nobody else is there who could lead instead.
+// The master client does nothing that the player waits for. The service answers with the same, unless it still loads a level.
 struct MissLeadMessage {
     static constexpr std::string_view WireName = "relay.MissLead";
     int32_t Master = 0;

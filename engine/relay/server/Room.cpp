@@ -66,9 +66,7 @@ std::optional<std::string> WhyNotJoin(const Room& room, const std::string& user,
 }
 
 int32_t NextMaster(const Room& room) {
-    const auto rank = [&](const Member& member) {
-        return std::tuple(room.IdleAddresses.contains(member.Address), member.IsLoading, member.Arrival);
-    };
+    const auto rank = [](const Member& member) { return std::pair(member.IsLoading, member.Arrival); };
     const Member* next = nullptr;
     for (const auto& [number, member] : room.Members) {
         if (member.Line && (!next || rank(member) < rank(*next))) next = &member;
@@ -82,21 +80,8 @@ bool StillWaits(const Room& room, const Member& member, double now) {
 }
 
 bool MissesMaster(const Room& room, const Member& member, double now) {
-    return StillWaits(room, member, now) && member.MissedAt >= std::max(member.ReadyAt, room.LedSince) + ShortestWait;
-}
-
-bool IsMasterMissed(const Room& room, double now) {
-    std::set<std::string_view> others, waiting, patient;
-    for (const auto& [number, member] : room.Members) {
-        if (!member.Line || member.Address == room.Members.at(room.Master).Address) continue;
-        const bool waits = MissesMaster(room, member, now);
-        const bool hasJustCome = member.IsLoading || now < member.ReadyAt + ShortestWait;
-        others.insert(member.Address);
-        if (waits) waiting.insert(member.Address);
-        else if (hasJustCome || !member.States.empty()) patient.insert(member.Address);
-    }
-    const bool isContent = std::ranges::any_of(patient, [&](std::string_view address) { return !waiting.contains(address); });
-    return waiting.size() >= 2 && waiting.size() * 2 > others.size() && !isContent;
+    constexpr double TimeToServe = 8;  // seconds
+    return StillWaits(room, member, now) && member.MissedAt >= room.Members.at(room.Master).ReadyAt + TimeToServe;
 }
 
 bool OwnsView(const Room& room, int32_t number, int32_t view) {

@@ -39,7 +39,7 @@ struct Member {
     Guest* Line = nullptr;   // none while it is inactive
     uint64_t Arrival = 0;    // grows from one to the next; who comes back is the latest
     double SeatedAt = 0;     // when it came last
-    double ReadyAt = 0;      // when it did so, or had loaded the level
+    double ReadyAt = 0;      // when it did so, or had loaded the level after that
     bool IsLoading = false;  // a level, and may be silent
     int32_t Misses = 0;      // the master client for whom it waits in vain
     double MissedAt = 0;     // when it last said so
@@ -65,8 +65,6 @@ struct Room {
     std::map<int32_t, Member> Members;  // by number
     int32_t LastNumber = 0;             // that was given
     int32_t Master = 0;
-    double LedSince = 0;                        // by that one
-    std::set<std::string> IdleAddresses;        // from which a master client has come who did nothing
     std::map<std::string, KeptPlace> Expected;  // by user
     std::map<int32_t, KeptState> States;        // of the scene's views
     std::vector<KeptObject> Objects;            // as they were made
@@ -98,15 +96,11 @@ std::optional<std::string> WhyNotJoin(const Room& room, const std::string& user,
                                       const std::optional<std::string>& crowd);
 
 // Of those who are connected the one who has been there for longest, and so knows most; 0 when nobody is. Whoever loads a level
-// comes late: it can't decide anything yet, and if it has died, that is noticed late. Those of idle addresses come last.
+// comes late: it can't decide anything yet, and if it has died, that is noticed late.
 int32_t NextMaster(const Room& room);
 bool StillWaits(const Room& room, const Member& member, double now);  // for what the master client gives: has said so lately
 // The same, and the master client has had the time to give it.
 bool MissesMaster(const Room& room, const Member& member, double now);
-inline constexpr double ShortestWait = 8;  // seconds, before a player can miss a lead. Honest ones wait longer
-// Players of most of the other addresses say so, and of at least two: a stranger can't do it alone. Nor can several, while
-// somebody from elsewhere plays on, or has just come: whoever leads gives players what they own, and those send its states.
-bool IsMasterMissed(const Room& room, double now);
 
 // The player whose number its id carries, or for views of the scene and of the room the master client. Only the owner sends a
 // view's state, and makes and destroys its object.

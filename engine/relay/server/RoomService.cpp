@@ -154,10 +154,8 @@ void RoomService::Await(Guest& guest, const LoadingMessage& message) {
     line_.SetLongestSilence(guest.Line, message.IsLoading ? options_.LongestLoading : options_.LongestSilence);
     if (guest.In) {
         Member& member = guest.In->Members.at(guest.Number);
-        const bool begins = IsOnItsWay(member) && guest.In->Master == guest.Number;  // to give the others what they wait for
-        if (begins) guest.In->LedSince = Uptime();
+        if (IsOnItsWay(member)) member.ReadyAt = Uptime();
         member.IsLoading = message.IsLoading;
-        member.ReadyAt = Uptime();
     }
     Tell(guest, message);
 }
@@ -348,7 +346,7 @@ void RoomService::Seat(Guest& guest, Room& room, const std::string& nickName, co
     guest.In = &room;
     guest.Number = number;
     guest.Lobby.reset();
-    if (room.Master == 0) room.Master = number, room.LedSince = Uptime();
+    if (room.Master == 0) room.Master = number;
     room.Expected.erase(guest.User);
     room.HasChanged = true;
     TellOthers(room, number, PlayerEnteredMessage{member.Player});
@@ -369,27 +367,23 @@ void RoomService::Seat(Guest& guest, Room& room, const std::string& nickName, co
     for (const auto& [each, other] : room.Members) tellStates(other.States);
 }
 
-void RoomService::Leave(Guest& guest, const LeaveMessage&) { SendOut(guest, /*mayReturn=*/false); }
-
-void RoomService::SendOut(Guest& guest, bool mayReturn) {
-    TakeOut(guest, mayReturn);
+void RoomService::Leave(Guest& guest, const LeaveMessage&) {
+    TakeOut(guest, /*mayReturn=*/false);
     Tell(guest, LeftMessage());
     TellCounts(guest);
 }
 
 void RoomService::MissLead(Guest& guest, const MissLeadMessage& message) {
     if (!guest.In) return;
-    Room& room = *guest.In;
-    Member& member = room.Members.at(guest.Number);
-    const Member& master = room.Members.at(room.Master);
+    const Room& room = *guest.In;
+    Member& member = guest.In->Members.at(guest.Number);
     member.Misses = message.Master;
     member.MissedAt = Uptime();
-    if (room.Master == guest.Number || IsOnItsWay(master) || !MissesMaster(room, member, Uptime())) return;
-    const bool hasReturned = room.IdleAddresses.contains(master.Address);  // and leads since nobody else is left
-    if (hasReturned || AddressesIn(room) <= 2) return Tell(guest, MissLeadMessage{room.Master});
-    if (!IsMasterMissed(room, Uptime())) return;
-    room.IdleAddresses.insert(master.Address);
-    SendOut(*master.Line, /*mayReturn=*/true);  // an honest player is back at once, and plays on without the lead
+    if (room.Master != guest.Number && WaitsInVain(room, member)) Tell(guest, MissLeadMessage{room.Master});
+}
+
+bool RoomService::WaitsInVain(const Room& room, const Member& member) const {
+    return !IsOnItsWay(room.Members.at(room.Master)) && MissesMaster(room, member, Uptime());
 }
 
 // Whoever waits for a master client until one of the two leaves would be held by the next room of the same stranger, too. So
@@ -399,7 +393,7 @@ void RoomService::NoteIdleHosts(const Room& room, int32_t leaving) const {
     const bool isLeftByMaster = room.Master == leaving;
     for (const auto& [number, member] : room.Members) {
         if (!member.Line || number == room.Master) continue;
-        const bool givesUp = number == leaving && !IsOnItsWay(master) && MissesMaster(room, member, Uptime());
+        const bool givesUp = number == leaving && WaitsInVain(room, member);
         if (givesUp || (isLeftByMaster && StillWaits(room, member, Uptime()))) Distrust(*member.Line, master.Address);
         const bool doesNothing = member.States.empty() && !IsOnItsWay(member);
         if (isLeftByMaster && doesNothing && StillWaits(room, master, Uptime())) Distrust(*master.Line, member.Address);
@@ -424,7 +418,7 @@ void RoomService::TakeOut(Guest& guest, bool mayReturn) {
         rooms_.erase({room.Realm, room.Name});
         return;
     }
-    if (room.Master == number) room.Master = NextMaster(room), room.LedSince = Uptime();
+    if (room.Master == number) room.Master = NextMaster(room);
     room.HasChanged = true;
     TellOthers(room, number, PlayerLeftMessage{number, mayReturn, room.Master});
 }

@@ -85,7 +85,7 @@ private:
     static void Seat(Guest& guest, Room& room, const std::string& nickName, const RoomTable& properties);
     void Leave(Guest& guest, const LeaveMessage&);
     void MissLead(Guest& guest, const MissLeadMessage& message);
-    void SendOut(Guest& guest, bool mayReturn);  // to the lobby's door
+    bool WaitsInVain(const Room& room, const Member& member) const;  // for the master client
     void TakeOut(Guest& guest, bool mayReturn);
     void NoteIdleHosts(const Room& room, int32_t leaving) const;
     void ForgetAbsent();

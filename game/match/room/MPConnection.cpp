@@ -347,15 +347,6 @@ void MPConnection::OpenRoom() {
     RoomClient::SetRoomAccess(/*isOpen=*/true, /*isVisible=*/true, static_cast<uint8_t>(master ? master->maxPlayers : 0));
 }
 
-// The others had missed this player's lead. The room keeps his place.
-void MPConnection::OnLeftRoom() {
-    const bool wasSentOut = isInMatch_ && RoomClient::IsConnected();
-    if (!wasSentOut) return;
-    GoToMenu();
-    earlyJoin_ = true;
-    Trouble = "The others waited for your game. Going back into the match ...";
-}
-
 void MPConnection::OnPlayerLeftRoom(RoomPlayer& player) { MPDebug::Log(MPPlayer::GetName(player) + " left the game"); }
 
 // Names

@@ -248,25 +248,6 @@ TEST(RoomPlaces, AreNotAllTakenFromOneAddress) {
     EXPECT_EQ(fill("10.0.0.1"), 8);                                  // friends behind one router
 }
 
-TEST(RoomLead, IsNotTakenByStrangersWhileAFriendPlays) {
-    Room room{.Master = 1};
-    for (const int32_t number : {1, 2, 3, 4}) {
-        Member& member = room.Members[number];
-        member = {.Address = std::to_string(number), .Line = reinterpret_cast<Guest*>(&member)};
-        if (number > 2) member.Misses = 1, member.MissedAt = 100;
-    }
-    EXPECT_TRUE(IsMasterMissed(room, 100));
-    EXPECT_FALSE(IsMasterMissed(room, 120)) << "they have long been served";
-    Member& ben = room.Members[2];
-    ben.ReadyAt = 95;
-    EXPECT_FALSE(IsMasterMissed(room, 100)) << "he has just come";
-    ben.ReadyAt = 0;
-    ben.States[2001] = {};
-    EXPECT_FALSE(IsMasterMissed(room, 100));
-    ben.Misses = 1, ben.MissedAt = 100;
-    EXPECT_TRUE(IsMasterMissed(room, 100));
-}
-
 // Players at addresses of their own, of whom the first one leads. The others miss her lead each second.
 struct ImpatientPlayers : testing::Test {
     TestRooms Rooms;
@@ -314,15 +295,15 @@ struct ImpatientPlayers : testing::Test {
     }
 };
 
-TEST_F(ImpatientPlayers, SendNobodyOutWhoHasJustLoadedALevel) {
+TEST_F(ImpatientPlayers, HearThatNobodyLeadsOnceALevelIsLoaded) {
     for (const char* name : {"Ann", "Ben", "Cem"}) Come(name);
-    bool isSentOut = false;
-    Den->Do([&] { Players[0].Line.Handle<LeftMessage>(nullptr, [&](const auto&) { isSentOut = true; }); });
+    bool isToldToGo = false;
+    Den->Do([&] { Players[1].Line.Handle<MissLeadMessage>(nullptr, [&](const auto&) { isToldToGo = true; }); });
     LoadALevel(30);
     Play(5);
-    EXPECT_FALSE(isSentOut);
+    EXPECT_FALSE(isToldToGo);
     Play(5);
-    EXPECT_TRUE(isSentOut) << "she does nothing";
+    EXPECT_TRUE(isToldToGo) << "she does nothing";
 }
 
 TEST_F(ImpatientPlayers, FindAFriendAgainWhoLoadsSlowly) {

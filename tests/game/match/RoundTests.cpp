@@ -174,12 +174,12 @@ TEST(Match, IsNotLeftWhileSomebodyStillLoadsIt) {
     EXPECT_EQ(roomOf(ann), room);
 }
 
-// A stranger has been there for longest. Alone, nobody takes the lead from anybody.
+// A stranger leads, and has another one of his in the room.
 struct IdleLeader : testing::TestWithParam<bool> {};
 
-TEST_P(IdleLeader, IsReplacedByWhoeverWaitsForIt) {
+TEST_P(IdleLeader, IsLeftByFriendsWhoThenPlayTogether) {
     const bool givesCharacters = GetParam();
-    TestMatch match({.Players = 1, .Countdown = -1, .Round = 1e5f});
+    TestMatch match({.Players = 2, .Countdown = -1, .Round = 1e5f});
     std::vector<TestPeer*> players;
     for (const char* name : {"Eve", "Eve/2", "Ben", "Cem"}) {
         TestPeer& player = match.Open(name);
@@ -191,48 +191,15 @@ TEST_P(IdleLeader, IsReplacedByWhoeverWaitsForIt) {
         players.push_back(&player);
         match.Run(3);
         if (players.size() == 1 && !givesCharacters) players[0]->Do([] { DestroyNow(MPPlayerSpawner::Instance()); });
-        if (players.size() == 3) match.Run(20);
     }
     TestPeer &ben = *players[2], &cem = *players[3];
     EXPECT_EQ(FiguresOf(ben).empty(), !givesCharacters);
-    EXPECT_NE(PhaseOf(ben), GamePhase::Playing);
-    match.Run(20);
-    for (TestPeer* peer : {&ben, &cem}) {
-        EXPECT_EQ(PhaseOf(*peer), GamePhase::Playing);
-        EXPECT_TRUE(peer->Do([] { return RoomClient::MasterClient()->NickName() == "Ben"; }));
-    }
-    EXPECT_EQ(FiguresOf(ben), FiguresOf(cem));
+    match.Run(40);
+    EXPECT_EQ(FiguresOf(ben), "Ben 0 0 | Cem 2 0");
+    for (TestPeer* peer : {&ben, &cem}) EXPECT_EQ(PhaseOf(*peer), GamePhase::Playing);
 }
 INSTANTIATE_TEST_SUITE_P(That, IdleLeader, testing::Bool(),
                          [](const auto& info) { return info.param ? "BeginsNoRound" : "GivesNoCharacters"; });
-
-// Two strangers say so of a host who is alone with them.
-TEST(Match, GoesOnForWhoeverHasLostItsLead) {
-    TestMatch match({.Players = 1, .Countdown = -1, .Round = 1e5f});
-    std::vector<TestPeer*> players;
-    for (const char* name : {"Ann", "Eve", "Finn"}) {
-        players.push_back(&match.Open(name));
-        players.back()->Do([&] {
-            Loopback::OwnAddress() = name;
-            MPConnection::Instance()->TryJoinRoom();
-        });
-        match.Run(3);
-    }
-    const auto leader = [&] {
-        return players[0]->Do([] { return RoomClient::MasterClient() ? RoomClient::MasterClient()->NickName() : ""; });
-    };
-    match.Run(10);
-    EXPECT_EQ(leader(), "Ann");
-    for (TestPeer* stranger : {players[1], players[2]}) {
-        stranger->Do([] {
-            DestroyNow(&Ref(MPLocalPlayer::Instance())->Owner());
-            RoomClient::MissLead();
-        });
-    }
-    match.Run(5);
-    EXPECT_EQ(leader(), "Eve");
-    EXPECT_THAT(FiguresOf(*players[0]), testing::HasSubstr("Ann"));
-}
 
 TEST_F(ThreePlayers, StandWhereTheyStoodWhenTheyComeBack) {
     const std::string folder = testing::TempDir() + "dora";
