@@ -32,8 +32,9 @@ void SpawnBatch::Add(int count, Entity start) {
     for (int done = 0; done < count;) {
         const uint32_t seed = seeds_[done];
         const Entity from = start ? start : DrawStart(seed);
-        const int size = IsOrdinary(from) ? DrawGroupSize(seed, count - done) : 1;
+        int size = IsOrdinary(from) ? DrawGroupSize(seed, count - done) : 1;
         const Entity to = DrawDestination(from, Derived(seed, from.Index), /*isGroup=*/size > 1);
+        if (size > 1 && to && OutOfTheWay({from, to}) == Zero) size = 1;  // everybody would have to walk through them
         done += to ? size : 1;
         if (!to) continue;
         if (size > 1) {
@@ -136,10 +137,34 @@ SpawnParams SpawnBatch::Place(Entity pedestrian, Leg leg, uint32_t seed, bool is
     return params;
 }
 
-// Beside the middle of a walkway there could be a wall.
+// From the middle of a walkway away from the road, where a group leaves room for others. Doors and benches tell on which side
+// that is, and crosswalks.
+Vec3 SpawnBatch::OutOfTheWay(Leg leg) const {
+    constexpr float Room = 1.2f, Farthest = 0.6f;  // metres, for half a group; from the middle
+    const Vec3 way = entities_.Get<LocalToWorld>(leg.To).Position - entities_.Get<LocalToWorld>(leg.From).Position;
+    const Vec3 aside = Cross(Up, NormalizedSafe(Flat(way)));
+    for (const Entity node : {leg.From, leg.To}) {
+        const Vec3 here = entities_.Get<LocalToWorld>(node).Position;
+        for (const NodeConnectionDataElement& way : entities_.TryGet<NodeConnectionDataElement>(node)) {
+            const auto* place = entities_.TryGet<LocalToWorld>(way.ConnectedEntity);
+            if (!place) continue;
+            const bool isAcross = entities_.Get<NodeLightSettingsComponent>(way.ConnectedEntity)
+                                      .HasSameIndex(entities_.Get<NodeLightSettingsComponent>(node));
+            if (IsOrdinary(way.ConnectedEntity) && !isAcross) continue;
+            const float offset = Dot(place->Position - here, aside) * (isAcross ? -1.0f : 1.0f);
+            if (std::abs(offset) > Room) return aside * std::copysign(std::min(std::abs(offset) - Room, Farthest), offset);
+        }
+    }
+    return Zero;
+}
+
+// Not at a node, which everybody passes.
 Vec3 SpawnBatch::DrawGroupCenter(Leg leg, uint32_t seed) const {
+    constexpr float Nearest = 0.2f;  // share of the way
     const Vec3 from = entities_.Get<LocalToWorld>(leg.From).Position, to = entities_.Get<LocalToWorld>(leg.To).Position;
-    return Lerp(from, to, GeneratorFrom(seed).NextFloat());
+    // The seed itself has already drawn that this is a group.
+    const float share = GeneratorFrom(Derived(seed, 1)).NextFloat(Nearest, 1 - Nearest);
+    return Lerp(from, to, share) + OutOfTheWay(leg);
 }
 
 // Its members share the parameters of the first one.

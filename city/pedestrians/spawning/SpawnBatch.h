@@ -30,6 +30,7 @@ private:
     bool HasRoom(Entity node) const;
 
     SpawnParams Place(Entity pedestrian, Leg leg, uint32_t seed, bool isGroup);
+    Vec3 OutOfTheWay(Leg leg) const;  // zero: nothing tells
     Vec3 DrawGroupCenter(Leg leg, uint32_t seed) const;
     void AddGroup(Leg leg, uint32_t seed, int size);
 

@@ -16,14 +16,52 @@ struct Walker {
     Entity Self;
     Vec3 Position, Right, Velocity;
     float Radius;
+    float ToAim;  // metres
+};
+
+// Those who stand in a walker's way, mostly in a talk. He goes round all who are close together, and not between them.
+class Standers {
+public:
+    // A place beside the walker's line and along it.
+    void Add(float aside, float ahead) {
+        if (count_ < std::size(all_)) all_[count_++] = {aside, ahead, false};
+    }
+    struct WaysRound {
+        float Left = 0, Right = 0;  // how far to the right the walker's line would have to lie: one is negative
+        float Ahead = 0;            // metres to the first of them
+    };
+    std::optional<WaysRound> Find(float clearance) {
+        constexpr float Gap = 0.5f;  // between two free ways, through which nobody squeezes
+        WaysRound found{.Ahead = INFINITY};
+        for (bool hasGrown = true; hasGrown;) {
+            hasGrown = false;
+            const float gap = std::isinf(found.Ahead) ? 0 : Gap;
+            for (One& one : std::span(all_).first(count_)) {
+                const float left = one.Aside - clearance, right = one.Aside + clearance;
+                if (one.IsCounted || left >= found.Right + gap || right <= found.Left - gap) continue;
+                one.IsCounted = hasGrown = true;
+                found = {std::min(found.Left, left), std::max(found.Right, right), std::min(found.Ahead, one.Ahead)};
+            }
+        }
+        return std::isinf(found.Ahead) ? std::nullopt : std::optional(found);
+    }
+
+private:
+    struct One {
+        float Aside, Ahead;
+        bool IsCounted;
+    };
+    One all_[12];
+    size_t count_ = 0;
 };
 
 // What others ask of a walker.
 struct Yielding {
     Vec3 Apart{0, 0, 0};  // metres: it is too near
     float Aside = 0;      // m/s to the right, or they would meet
+    std::optional<Standers::WaysRound> Round;
 
-    bool IsNeeded() const { return Aside != 0 || Apart != Zero; }
+    bool IsNeeded() const { return Aside != 0 || Apart != Zero || Round; }
 };
 
 // A pedestrian leaves half of it to the other one. A player or an officer looks after nobody.
@@ -48,17 +86,27 @@ void PassBy(const Walker& walker, const NpcHashEntityComponent& other, const Vec
         yielding.Aside += (side > FaceToFace ? -1.0f : 1.0f) * missing * ShareOf(other) / std::max(seconds, Soonest);
 }
 
+// False: it is no concern of this walker's, or walks itself.
+bool StandsBefore(const Walker& walker, const NpcHashEntityComponent& other, const Vec3& way, Standers& standers) {
+    if (other.IsCharacter || other.Velocity != Zero || walker.Velocity == Zero) return false;
+    const float ahead = Dot(way, Normalized(walker.Velocity));
+    if (ahead > 0 && ahead < walker.ToAim) standers.Add(Dot(way, walker.Right), ahead);
+    return true;
+}
+
 Yielding YieldTo(const PeopleGrid& people, const Walker& walker) {
     constexpr float SameFloor = 1.5f;
     Yielding yielding;
+    Standers standers;
     people.Near(walker.Position, Reach, [&](const NpcHashEntityComponent& other) {
         const Vec3 way = other.Position - walker.Position;
         if (LengthSquared(Flat(way)) > Reach * Reach || std::abs(way.y) > SameFloor || other.Entity == walker.Self)
             return false;
         KeepApart(walker, other, Flat(way), yielding);
-        PassBy(walker, other, Flat(way), yielding);
+        if (!StandsBefore(walker, other, Flat(way), standers)) PassBy(walker, other, Flat(way), yielding);
         return false;
     });
+    yielding.Round = standers.Find(2 * walker.Radius);
     return yielding;
 }
 
@@ -86,6 +134,11 @@ public:
         const float width = Lerp(start_.Aside, end_.Aside, std::clamp(along / length_, 0.0f, 1.0f));
         return step + right * Excess(aside, Dot(step, right), -width, width) +
                ahead_ * Excess(along, Dot(step, ahead_), -start_.Along, length_ + end_.Along);
+    }
+
+    // How much of a step aside it allows.
+    float ShareOf(const Vec3& position, const Vec3& step) const {
+        return step == Zero ? 1 : Dot(Limit(position, step), step) / LengthSquared(step);
     }
 
 private:
@@ -132,10 +185,12 @@ struct PersonalSpaceSystem : System {
                              const CircleColliderComponent& collider, const DestinationComponent& leg,
                              const NavAgentSteeringComponent& steering) {
             const float speed = movement.CurrentMovementSpeed;
-            const Yielding yielding =
-                YieldTo(everybody, {person, at.Position, at.Right(), at.Forward() * speed, collider.Radius});
+            const float toAim = Length(Flat(leg.Value - at.Position));
+            Yielding yielding =
+                YieldTo(everybody, {person, at.Position, at.Right(), at.Forward() * speed, collider.Radius, toAim});
             if (!yielding.IsNeeded()) return;
             const Strip strip(Entities(), leg);
+            if (yielding.Round) yielding.Aside += GoRound(strip, *yielding.Round, speed, at);
             StepApart(strip, yielding.Apart, speed, seconds, at);
             // On the way round a car one goes straight for the corner.
             if (speed > 0 && !steering.HasSteeringTarget()) TurnAside(strip, yielding.Aside, movement, seconds, at);
@@ -151,6 +206,16 @@ struct PersonalSpaceSystem : System {
         const Vec3 forward = at.Forward();
         velocity += forward * std::max(-MostBack * speed - Dot(velocity, forward), 0.0f);
         at.Position += strip.Limit(at.Position, velocity * seconds);
+    }
+
+    // On the side where the way is shorter, unless that leads out of the strip. In m/s to the right.
+    static float GoRound(const Strip& strip, const Standers::WaysRound& ways, float speed, const LocalTransform& at) {
+        constexpr float Soonest = 0.3f;
+        const float left = strip.ShareOf(at.Position, at.Right() * ways.Left),
+                    right = strip.ShareOf(at.Position, at.Right() * ways.Right);
+        const bool isLeftShorter =
+            -ways.Left<ways.Right, goesLeft = std::abs(left - right)> 0.1f ? left > right : isLeftShorter;
+        return (goesLeft ? ways.Left : ways.Right) / std::max(ways.Ahead / speed, Soonest);
     }
 
     // They walk where they face, and turn back towards their aim by themselves.

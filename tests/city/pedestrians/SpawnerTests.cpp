@@ -101,10 +101,13 @@ TEST(PeopleSpawner, ASeatIsPromisedOnce) {
     EXPECT_EQ(std::ranges::count(street.People(), bench, [&](Entity person) { return street.Aim(person); }), 1);
 }
 
-TEST(PeopleSpawner, GroupsTalkOnlyWhereTalkingIsOn) {
+// Between the walkway and the houses.
+TEST(PeopleSpawner, GroupsTalkOnlyWhereTalkingIsOnAndOutOfTheWay) {
     for (const bool isOn : {true, false}) {
         Spawning street({.MinPedestrianCount = 2}, [&](auto& on, auto&) { on.talkingSupport = isOn; });
         street.Config<TalkSpawnSettingsReference>(TalkSpawnSettings{1, 10, 50});
+        const Entity door = street.Node({50, 0, 2}, Type::House);
+        for (const Entity node : {street.West, street.East}) street.Lead(node, door);
         street.Spawner.Launch();
         street.Run(0.1f);
         const std::vector<Entity> pair = street.People();
@@ -113,6 +116,7 @@ TEST(PeopleSpawner, GroupsTalkOnlyWhereTalkingIsOn) {
         if (!isOn) continue;
         const Vec3 way = street.Position(pair[1]) - street.Position(pair[0]);
         EXPECT_NEAR(Length(way), 1.2, 0.45);
+        EXPECT_NEAR((street.Position(pair[0]) + way / 2.0f).z, 0.6, 0.3);
         EXPECT_GT(Dot(street.Entities.Get<LocalTransform>(pair[0]).Forward(), Normalized(way)), 0.9);
         EXPECT_LT(Dot(street.Entities.Get<LocalTransform>(pair[1]).Forward(), Normalized(way)), -0.9);
     }

@@ -53,6 +53,34 @@ TEST(Talks, APlayerWalksThroughTheGroupAndNotThroughItsPeople) {
     EXPECT_LT(Length(street.Position(talker)), 0.1) << "it steps back";
 }
 
+TEST(Talks, PassersByWalkRoundTheWholeGroup) {
+    for (const float side : {-0.8f, 0.8f}) {
+        TestStreet street;
+        const Entity west = street.Node({0, 0, 0}), east = street.Node({20, 0, 0});
+        street.Join(west, east);
+        for (const Entity end : {west, east}) {
+            NodeSettingsComponent& area = street.Entities.Edit<NodeSettingsComponent>(end);
+            area.HasMovementRandomOffset = true;
+            area.MaxPathWidth = 0.6f;
+        }
+        const Vec3 center{10, 0, side};
+        CommandBuffer commands(street.Entities);
+        for (int member = 0; member < 4; ++member) {
+            PedestrianInitUtils::InitTalkState(commands, street.Person(west, east), /*stopTime=*/0,
+                                               TalkPeopleSpawnHelper::GetSpawnPosition(member, 45, center, /*seed=*/7));
+        }
+        commands.Play();
+        const Entity walker = street.Person(west, east);
+        street.Entities.Switch<InViewOfCameraTag>(walker, true);
+        float nearest = INFINITY;
+        EXPECT_TRUE(street.RunUntil(18, [&] {
+            nearest = std::min(nearest, Distance(street.Position(walker), center));
+            return street.Position(walker).x > 15;
+        }));
+        EXPECT_GT(nearest, 0.9) << side;
+    }
+}
+
 struct TalkArea : TestStreet {
     explicit TalkArea(const TalkAreaSettingsComponent& talk = {}) {
         Config<PedestrianSpawnSettingsReference>(PedestrianSpawnSettings());
