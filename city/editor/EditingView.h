@@ -132,6 +132,7 @@ private:
     std::vector<Ref<SettingsAsset>> changedAssets_;
     RecordRef<CityLayout> layout_;
     std::vector<Scenery> hillMeshes_;
+    Ref<SceneObject> hillGround_;  // for the pointer
     bool showsHouses_ = false;
 };
 

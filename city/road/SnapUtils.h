@@ -14,6 +14,9 @@ uint32_t OnlySurfaces(uint32_t layers);
 void SnapToSurface(SceneObject& object, uint32_t snapLayerMask, float surfaceOffset = 0, bool includeRotation = false,
                    const SceneObject* customSnapObject = nullptr);
 
+// Where a tool's pointer meets the ground: hills, or a plane where there are none.
+std::optional<Vec3> GroundAt(const PointerRay& pointer, float heightOfPlane = 0);
+
 struct MeshHit {
     SceneObject* Object;
     Vec3 Point;

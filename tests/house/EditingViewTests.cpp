@@ -406,6 +406,21 @@ TEST_F(Editing, AStreetGetsAJunctionWhereItCrossesAnotherOne) {
     EXPECT_NEAR(PlaceOf(*view->Picked()).x, 0, 0.001f);
 }
 
+TEST_F(Editing, AStreetThatIsDrawnOnAHillBeginsAtTheHeightOfTheGround) {
+    Open("Mine/Hill");
+    Show({0, 0, 0}, 300);
+    Do("click \"Draw a street\"");
+    for (const Vec3& point : {Vec3(-60, 0, 0), Vec3(60, 0, 0)}) Click(point);
+    Do("press Return\npress Escape");
+    Click({60, 0, 0});
+    Set("Position", "60 10 0");
+    Do("press Escape\nclick \"Draw a street\"");
+    for (const Vec3& point : {Vec3(30, 7.5f, 25), Vec3(30, 7.5f, 70)}) Click(point);
+    Do("press Return");
+    const Vec3 start = Picked<RoadSegmentCreator>().TryToGetNode(0)->Owner().Position();
+    EXPECT_LT(Distance(start, {30, 7.5f, 25}), 2);
+}
+
 TEST_F(Editing, AStreetIsNotFinishedWhileItCrossesAnotherOneWithoutRoomForAJunction) {
     Open("Scenes/SmallCity");
     Show({0, 0, 0}, 300);

@@ -4,6 +4,7 @@
 #include "city/road/NeighbourStreets.h"
 #include "city/road/PathHelper.h"
 #include "city/road/RoadSegmentCreator.h"
+#include "city/road/SnapUtils.h"
 #include "city/road/StreetJunctions.h"
 #include "city/utility/VectorExtensions.h"
 #include "engine/base/Log.h"
@@ -52,7 +53,7 @@ void StreetPen::Click(RoadTools& tools, const PointerRay& pointer, Object* targe
         tools.Connect();
         return Finish(tools);
     }
-    const std::optional<Vec3> ground = pointer.AtHeight(points_.empty() ? 0 : points_.back().y);
+    const std::optional<Vec3> ground = SnapUtils::GroundAt(pointer, points_.empty() ? 0 : points_.back().y);
     if (!ground) return;
     const std::optional<Branch> branch = isFree ? std::nullopt : Branch::At(target, *ground);
     if (branch && !Tip(*ground)) {
@@ -155,7 +156,7 @@ void StreetPen::Finish(RoadTools& tools) {
 }
 
 void StreetPen::Draw(DrawList& list, const PointerRay& pointer) const {
-    const std::optional<Vec3> cursor = pointer.AtHeight(0);
+    const std::optional<Vec3> cursor = SnapUtils::GroundAt(pointer);
     const std::optional<Vec3> tip = isDrawing_ && cursor ? Tip(*cursor) : std::nullopt;
     if (tip) list.Arrow(*tip, *cursor, ui::Theme::Current().accent, 0.5f);
 }

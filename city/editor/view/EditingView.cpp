@@ -6,6 +6,7 @@
 #include "city/road/RoadPicture.h"
 #include "city/road/RoadSegmentCreator.h"
 #include "city/road/RoadSegmentPlacer.h"
+#include "city/road/SnapUtils.h"
 #include "city/run/Hills.h"
 #include "city/utility/CollectionExtension.h"
 #include "city/view/LayoutMeshes.h"
@@ -15,11 +16,13 @@
 #include "engine/base/Log.h"
 #include "engine/base/LogMarks.h"
 #include "engine/input/Input.h"
+#include "engine/physics/Colliders.h"
 #include "engine/render/DebugLayers.h"
 #include "engine/render/SceneView.h"
 #include "engine/scene/Application.h"
 #include "engine/scene/Describe.h"
 #include "engine/scene/GeneratedBy.h"
+#include "engine/scene/Layers.h"
 #include "engine/scene/PathInScene.h"
 #include "engine/scene/SceneBuilder.h"
 #include "engine/scene/SceneCopy.h"
@@ -396,6 +399,7 @@ void EditingView::UpdatePanels() {
 }
 
 void EditingView::Click(Vec2 pixel, bool addsNode) {
+    Layout();  // lays the hills that the pointer meets
     const PointerRay pointer = camera_->Ray(pixel);
     if (tools_->Footpaths().tempPedestrianNode) return Edit([&] { tools_->SpawnPedestrianNode(pointer); });
     if (placing_) return PlaceOne(pixel, pointer);
@@ -430,7 +434,7 @@ void EditingView::BeginPlacing(std::string templateName) {
 
 // It goes on with the pointer until the button is let go.
 void EditingView::PlaceOne(Vec2 pixel, const PointerRay& pointer) {
-    const std::optional<Vec3> ground = pointer.AtHeight(0);
+    const std::optional<Vec3> ground = SnapUtils::GroundAt(pointer);
     if (!ground) return;
     Edit([&] {
         SceneObject* object = tools_->Place(placing_->Template, *ground);
@@ -486,7 +490,7 @@ void EditingView::UseFootpathKeys(const Input& input, const PointerRay& pointer)
     if (input.WasPressed(keys->ConnectButton) && footpaths.selectedNode)
         Edit([&] { hasConnected = footpaths.ConnectWithSelected(pointer); });
     if (input.WasPressed(keys->CreateButton) && !hasConnected)
-        Edit([&] { footpaths.Create(camera_->Middle().AtHeight(0).value_or(Zero)); });
+        Edit([&] { footpaths.Create(SnapUtils::GroundAt(camera_->Middle()).value_or(Zero)); });
     footpaths.HandleCursor(pointer);
     if (input.WasPressed(keys->SpawnOrConnectButton)) Edit([&] { tools_->SpawnPedestrianNode(pointer); });
     if (input.WasPressed(keys->SelectNodeButton)) footpaths.TryToSelectNode(pointer);
@@ -512,6 +516,7 @@ const RecordRef<CityLayout>& EditingView::Layout() {
     layoutRevision_ = revision_;
     std::optional<CityLayout> layout;
     hillMeshes_.clear();
+    if (hillGround_) hillGround_->SetActive(false);
     RunGuarded("Laying the ground", [&] {
         layout = CityLayout::Of(edited_->Roots());
         if (!layout && !isTemplate_) LayHills();
@@ -525,6 +530,13 @@ const RecordRef<CityLayout>& EditingView::Layout() {
 void EditingView::LayHills() {
     std::optional<Hills> hills = Hills::Of(edited_->Roots());
     if (!hills) return;
+    if (!hillGround_) {
+        hillGround_ = GetStage().Create("Hills", &Owner());
+        hillGround_->SetLayer(Layers::IndexOf("Ground"));
+        hillGround_->Add<MeshCollider>();
+    }
+    hillGround_->SetActive(true);
+    hillGround_->Get<MeshCollider>()->SetMesh(std::move(hills->Firm));
     for (Mesh* mesh : {&hills->Ground, &hills->Pavements, &hills->Asphalt}) hillMeshes_.emplace_back(std::move(*mesh));
     if (!showsHouses_) return;
     for (const HillBlock& block : hills->Blocks) hillMeshes_.emplace_back(MakeHillMesh(block));

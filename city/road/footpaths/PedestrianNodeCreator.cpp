@@ -191,14 +191,14 @@ void PedestrianNodeCreator::HandleCursor(const PointerRay& pointer) {
 }
 
 std::optional<Vec3> PedestrianNodeCreator::GetCursorPosition(const PointerRay& pointer) const {
-    if (!autoAttachToSurface) return pointer.AtHeight(0);
+    if (!autoAttachToSurface) return SnapUtils::GroundAt(pointer);
     const uint32_t layers = SnapUtils::OnlySurfaces(surfaceMask);
     if (attachType == AttachType::Mesh) {
         if (const auto hit = SnapUtils::CastAtMeshes(GetStage(), pointer, layers)) return hit->Point;
     } else if (const auto hit = CastRay(pointer.Origin, pointer.Direction, Endless, {.Layers = layers, .Triggers = false})) {
         return hit->Point;
     }
-    return pointer.AtHeight(0);
+    return SnapUtils::GroundAt(pointer);
 }
 
 void PedestrianNodeCreator::Spawn(const PointerRay& pointer) {

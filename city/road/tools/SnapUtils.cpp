@@ -25,6 +25,14 @@ void SnapUtils::SnapToSurface(SceneObject& object, uint32_t snapLayerMask, float
     }
 }
 
+std::optional<Vec3> SnapUtils::GroundAt(const PointerRay& pointer, float heightOfPlane) {
+    const auto hit =
+        CastRay(pointer.Origin, pointer.Direction, Endless, {.Layers = Layers::MaskOf({"Ground"}), .Triggers = false});
+    if (!hit) return pointer.AtHeight(heightOfPlane);
+    constexpr float Tenths = 10;  // what lies beside a hill is level again
+    return Vec3(hit->Point.x, Round(hit->Point.y * Tenths) / Tenths, hit->Point.z);
+}
+
 // Möller and Trumbore's test. The result is in lengths of the direction, and endless for a miss.
 static float DistanceToTriangle(const PointerRay& ray, const Vec3& a, const Vec3& b, const Vec3& c) {
     const Vec3 p = Cross(ray.Direction, c - a), q = Cross(ray.Origin - a, b - a);
