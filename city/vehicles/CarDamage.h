@@ -73,7 +73,7 @@ class CarExplodeConfigAuthoring : public RecordConfig<CarExplodeConfigReference,
 namespace EngineDamageUtils {
 int GetDamagedState(float damagedPercent, std::span<const EngineStateData> bands);  // the first that holds it, or -1
 // Of a car with EngineDamageData that has lost this share of its health. Not from within a loop.
-void ShowDamage(EntityManager& entities, Entity car, float lost);
+void ProcessCarEngineDamage(EntityManager& entities, Entity car, float lost);
 }  // namespace EngineDamageUtils
 
 namespace BulletHitReactionUtils {

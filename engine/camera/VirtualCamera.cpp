@@ -269,9 +269,10 @@ Vec3 TrailingCamera::PlaceFor(const Following& now) {
     const Vec3 shoulder = Shoulder(now, heading), arm = wanted + right * aside_ - shoulder;
     GlideAlong(arm, shoulder, now);
     const Vec3 place = shoulder + arm * room_;
-    if (obstacleLayers != 0)
+    if (obstacleLayers != 0) {
         aside_ =
             Lerp(aside_, seesPastHousesTo_ ? 0 : RoomAside(place, right), now.IsNew ? 1 : DampedShare(BackingOut, now.Seconds));
+    }
 
     // From its target's shoulder one wants to see the street, and not the pavement.
     const Vec3 ahead = now.Anchor + heading * lookOffset - wanted;

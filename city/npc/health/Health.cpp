@@ -144,7 +144,8 @@ void ChasingCarHealth::SetCurrentHealth(int health) {
     const auto* settings = world->Entities().TrySingle<TrafficGeneralSettingsReference>();
     if (settings && !settings->Config->CarVisualDamageSystemSupport) return;
     if (!world->Entities().Has<EngineDamageData>(car)) world->Entities().Add<EngineDamageData>(car);
-    EngineDamageUtils::ShowDamage(world->Entities(), car, 1 - static_cast<float>(health) / static_cast<float>(MaxHp()));
+    EngineDamageUtils::ProcessCarEngineDamage(world->Entities(), car,
+                                              1 - static_cast<float>(health) / static_cast<float>(MaxHp()));
 }
 
 void PlayerCarHealth::Death() { ObjectPoolHelper::ReturnToPool(Owner()); }

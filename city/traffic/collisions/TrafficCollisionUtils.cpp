@@ -29,6 +29,15 @@ static void Note(CarCollisionComponent& last, const Collision& collision) {
     last.LastCollisionEventTime = collision.Time;
 }
 
+void AddCollisionState(EntityManager& entities, CommandBuffer& commands, Entity car, float time) {
+    TrafficIdleState& reasons = entities.Edit<TrafficStateComponent>(car).TrafficIdleState;
+    if (HasAny(reasons, TrafficIdleState::Collided)) return;
+    reasons |= TrafficIdleState::Collided;
+    entities.Switch<TrafficIdleTag>(car, true);
+    commands.Add<TrafficCollidedTag>(car);
+    entities.Edit<CarCollisionComponent>(car).CollisionTime = time;
+}
+
 bool StopAfterCollision(EntityManager& entities, CommandBuffer& commands, const TrafficCollisionConfig& config,
                         const Collision& collision) {
     const Entity car = collision.Car;
@@ -36,11 +45,7 @@ bool StopAfterCollision(EntityManager& entities, CommandBuffer& commands, const 
     Note(last, collision);
     if (!entities.Has<TrafficStateComponent>(car) || entities.Has<TrainTag>(car)) return false;
     if (collision.Time - last.LastIdleTime < config.IgnoreCollisionDuration) return false;
-    TrafficIdleState& reasons = entities.Edit<TrafficStateComponent>(car).TrafficIdleState;
-    if (HasAny(reasons, TrafficIdleState::Collided)) return true;
-    reasons |= TrafficIdleState::Collided;
-    entities.Switch<TrafficIdleTag>(car, true);
-    commands.Add<TrafficCollidedTag>(car);
+    AddCollisionState(entities, commands, car, last.CollisionTime);
     return true;
 }
 

@@ -16,6 +16,9 @@ struct Sides {
 };
 Sides CalculateDirection(const TrafficCollisionConfig& config, const LocalTransform& car, const LocalTransform& other);
 
+// Lets a traffic car stand as after a collision at that time, unless it does so already.
+void AddCollisionState(EntityManager& entities, CommandBuffer& commands, Entity car, float time);
+
 struct Collision {
     Entity Car, Other;
     city::TrafficCollisionUtils::Sides Sides;

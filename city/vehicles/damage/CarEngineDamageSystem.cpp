@@ -37,7 +37,7 @@ int GetDamagedState(float damagedPercent, std::span<const EngineStateData> bands
     return band == bands.end() ? -1 : static_cast<int>(band - bands.begin());
 }
 
-void ShowDamage(EntityManager& entities, Entity car, float lost) {
+void ProcessCarEngineDamage(EntityManager& entities, Entity car, float lost) {
     const auto* settings = entities.TrySingle<EngineStateSettingsHolder>();
     if (!settings || !settings->SettingsReference->EngineDamageEnabled) return;
     const std::span<const EngineStateData> bands = settings->SettingsReference->Settings;
@@ -60,7 +60,8 @@ struct CarEngineDamageSystem : System {
         for (const Entity car : cars_.Snapshot()) {
             const HealthComponent& health = Entities().Get<HealthComponent>(car);
             const int lost = health.MaxValue - health.Value;
-            EngineDamageUtils::ShowDamage(Entities(), car, static_cast<float>(lost) / static_cast<float>(health.MaxValue));
+            EngineDamageUtils::ProcessCarEngineDamage(Entities(), car,
+                                                      static_cast<float>(lost) / static_cast<float>(health.MaxValue));
         }
     }
 };
