@@ -121,7 +121,7 @@ float HeightBetweenPaths(const PathGraph& graph, int path) {
 
 // `strays`: it has a reason to be beside its path.
 bool IsOffRoad(const PathGraph& graph, int path, const Vec3& offset, const Quat& rotation, bool strays) {
-    constexpr float Aside = 3, Height = 0.3f, LeastUpright = 0.9f;
+    constexpr float Aside = 3, Height = 0.35f, LeastUpright = 0.9f;
     const float tooHigh = std::abs(offset.y) - Height;
     return (rotation * Up).y < LeastUpright || (tooHigh > 0 && tooHigh > HeightBetweenPaths(graph, path)) ||
            (!strays && Length(Flat(offset)) > Aside);

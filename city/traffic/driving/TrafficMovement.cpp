@@ -70,7 +70,13 @@ void Plan(const Car& car, SimplePhysicsSimulationType type, float deltaTime, Spe
           TrafficMovementComponent& movement) {
     const TrafficSettingsComponent& settings = car.Settings;
     const Vec3 forward = car.At.Forward();
-    movement.TargetDirection = NormalizedSafe(car.WayPoint - (car.At.Position - Vec3(0, settings.OffsetY, 0)));
+    Vec3 way = car.WayPoint - (car.At.Position - Vec3(0, settings.OffsetY, 0));
+    if (car.MovedBy == Mover::Body) {  // a long one bridges the foot of a hill, and would dive for a point below its middle
+        constexpr float Steepest = 0.35f;
+        const float highest = Steepest * Length(Flat(way));
+        way.y = std::clamp(way.y, -highest, highest);
+    }
+    movement.TargetDirection = NormalizedSafe(way);
     // A car that brakes goes on steering the way it rolls, unless it is to go on forwards: it would turn its back to its aim.
     const bool backsUp = car.Throttle == 0 && speed.Value < 0 && Dot(movement.TargetDirection, forward) < 0;
     const float direction = backsUp ? -1 : DirectionOf(car.Throttle);

@@ -24,11 +24,12 @@ struct MovingCar {
     SpeedComponent Speed{.CurrentLimit = 60 / KmhPerMps};
     VelocityComponent Velocity;
     TrafficMovementComponent Movement;
+    TrafficMovement::Mover MovedBy = TrafficMovement::Mover::Transform;
 
     void Drive(float throttle, const Vec3& to, int steps) {
         for (int i = 0; i < steps; ++i) {
-            TrafficMovement::Plan({Settings, At, throttle, to, 6.4f}, SimplePhysicsSimulationType::CarInput, Step, Speed,
-                                  Velocity, Movement);
+            TrafficMovement::Plan({Settings, At, throttle, to, 6.4f, MovedBy}, SimplePhysicsSimulationType::CarInput, Step,
+                                  Speed, Velocity, Movement);
             At.Position += Movement.LinearVelocity * Step;
             At.Rotation = Movement.CurrentCalculatedRotation;
         }
@@ -55,6 +56,13 @@ TEST(TrafficMovement, BrakesToAStopAndBacksUp) {
     EXPECT_LT(car.Speed.Value, -2);
     EXPECT_LT(car.At.Position.z, stopped - 1);
     EXPECT_GT(car.At.Forward().z, 0.99f);
+}
+
+// The ends of a lorry lie on the road where a hill begins, and its middle high above the next waypoint.
+TEST(TrafficMovement, DoesNotDiveForAPointBelow) {
+    MovingCar lorry{.At = {.Position = {0, 0.8f, 0}}, .MovedBy = TrafficMovement::Mover::Body};
+    lorry.Drive(1, {0, 0, 0.2f}, 1);
+    EXPECT_GT(lorry.Movement.TargetDirection.y, -0.4f);
 }
 
 TEST(TrafficMovement, KeepsItsHeadingWhenItGoesOnAfterBackingOff) {
