@@ -69,7 +69,7 @@ Vec3 PastTarget(const Vec3& from, const Vec3& target, double now, int who) {
 // Tells the player's band where to walk and what to shoot at.
 struct PlayerMobTargetSystem : System {
     Query<On<PlayerTag>, const LocalToWorld> players_{Required};  // in both worlds
-    Query<const CrossHairComponent, const LocalToWorld> crossHairs_;
+    Query<const CrossHairComponent, const LocalToWorld> crossHairs_;  // none where nobody has a weapon
     Query<const LocalTransform, const CircleColliderComponent, NpcTargetComponent, PlayerMobNpcComponent, Absent<PlayerTag>>
         band_{Required};
     Attackers attackers_;
@@ -77,13 +77,14 @@ struct PlayerMobTargetSystem : System {
     Singleton<CarHashMap> cars_;
 
     void OnUpdate() override {
-        if (players_.Count() != 1 || crossHairs_.IsEmpty()) return;
+        if (players_.Count() != 1) return;
         const Entity player = players_.Single();
         const auto* car = Entities().TryGet<const BoundsComponent>(player);
         const BandLeader leader{Entities().Get<LocalToWorld>(player).Position, car ? Length(Flat(car->Size)) / 2 : 0};
         const auto* input = Entities().TryGet<const InputComponent>(player);  // none for one that the scene brings
         const bool shoots = input && input->ShootInput != Zero;
-        const Vec3 aim = Entities().Get<LocalToWorld>(crossHairs_.Snapshot().front()).Position;
+        const std::vector<Entity> crossHairs = crossHairs_.Snapshot();
+        const Vec3 aim = crossHairs.empty() ? leader.Position : Entities().Get<LocalToWorld>(crossHairs.front()).Position;
         const float now = static_cast<float>(Time().Elapsed);
         const uint32_t seed = SharedRandom().NextUInt();
         band_.Each([&](const LocalTransform& at, const CircleColliderComponent& collider, NpcTargetComponent& target,

@@ -208,10 +208,11 @@ TEST(Characters, WaitAtADoorUntilTheyAreSetFree) {
     EXPECT_LT(Distance(follower.Owner().Position(), player.Position()), 3);
 }
 
-TEST(Characters, WalkWhereCarsHaveNoPhysics) {
+TEST(Characters, FollowThePlayerWhateverTheSettings) {
     const std::function<void(GeneralSettingData&)> edits[] = {
         [](auto& settings) { settings.physicsSimulationType = PhysicsSimulationType::NoPhysics; },
-        [](auto& settings) { settings.worldSimulationType = WorldSimulationType::HybridScene; }};
+        [](auto& settings) { settings.worldSimulationType = WorldSimulationType::HybridScene; },
+        [](auto& settings) { settings.bulletSupport = false; }};
     for (const auto& edit : edits) {
         BandRun city(edit);
         ASSERT_TRUE(city.Start());
