@@ -68,7 +68,7 @@ Vec3 PastTarget(const Vec3& from, const Vec3& target, double now, int who) {
 
 // Tells the player's band where to walk and what to shoot at.
 struct PlayerMobTargetSystem : System {
-    Query<On<PlayerTag>, const LocalToWorld> players_{Required};  // in both worlds
+    Query<On<PlayerTag>, const LocalToWorld> players_{Required};      // in both worlds
     Query<const CrossHairComponent, const LocalToWorld> crossHairs_;  // none where nobody has a weapon
     Query<const LocalTransform, const CircleColliderComponent, NpcTargetComponent, PlayerMobNpcComponent, Absent<PlayerTag>>
         band_{Required};

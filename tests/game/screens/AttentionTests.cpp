@@ -56,12 +56,13 @@ TEST_F(Windows, WhoBuildsHasTheKeysAndStillLooksRound) {
 
 TEST_F(Windows, WhoSeesOnlyAPageStandsStill) {
     int changes = 0;
-    Attention::OnChanged->Add([&] { ++changes; });
+    const int listener = Attention::OnChanged->Add([&] { ++changes; });
     const Attention chat = Attention::Take();
     EXPECT_TRUE(Attention::LetsWalk());
     const Attention inventory = Attention::TakeScreen();
     EXPECT_FALSE(Attention::LetsWalk() || Attention::IsScreenFree());
     EXPECT_EQ(changes, 2);
+    Attention::OnChanged->Remove(listener);
 }
 
 }  // namespace
