@@ -120,9 +120,7 @@ TEST(Avoidance, PeopleTurnBackFromACarOnARamp) {
 TEST(Avoidance, AnAimUnderACarMovesToAFreePointOfItsNode) {
     Way way;
     way.Config<ObstacleAvoidanceSettingsReference>(ObstacleAvoidanceSettingsData{.CheckTargetAvailability = true});
-    auto& area = way.Entities.Edit<NodeSettingsComponent>(way.To);
-    area.HasMovementRandomOffset = true;
-    area.MaxPathWidth = 5;
+    way.Widen({way.To}, 5);
     way.Car(way.Position(way.To));
     const Entity person = way.Person(way.From, way.To);
     way.Run(9);

@@ -58,11 +58,7 @@ TEST(Talks, PassersByWalkRoundTheWholeGroup) {
         TestStreet street;
         const Entity west = street.Node({0, 0, 0}), east = street.Node({20, 0, 0});
         street.Join(west, east);
-        for (const Entity end : {west, east}) {
-            NodeSettingsComponent& area = street.Entities.Edit<NodeSettingsComponent>(end);
-            area.HasMovementRandomOffset = true;
-            area.MaxPathWidth = 0.6f;
-        }
+        street.Widen({west, east}, 0.6f);
         const Vec3 center{10, 0, side};
         CommandBuffer commands(street.Entities);
         for (int member = 0; member < 4; ++member) {

@@ -78,6 +78,15 @@ public:
     }
     void Join(Entity one, Entity other) { Lead(one, other), Lead(other, one); }
 
+    // They aim anywhere across the nodes, up to so many metres from the middle.
+    void Widen(std::initializer_list<Entity> nodes, float width) {
+        for (const Entity node : nodes) {
+            auto& area = Entities.Edit<NodeSettingsComponent>(node);
+            area.HasMovementRandomOffset = true;
+            area.MaxPathWidth = width;
+        }
+    }
+
     // At one node, on the way to another.
     Entity Person(Entity from, Entity to) {
         const Entity person = Entities.Copy(Template);

@@ -99,11 +99,7 @@ TEST(Walking, PeoplePassEachOtherAndWhoeverStandsInTheirWay) {
     TestStreet street;
     const Entity west = street.Node({0, 0, 0}), east = street.Node({20, 0, 0});
     street.Join(west, east);
-    for (const Entity end : {west, east}) {
-        NodeSettingsComponent& area = street.Entities.Edit<NodeSettingsComponent>(end);
-        area.HasMovementRandomOffset = true;
-        area.MaxPathWidth = 1.5f;
-    }
+    street.Widen({west, east}, 1.5f);
     const Entity player =
         street.Entities.Create(LocalTransform{{14, 0, 0}}, NpcTypeComponent{NpcType::Player}, CircleColliderComponent{0.3f});
     const Entity one = street.Person(west, east), other = street.Person(east, west);
