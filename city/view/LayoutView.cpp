@@ -74,10 +74,11 @@ void LayoutView::AddTo(MeshList& list, EntityManager& entities, double worldTime
     AddPlane(list);
     const bool isMain = list.From().IsMain;
     const float share = isMain ? static_cast<float>(worldTime - std::exchange(drawnAt_, worldTime)) / Sinking : 0;
+    const std::optional<Footprint> free = GroundInView(list);
     Query<const CityBlockComponent> loaded(entities);
     loaded.Parallel([&](const CityBlockComponent& entity) {
         const auto index = static_cast<size_t>(entity.Index);
-        if (isMain) SinkHouses(list, index, share);
+        if (isMain) SinkHouses(index, free, FromAbove(list.Eyes().Position), share);
         AddBlock(list, index);
     });
 }
@@ -85,6 +86,7 @@ void LayoutView::AddTo(MeshList& list, EntityManager& entities, double worldTime
 void LayoutView::AddHousesTo(MeshList& list, EntityManager& entities) const {
     constexpr float Farthest = 400;  // metres
     if (!list.Shows(0)) return;
+    const std::optional<Footprint> free = GroundInView(list);
     Query<const CityBlockComponent> loaded(entities);
     loaded.Each([&](const CityBlockComponent& entity) {
         const auto index = static_cast<size_t>(entity.Index);
@@ -92,7 +94,6 @@ void LayoutView::AddHousesTo(MeshList& list, EntityManager& entities) const {
         const float distance = Distance(bounds.Center, list.Eyes().Position) - bounds.Radius;
         if (distance > Farthest || !list.Sees(bounds.Center, bounds.Radius)) return;
         const std::vector<House>& houses = layout_->Blocks[index].Houses;
-        const std::optional<Footprint> free = GroundInView(list);
         for (size_t i = 0; i < houses.size(); ++i) {
             const bool isSunk = list.From().IsMain && !blocks_[index].Singles.empty() && blocks_[index].Singles[i].Sunk > 0;
             if (!isSunk && !(free && free->Overlaps(houses[i].Outline))) list.Houses().Add(houses[i].Outline, houses[i].Height);
@@ -104,11 +105,10 @@ bool LayoutView::Block::IsWhole() const {
     return std::ranges::all_of(Singles, [](const SingleHouse& house) { return house.Sunk == 0; });
 }
 
-void LayoutView::SinkHouses(const MeshList& list, size_t index, float share) {
+void LayoutView::SinkHouses(size_t index, const std::optional<Footprint>& free, Vec2 eye, float share) {
     constexpr float Patience = 2, Around = 0.5f;  // metres; a house rises once it is that far out of the way
     Block& block = blocks_.at(index);
     const std::vector<House>& houses = layout_->Blocks[index].Houses;
-    const std::optional<Footprint> free = GroundInView(list);
     const auto isInTheWay = [&](const House& house) { return free && free->Overlaps(house.Outline); };
     if (block.Singles.empty()) {
         const bool isNear = free && free->Bounds().Touches(layout_->Blocks[index].Bounds);
@@ -121,7 +121,7 @@ void LayoutView::SinkHouses(const MeshList& list, size_t index, float share) {
         const bool sinks = isInTheWay(houses[i]) || (sunk > 0 && free && free->Grown(Patience).Overlaps(houses[i].Outline));
         sunk = std::clamp(sunk + (sinks ? share : -share), 0.0f, 1.0f);
         // Around the eye it goes at once, or its roof would pass through the picture.
-        if (sinks && IsInside(Shifted(houses[i].Outline, -Around), FromAbove(list.Eyes().Position))) sunk = 1;
+        if (sinks && IsInside(Shifted(houses[i].Outline, -Around), eye)) sunk = 1;
     }
 }
 

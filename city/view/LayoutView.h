@@ -37,7 +37,8 @@ private:
     void AddPlane(MeshList& list) const;
     void AddBlock(MeshList& list, size_t index) const;
     void AddHouses(MeshList& list, size_t index) const;
-    void SinkHouses(const MeshList& list, size_t index, float share);
+    // Those on the ground that has to be free.
+    void SinkHouses(size_t index, const std::optional<Footprint>& free, Vec2 eye, float share);
 
     RecordRef<CityLayout> layout_;
     std::vector<Scenery> plane_, rails_;
