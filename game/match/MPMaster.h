@@ -47,6 +47,7 @@ public:
     static int CurrentRound();  // from 1 on; 0 before the first one
     static bool IsLastRound();
     static bool HoldsPlayers();  // they may not move in this phase
+    bool IsPractice() const;     // a fight without anybody else. It goes on until the player leaves
     int NeededPlayers() const;   // to begin a round; one where nobody else can come
 
     void StopGame();  // the round is over: by the clock, or because somebody has won

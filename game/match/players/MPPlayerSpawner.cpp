@@ -251,7 +251,8 @@ void MPPlayerSpawner::Announce(const RoomPlayer& player, int team) {
         const RoomInfo* room = RoomClient::CurrentRoom();
         if (!room) return;
         const size_t count = RoomClient::Players().size();
-        MPDebug::Log(fmt::format("Welcome to '{}' with {} {}.", room->Name, count, count == 1 ? "player (you)" : "players"));
+        const char* players = count == 1 ? "player (you)" : "players";
+        if (RoomClient::IsConnected()) MPDebug::Log(fmt::format("Welcome to '{}' with {} {}.", room->Name, count, players));
         if (!teamName.empty()) MPDebug::Log("Your team is: " + teamName);
     });
 }

@@ -249,7 +249,10 @@ RoomTable MPConnection::ChosenMatch() const {
     return match;
 }
 
+// Whoever had looked at the chat or the open matches is connected, and would be again: out of this match.
 void MPConnection::PlayAlone() {
+    stayConnected_ = earlyJoin_ = false;
+    timeOut_.Stop();
     RoomClient::StartOffline(service.Get());
     RoomClient::SetRoomProperties(ChosenMatch());
     OnJoinedRoom();
@@ -293,7 +296,7 @@ void MPConnection::JoinListedRoom(const std::string& name) {
 }
 
 void MPConnection::TryPlayWithFriends(const std::vector<std::string>& expectedPlayerIds) {
-    *Gameplay::IsMultiplayer = true;
+    Connect();  // whoever is asked may play alone
     const bool leads = !expectedPlayerIds.empty() && expectedPlayerIds.front() == RoomClient::UserId();
     if (leads) TryJoinRoom(expectedPlayerIds);
     else StartRoutine(WaitForRoomCreation(expectedPlayerIds));

@@ -117,6 +117,9 @@ bool MPMaster::HoldsPlayers() {
     return match->Phase == GamePhase::RoundStarting || match->Phase == GamePhase::BetweenGames;
 }
 
+// Flags and poles can be won against nobody; a fight can't.
+bool MPMaster::IsPractice() const { return !RoomClient::IsConnected() && gameType == Standard; }
+
 int MPMaster::NeededPlayers() const { return RoomClient::IsConnected() ? minStartPlayers : 1; }
 
 // Who takes part
@@ -288,7 +291,7 @@ void MPMaster::StartGame() {
     if (!Gameplay::IsMaster()) return;
     if (closeRoomWhenMatchStarts) CloseRoom();
     ++match->Round;
-    Begin(GamePhase::Playing, roundDuration);
+    Begin(GamePhase::Playing, IsPractice() ? 0 : roundDuration);
     Log::Information("Round {} begins with {} players", match->Round, MPPlayer::Players().size());
 }
 

@@ -28,9 +28,9 @@ struct MatchScreen : Component {
         goal->text = isOver      ? MatchResult::Winner()
                      : IsAlone() ? "The others have left. Whoever comes joins this round."
                      : MPMaster::Phase() == GamePhase::WaitingForPlayers ? MeanwhileInWords()
-                     : IsForPractice()                                   ? "You are alone. Try the weapons and the map."
-                     : master                                            ? master->goal
-                                                                         : "";
+                     : !master                                           ? ""
+                     : master->IsPractice()                              ? "Try the weapons and the map."
+                                                                         : master->goal;
         if (isOver && !goal->text.empty()) std::swap(phase->text, goal->text);  // the result stands in large letters
         teams->text = TeamsInWords();
         teams->Owner().SetActive(!teams->text.empty());
@@ -54,12 +54,6 @@ struct MatchScreen : Component {
         return MPMaster::Phase() == GamePhase::Playing && MPPlayer::Players().size() == 1 && RoomClient::IsConnected();
     }
 
-    // Flags and poles can be won against nobody; a fight can't.
-    static bool IsForPractice() {
-        const MPMaster* master = MPMaster::Instance();
-        return !RoomClient::IsConnected() && master && master->gameType == MPMaster::Standard;
-    }
-
     static std::string MeanwhileInWords() {
         const bool canPlay = !MPMaster::HoldsPlayers();
         return fmt::format("{} Friends come by \"Invite friends\" in the start menu.",
@@ -77,6 +71,7 @@ struct MatchScreen : Component {
     // Each round has a result of its own.
     static std::string RoundInWords() {
         const MPMaster* master = MPMaster::Instance();
+        if (master && master->IsPractice()) return "You are alone";
         const bool isEndless = !master || master->roundCount == -1;
         return fmt::format("Round {}{}", MPMaster::CurrentRound(), isEndless ? "" : fmt::format(" of {}", master->roundCount));
     }
