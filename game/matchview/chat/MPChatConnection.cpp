@@ -30,6 +30,7 @@ MPChatConnection* MPChatConnection::Instance() { return Stage::Current().FindFir
 
 void MPChatConnection::OnCreate() {
     EventBus::Listen(*this, "OnConnected", [this] { Connect(); });
+    EventBus::Listen(*this, "OnSetPlayerName", [this](const std::string&) { GiveNameSoon(); });
     client_.OnConnected.Add(this, [this] { client_.Subscribe({FriendsChannel, GlobalChannel}); });
     client_.OnState.Add(this, [this](ChatState state) {
         if (state == ChatState::Disconnected) channelCount_ = 0;
@@ -37,6 +38,7 @@ void MPChatConnection::OnCreate() {
     client_.OnSubscribed.Add(this, [this](const std::vector<std::string>& channels) {
         channelCount_ += static_cast<int>(channels.size());
         if (!IsReady()) return;
+        nextName_ = 0;
         for (const Waiting& message : std::exchange(waiting_, {})) Say(message);
         OnReady();
     });
@@ -59,6 +61,7 @@ void MPChatConnection::Connect() {
 }
 
 void MPChatConnection::Disconnect() {
+    if (IsReady()) client_.Publish(FriendsChannel, "");
     stayConnected_ = false;
     timeOut_.Stop();
     client_.Disconnect();
@@ -81,6 +84,7 @@ void MPChatConnection::OnFrame() {
     if (client_.CanChat()) {
         timeOut_.Stop();
         attempts_ = 0;
+        GiveName();
     } else if (stayConnected_) {
         Connect();  // at once after a loss, and then whenever an attempt has taken too long
     }
@@ -111,10 +115,33 @@ void MPChatConnection::Hear(const std::string& channel, const std::string& sende
                     /*global=*/true);
 }
 
+// Who is known keeps his place in the list, where a hand may be on its way to him.
 void MPChatConnection::NoteUser(const std::string& id, const std::string& name) {
-    std::erase_if(users_, [&](const ChatUser& user) { return user.Id == id; });
-    users_.push_front({id, AsName(name)});
-    if (users_.size() > MostUsers) users_.pop_back();
+    const auto known = std::ranges::find(users_, id, &ChatUser::Id);
+    const ChatUser user{id, AsName(name), Uptime()};
+    if (user.Name.empty()) return void(known == users_.end() ? known : users_.erase(known));
+    if (known != users_.end()) return void(*known = user);
+    if (users_.size() >= MostUsers) return;
+    users_.push_back(user);
+    GiveNameSoon();
+}
+
+void MPChatConnection::GiveNameSoon() {
+    constexpr double Moment = 0.5, LeastPause = 5;  // s
+    nextName_ = std::min(nextName_, std::max(Uptime() + Moment, lastName_ + LeastPause));
+}
+
+// The more are there, the more hear each name.
+double MPChatConnection::TimeBetweenNames() const { return 15 + static_cast<double>(users_.size()); }
+
+void MPChatConnection::GiveName() {
+    const double now = Uptime();
+    std::erase_if(users_, [&](const ChatUser& user) { return now > user.HeardAt + 3 * TimeBetweenNames(); });
+    const MPConnection* rooms = MPConnection::Instance();
+    if (!IsReady() || !rooms || now < nextName_) return;
+    lastName_ = now;
+    nextName_ = now + TimeBetweenNames();
+    client_.Publish(FriendsChannel, rooms->NickName());
 }
 
 ChatUser MPChatConnection::UserCalled(const std::string& id) const {

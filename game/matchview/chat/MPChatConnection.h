@@ -5,6 +5,7 @@
 #include "engine/scene/Tween.h"
 #include "game/Game.h"
 
+#include <cmath>
 #include <deque>
 
 namespace game {
@@ -12,10 +13,12 @@ namespace game {
 // Somebody whom one can invite: seen on the channels, under a name of their own choice.
 struct ChatUser {
     std::string Id, Name;
+    double HeardAt = 0;  // by Uptime()
 };
 
-// Keeps the peer in the chat of all players: it connects when the room service has, and says later what can't be said now. Two
-// players can also agree on a match by private messages:
+// Keeps the peer in the chat of all players: it connects when the room service has, and says later what can't be said now. On
+// the channel "friends" everybody gives his name now and then, so all know who is there; an empty one is a goodbye. Two players
+// can also agree on a match by private messages:
 //
 //     asks: "pwfReq/" + the other's id → answers: "pwfAcc/" or "pwfDec/" + own id → asks: "StartMatch" → both go to one room
 //
@@ -25,7 +28,7 @@ struct ChatUser {
 class MPChatConnection final : public Component {
 public:
     static constexpr const char *FriendsChannel = "friends", *GlobalChannel = "Global";
-    static constexpr size_t MostUsers = 4;
+    static constexpr size_t MostUsers = 50;
 
     float logOnTimeOut = 30;        // s, for one attempt
     int maxConnectionAttempts = 0;  // 0: it never gives up
@@ -38,7 +41,7 @@ public:
 
     static MPChatConnection* Instance();
     bool IsReady() const { return client_.CanChat() && channelCount_ > 1; }
-    const std::deque<ChatUser>& Users() const { return users_; }  // who has spoken, the latest first
+    const std::deque<ChatUser>& Users() const { return users_; }  // who else is there, the first one first
 
     void Connect();
     void Disconnect();  // for good
@@ -66,6 +69,9 @@ private:
     void HearAnswer(const std::string& sender, bool comes);
     void MissMatch();
     void NoteUser(const std::string& id, const std::string& name);
+    void GiveName();
+    void GiveNameSoon();
+    double TimeBetweenNames() const;  // s
     ChatUser UserCalled(const std::string& id) const;
 
     ChatClient client_;
@@ -75,7 +81,8 @@ private:
     std::deque<Waiting> waiting_;
     std::deque<ChatUser> users_;
     std::string invited_, invitedBy_, acceptedFrom_;  // ids
-    double invitedAt_ = 0, invitedByAt_ = 0;          // by Uptime()
+    double invitedAt_ = 0, invitedByAt_ = 0;          // by Uptime(), as the next two
+    double lastName_ = -INFINITY, nextName_ = 0;
 };
 
 }  // namespace game

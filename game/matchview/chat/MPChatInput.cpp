@@ -60,15 +60,9 @@ void MPChatInput::AddExtras() {
     globalTab_ = tabs.Tab(GlobalTab).Get<ui::Button>();
     tabs.Spacer();
     ui::Button& close = tabs.IconButton("close", "Close the chat");
-    for (size_t i = 0; i < MPChatConnection::MostUsers; ++i) {
-        const ui::Box row = extras.Row();
-        PersonRow& person = people_.emplace_back();
-        person = {row, row.Text({}), row.Button("Invite"), {}};
-        ui::Box(person.Name->Owner()).Wide();
-        person.Invite->Clicked.Add(this, [this, i] {
-            if (MayPlay()) Ref(MPChatConnection::Instance())->SendPWFRequestTo(people_[i].UserId);
-        });
-    }
+    const ui::Box people = extras.List("Nobody else is here");
+    people.Get<ui::Layout>().gap = ui::Theme::Current().smallGap;
+    peopleList_ = people;
 
     gameTab_->Clicked.Add(this, [this] { Choose(/*isGlobal=*/false); });
     globalTab_->Clicked.Add(this, [this] { Choose(/*isGlobal=*/true); });
@@ -133,11 +127,28 @@ void MPChatInput::Choose(bool isGlobal) {
     box_->SetLines(isGlobal ? globalMessages_ : gameMessages_);
 }
 
-// Who has lately spoken to all. Nobody is invited from within a match, since that would end it.
+void MPChatInput::AddPerson() {
+    const ui::Box row = ui::Box(*peopleList_).Row();
+    people_.push_back({row, row.Text({}), row.Button("Invite"), {}});
+    ui::Box(people_.back().Name->Owner()).Wide();
+    people_.back().Invite->Clicked.Add(this, [this, i = people_.size() - 1] {
+        if (MayPlay()) Ref(MPChatConnection::Instance())->SendPWFRequestTo(people_[i].UserId);
+    });
+}
+
+// Who else is there. Nobody is invited from within a match, since that would end it.
 void MPChatInput::ShowPeople() {
+    constexpr size_t MostAtOnce = 4;
     unread_ = isGlobal_ ? 0 : unread_;
     const MPChatConnection* chat = MPChatConnection::Instance();
-    const size_t count = chat && isGlobal_ && !wasInRoom_ ? chat->Users().size() : 0;
+    const bool isShown = chat && isGlobal_ && !wasInRoom_;
+    const size_t count = isShown ? chat->Users().size() : 0;
+    while (people_.size() < count) AddPerson();
+    const ui::Theme& theme = ui::Theme::Current();
+    SceneObject& frame = *peopleList_->Parent();
+    frame.SetActive(isShown);
+    frame.Get<ui::Rect>()->size.y =
+        static_cast<float>(std::clamp<size_t>(count, 1, MostAtOnce)) * (theme.controlHeight + theme.smallGap) + theme.smallGap;
     for (size_t i = 0; i < people_.size(); ++i) {
         people_[i].Row->SetActive(i < count);
         if (i >= count) continue;

@@ -50,6 +50,7 @@ private:
     void Choose(bool isGlobal);
     void Clear(bool global);
     void Send(const std::string& text) const;
+    void AddPerson();
     void ShowPeople();
     void ShowUnread();
     bool MayPlay();  // else the player is asked for a name
@@ -60,6 +61,7 @@ private:
     Ref<ui::Button> gameTab_, globalTab_, accept_, decline_;
     Ref<SceneObject> invitation_;
     Ref<ui::Label> invitationText_;
+    Ref<SceneObject> peopleList_;
     std::vector<PersonRow> people_;
     std::deque<std::string> gameMessages_, globalMessages_;
     size_t unread_ = 0;      // of all players

@@ -138,15 +138,16 @@ TEST(MatchChat, GoesOnAfterItsLineWasLost) {
 
 TEST(Friends, MeetInOneMatchWhateverMapTheyHadChosen) {
     TestScreens screens(Endless);
-    TestPeer &ann = screens.Open("Ann"), &ben = screens.Open("Ben"), &cleo = screens.Open("Cleo");
+    TestPeer &ann = screens.Open("Ann"), &ben = screens.Open("Ben");
     ben.Do([] { EventBus::Raise("OnSelectMap", "Moon", "Dock"); });
-    for (TestPeer* peer : {&ann, &ben, &cleo}) screens.Play(*peer, "click \"Chat\"\nwait 1");
-    screens.Play(ben, "type \"Say something\" \"Who plays?\"\npress Return");
-    screens.Play(ann, "see \"Ben: Who plays?\"\nclick \"Invite\"\nsee \"Invited\"");
+    for (TestPeer* peer : {&ann, &ben}) screens.Play(*peer, "click \"Chat\"\nwait 1");
+    screens.Play(ann, "click \"Invite\"\nsee \"Invited\"");
     screens.Play(ben, "see \"Ann invites you to a match\"\nclick \"Decline\"");
     screens.Play(ann, "see \"Ben would rather not\"\nclick \"Invite\"");
     screens.Play(ben, "see \"Ann invites you to a match\"");
     // Only who was accepted may take him along, and nobody puts another invitation under his hand.
+    TestPeer& cleo = screens.Open("Cleo");
+    screens.Play(cleo, "click \"Chat\"\nwait 1");
     const std::string idOfBen = ben.Do([] { return RoomClient::UserId(); });
     cleo.Do([&] {
         SayPrivately(idOfBen, "StartMatch");
@@ -159,6 +160,43 @@ TEST(Friends, MeetInOneMatchWhateverMapTheyHadChosen) {
     EXPECT_EQ(FiguresOf(ann), FiguresOf(ben));
     EXPECT_NE(FiguresOf(ann).find("Ben"), std::string::npos);
     for (TestPeer* peer : {&ann, &ben}) EXPECT_FALSE(peer->Do([] { return MPChatInput::Instance()->IsChatWindowOpen(); }));
+}
+
+TEST(Friends, SeeWhoIsThere) {
+    TestScreens screens(Endless);
+    TestPeer& ann = screens.Open("Ann");
+    screens.Play(ann, "click \"Chat\"\nsee \"Nobody else is here\"");
+    std::vector<TestPeer*> others;
+    for (const std::string name : {"Ben", "Cleo", "Dora", "Emil", "Fay"}) {
+        others.push_back(&screens.Open(name));
+        screens.Play(*others.back(), "click \"Chat\"");
+    }
+    screens.Run(6);
+    const auto seenBy = [](TestPeer& peer) {
+        return peer.Do([] { return std::ssize(MPChatConnection::Instance()->Users()); });
+    };
+    for (TestPeer* peer : others) EXPECT_EQ(seenBy(*peer), 5);
+    screens.Run(100);
+    EXPECT_EQ(seenBy(ann), 5);
+    others[0]->Do([] { MPChatConnection::Instance()->Disconnect(); });
+    screens.Run(1);
+    EXPECT_EQ(seenBy(ann), 4);
+    screens.Kill(*others[1]);
+    screens.Run(100);
+    EXPECT_EQ(seenBy(ann), 3);
+}
+
+TEST(Friends, MeetAlsoWhileOneOfThemPlaysAlone) {
+    TestScreens screens({.Players = 2, .Rounds = 1, .Countdown = 0, .Round = 5});
+    TestPeer &ann = screens.Open("Ann"), &ben = screens.Open("Ben");
+    for (TestPeer* peer : {&ann, &ben}) screens.Play(*peer, "click \"Chat\"\nwait 1");
+    screens.Play(ben, "press Escape\nclick \"Try it alone\"\nsee \"You are alone\"");
+    screens.Run(60);
+    EXPECT_TRUE(IsSeen(ben, "You are alone"));
+    screens.Play(ann, "click \"Invite\"");
+    screens.Play(ben, "see \"Ann invites you to a match\"\npress Return\nclick \"Accept\"\nsee \"Round 1\"");
+    EXPECT_EQ(FiguresOf(ann), FiguresOf(ben));
+    EXPECT_NE(FiguresOf(ann).find("Ben"), std::string::npos);
 }
 
 TEST(Friends, HearThatTheyAcceptedTooLate) {
