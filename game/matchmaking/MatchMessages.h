@@ -30,7 +30,7 @@ struct GameServerAvailabilityRequestMessage {
 struct GameServerPlayerJoinedServerRequestMessage {
     MATCH_MESSAGE_(Server_Communication, GameServerPlayerJoinedServerRequestMessage);
     MessageText ServerName;
-    MessageText ServerIp;
+    MessageText ServerIp;  // to a host: a secret of this player and this game, by which the player is known when it comes back
     uint16_t ServerPort = 0;
     MessageText PlayerName;
     bool IsHost = false;

@@ -25,6 +25,7 @@ struct P2PPlayerInfo {
     int32_t ping = 0;
     bool isHost = false;
     std::string name;  // as the player gave it
+    std::string code;  // see GameInstance::TakeAccount
 };
 
 // The player's side of match-making. It asks the master server for a game with room and joins it, or hosts one if there is
@@ -55,6 +56,7 @@ public:
     void StartGameServer();  // searches for a game
     void ReadyUpButtonPressed();
     void LeaveGame();    // or the search for one: back to the scene "MainMenu"
+    void EndGame();      // the host has left
     bool WantsToQuit();  // false: the program ends by itself in two seconds
     void NotifyMasterServerOfAbsence(const std::string& playerName);
 
@@ -112,6 +114,7 @@ private:
 
     bool IsConnected() const;
     std::string UserName() const;
+    std::string CodeToComeBack() const;
     std::string OwnAddress() const;
     std::string OwnLine() const;  // by which others join the game here
 

@@ -17,7 +17,7 @@ public:
     Ref<InputHandler> input;
     std::string hint;  // for newcomers
     Ref<ui::Panel> waiting, keys, leaving, over;
-    Ref<ui::Label> reason, consequence, loss;
+    Ref<ui::Label> reason, warning, loss;
     Ref<ui::ToastColumn> news;  // of everything that there is to tell
     Ref<ui::Button> stay, leave, quit;
 

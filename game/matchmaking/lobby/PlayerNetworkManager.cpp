@@ -14,15 +14,15 @@ COMPONENT(PlayerNetworkManager) {
     field("instancePrefab", &PlayerNetworkManager::instancePrefab).Help("The world that players stand in. Cards need none");
 }
 
-void PlayerNetworkManager::AddPlayer(NetworkConnection& client, int32_t id, const std::string& name) const {
+void PlayerNetworkManager::AddPlayer(NetworkConnection& client, const Account& account) const {
     NetworkManager::Active()->playerPrefab = playerPrefab;
     if (instancePrefab) {
-        Instance::Enter(client, {.Id = id, .Username = name}, "Game", instancePrefab.Get());
+        Instance::Enter(client, account, "Game", instancePrefab.Get());
         return Log::Detail("Player {} has been added to the game.", client.Id());
     }
     SceneObject& card = NetworkServer::Make(*playerPrefab, /*place=*/nullptr, Zero);
     NetworkServer::AddPlayer(client, card);
-    if (LobbyPlayerController* controller = card.Get<LobbyPlayerController>()) controller->SetupPlayerInfo(name);
+    if (LobbyPlayerController* controller = card.Get<LobbyPlayerController>()) controller->SetupPlayerInfo(account.Username);
     Log::Detail("Player {} spawned in the game.", client.Id());
 }
 

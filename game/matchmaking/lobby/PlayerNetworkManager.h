@@ -1,7 +1,7 @@
 #pragma once
 
 #include "engine/scene/SceneObject.h"
-#include "game/Game.h"
+#include "game/world/Accounts.h"
 
 namespace engine {
 class NetworkConnection;
@@ -15,8 +15,8 @@ public:
     Ref<SceneObject> playerPrefab;
     Ref<SceneObject> instancePrefab;  // of the world that the figures stand in. Cards need none
 
-    // On the host. The id is from 1 on.
-    void AddPlayer(NetworkConnection& client, int32_t id, const std::string& name) const;
+    // On the host. The account counts where players are figures.
+    void AddPlayer(NetworkConnection& client, const Account& account) const;
     void NoteDisconnect(const NetworkConnection& client) const;
 };
 

@@ -6,6 +6,7 @@
 #include "engine/base/Uptime.h"
 #include "engine/hosting/Http.h"
 #include "engine/hosting/OwnAddress.h"
+#include "engine/hosting/Secrets.h"
 #include "engine/hosting/Url.h"
 #include "engine/net/Friends.h"
 #include "engine/render/Text.h"
@@ -44,6 +45,7 @@ namespace {
 
 constexpr const char *Menu = "MainMenu", *Lobby = "Lobby";
 constexpr double TalkInterval = 12;  // seconds
+constexpr size_t LongestCode = 40;   // by which a player is known who comes back
 
 // An account's name can be longer than the master server takes.
 std::string Shortened(const std::string& name) {
@@ -105,6 +107,13 @@ bool NetworkingConnectionManager::IsConnected() const { return Active() == this 
 std::string NetworkingConnectionManager::UserName() const {
     const AccountManager* accounts = GetStage().FindFirst<AccountManager>();
     return accounts ? Shortened(accounts->setupAccountData.username) : "";
+}
+
+// The same each time, also after a restart of this program. Other games and players have others.
+std::string NetworkingConnectionManager::CodeToComeBack() const {
+    const std::optional<std::string> key = Secrets::KeyFile("keys/device");
+    const std::string salt = fmt::format("{} {}", cashedServerName, UserName());
+    return key ? Secrets::ToHex(Secrets::Pbkdf2Sha1(*key, salt, /*iterations=*/1, LongestCode / 2)) : "";
 }
 
 // Whoever finds the master server on this machine alone plays with others on this machine.
@@ -175,10 +184,12 @@ void NetworkingConnectionManager::OnClientConnect() {
     }
     Log::Detail("I have already found a server and a host");
     hasArrived_ = true;
+    failedJoins_ = 0;
     trouble_.clear();
     // The host makes this player's card, or figure, once it has handled these two.
     NetworkClient::Messages().Send(TellHostYouHaveArrivedMessage{"A player has arrived"});
-    NetworkClient::Messages().Send(GameServerPlayerJoinedServerRequestMessage{cashedServerName, "", 0, UserName(), isHost});
+    NetworkClient::Messages().Send(
+        GameServerPlayerJoinedServerRequestMessage{cashedServerName, CodeToComeBack(), 0, UserName(), isHost});
 }
 
 void NetworkingConnectionManager::RegisterHandlers() {
@@ -297,7 +308,7 @@ void NetworkingConnectionManager::SearchAnew(const std::string& why) {
     trouble_ = why;
     search_.Stop();
     Disconnect();
-    _foundHost = isHost = hasJoined_ = false;
+    _foundHost = isHost = hasJoined_ = hasArrived_ = false;
     ++failedJoins_;
     search_ = StartRoutine(SearchLater());
 }
@@ -322,6 +333,7 @@ void NetworkingConnectionManager::OnStartServer() {
             P2PPlayerInfo& info = _connectedClients[player.Id()];
             if (!info.name.empty()) return;
             info.name = name;
+            info.code = request.ServerIp.value_or("").substr(0, LongestCode);
             Report(name, PlayerActions::PlayerJoined);
         });
     server.Handle<GameServerPlayerReadiedUpMessageRequest>(this, [](NetworkConnection& player, const auto&) {
@@ -408,18 +420,19 @@ void NetworkingConnectionManager::OnServerConnect(NetworkConnection& client) {
 void NetworkingConnectionManager::OnServerAddPlayer(NetworkConnection& client) {
     const PlayerNetworkManager* players = GetStage().FindFirst<PlayerNetworkManager>();
     if (!players) throw std::runtime_error("the scene needs a PlayerNetworkManager");
-    const std::string& name = _connectedClients[client.Id()].name;
-    if (name.empty()) return client.Close("it has not said who it is");
-    players->AddPlayer(client, client.Id() + 1, name);
+    const P2PPlayerInfo& info = _connectedClients[client.Id()];
+    if (info.name.empty()) return client.Close("it has not said who it is");
+    players->AddPlayer(client, game_ ? game_->TakeAccount(info.code, info.name) : Account{.Username = info.name});
     if (game_) game_->AddPlayer(client);
 }
 
 void NetworkingConnectionManager::OnServerDisconnect(NetworkConnection& client) {
     if (const PlayerNetworkManager* players = GetStage().FindFirst<PlayerNetworkManager>()) players->NoteDisconnect(client);
+    const auto player = _connectedClients.find(client.Id());
+    if (game_ && player != _connectedClients.end()) game_->KeepAccount(player->second.code, client);
     game::Instance::Leave(client);
     if (game_) game_->RemovePlayer(client);
     Log::Detail("Player {} has disconnected from the game, notifying the server", client.Id());
-    const auto player = _connectedClients.find(client.Id());
     if (player == _connectedClients.end()) return;
     const std::string name = player->second.name;
     _connectedClients.erase(player);
@@ -494,8 +507,14 @@ void NetworkingConnectionManager::OnClientDisconnect(const std::string& reason) 
     Log::Detail("The Client has Disconnected?");
     if (isDisconnecting_) return;
     if (!_foundHost) return GoToMenu(fmt::format("The master server doesn't answer: {}.", reason));
+    if (hasArrived_ && Scenes::FindOpen(Lobby)) return SearchAnew("The host has left.");
     if (hasArrived_) return GoToMenu(fmt::format("The connection to the host has ended: {}.", reason));
     SearchAnew(fmt::format("The host can't be reached: {}.", reason));
+}
+
+void NetworkingConnectionManager::EndGame() {
+    if (!NetworkServer::IsActive())
+        GoToMenu(R"(The host has left, which ends the game. "Find a game" brings the others together again.)");
 }
 
 void NetworkingConnectionManager::Disconnect() {

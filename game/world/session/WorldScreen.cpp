@@ -49,7 +49,10 @@ void WorldScreen::Ask(bool asks) {
 // Others may come and go while he decides.
 void WorldScreen::ShowConsequences() const {
     const bool endsForAll = NetworkServer::IsActive();
-    consequence->text = endsForAll ? "It ends for everybody, since this machine serves it." : "It goes on while you decide.";
+    const size_t others = std::max<size_t>(NetPlayer::onlinePlayers->size(), 1) - 1;
+    warning->text = !endsForAll || others == 0 ? ""
+                    : others == 1              ? "You host this game: it ends for the other player, too."
+                                               : fmt::format("You host this game: it ends for all {} players.", others + 1);
     const auto parts = (*NetPlayer::LocalNetPlayer)->Owner().GetAllInChildren<AccountPart>(/*includeInactive=*/true);
     const bool ends = endsForAll || NetPlayer::onlinePlayers->size() <= 1;
     const bool loses = ends && std::ranges::any_of(parts, &AccountPart::HasThingsOfInstance);
@@ -87,7 +90,8 @@ SCREEN(WorldScreen) {
     self.keys = keys.Panel();
 
     const ui::Box dialog = screen.Dialog("Leave the world?");
-    self.consequence = dialog.Note({});
+    dialog.Note("It goes on while you decide.");
+    self.warning = dialog.Error();
     self.loss = dialog.Paragraph({});
     ui::AddPersonalControls(dialog);
     self.leave = dialog.FooterButton("Leave");

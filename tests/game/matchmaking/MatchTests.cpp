@@ -47,8 +47,10 @@ TEST_F(Match, BringsFriendsIntoOneGameOnceAllAreReady) {
     match.Play("Emil", "press Escape\nclick \"Leave\"\nsee \"Game with friends\"\n");
     match.Play("Ann", "see \"Players: 4\"\n");
     EXPECT_EQ(CurrentPlayers(), 4);
-    match.Play("Ann", "press Escape\nclick \"Leave\"\nsee \"Game with friends\"\n");
-    match.Play("Bert", "see \"The connection to the host has ended\"\npicture menu.png\n");
+    match.Play(
+        "Ann",
+        "press Escape\nsee \"it ends for all 4 players\"\npicture leave.png\nclick \"Leave\"\nsee \"Game with friends\"\n");
+    match.Play("Bert", "see \"The host has left, which ends the game\"\npicture menu.png\n");
     EXPECT_TRUE(log.Contains("Game ended GameServer_"));
     match.Run(0.2f);
     EXPECT_TRUE(match.Games().empty());
@@ -105,19 +107,39 @@ TEST_F(Match, GoesOnAfterTheHostWasKilled) {
         match.Sit(next);
         match.Kill(host);
         match.Run(12);
-        for (const auto& [name, player] : match.Players) EXPECT_TRUE(IsInMenu(name));
-        for (const auto& [name, player] : match.Players) match.Play(name, "click \"Find a game\"\n");
+        match.Play(next, "click \"Find a game\"\n");
         match.Run(15);
         for (const auto& [name, player] : match.Players) match.Play(name, "see \"Waiting for 1 more\"\n");
         EXPECT_TRUE(match.Games().size() == 1 && CurrentPlayers() == 3);
     }
-    match.Play("Fay", "click \"Leave\"\n");
-    for (const auto& [name, player] : match.Players) match.Play(name, "see \"Game with friends\"\n");
+    for (const auto& [name, player] : match.Players) match.Play(name, "click \"Leave\"\nsee \"Game with friends\"\n");
     EXPECT_TRUE(match.Games().empty());
     for (const auto& [name, player] : match.Players)
         player->Do([] { EXPECT_FALSE(NetworkServer::IsActive() || NetworkClient::IsActive()); });
     match.Run(8);  // the hosts' lines for reports end when they have nothing more to say
     match.Home.Do([] { EXPECT_TRUE(NetworkServer::Messages().Admitted().empty()); });
+    ExpectNoErrors();
+}
+
+TEST_F(Match, KeepsWhatAPlayerHasWhoComesBack) {
+    Meet({"Ann", "Bert", "Carl", "Dora"});
+    for (const char* name : {"Ann", "Bert", "Carl", "Dora"}) match.Play(name, Ready);
+    match.Play("Bert", "see \"Players: 4\"\n");
+    const auto idAndFunds = [&](const std::string& name) {
+        return match.Players[name]->Do([]() -> std::pair<int32_t, int32_t> {
+            const NetPlayer& self = **NetPlayer::LocalNetPlayer;
+            return {self.id, self.funds};
+        });
+    };
+    const auto [id, funds] = idAndFunds("Bert");
+    match.Players["Ann"]->Do([id = id] { (*NetPlayer::onlinePlayers)[id]->Earn(77); });
+    match.Play("Bert", "wait 0.5\npress Escape\nclick \"Leave\"\n");
+    match.Sit("Emil");
+    match.Play("Emil", "click \"Find a game\"\nsee \"Players: 4\"\n");
+    match.Play("Bert", "click \"Find a game\"\nsee \"Players: 5\"\n");
+    EXPECT_EQ(idAndFunds("Bert"), std::pair(id, funds + 77));
+    EXPECT_EQ(idAndFunds("Emil").second, funds);
+    EXPECT_NE(idAndFunds("Emil").first, id);
     ExpectNoErrors();
 }
 
