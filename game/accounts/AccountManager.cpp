@@ -135,6 +135,7 @@ Routine AccountManager::SignUp(TempAccountData account) {
         co_return OnFailed(WayIn::SignUp, SentenceFor(response));
     }
     Log::Information("Account created successfully. Check your email to confirm your account.");
+    if (_authenticationManager) _authenticationManager->RememberMe(account.Username, account.TempPasswordHold);
     co_await PollConfirmation(account.Username);
 }
 

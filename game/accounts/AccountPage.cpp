@@ -26,6 +26,11 @@ void AccountPage::OnCreate() {
     if (accounts) Show(accounts->setupAccountData);
 }
 
+// Whoever is remembered is logged in there, and comes back.
+void AccountPage::OnStart() {
+    if (!GetStage().FindFirst<AccountManager>() && AuthenticationManager::Remembers()) Scenes::Load("Login");
+}
+
 void AccountPage::OnFrame() {
     if (Input::Current().WasPressed(Key::Escape) && !ui::Control::TookEscape()) LeaveToMenu();
 }

@@ -17,6 +17,7 @@ struct AccountPage : Component {
     Ref<ui::Button> menu, quit, logIn, logOut;
 
     void OnCreate() override;
+    void OnStart() override;
     void OnFrame() override;
     void LeaveToMenu() const;
     void LogOut() const;  // this machine forgets the account, and somebody else can log in

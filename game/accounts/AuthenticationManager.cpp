@@ -22,6 +22,13 @@ std::optional<std::string> RememberedPassword() {
     return key ? Secrets::Unseal(*key, Preferences::GetText(PasswordKey)) : std::nullopt;
 }
 
+ui::Button& AddRememberMe(const ui::Box& page) {
+    const ui::Box row = page.FormRow("Next time");
+    ui::Button& button = row.Button("Remember me", Unticked);
+    row.Note("Logs you in by itself.");
+    return button;
+}
+
 AuthenticationManager::Form AddForm(const ui::Box& page, std::string send, std::string otherWay) {
     return {.Waiting = page.Waiting(),
             .Failure = page.Error(),
@@ -39,16 +46,17 @@ void ShowState(const AuthenticationManager::Form& form, std::string waiting, std
 
 }  // namespace
 
-COMPONENT(AuthenticationManager) { field("playerAccountManager", &AuthenticationManager::playerAccountManager); }
+COMPONENT(AuthenticationManager) {
+    field("playerAccountManager", &AuthenticationManager::playerAccountManager);
+    field("rememberMe", &AuthenticationManager::rememberMe).Help("Is ticked at the start");
+}
 
 SCREEN(AuthenticationManager) {
     const ui::Box login = screen.Page("Welcome back");
     login.Note("Enter the name and the password that you signed up with.");
     self.lUsernameField = login.FormRow("Name").Field("Your player name");
     self.lPasswordField = login.FormRow("Password").Password("Your password");
-    const ui::Box remember = login.FormRow("Next time");
-    self.rememberMeButton = remember.Button("Remember me", Unticked);
-    remember.Note("Logs you in by itself.");
+    self.rememberMeButton = AddRememberMe(login);
     self.LoginForm = AddForm(login, "Log in", "New account");
     self.invalidUserPass = self.LoginForm.Failure->Owner().Parent();
     self.loginPanel = login.Panel().Owner();
@@ -58,6 +66,7 @@ SCREEN(AuthenticationManager) {
     self.sUsernameField = signUp.FormRow("Name").Field("What other players call you");
     self.sEmailField = signUp.FormRow("Mail").Field("you@example.org");
     self.sPasswordField = signUp.FormRow("Password").Password("One that you use nowhere else");
+    self.sRememberMeButton = AddRememberMe(signUp);
     self.SignUpForm = AddForm(signUp, "Sign up", "I have an account");
     self.signUpPanel = signUp.Panel().Owner();
 
@@ -82,22 +91,23 @@ void AuthenticationManager::OnCreate() {
         lPasswordField->SetText(sPasswordField->Text());
         ShowLoginPanel();
     });
-    rememberMeButton->Clicked.Add(this, [this] { OnRememberMe(); });
+    for (const Ref<ui::Button>& button : {rememberMeButton, sRememberMeButton})
+        button->Clicked.Add(this, [this] { OnRememberMe(); });
+    ShowTick();
     lUsernameField->Changed.Add(this, [this](const std::string&) { OnRetryLogin(); });
     lPasswordField->Changed.Add(this, [this](const std::string&) { OnRetryLogin(); });
     lPasswordField->Submitted.Add(this, [this](const std::string&) { OnLoginButton(); });
     sPasswordField->Submitted.Add(this, [this](const std::string&) { OnSignUpButton(); });
 }
 
-bool AuthenticationManager::KnowsAnybody() {
-    return Preferences::Has(HasAccountKey) || (Preferences::Has(UsernameKey) && Preferences::Has(PasswordKey));
-}
+bool AuthenticationManager::Remembers() { return Preferences::Has(UsernameKey) && Preferences::Has(PasswordKey); }
+
+bool AuthenticationManager::KnowsAnybody() { return Preferences::Has(HasAccountKey) || Remembers(); }
 
 void AuthenticationManager::OnStart() {
-    const bool isRemembered = Preferences::Has(UsernameKey) && Preferences::Has(PasswordKey);
     if (!KnowsAnybody()) return ShowSignUpPanel();
     ShowLoginPanel();
-    if (!isRemembered) return;
+    if (!Remembers()) return;
     const std::string username = Preferences::GetText(UsernameKey);
     lUsernameField->SetText(username);
     if (const std::optional<std::string> password = RememberedPassword()) return LogIn(username, *password);
@@ -139,9 +149,15 @@ void AuthenticationManager::OnRetryLogin() { invalidUserPass->SetActive(false); 
 
 void AuthenticationManager::OnRememberMe() {
     rememberMe = !rememberMe;
-    ui::Image& tick = *rememberMeButton->Owner().FindChild("Icon")->Get<ui::Image>();
-    tick.icon = rememberMe ? Ticked : Unticked;
-    tick.color = rememberMe ? Color{0, 1, 0, 1} : Color{1, 1, 1, 1};
+    ShowTick();
+}
+
+void AuthenticationManager::ShowTick() const {
+    for (const Ref<ui::Button>& button : {rememberMeButton, sRememberMeButton}) {
+        ui::Image& tick = *button->Owner().FindChild("Icon")->Get<ui::Image>();
+        tick.icon = rememberMe ? Ticked : Unticked;
+        tick.color = rememberMe ? Color{0, 1, 0, 1} : Color{1, 1, 1, 1};
+    }
 }
 
 void AuthenticationManager::ShowOnly(const Ref<SceneObject>& panel) {

@@ -13,7 +13,7 @@ public:
 
     Ref<SceneObject> loginPanel, signUpPanel, mainMenuPanel;
     Ref<SceneObject> invalidUserPass;
-    Ref<ui::Button> rememberMeButton;
+    Ref<ui::Button> rememberMeButton, sRememberMeButton;  // of the login, and of the sign-up
     Ref<ui::TextField> sEmailField, sPasswordField, sUsernameField;
     Ref<ui::TextField> lUsernameField, lPasswordField;
 
@@ -38,6 +38,7 @@ public:
     void RememberID(int id) const;
     static void Forget();        // whoever was remembered
     static bool KnowsAnybody();  // else the scene begins with a new account
+    static bool Remembers();     // somebody, whom the scene logs in by itself
 
     void OnCreate() override;
     void OnStart() override;
@@ -46,6 +47,7 @@ public:
 private:
     void LeaveToMenu();
     void LogIn(const std::string& username, const std::string& password);
+    void ShowTick() const;
     void ShowFailure(WayIn way, const std::string& sentence);
     void ShowOnly(const Ref<SceneObject>& panel);
 };

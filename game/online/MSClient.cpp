@@ -7,6 +7,7 @@
 #include "engine/net/Network.h"
 #include "engine/scene/Describe.h"
 #include "game/online/AccountRules.h"
+#include "game/online/KeptSignIns.h"
 #include "game/world/CustomNetAuthenticator.h"
 #include "game/world/CustomNetManager.h"
 #include "game/world/NetPlayer.h"
@@ -25,6 +26,7 @@ void MSClient::OnCreate() {
     NetPlayer::OnLocalPlayerStarted->Add(this, [] { SetState(NetworkState::InGame); });
     CustomNetManager::OnClientStopped->Add(this, [this] {
         if (isAuthenticated_) return SetState(NetworkState::Lobby);
+        if (!KeptSignIns::TokenFor(serverKey_).empty()) return Return();
         SetState(NetworkState::Idle);
         OnConnectionFailed->Raise("it went away while you played");
     });
@@ -44,6 +46,8 @@ void MSClient::OnCreate() {
         }
         OnConnectionInfoAction->Raise();
     });
+    handlers_.Add<StaySignedInPacket>(
+        [this](auto&, const StaySignedInPacket& packet) { KeptSignIns::Keep(serverKey_, packet.Token); });
     line_.Handle<MasterDatagram>(nullptr,
                                  [this](const MasterDatagram& datagram) { handlers_.Run(*line_.Connection(), datagram); });
     line_.OnOpened.Add([this](NetworkConnection& master) { Introduce(master); });
@@ -71,6 +75,11 @@ void MSClient::Connect() {
     way_ = StartRoutine(Reach());
 }
 
+void MSClient::Return() {
+    localAuthRequestType = AuthRequestType::Return;
+    Connect();
+}
+
 Routine MSClient::Reach() {
     std::optional<ServerAddress> master = Friends::ServerOfFriend("worldmaster") ? std::nullopt : *Master;
     if (!master) {
@@ -80,6 +89,9 @@ Routine MSClient::Reach() {
     }
     if (State() != NetworkState::Pending) co_return;
     askedAt_ = Uptime();
+    serverKey_ = master ? master->Key : "";
+    const bool returns = localAuthRequestType == AuthRequestType::Return;
+    if (returns && master && KeptSignIns::TokenFor(serverKey_).empty()) co_return SetState(NetworkState::Idle);
     if (!AccountRules::VersionNumber(ProgramVersion)) Fail("this program has no proper version");
     else if (!master) Fail("it has not started");
     else if (!line_.Connect({.Address = master->Host, .Port = master->Port, .Key = master->Key, .PingInterval = 3}))
@@ -96,12 +108,15 @@ Routine MSClient::AskAgain() {
 void MSClient::Introduce(NetworkConnection& master) {
     Log::Detail("[MS] Connected");
     const MasterServerSettings& settings = MasterServerSettings::Current();
+    const bool returns = localAuthRequestType == AuthRequestType::Return;
     master.Send(ConnectMessage{settings.connectionKey});
     SendPacket(AuthRequestPacket{.ClientVersion = *AccountRules::VersionNumber(ProgramVersion),
                                  .Type = localAuthRequestType,
                                  .Username = localUsername,
                                  .Email = localEmail,
-                                 .EncryptedPassword = AccountRules::PBKDF2Hash(localPassword, settings.passwordSalt)});
+                                 .EncryptedPassword = returns
+                                                          ? KeptSignIns::TokenFor(serverKey_)
+                                                          : AccountRules::PBKDF2Hash(localPassword, settings.passwordSalt)});
 }
 
 void MSClient::TakeAnswer(const AuthResponsePacket& answer) {
@@ -113,10 +128,20 @@ void MSClient::TakeAnswer(const AuthResponsePacket& answer) {
         localPassword.clear();
         OnAuthResponse->Raise(answer.Code, answer.Token);
     }
+    const bool returns = localAuthRequestType == AuthRequestType::Return;
+    if (returns && answer.Code == AuthResponsePacket::WrongCredentials) KeptSignIns::Keep(serverKey_, "");
     if (!AuthResponsePacket::IsSuccess(answer.Code)) return Fail("the sign-in was refused");
+    if (localStays && !returns) SendPacket(StaySignedInPacket());
+    else if (!returns) KeptSignIns::Keep(serverKey_, "");
     *CustomNetAuthenticator::local_token = answer.Token;
     isAuthenticated_ = true;
     SetState(NetworkState::Lobby);
+}
+
+void MSClient::SignOut() {
+    if (const std::string token = KeptSignIns::TokenFor(serverKey_); !token.empty()) SendPacket(StaySignedInPacket{token});
+    KeptSignIns::Keep(serverKey_, "");
+    Disconnect();
 }
 
 void MSClient::Disconnect() {

@@ -27,12 +27,15 @@ public:
     AuthRequestType localAuthRequestType = AuthRequestType::Authorization;
     std::string localUsername, localEmail;
     std::string localPassword;  // until it is answered
+    bool localStays = false;    // this machine keeps him signed in
 
     std::vector<InstanceInfo> last_instances;
     ConnectionInfoPacket lastConnectionInfoPacket;
 
     void Connect();
+    void Return();  // by what this machine has kept, if that is of the master server's
     void Disconnect();
+    void SignOut();  // the same, and this machine forgets him
     bool isAuthenticated() const { return isAuthenticated_; }
     int32_t Ping() const { return static_cast<int32_t>(line_.RoundTrip() * 1000); }
     template <typename Packet>
@@ -57,6 +60,7 @@ private:
     RoutineHandle way_;  // to the master server: there is one at a time
     bool isAuthenticated_ = false, isAnswered_ = false, asksAgain_ = false;
     double askedAt_ = 0, firstAskedAt_ = 0;
+    std::string serverKey_;  // of the master server that was asked last
 };
 
 }  // namespace game

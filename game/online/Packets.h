@@ -11,13 +11,13 @@
 // after the hash of its full name, and their properties travel in the order in which they stand.
 namespace game {
 
-enum class AuthRequestType : uint8_t { AccountCreation, Authorization };
+enum class AuthRequestType : uint8_t { AccountCreation, Authorization, Return };
 
 struct AuthRequestPacket {
     static constexpr std::string_view FullName = "MasterServer.AuthRequestPacket";
     int32_t ClientVersion = 0;
     AuthRequestType Type = AuthRequestType::AccountCreation;
-    std::string Username, Email, EncryptedPassword;
+    std::string Username, Email, EncryptedPassword;  // or, to return, the token of a StaySignedInPacket
 };
 
 struct AuthResponsePacket {
@@ -29,6 +29,13 @@ struct AuthResponsePacket {
     std::string Token;
 
     static bool IsSuccess(uint8_t code) { return (code & ~1) == SignedIn; }
+};
+
+// Whoever is signed in asks for a token by which he can return, for three months after each time; that is the answer. With a
+// token, he gives it back.
+struct StaySignedInPacket {
+    static constexpr std::string_view FullName = "MasterServer.StaySignedInPacket";
+    std::string Token;
 };
 
 // A game server asks whose token it was shown.

@@ -86,9 +86,6 @@ TEST_F(Tour, AllIsAsItWasLeft) {
     const std::string logIn = R"(
         click "Open world"
         click "Load"
-        type "Mail" "Anna@example.org"
-        type "Password" "secret1"
-        click "Log in"
         see "Server Count: ")";
     const std::string lookAround = R"(
         see "440$"
@@ -166,11 +163,6 @@ TEST_F(Tour, KilledServersKeepWhatWasSaved) {
     Do("a killed master server", anna, R"(
         press Escape
         click "Leave"
-        see "it went away while you played"
-        click "Close"
-        type "Mail" "Anna@example.org"
-        type "Password" "secret1"
-        click "Log in"
         see "Server Count: ")");
     Arrive(*this, anna, MakeAWorld);
     Do("a killed master server", anna, "see \"440$\"");

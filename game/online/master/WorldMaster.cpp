@@ -19,6 +19,7 @@ constexpr size_t LongestSlots = 64 << 10;
 constexpr double TimeToReturn = 5;  // seconds in which a lost game server may come back for its players
 // A token holds for ten minutes after its owner was last seen, and that is noted once a minute.
 constexpr double TokenLifetime = 11 * 60, TokenRenewal = 60;
+constexpr double ReturnLifetime = 90 * 24 * 3600;
 constexpr const char* TooManyTries = "too many wrong tries. Try again in a minute";
 constexpr const char* CannotKeep = "it can't keep accounts at the moment. Try again in a minute";
 constexpr double RoomForNewAccounts = 0.8;  // the share of the database's size up to which accounts are made
@@ -42,6 +43,7 @@ WorldMaster::WorldMaster(WorldMasterOptions options)
              options_.IsLocal ? Store::Damaged::IsSetAside : Store::Damaged::Throws),
       accounts_(store_),
       tokens_(store_, "player", TokenLifetime, /*mostOfOneOwner=*/1),
+      returns_(store_, "return", ReturnLifetime),
       worlds_(std::max(1, options_.MostOfOneAddress / Instance::ConnectionsForAWorld)),
       wrongTries_(options_.WrongTries),
       newAccounts_(options_.NewAccounts),
@@ -155,6 +157,13 @@ void WorldMaster::HandlePlayers() {
         if (!player || std::exchange(player->IsAsking, true)) throw BadMessage("it can't sign in now");
         if (!Try([&] { SignIn(client, request); })) client.Close(CannotKeep);
     });
+    handlers_.Add<StaySignedInPacket>([=, this](NetworkConnection& client, const StaySignedInPacket& packet) {
+        const std::string account = std::to_string(accountAt(client));
+        Try([&] {
+            if (!packet.Token.empty()) returns_.Redeem(packet.Token, options_.Now());
+            else client.Send(MasterDatagram::Of(StaySignedInPacket{returns_.Issue(account, options_.Now())}));
+        });
+    });
     handlers_.Add<GetInstancesPacket>([=, this](NetworkConnection& client, const GetInstancesPacket&) {
         accountAt(client);
         client.Send(MasterDatagram::Of(InstancesPacket{worlds_.AllAsJson()}));
@@ -182,6 +191,7 @@ void WorldMaster::SignIn(NetworkConnection& client, const AuthRequestPacket& req
     using Answer = AuthResponsePacket;
     if (request.ClientVersion < AccountRules::VersionNumber(ProgramVersion)) return Refuse(client, Answer::OldVersion);
     if (request.Type == AuthRequestType::Authorization) return LogIn(client, request);
+    if (request.Type == AuthRequestType::Return) return Return(client, request.EncryptedPassword);
     if (request.Type != AuthRequestType::AccountCreation) throw BadMessage("it asks for an unknown kind of sign-in");
     if (!AccountRules::IsValidEmail(request.Email, MasterServerSettings::Current().mailProviders))
         return Refuse(client, Answer::BadEmail);
@@ -224,14 +234,23 @@ void WorldMaster::LogIn(NetworkConnection& client, const AuthRequestPacket& requ
             if (isRight && asker) wrongTries_.GiveBack(asker->Address());
             if (!asker || !asker->IsOpen()) return;
             if (!isRight) return Refuse(*asker, AuthResponsePacket::WrongCredentials);
-            const auto accept = [&] {
-                if (signedIn_.contains(login.Id) || IsServing(ServerOf(login.Id)))
-                    return Refuse(*asker, AuthResponsePacket::InUse);
-                Accept(*asker, login.Id, AuthResponsePacket::SignedIn, NewToken(login.Id));
-            };
-            if (!Try(accept)) asker->Close(CannotKeep);
+            if (!Try([&] { LetIn(*asker, login.Id); })) asker->Close(CannotKeep);
         };
     });
+}
+
+void WorldMaster::Return(NetworkConnection& client, const std::string& token) {
+    if (!wrongTries_.Take(client.Address(), Uptime())) return client.Close(TooManyTries);
+    const std::optional<std::string> account = returns_.OwnerOf(token, options_.Now());
+    if (!account) return Refuse(client, AuthResponsePacket::WrongCredentials);
+    wrongTries_.GiveBack(client.Address());
+    returns_.Renew(*account, options_.Now());
+    LetIn(client, std::atoi(account->c_str()));
+}
+
+void WorldMaster::LetIn(NetworkConnection& client, int32_t account) {
+    if (signedIn_.contains(account) || IsServing(ServerOf(account))) return Refuse(client, AuthResponsePacket::InUse);
+    Accept(client, account, AuthResponsePacket::SignedIn, NewToken(account));
 }
 
 std::string WorldMaster::NewToken(int32_t account) { return tokens_.Issue(std::to_string(account), options_.Now()); }

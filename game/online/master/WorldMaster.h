@@ -59,6 +59,8 @@ private:
     void SignIn(NetworkConnection& client, const AuthRequestPacket& request);
     void SignUp(NetworkConnection& client, const AuthRequestPacket& request);
     void LogIn(NetworkConnection& client, const AuthRequestPacket& request);
+    void Return(NetworkConnection& client, const std::string& token);
+    void LetIn(NetworkConnection& client, int32_t account);
     void Accept(NetworkConnection& client, int32_t account, uint8_t code, const std::string& token);
     std::string NewToken(int32_t account);
     static void Refuse(NetworkConnection& client, uint8_t code);
@@ -79,7 +81,7 @@ private:
     const WorldMasterOptions options_;
     Store store_;
     AccountStore accounts_;
-    Tokens tokens_;
+    Tokens tokens_, returns_;  // for game servers; for players who stay signed in
     WorldList worlds_;
     RateLimit wrongTries_, newAccounts_;
     const std::string hashOfNobody_;

@@ -7,6 +7,7 @@
 #include "engine/storage/Preferences.h"
 #include "engine/ui/Blocks.h"
 #include "game/online/AccountRules.h"
+#include "game/online/KeptSignIns.h"
 #include "game/online/MSClient.h"
 #include "game/screens/Dialogs.h"
 #include "game/screens/PlayerText.h"
@@ -58,6 +59,7 @@ struct UIAuth : Component {
     Ref<ui::Panel> registrationContent, loginContent, loadingContent, lastContent;
     Ref<ui::TextField> rUsername, rEmail, rPassword, lEmail, lPassword;
     Ref<ui::Button> rContinue, toLogin, lContinue, toRegistration, rMenu, lMenu;
+    Ref<ui::Toggle> rStays, lStays;
     Ref<ui::Label> loadingText;
 
     void OnCreate() override {
@@ -72,6 +74,13 @@ struct UIAuth : Component {
             rPassword->SetText(lPassword->Text());
             ChangeContent(lastContent = registrationContent);
         });
+        for (const Ref<ui::Toggle>& toggle : {rStays, lStays}) {
+            toggle->SetOn(true);
+            toggle->Changed.Add(this, [this](bool isOn) {
+                rStays->SetOn(isOn);
+                lStays->SetOn(isOn);
+            });
+        }
         rContinue->Clicked.Add(this, [this] { Register(); });
         rPassword->Submitted.Add(this, [this](const std::string&) { Register(); });
         lContinue->Clicked.Add(this, [this] { LogIn(); });
@@ -86,10 +95,12 @@ struct UIAuth : Component {
             if (AuthResponsePacket::IsSuccess(code) || code == AuthResponsePacket::WrongCredentials)
                 for (const Ref<ui::TextField>& password : {rPassword, lPassword}) password->SetText({});
             if (AuthResponsePacket::IsSuccess(code)) {
-                Preferences::SetText(MailKey, Client().localEmail);
-                lEmail->SetText(Client().localEmail);
+                if (!IsReturning()) Preferences::SetText(MailKey, Client().localEmail);
+                lEmail->SetText(Preferences::GetText(MailKey));
                 lastContent = loginContent;  // the account that was just made is there to log in with
             }
+            // What was kept here has run out. He is asked for his password, and has typed nothing wrong.
+            if (IsReturning() && code == AuthResponsePacket::WrongCredentials) return;
             if (const char* sentence = Explain(code)) UIPopup::Say(sentence);
         });
         MSClient::OnAccountInUse->Add(this, [this] {
@@ -103,7 +114,8 @@ struct UIAuth : Component {
                     : fmt::format("Your friend's game can't be reached. It ends when your friend leaves it.\n({})", why));
         });
         lEmail->SetText(Preferences::GetText(MailKey));
-        Follow();
+        if (KeptSignIns::HasAny()) Client().Return();
+        else Follow();
     }
 
     void OnFrame() override {
@@ -112,6 +124,7 @@ struct UIAuth : Component {
 
     static void LeaveToMenu() { Scenes::Load(Scenes::StartMenu); }
     MSClient& Client() const { return *Ref(GetStage().FindFirst<MSClient>()); }
+    bool IsReturning() const { return Client().localAuthRequestType == AuthRequestType::Return; }
 
     void Register() {
         std::string wrong;
@@ -130,6 +143,7 @@ struct UIAuth : Component {
     void SignIn(const ui::TextField& email, const ui::TextField& password) {
         Client().localEmail = InSmallLetters(email.Text());
         Client().localPassword = password.Text();
+        Client().localStays = lStays->IsOn();
         loadingText->text = SigningIn;
         Client().Connect();
     }
@@ -168,6 +182,7 @@ SCREEN(UIAuth) {
                                  host));
     self.lEmail = login.FormRow("Mail").Field("you@example.org");
     self.lPassword = login.FormRow("Password").Password("Your password");
+    self.lStays = login.FormRow("Next time").Toggle("Remember me");
     self.lMenu = login.BackButton("Menu");
     self.toRegistration = login.FooterButton("New account");
     self.lContinue = login.MainButton("Log in");
@@ -179,6 +194,7 @@ SCREEN(UIAuth) {
     self.rUsername = registration.FormRow("Name").Field("What other players call you");
     self.rEmail = registration.FormRow("Mail").Field("you@example.org");
     self.rPassword = registration.FormRow("Password").Password("6 to 24 letters, digits or signs");
+    self.rStays = registration.FormRow("Next time").Toggle("Remember me");
     self.rMenu = registration.BackButton("Menu");
     self.toLogin = registration.FooterButton("I have an account");
     self.rContinue = registration.MainButton("Sign up");

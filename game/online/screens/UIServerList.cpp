@@ -2,6 +2,7 @@
 #include "engine/net/Network.h"
 #include "engine/render/Text.h"
 #include "engine/scene/Describe.h"
+#include "engine/scene/Scenes.h"
 #include "engine/scene/Stage.h"
 #include "engine/scene/Tween.h"
 #include "engine/ui/Blocks.h"
@@ -67,7 +68,7 @@ struct UIServerList : Component {
 
     Ref<ui::Panel> content;
     Ref<UICategory> category;
-    Ref<ui::Button> refresh, createServer, quickJoin, connect, logOut;
+    Ref<ui::Button> refresh, createServer, quickJoin, connect, logOut, menu;
     Ref<ui::Label> serverNameText;
 
     void OnCreate() override {
@@ -85,7 +86,8 @@ struct UIServerList : Component {
         });
         quickJoin->Clicked.Add(this, [this] { StartRoutine(QuickJoin()); });
         connect->Clicked.Add(this, [this] { Chosen().empty() ? void(StartRoutine(QuickJoin())) : Connect(); });
-        logOut->Clicked.Add(this, [this] { Client().Disconnect(); });
+        logOut->Clicked.Add(this, [this] { Client().SignOut(); });
+        menu->Clicked.Add(this, [this] { LeaveToMenu(); });
         category->onOptionSelect.Add(this, [this](const std::string& name) { ShowChosen(name); });
         content->Owner().SetActive(false);
 
@@ -96,11 +98,15 @@ struct UIServerList : Component {
     }
 
     void OnFrame() override {
-        if (attention_.WasPressed(Key::Escape)) Client().Disconnect();
+        if (attention_.WasPressed(Key::Escape)) return LeaveToMenu();
         if (attention_) KeepUpToDate();
     }
 
     MSClient& Client() const { return *Ref(GetStage().FindFirst<MSClient>()); }
+    void LeaveToMenu() const {
+        Client().Disconnect();
+        Scenes::Load(Scenes::StartMenu);
+    }
 
     // A way out of the world leads here, whatever it was.
     void Follow() {
@@ -234,7 +240,8 @@ SCREEN(UIServerList) {
     self.serverNameText = page.Text(UIServerList::WhenNoneIsChosen);
     self.serverNameText->hasColorMarks = true;
     AddFriendsNote(page, "worldmaster", /*isOwnServer=*/!*MSClient::Master);
-    self.logOut = page.BackButton("Log out");
+    self.menu = page.BackButton("Menu");
+    self.logOut = page.FooterButton("Log out");
     self.quickJoin = page.FooterButton("Quick join");
     self.createServer = page.FooterButton("New world");
     self.connect = page.MainButton("Join");

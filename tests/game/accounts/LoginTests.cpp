@@ -59,6 +59,9 @@ TEST_F(Login, ASignUpConfirmedAtTheThirdPollOpensTheMenuAfterTenSeconds) {
     EXPECT_NEAR(secondsWhen([&] { return IsInMenu(); }) - first, 10.1, 0.1);
     EXPECT_EQ(Polls(), 3);
     EXPECT_TRUE(game.Play(R"(see "Signed in as Ann / B")"));
+    DestroyNow(&game.The<AccountManager>().Owner());  // the next start
+    game.Stage.LoadScene("Scenes/MainMenu");
+    EXPECT_TRUE(game.Play(R"(see "Signed in as Ann / B")"));
     EXPECT_EQ(Log.Count(LogLevel::Error), 0);
 }
 
@@ -69,7 +72,7 @@ TEST_F(Login, RemembersOnlyWhoAsksForIt) {
         game.Stage.LoadScene("Scenes/Login");
         const std::string toTheForm = asks ? "" : "click \"I have an account\"\n";  // only the first time
         ASSERT_TRUE(game.Play(toTheForm + "type \"Name\" \"ann\"\ntype \"Password\" \"correct horse\""));
-        ASSERT_TRUE(game.Play(asks ? "click \"Remember me\"\nclick \"Log in\"" : "click \"Log in\""));
+        ASSERT_TRUE(game.Play(asks ? "click \"Log in\"" : "click \"Remember me\"\nclick \"Log in\""));
         ASSERT_TRUE(game.Play(R"(see "Signed in as Ann")"));
         for (const char* key : {"PlayerUsername", "PlayerPassword", "PlayerId"}) EXPECT_EQ(Preferences::Has(key), asks);
     }
@@ -93,7 +96,6 @@ TEST_F(Login, WhoLogsOutLeavesTheMachineToSomebodyElse) {
         click "I have an account"
         type "Name" "ann"
         type "Password" "correct horse"
-        click "Remember me"
         click "Log in"
         see "Signed in as Ann"
         see "Kills"

@@ -71,6 +71,26 @@ TEST(SignIn, AnswersEachRequestWithItsCode) {
     EXPECT_EQ(log.Count(LogLevel::Error), 0);
 }
 
+TEST(SignIn, IsRepeatedByATokenUntilThatIsGivenBack) {
+    TestMaster master;
+    Talker* anna = &master.Player(SignUpOf("anna"));
+    master.Tell(*anna, StaySignedInPacket());
+    const std::string token = anna->ReturnToken, session = anna->Auth.Token;
+    const auto comeBack = [&](const std::string& shown) {
+        master.Leave(*anna);
+        AuthRequestPacket request = LoginOf("somebody else");
+        request.Type = AuthRequestType::Return;
+        request.EncryptedPassword = shown;
+        anna = &master.Player(request);
+        return anna->Auth.Code;
+    };
+    EXPECT_EQ(comeBack(session), 203);
+    EXPECT_EQ(comeBack(token), 100);
+    EXPECT_EQ(comeBack(token), 100);
+    master.Tell(*anna, StaySignedInPacket{token});
+    EXPECT_EQ(comeBack(token), 203);
+}
+
 TEST(SignIn, MakesAGuessingAddressWait) {
     TestMaster master(TestMaster::Over::Loopback,
                       {.PasswordCost = 4, .HashingThreads = 0, .NewAccounts = {.Tries = 20, .Seconds = 3600}});

@@ -1,4 +1,5 @@
 #include "engine/input/Input.h"
+#include "engine/scene/Scenes.h"
 #include "engine/script/Script.h"
 #include "engine/ui/Elements.h"
 #include "game/online/MSClient.h"
@@ -113,9 +114,30 @@ TEST_F(Online, NobodyInAWorldNoticesThatTheMasterIsGone) {
     EXPECT_EQ(guest.Worlds->size(), 1u);
     EXPECT_EQ(master.Player(LoginOf("anna")).Auth.Code, 205);
 
-    Play(anna, "press Escape\nclick \"Leave\"\nsee \"it went away while you played\"\nclick \"Close\"\n" + LogIn("anna") +
-                   "click \"Quick join\"\n" + Arrive);
+    Play(anna, std::string(Leave) + "click \"Quick join\"\n" + Arrive);
     server.Do([] { EXPECT_EQ(NetPlayer::onlinePlayers->at(1)->funds, Account().Funds + 50); });
+}
+
+TEST_F(Online, WhoIsRememberedStaysSignedInUntilHeLogsOut) {
+    TestPeer& anna = Sit("Anna");
+    const auto comeBack = [&] {
+        anna.Do([] { Scenes::Load("OpenWorld"); });
+        master.Run(1);
+    };
+    Play(anna, SignUp("anna") + "wait 0.2\n");
+    comeBack();
+    Play(anna, "see \"Choose a world\"\n");
+    master.Slept += 80 * 24 * 3600;
+    comeBack();
+    Play(anna, "see \"Choose a world\"\nclick \"Log out\"\nsee \"Log in\"\n");
+    comeBack();
+    Play(anna, "see \"Log in\"\nclick \"Remember me\"\n" + LogIn("anna") + "see \"Choose a world\"\n");
+    comeBack();
+    Play(anna, "see \"Log in\"\n" + LogIn("anna") + "see \"Choose a world\"\n");
+    master.Slept += 100 * 24 * 3600;
+    comeBack();
+    Play(anna, "see \"Log in\"\ngone \"Wrong credentials\"\n");
+    EXPECT_EQ(log.Count(LogLevel::Error), 0);
 }
 
 TEST_F(Online, WhoseGameWasKilledComesBackAtOnce) {

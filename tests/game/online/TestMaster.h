@@ -24,9 +24,11 @@ struct Talker {
     std::vector<AccountDataResponsePacket> Accounts;
     std::vector<int32_t> NotKept;
     std::optional<std::string> Slots, ClosedFor;
+    std::string ReturnToken;
 
     Talker(const ServerAddress& master, std::string key) {
         Handlers.Add<AuthResponsePacket>([this](auto&, const AuthResponsePacket& packet) { Auth = packet; });
+        Handlers.Add<StaySignedInPacket>([this](auto&, const StaySignedInPacket& packet) { ReturnToken = packet.Token; });
         Handlers.Add<ConnectionInfoPacket>([this](auto&, const ConnectionInfoPacket& packet) { Where = packet; });
         Handlers.Add<InstancesPacket>([this](auto&, const InstancesPacket& packet) { Worlds = packet.Instances(); });
         Handlers.Add<AccountDataResponsePacket>(
