@@ -219,6 +219,7 @@ private:
     bool hasFriends_ = false;      // when the police came
     bool comesAfterShot_ = false;  // a chase that waits for one, by a player who can shoot
     bool isWarned_ = false, isAdvised_ = false, hasWon_ = false, hasLost_ = false;
+    float otherTimeScale_ = 0;  // than the one in force
 };
 
 // All of it. Its screen makes the parts.

@@ -39,8 +39,8 @@ bool CityRun::Start() {
 }
 
 void CityRun::Run(double seconds, float frame) {
-    const double end = stage_.Time.Now().Elapsed + seconds - 0.5 * static_cast<double>(frame);
-    while (stage_.Time.Now().Elapsed < end) Frame(frame);
+    const double end = stage_.Time.Now().UnscaledElapsed + seconds - 0.5 * static_cast<double>(frame);
+    while (stage_.Time.Now().UnscaledElapsed < end) Frame(frame);
 }
 
 EntityManager& CityRun::Entities() const { return World::Default().Entities(); }

@@ -30,7 +30,7 @@ public:
     // city's time.
     bool Start();
     void Frame(float seconds = 1 / 60.0f) { loop_.Frame(seconds); }
-    void Run(double seconds, float frame = 1 / 60.0f);
+    void Run(double seconds, float frame = 1 / 60.0f);  // also while a dialog stops the city's time
 
     engine::Stage& Stage() { return stage_; }
     EntityManager& Entities() const;

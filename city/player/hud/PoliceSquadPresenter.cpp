@@ -147,8 +147,9 @@ void PoliceSquadPresenter::PlayOn() {
     if (screen && (squad_ || comesAfterShot_)) screen->Tell("Your next shot brings the police again.", "local_police");
 }
 
-// Meanwhile Escape is answered here.
+// Meanwhile the city stands still, since whoever has won may sit in a burning car. Escape is answered here.
 void PoliceSquadPresenter::Show(bool isShown) {
+    if (isShown != victory->IsShown()) std::swap(GetStage().Time.Scale, otherTimeScale_);
     if (auto* asksToLeave = GetStage().FindFirst<ResetManager>()) asksToLeave->SetEnabled(!isShown);
     victory->SetShown(isShown);
 }

@@ -49,6 +49,8 @@ public:
     void Frame() {
         Aim();
         City.Frame();
+        auto* police = City.Stage().FindFirst<PoliceSquadPresenter>();
+        if (police->victory->IsShown()) police->stay->Clicked();  // the dead go while one plays on
         for (auto* one : City.Stage().FindAll<NpcBehaviourEntity>())
             if (!one->IsAlive() && one->HasEntity()) Watch(*one);
         std::erase_if(dead_, [this](const Dead& one) { return IsGone(one); });
@@ -350,6 +352,7 @@ TEST(Fights, BeginAgainWithAShotOfWhoHasWonAndPlaysOn) {
         for (auto* officer : fight.City.Stage().FindAll<EnemyNpcBehaviourEntity>()) officer->EntityHealth()->TakeDamage(1000);
         fight.City.Run(3);
         EXPECT_TRUE(ui::IsOnScreen("No officer is left standing."));
+        EXPECT_EQ(fight.City.Stage().Time.Now().Delta, 0) << "nobody dies behind the dialog";
 
         fight.City.Stage().FindFirst<PoliceSquadPresenter>()->stay->Clicked();
         fight.City.Run(1);
