@@ -44,7 +44,7 @@ float ShareOfBlast(float metres) {
 
 void HurtByBlast(const EntityManager& entities, const Vec3& blast, Entity burst) {
     constexpr float Farthest = 13;      // between the middles of two long cars
-    constexpr float MostToPeople = 40;  // of the 200 that a player has. Most others have less than 13
+    constexpr float MostToPeople = 70;  // of the 200 that a player has. Most others have less than 13
     constexpr float MostToCars = 10;    // of 20 or more: no street goes up in a row
     std::vector<Victim> victims;
     if (const auto* map = entities.TrySingle<CarHashMap>()) {

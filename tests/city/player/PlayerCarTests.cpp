@@ -666,9 +666,9 @@ TEST(Explosions, HurtWhoStandsBesideThem) {
             Vec3 Place;  // as seen from its middle
             int Least, Most;
         } cases[] = {{"Saloon", {8, 0, 0}, 0, 0},
-                     {"Saloon", {4, 0, 0}, 3, 8},
-                     {"Saloon", {2.5f, 0, 0}, 10, 40},
-                     {"Bus", {2.5f, 0, 5}, 10, 40}};
+                     {"Saloon", {4, 0, 0}, 5, 15},
+                     {"Saloon", {2.5f, 0, 0}, 20, 70},
+                     {"Bus", {2.5f, 0, 5}, 20, 70}};
         for (const auto& [model, place, least, most] : cases) {
             SCOPED_TRACE(fmt::format("{}, {} m aside", model, place.x));
             const Entity car = thief.ParkCar(model);
