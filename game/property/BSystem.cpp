@@ -214,7 +214,7 @@ void BSystem::OnFrame() {
     const SceneObject* target = FindTarget();
     if (!currentPlaceableSO) {
         PlaceableObject* building = target ? target->GetInParents<PlaceableObject>() : nullptr;
-        if (!building || !Attention::IsFree() || (now && now->atVehicleDoor)) return;
+        if (!building || !Attention::IsFree() || (now && (now->atVehicleDoor || now->atThing))) return;
         const bool isOwn = OwnBuilding(*target) != nullptr;
         ShowAim(isOwn ? fmt::format("{}: {} to move it", building->Name(), KeysInHand("E")) : WhoBuilt(*building));
         if (isOwn && WasPressed(Key::E)) Edit(*building);

@@ -71,11 +71,13 @@ SceneObject* PlayerInteractionModule::FindInView() const {
     return best;
 }
 
-bool PlayerInteractionModule::WantsToTake() const {
-    if (Attention::WasPressedInPlay(Key::F)) return true;
-    if (!Attention::WasPressedInPlay(Key::E)) return false;
+bool PlayerInteractionModule::TakesWithE() const {
     const Situation* now = Owner().Get<Situation>();
-    return !(now && now->atVehicleDoor) && !*TradingPlace::Offered;
+    return !now || !(now->atVehicleDoor || now->atStand);
+}
+
+bool PlayerInteractionModule::WantsToTake() const {
+    return Attention::WasPressedInPlay(Key::F) || (TakesWithE() && Attention::WasPressedInPlay(Key::E));
 }
 
 void PlayerInteractionModule::OnFrame() {

@@ -19,6 +19,7 @@ public:
     bool RemoveMoney(int32_t amount);       // puts it into the slot machine that he is at. False when he has too little
     void AddMoney(int32_t amount);          // on the server
     bool HasMoneyFor(int32_t price) const;  // or else he is told
+    bool TakesWithE() const;                // that opens no door here, and nothing to trade with
 
     // The first argument is the player's own inventory: another one's is refused.
     void CmdInteract(const Vec3& position, const Vec3& forward);
@@ -36,7 +37,7 @@ private:
     PlayerInventoryModule& Things() const;
     NetPlayer& Player() const;
     bool HasHandsFree() const;
-    bool WantsToTake() const;  // F, or E where that opens no door and nothing to trade with
+    bool WantsToTake() const;
     SceneObject* Raycast(const Vec3& position, const Vec3& forward) const;
     SceneObject* FindInView() const;
 };

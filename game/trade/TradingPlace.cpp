@@ -1,5 +1,6 @@
 #include "game/trade/TradingPlace.h"
 
+#include "engine/base/Peer.h"
 #include "engine/physics/Colliders.h"
 #include "engine/scene/Describe.h"
 #include "game/screens/KeyPrompt.h"
@@ -12,6 +13,8 @@ namespace game {
 COMPONENT(TradingPlace) { field("interactUI", &TradingPlace::interactUI).Help("Shown while the player could use it"); }
 
 namespace {
+
+PerPeer<Ref<const TradingPlace>> offered;  // to the local player, whom E would let use it
 
 bool IsLocalPlayer(const Collider& collider) {
     const NetPlayer* player = NetPlayer::LocalNetPlayer->Get();
@@ -38,12 +41,13 @@ bool TradingPlace::IsPlayerHere() {
 
 bool TradingPlace::Offer(bool canBeUsed) const {
     const NetPlayer* player = NetPlayer::LocalNetPlayer->Get();
-    const Situation* now = player ? player->Owner().Get<Situation>() : nullptr;
+    Situation* now = player ? player->Owner().Get<Situation>() : nullptr;
     const bool canTrade = player && player->Owner().Get<PlayerInteractionModule>();  // not every kind of player does
     const bool isOffered = canBeUsed && canTrade && now && !now->atVehicleDoor;
     if (interactUI) interactUI->panel->SetShown(isOffered);
-    if (isOffered) *Offered = this;
-    else if (*Offered == this) *Offered = nullptr;
+    if (isOffered) *offered = this;
+    else if (*offered == this) *offered = nullptr;
+    if (now) now->atStand = static_cast<bool>(*offered);
     return isOffered && now->WantsToOpen();
 }
 

@@ -1,6 +1,5 @@
 #pragma once
 
-#include "engine/base/Peer.h"
 #include "engine/scene/Stage.h"
 #include "game/world/Visitors.h"
 
@@ -11,8 +10,6 @@ class KeyPrompt;
 // Something in the world that the local player steps up to, into its trigger, and then uses with a key.
 class TradingPlace : public Component {
 public:
-    static inline PerPeer<Ref<const TradingPlace>> Offered;  // to the local player, whom E would let use it
-
     Ref<KeyPrompt> interactUI;
 
     // Those that the player can be using, the nearest first. On the server he may be a little beside their triggers.

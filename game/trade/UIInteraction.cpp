@@ -6,7 +6,8 @@
 
 namespace game {
 
-// Says above a thing what it is, while the local player could take it.
+// Says above a thing what it is, while the local player could take it. Where E does something else, the prompt for that stands
+// alone: on a pad both are one button.
 class UIInteraction final : public Component {
 public:
     void OnFrame() override {
@@ -14,7 +15,7 @@ public:
         KeyPrompt& prompt = *Ref(Owner().Get<KeyPrompt>());
         const NetPlayer* player = NetPlayer::LocalNetPlayer->Get();
         const auto* module = player ? player->Owner().Get<PlayerInteractionModule>() : nullptr;
-        const SceneObject* seen = module ? module->currentInteractable.Get() : nullptr;
+        const SceneObject* seen = module && module->TakesWithE() ? module->currentInteractable.Get() : nullptr;
         prompt.panel->SetShown(seen != nullptr);
         if (!seen) return;
         Owner().SetPosition(seen->Position() + Up * Above);

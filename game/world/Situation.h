@@ -10,6 +10,7 @@ class Situation final : public Component {
 public:
     bool inCar = false;          // or in any other vehicle
     bool atVehicleDoor = false;  // E opens it, and nothing else
+    bool atStand = false;        // or at a machine: E trades there, and nothing else
     bool atThing = false;        // F takes it, and nothing else
     bool inShop = false;
     bool inPropertyArea = false;

@@ -8,6 +8,7 @@
 #include "game/vehicles/PlayerInteraction.h"
 #include "game/vehicles/VehicleEnter.h"
 #include "game/world/NetPlayer.h"
+#include "game/world/Situation.h"
 
 namespace game {
 
@@ -22,7 +23,9 @@ public:
         const auto* person = player ? player->Owner().Get<PlayerInteraction>() : nullptr;
         const VehicleEnter* door = person ? person->Door() : nullptr;
         const bool canLook = person && !person->IsInVehicle() && !player->IsDead() && Attention::IsFree();
-        const std::optional<Vec3> locked = canLook && !door ? FindLockedCar(*person) : std::nullopt;
+        const Situation* now = player ? player->Owner().Get<Situation>() : nullptr;
+        const bool opensOther = now && (now->atStand || now->atThing);
+        const std::optional<Vec3> locked = canLook && !door && !opensOther ? FindLockedCar(*person) : std::nullopt;
         prompt.panel->SetShown(door || locked);
         prompt.cap->SetActive(!locked);
         if (locked) {
