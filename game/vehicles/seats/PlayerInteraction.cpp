@@ -40,6 +40,15 @@ void Switch(const SceneObject& object, bool isOn) {
     if (T* component = object.Get<T>()) component->SetEnabled(isOn);
 }
 
+bool IsBesideTheDriver(const VehicleSync& vehicle, const Seat& seat) {
+    constexpr float Row = 0.5f;  // metres
+    const auto placeOf = [&](const Seat& one) {
+        return one.SeatPoint ? vehicle.Owner().ToLocal(one.SeatPoint->Position()).z : 0;
+    };
+    return std::ranges::any_of(vehicle.seats,
+                               [&](const Seat& one) { return one.DriverSeat && std::abs(placeOf(one) - placeOf(seat)) < Row; });
+}
+
 }  // namespace
 
 bool PlayerInteraction::IsDead() const {
@@ -64,11 +73,11 @@ void PlayerInteraction::OnStart() {
 // Asking
 
 // A door of the vehicle that he faces, or else of the nearest one: nobody has to turn to it, and a ray doesn't hit the trigger
-// that it begins in. Where nobody drives, he takes the wheel, whichever door he stands at. Where the seat of his door is taken,
-// he gets the nearest free one, before he pulls out a driver at another door.
+// that it begins in. Where nobody drives, he takes the wheel, whichever door he stands at, and else the seat beside the driver:
+// friends sit side by side. Then it is the nearest free one, before he pulls out a driver at another door.
 const VehicleEnter* PlayerInteraction::FindDoor() const {
     constexpr float Height = 0.8f, Ahead = 3, Beside = 1.2f, AroundIt = 3.5f;  // metres
-    constexpr float ForTheWheel = 10, ForPeace = 10;                           // metres that these are worth
+    constexpr float ForTheWheel = 10, ForCompany = 5, ForPeace = 10;           // metres that these are worth
     const auto seatOf = [](const VehicleEnter& door) -> const Seat& { return door.vehicle->seats[door.SeatToAskFor()]; };
     const auto wayTo = [&](const VehicleEnter& door) {
         const Ref<SceneObject>& point = seatOf(door).EnterPoint;
@@ -93,9 +102,9 @@ const VehicleEnter* PlayerInteraction::FindDoor() const {
     const VehicleEnter* const own = near.empty() ? nullptr : near.front();
     std::erase_if(near, [](const VehicleEnter* door) { return !door->vehicle->CanBeEntered(door->SeatToAskFor()); });
     const auto best = std::ranges::min_element(near, {}, [&](const VehicleEnter* door) {
-        if (!seatOf(*door).DriverSeat) return wayTo(*door);
-        if (!door->vehicle->Driver()) return wayTo(*door) - ForTheWheel;
-        return door == own ? wayTo(*door) : wayTo(*door) + ForPeace;
+        const Seat& seat = seatOf(*door);
+        if (!seat.DriverSeat) return wayTo(*door) - (IsBesideTheDriver(*door->vehicle, seat) ? ForCompany : 0);
+        return wayTo(*door) + (!door->vehicle->Driver() || door == own ? -ForTheWheel : ForPeace);
     });
     return best == near.end() ? nullptr : *best;
 }

@@ -119,19 +119,20 @@ TEST(SeatsAtAWall, LetPeopleOutOnThisSideOfIt) {
 // Three sit in the car, and the free seat is on the other side.
 TEST(SeatsForFour, AreFoundFromAnyDoor) {
     TestWorld world;
+    const auto seatAt = [&](int id, TestPeer& peer, int door) {
+        world.Server.Do([&] { PutAtDoor(id, door); });
+        world.Run(0.4f);
+        return peer.Do([&] { return Person(id).Door() ? Person(id).Door()->SeatToAskFor() : -1; });
+    };
     for (int id = 1; id <= 3; ++id) {
         TestPeer& peer = world.Join(id);
-        world.Server.Do([&] { PutAtDoor(id, id - 1); });
+        EXPECT_EQ(seatAt(id, peer, 2), id - 1) << "friends sit side by side";
         peer.Do([&] { AskFor(id - 1); });
         world.Run(1.4f);
     }
     TestPeer& last = world.Join(4);
-    for (const int door : {2, 1, 3, 0}) {
-        world.Server.Do([&] { PutAtDoor(4, door); });
-        world.Run(0.4f);
-        const int32_t seat = last.Do([] { return Person(4).Door() ? Person(4).Door()->SeatToAskFor() : -1; });
-        EXPECT_EQ(seat, door == 0 ? 0 : 3) << "at door " << door;  // at the driver's own, he would pull him out
-    }
+    for (const int door : {2, 1, 3, 0})  // at the driver's own, he would pull him out
+        EXPECT_EQ(seatAt(4, last, door), door == 0 ? 0 : 3) << "at door " << door;
 }
 
 // bench/game/vehicles plays it for five minutes, with sixteen.
