@@ -249,9 +249,13 @@ float TrailingCamera::Elevation() const { return std::atan2(offset.y, -offset.z)
 
 void TrailingCamera::TurnByHand(Vec2 degrees) {
     if (heading_) *heading_ += degrees.x;
-    const float most = Elevation() - LowestElevation + FarthestUp, least = Elevation() - HighestElevation;
-    tilt_ = std::clamp(tilt_ + degrees.y, std::min(least, 0.0f), std::max(most, 0.0f));
+    Tilt(degrees.y);
     isTurnedByHand_ = true;
+}
+
+void TrailingCamera::Tilt(float degrees) {
+    const float most = Elevation() - LowestElevation + FarthestUp, least = Elevation() - HighestElevation;
+    tilt_ = std::clamp(tilt_ + degrees, std::min(least, 0.0f), std::max(most, 0.0f));
 }
 
 // Who looks up has it sink behind its target.

@@ -94,6 +94,7 @@ public:
 
 protected:
     virtual float TurnAfter(const Following& now, float heading) = 0;  // degrees, in this frame
+    void Tilt(float degrees);                                          // up
     float tilt_ = 0;                                                   // degrees that the hand has turned it up
 
 private:

@@ -40,16 +40,31 @@ void CameraFollow::Take(const ChaseView& view, float speed) {
     fieldOfView = view.CameradefaultFOV + speed * view.CamerazoomRatio / SpeedOfZoom;
 }
 
+void CameraFollow::TurnByHand(Vec2 degrees) {
+    if (degrees == Vec2(0)) return;
+    Tilt(degrees.y);
+    turned_ += degrees.x;
+    rested_ = 0;
+}
+
 float CameraFollow::TurnAfter(const Following& now, float heading) {
-    constexpr float Reversing = -0.5f, Level = 0.3f;  // m/s; a vehicle that stands on its nose has no heading
+    constexpr float DrivesOn = 1.5f, Patience = 1.2f, Level = 0.3f;  // m/s; s; a vehicle that stands on its nose has no heading
     const ChaseView* view = now.Target.Get<ChaseView>();
+    if (now.IsNew) glance_ = turned_ = tilt_ = 0;
     if (!view || now.Seconds <= 0) return 0;
-    const float ahead = Dot(now.Step, now.Target.Forward()) / now.Seconds;
+    const float speed = Dot(now.Step, now.Target.Forward()) / now.Seconds;
     Take(*view, Length(now.Step) / now.Seconds);
-    const Vec3 way = Flat(now.Target.Forward()) * (ahead < Reversing ? -1.0f : 1.0f);
-    if (Length(way) <= Level) return 0;
-    const float wanted = ToEuler(LookRotation(way)).y;
-    return DeltaAngle(heading, wanted) * DampedShare(SettleTime(view->CamerarotationDamping), now.Seconds);
+    if (speed < 0)
+        offset.z += 2 * speed / std::max(view->CameraheightDamping, 1.0f);  // or it would back into the eye, which lags
+    const float share = DampedShare(SettleTime(view->CamerarotationDamping), now.Seconds);
+    const Vec3 ahead = Flat(now.Target.Forward());
+    const float behind = Length(ahead) > Level ? DeltaAngle(heading - glance_, ToEuler(LookRotation(ahead)).y) * share : 0;
+    rested_ += now.Seconds;
+    const bool comesBack = rested_ > Patience && speed > DrivesOn;
+    const float aside = comesBack ? -glance_ * share : std::exchange(turned_, 0.0f);
+    if (comesBack) tilt_ *= 1 - share;
+    glance_ = DeltaAngle(0, glance_ + aside);
+    return behind + aside;
 }
 
 }  // namespace game

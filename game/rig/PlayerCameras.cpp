@@ -31,4 +31,10 @@ void PlayerCameras::StickCameraToVehicle(SceneObject& followTransform) {
     if (VirtualCamera* own = GetPlayerCamera()) own->SetEnabled(false);
 }
 
+void PlayerCameras::LookRoundFromVehicle() {
+    const ThirdPersonController* controller = Player().Get<ThirdPersonController>();
+    auto* camera = dynamic_cast<TrailingCamera*>(GetVehicleCamera());
+    if (camera && controller) camera->TurnByHand(controller->HandTurn() * Vec2(1, -1));
+}
+
 }  // namespace game

@@ -17,6 +17,7 @@ public:
 
     void StickCameraToPlayer();
     void StickCameraToVehicle(SceneObject& followTransform);
+    void LookRoundFromVehicle();  // by the player's hand, in each frame
     static VirtualCamera* GetVehicleCamera();
     static VirtualCamera* GetPlayerCamera();
 

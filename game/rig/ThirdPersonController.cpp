@@ -162,18 +162,20 @@ void ThirdPersonController::TickLateUpdate() {
     if (!blockCamera_) CameraRotation();
 }
 
-void ThirdPersonController::CameraRotation() {
+// The mouse gives degrees, and only while no window has it; a stick gives degrees a second.
+Vec2 ThirdPersonController::HandTurn() const {
     constexpr float LeastTiltSQ = 0.01f;
-    if (input_ && !LockCameraPosition) {
-        // The mouse gives degrees, and only while no window has it; a stick gives degrees a second.
-        const Vec2 look = input_->camMoveInput;
-        const bool isMouse = input_->IsCurrentDeviceMouse();
-        if (isMouse ? Input::Current().CursorLocked : Dot(look, look) >= LeastTiltSQ) {
-            const Vec2 turn = look * (Sensitivity * (isMouse ? 1 : GetStage().Time.Now().Delta));
-            cameraTargetYaw_ += turn.x;
-            cameraTargetPitch_ += turn.y;
-        }
-    }
+    if (!input_ || LockCameraPosition) return {0, 0};
+    const Vec2 look = input_->camMoveInput;
+    const bool isMouse = input_->IsCurrentDeviceMouse();
+    if (isMouse ? !Input::Current().CursorLocked : Dot(look, look) < LeastTiltSQ) return {0, 0};
+    return look * (Sensitivity * (isMouse ? 1 : GetStage().Time.Now().Delta));
+}
+
+void ThirdPersonController::CameraRotation() {
+    const Vec2 turn = HandTurn();
+    cameraTargetYaw_ += turn.x;
+    cameraTargetPitch_ += turn.y;
     cameraTargetYaw_ = ClampAngle(cameraTargetYaw_, -INFINITY, INFINITY);
     cameraTargetPitch_ = ClampAngle(cameraTargetPitch_, BottomClamp, TopClamp);
     CameraTarget->SetRotation(FromEuler({cameraTargetPitch_ + CameraAngleOverride, cameraTargetYaw_, 0}));

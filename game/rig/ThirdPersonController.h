@@ -45,6 +45,7 @@ public:
     void TickUpdate();
     void TickLateUpdate();  // CameraRotation, unless the camera is blocked
     void CameraRotation();
+    Vec2 HandTurn() const;  // of a view, in this frame: degrees to the right and down
 
     void BlockPlayer(bool blockMovement, bool blockCamera);  // a blocked player does not fall either
     bool IsCameraBlocked() const { return blockCamera_; }

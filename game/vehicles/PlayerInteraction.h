@@ -54,6 +54,7 @@ private:
     bool IsDead() const;
     bool IsLying() const;  // dead, or after a jump out of a fast car
     bool RidesWithLocalPlayer() const;
+    void LookRound() const;
 
     Place place_;
     Ref<VehicleSync> left_;

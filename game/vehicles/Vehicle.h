@@ -14,6 +14,9 @@ public:
     bool canDrive = false;              // the local player is at the controls
     SyncVar<bool> isControlledByCarAi;  // a bot is
 
+    // By the mouse and the right stick, with which one looks round from all others.
+    virtual bool IsSteeredByView() const { return false; }
+
     // Of any object with a NetworkTransform.
     static bool IsSimulatedHere(const SceneObject& vehicle);
     static Vec3 VelocityOf(const SceneObject& vehicle);  // m/s, on every peer

@@ -1,6 +1,7 @@
 #include "game/vehicles/AeroplaneUserControl.h"
 
 #include "engine/base/Damping.h"
+#include "engine/input/Input.h"
 #include "engine/net/NetworkPlace.h"
 #include "engine/net/Networked.h"
 #include "engine/scene/Stage.h"
@@ -34,6 +35,8 @@ NETWORKED(AeroplaneUserControl2Axis, "AeroplaneUserControl2Axis") {}
 
 void AeroplaneUserControl::OnCreate() { m_Aeroplane = Owner().Get<AeroplaneController>(); }
 
+bool AeroplaneUserControl::IsSteeredByView() const { return canDrive && !Input::Current().IsHeld(Key::C); }
+
 const InputHandler* AeroplaneUserControl::PilotsInput() const {
     const VehicleSync* seats = canDrive ? Owner().Get<VehicleSync>() : nullptr;
     const PlayerInteraction* pilot = seats ? seats->Driver() : nullptr;
@@ -66,7 +69,7 @@ float AeroplaneUserControl::Towards(float hand, float mostDegrees, float angle) 
 void AeroplaneUserControl4Axis::OnFrame() {
     constexpr float Still = 0.02f;
     const InputHandler* input = PilotsInput();
-    if (!input) {
+    if (!input || !IsSteeredByView()) {
         hand_ = {0, 0};
     } else if (input->IsCurrentDeviceMouse() || input->camMoveInput == Vec2(0, 0)) {
         hand_ *= 1 - DampedShare(mouseReturn, GetStage().Time.Now().Delta);
@@ -91,7 +94,7 @@ AeroplaneInput AeroplaneUserControl4Axis::Read(const InputHandler& input) const 
 AeroplaneInput AeroplaneUserControl2Axis::Read(const InputHandler& input) const {
     return {.Roll = Towards(input.moveInput.x, maxRollAngle, m_Aeroplane->RollAngle),
             .Pitch = Towards(input.moveInput.y, maxPitchAngle, m_Aeroplane->PitchAngle),
-            .Throttle = -input.camMoveInput.y,
+            .Throttle = IsSteeredByView() ? -input.camMoveInput.y : 0,
             .AirBrakes = input.aimInput};
 }
 

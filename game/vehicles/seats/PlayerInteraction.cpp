@@ -17,6 +17,7 @@
 #include "game/rig/ThirdPersonController.h"
 #include "game/screens/Attention.h"
 #include "game/screens/WarningTextManager.h"
+#include "game/vehicles/Vehicle.h"
 #include "game/vehicles/VehicleEnter.h"
 #include "game/world/NetPlayer.h"
 #include "game/world/Situation.h"
@@ -264,6 +265,12 @@ const SceneObject* PlayerInteraction::Point() const {
     return own ? own.Get() : seat.EnterPoint.Get();
 }
 
+void PlayerInteraction::LookRound() const {
+    const Vehicle* vehicle = place_.Vehicle->Owner().Get<Vehicle>();
+    PlayerCameras* cameras = Owner().Get<PlayerCameras>();
+    if (cameras && !(vehicle && vehicle->IsSteeredByView())) cameras->LookRoundFromVehicle();
+}
+
 void PlayerInteraction::OnFrame() {
     if (isLocalPlayer()) {
         door_ = IsInVehicle() || IsLying() || !Attention::IsFree() ? nullptr : FindDoor();
@@ -275,6 +282,7 @@ void PlayerInteraction::OnFrame() {
     if (LabelsInSight* labels = Owner().Get<LabelsInSight>()) labels->areWanted = !RidesWithLocalPlayer();
     if (!IsInVehicle()) return;
     if (!place_.Vehicle || !place_.Vehicle->Knows(*this)) return Take({});
+    if (isLocalPlayer()) LookRound();
     if (const SceneObject* point = Point()) Owner().SetPositionAndRotation(point->Position(), point->Rotation());
 }
 

@@ -109,6 +109,7 @@ SCREEN(VehicleUI) {
     aeroplane.KeyHint("W S", "More power, less");
     aeroplane.KeyHint("Mouse|Right stick", "Climb, sink, turn");
     aeroplane.KeyHint("A D", "Turn gently");
+    aeroplane.KeyHint("C", "Hold to look round");
     aeroplane.KeyHint("Right mouse|LeftTrigger", "Brake");
     aeroplane.KeyHint("Left mouse|RightTrigger", "Fire");
     aeroplane.KeyHint("N", "Gun or rockets");

@@ -67,6 +67,22 @@ TEST_F(Driving, IsSeenAtItsSpeedWithinAThirdOfASecond) {
     }
 }
 
+TEST_F(Driving, LetsOneLookRoundUntilOneDrivesOn) {
+    const auto looksAhead = [&] {
+        return ann.Do([] { return Dot(Ref(Stage::Current().FindWithTag("MainCamera"))->Forward(), Car().Owner().Forward()); });
+    };
+    ann.Do([] { Input::Current().MoveMouse({1800, 0}); });
+    world.Run(4);
+    EXPECT_LT(looksAhead(), -0.9f);
+    Press({Key::W});
+    world.Run(4);
+    EXPECT_GT(looksAhead(), 0.9f);
+    Press({Key::S});
+    while (Speed() > -15) world.Frame();
+    world.Run(1);
+    EXPECT_GT(looksAhead(), 0.9f) << "backwards, too";
+}
+
 TEST_F(Driving, TakesAStreetCornerAtForty) {
     Press({Key::W});
     while (Speed() < 40) world.Frame();
