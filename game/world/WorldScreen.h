@@ -17,6 +17,7 @@ public:
     Ref<InputHandler> input;
     std::string hint;  // for newcomers
     Ref<ui::Panel> waiting, keys, leaving, over;
+    Ref<SceneObject> question;  // on Escape. Who has brought the player in adds to it how friends follow
     Ref<ui::Label> reason, warning, loss;
     Ref<ui::ToastColumn> news;  // of everything that there is to tell
     Ref<ui::Button> stay, leave, quit;

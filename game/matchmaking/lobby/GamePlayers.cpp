@@ -5,6 +5,7 @@
 #include "engine/ui/Blocks.h"
 #include "game/matchmaking/NetworkingConnectionManager.h"
 #include "game/screens/ChatBox.h"
+#include "game/screens/FriendsNote.h"
 #include "game/world/NetPlayer.h"
 #include "game/world/WorldScreen.h"
 
@@ -17,6 +18,9 @@ struct GamePlayers : Component {
 
     void OnCreate() override {
         WorldScreen::OnLeave->Add(this, [] { (*NetworkingConnectionManager::Instance)->LeaveGame(); });
+    }
+    void OnStart() override {
+        if (const WorldScreen* world = GetStage().FindFirst<WorldScreen>()) AddInvitation(ui::Box(*world->question), "master");
     }
     void OnFrame() override {
         const NetworkingConnectionManager* manager = NetworkingConnectionManager::Instance->Get();
@@ -31,7 +35,7 @@ struct GamePlayers : Component {
         panel->SetShown(self && !self->IsDead() && !isTaken);  // the dead read there who has killed them
         std::string all;
         for (const auto& [id, player] : players) {
-            if (player) all += fmt::format("{}{}", all.empty() ? "" : ", ", *player->username);
+            if (player) all += fmt::format("{}{}", all.empty() ? "" : "\n", *player->username);
         }
         heading->text = fmt::format("Players: {}", players.size());
         names->text = std::move(all);

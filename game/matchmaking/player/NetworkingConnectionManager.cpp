@@ -506,7 +506,12 @@ void NetworkingConnectionManager::OnClientSceneChanged() {
 void NetworkingConnectionManager::OnClientDisconnect(const std::string& reason) {
     Log::Detail("The Client has Disconnected?");
     if (isDisconnecting_) return;
-    if (!_foundHost) return GoToMenu(fmt::format("The master server doesn't answer: {}.", reason));
+    if (!_foundHost) {
+        const bool isFriends = !Friends::HostOf("master").empty();
+        return GoToMenu(isFriends ? "Your friend's machine doesn't answer. It does while your friend plays, and has pressed "
+                                    "\"Invite friends\" before."
+                                  : fmt::format("The master server doesn't answer: {}.", reason));
+    }
     if (hasArrived_ && Scenes::FindOpen(Lobby)) return SearchAnew("The host has left.");
     if (hasArrived_) return GoToMenu(fmt::format("The connection to the host has ended: {}.", reason));
     SearchAnew(fmt::format("The host can't be reached: {}.", reason));

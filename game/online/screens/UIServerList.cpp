@@ -97,6 +97,11 @@ struct UIServerList : Component {
         MSClient::OnConnectionInfoAction->Add(this, [this] { Join(Client().lastConnectionInfoPacket.Address); });
     }
 
+    void OnStart() override {
+        if (const WorldScreen* world = GetStage().FindFirst<WorldScreen>())
+            AddInvitation(ui::Box(*world->question), "worldmaster");
+    }
+
     void OnFrame() override {
         if (attention_.WasPressed(Key::Escape)) return LeaveToMenu();
         if (attention_) KeepUpToDate();

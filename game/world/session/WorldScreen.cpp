@@ -97,6 +97,7 @@ SCREEN(WorldScreen) {
     self.leave = dialog.FooterButton("Leave");
     self.stay = dialog.MainButton("Play on");
     self.leaving = dialog.Panel();
+    self.question = dialog;
 
     self.news = screen.ToastColumn(ui::Corner::TopLeft);
     self.news->Owner().GetInParents<ui::Canvas>(/*includeInactive=*/true)->order = ui::Canvas::ViewOrder;  // behind windows
