@@ -145,7 +145,9 @@ void MSClient::SignOut() {
 }
 
 void MSClient::Disconnect() {
-    isAuthenticated_ = false;
+    way_.Stop();
+    isAuthenticated_ = asksAgain_ = false;
+    isAnswered_ = true;  // by the player, who waits no longer
     Fail("signed out");
 }
 

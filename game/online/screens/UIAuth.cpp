@@ -58,7 +58,7 @@ struct UIAuth : Component {
 
     Ref<ui::Panel> registrationContent, loginContent, loadingContent, lastContent;
     Ref<ui::TextField> rUsername, rEmail, rPassword, lEmail, lPassword;
-    Ref<ui::Button> rContinue, toLogin, lContinue, toRegistration, rMenu, lMenu;
+    Ref<ui::Button> rContinue, toLogin, lContinue, toRegistration, rMenu, lMenu, cancel;
     Ref<ui::Toggle> rStays, lStays;
     Ref<ui::Label> loadingText;
 
@@ -81,6 +81,7 @@ struct UIAuth : Component {
                 lStays->SetOn(isOn);
             });
         }
+        cancel->Clicked.Add(this, [this] { Client().Disconnect(); });
         rContinue->Clicked.Add(this, [this] { Register(); });
         rPassword->Submitted.Add(this, [this](const std::string&) { Register(); });
         lContinue->Clicked.Add(this, [this] { LogIn(); });
@@ -119,7 +120,7 @@ struct UIAuth : Component {
     }
 
     void OnFrame() override {
-        if (attention_.WasPressed(Key::Escape) && !loadingContent->IsShown()) LeaveToMenu();
+        if (attention_.WasPressed(Key::Escape)) loadingContent->IsShown() ? Client().Disconnect() : LeaveToMenu();
     }
 
     static void LeaveToMenu() { Scenes::Load(Scenes::StartMenu); }
@@ -202,6 +203,7 @@ SCREEN(UIAuth) {
 
     const ui::Box loading = screen.Page("Open world");
     self.loadingText = loading.Waiting(UIAuth::SigningIn);
+    self.cancel = loading.BackButton("Cancel");
     self.loadingContent = loading.Panel();
     for (const Ref<ui::Panel>& panel : {self.loginContent, self.registrationContent, self.loadingContent})
         panel->Owner().SetActive(false);

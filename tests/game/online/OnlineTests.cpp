@@ -145,7 +145,8 @@ TEST_F(Online, WhoseGameWasKilledComesBackAtOnce) {
     TestPeer& anna = Sit("Anna");
     Play(anna, SignUp("anna") + "click \"Quick join\"\n" + Arrive);
     master.TestNetwork::Kill(anna);
-    Play(Sit("Anna again"), LogIn("anna") + "see \"free in a moment\"\nwait 6\nsee \"Choose a world\"\n");
+    Play(Sit("Anna again"),
+         LogIn("anna") + "see \"free in a moment\"\nclick \"Cancel\"\n" + LogIn("anna") + "wait 6\nsee \"Choose a world\"\n");
 }
 
 // The master server answers so late that the game server has given her up.
