@@ -221,7 +221,8 @@ bool MPMaster::IsOverdue() const {
     if (match->Phase == GamePhase::NotStarted) return hasCharacter || match->Round > 0;
     if (match->Phase == GamePhase::WaitingForPlayers) return std::ssize(MPPlayer::Players()) >= NeededPlayers();
     if (match->Phase == GamePhase::Playing) return !MPClock::Running();
-    return MPClock::TimeLeft() <= 0;
+    const float timeLeft = MPClock::TimeLeft();
+    return timeLeft <= 0 || timeLeft > std::max(gameStartDelay, intervalDuration);  // nobody is held for longer
 }
 
 // Each of two friends may have inherited such a match, and would wait there for good.

@@ -175,17 +175,25 @@ TEST(Match, IsNotLeftWhileSomebodyStillLoadsIt) {
 }
 
 // A stranger leads, and has another one of his in the room.
-struct IdleLeader : testing::TestWithParam<bool> {};
+struct Idling {
+    const char* Name;
+    int NeededPlayers;  // 0: nobody even gets a character
+    float Countdown;
+};
+struct IdleLeader : testing::TestWithParam<Idling> {};
 
 TEST_P(IdleLeader, IsLeftByFriendsWhoThenPlayTogether) {
-    const bool givesCharacters = GetParam();
+    const bool givesCharacters = GetParam().NeededPlayers > 0;
     TestMatch match({.Players = 2, .Countdown = -1, .Round = 1e5f});
     std::vector<TestPeer*> players;
     for (const char* name : {"Eve", "Eve/2", "Ben", "Cem"}) {
         TestPeer& player = match.Open(name);
         player.Do([&] {
             Loopback::OwnAddress() = std::string(name).substr(0, 3);
-            if (players.empty()) MPMaster::Instance()->minStartPlayers = 100;
+            if (players.empty()) {
+                MPMaster::Instance()->minStartPlayers = GetParam().NeededPlayers;
+                MPMaster::Instance()->gameStartDelay = GetParam().Countdown;
+            }
             MPConnection::Instance()->TryJoinRoom();
         });
         players.push_back(&player);
@@ -198,8 +206,10 @@ TEST_P(IdleLeader, IsLeftByFriendsWhoThenPlayTogether) {
     EXPECT_EQ(FiguresOf(ben), "Ben 0 0 | Cem 2 0");
     for (TestPeer* peer : {&ben, &cem}) EXPECT_EQ(PhaseOf(*peer), GamePhase::Playing);
 }
-INSTANTIATE_TEST_SUITE_P(That, IdleLeader, testing::Bool(),
-                         [](const auto& info) { return info.param ? "BeginsNoRound" : "GivesNoCharacters"; });
+INSTANTIATE_TEST_SUITE_P(That, IdleLeader,
+                         testing::Values(Idling("GivesNoCharacters", 0, -1), Idling("BeginsNoRound", 100, -1),
+                                         Idling("CountsForEver", 2, 3600)),
+                         [](const auto& info) { return info.param.Name; });
 
 TEST_F(ThreePlayers, StandWhereTheyStoodWhenTheyComeBack) {
     const std::string folder = testing::TempDir() + "dora";
