@@ -10,7 +10,8 @@ namespace engine::relay {
 namespace {
 
 // What an address may have of both: places before it counts as a crowd, and rooms that others see though nobody else is there.
-constexpr int ConnectionsForAPlace = 16, ConnectionsForARoom = 32;
+// Six places, so that it can't keep the second player out of a match for eight.
+constexpr int ConnectionsForAPlace = 20, ConnectionsForARoom = 32;
 
 // Seconds. One room can't fill the lobby with news, nor one guest the line with lists.
 constexpr double LobbyInterval = 0.25, ListInterval = 0.25, NewsInterval = 1;
@@ -333,6 +334,8 @@ Room* RoomService::FindTwin(const Guest& guest, const Room& wanted, const std::v
 }
 
 void RoomService::Seat(Guest& guest, Room& room, const std::string& nickName, const RoomTable& properties) {
+    // Friends find it in its own room. If an honest host is hidden from it, it finds that one when it looks again.
+    if (room.Members.empty()) guest.IdleHosts.clear();
     const Member* returning = FindUser(room, guest.User);
     const int32_t number = returning ? returning->Player.Number : ++room.LastNumber;
     Member& member = room.Members[number];

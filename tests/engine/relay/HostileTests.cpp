@@ -230,6 +230,23 @@ TEST(RoomPlaces, OfWhoeverDidNothingAreNotOfferedAgain) {
     game.Run(0.5f);
     EXPECT_EQ(roomsFor(ann), "rooms: 3:1:0") << "anybody can expect her";
     EXPECT_EQ(roomsFor(dan), "rooms: 3:1:0 2:1:0 Kept:2:0") << "a place that is kept makes a room no better";
+    ann.Do([] { RoomClient::JoinOrCreateRoom("Own", {}); });
+    game.Run(0.5f);
+    EXPECT_EQ(roomsFor(ann), "rooms: 3:1:0 2:1:0 Kept:2:0") << "Eve may have been away for a moment";
+}
+
+TEST(RoomPlaces, OfAMatchForEightAreLeftForAFriend) {
+    CrateGame game;
+    const auto come = [&](const std::string& name) -> TestPeer& {
+        game.NextAddress = name.substr(0, 3);
+        TestPeer& peer = game.Come(name);
+        peer.Do([] { RoomClient::JoinOrCreateRoom("Dock", {.MaxPlayers = 8}); });
+        game.Run(0.2f);
+        return peer;
+    };
+    come("Ann");
+    for (int number = 1; number <= 7; ++number) come(fmt::format("Eve/{}", number));
+    EXPECT_EQ(come("Ben").Do([] { return RoomClient::Players().size(); }), 8);
 }
 
 TEST(RoomPlaces, AreNotAllTakenFromOneAddress) {
