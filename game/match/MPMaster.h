@@ -85,6 +85,7 @@ private:
     void TakePhase(int round, GamePhase phase);
     bool IsOverdue() const;
     bool WaitsAsHeir() const;
+    double WaitedForLeader() const;  // seconds
     void LeaveIfNobodyPlays();
 
     bool entersLevel_ = false;  // its scene has been loaded in this frame
@@ -94,7 +95,7 @@ private:
     int announcedPlayers_ = -1;  // of how many the chat has last heard
     double nextLook_ = 0;        // for players, while it waits for them
     int32_t leader_ = 0;         // the master client
-    double leadSince_ = 0;       // the uptime at which this peer waited for nothing from it, or had company
+    double leadSince_ = 0;       // when this peer last waited for nothing from it, or had company
     double nextComplaint_ = 0;
 };
 

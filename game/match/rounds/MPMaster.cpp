@@ -230,6 +230,9 @@ bool MPMaster::WaitsAsHeir() const {
     return isHeir_ && match->Phase == GamePhase::WaitingForPlayers && MPPlayer::Players().size() < 2;
 }
 
+// Of this game. While it stands still, or loads a level, nobody lets it wait.
+double MPMaster::WaitedForLeader() const { return GetStage().Time.Now().UnscaledElapsed - leadSince_; }
+
 // The room service can't tell whether a master client does its work. So those who wait for one that does nothing go elsewhere.
 // Whoever stands still, or takes too long to load, has lost its place before that.
 void MPMaster::LeaveIfNobodyPlays() {
@@ -238,8 +241,8 @@ void MPMaster::LeaveIfNobodyPlays() {
     const RoomPlayer* leader = RoomClient::MasterClient();
     const int32_t number = leader ? leader->ActorNumber() : 0;
     const bool leads = Gameplay::IsMaster(), waits = leads ? WaitsAsHeir() : IsOverdue();
-    if (std::exchange(leader_, number) != number || !connection || !waits) leadSince_ = Uptime();
-    const double waited = Uptime() - leadSince_;
+    if (std::exchange(leader_, number) != number || !connection || !waits) leadSince_ = GetStage().Time.Now().UnscaledElapsed;
+    const double waited = WaitedForLeader();
     const auto isHere = [](const Ref<RoomPlayer>& player) { return !player->IsInactive(); };
     const bool isAlone = std::ranges::count_if(RoomClient::Players(), isHere) < 2;  // nobody is still loading the level, either
     if (waited > (leads && isAlone ? Patience : LongestPatience))
@@ -253,7 +256,7 @@ void MPMaster::LeaveIfNobodyPlays() {
 void MPMaster::OnNobodyLeads() {
     constexpr double LongestPause = 25;  // s
     MPConnection* connection = MPConnection::Instance();
-    if (connection && Uptime() - leadSince_ > LongestPause) connection->LookForOthers(IdleLeader);
+    if (connection && WaitedForLeader() > LongestPause) connection->LookForOthers(IdleLeader);
 }
 
 void MPMaster::PrepareGame() {

@@ -174,6 +174,17 @@ TEST(Match, IsNotLeftWhileSomebodyStillLoadsIt) {
     EXPECT_EQ(roomOf(ann), room);
 }
 
+TEST(Match, IsNotLeftByWhoeverLoadsItSlowly) {
+    TestMatch match({.Players = 2, .Countdown = -1, .Round = 1e5f});
+    for (const char* name : {"Ann", "Ben"}) match.Join(name);
+    match.Run(12);
+    TestPeer& cem = match.Join("Cem");
+    ASSERT_TRUE(match.RunUntil(5, [&] { return cem.Do([] { return Stage::Current().ActiveScene().Name() == "Dock"; }); }));
+    cem.Frame(30);
+    match.Run(2);
+    EXPECT_EQ(cem.Do([] { return RoomClient::Players().size(); }), 3);
+}
+
 // A stranger leads, and has another one of his in the room.
 struct Idling {
     const char* Name;
