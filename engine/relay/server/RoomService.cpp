@@ -179,13 +179,18 @@ void RoomService::EnterLobby(Guest& guest, const EnterLobbyMessage& message) {
     if (Uptime() >= guest.NextList) TellRooms(guest);
 }
 
-// That a place is kept says little: a stranger can expect anybody.
+// That a place is kept says little: a stranger can expect anybody. Those who play with a host speak for it.
 bool RoomService::HidesFrom(const Guest& guest, const Room& room) const {
     const std::string& host = room.Members.at(room.Master).Address;
     if (guest.Line.Address() == host || IsMember(room, guest.User)) return false;
     const auto idle = guest.IdleHosts.find(host);
     const bool hasWaitedInVain = idle != guest.IdleHosts.end() && Uptime() < idle->second;
-    return (room.IsOneTooMany && !KeepsPlaceFor(room, guest.User)) || (hasWaitedInVain && AddressesIn(room) == 1);
+    const auto isContent = [&](const auto& entry) {
+        const Member& member = entry.second;
+        return member.Line && member.Address != host && !StillWaits(room, member, Uptime());
+    };
+    return (room.IsOneTooMany && !KeepsPlaceFor(room, guest.User)) ||
+           (hasWaitedInVain && std::ranges::none_of(room.Members, isContent));
 }
 
 RoomInfo RoomService::SeenBy(const Guest& guest, const Room& room) const {

@@ -233,6 +233,13 @@ TEST(RoomPlaces, OfWhoeverDidNothingAreNotOfferedAgain) {
     ann.Do([] { RoomClient::JoinOrCreateRoom("Own", {}); });
     game.Run(0.5f);
     EXPECT_EQ(roomsFor(ann), "rooms: 3:1:0 2:1:0 Kept:2:0") << "Eve may have been away for a moment";
+
+    dan.Do([] { RoomClient::JoinRoom("2"); });
+    game.Run(0.5f);
+    EXPECT_EQ(roomsFor(cem), "rooms: 2:2:0 3:1:0");
+    dan.Do([] { RoomClient::MissLead(); });
+    game.Run(0.5f);
+    EXPECT_EQ(roomsFor(cem), "rooms: 3:1:0") << "he waits there, too";
 }
 
 TEST(RoomPlaces, OfAMatchForEightAreLeftForAFriend) {
