@@ -260,8 +260,8 @@ SYSTEM(TrafficChangeLaneReachSystem).In<LateEventGroup>().After<TrafficCullStuck
 struct TrafficWaitForChangeLaneEventSystem : System {
     Query<const TrafficChangeLaneRequestedPositionComponent, TrafficDestinationComponent, TrafficPathComponent,
           TrafficChangeLaneComponent, TrafficTargetDirectionComponent, TrafficStateComponent, const LocalTransform,
-          Touch<TrafficIdleTag>, Touch<TrafficChangingLaneEventTag>, On<TrafficWaitForChangeLaneTag>,
-          Off<TrafficChangingLaneEventTag>>
+          Touch<TrafficIdleTag>, Touch<TrafficChangingLaneEventTag>, Maybe<const TrafficRailMovementTag>,
+          On<TrafficWaitForChangeLaneTag>, Off<TrafficChangingLaneEventTag>>
         cars_{Required};
     Singleton<PathGraph> graph_;
     Singleton<TrafficObstacles> obstacles_;
@@ -275,8 +275,10 @@ struct TrafficWaitForChangeLaneEventSystem : System {
                        TrafficDestinationComponent& destination, TrafficPathComponent& path,
                        TrafficChangeLaneComponent& changeLane, TrafficTargetDirectionComponent& direction,
                        TrafficStateComponent& state, const LocalTransform& at, Touch<TrafficIdleTag> idle,
-                       Touch<TrafficChangingLaneEventTag> changing) {
+                       Touch<TrafficChangingLaneEventTag> changing, const TrafficRailMovementTag* rails) {
             path.LocalPathNodeIndex = GetNodeAhead(*graph_, path.CurrentGlobalPathIndex, at.Position);
+            // It still rolls, maybe into a bend.
+            if (!rails) path.DestinationWayPoint = GetPointFarAhead(*graph_, path.CurrentGlobalPathIndex, at.Position);
             // While it changes lanes, nobody would tell it that its light is green.
             if (HasAny(state.TrafficIdleState, TrafficIdleState::IsWaitingForGreenLight)) return;
             LanePoint point{request.Destination, request.TargetPathNodeIndex};

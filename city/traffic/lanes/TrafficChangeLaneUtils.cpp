@@ -30,6 +30,20 @@ int GetNodeAhead(const PathGraph& graph, int lane, const Vec3& position) {
     return static_cast<int>(FindPlaceBeside(graph.GetRouteNodes(lane), position).Node) + 1;
 }
 
+Vec3 GetPointFarAhead(const PathGraph& graph, int lane, const Vec3& position) {
+    constexpr float Ahead = 4, FarAhead = 1000;
+    const auto nodes = graph.GetRouteNodes(lane);
+    auto [node, left] = FindPlaceBeside(nodes, position);
+    left += Ahead;
+    for (; node + 2 < nodes.size(); ++node) {
+        const float length = Distance(nodes[node].Position, nodes[node + 1].Position);
+        if (length >= left) break;
+        left -= length;
+    }
+    const Vec3 next = nodes[node].Position + NormalizedSafe(nodes[node + 1].Position - nodes[node].Position) * left;
+    return position + NormalizedSafe(next - position) * FarAhead;
+}
+
 std::optional<LanePoint> GetTargetLanePositionAndIndex(const PathGraph& graph, const TrafficChangeLaneConfig& config,
                                                        float defaultLaneSpeed, const Vec3& position, float speed, int lane) {
     const auto nodes = graph.GetRouteNodes(lane);
@@ -118,11 +132,7 @@ bool SetWaitForChangeLane(CommandBuffer& commands, Entity car, const LaneChangeO
     if (!point) return false;
     path.PreviousDestination = path.DestinationWayPoint;
     // It brakes along its own lane, since the other one may be taken. Where lanes fan out, the car does not head that way yet.
-    constexpr float FarAhead = 1000;
-    const auto nodes = graph.GetRouteNodes(order.SourceLane);
-    const size_t ahead = static_cast<size_t>(GetNodeAhead(graph, order.SourceLane, transform.Position));
-    path.DestinationWayPoint =
-        nodes[ahead - 1].Position + NormalizedSafe(nodes[ahead].Position - nodes[ahead - 1].Position) * FarAhead;
+    path.DestinationWayPoint = GetPointFarAhead(graph, order.SourceLane, transform.Position);
     destination.Destination = point->Position;
     path.LocalPathNodeIndex = order.SourceNodeIndex;
     path.CurrentGlobalPathIndex = order.SourceLane;

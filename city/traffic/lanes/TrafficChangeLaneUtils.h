@@ -26,6 +26,8 @@ struct LanePoint {
 };
 // The first route node of a lane that lies ahead of somebody on it or beside it.
 int GetNodeAhead(const PathGraph& graph, int lane, const Vec3& position);
+// What somebody steers for now who keeps to a lane and never counts as arrived. Beyond its end he drives straight on.
+Vec3 GetPointFarAhead(const PathGraph& graph, int lane, const Vec3& position);
 // Where a car that leaves its lane comes into the other one; the faster it is, the further ahead. None when the other lane
 // ends before.
 std::optional<LanePoint> GetTargetLanePositionAndIndex(const PathGraph& graph, const TrafficChangeLaneConfig& config,

@@ -110,27 +110,26 @@ TEST(TrafficChangeLane, AStrayCarHoldsUpNobodyForLong) {
     }
 }
 
+// Orders a car onto another lane. False when that ends before.
+bool Send(TestCity& city, Entity car, int lane) {
+    CommandBuffer commands(city.Entities);
+    bool isSent = false;
+    Query<TrafficPathComponent, TrafficDestinationComponent, TrafficStateComponent, Touch<TrafficIdleTag>, const LocalTransform>
+        cars(city.Entities);
+    cars.Each([&](Entity self, TrafficPathComponent& path, TrafficDestinationComponent& to, TrafficStateComponent& state,
+                  Touch<TrafficIdleTag> idle, const LocalTransform& at) {
+        if (self != car) return;
+        const TrafficChangeLaneUtils::LaneChangeOrder order{path.CurrentGlobalPathIndex, lane, path.LocalPathNodeIndex, {}};
+        isSent = TrafficChangeLaneUtils::SetWaitForChangeLane(commands, car, order, at, 0, path, to, state, idle,
+                                                              city.Entities.Single<PathGraph>(), TrafficChangeLaneConfig(), 16);
+    });
+    commands.Play();
+    return isSent;
+}
+
 TEST(TrafficChangeLane, ACarThatIsSentThereWaitsForAGap) {
     Road road;
-    const auto send = [&](Entity car) {
-        CommandBuffer commands(road.Entities);
-        bool isSent = false;
-        Query<TrafficPathComponent, TrafficDestinationComponent, TrafficStateComponent, Touch<TrafficIdleTag>,
-              const LocalTransform>
-            cars(road.Entities);
-        cars.Each([&](Entity self, TrafficPathComponent& path, TrafficDestinationComponent& to, TrafficStateComponent& state,
-                      Touch<TrafficIdleTag> idle, const LocalTransform& at) {
-            const TrafficChangeLaneUtils::LaneChangeOrder order{road.Left, road.Right, path.LocalPathNodeIndex, {}};
-            if (self == car) {
-                isSent = TrafficChangeLaneUtils::SetWaitForChangeLane(commands, car, order, at, 0, path, to, state, idle,
-                                                                      road.Entities.Single<PathGraph>(),
-                                                                      TrafficChangeLaneConfig(), 16);
-            }
-        });
-        commands.Play();
-        return isSent;
-    };
-    EXPECT_FALSE(send(road.Car(road.Left, 395))) << "the lane ends before";
+    EXPECT_FALSE(Send(road, road.Car(road.Left, 395), road.Right)) << "the lane ends before";
 
     for (const int path : {road.Right, road.Fork}) {
         SCOPED_TRACE(path);
@@ -138,7 +137,7 @@ TEST(TrafficChangeLane, ACarThatIsSentThereWaitsForAGap) {
         road.Run(0.1f);
         const Entity car = road.Car(road.Left, 92, 10);
         road.Entities.Edit<LocalTransform>(car).Rotation = AngleAxis(8, Up);  // as where lanes fan out
-        EXPECT_TRUE(send(car));
+        EXPECT_TRUE(Send(road, car, road.Right));
         road.Run(10);
         EXPECT_LT(road.Position(car).z, 105);
         EXPECT_NEAR(road.Position(car).x, 0, 0.3f);
@@ -149,6 +148,26 @@ TEST(TrafficChangeLane, ACarThatIsSentThereWaitsForAGap) {
         EXPECT_GT(road.Speed(car), 5);
         road.Entities.Destroy(car);
     }
+}
+
+TEST(TrafficChangeLane, WhoWaitsForAGapBrakesAlongTheBendOfItsLane) {
+    TestCity city(8);
+    const auto lane = [&](float radius) {
+        std::vector<Vec3> points{{-radius, 0, -100}};
+        for (int i = 0; i <= 9; ++i) points.push_back(AngleAxis(static_cast<float>(i) * 10, Up) * Vec3(-radius, 0, 0));
+        return city.Roads.Path(points);
+    };
+    const int inner = lane(20), outer = lane(24);
+    city.Roads.Parallel(inner, outer);
+    city.Roads.Build();
+    for (const float place : {95, 103, 111, 119, 127}) city.ParkedCar(outer, place);
+    city.Run(0.1f);
+    const Entity car = city.Car(inner, 96, 14);
+    EXPECT_TRUE(Send(city, car, outer));
+    city.Run(5);
+    EXPECT_EQ(city.Speed(car), 0);
+    EXPECT_GT(city.Position(car).z, 5);
+    EXPECT_NEAR(Length(city.Position(car)), 20, 0.5f);
 }
 
 TEST(TrafficChangeLane, WhoFindsItsStreetFullWaitsInItsLane) {
