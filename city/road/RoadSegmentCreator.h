@@ -104,7 +104,9 @@ public:
     void Clear();
     void ConvertToCustom();
     TrafficNode* AddTrafficNode();  // to a custom segment
-    TrafficNode* AddArm();          // to any segment but a drawn street, with all that belongs to it
+    // To any segment but a drawn street, with all that belongs to it: on the side of that point if there is room, else in the
+    // widest gap.
+    TrafficNode* AddArm(const std::optional<Vec3>& towards = std::nullopt);
     // The paths between the arms of a custom segment, their lights, crosswalks and pavements.
     void RebuildJunction();
     void SpreadArms();  // outwards, until their lanes and crosswalks keep clear of each other
@@ -185,7 +187,7 @@ private:
     struct TurnPoints {
         Vec3 Corner1, Corner2;
     };
-    static float FindWidestGap(const std::vector<TrafficNode*>& arms);
+    float FindGap(const std::vector<TrafficNode*>& arms, const std::optional<Vec3>& towards) const;
     int GetEmptyIndex() const;
     TrafficNode* CopyNodeTemplate(int index);
     TrafficNode* CreateTrafficNode(int index, int side);

@@ -743,6 +743,20 @@ TEST_F(Editing, PeopleSitOnABenchThatWasPlaced) {
         seats += node.NodeType == PedestrianNodeType::Sit && Distance(place.Position, {20, 0, 40}) < 2;
     });
     EXPECT_EQ(seats, 1);
+TEST_F(Editing, AStreetLeavesAJunctionAndReachesACornerOnTheSideWhereItLies) {
+    Open("Scenes/SmallCity");
+    Show({0, 0, 0}, 400);
+    for (const Vec3& corner : {Vec3(124, 0, 124), Vec3(-124, 0, -124)}) {
+        Do("click \"Draw a street\"");
+        Click({0, 0, 0});
+        Click(corner);
+        const Path& line = *Picked<RoadSegmentCreator>().drawnStreet.CustomPath();
+        EXPECT_LT(line.GetPathLength(), Length(corner)) << "straight there";
+        for (const int end : {0, 1}) EXPECT_TRUE(NeighbourOf(*Picked<RoadSegmentCreator>().TryToGetNode(end)));
+        Do("press Escape");
+    }
+}
+
 }
 
 TEST_F(Editing, ADragIsOneChangeAndANodeInTheHandIsNone) {

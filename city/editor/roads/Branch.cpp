@@ -33,9 +33,10 @@ Vec3 Branch::PlaceFrom(const Vec3& from) const {
     return Distance(clicked, opposite) < Slant * Distance(from, opposite) ? opposite : clicked;
 }
 
-TrafficNode* Branch::AddArm() const {
+TrafficNode* Branch::AddArm(const Vec3& towards) const {
     if (!road_) return nullptr;
-    if (road_->Arms().size() > 2 && !road_->HasParkingPlaces()) return road_->AddArm();
+    const bool isJunction = road_->Arms().size() > 2, isMadeByHand = road_->IsCustom(/*includeStraight=*/false);
+    if ((isJunction || !isMadeByHand) && !road_->HasParkingPlaces()) return road_->AddArm(towards);
     Log::Information("No street can join {}, whose lanes or parking places were made one by one. Join the road beside it.",
                      PathInScene(*road_));
     return nullptr;

@@ -13,8 +13,8 @@ public:
     bool IsStreet() const { return !middle_.empty(); }  // which gets a junction once the other street is drawn
     // In the street's middle. What comes nearly at a right angle comes so.
     Vec3 PlaceFrom(const Vec3& from) const;
-    // Of a junction. Null, after a line in the log, where the road takes none.
-    TrafficNode* AddArm() const;
+    // Of a junction, or a bend that becomes one. Null, after a line in the log, where the road takes none.
+    TrafficNode* AddArm(const Vec3& towards) const;
 
     const Vec3& Point() const { return point_; }
     const RoadSegmentCreator* Road() const { return road_.Get(); }  // null when it is gone

@@ -62,7 +62,7 @@ void StreetPen::Click(RoadTools& tools, const PointerRay& pointer, Object* targe
     }
     if (const std::optional<Branch> start = std::exchange(start_, std::nullopt)) {
         startsOnStreet_ = start->IsStreet();
-        const TrafficNode* arm = startsOnStreet_ ? nullptr : start->AddArm();
+        const TrafficNode* arm = startsOnStreet_ ? nullptr : start->AddArm(*ground);
         if (startsOnStreet_) Add(tools, start->PlaceFrom(*ground));
         else if (arm) Join(tools, *arm);
         else return;
@@ -72,7 +72,7 @@ void StreetPen::Click(RoadTools& tools, const PointerRay& pointer, Object* targe
         if (branch->IsStreet()) {
             Add(tools, branch->PlaceFrom(*Tip(*ground)));
             End(tools);
-        } else if (const TrafficNode* arm = branch->AddArm()) Join(tools, *arm);
+        } else if (const TrafficNode* arm = branch->AddArm(*Tip(*ground))) Join(tools, *arm);
         return;
     }
     const Vec3 point(Round(ground->x), ground->y, Round(ground->z));

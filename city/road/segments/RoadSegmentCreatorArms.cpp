@@ -10,7 +10,7 @@
 // Junctions that change by hand: one more arm, and the arrow lights of their paths.
 namespace city {
 
-static float YawOf(const TrafficNode& arm) { return std::atan2(arm.Owner().Forward().x, arm.Owner().Forward().z); }
+static float YawOf(const Vec3& way) { return std::atan2(way.x, way.z) * RadiansToDegrees; }
 
 std::vector<TrafficNode*> RoadSegmentCreator::Arms() const {
     std::vector<TrafficNode*> arms;
@@ -20,12 +20,12 @@ std::vector<TrafficNode*> RoadSegmentCreator::Arms() const {
     return arms;
 }
 
-TrafficNode* RoadSegmentCreator::AddArm() {
+TrafficNode* RoadSegmentCreator::AddArm(const std::optional<Vec3>& towards) {
     ConvertToCustom();
     const std::vector<TrafficNode*> others = Arms();
     TrafficNode* arm = AddTrafficNode();
     if (!arm) return nullptr;
-    const Quat rotation = AngleAxis(FindWidestGap(others), Up);
+    const Quat rotation = AngleAxis(FindGap(others, towards), Up);
     arm->Owner().SetPositionAndRotation(Owner().Position() + rotation * Forward * crossroadWidth, rotation);
     SpreadArms();
 
@@ -47,13 +47,16 @@ TrafficNode* RoadSegmentCreator::AddArm() {
 }
 
 // The yaw of its middle, in degrees.
-float RoadSegmentCreator::FindWidestGap(const std::vector<TrafficNode*>& arms) {
+float RoadSegmentCreator::FindGap(const std::vector<TrafficNode*>& arms, const std::optional<Vec3>& towards) const {
+    constexpr float Narrowest = 80;  // degrees, for an arm with a kerb on either side
+    const float wanted = towards ? YawOf(*towards - Owner().Position()) : 0;
     std::vector<float> yaws;
-    for (const TrafficNode* arm : arms) yaws.push_back(YawOf(*arm) * RadiansToDegrees);
+    for (const TrafficNode* arm : arms) yaws.push_back(YawOf(arm->Owner().Forward()));
     std::ranges::sort(yaws);
     float widest = 0, middle = 0;
     for (size_t i = 0; i < yaws.size(); ++i) {
         const float gap = (i + 1 < yaws.size() ? yaws[i + 1] : yaws.front() + 360) - yaws[i];
+        if (towards && gap > Narrowest && std::fmod(wanted - yaws[i] + 720, 360.0f) < gap) return yaws[i] + gap / 2;
         if (gap <= widest + 1) continue;  // of gaps that are alike the first one wins
         widest = gap;
         middle = yaws[i] + gap / 2;
