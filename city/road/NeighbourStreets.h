@@ -16,6 +16,7 @@ TrafficNode* NeighbourOf(const TrafficNode& node);  // the same, also where a on
 bool AreInLine(const TrafficNode& from, const TrafficNode& to);
 std::vector<Vec3> LineBetween(const TrafficNode& from, const TrafficNode& to, float behind = 0, float before = 0);
 
+float TightestRadius(std::span<const Vec3> line);  // of its bends, in metres
 // Whether it turns too sharply for cars, at its ends or between them.
 bool HasKink(const Path& street);
 

@@ -33,12 +33,18 @@ struct JoiningStreet {
     const TrafficNode* Wide;
 };
 
+// Of the middle of a street in which long vehicles pass each other, up to its ends.
+float LeastRadius(const TrafficNode& node) {
+    constexpr float Innermost = 10;
+    return Innermost + node.CalculatedRouteWidth();
+}
+
 // Metres in which the street can bend to a neighbour that lies aside.
 float RoomToBend(const TrafficNode& node, const TrafficNode& next) {
-    constexpr float InnermostRadius = 10, Aside = 1;
+    constexpr float Aside = 1;
     const Vec3 way = next.Owner().Position() - node.Owner().Position(), ahead = node.Owner().Forward();
     const float aside = Length(way - ahead * Dot(way, ahead));
-    return aside > Aside ? std::sqrt(6 * (InnermostRadius + node.CalculatedRouteWidth()) * aside) : 0;
+    return aside > Aside ? std::sqrt(6 * LeastRadius(node) * aside) : 0;
 }
 
 // Its lanes run side by side as its designer wanted them.
@@ -55,7 +61,10 @@ std::optional<JoiningStreet> PlanJoiningStreet(const TrafficNode& from, const Tr
     const float gap = isAlike ? WideGap : RoomToMerge;
     const float length = Distance(from.Owner().Position(), to.Owner().Position()) - WideGap - gap;
     if (length < std::max(RoomToBend(from, to), Shortest)) return std::nullopt;
-    return JoiningStreet{LineBetween(from, to, narrows ? WideGap : gap, narrows ? gap : WideGap), narrows ? &from : &to};
+    JoiningStreet street{LineBetween(from, to, narrows ? WideGap : gap, narrows ? gap : WideGap), narrows ? &from : &to};
+    // Two ends that look aside leave less room than their distance promises.
+    if (TightestRadius(street.Line) < LeastRadius(*street.Wide)) return std::nullopt;
+    return street;
 }
 
 // Metres in which lanes merge, and the street bends.

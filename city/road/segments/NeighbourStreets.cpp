@@ -79,6 +79,12 @@ std::vector<Vec3> LineBetween(const TrafficNode& from, const TrafficNode& to, fl
     return line;
 }
 
+float TightestRadius(std::span<const Vec3> line) {
+    float tightest = std::numeric_limits<float>::max();
+    for (size_t i = 1; i + 1 < line.size(); ++i) tightest = std::min(tightest, StreetBend::RadiusAt(line, i));
+    return tightest;
+}
+
 void BendToNeighbour(Path& street, std::span<const Vec3> before) {
     constexpr float Aside = 0.5f;  // metres
     if (!JoinsNodes(street) || street.pathCurveType != PathCurveType::StraightLine) return;
