@@ -3,6 +3,7 @@
 #include "city/road/Path.h"
 
 #include <span>
+#include <string>
 #include <vector>
 
 // The streets that segments get to their neighbours by themselves.
@@ -15,8 +16,8 @@ TrafficNode* NeighbourOf(const TrafficNode& node);  // the same, also where a on
 // they lie in line, and else bends twice.
 bool AreInLine(const TrafficNode& from, const TrafficNode& to);
 std::vector<Vec3> LineBetween(const TrafficNode& from, const TrafficNode& to, float behind = 0, float before = 0);
-
 float TightestRadius(std::span<const Vec3> line);  // of its bends, in metres
+
 // Whether it turns too sharply for cars, at its ends or between them.
 bool HasKink(const Path& street);
 
@@ -29,7 +30,7 @@ void BendToNeighbour(Path& street, std::span<const Vec3> before);
 void RemoveWalkwaysOnStreets(const std::vector<TrafficNode*>& nodes);
 
 // A node has one street. Where a segment was placed beside it, two others may see the same node, and their lanes would lie upon
-// each other: only that one keeps its street to which the node itself leads.
-void RemoveStreetsToTakenNodes(const std::vector<TrafficNode*>& nodes);
+// each other: only that one keeps its street to which the node itself leads. Gives a line for each one that went.
+std::vector<std::string> RemoveStreetsToTakenNodes(const std::vector<TrafficNode*>& nodes);
 
 }  // namespace city

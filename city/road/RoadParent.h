@@ -18,7 +18,7 @@ public:
     float pedestrianSubNodeDistance = 20;
     bool connectCrosswalks = false;
 
-    // Joins every segment to its neighbours.
+    // Joins every segment to its neighbours. WarnOfTraps says where that was impossible.
     void ConnectSegments();
     void ConnectSegments(float waypointOffset, bool multiAngle, float maxConnectionLength);
     void ForceConnectSegments();                       // also where external paths exist already
@@ -38,6 +38,11 @@ public:
     void AddCrossRoad(TrafficLightCrossroad* crossroad);
     void RemoveCrossRoad(TrafficLightCrossroad* crossroad);
     void OnValidate() override;
+
+private:
+    void JoinBothWays(AutoConnectionSettings settings);
+
+    std::vector<std::string> missingStreets_;  // that the last connection could not lay, and why
 };
 
 }  // namespace city

@@ -548,6 +548,39 @@ TEST_F(Editing, AFaultIsToldWhenItIsMadeAndAgainWhenTheSceneIsSaved) {
     Do(fault);
 }
 
+TEST_F(Editing, AStreetThatCannotBeLaidIsNamedOnceAndNotAfterEachChange) {
+    Open("Mine/New");
+    Show({10, 0, -10}, 240);
+    for (const auto& [from, to] :
+         {std::pair(Vec3(-60, 0, 0), Vec3(0)), {{85, 0, 0}, {40, 0, 0}}, {{-48, 0, -66}, {8, 0, -24}}}) {
+        Do("click \"Draw a street\"");
+        Click(from);
+        Click(to);
+        Do("press Return");
+    }
+    Do("click \"Connect and bake\"");
+    EXPECT_TRUE(log.Contains("No street joins"));
+    for (const char* lanes : {"2", "1"}) {
+        log.Clear();
+        Set("Lane count", lanes);
+        EXPECT_FALSE(log.Contains("No street joins"));
+    }
+    Do("press F5");
+    EXPECT_TRUE(log.Contains("No street joins"));
+}
+
+TEST_F(Editing, StreetsThatMeetAtAnAngleJoinBothWaysAndAreNamedWithoutRoomForBuses) {
+    Open("Mine/New");
+    for (const auto& [from, to] : {std::pair(Vec3(-60, 0, 0), Vec3(0)), {{70, 0, 70}, {22, 0, 2}}}) {
+        Do("click \"Draw a street\"");
+        Click(from);
+        Click(to);
+        Do("press Return");
+    }
+    Do("click \"Connect and bake\"\nsee \"has no room for its bends\"");
+    EXPECT_FALSE(log.Contains("a one-way street against them"));
+}
+
 TEST_F(Editing, PeopleWalkBesideAStreetThatBendsToItsNeighbour) {
     Open("Scenes/SmallCity");
     Show({0, 0, 100}, 400);
@@ -710,6 +743,20 @@ TEST_F(Editing, AStreetGetsAJunctionWhereItBeginsOrEndsOnAnother) {
     EXPECT_TRUE(NeighbourOf(*junctions().front()->Arms().back()));
 }
 
+TEST_F(Editing, AStreetLeavesAJunctionAndReachesACornerOnTheSideWhereItLies) {
+    Open("Scenes/SmallCity");
+    Show({0, 0, 0}, 400);
+    for (const Vec3& corner : {Vec3(124, 0, 124), Vec3(-124, 0, -124)}) {
+        Do("click \"Draw a street\"");
+        Click({0, 0, 0});
+        Click(corner);
+        const Path& line = *Picked<RoadSegmentCreator>().drawnStreet.CustomPath();
+        EXPECT_LT(line.GetPathLength(), Length(corner)) << "straight there";
+        for (const int end : {0, 1}) EXPECT_TRUE(NeighbourOf(*Picked<RoadSegmentCreator>().TryToGetNode(end)));
+        Do("press Escape");
+    }
+}
+
 TEST_F(Editing, AJunctionThatIsPutOntoADrawnStreetBecomesPartOfIt) {
     Open("Mine/New");
     Show({0, 0, 0}, 400);
@@ -743,20 +790,6 @@ TEST_F(Editing, PeopleSitOnABenchThatWasPlaced) {
         seats += node.NodeType == PedestrianNodeType::Sit && Distance(place.Position, {20, 0, 40}) < 2;
     });
     EXPECT_EQ(seats, 1);
-TEST_F(Editing, AStreetLeavesAJunctionAndReachesACornerOnTheSideWhereItLies) {
-    Open("Scenes/SmallCity");
-    Show({0, 0, 0}, 400);
-    for (const Vec3& corner : {Vec3(124, 0, 124), Vec3(-124, 0, -124)}) {
-        Do("click \"Draw a street\"");
-        Click({0, 0, 0});
-        Click(corner);
-        const Path& line = *Picked<RoadSegmentCreator>().drawnStreet.CustomPath();
-        EXPECT_LT(line.GetPathLength(), Length(corner)) << "straight there";
-        for (const int end : {0, 1}) EXPECT_TRUE(NeighbourOf(*Picked<RoadSegmentCreator>().TryToGetNode(end)));
-        Do("press Escape");
-    }
-}
-
 }
 
 TEST_F(Editing, ADragIsOneChangeAndANodeInTheHandIsNone) {

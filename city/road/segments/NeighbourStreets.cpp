@@ -140,16 +140,18 @@ void RemoveWalkwaysOnStreets(const std::vector<TrafficNode*>& nodes) {
     }
 }
 
-void RemoveStreetsToTakenNodes(const std::vector<TrafficNode*>& nodes) {
+std::vector<std::string> RemoveStreetsToTakenNodes(const std::vector<TrafficNode*>& nodes) {
+    std::vector<std::string> removed;
     for (TrafficNode* node : nodes) {
         const TrafficNode* end = node->lockPathAutoCreation ? nullptr : EndOfStreet(*node);
         const TrafficNode* other = end ? EndOfStreet(*end) : nullptr;
         if (!other || other == node || EndOfStreet(*other) != end) continue;
         const Vec3 place = node->Owner().Position();
-        Log::Warning("No street joins {} to {}, since that leads to {}. The end at {:.0f}, {:.0f} stays open.",
-                     PathInScene(*node), PathInScene(*end), PathInScene(*other), place.x, place.z);
+        removed.push_back(fmt::format("No street joins {} to {}, since that leads to {}. The end at {:.0f}, {:.0f} stays open.",
+                                      PathInScene(*node), PathInScene(*end), PathInScene(*other), place.x, place.z));
         node->LeaveNeighbour();
     }
+    return removed;
 }
 
 }  // namespace city

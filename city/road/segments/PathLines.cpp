@@ -255,7 +255,8 @@ void BakeStreetCrossings(const std::vector<RoadSegment*>& segments) {
     WarnOf(crossings);
 }
 
-void RemoveStreetsThatCross(const std::vector<RoadSegment*>& segments) {
+std::vector<std::string> RemoveStreetsThatCross(const std::vector<RoadSegment*>& segments) {
+    std::vector<std::string> removed;
     std::vector<Streets> streets = StreetsOf(segments);
     for (Streets& of : streets)
         std::erase_if(of.Lines, [](const PathLine& line) { return !IsAutomatic(line) && !JoinsLanes(line); });
@@ -268,11 +269,13 @@ void RemoveStreetsThatCross(const std::vector<RoadSegment*>& segments) {
         const bool keepsOne = joinsOne || (!joinsOther && lengthOf(*crossing.One) < lengthOf(*crossing.Other) + 1);
         auto& node = const_cast<TrafficNode&>(*(keepsOne ? crossing.Other : crossing.One)->Node);
         TrafficNode* end = (keepsOne ? crossing.Other : crossing.One)->Source->connectedTrafficNode.Get();
-        Log::Warning("No street joins {} to {}, since it would cross another one at {:.0f}, {:.0f}. Put a junction there.",
-                     PathInScene(node), end ? PathInScene(*end) : "", crossing.Point.x, crossing.Point.z);
+        removed.push_back(
+            fmt::format("No street joins {} to {}, since it would cross another one at {:.0f}, {:.0f}. Put a junction there.",
+                        PathInScene(node), end ? PathInScene(*end) : "", crossing.Point.x, crossing.Point.z));
         left.insert({&node, end});
         node.LeaveNeighbour();
     }
+    return removed;
 }
 
 }  // namespace city

@@ -52,10 +52,21 @@ void RoadParent::ConnectSegments(float waypointOffset, bool multiAngle, float ma
         .ExternalSubNodes = externalSubNodes,
     };
     for (RoadSegment* segment : Owner().GetAllInChildren<RoadSegment>()) segment->ConnectNodes(settings);
-    RemoveStreetsToTakenNodes(Owner().GetAllInChildren<TrafficNode>());
-    RemoveStreetsThatCross(Owner().GetAllInChildren<RoadSegment>());
+    JoinBothWays(settings);
+    missingStreets_ = RemoveStreetsToTakenNodes(Owner().GetAllInChildren<TrafficNode>());
+    std::ranges::move(RemoveStreetsThatCross(Owner().GetAllInChildren<RoadSegment>()), std::back_inserter(missingStreets_));
     RemoveWalkwaysOnStreets(Owner().GetAllInChildren<TrafficNode>());
     for (auto* creator : Owner().GetAllInChildren<RoadSegmentCreator>()) creator->OpenDeadEnds();
+}
+
+// Where two roads meet at an angle, only one of them may see the other.
+void RoadParent::JoinBothWays(AutoConnectionSettings settings) {
+    for (TrafficNode* node : Owner().GetAllInChildren<TrafficNode>()) {
+        TrafficNode* end = node->lockPathAutoCreation || !node->HasRightLanes() ? nullptr : EndOfStreet(*node);
+        if (!end || EndOfStreet(*end)) continue;
+        settings.Neighbour = node;
+        end->ConnectSegments(settings);
+    }
 }
 
 void RoadParent::ForceConnectSegments() {
@@ -236,6 +247,7 @@ static void WarnOfParkingOnRoad(const TrafficNode& node) {
 }
 
 void RoadParent::WarnOfTraps() const {
+    for (const std::string& street : missingStreets_) Log::Warning("{}", street);
     WarnOfClosedLoops(*this);
     WarnOfStreetsTooClose(Owner().GetAllInChildren<RoadSegment>());
     WarnOfSteepRoads(Owner().GetAllInChildren<TrafficNode>());

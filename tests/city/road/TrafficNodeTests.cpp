@@ -228,7 +228,7 @@ TEST_F(TrafficNodes, OnlyNodesThatLookAtEachOtherAreNeighbours) {
     EXPECT_EQ(near.externalLanes.size(), 1u);
 
     roads.castDistance = 20;
-    near.ClearExternalPaths();
+    near.LeaveNeighbour();
     roads.ForceConnectSegments();
     EXPECT_THAT(near.externalLanes, IsEmpty()) << "too far away";
 }
