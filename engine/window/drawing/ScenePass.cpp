@@ -132,7 +132,8 @@ bool CanBeWidened(const DrawState& state) { return state.Mesh->IsSlim && !state.
 
 void Switch(GLenum what, bool on) { on ? glEnable(what) : glDisable(what); }
 
-// Decals lie flat on the ground: never behind it, and later ones cover earlier ones.
+// Decals lie flat on the ground: never behind it, and later ones cover earlier ones. They are drawn half a pixel's slope
+// nearer, which makes up for rounding in a triangle of kilometres. With more, a flat road would cover the low bumps on it.
 void SetRasterState(const DrawState& state, MeshList::View view) {
     const bool isDecal = state.Mesh->Shape.Decal > 0;
     const bool showsInsides = state.IsOpened && view == MeshList::Eye && state.Mesh->Has(Surface::Wall);
@@ -142,7 +143,7 @@ void SetRasterState(const DrawState& state, MeshList::View view) {
     glFrontFace(state.IsMirrored ? GL_CCW : GL_CW);
     Switch(GL_CULL_FACE, !state.IsSprite && !showsInsides);
     Switch(GL_POLYGON_OFFSET_FILL, isDecal || IsShadow(view));
-    isDecal ? glPolygonOffset(-2, -8) : glPolygonOffset(1.5f, 2);
+    isDecal ? glPolygonOffset(-0.5f, -8) : glPolygonOffset(1.5f, 2);
     glDepthMask(!isDecal && view != MeshList::SeeThrough);
 }
 

@@ -43,6 +43,13 @@ Mesh RoadLine() {
     return build.Take(/*decal=*/1);
 }
 MESH("RoadLine", RoadLine);
+Mesh WideRoad() {
+    MeshBuilder build;
+    build.SetColor(Rgb(0x404040));
+    build.Floor(std::array{Vec2(-20, 0), Vec2(20, 0), Vec2(20, 200), Vec2(-20, 200)}, 0);
+    return build.Take(/*decal=*/1);
+}
+MESH("WideRoad", WideRoad);
 
 constexpr Int2 Size{96, 96};
 
@@ -221,6 +228,15 @@ TEST_F(ScenePictures, PostsAndLinesDontBlinkWhileOnePassesThem) {
         EXPECT_GT(least, 0.8f * most) << slim;
         thing.Owner().SetActive(false);
     }
+}
+
+TEST_F(ScenePictures, PaintOnARoadDoesntCoverALowBump) {
+    camera.Owner().SetPositionAndRotation({0, 3, 0}, FromEuler({5, 0, 0}));
+    Put("WideRoad");
+    MeshRenderer& bump = Put("Box", {0, 0, 25});
+    bump.Owner().SetLocalScale({8, 0.3f, 0.7f});
+    bump.tint = Rgb(0xFF0000);
+    EXPECT_GT(CountRed(), 20);
 }
 
 TEST_F(ScenePictures, ABrokenShaderPieceIsNamedOnceAndLeftOut) {
