@@ -204,7 +204,12 @@ void InstanceDraft::AddLayer(uint32_t batch, const Vec3& center, float radius, f
     if (list_.shadowErrors_[1] > look_.GoneError * radius) views &= ~CoarseShadow;
     if (views == 0 || error > look_.GoneError || !(distance + radius < INFINITY)) return;
 
-    Form form = FormFor(error);
+    // However coarse the picture is, nothing near takes the shape that was made for far away sooner than in a fine one, or one
+    // would see it change. Its shadow may.
+    constexpr float Near = 60, Finer = 4;  // metres; times
+    const Form plain = FormFor(error);
+    const bool wouldChange = plain >= Form::Far && distance < Near && list_.from_.Coarseness > 1;
+    Form form = wouldChange ? FormFor(error / Finer) : plain;
     if ((distance < list_.sightReach_ + radius || vehicle_) && (views & Seen)) [[unlikely]] {
         const bool isPerson = !skin_.empty() || (shader_ && shader_->CountsVertices());  // which play baked poses
         const SightLine::Cut cut = list_.sight_->Of(drawn_.Place, *look_.State.Mesh, isPerson, vehicle_);
@@ -222,8 +227,8 @@ void InstanceDraft::AddLayer(uint32_t batch, const Vec3& center, float radius, f
     // Shadows need no details.
     for (const auto& [map, shadow] : {std::pair(0, SharpShadow), std::pair(1, CoarseShadow)}) {
         const float shadowError = list_.shadowErrors_[map] / radius;
-        const Form simple =
-            map == 1 && look_.Far ? std::max(Form::Far, FormFor(shadowError)) : FormFor(std::min(shadowError, 0.07f));
+        const Form simple = std::max(
+            plain, map == 1 && look_.Far ? std::max(Form::Far, FormFor(shadowError)) : FormFor(std::min(shadowError, 0.07f)));
         if (!(views & shadow) || simple <= form) continue;
         WriteInto(part_.BlockWithRoom(BatchIndex(simple, isMirrored), shadow, INFINITY));
         views &= ~shadow;
