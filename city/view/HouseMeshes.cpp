@@ -46,7 +46,7 @@ void AddWalls(MeshBuilder& build, const House& house, float above = 0) {
 void AddDoor(MeshBuilder& build, const House& house) {
     const bool isShop = house.Look.Facade != Facade::WithoutShops;
     const auto panel = [&](float width, float bottom, float top, float out) {
-        build.Quad({width / 2, bottom, out}, {width / 2, top, out}, {-width / 2, top, out}, {-width / 2, bottom, out});
+        build.Panel({width / 2, bottom, out}, {width / 2, top, out}, {-width / 2, top, out}, {-width / 2, bottom, out});
     };
     build.SetPlace(house.Door.Position, LookRotation(house.Door.Outward));
     build.SetColor(isShop ? Rgb(0x3A3D40) : Rgb(0xE8E2D4));

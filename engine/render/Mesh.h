@@ -55,6 +55,7 @@ struct MeshBone {
 struct Mesh {
     std::vector<MeshVertex> Vertices;
     std::vector<uint32_t> Triangles;  // three indexes each, clockwise seen from the front
+    size_t Panels = 0;                // so many of these, at the end, belong to panels: see MeshBuilder
     int Decal = 0;                    // above 0: lies flat on what is below, like paint on a road; higher ones cover lower ones
     std::vector<Vec2> TexturePoints;  // one for each vertex, or none; 0, 0 is a texture's upper left corner
     // Of a skinned mesh, parents first. A vertex's Detail then holds the indexes of two bones, and the share of the second.
@@ -80,6 +81,9 @@ public:
     void Quad(const std::array<Vec3, 4>& corners, const std::array<Vec3, 4>& details);
     // A quad that shows a whole texture, upright when it begins at the lower left corner.
     void TexturedQuad(const Vec3& a, const Vec3& b, const Vec3& c, const Vec3& d);
+    // An upright rectangle that is flush with a wall: a door, its frame. Such pieces are drawn last, one over the other, and
+    // don't break into dashes where they are thin.
+    void Panel(const Vec3& a, const Vec3& b, const Vec3& c, const Vec3& d);
     void Box(const Vec3& center, const Vec3& size);
     // From a lower rectangle to an upper one, both level; their sizes are along x and z.
     void Block(const Vec3& bottom, Vec2 bottomSize, const Vec3& top, Vec2 topSize);
@@ -94,7 +98,7 @@ public:
     // All of another mesh, in its own colours.
     void Copy(const Mesh& mesh, const Vec3& position, const Quat& rotation, float scale);
 
-    bool IsEmpty() const { return mesh_.Triangles.empty(); }
+    bool IsEmpty() const { return mesh_.Triangles.empty() && panels_.empty(); }
     Mesh Take(int decal = 0);
 
 private:
@@ -102,6 +106,7 @@ private:
     void Level(std::span<const Vec2> outline, float height, bool fromAbove);
 
     Mesh mesh_;
+    std::vector<uint32_t> panels_;  // their triangles
     std::array<uint8_t, 4> color_{255, 255, 255, 255};
     Surface surface_ = Surface::Plain;
     Vec3 detail_{0, 0, 0};

@@ -45,6 +45,15 @@ void MeshBuilder::Quad(const std::array<Vec3, 4>& corners, const std::array<Vec3
     for (const uint32_t corner : {0, 1, 2, 0, 2, 3}) mesh_.Triangles.push_back(first + corner);
 }
 
+void MeshBuilder::Panel(const Vec3& a, const Vec3& b, const Vec3& c, const Vec3& d) {
+    const Vec3 middle = (a + c) * 0.5f;
+    const auto fromMiddle = [&](const Vec3& corner) { return rotation_ * (corner - middle); };
+    const size_t first = mesh_.Triangles.size();
+    Quad({a, b, c, d}, {fromMiddle(a), fromMiddle(b), fromMiddle(c), fromMiddle(d)});
+    panels_.insert(panels_.end(), mesh_.Triangles.begin() + static_cast<ptrdiff_t>(first), mesh_.Triangles.end());
+    mesh_.Triangles.resize(first);
+}
+
 void MeshBuilder::TexturedQuad(const Vec3& a, const Vec3& b, const Vec3& c, const Vec3& d) {
     mesh_.TexturePoints.resize(mesh_.Vertices.size(), Vec2(0));
     mesh_.TexturePoints.insert(mesh_.TexturePoints.end(), {{0, 1}, {0, 0}, {1, 0}, {1, 1}});
@@ -169,11 +178,16 @@ void MeshBuilder::Copy(const Mesh& mesh, const Vec3& position, const Quat& rotat
         if (CanBeSlim(vertex.Surface)) vertex.Detail = rotation * vertex.Detail * scale;
         mesh_.Vertices.push_back(vertex);
     }
-    for (const uint32_t corner : mesh.Triangles) mesh_.Triangles.push_back(first + corner);
+    const size_t panels = mesh.Triangles.size() - mesh.Panels;
+    for (size_t i = 0; i < mesh.Triangles.size(); ++i)
+        (i < panels ? mesh_.Triangles : panels_).push_back(first + mesh.Triangles[i]);
 }
 
 Mesh MeshBuilder::Take(int decal) {
     mesh_.Decal = decal;
+    mesh_.Triangles.insert(mesh_.Triangles.end(), panels_.begin(), panels_.end());
+    mesh_.Panels = decal > 0 ? 0 : panels_.size();
+    panels_.clear();
     if (decal > 0) MeasureLines(mesh_);
     if (!mesh_.TexturePoints.empty()) mesh_.TexturePoints.resize(mesh_.Vertices.size(), Vec2(0));
     mesh_.Vertices.shrink_to_fit();  // the houses and trees of a large city take gigabytes

@@ -89,6 +89,7 @@ private:
         for (size_t i = 0; i < mesh_.Triangles.size(); i += 3) {
             const Corners corners{mesh_.Triangles[i], mesh_.Triangles[i + 1], mesh_.Triangles[i + 2]};
             const uint32_t a = pointOf_[corners[0]], b = pointOf_[corners[1]], c = pointOf_[corners[2]];
+            if (i == mesh_.Triangles.size() - mesh_.Panels) firstPanel_ = triangles_.size();
             if (a == b || b == c || c == a) continue;
             for (const uint32_t point : {a, b, c}) points_[point].Triangles.push_back(static_cast<uint32_t>(triangles_.size()));
             triangles_.push_back(corners);
@@ -136,6 +137,9 @@ private:
             if (isSeen) continue;
             for (const uint32_t triangle : points_[point].Triangles) isGone_[triangle] = true;
         }
+        // The corners of a panel know how large it is, so it stays as it is.
+        for (size_t triangle = firstPanel_; triangle < triangles_.size(); ++triangle)
+            for (const uint32_t corner : triangles_[triangle]) points_[pointOf_[corner]].MostError = 0;
     }
 
     // Borders, and edges between colours, stay where they are as surfaces do. So do those of a sheet with two sides.
@@ -262,6 +266,7 @@ private:
         std::vector<uint32_t> places(mesh_.Vertices.size(), ~0u);
         for (uint32_t triangle = 0; triangle < triangles_.size(); ++triangle) {
             if (isGone_[triangle]) continue;
+            if (triangle >= firstPanel_) simple.Panels += 3;
             for (const uint32_t vertex : triangles_[triangle]) {
                 if (places[vertex] == ~0u) {
                     places[vertex] = static_cast<uint32_t>(simple.Vertices.size());
@@ -279,6 +284,7 @@ private:
     std::vector<uint32_t> pointOf_;  // by vertex
     std::vector<Point> points_;
     std::vector<Corners> triangles_;
+    size_t firstPanel_ = SIZE_MAX;  // of these triangles
     std::vector<bool> isGone_;
     std::priority_queue<Collapse> offers_;
 };

@@ -109,7 +109,9 @@ void MeasureLines(Mesh& decal) {
 
 bool IsSlim(const Mesh& mesh) {
     const auto isOff = [](const MeshVertex& vertex) { return CanBeSlim(vertex.Surface) && vertex.Detail != Zero; };
-    return mesh.Bones.empty() && std::ranges::count_if(mesh.Vertices, isOff) * 3 > std::ssize(mesh.Vertices);
+    // What panels lie on has to be drawn before them, and posts come last.
+    return mesh.Bones.empty() && mesh.Panels == 0 &&
+           std::ranges::count_if(mesh.Vertices, isOff) * 3 > std::ssize(mesh.Vertices);
 }
 
 }  // namespace engine

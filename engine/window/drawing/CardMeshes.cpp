@@ -80,7 +80,7 @@ CardMeshes::Copy::Copy(const Meshes::Entry& mesh) : Of(mesh.weak_from_this()), V
     if (mesh.IsSlim && mesh.Shape.Decal <= 0) Axes = add(AxisLocation, 3, AxesOf(mesh.Shape));
 }
 
-void CardMeshes::Draw(const Meshes::Entry& mesh, GLuint instances, size_t first, size_t count) {
+void CardMeshes::Draw(const Meshes::Entry& mesh, GLuint instances, size_t first, size_t count, Part part) {
     Copy& copy = copies_.try_emplace(&mesh, mesh).first->second;
     if (std::exchange(copy.Version, mesh.Version) != mesh.Version) {
         glBindBuffer(GL_ARRAY_BUFFER, copy.Vertices);
@@ -89,7 +89,10 @@ void CardMeshes::Draw(const Meshes::Entry& mesh, GLuint instances, size_t first,
     glBindVertexArray(copy.Arrays);
     glBindBuffer(GL_ARRAY_BUFFER, instances);
     PointAtInstances(first);
-    glDrawElementsInstanced(GL_TRIANGLES, static_cast<GLsizei>(mesh.Shape.Triangles.size()), GL_UNSIGNED_INT, nullptr,
+    const size_t panels = mesh.Shape.Triangles.size() - mesh.Shape.Panels;
+    const size_t begin = part == Part::Panels ? panels : 0;
+    const size_t end = part == Part::WithoutPanels ? panels : mesh.Shape.Triangles.size();
+    glDrawElementsInstanced(GL_TRIANGLES, static_cast<GLsizei>(end - begin), GL_UNSIGNED_INT, At(begin * sizeof(uint32_t)),
                             static_cast<GLsizei>(count));
 }
 

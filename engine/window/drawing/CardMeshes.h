@@ -10,8 +10,9 @@ namespace engine {
 // The copies of meshes on the graphics card.
 class CardMeshes {
 public:
+    enum class Part : uint8_t { All, WithoutPanels, Panels };
     // The instances lie in that buffer, from `first` on.
-    void Draw(const Meshes::Entry& mesh, GLuint instances, size_t first, size_t count);
+    void Draw(const Meshes::Entry& mesh, GLuint instances, size_t first, size_t count, Part part = Part::All);
     // Before each picture: a new mesh may lie where a dead one lay.
     void ForgetTheDead();
     size_t Bytes() const;

@@ -8,6 +8,7 @@ namespace engine {
 namespace {
 
 using Purpose = MeshPrograms::Purpose;
+using Widening = MeshPrograms::Widening;
 
 // "vec2 _Offset = vec2(Number(3), Number(4));"
 std::string Declaration(const ShaderPiece& piece, const ShaderPiece::Declared& value) {
@@ -28,6 +29,21 @@ std::string MoveFunction(const ShaderPiece* piece) {
     return text + "#line 1\n" + piece->Written().Text + "\n}\n";
 }
 
+const char* SwitchOf(Widening widening) {
+    switch (widening) {
+        case Widening::Posts:
+        case Widening::Lines:
+            return "#define SLIM\n";
+        case Widening::Panels:
+            return "#define PANEL\n";
+        case Widening::Bodies:
+            return "#define BODY\n";
+        case Widening::None:
+            break;
+    }
+    return "";
+}
+
 ShaderProgram Compile(const MeshPrograms::Variant& variant) {
     using namespace shaders;
     if (variant.For == Purpose::Sky) return MakeProgram({Header, SkyCorners}, {Header, SkyPixels});
@@ -35,10 +51,10 @@ ShaderProgram Compile(const MeshPrograms::Variant& variant) {
     if (variant.For == Purpose::Sprite)
         return MakeProgram({Header, Attributes, Lighting, SpriteCorners}, {Header, Lighting, SpritePixels});
     const std::string switches = fmt::format(
-        "const int surfaces = {};\nconst bool isFlat = {};\n{}{}{}{}{}{}", variant.Surfaces, variant.IsFlat,
+        "const int surfaces = {};\nconst bool isFlat = {};\n{}{}{}{}{}{}", variant.Surfaces, variant.Widens == Widening::Lines,
         variant.IsSkinned ? "#define SKINNED\n" : "", variant.IsTextured ? "#define TEXTURED\n" : "",
-        variant.HasSoftShadows ? "#define SOFT\n" : "", variant.IsOpened ? "#define OPENED\n" : "",
-        variant.IsWidened ? "#define SLIM\n" : "", variant.For == Purpose::SeeThrough ? "#define SEE_THROUGH\n" : "");
+        variant.HasSoftShadows ? "#define SOFT\n" : "", variant.IsOpened ? "#define OPENED\n" : "", SwitchOf(variant.Widens),
+        variant.For == Purpose::SeeThrough ? "#define SEE_THROUGH\n" : "");
     const std::string move = MoveFunction(variant.Piece);
     return MakeProgram({Header, switches.c_str(), Attributes, InstanceNumbers, move.c_str(), MeshCorners},
                        {Header, switches.c_str(), Lighting, variant.For == Purpose::Shadow ? ShadowPixels : MeshPixels});

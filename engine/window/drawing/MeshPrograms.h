@@ -37,12 +37,14 @@ public:
     static constexpr int ShadowUnit = 1 + ShaderPiece::MostTextures, NumbersUnit = ShadowUnit + 1, DepthUnit = ShadowUnit + 2;
 
     enum class Purpose : uint8_t { Opaque, SeeThrough, Shadow, Sprite, Sky, Copy };
+    // What would blink where it is thinner than a pixel.
+    enum class Widening : uint8_t { None, Posts, Lines, Panels, Bodies };
     struct Variant {
         Purpose For = Purpose::Opaque;
         const ShaderPiece* Piece = nullptr;
         uint32_t Surfaces = 0;  // that a mesh may have, as a bit for each
         bool IsTextured = false, HasSoftShadows = false, IsSkinned = false, IsOpened = false;
-        bool IsWidened = false, IsFlat = false;  // posts, or else lines on the ground
+        Widening Widens = Widening::None;
         friend auto operator<=>(const Variant&, const Variant&) = default;
     };
     // A piece that does not compile is left out, after an error in the log.

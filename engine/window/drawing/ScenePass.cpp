@@ -5,6 +5,7 @@ namespace engine {
 namespace {
 
 using Purpose = MeshPrograms::Purpose;
+using Widening = MeshPrograms::Widening;
 
 constexpr uint32_t BitsOf(std::initializer_list<Surface> surfaces) {
     uint32_t bits = 0;
@@ -128,7 +129,7 @@ float CoverOf(const MeshList& list) {
 }
 
 // A shader piece may move the corners anywhere, and what is opened stands near.
-bool CanBeWidened(const DrawState& state) { return state.Mesh->IsSlim && !state.Shader && !state.IsOpened; }
+bool CanBeWidened(const DrawState& state) { return !state.Shader && !state.IsOpened; }
 
 void Switch(GLenum what, bool on) { on ? glEnable(what) : glDisable(what); }
 
@@ -176,7 +177,7 @@ void ScenePass::DrawOpaque(const MeshList& list) {
     if (!list.From().Background) DrawSky(list);
     if (!look_.WidensSlim) return;
     glEnable(GL_BLEND);
-    for (const Kind kind : {Kind::Decals, Kind::Posts}) DrawCalls(list, MeshList::Eye, kind);
+    for (const Kind kind : {Kind::Decals, Kind::Panels, Kind::Posts}) DrawCalls(list, MeshList::Eye, kind);
 }
 
 void ScenePass::DrawSeeThrough(const MeshList& list, FrameBuffer& target) {
@@ -275,13 +276,20 @@ ScenePass::Kind ScenePass::KindOf(const DrawState& state, MeshList::View view) c
     if (state.IsSprite) return Kind::Sprites;
     if (view != MeshList::Eye) return Kind::Meshes;
     if (state.Mesh->Shape.Decal > 0) return Kind::Decals;
-    return CanBeWidened(state) ? Kind::Posts : Kind::Meshes;
+    return state.Mesh->IsSlim && CanBeWidened(state) ? Kind::Posts : Kind::Meshes;
+}
+
+Widening ScenePass::WideningOf(const DrawState& state, MeshList::View view) const {
+    if (!look_.WidensSlim || view != MeshList::Eye) return Widening::None;
+    if (state.Bones > 0 || (state.Shader && state.Shader->CountsVertices()))
+        return Widening::Bodies;  // the latter of the crowd
+    if (!state.Mesh->IsSlim || !CanBeWidened(state)) return Widening::None;
+    return state.Mesh->Shape.Decal > 0 ? Widening::Lines : Widening::Posts;
 }
 
 MeshPrograms::Variant ScenePass::VariantOf(const DrawState& state, MeshList::View view) const {
     if (state.IsSprite) return {.For = Purpose::Sprite};
     if (IsShadow(view)) return {.For = Purpose::Shadow, .Piece = state.Shader, .IsSkinned = state.Bones > 0};
-    const bool isWidened = look_.WidensSlim && view == MeshList::Eye && CanBeWidened(state);
     return {.For = view == MeshList::Eye ? Purpose::Opaque : Purpose::SeeThrough,
             .Piece = state.Shader,
             .Surfaces = CostlySurfacesOf(*state.Mesh),
@@ -289,8 +297,7 @@ MeshPrograms::Variant ScenePass::VariantOf(const DrawState& state, MeshList::Vie
             .HasSoftShadows = look_.SoftShadows,
             .IsSkinned = state.Bones > 0,
             .IsOpened = state.IsOpened,
-            .IsWidened = isWidened,
-            .IsFlat = isWidened && state.Mesh->Shape.Decal > 0};
+            .Widens = WideningOf(state, view)};
 }
 
 void ScenePass::DrawCalls(const MeshList& list, MeshList::View view, Kind kind) {
@@ -301,13 +308,15 @@ void ScenePass::DrawCalls(const MeshList& list, MeshList::View view, Kind kind) 
         const Start start = next;
         next.Instance += call.Count;
         next.Number += call.Count * state.Numbers();
-        if (kind != Kind::All && kind != KindOf(state, view)) continue;
-        const MeshPrograms::Variant variant = VariantOf(state, view);
+        const bool hasPanels = look_.WidensSlim && view == MeshList::Eye && state.Mesh->Shape.Panels > 0 && CanBeWidened(state);
+        if (kind == Kind::Panels ? !hasPanels : kind != Kind::All && kind != KindOf(state, view)) continue;
+        MeshPrograms::Variant variant = VariantOf(state, view);
+        if (kind == Kind::Panels) variant.Widens = Widening::Panels;
         Program& program = programs_.Of(variant);
         if (view == MeshList::Eye && list.From().OpensFor) {  // compiled now, and not when something gets into the way
             MeshPrograms::Variant opened = variant;
             opened.IsOpened = true;
-            opened.IsWidened = opened.IsFlat = false;
+            if (opened.Widens != Widening::Bodies) opened.Widens = Widening::None;
             programs_.Of(opened);
         }
         if (std::exchange(used, &program) != &program) UseFor(program, list, view);
@@ -323,7 +332,11 @@ void ScenePass::DrawCalls(const MeshList& list, MeshList::View view, Kind kind) 
                 textures_.Bind(state.Textures[unit], static_cast<int>(unit));
         }
         SetRasterState(state, view);
-        meshes_.Draw(*state.Mesh, instances_, start.Instance, call.Count);
+        using enum CardMeshes::Part;
+        meshes_.Draw(*state.Mesh, instances_, start.Instance, call.Count,
+                     kind == Kind::Panels ? Panels
+                     : hasPanels          ? WithoutPanels
+                                          : All);
     }
     for (const GLenum what : {GL_CULL_FACE, GL_POLYGON_OFFSET_FILL, GL_SAMPLE_ALPHA_TO_COVERAGE, GL_SAMPLE_ALPHA_TO_ONE})
         glDisable(what);

@@ -32,10 +32,11 @@ private:
     void DrawSky(const MeshList& list);
     void DrawSeeThrough(const MeshList& list, FrameBuffer& target);
     void DrawCoarsely(const MeshList& list, const FrameBuffer& target);
-    enum class Kind : uint8_t { All, Meshes, Sprites, Decals, Posts };
+    enum class Kind : uint8_t { All, Meshes, Sprites, Decals, Panels, Posts };
     Kind KindOf(const DrawState& state, MeshList::View view) const;
     void DrawCalls(const MeshList& list, MeshList::View view, Kind kind = Kind::All);
     MeshPrograms::Variant VariantOf(const DrawState& state, MeshList::View view) const;
+    MeshPrograms::Widening WideningOf(const DrawState& state, MeshList::View view) const;
 
     CardTextures& textures_;
     CardMeshes meshes_;

@@ -77,14 +77,15 @@ out vec2 seenPoint;
 #ifdef SEE_THROUGH
 flat out int style;
 #endif
+uniform vec2 pixelSize;  // metres that a pixel shows at the eye, and how many more for each metre of distance
 #ifdef SLIM
 layout(location = 14) in vec3 axis;  // of the post that the corner belongs to
 out vec3 offMiddle;  // of a post or a line, across it, in metres
 out vec2 across;     // half of its width, and how much of it a pixel shows
-uniform vec2 pixelSize;  // metres that a pixel shows at the eye, and how many more for each metre of distance
 
 // Posts and lines reach half a pixel further than they are, and their pixels say how much of them is covered. A line's share of the
-// pixel grows linearly along it, also behind the eye.
+// pixel grows linearly along it, also behind the eye. One that is seen edge-on would reach over half of the picture, or turn over
+// behind the eye and be seen from below.
 void Widen(vec3 toHere) {
     float width = length(toHere);
     offMiddle = vec3(0.0);
@@ -95,7 +96,7 @@ void Widen(vec3 toHere) {
     if (isFlat) {  // it is seen at a slant
         vec3 along = cross(seenNormal, toHere / width);
         pixel *= length(way - along * dot(along, way)) / max(abs(dot(seenNormal, way)), 1e-3);
-        offMiddle = toHere * (1.0 + 0.5 * pixel / width);
+        offMiddle = toHere * (1.0 + clamp(0.5 * pixel / width, -0.9, 10.0));
         seenAt += offMiddle - toHere;
     } else {
         vec3 side = cross(mat3(place) * axis, way);
@@ -104,6 +105,24 @@ void Widen(vec3 toHere) {
         seenAt += offMiddle - side + way * pixel;  // or it would come through what it is flush with
     }
     across = vec2(isFlat ? width : max(width * 0.9, width - pixel * 0.5), pixel);
+    gl_Position = viewProjection * vec4(seenAt, 1.0);
+}
+#endif
+#ifdef PANEL
+out vec4 onPanel;      // how far aside and above its middle, and half of its width and height, in metres
+out vec2 panelPixel;  // how much of both a pixel shows
+
+// As with lines, but on all four sides.
+void WidenPanel(vec3 toHere) {
+    vec3 up = normalize(place[1]), way = normalize(seenAt - eye);
+    float high = dot(toHere, up), pixel = max(pixelSize.x + pixelSize.y * gl_Position.w, 0.0);
+    vec3 aside = toHere - up * high, sideways = normalize(cross(up, seenNormal));
+    vec2 off = vec2(dot(aside, sideways), high), size = max(abs(off), 1e-3);
+    panelPixel = max(vec2(length(way - up * dot(up, way)), length(way - sideways * dot(sideways, way))) * pixel /
+                     max(abs(dot(seenNormal, way)), 1e-3), 1e-5);
+    vec2 longer = min(0.5 * panelPixel / size, 10.0);
+    onPanel = vec4(off * (1.0 + longer), size);
+    seenAt += aside * longer.x + up * (high * longer.y);
     gl_Position = viewProjection * vec4(seenAt, 1.0);
 }
 #endif
@@ -170,6 +189,15 @@ void main() {
     vec3 emitted = emission.rgb * emission.a * 16.0;
     shine = (seenColor.rgb * glow + Linear(min(emitted, 1.0)) * max(emitted, 1.0)) * 2.4;
     gl_Position = isLeftOut ? vec4(2.0, 2.0, 2.0, 1.0) : viewProjection * vec4(seenAt, 1.0);
+#ifdef BODY
+    // Legs would come and go where they are thinner than a pixel, so people grow stout there.
+    const float leg = 0.04;  // half of its width, in metres
+    seenAt += seenNormal * max(0.6 * (pixelSize.x + pixelSize.y * gl_Position.w) - leg, 0.0);
+    gl_Position = viewProjection * vec4(seenAt, 1.0);
+#endif
+#ifdef PANEL
+    WidenPanel(mat3(place) * detail);
+#endif
 #ifdef SLIM
     Widen(surface == Wheel || surface == SteeredWheel || surface == Wall ? vec3(0.0) : mat3(place) * detail);
 #endif
@@ -230,6 +258,10 @@ flat in int style;
 #ifdef SLIM
 in vec3 offMiddle;
 in vec2 across;
+#endif
+#ifdef PANEL
+in vec4 onPanel;
+in vec2 panelPixel;
 #endif
 uniform sampler2DArrayShadow shadows;
 uniform mat4 shadowMatrices[2];
@@ -349,6 +381,12 @@ void main() {
     cover = clamp((min(off + reach, across.x) - max(off - reach, -across.x)) / across.y, 0.0, 1.0);
     if (!isFlat && cover <= 0.0) discard;
 #endif
+#ifdef PANEL
+    vec2 at = abs(onPanel.xy), reach = panelPixel * 0.5;
+    vec2 seen = clamp((min(at + reach, onPanel.zw) - max(at - reach, -onPanel.zw)) / panelPixel, 0.0, 1.0);
+    cover = seen.x * seen.y;
+    if (cover <= 0.0) discard;
+#endif
     vec3 color = seenColor.rgb;
     float alpha = seenColor.a;
 #ifdef TEXTURED
@@ -386,7 +424,7 @@ void main() {
         lit += sunColor * gloss * sun * pow(max(dot(way, toSun), 0.0), 60.0);
     }
     result = vec4(Developed(Hazy(lit + shine, toEye, distance)), cover);
-#ifdef SLIM
+#if defined(SLIM) || defined(PANEL)
     result.rgb *= cover;
 #endif
 #ifdef SEE_THROUGH

@@ -57,7 +57,7 @@ void AddLedge(MeshBuilder& build, const HousePlan& plan, float bottom, float top
 // On the front wall, and so far out of it.
 void AddPanel(MeshBuilder& build, const HousePlan& plan, float x, float width, float bottom, float top, float out) {
     const float z = plan.Size.y / 2 + out, left = x + width / 2, right = x - width / 2;
-    build.Quad({left, bottom, z}, {left, top, z}, {right, top, z}, {right, bottom, z});
+    build.Panel({left, bottom, z}, {left, top, z}, {right, top, z}, {right, bottom, z});
 }
 
 void AddShopDoor(MeshBuilder& build, const HousePlan& plan) {

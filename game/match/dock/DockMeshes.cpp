@@ -144,9 +144,16 @@ Mesh Container() {
     MeshBuilder build;
     build.SetColor(Rgb(0xFFFFFF), Surface::Paint);
     build.Box({0, Size.y / 2, 0}, Size - Vec3(0.1f, 0.1f, 0.1f));
+    const auto addRib = [&](float x, float side) {
+        constexpr float Half = 0.1f, Bottom = 0.15f, Top = Size.y - Bottom, Depth = 0.06f, Out = Size.z / 2;
+        build.SetPlace({x, 0, 0}, side < 0 ? Identity : AngleAxis(180, Up));
+        build.Quad({-Half, Bottom, -Out}, {-Half, Top, -Out}, {Half, Top, -Out}, {Half, Bottom, -Out});
+        build.Panel({-Half, Bottom, Depth - Out}, {-Half, Top, Depth - Out}, {-Half, Top, -Out}, {-Half, Bottom, -Out});
+        build.Panel({Half, Bottom, -Out}, {Half, Top, -Out}, {Half, Top, Depth - Out}, {Half, Bottom, Depth - Out});
+        build.SetPlace(Zero);
+    };
     for (const float side : {-1.0f, 1.0f}) {
-        const float z = side * (Size.z / 2 - 0.03f);
-        for (float x = -2.7f; x < 2.8f; x += 0.45f) build.Box({x, Size.y / 2, z}, {0.2f, Size.y - 0.3f, 0.06f});
+        for (float x = -2.7f; x < 2.8f; x += 0.45f) addRib(x, side);
         for (const float y : {0.08f, Size.y - 0.08f}) {
             build.Box({0, y, side * (Size.z / 2 - 0.06f)}, {Size.x, 0.16f, 0.12f});
             build.Box({side * (Size.x / 2 - 0.06f), y, 0}, {0.12f, 0.16f, Size.z});

@@ -43,6 +43,13 @@ Mesh RoadLine() {
     return build.Take(/*decal=*/1);
 }
 MESH("RoadLine", RoadLine);
+Mesh DoorFrame() {
+    MeshBuilder build;
+    build.SetColor(Rgb(0xFF0000));
+    build.Panel({-0.05f, 0, 0}, {-0.05f, 4, 0}, {0.05f, 4, 0}, {0.05f, 0, 0});
+    return build.Take();
+}
+MESH("DoorFrame", DoorFrame);
 Mesh WideRoad() {
     MeshBuilder build;
     build.SetColor(Rgb(0x404040));
@@ -50,6 +57,13 @@ Mesh WideRoad() {
     return build.Take(/*decal=*/1);
 }
 MESH("WideRoad", WideRoad);
+Mesh Leg() {
+    MeshBuilder build;
+    build.SetColor(Rgb(0xFF0000));
+    build.Cylinder(Zero, {0, 4, 0}, 0.2f, 6);
+    return build.Take();
+}
+MESH("Leg", Leg);
 
 constexpr Int2 Size{96, 96};
 
@@ -207,11 +221,11 @@ TEST_F(ScenePictures, AValueThatMovesAMeshMovesItsShadow) {
     EXPECT_GT(ColorAt(shadow).R, ColorAt(shifted).R + 0.1f);
 }
 
-// One is half a pixel wide, the other a third.
-TEST_F(ScenePictures, PostsAndLinesDontBlinkWhileOnePassesThem) {
+// They are half or a third of a pixel wide.
+TEST_F(ScenePictures, SlimThingsDontBlinkWhileOnePassesThem) {
     camera.background = Rgb(0x000000);
-    for (const char* slim : {"SlimPost", "RoadLine"}) {
-        MeshRenderer& thing = Put(slim);
+    for (const auto& [slim, share] : {std::pair("SlimPost", 0.8f), {"RoadLine", 0.8f}, {"DoorFrame", 0.8f}, {"Leg", 0.4f}}) {
+        MeshRenderer& thing = Put(slim, Zero, slim == std::string_view("Leg") ? "Baked" : "");  // which makes it slim
         float least = INFINITY, most = 0;
         for (int step = 0; step < 12; ++step) {
             const float by = 0.03f * static_cast<float>(step);
@@ -225,8 +239,18 @@ TEST_F(ScenePictures, PostsAndLinesDontBlinkWhileOnePassesThem) {
             least = std::min(least, red);
             most = std::max(most, red);
         }
-        EXPECT_GT(least, 0.8f * most) << slim;
+        EXPECT_GT(least, share * most) << slim;
         thing.Owner().SetActive(false);
+    }
+}
+
+TEST_F(ScenePictures, ALineBesideAnEyeOnTheGroundDoesntRise) {
+    MeshRenderer& line = Put("RoadLine");
+    line.Owner().SetRotation(FromEuler({0, 90, 0}));
+    line.Owner().SetLocalScale({4, 1, 1});
+    for (const float height : {-0.002f, -0.02f}) {
+        camera.Owner().SetPosition({0.5f, height, 0});
+        EXPECT_EQ(CountRed(), 0) << height;
     }
 }
 
