@@ -411,6 +411,7 @@ void CameraDirector::OnLateFrame() {
     if (SceneCamera* camera = Owner().Get<SceneCamera>()) {
         camera->fieldOfView = shown_->FieldOfView;
         camera->leavesOut = chosen->leavesOut_;
+        camera->playersWidth = chosen->WidthOfTarget();
         camera->seesPastHousesTo = chosen->seesPastHousesTo_;
         if (blend_ && blend_->Outgoing && !camera->seesPastHousesTo)
             camera->seesPastHousesTo = blend_->Outgoing->seesPastHousesTo_;

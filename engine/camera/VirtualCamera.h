@@ -43,6 +43,8 @@ protected:
     virtual Vec3 OffsetFrom(const SceneObject& target);  // in the world
     virtual Vec3 PlaceFor(const Following& now);
     virtual Vec3 PointToLookAt(const SceneObject& seen) const { return seen.Position(); }
+    virtual float WidthOfTarget() const { return 0.2f; }  // metres to each side that are to be seen
+    static constexpr float WidthOfCar = 1.8f;
     enum class Houses : uint8_t { Hide, AreLeftOut };
     float FreeShare(const Vec3& from, const Vec3& to, Houses houses = Houses::Hide) const;  // of the way, until an obstacle
     float RoomAside(const Vec3& place, const Vec3& right) const;  // metres to go there; negative: to the left
@@ -129,6 +131,7 @@ public:
 
 private:
     float TurnAfter(const Following& now, float heading) override;
+    float WidthOfTarget() const override { return WidthOfCar; }
     float glance_ = 0;
 };
 

@@ -54,8 +54,8 @@ enum class SpriteShape : uint8_t { Puff, Glow, Ribbon };
 struct DrawnInstance {
     static constexpr float BrightestEmission = 16, AngleStep = Pi / 32768;
     static constexpr int ThinnessSteps = 30;  // and one more leaves nothing
-    // The shape is that of a sprite. A thing that hides the player thins out, or a tree's leaves alone.
-    enum StyleBits : uint8_t { AddsLight = 1, PanesOnly = 2, FirstShapeBit = 4, ThinsLeaves = 4, FirstThinnessBit = 8 };
+    // The shape is that of a sprite. A thing that hides the player thins out.
+    enum StyleBits : uint8_t { AddsLight = 1, PanesOnly = 2, FirstShapeBit = 4, FirstThinnessBit = 8 };
 
     Placement Place;
     std::array<uint8_t, 4> Tint{255, 255, 255, 255};
@@ -96,6 +96,7 @@ struct Viewpoint {
     float Coarseness = 1;             // see DrawingQuality
     std::optional<Vec3> OpensFor;     // see SceneCamera
     float Opening = 0;                // of walls around it
+    float PlayersWidth = 0.2f;        // metres to each side of him that no vehicle may hide
     std::vector<const SceneObject*> LeavesOut;
     std::optional<Vec3> SeesPastHousesTo;
     bool IsMain = false;  // what the player sees, and no map

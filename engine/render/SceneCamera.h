@@ -23,6 +23,7 @@ public:
     std::optional<Color> background;  // none: the sky
     Ref<Texture> target;              // of the format Rgba
     Ref<const SceneObject> opensFor;  // whatever stands high and hides its surroundings is left out of the picture
+    float playersWidth = 0.2f;        // metres to each side of it that no vehicle may hide. A CameraDirector knows them
     static constexpr float WidestOpening = 6;
     float opening = WidestOpening;  // metres around it for which walls are cut open. A CameraDirector closes them again
 

@@ -3,6 +3,7 @@
 #include "engine/animation/Animator.h"
 #include "engine/camera/VirtualCamera.h"
 #include "engine/net/Networked.h"
+#include "engine/render/MeshRenderer.h"
 #include "engine/render/SceneCamera.h"
 #include "engine/scene/Stage.h"
 #include "game/combat/Health.h"
@@ -33,6 +34,13 @@ void ManageTPController::OnStartLocalPlayer() {
 
 void ManageTPController::CmdSetAimValue(int32_t value) { aimValue = value != 0; }
 
+// An aeroplane has none in its hull. Nothing hides that in the air, and its own wings would thin out.
+static bool HasWheels(const SceneObject& vehicle) {
+    const MeshRenderer* hull = vehicle.Get<MeshRenderer>();
+    const Meshes::Entry* mesh = hull ? Meshes::Find(hull->SharedMesh()) : nullptr;
+    return mesh && mesh->Has(Surface::Wheel);
+}
+
 bool ManageTPController::WantsToAim() const {
     const InputHandler* input = Owner().Get<InputHandler>();
     const Situation* now = Owner().Get<Situation>();
@@ -46,7 +54,11 @@ void ManageTPController::OnFrame() {
 
     aim->SetAiming(WantsToAim() && aim->Weapon());
     Situation* now = Owner().Get<Situation>();
-    if (SceneCamera* camera = SceneCamera::Main(GetStage())) camera->opensFor = now && now->inCar ? nullptr : &Owner();
+    if (SceneCamera* camera = SceneCamera::Main(GetStage())) {
+        const VirtualCamera* ofVehicles = now && now->inCar ? GetVehicleCamera() : nullptr;
+        const SceneObject* vehicle = ofVehicles ? ofVehicles->follow.Get() : nullptr;
+        camera->opensFor = !ofVehicles ? &Owner() : vehicle && HasWheels(*vehicle) ? vehicle : nullptr;
+    }
     const InputHandler* input = Owner().Get<InputHandler>();
     const bool raisesWeapon = input && !std::exchange(heldAim_, input->aimInput) && input->aimInput && aim->Weapon();
     if (raisesWeapon && now && now->inPropertyArea && !now->inCar)

@@ -16,6 +16,7 @@ public:
 
 private:
     float TurnAfter(const Following& now, float heading) override;
+    float WidthOfTarget() const override { return WidthOfCar; }
     void Take(const ChaseView& view, float speed);
 
     float glance_ = 0;  // degrees aside from behind the vehicle

@@ -138,8 +138,7 @@ bool CameraController::SetTarget(SceneObject* newActor) {
     const bool isLorry = height > Headroom;
     if (activeCamera_) Aim(*activeCamera_, newActor);
     if (auto* trailing = dynamic_cast<TrailingCamera*>(activeCamera_.Get())) trailing->targetHeight = isLorry ? height : 0;
-    // Whatever stands high before the player thins out, and so would the roof of his own lorry.
-    if (auto* camera = Owner().Get<SceneCamera>()) camera->opensFor = isLorry ? nullptr : newActor;
+    if (auto* camera = Owner().Get<SceneCamera>()) camera->opensFor = newActor;
     return true;
 }
 

@@ -9,6 +9,7 @@ namespace engine {
 namespace {
 
 constexpr float Chest = 1.2f;  // metres above the feet
+constexpr float Self = 0.3f;   // metres around the player: what stands there is he
 // Right before the eye, what is left of something thin would veil all of the picture.
 constexpr float Gone = 1 + 1.0f / DrawnInstance::ThinnessSteps;
 
@@ -16,6 +17,16 @@ constexpr float Gone = 1 + 1.0f / DrawnInstance::ThinnessSteps;
 float SmoothShare(float from, float to, float at) {
     const float share = std::clamp((at - from) / (to - from), 0.0f, 1.0f);
     return share * share * (3 - 2 * share);
+}
+
+Vec3 SizeOf(const Meshes::Entry& mesh, const Placement& place) {
+    return mesh.Bounds.Size * Vec3(Length(place.X), Length(place.Y), Length(place.Z));
+}
+
+// The arm of a lamp reaches over the street.
+bool IsPost(const Vec3& size) {
+    constexpr float Slim = 0.6f, Arm = 3;  // metres
+    return std::min(size.x, size.z) < Slim && std::max(size.x, size.z) < Arm;
 }
 
 uint8_t PackThinness(float share) {
@@ -29,6 +40,7 @@ SightLine::SightLine(const Viewpoint& from, const Vec3& player)
     : eye_(from.Eyes.Position),
       player_(player),
       way_(player + Up * Chest - eye_),
+      width_(from.PlayersWidth),
       length_(Length(way_)),
       opening_(from.Opening),
       seesPastHouses_(from.SeesPastHousesTo.has_value()) {}
@@ -39,8 +51,9 @@ float SightLine::WidestCut() const {
 }
 
 // How deep the line gets into a box, in metres from its nearest side; below 0 it passes by. It is a cone with its tip at the
-// eye, `width` wide at the player. That depth rises to one summit along the line, which is found by a ternary search.
-float SightLine::DepthIn(const Placement& place, const MeshBounds& bounds, float end, float width) const {
+// eye, which reaches `width` to each side at the player. That depth rises to one summit along the line, which is found by a
+// ternary search.
+float SightLine::DepthIn(const Placement& place, const MeshBounds& bounds, float end, const Vec3& width) const {
     constexpr int Steps = 14;
     const Vec3 scale(Length(place.X), Length(place.Y), Length(place.Z)), half = bounds.Size * scale / 2.0f;
     const auto within = [&](const Vec3& way) {
@@ -48,8 +61,8 @@ float SightLine::DepthIn(const Placement& place, const MeshBounds& bounds, float
     };
     const Vec3 start = within(eye_ - place.ToWorld(bounds.Center)), way = within(way_);
     const auto depthAt = [&](float share) {
-        const Vec3 room = half - glm::abs(start + way * share);
-        return std::min({room.x, room.y, room.z}) + width * share;
+        const Vec3 room = half - glm::abs(start + way * share) + width * share;
+        return std::min({room.x, room.y, room.z});
     };
     float low = 0, high = end;
     for (int i = 0; i < Steps; ++i) {
@@ -61,12 +74,12 @@ float SightLine::DepthIn(const Placement& place, const MeshBounds& bounds, float
 }
 
 // Who stands right before the eye, or hides the player's head and chest. Half of that one stays, since one also wants to see
-// who is there. A neighbour may overlap him by a shoulder.
+// who is there. A neighbour may overlap him by a shoulder, and who sits in his car belongs to it.
 float SightLine::ThinnessOfPerson(const Placement& place, const MeshBounds& bounds) const {
-    constexpr float Self = 0.3f, Touches = 1.05f, Near = 1.4f;  // metres: arms and legs reach out
+    constexpr float Touches = 1.05f, Near = 1.4f;  // metres: arms and legs reach out
     constexpr float Most = 0.65f;
     const Vec3 feet = place.Position;
-    if (Length(Flat(feet - player_)) < Self) return 0;
+    if (Length(Flat(feet - player_)) < std::max(Self, width_)) return 0;
     const float height = bounds.Size.y * Length(place.Y);
     const float off = Distance(eye_, Vec3(feet.x, std::clamp(eye_.y, feet.y, feet.y + height), feet.z));
     if (off < Touches) return Gone;
@@ -78,28 +91,41 @@ float SightLine::ThinnessOfPerson(const Placement& place, const MeshBounds& boun
     return std::max(1 - SmoothShare(Touches, Near, off), Most * covers);
 }
 
-// All of a crown thins out alike: half a tree would look broken.
-float SightLine::ThinnessOfCrown(const Placement& place) const {
+float SightLine::ThinnessOfCrown(const Vec3& foot) const {
     constexpr float Radius = 2.2f, Near = 4;  // metres
-    const Vec3 crown = place.Position + Up * 4.7f;
+    const Vec3 crown = foot + Up * 4.7f;
     const float share = std::clamp(Dot(crown - eye_, way_) / LengthSquared(way_), 0.0f, 1.0f);
     const float off = Distance(crown, eye_ + way_ * share);
     return off < Radius && Distance(crown, eye_) < Near ? Gone : 1 - SmoothShare(Radius, 4, off);
 }
 
-// So does a van or a lorry that stops behind one's own car, where the camera is. A car beside or behind the player hides
-// nobody.
+// A lamp, a sign or a trunk, all of it: half a post would hang in the air.
+float SightLine::ThinnessOfPost(const Vec3& foot, float top) const {
+    constexpr float Beside = 0.3f, Edge = 0.5f, Before = 0.3f, Touches = 0.9f, Near = 2;  // metres
+    const float off = Distance(eye_, Vec3(foot.x, std::clamp(eye_.y, foot.y, std::max(foot.y, top)), foot.z));
+    if (off < Touches) return Gone;
+    const Vec3 flat = Flat(way_);
+    const float along = std::clamp(Dot(Flat(foot - eye_), flat) / std::max(LengthSquared(flat), 1e-6f), 0.0f, 1.0f);
+    const Vec3 passed = eye_ + way_ * along;
+    const float aside = SmoothShare(Beside, Beside + Edge, Length(Flat(passed - foot)));
+    const float over = SmoothShare(0, Edge, passed.y - top);
+    const float covers = (1 - aside) * (1 - over) * SmoothShare(Before, Before + Edge, (1 - along) * Length(flat));
+    return std::max(1 - SmoothShare(Touches, Near, off), covers);
+}
+
+// A van or a lorry that stops behind one's own car, where the camera is, or beside it. A car behind the player hides nobody.
 float SightLine::ThinnessOfVehicle(const Placement& place, const MeshBounds& bounds) const {
-    constexpr float Own = 0.8f, Near = 0.3f, Arm = 0.5f, Shoulder = 0.2f, Deep = 0.35f;  // metres
+    constexpr float Own = 0.8f, Near = 0.8f, Arm = 0.5f, HalfHeight = 0.6f, Deep = 0.35f;  // metres
     if (Length(Flat(place.Position - player_)) < Own) return 0;
-    if (DepthIn(place, bounds, 0, 0) > -Near) return Gone;
-    return SmoothShare(0, Deep, DepthIn(place, bounds, 1 - std::min(Arm / length_, 1.0f), Shoulder));
+    if (DepthIn(place, bounds, 0) > -Near) return Gone;
+    return SmoothShare(
+        0, Deep, DepthIn(place, bounds, 1 - std::min(Arm / length_, 1.0f), {width_, std::min(width_, HalfHeight), width_}));
 }
 
 // A machine or a crate at the player's back, which cameras look through. What he wears and holds is smaller, or nearer.
 float SightLine::ThinnessOfFurniture(const Placement& place, const Meshes::Entry& mesh) const {
     constexpr float Worn = 0.4f, Deep = 0.2f;  // metres
-    const Vec3 size = mesh.Bounds.Size * Vec3(Length(place.X), Length(place.Y), Length(place.Z));
+    const Vec3 size = SizeOf(mesh, place);
     if (mesh.Has(Surface::Wall) || !IsFurniture(size)) return 0;
     if (Length(Flat(place.ToWorld(mesh.Bounds.Center) - player_)) < Worn) return 0;
     return SmoothShare(0, Deep, DepthIn(place, mesh.Bounds));
@@ -125,23 +151,25 @@ bool SightLine::HangsBetween(const MeshBounds& bounds) const {
 
 SightLine::Cut SightLine::Of(const Placement& place, const Meshes::Entry& mesh, bool isPerson,
                              const VehicleOfPart* vehicle) const {
-    const auto opened = [](float thinness, int more = 0) {
+    const auto opened = [](float thinness) {
         const uint8_t style = PackThinness(thinness);
-        return style ? Cut{true, static_cast<uint8_t>(style | more)} : Cut();
+        return style ? Cut{true, style} : Cut();
     };
     if (isPerson) return opened(ThinnessOfPerson(place, mesh.Bounds));
     if (vehicle) return opened(ThinnessOfVehicle(vehicle->Place, vehicle->Bounds));
     if (mesh.Has(Surface::Wheel)) return opened(ThinnessOfVehicle(place, mesh.Bounds));
-    if (mesh.Has(Surface::Leaves)) {
-        const Cut crown = opened(ThinnessOfCrown(place), DrawnInstance::ThinsLeaves);
-        if (crown.IsOpened) return crown;
-    }
     constexpr float Outline = 0.12f, Headroom = 2.3f;  // as in the shaders
+    constexpr float LeastTree = 3;                     // metres
     const bool hasWalls = mesh.Has(Surface::Wall);
     const MeshBounds bounds = place.ToWorld(mesh.Bounds);
+    const float top = bounds.Center.y + bounds.Size.y / 2;
+    const Vec3& foot = place.Position;
+    if (mesh.Has(Surface::Leaves) && !hasWalls && top > foot.y + LeastTree)
+        return opened(std::max(ThinnessOfCrown(foot), ThinnessOfPost(foot, top)));
     if (seesPastHouses_ && !hasWalls && HangsBetween(bounds)) return opened(Gone);
     if (const float thinness = ThinnessOfFurniture(place, mesh); thinness > 0) return opened(thinness);
-    if (bounds.Center.y + bounds.Size.y / 2 < player_.y + (hasWalls ? Outline : Headroom)) return {};
+    if (top < player_.y + (hasWalls ? Outline : Headroom)) return {};
+    if (!hasWalls && IsPost(SizeOf(mesh, place))) return opened(ThinnessOfPost(foot, top));
     return {.IsOpened = DepthIn(place, mesh.Bounds) > -(hasWalls ? WidestCut() : 1.4f)};
 }
 

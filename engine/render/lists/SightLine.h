@@ -22,13 +22,15 @@ public:
 private:
     float WidestCut() const;
     bool HangsBetween(const MeshBounds& bounds) const;
-    float DepthIn(const Placement& place, const MeshBounds& bounds, float end = 1, float width = 0) const;
+    float DepthIn(const Placement& place, const MeshBounds& bounds, float end = 1, const Vec3& width = Zero) const;
     float ThinnessOfPerson(const Placement& place, const MeshBounds& bounds) const;
-    float ThinnessOfCrown(const Placement& place) const;
+    float ThinnessOfCrown(const Vec3& foot) const;
+    float ThinnessOfPost(const Vec3& foot, float top) const;
     float ThinnessOfFurniture(const Placement& place, const Meshes::Entry& mesh) const;
     float ThinnessOfVehicle(const Placement& place, const MeshBounds& bounds) const;
 
     Vec3 eye_, player_, way_;  // the way ends at the player's chest
+    float width_;              // to each side of him that is to be seen
     float length_, opening_;
     bool seesPastHouses_;
 };

@@ -42,6 +42,7 @@ Viewpoint ViewpointOf(const SceneCamera& camera, int shadowPixels, float coarsen
             .Coarseness = coarseness,
             .OpensFor = camera.opensFor ? std::optional(camera.opensFor->Position()) : std::nullopt,
             .Opening = camera.opening,
+            .PlayersWidth = camera.playersWidth,
             .LeavesOut = std::move(leavesOut),
             .SeesPastHousesTo = camera.seesPastHousesTo,
             .IsMain = !camera.target};

@@ -8,7 +8,7 @@ inline constexpr const char* Header = R"(#version 330 core
 const int Plain = 0, Paint = 1, Glass = 2, Lamp = 3, TailLight = 4, Wheel = 5, SteeredWheel = 6, Wall = 7, Asphalt = 8,
           Grass = 9, Leaves = 10, Cloth = 11, Pane = 12, Water = 13;
 const int Bands = 1, NarrowWindows = 2, WithoutShops = 3, Blank = 4;
-const int AddsLight = 1, PanesOnly = 2, FirstShapeBit = 4, ThinsLeaves = 4, FirstThinnessBit = 8;
+const int AddsLight = 1, PanesOnly = 2, FirstShapeBit = 4, FirstThinnessBit = 8;
 const int Puff = 0, Glow = 1, Ribbon = 2;
 uniform mat4 viewProjection;
 uniform vec3 eye;
@@ -127,7 +127,7 @@ void WidenPanel(vec3 toHere) {
 }
 #endif
 #ifdef OPENED
-flat out float thinned;  // a share, and more than 1 leaves nothing; of leaves alone when it is below 0
+flat out float thinned;  // a share, and more than 1 leaves nothing
 #endif
 
 vec3 Rotated(vec4 q, vec3 v) { return v + 2.0 * cross(q.xyz, cross(q.xyz, v) + q.w * v); }
@@ -183,7 +183,7 @@ void main() {
     seenPoint = texturePoint;
 #endif
 #ifdef OPENED
-    thinned = float(Style() / FirstThinnessBit) / 30.0 * ((Style() & ThinsLeaves) != 0 ? -1.0 : 1.0);
+    thinned = float(Style() / FirstThinnessBit) / 30.0;
 #endif
     float glow = state.x + (surface == Lamp ? 1.0 : 0.0) + (surface == TailLight ? state.y : 0.0);
     vec3 emitted = emission.rgb * emission.a * 16.0;
@@ -312,7 +312,7 @@ float Thinness() {
     const float thinness = 0.75;  // one of four samples stays: no dots
     float height = seenAt.y - opensFor.y;
     if (!gl_FrontFacing) return material != Wall || height > outline ? 1.0 : 0.0;
-    if (thinned > 0.0 || material == Leaves) return abs(thinned) > 1.0 ? 1.0 : thinness * abs(thinned);
+    if (thinned > 0.0) return thinned > 1.0 ? 1.0 : thinness * thinned;
     vec3 chest = opensFor + vec3(0.0, 1.2, 0.0), way = chest - eye;
     float share = dot(seenAt - eye, way) / dot(way, way), off = distance(seenAt, eye + way * share);
     if (share < 0.0 || dot(opensFor.xz - seenAt.xz, way.xz) < 0.0) return 0.0;
@@ -320,8 +320,7 @@ float Thinness() {
         float open = 1.0 - smoothstep(0.6, 1.0, off / max(opening * share, 1e-3));
         return height > outline ? open : 0.0;
     }
-    bool isTrunk = thinned < 0.0;
-    return height > headroom || isTrunk ? thinness * (1.0 - smoothstep(0.9, 1.4, off)) : 0.0;
+    return height > headroom ? thinness * (1.0 - smoothstep(0.9, 1.4, off)) : 0.0;
 }
 #endif
 

@@ -208,6 +208,19 @@ TEST_F(ScenePictures, ALorryBehindOnesOwnCarThinsOutAsAWhole) {
     }
 }
 
+TEST_F(ScenePictures, APostOrATreeBeforeThePlayerThinsOutAsAWhole) {
+    camera.background = Rgb(0x000000);
+    camera.Owner().SetPositionAndRotation({0, 3, -9}, FromEuler({10, 0, 0}));
+    const SceneObject& player = stage.Create("Player");
+    MeshRenderer& post = Put("Box", {0, 3, -4});
+    post.Owner().SetLocalScale({0.3f, 6, 0.3f});
+    post.tint = Rgb(0xFF0000);
+    const auto redAt = [&](float height) { return ColorAt({0, height, -4.15f}).R; };
+    const float before = redAt(0.5f);
+    camera.opensFor = player;
+    for (const float height : {0.5f, 2.1f, 4.5f}) EXPECT_LT(redAt(height), 0.6f * before) << height;
+}
+
 TEST_F(ScenePictures, AValueThatMovesAMeshMovesItsShadow) {
     PutFloor();
     Texture factor({1, 1}, PixelFormat::Floats);
