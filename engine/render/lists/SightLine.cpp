@@ -159,7 +159,7 @@ SightLine::Cut SightLine::Of(const Placement& place, const Meshes::Entry& mesh, 
     if (vehicle) return opened(ThinnessOfVehicle(vehicle->Place, vehicle->Bounds));
     if (mesh.Has(Surface::Wheel)) return opened(ThinnessOfVehicle(place, mesh.Bounds));
     constexpr float Outline = 0.12f, Headroom = 2.3f;  // as in the shaders
-    constexpr float LeastTree = 3;                     // metres
+    constexpr float LeastTree = 3, LargestShed = 7, Deep = 0.2f;
     const bool hasWalls = mesh.Has(Surface::Wall);
     const MeshBounds bounds = place.ToWorld(mesh.Bounds);
     const float top = bounds.Center.y + bounds.Size.y / 2;
@@ -169,7 +169,9 @@ SightLine::Cut SightLine::Of(const Placement& place, const Meshes::Entry& mesh, 
     if (seesPastHouses_ && !hasWalls && HangsBetween(bounds)) return opened(Gone);
     if (const float thinness = ThinnessOfFurniture(place, mesh); thinness > 0) return opened(thinness);
     if (top < player_.y + (hasWalls ? Outline : Headroom)) return {};
-    if (!hasWalls && IsPost(SizeOf(mesh, place))) return opened(ThinnessOfPost(foot, top));
+    const Vec3 size = SizeOf(mesh, place);
+    if (!hasWalls && IsPost(size)) return opened(ThinnessOfPost(foot, top));
+    if (!hasWalls && std::max(size.x, size.z) < LargestShed) return opened(SmoothShare(0, Deep, DepthIn(place, mesh.Bounds)));
     return {.IsOpened = DepthIn(place, mesh.Bounds) > -(hasWalls ? WidestCut() : 1.4f)};
 }
 
