@@ -12,6 +12,7 @@ class ChaseView;
 class CameraFollow final : public TrailingCamera {
 public:
     void TurnByHand(Vec2 degrees) override;
+    void StayAside() { rested_ = 0; }  // in this frame
     void OnEnable() override;
 
 private:

@@ -2,6 +2,7 @@
 
 #include "engine/camera/VirtualCamera.h"
 #include "engine/scene/Stage.h"
+#include "game/rig/CameraFollow.h"
 #include "game/rig/ThirdPersonController.h"
 
 namespace game {
@@ -31,10 +32,12 @@ void PlayerCameras::StickCameraToVehicle(SceneObject& followTransform) {
     if (VirtualCamera* own = GetPlayerCamera()) own->SetEnabled(false);
 }
 
-void PlayerCameras::LookRoundFromVehicle() {
+void PlayerCameras::LookRoundFromVehicle(bool comesBack) {
     const ThirdPersonController* controller = Player().Get<ThirdPersonController>();
-    auto* camera = dynamic_cast<TrailingCamera*>(GetVehicleCamera());
-    if (camera && controller) camera->TurnByHand(controller->HandTurn() * Vec2(1, -1));
+    auto* camera = dynamic_cast<CameraFollow*>(GetVehicleCamera());
+    if (!camera || !controller) return;
+    camera->TurnByHand(controller->HandTurn() * Vec2(1, -1));
+    if (!comesBack) camera->StayAside();
 }
 
 }  // namespace game

@@ -17,7 +17,7 @@ public:
 
     void StickCameraToPlayer();
     void StickCameraToVehicle(SceneObject& followTransform);
-    void LookRoundFromVehicle();  // by the player's hand, in each frame
+    void LookRoundFromVehicle(bool comesBack);  // by the player's hand, in each frame
     static VirtualCamera* GetVehicleCamera();
     static VirtualCamera* GetPlayerCamera();
 

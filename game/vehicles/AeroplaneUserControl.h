@@ -14,7 +14,7 @@ public:
     float maxRollAngle = 60, maxPitchAngle = 40;  // degrees
     float furthest = 750;                         // metres from its world's middle: there it turns back by itself. 0: nowhere
 
-    bool IsSteeredByView() const override;  // unless the pilot holds C to look round
+    View ViewByHand() const override;  // a pilot holds C to look round
 
     void OnCreate() override;
     void OnStep() override;

@@ -14,8 +14,9 @@ public:
     bool canDrive = false;              // the local player is at the controls
     SyncVar<bool> isControlledByCarAi;  // a bot is
 
-    // By the mouse and the right stick, with which one looks round from all others.
-    virtual bool IsSteeredByView() const { return false; }
+    // What the mouse and the right stick do for whoever is in it. A view that is kept aside doesn't come back by itself.
+    enum class View : uint8_t { LooksRound, IsKeptAside, Steers };
+    virtual View ViewByHand() const { return View::LooksRound; }
 
     // Of any object with a NetworkTransform.
     static bool IsSimulatedHere(const SceneObject& vehicle);

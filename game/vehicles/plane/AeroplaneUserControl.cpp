@@ -35,7 +35,10 @@ NETWORKED(AeroplaneUserControl2Axis, "AeroplaneUserControl2Axis") {}
 
 void AeroplaneUserControl::OnCreate() { m_Aeroplane = Owner().Get<AeroplaneController>(); }
 
-bool AeroplaneUserControl::IsSteeredByView() const { return canDrive && !Input::Current().IsHeld(Key::C); }
+Vehicle::View AeroplaneUserControl::ViewByHand() const {
+    if (!canDrive) return View::LooksRound;
+    return Input::Current().IsHeld(Key::C) ? View::IsKeptAside : View::Steers;
+}
 
 const InputHandler* AeroplaneUserControl::PilotsInput() const {
     const VehicleSync* seats = canDrive ? Owner().Get<VehicleSync>() : nullptr;
@@ -69,7 +72,7 @@ float AeroplaneUserControl::Towards(float hand, float mostDegrees, float angle) 
 void AeroplaneUserControl4Axis::OnFrame() {
     constexpr float Still = 0.02f;
     const InputHandler* input = PilotsInput();
-    if (!input || !IsSteeredByView()) {
+    if (!input || ViewByHand() != View::Steers) {
         hand_ = {0, 0};
     } else if (input->IsCurrentDeviceMouse() || input->camMoveInput == Vec2(0, 0)) {
         hand_ *= 1 - DampedShare(mouseReturn, GetStage().Time.Now().Delta);
@@ -94,7 +97,7 @@ AeroplaneInput AeroplaneUserControl4Axis::Read(const InputHandler& input) const 
 AeroplaneInput AeroplaneUserControl2Axis::Read(const InputHandler& input) const {
     return {.Roll = Towards(input.moveInput.x, maxRollAngle, m_Aeroplane->RollAngle),
             .Pitch = Towards(input.moveInput.y, maxPitchAngle, m_Aeroplane->PitchAngle),
-            .Throttle = IsSteeredByView() ? -input.camMoveInput.y : 0,
+            .Throttle = ViewByHand() == View::Steers ? -input.camMoveInput.y : 0,
             .AirBrakes = input.aimInput};
 }
 

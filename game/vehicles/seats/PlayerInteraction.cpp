@@ -268,7 +268,9 @@ const SceneObject* PlayerInteraction::Point() const {
 void PlayerInteraction::LookRound() const {
     const Vehicle* vehicle = place_.Vehicle->Owner().Get<Vehicle>();
     PlayerCameras* cameras = Owner().Get<PlayerCameras>();
-    if (cameras && !(vehicle && vehicle->IsSteeredByView())) cameras->LookRoundFromVehicle();
+    const Vehicle::View view = vehicle ? vehicle->ViewByHand() : Vehicle::View::LooksRound;
+    if (cameras && view != Vehicle::View::Steers)
+        cameras->LookRoundFromVehicle(/*comesBack=*/view == Vehicle::View::LooksRound);
 }
 
 void PlayerInteraction::OnFrame() {
