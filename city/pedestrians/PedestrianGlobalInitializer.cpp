@@ -13,6 +13,7 @@ struct NpcHashMapSystem;
 struct PedestrianStateSystem;
 struct PedestrianMovementSystem;
 struct PersonalSpaceSystem;
+struct PaceSystem;
 struct ReachDestinationSystem;
 struct ProcessDefaultNodeSystem;
 struct DefaultReachProccesingSystem;
@@ -102,6 +103,7 @@ constexpr Row pedestrianSystems[] = {
     Row::Always<PedestrianStateSystem>(),
     Row::Always<PedestrianMovementSystem>(),
     Row::When<PersonalSpaceSystem>([](auto& on) { return on.Hash; }),
+    Row::Always<PaceSystem>(),
     Row::Always<ReachDestinationSystem>(),
     Row::Always<ProcessDefaultNodeSystem>(),
     Row::Always<IdleSystem>(),

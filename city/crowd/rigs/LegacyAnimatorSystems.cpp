@@ -8,15 +8,15 @@ namespace city {
 
 struct LegacyAnimatorSystem : System {
     Query<const PedestrianAnimatorLink, const StateComponent, AnimationStateComponent, Touch<MovementStateChangedEventTag>,
-          On<MovementStateChangedEventTag>, NotOn<CustomAnimatorStateTag>>
+          Maybe<const PaceComponent>, On<MovementStateChangedEventTag>, NotOn<CustomAnimatorStateTag>>
         changed_{Required};
     Setting<AnimationDataBlobReference> tables_;
 
     void OnUpdate() override {
         changed_.Each([&](const PedestrianAnimatorLink& link, const StateComponent& state, AnimationStateComponent& animation,
-                          Touch<MovementStateChangedEventTag> event) {
+                          Touch<MovementStateChangedEventTag> event, const PaceComponent* pace) {
             event.Switch(false);
-            animation.AnimationState = tables_->GetAnimationState(state.MovementState);
+            animation.AnimationState = tables_->GetAnimationState(ShownMovement(state, pace));
             animation.StartTime = static_cast<float>(Time().Elapsed);
             if (link.Animator) tables_->PlayAnimation(*link.Animator, animation.AnimationState);
         });

@@ -11,8 +11,9 @@ struct UnloadGPUSkinSystem;
 
 struct GPUAnimatorSystem : System {
     Query<const StateComponent, const PedestrianCommonSettings, AnimationStateComponent, SkinUpdateComponent,
-          Touch<UpdateSkinTag>, Touch<MovementStateChangedEventTag>, On<MovementStateChangedEventTag, HasSkinTag, GPUSkinTag>,
-          Off<UpdateSkinTag>, NotOn<CustomAnimatorStateTag>, NotOn<HasAnimTransitionTag>>
+          Touch<UpdateSkinTag>, Touch<MovementStateChangedEventTag>, Maybe<const PaceComponent>,
+          On<MovementStateChangedEventTag, HasSkinTag, GPUSkinTag>, Off<UpdateSkinTag>, NotOn<CustomAnimatorStateTag>,
+          NotOn<HasAnimTransitionTag>>
         changed_{Required};
     Setting<AnimationBlobReference> skins_;
     Setting<AnimationDataBlobReference> tables_;
@@ -21,9 +22,9 @@ struct GPUAnimatorSystem : System {
         const auto now = static_cast<float>(Time().Elapsed);
         changed_.Parallel([&](const StateComponent& state, const PedestrianCommonSettings& person,
                               AnimationStateComponent& animation, SkinUpdateComponent& request, Touch<UpdateSkinTag> pending,
-                              Touch<MovementStateChangedEventTag> event) {
+                              Touch<MovementStateChangedEventTag> event, const PaceComponent* pace) {
             event.Switch(false);
-            const AnimationState wanted = tables_->GetAnimationState(state.MovementState);
+            const AnimationState wanted = tables_->GetAnimationState(ShownMovement(state, pace));
             const int32_t hash = tables_->GetGPUAnimationData(wanted);
             if (!skins_->FindClip(person.SkinIndex, hash)) return;
             AnimEntitiesUtils::UpdateAnimation(request, pending, hash);

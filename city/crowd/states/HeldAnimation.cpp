@@ -8,6 +8,10 @@ namespace city {
 
 struct UnloadHybridGPUSkinSystem;
 
+MovementState ShownMovement(const StateComponent& state, const PaceComponent* pace) {
+    return pace ? pace->Shown(state.MovementState) : state.MovementState;
+}
+
 HeldAnimation HeldCustomState(const AnimationStateComponent& animation, float now) {
     if (animation.NewAnimationState != AnimationState::Default)
         return {animation.NewAnimationState, animation.NewStartPlaybacktime};
@@ -20,7 +24,8 @@ HeldAnimation HeldBy(const EntityManager& entities, Entity pedestrian, const Ani
         if (custom.State != AnimationState::Default) return custom;
     }
     const StateComponent* state = entities.TryGet<StateComponent>(pedestrian);
-    return {state ? tables.GetAnimationState(state->MovementState) : AnimationState::Default};
+    if (!state) return {};
+    return {tables.GetAnimationState(ShownMovement(*state, entities.TryGet<PaceComponent>(pedestrian)))};
 }
 
 HeldAnimation Settle(AnimationStateComponent& animation, const HeldAnimation& held, float clipLength) {

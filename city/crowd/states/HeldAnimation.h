@@ -18,6 +18,8 @@ struct HeldAnimation {
     float Seconds = 0;  // since it began, if it plays once
 };
 
+// Who can't get on is seen standing.
+MovementState ShownMovement(const StateComponent& state, const PaceComponent* pace);
 // The custom state that is asked for, else the one that was entered last.
 HeldAnimation HeldCustomState(const AnimationStateComponent& animation, float now);
 // That, or for a pedestrian who is in none, the state of the movement.

@@ -66,7 +66,7 @@ void PedestrianEntityBakingUtils::AddPedestrianComponents(EntityManager& entitie
         ComponentSet::Of<PedestrianMovementSettings, PedestrianCommonSettings, CollisionComponent, ContactRestComponent,
                          StateComponent, AnimationStateComponent, NextStateComponent, HealthComponent, AliveTag,
                          CircleColliderComponent, DestinationComponent, DestinationDistanceComponent, NavAgentComponent,
-                         NavAgentSteeringComponent, HasTargetTag, UpdateNavTargetTag, InPermittedRangeTag>());
+                         NavAgentSteeringComponent, PaceComponent, HasTargetTag, UpdateNavTargetTag, InPermittedRangeTag>());
     entities.Add(pedestrian, NpcTypeComponent{NpcType::Pedestrian});
     entities.Add(pedestrian, CullStateComponent{.State = CullState::CloseToCamera});  // until culling knows better
     PoolEntityUtils::AddPoolComponents(entities, pedestrian);

@@ -1,0 +1,36 @@
+#include "city/core/CullComponents.h"
+#include "city/core/Groups.h"
+#include "city/pedestrians/Components.h"
+#include "engine/entities/System.h"
+#include "engine/entities/Transforms.h"
+
+namespace city {
+
+struct ReachDestinationSystem;
+
+// Who wants to walk or run, but is held by a car, a wall or a crowd, is seen standing.
+struct PaceSystem : System {
+    Query<const LocalTransform, const PedestrianMovementSettings, PaceComponent, Touch<MovementStateChangedEventTag>,
+          On<AliveTag, InViewOfCameraTag>>
+        seen_{Required};
+
+    void OnUpdate() override {
+        constexpr float Rate = 6;                             // the share of a change of pace that a second shows
+        constexpr float HeldBelow = 0.25f, FreeAbove = 0.4f;  // of the speed that it wants
+        const float seconds = Time().Delta;
+        if (seconds <= 0) return;
+        seen_.Parallel([&](const LocalTransform& at, const PedestrianMovementSettings& movement, PaceComponent& pace,
+                           Touch<MovementStateChangedEventTag> changed) {
+            const float wanted = movement.CurrentMovementSpeed;
+            const float speed = std::min(Distance(at.Position, pace.Place) / seconds, wanted);
+            pace.Place = at.Position;
+            // Whoever sets off has got on so far.
+            pace.Speed = wanted == 0 ? INFINITY : Lerp(std::min(pace.Speed, wanted), speed, std::min(Rate * seconds, 1.0f));
+            const bool isHeld = wanted > 0 && pace.Speed < wanted * (pace.IsHeld ? FreeAbove : HeldBelow);
+            if (std::exchange(pace.IsHeld, isHeld) != isHeld) changed.Switch(true);
+        });
+    }
+};
+SYSTEM(PaceSystem).In<SimulationGroup>().After<ReachDestinationSystem>();
+
+}  // namespace city
