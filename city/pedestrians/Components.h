@@ -247,10 +247,16 @@ struct TriggerComponent {
 };
 // It notices dangers ...
 struct TriggerConsumerTag {};
-// ... but only one at a time.
+// ... and keeps the nearest ones in mind.
 struct ImpactTriggerData {
-    Vec3 TriggerPosition{0, 0, 0};
+    static constexpr size_t Most = 3;
+
+    Vec3 TriggerPositions[Most]{{0, 0, 0}, {0, 0, 0}, {0, 0, 0}};
+    int Count = 0;
+    float TriggerDistanceSQ = 0;  // of the widest
     float EndTime = 0;
+
+    std::span<const Vec3> Dangers() const { return std::span(TriggerPositions).first(static_cast<size_t>(Count)); }
 };
 struct ProcessScaryRunningTag : Switchable {};  // it has just been frightened
 struct ScaryRunningTag : Switchable {};         // it runs away

@@ -24,6 +24,11 @@ inline bool TryToSetNextState(NextStateComponent& next, ActionState state, Desti
     return false;
 }
 
+// Who flees and has no way out stands until the danger is over, or has moved.
+inline void StopRunning(NextStateComponent& next) {
+    if (TryToSetNextState(next, ActionState::Idle, /*force=*/true)) next.RemoveState = ActionState::ScaryRunning;
+}
+
 inline bool HasNextState(const NextStateComponent& next, ActionState state) {
     return state != ActionState::Default && (next.NextActionState == state || next.NextActionState2 == state);
 }

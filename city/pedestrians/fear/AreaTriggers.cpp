@@ -7,6 +7,7 @@
 #include "city/core/Groups.h"
 #include "city/core/HashMapHelper.h"
 #include "city/core/StartupCommands.h"
+#include "city/core/Turns.h"
 #include "city/pedestrians/Configs.h"
 #include "engine/base/KeyedLists.h"
 #include "engine/entities/System.h"
@@ -32,6 +33,12 @@ Entity AreaTriggerUtils::CreateScaryTrigger(World& world, const Vec3& position, 
 
 namespace {
 
+bool Knows(const ImpactTriggerData& impact, const Vec3& danger) {
+    constexpr float SamePlace = 3;  // metres
+    return std::ranges::any_of(impact.Dangers(),
+                               [&](const Vec3& one) { return DistanceSquared(one, danger) < SamePlace * SamePlace; });
+}
+
 // All dangers by place. Each is filed under all cells that it may reach into, so that people only look into their own.
 class DangerMap {
 public:
@@ -51,17 +58,33 @@ public:
         filed_.File(keys_, [&](int i) { return found_[static_cast<size_t>(i)]; });
     }
 
-    // Of several the nearest, or people would run from one gun into the other.
-    const TriggerComponent* FindAt(const Vec3& position) const {
-        const TriggerComponent* nearest = nullptr;
-        float least = INFINITY;
-        for (const TriggerComponent& danger : filed_[HashMapHelper::GetHashMapPosition(Flat(position), cellSize_)]) {
-            const float away = DistanceSquared(danger.Position, position);
-            if (away >= danger.TriggerDistanceSQ || away >= least) continue;
-            nearest = &danger;
-            least = away;
+    // What somebody there runs from. Of several guns the nearest ones, or people would run from one into the other. Who hears
+    // a gun does not mind the dead, or a crash: `widestSQ` is the reach of what is known already.
+    ImpactTriggerData FindAt(const Vec3& position, float widestSQ) const {
+        constexpr float Lesser = 0.5f * 0.5f;  // of the widest reach
+        const std::span<const TriggerComponent> near = filed_[HashMapHelper::GetHashMapPosition(Flat(position), cellSize_)];
+        const auto reaches = [&](const TriggerComponent& danger) {
+            return danger.TriggerAreaType == TriggerAreaType::FearPointTrigger &&
+                   DistanceSquared(danger.Position, position) < danger.TriggerDistanceSQ;
+        };
+        ImpactTriggerData found{.TriggerDistanceSQ = widestSQ};
+        for (const TriggerComponent& danger : near)
+            if (reaches(danger)) found.TriggerDistanceSQ = std::max(found.TriggerDistanceSQ, danger.TriggerDistanceSQ);
+        while (found.Count < static_cast<int>(ImpactTriggerData::Most)) {
+            const TriggerComponent* nearest = nullptr;
+            float least = INFINITY;
+            for (const TriggerComponent& danger : near) {
+                const float away = DistanceSquared(danger.Position, position);
+                if (away >= least || !reaches(danger) || danger.TriggerDistanceSQ <= Lesser * found.TriggerDistanceSQ ||
+                    Knows(found, danger.Position))
+                    continue;
+                nearest = &danger;
+                least = away;
+            }
+            if (!nearest) break;
+            found.TriggerPositions[found.Count++] = nearest->Position;
         }
-        return nearest;
+        return found;
     }
 
 private:
@@ -77,12 +100,6 @@ float ImpactDuration(const TriggerConfig& config, TriggerAreaType type) {
     return seconds > 0 ? seconds : INFINITY;
 }
 
-// Who runs from one gun must not run into the next, or into one that has moved.
-bool IsElsewhere(const TriggerComponent& danger, const ImpactTriggerData& impact) {
-    constexpr float SamePlace = 3;  // metres
-    return DistanceSquared(danger.Position, impact.TriggerPosition) > SamePlace * SamePlace;
-}
-
 }  // namespace
 
 struct AreaTriggerSystem : System {
@@ -92,16 +109,30 @@ struct AreaTriggerSystem : System {
     DangerMap map_;
 
     void OnUpdate() override {
+        constexpr float Renewal = 1;  // seconds before the end
         map_.File(dangers_, *config_);
+        const float duration = ImpactDuration(*config_, TriggerAreaType::FearPointTrigger);
         const auto now = static_cast<float>(Time().Elapsed);
-        people_.Parallel([&](const LocalTransform& at, Touch<ImpactTriggerData> impact, Touch<ProcessScaryRunningTag> flees) {
-            const bool isFrightened = now < impact->EndTime;
-            const TriggerComponent* danger = map_.FindAt(at.Position);
-            if (!danger || (isFrightened && !IsElsewhere(*danger, *impact))) return;
-            const float end = isFrightened ? impact->EndTime : now + ImpactDuration(*config_, danger->TriggerAreaType);
-            impact.Set({danger->Position, end});
-            if (danger->TriggerAreaType == TriggerAreaType::FearPointTrigger) flees.Switch(true);
-        });
+        constexpr float SecondsBetweenLooks = 0.5f;
+        const Turns turns(Time(), SecondsBetweenLooks);
+        people_.Parallel(
+            [&](Entity person, const LocalTransform& at, Touch<ImpactTriggerData> impact, Touch<ProcessScaryRunningTag> flees) {
+                const bool isFrightened = now < impact->EndTime;
+                ImpactTriggerData found = map_.FindAt(at.Position, isFrightened ? impact->TriggerDistanceSQ : 0);
+                if (found.Count == 0) return;
+                // Who runs from one gun must not run into the next, or into one that has moved.
+                const bool isNew = !isFrightened || !std::ranges::all_of(found.Dangers(), [&](const Vec3& danger) {
+                    return Knows(*impact, danger);
+                });
+                // Nobody calms down while the shooting lasts.
+                const bool isRenewed = isFrightened && impact->EndTime - now < Renewal;
+                if (isNew || isRenewed) {
+                    found.EndTime = isFrightened && !isRenewed ? impact->EndTime : now + duration;
+                    impact.Set(found);
+                }
+                // On the run people look again whether they still get away.
+                if (isNew || turns.Include(person)) flees.Switch(true);
+            });
     }
 };
 SYSTEM(AreaTriggerSystem).In<LateSimulationGroup>();

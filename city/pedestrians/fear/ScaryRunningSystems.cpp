@@ -3,7 +3,10 @@
 #include "city/core/EntityPools.h"
 #include "city/core/Groups.h"
 #include "city/core/SystemBases.h"
+#include "city/pedestrians/LocalAvoidance.h"
 #include "city/pedestrians/StateExtensions.h"
+#include "city/pedestrians/benches/BenchUtils.h"
+#include "city/pedestrians/fear/Flight.h"
 #include "city/pedestrians/fear/Scream.h"
 #include "city/pedestrians/walking/NextNode.h"
 #include "city/sound/SoundExtension.h"
@@ -24,10 +27,8 @@ std::optional<float> DrawScream(const ScaryTriggerConfig& config, float now, int
 
 namespace {
 
-// Towards the danger, or onto the road for who waits at a kerb. Talkers can leave either way.
-bool MustTurnBack(const Vec3& danger, const Vec3& position, const StateComponent& now, const DestinationComponent& way) {
-    const bool waits = now.MovementState == MovementState::Idle && now.ActionState != ActionState::Talking;
-    return waits || Dot(position - danger, way.Value - way.PreviousDestination) < 0;
+bool RunsAlready(const StateComponent& now, const NextStateComponent& next) {
+    return HasAny(now.AdditiveStateFlags, ActionState::ScaryRunning) && !HasAny(next.RemoveState, ActionState::ScaryRunning);
 }
 
 }  // namespace
@@ -47,22 +48,51 @@ struct ActivateRunningScaryStateSystem : BeginSimulationSystemBase {
                              const StateComponent& now, DestinationComponent& destination, NextStateComponent& next,
                              Touch<ScaryRunningTag> runs, Touch<ProcessScaryRunningTag> request) {
             request.Switch(false);
-            const bool ranAlready = runs.IsOn();  // and has the state, and has screamed
-            if (!ranAlready && !StateExtensions::TryToSetNextState(next, ActionState::ScaryRunning)) return;
+            const bool isNew = !runs.IsOn();
+            const bool stands = !FindWayOut(person, isNew, impact, at.Position, now, destination);
+            if (stands) StateExtensions::StopRunning(next);
+            else if (!RunsAlready(now, next) && !StateExtensions::TryToSetNextState(next, ActionState::ScaryRunning)) return;
             runs.Switch(true);
-            if (MustTurnBack(impact.TriggerPosition, at.Position, now, destination)) FleeTheWayItCame(person, destination);
-            if (!ranAlready) Scream(screams, person, at.Position);
+            if (isNew) Scream(screams, person, at.Position);
         });
     }
 
-    // Whoever sits, queues or lingers at a place is sent on by the system that serves the place.
-    void FleeTheWayItCame(Entity person, DestinationComponent& destination) {
+    // False: there is none. Whoever queues or lingers at a place is sent on by the system that serves the place.
+    bool FindWayOut(Entity person, bool isNew, const ImpactTriggerData& impact, const Vec3& position, const StateComponent& now,
+                    DestinationComponent& destination) {
+        using enum ActionState;
         EntityManager& entities = Entities();
-        if (!entities.IsOn<HasTargetTag>(person)) return;
+        const bool sits = entities.Has<SeatSlotLinkedComponent>(person) && now.ActionState == Sitting;
+        if (sits || (isNew && destination.DestinationNode == destination.PreviuosDestinationNode))
+            return LeaveTheLawn(impact, position, sits, destination), true;
+        if (!entities.IsOn<HasTargetTag>(person)) return true;
+
+        const bool waits = now.ActionState == WaitForGreenLight && now.MovementState == MovementState::Idle;
+        const Flight::Choice choice = Flight::OnLeg(entities, impact, position, destination, waits);
+        // Nobody stops on the road.
+        if (choice == Flight::Choice::Stand) return now.ActionState == CrossingTheRoad || now.ActionState == Talking;
+        if (choice == Flight::Choice::GoOn) return true;
         TurnBack(entities, destination);
         entities.Switch<ProcessEnterDefaultNodeTag>(person, false);
         entities.Switch<ReachTargetTag>(person, false);
         if (entities.IsOn<EnabledNavigationTag>(person)) entities.Switch<EnabledNavigationTag>(person, false);
+        return true;
+    }
+
+    // From a bench or out of a group, each to a place of their own.
+    void LeaveTheLawn(const ImpactTriggerData& impact, const Vec3& position, bool sits, DestinationComponent& destination) {
+        const Entity node = sits ? destination.PreviuosDestinationNode : destination.DestinationNode;
+        const auto* place = Entities().TryGet<const LocalToWorld>(node);
+        const Entity aim = Flight::WayBack(Entities(), impact, position, node, [&](const Vec3& end) {
+            return LocalAvoidance::MeetsWall(PhysicsWorld::Of(GetWorld()), position, {end});
+        });
+        if (!place || !Entities().Has<NodeSettingsComponent>(aim)) return;
+        const uint32_t seed = GetSeed(static_cast<float>(Time().Elapsed), destination.DestinationNode.Index, position);
+        destination = {.Value = DestinationNodeUtils::GetDestination(GeneratorFrom(seed), Entities(), aim),
+                       .PreviousDestination = place->Position,
+                       .DestinationNode = aim,
+                       .PreviuosDestinationNode = node};
+        destination.SetCustomAchieveDistance(Entities().Get<NodeSettingsComponent>(aim).CustomAchieveDistance);
     }
 
     struct Screams {

@@ -2,6 +2,7 @@
 
 #include "city/graph/LightCycle.h"
 #include "city/pedestrians/StateExtensions.h"
+#include "city/pedestrians/fear/Flight.h"
 #include "city/utility/BriselMathematicsExtension.h"
 
 namespace city {
@@ -20,34 +21,7 @@ NodeLightSettingsComponent LightOf(const EntityManager& entities, Entity node) {
     return light ? *light : NodeLightSettingsComponent();
 }
 
-// How near to the danger the way to a neighbour leads. None: nobody flees there. A house is a shelter.
-std::optional<float> BerthOf(const EntityManager& entities, Entity neighbour, const Vec3& from, const Vec3& danger) {
-    const auto* node = entities.TryGet<const NodeSettingsComponent>(neighbour);
-    const auto* to = entities.TryGet<const LocalToWorld>(neighbour);
-    if (!node || !to) return std::nullopt;
-    if (node->NodeType != PedestrianNodeType::Default && node->NodeType != PedestrianNodeType::House) return std::nullopt;
-    return ClearanceOf(danger, from, to->Position);
-}
-
-// Any of the neighbours to which one can run without coming nearer to the danger, else the one with the widest berth. Null:
-// there is none to run to.
-Entity WayOutOf(const EntityManager& entities, std::span<const NodeConnectionDataElement> connections, uint32_t seed,
-                Entity here, const Vec3& danger) {
-    constexpr float Nearer = 1;  // metres, which do not count
-    const Vec3 from = entities.Get<const LocalToWorld>(here).Position;
-    const float safe = Distance(from, danger) - Nearer;
-    Entity found;
-    float widest = 0;
-    const size_t first = seed % connections.size();
-    for (size_t i = 0; i < connections.size(); ++i) {
-        const Entity neighbour = connections[(first + i) % connections.size()].ConnectedEntity;
-        const float berth = std::min(BerthOf(entities, neighbour, from, danger).value_or(0), safe);
-        if (berth > widest) found = neighbour, widest = berth;
-    }
-    return found;
-}
-
-Entity NextNodeOf(const EntityManager& entities, const DestinationConfig& config, uint32_t seed, Entity person,
+Entity NextNodeOf(const EntityManager& entities, const DestinationConfig& config, uint32_t seed,
                   const DestinationComponent& destination) {
     const Entity here = destination.DestinationNode, before = destination.PreviuosDestinationNode;
     const auto* node = entities.TryGet<const NodeSettingsComponent>(here);
@@ -55,8 +29,6 @@ Entity NextNodeOf(const EntityManager& entities, const DestinationConfig& config
     if (!entities.Has<NodeConnectionDataElement>(here)) return before;
     const auto connections = entities.TryGet<NodeConnectionDataElement>(here);
     if (connections.empty()) return here;
-    if (const std::optional<Vec3> danger = DangerTo(entities, person))
-        if (const Entity wayOut = WayOutOf(entities, connections, seed, here, *danger)) return wayOut;
     return PedestrianNodeEntityUtils::GetRandomDestinationEntity(entities, connections, seed, node->SumWeight,
                                                                  config.IgnorePreviousDst ? before : Entity());
 }
@@ -96,6 +68,14 @@ bool PedestrianCheckTrafficLightUtils::Holds(const EntityManager& entities, Enti
     return state != LightState::Green && state != LightState::Uninitialized;
 }
 
+bool PedestrianCheckTrafficLightUtils::IsCrosswalk(const EntityManager& entities, Entity from, Entity to) {
+    return LightOf(entities, from).IsCrosswalk(LightOf(entities, to));
+}
+
+bool PedestrianCheckTrafficLightUtils::MustWait(const EntityManager& entities, Entity from, Entity to) {
+    return IsCrosswalk(entities, from, to) && Holds(entities, LightOf(entities, from).LightEntity);
+}
+
 void PedestrianCheckTrafficLightUtils::Process(const EntityManager& entities, DestinationComponent& destination,
                                                NextStateComponent& next) {
     const NodeLightSettingsComponent from = LightOf(entities, destination.PreviuosDestinationNode);
@@ -116,20 +96,14 @@ ActionState PedestrianCheckTrafficLightUtils::GetCrossingState(const EntityManag
     return crosses ? ActionState::CrossingTheRoad : ActionState::MovingToNextTargetPoint;
 }
 
-std::optional<Vec3> DangerTo(const EntityManager& entities, Entity person) {
-    if (!entities.IsOn<ScaryRunningTag>(person)) return std::nullopt;
-    return entities.Get<const ImpactTriggerData>(person).TriggerPosition;
-}
-
-float ClearanceOf(const Vec3& danger, const Vec3& from, const Vec3& to) {
-    const Vec3 way = to - from;
-    const float lengthSQ = LengthSquared(way), share = lengthSQ > 0 ? Dot(danger - from, way) / lengthSQ : 0;
-    return Distance(danger, from + way * std::clamp(share, 0.0f, 1.0f));
-}
-
 void ChooseNextNode(const EntityManager& entities, const DestinationConfig& config, uint32_t seed, Entity person,
                     DestinationComponent& destination, NextStateComponent& next) {
-    const Entity node = NextNodeOf(entities, config, seed, person, destination);
+    const ImpactTriggerData* fright = Flight::FrightOf(entities, person);
+    const bool flees = fright && entities.Has<NodeConnectionDataElement>(destination.DestinationNode);
+    const Entity node = flees ? Flight::WayOn(entities, *fright, destination.DestinationNode,
+                                              entities.Get<const LocalTransform>(person).Position, seed)
+                              : NextNodeOf(entities, config, seed, destination);
+    if (flees && !node) return StateExtensions::StopRunning(next);
     if (entities.Has<NodeSettingsComponent>(node)) SetNewDestination(entities, GeneratorFrom(seed), node, destination, next);
     else destination = destination.SwapBack();
 }

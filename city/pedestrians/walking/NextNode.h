@@ -6,8 +6,6 @@
 #include "engine/entities/EntityManager.h"
 #include "engine/entities/Transforms.h"
 
-#include <optional>
-
 // Where a pedestrian goes next. All of it only reads the world, so parallel loops may ask.
 namespace city {
 
@@ -46,6 +44,10 @@ namespace PedestrianCheckTrafficLightUtils {
 // light that does not work holds nobody.
 bool Holds(const EntityManager& entities, Entity light);
 
+// Whether the way from one node to the next leads over a road, and whether one has to wait there.
+bool IsCrosswalk(const EntityManager& entities, Entity from, Entity to);
+bool MustWait(const EntityManager& entities, Entity from, Entity to);
+
 // Notes the lights of a new leg, and asks to walk, cross or wait. Who is refused turns back.
 void Process(const EntityManager& entities, DestinationComponent& destination, NextStateComponent& next);
 // Crossing or walking, whatever the lights show.
@@ -53,13 +55,8 @@ ActionState GetCrossingState(const EntityManager& entities, const DestinationCom
 
 }  // namespace PedestrianCheckTrafficLightUtils
 
-// What somebody runs away from at the moment.
-std::optional<Vec3> DangerTo(const EntityManager& entities, Entity person);
-// How near one comes to a danger on a straight way.
-float ClearanceOf(const Vec3& danger, const Vec3& from, const Vec3& to);
-
 // Sends a pedestrian from the node that it has reached to a neighbour, or back when it finds none. Who is in danger goes where
-// the way leads away from it, as far as there is one.
+// the way leads away from it, and stands when there is none.
 void ChooseNextNode(const EntityManager& entities, const DestinationConfig& config, uint32_t seed, Entity person,
                     DestinationComponent& destination, NextStateComponent& next);
 // The same with a given node.

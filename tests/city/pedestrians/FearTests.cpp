@@ -139,6 +139,57 @@ TEST(Fear, WhoRunsFromAGunDoesNotRunIntoItWhenItHasMoved) {
     EXPECT_EQ(street.Aim(street.Walker), street.West);
 }
 
+// Somebody else who has been shot, a second gun or a dead end must not send them back to the gun, nor hold them running on the
+// spot between the two.
+TEST(Fear, WhateverElseFrightensThemNobodyRunsPastTheGun) {
+    struct Case {
+        const char* What;
+        float Gun, Other, Reach;
+        float Kept;  // metres from the gun
+    };
+    for (const Case& one : {Case{"alone", -20, -20, 40, 19},
+                            {"somebody lies dead", -12, 5, 20, 11},
+                            {"two guns", -12, 12, 40, 9},
+                            {"near the end", 28, 28, 40, 27},
+                            {"two guns, one near", -15, 4, 40, 8}}) {
+        FrightStreet street;
+        street.Entities.Edit<LocalTransform>(street.Walker).Position = Zero;
+        float nearest = INFINITY, onTheSpot = 0;
+        for (int shot = 0; shot < 40; ++shot) {
+            CreateScaryTrigger(street.World, {one.Gun, 0, 0}, {.Distance = 40});
+            CreateScaryTrigger(street.World, {one.Other, 0, 0}, {.Distance = one.Reach});
+            const Vec3 before = street.Position(street.Walker);
+            street.Run(0.25f);
+            const float way = Distance(street.Position(street.Walker), before);
+            nearest = std::min(nearest, std::abs(street.Position(street.Walker).x - one.Gun));
+            if (street.Runs(street.Walker) && way < 0.3f) onTheSpot += 0.25f;
+        }
+        EXPECT_GT(nearest, one.Kept) << one.What;
+        EXPECT_LE(onTheSpot, 0.5f) << one.What;
+    }
+}
+
+// One of them leads past the gun, and the group would all take it.
+TEST(Fear, AGroupOnALawnLeavesItAwayFromTheGun) {
+    FrightStreet street;
+    const Entity junction = street.Node({0, 0, 0});
+    street.Join(junction, street.West), street.Join(junction, street.East);
+    const Entity talker = street.Person(junction, junction);
+    CommandBuffer commands(street.Entities);
+    PedestrianInitUtils::InitTalkState(commands, talker, /*stopTime=*/0, {{0, 0, 15}});
+    commands.Play();
+    street.Run(1);
+    const Vec3 gun{3, 0, 5};
+    float nearest = INFINITY;
+    for (int shot = 0; shot < 40; ++shot) {
+        CreateScaryTrigger(street.World, gun, {.Distance = 40});
+        street.Run(0.25f);
+        nearest = std::min(nearest, Distance(street.Position(talker), gun));
+    }
+    EXPECT_GT(nearest, 8);
+    EXPECT_LT(street.Position(talker).x, -15);
+}
+
 TEST(Fear, ASecondShotDuringADetourBeginsTheFrightAnew) {
     FrightStreet street;
     CreateScaryTrigger(street.World, street.Position(street.Walker));

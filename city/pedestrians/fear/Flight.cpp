@@ -1,0 +1,116 @@
+#include "city/pedestrians/fear/Flight.h"
+
+#include "city/graph/Components.h"
+#include "city/pedestrians/walking/NextNode.h"
+
+namespace city {
+
+namespace {
+
+constexpr float Nearer = 1;             // metres, which do not count
+constexpr float LeastClearance = 0.8f;  // of the distance at which somebody is: who would have to come nearer stays there
+
+float DistanceTo(const ImpactTriggerData& fright, const Vec3& position) {
+    return Flight::ClearanceOf(fright, position, position);
+}
+
+// How near one comes to a danger on the way to a neighbour. 0: nobody flees there. A house is a shelter.
+float BerthOf(const EntityManager& entities, const ImpactTriggerData& fright, Entity node, Entity neighbour, const Vec3& from) {
+    const auto* settings = entities.TryGet<const NodeSettingsComponent>(neighbour);
+    const auto* to = entities.TryGet<const LocalToWorld>(neighbour);
+    if (!settings || !to) return 0;
+    if (settings->NodeType != PedestrianNodeType::Default && settings->NodeType != PedestrianNodeType::House) return 0;
+    const float clearance = Flight::ClearanceOf(fright, from, to->Position);
+    // Into the traffic only where there is no other way.
+    const bool isRoad = PedestrianCheckTrafficLightUtils::MustWait(entities, node, neighbour);
+    return isRoad ? std::min(clearance, LeastClearance * DistanceTo(fright, from)) : clearance;
+}
+
+float WidestBerthAt(const EntityManager& entities, const ImpactTriggerData& fright, Entity node, const Vec3& from) {
+    float widest = 0;
+    for (const NodeConnectionDataElement& way : entities.TryGet<NodeConnectionDataElement>(node))
+        widest = std::max(widest, BerthOf(entities, fright, node, way.ConnectedEntity, from));
+    return widest;
+}
+
+// Who is there already has to go on from there.
+float ClearanceToEnd(const EntityManager& entities, const ImpactTriggerData& fright, const Vec3& position, const Vec3& end,
+                     Entity node) {
+    constexpr float There = 2;
+    if (DistanceSquared(position, end) < There * There) return WidestBerthAt(entities, fright, node, position);
+    return Flight::ClearanceOf(fright, position, end);
+}
+
+bool GetsAwayTowards(const ImpactTriggerData& fright, const Vec3& position, const Vec3& end) {
+    constexpr float NextSteps = 3;  // metres
+    const Vec3 way = end - position;
+    const float length = Length(way);
+    const Vec3 next = length > NextSteps ? position + way * (NextSteps / length) : end;
+    return DistanceTo(fright, next) > DistanceTo(fright, position) + Nearer;
+}
+
+}  // namespace
+
+const ImpactTriggerData* Flight::FrightOf(const EntityManager& entities, Entity person) {
+    return entities.IsOn<ScaryRunningTag>(person) ? entities.TryGet<const ImpactTriggerData>(person) : nullptr;
+}
+
+float Flight::ClearanceOf(const ImpactTriggerData& fright, const Vec3& from, const Vec3& to) {
+    const Vec3 way = to - from;
+    const float lengthSQ = LengthSquared(way);
+    float least = INFINITY;
+    for (const Vec3& danger : fright.Dangers()) {
+        const float share = lengthSQ > 0 ? Dot(danger - from, way) / lengthSQ : 0;
+        least = std::min(least, Distance(danger, from + way * std::clamp(share, 0.0f, 1.0f)));
+    }
+    return least;
+}
+
+Entity Flight::WayOn(const EntityManager& entities, const ImpactTriggerData& fright, Entity node, const Vec3& position,
+                     uint32_t seed) {
+    const auto ways = entities.TryGet<NodeConnectionDataElement>(node);
+    const float here = DistanceTo(fright, position), safe = here - Nearer;
+    Entity found;
+    float widest = 0;
+    for (size_t i = 0; i < ways.size(); ++i) {
+        const Entity neighbour = ways[(seed + i) % ways.size()].ConnectedEntity;
+        const float berth = std::min(BerthOf(entities, fright, node, neighbour, position), safe);
+        if (berth > widest) found = neighbour, widest = berth;
+    }
+    return widest >= std::min(safe, LeastClearance * here) ? found : Entity();
+}
+
+Flight::Choice Flight::OnLeg(const EntityManager& entities, const ImpactTriggerData& fright, const Vec3& position,
+                             const DestinationComponent& leg, bool waitsAtKerb) {
+    const float here = DistanceTo(fright, position);
+    const float ahead = waitsAtKerb ? 0 : ClearanceToEnd(entities, fright, position, leg.Value, leg.DestinationNode);
+    if (ahead > 0 && ahead >= here - Nearer) return Choice::GoOn;
+    const float back = ClearanceToEnd(entities, fright, position, leg.PreviousDestination, leg.PreviuosDestinationNode);
+    if (std::max(ahead, back) >= std::min(here - Nearer, LeastClearance * here))
+        return ahead >= back - Nearer ? Choice::GoOn : Choice::TurnBack;
+    // Between two guns one still gets away from the nearer one.
+    if (!waitsAtKerb && GetsAwayTowards(fright, position, leg.Value)) return Choice::GoOn;
+    return GetsAwayTowards(fright, position, leg.PreviousDestination) ? Choice::TurnBack : Choice::Stand;
+}
+
+Entity Flight::WayBack(const EntityManager& entities, const ImpactTriggerData& fright, const Vec3& position, Entity node,
+                       const std::function<bool(const Vec3&)>& isBarred) {
+    const auto* place = entities.TryGet<const LocalToWorld>(node);
+    if (!place) return node;
+    float widest = ClearanceOf(fright, position, place->Position);
+    if (widest >= DistanceTo(fright, position) - Nearer) return node;
+    Entity found = node;
+    for (const NodeConnectionDataElement& way : entities.TryGet<NodeConnectionDataElement>(node)) {
+        const Entity neighbour = way.ConnectedEntity;
+        const auto* settings = entities.TryGet<const NodeSettingsComponent>(neighbour);
+        const auto* to = entities.TryGet<const LocalToWorld>(neighbour);
+        if (!settings || !to || settings->NodeType != PedestrianNodeType::Default ||
+            PedestrianCheckTrafficLightUtils::IsCrosswalk(entities, node, neighbour))
+            continue;
+        const float clearance = ClearanceOf(fright, position, to->Position);
+        if (clearance > widest && !isBarred(to->Position)) found = neighbour, widest = clearance;
+    }
+    return found;
+}
+
+}  // namespace city

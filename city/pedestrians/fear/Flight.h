@@ -1,0 +1,31 @@
+#pragma once
+
+#include "city/pedestrians/Components.h"
+#include "engine/entities/EntityManager.h"
+
+// Ways that lead people away from what frightens them, and not past it. All of it only reads the world, so parallel loops may
+// ask.
+namespace city::Flight {
+
+// What somebody runs away from at the moment. Null: nothing.
+const ImpactTriggerData* FrightOf(const EntityManager& entities, Entity person);
+
+// How near one comes to any of the dangers on a straight way.
+float ClearanceOf(const ImpactTriggerData& fright, const Vec3& from, const Vec3& to);
+
+// For somebody who has reached a node: any neighbour to which one comes no nearer to a danger, else the one with the widest
+// berth. Null: all ways lead too near, and it is better to stay.
+Entity WayOn(const EntityManager& entities, const ImpactTriggerData& fright, Entity node, const Vec3& position, uint32_t seed);
+
+// For somebody between two nodes, who asks again on the way. People wait at a kerb for the road before them, which is no way
+// out.
+enum class Choice { GoOn, TurnBack, Stand };
+Choice OnLeg(const EntityManager& entities, const ImpactTriggerData& fright, const Vec3& position,
+             const DestinationComponent& leg, bool waitsAtKerb);
+
+// For somebody beside the walkways, as on a lawn: the node that leads there, or one of its neighbours along the same walkway.
+// `isBarred` says whether something stands on a straight way.
+Entity WayBack(const EntityManager& entities, const ImpactTriggerData& fright, const Vec3& position, Entity node,
+               const std::function<bool(const Vec3&)>& isBarred);
+
+}  // namespace city::Flight
