@@ -25,10 +25,10 @@ COMPONENT(CullPointCarrier) { field.Order(1); }  // after whatever moves its obj
 namespace {
 
 // A drag that begins beside the interface takes the cursor until it ends.
-CityCamera::Mouse TakeMouse(Input& input) {
+CityCamera::Mouse TakeMouse(Input& input, float seconds) {
     const bool isPressed = input.WasPressed(MouseButton::Left) || input.WasPressed(MouseButton::Right);
     const bool isHeld = input.IsHeld(MouseButton::Left) || input.IsHeld(MouseButton::Right);
-    const Vec2 turn = input.CursorLocked ? LookMotion(input) : Vec2(0);
+    const Vec2 turn = (input.CursorLocked ? LookMotion(input) : Vec2(0)) + StickLook(input) * seconds;
     const bool isOurs = input.CursorLocked || ((isPressed || input.Wheel() != 0) && !ui::IsPointerOverElement());
     input.CursorLocked = isOurs && isHeld;
     return {turn, isOurs ? input.Wheel() : 0};
@@ -68,7 +68,8 @@ void Sightseer::OnFrame() {
     Input& input = Input::Current();
     World* world = World::FindDefault();
     if (!world) return;
-    camera_.Update(input, std::min(GetStage().Time.Now().UnscaledDelta, LongestMove), world->Entities(), TakeMouse(input));
+    const float seconds = std::min(GetStage().Time.Now().UnscaledDelta, LongestMove);
+    camera_.Update(input, seconds, world->Entities(), TakeMouse(input, seconds));
     MoveCamera();
 
     const double now = GetStage().Time.Now().Elapsed;

@@ -10,8 +10,8 @@ COMPONENT(SightseerKeys) {}
 SCREEN(SightseerKeys) {
     const ui::Box keys = screen.Keys();
     keys.KeyHint("W A S D", "Move");
-    keys.KeyHint("Q E", "Sink, rise");
-    keys.KeyHint("Drag", "Turn");
+    keys.KeyHint("Q E|LeftTrigger RightTrigger", "Sink, rise");
+    keys.KeyHint("Drag|Right stick", "Turn");
     keys.KeyHint("F", "Follow a car");
     keys.KeyHint("G", "Let go");
     keys.KeyHint("T", "From above");

@@ -13,6 +13,7 @@ namespace engine::ui {
 class Button;
 class Canvas;
 class Image;
+class KeyWords;
 class Label;
 class Panel;
 class Slot;
@@ -61,6 +62,7 @@ public:
     Ref<SceneObject> lockedPlate;                           // around the next; may be missing, too
     Ref<ui::Label> lockedNote;                              // says why a car is not offered; may be missing
     Ref<ui::Label> moveHint;                                // says what the keys for walking do; may be missing
+    Ref<ui::KeyWords> moveKeys, shootKeys;                  // name them; may be missing
 
     void SwitchPlayerInteractState(PlayerInteractCarState state);
     void InteractCar();                             // does what is offered, if anything

@@ -19,7 +19,8 @@ struct PointedAt {
 };
 PointedAt FindUnderMouse(const SceneCamera& camera);
 
-// The pad's right trigger shoots where the camera looks, and the crosshair catches who is near that way.
+// The pad's right trigger shoots where the camera looks, and the crosshair catches who is near that way. In a car the trigger
+// is a pedal, and the button above it shoots.
 bool ShootsByPad();
 
 class EmptyInput final : public IMotionInput {

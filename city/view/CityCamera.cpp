@@ -98,7 +98,7 @@ void CityCamera::Update(const Input& input, float seconds, EntityManager& entiti
     const float speed = std::max(8.0f, position_.y * 0.8f) * (input.IsHeld(Key::Shift) ? 4.0f : 1.0f);
     const float right = input.Axis(Key::A, Key::D) + input.Axis(Key::Left, Key::Right);
     const float ahead = input.Axis(Key::S, Key::W) + input.Axis(Key::Down, Key::Up);
-    const float up = input.Axis(Key::Q, Key::E);
+    const float up = input.Axis(Key::Q, Key::E) + input.PadPedals();
     const Vec3 before = position_;
     const Vec3 way = AngleAxis(yaw_, Up) * Vec3(right, 0, ahead) + Up * up;
     velocity_ = Lerp(velocity_, way * speed, Share(seconds, 10));

@@ -26,6 +26,8 @@ Vec2 Read(const KeyVector& keys, const Input& input) {
 }
 Vec2 Read(PadStick stick, const Input& input) { return input.Stick(stick); }
 Vec2 Read(MouseVector, const Input& input) { return LookMotion(input); }
+Vec2 Read(PadLook, const Input& input) { return StickLook(input); }
+Vec2 Read(PadDriving, const Input& input) { return {WithDeadZone(input.Stick(PadStick::Left)).x, input.PadPedals()}; }
 
 struct Reading {
     Vec2 Value = AtRest;

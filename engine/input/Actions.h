@@ -18,10 +18,12 @@ struct KeyVector {
     std::vector<Key> Up, Down, Left, Right;
 };
 struct MouseVector {};  // the degrees that the mouse turns the view in this frame
+struct PadLook {};      // the same in a second, for a pad's right stick
+struct PadDriving {};   // the left stick steers, and the triggers are the pedals
 
 // Where a vector comes from, and what happens to it on the way.
 struct VectorBinding {
-    std::variant<KeyVector, PadStick, MouseVector> Source;
+    std::variant<KeyVector, PadStick, MouseVector, PadLook, PadDriving> Source;
     bool InvertX = false, InvertY = false;
     bool DeadZone = false;
     Vec2 Scale{1, 1};

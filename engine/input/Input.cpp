@@ -32,13 +32,17 @@ struct NamedButton {
 constexpr NamedButton NamedButtons[] = {{"Jump", {Key::Space, Key::None, PadButton::South}},
                                         {"Fire3", {Key::LeftShift, MouseButton::Middle, PadButton::West}}};
 
-// Their places in the list are those of x and y of the left stick.
+// The places of the first two are those of x and y of the left stick.
 struct NamedAxis {
     std::string_view Name;
     Key Less[2], More[2];
 };
 constexpr NamedAxis NamedAxes[] = {{"Horizontal", {Key::A, Key::Left}, {Key::D, Key::Right}},
-                                   {"Vertical", {Key::S, Key::Down}, {Key::W, Key::Up}}};
+                                   {"Vertical", {Key::S, Key::Down}, {Key::W, Key::Up}},
+                                   {"Pedals", {Key::S, Key::Down}, {Key::W, Key::Up}}};
+constexpr size_t Pedals = 2;
+
+constexpr PadButton Triggers[] = {PadButton::LeftTrigger, PadButton::RightTrigger};
 
 size_t PlaceOfName(const auto& table, std::string_view name, std::string_view what) {
     for (size_t i = 0; i < std::size(table); ++i) {
@@ -143,11 +147,15 @@ void Input::ReleaseAll() {
     }
     for (Finger& finger : fingers_) EndFinger(finger, Kind::Cancel);
     sticks_.fill(Vec2(0));
+    triggers_.fill(0);
 }
 
 void Input::Set(int index, bool isDown) {
     if (down_[index] == isDown) return;
     down_[index] = isDown;
+    for (size_t i = 0; i < triggers_.size(); ++i) {
+        if (index == IndexOf(Triggers[i])) triggers_[i] = isDown ? 1.0f : 0.0f;
+    }
     if (index < DeviceButton::Count) SetForGame(index, isDown && !(field_ && IsKeptByTextField(index)));
     if (index >= DeviceButton::FirstOfPad && index < DeviceButton::Count)
         SetTwins(static_cast<PadButton>(index - DeviceButton::FirstOfPad), isDown);
@@ -187,12 +195,20 @@ void Input::UpdateCombinations() {
 
 float Input::Axis(std::string_view axis) const {
     const size_t place = PlaceOfName(NamedAxes, axis, "axis");
-    return WithStick(place, smoothed_[place]);
+    return WithPad(place, smoothed_[place]);
 }
 
 float Input::RawAxis(std::string_view axis) const {
     const size_t place = PlaceOfName(NamedAxes, axis, "axis");
-    return WithStick(place, KeysOfAxis(place));
+    return WithPad(place, KeysOfAxis(place));
+}
+
+float Input::Axis(Key less, Key more) const {
+    const auto keys = static_cast<float>(IsHeld(more) - IsHeld(less));
+    for (size_t axis = 0; axis < sticks_.size(); ++axis) {
+        if (NamedAxes[axis].Less[0] == less && NamedAxes[axis].More[0] == more) return WithPad(axis, keys);
+    }
+    return keys;
 }
 
 float Input::KeysOfAxis(size_t axis) const {
@@ -200,9 +216,15 @@ float Input::KeysOfAxis(size_t axis) const {
     return static_cast<float>(isAnyHeld(NamedAxes[axis].More) - isAnyHeld(NamedAxes[axis].Less));
 }
 
-float Input::WithStick(size_t axis, float keys) const {
-    const float stick = WithDeadZone(Stick(PadStick::Left))[static_cast<int>(axis)];
-    return std::abs(stick) > std::abs(keys) ? stick : keys;
+float Input::WithPad(size_t axis, float keys) const {
+    const float pad = axis == Pedals ? PadPedals() : WithDeadZone(Stick(PadStick::Left))[static_cast<int>(axis)];
+    return std::abs(pad) > std::abs(keys) ? pad : keys;
+}
+
+float Input::PadPedals() const {
+    constexpr float Rest = 0.06f;  // a worn trigger does not go back the whole way
+    const auto pulled = [](float way) { return std::max(0.0f, (way - Rest) / (1 - Rest)); };
+    return pulled(triggers_[1]) - pulled(triggers_[0]);
 }
 
 void Input::ConnectPad(bool isThere, PadSigns signs) {
@@ -211,12 +233,17 @@ void Input::ConnectPad(bool isThere, PadSigns signs) {
     isPadInHand_ = false;
     for (int index = DeviceButton::FirstOfPad; index < DeviceButton::Count; ++index) Set(index, false);
     sticks_.fill(Vec2(0));
+    triggers_.fill(0);
 }
 
 void Input::Tilt(PadStick stick, Vec2 value) {
     constexpr float Meant = 0.5f;  // a worn stick leans by itself
     sticks_[static_cast<size_t>(stick)] = value;
     if (glm::length(value) > Meant) isPadInHand_ = true;
+}
+
+void Input::Pull(PadButton trigger, float way) {
+    triggers_[trigger == PadButton::RightTrigger ? 1 : 0] = std::clamp(way, 0.0f, 1.0f);
 }
 
 // Pointers

@@ -57,13 +57,14 @@ public:
     bool WasPressed(DeviceButton button) const { return pressed_[button.Index()]; }
     bool IsHeld(DeviceButton button) const { return held_[button.Index()]; }
     bool WasReleased(DeviceButton button) const { return released_[button.Index()]; }
-    // The buttons "Jump" and "Fire3", and the axes "Horizontal" and "Vertical" from -1 to 1. Other names throw.
+    // The buttons "Jump" and "Fire3", and the axes "Horizontal", "Vertical" and "Pedals" from -1 to 1. Other names throw. The
+    // pedals are the keys of "Vertical", and on a pad its triggers: the right one accelerates.
     bool WasPressed(std::string_view button) const;
     bool IsHeld(std::string_view button) const;
     bool WasReleased(std::string_view button) const;
     float Axis(std::string_view axis) const;  // keys take a third of a second from 0 to 1, and back
     float RawAxis(std::string_view axis) const;
-    float Axis(Key less, Key more) const { return static_cast<float>(IsHeld(more) - IsHeld(less)); }
+    float Axis(Key less, Key more) const;  // of A and D, and of S and W, the left stick does the same
 
     // None while the mouse is outside the window, or rests while the pad is in hand. A locked cursor lies in the middle of the
     // screen.
@@ -82,6 +83,7 @@ public:
     // Called in every frame in which the pad walks through a menu: some of its buttons do other things there.
     void NoteMenu() { isInMenu_ = true; }
     Vec2 Stick(PadStick stick) const { return sticks_[static_cast<size_t>(stick)]; }  // right and up; without a dead zone
+    float PadPedals() const;  // how much further the right trigger is pulled than the left one, from -1 to 1
 
     // While a text field has the keyboard, only Return and Escape reach the game. It keeps it until it gives it back,
     // another takes it, or it is destroyed. The key that made it take the keyboard is not typed into it.
@@ -107,7 +109,8 @@ public:
     void Lift(int finger);
     void ConnectPad(bool isThere, PadSigns signs = PadSigns::Letters);
     void Tilt(PadStick stick, Vec2 value);
-    void ReleaseAll();  // the window lost the focus
+    void Pull(PadButton trigger, float way);  // from 0 to 1. A trigger that is only pressed is pulled the whole way
+    void ReleaseAll();                        // the window lost the focus
     void SetClipboard(std::string text) { clipboard_ = std::move(text); }
     std::optional<std::string> TakeCopied() { return std::exchange(copied_, std::nullopt); }
 
@@ -116,7 +119,7 @@ public:
     void EndFrame();
 
 private:
-    static constexpr int NamedButtonCount = 2, AxisCount = 2;
+    static constexpr int NamedButtonCount = 2, AxisCount = 3;
     using Bits = std::bitset<DeviceButton::Count + NamedButtonCount>;
 
     void Set(int index, bool isDown);
@@ -127,7 +130,7 @@ private:
     void EndFinger(Finger& finger, PointerReport::Kind how);
     Finger* FindFinger(int id);
     float KeysOfAxis(size_t axis) const;
-    float WithStick(size_t axis, float keys) const;
+    float WithPad(size_t axis, float keys) const;
 
     Bits down_;                       // on the devices
     Bits twinsDown_;                  // keys that a button of the pad holds
@@ -141,6 +144,7 @@ private:
     bool isPadInHand_ = false, isInMenu_ = false;
     PadSigns padSigns_ = PadSigns::Letters;
     std::array<Vec2, 2> sticks_{Vec2(0), Vec2(0)};
+    std::array<float, 2> triggers_{};
     Ref<const Object> field_;
     std::vector<Keystroke> keystrokes_;
     std::optional<size_t> strokesBeforeClick_;  // none while nothing was clicked in this frame

@@ -36,7 +36,10 @@ std::string_view SignOf(PadButton button) {
 std::optional<std::string_view> SignOfKey(std::string_view name) {
     constexpr std::string_view OfLeftStick[] = {"W", "A", "S", "D", "Arrows"};
     if (std::ranges::find(OfLeftStick, name) != std::end(OfLeftStick)) return "Left stick";
-    const std::optional<Key> key = name == "Esc" ? Key::Escape : name == "Shift" ? Key::LeftShift : FindKey(name);
+    const std::optional<Key> key = name == "Esc"     ? Key::Escape
+                                   : name == "Enter" ? Key::Return
+                                   : name == "Shift" ? Key::LeftShift
+                                                     : FindKey(name);
     const auto twin = std::ranges::find(Twins, key, &TwinOfKey::Does);
     return twin == std::end(Twins) ? std::nullopt : std::optional(SignOf(twin->Button));
 }

@@ -32,6 +32,9 @@ inline constexpr TwinOfKey Twins[] = {{PadButton::Start, Key::Escape, TwinOfKey:
                                       {PadButton::Up, Key::P},
                                       {PadButton::Right, Key::L},
                                       {PadButton::Right, Key::C},
+                                      {PadButton::Down, Key::F1},
+                                      {PadButton::Left, Key::T},
+                                      {PadButton::Left, Key::Return},
                                       {PadButton::RightStick, Key::H, TwinOfKey::When::Always}};
 
 }  // namespace engine

@@ -41,7 +41,8 @@ struct SwitchSetting {
 namespace PlayerSettings {
 
 inline constexpr RealSetting MasterVolume{"MasterVolume", 1};
-inline constexpr RealSetting LookSensitivity{"LookSensitivity", 5};  // the default is the usual speed
+inline constexpr RealSetting LookSensitivity{"LookSensitivity", 5};    // the default is the usual speed
+inline constexpr RealSetting StickSensitivity{"StickSensitivity", 1};  // of a pad
 inline constexpr SwitchSetting InvertLook{"InvertLook"};
 inline constexpr SwitchSetting FullScreen{"FullScreen"};
 inline constexpr NumberSetting QualityLevel{"QualityLevel", 4, [](int level) { return level < 5 ? level : 0; }};

@@ -58,6 +58,7 @@ void InputHandler::Subscribe() {
     };
 
     follow(controls_->Player_Movement["Move"], moveInput);
+    follow(controls_->Player_Movement["Drive"], driveInput);
     hold(controls_->Player_Movement["Sprint"], sprintInput);
     // On a pad, the button for a jump also answers whoever asks something.
     controls_->Player_Movement["Jump"].Performed.Add(
@@ -65,11 +66,14 @@ void InputHandler::Subscribe() {
     controls_->Player_Movement["Jump"].Canceled.Add([this](Vec2) { jumpInput = false; });
     hold(controls_->Player_Actions["Aim"], aimInput);
     hold(controls_->Player_Actions["Shoot"], shootInput);
+    hold(controls_->Player_Actions["BrakeHard"], brakeInput);
+    hold(controls_->Player_Actions["FireFromVehicle"], fireInput);
     open(controls_->Player_UI_Actions["EmoteWheel"], emoteWheelInput);
     open(controls_->Player_UI_Actions["WeaponWheel"], weaponWheelInput);
     flip(controls_->Player_UI_Actions["Inventory"], inventoryInput);
     flip(controls_->Player_UI_Actions["Menu"], escapeMenuInput);
     follow(controls_->Player_Camera_Movement["Look"], camMoveInput);
+    follow(controls_->Player_Camera_Movement["Fly"], flyInput);
 }
 
 bool InputHandler::IsCurrentDeviceMouse() const { return controls_ && controls_->Player_Camera_Movement["Look"].IsFromMouse(); }

@@ -16,6 +16,9 @@ public:
     bool analogMovement = false;  // a stick that is tilted half walks at half the speed
 
     Vec2 moveInput{0, 0}, camMoveInput{0, 0};
+    Vec2 driveInput{0, 0};                       // to the right, and the pedals: 1 accelerates
+    Vec2 flyInput{0, 0};                         // of a stick, to the right and down; the mouse flies by its `camMoveInput`
+    bool brakeInput = false, fireInput = false;  // in a vehicle
     bool sprintInput = false, jumpInput = false, aimInput = false, shootInput = false;  // while held
     bool emoteWheelInput = false, weaponWheelInput = false;
     bool escapeMenuInput = false, inventoryInput = false;  // each press flips these

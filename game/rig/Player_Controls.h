@@ -11,12 +11,18 @@ struct Player_Controls {
         {.Name = "Move",
          .Vectors = {{KeyVector{{Key::W, Key::Up}, {Key::S, Key::Down}, {Key::A, Key::Left}, {Key::D, Key::Right}}},
                      {.Source = PadStick::Left, .DeadZone = true}}},
+        {.Name = "Drive",
+         .Vectors = {{KeyVector{{Key::W, Key::Up}, {Key::S, Key::Down}, {Key::A, Key::Left}, {Key::D, Key::Right}}},
+                     {PadDriving()}}},
         {.Name = "Sprint", .Buttons = {PadButton::North, Key::LeftShift}},
         {.Name = "Jump", .Buttons = {Key::Space, PadButton::South}},
     }};
     ActionMap Player_Actions{{
         {.Name = "Aim", .Buttons = {PadButton::LeftTrigger, MouseButton::Right}},
         {.Name = "Shoot", .Buttons = {MouseButton::Left, PadButton::RightTrigger}},
+        // A vehicle's pedals are the triggers.
+        {.Name = "BrakeHard", .Buttons = {MouseButton::Right, PadButton::East}},
+        {.Name = "FireFromVehicle", .Buttons = {MouseButton::Left, PadButton::RightShoulder}},
     }};
     ActionMap Player_UI_Actions{{
         {.Name = "EmoteWheel", .Buttons = {Key::M, PadButton::RightShoulder}},
@@ -25,9 +31,8 @@ struct Player_Controls {
         {.Name = "Menu", .Buttons = {PadButton::Start, Key::Escape}},
     }};
     ActionMap Player_Camera_Movement{std::vector<ActionBindings>{
-        {.Name = "Look",
-         .Vectors = {{.Source = MouseVector(), .InvertY = true},
-                     {.Source = PadStick::Right, .InvertY = true, .DeadZone = true, .Scale = {300, 300}}}},
+        {.Name = "Look", .Vectors = {{.Source = MouseVector(), .InvertY = true}, {.Source = PadLook(), .InvertY = true}}},
+        {.Name = "Fly", .Vectors = {{.Source = PadStick::Right, .InvertY = true, .DeadZone = true}}},
     }};
 
     void Enable() {

@@ -29,11 +29,12 @@ protected:
     Ref<AeroplaneController> m_Aeroplane;
 };
 
-// Keys or the left stick are power and rudder, and the mouse or the right stick leans and climbs: it goes where the view would.
+// Keys are power and rudder, as a pad's triggers and left stick, and the mouse or the right stick leans and climbs: it goes
+// where the view would.
 class AeroplaneUserControl4Axis final : public AeroplaneUserControl {
 public:
-    // Each device has its own: of the full hand, for a degree of the mouse, and for a degree a second of a stick.
-    float mouseSensitivity = 0.05f, stickSensitivity = 1 / 300.0f;
+    // Each device has its own: of the full hand, for a degree of the mouse, and for a stick that is tilted the whole way.
+    float mouseSensitivity = 0.05f, stickSensitivity = 1;
     float mouseReturn = 1.6f;  // s in which what the mouse has done wears off
 
     void OnFrame() override;
@@ -44,7 +45,7 @@ private:
     Vec2 hand_{0, 0};
 };
 
-// The left stick leans and climbs, and the right one gives power.
+// Keys or the left stick lean and climb, and the mouse or the triggers give power.
 class AeroplaneUserControl2Axis final : public AeroplaneUserControl {
     AeroplaneInput Read(const InputHandler& input) const override;
 };

@@ -53,7 +53,7 @@ private:
         return link && link->HasEntity() ? link->RelatedEntity() : Entity();
     }
     void Drive(const Input& keys) {
-        const float pedal = keys.Axis("Vertical");
+        const float pedal = keys.Axis("Pedals");
         const bool handbrake = keys.IsHeld(Key::Space);
         Steer(pedal, KeyDriving::Steer(*car_, input_->Steering, keys.Axis("Horizontal"), GetStage().Time.Now().Delta),
               handbrake);
@@ -135,7 +135,7 @@ COMPONENT(OwnCharacterKeys) {
 SCREEN(OwnCharacterKeys) {
     const ui::Box keys = screen.Keys();
     self.move = keys.KeyHint("W A S D", "Run");
-    keys.KeyHint("Right mouse", "Look around");
+    keys.KeyHint("Right mouse|Right stick", "Look around");
     self.brake = *keys.KeyHint("Space", "Brake").Owner().Parent();
     self.use = keys.KeyHint("E", {});
     self.talk = *keys.KeyHint("E", "Stop the person in front").Owner().Parent();

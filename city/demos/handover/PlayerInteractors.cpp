@@ -248,10 +248,12 @@ void PlayerCameraBehaviourExample::SetTarget(SceneObject& target, bool playerNpc
 
 void PlayerCameraBehaviourExample::OnFrame() {
     const Input& input = Input::Current();
-    if (!input.IsHeld(MouseButton::Right) || GetStage().Time.Scale == 0) return;
+    const Vec2 byMouse = input.IsHeld(MouseButton::Right) ? LookMotion(input) : Vec2(0);
+    const Vec2 turn = byMouse + StickLook(input) * GetStage().Time.Now().Delta;
+    if (turn == Vec2(0) || GetStage().Time.Scale == 0) return;
     for (const Ref<VirtualCamera>& each : {_camera, _carCamera}) {
         auto* camera = dynamic_cast<TrailingCamera*>(each.Get());
-        if (camera && camera->Enabled()) camera->TurnByHand(LookMotion(input));
+        if (camera && camera->Enabled()) camera->TurnByHand(turn);
     }
 }
 

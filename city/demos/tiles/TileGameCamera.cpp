@@ -46,10 +46,8 @@ float CameraMover::GetSpeed(float value) const {
 
 void CameraMover::MoveByKeys() {
     const Input& input = Input::Current();
-    const Vec2 stick = WithDeadZone(input.Stick(PadStick::Left));
-    const Vec3 keys(input.Axis(Key::A, Key::D), 0, input.Axis(Key::S, Key::W)),
-        way = NormalizedSafe(keys) + Vec3(stick.x, 0, stick.y);
-    if (way != Zero) ChangeOriginPos(way * (maxSpeed * GetStage().Time.Now().Delta));
+    const Vec3 way(input.Axis(Key::A, Key::D), 0, input.Axis(Key::S, Key::W));
+    if (way != Zero) ChangeOriginPos(way / std::max(1.0f, Length(way)) * (maxSpeed * GetStage().Time.Now().Delta));
 }
 
 void CameraMover::Zoom(SceneObject& camera, float notches) {

@@ -50,9 +50,9 @@ SCREEN(HintViewAdapter) {
     const ui::Box dialog = screen.Dialog("The test track");
     dialog.Paragraph("Each car has weight, and stands on its springs. Try it on bumps, slopes and ramps.");
     const ui::Box keys = dialog.Column(), touch = dialog.Column();
-    keys.KeyHint("W A S D", "Drive");
+    keys.KeyHint("W A S D|RightTrigger LeftTrigger", "Drive");
     keys.KeyHint("Space", "Brake");
-    keys.KeyHint("Mouse", "Hold and drag to look around");
+    keys.KeyHint("Mouse|Right stick", "Hold and drag to look around");
     touch.Paragraph("The left stick says where to drive, the right one turns the view.");
     self.textPanel = keys;
     self.mobileMessages = touch;
@@ -108,7 +108,7 @@ SCREEN(CustomVehicleTestView) {
     self.switchPointButton = buttons.Button("Next place", "flag");
     self.exitButton = buttons.Button("Menu", "menu");
     const ui::Box keys = screen.Keys(ui::Corner::BottomLeft, /*toggles=*/{Key::H});
-    keys.KeyHint("W A S D", "Drive");
+    keys.KeyHint("W A S D|RightTrigger LeftTrigger", "Drive");
     keys.KeyHint("F1", "Next car");
     keys.KeyHint("Tab", "Next place");
     keys.KeyHint("Backspace", "Back to the start");

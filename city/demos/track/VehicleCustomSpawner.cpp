@@ -165,6 +165,8 @@ void OrbitalPcInput::Tick() {
 
 Vec3 OrbitalPcInput::FireInput() const {
     constexpr float FullTurn = 1000;  // pixels
+    const Vec2 stick = WithDeadZone(Input::Current().Stick(PadStick::Right));
+    if (stick != Vec2(0)) return {stick.x, 0, stick.y};
     const std::optional<Vec2> mouse = Input::Current().MousePosition();
     if (!startPos_ || !mouse) return Zero;
     const Vec2 drag = glm::clamp((*mouse - *startPos_) / FullTurn, Vec2(-1), Vec2(1));

@@ -58,7 +58,7 @@ private:
     Entity trackedEntity_;
 };
 
-// Keys drive, and dragging the mouse turns the view.
+// Keys drive, and dragging the mouse or a pad's right stick turns the view.
 class OrbitalPcInput final : public PcCarMotionInputBase {
 public:
     // As far as the mouse has been dragged: 1 for 1000 pixels. x to the right, z upwards.

@@ -78,7 +78,7 @@ std::optional<Vec2> CameraController::TurnByHand() {
     const bool looks = input.IsHeld(MouseButton::Right) && GetStage().Time.Scale != 0;
     CatchMouse(looks && !input.IsHeld(MouseButton::Left));  // who shoots meanwhile points at somebody
     if (looks) return LookMotion(input);
-    const Vec2 byStick = StickLook(input, GetStage().Time.Now().Delta);
+    const Vec2 byStick = StickLook(input) * GetStage().Time.Now().Delta;
     if (byStick != Vec2(0)) return byStick;
     if (!hasControlsOnScreen_) return std::nullopt;
     if (input.IsHeld(MouseButton::Left) && !ui::IsMousePressingElement()) return LookMotion(input);

@@ -1,7 +1,11 @@
 #include "city/player/MotionInputs.h"
 
+#include "city/core/Trackers.h"
 #include "city/player/ScreenControls.h"
+#include "city/vehicles/Components.h"
 #include "engine/camera/VirtualCamera.h"
+#include "engine/entities/Query.h"
+#include "engine/entities/World.h"
 #include "engine/input/Input.h"
 #include "engine/render/SceneCamera.h"
 #include "engine/scene/Describe.h"
@@ -33,6 +37,11 @@ float GlanceOf(const SceneCamera& camera) {
     return behindTheCar ? behindTheCar->Glance() : 0;
 }
 
+bool IsPlayerInCar() {
+    const World* world = World::FindDefault();
+    return world && !Query<On<PlayerTag, CarTag>>(world->Entities()).IsEmpty();
+}
+
 Vec3 FireAtDesk(const SceneCamera& camera) {
     return ShootsByPad() ? TurnedWithCamera(camera, Forward) : FindUnderMouse(camera).Place;
 }
@@ -41,7 +50,8 @@ Vec3 FireAtDesk(const SceneCamera& camera) {
 
 bool ShootsByPad() {
     const Input& input = Input::Current();
-    return input.IsHeld(PadButton::RightTrigger) && !input.IsHeld(MouseButton::Left);
+    const PadButton shoots = IsPlayerInCar() ? PadButton::RightShoulder : PadButton::RightTrigger;
+    return input.IsHeld(shoots) && !input.IsHeld(MouseButton::Left);
 }
 
 Vec3 TurnedWithCamera(const SceneCamera& camera, const Vec3& direction) {
@@ -95,7 +105,7 @@ bool TopDownOrbitalMobileCarMotionInput::Brake() const { return inputManager_->B
 
 Vec2 PcCarMotionInputBase::GetMovementInput(const Vec3&) const {
     const Input& input = Input::Current();
-    return {input.Axis("Horizontal"), input.Axis("Vertical")};
+    return {input.Axis("Horizontal"), input.Axis("Pedals")};
 }
 bool PcCarMotionInputBase::Brake() const { return Input::Current().IsHeld("Jump"); }
 

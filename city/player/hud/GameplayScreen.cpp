@@ -53,7 +53,7 @@ SCREEN(UIManagerCity) {
     const ui::Box hints = screen.Keys();
     ui::Label& moveHint = hints.KeyHint("W A S D", "Run");
     SceneObject& brakeHint = hidden(hints.KeyHint("Space", "Brake"));
-    self.shootHint = hints.KeyHint("Mouse|RightTrigger", "Hold to shoot").Owner().Parent();
+    self.shootHint = hints.KeyHint({}, "Hold to shoot").Owner().Parent();
     hints.KeyHint("Right mouse|Right stick", "Look around");
     SceneObject& weaponHint = *hints.KeyHint({}, "Weapons").Owner().Parent();
     self.weaponHint = weaponHint;
@@ -82,6 +82,8 @@ SCREEN(UIManagerCity) {
     cars.exitCarHint = exitHint;
     cars.brakeHint = brakeHint;
     cars.moveHint = moveHint;
+    cars.moveKeys = moveHint.Owner().Parent()->GetInChildren<ui::KeyWords>(/*includeInactive=*/true);
+    cars.shootKeys = self.shootHint->GetInChildren<ui::KeyWords>(/*includeInactive=*/true);
     const ui::Box locked = middle.Plate();
     cars.lockedPlate = locked;
     const ui::Box reason = locked.Row();

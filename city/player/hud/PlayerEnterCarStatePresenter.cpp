@@ -2,6 +2,7 @@
 #include "engine/entities/World.h"
 #include "engine/scene/Describe.h"
 #include "engine/ui/Controls.h"
+#include "engine/ui/KeyWords.h"
 
 namespace city {
 
@@ -34,6 +35,8 @@ void PlayerEnterCarStatePresenter::SwitchPlayerInteractState(PlayerInteractCarSt
     if (brakeHint) brakeHint->SetActive(canExit);
     if (brakeButton) brakeButton->SetActive(canExit);
     if (moveHint) moveHint->text = canExit ? "Drive" : "Run";
+    if (moveKeys) moveKeys->words = canExit ? "{W A S D|RightTrigger LeftTrigger}" : "{W A S D}";
+    if (shootKeys) shootKeys->words = canExit ? "{Mouse|RightShoulder}" : "{Mouse|RightTrigger}";
 }
 
 void PlayerEnterCarStatePresenter::SayLocked(std::string_view reason) const {

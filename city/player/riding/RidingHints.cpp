@@ -23,7 +23,7 @@ COMPONENT(RidingHints) {
 SCREEN(RidingHints) {
     const ui::Box keys = screen.Keys();
     keys.KeyHint("Click", "Choose a way or a lane");
-    keys.KeyHint("Right mouse", "Look around");
+    keys.KeyHint("Right mouse|Right stick", "Look around");
     keys.KeyHint("Esc", "Menu");
     self.keys = keys.Panel();
 }

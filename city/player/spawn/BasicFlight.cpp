@@ -25,7 +25,7 @@ COMPONENT(FreeFlyCameraFactory) { field("freeFlyCameraPrefab", &FreeFlyCameraFac
 SCREEN(BasicFlight) {
     const ui::Box keys = screen.Keys();
     keys.KeyHint("W S", "Fly");
-    keys.KeyHint("Right mouse", "Look around");
+    keys.KeyHint("Right mouse|Right stick", "Look around");
     keys.KeyHint("A D", "Turn");
     keys.KeyHint("Space", "Rise");
     keys.KeyHint("Arrows", "Tilt");

@@ -64,9 +64,9 @@ void CarController::ReadInput() {
     const PlayerInteraction* driver = seats ? seats->Driver() : nullptr;
     const InputHandler* input = driver ? driver->Owner().Get<InputHandler>() : nullptr;
     if (!input) return;
-    horizontalInput = std::clamp(input->moveInput.x, -1.0f, 1.0f);
-    verticalInput = std::clamp(input->moveInput.y, -1.0f, 1.0f);
-    isBreaking = input->aimInput || (!isPoliceCar && input->jumpInput);
+    horizontalInput = std::clamp(input->driveInput.x, -1.0f, 1.0f);
+    verticalInput = std::clamp(input->driveInput.y, -1.0f, 1.0f);
+    isBreaking = input->brakeInput || (!isPoliceCar && input->jumpInput);
 }
 
 void CarController::OnStep() {

@@ -25,7 +25,7 @@ COMPONENT(AeroplaneUserControl4Axis) {
     using T = AeroplaneUserControl4Axis;
     field.Base<AeroplaneUserControl>();
     field("mouseSensitivity", &T::mouseSensitivity).Range(0, 10).Help("Of the full hand, for a degree that turns a view");
-    field("stickSensitivity", &T::stickSensitivity).Range(0, 10).Help("The same for a degree a second");
+    field("stickSensitivity", &T::stickSensitivity).Range(0, 10).Help("The same for a stick that is tilted the whole way");
     field("mouseReturn", &T::mouseReturn).Range(0, 60).Unit("s").Help("In which what the mouse has done wears off");
 }
 NETWORKED(AeroplaneUserControl4Axis, "AeroplaneUserControl4Axis") {}
@@ -74,30 +74,31 @@ void AeroplaneUserControl4Axis::OnFrame() {
     const InputHandler* input = PilotsInput();
     if (!input || ViewByHand() != View::Steers) {
         hand_ = {0, 0};
-    } else if (input->IsCurrentDeviceMouse() || input->camMoveInput == Vec2(0, 0)) {
+    } else if (input->flyInput == Vec2(0, 0)) {
         hand_ *= 1 - DampedShare(mouseReturn, GetStage().Time.Now().Delta);
-        hand_ = glm::clamp(hand_ + input->camMoveInput * mouseSensitivity, Vec2(-1), Vec2(1));
+        hand_ = glm::clamp(hand_ + (input->IsCurrentDeviceMouse() ? input->camMoveInput : Vec2(0)) * mouseSensitivity, Vec2(-1),
+                           Vec2(1));
         if (glm::length(hand_) < Still) hand_ = {0, 0};
     } else {
-        hand_ = glm::clamp(input->camMoveInput * stickSensitivity, Vec2(-1), Vec2(1));
+        hand_ = glm::clamp(input->flyInput * stickSensitivity, Vec2(-1), Vec2(1));
     }
 }
 
 // Its rudder alone would push it sideways, so it leans into that turn.
 AeroplaneInput AeroplaneUserControl4Axis::Read(const InputHandler& input) const {
     constexpr float Leaning = 0.5f;
-    const float yaw = std::clamp(input.moveInput.x, -1.0f, 1.0f);
+    const float yaw = std::clamp(input.driveInput.x, -1.0f, 1.0f);
     return {.Roll = Towards(hand_.x + yaw * Leaning, maxRollAngle, m_Aeroplane->RollAngle),
             .Pitch = Towards(hand_.y, maxPitchAngle, m_Aeroplane->PitchAngle),
             .Yaw = yaw,
-            .Throttle = input.moveInput.y,
+            .Throttle = input.driveInput.y,
             .AirBrakes = input.aimInput};
 }
 
 AeroplaneInput AeroplaneUserControl2Axis::Read(const InputHandler& input) const {
     return {.Roll = Towards(input.moveInput.x, maxRollAngle, m_Aeroplane->RollAngle),
             .Pitch = Towards(input.moveInput.y, maxPitchAngle, m_Aeroplane->PitchAngle),
-            .Throttle = ViewByHand() == View::Steers ? -input.camMoveInput.y : 0,
+            .Throttle = Input::Current().PadPedals() - (ViewByHand() == View::Steers ? input.camMoveInput.y : 0),
             .AirBrakes = input.aimInput};
 }
 

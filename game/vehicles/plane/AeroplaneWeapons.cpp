@@ -90,7 +90,7 @@ void AeroplaneWeapons::ReadKeys(const InputHandler& input) {
     if (Attention::WasPressedInPlay(Key::N)) rocketsSelected = !rocketsSelected;
     if (!std::exchange(wasSprinting_, input.sprintInput) && input.sprintInput) usesGunCamera_ = !usesGunCamera_;
     if (!std::exchange(wasJumping_, input.jumpInput) && input.jumpInput) Send<&AeroplaneWeapons::CmdFireCountermeasures>();
-    PullTrigger(input.shootInput && canPlaneShoot);
+    PullTrigger(input.fireInput && canPlaneShoot);
 }
 
 void AeroplaneWeapons::PullTrigger(bool shoots) {

@@ -92,9 +92,9 @@ SCREEN(VehicleUI) {
     self.healthbar = meter(column, "directions_car", ui::Tone::Good);
 
     const ui::Box car = screen.Keys(ui::Corner::BottomRight, /*toggles=*/{Key::F1});  // H is the horn
-    car.KeyHint("W A S D", "Drive");
+    car.KeyHint("W A S D|RightTrigger LeftTrigger", "Drive");
     self.spaceKey = car.KeyHint("Space", {});
-    self.otherBrake = car.KeyHint("Right mouse|LeftTrigger", "Brake hard").Owner().Parent();
+    self.otherBrake = car.KeyHint("Right mouse|East", "Brake hard").Owner().Parent();
     car.KeyHint("H", "Horn");
     car.KeyHint("L", "Head lights");
     self.exitKeys.emplace_back(car.KeyHint("E F", {}));
@@ -106,12 +106,12 @@ SCREEN(VehicleUI) {
     self.passengerKeys = passenger.Panel();
 
     const ui::Box aeroplane = screen.Keys(ui::Corner::BottomRight);
-    aeroplane.KeyHint("W S", "More power, less");
+    aeroplane.KeyHint("W S|RightTrigger LeftTrigger", "More power, less");
     aeroplane.KeyHint("Mouse|Right stick", "Climb, sink, turn");
     aeroplane.KeyHint("A D", "Turn gently");
     aeroplane.KeyHint("C", "Hold to look round");
     aeroplane.KeyHint("Right mouse|LeftTrigger", "Brake");
-    aeroplane.KeyHint("Left mouse|RightTrigger", "Fire");
+    aeroplane.KeyHint("Left mouse|RightShoulder", "Fire");
     aeroplane.KeyHint("N", "Gun or rockets");
     aeroplane.KeyHint("Shift", "Through the gun's sight");
     aeroplane.KeyHint("Space", "Flares");

@@ -37,7 +37,7 @@ void TPCameraController::OnFrame() {
     const Input& input = Input::Current();
     OrbitCamera* camera = orbit->Get();
     if (!NetworkClient::LocalPlayer() || !camera || !camera->lookAt || !Attention::MouseTurnsView()) return;
-    const Vec2 turn = LookMotion(input) * mouseSensitivity;
+    const Vec2 turn = LookTurn(input, GetStage().Time.Now().Delta) * mouseSensitivity;
     camera->verticalAxis += turn.y / -100;
     camera->horizontalAxis += turn.x;
 }

@@ -118,6 +118,12 @@ TEST_F(Aiming, APadShootsAheadAndCatchesWhoIsThere) {
     EXPECT_LT(Distance(world.Entities().Single<InputComponent>().CaughtDirection, Normalized(Vec3(1, 0, 8))), 0.01f);
     PressMouseAt({7, 0, 3});
     ExpectCrossHairAt({7, 0.2f, 3});
+
+    input.Release(MouseButton::Left);
+    world.Entities().Add(Query<On<PlayerTag>>(world.Entities()).Single(), CarTag{});
+    ExpectCrossHairAt({0, -100, 0});  // the trigger is a pedal there
+    input.Press(PadButton::RightShoulder);
+    ExpectCrossHairAt({1, 0.2f, 8});
 }
 
 TEST_F(Aiming, TheMousePointsAtWhatStandsUnderIt) {

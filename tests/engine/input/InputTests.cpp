@@ -77,6 +77,19 @@ TEST_F(Playing, APadDoesWhatTheKeysDo) {
     EXPECT_FALSE(Hands.IsHeld(Key::E)) << "whoever types has no hand for it";
 }
 
+TEST_F(Playing, ThePedalsOfAPadAreItsTriggers) {
+    Hands.Tilt(PadStick::Left, {0.5f, 1});
+    EXPECT_EQ(Hands.Axis("Pedals"), 0) << "who steers by it does not drive off";
+    Hands.Pull(PadButton::RightTrigger, 0.5f);
+    EXPECT_NEAR(Hands.Axis("Pedals"), 0.5f, 0.05f);
+    Hands.Press(PadButton::LeftTrigger);
+    Hands.Pull(PadButton::RightTrigger, 0);
+    EXPECT_EQ(Hands.Axis("Pedals"), -1);
+    Hands.ConnectPad(false);
+    Hands.Press(Key::W);
+    EXPECT_EQ(Hands.RawAxis("Pedals"), 1);
+}
+
 TEST_F(Playing, ScreensNameTheControlsOfWhatIsInHand) {
     const std::string text = "{E F} uses, {W A S D} walks, {Mouse|LeftTrigger RightTrigger} shoots, {T} talks";
     const std::string ofKeys = "E F uses, W A S D walks, Mouse shoots, T talks";
@@ -85,7 +98,7 @@ TEST_F(Playing, ScreensNameTheControlsOfWhatIsInHand) {
     Hands.Tilt(PadStick::Left, {0.1f, 0});
     EXPECT_EQ(WithKeysInHand(text), ofKeys) << "it lies on the table";
     Hands.Press(PadButton::South);
-    EXPECT_EQ(WithKeysInHand(text), "□ uses, Left stick walks, L2 R2 shoots, T talks");
+    EXPECT_EQ(WithKeysInHand(text), "□ uses, Left stick walks, L2 R2 shoots, ← talks");
     Hands.MoveMouse({1, 0});
     Frames(1);
     EXPECT_TRUE(Hands.IsPadInHand()) << "somebody bumped against the table";
