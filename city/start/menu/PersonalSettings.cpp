@@ -13,9 +13,13 @@ ASSET(PersonalSettings) {
         .Unit("%")
         .Help("How fast the mouse turns your view, in every scene")
         .OnChange<&T::Save>();
+    field("stickSpeed", &T::stickSpeed)
+        .Range(20, 400)
+        .Unit("%")
+        .Help("The same for the stick of a game pad")
+        .OnChange<&T::Save>();
     field("invertLook", &T::invertLook)
-        .Label("Invert mouse")
-        .Help("Mouse forward looks down, as in an aeroplane, in every scene")
+        .Help("Mouse or stick forward looks down, as in an aeroplane, in every scene")
         .OnChange<&T::Save>();
 }
 
@@ -23,6 +27,7 @@ void PersonalSettings::Load() {
     using namespace PlayerSettings;
     volume = std::round(MasterVolume.Get() * 100);
     mouseSpeed = std::round(LookSensitivity.Get() / LookSensitivity.Otherwise * 100);
+    stickSpeed = std::round(StickSensitivity.Get() / StickSensitivity.Otherwise * 100);
     invertLook = InvertLook.Get();
 }
 
@@ -30,6 +35,7 @@ void PersonalSettings::Save() {
     using namespace PlayerSettings;
     MasterVolume.Set(volume / 100);
     LookSensitivity.Set(LookSensitivity.Otherwise * mouseSpeed / 100);
+    StickSensitivity.Set(StickSensitivity.Otherwise * stickSpeed / 100);
     InvertLook.Set(invertLook);
 }
 

@@ -10,7 +10,7 @@ namespace city {
 class PersonalSettings : public SettingsAsset {
 public:
     float volume = 100;  // percent, as the next
-    float mouseSpeed = 100;
+    float mouseSpeed = 100, stickSpeed = 100;
     bool invertLook = false;
 
     void Load();

@@ -21,7 +21,8 @@ void AddPersonalControls(const Box& parent) {
     using namespace PlayerSettings;
     AddShare(parent, "Volume", {0, 1}, MasterVolume);
     AddShare(parent, "Mouse speed", {0.2f, 4}, LookSensitivity);
-    Toggle& invert = parent.FormRow("Invert mouse", Caption::Long).Toggle();
+    AddShare(parent, "Stick speed", {0.2f, 4}, StickSensitivity);
+    Toggle& invert = parent.FormRow("Invert look", Caption::Long).Toggle();
     invert.SetOn(InvertLook.Get());
     invert.Changed.Add([](bool isOn) { InvertLook.Set(isOn); });
     PictureControls::AddTo(parent.Row());

@@ -110,7 +110,7 @@ TEST_F(StartMenu, ThePlayersOwnSettingsHoldInEveryScene) {
     Write("Yard.asset", "LoadSceneDataConfig\n  sceneName \"Yard\"\n  configDataDictionary\n    - \"You\" = @Settings.asset\n");
     Restart();
     ASSERT_TRUE(Game->Play("click \"Yard\""));
-    ASSERT_TRUE(Type("Mouse speed (%)", "200") && Type("Volume (%)", "50") && Game->Play("click \"Invert mouse\""));
+    ASSERT_TRUE(Type("Mouse speed (%)", "200") && Type("Volume (%)", "50") && Game->Play("click \"Invert look\""));
     ASSERT_TRUE(Game->Play("click \"Quality: Beautiful\"\nsee \"Quality: Fantastic\""));
     Restart("RaceTrack");
     Input::Current().MoveMouse({3, 1});
