@@ -16,6 +16,7 @@ class Control : public Widget, public PressListener {
 public:
     bool interactable = true;
     bool isEntry = false;       // FocusKeys begin here while none has the focus
+    bool leadsOut = false;      // ... and not here: it leaves, or deletes something
     bool looksFocused = false;  // whoever has the keyboard: a picture can then show several that way
 
     static Control* Focused();  // null while none has the focus
@@ -49,6 +50,7 @@ public:
     Ref<Label> label;
     bool isChosen = false;
     bool isMain = false;       // it has the accent's colour while it can be clicked
+    bool isTab = false;        // the pad's shoulder buttons go from one to the next
     bool takesEscape = false;  // with the focus it does, and what lies behind does not go back
     Ref<SceneObject> mark;     // is active while it is chosen
     Event<> Clicked;
@@ -146,6 +148,7 @@ class TextField final : public Control, public DragListener {
 public:
     bool isPassword = false;  // shows dots, and cannot be copied from
     int mostLetters = 256;    // that a player can enter
+    bool isSent = false;      // by Return, as a line of a chat is. So does Done of the letters on the screen
     bool isNumber = false;    // the click that enters it selects all of it, so that typing replaces it
     Ref<Label> label, placeholder;
     Ref<Rect> caret, selection;
@@ -155,8 +158,10 @@ public:
     TextField();
     ~TextField() override;
     const std::string& Text() const { return text_; }
-    bool IsLeftByEscape() const override { return true; }
+    bool IsLeftByEscape() const override;
     void SetText(std::string text);
+    void TypeByPad();           // opens letters on the screen
+    bool IsTypedByPad() const;  // they have the focus instead of it
 
     void Present() override;
     void OnPointerDown(const Pointer& pointer) override;

@@ -78,7 +78,9 @@ SCREEN(AccountPage) {
     self.money = card.Figure("Money earned");
     self.menu = page.BackButton("Menu");
     self.quit = page.FooterButton("Quit");
+    self.quit->leadsOut = true;
     self.logOut = page.FooterButton("Log out");
+    self.logOut->leadsOut = true;
     self.logIn = page.MainButton(AuthenticationManager::KnowsAnybody() ? "Log in" : "New account");
 }
 

@@ -24,6 +24,7 @@ SCREEN(BSystemUI) {
     const ui::Box page = screen.Page("Build", {.ShowsScene = true, .IsFull = true});
     self.accountInfoText = page.Header().Number({}, ui::Tone::Accent);
     self.uICategory = page.Column().Wide().Tall().Object().Add<UICategory>();
+    self.uICategory->isEntry = true;
     self.ground = page.Note({});
     page.Note(
         "What you build stands until the last player has left this world. Sell it before: you get most of its price back.");
@@ -71,6 +72,8 @@ void BSystemUI::Show(std::string path) {
 
 void BSystemUI::OnFrame() {
     if (!Active()) return;
+    // The same button of a pad leads out of a category first.
+    if (!path_.empty() && attention_.WasPressed(PadButton::East)) return uICategory->returnButton->Clicked();
     if (attention_.IsCovered() || attention_.WasPressed(Key::X) || attention_.WasPressed(Key::Escape)) return SetActive(false);
     const BSystem& hands = *Ref(Owner().Get<BSystem>());
     const NetPlayer* player = NetPlayer::LocalNetPlayer->Get();

@@ -27,6 +27,7 @@ SCREEN(UICategory) {
 SceneObject& UICategory::AddRow(const std::string& name, std::string text, bool isItem) {
     SceneObject& row = ui::Box(*content).ListRow(std::move(text)).Object();
     row.SetName(name);
+    row.Get<ui::Button>()->isEntry = isEntry && options_.empty();
     row.Get<ui::Button>()->Clicked.Add(this, [this, name] { SelectOption(name); });
     options_[name] = {row, isItem};
     return row;

@@ -24,6 +24,7 @@ public:
         bool item = false;
     };
 
+    bool isEntry = false;      // of its page: a pad begins with the first row
     Ref<SceneObject> content;  // the rows
     Ref<ui::Label> headerText;
     Ref<ui::Label> emptyText;      // in place of rows, while there are none

@@ -95,7 +95,9 @@ void ItemShop::Fill(const std::vector<Ref<ItemSO>>& items) {
         ShopItem& item = GetStage().Copy(*itemTemplate, shelf.Child(shelf.ChildCount() - 1));
         item.Owner().SetName(kind->uniqueName);
         item.SetUpItem(*kind);
-        Ref(item.Owner().Get<ui::Button>())->Clicked.Add(&item, [&item] { item.BuyItem(); });
+        ui::Button& button = *Ref(item.Owner().Get<ui::Button>());
+        button.isEntry = true;
+        button.Clicked.Add(&item, [&item] { item.BuyItem(); });
         rows_.emplace_back(item);
     }
 }

@@ -139,6 +139,7 @@ void UIPlayerInventory::Refresh(const PlayerInventoryModule& things) {
         const auto* useable = held.Holds<UseableItemSO>();
         const bool hasCooldown = useable && useable->cooldownInSeconds > 0;
         slot->Show(held);
+        Ref(slot->Owner().Get<ui::Slot>())->isEntry = held.Holds();
         slot->ShowCooldown(hasCooldown ? things.GetCooldown(StableHash(useable->cooldownTag)) / useable->cooldownInSeconds : 0);
     }
     Describe(pointedAt_ ? things.slots[*pointedAt_] : ItemSlot());

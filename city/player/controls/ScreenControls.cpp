@@ -53,6 +53,7 @@ SCREEN(ResetManager) {
     dialog.Note("The city stands still.");
     ui::AddPersonalControls(dialog);
     self.leave = dialog.FooterButton("Leave");
+    self.leave->leadsOut = true;
     self.stay = dialog.MainButton("Play on");
     self.question = dialog.Panel();
 }

@@ -151,7 +151,9 @@ void MainMenuConfigView::OnFrame() {
 std::string_view MainMenuConfigView::HelpAtHand() const {
     const std::optional<Vec2> mouse = Input::Current().MousePosition();
     const ui::Control* focused = ui::Control::Focused();
-    std::string_view help = rows_.empty() ? "This scene has no settings." : "Point at a setting to read what it does.";
+    std::string_view help = rows_.empty()                    ? "This scene has no settings."
+                            : Input::Current().IsPadInHand() ? "Go to a setting to read what it does."
+                                                             : "Point at a setting to read what it does.";
     for (const Row& row : rows_) {
         const SceneObject& object = row.Item->Owner();
         if (mouse && object.IsActive() && ui::ScreenArea(object).Contains(*mouse)) return row.Edits->Help;

@@ -45,7 +45,6 @@ void MainMenuSceneSelectionController::OnCreate() {
     SelectScene(mainMenuSceneSelectionView->Initialize(LoadSceneDataConfigs(), settings_.SelectedSceneIndex));
 
     mainMenuSceneSelectionView->OnSelectedSceneChanged.Add(this, [this](int index) { SelectScene(index); });
-    mainMenuSceneSelectionView->OnRowClicked.Add(this, [this] { mainMenuBottomView->FocusLoad(); });
     mainMenuToolbarView->OnToolbarButtonClicked.Add(this, [this](int index) { SelectTab(index); });
     mainMenuConfigView->OnConfigChanged.Add(this, [this](const ParamData& edit) {
         settings_.SaveData(edit);
@@ -57,6 +56,8 @@ void MainMenuSceneSelectionController::OnCreate() {
     mainMenuBottomView->OnResetClicked.Add(this, [this] { Reset(); });
     const auto enter = [this] { friendsView->Enter([this] { OnSceneLoad(*SelectedEntry()); }); };
     mainMenuBottomView->OnLoadSceneButtonClicked.Add(this, enter);
+    mainMenuSceneSelectionView->OnRowClicked.Add(
+        this, [this, enter] { Input::Current().IsPadInHand() ? enter() : mainMenuBottomView->FocusLoad(); });
     friendsView->OnLineEntered.Add(this, enter);
     friendsView->OnOtherGame.Add(this, [this](const std::string& scene) { SelectGameOfFriend(scene); });
 }

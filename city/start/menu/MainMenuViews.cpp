@@ -1,6 +1,7 @@
 #include "city/start/menu/MainMenuViews.h"
 
 #include "engine/base/InWords.h"
+#include "engine/input/Input.h"
 #include "engine/scene/Describe.h"
 #include "engine/scene/Stage.h"
 #include "engine/ui/OnScreen.h"
@@ -43,6 +44,13 @@ int MainMenuSceneSelectionView::Initialize(std::span<const Ref<LoadSceneDataConf
 void MainMenuSceneSelectionView::Select(int index) {
     Mark(index);
     OnSelectedSceneChanged(index);
+}
+
+// Whoever goes through the list with a pad sees what each entry has.
+void MainMenuSceneSelectionView::OnFrame() {
+    if (!Input::Current().IsPadInHand()) return;
+    const auto focused = std::ranges::find_if(rows_, [](const auto& row) { return row.second->HasFocus(); });
+    if (focused != rows_.end() && !focused->second->isChosen) Select(focused->first);
 }
 
 void MainMenuSceneSelectionView::Mark(int index) {

@@ -19,6 +19,7 @@ public:
     // Entries without a scene are left out. Gives the chosen place: `index` when that is listed, or else the first one that is.
     int Initialize(std::span<const Ref<LoadSceneDataConfig>> entries, int index);
     void Select(int index);
+    void OnFrame() override;
 
 private:
     void Mark(int index);

@@ -131,6 +131,7 @@ Box Box::FormRow(std::string caption, Caption length) const {
 Box Box::Tab(std::string text) const {
     ui::Button& button = AddChoice(*object_, "Tab", std::move(text), Typeface::SemiBold);
     button.mark = AddMark(button.Owner(), MarkSide::Below, /*inset=*/0);
+    button.isTab = true;
     return Box(button.Owner());
 }
 

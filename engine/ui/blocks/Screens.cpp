@@ -152,6 +152,7 @@ Box Box::Header() const { return Box(*Ref(object_->GetInParents<Frame>(/*include
 Button& Box::BackButton(std::string text) const {
     ui::Button& button = FooterAround(*this).Button(std::move(text), "arrow_back");
     button.Owner().SetSiblingIndex(0);
+    button.leadsOut = true;
     return button;
 }
 

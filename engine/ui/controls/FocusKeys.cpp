@@ -5,7 +5,6 @@
 #include "engine/scene/Stage.h"
 #include "engine/ui/Controls.h"
 #include "engine/ui/OnScreen.h"
-#include "engine/ui/controls/ScreenKeyboard.h"
 #include "engine/ui/layout/Sheets.h"
 
 #include <glm/geometric.hpp>
@@ -43,10 +42,12 @@ std::vector<Reachable> OnPages(std::vector<Reachable> controls) {
     return controls;
 }
 
-// Where nothing has the focus yet: the page's entry, or else what lies nearest to the middle of the screen.
-Control* FirstOf(std::span<const Reachable> controls) {
+// Where nothing has the focus yet: the page's entry, or else what lies nearest to the middle of the screen. Who presses once
+// too often doesn't leave by that.
+Control* FirstOf(std::vector<Reachable> controls) {
     const auto entry = std::ranges::find_if(controls, [](const Reachable& one) { return one.Works->isEntry; });
     if (entry != controls.end()) return entry->Works;
+    if (controls.size() > 1) std::erase_if(controls, [](const Reachable& one) { return one.Works->leadsOut; });
     const auto nearest = std::ranges::min_element(
         controls, {}, [](const Reachable& one) { return glm::distance(one.Place.Center(), WholeScreen().Center()); });
     return nearest == controls.end() ? nullptr : nearest->Works;
@@ -58,6 +59,32 @@ Control* MainOf(std::span<const Reachable> controls) {
         return button && button->isMain;
     });
     return main == controls.end() ? nullptr : main->Works;
+}
+
+// A form begins with what is still empty.
+Control* BeginningOf(const std::vector<Reachable>& controls) {
+    const auto entry = std::ranges::find_if(controls, [](const Reachable& one) { return one.Works->isEntry; });
+    if (entry != controls.end()) return entry->Works;
+    const auto empty = std::ranges::find_if(controls, [](const Reachable& one) {
+        const auto* field = dynamic_cast<const TextField*>(one.Works);
+        return field && field->Text().empty();
+    });
+    if (empty != controls.end()) return empty->Works;
+    Control* main = MainOf(controls);
+    return main ? main : FirstOf(controls);
+}
+
+void StepTab(int by, const std::vector<Reachable>& controls) {
+    std::vector<Button*> tabs;
+    for (const Reachable& one : controls) {
+        Button* button = dynamic_cast<Button*>(one.Works);
+        if (button && button->isTab) tabs.push_back(button);
+    }
+    const auto open = std::ranges::find(tabs, true, &Button::isChosen);
+    const auto next = open - tabs.begin() + by;
+    if (open == tabs.end() || next < 0 || next >= std::ssize(tabs)) return;
+    tabs[static_cast<size_t>(next)]->Focus();
+    tabs[static_cast<size_t>(next)]->OnKey({.Pressed = Key::Return});
 }
 
 // What lies to the side counts only by how far it is off, so that a row leads along itself. A wide control above a button
@@ -87,7 +114,8 @@ bool TakesItself(const Control& control, Vec2 way) {
 void MoveFocus(Vec2 way, std::span<const Reachable> controls) {
     const auto from = std::ranges::find(controls, Control::Focused(), &Reachable::Works);
     Control* next = from == controls.end() ? FirstOf(OnPages({controls.begin(), controls.end()})) : nullptr;
-    if (!next) next = from == controls.end() ? FirstOf(controls) : NextFrom(from->Place, controls, way);
+    if (!next)
+        next = from == controls.end() ? FirstOf({controls.begin(), controls.end()}) : NextFrom(from->Place, controls, way);
     if (!next) return;
     ScrollIntoView(next->Owner());
     next->Focus();
@@ -124,11 +152,17 @@ std::optional<Vec2> FocusKeys::TiltedWay() {
                                                  : Vec2(0, std::copysign(1.0f, stick.y));
 }
 
-// A pad has no pointer, so there is always something that its button presses: the main one, or else the first. What lies
-// around a page, like a bar with tabs, waits until the player goes there.
-void FocusKeys::ShowWhatIsPressed() const {
+// What lies around a page, like a bar with tabs, waits until the player goes there. A list may fill, and a button may begin to
+// work, after the page has opened.
+void FocusKeys::BeginSomewhere() {
+    Control* focused = Control::Focused();
+    if (focused && focused != beginning_) return void(beginning_ = nullptr);
+    if (!focused && Control::TookEscape() && last_) return last_->Focus();  // it has only closed its list
     const std::vector<Reachable> controls = OnPages(Controls());
-    if (Control* first = MainOf(controls) ? nullptr : FirstOf(controls)) first->Focus();
+    Control* first = BeginningOf(controls);
+    if (!first || first == focused) return;
+    first->Focus();
+    beginning_ = first;
 }
 
 void FocusKeys::OnFrame() {
@@ -152,14 +186,16 @@ void FocusKeys::OnFrame() {
     }
     const bool isPadPressed = input.WasPressed(PadButton::South);
     if (TextField* field = dynamic_cast<TextField*>(Control::Focused()); field && isPadPressed) {
-        TypeByPad(*field);
+        field->TypeByPad();
     } else if (Control::Focused() && isPadPressed) {
         press(Key::Return);
-    } else if (isPadPressed || (isTyped(Key::Return) && !hadFocus_)) {  // a control that had the focus has seen the key
+    } else if (isPadPressed || (isTyped(Key::Return) && !last_)) {  // a control that had the focus has seen the key
         if (Control* main = MainOf(Controls())) main->OnKey({.Pressed = Key::Return});
     }
-    if (input.IsPadInHand() && !Control::Focused()) ShowWhatIsPressed();
-    hadFocus_ = Control::Focused();
+    if (!isInPlay && input.WasPressed(PadButton::LeftShoulder)) StepTab(-1, OnPages(Controls()));
+    if (!isInPlay && input.WasPressed(PadButton::RightShoulder)) StepTab(1, OnPages(Controls()));
+    if (input.IsPadInHand()) BeginSomewhere();
+    last_ = Control::Focused();
 }
 
 }  // namespace engine::ui

@@ -37,6 +37,9 @@ COMPONENT(TextField) {
 TextField::TextField() = default;
 TextField::~TextField() = default;
 
+// A pad only marks it, and types with letters on the screen.
+bool TextField::IsLeftByEscape() const { return !Input::Current().IsPadInHand(); }
+
 void TextField::SetText(std::string text) {
     if (text == text_) return;
     text_ = text;

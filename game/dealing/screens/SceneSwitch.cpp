@@ -19,6 +19,7 @@ SCREEN(SceneSwitch) {
     pause.Paragraph("What you have here stays behind: cash, goods and people. Coins come to who stays until the time is over.");
     ui::AddPersonalControls(pause);
     self.btn = pause.FooterButton("Leave");
+    self.btn->leadsOut = true;
     self.cancelButton = pause.MainButton("Stay");
 }
 

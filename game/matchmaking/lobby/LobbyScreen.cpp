@@ -101,6 +101,7 @@ SCREEN(LobbyScreen) {
     self.waiting = page.Waiting();
     self.leave = page.BackButton("Leave");
     self.quit = page.FooterButton("Quit");
+    self.quit->leadsOut = true;
     self.ready = page.MainButton("Ready");
     self.readyPicture->_currentImage = ui::Box(self.ready->Owner()).Icon(self.readyPicture->_notReady);
     self.readyPicture->_currentImage->Owner().SetSiblingIndex(0);

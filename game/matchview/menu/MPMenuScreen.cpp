@@ -89,6 +89,7 @@ SCREEN(MPMenu) {
     AddInvitation(pause, "rooms");
     self.backToMenu = pause.Button("Leave the match", "logout");
     self.quitGame = pause.Button("Quit the game", "power_settings_new");
+    self.backToMenu->leadsOut = self.quitGame->leadsOut = true;
 }
 
 }  // namespace game

@@ -36,6 +36,7 @@ SCREEN(SoloPause) {
     self.cancelButton->isMain = true;
     ui::AddPersonalControls(pause);
     self.quit = pause.Button("Quit the game", "power_settings_new");
+    self.quit->leadsOut = true;
 }
 
 }  // namespace game

@@ -189,20 +189,50 @@ TEST_F(Controls, AFormIsFilledInWithThePadAlone) {
         for (const PadButton button : way) Press({button});
         EXPECT_TRUE(Ref(FindElement(goal))->Get<Control>()->HasFocus()) << goal;
     };
-    Press({PadButton::South});
-    EXPECT_EQ(sent, 1) << "the main button, while nothing has the focus";
+    Press({PadButton::RightStick});
     EXPECT_TRUE(IsOnScreen("X") && !IsOnScreen("E F"));
-    name.Focus();
+    EXPECT_TRUE(name.HasFocus()) << "a form begins with what is empty";
     Press({PadButton::South});
     Frames();
     goTo("w", {PadButton::Down, PadButton::Right});
-    for (const PadButton button : {PadButton::South, PadButton::South, PadButton::West, PadButton::East}) Press({button});
+    for (const PadButton button : {PadButton::South, PadButton::LeftTrigger, PadButton::South, PadButton::South,
+                                   PadButton::South, PadButton::West, PadButton::East})
+        Press({button});
     Frames(30);
-    EXPECT_EQ(name.Text(), "w");
+    EXPECT_EQ(name.Text(), "wWw") << "Shift counts for one letter";
     EXPECT_TRUE(name.HasFocus() && page.Panel().IsShown());
     goTo("Other", {PadButton::Down});
     EXPECT_TRUE(other.HasFocus());
     goTo("Send", {PadButton::Right});
+    Press({PadButton::South});
+    EXPECT_EQ(sent, 1);
+}
+
+TEST_F(Controls, APadBeginsWithWhatOneMostLikelyWants) {
+    Button& copy = page.Button("Copy the line");
+    page.BackButton("Leave");
+    page.FooterButton("Quit").leadsOut = true;
+    Button& ready = page.MainButton("Ready");
+    ready.interactable = false;
+    Frames();
+    Press({PadButton::RightStick});
+    EXPECT_TRUE(copy.HasFocus());
+    ready.interactable = true;
+    Frames();
+    EXPECT_TRUE(ready.HasFocus()) << "it works now, and the player has gone nowhere yet";
+    Press({PadButton::Up});
+    Frames();
+    EXPECT_TRUE(copy.HasFocus());
+}
+
+TEST_F(Controls, APadStaysAtAListThatItCloses) {
+    page.MainButton("Send");
+    Dropdown& region = page.FormRow("Region").Dropdown({"Europe", "Asia"});
+    Frames();
+    region.Focus();
+    for (const PadButton button : {PadButton::South, PadButton::East}) Press({button});
+    Frames();
+    EXPECT_TRUE(region.HasFocus() && !region.IsLeftByEscape());
 }
 
 TEST_F(Controls, TypingMovesNothingUntilTheFocusEnds) {
