@@ -1,6 +1,7 @@
 #include "game/screens/ChatBox.h"
 
 #include "engine/input/Input.h"
+#include "engine/input/KeyNames.h"
 #include "engine/scene/Describe.h"
 #include "engine/scene/Stage.h"
 #include "engine/ui/Blocks.h"
@@ -31,13 +32,14 @@ SCREEN(ChatBox) {
 void ChatBox::OnCreate() {
     panel->Owner().Get<ui::Rect>()->Anchor({0, height});
     field->mostLetters = 200;
+    field->isSent = true;
     field->Owner().SetActive(false);
     field->Submitted.Add(this, [this](const std::string& text) {
         const std::string line = AsChatLine(text);
         field->SetText({});
         if (staysOpen && !line.empty()) {
-            field->placeholder->text = "Say more, or Enter to go on";
-            field->Focus();
+            field->placeholder->text = WithKeysInHand("Say more, or {Enter|East} to go on");
+            BeginLine();
         } else Close();
         if (!line.empty()) OnLine(line);
     });
@@ -68,14 +70,20 @@ void ChatBox::Clear() {
 
 void ChatBox::Open() {
     if (IsOpen()) return;
-    attention_ = Attention::Take();
+    // The stick that walks goes through the letters.
+    attention_ = Input::Current().IsPadInHand() ? Attention::TakeAll() : Attention::Take();
     panel->Show();
     field->placeholder->text = Invitation;
     field->Owner().SetActive(true);
     extras->SetActive(extras->ChildCount() > 0);
     // Beside tabs it has its full height from the start, or they would move with the lines.
     SetLogHeight(extras->IsActive() ? ui::Theme::Current().logHeight : 0);
+    BeginLine();
+}
+
+void ChatBox::BeginLine() const {
     field->Focus();
+    if (Input::Current().IsPadInHand()) field->TypeByPad();
 }
 
 void ChatBox::SetLogHeight(float height) const {
@@ -106,7 +114,7 @@ void ChatBox::KeepFocus() {
 }
 
 void ChatBox::OnFrame() {
-    if (IsOpen() && !field->HasFocus()) KeepFocus();
+    if (IsOpen() && !field->HasFocus() && !field->IsTypedByPad()) KeepFocus();
     else if (!IsOpen() && Attention::WasPressedInPlay(openKey)) Open();
     panel->SetShown(IsOpen() || (showsNews && GetStage().Time.Now().UnscaledElapsed < shownUntil_));
 }

@@ -44,6 +44,7 @@ public:
     void OnDisable() override;
 
 private:
+    void BeginLine() const;
     void KeepFocus();
     void ShowLines();
     void SetLogHeight(float height) const;  // at least

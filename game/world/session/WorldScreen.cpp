@@ -85,7 +85,7 @@ SCREEN(WorldScreen) {
     keys.KeyHint("E F", "Get in, use, take");
     keys.KeyHint("Tab", "What you carry");
     keys.KeyHint("U M", "Hold: weapons, emotes");
-    ui::KeyWords::Set(keys.KeyHint("X T", {}), "{Build, chat|Build}");
+    keys.KeyHint("X T", "Build, chat");
     keys.KeyHint("Esc", "Leave");
     self.keys = keys.Panel();
 
@@ -95,6 +95,7 @@ SCREEN(WorldScreen) {
     self.loss = dialog.Paragraph({});
     ui::AddPersonalControls(dialog);
     self.leave = dialog.FooterButton("Leave");
+    self.leave->leadsOut = true;
     self.stay = dialog.MainButton("Play on");
     self.leaving = dialog.Panel();
     self.question = dialog;
