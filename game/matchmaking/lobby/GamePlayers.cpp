@@ -1,4 +1,5 @@
 #include "engine/input/Input.h"
+#include "engine/input/KeyNames.h"
 #include "engine/scene/Describe.h"
 #include "engine/scene/Scenes.h"
 #include "engine/scene/Stage.h"
@@ -25,7 +26,9 @@ struct GamePlayers : Component {
     void OnFrame() override {
         const NetworkingConnectionManager* manager = NetworkingConnectionManager::Instance->Get();
         const bool isOpenedAlone = !manager && !NetworkClient::IsActive() && !NetworkServer::IsActive();
-        waiting->text = manager ? manager->Status() : isOpenedAlone ? "Nobody plays here. Escape leads to the menu" : "";
+        waiting->text = manager         ? manager->Status()
+                        : isOpenedAlone ? WithKeysInHand("Nobody plays here. {Escape} leads to the menu")
+                                        : "";
         if (isOpenedAlone && Input::Current().WasPressed(Key::Escape)) Scenes::Load(Scenes::StartMenu);
         end->SetShown(!waiting->text.empty());
         const auto& players = *NetPlayer::onlinePlayers;

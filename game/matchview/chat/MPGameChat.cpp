@@ -1,5 +1,6 @@
 #include "game/matchview/chat/MPGameChat.h"
 
+#include "engine/input/KeyNames.h"
 #include "engine/relay/RoomCalls.h"
 #include "engine/scene/Describe.h"
 #include "engine/scene/Stage.h"
@@ -25,7 +26,7 @@ void MPGameChat::OnCreate() {
                      [this](const std::string& message, bool broadcast) { AddMessage(message, broadcast); });
     EventBus::Listen(*this, "OnJoinedRoom", [this] {
         constexpr float Delay = 1;  // s
-        CallLater(*this, Delay, [] { MPDebug::Log("Press ENTER to CHAT"); });
+        CallLater(*this, Delay, [] { MPDebug::Log(WithKeysInHand("Press {ENTER|Left} to CHAT")); });
     });
 }
 

@@ -94,6 +94,7 @@ SCREEN(WorldProgressOverlay) {
     };
     self.tutorialButton =
         addStreet(self.tutorialPicture, "Tutorial", "Quiet streets, to find your feet in", /*takesPassport=*/false);
+    self.tutorialButton->isEntry = true;  // it costs nothing
     self.skirmishButton =
         addStreet(self.skirmishPicture, "Skirmish", "Every corner belongs to somebody", /*takesPassport=*/true);
     for (StreetStage& street : self.streets)

@@ -119,14 +119,13 @@ TEST_F(StartMenu, ThePlayersOwnSettingsHoldInEveryScene) {
     EXPECT_EQ(Preferences::GetInt("QualityLevel"), 4);
 }
 
-TEST_F(StartMenu, LeadsFromTheListToLoadByKeysOrPad) {
-    for (const char* lines :
-         {"press Down\npress Down\npress Return\nsee \"Practice\"", "pad Up\npad Up\npad South\nsee \"Cars\""}) {
-        EXPECT_TRUE(Game->Play(lines));
-        ui::Button* load = ui::FindElement("Load")->Get<ui::Button>();
-        EXPECT_TRUE(load->HasFocus()) << lines;
-        load->Unfocus();
-    }
+TEST_F(StartMenu, LeadsFromTheListToLoadByKeys) {
+    EXPECT_TRUE(Game->Play("press Down\npress Down\npress Return\nsee \"Practice\""));
+    EXPECT_TRUE(ui::FindElement("Load")->Get<ui::Button>()->HasFocus());
+}
+
+TEST_F(StartMenu, APadShowsEachEntryThatItComesToAndStartsIt) {
+    EXPECT_TRUE(Game->Play("see \"Cars\"\npad Down\npad Down\nsee \"Practice\"\npad South\nsee \"Loading\""));
 }
 
 TEST_F(StartMenu, LoadsTheChosenEntryBehindAnUnnamedOne) {
