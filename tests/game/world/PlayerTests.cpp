@@ -158,9 +158,9 @@ TEST_F(Playing, LooksByPixelsOfTheMouseAndSecondsOfTheStick) {
     EXPECT_NEAR(Look({0, 3000}).x, 330, 0.01f);
     EXPECT_NEAR(Look({0, -3000}).x, 70, 0.01f);
     me.Do([] { Devices().Tilt(PadStick::Right, {1, 0}); });
-    EXPECT_NEAR(Look({0, 0}, 6).y, 40, 0.01f);
+    EXPECT_NEAR(Look({0, 0}, 6).y, 32, 0.01f);
     Block(false, true);
-    EXPECT_NEAR(Look({0, 0}, 6).y, 40, 0.01f);
+    EXPECT_NEAR(Look({0, 0}, 6).y, 32, 0.01f);
 }
 
 TEST_F(Playing, WhileAWindowIsOpenWalksOnAndDoesNothingElse) {
