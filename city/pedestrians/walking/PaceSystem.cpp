@@ -6,7 +6,7 @@
 
 namespace city {
 
-struct ReachDestinationSystem;
+struct ReactionCollisionSystem;
 
 // Who wants to walk or run, but is held by a car, a wall or a crowd, is seen standing.
 struct PaceSystem : System {
@@ -31,6 +31,6 @@ struct PaceSystem : System {
         });
     }
 };
-SYSTEM(PaceSystem).In<SimulationGroup>().After<ReachDestinationSystem>();
+SYSTEM(PaceSystem).In<SimulationGroup>().After<ReactionCollisionSystem>();
 
 }  // namespace city
