@@ -104,7 +104,7 @@ private:
     void PlaceOne(Vec2 pixel, const PointerRay& pointer);
     void GoOnDragging(const Input& input);
     void LetGo();
-    void LayHills();
+    std::optional<CityLayout> LayHills();
     void AskToQuit(QuitRequest& request);
 
     Scene* edited_ = nullptr;

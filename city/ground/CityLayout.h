@@ -1,9 +1,10 @@
 #pragma once
 
 #include "city/ground/Outline.h"
-#include "engine/physics/Solid.h"
+#include "engine/physics/PhysicsShape.h"
 
 #include <cstdint>
+#include <functional>
 #include <optional>
 #include <span>
 #include <vector>
@@ -13,7 +14,7 @@ class SceneObject;
 }
 
 // What stands where in a city. It is worked out from the roads whenever a scene loads, and never stored. The ground is one
-// plane at height 0; everything stands on it.
+// plane at height 0, or a city's `Terrain`; everything stands on it.
 namespace city {
 
 enum class AreaKind : uint8_t { Asphalt, Pavement, Yard, Lawn, ParkPath, Country, Water };
@@ -72,13 +73,15 @@ struct House {
     Ring Outline;
     float Height = 0;  // of the walls
     HouseLook Look;
-    city::Door Door;
+    city::Door Door;  // at the height of the floor
+    float Base = 0;   // metres of stone below that, on a slope
 };
 
 // What a house is to physics: one box, or one for each of its walls where it is no rectangle.
 struct HouseBox {
     Footprint Base;
     float Height = 0;
+    float Bottom = 0;  // where it begins
 };
 
 enum class ThingKind : uint8_t { Linden, Birch, Fir, StreetLamp };
@@ -140,6 +143,13 @@ struct CitySights {
 // Whether roads with slopes get a layout: one as if they were flat.
 enum class Slopes : uint8_t { LeaveOut, Flatten };
 
+// The ground of a city whose roads have slopes.
+struct Terrain {
+    PhysicsShape Firm;
+    float Sea = 0;  // no ground is lower
+    std::function<float(Vec2)> HeightAt;  // the lowest one, where there are bridges
+};
+
 struct CityLayout {
     std::vector<GroundTile> Tiles;  // the last one is the country
     std::vector<Ring> Kerbs;        // the asphalt lies to their left, the pavement to their right
@@ -147,6 +157,12 @@ struct CityLayout {
     std::vector<Thing> Lamps;  // of the streets; the props room makes them, and they can fall
     std::vector<Ring> Shore;   // where a wall keeps all from the water. The land lies to its left
     CitySights Sights;
+
+    std::optional<city::Terrain> Terrain;  // none: a plane
+
+    float HeightAt(Vec2 place) const { return Terrain ? Terrain->HeightAt(place) : 0; }
+    PhysicsShape Ground() const { return Terrain ? Terrain->Firm : PhysicsShape::Plane(); }
+    void LiftOnto(city::Terrain terrain);  // puts a flat one, with all that stands there, onto hills
 
     // Of the connected roads, walkways and KeepFree rectangles at and below these objects. None without roads, and none when
     // they have slopes, unless those are flattened: see city/run/Hills.h.

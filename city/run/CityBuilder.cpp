@@ -11,6 +11,7 @@
 #include "city/road/RoadParent.h"
 #include "city/road/RoadSegment.h"
 #include "city/road/TrafficNode.h"
+#include "city/run/Hills.h"
 #include "city/run/HybridWorld.h"
 #include "city/utility/CollectionExtension.h"
 #include "engine/base/Log.h"
@@ -182,6 +183,10 @@ void CityBuilder::ConnectRoads() {
 void CityBuilder::AddLayout() {
     const std::span<SceneObject* const> roots = Owner().GetScene()->Roots();
     std::optional<CityLayout> layout = CityLayout::Of(roots);
+    if (std::optional<Hills> hills = layout ? std::nullopt : Hills::Of(roots)) {
+        hills->ShowBelow(Root());
+        layout = std::move(hills->Layout);
+    }
     sights_ = layout ? layout->Sights : CitySights::Of(roots);
     if (!layout) return;
     layout_ = MakeRecord(std::move(*layout));

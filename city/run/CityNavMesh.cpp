@@ -21,19 +21,23 @@ namespace {
 
 NavSource SourceOf(const RecordRef<CityLayout>& city) {
     const CityLayout& layout = *city;
-    NavSource source{.Shapes = {{PhysicsShape::Plane()}}};
+    NavSource source{.Shapes = {{layout.Ground()}}};
+    const auto paint = [&](const Ring& outline, NavArea area) {
+        if (layout.Terrain) source.Patches.push_back({outline, area, -INFINITY, INFINITY});
+        else source.Patches.push_back({outline, area});
+    };
     for (const BlockLayout& block : layout.Blocks) {
         const PhysicsShape shape = PhysicsShape::SolidsWhenNeeded([city, &block] { return SolidsOf(block); });
         if (shape.What() != PhysicsShape::Kind::None) source.Shapes.push_back({shape, {}, NavArea::NotWalkable});
         // Of a house that is no rectangle, only the walls are solid.
-        for (const House& house : block.Houses) source.Patches.push_back({house.Outline, NavArea::NotWalkable});
+        for (const House& house : block.Houses) paint(house.Outline, NavArea::NotWalkable);
     }
     source.Shapes.push_back({PhysicsShape::Solids(ShoreWall::SolidsOf(layout)), {}, NavArea::NotWalkable});
     for (const GroundTile& tile : layout.Tiles) {
         for (const GroundArea& area : tile.Areas) {
-            if (area.Kind == AreaKind::Asphalt) source.Patches.push_back({area.Outline, NavArea::Road});
+            if (area.Kind == AreaKind::Asphalt) paint(area.Outline, NavArea::Road);
             if (area.Kind == AreaKind::Pavement || area.Kind == AreaKind::ParkPath)
-                source.Patches.push_back({area.Outline, NavArea::Pedestrians});
+                paint(area.Outline, NavArea::Pedestrians);
         }
     }
     return source;

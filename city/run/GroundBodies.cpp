@@ -41,9 +41,14 @@ CITY_PART(GroundBodies, 0) {
     SceneObject& baked = stage.Create("Ground", &city.SubScene());
     SceneObject& ground = stage.Create("Ground", &city.Root());
     for (SceneObject* plane : {&baked, &ground}) plane->SetPositionAndRotation(Zero, Identity);
-    AddBakedShape(baked, PhysicsShape::Plane());
     ground.SetLayer(Layers::IndexOf("Ground"));
-    ground.Add<PlaneCollider>();
+    AddBakedShape(baked, city.Layout()->Ground());
+    AddCollider(ground, city.Layout()->Ground());
+    if (const std::optional<Terrain>& hills = city.Layout()->Terrain) {
+        const PhysicsShape sea = PhysicsShape::Plane({Up * hills->Sea});
+        AddBakedShape(stage.Create("Sea", &baked), sea);
+        AddCollider(stage.Create("Sea", &ground), sea);
+    }
 
     const PhysicsShape wall = PhysicsShape::Solids(ShoreWall::SolidsOf(*city.Layout()));
     AddBakedShape(stage.Create("Shore", &baked), wall);

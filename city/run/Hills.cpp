@@ -5,16 +5,14 @@
 #include "city/ground/FootprintGrid.h"
 #include "city/ground/Region.h"
 #include "city/road/RoadPicture.h"
-#include "city/run/CityBuilder.h"
-#include "city/run/StandingBodies.h"
 #include "engine/base/Log.h"
 #include "engine/physics/Colliders.h"
 #include "engine/physics/CollisionCategories.h"
 #include "engine/physics/PhysicsAuthoring.h"
 #include "engine/render/MeshRenderer.h"
 #include "engine/render/Triangulate.h"
-#include "engine/scene/Describe.h"
 #include "engine/scene/Layers.h"
+#include "engine/scene/Stage.h"
 
 #include <glm/matrix.hpp>
 
@@ -138,12 +136,11 @@ public:
         build_.Floor(area, height);
     }
     Mesh TakeGround() { return build_.Take(); }
-    float GroundAt(Vec2 place) const { return surface_.HeightAt(place, surface_.LevelBeside(place)); }
     float Lowest() const { return surface_.Lowest(); }
 
     // The ground below all that has been laid so far. Shapes overlap and end anywhere, so their own triangles would be many
     // times as many, and each costs every car that stands on it.
-    CollisionMesh FirmGround() const {
+    Terrain TakeTerrain() {
         CollisionMesh firm;
         for (const auto& [place, facets] : facets_) {
             for (const Facet& facet : facets) {
@@ -152,13 +149,39 @@ public:
                 firm.Triangles.insert(firm.Triangles.end(), {first, first + 2, first + 1});
             }
         }
-        return firm;
+        const float sea = std::ranges::min(firm.Vertices, {}, &Vec3::y).y;
+        return {PhysicsShape::Mesh(std::move(firm)), sea, [facets = std::move(facets_), lowest = Lowest()](Vec2 place) {
+                    const auto here = facets.find(PlaceOf(BaseAround(place)));
+                    if (here == facets.end()) return lowest;
+                    const auto on = [&](const Facet& facet) { return RaisedTo(facet, place).y; };
+                    return std::ranges::min(here->second | std::views::transform(on));
+                }};
     }
     bool HasLeftOut() const { return hasLeftOut_; }
 
 private:
     using Facet = std::array<Vec3, 3>;
+    using FacetBase = std::array<Vec2, 3>;
     static constexpr float Cell = 3;  // metres; each has two facets
+
+    static std::array<FacetBase, 2> BasesIn(int x, int y) {
+        const float left = static_cast<float>(x) * Cell, low = static_cast<float>(y) * Cell;
+        const float right = left + Cell, high = low + Cell;
+        return {{{Vec2(left, low), {right, low}, {right, high}}, {Vec2(left, low), {right, high}, {left, high}}}};
+    }
+    static FacetBase BaseAround(Vec2 place) {
+        const Vec2 cell(std::floor(place.x / Cell), std::floor(place.y / Cell)), within = place - cell * Cell;
+        return BasesIn(static_cast<int>(cell.x), static_cast<int>(cell.y))[within.x < within.y];
+    }
+    static std::pair<float, float> PlaceOf(const FacetBase& base) {
+        const Vec2 sum = base[0] + base[1] + base[2];
+        return {sum.x, sum.y};
+    }
+    static Vec3 RaisedTo(const Facet& facet, Vec2 place) {
+        const Vec3 normal = Cross(facet[1] - facet[0], facet[2] - facet[0]);
+        const Vec2 away = place - FromAbove(facet[0]);
+        return AtHeight(place, facet[0].y - (normal.x * away.x + normal.z * away.y) / normal.y);
+    }
 
     // As in a city without slopes.
     static Color TintOf(const DrawShape& shape, RoadLayer layer) {
@@ -192,11 +215,8 @@ private:
             const Ring column = CutOff(CutOff(triangle, {left, 1}, {left, 0}), {right, 0}, {right, 1});
             if (column.empty()) continue;
             const auto [south, north] = CellsOf(column, 1);
-            for (int y = south; y <= north; ++y) {
-                const float low = static_cast<float>(y) * Cell, high = low + Cell;
-                AddOnFacet(column, {Vec2(left, low), {right, low}, {right, high}});
-                AddOnFacet(column, {Vec2(left, low), {right, high}, {left, high}});
-            }
+            for (int y = south; y <= north; ++y)
+                for (const FacetBase& base : BasesIn(x, y)) AddOnFacet(column, base);
         }
     }
 
@@ -205,25 +225,19 @@ private:
         return {static_cast<int>(std::floor(least / Cell)), static_cast<int>(std::floor(most / Cell))};
     }
 
-    void AddOnFacet(Ring part, const std::array<Vec2, 3>& facet) {
-        for (int i = 0; i < 3 && !part.empty(); ++i) part = CutOff(part, facet[i], facet[(i + 1) % 3]);
+    void AddOnFacet(Ring part, const FacetBase& base) {
+        for (int i = 0; i < 3 && !part.empty(); ++i) part = CutOff(part, base[i], base[(i + 1) % 3]);
         if (part.size() < 3) return;
-        const Facet lifted{Lifted(facet[0]), Lifted(facet[1]), Lifted(facet[2])};
-        KeepFirm(lifted);
-        const Vec3& corner = lifted[0];
-        const Vec3 normal = Cross(lifted[1] - corner, lifted[2] - corner);
-        const auto lift = [&](Vec2 place) {
-            const Vec2 away = place - facet[0];
-            return AtHeight(place, corner.y - (normal.x * away.x + normal.z * away.y) / normal.y);
-        };
-        for (size_t i = 2; i < part.size(); ++i) build_.Triangle(lift(part[i]), lift(part[i - 1]), lift(part[0]));
+        const Facet facet{Lifted(base[0]), Lifted(base[1]), Lifted(base[2])};
+        KeepFirm(base, facet);
+        for (size_t i = 2; i < part.size(); ++i)
+            build_.Triangle(RaisedTo(facet, part[i]), RaisedTo(facet, part[i - 1]), RaisedTo(facet, part[0]));
     }
 
     // Roads may lie above each other.
-    void KeepFirm(const Facet& facet) {
+    void KeepFirm(const FacetBase& base, const Facet& facet) {
         constexpr float Same = 0.5f;  // metres
-        const Vec3 sum = facet[0] + facet[1] + facet[2];
-        std::vector<Facet>& here = facets_[{sum.x, sum.z}];
+        std::vector<Facet>& here = facets_[PlaceOf(base)];
         const auto isSame = [&](const Facet& other) { return std::abs(other[0].y - facet[0].y) < Same; };
         if (std::ranges::any_of(here, isSame)) return;
         constexpr float BelowBridge = 0.3f;  // metres, or wheels on the bridge would catch on the wall that it rests on
@@ -273,14 +287,9 @@ private:
     MeshBuilder build_;
     std::span<const Vec3> points_;  // of the shape that is being laid; none: the ground
     std::map<std::pair<float, float>, std::vector<std::pair<float, float>>> heights_;  // of corners, by level
-    std::map<std::pair<float, float>, std::vector<Facet>> facets_;                     // by where they lie
+    std::map<std::pair<float, float>, std::vector<Facet>> facets_;                     // by PlaceOf their base
     bool hasLeftOut_ = false;
 };
-
-void Show(SceneObject& parent, const std::string& name, Mesh mesh) {
-    Meshes::Add(MeshNamed(name), std::move(mesh));
-    parent.GetStage().Create(name, &parent).Add<MeshRenderer>().mesh = name;
-}
 
 // Down to the sea around them. They run on below the roads, of which some may be bridges.
 void DrapeHills(const CityLayout& layout, Draper& draper) {
@@ -291,39 +300,6 @@ void DrapeHills(const CityLayout& layout, Draper& draper) {
             else draper.DrapeGround(area.Outline, tint, surface);
         }
     }
-}
-
-void AddLifted(std::span<const Thing> things, const Draper& draper, std::vector<Thing>& lifted) {
-    for (Thing thing : things) {
-        thing.Position.y += draper.GroundAt(FromAbove(thing.Position));
-        lifted.push_back(thing);
-    }
-}
-
-HillHouse Founded(const House& house, const Draper& draper) {
-    HillHouse founded{house, draper.GroundAt(FromAbove(house.Door.Position)), 0};
-    for (const Vec2 corner : house.Outline) founded.Base = std::max(founded.Base, founded.Height - draper.GroundAt(corner));
-    return founded;
-}
-
-// Walls go down into the ground.
-std::vector<Solid> LiftedSolids(const BlockLayout& block, std::span<const Thing> lifted, const Draper& draper) {
-    constexpr float Buried = 4;  // metres
-    std::vector<Solid> solids = WallsOf(block);
-    for (Solid& wall : solids) {
-        wall.Center.y += draper.GroundAt(FromAbove(wall.Center)) - Buried / 2;
-        wall.Half.y += Buried / 2;
-    }
-    std::ranges::copy(TrunksOf({.Things = {lifted.begin(), lifted.end()}}), std::back_inserter(solids));
-    return solids;
-}
-
-HillBlock Lifted(const BlockLayout& block, const Draper& draper) {
-    HillBlock lifted;
-    for (const House& house : block.Houses) lifted.Houses.push_back(Founded(house, draper));
-    AddLifted(block.Things, draper, lifted.Things);
-    lifted.Solids = LiftedSolids(block, lifted.Things, draper);
-    return lifted;
 }
 
 }  // namespace
@@ -338,40 +314,19 @@ std::optional<Hills> Hills::Of(std::span<SceneObject* const> roots) {
     hills.Pavements = draper.Drape({TrackLayer, PavementLayer});
     hills.Asphalt = draper.Drape({AsphaltLayer, RailBedLayer, RailLayer, MarkingLayer, CrosswalkLayer}, /*decal=*/1);
     if (draper.HasLeftOut()) Log::Error("A piece of road has no end and gets no ground. Look for a node far outside the city.");
-    const std::optional<CityLayout> layout = draper.HasLeftOut() ? std::nullopt : CityLayout::Of(roots, Slopes::Flatten);
-    if (layout) {
-        DrapeHills(*layout, draper);
-        for (const BlockLayout& block : layout->Blocks) hills.Blocks.push_back(Lifted(block, draper));
-        AddLifted(layout->Lamps, draper, hills.Blocks.emplace_back().Things);
-    }
+    std::optional<CityLayout> layout = draper.HasLeftOut() ? std::nullopt : CityLayout::Of(roots, Slopes::Flatten);
+    if (!layout) layout = CityLayout{.Sights = CitySights::Of(roots)};
+    DrapeHills(*layout, draper);
     hills.Ground = draper.TakeGround();
-    hills.Firm = draper.FirmGround();
+    layout->LiftOnto(draper.TakeTerrain());
+    hills.Layout = std::move(*layout);
     return hills;
 }
 
-COMPONENT(HillBuildings) {}
-
-CITY_PART(Hills, 0) {
-    std::optional<Hills> hills = city.Layout() ? std::nullopt : Hills::Of(city.Root().GetScene()->Roots());
-    if (!hills) return;
-    SceneObject& baked = city.Stage().Create("Sloped roads", &city.SubScene());
-    SceneObject& ground = city.Stage().Create("Sloped roads", &city.Root());
-    for (SceneObject* object : {&baked, &ground}) object->SetPositionAndRotation(Zero, Identity);
-    auto& shape = baked.Add<PhysicsShapeAuthoring>();
-    shape.type = ShapeType::Mesh;
-    shape.mesh = std::move(hills->Firm);
-    shape.belongsTo = CollisionCategories::Ground;
-    ground.SetLayer(Layers::IndexOf("Ground"));
-    ground.Add<MeshCollider>().SetMesh(shape.mesh);
-    Show(ground, "Hills", std::move(hills->Ground));
-    Show(ground, "Sloped pavements", std::move(hills->Pavements));
-    Show(ground, "Sloped asphalt", std::move(hills->Asphalt));
-    for (HillBlock& block : hills->Blocks) {
-        SceneObject& standing = city.Stage().Create("Block", &ground);
-        const PhysicsShape solids = PhysicsShape::Solids(block.Solids);
-        if (solids.What() != PhysicsShape::Kind::None) AddBakedShape(city.Stage().Create("Block", &baked), solids);
-        AddCollider(standing, solids);
-        standing.Add<HillBuildings>().Block = std::move(block);
+void Hills::ShowBelow(SceneObject& parent) {
+    for (const auto& [name, mesh] : {std::pair("Hills", &Ground), {"Sloped pavements", &Pavements}, {"Sloped asphalt", &Asphalt}}) {
+        Meshes::Add(MeshNamed(name), std::move(*mesh));
+        parent.GetStage().Create(name, &parent).Add<MeshRenderer>().mesh = name;
     }
 }
 

@@ -188,11 +188,12 @@ std::vector<TileMeshes> MakeGroundMeshes(const CityLayout& layout) {
     return meshes;
 }
 
-Mesh MakeShoreMesh(std::span<const Ring> shore) {
+Mesh MakeShoreMesh(const CityLayout& layout) {
     constexpr float Slant = 0.05f;
     MeshBuilder build;
     build.SetColor(Rgb(0xB4AC9B), Surface::Asphalt);
-    for (const Ring& water : shore) {
+    for (const Ring& water : layout.Shore) {
+        if (!water.empty()) build.SetPlace(Up * layout.HeightAt(water.front()));  // it is level all around
         const Ring land = Shifted(water, ShoreWall::Width);
         AddStrip(build, land, ShoreWall::Height, water, ShoreWall::Height);
         AddStrip(build, Shifted(land, Slant), 0, land, ShoreWall::Height);

@@ -121,29 +121,43 @@ void AddSimpleHouse(MeshBuilder& build, const House& house) {
     else AddFlatRoof(build, house, house.Outline, parapet);
 }
 
+void AddBase(MeshBuilder& build, const House& house) {
+    build.SetColor(Rgb(0x8E877B), Surface::Asphalt);
+    AddSides(build, house.Outline, -house.Base, house.Outline, 0);
+}
+
+Mesh MakeMesh(std::span<const House> houses, void (*add)(MeshBuilder&, const House&)) {
+    MeshBuilder build;
+    for (const House& house : houses) {
+        if (house.Base == 0) {
+            add(build, house);
+            continue;
+        }
+        MeshBuilder level;
+        House lowered = house;
+        lowered.Door.Position.y = 0;
+        add(level, lowered);
+        AddBase(level, house);
+        build.Copy(level.Take(), Up * house.Door.Position.y, Identity, 1);
+    }
+    return build.Take();
+}
+
 }  // namespace
 
-Mesh MakeHouseMesh(std::span<const House> houses) {
-    MeshBuilder build;
-    for (const House& house : houses) AddHouse(build, house);
-    return build.Take();
-}
-
-Mesh MakeSimpleHouseMesh(std::span<const House> houses) {
-    MeshBuilder build;
-    for (const House& house : houses) AddSimpleHouse(build, house);
-    return build.Take();
-}
+Mesh MakeHouseMesh(std::span<const House> houses) { return MakeMesh(houses, AddHouse); }
+Mesh MakeSimpleHouseMesh(std::span<const House> houses) { return MakeMesh(houses, AddSimpleHouse); }
 
 Mesh MakeHouseOutlineMesh(const House& house) {
     constexpr float Height = 0.1f, Thickness = 0.25f;
+    const float floor = house.Door.Position.y, top = floor + Height;
     MeshBuilder build;
     const Ring &outline = house.Outline, inside = Inset(outline, Thickness);
     if (inside.empty()) return {};
     build.SetColor(house.Look.Walls);
-    AddSides(build, outline, 0, outline, Height);
-    AddSides(build, outline, Height, inside, Height);
-    AddSides(build, inside, Height, inside, 0);
+    AddSides(build, outline, floor - house.Base, outline, top);
+    AddSides(build, outline, top, inside, top);
+    AddSides(build, inside, top, inside, floor);
     return build.Take();
 }
 

@@ -13,7 +13,7 @@ struct TileMeshes {
 };
 // One for each tile of the layout.
 std::vector<TileMeshes> MakeGroundMeshes(const CityLayout& layout);
-Mesh MakeShoreMesh(std::span<const Ring> shore);  // its wall
+Mesh MakeShoreMesh(const CityLayout& layout);  // its wall
 
 struct StreetColors {
     Color Asphalt = LookOf(AreaKind::Asphalt).Tint, Gutter = Rgb(0x55595F), Kerb = Rgb(0xB9B4A8);
@@ -25,8 +25,6 @@ Mesh MakeRoadMesh(SceneObject& roads, Vec2 size, const StreetColors& colors = {}
 
 MeshId MeshOf(ThingKind kind);
 Mesh MakeHouseMesh(std::span<const House> houses);
-// With its houses, trees and lamps.
-Mesh MakeHillMesh(const struct HillBlock& block);
 // Without doors and what is as thin, so that it throws the same shadow.
 Mesh MakeSimpleHouseMesh(std::span<const House> houses);
 Mesh MakeHouseOutlineMesh(const House& house);  // where its walls stand

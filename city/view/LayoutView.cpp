@@ -40,13 +40,13 @@ LayoutView::LayoutView(RecordRef<CityLayout> layout) : layout_(std::move(layout)
     ExpectMemoryFor(*layout_);
     // So many metres the simple meshes are wrong by.
     constexpr float GutterError = 0.45f, LineError = 0.75f, HouseError = 0.7f, TreeError = 0.7f;
-    for (TileMeshes& tile : MakeGroundMeshes(*layout_)) {
+    for (TileMeshes& tile : layout_->Terrain ? std::vector<TileMeshes>() : MakeGroundMeshes(*layout_)) {
         plane_.emplace_back(std::move(tile.Floor), std::move(tile.SimpleFloor), GutterError);
         plane_.emplace_back(std::move(tile.Paint), std::move(tile.SimplePaint), LineError);
         if (!tile.Rails.Triangles.empty()) rails_.emplace_back(std::move(tile.Rails));
     }
 
-    plane_.emplace_back(MakeShoreMesh(layout_->Shore));
+    plane_.emplace_back(MakeShoreMesh(*layout_));
 
     // Looked up here, because the library makes a mesh when it is first asked for.
     std::vector<const Mesh*> farLooks, tinyLooks;
@@ -96,7 +96,7 @@ void LayoutView::AddHousesTo(MeshList& list, EntityManager& entities) const {
         const std::vector<House>& houses = layout_->Blocks[index].Houses;
         for (size_t i = 0; i < houses.size(); ++i) {
             const bool isSunk = list.From().IsMain && !blocks_[index].Singles.empty() && blocks_[index].Singles[i].Sunk > 0;
-            if (!isSunk && !(free && free->Overlaps(houses[i].Outline))) list.Houses().Add(houses[i].Outline, houses[i].Height);
+            if (!isSunk && !(free && free->Overlaps(houses[i].Outline))) list.Houses().Add(houses[i].Outline, houses[i].Door.Position.y + houses[i].Height);
         }
     });
 }
@@ -132,7 +132,7 @@ void LayoutView::AddHouses(MeshList& list, size_t index) const {
     for (size_t i = 0; i < block.Singles.size(); ++i) {
         const SingleHouse& house = block.Singles[i];
         if (house.Sunk > 0) list.Add(house.Outline, {.In = MeshList::Shown::Picture});
-        const float depth = house.Sunk * (house.Whole.Bounds().Center.y + house.Whole.Bounds().Size.y / 2);
+        const float depth = house.Sunk * house.Whole.Bounds().Size.y;
         if (house.Sunk < 1) list.Add(house.Whole, {.In = MeshList::Shown::Picture, .Depth = depth});
     }
 }

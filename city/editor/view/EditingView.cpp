@@ -9,7 +9,6 @@
 #include "city/road/SnapUtils.h"
 #include "city/run/Hills.h"
 #include "city/utility/CollectionExtension.h"
-#include "city/view/LayoutMeshes.h"
 #include "city/view/LayoutView.h"
 #include "engine/base/FramePoints.h"
 #include "engine/base/Guarded.h"
@@ -519,27 +518,26 @@ const RecordRef<CityLayout>& EditingView::Layout() {
     if (hillGround_) hillGround_->SetActive(false);
     RunGuarded("Laying the ground", [&] {
         layout = CityLayout::Of(edited_->Roots());
-        if (!layout && !isTemplate_) LayHills();
+        if (!layout && !isTemplate_) layout = LayHills();
     });
     if (layout && !showsHouses_) layout->Blocks.clear();
     layout_ = layout ? MakeRecord(std::move(*layout)) : RecordRef<CityLayout>();
-    camera_->ShowSky(layout_ || !hillMeshes_.empty());
+    camera_->ShowSky(static_cast<bool>(layout_));
     return layout_;
 }
 
-void EditingView::LayHills() {
+std::optional<CityLayout> EditingView::LayHills() {
     std::optional<Hills> hills = Hills::Of(edited_->Roots());
-    if (!hills) return;
+    if (!hills) return std::nullopt;
     if (!hillGround_) {
         hillGround_ = GetStage().Create("Hills", &Owner());
         hillGround_->SetLayer(Layers::IndexOf("Ground"));
-        hillGround_->Add<MeshCollider>();
+        hillGround_->Add<StandingShapeCollider>();
     }
     hillGround_->SetActive(true);
-    hillGround_->Get<MeshCollider>()->SetMesh(std::move(hills->Firm));
+    hillGround_->Get<StandingShapeCollider>()->SetShape(hills->Layout.Ground());
     for (Mesh* mesh : {&hills->Ground, &hills->Pavements, &hills->Asphalt}) hillMeshes_.emplace_back(std::move(*mesh));
-    if (!showsHouses_) return;
-    for (const HillBlock& block : hills->Blocks) hillMeshes_.emplace_back(MakeHillMesh(block));
+    return std::move(hills->Layout);
 }
 
 void EditingView::ShowHouses(bool areShown) {
@@ -548,7 +546,7 @@ void EditingView::ShowHouses(bool areShown) {
 }
 
 void EditingView::DrawHandles(DrawList& list) {
-    if (!Layout() && hillMeshes_.empty()) {
+    if (!Layout()) {
         DrawGrid(list, *camera_);
         DrawRoadSurfaces(edited_->Roots(), list);
     }

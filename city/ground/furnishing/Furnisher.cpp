@@ -27,6 +27,7 @@ void LeadThrough(PedestrianNode& from, PedestrianNode& middle, PedestrianNode& t
 }  // namespace
 
 struct Furnisher::Inside {
+    const CityLayout* Layout = nullptr;
     FreeGround Ground;
     std::vector<Walkway> Walkways;
     city::Lines Lines;  // of the walkways
@@ -85,6 +86,7 @@ Furnisher::Furnisher(const CityLayout* layout, std::span<SceneObject* const> roo
     constexpr float PostRadius = 0.2f, CrosswalkHalfWidth = 2;
     inside_->Parent = parent;
     FreeGround& ground = inside_->Ground;
+    inside_->Layout = layout;
     if (layout) ground.Add(*layout);
     for (const Footprint& area : KeepFree::AreasIn(roots)) ground.Reserve(area);
     for (const SceneObject* root : roots) {
@@ -99,7 +101,11 @@ Furnisher::Furnisher(const CityLayout* layout, std::span<SceneObject* const> roo
 
 Furnisher::~Furnisher() = default;
 
-std::optional<Spot> Furnisher::TakeSpot(const SpotRequest& request) { return inside_->Ground.Take(request); }
+std::optional<Spot> Furnisher::TakeSpot(const SpotRequest& request) {
+    std::optional<Spot> spot = inside_->Ground.Take(request);
+    if (spot && inside_->Layout) spot->Position.y = inside_->Layout->HeightAt(FromAbove(spot->Position));
+    return spot;
+}
 
 bool Furnisher::CanReachWalkway(const Vec3& place) const {
     return inside_->FindClearJunction(FromAbove(place), Avoiding::Obstacles).has_value();

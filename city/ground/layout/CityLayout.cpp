@@ -53,6 +53,7 @@ FootprintGrid FindKeptFree(std::span<SceneObject* const> roots, std::span<const 
 }
 
 void AddWallsAndBounds(BlockLayout& block) {
+    block.HouseBoxes.clear();
     for (const House& house : block.Houses) AddBoxes(house, block.HouseBoxes);
     block.Houses.shrink_to_fit();
     block.Things.shrink_to_fit();  // a city has a million of them
@@ -183,7 +184,7 @@ std::vector<Solid> ShoreWall::SolidsOf(const CityLayout& layout) {
     for (const Ring& ring : layout.Shore) {
         for (size_t i = 0; i < ring.size(); ++i) {
             const Footprint base = Footprint::Around(EdgeOf(ring, i), Width);
-            solids.push_back({.Center = AtHeight(base.Center, Solid / 2),
+            solids.push_back({.Center = AtHeight(base.Center, layout.HeightAt(base.Center) + Solid / 2),
                               .Rotation = LookRotation(AtHeight(LeftOf(base.Along))),
                               .Half = AtHeight(base.Half, Solid / 2)});
         }
@@ -269,6 +270,27 @@ CitySights CitySights::Of(std::span<SceneObject* const> roots) {
         sights.Street = end->Owner().Forward();
     }
     return sights;
+}
+
+void CityLayout::LiftOnto(city::Terrain terrain) {
+    constexpr float Buried = 0.5f;
+    Terrain = std::move(terrain);
+    const auto lift = [&](Vec3& place) { place.y += HeightAt(FromAbove(place)); };
+    Workers::Shared().Run(static_cast<int>(Blocks.size()), [&](int number) {
+        BlockLayout& block = Blocks[static_cast<size_t>(number)];
+        for (Thing& thing : block.Things) lift(thing.Position);
+        for (House& house : block.Houses) {
+            lift(house.Door.Position);
+            house.Base = Buried;
+            for (size_t i = 0; i < house.Outline.size(); ++i) {
+                const Edge wall = EdgeOf(house.Outline, i);
+                for (const Vec2 place : {wall.From, wall.At(wall.Length() / 2)})
+                    house.Base = std::max(house.Base, house.Door.Position.y - HeightAt(place) + Buried);
+            }
+        }
+        AddWallsAndBounds(block);
+    });
+    for (Thing& lamp : Lamps) lift(lamp.Position);
 }
 
 std::optional<CityLayout> CityLayout::Of(std::span<SceneObject* const> roots, Slopes slopes) {

@@ -158,17 +158,18 @@ std::optional<House> PlanHouse(const Ring& lot, const Land& land, float central,
 
 void AddBoxes(const House& house, std::vector<HouseBox>& boxes) {
     const Ring& outline = house.Outline;
+    const float height = house.Height + house.Base, bottom = house.Door.Position.y - house.Base;
     if (const Footprint frame = Footprint::Around(outline); IsRectangle(outline, frame)) {
-        boxes.push_back({frame, house.Height});
+        boxes.push_back({frame, height, bottom});
         return;
     }
     for (size_t i = 0; i < outline.size(); ++i)
-        if (const std::optional<Footprint> base = WallBase(outline, i)) boxes.push_back({*base, house.Height});
+        if (const std::optional<Footprint> base = WallBase(outline, i)) boxes.push_back({*base, height, bottom});
 }
 
 Solid SolidOf(const HouseBox& box) {
-    const auto& [base, height] = box;
-    return {.Center = AtHeight(base.Center, height / 2),
+    const auto& [base, height, bottom] = box;
+    return {.Center = AtHeight(base.Center, bottom + height / 2),
             .Rotation = LookRotation(AtHeight(base.Across())),
             .Half = {base.Half.x, height / 2, base.Half.y}};
 }

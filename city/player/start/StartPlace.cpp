@@ -53,7 +53,7 @@ Vec3 FindPlace(CityBuilder& city) {
     const Vec3 near = roomy ? AtHeight(*roomy) : sights.Crossing;
     if (const std::optional<Spot> spot = city.TakeSpot({.Size = Size, .Near = near, .Within = roomy ? Room : INFINITY}))
         return spot->Position;
-    if (roomy) return AtHeight(*roomy);
+    if (roomy) return AtHeight(*roomy, city.Layout()->HeightAt(*roomy));
     const auto* node = city.Find<PedestrianNode>();
     return node ? node->Owner().Position() : near;
 }

@@ -1,7 +1,6 @@
 #include "city/road/RoadParent.h"
 #include "city/road/RoadSegmentCreator.h"
 #include "city/run/CityRun.h"
-#include "city/run/Hills.h"
 #include "city/traffic/Components.h"
 #include "city/traffic/TrafficFigures.h"
 #include "engine/entities/Query.h"
@@ -53,14 +52,14 @@ TEST(SlopedRoads, LieOnAHillWithHouses) {
     ASSERT_TRUE(city.Start());
     isTilted = false;
     int houses = 0;
-    for (const HillBuildings* block : city.Stage().FindAll<HillBuildings>()) {
-        for (const HillHouse& house : block->Block.Houses) {
-            const Vec3& door = house.Level.Door.Position;
-            EXPECT_NEAR(house.Height, heightAt(door), 0.5f) << "a door at " << door.x << ", " << door.z;
+    for (const BlockLayout& block : city.Builder()->Layout()->Blocks) {
+        for (const House& house : block.Houses) {
+            const Vec3& door = house.Door.Position;
+            EXPECT_NEAR(door.y, heightAt(door), 0.5f) << "a door at " << door.x << ", " << door.z;
             ++houses;
-            const auto ground = CastRay(door + house.Level.Door.Outward + Up * 50.0f, -Up, 100);
+            const auto ground = CastRay(door + house.Door.Outward + Up * 50.0f, -Up, 100);
             ASSERT_TRUE(ground) << "whoever comes out falls";
-            EXPECT_NEAR(ground->Point.y, house.Height, 0.3f);
+            EXPECT_NEAR(ground->Point.y, door.y, 0.3f);
         }
     }
     EXPECT_GT(houses, 20);
