@@ -12,7 +12,7 @@ namespace city {
 
 // The direction as the camera's picture shows it: forward is up on the screen.
 Vec3 TurnedWithCamera(const SceneCamera& camera, const Vec3& direction);
-// What the pressed mouse points at: the person or the car under it, else the ground, which is taken to lie at height 0.
+// What the pressed mouse points at: the person or the car under it, else the ground.
 struct PointedAt {
     Vec3 Place{0, 0, 0};  // on the ground; zero: nothing, or the interface
     Vec3 Velocity{0, 0, 0};

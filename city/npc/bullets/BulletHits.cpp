@@ -81,24 +81,27 @@ BulletHit FindPerson(const EntityManager& entities, const PeopleGrid& people, co
 
 // What stands upright is met exactly where the line, seen from above, enters its outline below its top.
 BulletHit FindInSight(const EntityManager& entities, const BulletWayComponent& sight, FactionType bullet) {
-    constexpr float Head = 1.8f, HighestRoof = 4.5f;
+    constexpr float Head = 1.8f;
+    const Vec3 widest(1, 0, 1);  // a person's radius
     const auto shareAbove = [&](float height) {
         return std::clamp((sight.From.y - height) / (sight.From.y - sight.To.y), 0.0f, 1.0f);
     };
-    const auto partBelow = [&](float share) { return BulletWayComponent{Lerp(sight.From, sight.To, share), sight.To}; };
     BulletHit nearest;
+    const auto look = [&](const auto& at, Entity target, float top) {
+        const float above = shareAbove(top), entry = EntryInto(at, Lerp(sight.From, sight.To, above), sight.To);
+        if (entry <= 1) Take(nearest, target, Lerp(above, 1.0f, entry));
+    };
     if (const auto* people = entities.TrySingle<NpcHashMap>()) {
-        const float above = shareAbove(Head);
-        const BulletHit person = FindPerson(entities, *people->NpcMultiHashMap, partBelow(above), bullet);
-        Take(nearest, person.Target, Lerp(above, 1.0f, person.Share));
+        const Vec3 low = glm::min(sight.From, sight.To) - widest, high = glm::max(sight.From, sight.To) + widest;
+        people->NpcMultiHashMap->Around(low, high, [&](const NpcHashEntityComponent& person) {
+            if (CanHit(bullet, person.FactionType) && !IsDead(entities, person.Entity))
+                look(person, person.Entity, person.Position.y + Head);
+        });
     }
     if (const auto* cars = entities.TrySingle<CarHashMap>()) {
-        const BulletWayComponent low = partBelow(shareAbove(HighestRoof));
-        const float reach = Distance(low.From, low.To) / 2 + HalfLongestCar;
-        cars->Cars->Near((low.From + low.To) / 2.0f, reach, [&](const CarHashEntityComponent& car) {
-            const float above = shareAbove(car.Position.y + car.BoundsSize.y);
-            const BulletWayComponent way = partBelow(above);
-            if (IsInTheWay(car, bullet)) Take(nearest, car.Entity, Lerp(above, 1.0f, EntryInto(car, way.From, way.To)));
+        const float reach = Distance(sight.From, sight.To) / 2 + HalfLongestCar;
+        cars->Cars->Near((sight.From + sight.To) / 2.0f, reach, [&](const CarHashEntityComponent& car) {
+            if (IsInTheWay(car, bullet)) look(car, car.Entity, car.Position.y + car.BoundsSize.y);
             return false;
         });
     }

@@ -1,4 +1,5 @@
 #include "city/core/Components.h"
+#include "city/core/Ground.h"
 #include "city/npc/BulletEntities.h"
 #include "city/npc/Health.h"
 #include "city/player/MotionInputs.h"
@@ -7,6 +8,7 @@
 #include "engine/input/Input.h"
 #include "engine/physics/Queries.h"
 #include "engine/physics/RigidBody.h"
+#include "engine/scene/Layers.h"
 #include "engine/ui/OnScreen.h"
 
 namespace city {
@@ -52,14 +54,16 @@ PointedAt FindUnderMouse(const SceneCamera& camera) {
     const std::optional<Vec2> mouse = input.MousePosition();
     if (!mouse || input.CursorLocked || !input.IsHeld(MouseButton::Left) || ui::IsMousePressingElement()) return {};
     const ViewRay ray = camera.RayThroughScreen(*mouse);
-    // Behind a car one sees the sky, too: a shot there flies that way.
-    const float toGround = ray.Direction.y < 0 ? std::min(-ray.Origin.y / ray.Direction.y, Farthest) : Farthest;
-    const BulletWayComponent sight{ray.Origin, ray.Origin + ray.Direction * toGround};
+    const auto ground = CastRay(ray.Origin, ray.Direction, Farthest, {.Layers = Layers::MaskOf({"Ground"}), .Triggers = false});
+    const float toPlane = ray.Direction.y < 0 ? std::min(-ray.Origin.y / ray.Direction.y, Farthest) : Farthest;
+    const BulletWayComponent sight{ray.Origin, ground ? ground->Point : ray.Origin + ray.Direction * toPlane};
 
     const Target target = std::min(FindEntity(sight), FindObject(sight), [](auto& a, auto& b) { return a.Share < b.Share; });
-    if (target.Share > 1) return {Flat(sight.To)};
+    // Behind a car one sees the sky, too: a shot there flies that way.
+    if (target.Share > 1) return {ground ? sight.To : Flat(sight.To)};
     const Vec3 place = Flat(Lerp(sight.From, sight.To, target.Share)), toMiddle = Flat(target.Middle) - place;
-    return {place + NormalizedSafe(toMiddle) * std::min(Inwards, Length(toMiddle)), target.Velocity};
+    const Vec3 inside = place + NormalizedSafe(toMiddle) * std::min(Inwards, Length(toMiddle));
+    return {OnGround(inside + Up * target.Middle.y), target.Velocity};
 }
 
 }  // namespace city

@@ -1,4 +1,5 @@
 #include "city/core/CullComponents.h"
+#include "city/core/Ground.h"
 #include "city/core/Groups.h"
 #include "city/core/Health.h"
 #include "city/core/Trackers.h"
@@ -16,13 +17,9 @@ namespace city {
 
 namespace {
 
-Vec3 AtAimHeight(const PlayerTargetSettings& settings, const Vec3& place) {
-    return {place.x, settings.DefaultAimPointYPosition, place.z};
-}
-
 // Where the crosshair lies while it marks nothing.
 Vec3 AimPointAhead(const PlayerTargetSettings& settings, const Vec3& player, const Vec3& direction) {
-    return AtAimHeight(settings, player + NormalizedSafe(direction) * settings.DefaultAimPointDistance);
+    return player + NormalizedSafe(direction) * settings.DefaultAimPointDistance;
 }
 
 // Far away it is larger, or who looks over the roof of his car would not see it.
@@ -68,10 +65,10 @@ struct PlayerTargetSystem : System {
     // Who points at a house points at the ground behind its wall. The mark then lies before that.
     void Mark(const Vec3& from, Vec3 place) {
         constexpr float BeforeWall = 0.8f;  // metres
-        const Vec3 way = place - Flat(from);
-        if (const std::optional<float> share = ShareToWall(Flat(from) + Up, way))
-            place = Flat(from) + NormalizedSafe(way) * std::max(Length(way) * *share - BeforeWall, 0.0f);
-        Put(AtAimHeight(*settings_, place), ScaleAt(Distance(Flat(from), place)));
+        const Vec3 feet = OnGround(from), way = place - feet;
+        if (const std::optional<float> share = ShareToWall(feet + Up, way))
+            place = feet + NormalizedSafe(way) * std::max(Length(way) * *share - BeforeWall, 0.0f);
+        Put(place, ScaleAt(Distance(feet, place)));
     }
     // Houses are bodies here, or else scene objects.
     std::optional<float> ShareToWall(const Vec3& from, const Vec3& way) {
@@ -95,20 +92,28 @@ struct PlayerTargetSystem : System {
             nearest = distance;
             scale = target.ScaleRadius;
             input.CaughtDirection = NormalizedSafe(way);
-            point = AtAimHeight(*settings_, at.Position);
+            point = at.Position;
         };
         targets_.Each(compare);
         neverCulled_.Each(compare);
         Put(point, scale);
+        // Its bullets fly along a slope.
+        const Vec3 slope = OnGround(point) - OnGround(player);
+        if (constexpr float Level = 0.01f; std::abs(slope.y) > Level * Length(slope)) input.CaughtDirection = Normalized(slope);
     }
 
-    void Hide() { Put({0, -100, 0}); }
+    void Hide() { MoveTo({{0, -100, 0}}); }
+    void Put(const Vec3& place, float scale = 1) {
+        const auto [ground, normal] = FindGround(place);
+        MoveTo({ground + Up * settings_->DefaultAimPointYPosition, LookRotation(Cross(Right, normal), normal)}, scale);
+    }
 
     // In the world at once, since its object follows in the next frame.
-    void Put(const Vec3& point, float scale = 1) {
-        crossHairs_.Each([&](LocalTransform& at, LocalToWorld& place, CrossHairComponent& crossHair,
+    void MoveTo(const RigidTransform& place, float scale = 1) {
+        crossHairs_.Each([&](LocalTransform& at, LocalToWorld& shown, CrossHairComponent& crossHair,
                              Touch<CrossHairUpdateScaleTag> changed) {
-            at.Position = place.Position = point;
+            at.Position = shown.Position = place.Position;
+            at.Rotation = place.Rotation;
             if (std::exchange(crossHair.TargetScale, scale) != scale) changed.Switch(true);
         });
     }

@@ -20,7 +20,7 @@ void PlayerInputSystem::OnUpdate() {
     characters_.Each([&](InputComponent& wanted, const LocalTransform& at) {
         const Vec3 way = input_->MovementInput();
         wanted.ShootDirection = shootTargetProvider_->GetShootDirection(at.Position).value_or(Zero);
-        wanted.ShootInput = Flat(input_->FireInput());
+        wanted.ShootInput = input_->FireInput();
         wanted.MovingInput = {way.x, way.z};
     });
 }

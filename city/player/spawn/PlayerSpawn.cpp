@@ -1,5 +1,6 @@
 #include "city/player/PlayerSpawn.h"
 
+#include "city/core/Ground.h"
 #include "city/core/HybridEntity.h"
 #include "city/npc/Components.h"
 #include "city/player/GeneralSettingData.h"
@@ -69,7 +70,7 @@ Routine PlayerCitySpawnController::Spawn() {
 }
 
 void PlayerFollower::OnFrame() {
-    if (const SceneObject* player = playerActorTracker_->Actor()) Owner().SetPosition(Flat(player->Position()));
+    if (const SceneObject* player = playerActorTracker_->Actor()) Owner().SetPosition(OnGround(player->Position()));
 }
 
 // --- PlayerNpcInputBehaviour ---
