@@ -90,6 +90,7 @@ private:
         float InversionValue = 1;  // -1 for a wheel that is turned round
         float CurrentSuspensionLength = 0;
         float Load = 0;  // N, on its tyre
+        Vec3 GroundNormal{0, 1, 0};
     };
     // What one step works with.
     struct Step {
@@ -114,6 +115,7 @@ private:
     void Grip(const Step& step);
     void Accelerate(const Step& step);
     void Brake(const Step& step);
+    void HoldOnSlope(const Step& step);
     void Resist(const Wheel& wheel, const Vec3& direction, const Vec3& point, float rate, float seconds);
 
     std::vector<Wheel> wheels_;

@@ -175,6 +175,7 @@ void ArcadeVehicleController::OnStep() {
     Grip(step);
     Accelerate(step);
     Brake(step);
+    HoldOnSlope(step);
     body_->AddForce(-body_->Velocity() * m_AirResistance * colliderMagnitude_);
     hasStepped_ = true;
 }
@@ -202,6 +203,7 @@ void ArcadeVehicleController::Suspend(const Step& step) {
             SpringMath::CalculateForceDamped(length, speed, m_SpringRestLength, m_SpringStrength, m_SpringDamper);
         body_->AddForceAt(step.Up() * force, top);
         wheel.Load = std::max(force, 0.0f);
+        wheel.GroundNormal = ground->Normal;
     }
     // Only now, so that both wheels of a pair go by the same lengths.
     for (size_t i = 0; i < wheels_.size(); ++i)
@@ -242,6 +244,17 @@ void ArcadeVehicleController::Brake(const Step& step) {
     if (rate == 0) return;
     for (const Wheel& wheel : wheels_)
         if (wheel.Braking && IsGrounded(wheel)) Resist(wheel, step.RollDirection(wheel), step.Hub(wheel), rate, step.Seconds);
+}
+
+// Brakes and tyres only slow a car down, so that a parked one would creep downhill.
+void ArcadeVehicleController::HoldOnSlope(const Step& step) {
+    constexpr float Steepest = 0.7f;
+    if (step.Throttle != 0 || std::abs(ForwardSpeed()) >= AlmostStoppingSpeed) return;
+    for (const Wheel& wheel : wheels_) {
+        const Vec3& normal = wheel.GroundNormal;
+        if (IsGrounded(wheel) && normal.y > Steepest && normal.y < 1)
+            body_->AddForceAt((engine::Up - normal * normal.y) * (wheel.Load / normal.y), step.Hub(wheel));
+    }
 }
 
 }  // namespace city
