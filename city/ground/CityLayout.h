@@ -146,7 +146,7 @@ enum class Slopes : uint8_t { LeaveOut, Flatten };
 // The ground of a city whose roads have slopes.
 struct Terrain {
     PhysicsShape Firm;
-    float Sea = 0;  // no ground is lower
+    float Sea = 0;                        // no ground is lower
     std::function<float(Vec2)> HeightAt;  // the lowest one, where there are bridges
 };
 

@@ -55,6 +55,7 @@ struct NpcStateComponent {
     bool IsGrounded = true;
     bool IsLanded = false;
     bool IsFalling = false;
+    Vec3 GroundNormal{0, 1, 0};
 };
 // What its animator is told of a fall, and what it answers.
 struct AnimatorStateComponent {
@@ -71,6 +72,7 @@ struct GroundCasterComponent {
 
     uint32_t CastingLayer = 0;  // the collision categories of ground
     float Distance = 0;         // NoGround: farther than it looks
+    Vec3 Normal{0, 1, 0};       // of that ground
 
     bool Hit() const { return Distance != NoGround; }
 };

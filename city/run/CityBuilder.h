@@ -50,7 +50,9 @@ public:
     SceneCamera& Camera();      // the scene's own, or one that is added now
     bool HasCullPoint() const;  // one that is baked, or one that follows its object
     bool HasAddedCamera() const { return hasAddedCamera_; }
-    const CityLayout* Layout() const { return layout_.Get(); }  // null before step 4, and where the scene has sloped ground of its own
+    const CityLayout* Layout() const {
+        return layout_.Get();
+    }  // null before step 4, and where the scene has sloped ground of its own
     const CitySights& Sights() const { return sights_; }
 
     // The scene's component of this type. When it has none, a new one on `object`, which `setUp` is then called with. A

@@ -36,8 +36,7 @@ NavSource SourceOf(const RecordRef<CityLayout>& city) {
     for (const GroundTile& tile : layout.Tiles) {
         for (const GroundArea& area : tile.Areas) {
             if (area.Kind == AreaKind::Asphalt) paint(area.Outline, NavArea::Road);
-            if (area.Kind == AreaKind::Pavement || area.Kind == AreaKind::ParkPath)
-                paint(area.Outline, NavArea::Pedestrians);
+            if (area.Kind == AreaKind::Pavement || area.Kind == AreaKind::ParkPath) paint(area.Outline, NavArea::Pedestrians);
         }
     }
     return source;

@@ -324,7 +324,8 @@ std::optional<Hills> Hills::Of(std::span<SceneObject* const> roots) {
 }
 
 void Hills::ShowBelow(SceneObject& parent) {
-    for (const auto& [name, mesh] : {std::pair("Hills", &Ground), {"Sloped pavements", &Pavements}, {"Sloped asphalt", &Asphalt}}) {
+    for (const auto& [name, mesh] :
+         {std::pair("Hills", &Ground), {"Sloped pavements", &Pavements}, {"Sloped asphalt", &Asphalt}}) {
         Meshes::Add(MeshNamed(name), std::move(*mesh));
         parent.GetStage().Create(name, &parent).Add<MeshRenderer>().mesh = name;
     }

@@ -96,7 +96,8 @@ void LayoutView::AddHousesTo(MeshList& list, EntityManager& entities) const {
         const std::vector<House>& houses = layout_->Blocks[index].Houses;
         for (size_t i = 0; i < houses.size(); ++i) {
             const bool isSunk = list.From().IsMain && !blocks_[index].Singles.empty() && blocks_[index].Singles[i].Sunk > 0;
-            if (!isSunk && !(free && free->Overlaps(houses[i].Outline))) list.Houses().Add(houses[i].Outline, houses[i].Door.Position.y + houses[i].Height);
+            if (!isSunk && !(free && free->Overlaps(houses[i].Outline)))
+                list.Houses().Add(houses[i].Outline, houses[i].Door.Position.y + houses[i].Height);
         }
     });
 }

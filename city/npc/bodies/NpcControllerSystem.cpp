@@ -46,10 +46,17 @@ struct NpcControllerSystem : System {
                 way = SlideAlongCars(cars, at.Position, collider.Radius, way, seconds, looksOut ? Foresight : 0);
                 way = looksOut ? WalkRoundBenches(*benches_, at.Position, collider.Radius, way, seconds)
                                : SlideAlongBenches(*benches_, at.Position, collider.Radius, way, seconds);
-                velocity = {.Linear = way};
+                velocity = {.Linear = AlongGround(way, state.GroundNormal, seconds)};
             }
             if (known) known->Value = velocity.Linear;
         });
+    }
+
+    // Up and down slopes, and without what gravity is about to pull it downhill in this step.
+    static Vec3 AlongGround(const Vec3& way, const Vec3& normal, float seconds) {
+        constexpr float Gravity = 9.81f, Steepest = 0.7f;
+        if (normal.y < Steepest) return way;
+        return way - Up * (Dot(way, normal) / normal.y) + (Up - normal * normal.y) * (Gravity * seconds);
     }
 
     // Bodies have no friction, or the ground would slow down who walks. So who has come down is held where it is.

@@ -10,9 +10,11 @@ namespace city {
 
 namespace {
 
-float DistanceToGround(const PhysicsWorld& physics, const Vec3& from, float reach, uint32_t layer) {
+void LookDown(const PhysicsWorld& physics, const Vec3& from, float reach, GroundCasterComponent& caster) {
+    const uint32_t layer = caster.CastingLayer;
     const auto ground = physics.CastRay(from, from - Up * reach, {.Categories = {layer, layer}});
-    return ground ? reach * ground->Fraction : GroundCasterComponent::NoGround;
+    caster.Distance = ground ? reach * ground->Fraction : GroundCasterComponent::NoGround;
+    caster.Normal = ground ? ground->Normal : Up;
 }
 
 // A fall ends when the animator says that the character stands again, however long it has been lying there.
@@ -49,8 +51,7 @@ struct NpcRaycastGroundSystem : System {
             // LocalToWorld is still that of the last frame.
             const auto* at = Entities().TryGet<const LocalTransform>(body.Value);
             if (!at) return;
-            caster.Distance = DistanceToGround(physics, at->Position + at->Rotation * point.Position, config_->CastDistance,
-                                               caster.CastingLayer);
+            LookDown(physics, at->Position + at->Rotation * point.Position, config_->CastDistance, caster);
         });
     }
 };
@@ -66,6 +67,7 @@ struct NpcGroundStateSystem : System {
             const auto* ground = Entities().TryGet<const GroundCasterComponent>(caster.CasterEntity);
             if (!ground) return;
             state.IsLanded = ground->Distance < config_->GroundedDistance;
+            state.GroundNormal = ground->Normal;
             (state.IsFalling ? Fall : Stand)(*config_, ground->Distance, state, animator);
             falling.Switch(state.IsFalling);
         });

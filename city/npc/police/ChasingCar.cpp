@@ -201,8 +201,8 @@ bool ChasingCarBehaviour::IsSeen(const Vec3& point) const {
 }
 
 Vec3 ChasingCarBehaviour::NearTarget() const {
-    const Vec3 target = Flat(shootTargetProvider_->GetTarget());
-    return target + Normalized(Flat(Owner().Position()) - target) * targetOffset;
+    const Vec3 target = shootTargetProvider_->GetTarget();
+    return target + Normalized(Flat(Owner().Position() - target)) * targetOffset;
 }
 
 bool ChasingCarBehaviour::DriveTo(const Vec3& destination) {
@@ -243,8 +243,8 @@ void ChaseState::Tick() {
     ChasingCarBehaviour& car = Car();
     if (!car.DriveTo(car.NearTarget())) return;
     car.SetGasInput(1);
-    const Vec3 position = Flat(car.Owner().Position());
-    const Vec3 ahead = position + Normalized(Flat(car.Target().GetTarget()) - position) * AheadOfCar;
+    const Vec3 position = car.Owner().Position();
+    const Vec3 ahead = position + Normalized(Flat(car.Target().GetTarget() - position)) * AheadOfCar;
     car.SetSpeedLimit(car.IsSeen(ahead) ? 1 : car.accelerationSpeedMultiplier);
 }
 
@@ -262,8 +262,7 @@ void FollowState::Tick() {
     if (car.CanSideChasing && isSideChasing_) {
         const Vec3 forward = car.Target().TargetForward();
         const float side = car.ChaseIndex == 0 ? -1.0f : 1.0f;
-        destination =
-            Flat(car.Target().GetTarget()) - forward * car.sideChaseDistance + Cross(side * Up, forward) * car.targetOffset;
+        destination = car.Target().GetTarget() - forward * car.sideChaseDistance + Cross(side * Up, forward) * car.targetOffset;
     }
     car.DriveTo(destination);
     if (isSideChasing_ && car.IsWayPartial()) {

@@ -1,5 +1,6 @@
 #include "city/npc/seats/ExitPlace.h"
 
+#include "city/core/Ground.h"
 #include "city/core/HybridEntity.h"
 #include "city/npc/CarSlots.h"
 #include "city/npc/Steering.h"
@@ -46,7 +47,7 @@ Vec3 SizeOf(const SceneObject& car) {
 }
 
 // The height of the car's lowest corner, on whichever side it lies.
-float GroundBelow(const SceneObject& car) {
+float LowestOf(const SceneObject& car) {
     const Vec3 half = SizeOf(car) / 2.0f;
     const float reach = std::abs(car.Right().y) * half.x + std::abs(car.Up().y) * half.y + std::abs(car.Forward().y) * half.z;
     return car.ToWorld({0, half.y, 0}).y - reach;
@@ -58,19 +59,23 @@ RigidTransform FindExit(const CarSlot& seat) {
     RigidTransform own{seat.GetSpawnPosition(), seat.GetSpawnRotation()};
     const SceneObject* car = seat.CarParent.Get();
     if (!car) return own;
-    own.Position.y = GroundBelow(*car);  // nobody drops from the seat
-    const Vec3 middle(car->Position().x, own.Position.y, car->Position().z);
+    // Nobody drops from the seat, or gets out into a slope.
+    const float lowest = LowestOf(*car);
+    const auto beside = [&](const Vec3& place) {
+        const Vec3 ground = OnGround(place);
+        return Vec3(ground.x, std::max(ground.y, lowest), ground.z);
+    };
+    own.Position = beside(own.Position);
+    const Vec3 middle = beside(car->Position());
     if (HasRoom(own.Position, middle)) return own;
 
     Vec3 otherDoor = car->ToLocal(own.Position);
     otherDoor.x = -otherDoor.x;
-    otherDoor = car->ToWorld(otherDoor);
-    otherDoor.y = own.Position.y;  // that of a car on its side is in the air
-    std::vector<Vec3> places{otherDoor};
+    std::vector<Vec3> places{beside(car->ToWorld(otherDoor))};
     const float nearest = SizeOf(*car).z / 2 + 0.8f;
     for (float distance = nearest; distance < nearest + 6; ++distance) {
         for (float angle = 0; angle < 360; angle += 30)
-            places.push_back(middle + AngleAxis(angle, Up) * car->Forward() * distance);
+            places.push_back(beside(middle + AngleAxis(angle, Up) * car->Forward() * distance));
     }
     for (const Vec3& place : places)
         if (HasRoom(place, middle)) return {place, LookRotation(Flat(place - middle))};

@@ -15,7 +15,7 @@ Vec3 GetCarTargetPosition(const LocalToWorld& car, float width, const Vec3& posi
     constexpr float FromCar = 0.5f, FromMiddle = 0.7f;
     const Vec3 way = Conjugate(car.Rotation) * (position - car.Position);
     const Vec3 door(std::copysign(width / 2 + FromCar, way.x), 0, std::clamp(way.z, -FromMiddle, FromMiddle));
-    return Flat(car.Position + car.Rotation * door);
+    return car.Position + car.Rotation * door;
 }
 
 }  // namespace
@@ -41,8 +41,8 @@ void MobEnterCarSystem::Walk(CommandBuffer& commands, Entity car) {
     walking_.Each([&](Entity member, const LocalToWorld& at, const CircleColliderComponent& collider, InputComponent& input,
                       NavAgentComponent& agent, const NavAgentSteeringComponent& steering) {
         input = {};  // who was shooting has other things to do
-        const Vec3 position = Flat(at.Position), target = GetCarTargetPosition(place, width, position);
-        if (Distance(position, target) <= DistanceToEnterCar) return commands.Add<NpcEnterCarTag>(member);
+        const Vec3 position = at.Position, target = GetCarTargetPosition(place, width, position);
+        if (Length(Flat(target - position)) <= DistanceToEnterCar) return commands.Add<NpcEnterCarTag>(member);
         if (DistanceSquared(agent.PathEndPosition, target) >= NewPathFromSQ) {
             agent.PathEndPosition = target;
             commands.Switch<UpdateNavTargetTag>(member, true);

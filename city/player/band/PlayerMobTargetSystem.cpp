@@ -34,7 +34,7 @@ Vec3 FormationPoint(PlayerMobNpcComponent& member, const Vec3& position, const B
         distance = random.NextFloat(NearestPlace, FarthestPlace);
         offset = random.NextFloat(-AngleSpread, AngleSpread);
     }
-    Vec3 towardsLeader = Normalized(leader.Position - Flat(position));
+    Vec3 towardsLeader = Normalized(Flat(leader.Position - position));
     if (towardsLeader == Zero) towardsLeader = Forward;
     const float turn = static_cast<float>(member.SideIndex) * AngleBetweenPlaces + offset;
     return leader.Position - AngleAxis(turn * RadiansToDegrees, Up) * towardsLeader * (distance + leader.Radius);
@@ -92,7 +92,7 @@ struct PlayerMobTargetSystem : System {
             member.IsShotFrom = FindShooter(shooters_, at.Position);
             const float farthest = member.IsShotFrom ? FarthestInAFight : FarthestPlace;
             target.HasMovementTarget = Distance(member.PreviousPlayerPosition, leader.Position) > LeaderStays ||
-                                       Distance(Flat(at.Position), leader.Position) > farthest + leader.Radius;
+                                       Length(Flat(at.Position - leader.Position)) > farthest + leader.Radius;
             if (target.HasMovementTarget) {
                 target.MovementTargetPosition = UpToCars(
                     *cars_->Cars, leader.Position, FormationPoint(member, at.Position, leader, now, seed), collider.Radius);

@@ -56,7 +56,6 @@ namespace {
 
 using Row = SystemRow<GeneralSettingData>;
 constexpr auto IsBuiltIn = [](const GeneralSettingData& on) { return on.BuiltInSolution(); };
-constexpr auto IsBuiltInEntity = [](const GeneralSettingData& on) { return on.BuiltInSolution() && on.PellowSimulation(); };
 
 constexpr Row commonSystems[] = {
     Row::When<CarVfxExplodeSystem>([](auto& on) { return on.healthSystemSupport && on.PellowSimulation(); },
@@ -91,7 +90,7 @@ constexpr Row playerSystems[] = {
     Row::When<NavAgentNavigationSystem>(IsBuiltIn, /*ignoreDuplicate=*/true),
     Row::When<NavAgentCleanStateSystem1>(IsBuiltIn, /*ignoreDuplicate=*/true),
     Row::When<NavAgentCleanStateSystem2>(IsBuiltIn, /*ignoreDuplicate=*/true),
-    Row::When<NpcRaycastGroundSystem>(IsBuiltInEntity),
+    Row::When<NpcRaycastGroundSystem>(IsBuiltIn),  // characters are bodies of the entity world in both
     Row::When<PlayerInitSoundSystem>(IsBuiltIn),
     Row::When<PlayerSoundFootstepsSystem>(IsBuiltIn),
     Row::When<PlayerCarSceneSyncVelocitySystem>([](auto& on) { return !on.PellowSimulation(); }),
