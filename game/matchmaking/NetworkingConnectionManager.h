@@ -115,6 +115,7 @@ private:
     bool IsConnected() const;
     std::string UserName() const;
     std::string CodeToComeBack() const;
+    void EndEarlierVisit(const NetworkConnection& player) const;  // on the host
     std::string OwnAddress() const;
     std::string OwnLine() const;  // by which others join the game here
 

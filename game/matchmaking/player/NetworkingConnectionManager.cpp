@@ -15,6 +15,7 @@
 #include "engine/scene/Scenes.h"
 #include "engine/scene/Stage.h"
 #include "engine/scene/Tween.h"
+#include "engine/storage/SavedFiles.h"
 #include "game/accounts/AccountManager.h"
 #include "game/matchmaking/NewMasterServer.h"
 #include "game/matchmaking/lobby/GameInstance.h"
@@ -109,10 +110,12 @@ std::string NetworkingConnectionManager::UserName() const {
     return accounts ? Shortened(accounts->setupAccountData.username) : "";
 }
 
-// The same each time, also after a restart of this program. Other games and players have others.
+// The same each time, also after a restart of this program. Other hosts, games and players have others. A second window of the
+// same player is somebody else, and has none.
 std::string NetworkingConnectionManager::CodeToComeBack() const {
+    if (SavedFiles::IsGuest()) return {};
     const std::optional<std::string> key = Secrets::KeyFile("keys/device");
-    const std::string salt = fmt::format("{} {}", cashedServerName, UserName());
+    const std::string salt = fmt::format("{} {} {}", serverKey, cashedServerName, UserName());
     return key ? Secrets::ToHex(Secrets::Pbkdf2Sha1(*key, salt, /*iterations=*/1, LongestCode / 2)) : "";
 }
 
@@ -334,6 +337,7 @@ void NetworkingConnectionManager::OnStartServer() {
             if (!info.name.empty()) return;
             info.name = name;
             info.code = request.ServerIp.value_or("").substr(0, LongestCode);
+            EndEarlierVisit(player);
             Report(name, PlayerActions::PlayerJoined);
         });
     server.Handle<GameServerPlayerReadiedUpMessageRequest>(this, [](NetworkConnection& player, const auto&) {
@@ -415,6 +419,16 @@ void NetworkingConnectionManager::JoinOthers() {
 void NetworkingConnectionManager::OnServerConnect(NetworkConnection& client) {
     _connectedClients[client.Id()] = {.connId = client.Id()};
     Log::Detail("Player Connected {}", client.Id());
+}
+
+// A player whose program was killed is back before anybody has noticed.
+void NetworkingConnectionManager::EndEarlierVisit(const NetworkConnection& player) const {
+    const std::string& code = _connectedClients.at(player.Id()).code;
+    for (NetworkConnection* each : NetworkServer::Messages().Admitted()) {
+        const auto other = _connectedClients.find(each->Id());
+        const bool isSame = each != &player && other != _connectedClients.end() && other->second.code == code;
+        if (isSame && !code.empty()) each->Close("the same player has come in again");
+    }
 }
 
 void NetworkingConnectionManager::OnServerAddPlayer(NetworkConnection& client) {

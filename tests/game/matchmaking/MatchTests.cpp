@@ -140,6 +140,13 @@ TEST_F(Match, KeepsWhatAPlayerHasWhoComesBack) {
     EXPECT_EQ(idAndFunds("Bert"), std::pair(id, funds + 77));
     EXPECT_EQ(idAndFunds("Emil").second, funds);
     EXPECT_NE(idAndFunds("Emil").first, id);
+
+    // Killed, and back before the host has noticed.
+    match.Players["Bert"]->SetConditions({.Loss = 1});
+    match.Play("Bert", "press Escape\nclick \"Leave\"\nsee \"Game with friends\"\n");
+    match.Players["Bert"]->SetConditions({});
+    match.Play("Bert", "click \"Find a game\"\nsee \"Players: 5\"\n");
+    EXPECT_EQ(idAndFunds("Bert"), std::pair(id, funds + 77));
     ExpectNoErrors();
 }
 
