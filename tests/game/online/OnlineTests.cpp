@@ -2,6 +2,7 @@
 #include "engine/scene/Scenes.h"
 #include "engine/script/Script.h"
 #include "engine/ui/Elements.h"
+#include "game/online/KeptSignIns.h"
 #include "game/online/MSClient.h"
 #include "game/online/link/MasterLink.h"
 #include "game/screens/Attention.h"
@@ -129,7 +130,11 @@ TEST_F(Online, WhoIsRememberedStaysSignedInUntilHeLogsOut) {
     Play(anna, "see \"Choose a world\"\n");
     master.Slept += 80 * 24 * 3600;
     comeBack();
+    AuthRequestPacket copied = LoginOf("anna");
+    copied.Type = AuthRequestType::Return;
+    copied.EncryptedPassword = anna.Do([&] { return KeptSignIns::TokenFor(master.Address.Key); });
     Play(anna, "see \"Choose a world\"\nclick \"Log out\"\nsee \"Log in\"\n");
+    EXPECT_EQ(master.Player(copied).Auth.Code, 203);
     comeBack();
     Play(anna, "see \"Log in\"\nclick \"Remember me\"\n" + LogIn("anna") + "see \"Choose a world\"\n");
     comeBack();
