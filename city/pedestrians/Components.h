@@ -88,8 +88,6 @@ struct PaceComponent : Unhashed {
     Vec3 Place{0, 0, 0};
     float Speed = INFINITY;
     bool IsHeld = false;  // something keeps it from walking: it is shown standing
-
-    city::MovementState Shown(city::MovementState wanted) const { return IsHeld ? MovementState::Idle : wanted; }
 };
 struct CircleColliderComponent {
     float Radius = 0;

@@ -9,7 +9,7 @@ namespace city {
 struct UnloadHybridGPUSkinSystem;
 
 MovementState ShownMovement(const StateComponent& state, const PaceComponent* pace) {
-    return pace ? pace->Shown(state.MovementState) : state.MovementState;
+    return pace && pace->IsHeld ? MovementState::Idle : state.MovementState;
 }
 
 HeldAnimation HeldCustomState(const AnimationStateComponent& animation, float now) {
