@@ -117,9 +117,9 @@ void MPChatConnection::Hear(const std::string& channel, const std::string& sende
 
 // Who is known keeps his place in the list, where a hand may be on its way to him.
 void MPChatConnection::NoteUser(const std::string& id, const std::string& name) {
-    const auto known = std::ranges::find(users_, id, &ChatUser::Id);
     const ChatUser user{id, AsName(name), Uptime()};
-    if (user.Name.empty()) return void(known == users_.end() ? known : users_.erase(known));
+    if (user.Name.empty()) return void(std::erase_if(users_, [&](const ChatUser& one) { return one.Id == id; }));
+    const auto known = std::ranges::find(users_, id, &ChatUser::Id);
     if (known != users_.end()) return void(*known = user);
     if (users_.size() >= MostUsers) return;
     users_.push_back(user);
