@@ -3,11 +3,11 @@
 #include "engine/animation/Animator.h"
 #include "engine/camera/VirtualCamera.h"
 #include "engine/net/Networked.h"
-#include "engine/render/MeshRenderer.h"
 #include "engine/render/SceneCamera.h"
 #include "engine/scene/Stage.h"
 #include "game/combat/Health.h"
 #include "game/rig/Aim.h"
+#include "game/rig/ChaseView.h"
 #include "game/rig/InputHandler.h"
 #include "game/rig/ThirdPersonController.h"
 #include "game/screens/WarningTextManager.h"
@@ -34,13 +34,6 @@ void ManageTPController::OnStartLocalPlayer() {
 
 void ManageTPController::CmdSetAimValue(int32_t value) { aimValue = value != 0; }
 
-// An aeroplane has none in its hull. Nothing hides that in the air, and its own wings would thin out.
-static bool HasWheels(const SceneObject& vehicle) {
-    const MeshRenderer* hull = vehicle.Get<MeshRenderer>();
-    const Meshes::Entry* mesh = hull ? Meshes::Find(hull->SharedMesh()) : nullptr;
-    return mesh && mesh->Has(Surface::Wheel);
-}
-
 bool ManageTPController::WantsToAim() const {
     const InputHandler* input = Owner().Get<InputHandler>();
     const Situation* now = Owner().Get<Situation>();
@@ -56,8 +49,9 @@ void ManageTPController::OnFrame() {
     Situation* now = Owner().Get<Situation>();
     if (SceneCamera* camera = SceneCamera::Main(GetStage())) {
         const VirtualCamera* ofVehicles = now && now->inCar ? GetVehicleCamera() : nullptr;
-        const SceneObject* vehicle = ofVehicles ? ofVehicles->follow.Get() : nullptr;
-        camera->opensFor = !ofVehicles ? &Owner() : vehicle && HasWheels(*vehicle) ? vehicle : nullptr;
+        const SceneObject* seen = ofVehicles ? ofVehicles->follow.Get() : &Owner();
+        const ChaseView* view = ofVehicles && seen ? seen->Get<ChaseView>() : nullptr;
+        camera->opensFor = !ofVehicles || (view && view->CameraseesThrough) ? seen : nullptr;
     }
     const InputHandler* input = Owner().Get<InputHandler>();
     const bool raisesWeapon = input && !std::exchange(heldAim_, input->aimInput) && input->aimInput && aim->Weapon();

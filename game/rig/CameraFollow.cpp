@@ -15,6 +15,8 @@ RECORD(ChaseView) {
     field("CamerazoomRatio", &ChaseView::CamerazoomRatio).Range(0, 100).Help("Degrees that 50 m/s add to its field of view");
     field("CameradefaultFOV", &ChaseView::CameradefaultFOV).Range(10, 150).Unit("degrees");
     field("CameralookOffset", &ChaseView::CameralookOffset).Help("From the vehicle to what the camera looks at");
+    field("CameraseesThrough", &ChaseView::CameraseesThrough)
+        .Help("What hides the vehicle thins out. So would the wings of an aeroplane");
 }
 
 COMPONENT(CameraFollow) { field.Base<TrailingCamera>(); }

@@ -13,6 +13,7 @@ public:
     float CamerarotationDamping = 3, CameraheightDamping = 10;  // shares of a gap that close in a second, at first
     float CamerazoomRatio = 0.5f, CameradefaultFOV = 60;        // degrees that 50 m/s add; degrees
     Vec3 CameralookOffset{0, 1.2f, 3};                          // from the vehicle to what it looks at
+    bool CameraseesThrough = true;                              // what hides the vehicle from it thins out
 
     virtual ~ChaseView() = default;
 };

@@ -1,3 +1,4 @@
+#include "engine/render/SceneCamera.h"
 #include "tests/game/vehicles/Garage.h"
 
 #include <gtest/gtest.h>
@@ -71,6 +72,7 @@ TEST_F(Driving, LetsOneLookRoundUntilOneDrivesOn) {
     const auto looksAhead = [&] {
         return ann.Do([] { return Dot(Ref(Stage::Current().FindWithTag("MainCamera"))->Forward(), Car().Owner().Forward()); });
     };
+    ann.Do([] { EXPECT_EQ(SceneCamera::Main(Stage::Current())->opensFor, &Car().Owner()); });
     ann.Do([] { Input::Current().MoveMouse({1800, 0}); });
     world.Run(4);
     EXPECT_LT(looksAhead(), -0.9f);

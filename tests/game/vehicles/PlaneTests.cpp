@@ -1,3 +1,4 @@
+#include "engine/render/SceneCamera.h"
 #include "game/combat/Projectile.h"
 #include "game/vehicles/AeroplaneController.h"
 #include "game/vehicles/AeroplaneWeapons.h"
@@ -56,6 +57,7 @@ TEST(AeroplaneDoor, OpensFromAnySide) {
 // From the promenade, with a single key.
 TEST_F(Flying, TakesOffByItselfAndStaysLevel) {
     TakeOff();
+    EXPECT_FALSE(ann.Do([] { return SceneCamera::Main(Stage::Current())->opensFor; })) << "its wings would thin out";
     EXPECT_GT(Ask(ann, Height), 6);
     EXPECT_NEAR(Ask(bob, Height), Ask(ann, Height), 1.5f);
     world.Run(10);
