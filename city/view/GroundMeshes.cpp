@@ -212,18 +212,23 @@ Mesh MakeRoadMesh(SceneObject& roads, Vec2 size, const StreetColors& colors) {
 
     const Quat toOwn = Conjugate(roads.Rotation());
     const Vec3 origin = toOwn * -roads.Position();
-    MeshBuilder floor, paint;
+    MeshBuilder floor, paint, rails;
     for (size_t i = 0; i < tiles.size(); ++i) {
         const TileMeshes meshes = MakeTile(tiles[i], i, kerbs, colors);
-        for (const Mesh& mesh : {meshes.Floor, meshes.Rails}) floor.Copy(mesh, origin, toOwn, 1);
+        floor.Copy(meshes.Floor, origin, toOwn, 1);
         paint.Copy(meshes.Paint, origin, toOwn, 1);
+        rails.Copy(meshes.Rails, origin, toOwn, 1);
     }
     // The paint reaches a little further: a line at the end of the road, where cars stop, lies half beyond it.
     constexpr float HalfLine = 0.2f;
-    MeshBuilder both;
-    both.Copy(CutOut(floor.Take(), size), Zero, Identity, 1);
-    both.Copy(CutOut(paint.Take(), size + 2 * HalfLine), Zero, Identity, 1);
-    return both.Take();
+    MeshBuilder all;
+    all.Copy(CutOut(floor.Take(), size), Zero, Identity, 1);
+    all.Copy(CutOut(paint.Take(), size + 2 * HalfLine), Zero, Identity, 1);
+    all.Copy(CutOut(rails.Take(), size), Zero, Identity, 1);
+    // From high above, no depth buffer tells paint from asphalt, or a gutter from the grass below it.
+    Mesh road = all.Take(/*decal=*/1);
+    for (MeshVertex& vertex : road.Vertices) vertex.Position.y = origin.y + PaintHeight;
+    return road;
 }
 
 }  // namespace city
