@@ -110,8 +110,9 @@ void MeasureLines(Mesh& decal) {
 bool IsSlim(const Mesh& mesh) {
     const auto isOff = [](const MeshVertex& vertex) { return CanBeSlim(vertex.Surface) && vertex.Detail != Zero; };
     // What panels lie on has to be drawn before them, and posts come last.
-    return mesh.Bones.empty() && mesh.Panels == 0 &&
-           std::ranges::count_if(mesh.Vertices, isOff) * 3 > std::ssize(mesh.Vertices);
+    if (!mesh.Bones.empty() || mesh.Panels > 0) return false;
+    if (mesh.Decal > 0) return std::ranges::any_of(mesh.Vertices, isOff);
+    return std::ranges::count_if(mesh.Vertices, isOff) * 3 > std::ssize(mesh.Vertices);
 }
 
 }  // namespace engine
