@@ -246,7 +246,7 @@ Mesh Van() {
     AddCabin(build, {1.0f, 0.95f, 1.15f, 2.05f, 1.15f, 2.32f, 1.84f, 1.66f}, {});
     AddEnds(build, -2.78f, 2.76f, 1.88f, 0.74f);
     build.SetColor(Trim);
-    build.Box({0, 1.3f, -2.77f}, {0.03f, 1.7f, 0.04f});  // between the doors
+    AddPanel(build, {0, 1.3f, -2.8f}, {0.03f, 1.7f});  // between the doors
     AddWheels(build, 0.35f, 2, {-1.65f, 1.85f});
     return build.Take();
 }

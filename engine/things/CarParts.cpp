@@ -91,8 +91,13 @@ void AddEnds(MeshBuilder& build, float back, float front, float width, float hei
         build.Box({side * (width / 2 - 0.22f), height + 0.1f, back + 0.02f}, {0.3f, 0.16f, 0.08f});
     }
     build.SetColor(Plate);
-    build.Box({0, height - 0.2f, front + 0.01f}, {0.46f, 0.1f, 0.04f});
-    build.Box({0, height - 0.14f, back - 0.01f}, {0.46f, 0.1f, 0.04f});
+    AddPanel(build, {0, height - 0.2f, front + 0.03f}, {0.46f, 0.1f});
+    AddPanel(build, {0, height - 0.14f, back - 0.03f}, {0.46f, 0.1f});
+}
+
+void AddPanel(MeshBuilder& build, const Vec3& middle, Vec2 size) {
+    const Vec3 aside(std::copysign(size.x / 2, middle.z), 0, 0), up(0, size.y / 2, 0);
+    build.Panel(middle + aside - up, middle + aside + up, middle - aside + up, middle - aside - up);
 }
 
 }  // namespace engine::car_parts

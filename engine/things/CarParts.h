@@ -29,6 +29,8 @@ void AddCabin(MeshBuilder& build, const Cabin& cabin, std::initializer_list<floa
 
 // Between sides that are `width` apart.
 void AddWheels(MeshBuilder& build, float radius, float width, std::initializer_list<float> axles);
+// On the front or the back of the car. A box would glitter by its edges, which are thinner than a pixel.
+void AddPanel(MeshBuilder& build, const Vec3& middle, Vec2 size);
 // Lamps, bumpers and number plates at both ends.
 void AddEnds(MeshBuilder& build, float back, float front, float width, float height);
 

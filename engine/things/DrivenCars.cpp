@@ -16,6 +16,7 @@ Mesh Fine(const Mesh& coarse) {
     constexpr float Longest = 0.42f;  // metres
     Mesh fine = coarse;
     std::vector<uint32_t> open = std::exchange(fine.Triangles, {});
+    fine.Panels = 0;  // a dent bends them, too
     while (!open.empty()) {
         const size_t first = open.size() - 3;
         std::array<uint32_t, 3> corner{open[first], open[first + 1], open[first + 2]};
