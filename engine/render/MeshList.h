@@ -110,8 +110,9 @@ struct DrawState {
     std::array<const Texture*, 1 + ShaderPiece::MostTextures> Textures{};  // the main one, and those of the shader piece
     bool IsMirrored = false;
     bool IsSprite = false;
-    bool IsOpened = false;  // it may hide the player
-    uint32_t Bones = 0;     // of instances that are skinned
+    bool IsOpened = false;   // it may hide the player
+    bool IsThinned = false;  // it does, and thins out as a whole
+    uint32_t Bones = 0;      // of instances that are skinned
 
     // For each instance: those of the shader piece, and then a Placement for each bone.
     size_t PieceNumbers() const { return Shader ? static_cast<size_t>(Shader->Numbers()) : 0; }
@@ -203,6 +204,7 @@ private:
     ViewSet ViewsOf(const Vec3& center, float radius, bool throwsShadow) const;
     ViewSet ShadowsOf(const Vec3& center, float radius) const;
     void ForgetOrder();
+    void AddVehicleSpots();
     void GroupBatches();
     void FinishOpaque();
     void SortLayers();
@@ -287,7 +289,7 @@ private:
     void Add(float largestScale, bool isMirrored);
     void AddLayer(uint32_t batch, const Vec3& center, float radius, float distance) const;
     void Warn();
-    enum class Form : uint8_t { Opened, Near, Simple, Simpler, Far, Tiny, Count };
+    enum class Form : uint8_t { Thinned, Opened, Near, Simple, Simpler, Far, Tiny, Count };
     Form FormFor(float error) const;
     uint32_t BatchIndex(Form form, bool isMirrored) const;
     uint32_t MakeBatch(Form form, bool isMirrored) const;

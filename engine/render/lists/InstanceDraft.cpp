@@ -104,6 +104,7 @@ void InstanceDraft::Resolve(const Material& material) {
     look_.GoneError = GoneErrorOf(looks.Tiny ? *looks.Tiny : *state.Mesh);
     look_.IsOpaque = blend == Blend::Opaque;
     look_.ThrowsShadow = look_.IsOpaque && state.Mesh->Shape.Decal <= 0;
+    look_.NeedsSpot = look_.ThrowsShadow && state.Mesh->Has(Surface::Wheel) && list_.from_.IsMain;
     look_.Batches.fill(NoIndex);
     state.Textures[0] = material.GetTexture(StandardValue::MainTexture);
     if (shader_) {
@@ -138,7 +139,8 @@ uint32_t InstanceDraft::MakeBatch(Form form, bool isMirrored) const {
     if (form == Form::Tiny) state.Mesh = look_.Tiny;
     if (form == Form::Simple) state.Mesh = look_.Between[0];
     if (form == Form::Simpler) state.Mesh = look_.Between[1];
-    state.IsOpened = form == Form::Opened;
+    state.IsThinned = form == Form::Thinned;
+    state.IsOpened = state.IsThinned || form == Form::Opened;
     state.IsMirrored = isMirrored;
     state.Bones = static_cast<uint32_t>(skin_.size());
     const uint32_t index = part_.Batches.IndexOf(state);
@@ -204,6 +206,8 @@ void InstanceDraft::AddLayer(uint32_t batch, const Vec3& center, float radius, f
     if (list_.shadowErrors_[1] > look_.GoneError * radius) views &= ~CoarseShadow;
     if (views == 0 || error > look_.GoneError || !(distance + radius < INFINITY)) return;
 
+    if (look_.NeedsSpot && (views & Seen)) [[unlikely]]
+        part_.Vehicles.push_back({drawn_.Place, look_.Bounds});
     // However coarse the picture is, nothing near takes the shape that was made for far away sooner than in a fine one, or one
     // would see it change. Its shadow may.
     constexpr float Near = 60, Finer = 4;  // metres; times
@@ -213,7 +217,7 @@ void InstanceDraft::AddLayer(uint32_t batch, const Vec3& center, float radius, f
     if ((distance < list_.sightReach_ + radius || vehicle_) && (views & Seen)) [[unlikely]] {
         const bool isPerson = !skin_.empty() || (shader_ && shader_->CountsVertices());  // which play baked poses
         const SightLine::Cut cut = list_.sight_->Of(drawn_.Place, *look_.State.Mesh, isPerson, vehicle_);
-        if (cut.IsOpened) form = Form::Opened;
+        if (cut.IsOpened) form = cut.Style > 0 ? Form::Thinned : Form::Opened;
         drawn_.Style = static_cast<uint8_t>((drawn_.Style & (DrawnInstance::FirstShapeBit - 1)) | cut.Style);
     }
     if (form >= Form::Far && look_.IsOpaque) {  // nobody looks through its windows from there

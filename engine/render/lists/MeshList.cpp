@@ -137,6 +137,7 @@ void MeshList::Part::Clear() {
     Blocks.clear();
     Layers.clear();
     Lamps.clear();
+    Vehicles.clear();
     UsedInstances = UsedNumbers = 0;
 }
 
@@ -219,6 +220,7 @@ void MeshList::AddLamp(const DrawnLamp& lamp) {
 
 void MeshList::Finish() {
     ForgetOrder();
+    AddVehicleSpots();
     FinishOpaque();
     FinishSeeThrough();
     for (const auto& part : parts_) lamps_.insert(lamps_.end(), part->Lamps.begin(), part->Lamps.end());

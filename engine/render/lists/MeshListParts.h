@@ -66,8 +66,8 @@ struct alignas(64) MeshList::Look {
     float GoneError = 0;  // as a share of the radius: from there on it is too small or too slim to be seen
     uint32_t PieceNumbers = 0;
     bool IsSound = false;  // its mesh and its material exist
-    bool IsOpaque = true, ThrowsShadow = true;
-    std::array<uint32_t, 24> Batches{};  // by skinned, form and mirrored; NoIndex until needed
+    bool IsOpaque = true, ThrowsShadow = true, NeedsSpot = false;
+    std::array<uint32_t, 28> Batches{};  // by skinned, form and mirrored; NoIndex until needed
     DrawState State;                     // its mesh is null when there is none
     DrawnInstance Drawn;
     std::array<float, ShaderPiece::MostNumbers> Numbers{};
@@ -107,6 +107,7 @@ struct alignas(64) MeshList::Part {
     std::vector<Block> Blocks;  // of what is opaque
     std::vector<Layer> Layers;
     std::vector<DrawnLamp> Lamps;
+    std::vector<VehicleOfPart> Vehicles;  // that need a spot on the ground
 
     std::vector<DrawnInstance> Instances;
     std::vector<float> Numbers;

@@ -50,11 +50,12 @@ ShaderProgram Compile(const MeshPrograms::Variant& variant) {
     if (variant.For == Purpose::Copy) return MakeProgram({Header, CopyCorners}, {Header, CopyPixels});
     if (variant.For == Purpose::Sprite)
         return MakeProgram({Header, Attributes, Lighting, SpriteCorners}, {Header, Lighting, SpritePixels});
-    const std::string switches = fmt::format(
-        "const int surfaces = {};\nconst bool isFlat = {};\n{}{}{}{}{}{}", variant.Surfaces, variant.Widens == Widening::Lines,
-        variant.IsSkinned ? "#define SKINNED\n" : "", variant.IsTextured ? "#define TEXTURED\n" : "",
-        variant.HasSoftShadows ? "#define SOFT\n" : "", variant.IsOpened ? "#define OPENED\n" : "", SwitchOf(variant.Widens),
-        variant.For == Purpose::SeeThrough ? "#define SEE_THROUGH\n" : "");
+    const std::string switches =
+        fmt::format("const int surfaces = {};\nconst bool isFlat = {};\n{}{}{}{}{}{}{}", variant.Surfaces,
+                    variant.Widens == Widening::Lines, variant.IsSkinned ? "#define SKINNED\n" : "",
+                    variant.IsTextured ? "#define TEXTURED\n" : "", variant.HasSoftShadows ? "#define SOFT\n" : "",
+                    variant.IsOpened ? "#define OPENED\n" : "", variant.IsThinned ? "#define THINNED\n" : "",
+                    SwitchOf(variant.Widens), variant.For == Purpose::SeeThrough ? "#define SEE_THROUGH\n" : "");
     const std::string move = MoveFunction(variant.Piece);
     return MakeProgram({Header, switches.c_str(), Attributes, InstanceNumbers, move.c_str(), MeshCorners},
                        {Header, switches.c_str(), Lighting, variant.For == Purpose::Shadow ? ShadowPixels : MeshPixels});

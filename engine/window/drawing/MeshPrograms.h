@@ -43,7 +43,8 @@ public:
         Purpose For = Purpose::Opaque;
         const ShaderPiece* Piece = nullptr;
         uint32_t Surfaces = 0;  // that a mesh may have, as a bit for each
-        bool IsTextured = false, HasSoftShadows = false, IsSkinned = false, IsOpened = false;
+        bool IsTextured = false, HasSoftShadows = false, IsSkinned = false;
+        bool IsOpened = false, IsThinned = false;  // see DrawState
         Widening Widens = Widening::None;
         friend auto operator<=>(const Variant&, const Variant&) = default;
     };

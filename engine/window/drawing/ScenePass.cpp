@@ -130,6 +130,8 @@ float CoverOf(const MeshList& list) {
 
 // A shader piece may move the corners anywhere, and what is opened stands near.
 bool CanBeWidened(const DrawState& state) { return !state.Shader && !state.IsOpened; }
+// Those of a long house may be far away although it is opened.
+bool HasPanels(const DrawState& state) { return state.Mesh->Shape.Panels > 0 && !state.Shader && !state.IsThinned; }
 
 void Switch(GLenum what, bool on) { on ? glEnable(what) : glDisable(what); }
 
@@ -138,9 +140,10 @@ void Switch(GLenum what, bool on) { on ? glEnable(what) : glDisable(what); }
 void SetRasterState(const DrawState& state, MeshList::View view) {
     const bool isDecal = state.Mesh->Shape.Decal > 0;
     const bool showsInsides = state.IsOpened && view == MeshList::Eye && state.Mesh->Has(Surface::Wall);
-    const bool isThinned = state.IsOpened && view == MeshList::Eye;  // it covers as many samples of a pixel as its alpha says
-    Switch(GL_SAMPLE_ALPHA_TO_COVERAGE, isThinned);
-    Switch(GL_SAMPLE_ALPHA_TO_ONE, isThinned);
+    // What is cut open covers as many samples of a pixel as its alpha says.
+    const bool isCut = state.IsOpened && !state.IsThinned && view == MeshList::Eye;
+    Switch(GL_SAMPLE_ALPHA_TO_COVERAGE, isCut);
+    Switch(GL_SAMPLE_ALPHA_TO_ONE, isCut);
     glFrontFace(state.IsMirrored ? GL_CCW : GL_CW);
     Switch(GL_CULL_FACE, !state.IsSprite && !showsInsides);
     Switch(GL_POLYGON_OFFSET_FILL, isDecal || IsShadow(view));
@@ -167,7 +170,10 @@ void ScenePass::Draw(const MeshList& list, FrameBuffer& target, const Look& look
     glBlendFunc(GL_ONE, GL_ONE_MINUS_SRC_ALPHA);
     DrawOpaque(list);
     glEnable(GL_BLEND);
+    DrawThinned(list, Kind::Thinned);
     DrawSeeThrough(list, target);
+    glEnable(GL_DEPTH_TEST);
+    DrawThinned(list, Kind::MostlyGone);
     glActiveTexture(GL_TEXTURE0);
 }
 
@@ -178,6 +184,15 @@ void ScenePass::DrawOpaque(const MeshList& list) {
     if (!look_.WidensSlim) return;
     glEnable(GL_BLEND);
     for (const Kind kind : {Kind::Decals, Kind::Panels, Kind::Posts}) DrawCalls(list, MeshList::Eye, kind);
+}
+
+// What thins out before the player. Its depth comes first, or one would see its insides. Smoke and fire behind what is mostly
+// gone are to be seen, so that is drawn after them.
+void ScenePass::DrawThinned(const MeshList& list, Kind kind) {
+    for (const GLboolean hasColor : {GL_FALSE, GL_TRUE}) {
+        glColorMask(hasColor, hasColor, hasColor, hasColor);
+        DrawCalls(list, MeshList::Eye, kind);
+    }
 }
 
 void ScenePass::DrawSeeThrough(const MeshList& list, FrameBuffer& target) {
@@ -275,6 +290,7 @@ void ScenePass::DrawSky(const MeshList& list) {
 ScenePass::Kind ScenePass::KindOf(const DrawState& state, MeshList::View view) const {
     if (state.IsSprite) return Kind::Sprites;
     if (view != MeshList::Eye) return Kind::Meshes;
+    if (state.IsThinned) return Kind::Thinned;
     if (state.Mesh->Shape.Decal > 0) return Kind::Decals;
     return state.Mesh->IsSlim && CanBeWidened(state) ? Kind::Posts : Kind::Meshes;
 }
@@ -297,7 +313,13 @@ MeshPrograms::Variant ScenePass::VariantOf(const DrawState& state, MeshList::Vie
             .HasSoftShadows = look_.SoftShadows,
             .IsSkinned = state.Bones > 0,
             .IsOpened = state.IsOpened,
+            .IsThinned = state.IsThinned && view == MeshList::Eye,
             .Widens = WideningOf(state, view)};
+}
+
+bool ScenePass::Includes(Kind wanted, Kind kind) {
+    if (kind == Kind::Thinned) return wanted == Kind::Thinned || wanted == Kind::MostlyGone;
+    return wanted == Kind::All || wanted == kind;
 }
 
 void ScenePass::DrawCalls(const MeshList& list, MeshList::View view, Kind kind) {
@@ -308,19 +330,21 @@ void ScenePass::DrawCalls(const MeshList& list, MeshList::View view, Kind kind) 
         const Start start = next;
         next.Instance += call.Count;
         next.Number += call.Count * state.Numbers();
-        const bool hasPanels = look_.WidensSlim && view == MeshList::Eye && state.Mesh->Shape.Panels > 0 && CanBeWidened(state);
-        if (kind == Kind::Panels ? !hasPanels : kind != Kind::All && kind != KindOf(state, view)) continue;
+        const bool hasPanels = look_.WidensSlim && view == MeshList::Eye && HasPanels(state);
+        if (!(kind == Kind::Panels ? hasPanels : Includes(kind, KindOf(state, view)))) continue;
         MeshPrograms::Variant variant = VariantOf(state, view);
         if (kind == Kind::Panels) variant.Widens = Widening::Panels;
         Program& program = programs_.Of(variant);
         if (view == MeshList::Eye && list.From().OpensFor) {  // compiled now, and not when something gets into the way
             MeshPrograms::Variant opened = variant;
             opened.IsOpened = true;
-            if (opened.Widens != Widening::Bodies) opened.Widens = Widening::None;
+            opened.IsThinned = !state.Mesh->Has(Surface::Wall) && kind != Kind::Panels;
+            if (opened.Widens == Widening::Posts || opened.Widens == Widening::Lines) opened.Widens = Widening::None;
             programs_.Of(opened);
         }
         if (std::exchange(used, &program) != &program) UseFor(program, list, view);
         if (state.IsSprite) program.Set("coarseness", kind == Kind::Sprites ? static_cast<float>(Coarseness) : 1.0f);
+        if (variant.IsThinned) program.Set("isMostlyGone", static_cast<int>(kind == Kind::MostlyGone));
         if (state.Textures[0]) textures_.Bind(state.Textures[0]);
         if (state.Numbers() > 0) {
             program.Set("firstNumber", static_cast<int>(start.Number));

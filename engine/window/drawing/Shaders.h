@@ -129,6 +129,9 @@ void WidenPanel(vec3 toHere) {
 #ifdef OPENED
 flat out float thinned;  // a share, and more than 1 leaves nothing
 #endif
+#ifdef THINNED
+uniform bool isMostlyGone;  // only what is so is drawn now, or else only what is not
+#endif
 
 vec3 Rotated(vec4 q, vec3 v) { return v + 2.0 * cross(q.xyz, cross(q.xyz, v) + q.w * v); }
 
@@ -200,6 +203,9 @@ void main() {
 #endif
 #ifdef SLIM
     Widen(surface == Wheel || surface == SteeredWheel || surface == Wall ? vec3(0.0) : mat3(place) * detail);
+#endif
+#ifdef THINNED
+    if ((thinned > 0.5) != isMostlyGone) gl_Position = vec4(2.0, 2.0, 2.0, 1.0);
 #endif
 }
 )";
@@ -309,7 +315,7 @@ float Dither(float share) {
 // let the player be seen.
 float Thinness() {
     const float outline = 0.12, headroom = 2.3;
-    const float thinness = 0.75;  // one of four samples stays: no dots
+    const float thinness = 0.75;
     float height = seenAt.y - opensFor.y;
     if (!gl_FrontFacing) return material != Wall || height > outline ? 1.0 : 0.0;
     if (thinned > 0.0) return thinned > 1.0 ? 1.0 : thinness * thinned;
@@ -365,7 +371,7 @@ void main() {
     float cover = 1.0;  // of the pixel
 #ifdef OPENED
     cover -= Thinness();
-#ifndef SEE_THROUGH
+#if !defined(SEE_THROUGH) && !defined(THINNED) && !defined(PANEL)
     cover = Dither(cover);
 #endif
     if (cover <= 0.0) discard;
@@ -377,13 +383,13 @@ void main() {
     toEye /= distance;
 #ifdef SLIM
     float off = length(offMiddle), reach = across.y * 0.5;
-    cover = clamp((min(off + reach, across.x) - max(off - reach, -across.x)) / across.y, 0.0, 1.0);
+    cover *= clamp((min(off + reach, across.x) - max(off - reach, -across.x)) / across.y, 0.0, 1.0);
     if (!isFlat && cover <= 0.0) discard;
 #endif
 #ifdef PANEL
     vec2 at = abs(onPanel.xy), reach = panelPixel * 0.5;
     vec2 seen = clamp((min(at + reach, onPanel.zw) - max(at - reach, -onPanel.zw)) / panelPixel, 0.0, 1.0);
-    cover = seen.x * seen.y;
+    cover *= seen.x * seen.y;
     if (cover <= 0.0) discard;
 #endif
     vec3 color = seenColor.rgb;
@@ -423,7 +429,7 @@ void main() {
         lit += sunColor * gloss * sun * pow(max(dot(way, toSun), 0.0), 60.0);
     }
     result = vec4(Developed(Hazy(lit + shine, toEye, distance)), cover);
-#if defined(SLIM) || defined(PANEL)
+#if defined(SLIM) || defined(PANEL) || defined(THINNED)
     result.rgb *= cover;
 #endif
 #ifdef SEE_THROUGH

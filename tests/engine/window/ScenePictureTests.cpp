@@ -40,6 +40,8 @@ Mesh RoadLine() {
     MeshBuilder build;
     build.SetColor(Rgb(0xFF0000));
     build.Floor(std::array{Vec2(-5, 0), Vec2(0, 0.1f), Vec2(5, 0), Vec2(5, -0.2f), Vec2(0, -0.1f), Vec2(-5, -0.2f)}, 0);
+    build.SetColor(Rgb(0x000000));  // it may be a small part of its street
+    for (float x = -5; x < 5; ++x) build.Floor(std::array{Vec2(x, 1), Vec2(x + 1, 1), Vec2(x + 1, 2), Vec2(x, 2)}, 0);
     return build.Take(/*decal=*/1);
 }
 MESH("RoadLine", RoadLine);
@@ -78,6 +80,15 @@ protected:
         renderer.Draw(stage, Size);
         const Vec3 seen = camera.ToViewport(point);
         return renderer.Read().At(static_cast<int>(seen.x * Size.x), static_cast<int>((1 - seen.y) * Size.y));
+    }
+    float SumOfRed() {
+        renderer.Draw(stage, Size);
+        const Picture picture = renderer.Read();
+        float red = 0;
+        for (int y = 0; y < Size.y; ++y) {
+            for (int x = 0; x < Size.x; ++x) red += picture.At(x, y).R;
+        }
+        return red;
     }
     int CountRed() {
         renderer.Draw(stage, Size);
@@ -145,6 +156,7 @@ TEST_F(ScenePictures, ACameraOpensWhatHidesItsPlayerAndNothingElse) {
 }
 
 TEST_F(ScenePictures, PeopleBetweenACameraAndItsPlayerThinOut) {
+    camera.background = Rgb(0x000000);
     camera.Owner().SetPosition({0, 1.5f, -4});
     const SceneObject& player = stage.Create("Player");
     SceneObject& stranger = stage.Create("Stranger");
@@ -156,9 +168,9 @@ TEST_F(ScenePictures, PeopleBetweenACameraAndItsPlayerThinOut) {
                                              {Vec3(0.8f, 0, 0), 1.0f, 1.0f}}) {
         stranger.SetPosition(place);
         camera.opensFor = nullptr;
-        const int before = CountRed();
+        const float before = SumOfRed();
         camera.opensFor = player;
-        const float stays = static_cast<float>(CountRed()) / static_cast<float>(before);
+        const float stays = SumOfRed() / before;
         EXPECT_GE(stays, least) << place.x;
         EXPECT_LE(stays, most) << place.x;
     }
@@ -190,6 +202,7 @@ TEST_F(ScenePictures, APasserByOfTheCrowdIsAsWideAsHeLooks) {
 }
 
 TEST_F(ScenePictures, ALorryBehindOnesOwnCarThinsOutAsAWhole) {
+    camera.background = Rgb(0x000000);
     camera.Owner().SetPositionAndRotation({0, 3, -14}, FromEuler({10, 0, 0}));
     const SceneObject& car = stage.Create("Car");
     for (const auto& [place, isInTheWay] :
@@ -200,12 +213,27 @@ TEST_F(ScenePictures, ALorryBehindOnesOwnCarThinsOutAsAWhole) {
         door.Owner().SetParent(&lorry.Owner(), /*keepWorldPlace=*/false);
         door.Owner().SetLocalPosition({0.9f, 1.5f, -3.6f});
         camera.opensFor = nullptr;
-        const int before = CountRed();
+        const float before = SumOfRed();
         camera.opensFor = car;
-        const int after = CountRed();
-        EXPECT_TRUE(isInTheWay ? after < before / 4 : after == before) << before << " pixels, then " << after;
+        const float after = SumOfRed();
+        EXPECT_TRUE(isInTheWay ? after < before / 3 : after == before) << before << ", then " << after;
+        const Picture picture = renderer.Read();
+        for (int x = 1; isInTheWay && x < 8; ++x)
+            EXPECT_NEAR(picture.At(Size.x / 2 + x, Size.y / 2).R, picture.At(Size.x / 2, Size.y / 2).R, 0.1f) << "dots";
         lorry.Owner().SetActive(false);
     }
+}
+
+TEST_F(ScenePictures, ALorryStandsOnADarkSpotWithoutAnyShadow) {
+    Renderer quick({.Samples = 1, .ShadowPixels = 0});
+    PutFloor();
+    const auto lightBeside = [&] {
+        quick.Draw(stage, Size);
+        return quick.Read().At(Size.x / 2 + 5, Size.y / 2).R;  // right beside it
+    };
+    const float before = lightBeside();
+    Put("Lorry").Owner().SetLocalScale({1, 0.1f, 1});
+    EXPECT_LT(lightBeside(), 0.97f * before);
 }
 
 TEST_F(ScenePictures, APostOrATreeBeforeThePlayerThinsOutAsAWhole) {
@@ -243,12 +271,7 @@ TEST_F(ScenePictures, SlimThingsDontBlinkWhileOnePassesThem) {
         for (int step = 0; step < 12; ++step) {
             const float by = 0.03f * static_cast<float>(step);
             camera.Owner().SetPositionAndRotation({by, 5 + by, -15}, FromEuler({15, 0, 0}));
-            renderer.Draw(stage, Size);
-            const Picture picture = renderer.Read();
-            float red = 0;
-            for (int y = 0; y < Size.y; ++y) {
-                for (int x = 0; x < Size.x; ++x) red += picture.At(x, y).R;
-            }
+            const float red = SumOfRed();
             least = std::min(least, red);
             most = std::max(most, red);
         }
