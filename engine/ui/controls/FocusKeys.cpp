@@ -5,6 +5,7 @@
 #include "engine/scene/Stage.h"
 #include "engine/ui/Controls.h"
 #include "engine/ui/OnScreen.h"
+#include "engine/ui/blocks/Parts.h"
 #include "engine/ui/layout/Sheets.h"
 
 #include <glm/geometric.hpp>
@@ -42,12 +43,20 @@ std::vector<Reachable> OnPages(std::vector<Reachable> controls) {
     return controls;
 }
 
+bool IsWaitingPage(const Control& control) {
+    const FocusKeys* page = control.Owner().GetInParents<FocusKeys>();
+    return page && std::ranges::any_of(page->Owner().GetAllInChildren<Notice>(), [](const Notice* notice) {
+               return notice->spinner && notice->spinner->IsActiveInHierarchy();
+           });
+}
+
 // Where nothing has the focus yet: the page's entry, or else what lies nearest to the middle of the screen. Who presses once
-// too often doesn't leave by that.
+// too often doesn't leave by that: where a page only waits, nothing has the focus.
 Control* FirstOf(std::vector<Reachable> controls) {
     const auto entry = std::ranges::find_if(controls, [](const Reachable& one) { return one.Works->isEntry; });
     if (entry != controls.end()) return entry->Works;
-    if (controls.size() > 1) std::erase_if(controls, [](const Reachable& one) { return one.Works->leadsOut; });
+    if (controls.size() > 1 || (!controls.empty() && IsWaitingPage(*controls.front().Works)))
+        std::erase_if(controls, [](const Reachable& one) { return one.Works->leadsOut; });
     const auto nearest = std::ranges::min_element(
         controls, {}, [](const Reachable& one) { return glm::distance(one.Place.Center(), WholeScreen().Center()); });
     return nearest == controls.end() ? nullptr : nearest->Works;

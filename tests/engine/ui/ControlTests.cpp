@@ -225,6 +225,21 @@ TEST_F(Controls, APadBeginsWithWhatOneMostLikelyWants) {
     EXPECT_TRUE(copy.HasFocus());
 }
 
+// Whoever goes on pressing A while a world loads wants to get in.
+TEST_F(Controls, APadLeavesNoPageThatOnlyWaits) {
+    Label& wait = page.Waiting("Entering the world");
+    Button& back = page.BackButton();
+    bool hasLeft = false;
+    back.Clicked.Add([&] { hasLeft = true; });
+    Frames();
+    for (const PadButton button : {PadButton::RightStick, PadButton::South, PadButton::South}) Press({button});
+    EXPECT_FALSE(hasLeft);
+    wait.text = {};  // it has failed
+    Frames(2);
+    Press({PadButton::South});
+    EXPECT_TRUE(hasLeft);
+}
+
 TEST_F(Controls, APadStaysAtAListThatItCloses) {
     page.MainButton("Send");
     Dropdown& region = page.FormRow("Region").Dropdown({"Europe", "Asia"});
