@@ -30,6 +30,7 @@ COMPONENT(BSystem) {
     field("chosen", &BSystem::chosen).Hidden();
     field("placeKey", &BSystem::placeKey).Hidden();
     field("menuKey", &BSystem::menuKey).Hidden();
+    field("sellKey", &BSystem::sellKey).Hidden();
     field("escapeKey", &BSystem::escapeKey).Hidden();
 }
 
@@ -37,9 +38,10 @@ SCREEN(BSystem) {
     const ui::Box corner = screen.Corner(ui::Corner::BottomRight), plate = corner.Plate();
     self.chosen = plate.Text({}, ui::Tone::Accent);
     self.placeKey = plate.KeyHint("Left mouse|RightTrigger", {});
-    plate.KeyHint("R", "Turn it");
+    plate.KeyHint("R|LeftTrigger", "Turn it");
     self.menuKey = plate.KeyHint("X", "All that there is");
-    self.escapeKey = plate.KeyHint("Esc", {});
+    self.sellKey = plate.KeyHint("Delete|Right", {});
+    self.escapeKey = plate.KeyHint("Esc|East", {});
     self.keys = corner.Panel();
     corner.Object().SetActive(false);
 }
@@ -56,6 +58,12 @@ bool BSystem::HasHandsFree() const {
 
 bool BSystem::WasPressed(DeviceButton button) const {
     return building_ ? building_.WasPressed(button) : Attention::WasPressedInPlay(button);
+}
+
+// On a pad, B leads back from everything that one has opened. Elsewhere in play it stands for R.
+bool BSystem::WantsBack() const { return WasPressed(Key::Escape) || WasPressed(PadButton::East); }
+bool BSystem::WantsTurn() const {
+    return WasPressed(PadButton::LeftTrigger) || (WasPressed(Key::R) && !WasPressed(PadButton::East));
 }
 
 // What he has chosen
@@ -135,6 +143,7 @@ SceneObject* BSystem::FindTarget() {
     if (!hit) return nullptr;
     const SceneObject* snap = hit->Collider->IsTrigger() ? hit->Object : NearestSnap(*hit);
     isOnSnap_ = snap != nullptr;
+    isAimAtOwnGround_ = player_->propertyArea && player_->propertyArea->Contains(hit->Point);
     position = snap ? snap->Position() : hit->Point;
     const bool isWall = currentPlaceableSO && currentPlaceableSO->type == PlaceableSO::Type::Wall;
     rotation = (snap && isWall ? snap->Rotation() : Identity) * AngleAxis(turn_, Up);  // planks of all floors lie alike
@@ -162,7 +171,8 @@ std::string BSystem::WhereToBuild() const {
 std::string BSystem::WhyNot() const {
     const uint32_t obstacles = Layers::MaskOf({"Default", "Post", "Placeable", "PlaceableFloor"});
     const PlaceableSO& kind = *currentPlaceableSO;
-    if (!player_->propertyArea || !player_->propertyArea->Contains(position)) return WhereToBuild();
+    if (!player_->propertyArea || !player_->propertyArea->Contains(position))
+        return isAimAtOwnGround_ ? "Your ground ends here" : WhereToBuild();  // at the outer edge of a floor
     if (kind.type == PlaceableSO::Type::Wall && !isOnSnap_)
         return player_->HasThingsOfInstance() ? "Aim at the edge of a floor" : "Build a floor first: walls stand on its edges";
     if (!editTarget_ && player_->Owner().Get<NetPlayer>()->funds < kind.price) return "It costs " + MoneyText(kind.price);
@@ -193,7 +203,9 @@ void BSystem::ShowKeys() const {
         editTarget_ ? kind.uniqueName : fmt::format("{}, {} of {}", kind.uniqueName, MoneyText(kind.price), MoneyText(funds));
     placeKey->text = editTarget_ ? "Put it down" : "Build it";
     menuKey->Owner().Parent()->SetActive(!editTarget_);
-    escapeKey->text = editTarget_ ? "Sell it for " + MoneyText(kind.sellPrice) : "Done";
+    sellKey->text = "Sell it for " + MoneyText(kind.sellPrice);
+    sellKey->Owner().Parent()->SetActive(static_cast<bool>(editTarget_));
+    escapeKey->text = editTarget_ ? "Leave it where it was" : "Done";
 }
 
 void BSystem::OnFrame() {
@@ -220,13 +232,14 @@ void BSystem::OnFrame() {
         if (isOwn && WasPressed(Key::E)) Edit(*building);
         return;
     }
-    if (WasPressed(Key::R)) turn_ += currentPlaceableSO->type == PlaceableSO::Type::Wall ? 180 : 90;
+    if (WantsTurn()) turn_ += currentPlaceableSO->type == PlaceableSO::Type::Wall ? 180 : 90;
     const std::string whyNot = target ? WhyNot() : WhereToBuild();
     canPlace = target && whyNot.empty();
     preview->SetActive(canPlace);
     preview->SetPositionAndRotation(position, rotation);
     ShowAim(whyNot);
-    if (WasPressed(Key::Escape)) editTarget_ ? Sell() : PutAway();
+    if (WantsBack()) PutAway();
+    else if (editTarget_ && (WasPressed(Key::Delete) || WasPressed(PadButton::Right))) Sell();
     else if (canPlace && !IsOnItsWay() && (WasPressed(MouseButton::Left) || WasPressed(PadButton::RightTrigger))) Place();
 }
 

@@ -33,7 +33,7 @@ public:
     Quat rotation = Identity;
 
     Ref<ui::Panel> keys;
-    Ref<ui::Label> chosen, placeKey, menuKey, escapeKey;
+    Ref<ui::Label> chosen, placeKey, menuKey, sellKey, escapeKey;
 
     void Choose(PlaceableSO* kind);  // null: he has built enough
     std::string WhereToBuild() const;
@@ -46,6 +46,8 @@ public:
 private:
     bool HasHandsFree() const;
     bool WasPressed(DeviceButton button) const;
+    bool WantsBack() const;
+    bool WantsTurn() const;
     SceneObject* FindTarget();  // and where the chosen thing would stand there
     const SceneObject* NearestSnap(const Hit& hit) const;
     int SnapLayer() const;
@@ -70,7 +72,7 @@ private:
         Vec3 Position{0, 0, 0};
         double At = -1000;  // s
     } ordered_;
-    bool isOnSnap_ = false;
+    bool isOnSnap_ = false, isAimAtOwnGround_ = false;
     float turn_ = 0;  // degrees: the player's own, on top of that of what it snaps to
 };
 

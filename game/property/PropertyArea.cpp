@@ -4,7 +4,7 @@
 #include "engine/physics/Colliders.h"
 #include "engine/render/MeshRenderer.h"
 #include "engine/scene/Describe.h"
-#include "engine/ui/Elements.h"
+#include "engine/ui/KeyWords.h"
 #include "game/screens/WorldLabel.h"
 #include "game/world/Situation.h"
 
@@ -35,7 +35,7 @@ float PropertyArea::DistanceTo(const Vec3& point) const {
 void PropertyArea::ShowAsOwn() {
     constexpr Color Own = Rgb(0xF2A93B);
     if (sign) {
-        sign->label->text = "Your ground\n<color=#F2A93B>X</color> to build";
+        ui::KeyWords::Set(*sign->label, "Your ground\n<color=#F2A93B>{X}</color> to build");
         sign->Owner().SetActive(true);
     }
     if (!border) return;

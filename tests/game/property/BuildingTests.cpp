@@ -46,8 +46,15 @@ TEST_F(Building, IsMovedAndSoldByItsOwnerAlone) {
         EXPECT_THAT(SeenBy(other), ElementsAre(peer == &me ? "Wooden floor at 192 8 576" : "Wooden floor at 192 8 192"));
     }
     Press(me, Key::E);
-    EXPECT_TRUE(me.Do([] { return Me().Owner().GetInChildren<BSystem>()->IsEditing(); }));
-    Press(me, Key::Escape);
+    const auto isMoving = [&] { return me.Do([] { return Me().Owner().GetInChildren<BSystem>()->IsEditing(); }); };
+    EXPECT_TRUE(isMoving());
+    for (const DeviceButton back : {DeviceButton(Key::Escape), DeviceButton(PadButton::Start), DeviceButton(PadButton::East)}) {
+        Press(me, back);
+        EXPECT_FALSE(isMoving()) << back.Index();
+        EXPECT_THAT(SeenBy(me), ElementsAre("Wooden floor at 192 8 576")) << "it stays where it was";
+        Press(me, Key::E);
+    }
+    Press(me, Key::Delete);
     EXPECT_THAT(SeenBy(other), testing::IsEmpty());
     EXPECT_EQ(Funds(), 500 - 8 + 6);
 }
