@@ -47,7 +47,7 @@ TEST_F(Tour, AFriendCannotRemoveWhatOneBuilds) {
     // He stands behind her. His own ground is the next one.
     Do("building, owners", bert, "press Escape\nmouse by 15 -30\nhold W 1\npress E\nwait 1\ngone \"Sell it\"");
     Picture(bert, "building");
-    Do("building, owners", anna, "press E\nsee \"Sell it\"\npress Escape\ngone \"482$\"");
+    Do("building, owners", anna, "press E\nsee \"Sell it\"\npress Delete\ngone \"482$\"");
 }
 
 }  // namespace
