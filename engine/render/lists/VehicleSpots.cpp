@@ -34,15 +34,18 @@ MATERIAL("VehicleSpot", {.Blending = Blend::SeeThrough});
 
 }  // namespace
 
-// An aeroplane casts none, since it may be high above the ground, nor does a wheel that has come off.
+// An aeroplane casts none, since it may be high above the ground, nor does a wheel that has come off, or a car that is thrown
+// into the air or lies on its side.
 void MeshList::AddVehicleSpots() {
     constexpr float Darkest = 0.5f, Farthest = 90, Fading = 20, Narrowest = 0.5f, Widest = 3.2f, Above = 0.02f;  // metres
+    constexpr float Upright = 0.9f;  // also on the steepest street
     for (const auto& part : parts_) {
         for (const VehicleOfPart& vehicle : part->Vehicles) {
             const Vec3 half = vehicle.Bounds.Size / 2.0f, middle = vehicle.Bounds.Center;
             const Vec3 ground = vehicle.Place.ToWorld(middle - Up * (half.y - Above));
             const float strength = std::min((Farthest - Distance(ground, Eyes().Position)) / Fading, 1.0f);
             if (strength <= 0 || half.x * 2 < Narrowest || half.x * 2 > Widest) continue;
+            if (vehicle.Place.Y.y < Upright * Length(vehicle.Place.Y)) continue;
             Placement place = vehicle.Place;
             place.Position = ground;
             place.X *= half.x / (1 - Border);

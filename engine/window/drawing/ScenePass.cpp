@@ -297,8 +297,8 @@ ScenePass::Kind ScenePass::KindOf(const DrawState& state, MeshList::View view) c
 
 Widening ScenePass::WideningOf(const DrawState& state, MeshList::View view) const {
     if (!look_.WidensSlim || view != MeshList::Eye) return Widening::None;
-    if (state.Bones > 0 || (state.Shader && state.Shader->CountsVertices()))
-        return Widening::Bodies;  // the latter of the crowd
+    const bool isOfCrowd = state.Shader && state.Shader->CountsVertices();
+    if (state.Bones > 0 || isOfCrowd) return Widening::Bodies;
     if (!state.Mesh->IsSlim || !CanBeWidened(state)) return Widening::None;
     return state.Mesh->Shape.Decal > 0 ? Widening::Lines : Widening::Posts;
 }
