@@ -291,6 +291,15 @@ TEST_F(Editing, ABusGoesRoundOnTheFirstStreetOfAnEmptyScene) {
     EXPECT_EQ(ServedStops(city, /*seconds=*/120), 2u);
 }
 
+TEST_F(Editing, ARingBecomesARoundaboutByOneSwitch) {
+    Open("Mine/New");
+    Do("click \"Draw a street\"");
+    for (const Vec2 corner : {Vec2(-50, -30), {-50, 40}, {50, 40}, {50, -30}, {-50, -30}}) Click({corner.x, 0, corner.y});
+    Do("click \"One way\"\nwait 0.1\nclick \"Connect and bake\"\nsee \"Baking complete\"");
+    for (const LogLine& line : log.Lines()) EXPECT_NE(line.Level, LogLevel::Warning) << line.Text;
+    for (const RoadSegmentCreator* street : stage->FindAll<RoadSegmentCreator>()) EXPECT_TRUE(street->drawnStreet.oneWay);
+}
+
 TEST_F(Editing, CarsParkAndLeaveInTurnWhereACarParkWasMade) {
     DrawStreet();
     Show({105, 0, 205}, 70);

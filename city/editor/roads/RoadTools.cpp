@@ -583,6 +583,39 @@ void RoadTools::AfterLaneChange(RoadSegmentCreator& segment, const TrafficNode& 
     MakeRoomForLanes(segment);
 }
 
+// The short street that closes a drawn ring, or the rest of that ring.
+static RoadSegmentCreator* RestOfRing(const RoadSegmentCreator& street) {
+    constexpr float LongestPiece = 10;  // metres
+    const Path* line = street.drawnStreet.CustomPath();
+    std::array<RoadSegmentCreator*, 2> beyond{};
+    for (const int end : {0, 1}) {
+        TrafficNode* next = line ? NeighbourOf(*street.TryToGetNode(end)) : nullptr;
+        beyond[end] = next ? CreatorOf(*next) : nullptr;
+    }
+    RoadSegmentCreator* rest = beyond[0] == beyond[1] && beyond[0] != &street ? beyond[0] : nullptr;
+    const Path* other = rest && !rest->HasParkingPlaces() ? rest->drawnStreet.CustomPath() : nullptr;
+    return other && std::min(line->GetPathLength(), other->GetPathLength()) < LongestPiece ? rest : nullptr;
+}
+
+// A ring has the same lanes all round. Both of its streets change before anything between them is laid anew, since an end that
+// makes room for merging lanes stays where it went.
+static void RecalculateWithRing(RoadSegmentCreator& street) {
+    RoadSegmentCreator* rest = RestOfRing(street);
+    const bool isSameWay = rest && NeighbourOf(*street.TryToGetNode(1)) == rest->TryToGetNode(0);
+    street.Recalculate();
+    if (!rest) return;
+    const auto lanesOf = [](RoadSegmentCreator& one) {
+        return std::tie(one.laneCount, one.customLaneWidth, one.dividerWidth, one.drawnStreet.oneWay,
+                        one.shouldRevertDirection);
+    };
+    const bool reverts = street.shouldRevertDirection == isSameWay;
+    const auto wanted =
+        std::tuple(street.laneCount, street.customLaneWidth, street.dividerWidth, street.drawnStreet.oneWay, reverts);
+    if (lanesOf(*rest) == wanted) return;
+    lanesOf(*rest) = wanted;
+    rest->Recalculate();
+}
+
 // The arms of its junctions go with a drawn street, or cars would turn into it from its end.
 void RoadTools::RebuildOtherWay(RoadSegmentCreator& street) {
     std::array<Ref<TrafficNode>, 2> arms;
@@ -593,7 +626,7 @@ void RoadTools::RebuildOtherWay(RoadSegmentCreator& street) {
         if (junction && junction->Arms().size() > 2 && !junction->HasParkingPlaces()) arms[end] = arm;
     }
     KeepNeighbours(street, [&] {
-        street.Recalculate();
+        RecalculateWithRing(street);
         for (const int end : {0, 1}) {
             if (!arms[end]) continue;
             const TrafficNode& node = *street.TryToGetNode(end);
@@ -616,7 +649,7 @@ void RoadTools::MakeRoomForLanes(RoadSegmentCreator& junction) {
 }
 
 void RoadTools::Rebuild(RoadSegmentCreator& creator) {
-    KeepNeighbours(creator, [&] { creator.Recalculate(); });
+    KeepNeighbours(creator, [&] { RecalculateWithRing(creator); });
 }
 
 // Rays alone would lose those that were dragged aside.
