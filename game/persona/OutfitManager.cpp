@@ -6,6 +6,7 @@
 #include "engine/ui/Elements.h"
 #include "game/items/PlayerInventoryModule.h"
 #include "game/trade/UIPlayerInventory.h"
+#include "game/world/Instance.h"
 #include "game/world/NetPlayer.h"
 
 namespace game {
@@ -15,10 +16,12 @@ RECORD(OutfitItem) {
     field("clothes", &OutfitItem::clothes).Help("Its garments count, and not the person");
 }
 COMPONENT(OutfitManager) {
-    field("looks", &OutfitManager::looks).Help("Of players without an outfit; one is drawn by the name");
+    field("looks", &OutfitManager::looks)
+        .Help("Of players without an outfit. Those who are together have different ones, as long as there are any");
     field("outfits", &OutfitManager::outfits);
 }
 NETWORKED(OutfitManager, "OutfitManager") {
+    net.Variable(&OutfitManager::everydayLook);
     net.Variable(&OutfitManager::currentOutfitName, [](OutfitManager& manager, const auto&, const auto&) { manager.Dress(); });
 }
 
@@ -54,18 +57,27 @@ void OutfitManager::OnFrame() {
     if (std::string wanted = kind ? kind->uniqueName : DefaultOutfit; currentOutfitName != wanted) currentOutfitName = wanted;
 }
 
-// Every peer finds the same. Bots have no name, so it follows from their number.
-const PersonRecipe* OutfitManager::EverydayLook() const {
+// It follows from his name, and of bots from their number. Where players look like that already, he gets the next look that
+// the fewest of them have.
+void OutfitManager::OnStartServer() {
     const NetPlayer* player = Owner().Get<NetPlayer>();
-    if (looks.empty() || !player) return nullptr;
+    if (looks.empty() || !player) return;
+    std::vector<int> wearers(looks.size());
+    for (const auto& [id, other] : player->instance ? player->instance->players : std::map<int32_t, Ref<NetPlayer>>()) {
+        const OutfitManager* its = other && other != player ? other->Owner().Get<OutfitManager>() : nullptr;
+        if (its && its->everydayLook < wearers.size()) ++wearers[its->everydayLook];
+    }
     const uint32_t number = player->IsBot() ? NetId() : static_cast<uint32_t>(StableHash(*player->username));
-    return looks[number % looks.size()].Get();
+    const int fewest = std::ranges::min(wearers);
+    size_t look = number % looks.size();
+    while (wearers[look] > fewest) look = (look + 1) % looks.size();
+    everydayLook = static_cast<uint8_t>(look);
 }
 
 // A name that it does not know leaves the clothes as they are.
 void OutfitManager::Dress() {
     const Person* person = Owner().Get<Person>();
-    const PersonRecipe* look = EverydayLook();
+    const PersonRecipe* look = everydayLook < looks.size() ? looks[everydayLook].Get() : nullptr;
     if (!isClient() || !person || !person->HasBody() || !look) return;
     if (currentOutfitName != DefaultOutfit) {
         const auto outfit = std::ranges::find_if(

@@ -14,23 +14,24 @@ struct OutfitItem {
     Ref<PersonRecipe> clothes;  // whose garments it is; the player keeps his own face and hair
 };
 
-// What a player looks like. Who he is follows from his name, so that friends tell each other apart, and what he wears from the
-// item in his slot for clothes. The server sees that for itself, so no client can wear what it has not.
+// What a player looks like: who he is, so that friends tell each other apart, and what he wears by the item in his slot for
+// clothes. The server sees to both, so no client can wear what it has not.
 class OutfitManager final : public NetworkComponent {
 public:
     static constexpr const char* DefaultOutfit = "defaultOutfit";
 
-    std::vector<Ref<PersonRecipe>> looks;  // without an outfit
+    std::vector<Ref<PersonRecipe>> looks;  // without an outfit; at most 256
     std::vector<OutfitItem> outfits;
+    SyncVar<uint8_t> everydayLook;                                        // among these
     SyncVar<std::string> currentOutfitName = std::string(DefaultOutfit);  // the item's unique name
 
+    void OnStartServer() override;
     void OnStartClient() override { Dress(); }
     void OnFrame() override;
 
 private:
     friend void DescribeNetwork(engine::NetworkList<OutfitManager>&);
     void Dress();
-    const PersonRecipe* EverydayLook() const;
 };
 
 }  // namespace game

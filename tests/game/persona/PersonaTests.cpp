@@ -85,13 +85,16 @@ TEST(Pets, AreWhatLiesInTheSlot) {
 
 TEST(Looks, TellFriendsApartOnEveryScreen) {
     TestWorld world;
-    const std::array peers{&world.Join(1), &world.Join(2)};
+    const auto wishOf = [](int id) { return StableHash(fmt::format("Player{}", id)) % 8; };
+    int friendId = 2;
+    while (wishOf(friendId) != wishOf(1)) ++friendId;
+    const std::array peers{&world.Join(1), &world.Join(friendId)};
     world.Run(0.3f);
     const auto lookOf = [](TestPeer* peer, int id) {
         return peer->Do([&] { return PlayerNumber(id).Owner().Get<Person>()->Renderer().mesh; });
     };
-    EXPECT_NE(lookOf(peers[0], 1), lookOf(peers[0], 2));
-    for (const int id : {1, 2}) EXPECT_EQ(lookOf(peers[0], id), lookOf(peers[1], id));
+    EXPECT_NE(lookOf(peers[0], 1), lookOf(peers[0], friendId));
+    for (const int id : {1, friendId}) EXPECT_EQ(lookOf(peers[0], id), lookOf(peers[1], id));
 }
 
 TEST(Looks, AreThoseOfTheClothesInTheSlot) {
