@@ -44,8 +44,12 @@ void PlayerController::OnCreate() {
     if (!owner) return;
     MPPlayer& player = IsMine() ? static_cast<MPPlayer&>(Owner().Add<MPLocalPlayer>()) : Owner().Add<MPRemotePlayer>();
     player.ID = owner->ActorNumber();
-    if (CharacterModels* looks = Owner().Get<CharacterModels>())
-        looks->SetActiveIndex(view->CreationValue<int32_t>(0).value_or(player.ID - 1) % looks->Count());
+    CharacterModels* looks = Owner().Get<CharacterModels>();
+    if (!looks) return;
+    looks->SetActiveIndex(view->CreationValue<int32_t>(0).value_or(player.ID - 1) % looks->Count());
+    constexpr Color Tops[] = {Rgb(0x2F6690), Rgb(0x4F7942), Rgb(0xC08A2E)};  // of those who come after one with the same look
+    const int32_t top = view->CreationValue<int32_t>(1).value_or(0);
+    if (top > 0 && top <= std::ssize(Tops)) looks->SetTopColor(Tops[top - 1]);
 }
 
 int32_t PlayerController::ChosenLook() const {

@@ -143,7 +143,8 @@ void DialogueManager::LookAtBoth() {
     constexpr int InFrontOfPlayersCameras = 10;
     if (!camera) return;
     if (!view_) {
-        SceneObject& middle = GetStage().Create("Between both", &Owner());
+        SceneObject& middle = GetStage().Create("Chests", &GetStage().Create("Between both", &Owner()));
+        middle.SetLocalPosition(Up * ChestHeight);
         view_ = GetStage().Create("Conversation camera", &Owner()).Add<VirtualCamera>();
         view_->follow = view_->lookAt = middle;
         view_->priority = InFrontOfPlayersCameras;
@@ -163,8 +164,9 @@ void DialogueManager::LookAtBoth() {
                             0.3f * static_cast<float>(inTheWay);
         if (worth > best) view_->offset = offset, best = worth;
     }
-    view_->follow->SetPosition(middle);
-    camera->opensFor = view_->follow;
+    SceneObject& between = *Ref(view_->follow->Parent());
+    between.SetPosition(middle - Up * ChestHeight);
+    camera->opensFor = between;  // as of a player, its place is that of the feet
     view_->SetEnabled(true);
 }
 

@@ -74,12 +74,28 @@ void RoomManager::OnJoinFailed(const std::string& reason) {
     else StartRoutine(PlayAlone());
 }
 
+// The look that a player has chosen, and the colour of his top: it tells him from those who have chosen the same.
+static RoomArray LookInRoom(int32_t chosen) {
+    constexpr const char *Look = "Look", *Top = "Top";
+    int32_t top = 0;
+    const auto hasBoth = [&](const Ref<RoomPlayer>& other) {
+        return other != RoomClient::LocalPlayer() && other->Properties().Get<int32_t>(Look) == chosen &&
+               other->Properties().Get<int32_t>(Top) == top;
+    };
+    while (std::ranges::any_of(RoomClient::Players(), hasBoth)) ++top;
+    RoomTable shown;
+    shown.Set(Look, chosen);
+    shown.Set(Top, top);
+    RoomClient::SetPlayerProperties(shown);
+    return {chosen, top};
+}
+
 void RoomManager::OnJoinedRoom() {
     constexpr float Apart = 4.2f;  // m; more than the camera keeps behind a player
     const int place = (RoomClient::LocalPlayer()->ActorNumber() - 1) % 4;
     const Vec3 before = spawnPoint->Rotation() * Forward * (Apart * static_cast<float>(place));
-    const RoomArray look{Ref(player->Get<PlayerController>())->ChosenLook()};
-    RoomClient::Instantiate(player->Name(), spawnPoint->Position() + before, spawnPoint->Rotation(), look);
+    RoomClient::Instantiate(player->Name(), spawnPoint->Position() + before, spawnPoint->Rotation(),
+                            LookInRoom(Ref(player->Get<PlayerController>())->ChosenLook()));
 }
 
 void RoomManager::OnLeftRoom() {

@@ -1,5 +1,6 @@
 #include "engine/navigation/NavMeshAgent.h"
 #include "engine/people/Person.h"
+#include "engine/render/Skinning.h"
 #include "engine/ui/Elements.h"
 #include "engine/ui/OnScreen.h"
 #include "game/character/CharacterModels.h"
@@ -7,12 +8,14 @@
 #include "game/dealing/people/NewPedestrianModelSelector.h"
 #include "game/dealing/people/PedestrianStateMachine.h"
 #include "game/dealing/screens/ResultControl.h"
+#include "game/match/MPPlayer.h"
 #include "game/profile/PlayerCurrencyController.h"
 #include "game/profile/UIDataSaver.h"
 #include "tests/game/dealing/StreetLife.h"
 
 #include <gtest/gtest.h>
 
+#include <map>
 #include <set>
 
 namespace game {
@@ -296,6 +299,30 @@ TEST(Street, ShowsAPlayerAsTheCharacterThatHeHasChosenAndHowAllHaveDone) {
         for (const ui::Label* label : board.contentContainer->GetAllInChildren<ui::Label>()) rows += label->text + " ";
         EXPECT_EQ(rows, "1 Player 1 1 0 2 2 Player 2 0 0 0 ");
     });
+}
+
+TEST(Street, TellsFriendsApartWhoHaveChosenTheSameCharacter) {
+    TestDealers street;
+    std::vector<TestPeer*> peers;
+    for (const char* name : {"Ann", "Ben"}) {
+        peers.push_back(&street.Join(name));
+        peers.back()->Do([] { *UIDataSaver::currentPlayerEquipmentInfoData = {.playerEquipmentList = {{"Yara"}}}; });
+        ASSERT_TRUE(street.RunUntil(5, [&] { return peers.back()->Do(FindDealer) != nullptr; }));
+    }
+    street.Run(1);
+    std::vector<std::map<int32_t, std::string>> seen;  // by each
+    for (TestPeer* peer : peers) {
+        peer->Do([&] {
+            auto& looks = seen.emplace_back();
+            for (const PlayerController* each : Stage::Current().FindAll<PlayerController>(/*includeInactive=*/true)) {
+                for (const SkinnedRenderer* body : each->Owner().GetAllInChildren<SkinnedRenderer>())
+                    if (body->Enabled()) looks[each->Owner().Get<MPPlayer>()->ID] += body->mesh;
+            }
+        });
+    }
+    ASSERT_EQ(seen[0].size(), 2u);
+    EXPECT_EQ(seen[0], seen[1]);
+    EXPECT_NE(seen[0][1], seen[0][2]);
 }
 
 TEST(Street, SendsNoCrowdToAPlayerWhoIsAway) {
