@@ -61,15 +61,20 @@ ShaderProgram Compile(const MeshPrograms::Variant& variant) {
                        {Header, switches.c_str(), Lighting, variant.For == Purpose::Shadow ? ShadowPixels : MeshPixels});
 }
 
+// The one in use stays so, since something may be about to be drawn with it.
 Program WithUnits(ShaderProgram id, const ShaderPiece* piece) {
+    GLint used = 0;
+    glGetIntegerv(GL_CURRENT_PROGRAM, &used);
     Program program(std::move(id));
     program.Use();
     program.Set("shadows", MeshPrograms::ShadowUnit);
     program.Set("instanceNumbers", MeshPrograms::NumbersUnit);
     program.Set("sceneDepth", MeshPrograms::DepthUnit);
-    if (!piece) return program;
     int unit = 1;
-    for (const std::string& name : piece->Written().Textures) program.Set(name.c_str(), unit++);
+    if (piece) {
+        for (const std::string& name : piece->Written().Textures) program.Set(name.c_str(), unit++);
+    }
+    glUseProgram(static_cast<GLuint>(used));
     return program;
 }
 

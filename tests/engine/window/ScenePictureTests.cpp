@@ -66,6 +66,16 @@ Mesh Leg() {
     return build.Take();
 }
 MESH("Leg", Leg);
+Mesh RedSlab(Surface surface) {
+    MeshBuilder build;
+    build.SetColor(Rgb(0xFF0000), surface);
+    build.Box({0, 2, 0}, {1, 4, 1});
+    return build.Take();
+}
+Mesh RedWall() { return RedSlab(Surface::Wall); }
+MESH("RedWall", RedWall);
+Mesh RedBonnet() { return RedSlab(Surface::Paint); }
+MESH("RedBonnet", RedBonnet);
 
 constexpr Int2 Size{96, 96};
 
@@ -153,6 +163,14 @@ TEST_F(ScenePictures, ACameraOpensWhatHidesItsPlayerAndNothingElse) {
     camera.opensFor = stage.Create("Player");
     EXPECT_EQ(Hue(ColorAt(Zero)), 'g');
     EXPECT_EQ(Hue(ColorAt({0, 4, 2})), 'r') << "the house behind the player";
+}
+
+TEST_F(ScenePictures, TheFirstOneOfACameraWithAPlayerShowsEverything) {
+    camera.opensFor = stage.Create("Player");
+    Put("RedWall", {-1, 0, 9});
+    Put("RedBonnet", {1, 0, 9});
+    const int first = CountRed();
+    EXPECT_EQ(first, CountRed());
 }
 
 TEST_F(ScenePictures, PeopleBetweenACameraAndItsPlayerThinOut) {
