@@ -1,6 +1,7 @@
 #include "engine/ui/HurtFlash.h"
 
 #include "engine/base/Screen.h"
+#include "engine/ui/OnScreen.h"
 #include "engine/ui/OneFrame.h"
 #include "engine/ui/Theme.h"
 
@@ -14,11 +15,12 @@ void HurtFlash::Watch(int health, float seconds) {
     if (strength_ <= 0) return;
     constexpr int Bands = 16;  // one inside the other
     constexpr float Width = 8, Opacity = 0.07f;
+    const float scale = ScreenScale(), width = std::round(Width * scale);  // whole pixels, or stripes show between them
     Color red = Theme::Current().bad;
     for (int band = 0; band < Bands; ++band) {
-        const Vec2 inset(Width * static_cast<float>(band));
+        const Vec2 inset(width * static_cast<float>(band));
         red.A = 1 - std::pow(1 - Opacity * strength_, static_cast<float>(Bands - band));
-        ShowImage({inset, Vec2(Screen::Size()) - inset}, {.color = red, .ring = Width});
+        ShowImage({inset, Vec2(Screen::Size()) - inset}, {.color = red, .ring = width / scale});
     }
 }
 
