@@ -47,9 +47,9 @@ void UIHUD::ShowNutrition(int32_t value) {
     nutritionText->Owner().Parent()->SetActive(true);
 }
 
-void UIHUD::ShowRounds(const std::optional<int>& rounds) {
+void UIHUD::ShowRounds(const std::optional<int>& rounds, int further) {
     roundsText->Owner().Parent()->SetActive(rounds.has_value());
-    if (rounds) roundsText->text = std::to_string(*rounds);
+    if (rounds) roundsText->text = fmt::format("{}{}", *rounds, further > 0 ? fmt::format(" + {}", further) : "");
 }
 
 }  // namespace game

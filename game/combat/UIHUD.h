@@ -24,8 +24,9 @@ public:
     Ref<ui::Image> healthSlider, nutritionSlider;
     Ref<ui::Label> healthText, nutritionText, roundsText, fundsText;
 
-    void ShowNutrition(int32_t value);                  // of 100
-    void ShowRounds(const std::optional<int>& rounds);  // for the weapon in his hands; none without one
+    void ShowNutrition(int32_t value);  // of 100
+    // For the weapon in his hands, and those that he would load next. None without a weapon.
+    void ShowRounds(const std::optional<int>& rounds, int further = 0);
 
     void OnCreate() override { *Instance = this; }
     void OnFrame() override;

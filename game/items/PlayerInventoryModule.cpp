@@ -141,6 +141,14 @@ std::optional<int32_t> PlayerInventoryModule::FindRounds(const WeaponItemSO& wea
     return std::nullopt;
 }
 
+int PlayerInventoryModule::CountFurtherRounds(const WeaponItemSO& weapon) const {
+    int count = 0;
+    for (int32_t i = SpecialSlots; i < std::ssize(slots); ++i) {
+        if (weapon.requiredAmmo && slots[i].Holds<AmmoItemSO>() == weapon.requiredAmmo) count += slots[i].amount;
+    }
+    return count;
+}
+
 // Moves
 
 bool PlayerInventoryModule::IsMove(int32_t from, int32_t to) const {

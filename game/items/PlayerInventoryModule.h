@@ -78,6 +78,7 @@ private:
     double EndOfCooldown(int32_t tagHash) const;
     void TakeFirstThings();
     std::optional<int32_t> FindRounds(const WeaponItemSO& weapon) const;  // besides those in their slot
+    int CountFurtherRounds(const WeaponItemSO& weapon) const;
     bool IsMove(int32_t from, int32_t to) const;
     void Age();
 

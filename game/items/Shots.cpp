@@ -53,7 +53,8 @@ void PlayerInventoryModule::PullTrigger() {
     const auto* weapon = slots[WeaponSlot].Holds<WeaponItemSO>();
     if (UIHUD* hud = UIHUD::Instance->Get()) {
         const int rounds = weapon && weapon->HasRounds(*this) ? std::max(0, slots[AmmoSlot].amount - unconfirmed_) : 0;
-        hud->ShowRounds(weapon && weapon->requiredAmmo ? std::optional(rounds) : std::nullopt);
+        if (weapon && weapon->requiredAmmo) hud->ShowRounds(rounds, CountFurtherRounds(*weapon));
+        else hud->ShowRounds(std::nullopt);
     }
     if (!input || !situation) return;
     if (!std::exchange(wasAiming_, situation->isAiming) && situation->isAiming) Send<&PlayerInventoryModule::CmdAim>();
