@@ -7,9 +7,11 @@
 
 namespace city {
 
-// From its outline, seen from above; 0 within it.
+// From its outline, seen from above; 0 within it. A car on a bridge is far from whoever stands below.
 static float DistanceFrom(const CarHashEntityComponent& car, const Vec3& position) {
+    constexpr float Storey = 3;  // metres
     const Vec3 beside = Conjugate(car.Rotation) * (position - car.Position), half = car.BoundsSize / 2.0f;
+    if (std::abs(beside.y) > Storey) return INFINITY;
     return std::hypot(std::max(0.0f, std::abs(beside.x) - half.x), std::max(0.0f, std::abs(beside.z) - half.z));
 }
 

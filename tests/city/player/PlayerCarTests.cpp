@@ -264,6 +264,10 @@ TEST(PlayerCars, AreOfferedWithinTheirReach) {
     thief.City.Frame();
     thief.City.Frame();
     EXPECT_EQ(thief.Shown(), PlayerInteractCarState::CloseToCar) << "before its bonnet";
+    thief.PutAt(at.Position + Up * 6.0f);
+    thief.City.Frame();
+    thief.City.Frame();
+    EXPECT_EQ(thief.Shown(), PlayerInteractCarState::OutOfCar) << "on a bridge above it";
 }
 
 TEST(PlayerCars, AreNotTakenByTheDead) {
