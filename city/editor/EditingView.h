@@ -67,7 +67,6 @@ public:
 
     // The ground as the game will lay it. It lags behind during a drag, and is null for roads that get none.
     const RecordRef<CityLayout>& Layout();
-    const std::vector<Scenery>& HillMeshes() const { return hillMeshes_; }  // as of the last Layout(), where roads have slopes
     void ShowHouses(bool areShown);
     void DrawHandles(DrawList& list);
     void Update();
@@ -104,7 +103,7 @@ private:
     void PlaceOne(Vec2 pixel, const PointerRay& pointer);
     void GoOnDragging(const Input& input);
     void LetGo();
-    std::optional<CityLayout> LayHills();
+    void MakeHillsFirm(const CityLayout& layout);
     void AskToQuit(QuitRequest& request);
 
     Scene* edited_ = nullptr;
@@ -131,7 +130,6 @@ private:
     std::optional<int> layoutRevision_;
     std::vector<Ref<SettingsAsset>> changedAssets_;
     RecordRef<CityLayout> layout_;
-    std::vector<Scenery> hillMeshes_;
     Ref<SceneObject> hillGround_;  // for the pointer
     bool showsHouses_ = false;
 };

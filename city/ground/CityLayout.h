@@ -11,7 +11,8 @@
 
 namespace engine {
 class SceneObject;
-}
+struct Mesh;
+}  // namespace engine
 
 // What stands where in a city. It is worked out from the roads whenever a scene loads, and never stored. The ground is one
 // plane at height 0, or a city's `Terrain`; everything stands on it.
@@ -145,9 +146,10 @@ enum class Slopes : uint8_t { LeaveOut, Flatten };
 
 // The ground of a city whose roads have slopes.
 struct Terrain {
-    PhysicsShape Firm;
-    float Sea = 0;                        // no ground is lower
-    std::function<float(Vec2)> HeightAt;  // the lowest one, where there are bridges
+    std::vector<PhysicsShape> Firm;                 // tile by tile, since cars drive only on a few
+    float Sea = 0;                                  // no ground is lower
+    std::function<float(Vec2)> HeightAt;            // the lowest one, where there are bridges
+    std::function<std::vector<Mesh>()> MakeMeshes;  // for who sees it
 };
 
 struct CityLayout {
@@ -161,7 +163,7 @@ struct CityLayout {
     std::optional<city::Terrain> Terrain;  // none: a plane
 
     float HeightAt(Vec2 place) const { return Terrain ? Terrain->HeightAt(place) : 0; }
-    PhysicsShape Ground() const { return Terrain ? Terrain->Firm : PhysicsShape::Plane(); }
+    std::vector<PhysicsShape> Ground() const { return Terrain ? Terrain->Firm : std::vector{PhysicsShape::Plane()}; }
     void LiftOnto(city::Terrain terrain);  // puts a flat one, with all that stands there, onto hills
 
     // Of the connected roads, walkways and KeepFree rectangles at and below these objects. None without roads, and none when

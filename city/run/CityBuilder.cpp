@@ -183,10 +183,7 @@ void CityBuilder::ConnectRoads() {
 void CityBuilder::AddLayout() {
     const std::span<SceneObject* const> roots = Owner().GetScene()->Roots();
     std::optional<CityLayout> layout = CityLayout::Of(roots);
-    if (std::optional<Hills> hills = layout ? std::nullopt : Hills::Of(roots)) {
-        hills->ShowBelow(Root());
-        layout = std::move(hills->Layout);
-    }
+    if (!layout) layout = LayOnHills(roots);
     sights_ = layout ? layout->Sights : CitySights::Of(roots);
     if (!layout) return;
     layout_ = MakeRecord(std::move(*layout));

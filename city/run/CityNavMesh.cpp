@@ -21,7 +21,8 @@ namespace {
 
 NavSource SourceOf(const RecordRef<CityLayout>& city) {
     const CityLayout& layout = *city;
-    NavSource source{.Shapes = {{layout.Ground()}}};
+    NavSource source;
+    for (const PhysicsShape& ground : layout.Ground()) source.Shapes.push_back({ground});
     const auto paint = [&](const Ring& outline, NavArea area) {
         if (layout.Terrain) source.Patches.push_back({outline, area, -INFINITY, INFINITY});
         else source.Patches.push_back({outline, area});

@@ -42,9 +42,12 @@ CITY_PART(GroundBodies, 0) {
     SceneObject& ground = stage.Create("Ground", &city.Root());
     for (SceneObject* plane : {&baked, &ground}) plane->SetPositionAndRotation(Zero, Identity);
     ground.SetLayer(Layers::IndexOf("Ground"));
-    AddBakedShape(baked, city.Layout()->Ground());
-    AddCollider(ground, city.Layout()->Ground());
-    if (const std::optional<Terrain>& hills = city.Layout()->Terrain) {
+    const std::optional<Terrain>& hills = city.Layout()->Terrain;
+    for (const PhysicsShape& shape : city.Layout()->Ground()) {
+        AddBakedShape(hills ? stage.Create("Hills", &baked) : baked, shape);
+        AddCollider(ground, shape);
+    }
+    if (hills) {
         const PhysicsShape sea = PhysicsShape::Plane({Up * hills->Sea});
         AddBakedShape(stage.Create("Sea", &baked), sea);
         AddCollider(stage.Create("Sea", &ground), sea);

@@ -40,12 +40,15 @@ LayoutView::LayoutView(RecordRef<CityLayout> layout) : layout_(std::move(layout)
     ExpectMemoryFor(*layout_);
     // So many metres the simple meshes are wrong by.
     constexpr float GutterError = 0.45f, LineError = 0.75f, HouseError = 0.7f, TreeError = 0.7f;
-    for (TileMeshes& tile : layout_->Terrain ? std::vector<TileMeshes>() : MakeGroundMeshes(*layout_)) {
-        plane_.emplace_back(std::move(tile.Floor), std::move(tile.SimpleFloor), GutterError);
-        plane_.emplace_back(std::move(tile.Paint), std::move(tile.SimplePaint), LineError);
-        if (!tile.Rails.Triangles.empty()) rails_.emplace_back(std::move(tile.Rails));
+    if (layout_->Terrain) {
+        for (Mesh& mesh : layout_->Terrain->MakeMeshes()) plane_.emplace_back(std::move(mesh));
+    } else {
+        for (TileMeshes& tile : MakeGroundMeshes(*layout_)) {
+            plane_.emplace_back(std::move(tile.Floor), std::move(tile.SimpleFloor), GutterError);
+            plane_.emplace_back(std::move(tile.Paint), std::move(tile.SimplePaint), LineError);
+            if (!tile.Rails.Triangles.empty()) rails_.emplace_back(std::move(tile.Rails));
+        }
     }
-
     plane_.emplace_back(MakeShoreMesh(*layout_));
 
     // Looked up here, because the library makes a mesh when it is first asked for.

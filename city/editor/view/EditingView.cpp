@@ -59,7 +59,6 @@ class EditedGround : public SceneDrawer {
         if (!view || !view->Layout()) meshes_.reset();
         else if (!meshes_ || meshes_->Layout() != view->Layout()) meshes_.emplace(view->Layout());
         if (meshes_) meshes_->AddAllTo(list);
-        if (view) std::ranges::for_each(view->HillMeshes(), [&](const Scenery& mesh) { list.Add(mesh); });
     }
 
     std::optional<LayoutView> meshes_;
@@ -514,11 +513,11 @@ const RecordRef<CityLayout>& EditingView::Layout() {
     if (layoutRevision_ == revision_ || (drag_ && layoutRevision_)) return layout_;
     layoutRevision_ = revision_;
     std::optional<CityLayout> layout;
-    hillMeshes_.clear();
-    if (hillGround_) hillGround_->SetActive(false);
+    if (hillGround_) Destroy(hillGround_.Get());
     RunGuarded("Laying the ground", [&] {
         layout = CityLayout::Of(edited_->Roots());
-        if (!layout && !isTemplate_) layout = LayHills();
+        if (!layout && !isTemplate_) layout = LayOnHills(edited_->Roots());
+        if (layout && layout->Terrain) MakeHillsFirm(*layout);
     });
     if (layout && !showsHouses_) layout->Blocks.clear();
     layout_ = layout ? MakeRecord(std::move(*layout)) : RecordRef<CityLayout>();
@@ -526,18 +525,10 @@ const RecordRef<CityLayout>& EditingView::Layout() {
     return layout_;
 }
 
-std::optional<CityLayout> EditingView::LayHills() {
-    std::optional<Hills> hills = Hills::Of(edited_->Roots());
-    if (!hills) return std::nullopt;
-    if (!hillGround_) {
-        hillGround_ = GetStage().Create("Hills", &Owner());
-        hillGround_->SetLayer(Layers::IndexOf("Ground"));
-        hillGround_->Add<StandingShapeCollider>();
-    }
-    hillGround_->SetActive(true);
-    hillGround_->Get<StandingShapeCollider>()->SetShape(hills->Layout.Ground());
-    for (Mesh* mesh : {&hills->Ground, &hills->Pavements, &hills->Asphalt}) hillMeshes_.emplace_back(std::move(*mesh));
-    return std::move(hills->Layout);
+void EditingView::MakeHillsFirm(const CityLayout& layout) {
+    hillGround_ = GetStage().Create("Hills", &Owner());
+    hillGround_->SetLayer(Layers::IndexOf("Ground"));
+    for (const PhysicsShape& shape : layout.Ground()) hillGround_->Add<StandingShapeCollider>().SetShape(shape);
 }
 
 void EditingView::ShowHouses(bool areShown) {

@@ -7,9 +7,12 @@
 #include "engine/entities/Transforms.h"
 #include "engine/entities/World.h"
 #include "engine/physics/Queries.h"
+#include "engine/render/Mesh.h"
 #include "engine/scene/Stage.h"
 
 #include <gtest/gtest.h>
+
+#include <map>
 
 namespace city {
 
@@ -63,6 +66,32 @@ TEST(SlopedRoads, LieOnAHillWithHouses) {
         }
     }
     EXPECT_GT(houses, 20);
+}
+
+// Its tiles are laid side by side, and each finds the heights at its edges for itself.
+TEST(SlopedRoads, LieOnAHillWithoutSteps) {
+    isTilted = true;
+    CityRun city({.Roads = {.Columns = 2, .Rows = 2}, .Cars = 0});
+    ASSERT_TRUE(city.Start());
+    isTilted = false;
+    const CityLayout& layout = *city.Builder()->Layout();
+    std::map<std::pair<float, float>, float> heights;
+    size_t corners = 0;
+    for (const PhysicsShape& tile : layout.Ground()) {
+        for (const Vec3& corner : tile.Mesh()->Vertices) {
+            const float known = heights.emplace(std::pair(corner.x, corner.z), corner.y).first->second;
+            ASSERT_EQ(corner.y, known) << "a step at " << corner.x << ", " << corner.z;
+            ++corners;
+        }
+    }
+    EXPECT_GT(corners, heights.size() + 100) << "tiles that touch";
+    for (const Mesh& mesh : layout.Terrain->MakeMeshes()) {
+        for (const MeshVertex& seen : mesh.Vertices) {
+            if (seen.Surface == Surface::Water) continue;
+            ASSERT_NEAR(seen.Position.y, layout.HeightAt({seen.Position.x, seen.Position.z}), 0.02f)
+                << "one sees other ground than one walks on at " << seen.Position.x << ", " << seen.Position.z;
+        }
+    }
 }
 
 TEST(SlopedRoads, CarryTheirCarsInBothWorlds) {

@@ -1,0 +1,80 @@
+#include "city/run/RoadSurface.h"
+
+#include "city/road/RoadPicture.h"
+
+#include <glm/matrix.hpp>
+
+namespace city {
+
+namespace {
+
+constexpr float Reach = 90, Beside = 15;  // metres
+
+}  // namespace
+
+Vec3 RoadSurface::Piece::NearestTo(Vec2 place) const {
+    const Vec2 from = FromAbove(From), along = FromAbove(To) - from;
+    const float square = Dot(along, along);
+    return square > 0 ? Lerp(From, To, std::clamp(Dot(place - from, along) / square, 0.0f, 1.0f)) : From;
+}
+
+RoadSurface::RoadSurface(const DrawList& roads) {
+    auto lanes = roads.Layers().find(AsphaltLayer);
+    if (lanes == roads.Layers().end()) lanes = roads.Layers().find(TrackLayer);
+    if (lanes == roads.Layers().end()) return;
+    for (const DrawShape& shape : lanes->second) {
+        const std::span<const Vec3> points = roads.Points(shape);
+        for (size_t i = 1; shape.Kind == ShapeKind::Line && i < points.size(); ++i) {
+            pieces_.push_back({points[i - 1], points[i]});
+            grid_.Add(Footprint::Around(Edge{FromAbove(points[i - 1]), FromAbove(points[i])}, 0));
+            lowest_ = std::min({lowest_, points[i - 1].y, points[i].y});
+        }
+    }
+}
+
+std::vector<RoadSurface::Piece> RoadSurface::PiecesNear(const Extent& extent) const {
+    std::vector<Piece> near;
+    for (const size_t number : grid_.Near(extent)) near.push_back(pieces_[number]);
+    return near;
+}
+
+RoadSurface::Around::Around(const RoadSurface& roads, const Extent& places)
+    : near_(roads.PiecesNear(places.Grown(Reach))), beside_(roads.PiecesNear(places.Grown(Beside))), lowest_(roads.Lowest()) {}
+
+float RoadSurface::Around::HeightAt(Vec2 place, float level) const {
+    constexpr float Clearance = 3;
+    constexpr float OfTheCountry = 1 / (1.0f + 45 * 45) / (1.0f + 45 * 45);  // the weight of a lane so many metres away
+    glm::mat3 sums(0);
+    Vec3 heights(0);
+    float spread = 0;  // square metres
+    for (const Piece& piece : near_) {
+        const Vec3 nearest = piece.NearestTo(place);
+        const Vec2 away = FromAbove(nearest) - place;
+        const float square = Dot(away, away), rest = 1 - square / (Reach * Reach);
+        if (rest <= 0 || (square < Beside * Beside && std::abs(nearest.y - level) > Clearance)) continue;
+        const Vec3 row(1, away.x, away.y);
+        const float weight = rest * rest / ((1 + square) * (1 + square));  // lanes that cross leave no ridges
+        sums += glm::outerProduct(row, row) * weight;
+        heights += row * ((nearest.y - level) * weight);
+        spread += square * weight;
+    }
+    sums[0][0] += OfTheCountry;
+    heights.x += (lowest_ - level) * OfTheCountry;
+    // Lanes on one side alone say nothing of what lies beside them, and the less the farther they are: there it is level.
+    const float mean = spread / sums[0][0], stiffness = sums[0][0] * (0.01f + mean * mean / 5000);
+    sums[1][1] += stiffness;
+    sums[2][2] += stiffness;
+    return level + (glm::inverse(sums) * heights).x;
+}
+
+float RoadSurface::Around::LevelBeside(Vec2 place) const {
+    float level = INFINITY;
+    for (const Piece& piece : beside_) {
+        const Vec3 nearest = piece.NearestTo(place);
+        const Vec2 away = FromAbove(nearest) - place;
+        if (Dot(away, away) < Beside * Beside) level = std::min(level, nearest.y);
+    }
+    return std::isfinite(level) ? level : lowest_;
+}
+
+}  // namespace city

@@ -1,0 +1,48 @@
+#pragma once
+
+#include "city/ground/FootprintGrid.h"
+#include "city/ground/Outline.h"
+
+namespace engine {
+class DrawList;
+}
+
+namespace city {
+
+// What the lanes say of the height around them: of the roads, and of the hills between them. Several threads may read it.
+class RoadSurface {
+public:
+    struct Piece {
+        Vec3 From, To;
+
+        Vec3 NearestTo(Vec2 place) const;
+    };
+
+    explicit RoadSurface(const DrawList& roads);
+    float Lowest() const { return lowest_; }
+
+    // The same for places that lie close together, so that the lanes around them are looked up only once.
+    class Around {
+    public:
+        Around(const RoadSurface& roads, const Extent& places);
+
+        // Moving least squares: a plane through the nearest points of all lanes around, where near ones count most. Roads that
+        // lie far above or below `level` there are others. Where no road is near, the ground is as low as the lowest one.
+        float HeightAt(Vec2 place, float level) const;
+        // Of the lowest road beside it. Without any, the height around is the same seen from everywhere.
+        float LevelBeside(Vec2 place) const;
+
+    private:
+        std::vector<Piece> near_, beside_;
+        float lowest_;
+    };
+
+private:
+    std::vector<Piece> PiecesNear(const Extent& extent) const;
+
+    std::vector<Piece> pieces_;
+    FootprintGrid grid_;
+    float lowest_ = INFINITY;
+};
+
+}  // namespace city
