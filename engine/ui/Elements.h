@@ -41,7 +41,7 @@ public:
     bool isInWorld = false;
     float fullSizeDistance = 12;         // metres at which a canvas in the world is as large as one on the screen
     Vec2 worldScaleRange{0.75f, 1.25f};  // keeps it readable from afar
-    bool givesWay = false;               // it is left out while the words of a nearer one with this lie over its own
+    bool givesWay = false;  // it is left out while a plate, or the words of a nearer one with this, lies over its own
 
     Canvas();
     ~Canvas() override;

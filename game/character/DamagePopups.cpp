@@ -36,6 +36,7 @@ void DamagePopups::Show(const Vec3& position, const std::string& text, const Col
     SceneObject& popup = GetStage().Create(text, &Owner());
     popup.SetPosition(position);
     const Ref<ui::Label> label = popup.Add<WorldLabel>().label;
+    label->Owner().GetInParents<ui::Canvas>()->givesWay = false;  // a second hit follows at once
     label->text = text;
     StartTween(popup, {.Seconds = lifeTime, .OnComplete = [&popup] { Destroy(&popup); }}, [=, this, &popup](float share) {
         popup.SetPosition(position + Up * (rise * share));

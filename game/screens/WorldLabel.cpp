@@ -7,7 +7,8 @@ namespace game {
 
 COMPONENT(WorldLabel) {
     field("text", &WorldLabel::text).Help("What it says at first; <color=red> and </color> count");
-    field("givesWay", &WorldLabel::givesWay).Help("It is left out where the words of somebody nearer would lie over it");
+    field("givesWay", &WorldLabel::givesWay)
+        .Help("It is left out where a plate on the screen, or the words of somebody nearer, would lie over it");
     field("label", &WorldLabel::label).Hidden();
 }
 

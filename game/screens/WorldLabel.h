@@ -13,8 +13,8 @@ namespace game {
 // player's goes through ui::Harmless.
 class WorldLabel final : public Component {
 public:
-    std::string text;       // at first
-    bool givesWay = false;  // to the words of somebody nearer, which would lie over its own
+    std::string text;      // at first
+    bool givesWay = true;  // to what lies on the screen, and to the words of somebody nearer
     Ref<ui::Label> label;
 };
 

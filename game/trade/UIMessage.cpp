@@ -8,7 +8,11 @@ namespace game {
 
 COMPONENT(UIMessage) {}
 
-SCREEN(UIMessage) { self.toast = screen.Toast(); }
+SCREEN(UIMessage) {
+    self.toast = screen.Toast();
+    Ref(self.toast->Owner().GetInParents<ui::Canvas>(/*includeInactive=*/true))->order =
+        ui::Canvas::DialogOrder - 1;  // a question lies in front
+}
 
 void UIMessage::ShowMessage(std::string text) {
     if (UIMessage* shown = instance_->Get()) shown->toast->Say(std::move(text));

@@ -59,13 +59,39 @@ Vec2 WayOntoScreen(const Canvas& canvas, const CanvasView& view) {
     return glm::round(way);
 }
 
+// The plates on the screen, behind which the world goes on.
+std::vector<Area> PlatesOf(std::span<Canvas* const> canvases) {
+    constexpr float Solid = 0.5f;
+    std::vector<Area> plates;
+    for (const Canvas* canvas : canvases) {
+        for (const Node& node : canvas->isInWorld ? std::span<const Node>() : canvas->GetSheet().Nodes()) {
+            const bool isSolid = node.Picture && node.Picture->hasShape && node.Picture->color.A * node.Opacity > Solid;
+            if (isSolid && !node.CoversScreen()) plates.push_back(node.Visible());
+        }
+    }
+    return plates;
+}
+
+// Words of which a plate would leave only a part. A choice stays whatever lies over it, and so do the keys of a prompt.
+bool IsCutOff(const Canvas& canvas, const Area& words, std::span<const Area> plates) {
+    constexpr float Unnoticed = 0.1f;
+    const auto nodes = canvas.GetSheet().Nodes();
+    if (canvas.order != Canvas::ViewOrder || std::ranges::any_of(nodes, [](const Node& node) { return node.Works; }))
+        return false;
+    const auto sizeOf = [](const Area& area) { return area.IsEmpty() ? 0 : area.Size().x * area.Size().y; };
+    return std::ranges::any_of(plates,
+                               [&](const Area& plate) { return sizeOf(plate.Within(words)) > Unnoticed * sizeOf(words); });
+}
+
 void LeaveOutCovered(std::vector<Canvas*>& fromTheBack) {
+    if (std::ranges::none_of(fromTheBack, &Canvas::givesWay)) return;
+    const std::vector<Area> plates = PlatesOf(fromTheBack);
     std::vector<Area> taken;
     for (size_t i = fromTheBack.size(); i-- > 0;) {
         if (!fromTheBack[i]->givesWay) continue;
         const Area words = WordsOf(*fromTheBack[i]);
-        if (std::ranges::all_of(taken, [&](const Area& nearer) { return nearer.Within(words).IsEmpty(); }))
-            taken.push_back(words);
+        const bool isFree = std::ranges::all_of(taken, [&](const Area& nearer) { return nearer.Within(words).IsEmpty(); });
+        if (isFree && !IsCutOff(*fromTheBack[i], words, plates)) taken.push_back(words);
         else fromTheBack.erase(fromTheBack.begin() + static_cast<ptrdiff_t>(i));
     }
 }

@@ -5,8 +5,10 @@
 #include "engine/scene/Stage.h"
 #include "engine/ui/Blocks.h"
 #include "game/matchmaking/NetworkingConnectionManager.h"
+#include "game/screens/Attention.h"
 #include "game/screens/ChatBox.h"
 #include "game/screens/FriendsNote.h"
+#include "game/screens/KeyPrompt.h"
 #include "game/world/NetPlayer.h"
 #include "game/world/WorldScreen.h"
 
@@ -35,7 +37,8 @@ struct GamePlayers : Component {
         const NetPlayer* self = NetPlayer::LocalNetPlayer->Get();
         const ChatBox* chat = GetStage().FindFirst<ChatBox>();
         const bool isTaken = chat && chat->panel->IsShown();
-        panel->SetShown(self && !self->IsDead() && !isTaken);  // the dead read there who has killed them
+        // The dead read there who has killed them.
+        panel->SetShown(self && !self->IsDead() && !isTaken && Attention::IsScreenFree());
         std::string all;
         for (const auto& [id, player] : players) {
             if (player) all += fmt::format("{}{}", all.empty() ? "" : "\n", *player->username);
@@ -52,6 +55,7 @@ SCREEN(GamePlayers) {
     self.heading = plate.Heading({});
     self.names = plate.Paragraph({});
     self.panel = plate.Panel();
+    plate.Object().Add<PromptsStayBelow>();
 
     const ui::Box page = screen.Page("Game with friends");
     self.waiting = page.Waiting();

@@ -118,7 +118,7 @@ TEST_F(Layouts, ACanvasInTheWorldFollowsTheCameraAndLiesBehindTheScreens) {
     EXPECT_EQ(WhyNotClickable(enter.Owner()), "is not on the screen");
 }
 
-TEST_F(Layouts, WordsInTheWorldGiveWayToThoseOfSomebodyNearer) {
+TEST_F(Layouts, WordsInTheWorldGiveWayToPlatesAndToThoseOfSomebodyNearer) {
     stage.Create("Camera").Add<SceneCamera>().Owner().SetTag("MainCamera");
     const auto say = [&](const char* words, const Vec3& place) {
         SceneObject& speaker = stage.Create("Speaker");
@@ -130,8 +130,12 @@ TEST_F(Layouts, WordsInTheWorldGiveWayToThoseOfSomebodyNearer) {
     say("behind", {0.5f, 0, 30});
     say("in front", {0, 0, 20});
     say("aside", {10, 0, 30});
+    say("below the clock", {1.2f, 15.8f, 30});
     Frames(60);  // they fade in
-    EXPECT_THAT(TextsOnScreen(), ElementsAre("aside", "in front"));
+    EXPECT_THAT(TextsOnScreen(), testing::Contains("below the clock"));
+    screen.Corner(Corner::Top).Plate().Heading("12:34");
+    Frames(60);
+    EXPECT_THAT(TextsOnScreen(), ElementsAre("aside", "in front", "12:34"));
 }
 
 TEST_F(Layouts, AChoiceInTheWorldStaysWholeAtTheBorder) {

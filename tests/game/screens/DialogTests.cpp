@@ -41,7 +41,6 @@ TEST_F(Screens, AKeyPromptLiesBelowTheMapAndHidesNames) {
     prompt.panel->Show();
     WorldLabel& name = friendHere.Add<WorldLabel>();
     name.label->text = "Anna";
-    name.label->Owner().GetInParents<ui::Canvas>()->givesWay = true;
     for (const bool isBeside : {true, false}) {
         door.SetPosition({0, 0, 10});
         friendHere.SetPosition({isBeside ? -5.0f : 0, 0, 9});
