@@ -97,7 +97,8 @@ void CircularList::Arrange() {
         ui::Rect& rect = *boxes[i]->Get<ui::Rect>();
         const auto off = static_cast<float>(static_cast<double>(*shown_[i]) - turned_);
         const float beside = std::min(std::abs(off), 1.0f);
-        boxes[i]->Get<ui::Button>()->isChosen = shown_[i] == goal_;
+        ui::Button& button = *boxes[i]->Get<ui::Button>();
+        button.isChosen = button.isEntry = shown_[i] == goal_;
         rect.position.x = off * (rect.size.x + ui::Theme::Current().smallGap);
         rect.opacity = Lerp(1, OpacityBeside, beside);
         boxes[i]->SetLocalScale(Vec3(Lerp(1, ScaleBeside, beside)));

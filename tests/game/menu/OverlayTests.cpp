@@ -60,7 +60,7 @@ TEST_F(Overlays, ASkirmishCostsAPassportAndNobodyEntersWithoutOne) {
 TEST_F(Overlays, KeysAndPadReachEverything) {
     EXPECT_TRUE(Game.Play("pad RightShoulder\nsee \"Choose a stage\"\nsee \"RB\"\npad RightShoulder\nsee \"Choose a slot\""));
     EXPECT_TRUE(Game.Play("pad to \"Character\"\npad South\nsee \"Choose your equipment\""));
-    EXPECT_TRUE(Game.Play("pad Right\npad LeftStick 1 0\nwait 0.2\npad LeftStick 0 0\npad South\nsee \"Roy\""));
+    EXPECT_TRUE(Game.Play("pad Right\npad LeftStick 1 0\nwait 0.2\npad LeftStick 0 0\npad South\nsee \"Nora\""));
     EXPECT_TRUE(Game.Play("pad East\nsee \"The city is waiting\"\npress PageDown\nsee \"Choose a stage\""));
     EXPECT_TRUE(Game.Play("press Left\npress Left\npress Return\ngone \"Choose a stage\""));
     EXPECT_TRUE(Scenes::FindOpen("Game2"));
