@@ -1,5 +1,6 @@
 #include "game/menu/loadout/LoadoutOverlay.h"
 
+#include "engine/base/Random.h"
 #include "engine/scene/Describe.h"
 #include "game/menu/loadout/LoadoutEquipmentOverlay.h"
 #include "game/menu/shell/Tile.h"
@@ -98,12 +99,15 @@ const EquipmentUI* LoadoutOverlay::InSlot(const EquipmentTypeButtonComponent& sl
     return entry == equipmentTransformDictionary_.end() ? nullptr : entry->second;
 }
 
-const EquipmentUI* LoadoutOverlay::Character() const {
-    for (const auto& slot : equipmentSlotButtonList) {
-        if (const EquipmentUI* chosen = InSlot(*slot); chosen && slot->equipType == EquipmentType::Character) return chosen;
-    }
-    const std::vector<EquipmentUI>& all = loadoutEquipmentOverlay->characterArray;
-    return all.empty() ? nullptr : &all.front();
+// Whoever has chosen nobody yet is somebody already, in the street as well as here.
+const EquipmentUI* LoadoutOverlay::Character() {
+    const auto slot =
+        std::ranges::find(equipmentSlotButtonList, EquipmentType::Character, [](const auto& one) { return one->equipType; });
+    if (slot == equipmentSlotButtonList.end()) return nullptr;
+    std::vector<EquipmentUI>& all = loadoutEquipmentOverlay->characterArray;
+    if (!InSlot(**slot) && !all.empty())
+        SetSlot(all[static_cast<size_t>(SharedRandom().NextInt(0, static_cast<int>(all.size())))], **slot);
+    return InSlot(**slot);
 }
 
 // For the profile

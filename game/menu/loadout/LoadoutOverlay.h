@@ -22,7 +22,7 @@ public:
     void SetSlot(EquipmentUI& equip, const EquipmentTypeButtonComponent& slot);
     void OpenEquipmentMenu(const EquipmentTypeButtonComponent& slot);
     const EquipmentUI* InSlot(const EquipmentTypeButtonComponent& slot) const;  // null while it is empty
-    const EquipmentUI* Character() const;                                       // the first there is, until one is chosen
+    const EquipmentUI* Character();  // one is drawn until he has chosen; null: there is none
 
     SavedList<std::string> EquipmentsToSave() const override;
     SavedList<EquipmentSaveInfo> PrimaryWeaponSaveInfo() const override;

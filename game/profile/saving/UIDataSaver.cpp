@@ -186,12 +186,12 @@ void UIDataSaver::SavePlayerStatsData() {
 }
 
 void UIDataSaver::SavePlayerEquipmentData() {
-    if (!MaySave(equipment_)) return;
+    if (!loadoutOverlay) return;
     const ILoadout& loadout = *loadoutOverlay;
     const PlayerEquipmentInfoData record{loadout.EquipmentsToSave(), loadout.PrimaryWeaponSaveInfo(),
                                          loadout.SecondaryWeaponSaveInfo(), loadout.ItemSaveInfo()};
-    *currentPlayerEquipmentInfoData = record;  // the street asks who walks there
-    Save(equipment_, record);
+    *currentPlayerEquipmentInfoData = record;  // the street asks who walks there, also when nothing can be stored
+    if (MaySave(equipment_)) Save(equipment_, record);
 }
 
 // A game that is killed saves nothing more.

@@ -1,5 +1,6 @@
 // What a player chooses and wins, and finds again.
 #include "engine/storage/DataFiles.h"
+#include "game/menu/loadout/LoadoutOverlay.h"
 #include "game/menu/rewards/ChestOverlay.h"
 #include "game/menu/rewards/JobsOverlay.h"
 #include "game/menu/rewards/RewardManager.h"
@@ -57,6 +58,21 @@ TEST_F(Progress, ANewPlayerFindsSlotsCoinsAndClaimsAgain) {
     EXPECT_TRUE(
         game.Play("click \"Loadout\"\nsee \"Roy\"\nsee \"Revolver\"\nsee \"Smoke can\"\nclick \"Season\"\nsee \"Claimed\""));
     EXPECT_EQ(game.The<SeasonPassOverlay>().currentRewardIndex, 1);
+}
+
+// The street reads the record.
+TEST_F(Progress, ANewPlayerIsWhomHomeShows) {
+    const ServicesServer server;
+    std::vector<std::string> shown;
+    for (int visit = 0; visit < 2; ++visit) {
+        Menu game(Folder, &server);
+        game.Frames(10);
+        EXPECT_TRUE(game.Play("see \"The city is waiting\"\nwait 1.1"));
+        shown.push_back(game.The<LoadoutOverlay>().Character()->equipName);
+        EXPECT_EQ((*UIDataSaver::currentPlayerEquipmentInfoData)->playerEquipmentList, std::vector{shown.front()});
+        game.Leave();
+    }
+    EXPECT_EQ(shown[1], shown[0]);
 }
 
 TEST_F(Progress, WeaponsAndItemsKeepWhatTheyHaveLearntWithoutBeingLookedAt) {
