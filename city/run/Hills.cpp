@@ -127,9 +127,10 @@ public:
         std::vector<TileLook> looks(tiles_.size());
         EachTile([&](size_t number) { looks[number] = tiles_[number].MakeLook(covers_, pieces_, surface_); });
         std::vector<Mesh> meshes;
-        for (TileLook& look : looks)
+        for (TileLook& look : looks) {
             for (Mesh& mesh : look)
                 if (!mesh.Triangles.empty()) meshes.push_back(std::move(mesh));
+        }
         MeshBuilder sea;
         const auto [tint, surface] = LookOf(AreaKind::Water);
         sea.SetColor(tint, surface);

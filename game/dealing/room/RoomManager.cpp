@@ -94,8 +94,8 @@ void RoomManager::OnJoinedRoom() {
     constexpr float Apart = 4.2f;  // m; more than the camera keeps behind a player
     const int place = (RoomClient::LocalPlayer()->ActorNumber() - 1) % 4;
     const Vec3 before = spawnPoint->Rotation() * Forward * (Apart * static_cast<float>(place));
-    RoomClient::Instantiate(player->Name(), spawnPoint->Position() + before, spawnPoint->Rotation(),
-                            LookInRoom(Ref(player->Get<PlayerController>())->ChosenLook()));
+    const RoomArray look = LookInRoom(Ref(player->Get<PlayerController>())->ChosenLook());
+    RoomClient::Instantiate(player->Name(), spawnPoint->Position() + before, spawnPoint->Rotation(), look);
 }
 
 void RoomManager::OnLeftRoom() {
