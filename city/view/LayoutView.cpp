@@ -1,6 +1,7 @@
 #include "city/view/LayoutView.h"
 
 #include "city/ground/Components.h"
+#include "city/ground/HousesInView.h"
 #include "city/view/LayoutMeshes.h"
 #include "engine/base/Memory.h"
 #include "engine/base/Workers.h"
@@ -23,13 +24,10 @@ void ExpectMemoryFor(const CityLayout& layout) {
     ExpectMemory(bytes, "the houses and trees of this city");
 }
 
-// The ground that has to be free so that the eye sees the player and the street around him.
-std::optional<Footprint> GroundInView(const MeshList& list) {
-    constexpr float Elbow = 4.5f, Lens = 1.5f;  // metres
+std::optional<Footprint> FreeGroundOf(const MeshList& list) {
     const Viewpoint& from = list.From();
     if (!from.SeesPastHousesTo) return std::nullopt;
-    const Edge way{FromAbove(*from.SeesPastHousesTo), FromAbove(from.Eyes.Position)};
-    return Footprint::Around(Edge{way.From, way.At(way.Length() + Lens)}, Elbow);
+    return GroundInView(from.Eyes.Position, *from.SeesPastHousesTo);
 }
 
 }  // namespace
@@ -77,7 +75,7 @@ void LayoutView::AddTo(MeshList& list, EntityManager& entities, double worldTime
     AddPlane(list);
     const bool isMain = list.From().IsMain;
     const float share = isMain ? static_cast<float>(worldTime - std::exchange(drawnAt_, worldTime)) / Sinking : 0;
-    const std::optional<Footprint> free = GroundInView(list);
+    const std::optional<Footprint> free = FreeGroundOf(list);
     Query<const CityBlockComponent> loaded(entities);
     loaded.Parallel([&](const CityBlockComponent& entity) {
         const auto index = static_cast<size_t>(entity.Index);
@@ -89,7 +87,7 @@ void LayoutView::AddTo(MeshList& list, EntityManager& entities, double worldTime
 void LayoutView::AddHousesTo(MeshList& list, EntityManager& entities) const {
     constexpr float Farthest = 400;  // metres
     if (!list.Shows(0)) return;
-    const std::optional<Footprint> free = GroundInView(list);
+    const std::optional<Footprint> free = FreeGroundOf(list);
     Query<const CityBlockComponent> loaded(entities);
     loaded.Each([&](const CityBlockComponent& entity) {
         const auto index = static_cast<size_t>(entity.Index);

@@ -1,5 +1,7 @@
 #include "city/core/Components.h"
 #include "city/core/Ground.h"
+#include "city/ground/Components.h"
+#include "city/ground/HousesInView.h"
 #include "city/npc/BulletEntities.h"
 #include "city/npc/Health.h"
 #include "city/player/MotionInputs.h"
@@ -45,20 +47,45 @@ Target FindObject(const BulletWayComponent& sight) {
     return {};
 }
 
+// The picture leaves out whole houses that hide the player, and cuts holes into other walls.
+bool IsCutOpen(const SceneCamera& camera, const Vec3& place) {
+    constexpr float Chest = 1.2f, HalfOpen = 0.8f;  // metres above the feet; the edge of the hole is soft
+    if (!camera.opensFor) return false;
+    const Vec3 eye = camera.Owner().Position(), way = camera.opensFor->Position() + Up * Chest - eye;
+    const float share = Dot(place - eye, way) / std::max(LengthSquared(way), 1e-6f);
+    return share > 0 && share < 1 && Distance(place, eye + way * share) < HalfOpen * camera.opening * share;
+}
+
+// The wall or roof that one sees on the way.
+std::optional<HousePoint> FindHouseInPicture(const SceneCamera& camera, const Vec3& from, const Vec3& to) {
+    const World* world = World::FindDefault();
+    const auto* city = world ? world->Entities().TrySingle<CityLayoutReference>() : nullptr;
+    if (!city) return std::nullopt;
+    std::optional<Footprint> free;
+    if (camera.seesPastHousesTo) free = GroundInView(camera.Owner().Position(), *camera.seesPastHousesTo);
+    return FindHouse(*city->Layout, from, to, [&](const House& house, const Vec3& place) {
+        return !(free && free->Overlaps(house.Outline)) && !IsCutOpen(camera, place);
+    });
+}
+
 }  // namespace
 
 PointedAt FindUnderMouse(const SceneCamera& camera) {
     constexpr float Inwards = 0.5f;  // metres: a shot at the edge of something would miss it
-    constexpr float Farthest = 200;
+    constexpr float Farthest = 200, BeforeWall = 0.3f;
     const Input& input = Input::Current();
     const std::optional<Vec2> mouse = input.MousePosition();
     if (!mouse || input.CursorLocked || !input.IsHeld(MouseButton::Left) || ui::IsMousePressingElement()) return {};
     const ViewRay ray = camera.RayThroughScreen(*mouse);
     const auto ground = CastRay(ray.Origin, ray.Direction, Farthest, {.Layers = Layers::MaskOf({"Ground"}), .Triggers = false});
     const float toPlane = ray.Direction.y < 0 ? std::min(-ray.Origin.y / ray.Direction.y, Farthest) : Farthest;
-    const BulletWayComponent sight{ray.Origin, ground ? ground->Point : ray.Origin + ray.Direction * toPlane};
+    BulletWayComponent sight{ray.Origin, ground ? ground->Point : ray.Origin + ray.Direction * toPlane};
+    const std::optional<HousePoint> house = FindHouseInPicture(camera, sight.From, sight.To);
+    if (house) sight.To = house->Place;
 
     const Target target = std::min(FindEntity(sight), FindObject(sight), [](auto& a, auto& b) { return a.Share < b.Share; });
+    // Who stands at a wall and points along it shoots along it.
+    if (target.Share > 1 && house) return {OnGround(house->Place + house->Outward * BeforeWall)};
     // Behind a car one sees the sky, too: a shot there flies that way.
     if (target.Share > 1) return {ground ? sight.To : Flat(sight.To)};
     const Vec3 place = Flat(Lerp(sight.From, sight.To, target.Share)), toMiddle = Flat(target.Middle) - place;

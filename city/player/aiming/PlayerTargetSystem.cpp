@@ -62,7 +62,7 @@ struct PlayerTargetSystem : System {
         });
     }
 
-    // Who points at a house points at the ground behind its wall. The mark then lies before that.
+    // A house may stand between the player and the place. The mark then lies before its wall.
     void Mark(const Vec3& from, Vec3 place) {
         constexpr float BeforeWall = 0.8f;  // metres
         const Vec3 feet = OnGround(from), way = place - feet;
