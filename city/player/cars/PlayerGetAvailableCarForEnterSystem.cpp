@@ -8,22 +8,28 @@
 namespace city {
 
 // From its outline, seen from above; 0 within it. A car on a bridge is far from whoever stands below.
-static float DistanceFrom(const CarHashEntityComponent& car, const Vec3& position) {
+static Vec2 WayFrom(const CarHashEntityComponent& car, const Vec3& position) {
     constexpr float Storey = 3;  // metres
     const Vec3 beside = Conjugate(car.Rotation) * (position - car.Position), half = car.BoundsSize / 2.0f;
-    if (std::abs(beside.y) > Storey) return INFINITY;
-    return std::hypot(std::max(0.0f, std::abs(beside.x) - half.x), std::max(0.0f, std::abs(beside.z) - half.z));
+    if (std::abs(beside.y) > Storey) return Vec2(INFINITY);
+    return {std::max(0.0f, std::abs(beside.x) - half.x), std::max(0.0f, std::abs(beside.z) - half.z)};
+}
+
+// A driver stops some three metres before somebody who stands in the way. Such a car must be in reach, too.
+static bool IsInReach(const CarHashEntityComponent& car, Vec2 way) {
+    constexpr float SizeMultiplier = 1.5f, BeforeBonnet = 1;  // of a car's width; metres
+    return std::hypot(way.x, std::max(0.0f, way.y - BeforeBonnet)) < SizeMultiplier * car.BoundsSize.x;
 }
 
 Entity FindNearestCar(const CarGrid& cars, const Vec3& position,
                       const std::function<bool(const CarHashEntityComponent&)>& isWanted) {
-    constexpr float SizeMultiplier = 1.5f;  // of a car's width: how near one must be, also to its bonnet
-    constexpr float Reach = 8;              // no car is so long that it could be taken from farther away
+    constexpr float Reach = 9;  // no car is so long that it could be taken from farther away
     Entity nearest;
     float best = std::numeric_limits<float>::max();
     cars.Near(position, Reach, [&](const CarHashEntityComponent& car) {
-        const float distance = DistanceFrom(car, position);
-        if (distance < best && distance < SizeMultiplier * car.BoundsSize.x && car.Health != 0 && isWanted(car)) {
+        const Vec2 way = WayFrom(car, position);
+        const float distance = std::hypot(way.x, way.y);
+        if (distance < best && IsInReach(car, way) && car.Health != 0 && isWanted(car)) {
             best = distance;
             nearest = car.Entity;
         }
