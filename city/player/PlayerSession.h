@@ -48,7 +48,6 @@ struct GlobalSessionPlayerData {
     std::vector<CharacterSessionData> TotalCharaterData;  // the player comes first
     std::map<std::string, SceneSessionData> Scenes;       // by name
     bool WeaponIsHided = true;
-    bool HadWeaponInHand = false;  // before they got into a car
     SessionState CurrentState = SessionState::Free;
     Location LastLocation = Location::Default;
 
@@ -97,9 +96,6 @@ public:
 
     void SwitchWeaponHidedState() { SwitchWeaponHidedState(!CurrentSessionData().WeaponIsHided); }
     void SwitchWeaponHidedState(bool isHided);  // of the whole band
-    // They sit with their weapons on their knees, and get out with them as they got in.
-    void PutWeaponsAwayInCar();
-    void TakeWeaponsOutOfCar();
     void SaveLastCarData();
 
 private:

@@ -105,7 +105,6 @@ INpcInCar* PlayerNpcInteractCarService::Enter(CarSlot& sourceSlot, std::string_v
     if (auto* walking = enteredNpc ? enteredNpc->Get<NpcBehaviourBase>() : nullptr)
         playerSession_.UpdateLinkNpc(*walking, seated);
     ProcessEnteredNpc(sourceSlot, enteredNpc);
-    playerSession_.PutWeaponsAwayInCar();
     if (driver) playerActorTracker_.SetActor(sourceSlot.CarParent.Get());
     playerSession_.LastCar = playerActorTracker_.PlayerEntity();
     return npc;
@@ -127,10 +126,7 @@ SceneObject* PlayerNpcInteractCarService::Exit(CarSlot& sourceSlot, std::string_
         character->Initialize(spawnPosition, sourceSlot.Index);
         if (auto* seated = dynamic_cast<NpcBehaviourBase*>(sourceSlot.NpcInCar()))
             playerSession_.UpdateLinkNpc(*seated, *character);
-        if (isDriver) {
-            playerSession_.TakeWeaponsOutOfCar();
-            playerSession_.LastCar = CarOfPlayer();
-        }
+        if (isDriver) playerSession_.LastCar = CarOfPlayer();
     }
     if (isDriver) playerActorTracker_.SetActor(leaving);
     return leaving;

@@ -83,8 +83,7 @@ void PlayerWeaponPresenter::AddButton(WeaponType weaponType) {
     weaponButtons_.push_back({weaponType, slot});
 }
 
-// Marks what is in the hand, whoever put it there: a shot draws the weapon, too. Who sits in a car has one on his knees, which
-// is not drawn.
+// Marks what is in the hand, whoever put it there: a shot draws the weapon, too.
 void PlayerWeaponPresenter::OnFrame() {
     const CharacterSessionData* player = playerSession_->CurrentSessionData().CurrentSelectedPlayer();
     if (!player || !player->WorldNpcRef) return;
@@ -94,8 +93,8 @@ void PlayerWeaponPresenter::OnFrame() {
     for (const WeaponButton& button : weaponButtons_) button.Slot->isChosen = button.Type == inHand;
     rounds->Owner().Parent()->SetActive(weapon && hasWeapons);
     if (weapon) rounds->text = player->WorldNpcRef->IsReloading() ? "Reloading" : std::to_string(weapon->CurrentAmmo);
-    // Who comes from behind stands below the row. The mouse shoots at him, and the digits choose. In a car all weapons lie on
-    // knees, and are drawn by the first shot.
+    // Who comes from behind stands below the row. The mouse shoots at him, and the digits choose. In a car they lie on
+    // the knees, and the first shot draws one.
     const SceneObject* object = playerActorTracker_->Actor();
     const PlayerActor* actor = object ? object->Get<PlayerActor>() : nullptr;
     const bool isArmed = inHand != WeaponType::Default || (actor && actor->CarSlots());

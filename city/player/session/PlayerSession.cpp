@@ -246,18 +246,6 @@ void PlayerSession::SwitchWeaponHidedState(bool isHided) {
         if (character.WorldNpcRef) character.WorldNpcRef->WeaponHolder().SetHided(isHided);
 }
 
-void PlayerSession::PutWeaponsAwayInCar() {
-    GlobalSessionPlayerData& session = CurrentSessionData();
-    session.HadWeaponInHand |= !session.WeaponIsHided;
-    SwitchWeaponHidedState(/*isHided=*/true);
-}
-
-void PlayerSession::TakeWeaponsOutOfCar() {
-    const CharacterSessionData* player = CurrentSessionData().CurrentSelectedPlayer();
-    const bool hadWeapon = std::exchange(CurrentSessionData().HadWeaponInHand, false);
-    if (hadWeapon && player && player->CurrentSelectedWeapon != WeaponType::Default) SwitchWeaponHidedState(/*isHided=*/false);
-}
-
 void PlayerSession::SaveLastCarData() {
     std::optional<CarData>& car = DataOfThisScene().CarData;
     car.reset();

@@ -41,7 +41,8 @@ void PlayerScaryTriggerSystem::OnUpdate() {
         Frighten(position, AreaTriggerUtils::ShotFrightens);
         shotScaresUntil_ = Time().Elapsed + ShotScares;
     } else if (Time().Elapsed > shotScaresUntil_) {
-        if (session.WeaponIsHided) CalmDown();
+        // Who drives holds the weapon below the windows until he leans out.
+        if (session.WeaponIsHided || !player->WorldNpcRef->Owner().IsActiveInHierarchy()) CalmDown();
         else Frighten(position, WeaponFrightens);
     }
 }

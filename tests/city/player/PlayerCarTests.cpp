@@ -180,7 +180,7 @@ TEST(PlayerCars, AreTakenOutOfTheTrafficAndLeftAgain) {
     }
 }
 
-TEST(PlayerCars, AreLeftWithTheWeaponInHandThatWasThere) {
+TEST(PlayerCars, LeaveTheWeaponInTheHand) {
     for (const auto world : {WorldSimulationType::Pellow, WorldSimulationType::HybridScene}) {
         for (const auto controller : {PlayerControllerType::BuiltIn, PlayerControllerType::BuiltInCustom}) {
             PlayerSession::Forget();
@@ -195,9 +195,14 @@ TEST(PlayerCars, AreLeftWithTheWeaponInHandThatWasThere) {
                 thief.PressE();
                 ASSERT_TRUE(thief.Car());
                 thief.City.Run(1);
+                const auto holdsWeapon = [&] {
+                    const auto& session = thief.City.Stage().FindFirst<PlayerSession>()->CurrentSessionData();
+                    const NpcWeaponHolder& hand = session.TotalCharaterData.front().WorldNpcRef->WeaponHolder();
+                    return hand.CurrentWeapon() && !hand.IsHided();
+                };
+                EXPECT_EQ(holdsWeapon(), key == Key::Digit2) << "at the wheel";
                 thief.GetOut();
-                const NpcWeaponHolder& hand = thief.Actor()->Get<NpcBehaviourBase>()->WeaponHolder();
-                EXPECT_EQ(hand.CurrentWeapon() && !hand.IsHided(), key == Key::Digit2);
+                EXPECT_EQ(holdsWeapon(), key == Key::Digit2) << "on foot again";
                 thief.City.Run(0.1);
             }
         }
@@ -260,7 +265,9 @@ TEST(PlayerCars, AreOfferedWithinTheirReach) {
         EXPECT_EQ(thief.Shown(), isNear ? PlayerInteractCarState::CloseToCar : PlayerInteractCarState::OutOfCar) << distance;
     }
     const LocalToWorld at = thief.Entities().Get<LocalToWorld>(car);
-    thief.PutAt(at.Position + at.Rotation * Forward * 4.5f);
+    constexpr float WhereDriversStop = 3.3f;  // metres before somebody
+    thief.PutAt(at.Position +
+                at.Rotation * Forward * (thief.Entities().Get<BoundsComponent>(car).Size.z / 2 + WhereDriversStop));
     thief.City.Frame();
     thief.City.Frame();
     EXPECT_EQ(thief.Shown(), PlayerInteractCarState::CloseToCar) << "before its bonnet";
