@@ -14,6 +14,13 @@ float DistanceTo(const ImpactTriggerData& fright, const Vec3& position) {
     return Flight::ClearanceOf(fright, position, position);
 }
 
+// With or without a crosswalk.
+bool LeadsOverRoad(const EntityManager& entities, Entity node, Entity neighbour) {
+    const auto *from = entities.TryGet<const NodeLightSettingsComponent>(node),
+               *to = entities.TryGet<const NodeLightSettingsComponent>(neighbour);
+    return from && to && from->HasSameIndex(*to);
+}
+
 // How near one comes to a danger on the way to a neighbour. 0: nobody flees there. A house is a shelter.
 float BerthOf(const EntityManager& entities, const ImpactTriggerData& fright, Entity node, Entity neighbour, const Vec3& from) {
     const auto* settings = entities.TryGet<const NodeSettingsComponent>(neighbour);
@@ -93,24 +100,31 @@ Flight::Choice Flight::OnLeg(const EntityManager& entities, const ImpactTriggerD
     return GetsAwayTowards(fright, position, leg.PreviousDestination) ? Choice::TurnBack : Choice::Stand;
 }
 
-Entity Flight::WayBack(const EntityManager& entities, const ImpactTriggerData& fright, const Vec3& position, Entity node,
-                       const std::function<bool(const Vec3&)>& isBarred) {
-    const auto* place = entities.TryGet<const LocalToWorld>(node);
-    if (!place) return node;
-    float widest = ClearanceOf(fright, position, place->Position);
-    if (widest >= DistanceTo(fright, position) - Nearer) return node;
-    Entity found = node;
-    for (const NodeConnectionDataElement& way : entities.TryGet<NodeConnectionDataElement>(node)) {
-        const Entity neighbour = way.ConnectedEntity;
-        const auto* settings = entities.TryGet<const NodeSettingsComponent>(neighbour);
-        const auto* to = entities.TryGet<const LocalToWorld>(neighbour);
-        if (!settings || !to || settings->NodeType != PedestrianNodeType::Default ||
-            PedestrianCheckTrafficLightUtils::IsCrosswalk(entities, node, neighbour))
-            continue;
-        const float clearance = ClearanceOf(fright, position, to->Position);
-        if (clearance > widest && !isBarred(to->Position)) found = neighbour, widest = clearance;
+Entity Flight::WayAcross(const EntityManager& entities, const ImpactTriggerData& fright, const Vec3& position, Entity node,
+                         const std::function<bool(const Vec3&)>& isBarred) {
+    constexpr size_t Most = 64;      // nodes
+    constexpr float Farthest = 100;  // metres
+    const float here = DistanceTo(fright, position), safe = here - Nearer;
+    Entity found;
+    float widest = 0;
+    // Breadth-first, and never over a road: what is left lies around the same lawn or block.
+    std::vector<Entity> reached{node};
+    for (size_t i = 0; i < reached.size() && widest < safe; ++i) {
+        const auto* settings = entities.TryGet<const NodeSettingsComponent>(reached[i]);
+        const auto* place = entities.TryGet<const LocalToWorld>(reached[i]);
+        if (!settings || !place || Distance(place->Position, position) > Farthest) continue;
+        const float clearance = std::min(ClearanceOf(fright, position, place->Position), safe);
+        const bool leadsAway = DistanceTo(fright, place->Position) > here + Nearer;
+        if (settings->NodeType == PedestrianNodeType::Default && leadsAway && clearance > widest && !isBarred(place->Position))
+            found = reached[i], widest = clearance;
+        for (const NodeConnectionDataElement& way : entities.TryGet<NodeConnectionDataElement>(reached[i])) {
+            const Entity next = way.ConnectedEntity;
+            if (reached.size() < Most && std::ranges::find(reached, next) == reached.end() &&
+                !LeadsOverRoad(entities, reached[i], next))
+                reached.push_back(next);
+        }
     }
-    return found;
+    return widest >= std::min(safe, LeastClearance * here) ? found : Entity();
 }
 
 }  // namespace city

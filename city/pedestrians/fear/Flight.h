@@ -23,9 +23,10 @@ enum class Choice { GoOn, TurnBack, Stand };
 Choice OnLeg(const EntityManager& entities, const ImpactTriggerData& fright, const Vec3& position,
              const DestinationComponent& leg, bool waitsAtKerb);
 
-// For somebody beside the walkways, as on a lawn: the node that leads there, or one of its neighbours along the same walkway.
-// `isBarred` says whether something stands on a straight way.
-Entity WayBack(const EntityManager& entities, const ImpactTriggerData& fright, const Vec3& position, Entity node,
-               const std::function<bool(const Vec3&)>& isBarred);
+// For somebody beside the walkways, as on a lawn, or whose walkway leads to the danger at both ends: a node around the same
+// block, straight across open ground. The search begins at `node`; `isBarred` says whether something stands on a straight way.
+// Null: none leads away.
+Entity WayAcross(const EntityManager& entities, const ImpactTriggerData& fright, const Vec3& position, Entity node,
+                 const std::function<bool(const Vec3&)>& isBarred);
 
 }  // namespace city::Flight

@@ -57,42 +57,83 @@ struct ActivateRunningScaryStateSystem : BeginSimulationSystemBase {
         });
     }
 
-    // False: there is none. Whoever queues or lingers at a place is sent on by the system that serves the place.
+    // False: there is none. Whoever queues or lingers at a place is mostly sent on by the system that serves the place.
     bool FindWayOut(Entity person, bool isNew, const ImpactTriggerData& impact, const Vec3& position, const StateComponent& now,
                     DestinationComponent& destination) {
         using enum ActionState;
         EntityManager& entities = Entities();
         const bool sits = entities.Has<SeatSlotLinkedComponent>(person) && now.ActionState == Sitting;
-        if (sits || (isNew && destination.DestinationNode == destination.PreviuosDestinationNode))
-            return LeaveTheLawn(impact, position, sits, destination), true;
-        if (!entities.IsOn<HasTargetTag>(person)) return true;
+        if (sits || (isNew && destination.DestinationNode == destination.PreviuosDestinationNode)) {
+            const Entity node = sits ? destination.PreviuosDestinationNode : destination.DestinationNode;
+            if (!RunAcross(person, impact, position, node, destination)) Aim(person, node, node, destination);
+            return true;
+        }
+        if (!entities.IsOn<HasTargetTag>(person)) {
+            LeaveThePlace(person, impact, position, destination);
+            return true;
+        }
 
         const bool waits = now.ActionState == WaitForGreenLight && now.MovementState == MovementState::Idle;
         const Flight::Choice choice = Flight::OnLeg(entities, impact, position, destination, waits);
-        // Nobody stops on the road.
-        if (choice == Flight::Choice::Stand) return now.ActionState == CrossingTheRoad || now.ActionState == Talking;
-        if (choice == Flight::Choice::GoOn) return true;
-        TurnBack(entities, destination);
+        if (choice == Flight::Choice::GoOn) {
+            if (now.ActionState == Talking) SpreadOut(person, destination);
+            return true;
+        }
+        if (choice == Flight::Choice::Stand) {
+            // Nobody stops on the road.
+            if (now.ActionState == CrossingTheRoad) return true;
+            if (!RunAcross(person, impact, position, destination.DestinationNode, destination))
+                return now.ActionState == Talking;
+        } else {
+            TurnBack(entities, destination);
+            SpreadOut(person, destination);
+        }
         entities.Switch<ProcessEnterDefaultNodeTag>(person, false);
         entities.Switch<ReachTargetTag>(person, false);
         if (entities.IsOn<EnabledNavigationTag>(person)) entities.Switch<EnabledNavigationTag>(person, false);
         return true;
     }
 
-    // From a bench or out of a group, each to a place of their own.
-    void LeaveTheLawn(const ImpactTriggerData& impact, const Vec3& position, bool sits, DestinationComponent& destination) {
-        const Entity node = sits ? destination.PreviuosDestinationNode : destination.DestinationNode;
-        const auto* place = Entities().TryGet<const LocalToWorld>(node);
-        const Entity aim = Flight::WayBack(Entities(), impact, position, node, [&](const Vec3& end) {
+    // Whoever queues or lingers where all ways on lead to the danger.
+    void LeaveThePlace(Entity person, const ImpactTriggerData& impact, const Vec3& position,
+                       DestinationComponent& destination) {
+        const Entity place = destination.DestinationNode;
+        if (!Entities().Has<IdleTimeComponent>(person) || Flight::WayOn(Entities(), impact, place, position, /*seed=*/0) ||
+            !RunAcross(person, impact, position, place, destination))
+            return;
+        GetCommandBuffer().Remove<IdleTimeComponent>(person);
+        Entities().Switch<HasTargetTag>(person, true);
+    }
+
+    // From a bench, out of a group, or where both ends of the walkway lead to the danger.
+    bool RunAcross(Entity person, const ImpactTriggerData& impact, const Vec3& position, Entity node,
+                   DestinationComponent& destination) {
+        const Entity aim = Flight::WayAcross(Entities(), impact, position, node, [&](const Vec3& end) {
             return LocalAvoidance::MeetsWall(PhysicsWorld::Of(GetWorld()), position, {end});
         });
-        if (!place || !Entities().Has<NodeSettingsComponent>(aim)) return;
-        const uint32_t seed = GetSeed(static_cast<float>(Time().Elapsed), destination.DestinationNode.Index, position);
-        destination = {.Value = DestinationNodeUtils::GetDestination(GeneratorFrom(seed), Entities(), aim),
+        if (aim) Aim(person, node, aim, destination);
+        return static_cast<bool>(aim);
+    }
+
+    void Aim(Entity person, Entity from, Entity to, DestinationComponent& destination) {
+        const auto* place = Entities().TryGet<const LocalToWorld>(from);
+        if (!place || !Entities().Has<NodeSettingsComponent>(to)) return;
+        destination = {.Value = PlaceOfTheirOwn(person, to),
                        .PreviousDestination = place->Position,
-                       .DestinationNode = aim,
-                       .PreviuosDestinationNode = node};
-        destination.SetCustomAchieveDistance(Entities().Get<NodeSettingsComponent>(aim).CustomAchieveDistance);
+                       .DestinationNode = to,
+                       .PreviuosDestinationNode = from};
+        destination.SetCustomAchieveDistance(Entities().Get<NodeSettingsComponent>(to).CustomAchieveDistance);
+    }
+
+    // The members of a group share an aim, and would run there as one body.
+    void SpreadOut(Entity person, DestinationComponent& destination) {
+        const auto* node = Entities().TryGet<const NodeSettingsComponent>(destination.DestinationNode);
+        if (node && node->NodeType == PedestrianNodeType::Default)
+            destination.Value = PlaceOfTheirOwn(person, destination.DestinationNode);
+    }
+    Vec3 PlaceOfTheirOwn(Entity person, Entity node) const {
+        const uint32_t seed = GetSeed(static_cast<float>(Time().Elapsed), person.Index, Zero);
+        return DestinationNodeUtils::GetDestination(GeneratorFrom(seed), Entities(), node);
     }
 
     struct Screams {

@@ -190,6 +190,46 @@ TEST(Fear, AGroupOnALawnLeavesItAwayFromTheGun) {
     EXPECT_LT(street.Position(talker).x, -15);
 }
 
+// All near walkways lie behind the gun, so the way out is across the lawn.
+TEST(Fear, AGroupOnALawnRunsThoughTheGunIsBetweenItAndTheWalkway) {
+    FrightStreet street;
+    const Entity junction = street.Node({0, 0, 0}), north = street.Node({-40, 0, 80});
+    street.Join(junction, street.West), street.Join(junction, street.East), street.Join(street.West, north);
+    const Entity talker = street.Person(junction, junction);
+    CommandBuffer commands(street.Entities);
+    PedestrianInitUtils::InitTalkState(commands, talker, /*stopTime=*/0, {{0, 0, 40}});
+    commands.Play();
+    street.Run(1);
+    const Vec3 gun{0, 0, 36};
+    for (int shot = 0; shot < 20; ++shot) {
+        CreateScaryTrigger(street.World, gun, {.Distance = 40});
+        street.Run(0.25f);
+    }
+    EXPECT_EQ(street.Aim(talker), north);
+    EXPECT_GT(Distance(street.Position(talker), gun), 12);
+}
+
+TEST(Fear, WhoLingersOrQueuesRuns) {
+    using Type = PedestrianNodeType;
+    for (const Type type : {Type::Idle, Type::TrafficPublicStopStation}) {
+        for (const Vec3& gun : {Vec3(6, 0, 2), Vec3(-6, 0, 2), Vec3(0, 0, -3), Vec3(0, 0, 6)}) {
+            FrightStreet street;
+            const Entity junction = street.Node(Zero), place = street.Node({0, 0, 3}, type);
+            for (const Entity end : {street.West, street.East, place}) street.Join(junction, end);
+            street.Entities.Add(place, ComponentSet::Of<WaitQueueElement, WaitQueueComponent, NodeProcessWaitQueueTag>());
+            street.Entities.Add(place, NodeIdleComponent{40, 60});
+            const Entity person = street.Person(junction, place);
+            street.Run(4);
+            ASSERT_EQ(street.State(person), ActionState::Idle);
+            for (int shot = 0; shot < 24; ++shot) {
+                CreateScaryTrigger(street.World, gun, {.Distance = 40});
+                street.Run(0.25f);
+            }
+            EXPECT_GT(Distance(street.Position(person), gun), 14) << static_cast<int>(type) << " " << gun.x << " " << gun.z;
+        }
+    }
+}
+
 TEST(Fear, ASecondShotDuringADetourBeginsTheFrightAnew) {
     FrightStreet street;
     CreateScaryTrigger(street.World, street.Position(street.Walker));
