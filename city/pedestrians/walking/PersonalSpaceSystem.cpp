@@ -126,12 +126,15 @@ public:
     }
 
     const Vec3& Ahead() const { return ahead_; }
-    // What is left of a step when it may not lead out of the strip, or farther out.
+    // What is left of a step when it may not lead out of the strip, or a little farther out.
     Vec3 Limit(const Vec3& position, const Vec3& step) const {
         if (length_ == 0) return Zero;
         const Vec3 right = Aside(), offset = Flat(position) - origin_;
         const float along = Dot(offset, ahead_), aside = Dot(offset, right);
         const float width = Lerp(start_.Aside, end_.Aside, std::clamp(along / length_, 0.0f, 1.0f));
+        // Who runs across a lawn has room on all sides.
+        constexpr float OpenGround = 2;  // metres outside
+        if (std::max({std::abs(aside) - width, -start_.Along - along, along - length_ - end_.Along}) > OpenGround) return step;
         return step + right * Excess(aside, Dot(step, right), -width, width) +
                ahead_ * Excess(along, Dot(step, ahead_), -start_.Along, length_ + end_.Along);
     }
@@ -170,20 +173,23 @@ private:
 
 }  // namespace
 
-// People in view keep a shoulder's width: they pass each other, and step away from who stands too near.
+// People in view keep a shoulder's width: they pass each other, and step away from who stands too near. So does who flees,
+// wherever it is, or a group would come into view as one body.
 struct PersonalSpaceSystem : System {
-    Query<LocalTransform, const PedestrianMovementSettings, const CircleColliderComponent, const DestinationComponent,
-          const NavAgentSteeringComponent, On<AliveTag, InViewOfCameraTag>, NotOn<HasCollisionTag>, Absent<CustomMovementTag>,
-          Absent<CustomLocomotionTag>>
-        people_{Required};
+    template <typename... TFilter>
+    using People = Query<LocalTransform, const PedestrianMovementSettings, const CircleColliderComponent,
+                         const DestinationComponent, const NavAgentSteeringComponent, On<AliveTag>, NotOn<HasCollisionTag>,
+                         Absent<CustomMovementTag>, Absent<CustomLocomotionTag>, TFilter...>;
+    People<On<InViewOfCameraTag>> seen_;
+    People<On<ScaryRunningTag>, NotOn<InViewOfCameraTag>> fleeing_;
     Singleton<NpcHashMap> everybody_;
 
     void OnUpdate() override {
         const PeopleGrid& everybody = *everybody_->NpcMultiHashMap;
         const float seconds = Time().Delta;
-        people_.Parallel([&](Entity person, LocalTransform& at, const PedestrianMovementSettings& movement,
-                             const CircleColliderComponent& collider, const DestinationComponent& leg,
-                             const NavAgentSteeringComponent& steering) {
+        const auto keepApart = [&](Entity person, LocalTransform& at, const PedestrianMovementSettings& movement,
+                                   const CircleColliderComponent& collider, const DestinationComponent& leg,
+                                   const NavAgentSteeringComponent& steering) {
             const float speed = movement.CurrentMovementSpeed;
             const float toAim = Length(Flat(leg.Value - at.Position));
             Yielding yielding =
@@ -194,7 +200,9 @@ struct PersonalSpaceSystem : System {
             StepApart(strip, yielding.Apart, speed, seconds, at);
             // On the way round a car one goes straight for the corner.
             if (speed > 0 && !steering.HasSteeringTarget()) TurnAside(strip, yielding.Aside, movement, seconds, at);
-        });
+        };
+        seen_.Parallel(keepApart);
+        fleeing_.Parallel(keepApart);
     }
 
     // Who stands only steps aside: before a kerb there is the road. Who walks gets on, however many are in the way.

@@ -230,6 +230,33 @@ TEST(Fear, WhoLingersOrQueuesRuns) {
     }
 }
 
+// Seen or not: it may come into view later.
+TEST(Fear, AGroupThatFleesKeepsApart) {
+    FrightStreet street;
+    street.Widen({street.West, street.East}, 1.5f);
+    std::vector<Entity> group;
+    CommandBuffer commands(street.Entities);
+    for (int member = 0; member < 4; ++member) {
+        group.push_back(street.Person(street.West, street.East));
+        street.Entities.Set(group[member], street.Entities.Get<PedestrianMovementSettings>(group[0]));
+        PedestrianInitUtils::InitTalkState(commands, group[member], /*stopTime=*/0,
+                                           TalkPeopleSpawnHelper::GetSpawnPosition(member, 30, {-20, 0, 0}, 7));
+    }
+    commands.Play();
+    street.Run(1);
+    float nearest = INFINITY;
+    for (int shot = 0; shot < 24; ++shot) {
+        CreateScaryTrigger(street.World, {-15, 0, 0}, {.Distance = 40});
+        street.Run(0.25f);
+        for (const Entity one : group)
+            for (const Entity other : group)
+                if (one != other && shot > 1)
+                    nearest = std::min(nearest, Distance(street.Position(one), street.Position(other)));
+    }
+    for (const Entity one : group) EXPECT_LT(street.Position(one).x, -32);
+    EXPECT_GT(nearest, 0.5f);
+}
+
 TEST(Fear, ASecondShotDuringADetourBeginsTheFrightAnew) {
     FrightStreet street;
     CreateScaryTrigger(street.World, street.Position(street.Walker));
