@@ -162,10 +162,15 @@ void FindBoxContacts(const Piece& a, const Piece& b, Callback<void(const Gap&)> 
     btBoxBoxDetector(&first, &second).getClosestPoints(input, collector, nullptr);
 }
 
-// What hardly dips below a triangle rides on its face. Else it would catch on the edges between the triangles of a floor.
+// What hardly dips below a triangle where the two meet rides on its face. Else it would catch on the edges between the
+// triangles of a floor. Elsewhere it may reach far below: a long one on level ground lies under the plane of a triangle that
+// falls away beside it.
 Gap OverInnerEdges(const Piece& piece, const Piece& triangle, const Gap& gap) {
     const btVector3 normal = TriangleNormal(triangle, piece.Place.getOrigin());
-    if (GapToPlane(piece, normal, gap.OnSecond).Distance < -Skin) return gap;
+    const auto dipsHere = [&] {
+        return gap.Distance < -Skin || Overlap(piece, Piece::Ball(gap.OnFirst() + (gap.Normal - normal) * Skin, 0));
+    };
+    if (GapToPlane(piece, normal, gap.OnSecond).Distance < -Skin && dipsHere()) return gap;
     const double height = gap.Distance * gap.Normal.dot(normal);
     const btVector3 core = gap.OnFirst() + gap.Normal * piece.Radius;
     return {height, normal, core - normal * (piece.Radius + height)};

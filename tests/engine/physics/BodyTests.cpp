@@ -140,6 +140,22 @@ TEST_F(Bodies, SlideOverTheSeamsOfAFloor) {
     }
 }
 
+TEST_F(Bodies, SlideAlongARoadWhoseSideFallsAway) {
+    CollisionMesh road = FloorMesh(60, 20);  // its cells are 3 m wide
+    for (Vec3& corner : road.Vertices) corner.y = -0.03f * std::max(corner.x, 0.0f);
+    auto& mesh = Put<MeshCollider>(Zero);
+    mesh.SetMesh(road);
+    mesh.SetFriction(0);
+    RigidBody& bus = Crate({-1, 1.5f, -5.8f}, {2.6f, 3, 11.5f});  // its nose is just before a row of corners
+    Run(0.3f);
+    for (int i = 0; i < 100; ++i) {  // its driver creeps on, whatever holds him up, and the nose dives a little
+        bus.SetVelocity(Forward * 0.1f + Up * bus.Velocity().y);
+        bus.SetAngularVelocity(Right * 0.03f);
+        Steps(1);
+    }
+    EXPECT_THAT(bus.Position(), IsNear(Vec3(-1, 1.5f, -5.6f), 0.01f));
+}
+
 TEST_F(Bodies, AnswerForcesByTheirMass) {
     ScenePhysics::SetGravity(Zero);
     const struct {
