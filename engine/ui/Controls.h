@@ -6,10 +6,13 @@
 
 namespace engine {
 struct Keystroke;
-}
+enum class Key : uint16_t;
+}  // namespace engine
 
 // Each control raises `Changed` exactly when its value changes, also when the program sets it. A copy has no listeners.
 namespace engine::ui {
+
+bool IsSideways(Key key);  // Left or Right
 
 // Something that a player works. Tab moves the focus on from one that has it; Escape and a press elsewhere end it.
 class Control : public Widget, public PressListener {
@@ -28,6 +31,7 @@ public:
 
     virtual void OnKey(const Keystroke&) {}                // while it has the focus
     virtual bool IsLeftByEscape() const { return false; }  // and the game need not go back for it as well
+    virtual bool UsesArrow(Key) const { return false; }    // this arrow key changes it, and doesn't lead on
     void OnDisable() override { Unfocus(); }
 
 protected:
@@ -79,6 +83,8 @@ public:
     bool IsOn() const { return isOn_; }
     void SetOn(bool isOn);
     void Present() override;
+    void OnKey(const Keystroke& stroke) override;
+    bool UsesArrow(Key key) const override { return IsSideways(key); }
 
 private:
     friend void DescribeFields(FieldList<Toggle>& field);
@@ -103,6 +109,7 @@ public:
     bool HasDragThreshold() const override { return false; }
     void OnDrag(const Pointer& pointer) override;
     void OnKey(const Keystroke& stroke) override;
+    bool UsesArrow(Key key) const override { return IsSideways(key); }
 
 private:
     friend void DescribeFields(FieldList<Slider>& field);
@@ -119,6 +126,7 @@ public:
     void SetValue(int value);
     const std::vector<std::string>& Options() const { return options_; }
     bool IsLeftByEscape() const override { return static_cast<bool>(list_); }
+    bool UsesArrow(Key key) const override { return list_ || IsSideways(key); }
     void SetOptions(std::vector<std::string> options);
 
     void Present() override;
@@ -169,6 +177,7 @@ public:
     bool TakesDrag(const Pointer& pointer) const override;
     void OnDrag(const Pointer& pointer) override;
     void OnKey(const Keystroke& stroke) override;
+    bool UsesArrow(Key key) const override { return IsSideways(key); }
 
 private:
     friend void DescribeFields(FieldList<TextField>& field);

@@ -173,6 +173,7 @@ public:
         const Vec2 from = at ? ui::ScreenArea(*at).Center() : Vec2(0), way = ui::ScreenArea(*element).Center() - from;
         const bool isStuck = std::exchange(last_, at) == at;
         goesAcross_ = isStuck ? !goesAcross_ : std::abs(way.x) > std::abs(way.y);
+        if (focused && focused->UsesArrow(Key::Left)) goesAcross_ = false;  // on the way it changes no value
         if (goesAcross_) held_ = way.x < 0 ? PadButton::Left : PadButton::Right;
         else held_ = way.y < 0 ? PadButton::Down : PadButton::Up;
         input.Press(*held_);

@@ -6,6 +6,8 @@
 
 namespace engine::ui {
 
+bool IsSideways(Key key) { return key == Key::Left || key == Key::Right; }
+
 // Buttons
 
 void Clickable::OnClick(const Pointer& pointer) {
@@ -59,6 +61,12 @@ COMPONENT(Toggle) {
 
 void Toggle::SetOn(bool isOn) {
     if (std::exchange(isOn_, isOn) != isOn) Changed(isOn);
+}
+
+// The knob goes where the arrow points.
+void Toggle::OnKey(const Keystroke& stroke) {
+    if (IsSideways(stroke.Pressed)) SetOn(stroke.Pressed == Key::Right);
+    else Clickable::OnKey(stroke);
 }
 
 void Toggle::Present() {

@@ -57,7 +57,8 @@ void Dropdown::Present() {
 }
 
 void Dropdown::OnKey(const Keystroke& stroke) {
-    const int step = stroke.Pressed == Key::Down ? 1 : stroke.Pressed == Key::Up ? -1 : 0;
+    const Key back = list_ ? Key::Up : Key::Left, on = list_ ? Key::Down : Key::Right;
+    const int step = stroke.Pressed == on ? 1 : stroke.Pressed == back ? -1 : 0;
     if (step == 0) return Clickable::OnKey(stroke);
     if (list_) Mark(marked_ + step);
     else SetValue(std::max(0, value_ + step));

@@ -18,7 +18,9 @@ COMPONENT(FocusKeys) {
 
 struct Reachable {
     Control* Works;
-    Area Place;  // in pixels, also when it is scrolled out of view
+    Area Place;      // in pixels, also when it is scrolled out of view
+    Area WithWords;  // its place with the caption before it
+    bool IsInView;
 };
 
 namespace {
@@ -26,12 +28,20 @@ namespace {
 constexpr std::pair<Key, Vec2> Arrows[] = {{Key::Up, {0, 1}}, {Key::Down, {0, -1}}, {Key::Left, {-1, 0}}, {Key::Right, {1, 0}}};
 constexpr PadButton Cross[] = {PadButton::Up, PadButton::Down, PadButton::Left, PadButton::Right};
 
+Area PlaceWithWords(const Sheet& sheet, const Node& control) {
+    const SceneObject* row = control.Works->Owner().Parent();
+    const Node* node = row && row->Get<FormRow>() ? sheet.Find(*row) : nullptr;
+    return node ? node->Bounds : control.Bounds;
+}
+
 std::vector<Reachable> ReachableControls() {
     std::vector<Reachable> found;
     for (const Canvas* canvas : LaidOutCanvases()) {
-        for (const Node& node : canvas->GetSheet().Nodes()) {
+        const Sheet& sheet = canvas->GetSheet();
+        for (const Node& node : sheet.Nodes()) {
             if (node.CoversScreen()) found.clear();
-            else if (node.Works && node.Works->interactable && !node.IsThrough) found.push_back({node.Works, node.Bounds});
+            else if (node.Works && node.Works->interactable && !node.IsThrough)
+                found.push_back({node.Works, node.Bounds, PlaceWithWords(sheet, node), !node.Visible().IsEmpty()});
         }
     }
     return found;
@@ -96,38 +106,97 @@ void StepTab(int by, const std::vector<Reachable>& controls) {
     tabs[static_cast<size_t>(next)]->OnKey({.Pressed = Key::Return});
 }
 
-// What lies to the side counts only by how far it is off, so that a row leads along itself. A wide control above a button
-// reaches beyond both of its sides, and is not beside it.
-Control* NextFrom(const Area& from, std::span<const Reachable> controls, Vec2 way) {
-    constexpr float SideCost = 3;
-    const int axis = way.x != 0 ? 0 : 1, side = 1 - axis;
-    Control* next = nullptr;
-    float least = INFINITY;
-    for (const auto& [control, place] : controls) {
-        const Vec2 moved = place.Center() - from.Center();
-        const float ahead = moved[axis] * way[axis], nearEdge = way[axis] > 0 ? place.Low[axis] : place.High[axis];
-        if (ahead <= 1 || (nearEdge - from.Center()[axis]) * way[axis] <= 0) continue;
-        const float beside = std::max({0.0f, place.Low[side] - from.High[side], from.Low[side] - place.High[side]});
-        const float cost = ahead + SideCost * beside + std::abs(moved[side]) / 10;
-        if (cost < least) least = cost, next = control;
-    }
-    return next;
+// A wide control above a button reaches beyond both of its sides, and is not beside it.
+bool LiesAhead(const Reachable& from, const Reachable& to, Vec2 way) {
+    const int axis = way.x != 0 ? 0 : 1;
+    const Vec2 middle = from.Place.Center();
+    const float nearEdge = way[axis] > 0 ? to.Place.Low[axis] : to.Place.High[axis];
+    return (to.Place.Center()[axis] - middle[axis]) * way[axis] > 1 && (nearEdge - middle[axis]) * way[axis] > 0;
 }
 
-// These change their value along one axis.
-bool TakesItself(const Control& control, Vec2 way) {
-    if (way.x != 0) return dynamic_cast<const Slider*>(&control) || dynamic_cast<const TextField*>(&control);
-    return dynamic_cast<const Dropdown*>(&control);
+// How far it is off to the side. A value stands far to the right of its caption, and yet right below a tab.
+float GapBeside(const Reachable& from, const Reachable& to, Vec2 way) {
+    const int side = way.x != 0 ? 1 : 0;
+    const Area &a = from.WithWords, &b = to.WithWords;
+    return std::max({0.0f, b.Low[side] - a.High[side], a.Low[side] - b.High[side]});
+}
+
+bool ScrollsWith(const Control& from, const Control& to) {
+    for (const SceneObject* object = &to.Owner(); object;) {
+        const ScrollView* view = object->GetInParents<ScrollView>();
+        if (!view) return false;
+        if (from.Owner().IsBelow(view->Owner())) return true;
+        object = view->Owner().Parent();
+    }
+    return false;
+}
+
+// What lies to the side counts only by how far it is off, so that a row leads along itself. A list that scrolls is gone
+// through to its end, and others are entered where they show.
+const Reachable* NearestFrom(const Reachable& from, std::span<const Reachable> controls, Vec2 way) {
+    constexpr float SideCost = 3;
+    const int axis = way.x != 0 ? 0 : 1, side = 1 - axis;
+    const ScrollView* list = from.Works->Owner().GetInParents<ScrollView>();
+    const Reachable* nearest = nullptr;
+    std::pair least{true, INFINITY};
+    for (const Reachable& to : controls) {
+        if (!LiesAhead(from, to, way) || !(to.IsInView || ScrollsWith(*from.Works, *to.Works))) continue;
+        const float beside = GapBeside(from, to, way);
+        const Vec2 moved = glm::abs(to.Place.Center() - from.Place.Center());
+        const bool leavesList = beside > 0 || !list || !to.Works->Owner().IsBelow(list->Owner());
+        const std::pair cost{leavesList, moved[axis] + SideCost * beside + moved[side] / 10};
+        if (cost < least) least = cost, nearest = &to;
+    }
+    return nearest;
+}
+
+// Whoever comes to a list or to tabs finds what is chosen there, in a footer the main button, and in a form's row its first
+// control. So passing by chooses nothing else.
+Control* EntryBeside(const Reachable& next, const Reachable& from, std::span<const Reachable> controls, Vec2 way) {
+    const SceneObject* group = next.Works->Owner().Parent();
+    if (!group || from.Works->Owner().IsBelow(*group)) return next.Works;
+    const Frame* frame = group->GetInParents<Frame>();
+    const bool isFooter = frame && frame->footer == group, isFormRow = group->Get<FormRow>();
+    for (const Reachable& one : controls) {
+        if (one.Works->Owner().Parent() != group || !LiesAhead(from, one, way)) continue;
+        const auto* button = dynamic_cast<const Button*>(one.Works);
+        const bool isOpenTab = button && button->isTab && button->isChosen;
+        if (isFormRow || isOpenTab || one.Works->isEntry || (isFooter && button && button->isMain)) return one.Works;
+    }
+    return next.Works;
+}
+
+Control* NextFrom(const Reachable& from, std::span<const Reachable> controls, Vec2 way) {
+    const Reachable* next = NearestFrom(from, controls, way);
+    return next ? EntryBeside(*next, from, controls, way) : nullptr;
+}
+
+float ValueOf(const Control& control) {
+    if (const auto* slider = dynamic_cast<const Slider*>(&control)) return slider->Value();
+    if (const auto* dropdown = dynamic_cast<const Dropdown*>(&control)) return static_cast<float>(dropdown->Value());
+    const auto* toggle = dynamic_cast<const Toggle*>(&control);
+    return toggle && toggle->IsOn() ? 1.0f : 0.0f;
 }
 
 void MoveFocus(Vec2 way, std::span<const Reachable> controls) {
     const auto from = std::ranges::find(controls, Control::Focused(), &Reachable::Works);
     Control* next = from == controls.end() ? FirstOf(OnPages({controls.begin(), controls.end()})) : nullptr;
-    if (!next)
-        next = from == controls.end() ? FirstOf({controls.begin(), controls.end()}) : NextFrom(from->Place, controls, way);
+    if (!next) next = from == controls.end() ? FirstOf({controls.begin(), controls.end()}) : NextFrom(*from, controls, way);
     if (!next) return;
     ScrollIntoView(next->Owner());
     next->Focus();
+}
+
+// A pad has no Tab: past the end of the values it gets to what else stands in the row, like a slider's number.
+void ChangeByPad(Key key, Vec2 way, std::vector<Reachable> controls) {
+    const Ref<Control> focused = Control::Focused();
+    const float before = ValueOf(*focused);
+    const bool isOpenList = focused->UsesArrow(Key::Up);
+    focused->OnKey({.Pressed = key});
+    if (isOpenList || !focused || !focused->HasFocus() || ValueOf(*focused) != before) return;
+    const SceneObject* row = focused->Owner().Parent();
+    std::erase_if(controls, [&](const Reachable& one) { return one.Works->Owner().Parent() != row; });
+    MoveFocus(way, controls);
 }
 
 }  // namespace
@@ -190,8 +259,8 @@ void FocusKeys::OnFrame() {
         const bool isByPad = input.WasPressed(Cross[i]) || tilted == way;
         if ((!isTyped(key) || isInPlay) && !isByPad) continue;
         const Control* focused = Control::Focused();
-        if (!focused || !TakesItself(*focused, way)) MoveFocus(way, Controls());
-        else if (isByPad) press(key);  // a key has reached it already
+        if (!focused || !focused->UsesArrow(key)) MoveFocus(way, Controls());
+        else if (isByPad) ChangeByPad(key, way, Controls());  // a key has reached it already
     }
     const bool isPadPressed = input.WasPressed(PadButton::South);
     if (TextField* field = dynamic_cast<TextField*>(Control::Focused()); field && isPadPressed) {

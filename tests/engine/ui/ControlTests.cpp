@@ -201,11 +201,57 @@ TEST_F(Controls, AFormIsFilledInWithThePadAlone) {
     Frames(30);
     EXPECT_EQ(name.Text(), "wWw") << "Shift counts for one letter";
     EXPECT_TRUE(name.HasFocus() && page.Panel().IsShown());
-    goTo("Other", {PadButton::Down});
+    goTo("Send", {PadButton::Down});
+    goTo("Other", {PadButton::Left});
     EXPECT_TRUE(other.HasFocus());
     goTo("Send", {PadButton::Right});
     Press({PadButton::South});
     EXPECT_EQ(sent, 1);
+}
+
+// As in the start menu: a list on the left, and beside it tabs whose pages hold values far to the right.
+TEST_F(Controls, APadGoesThroughAllSettingsAndChangesThemOnlySideways) {
+    page.Panel().Hide();
+    const Box menu = screen.Page("Menu", {.IsFull = true});
+    const Box columns = menu.Columns().Tall();
+    const Box list = columns.List("");
+    std::vector<Button*> scenes;
+    for (int i = 0; i < 12; ++i) scenes.push_back(&list.ListRow(fmt::format("Scene {}", i), "A note").Get<Button>());
+    scenes[2]->isChosen = scenes[2]->isEntry = true;
+    Tabs& tabs = columns.Column().Wide(1.5f).Tall().Tabs({"You", "Game", "Sound"});
+    const Box settings(*tabs.pages[0]);
+    Dropdown& start = settings.FormRow("You start").Dropdown({"On foot", "By car"});
+    const Box band = settings.FormRow("Band");
+    Slider& size = band.Slider(1, 4);
+    size.SetWholeNumbers(true);
+    TextField& number = band.NumberField();
+    Toggle& rain = settings.FormRow("Rain").Toggle();
+    std::vector<Control*> rows = {tabs.buttons[0].Get(), &start, &size, &rain};
+    for (int i = 0; i < 12; ++i) rows.push_back(&settings.FormRow(fmt::format("More {}", i)).Toggle());
+    menu.FooterButton("Reset");
+    rows.push_back(&menu.MainButton("Load"));
+    Frames();
+
+    const auto go = [&](PadButton button, Control& goal) {
+        Press({button});
+        EXPECT_TRUE(goal.HasFocus()) << goal.Owner().Name();
+    };
+    rows[0]->Focus();
+    for (size_t i = 1; i < rows.size(); ++i) go(PadButton::Down, *rows[i]);
+    for (size_t i = rows.size() - 1; i > 0; --i) go(PadButton::Up, *rows[i - 1]);
+    go(PadButton::Left, *scenes[2]);
+    EXPECT_TRUE(start.Value() == 0 && size.Value() == 1 && !rain.IsOn());
+
+    rows[0]->Focus();
+    for (Control* row : {rows[1], rows[2], rows[3]}) {
+        go(PadButton::Down, *row);
+        go(PadButton::Right, *row);
+    }
+    EXPECT_TRUE(start.Value() == 1 && size.Value() == 2 && rain.IsOn());
+    go(PadButton::Up, size);
+    for (int i = 0; i < 2; ++i) go(PadButton::Right, size);
+    go(PadButton::Right, number);
+    go(PadButton::Left, size);
 }
 
 TEST_F(Controls, APadBeginsWithWhatOneMostLikelyWants) {
