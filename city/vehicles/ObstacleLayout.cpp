@@ -27,9 +27,22 @@ static bool IsApart(const ObstacleLayout& one, const ObstacleLayout& other, cons
     return otherFrom > to || otherTo < from;
 }
 
+// One is on a bridge, and the other below it.
+static bool AreOnTwoLevels(const ObstacleLayout& one, const ObstacleLayout& other) {
+    constexpr float Storey = 3;  // metres
+    const auto heights = [](const ObstacleLayout& layout) {
+        return std::minmax(
+            {layout.LeftBottomPoint.y, layout.LeftTopPoint.y, layout.RightBottomPoint.y, layout.RightTopPoint.y});
+    };
+    const auto [low, high] = heights(one);
+    const auto [otherLow, otherHigh] = heights(other);
+    return otherLow > high + Storey || low > otherHigh + Storey;
+}
+
 bool ObstacleLayout::Intersects(const ObstacleLayout& other) const {
     if (Limits.y < other.Limits.x || Limits.x > other.Limits.y || Limits.w < other.Limits.z || Limits.z > other.Limits.w)
         return false;
+    if (AreOnTwoLevels(*this, other)) return false;
     for (const ObstacleLayout* layout : {this, &other}) {
         const Vec3 ahead = Flat(layout->LeftTopPoint - layout->LeftBottomPoint);
         const Vec3 aside = {ahead.z, 0, -ahead.x};

@@ -5,7 +5,7 @@
 
 namespace city {
 
-// The ground that a car covers. Heights don't matter.
+// The ground that a car covers. Heights only tell the levels of a bridge apart.
 struct ObstacleLayout {
     // Seen from the car: its front is the top.
     Vec3 LeftBottomPoint;

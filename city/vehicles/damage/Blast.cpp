@@ -44,6 +44,7 @@ float ShareOfBlast(float metres) {
 
 void HurtByBlast(const EntityManager& entities, const Vec3& blast, Entity burst) {
     constexpr float Farthest = 13;      // between the middles of two long cars
+    constexpr float Storey = 3;         // a bridge shields whoever is on the other side of it
     constexpr float MostToPeople = 70;  // of the 200 that a player has. Most others have less than 13
     constexpr float MostToCars = 10;    // of 20 or more: no street goes up in a row
     std::vector<Victim> victims;
@@ -64,6 +65,7 @@ void HurtByBlast(const EntityManager& entities, const Vec3& blast, Entity burst)
     const float length = at && bounds ? bounds->Size.z : 0;
     const Quat rotation = at ? at->Rotation : Identity;
     for (const Victim& victim : victims) {
+        if (std::abs(victim.Position.y - blast.y) > Storey) continue;
         const Vec3 way = Flat(victim.Position - NearestPlace(blast, rotation, length, victim.Position));
         const int damage = static_cast<int>(std::lround(victim.Most * ShareOfBlast(Length(way))));
         const bool isDead = entities.Has<AliveTag>(victim.Entity) && !entities.IsOn<AliveTag>(victim.Entity);

@@ -28,7 +28,8 @@ TEST(ObstacleLayout, FindsBodiesThatOverlap) {
         {{2.5f, 0, 0}, 0, 2, false},                                    // beside each other
         {{0, 0, 4.1f}, 0, 2, false},                                    // bumper to bumper
         {{0, 0, 3.9f}, 0, 2, true},  {{2.7f, 0, 3.3f}, -45, 2, false},  // only the boxes around them meet
-        {{1.8f, 0, 2}, 45, 2, true}, {{0, 7, 0}, 0, 2, true},           // heights don't matter
+        {{1.8f, 0, 2}, 45, 2, true}, {{0, 2, 0}, 0, 2, true},           // on a slope
+        {{0, 7, 0}, 0, 2, false},                                       // on a bridge
     };
     for (const auto& [position, turn, length, intersects] : cases) {
         const ObstacleLayout other(position, AngleAxis(turn, Up), {1, 0, length});
