@@ -248,10 +248,12 @@ TEST(Fear, AGroupThatFleesKeepsApart) {
     for (int shot = 0; shot < 24; ++shot) {
         CreateScaryTrigger(street.World, {-15, 0, 0}, {.Distance = 40});
         street.Run(0.25f);
-        for (const Entity one : group)
-            for (const Entity other : group)
+        for (const Entity one : group) {
+            for (const Entity other : group) {
                 if (one != other && shot > 1)
                     nearest = std::min(nearest, Distance(street.Position(one), street.Position(other)));
+            }
+        }
     }
     for (const Entity one : group) EXPECT_LT(street.Position(one).x, -32);
     EXPECT_GT(nearest, 0.5f);
