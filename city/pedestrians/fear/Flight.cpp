@@ -14,6 +14,9 @@ float DistanceTo(const ImpactTriggerData& fright, const Vec3& position) {
     return Flight::ClearanceOf(fright, position, position);
 }
 
+// Of somebody at such a distance from the nearest danger, on a way that comes so near to one.
+bool IsWideEnough(float clearance, float here) { return clearance >= std::min(here - Nearer, LeastClearance * here); }
+
 // With or without a crosswalk.
 bool LeadsOverRoad(const EntityManager& entities, Entity node, Entity neighbour) {
     const auto *from = entities.TryGet<const NodeLightSettingsComponent>(node),
@@ -84,7 +87,7 @@ Entity Flight::WayOn(const EntityManager& entities, const ImpactTriggerData& fri
         const float berth = std::min(BerthOf(entities, fright, node, neighbour, position), safe);
         if (berth > widest) found = neighbour, widest = berth;
     }
-    return widest >= std::min(safe, LeastClearance * here) ? found : Entity();
+    return IsWideEnough(widest, here) ? found : Entity();
 }
 
 Flight::Choice Flight::OnLeg(const EntityManager& entities, const ImpactTriggerData& fright, const Vec3& position,
@@ -93,8 +96,7 @@ Flight::Choice Flight::OnLeg(const EntityManager& entities, const ImpactTriggerD
     const float ahead = waitsAtKerb ? 0 : ClearanceToEnd(entities, fright, position, leg.Value, leg.DestinationNode);
     if (ahead > 0 && ahead >= here - Nearer) return Choice::GoOn;
     const float back = ClearanceToEnd(entities, fright, position, leg.PreviousDestination, leg.PreviuosDestinationNode);
-    if (std::max(ahead, back) >= std::min(here - Nearer, LeastClearance * here))
-        return ahead >= back - Nearer ? Choice::GoOn : Choice::TurnBack;
+    if (IsWideEnough(std::max(ahead, back), here)) return ahead >= back - Nearer ? Choice::GoOn : Choice::TurnBack;
     // Between two guns one still gets away from the nearer one.
     if (!waitsAtKerb && GetsAwayTowards(fright, position, leg.Value)) return Choice::GoOn;
     return GetsAwayTowards(fright, position, leg.PreviousDestination) ? Choice::TurnBack : Choice::Stand;
@@ -124,7 +126,7 @@ Entity Flight::WayAcross(const EntityManager& entities, const ImpactTriggerData&
                 reached.push_back(next);
         }
     }
-    return widest >= std::min(safe, LeastClearance * here) ? found : Entity();
+    return IsWideEnough(widest, here) ? found : Entity();
 }
 
 }  // namespace city
