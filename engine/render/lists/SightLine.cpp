@@ -80,15 +80,23 @@ float SightLine::ThinnessOfPerson(const Placement& place, const MeshBounds& boun
     constexpr float Most = 0.65f;
     const Vec3 feet = place.Position;
     if (Length(Flat(feet - player_)) < std::max(Self, width_)) return 0;
-    const float height = bounds.Size.y * Length(place.Y);
-    const float off = Distance(eye_, Vec3(feet.x, std::clamp(eye_.y, feet.y, feet.y + height), feet.z));
+    const float head = feet.y + bounds.Size.y * Length(place.Y), off = DistanceToUpright(feet, head);
     if (off < Touches) return Gone;
-    const Vec3 flat = Flat(way_);
-    const float along = Dot(Flat(feet - eye_), flat) / std::max(LengthSquared(flat), 1e-6f);
-    const Vec3 passed = eye_ + way_ * along - feet;
-    const float aside = SmoothShare(0.15f, 0.3f, Length(Flat(passed))), over = SmoothShare(-0.3f, 0, passed.y - height);
-    const float covers = (1 - aside) * (1 - over) * SmoothShare(0.3f, 0.6f, (1 - along) * Length(flat));
+    const float covers = CoverByUpright(feet, head, {.Aside = {0.15f, 0.3f}, .Over = {-0.3f, 0}, .Before = {0.3f, 0.6f}});
     return std::max(1 - SmoothShare(Touches, Near, off), Most * covers);
+}
+
+float SightLine::DistanceToUpright(const Vec3& foot, float top) const {
+    return Distance(eye_, Vec3(foot.x, std::clamp(eye_.y, foot.y, std::max(foot.y, top)), foot.z));
+}
+
+float SightLine::CoverByUpright(const Vec3& foot, float top, const Edges& edges) const {
+    const auto share = [](const Vec2& edge, float at) { return SmoothShare(edge.x, edge.y, at); };
+    const Vec3 flat = Flat(way_);
+    const float along = std::clamp(Dot(Flat(foot - eye_), flat) / std::max(LengthSquared(flat), 1e-6f), 0.0f, 1.0f);
+    const Vec3 passed = eye_ + way_ * along;
+    return (1 - share(edges.Aside, Length(Flat(passed - foot)))) * (1 - share(edges.Over, passed.y - top)) *
+           share(edges.Before, (1 - along) * Length(flat));
 }
 
 float SightLine::ThinnessOfCrown(const Vec3& foot) const {
@@ -101,15 +109,10 @@ float SightLine::ThinnessOfCrown(const Vec3& foot) const {
 
 // A lamp, a sign or a trunk, all of it: half a post would hang in the air.
 float SightLine::ThinnessOfPost(const Vec3& foot, float top) const {
-    constexpr float Beside = 0.3f, Edge = 0.5f, Before = 0.3f, Touches = 0.9f, Near = 2;  // metres
-    const float off = Distance(eye_, Vec3(foot.x, std::clamp(eye_.y, foot.y, std::max(foot.y, top)), foot.z));
+    constexpr float Touches = 0.9f, Near = 2;  // metres
+    const float off = DistanceToUpright(foot, top);
     if (off < Touches) return Gone;
-    const Vec3 flat = Flat(way_);
-    const float along = std::clamp(Dot(Flat(foot - eye_), flat) / std::max(LengthSquared(flat), 1e-6f), 0.0f, 1.0f);
-    const Vec3 passed = eye_ + way_ * along;
-    const float aside = SmoothShare(Beside, Beside + Edge, Length(Flat(passed - foot)));
-    const float over = SmoothShare(0, Edge, passed.y - top);
-    const float covers = (1 - aside) * (1 - over) * SmoothShare(Before, Before + Edge, (1 - along) * Length(flat));
+    const float covers = CoverByUpright(foot, top, {.Aside = {0.3f, 0.8f}, .Over = {0, 0.5f}, .Before = {0.3f, 0.8f}});
     return std::max(1 - SmoothShare(Touches, Near, off), covers);
 }
 

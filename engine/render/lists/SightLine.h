@@ -23,6 +23,13 @@ private:
     float WidestCut() const;
     bool HangsBetween(const MeshBounds& bounds) const;
     float DepthIn(const Placement& place, const MeshBounds& bounds, float end = 1, const Vec3& width = Zero) const;
+    // Of what stands upright, a post or a person: how far off the line, over its top and before the player that begins and
+    // ends to count. In metres.
+    struct Edges {
+        Vec2 Aside, Over, Before;
+    };
+    float CoverByUpright(const Vec3& foot, float top, const Edges& edges) const;
+    float DistanceToUpright(const Vec3& foot, float top) const;  // from the eye
     float ThinnessOfPerson(const Placement& place, const MeshBounds& bounds) const;
     float ThinnessOfCrown(const Vec3& foot) const;
     float ThinnessOfPost(const Vec3& foot, float top) const;
