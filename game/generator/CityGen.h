@@ -38,7 +38,7 @@ public:
         Ref<SceneObject> BeachFiller, BeachEdge, Pier, BeachEdgeEnd;
     };
 
-    int seed = 1;  // with the generator's position it decides what the city is like
+    int seed = 1;  // with the world's name and the generator's position in it, this decides what the city is like
     int gridX = 5, gridZ = 5;
     Vec3 gridOrigin{0};     // the middle of the first cell, seen from the generator
     float gridOffset = 80;  // from block to block

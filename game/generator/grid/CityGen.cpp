@@ -1,6 +1,8 @@
 #include "game/generator/CityGen.h"
 
 #include "engine/base/Log.h"
+#include "engine/net/NetworkPlace.h"
+#include "engine/net/Wire.h"
 #include "engine/scene/Describe.h"
 #include "engine/scene/DestroyChildren.h"
 #include "engine/scene/EditAction.h"
@@ -44,7 +46,7 @@ RECORD(CityPerimeterPrefabs) {
 }
 
 COMPONENT(CityGen) {
-    field("seed", &CityGen::seed).Help("With the generator's position it decides what the city is like");
+    field("seed", &CityGen::seed).Help("With the world's name and the generator's position it decides what the city is like");
     field("gridX", &CityGen::gridX).Range(1, 50).Help("Columns");
     field("gridZ", &CityGen::gridZ).Range(1, 50).Help("Rows");
     field("gridOrigin", &CityGen::gridOrigin).Unit("m").Help("The middle of the first cell");
@@ -94,9 +96,12 @@ void Clear(const Ref<SceneObject>& holder) {
     if (holder) DestroyChildrenNow(*holder);
 }
 
-// Cities of different places have nothing in common.
-uint32_t SeedAt(int seed, const Vec3& position) {
-    uint32_t mixed = static_cast<uint32_t>(seed);
+// Cities of different positions have nothing in common, nor have those of different worlds. A world may lie elsewhere each time
+// it opens, so there its name counts, and only the position within it.
+uint32_t SeedOf(const CityGen& city) {
+    const NetworkPlace* world = NetworkPlace::Of(city.Owner());
+    uint32_t mixed = static_cast<uint32_t>(city.seed) + static_cast<uint32_t>(world ? StableHash(world->Name()) : 0);
+    const Vec3 position = city.Owner().Position() - (world ? world->Origin() : Zero);
     for (const float metres : {position.x, position.y, position.z})
         mixed = mixed * 0x9E3779B1u + static_cast<uint32_t>(std::lround(metres));
     return mixed;
@@ -136,7 +141,7 @@ bool CityGen::HasContent() const {
 
 void CityGen::SpawnBlocks() {
     if (!HasContent()) return;
-    random = RandomGenerator::FromIndex(SeedAt(seed, Owner().Position()));
+    random = RandomGenerator::FromIndex(SeedOf(*this));
     GridPass(*this).Run();
 
     const std::vector<District*> districts = GeneratedBlocks->GetAllInChildren<District>(/*includeInactive=*/true);

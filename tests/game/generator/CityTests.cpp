@@ -1,7 +1,10 @@
 #include "city/road/PedestrianNode.h"
 #include "engine/base/Log.h"
 #include "engine/navigation/Navigation.h"
+#include "engine/net/NetworkPlace.h"
 #include "engine/physics/Colliders.h"
+#include "engine/physics/ScenePhysics.h"
+#include "engine/scene/Injection.h"
 #include "game/generator/BuildingMarkers.h"
 #include "game/generator/District.h"
 #include "game/generator/StreetMeasures.h"
@@ -111,6 +114,33 @@ TEST(GeneratedCity, IsTheSameForAllWhoAreAtTheSamePlace) {
     const uint64_t first = fingerprintAt(Zero, 1);
     EXPECT_EQ(fingerprintAt(Zero, 2), first);
     EXPECT_NE(fingerprintAt({0, 0, 1500}, 1), first);
+}
+
+// A world gets whatever place is free when it opens.
+TEST(GeneratedCity, FollowsFromTheNameOfItsWorldWhereverThatLies) {
+    using Piece = std::pair<std::string, Vec3>;  // what it is, and where in the world
+    const auto piecesOf = [](const std::string& world, const Vec3& origin) {
+        Stage stage;
+        Scene& scene = stage.CreateScene(world);
+        ScenePhysics::GiveOwnWorld(scene, origin);
+        SceneObject& root = stage.Create(world);
+        root.SetPosition(origin);
+        stage.MoveToScene(root, scene);
+        scene.GetServices().Bind<NetworkPlace>(Ref(root.Add<NetworkPlace>()));
+        const OpenCity city(stage, origin);
+        stage.MoveToScene(city.Gen.Owner(), scene);
+        for (int frame = 0; frame < 3; ++frame) stage.Frame();
+        std::vector<Piece> pieces;
+        for (const MeshRenderer* piece : city.Gen.Owner().GetAllInChildren<MeshRenderer>())
+            pieces.emplace_back(piece->Name() + piece->mesh, piece->Owner().Position() - origin);
+        return pieces;
+    };
+    const auto isSame = [](const Piece& a, const Piece& b) {
+        return a.first == b.first && Distance(a.second, b.second) < 0.05f;
+    };
+    const std::vector<Piece> first = piecesOf("Alpha", Zero);
+    EXPECT_TRUE(std::ranges::equal(piecesOf("Alpha", Forward * 46'500.0f), first, isSame));
+    EXPECT_FALSE(std::ranges::equal(piecesOf("Beta", Zero), first, isSame));
 }
 
 // Flood-fills the city from its square, around all that walls and rails stand on.
