@@ -33,7 +33,7 @@ public:
     Ref<MainMenuToolbarView> mainMenuToolbarView;
     Ref<MainMenuConfigView> mainMenuConfigView;
     Ref<MainMenuBottomView> mainMenuBottomView;
-    Ref<ui::Panel> question;  // Escape asks before the game ends
+    Ref<ui::Panel> page, question;  // Escape asks before the game ends
     Ref<ui::Button> stay, leave;
     Event<const LoadSceneDataConfig&> OnSceneLoad;
 

@@ -39,6 +39,9 @@ Routine Invite(SharedGame game, Answer& answer);
 void StopInviting(const SharedGame& game);
 std::string LineOf(std::string_view command);  // that friends type; empty while none are invited
 
+// Whether friends are in a game that this machine's servers host for them, and that ends with those.
+Routine FindGuests(bool& found);
+
 // Looks whether the friend's machine answers, and is the one that has made the line. From then on the game uses its server.
 Routine Join(SharedGame game, std::string line, Answer& answer);
 void Leave();                                  // back to the own servers

@@ -20,6 +20,7 @@ public:
         std::string Host;     // where it listens
         std::string Address;  // under which other machines reach it; empty: this one's own
         std::string PublicKey;
+        bool HostsGames = true;  // no: it only leads players to each other, and their games go on without it
     };
 
     // `tell` writes what games on this machine hear, and runs on the listener's threads. Throws a std::runtime_error when the
@@ -38,6 +39,7 @@ private:
     const Facts facts_;
     const int port_;
     std::atomic<bool> isOpen_;
+    std::atomic<int> guests_ = 0;  // players of other machines whose game it hosts
     HttpListener listener_;  // last, so that it ends first
 };
 

@@ -10,6 +10,12 @@ Application& Application::Current() {
     return *application;
 }
 
+void Application::AskToQuit() {
+    QuitRequest request;
+    RunGuarded("A listener to the player's quit", [&] { OnPlayerQuits(request); });
+    if (!request.HoldBack) Quit();
+}
+
 void Application::Quit() {
     QuitRequest request;
     if (!std::exchange(wasAsked_, true)) RunGuarded("A listener to the quit", [&] { OnQuitAsked(request); });

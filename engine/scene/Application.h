@@ -15,7 +15,12 @@ class Application {
 public:
     static Application& Current();
 
-    // The window's close button and an end signal call this too. Unless it is held back, the frame that runs is the last.
+    // The player wants to end the program, by the window's close button or by one of the game's. Whoever has to ask him first
+    // holds it back, and calls Quit when he agrees.
+    void AskToQuit();
+    Event<QuitRequest&> OnPlayerQuits;
+
+    // An end signal calls this too. Unless it is held back, the frame that runs is the last.
     void Quit();
     bool IsQuitting() const { return isQuitting_; }
     Event<QuitRequest&> OnQuitAsked;  // only the first time: a second quit goes through

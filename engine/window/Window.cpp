@@ -35,7 +35,7 @@ std::vector<Int2> ResolutionsOf(int display) {
 
 void ReportToApplication(const SDL_Event& event) {
     Application& application = Application::Current();
-    if (event.type == SDL_QUIT) application.Quit();
+    if (event.type == SDL_QUIT) application.AskToQuit();
     if (event.type != SDL_WINDOWEVENT) return;
     const int what = event.window.event;
     if (what == SDL_WINDOWEVENT_FOCUS_LOST) application.OnFocusLost();

@@ -15,7 +15,7 @@ namespace game {
 
 void AccountPage::OnCreate() {
     menu->Clicked.Add(this, [this] { LeaveToMenu(); });
-    quit->Clicked.Add(this, [] { Application::Current().Quit(); });
+    quit->Clicked.Add(this, [] { Application::Current().AskToQuit(); });
     logIn->Clicked.Add(this, [] { Scenes::Load("Login"); });
     logOut->Clicked.Add(this, [this] { LogOut(); });
 

@@ -26,6 +26,7 @@ public:
     void OnFrame() override;
 
 private:
+    static std::string LossOfOthers();  // when the player leaves, or ends the program. Empty: none
     void Ask(bool asks);
     void ShowConsequences() const;
     void GiveHint();

@@ -36,9 +36,9 @@ FriendsView& FriendsView::AddTo(const ui::Box& parent) {
     view.waiting_ = card.Waiting();
     view.trouble_ = card.Error();
     view.joins_ = Preferences::GetInt(JoinsKey) != 0;
-    view.here_->Clicked.Add(&view, [&view] { view.ChooseHere(); });
+    view.here_->Clicked.Add(&view, [&view] { view.work_ = view.StartRoutine(view.StopInviting(/*toJoin=*/false)); });
     view.invite_->Clicked.Add(&view, [&view] { view.ChooseInvite(); });
-    view.join_->Clicked.Add(&view, [&view] { view.ChooseJoin(); });
+    view.join_->Clicked.Add(&view, [&view] { view.work_ = view.StartRoutine(view.StopInviting(/*toJoin=*/true)); });
     view.friendsLine_->Submitted.Add(&view, [&view](const std::string&) { view.OnLineEntered.Raise(); });
     return view;
 }
@@ -49,6 +49,7 @@ void FriendsView::ShowFor(const std::string& scene) {
     game_ = SharedGame::Find(scene);
     for (const Ref<ui::Label>& label : {waiting_, trouble_, news_}) label->text.clear();
     friendsLine_->SetText(Preferences::GetText(LineKey));
+    isWarned_ = false;
     Owner().SetActive(game_ != nullptr);
     constexpr float ToGoOn = 0.4f;  // s, through the list
     if (game_ && !IsInviting() && InvitesToAnyGame()) work_ = StartRoutine(Invite(ToGoOn));
@@ -73,11 +74,9 @@ void FriendsView::Join(bool joins) {
     trouble_->text.clear();
     joins_ = joins;
     Preferences::SetInt(JoinsKey, joins);
-}
-
-void FriendsView::ChooseHere() {
-    Join(false);
-    StopInviting();
+    if (!joins) return;
+    OnFrame();  // shows the field
+    friendsLine_->Focus();
 }
 
 void FriendsView::ChooseInvite() {
@@ -85,15 +84,18 @@ void FriendsView::ChooseInvite() {
     if (!IsInviting()) work_ = StartRoutine(Invite());
 }
 
-void FriendsView::ChooseJoin() {
-    Join(true);
-    StopInviting();
-    OnFrame();  // shows the field
-    friendsLine_->Focus();
-}
-
-void FriendsView::StopInviting() {
+// It ends the game of friends who are still in it.
+Routine FriendsView::StopInviting(bool toJoin) {
+    opens_ = false;
+    bool hasGuests = false;
+    if (!isWarned_) co_await Friends::FindGuests(hasGuests);
+    isWarned_ = hasGuests;
+    if (hasGuests) {
+        trouble_->text = "Friends are in your game: it ends for them, too. Press again if you want that.";
+        co_return;
+    }
     for (const SharedGame& game : SharedGame::All()) Friends::StopInviting(game);
+    Join(toJoin);
 }
 
 Routine FriendsView::Invite(float after) {

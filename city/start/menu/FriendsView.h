@@ -22,11 +22,9 @@ public:
 
 private:
     bool IsInviting() const { return game_ && !Friends::LineOf(game_->Command).empty(); }
-    void ChooseHere();
     void ChooseInvite();
-    void ChooseJoin();
     void Join(bool joins);
-    static void StopInviting();
+    Routine StopInviting(bool toJoin);
     Routine Invite(float after = 0);  // seconds
     Routine Find(std::function<void()> load);
 
@@ -38,6 +36,7 @@ private:
     RoutineHandle work_;
     std::function<void()> load_;          // that waits for the invitation
     bool joins_ = false, opens_ = false;  // opens_: work_ is an invitation
+    bool isWarned_ = false;               // that friends are in his game
 };
 
 }  // namespace city

@@ -30,6 +30,8 @@ SCREEN(MainMenuSceneSelectionController) {
     self.mainMenuConfigView = MainMenuConfigView::AddTo(settings);
     self.mainMenuBottomView = MainMenuBottomView::AddTo(page);
 
+    self.page = page.Panel();
+
     const ui::Box dialog = screen.Dialog("Leave the game?");
     self.stay = dialog.BackButton("Stay");
     self.leave = dialog.MainButton("Leave");
@@ -50,9 +52,12 @@ void MainMenuSceneSelectionController::OnCreate() {
         settings_.SaveData(edit);
         SaveAndShow();
     });
-    mainMenuBottomView->OnQuitClicked.Add(this, [] { Application::Current().Quit(); });
+    mainMenuBottomView->OnQuitClicked.Add(this, [] { Application::Current().AskToQuit(); });
     stay->Clicked.Add(this, [this] { question->Hide(); });
-    leave->Clicked.Add(this, [] { Application::Current().Quit(); });
+    leave->Clicked.Add(this, [this] {
+        question->Hide();  // there may be another one
+        Application::Current().AskToQuit();
+    });
     mainMenuBottomView->OnResetClicked.Add(this, [this] { Reset(); });
     const auto enter = [this] { friendsView->Enter([this] { OnSceneLoad(*SelectedEntry()); }); };
     mainMenuBottomView->OnLoadSceneButtonClicked.Add(this, enter);
@@ -63,7 +68,9 @@ void MainMenuSceneSelectionController::OnCreate() {
 }
 
 void MainMenuSceneSelectionController::OnFrame() {
-    if (Input::Current().WasPressed(Key::Escape) && !ui::Control::TookEscape()) question->SetShown(!question->IsShown());
+    if (!Input::Current().WasPressed(Key::Escape) || ui::Control::TookEscape()) return;
+    const auto isOther = [this](const ui::Panel* panel) { return panel->isModal && panel != page && panel != question; };
+    if (!std::ranges::any_of(GetStage().FindAll<ui::Panel>(), isOther)) question->SetShown(!question->IsShown());
 }
 
 // Every entry gets its edits, since a door in one scene may lead to another.

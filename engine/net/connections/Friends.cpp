@@ -189,6 +189,17 @@ void StopInviting(const SharedGame& game) {
     invitations->erase(invitation);
 }
 
+Routine FindGuests(bool& found) {
+    constexpr double Patience = 1;
+    std::list<HttpCall> calls;
+    for (const auto& [command, invitation] : *invitations)
+        calls.emplace_back(HttpRequest{.Url = fmt::format("http://127.0.0.1:{}/guests", invitation.Port)});
+    const double end = Uptime() + Patience;
+    co_await Until([&] { return Uptime() > end || std::ranges::all_of(calls, &HttpCall::IsDone); });
+    found = std::ranges::any_of(
+        calls, [](const HttpCall& call) { return call.IsDone() && !call.Response().Failed() && call.Response().Body != "0"; });
+}
+
 std::string LineOf(std::string_view command) {
     const auto invitation = invitations->find(command);
     return invitation == invitations->end() ? "" : invitation->second.Line;

@@ -22,6 +22,10 @@ ServerDoor::ServerDoor(MessageServer& server, Facts facts, std::function<std::st
                                              [this, tell = std::move(tell)](const HttpQuestion&) {
                                                  return HttpAnswer{200, tell(*this)};
                                              }},
+                                            {"GET", "/guests",
+                                             [this](const HttpQuestion&) {
+                                                 return HttpAnswer{200, std::to_string(guests_)};
+                                             }},
                                             {"GET", "/line", [this](const HttpQuestion&) {
                                                  return HttpAnswer{200, IsOpen() ? Public().Line(facts_.UsualPort) : ""};
                                              }}}) {}
@@ -45,6 +49,8 @@ void ServerDoor::Announce(ServerEnd& end, bool isLocal) const {
 }
 
 void ServerDoor::Follow(ServerEnd& end) {
+    const auto isGuest = [](const NetworkConnection* each) { return !each->Address().starts_with("127."); };
+    if (facts_.HostsGames) guests_ = static_cast<int>(std::ranges::count_if(server_.Admitted(), isGuest));
     const std::optional<bool> invitation = end.TakeInvitation();
     if (!invitation || facts_.Host != ThisMachine || *invitation == isOpen_) return;
     if (server_.ListenAt(*invitation ? AllMachines : ThisMachine)) isOpen_ = *invitation;

@@ -82,7 +82,8 @@ private:
                               .HttpPort = server.Port,
                               .Host = server.Host,
                               .Address = launch->Address,
-                              .PublicKey = master_->PublicKey()},
+                              .PublicKey = master_->PublicKey(),
+                              .HostsGames = false},
             [](const ServerDoor& door) { return (door.IsOpen() ? door.Public() : door.Here()).Text(); });
         if (!server.IsLocal) Log::Information("Players come with ./run --match-master {}", door_->Public().Text());
         door_->Announce(*launch->End, server.IsLocal);

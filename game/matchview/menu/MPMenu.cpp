@@ -349,6 +349,6 @@ void MPMenu::LeaveToStartMenu() {
     Scenes::Load(Scenes::StartMenu);
 }
 
-void MPMenu::OnClickExitGame() { Application::Current().Quit(); }
+void MPMenu::OnClickExitGame() { Application::Current().AskToQuit(); }
 
 }  // namespace game

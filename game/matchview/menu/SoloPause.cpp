@@ -16,7 +16,7 @@ struct SoloPause : UIPause {
 
     void OnCreate() override {
         UIPause::OnCreate();
-        quit->Clicked.Add(this, [] { Application::Current().Quit(); });
+        quit->Clicked.Add(this, [] { Application::Current().AskToQuit(); });
     }
     void OnStart() override {
         if (GetStage().FindFirst<MPMenu>()) SetEnabled(false);

@@ -10,6 +10,7 @@
 #include "game/rig/FigureKeys.h"
 #include "game/rig/InputHandler.h"
 #include "game/screens/Attention.h"
+#include "game/screens/QuitQuestion.h"
 #include "game/world/CustomNetManager.h"
 #include "game/world/NetPlayer.h"
 #include "game/world/Situation.h"
@@ -23,6 +24,7 @@ void WorldScreen::OnCreate() {
         OnLeave->HasListeners() ? OnLeave->Raise() : Application::Current().Quit();
     });
     quit->Clicked.Add(this, [] { Application::Current().Quit(); });
+    QuitQuestion::OnLookForLoss->Add(this, [](std::string& loss) { loss += LossOfOthers(); });
 }
 
 void WorldScreen::OnFrame() {
@@ -46,13 +48,17 @@ void WorldScreen::Ask(bool asks) {
     leaving->SetShown(asks);
 }
 
+std::string WorldScreen::LossOfOthers() {
+    const size_t others = std::max<size_t>(NetPlayer::onlinePlayers->size(), 1) - 1;
+    if (!NetworkServer::IsActive() || others == 0) return "";
+    return others == 1 ? "You host this game: it ends for the other player, too."
+                       : fmt::format("You host this game: it ends for all {} players.", others + 1);
+}
+
 // Others may come and go while he decides.
 void WorldScreen::ShowConsequences() const {
     const bool endsForAll = NetworkServer::IsActive();
-    const size_t others = std::max<size_t>(NetPlayer::onlinePlayers->size(), 1) - 1;
-    warning->text = !endsForAll || others == 0 ? ""
-                    : others == 1              ? "You host this game: it ends for the other player, too."
-                                               : fmt::format("You host this game: it ends for all {} players.", others + 1);
+    warning->text = LossOfOthers();
     const auto parts = (*NetPlayer::LocalNetPlayer)->Owner().GetAllInChildren<AccountPart>(/*includeInactive=*/true);
     const bool ends = endsForAll || NetPlayer::onlinePlayers->size() <= 1;
     const bool loses = ends && std::ranges::any_of(parts, &AccountPart::HasThingsOfInstance);

@@ -1,5 +1,6 @@
 #include "engine/base/Random.h"
 #include "engine/render/SceneCamera.h"
+#include "engine/scene/Application.h"
 #include "engine/scene/Stage.h"
 #include "engine/script/Script.h"
 #include "engine/ui/Blocks.h"
@@ -8,6 +9,7 @@
 #include "game/screens/ChatBox.h"
 #include "game/screens/Dialogs.h"
 #include "game/screens/KeyPrompt.h"
+#include "game/screens/QuitQuestion.h"
 #include "game/screens/UICategory.h"
 #include "game/screens/WorldLabel.h"
 
@@ -111,6 +113,25 @@ TEST_F(Screens, AskBeforeSomethingIsDone) {
     UIConfirmation::Ask("Sell the car?", [&] { ++done; });
     Play("click \"Yes\"\ngone \"Sell the car?\"");
     EXPECT_EQ(done, 1);
+}
+
+TEST(Quitting, IsAskedAboutOnceIfAGameOfOthersEnds) {
+    Peer peer("Host");
+    const Peer::Scope scope(peer);
+    Stage stage;
+    const auto play = [&](const char* lines) { EXPECT_TRUE(Script("test", lines).Run([&] { stage.Frame(); })) << lines; };
+    Application& application = Application::Current();
+    application.OnPlayerQuits.Add([](QuitRequest& request) { request.HoldBack |= QuitQuestion::HoldsBack(); });
+    QuitQuestion::OnLookForLoss->Add([](std::string& loss) { loss += "It ends for Anna."; });
+    for (const char* no : {"click \"Stay\"", "press Escape"}) {
+        application.AskToQuit();
+        play(fmt::format("see \"It ends for Anna\"\n{}\ngone \"Anna\"", no).c_str());
+        EXPECT_FALSE(application.IsQuitting());
+    }
+    application.AskToQuit();
+    EXPECT_FALSE(application.IsQuitting());
+    application.AskToQuit();  // he closes the window again
+    EXPECT_TRUE(application.IsQuitting());
 }
 
 TEST_F(Screens, ListOptionsAndItems) {
