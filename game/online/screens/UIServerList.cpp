@@ -5,6 +5,7 @@
 #include "engine/scene/Scenes.h"
 #include "engine/scene/Stage.h"
 #include "engine/scene/Tween.h"
+#include "engine/storage/Preferences.h"
 #include "engine/ui/Blocks.h"
 #include "game/online/LoadingScreen.h"
 #include "game/online/MSClient.h"
@@ -59,6 +60,7 @@ SCREEN(UICreateServer) {
 
 // The worlds that are open. It shows while the player is signed in and in none of them.
 struct UIServerList : Component {
+    static constexpr const char* LastWorld = "lastWorld";  // a preference
     static constexpr const char* WhenNoneIsChosen = "Quick join finds a world for you, or opens one.";
 #ifdef NDEBUG
     static constexpr const char* NoteForDevelopers = "";
@@ -199,7 +201,8 @@ struct UIServerList : Component {
         std::erase_if(open,
                       [](const InstanceInfo& each) { return each.numberOfPlayers >= Instance::MaxNumOfPlayersPerInstance; });
         if (open.empty() && Chosen() == newWorld_ && !newWorld_.empty()) return newWorld_;
-        if (open.empty()) return fmt::format("Server{}", SharedRandom().NextInt(1, 100));
+        const std::string last = Preferences::GetText(LastWorld);  // whoever plays alone comes back to the same city
+        if (open.empty()) return IsWorldName(last) ? last : fmt::format("Server{}", SharedRandom().NextInt(1, 100));
         const auto chosen = std::ranges::find(open, Chosen(), &InstanceInfo::uniqueName);
         return (chosen != open.end() ? *chosen : open.front()).uniqueName;
     }
@@ -222,6 +225,7 @@ struct UIServerList : Component {
         manager.serverKey = address->Key;
         isInside_ = manager.StartClient();
         if (!isInside_) return;
+        Preferences::SetText(LastWorld, Chosen());
         WorldScreen::OnLeave->RemoveOwner(this);
         WorldScreen::OnLeave->Add(this, [this] { Leave(); });
         LoadingScreen::Open();

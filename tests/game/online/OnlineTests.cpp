@@ -90,11 +90,12 @@ TEST_F(Online, FromTheFirstPasswordToTheWorldAndBack) {
 
     TestPeer& other = Serve("Other");
     master.Slept = 3600;  // with its machine, while she is signed in
+    anna.Do([] { CustomNetAuthenticator::local_instanceName->clear(); });  // as on the next day
     Play(anna, std::string("click \"Refresh\"\nsee \"The list of servers\"\nclick \"Close\"\nclick \"Quick join\"\n") + Arrive);
     other.Do([] {
         const NetPlayer& player = *NetPlayer::onlinePlayers->at(1);
         EXPECT_EQ(player.funds, Account().Funds + 50);
-        EXPECT_EQ(player.instance->uniqueName, "Alpha") << "which was still chosen";
+        EXPECT_EQ(player.instance->uniqueName, "Alpha") << "where she was last";
     });
     EXPECT_EQ(log.Count(LogLevel::Error), 0);
 }
