@@ -6,6 +6,8 @@
 #include "engine/ui/Pointer.h"
 #include "engine/ui/blocks/Parts.h"
 
+#include <ranges>
+
 namespace engine::ui {
 
 namespace {
@@ -121,12 +123,13 @@ private:
 };
 COMPONENT(WindowMover) { field("title", &WindowMover::title); }
 
-// The darkness behind dialogs. Several that are open share one: each lets it go to the extent that those before it show theirs.
+// The darkness behind dialogs. Several that are open share one, behind the front one: each lets it go to the extent that those
+// in front show theirs.
 struct Shade final : Widget {
     float OpacityOfPanel() const { return Ref(Owner().GetInParents<Panel>())->Opacity(); }
     void Present() override {
         float left = 1;
-        for (const Shade* other : GetStage().FindAll<Shade>()) {
+        for (const Shade* other : GetStage().FindAll<Shade>() | std::views::reverse) {
             if (other == this) break;
             left *= 1 - other->OpacityOfPanel();
         }
