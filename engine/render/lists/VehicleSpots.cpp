@@ -34,15 +34,23 @@ MATERIAL("VehicleSpot", {.Blending = Blend::SeeThrough});
 
 }  // namespace
 
+// A car that leans over in a bend has its spot partly in the ground. So that nearer to the eye, where it looks the same, until
+// it is this high above the ground.
+static Placement BroughtNearer(const Placement& place, const Vec3& eye) {
+    constexpr float Above = 0.12f, Most = 0.2f;  // metres; a share of the way
+    const float share = 1 - std::min(Above / std::max(eye.y - place.Position.y, Above), Most);
+    return {place.X * share, place.Y * share, place.Z * share, Lerp(eye, place.Position, share)};
+}
+
 // An aeroplane casts none, since it may be high above the ground, nor does a wheel that has come off, or a car that is thrown
 // into the air or lies on its side.
 void MeshList::AddVehicleSpots() {
-    constexpr float Darkest = 0.5f, Farthest = 90, Fading = 20, Narrowest = 0.5f, Widest = 3.2f, Above = 0.02f;  // metres
-    constexpr float Upright = 0.9f;  // also on the steepest street
+    constexpr float Darkest = 0.5f, Farthest = 90, Fading = 20, Narrowest = 0.5f, Widest = 3.2f;  // metres
+    constexpr float Upright = 0.9f;                                                               // also on the steepest street
     for (const auto& part : parts_) {
         for (const VehicleOfPart& vehicle : part->Vehicles) {
             const Vec3 half = vehicle.Bounds.Size / 2.0f, middle = vehicle.Bounds.Center;
-            const Vec3 ground = vehicle.Place.ToWorld(middle - Up * (half.y - Above));
+            const Vec3 ground = vehicle.Place.ToWorld(middle - Up * half.y);
             const float strength = std::min((Farthest - Distance(ground, Eyes().Position)) / Fading, 1.0f);
             if (strength <= 0 || half.x * 2 < Narrowest || half.x * 2 > Widest) continue;
             if (vehicle.Place.Y.y < Upright * Length(vehicle.Place.Y)) continue;
@@ -52,7 +60,7 @@ void MeshList::AddVehicleSpots() {
             place.Z *= half.z / (1 - Border / 2);
             InstanceDraft draft(*this, MeshNamed("VehicleSpot"), MaterialNamed("VehicleSpot"));
             draft.Paint({1, 1, 1, Darkest * strength});
-            draft.AddAt(place);
+            draft.AddAt(BroughtNearer(place, Eyes().Position));
         }
     }
 }
