@@ -154,9 +154,11 @@ Mesh Container() {
     };
     for (const float side : {-1.0f, 1.0f}) {
         for (float x = -2.7f; x < 2.8f; x += 0.45f) addRib(x, side);
-        for (const float y : {0.08f, Size.y - 0.08f}) {
-            build.Box({0, y, side * (Size.z / 2 - 0.06f)}, {Size.x, 0.16f, 0.12f});
-            build.Box({side * (Size.x / 2 - 0.06f), y, 0}, {0.12f, 0.16f, Size.z});
+        // Of the upper ones one would see the underside as a line of dashes.
+        for (const float y : {0.0f, Size.y - 0.16f}) {
+            const auto addRail = [&](const Vec3& bottom, Vec2 size) { build.Hood(bottom, size, bottom + Up * 0.16f, size); };
+            addRail({0, y, side * (Size.z / 2 - 0.06f)}, {Size.x, 0.12f});
+            addRail({side * (Size.x / 2 - 0.06f), y, 0}, {0.12f, Size.z});
         }
         for (const float end : {-1.0f, 1.0f})
             build.Box({end * (Size.x / 2 - 0.06f), Size.y / 2, side * (Size.z / 2 - 0.06f)}, {0.12f, Size.y, 0.12f});
@@ -193,7 +195,7 @@ Mesh HarbourCrane() {
         const Vec3 middle = glm::mix(Vec3(0, Height + 3.4f, 1), Vec3(0, Height + 13, 21), share);
         build.Cylinder(middle - Right * half, middle + Right * half, 0.07f, 4);
     }
-    build.Cylinder({0, Height + 13, 21}, {0, 7, 21}, 0.03f, 4);
+    build.Cylinder({0, Height + 13, 21}, {0, 7, 21}, 0.04f, 4);
     build.SetColor(SafetyYellow);
     build.Block({0, 6.2f, 21}, {0.5f, 0.4f}, {0, 7, 21}, {0.7f, 0.5f});
     build.SetColor(Rgb(0x9FC3D8), Surface::Glass);
