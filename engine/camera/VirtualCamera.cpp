@@ -385,6 +385,12 @@ void CameraNoise::Shake(CameraPose& pose, float seconds) {
     pose.Rotation = pose.Rotation * FromEuler(turn * swing(3));
 }
 
+// Of a car one sees much more from the side than from behind. It counts as an ellipse.
+float VirtualCamera::HalfWidthOfTarget(const Quat& view) const {
+    constexpr Vec3 HalfCar(1.2f, 0, 2.4f);  // metres
+    return IsForCars() && follow ? Length(HalfCar * (Conjugate(follow->Rotation()) * (view * Right))) : PlayerInView::OnFoot;
+}
+
 // The director
 
 VirtualCamera* CameraDirector::Choose() const {
@@ -411,7 +417,7 @@ void CameraDirector::OnLateFrame() {
     if (SceneCamera* camera = Owner().Get<SceneCamera>()) {
         camera->fieldOfView = shown_->FieldOfView;
         camera->leavesOut = chosen->leavesOut_;
-        camera->playersWidth = chosen->WidthOfTarget();
+        camera->playersWidth = chosen->HalfWidthOfTarget(shown_->Rotation);
         camera->seesPastHousesTo = chosen->seesPastHousesTo_;
         if (blend_ && blend_->Outgoing && !camera->seesPastHousesTo)
             camera->seesPastHousesTo = blend_->Outgoing->seesPastHousesTo_;
@@ -421,10 +427,11 @@ void CameraDirector::OnLateFrame() {
 
 // Trunks and posts hide nobody, and lie on a layer of their own.
 void CameraDirector::OpenWalls(SceneCamera& camera, float seconds) {
-    constexpr float Opening = 0.5f, Chest = 1.2f;  // seconds; metres
-    if (!camera.opensFor) return;
+    constexpr float Opening = 0.5f;  // seconds
+    const std::optional<PlayerInView> player = camera.Player();
+    if (!player) return;
     const QueryFilter walls{.Layers = Layers::MaskOf("Default"), .Triggers = false, .WorldOf = camera.opensFor.Get()};
-    const Vec3 chest = camera.opensFor->Position() + Up * Chest, way = camera.Owner().Position() - chest;
+    const Vec3 chest = player->Chest(), way = camera.Owner().Position() - chest;
     const bool isHidden = std::ranges::any_of(CastRayAll(chest, way, Length(way), walls), [&](const Hit& hit) {
         return !camera.seesPastHousesTo || !IsOfHouses(*hit.Collider);
     });

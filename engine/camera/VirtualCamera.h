@@ -43,8 +43,7 @@ protected:
     virtual Vec3 OffsetFrom(const SceneObject& target);  // in the world
     virtual Vec3 PlaceFor(const Following& now);
     virtual Vec3 PointToLookAt(const SceneObject& seen) const { return seen.Position(); }
-    virtual float WidthOfTarget() const { return 0.2f; }  // metres to each side that are to be seen
-    static constexpr float WidthOfCar = 1.8f;
+    virtual bool IsForCars() const { return false; }
     enum class Houses : uint8_t { Hide, AreLeftOut };
     float FreeShare(const Vec3& from, const Vec3& to, Houses houses = Houses::Hide) const;  // of the way, until an obstacle
     float RoomAside(const Vec3& place, const Vec3& right) const;  // metres to go there; negative: to the left
@@ -54,6 +53,7 @@ protected:
 private:
     friend class CameraDirector;
     CameraPose Advance(float seconds);
+    float HalfWidthOfTarget(const Quat& view) const;  // as one sees it there, in metres
     float LeastReach(const Following& now, const Vec3& seen, const Vec3& nearest, const Vec3& farthest);
     std::vector<Hit> BetweenEyeAnd(const Vec3& seen, const Vec3& eye, const Vec3& right) const;
     void ChooseShoulder(const Following& now, const Vec3& seen, const Vec3& aside);
@@ -131,7 +131,7 @@ public:
 
 private:
     float TurnAfter(const Following& now, float heading) override;
-    float WidthOfTarget() const override { return WidthOfCar; }
+    bool IsForCars() const override { return true; }
     float glance_ = 0;
 };
 

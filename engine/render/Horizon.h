@@ -1,6 +1,6 @@
 #pragma once
 
-#include "engine/base/Maths.h"
+#include "engine/render/PlayerInView.h"
 
 #include <array>
 #include <optional>
@@ -13,13 +13,9 @@ namespace engine {
 // around the eye it is enough to know how steep one has to look up, and from which distance on.
 class Horizon {
 public:
-    // A camera cuts houses open for its player: those that stand within `opening` of the line to him hide nothing.
-    struct Player {
-        Vec3 Position;
-        float Opening = 0;
-    };
-    // Walls nearer than `clipped` may be left out of the picture in part, so they hide nothing either.
-    void Begin(const Vec3& eye, float clipped = 0, const std::optional<Player>& player = {});
+    // Walls nearer than `clipped` may be left out of the picture in part, so they hide nothing. Nor do houses that are cut open
+    // for the player.
+    void Begin(const Vec3& eye, float clipped = 0, const std::optional<PlayerInView>& player = {});
     // Something solid from the ground to its top, in x and z; clockwise or not.
     void Add(std::span<const Vec2> outline, float top);
     void Finish();  // before the first question
@@ -42,7 +38,7 @@ private:
 
     Vec3 eye_{0, 0, 0};
     float clipped_ = 0;
-    std::optional<Player> player_;
+    std::optional<PlayerInView> player_;
     bool isEmpty_ = true;
     std::vector<std::array<float, Columns>> slopes_;  // by ring: what is farther away and not as steep is hidden
 };

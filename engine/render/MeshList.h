@@ -3,6 +3,7 @@
 #include "engine/render/Camera.h"
 #include "engine/render/Horizon.h"
 #include "engine/render/Placement.h"
+#include "engine/render/PlayerInView.h"
 #include "engine/render/ShaderPiece.h"
 #include "engine/render/ViewVolume.h"
 
@@ -94,9 +95,7 @@ struct Viewpoint {
     std::optional<Color> Background;  // none: the sky
     int ShadowPixels = 2048;          // 0: no shadows
     float Coarseness = 1;             // see DrawingQuality
-    std::optional<Vec3> OpensFor;     // see SceneCamera
-    float Opening = 0;                // of walls around it
-    float PlayersWidth = 0.2f;        // metres to each side of him that no vehicle may hide
+    std::optional<PlayerInView> OpensFor;
     std::vector<const SceneObject*> LeavesOut;
     std::optional<Vec3> SeesPastHousesTo;
     bool IsMain = false;  // what the player sees, and no map
@@ -110,13 +109,13 @@ struct DrawState {
     std::array<const Texture*, 1 + ShaderPiece::MostTextures> Textures{};  // the main one, and those of the shader piece
     bool IsMirrored = false;
     bool IsSprite = false;
-    bool IsOpened = false;   // it may hide the player
-    bool IsThinned = false;  // it does, and thins out as a whole
-    uint32_t Bones = 0;      // of instances that are skinned
+    bool IsOpened = false;  // it may hide the player
+    uint32_t Bones = 0;     // of instances that are skinned
 
     // For each instance: those of the shader piece, and then a Placement for each bone.
     size_t PieceNumbers() const { return Shader ? static_cast<size_t>(Shader->Numbers()) : 0; }
     size_t Numbers() const { return PieceNumbers() + Bones * sizeof(Placement) / sizeof(float); }
+    bool IsThinned() const { return IsOpened && !Mesh->Has(Surface::Wall); }  // a wall gets a hole
     friend bool operator==(const DrawState&, const DrawState&) = default;
 };
 
@@ -289,7 +288,7 @@ private:
     void Add(float largestScale, bool isMirrored);
     void AddLayer(uint32_t batch, const Vec3& center, float radius, float distance) const;
     void Warn();
-    enum class Form : uint8_t { Thinned, Opened, Near, Simple, Simpler, Far, Tiny, Count };
+    enum class Form : uint8_t { Opened, Near, Simple, Simpler, Far, Tiny, Count };
     Form FormFor(float error) const;
     uint32_t BatchIndex(Form form, bool isMirrored) const;
     uint32_t MakeBatch(Form form, bool isMirrored) const;

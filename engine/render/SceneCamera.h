@@ -1,6 +1,7 @@
 #pragma once
 
 #include "engine/render/Camera.h"
+#include "engine/render/PlayerInView.h"
 #include "engine/scene/Component.h"
 
 #include <vector>
@@ -18,12 +19,12 @@ public:
     float nearPlane = 0.3f;
     float farPlane = 1000;
     bool orthographic = false;
-    float orthographicSize = 5;       // metres from the middle to the upper border
-    uint32_t cullingMask = ~0u;       // the layers that it shows
-    std::optional<Color> background;  // none: the sky
-    Ref<Texture> target;              // of the format Rgba
-    Ref<const SceneObject> opensFor;  // whatever stands high and hides its surroundings is left out of the picture
-    float playersWidth = 0.2f;        // metres to each side of it that no vehicle may hide. A CameraDirector knows them
+    float orthographicSize = 5;                 // metres from the middle to the upper border
+    uint32_t cullingMask = ~0u;                 // the layers that it shows
+    std::optional<Color> background;            // none: the sky
+    Ref<Texture> target;                        // of the format Rgba
+    Ref<const SceneObject> opensFor;            // whatever stands high and hides its surroundings is left out of the picture
+    float playersWidth = PlayerInView::OnFoot;  // a CameraDirector knows it
     static constexpr float WidestOpening = 6;
     float opening = WidestOpening;  // metres around it for which walls are cut open. A CameraDirector closes them again
 
@@ -31,7 +32,8 @@ public:
     std::optional<Vec3> seesPastHousesTo;           // houses that hide this place are left out likewise, see LayoutView
 
     Camera View() const;
-    Int2 PixelSize() const;  // of its target, or of the screen
+    std::optional<PlayerInView> Player() const;  // none when it opens for nobody
+    Int2 PixelSize() const;                      // of its target, or of the screen
 
     // Points of the screen are pixels from the lower left; those of the viewport go from 0 to 1. The z of a result is the
     // distance along the view, negative behind the camera.

@@ -17,7 +17,7 @@ public:
 
 private:
     float TurnAfter(const Following& now, float heading) override;
-    float WidthOfTarget() const override { return WidthOfCar; }
+    bool IsForCars() const override { return true; }
     void Take(const ChaseView& view, float speed);
 
     float glance_ = 0;  // degrees aside from behind the vehicle

@@ -47,24 +47,18 @@ Target FindObject(const BulletWayComponent& sight) {
     return {};
 }
 
-// The picture leaves out whole houses that hide the player, and cuts holes into other walls.
-bool IsCutOpen(const SceneCamera& camera, const Vec3& place) {
-    constexpr float Chest = 1.2f, HalfOpen = 0.8f;  // metres above the feet; the edge of the hole is soft
-    if (!camera.opensFor) return false;
-    const Vec3 eye = camera.Owner().Position(), way = camera.opensFor->Position() + Up * Chest - eye;
-    const float share = Dot(place - eye, way) / std::max(LengthSquared(way), 1e-6f);
-    return share > 0 && share < 1 && Distance(place, eye + way * share) < HalfOpen * camera.opening * share;
-}
-
-// The wall or roof that one sees on the way.
+// The wall or roof that one sees on the way. The picture leaves out whole houses that hide the player, and cuts holes into
+// other walls.
 std::optional<HousePoint> FindHouseInPicture(const SceneCamera& camera, const Vec3& from, const Vec3& to) {
     const World* world = World::FindDefault();
     const auto* city = world ? world->Entities().TrySingle<CityLayoutReference>() : nullptr;
     if (!city) return std::nullopt;
     std::optional<Footprint> free;
-    if (camera.seesPastHousesTo) free = GroundInView(camera.Owner().Position(), *camera.seesPastHousesTo);
+    const Vec3 eye = camera.Owner().Position();
+    if (camera.seesPastHousesTo) free = GroundInView(eye, *camera.seesPastHousesTo);
+    const std::optional<PlayerInView> player = camera.Player();
     return FindHouse(*city->Layout, from, to, [&](const House& house, const Vec3& place) {
-        return !(free && free->Overlaps(house.Outline)) && !IsCutOpen(camera, place);
+        return !(free && free->Overlaps(house.Outline)) && !(player && player->ShareLeftOut(place, eye) > 0.5f);
     });
 }
 

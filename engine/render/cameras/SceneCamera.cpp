@@ -33,6 +33,11 @@ Camera SceneCamera::View() const {
             .OrthographicSize = orthographic ? std::optional(orthographicSize) : std::nullopt};
 }
 
+std::optional<PlayerInView> SceneCamera::Player() const {
+    if (!opensFor) return std::nullopt;
+    return PlayerInView{.Feet = opensFor->Position(), .Opening = opening, .Width = playersWidth};
+}
+
 Int2 SceneCamera::PixelSize() const { return glm::max(target ? target->Size() : Screen::Size(), Int2(1)); }
 
 Vec3 SceneCamera::ToScreen(const Vec3& point) const { return ToViewport(point) * Vec3(Vec2(PixelSize()), 1); }

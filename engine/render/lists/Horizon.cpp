@@ -42,7 +42,7 @@ int Horizon::RingWithin(float distance) {
     return std::min(static_cast<int>(std::log(distance / FirstRing) * PerRing), Rings - 1);
 }
 
-void Horizon::Begin(const Vec3& eye, float clipped, const std::optional<Player>& player) {
+void Horizon::Begin(const Vec3& eye, float clipped, const std::optional<PlayerInView>& player) {
     eye_ = eye;
     clipped_ = clipped;
     player_ = player;
@@ -56,7 +56,7 @@ bool Horizon::IsCutOpen(std::span<const Vec2> outline) const {
     const Vec2 eye = InPlan(eye_);
     if (DistanceTo(outline, eye) < clipped_) return true;
     if (!player_) return false;
-    const Vec2 way = InPlan(player_->Position) - eye;
+    const Vec2 way = InPlan(player_->Feet) - eye;
     const float margin = player_->Opening + glm::length(way) / Points;
     for (int point = 0; point <= Points; ++point)
         if (DistanceTo(outline, eye + way * (static_cast<float>(point) / Points)) < margin) return true;

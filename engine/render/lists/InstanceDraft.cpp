@@ -139,8 +139,7 @@ uint32_t InstanceDraft::MakeBatch(Form form, bool isMirrored) const {
     if (form == Form::Tiny) state.Mesh = look_.Tiny;
     if (form == Form::Simple) state.Mesh = look_.Between[0];
     if (form == Form::Simpler) state.Mesh = look_.Between[1];
-    state.IsThinned = form == Form::Thinned;
-    state.IsOpened = state.IsThinned || form == Form::Opened;
+    state.IsOpened = form == Form::Opened;
     state.IsMirrored = isMirrored;
     state.Bones = static_cast<uint32_t>(skin_.size());
     const uint32_t index = part_.Batches.IndexOf(state);
@@ -217,7 +216,7 @@ void InstanceDraft::AddLayer(uint32_t batch, const Vec3& center, float radius, f
     if ((distance < list_.sightReach_ + radius || vehicle_) && (views & Seen)) [[unlikely]] {
         const bool isPerson = !skin_.empty() || (shader_ && shader_->CountsVertices());  // which play baked poses
         const SightLine::Cut cut = list_.sight_->Of(drawn_.Place, *look_.State.Mesh, isPerson, vehicle_);
-        if (cut.IsOpened) form = cut.Style > 0 ? Form::Thinned : Form::Opened;
+        if (cut.IsOpened) form = Form::Opened;
         drawn_.Style = static_cast<uint8_t>((drawn_.Style & (DrawnInstance::FirstShapeBit - 1)) | cut.Style);
     }
     if (form >= Form::Far && look_.IsOpaque) {  // nobody looks through its windows from there

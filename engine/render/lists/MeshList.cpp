@@ -86,8 +86,7 @@ void MeshList::Begin(const Viewpoint& viewpoint) {
 
     const float halfHeight = camera.HalfHeightAt(camera.Near);
     const float nearCorner = Length(Vec3(halfHeight * camera.Aspect, halfHeight, camera.Near));
-    houses_.Begin(camera.Position, nearCorner,
-                  from_.OpensFor ? std::optional(Horizon::Player{*from_.OpensFor, from_.Opening}) : std::nullopt);
+    houses_.Begin(camera.Position, nearCorner, from_.OpensFor);
 
     // Shadows are sharp where the camera looks at the ground, or in front of it when it looks up.
     const Vec3 ahead = camera.Rotation * Forward;
@@ -186,15 +185,16 @@ void MeshList::Add(const Scenery& scenery, const SceneryPlace& place) {
     if (views == 0) return;
     Part& part = PartOfThisThread();
     const float distance = Distance(bounds.Center, Eyes().Position);
-    const bool isOpened = distance < sightReach_ + bounds.Radius && sight_->Of({}, *scenery.mesh_, /*isPerson=*/false).IsOpened;
+    SightLine::Cut cut;
+    if (distance < sightReach_ + bounds.Radius) cut = sight_->Of({}, *scenery.mesh_, /*isPerson=*/false);
     const bool isFar = error_ + errorRatio_ * std::max(distance - bounds.Radius, 0.0f) > scenery.simpleError_;
     const ViewSet simply = isFar ? views : scenery.simple_ ? views & ~(1u << Eye) : 0;
     for (const auto& [mesh, those] : {std::pair(&scenery.mesh_, views & ~simply), std::pair(&scenery.simple_, simply)}) {
         if (!*mesh || those == 0) continue;
-        const uint32_t batch = part.Batches.IndexOf({.Mesh = mesh->get(), .IsOpened = isOpened});
+        const uint32_t batch = part.Batches.IndexOf({.Mesh = mesh->get(), .IsOpened = cut.IsOpened});
         part.Batches.Items[batch].Decal = scenery.decal_;
         Block& block = part.BlockWithRoom(batch, those, distance + bounds.Radius);
-        part.Instances[block.First + block.Count++] = {.Place = {.Position = Up * -place.Depth}};
+        part.Instances[block.First + block.Count++] = {.Place = {.Position = Up * -place.Depth}, .Style = cut.Style};
     }
 }
 

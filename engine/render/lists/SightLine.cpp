@@ -8,16 +8,9 @@ namespace engine {
 
 namespace {
 
-constexpr float Chest = 1.2f;  // metres above the feet
-constexpr float Self = 0.3f;   // metres around the player: what stands there is he
+constexpr float Self = 0.3f;  // metres around the player: what stands there is he
 // Right before the eye, what is left of something thin would veil all of the picture.
 constexpr float Gone = 1 + 1.0f / DrawnInstance::ThinnessSteps;
-
-// 0 at `from`, 1 at `to`.
-float SmoothShare(float from, float to, float at) {
-    const float share = std::clamp((at - from) / (to - from), 0.0f, 1.0f);
-    return share * share * (3 - 2 * share);
-}
 
 Vec3 SizeOf(const Meshes::Entry& mesh, const Placement& place) {
     return mesh.Bounds.Size * Vec3(Length(place.X), Length(place.Y), Length(place.Z));
@@ -36,19 +29,14 @@ uint8_t PackThinness(float share) {
 
 }  // namespace
 
-SightLine::SightLine(const Viewpoint& from, const Vec3& player)
-    : eye_(from.Eyes.Position),
-      player_(player),
-      way_(player + Up * Chest - eye_),
-      width_(from.PlayersWidth),
+SightLine::SightLine(const Viewpoint& from, const PlayerInView& player)
+    : player_(player),
+      eye_(from.Eyes.Position),
+      way_(player.Chest() - eye_),
       length_(Length(way_)),
-      opening_(from.Opening),
       seesPastHouses_(from.SeesPastHousesTo.has_value()) {}
 
-float SightLine::WidestCut() const {
-    constexpr float Roof = 1.4f;  // the shaders open anything but walls that far around the line
-    return std::max(Roof, opening_);
-}
+float SightLine::WidestCut() const { return std::max(PlayerInView::RoofOpening.y, player_.Opening); }
 
 // How deep the line gets into a box, in metres from its nearest side; below 0 it passes by. It is a cone with its tip at the
 // eye, which reaches `width` to each side at the player. That depth rises to one summit along the line, which is found by a
@@ -77,13 +65,13 @@ float SightLine::DepthIn(const Placement& place, const MeshBounds& bounds, float
 // who is there. A neighbour may overlap him by a shoulder, and who sits in his car belongs to it.
 float SightLine::ThinnessOfPerson(const Placement& place, const MeshBounds& bounds) const {
     constexpr float Touches = 1.05f, Near = 1.4f;  // metres: arms and legs reach out
-    constexpr float Most = 0.65f;
+    constexpr float Most = 0.65f, Seats = 1.6f;    // shares; a car is longer than wide
     const Vec3 feet = place.Position;
-    if (Length(Flat(feet - player_)) < std::max(Self, width_)) return 0;
+    if (Length(Flat(feet - player_.Feet)) < std::max(Self, Seats * player_.Width)) return 0;
     const float head = feet.y + bounds.Size.y * Length(place.Y), off = DistanceToUpright(feet, head);
     if (off < Touches) return Gone;
     const float covers = CoverByUpright(feet, head, {.Aside = {0.15f, 0.3f}, .Over = {-0.3f, 0}, .Before = {0.3f, 0.6f}});
-    return std::max(1 - SmoothShare(Touches, Near, off), Most * covers);
+    return std::max(1 - glm::smoothstep(Touches, Near, off), Most * covers);
 }
 
 float SightLine::DistanceToUpright(const Vec3& foot, float top) const {
@@ -91,7 +79,7 @@ float SightLine::DistanceToUpright(const Vec3& foot, float top) const {
 }
 
 float SightLine::CoverByUpright(const Vec3& foot, float top, const Edges& edges) const {
-    const auto share = [](const Vec2& edge, float at) { return SmoothShare(edge.x, edge.y, at); };
+    const auto share = [](const Vec2& edge, float at) { return glm::smoothstep(edge.x, edge.y, at); };
     const Vec3 flat = Flat(way_);
     const float along = std::clamp(Dot(Flat(foot - eye_), flat) / std::max(LengthSquared(flat), 1e-6f), 0.0f, 1.0f);
     const Vec3 passed = eye_ + way_ * along;
@@ -100,11 +88,11 @@ float SightLine::CoverByUpright(const Vec3& foot, float top, const Edges& edges)
 }
 
 float SightLine::ThinnessOfCrown(const Vec3& foot) const {
-    constexpr float Radius = 2.2f, Near = 4;  // metres
+    constexpr float Radius = 2.2f, Edge = 4, Near = 4;  // metres
     const Vec3 crown = foot + Up * 4.7f;
     const float share = std::clamp(Dot(crown - eye_, way_) / LengthSquared(way_), 0.0f, 1.0f);
     const float off = Distance(crown, eye_ + way_ * share);
-    return off < Radius && Distance(crown, eye_) < Near ? Gone : 1 - SmoothShare(Radius, 4, off);
+    return off < Radius && Distance(crown, eye_) < Near ? Gone : 1 - glm::smoothstep(Radius, Edge, off);
 }
 
 // A lamp, a sign or a trunk, all of it: half a post would hang in the air.
@@ -113,25 +101,16 @@ float SightLine::ThinnessOfPost(const Vec3& foot, float top) const {
     const float off = DistanceToUpright(foot, top);
     if (off < Touches) return Gone;
     const float covers = CoverByUpright(foot, top, {.Aside = {0.3f, 0.8f}, .Over = {0, 0.5f}, .Before = {0.3f, 0.8f}});
-    return std::max(1 - SmoothShare(Touches, Near, off), covers);
+    return std::max(1 - glm::smoothstep(Touches, Near, off), covers);
 }
 
 // A van or a lorry that stops behind one's own car, where the camera is, or beside it. A car behind the player hides nobody.
 float SightLine::ThinnessOfVehicle(const Placement& place, const MeshBounds& bounds) const {
     constexpr float Own = 0.8f, Near = 0.8f, Arm = 0.5f, HalfHeight = 0.6f, Deep = 0.35f;  // metres
-    if (Length(Flat(place.Position - player_)) < Own) return 0;
+    if (Length(Flat(place.Position - player_.Feet)) < Own) return 0;
     if (DepthIn(place, bounds, 0) > -Near) return Gone;
-    return SmoothShare(
-        0, Deep, DepthIn(place, bounds, 1 - std::min(Arm / length_, 1.0f), {width_, std::min(width_, HalfHeight), width_}));
-}
-
-// A machine or a crate at the player's back, which cameras look through. What he wears and holds is smaller, or nearer.
-float SightLine::ThinnessOfFurniture(const Placement& place, const Meshes::Entry& mesh) const {
-    constexpr float Worn = 0.4f, Deep = 0.2f;  // metres
-    const Vec3 size = SizeOf(mesh, place);
-    if (mesh.Has(Surface::Wall) || !IsFurniture(size)) return 0;
-    if (Length(Flat(place.ToWorld(mesh.Bounds.Center) - player_)) < Worn) return 0;
-    return SmoothShare(0, Deep, DepthIn(place, mesh.Bounds));
+    const Vec3 width(player_.Width, std::min(player_.Width, HalfHeight), player_.Width);
+    return glm::smoothstep(0.0f, Deep, DepthIn(place, bounds, 1 - std::min(Arm / length_, 1.0f), width));
 }
 
 // Smoke and fire. Many puffs lie one behind the other, so little of each may stay. Sparks and the flash of a gun hide nobody.
@@ -139,43 +118,51 @@ float SightLine::ThinnessOfPuff(const Vec3& center, float radius) const {
     constexpr float Most = 0.95f, Small = 0.3f, Large = 0.6f, Around = 0.8f, Edge = 1.5f, Before = 0.5f;  // metres
     const float share = std::clamp(Dot(center - eye_, way_) / std::max(LengthSquared(way_), 1e-6f), 0.0f, 1.0f);
     const float off = Distance(center, eye_ + way_ * share) - radius;
-    return Most * SmoothShare(Small, Large, radius) * (1 - SmoothShare(Around, Around + Edge, off)) *
-           SmoothShare(0, Before, length_ * (1 - share));
+    return Most * glm::smoothstep(Small, Large, radius) * (1 - glm::smoothstep(Around, Around + Edge, off)) *
+           glm::smoothstep(0.0f, Before, length_ * (1 - share));
 }
 
 // An awning on a house that is left out. What is smaller may hang on a post.
 bool SightLine::HangsBetween(const MeshBounds& bounds) const {
     constexpr float Lowest = 1.9f, Small = 1.5f, Aside = 7, Before = 0.6f;  // metres
-    if (bounds.Center.y - bounds.Size.y / 2 < player_.y + Lowest || std::max(bounds.Size.x, bounds.Size.z) < Small)
+    if (bounds.Center.y - bounds.Size.y / 2 < player_.Feet.y + Lowest || std::max(bounds.Size.x, bounds.Size.z) < Small)
         return false;
-    const Vec3 ahead = NormalizedSafe(Flat(way_)), off = Flat(bounds.Center - player_);
+    const Vec3 ahead = NormalizedSafe(Flat(way_)), off = Flat(bounds.Center - player_.Feet);
     return Dot(off, ahead) < Before && std::abs(Dot(off, Cross(Up, ahead))) < Aside;
+}
+
+std::optional<float> SightLine::ThinnessOfThing(const Placement& place, const Meshes::Entry& mesh) const {
+    constexpr float LeastTree = 3, LargestShed = 7, Worn = 0.4f, Deep = 0.2f;  // metres
+    const MeshBounds bounds = place.ToWorld(mesh.Bounds);
+    const float top = bounds.Center.y + bounds.Size.y / 2;
+    const Vec3 &foot = place.Position, size = SizeOf(mesh, place);
+    if (mesh.Has(Surface::Leaves) && top > foot.y + LeastTree)
+        return std::max(ThinnessOfCrown(foot), ThinnessOfPost(foot, top));
+    if (seesPastHouses_ && HangsBetween(bounds)) return Gone;
+    const bool isHigh = top > player_.Feet.y + PlayerInView::Headroom;
+    if (isHigh && IsPost(size)) return ThinnessOfPost(foot, top);
+    // A machine or a crate at the player's back, which cameras look through. What he wears and holds is smaller, or nearer.
+    if (IsFurniture(size)) {
+        const bool isWorn = Length(Flat(bounds.Center - player_.Feet)) < Worn;
+        return isWorn ? 0 : glm::smoothstep(0.0f, Deep, DepthIn(place, mesh.Bounds));
+    }
+    if (!isHigh) return 0;
+    if (std::max(size.x, size.z) < LargestShed) return glm::smoothstep(0.0f, Deep, DepthIn(place, mesh.Bounds));
+    return std::nullopt;
 }
 
 SightLine::Cut SightLine::Of(const Placement& place, const Meshes::Entry& mesh, bool isPerson,
                              const VehicleOfPart* vehicle) const {
-    const auto opened = [](float thinness) {
-        const uint8_t style = PackThinness(thinness);
-        return style ? Cut{true, style} : Cut();
-    };
-    if (isPerson) return opened(ThinnessOfPerson(place, mesh.Bounds));
-    if (vehicle) return opened(ThinnessOfVehicle(vehicle->Place, vehicle->Bounds));
-    if (mesh.Has(Surface::Wheel)) return opened(ThinnessOfVehicle(place, mesh.Bounds));
-    constexpr float Outline = 0.12f, Headroom = 2.3f;  // as in the shaders
-    constexpr float LeastTree = 3, LargestShed = 7, Deep = 0.2f;
-    const bool hasWalls = mesh.Has(Surface::Wall);
-    const MeshBounds bounds = place.ToWorld(mesh.Bounds);
-    const float top = bounds.Center.y + bounds.Size.y / 2;
-    const Vec3& foot = place.Position;
-    if (mesh.Has(Surface::Leaves) && !hasWalls && top > foot.y + LeastTree)
-        return opened(std::max(ThinnessOfCrown(foot), ThinnessOfPost(foot, top)));
-    if (seesPastHouses_ && !hasWalls && HangsBetween(bounds)) return opened(Gone);
-    if (const float thinness = ThinnessOfFurniture(place, mesh); thinness > 0) return opened(thinness);
-    if (top < player_.y + (hasWalls ? Outline : Headroom)) return {};
-    const Vec3 size = SizeOf(mesh, place);
-    if (!hasWalls && IsPost(size)) return opened(ThinnessOfPost(foot, top));
-    if (!hasWalls && std::max(size.x, size.z) < LargestShed) return opened(SmoothShare(0, Deep, DepthIn(place, mesh.Bounds)));
-    return {.IsOpened = DepthIn(place, mesh.Bounds) > -(hasWalls ? WidestCut() : 1.4f)};
+    std::optional<float> thinness;
+    if (isPerson) thinness = ThinnessOfPerson(place, mesh.Bounds);
+    else if (vehicle) thinness = ThinnessOfVehicle(vehicle->Place, vehicle->Bounds);
+    else if (mesh.Has(Surface::Wheel)) thinness = ThinnessOfVehicle(place, mesh.Bounds);
+    else if (!mesh.Has(Surface::Wall)) thinness = ThinnessOfThing(place, mesh);
+    if (thinness) {
+        const uint8_t style = PackThinness(*thinness);
+        return {.IsOpened = style > 0, .Style = style};
+    }
+    return {.IsOpened = DepthIn(place, mesh.Bounds) > -WidestCut()};
 }
 
 }  // namespace engine

@@ -7,7 +7,7 @@ namespace engine {
 // The way from the eye to the player whom a camera opens for, and how what stands there makes room.
 class SightLine {
 public:
-    SightLine(const Viewpoint& from, const Vec3& player);
+    SightLine(const Viewpoint& from, const PlayerInView& player);
 
     // Nothing is in the way that ends farther from the eye.
     float Reach() const { return length_ + WidestCut(); }
@@ -20,6 +20,8 @@ public:
     float ThinnessOfPuff(const Vec3& center, float radius) const;
 
 private:
+    // How much all of something thins out that has no walls. None when it is too wide for that.
+    std::optional<float> ThinnessOfThing(const Placement& place, const Meshes::Entry& mesh) const;
     float WidestCut() const;
     bool HangsBetween(const MeshBounds& bounds) const;
     float DepthIn(const Placement& place, const MeshBounds& bounds, float end = 1, const Vec3& width = Zero) const;
@@ -33,12 +35,11 @@ private:
     float ThinnessOfPerson(const Placement& place, const MeshBounds& bounds) const;
     float ThinnessOfCrown(const Vec3& foot) const;
     float ThinnessOfPost(const Vec3& foot, float top) const;
-    float ThinnessOfFurniture(const Placement& place, const Meshes::Entry& mesh) const;
     float ThinnessOfVehicle(const Placement& place, const MeshBounds& bounds) const;
 
-    Vec3 eye_, player_, way_;  // the way ends at the player's chest
-    float width_;              // to each side of him that is to be seen
-    float length_, opening_;
+    PlayerInView player_;
+    Vec3 eye_, way_;  // the way ends at the player's chest
+    float length_;
     bool seesPastHouses_;
 };
 

@@ -1,6 +1,7 @@
 #include "engine/window/drawing/MeshPrograms.h"
 
 #include "engine/base/Log.h"
+#include "engine/render/PlayerInView.h"
 #include "engine/window/drawing/Shaders.h"
 
 namespace engine {
@@ -44,6 +45,15 @@ const char* SwitchOf(Widening widening) {
     return "";
 }
 
+// What shaders know of a PlayerInView.
+std::string OpeningNumbers() {
+    using View = PlayerInView;
+    return fmt::format(
+        "const float chestHeight = {:f}, outline = {:f}, softFrom = {:f}, headroom = {:f};\n"
+        "const vec2 roofOpening = vec2({:f}, {:f});\n",
+        View::ChestHeight, View::Outline, View::SoftFrom, View::Headroom, View::RoofOpening.x, View::RoofOpening.y);
+}
+
 ShaderProgram Compile(const MeshPrograms::Variant& variant) {
     using namespace shaders;
     if (variant.For == Purpose::Sky) return MakeProgram({Header, SkyCorners}, {Header, SkyPixels});
@@ -54,7 +64,7 @@ ShaderProgram Compile(const MeshPrograms::Variant& variant) {
         fmt::format("const int surfaces = {};\nconst bool isFlat = {};\n{}{}{}{}{}{}{}", variant.Surfaces,
                     variant.Widens == Widening::Lines, variant.IsSkinned ? "#define SKINNED\n" : "",
                     variant.IsTextured ? "#define TEXTURED\n" : "", variant.HasSoftShadows ? "#define SOFT\n" : "",
-                    variant.IsOpened ? "#define OPENED\n" : "", variant.IsThinned ? "#define THINNED\n" : "",
+                    variant.IsOpened ? "#define OPENED\n" + OpeningNumbers() : "", variant.IsThinned ? "#define THINNED\n" : "",
                     SwitchOf(variant.Widens), variant.For == Purpose::SeeThrough ? "#define SEE_THROUGH\n" : "");
     const std::string move = MoveFunction(variant.Piece);
     return MakeProgram({Header, switches.c_str(), Attributes, InstanceNumbers, move.c_str(), MeshCorners},

@@ -40,9 +40,7 @@ Viewpoint ViewpointOf(const SceneCamera& camera, int shadowPixels, float coarsen
             .Background = camera.background,
             .ShadowPixels = shadowPixels,
             .Coarseness = coarseness,
-            .OpensFor = camera.opensFor ? std::optional(camera.opensFor->Position()) : std::nullopt,
-            .Opening = camera.opening,
-            .PlayersWidth = camera.playersWidth,
+            .OpensFor = camera.Player(),
             .LeavesOut = std::move(leavesOut),
             .SeesPastHousesTo = camera.seesPastHousesTo,
             .IsMain = !camera.target};

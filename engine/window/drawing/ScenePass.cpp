@@ -95,8 +95,8 @@ void UseFor(Program& program, const MeshList& list, MeshList::View view) {
     SetShadows(program, list);
     SetLamps(program, list.Lamps());
     if (list.From().OpensFor) {
-        program.Set("opensFor", *list.From().OpensFor);
-        program.Set("opening", list.From().Opening);
+        program.Set("opensFor", list.From().OpensFor->Feet);
+        program.Set("opening", list.From().OpensFor->Opening);
         GLint samples = 0;
         glGetIntegerv(GL_SAMPLES, &samples);
         program.Set("samples", static_cast<float>(std::max(samples, 1)));
@@ -131,7 +131,7 @@ float CoverOf(const MeshList& list) {
 // A shader piece may move the corners anywhere, and what is opened stands near.
 bool CanBeWidened(const DrawState& state) { return !state.Shader && !state.IsOpened; }
 // Those of a long house may be far away although it is opened.
-bool HasPanels(const DrawState& state) { return state.Mesh->Shape.Panels > 0 && !state.Shader && !state.IsThinned; }
+bool HasPanels(const DrawState& state) { return state.Mesh->Shape.Panels > 0 && !state.Shader && !state.IsThinned(); }
 
 void Switch(GLenum what, bool on) { on ? glEnable(what) : glDisable(what); }
 
@@ -139,13 +139,12 @@ void Switch(GLenum what, bool on) { on ? glEnable(what) : glDisable(what); }
 // nearer, which makes up for rounding in a triangle of kilometres. With more, a flat road would cover the low bumps on it.
 void SetRasterState(const DrawState& state, MeshList::View view) {
     const bool isDecal = state.Mesh->Shape.Decal > 0;
-    const bool showsInsides = state.IsOpened && view == MeshList::Eye && state.Mesh->Has(Surface::Wall);
-    // What is cut open covers as many samples of a pixel as its alpha says.
-    const bool isCut = state.IsOpened && !state.IsThinned && view == MeshList::Eye;
+    // A wall that is cut open covers as many samples of a pixel as its alpha says, and one sees its inside.
+    const bool isCut = state.IsOpened && !state.IsThinned() && view == MeshList::Eye;
     Switch(GL_SAMPLE_ALPHA_TO_COVERAGE, isCut);
     Switch(GL_SAMPLE_ALPHA_TO_ONE, isCut);
     glFrontFace(state.IsMirrored ? GL_CCW : GL_CW);
-    Switch(GL_CULL_FACE, !state.IsSprite && !showsInsides);
+    Switch(GL_CULL_FACE, !state.IsSprite && !isCut);
     Switch(GL_POLYGON_OFFSET_FILL, isDecal || IsShadow(view));
     isDecal ? glPolygonOffset(-0.5f, -8) : glPolygonOffset(1.5f, 2);
     glDepthMask(!isDecal && view != MeshList::SeeThrough);
@@ -290,7 +289,7 @@ void ScenePass::DrawSky(const MeshList& list) {
 ScenePass::Kind ScenePass::KindOf(const DrawState& state, MeshList::View view) const {
     if (state.IsSprite) return Kind::Sprites;
     if (view != MeshList::Eye) return Kind::Meshes;
-    if (state.IsThinned) return Kind::Thinned;
+    if (state.IsThinned()) return Kind::Thinned;
     if (state.Mesh->Shape.Decal > 0) return Kind::Decals;
     return state.Mesh->IsSlim && CanBeWidened(state) ? Kind::Posts : Kind::Meshes;
 }
@@ -313,7 +312,7 @@ MeshPrograms::Variant ScenePass::VariantOf(const DrawState& state, MeshList::Vie
             .HasSoftShadows = look_.SoftShadows,
             .IsSkinned = state.Bones > 0,
             .IsOpened = state.IsOpened,
-            .IsThinned = state.IsThinned && view == MeshList::Eye,
+            .IsThinned = state.IsThinned() && view == MeshList::Eye,
             .Widens = WideningOf(state, view)};
 }
 

@@ -311,22 +311,20 @@ float Dither(float share) {
 }
 
 // How much is left out of what stands high between the eye and the player. SightLine says what thins out as a whole. A wall is cut
-// open, by as much as the camera asks for, and only its outline stays on the ground, which hides no feet. Roofs of stops and awnings
-// let the player be seen.
+// open as in PlayerInView::ShareLeftOut, and wide roofs and awnings let the player be seen.
 float Thinness() {
-    const float outline = 0.12, headroom = 2.3;
     const float thinness = 0.75;
     float height = seenAt.y - opensFor.y;
     if (!gl_FrontFacing) return material != Wall || height > outline ? 1.0 : 0.0;
     if (thinned > 0.0) return thinned > 1.0 ? 1.0 : thinness * thinned;
-    vec3 chest = opensFor + vec3(0.0, 1.2, 0.0), way = chest - eye;
+    vec3 chest = opensFor + vec3(0.0, chestHeight, 0.0), way = chest - eye;
     float share = dot(seenAt - eye, way) / dot(way, way), off = distance(seenAt, eye + way * share);
     if (share < 0.0 || dot(opensFor.xz - seenAt.xz, way.xz) < 0.0) return 0.0;
     if (material == Wall) {
-        float open = 1.0 - smoothstep(0.6, 1.0, off / max(opening * share, 1e-3));
+        float open = 1.0 - smoothstep(softFrom, 1.0, off / max(opening * share, 1e-3));
         return height > outline ? open : 0.0;
     }
-    return height > headroom ? thinness * (1.0 - smoothstep(0.9, 1.4, off)) : 0.0;
+    return height > headroom ? thinness * (1.0 - smoothstep(roofOpening.x, roofOpening.y, off)) : 0.0;
 }
 #endif
 

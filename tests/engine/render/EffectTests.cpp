@@ -85,7 +85,7 @@ TEST_F(Effects, SmokeIsThinBeforeThePlayerAndTheEye) {
     effect.Play();
     Pass(0.5f);
     const auto opacityFor = [&](const Vec3& player) {
-        view.Fill(list, {.Eyes = camera.View(), .OpensFor = player}, DrawnScene::Of(stage));
+        view.Fill(list, {.Eyes = camera.View(), .OpensFor = PlayerInView{player}}, DrawnScene::Of(stage));
         int most = 0;
         for (const auto& puff : list.Read(MeshList::SeeThrough)) most = std::max<int>(most, puff.Drawn->Tint[3]);
         return most;

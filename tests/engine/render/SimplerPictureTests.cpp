@@ -41,14 +41,16 @@ TEST(Houses, HideWhatIsBehindThemAndLower) {
         Vec3 Post;
         Viewpoint From;
         size_t Seen;
-    } table[] = {
-        {"behind", {-30, 0, 60}, {eyes}, 0},
-        {"before", {0, 0, 15}, {eyes}, 1},
-        {"in the gap", {8, 0, 40}, {eyes}, 1},
-        {"on a hill", {-30, 28, 60}, {eyes}, 1},
-        {"seen over the roofs", {-30, 0, 60}, {{.Position = {0, 50, 0}, .Rotation = FromEuler({40, 0, 0})}}, 1},
-        {"past a corner that is too near to be drawn", {-30, 0, 60}, {{.Position = {-30, 1.7f, 19.7f}}}, 1},
-        {"through a wall that is cut open", {-30, 0, 60}, {.Eyes = eyes, .OpensFor = Vec3(-20, 0, 40), .Opening = 6}, 1}};
+    } table[] = {{"behind", {-30, 0, 60}, {eyes}, 0},
+                 {"before", {0, 0, 15}, {eyes}, 1},
+                 {"in the gap", {8, 0, 40}, {eyes}, 1},
+                 {"on a hill", {-30, 28, 60}, {eyes}, 1},
+                 {"seen over the roofs", {-30, 0, 60}, {{.Position = {0, 50, 0}, .Rotation = FromEuler({40, 0, 0})}}, 1},
+                 {"past a corner that is too near to be drawn", {-30, 0, 60}, {{.Position = {-30, 1.7f, 19.7f}}}, 1},
+                 {"through a wall that is cut open",
+                  {-30, 0, 60},
+                  {.Eyes = eyes, .OpensFor = PlayerInView{{-20, 0, 40}, /*Opening=*/6}},
+                  1}};
     for (const auto& [what, post, from, seen] : table) EXPECT_EQ(street.CountSeen(from, post), seen) << what;
 }
 
@@ -60,6 +62,49 @@ Mesh Mast() {
 MESH("Mast", Mast);
 Mesh TinyMast() { return Mast(); }
 MESH("Mast/tiny", TinyMast);
+
+Mesh Van() {
+    MeshBuilder build;
+    build.Box({0, 1.2f, 0}, {2, 2, 5});
+    build.SetColor(Rgb(0), Surface::Wheel);
+    build.Box({0, 0.3f, 0}, {2, 0.6f, 0.6f});
+    return build.Take();
+}
+MESH("Van", Van);
+Mesh Wall() {
+    MeshBuilder build;
+    build.SetColor(Rgb(0xFFFFFF), Surface::Wall);
+    build.Box({0, 3, 0}, {4, 6, 0.3f});
+    return build.Take();
+}
+MESH("Wall", Wall);
+
+// The player sits in a car 10 m ahead of the eye.
+TEST(ViewOfThePlayer, OpensWhatHidesHimAndNothingElse) {
+    const PlayerInView player{.Feet = {0, 0, 10}, .Opening = 3, .Width = 1.2f};
+    const struct {
+        const char *What, *Mesh;
+        Vec3 At;
+        bool IsOpened;
+    } table[] = {
+        {"a van before him", "Van", {0.5f, 0, 4}, true},   {"a van that passes on the next lane", "Van", {-3, 0, 8}, false},
+        {"a van ahead of him", "Van", {0, 0, 16}, false},  {"a post before him", "Mast", {0, 0, 6}, true},
+        {"a post beside him", "Mast", {2, 0, 8}, false},   {"a wall before him", "Wall", {0, 0, 7}, true},
+        {"a wall far from him", "Wall", {12, 0, 7}, false}};
+    MeshList list;
+    for (const auto& [what, mesh, at, isOpened] : table) {
+        list.Begin({.Eyes = {.Position = {0, 3, 0}, .FieldOfView = 90}, .OpensFor = player});
+        list.Add(MeshNamed(mesh), {.Position = at});
+        list.Finish();
+        ASSERT_EQ(list.Count(MeshList::Eye), 1u) << what;
+        EXPECT_EQ(list.Read(MeshList::Eye)[0].State->IsOpened, isOpened) << what;
+    }
+    const Vec3 eye(0, 3, 0);
+    EXPECT_EQ(player.ShareLeftOut({0, 2, 7}, eye), 1);
+    EXPECT_EQ(player.ShareLeftOut({3, 2, 7}, eye), 0) << "beside the hole";
+    EXPECT_EQ(player.ShareLeftOut({0, 0.1f, 9}, eye), 0) << "its outline on the ground";
+    EXPECT_EQ(player.ShareLeftOut({0, 1, 11}, eye), 0) << "behind him";
+}
 
 TEST(SmallThings, AreDrawnMorePlainlyAndGoOnceNobodySeesThem) {
     const Meshes::Looks looks = Meshes::LooksOf(MeshNamed("Mast"));
