@@ -88,11 +88,12 @@ float SightLine::CoverByUpright(const Vec3& foot, float top, const Edges& edges)
 }
 
 float SightLine::ThinnessOfCrown(const Vec3& foot) const {
-    constexpr float Radius = 2.2f, Edge = 4, Near = 4;  // metres
+    constexpr float Radius = 2.2f, Edge = 4, Touches = 4, Near = 7;  // metres
     const Vec3 crown = foot + Up * 4.7f;
     const float share = std::clamp(Dot(crown - eye_, way_) / LengthSquared(way_), 0.0f, 1.0f);
     const float off = Distance(crown, eye_ + way_ * share);
-    return off < Radius && Distance(crown, eye_) < Near ? Gone : 1 - glm::smoothstep(Radius, Edge, off);
+    const float near = 1 - glm::smoothstep(Touches, Near, Distance(crown, eye_));
+    return std::max(Gone * near, 1 - glm::smoothstep(Radius, Edge, off));
 }
 
 // A lamp, a sign or a trunk, all of it: half a post would hang in the air.
@@ -136,6 +137,7 @@ std::optional<float> SightLine::ThinnessOfThing(const Placement& place, const Me
     const MeshBounds bounds = place.ToWorld(mesh.Bounds);
     const float top = bounds.Center.y + bounds.Size.y / 2;
     const Vec3 &foot = place.Position, size = SizeOf(mesh, place);
+    if (Distance(foot, player_.Feet) < Self) return 0;
     if (mesh.Has(Surface::Leaves) && top > foot.y + LeastTree)
         return std::max(ThinnessOfCrown(foot), ThinnessOfPost(foot, top));
     if (seesPastHouses_ && HangsBetween(bounds)) return Gone;
