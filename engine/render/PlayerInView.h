@@ -16,7 +16,7 @@ struct PlayerInView {
     static constexpr float Outline = 0.12f;         // metres of a wall that stay on the ground, and hide no feet
     static constexpr float SoftFrom = 0.6f;         // of the opening: there its border begins to fade
     static constexpr float Headroom = 2.3f;         // metres above his feet: roofs are higher
-    static constexpr Vec2 RoofOpening{0.9f, 1.4f};  // metres around the line, where the border begins and ends
+    static constexpr Vec2 RoofOpening{0.9f, 1.4f};  // metres around his chest, where the border begins and ends
 
     Vec3 Chest() const { return Feet + Up * ChestHeight; }
     // How much of a wall the hole leaves out there. It is a cone with its tip at the eye.

@@ -97,9 +97,6 @@ void UseFor(Program& program, const MeshList& list, MeshList::View view) {
     if (list.From().OpensFor) {
         program.Set("opensFor", list.From().OpensFor->Feet);
         program.Set("opening", list.From().OpensFor->Opening);
-        GLint samples = 0;
-        glGetIntegerv(GL_SAMPLES, &samples);
-        program.Set("samples", static_cast<float>(std::max(samples, 1)));
     }
     GLint size[4];
     glGetIntegerv(GL_VIEWPORT, size);
@@ -133,18 +130,18 @@ bool CanBeWidened(const DrawState& state) { return !state.Shader && !state.IsOpe
 // Those of a long house may be far away although it is opened.
 bool HasPanels(const DrawState& state) { return state.Mesh->Shape.Panels > 0 && !state.Shader && !state.IsThinned(); }
 
+bool HasHole(const DrawState& state, MeshList::View view) {
+    return view == MeshList::Eye && state.IsOpened && !state.IsThinned();
+}
+
 void Switch(GLenum what, bool on) { on ? glEnable(what) : glDisable(what); }
 
 // Decals lie flat on the ground: never behind it, and later ones cover earlier ones. They are drawn half a pixel's slope
 // nearer, which makes up for rounding in a triangle of kilometres. With more, a flat road would cover the low bumps on it.
 void SetRasterState(const DrawState& state, MeshList::View view) {
     const bool isDecal = state.Mesh->Shape.Decal > 0;
-    // A wall that is cut open covers as many samples of a pixel as its alpha says, and one sees its inside.
-    const bool isCut = state.IsOpened && !state.IsThinned() && view == MeshList::Eye;
-    Switch(GL_SAMPLE_ALPHA_TO_COVERAGE, isCut);
-    Switch(GL_SAMPLE_ALPHA_TO_ONE, isCut);
     glFrontFace(state.IsMirrored ? GL_CCW : GL_CW);
-    Switch(GL_CULL_FACE, !state.IsSprite && !isCut);
+    Switch(GL_CULL_FACE, !state.IsSprite && !HasHole(state, view));
     Switch(GL_POLYGON_OFFSET_FILL, isDecal || IsShadow(view));
     isDecal ? glPolygonOffset(-0.5f, -8) : glPolygonOffset(1.5f, 2);
     glDepthMask(!isDecal && view != MeshList::SeeThrough);
@@ -176,13 +173,15 @@ void ScenePass::Draw(const MeshList& list, FrameBuffer& target, const Look& look
     glActiveTexture(GL_TEXTURE0);
 }
 
-// What fades as it is widened goes over everything else.
+// What fades as it is widened goes over everything else, and so do the soft rims of holes in walls.
 void ScenePass::DrawOpaque(const MeshList& list) {
     DrawCalls(list, MeshList::Eye, look_.WidensSlim ? Kind::Meshes : Kind::All);
     if (!list.From().Background) DrawSky(list);
-    if (!look_.WidensSlim) return;
     glEnable(GL_BLEND);
-    for (const Kind kind : {Kind::Decals, Kind::Panels, Kind::Posts}) DrawCalls(list, MeshList::Eye, kind);
+    if (look_.WidensSlim) DrawCalls(list, MeshList::Eye, Kind::Decals);
+    DrawCalls(list, MeshList::Eye, Kind::Rims);
+    if (!look_.WidensSlim) return;
+    for (const Kind kind : {Kind::Panels, Kind::Posts}) DrawCalls(list, MeshList::Eye, kind);
 }
 
 // What thins out before the player. Its depth comes first, or one would see its insides. Smoke and fire behind what is mostly
@@ -316,7 +315,10 @@ MeshPrograms::Variant ScenePass::VariantOf(const DrawState& state, MeshList::Vie
             .Widens = WideningOf(state, view)};
 }
 
-bool ScenePass::Includes(Kind wanted, Kind kind) {
+bool ScenePass::Includes(Kind wanted, const DrawState& state, MeshList::View view) const {
+    if (wanted == Kind::Panels) return look_.WidensSlim && view == MeshList::Eye && HasPanels(state);
+    if (wanted == Kind::Rims) return HasHole(state, view);
+    const Kind kind = KindOf(state, view);
     if (kind == Kind::Thinned) return wanted == Kind::Thinned || wanted == Kind::MostlyGone;
     return wanted == Kind::All || wanted == kind;
 }
@@ -329,8 +331,7 @@ void ScenePass::DrawCalls(const MeshList& list, MeshList::View view, Kind kind) 
         const Start start = next;
         next.Instance += call.Count;
         next.Number += call.Count * state.Numbers();
-        const bool hasPanels = look_.WidensSlim && view == MeshList::Eye && HasPanels(state);
-        if (!(kind == Kind::Panels ? hasPanels : Includes(kind, KindOf(state, view)))) continue;
+        if (!Includes(kind, state, view)) continue;
         MeshPrograms::Variant variant = VariantOf(state, view);
         if (kind == Kind::Panels) variant.Widens = Widening::Panels;
         Program& program = programs_.Of(variant);
@@ -344,6 +345,7 @@ void ScenePass::DrawCalls(const MeshList& list, MeshList::View view, Kind kind) 
         if (std::exchange(used, &program) != &program) UseFor(program, list, view);
         if (state.IsSprite) program.Set("coarseness", kind == Kind::Sprites ? static_cast<float>(Coarseness) : 1.0f);
         if (variant.IsThinned) program.Set("isMostlyGone", static_cast<int>(kind == Kind::MostlyGone));
+        if (HasHole(state, view)) program.Set("isRim", static_cast<int>(kind == Kind::Rims));
         if (state.Textures[0]) textures_.Bind(state.Textures[0]);
         if (state.Numbers() > 0) {
             program.Set("firstNumber", static_cast<int>(start.Number));
@@ -357,12 +359,11 @@ void ScenePass::DrawCalls(const MeshList& list, MeshList::View view, Kind kind) 
         SetRasterState(state, view);
         using enum CardMeshes::Part;
         meshes_.Draw(*state.Mesh, instances_, start.Instance, call.Count,
-                     kind == Kind::Panels ? Panels
-                     : hasPanels          ? WithoutPanels
-                                          : All);
+                     kind == Kind::Panels                  ? Panels
+                     : Includes(Kind::Panels, state, view) ? WithoutPanels
+                                                           : All);
     }
-    for (const GLenum what : {GL_CULL_FACE, GL_POLYGON_OFFSET_FILL, GL_SAMPLE_ALPHA_TO_COVERAGE, GL_SAMPLE_ALPHA_TO_ONE})
-        glDisable(what);
+    for (const GLenum what : {GL_CULL_FACE, GL_POLYGON_OFFSET_FILL}) glDisable(what);
     glDepthMask(GL_TRUE);
 }
 

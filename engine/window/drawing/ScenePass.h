@@ -30,12 +30,12 @@ private:
     void DrawShadows(const MeshList& list);
     void DrawOpaque(const MeshList& list);
     void DrawSky(const MeshList& list);
-    enum class Kind : uint8_t { All, Meshes, Sprites, Decals, Panels, Posts, Thinned, MostlyGone };
+    enum class Kind : uint8_t { All, Meshes, Sprites, Decals, Rims, Panels, Posts, Thinned, MostlyGone };
     void DrawThinned(const MeshList& list, Kind kind);
     void DrawSeeThrough(const MeshList& list, FrameBuffer& target);
     void DrawCoarsely(const MeshList& list, const FrameBuffer& target);
     Kind KindOf(const DrawState& state, MeshList::View view) const;
-    static bool Includes(Kind wanted, Kind kind);
+    bool Includes(Kind wanted, const DrawState& state, MeshList::View view) const;
     void DrawCalls(const MeshList& list, MeshList::View view, Kind kind = Kind::All);
     MeshPrograms::Variant VariantOf(const DrawState& state, MeshList::View view) const;
     MeshPrograms::Widening WideningOf(const DrawState& state, MeshList::View view) const;

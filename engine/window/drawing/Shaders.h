@@ -302,13 +302,7 @@ float Sunlit(vec3 normal) {
 flat in float thinned;
 uniform vec3 opensFor;
 uniform float opening;
-uniform float samples;  // of a pixel
-
-// Interleaved gradient noise. Where a pixel has several samples, it only decides between two shares of them, so few dots are seen.
-float Dither(float share) {
-    float noise = fract(52.9829189 * fract(dot(gl_FragCoord.xy, vec2(0.06711056, 0.00583715))));
-    return floor(share * samples + noise) / samples;
-}
+uniform bool isRim;  // of a hole in walls: only pixels that are left out in part are drawn now, or else only whole ones
 
 // How much is left out of what stands high between the eye and the player. SightLine says what thins out as a whole. A wall is cut
 // open as in PlayerInView::ShareLeftOut, and wide roofs and awnings let the player be seen.
@@ -324,7 +318,7 @@ float Thinness() {
         float open = 1.0 - smoothstep(softFrom, 1.0, off / max(opening * share, 1e-3));
         return height > outline ? open : 0.0;
     }
-    return height > headroom ? thinness * (1.0 - smoothstep(roofOpening.x, roofOpening.y, off)) : 0.0;
+    return height > headroom ? thinness * (1.0 - smoothstep(roofOpening.x, roofOpening.y, off / max(share, 1e-3))) : 0.0;
 }
 #endif
 
@@ -370,7 +364,7 @@ void main() {
 #ifdef OPENED
     cover -= Thinness();
 #if !defined(SEE_THROUGH) && !defined(THINNED) && !defined(PANEL)
-    cover = Dither(cover);
+    if ((cover < 1.0) != isRim) discard;
 #endif
     if (cover <= 0.0) discard;
     result = vec4(Developed(vec3(0.02, 0.022, 0.028)), cover);  // inside it is dark
@@ -427,7 +421,7 @@ void main() {
         lit += sunColor * gloss * sun * pow(max(dot(way, toSun), 0.0), 60.0);
     }
     result = vec4(Developed(Hazy(lit + shine, toEye, distance)), cover);
-#if defined(SLIM) || defined(PANEL) || defined(THINNED)
+#if defined(SLIM) || defined(PANEL) || defined(OPENED)
     result.rgb *= cover;
 #endif
 #ifdef SEE_THROUGH
