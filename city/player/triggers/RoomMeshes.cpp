@@ -54,11 +54,12 @@ void Panel(MeshBuilder& build, const Vec3& middle, Vec2 size, const Color& color
 }
 
 constexpr float HalfRoom = 4.5f, RoomDepth = 8, RoomHeight = 2.7f;
+constexpr float Beyond = 21, Board = 0.3f;
 
 // Floor, walls and ceiling are only seen from within, and go on beyond the corners. So a camera behind the wall at the player's
 // back sees a larger room, and never what is outside.
 Mesh BackRoomShell() {
-    constexpr float Beyond = 21, Board = 0.3f, Skirting = 0.16f, Proud = 0.01f, Outline = 0.03f;
+    constexpr float Skirting = 0.16f, Proud = 0.01f, Outline = 0.03f;
     MeshBuilder build;
     const auto setColor = [&](const Color& color) {  // of walls, since a ceiling over the player would thin out
         build.SetColor(color, Surface::Wall);
@@ -67,14 +68,11 @@ Mesh BackRoomShell() {
     const Vec3 middle(0, 0, RoomDepth / 2);
     int number = 0;
     for (float x = -HalfRoom - Beyond; x < HalfRoom + Beyond - 0.01f; x += Board, ++number) {
-        const float shade = 0.86f + 0.05f * static_cast<float>(number * 7 % 4), right = x + Board - 0.012f;
+        const float shade = 0.86f + 0.05f * static_cast<float>(number * 7 % 4), right = x + Board;
         setColor({Oak.R * shade, Oak.G * shade, Oak.B * shade});
         build.Quad({x, 0, -Beyond}, {x, 0, RoomDepth + Beyond}, {right, 0, RoomDepth + Beyond}, {right, 0, -Beyond});
     }
     const Vec3 corner(HalfRoom + Beyond, 0, RoomDepth / 2 + Beyond), other(corner.x, 0, -corner.z);
-    setColor(Rgb(0x2C2018));
-    const Vec3 gaps = middle - Up * Proud;
-    build.Quad(gaps - corner, gaps - other, gaps + corner, gaps + other);
     setColor(Cream);
     const Vec3 ceiling = middle + Up * RoomHeight;
     build.Quad(ceiling - corner, ceiling + other, ceiling + corner, ceiling - other);
@@ -94,6 +92,18 @@ Mesh BackRoomShell() {
         addStrip(-half - Beyond, half + Beyond, RoomHeight - Skirting / 2, RoomHeight, Proud);
     }
     return build.Take();
+}
+
+// Lines on the floor, which don't break into dashes as gaps would.
+Mesh BackRoomGaps() {
+    constexpr float Half = 0.006f;
+    MeshBuilder build;
+    build.SetColor(Rgb(0x2C2018));
+    for (float x = -HalfRoom - Beyond + Board; x < HalfRoom + Beyond - 0.01f; x += Board) {
+        const float low = -Beyond, high = RoomDepth + Beyond;
+        build.Quad({x - Half, 0, low}, {x - Half, 0, high}, {x + Half, 0, high}, {x + Half, 0, low});
+    }
+    return build.Take(1);
 }
 
 // The floor begins at z = 0; the door is in the middle of the far wall.
@@ -192,6 +202,7 @@ COMPONENT(PlainSky) { field("color", &PlainSky::color); }
 
 MESH("BackRoom", BackRoom);
 MESH("BackRoom/shell", BackRoomShell);
+MESH("BackRoom/gaps", BackRoomGaps);
 MESH("BackRoom/shelf", BackRoomShelf);
 MESH("BackRoom/crates", BackRoomCrates);
 MESH("Awning", Awning);
