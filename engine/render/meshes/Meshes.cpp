@@ -69,7 +69,9 @@ std::shared_ptr<Meshes::Entry> EntryOf(Mesh mesh) {
     entry->IsSlim = IsSlim(mesh);
     entry->Shape = std::move(mesh);
     const size_t triangles = entry->Shape.Triangles.size() / 3;
-    if (triangles >= Few && triangles < Many) entry->Simple = std::make_shared<Meshes::Entry::Simpler>();
+    // The pieces of a decal touch without sharing corners, and would leave gaps.
+    if (triangles >= Few && triangles < Many && entry->Shape.Decal <= 0)
+        entry->Simple = std::make_shared<Meshes::Entry::Simpler>();
     return entry;
 }
 
