@@ -13,7 +13,7 @@ namespace engine {
 // One line in a .cpp of the game: SHARED_GAME("OpenWorld", "worldmaster", 25500);
 struct SharedGame {
     std::string_view Scene;    // that the start menu loads
-    std::string_view Command;  // of its server
+    std::string_view Command;  // of its server, which several games may share
     int UsualPort;             // of the server, UDP
 
     static const SharedGame* Find(std::string_view scene);

@@ -215,7 +215,7 @@ Routine Join(SharedGame game, std::string line, Answer& answer) {
     if (answer.IsDone) co_return;
 
     std::list<Call> calls = CallServers(game, line);
-    const auto isWanted = [&](const Call& call) { return call.HasOpened && call.Game.Command == game.Command; };
+    const auto isWanted = [&](const Call& call) { return call.HasOpened && call.Game.Scene == game.Scene; };
     const auto isOver = [](const Call& call) { return call.IsOver(); };
     const auto patience = [&] { return std::ranges::any_of(calls, &Call::HasOpened) ? PatienceOnceHeard : Patience; };
     for (const double start = Uptime(); Uptime() < start + patience();) {

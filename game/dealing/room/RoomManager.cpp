@@ -21,6 +21,9 @@ COMPONENT(RoomManager) {
     field("scene", &T::scene).Help("To which the way out leads");
 }
 
+// The main menu leads to the streets.
+SHARED_GAME("MainMenuScene", "rooms", RoomServiceSettings::UsualPort);
+
 static constexpr const char* Street = "street";  // what the lobby shows of a room
 
 void RoomManager::OnEnable() { ListenToRooms(*this); }

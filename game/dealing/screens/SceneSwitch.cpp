@@ -8,6 +8,7 @@
 #include "engine/ui/Blocks.h"
 #include "engine/ui/PersonalControls.h"
 #include "game/profile/PlayerCurrencyController.h"
+#include "game/screens/FriendsNote.h"
 
 namespace game {
 
@@ -18,6 +19,7 @@ SCREEN(SceneSwitch) {
     self.panel = pause.Panel();
     pause.Paragraph("What you have here stays behind: cash, goods and people. Coins come to who stays until the time is over.");
     ui::AddPersonalControls(pause);
+    AddInvitation(pause, "rooms");
     self.btn = pause.FooterButton("Leave");
     self.btn->leadsOut = true;
     self.cancelButton = pause.MainButton("Stay");

@@ -5,6 +5,7 @@
 #include "game/menu/ads/AdsManager.h"
 #include "game/menu/shell/Tile.h"
 #include "game/profile/PlayerCurrencyController.h"
+#include "game/screens/FriendsNote.h"
 #include "game/screens/WarningTextManager.h"
 
 namespace game {
@@ -100,6 +101,7 @@ SCREEN(WorldProgressOverlay) {
     for (StreetStage& street : self.streets)
         street.Button = addStreet(street.picture, street.title, street.description, street.takesPassport);
     self.warzoneButton = add(self.warzonePicture, "War zone", "Nobody has come back from there yet", "lock", "Closed");
+    AddFriendsNote(page, "rooms", /*isOwnServer=*/false);
     const ui::Box loading = page.Column();
     loading.Waiting("Loading");
     self.loadingImage = loading;

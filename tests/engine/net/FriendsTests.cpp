@@ -118,6 +118,9 @@ TEST_F(FriendsMenu, LeadsToTheMachineThatWasOpenedToThem) {
     });
     EXPECT_THAT(Join(Yard, LineOf(ServerKey::Random())).Trouble, HasSubstr("Another machine answers at 127.0.0.2"));
     EXPECT_EQ(Join(Other, LineOf(Key)).Game.Scene, Yard.Scene) << "the friend plays that one";
+    const SharedGame twin{"Another yard", Yard.Command, Yard.UsualPort};  // on the same server
+    const SharedGameEntry entry(twin);
+    EXPECT_EQ(Join(twin, LineOf(Key)).Game.Scene, twin.Scene);
     EXPECT_TRUE(talk()) << "whoever was there has not noticed";
 
     ASSERT_TRUE(Server.ListenAt("127.0.0.1"));
