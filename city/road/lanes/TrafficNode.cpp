@@ -222,6 +222,24 @@ Vec3 TrafficNode::GetColliderSize() const {
 
 // Connecting segments.
 
+static bool IsParkingPlace(const TrafficNode& node) {
+    const auto* creator = node.Owner().GetInParents<RoadSegmentCreator>();
+    return creator && creator->IsParkingPlace(node);
+}
+
+// The nearest node on a ray, and how far it is. Streets pass the places that others have beside them.
+static std::pair<TrafficNode*, float> CastToNode(const Vec3& from, const Vec3& direction, float length) {
+    constexpr float Behind = 0.01f;  // metres: a ray doesn't hit what it begins in
+    for (float passed = 0; passed < length; passed += Behind) {
+        const auto hit = CastRay(from + direction * passed, direction, length - passed, {Layers::MaskOf("TrafficNode")});
+        if (!hit) break;
+        passed += hit->Distance;
+        auto* node = hit->Object->Get<TrafficNode>();
+        if (!node || !IsParkingPlace(*node)) return {node, passed};
+    }
+    return {};
+}
+
 TrafficNode* TrafficNode::CastConnectedNode(AutoConnectionSettings settings, bool flipDirection) const {
     const Vec3 ahead = flipDirection ? -Owner().Forward() : Owner().Forward();
     const Vec3 direction = AngleAxis(settings.Angle, Owner().Right()) * ahead;
@@ -231,11 +249,10 @@ TrafficNode* TrafficNode::CastConnectedNode(AutoConnectionSettings settings, boo
     for (const Vec3& place : {TrafficNodeExtension::GetLeftSidePoint(*this, 0), Owner().Position()}) {
         const Vec3 origin = place + Up * 0.5f;
         DebugDraw::Ray(origin, direction * 5.0f, {1, 0, 1, 1}, 2);
-        const auto hit = CastRay(origin, direction, length, {Layers::MaskOf("TrafficNode")});
-        auto* found = hit ? hit->Object->Get<TrafficNode>() : nullptr;
+        const auto [found, distance] = CastToNode(origin, direction, length);
         if (!found || found == this) continue;
         nearest = found;
-        length = hit->Distance;
+        length = distance;
     }
     if (nearest) return nearest;
     if (settings.MultiAngleRaycast) {
@@ -267,7 +284,7 @@ static void TakeOver(Path& path, const Path& old) {
 static bool LeadsAstray(const Path& path) {
     if (!path.HasConnection()) return true;
     const TrafficNode* end = path.connectedTrafficNode.Get();
-    if (end && !end->HasRightLanes()) return true;
+    if (end && (!end->HasRightLanes() || IsParkingPlace(*end))) return true;
     return end && Distance(path.EndPosition(), end->Owner().Position()) > end->CalculatedRouteWidth() + 1;
 }
 

@@ -1,5 +1,6 @@
 #include "TestRoads.h"
 #include "city/road/CityEditorBookmarks.h"
+#include "city/road/NeighbourStreets.h"
 #include "city/road/ParkingLineBuilder.h"
 #include "city/road/RoadSegmentCreator.h"
 
@@ -86,6 +87,19 @@ TEST_F(ParkingLines, EveryPlaceIsEnteredFromTheLaneAndLeftOntoIt) {
         EXPECT_EQ(Place(i).trafficLightCrossroad, street.trafficLightCrossroad);
         EXPECT_FALSE(Place(i).trafficLightHandler || Place(i).trafficNodeCrosswalk);
     }
+}
+
+TEST_F(ParkingLines, AStreetPassesThePlacesThatLieInItsWay) {
+    Draft(ParkingStyle::Across);
+    parking.CreateParkingLine();
+    const SceneObject& place = Place(1).Owner();
+    const float yaw = std::atan2(place.Forward().x, place.Forward().z) * RadiansToDegrees;
+    TrafficNode& from = Node(Segment(), place.Position() + place.Forward() * 60.0f, yaw + 180);
+    from.ConnectSegments();
+    EXPECT_FALSE(from.GetAnyPath(/*external=*/true));
+    TrafficNode& behind = Node(Segment(), place.Position() - place.Forward() * 30.0f, yaw);
+    from.ConnectSegments();
+    EXPECT_EQ(EndOfStreet(from), &behind);
 }
 
 TEST_F(ParkingLines, EditingALineAndCreatingItAgainChangesNothing) {
