@@ -82,30 +82,32 @@ float DistanceToCorner(const Arm& arm, const Arm& other) {
     return (other.Street->HalfWidth() + arm.Street->HalfWidth() * cosine) / std::max(sine, SharpestSine);
 }
 
-// Two streets that meet at an angle each take half of a quadratic Bézier curve round the corner.
+// Two streets that meet at an angle follow a quadratic Bézier curve round the corner. The shorter one takes all of it: where
+// they meet, their lanes can't move apart for the tails of buses.
 void RoundJoint(const Arm& first, const Arm& second) {
+    if (second.Street->Length() < first.Street->Length()) return RoundJoint(second, first);
     constexpr float InnerRadius = 22, Step = 3;  // metres; the curve is tighter in its middle
     const float cosine = -Dot(first.Street->DirectionFrom(first.ByEnd, 0), second.Street->DirectionFrom(second.ByEnd, 0));
     const float radius = InnerRadius + std::max(first.Street->HalfWidth(), second.Street->HalfWidth());
-    const float room = 0.4f * std::min(first.Street->Length(), second.Street->Length());
+    const float room = 0.4f * first.Street->Length();
     const float leg = std::min(room, radius * std::tan(std::acos(std::clamp(cosine, -0.99f, 1.0f)) / 2));
-    const int steps = static_cast<int>(leg / Step);
-    if (steps == 0) return;
+    const int steps = static_cast<int>(2 * leg / Step);
+    if (steps < 2) return;
 
     const Vec3 corner = first.Street->End(first.ByEnd);
-    const Vec3 a = first.Street->PointFrom(first.ByEnd, leg), b = second.Street->PointFrom(second.ByEnd, leg);
-    const auto bend = [&](const Arm& arm, const Vec3& own, const Vec3& other) {
+    const Vec3 start = first.Street->PointFrom(first.ByEnd, leg), end = second.Street->PointFrom(second.ByEnd, leg);
+    const auto lay = [&](const Arm& arm, int from) {
         std::vector<Vec3>& points = arm.Street->Points;
         if (arm.ByEnd) std::ranges::reverse(points);
         DropFirst(points, leg + Step / 2);
-        for (int i = 0; i <= steps; ++i) {
-            const float t = 0.5f * static_cast<float>(i) / static_cast<float>(steps);
-            points.insert(points.begin(), Lerp(Lerp(own, corner, t), Lerp(corner, other, t), t));
+        for (int i = from; i <= steps; ++i) {
+            const float t = static_cast<float>(i) / static_cast<float>(steps);
+            points.insert(points.begin(), Lerp(Lerp(start, corner, t), Lerp(corner, end, t), t));
         }
         if (arm.ByEnd) std::ranges::reverse(points);
     };
-    bend(first, a, b);
-    bend(second, b, a);
+    lay(first, 0);
+    lay(second, steps);
 }
 
 }  // namespace

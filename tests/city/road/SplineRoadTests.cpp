@@ -125,6 +125,12 @@ TEST_F(SplineRoads, TwoThatMeetAtACornerKeepTheirFootpathsOffTheLanes) {
     }
 }
 
+// Where two streets meet, no lanes move apart for the tails of buses.
+TEST_F(SplineRoads, NoTwoMeetInTheMiddleOfABend) {
+    ASSERT_TRUE(Convert("road Long 8 2  150 0 0  0 0 0\nroad Short 8 2  0 0 0  0 0 100"));
+    for (const Vec3& point : PathHelper::ControlPoints(*Made("Long").drawnStreet.CustomPath())) EXPECT_NEAR(point.z, 0, 0.5f);
+}
+
 TEST_F(SplineRoads, ALockedStreetOutlivesTheNextConversion) {
     ASSERT_TRUE(Convert("road A 8 2  0 0 0  100 0 0\nroad B 8 2  100 0 0  200 0 0"));
     const Ref<RoadSegmentCreator> a = Made("A"), b = Made("B");
