@@ -70,10 +70,11 @@ void DrawnStreet::RoundCustomPath() {
     RecalculateCustomPath(/*recreatePath=*/false, /*attachExternalPaths=*/false);
 }
 
-// The inner lane and the pavement beside it need room, too.
+// The inner lane and the pavement beside it need room, too. The more lanes move apart, the nearer the inner one comes.
 float DrawnStreet::LeastRadius() const {
     constexpr float Pavement = 2;
-    return segment_.TryToGetNode(0)->CalculatedRouteWidth() + Pavement;
+    const float halfRoad = segment_.TryToGetNode(0)->CalculatedRouteWidth();
+    return halfRoad + std::max(Pavement, halfRoad / 4);
 }
 
 float DrawnStreet::HalfWidth() const {

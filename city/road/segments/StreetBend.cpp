@@ -104,8 +104,8 @@ StreetBend StreetBend::At(std::span<const Vec3> line, size_t index, float laneWi
                     .RightMiter = isLeftTurn ? std::min(miter, Longest) : miter};
 
     // Half a bus before a bend and behind it, its ends still swing out. Then the lanes close up again, as they must before the
-    // next street.
-    constexpr float Swings = 6, Closed = 4;  // metres
+    // next street. Near a junction they do so late: the tail of a bus that has just left it passes those who wait there.
+    constexpr float Swings = 6, Open = 8;  // metres
     // On the ground, since a slope swings nothing out.
     const auto radiusAt = [&](size_t i) {
         return RadiusAt(std::array{Flat(line[i - 1]), Flat(line[i]), Flat(line[i + 1])}, 1);
@@ -121,7 +121,7 @@ StreetBend StreetBend::At(std::span<const Vec3> line, size_t index, float laneWi
         }
         toEnd = std::min(toEnd, way);
     }
-    bend.Room *= std::max(toEnd - Closed, 0.0f) / (Reach - Closed);
+    bend.Room *= std::min(toEnd / Open, 1.0f);
     return bend;
 }
 

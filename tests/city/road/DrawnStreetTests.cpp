@@ -91,6 +91,11 @@ TEST_F(DrawnStreets, LanesMoveApartWhereTheTailOfABusSwingsOut) {
     EXPECT_GT(DistanceTo(outer, inner[inner.size() / 2]), 5);
     EXPECT_LT(DistanceTo(outer, inner.front()), 4.01f);
     ExpectAllPathsOnTheirLanes();
+
+    // Also in a bend right behind a junction, where others wait.
+    Draw({{0, 0, 0}, {0, 0, 12}, {100, 0, 12}});
+    street.drawnStreet.RoundCustomPath();
+    EXPECT_GT(DistanceTo(Lane(1, 0).WaypointPositions(), Lane(0, 0).WaypointPositions()[1]), 4.5f);
 }
 
 TEST_F(DrawnStreets, NoFootpathCrossesTheRoadInsideASharpCorner) {
