@@ -41,8 +41,8 @@ public:
     // after a line in the log, too near an end or in a bend.
     static constexpr float Gap = 5;
     RoadSegmentCreator* CutCustomPath(const Vec3& point, float gap = Gap);
-    // Joins its ends to a ring, with a short second street in the gap, since no segment is its own neighbour. False, after a
-    // line in the log, when that is too small.
+    // Joins its ends to a ring with round corners. A second street takes a part of it, since no segment is its own neighbour.
+    // False, after a line in the log, when that is too small.
     bool CloseCustomPath();
     void StripNodes();
     int StripNodes(float maxStripAngle, float minStripDistance);  // gives how many went

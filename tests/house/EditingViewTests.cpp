@@ -292,12 +292,18 @@ TEST_F(Editing, ABusGoesRoundOnTheFirstStreetOfAnEmptyScene) {
 }
 
 TEST_F(Editing, ARingBecomesARoundaboutByOneSwitch) {
-    Open("Mine/New");
-    Do("click \"Draw a street\"");
-    for (const Vec2 corner : {Vec2(-50, -30), {-50, 40}, {50, 40}, {50, -30}, {-50, -30}}) Click({corner.x, 0, corner.y});
-    Do("click \"One way\"\nwait 0.1\nclick \"Connect and bake\"\nsee \"Baking complete\"");
-    for (const LogLine& line : log.Lines()) EXPECT_NE(line.Level, LogLevel::Warning) << line.Text;
-    for (const RoadSegmentCreator* street : stage->FindAll<RoadSegmentCreator>()) EXPECT_TRUE(street->drawnStreet.oneWay);
+    const std::vector<Vec2> wide{{-50, -30}, {-50, 40}, {50, 40}, {50, -30}};
+    const std::vector<Vec2> round{{0, 25}, {18, 18}, {25, 0}, {18, -18}, {0, -25}, {-18, -18}, {-25, 0}, {-18, 18}};
+    for (const std::vector<Vec2>& corners : {wide, round}) {
+        Open("Mine/New");
+        Do("click \"Draw a street\"");
+        for (const Vec2 corner : corners) Click({corner.x, 0, corner.y});
+        Click({corners.front().x, 0, corners.front().y});
+        Do("click \"One way\"\nwait 0.1\nclick \"Connect and bake\"\nsee \"Baking complete\"");
+        for (const LogLine& line : log.Lines()) EXPECT_NE(line.Level, LogLevel::Warning) << line.Text;
+        EXPECT_EQ(stage->FindAll<RoadSegmentCreator>().size(), 2u);
+        for (const RoadSegmentCreator* street : stage->FindAll<RoadSegmentCreator>()) EXPECT_TRUE(street->drawnStreet.oneWay);
+    }
 }
 
 TEST_F(Editing, CarsParkAndLeaveInTurnWhereACarParkWasMade) {

@@ -583,9 +583,8 @@ void RoadTools::AfterLaneChange(RoadSegmentCreator& segment, const TrafficNode& 
     MakeRoomForLanes(segment);
 }
 
-// The short street that closes a drawn ring, or the rest of that ring.
+// A drawn ring consists of two streets. Gives the other one.
 static RoadSegmentCreator* RestOfRing(const RoadSegmentCreator& street) {
-    constexpr float LongestPiece = 10;  // metres
     const Path* line = street.drawnStreet.CustomPath();
     std::array<RoadSegmentCreator*, 2> beyond{};
     for (const int end : {0, 1}) {
@@ -593,8 +592,7 @@ static RoadSegmentCreator* RestOfRing(const RoadSegmentCreator& street) {
         beyond[end] = next ? CreatorOf(*next) : nullptr;
     }
     RoadSegmentCreator* rest = beyond[0] == beyond[1] && beyond[0] != &street ? beyond[0] : nullptr;
-    const Path* other = rest && !rest->HasParkingPlaces() ? rest->drawnStreet.CustomPath() : nullptr;
-    return other && std::min(line->GetPathLength(), other->GetPathLength()) < LongestPiece ? rest : nullptr;
+    return rest && !rest->HasParkingPlaces() && rest->drawnStreet.CustomPath() ? rest : nullptr;
 }
 
 // A ring has the same lanes all round. Both of its streets change before anything between them is laid anew, since an end that

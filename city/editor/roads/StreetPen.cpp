@@ -49,7 +49,6 @@ void StreetPen::Click(RoadTools& tools, const PointerRay& pointer, Object* targe
     const bool isLastPoint = isOwn && !points_.empty() && Distance(node->Owner().Position(), points_.back()) < ShortestStretch;
     if (isOwn && !isLastPoint && !joined_ && !startsOnStreet_ && IsLoose(*street_)) {
         if (!HasRoom() || !street_->drawnStreet.CloseCustomPath()) return;
-        street_->drawnStreet.RoundCustomPath();
         tools.Connect();
         return Finish(tools);
     }

@@ -16,6 +16,7 @@
 namespace city {
 
 static constexpr float HalfGap = DrawnStreet::Gap / 2;
+static constexpr float Comfort = 6;  // metres that a bend is wider than it must be, where there is room
 
 Path* DrawnStreet::CustomPath() const {
     const bool isDrawn = segment_.roadSegmentType == RoadSegmentType::CustomStraightRoad && customRoadSegmentCreated;
@@ -65,7 +66,6 @@ void DrawnStreet::ContinuePath(const Vec3& position) {
 void DrawnStreet::RoundCustomPath() {
     Path* line = CustomPath();
     if (!line) return;
-    constexpr float Comfort = 6;  // metres, where there is room
     line->SetShape(StreetBend::Rounded(PathHelper::ControlPoints(*line), LeastRadius() + Comfort));
     RecalculateCustomPath(/*recreatePath=*/false, /*attachExternalPaths=*/false);
 }
@@ -194,45 +194,97 @@ RoadSegmentCreator& DrawnStreet::SplitInto(std::span<const Vec3> points, std::sp
     return other;
 }
 
-// The second street is the middle of one stretch, so that all bends belong to this one.
+namespace {
+
+// A ring of drawn points, and where it can be cut. A stretch leads to the point of its number.
+struct Ring {
+    std::vector<Vec3> Points;
+
+    size_t Count() const { return Points.size(); }
+    const Vec3& At(size_t i) const { return Points[i % Count()]; }
+    const Vec3& Before(size_t i) const { return Points[(i + Count() - 1) % Count()]; }
+    float LegAt(size_t i) const { return StreetBend::LegOfArc(Before(i), At(i), At(i + 1)); }
+    float LengthOf(size_t stretch) const { return Distance(At(stretch), Before(stretch)); }
+    Vec3 Along(size_t stretch) const { return Normalized(At(stretch) - Before(stretch)); }
+
+    // The radius that the corners at both of its ends can have when so much of it stays straight.
+    float RadiusBeside(size_t stretch, float straight) const {
+        constexpr float Lead = 4;  // metres, before a bend and behind it
+        return (LengthOf(stretch) - straight - 2 * Lead) / std::max(LegAt(stretch) + LegAt(stretch + Count() - 1), 0.1f);
+    }
+    float RadiusBesideCut(size_t stretch) const { return RadiusBeside(stretch, DrawnStreet::Gap); }
+
+    // The one that leaves its corners enough room, or the most. Of those that are alike, it is the farthest from the first.
+    size_t FindSecondCut(float enough) const {
+        const auto worth = [&](size_t stretch) {
+            const auto away = static_cast<int>(std::min(stretch, Count() - stretch));
+            return std::pair(std::min(RadiusBesideCut(stretch), enough), away);
+        };
+        size_t best = 1;
+        for (size_t i = 2; i < Count(); ++i) {
+            if (worth(i) > worth(best)) best = i;
+        }
+        return best;
+    }
+    // From the middle of one stretch to that of another one.
+    std::vector<Vec3> Part(size_t from, size_t to) const {
+        std::vector<Vec3> part{(At(from) + Before(from)) * 0.5f + Along(from) * HalfGap};
+        for (size_t i = from; i < to; ++i) part.push_back(At(i));
+        part.push_back((At(to) + Before(to)) * 0.5f - Along(to) * HalfGap);
+        return part;
+    }
+};
+
+}  // namespace
+
+// The second street is the middle of one stretch, so that all bends belong to this one. Where that would leave a sharp corner
+// on either side, the two are parts of the ring that begin and end on two stretches.
 bool DrawnStreet::CloseCustomPath() {
     constexpr float LongestPiece = 8, ShortestPiece = 5, Lead = 3;
     const Path* line = CustomPath();
-    std::vector<Vec3> points = line ? PathHelper::ControlPoints(*line) : std::vector<Vec3>();
-    if (points.size() < 3) {
+    Ring ring{line ? PathHelper::ControlPoints(*line) : std::vector<Vec3>()};
+    if (ring.Count() < 3) {
         Log::Information("A ring needs a third point.");
         return false;
     }
-    const size_t count = points.size();
-    const auto legAt = [&](size_t i) {
-        return StreetBend::LegOfArc(points[(i + count - 1) % count], points[i % count], points[(i + 1) % count]);
-    };
-    size_t widest = 0;  // the stretch that leads to this point, and leaves the corners at its ends the most room
+    size_t widest = 0;  // the stretch that leaves the corners at its ends the most room
     float length = 0, most = 0;
-    for (size_t i = 0; i < count; ++i) {
-        const float stretch = Distance(points[i], points[(i + count - 1) % count]);
-        const float radius =
-            (stretch - LongestPiece - 4 * HalfGap - 2 * Lead) / std::max({legAt(i), legAt(i + count - 1), 0.1f});
+    for (size_t i = 0; i < ring.Count(); ++i) {
+        const float stretch = ring.LengthOf(i);
+        const float radius = (stretch - LongestPiece - 4 * HalfGap - 2 * Lead) /
+                             std::max({ring.LegAt(i), ring.LegAt(i + ring.Count() - 1), 0.1f});
         if (length > 0 && radius <= most) continue;
         widest = i;
         length = stretch;
         most = radius;
     }
+    std::vector<Vec3>& points = ring.Points;
+    std::ranges::rotate(points, points.begin() + static_cast<std::ptrdiff_t>(widest));
+
+    const float enough = LeastRadius() + Comfort, radius = ring.RadiusBeside(0, LongestPiece + 2 * Gap);
+    const size_t second = ring.FindSecondCut(enough);
+    const float radiusOfParts = std::min(ring.RadiusBesideCut(0), ring.RadiusBesideCut(second));
+    if (radius < enough && radiusOfParts > std::max(radius, 0.0f)) {
+        SplitInto(ring.Part(0, second), ring.Part(second, ring.Count())).drawnStreet.RoundCustomPath();
+        RoundCustomPath();
+        return true;
+    }
+
     const float piece = std::min(length - 4 * HalfGap - 2 * Lead, LongestPiece);
     if (piece < ShortestPiece) {
         Log::Information("That is too small for a ring.");
         return false;
     }
-    std::ranges::rotate(points, points.begin() + static_cast<std::ptrdiff_t>(widest));
     // Beside a corner, so that other streets have room to cross the stretch.
     constexpr float WidestBend = 25;
-    const Vec3 along = Normalized(points.front() - points.back());
-    const float toCorner = legAt(count - 1) * WidestBend + 2 * Lead + 2 * Gap + piece / 2;
+    const Vec3 along = ring.Along(0);
+    const float toCorner = ring.LegAt(ring.Count() - 1) * WidestBend + 2 * Lead + 2 * Gap + piece / 2;
     const Vec3 middle = points.back() + along * std::min(toCorner, length / 2);
     const Vec3 half = along * (piece / 2), gap = along * (2 * HalfGap);
     points.insert(points.begin(), middle + half + gap);
     points.push_back(middle - half - gap);
     SplitInto(points, std::array{middle - half, middle + half});
+    RoundCustomPath();
     return true;
 }
 
