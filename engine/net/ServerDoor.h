@@ -40,7 +40,7 @@ private:
     const int port_;
     std::atomic<bool> isOpen_;
     std::atomic<int> guests_ = 0;  // players of other machines whose game it hosts
-    HttpListener listener_;  // last, so that it ends first
+    HttpListener listener_;        // last, so that it ends first
 };
 
 }  // namespace engine

@@ -30,8 +30,8 @@ struct GameServerAvailabilityRequestMessage {
 struct GameServerPlayerJoinedServerRequestMessage {
     MATCH_MESSAGE_(Server_Communication, GameServerPlayerJoinedServerRequestMessage);
     MessageText ServerName;
-    // To the master server it is a host's own address. To a host it is no address, but the code by which a player who comes back
-    // gets his things, a secret of the two. That has no field of its own, since older hosts turn away a longer message.
+    // To the master server it is a host's own address. To a host it is no address, but the code by which a player who comes
+    // back gets his things, a secret of the two. That has no field of its own, since older hosts turn away a longer message.
     MessageText ServerIp;
     uint16_t ServerPort = 0;
     MessageText PlayerName;

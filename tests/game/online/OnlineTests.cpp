@@ -89,7 +89,7 @@ TEST_F(Online, FromTheFirstPasswordToTheWorldAndBack) {
     server.Do([] { Manager().StopServer(); });
 
     TestPeer& other = Serve("Other");
-    master.Slept = 3600;  // with its machine, while she is signed in
+    master.Slept = 3600;                                                   // with its machine, while she is signed in
     anna.Do([] { CustomNetAuthenticator::local_instanceName->clear(); });  // as on the next day
     Play(anna, std::string("click \"Refresh\"\nsee \"The list of servers\"\nclick \"Close\"\nclick \"Quick join\"\n") + Arrive);
     other.Do([] {
