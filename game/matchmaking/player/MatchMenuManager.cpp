@@ -1,6 +1,7 @@
 #include "game/matchmaking/player/MatchMenuManager.h"
 
 #include "engine/base/Log.h"
+#include "engine/scene/Application.h"
 #include "engine/scene/Describe.h"
 #include "engine/scene/Stage.h"
 #include "engine/ui/Blocks.h"
@@ -43,6 +44,6 @@ void MatchMenuManager::EnterLobby() {
 
 void MatchMenuManager::TestReadyUp() { Manager().ReadyUpButtonPressed(); }
 
-void MatchMenuManager::TestSignalToDisconnect() { Manager().WantsToQuit(); }
+void MatchMenuManager::TestSignalToDisconnect() { Application::Current().AskToQuit(); }
 
 }  // namespace game
