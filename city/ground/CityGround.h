@@ -12,6 +12,11 @@ struct AreaLook {
 };
 AreaLook LookOf(AreaKind kind);
 
+struct Kerbstone {
+    static constexpr float Width = 0.25f;
+    static constexpr Color Tint = Rgb(0xB9B4A8);
+};
+
 struct MarkedRing {
     Color Tint;
     Ring Outline;

@@ -63,13 +63,19 @@ public:
             }
         };
         add(Coat::Pavements, {TrackLayer, PavementLayer});
+        // What is left to be seen of a wider strip below the asphalt is the kerb.
+        const size_t firstKerb = covers_.size();
+        add(Coat::Asphalt, {AsphaltLayer});
+        const size_t firstAsphalt = covers_.size();
+        for (size_t i = firstKerb; i < firstAsphalt; ++i) covers_[i].Tint = Kerbstone::Tint, covers_[i].Is = Surface::Plain;
         add(Coat::Asphalt, {AsphaltLayer, RailBedLayer, RailLayer, MarkingLayer, CrosswalkLayer});
         Cut(0, [&](size_t number) {
             const std::span<const Vec3> points = covers_[number].Points;
-            if (shapes[number]->Kind == ShapeKind::Line) return Region::Ribbon(points, shapes[number]->Size);
+            const float rim = number >= firstKerb && number < firstAsphalt ? Kerbstone::Width : 0;
+            if (shapes[number]->Kind == ShapeKind::Line) return Region::Ribbon(points, shapes[number]->Size + 2 * rim);
             Ring ring;
             std::ranges::transform(points, std::back_inserter(ring), FromAbove);
-            return std::vector<Ring>{std::move(ring)};
+            return rim > 0 ? Region::Of(ring).Grown(rim).Pieces() : std::vector<Ring>{std::move(ring)};
         });
         return std::erase_if(pieces_, [](const FlatPiece& piece) { return !IsOfARoad(piece.Corners); }) == 0;
     }

@@ -12,7 +12,7 @@ constexpr float PaintHeight = 0.004f;
 constexpr float WaterHeight = 0.12f;  // physics has the ground at 0 there, too: whoever is thrown over the wall floats
 
 // The ground is one plane, and the kerb is only drawn: before it the asphalt slopes down into a gutter.
-constexpr float GutterWidth = 0.2f, GutterDepth = 0.08f, KerbstoneWidth = 0.25f;
+constexpr float GutterWidth = 0.2f, GutterDepth = 0.08f;
 
 AreaLook LookOf(AreaKind kind, const StreetColors& colors) {
     if (kind == AreaKind::Asphalt) return {colors.Asphalt, Surface::Asphalt};
@@ -49,7 +49,7 @@ void AddKerb(const Kerb& kerb, const StreetColors& colors, MeshBuilder& floor, M
     floor.SetColor(colors.Kerb);
     AddStrip(floor, kerb.Face, -GutterDepth, kerb.Face, PaintHeight);
     paint.SetColor(colors.Kerb);
-    AddStrip(paint, kerb.Face, PaintHeight, Shifted(kerb.Face, -KerbstoneWidth), PaintHeight);
+    AddStrip(paint, kerb.Face, PaintHeight, Shifted(kerb.Face, -Kerbstone::Width), PaintHeight);
 }
 
 constexpr float TrackOverlap = 0.12f;
