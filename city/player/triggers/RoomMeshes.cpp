@@ -22,13 +22,6 @@ void Table(MeshBuilder& build, const Vec3& foot, const Vec3& size, const Color& 
     }
 }
 
-void Chair(MeshBuilder& build, const Vec3& foot, float turn) {
-    build.SetPlace(foot, AngleAxis(turn, Up));
-    Table(build, Zero, {0.44f, 0.46f, 0.44f}, DarkOak);
-    build.Box({0, 0.7f, -0.2f}, {0.44f, 0.5f, 0.04f});
-    build.SetPlace(Zero);
-}
-
 void Shelf(MeshBuilder& build, const Vec3& foot, float length) {
     constexpr float Height = 2, Depth = 0.45f;
     const Color goods[] = {Red, Cream, Rgb(0x4D6B54), Rgb(0xB78A52), Rgb(0x3E5873)};
@@ -46,6 +39,9 @@ void Shelf(MeshBuilder& build, const Vec3& foot, float length) {
     }
 }
 
+constexpr float HalfRoom = 4.5f, RoomDepth = 8, RoomHeight = 2.7f;
+constexpr float Beyond = 1.2f, Board = 0.3f;
+
 // A door or a picture on the far wall is flat: from behind that wall nobody sees it.
 void Panel(MeshBuilder& build, const Vec3& middle, Vec2 size, const Color& color) {
     const Vec3 right = Right * (size.x / 2), up = Up * (size.y / 2);
@@ -53,44 +49,57 @@ void Panel(MeshBuilder& build, const Vec3& middle, Vec2 size, const Color& color
     build.Quad(middle - right - up, middle - right + up, middle + right + up, middle + right - up);
 }
 
-constexpr float HalfRoom = 4.5f, RoomDepth = 8, RoomHeight = 2.7f;
-constexpr float Beyond = 21, Board = 0.3f;
+void Rug(MeshBuilder& build, const Vec3& middle, Vec2 size, const Color& color) {
+    const Vec3 corner(size.x / 2, 0, size.y / 2), other(corner.x, 0, -corner.z);
+    build.SetColor(color);
+    build.Quad(middle - corner, middle - other, middle + corner, middle + other);
+}
 
-// Floor, walls and ceiling are only seen from within, and go on beyond the corners. So a camera behind the wall at the player's
-// back sees a larger room, and never what is outside.
-Mesh BackRoomShell() {
-    constexpr float Skirting = 0.16f, Proud = 0.01f, Outline = 0.03f;
+// The floor begins at z = 0; the door is in the middle of the far wall. All is only seen from within. Behind the walls the room
+// goes on for a little, up to others: there a camera may be when the player stands at a wall.
+Mesh BackRoom() {
+    constexpr float Skirting = 0.16f, Proud = 0.01f;
     MeshBuilder build;
-    const auto setColor = [&](const Color& color) {  // of walls, since a ceiling over the player would thin out
+    const auto setWallColor = [&](const Color& color) {  // also of the ceiling, which would thin out over the player
         build.SetColor(color, Surface::Wall);
         build.SetDetail({0, 0, static_cast<float>(WallLook::Blank)});
     };
-    const Vec3 middle(0, 0, RoomDepth / 2);
     int number = 0;
     for (float x = -HalfRoom - Beyond; x < HalfRoom + Beyond - 0.01f; x += Board, ++number) {
         const float shade = 0.86f + 0.05f * static_cast<float>(number * 7 % 4), right = x + Board;
-        setColor({Oak.R * shade, Oak.G * shade, Oak.B * shade});
+        build.SetColor({Oak.R * shade, Oak.G * shade, Oak.B * shade});
         build.Quad({x, 0, -Beyond}, {x, 0, RoomDepth + Beyond}, {right, 0, RoomDepth + Beyond}, {right, 0, -Beyond});
     }
+    const Vec3 middle(0, 0, RoomDepth / 2), ceiling = middle + Up * RoomHeight;
     const Vec3 corner(HalfRoom + Beyond, 0, RoomDepth / 2 + Beyond), other(corner.x, 0, -corner.z);
-    setColor(Cream);
-    const Vec3 ceiling = middle + Up * RoomHeight;
+    setWallColor(Cream);
     build.Quad(ceiling - corner, ceiling + other, ceiling + corner, ceiling - other);
     for (const Vec3& out : {Forward, -Forward, Right, -Right}) {
-        const float distance = out.x == 0 ? RoomDepth / 2 : HalfRoom, half = HalfRoom + RoomDepth / 2 - distance;
-        const Vec3 along = Cross(Up, out);
-        const auto addStrip = [&](float from, float to, float low, float high, float proud) {
-            const Vec3 foot = middle + out * (distance - proud), left = foot + along * from, right = foot + along * to;
+        const float distance = out.x == 0 ? RoomDepth / 2 : HalfRoom, half = HalfRoom + RoomDepth / 2 - distance + Beyond;
+        const Vec3 along = Cross(Up, out) * half;
+        const auto addStrip = [&](float low, float high, float proud) {
+            const Vec3 foot = middle + out * (distance - proud), left = foot - along, right = foot + along;
             build.Quad(left + Up * low, left + Up * high, right + Up * high, right + Up * low);
         };
-        setColor(Plaster);
-        addStrip(-half, half, 0, Outline, 0);  // from behind, only the room has one
-        addStrip(-half - Beyond, half + Beyond, Skirting, RoomHeight + Beyond, 0);
-        build.SetColor(DarkOak);
-        addStrip(-half, half, 0, Skirting, Proud);
-        setColor(DarkOak);
-        addStrip(-half - Beyond, half + Beyond, RoomHeight - Skirting / 2, RoomHeight, Proud);
+        setWallColor(Plaster);
+        addStrip(0, RoomHeight, -Beyond);
+        addStrip(Skirting, RoomHeight, 0);
+        setWallColor(DarkOak);
+        addStrip(RoomHeight - Skirting / 2, RoomHeight, Proud);
+        build.SetColor(DarkOak);  // the foot of a wall would stay where that is left out
+        addStrip(0, Skirting, Proud);
     }
+    const Vec3 sill(0, 0, RoomDepth);
+    Panel(build, sill + Vec3(0, 1.15f, -0.02f), {1.3f, 2.3f}, Cream);
+    Panel(build, sill + Vec3(0, 1.07f, -0.03f), {1.06f, 2.14f}, DarkOak);
+    Panel(build, sill + Vec3(0.42f, 1.02f, -0.04f), {0.05f, 0.16f}, Brass);
+    for (const float x : {-2.6f, 2.6f}) {
+        Panel(build, {x, 1.6f, RoomDepth - 0.02f}, {1.2f, 0.8f}, Brass);
+        Panel(build, {x, 1.6f, RoomDepth - 0.03f}, {1.04f, 0.64f}, x < 0 ? Rgb(0x3E5873) : Rgb(0x4D6B54));
+    }
+    Rug(build, {0, 0.02f, 4.2f}, {3.4f, 2.4f}, Red);
+    Rug(build, {0, 0.022f, 4.2f}, {3, 2}, Cream);
+    Rug(build, {0, 0.024f, 4.2f}, {2.8f, 1.8f}, Red);
     return build.Take();
 }
 
@@ -106,49 +115,42 @@ Mesh BackRoomGaps() {
     return build.Take(1);
 }
 
-// The floor begins at z = 0; the door is in the middle of the far wall.
-Mesh BackRoom() {
+// Each is a mesh of its own, since what hides the player thins out as a whole.
+Mesh BackRoomTable() {
     MeshBuilder build;
-    const Vec3 sill(0, 0, RoomDepth);
-    Panel(build, sill + Vec3(0, 1.15f, -0.02f), {1.3f, 2.3f}, Cream);
-    Panel(build, sill + Vec3(0, 1.07f, -0.03f), {1.06f, 2.14f}, DarkOak);
-    Panel(build, sill + Vec3(0.42f, 1.02f, -0.04f), {0.05f, 0.16f}, Brass);
-    for (const float x : {-2.6f, 2.6f}) {
-        Panel(build, {x, 1.6f, RoomDepth - 0.02f}, {1.2f, 0.8f}, Brass);
-        Panel(build, {x, 1.6f, RoomDepth - 0.03f}, {1.04f, 0.64f}, x < 0 ? Rgb(0x3E5873) : Rgb(0x4D6B54));
-    }
-    build.SetColor(Red);
-    build.Box({0, 0.01f, 4.2f}, {3.4f, 0.02f, 2.4f});
-    build.SetColor(Cream);
-    build.Box({0, 0.012f, 4.2f}, {3, 0.02f, 2});
-    build.SetColor(Red);
-    build.Box({0, 0.014f, 4.2f}, {2.8f, 0.02f, 1.8f});
-
-    Table(build, {2.9f, 0, 1.9f}, {1.7f, 0.76f, 0.9f}, Oak);
-    Chair(build, {2.9f, 0, 2.75f}, 190);
-    Chair(build, {1.6f, 0, 1.6f}, 75);
-    build.SetColor(Brass);
-    build.Cylinder({3.5f, 0.76f, 2.1f}, {3.5f, 1.1f, 2.1f}, 0.02f, 8);
-    build.SetColor(Rgb(0xFFE2A8), Surface::Lamp);
-    build.Cylinder({3.5f, 1.08f, 2.1f}, {3.5f, 1.3f, 2.1f}, 0.17f, 12, 0.09f);
+    Table(build, Zero, {1.7f, 0.76f, 0.9f}, Oak);
     return build.Take();
 }
 
-// They stand at the walls, so a camera may be behind them: each is a mesh that can thin out.
+Mesh BackRoomChair() {
+    MeshBuilder build;
+    Table(build, Zero, {0.44f, 0.46f, 0.44f}, DarkOak);
+    build.Box({0, 0.7f, -0.2f}, {0.44f, 0.5f, 0.04f});
+    return build.Take();
+}
+
+Mesh BackRoomLamp() {
+    MeshBuilder build;
+    build.SetColor(Brass);
+    build.Cylinder(Zero, {0, 0.34f, 0}, 0.02f, 8);
+    build.SetColor(Rgb(0xFFE2A8), Surface::Lamp);
+    build.Cylinder({0, 0.32f, 0}, {0, 0.54f, 0}, 0.17f, 12, 0.09f);
+    return build.Take();
+}
+
 Mesh BackRoomShelf() {
     MeshBuilder build;
     Shelf(build, Zero, 2);
     return build.Take();
 }
 
-Mesh BackRoomCrates() {
+Mesh BackRoomCrate() {
+    constexpr float Side = 0.8f, Band = 0.02f;
     MeshBuilder build;
-    for (const Vec3& crate : {Vec3(-0.4f, 0.4f, 0), Vec3(0.5f, 0.4f, -0.1f), Vec3(-0.1f, 1.2f, 0)}) {
-        build.SetColor(Oak);
-        build.Box(crate, Vec3(0.78f));
-        build.SetColor(DarkOak);
-        for (const float edge : {-0.3f, 0.3f}) build.Box(crate + Vec3(0, edge, 0), {0.8f, 0.08f, 0.8f});
-    }
+    build.SetColor(Oak);
+    build.Box(Up * (Side / 2), Vec3(Side - Band, Side, Side - Band));
+    build.SetColor(DarkOak);
+    for (const float height : {0.1f, 0.7f}) build.Box({0, height, 0}, {Side, 0.08f, Side});
     return build.Take();
 }
 
@@ -201,10 +203,12 @@ struct PlainSky : Component {
 COMPONENT(PlainSky) { field("color", &PlainSky::color); }
 
 MESH("BackRoom", BackRoom);
-MESH("BackRoom/shell", BackRoomShell);
 MESH("BackRoom/gaps", BackRoomGaps);
+MESH("BackRoom/table", BackRoomTable);
+MESH("BackRoom/chair", BackRoomChair);
+MESH("BackRoom/lamp", BackRoomLamp);
 MESH("BackRoom/shelf", BackRoomShelf);
-MESH("BackRoom/crates", BackRoomCrates);
+MESH("BackRoom/crate", BackRoomCrate);
 MESH("Awning", Awning);
 MESH("Doormat", Doormat);
 MESH("Briefcase", Briefcase);

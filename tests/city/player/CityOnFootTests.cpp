@@ -382,6 +382,18 @@ void Journey::GoThroughADoorToAThingToTakeAndBack() {
     stepTo(door);
     click("Enter");
     travel("BackRoom");
+    const SceneCamera& camera = *SceneCamera::Main(Stage);
+    auto& leash = dynamic_cast<LeashCamera&>(*camera.Owner().Get<CameraDirector>()->Live());
+    for (const Vec3& place : {Vec3(4.1f, 0, 0.4f), Vec3(-4.1f, 0, 2.5f), Vec3(0, 0, 7.6f), Vec3(4.1f, 0, 7.6f)}) {
+        for (const float heading : {0.0f, 90.0f, 135.0f, 180.0f, 270.0f, 315.0f}) {
+            leash.FaceAlong(heading);
+            stepTo(place);
+            const Vec3 off = glm::abs(camera.Owner().Position() - Vec3(0, 1.35f, 4));
+            const Vec3 chest = camera.ToViewport(place + Up * PlayerInView::ChestHeight);
+            EXPECT_TRUE(off.x < 5.6f && off.y < 1.3f && off.z < 5.1f) << "in the room";
+            EXPECT_TRUE(chest.z > 0 && std::abs(chest.x - 0.5f) < 0.45f) << "and the player in the picture: " << chest.x;
+        }
+    }
     stepTo(placeOf(triggerOf(TriggerType::Item)) + Vec3(-0.6f, 0, 0.9f));
     click("Take");
     for (int frame = 0; frame < 30; ++frame) Loop.Frame();
@@ -392,6 +404,8 @@ void Journey::GoThroughADoorToAThingToTakeAndBack() {
     click("Go out");
     travel("CityOnFoot");
     EXPECT_LT(Distance(Flat(Player().Owner().Position()), Flat(door)), 2.5f);
+    ASSERT_TRUE(ui::IsOnScreen("Enter"));
+    EXPECT_LT(Ref(ui::FindElement("Enter"))->Position().y, 1) << "the door is at his back, not over the street";
     const Query<On<TrafficTag>, const CarModelComponent> cars(World::Default().Entities());
     ASSERT_EQ(cars.Count(), 1);
     EXPECT_EQ(World::Default().Entities().Get<CarModelComponent>(cars.Single()).Value, Taxi);
