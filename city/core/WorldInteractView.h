@@ -5,9 +5,12 @@
 
 #include <functional>
 
-namespace engine::ui {
+namespace engine {
+class SceneCamera;
+namespace ui {
 class Button;
 }
+}  // namespace engine
 
 // A button that floats above something in the world. content/City/WorldButton.template is one.
 namespace city {
@@ -20,8 +23,9 @@ public:
 
 class WorldButton : public WorldUIItem {
 public:
-    Ref<ui::Button> button;  // made by its screen
-    bool givesWay = false;   // to a nearer one that would lie over it
+    Ref<ui::Button> button;      // made by its screen
+    bool givesWay = false;       // to a nearer one that would lie over it
+    bool isOfThePlayer = false;  // who is at the thing
 
     void Initialize(std::function<void()> onClick, std::string_view buttonLabel);  // an empty label keeps the text
     void SetText(std::string_view buttonLabel);
@@ -32,6 +36,8 @@ public:
     void OnLateFrame() override;
 
 private:
+    Vec3 BesideThePlayer(const SceneCamera& camera) const;
+
     Vec3 place_{0, 0, 0};
     std::function<void()> onClick_;
 };

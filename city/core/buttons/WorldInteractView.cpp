@@ -38,14 +38,30 @@ void WorldButton::OnCreate() {
 
 // Under a ceiling the camera is low, and the button would be above the picture.
 void WorldButton::OnLateFrame() {
-    constexpr float Highest = 0.9f, Step = 0.1f, MostDown = 2.2f;  // of the picture; metres
+    constexpr float Lowest = 0.08f, Highest = 0.9f, Step = 0.1f, MostMoved = 2.2f;  // of the picture; metres
     if (const SceneCamera* camera = SceneCamera::Main(GetStage())) {
-        Vec3 place = place_;
-        const auto isAbove = [&](const Vec3& seen) { return seen.z > 0 && seen.y > Highest; };
-        while (place.y > place_.y - MostDown && isAbove(camera->ToViewport(place))) place.y -= Step;
+        const Vec3 wanted = isOfThePlayer ? BesideThePlayer(*camera) : place_;
+        Vec3 place = wanted;
+        const auto isAt = [&](const auto& isThere) {
+            const Vec3 seen = camera->ToViewport(place);
+            return seen.z > 0 && isThere(seen.y) && std::abs(place.y - wanted.y) < MostMoved;
+        };
+        while (isAt([](float height) { return height > Highest; })) place.y -= Step;
+        while (isOfThePlayer && isAt([](float height) { return height < Lowest; })) place.y += Step;
         Owner().SetPosition(place);
     }
     WorldUIItem::OnLateFrame();
+}
+
+// The button of a door behind or beside him would seem to float over what he faces. So it lies on the ground there.
+Vec3 WorldButton::BesideThePlayer(const SceneCamera& camera) const {
+    constexpr float Gliding = 0.8f, Farthest = 0.7f, Low = 0.15f;  // metres
+    const std::optional<PlayerInView> player = camera.Player();
+    if (!player) return place_;
+    const Vec3 way = Flat(place_ - player->Feet);
+    const float ahead = Dot(way, NormalizedSafe(Flat(camera.Owner().Forward())));
+    const Vec3 low = player->Feet + way * std::min(Farthest / std::max(Length(way), 0.01f), 1.0f) + Up * Low;
+    return Lerp(low, place_, std::clamp(ahead / Gliding, 0.0f, 1.0f));
 }
 
 void WorldButton::Initialize(std::function<void()> onClick, std::string_view buttonLabel) {

@@ -124,6 +124,7 @@ WorldInteractView* PlayerInteractTriggerPresenter::View() {
     if (!worldInteractView_ && worldInteractViewPrefab) {
         SceneObject* parent = worldCanvasParent ? worldCanvasParent.Get() : &Owner();
         worldInteractView_ = GetStage().Copy(*worldInteractViewPrefab, parent);
+        worldInteractView_->worldButton->isOfThePlayer = true;
         worldInteractView_->SwitchWorldButtonState(false);
     }
     return worldInteractView_.Get();
