@@ -39,6 +39,8 @@ const char* SwitchOf(Widening widening) {
             return "#define PANEL\n";
         case Widening::Bodies:
             return "#define BODY\n";
+        case Widening::Trunks:
+            return "#define TRUNK\n";
         case Widening::None:
             break;
     }

@@ -38,7 +38,7 @@ public:
 
     enum class Purpose : uint8_t { Opaque, SeeThrough, Shadow, Sprite, Sky, Copy };
     // What would blink where it is thinner than a pixel.
-    enum class Widening : uint8_t { None, Posts, Lines, Panels, Bodies };
+    enum class Widening : uint8_t { None, Posts, Lines, Panels, Bodies, Trunks };
     struct Variant {
         Purpose For = Purpose::Opaque;
         const ShaderPiece* Piece = nullptr;

@@ -297,7 +297,11 @@ Widening ScenePass::WideningOf(const DrawState& state, MeshList::View view) cons
     if (!look_.WidensSlim || view != MeshList::Eye) return Widening::None;
     const bool isOfCrowd = state.Shader && state.Shader->CountsVertices();
     if (state.Bones > 0 || isOfCrowd) return Widening::Bodies;
-    if (!state.Mesh->IsSlim || !CanBeWidened(state)) return Widening::None;
+    if (!CanBeWidened(state)) return Widening::None;
+    if (!state.Mesh->IsSlim) {
+        const bool isTree = state.Mesh->Has(Surface::Leaves) && !state.Mesh->Has(Surface::Wall);
+        return isTree && state.Mesh->Shape.Decal <= 0 ? Widening::Trunks : Widening::None;
+    }
     return state.Mesh->Shape.Decal > 0 ? Widening::Lines : Widening::Posts;
 }
 
@@ -339,7 +343,7 @@ void ScenePass::DrawCalls(const MeshList& list, MeshList::View view, Kind kind) 
             MeshPrograms::Variant opened = variant;
             opened.IsOpened = true;
             opened.IsThinned = !state.Mesh->Has(Surface::Wall) && kind != Kind::Panels;
-            if (opened.Widens == Widening::Posts || opened.Widens == Widening::Lines) opened.Widens = Widening::None;
+            if (opened.Widens != Widening::Panels && opened.Widens != Widening::Bodies) opened.Widens = Widening::None;
             programs_.Of(opened);
         }
         if (std::exchange(used, &program) != &program) UseFor(program, list, view);

@@ -198,6 +198,12 @@ void main() {
     seenAt += seenNormal * max(0.6 * (pixelSize.x + pixelSize.y * gl_Position.w) - leg, 0.0);
     gl_Position = viewProjection * vec4(seenAt, 1.0);
 #endif
+#ifdef TRUNK
+    // So do trunks, or crowns would hover.
+    vec3 offTrunk = mat3(place) * detail;
+    seenAt += offTrunk * max(0.6 * (pixelSize.x + pixelSize.y * gl_Position.w) / max(length(offTrunk), 1e-3) - 1.0, 0.0);
+    gl_Position = viewProjection * vec4(seenAt, 1.0);
+#endif
 #ifdef PANEL
     WidenPanel(mat3(place) * detail);
 #endif
