@@ -231,10 +231,10 @@ private:
     std::vector<DrawnLamp> lamps_;
 };
 
-// What a door or a steering wheel belongs to: before a player they thin out together.
-struct VehicleOfPart {
+// What a door, a steering wheel or the reel of a slot machine belongs to: before a player they thin out together.
+struct WholeOfPart {
     Placement Place;
-    MeshBounds Bounds;
+    const Meshes::Entry* Mesh;
 };
 
 // An instance on its way into a list. It begins with the values of its material. A thread works on one at a time.
@@ -265,7 +265,7 @@ public:
     // `skin` bends a mesh that has bones, before it is placed: a SkinPlacement for each.
     void AddAt(const Placement& place, std::span<const Placement> skin = {});
     void AddAt(const LocalToWorld& at);  // cheaper, since nothing is stretched
-    void AddPartAt(const Placement& place, const VehicleOfPart& vehicle);
+    void AddPartAt(const Placement& place, const WholeOfPart& whole);
 
 private:
     friend class MeshList;
@@ -301,7 +301,7 @@ private:
     const ShaderPiece* shader_ = nullptr;
     DrawnInstance drawn_;
     std::span<const Placement> skin_;
-    const VehicleOfPart* vehicle_ = nullptr;
+    const WholeOfPart* whole_ = nullptr;
     bool isLeftOut_ = false;
     std::array<float, ShaderPiece::MostNumbers> numbers_;
 };

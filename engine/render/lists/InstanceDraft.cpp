@@ -206,16 +206,16 @@ void InstanceDraft::AddLayer(uint32_t batch, const Vec3& center, float radius, f
     if (views == 0 || error > look_.GoneError || !(distance + radius < INFINITY)) return;
 
     if (look_.NeedsSpot && (views & Seen)) [[unlikely]]
-        part_.Vehicles.push_back({drawn_.Place, look_.Bounds});
+        part_.Vehicles.push_back({drawn_.Place, look_.State.Mesh});
     // However coarse the picture is, nothing near takes the shape that was made for far away sooner than in a fine one, or one
     // would see it change. Its shadow may.
     constexpr float Near = 60, Finer = 4;  // metres; times
     const Form plain = FormFor(error);
     const bool wouldChange = plain >= Form::Far && distance < Near && list_.from_.Coarseness > 1;
     Form form = wouldChange ? FormFor(error / Finer) : plain;
-    if ((distance < list_.sightReach_ + radius || vehicle_) && (views & Seen)) [[unlikely]] {
+    if ((distance < list_.sightReach_ + radius || whole_) && (views & Seen)) [[unlikely]] {
         const bool isPerson = !skin_.empty() || (shader_ && shader_->CountsVertices());  // which play baked poses
-        const SightLine::Cut cut = list_.sight_->Of(drawn_.Place, *look_.State.Mesh, isPerson, vehicle_);
+        const SightLine::Cut cut = list_.sight_->Of(drawn_.Place, *look_.State.Mesh, isPerson, whole_);
         if (cut.IsOpened) form = Form::Opened;
         drawn_.Style = static_cast<uint8_t>((drawn_.Style & (DrawnInstance::FirstShapeBit - 1)) | cut.Style);
     }
@@ -251,10 +251,10 @@ void InstanceDraft::AddAt(const LocalToWorld& at) {
     Add(std::abs(at.Scale), /*isMirrored=*/at.Scale < 0);
 }
 
-void InstanceDraft::AddPartAt(const Placement& place, const VehicleOfPart& vehicle) {
-    vehicle_ = &vehicle;
+void InstanceDraft::AddPartAt(const Placement& place, const WholeOfPart& whole) {
+    whole_ = &whole;
     AddAt(place);
-    vehicle_ = nullptr;
+    whole_ = nullptr;
 }
 
 std::optional<NamedValue> MeshList::Listed::Get(ValueId name) const {

@@ -107,7 +107,7 @@ struct alignas(64) MeshList::Part {
     std::vector<Block> Blocks;  // of what is opaque
     std::vector<Layer> Layers;
     std::vector<DrawnLamp> Lamps;
-    std::vector<VehicleOfPart> Vehicles;  // that need a spot on the ground
+    std::vector<WholeOfPart> Vehicles;  // that need a spot on the ground
 
     std::vector<DrawnInstance> Instances;
     std::vector<float> Numbers;

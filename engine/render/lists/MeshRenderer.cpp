@@ -3,6 +3,7 @@
 #include "engine/baking/Baking.h"
 #include "engine/baking/SubScene.h"
 #include "engine/entities/Transforms.h"
+#include "engine/render/Furniture.h"
 #include "engine/render/SceneCamera.h"
 #include "engine/render/lists/DrawnComponents.h"
 #include "engine/render/lists/DrawnEntities.h"
@@ -53,11 +54,15 @@ private:
     Placement ofParent_;
 };
 
-std::optional<VehicleOfPart> VehicleOf(const SceneObject& part) {
+// A vehicle, or something like a machine. People have bones, and what they carry is on its own.
+std::optional<WholeOfPart> WholeOf(const SceneObject& part) {
+    const auto isWhole = [](const Meshes::Entry& mesh) {
+        return mesh.Has(Surface::Wheel) || (mesh.Shape.Bones.empty() && IsFurniture(mesh.Bounds.Size));
+    };
     for (const SceneObject* above = part.Parent(); above; above = above->Parent()) {
         const MeshRenderer* body = above->Get<MeshRenderer>();
         const Meshes::Entry* mesh = body ? Meshes::Find(body->SharedMesh()) : nullptr;
-        if (mesh && mesh->Has(Surface::Wheel)) return VehicleOfPart{Placement::Of(*above), mesh->Bounds};
+        if (mesh && isWhole(*mesh)) return WholeOfPart{Placement::Of(*above), mesh};
     }
     return std::nullopt;
 }
@@ -76,8 +81,8 @@ class MeshRenderers : public SceneDrawer {
             InstanceDraft draft = renderer.DraftFor(list);
             if (IsLeftOut(renderer.Owner(), list.From())) [[unlikely]]
                 draft.LeaveOutOfPicture();
-            if (const auto vehicle = isNear ? VehicleOf(renderer.Owner()) : std::nullopt) [[unlikely]]
-                draft.AddPartAt(place, *vehicle);
+            if (const auto whole = isNear ? WholeOf(renderer.Owner()) : std::nullopt) [[unlikely]]
+                draft.AddPartAt(place, *whole);
             else draft.AddAt(place);
         });
     }

@@ -133,7 +133,7 @@ bool SightLine::HangsBetween(const MeshBounds& bounds) const {
 }
 
 std::optional<float> SightLine::ThinnessOfThing(const Placement& place, const Meshes::Entry& mesh) const {
-    constexpr float LeastTree = 3, LargestShed = 7, Worn = 0.4f, Deep = 0.2f;  // metres
+    constexpr float LeastTree = 3, LargestShed = 7, Worn = 0.4f, Near = 0.8f, Deep = 0.2f;  // metres
     const MeshBounds bounds = place.ToWorld(mesh.Bounds);
     const float top = bounds.Center.y + bounds.Size.y / 2;
     const Vec3 &foot = place.Position, size = SizeOf(mesh, place);
@@ -144,20 +144,20 @@ std::optional<float> SightLine::ThinnessOfThing(const Placement& place, const Me
     const bool isHigh = top > player_.Feet.y + PlayerInView::Headroom;
     if (isHigh && IsPost(size)) return ThinnessOfPost(foot, top);
     // A machine or a crate at the player's back, which cameras look through. What he wears and holds is smaller, or nearer.
-    if (IsFurniture(size)) {
-        const bool isWorn = Length(Flat(bounds.Center - player_.Feet)) < Worn;
-        return isWorn ? 0 : glm::smoothstep(0.0f, Deep, DepthIn(place, mesh.Bounds));
-    }
-    if (!isHigh) return 0;
-    if (std::max(size.x, size.z) < LargestShed) return glm::smoothstep(0.0f, Deep, DepthIn(place, mesh.Bounds));
-    return std::nullopt;
+    const bool isFurniture = IsFurniture(size), isWorn = isFurniture && Length(Flat(bounds.Center - player_.Feet)) < Worn;
+    if (isWorn || !(isFurniture || isHigh)) return 0;
+    if (std::max(size.x, size.z) > LargestShed) return std::nullopt;
+    if (DepthIn(place, mesh.Bounds, 0) > -Near) return Gone;
+    return glm::smoothstep(0.0f, Deep, DepthIn(place, mesh.Bounds));
 }
 
-SightLine::Cut SightLine::Of(const Placement& place, const Meshes::Entry& mesh, bool isPerson,
-                             const VehicleOfPart* vehicle) const {
+SightLine::Cut SightLine::Of(const Placement& place, const Meshes::Entry& mesh, bool isPerson, const WholeOfPart* whole) const {
+    if (whole) {
+        const Cut cut = Of(whole->Place, *whole->Mesh, /*isPerson=*/false);
+        if (cut.IsOpened || whole->Mesh->Has(Surface::Wheel)) return cut;
+    }
     std::optional<float> thinness;
     if (isPerson) thinness = ThinnessOfPerson(place, mesh.Bounds);
-    else if (vehicle) thinness = ThinnessOfVehicle(vehicle->Place, vehicle->Bounds);
     else if (mesh.Has(Surface::Wheel)) thinness = ThinnessOfVehicle(place, mesh.Bounds);
     else if (!mesh.Has(Surface::Wall)) thinness = ThinnessOfThing(place, mesh);
     if (thinness) {

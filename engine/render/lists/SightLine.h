@@ -16,7 +16,7 @@ public:
         bool IsOpened = false;  // the shaders look at each pixel
         uint8_t Style = 0;      // of the instance: how much all of it thins out
     };
-    Cut Of(const Placement& place, const Meshes::Entry& mesh, bool isPerson, const VehicleOfPart* vehicle = nullptr) const;
+    Cut Of(const Placement& place, const Meshes::Entry& mesh, bool isPerson, const WholeOfPart* whole = nullptr) const;
     float ThinnessOfPuff(const Vec3& center, float radius) const;
 
 private:
