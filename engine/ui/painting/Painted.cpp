@@ -68,6 +68,15 @@ void ShowImage(const Area& area, const ImageLook& look) {
     });
 }
 
+void ShowArc(Vec2 center, float radius, ArcSpan span, float width, const Color& color) {
+    const float scale = ScreenScale(), start = (span.Middle - span.Degrees / 2) * DegreesToRadians;
+    const Vec2 up{std::sin(start), std::cos(start)}, size(2 * radius / scale);
+    const FlatPlace turned{center, Vec2(up.y, -up.x) * scale, up * scale};
+    const ImageLook look{
+        .color = color, .corner = size.x / 2, .ring = width, .fill = span.Degrees / 360, .fillWay = FillWay::Around};
+    easel->OneFrame.emplace_back([=](QuadList& quads) { Brush{quads, turned.At(-size / 2.0f), size}.Paint(look); });
+}
+
 Vec2 MeasureLabel(const LabelLook& look) { return Set(look).Lines.Size * look.size * ScreenScale(); }
 
 QuadList PaintNotes(std::span<const std::string> lines) {
