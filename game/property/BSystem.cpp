@@ -216,9 +216,8 @@ void BSystem::OnFrame() {
     }
     if (!editTarget_ && Attention::WasPressedToOpen(Key::X)) return menu_->SetActive(true);
     if (menu_->Active() || building_.IsCovered()) return;
-    const Situation* now = player_->Owner().Get<Situation>();
-    const bool areDigitsHis =
-        !editTarget_ && (currentPlaceableSO || (now && now->inPropertyArea));  // elsewhere they take weapons
+    Situation& now = *Ref(player_->Owner().Get<Situation>());
+    const bool areDigitsHis = !editTarget_ && (currentPlaceableSO || now.inPropertyArea);  // elsewhere they take weapons
     for (size_t i = 0; i < digitPlaceables.size() && areDigitsHis; ++i) {
         if (WasPressed(static_cast<Key>(static_cast<size_t>(Key::Digit1) + i))) Choose(digitPlaceables[i].Get());
     }
@@ -226,10 +225,12 @@ void BSystem::OnFrame() {
     const SceneObject* target = FindTarget();
     if (!currentPlaceableSO) {
         PlaceableObject* building = target ? target->GetInParents<PlaceableObject>() : nullptr;
-        if (!building || !Attention::IsFree() || (now && (now->atVehicleDoor || now->atThing))) return;
+        if (!building || !Attention::IsFree()) return;
         const bool isOwn = OwnBuilding(*target) != nullptr;
+        if (isOwn) now.Reach(Usable::Building);
+        if (now.UsedWith(Key::E).value_or(Usable::Building) != Usable::Building) return;
         ShowAim(isOwn ? fmt::format("{}: {} to move it", building->Name(), KeysInHand("E")) : WhoBuilt(*building));
-        if (isOwn && WasPressed(Key::E)) Edit(*building);
+        if (isOwn && now.WantsToUse(Usable::Building)) Edit(*building);
         return;
     }
     if (WantsTurn()) turn_ += currentPlaceableSO->type == PlaceableSO::Type::Wall ? 180 : 90;

@@ -71,20 +71,13 @@ SceneObject* PlayerInteractionModule::FindInView() const {
     return best;
 }
 
-bool PlayerInteractionModule::TakesWithE() const {
-    const Situation* now = Owner().Get<Situation>();
-    return !now || !(now->atVehicleDoor || now->atStand);
-}
-
-bool PlayerInteractionModule::WantsToTake() const {
-    return Attention::WasPressedInPlay(Key::F) || (TakesWithE() && Attention::WasPressedInPlay(Key::E));
-}
-
 void PlayerInteractionModule::OnFrame() {
     if (!isLocalPlayer()) return;
     currentInteractable = HasHandsFree() && Attention::IsFree() ? FindInView() : nullptr;
-    if (Situation* now = Owner().Get<Situation>()) now->atThing = static_cast<bool>(currentInteractable);
-    if (!currentInteractable || !WantsToTake()) return;
+    if (!currentInteractable) return;
+    Situation& now = *Ref(Owner().Get<Situation>());
+    now.Reach(Usable::Thing);
+    if (!now.WantsToUse(Usable::Thing)) return;
     const ItemDrop* stack = currentInteractable->Get<ItemDrop>();
     if (stack && !Things().PossibleToAdd(stack->item, stack->amount)) return UIMessage::ShowMessage(HandsFull);
     const Vec3 chest = Aim::ChestOf(Owner());

@@ -11,7 +11,7 @@ class PlayerInteractionModule final : public NetworkComponent {
 public:
     using Interactable = INetInteractable<PlayerInventoryModule>;
 
-    // Of the local player: what F would use, with an Interactable on it. None: nothing is in reach.
+    // Of the local player: what he could take or use, with an Interactable on it. None: nothing is in reach.
     Ref<SceneObject> currentInteractable;
 
     void AddItem(const ItemSO& kind);       // buys a full stack from the stand that he is at
@@ -19,7 +19,6 @@ public:
     bool RemoveMoney(int32_t amount);       // puts it into the slot machine that he is at. False when he has too little
     void AddMoney(int32_t amount);          // on the server
     bool HasMoneyFor(int32_t price) const;  // or else he is told
-    bool TakesWithE() const;                // that opens no door here, and nothing to trade with
 
     // The first argument is the player's own inventory: another one's is refused.
     void CmdInteract(const Vec3& position, const Vec3& forward);
@@ -37,7 +36,6 @@ private:
     PlayerInventoryModule& Things() const;
     NetPlayer& Player() const;
     bool HasHandsFree() const;
-    bool WantsToTake() const;
     SceneObject* Raycast(const Vec3& position, const Vec3& forward) const;
     SceneObject* FindInView() const;
 };

@@ -1,6 +1,5 @@
 #include "game/trade/TradingPlace.h"
 
-#include "engine/base/Peer.h"
 #include "engine/physics/Colliders.h"
 #include "engine/scene/Describe.h"
 #include "game/screens/KeyPrompt.h"
@@ -13,8 +12,6 @@ namespace game {
 COMPONENT(TradingPlace) { field("interactUI", &TradingPlace::interactUI).Help("Shown while the player could use it"); }
 
 namespace {
-
-PerPeer<Ref<const TradingPlace>> offered;  // to the local player, whom E would let use it
 
 bool IsLocalPlayer(const Collider& collider) {
     const NetPlayer* player = NetPlayer::LocalNetPlayer->Get();
@@ -43,12 +40,10 @@ bool TradingPlace::Offer(bool canBeUsed) const {
     const NetPlayer* player = NetPlayer::LocalNetPlayer->Get();
     Situation* now = player ? player->Owner().Get<Situation>() : nullptr;
     const bool canTrade = player && player->Owner().Get<PlayerInteractionModule>();  // not every kind of player does
-    const bool isOffered = canBeUsed && canTrade && now && !now->atVehicleDoor;
-    if (interactUI) interactUI->panel->SetShown(isOffered);
-    if (isOffered) *offered = this;
-    else if (*offered == this) *offered = nullptr;
-    if (now) now->atStand = static_cast<bool>(*offered);
-    return isOffered && now->WantsToOpen();
+    const bool isInReach = canBeUsed && canTrade && now;
+    if (isInReach) now->Reach(Usable::Stand);
+    if (interactUI) interactUI->panel->SetShown(isInReach && now->Offers(Usable::Stand));
+    return isInReach && now->WantsToUse(Usable::Stand);
 }
 
 }  // namespace game

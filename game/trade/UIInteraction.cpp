@@ -3,11 +3,11 @@
 #include "game/screens/KeyPrompt.h"
 #include "game/trade/PlayerInteractionModule.h"
 #include "game/world/NetPlayer.h"
+#include "game/world/Situation.h"
 
 namespace game {
 
-// Says above a thing what it is, while the local player could take it. Where E does something else, the prompt for that stands
-// alone: on a pad both are one button.
+// Says above a thing what it is, while the local player could take it.
 class UIInteraction final : public Component {
 public:
     void OnFrame() override {
@@ -15,7 +15,8 @@ public:
         KeyPrompt& prompt = *Ref(Owner().Get<KeyPrompt>());
         const NetPlayer* player = NetPlayer::LocalNetPlayer->Get();
         const auto* module = player ? player->Owner().Get<PlayerInteractionModule>() : nullptr;
-        const SceneObject* seen = module && module->TakesWithE() ? module->currentInteractable.Get() : nullptr;
+        const bool isOffered = module && Ref(player->Owner().Get<Situation>())->Offers(Usable::Thing);
+        const SceneObject* seen = isOffered ? module->currentInteractable.Get() : nullptr;
         prompt.panel->SetShown(seen != nullptr);
         if (!seen) return;
         Owner().SetPosition(seen->Position() + Up * Above);

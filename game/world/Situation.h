@@ -1,26 +1,40 @@
 #pragma once
 
+#include "engine/input/Buttons.h"
 #include "engine/scene/Component.h"
 #include "game/Game.h"
 
+#include <bitset>
+#include <optional>
+
 namespace game {
+
+// What one uses with E or F.
+enum class Usable : uint8_t { Vehicle, Stand, Thing, Building };
 
 // What a player is doing, for all who act differently then. Whoever sets a flag clears it again. Each peer has its own.
 class Situation final : public Component {
 public:
-    bool inCar = false;          // or in any other vehicle
-    bool atVehicleDoor = false;  // E opens it, and nothing else
-    bool atStand = false;        // or at a machine: E trades there, and nothing else
-    bool atThing = false;        // F takes it, and nothing else
+    bool inCar = false;  // or in any other vehicle
     bool inShop = false;
     bool inPropertyArea = false;
     bool usesParachute = false;
     bool isAiming = false;
     bool isPlayingAnimation = false;  // an emote
 
-    // The local player opens what he stands at: with E, or with F where that takes nothing.
-    bool WantsToOpen() const;
     bool LeavesRoomToAim() const { return !inCar && !inPropertyArea && !inShop && !isPlayingAnimation; }
+
+    // Of the local player. Whatever he could use says so in each frame. From the next one on, the same answer decides which
+    // prompts are shown and what a key does.
+    void Reach(Usable what) { reached_.set(static_cast<size_t>(what)); }
+    std::optional<Usable> UsedWith(Key key) const;  // E or F
+    bool Offers(Usable what) const;                 // a key uses it: show the prompt
+    bool WantsToUse(Usable what) const;             // he presses that key
+
+    void OnLateFrame() override { inReach_ = std::exchange(reached_, {}); }
+
+private:
+    std::bitset<4> reached_, inReach_;  // in this frame so far, and in the last one
 };
 
 }  // namespace game

@@ -24,8 +24,8 @@ public:
         const VehicleEnter* door = person ? person->Door() : nullptr;
         const bool canLook = person && !person->IsInVehicle() && !player->IsDead() && Attention::IsFree();
         const Situation* now = player ? player->Owner().Get<Situation>() : nullptr;
-        const bool opensOther = now && (now->atStand || now->atThing);
-        const std::optional<Vec3> locked = canLook && !door && !opensOther ? FindLockedCar(*person) : std::nullopt;
+        const bool usesOther = now && now->UsedWith(Key::E);
+        const std::optional<Vec3> locked = canLook && !door && !usesOther ? FindLockedCar(*person) : std::nullopt;
         prompt.panel->SetShown(door || locked);
         prompt.cap->SetActive(!locked);
         if (locked) {

@@ -74,11 +74,12 @@ void PlayerInteraction::OnStart() {
 // Asking
 
 // A door of the vehicle that he faces, or else of the nearest one: nobody has to turn to it, and a ray doesn't hit the trigger
-// that it begins in. Where nobody drives, he takes the wheel, whichever door he stands at, and else the seat beside the driver:
-// friends sit side by side. Then it is the nearest free one, before he pulls out a driver at another door.
+// that it begins in. Where nobody drives, he takes the wheel, wherever he stands, and else the seat beside the driver: friends
+// sit side by side. Then it is the nearest free one, before he pulls out a driver at another door. Who only runs past, or
+// towards the vehicle, is not offered another seat than the wheel.
 const VehicleEnter* PlayerInteraction::FindDoor() const {
-    constexpr float Height = 0.8f, Ahead = 3, Beside = 1.2f, AroundIt = 3.5f;  // metres
-    constexpr float ForTheWheel = 10, ForCompany = 5, ForPeace = 10;           // metres that these are worth
+    constexpr float Height = 0.8f, Ahead = 3, Beside = 1.2f, AroundIt = 5;  // metres
+    constexpr float ForTheWheel = 10, ForCompany = 5, ForPeace = 10;        // metres that these are worth
     const auto seatOf = [](const VehicleEnter& door) -> const Seat& { return door.vehicle->seats[door.SeatToAskFor()]; };
     const auto wayTo = [&](const VehicleEnter& door) {
         const Ref<SceneObject>& point = seatOf(door).EnterPoint;
@@ -101,7 +102,11 @@ const VehicleEnter* PlayerInteraction::FindDoor() const {
     if (near.empty()) return nullptr;
     near = doors(AroundIt, near.front()->vehicle.Get());
     const VehicleEnter* const own = near.empty() ? nullptr : near.front();
-    std::erase_if(near, [](const VehicleEnter* door) { return !door->vehicle->CanBeEntered(door->SeatToAskFor()); });
+    const bool isBesideIt = !near.empty() && !doors(Beside, near.front()->vehicle.Get()).empty();
+    std::erase_if(near, [&](const VehicleEnter* door) {
+        const bool isFreeWheel = seatOf(*door).DriverSeat && !door->vehicle->Driver();
+        return !door->vehicle->CanBeEntered(door->SeatToAskFor()) || (!isFreeWheel && !isBesideIt);
+    });
     const auto best = std::ranges::min_element(near, {}, [&](const VehicleEnter* door) {
         const Seat& seat = seatOf(*door);
         if (!seat.DriverSeat) return wayTo(*door) - (IsBesideTheDriver(*door->vehicle, seat) ? ForCompany : 0);
@@ -277,8 +282,8 @@ void PlayerInteraction::OnFrame() {
     if (isLocalPlayer()) {
         door_ = IsInVehicle() || IsLying() || !Attention::IsFree() ? nullptr : FindDoor();
         Situation* now = Owner().Get<Situation>();
-        if (now) now->atVehicleDoor = static_cast<bool>(door_);
-        if (now && now->WantsToOpen() && !IsDead()) Ask();
+        if (now && (door_ || IsInVehicle())) now->Reach(Usable::Vehicle);
+        if (now && now->WantsToUse(Usable::Vehicle) && !IsDead()) Ask();
     }
     // The name of somebody in the same car would float before the street.
     if (LabelsInSight* labels = Owner().Get<LabelsInSight>()) labels->areWanted = !RidesWithLocalPlayer();

@@ -290,6 +290,7 @@ TEST_F(Trading, WhatLiesBeforeTheMachineIsTakenFirst) {
     });
     world.Run(0.2f);
     const auto sits = [&] { return me.Do([] { return static_cast<bool>(*SlotMachineManager::inUse); }); };
+    me.Do([] { EXPECT_TRUE(ui::IsOnScreen("Slot machine") && ui::IsOnScreen("Football")) << "each has a key"; });
     Press(Key::F);
     EXPECT_EQ(world.Server.Do([] { return AmountOf(1, "Football"); }), 1);
     EXPECT_FALSE(sits());

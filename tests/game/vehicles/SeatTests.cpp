@@ -135,6 +135,29 @@ TEST(SeatsForFour, AreFoundFromAnyDoor) {
         EXPECT_EQ(seatAt(4, last, door), door == 0 ? 0 : 3) << "at door " << door;
 }
 
+// Behind the car, and a few steps before its doors.
+TEST(SeatsOfOthers, AreOnlyOfferedBesideTheCar) {
+    TestWorld world;
+    TestPeer &ann = world.Join(1), &bob = world.Join(2);
+    const auto seatAt = [&](const Vec3& place) {
+        world.Server.Do([&] {
+            const SceneObject& car = Car().Owner();
+            const Vec3 from = car.ToWorld(place), way = Flat(car.ToWorld({0, 0, place.z / 2}) - from);
+            PlayerNumber(2).Owner().Get<NetworkTransform>()->Teleport(from, LookRotation(way));
+        });
+        world.Run(0.4f);
+        return bob.Do([] { return Person(2).Door() ? Person(2).Door()->SeatToAskFor() : -1; });
+    };
+    constexpr Vec3 BehindIt{0.9f, 0, -2.9f}, FromAfar{3.2f, 0, -0.8f}, BesideIt{1.4f, 0, -0.8f};
+    EXPECT_EQ(seatAt(BehindIt), 0);
+    EXPECT_EQ(seatAt(FromAfar), 0);
+    world.Server.Do([] { PutAtDoor(1); });
+    ann.Do([] { AskFor(0); });
+    world.Run(1.4f);
+    EXPECT_EQ(seatAt(FromAfar), -1);
+    EXPECT_EQ(seatAt(BesideIt), 1);
+}
+
 // bench/game/vehicles plays it for five minutes, with sixteen.
 TEST(SeatsForSix, AreWhereEverybodySaysInTheEnd) {
     SeatGame game(6);
