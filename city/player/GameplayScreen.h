@@ -58,6 +58,7 @@ class PlayerEnterCarStatePresenter : public Component {
 public:
     Ref<ui::Button> enterCarButton, exitCarButton;
     Ref<SceneObject> enterCarHint, exitCarHint, brakeHint;  // name the keys; may be missing
+    Ref<SceneObject> enterCarKey;                           // on the button; may be missing
     Ref<SceneObject> brakeButton;                           // beside a joystick; may be missing
     Ref<SceneObject> lockedPlate;                           // around the next; may be missing, too
     Ref<ui::Label> lockedNote;                              // says why a car is not offered; may be missing
@@ -67,6 +68,7 @@ public:
     void SwitchPlayerInteractState(PlayerInteractCarState state);
     void InteractCar();                             // does what is offered, if anything
     void SayLocked(std::string_view reason) const;  // of a car that is not offered; empty: there is none
+    void NameEnterKey(bool isNamed);                // false: the key does something else here
     void RaiseEnterCar() { PlayerStateModel().RaiseEnterCar(); }
     void RaiseExitCar() { PlayerStateModel().RaiseExitCar(); }
     PlayerInteractCarStateModel& PlayerStateModel();  // made when it is first asked for
@@ -75,6 +77,7 @@ public:
 
 private:
     std::unique_ptr<PlayerInteractCarStateModel> playerStateModel_;
+    bool namesEnterKey_ = true;
 };
 
 // The player's weapons in a row, after a place that puts them away.
@@ -132,6 +135,7 @@ public:
 
 private:
     std::vector<Key> Keys() const;
+    bool OpensDoor() const;  // or takes what the button in the world is for, in place of getting into a car
     IKeyboardInputManager* keyboardInputManager_ = nullptr;
     Ref<PlayerInteractTriggerPresenter> worldButton_;
 };

@@ -78,6 +78,7 @@ SCREEN(UIManagerCity) {
         self.keyNames.emplace_back(ui::Box(button->Owner()).KeyName(NameOf(desktop.enterCarCode)).Owner());
         button->Owner().SetActive(false);
     }
+    cars.enterCarKey = self.keyNames.front();
     cars.enterCarHint = enterHint;
     cars.exitCarHint = exitHint;
     cars.brakeHint = brakeHint;
@@ -167,18 +168,22 @@ void PcGameplayInputManager::OnDisable() {
 void PcGameplayInputManager::OnFrame() {
     if (Input::Current().WasPressed(PadButton::LeftShoulder) && GetStage().Time.Scale != 0) playerWeaponPresenter->TakeNext();
     if (!useHint) return;
-    const bool isOffered = worldButton_ && worldButton_->IsShown();
-    useHint->Owner().Parent()->SetActive(isOffered);
-    if (!isOffered) return;
+    const bool opensDoor = OpensDoor(), namesKeys = playerWeaponPresenter->namesKeys;
+    useHint->Owner().Parent()->SetActive(opensDoor);
+    if (namesKeys) playerStatePresenter->NameEnterKey(!opensDoor);
+    if (!opensDoor) return;
     useHint->text = worldButton_->Text();
-    if (playerWeaponPresenter->namesKeys) worldButton_->NameKey(NameOf(enterCarCode));
+    if (namesKeys) worldButton_->NameKey(NameOf(enterCarCode));
 }
 
 // A door is meant before a car that happens to stand there, too.
+bool PcGameplayInputManager::OpensDoor() const { return worldButton_ && worldButton_->IsShown(); }
+
 void PcGameplayInputManager::Raise(Key keyCode) {
     if (GetStage().Time.Scale == 0) return;  // the city stands still while the player decides whether to leave
     const bool enters = keyCode == enterCarCode || keyCode == AlsoEnters;
-    if (enters && !(worldButton_ && worldButton_->Press())) playerStatePresenter->InteractCar();
+    if (enters && OpensDoor()) worldButton_->Press();
+    else if (enters) playerStatePresenter->InteractCar();
     if (keyCode >= Key::Digit1 && keyCode <= Key::Digit9)
         playerWeaponPresenter->TryToSelectWeapon(static_cast<int>(keyCode) - static_cast<int>(Key::Digit1));
 }

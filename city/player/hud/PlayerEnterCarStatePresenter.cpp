@@ -30,13 +30,19 @@ void PlayerEnterCarStatePresenter::SwitchPlayerInteractState(PlayerInteractCarSt
     const bool canEnter = state == PlayerInteractCarState::CloseToCar, canExit = state == PlayerInteractCarState::InCar;
     enterCarButton->Owner().SetActive(canEnter);
     exitCarButton->Owner().SetActive(canExit);
-    if (enterCarHint) enterCarHint->SetActive(canEnter);
+    if (enterCarHint) enterCarHint->SetActive(canEnter && namesEnterKey_);
     if (exitCarHint) exitCarHint->SetActive(canExit);
     if (brakeHint) brakeHint->SetActive(canExit);
     if (brakeButton) brakeButton->SetActive(canExit);
     if (moveHint) moveHint->text = canExit ? "Drive" : "Run";
     if (moveKeys) moveKeys->words = canExit ? "{W A S D|RightTrigger LeftTrigger}" : "{W A S D}";
     if (shootKeys) shootKeys->words = canExit ? "{Mouse|RightShoulder}" : "{Mouse|RightTrigger}";
+}
+
+void PlayerEnterCarStatePresenter::NameEnterKey(bool isNamed) {
+    if (std::exchange(namesEnterKey_, isNamed) == isNamed) return;
+    if (enterCarHint) enterCarHint->SetActive(isNamed && enterCarButton->Owner().IsActive());
+    if (enterCarKey) enterCarKey->SetActive(isNamed);
 }
 
 void PlayerEnterCarStatePresenter::SayLocked(std::string_view reason) const {

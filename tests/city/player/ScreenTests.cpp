@@ -159,13 +159,19 @@ TEST_F(PlayerScreen, ADoorSaysWhichKeyOpensIt) {
     stage.GetServices().Bind<PlayerInteractTriggerPresenter>(door);
     SceneObject& owner = stage.Create("Own keys");
     owner.Add<PcGameplayInputManager>().enterCarCode = Key::G;
-    owner.Add<UIManagerCity>();
+    owner.Add<UIManagerCity>().playerStatePresenter->SwitchPlayerInteractState(PlayerInteractCarState::CloseToCar);
+    Frames();
+    EXPECT_TRUE(ui::IsOnScreen("Get into the car"));
     door.SetWorldButton(
         {0, -3, 2}, [] {}, "Go in");
     Frames();
     const SceneObject* button = ui::FindElement("Go in");
     ASSERT_TRUE(button);
     EXPECT_EQ(ui::FindElement("G"), button);
+    EXPECT_FALSE(ui::IsOnScreen("Get into the car")) << "the key opens the door";
+    door.SwitchWorldButtonState(false);
+    Frames();
+    EXPECT_TRUE(ui::IsOnScreen("Get into the car"));
 }
 
 TEST_F(PlayerScreen, AQuestKeepsTheButtonInTheWorld) {
