@@ -59,8 +59,9 @@ protected:
 
 // False where the settings say so: then nobody loses health, whatever strikes them.
 bool IsAnybodyHurt(const EntityManager& entities);
-// True for the car that the player drives, and until he has got away from it.
-bool KeepsLastPoint(const EntityManager& entities, Entity car);
+// How much of a hit counts for it. A car that is shot to pieces keeps its last point until it has burnt for some seconds, and
+// the one that the player drives until he has left it: then a fuse is lit.
+int DamageThatCounts(const EntityManager& entities, Entity victim, HealthComponent& health, int damage);
 
 class HealthAuthoring : public Component {
 public:

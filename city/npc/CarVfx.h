@@ -52,6 +52,8 @@ class HybridCarHealth : public CarHealthBase {
 public:
     HybridCarHealth() { hideTime = 10; }  // as long as the wrecks of entities burn
 
+    using CarHealthBase::TakeDamage;
+    void TakeDamage(int damage) override;
     int CurrentHealth() const override;
     void OnCreate() override;
 
@@ -67,12 +69,8 @@ private:
     Ref<HybridComponentRootBehaviour> hybridComponentRootBehaviour_;
 };
 
-// Of the hull of a player's car, which bursts only a while after he has left it. Until then he takes what is too much.
+// Of the hull of a player's car.
 class PlayerHullHealth : public HybridCarHealth {
-public:
-    using HybridCarHealth::TakeDamage;
-    void TakeDamage(int damage) override;
-
 protected:
     void ClearAway() override;
 };

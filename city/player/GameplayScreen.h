@@ -158,6 +158,7 @@ private:
     Routine End();
     void Explain();
     void WarnOfFire();
+    const char* FindFire(EntityManager& entities) const;
 
     Ref<PlayerActorTracker> playerActorTracker_;
     Ref<PlayerSession> playerSession_;

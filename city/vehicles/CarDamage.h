@@ -19,7 +19,7 @@ void HurtByBlast(const EntityManager& entities, const Vec3& blast, Entity burst)
 bool MayWreckGo(const Vec3& place, double secondsBurntOut);
 // Of a car that still drives. Nothing burns where the settings show no damage.
 bool IsEngineBurning(const EntityManager& entities, Entity car);
-// A car that burns, or was shot to pieces under its driver, bursts a few seconds after he has left it.
+// Of a car that was shot to pieces: it burns for a few seconds, and then bursts. The player's does once he has left it.
 void LightFuse(EntityManager& entities, Entity car, double now);
 
 struct CarHitReactionConfig {

@@ -153,7 +153,7 @@ struct CarStartExplodeComponent {
     float EnableTimeStamp = 0;      // ... at this time
     bool IsPooled = false;          // the wreck is to be cleared away
 };
-// On a car that the player left burning, or shot to pieces. Until then nothing destroys it.
+// On a car that was shot to pieces, or that the player left burning. Until then nothing destroys it.
 struct CarFuseComponent {
     double BurstsAt = 0;
 };

@@ -34,8 +34,7 @@ static void Apply(EntityManager& entities, const DamageHitData& hit) {
         if (auto* object = ObjectThatIsHit(entities, victim)) object->TakeDamage(hit.Damage, hit.HitPosition, hit.HitDirection);
         return;
     }
-    const int damage = KeepsLastPoint(entities, victim) ? health->KeepLastPoint(hit.Damage) : hit.Damage;
-    health->Hit(damage, hit.HitDirection, hit.HitPosition);
+    health->Hit(DamageThatCounts(entities, victim, *health, hit.Damage), hit.HitDirection, hit.HitPosition);
     health->ForceMultiplier = hit.ForceMultiplier;
     if (entities.Has<ProcessHitReactionTag>(victim)) entities.Switch<ProcessHitReactionTag>(victim, health->IsAlive());
     if (!health->IsAlive() && entities.Has<AliveTag>(victim)) entities.Switch<AliveTag>(victim, false);

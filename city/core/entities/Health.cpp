@@ -21,8 +21,10 @@ bool IsAnybodyHurt(const EntityManager& entities) {
     return !settings || settings->Config->HealthSupport;
 }
 
-bool KeepsLastPoint(const EntityManager& entities, Entity car) {
-    return entities.Has<CarTag>(car) && (entities.Has<PlayerTag>(car) || entities.Has<CarFuseComponent>(car));
+int DamageThatCounts(const EntityManager& entities, Entity victim, HealthComponent& health, int damage) {
+    if (!entities.Has<CarTag>(victim)) return damage;
+    const bool lasts = damage < health.MaxValue || entities.Has<PlayerTag>(victim) || entities.Has<CarFuseComponent>(victim);
+    return lasts ? health.KeepLastPoint(damage) : damage;
 }
 
 }  // namespace city

@@ -164,16 +164,15 @@ void HybridCarHealth::SetCurrentHealth(int value) {
     health->MaxValue = std::max(health->MaxValue, value);
 }
 
+void HybridCarHealth::TakeDamage(int damage) {
+    HealthComponent* health = EntityHealth();
+    CarHealthBase::TakeDamage(health ? DamageThatCounts(World::Default().Entities(), RelatedEntity(), *health, damage)
+                                     : damage);
+}
+
 void HybridCarHealth::Death() {
     CarHealthBase::Death();
     if (hybridComponentRootBehaviour_) hybridComponentRootBehaviour_->DisableComponents();
-}
-
-void PlayerHullHealth::TakeDamage(int damage) {
-    const World* world = World::FindDefault();
-    HealthComponent* health = EntityHealth();
-    const bool lasts = health && KeepsLastPoint(world->Entities(), RelatedEntity());
-    HybridCarHealth::TakeDamage(lasts ? health->KeepLastPoint(damage) : damage);
 }
 
 // The hull goes with its entity.

@@ -6,6 +6,8 @@
 #include "city/player/ScreenControls.h"
 #include "city/start/SceneService.h"
 #include "city/vehicles/CarDamage.h"
+#include "engine/entities/Query.h"
+#include "engine/entities/Transforms.h"
 #include "engine/entities/World.h"
 #include "engine/input/Input.h"
 #include "engine/scene/Describe.h"
@@ -57,15 +59,28 @@ void PlayerLifePresenter::Explain() {
     }
 }
 
-// Once for each car.
+static bool IsBesideFuse(EntityManager& entities, const Vec3& place) {
+    constexpr float Reach = 7;  // metres, a little more than a blast's
+    bool isNear = false;
+    Query<const CarFuseComponent, const LocalToWorld>(entities).Each(
+        [&](const CarFuseComponent&, const LocalToWorld& at) { isNear |= Distance(at.Position, place) < Reach; });
+    return isNear;
+}
+
+const char* PlayerLifePresenter::FindFire(EntityManager& entities) const {
+    const Entity car = playerSession_->LastCar, player = playerActorTracker_->PlayerEntity();
+    if (entities.Exists(car) && entities.Has<CarFuseComponent>(car)) return "Your car is about to burst. Run!";
+    if (entities.Exists(car) && entities.Has<PlayerTag>(car) && IsEngineBurning(entities, car))
+        return "Your engine burns. Get out and run, or keep driving: in a car that stands the flames reach you.";
+    const SceneObject* actor = playerActorTracker_->Actor();
+    const bool isOnFoot = actor && entities.Exists(player) && !entities.Has<CarTag>(player);
+    return isOnFoot && IsBesideFuse(entities, actor->Position()) ? "The car beside you is about to burst. Run!" : nullptr;
+}
+
+// Once for each fire.
 void PlayerLifePresenter::WarnOfFire() {
-    const World* world = World::FindDefault();
-    const Entity car = world ? playerSession_->LastCar : Entity();
-    if (!car || !world->Entities().Exists(car)) return;
-    const char* warning = nullptr;
-    if (world->Entities().Has<CarFuseComponent>(car)) warning = "Your car is about to burst. Run!";
-    else if (world->Entities().Has<PlayerTag>(car) && IsEngineBurning(world->Entities(), car))
-        warning = "Your engine burns. Get out and run, or keep driving: in a car that stands the flames reach you.";
+    World* world = World::FindDefault();
+    const char* warning = world ? FindFire(world->Entities()) : nullptr;
     const auto* screen = Owner().Get<UIManagerCity>();
     if (std::exchange(fireWarning_, warning) != warning && warning && screen) screen->Tell(warning, "whatshot");
 }

@@ -1,5 +1,6 @@
-// What burns before it is a wreck: an engine, and the car that the player has left.
+// What burns before it is a wreck: an engine, and a car that is about to burst.
 #include "city/core/Groups.h"
+#include "city/core/Trackers.h"
 #include "city/core/VFXFactory.h"
 #include "city/vehicles/CarDamage.h"
 #include "city/vehicles/damage/Harm.h"
@@ -24,6 +25,20 @@ void LightFuse(EntityManager& entities, Entity car, double now) {
         fire->PlayAbove(car, SecondsToGetAway, /*height=*/1.5f);
 }
 
+// Whoever stands beside a car sees it burn before it bursts, however many shoot at it.
+struct CarBurnSystem : System {
+    Query<const HealthComponent, On<CarTag>, Absent<CarFuseComponent>, Absent<PlayerTag>, Changed<HealthComponent>> cars_{
+        Required};
+
+    void OnUpdate() override {
+        for (const Entity car : cars_.Snapshot()) {
+            const HealthComponent& health = Entities().Get<HealthComponent>(car);
+            if (health.IsAlive() && health.Overkill > 0) LightFuse(Entities(), car, Time().Elapsed);
+        }
+    }
+};
+SYSTEM(CarBurnSystem).In<StructuralSystemGroup>().Before<CarHealthSystem>().WithWorld();
+
 struct CarFuseSystem : System {
     Query<const CarFuseComponent, const LocalToWorld> cars_{Required};
 
@@ -33,7 +48,7 @@ struct CarFuseSystem : System {
             Entities().Remove<CarFuseComponent>(car);
             Hurt(Entities(),
                  {.DamagedEntity = car,
-                  .Damage = Entities().Get<HealthComponent>(car).Value,
+                  .Damage = Entities().Get<HealthComponent>(car).MaxValue,
                   .HitDirection = Up,
                   .HitPosition = Entities().Get<LocalToWorld>(car).Position},
                  DamageCause::Blast);
