@@ -1,7 +1,10 @@
 #pragma once
 
 #include "city/City.h"
+#include "engine/base/Maths.h"
 #include "engine/entities/EntityManager.h"
+
+#include <optional>
 
 namespace city {
 
@@ -12,13 +15,22 @@ struct HarmToPlayer {
     DamageCause Cause = DamageCause::Shot;
     double Time = -1;  // of the world
 };
+// The last shot or blast that has struck him or his car.
+struct HitOnPlayer {
+    Vec3 Direction{0, 0, 0};
+    double Time = -1;
+};
 // A single component that every world has.
 struct LastHarmToPlayer : Unhashed {
     HarmToPlayer* Harm = nullptr;
+    HitOnPlayer* Hit = nullptr;
 };
 
 // Does nothing for anybody but the player.
 void RememberHarm(const EntityManager& entities, Entity victim, DamageCause cause);
+void RememberHit(const EntityManager& entities, Entity victim, const Vec3& direction);
+// To where a hit came from just now.
+std::optional<Vec3> WayToShooterOfPlayer();
 // Of a player who has died just now.
 DamageCause CauseOfPlayersDeath();
 

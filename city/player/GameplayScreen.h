@@ -3,6 +3,7 @@
 #include "city/npc/Weapon.h"
 #include "city/player/Components.h"
 #include "city/player/InputServices.h"
+#include "engine/ui/HitMarks.h"
 #include "engine/ui/HurtFlash.h"
 #include "engine/ui/KeyWords.h"
 
@@ -159,11 +160,13 @@ private:
     void Explain();
     void WarnOfFire();
     const char* FindFire(EntityManager& entities) const;
+    void ShowHits();
 
     Ref<PlayerActorTracker> playerActorTracker_;
     Ref<PlayerSession> playerSession_;
     Ref<ISceneService> sceneService_;
     ui::HurtFlash hurt_;
+    ui::HitMarks hits_;
     bool hasEnded_ = false;
     const char* fireWarning_ = nullptr;  // the last one; null: nothing burns
 };

@@ -14,17 +14,33 @@ ITakesDamage* ObjectThatIsHit(const EntityManager& entities, Entity entity) {
     return link && link->Object ? link->Object->Get<ITakesDamage>() : nullptr;
 }
 
-void RememberHarm(const EntityManager& entities, Entity victim, DamageCause cause) {
+static constexpr double UntilItShows = 0.2;  // seconds
+
+static const LastHarmToPlayer* LastHarm() {
     const World* world = World::FindDefault();
-    const auto* last = world && entities.Has<PlayerTag>(victim) ? entities.TrySingle<LastHarmToPlayer>() : nullptr;
-    if (last) *last->Harm = {cause, world->Time().Elapsed};
+    return world ? world->Entities().TrySingle<LastHarmToPlayer>() : nullptr;
+}
+
+void RememberHarm(const EntityManager& entities, Entity victim, DamageCause cause) {
+    const LastHarmToPlayer* last = entities.Has<PlayerTag>(victim) ? LastHarm() : nullptr;
+    if (last) *last->Harm = {cause, World::Default().Time().Elapsed};
+}
+
+void RememberHit(const EntityManager& entities, Entity victim, const Vec3& direction) {
+    const LastHarmToPlayer* last = entities.Has<PlayerTag>(victim) && IsAnybodyHurt(entities) ? LastHarm() : nullptr;
+    if (last) *last->Hit = {direction, World::Default().Time().Elapsed};
 }
 
 DamageCause CauseOfPlayersDeath() {
-    constexpr double UntilItShows = 0.2;  // seconds
-    const World* world = World::FindDefault();
-    const auto* last = world ? world->Entities().TrySingle<LastHarmToPlayer>() : nullptr;
-    return last && world->Time().Elapsed - last->Harm->Time < UntilItShows ? last->Harm->Cause : DamageCause::Shot;
+    const LastHarmToPlayer* last = LastHarm();
+    const bool isNew = last && World::Default().Time().Elapsed - last->Harm->Time < UntilItShows;
+    return isNew ? last->Harm->Cause : DamageCause::Shot;
+}
+
+std::optional<Vec3> WayToShooterOfPlayer() {
+    const LastHarmToPlayer* last = LastHarm();
+    const bool isNew = last && World::Default().Time().Elapsed - last->Hit->Time < UntilItShows;
+    return isNew ? std::optional(-last->Hit->Direction) : std::nullopt;
 }
 
 static void Apply(EntityManager& entities, const DamageHitData& hit) {
@@ -34,6 +50,7 @@ static void Apply(EntityManager& entities, const DamageHitData& hit) {
         if (auto* object = ObjectThatIsHit(entities, victim)) object->TakeDamage(hit.Damage, hit.HitPosition, hit.HitDirection);
         return;
     }
+    RememberHit(entities, victim, hit.HitDirection);
     health->Hit(DamageThatCounts(entities, victim, *health, hit.Damage), hit.HitDirection, hit.HitPosition);
     health->ForceMultiplier = hit.ForceMultiplier;
     if (entities.Has<ProcessHitReactionTag>(victim)) entities.Switch<ProcessHitReactionTag>(victim, health->IsAlive());
@@ -44,8 +61,11 @@ static void Apply(EntityManager& entities, const DamageHitData& hit) {
 struct EntityDamageEventConsumerSystem : System {
     EventStream<DamageHitData> hits_;
     HarmToPlayer lastHarm_;
+    HitOnPlayer lastHit_;
 
-    void OnCreate() override { Entities().Add(Self(), DamageEvents{.Hits = &hits_}, LastHarmToPlayer{.Harm = &lastHarm_}); }
+    void OnCreate() override {
+        Entities().Add(Self(), DamageEvents{.Hits = &hits_}, LastHarmToPlayer{.Harm = &lastHarm_, .Hit = &lastHit_});
+    }
     void OnUpdate() override {
         const bool isAnybodyHurt = IsAnybodyHurt(Entities());
         hits_.Consume([&](const DamageHitData& hit) {

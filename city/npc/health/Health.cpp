@@ -1,6 +1,7 @@
 #include "city/npc/Health.h"
 
 #include "city/core/GeneralSettings.h"
+#include "city/core/HarmToPlayer.h"
 #include "city/core/Health.h"
 #include "city/core/HybridEntity.h"
 #include "city/npc/Seats.h"
@@ -44,6 +45,9 @@ void HealthBehaviourBase::TakeDamage(int damage) {
 void HealthBehaviourBase::TakeDamage(int damage, const Vec3& hitPosition, const Vec3& forceDirection) {
     HitPosition = hitPosition;
     ForceDirection = Normalized(forceDirection);
+    const World* world = World::FindDefault();
+    auto* body = Owner().Get<IHybridEntityRef>();
+    if (world && body) RememberHit(world->Entities(), body->RelatedEntity(), ForceDirection);
     TakeDamage(damage);
 }
 

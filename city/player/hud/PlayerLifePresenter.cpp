@@ -10,6 +10,7 @@
 #include "engine/entities/Transforms.h"
 #include "engine/entities/World.h"
 #include "engine/input/Input.h"
+#include "engine/render/SceneCamera.h"
 #include "engine/scene/Describe.h"
 #include "engine/scene/Stage.h"
 #include "engine/ui/Blocks.h"
@@ -85,6 +86,12 @@ void PlayerLifePresenter::WarnOfFire() {
     if (std::exchange(fireWarning_, warning) != warning && warning && screen) screen->Tell(warning, "whatshot");
 }
 
+// Also those that only his car has felt.
+void PlayerLifePresenter::ShowHits() {
+    if (const std::optional<Vec3> way = WayToShooterOfPlayer()) hits_.Add(*way);
+    if (const SceneCamera* camera = SceneCamera::Main(GetStage())) hits_.Show(*camera, GetStage().Time.Now().Delta);
+}
+
 void PlayerLifePresenter::OnFrame() {
     if (end->IsShown() && Input::Current().WasPressed(Key::Escape)) SceneService::LeaveToMenu();
     const CharacterSessionData* player =
@@ -93,6 +100,7 @@ void PlayerLifePresenter::OnFrame() {
     const int left = player->WorldNpcRef->CurrentHealth();
     health->text = std::to_string(left);
     hurt_.Watch(left, GetStage().Time.Now().Delta);
+    ShowHits();
     hasEnded_ = left <= 0;
     if (!hasEnded_) return WarnOfFire();
     Explain();
