@@ -12,6 +12,8 @@
 
 namespace city {
 
+class GeneralSettingData;
+
 enum class SpawnPlayerType : int32_t { Npc, Car };
 std::span<const std::string_view> ChoicesOf(SpawnPlayerType);  // in the words of a player
 
@@ -37,6 +39,7 @@ struct BandCharacterSpawnData {
 // With whom and what a new player starts.
 class PlayerSpawnDataConfig : public SettingsAsset {
 public:
+    Ref<GeneralSettingData> settings;  // of the city. The menu hides what does nothing with them
     SpawnPlayerType currentSpawnPlayerType = SpawnPlayerType::Npc;
     StartCar selectedCarModel = StartCar::Saloon;
     std::string selectedNpcID;  // unless a character's own data says who the player is

@@ -61,6 +61,7 @@ private:
     Routine PlayerTrafficSpawn();
     Entity TryToSpawn() const;
     void Take(const PathConnectionElement& way);
+    void Choose(const PathConnectionElement& way);
     void ShowWays(Buttons buttons);
     void ShowLanes();
 

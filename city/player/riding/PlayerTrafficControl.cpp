@@ -174,9 +174,11 @@ std::string NameOfLane(const engine::EntityManager& entities, Entity car, int la
 // Where only one way leads on, there is nothing to choose: the car would wait for it in the middle of a crossing.
 void PlayerSpawnTrafficControlService::UpdateNext() {
     const auto* to = DefaultWorldUtils::EntityManager().TryGet<TrafficDestinationComponent>(currentCarEntity_);
-    if (!to || to->NextDestinationNode ||
-        TrafficControlUtils::IsChangingLane(DefaultWorldUtils::EntityManager(), currentCarEntity_))
-        return ShowWays({});
+    if (!to || TrafficControlUtils::IsChangingLane(DefaultWorldUtils::EntityManager(), currentCarEntity_)) return ShowWays({});
+    if (to->NextDestinationNode) {
+        const bool isShown = nextNodeButtons_.size() == 1 && nextNodeButtons_[0]->BindingID == to->NextGlobalPathIndex;
+        return isShown ? void() : ShowWays({});
+    }
     const std::vector<PathConnectionElement> ways =
         TrafficControlUtils::GetWaysOn(DefaultWorldUtils::EntityManager(), currentCarEntity_);
     if (ways.size() == 1) return Take(ways.front());
@@ -188,7 +190,7 @@ void PlayerSpawnTrafficControlService::UpdateNext() {
         buttons.push_back(std::make_shared<Button>(Button{.BindingID = way.GlobalPathIndex,
                                                           .Position = at.Position,
                                                           .Rotation = LookRotation(at.Direction),
-                                                          .OnClick = [this, way] { Take(way); },
+                                                          .OnClick = [this, way] { Choose(way); },
                                                           .Text = NameOfWay(graph, way.GlobalPathIndex)}));
     }
     ShowWays(std::move(buttons));
@@ -202,6 +204,20 @@ void PlayerSpawnTrafficControlService::ShowWays(Buttons buttons) {
 void PlayerSpawnTrafficControlService::Take(const PathConnectionElement& way) {
     TrafficControlUtils::TakeWay(DefaultWorldUtils::EntityManager(), currentCarEntity_, way);
     ShowWays({});
+}
+
+// Its button stays until the car is there, and says so.
+void PlayerSpawnTrafficControlService::Choose(const PathConnectionElement& way) {
+    const auto button = std::ranges::find(nextNodeButtons_, way.GlobalPathIndex, &Button::BindingID);
+    if (button == nextNodeButtons_.end()) return;
+    std::string name = (*button)->Text;
+    name[0] = static_cast<char>(std::tolower(name[0]));
+    Button chosen{.BindingID = way.GlobalPathIndex,
+                  .Position = (*button)->Position,
+                  .Rotation = (*button)->Rotation,
+                  .Text = "Next: " + name};
+    Take(way);
+    ShowWays({std::make_shared<Button>(std::move(chosen))});
 }
 
 // They move along with the car, to where it would come into each lane.

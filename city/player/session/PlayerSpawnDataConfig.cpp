@@ -1,5 +1,6 @@
 #include "city/player/PlayerSpawnDataConfig.h"
 
+#include "city/player/GeneralSettingData.h"
 #include "city/utility/EnumMembers.h"
 #include "engine/scene/Describe.h"
 
@@ -19,17 +20,28 @@ RECORD(BandCharacterSpawnData) {
     field("CurrentSelectedWeapon", &BandCharacterSpawnData::CurrentSelectedWeapon);
     field("WeaponData", &BandCharacterSpawnData::WeaponData);
 }
+// Who flies or rides along has neither a car nor friends.
+static bool IsSomebody(const PlayerSpawnDataConfig& config) { return !config.settings || config.settings->PlayerSelected(); }
+static bool CanHaveBand(const PlayerSpawnDataConfig& config) {
+    return IsSomebody(config) &&
+           !(config.settings && config.settings->playerControllerType == PlayerControllerType::BuiltInCustom);
+}
+
 ASSET(PlayerSpawnDataConfig) {
+    field("settings", &PlayerSpawnDataConfig::settings).Help("Those of the city's plan");
     field("currentSpawnPlayerType", &PlayerSpawnDataConfig::currentSpawnPlayerType)
+        .ShowIf(IsSomebody)
         .Label("You start")
         .Help("On foot or in a car");
     field("selectedCarModel", &PlayerSpawnDataConfig::selectedCarModel)
-        .ShowIf([](const PlayerSpawnDataConfig& config) { return config.currentSpawnPlayerType == SpawnPlayerType::Car; })
+        .ShowIf([](const PlayerSpawnDataConfig& config) {
+            return IsSomebody(config) && config.currentSpawnPlayerType == SpawnPlayerType::Car;
+        })
         .Label("Your car")
         .Help("Once you drive, you can take any other");
     field("selectedNpcID", &PlayerSpawnDataConfig::selectedNpcID);
     field("playerCarSpawnData", &PlayerSpawnDataConfig::playerCarSpawnData);
-    field("bandSize", &PlayerSpawnDataConfig::bandSize).Range(1, 4).Label("Band").Help("People, with you");
+    field("bandSize", &PlayerSpawnDataConfig::bandSize).ShowIf(CanHaveBand).Range(1, 4).Label("Band").Help("People, with you");
     field("characterDatas", &PlayerSpawnDataConfig::characterDatas)
         .Help("Who they are. It counts when there are as many as the band");
 }

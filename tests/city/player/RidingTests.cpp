@@ -35,6 +35,7 @@ TEST(Riding, TheCarWaitsBeforeTheCrossingUntilAWayIsChosen) {
         const int chosen = to().NextGlobalPathIndex;
         EXPECT_EQ(std::ranges::count(city.Entities().Single<PathGraph>().GetConnectedPaths(street), chosen), 1);
         EXPECT_FALSE(FindWay());
+        EXPECT_TRUE(ui::FindElement("Next: left") || ui::FindElement("Next: right") || ui::FindElement("Next: straight on"));
         for (int second = 0; second < 60 && rider.Path() == street; ++second) city.Run(1);
         EXPECT_EQ(rider.Path(), chosen);
     }
