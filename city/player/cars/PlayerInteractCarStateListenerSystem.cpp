@@ -30,7 +30,7 @@ void PlayerInteractCarStateListenerSystem::OnUpdate() {
     } else if (characters_.Count() == 1) {
         const auto& player = Entities().Get<PlayerNpcComponent>(characters_.Single());
         Show(player.AvailableCarEntity ? CloseToCar : OutOfCar);
-        if (presenter_) presenter_->SayLocked(player.IsAtLockedCar ? "Buses and trams stay locked" : "");
+        if (presenter_) presenter_->SayLocked(player.IsAtLockedCar ? "Buses, trams and trains stay locked" : "");
     }
 }
 

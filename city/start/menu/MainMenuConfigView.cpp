@@ -151,7 +151,10 @@ void MainMenuConfigView::OnFrame() {
 std::string_view MainMenuConfigView::HelpAtHand() const {
     const std::optional<Vec2> mouse = Input::Current().MousePosition();
     const ui::Control* focused = ui::Control::Focused();
-    std::string_view help = rows_.empty()                    ? "This scene has no settings."
+    const auto isShown = [](const Row& row) { return row.Item->Owner().IsActive(); };
+    std::string_view help = rows_.empty() ? "This scene has no settings."
+                            : std::ranges::none_of(rows_, isShown)
+                                ? "With what you chose under the other headings, there is nothing to choose here."
                             : Input::Current().IsPadInHand() ? "Go to a setting to read what it does."
                                                              : "Point at a setting to read what it does.";
     for (const Row& row : rows_) {
