@@ -8,6 +8,7 @@
 #include "engine/input/Input.h"
 #include "engine/input/Look.h"
 #include "engine/physics/Queries.h"
+#include "engine/render/SceneCamera.h"
 #include "engine/scene/Describe.h"
 #include "engine/scene/Layers.h"
 #include "engine/scene/NamedNumbers.h"
@@ -152,6 +153,7 @@ void PlayerInteractorExampleBase::ExitCarNpcActionFinished(SceneObject& left, Sc
 }
 
 void PlayerInteractorExampleBase::SetCameraTarget(SceneObject& target, bool playerNpcCamera) {
+    if (SceneCamera* camera = SceneCamera::Main(GetStage())) camera->opensFor = playerNpcCamera ? Owner() : target;
     if (auto* cameras = PlayerCameraBehaviourExample::InstanceIfExist()) cameras->SetTarget(target, playerNpcCamera);
 }
 

@@ -14,6 +14,7 @@
 #include "engine/input/Input.h"
 #include "engine/physics/RigidBody.h"
 #include "engine/render/MeshRenderer.h"
+#include "engine/render/SceneCamera.h"
 
 #include <gtest/gtest.h>
 
@@ -91,6 +92,7 @@ TEST(CarHandover, TakesACarFromAQueueDrivesAndGetsOutAtItsLeft) {
         const Ref<SceneObject> car = taker.Car();
         ASSERT_TRUE(car);
         EXPECT_FALSE(taker.Character().IsActive());
+        EXPECT_EQ(SceneCamera::Main(taker.City.Stage())->opensFor, car) << "else it thins out as if it hid somebody";
         EXPECT_EQ(ModelOf(*car), model);
         EXPECT_EQ(PaintOf(*car), paint);
         EXPECT_EQ(taker.CountPlayers(), 1);
