@@ -1,29 +1,20 @@
 #pragma once
 
-#include "engine/scene/SceneObject.h"
+#include "engine/scene/Component.h"
+#include "engine/ui/HitMarks.h"
 #include "game/Game.h"
-
-#include <array>
-
-namespace engine::ui {
-class Rect;
-}
 
 namespace game {
 
-// From where somebody is hit: arcs around the middle of the screen, which turn with the view.
+// From where somebody is hit.
 class HitArcs final : public Component {
 public:
     void Show(const SceneObject& victim, const SceneObject& attacker);
+    bool IsEmpty() const { return marks_.IsEmpty(); }
     void OnLateFrame() override;
 
-    struct Arc {
-        Ref<ui::Rect> Shape;
-        Ref<const SceneObject> Victim, Attacker;
-        Vec3 From{0, 0, 0};
-        float SecondsLeft = 0;
-    };
-    std::array<Arc, 4> arcs;
+private:
+    ui::HitMarks marks_;
 };
 
 }  // namespace game

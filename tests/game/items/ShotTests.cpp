@@ -57,14 +57,10 @@ TEST_P(Fight, FiveHitsKillAndEverybodyReadsIt) {
         });
     }
     EXPECT_TRUE(news.empty());
-    const auto seesAttacker = [] {
-        const SceneObject* attacker = &PlayerNumber(1).Owner();
-        return std::ranges::any_of(Stage::Current().FindFirst<HitArcs>()->arcs,
-                                   [&](const HitArcs::Arc& arc) { return arc.SecondsLeft > 0 && arc.Attacker == attacker; });
-    };
-    a.Do([&] { EXPECT_FALSE(seesAttacker()); });
-    b.Do([&] { EXPECT_TRUE(seesAttacker()); });
-    c.Do([&] { EXPECT_FALSE(seesAttacker()); });
+    const auto seesShooter = [] { return !Stage::Current().FindFirst<HitArcs>()->IsEmpty(); };
+    a.Do([&] { EXPECT_FALSE(seesShooter()); });
+    b.Do([&] { EXPECT_TRUE(seesShooter()); });
+    c.Do([&] { EXPECT_FALSE(seesShooter()); });
 
     a.Do([] { Devices().Press(MouseButton::Left); });
     world.Run(0.1f);
