@@ -26,8 +26,7 @@ SCREEN(BSystemUI) {
     self.uICategory = page.Column().Wide().Tall().Object().Add<UICategory>();
     self.uICategory->isEntry = true;
     self.ground = page.Note({});
-    page.Note(
-        "What you build stands until the last player has left this world. Sell it before: you get most of its price back.");
+    page.Note("What you build stays in this world while you are away. Sold, it gives you back most of its price.");
     self.clearPlaceableButton = page.BackButton("Empty hands");
     self.done = page.MainButton("Done");
     self.content = page.Panel();

@@ -17,6 +17,7 @@ COMPONENT(PlacementModule) {
     field("buildSystemPrefab", &PlacementModule::buildSystemPrefab).Help("With a BSystem, for the local player");
 }
 NETWORKED(PlacementModule, "PlacementModule") {
+    net.Variable(&PlacementModule::isFull);
     net.Command<&PlacementModule::CmdPlace>();
     net.Command<&PlacementModule::CmdEdit>();
     net.Command<&PlacementModule::CmdEditDelete>();
@@ -32,24 +33,66 @@ Quat Upright(const Quat& rotation) {
     return AngleAxis(std::atan2(ahead.x, ahead.z) * RadiansToDegrees, Up);
 }
 
+// Its place on the ground, wherever the world lies this time.
+void Lay(LandRegister::Thing& thing, const Vec3& position, const Quat& rotation, const PropertyArea& area) {
+    constexpr float Millimetres = 1000, Hundredths = 100;
+    const Quat back = Conjugate(area.Owner().Rotation());
+    const Vec3 ahead = back * Upright(rotation) * Forward;
+    thing.Position = glm::round(back * (position - area.Owner().Position()) * Millimetres) / Millimetres;
+    thing.Turn = std::round(std::atan2(ahead.x, ahead.z) * RadiansToDegrees * Hundredths) / Hundredths;
+}
+
 }  // namespace
 
 // The ground
 
 void PlacementModule::OnStart() {
-    if (!isServer() || !ownsProperty_ || !Place()) return;
+    if (!isServer() || !Place() || !Owner().Get<NetPlayer>()->instance) return;
+    OpenGrounds();
+    if (!ownsProperty_) return;
     Ref(Owner().Get<NetPlayer>())->OnLeaving.Add(this, [this](NetPlayer&) { LeaveArea(); });
     StartRoutine(FindArea());
+}
+
+LandRegister::World& PlacementModule::Register() const {
+    return LandRegister::Current().Of(*Owner().Get<NetPlayer>()->instance);
+}
+
+LandRegister::House& PlacementModule::OwnHouse() const { return Register().Houses[Owner().Get<NetPlayer>()->id]; }
+
+// The first player of a world finds there what was built before it closed.
+void PlacementModule::OpenGrounds() const {
+    LandRegister::World& world = Register();
+    if (world.Place == Place()) return;
+    world.Place = Place();
+    const std::vector<PropertyArea*> all = PropertyArea::properties(*Place());
+    for (auto& [owner, house] : world.Houses) {
+        const int32_t number = house.Plot.value_or(-1);
+        PropertyArea* area = number >= 0 && number < std::ssize(all) ? all[static_cast<size_t>(number)] : nullptr;
+        if (!area || area->ownerId != 0) {
+            house.Plot.reset();
+            continue;
+        }
+        area->ownerId = owner;
+        PutUp(owner, house, *area);
+    }
 }
 
 // He may have to wait until somebody gives up his.
 Routine PlacementModule::FindArea() {
     constexpr float Pause = 5;  // s
     while (!(propertyArea = FreeArea())) co_await Seconds(Pause);
-    propertyArea->ownerId = Owner().Get<NetPlayer>()->id;
+    const int32_t id = Owner().Get<NetPlayer>()->id;
+    propertyArea->ownerId = id;
     const std::vector<PropertyArea*> all = PropertyArea::properties(*Place());
-    const auto number = std::ranges::find(all, propertyArea.Get()) - all.begin();
-    Send<&PlacementModule::TargetAreaId>(static_cast<int32_t>(number));
+    const auto number = static_cast<int32_t>(std::ranges::find(all, propertyArea.Get()) - all.begin());
+    LandRegister::House& house = OwnHouse();
+    if (std::exchange(house.Plot, number) != number) {
+        PutUp(id, house, *propertyArea);
+        Register().HasChanged = true;
+    }
+    isFull = house.Things.size() >= LandRegister::MostThings;
+    Send<&PlacementModule::TargetAreaId>(number);
 }
 
 // The one on which his buildings stand, or else one that nobody has.
@@ -62,22 +105,35 @@ PropertyArea* PlacementModule::FreeArea() const {
     return TakeFromAbsent();
 }
 
-// Buildings outlast their owner's visit, but not while somebody who plays has no ground: then the one who has been away longest
-// loses his.
+// Buildings outlast their owner's visit, but not while somebody who plays has no ground: then the house of the one who has been
+// away longest goes, and stands on other ground when he comes back.
 PropertyArea* PlacementModule::TakeFromAbsent() const {
-    const Instance* instance = Owner().Get<NetPlayer>()->instance.Get();
+    const Instance& instance = *Owner().Get<NetPlayer>()->instance;
+    auto& houses = Register().Houses;
     std::vector<PropertyArea*> left = PropertyArea::properties(*Place());
-    std::erase_if(left, [&](const PropertyArea* area) { return !instance || instance->players.contains(area->ownerId); });
+    std::erase_if(left, [&](const PropertyArea* area) { return instance.players.contains(area->ownerId); });
     if (left.empty()) return nullptr;
-    PropertyArea* area = *std::ranges::min_element(left, {}, &PropertyArea::ownerLeftAt);
-    for (const PlaceableObject* building : Buildings(area->ownerId)) NetworkServer::Destroy(&building->Owner());
+    PropertyArea* area =
+        *std::ranges::min_element(left, {}, [&](const PropertyArea* each) { return houses[each->ownerId].SeenAt; });
+    LandRegister::House& house = houses[area->ownerId];
+    house.Plot.reset();
+    for (const LandRegister::Thing& thing : house.Things) {
+        if (thing.Standing) NetworkServer::Destroy(&thing.Standing->Owner());
+    }
     return area;
 }
 
 void PlacementModule::LeaveArea() {
     if (!propertyArea) return;
-    propertyArea->ownerLeftAt = GetStage().Time.Now().Elapsed;
-    if (Buildings(propertyArea->ownerId).empty()) propertyArea->ownerId = 0;
+    Register().HasChanged = true;  // he was seen
+    if (!OwnHouse().Things.empty()) return;
+    Register().Houses.erase(propertyArea->ownerId);
+    propertyArea->ownerId = 0;
+}
+
+void PlacementModule::Save(Account&) const {
+    if (Place() && Owner().Get<NetPlayer>()->instance)
+        LandRegister::Current().BeforeSaving(Register(), Owner().Get<NetPlayer>()->id);
 }
 
 void PlacementModule::TargetAreaId(int32_t id) {
@@ -94,42 +150,75 @@ void PlacementModule::OnStartLocalPlayer() {
 
 // Building
 
-std::vector<PlaceableObject*> PlacementModule::Buildings(int32_t owner) const {
-    std::vector<PlaceableObject*> found = Place()->FindAll<PlaceableObject>();
-    std::erase_if(found, [&](const PlaceableObject* each) { return each->ownerId != owner; });
-    return found;
+bool PlacementModule::HasBuilt() const {
+    const auto isOwn = [id = *Owner().Get<NetPlayer>()->id](const PlaceableObject* each) { return each->ownerId == id; };
+    return Place() && std::ranges::any_of(Place()->FindAll<PlaceableObject>(), isOwn);
 }
 
-bool PlacementModule::HasThingsOfInstance() const { return Place() && !Buildings(Owner().Get<NetPlayer>()->id).empty(); }
+void PlacementModule::PutUp(int32_t owner, LandRegister::House& house, const PropertyArea& area) const {
+    int leftOut = 0;
+    for (LandRegister::Thing& thing : house.Things) {
+        PutUp(owner, thing, area);
+        leftOut += !thing.Standing;
+    }
+    if (leftOut > 0) {
+        Log::Warning(
+            "{} of {} things that the account {} has built are left out: this server doesn't know them, or they lie "
+            "outside its ground",
+            leftOut, house.Things.size(), owner);
+    }
+}
 
-PlaceableObject* PlacementModule::FindOwn(uint32_t id) const {
+void PlacementModule::PutUp(int32_t owner, LandRegister::Thing& thing, const PropertyArea& area) const {
+    const Vec3 position = area.Owner().Position() + area.Owner().Rotation() * thing.Position;
+    if (!PlaceableSO::GetPlaceableSO(thing.Kind) || !area.Contains(position)) return;
+    SceneObject& made = Make(*placeableObjectPrefab, position, area.Owner().Rotation() * AngleAxis(thing.Turn, Up));
+    PlaceableObject& building = *Ref(made.Get<PlaceableObject>());
+    building.ownerId = owner;
+    building.placeableSOUniqueName = thing.Kind;
+    NetworkServer::Spawn(made);
+    thing.Standing = building;
+}
+
+LandRegister::Thing* PlacementModule::FindOwn(uint32_t id) const {
     const SceneObject* object = propertyArea ? NetworkServer::Find(id) : nullptr;
-    PlaceableObject* found = object ? object->Get<PlaceableObject>() : nullptr;
-    return found && found->ownerId == Owner().Get<NetPlayer>()->id ? found : nullptr;
+    const PlaceableObject* building = object ? object->Get<PlaceableObject>() : nullptr;
+    if (!building || building->ownerId != Owner().Get<NetPlayer>()->id) return nullptr;
+    auto& things = OwnHouse().Things;
+    const auto found = std::ranges::find(things, building, [](const auto& thing) { return thing.Standing.Get(); });
+    return found == things.end() ? nullptr : &*found;
 }
 
 void PlacementModule::CmdPlace(const std::string& placeableSOUniqueName, const Vec3& position, const Quat& rotation) {
     const PlaceableSO* kind = PlaceableSO::GetPlaceableSO(placeableSOUniqueName);
-    if (!kind || !propertyArea || !propertyArea->Contains(position) || !Owner().Get<NetPlayer>()->Pay(kind->price)) return;
-    SceneObject& made = Make(*placeableObjectPrefab, position, Upright(rotation));
-    PlaceableObject& building = *Ref(made.Get<PlaceableObject>());
-    building.ownerId = Owner().Get<NetPlayer>()->id;
-    building.placeableSOUniqueName = kind->uniqueName;
-    NetworkServer::Spawn(made);
+    if (!kind || !propertyArea || !propertyArea->Contains(position)) return;
+    std::vector<LandRegister::Thing>& things = OwnHouse().Things;
+    if (things.size() >= LandRegister::MostThings || !Owner().Get<NetPlayer>()->Pay(kind->price)) return;
+    LandRegister::Thing& thing = things.emplace_back(LandRegister::Thing{.Kind = kind->uniqueName});
+    Lay(thing, position, rotation, *propertyArea);
+    PutUp(propertyArea->ownerId, thing, *propertyArea);
+    isFull = things.size() >= LandRegister::MostThings;
 }
 
 void PlacementModule::CmdEdit(uint32_t id, const Vec3& newPosition, const Quat& newRotation) {
-    PlaceableObject* building = FindOwn(id);
-    if (!building || !propertyArea->Contains(newPosition)) return;
-    building->Owner().SetPositionAndRotation(newPosition, Upright(newRotation));
-    Send<&PlacementModule::RpcEditUpdate>(id, building->Owner().Position(), building->Owner().Rotation());
+    LandRegister::Thing* thing = FindOwn(id);
+    if (!thing || !propertyArea->Contains(newPosition)) return;
+    SceneObject& building = thing->Standing->Owner();
+    building.SetPositionAndRotation(newPosition, Upright(newRotation));
+    Lay(*thing, newPosition, newRotation, *propertyArea);
+    Register().HasChanged = true;
+    Send<&PlacementModule::RpcEditUpdate>(id, building.Position(), building.Rotation());
 }
 
 void PlacementModule::CmdEditDelete(uint32_t id) {
-    PlaceableObject* building = FindOwn(id);
-    if (!building) return;
-    const PlaceableSO* kind = PlaceableSO::GetPlaceableSO(*building->placeableSOUniqueName);
-    NetworkServer::Destroy(&building->Owner());
+    const LandRegister::Thing* thing = FindOwn(id);
+    if (!thing) return;
+    const PlaceableSO* kind = PlaceableSO::GetPlaceableSO(thing->Kind);
+    std::vector<LandRegister::Thing>& things = OwnHouse().Things;
+    NetworkServer::Destroy(&thing->Standing->Owner());
+    things.erase(things.begin() + (thing - things.data()));
+    isFull = false;
+    LandRegister::Current().NoteSale(Register());
     if (kind) Owner().Get<NetPlayer>()->Earn(kind->sellPrice);
 }
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "engine/net/NetworkComponent.h"
+#include "game/property/LandRegister.h"
 #include "game/world/Accounts.h"
 
 namespace game {
@@ -15,6 +16,7 @@ public:
     Ref<SceneObject> placeableObjectPrefab;  // with a PlaceableObject
     Ref<SceneObject> buildSystemPrefab;      // with a BSystem, for the local player
     Ref<PropertyArea> propertyArea;          // on the server and for the local player; none while all ground is taken
+    SyncVar<bool> isFull;                    // he has built all that his ground may hold
 
     void CmdPlace(const std::string& placeableSOUniqueName, const Vec3& position, const Quat& rotation);
     void CmdEdit(uint32_t id, const Vec3& newPosition, const Quat& newRotation);
@@ -23,19 +25,23 @@ public:
     void TargetAreaId(int32_t id);
 
     void Restore(const Account& account) override { ownsProperty_ = account.OwnsProperty; }
-    void Save(Account&) const override {}
-    bool HasThingsOfInstance() const override;
+    void Save(Account& account) const override;
+    bool HasBuilt() const;  // anything that stands in this world
 
     void OnStartLocalPlayer() override;
     void OnStart() override;
 
 private:
+    LandRegister::World& Register() const;  // of this player's instance
+    LandRegister::House& OwnHouse() const;
+    void OpenGrounds() const;
     Routine FindArea();
     PropertyArea* FreeArea() const;
     PropertyArea* TakeFromAbsent() const;
     void LeaveArea();
-    std::vector<PlaceableObject*> Buildings(int32_t owner) const;  // in this player's instance
-    PlaceableObject* FindOwn(uint32_t id) const;
+    void PutUp(int32_t owner, LandRegister::House& house, const PropertyArea& area) const;
+    void PutUp(int32_t owner, LandRegister::Thing& thing, const PropertyArea& area) const;
+    LandRegister::Thing* FindOwn(uint32_t id) const;
 
     bool ownsProperty_ = false;
 };

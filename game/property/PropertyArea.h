@@ -18,7 +18,6 @@ public:
     Ref<WorldLabel> sign;
     Ref<SceneObject> border;  // its meshes take another colour where the ground is the local player's own
     int32_t ownerId = 0;      // on the server, the account that has it; 0: nobody
-    double ownerLeftAt = 0;   // the same: s, when that player left his buildings behind
 
     // Those of an instance, in the order of their objects. Server and clients number them alike.
     static std::vector<PropertyArea*> properties(const NetworkPlace& place);

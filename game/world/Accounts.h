@@ -32,8 +32,6 @@ public:
     virtual ~AccountPart() = default;
     virtual void Restore(const Account& account) = 0;  // before the player is spawned
     virtual void Save(Account& account) const = 0;     // every few seconds, and when the player leaves
-    // On the player's own screen: he has something that no account keeps, and that ends with the instance.
-    virtual bool HasThingsOfInstance() const { return false; }
 };
 
 // Who a server asks whose token it was shown, and hands what is to be kept.
@@ -47,6 +45,10 @@ public:
     virtual void Save(const Account& account) = 0;
     // After the calls of `Save` in a frame: now they are written or sent. False: that failed, and is to be tried again.
     virtual bool Flush() { return true; }
+    // Whether all that was flushed is on a disk by now, here or elsewhere.
+    virtual bool IsKept() const { return true; }
+    // Whose accounts they are: ids of another source mean other players. Empty: this server's own.
+    virtual std::string Name() const { return {}; }
 };
 
 }  // namespace game

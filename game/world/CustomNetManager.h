@@ -26,6 +26,12 @@ public:
     // Why the client has stopped, in words for the player. None before its first start, and while it runs.
     const std::optional<std::string>& EndOfClient() const { return endOfClient_; }
 
+    AccountSource* Accounts() const;
+    // On the server, every 10 s while somebody plays, and after each visit: what the players had got and paid when their
+    // accounts were saved is on a disk. Now whoever keeps other things of theirs may write what they have paid for.
+    static inline PerPeer<Event<>> OnAccountsKept;
+    void NoticeKept();
+
     static void SendInstances();  // hands all that live to whoever reports them to the master server
     static inline PerPeer<Event<const std::vector<InstanceInfo>&>> OnSendInstances;
     static inline PerPeer<Event<>> OnClientStopped;
@@ -40,12 +46,11 @@ public:
     void OnFrame() override;
 
 private:
-    AccountSource* Accounts() const;
     void Keep(NetworkConnection& client);  // its account, if that has changed
     void FlushAccounts();
 
     double lastKept_ = 0, nextFlush_ = 0;
-    bool owesFlush_ = false;
+    bool owesFlush_ = false, awaitsKept_ = false;
     std::optional<std::string> refusal_, endOfClient_;
 };
 using CustomNetworkManager = CustomNetManager;

@@ -2,6 +2,7 @@
 
 #include "engine/base/Log.h"
 #include "engine/base/Uptime.h"
+#include "engine/hosting/Secrets.h"
 #include "engine/net/Network.h"
 #include "engine/scene/Describe.h"
 #include "game/world/CustomNetAuthenticator.h"
@@ -25,6 +26,9 @@ struct MasterAccounts final : AccountSource {
     explicit MasterAccounts(MasterLink& link) : Link(link) {}
     void Find(const std::string& token, Answer answer) override { Link->Find(token, std::move(answer)); }
     void Save(const Account& account) override { Link->Save(account); }
+    bool IsKept() const override { return Link->IsKept(); }
+    // The key lies in the folder that has the accounts, and comes and goes with them.
+    std::string Name() const override { return Secrets::ToHex(Secrets::Sha256((*MasterLink::Wanted)->Key)); }
 };
 
 template <typename... Packet>
@@ -171,6 +175,10 @@ void MasterLink::Save(const Account& account) {
     guest.Latest = account;
 }
 
+bool MasterLink::IsKept() const {
+    return std::ranges::all_of(guests_, [](const auto& entry) { return entry.second.IsKept(); });
+}
+
 void MasterLink::NoticeLeavers() {
     std::set<int32_t> here;
     for (NetworkConnection* client : NetworkServer::Messages().Admitted()) {
@@ -243,6 +251,7 @@ void MasterLink::Settle() {
         Exchange();
         std::this_thread::sleep_for(5ms);
     }
+    (*CustomNetManager::Instance)->NoticeKept();
     if (!guests_.empty()) Log::Warning("What {} players have has not reached the master server", guests_.size());
     line_.Stop();
 }

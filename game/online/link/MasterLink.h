@@ -29,6 +29,7 @@ public:
     // For the authenticator
     void Find(const std::string& token, AccountSource::Answer answer);
     void Save(const Account& account);
+    bool IsKept() const;  // all that was saved
 
 private:
     struct Guest {

@@ -46,9 +46,19 @@ void CustomNetManager::OnFrame() {
         for (NetworkConnection* client : NetworkServer::Messages().Admitted()) Keep(*client);
     }
     if (now >= nextFlush_) FlushAccounts();
+    NoticeKept();
 }
 
-void CustomNetManager::OnStopServer() { FlushAccounts(); }
+void CustomNetManager::OnStopServer() {
+    FlushAccounts();
+    NoticeKept();
+}
+
+void CustomNetManager::NoticeKept() {
+    if (!awaitsKept_ || owesFlush_ || (Accounts() && !Accounts()->IsKept())) return;
+    awaitsKept_ = false;
+    OnAccountsKept->Raise();
+}
 
 void CustomNetManager::FlushAccounts() {
     constexpr double PauseAfterFailure = 10;  // the disk may be full
@@ -68,6 +78,7 @@ void CustomNetManager::Keep(NetworkConnection& client) {
     if (!player || !admission || !Accounts()) return;
     Account account = admission->Account;
     for (const AccountPart* part : player->GetAllInChildren<AccountPart>(/*includeInactive=*/true)) part->Save(account);
+    awaitsKept_ = true;
     if (account == admission->Account) return;
     Accounts()->Save(account);
     admission->Account = std::move(account);

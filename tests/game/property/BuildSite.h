@@ -14,7 +14,7 @@ namespace game {
 inline PlacementModule& BuilderOf(int id) { return *PlayerNumber(id).Owner().Get<PlacementModule>(); }
 
 // "Wall at 0 208 192", in centimetres, of all who are in the current peer's instance.
-inline std::vector<std::string> Buildings(const Vec3& from) {
+inline std::vector<std::string> BuildingsFrom(const Vec3& from) {
     std::vector<std::string> all;
     for (const PlaceableObject* each : Stage::Current().FindAll<PlaceableObject>()) {
         const Int3 at(glm::round((each->Owner().Position() - from) * 100.0f));
@@ -50,7 +50,7 @@ struct BuildSite {
         world.Run(0.2f);
     }
     std::vector<std::string> SeenBy(TestPeer& peer) {
-        return peer.Do([&] { return Buildings(ground); });
+        return peer.Do([&] { return BuildingsFrom(ground); });
     }
     int Funds() {
         return world.Server.Do([] { return *PlayerNumber(1).funds; });

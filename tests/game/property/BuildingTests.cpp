@@ -2,7 +2,6 @@
 #include "engine/ui/OneFrame.h"
 #include "game/property/BSystem.h"
 #include "game/world/Situation.h"
-#include "game/world/WorldScreen.h"
 #include "tests/game/property/BuildSite.h"
 
 #include <gmock/gmock.h>
@@ -59,23 +58,6 @@ TEST_F(Building, IsMovedAndSoldByItsOwnerAlone) {
     EXPECT_EQ(Funds(), 500 - 8 + 6);
 }
 
-TEST_F(Building, IsGoneWithTheLastPlayerWhoIsToldSo) {
-    const auto isWarned = [&] {
-        Press(me, Key::Escape);
-        const bool isWarned = me.Do([] {
-            const ui::Label* loss = Stage::Current().FindFirst<WorldScreen>()->loss.Get();
-            return loss->Owner().IsActiveInHierarchy() && loss->text.find("will be gone") != std::string::npos;
-        });
-        Press(me, Key::Escape);
-        return isWarned;
-    };
-    Press(me, Key::Escape);  // nothing in hand
-    EXPECT_FALSE(isWarned()) << "a friend keeps the world open";
-    other.Do([] { Manager().StopClient(); });
-    world.Run(0.3f);
-    EXPECT_TRUE(isWarned());
-}
-
 TEST_F(Building, GroundsLieCloserTogetherThanAPlayerIsWide) {
     const auto isOnGround = [&] { return me.Do([] { return Me().Owner().Get<Situation>()->inPropertyArea; }); };
     Press(me, Key::Escape);
@@ -93,7 +75,7 @@ TEST_F(Building, GroundsLieCloserTogetherThanAPlayerIsWide) {
     EXPECT_FALSE(isOnGround()) << "he has died, or got into a car";
 }
 
-TEST_F(Building, StandsWhileAnybodyIsInTheWorld) {
+TEST_F(Building, StandsWhenItsOwnerComesBack) {
     const auto myGround = [&] { return world.Server.Do([] { return BuilderOf(1).propertyArea->Owner().Position(); }); };
     me.Do([] { Manager().StopClient(); });
     world.Run(0.2f);
@@ -105,23 +87,40 @@ TEST_F(Building, StandsWhileAnybodyIsInTheWorld) {
     EXPECT_EQ(myGround(), ground);
     for (TestPeer* peer : {&me, &other, &late}) peer->Do([] { Manager().StopClient(); });
     world.Run(0.3f);
+    world.Join(4, "Beta");  // lies where Alpha lay
     me.Do([] { Manager().StartClient(); });
     world.Run(0.3f);
-    EXPECT_THAT(me.Do([] { return Buildings(Zero); }), testing::IsEmpty());
+    EXPECT_NE(myGround(), ground) << "of another world";
+    ground = myGround();
+    EXPECT_THAT(SeenBy(me), ElementsAre("Wooden floor at 192 8 192"));
+    Stand(me, 1, {1.9f, 0, -4});
+    Press(me, Key::Digit2);
+    Look(me, {2, 0, 0});
+    Press(me, MouseButton::Left);
+    EXPECT_THAT(SeenBy(me), ElementsAre("Wooden floor at 192 8 192", "Wall at 192 216 0")) << "he builds on";
 }
 
-// Whoever plays gets ground, and the house of who has been away the longest makes room for him.
+// Whoever plays gets ground, and the house of who has been away the longest makes room for him: until its owner is back.
 TEST_F(Building, MakesRoomForWhoeverPlays) {
     me.Do([] { Manager().StopClient(); });
     world.Run(0.2f);
     world.Server.Do([] {
+        auto& houses = LandRegister::Current().Of(*PlayerNumber(2).instance).Houses;
         for (int32_t absent = 100; PropertyArea * area : PropertyArea::properties(*PlayerNumber(2).Place())) {
-            if (area->ownerId == 0) area->ownerId = absent++, area->ownerLeftAt = 1e6;
+            if (area->ownerId == 0) houses[area->ownerId = absent++].SeenAt = 1e12;
         }
     });
     world.Join(3);
-    EXPECT_EQ(world.Server.Do([] { return BuilderOf(3).propertyArea->Owner().Position(); }), ground);
+    const auto groundOf = [&](int id) {
+        return world.Server.Do([&] { return BuilderOf(id).propertyArea->Owner().Position(); });
+    };
+    EXPECT_EQ(groundOf(3), ground);
     EXPECT_THAT(SeenBy(other), testing::IsEmpty());
+    me.Do([] { Manager().StartClient(); });
+    world.Run(0.3f);
+    EXPECT_NE(groundOf(1), ground);
+    ground = groundOf(1);
+    EXPECT_THAT(SeenBy(other), ElementsAre("Wooden floor at 192 8 192"));
 }
 
 TEST_F(Building, HasStairsToTheNextStorey) {
