@@ -19,6 +19,7 @@ protected:
 };
 
 // On the root of a rigged figure. Either the root's animator, collider and body are in charge, or the bodies of the bones.
+// A body that has come to rest is not moved again, whoever falls onto it.
 // Whenever it is enabled the figure is animated again, with its bones where they were when it was created.
 class RagdollBase : public Component, public IRagdoll {
 public:
@@ -32,6 +33,8 @@ public:
     void OnEnable() override { SwitchActiveState(false); }
 
 private:
+    Routine StayPut();
+
     struct BoneShape {
         Ref<engine::Collider> Collider;
         Vec3 LocalPosition;
@@ -41,6 +44,7 @@ private:
     std::vector<BoneShape> shapes_;
     std::vector<Ref<RigidBody>> bodies_;
     Vec3 impulse_{0, 0, 0};
+    RoutineHandle restsLater_;
 };
 
 }  // namespace city

@@ -14,7 +14,7 @@ std::optional<float> DistanceIfLookedAt(const Vec3& place, float radius);
 // Somebody who lies there dead, until this is destroyed. Of too many, the oldest and farthest have to go first.
 class LyingBody {
 public:
-    static constexpr size_t Most = 12;
+    static constexpr size_t Most = 100;
 
     explicit LyingBody(const SceneObject& body);
     ~LyingBody();

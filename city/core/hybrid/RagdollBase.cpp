@@ -51,12 +51,22 @@ void RagdollBase::SwitchActiveState(bool isActive, SceneObject*) {
         shape.Collider->Owner().SetLocalPosition(shape.LocalPosition);
         shape.Collider->Owner().SetLocalRotation(shape.LocalRotation);
     }
+    restsLater_.Stop();
     if (!isActive) return;
+    restsLater_ = StartRoutine(StayPut());
     // Where cars and people are entities, this physics may rest. Nobody would fall.
     ScenePhysics::SetStepping(true);
     if (impulse_ == Vec3(0)) return;
     for (const Ref<RigidBody>& body : bodies_)
         if (body) body->AddForce(impulse_, ForceMode::Impulse);
+}
+
+Routine RagdollBase::StayPut() {
+    const auto moves = [](const Ref<RigidBody>& body) { return body && !body->IsSleeping(); };
+    co_await Seconds(1);  // nobody lies still sooner
+    while (std::ranges::any_of(bodies_, moves)) co_await NextFrame();
+    for (const Ref<RigidBody>& body : bodies_)
+        if (body) body->SetKinematic(true);
 }
 
 }  // namespace city

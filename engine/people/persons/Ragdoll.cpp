@@ -20,11 +20,14 @@ public:
     }
 
 private:
-    void OnDisable() override { sinceContact_ = INFINITY, seconds_ = calmSeconds_ = 0, fromWalls_ = Zero; }
+    void OnDisable() override {
+        sinceContact_ = INFINITY, seconds_ = calmSeconds_ = kneelingSide_ = sittingSide_ = 0;
+        fromWalls_ = Zero;
+    }
 
     // Once no part moves much, all go to sleep: round limbs would creep on for seconds.
     void OnStep() override {
-        constexpr float CalmSpeed = 0.2f, CalmSeconds = 0.25f, TopplingSeconds = 4;
+        constexpr float CalmSpeed = 0.2f, CalmSeconds = 0.25f, TopplingSeconds = 3;
         const float step = GetStage().Time.FixedStep;
         const Person* person = Owner().GetInParents<Person>();
         sinceContact_ += step;
@@ -32,13 +35,12 @@ private:
         seconds_ += step;
         const std::vector<RigidBody*> bodies = Owner().GetAllInChildren<RigidBody>();
         const auto moves = [](const RigidBody* body) { return body->IsKinematic() || Length(body->Velocity()) > CalmSpeed; };
-        constexpr float ShortWhile = 2;  // who is still up then is wedged in, or only rests on an elbow
-        const Push push{.Raised = seconds_ < ShortWhile ? 0.2f : 0.3f,
-                        .Acceleration = 20 * (1 + seconds_),
-                        .FromWalls = NormalizedSafe(std::exchange(fromWalls_, Zero))};
+        const Push push{.Acceleration = 20 * (1 + seconds_), .FromWalls = NormalizedSafe(std::exchange(fromWalls_, Zero))};
+        // In each second to the other side. Pushed now here, now there, it would only writhe.
+        if (std::floor(seconds_) != std::floor(seconds_ - step)) kneelingSide_ *= -1, sittingSide_ *= -1;
         const bool mayTopple = seconds_ < TopplingSeconds;
-        const bool kneels = mayTopple && Topple(*person, Bone::Hips, Bone::LeftShin, Bone::RightShin, push);
-        const bool sits = mayTopple && Topple(*person, Bone::Neck, Bone::LeftThigh, Bone::RightThigh, push);
+        const bool kneels = mayTopple && Topple(*person, Bone::Hips, Bone::LeftShin, Bone::RightShin, push, kneelingSide_);
+        const bool sits = mayTopple && Topple(*person, Bone::Neck, Bone::LeftThigh, Bone::RightThigh, push, sittingSide_);
         const bool topples = kneels || sits;
         calmSeconds_ = topples || std::ranges::any_of(bodies, moves) ? 0 : calmSeconds_ + step;
         if (calmSeconds_ < CalmSeconds) return;
@@ -47,24 +49,25 @@ private:
     }
 
     struct Push {
-        float Raised = 0;  // metres from which a part counts as up
         float Acceleration = 0;
         Vec3 FromWalls{0, 0, 0};  // a unit vector, or zero
     };
     // Joints at their limits, or a wall, would keep a body kneeling or sitting. So a part that stays well above the two that
-    // carry it is pushed over, and these from below it: to the side to which it leans, but never into a wall. False when it is
-    // down.
-    static bool Topple(const Person& person, Bone top, Bone leftSupport, Bone rightSupport, const Push& push) {
+    // carry it is pushed over, and these from below it: first to the side to which it leans, and never into a wall. False when
+    // it is down. Who only rests on an elbow, or on somebody else, is.
+    static bool Topple(const Person& person, Bone top, Bone leftSupport, Bone rightSupport, const Push& push, float& side) {
+        constexpr float Raised = 0.3f;   // metres
         constexpr float Fastest = 1;     // m/s
         constexpr float OffWall = 0.5f;  // of the push
         const auto bodyOf = [&](Bone bone) { return person.BoneObject(bone).Get<RigidBody>(); };
         RigidBody *left = bodyOf(leftSupport), *right = bodyOf(rightSupport), *body = bodyOf(top);
         if (!left || !right || !body || body->IsKinematic()) return false;
-        if (body->Position().y - std::min(left->Position().y, right->Position().y) < push.Raised) return false;
+        if (body->Position().y - std::min(left->Position().y, right->Position().y) < Raised) return false;
         if (Length(body->Velocity()) >= Fastest) return true;
         const Vec3 across = Flat(body->Rotation() * Right);
         const float lean = Dot(body->Position() - Lerp(left->Position(), right->Position(), 0.5f), across);
-        Vec3 way = across * std::copysign(1.0f, lean);
+        if (side == 0) side = std::copysign(1.0f, lean);
+        Vec3 way = across * side;
         way += push.FromWalls * (std::max(-Dot(way, push.FromWalls), 0.0f) + OffWall);
         const Vec3 acceleration = NormalizedSafe(way) * push.Acceleration;
         body->AddForce(acceleration, ForceMode::Acceleration);
@@ -73,7 +76,8 @@ private:
     }
 
     float sinceContact_ = INFINITY, seconds_ = 0, calmSeconds_ = 0;
-    Vec3 fromWalls_{0, 0, 0};  // away from those that it has touched in this step
+    float kneelingSide_ = 0, sittingSide_ = 0;  // to which it is pushed: -1 or 1
+    Vec3 fromWalls_{0, 0, 0};                   // away from those that it has touched in this step
 };
 COMPONENT(RagdollSettling) {}
 

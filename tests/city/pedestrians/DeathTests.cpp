@@ -68,6 +68,25 @@ TEST(Death, WhoIsHitByACarFallsAsABodyAndFrightensOthers) {
     EXPECT_TRUE(Bodies().empty());
 }
 
+TEST(Death, TheDeadStayAsTheyLieWhoeverFallsOntoThem) {
+    CityRun city({.Roads = {.Columns = 2, .Rows = 2}, .Cars = 0, .People = 10});
+    ASSERT_TRUE(city.Start());
+    const Vec3 place = city.Builder()->Sights().Crossing;
+    city.Camera().Owner().SetPositionAndRotation(place + Up * 30.0f, LookRotation(-Up, Forward));
+    const auto fall = [&](float turn) {
+        const Quat rotation = AngleAxis(turn, Up);
+        city.Stage().FindFirst<PedestrianRagdollSpawner>()->SpawnRagdoll(0, place, rotation, rotation * Forward, 1);
+        city.Run(4.5);
+    };
+    fall(0);
+    const RigidBody* hips = Bodies().front()->Owner().GetInChildren<RigidBody>();
+    const RigidTransform rest{hips->Position(), hips->Rotation()};
+    for (int other = 1; other < 15; ++other) fall(static_cast<float>(other) * 50);
+    EXPECT_EQ(Bodies().size(), 15u) << "before one's eyes";
+    EXPECT_EQ(hips->Position(), rest.Position);
+    EXPECT_EQ(hips->Rotation(), rest.Rotation);
+}
+
 // Somebody who is seen, in a city without pictures.
 struct Street : TestStreet {
     explicit Street(RagdollType type)

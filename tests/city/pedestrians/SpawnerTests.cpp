@@ -1,5 +1,6 @@
 #include "city/pedestrians/PedestrianEntitySpawnerSystem.h"
 #include "city/pedestrians/PedestrianFigures.h"
+#include "engine/base/Random.h"
 #include "tests/city/pedestrians/TestStreet.h"
 
 #include <gtest/gtest.h>
@@ -11,6 +12,7 @@ using Type = PedestrianNodeType;
 
 struct Spawning : TestStreet {
     explicit Spawning(const PedestrianSpawnSettings& settings, const Change& change = {}) : TestStreet(change) {
+        SharedRandom() = RandomGenerator(1);  // whatever ran before
         Config<PedestrianSpawnSettingsReference>(settings);
         Join(West, East);
         for (const Entity node : {West, East}) Entities.Add(node, ComponentSet::Of<CullStateComponent, InPermittedRangeTag>());
