@@ -76,6 +76,8 @@ public:
     int Direction() const { return ForwardSpeed() >= 0 ? 1 : -1; }
     int GroundedWheels() const;
     CustomSteeringData SteeringData() const;  // what a driver has to know to steer it
+    // On rims that no longer turn, a wreck slides to a halt. It has no driver either.
+    void SetBurnt(bool isBurnt) { isBurnt_ = isBurnt; }
 
     void OnCreate() override { SetUp(); }
     void OnEnable() override { hasStepped_ = false; }
@@ -108,6 +110,7 @@ private:
     void SetUp();
     void ShowWheels(MeshRenderer& renderer) const;
     BoxCollider& Box();
+    float MostGrip() const;  // for each newton on a tyre
     float SteerDegrees() const { return input_ ? std::clamp(input_->Steering, -1.0f, 1.0f) * m_SteerAngle : 0; }
     bool IsGrounded(const Wheel& wheel) const { return wheel.CurrentSuspensionLength < m_SpringRestLength; }
     float AntiRoll(size_t wheel) const;
@@ -125,6 +128,7 @@ private:
     float colliderMagnitude_ = 0;
     float spin_ = 0;  // radians
     bool hasStepped_ = false;
+    bool isBurnt_ = false;
 };
 
 }  // namespace city

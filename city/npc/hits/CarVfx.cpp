@@ -9,6 +9,7 @@
 #include "city/npc/Components.h"
 #include "city/pedestrians/AreaTriggerUtils.h"
 #include "city/sound/SoundManager.h"
+#include "city/vehicles/ArcadeVehicleController.h"
 #include "city/vehicles/CarDamage.h"
 #include "city/vehicles/CarPaint.h"
 #include "engine/entities/World.h"
@@ -113,6 +114,7 @@ void CarVfxBehaviour::ActivateDeathVFX() {
 
 void CarVfxBehaviour::Char() {
     Straighten();
+    if (auto* wheels = Owner().Get<ArcadeVehicleController>()) wheels->SetBurnt(true);
     auto* hull = Owner().GetInChildren<MeshRenderer>();
     if (!hull) return;
     freshLook_ = hull->values;
@@ -120,6 +122,7 @@ void CarVfxBehaviour::Char() {
 }
 
 void CarVfxBehaviour::OnEnable() {
+    if (auto* wheels = Owner().Get<ArcadeVehicleController>()) wheels->SetBurnt(false);
     auto* hull = freshLook_ ? Owner().GetInChildren<MeshRenderer>() : nullptr;
     if (hull) hull->values = *std::exchange(freshLook_, {});
 }

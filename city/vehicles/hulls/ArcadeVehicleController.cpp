@@ -130,7 +130,8 @@ Vec3 ArcadeVehicleController::Step::RollDirection(const Wheel& wheel, float stee
 }
 
 void ArcadeVehicleController::OnFrame() {
-    if (wheelRadius > 0) spin_ = std::fmod(spin_ + ForwardSpeed() * GetStage().Time.Now().Delta / wheelRadius, 2 * Pi);
+    if (wheelRadius > 0 && !isBurnt_)
+        spin_ = std::fmod(spin_ + ForwardSpeed() * GetStage().Time.Now().Delta / wheelRadius, 2 * Pi);
     const float steering = SteerDegrees();
     const Vec3 position = Owner().Position();
     const Quat rotation = Owner().Rotation();
@@ -168,7 +169,7 @@ void ArcadeVehicleController::OnStep() {
     const Step step{body_->Position(),
                     body_->Rotation(),
                     GetStage().Time.FixedStep,
-                    input_ ? std::clamp(input_->Throttle, -1.0f, 1.0f) : 0,
+                    input_ && !isBurnt_ ? std::clamp(input_->Throttle, -1.0f, 1.0f) : 0,
                     SteerDegrees(),
                     input_ && input_->Handbrake};
     Suspend(step);
@@ -210,8 +211,13 @@ void ArcadeVehicleController::Suspend(const Step& step) {
         if (const float force = AntiRoll(i); force != 0) body_->AddForceAt(step.Up() * force, step.SpringTop(wheels_[i]));
 }
 
+float ArcadeVehicleController::MostGrip() const {
+    constexpr float OfRims = 0.5f;
+    return isBurnt_ ? OfRims : TyreGrip;
+}
+
 void ArcadeVehicleController::Resist(const Wheel& wheel, const Vec3& direction, const Vec3& point, float rate, float seconds) {
-    const float wanted = -rate * Dot(direction, body_->VelocityAt(point)) * body_->Mass(), most = TyreGrip * wheel.Load;
+    const float wanted = -rate * Dot(direction, body_->VelocityAt(point)) * body_->Mass(), most = MostGrip() * wheel.Load;
     body_->AddForceAt(direction * (std::clamp(wanted, -most, most) * seconds), point, ForceMode::Impulse);
 }
 
@@ -235,9 +241,10 @@ void ArcadeVehicleController::Accelerate(const Step& step) {
 }
 
 void ArcadeVehicleController::Brake(const Step& step) {
+    constexpr float Blocked = 10;
     const float speed = ForwardSpeed();
     const bool isSlow = std::abs(speed) < AlmostStoppingSpeed;
-    float rate = step.Handbrake ? m_HandBrakesPower : 0;
+    float rate = isBurnt_ ? Blocked : step.Handbrake ? m_HandBrakesPower : 0;
     if (step.Throttle == 0 && isSlow) rate += AlmostStoppingBrakingRatio * m_BrakesPower + m_StoppedBrakesPower;
     else if (step.Throttle == 0) rate += NoAccelerationBrakingRatio * m_BrakesPower;
     else if (!isSlow && step.Throttle * speed < 0) rate += std::abs(step.Throttle) * m_BrakesPower;

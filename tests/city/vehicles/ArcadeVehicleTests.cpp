@@ -53,6 +53,19 @@ TEST(ArcadeCars, StandOnTheirWheelsLevelOffAtTheirGreatestSpeedsAndStop) {
     }
 }
 
+TEST(ArcadeCars, SlideToAHaltOnceTheyAreBurnt) {
+    for (const float turn : {0.0f, 90.0f}) {
+        TestTrack track;
+        track.Run(1);
+        track.Controller.SetBurnt(true);
+        track.Input.Throttle = 1;  // as its driver left it
+        track.Car.Get<RigidBody>()->SetVelocity(AngleAxis(turn, Up) * Forward * 5.0f);
+        track.Run(2);
+        EXPECT_NEAR(Length(track.Car.Position()), 2.5f, 0.5f) << turn;
+        EXPECT_LT(Length(track.Controller.Velocity()), 0.01f);
+    }
+}
+
 TEST(ArcadeCars, SlideSidewaysBeforeTheyFallOver) {
     TestTrack track;
     track.Run(1);
