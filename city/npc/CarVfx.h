@@ -71,6 +71,10 @@ private:
 
 // Of the hull of a player's car.
 class PlayerHullHealth : public HybridCarHealth {
+public:
+    // Nobody's once he has left it: then his bullets hurt it, too.
+    city::FactionType FactionType() const override;
+
 protected:
     void ClearAway() override;
 };

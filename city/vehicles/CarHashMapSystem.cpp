@@ -1,5 +1,6 @@
 #include "city/core/Groups.h"
 #include "city/core/Health.h"
+#include "city/core/Trackers.h"
 #include "city/vehicles/CarHashMap.h"
 #include "engine/entities/System.h"
 #include "engine/entities/Transforms.h"
@@ -24,18 +25,23 @@ struct CarHashMapSystem : System {
                            const VelocityComponent* velocity, const HealthComponent* health,
                            const FactionTypeComponent* faction) {
             // Built in place: a copy would be read in other pieces than it was written in, and has to wait for that.
-            new (&found_[at.Index]) CarHashEntityComponent{.Entity = at.Self,
-                                                           .CarModel = model ? model->Value : -1,
-                                                           .Position = place.Position,
-                                                           .Rotation = place.Rotation,
-                                                           .BoundsSize = bounds.Size,
-                                                           .Velocity = velocity ? velocity->Value : Zero,
-                                                           .Health = health            ? health->Value
-                                                                     : IsDead(at.Self) ? 0
-                                                                                       : -1,
-                                                           .FactionType = faction ? faction->Value : FactionType::All};
+            new (&found_[at.Index])
+                CarHashEntityComponent{.Entity = at.Self,
+                                       .CarModel = model ? model->Value : -1,
+                                       .Position = place.Position,
+                                       .Rotation = place.Rotation,
+                                       .BoundsSize = bounds.Size,
+                                       .Velocity = velocity ? velocity->Value : Zero,
+                                       .Health = health            ? health->Value
+                                                 : IsDead(at.Self) ? 0
+                                                                   : -1,
+                                       .FactionType = faction ? SideOf(at.Self, *faction) : FactionType::All};
         });
         grid_.File(found_);
+    }
+    // A car that the player has left is anybody's: his bullets no longer pass through it.
+    FactionType SideOf(Entity car, const FactionTypeComponent& faction) const {
+        return faction.Value == FactionType::Player && !Entities().Has<PlayerTag>(car) ? FactionType::All : faction.Value;
     }
     // Of a police car, whose hull keeps its health.
     bool IsDead(Entity car) const { return Entities().Has<AliveTag>(car) && !Entities().IsOn<AliveTag>(car); }

@@ -4,6 +4,7 @@
 #include "city/core/GeneralSettings.h"
 #include "city/core/Health.h"
 #include "city/core/HybridEntity.h"
+#include "city/core/Trackers.h"
 #include "city/core/VFXFactory.h"
 #include "city/npc/CarSlots.h"
 #include "city/npc/Components.h"
@@ -176,6 +177,11 @@ void HybridCarHealth::TakeDamage(int damage) {
 void HybridCarHealth::Death() {
     CarHealthBase::Death();
     if (hybridComponentRootBehaviour_) hybridComponentRootBehaviour_->DisableComponents();
+}
+
+FactionType PlayerHullHealth::FactionType() const {
+    const World* world = World::FindDefault();
+    return world && world->Entities().Has<PlayerTag>(RelatedEntity()) ? factionType : city::FactionType{};
 }
 
 // The hull goes with its entity.

@@ -209,6 +209,38 @@ TEST(PlayerCars, LeaveTheWeaponInTheHand) {
     }
 }
 
+TEST(PlayerCars, AreHurtByTheirPlayerOnlyOnceHeHasLeftThem) {
+    for (const auto world : {WorldSimulationType::Pellow, WorldSimulationType::HybridScene}) {
+        PlayerSession::Forget();
+        Thief thief(world, [](CityPlan& plan) { plan.Cars = 0; });
+        thief.PutBeside(thief.ParkCar("Saloon"), 2);
+        thief.City.Run(0.1);
+        Input& input = Input::Current();
+        input.Press(Key::Digit3);
+        thief.City.Run(0.1);
+        input.Release(Key::Digit3);
+        thief.PressE();
+        const Entity car = thief.Car();
+        ASSERT_TRUE(car);
+        const auto health = [&] { return thief.Entities().Get<HealthComponent>(car).Value; };
+        const int whole = health();
+        const auto shootAtIt = [&] {
+            const Vec3 pixel =
+                SceneCamera::Main(thief.City.Stage())->ToScreen(thief.Entities().Get<LocalToWorld>(car).Position + Up);
+            input.PlaceMouse(Vec2(pixel.x, pixel.y));
+            input.Press(MouseButton::Left);
+            thief.City.Run(0.6);
+            input.Release(MouseButton::Left);
+        };
+        shootAtIt();
+        EXPECT_EQ(health(), whole) << "out of it";
+        thief.GetOut();
+        thief.City.Run(1);
+        shootAtIt();
+        EXPECT_LT(health(), whole);
+    }
+}
+
 TEST(PlayerCars, AreLeftByTheirDriversWhoRunAway) {
     Thief thief(WorldSimulationType::Pellow, [](CityPlan& plan) { plan.People = 4; });
     EntityManager& entities = thief.Entities();
