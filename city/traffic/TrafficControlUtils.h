@@ -15,6 +15,9 @@ void GiveBack(EntityManager& entities, Entity car);  // it chooses for itself ag
 
 // What leads on from the end of the car's path, as far as it may drive there.
 std::vector<PathConnectionElement> GetWaysOn(const EntityManager& entities, Entity car);
+// The way that its driver takes, once the car would have to slow down without one. None while the lights are red: there is
+// time.
+std::optional<PathConnectionElement> GetDriversWay(const EntityManager& entities, Entity car, double now);
 // Without a way the car waits before the line. False when it has one already.
 bool TakeWay(EntityManager& entities, Entity car, const PathConnectionElement& way);
 

@@ -113,6 +113,11 @@ void PlayerSpawnTrafficControlService::BindCar(Entity car) {
 }
 
 void PlayerSpawnTrafficControlService::OnFrame() {
+    const World* world = World::FindDefault();
+    // Whoever chooses nothing holds nobody up.
+    const auto way =
+        world ? TrafficControlUtils::GetDriversWay(world->Entities(), currentCarEntity_, world->Time().Elapsed) : std::nullopt;
+    if (way) Choose(*way);
     ShowLanes();
     // Without any buttons of ours, the selector would offer all lanes in view.
     trafficNodeEntitySelectorService->draw = !nextNodeButtons_.empty() || !laneButtons_.empty();

@@ -5,6 +5,8 @@
 #include "city/traffic/Braking.h"
 #include "city/traffic/TrafficStateExtension.h"
 #include "city/traffic/lanes/TrafficChangeLaneUtils.h"
+#include "city/traffic/obstacles/TrafficLights.h"
+#include "city/traffic/route/TrafficNodeChoice.h"
 #include "city/traffic/route/TrafficPathEntry.h"
 #include "engine/entities/System.h"
 
@@ -42,6 +44,26 @@ std::vector<PathConnectionElement> TrafficControlUtils::GetWaysOn(const EntityMa
             ways.push_back(way);
     }
     return ways;
+}
+
+std::optional<PathConnectionElement> TrafficControlUtils::GetDriversWay(const EntityManager& entities, Entity car, double now) {
+    const auto* to = entities.TryGet<TrafficDestinationComponent>(car);
+    if (!to || to->NextDestinationNode || IsChangingLane(entities, car)) return std::nullopt;
+    const Braking braking(entities.Get<TrafficSettingsComponent>(car).BrakePower, /*frame=*/0);
+    const float reach = std::max(entities.Single<TrafficApproachConfigReference>().Config->StoppingDistanceToLight,
+                                 braking.Horizon(entities.Get<SpeedComponent>(car).Value) +
+                                     entities.Single<TrafficDestinationConfigReference>().Config->MinDistanceToNewLight);
+    if (to->DistanceToEndOfPath > reach) return std::nullopt;
+    // The ways of one lane may have lights of their own.
+    const auto isOpen = [&](const PathConnectionElement& way) {
+        const Entity light = TrafficLights::FindLight(entities, to->DestinationNode, way.ConnectedNodeEntity);
+        const LightState state = TrafficLights::Read(entities, light, now).State;
+        return state != LightState::Red && state != LightState::Yellow;
+    };
+    const PathConnectionElement* way =
+        ChooseNextNode(entities, entities.Single<PathGraph>(), to->DestinationNode,
+                       {car.Index, static_cast<float>(now), entities.Get<TrafficTypeComponent>(car).TrafficGroup}, isOpen);
+    return way ? std::optional(*way) : std::nullopt;
 }
 
 bool TrafficControlUtils::TakeWay(EntityManager& entities, Entity car, const PathConnectionElement& way) {

@@ -16,17 +16,22 @@ SceneObject* FindWay() {
     return nullptr;
 }
 
-TEST(Riding, TheCarWaitsBeforeTheCrossingUntilAWayIsChosen) {
+TEST(Riding, TheCarTakesTheWayThatIsChosenAndElseItsDriversOwn) {
     for (const auto world : {WorldSimulationType::Pellow, WorldSimulationType::HybridScene}) {
         RandomRider rider({.Cars = 60}, /*seed=*/7, world);
         CityRun& city = rider.City;
         ASSERT_TRUE(rider.Start());
-        city.Run(60);
-        const int street = rider.Path();
         const auto to = [&] { return city.Entities().Get<TrafficDestinationComponent>(rider.Car()); };
-        EXPECT_LT(city.Entities().Get<SpeedComponent>(rider.Car()).Value, 0.1f);
-        EXPECT_GT(to().DistanceToEndOfPath, 6);
+        int crossings = 0;
+        for (int second = 0, path = rider.Path(); second < 240; ++second) {
+            city.Run(1);
+            crossings += std::exchange(path, rider.Path()) != rider.Path();
+        }
+        EXPECT_GT(crossings, 6);
 
+        for (int frame = 0; frame < 60 * 60 && !(FindWay() && to().DistanceToEndOfPath < 60); ++frame) city.Frame();
+        ASSERT_TRUE(FindWay());
+        const int street = rider.Path();
         Input::Current().PlaceMouse(ui::ScreenArea(*Ref(FindWay())).Center());
         Input::Current().Press(MouseButton::Left);
         city.Frame();
@@ -44,7 +49,7 @@ TEST(Riding, TheCarWaitsBeforeTheCrossingUntilAWayIsChosen) {
 TEST(Riding, GoesWhereItIsSentAndKeepsTheRules) {
     RandomRider rider;
     ASSERT_TRUE(rider.Start());
-    rider.Ride(240);
+    rider.Ride(400);
     EXPECT_GT(rider.Ways, 5);
     EXPECT_GT(rider.Lanes, 0);
     EXPECT_EQ(rider.WrongWays, 0);
@@ -63,7 +68,7 @@ TEST(Riding, AnyCarCanBeTakenAndTheLastOneGoesOnAlone) {
     ASSERT_TRUE(rider.Start());
     EntityManager& entities = rider.City.Entities();
     const Entity first = rider.Car();
-    rider.City.Run(40);  // it waits for a way
+    rider.City.Run(40);
     const int street = rider.Path();
     const Entity second = Query<On<TrafficDefaultTag, HasDriverTag>>(entities).Snapshot().front();
     entities.Add<TrafficPlayerSelected>(second);
