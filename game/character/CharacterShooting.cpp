@@ -57,11 +57,13 @@ void CharacterShooting::OnCreate() {
 
 // What it holds
 
+// After a death, or a round, a player holds what he held before.
 void CharacterShooting::TakeLoadout() {
     used_.clear();
     hasFired_ = false;
     reloading_ = nullptr;
     if (!inventory_->Items().empty()) items_->Equip(*inventory_->Items().front().Item);
+    if (chosen_ && chosenFrom_ == inventory_->ChosenLoadout()) items_->Equip(*chosen_);
 }
 
 CharacterWeapon* CharacterShooting::Held() const {
@@ -130,6 +132,7 @@ void CharacterShooting::OnFrame() {
     aim_->Hold(weapon ? aim_->Find(weapon->model) : nullptr);
     if (!character_->IsLocal()) return aim_->SetAiming(isAiming_);
     ChooseByKeys();
+    if (CharacterWeapon* held = Held()) chosen_ = held, chosenFrom_ = inventory_->ChosenLoadout();
     PullTrigger();
 }
 

@@ -96,7 +96,9 @@ private:
     double reloadedAt_ = 0;
     Ref<CharacterWeapon> fired_;  // the last shot, until it has hit something
     std::vector<Flight> flights_;
-    bool hasFired_ = false;  // since it got its loadout
+    bool hasFired_ = false;        // since it got its loadout
+    Ref<CharacterWeapon> chosen_;  // that its player held last, of the loadout with this number
+    int chosenFrom_ = 0;
 
     int32_t shots_ = 0, hits_ = 0;
     bool wasTriggerHeld_ = false;

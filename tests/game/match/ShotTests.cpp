@@ -157,6 +157,22 @@ TEST_F(Shots, ThatCannotBeAreDropped) {
     Players[0]->Do([] { EXPECT_EQ(Player(Ben).Stats()->Get("Deaths"), RoomValue(1)); });
 }
 
+TEST_F(Shots, GoOnAfterADeathWithTheWeaponThatWasInHand) {
+    Players[1]->Do([] { Input::Current().Press(Key::Digit2); });
+    Run(0.1);
+    Players[1]->Do([] {
+        Input::Current().Release(Key::Digit2);
+        MPLocalPlayer::Damage({.Amount = 200});
+    });
+    Run(0.3);
+    Players[0]->Do([] { EXPECT_EQ(HealthOf(Ben), 0); });
+    Run(5);
+    OnEach([] {
+        EXPECT_EQ(HealthOf(Ben), 100);
+        EXPECT_EQ(Ref(Shooting(Ben).Held())->displayName, "Rifle");
+    });
+}
+
 // Each loadout comes with all its rounds.
 TEST_F(Shots, AreNotWonByTakingAnotherLoadout) {
     PullTrigger(Ben, 0.3f);
