@@ -18,6 +18,7 @@ struct TeamMode {
     std::string GameType;                // of the objectives that lie on the maps for it; empty: none
     std::string Icon, Goal;              // as in MPMaster
     std::string Ability;                 // a component that each character gets; empty: none
+    int LoneTeam = 0;                    // of a player who is alone; 0: by lot
     std::optional<float> RoundDuration;  // s; none: that of the template
 };
 

@@ -27,6 +27,7 @@ class MPTeamManager : public Component {
 public:
     std::vector<MPTeam> Teams;  // in a scene without "NoTeam", which comes when the manager is created
     int firstTeam = 0;          // of the first player; 0: by lot
+    int loneTeam = 0;           // the same of a player who plays without the service
 
     static MPTeamManager* Instance();
     static bool Exists() { return Instance() != nullptr; }

@@ -1,6 +1,7 @@
 #include "game/match/MPTeamManager.h"
 
 #include "engine/base/Random.h"
+#include "engine/relay/RoomClient.h"
 #include "engine/scene/Describe.h"
 #include "engine/scene/Stage.h"
 #include "game/character/EventBus.h"
@@ -81,7 +82,10 @@ int MPTeamManager::GetTeamSize(int teamNumber) const {
 int MPTeamManager::GetSmallestTeam() const {
     const int count = static_cast<int>(Teams.size());
     if (count < 2) return 0;
-    if (MPPlayer::Players().empty()) return firstTeam > 0 && firstTeam < count ? firstTeam : SharedRandom().NextInt(1, count);
+    if (MPPlayer::Players().empty()) {
+        const int first = firstTeam == 0 && !RoomClient::IsConnected() ? loneTeam : firstTeam;
+        return first > 0 && first < count ? first : SharedRandom().NextInt(1, count);
+    }
     int smallest = 1;
     for (int team = 2; team < count; ++team) {
         if (GetTeamSize(team) <= GetTeamSize(smallest)) smallest = team;

@@ -7,6 +7,7 @@
 #include "game/character/EventBus.h"
 #include "game/match/MPMaster.h"
 #include "game/match/MPPlayerSpawner.h"
+#include "game/match/MPTeamManager.h"
 
 namespace game {
 
@@ -17,6 +18,9 @@ RECORD(TeamMode) {
     field("Icon", &TeamMode::Icon);
     field("Goal", &TeamMode::Goal).Help("What players have to do, in a sentence");
     field("Ability", &TeamMode::Ability).Help("A component that each character gets; empty: none");
+    field("LoneTeam", &TeamMode::LoneTeam)
+        .Range(0, 100)
+        .Help("Of a player who tries the mode alone, where only one team has something to do; 0: by lot");
     field("RoundDuration", &TeamMode::RoundDuration).Range(0, 86400).Unit("s").Help("None: that of the template");
 }
 COMPONENT(GameModes) {
@@ -43,6 +47,7 @@ void GameModes::BuildScene() {
         master.icon = each.Icon;
         master.goal = each.Goal;
         master.roundDuration = each.RoundDuration.value_or(master.roundDuration);
+        Ref(mode.Get<MPTeamManager>())->loneTeam = each.LoneTeam;
         if (each.Ability.empty()) continue;
         AddComponentsSection& added = Ref(mode.Get<MPPlayerSpawner>())->addComponents;
         for (std::vector<AddedComponent>* list : {&added.Local, &added.Remote})

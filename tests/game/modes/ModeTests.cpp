@@ -80,13 +80,11 @@ TEST(Rounds, BeginAtTheSpawnPointsOfOnesOwnTeam) {
 TEST(Rounds, CanBeTriedAlone) {
     TestMatch match({.Countdown = -1, .Round = 600, .Mode = "Rush"});
     TestPeer& ann = match.Open("Ann");
-    ann.Do([] {
-        MPTeamManager::Instance()->firstTeam = TeamGame::Red;
-        MPConnection::Instance()->PlayAlone();
-    });
+    ann.Do([] { MPConnection::Instance()->PlayAlone(); });
     match.Run(3);
     ann.Do([] {
         ASSERT_EQ(MPMaster::Phase(), GamePhase::Playing);
+        EXPECT_EQ(MPLocalPlayer::Instance()->TeamNumber(), TeamGame::Red) << "nobody is there to guard against";
         SceneObject& self = MPLocalPlayer::Instance()->Owner();
         for (MPDMObjectiveRush* tank : Stage::Current().FindAll<MPDMObjectiveRush>()) {
             tank->Damage({.Amount = 100, .Source = {.Owner = self}});
