@@ -86,7 +86,7 @@ struct CustomVehicleTestView : Component {
     void ReadKeys() {
         const Input& input = Input::Current();
         if (input.WasPressed(Key::Tab)) vehicleCustomSpawner->SpawnNext(1);
-        if (input.WasPressed(Key::F1)) vehicleCustomSpawner->SpawnNextVehicle();
+        if (input.WasPressed(Key::N)) vehicleCustomSpawner->SpawnNextVehicle();
         if (input.WasPressed(Key::Backspace)) vehicleCustomSpawner->SpawnNext(0);
     }
 
@@ -107,9 +107,9 @@ SCREEN(CustomVehicleTestView) {
     self.switchVehicleButton = buttons.Button("Next car", "directions_car");
     self.switchPointButton = buttons.Button("Next place", "flag");
     self.exitButton = buttons.Button("Menu", "menu");
-    const ui::Box keys = screen.Keys(ui::Corner::BottomLeft, /*toggles=*/{Key::H});
+    const ui::Box keys = screen.Keys();
     keys.KeyHint("W A S D|RightTrigger LeftTrigger", "Drive");
-    keys.KeyHint("F1", "Next car");
+    keys.KeyHint("N", "Next car");
     keys.KeyHint("Tab", "Next place");
     keys.KeyHint("Backspace", "Back to the start");
     keys.KeyHint("Esc", "Menu");

@@ -89,6 +89,24 @@ TEST_F(TestTrack, ChangesPlacesAndCarsInTurn) {
     EXPECT_EQ(log.Count(LogLevel::Error), 2);
 }
 
+// 3 s at full throttle.
+TEST_F(TestTrack, ABusIsSlowerThanASaloon) {
+    Input& hands = Input::Current();
+    hands.Press(Key::Return);
+    Run(0.1f);
+    hands.Release(Key::Return);
+    const auto speed = [&] {
+        Run(0.5f);
+        hands.Press(Key::W);
+        Run(3);
+        hands.Release(Key::W);
+        return Entities().Get<SpeedComponent>(Spawner->SpawnedEntity()).Value;
+    };
+    const float saloon = speed();
+    for (int i = 0; i < 7; ++i) Spawner->SpawnNextVehicle();
+    EXPECT_GT(saloon, 1.4f * speed());
+}
+
 TEST(TestTrackWithACar, TheCarOfTheSceneIsTakenOver) {
     World::CreateDefault();
     {
