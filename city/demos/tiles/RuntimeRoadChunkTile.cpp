@@ -20,7 +20,7 @@ void RuntimeRoadChunkTile::OnStart() {
     worldButton->SetWorldButton(
         Owner().Position(), [this] { SwitchState(); }, "Build the village");
     const auto* placer = GetStage().FindFirst<RuntimeRoadTilePlacer>();
-    if (placer && gate && placer->IsOpenTowards(*gate)) SwitchActive(true);
+    if (placer && gate && placer->WasOutside(*gate)) SwitchActive(true);
 }
 
 void RuntimeRoadChunkTile::SwitchActive(bool isActive) {

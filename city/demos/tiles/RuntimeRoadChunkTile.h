@@ -23,7 +23,7 @@ public:
     void SwitchState() { SwitchActive(!isActive_); }
     void SwitchActive(bool isActive);
 
-    void OnStart() override;  // it is there already when the player's roads still lead to it
+    void OnStart() override;  // it is there already when the player had built it
 
 private:
     bool isActive_ = false;

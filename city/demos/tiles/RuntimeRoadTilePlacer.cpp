@@ -248,22 +248,26 @@ void RuntimeRoadTilePlacer::CloseAround(const Footprint& area) {
 }
 
 void RuntimeRoadTilePlacer::JoinOutside(RuntimeRoadTile& tile) {
-    if (!AddSegment(tile) || !tileGameSettings->autoRecalcNeighbors) return;
-    EachNeighbour(*tileGrid, AreaOf(tile), {}, [&](ConnectDirection side, RuntimeRoadTile& neighbour) {
-        if (neighbour.Page != tile.Page || !HasAny(tile.CurrentFlags(), side)) return;
-        if (const std::optional<Change> change = ChangeOf(neighbour, FindOpenSides(neighbour, {}))) Apply(*change);
-    });
+    if (std::ranges::find(outside_, tile.LeftBottom()) == outside_.end()) outside_.push_back(tile.LeftBottom());
+    if (AddSegment(tile) && tileGameSettings->autoRecalcNeighbors) {
+        EachNeighbour(*tileGrid, AreaOf(tile), {}, [&](ConnectDirection side, RuntimeRoadTile& neighbour) {
+            if (neighbour.Page != tile.Page || !HasAny(tile.CurrentFlags(), side)) return;
+            if (const std::optional<Change> change = ChangeOf(neighbour, FindOpenSides(neighbour, {}))) Apply(*change);
+        });
+    }
     Changed();
 }
 
 void RuntimeRoadTilePlacer::PartFromOutside(const RuntimeRoadTile& tile) {
+    std::erase(outside_, tile.LeftBottom());
     tileGrid->RemoveSegment(tile);
     CloseAround(AreaOf(tile));
     Changed();
 }
 
-bool RuntimeRoadTilePlacer::IsOpenTowards(const RuntimeRoadTile& tile) const {
-    bool isOpen = false;
+// An older board doesn't say it, but its roads do.
+bool RuntimeRoadTilePlacer::WasOutside(const RuntimeRoadTile& tile) const {
+    bool isOpen = std::ranges::find(outside_, tile.LeftBottom()) != outside_.end();
     EachNeighbour(*tileGrid, AreaOf(tile), {}, [&](ConnectDirection side, const RuntimeRoadTile& neighbour) {
         isOpen |= HasAny(neighbour.CurrentFlags(), GetOppositeFlag(side));
     });
@@ -277,7 +281,7 @@ bool RuntimeRoadTilePlacer::AddSegment(RuntimeRoadTile& tile) {
     return true;
 }
 
-// A tile is kept as its template's file, its lower left cell and its quarter turns.
+// A tile is kept as its template's file, its lower left cell and its quarter turns; a road beyond the map as its first cell.
 Json RuntimeRoadTilePlacer::Board() const {
     std::vector<Json> tiles;
     for (const RuntimeRoadTile* tile : tilesParent->GetAllInChildren<RuntimeRoadTile>()) {
@@ -288,6 +292,7 @@ Json RuntimeRoadTilePlacer::Board() const {
         tiles.push_back(
             Json::Object({{"tile", Assets::TemplatePath(prefab->Owner())}, {"x", cell.x}, {"y", cell.y}, {"turns", turns}}));
     }
+    for (const Int2& cell : outside_) tiles.push_back(Json::Object({{"outside", true}, {"x", cell.x}, {"y", cell.y}}));
     return Json::Array(std::move(tiles));
 }
 
@@ -295,6 +300,7 @@ void RuntimeRoadTilePlacer::Lay(const Json& board) {
     for (const Json& kept : board.Items()) {
         RuntimeRoadTile* prefab = tileFactory->FindPrefab(kept["tile"].AsText().value_or(""));
         const std::optional<int> x = kept["x"].AsInt(), y = kept["y"].AsInt();
+        if (x && y && kept["outside"].AsBool().value_or(false)) outside_.emplace_back(*x, *y);
         if (!prefab || !x || !y) continue;
         const Quat rotation = GetRotation(kept["turns"].AsInt().value_or(0));
         const Footprint area{{*x, *y}, prefab->CellSizeAt(rotation)};

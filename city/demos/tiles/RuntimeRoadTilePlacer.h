@@ -46,7 +46,7 @@ public:
     // Of a road beyond the map: it is there, or gone, and the tiles before it open towards it, or close.
     void JoinOutside(RuntimeRoadTile& tile);
     void PartFromOutside(const RuntimeRoadTile& tile);
-    bool IsOpenTowards(const RuntimeRoadTile& tile) const;  // a neighbour that was laid
+    bool WasOutside(const RuntimeRoadTile& tile) const;  // when the board was kept
 
     Event<> Changed;  // what lies there, by the player
 
@@ -91,6 +91,7 @@ private:
     void Apply(const Change& change);
     void Remove(RuntimeRoadTile& tile);
 
+    std::vector<Int2> outside_;  // the first cells of the roads beyond the map that are there
     PlacingType placingType_ = PlacingType::None;
     std::optional<Int2> currentLeftBottom_;  // none until the pointer has come to the grid
     PreviewMesh* selected_ = nullptr;

@@ -176,6 +176,11 @@ TEST_F(TileGame, AButtonShowsAndHidesTheVillage) {
     ASSERT_TRUE(
         Play("click \"Start building\"\ngone \"Start building\"\nclick \"Build the village\"\nsee \"Remove the village\""));
     EXPECT_TRUE(ground->IsActiveInHierarchy());
+    Stage.UnloadAllScenesNow();
+    Load();
+    ground = Stage.Find("Village")->FindBelow("Ground");
+    ASSERT_TRUE(Play("see \"Remove the village\"")) << "it is kept without a road, too";
+    EXPECT_TRUE(ground->IsActiveInHierarchy());
     ASSERT_TRUE(Play("click \"Remove the village\"\nsee \"Build the village\""));
     EXPECT_FALSE(ground->IsActiveInHierarchy());
 }
