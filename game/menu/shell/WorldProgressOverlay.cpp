@@ -97,7 +97,7 @@ SCREEN(WorldProgressOverlay) {
         addStreet(self.tutorialPicture, "Tutorial", "Quiet streets, to find your feet in", /*takesPassport=*/false);
     self.tutorialButton->isEntry = true;  // it costs nothing
     self.skirmishButton =
-        addStreet(self.skirmishPicture, "Skirmish", "Every corner belongs to somebody", /*takesPassport=*/true);
+        addStreet(self.skirmishPicture, "Skirmish", "More corners, for up to four players", /*takesPassport=*/true);
     for (StreetStage& street : self.streets)
         street.Button = addStreet(street.picture, street.title, street.description, street.takesPassport);
     self.warzoneButton = add(self.warzonePicture, "War zone", "Nobody has come back from there yet", "lock", "Closed");
