@@ -195,7 +195,7 @@ struct UIServerList : Component {
         Client().SendPacket(GetConnectionInfoPacket{Chosen()});
     }
 
-    // To others, if there are any: at best into the chosen world, which else opens.
+    // To others, if there are any: at best into the chosen world, which else opens, or into the last one, where his house is.
     std::string NameForQuickJoin() const {
         std::vector<InstanceInfo> open = Client().last_instances;
         std::erase_if(open,
@@ -203,8 +203,9 @@ struct UIServerList : Component {
         if (open.empty() && Chosen() == newWorld_ && !newWorld_.empty()) return newWorld_;
         const std::string last = Preferences::GetText(LastWorld);  // whoever plays alone comes back to the same city
         if (open.empty()) return IsWorldName(last) ? last : fmt::format("Server{}", SharedRandom().NextInt(1, 100));
-        const auto chosen = std::ranges::find(open, Chosen(), &InstanceInfo::uniqueName);
-        return (chosen != open.end() ? *chosen : open.front()).uniqueName;
+        for (const std::string& wanted : {Chosen(), last})
+            if (std::ranges::find(open, wanted, &InstanceInfo::uniqueName) != open.end()) return wanted;
+        return open.front().uniqueName;
     }
     Routine QuickJoin() {
         Choose(NameForQuickJoin());
