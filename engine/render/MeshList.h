@@ -198,11 +198,14 @@ private:
     struct Part;
     struct Group;
     struct Sorting;
+    struct Companion;
+    struct ThinnedWhole;
 
     Part& PartOfThisThread() const;
     ViewSet ViewsOf(const Vec3& center, float radius, bool throwsShadow) const;
     ViewSet ShadowsOf(const Vec3& center, float radius) const;
     void ForgetOrder();
+    void AddCompanions();
     void AddVehicleSpots();
     void GroupBatches();
     void FinishOpaque();
@@ -231,10 +234,10 @@ private:
     std::vector<DrawnLamp> lamps_;
 };
 
-// What a door, a steering wheel or the reel of a slot machine belongs to: before a player they thin out together.
-struct WholeOfPart {
+struct PlacedMesh {
     Placement Place;
     const Meshes::Entry* Mesh;
+    const Meshes::Entry* Far = nullptr;  // has about the same outline, with few triangles. It may be null
 };
 
 // An instance on its way into a list. It begins with the values of its material. A thread works on one at a time.
@@ -261,14 +264,18 @@ public:
     bool IsPainted() const { return (drawn_.Tint[0] & drawn_.Tint[1] & drawn_.Tint[2]) != 255; }  // in any colour but white
 
     void LeaveOutOfPicture() { isLeftOut_ = true; }  // only its shadow is seen
+    // People give their hips: what lies below these they carry, and it thins out with them.
+    void SetObject(const SceneObject& object) { object_ = &object; }
 
     // `skin` bends a mesh that has bones, before it is placed: a SkinPlacement for each.
     void AddAt(const Placement& place, std::span<const Placement> skin = {});
     void AddAt(const LocalToWorld& at);  // cheaper, since nothing is stretched
-    void AddPartAt(const Placement& place, const WholeOfPart& whole);
+    // A door, a steering wheel or the reel of a slot machine: before a player it thins out together with the whole.
+    void AddPartAt(const Placement& place, const PlacedMesh& whole);
 
 private:
     friend class MeshList;
+    InstanceDraft(MeshList& list, const MeshList::Companion& companion);
     InstanceDraft(MeshList& list, MeshId mesh, uintptr_t key, const Material* material);
     void LookUp(uintptr_t key, const Material* material);
     void Resolve(const Material& material);
@@ -285,10 +292,14 @@ private:
     }
     void SetNumbers(ShaderPiece::Slot slot, const NamedValue& value);
 
+    enum class Form : uint8_t { Opened, Near, Simple, Simpler, Far, Tiny, Count };
     void Add(float largestScale, bool isMirrored);
+    bool IsPerson() const { return !skin_.empty() || (shader_ && shader_->CountsVertices()); }  // which play baked poses
+    bool MustWait(float radius) const;
+    void AddAsCompanion() const;
+    bool ThinOut(bool isNear);
     void AddLayer(uint32_t batch, const Vec3& center, float radius, float distance) const;
     void Warn();
-    enum class Form : uint8_t { Opened, Near, Simple, Simpler, Far, Tiny, Count };
     Form FormFor(float error) const;
     uint32_t BatchIndex(Form form, bool isMirrored) const;
     uint32_t MakeBatch(Form form, bool isMirrored) const;
@@ -301,7 +312,9 @@ private:
     const ShaderPiece* shader_ = nullptr;
     DrawnInstance drawn_;
     std::span<const Placement> skin_;
-    const WholeOfPart* whole_ = nullptr;
+    const PlacedMesh* whole_ = nullptr;
+    const SceneObject* object_ = nullptr;
+    std::optional<uint8_t> leastThinness_;  // as bits of the style. None: it is not known yet with what it thins out
     bool isLeftOut_ = false;
     std::array<float, ShaderPiece::MostNumbers> numbers_;
 };

@@ -188,8 +188,24 @@ void InstanceDraft::AddLayer(uint32_t batch, const Vec3& center, float radius, f
     return Form::Near;
 }
 
+// Of an instance that is no sprite.
+static uint8_t ThinnessBits(const DrawnInstance& drawn) { return drawn.Style & ~(DrawnInstance::FirstThinnessBit - 1u); }
+
+// False when all of it stays as it is.
+bool InstanceDraft::ThinOut(bool isNear) {
+    SightLine::Cut cut;
+    if (isNear || whole_) cut = list_.sight_->Of({drawn_.Place, look_.State.Mesh, look_.Far}, IsPerson(), whole_);
+    const uint8_t least = leastThinness_.value_or(0);
+    if (least > cut.Style) cut = {.IsOpened = true, .Style = least};
+    drawn_.Style = static_cast<uint8_t>((drawn_.Style & (DrawnInstance::FirstShapeBit - 1)) | cut.Style);
+    if (cut.Style > 0 && (IsPerson() || look_.State.Mesh->Has(Surface::Wheel)))
+        part_.Thinned.push_back({{drawn_.Place, look_.State.Mesh}, cut.Style, IsPerson() ? object_ : nullptr});
+    return cut.IsOpened;
+}
+
 [[gnu::always_inline]] inline void InstanceDraft::Add(float largestScale, bool isMirrored) {
     constexpr float LimbsReach = 1.7f;  // times the radius of the bind pose
+    constexpr float HalfVehicle = 6;    // metres: what thins out takes along whoever sits in it
     constexpr MeshList::ViewSet Seen = 1 << MeshList::Eye, SharpShadow = 1 << MeshList::FirstShadow,
                                 CoarseShadow = 1 << (MeshList::FirstShadow + 1);
     if (!look_.IsSound) [[unlikely]] {
@@ -205,20 +221,18 @@ void InstanceDraft::AddLayer(uint32_t batch, const Vec3& center, float radius, f
     if (list_.shadowErrors_[1] > look_.GoneError * radius) views &= ~CoarseShadow;
     if (views == 0 || error > look_.GoneError || !(distance + radius < INFINITY)) return;
 
-    if (look_.NeedsSpot && (views & Seen)) [[unlikely]]
-        part_.Vehicles.push_back({drawn_.Place, look_.State.Mesh});
     // However coarse the picture is, nothing near takes the shape that was made for far away sooner than in a fine one, or one
     // would see it change. Its shadow may.
     constexpr float Near = 60, Finer = 4;  // metres; times
     const Form plain = FormFor(error);
     const bool wouldChange = plain >= Form::Far && distance < Near && list_.from_.Coarseness > 1;
     Form form = wouldChange ? FormFor(error / Finer) : plain;
-    if ((distance < list_.sightReach_ + radius || whole_) && (views & Seen)) [[unlikely]] {
-        const bool isPerson = !skin_.empty() || (shader_ && shader_->CountsVertices());  // which play baked poses
-        const SightLine::Cut cut = list_.sight_->Of(drawn_.Place, *look_.State.Mesh, isPerson, whole_);
-        if (cut.IsOpened) form = Form::Opened;
-        drawn_.Style = static_cast<uint8_t>((drawn_.Style & (DrawnInstance::FirstShapeBit - 1)) | cut.Style);
+    if ((distance < list_.sightReach_ + radius + HalfVehicle || whole_) && (views & Seen)) [[unlikely]] {
+        if (MustWait(radius)) return AddAsCompanion();
+        if (ThinOut(distance < list_.sightReach_ + radius)) form = Form::Opened;
     }
+    if (look_.NeedsSpot && (views & Seen)) [[unlikely]]
+        part_.Vehicles.push_back({{drawn_.Place, look_.State.Mesh}, ThinnessBits(drawn_)});
     if (form >= Form::Far && look_.IsOpaque) {  // nobody looks through its windows from there
         WriteInto(part_.BlockWithRoom(BatchIndex(form, isMirrored), views, distance + radius)).Opacity = 255;
         return;
@@ -251,7 +265,7 @@ void InstanceDraft::AddAt(const LocalToWorld& at) {
     Add(std::abs(at.Scale), /*isMirrored=*/at.Scale < 0);
 }
 
-void InstanceDraft::AddPartAt(const Placement& place, const WholeOfPart& whole) {
+void InstanceDraft::AddPartAt(const Placement& place, const PlacedMesh& whole) {
     whole_ = &whole;
     AddAt(place);
     whole_ = nullptr;

@@ -137,6 +137,9 @@ void MeshList::Part::Clear() {
     Layers.clear();
     Lamps.clear();
     Vehicles.clear();
+    Thinned.clear();
+    Companions.clear();
+    BonesOfCompanions.clear();
     UsedInstances = UsedNumbers = 0;
 }
 
@@ -186,7 +189,7 @@ void MeshList::Add(const Scenery& scenery, const SceneryPlace& place) {
     Part& part = PartOfThisThread();
     const float distance = Distance(bounds.Center, Eyes().Position);
     SightLine::Cut cut;
-    if (distance < sightReach_ + bounds.Radius) cut = sight_->Of({}, *scenery.mesh_, /*isPerson=*/false);
+    if (distance < sightReach_ + bounds.Radius) cut = sight_->Of({{}, scenery.mesh_.get()}, /*isPerson=*/false);
     const bool isFar = error_ + errorRatio_ * std::max(distance - bounds.Radius, 0.0f) > scenery.simpleError_;
     const ViewSet simply = isFar ? views : scenery.simple_ ? views & ~(1u << Eye) : 0;
     for (const auto& [mesh, those] : {std::pair(&scenery.mesh_, views & ~simply), std::pair(&scenery.simple_, simply)}) {
@@ -220,6 +223,7 @@ void MeshList::AddLamp(const DrawnLamp& lamp) {
 
 void MeshList::Finish() {
     ForgetOrder();
+    AddCompanions();
     AddVehicleSpots();
     FinishOpaque();
     FinishSeeThrough();

@@ -102,12 +102,33 @@ struct MeshList::Layer {
     Block Instances;
 };
 
+// A person near the way from the eye to the player, or something that he carries. It waits until all vehicles are known.
+struct MeshList::Companion {
+    MeshId Mesh;
+    uintptr_t MaterialKey;
+    DrawnInstance Drawn;
+    const SceneObject* Object;
+    bool IsPerson, IsLeftOut;
+    uint32_t FirstBone, Bones;
+    std::array<float, ShaderPiece::MostNumbers> Numbers;
+};
+
+// A vehicle or a person before the player.
+struct MeshList::ThinnedWhole {
+    PlacedMesh Thing;
+    uint8_t Thinness;                   // as bits of the style
+    const SceneObject* Hips = nullptr;  // of a person
+};
+
 struct alignas(64) MeshList::Part {
     ByDrawState<Batch> Batches;
     std::vector<Block> Blocks;  // of what is opaque
     std::vector<Layer> Layers;
     std::vector<DrawnLamp> Lamps;
-    std::vector<WholeOfPart> Vehicles;  // that need a spot on the ground
+    std::vector<ThinnedWhole> Vehicles;  // that need a spot on the ground, thin or not
+    std::vector<ThinnedWhole> Thinned;
+    std::vector<Companion> Companions;
+    std::vector<Placement> BonesOfCompanions;
 
     std::vector<DrawnInstance> Instances;
     std::vector<float> Numbers;

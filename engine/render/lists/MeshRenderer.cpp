@@ -55,14 +55,14 @@ private:
 };
 
 // A vehicle, or something like a machine. People have bones, and what they carry is on its own.
-std::optional<WholeOfPart> WholeOf(const SceneObject& part) {
+std::optional<PlacedMesh> WholeOf(const SceneObject& part) {
     const auto isWhole = [](const Meshes::Entry& mesh) {
         return mesh.Has(Surface::Wheel) || (mesh.Shape.Bones.empty() && IsFurniture(mesh.Bounds.Size));
     };
     for (const SceneObject* above = part.Parent(); above; above = above->Parent()) {
         const MeshRenderer* body = above->Get<MeshRenderer>();
         const Meshes::Entry* mesh = body ? Meshes::Find(body->SharedMesh()) : nullptr;
-        if (mesh && isWhole(*mesh)) return WholeOfPart{Placement::Of(*above), mesh};
+        if (mesh && isWhole(*mesh)) return PlacedMesh{Placement::Of(*above), mesh, Meshes::LooksOf(body->SharedMesh()).Far};
     }
     return std::nullopt;
 }
@@ -83,7 +83,10 @@ class MeshRenderers : public SceneDrawer {
                 draft.LeaveOutOfPicture();
             if (const auto whole = isNear ? WholeOf(renderer.Owner()) : std::nullopt) [[unlikely]]
                 draft.AddPartAt(place, *whole);
-            else draft.AddAt(place);
+            else {
+                if (isNear) draft.SetObject(renderer.Owner());
+                draft.AddAt(place);
+            }
         });
     }
 };

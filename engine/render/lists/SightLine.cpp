@@ -27,6 +27,32 @@ uint8_t PackThinness(float share) {
     return static_cast<uint8_t>(steps * DrawnInstance::FirstThinnessBit);
 }
 
+// Does the way meet a triangle, from either side? After Moeller and Trumbore.
+bool Meets(const Vec3& from, const Vec3& way, const Vec3& a, const Vec3& b, const Vec3& c) {
+    const Vec3 ab = b - a, ac = c - a, across = Cross(way, ac);
+    const float determinant = Dot(ab, across);
+    if (std::abs(determinant) < 1e-9f) return false;
+    const Vec3 off = from - a, up = Cross(off, ab);
+    const float u = Dot(off, across) / determinant, v = Dot(way, up) / determinant, share = Dot(ac, up) / determinant;
+    return u >= 0 && v >= 0 && u + v <= 1 && share >= 0 && share <= 1;
+}
+
+// The share of ways from the eye that a thing blocks.
+float ShareBlocked(const PlacedMesh& thing, const Vec3& eye, std::span<const Vec3> ways) {
+    const Mesh& shape = (thing.Far ? thing.Far : thing.Mesh)->Shape;
+    const Placement toMesh = thing.Place.Inverse();
+    const Vec3 from = toMesh.ToWorld(eye);
+    const auto isBlocked = [&](const Vec3& way) {
+        const Vec3 within = toMesh.Along(way);
+        for (size_t i = 0; i + 2 < shape.Triangles.size(); i += 3) {
+            const auto corner = [&](size_t at) { return shape.Vertices[shape.Triangles[i + at]].Position; };
+            if (Meets(from, within, corner(0), corner(1), corner(2))) return true;
+        }
+        return false;
+    };
+    return static_cast<float>(std::ranges::count_if(ways, isBlocked)) / static_cast<float>(ways.size());
+}
+
 }  // namespace
 
 SightLine::SightLine(const Viewpoint& from, const PlayerInView& player)
@@ -34,7 +60,30 @@ SightLine::SightLine(const Viewpoint& from, const PlayerInView& player)
       eye_(from.Eyes.Position),
       way_(player.Chest() - eye_),
       length_(Length(way_)),
-      seesPastHouses_(from.SeesPastHousesTo.has_value()) {}
+      seesPastHouses_(from.SeesPastHousesTo.has_value()) {
+    constexpr float Ankles = 0.3f, Hat = 1.7f, Roof = 1.3f, Car = 0.6f, Before = 0.4f, Nearby = 4;  // metres
+    constexpr int Rows = 7, Columns = 6;
+    const Vec3 right = NormalizedSafe(Cross(Up, way_)) * player.Width;
+    const float top = player.Width < Car ? Hat : Roof, height = from.Eyes.HalfHeightAt(1);
+    const float toPlayer = std::max(1 - Before / std::max(length_, Before), 0.0f), nearby = std::min(Nearby, length_ * 0.8f);
+    for (int i = 0; i < Rows * Columns; ++i) {
+        const float across = static_cast<float>(i % Columns) / (Columns - 1) * 2 - 1;
+        const float up = static_cast<float>(i / Columns) / (Rows - 1);
+        toPlayer_.push_back((player.Feet + right * across + Up * Lerp(Ankles, top, up) - eye_) * toPlayer);
+        intoPicture_.push_back(from.Eyes.Rotation *
+                               (Vec3(across * height * from.Eyes.Aspect, (2 * up - 1) * height, 1) * nearby));
+    }
+}
+
+float SightLine::ShareOfPlayerHidden(const PlacedMesh& thing) const {
+    const Vec3 width(player_.Width + Self, 1, player_.Width + Self);
+    return DepthIn(thing.Place, thing.Mesh->Bounds, 1, width) > 0 ? ShareBlocked(thing, eye_, toPlayer_) : 0;
+}
+
+float SightLine::ShareOfPictureNearby(const PlacedMesh& thing) const {
+    const float reach = Length(intoPicture_.front());
+    return DepthIn(thing.Place, thing.Mesh->Bounds, 0) > -reach ? ShareBlocked(thing, eye_, intoPicture_) : 0;
+}
 
 float SightLine::WidestCut() const { return std::max(PlayerInView::RoofOpening.y, player_.Opening); }
 
@@ -106,12 +155,12 @@ float SightLine::ThinnessOfPost(const Vec3& foot, float top) const {
 }
 
 // A van or a lorry that stops behind one's own car, where the camera is, or beside it. A car behind the player hides nobody.
-float SightLine::ThinnessOfVehicle(const Placement& place, const MeshBounds& bounds) const {
-    constexpr float Own = 0.8f, Near = 0.8f, Arm = 0.5f, HalfHeight = 0.6f, Deep = 0.35f;  // metres
-    if (Length(Flat(place.Position - player_.Feet)) < Own) return 0;
-    if (DepthIn(place, bounds, 0) > -Near) return Gone;
-    const Vec3 width(player_.Width, std::min(player_.Width, HalfHeight), player_.Width);
-    return glm::smoothstep(0.0f, Deep, DepthIn(place, bounds, 1 - std::min(Arm / length_, 1.0f), width));
+float SightLine::ThinnessOfVehicle(const PlacedMesh& thing) const {
+    constexpr float Own = 0.8f, Near = 0.8f;  // metres
+    if (Length(Flat(thing.Place.Position - player_.Feet)) < Own) return 0;
+    if (DepthIn(thing.Place, thing.Mesh->Bounds, 0) > -Near) return Gone;
+    return std::max(glm::smoothstep(0.05f, 0.35f, ShareOfPlayerHidden(thing)),
+                    Gone * glm::smoothstep(0.08f, 0.25f, ShareOfPictureNearby(thing)));
 }
 
 // Smoke and fire. Many puffs lie one behind the other, so little of each may stay. Sparks and the flash of a gun hide nobody.
@@ -132,8 +181,10 @@ bool SightLine::HangsBetween(const MeshBounds& bounds) const {
     return Dot(off, ahead) < Before && std::abs(Dot(off, Cross(Up, ahead))) < Aside;
 }
 
-std::optional<float> SightLine::ThinnessOfThing(const Placement& place, const Meshes::Entry& mesh) const {
-    constexpr float LeastTree = 3, LargestShed = 7, Worn = 0.4f, Near = 0.8f, Deep = 0.2f;  // metres
+std::optional<float> SightLine::ThinnessOfThing(const PlacedMesh& thing) const {
+    constexpr float LeastTree = 3, LargestShed = 7, Worn = 0.4f, Near = 0.8f;  // metres
+    const Placement& place = thing.Place;
+    const Meshes::Entry& mesh = *thing.Mesh;
     const MeshBounds bounds = place.ToWorld(mesh.Bounds);
     const float top = bounds.Center.y + bounds.Size.y / 2;
     const Vec3 &foot = place.Position, size = SizeOf(mesh, place);
@@ -148,23 +199,24 @@ std::optional<float> SightLine::ThinnessOfThing(const Placement& place, const Me
     if (isWorn || !(isFurniture || isHigh)) return 0;
     if (std::max(size.x, size.z) > LargestShed) return std::nullopt;
     if (DepthIn(place, mesh.Bounds, 0) > -Near) return Gone;
-    return glm::smoothstep(0.0f, Deep, DepthIn(place, mesh.Bounds));
+    return glm::smoothstep(0.05f, 0.35f, ShareOfPlayerHidden(thing));
 }
 
-SightLine::Cut SightLine::Of(const Placement& place, const Meshes::Entry& mesh, bool isPerson, const WholeOfPart* whole) const {
+SightLine::Cut SightLine::Of(const PlacedMesh& thing, bool isPerson, const PlacedMesh* whole) const {
+    const auto& [place, mesh, far] = thing;
     if (whole) {
-        const Cut cut = Of(whole->Place, *whole->Mesh, /*isPerson=*/false);
+        const Cut cut = Of(*whole, /*isPerson=*/false);
         if (cut.IsOpened || whole->Mesh->Has(Surface::Wheel)) return cut;
     }
     std::optional<float> thinness;
-    if (isPerson) thinness = ThinnessOfPerson(place, mesh.Bounds);
-    else if (mesh.Has(Surface::Wheel)) thinness = ThinnessOfVehicle(place, mesh.Bounds);
-    else if (!mesh.Has(Surface::Wall)) thinness = ThinnessOfThing(place, mesh);
+    if (isPerson) thinness = ThinnessOfPerson(place, mesh->Bounds);
+    else if (mesh->Has(Surface::Wheel)) thinness = ThinnessOfVehicle(thing);
+    else if (!mesh->Has(Surface::Wall)) thinness = ThinnessOfThing(thing);
     if (thinness) {
         const uint8_t style = PackThinness(*thinness);
         return {.IsOpened = style > 0, .Style = style};
     }
-    return {.IsOpened = DepthIn(place, mesh.Bounds) > -WidestCut()};
+    return {.IsOpened = DepthIn(place, mesh->Bounds) > -WidestCut()};
 }
 
 }  // namespace engine

@@ -2,6 +2,8 @@
 
 #include "engine/render/MeshList.h"
 
+#include <vector>
+
 namespace engine {
 
 // The way from the eye to the player whom a camera opens for, and how what stands there makes room.
@@ -16,12 +18,12 @@ public:
         bool IsOpened = false;  // the shaders look at each pixel
         uint8_t Style = 0;      // of the instance: how much all of it thins out
     };
-    Cut Of(const Placement& place, const Meshes::Entry& mesh, bool isPerson, const WholeOfPart* whole = nullptr) const;
+    Cut Of(const PlacedMesh& thing, bool isPerson, const PlacedMesh* whole = nullptr) const;
     float ThinnessOfPuff(const Vec3& center, float radius) const;
 
 private:
     // How much all of something thins out that has no walls. None when it is too wide for that.
-    std::optional<float> ThinnessOfThing(const Placement& place, const Meshes::Entry& mesh) const;
+    std::optional<float> ThinnessOfThing(const PlacedMesh& thing) const;
     float WidestCut() const;
     bool HangsBetween(const MeshBounds& bounds) const;
     float DepthIn(const Placement& place, const MeshBounds& bounds, float end = 1, const Vec3& width = Zero) const;
@@ -35,11 +37,14 @@ private:
     float ThinnessOfPerson(const Placement& place, const MeshBounds& bounds) const;
     float ThinnessOfCrown(const Vec3& foot) const;
     float ThinnessOfPost(const Vec3& foot, float top) const;
-    float ThinnessOfVehicle(const Placement& place, const MeshBounds& bounds) const;
+    float ThinnessOfVehicle(const PlacedMesh& thing) const;
+    float ShareOfPlayerHidden(const PlacedMesh& thing) const;
+    float ShareOfPictureNearby(const PlacedMesh& thing) const;
 
     PlayerInView player_;
     Vec3 eye_, way_;  // the way ends at the player's chest
     float length_;
+    std::vector<Vec3> toPlayer_, intoPicture_;  // ways from the eye
     bool seesPastHouses_;
 };
 

@@ -48,10 +48,12 @@ void MeshList::AddVehicleSpots() {
     constexpr float Darkest = 0.5f, Farthest = 90, Fading = 20, Narrowest = 0.5f, Widest = 3.2f;  // metres
     constexpr float Upright = 0.9f;                                                               // also on the steepest street
     for (const auto& part : parts_) {
-        for (const WholeOfPart& vehicle : part->Vehicles) {
+        for (const auto& [vehicle, thinness, hips] : part->Vehicles) {
             const Vec3 half = vehicle.Mesh->Bounds.Size / 2.0f, middle = vehicle.Mesh->Bounds.Center;
             const Vec3 ground = vehicle.Place.ToWorld(middle - Up * half.y);
-            const float strength = std::min((Farthest - Distance(ground, Eyes().Position)) / Fading, 1.0f);
+            constexpr int Thinnest = DrawnInstance::ThinnessSteps * DrawnInstance::FirstThinnessBit;
+            const float thin = static_cast<float>(thinness) / Thinnest;
+            const float strength = std::min((Farthest - Distance(ground, Eyes().Position)) / Fading, 1.0f) * (1 - thin);
             if (strength <= 0 || half.x * 2 < Narrowest || half.x * 2 > Widest) continue;
             if (vehicle.Place.Y.y < Upright * Length(vehicle.Place.Y)) continue;
             Placement place = vehicle.Place;

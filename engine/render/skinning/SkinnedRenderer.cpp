@@ -88,6 +88,7 @@ void SkinnedRenderer::AddTo(MeshList& list) const {
     if (draft.HasToWarn()) NoteName(material);
     if (tint != Color{1, 1, 1, 1}) draft.Paint(tint);
     for (const auto& [name, value] : values) draft.Set(name, value);
+    draft.SetObject(*bones_[0].Object);
     draft.AddAt(place, skin);
 }
 

@@ -106,6 +106,55 @@ TEST(ViewOfThePlayer, OpensWhatHidesHimAndNothingElse) {
     EXPECT_EQ(player.ShareLeftOut({0, 1, 11}, eye), 0) << "behind him";
 }
 
+// Its roof is lower than the eye, and ends beside his car.
+Mesh LongBus() {
+    MeshBuilder build;
+    build.Box({0, 1.6f, 0}, {2.5f, 2.8f, 11});
+    build.SetColor(Rgb(0), Surface::Wheel);
+    build.Box({0, 0.3f, 0}, {2, 0.6f, 0.6f});
+    return build.Take();
+}
+MESH("LongBus", LongBus);
+
+TEST(ViewOfThePlayer, IsNotFilledByABusThatHidesNobody) {
+    const Viewpoint from{.Eyes = {.Position = {0, 5, 0}, .Rotation = FromEuler({17, 0, 0}), .FieldOfView = 55},
+                         .OpensFor = PlayerInView{.Feet = {0, 0, 10}, .Width = 0.9f}};
+    MeshList list;
+    for (const auto& [aside, isOpened] : {std::pair(2.2f, true), {6, false}}) {
+        list.Begin(from);
+        list.Add(MeshNamed("LongBus"), {.Position = {aside, 0, 1}});
+        list.Finish();
+        ASSERT_EQ(list.Count(MeshList::Eye), 1u);
+        EXPECT_EQ(list.Read(MeshList::Eye)[0].State->IsOpened, isOpened) << aside;
+    }
+}
+
+Mesh Rider() {
+    MeshBuilder build;
+    build.Box({0, 0.9f, 0}, {0.4f, 1.8f, 0.3f});
+    Mesh mesh = build.Take();
+    mesh.Bones.push_back({"Hips"});
+    return mesh;
+}
+MESH("Rider", Rider);
+
+TEST(ViewOfThePlayer, WhoSitsInAVehicleThinsOutWithIt) {
+    MeshList list;
+    list.Begin(
+        {.Eyes = {.Position = {0, 3, 0}, .FieldOfView = 90}, .OpensFor = PlayerInView{.Feet = {0, 0, 10}, .Width = 1.2f}});
+    const std::array bones{Placement()};
+    for (const Vec3& place : {Vec3(1.4f, 0.4f, 5), Vec3(2.2f, 0, 5)})  // on the sill of its window, and beside it
+        InstanceDraft(list, MeshNamed("Rider")).AddAt(Placement::Of(place), bones);
+    list.Add(MeshNamed("Van"), {.Position = {0.5f, 0, 5}});
+    list.Finish();
+    int thinned = 0, whole = 0;
+    for (const MeshList::Listed& listed : list.Read(MeshList::Eye)) {
+        if (listed.State->Bones > 0) ++(listed.State->IsOpened ? thinned : whole);
+    }
+    EXPECT_EQ(thinned, 1);
+    EXPECT_EQ(whole, 1);
+}
+
 TEST(SmallThings, AreDrawnMorePlainlyAndGoOnceNobodySeesThem) {
     const Meshes::Looks looks = Meshes::LooksOf(MeshNamed("Mast"));
     MeshList list;
