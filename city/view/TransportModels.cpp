@@ -70,11 +70,13 @@ void AddBogies(MeshBuilder& build, float z, float radius, float railHeight) {
     for (const float end : {-z, z}) {
         build.SetColor(Chassis);
         build.Box({0, axle + 0.1f, end}, {1.9f, 0.3f, 2.8f});
-        build.SetColor(Steel);
+        build.SetColor(Steel, Surface::Wheel);
         for (const float along : {-0.9f, 0.9f}) {
+            build.SetDetail({0, axle, end + along});
             for (const float side : {-1.0f, 1.0f})
                 build.Cylinder({side * 0.66f, axle, end + along}, {side * 0.8f, axle, end + along}, radius, 12);
         }
+        build.SetDetail(Zero);
     }
 }
 

@@ -39,8 +39,13 @@ bool Meets(const Vec3& from, const Vec3& way, const Vec3& a, const Vec3& b, cons
 
 // The share of ways from the eye that a thing blocks.
 float ShareBlocked(const PlacedMesh& thing, const Vec3& eye, std::span<const Vec3> ways) {
-    const Mesh& shape = (thing.Far ? thing.Far : thing.Mesh)->Shape;
-    const Placement toMesh = thing.Place.Inverse();
+    constexpr size_t Most = 3 * 700;  // of the corners of triangles: what has more counts by its box
+    const Meshes::Entry& outline = thing.Far ? *thing.Far : *thing.Mesh;
+    const MeshBounds& bounds = outline.Bounds;
+    const bool isBox = outline.Shape.Triangles.size() > Most;
+    const Mesh& shape = isBox ? Meshes::Find(MeshNamed("Box"))->Shape : outline.Shape;
+    const Placement box = Placement::Of(bounds.Center, Identity, bounds.Size);
+    const Placement toMesh = (isBox ? thing.Place.ToWorld(box) : thing.Place).Inverse();
     const Vec3 from = toMesh.ToWorld(eye);
     const auto isBlocked = [&](const Vec3& way) {
         const Vec3 within = toMesh.Along(way);
@@ -182,7 +187,7 @@ bool SightLine::HangsBetween(const MeshBounds& bounds) const {
 }
 
 std::optional<float> SightLine::ThinnessOfThing(const PlacedMesh& thing) const {
-    constexpr float LeastTree = 3, LargestShed = 7, Worn = 0.4f, Near = 0.8f;  // metres
+    constexpr float LeastTree = 3, LargestShed = 7, Worn = 0.4f, Low = 0.8f, Near = 0.8f;  // metres
     const Placement& place = thing.Place;
     const Meshes::Entry& mesh = *thing.Mesh;
     const MeshBounds bounds = place.ToWorld(mesh.Bounds);
@@ -195,8 +200,8 @@ std::optional<float> SightLine::ThinnessOfThing(const PlacedMesh& thing) const {
     const bool isHigh = top > player_.Feet.y + PlayerInView::Headroom;
     if (isHigh && IsPost(size)) return ThinnessOfPost(foot, top);
     // A machine or a crate at the player's back, which cameras look through. What he wears and holds is smaller, or nearer.
-    const bool isFurniture = IsFurniture(size), isWorn = isFurniture && Length(Flat(bounds.Center - player_.Feet)) < Worn;
-    if (isWorn || !(isFurniture || isHigh)) return 0;
+    const bool isWorn = IsFurniture(size) && Length(Flat(bounds.Center - player_.Feet)) < Worn;
+    if (isWorn || (size.y < Low && !isHigh)) return 0;
     if (std::max(size.x, size.z) > LargestShed) return std::nullopt;
     if (DepthIn(place, mesh.Bounds, 0) > -Near) return Gone;
     return glm::smoothstep(0.05f, 0.35f, ShareOfPlayerHidden(thing));
