@@ -174,7 +174,7 @@ std::string BSystem::WhyNot() const {
     if (!player_->propertyArea || !player_->propertyArea->Contains(position))
         return isAimAtOwnGround_ ? "Your ground ends here" : WhereToBuild();  // at the outer edge of a floor
     if (kind.type == PlaceableSO::Type::Wall && !isOnSnap_)
-        return player_->HasBuilt() ? "Aim at the edge of a floor" : "Build a floor first: walls stand on its edges";
+        return player_->HasThingsOfInstance() ? "Aim at the edge of a floor" : "Build a floor first: walls stand on its edges";
     if (!editTarget_ && player_->Owner().Get<NetPlayer>()->funds < kind.price) return "It costs " + MoneyText(kind.price);
     if (!editTarget_ && player_->isFull)
         return fmt::format("Your ground holds no more than {} things", LandRegister::MostThings);

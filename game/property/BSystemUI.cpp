@@ -6,6 +6,7 @@
 #include "game/property/PlacementModule.h"
 #include "game/screens/Money.h"
 #include "game/screens/UICategory.h"
+#include "game/world/CustomNetManager.h"
 #include "game/world/NetPlayer.h"
 
 namespace game {
@@ -16,6 +17,7 @@ COMPONENT(BSystemUI) {
     field("uICategory", &T::uICategory).Hidden();
     field("accountInfoText", &T::accountInfoText).Hidden();
     field("ground", &T::ground).Hidden();
+    field("future", &T::future).Hidden();
     field("clearPlaceableButton", &T::clearPlaceableButton).Hidden();
     field("done", &T::done).Hidden();
 }
@@ -26,7 +28,7 @@ SCREEN(BSystemUI) {
     self.uICategory = page.Column().Wide().Tall().Object().Add<UICategory>();
     self.uICategory->isEntry = true;
     self.ground = page.Note({});
-    page.Note("What you build stays in this world while you are away. Sold, it gives you back most of its price.");
+    self.future = page.Note({});
     self.clearPlaceableButton = page.BackButton("Empty hands");
     self.done = page.MainButton("Done");
     self.content = page.Panel();
@@ -35,6 +37,9 @@ SCREEN(BSystemUI) {
 void BSystemUI::OnCreate() {
     BSystem& hands = *Ref(Owner().Get<BSystem>());
     content->Owner().SetActive(false);
+    const bool isKept = static_cast<bool>(*CustomNetManager::Instance);  // a game that a player hosts has another manager
+    future->text = fmt::format("What you build {}. Sold, it gives you back most of its price.",
+                               isKept ? "stays in this world while you are away" : "stands until this game ends");
     uICategory->onOptionSelect.Add(this, [this](const std::string& name) { Show(path_.empty() ? name : path_ + "/" + name); });
     uICategory->onItemSelect.Add(this, [this, &hands](const std::string& name) {
         SetActive(false);

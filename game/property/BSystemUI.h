@@ -19,7 +19,7 @@ class BSystemUI final : public Component {
 public:
     Ref<ui::Panel> content;
     Ref<UICategory> uICategory;
-    Ref<ui::Label> accountInfoText, ground;
+    Ref<ui::Label> accountInfoText, ground, future;
     Ref<ui::Button> clearPlaceableButton, done;
 
     void SetActive(bool isActive);

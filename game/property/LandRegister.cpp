@@ -57,14 +57,15 @@ LandRegister& LandRegister::Current() {
 }
 
 LandRegister::LandRegister() {
-    Read();
     CustomNetManager::OnAccountsKept->Add([this] { NoticePayments(); });
 }
 
+bool LandRegister::IsKept() { return *CustomNetManager::Instance && (*CustomNetManager::Instance)->Accounts(); }
+
 LandRegister::World& LandRegister::Of(const Instance& instance) {
-    const CustomNetManager* manager = CustomNetManager::Instance->Get();
-    const AccountSource* accounts = manager ? manager->Accounts() : nullptr;
-    return worlds_[{accounts ? accounts->Name() : "", instance.uniqueName}];
+    if (!IsKept()) return worlds_[{"", instance.uniqueName}];
+    if (!std::exchange(hasRead_, true)) Read();
+    return worlds_[{(*CustomNetManager::Instance)->Accounts()->Name(), instance.uniqueName}];
 }
 
 void LandRegister::NoteSale(World& world) { world.HasChanged = hasSold_ = true; }
@@ -172,6 +173,7 @@ void LandRegister::DropOldest() {
 }
 
 void LandRegister::Write() {
+    if (!hasRead_) return;
     DropOldest();
     std::string text;
     for (auto& [key, world] : worlds_) {

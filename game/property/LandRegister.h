@@ -42,6 +42,8 @@ public:
     static LandRegister& Current();  // of the peer, which is a server
     LandRegister();
 
+    // Not in a game that a player hosts for friends: its accounts end with it, and so do its houses.
+    static bool IsKept();
     World& Of(const Instance& instance);
     // The owner's account is about to be saved.
     void BeforeSaving(World& world, int32_t owner);
@@ -60,7 +62,7 @@ private:
     static std::string LineOf(const Key& key, const World& world);
 
     std::map<Key, World> worlds_;
-    bool hasSold_ = false, owesWrite_ = false;
+    bool hasRead_ = false, hasSold_ = false, owesWrite_ = false;
 };
 
 }  // namespace game

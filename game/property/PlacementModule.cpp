@@ -65,6 +65,7 @@ void PlacementModule::OpenGrounds() const {
     LandRegister::World& world = Register();
     if (world.Place == Place()) return;
     world.Place = Place();
+    if (!LandRegister::IsKept()) world.Houses.clear();
     const std::vector<PropertyArea*> all = PropertyArea::properties(*Place());
     for (auto& [owner, house] : world.Houses) {
         const int32_t number = house.Plot.value_or(-1);
@@ -125,8 +126,10 @@ PropertyArea* PlacementModule::TakeFromAbsent() const {
 
 void PlacementModule::LeaveArea() {
     if (!propertyArea) return;
-    Register().HasChanged = true;  // he was seen
-    if (!OwnHouse().Things.empty()) return;
+    if (!OwnHouse().Things.empty()) {
+        Register().HasChanged = true;  // he was seen
+        return;
+    }
     Register().Houses.erase(propertyArea->ownerId);
     propertyArea->ownerId = 0;
 }
@@ -150,7 +153,7 @@ void PlacementModule::OnStartLocalPlayer() {
 
 // Building
 
-bool PlacementModule::HasBuilt() const {
+bool PlacementModule::HasThingsOfInstance() const {
     const auto isOwn = [id = *Owner().Get<NetPlayer>()->id](const PlaceableObject* each) { return each->ownerId == id; };
     return Place() && std::ranges::any_of(Place()->FindAll<PlaceableObject>(), isOwn);
 }

@@ -26,7 +26,7 @@ public:
 
     void Restore(const Account& account) override { ownsProperty_ = account.OwnsProperty; }
     void Save(Account& account) const override;
-    bool HasBuilt() const;  // anything that stands in this world
+    bool HasThingsOfInstance() const override;
 
     void OnStartLocalPlayer() override;
     void OnStart() override;

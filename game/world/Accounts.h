@@ -32,6 +32,8 @@ public:
     virtual ~AccountPart() = default;
     virtual void Restore(const Account& account) = 0;  // before the player is spawned
     virtual void Save(Account& account) const = 0;     // every few seconds, and when the player leaves
+    // On the player's own screen: he has something that stays in this world. It ends with a game that a player hosts.
+    virtual bool HasThingsOfInstance() const { return false; }
 };
 
 // Who a server asks whose token it was shown, and hands what is to be kept.

@@ -18,7 +18,7 @@ public:
     std::string hint;  // for newcomers
     Ref<ui::Panel> waiting, keys, leaving, over;
     Ref<SceneObject> question;  // on Escape. Who has brought the player in adds to it how friends follow
-    Ref<ui::Label> reason, warning;
+    Ref<ui::Label> reason, warning, loss;
     Ref<ui::ToastColumn> news;  // of everything that there is to tell
     Ref<ui::Button> stay, leave, quit;
 
@@ -28,6 +28,7 @@ public:
 private:
     static std::string LossOfOthers();  // when the player leaves, or ends the program. Empty: none
     void Ask(bool asks);
+    void ShowConsequences() const;
     void GiveHint();
 
     Attention asking_;

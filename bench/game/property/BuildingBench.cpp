@@ -60,7 +60,7 @@ void TwoThousandTiles(benchmark::State& state) {
 }
 BENCHMARK(TwoThousandTiles)->Iterations(1)->Unit(benchmark::kSecond);
 
-// The longest frames of a server that keeps as much as it may: the first one, which reads all of it, and those that write it.
+// A server that keeps as much as it may: the first player waits until all is read, and everybody while it is written.
 void FullRegister(benchmark::State& state) {
     const LogCapture quiet;
     constexpr size_t Houses = 396;
@@ -72,14 +72,11 @@ void FullRegister(benchmark::State& state) {
                         i, i, things, '\n');
     }
     TestWorld world;
-    double reading = 0, writing = 0;
-    world.Server.Do([&] {
-        DataFiles::Write(LandRegister::FileName, file);
-        const Watch::time_point start = Watch::now();
-        LandRegister::Current();
-        reading = SecondsSince(start);
-    });
+    world.Server.Do([&] { DataFiles::Write(LandRegister::FileName, file); });
+    const Watch::time_point start = Watch::now();
     world.Join(1);
+    const double joining = SecondsSince(start);
+    double writing = 0;
     for (auto _ : state) {
         world.Server.Do([&] {
             LandRegister::World& land = LandRegister::Current().Of(*PlayerNumber(1).instance);
@@ -89,7 +86,7 @@ void FullRegister(benchmark::State& state) {
             writing = SecondsSince(start);
         });
     }
-    state.counters = {{"megabytes", static_cast<double>(file.size()) / 1e6}, {"reading_s", reading}, {"writing_s", writing}};
+    state.counters = {{"megabytes", static_cast<double>(file.size()) / 1e6}, {"joining_s", joining}, {"writing_s", writing}};
 }
 BENCHMARK(FullRegister)->Iterations(1)->Unit(benchmark::kSecond);
 

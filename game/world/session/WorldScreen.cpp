@@ -34,7 +34,7 @@ void WorldScreen::OnFrame() {
     keys->SetShown(plays && Attention::IsFree() && !(now && now->inCar));  // else they mean something else
     if (!asking_ && plays && wantsMenu && !ui::Control::TookEscape()) Ask(true);
     else if (asking_ && (!plays || asking_.WasPressed(Key::Escape))) Ask(false);
-    if (asking_) warning->text = LossOfOthers();  // they may come and go while he decides
+    if (asking_) ShowConsequences();
     if (!plays) hasHint_ = false;
     else if (!std::exchange(hasHint_, true)) GiveHint();
     const CustomNetManager* manager = CustomNetManager::Instance->Get();  // a game that a player hosts has another one
@@ -53,6 +53,14 @@ std::string WorldScreen::LossOfOthers() {
     if (!NetworkServer::IsActive() || others == 0) return "";
     return others == 1 ? "You host this game: it ends for the other player, too."
                        : fmt::format("You host this game: it ends for all {} players.", others + 1);
+}
+
+// Others may come and go while he decides.
+void WorldScreen::ShowConsequences() const {
+    warning->text = LossOfOthers();
+    const auto parts = (*NetPlayer::LocalNetPlayer)->Owner().GetAllInChildren<AccountPart>(/*includeInactive=*/true);
+    const bool endsForGood = NetworkServer::IsActive() && !*CustomNetManager::Instance;  // a game that he hosts for friends
+    loss->Owner().SetActive(endsForGood && std::ranges::any_of(parts, &AccountPart::HasThingsOfInstance));
 }
 
 // Whoever has earned something knows his way.
@@ -84,6 +92,7 @@ SCREEN(WorldScreen) {
     const ui::Box dialog = screen.Dialog("Leave the world?");
     dialog.Note("It goes on while you decide.");
     self.warning = dialog.Error();
+    self.loss = dialog.Paragraph("What you have built ends with this game.");
     ui::AddPersonalControls(dialog);
     self.leave = dialog.FooterButton("Leave");
     self.leave->leadsOut = true;

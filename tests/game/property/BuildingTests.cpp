@@ -2,6 +2,7 @@
 #include "engine/ui/OneFrame.h"
 #include "game/property/BSystem.h"
 #include "game/world/Situation.h"
+#include "game/world/WorldScreen.h"
 #include "tests/game/property/BuildSite.h"
 
 #include <gmock/gmock.h>
@@ -98,6 +99,38 @@ TEST_F(Building, StandsWhenItsOwnerComesBack) {
     Look(me, {2, 0, 0});
     Press(me, MouseButton::Left);
     EXPECT_THAT(SeenBy(me), ElementsAre("Wooden floor at 192 8 192", "Wall at 192 216 0")) << "he builds on";
+}
+
+// Such a game has another manager, and its accounts end with it.
+TEST_F(Building, EndsWithAGameThatAFriendHosts) {
+    world.Server.Do([] { *CustomNetManager::Instance = nullptr; });
+    for (TestPeer* peer : {&me, &other}) peer->Do([] { Manager().StopClient(); });
+    world.Run(0.3f);
+    me.Do([] { Manager().StartClient(); });
+    world.Run(0.3f);
+    EXPECT_THAT(SeenBy(me), testing::IsEmpty());
+}
+
+TEST(BuildingAsHost, IsLostWithTheGameAloneAndTheHostIsToldSo) {
+    TestWorld world(TestWorld::Over::Loopback, /*hostAccount=*/1);
+    world.Run(0.5f);
+    const auto isWarned = [&] {
+        return world.Server.Do([&] {
+            const auto press = [&] {
+                Input::Current().Press(Key::Escape), Input::Current().Release(Key::Escape);
+                for (int i = 0; i < 5; ++i) Stage::Current().Frame(1 / 60.0f);
+            };
+            press();
+            const bool isWarned = Stage::Current().FindFirst<WorldScreen>()->loss->Owner().IsActiveInHierarchy();
+            press();
+            return isWarned;
+        });
+    };
+    world.Server.Do([] { BuilderOf(1).CmdPlace("Wall", BuilderOf(1).propertyArea->Owner().Position() + Up, Identity); });
+    world.Run(0.2f);
+    EXPECT_FALSE(isWarned()) << "the server keeps it";
+    world.Server.Do([] { *CustomNetManager::Instance = nullptr; });
+    EXPECT_TRUE(isWarned());
 }
 
 // Whoever plays gets ground, and the house of who has been away the longest makes room for him: until its owner is back.
