@@ -175,11 +175,14 @@ void LandRegister::DropOldest() {
 void LandRegister::Write() {
     if (!hasRead_) return;
     DropOldest();
-    std::string text;
+    size_t size = 0;
     for (auto& [key, world] : worlds_) {
         if (std::exchange(world.HasChanged, false)) world.Line = LineOf(key, world);
-        text += world.Line;
+        size += world.Line.size();
     }
+    std::string text;
+    text.reserve(size);  // it may have megabytes
+    for (const auto& [key, world] : worlds_) text += world.Line;
     owesWrite_ = !SavedFiles::IsGuest() && !DataFiles::Write(FileName, text);
     hasSold_ &= owesWrite_;
 }

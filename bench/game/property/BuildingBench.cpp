@@ -88,7 +88,7 @@ void FullRegister(benchmark::State& state) {
     }
     state.counters = {{"megabytes", static_cast<double>(file.size()) / 1e6}, {"joining_s", joining}, {"writing_s", writing}};
 }
-BENCHMARK(FullRegister)->Iterations(1)->Unit(benchmark::kSecond);
+BENCHMARK(FullRegister)->Iterations(100)->Unit(benchmark::kSecond);
 
 }  // namespace
 

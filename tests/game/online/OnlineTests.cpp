@@ -105,12 +105,18 @@ TEST_F(Online, NobodyInAWorldNoticesThatTheMasterIsGone) {
     TestPeer& anna = Sit("Anna");
     Play(anna, SignUp("anna") + "click \"Quick join\"\n" + Arrive);
     master.Kill();
-    server.Do([] { NetPlayer::onlinePlayers->at(1)->Earn(50); });
+    int timesKept = 0;
+    server.Do([&] {
+        NetPlayer::onlinePlayers->at(1)->Earn(50);
+        CustomNetManager::OnAccountsKept->Add([&] { ++timesKept; });
+    });
     master.Run(12);
+    EXPECT_EQ(timesKept, 0) << "what she pays for now could come to her twice";
     anna.Do([] { EXPECT_TRUE(*NetPlayer::LocalNetPlayer && Attention::IsFree()); });
     master.Slept = 3600;
     master.Start();
     master.Run(15);
+    EXPECT_GT(timesKept, 0);
     Talker& guest = master.Player(SignUpOf("bert"));
     master.Tell(guest, GetInstancesPacket());
     EXPECT_EQ(guest.Worlds->size(), 1u);
