@@ -298,6 +298,7 @@ private:
     bool MustWait(float radius) const;
     void AddAsCompanion() const;
     bool ThinOut(bool isNear);
+    bool IsGoneWithVehicle() const;
     void AddLayer(uint32_t batch, const Vec3& center, float radius, float distance) const;
     void Warn();
     Form FormFor(float error) const;

@@ -203,6 +203,13 @@ bool InstanceDraft::ThinOut(bool isNear) {
     return cut.IsOpened;
 }
 
+// With a vehicle before the eye goes its shadow, too, and that of its parts and riders: one would wonder what throws it.
+bool InstanceDraft::IsGoneWithVehicle() const {
+    constexpr int Gone = (DrawnInstance::ThinnessSteps + 1) * DrawnInstance::FirstThinnessBit;
+    const Meshes::Entry* whole = whole_ ? whole_->Mesh : look_.State.Mesh;
+    return ThinnessBits(drawn_) == Gone && (whole->Has(Surface::Wheel) || leastThinness_ == Gone);
+}
+
 [[gnu::always_inline]] inline void InstanceDraft::Add(float largestScale, bool isMirrored) {
     constexpr float LimbsReach = 1.7f;  // times the radius of the bind pose
     constexpr float HalfVehicle = 6;    // metres: what thins out takes along whoever sits in it
@@ -230,6 +237,7 @@ bool InstanceDraft::ThinOut(bool isNear) {
     if ((distance < list_.sightReach_ + radius + HalfVehicle || whole_) && (views & Seen)) [[unlikely]] {
         if (MustWait(radius)) return AddAsCompanion();
         if (ThinOut(distance < list_.sightReach_ + radius)) form = Form::Opened;
+        if (IsGoneWithVehicle()) return;
     }
     if (look_.NeedsSpot && (views & Seen)) [[unlikely]]
         part_.Vehicles.push_back({{drawn_.Place, look_.State.Mesh}, ThinnessBits(drawn_)});

@@ -127,6 +127,10 @@ TEST(ViewOfThePlayer, IsNotFilledByABusThatHidesNobody) {
         ASSERT_EQ(list.Count(MeshList::Eye), 1u);
         EXPECT_EQ(list.Read(MeshList::Eye)[0].State->IsOpened, isOpened) << aside;
     }
+    list.Begin(from);
+    list.Add(MeshNamed("LongBus"), {.Position = {0, 1.8f, 0}});
+    list.Finish();
+    EXPECT_EQ(list.Count(MeshList::Eye) + list.Count(MeshList::FirstShadow), 0u) << "around the eye";
 }
 
 Mesh Rider() {
