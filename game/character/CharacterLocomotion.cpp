@@ -35,8 +35,7 @@ void CharacterLocomotion::OnCreate() {
     controller_ = Owner().Get<ThirdPersonController>();
     input_ = Owner().Get<InputHandler>();
     capsule_ = Owner().Get<WalkingCapsule>();
-    if (capsule_)
-        capsule_->LetPass(Layers::MaskOf({"Character", "Enemy"}));  // they are shown late, so nobody could rightly bump
+    if (capsule_) capsule_->LetPass(Layers::MaskOf({"Character", "Enemy"}));  // they are shown late: see ElbowRoom
     EventBus::ListenOn(Owner(), *this, "OnEnableGameplayInput", [this](bool isOn) { hasGameplayInput_ = isOn; });
     EventBus::ListenOn(Owner(), *this, "OnDeath", [this](Vec3, Vec3, SceneObject*) { StopAbilitiesOfTheLiving(); });
     EventBus::ListenOn(Owner(), *this, "OnRespawn", [this] { StartOwnAbilities(); });

@@ -43,7 +43,7 @@ COMPONENT(ThirdPersonController) {
 void ThirdPersonController::TPStart() {
     cameraTargetYaw_ = CameraTarget->EulerAngles().y;
     capsule_ = Owner().Get<WalkingCapsule>();
-    // Another player's copy is shown late, so nobody could rightly bump into it, nor be pushed out of its way.
+    // Another player's copy is shown late, so it is no wall: see ElbowRoom.
     capsule_->LetPass(capsule_->PassingLayers() | Layers::MaskOf("Player"));
     input_ = Owner().Get<InputHandler>();
     mainCamera_ = GetStage().FindWithTag("MainCamera");
@@ -121,7 +121,10 @@ void ThirdPersonController::Move(float seconds) {
     Accelerate(!moves ? 0 : input_->sprintInput ? SprintSpeed : MoveSpeed, inputMagnitude, seconds);
     if (moves || shouldRotateToCameraFaceInputDirection) TurnBody(seconds);
 
-    capsule_->Move((AngleAxis(targetRotation_, Up) * Forward * speed_ + Up * verticalVelocity_ + Drift) * seconds);
+    const Vec3 wanted = AngleAxis(targetRotation_, Up) * Forward * speed_ + Drift;
+    const uint32_t people = capsule_->PassingLayers() & Layers::MaskOf({"Player", "Character", "Enemy"});
+    const Vec3 velocity = elbowRoom_.Yield(*capsule_, wanted, people, seconds) + elbowRoom_.Push();
+    capsule_->Move((velocity + Up * verticalVelocity_) * seconds);
     for (const Hit& hit : capsule_->Touched()) PassThrough(*hit.Collider);
     if (!animator_) return;
     // Who turns with the way soon faces it.
@@ -133,7 +136,8 @@ void ThirdPersonController::Move(float seconds) {
 // It starts from the speed that it really had, so a wall takes that away.
 void ThirdPersonController::Accelerate(float targetSpeed, float inputMagnitude, float seconds) {
     constexpr float CloseEnough = 0.1f;
-    const float share = std::clamp(seconds * SpeedChangeRate, 0.0f, 1.0f), current = Length(Flat(capsule_->Velocity() - Drift));
+    const float share = std::clamp(seconds * SpeedChangeRate, 0.0f, 1.0f),
+                current = Length(Flat(capsule_->Velocity() - Drift - elbowRoom_.Push()));
     if (std::abs(current - targetSpeed) <= CloseEnough) speed_ = targetSpeed;
     else speed_ = Round(Lerp(current, targetSpeed * inputMagnitude, share) * 1000) / 1000;
     animationBlend_ = Lerp(animationBlend_, targetSpeed, share);

@@ -2,6 +2,7 @@
 
 #include "engine/scene/SceneObject.h"
 #include "game/Game.h"
+#include "game/rig/ElbowRoom.h"
 
 namespace engine {
 class Animator;
@@ -65,6 +66,7 @@ private:
     void TurnBody(float seconds);
     void PassThrough(Collider& other);
 
+    ElbowRoom elbowRoom_;
     Ref<Animator> animator_;
     Ref<WalkingCapsule> capsule_;
     Ref<InputHandler> input_;

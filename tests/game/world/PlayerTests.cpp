@@ -95,12 +95,27 @@ struct Playing : testing::Test {
     }
 };
 
-TEST_F(Playing, WalksAndRunsAsTheCameraLooksAndThroughFriends) {
+// Friends are solid, but who presses on gets past them, and nobody stays inside another one.
+TEST_F(Playing, BumpsIntoFriendsWhoCannotLockItIn) {
     const auto friendsPlace = [&] { return friend_.Do([] { return PlaceOf(2); }); };
+    const auto apart = [&] { return Distance(friendsPlace(), Here()); };
+    const auto put = [&](const Vec3& place) {
+        world.Server.Do([&] { PlayerNumber(1).Owner().Get<NetworkTransform>()->Teleport(place, Identity); });
+        world.Run(0.3f);
+    };
     const Vec3 before = friendsPlace();
-    EXPECT_GT(Hold({Key::D}, 2).x, 3.7f);  // through where the friend stands
+    put(before - Vec3(1.2f, 0, 0));
+    EXPECT_NEAR(Hold({Key::D}, 0.9f).x, 0.64f, 0.05f);
     EXPECT_LT(Distance(friendsPlace(), before), 0.02f);
-    Hold({Key::Left}, 2);
+    EXPECT_GT(Hold({Key::D}, 2.2f).x, 1.3f);
+    EXPECT_GT(apart(), 0.5f);
+
+    put(friendsPlace());
+    world.Run(1);
+    EXPECT_GT(apart(), 0.45f);
+}
+
+TEST_F(Playing, WalksAndRunsAsTheCameraLooks) {
     EXPECT_NEAR(Hold({Key::W}, 2).z, 3.84f, 0.005f);
     EXPECT_NEAR(Hold({Key::W, Key::Shift}, 2).z, 10.23f, 0.005f);
     Look({1800, 0});
