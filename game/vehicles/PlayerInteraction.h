@@ -49,7 +49,7 @@ private:
         float Yaw;  // degrees
     };
     Exit FindExit(const Place& before) const;
-    bool IsFreeExit(const Place& before, const Vec3& position) const;
+    bool IsFreeExit(const Place& before, const Vec3& position, uint32_t layers) const;
     const SceneObject* Point() const;
     bool IsDead() const;
     bool IsLying() const;  // dead, or after a jump out of a fast car

@@ -213,17 +213,21 @@ PlayerInteraction::Exit PlayerInteraction::FindExit(const Place& before) const {
             exits.push_back({body.Position() + AngleAxis(yaw, Up) * Forward * along, yaw});
         }
     }
-    const auto found = std::ranges::find_if(exits, [&](const Exit& exit) { return IsFreeExit(before, exit.Position); });
-    if (found != exits.end()) return *found;
+    // Rather beside others than into them, but nobody is shut in by people.
+    for (const uint32_t layers : {Layers::All, ~Layers::MaskOf("Player")}) {
+        const auto found =
+            std::ranges::find_if(exits, [&](const Exit& exit) { return IsFreeExit(before, exit.Position, layers); });
+        if (found != exits.end()) return *found;
+    }
     const std::optional<Hit> roof = CastRay(body.Position() + Up * Highest, -Up, Highest,
                                             {.Layers = 1u << body.Layer(), .Triggers = false, .WorldOf = &body});
     return {roof ? roof->Point : body.Position() + Up * Highest / 2.0f, yaw};
 }
 
 // Nothing stands there, nor between there and the seat: behind a wall there is room, too.
-bool PlayerInteraction::IsFreeExit(const Place& before, const Vec3& position) const {
+bool PlayerInteraction::IsFreeExit(const Place& before, const Vec3& position, uint32_t layers) const {
     constexpr float Middle = 0.95f, Radius = 0.3f;  // metres
-    const QueryFilter obstacles{.Layers = ~Layers::MaskOf("Player"), .Triggers = false, .WorldOf = &Owner()};
+    const QueryFilter obstacles{.Layers = layers, .Triggers = false, .WorldOf = &Owner()};
     if (SphereTouches(position + Up * Middle, Radius, obstacles)) return false;
     const SceneObject& vehicle = before.Vehicle->Owner();
     const Ref<SceneObject>& seat = before.Vehicle->seats.at(before.SeatID).SeatPoint;

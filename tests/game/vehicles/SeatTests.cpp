@@ -116,6 +116,22 @@ TEST(SeatsAtAWall, LetPeopleOutOnThisSideOfIt) {
     EXPECT_LT(bob.Do([] { return PlaceOf(1).x; }), 55.8f);
 }
 
+// A friend stands before the door.
+TEST(SeatsInACrowd, LetPeopleOutBesideOthers) {
+    TestWorld world;
+    TestPeer& ann = world.Join(1);
+    world.Join(2);
+    world.Server.Do([] { PutAtDoor(1); });
+    ann.Do([] { AskFor(0); });
+    world.Run(1.4f);
+    world.Server.Do([] { PutAtDoor(2); });
+    world.Run(0.3f);
+    world.Server.Do([] { Person(1).CmdRequestExiting(); });
+    world.Run(2.5f);
+    EXPECT_FALSE(ann.Do([] { return Person(1).IsInVehicle(); }));
+    EXPECT_GT(ann.Do([] { return Distance(PlaceOf(1), PlaceOf(2)); }), 0.55f);
+}
+
 // Three sit in the car, and the free seat is on the other side.
 TEST(SeatsForFour, AreFoundFromAnyDoor) {
     TestWorld world;
