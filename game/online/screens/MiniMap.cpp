@@ -7,6 +7,7 @@
 #include "game/screens/Attention.h"
 #include "game/screens/KeyPrompt.h"
 #include "game/world/NetPlayer.h"
+#include "game/world/Situation.h"
 
 namespace game {
 
@@ -77,7 +78,7 @@ struct MapMark {
 
     void Show(const SceneObject& of) const {
         const NetPlayer* middle = NetPlayer::LocalNetPlayer->Get();
-        const bool isHere = middle && middle->Place() == NetworkPlace::Of(of) && of.IsActive();
+        const bool isHere = middle && middle->Place() == NetworkPlace::Of(of) && of.IsActive() && !RidesAlong(of, *middle);
         Picture->Owner().SetActive(isHere);
         if (!isHere) return;
         const float rim = (ui::Theme::Current().mapSize - ui::Theme::Current().iconSize) / 2;
@@ -86,6 +87,14 @@ struct MapMark {
     }
     void Remove() const {
         if (Picture) Destroy(&Picture->Owner());
+    }
+
+private:
+    // His vehicle, and whoever sits beside him: their marks would only blur his own arrow.
+    static bool RidesAlong(const SceneObject& of, const NetPlayer& player) {
+        constexpr float InOneVehicle = 6;  // metres
+        const Situation* now = player.Owner().Get<Situation>();
+        return &of != &player.Owner() && now && now->inCar && Distance(of.Position(), player.Owner().Position()) < InOneVehicle;
     }
 };
 
