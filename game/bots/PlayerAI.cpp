@@ -9,9 +9,9 @@
 #include "engine/net/NetworkTransform.h"
 #include "engine/net/Networked.h"
 #include "engine/scene/Stage.h"
+#include "game/combat/Alarm.h"
 #include "game/combat/Health.h"
 #include "game/combat/ManageTPController.h"
-#include "game/combat/Projectile.h"
 #include "game/items/PlayerInventoryModule.h"
 #include "game/vehicles/PlayerInteraction.h"
 #include "game/world/Instance.h"
@@ -71,7 +71,9 @@ void PlayerAI::SetAsBot() {
             if (NavMeshAgent* agent = Owner().Get<NavMeshAgent>()) agent->SetEnabled(false);
         });
     }
-    Projectile::OnFired->Add(this, [this](const Projectile& shot) { HearShot(shot); });
+    Alarm::OnRaised->Add(this, [this](const Alarm& alarm) {
+        if (alarm.Reaches(Owner())) Scare();
+    });
 }
 
 void PlayerAI::SetWaypoint(SceneObject& waypoint) {
@@ -109,14 +111,6 @@ void PlayerAI::RaiseHands(const SceneObject& threat) {
     isfearful = !IsRiding();
     handsDownAt_ = Now() + SecondsOfHandsUp;
     threat_ = threat;
-}
-
-void PlayerAI::HearShot(const Projectile& shot) {
-    constexpr float Earshot = 20;  // metres from the way of a shot
-    if (NetworkPlace::Of(shot.Owner()) != Place()) return;
-    const ShotWay& way = shot.Way();
-    const float along = std::clamp(Dot(Owner().Position() - way.Start, way.Direction), 0.0f, way.Reach);
-    if (Distance(way.Start + way.Direction * along, Owner().Position()) < Earshot) Scare();
 }
 
 void PlayerAI::Scare() {

@@ -9,7 +9,6 @@ class NavMeshSurface;
 
 namespace game {
 
-class Projectile;
 class VehicleSync;
 
 // Makes a character a bot, which the server leads: it walks from waypoint to waypoint, or drives a car, and fears weapons. All
@@ -41,7 +40,6 @@ private:
     bool IsRiding() const;
     void LookForWeapons();
     void RaiseHands(const SceneObject& threat);
-    void HearShot(const Projectile& shot);
     void Scare();
     void Flee();
     void CalmDown();

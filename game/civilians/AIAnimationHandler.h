@@ -3,6 +3,8 @@
 #include "engine/scene/Component.h"
 #include "game/civilians/Traits.h"
 
+#include <string_view>
+
 namespace engine {
 class Animator;
 class NavMeshAgent;
@@ -15,6 +17,7 @@ class AIAnimationHandler final : public Component {
 public:
     void PlaySpecificAnimation(const char* state);
     void SetWaitingAnimation(Gender gender);
+    void PlayArms(const char* state);  // whatever the legs do
 
     void OnCreate() override;
     void OnFrame() override;
@@ -23,6 +26,7 @@ private:
     Ref<Animator> animator_;
     Ref<NavMeshAgent> agent_;
     const char* playing_ = nullptr;
+    std::string_view arms_ = "Free";
 };
 
 }  // namespace game

@@ -22,6 +22,7 @@ public:
 
     bool IsAlive() const override { return currenHealthStatus == HealthStatus::Alive && health > 0; }
     void Suffer(int32_t damage) override;
+    void LoseHealth(int32_t damage);  // by a blow, which frightens nobody
     bool IsLeader() const { return myGroupControlType == GroupControlType::Leader; }
     PedestrianGroup* Group() const;
     game::Temperament Temperament() const;

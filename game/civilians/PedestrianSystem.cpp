@@ -7,11 +7,13 @@
 #include "game/civilians/Pedestrian.h"
 #include "game/civilians/SpawnPedestriansInGroups.h"
 #include "game/civilians/StateHandler.h"
+#include "game/combat/Alarm.h"
 #include "game/generator/Audience.h"
 #include "game/generator/FindInScene.h"
 #include "game/generator/ManageGenerate.h"
 #include "game/generator/TrafficLightSystem.h"
 #include "game/generator/WaypointLogger.h"
+#include "game/rig/Aim.h"
 #include "game/world/NetPlayer.h"
 
 namespace game {
@@ -76,6 +78,39 @@ void PedestrianSystem::End() {
     hasBegun_ = false;
 }
 
+// Those of a group that has ended, too.
+template <typename F>
+void PedestrianSystem::ForEachAlive(const F& visit) {
+    for (const std::vector<Ref<PedestrianGroup>>* groups : {&groupLst, &ended_}) {
+        for (const Ref<PedestrianGroup>& group : *groups) {
+            for (const Ref<Pedestrian>& member : group ? group->allMembers : std::vector<Ref<Pedestrian>>()) {
+                StateHandler* handler = member && member->IsAlive() ? member->Owner().Get<StateHandler>() : nullptr;
+                if (handler) visit(*handler);
+            }
+        }
+    }
+}
+
+void PedestrianSystem::OnCreate() {
+    Alarm::OnRaised->Add(this, [this](const Alarm& alarm) {
+        ForEachAlive([&](StateHandler& civilian) {
+            if (alarm.Reaches(civilian.Owner())) civilian.Flee(alarm.Place, alarm.Reach);
+        });
+    });
+}
+
+void PedestrianSystem::LookForWeapons() {
+    constexpr float Near = 5;  // metres, as bots see them
+    for (const auto& [id, player] : *NetPlayer::onlinePlayers) {
+        const Aim* aim = player && !player->IsDead() ? player->Owner().Get<Aim>() : nullptr;
+        if (!aim || !aim->IsAiming() || player->Owner().GetScene() != Owner().GetScene()) continue;
+        const Vec3 place = player->Owner().Position();
+        ForEachAlive([&](StateHandler& civilian) {
+            if (Distance(place, civilian.Owner().Position()) < Near) civilian.PutHandsUp(place);
+        });
+    }
+}
+
 void PedestrianSystem::OnFrame() {
     const bool hasAudience = HasAudience(Owner());
     if (hasBegun_ && !hasAudience) End();
@@ -83,8 +118,9 @@ void PedestrianSystem::OnFrame() {
     if (!hasBegun_) return;
     if (auto* spawner = Owner().Get<SpawnPedestriansInGroups>()) spawner->CreatePedestriansInGroups();
 
-    constexpr double Pause = 2;
+    constexpr double Pause = 2, LookPause = 0.2;
     const double now = GetStage().Time.Now().Elapsed;
+    if (now >= nextLook_) nextLook_ = now + LookPause, LookForWeapons();
     if (now < nextMeasurement_) return;
     nextMeasurement_ = now + Pause;
     MeasureDistances();
@@ -101,6 +137,12 @@ void PedestrianSystem::OnStep() {
                 handler->HandleMovementStateMachine();
         }
     }
+    for (const Ref<PedestrianGroup>& group : ended_) {
+        for (const Ref<Pedestrian>& member : group ? group->allMembers : std::vector<Ref<Pedestrian>>()) {
+            StateHandler* handler = member ? member->Owner().Get<StateHandler>() : nullptr;
+            if (handler && handler->IsAfraid()) handler->HandleMovementStateMachine();
+        }
+    }
     std::erase_if(groupLst, [this](const Ref<PedestrianGroup>& group) {
         if (group && group->endedAt > 0) ended_.push_back(group);
         return !group || group->endedAt > 0;
@@ -111,7 +153,8 @@ void PedestrianSystem::EndGroup(PedestrianGroup& group) {
     if (group.endedAt > 0) return;
     group.endedAt = GetStage().Time.Now().Elapsed;
     for (const Ref<Pedestrian>& member : group.allMembers) {
-        if (member && member->IsAlive()) Ref(member->Owner().Get<StateHandler>())->StandStill();
+        StateHandler* handler = member && member->IsAlive() ? member->Owner().Get<StateHandler>() : nullptr;
+        if (handler && !handler->IsAfraid()) handler->StandStill();
     }
 }
 

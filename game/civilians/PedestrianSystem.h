@@ -31,6 +31,7 @@ public:
     // Somebody of it has died. The others stand about, until they are replaced while nobody looks.
     void EndGroup(PedestrianGroup& group);
 
+    void OnCreate() override;
     void OnStep() override;
     void OnFrame() override;
 
@@ -40,9 +41,12 @@ private:
     void End();
     void MeasureDistances();
     void ReplaceEnded();
+    void LookForWeapons();
+    template <typename F>
+    void ForEachAlive(const F& visit);
 
     bool hasBegun_ = false;
-    double nextMeasurement_ = 0;
+    double nextMeasurement_ = 0, nextLook_ = 0;
     std::vector<Ref<PedestrianGroup>> ended_;
 };
 

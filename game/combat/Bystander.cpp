@@ -3,10 +3,12 @@
 #include "engine/physics/Colliders.h"
 #include "engine/physics/Queries.h"
 #include "engine/scene/SceneObject.h"
+#include "game/combat/Alarm.h"
 
 namespace game {
 
 void Bystander::HarmAround(const SceneObject& explosive, float radius, int32_t damage) {
+    Alarm::Raise(explosive, explosive.Position(), Alarm::OfBlast);
     for (const Collider* near : OverlapSphere(explosive.Position(), radius, {.Triggers = false, .WorldOf = &explosive})) {
         if (Bystander* bystander = near->Owner().GetInParents<Bystander>()) bystander->Suffer(damage);
     }

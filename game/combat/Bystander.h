@@ -17,7 +17,7 @@ public:
     virtual bool IsAlive() const = 0;
     virtual void Suffer(int32_t damage) = 0;
 
-    // All of them who are near something that explodes.
+    // All of them who are near something that explodes. Those who are further away take fright.
     static void HarmAround(const SceneObject& explosive, float radius, int32_t damage);
 };
 

@@ -9,6 +9,7 @@
 #include "engine/scene/Layers.h"
 #include "engine/scene/Stage.h"
 #include "engine/scene/Tween.h"
+#include "game/combat/Alarm.h"
 #include "game/combat/CouldHit.h"
 #include "game/combat/DeathScreen.h"
 #include "game/combat/HealthBar.h"
@@ -139,6 +140,7 @@ void Health::Respawn() {
 void Health::SetFallen(bool hasFallen) {
     if (std::exchange(hasFallen_, hasFallen) == hasFallen) return;
     if (NetPlayer* player = Owner().Get<NetPlayer>()) player->SetDead(hasFallen);
+    if (hasFallen) Alarm::Raise(Owner(), Owner().Position(), Alarm::OfDeath);
     if (healthbar) healthbar->Owner().SetActive(!hasFallen);
     Switch<WalkingCapsule>(Owner(), !hasFallen);
     Switch<ThirdPersonController>(Owner(), !hasFallen);

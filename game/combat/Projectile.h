@@ -1,6 +1,5 @@
 #pragma once
 
-#include "engine/base/Peer.h"
 #include "engine/scene/Event.h"
 #include "game/combat/CouldHit.h"
 
@@ -19,8 +18,6 @@ namespace game {
 class Projectile : public NetworkComponent {
 public:
     static constexpr float SecondsOfLife = 5;
-
-    static inline PerPeer<Event<const Projectile&>> OnFired;  // on the server
 
     std::string shooterUsername;
     int32_t Damage = 20;

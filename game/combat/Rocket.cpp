@@ -3,6 +3,7 @@
 #include "engine/physics/Colliders.h"
 #include "engine/physics/Queries.h"
 #include "engine/scene/Stage.h"
+#include "game/combat/Alarm.h"
 #include "game/combat/Bystander.h"
 #include "game/combat/Projectile.h"
 
@@ -52,6 +53,7 @@ bool NetworkRocket::MayHit(const Target& target, int32_t damage) {
         const Vec3 center = Way().PointNear(place);
         if (Distance(center, place) > Radius + Slack) return false;
         center_ = center;
+        Alarm::Raise(Owner(), center, Alarm::OfBlast);
         explodedAt_ = NetworkTime();
     }
     if (NetworkTime() > explodedAt_ + Lasting || Distance(*center_, place) > Radius + SecondRadius + Slack) return false;

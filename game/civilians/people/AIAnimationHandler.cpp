@@ -27,6 +27,13 @@ void AIAnimationHandler::PlaySpecificAnimation(const char* state) {
     animator_->Play(state, {.NormalizedTime = isBlow ? std::optional(0.0f) : std::nullopt, .Fade = isBlow ? 0.1f : Fade});
 }
 
+void AIAnimationHandler::PlayArms(const char* state) {
+    constexpr int Layer = 1;
+    if (std::exchange(arms_, state) == state || !animator_) return;
+    animator_->SetLayerWeight(Layer, 1);
+    animator_->Play(state, {.Layer = Layer, .Fade = 0.25f});
+}
+
 void AIAnimationHandler::SetWaitingAnimation(Gender gender) {
     PlaySpecificAnimation(gender == Gender::Woman ? "Idle_Hand_On_Hip" : "Idle");
 }

@@ -6,6 +6,7 @@
 #include "game/civilians/PedestrianSystem.h"
 #include "game/civilians/PrejudiceSettings.h"
 #include "game/civilians/StateHandler.h"
+#include "game/combat/Alarm.h"
 
 namespace game {
 
@@ -41,7 +42,14 @@ void Pedestrian::OnCreate() {
     aggressionLevel = static_cast<float>(SharedRandom().NextInt(0, 100));
 }
 
+// Whoever sees somebody being shot or run over runs, too.
 void Pedestrian::Suffer(int32_t damage) {
+    if (!IsAlive()) return;
+    LoseHealth(damage);
+    Alarm::Raise(Owner(), Owner().Position(), Alarm::OfDeath);
+}
+
+void Pedestrian::LoseHealth(int32_t damage) {
     if (!IsAlive()) return;
     health -= damage;
     if (health > 0) return;

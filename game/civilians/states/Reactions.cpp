@@ -14,17 +14,10 @@ float WayToTarget(const StateHandler& civilian) {
     return Distance(civilian.currentTarget->Owner().Position(), civilian.Owner().Position());
 }
 
-void FaceTarget(const StateHandler& civilian, float seconds) {
-    constexpr float TurnsPerSecond = 5, Facing = 0.99f;
-    const Vec3 way = Normalized(Flat(civilian.currentTarget->Owner().Position() - civilian.Owner().Position()));
-    if (way == Zero || Dot(way, civilian.Owner().Forward()) >= Facing) return;
-    civilian.Owner().SetRotation(Slerp(civilian.Owner().Rotation(), LookRotation(way), seconds * TurnsPerSecond));
-}
-
 void Strike(StateHandler& civilian) {
     civilian.Play("Attack");
     Pedestrian& target = *civilian.currentTarget;
-    target.Suffer(SharedRandom().NextInt(5, 30));
+    target.LoseHealth(SharedRandom().NextInt(5, 30));
     if (target.IsAlive()) return;
     civilian.currentTarget = {};
     civilian.States.Walking.startedWalking = false;
@@ -56,7 +49,7 @@ BaseState& AttackStanceState::Tick(StateHandler& civilian, float seconds) {
     }
     if (WayToTarget(civilian) > Reach) return civilian.States.PursueTarget;
     civilian.Stop();
-    FaceTarget(civilian, seconds);
+    civilian.Face(civilian.currentTarget->Owner().Position(), seconds);
     currentWindUpTime_ += seconds;
     if (currentWindUpTime_ < WindUpTime) return *this;
     currentWindUpTime_ = 0;
@@ -69,7 +62,7 @@ BaseState& AttackState::Tick(StateHandler& civilian, float seconds) {
         civilian.currentTarget = {};
         return civilian.States.AttackStance;
     }
-    FaceTarget(civilian, seconds);
+    civilian.Face(civilian.currentTarget->Owner().Position(), seconds);
     if (currentCooldownTime_ > 0) {
         currentCooldownTime_ -= seconds;
         return *this;

@@ -1,5 +1,7 @@
 #include "game/civilians/StateHandler.h"
 
+#include "engine/audio/AudioPlayer.h"
+#include "engine/base/Random.h"
 #include "engine/navigation/NavMeshAgent.h"
 #include "engine/people/Person.h"
 #include "engine/physics/Colliders.h"
@@ -14,7 +16,10 @@
 
 namespace game {
 
-COMPONENT(StateHandler) {}
+COMPONENT(StateHandler) {
+    field("scream", &StateHandler::scream).Help("Of women who take fright");
+    field("lowScream", &StateHandler::lowScream).Help("Of men");
+}
 
 void StateHandler::OnCreate() {
     self_ = Owner().Get<Pedestrian>();
@@ -67,6 +72,62 @@ void StateHandler::PlayIdle() {
     if (animation_) animation_->SetWaitingAnimation(self_->myGender);
 }
 
+void StateHandler::PlayArms(const char* animation) {
+    if (animation_) animation_->PlayArms(animation);
+}
+
+void StateHandler::Face(const Vec3& place, float seconds) {
+    constexpr float TurnsPerSecond = 5, Facing = 0.99f;
+    const Vec3 way = Normalized(Flat(place - Owner().Position()));
+    if (way == Zero || Dot(way, Owner().Forward()) >= Facing) return;
+    Owner().SetRotation(Slerp(Owner().Rotation(), LookRotation(way), seconds * TurnsPerSecond));
+}
+
+void StateHandler::Flee(const Vec3& danger, float reach) {
+    if (!self_->IsAlive()) return;
+    States.Fleeing.Notice(danger, reach, GetStage().Time.Now().Elapsed);
+    TakeFright();
+}
+
+void StateHandler::PutHandsUp(const Vec3& threat) {
+    if (!self_->IsAlive()) return;
+    States.Fleeing.PutHandsUp(threat, GetStage().Time.Now().Elapsed);
+    TakeFright();
+}
+
+// It has no words for others until it has calmed down.
+void StateHandler::TakeFright() {
+    constexpr float ChanceToScream = 0.15f;
+    if (IsAfraid()) return;
+    strollingSpeed_ = agent_->speed;
+    currentState = &States.Fleeing;
+    currentTarget = {};
+    Switch<AIScanner>(false);
+    Switch<PedestrianDialogueManager>(false);
+    const bool isMan = self_->myGender == Gender::Man || self_->myGender == Gender::YoungMan;
+    const Ref<AudioClip>& voice = isMan ? lowScream : scream;
+    if (!voice || SharedRandom().NextFloat() >= ChanceToScream) return;
+    AudioPlayer& audio = AudioPlayer::Current();
+    const AudioInstance instance = audio.Create(AudioEventDescription::Of(*voice));
+    audio.SetPlace(instance, Owner().Position());
+    audio.Start(instance);
+    audio.Release(instance);
+}
+
+void StateHandler::CalmDown() {
+    agent_->speed = strollingSpeed_;
+    States.Walking.startedWalking = false;
+    PlayArms("Free");
+    Switch<AIScanner>(true);
+    Switch<PedestrianDialogueManager>(true);
+    if (const PedestrianGroup* group = self_->Group(); group && group->endedAt > 0) StandStill();
+}
+
+template <typename T>
+void StateHandler::Switch(bool isOn) {
+    if (T* component = Owner().Get<T>()) component->SetEnabled(isOn);
+}
+
 void StateHandler::StandStill() {
     Stop();
     PlayIdle();
@@ -75,14 +136,11 @@ void StateHandler::StandStill() {
 
 void StateHandler::BeginRagdoll() {
     self_->currenHealthStatus = HealthStatus::Died;
-    const auto switchOff = [this]<typename T>(T* component) {
-        if (component) component->SetEnabled(false);
-    };
-    switchOff(Owner().Get<AIScanner>());
-    switchOff(Owner().Get<PedestrianDialogueManager>());
-    switchOff(animation_.Get());
-    switchOff(agent_.Get());
-    switchOff(Owner().Get<CapsuleCollider>());
+    Switch<AIScanner>(false);
+    Switch<PedestrianDialogueManager>(false);
+    Switch<AIAnimationHandler>(false);
+    Switch<NavMeshAgent>(false);
+    Switch<CapsuleCollider>(false);
     if (Person* person = Owner().Get<Person>(); person && person->HasBody()) person->SetLimp(true);
     SetEnabled(false);
     PedestrianGroup* group = self_->Group();

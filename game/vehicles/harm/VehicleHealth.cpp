@@ -8,6 +8,7 @@
 #include "engine/physics/RigidBody.h"
 #include "engine/scene/Stage.h"
 #include "engine/scene/Tween.h"
+#include "game/combat/Alarm.h"
 #include "game/combat/Health.h"
 #include "game/vehicles/PlayerInteraction.h"
 #include "game/vehicles/VehicleSync.h"
@@ -167,6 +168,7 @@ void VehicleHealth::ShowWreck() {
     if (wreck_) Destroy(wreck_.Get());
     if (!IsWreck()) return Stop();
     OnDestroyed();
+    if (hasStarted_) Alarm::Raise(Owner(), Owner().Position(), Alarm::OfBlast);
     if (VehicleDestroyedPrefab) wreck_ = CopyHere(*VehicleDestroyedPrefab);
     if (VehicleExplosionPrefab && isClient() && hasStarted_) CopyHere(*VehicleExplosionPrefab);  // latecomers heard nothing
 }

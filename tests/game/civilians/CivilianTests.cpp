@@ -1,3 +1,4 @@
+#include "engine/animation/Animator.h"
 #include "engine/base/Log.h"
 #include "engine/people/Person.h"
 #include "game/civilians/AIScanner.h"
@@ -100,6 +101,31 @@ TEST_F(Civilians, FallAtTheFifthShot) {
     }
     EXPECT_FALSE(victim.IsAlive());
     EXPECT_TRUE(System.groupLst.empty());
+}
+
+// Those before whom somebody has just been shot, too.
+TEST_F(Civilians, RunFromAShotUntilItHasBeenQuiet) {
+    Pedestrian &near = Civilian({0, 0, 20}), &far = Civilian({0, 0, -45}), &victim = Civilian({3, 0, 12});
+    Pedestrian& friendOfHis = Civilian({4, 0, 13}, victim.Group());
+    const auto handler = [](Pedestrian& who) -> StateHandler& { return *who.Owner().Get<StateHandler>(); };
+    const auto shoot = [&] {
+        SceneObject& bullet = Stage.Copy(*Assets::LoadTemplate("World/Shots/Bullet"));
+        bullet.SetPosition({0, 1.2f, 0});
+        bullet.Get<Projectile>()->Fly("Somebody", {0, 1.2f, 0}, Right * 100.0f);
+    };
+    shoot();
+    TestSquare::Run(0.5f);
+    victim.Suffer(100);
+    TestSquare::Run(4.5f);
+    EXPECT_GT(Length(near.Owner().Position()), 35);
+    EXPECT_GT(Length(friendOfHis.Owner().Position()), 28);
+    EXPECT_TRUE(handler(near).IsAfraid());
+    EXPECT_FALSE(handler(far).IsAfraid());
+    EXPECT_TRUE(near.Owner().Get<Animator>()->CurrentState(/*layer=*/1).IsName("Cower"));
+    TestSquare::Run(12);
+    EXPECT_FALSE(handler(near).IsAfraid() || handler(friendOfHis).IsAfraid());
+    EXPECT_LT(near.Owner().Get<NavMeshAgent>()->speed, 2);
+    EXPECT_TRUE(near.Owner().Get<Animator>()->CurrentState(/*layer=*/1).IsName("Free"));
 }
 
 TEST_F(Civilians, SeeWhatIsBeforeThemAndNotHidden) {

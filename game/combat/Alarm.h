@@ -1,0 +1,29 @@
+#pragma once
+
+#include "engine/base/Maths.h"
+#include "engine/base/Peer.h"
+#include "engine/scene/Event.h"
+#include "game/Game.h"
+
+namespace engine {
+class SceneObject;
+}
+
+namespace game {
+
+// Something that people run away from. A server raises it for its bots, and each client for the passers-by whom it has alone:
+// whoever shoots there, everybody near takes fright.
+struct Alarm {
+    static constexpr float OfShot = 40, OfImpact = 20, OfBlast = 60, OfDeath = 12;  // metres
+
+    const SceneObject& Source;
+    Vec3 Place;
+    float Reach;
+
+    static inline PerPeer<Event<const Alarm&>> OnRaised;
+
+    static void Raise(const SceneObject& source, const Vec3& place, float reach);
+    bool Reaches(const SceneObject& somebody) const;
+};
+
+}  // namespace game
