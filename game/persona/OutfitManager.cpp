@@ -18,6 +18,7 @@ RECORD(OutfitItem) {
 COMPONENT(OutfitManager) {
     field("looks", &OutfitManager::looks)
         .Help("Of players without an outfit. Those who are together have different ones, as long as there are any");
+    field("botLooks", &OutfitManager::botLooks).Help("The same of bots. None: those of players");
     field("outfits", &OutfitManager::outfits);
 }
 NETWORKED(OutfitManager, "OutfitManager") {
@@ -57,27 +58,32 @@ void OutfitManager::OnFrame() {
     if (std::string wanted = kind ? kind->uniqueName : DefaultOutfit; currentOutfitName != wanted) currentOutfitName = wanted;
 }
 
+const std::vector<Ref<PersonRecipe>>& OutfitManager::Looks() const {
+    const NetPlayer* player = Owner().Get<NetPlayer>();
+    return player && player->IsBot() && !botLooks.empty() ? botLooks : looks;
+}
+
 // It follows from his name, and of bots from their number. Where players look like that already, he gets the next look that
 // the fewest of them have.
 void OutfitManager::OnStartServer() {
     const NetPlayer* player = Owner().Get<NetPlayer>();
-    if (looks.empty() || !player) return;
-    std::vector<int> wearers(looks.size());
+    if (Looks().empty() || !player) return;
+    std::vector<int> wearers(Looks().size());
     for (const auto& [id, other] : player->instance ? player->instance->players : std::map<int32_t, Ref<NetPlayer>>()) {
         const OutfitManager* its = other && other != player ? other->Owner().Get<OutfitManager>() : nullptr;
-        if (its && its->everydayLook < wearers.size()) ++wearers[its->everydayLook];
+        if (its && other->IsBot() == player->IsBot() && its->everydayLook < wearers.size()) ++wearers[its->everydayLook];
     }
     const uint32_t number = player->IsBot() ? NetId() : static_cast<uint32_t>(StableHash(*player->username));
     const int fewest = std::ranges::min(wearers);
-    size_t look = number % looks.size();
-    while (wearers[look] > fewest) look = (look + 1) % looks.size();
+    size_t look = number % wearers.size();
+    while (wearers[look] > fewest) look = (look + 1) % wearers.size();
     everydayLook = static_cast<uint8_t>(look);
 }
 
 // A name that it does not know leaves the clothes as they are.
 void OutfitManager::Dress() {
     const Person* person = Owner().Get<Person>();
-    const PersonRecipe* look = everydayLook < looks.size() ? looks[everydayLook].Get() : nullptr;
+    const PersonRecipe* look = everydayLook < Looks().size() ? Looks()[everydayLook].Get() : nullptr;
     if (!isClient() || !person || !person->HasBody() || !look) return;
     if (currentOutfitName != DefaultOutfit) {
         const auto outfit = std::ranges::find_if(

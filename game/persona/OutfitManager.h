@@ -20,9 +20,10 @@ class OutfitManager final : public NetworkComponent {
 public:
     static constexpr const char* DefaultOutfit = "defaultOutfit";
 
-    std::vector<Ref<PersonRecipe>> looks;  // without an outfit; at most 256
+    std::vector<Ref<PersonRecipe>> looks;     // of players without an outfit; at most 256
+    std::vector<Ref<PersonRecipe>> botLooks;  // the same of bots, whom nobody is to take for a friend
     std::vector<OutfitItem> outfits;
-    SyncVar<uint8_t> everydayLook;                                        // among these
+    SyncVar<uint8_t> everydayLook;                                        // among its own looks
     SyncVar<std::string> currentOutfitName = std::string(DefaultOutfit);  // the item's unique name
 
     void OnStartServer() override;
@@ -32,6 +33,7 @@ public:
 private:
     friend void DescribeNetwork(engine::NetworkList<OutfitManager>&);
     void Dress();
+    const std::vector<Ref<PersonRecipe>>& Looks() const;
 };
 
 }  // namespace game

@@ -9,6 +9,7 @@
 #include "game/persona/CompanionManager.h"
 #include "game/persona/EmoteWheel.h"
 #include "game/persona/ExperienceManager.h"
+#include "game/persona/OutfitManager.h"
 #include "game/screens/WorldLabel.h"
 #include "game/world/Situation.h"
 #include "tests/game/items/BareFighter.h"
@@ -95,6 +96,23 @@ TEST(Looks, TellFriendsApartOnEveryScreen) {
     };
     EXPECT_NE(lookOf(peers[0], 1), lookOf(peers[0], friendId));
     for (const int id : {1, friendId}) EXPECT_EQ(lookOf(peers[0], id), lookOf(peers[1], id));
+}
+
+TEST(Looks, OfBotsAreNoPlayers) {
+    TestWorld world;
+    TestPeer& me = world.Join(1);
+    world.Server.Do([] {
+        const NetPlayer& player = PlayerNumber(1);
+        NetworkServer::Spawn(player.Make(*Assets::LoadTemplate("World/Player"), player.Owner().Position()));
+    });
+    world.Run(0.3f);
+    me.Do([] {
+        for (const NetPlayer* each : Stage::Current().FindAll<NetPlayer>()) {
+            const auto& mesh = each->Owner().Get<Person>()->Renderer().mesh;
+            const auto isWorn = [&](const auto& look) { return look->NearMesh() == mesh; };
+            EXPECT_NE(std::ranges::any_of(Me().Owner().Get<OutfitManager>()->looks, isWorn), each->IsBot());
+        }
+    });
 }
 
 TEST(Looks, AreThoseOfTheClothesInTheSlot) {
