@@ -72,7 +72,9 @@ void PlayerAI::SetAsBot() {
         });
     }
     Alarm::OnRaised->Add(this, [this](const Alarm& alarm) {
-        if (alarm.Reaches(Owner())) Scare();
+        if (!alarm.Reaches(Owner())) return;
+        if (flight_.Notice(alarm.Place, alarm.Reach)) wayOut_.reset();
+        Scare();
     });
 }
 
@@ -111,13 +113,14 @@ void PlayerAI::RaiseHands(const SceneObject& threat) {
     isfearful = !IsRiding();
     handsDownAt_ = Now() + SecondsOfHandsUp;
     threat_ = threat;
+    flight_.Notice(threat.Position(), weaponCheckSphere);
 }
 
 void PlayerAI::Scare() {
     if (isServer() && !HasHandsUp && !isfearful) Flee();
 }
 
-// It runs on to where it was going. A driver gets out first.
+// On foot it runs away, and to where it was going once it is calm. A driver gets out first.
 void PlayerAI::Flee() {
     isfearful = true;
     calmAt_ = Now() + SecondsOfFear;
@@ -129,7 +132,7 @@ void PlayerAI::CalmDown() {
         HasHandsUp = false;
         Flee();
     }
-    if (isfearful && !HasHandsUp && Now() >= calmAt_) isfearful = false;
+    if (isfearful && !HasHandsUp && Now() >= calmAt_) isfearful = false, flight_.Forget();
     if (isfearfulWalking && Now() >= carelessAt_) isfearfulWalking = false;
 }
 
@@ -166,6 +169,18 @@ void PlayerAI::Ride() {
     if (isRiding && wantsOut_ && self->MyVehicle()) self->MyVehicle()->RequestExiting(*self);
 }
 
+std::optional<Vec3> PlayerAI::WayOut() {
+    constexpr float There = 2;              // metres
+    constexpr double PauseInACorner = 1.5;  // s
+    if (!isfearful || vehicle_ || hides_) {
+        wayOut_.reset();
+    } else if (!wayOut_ || (Now() >= looksAgainAt_ && Distance(*wayOut_, Owner().Position()) < There)) {
+        wayOut_ = flight_.FindWayOut(Owner());
+        looksAgainAt_ = Now() + PauseInACorner;
+    }
+    return wayOut_;
+}
+
 void PlayerAI::Walk() {
     constexpr float WalkingSpeed = 2, RunningSpeed = 6;
     NavMeshAgent* agent = Owner().Get<NavMeshAgent>();
@@ -175,7 +190,7 @@ void PlayerAI::Walk() {
     if (agent->IsStopped) return;
     agent->speed = isfearful || vehicle_ ? RunningSpeed : WalkingSpeed;
     // Each new destination takes a new plan, so a car that drives away gets one for a tenth of the way.
-    const Vec3 place = target_->Position();
+    const Vec3 place = WayOut().value_or(target_->Position());
     const float distance = Distance(place, Owner().Position());
     if (const auto planned = agent->Destination(); !planned || Distance(*planned, place) > distance / 10)
         agent->SetDestination(place);

@@ -2,6 +2,7 @@
 
 #include "engine/net/NetworkComponent.h"
 #include "game/Game.h"
+#include "game/combat/Flight.h"
 
 namespace engine {
 class NavMeshSurface;
@@ -45,6 +46,7 @@ private:
     void CalmDown();
     void Ride();
     void Walk();
+    std::optional<Vec3> WayOut();
     void Arrive();
     void Face(const SceneObject& threat);
     void ShowMood();
@@ -52,10 +54,12 @@ private:
     Ref<NavMeshSurface> ground_;
     Ref<SceneObject> target_;
     Ref<const SceneObject> threat_;
-    Ref<VehicleSync> vehicle_;  // that it drives, or is on its way to
-    bool hides_ = false;        // it has lost its car, and stays where it is going
+    Flight flight_;
+    std::optional<Vec3> wayOut_;  // while it flees on foot
+    Ref<VehicleSync> vehicle_;    // that it drives, or is on its way to
+    bool hides_ = false;          // it has lost its car, and stays where it is going
     bool wasRiding_ = false, wantsOut_ = false;
-    double handsDownAt_ = 0, calmAt_ = 0, carelessAt_ = 0;
+    double handsDownAt_ = 0, calmAt_ = 0, carelessAt_ = 0, looksAgainAt_ = 0;
     std::string_view mood_;  // shown here
 };
 

@@ -2,8 +2,7 @@
 
 #include "engine/base/Maths.h"
 #include "game/civilians/states/BaseState.h"
-
-#include <vector>
+#include "game/combat/Flight.h"
 
 namespace game {
 
@@ -18,14 +17,7 @@ public:
     void PutHandsUp(const Vec3& threat, double now);
 
 private:
-    struct Danger {
-        Vec3 Place;
-        float Reach;  // metres in which it frightens
-    };
-    float ClearanceOf(const Vec3& from, const Vec3& to) const;  // metres from the way to the nearest danger
-    Vec3 FindWayOut(const StateHandler& civilian) const;
-
-    std::vector<Danger> dangers_;  // the latest one is the last
+    Flight flight_;
     bool knowsWay_ = false;
     double beginsAt_ = 0, calmAt_ = 0, handsDownAt_ = 0, looksAgainAt_ = 0;
     Vec3 threat_{0, 0, 0};

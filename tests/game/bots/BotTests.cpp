@@ -82,9 +82,13 @@ TEST_F(Bot, FearsWeaponsAndRaisesItsHandsBeforeThem) {
 
     world.Run(1);
     ExpectOnClients([] { return HasPose(Stroller(), "FearfulRunning"); });
+    const auto away = [&] { return world.Server.Do([] { return Distance(Stroller().Owner().Position(), PlaceOf(1)); }); };
+    const float before = away();
+    world.Run(3);
+    EXPECT_GT(away(), before + 10);
     PutAnn({90, 0, 90});
     Aim(0);
-    world.Run(28);
+    world.Run(25);
     EXPECT_TRUE(world.Server.Do([] { return *Stroller().isfearful; }));
     world.Run(2);
     ExpectOnClients([] { return HasPose(Stroller(), "Free"); });
