@@ -73,7 +73,7 @@ void PlayerAI::SetAsBot() {
     }
     Alarm::OnRaised->Add(this, [this](const Alarm& alarm) {
         if (!alarm.Reaches(Owner())) return;
-        if (flight_.Notice(alarm.Place, alarm.Reach)) wayOut_.reset();
+        if (flight_.Notice(alarm.Danger, alarm.Reach)) wayOut_.reset();
         Scare();
     });
 }

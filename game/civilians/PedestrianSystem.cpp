@@ -94,7 +94,7 @@ void PedestrianSystem::ForEachAlive(const F& visit) {
 void PedestrianSystem::OnCreate() {
     Alarm::OnRaised->Add(this, [this](const Alarm& alarm) {
         ForEachAlive([&](StateHandler& civilian) {
-            if (alarm.Reaches(civilian.Owner())) civilian.Flee(alarm.Place, alarm.Reach);
+            if (alarm.Reaches(civilian.Owner())) civilian.Flee(alarm.Danger, alarm.Reach);
         });
     });
 }

@@ -5,7 +5,9 @@
 
 namespace game {
 
-void Alarm::Raise(const SceneObject& source, const Vec3& place, float reach) { OnRaised->Raise({source, place, reach}); }
+void Alarm::Raise(const SceneObject& source, const Vec3& place, float reach, const Vec3& danger) {
+    OnRaised->Raise({source, place, reach, danger});
+}
 
 // The instances of a server lie far from each other, but a shot flies far, too.
 bool Alarm::Reaches(const SceneObject& somebody) const {

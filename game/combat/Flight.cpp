@@ -5,7 +5,7 @@
 
 namespace game {
 
-// Shots come from about the same spot, and are one danger. A bullet's impact drives nobody back to the gun.
+// Shots come from about the same spot, and are one danger. Who runs from a gun minds nobody who falls.
 bool Flight::Notice(const Vec3& danger, float reach) {
     constexpr float SamePlace = 5;  // metres
     constexpr size_t Most = 4;

@@ -39,7 +39,7 @@ void Projectile::SetupProjectile_ServerSide(const SceneObject& shooter, const st
     way_ = ShotWay::From(shooter, Owner().Position(), velocity);
     CallLater(*this, SecondsOfLife, [this] { NetworkServer::Destroy(&Owner()); });
     Alarm::Raise(Owner(), way_.Start, Alarm::OfShot);
-    Alarm::Raise(Owner(), way_.Start + way_.Direction * way_.Reach, Alarm::OfImpact);
+    Alarm::Raise(Owner(), way_.Start + way_.Direction * way_.Reach, Alarm::OfImpact, way_.Start);
 }
 
 bool Projectile::MayHit(const Target& target, int32_t damage) {
@@ -67,6 +67,7 @@ void Projectile::Fly(const std::string& username, const Vec3& start, const Vec3&
     isFlying_ = true;
     if (projectileModel) projectileModel->SetActive(true);
     tested_ = Owner().Position();
+    start_ = start;
     Alarm::Raise(Owner(), start, Alarm::OfShot);
     if (NetId() == 0) CallLater(*this, SecondsOfLife, [this] { Destroy(&Owner()); });
     if (const std::optional<Hit> hit = FirstHit(start, tested_)) Strike(*hit);
@@ -90,7 +91,7 @@ std::optional<Hit> Projectile::FirstHit(const Vec3& from, const Vec3& to) const 
 
 void Projectile::Strike(const Hit& hit) {
     Owner().SetPosition(hit.Point);
-    Alarm::Raise(Owner(), hit.Point, Alarm::OfImpact);
+    Alarm::Raise(Owner(), hit.Point, Alarm::OfImpact, start_);
     Target* target = Target::Of(*hit.Collider);
     Bystander* bystander = hit.Object->GetInParents<Bystander>();
     const bool isBody = bystander || (target && !target->IsVehicle());

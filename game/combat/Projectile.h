@@ -57,7 +57,7 @@ private:
     void End();
     void Deliver();
 
-    Vec3 velocity_{0, 0, 0}, tested_{0, 0, 0};
+    Vec3 velocity_{0, 0, 0}, start_{0, 0, 0}, tested_{0, 0, 0};
     bool isFlying_ = false, hasHit_ = false;
     ShotWay way_;  // the server's
 

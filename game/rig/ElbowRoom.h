@@ -11,9 +11,9 @@ class WalkingCapsule;
 
 namespace game {
 
-// Keeps a figure that is steered here out of the others. Those are shown late, so they are no walls: they hold it up, and where
-// two have got into each other they drift apart. Whoever presses on against somebody gets past him after a moment, so nobody
-// can shut a door with himself.
+// Keeps a figure that is steered here out of the others. Those are shown late, so they are no walls: it walks round them, and
+// where two have got into each other they drift apart. Whoever fills a door holds nobody fast, since one gets past him after a
+// moment.
 class ElbowRoom {
 public:
     // The velocity that is left of the wanted one. Everybody on `layers` who has a ThirdPersonController counts.
@@ -22,7 +22,7 @@ public:
 
 private:
     Ref<const SceneObject> passed_;  // he is let through
-    float secondsPressed_ = 0;
+    float secondsStuck_ = 0;
     Vec3 push_{0, 0, 0};
 };
 

@@ -95,24 +95,45 @@ struct Playing : testing::Test {
     }
 };
 
-// Friends are solid, but who presses on gets past them, and nobody stays inside another one.
-TEST_F(Playing, BumpsIntoFriendsWhoCannotLockItIn) {
+// Who fills a door holds nobody fast.
+TEST_F(Playing, WalksRoundFriendsAndThroughThemInADoor) {
     const auto friendsPlace = [&] { return friend_.Do([] { return PlaceOf(2); }); };
-    const auto apart = [&] { return Distance(friendsPlace(), Here()); };
+    const Vec3 before = friendsPlace();
     const auto put = [&](const Vec3& place) {
         world.Server.Do([&] { PlayerNumber(1).Owner().Get<NetworkTransform>()->Teleport(place, Identity); });
         world.Run(0.3f);
     };
-    const Vec3 before = friendsPlace();
+    const auto walk = [&](float seconds) {  // gives how near they came
+        float nearest = INFINITY;
+        me.Do([] { Devices().Press(Key::D); });
+        for (float time = 0; time < seconds; time += 1 / 60.0f) {
+            world.Frame();
+            nearest = std::min(nearest, Distance(Here(), before));
+        }
+        me.Do([] { Devices().ReleaseAll(); });
+        world.Run(0.5f);
+        return nearest;
+    };
     put(before - Vec3(1.2f, 0, 0));
-    EXPECT_NEAR(Hold({Key::D}, 0.9f).x, 0.64f, 0.05f);
+    EXPECT_GT(walk(2), 0.5f);
+    EXPECT_GT(Here().x, before.x + 1);
     EXPECT_LT(Distance(friendsPlace(), before), 0.02f);
-    EXPECT_GT(Hold({Key::D}, 2.2f).x, 1.3f);
-    EXPECT_GT(apart(), 0.5f);
+
+    for (const float side : {-1.0f, 1.0f}) {
+        me.Do([&] {
+            SceneObject& wall = Me().Place()->Copy(Stage::Current().CreateTemplate("Wall"), before + Vec3(0, 0, side * 2.4f));
+            wall.Add<BoxCollider>().SetSize({0.3f, 4, 4});
+        });
+    }
+    put(before - Vec3(1.2f, 0, 0));
+    walk(1.2f);
+    EXPECT_LT(Here().x, before.x - 0.4f);
+    walk(3);
+    EXPECT_GT(Here().x, before.x + 0.5f);
 
     put(friendsPlace());
     world.Run(1);
-    EXPECT_GT(apart(), 0.45f);
+    EXPECT_GT(Distance(friendsPlace(), Here()), 0.45f);
 }
 
 TEST_F(Playing, WalksAndRunsAsTheCameraLooks) {
