@@ -55,6 +55,27 @@ TEST(Copies, RunOverHillsWithTheirOwner) {
     EXPECT_LT(Distance(place(ann), place(ben)), 0.1f);
 }
 
+TEST(Copies, AreWalkedRound) {
+    HillRoom room;
+    TestPeer &ann = room.Join("Ann"), &ben = room.Join("Ben");
+    for (const int32_t owner : {1, 2}) {
+        const float z = owner == 1 ? -30 : -26;
+        HillRoom::AddCharacter(owner, {0, HillRoom::HeightAt(0, z) + 0.1f, z}, {&ann, &ben});
+    }
+    room.Run(1);
+    Steer(ann, {0, 1});
+    float nearest = INFINITY;
+    for (int frame = 0; frame < 60 * 3; ++frame) {
+        room.Frame();
+        ann.Do([&] {
+            const Vec3 way = HillRoom::Character(1).Position() - HillRoom::Character(2).Position();
+            nearest = std::min(nearest, Length(Flat(way)));
+        });
+    }
+    EXPECT_TRUE(nearest > 0.45f && nearest < 0.8f) << nearest;
+    EXPECT_GT(ann.Do([] { return HillRoom::Character(1).Position().z; }), -24);
+}
+
 TEST(Copies, StandWhereTheirOwnerStandsOnAMovingPlatform) {
     HillRoom room;
     TestPeer &ann = room.Join("Ann", PoorLine), &ben = room.Join("Ben", PoorLine);
