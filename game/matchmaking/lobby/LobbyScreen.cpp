@@ -90,7 +90,10 @@ COMPONENT(LobbyScreen) {
 SCREEN(LobbyScreen) {
     const ui::Box page = screen.Page("Lobby");
     self.count = page.Header().Text({}, ui::Tone::Note);
-    page.Note(fmt::format("The game starts when at least {} are here and all are ready.", LobbyManager::MinPlayersPerLobby));
+    page.Note(
+        fmt::format("The game starts when at least {} are here and all are ready. Fewer can play \"Open world\" or "
+                    "\"Play a match\" in the start menu.",
+                    LobbyManager::MinPlayersPerLobby));
     AddInvitation(page, "master");
     const ui::Box slots = page.Grid(2);
     while (self.players->playerSlots.size() < NetworkingConnectionManager::MaxPlayers) {
