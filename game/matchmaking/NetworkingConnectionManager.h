@@ -104,7 +104,7 @@ private:
     PlayersReadyCheckResponseMessage CheckReadiness() const;  // of the players in the lobby
     void BeginOnceAllAreReady();
     void Report(const std::string& player, PlayerActions action);
-    bool IsAlone() const;  // in the lobby
+    bool LooksForOthers() const;
     Routine TalkBesideTheGame(bool hasForgottenGame);
     void JoinOthers();
 

@@ -73,6 +73,8 @@ public:
     std::vector<GameServerInfo> AvailableGameServers;  // in the order of their registration
     const std::shared_ptr<GameNames> Names = std::make_shared<GameNames>();
     bool logsEachGame = false;  // that a search passes over
+    // The player whose machine runs this server has invited the others. He hosts, since they need his machine anyway.
+    bool isOfInviter = false;
 
     // What hosts report. Games that were registered from another address stay as they are.
     void HostServes(const std::string& game, const std::string& reporter);
@@ -109,6 +111,7 @@ private:
 
     bool HasRoom(const GameServerInfo& game) const;
     bool IsOnOffer(const GameServerInfo& game, const std::string& asker) const;
+    bool IsHere(const std::string& address) const;  // the inviter's machine
     GameServerInfo* FindNamed(const std::string& name, const NetworkConnection& asker);
     const GameServerInfo* FindGameWithRoom(const NetworkConnection& asker) const;
     bool Answer(NetworkConnection& asker, size_t waitingBefore);

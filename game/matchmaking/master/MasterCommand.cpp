@@ -59,6 +59,7 @@ public:
         master_->networkAddress = launch->Address.empty() ? OwnAddress() : launch->Address;
         if (launch->Server.IsLocal) master_->secret = launch->Server.ReadKey(master_->keyFile);
         master_->logsEachGame = launch->LogsEachGame;
+        master_->isOfInviter = launch->Server.IsLocal;
         receiver_->port = launch->SidePort;
     }
 

@@ -3,6 +3,7 @@
 #include "engine/base/Letters.h"
 #include "engine/base/LogCausedBy.h"
 #include "engine/base/Uptime.h"
+#include "engine/hosting/OwnAddress.h"
 #include "engine/render/Text.h"
 #include "engine/scene/Describe.h"
 
@@ -176,19 +177,28 @@ void NewMasterServer::OnGameServerAvailabilityMessageRequest(NetworkConnection& 
     if (!Answer(player, waiting_.size())) waiting_.emplace_back(player);
 }
 
-// A host who asks hears of his own game only when there is no other.
+bool NewMasterServer::IsHere(const std::string& address) const { return isOfInviter && OwnAddress(address) == address; }
+
+// A host who asks hears of his own game only when there is no other. Friends leave theirs for the inviter's, whoever has come
+// to them; and he opens one, unless enough are together to play.
 const GameServerInfo* NewMasterServer::FindGameWithRoom(const NetworkConnection& asker) const {
-    const GameServerInfo* own = nullptr;
+    const GameServerInfo *own = nullptr, *other = nullptr;
+    const auto playersOf = [](const GameServerInfo& game) { return game.PlayersThere.value_or(game.CurrentPlayers()); };
     for (const GameServerInfo& game : AvailableGameServers) {
         const bool isOwn = game.Connection.Get() == &asker;
         if (isOwn && game.InitialHosting) own = &game;
-        if (!isOwn && IsOnOffer(game, asker.Address())) return &game;
+        if (!isOwn && IsOnOffer(game, asker.Address())) {
+            if (IsHere(game.RegisteredFrom)) return &game;
+            if (!other) other = &game;
+        }
         if (logsEachGame) {
             Log::Detail("The server {} has {} and the initial hosting has completed {}", ForLog(game.ServerName),
                         game.CurrentPlayers(), game.InitialHosting);
         }
     }
-    return own;
+    const bool hasCompany = own && playersOf(*own) > 1;
+    const bool isToOpenOne = !own && other && IsHere(asker.Address()) && playersOf(*other) < other->MinimumPlayers();
+    return !other || hasCompany || isToOpenOne ? own : other;
 }
 
 // Whoever hears that there is no game opens one, which takes a moment. As many as it will have room for wait for it, so that

@@ -45,8 +45,7 @@ COMPONENT(NetworkingConnectionManager) {
 namespace {
 
 constexpr const char *Menu = "MainMenu", *Lobby = "Lobby";
-constexpr double TalkInterval = 12;  // seconds
-constexpr size_t LongestCode = 40;   // by which a player is known who comes back
+constexpr size_t LongestCode = 40;  // by which a player is known who comes back
 
 // An account's name can be longer than the master server takes.
 std::string Shortened(const std::string& name) {
@@ -54,6 +53,9 @@ std::string Shortened(const std::string& name) {
     while (EncodeUtf8(letters).size() > NewMasterServer::LongestName || letters.ends_with(U' ')) letters.pop_back();
     return EncodeUtf8(letters);
 }
+
+// Seconds after which a host asks for other games.
+double TalkInterval() { return Friends::HostOf("master").empty() ? 12 : 5; }
 
 LobbyPlayerController* CardOf(const NetworkConnection& client) {
     const SceneObject* player = NetworkServer::PlayerOf(client);
@@ -350,7 +352,7 @@ void NetworkingConnectionManager::OnStartServer() {
     server.Handle<GameServerPlayerLeftServerRequestMessage>(
         this, [](NetworkConnection& player, const auto&) { player.Send(PlayerLeavingResponseMessage()); });
     nextReport_ = 0;
-    nextTalk_ = Uptime() + TalkInterval;
+    nextTalk_ = Uptime() + TalkInterval();
 }
 
 void NetworkingConnectionManager::OnFrame() {
@@ -358,8 +360,8 @@ void NetworkingConnectionManager::OnFrame() {
     if (Active() != this || !NetworkServer::IsActive()) return;
     if (!game_) BeginOnceAllAreReady();
     const bool hasForgottenGame = _masterServerMessenger && _masterServerMessenger->HasForgottenGame();
-    if (hasForgottenGame || (IsAlone() && Uptime() >= nextTalk_)) {
-        nextTalk_ = Uptime() + TalkInterval;
+    if (hasForgottenGame || (LooksForOthers() && Uptime() >= nextTalk_)) {
+        nextTalk_ = Uptime() + TalkInterval();
         talk_.Stop();
         talk_ = StartRoutine(TalkBesideTheGame(hasForgottenGame));
     }
@@ -374,10 +376,13 @@ void NetworkingConnectionManager::Report(const std::string& player, PlayerAction
     _masterServerMessenger->NotifyMasterServerOfPlayerAction(player, action, cashedServerName, players);
 }
 
-bool NetworkingConnectionManager::IsAlone() const { return !game_ && _connectedClients.size() == 1; }
+// A host to whom nobody has come: a firewall may keep the others out. And a friend who was invited, until the inviter hosts.
+bool NetworkingConnectionManager::LooksForOthers() const {
+    return !game_ && (_connectedClients.size() == 1 || !Friends::HostOf("master").empty());
+}
 
 // On a connection of its own, since the player's is the game's. A host registers its game once more when the master server has
-// started anew. One to whom nobody has come looks whether there is another game to join: a firewall may keep the others out.
+// started anew, and may hear of another game to join.
 Routine NetworkingConnectionManager::TalkBesideTheGame(bool hasForgottenGame) {
     constexpr double Patience = 4;
     MessageClient master;
@@ -404,11 +409,11 @@ Routine NetworkingConnectionManager::TalkBesideTheGame(bool hasForgottenGame) {
         master.Flush();
     }
     if (hasForgottenGame) nextReport_ = 0;
-    else if (!offered.empty() && offered != cashedServerName && IsAlone()) JoinOthers();
+    else if (!offered.empty() && offered != cashedServerName && LooksForOthers()) JoinOthers();
 }
 
 void NetworkingConnectionManager::JoinOthers() {
-    Log::Information("Nobody has come, and there is another game with room. The master server is asked again.");
+    Log::Information("There is another game to join. The master server is asked again.");
     search_.Stop();
     Disconnect();
     _foundHost = isHost = hasJoined_ = hasArrived_ = false;

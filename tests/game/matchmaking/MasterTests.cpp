@@ -57,6 +57,24 @@ TEST_F(MatchMasterServer, OffersTheFirstGameThatServesAndHasRoom) {
     EXPECT_EQ(log.Count(LogLevel::Error), 0);
 }
 
+// Ann, on this machine, has invited Bert, who was quicker.
+TEST_F(MatchMasterServer, LetsTheInviterHost) {
+    MatchTalker& bert = Host("One", "bert");
+    match.Home.Do([] { Stage::Current().FindFirst<NewMasterServer>()->isOfInviter = true; });
+    GameServerInfo& game = match.Games()[0];
+    game.RegisteredFrom = "10.0.0.9";
+    game.PlayersThere = 4;
+    EXPECT_EQ(Offer(), "One") << "enough are together";
+    game.PlayersThere = 3;
+    EXPECT_EQ(Offer(), "") << "she opens one";
+    match.Tell(bert, Search());
+    EXPECT_EQ(bert.Offer->GameServerAddress, "One");
+    Host("Two", "ann");
+    match.Tell(bert, Search());
+    EXPECT_EQ(bert.Offer->GameServerAddress, "Two") << "with those who have come to him";
+    EXPECT_EQ(Offer(), "Two");
+}
+
 TEST_F(MatchMasterServer, TakesUpANearlyFullGameWhenItHasStartedAnew) {
     const auto report = [&](const std::string& player, PlayerActions action, int players) {
         return match.Post({player, action, "One", players}).Status;
