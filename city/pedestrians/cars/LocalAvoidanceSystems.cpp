@@ -1,6 +1,7 @@
 // A way round a car is made, followed and ended.
 #include "city/core/Groups.h"
 #include "city/pedestrians/LocalAvoidance.h"
+#include "city/pedestrians/fear/Flight.h"
 #include "city/pedestrians/walking/NextNode.h"
 #include "city/vehicles/CarFootprint.h"
 #include "engine/entities/System.h"
@@ -61,19 +62,25 @@ struct LocalAvoidanceObstacleSystem : System {
 
             std::vector<Vec3> corners;
             if (CanPass(person, at.Position, collider.Radius, *car, destination))
-                corners = FindWay(*car, at.Position, destination.Value, collider.Radius);
+                corners = FindWay(person, *car, at.Position, destination.Value, collider.Radius);
             if (corners.empty()) destination = destination.SwapBack();
             else Start(person, agent, corners);
         });
     }
 
-    // A car on the pavement may stand close to a house, and another one beside it on the road. Empty: both ways are barred.
-    std::vector<Vec3> FindWay(const CarHashEntityComponent& car, const Vec3& from, const Vec3& to, float radius) const {
+    // A car on the pavement may stand close to a house, and another one beside it on the road. Who flees doesn't run round a
+    // car towards the gun. Empty: both ways are barred.
+    std::vector<Vec3> FindWay(Entity person, const CarHashEntityComponent& car, const Vec3& from, const Vec3& to,
+                              float radius) const {
         const ObstacleLayout outline = LocalAvoidance::Outline(*cars_->Cars, car, radius, *settings_);
         std::vector<Vec3> corners = LocalAvoidance::CornersToPass(outline, from, to, settings_->AchieveDistanceSQ);
-        if (!IsBarred(from, corners, car.Entity, radius)) return corners;
+        const ImpactTriggerData* fright = Flight::FrightOf(Entities(), person);
+        const auto isBarred = [&] {
+            return IsBarred(from, corners, car.Entity, radius) || (fright && Flight::LeadsTooNear(*fright, from, corners));
+        };
+        if (!isBarred()) return corners;
         corners = LocalAvoidance::CornersOfOtherWay(outline, from, corners);
-        return IsBarred(from, corners, car.Entity, radius) ? std::vector<Vec3>() : corners;
+        return isBarred() ? std::vector<Vec3>() : corners;
     }
     bool IsBarred(const Vec3& from, const std::vector<Vec3>& corners, Entity car, float radius) const {
         Vec3 at = from;
