@@ -5,6 +5,7 @@
 #include "engine/entities/Transforms.h"
 
 #include <optional>
+#include <span>
 
 // What a pedestrian begins with. All changes but those of Refresh happen when the commands are played.
 namespace city {
@@ -12,8 +13,14 @@ namespace city {
 struct SpawnParams {
     LocalTransform Place;
     DestinationComponent Destination;
-    uint32_t Seed = 0;  // of its speeds and its skin
+    uint32_t Seed = 0;        // of its speeds, and of its skin if that is left open
+    std::optional<int> Skin;  // an index
     bool OnCrosswalk = false;
+};
+
+struct Wearer {
+    Vec3 Position;
+    int Skin;
 };
 
 namespace PedestrianInitUtils {
@@ -21,6 +28,9 @@ namespace PedestrianInitUtils {
 // Sets up a copy of the template. The members of a group share their parameters, and differ in their skins.
 void Initialize(CommandBuffer& commands, Entity pedestrian, const SpawnParams& params, const PedestrianSettings& settings,
                 int groupIndex = 0);
+// A skin that nobody around wears, where there is a choice. `newcomers` are those who are about to appear, too.
+int DrawSkin(const EntityManager& entities, std::span<const Wearer> newcomers, const Vec3& place, uint32_t seed,
+             const PedestrianSettings& settings);
 // Gives all who walk already the speeds, health and radius of new settings.
 void Refresh(EntityManager& entities, const PedestrianSettings& settings);
 

@@ -22,8 +22,8 @@ PedestrianMovementSettings DrawSpeeds(RandomGenerator random, const PedestrianSe
 
 void PedestrianInitUtils::Initialize(CommandBuffer& commands, Entity pedestrian, const SpawnParams& params,
                                      const PedestrianSettings& settings, int groupIndex) {
-    const int skin =
-        GeneratorFrom(params.Seed + static_cast<uint32_t>(groupIndex) * SeedStep).NextInt(0, settings.MaxSkinIndex);
+    const int first = params.Skin ? *params.Skin : GeneratorFrom(params.Seed).NextInt(0, settings.MaxSkinIndex);
+    const int skin = (first + groupIndex) % std::max(settings.MaxSkinIndex, 1);
     commands.Set(pedestrian, params.Place);
     commands.Set(pedestrian, LocalToWorld{.Position = params.Place.Position, .Rotation = params.Place.Rotation});
     commands.Set(pedestrian, params.Destination);
@@ -35,6 +35,28 @@ void PedestrianInitUtils::Initialize(CommandBuffer& commands, Entity pedestrian,
     commands.Set(pedestrian, AnimationStateComponent{.AnimationState = AnimationState::Walking});
     if (settings.Health > 0) commands.Set(pedestrian, HealthComponent(settings.Health));
     if (settings.HasRig && HasGPUSkin(settings.RigType)) commands.Set(pedestrian, SkinAnimatorData{.SkinIndex = skin});
+}
+
+int PedestrianInitUtils::DrawSkin(const EntityManager& entities, std::span<const Wearer> newcomers, const Vec3& place,
+                                  uint32_t seed, const PedestrianSettings& settings) {
+    constexpr float Around = 30;  // metres
+    const int count = std::max(settings.MaxSkinIndex, 1), first = GeneratorFrom(seed).NextInt(0, count);
+    std::vector<float> nearest(static_cast<size_t>(count), Around * Around);
+    const auto note = [&](const Vec3& position, int skin) {
+        if (skin < 0 || skin >= count) return;
+        float& least = nearest[static_cast<size_t>(skin)];
+        least = std::min(least, DistanceSquared(position, place));
+    };
+    for (const Wearer& one : newcomers) note(one.Position, one.Skin);
+    if (const auto* people = entities.TrySingle<NpcHashMap>()) {
+        people->NpcMultiHashMap->Near(place, Around, [&](const NpcHashEntityComponent& person) {
+            if (const auto* look = entities.TryGet<PedestrianCommonSettings>(person.Entity))
+                note(person.Position, look->SkinIndex);
+            return false;
+        });
+    }
+    std::ranges::rotate(nearest, nearest.begin() + first);
+    return (first + static_cast<int>(std::ranges::max_element(nearest) - nearest.begin())) % count;
 }
 
 void PedestrianInitUtils::Refresh(EntityManager& entities, const PedestrianSettings& settings) {
@@ -99,7 +121,8 @@ Entity ParkingSpawnHelper::Spawn(CommandBuffer& commands, const EntityManager& e
         commands, pedestrian,
         {.Place = {from, LookRotation(Flat(to - from))},
          .Destination = {.Value = to, .PreviousDestination = from, .DestinationNode = node, .PreviuosDestinationNode = here},
-         .Seed = data.Seed},
+         .Seed = data.Seed,
+         .Skin = PedestrianInitUtils::DrawSkin(entities, {}, from, data.Seed, *settings->Config)},
         *settings->Config);
     return pedestrian;
 }

@@ -134,6 +134,10 @@ SpawnParams SpawnBatch::Place(Entity pedestrian, Leg leg, uint32_t seed, bool is
         commands_.Switch<IdleTag>(pedestrian, true);
     }
     commands_.Set(pedestrian, NextStateComponent{.NextActionState = first});
+    std::vector<Wearer> others = newcomers_[leg.From];
+    std::ranges::copy(newcomers_[leg.To], std::back_inserter(others));
+    params.Skin = PedestrianInitUtils::DrawSkin(entities_, others, params.Place.Position, params.Seed, settings_);
+    for (const Entity node : {leg.From, leg.To}) newcomers_[node].push_back({params.Place.Position, *params.Skin});
     return params;
 }
 

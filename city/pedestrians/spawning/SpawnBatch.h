@@ -45,6 +45,7 @@ private:
     double now_ = 0;
     std::vector<uint32_t> seeds_;  // one for each who is asked for
     size_t talkers_ = 0;
+    std::map<Entity, std::vector<Wearer>> newcomers_;  // by both ends of their first leg
 };
 
 }  // namespace city

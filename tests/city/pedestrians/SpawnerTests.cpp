@@ -42,6 +42,19 @@ TEST(PeopleSpawner, KeepsTheirNumberWithinTheLimitForEachNode) {
     EXPECT_EQ(street.People().size(), 27u);
 }
 
+TEST(PeopleSpawner, NeighboursLookDifferent) {
+    Spawning street({.MinPedestrianCount = 1000, .MaxPedestrianPerNode = 10});
+    street.Spawner.Launch();
+    const std::vector<Entity> people = street.People();
+    const auto skin = [&](Entity one) { return street.Entities.Get<PedestrianCommonSettings>(one).SkinIndex; };
+    for (const Entity one : people) {
+        for (const Entity other : people) {
+            const bool areNear = one != other && Distance(street.Position(one), street.Position(other)) < 20;
+            EXPECT_FALSE(areNear && skin(one) == skin(other));
+        }
+    }
+}
+
 TEST(PeopleSpawner, FarStreetsMakeNoRoomForPeople) {
     Spawning street({.MinPedestrianCount = 1000, .MaxPedestrianPerNode = 10});
     street.Entities.Add<CulledEventTag>(street.Node({5000, 0, 0}));
