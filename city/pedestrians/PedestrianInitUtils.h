@@ -7,6 +7,10 @@
 #include <optional>
 #include <span>
 
+namespace engine {
+class World;
+}
+
 // What a pedestrian begins with. All changes but those of Refresh happen when the commands are played.
 namespace city {
 
@@ -55,6 +59,9 @@ struct ParkingSpawnData {
 // Somebody gets out of a vehicle, and walks to a neighbour of the node. Null in a scene without people, and for a node that is
 // not loaded.
 Entity Spawn(CommandBuffer& commands, const EntityManager& entities, const ParkingSpawnData& data);
+
+// On the driver's side, in the street. The car still has its driver's tag.
+void PutOutDriver(CommandBuffer& commands, World& world, Entity car);
 
 }  // namespace ParkingSpawnHelper
 

@@ -2,9 +2,11 @@
 
 #include "city/core/GeneralSettings.h"
 #include "city/crowd/AnimatorStateExtension.h"
+#include "city/pedestrians/AreaTriggerUtils.h"
 #include "city/pedestrians/StateExtensions.h"
 #include "city/pedestrians/walking/NextNode.h"
 #include "engine/entities/Query.h"
+#include "engine/entities/World.h"
 
 namespace city {
 
@@ -125,6 +127,36 @@ Entity ParkingSpawnHelper::Spawn(CommandBuffer& commands, const EntityManager& e
          .Skin = PedestrianInitUtils::DrawSkin(entities, {}, from, data.Seed, *settings->Config)},
         *settings->Config);
     return pedestrian;
+}
+
+// He runs to the pavement, away from a danger that is put behind him.
+void ParkingSpawnHelper::PutOutDriver(CommandBuffer& commands, World& world, Entity car) {
+    constexpr float StepFromCar = 0.6f, BehindHim = 1;  // metres
+    EntityManager& entities = world.Entities();
+    const LocalToWorld at = entities.Get<LocalToWorld>(car);
+    const auto* bounds = entities.TryGet<BoundsComponent>(car);
+    const float aside = (bounds ? bounds->Extents().x : 1) + StepFromCar;
+    const Vec3 door = at.Position - at.Rotation * Right * aside;
+    Entity node;
+    Vec3 pavement = door;
+    float least = INFINITY;
+    Query<const NodeSettingsComponent, const LocalToWorld>(entities).Each(
+        [&](Entity one, const NodeSettingsComponent& settings, const LocalToWorld& place) {
+            const float distance = DistanceSquared(place.Position, door);
+            if (settings.NodeType != PedestrianNodeType::Default || distance >= least) return;
+            least = distance;
+            node = one;
+            pavement = place.Position;
+        });
+    const Entity driver = Spawn(commands, entities,
+                                {.Seed = GetSeed(static_cast<float>(world.Time().Elapsed), car.Index),
+                                 .SpawnPointEntity = node,
+                                 .CustomSpawnPosition = door});
+    if (!driver) return;
+    commands.Set(driver,
+                 DestinationComponent{
+                     .Value = pavement, .PreviousDestination = door, .DestinationNode = node, .PreviuosDestinationNode = node});
+    AreaTriggerUtils::CreateScaryTrigger(world, door - NormalizedSafe(Flat(pavement - door)) * BehindHim, {.Distance = 4});
 }
 
 LocalTransform TalkPeopleSpawnHelper::GetSpawnPosition(int memberIndex, int groupAngle, const Vec3& center, uint32_t seed) {

@@ -2,7 +2,6 @@
 
 #include "city/core/Groups.h"
 #include "city/core/HarmToPlayer.h"
-#include "city/pedestrians/AreaTriggerUtils.h"
 #include "city/pedestrians/PedestrianInitUtils.h"
 #include "city/vehicles/CarDamage.h"
 #include "city/vehicles/InteractCarUtils.h"
@@ -60,7 +59,7 @@ void PlayerInteractCarSystem::Enter(CommandBuffer& commands) {
     const bool hasDriver = Entities().Has<HasDriverTag>(oldCar);
     const Entity car = TakeOver(commands, oldCar, *object);
     if (!car) return;
-    if (hasDriver) PutOutDriver(commands, oldCar);
+    if (hasDriver) ParkingSpawnHelper::PutOutDriver(commands, GetWorld(), oldCar);
 
     if (Entities().Exists(character)) PoolEntityUtils::DestroyEntity(Entities(), character);  // else it went with its object
     StartEngine(commands, car, oldCar);
@@ -79,34 +78,6 @@ Entity PlayerInteractCarSystem::TakeOver(CommandBuffer& commands, Entity oldCar,
     if (isSeated && car != oldCar && Entities().Has<PhysicsWorldIndex>(oldCar))
         commands.Set(oldCar, PhysicsWorldIndex{.Value = PhysicsWorldIndex::Parked});
     return isSeated ? car : Entity();
-}
-
-// On the driver's side. He runs to the pavement, away from a danger that is put behind him.
-void PlayerInteractCarSystem::PutOutDriver(CommandBuffer& commands, Entity car) {
-    constexpr float StepFromCar = 0.6f, BehindHim = 1;  // metres
-    const LocalToWorld at = Entities().Get<LocalToWorld>(car);
-    const auto* bounds = Entities().TryGet<BoundsComponent>(car);
-    const float aside = (bounds ? bounds->Extents().x : 1) + StepFromCar;
-    const Vec3 door = at.Position - at.Rotation * Right * aside;
-    Entity node;
-    Vec3 pavement = door;
-    float least = INFINITY;
-    walkwayNodes_.Each([&](Entity one, const NodeSettingsComponent& settings, const LocalToWorld& place) {
-        const float distance = DistanceSquared(place.Position, door);
-        if (settings.NodeType != PedestrianNodeType::Default || distance >= least) return;
-        least = distance;
-        node = one;
-        pavement = place.Position;
-    });
-    const Entity driver = ParkingSpawnHelper::Spawn(commands, Entities(),
-                                                    {.Seed = GetSeed(static_cast<float>(Time().Elapsed), car.Index),
-                                                     .SpawnPointEntity = node,
-                                                     .CustomSpawnPosition = door});
-    if (!driver) return;
-    commands.Set(driver,
-                 DestinationComponent{
-                     .Value = pavement, .PreviousDestination = door, .DestinationNode = node, .PreviuosDestinationNode = node});
-    AreaTriggerUtils::CreateScaryTrigger(GetWorld(), door - NormalizedSafe(Flat(pavement - door)) * BehindHim, {.Distance = 4});
 }
 
 void PlayerInteractCarSystem::StartEngine(CommandBuffer& commands, Entity car, Entity oldCar) {

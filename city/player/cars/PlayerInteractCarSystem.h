@@ -22,7 +22,6 @@ public:
 private:
     void Enter(CommandBuffer& commands);
     Entity TakeOver(CommandBuffer& commands, Entity car, SceneObject& character);  // null: nothing has changed
-    void PutOutDriver(CommandBuffer& commands, Entity car);
     void StartEngine(CommandBuffer& commands, Entity car, Entity oldCar);
     bool IsTooFastToLeave() const;
     bool IsDriverDead();  // by what the car did not stop, or its fire
@@ -40,7 +39,6 @@ private:
     Query<On<PlayerTag>> players_{Required};
     Query<const PlayerNpcComponent, On<PlayerTag>> characters_;
     Query<PlayerMobNpcComponent> band_;
-    Query<const NodeSettingsComponent, const LocalToWorld> walkwayNodes_;
     double nextBurn_ = 0;
     IPlayerInteractCarService* playerInteractCarService_ = nullptr;
     ICarConverter* carConverter_ = nullptr;

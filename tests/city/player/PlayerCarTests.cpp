@@ -265,6 +265,25 @@ TEST(PlayerCars, AreLeftByTheirDriversWhoRunAway) {
     EXPECT_GT(nearest(), besideDoor + 1);
 }
 
+// Whoever waits behind the player has to stop.
+TEST(PlayerCars, NobodyWaitsInTheTrafficWhileHisEngineBurns) {
+    for (const auto world : {WorldSimulationType::Pellow, WorldSimulationType::HybridScene}) {
+        PlayerSession::Forget();
+        Thief thief(world, [](CityPlan& plan) { plan.People = 4; });
+        EntityManager& entities = thief.Entities();
+        RandomGenerator random(3);
+        const Entity car = FindVictim(thief, random);
+        ASSERT_TRUE(car);
+        HealthComponent& health = entities.Edit<HealthComponent>(car);
+        health.Value = health.MaxValue / 4;
+        for (int second = 0; second < 60 && entities.Has<HasDriverTag>(car); ++second) thief.City.Run(1);
+        EXPECT_FALSE(entities.Has<HasDriverTag>(car));
+        EXPECT_TRUE(entities.Get<HealthComponent>(car).IsAlive());
+        thief.City.Run(3.1);
+        EXPECT_FALSE(entities.Get<HealthComponent>(car).IsAlive());
+    }
+}
+
 TEST(PlayerCars, KeepTheirPlaceSpeedAndColour) {
     for (const auto world : {WorldSimulationType::Pellow, WorldSimulationType::HybridScene}) {
         Thief thief(world);

@@ -1,0 +1,36 @@
+#include "city/core/Groups.h"
+#include "city/pedestrians/PedestrianInitUtils.h"
+#include "city/traffic/Components.h"
+#include "city/vehicles/CarDamage.h"
+#include "city/vehicles/InteractCarUtils.h"
+#include "engine/entities/System.h"
+#include "engine/entities/World.h"
+
+namespace city {
+
+struct CarHealthSystem;
+
+// Nobody waits for a green light in a car whose engine burns: the driver gets out and runs, and the car bursts, as the player's
+// does.
+struct TrafficBurningCarSystem : System {
+    Query<const SpeedComponent, On<TrafficDefaultTag, HasDriverTag, AliveTag, EngineDamageData>, Absent<CarFuseComponent>,
+          Absent<TrainTag>>
+        cars_{Required};
+
+    void OnUpdate() override {
+        constexpr float Standing = 0.5f;  // m/s
+        std::vector<Entity> left;
+        cars_.Each([&](Entity car, const SpeedComponent& speed) {
+            if (std::abs(speed.Value) < Standing && IsEngineBurning(Entities(), car)) left.push_back(car);
+        });
+        CommandBuffer& commands = Commands(CommandPoint::BeginSimulation);
+        for (const Entity car : left) {
+            ParkingSpawnHelper::PutOutDriver(commands, GetWorld(), car);
+            commands.Remove<HasDriverTag>(car);
+            LightFuse(Entities(), car, Time().Elapsed);
+        }
+    }
+};
+SYSTEM(TrafficBurningCarSystem).In<StructuralSystemGroup>().Before<CarHealthSystem>().WithWorld();
+
+}  // namespace city
