@@ -65,8 +65,7 @@ TEST(Damage, ADeadCarFliesUpBurnsAndIsClearedAwayWhileTrafficWaits) {
     BodyMass& mass = entities.Edit<BodyMass>(car);
     mass.InverseInertia /= mass.InverseMass * 2200;
     mass.InverseMass = 1 / 2200.0f;
-    Hit(entities, car, 6);
-    Hit(entities, car, 7);
+    Hit(entities, car, 100);  // at once: after lesser hits it burns for a while first
     Hit(entities, Entity(), 1);
     city.Frame(0.02f);
     EXPECT_FALSE(entities.IsOn<AliveTag>(car));
