@@ -29,7 +29,10 @@ public:
 
     void Initialize(std::function<void()> onClick, std::string_view buttonLabel);  // an empty label keeps the text
     void SetText(std::string_view buttonLabel);
-    void SetPosition(const Vec3& position) { Owner().SetPosition(place_ = position); }
+    void SetPosition(const Vec3& position, const Vec3& thing) {
+        Owner().SetPosition(place_ = position);
+        thing_ = thing;
+    }
 
     void OnCreate() override;
     void OnEnable() override { onClick_ = nullptr; }
@@ -38,7 +41,7 @@ public:
 private:
     Vec3 BesideThePlayer(const SceneCamera& camera) const;
 
-    Vec3 place_{0, 0, 0};
+    Vec3 place_{0, 0, 0}, thing_{0, 0, 0};
     std::function<void()> onClick_;
 };
 
@@ -52,7 +55,7 @@ public:
     // Shows it, with this one action.
     void SetWorldButton(const Vec3& worldPosition, std::function<void()> onClickAction, std::string_view text = {});
     void SwitchWorldButtonState(bool isActive) { Owner().SetActive(isActive); }
-    void SetPosition(const Vec3& worldPosition) { worldButton->SetPosition(worldPosition + worldButtonOffset); }
+    void SetPosition(const Vec3& worldPosition) { worldButton->SetPosition(worldPosition + worldButtonOffset, worldPosition); }
     void SetText(std::string_view text) { worldButton->SetText(text); }
 };
 

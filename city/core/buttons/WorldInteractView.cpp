@@ -53,14 +53,15 @@ void WorldButton::OnLateFrame() {
     WorldUIItem::OnLateFrame();
 }
 
-// The button of a door behind or beside him would seem to float over what he faces. So it lies on the ground there.
+// High above a thing that is behind or beside him it would seem to belong to what he faces. So it comes down to the thing, or
+// as near to it as the picture reaches.
 Vec3 WorldButton::BesideThePlayer(const SceneCamera& camera) const {
-    constexpr float Gliding = 0.8f, Farthest = 0.7f, Low = 0.15f;  // metres
+    constexpr float Gliding = 0.8f, Farthest = 0.7f, Low = 0.3f;  // metres
     const std::optional<PlayerInView> player = camera.Player();
     if (!player) return place_;
-    const Vec3 way = Flat(place_ - player->Feet);
-    const float ahead = Dot(way, NormalizedSafe(Flat(camera.Owner().Forward())));
-    const Vec3 low = player->Feet + way * std::min(Farthest / std::max(Length(way), 0.01f), 1.0f) + Up * Low;
+    const Vec3 forward = NormalizedSafe(Flat(camera.Owner().Forward()));
+    const float ahead = Dot(thing_ - player->Feet, forward);
+    const Vec3 low = thing_ + forward * std::max(-Farthest - ahead, 0.0f) + Up * Low;
     return Lerp(low, place_, std::clamp(ahead / Gliding, 0.0f, 1.0f));
 }
 
