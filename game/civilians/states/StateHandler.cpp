@@ -102,6 +102,7 @@ void StateHandler::TakeFright() {
     strollingSpeed_ = agent_->speed;
     currentState = &States.Fleeing;
     currentTarget = {};
+    wasAggressive_ = false;
     Switch<AIScanner>(false);
     Switch<PedestrianDialogueManager>(false);
     const bool isMan = self_->myGender == Gender::Man || self_->myGender == Gender::YoungMan;

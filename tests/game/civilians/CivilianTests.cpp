@@ -105,7 +105,7 @@ TEST_F(Civilians, FallAtTheFifthShot) {
 
 // Those before whom somebody has just been shot, too.
 TEST_F(Civilians, RunFromAShotUntilItHasBeenQuiet) {
-    Pedestrian &near = Civilian({0, 0, 20}), &far = Civilian({0, 0, -45}), &victim = Civilian({3, 0, 12});
+    Pedestrian &near = Civilian({1, 0, 30}), &far = Civilian({0, 0, -45}), &victim = Civilian({3, 0, 12});
     Pedestrian& friendOfHis = Civilian({4, 0, 13}, victim.Group());
     const auto handler = [](Pedestrian& who) -> StateHandler& { return *who.Owner().Get<StateHandler>(); };
     const auto shoot = [&] {
@@ -113,11 +113,14 @@ TEST_F(Civilians, RunFromAShotUntilItHasBeenQuiet) {
         bullet.SetPosition({0, 1.2f, 0});
         bullet.Get<Projectile>()->Fly("Somebody", {0, 1.2f, 0}, Right * 100.0f);
     };
+    near.aggressionLevel = near.confidenceLevel = 90;  // in the middle of a quarrel
+    handler(near).currentTarget = far;
+    TestSquare::Run(0.1f);
     shoot();
     TestSquare::Run(0.5f);
     victim.Suffer(100);
     TestSquare::Run(4.5f);
-    EXPECT_GT(Length(near.Owner().Position()), 35);
+    EXPECT_GT(Length(near.Owner().Position()), 40);
     EXPECT_GT(Length(friendOfHis.Owner().Position()), 28);
     EXPECT_TRUE(handler(near).IsAfraid());
     EXPECT_FALSE(handler(far).IsAfraid());
