@@ -122,6 +122,33 @@ struct Courses {
     std::vector<Course> Others;
 };
 
+// A street that ends on the lanes of another one meets it.
+std::vector<Vec3> LineToMeet(const Course& other, const Course& course) {
+    std::vector<Vec3> line = course.Points;
+    const float reach = other.First->CalculatedRouteWidth();
+    if (course.FirstIsOpen) line.front() += Normalized(line[0] - line[1]) * reach;
+    if (course.LastIsOpen) line.back() += Normalized(line.back() - line[line.size() - 2]) * reach;
+    return line;
+}
+
+struct Meeting {
+    Vec3 Place;
+    size_t Stretch, OtherStretch;  // the indices of their last points
+};
+
+std::vector<Meeting> FindMeetings(const Course& course, const Course& other) {
+    std::vector<Meeting> meetings;
+    const std::vector<Vec3> line = LineToMeet(other, course), otherLine = LineToMeet(course, other);
+    for (size_t i = 1; i < line.size(); ++i) {
+        for (size_t j = 1; j < otherLine.size(); ++j) {
+            // On a hill, the new street comes up or down to the one that is there.
+            const std::optional<Vec3> place = FindMeeting(otherLine[j - 1], otherLine[j], line[i - 1], line[i]);
+            if (place) meetings.push_back({*place, i, j});
+        }
+    }
+    return meetings;
+}
+
 Courses FindCourses(RoadSegmentCreator& street, const RoadParent& roads) {
     std::vector<Course> drawn;
     for (auto* creator : roads.Owner().GetAllInChildren<RoadSegmentCreator>()) {
@@ -130,7 +157,13 @@ Courses FindCourses(RoadSegmentCreator& street, const RoadParent& roads) {
     }
     Courses courses{DrawnCourse(street, roads), {}};
     if (!courses.Own) return courses;
+    // A loop returns to the street from whose end it leads on, and is no part of it there.
+    const auto returnsTo =
+        std::ranges::stable_partition(drawn, [&](const Course& other) { return FindMeetings(*courses.Own, other).empty(); });
+    std::vector<Course> returned(returnsTo.begin(), returnsTo.end());
+    drawn.erase(returnsTo.begin(), returnsTo.end());
     Lengthen(*courses.Own, drawn, roads);
+    std::ranges::move(returned, std::back_inserter(drawn));
     std::set<const TrafficNode*> inside;
     const auto noteNodes = [&](const Course& course) {
         for (const RoadSegmentCreator* part : course.Continuations)
@@ -227,25 +260,11 @@ struct Crossing {
     }
 };
 
-// A street that ends on the lanes of another one meets it.
-std::vector<Vec3> LineToMeet(const Course& other, const Course& course) {
-    std::vector<Vec3> line = course.Points;
-    const float reach = other.First->CalculatedRouteWidth();
-    if (course.FirstIsOpen) line.front() += Normalized(line[0] - line[1]) * reach;
-    if (course.LastIsOpen) line.back() += Normalized(line.back() - line[line.size() - 2]) * reach;
-    return line;
-}
-
 std::vector<Crossing> FindCrossings(const Course& course, const std::vector<Course>& others) {
     std::vector<Crossing> crossings;
     for (const Course& other : others) {
-        const std::vector<Vec3> line = LineToMeet(other, course), otherLine = LineToMeet(course, other);
-        for (size_t i = 1; i < line.size(); ++i) {
-            for (size_t j = 1; j < otherLine.size(); ++j) {
-                const std::optional<Vec3> place = FindMeeting(line[i - 1], line[i], otherLine[j - 1], otherLine[j]);
-                if (place) crossings.push_back({*place, {CutAt(course, *place, i), CutAt(other, *place, j)}});
-            }
-        }
+        for (const auto& [place, stretch, otherStretch] : FindMeetings(course, other))
+            crossings.push_back({place, {CutAt(course, place, stretch), CutAt(other, place, otherStretch)}});
     }
     return crossings;
 }
