@@ -7,6 +7,7 @@
 #include "city/road/RoadSegmentCreator.h"
 #include "city/road/TrafficNodeExtension.h"
 #include "city/road/footpaths/TrafficNodeCrosswalk.h"
+#include "city/road/segments/PathLines.h"
 #include "city/road/segments/StreetBend.h"
 #include "city/utility/VectorExtensions.h"
 #include "engine/base/Log.h"
@@ -113,11 +114,11 @@ void DrawnStreet::WarnOfTraps() const {
 
 // Where the line comes back to a part of itself. Bends and bridges are none.
 std::optional<Vec3> DrawnStreet::FindReturn(std::span<const Vec3> points) const {
-    constexpr float Clearance = 3, Widest = 10;  // metres; the ends of a ring lie farther apart
+    constexpr float Widest = 10;  // metres; the ends of a ring lie farther apart
     const float reach = std::min(segment_.TryToGetNode(0)->CalculatedRouteWidth(), Widest), bend = 4 * LeastRadius();
     const auto isNear = [&](const Vec3& point, const Vec3& from, const Vec3& to) {
         const Vec3 way = point - PathHelper::NearestPoint(from, to, point);
-        return Length(Flat(way)) < reach && std::abs(way.y) < Clearance;
+        return Length(Flat(way)) < reach && std::abs(way.y) < Headroom;
     };
     for (size_t i = 1; i < points.size(); ++i) {
         float way = 0;

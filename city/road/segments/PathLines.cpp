@@ -50,10 +50,9 @@ std::vector<PathLine> PathLinesOf(const RoadSegment& segment) {
 }
 
 std::optional<Vec3> FindMeeting(const Vec3& a1, const Vec3& a2, const Vec3& b1, const Vec3& b2) {
-    constexpr float Clearance = 3;  // metres
     const auto point = VectorExtensions::FindSegmentCrossing(a1, a2, b1, b2, /*flat=*/false);
     const auto below = point ? VectorExtensions::FindSegmentCrossing(b1, b2, a1, a2, /*flat=*/false) : std::nullopt;
-    return below && std::abs(point->y - below->y) < Clearance ? point : std::nullopt;
+    return below && std::abs(point->y - below->y) < Headroom ? point : std::nullopt;
 }
 
 namespace {
@@ -139,7 +138,6 @@ std::vector<StreetCrossing> FindStreetCrossings(std::vector<Streets>& streets) {
 
 // The piece from c to d within the rectangle around the line from a to b (the Liang-Barsky algorithm).
 std::optional<PathWithin> FindPieceWithin(const Vec3& a, const Vec3& b, float halfWidth, const Vec3& c, const Vec3& d) {
-    constexpr float Clearance = 3;  // metres
     const float length = Length(Flat(b - a));
     const Vec3 along = Normalized(Flat(b - a)), right = Cross(Up, along);
     float first = 0, last = 1;
@@ -155,7 +153,7 @@ std::optional<PathWithin> FindPieceWithin(const Vec3& a, const Vec3& b, float ha
     if (!(first < last)) return std::nullopt;
     const PathWithin piece{Lerp(c, d, first), Lerp(c, d, last), false};
     const Vec3 middle = piece.Middle();
-    if (std::abs(middle.y - Lerp(a, b, Dot(middle - a, along) / length).y) > Clearance) return std::nullopt;
+    if (std::abs(middle.y - Lerp(a, b, Dot(middle - a, along) / length).y) > Headroom) return std::nullopt;
     return PathWithin{piece.First, piece.Last, Dot(piece.First - a, right) * Dot(piece.Last - a, right) < 0};
 }
 
