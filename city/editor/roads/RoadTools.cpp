@@ -1,5 +1,6 @@
 #include "city/editor/roads/RoadTools.h"
 
+#include "city/editor/roads/PulledStreets.h"
 #include "city/editor/roads/StreetEnds.h"
 #include "city/road/CityEditorBookmarks.h"
 #include "city/road/NeighbourStreets.h"
@@ -63,39 +64,6 @@ bool IsOnlyWayOfItsLane(const Path& path) {
     const TrafficNode* node = path.sourceTrafficNode.Get();
     const LaneArray* lane = node ? node->TryToGetLaneData(path.SourceLaneIndex(), path.IsExternal()) : nullptr;
     return lane && lane->paths.size() == 1 && node->Lanes(path.IsExternal()).size() > 1;
-}
-
-// The end of a hand-made street takes the street near it along, less and less with the distance (a soft selection). Alone, it
-// would pass the control nodes of the next bend and leave a zigzag. The other end and the parking places stay where they are.
-void PullStreetAlong(RoadSegmentCreator& street, const TrafficNode& end, const Vec3& offset) {
-    constexpr float LongestPull = 80, AroundOthers = 15, Pavement = 4;
-    constexpr float LastStretch = 4;  // of a street that is cut: it gives the direction, and has to come along
-    const Vec3 from = end.Owner().Position();
-    const float whole = static_cast<float>(end.laneCount) * end.laneWidth + end.dividerWidth / 2 + Pavement;
-    float reach = LongestPull;
-    int ends = 0;
-    for (const Ref<TrafficNode>& other : street.createdTrafficNodes) {
-        if (!other) continue;
-        ends += !street.IsParkingPlace(*other);
-        if (other != &end) reach = std::min(reach, Distance(other->Owner().Position(), from) - AroundOthers);
-    }
-    if (ends != 2 || street.IsParkingPlace(end) || !street.IsCustom(/*includeStraight=*/true)) return;
-
-    const auto pulled = [&](const Vec3& point) {
-        const float distance = Distance(point, from);
-        if (reach <= whole) return distance < LastStretch ? point + offset : point;
-        return point + offset * std::clamp((reach - distance) / (reach - whole), 0.0f, 1.0f);
-    };
-    for (Path* path : street.Owner().GetAllInChildren<Path>(/*includeInactive=*/true)) {
-        std::vector<Vec3> points = PathHelper::ControlPoints(*path);
-        const bool isOfStreet = !path->IsExternal() || path == street.drawnStreet.CustomPath();  // which is in no lane
-        if (points.size() < 3 || path->pathCurveType != PathCurveType::StraightLine || !isOfStreet) continue;
-        std::transform(points.begin() + 1, points.end() - 1, points.begin() + 1, pulled);
-        path->SetShape(points);
-    }
-    for (const Ref<PedestrianNode>& node : street.crosswalks.cornerPedestrianNodes) {
-        if (node) node->Owner().SetPosition(pulled(node->Owner().Position()));
-    }
 }
 
 // Nobody leaves a junction by the beginning of a one-way street, or enters one by its end. A parking place has its own ways.
@@ -354,6 +322,7 @@ void RoadTools::Move(Object& picked, const Vec3& position) {
     if (auto* node = object.Get<PedestrianNode>()) return MovePedestrianNode(*node, position);
     if (auto* post = object.Get<TrafficLightObject>(); post && creator && creator->lights.MoveLight(*post, position)) return;
     if (auto* node = object.Get<TrafficNode>(); node && creator) {
+        LiftStreets({node}, position.y - object.Position().y);
         PullStreetAlong(*creator, *node, position - object.Position());
         // The free end of a drawn street looks along its last stretch; one that is connected keeps facing its neighbour.
         const Path* line = node->GetAnyPath(/*external=*/true) ? nullptr : creator->drawnStreet.CustomPath();
@@ -368,7 +337,10 @@ void RoadTools::Move(Object& picked, const Vec3& position) {
     object.SetPosition(object.Position() + offset);
     if (!isSegment) return;
     for (TrafficNode* node : object.GetAllInChildren<TrafficNode>()) creator->UpdatePaths(*node);
-    for (TrafficNode* end : ends) Move(*end, end->Owner().Position() + offset);
+    std::vector<Vec3> places;
+    for (const TrafficNode* end : ends) places.push_back(end->Owner().Position() + offset);
+    LiftStreets(ends, offset.y);
+    for (size_t i = 0; i < ends.size(); ++i) Move(*ends[i], places[i]);
 }
 
 // Of the drawn streets that lead to it. They go with it, or the short way between the two would get a kink.

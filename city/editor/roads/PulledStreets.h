@@ -1,0 +1,22 @@
+#pragma once
+
+#include "city/City.h"
+#include "engine/base/Maths.h"
+
+#include <vector>
+
+// What streets do while one of their ends is moved.
+namespace city {
+
+class RoadSegmentCreator;
+class TrafficNode;
+
+// The end of a hand-made street takes the street near it along, less and less with the distance (a soft selection). Alone, it
+// would pass the control nodes of the next bend and leave a zigzag. The other end and the parking places stay where they are.
+void PullStreetAlong(RoadSegmentCreator& street, const TrafficNode& end, const Vec3& offset);
+
+// Raises these ends of drawn streets. Behind each of them the height is spread over the whole way to the next junction, and a
+// loop between two of them rises as a whole. Streets with parking places stay as they are.
+void LiftStreets(const std::vector<TrafficNode*>& ends, float metres);
+
+}  // namespace city
