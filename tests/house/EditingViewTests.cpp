@@ -436,6 +436,39 @@ TEST_F(Editing, AStreetThatIsDrawnOnAHillBeginsAtTheHeightOfTheGround) {
     EXPECT_LT(Distance(start, {30, 7.5f, 25}), 2);
 }
 
+// A lasso: it leads on from a street's end, and returns to that street.
+TEST_F(Editing, ALoopGetsAJunctionWhereItReturnsAndItsHillRisesEvenly) {
+    Open("Mine/New");
+    Show({0, 0, 60}, 400);
+    const auto draw = [&](std::initializer_list<Vec3> points) {
+        Do("press Escape\nclick \"Draw a street\"");
+        for (const Vec3& point : points) Click(point);
+        Do("press Return");
+    };
+    draw({{-60, 0, -60}, {60, 0, -60}, {60, 0, 0}, {-60, 0, 0}, {-60, 0, 60}, {60, 0, 60}});
+    draw({{60, 0, 60}, {120, 0, 60}, {120, 0, 130}, {10, 0, 130}, {10, 0, 60}});
+    const auto segments = stage->FindAll<RoadSegmentCreator>();
+    const auto junction =
+        std::ranges::find_if(segments, [](const RoadSegmentCreator* segment) { return segment->Arms().size() == 3; });
+    ASSERT_NE(junction, segments.end());
+    for (const TrafficNode* arm : (*junction)->Arms()) ASSERT_TRUE(NeighbourOf(*arm));
+
+    const Vec3 place = (*junction)->Owner().Position();
+    Click(place);
+    Set("Position", fmt::format("{} 30 {}", place.x, place.z));
+    for (const RoadSegmentCreator* street : stage->FindAll<RoadSegmentCreator>()) {
+        const Path* line = street->drawnStreet.CustomPath();
+        if (!line) continue;
+        const std::vector<Vec3> points = PathHelper::ControlPoints(*line);
+        const bool isOfLoop = points.front().y > 29 && points.back().y > 29;
+        for (size_t i = 1; i < points.size(); ++i) {
+            EXPECT_LT(std::abs(points[i].y - points[i - 1].y), 0.12f * Distance(points[i], points[i - 1]));
+            EXPECT_TRUE(!isOfLoop || std::abs(points[i].y - 30) < 0.01f) << points[i].y;
+        }
+    }
+    EXPECT_FALSE(log.Contains("too steep"));
+}
+
 TEST_F(Editing, AStreetIsNotFinishedWhileItCrossesAnotherOneWithoutRoomForAJunction) {
     Open("Scenes/SmallCity");
     Show({0, 0, 0}, 300);
@@ -465,6 +498,12 @@ TEST_F(Editing, AStreetIsNotFinishedWhileItCrossesAnotherOneWithoutRoomForAJunct
     const LogCapture log;
     Do("press Control Z");
     EXPECT_TRUE(log.Lines().empty()) << "what is wrong with it has been said";
+    EXPECT_EQ(stage->FindAll<RoadSegment>().size(), before + 1);
+
+    Do("click \"Draw a street\"");
+    for (const Vec3& point : {Vec3(-50, 0, 60), Vec3(-30, 0, 40), Vec3(-20, 0, -30)}) Click(point);
+    Do("press Escape\nsee \"no junction fits\"\npress Escape");
+    EXPECT_FALSE(view->Pen().IsDrawing());
     EXPECT_EQ(stage->FindAll<RoadSegment>().size(), before + 1);
 }
 
@@ -753,6 +792,10 @@ TEST_F(Editing, AStreetGetsAJunctionWhereItBeginsOrEndsOnAnother) {
         }
     }
     const Vec3 first = junctions().front()->Owner().Position();
+    draw({first, {0, 0, -80}});
+    EXPECT_EQ(junctions().front()->Arms().size(), 4u);
+    EXPECT_TRUE(NeighbourOf(*junctions().front()->Arms().back()));
+    Do("press Delete");  // the street, whose arm stays
     draw({first, {0, 0, -80}});
     EXPECT_EQ(junctions().front()->Arms().size(), 4u);
     EXPECT_TRUE(NeighbourOf(*junctions().front()->Arms().back()));

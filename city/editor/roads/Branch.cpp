@@ -1,5 +1,6 @@
 #include "city/editor/roads/Branch.h"
 
+#include "city/road/NeighbourStreets.h"
 #include "city/road/PathHelper.h"
 #include "city/road/RoadSegmentCreator.h"
 #include "engine/base/Log.h"
@@ -11,7 +12,8 @@ std::optional<Branch> Branch::At(Object* target, const Vec3& point) {
     auto* road = target ? ObjectOf(*target).GetInParents<RoadSegmentCreator>() : nullptr;
     const auto* lane = dynamic_cast<const Path*>(target);
     const bool isBetween = lane && lane->IsExternal();  // two segments
-    if (!road || (!lane && target != road) || (isBetween && !lane->connectedTrafficNode)) return std::nullopt;
+    const bool isNode = dynamic_cast<const TrafficNode*>(target);
+    if (!road || (!lane && !isNode && target != road) || (isBetween && !lane->connectedTrafficNode)) return std::nullopt;
     Branch branch;
     branch.road_ = road;
     branch.point_ = point;
@@ -33,8 +35,19 @@ Vec3 Branch::PlaceFrom(const Vec3& from) const {
     return Distance(clicked, opposite) < Slant * Distance(from, opposite) ? opposite : clicked;
 }
 
-TrafficNode* Branch::AddArm(const Vec3& towards) const {
+// Of those that no street has taken, the one that looks there.
+TrafficNode* Branch::FreeArm(const Vec3& towards) const {
+    constexpr float LeastCosine = 0.7f;
+    const Vec3 way = Normalized(Flat(towards - road_->Owner().Position()));
+    const auto facing = [&](const TrafficNode* arm) { return Dot(arm->Owner().Forward(), way); };
+    std::vector<TrafficNode*> arms = road_->Arms();
+    std::erase_if(arms, [&](const TrafficNode* arm) { return NeighbourOf(*arm) || facing(arm) < LeastCosine; });
+    return arms.empty() ? nullptr : std::ranges::max(arms, {}, facing);
+}
+
+TrafficNode* Branch::ArmTowards(const Vec3& towards) const {
     if (!road_) return nullptr;
+    if (TrafficNode* free = FreeArm(towards)) return free;
     const bool isJunction = road_->Arms().size() > 2, isMadeByHand = road_->IsCustom(/*includeStraight=*/false);
     if ((isJunction || !isMadeByHand) && !road_->HasParkingPlaces()) return road_->AddArm(towards);
     Log::Information("No street can join {}, whose lanes or parking places were made one by one. Join the road beside it.",

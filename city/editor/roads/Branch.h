@@ -7,19 +7,22 @@ namespace city {
 // What a click means on a road that another street shall join.
 class Branch {
 public:
-    // None beside the roads, and on an end of one.
+    // None beside the roads.
     static std::optional<Branch> At(Object* target, const Vec3& point);
 
     bool IsStreet() const { return !middle_.empty(); }  // which gets a junction once the other street is drawn
     // In the street's middle. What comes nearly at a right angle comes so.
     Vec3 PlaceFrom(const Vec3& from) const;
-    // Of a junction, or a bend that becomes one. Null, after a line in the log, where the road takes none.
-    TrafficNode* AddArm(const Vec3& towards) const;
+    // Of a junction, or a bend that becomes one: a free one, or a new one. Null, after a line in the log, where the road takes
+    // none.
+    TrafficNode* ArmTowards(const Vec3& towards) const;
 
     const Vec3& Point() const { return point_; }
     const RoadSegmentCreator* Road() const { return road_.Get(); }  // null when it is gone
 
 private:
+    TrafficNode* FreeArm(const Vec3& towards) const;
+
     Ref<RoadSegmentCreator> road_;
     std::vector<Vec3> middle_;  // of a street
     Vec3 point_{0, 0, 0};

@@ -43,6 +43,7 @@ void StreetPen::Continue(RoadSegmentCreator& street) {
 RoadSegmentCreator* StreetPen::Street() const { return street_.Get(); }
 
 void StreetPen::Click(RoadTools& tools, const PointerRay& pointer, Object* target) {
+    wasRefused_ = false;
     const auto* node = dynamic_cast<const TrafficNode*>(target);
     const bool isFree = node && !NeighbourOf(*node);
     const bool isOwn = isFree && street_ && node->Owner().IsBelow(street_->Owner());
@@ -61,7 +62,7 @@ void StreetPen::Click(RoadTools& tools, const PointerRay& pointer, Object* targe
     }
     if (const std::optional<Branch> start = std::exchange(start_, std::nullopt)) {
         startsOnStreet_ = start->IsStreet();
-        const TrafficNode* arm = startsOnStreet_ ? nullptr : start->AddArm(*ground);
+        const TrafficNode* arm = startsOnStreet_ ? nullptr : start->ArmTowards(*ground);
         if (startsOnStreet_) Add(tools, start->PlaceFrom(*ground));
         else if (arm) Join(tools, *arm);
         else return;
@@ -71,7 +72,7 @@ void StreetPen::Click(RoadTools& tools, const PointerRay& pointer, Object* targe
         if (branch->IsStreet()) {
             Add(tools, branch->PlaceFrom(*Tip(*ground)));
             End(tools);
-        } else if (const TrafficNode* arm = branch->AddArm(*Tip(*ground))) Join(tools, *arm);
+        } else if (const TrafficNode* arm = branch->ArmTowards(*Tip(*ground))) Join(tools, *arm);
         return;
     }
     const Vec3 point(Round(ground->x), ground->y, Round(ground->z));
@@ -123,6 +124,7 @@ void StreetPen::Add(RoadTools& tools, const Vec3& point) {
 }
 
 void StreetPen::TakeBack() {
+    wasRefused_ = false;
     points_.pop_back();
     street_->drawnStreet.SetCustomPath(continues_ ? before_.back() : points_);
     if (continues_) before_.pop_back();
@@ -135,7 +137,7 @@ bool StreetPen::HasRoom() const {
         found->Obstacle ? fmt::format("would cross another one at {:.0f}, {:.0f}, where no junction fits: {}", found->Place.x,
                                       found->Place.z, found->Obstacle)
                         : fmt::format("would lie too close to another one at {:.0f}, {:.0f}", found->Place.x, found->Place.z);
-    Log::Warning("This street {}. Take points back with Control Z, and lead it elsewhere.", fault);
+    Log::Warning("This street {}. Take points back with Control Z and lead it elsewhere, or give it up with Escape.", fault);
     return false;
 }
 
@@ -144,6 +146,7 @@ void StreetPen::End(RoadTools& tools) {
     const std::vector<Vec3> corners = PathHelper::ControlPoints(*street_->drawnStreet.CustomPath());
     street_->drawnStreet.RoundCustomPath();
     if (HasRoom()) return Finish(tools);
+    wasRefused_ = true;
     street_->drawnStreet.SetCustomPath(corners);
 }
 

@@ -477,6 +477,7 @@ void EditingView::UseKeys(const Input& input, const PointerRay& pointer) {
 
 void EditingView::Delete() {
     if (auto* line = ObjectOf(*picked_).Get<TrafficPublicRoute>()) LinePen::RunTrams(*line, false);  // the rails go with it
+    if (pen_.HasStreet()) pen_ = {};
     Pick(tools_->Delete(*picked_));
 }
 
@@ -496,6 +497,7 @@ void EditingView::UseFootpathKeys(const Input& input, const PointerRay& pointer)
 }
 
 void EditingView::LetGo() {
+    if (pen_.WasRefused()) return Step(&EditHistory::Undo, "");  // gives the street up
     if (IsDrawing()) return EndPens();
     if (!std::exchange(takeObject_, {})) Pick(nullptr);
     Say({});
