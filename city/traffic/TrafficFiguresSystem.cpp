@@ -100,11 +100,16 @@ Vec3 OffsetFromPath(std::span<const RouteNodeData> nodes, const Vec3& place) {
     return nearest;
 }
 
-// Where a slope begins or ends, a vehicle touches the road with its ends or its middle, and the rest hangs above it.
+// Where a slope begins or ends, a vehicle touches the road with its ends or its middle, and the rest hangs above it. The wheels
+// of a long one stand between the two, and lie on the road where its middle is below a crest that its ends overhang.
 float HeightAbovePath(std::span<const RouteNodeData> nodes, const Vec3& middle, const Vec3& toNose) {
-    float height = OffsetFromPath(nodes, middle).y;
-    for (const Vec3& end : {middle - toNose, middle + toNose})
-        if (const float other = OffsetFromPath(nodes, end).y; std::abs(other) < std::abs(height)) height = other;
+    const float inMiddle = OffsetFromPath(nodes, middle).y;
+    float height = inMiddle;
+    for (const Vec3& end : {middle - toNose, middle + toNose}) {
+        const float atEnd = OffsetFromPath(nodes, end).y;
+        if (atEnd * inMiddle < 0) return 0;
+        if (std::abs(atEnd) < std::abs(height)) height = atEnd;
+    }
     return height;
 }
 
