@@ -328,7 +328,13 @@ std::vector<Vec3> PlacesNamedIn(const std::string& line) {
 std::vector<std::string> Unexplained(const std::vector<std::string>& warnings, std::vector<std::string> mishaps) {
     constexpr float Near = 30, ToNextInQueue = 40;  // metres: across a junction, and with half a bus on either side
     std::vector<Vec3> explained;
-    for (const std::string& warning : warnings) std::ranges::copy(PlacesNamedIn(warning), std::back_inserter(explained));
+    for (const std::string& warning : warnings) {
+        const std::vector<Vec3> places = PlacesNamedIn(warning);
+        std::ranges::copy(places, std::back_inserter(explained));
+        if (places.size() != 2) continue;  // a street, by its ends
+        for (float way = Near; way < Distance(places[0], places[1]); way += Near)
+            explained.push_back(places[0] + Normalized(places[1] - places[0]) * way);
+    }
     const size_t named = explained.size();
     for (size_t i = 0; i < explained.size(); ++i) {
         std::erase_if(mishaps, [&, from = explained[i]](const std::string& mishap) {
