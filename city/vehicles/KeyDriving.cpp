@@ -39,6 +39,8 @@ void Tune(VehicleAuthoring& springs, const CarWheelAuthoring& layout, float mass
     steering.WheelBase *= Understeer;
     springs.CustomSteeringLimit = true;
     springs.SteeringLimitCurve = SteeringLimit(steering);
+    constexpr float TopSpeed = 22.2f;  // m/s, as in the other world
+    springs.TransmissionRate = TopSpeed * springs.WheelMass * layout.wheelRadius / (2 * springs.Torque.Evaluate(0));
 }
 
 void Tune(ArcadeVehicleController& car) {
