@@ -38,6 +38,7 @@ NavSource SourceOf(const RecordRef<CityLayout>& city) {
         for (const GroundArea& area : tile.Areas) {
             if (area.Kind == AreaKind::Asphalt) paint(area.Outline, NavArea::Road);
             if (area.Kind == AreaKind::Pavement || area.Kind == AreaKind::ParkPath) paint(area.Outline, NavArea::Pedestrians);
+            if (area.Kind == AreaKind::Water) paint(area.Outline, NavArea::NotWalkable);  // the plane goes on below it
         }
     }
     return source;

@@ -150,6 +150,19 @@ TEST(Chase, GoesOnInAPark) {
     for (const auto& car : chase.Cars()) EXPECT_LT(car->DistanceToTarget(), 10);
 }
 
+TEST(Chase, NeverComesOverTheSea) {
+    Chase chase;
+    ASSERT_TRUE(chase.Start());
+    const std::vector<Ring>& shore = chase.City.Entities().Single<CityLayoutReference>().Layout->Shore;
+    const Edge wall = EdgeOf(shore[0], 0);
+    chase.Player().SetPosition(AtHeight(wall.From + LeftOf(wall.Direction()) * 2.0f));
+    chase.Police().StartChase();
+    ASSERT_TRUE(chase.WaitForCars(3, 30));
+    for (const auto& car : chase.Cars()) EXPECT_TRUE(IsInside(shore, FromAbove(car->Owner().Position())));
+    chase.City.Run(20);
+    for (const auto& car : chase.Cars()) EXPECT_LT(car->DistanceToTarget(), 12);
+}
+
 TEST(Chase, IsOverForACarThatIsStuckOutOfSight) {
     Chase chase;
     ASSERT_TRUE(chase.Start());
