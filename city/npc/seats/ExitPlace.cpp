@@ -29,12 +29,12 @@ bool IsInCar(const EntityManager& entities, const Vec3& chest) {
     });
 }
 
-// Some houses are hollow, so that a place behind their wall touches nothing.
+// Some houses are hollow, so that a place behind their wall touches nothing. Nor does one behind the low wall at the sea.
 bool HasRoom(const Vec3& place, const Vec3& middleOfCar) {
     constexpr float ChestHeight = 1;
     const World* world = World::FindDefault();
     const Vec3 chest = place + Up * ChestHeight;
-    const QueryFilter walls{.Layers = Layers::MaskOf("Default"), .Triggers = false};
+    const QueryFilter walls{.Layers = Layers::MaskOf({"Default", "Post"}), .Triggers = false};
     return !SphereTouches(chest, BodyRadius) && !CastLine(middleOfCar + Up * ChestHeight, chest, walls) &&
            !(world && IsInCar(world->Entities(), chest));
 }
