@@ -26,12 +26,18 @@ Curve SteeringLimit(const CustomSteeringData& steering) {
     return Curve(std::move(keys));
 }
 
+// Of the pull that a car has. The engine of a lorry is stronger, but not by as much as the lorry is heavier.
+float ShareOfPull(float mass) {
+    constexpr float HeaviestVan = 2400;
+    return std::min(std::sqrt(HeaviestVan / mass), 1.0f);
+}
+
 }  // namespace
 
 void Tune(VehicleAuthoring& springs, const CarWheelAuthoring& layout, float mass) {
     constexpr float Pull = 6, Coasting = 2.2f;  // m/s². Of the first, a fifth is lost: a wheel that hardly slips has less grip
-    springs.ForwardFriction = Pull * mass / static_cast<float>(layout.wheels.size());
-    springs.EngineBraking = Coasting / Pull;
+    springs.ForwardFriction = Pull * ShareOfPull(mass) * mass / static_cast<float>(layout.wheels.size());
+    springs.EngineBraking = Coasting / (Pull * ShareOfPull(mass));
     springs.ReverseRate = ReverseRate;
     constexpr float Understeer = 1.6f;  // its tyres slide, so it turns like a longer car
     CustomSteeringData steering =
@@ -46,7 +52,7 @@ void Tune(VehicleAuthoring& springs, const CarWheelAuthoring& layout, float mass
 void Tune(ArcadeVehicleController& car) {
     constexpr float Pull = 4.6f;       // m/s²
     constexpr float FullBrake = 3.2f;  // 1/s, of all wheels. A tenth of it works without throttle
-    car.m_AcceleratePower *= Pull / car.FullAcceleration();
+    car.m_AcceleratePower *= Pull * ShareOfPull(car.Mass()) / car.FullAcceleration();
     car.m_BrakesPower = FullBrake / static_cast<float>(car.allWheels.size());
     car.m_MaxReverseSpeed = car.m_MaxSpeed * ReverseRate;
 }

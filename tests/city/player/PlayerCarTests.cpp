@@ -859,12 +859,13 @@ TEST(PlayerCars, HandleAlikeInBothWorldsAndKeepTheirWheelsOnTheGround) {
         for (const int model : thief.Entities().Single<PlayerCarCollectionReference>().Config->AvailableIds) {
             SCOPED_TRACE(fmt::format("{} in world {}", cars.GetVehicleName(model), static_cast<int>(world)));
             TestDrive car(thief, model, {x += 1000, 0, 5000});
-            EXPECT_NEAR(car.Drive({.Throttle = 1}, 9, [&] { return car.Speed() > 21; }), 5, 0.5f);
+            const float seconds = cars.GetVehicleName(model) == "Lorry" ? 9.3f : 5;
+            EXPECT_NEAR(car.Drive({.Throttle = 1}, 12, [&] { return car.Speed() > 21; }), seconds, 0.5f);
             for (const float side : {1.0f, -1.0f, 1.0f, -1.0f}) car.Drive({.Throttle = 1, .SteeringInput = side}, 2);
             const float rollingOut = car.Drive({}, 15, [&] { return car.Speed() < 0.3f; });
             EXPECT_GT(rollingOut, 6);
             EXPECT_LT(rollingOut, 10);
-            car.Drive({.Throttle = -1}, 6);
+            car.Drive({.Throttle = -1}, 8);
             EXPECT_NEAR(car.Speed(), -12.3f, 0.5f);
             EXPECT_GT(car.Lowest, 0.95f);
         }
