@@ -39,6 +39,7 @@ public:
 private:
     Vec3 ShotFrom(const CarSlot& seat, const Vec3& aim) const override;
     bool CanShootAtTarget() const;
+    void ShowWhetherItFires(bool isFiring) const;  // to whoever fires back
 
     IAIShotTargetProvider* shootTargetProvider_ = nullptr;
     Ref<SceneCamera> mainCamera_;

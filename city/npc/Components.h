@@ -103,6 +103,7 @@ struct NpcCustomDestinationComponent {
 
 struct EnemyNpcTag {};
 struct EnemyNpcCombatStateTag {};
+struct FiringCarTag : Switchable {};  // officers shoot from its windows
 struct EnemyNpcTargetComponent {
     Entity Target;
     float Range = 6;  // from where it shoots. Each has its own, or they would all stand on one circle

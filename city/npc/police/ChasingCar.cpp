@@ -2,6 +2,7 @@
 
 #include "city/core/DefaultWorldUtils.h"
 #include "city/core/HybridEntity.h"
+#include "city/npc/Components.h"
 #include "city/npc/FairFire.h"
 #include "city/utility/CameraExtension.h"
 #include "city/vehicles/HullAdapters.h"
@@ -79,7 +80,19 @@ Vec3 AiNpcCarBehaviour::ShotFrom(const CarSlot& seat, const Vec3& aim) const {
 void AiNpcCarBehaviour::OnFrame() {
     if (!CarSlots || CarSlots->TakenSeatsCount == 0) return;
     NpcCarBehaviour::OnFrame();
-    if (IsCombatState) ShootAt(CanShootAtTarget() ? shootTargetProvider_ : nullptr);
+    if (!IsCombatState) return;
+    const bool isFiring = CanShootAtTarget();
+    ShootAt(isFiring ? shootTargetProvider_ : nullptr);
+    ShowWhetherItFires(isFiring);
+}
+
+void AiNpcCarBehaviour::ShowWhetherItFires(bool isFiring) const {
+    auto* body = Owner().Get<IHybridEntityRef>();
+    if (!body || !body->HasEntity()) return;
+    EntityManager& entities = DefaultWorldUtils::EntityManager();
+    const Entity car = body->RelatedEntity();
+    if (!entities.Has<FiringCarTag>(car)) entities.Add<FiringCarTag>(car);
+    if (entities.IsOn<FiringCarTag>(car) != isFiring) entities.Switch<FiringCarTag>(car, isFiring);
 }
 
 // --- the car ---

@@ -14,7 +14,13 @@ using Attackers = Query<const LocalToWorld, On<EnemyNpcTag, EnemyNpcCombatStateT
 // The nearest one. Against who is so close everybody of the band looks after himself, unless he sits in a car.
 std::optional<Vec3> FindAttacker(Attackers& attackers, const Vec3& from);
 
-using Shooters = Query<const LocalToWorld, const InputComponent, On<EnemyNpcTag, EnemyNpcCombatStateTag, AliveTag>>;
+struct Shooters {
+    Query<const LocalToWorld, const InputComponent, On<EnemyNpcTag, EnemyNpcCombatStateTag, AliveTag>> OnFoot;
+    Query<const LocalToWorld, On<FiringCarTag, AliveTag>> InCars;
+
+    Shooters() = default;  // in a system
+    explicit Shooters(EntityManager& entities) : OnFoot(entities), InCars(entities) {}
+};
 
 // The nearest one who fires, and whose bullets get there.
 std::optional<Vec3> FindShooter(Shooters& shooters, const Vec3& from);

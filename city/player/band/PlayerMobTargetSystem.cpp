@@ -53,10 +53,14 @@ std::optional<Vec3> FindAttacker(Attackers& attackers, const Vec3& from) {
 std::optional<Vec3> FindShooter(Shooters& shooters, const Vec3& from) {
     std::optional<Vec3> found;
     float nearest = 15;  // metres
-    shooters.Each([&](const LocalToWorld& at, const InputComponent& input) {
+    const auto look = [&](const LocalToWorld& at) {
         const float distance = Distance(at.Position, from);
-        if (input.ShootDirection != Zero && distance < nearest) nearest = distance, found = at.Position;
+        if (distance < nearest) nearest = distance, found = at.Position;
+    };
+    shooters.OnFoot.Each([&](const LocalToWorld& at, const InputComponent& input) {
+        if (input.ShootDirection != Zero) look(at);
     });
+    shooters.InCars.Each(look);
     return found;
 }
 

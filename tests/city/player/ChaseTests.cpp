@@ -163,6 +163,25 @@ TEST(Chase, NeverComesOverTheSea) {
     for (const auto& car : chase.Cars()) EXPECT_LT(car->DistanceToTarget(), 12);
 }
 
+TEST(Chase, IsFiredAtByTheBandOfAPlayerWhoDoesNothing) {
+    for (const auto place : {SpawnPlayerType::Npc, SpawnPlayerType::Car}) {
+        SCOPED_TRACE(static_cast<int>(place));
+        Chase chase;
+        auto& start = *Assets::Load<PlayerSpawnDataConfig>("City/Chase/NewPlayer");
+        start.bandSize = 4;
+        start.currentSpawnPlayerType = place;
+        ASSERT_TRUE(chase.Start());
+        chase.Police().StartChase();
+        const auto isHit = [](const auto& car) { return car && car->Owner().template Get<IHealth>()->CurrentHealth() < 40; };
+        bool haveHit = false;
+        for (int second = 0; second < 30 && !haveHit; ++second) {
+            chase.City.Run(1);
+            haveHit = std::ranges::any_of(chase.Cars(), isHit);
+        }
+        EXPECT_TRUE(haveHit);
+    }
+}
+
 TEST(Chase, IsOverForACarThatIsStuckOutOfSight) {
     Chase chase;
     ASSERT_TRUE(chase.Start());
