@@ -21,9 +21,9 @@ static const LastHarmToPlayer* LastHarm() {
     return world ? world->Entities().TrySingle<LastHarmToPlayer>() : nullptr;
 }
 
-void RememberHarm(const EntityManager& entities, Entity victim, DamageCause cause) {
+void RememberHarm(const EntityManager& entities, Entity victim, DamageCause cause, int damage) {
     const LastHarmToPlayer* last = entities.Has<PlayerTag>(victim) ? LastHarm() : nullptr;
-    if (last) *last->Harm = {cause, World::Default().Time().Elapsed};
+    if (last) *last->Harm = {cause, damage, World::Default().Time().Elapsed};
 }
 
 void RememberHit(const EntityManager& entities, Entity victim, const Vec3& direction) {
@@ -32,8 +32,11 @@ void RememberHit(const EntityManager& entities, Entity victim, const Vec3& direc
 }
 
 DamageCause CauseOfPlayersDeath() {
+    constexpr int Hard = 30;          // of the 200 that a player has
+    constexpr double Recovering = 3;  // seconds
     const LastHarmToPlayer* last = LastHarm();
-    const bool isNew = last && World::Default().Time().Elapsed - last->Harm->Time < UntilItShows;
+    const double counts = last && last->Harm->Damage >= Hard ? Recovering : UntilItShows;
+    const bool isNew = last && World::Default().Time().Elapsed - last->Harm->Time < counts;
     return isNew ? last->Harm->Cause : DamageCause::Shot;
 }
 

@@ -52,8 +52,9 @@ struct ReactionCollisionSystem : System {
         touched_.Each([&](Entity person, const LocalTransform& at, const CollisionComponent& contact,
                           const InViewOfCameraTag* isSeen, RagdollComponent* body) {
             if (!IsDeadly(contact)) return;
-            hits.Write(HitOf(contact, person, at.Position));
-            RememberHarm(Entities(), person, DamageCause::RunOver);
+            const DamageHitData hit = HitOf(contact, person, at.Position);
+            hits.Write(hit);
+            RememberHarm(Entities(), person, DamageCause::RunOver, hit.Damage);
             if (body) body->Velocity = contact.CollidableVelocity;
             if (isSeen && soundIds_) sounds_->PlayOneShot(soundIds_->NpcHitSoundId, at.Position, VolumeOf(contact));
         });

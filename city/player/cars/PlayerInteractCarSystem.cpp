@@ -115,8 +115,9 @@ bool PlayerInteractCarSystem::IsDriverDead() {
     health->Overkill -= damage * ShotsForOneThatHurts;
     if (damage > 0) playerInteractCarService_->HurtSomebodyIn(*hull, damage);
     if (DoFlamesReachDriver(car)) {
-        RememberHarm(Entities(), car, DamageCause::Fire);
-        HealthOfDriver(hull)->TakeDamage(1);
+        constexpr int DamageOfFlames = 1;
+        RememberHarm(Entities(), car, DamageCause::Fire, DamageOfFlames);
+        HealthOfDriver(hull)->TakeDamage(DamageOfFlames);
     }
     return !HealthOfDriver(hull)->IsAlive();
 }

@@ -12,7 +12,7 @@ namespace city {
 
 // A hull and a character that is a scene object keep their health themselves.
 void Hurt(const EntityManager& entities, const DamageHitData& hit, DamageCause cause) {
-    RememberHarm(entities, hit.DamagedEntity, cause);
+    RememberHarm(entities, hit.DamagedEntity, cause, hit.Damage);
     if (auto* object = ObjectThatIsHit(entities, hit.DamagedEntity))
         object->TakeDamage(hit.Damage, hit.HitPosition, hit.HitDirection);
     else entities.Single<DamageEvents>().CreateConsumerWriter().Write(hit);

@@ -411,14 +411,22 @@ TEST(Fights, ThePoliceRunTheLastFortyMetresToWhoHasDrivenAway) {
 }
 
 TEST(Fights, WhoDiesOfABlastIsToldSo) {
-    for (const auto world : {WorldSimulationType::Pellow, WorldSimulationType::HybridScene}) {
-        SCOPED_TRACE(static_cast<int>(world));
+    for (const auto& [world, isFinishedOff] : {std::pair(WorldSimulationType::Pellow, false),
+                                               {WorldSimulationType::Pellow, true},
+                                               {WorldSimulationType::HybridScene, false},
+                                               {WorldSimulationType::HybridScene, true}}) {
+        SCOPED_TRACE(fmt::format("world {}, a shot finishes him off {}", static_cast<int>(world), isFinishedOff));
         Fight fight(1, BulletCollisionType::CalculateCollision, world);
         ASSERT_TRUE(fight.City.Start());
         SceneObject& player = *fight.City.Stage().FindFirst<PlayerActorTracker>()->Actor();
         auto& health = *player.Get<IHealth>();
-        health.TakeDamage(health.CurrentHealth() - 1);
+        health.TakeDamage(health.CurrentHealth() - (isFinishedOff ? 90 : 1));
         HurtByBlast(fight.City.Entities(), player.Position(), {});
+        if (isFinishedOff) {
+            fight.City.Run(1);
+            ASSERT_TRUE(health.IsAlive());
+            health.TakeDamage(1000);
+        }
         fight.City.Run(2.5);
         EXPECT_TRUE(ui::IsOnScreen("A car has burst beside you. Keep away from one that burns."));
     }
