@@ -64,6 +64,7 @@ public:
     std::span<const Ref<ChasingCarBehaviour>> Cars() const { return cars_; }
     bool HasBegun() const { return sentCars_ > 0; }
     int CarsLeft() const;                                      // that drive, or are still to come; 0 where there is no end
+    int ShakenOff() const { return shakenOff_; }               // so many cars, in all chases
     bool IsLastShakenOff() const { return isLastShakenOff_; }  // the last one that left the chase; not blown up
     const SceneObject* Nearest(const Vec3& from) const;        // of the cars that are no wrecks; null: there is none
 
@@ -89,6 +90,7 @@ private:
     RoutineHandle spawning_;
     bool isChasing_ = false;
     int sentCars_ = 0;
+    int shakenOff_ = 0;
     bool isLastShakenOff_ = false;
     double nextSpawnTime_ = 0, peaceUntil_ = 0;
 };

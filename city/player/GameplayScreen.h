@@ -18,12 +18,14 @@ class KeyWords;
 class Label;
 class Panel;
 class Slot;
+class Toast;
 class ToastColumn;
 }  // namespace engine::ui
 
 // What a player sees beside the city, and the keys that do the same as its buttons.
 namespace city {
 
+class CarSlots;
 class FPSDisplay;
 class GeneralSettingData;
 class PlayerActorTracker;
@@ -169,6 +171,7 @@ private:
     ui::HitMarks hits_;
     bool hasEnded_ = false;
     const char* fireWarning_ = nullptr;  // the last one; null: nothing burns
+    Ref<ui::Toast> fireToast_;
 };
 
 // How those of the band are who fight beside the player. It says when one of them falls.
@@ -187,8 +190,10 @@ private:
         bool HasFallen = false;
     };
     void Watch(Member& member, const CharacterSessionData& character);
+    void TellWhoHasNoSeat();
 
     Ref<PlayerSession> playerSession_;
+    Ref<CarSlots> fullCar_;        // for which that was said
     std::vector<Member> members_;  // in the order of the session, without the player
 };
 
@@ -229,6 +234,7 @@ private:
     bool hasFriends_ = false;      // when the police came
     bool comesAfterShot_ = false;  // a chase that waits for one, by a player who can shoot
     bool isWarned_ = false, isAdvised_ = false, hasWon_ = false, hasLost_ = false;
+    int shakenOff_ = 0;         // police cars, as far as the screen has said
     float otherTimeScale_ = 0;  // than the one in force
 };
 
@@ -247,7 +253,7 @@ public:
 
     // Names the keys that do something there, or has a button for the menu.
     void Construct(IInputSettings& inputSettings, GeneralSettingData* settings);
-    void Tell(std::string text, std::string icon = "info") const;  // long enough to be read in the middle of a fight
+    ui::Toast& Tell(std::string text, std::string icon = "info") const;  // long enough to be read in the middle of a fight
 };
 
 }  // namespace city

@@ -224,7 +224,8 @@ bool ChaserController::SpawnCar(const Vec3& node, const Quat& nodeRotation) {
     if (auto* seats = object->Get<CarSlots>()) SeatCrew(*seats);
     car->OutOfTargetRange.Add(this, [this](ChasingCarBehaviour& lost) {
         isLastShakenOff_ = lost.IsShakenOff();
-        if (!isLastShakenOff_) --sentCars_;  // another one comes for it
+        if (isLastShakenOff_) ++shakenOff_;
+        else --sentCars_;  // another one comes for it
         if (RemoveCar(lost)) ObjectPoolHelper::ReturnToPool(lost.Owner());
     });
     if (auto* health = object->Get<HealthBehaviourBase>()) {

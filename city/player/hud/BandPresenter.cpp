@@ -1,3 +1,4 @@
+#include "city/npc/CarSlots.h"
 #include "city/player/GameplayScreen.h"
 #include "city/player/PlayerSession.h"
 #include "engine/scene/Describe.h"
@@ -16,6 +17,22 @@ void BandPresenter::OnFrame() {
         Watch(members_[i - 1], band[i]);
     }
     row->SetActive(std::ranges::any_of(members_, [](const Member& member) { return static_cast<bool>(member.Health); }));
+    TellWhoHasNoSeat();
+}
+
+// They come after the car, and catch up with it where it stands.
+void BandPresenter::TellWhoHasNoSeat() {
+    auto& band = playerSession_->CurrentSessionData();
+    const CharacterSessionData* player = band.CurrentSelectedPlayer();
+    auto* car = player && player->WorldNpcRef ? player->WorldNpcRef->Owner().GetInParents<CarSlots>() : nullptr;
+    if (!car || car->HasSlots() || fullCar_ == car) return;
+    const auto walks = [](const CharacterSessionData& one) {
+        return one.WorldNpcRef && one.WorldNpcRef->IsAlive() && one.WorldNpcRef->locationType == NpcLocationType::Outside;
+    };
+    const auto walking = std::ranges::count_if(band.TotalCharaterData, walks);
+    if (walking == 0) return;
+    fullCar_ = car;
+    screen->Tell(fmt::format("{} of your band found no seat. They follow on foot.", walking), "directions_walk");
 }
 
 // A body goes back to its pool soon after the fall, and may then be somebody else's.

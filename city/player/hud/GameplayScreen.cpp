@@ -128,9 +128,11 @@ void UIManagerCity::Construct(IInputSettings& inputSettings, GeneralSettingData*
     keys->Owner().Get<ui::Rect>()->letsPointerThrough = true;  // who stands behind them can be shot at
 }
 
-void UIManagerCity::Tell(std::string text, std::string icon) const {
+ui::Toast& UIManagerCity::Tell(std::string text, std::string icon) const {
     constexpr float ToRead = 8;  // s
-    news->Say(std::move(text), ui::Tone::Text, ToRead).icon->icon = std::move(icon);
+    ui::Toast& toast = news->Say(std::move(text), ui::Tone::Text, ToRead);
+    toast.icon->icon = std::move(icon);
+    return toast;
 }
 
 static constexpr Key AlsoEnters = Key::F;  // as in other games, and on the street of dealers

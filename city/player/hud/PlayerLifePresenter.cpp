@@ -78,12 +78,16 @@ const char* PlayerLifePresenter::FindFire(EntityManager& entities) const {
     return isOnFoot && IsBesideFuse(entities, actor->Position()) ? "The car beside you is about to burst. Run!" : nullptr;
 }
 
-// Once for each fire.
+// Once for each fire, and no longer than it burns.
 void PlayerLifePresenter::WarnOfFire() {
     World* world = World::FindDefault();
     const char* warning = world ? FindFire(world->Entities()) : nullptr;
     const auto* screen = Owner().Get<UIManagerCity>();
-    if (std::exchange(fireWarning_, warning) != warning && warning && screen) screen->Tell(warning, "whatshot");
+    if (!screen || warning == fireWarning_) return;
+    // Its place in the column may hold other news by now.
+    if (fireToast_ && fireWarning_ && fireToast_->label->text == fireWarning_) fireToast_->Hide();
+    fireWarning_ = warning;
+    if (warning) fireToast_ = screen->Tell(warning, "whatshot");
 }
 
 // Also those that only his car has felt.

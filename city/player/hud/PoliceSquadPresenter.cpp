@@ -115,6 +115,8 @@ void PoliceSquadPresenter::Advise() {
     }
     if (chase_ && !HasCome() && comesAfterShot_ && tracker_ && tracker_->Actor())
         say(isWarned_, "Your first shot brings the police.");
+    if (chase_ && std::exchange(shakenOff_, chase_->ShakenOff()) < chase_->ShakenOff() && Left() > 0 && screen)
+        screen->Tell("You have got away from a police car.", "local_police");
     if (chase_ && HasCome())
         say(isAdvised_, "Police cars are coming. They hit nobody who is more than 10 m away: drive off, or shoot at them.");
 }

@@ -452,6 +452,8 @@ TEST(PlayerCars, LeaveNobodyOfTheBandOutWhoStartsInALorry) {
     EXPECT_EQ(thief.Actor()->Get<CarSlots>()->TakenSeatsCount, 2);
     for (const auto& character : thief.City.Stage().FindFirst<PlayerSession>()->CurrentSessionData().TotalCharaterData)
         EXPECT_TRUE(character.WorldNpcRef);
+    thief.City.Run(0.5);
+    EXPECT_TRUE(ui::IsOnScreen("2 of your band found no seat."));
 }
 
 TEST(PlayerCars, DriveWhateverTheMenuSaysOfTheTraffic) {
@@ -715,6 +717,8 @@ TEST(PlayerCars, ThatBurnHurtWhoSitsInThemWhileTheyStandAndBurstOnceTheyAreLeft)
         thief.City.Run(3.2);
         EXPECT_FALSE(IsPlaying(thief, "EngineFire"));
         EXPECT_TRUE(IsPlaying(thief, "BurningWreck"));
+        thief.City.Run(0.5);
+        EXPECT_FALSE(ui::IsOnScreen("Your car is about to burst."));
     }
 }
 
