@@ -27,8 +27,10 @@ struct Fugitive {
     bool SitsInCar = false;
     bool Drives = false;
     bool Shoots = false;
-    bool Runs = false;        // from the nearest police car
-    bool HoldsW = false;      // and never steers
+    bool Runs = false;    // from the nearest police car
+    bool HoldsW = false;  // and never steers
+    StartCar Car = StartCar::Saloon;
+    int Band = 1;             // people, with the player
     bool HasChosen = true;    // the tommy gun; else what the scene puts into his hand
     float SecondsToLook = 1;  // at the next target
     float Error = 0.8f;       // metres that the pointer is off, on average
@@ -44,7 +46,9 @@ constexpr Fugitive Fugitives[] = {
     {.Name = "drives", .SitsInCar = true, .Drives = true},
     {.Name = "drives and shoots", .SitsInCar = true, .Drives = true, .Shoots = true},
     {.Name = "runs straight on", .HoldsW = true},
-    {.Name = "drives straight on", .SitsInCar = true, .HoldsW = true}};
+    {.Name = "drives straight on", .SitsInCar = true, .HoldsW = true},
+    {.Name = "drives a lorry", .SitsInCar = true, .Drives = true, .Car = StartCar::Lorry},
+    {.Name = "stands still with a band", .Band = 4}};
 
 class Escape {
 public:
@@ -53,6 +57,8 @@ public:
               plan.Seed = seed;
               auto& start = *Assets::Load<PlayerSpawnDataConfig>("City/Chase/NewPlayer");
               start.currentSpawnPlayerType = fugitive.SitsInCar ? SpawnPlayerType::Car : SpawnPlayerType::Npc;
+              start.selectedCarModel = fugitive.Car;
+              start.bandSize = fugitive.Band;
           }) {
         PlayerSession::Forget();
         Screen::SetSize({1280, 720});
