@@ -38,8 +38,6 @@ void Tune(VehicleAuthoring& springs, const CarWheelAuthoring& layout, float mass
     constexpr float Pull = 6, Coasting = 2.2f;  // m/s². Of the first, a fifth is lost: a wheel that hardly slips has less grip
     springs.ForwardFriction = Pull * ShareOfPull(mass) * mass / static_cast<float>(layout.wheels.size());
     springs.EngineBraking = Coasting / (Pull * ShareOfPull(mass));
-    constexpr float Gear = 0.73f;  // by the metres of the wheel's radius, so that all reach 80 km/h
-    springs.TransmissionRate = Gear * layout.wheelRadius;
     springs.ReverseRate = ReverseRate;
     constexpr float Understeer = 1.6f;  // its tyres slide, so it turns like a longer car
     CustomSteeringData steering =
