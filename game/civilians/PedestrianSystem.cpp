@@ -83,7 +83,8 @@ template <typename F>
 void PedestrianSystem::ForEachAlive(const F& visit) {
     for (const std::vector<Ref<PedestrianGroup>>* groups : {&groupLst, &ended_}) {
         for (const Ref<PedestrianGroup>& group : *groups) {
-            for (const Ref<Pedestrian>& member : group ? group->allMembers : std::vector<Ref<Pedestrian>>()) {
+            if (!group) continue;
+            for (const Ref<Pedestrian>& member : group->allMembers) {
                 StateHandler* handler = member && member->IsAlive() ? member->Owner().Get<StateHandler>() : nullptr;
                 if (handler) visit(*handler);
             }
@@ -127,22 +128,14 @@ void PedestrianSystem::OnFrame() {
     ReplaceEnded();
 }
 
-// A blow may end a group during the walk over all of them.
+// Those of a group that has ended only flee. A blow may end one during the walk over all of them.
 void PedestrianSystem::OnStep() {
     if (!hasBegun_) return;
-    for (const Ref<PedestrianGroup>& group : groupLst) {
-        if (!group || group->endedAt > 0) continue;
-        for (const Ref<Pedestrian>& member : group->allMembers) {
-            if (StateHandler* handler = member ? member->Owner().Get<StateHandler>() : nullptr)
-                handler->HandleMovementStateMachine();
-        }
-    }
-    for (const Ref<PedestrianGroup>& group : ended_) {
-        for (const Ref<Pedestrian>& member : group ? group->allMembers : std::vector<Ref<Pedestrian>>()) {
-            StateHandler* handler = member ? member->Owner().Get<StateHandler>() : nullptr;
-            if (handler && handler->IsAfraid()) handler->HandleMovementStateMachine();
-        }
-    }
+    ForEachAlive([](StateHandler& civilian) {
+        const PedestrianGroup* group = civilian.Self().Group();
+        const bool hasEnded = group && group->endedAt > 0;
+        if (!hasEnded || civilian.IsAfraid()) civilian.HandleMovementStateMachine();
+    });
     std::erase_if(groupLst, [this](const Ref<PedestrianGroup>& group) {
         if (group && group->endedAt > 0) ended_.push_back(group);
         return !group || group->endedAt > 0;
