@@ -11,8 +11,8 @@ class SceneObject;
 
 namespace game {
 
-// Something that people run away from. A server raises it for its bots, and each client for the passers-by whom it has alone:
-// whoever shoots there, everybody near takes fright.
+// Something that people run away from. A server raises it for its bots, and each client, whoever has shot, for the passers-by
+// whom it has alone.
 struct Alarm {
     static constexpr float OfShot = 40, OfImpact = 20, OfBlast = 60, OfDeath = 12;  // metres
 

@@ -148,7 +148,8 @@ std::string LandRegister::LineOf(const Key& key, const World& world) {
 // So many strangers can't fill the disk. Whoever has been away longest loses first, but nobody loses a house that stands in an
 // open world.
 void LandRegister::DropOldest() {
-    constexpr size_t Most = 200'000, OfAHouse = 5;  // things; so many lines of a house's own take as much room
+    constexpr size_t Most = 200'000;  // things
+    constexpr size_t OfAHouse = 5;    // things that take as much room in the file as what else is said of a house
     struct Candidate {
         double SeenAt;
         World* In;

@@ -30,9 +30,9 @@ Vec3 Sidestep(const Vec3& way, const Vec3& away, float approach) {
 }  // namespace
 
 Vec3 ElbowRoom::Yield(const WalkingCapsule& self, const Vec3& wanted, uint32_t layers, float seconds) {
-    constexpr float Patience = 1, Crawl = 0.4f;  // s; m/s
-    constexpr float Near = 0.1f, Overlap = 0.06f, Spring = 4,
-                    Hardest = 1.5f;  // metres: a step away, and what nobody minds; 1/s; m/s
+    constexpr float Patience = 1, Crawl = 0.4f;      // s; m/s
+    constexpr float Near = 0.1f, Overlap = 0.06f;    // metres between two; metres that nobody minds
+    constexpr float Spring = 4, HardestPush = 1.5f;  // 1/s; m/s
     const float speed = Length(wanted), reach = 2 * self.Radius() + Near + speed * seconds;
     const bool isStuck = speed > 0 && Dot(self.Velocity(), wanted) < Crawl * speed;  // it gets nowhere
     Vec3 velocity = wanted;
@@ -48,7 +48,7 @@ Vec3 ElbowRoom::Yield(const WalkingCapsule& self, const Vec3& wanted, uint32_t l
         }
         // Those who stand on the very same spot would else wait for each other.
         const Vec3 away = distance > 0.001f ? apart / distance : AngleAxis(SharedRandom().NextFloat(0, 360), Up) * Forward;
-        if (distance < touching - Overlap) push_ += away * std::min(Hardest, (touching - distance) * Spring);
+        if (distance < touching - Overlap) push_ += away * std::min(HardestPush, (touching - distance) * Spring);
         const float approach = -Dot(velocity, away), room = std::max(0.0f, distance - touching) / std::max(seconds, 0.001f);
         isHeldUp |= approach > 0;
         if (approach <= room) continue;

@@ -54,7 +54,7 @@ private:
     };
     // Joints at their limits, or a wall, would keep a body kneeling or sitting. So a part that stays well above the two that
     // carry it is pushed over, and these from below it: first to the side to which it leans, and never into a wall. False when
-    // it is down. Who only rests on an elbow, or on somebody else, is.
+    // it is down, or only rests on an elbow or on somebody else.
     static bool Topple(const Person& person, Bone top, Bone leftSupport, Bone rightSupport, const Push& push, float& side) {
         constexpr float Raised = 0.3f;   // metres
         constexpr float Fastest = 1;     // m/s

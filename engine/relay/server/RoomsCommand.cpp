@@ -82,7 +82,7 @@ int ServeRooms(std::span<const std::string> arguments) {
 COMMAND("rooms",
         "[--port 5240] [--listen 0.0.0.0] [--address NAME] [--absence 60] [--connections AT_ONCE]\n"
         "                 [--data FOLDER | --in-memory]",
-        "Serves the rooms in which players meet for matches. A place is kept for as many seconds as --absence says",
+        "Serves the rooms of matches and of the dealing street. A place is kept for as many seconds as --absence says",
         ServeRooms);
 
 }  // namespace engine::relay
