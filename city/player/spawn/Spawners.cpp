@@ -11,9 +11,11 @@
 #include "city/player/Components.h"
 #include "city/player/PlayerCarSpawner.h"
 #include "city/player/PlayerSession.h"
+#include "city/props/Components.h"
 #include "city/traffic/TrafficSpawnUtils.h"
 #include "engine/base/Log.h"
 #include "engine/base/Random.h"
+#include "engine/entities/Query.h"
 #include "engine/render/MeshComponents.h"
 #include "engine/render/SceneCamera.h"
 #include "engine/scene/Stage.h"
@@ -27,6 +29,16 @@ constexpr float SpawnRadius = 2;  // metres: the band does not appear in one poi
 Vec3 RandomPointAround(const Vec3& middle) {
     const float distance = SpawnRadius * std::sqrt(SharedRandom().NextFloat());
     return middle + AngleAxis(SharedRandom().NextFloat(0, 360), Up) * Forward * distance;
+}
+
+// Whoever appeared upon a traffic light or a bin would knock it over.
+std::vector<Vec3> PropsNear(const Vec3& middle) {
+    constexpr float Near = 4;  // metres
+    std::vector<Vec3> props;
+    Query<const PropsComponent>(DefaultWorldUtils::EntityManager()).Each([&](const PropsComponent& prop) {
+        if (Distance(prop.InitialPosition, middle) < Near) props.push_back(prop.InitialPosition);
+    });
+    return props;
 }
 
 Vec3 FindFreePlace(const Vec3& middle, std::span<const Vec3> taken) {
@@ -104,7 +116,7 @@ SceneObject* DefaultPlayerCitySpawner::SpawnInCar(const CarData& car, const Vec3
 
 SceneObject* DefaultPlayerCitySpawner::SpawnBand(const RigidTransform& around) {
     SceneObject* player = nullptr;
-    std::vector<Vec3> taken;
+    std::vector<Vec3> taken = PropsNear(around.Position);
     const int size = static_cast<int>(playerSession_.CurrentSessionData().TotalCharaterData.size());
     for (int index = 0; index < size; ++index) {
         SceneObject* object = SpawnOnFoot(index, around, taken);

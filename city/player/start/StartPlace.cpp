@@ -4,7 +4,6 @@
 #include "city/road/Path.h"
 #include "city/road/PedestrianNode.h"
 #include "city/road/RoadParent.h"
-#include "city/road/TrafficLightObject.h"
 #include "city/run/CityBuilder.h"
 
 namespace city {
@@ -18,8 +17,7 @@ constexpr float BodyRadius = 0.5f;  // of the widest character
 struct Surroundings {
     FootprintGrid Kerbs, Solids;
 
-    explicit Surroundings(const CityBuilder& city) {
-        const CityLayout& layout = *city.Layout();
+    explicit Surroundings(const CityLayout& layout) {
         for (const Ring& kerb : layout.Kerbs)
             for (size_t i = 0; i < kerb.size(); ++i) Kerbs.Add(Footprint::Around(EdgeOf(kerb, i), 0));
         for (const BlockLayout& block : layout.Blocks)
@@ -29,24 +27,17 @@ struct Surroundings {
     bool LeaveRoomAt(const Footprint& place) const { return !Kerbs.Overlaps(place) && !Solids.Overlaps(place); }
 };
 
-std::optional<Vec2> FindRoomyPavement(const CityBuilder& city, Vec2 near) {
+std::optional<Vec2> FindRoomyPavement(const CityLayout& layout, Vec2 near) {
     constexpr float Between = 2, FromKerb = Room + 0.1f;
-    const Surroundings surroundings(city);
-    // One may start beside a traffic light, but not upon it.
-    const std::vector<TrafficLightObject*> lights = city.Roads().Owner().GetAllInChildren<TrafficLightObject>();
-    const auto standsOnLight = [&](Vec2 place) {
-        return std::ranges::any_of(lights, [&](const TrafficLightObject* light) {
-            return LengthOf(FromAbove(light->Owner().Position()) - place) < 2 * BodyRadius;
-        });
-    };
+    const Surroundings surroundings(layout);
     std::optional<Vec2> best;
-    for (const Ring& kerb : city.Layout()->Kerbs) {
+    for (const Ring& kerb : layout.Kerbs) {
         for (size_t i = 0; i < kerb.size(); ++i) {
             const Edge edge = EdgeOf(kerb, i);
             for (float metres = Between / 2; metres < edge.Length(); metres += Between) {
                 const Vec2 place = edge.At(metres) - LeftOf(edge.Direction()) * FromKerb;
                 if (best && LengthOf(place - near) >= LengthOf(*best - near)) continue;
-                if (surroundings.LeaveRoomAt({place, edge.Direction(), {Room, Room}}) && !standsOnLight(place)) best = place;
+                if (surroundings.LeaveRoomAt({place, edge.Direction(), {Room, Room}})) best = place;
             }
         }
     }
@@ -57,7 +48,7 @@ Vec3 FindPlace(CityBuilder& city) {
     constexpr Vec2 Size = 2.0f * Vec2(Room, Room - 0.2f);
     const CitySights& sights = city.Sights();
     const std::optional<Vec2> roomy =
-        city.Layout() ? FindRoomyPavement(city, FromAbove(sights.Crossing + sights.Street)) : std::nullopt;
+        city.Layout() ? FindRoomyPavement(*city.Layout(), FromAbove(sights.Crossing + sights.Street)) : std::nullopt;
     // This also keeps benches and bins away.
     const Vec3 near = roomy ? AtHeight(*roomy) : sights.Crossing;
     if (const std::optional<Spot> spot = city.TakeSpot({.Size = Size, .Near = near, .Within = roomy ? Room : INFINITY}))
@@ -73,7 +64,7 @@ std::optional<RigidTransform> FindDoorstep(const CityBuilder& city, const Vec3& 
     if (!city.Layout()) return std::nullopt;
     constexpr float TurnedAway = 1000;  // metres that a door on the far side of a house counts for
     constexpr Vec2 Step{1.5f, Room};    // between the wall and the kerb
-    const Surroundings surroundings(city);
+    const Surroundings surroundings(*city.Layout());
     std::optional<RigidTransform> best;
     float least = INFINITY;
     for (const BlockLayout& block : city.Layout()->Blocks) {
