@@ -250,7 +250,13 @@ struct TrafficFiguresSystem : System {
             const auto nodes = graph_->GetRouteNodes(path.CurrentGlobalPathIndex);
             const Vec3 place = at.Position - Up * settings.OffsetY;
             Vec3 offset = OffsetFromPath(nodes, place);
-            offset.y = HeightAbovePath(nodes, place, at.Forward() * (bounds.Size.z / 2));
+            const Vec3 toNose = at.Forward() * (bounds.Size.z / 2);
+            offset.y = HeightAbovePath(nodes, place, toNose);
+            // Its nose may already touch the next path, at the foot of a slope.
+            for (const int next : graph_->GetConnectedPaths(path.CurrentGlobalPathIndex)) {
+                const float height = HeightAbovePath(graph_->GetRouteNodes(next), place, toNose);
+                if (std::abs(height) < std::abs(offset.y)) offset.y = height;
+            }
             const bool strays =
                 Entities().IsOn<TrafficChangingLaneEventTag>(car) || Entities().Has<TrafficCustomDestinationComponent>(car);
             const bool isOff = IsOffRoad(*graph_, path.CurrentGlobalPathIndex, offset, at.Rotation, strays);
