@@ -1,4 +1,5 @@
 #include "engine/base/Log.h"
+#include "engine/net/Friends.h"
 #include "engine/scene/Describe.h"
 #include "engine/scene/Scenes.h"
 #include "game/menu/MainMenuManager.h"
@@ -79,7 +80,9 @@ COMPONENT(WorldProgressOverlay) {
 
 SCREEN(WorldProgressOverlay) {
     const ui::Box page = screen.Page("Choose a stage", {.ShowsScene = true, .IsFull = true, .IsBelowBar = true});
-    page.Note("A skirmish takes one of your passports. New ones come with time, or for watching an ad.");
+    const bool hasFriends = !Friends::HostOf("rooms").empty() || !Friends::LineOf("rooms").empty();
+    page.Note(fmt::format("A skirmish takes one of your passports. New ones come with time, or for watching an ad.{}",
+                          hasFriends ? " Friends who choose the same stage meet there." : ""));
     const ui::Box stages = page.Columns().Tall();
     const auto add = [&](const Ref<const SceneObject>& picture, const std::string& name, const std::string& note,
                          const char* icon, const char* price) {
