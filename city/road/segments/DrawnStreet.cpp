@@ -1,6 +1,7 @@
 #include "city/road/DrawnStreet.h"
 
 #include "city/road/LaneRules.h"
+#include "city/road/NeighbourStreets.h"
 #include "city/road/PathHelper.h"
 #include "city/road/RoadParent.h"
 #include "city/road/RoadSegment.h"
@@ -176,8 +177,7 @@ RoadSegmentCreator& DrawnStreet::SplitInto(std::span<const Vec3> points, std::sp
     joinsLanes = false;
     TrafficNode* last = segment_.TryToGetNode(1);
     const LaneRules rules(*segment_.TryToGetNode(0), *last);
-    const Path* onwards = last->GetAnyPath(/*external=*/true);
-    TrafficNode* beyond = onwards ? onwards->connectedTrafficNode.Get() : nullptr;
+    TrafficNode* beyond = NeighbourOf(*last);  // whose street leads here, where this one is one-way and runs back
     last->LeaveNeighbour();
     RoadSegmentCreator& other = segment_.GetStage().Copy(segment_, segment_.Owner().Parent());
     other.Clear();

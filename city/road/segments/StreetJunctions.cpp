@@ -100,8 +100,9 @@ void LengthenBehind(Course& course, std::vector<Course>& others, const RoadParen
         const auto other =
             std::ranges::find_if(others, [&](const Course& one) { return next && (one.First == next || one.Last == next); });
         if (other == others.end() || !GoesOn(*course.Last, *next)) return;
-        if (other->Last == next) Reverse(*other);
-        if (NextTo(*other->Last, roads) == course.First) return;  // a ring
+        const bool runsBack = other->Last == next;
+        if (NextTo(runsBack ? *other->First : *other->Last, roads) == course.First) return;  // a ring
+        if (runsBack) Reverse(*other);
         course.Continuations.push_back(other->Drawn);
         std::ranges::copy(other->Points, std::back_inserter(course.Points));
         course.Last = other->Last;
