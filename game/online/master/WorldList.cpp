@@ -1,5 +1,6 @@
 #include "game/online/master/WorldList.h"
 
+#include "engine/hosting/Secrets.h"
 #include "game/online/Packets.h"
 #include "game/screens/PlayerText.h"
 #include "game/world/Instance.h"
@@ -45,15 +46,12 @@ const std::string& WorldList::AllAsJson() {
     return json_ = InstancesPacket::Of(all).JSON;
 }
 
-std::pair<size_t, size_t> WorldList::PlayersAndWorldsOf(const std::string& key) const {
-    const Server& server = servers_.at(key);
-    size_t players = 0;
+size_t WorldList::CountWorldsOf(const std::string& server) const {
     std::set<std::string_view> promised;
     for (const auto& [player, promise] : promises_) {
-        if (promise.Server == key) ++players, promised.insert(promise.World);
+        if (promise.Server == server) promised.insert(promise.World);
     }
-    for (const InstanceInfo& world : server.Worlds) players += world.numberOfPlayers;
-    return {players, server.Worlds.size() + promised.size()};
+    return servers_.at(server).Worlds.size() + promised.size();
 }
 
 std::string WorldList::AddressFor(const std::string& name, int32_t player, const std::string& from, double now) {
@@ -76,13 +74,14 @@ std::string WorldList::AddressFor(const std::string& name, int32_t player, const
         if (promise.From == from) newOfAddress.insert(promise.World);
     }
     if (std::ssize(newOfAddress) >= mostNewWorldsOfAddress_) return ConnectionInfoPacket::Full;
+    // Rendezvous hashing: it spreads the worlds evenly, and a server that comes or goes moves no worlds between the others.
     const std::string* best = nullptr;
-    size_t fewest = 0;
+    std::string highest;
     for (const auto& [key, server] : servers_) {
-        const auto [players, worlds] = PlayersAndWorldsOf(key);
-        if (worlds >= Instance::MaxNumOfInstances || (best && players >= fewest)) continue;
+        std::string rank = Secrets::ToHex(Secrets::Sha256(name + key));
+        if (CountWorldsOf(key) >= Instance::MaxNumOfInstances || (best && rank <= highest)) continue;
         best = &key;
-        fewest = players;
+        highest = std::move(rank);
     }
     if (!best) return ConnectionInfoPacket::Full;
     promises_[player] = {name, *best, from, now};

@@ -20,8 +20,8 @@ public:
     void Forget(double now);
 
     const std::string& AllAsJson();
-    // Where the player finds a world, or opens it: on the server with the fewest players, and on the same one as all who ask
-    // before it reports that world. "full" when there is no place, and empty for a name that no world can have.
+    // Where the player finds a world, or opens it: each time on the same server, which keeps the houses there, unless that is
+    // full or gone. "full" when there is no place, and empty for a name that no world can have.
     std::string AddressFor(const std::string& world, int32_t player, const std::string& from, double now);
 
 private:
@@ -34,8 +34,7 @@ private:
         std::string World, Server, From;
         double Since = 0;
     };
-    // With what it was promised and has not reported yet.
-    std::pair<size_t, size_t> PlayersAndWorldsOf(const std::string& server) const;
+    size_t CountWorldsOf(const std::string& server) const;  // with those that it was promised and has not reported yet
 
     const int mostNewWorldsOfAddress_;
     std::map<std::string, Server> servers_;

@@ -116,15 +116,16 @@ TEST(Worlds, AreFoundOnTheirServers) {
         master.Tell(player, GetConnectionInfoPacket{name});
         return player.Where.Address.substr(player.Where.Address.find('/') + 1);
     };
-    const std::pair<const char*, const char*> cases[] = {{"Alpha", "one"}, {"Beta", "two"}, {"Full", "full"}, {"", ""},
-                                                         {"New", "two"},   {"New", "two"},  {"a\nb", ""},     {"<i>x</i>", ""}};
+    const std::pair<const char*, const char*> cases[] = {{"Alpha", "one"}, {"Beta", "two"},  {"Full", "full"},
+                                                         {"", ""},         {"Gamma", "two"}, {"Gamma", "two"},
+                                                         {"a\nb", ""},     {"<i>x</i>", ""}};
     for (const auto& [name, server] : cases) EXPECT_EQ(where(name), server) << name;
 
     master.Tell(player, GetInstancesPacket());
     EXPECT_EQ(InstancesPacket::Of(*player.Worlds).JSON,
               InstancesPacket::Of({{"Alpha", 3, 20}, {"Full", 16, 20}, {"Beta", 1, 5}}).JSON);
     master.Leave(two);
-    EXPECT_EQ(where("New"), "one");
+    EXPECT_EQ(where("Gamma"), "one");
     EXPECT_EQ(where("Beta"), "one") << "it went with its server";
     master.Tell(player, GetInstancesPacket());
     EXPECT_EQ(player.Worlds->size(), 2u);
@@ -141,6 +142,21 @@ TEST(Worlds, CanBeOpenedWhateverAStrangerWithManyAccountsAsksFor) {
     for (int account = 1; account <= 100; ++account)
         worlds.AddressFor(fmt::format("World {}", account), account, "10.0.0.1", 0);
     EXPECT_EQ(worlds.AddressFor("New", 101, "10.0.0.2", 0), "there");
+}
+
+// Their houses lie there.
+TEST(Worlds, OpenOnTheSameServerWheneverTheyDo) {
+    const auto openAll = [](std::vector<std::string> servers) {
+        WorldList worlds(100);
+        for (const std::string& server : servers) worlds.Add(server, server, 0);
+        std::vector<std::string> places;
+        for (int world = 0; world < 30; ++world)
+            places.push_back(worlds.AddressFor(fmt::format("World {}", world), world + 1, "10.0.0.1", 0));
+        return places;
+    };
+    const std::vector<std::string> places = openAll({"one", "two", "three"}), fewer = openAll({"three", "one"});
+    for (size_t i = 0; i < places.size(); ++i) EXPECT_TRUE(places[i] == fewer[i] || places[i] == "two");
+    for (const char* server : {"one", "two", "three"}) EXPECT_GT(std::ranges::count(places, server), 4) << server;
 }
 
 // The account's token goes to a game server, which asks for the account and writes it.
