@@ -147,6 +147,7 @@ public:
         std::shared_ptr<Simpler> Simple;
 
         bool Has(Surface surface) const { return Surfaces >> static_cast<int>(surface) & 1; }
+        bool IsLamp() const { return Surfaces == 1u << static_cast<int>(Surface::Lamp); }  // and nothing around it
     };
     // Null, after one line in the log, when nobody has named it. Stays where it is until it is removed or changed.
     // While a list is being filled, any thread may ask.

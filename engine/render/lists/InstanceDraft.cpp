@@ -26,7 +26,7 @@ Vec3 FacingOf(const Placement& place, const Vec3& size, const Vec3& toEye) {
 float GoneErrorOf(const Meshes::Entry& mesh) {
     const float radius = mesh.Bounds.Radius;
     const Vec3 size = mesh.Bounds.Size;
-    if (mesh.Surfaces == 1u << static_cast<int>(Surface::Lamp)) return 4;
+    if (mesh.IsLamp()) return 4;
     const float width = size.x + size.y + size.z - std::max({size.x, size.y, size.z}) - std::min({size.x, size.y, size.z});
     return std::min(1.5f, 4 * width / radius);
 }

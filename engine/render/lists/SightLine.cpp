@@ -187,7 +187,7 @@ bool SightLine::HangsBetween(const MeshBounds& bounds) const {
 }
 
 std::optional<float> SightLine::ThinnessOfThing(const PlacedMesh& thing) const {
-    constexpr float LeastTree = 3, LargestShed = 7, Worn = 0.4f, Low = 0.8f, Near = 0.8f;  // metres
+    constexpr float LeastTree = 3, LargestShed = 7, Worn = 0.4f, Low = 0.8f, Near = 0.8f, Hat = 1.8f, Hood = 0.4f;  // metres
     const Placement& place = thing.Place;
     const Meshes::Entry& mesh = *thing.Mesh;
     const MeshBounds bounds = place.ToWorld(mesh.Bounds);
@@ -197,6 +197,8 @@ std::optional<float> SightLine::ThinnessOfThing(const PlacedMesh& thing) const {
     if (mesh.Has(Surface::Leaves) && top > foot.y + LeastTree)
         return std::max(ThinnessOfCrown(foot), ThinnessOfPost(foot, top));
     if (seesPastHouses_ && HangsBetween(bounds)) return Gone;
+    // The lamps of a traffic light are things of their own. The lowest hangs at the height of a hat.
+    if (mesh.IsLamp() && foot.y > player_.Feet.y + Hat) return ThinnessOfPost({foot.x, player_.Feet.y, foot.z}, top + Hood);
     const bool isHigh = top > player_.Feet.y + PlayerInView::Headroom;
     if (isHigh && IsPost(size)) return ThinnessOfPost(foot, top);
     // A machine or a crate at the player's back, which cameras look through. What he wears and holds is smaller, or nearer.

@@ -79,6 +79,14 @@ Mesh Wall() {
 }
 MESH("Wall", Wall);
 
+Mesh Signal() {
+    MeshBuilder build;
+    build.SetColor(Rgb(0xFFFFFF), Surface::Lamp);
+    build.Box(Zero, {0.2f, 0.2f, 0.05f});
+    return build.Take();
+}
+MESH("Signal", Signal);
+
 // The player sits in a car 10 m ahead of the eye.
 TEST(ViewOfThePlayer, OpensWhatHidesHimAndNothingElse) {
     const PlayerInView player{.Feet = {0, 0, 10}, .Opening = 3, .Width = 1.2f};
@@ -86,11 +94,14 @@ TEST(ViewOfThePlayer, OpensWhatHidesHimAndNothingElse) {
         const char *What, *Mesh;
         Vec3 At;
         bool IsOpened;
-    } table[] = {
-        {"a van before him", "Van", {0.5f, 0, 4}, true},   {"a van that passes on the next lane", "Van", {-3, 0, 8}, false},
-        {"a van ahead of him", "Van", {0, 0, 16}, false},  {"a post before him", "Mast", {0, 0, 6}, true},
-        {"a post beside him", "Mast", {2, 0, 8}, false},   {"a wall before him", "Wall", {0, 0, 7}, true},
-        {"a wall far from him", "Wall", {12, 0, 7}, false}};
+    } table[] = {{"a van before him", "Van", {0.5f, 0, 4}, true},
+                 {"a van that passes on the next lane", "Van", {-3, 0, 8}, false},
+                 {"a van ahead of him", "Van", {0, 0, 16}, false},
+                 {"a post before him", "Mast", {0, 0, 6}, true},
+                 {"a post beside him", "Mast", {2, 0, 8}, false},
+                 {"a wall before him", "Wall", {0, 0, 7}, true},
+                 {"a wall far from him", "Wall", {12, 0, 7}, false},
+                 {"the lowest lamp of a post before him", "Signal", {0, 2.2f, 6}, true}};
     MeshList list;
     for (const auto& [what, mesh, at, isOpened] : table) {
         list.Begin({.Eyes = {.Position = {0, 3, 0}, .FieldOfView = 90}, .OpensFor = player});
