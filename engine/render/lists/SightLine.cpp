@@ -80,9 +80,12 @@ SightLine::SightLine(const Viewpoint& from, const PlayerInView& player)
     }
 }
 
-float SightLine::ShareOfPlayerHidden(const PlacedMesh& thing) const {
+// A bonnet or a box that hides no more than his shins stays.
+float SightLine::ThinnessByCover(const PlacedMesh& thing) const {
+    constexpr float Shins = 0.2f, Half = 0.55f;  // shares of the player
     const Vec3 width(player_.Width + Self, 1, player_.Width + Self);
-    return DepthIn(thing.Place, thing.Mesh->Bounds, 1, width) > 0 ? ShareBlocked(thing, eye_, toPlayer_) : 0;
+    if (DepthIn(thing.Place, thing.Mesh->Bounds, 1, width) <= 0) return 0;
+    return glm::smoothstep(Shins, Half, ShareBlocked(thing, eye_, toPlayer_));
 }
 
 float SightLine::ShareOfPictureNearby(const PlacedMesh& thing) const {
@@ -164,8 +167,7 @@ float SightLine::ThinnessOfVehicle(const PlacedMesh& thing) const {
     constexpr float Own = 0.8f, Near = 0.8f;  // metres
     if (Length(Flat(thing.Place.Position - player_.Feet)) < Own) return 0;
     if (DepthIn(thing.Place, thing.Mesh->Bounds, 0) > -Near) return Gone;
-    return std::max(glm::smoothstep(0.05f, 0.35f, ShareOfPlayerHidden(thing)),
-                    Gone * glm::smoothstep(0.08f, 0.25f, ShareOfPictureNearby(thing)));
+    return std::max(ThinnessByCover(thing), Gone * glm::smoothstep(0.08f, 0.25f, ShareOfPictureNearby(thing)));
 }
 
 // Smoke and fire. Many puffs lie one behind the other, so little of each may stay. Sparks and the flash of a gun hide nobody.
@@ -206,7 +208,7 @@ std::optional<float> SightLine::ThinnessOfThing(const PlacedMesh& thing) const {
     if (isWorn || (size.y < Low && !isHigh)) return 0;
     if (std::max(size.x, size.z) > LargestShed) return std::nullopt;
     if (DepthIn(place, mesh.Bounds, 0) > -Near) return Gone;
-    return glm::smoothstep(0.05f, 0.35f, ShareOfPlayerHidden(thing));
+    return ThinnessByCover(thing);
 }
 
 SightLine::Cut SightLine::Of(const PlacedMesh& thing, bool isPerson, const PlacedMesh* whole) const {

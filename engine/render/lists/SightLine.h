@@ -38,7 +38,7 @@ private:
     float ThinnessOfCrown(const Vec3& foot) const;
     float ThinnessOfPost(const Vec3& foot, float top) const;
     float ThinnessOfVehicle(const PlacedMesh& thing) const;
-    float ShareOfPlayerHidden(const PlacedMesh& thing) const;
+    float ThinnessByCover(const PlacedMesh& thing) const;
     float ShareOfPictureNearby(const PlacedMesh& thing) const;
 
     PlayerInView player_;

@@ -117,6 +117,24 @@ TEST(ViewOfThePlayer, OpensWhatHidesHimAndNothingElse) {
     EXPECT_EQ(player.ShareLeftOut({0, 1, 11}, eye), 0) << "behind him";
 }
 
+Mesh Bonnet() {
+    MeshBuilder build;
+    build.Box({0, 0.4f, 0}, {1.8f, 0.7f, 4});
+    build.SetColor(Rgb(0), Surface::Wheel);
+    build.Box({0, 0.3f, 0}, {1.8f, 0.6f, 0.6f});
+    return build.Take();
+}
+MESH("Bonnet", Bonnet);
+
+TEST(ViewOfThePlayer, IsNotOpenedForHisShins) {
+    MeshList list;
+    list.Begin({.Eyes = {.Position = {0, 6, 0}, .Rotation = FromEuler({27, 0, 0})}, .OpensFor = PlayerInView{{0, 0, 10}}});
+    list.Add(MeshNamed("Bonnet"), {.Position = {0, 0, 7.4f}});
+    list.Finish();
+    ASSERT_EQ(list.Count(MeshList::Eye), 1u);
+    EXPECT_FALSE(list.Read(MeshList::Eye)[0].State->IsOpened);
+}
+
 // Its roof is lower than the eye, and ends beside his car.
 Mesh LongBus() {
     MeshBuilder build;
