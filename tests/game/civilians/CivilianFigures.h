@@ -33,7 +33,8 @@ public:
 
 private:
     struct Watch {
-        float SinceGreen = 0, Standing = 0, Progress = 0;
+        float SinceGreen = 0, Standing = 0;
+        bool IsOnRoad = false;
         Vec3 Place{0, 0, 0};
     };
 
@@ -53,18 +54,19 @@ private:
         return who.Temperament() == Temperament::Aggressive && who.Owner().Get<StateHandler>()->HasValidTarget();
     }
 
-    // At the moment at which a leader sets foot on the road.
+    // At the moment at which a leader sets foot on the road. Those whom he meets there may push him back a little.
     void CountCrossing(const StateHandler& leader, Watch& watch, float seconds) {
-        constexpr float OnTheRoad = 1.55f, Step = 0.25f;  // metres past the kerb point; seconds
+        constexpr float OnTheRoad = 1.55f, PushedBack = 0.5f, Step = 0.25f;  // metres past the kerb point; metres; seconds
         const Ref<WaypointLogger>&from = leader.previousPathPoint, &to = leader.currentPathPoint;
-        const float before = std::exchange(watch.Progress, Fights(*leader.Owner().Get<Pedestrian>()) ? OnTheRoad + 1 : 0);
+        const bool wasOnRoad = std::exchange(watch.IsOnRoad, Fights(*leader.Owner().Get<Pedestrian>()));
         if (!from || !to || from == to || !from->IsRoadCrossPoint || !to->IsRoadCrossPoint || !to->NearestTrafficLight) return;
         const Vec3 way = to->Owner().Position() - from->Owner().Position();
-        if (Length(way) > 20) return;            // along the pavement
-        if (watch.Progress > OnTheRoad) return;  // whoever chases somebody looks at no light
+        if (Length(way) > 20) return;  // along the pavement
+        if (watch.IsOnRoad) return;    // whoever chases somebody looks at no light
         watch.SinceGreen = to->NearestTrafficLight->MayCross(way) ? 0 : watch.SinceGreen + seconds;
-        watch.Progress = Dot(leader.Owner().Position() - from->Owner().Position(), Normalized(way));
-        RedLightWalks += before <= OnTheRoad && watch.Progress > OnTheRoad && watch.SinceGreen > Step;
+        const float progress = Dot(leader.Owner().Position() - from->Owner().Position(), Normalized(way));
+        watch.IsOnRoad = progress > OnTheRoad - (wasOnRoad ? PushedBack : 0);
+        RedLightWalks += !wasOnRoad && watch.IsOnRoad && watch.SinceGreen > Step;
     }
 
     void CountStanding(const PedestrianGroup& group, Watch& watch, float seconds) {
