@@ -436,6 +436,28 @@ TEST_F(Editing, AStreetThatIsDrawnOnAHillBeginsAtTheHeightOfTheGround) {
     EXPECT_LT(Distance(start, {30, 7.5f, 25}), 2);
 }
 
+TEST_F(Editing, AStreetPassesBelowAHighOneAndRisesToALowerOne) {
+    for (const float height : {6.0f, 4.0f}) {
+        Open("Mine/New");
+        Show({0, 0, 0}, 400);
+        Do("click \"Draw a street\"");
+        for (const float x : {-120.0f, 0.0f, 120.0f}) Click({x, 0, 0});
+        Do("press Return\npress Escape");
+        Click({0, 0, 0});
+        Click({0, 0, 0});  // its control node
+        Set("Position", fmt::format("0 {} 0", height));
+        Do("press Escape\nclick \"Draw a street\"");
+        for (const float z : {-70.0f, 70.0f}) Click({10, 0, z});
+        Do("press Return");
+        const auto segments = stage->FindAll<RoadSegmentCreator>();
+        const auto junction =
+            std::ranges::find_if(segments, [](const RoadSegmentCreator* segment) { return segment->Arms().size() == 4; });
+        ASSERT_EQ(junction == segments.end(), height == 6);
+        if (junction == segments.end()) continue;
+        for (const TrafficNode* arm : (*junction)->Arms()) EXPECT_NEAR(arm->Owner().Position().y, height, 1);
+    }
+}
+
 // A lasso: it leads on from a street's end, and returns to that street.
 TEST_F(Editing, ALoopGetsAJunctionWhereItReturnsAndItsHillRisesEvenly) {
     Open("Mine/New");

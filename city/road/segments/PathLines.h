@@ -25,7 +25,7 @@ std::vector<PathLine> PathLinesOf(const RoadSegment& segment);
 
 inline constexpr float Headroom = 4.5f;  // metres below a bridge. Trams are 3.8 m high
 
-// Where two stretches cross with no headroom between them, as a point of the first. None below a bridge.
+// Where two stretches cross with no headroom between them, as a point of the second. None below a bridge.
 std::optional<Vec3> FindMeeting(const Vec3& a1, const Vec3& a2, const Vec3& b1, const Vec3& b2);
 
 // A piece of another segment's path, within the lanes and footpaths of a drawn street at its height.

@@ -143,7 +143,7 @@ std::vector<Meeting> FindMeetings(const Course& course, const Course& other) {
     for (size_t i = 1; i < line.size(); ++i) {
         for (size_t j = 1; j < otherLine.size(); ++j) {
             // On a hill, the new street comes up or down to the one that is there.
-            const std::optional<Vec3> place = FindMeeting(otherLine[j - 1], otherLine[j], line[i - 1], line[i]);
+            const std::optional<Vec3> place = FindMeeting(line[i - 1], line[i], otherLine[j - 1], otherLine[j]);
             if (place) meetings.push_back({*place, i, j});
         }
     }
