@@ -82,8 +82,7 @@ void Mover::FollowObject() {
     objectPosition_ = Agent.Owner().Position();
     const Vec3 feet = objectPosition_ - Up * Agent.baseOffset;
     if (!mesh_ || !(Distance(feet, position_) < SmallMove)) return Place();
-    corridor_.movePosition(&feet.x, &mesh_->Paths().Query(), &areas_);
-    position_ = AsVec3(corridor_.getPos());
+    StepTo(feet);
     if (Length(Flat(feet - position_)) > Agent.radius) Place();
 }
 
@@ -125,6 +124,19 @@ void Mover::Review() {
     if (!destination_) return;
     const bool fallsShort = status_ != NavPathStatus::Complete || Length(Flat(end - *destination_)) > AtTheEnd;
     if ((mayGetFurther_ && fallsShort) || (isCutShort_ && distanceToEnd_ < NearTheEnd && wanted_ != Zero)) return Plan();
+    Straighten();
+}
+
+// Whoever leaves the corridor at a corner between polygons would else turn back to that corner, and again behind it.
+void Mover::StepTo(const Vec3& place) {
+    const int planned = corridor_.getPathCount();
+    corridor_.movePosition(&place.x, &mesh_->Paths().Query(), &areas_);
+    position_ = AsVec3(corridor_.getPos());
+    if (corridor_.getPathCount() > planned) Straighten();
+}
+
+void Mover::Straighten() {
+    const Vec3 end = AsVec3(corridor_.getTarget());
     if (corridor_.getPathCount() < 2) return;
     Route route{{corridor_.getPath(), corridor_.getPath() + corridor_.getPathCount()}, end};
     if (mesh_->Paths().TakeShortcut(route, 0, position_, areas_)) SetCorridor(route);
@@ -205,10 +217,7 @@ void Mover::Move(const Vec3& push, float seconds) {
     Velocity += Limited(aim - Velocity, Agent.acceleration * seconds);
     Vec3 to = position_ + Velocity * seconds + push;
     if (wanted_ != Zero && distanceToEnd_ <= Length(Velocity) * seconds) to = AsVec3(corridor_.getTarget()), Velocity = Zero;
-    if (to != position_) {
-        corridor_.movePosition(&to.x, &mesh_->Paths().Query(), &areas_);
-        position_ = AsVec3(corridor_.getPos());
-    }
+    if (to != position_) StepTo(to);
     MoveObject(seconds);
 }
 

@@ -42,6 +42,8 @@ private:
     void Place();  // on the nearest mesh, wherever it was before
     void Plan();
     void Review();
+    void StepTo(const Vec3& place);
+    void Straighten();
     void FollowObject();
     void SetCorridor(const Route& route);
     void MoveObject(float seconds);

@@ -194,9 +194,26 @@ bool Pathfinder::TakeShortcut(Route& route, size_t begin, const Vec3& from, cons
         Vec3 normal;
         query_.raycast(route.Polygons[begin], &from.x, &corners[corner].x, &filter, &share, &normal.x, straight, &length,
                        LongestRay);
-        if (share > 0.99f && Splice(route, begin, {straight, static_cast<size_t>(length)}, filter)) return true;
+        if (share <= 0.99f) continue;
+        // A ray that ends on the line between two polygons stops in the near one, while the route may know only the other.
+        const dtPolyRef beside =
+            NeighbourAt(corners[corner], straight[length - 1], std::span(route.Polygons).subspan(begin + 1));
+        if (beside && length < LongestRay) straight[length++] = beside;
+        if (Splice(route, begin, {straight, static_cast<size_t>(length)}, filter)) return true;
     }
     return false;
+}
+
+// The one of these polygons that shares the edge on which the point lies. 0: none does.
+dtPolyRef Pathfinder::NeighbourAt(const Vec3& point, dtPolyRef polygon, std::span<const dtPolyRef> among) const {
+    constexpr float OnTheEdge = 0.01f;  // metres
+    dtPolyRef found = 0;
+    ForPortals(mesh_, polygon, dtQueryFilter(), [&](dtPolyRef next, const Vec3& one, const Vec3& other) {
+        float share = 0;
+        const bool isHere = dtDistancePtSegSqr2D(&point.x, &one.x, &other.x, share) < OnTheEdge * OnTheEdge;
+        if (isHere && std::ranges::find(among, next) != among.end()) found = next;
+    });
+    return found;
 }
 
 // Replaces the route from `begin` to the last polygon that it shares with the straight way.

@@ -44,6 +44,7 @@ public:
 
 private:
     Route Search(const Spot& from, const Spot& end, const dtQueryFilter& filter) const;
+    dtPolyRef NeighbourAt(const Vec3& point, dtPolyRef polygon, std::span<const dtPolyRef> among) const;
     bool Splice(Route& route, size_t begin, std::span<const dtPolyRef> straight, const dtQueryFilter& filter) const;
     void Straighten(Route& route, Vec3 from, const dtQueryFilter& filter) const;
     float CostOf(dtPolyRef polygon, const dtQueryFilter& filter) const;

@@ -105,7 +105,7 @@ TEST_F(Civilians, FallAtTheFifthShot) {
 
 // Those before whom somebody has just been shot, too.
 TEST_F(Civilians, RunFromAShotUntilItHasBeenQuiet) {
-    Pedestrian &near = Civilian({1, 0, 30}), &far = Civilian({0, 0, -45}), &victim = Civilian({3, 0, 12});
+    Pedestrian &near = Civilian({0, 0, 30}), &far = Civilian({0, 0, -45}), &victim = Civilian({3, 0, 12});
     Pedestrian& friendOfHis = Civilian({4, 0, 13}, victim.Group());
     const auto handler = [](Pedestrian& who) -> StateHandler& { return *who.Owner().Get<StateHandler>(); };
     const auto shoot = [&] {
