@@ -15,6 +15,8 @@ constexpr float ExplosionFrightens = 45;  // metres: also whoever waits across a
 
 // A car that bursts hurts people and cars some metres away. Beside it everybody dies but the player.
 void HurtByBlast(const EntityManager& entities, const Vec3& blast, Entity burst);
+// How far from somebody a car would burst. A long one does so all along.
+float DistanceToBlast(const EntityManager& entities, Entity car, const Vec3& place);
 // A wreck whose fire is out goes when nobody looks at it, and at the latest after a while.
 bool MayWreckGo(const Vec3& place, double secondsBurntOut);
 // Of a car that still drives. Nothing burns where the settings show no damage.

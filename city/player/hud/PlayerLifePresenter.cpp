@@ -63,8 +63,8 @@ void PlayerLifePresenter::Explain() {
 static bool IsBesideFuse(EntityManager& entities, const Vec3& place) {
     constexpr float Reach = 7;  // metres, a little more than a blast's
     bool isNear = false;
-    Query<const CarFuseComponent, const LocalToWorld>(entities).Each(
-        [&](const CarFuseComponent&, const LocalToWorld& at) { isNear |= Distance(at.Position, place) < Reach; });
+    Query<On<CarFuseComponent, LocalToWorld>>(entities).Each(
+        [&](Entity car) { isNear |= DistanceToBlast(entities, car, place) < Reach; });
     return isNear;
 }
 

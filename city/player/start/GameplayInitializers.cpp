@@ -21,6 +21,7 @@ namespace city {
 
 struct BandDodgeSystem;
 struct BulletHitReactionSystem;
+struct BurstingCarSystem;
 struct CarEngineDamageSystem;
 struct CarIgnitionStateSystem;
 struct CarStoppingEngineSystem;
@@ -85,6 +86,7 @@ constexpr Row playerSystems[] = {
     Row::When<NpcInputSystem>(IsBuiltIn),
     Row::When<EnemyNpcTargetSystem>(IsBuiltIn),
     Row::When<EnemyNpcSpacingSystem>(IsBuiltIn),
+    Row::When<BurstingCarSystem>(IsBuiltIn),
     // Characters plan their ways, even where pedestrians don't.
     Row::When<UpdateNavAgentTargetSystem>(IsBuiltIn, /*ignoreDuplicate=*/true),
     Row::When<NavAgentNavigationSystem>(IsBuiltIn, /*ignoreDuplicate=*/true),

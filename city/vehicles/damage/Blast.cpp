@@ -42,6 +42,12 @@ float ShareOfBlast(float metres) {
 
 }  // namespace
 
+float DistanceToBlast(const EntityManager& entities, Entity car, const Vec3& place) {
+    const LocalToWorld& at = entities.Get<LocalToWorld>(car);
+    const auto* bounds = entities.TryGet<const BoundsComponent>(car);
+    return Distance(place, NearestPlace(at.Position, at.Rotation, bounds ? bounds->Size.z : 0, place));
+}
+
 void HurtByBlast(const EntityManager& entities, const Vec3& blast, Entity burst) {
     constexpr float Farthest = 13;      // between the middles of two long cars
     constexpr float Storey = 3;         // a bridge shields whoever is on the other side of it

@@ -1,7 +1,9 @@
 // What burns before it is a wreck: an engine, and a car that is about to burst.
+#include "city/core/EntityPools.h"
 #include "city/core/Groups.h"
 #include "city/core/Trackers.h"
 #include "city/core/VFXFactory.h"
+#include "city/pedestrians/Components.h"
 #include "city/vehicles/CarDamage.h"
 #include "city/vehicles/damage/Harm.h"
 #include "engine/entities/System.h"
@@ -18,8 +20,11 @@ bool IsEngineBurning(const EntityManager& entities, Entity car) {
 }
 
 void LightFuse(EntityManager& entities, Entity car, double now) {
-    constexpr float SecondsToGetAway = 3;
+    constexpr float SecondsToGetAway = 3, Frightens = 25;  // metres: more than half of a shot's, or nobody who heard one minds
     entities.Add(car, CarFuseComponent{now + SecondsToGetAway});
+    entities.Create(
+        TriggerComponent{entities.Get<LocalToWorld>(car).Position, Frightens * Frightens, TriggerAreaType::FearPointTrigger},
+        LifeTimeComponent{static_cast<float>(now) + SecondsToGetAway});
     VFXFactory* effects = VFXFactory::InstanceIfExist();
     if (VFXBehaviour* fire = effects ? effects->GetVFX(VFXType::DefaultCarSmoke) : nullptr)
         fire->PlayAbove(car, SecondsToGetAway, /*height=*/1.5f);

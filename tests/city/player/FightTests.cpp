@@ -177,6 +177,31 @@ TEST(Fights, GoOnAroundACarAndWhoGetsOutOfIt) {
     }
 }
 
+// The police have not come yet.
+TEST(Fights, TheBandRunsFromItsCarBeforeThatBursts) {
+    for (const auto world : {WorldSimulationType::Pellow, WorldSimulationType::HybridScene}) {
+        SCOPED_TRACE(static_cast<int>(world));
+        Fight fight(1, BulletCollisionType::CalculateCollision, world, SpawnPlayerType::Car);
+        ASSERT_TRUE(fight.City.Start());
+        EntityManager& entities = fight.City.Entities();
+        const Entity car = Query<On<CarTag, PlayerTag>>(entities).Single();
+        entities.Edit<HealthComponent>(car).Value = 1;
+        Input::Current().Press(Key::E);
+        fight.City.Run(0.5);
+        ASSERT_TRUE(entities.Has<CarFuseComponent>(car));
+        const Vec3 place = entities.Get<LocalToWorld>(car).Position;
+        while (entities.Exists(car) && entities.Has<CarFuseComponent>(car)) fight.City.Frame();
+        int beside = 0, all = 0;
+        for (const auto* one : fight.City.Stage().FindAll<NpcBehaviourEntity>()) {
+            if (one->npcType != NpcEntityShapeType::Mob) continue;
+            ++all;
+            beside += Distance(one->Owner().Position(), place) < 6;
+        }
+        EXPECT_GT(all, 1);
+        EXPECT_EQ(beside, 0);
+    }
+}
+
 CityRun CityWithoutOthers(WorldSimulationType world) {
     PlayerSession::Forget();
     return CityRun("Scenes/CityOnFoot", [world](CityPlan& plan) {

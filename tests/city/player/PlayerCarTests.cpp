@@ -733,6 +733,7 @@ TEST(Cars, ThatAreShotToPiecesBurnBeforeTheyBurst) {
         for (int shot = 0; shot < 15; ++shot) HurtCar(thief, car, 1);
         EXPECT_EQ(thief.Entities().Get<HealthComponent>(car).Value, 1);
         EXPECT_TRUE(ui::IsOnScreen("The car beside you is about to burst. Run!"));
+        EXPECT_FALSE(Query<On<TriggerComponent>>(thief.Entities()).IsEmpty()) << "it frightens nobody";
         thief.City.Run(3.2);
         EXPECT_EQ(thief.Entities().Get<HealthComponent>(car).Value, 0);
     }
