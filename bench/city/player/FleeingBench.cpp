@@ -1,5 +1,6 @@
 #include "city/core/DamageEvents.h"
 #include "city/pedestrians/AreaTriggerUtils.h"
+#include "city/pedestrians/Components.h"
 #include "city/pedestrians/PedestrianSpawnerConfigHolder.h"
 #include "city/player/GeneralSettingData.h"
 #include "city/run/CityRun.h"
@@ -15,7 +16,7 @@
 
 // How people get away from guns that are fired all over a city: on pavements, in parks, at corners and in dead ends. It is read
 // for its counters. `past the gun` is who came within 5 m of it from outside, or lost a third of the distance and over 3 m;
-// `on the spot` is who later ran for half a second without getting on, as those do for a moment who turn round.
+// `on the spot` is who later ran for a second without getting on. To turn round takes half of that.
 namespace city {
 namespace {
 
@@ -24,6 +25,7 @@ enum class Shooting { Alone, Deadly, Duel };
 struct Runner {
     float First = 0, Least = INFINITY;  // metres from the gun
     Vec3 Place{0, 0, 0};
+    int LooksOnTheSpot = 0;
     bool RanOnTheSpot = false;
 };
 
@@ -127,7 +129,10 @@ private:
                     Runner& runner = found->second;
                     const float way = Distance(std::exchange(runner.Place, at.Position), at.Position);
                     runner.Least = std::min(runner.Least, away);
-                    runner.RanOnTheSpot |= look > 2 && way < movement.CurrentMovementSpeed * Seconds * Slowest;
+                    const bool getsUp = Entities().Get<StateComponent>(person).ActionState == ActionState::Sitting;
+                    const bool getsOn = way >= movement.CurrentMovementSpeed * Seconds * Slowest;
+                    runner.LooksOnTheSpot = look > 2 && !getsOn && !getsUp ? runner.LooksOnTheSpot + 1 : 0;
+                    runner.RanOnTheSpot |= runner.LooksOnTheSpot > 1;
                 }
             });
     }

@@ -17,6 +17,9 @@ float DistanceTo(const ImpactTriggerData& fright, const Vec3& position) {
 // Of somebody at such a distance from the nearest danger, on a way that comes so near to one.
 bool IsWideEnough(float clearance, float here) { return clearance >= std::min(here - Nearer, LeastClearance * here); }
 
+// All ways that keep so far from the danger are equally good. Also right beside it one gets away.
+float SafeClearance(float here) { return std::max(here - Nearer, LeastClearance * here); }
+
 // With or without a crosswalk.
 bool LeadsOverRoad(const EntityManager& entities, Entity node, Entity neighbour) {
     const auto *from = entities.TryGet<const NodeLightSettingsComponent>(node),
@@ -86,7 +89,7 @@ bool Flight::LeadsTooNear(const ImpactTriggerData& fright, const Vec3& from, con
 Entity Flight::WayOn(const EntityManager& entities, const ImpactTriggerData& fright, Entity node, const Vec3& position,
                      uint32_t seed) {
     const auto ways = entities.TryGet<NodeConnectionDataElement>(node);
-    const float here = DistanceTo(fright, position), safe = here - Nearer;
+    const float here = DistanceTo(fright, position), safe = SafeClearance(here);
     Entity found;
     float widest = 0;
     for (size_t i = 0; i < ways.size(); ++i) {
@@ -113,7 +116,7 @@ Entity Flight::WayAcross(const EntityManager& entities, const ImpactTriggerData&
                          const std::function<bool(const Vec3&)>& isBarred) {
     constexpr size_t Most = 64;      // nodes
     constexpr float Farthest = 100;  // metres
-    const float here = DistanceTo(fright, position), safe = here - Nearer;
+    const float here = DistanceTo(fright, position), safe = SafeClearance(here);
     Entity found;
     float widest = 0;
     // Breadth-first, and never over a road: what is left lies around the same lawn or block.

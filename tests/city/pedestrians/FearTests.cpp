@@ -128,6 +128,17 @@ TEST(Fear, NobodyChoosesAWayPastTheGun) {
     for (const Entity person : people) EXPECT_EQ(street.Aim(person), south);
 }
 
+TEST(Fear, AtANodeAlsoRunsWhoStandsRightBesideTheGun) {
+    FrightStreet street;
+    const Entity beyond = street.Node({-80, 0, 0});
+    street.Join(street.West, beyond);
+    const Entity person = street.Person(street.East, street.West);
+    street.Entities.Edit<LocalTransform>(person).Position.x = -39.7f;
+    CreateScaryTrigger(street.World, {-39.2f, 0, 0});
+    street.Run(3);
+    EXPECT_LT(street.Position(person).x, -45);
+}
+
 TEST(Fear, WhoRunsFromAGunDoesNotRunIntoItWhenItHasMoved) {
     FrightStreet street;
     street.Entities.Edit<LocalTransform>(street.Walker).Position = Zero;
