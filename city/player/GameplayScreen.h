@@ -218,6 +218,7 @@ private:
     int Left() const;
     void PointAtNearest();
     void Advise();
+    void CountShakenOff();
     void ExplainDeath();
     const SceneObject* Nearest(const SceneObject& player) const;  // of the police; null: there is none
     bool HasFriends() const;
@@ -235,6 +236,8 @@ private:
     bool comesAfterShot_ = false;  // a chase that waits for one, by a player who can shoot
     bool isWarned_ = false, isAdvised_ = false, hasWon_ = false, hasLost_ = false;
     int shakenOff_ = 0;         // police cars, as far as the screen has said
+    Ref<ui::Toast> gotAway_;    // the last note of them ...
+    int toldShakenOff_ = 0;     // ... and how many it counts
     float otherTimeScale_ = 0;  // than the one in force
 };
 

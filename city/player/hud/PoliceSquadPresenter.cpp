@@ -104,6 +104,20 @@ bool PoliceSquadPresenter::StandsAtPoliceCar() const {
            IsPoliceCarWithin(FromItsMiddle);
 }
 
+static std::string GotAwayFrom(int cars) {
+    return cars == 1 ? "You have got away from a police car." : fmt::format("You have got away from {} police cars.", cars);
+}
+
+// Mostly several give up at about the same time: one note counts them.
+void PoliceSquadPresenter::CountShakenOff() {
+    const int all = chase_->ShakenOff(), more = all - std::exchange(shakenOff_, all);
+    if (more <= 0 || Left() == 0 || !screen) return;
+    const bool isToldOfOthers = gotAway_ && gotAway_->IsShown() && gotAway_->label->text == GotAwayFrom(toldShakenOff_);
+    toldShakenOff_ = isToldOfOthers ? toldShakenOff_ + more : more;
+    if (isToldOfOthers) gotAway_->Hide();
+    gotAway_ = &screen->Tell(GotAwayFrom(toldShakenOff_), "local_police");
+}
+
 void PoliceSquadPresenter::Advise() {
     const auto say = [&](bool& isSaid, const char* text) {
         if (screen && !std::exchange(isSaid, true)) screen->Tell(text, "local_police");
@@ -115,8 +129,7 @@ void PoliceSquadPresenter::Advise() {
     }
     if (chase_ && !HasCome() && comesAfterShot_ && tracker_ && tracker_->Actor())
         say(isWarned_, "Your first shot brings the police.");
-    if (chase_ && std::exchange(shakenOff_, chase_->ShakenOff()) < chase_->ShakenOff() && Left() > 0 && screen)
-        screen->Tell("You have got away from a police car.", "local_police");
+    if (chase_) CountShakenOff();
     if (chase_ && HasCome())
         say(isAdvised_, "Police cars are coming. They hit nobody who is more than 10 m away: drive off, or shoot at them.");
 }
