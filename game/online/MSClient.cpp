@@ -91,7 +91,10 @@ Routine MSClient::Reach() {
     askedAt_ = Uptime();
     serverKey_ = master ? master->Key : "";
     const bool returns = localAuthRequestType == AuthRequestType::Return;
-    if (returns && master && KeptSignIns::TokenFor(serverKey_).empty()) co_return SetState(NetworkState::Idle);
+    if (returns && master && KeptSignIns::TokenFor(serverKey_).empty()) {
+        SetState(NetworkState::Idle);
+        co_return OnAuthResponse->Raise(AuthResponsePacket::WrongCredentials, {});
+    }
     if (!AccountRules::VersionNumber(ProgramVersion)) Fail("this program has no proper version");
     else if (!master) Fail("it has not started");
     else if (!line_.Connect({.Address = master->Host, .Port = master->Port, .Key = master->Key, .PingInterval = 3}))

@@ -20,7 +20,8 @@ constexpr const char* MailKey = "openWorldMail";  // of who was signed in last
 
 constexpr const char *BadName = "The name takes 1 to 32 letters, and no blank at either end.",
                      *BadEmail = "The mail address is not valid.",
-                     *BadPassword = "The password takes 6 to 24 letters, digits or signs, but no blanks or accents.";
+                     *BadPassword = "The password takes 6 to 24 letters, digits or signs, but no blanks or accents.",
+                     *NoPassword = "Enter your password.";
 
 // The master server knows no others in addresses, and phones begin with a large one.
 std::string InSmallLetters(std::string text) {
@@ -93,6 +94,7 @@ struct UIAuth : Component {
         if (NetworkServer::IsActive() || NetworkClient::IsActive()) return;
         MSClient::OnStateChanged->Add(this, [this] { Follow(); });
         MSClient::OnAuthResponse->Add(this, [this](uint8_t code, const std::string&) {
+            const bool isAskedFor = std::exchange(hasPressedLogIn_, false);
             if (AuthResponsePacket::IsSuccess(code) || code == AuthResponsePacket::WrongCredentials)
                 for (const Ref<ui::TextField>& password : {rPassword, lPassword}) password->SetText({});
             if (AuthResponsePacket::IsSuccess(code)) {
@@ -100,8 +102,11 @@ struct UIAuth : Component {
                 lEmail->SetText(Preferences::GetText(MailKey));
                 lastContent = loginContent;  // the account that was just made is there to log in with
             }
-            // What was kept here has run out. He is asked for his password, and has typed nothing wrong.
-            if (IsReturning() && code == AuthResponsePacket::WrongCredentials) return;
+            // Nothing is kept here for this server, or it has run out. The player has typed nothing wrong.
+            if (IsReturning() && code == AuthResponsePacket::WrongCredentials) {
+                if (isAskedFor) UIPopup::Say(NoPassword);
+                return;
+            }
             if (const char* sentence = Explain(code)) UIPopup::Say(sentence);
         });
         MSClient::OnAccountInUse->Add(this, [this] {
@@ -137,7 +142,15 @@ struct UIAuth : Component {
         Client().localUsername = rUsername->Text();
         SignIn(*rEmail, *rPassword);
     }
+    // The server may have been away when the page opened, so an empty password stands for what this machine has kept.
     void LogIn() {
+        if (lPassword->Text().empty()) {
+            const bool isKnown = KeptSignIns::HasAny() && InSmallLetters(lEmail->Text()) == Preferences::GetText(MailKey);
+            if (!isKnown || !lStays->IsOn()) return UIPopup::Say(NoPassword);
+            hasPressedLogIn_ = true;
+            loadingText->text = SigningIn;
+            return Client().Return();
+        }
         Client().localAuthRequestType = AuthRequestType::Authorization;
         SignIn(*lEmail, *lPassword);
     }
@@ -168,6 +181,7 @@ struct UIAuth : Component {
 
 private:
     Attention attention_;
+    bool hasPressedLogIn_ = false;  // with an empty password
 };
 COMPONENT(UIAuth) {}
 

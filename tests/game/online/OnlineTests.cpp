@@ -152,6 +152,21 @@ TEST_F(Online, WhoIsRememberedStaysSignedInUntilHeLogsOut) {
     EXPECT_EQ(log.Count(LogLevel::Error), 0);
 }
 
+TEST_F(Online, WhoIsRememberedNeedsNoPasswordWhenTheServerIsBack) {
+    TestPeer& anna = Sit("Anna");
+    Play(anna, SignUp("anna") + "wait 0.2\n");
+    master.Stop();
+    Play(anna, "see \"Failed to connect\"\nclick \"Close\"\nclick \"Log in\"\nsee \"Failed to connect\"\nclick \"Close\"\n");
+    master.Start();
+    Play(anna, "click \"Log in\"\nsee \"Choose a world\"\nclick \"Log out\"\n");
+    Play(anna, "click \"Log in\"\nsee \"Enter your password.\"\nclick \"Close\"\n" + LogIn("anna") + "wait 0.2\n");
+    master.Stop();
+    Play(anna, "see \"Failed to connect\"\nclick \"Close\"\n");
+    master.Slept += 100 * 24 * 3600;
+    master.Start();
+    Play(anna, "click \"Log in\"\nsee \"Enter your password.\"\n");
+}
+
 TEST_F(Online, WhoseGameWasKilledComesBackAtOnce) {
     Serve("Server");
     TestPeer& anna = Sit("Anna");
