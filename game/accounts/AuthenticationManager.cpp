@@ -126,7 +126,14 @@ void AuthenticationManager::LeaveToMenu() {
 }
 
 void AuthenticationManager::OnLoginButton() {
-    if (LoginForm.Send->interactable) LogIn(lUsernameField->Text(), lPasswordField->Text());
+    if (!LoginForm.Send->interactable) return;
+    const std::string &username = lUsernameField->Text(), &typed = lPasswordField->Text();
+    if (!typed.empty()) return LogIn(username, typed);
+    // The server may have been away when the page opened.
+    const bool isRemembered = Remembers() && username == Preferences::GetText(UsernameKey);
+    if (const std::optional<std::string> kept = isRemembered ? RememberedPassword() : std::nullopt)
+        return LogIn(username, *kept);
+    ShowFailure(WayIn::Login, "Enter your password.");
 }
 
 void AuthenticationManager::LogIn(const std::string& username, const std::string& password) {

@@ -88,6 +88,26 @@ TEST_F(Login, RemembersOnlyWhoAsksForIt) {
     EXPECT_FALSE(Log.Contains("horse"));
 }
 
+TEST_F(Login, AnEmptyPasswordStandsForTheRememberedOne) {
+    {
+        GameRun game(Folder);
+        const ScriptedApi api;
+        game.Stage.LoadScene("Scenes/Login");
+        ASSERT_TRUE(game.Play(SignUp));
+        ASSERT_TRUE(game.Play(R"(see "Signed in as Ann")"));
+    }
+    GameRun game(Folder);
+    {
+        const ScriptedApi away("CheckAuthentication", {0});
+        game.Stage.LoadScene("Scenes/Login");
+        ASSERT_TRUE(game.Play(R"(see "does not answer")"));
+    }
+    const ScriptedApi api;
+    EXPECT_TRUE(game.Play("type \"Name\" \"bob\"\nclick \"Log in\"\nsee \"Enter your password.\""));
+    EXPECT_TRUE(api.Requests.empty());
+    EXPECT_TRUE(game.Play("type \"Name\" \"Ann / B\"\nclick \"Log in\"\nsee \"Signed in as Ann\""));
+}
+
 TEST_F(Login, WhoLogsOutLeavesTheMachineToSomebodyElse) {
     GameRun game;
     const ScriptedApi api;
@@ -145,7 +165,8 @@ TEST_F(Login, AFailureIsLoggedAndShownAndOpensNothing) {
         game.Stage.LoadScene("Scenes/Login");
         game.Frames();
         AuthenticationManager& panels = game.The<AuthenticationManager>();
-        if (api.Path == "CheckAuthentication") panels.ShowLoginPanel(), panels.OnLoginButton();
+        if (api.Path == "CheckAuthentication")
+            panels.ShowLoginPanel(), panels.lPasswordField->SetText("x"), panels.OnLoginButton();
         else panels.OnSignUpButton();
         game.Frames(10);
         EXPECT_TRUE(game.Play(fmt::format("see \"{}\"", one.Shown)));
