@@ -123,10 +123,10 @@ struct Courses {
     std::vector<Course> Others;
 };
 
-// A street that ends on the lanes of another one meets it.
+// A street that ends on the lanes or the pavement of another one meets it.
 std::vector<Vec3> LineToMeet(const Course& other, const Course& course) {
     std::vector<Vec3> line = course.Points;
-    const float reach = other.First->CalculatedRouteWidth();
+    const float reach = other.Drawn ? other.Drawn->drawnStreet.HalfWidth() : other.First->CalculatedRouteWidth();
     if (course.FirstIsOpen) line.front() += Normalized(line[0] - line[1]) * reach;
     if (course.LastIsOpen) line.back() += Normalized(line.back() - line[line.size() - 2]) * reach;
     return line;
@@ -138,13 +138,16 @@ struct Meeting {
 };
 
 std::vector<Meeting> FindMeetings(const Course& course, const Course& other) {
+    constexpr float Overlap = 0.01f;  // metres, so that a street through a corner meets one of its stretches
     std::vector<Meeting> meetings;
     const std::vector<Vec3> line = LineToMeet(other, course), otherLine = LineToMeet(course, other);
     for (size_t i = 1; i < line.size(); ++i) {
         for (size_t j = 1; j < otherLine.size(); ++j) {
             // On a hill, the new street comes up or down to the one that is there.
-            const std::optional<Vec3> place = FindMeeting(line[i - 1], line[i], otherLine[j - 1], otherLine[j]);
-            if (place) meetings.push_back({*place, i, j});
+            const Vec3 more = Normalized(otherLine[j] - otherLine[j - 1]) * Overlap;
+            const std::optional<Vec3> place = FindMeeting(line[i - 1], line[i], otherLine[j - 1] - more, otherLine[j] + more);
+            const auto isThere = [&](const Meeting& one) { return Distance(one.Place, *place) < 4 * Overlap; };
+            if (place && std::ranges::none_of(meetings, isThere)) meetings.push_back({*place, i, j});
         }
     }
     return meetings;
