@@ -638,6 +638,33 @@ TEST_F(Editing, ARoundaboutStaysClosedWhenAStreetJoinsIt) {
     EXPECT_FALSE(log.Contains("no room for its bends"));
 }
 
+TEST_F(Editing, ARoundaboutTakesItsStreetsOnAllSidesInAnyOrder) {
+    constexpr std::array Ends{Vec3(0, 0, 1), Vec3(1, 0, 0), Vec3(0, 0, -1), Vec3(-1, 0, 0)};
+    const auto drawRing = [&] {
+        Do("click \"Draw a street\"");
+        for (int i = 0; i <= 12; ++i) Click(AngleAxis(30.0f * static_cast<float>(i % 12) + 15, Up) * Vec3(0, 0, 40));
+        Do("press Escape");
+    };
+    const auto drawSides = [&](float from) {
+        for (const Vec3& end : Ends) {
+            Do("click \"Draw a street\"");
+            for (const float distance : {from, 100.0f}) Click(end * distance);
+            Do("press Return\npress Escape");
+        }
+    };
+    for (const bool ringFirst : {true, false}) {
+        Open("Mine/New");
+        Show({0, 0, 0}, 300);
+        if (ringFirst) drawRing();
+        drawSides(ringFirst ? 40 : 30);
+        if (!ringFirst) drawRing();
+        int open = 0;
+        for (const TrafficNode* node : stage->FindAll<TrafficNode>()) open += !NeighbourOf(*node);
+        EXPECT_EQ(open, 4) << "the far ends of the side streets";
+        EXPECT_FALSE(log.Contains("no junction fits"));
+    }
+}
+
 TEST_F(Editing, AStreetThatCannotBeLaidIsNamedOnceAndNotAfterEachChange) {
     Open("Mine/New");
     Show({10, 0, -10}, 240);

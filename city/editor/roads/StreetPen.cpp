@@ -50,8 +50,9 @@ void StreetPen::Click(RoadTools& tools, const PointerRay& pointer, Object* targe
     const bool isLastPoint = isOwn && !points_.empty() && Distance(node->Owner().Position(), points_.back()) < ShortestStretch;
     if (isOwn && !isLastPoint && !joined_ && !startsOnStreet_ && IsLoose(*street_)) {
         if (!HasRoom() || !street_->drawnStreet.CloseCustomPath()) return;
-        tools.Connect();
-        return Finish(tools);
+        Finish(tools);
+        // Not before: ends inside the ring that face each other would get a street across it.
+        return tools.Connect();
     }
     const std::optional<Vec3> ground = SnapUtils::GroundAt(pointer, points_.empty() ? 0 : points_.back().y);
     if (!ground) return;

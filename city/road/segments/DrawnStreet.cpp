@@ -236,6 +236,13 @@ struct Ring {
     }
 };
 
+void JoinToRing(const RoadSegmentCreator& street, const RoadSegmentCreator& rest) {
+    auto* roads = street.Owner().GetInParents<RoadParent>();
+    if (!roads) return;
+    roads->Join(*street.TryToGetNode(1), *rest.TryToGetNode(0));
+    roads->Join(*rest.TryToGetNode(1), *street.TryToGetNode(0));
+}
+
 }  // namespace
 
 // The second street is the middle of one stretch, so that all bends belong to this one. Where that would leave a sharp corner
@@ -266,14 +273,16 @@ bool DrawnStreet::CloseCustomPath() {
     const size_t second = ring.FindSecondCut(enough);
     const float radiusOfParts = std::min(ring.RadiusBesideCut(0), ring.RadiusBesideCut(second));
     if (radius < enough && radiusOfParts > std::max(radius, 0.0f)) {
-        SplitInto(ring.Part(0, second), ring.Part(second, ring.Count())).drawnStreet.RoundCustomPath();
+        RoadSegmentCreator& rest = SplitInto(ring.Part(0, second), ring.Part(second, ring.Count()));
+        rest.drawnStreet.RoundCustomPath();
         RoundCustomPath();
+        JoinToRing(segment_, rest);
         return true;
     }
 
     const float piece = std::min(length - 4 * HalfGap - 2 * Lead, LongestPiece);
     if (piece < ShortestPiece) {
-        Log::Information("That is too small for a ring.");
+        Log::Information("There is no room for the bends of this ring. Draw it wider, or with fewer points.");
         return false;
     }
     // Beside a corner, so that other streets have room to cross the stretch.
@@ -284,8 +293,9 @@ bool DrawnStreet::CloseCustomPath() {
     const Vec3 half = along * (piece / 2), gap = along * (2 * HalfGap);
     points.insert(points.begin(), middle + half + gap);
     points.push_back(middle - half - gap);
-    SplitInto(points, std::array{middle - half, middle + half});
+    RoadSegmentCreator& rest = SplitInto(points, std::array{middle - half, middle + half});
     RoundCustomPath();
+    JoinToRing(segment_, rest);
     return true;
 }
 

@@ -25,6 +25,7 @@ struct Course {
     std::vector<Vec3> Points;  // of its middle
     bool FirstIsOpen = false, LastIsOpen = false;
     bool RunsBack = false;  // one way, from the last point to the first
+    bool IsRing = false;    // its ends are joined to each other
 };
 
 // The neighbour, or the end that will be it once streets are connected.
@@ -93,15 +94,22 @@ void Reverse(Course& course) {
     std::ranges::reverse(course.Points);
 }
 
+// A ring without a junction consists of two streets. It stays open between them at one end, since no segment is its own
+// neighbour, and no junction fits near there.
+enum class RingIsOpen { AtFirst, AtLast };
+
 // Takes the streets behind its last point from the others.
-void LengthenBehind(Course& course, std::vector<Course>& others, const RoadParent& roads) {
+void LengthenBehind(Course& course, std::vector<Course>& others, const RoadParent& roads, bool mayCloseRing) {
     for (;;) {
         const TrafficNode* next = NextTo(*course.Last, roads);
         const auto other =
             std::ranges::find_if(others, [&](const Course& one) { return next && (one.First == next || one.Last == next); });
         if (other == others.end() || !GoesOn(*course.Last, *next)) return;
         const bool runsBack = other->Last == next;
-        if (NextTo(runsBack ? *other->First : *other->Last, roads) == course.First) return;  // a ring
+        const TrafficNode& end = runsBack ? *other->First : *other->Last;
+        const bool closesRing = NextTo(end, roads) == course.First;
+        if (closesRing && !(mayCloseRing && GoesOn(end, *course.First))) return;
+        course.IsRing = closesRing;
         if (runsBack) Reverse(*other);
         course.Continuations.push_back(other->Drawn);
         std::ranges::copy(other->Points, std::back_inserter(course.Points));
@@ -111,9 +119,9 @@ void LengthenBehind(Course& course, std::vector<Course>& others, const RoadParen
     }
 }
 
-void Lengthen(Course& course, std::vector<Course>& others, const RoadParent& roads) {
-    for (int end = 0; end < 2; ++end) {
-        LengthenBehind(course, others, roads);
+void Lengthen(Course& course, std::vector<Course>& others, const RoadParent& roads, RingIsOpen ring) {
+    for (const RingIsOpen openAt : {RingIsOpen::AtFirst, RingIsOpen::AtLast}) {
+        LengthenBehind(course, others, roads, ring == openAt);
         Reverse(course);
     }
 }
@@ -121,6 +129,8 @@ void Lengthen(Course& course, std::vector<Course>& others, const RoadParent& roa
 struct Courses {
     std::optional<Course> Own;
     std::vector<Course> Others;
+
+    bool HasRing() const { return (Own && Own->IsRing) || std::ranges::any_of(Others, &Course::IsRing); }
 };
 
 // A street that ends on the lanes or the pavement of another one meets it.
@@ -153,7 +163,7 @@ std::vector<Meeting> FindMeetings(const Course& course, const Course& other) {
     return meetings;
 }
 
-Courses FindCourses(RoadSegmentCreator& street, const RoadParent& roads) {
+Courses FindCourses(RoadSegmentCreator& street, const RoadParent& roads, RingIsOpen ring) {
     std::vector<Course> drawn;
     for (auto* creator : roads.Owner().GetAllInChildren<RoadSegmentCreator>()) {
         const auto course = creator != &street ? DrawnCourse(*creator, roads) : std::nullopt;
@@ -166,7 +176,7 @@ Courses FindCourses(RoadSegmentCreator& street, const RoadParent& roads) {
         std::ranges::stable_partition(drawn, [&](const Course& other) { return FindMeetings(*courses.Own, other).empty(); });
     std::vector<Course> returned(returnsTo.begin(), returnsTo.end());
     drawn.erase(returnsTo.begin(), returnsTo.end());
-    Lengthen(*courses.Own, drawn, roads);
+    Lengthen(*courses.Own, drawn, roads, ring);
     std::ranges::move(returned, std::back_inserter(drawn));
     std::set<const TrafficNode*> inside;
     const auto noteNodes = [&](const Course& course) {
@@ -180,7 +190,7 @@ Courses FindCourses(RoadSegmentCreator& street, const RoadParent& roads) {
     while (!drawn.empty()) {
         Course course = std::move(drawn.front());
         drawn.erase(drawn.begin());
-        Lengthen(course, drawn, roads);
+        Lengthen(course, drawn, roads, ring);
         noteNodes(course);
         courses.Others.push_back(std::move(course));
     }
@@ -225,7 +235,8 @@ CutStreet CutAt(const Course& course, const Vec3& crossing, size_t stretch) {
 
 void TakeContinuations(const Course& course, RoadSegmentPlacer& placer, RoadParent& roads) {
     if (course.Continuations.empty()) return;
-    TrafficNode *before = NeighbourOf(*course.First), *behind = NeighbourOf(*course.Last);
+    TrafficNode* before = course.IsRing ? nullptr : NeighbourOf(*course.First);
+    TrafficNode* behind = course.IsRing ? nullptr : NeighbourOf(*course.Last);
     for (const RoadSegmentCreator* part : course.Continuations) placer.DestroySegment(*part->Owner().Get<RoadSegment>());
     TrafficNode &first = *course.Drawn->TryToGetNode(0), &last = *course.Drawn->TryToGetNode(1);
     first.LeaveNeighbour();
@@ -322,6 +333,7 @@ bool LayJunction(Crossing& crossing, const std::vector<Course>& streets, RoadSeg
     for (CutStreet& street : crossing.Streets) {
         TakeContinuations(street.Whole, placer, roads);
         Shorten(street);
+        if (street.Whole.IsRing) roads.Join(*street.Whole.Drawn->TryToGetNode(0), *street.Rest->TryToGetNode(1));
     }
     const std::vector<Piece*> pieces = crossing.Pieces();
     for (size_t i = 0; i < arms.size(); ++i) {
@@ -334,16 +346,26 @@ bool LayJunction(Crossing& crossing, const std::vector<Course>& streets, RoadSeg
 // Gives the cut street, or none.
 std::optional<CutStreet> LayFirstJunction(RoadSegmentCreator& street, RoadSegmentPlacer& placer) {
     auto* roads = street.Owner().GetInParents<RoadParent>();
-    const auto [course, others] = roads ? FindCourses(street, *roads) : Courses();
-    if (!course) return std::nullopt;
-    for (Crossing& crossing : FindCrossings(*course, others))
-        if (LayJunction(crossing, others, placer, *roads)) return crossing.Streets[0];
+    for (const RingIsOpen ring : {RingIsOpen::AtFirst, RingIsOpen::AtLast}) {
+        const Courses courses = roads ? FindCourses(street, *roads, ring) : Courses();
+        if (!courses.Own) return std::nullopt;
+        for (Crossing& crossing : FindCrossings(*courses.Own, courses.Others))
+            if (LayJunction(crossing, courses.Others, placer, *roads)) return crossing.Streets[0];
+        if (!courses.HasRing()) break;
+    }
     return std::nullopt;
 }
 
 // What is left of a street on either side of a junction.
 std::vector<Course> PartsOf(const CutStreet& street) {
     std::vector<Course> parts;
+    if (street.Whole.IsRing) {  // it leads from the junction round to it
+        Course& part = parts.emplace_back(street.Whole);
+        part.IsRing = false;
+        part.Points = street.Behind->Plan.Points;
+        std::ranges::copy(street.Before->Plan.Points, std::back_inserter(part.Points));
+        return parts;
+    }
     for (const bool isBefore : {true, false}) {
         const std::optional<Piece>& piece = isBefore ? street.Before : street.Behind;
         if (!piece) continue;
@@ -391,10 +413,15 @@ std::optional<StreetWithoutRoom> FindPlaceWithoutRoom(RoadSegmentCreator& street
     const auto* roads = street.Owner().GetInParents<RoadParent>();
     if (!roads || !street.drawnStreet.CustomPath()) return std::nullopt;
     std::vector<PlannedJunction> junctions;
-    if (auto [course, others] = FindCourses(street, *roads); course) {
+    for (const RingIsOpen ring : {RingIsOpen::AtFirst, RingIsOpen::AtLast}) {
+        Courses courses = FindCourses(street, *roads, ring);
+        if (!courses.Own) break;
+        const bool isLastWay = ring == RingIsOpen::AtLast || !courses.HasRing();
         const std::vector<Vec3> line = PathHelper::ControlPoints(*street.drawnStreet.CustomPath());
-        const auto found = PlanJunctionsAlong(*course, others, junctions);
-        if (found && IsBeside(line, found->Place)) return found;
+        junctions.clear();
+        const auto found = PlanJunctionsAlong(*courses.Own, courses.Others, junctions);
+        if (!found || !IsBeside(line, found->Place)) break;
+        if (isLastWay) return found;
     }
     // It may also lie across a junction or a street that cannot be cut, or beside one.
     std::vector<PathWithin> paths = FindPathsWithin(street, roads->Owner().GetAllInChildren<RoadSegment>());
