@@ -87,15 +87,17 @@ private:
 class PlayerWeaponPresenter : public Component {
 public:
     Ref<SceneObject> panel;
-    Ref<ui::Label> rounds;       // in the weapon that is in the hand, or that it is being reloaded
-    Ref<ui::KeyWords> digits;    // in the list of keys; may be missing
-    bool hideVehicleUI = false;  // no panel in a car
-    bool namesKeys = true;       // each place says by which digit it is chosen
-    bool hasWeapons = true;      // false: nobody shoots here, and only the health is shown
+    Ref<ui::Label> rounds;        // in the weapon that is in the hand, or that it is being reloaded
+    Ref<ui::KeyWords> digits;     // in the list of keys; may be missing
+    Ref<SceneObject> reloadHint;  // there, too
+    bool hideVehicleUI = false;   // no panel in a car
+    bool namesKeys = true;        // each place says by which digit it is chosen
+    bool hasWeapons = true;       // false: nobody shoots here, and only the health is shown
 
     void Construct(PlayerActorTracker& playerActorTracker, PlayerSession& playerSession, WeaponFactory& weaponFactory);
     void TryToSelectWeapon(int index);  // by its place in the row; does nothing where there is none
     void TakeNext();                    // in the row, and after the last one the first
+    void Reload() const;                // what is in the hand, unless it is full
     void SelectWeapon(WeaponType weaponType);
     void SwitchActivePanelState(bool isActive);
     void Hide();  // for good
@@ -105,6 +107,7 @@ public:
     void OnFrame() override;
 
 private:
+    Weapon* InHand() const;
     void OnSwitchActor(SceneObject* newTarget);
     void InitPanel();
     void AddButton(WeaponType weaponType);

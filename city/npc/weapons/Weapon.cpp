@@ -60,6 +60,10 @@ bool Weapon::TryToShoot(const Vec3& direction) {
 
 int Weapon::AnimatorId() const { return static_cast<int>(heldLike == WeaponType::Default ? weaponType : heldLike) - 1; }
 
+void Weapon::RequestRealod() {
+    if (!std::exchange(realodRequested_, true)) OnRealoadRequested();
+}
+
 void Weapon::StartRealod() {
     Play(realodSound.Get());
     IsRealoding = true;
@@ -73,9 +77,7 @@ void Weapon::Realod() {
 
 void Weapon::OnFrame() {
     if (IsRealoding) Realod();
-    if (CurrentAmmo != 0 || realodRequested_) return;
-    realodRequested_ = true;
-    OnRealoadRequested();
+    if (CurrentAmmo == 0) RequestRealod();
 }
 
 void Weapon::HandleVFX(bool isShooting) {

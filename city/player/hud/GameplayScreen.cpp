@@ -57,6 +57,7 @@ SCREEN(UIManagerCity) {
     hints.KeyHint("Right mouse|Right stick", "Look around");
     SceneObject& weaponHint = *hints.KeyHint({}, "Weapons").Owner().Parent();
     self.weaponHint = weaponHint;
+    SceneObject& reloadHint = hidden(hints.KeyHint("R", "Reload"));
     SceneObject& enterHint = hidden(hints.KeyHint(desktop.NamesOfEnterKeys(), "Get into the car"));
     SceneObject& exitHint = hidden(hints.KeyHint(desktop.NamesOfEnterKeys(), "Get out"));
     desktop.useHint = hints.KeyHint(desktop.NamesOfEnterKeys(), {});
@@ -98,6 +99,7 @@ SCREEN(UIManagerCity) {
     for (SceneObject* panel : {&hints.Panel().Owner(), &weapons.Object()}) panel->Add<FadesUnderMouse>();
     self.playerWeaponPresenter = PartOf<PlayerWeaponPresenter>(owner);
     self.playerWeaponPresenter->digits = weaponHint.GetInChildren<ui::KeyWords>(/*includeInactive=*/true);
+    self.playerWeaponPresenter->reloadHint = reloadHint;
     self.playerWeaponPresenter->rounds = weapons.Counter("adjust", {});  // at the top: the rest stays in place when it goes
     PartOf<PlayerLifePresenter>(owner).health = weapons.Counter("favorite", {}, ui::Tone::Bad);
     auto& band = PartOf<BandPresenter>(owner);
@@ -144,7 +146,7 @@ std::string PcGameplayInputManager::NamesOfEnterKeys() const {
 }
 
 std::vector<Key> PcGameplayInputManager::Keys() const {
-    std::vector<Key> keys{enterCarCode};
+    std::vector<Key> keys{enterCarCode, Key::R};
     if (enterCarCode != AlsoEnters) keys.push_back(AlsoEnters);
     for (int key = static_cast<int>(Key::Digit1); key <= static_cast<int>(Key::Digit9); ++key)
         keys.push_back(static_cast<Key>(key));
@@ -186,6 +188,7 @@ void PcGameplayInputManager::Raise(Key keyCode) {
     const bool enters = keyCode == enterCarCode || keyCode == AlsoEnters;
     if (enters && OpensDoor()) worldButton_->Press();
     else if (enters) playerStatePresenter->InteractCar();
+    if (keyCode == Key::R) playerWeaponPresenter->Reload();
     if (keyCode >= Key::Digit1 && keyCode <= Key::Digit9)
         playerWeaponPresenter->TryToSelectWeapon(static_cast<int>(keyCode) - static_cast<int>(Key::Digit1));
 }

@@ -83,15 +83,22 @@ void PlayerWeaponPresenter::AddButton(WeaponType weaponType) {
     weaponButtons_.push_back({weaponType, slot});
 }
 
+Weapon* PlayerWeaponPresenter::InHand() const {
+    const CharacterSessionData* player = playerSession_->CurrentSessionData().CurrentSelectedPlayer();
+    if (!player || !player->WorldNpcRef) return nullptr;
+    const NpcWeaponHolder& holder = player->WorldNpcRef->WeaponHolder();
+    return holder.IsHided() ? nullptr : holder.CurrentWeapon();
+}
+
 // Marks what is in the hand, whoever put it there: a shot draws the weapon, too.
 void PlayerWeaponPresenter::OnFrame() {
     const CharacterSessionData* player = playerSession_->CurrentSessionData().CurrentSelectedPlayer();
     if (!player || !player->WorldNpcRef) return;
-    const NpcWeaponHolder& holder = player->WorldNpcRef->WeaponHolder();
-    const Weapon* weapon = holder.IsHided() ? nullptr : holder.CurrentWeapon();
+    const Weapon* weapon = InHand();
     const WeaponType inHand = weapon ? weapon->weaponType : WeaponType::Default;
     for (const WeaponButton& button : weaponButtons_) button.Slot->isChosen = button.Type == inHand;
     rounds->Owner().Parent()->SetActive(weapon && hasWeapons);
+    if (reloadHint) reloadHint->SetActive(weapon && hasWeapons);
     if (weapon) rounds->text = player->WorldNpcRef->IsReloading() ? "Reloading" : std::to_string(weapon->CurrentAmmo);
     // Who comes from behind stands below the row. The mouse shoots at him, and the digits choose. In a car they lie on
     // the knees, and the first shot draws one.
@@ -116,6 +123,11 @@ void PlayerWeaponPresenter::TakeNext() {
     const auto inHand = std::ranges::find_if(weaponButtons_, [](const WeaponButton& each) { return each.Slot->isChosen; });
     const auto next = inHand == weaponButtons_.end() ? weaponButtons_.begin() : inHand + 1;
     Take(next == weaponButtons_.end() ? weaponButtons_.front().Type : next->Type);
+}
+
+void PlayerWeaponPresenter::Reload() const {
+    Weapon* weapon = hasWeapons ? InHand() : nullptr;
+    if (weapon && weapon->CurrentAmmo < weapon->maxAmmo) weapon->RequestRealod();
 }
 
 // What somebody takes is in the hand at once. Without this, it would only come out with the first shot. What is put away stays

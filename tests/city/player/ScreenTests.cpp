@@ -125,6 +125,9 @@ TEST_F(PlayerScreen, AWeaponKeepsItsAmmunitionWhileAnotherIsInTheHand) {
     weapons.Get(WeaponType::Revolver);  // somebody else takes the one that was put away
     Press(Key::Digit2);
     EXPECT_EQ(holder.CurrentWeapon()->CurrentAmmo, 2);
+    Press(Key::R);
+    Frames();
+    EXPECT_EQ(holder.CurrentWeapon()->CurrentAmmo, holder.CurrentWeapon()->maxAmmo);
 }
 
 TEST_F(PlayerScreen, OffersOnlyWhatCanBeDoneWithACar) {
