@@ -94,12 +94,32 @@ void Reverse(Course& course) {
     std::ranges::reverse(course.Points);
 }
 
-// A ring without a junction consists of two streets. It stays open between them at one end, since no segment is its own
-// neighbour, and no junction fits near there.
-enum class RingIsOpen { AtFirst, AtLast };
+// A ring without a junction consists of two streets. They become one that stays open somewhere, since no segment is its own
+// neighbour, and no junction fits near there: between the two, or on the other side of the ring.
+enum class RingIsOpen { BetweenStreets, Opposite };
+
+void OpenOpposite(std::vector<Vec3>& ring) {
+    constexpr float Lead = 2;  // metres that stay straight on either side
+    float length = 0, way = 0, nearest = std::numeric_limits<float>::max();
+    for (size_t i = 1; i < ring.size(); ++i) length += Distance(ring[i - 1], ring[i]);
+    size_t stretch = 0;
+    for (size_t i = 1; i < ring.size(); ++i) {
+        const float step = Distance(ring[i - 1], ring[i]), away = std::abs(way + step / 2 - length / 2);
+        way += step;
+        if (step < DrawnStreet::Gap + 2 * Lead || away >= nearest) continue;
+        nearest = away;
+        stretch = i;
+    }
+    if (stretch == 0) return;
+    const Vec3 middle = (ring[stretch - 1] + ring[stretch]) * 0.5f;
+    const Vec3 half = Normalized(ring[stretch] - ring[stretch - 1]) * (DrawnStreet::Gap / 2);
+    std::ranges::rotate(ring, ring.begin() + static_cast<std::ptrdiff_t>(stretch));
+    ring.insert(ring.begin(), middle + half);
+    ring.push_back(middle - half);
+}
 
 // Takes the streets behind its last point from the others.
-void LengthenBehind(Course& course, std::vector<Course>& others, const RoadParent& roads, bool mayCloseRing) {
+void LengthenBehind(Course& course, std::vector<Course>& others, const RoadParent& roads) {
     for (;;) {
         const TrafficNode* next = NextTo(*course.Last, roads);
         const auto other =
@@ -108,7 +128,7 @@ void LengthenBehind(Course& course, std::vector<Course>& others, const RoadParen
         const bool runsBack = other->Last == next;
         const TrafficNode& end = runsBack ? *other->First : *other->Last;
         const bool closesRing = NextTo(end, roads) == course.First;
-        if (closesRing && !(mayCloseRing && GoesOn(end, *course.First))) return;
+        if (closesRing && !GoesOn(end, *course.First)) return;
         course.IsRing = closesRing;
         if (runsBack) Reverse(*other);
         course.Continuations.push_back(other->Drawn);
@@ -120,10 +140,11 @@ void LengthenBehind(Course& course, std::vector<Course>& others, const RoadParen
 }
 
 void Lengthen(Course& course, std::vector<Course>& others, const RoadParent& roads, RingIsOpen ring) {
-    for (const RingIsOpen openAt : {RingIsOpen::AtFirst, RingIsOpen::AtLast}) {
-        LengthenBehind(course, others, roads, ring == openAt);
+    for (int end = 0; end < 2; ++end) {
+        LengthenBehind(course, others, roads);
         Reverse(course);
     }
+    if (course.IsRing && ring == RingIsOpen::Opposite) OpenOpposite(course.Points);
 }
 
 struct Courses {
@@ -183,6 +204,7 @@ Courses FindCourses(RoadSegmentCreator& street, const RoadParent& roads, RingIsO
         for (const RoadSegmentCreator* part : course.Continuations)
             inside.insert({part->TryToGetNode(0), part->TryToGetNode(1)});
         inside.insert({course.Drawn->TryToGetNode(0), course.Drawn->TryToGetNode(1)});
+        if (course.IsRing) return;
         inside.erase(course.First);
         inside.erase(course.Last);
     };
@@ -346,7 +368,7 @@ bool LayJunction(Crossing& crossing, const std::vector<Course>& streets, RoadSeg
 // Gives the cut street, or none.
 std::optional<CutStreet> LayFirstJunction(RoadSegmentCreator& street, RoadSegmentPlacer& placer) {
     auto* roads = street.Owner().GetInParents<RoadParent>();
-    for (const RingIsOpen ring : {RingIsOpen::AtFirst, RingIsOpen::AtLast}) {
+    for (const RingIsOpen ring : {RingIsOpen::BetweenStreets, RingIsOpen::Opposite}) {
         const Courses courses = roads ? FindCourses(street, *roads, ring) : Courses();
         if (!courses.Own) return std::nullopt;
         for (Crossing& crossing : FindCrossings(*courses.Own, courses.Others))
@@ -413,10 +435,10 @@ std::optional<StreetWithoutRoom> FindPlaceWithoutRoom(RoadSegmentCreator& street
     const auto* roads = street.Owner().GetInParents<RoadParent>();
     if (!roads || !street.drawnStreet.CustomPath()) return std::nullopt;
     std::vector<PlannedJunction> junctions;
-    for (const RingIsOpen ring : {RingIsOpen::AtFirst, RingIsOpen::AtLast}) {
+    for (const RingIsOpen ring : {RingIsOpen::BetweenStreets, RingIsOpen::Opposite}) {
         Courses courses = FindCourses(street, *roads, ring);
         if (!courses.Own) break;
-        const bool isLastWay = ring == RingIsOpen::AtLast || !courses.HasRing();
+        const bool isLastWay = ring == RingIsOpen::Opposite || !courses.HasRing();
         const std::vector<Vec3> line = PathHelper::ControlPoints(*street.drawnStreet.CustomPath());
         junctions.clear();
         const auto found = PlanJunctionsAlong(*courses.Own, courses.Others, junctions);
