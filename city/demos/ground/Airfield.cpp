@@ -1,8 +1,12 @@
 // The ground of the scenes for tests: a disused airfield, which is flat as far as anybody can drive.
 #include "city/City.h"
+#include "city/ground/CityLayout.h"
+#include "city/run/StandingBodies.h"
 #include "engine/base/Random.h"
 #include "engine/render/MeshRenderer.h"
 #include "engine/scene/Describe.h"
+#include "engine/scene/Layers.h"
+#include "engine/scene/SceneBuilder.h"
 #include "engine/scene/Stage.h"
 
 namespace city {
@@ -98,25 +102,33 @@ MESH("TrackLane", TrackLane);
 
 }  // namespace
 
-// Trees in a rectangle around its object.
-struct ScatteredTrees : Component {
+// Trees in a rectangle around its object, with trunks that stop a car.
+struct ScatteredTrees : SceneBuilder {
     Vec2 size{100, 100};  // along x and z
     float distance = 12;  // between two of them, about
 
-    void OnCreate() override {
-        constexpr const char* Trees[] = {"Linden", "Birch", "Fir"};
+    void BuildScene() override {
+        constexpr std::pair<ThingKind, const char*> Kinds[] = {
+            {ThingKind::Linden, "Linden"}, {ThingKind::Birch, "Birch"}, {ThingKind::Fir, "Fir"}};
         RandomGenerator random = RandomGenerator::FromIndex(1);
+        BlockLayout woods;
         for (float x = -size.x / 2; x < size.x / 2; x += distance) {
             for (float z = -size.y / 2; z < size.y / 2; z += distance) {
-                const char* kind = Trees[random.NextInt(0, 3)];
+                const auto& [kind, mesh] = Kinds[random.NextInt(0, 3)];
                 const Vec2 aside(random.NextFloat(0, distance), random.NextFloat(0, distance));
-                SceneObject& tree = GetStage().Create(kind, &Owner());
+                SceneObject& tree = GetStage().Create(mesh, &Owner());
                 tree.SetLocalPosition({x + aside.x, 0, z + aside.y});
                 tree.SetLocalRotation(AngleAxis(random.NextFloat(0, 360), Up));
-                tree.SetLocalScale(Vec3(random.NextFloat(0.8f, 1.4f)));
-                tree.Add<MeshRenderer>().mesh = kind;
+                const float scale = random.NextFloat(0.8f, 1.4f);
+                tree.SetLocalScale(Vec3(scale));
+                tree.Add<MeshRenderer>().mesh = mesh;
+                woods.Things.push_back({.Kind = kind, .Position = tree.LocalPosition(), .Scale = scale});
             }
         }
+        const PhysicsShape trunks = PhysicsShape::Solids(TrunksOf(woods));
+        AddBakedShape(Owner(), trunks);
+        Owner().SetLayer(Layers::IndexOf("Post"));  // they hide nobody
+        AddCollider(Owner(), trunks);
     }
 };
 COMPONENT(ScatteredTrees) {

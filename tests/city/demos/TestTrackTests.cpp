@@ -7,6 +7,7 @@
 #include "engine/frame/FrameLoop.h"
 #include "engine/input/Input.h"
 #include "engine/render/MeshComponents.h"
+#include "engine/render/MeshRenderer.h"
 #include "engine/storage/Preferences.h"
 #include "engine/ui/OnScreen.h"
 
@@ -105,6 +106,22 @@ TEST_F(TestTrack, ABusIsSlowerThanASaloon) {
     const float saloon = speed();
     for (int i = 0; i < 7; ++i) Spawner->SpawnNextVehicle();
     EXPECT_GT(saloon, 1.4f * speed());
+}
+
+TEST_F(TestTrack, ATreeStopsTheCar) {
+    const SceneObject* tree = nullptr;  // of the first row
+    for (const MeshRenderer* each : Stage.FindAll<MeshRenderer>()) {
+        const SceneObject& one = each->Owner();
+        if (each->mesh == "Linden" && (!tree || one.Position().z < tree->Position().z)) tree = &one;
+    }
+    ASSERT_TRUE(tree);
+    Spawner->spawnpoints[0]->SetPosition(tree->Position() - Forward * 20.0f);
+    Spawner->SpawnNext(0);
+    Input& hands = Input::Current();
+    hands.Press(Key::Return);
+    hands.Press(Key::W);
+    Run(5);
+    EXPECT_NEAR(Car().Position.z, tree->Position().z - 3, 2);
 }
 
 TEST(TestTrackWithACar, TheCarOfTheSceneIsTakenOver) {
