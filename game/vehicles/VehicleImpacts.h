@@ -14,7 +14,7 @@ class Health;
 class NetPlayer;
 
 // What a vehicle runs into. The machine that simulates it finds out, and the server decides what follows. People don't stop a
-// vehicle: they are found just before its bumper, and at 11 km/h or more they die.
+// vehicle: they are found just before its bumper, and the faster it goes towards them, the more that costs.
 class VehicleImpacts : public NetworkComponent {
 public:
     game::AttackType AttackType = AttackType::Car;
@@ -22,8 +22,11 @@ public:
     Ref<SceneObject> hitEffect, bloodEffect;  // templates
 
     void CmdSetCrashDemage(int32_t demage);
-    void CmdSetPlayerDemage(Health* victim);
+    void CmdSetPlayerDemage(int32_t demage, Health* victim);
     void CmdCountPasserBy();  // the driver has run over one whom only he sees
+
+    // Of somebody whom it meets at that speed, in km/h: nothing below 11, and all his health from 30 on.
+    static int32_t HarmOfPeopleAt(float speed);
 
     void OnCreate() override;
     void OnStep() override;
@@ -36,14 +39,17 @@ protected:
 
 private:
     bool CouldCrash(int32_t demage) const;
-    bool IsFastEnoughToKill() const;
+    bool IsFastEnoughToHurt() const;
     bool CouldRunOver(const Health& victim) const;
-    void RunOver(Health& victim);
+    void RunOver(Health& victim, int32_t harm);
     NetPlayer* DrivingPlayer() const;
+    float SpeedTowards(const SceneObject& person) const;  // km/h
+    int32_t HarmOfTouching(SceneObject& person);
+    void RunOverPlayers(const engine::QueryBox& swept);
     void RunOverBystanders(const engine::QueryBox& swept);
     void KnockOverPosts(const engine::QueryBox& swept);
 
-    std::vector<Ref<Health>> struck_;                           // in the last step
+    std::vector<Ref<SceneObject>> struck_, touched_;            // people, in the last step and in this one
     engine::RateLimit passersBy_{{.Tries = 5, .Seconds = 10}};  // that count: the server can't see them
     float recentSpeed_ = 0;  // km/h; on the server, so that a driver may brake until it has heard of it
 };

@@ -34,7 +34,7 @@ NETWORKED(VehicleImpacts, "VehicleImpacts") {
 
 namespace {
 
-constexpr float SlowestThatKills = 11;  // km/h
+constexpr float SlowestThatHurts = 11, SlowestThatKills = 30;  // km/h
 
 void ShowAt(Stage& stage, const Ref<SceneObject>& effect, const Vec3& point, const Vec3& normal) {
     if (effect)
@@ -87,6 +87,31 @@ bool VehicleImpacts::CouldCrash(int32_t demage) const {
 
 // Posts and people, just before it reaches them
 
+int32_t VehicleImpacts::HarmOfPeopleAt(float speed) {
+    if (speed < SlowestThatHurts) return 0;
+    const float share = std::min(speed / SlowestThatKills, 1.0f);
+    return static_cast<int32_t>(std::lround(static_cast<float>(Health::maxHealth) * share * share));
+}
+
+// Whoever touches its side, or stands on it, isn't in its way.
+float VehicleImpacts::SpeedTowards(const SceneObject& person) const {
+    const BoxCollider& hull = *Owner().Get<BoxCollider>();
+    const Vec3 seen = Owner().ToLocal(person.Position()) - hull.Center(), half = hull.Size() * 0.5f;
+    const Vec3 way(seen.x - std::clamp(seen.x, -half.x, half.x), 0, seen.z - std::clamp(seen.z, -half.z, half.z));
+    if (way == Zero) return 0;
+    return Dot(Conjugate(Owner().Rotation()) * Vehicle::VelocityOf(Owner()), Normalized(way)) * 3.6f;
+}
+
+// A touch harms once, however long it lasts.
+int32_t VehicleImpacts::HarmOfTouching(SceneObject& person) {
+    const Ref<SceneObject> each = person;
+    if (std::ranges::find(touched_, each) != touched_.end()) return 0;
+    const bool isNew = std::ranges::find(struck_, each) == struck_.end();
+    const int32_t harm = isNew ? HarmOfPeopleAt(SpeedTowards(person)) : 0;
+    if (!isNew || harm > 0) touched_.push_back(each);
+    return harm;
+}
+
 void VehicleImpacts::OnStep() {
     constexpr float Standing = 1;  // km/h
     const BoxCollider* hull = Owner().Get<BoxCollider>();
@@ -99,24 +124,28 @@ void VehicleImpacts::OnStep() {
     const QueryBox swept{Owner().ToWorld(hull->Center() + way * 0.5f), (hull->Size() + further) * 0.5f + Vec3(Around),
                          Owner().Rotation()};
     KnockOverPosts(swept);
-    if (!isSimulatedHere || speed < SlowestThatKills) return struck_.clear();
+    if (!isSimulatedHere || speed < SlowestThatHurts) return struck_.clear();
+    touched_.clear();
     RunOverBystanders(swept);
-    std::vector<Ref<Health>> now;
+    RunOverPlayers(swept);
+    std::swap(struck_, touched_);
+}
+
+void VehicleImpacts::RunOverPlayers(const QueryBox& swept) {
     for (const Collider* each :
          OverlapBox(swept, {.Layers = Layers::MaskOf("Player"), .Triggers = false, .WorldOf = &Owner()})) {
         Health* health = each->Owner().GetInParents<Health>();
         const PlayerInteraction* person = health ? health->Owner().Get<PlayerInteraction>() : nullptr;
         if (!health || !health->CanBeHarmed() || (person && person->HasJustLeft(Owner().Get<VehicleSync>()))) continue;
-        now.emplace_back(health);
-        if (std::ranges::find(struck_, now.back()) != struck_.end()) continue;
+        const int32_t harm = HarmOfTouching(health->Owner());
+        if (harm == 0) continue;
         if (isClient()) {
             ShowAt(GetStage(), bloodEffect, each->NearestPoint(Owner().Position() + Up),
                    -Normalized(Vehicle::VelocityOf(Owner())));
         }
-        if (isServer()) RunOver(*health);
-        else Send<&VehicleImpacts::CmdSetPlayerDemage>(health);
+        if (isServer()) RunOver(*health, harm);
+        else Send<&VehicleImpacts::CmdSetPlayerDemage>(harm, health);
     }
-    struck_ = std::move(now);
 }
 
 // Each peer has posts of its own, and copies knock them over, too.
@@ -139,9 +168,11 @@ void VehicleImpacts::RunOverBystanders(const QueryBox& swept) {
     for (const Collider* each :
          OverlapBox(swept, {.Layers = Layers::MaskOf("Character"), .Triggers = false, .WorldOf = &Owner()})) {
         Bystander* bystander = each->Owner().GetInParents<Bystander>();
-        if (!bystander || !bystander->IsAlive()) continue;
+        const int32_t harm = bystander && bystander->IsAlive() ? HarmOfTouching(each->Owner()) : 0;
+        if (harm == 0) continue;
         ShowAt(GetStage(), bloodEffect, each->NearestPoint(Owner().Position() + Up), -Normalized(Vehicle::VelocityOf(Owner())));
-        bystander->Suffer(Health::maxHealth);
+        bystander->Suffer(harm);
+        if (bystander->IsAlive()) continue;
         if (isServer()) CmdCountPasserBy();
         else Send<&VehicleImpacts::CmdCountPasserBy>();
     }
@@ -152,14 +183,16 @@ void VehicleImpacts::OnFrame() {
     if (isServer()) recentSpeed_ = std::max(Vehicle::SpeedOf(Owner()), recentSpeed_ - Forgets * GetStage().Time.Now().Delta);
 }
 
-void VehicleImpacts::CmdSetPlayerDemage(Health* victim) {
-    if (victim && CouldRunOver(*victim)) RunOver(*victim);
+void VehicleImpacts::CmdSetPlayerDemage(int32_t demage, Health* victim) {
+    constexpr float Slack = 1.2f;  // others measure a sudden speed too low
+    if (!victim || demage <= 0 || !CouldRunOver(*victim)) return;
+    RunOver(*victim, std::min(demage, HarmOfPeopleAt(recentSpeed_ * Slack)));
 }
 
 // As the server has seen it.
-bool VehicleImpacts::IsFastEnoughToKill() const {
+bool VehicleImpacts::IsFastEnoughToHurt() const {
     constexpr float Rounding = 0.5f;  // km/h
-    return recentSpeed_ + Rounding >= SlowestThatKills;
+    return recentSpeed_ + Rounding >= SlowestThatHurts;
 }
 
 bool VehicleImpacts::CouldRunOver(const Health& victim) const {
@@ -167,19 +200,19 @@ bool VehicleImpacts::CouldRunOver(const Health& victim) const {
     if (person && person->IsInVehicle()) return false;       // its own passengers are near, too
     constexpr float HalfLength = 3.5f, LongestDelay = 0.4f;  // metres; s
     const float reach = HalfLength + recentSpeed_ / 3.6f * LongestDelay;
-    return IsFastEnoughToKill() && Distance(victim.Owner().Position(), Owner().Position()) <= reach;
+    return IsFastEnoughToHurt() && Distance(victim.Owner().Position(), Owner().Position()) <= reach;
 }
 
-void VehicleImpacts::RunOver(Health& victim) {
+void VehicleImpacts::RunOver(Health& victim, int32_t harm) {
     NetPlayer* player = DrivingPlayer();
     if (!victim.CanBeHarmed()) return;
-    victim.TakeDamage(Health::maxHealth, AttackType, player && !player->IsBot() ? *player->username : Target::Nobody);
+    victim.TakeDamage(harm, AttackType, player && !player->IsBot() ? *player->username : Target::Nobody);
     if (player && !victim.CanBeHarmed()) player->SetExperience(reward);
 }
 
 void VehicleImpacts::CmdCountPasserBy() {
     NetPlayer* player = DrivingPlayer();
-    if (player && IsFastEnoughToKill() && passersBy_.Take({}, Uptime())) player->SetExperience(reward);
+    if (player && IsFastEnoughToHurt() && passersBy_.Take({}, Uptime())) player->SetExperience(reward);
 }
 
 NetPlayer* VehicleImpacts::DrivingPlayer() const {

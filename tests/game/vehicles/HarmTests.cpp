@@ -24,7 +24,7 @@ struct Crashes : testing::Test {
     bool SurvivesAt(float speed) {
         world.Server.Do([] {
             PutOnTrack();
-            PlayerNumber(2).Owner().Get<NetworkTransform>()->Teleport(Car().Owner().Position() + Forward * 5.0f, Identity);
+            PlayerNumber(2).Owner().Get<NetworkTransform>()->Teleport(Car().Owner().Position() + Forward * 8.0f, Identity);
         });
         world.Run(0.5f);
         for (int i = 0; i < 150; ++i) {
@@ -35,11 +35,15 @@ struct Crashes : testing::Test {
     }
 };
 
-TEST_F(Crashes, KillPeopleFromElevenOn) {
+TEST_F(Crashes, HurtPeopleByTheirSpeed) {
     Seat(ann, 1, 0);
     const int before = world.Server.Do([] { return *PlayerNumber(1).experiencePoints; });
+    const auto health = [&] { return bob.Do([] { return *HealthOf(2).currentHealth; }); };
     EXPECT_TRUE(SurvivesAt(10));
-    EXPECT_FALSE(SurvivesAt(11));
+    EXPECT_EQ(health(), 100);
+    EXPECT_TRUE(SurvivesAt(12));
+    EXPECT_NEAR(health(), 84, 2) << "once, though the car goes all over him";
+    EXPECT_FALSE(SurvivesAt(31));
     EXPECT_EQ(world.Server.Do([] { return *PlayerNumber(1).experiencePoints; }), before + 20);
 }
 
@@ -59,7 +63,7 @@ TEST_F(Crashes, KillPassersByOnTheDriversScreen) {
     const int before = experience();
     PasserBy& victim = ann.Do([]() -> PasserBy& {
         SceneObject& object =
-            Car().Place()->Copy(Stage::Current().CreateTemplate("Passer-by"), Car().Place()->Origin() + Vec3(0, 0, 605));
+            Car().Place()->Copy(Stage::Current().CreateTemplate("Passer-by"), Car().Place()->Origin() + Vec3(0, 0, 608));
         object.SetLayer(Layers::IndexOf("Character"));
         object.Add<CapsuleCollider>().SetHeight(1.8f);
         return object.Add<PasserBy>();
@@ -67,7 +71,7 @@ TEST_F(Crashes, KillPassersByOnTheDriversScreen) {
     SurvivesAt(10);
     EXPECT_TRUE(victim.IsAlive());
     EXPECT_EQ(experience(), before);
-    SurvivesAt(20);
+    SurvivesAt(31);
     EXPECT_EQ(victim.Harm, 100);
     EXPECT_EQ(experience(), before + 40) << "for him, and for Bob behind him";
 }
@@ -78,7 +82,7 @@ TEST_F(Crashes, KnockPostsOver) {
     const auto post = [] { return Car().Place()->Find("Own hydrant"); };
     for (TestPeer* peer : {&ann, &bob}) {
         peer->Do([] {
-            const Vec3 place = Car().Place()->Origin() + Vec3(0, 0, 605);
+            const Vec3 place = Car().Place()->Origin() + Vec3(0, 0, 608);
             Car().Place()->Copy(*Assets::LoadTemplate("Generated/Things/Hydrant"), place).SetName("Own hydrant");
         });
     }

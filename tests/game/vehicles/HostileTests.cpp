@@ -54,7 +54,7 @@ TEST(CarThief, GetsNothingByLies) {
          [](BarePlayer& liar, const Known&) { SayOfImpacts(liar, "CmdSetCrashDemage", 100); }},
         {"runs somebody over with it",
          [](BarePlayer& liar, const Known& known) {
-             SayOfImpacts(liar, "CmdSetPlayerDemage", Address{known.Neighbour, NumberIn<Health>("World/Player")});
+             SayOfImpacts(liar, "CmdSetPlayerDemage", 100, Address{known.Neighbour, NumberIn<Health>("World/Player")});
          }},
         {"counts passers-by", [](BarePlayer& liar, const Known&) { SayOfImpacts(liar, "CmdCountPasserBy"); }},
         {"moves it",
@@ -96,7 +96,7 @@ TEST(Driver, KillsNobodyWithAStandingCar) {
     const auto experience = [&] { return world.Server.Do([] { return *PlayerNumber(2).experiencePoints; }); };
     const int before = experience();
     world.Den.Do([&] {
-        SayOfImpacts(liar, "CmdSetPlayerDemage", Address{victim, NumberIn<Health>("World/Player")});
+        SayOfImpacts(liar, "CmdSetPlayerDemage", 100, Address{victim, NumberIn<Health>("World/Player")});
         SayOfImpacts(liar, "CmdSetCrashDemage", 100);
         SayOfImpacts(liar, "CmdCountPasserBy");
         liar.Claim(AnyCar(liar), liar.Objects[AnyCar(liar)].Position + Forward * 200.0f);  // it has no such motor
@@ -143,7 +143,7 @@ TEST(Driver, HarmsNobodyInItsSeatsAndFallsLikeOthers) {
         const uint32_t victim = world.Server.Do([] { return PlayerNumber(1).NetId(); });
         world.Den.Do([&] {
             liar.Command(AnyCar(liar, kind), NumberIn<VehicleImpacts>(prefab),
-                         FunctionHash("VehicleImpacts", "CmdSetPlayerDemage"),
+                         FunctionHash("VehicleImpacts", "CmdSetPlayerDemage"), 100,
                          Address{victim, NumberIn<Health>("World/Player")});
             liar.Command(liar.Player, NumberIn<PlayerInteraction>("World/Player"),
                          FunctionHash("PlayerInteraction", "CmdRequestExiting"));
