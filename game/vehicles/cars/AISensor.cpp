@@ -21,6 +21,8 @@ void AISensor::OnStep() {
     CarController* car = Owner().GetInParents<CarController>();
     CarPilot* pilot = Owner().GetInParents<CarPilot>();
     if (!car || !pilot || !car->isServer() || !car->isControlledByCarAi) return;
+    // In a bend it looks along the chord of the way.
+    Owner().SetLocalRotation(AngleAxis(car->currentSteerAngle / 2, Up));
     if (std::exchange(brakes_, brakes) != brakes) pilot->Brake(brakes);
     const double now = GetStage().Time.Now().Elapsed;
     if (!brakes || now < nextHorn_) return;

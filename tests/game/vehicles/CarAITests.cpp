@@ -59,11 +59,30 @@ TEST_F(BotDriving, StopsForPeopleAndWhenItIsPulledOut) {
     EXPECT_FALSE(world.Server.Do([] { return Car().Owner().Get<CarAI>()->canDrive; }));
 }
 
+// He steps before it, or beside it while it passes.
+TEST_F(BotDriving, HarmsNobodyWhoWalksAtItsBumper) {
+    for (const Vec3 place : {Vec3(0, 0, 4), Vec3(1.1f, 0, 3.5f), Vec3(-1.1f, 0, 3.5f), Vec3(1.1f, 0, 1), Vec3(-1.1f, 0, -1)}) {
+        world.Run(5);
+        world.Server.Do([&] {
+            EXPECT_GT(Vehicle::SpeedOf(Car().Owner()), 10);
+            PlayerNumber(1).Owner().Get<NetworkTransform>()->Teleport(Car().Owner().ToWorld(place), Identity);
+        });
+        world.Run(2);
+        EXPECT_EQ(ann.Do([] { return *HealthOf(1).currentHealth; }), 100) << place.x << " " << place.z;
+        world.Server.Do([] {
+            PlayerNumber(1).Owner().Get<NetworkTransform>()->Teleport(Car().Owner().ToWorld({20, 0, 0}), Identity);
+        });
+    }
+}
+
 // It has no name that the news could tell.
 TEST_F(BotDriving, KillsInTheNameOfTheWorld) {
     std::string killer;
     ann.Do([&] { Health::OnDeathConfirmed->Add([&](const auto& name, const auto&, AttackType) { killer = name; }); });
-    world.Server.Do([] { Car().Owner().Get<CarAI>()->desiredSpeed = 30; });
+    world.Server.Do([] {
+        Car().Owner().Get<CarAI>()->desiredSpeed = 40;
+        Car().Owner().Get<CarAI>()->ignoreObstacles = true;
+    });
     world.Run(8);
     world.Server.Do([] {
         const SceneObject& car = Car().Owner();
