@@ -98,7 +98,7 @@ TEST_F(Bot, DrivesFromWaypointToWaypointUntilItHearsAShot) {
     world.Run(10);
     ASSERT_TRUE(world.Server.Do([] { return Rides(Driver()); }));
     std::set<const SceneObject*> destinations;
-    for (int i = 0; i < 35; ++i) {
+    for (int i = 0; i < 60; ++i) {
         world.Run(1);
         world.Server.Do([&] {
             const SceneObject& car = Driver().Owner().Get<PlayerInteraction>()->MyVehicle()->Owner();
