@@ -61,16 +61,18 @@ TEST_F(BotDriving, StopsForPeopleAndWhenItIsPulledOut) {
 
 // He steps before it, or beside it while it passes.
 TEST_F(BotDriving, HarmsNobodyWhoWalksAtItsBumper) {
-    for (const Vec3 place : {Vec3(0, 0, 4), Vec3(1.1f, 0, 3.5f), Vec3(-1.1f, 0, 3.5f), Vec3(1.1f, 0, 1), Vec3(-1.1f, 0, -1)}) {
+    for (const Vec3 place :
+         {Vec3(0, 0, 4), Vec3(1.1f, 0, 3.5f), Vec3(-1.1f, 0, 3.5f), Vec3(0.95f, 0, 1), Vec3(-0.95f, 0, -1)}) {
         world.Run(5);
         world.Server.Do([&] {
             EXPECT_GT(Vehicle::SpeedOf(Car().Owner()), 10);
             PlayerNumber(1).Owner().Get<NetworkTransform>()->Teleport(Car().Owner().ToWorld(place), Identity);
         });
         world.Run(2);
-        EXPECT_EQ(ann.Do([] { return *HealthOf(1).currentHealth; }), 100) << place.x << " " << place.z;
+        EXPECT_EQ(ann.Do([] { return *HealthOf(1).isDeath ? 0 : *HealthOf(1).currentHealth; }), 100)
+            << place.x << " " << place.z;
         world.Server.Do([] {
-            PlayerNumber(1).Owner().Get<NetworkTransform>()->Teleport(Car().Owner().ToWorld({20, 0, 0}), Identity);
+            PlayerNumber(1).Owner().Get<NetworkTransform>()->Teleport(Car().Owner().ToWorld({0, 0, -10}), Identity);
         });
     }
 }
