@@ -9,6 +9,7 @@
 
 namespace city {
 
+struct EnemyNpcSpacingSystem;
 struct NpcInputSystem;
 
 namespace {
@@ -52,6 +53,6 @@ struct BandDodgeSystem : System {
         });
     }
 };
-SYSTEM(BandDodgeSystem).In<SimulationGroup>().After<NpcInputSystem>();
+SYSTEM(BandDodgeSystem).In<SimulationGroup>().After<NpcInputSystem>().Before<EnemyNpcSpacingSystem>();
 
 }  // namespace city
