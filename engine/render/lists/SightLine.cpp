@@ -205,7 +205,8 @@ std::optional<float> SightLine::ThinnessOfThing(const PlacedMesh& thing) const {
     if (isHigh && IsPost(size)) return ThinnessOfPost(foot, top);
     // A machine or a crate at the player's back, which cameras look through. What he wears and holds is smaller, or nearer.
     const bool isWorn = IsFurniture(size) && Length(Flat(bounds.Center - player_.Feet)) < Worn;
-    if (isWorn || (size.y < Low && !isHigh)) return 0;
+    const bool isGround = top < player_.Feet.y + Low;
+    if (isWorn || isGround || (size.y < Low && !isHigh)) return 0;
     if (std::max(size.x, size.z) > LargestShed) return std::nullopt;
     if (DepthIn(place, mesh.Bounds, 0) > -Near) return Gone;
     return ThinnessByCover(thing);
