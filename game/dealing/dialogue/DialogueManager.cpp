@@ -38,6 +38,7 @@ RECORD(Conversation) {
 ASSET(Conversations) { field("conversations", &Conversations::conversations); }
 
 COMPONENT(DialogueManager) {
+    field.Order(10001);  // right after the camera
     field("conversations", &DialogueManager::conversations);
     field("camera", &DialogueManager::camera).Help("Looks at the two while they talk, if it has a CameraDirector");
 }
@@ -49,6 +50,10 @@ COMPONENT(DialogueTrigger) {
 
 namespace {
 
+constexpr float ChestHeight = 1.2f;
+
+Vec3 ChestOf(const SceneObject& person) { return person.Position() + Up * ChestHeight; }
+
 // How much of the way from a place is free of walls.
 float FreeShare(const Vec3& from, const Vec3& way, uint32_t layers) {
     constexpr float Radius = 0.2f;
@@ -58,14 +63,17 @@ float FreeShare(const Vec3& from, const Vec3& way, uint32_t layers) {
     return free;
 }
 
-// Posts and strangers that hide this person from a place.
-int CountInFrontOf(const SceneObject& person, const Vec3& chest, const Vec3& eye) {
+bool IsPartOf(const SceneObject& object, const SceneObject& person) { return &object == &person || object.IsBelow(person); }
+
+// What an eye meets before a chest.
+std::vector<SceneObject*> FindBefore(const Vec3& chest, const Vec3& eye, std::initializer_list<std::string_view> layers) {
     constexpr float Radius = 0.3f, Arm = 0.6f;
     const Vec3 way = chest - eye;
-    const auto hits = CastSphereAll(eye, Radius, way, Length(way) - Arm,
-                                    {.Layers = Layers::MaskOf({"Post", "Character"}), .Triggers = false});
-    return static_cast<int>(
-        std::ranges::count_if(hits, [&](const Hit& hit) { return hit.Object != &person && !hit.Object->IsBelow(person); }));
+    std::vector<SceneObject*> found;
+    for (const Hit& hit : CastSphereAll(eye, Radius, way, std::max(Length(way) - Arm, 0.0f),
+                                        {.Layers = Layers::MaskOf(layers), .Triggers = false}))
+        found.push_back(hit.Object);
+    return found;
 }
 
 bool CanTalk(const SceneObject& person) {
@@ -139,7 +147,7 @@ void DialogueManager::Tell(Notice notice, std::string_view name) {
 // From one side, since behind either of them there may be a wall: where there is room, and if it can be where the camera is
 // already. Nothing should stand before them.
 void DialogueManager::LookAtBoth() {
-    constexpr float ChestHeight = 1.2f, Distance = 3, AboveIt = 0.45f;
+    constexpr float Distance = 3, AboveIt = 0.45f;
     constexpr int InFrontOfPlayersCameras = 10;
     if (!camera) return;
     if (!view_) {
@@ -158,8 +166,10 @@ void DialogueManager::LookAtBoth() {
     for (const float degrees : {90, -90, 75, -75, 60, -60, 105, -105, 120, -120}) {
         const Vec3 offset = AngleAxis(degrees, Up) * along * Distance + Up * AboveIt;
         int inTheWay = 0;
-        for (const SceneObject* person : {player_, other_})
-            inTheWay += CountInFrontOf(*person, person->Position() + Up * ChestHeight, middle + offset);
+        for (const SceneObject* person : {player_, other_}) {
+            for (const SceneObject* met : FindBefore(ChestOf(*person), middle + offset, {"Post", "Character", "Enemy"}))
+                inTheWay += !IsPartOf(*met, *person);
+        }
         const float worth = FreeShare(middle, offset, view_->obstacleLayers) + 0.1f * Dot(offset, toCamera) / Distance -
                             0.3f * static_cast<float>(inTheWay);
         if (worth > best) view_->offset = offset, best = worth;
@@ -168,6 +178,18 @@ void DialogueManager::LookAtBoth() {
     between.SetPosition(middle - Up * ChestHeight);
     camera->opensFor = between;  // as of a player, its place is that of the feet
     view_->SetEnabled(true);
+}
+
+// Passers-by walk on while the two talk. Whoever comes between them and the camera is left out of the picture until he has
+// passed.
+void DialogueManager::OnLateFrame() {
+    if (!IsRunning() || !camera || !camera->Owner().Get<CameraDirector>()) return;
+    for (const float share : {0.0f, 0.25f, 0.5f, 0.75f, 1.0f}) {
+        const Vec3 seen = Lerp(ChestOf(*player_), ChestOf(*other_), share);
+        for (SceneObject* met : FindBefore(seen, camera->Owner().Position(), {"Character", "Enemy"})) {
+            if (!IsPartOf(*met, *player_) && !IsPartOf(*met, *other_)) camera->leavesOut.emplace_back(met);
+        }
+    }
 }
 
 const DialogueLine* DialogueManager::NextOpening() {

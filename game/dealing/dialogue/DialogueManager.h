@@ -39,6 +39,7 @@ public:
     void Choose(size_t answer);
 
     void OnCreate() override;
+    void OnLateFrame() override;
     void OnDisable() override { Stop(); }
 
 private:

@@ -1,5 +1,9 @@
 #include "engine/base/Log.h"
+#include "engine/camera/VirtualCamera.h"
+#include "engine/physics/Colliders.h"
+#include "engine/render/SceneCamera.h"
 #include "engine/scene/Describe.h"
+#include "engine/scene/Layers.h"
 #include "engine/scene/Stage.h"
 #include "engine/script/Script.h"
 #include "game/character/EventBus.h"
@@ -157,6 +161,27 @@ TEST_F(StreetTalk, NamesOnlyLinesThatThereAre) {
     const LogCapture log;
     Talk("Poetry");
     EXPECT_TRUE(log.Contains("there is no conversation \"Poetry\""));
+}
+
+TEST_F(StreetTalk, IsSeenWhilePeoplePassBeforeTheCamera) {
+    SceneObject& eye = stage.Create("Camera");
+    eye.Add<CameraDirector>();
+    manager.camera = eye.Add<SceneCamera>();
+    other.SetPosition({0, 0, 1.2f});
+    SceneObject& stranger = stage.Create("Stranger");
+    stranger.SetLayer(Layers::IndexOf("Character"));
+    stranger.Add<CapsuleCollider>().SetHeight(1.8f);
+    stranger.SetPosition({20, 0.9f, 0});
+    Talk("OfferToDeal");
+    const auto isShownAt = [&](const Vec3& place) {
+        stranger.SetPosition({place.x, 0.9f, place.z});
+        for (int frame = 0; frame < 60; ++frame) stage.Frame();
+        return manager.camera->leavesOut.empty();
+    };
+    for (const SceneObject* person : {&player, &other}) {
+        EXPECT_FALSE(isShownAt((person->Position() + eye.Position()) / 2.0f));
+        EXPECT_TRUE(isShownAt(person->Position() * 2.0f - eye.Position()));  // behind them
+    }
 }
 
 TEST_F(StreetTalk, IsAnsweredByMouseAndKeys) {
