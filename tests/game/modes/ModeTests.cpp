@@ -1,3 +1,5 @@
+#include "engine/physics/Queries.h"
+#include "engine/scene/Layers.h"
 #include "engine/ui/OnScreen.h"
 #include "game/character/Respawner.h"
 #include "game/character/SpawnPoint.h"
@@ -64,7 +66,7 @@ TEST(Rounds, BeginAtTheSpawnPointsOfOnesOwnTeam) {
         player->Do([&] {
             const MPLocalPlayer& me = *MPLocalPlayer::Instance();
             const auto isBelow = [&](const SpawnPoint* point) {
-                return Distance(point->Owner().Position(), me.Owner().Position()) < 0.3f;
+                return Length(Flat(point->Owner().Position() - me.Owner().Position())) < 0.3f;
             };
             const std::vector<SpawnPoint*> points = game.Ann.Do([] { return Stage::Current().FindAll<SpawnPoint>(); });
             const auto point = std::ranges::find_if(points, isBelow);
@@ -75,6 +77,55 @@ TEST(Rounds, BeginAtTheSpawnPointsOfOnesOwnTeam) {
         });
     }
     EXPECT_EQ(teams, (std::set{1, 2}));
+}
+
+// Where those who appear at a spawn point may stand.
+std::vector<Vec3> GroundOf(const SpawnPoint& point) {
+    std::vector<Vec3> places;
+    const QueryFilter ground{.Layers = Layers::MaskOf("Ground"), .Triggers = false};
+    for (const Vec3 aside : {Zero, Right, -Right, Forward, -Forward}) {
+        const Vec3 above = point.Owner().Position() + aside * point.radius + Up;
+        if (const std::optional<Hit> hit = CastRay(above, -Up, 5, ground)) places.push_back(hit->Point);
+    }
+    return places;
+}
+
+// By those who appear there.
+bool CanBeShot(const Vec3& target, const SpawnPoint& from) {
+    constexpr float Chest = 1.2f;
+    const QueryFilter things{.Layers = ~Layers::MaskOf({"Character", "Enemy"}), .Triggers = false};
+    return std::ranges::any_of(GroundOf(from), [&](const Vec3& place) {
+        const Vec3 chest = place + Up * Chest, way = target - chest;
+        return !CastRay(chest, way, Length(way), things);
+    });
+}
+
+TEST_P(TeamMode, IsNotDecidedFromWhereTeamsAppear) {
+    TestMatch match({.Countdown = -1, .Round = 600, .Mode = GetParam()});
+    TestPeer& ann = match.Open("Ann");
+    ann.Do([] { MPConnection::Instance()->PlayAlone(); });
+    match.Run(3);
+    ann.Do([] {
+        std::vector<SpawnPoint*> points = Stage::Current().FindAll<SpawnPoint>();
+        std::erase_if(points, [](const SpawnPoint* point) { return point->grouping < 0; });
+        ASSERT_GE(points.size(), 16);
+        for (const SpawnPoint* from : points) {
+            const auto expectHidden = [&](const Vec3& target) {
+                EXPECT_FALSE(CanBeShot(target, *from)) << fmt::format("({}, {}) from ({}, {})", target.x, target.z,
+                                                                      from->Owner().Position().x, from->Owner().Position().z);
+            };
+            for (const SpawnPoint* other : points) {
+                if (other->grouping == from->grouping) continue;
+                for (const Vec3& place : GroundOf(*other))
+                    for (const float height : {0.4f, 1.6f}) expectHidden(place + Up * height);
+            }
+            for (const MPDMObjectiveRush* tank : Stage::Current().FindAll<MPDMObjectiveRush>()) {
+                if (tank->defendingTeamNumber == from->grouping) continue;
+                for (const Vec3 aside : {Right, -Right, Forward, -Forward})  // a rocket harms what is 6 m away
+                    for (const float height : {0.2f, 2.4f}) expectHidden(tank->Owner().Position() + aside * 5.0f + Up * height);
+            }
+        }
+    });
 }
 
 TEST(Rounds, CanBeTriedAlone) {
