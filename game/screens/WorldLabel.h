@@ -15,6 +15,7 @@ class WorldLabel final : public Component {
 public:
     std::string text;      // at first
     bool givesWay = true;  // to what lies on the screen, and to the words of somebody nearer
+    bool isSign = false;   // on a plate, for who reads it from afar before trees and houses
     Ref<ui::Label> label;
 };
 
