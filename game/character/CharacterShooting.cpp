@@ -173,13 +173,14 @@ void CharacterShooting::PullTrigger() {
     if (!weapon || !canAct || IsReloading()) return;
 
     const auto reload = [&] { view_->Call<&CharacterShooting::Reload>(RoomTarget::All, NumberOf(*weapon)); };
-    if (Attention::WasPressedInPlay(Key::R)) return reload();
+    const bool canReload = SpareRounds() > 0 || !weapon->rounds;
+    if (canReload && Attention::WasPressedInPlay(Key::R)) return reload();
     const bool isFreshPull = now < pulledAt_ + LongestWait;
     const bool wantsToFire = isFreshPull || (weapon->isAutomatic && isHeld);
     if (!aim_->IsAiming() || !wantsToFire || now < readyAt_ || now < nextUse_) return;
     pulledAt_ = -LongestWait;
     if (RoundsOf(*weapon) > 0) return Shoot(*weapon);
-    if (SpareRounds() > 0 || !weapon->rounds) return reload();
+    if (canReload) return reload();
     if (isFreshPull) PlayAt(weapon->emptySound, Owner().Position());
 }
 

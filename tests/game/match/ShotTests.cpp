@@ -157,6 +157,28 @@ TEST_F(Shots, ThatCannotBeAreDropped) {
     Players[0]->Do([] { EXPECT_EQ(Player(Ben).Stats()->Get("Deaths"), RoomValue(1)); });
 }
 
+TEST_F(Shots, AreLoadedEarlyWhileThereAreMore) {
+    const auto shootAndPressR = [&] {
+        PullTrigger(Ben);
+        Run(0.5);
+        Players[1]->Do([] {
+            Input::Current().Press(Key::R);
+            Input::Current().Release(Key::R);
+        });
+    };
+    shootAndPressR();
+    Run(2);
+    OnEach([] { EXPECT_EQ(Shooting(Ben).Rounds(), 6); });
+    OnEach([] {
+        auto* carried = Player(Ben).Owner().Get<CharacterInventory>();
+        carried->Remove(*Ref(Shooting(Ben).Held()->rounds), Shooting(Ben).SpareRounds());
+    });
+    shootAndPressR();
+    PullTrigger(Ben);  // the last ones can be shot at once
+    Run(0.5);
+    OnEach([] { EXPECT_EQ(Shooting(Ben).Rounds(), 4); });
+}
+
 TEST_F(Shots, GoOnAfterADeathWithTheWeaponThatWasInHand) {
     Players[1]->Do([] { Input::Current().Press(Key::Digit2); });
     Run(0.1);
