@@ -13,7 +13,8 @@ public:
     virtual void Brake(bool brake) = 0;
 };
 
-// A trigger before a car that a bot drives. While an obstacle is in it the car brakes, and honks at it now and then.
+// A trigger before a car that a bot drives. While an obstacle is in it the car brakes, and honks at it now and then. A vehicle
+// that nobody sits in is pushed aside after a while.
 class AISensor final : public Component {
 public:
     void OnTriggerStay(Collider& other) override;
@@ -21,7 +22,7 @@ public:
 
 private:
     bool hasObstacle_ = false, brakes_ = false;
-    double nextHorn_ = 0;
+    double nextHorn_ = 0, brakesSince_ = 0, pushesUntil_ = 0;
 };
 
 }  // namespace game

@@ -59,6 +59,21 @@ TEST_F(BotDriving, StopsForPeopleAndWhenItIsPulledOut) {
     EXPECT_FALSE(world.Server.Do([] { return Car().Owner().Get<CarAI>()->canDrive; }));
 }
 
+TEST_F(BotDriving, PushesAnAbandonedCarAsideOnlyAfterAWhile) {
+    world.Run(5);
+    world.Server.Do([] {
+        const SceneObject& car = Car().Owner();
+        Car(1).Owner().Get<NetworkTransform>()->Teleport(car.Position() + car.Forward() * 14.0f, car.Rotation());
+    });
+    const auto place = [&] { return world.Server.Do([] { return Car(1).Owner().Position(); }); };
+    world.Run(1);
+    const Vec3 parked = place();
+    world.Run(20);
+    EXPECT_LT(Distance(place(), parked), 0.1f);
+    world.Run(20);
+    EXPECT_GT(Distance(place(), parked), 5);
+}
+
 // He steps before it, or beside it while it passes.
 TEST_F(BotDriving, HarmsNobodyWhoWalksAtItsBumper) {
     for (const Vec3 place :
