@@ -54,6 +54,8 @@ Handle Make(void (*create)(GLsizei, GLuint*)) {
     return Handle(id);
 }
 
+bool HasExtension(std::string_view name);
+
 // Throws std::runtime_error with the compiler's words when a source is wrong.
 ShaderProgram MakeProgram(std::initializer_list<const char*> vertexSources, std::initializer_list<const char*> fragmentSources);
 

@@ -54,7 +54,7 @@ std::vector<Vec3> AxesOf(const Mesh& mesh) {
 
 }  // namespace
 
-CardMeshes::Copy::Copy(const Meshes::Entry& mesh) : Of(mesh.weak_from_this()), Version(mesh.Version) {
+CardMeshes::Copy::Copy(const Meshes::Entry& mesh, GLuint instances) : Of(mesh.weak_from_this()), Version(mesh.Version) {
     const auto upload = [this](GLenum kind, const auto& list) {
         GraphicsBuffer buffer = Make<GraphicsBuffer>(glGenBuffers);
         glBindBuffer(kind, buffer);
@@ -70,6 +70,8 @@ CardMeshes::Copy::Copy(const Meshes::Entry& mesh) : Of(mesh.weak_from_this()), V
         if (location != TexturePointLocation) glEnableVertexAttribArray(location);
         if (location >= FirstInstanceLocation) glVertexAttribDivisor(location, 1);
     }
+    glBindBuffer(GL_ARRAY_BUFFER, instances);
+    PointAtInstances(0);
     const auto add = [&](GLuint location, GLint numbers, const auto& list) {
         GraphicsBuffer buffer = upload(GL_ARRAY_BUFFER, list);
         glVertexAttribPointer(location, numbers, GL_FLOAT, GL_FALSE, 0, nullptr);
@@ -81,19 +83,26 @@ CardMeshes::Copy::Copy(const Meshes::Entry& mesh) : Of(mesh.weak_from_this()), V
 }
 
 void CardMeshes::Draw(const Meshes::Entry& mesh, GLuint instances, size_t first, size_t count, Part part) {
-    Copy& copy = copies_.try_emplace(&mesh, mesh).first->second;
+    Copy& copy = copies_.try_emplace(&mesh, mesh, instances).first->second;
     if (std::exchange(copy.Version, mesh.Version) != mesh.Version) {
         glBindBuffer(GL_ARRAY_BUFFER, copy.Vertices);
         glBufferSubData(GL_ARRAY_BUFFER, 0, BytesIn(mesh.Shape.Vertices), mesh.Shape.Vertices.data());
     }
     glBindVertexArray(copy.Arrays);
-    glBindBuffer(GL_ARRAY_BUFFER, instances);
-    PointAtInstances(first);
     const size_t panels = mesh.Shape.Triangles.size() - mesh.Shape.Panels;
     const size_t begin = part == Part::Panels ? panels : 0;
     const size_t end = part == Part::WithoutPanels ? panels : mesh.Shape.Triangles.size();
-    glDrawElementsInstanced(GL_TRIANGLES, static_cast<GLsizei>(end - begin), GL_UNSIGNED_INT, At(begin * sizeof(uint32_t)),
-                            static_cast<GLsizei>(count));
+    const auto corners = static_cast<GLsizei>(end - begin), times = static_cast<GLsizei>(count);
+    const void* triangles = At(begin * sizeof(uint32_t));
+    if (startsAnywhere_) {
+        glDrawElementsInstancedBaseInstance(GL_TRIANGLES, corners, GL_UNSIGNED_INT, triangles, times,
+                                            static_cast<GLuint>(first));
+        return;
+    }
+    // Arrays that point elsewhere for each draw call are slower, and drivers may compile the shader anew for them.
+    glBindBuffer(GL_ARRAY_BUFFER, instances);
+    PointAtInstances(first);
+    glDrawElementsInstanced(GL_TRIANGLES, corners, GL_UNSIGNED_INT, triangles, times);
 }
 
 void CardMeshes::ForgetTheDead() {

@@ -11,7 +11,7 @@ namespace engine {
 class CardMeshes {
 public:
     enum class Part : uint8_t { All, WithoutPanels, Panels };
-    // The instances lie in that buffer, from `first` on.
+    // The instances lie in that buffer, from `first` on. It is the same for all meshes.
     void Draw(const Meshes::Entry& mesh, GLuint instances, size_t first, size_t count, Part part = Part::All);
     // Before each picture: a new mesh may lie where a dead one lay.
     void ForgetTheDead();
@@ -19,7 +19,7 @@ public:
 
 private:
     struct Copy {
-        explicit Copy(const Meshes::Entry& mesh);
+        Copy(const Meshes::Entry& mesh, GLuint instances);
 
         std::weak_ptr<const Meshes::Entry> Of;
         uint64_t Version;
@@ -28,6 +28,7 @@ private:
         GraphicsBuffer Vertices, TexturePoints, Axes, Triangles;
     };
     std::unordered_map<const Meshes::Entry*, Copy> copies_;
+    const bool startsAnywhere_ = HasExtension("GL_ARB_base_instance");
 };
 
 }  // namespace engine

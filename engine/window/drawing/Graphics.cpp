@@ -26,6 +26,14 @@ void Compile(GLuint program, GLenum kind, std::initializer_list<const char*> sou
 
 }  // namespace
 
+bool HasExtension(std::string_view name) {
+    GLint count = 0;
+    glGetIntegerv(GL_NUM_EXTENSIONS, &count);
+    for (GLuint i = 0; i < static_cast<GLuint>(count); ++i)
+        if (name == reinterpret_cast<const char*>(glGetStringi(GL_EXTENSIONS, i))) return true;
+    return false;
+}
+
 ShaderProgram MakeProgram(std::initializer_list<const char*> vertexSources,
                           std::initializer_list<const char*> fragmentSources) {
     ShaderProgram program(glCreateProgram());
