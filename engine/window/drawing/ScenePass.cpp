@@ -13,13 +13,14 @@ constexpr uint32_t BitsOf(std::initializer_list<Surface> surfaces) {
     return bits;
 }
 // A program that knows which of these groups its mesh has fills pixels faster. More groups would take longer to compile.
-uint32_t CostlySurfacesOf(const Meshes::Entry& mesh) {
+uint32_t CostlySurfacesOf(uint32_t surfaces) {
     using enum Surface;
     uint32_t costly = 0;
     for (const uint32_t group : {BitsOf({Wall, Paint, Glass, Pane}), BitsOf({Asphalt, Grass, Leaves}), BitsOf({Water})})
-        if (mesh.Surfaces & group) costly |= group;
+        if (surfaces & group) costly |= group;
     return costly;
 }
+constexpr uint32_t AllSurfaces = ~0u;
 
 bool IsShadow(MeshList::View view) { return view != MeshList::Eye && view != MeshList::SeeThrough; }
 
@@ -87,7 +88,7 @@ void SetLamps(Program& program, std::span<const DrawnLamp> lamps) {
     glUniform3fv(program["lampLights"], lights.size(), &lights[0].x);
 }
 
-void UseFor(Program& program, const MeshList& list, MeshList::View view) {
+void UseFor(Program& program, const MeshList& list, MeshList::View view, Int2 size) {
     program.Use();
     program.Set("viewProjection", list.Matrix(IsShadow(view) ? view : MeshList::Eye));
     if (IsShadow(view)) return;
@@ -98,10 +99,8 @@ void UseFor(Program& program, const MeshList& list, MeshList::View view) {
         program.Set("opensFor", list.From().OpensFor->Feet);
         program.Set("opening", list.From().OpensFor->Opening);
     }
-    GLint size[4];
-    glGetIntegerv(GL_VIEWPORT, size);
     const Camera& eyes = list.Eyes();
-    const float atEye = eyes.HalfHeightAt(0), pixels = static_cast<float>(size[3]) / 2;
+    const float atEye = eyes.HalfHeightAt(0), pixels = static_cast<float>(size.y) / 2;
     program.Set("pixelSize", Vec2(atEye, eyes.HalfHeightAt(1) - atEye) / pixels);
     program.Set("depthRange", Vec3(list.Eyes().Near, list.Eyes().Far, list.Eyes().OrthographicSize ? 1 : 0));
 }
@@ -147,10 +146,16 @@ void SetRasterState(const DrawState& state, MeshList::View view) {
     glDepthMask(!isDecal && view != MeshList::SeeThrough);
 }
 
+void ResetRasterState() {
+    for (const GLenum what : {GL_CULL_FACE, GL_POLYGON_OFFSET_FILL}) glDisable(what);
+    glDepthMask(GL_TRUE);
+}
+
 }  // namespace
 
 void ScenePass::Draw(const MeshList& list, FrameBuffer& target, const Look& look) {
     look_ = look;
+    size_ = target.Size();
     meshes_.ForgetTheDead();
     textures_.ForgetTheDead();
     Upload(list);
@@ -170,6 +175,7 @@ void ScenePass::Draw(const MeshList& list, FrameBuffer& target, const Look& look
     DrawSeeThrough(list, target);
     glEnable(GL_DEPTH_TEST);
     DrawThinned(list, Kind::MostlyGone);
+    TryOpened(list);
     glActiveTexture(GL_TEXTURE0);
 }
 
@@ -310,7 +316,7 @@ MeshPrograms::Variant ScenePass::VariantOf(const DrawState& state, MeshList::Vie
     if (IsShadow(view)) return {.For = Purpose::Shadow, .Piece = state.Shader, .IsSkinned = state.Bones > 0};
     return {.For = view == MeshList::Eye ? Purpose::Opaque : Purpose::SeeThrough,
             .Piece = state.Shader,
-            .Surfaces = CostlySurfacesOf(*state.Mesh),
+            .Surfaces = CostlySurfacesOf(state.IsOpened ? AllSurfaces : state.Mesh->Surfaces),
             .IsTextured = state.Textures[0] != nullptr,
             .HasSoftShadows = look_.SoftShadows,
             .IsSkinned = state.Bones > 0,
@@ -327,6 +333,51 @@ bool ScenePass::Includes(Kind wanted, const DrawState& state, MeshList::View vie
     return wanted == Kind::All || wanted == kind;
 }
 
+void ScenePass::BindFor(Program& program, const DrawState& state, const Start& start) {
+    if (state.Textures[0]) textures_.Bind(state.Textures[0]);
+    if (state.Numbers() > 0) {
+        program.Set("firstNumber", static_cast<int>(start.Number));
+        program.Set("numbersEach", static_cast<int>(state.Numbers()));
+        program.Set("firstBone", static_cast<int>(state.PieceNumbers()));
+    }
+    if (!state.Shader) return;
+    for (size_t unit = 1; unit <= state.Shader->Textures().size(); ++unit)
+        textures_.Bind(state.Textures[unit], static_cast<int>(unit));
+}
+
+// What is in the picture may get into the way to the player.
+void ScenePass::ExpectOpened(const DrawState& state, const Start& start, MeshPrograms::Variant closed) {
+    const bool isPanel = closed.Widens == Widening::Panels;
+    MeshPrograms::Variant opened = closed;
+    opened.Surfaces = CostlySurfacesOf(AllSurfaces);
+    opened.IsOpened = true;
+    opened.IsThinned = !state.Mesh->Has(Surface::Wall) && !isPanel;
+    if (!isPanel && opened.Widens != Widening::Bodies) opened.Widens = Widening::None;
+    if (expected_.insert(opened).second) untried_.push_back({opened, &state, start});
+}
+
+// Drivers compile a program when they first draw with it, and again for each way of blending: a long frame in the middle of
+// the game. So it is tried out beforehand, beside the picture.
+void ScenePass::TryOpened(const MeshList& list) {
+    const Mat4 besidePicture(Vec4(0), Vec4(0), Vec4(0), Vec4(2, 2, 2, 1));
+    for (const Untried& each : std::exchange(untried_, {})) {
+        Program& program = programs_.Of(each.Opened);
+        UseFor(program, list, MeshList::Eye, size_);
+        program.Set("viewProjection", besidePicture);
+        BindFor(program, *each.State, each.At);
+        SetRasterState(*each.State, MeshList::Eye);
+        const auto draw = [&](bool blends, GLboolean hasColor) {
+            Switch(GL_BLEND, blends);
+            glColorMask(hasColor, hasColor, hasColor, hasColor);
+            meshes_.Draw(*each.State->Mesh, instances_, each.At.Instance, 1);
+        };
+        if (each.Opened.IsThinned) draw(/*blends=*/true, GL_FALSE);
+        else if (each.Opened.Widens != Widening::Panels) draw(/*blends=*/false, GL_TRUE);
+        draw(/*blends=*/true, GL_TRUE);
+    }
+    ResetRasterState();
+}
+
 void ScenePass::DrawCalls(const MeshList& list, MeshList::View view, Kind kind) {
     Start next = starts_[view];
     const Program* used = nullptr;
@@ -339,27 +390,12 @@ void ScenePass::DrawCalls(const MeshList& list, MeshList::View view, Kind kind) 
         MeshPrograms::Variant variant = VariantOf(state, view);
         if (kind == Kind::Panels) variant.Widens = Widening::Panels;
         Program& program = programs_.Of(variant);
-        if (view == MeshList::Eye && list.From().OpensFor) {  // compiled now, and not when something gets into the way
-            MeshPrograms::Variant opened = variant;
-            opened.IsOpened = true;
-            opened.IsThinned = !state.Mesh->Has(Surface::Wall) && kind != Kind::Panels;
-            if (opened.Widens != Widening::Panels && opened.Widens != Widening::Bodies) opened.Widens = Widening::None;
-            programs_.Of(opened);
-        }
-        if (std::exchange(used, &program) != &program) UseFor(program, list, view);
+        if (view == MeshList::Eye && list.From().OpensFor && !state.IsOpened) ExpectOpened(state, start, variant);
+        if (std::exchange(used, &program) != &program) UseFor(program, list, view, size_);
         if (state.IsSprite) program.Set("coarseness", kind == Kind::Sprites ? static_cast<float>(Coarseness) : 1.0f);
         if (variant.IsThinned) program.Set("isMostlyGone", static_cast<int>(kind == Kind::MostlyGone));
         if (HasHole(state, view)) program.Set("isRim", static_cast<int>(kind == Kind::Rims));
-        if (state.Textures[0]) textures_.Bind(state.Textures[0]);
-        if (state.Numbers() > 0) {
-            program.Set("firstNumber", static_cast<int>(start.Number));
-            program.Set("numbersEach", static_cast<int>(state.Numbers()));
-            program.Set("firstBone", static_cast<int>(state.PieceNumbers()));
-        }
-        if (state.Shader) {
-            for (size_t unit = 1; unit <= state.Shader->Textures().size(); ++unit)
-                textures_.Bind(state.Textures[unit], static_cast<int>(unit));
-        }
+        BindFor(program, state, start);
         SetRasterState(state, view);
         using enum CardMeshes::Part;
         meshes_.Draw(*state.Mesh, instances_, start.Instance, call.Count,
@@ -367,8 +403,7 @@ void ScenePass::DrawCalls(const MeshList& list, MeshList::View view, Kind kind) 
                      : Includes(Kind::Panels, state, view) ? WithoutPanels
                                                            : All);
     }
-    for (const GLenum what : {GL_CULL_FACE, GL_POLYGON_OFFSET_FILL}) glDisable(what);
-    glDepthMask(GL_TRUE);
+    ResetRasterState();
 }
 
 }  // namespace engine

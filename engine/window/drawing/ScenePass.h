@@ -6,6 +6,8 @@
 #include "engine/window/drawing/FrameBuffer.h"
 #include "engine/window/drawing/MeshPrograms.h"
 
+#include <set>
+
 namespace engine {
 
 // Draws a finished MeshList: shadows, what is opaque, decals, the sky, and what is see-through.
@@ -37,6 +39,9 @@ private:
     Kind KindOf(const DrawState& state, MeshList::View view) const;
     bool Includes(Kind wanted, const DrawState& state, MeshList::View view) const;
     void DrawCalls(const MeshList& list, MeshList::View view, Kind kind = Kind::All);
+    void BindFor(Program& program, const DrawState& state, const Start& start);
+    void ExpectOpened(const DrawState& state, const Start& start, MeshPrograms::Variant closed);
+    void TryOpened(const MeshList& list);
     MeshPrograms::Variant VariantOf(const DrawState& state, MeshList::View view) const;
     MeshPrograms::Widening WideningOf(const DrawState& state, MeshList::View view) const;
 
@@ -44,10 +49,18 @@ private:
     CardMeshes meshes_;
     MeshPrograms programs_;
     Look look_;
+    Int2 size_{1, 1};  // of the picture
 
     GraphicsBuffer instances_ = Make<GraphicsBuffer>(glGenBuffers), numbers_ = Make<GraphicsBuffer>(glGenBuffers);
     GraphicsTexture numbersTexture_ = Make<GraphicsTexture>(glGenTextures);
     std::array<Start, MeshList::Views> starts_;
+    struct Untried {
+        MeshPrograms::Variant Opened;
+        const DrawState* State;
+        Start At;
+    };
+    std::set<MeshPrograms::Variant> expected_;
+    std::vector<Untried> untried_;
     VertexArrays nothing_ = Make<VertexArrays>(glGenVertexArrays);
 
     int shadowPixels_ = 0;
