@@ -1,5 +1,6 @@
 #include "game/combat/Flight.h"
 
+#include "engine/base/Segments.h"
 #include "engine/navigation/Navigation.h"
 #include "engine/scene/SceneObject.h"
 
@@ -18,12 +19,8 @@ bool Flight::Notice(const Vec3& danger, float reach) {
 }
 
 float Flight::ClearanceOf(const Vec3& from, const Vec3& to) const {
-    const Vec3 way = to - from;
     float least = INFINITY;
-    for (const Danger& danger : dangers_) {
-        const float share = Dot(danger.Place - from, way) / std::max(LengthSquared(way), 0.01f);
-        least = std::min(least, Distance(danger.Place, from + way * std::clamp(share, 0.0f, 1.0f)));
-    }
+    for (const Danger& danger : dangers_) least = std::min(least, DistanceToSegment(danger.Place, from, to));
     return least;
 }
 

@@ -2,6 +2,7 @@
 
 #include "city/graph/Components.h"
 #include "city/pedestrians/walking/NextNode.h"
+#include "engine/base/Segments.h"
 
 namespace city {
 
@@ -69,13 +70,8 @@ const ImpactTriggerData* Flight::FrightOf(const EntityManager& entities, Entity 
 }
 
 float Flight::ClearanceOf(const ImpactTriggerData& fright, const Vec3& from, const Vec3& to) {
-    const Vec3 way = to - from;
-    const float lengthSQ = LengthSquared(way);
     float least = INFINITY;
-    for (const Vec3& danger : fright.Dangers()) {
-        const float share = lengthSQ > 0 ? Dot(danger - from, way) / lengthSQ : 0;
-        least = std::min(least, Distance(danger, from + way * std::clamp(share, 0.0f, 1.0f)));
-    }
+    for (const Vec3& danger : fright.Dangers()) least = std::min(least, DistanceToSegment(danger, from, to));
     return least;
 }
 
