@@ -3,13 +3,12 @@
 #include "city/npc/Weapon.h"
 #include "city/player/Components.h"
 #include "city/player/InputServices.h"
+#include "engine/entities/Query.h"
+#include "engine/entities/Transforms.h"
 #include "engine/ui/HitMarks.h"
 #include "engine/ui/HurtFlash.h"
 #include "engine/ui/KeyWords.h"
 
-namespace engine {
-class EntityManager;
-}
 namespace engine::ui {
 class Button;
 class Canvas;
@@ -164,7 +163,8 @@ private:
     Routine End();
     void Explain();
     void WarnOfFire();
-    const char* FindFire(EntityManager& entities) const;
+    const char* FindFire(EntityManager& entities);
+    bool IsBesideFuse(EntityManager& entities, const Vec3& place);
     void ShowHits();
 
     Ref<PlayerActorTracker> playerActorTracker_;
@@ -175,6 +175,7 @@ private:
     bool hasEnded_ = false;
     const char* fireWarning_ = nullptr;  // the last one; null: nothing burns
     Ref<ui::Toast> fireToast_;
+    std::optional<Query<On<CarFuseComponent, LocalToWorld>>> fuses_;
 };
 
 // How those of the band are who fight beside the player. It says when one of them falls.

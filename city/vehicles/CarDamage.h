@@ -12,6 +12,9 @@ namespace city {
 class VFXFactory;
 
 constexpr float ExplosionFrightens = 45;  // metres: also whoever waits across a crossing
+constexpr float BlastReach = 6;           // metres from a car that bursts, beyond which nobody is hurt
+// How far one should be from a car that is about to burst: people go there by themselves, and the player is told to.
+constexpr float ClearOfBlast = BlastReach + 3;
 
 // A car that bursts hurts people and cars some metres away. Beside it everybody dies but the player.
 void HurtByBlast(const EntityManager& entities, const Vec3& blast, Entity burst);

@@ -40,17 +40,17 @@ struct BurstingCarSystem : System {
     Singleton<CarHashMap> grid_;
 
     void OnUpdate() override {
-        constexpr float Reach = 7, Margin = 2;  // metres
+        constexpr float Margin = 2;  // metres, so that nobody walks to and fro
         cars_.Each([&](Entity car, const CarFuseComponent&, const LocalToWorld& fire) {
             characters_.Each([&](const LocalToWorld& at, const CircleColliderComponent& collider, InputComponent& input,
                                  NpcCustomDestinationComponent* order) {
                 const float distance = DistanceToBlast(Entities(), car, at.Position);
                 const Vec3 way(input.MovingInput.x, 0, input.MovingInput.y);
-                if (distance < Reach) {
+                if (distance < ClearOfBlast) {
                     const Vec3 aim = WayOut(at.Position, fire.Position);
                     input = {.MovingInput = InputRoundCars(*grid_->Cars, *config_, at.Position, aim, collider.Radius)};
                     if (order) order->HasArrived = false;
-                } else if (distance < Reach + Margin && Dot(way, fire.Position - at.Position) > 0) {
+                } else if (distance < ClearOfBlast + Margin && Dot(way, fire.Position - at.Position) > 0) {
                     input.MovingInput = {};
                 }
             });

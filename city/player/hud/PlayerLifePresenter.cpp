@@ -60,15 +60,14 @@ void PlayerLifePresenter::Explain() {
     }
 }
 
-static bool IsBesideFuse(EntityManager& entities, const Vec3& place) {
-    constexpr float Reach = 7;  // metres, a little more than a blast's
+bool PlayerLifePresenter::IsBesideFuse(EntityManager& entities, const Vec3& place) {
+    if (!fuses_) fuses_.emplace(entities);
     bool isNear = false;
-    Query<On<CarFuseComponent, LocalToWorld>>(entities).Each(
-        [&](Entity car) { isNear |= DistanceToBlast(entities, car, place) < Reach; });
+    fuses_->Each([&](Entity car) { isNear |= DistanceToBlast(entities, car, place) < ClearOfBlast; });
     return isNear;
 }
 
-const char* PlayerLifePresenter::FindFire(EntityManager& entities) const {
+const char* PlayerLifePresenter::FindFire(EntityManager& entities) {
     const Entity car = playerSession_->LastCar, player = playerActorTracker_->PlayerEntity();
     if (entities.Exists(car) && entities.Has<CarFuseComponent>(car)) return "Your car is about to burst. Run!";
     if (entities.Exists(car) && entities.Has<PlayerTag>(car) && IsEngineBurning(entities, car))

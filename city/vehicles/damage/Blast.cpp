@@ -35,8 +35,8 @@ Vec3 NearestPlace(const Vec3& middle, const Quat& rotation, float length, const 
 }
 
 float ShareOfBlast(float metres) {
-    constexpr float Near = 2, Reach = 6;
-    const float share = std::clamp((Reach - metres) / (Reach - Near), 0.0f, 1.0f);
+    constexpr float Near = 2;
+    const float share = std::clamp((BlastReach - metres) / (BlastReach - Near), 0.0f, 1.0f);
     return share * share * share;
 }
 
