@@ -15,8 +15,9 @@
 #include <map>
 
 // How people get away from guns that are fired all over a city: on pavements, in parks, at corners and in dead ends. It is read
-// for its counters. `past the gun` is who came within 5 m of it from outside, or lost a third of the distance and over 3 m;
-// `on the spot` is who later ran for a second without getting on. To turn round takes half of that.
+// for its counters. `past the gun` is who came within 5 m of it from outside, or lost a third of the distance and over 3 m, in
+// a duel to the nearer one; `nearer` is who lost a metre, as on a way across in front of it; `on the spot` is who later ran for
+// a second without getting on. To turn round takes half of that.
 namespace city {
 namespace {
 
@@ -30,8 +31,14 @@ struct Runner {
 };
 
 struct Gun {
-    Vec3 Place{0, 0, 0};
+    std::vector<Vec3> Places;  // in a duel there are two
     std::map<Entity, Runner> Runners;
+
+    float DistanceTo(const Vec3& person) const {
+        float least = INFINITY;
+        for (const Vec3& place : Places) least = std::min(least, Distance(place, person));
+        return least;
+    }
 };
 
 class FrightenedCity : public CityRun {
@@ -57,9 +64,9 @@ public:
 
     void Shoot(Shooting how) {
         constexpr int Shot = 15, Death = 90, Look = 30;  // frames from one to the next
-        PlaceGuns();
+        PlaceGuns(how == Shooting::Duel);
         for (int frame = 0; frame < 8 * 60; ++frame) {
-            if (frame % Shot == 0) Fire(how == Shooting::Duel);
+            if (frame % Shot == 0) Fire();
             if (how == Shooting::Deadly && frame % Death == Death - 1) Kill();
             Frame();
             if (frame % Look == 0) Watch(frame / Look);
@@ -69,37 +76,33 @@ public:
                 const float lost = runner.First - runner.Least;
                 ++Fled;
                 PastTheGun += (runner.First > 5 && runner.Least < 5 && lost > 1) || (lost > 3 && lost > runner.First / 3);
+                Nearer += lost > 1;
                 OnTheSpot += runner.RanOnTheSpot;
             }
         }
         Run(8);
     }
 
-    int Fled = 0, PastTheGun = 0, OnTheSpot = 0;
+    int Fled = 0, PastTheGun = 0, Nearer = 0, OnTheSpot = 0;
 
 private:
-    void PlaceGuns() {
-        constexpr float Apart = 110;
+    void PlaceGuns(bool areTwo) {
+        constexpr float Apart = 110, Across = 18;
         guns_.clear();
         const std::vector<Entity> people = Query<On<PedestrianMovementSettings, AliveTag>>(Entities()).Snapshot();
         for (int attempt = 0; attempt < 400 && guns_.size() < 6; ++attempt) {
             const Entity one = people[random_.NextInt(0, static_cast<int>(people.size()))];
             const Vec3 aside = AngleAxis(random_.NextFloat(0, 360), Up) * Forward * random_.NextFloat(1, 6);
             const Vec3 place = Entities().Get<LocalTransform>(one).Position + aside;
-            if (std::ranges::all_of(guns_, [&](const Gun& gun) { return Distance(gun.Place, place) > Apart; }))
-                guns_.push_back({place, {}});
+            if (std::ranges::all_of(guns_, [&](const Gun& gun) { return gun.DistanceTo(place) > Apart; }))
+                guns_.push_back({areTwo ? std::vector{place, place + Right * Across} : std::vector{place}, {}});
         }
     }
 
-    void Fire(bool isDuel) const {
-        constexpr float Across = 18;
+    void Fire() const {
         for (const Gun& gun : guns_) {
-            for (const float aside : {0.0f, Across}) {
-                if (aside == 0 || isDuel) {
-                    AreaTriggerUtils::CreateScaryTrigger(World::Default(), gun.Place + Right * aside,
-                                                         {.Distance = AreaTriggerUtils::ShotFrightens});
-                }
-            }
+            for (const Vec3& place : gun.Places)
+                AreaTriggerUtils::CreateScaryTrigger(World::Default(), place, {.Distance = AreaTriggerUtils::ShotFrightens});
         }
     }
 
@@ -108,7 +111,7 @@ private:
         for (const Gun& gun : guns_) {
             std::vector<Entity> near;
             for (const auto& [person, runner] : gun.Runners) {
-                if (Entities().Exists(person) && Distance(Entities().Get<LocalTransform>(person).Position, gun.Place) < 25)
+                if (Entities().Exists(person) && gun.DistanceTo(Entities().Get<LocalTransform>(person).Position) < 25)
                     near.push_back(person);
             }
             if (near.empty()) continue;
@@ -122,7 +125,7 @@ private:
         Query<const LocalTransform, const PedestrianMovementSettings, On<AliveTag>>(Entities())
             .Each([&](Entity person, const LocalTransform& at, const PedestrianMovementSettings& movement) {
                 for (Gun& gun : guns_) {
-                    const float away = Distance(at.Position, gun.Place);
+                    const float away = gun.DistanceTo(at.Position);
                     if (look == 0 && away < AreaTriggerUtils::ShotFrightens) gun.Runners[person] = {.First = away};
                     const auto found = gun.Runners.find(person);
                     if (found == gun.Runners.end()) continue;
@@ -148,7 +151,8 @@ void Fleeing(benchmark::State& state) {
         FrightenedCity city(static_cast<int>(state.range(0)), static_cast<WorldSimulationType>(state.range(1)),
                             static_cast<ObstacleAvoidanceType>(state.range(2)), static_cast<NpcNavigationType>(state.range(3)));
         for (int round = 0; round < 12; ++round) city.Shoot(static_cast<Shooting>(state.range(4)));
-        state.counters.insert({{"fled", city.Fled}, {"past the gun", city.PastTheGun}, {"on the spot", city.OnTheSpot}});
+        state.counters.insert(
+            {{"fled", city.Fled}, {"past the gun", city.PastTheGun}, {"nearer", city.Nearer}, {"on the spot", city.OnTheSpot}});
     }
 }
 BENCHMARK(Fleeing)->ArgsProduct({{1, 2}, {0, 1}, {1, 2}, {0, 1}, {0, 1, 2}})->Iterations(1)->Unit(benchmark::kSecond);

@@ -8,7 +8,8 @@ namespace city {
 
 namespace {
 
-constexpr float Nearer = 1;             // metres, which do not count
+constexpr float Straight = 0.1f;        // metres by which a way comes nearer that still counts as leading straight away
+constexpr float Nearer = 1;             // metres, which do not count where no way leads straight away
 constexpr float LeastClearance = 0.8f;  // of the distance at which somebody is: who would have to come nearer stays there
 
 float DistanceTo(const ImpactTriggerData& fright, const Vec3& position) {
@@ -18,8 +19,9 @@ float DistanceTo(const ImpactTriggerData& fright, const Vec3& position) {
 // Of somebody at such a distance from the nearest danger, on a way that comes so near to one.
 bool IsWideEnough(float clearance, float here) { return clearance >= std::min(here - Nearer, LeastClearance * here); }
 
-// All ways that keep so far from the danger are equally good. Also right beside it one gets away.
-float SafeClearance(float here) { return std::max(here - Nearer, LeastClearance * here); }
+// All ways that keep so far from the danger are equally good: nobody crosses in front of a gun who can turn his back to it.
+// Also right beside it one gets away.
+float SafeClearance(float here) { return std::max(here - Straight, LeastClearance * here); }
 
 // With or without a crosswalk.
 bool LeadsOverRoad(const EntityManager& entities, Entity node, Entity neighbour) {
@@ -55,12 +57,15 @@ float ClearanceToEnd(const EntityManager& entities, const ImpactTriggerData& fri
     return Flight::ClearanceOf(fright, position, end);
 }
 
+// From the danger, for somebody who has run so many metres towards a place, or has reached it.
+float DistanceAfter(const ImpactTriggerData& fright, float metres, const Vec3& position, const Vec3& end) {
+    const float length = Distance(position, end);
+    return DistanceTo(fright, length > metres ? Lerp(position, end, metres / length) : end);
+}
+
 bool GetsAwayTowards(const ImpactTriggerData& fright, const Vec3& position, const Vec3& end) {
     constexpr float NextSteps = 3;  // metres
-    const Vec3 way = end - position;
-    const float length = Length(way);
-    const Vec3 next = length > NextSteps ? position + way * (NextSteps / length) : end;
-    return DistanceTo(fright, next) > DistanceTo(fright, position) + Nearer;
+    return DistanceAfter(fright, NextSteps, position, end) > DistanceTo(fright, position) + Nearer;
 }
 
 }  // namespace
@@ -97,34 +102,37 @@ Entity Flight::WayOn(const EntityManager& entities, const ImpactTriggerData& fri
 }
 
 Flight::Choice Flight::OnLeg(const EntityManager& entities, const ImpactTriggerData& fright, const Vec3& position,
-                             const DestinationComponent& leg, bool waitsAtKerb) {
+                             const DestinationComponent& leg, Pace pace) {
     const float here = DistanceTo(fright, position);
-    const float ahead = waitsAtKerb ? 0 : ClearanceToEnd(entities, fright, position, leg.Value, leg.DestinationNode);
-    if (ahead > 0 && ahead >= here - Nearer) return Choice::GoOn;
+    const bool runs = pace == Pace::Runs;
+    const float ahead = pace == Pace::Waits ? 0 : ClearanceToEnd(entities, fright, position, leg.Value, leg.DestinationNode);
+    if (ahead > 0 && ahead >= here - (runs ? Nearer : Straight)) return Choice::GoOn;
     const float back = ClearanceToEnd(entities, fright, position, leg.PreviousDestination, leg.PreviuosDestinationNode);
+    if (!runs && back > 0 && back >= here - Straight) return Choice::TurnBack;
     if (IsWideEnough(std::max(ahead, back), here)) return ahead >= back - Nearer ? Choice::GoOn : Choice::TurnBack;
     // Between two guns one still gets away from the nearer one.
-    if (!waitsAtKerb && GetsAwayTowards(fright, position, leg.Value)) return Choice::GoOn;
+    if (pace != Pace::Waits && GetsAwayTowards(fright, position, leg.Value)) return Choice::GoOn;
     return GetsAwayTowards(fright, position, leg.PreviousDestination) ? Choice::TurnBack : Choice::Stand;
 }
 
 Entity Flight::WayAcross(const EntityManager& entities, const ImpactTriggerData& fright, const Vec3& position, Entity node,
                          const std::function<bool(const Vec3&)>& isBarred) {
-    constexpr size_t Most = 64;      // nodes
-    constexpr float Farthest = 100;  // metres
-    const float here = DistanceTo(fright, position), safe = SafeClearance(here);
+    constexpr size_t Most = 64;               // nodes
+    constexpr float Farthest = 100;           // metres
+    constexpr float Run = 10, Direct = 0.9f;  // metres, and the share of them by which somebody gets away who runs straight
+    const float here = DistanceTo(fright, position);
     Entity found;
-    float widest = 0;
+    float best = here + Nearer;
     // Breadth-first, and never over a road: what is left lies around the same lawn or block.
     std::vector<Entity> reached{node};
-    for (size_t i = 0; i < reached.size() && widest < safe; ++i) {
+    for (size_t i = 0; i < reached.size() && best < here + Direct * Run; ++i) {
         const auto* settings = entities.TryGet<const NodeSettingsComponent>(reached[i]);
         const auto* place = entities.TryGet<const LocalToWorld>(reached[i]);
         if (!settings || !place || Distance(place->Position, position) > Farthest) continue;
-        const float clearance = std::min(ClearanceOf(fright, position, place->Position), safe);
-        const bool leadsAway = DistanceTo(fright, place->Position) > here + Nearer;
-        if (settings->NodeType == PedestrianNodeType::Default && leadsAway && clearance > widest && !isBarred(place->Position))
-            found = reached[i], widest = clearance;
+        const float then = DistanceAfter(fright, Run, position, place->Position);
+        if (settings->NodeType == PedestrianNodeType::Default && then > best &&
+            IsWideEnough(ClearanceOf(fright, position, place->Position), here) && !isBarred(place->Position))
+            found = reached[i], best = then;
         for (const NodeConnectionDataElement& way : entities.TryGet<NodeConnectionDataElement>(reached[i])) {
             const Entity next = way.ConnectedEntity;
             if (reached.size() < Most && std::ranges::find(reached, next) == reached.end() &&
@@ -132,7 +140,7 @@ Entity Flight::WayAcross(const EntityManager& entities, const ImpactTriggerData&
                 reached.push_back(next);
         }
     }
-    return IsWideEnough(widest, here) ? found : Entity();
+    return found;
 }
 
 }  // namespace city

@@ -21,10 +21,11 @@ bool LeadsTooNear(const ImpactTriggerData& fright, const Vec3& from, const std::
 Entity WayOn(const EntityManager& entities, const ImpactTriggerData& fright, Entity node, const Vec3& position, uint32_t seed);
 
 // For somebody between two nodes, who asks again on the way. People wait at a kerb for the road before them, which is no way
-// out.
+// out. Who walks turns back rather than cross in front of a gun; who runs already doesn't, or would run to and fro between two.
+enum class Pace { Waits, Walks, Runs };
 enum class Choice { GoOn, TurnBack, Stand };
 Choice OnLeg(const EntityManager& entities, const ImpactTriggerData& fright, const Vec3& position,
-             const DestinationComponent& leg, bool waitsAtKerb);
+             const DestinationComponent& leg, Pace pace);
 
 // For somebody beside the walkways, as on a lawn, or whose walkway leads to the danger at both ends: a node around the same
 // block, straight across open ground. The search begins at `node`; `isBarred` says whether something stands on a straight way.

@@ -74,7 +74,10 @@ struct ActivateRunningScaryStateSystem : BeginSimulationSystemBase {
         }
 
         const bool waits = now.ActionState == WaitForGreenLight && now.MovementState == MovementState::Idle;
-        const Flight::Choice choice = Flight::OnLeg(entities, impact, position, destination, waits);
+        const Flight::Pace pace = waits                                         ? Flight::Pace::Waits
+                                  : now.MovementState == MovementState::Running ? Flight::Pace::Runs
+                                                                                : Flight::Pace::Walks;
+        const Flight::Choice choice = Flight::OnLeg(entities, impact, position, destination, pace);
         if (choice == Flight::Choice::GoOn) {
             if (now.ActionState == Talking) SpreadOut(person, destination);
             return true;

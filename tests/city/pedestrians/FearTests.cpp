@@ -128,6 +128,15 @@ TEST(Fear, NobodyChoosesAWayPastTheGun) {
     for (const Entity person : people) EXPECT_EQ(street.Aim(person), south);
 }
 
+// Who walks past it has come no nearer than by half a metre when he would be right before it.
+TEST(Fear, NobodyCrossesInFrontOfTheGun) {
+    FrightStreet street;
+    street.Entities.Edit<LocalTransform>(street.Walker).Position.x = -4;
+    CreateScaryTrigger(street.World, {0, 0, 15}, {.Distance = 40});
+    street.Run(1);
+    EXPECT_EQ(street.Aim(street.Walker), street.West);
+}
+
 TEST(Fear, AtANodeAlsoRunsWhoStandsRightBesideTheGun) {
     FrightStreet street;
     const Entity beyond = street.Node({-80, 0, 0});
