@@ -22,6 +22,7 @@ enum class AnimationState : int32_t {
     StandToSit = 7,
     SittingIdle = 8,
     SitToStand = 9,
+    Cowering = 10,
 };
 
 struct AnimationStateComponent {

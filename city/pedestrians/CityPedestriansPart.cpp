@@ -59,6 +59,8 @@ void AddSettings(CityBuilder& city, int count) {
     city.AddConfig<PedestrianScaryTriggerConfigAuthoring>([](auto& fear) {
         fear.DeathTriggerSqDistance = 20 * 20;  // so that people ahead of a car on the pavement run, too
         fear.DeathTriggerDuration = 3;
+        fear.LongestStartle = 1.8f;
+        fear.ChanceToScream = 0.4f;
         fear.screamSoundData = Assets::Load<SoundData>("City/Sounds/Scream");
     });
     city.AddConfig<PedestrianTriggerConfigAuthoring>([](auto& fear) {

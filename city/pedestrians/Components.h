@@ -252,6 +252,7 @@ struct ImpactTriggerData {
     Vec3 TriggerPositions[Most]{{0, 0, 0}, {0, 0, 0}, {0, 0, 0}};
     int Count = 0;
     float TriggerDistanceSQ = 0;  // of the widest
+    float StartTime = 0;
     float EndTime = 0;
 
     std::span<const Vec3> Dangers() const { return std::span(TriggerPositions).first(static_cast<size_t>(Count)); }

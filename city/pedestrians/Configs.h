@@ -192,7 +192,8 @@ struct ScaryTriggerConfig {
     float ChanceToScream = 0.2f;
     float MinScreamDelay = 0;
     float MaxScreamDelay = 0;
-    int ScreamSoundId = -1;  // -1: none
+    int ScreamSoundId = -1;    // -1: none
+    float LongestStartle = 0;  // seconds in which somebody ducks before they run
 };
 struct ScaryTriggerConfigReference {
     RecordRef<ScaryTriggerConfig> Config;

@@ -8,15 +8,17 @@ namespace city {
 
 struct LegacyAnimatorSystem : System {
     Query<const PedestrianAnimatorLink, const StateComponent, AnimationStateComponent, Touch<MovementStateChangedEventTag>,
-          Maybe<const PaceComponent>, On<MovementStateChangedEventTag>, NotOn<CustomAnimatorStateTag>>
+          Maybe<const PaceComponent>, Maybe<const ScaryRunningTag>, On<MovementStateChangedEventTag>,
+          NotOn<CustomAnimatorStateTag>>
         changed_{Required};
     Setting<AnimationDataBlobReference> tables_;
 
     void OnUpdate() override {
         changed_.Each([&](const PedestrianAnimatorLink& link, const StateComponent& state, AnimationStateComponent& animation,
-                          Touch<MovementStateChangedEventTag> event, const PaceComponent* pace) {
+                          Touch<MovementStateChangedEventTag> event, const PaceComponent* pace,
+                          const ScaryRunningTag* isFrightened) {
             event.Switch(false);
-            animation.AnimationState = tables_->GetAnimationState(ShownMovement(state, pace));
+            animation.AnimationState = ShownMovement(*tables_, state, pace, isFrightened);
             animation.StartTime = static_cast<float>(Time().Elapsed);
             if (link.Animator) tables_->PlayAnimation(*link.Animator, animation.AnimationState);
         });

@@ -11,7 +11,7 @@ struct UnloadGPUSkinSystem;
 
 struct GPUAnimatorSystem : System {
     Query<const StateComponent, const PedestrianCommonSettings, AnimationStateComponent, SkinUpdateComponent,
-          Touch<UpdateSkinTag>, Touch<MovementStateChangedEventTag>, Maybe<const PaceComponent>,
+          Touch<UpdateSkinTag>, Touch<MovementStateChangedEventTag>, Maybe<const PaceComponent>, Maybe<const ScaryRunningTag>,
           On<MovementStateChangedEventTag, HasSkinTag, GPUSkinTag>, Off<UpdateSkinTag>, NotOn<CustomAnimatorStateTag>,
           NotOn<HasAnimTransitionTag>>
         changed_{Required};
@@ -22,9 +22,10 @@ struct GPUAnimatorSystem : System {
         const auto now = static_cast<float>(Time().Elapsed);
         changed_.Parallel([&](const StateComponent& state, const PedestrianCommonSettings& person,
                               AnimationStateComponent& animation, SkinUpdateComponent& request, Touch<UpdateSkinTag> pending,
-                              Touch<MovementStateChangedEventTag> event, const PaceComponent* pace) {
+                              Touch<MovementStateChangedEventTag> event, const PaceComponent* pace,
+                              const ScaryRunningTag* isFrightened) {
             event.Switch(false);
-            const AnimationState wanted = tables_->GetAnimationState(ShownMovement(state, pace));
+            const AnimationState wanted = ShownMovement(*tables_, state, pace, isFrightened);
             const int32_t hash = tables_->GetGPUAnimationData(wanted);
             if (!skins_->FindClip(person.SkinIndex, hash)) return;
             AnimEntitiesUtils::UpdateAnimation(request, pending, hash);

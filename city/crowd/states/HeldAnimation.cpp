@@ -8,8 +8,11 @@ namespace city {
 
 struct UnloadHybridGPUSkinSystem;
 
-MovementState ShownMovement(const StateComponent& state, const PaceComponent* pace) {
-    return pace && pace->IsHeld ? MovementState::Idle : state.MovementState;
+AnimationState ShownMovement(const AnimationDataBlob& tables, const StateComponent& state, const PaceComponent* pace,
+                             bool isFrightened) {
+    const bool cowers = isFrightened && state.MovementState == MovementState::Idle;
+    if (cowers && tables.gpuAnimationData.Find(AnimationState::Cowering)) return AnimationState::Cowering;
+    return tables.GetAnimationState(pace && pace->IsHeld ? MovementState::Idle : state.MovementState);
 }
 
 HeldAnimation HeldCustomState(const AnimationStateComponent& animation, float now) {
@@ -25,7 +28,8 @@ HeldAnimation HeldBy(const EntityManager& entities, Entity pedestrian, const Ani
     }
     const StateComponent* state = entities.TryGet<StateComponent>(pedestrian);
     if (!state) return {};
-    return {tables.GetAnimationState(ShownMovement(*state, entities.TryGet<PaceComponent>(pedestrian)))};
+    return {
+        ShownMovement(tables, *state, entities.TryGet<PaceComponent>(pedestrian), entities.IsOn<ScaryRunningTag>(pedestrian))};
 }
 
 HeldAnimation Settle(AnimationStateComponent& animation, const HeldAnimation& held, float clipLength) {

@@ -18,8 +18,9 @@ struct HeldAnimation {
     float Seconds = 0;  // since it began, if it plays once
 };
 
-// Who can't get on is seen standing.
-MovementState ShownMovement(const StateComponent& state, const PaceComponent* pace);
+// Of the movement. Whoever can't get on is seen standing, and whoever stands in a fright cowers, if there is a clip for it.
+AnimationState ShownMovement(const AnimationDataBlob& tables, const StateComponent& state, const PaceComponent* pace,
+                             bool isFrightened);
 // The custom state that is asked for, else the one that was entered last.
 HeldAnimation HeldCustomState(const AnimationStateComponent& animation, float now);
 // That, or for a pedestrian who is in none, the state of the movement.

@@ -127,6 +127,7 @@ struct AreaTriggerSystem : System {
                 // Nobody calms down while the shooting lasts.
                 const bool isRenewed = isFrightened && impact->EndTime - now < Renewal;
                 if (isNew || isRenewed) {
+                    found.StartTime = isFrightened ? impact->StartTime : now;
                     found.EndTime = isFrightened && !isRenewed ? impact->EndTime : now + duration;
                     impact.Set(found);
                 }

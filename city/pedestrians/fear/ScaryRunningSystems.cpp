@@ -1,4 +1,4 @@
-// Who has been frightened runs away, may scream, and calms down.
+// Who has been frightened ducks, runs away, may scream, and calms down.
 #include "city/core/CullComponents.h"
 #include "city/core/EntityPools.h"
 #include "city/core/Groups.h"
@@ -31,11 +31,18 @@ bool RunsAlready(const StateComponent& now, const NextStateComponent& next) {
     return HasAny(now.AdditiveStateFlags, ActionState::ScaryRunning) && !HasAny(next.RemoveState, ActionState::ScaryRunning);
 }
 
+// Most run soon, a few take long.
+float SecondsOfStartle(const ScaryTriggerConfig& config, const ImpactTriggerData& impact, Entity person) {
+    const float share = GeneratorFrom(GetSeed(impact.StartTime, person.Index, Zero)).NextFloat();
+    return config.LongestStartle * share * share;
+}
+
 }  // namespace
 
 struct ActivateRunningScaryStateSystem : BeginSimulationSystemBase {
     Query<const LocalTransform, const ImpactTriggerData, const StateComponent, DestinationComponent, NextStateComponent,
-          Touch<ScaryRunningTag>, Touch<ProcessScaryRunningTag>, On<ProcessScaryRunningTag>>
+          Touch<ScaryRunningTag>, Touch<ProcessScaryRunningTag>, Touch<MovementStateChangedEventTag>,
+          On<ProcessScaryRunningTag>>
         frightened_{Required};
     Query<On<ScreamSoundTag>> screams_;
     SoundQuery sounds_{SoundType::Tracking};
@@ -46,15 +53,32 @@ struct ActivateRunningScaryStateSystem : BeginSimulationSystemBase {
         Screams screams{GetCommandBuffer(), sounds_.Template(), screams_.Count()};
         frightened_.Each([&](Entity person, const LocalTransform& at, const ImpactTriggerData& impact,
                              const StateComponent& now, DestinationComponent& destination, NextStateComponent& next,
-                             Touch<ScaryRunningTag> runs, Touch<ProcessScaryRunningTag> request) {
-            request.Switch(false);
+                             Touch<ScaryRunningTag> runs, Touch<ProcessScaryRunningTag> request,
+                             Touch<MovementStateChangedEventTag> changed) {
             const bool isNew = !runs.IsOn();
+            const float startle = SecondsOfStartle(*config_, impact, person);
+            const bool isStartled = Time().Elapsed < impact.StartTime + startle;
+            if (isStartled && isNew && Ducks(person, startle, now)) {
+                StateExtensions::StopRunning(next);
+                runs.Switch(true);
+                return Scream(screams, person, at.Position);
+            }
+            if (isStartled && now.MovementState == MovementState::Idle) return;
+            request.Switch(false);
             const bool stands = !FindWayOut(person, isNew, impact, at.Position, now, destination);
             if (stands) StateExtensions::StopRunning(next);
             else if (!RunsAlready(now, next) && !StateExtensions::TryToSetNextState(next, ActionState::ScaryRunning)) return;
             runs.Switch(true);
+            if (stands) changed.Switch(true);
             if (isNew) Scream(screams, person, at.Position);
         });
+    }
+
+    // Before they run. Nobody stops on the road; who stands or sits there goes on doing so for a moment.
+    bool Ducks(Entity person, float startle, const StateComponent& now) const {
+        constexpr float Shortest = 0.3f;  // seconds
+        return startle > Shortest && now.ActionState == ActionState::MovingToNextTargetPoint &&
+               Entities().IsOn<HasTargetTag>(person) && !Entities().Has<CustomMovementTag>(person);
     }
 
     // False: there is none. Whoever queues or lingers at a place is mostly sent on by the system that serves the place.
@@ -167,20 +191,21 @@ struct ActivateRunningScaryStateSystem : BeginSimulationSystemBase {
 SYSTEM(ActivateRunningScaryStateSystem).In<MainThreadEventGroup>().After<AntistuckDeactivateSystem>();
 
 struct DisableScaryStateSystem : System {
-    Query<const ImpactTriggerData, const DestinationComponent, NextStateComponent, Touch<ScaryRunningTag>, On<ScaryRunningTag>,
-          Absent<CustomMovementTag>>
+    Query<const ImpactTriggerData, const DestinationComponent, NextStateComponent, Touch<ScaryRunningTag>,
+          Touch<MovementStateChangedEventTag>, On<ScaryRunningTag>, Absent<CustomMovementTag>>
         running_{Required};
 
     void OnUpdate() override {
         const auto now = static_cast<float>(Time().Elapsed);
         running_.Each([&](const ImpactTriggerData& impact, const DestinationComponent& destination, NextStateComponent& next,
-                          Touch<ScaryRunningTag> runs) {
+                          Touch<ScaryRunningTag> runs, Touch<MovementStateChangedEventTag> changed) {
             // The end of a detour asks for the state from before it, and would bring the fright back for good.
             if (now < impact.EndTime || StateExtensions::HasNextState(next, ActionState::ScaryRunning)) return;
             StateExtensions::TryToSetNextState(next,
                                                PedestrianCheckTrafficLightUtils::GetCrossingState(Entities(), destination));
             next.RemoveState = ActionState::ScaryRunning;
             runs.Switch(false);
+            changed.Switch(true);
         });
     }
 };

@@ -109,6 +109,10 @@ COMPONENT(PedestrianScaryTriggerConfigAuthoring) {
     using T = PedestrianScaryTriggerConfigAuthoring;
     field("deathTriggerSquaredDistance", &T::DeathTriggerSqDistance).Range(0, 10'000).Unit("m²").Help("A death frightens");
     field("deathTriggerDuration", &T::DeathTriggerDuration).Range(0, 60).Unit("s");
+    field("longestStartle", &T::LongestStartle)
+        .Range(0, 3)
+        .Unit("s")
+        .Help("That people duck before they run. Most do it briefly");
     field("hasScreamSound", &T::HasScreamSound);
     field("screamEntityLimit", &T::ScreamEntityLimit).Range(0, 100).ShowIf("hasScreamSound").Help("At a time");
     field("chanceToScream", &T::ChanceToScream).Range(0, 1).ShowIf("hasScreamSound");

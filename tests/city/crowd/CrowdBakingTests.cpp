@@ -23,6 +23,7 @@ TEST(CrowdBaking, EveryFrameLiesWithinAMillimetreOfThePosedRig) {
     square.Look();
     const AnimationBlob& skins = *square.Entities().Single<AnimationBlobReference>().BlobRef;
     ASSERT_EQ(skins.SkinDataArray.size(), AssetsIn<PersonRecipe>("People/PassersBy").size());
+    const auto& sources = Assets::Load<TemplateClipDataContainer>("People/Crowd/Clips")->clips;
     for (int skin = 0; skin < std::ssize(skins.SkinDataArray); ++skin) {
         Person& rig = *square.Skins().Rigs()->SpawnSkin(skin)->Get<Person>();
         Animator& animator = *rig.Owner().Get<Animator>();
@@ -31,8 +32,8 @@ TEST(CrowdBaking, EveryFrameLiesWithinAMillimetreOfThePosedRig) {
         float farthest = 0, mostTurned = 0, outside = 0;
         for (const AnimationData& clip : square.Skins().CrowdSkins()->GetSkinData(skin)->Animations) {
             animator.controller = Assets::Create<AnimatorController>("Posing");
-            animator.controller->layers = {
-                {.States = {{.Name = "Pose", .Clip = Assets::Load<AnimationClip>("People/Clips/" + clip.ClipName)}}}};
+            const Ref<AnimationClip>& source = std::ranges::find(sources, clip.ClipName, &ClipData::AnimationName)->Clip;
+            animator.controller->layers = {{.States = {{.Name = "Pose", .Clip = source}}}};
             const Material& material =
                 Material::Find(skins.LookOf(skin, skins.FindClip(skin, clip.AnimationHash)->MinMeshIndex).Material);
             const auto value = [&](const char* name) { return material.Get(name)->Numbers; };

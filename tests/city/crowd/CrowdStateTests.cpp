@@ -127,6 +127,17 @@ TEST_P(EachSkin, WhoFleesWhileGettingUpEndsUpRunning) {
     EXPECT_EQ(one.seen, (Names{"SittingIdle", "SitToStand", "Running"}));
 }
 
+TEST_P(EachSkin, WhoIsFrightenedAndCannotRunCowers) {
+    one.square.Entities().Add<ScaryRunningTag>(one.person);
+    one.square.SetMovement(one.person, MovementState::Running);
+    one.Watch(1);
+    one.square.SetMovement(one.person, MovementState::Idle);
+    one.Watch(1);
+    one.WalkOn();
+    one.Watch(1);
+    EXPECT_EQ(one.seen, (Names{"Running", "Cowering", "Walking"}));
+}
+
 TEST(CrowdSkins, OnlyStandWalkAndRunInACleanSimulation) {
     Watched one({.SkinType = NpcSkinType::RigShowOnlyInView, .ForceCleanSimulation = true});
     one.Watch(1);

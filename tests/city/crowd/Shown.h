@@ -34,7 +34,7 @@ inline std::vector<std::string> ClipsDrawn(CrowdSquare& square, Entity pedestria
             const Animator& rig = *Ref(RigOf(square, pedestrian));
             const float pace = rig.GetFloat("yInput");
             if (!rig.CurrentState(1).IsName("Empty")) names.emplace_back(rig.CurrentState(1).Name);
-            else names.push_back(pace == 0 ? "Idle" : pace < 1 ? "Walking" : "Running");
+            else names.push_back(pace < 0 ? "Cowering" : pace == 0 ? "Idle" : pace < 1 ? "Walking" : "Running");
             continue;
         }
         for (const AnimationData& clip : square.Skins().CrowdSkins()->GetSkinData(0)->Animations) {

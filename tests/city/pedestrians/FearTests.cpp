@@ -137,6 +137,27 @@ TEST(Fear, NobodyCrossesInFrontOfTheGun) {
     EXPECT_EQ(street.Aim(street.Walker), street.West);
 }
 
+TEST(Fear, PeopleDuckForAMomentAndRunOneAfterTheOther) {
+    FrightStreet street;
+    street.Config<ScaryTriggerConfigReference>(ScaryTriggerConfig{.HasScreamSound = false, .LongestStartle = 2});
+    std::vector<Entity> people;
+    for (int i = 0; i < 20; ++i) {
+        people.push_back(street.Person(street.West, street.East));
+        street.Entities.Edit<LocalTransform>(people[i]).Position.x = -5 - static_cast<float>(i);
+    }
+    CreateScaryTrigger(street.World, Zero, {.Distance = 40, .Duration = 4});
+    const auto running = [&] { return std::ranges::count_if(people, [&](Entity person) { return street.Runs(person); }); };
+    street.Run(0.1f);
+    const auto atOnce = running();
+    EXPECT_GT(atOnce, 0);
+    street.Run(0.7f);
+    const auto soon = running();
+    EXPECT_GT(soon, atOnce);
+    EXPECT_LT(soon, 20);
+    street.Run(1.3f);
+    EXPECT_EQ(running(), 20);
+}
+
 TEST(Fear, AtANodeAlsoRunsWhoStandsRightBesideTheGun) {
     FrightStreet street;
     const Entity beyond = street.Node({-80, 0, 0});
