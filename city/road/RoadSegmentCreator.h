@@ -78,6 +78,7 @@ public:
     bool customNodeTurnSettings = false;  // otherwise the first entry counts for all
     int straightRoadPriority = 0;
     int turnRoadPriority = -1;
+    bool isOnRoundabout = false;  // so its lights went; a designer may switch them on again
 
     // How nodes and posts are dragged and turned.
     bool autoSnapPosition = true;

@@ -453,6 +453,8 @@ TEST_F(Editing, AStreetPassesBelowAHighOneAndRisesToALowerOne) {
         const auto junction =
             std::ranges::find_if(segments, [](const RoadSegmentCreator* segment) { return segment->Arms().size() == 4; });
         ASSERT_EQ(junction == segments.end(), height == 6);
+        EXPECT_EQ(log.Contains("as a bridge"), height == 6);
+        log.Clear();
         if (junction == segments.end()) continue;
         for (const TrafficNode* arm : (*junction)->Arms()) EXPECT_NEAR(arm->Owner().Position().y, height, 1);
     }
@@ -663,6 +665,52 @@ TEST_F(Editing, ARoundaboutTakesItsStreetsOnAllSidesInAnyOrder) {
         EXPECT_EQ(open, 4) << "the far ends of the side streets";
         EXPECT_FALSE(log.Contains("no junction fits"));
     }
+}
+
+TEST_F(Editing, ARingThatBeginsOnAStreetIsClosedToo) {
+    Open("Mine/New");
+    Show({0, 0, 0}, 300);
+    Do("click \"Draw a street\"");
+    for (const float x : {-100.0f, 100.0f}) Click({x, 0, 0});
+    Do("press Return\npress Escape\nclick \"Draw a street\"");
+    constexpr int Corners = 11;  // so that no second one lies on the street
+    for (int i = 0; i <= Corners; ++i)
+        Click(AngleAxis(360.0f / Corners * static_cast<float>(i % Corners), Up) * Vec3(45, 0, 0));
+    EXPECT_FALSE(view->IsDrawing());
+    const auto segments = stage->FindAll<RoadSegmentCreator>();
+    EXPECT_EQ(std::ranges::count(segments, 4u, [](const RoadSegmentCreator* segment) { return segment->Arms().size(); }), 2);
+}
+
+TEST_F(Editing, OnARoundaboutNobodyWaitsForLightsOrPeople) {
+    Open("Mine/New");
+    Show({0, 0, 0}, 300);
+    Do("click \"Draw a street\"");
+    for (int i = 0; i <= 12; ++i) Click(AngleAxis(30.0f * static_cast<float>(i % 12), Up) * Vec3(0, 0, 40));
+    Do("click \"One way\"\npress Escape");
+    for (const float side : {1.0f, -1.0f}) {
+        Do("click \"Draw a street\"");
+        for (const float z : {40.0f, 110.0f}) Click({0, 0, side * z});
+        Do("press Return\npress Escape");
+    }
+    const auto expectLights = [&](bool are) {
+        int junctions = 0;
+        for (const auto* junction : stage->FindAll<RoadSegmentCreator>()) {
+            if (junction->Arms().size() < 3) continue;
+            ++junctions;
+            EXPECT_EQ(junction->trafficLightCrossroad->HasLights(), are);
+            EXPECT_EQ(junction->lights.createdLights.empty(), !are);
+            for (const TrafficNode* arm : junction->Arms()) {
+                const PedestrianNode* end = SegmentCrosswalks::CrosswalkEnd(arm, 1);
+                EXPECT_EQ(end->ConnectedTo(*SegmentCrosswalks::CrosswalkEnd(arm, 2)), are || !arm->isOneWay);
+            }
+        }
+        EXPECT_EQ(junctions, 2);
+    };
+    expectLights(false);
+    const auto streets = stage->FindAll<RoadSegmentCreator>();
+    view->Pick(*std::ranges::find_if(streets, [](auto* street) { return street->drawnStreet.oneWay; }));
+    Do("click \"One way\"");
+    expectLights(true);
 }
 
 TEST_F(Editing, AStreetThatCannotBeLaidIsNamedOnceAndNotAfterEachChange) {

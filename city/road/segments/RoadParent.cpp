@@ -6,6 +6,7 @@
 #include "city/road/PedestrianNode.h"
 #include "city/road/RoadSegment.h"
 #include "city/road/RoadSegmentCreator.h"
+#include "city/road/Roundabouts.h"
 #include "city/road/TrafficLightCrossroad.h"
 #include "city/road/TrafficNode.h"
 #include "city/road/TrafficNodeExtension.h"
@@ -57,6 +58,7 @@ void RoadParent::ConnectSegments(float waypointOffset, bool multiAngle, float ma
     std::ranges::move(RemoveStreetsThatCross(Owner().GetAllInChildren<RoadSegment>()), std::back_inserter(missingStreets_));
     RemoveWalkwaysOnStreets(Owner().GetAllInChildren<TrafficNode>());
     for (auto* creator : Owner().GetAllInChildren<RoadSegmentCreator>()) creator->OpenDeadEnds();
+    UpdateRoundabouts(*this);
 }
 
 // Where two roads meet at an angle, only one of them may see the other.

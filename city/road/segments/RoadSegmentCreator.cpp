@@ -218,7 +218,7 @@ void RoadSegmentCreator::InitializeCrossroad() {
         Log::Warning("RoadSegmentCreator. '{}' has no crossroad", PathInScene(*this));
         return;
     }
-    crossroad->hasLights = HasLights();
+    crossroad->hasLights = HasLights() && !isOnRoundabout;
     crossroad->Initialize(createdTrafficNodes);
 }
 

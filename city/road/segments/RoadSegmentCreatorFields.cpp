@@ -74,6 +74,7 @@ COMPONENT(RoadSegmentCreator) {
     field("cornerPedestrianNodes", &T::crosswalks, &SegmentCrosswalks::cornerPedestrianNodes).Hidden();
     field("cornerPedestrianNodesBinding", &T::crosswalks, &SegmentCrosswalks::cornerPedestrianNodesBinding).Hidden();
     field("customRoadSegmentCreated", &T::drawnStreet, &DrawnStreet::customRoadSegmentCreated).Hidden();
+    field("isOnRoundabout", &T::isOnRoundabout).Hidden();
     field("joinsLanes", &T::drawnStreet, &DrawnStreet::joinsLanes).Hidden();
     field("createdLights", &T::lights, &SegmentLights::createdLights).Hidden();
     field("lightBinding", &T::lights, &SegmentLights::lightBinding).Hidden();

@@ -57,7 +57,9 @@ void SegmentLights::SetLightSettings(int index, int side, TrafficNode& node) {
 
 void SegmentLights::TryToAddLights() {
     ClearLights();
-    if (!segment_.FindCrossroad() || std::ssize(segment_.Arms()) < minTrafficNodesCountForAddLight) return;
+    const TrafficLightCrossroad* crossroad = segment_.FindCrossroad();
+    if (!crossroad || std::ssize(segment_.Arms()) < minTrafficNodesCountForAddLight) return;
+    if (segment_.isOnRoundabout && !crossroad->hasLights) return;
     CheckLightData();
     if (segment_.addPedestrianLights) CreatePedestrianLights();
     if (segment_.addTrafficLights) CreateTrafficLights();
