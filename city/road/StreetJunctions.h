@@ -16,6 +16,13 @@ struct StreetWithoutRoom {
 };
 std::optional<StreetWithoutRoom> FindPlaceWithoutRoom(RoadSegmentCreator& street);
 
+// Where a drawn street leads over or below another one, with room for trams between them. They get no junction.
+struct Bridge {
+    Vec3 Place;
+    float Height;  // metres from the one street to the other
+};
+std::optional<Bridge> FindBridge(const RoadSegmentCreator& street);
+
 // A drawn street gets a junction with each street that it crosses. Where none fits, they stay as they are, and baking names
 // the place. Gives the number of junctions, which are joined to their streets.
 int LayJunctionsAlong(RoadSegmentCreator& street, RoadSegmentPlacer& placer);

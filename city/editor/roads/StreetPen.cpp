@@ -48,7 +48,7 @@ void StreetPen::Click(RoadTools& tools, const PointerRay& pointer, Object* targe
     const bool isFree = node && !NeighbourOf(*node);
     const bool isOwn = isFree && street_ && node->Owner().IsBelow(street_->Owner());
     const bool isLastPoint = isOwn && !points_.empty() && Distance(node->Owner().Position(), points_.back()) < ShortestStretch;
-    if (isOwn && !isLastPoint && !joined_ && !startsOnStreet_ && IsLoose(*street_)) {
+    if (isOwn && !isLastPoint && !joined_ && IsLoose(*street_)) {
         if (!HasRoom() || !street_->drawnStreet.CloseCustomPath()) return;
         Finish(tools);
         // Not before: ends inside the ring that face each other would get a street across it.
@@ -155,6 +155,10 @@ void StreetPen::Finish(RoadTools& tools) {
     isDrawing_ = false;
     if (joined_) tools.Connect();
     if (!street_) return;
+    if (const std::optional<Bridge> bridge = FindBridge(*street_)) {
+        Log::Information("This street and another one cross at {:.0f}, {:.0f} as a bridge: they lie {:.1f} m above each other.",
+                         bridge->Place.x, bridge->Place.z, bridge->Height);
+    }
     if (LayJunctionsAlong(*street_, tools.Placer()) > 0) tools.Connect();
 }
 

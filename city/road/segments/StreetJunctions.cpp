@@ -9,6 +9,7 @@
 #include "city/road/TrafficNodeExtension.h"
 #include "city/road/segments/PathLines.h"
 #include "city/road/splines/StreetPlan.h"
+#include "city/utility/VectorExtensions.h"
 
 #include <ranges>
 #include <set>
@@ -456,6 +457,29 @@ std::optional<StreetWithoutRoom> FindPlaceWithoutRoom(RoadSegmentCreator& street
     const PathWithin& path = *std::ranges::max_element(paths, {}, &PathWithin::Crosses);
     constexpr const char* Fixed = "there are parking places, a junction, or lanes that were made one by one or closed to some";
     return StreetWithoutRoom{path.Middle(), path.Crosses ? Fixed : nullptr};
+}
+
+std::optional<Bridge> FindBridge(const RoadSegmentCreator& street) {
+    const auto* roads = street.Owner().GetInParents<RoadParent>();
+    const Path* middle = street.drawnStreet.CustomPath();
+    if (!roads || !middle) return std::nullopt;
+    const std::vector<Vec3> points = PathHelper::ControlPoints(*middle);
+    const auto findAcross = [&](const Vec3& a, const Vec3& b) -> std::optional<Bridge> {
+        for (size_t i = 1; i < points.size(); ++i) {
+            const auto other = VectorExtensions::FindSegmentCrossing(points[i - 1], points[i], a, b, /*flat=*/false);
+            const auto own = VectorExtensions::FindSegmentCrossing(a, b, points[i - 1], points[i], /*flat=*/false);
+            if (own && other && std::abs(own->y - other->y) >= Headroom) return Bridge{*own, std::abs(own->y - other->y)};
+        }
+        return std::nullopt;
+    };
+    for (const RoadSegment* segment : roads->Owner().GetAllInChildren<RoadSegment>()) {
+        if (&segment->Owner() == &street.Owner()) continue;
+        for (const PathLine& lane : PathLinesOf(*segment)) {
+            for (size_t i = 1; i < lane.Points.size(); ++i)
+                if (const auto bridge = findAcross(lane.Points[i - 1], lane.Points[i])) return bridge;
+        }
+    }
+    return std::nullopt;
 }
 
 int LayJunctionsAlong(RoadSegmentCreator& street, RoadSegmentPlacer& placer) {
