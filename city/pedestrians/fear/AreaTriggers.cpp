@@ -120,10 +120,11 @@ struct AreaTriggerSystem : System {
                 const bool isFrightened = now < impact->EndTime;
                 ImpactTriggerData found = map_.FindAt(at.Position, isFrightened ? impact->TriggerDistanceSQ : 0);
                 if (found.Count == 0) return;
-                // Who runs from one gun must not run into the next, or into one that has moved.
-                const bool isNew = !isFrightened || !std::ranges::all_of(found.Dangers(), [&](const Vec3& danger) {
-                    return Knows(*impact, danger);
-                });
+                // Who runs from one gun must not run into the next, or into one that has moved. Once a gun that was only shown
+                // is fired, it counts for more than whoever falls.
+                const bool isNew =
+                    !isFrightened || found.TriggerDistanceSQ > impact->TriggerDistanceSQ ||
+                    !std::ranges::all_of(found.Dangers(), [&](const Vec3& danger) { return Knows(*impact, danger); });
                 // Nobody calms down while the shooting lasts.
                 const bool isRenewed = isFrightened && impact->EndTime - now < Renewal;
                 if (isNew || isRenewed) {

@@ -63,7 +63,7 @@ struct ActivateRunningScaryStateSystem : BeginSimulationSystemBase {
                 runs.Switch(true);
                 return Scream(screams, person, at.Position);
             }
-            if (isStartled && now.MovementState == MovementState::Idle) return;
+            if (isStartled && !isNew && now.MovementState == MovementState::Idle) return;
             request.Switch(false);
             const bool stands = !FindWayOut(person, isNew, impact, at.Position, now, destination);
             if (stands) StateExtensions::StopRunning(next);
@@ -74,7 +74,7 @@ struct ActivateRunningScaryStateSystem : BeginSimulationSystemBase {
         });
     }
 
-    // Before they run. Nobody stops on the road; who stands or sits there goes on doing so for a moment.
+    // Before they run. Nobody stops on the road.
     bool Ducks(Entity person, float startle, const StateComponent& now) const {
         constexpr float Shortest = 0.3f;  // seconds
         return startle > Shortest && now.ActionState == ActionState::MovingToNextTargetPoint &&

@@ -182,6 +182,20 @@ TEST(Fear, WhoRunsFromAGunDoesNotRunIntoItWhenItHasMoved) {
 
 // Somebody else who has been shot, a second gun or a dead end must not send them back to the gun, nor hold them running on the
 // spot between the two.
+// They ran from whoever fell, back to the gun.
+TEST(Fear, AGunThatWasOnlyShownIsFearedMoreOnceItIsFired) {
+    FrightStreet street;
+    street.Entities.Edit<LocalTransform>(street.Walker).Position.x = -4;
+    CreateScaryTrigger(street.World, Zero, {.Distance = 5});
+    street.Run(0.5f);
+    const Entity gun = CreateScaryTrigger(street.World, Zero, {.Distance = 40});
+    street.Run(0.5f);
+    street.Entities.Destroy(gun);
+    CreateScaryTrigger(street.World, {-22, 0, 0}, {.Distance = 20});
+    street.Run(1);
+    EXPECT_EQ(street.Aim(street.Walker), street.West);
+}
+
 TEST(Fear, WhateverElseFrightensThemNobodyRunsPastTheGun) {
     struct Case {
         const char* What;
