@@ -11,6 +11,7 @@
 #include "engine/scene/Stage.h"
 #include "game/character/EventBus.h"
 #include "game/character/MPHealth.h"
+#include "game/rig/ClearView.h"
 #include "game/screens/Attention.h"
 
 #include <algorithm>
@@ -119,6 +120,7 @@ void DialogueManager::Stop() {
         view_->SetEnabled(false);
         camera->opensFor = player_;
     }
+    Hide({});
     conversation_ = {};
     answers_.clear();
     OnEnd();
@@ -180,16 +182,27 @@ void DialogueManager::LookAtBoth() {
     view_->SetEnabled(true);
 }
 
-// Passers-by walk on while the two talk. Whoever comes between them and the camera is left out of the picture until he has
-// passed.
+// Passers-by walk on while the two talk.
 void DialogueManager::OnLateFrame() {
-    if (!IsRunning() || !camera || !camera->Owner().Get<CameraDirector>()) return;
-    for (const float share : {0.0f, 0.25f, 0.5f, 0.75f, 1.0f}) {
-        const Vec3 seen = Lerp(ChestOf(*player_), ChestOf(*other_), share);
-        for (SceneObject* met : FindBefore(seen, camera->Owner().Position(), {"Character", "Enemy"})) {
-            if (!IsPartOf(*met, *player_) && !IsPartOf(*met, *other_)) camera->leavesOut.emplace_back(met);
+    std::vector<Ref<ClearView>> before;
+    if (IsRunning() && camera && view_) {
+        for (const float share : {0.0f, 0.25f, 0.5f, 0.75f, 1.0f}) {
+            const Vec3 seen = Lerp(ChestOf(*player_), ChestOf(*other_), share);
+            for (SceneObject* met : FindBefore(seen, camera->Owner().Position(), {"Character", "Enemy"})) {
+                if (IsPartOf(*met, *player_) || IsPartOf(*met, *other_)) continue;
+                ClearView* figure = met->Get<ClearView>();
+                before.emplace_back(figure ? figure : &met->Add<ClearView>());
+            }
         }
     }
+    Hide(std::move(before));
+}
+
+void DialogueManager::Hide(std::vector<Ref<ClearView>> strangers) {
+    for (const Ref<ClearView>& each : hidden_)
+        if (each) each->standsBeforeTheView = false;
+    hidden_ = std::move(strangers);
+    for (const Ref<ClearView>& each : hidden_) each->standsBeforeTheView = true;
 }
 
 const DialogueLine* DialogueManager::NextOpening() {

@@ -14,6 +14,8 @@ class VirtualCamera;
 
 namespace game {
 
+class ClearView;
+
 // Leads the conversations of a scene, one at a time. A DialogueScreen on its object shows them; scripts and tests can also read
 // the answers and choose one here.
 class DialogueManager final : public Component {
@@ -50,6 +52,7 @@ private:
     void Say(const DialogueLine& line);
     const DialogueLine* NextOpening();
     void LookAtBoth();
+    void Hide(std::vector<Ref<ClearView>> strangers);  // and nobody else
 
     Phase phase_ = Phase::Silent;
     bool mustStop_ = false;  // one of the two went while the start was told
@@ -58,6 +61,7 @@ private:
     // Whoever goes ends the conversation before (DialogueTrigger::OnDisable).
     SceneObject *player_ = nullptr, *other_ = nullptr;
     Ref<VirtualCamera> view_;
+    std::vector<Ref<ClearView>> hidden_;  // who stand between the camera and the two
     std::string line_;
     std::vector<DialogueAnswer> answers_;     // that are offered
     std::map<std::string, size_t> openings_;  // how many each conversation has had

@@ -1,6 +1,7 @@
 #include "engine/base/Log.h"
 #include "engine/camera/VirtualCamera.h"
 #include "engine/physics/Colliders.h"
+#include "engine/render/MeshRenderer.h"
 #include "engine/render/SceneCamera.h"
 #include "engine/scene/Describe.h"
 #include "engine/scene/Layers.h"
@@ -171,17 +172,21 @@ TEST_F(StreetTalk, IsSeenWhilePeoplePassBeforeTheCamera) {
     SceneObject& stranger = stage.Create("Stranger");
     stranger.SetLayer(Layers::IndexOf("Character"));
     stranger.Add<CapsuleCollider>().SetHeight(1.8f);
+    const MeshRenderer& figure = stranger.Add<MeshRenderer>();
     stranger.SetPosition({20, 0.9f, 0});
     Talk("OfferToDeal");
     const auto isShownAt = [&](const Vec3& place) {
         stranger.SetPosition({place.x, 0.9f, place.z});
         for (int frame = 0; frame < 60; ++frame) stage.Frame();
-        return manager.camera->leavesOut.empty();
+        return figure.Enabled();
     };
     for (const SceneObject* person : {&player, &other}) {
         EXPECT_FALSE(isShownAt((person->Position() + eye.Position()) / 2.0f));
         EXPECT_TRUE(isShownAt(person->Position() * 2.0f - eye.Position()));  // behind them
     }
+    EXPECT_FALSE(isShownAt((player.Position() + eye.Position()) / 2.0f));
+    manager.SetEnabled(false);
+    EXPECT_TRUE(isShownAt(stranger.Position()));
 }
 
 TEST_F(StreetTalk, IsAnsweredByMouseAndKeys) {
