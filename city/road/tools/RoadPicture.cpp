@@ -3,6 +3,7 @@
 #include "city/road/ParkingLineBuilder.h"
 #include "city/road/Path.h"
 #include "city/road/PedestrianNode.h"
+#include "city/road/RoadSegmentCreator.h"
 #include "city/road/TrafficLightCrossroad.h"
 #include "city/road/TrafficLightHandler.h"
 #include "city/road/TrafficLightObject.h"
@@ -204,6 +205,13 @@ void DrawCrosswalk(DrawList& list, const TrafficNode& node) {
     }
 }
 
+// On a roundabout, the only arms without a crosswalk are those of the ring.
+bool GoesFirst(const TrafficNode& arm) {
+    auto* junction = arm.Owner().GetInParents<RoadSegmentCreator>();
+    return junction && junction->isOnRoundabout &&
+           !junction->crosswalks.GetCrosswalkEnabledState(arm.tempCreatorLocalIndex, /*relativePedestrianNodes=*/true);
+}
+
 void DrawNode(DrawList& list, const TrafficNode& node, const RoadPictureSettings& settings) {
     const TrafficLightCrossroad* crossroad = node.trafficLightCrossroad.Get();
     const bool junction = crossroad && crossroad->TrafficNodeDefaultCount() > 2;
@@ -211,7 +219,7 @@ void DrawNode(DrawList& list, const TrafficNode& node, const RoadPictureSettings
         node, false, [&](const Path& path, int lane) { DrawPath(list, node, path, lane, !junction, settings.Paths); });
     TrafficNodeExtension::IteratePaths(
         node, true, [&](const Path& path, int lane) { DrawPath(list, node, path, lane, true, settings.Paths); });
-    if (junction && node.HasRightLanes()) {  // where cars wait
+    if (junction && node.HasRightLanes() && !GoesFirst(node)) {  // where cars wait
         const Vec3 right = node.Owner().Right();
         const Vec3 kerb = TrafficNodeExtension::GetRightSidePoint(node, node.laneCount - 1) - right * (node.laneWidth * 0.5f);
         const Vec3 middle = TrafficNodeExtension::GetRightSidePoint(node, 0) + right * (node.laneWidth * 0.5f);
