@@ -16,6 +16,10 @@ uniform vec3 toSun;
 uniform vec3 sunColor;
 uniform float hazeDistance;
 
+// A software renderer multiplies much faster than it works out pow().
+float Squared(float x) { return x * x; }
+float FourthPower(float x) { return Squared(Squared(x)); }
+
 vec3 Linear(vec3 color) { return color * color * (0.7 * color + 0.3); }
 
 // The sky in a direction; haze takes the colour of the sky behind it.
@@ -23,7 +27,9 @@ vec3 Sky(vec3 way) {
     float up = max(way.y, 0.0);
     vec3 sky = mix(vec3(0.66, 0.80, 0.92), vec3(0.16, 0.38, 0.74), 1.0 - exp(-up * 3.2));
     float toward = max(dot(way, toSun), 0.0);
-    return sky + sunColor * (0.06 * pow(toward, 6.0) + 0.18 * pow(toward, 200.0));
+    float fourth = FourthPower(toward), eighth = Squared(fourth), sixtyFourth = Squared(FourthPower(eighth));
+    float halo = fourth * Squared(toward), disc = sixtyFourth * sixtyFourth * sixtyFourth * eighth;  // powers of 6 and of 200
+    return sky + sunColor * (0.06 * halo + 0.18 * disc);
 }
 
 // Bright colours bend before they are cut off.
@@ -422,7 +428,7 @@ void main() {
     vec3 lit = color * (sunColor * sun + Ambient(normal.y) + Lamplight(seenAt, normal));
     if (mirror > 0.0) {
         vec3 way = reflect(-toEye, normal);
-        float graze = pow(1.0 - max(dot(normal, toEye), 0.0), 4.0);
+        float graze = FourthPower(1.0 - max(dot(normal, toEye), 0.0));
         lit = mix(lit, Sky(vec3(way.x, abs(way.y), way.z)) * 0.8, mirror * (0.35 + 0.65 * graze));
         lit += sunColor * gloss * sun * pow(max(dot(way, toSun), 0.0), 60.0);
     }
