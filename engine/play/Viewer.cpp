@@ -34,14 +34,19 @@ struct Viewer::Inside {
     Renderer Painter;
     DrawingPace Pace;
     bool HasSaidThatItIsSimpler = false;
+    // Without a graphics card, the other cores fill a picture while the game works on the next frame. Only then it is shown.
+    const bool ShowsLater = Renderer::IsSoftware();
+    bool IsDue = false;
 
     void Draw() { Painter.Draw(Stage::Current(), Screen::Size()); }
 
     void Show() {
         const auto begin = std::chrono::steady_clock::now();
+        if (IsDue) Frame.Show();
         Draw();
         Painter.Show();
-        Frame.Show();
+        IsDue = ShowsLater;
+        if (!IsDue) Frame.Show();
         const double seconds = std::chrono::duration<double>(std::chrono::steady_clock::now() - begin).count();
         Stage& stage = Stage::Current();
         if (!Pace.Add(seconds) || !stage.IsPlaying() || std::exchange(HasSaidThatItIsSimpler, true)) return;

@@ -9,7 +9,10 @@ namespace {
 // The interface is drawn last and at the window's full size, however small the scene was drawn.
 class InterfacePass final : public OverlayPass {
 public:
-    void Prepare() override { painted_ = &ui::Painted(); }
+    void Prepare() override {
+        painted_ = &ui::Painted();
+        quads_.Upload(*painted_);  // later the driver would first have to draw the scene
+    }
     void Draw(const Overlay& overlay) override { quads_.Draw(*painted_, overlay.Size, overlay.Textures); }
 
 private:

@@ -129,15 +129,19 @@ QuadPass::QuadPass() : program_(MakeProgram({Header, Corners}, {Header, Pixels})
     }
 }
 
+void QuadPass::Upload(const QuadList& list) {
+    if (list.Quads().empty() || std::exchange(uploaded_, list.Version()) == list.Version()) return;
+    glBindBuffer(GL_ARRAY_BUFFER, quads_);
+    glBufferData(GL_ARRAY_BUFFER, static_cast<GLsizeiptr>(list.Quads().size_bytes()), list.Quads().data(), GL_STREAM_DRAW);
+}
+
 void QuadPass::Draw(const QuadList& list, Int2 size, CardTextures& textures) {
     if (list.Quads().empty()) return;
+    Upload(list);
     glUseProgram(program_);
-    glUniform2f(glGetUniformLocation(program_, "screen"), static_cast<float>(size.x), static_cast<float>(size.y));
+    glUniform2f(screen_, static_cast<float>(size.x), static_cast<float>(size.y));
     glBindVertexArray(arrays_);
     glBindBuffer(GL_ARRAY_BUFFER, quads_);
-    if (std::exchange(uploaded_, list.Version()) != list.Version()) {
-        glBufferData(GL_ARRAY_BUFFER, static_cast<GLsizeiptr>(list.Quads().size_bytes()), list.Quads().data(), GL_STREAM_DRAW);
-    }
     textures.Bind(list.Glyphs(), GlyphUnit);
     for (const QuadList::Run& run : list.Runs()) {
         textures.Bind(run.Picture.Get(), PictureUnit);

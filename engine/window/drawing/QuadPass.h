@@ -12,11 +12,14 @@ class QuadList;
 class QuadPass {
 public:
     QuadPass();
-    // Into the bound target of that size, with blending on. A list that has not changed is not uploaded again.
+    // A list that has not changed is not uploaded again.
+    void Upload(const QuadList& list);
+    // Into the bound target of that size, with blending on.
     void Draw(const QuadList& list, Int2 size, CardTextures& textures);
 
 private:
     ShaderProgram program_;
+    const GLint screen_ = glGetUniformLocation(program_, "screen");
     VertexArrays arrays_ = Make<VertexArrays>(glGenVertexArrays);
     GraphicsBuffer quads_ = Make<GraphicsBuffer>(glGenBuffers);
     uint64_t uploaded_ = 0;

@@ -198,7 +198,10 @@ void Renderer::Draw(const DrawList& shapes, const Camera& camera) {
     inside_->DrawTexts(TextsInWorld(shapes, camera, inside_->Picture.Size()));
 }
 
-void Renderer::Show() { inside_->Copied().CopyTo(0, inside_->Picture.Size()); }
+void Renderer::Show() {
+    inside_->Copied().CopyTo(0, inside_->Picture.Size());
+    glFlush();
+}
 
 Picture Renderer::Read() {
     inside_->Copied().Bind();
