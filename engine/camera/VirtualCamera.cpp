@@ -385,10 +385,14 @@ void CameraNoise::Shake(CameraPose& pose, float seconds) {
     pose.Rotation = pose.Rotation * FromEuler(turn * swing(3));
 }
 
-// Of a car one sees much more from the side than from behind. It counts as an ellipse.
-float VirtualCamera::HalfWidthOfTarget(const Quat& view) const {
-    constexpr Vec3 HalfCar(1.2f, 0, 2.4f);  // metres
-    return IsForCars() && follow ? Length(HalfCar * (Conjugate(follow->Rotation()) * (view * Right))) : PlayerInView::OnFoot;
+// Of a car or a train one sees much more from the side than from behind. It counts as an ellipse.
+Vec3 VirtualCamera::SizeOfTarget(const Vec3& eye) const {
+    constexpr Vec3 Car(2.4f, 1.3f, 4.8f);  // metres
+    const BoxCollider* box = follow ? follow->Get<BoxCollider>() : nullptr;
+    if (!follow || (!box && !IsForCars())) return PlayerInView().Size;
+    const Vec3 size = IsForCars() ? Car : box->Size(), ahead = NormalizedSafe(Flat(follow->Position() - eye));
+    const auto along = [&](const Vec3& way) { return Length(Flat(size) * (Conjugate(follow->Rotation()) * way)); };
+    return {along(Cross(Up, ahead)), size.y, along(ahead)};
 }
 
 // The director
@@ -417,7 +421,7 @@ void CameraDirector::OnLateFrame() {
     if (SceneCamera* camera = Owner().Get<SceneCamera>()) {
         camera->fieldOfView = shown_->FieldOfView;
         camera->leavesOut = chosen->leavesOut_;
-        camera->playersWidth = chosen->HalfWidthOfTarget(shown_->Rotation);
+        camera->player.Size = chosen->SizeOfTarget(shown_->Position);
         camera->seesPastHousesTo = chosen->seesPastHousesTo_;
         if (blend_ && blend_->Outgoing && !camera->seesPastHousesTo)
             camera->seesPastHousesTo = blend_->Outgoing->seesPastHousesTo_;
@@ -435,7 +439,8 @@ void CameraDirector::OpenWalls(SceneCamera& camera, float seconds) {
     const bool isHidden = std::ranges::any_of(CastRayAll(chest, way, Length(way), walls), [&](const Hit& hit) {
         return !camera.seesPastHousesTo || !IsOfHouses(*hit.Collider);
     });
-    camera.opening = Lerp(camera.opening, isHidden ? SceneCamera::WidestOpening : 0, DampedShare(Opening, seconds));
+    camera.player.Opening =
+        Lerp(camera.player.Opening, isHidden ? PlayerInView::WidestOpening : 0, DampedShare(Opening, seconds));
 }
 
 CameraPose CameraDirector::Blended(const CameraPose& to, float seconds) {

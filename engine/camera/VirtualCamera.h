@@ -53,7 +53,7 @@ protected:
 private:
     friend class CameraDirector;
     CameraPose Advance(float seconds);
-    float HalfWidthOfTarget(const Quat& view) const;  // as one sees it there, in metres
+    Vec3 SizeOfTarget(const Vec3& eye) const;  // as one sees it from there, in metres
     float LeastReach(const Following& now, const Vec3& seen, const Vec3& nearest, const Vec3& farthest);
     std::vector<Hit> BetweenEyeAnd(const Vec3& seen, const Vec3& eye, const Vec3& right) const;
     void ChooseShoulder(const Following& now, const Vec3& seen, const Vec3& aside);

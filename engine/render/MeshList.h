@@ -99,6 +99,7 @@ struct Viewpoint {
     std::vector<const SceneObject*> LeavesOut;
     std::optional<Vec3> SeesPastHousesTo;
     bool IsMain = false;  // what the player sees, and no map
+    double Time = 0;      // seconds of the game. Where it stands still, nothing thins out by and by
     Daylight Light;
 };
 
@@ -199,7 +200,6 @@ private:
     struct Group;
     struct Sorting;
     struct Companion;
-    struct ThinnedWhole;
 
     Part& PartOfThisThread() const;
     ViewSet ViewsOf(const Vec3& center, float radius, bool throwsShadow) const;
@@ -264,14 +264,12 @@ public:
     bool IsPainted() const { return (drawn_.Tint[0] & drawn_.Tint[1] & drawn_.Tint[2]) != 255; }  // in any colour but white
 
     void LeaveOutOfPicture() { isLeftOut_ = true; }  // only its shadow is seen
-    // People give their hips: what lies below these they carry, and it thins out with them.
+    // What hangs on that one thins out together with it: a door, a lamp, or what somebody carries. People give their hips.
     void SetObject(const SceneObject& object) { object_ = &object; }
 
     // `skin` bends a mesh that has bones, before it is placed: a SkinPlacement for each.
     void AddAt(const Placement& place, std::span<const Placement> skin = {});
     void AddAt(const LocalToWorld& at);  // cheaper, since nothing is stretched
-    // A door, a steering wheel or the reel of a slot machine: before a player it thins out together with the whole.
-    void AddPartAt(const Placement& place, const PlacedMesh& whole);
 
 private:
     friend class MeshList;
@@ -295,7 +293,7 @@ private:
     enum class Form : uint8_t { Opened, Near, Simple, Simpler, Far, Tiny, Count };
     void Add(float largestScale, bool isMirrored);
     bool IsPerson() const { return !skin_.empty() || (shader_ && shader_->CountsVertices()); }  // which play baked poses
-    bool MustWait(float radius) const;
+    bool MustWait() const;
     void AddAsCompanion() const;
     bool ThinOut(bool isNear);
     bool IsGoneWithVehicle() const;
@@ -313,9 +311,9 @@ private:
     const ShaderPiece* shader_ = nullptr;
     DrawnInstance drawn_;
     std::span<const Placement> skin_;
-    const PlacedMesh* whole_ = nullptr;
     const SceneObject* object_ = nullptr;
     std::optional<uint8_t> leastThinness_;  // as bits of the style. None: it is not known yet with what it thins out
+    bool isPart_ = false;                   // of something that has been judged as a whole
     bool isLeftOut_ = false;
     std::array<float, ShaderPiece::MostNumbers> numbers_;
 };

@@ -6,11 +6,11 @@ namespace engine {
 
 // Whom a camera shows, and how it cuts open the walls and roofs that hide him. The shaders use the same numbers.
 struct PlayerInView {
-    static constexpr float OnFoot = 0.2f;
+    static constexpr float WidestOpening = 6;
 
     Vec3 Feet{0, 0, 0};
-    float Opening = 0;     // metres around his chest for which walls are cut open
-    float Width = OnFoot;  // metres to each side of him that no vehicle may hide
+    float Opening = 0;            // metres around his chest for which walls are cut open
+    Vec3 Size{0.4f, 1.7f, 0.4f};  // of him or his car, as the eye sees it: from left to right, its height and its depth
 
     static constexpr float ChestHeight = 1.2f;      // metres above his feet, where the line from the eye ends
     static constexpr float Outline = 0.12f;         // metres of a wall that stay on the ground, and hide no feet

@@ -19,14 +19,13 @@ public:
     float nearPlane = 0.3f;
     float farPlane = 1000;
     bool orthographic = false;
-    float orthographicSize = 5;                 // metres from the middle to the upper border
-    uint32_t cullingMask = ~0u;                 // the layers that it shows
-    std::optional<Color> background;            // none: the sky
-    Ref<Texture> target;                        // of the format Rgba
-    Ref<const SceneObject> opensFor;            // whatever stands high and hides its surroundings is left out of the picture
-    float playersWidth = PlayerInView::OnFoot;  // a CameraDirector knows it
-    static constexpr float WidestOpening = 6;
-    float opening = WidestOpening;  // metres around it for which walls are cut open. A CameraDirector closes them again
+    float orthographicSize = 5;       // metres from the middle to the upper border
+    uint32_t cullingMask = ~0u;       // the layers that it shows
+    std::optional<Color> background;  // none: the sky
+    Ref<Texture> target;              // of the format Rgba
+    Ref<const SceneObject> opensFor;  // whatever stands high and hides its surroundings is left out of the picture
+    // How it opens for that one. A CameraDirector measures him, and closes walls that hide him no more.
+    PlayerInView player{.Opening = PlayerInView::WidestOpening};
 
     std::vector<Ref<const SceneObject>> leavesOut;  // of the picture, with all below them. Their shadows stay
     std::optional<Vec3> seesPastHousesTo;           // houses that hide this place are left out likewise, see LayoutView

@@ -35,7 +35,7 @@ Camera SceneCamera::View() const {
 
 std::optional<PlayerInView> SceneCamera::Player() const {
     if (!opensFor) return std::nullopt;
-    return PlayerInView{.Feet = opensFor->Position(), .Opening = opening, .Width = playersWidth};
+    return PlayerInView{.Feet = opensFor->Position(), .Opening = player.Opening, .Size = player.Size};
 }
 
 Int2 SceneCamera::PixelSize() const { return glm::max(target ? target->Size() : Screen::Size(), Int2(1)); }

@@ -1,17 +1,14 @@
-// Whoever sits in a vehicle thins out with it, and so does what he carries. Threads add them and vehicles in any order, so
-// those who are near the player wait until all vehicles are known.
+// Whoever sits in a vehicle thins out with it, and so does whatever hangs on something: a door, or what somebody carries.
+// Threads add them in any order, so near the player they wait until all others are known.
 #include "engine/render/lists/MeshListParts.h"
 #include "engine/render/meshes/Libraries.h"
 #include "engine/scene/SceneObject.h"
 
+#include <algorithm>
+
 namespace engine {
 
-// A house or a tree goes with nobody.
-bool InstanceDraft::MustWait(float radius) const {
-    constexpr float Largest = 1.2f;  // metres: a gun
-    return !leastThinness_ && !whole_ &&
-           (IsPerson() || (object_ && radius < Largest && !look_.State.Mesh->Has(Surface::Wheel)));
-}
+bool InstanceDraft::MustWait() const { return !leastThinness_ && (IsPerson() || (object_ && object_->Parent())); }
 
 void InstanceDraft::AddAsCompanion() const {
     std::vector<Placement>& bones = part_.BonesOfCompanions;
@@ -43,33 +40,45 @@ static bool SitsIn(const PlacedMesh& vehicle, const Vec3& body) {
     return glm::all(glm::lessThan(off, vehicle.Mesh->Bounds.Size / 2.0f + Outside));
 }
 
+// First the vehicles, then who may sit in them, then all the rest; and each thing before what hangs on it.
+static int OrderOf(const SceneObject* object, const Meshes::Entry* mesh, bool isPerson) {
+    constexpr int Deepest = 1000;
+    if (isPerson) return Deepest;
+    int depth = mesh && mesh->Has(Surface::Wheel) ? 0 : Deepest + 1;
+    for (; object; object = object->Parent()) ++depth;
+    return depth;
+}
+
 void MeshList::AddCompanions() {
-    constexpr float PlayersRadius = 0.4f;  // metres. He may lean against a car
-    const auto thinnessOf = [&](const Companion& companion) {
-        const Meshes::Entry* mesh = Meshes::Find(companion.Mesh);
-        const Vec3 middle = mesh ? companion.Drawn.Place.ToWorld(mesh->Bounds.Center) : companion.Drawn.Place.Position;
-        if (companion.IsPerson && Length(Flat(middle - from_.OpensFor->Feet)) < PlayersRadius) return uint8_t{0};
-        uint8_t most = 0;
-        for (const auto& part : parts_) {
-            for (const ThinnedWhole& whole : part->Thinned) {
-                const bool isVehicle = whole.Thing.Mesh->Has(Surface::Wheel);
-                const bool goesAlong = companion.IsPerson ? isVehicle && SitsIn(whole.Thing, middle)
-                                                          : whole.Hips && companion.Object->IsBelow(*whole.Hips);
-                if (goesAlong) most = std::max(most, whole.Thinness);
-            }
-        }
-        return most;
+    struct Waiting {
+        int Order;
+        const Part* Owner;
+        const Companion* Thing;
+        Vec3 Middle;
     };
-    for (const bool arePeople : {true, false}) {  // what they carry comes after them
+    std::vector<Waiting> waiting;
+    for (const auto& part : parts_) {
+        for (const Companion& each : part->Companions) {
+            const Meshes::Entry* mesh = Meshes::Find(each.Mesh);
+            const Vec3 middle = each.Drawn.Place.ToWorld(mesh ? mesh->Bounds.Center : Zero);
+            waiting.push_back({OrderOf(each.Object, mesh, each.IsPerson), part.get(), &each, middle});
+        }
+    }
+    std::ranges::stable_sort(waiting, {}, &Waiting::Order);
+    for (const auto& [order, owner, companion, middle] : waiting) {
+        const bool isPerson = companion->IsPerson, isHis = isPerson && sight_->IsHis(middle);  // he may lean against a car
+        InstanceDraft draft(*this, *companion);
+        draft.leastThinness_ = 0;
         for (const auto& part : parts_) {
-            for (const Companion& companion : part->Companions) {
-                if (companion.IsPerson != arePeople) continue;
-                InstanceDraft draft(*this, companion);
-                draft.leastThinness_ = thinnessOf(companion);
-                draft.AddAt(companion.Drawn.Place,
-                            std::span(part->BonesOfCompanions).subspan(companion.FirstBone, companion.Bones));
+            for (const ThinnedThing& whole : part->Thinned) {
+                const bool isPart = !isPerson && whole.Object && companion->Object->IsBelow(*whole.Object);
+                const bool isRider = isPerson && !isHis && whole.Thing.Mesh->Has(Surface::Wheel) && SitsIn(whole.Thing, middle);
+                if (isPart || isRider) draft.leastThinness_ = std::max(*draft.leastThinness_, whole.Thinness);
+                draft.isPart_ |= isPart;
             }
         }
+        draft.AddAt(companion->Drawn.Place,
+                    std::span(owner->BonesOfCompanions).subspan(companion->FirstBone, companion->Bones));
     }
 }
 

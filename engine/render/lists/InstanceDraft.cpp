@@ -193,21 +193,18 @@ static uint8_t ThinnessBits(const DrawnInstance& drawn) { return drawn.Style & ~
 
 // False when all of it stays as it is.
 bool InstanceDraft::ThinOut(bool isNear) {
-    SightLine::Cut cut;
-    if (isNear || whole_) cut = list_.sight_->Of({drawn_.Place, look_.State.Mesh, look_.Far}, IsPerson(), whole_);
-    const uint8_t least = leastThinness_.value_or(0);
-    if (least > cut.Style) cut = {.IsOpened = true, .Style = least};
-    drawn_.Style = static_cast<uint8_t>((drawn_.Style & (DrawnInstance::FirstShapeBit - 1)) | cut.Style);
-    if (cut.Style > 0 && (IsPerson() || look_.State.Mesh->Has(Surface::Wheel)))
-        part_.Thinned.push_back({{drawn_.Place, look_.State.Mesh}, cut.Style, IsPerson() ? object_ : nullptr});
-    return cut.IsOpened;
+    const PlacedMesh thing{drawn_.Place, look_.State.Mesh, look_.Far};
+    const SightLine::Cut cut = isNear && !isPart_ ? list_.sight_->Of(thing, IsPerson()) : SightLine::Cut();
+    const uint8_t thinness = std::max(cut.Style, leastThinness_.value_or(0));
+    drawn_.Style = static_cast<uint8_t>((drawn_.Style & (DrawnInstance::FirstShapeBit - 1)) | thinness);
+    if (thinness > 0 || thing.Mesh->Has(Surface::Wheel)) part_.Thinned.push_back({thing, thinness, object_});
+    return cut.IsOpened || thinness > 0;
 }
 
 // With a vehicle before the eye goes its shadow, too, and that of its parts and riders: one would wonder what throws it.
 bool InstanceDraft::IsGoneWithVehicle() const {
     constexpr int Gone = (DrawnInstance::ThinnessSteps + 1) * DrawnInstance::FirstThinnessBit;
-    const Meshes::Entry* whole = whole_ ? whole_->Mesh : look_.State.Mesh;
-    return ThinnessBits(drawn_) == Gone && (whole->Has(Surface::Wheel) || leastThinness_ == Gone);
+    return ThinnessBits(drawn_) == Gone && (look_.State.Mesh->Has(Surface::Wheel) || leastThinness_ == Gone);
 }
 
 [[gnu::always_inline]] inline void InstanceDraft::Add(float largestScale, bool isMirrored) {
@@ -234,8 +231,8 @@ bool InstanceDraft::IsGoneWithVehicle() const {
     const Form plain = FormFor(error);
     const bool wouldChange = plain >= Form::Far && distance < Near && list_.from_.Coarseness > 1;
     Form form = wouldChange ? FormFor(error / Finer) : plain;
-    if ((distance < list_.sightReach_ + radius + HalfVehicle || whole_) && (views & Seen)) [[unlikely]] {
-        if (MustWait(radius)) return AddAsCompanion();
+    if (distance < list_.sightReach_ + radius + HalfVehicle && (views & Seen)) [[unlikely]] {
+        if (MustWait()) return AddAsCompanion();
         if (ThinOut(distance < list_.sightReach_ + radius)) form = Form::Opened;
         if (IsGoneWithVehicle()) return;
     }
@@ -271,12 +268,6 @@ void InstanceDraft::AddAt(const LocalToWorld& at) {
     drawn_.Place = Placement::Of(at.Position, at.Rotation, Vec3(at.Scale));
     skin_ = {};
     Add(std::abs(at.Scale), /*isMirrored=*/at.Scale < 0);
-}
-
-void InstanceDraft::AddPartAt(const Placement& place, const PlacedMesh& whole) {
-    whole_ = &whole;
-    AddAt(place);
-    whole_ = nullptr;
 }
 
 std::optional<NamedValue> MeshList::Listed::Get(ValueId name) const {

@@ -79,6 +79,8 @@ MeshList::MeshList() : sorting_(std::make_unique<Sorting>()) {}
 MeshList::~MeshList() = default;
 
 void MeshList::Begin(const Viewpoint& viewpoint) {
+    SightLine::Earlier earlier{.Seconds = viewpoint.Time - from_.Time};
+    for (const auto& part : parts_) earlier.Thinned.insert(earlier.Thinned.end(), part->Thinned.begin(), part->Thinned.end());
     from_ = viewpoint;
     const Camera& camera = from_.Eyes;
     matrices_[Eye] = camera.ViewProjection();
@@ -112,7 +114,7 @@ void MeshList::Begin(const Viewpoint& viewpoint) {
     errorRatio_ = pixel * camera.HalfHeightAt(1) - error_;
 
     sight_.reset();
-    if (from_.OpensFor) sight_ = std::make_unique<SightLine>(from_, *from_.OpensFor);
+    if (from_.OpensFor) sight_ = std::make_unique<SightLine>(from_, *from_.OpensFor, std::move(earlier));
     sightReach_ = sight_ ? sight_->Reach() : -INFINITY;
 
     // What a peer makes on first use is made here, before the threads ask for it.
@@ -189,7 +191,8 @@ void MeshList::Add(const Scenery& scenery, const SceneryPlace& place) {
     Part& part = PartOfThisThread();
     const float distance = Distance(bounds.Center, Eyes().Position);
     SightLine::Cut cut;
-    if (distance < sightReach_ + bounds.Radius) cut = sight_->Of({{}, scenery.mesh_.get()}, /*isPerson=*/false);
+    if (distance < sightReach_ + bounds.Radius) cut = sight_->Of({{}, scenery.mesh_.get()});
+    if (cut.Style > 0) part.Thinned.push_back({{{}, scenery.mesh_.get()}, cut.Style});
     const bool isFar = error_ + errorRatio_ * std::max(distance - bounds.Radius, 0.0f) > scenery.simpleError_;
     const ViewSet simply = isFar ? views : scenery.simple_ ? views & ~(1u << Eye) : 0;
     for (const auto& [mesh, those] : {std::pair(&scenery.mesh_, views & ~simply), std::pair(&scenery.simple_, simply)}) {

@@ -2,7 +2,7 @@
 
 #include "engine/base/Workers.h"
 #include "engine/render/Material.h"
-#include "engine/render/MeshList.h"
+#include "engine/render/lists/SightLine.h"
 
 #include <cstring>
 
@@ -102,7 +102,7 @@ struct MeshList::Layer {
     Block Instances;
 };
 
-// A person near the way from the eye to the player, or something that he carries. It waits until all vehicles are known.
+// A person near the way from the eye to the player, or something that hangs on another thing.
 struct MeshList::Companion {
     MeshId Mesh;
     uintptr_t MaterialKey;
@@ -113,20 +113,13 @@ struct MeshList::Companion {
     std::array<float, ShaderPiece::MostNumbers> Numbers;
 };
 
-// A vehicle or a person before the player.
-struct MeshList::ThinnedWhole {
-    PlacedMesh Thing;
-    uint8_t Thinness;                   // as bits of the style
-    const SceneObject* Hips = nullptr;  // of a person
-};
-
 struct alignas(64) MeshList::Part {
     ByDrawState<Batch> Batches;
     std::vector<Block> Blocks;  // of what is opaque
     std::vector<Layer> Layers;
     std::vector<DrawnLamp> Lamps;
-    std::vector<ThinnedWhole> Vehicles;  // that need a spot on the ground, thin or not
-    std::vector<ThinnedWhole> Thinned;
+    std::vector<ThinnedThing> Vehicles;  // that need a spot on the ground, thin or not
+    std::vector<ThinnedThing> Thinned;
     std::vector<Companion> Companions;
     std::vector<Placement> BonesOfCompanions;
 

@@ -3,7 +3,6 @@
 #include "engine/baking/Baking.h"
 #include "engine/baking/SubScene.h"
 #include "engine/entities/Transforms.h"
-#include "engine/render/Furniture.h"
 #include "engine/render/SceneCamera.h"
 #include "engine/render/lists/DrawnComponents.h"
 #include "engine/render/lists/DrawnEntities.h"
@@ -54,19 +53,6 @@ private:
     Placement ofParent_;
 };
 
-// A vehicle, or something like a machine. People have bones, and what they carry is on its own.
-std::optional<PlacedMesh> WholeOf(const SceneObject& part) {
-    const auto isWhole = [](const Meshes::Entry& mesh) {
-        return mesh.Has(Surface::Wheel) || (mesh.Shape.Bones.empty() && IsFurniture(mesh.Bounds.Size));
-    };
-    for (const SceneObject* above = part.Parent(); above; above = above->Parent()) {
-        const MeshRenderer* body = above->Get<MeshRenderer>();
-        const Meshes::Entry* mesh = body ? Meshes::Find(body->SharedMesh()) : nullptr;
-        if (mesh && isWhole(*mesh)) return PlacedMesh{Placement::Of(*above), mesh, Meshes::LooksOf(body->SharedMesh()).Far};
-    }
-    return std::nullopt;
-}
-
 bool IsLeftOut(const SceneObject& object, const Viewpoint& from) {
     return std::ranges::any_of(from.LeavesOut,
                                [&](const SceneObject* each) { return &object == each || object.IsBelow(*each); });
@@ -77,16 +63,11 @@ class MeshRenderers : public SceneDrawer {
         ForShown<MeshRenderer>(list, /*grain=*/256, [&, placer = Placer()](const MeshRenderer& renderer) mutable {
             constexpr float Longest = 10;  // metres: of a bus
             const Placement place = placer.PlaceOf(renderer.Owner());
-            const bool isNear = renderer.Owner().Parent() && list.OpensAround(place.Position, Longest);
             InstanceDraft draft = renderer.DraftFor(list);
             if (IsLeftOut(renderer.Owner(), list.From())) [[unlikely]]
                 draft.LeaveOutOfPicture();
-            if (const auto whole = isNear ? WholeOf(renderer.Owner()) : std::nullopt) [[unlikely]]
-                draft.AddPartAt(place, *whole);
-            else {
-                if (isNear) draft.SetObject(renderer.Owner());
-                draft.AddAt(place);
-            }
+            if (list.OpensAround(place.Position, Longest)) draft.SetObject(renderer.Owner());
+            draft.AddAt(place);
         });
     }
 };

@@ -6,46 +6,60 @@
 
 namespace engine {
 
+// Something that thins out, or a vehicle that may.
+struct ThinnedThing {
+    PlacedMesh Thing;
+    uint8_t Thinness;                     // as bits of the style
+    const SceneObject* Object = nullptr;  // see InstanceDraft::SetObject
+};
+
 // The way from the eye to the player whom a camera opens for, and how what stands there makes room.
+//
+// A wall, or whatever else is as large, gets a hole around him: the shaders look at each pixel. Everything else thins out as a
+// whole, the more the more of him it hides, and is gone before it fills the picture. Both shares are counted by lines from the
+// eye that it blocks.
 class SightLine {
 public:
-    SightLine(const Viewpoint& from, const PlayerInView& player);
+    struct Earlier {
+        std::vector<ThinnedThing> Thinned;
+        double Seconds = 0;  // since that picture; none: there was none
+    };
+    SightLine(const Viewpoint& from, const PlayerInView& player, Earlier earlier);
 
     // Nothing is in the way that ends farther from the eye.
     float Reach() const { return length_ + WidestCut(); }
 
     struct Cut {
-        bool IsOpened = false;  // the shaders look at each pixel
+        bool IsOpened = false;  // it thins out, or may have a hole
         uint8_t Style = 0;      // of the instance: how much all of it thins out
     };
-    Cut Of(const PlacedMesh& thing, bool isPerson, const PlacedMesh* whole = nullptr) const;
+    Cut Of(const PlacedMesh& thing, bool isPerson = false) const;
+    bool IsHis(const Vec3& place) const;  // what he wears, holds or sits in, and who sits there beside him
     float ThinnessOfPuff(const Vec3& center, float radius) const;
 
 private:
-    // How much all of something thins out that has no walls. None when it is too wide for that.
-    std::optional<float> ThinnessOfThing(const PlacedMesh& thing) const;
-    float WidestCut() const;
-    bool HangsBetween(const MeshBounds& bounds) const;
-    float DepthIn(const Placement& place, const MeshBounds& bounds, float end = 1, const Vec3& width = Zero) const;
-    // Of what stands upright, a post or a person: how far off the line, over its top and before the player that begins and
-    // ends to count. In metres.
-    struct Edges {
-        Vec2 Aside, Over, Before;
+    uint8_t ByAndBy(const PlacedMesh& thing, uint8_t wanted) const;
+    struct Manner {
+        float Most = 1;          // so thin it gets when it hides the player
+        bool IsEntered = true;   // cameras pass through it
+        bool IsBulky = false;    // it may fill the picture from farther away
+        Vec2 Hides{0.2f, 0.5f};  // so much of the player when it begins to thin out, and at most: his shins may be hidden
     };
-    float CoverByUpright(const Vec3& foot, float top, const Edges& edges) const;
-    float DistanceToUpright(const Vec3& foot, float top) const;  // from the eye
-    float ThinnessOfPerson(const Placement& place, const MeshBounds& bounds) const;
-    float ThinnessOfCrown(const Vec3& foot) const;
-    float ThinnessOfPost(const Vec3& foot, float top) const;
-    float ThinnessOfVehicle(const PlacedMesh& thing) const;
-    float ThinnessByCover(const PlacedMesh& thing) const;
-    float ShareOfPictureNearby(const PlacedMesh& thing) const;
+    float ThinnessOfBody(const PlacedMesh& body, const Manner& manner) const;
+    float ThinnessOf(const PlacedMesh& thing, const MeshBounds& bounds, bool isPerson) const;
+    struct InBox;
+    InBox Within(const PlacedMesh& body) const;
+    float DistanceFromEye(const PlacedMesh& body) const;
+    bool ComesNear(const PlacedMesh& body, float margin) const;
+    bool HangsBetween(const MeshBounds& bounds) const;
+    float WidestCut() const { return std::max(PlayerInView::RoofOpening.y, player_.Opening); }
 
     PlayerInView player_;
     Vec3 eye_, way_;  // the way ends at the player's chest
     float length_;
-    std::vector<Vec3> toPlayer_, intoPicture_;  // ways from the eye
+    std::vector<Vec3> toPlayer_, intoPicture_;  // lines from the eye
     bool seesPastHouses_;
+    Earlier earlier_;
 };
 
 }  // namespace engine

@@ -7,6 +7,7 @@
 #include "engine/render/Portrait.h"
 #include "engine/render/SceneCamera.h"
 #include "engine/render/SceneView.h"
+#include "engine/scene/Stage.h"
 #include "engine/ui/OneFrame.h"
 #include "engine/window/OverlayPass.h"
 #include "engine/window/ShapePass.h"
@@ -43,7 +44,8 @@ Viewpoint ViewpointOf(const SceneCamera& camera, int shadowPixels, float coarsen
             .OpensFor = camera.Player(),
             .LeavesOut = std::move(leavesOut),
             .SeesPastHousesTo = camera.seesPastHousesTo,
-            .IsMain = !camera.target};
+            .IsMain = !camera.target,
+            .Time = camera.GetStage().Time.Now().Elapsed};
 }
 
 // For what lies on top of a picture.

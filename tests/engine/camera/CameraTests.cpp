@@ -292,10 +292,10 @@ TEST_F(Cameras, OpenOnlyWallsThatHideThePlayer) {
     house.Add<BoxCollider>().SetSize({4, 10, 4});
     house.SetPosition({3, 5, -4});
     Run(1);
-    EXPECT_LT(lens.opening, 0.1f) << "it stands beside the player";
+    EXPECT_LT(lens.player.Opening, 0.1f) << "it stands beside the player";
     house.SetPosition({0, 5, -4});
     Run(1);
-    EXPECT_GT(lens.opening, 5);
+    EXPECT_GT(lens.player.Opening, 5);
 }
 
 TEST_F(Cameras, LookThroughACrateAtAPlayersBack) {

@@ -87,24 +87,28 @@ Mesh Signal() {
 }
 MESH("Signal", Signal);
 
-// The player sits in a car 10 m ahead of the eye.
+// The player is 10 m ahead of the eye.
 TEST(ViewOfThePlayer, OpensWhatHidesHimAndNothingElse) {
-    const PlayerInView player{.Feet = {0, 0, 10}, .Opening = 3, .Width = 1.2f};
+    const PlayerInView player{.Feet = {0, 0, 10}, .Opening = 3};
+    PlayerInView inCar = player;
+    inCar.Size = {2.4f, 1.3f, 4.8f};
     const struct {
-        const char *What, *Mesh;
+        const char* What;
+        PlayerInView Player;
+        const char* Mesh;
         Vec3 At;
         bool IsOpened;
-    } table[] = {{"a van before him", "Van", {0.5f, 0, 4}, true},
-                 {"a van that passes on the next lane", "Van", {-3, 0, 8}, false},
-                 {"a van ahead of him", "Van", {0, 0, 16}, false},
-                 {"a post before him", "Mast", {0, 0, 6}, true},
-                 {"a post beside him", "Mast", {2, 0, 8}, false},
-                 {"a wall before him", "Wall", {0, 0, 7}, true},
-                 {"a wall far from him", "Wall", {12, 0, 7}, false},
-                 {"the lowest lamp of a post before him", "Signal", {0, 2.2f, 6}, true}};
+    } table[] = {{"a van before his car", inCar, "Van", {0.5f, 0, 4}, true},
+                 {"a van that passes on the next lane", inCar, "Van", {-3, 0, 8}, false},
+                 {"a van ahead of him", inCar, "Van", {0, 0, 16}, false},
+                 {"a post before him", player, "Mast", {0, 0, 6}, true},
+                 {"a post beside him", player, "Mast", {2, 0, 8}, false},
+                 {"a wall before him", player, "Wall", {0, 0, 7}, true},
+                 {"a wall far from him", player, "Wall", {12, 0, 7}, false},
+                 {"the lowest lamp of a post before him", player, "Signal", {0, 2, 6}, true}};
     MeshList list;
-    for (const auto& [what, mesh, at, isOpened] : table) {
-        list.Begin({.Eyes = {.Position = {0, 3, 0}, .FieldOfView = 90}, .OpensFor = player});
+    for (const auto& [what, seen, mesh, at, isOpened] : table) {
+        list.Begin({.Eyes = {.Position = {0, 3, 0}, .FieldOfView = 90}, .OpensFor = seen});
         list.Add(MeshNamed(mesh), {.Position = at});
         list.Finish();
         ASSERT_EQ(list.Count(MeshList::Eye), 1u) << what;
@@ -115,6 +119,23 @@ TEST(ViewOfThePlayer, OpensWhatHidesHimAndNothingElse) {
     EXPECT_EQ(player.ShareLeftOut({3, 2, 7}, eye), 0) << "beside the hole";
     EXPECT_EQ(player.ShareLeftOut({0, 0.1f, 9}, eye), 0) << "its outline on the ground";
     EXPECT_EQ(player.ShareLeftOut({0, 1, 11}, eye), 0) << "behind him";
+}
+
+// Else it would blink while he runs past.
+TEST(ViewOfThePlayer, APostThinsOutByAndBy) {
+    MeshList list;
+    const auto thinnessAt = [&](double time, float aside) {
+        list.Begin({.Eyes = {.Position = {0, 1.5f, 0}}, .OpensFor = PlayerInView{.Feet = {0, 0, 6}}, .Time = time});
+        list.Add(MeshNamed("Mast"), {.Position = {aside, 0, 3}});
+        list.Finish();
+        return list.Read(MeshList::Eye)[0].Drawn->Style / DrawnInstance::FirstThinnessBit;
+    };
+    EXPECT_EQ(thinnessAt(5, 0.5f), 0);
+    const int first = thinnessAt(5.02, 0), later = thinnessAt(5.3, 0), after = thinnessAt(5.32, 0.5f);
+    EXPECT_GT(first, 0);
+    EXPECT_GT(later, first);
+    EXPECT_GT(after, 0);
+    EXPECT_LT(after, later);
 }
 
 Mesh Bonnet() {
@@ -147,7 +168,7 @@ MESH("LongBus", LongBus);
 
 TEST(ViewOfThePlayer, IsNotFilledByABusThatHidesNobody) {
     const Viewpoint from{.Eyes = {.Position = {0, 5, 0}, .Rotation = FromEuler({17, 0, 0}), .FieldOfView = 55},
-                         .OpensFor = PlayerInView{.Feet = {0, 0, 10}, .Width = 0.9f}};
+                         .OpensFor = PlayerInView{.Feet = {0, 0, 10}, .Size = {1.8f, 1.3f, 4.8f}}};
     MeshList list;
     for (const auto& [aside, isOpened] : {std::pair(2.2f, true), {6, false}}) {
         list.Begin(from);
@@ -162,6 +183,33 @@ TEST(ViewOfThePlayer, IsNotFilledByABusThatHidesNobody) {
     EXPECT_EQ(list.Count(MeshList::Eye) + list.Count(MeshList::FirstShadow), 0u) << "around the eye";
 }
 
+// It has many triangles, and from afar no corners.
+Mesh Coach() {
+    MeshBuilder build;
+    for (int slice = 0; slice < 66; ++slice) build.Box({0, 1.6f, static_cast<float>(slice) / 6 - 5.5f}, {2.5f, 2.8f, 1 / 6.0f});
+    build.SetColor(Rgb(0), Surface::Wheel);
+    build.Box({0, 0.3f, 0}, {2, 0.6f, 0.6f});
+    return build.Take();
+}
+Mesh FarCoach() {
+    MeshBuilder build;
+    build.Hood({0, 0.3f, 0}, {2.5f, 11}, {0, 3, 0}, {2, 9});
+    return build.Take();
+}
+MESH("Coach", Coach);
+MESH("Coach/far", FarCoach);
+
+TEST(ViewOfThePlayer, OpensBehindTheCornerOfACoach) {
+    const Vec3 eye(0, 6.5f, 0);
+    const PlayerInView player{.Feet = {-6.7f, 0, -5.3f}};
+    MeshList list;
+    list.Begin({.Eyes = {.Position = eye, .Rotation = LookRotation(player.Chest() - eye)}, .OpensFor = player});
+    list.Add(MeshNamed("Coach"), {.Position = {-10.3f, 0, -3.1f}, .Rotation = FromEuler({0, 90, 0})});
+    list.Finish();
+    ASSERT_EQ(list.Count(MeshList::Eye), 1u);
+    EXPECT_GT(list.Read(MeshList::Eye)[0].Drawn->Style / DrawnInstance::FirstThinnessBit, DrawnInstance::ThinnessSteps / 2);
+}
+
 Mesh Rider() {
     MeshBuilder build;
     build.Box({0, 0.9f, 0}, {0.4f, 1.8f, 0.3f});
@@ -173,8 +221,8 @@ MESH("Rider", Rider);
 
 TEST(ViewOfThePlayer, WhoSitsInAVehicleThinsOutWithIt) {
     MeshList list;
-    list.Begin(
-        {.Eyes = {.Position = {0, 3, 0}, .FieldOfView = 90}, .OpensFor = PlayerInView{.Feet = {0, 0, 10}, .Width = 1.2f}});
+    list.Begin({.Eyes = {.Position = {0, 3, 0}, .FieldOfView = 90},
+                .OpensFor = PlayerInView{.Feet = {0, 0, 10}, .Size = {2.4f, 1.3f, 4.8f}}});
     const std::array bones{Placement()};
     for (const Vec3& place : {Vec3(1.4f, 0.4f, 5), Vec3(2.2f, 0, 5)})  // on the sill of its window, and beside it
         InstanceDraft(list, MeshNamed("Rider")).AddAt(Placement::Of(place), bones);
