@@ -87,7 +87,7 @@ private:
     void CreateRoom(const std::vector<std::string>& expectedPlayerIds);
     RoomTable ChosenMatch() const;  // as the properties of a room
     bool IsOnKnownMap(const RoomInfo& room) const;
-    const RoomInfo* FindRoom() const;  // of those that suit, the first one or the one that keeps a place
+    const RoomInfo* FindRoom() const;  // of those that suit, the one that keeps a place, or the first one
     Routine WaitForRoomCreation(std::vector<std::string> expectedPlayerIds);
     void TakeFreeName();
     void Avoid(const std::string& room);

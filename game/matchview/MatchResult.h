@@ -29,9 +29,12 @@ private:
 
     bool HasRound(int number) const { return !results_.empty() && results_.back().Number == number; }
     void Note();
+    void PlayAgain();
     std::string WinnerOfAll() const;
 
     std::vector<Round> results_;
+    std::vector<std::string> players_;  // their user ids
+    bool wasAlone_ = false;
     bool isNews_ = false;  // the match is over, and the player has not been in the menu since
 };
 

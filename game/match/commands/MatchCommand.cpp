@@ -62,9 +62,6 @@ public:
         }
         EventBus::Listen(*connection_, "OnMatchEnd", [this] { End(LogLevel::Information, "The match is over"); });
         if (map_.empty()) return;  // the menu asks
-        const auto& modes = Ref(GameModes::Instance())->Owner().Children();
-        const auto chosen = std::ranges::find(modes, mode_, [](const SceneObject* mode) { return mode->Name(); });
-        SettingsManager::SelectedGameModeIndex.Set(static_cast<int>(chosen - modes.begin()));  // for the menu afterwards
         EventBus::Raise("OnSelectCharacter", model_);
         EventBus::Raise("OnSelectMap", map_, map_);
         EventBus::Raise("OnSelectGameMode", mode_);

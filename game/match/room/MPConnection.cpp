@@ -215,7 +215,9 @@ const RoomInfo* MPConnection::FindRoom() const {
                room.Properties.Get<std::string>(RoomMap) == MapDisplayName &&
                room.Properties.Get<std::string>(RoomMode) == GameModeDisplayName;
     };
-    const auto found = std::ranges::find_if(roomInfos_, suits);  // the service names the best ones first
+    const auto keepsPlace = [&](const RoomInfo& room) { return room.KeepsPlace && suits(room); };
+    auto found = std::ranges::find_if(roomInfos_, keepsPlace);
+    if (found == roomInfos_.end()) found = std::ranges::find_if(roomInfos_, suits);  // the service names the best ones first
     return found == roomInfos_.end() ? nullptr : &*found;
 }
 
@@ -231,8 +233,9 @@ void MPConnection::TryJoinRoom(const std::vector<std::string>& expectedPlayerIds
     }
     const bool isLastTry = failedJoins_ + 1 == MostFailures;  // nobody else has filled a room of its own
     const RoomInfo* room = isLastTry ? nullptr : FindRoom();
-    if (room) Join(room->Name, expectedPlayerIds);
-    else CreateRoom(expectedPlayerIds);
+    if (!room) return CreateRoom(expectedPlayerIds);
+    // Whoever is expected there himself keeps no places for friends who have come and gone.
+    Join(room->Name, room->KeepsPlace ? std::vector<std::string>() : expectedPlayerIds);
 }
 
 void MPConnection::Join(const std::string& room, const std::vector<std::string>& expectedPlayerIds) {
@@ -289,8 +292,9 @@ void MPConnection::JoinListedRoom(const std::string& name) {
         Trouble = UnknownMap;
         return;
     }
-    MapDisplayName = room->Properties.Get<std::string>(RoomMap).value_or("");
-    SceneToLoadName = *room->Properties.Get<std::string>(RoomScene);  // for a room of its own, if this one is full
+    // For a room of its own, if this one is full, and for the way back into this one.
+    EventBus::Raise("OnSelectMap", room->Properties.Get<std::string>(RoomMap).value_or(""),
+                    *room->Properties.Get<std::string>(RoomScene));
     EventBus::Raise("OnSelectGameMode", mode);
     Join(name, {});
 }

@@ -103,6 +103,8 @@ void MPMenu::OnCreate() {
         auto* inventory = own->GetInChildren<CharacterInventory>(/*includeInactive=*/true);
         if (player->IsLocal() && inventory) inventory->ChooseLoadout(ChosenLoadout());
     });
+    EventBus::Listen(*this, "OnSelectMap", [this](const std::string&, const std::string& scene) { ShowMap(scene); });
+    EventBus::Listen(*this, "OnSelectGameMode", [this](const std::string& chosen) { ShowGameMode(chosen); });
     EventBus::Listen(*this, "OnSetPlayerName", [this](const std::string& chosen) {
         name->SetText(AsName(chosen));
         if (IsNameless()) name->SetText({});  // the default name would look like one that will do
@@ -187,9 +189,13 @@ void MPMenu::ShowStatus() {
 
 // What can be chosen
 
+// After a match the menu still has that one's map and mode, also if it was an open match of others: whoever has lost the
+// connection goes back into it, and friends who play again meet.
 void MPMenu::InitGameModes() {
-    modeIndex_ = ClampStored(SelectedGameModeIndex, Ref(GameModes::Instance())->Owner().Children().size());
-    mapIndex_ = ClampStored(SelectedSceneIndex, sceneData.size());
+    if (modeIndex_ < 0) {
+        modeIndex_ = ClampStored(SelectedGameModeIndex, Ref(GameModes::Instance())->Owner().Children().size());
+        mapIndex_ = ClampStored(SelectedSceneIndex, sceneData.size());
+    }
     for (const SceneData& each : sceneData) Connection().OfferMap(each.SceneName);
     SelectMap();
     SelectGameMode();
@@ -236,20 +242,30 @@ void MPMenu::SelectCharacter() {
 
 void MPMenu::SelectMap() {
     if (sceneData.empty()) return;
-    const SceneData& chosen = sceneData[mapIndex_];
-    map.Name->text = chosen.DisplayName;
-    map.Picture->model = chosen.SceneThumbnail;
-    EventBus::Raise("OnSelectMap", chosen.DisplayName, chosen.SceneName);
+    EventBus::Raise("OnSelectMap", sceneData[mapIndex_].DisplayName, sceneData[mapIndex_].SceneName);
+}
+
+void MPMenu::ShowMap(const std::string& scene) {
+    const auto chosen = std::ranges::find(sceneData, scene, &SceneData::SceneName);
+    if (chosen == sceneData.end()) return;
+    mapIndex_ = static_cast<int>(chosen - sceneData.begin());
+    map.Name->text = chosen->DisplayName;
+    map.Picture->model = chosen->SceneThumbnail;
 }
 
 void MPMenu::SelectGameMode() {
-    const SceneObject& chosen = *Ref(GameModes::Instance())->Owner().Child(modeIndex_);
-    const MPMaster* master = chosen.Get<MPMaster>();
-    mode.Name->text = chosen.Name();
+    EventBus::Raise("OnSelectGameMode", Ref(GameModes::Instance())->Owner().Child(modeIndex_)->Name());
+}
+
+void MPMenu::ShowGameMode(const std::string& name) {
+    const SceneObject* chosen = Ref(GameModes::Instance())->Owner().FindChild(name);
+    if (!chosen) return;
+    modeIndex_ = chosen->SiblingIndex();
+    const MPMaster* master = chosen->Get<MPMaster>();
+    mode.Name->text = name;
     mode.Picture->icon = master ? master->icon : "";
     mode.Note->text = master ? master->goal : "";
     map.Note->text = master ? fmt::format("Up to {} players", master->maxPlayers) : "";
-    EventBus::Raise("OnSelectGameMode", chosen.Name());
 }
 
 int MPMenu::ChosenLoadout() const {

@@ -42,8 +42,8 @@ struct ChoiceCard {
 // The way into a match, and the pause in it. It lives on through all scenes, and remembers what the player has chosen.
 //
 // Hears "InitGameModes" (MPMaster*), "OnMatchEnd" and "OnPlayerEnteredRoom" (RoomPlayer*, SceneObject*). Raises
-// "OnSetPlayerName" (std::string), "OnSelectCharacter" (int32_t model), "OnSelectMap" (name, scene), "OnSelectGameMode" (name),
-// "MenuEditing" (bool), "ClearGameChat" and "ClearGlobalChat".
+// "OnSetPlayerName" (std::string), "OnSelectCharacter" (int32_t model), "MenuEditing" (bool), "ClearGameChat" and
+// "ClearGlobalChat". "OnSelectMap" (name, scene) and "OnSelectGameMode" (name) it raises, and shows whoever raises them.
 class MPMenu final : public Component {
 public:
     std::vector<CharacterStartData> characterStartData;
@@ -86,7 +86,9 @@ private:
     int StoredCharacter() const;
     void SelectCharacter();
     void SelectMap();
+    void ShowMap(const std::string& scene);
     void SelectGameMode();
+    void ShowGameMode(const std::string& name);
     void SetPlayerName(const std::string& typed);
     int ChosenLoadout() const;
     bool IsNameless() const;
@@ -94,7 +96,8 @@ private:
     void ShowStatus();
     void ShowRooms();
 
-    int characterIndex_ = 0, mapIndex_ = 0, modeIndex_ = 0;
+    int characterIndex_ = 0, mapIndex_ = 0;
+    int modeIndex_ = -1;      // before the modes are there
     bool isEditing_ = false;  // the name
     bool wasInMenu_ = true;
     Attention attention_;  // of the main panel, or of the pause

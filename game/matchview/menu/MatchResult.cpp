@@ -5,6 +5,7 @@
 #include "engine/scene/Stage.h"
 #include "engine/ui/Blocks.h"
 #include "game/character/EventBus.h"
+#include "game/match/MPConnection.h"
 #include "game/match/MPMaster.h"
 #include "game/matchview/menu/MPMenu.h"
 #include "game/matchview/play/MPScoreBoard.h"
@@ -30,7 +31,7 @@ void MatchResult::OnCreate() {
     UIBaseDialog::OnCreate();
     again->Clicked.Add(this, [this] {
         Hide();
-        Ref(GetStage().FindFirst<MPMenu>())->OnClickFindMatch();
+        PlayAgain();
     });
     EventBus::Listen(*this, "OnJoinedRoom", [this] {
         results_.clear();
@@ -54,6 +55,16 @@ void MatchResult::Note() {
     const int round = MPMaster::CurrentRound();
     results_.push_back({round, WinnerOfRound(), ScoreTables(StatNames, StatNames.front())});
     isNews_ = MPMaster::IsLastRound();
+    wasAlone_ = !RoomClient::IsConnected();
+    players_.clear();
+    for (const Ref<RoomPlayer>& player : RoomClient::Players()) players_.push_back(player->UserId());
+}
+
+// The menu still has the map and the mode. Whoever is the first to play again has places kept for the others.
+void MatchResult::PlayAgain() {
+    MPConnection& connection = *Ref(MPConnection::Instance());
+    if (wasAlone_) connection.PlayAlone();
+    else if (Ref(GetStage().FindFirst<MPMenu>())->TakeName()) connection.TryJoinRoom(players_);
 }
 
 // Who has won the match, if there is more to it than one round. Whoever came later has not seen them all.

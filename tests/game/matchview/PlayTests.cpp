@@ -97,6 +97,41 @@ TEST(MatchResult, StaysAsItWasWhoeverLeavesAndLeadsIntoTheNextMatch) {
     screens.Play(ben, "see \"Play again\"\nsee \"Ann\"\n" + result + "click \"Play again\"\nsee \"Round 1\"");
 }
 
+// Ann, who led the match, goes. Carl came into it from the list, and comes later, when an older match is open, too.
+TEST(MatchResult, BringsThoseWhoPlayAgainIntoOneMatch) {
+    TestScreens screens({.Players = 2, .Rounds = 1, .Countdown = -1, .Round = 600, .Interval = 1});
+    TestPeer &ann = screens.Join("Ann"), &ben = screens.Join("Ben"), &carl = screens.Open("Carl");
+    screens.Play(carl, R"(
+        click "Next mode"
+        see "Team deathmatch"
+        click "Open matches"
+        click "Join"
+        see "Round 1 of 1")");
+    ann.Do([] { MPMaster::Instance()->StopGame(); });
+    for (TestPeer* peer : {&ben, &carl}) screens.Play(*peer, "see \"Play again\"");
+    screens.Remove(ann);
+    TestPeer& stranger = screens.Join("Stranger");
+    screens.Run(3);
+    const auto open = [&](bool isOpen) { stranger.Do([&] { RoomClient::SetRoomAccess(isOpen, isOpen, 8); }); };
+    open(false);
+    screens.Run(1);
+    screens.Play(ben, "click \"Play again\"\nsee \"Waiting for another player\"");
+    open(true);
+    screens.Run(10);
+    screens.Play(carl, "click \"Play again\"\nsee \"Round 1 of 1\"");
+    EXPECT_EQ(FiguresOf(carl), "Ben 0 0 | Carl 2 0");
+    ben.Do([] { EXPECT_EQ(RoomClient::CurrentRoom()->Properties.Get<std::string>(RoomMode), "Duel"); });
+}
+
+TEST(MatchResult, LeadsWhoWasAloneIntoTheSameMatchAlone) {
+    TestScreens screens({.Rounds = 1, .Countdown = -1, .Round = 600, .Interval = 1, .Mode = "Rush"});
+    TestPeer& ann = screens.Open("Ann");
+    screens.Play(ann, "click \"Try it alone\"\nsee \"0 of 2 blown up\"");
+    ann.Do([] { MPMaster::Instance()->StopGame(); });
+    screens.Play(ann, "click \"Play again\"\nsee \"0 of 2 blown up\"");
+    EXPECT_FALSE(ann.Do([] { return RoomClient::IsConnected(); }));
+}
+
 TEST_F(InPlay, TheMapHoldsWhoIsFarAwayAtItsRim) {
     const auto placeOfBen = [&] {
         Run(0.5);
