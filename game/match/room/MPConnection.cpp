@@ -320,6 +320,7 @@ void MPConnection::OnJoinedRoom() {
     const RoomInfo room = *RoomClient::CurrentRoom();
     if (loadSceneOnJoinRoom && !IsOnKnownMap(room)) return LeaveUnknownMap(room);
     failedJoins_ = 0;
+    Trouble.clear();
     if (const MPMaster* master = MPMaster::Instance(); master && RoomClient::IsMasterClient() && RoomClient::IsConnected())
         RoomClient::SetRoomAccess(room.IsOpen, room.IsVisible, static_cast<uint8_t>(master->maxPlayers));
     TakeFreeName();

@@ -205,11 +205,13 @@ TEST_F(Playing, JoinsAListedRoomWithItsMap) {
     Run(3);
     ben.Do([] {
         ASSERT_EQ(MPConnection::Instance()->RoomInfos().size(), 1u);
+        MPConnection::Instance()->Trouble = "The connection to the other players was lost.";  // of the match before
         MPConnection::Instance()->JoinListedRoom(MPConnection::Instance()->RoomInfos()[0].Name);
     });
     Run(3);
     EXPECT_EQ(SceneOf(ben), "Dock");
     EXPECT_EQ(FiguresOf(ben), FiguresOf(ann));
+    ben.Do([] { EXPECT_EQ(MPConnection::Instance()->Trouble, ""); });
 }
 
 TEST(Matches, FollowEachOther) {
