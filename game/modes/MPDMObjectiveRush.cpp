@@ -83,6 +83,18 @@ std::string MPDMObjectiveRush::StandingOf(int team) const {
     return fmt::format("{} of {} blown up", others.All - others.Left, others.All);
 }
 
+// Of the charge that goes off first.
+std::string MPDMObjectiveRush::AlarmFor(int team) const {
+    const MPDMObjectiveRush* first = nullptr;
+    for (const MPDMObjectiveRush* target : GetStage().FindAll<MPDMObjectiveRush>()) {
+        if (target->isAlarmed_ && (!first || target->target_.Fuse < first->target_.Fuse)) first = target;
+    }
+    if (!first) return {};
+    const double seconds = std::ceil(std::max(0.0, first->target_.Fuse - RoomClient::ServerTime()));
+    return first->defendingTeamNumber == team ? fmt::format("{} the charge: {} s", first->disarmMessage, seconds)
+                                              : fmt::format("The charge goes off in {}", seconds);
+}
+
 void MPDMObjectiveRush::OnSetUp() {
     if (objectiveObject == &Owner())
         Log::Error("{}: its objectiveObject must lie below it, since it goes while others have their turn", PathInScene(*this));
@@ -248,6 +260,7 @@ void MPDMObjectiveRush::ShowTarget() {
 void MPDMObjectiveRush::SetAlarm(bool isOn) {
     for (const Ref<PulsingLight>& light : pulsingLights) light->Pulse(isOn);
     for (const Ref<PulsingEmission>& emission : pulsingEmissions) emission->Pulse(isOn);
+    if (std::exchange(isAlarmed_, isOn) != isOn) EventBus::RaiseOn(*objectiveObject, "OnAlarm", isOn);
     if (!alarm_ || alarm_->IsPlaying() == isOn) return;
     isOn ? alarm_->Play() : alarm_->Stop();
 }

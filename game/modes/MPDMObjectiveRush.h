@@ -13,7 +13,8 @@ class AudioSource;
 namespace game {
 
 // What attackers destroy: by weapons, or by a charge that defenders may disarm. Targets come in sets, one after the other. With
-// the last set the round ends. Its objective object, which stands there only while it is its turn, lies below its own.
+// the last set the round ends. Its objective object, which stands there only while it is its turn, lies below its own. That one
+// hears "OnAlarm" (bool) when a charge is armed, and when it is gone.
 class MPDMObjectiveRush final : public MPDMObjectiveBase, public DamageTarget, public RoundGoal {
 public:
     bool isPartOfFirstSet = false;
@@ -51,6 +52,7 @@ public:
 
     int WinningTeam() const override;
     std::string StandingOf(int team) const override;
+    std::string AlarmFor(int team) const override;
 
     SceneObject& HitObject() const override { return Owner(); }
     bool IsAlive() const override { return IsItsTurn() && target_.Health > 0; }
@@ -88,6 +90,7 @@ private:
     Target target_;
     std::map<int32_t, double> closeSince_;  // by player, for as long as it can be armed or disarmed
     Ref<AudioSource> alarm_;
+    bool isAlarmed_ = false;
 };
 
 }  // namespace game

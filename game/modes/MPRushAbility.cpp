@@ -19,6 +19,7 @@ MPDMObjectiveRush* MPRushAbility::Target() const {
 }
 
 bool MPRushAbility::IsValid(SceneObject& object) const {
+    if (GetStage().Time.Now().Elapsed < asksUntil_) return false;  // what he has just done would be offered once more
     const MPDMObjectiveRush* target = object.GetInParents<MPDMObjectiveRush>();
     const MPPlayer* player = Owner().Get<MPPlayer>();
     const Collider* body = object.Get<Collider>();
@@ -49,7 +50,11 @@ void MPRushAbility::OnAbilityFrame() {
     const bool goesOn =
         IsKeyHeld() && target && body && target->CanInteract(*player) && player->IsCloseTo(*body, cancelDistance);
     if (goesOn && SecondsLeft() > 0) return;
-    if (goesOn) target->Interact(*player);
+    if (goesOn) {
+        constexpr double LongestAnswer = 2;  // s
+        asksUntil_ = GetStage().Time.Now().Elapsed + LongestAnswer;
+        target->Interact(*player);
+    }
     Character().StopAbility(*this);
 }
 

@@ -24,6 +24,7 @@ private:
     float SecondsLeft() const;
 
     double heldSince_ = 0;
+    double asksUntil_ = 0;  // the master client, whose answer is on the way
 };
 
 }  // namespace game

@@ -30,4 +30,6 @@ void AddFriendsNote(const ui::Box& page, std::string_view server, bool isOwnServ
     else AddInvitation(page, server);
 }
 
+bool SharesServer(std::string_view server) { return !Friends::LineOf(server).empty() || !Friends::HostOf(server).empty(); }
+
 }  // namespace game

@@ -9,5 +9,6 @@ namespace game {
 void AddInvitation(const ui::Box& page, std::string_view server);
 // The same, or on whose machine the player is. Whoever uses his own server reads how he meets others.
 void AddFriendsNote(const ui::Box& page, std::string_view server, bool isOwnServer);
+bool SharesServer(std::string_view server);  // with friends: the player has invited them, or was invited
 
 }  // namespace game

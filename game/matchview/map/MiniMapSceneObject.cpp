@@ -1,6 +1,7 @@
 #include "game/matchview/map/MiniMapSceneObject.h"
 
 #include "engine/scene/Describe.h"
+#include "engine/scene/Stage.h"
 #include "engine/ui/Controls.h"
 #include "game/character/EventBus.h"
 #include "game/character/Respawner.h"
@@ -39,6 +40,7 @@ void MiniMapSceneObject::OnCreate() {
     player_ = ownerIsOwnObject ? nullptr : Owner().GetInParents<MPPlayer>();
     owner_ = player_ ? player_->Owner() : Owner();
     EventBus::ListenOn(*owner_, *this, "OnSetTeamOwner", [this](int32_t team, bool) { SetTeamOwner(team); });
+    EventBus::ListenOn(*owner_, *this, "OnAlarm", [this](bool isOn) { isAlarmed_ = isOn; });
     if (registerDeath) EventBus::ListenOn(*owner_, *this, "OnDeath", [this](Vec3, Vec3, SceneObject*) { Show(false); });
     if (registerRespawn) EventBus::ListenOn(*owner_, *this, "OnRespawn", [this] { Show(true); });
 }
@@ -96,7 +98,9 @@ void MiniMapSceneObject::OnFrame() {
     if (player_) teamNumber_ = player_->TeamNumber();
     if (!icon_) return;
     const Color color = ColorNow();
-    icon_->SetColor(color);
+    constexpr double Blink = 0.25;  // s
+    const bool isLit = isAlarmed_ && std::fmod(GetStage().Time.Now().Elapsed, 2 * Blink) < Blink;
+    icon_->SetColor(isLit ? ui::Theme::Current().accent : color);
     if (customIcon.empty())
         Ref(icon_->Owner().Get<ui::Image>())->icon = color == ui::Theme::Current().bad ? enemyIcon : friendlyIcon;
     const MPLocalPlayer* local = MPLocalPlayer::Instance();

@@ -14,7 +14,7 @@ class MPPlayer;
 enum class OverrideType : int32_t { None, ForcedFriendly, ForcedEnemy };
 
 // Shows its owner on the map, if the scene has one: the character around it, or its own object. On the owner it hears
-// "OnSetTeamOwner" (int32_t team, bool), which colours a custom icon.
+// "OnSetTeamOwner" (int32_t team, bool), which colours a custom icon, and "OnAlarm" (bool), for which the icon blinks.
 //
 // A spawn zone is also a button, for a player who is dead and whose team owns it.
 class MiniMapSceneObject final : public Component {
@@ -56,6 +56,7 @@ private:
     Ref<MiniMapUIObject> icon_;
     Ref<ui::Button> spawnButton_;
     int32_t teamNumber_ = -1;
+    bool isAlarmed_ = false;
 };
 
 }  // namespace game

@@ -13,12 +13,13 @@
 #include "game/matchview/chat/MPChatInput.h"
 #include "game/matchview/play/MPScoreBoard.h"
 #include "game/rig/FigureKeys.h"
+#include "game/screens/FriendsNote.h"
 
 namespace game {
 
 // What happens now, how long it lasts, and how the teams stand. In the scene of a map.
 struct MatchScreen : Component {
-    Ref<ui::Label> phase, teams, goal, scoresKey, chatKey;
+    Ref<ui::Label> phase, teams, alarm, goal, scoresKey, chatKey;
     Ref<ui::Panel> panel, keys;
 
     void OnFrame() override {
@@ -34,6 +35,10 @@ struct MatchScreen : Component {
         if (isOver && !goal->text.empty()) std::swap(phase->text, goal->text);  // the result stands in large letters
         teams->text = TeamsInWords();
         teams->Owner().SetActive(!teams->text.empty());
+        const RoundGoal* decides = GetStage().FindFirst<RoundGoal>();
+        const MPLocalPlayer* self = MPLocalPlayer::Instance();
+        alarm->text = decides && self ? decides->AlarmFor(self->TeamNumber()) : "";
+        alarm->Owner().SetActive(!alarm->text.empty());
         goal->Owner().SetActive(!goal->text.empty() && (isOver || IsAlone() || TellsGoal()));
         panel->SetShown(!phase->text.empty());
         const MPScoreBoard* board = GetStage().FindFirst<MPScoreBoard>();
@@ -56,8 +61,10 @@ struct MatchScreen : Component {
 
     static std::string MeanwhileInWords() {
         const bool canPlay = !MPMaster::HoldsPlayers();
-        return fmt::format("{} Friends come by \"Invite friends\" in the start menu.",
-                           canPlay ? "Try the weapons meanwhile." : "\"Try it alone\" in the menu needs nobody else.");
+        return fmt::format("{} {}", canPlay ? "Try the weapons meanwhile." : "\"Try it alone\" in the menu needs nobody else.",
+                           RoomClient::HasChosenService() || SharesServer("rooms")
+                               ? "Friends find this match by \"Open matches\" in their menu."
+                               : "Friends come by \"Invite friends\" in the start menu.");
     }
 
     // Until everybody has had the time to read it.
@@ -121,6 +128,8 @@ SCREEN(MatchScreen) {
     self.phase = plate.Heading({});
     self.teams = plate.Text({});
     self.teams->hasColorMarks = true;
+    self.alarm = plate.Heading({});
+    self.alarm->color = ui::Theme::Current().bad;
     self.goal = plate.Note({});
     self.panel = top.Panel();
 

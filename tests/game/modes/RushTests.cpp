@@ -1,3 +1,4 @@
+#include "engine/ui/OnScreen.h"
 #include "game/modes/MPDMObjectiveRush.h"
 #include "tests/game/match/TestShooters.h"
 #include "tests/game/modes/TeamGame.h"
@@ -91,8 +92,15 @@ TEST(Rush, IsPlayedWithKeyAndTrigger) {
     hold(Key::F, 3);
     hold(Key::F, 3);
     EXPECT_EQ(game.Tanks(game.Carl), "A 100, B waits");  // he has let go in between
-    hold(Key::F, 5.1f);
+    const auto reads = [](TestPeer& peer, std::string_view text) { return peer.Do([&] { return ui::IsOnScreen(text); }); };
+    EXPECT_TRUE(reads(game.Ben, "Arm (hold)"));
+    game.Ben.Do([] { Input::Current().Press(Key::F); });
+    game.Run(5.1f);
+    EXPECT_FALSE(reads(game.Ben, "Arm")) << "the master client's answer is on the way";
+    hold(Key::F, 0.1f);
     EXPECT_EQ(game.Tanks(game.Carl), "A 100 armed, B waits");
+    EXPECT_TRUE(reads(game.Carl, "Disarm the charge: 10 s"));
+    EXPECT_TRUE(reads(game.Ben, "The charge goes off in 10"));
     game.Ben.Do([] { Input::Current().Press(MouseButton::Right); });
     game.Run(0.5);
     hold(MouseButton::Left, 0.05f);
