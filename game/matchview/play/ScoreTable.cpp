@@ -44,6 +44,13 @@ std::vector<ScoreRow> RowsOf(std::optional<int> team, const std::vector<std::str
     return ordered;
 }
 
+// Points that no player has, so that the team's are the sum of its rows.
+void AddTeamRow(std::vector<ScoreRow>& rows, int32_t score, const std::vector<std::string>& statNames) {
+    ScoreRow row{.Cells = {"For the team"}, .IsEven = rows.size() % 2 == 1};
+    for (const std::string& name : statNames) row.Cells.push_back(name == "Score" ? std::to_string(score) : "");
+    rows.push_back(std::move(row));
+}
+
 }  // namespace
 
 std::vector<size_t> OrderOfScores(std::span<const int32_t> scores) {
@@ -73,6 +80,7 @@ std::vector<ScoreTable> ScoreTables(const std::vector<std::string>& statNames, c
                           .Standing = goal ? goal->StandingOf(number) : "",
                           .TeamColor = team.Color,
                           .Rows = RowsOf(number, statNames, orderBy)});
+        if (isScored && team.ExtraScore != 0) AddTeamRow(tables.back().Rows, team.ExtraScore, statNames);
     }
     return tables;
 }
