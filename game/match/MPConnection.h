@@ -16,8 +16,8 @@ struct RoomServiceSettings;
 
 namespace game {
 
-// The properties of a room, which the lobby shows: the names of its map and its mode, and the map's scene.
-inline constexpr const char *RoomMap = "m", *RoomMode = "g", *RoomScene = "s";
+// The properties of a room, which the lobby shows: the names of its map and its mode, the map's scene, and who leads it.
+inline constexpr const char *RoomMap = "m", *RoomMode = "g", *RoomScene = "s", *RoomLeader = "l";
 
 // Connects to the room service, keeps the connection up, and finds or makes a room for the chosen map and mode. It lives on
 // through all scenes.
@@ -82,6 +82,7 @@ public:
 private:
     void UpdateConnectionState();
     void UpdatePing();
+    void SignRoom() const;
     void EndAttempt();
     void Join(const std::string& room, const std::vector<std::string>& expectedPlayerIds);
     void CreateRoom(const std::vector<std::string>& expectedPlayerIds);
@@ -107,7 +108,7 @@ private:
     std::set<std::string> maps_;  // scenes. A stranger's room could lead into any other one, such as the loading screen
     std::vector<std::string> expectedPlayerIds_;
     int lastPing_ = 0;
-    double nextPing_ = 0;
+    double nextPing_ = 0, joinedAt_ = 0;
 };
 
 }  // namespace game

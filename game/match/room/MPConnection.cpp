@@ -78,6 +78,7 @@ void MPConnection::OnStart() {
 void MPConnection::OnFrame() {
     UpdateConnectionState();
     UpdatePing();
+    SignRoom();
 }
 
 void MPConnection::Report(const std::string& what) const {
@@ -175,6 +176,17 @@ void MPConnection::UpdatePing() {
     }
 }
 
+// Friends find it in the lobby by the name. Two rooms of the same moment become one only if they look the same there.
+void MPConnection::SignRoom() const {
+    constexpr double Moment = 3;  // s
+    if (!RoomClient::IsConnected() || !RoomClient::IsMasterClient() || Uptime() < joinedAt_ + Moment) return;
+    const std::string& name = RoomClient::LocalPlayer()->NickName();
+    if (RoomClient::CurrentRoom()->Properties.Get<std::string>(RoomLeader) == name) return;
+    RoomTable changed;
+    changed.Set(RoomLeader, name);
+    RoomClient::SetRoomProperties(changed);
+}
+
 // The way into a room
 
 bool MPConnection::IsLookingForRoom() const { return earlyJoin_ || RoomClient::State() == RoomClientState::Joining; }
@@ -265,7 +277,7 @@ void MPConnection::CreateRoom(const std::vector<std::string>& expectedPlayerIds)
     const MPMaster* master = MPMaster::Instance();
     const RoomOptions options{.MaxPlayers = static_cast<uint8_t>(master ? master->maxPlayers : 0),
                               .Properties = ChosenMatch(),
-                              .LobbyProperties = {RoomMap, RoomMode, RoomScene}};
+                              .LobbyProperties = {RoomMap, RoomMode, RoomScene, RoomLeader}};
     // That number may belong to a full room, or to a hidden one. The time in milliseconds belongs to none.
     const auto number = failedJoins_ == 0 && avoidedRooms_.empty() ? RoomClient::RoomCount() + 1
                                                                    : std::llround(RoomClient::ServerTime() * 1000);
@@ -321,6 +333,7 @@ void MPConnection::OnJoinedRoom() {
     if (loadSceneOnJoinRoom && !IsOnKnownMap(room)) return LeaveUnknownMap(room);
     failedJoins_ = 0;
     Trouble.clear();
+    joinedAt_ = Uptime();
     if (const MPMaster* master = MPMaster::Instance(); master && RoomClient::IsMasterClient() && RoomClient::IsConnected())
         RoomClient::SetRoomAccess(room.IsOpen, room.IsVisible, static_cast<uint8_t>(master->maxPlayers));
     TakeFreeName();

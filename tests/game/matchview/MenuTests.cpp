@@ -49,6 +49,7 @@ TEST(MatchMenu, ListsOpenMatches) {
     screens.Play(ben, R"(
         click "Open matches"
         see "1 / 8"
+        see "Ann"
         click "Join"
         see "Round 1"
         press Escape
