@@ -33,6 +33,7 @@ private:
 class KeyList final : public Component {
 public:
     Ref<SceneObject> keys;
+    Ref<SceneObject> reminder;  // says for some seconds how to get the list back; may be missing
     std::vector<Key> toggles;
     std::string hiddenKey;  // the preference that says whether a player has hidden it
 
@@ -40,7 +41,9 @@ public:
     void OnFrame() override;
 
 private:
-    float secondsShown_ = 0;
+    void SetShown(bool isShown);
+
+    float secondsShown_ = 0, secondsToRemind_ = 0;
 };
 
 // Moves a corner below or above what stands between it and its border of the screen.

@@ -234,8 +234,12 @@ Box ScreenBuilder::Keys(ui::Corner where, std::vector<Key> toggles) {
     std::string names;
     for (const Key key : toggles) names += (names.empty() ? "" : " ") + std::string(NameOf(key));
     plate.KeyHint(names, "Hide");
+    const Box reminder = corner.Plate();
+    reminder.KeyHint(names, "Show the keys again");
+    reminder.Object().SetActive(false);
     KeyList& list = corner.Object().Add<KeyList>();
     list.keys = plate;
+    list.reminder = reminder;
     list.toggles = std::move(toggles);
     list.hiddenKey = fmt::format("HiddenKeys/{}/{}", name_, keyLists_++);
     return keys;

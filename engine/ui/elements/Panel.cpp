@@ -33,6 +33,7 @@ COMPONENT(Panel) { field("isModal", &Panel::isModal); }
 
 COMPONENT(KeyList) {  // copies of a template need all
     field("keys", &KeyList::keys).Hidden();
+    field("reminder", &KeyList::reminder).Hidden();
     field("toggles", &KeyList::toggles).Hidden();
     field("hiddenKey", &KeyList::hiddenKey).Hidden();
 }
@@ -82,16 +83,25 @@ void Toast::Say(std::string text, Tone tone, std::optional<float> seconds) {
 }
 
 void KeyList::OnStart() {
-    if (SwitchSetting{hiddenKey}.Get()) keys->SetActive(false);
+    if (SwitchSetting{hiddenKey}.Get()) SetShown(false);
+}
+
+void KeyList::SetShown(bool isShown) {
+    constexpr float LongEnough = 5;  // seconds to read a line
+    keys->SetActive(isShown);
+    secondsToRemind_ = isShown ? 0 : LongEnough;
 }
 
 void KeyList::OnFrame() {
     constexpr float LongEnough = 60;  // seconds to learn them by heart
     const bool isPressed = std::ranges::any_of(toggles, [](Key key) { return Input::Current().WasPressed(key); });
     const bool isShown = keys->IsActive();
-    secondsShown_ = isShown ? secondsShown_ + GetStage().Time.Now().UnscaledDelta : 0;
+    const float seconds = GetStage().Time.Now().UnscaledDelta;
+    secondsShown_ = isShown ? secondsShown_ + seconds : 0;
+    secondsToRemind_ -= seconds;
     if (isPressed) SwitchSetting{hiddenKey}.Set(isShown);
-    if (isPressed || secondsShown_ > LongEnough) keys->SetActive(!isShown);
+    if (isPressed || secondsShown_ > LongEnough) SetShown(!isShown);
+    if (reminder) reminder->SetActive(secondsToRemind_ > 0);
     if (IsUpright()) KeepOffNeighbours(Owner());
     else Ref(Owner().Get<Rect>())->position.y = 0;
 }

@@ -86,10 +86,12 @@ TEST_F(Screens, HideTheListOfKeysUntilItIsWantedAgain) {
     EXPECT_TRUE(IsOnScreen("Walk"));
     Press({Key::H});
     EXPECT_FALSE(IsOnScreen("Walk"));
+    EXPECT_TRUE(IsOnScreen("Show the keys again"));
     DestroyNow(&visit.Owner());
     stage.Copy(original);
     Frames();
     EXPECT_FALSE(IsOnScreen("Walk"));
+    EXPECT_TRUE(IsOnScreen("Show the keys again"));
     Press({Key::H});
     EXPECT_TRUE(IsOnScreen("Walk"));
 }
