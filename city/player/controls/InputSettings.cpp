@@ -7,7 +7,7 @@ namespace city {
 ASSET(InputSettingsProvider) {
     field("forceMobileInput", &InputSettingsProvider::forceMobileInput)
         .Label("Controls on the screen")
-        .Help("Joysticks and buttons for a touch screen, which the mouse works too");
+        .Help("Joysticks and buttons for a touch screen, which the mouse works too. The keys go on working");
 }
 
 bool InputSettingsProvider::IsMobile() const {

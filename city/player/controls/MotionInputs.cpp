@@ -30,6 +30,19 @@ float SignedAngle(const Vec3& from, const Vec3& to) {
     return Cross(from, to).y < 0 ? -angle : angle;
 }
 
+// The keys work beside the controls on the screen.
+Vec3 StickOr(const InputManager& controls, const Vec3& keys) {
+    const Vec3 stick = controls.GetMove(LeftStick);
+    return stick == Zero ? keys : stick;
+}
+
+Vec2 PedalsAndWheel() {
+    const Input& input = Input::Current();
+    return {input.Axis("Horizontal"), input.Axis("Pedals")};
+}
+
+bool BrakesBy(const InputManager& controls) { return controls.Brake() || Input::Current().IsHeld("Jump"); }
+
 // Who looks aside while driving does not want to drive there.
 float GlanceOf(const SceneCamera& camera) {
     const auto* director = camera.Owner().Get<CameraDirector>();
@@ -60,11 +73,11 @@ Vec3 TurnedWithCamera(const SceneCamera& camera, const Vec3& direction) {
 
 // On foot
 
-Vec3 MobileMotionInput::MovementInput() const { return inputManager_->GetMove(LeftStick); }
+Vec3 MobileMotionInput::MovementInput() const { return StickOr(*inputManager_, KeysOfWay()); }
 Vec3 MobileMotionInput::FireInput() const { return inputManager_->GetMove(RightStick); }
 
 Vec3 TopDownMobileMotionInput::MovementInput() const {
-    return TurnedWithCamera(*mainCamera_, inputManager_->GetMove(LeftStick));
+    return TurnedWithCamera(*mainCamera_, StickOr(*inputManager_, KeysOfWay()));
 }
 Vec3 TopDownMobileMotionInput::FireInput() const { return inputManager_->GetMove(RightStick); }
 
@@ -85,28 +98,28 @@ Vec2 DriveTowards(const Vec3& stick, const Vec3& forward) {
 
 Vec2 MobileCarMotionInput::GetMovementInput(const Vec3&) const {
     const Vec3 stick = inputManager_->GetMove(LeftStick);
-    return {stick.x, stick.z};
+    return stick == Zero ? PedalsAndWheel() : Vec2(stick.x, stick.z);
 }
 Vec3 MobileCarMotionInput::FireInput() const { return inputManager_->GetMove(RightStick); }
-bool MobileCarMotionInput::Brake() const { return inputManager_->Brake(); }
+bool MobileCarMotionInput::Brake() const { return BrakesBy(*inputManager_); }
 
 Vec2 TopDownMobileCarMotionInput::GetMovementInput(const Vec3& forward) const {
-    const Vec3 seen = TurnedWithCamera(*mainCamera_, inputManager_->GetMove(LeftStick));
+    const Vec3 stick = inputManager_->GetMove(LeftStick);
+    if (stick == Zero) return PedalsAndWheel();
+    const Vec3 seen = TurnedWithCamera(*mainCamera_, stick);
     return DriveTowards(AngleAxis(-GlanceOf(*mainCamera_), Up) * seen, forward);
 }
 Vec3 TopDownMobileCarMotionInput::FireInput() const { return inputManager_->GetMove(RightStick); }
-bool TopDownMobileCarMotionInput::Brake() const { return inputManager_->Brake(); }
+bool TopDownMobileCarMotionInput::Brake() const { return BrakesBy(*inputManager_); }
 
 Vec2 TopDownOrbitalMobileCarMotionInput::GetMovementInput(const Vec3& forward) const {
-    return DriveTowards(inputManager_->GetMove(LeftStick), forward);
+    const Vec3 stick = inputManager_->GetMove(LeftStick);
+    return stick == Zero ? PedalsAndWheel() : DriveTowards(stick, forward);
 }
 Vec3 TopDownOrbitalMobileCarMotionInput::FireInput() const { return inputManager_->GetMove(RightStick); }
-bool TopDownOrbitalMobileCarMotionInput::Brake() const { return inputManager_->Brake(); }
+bool TopDownOrbitalMobileCarMotionInput::Brake() const { return BrakesBy(*inputManager_); }
 
-Vec2 PcCarMotionInputBase::GetMovementInput(const Vec3&) const {
-    const Input& input = Input::Current();
-    return {input.Axis("Horizontal"), input.Axis("Pedals")};
-}
+Vec2 PcCarMotionInputBase::GetMovementInput(const Vec3&) const { return PedalsAndWheel(); }
 bool PcCarMotionInputBase::Brake() const { return Input::Current().IsHeld("Jump"); }
 
 Vec3 TopDownPCCarMotionInput::FireInput() const { return FireAtDesk(*mainCamera_); }

@@ -26,6 +26,9 @@ TEST_F(Controls, UpOnTheScreenIsAwayFromTheCamera) {
     input.Press(Key::A);
     Frames(50);
     EXPECT_NEAR(Length(keys.MovementInput()), 1, 1e-4f);  // no faster across than ahead
+    input.Lift(0);
+    Frames();
+    EXPECT_EQ(touch.MovementInput(), keys.MovementInput()) << "nobody holds a stick, and the keys go on working";
 }
 
 TEST_F(Controls, ThePressedMouseAimsAtTheGroundButNotThroughButtons) {
