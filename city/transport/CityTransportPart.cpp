@@ -212,7 +212,8 @@ CITY_PART(Transport, 25) {
 CITY_PART(Shelters, 60) {
     constexpr float Room = 8;  // metres around a shelter
     const std::vector<TrafficNode*> stops = FindStops(city, /*onTracks=*/false);
-    if (stops.empty()) return;
+    const SceneObject* shelter = Assets::LoadTemplate("Props/Shelter");
+    if (stops.empty() || !shelter) return;
     const std::vector<PedestrianNode*> places = city.SubScene().GetAllInChildren<PedestrianNode>();
     std::vector<MeshRenderer*> shelters = city.Root().GetAllInChildren<MeshRenderer>();  // a designer's own
     std::erase_if(shelters, [](const MeshRenderer* renderer) { return renderer->mesh != "Shelter"; });
@@ -227,9 +228,7 @@ CITY_PART(Shelters, 60) {
                                              : city.TakeSpot({.Size = {5, 1.5f}, .Near = lane, .Within = 12});
         const auto isThere = [&](const MeshRenderer* own) { return Distance(own->Owner().Position(), spot->Position) < Room; };
         if (!spot || std::ranges::any_of(shelters, isThere)) continue;
-        SceneObject& shelter = city.Stage().Create("Shelter", &city.SubScene());
-        shelter.SetPositionAndRotation(spot->Position, spot->Rotation);
-        shelter.Add<MeshRenderer>().mesh = "Shelter";
+        city.Stage().Copy(*shelter, &city.SubScene()).SetPositionAndRotation(spot->Position, spot->Rotation);
     }
 }
 

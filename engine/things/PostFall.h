@@ -9,10 +9,13 @@ namespace engine {
 struct PostFall {
     Vec3 Velocity, Turning;  // m/s, and radians a second in the world
 };
-inline PostFall PostFallAfter(const Vec3& push) {
+//
+// What is longer than tall, such as a shelter that is hit at its end, would stand on its other end. It rolls over aside.
+inline PostFall PostFallAfter(const Vec3& push, const Vec3& size = Up) {
     constexpr float Ahead = 1.15f, Fastest = 12, Hop = 1.5f, Turn = 2.5f;
     const Vec3 way = NormalizedSafe(Flat(push));
-    return {way * std::min(Length(Flat(push)) * Ahead, Fastest) + Up * Hop, Cross(Up, way) * Turn};
+    const bool isLong = std::abs(way.x) * size.x + std::abs(way.z) * size.z > size.y;
+    return {way * std::min(Length(Flat(push)) * Ahead, Fastest) + Up * Hop, (isLong ? way : Cross(Up, way)) * Turn};
 }
 
 }  // namespace engine

@@ -6,7 +6,7 @@
 #include "city/road/RoadSegmentCreator.h"
 #include "city/road/TrafficNodeExtension.h"
 #include "city/transport/TrafficAreaAuthoring.h"
-#include "engine/render/MeshRenderer.h"
+#include "engine/scene/Assets.h"
 #include "engine/scene/Stage.h"
 
 namespace city::StreetFittings {
@@ -106,9 +106,9 @@ void AddCarPark(RoadParent& roads, const GridStreet& street) {
     const Piece piece = MakePiece(roads, "Car park", Length, *street.From);
     AddPlaces(piece, Places, FirstPlace, Step);
 
-    SceneObject& sign = roads.GetStage().Create("Sign", &piece.Creator.Owner());
-    sign.SetPosition(piece.Start.Owner().Position() + Right * (piece.Start.CalculatedRouteWidth() + 0.9f));
-    sign.Add<MeshRenderer>().mesh = "CarParkSign";
+    const Vec3 beside = piece.Start.Owner().Position() + Right * (piece.Start.CalculatedRouteWidth() + 0.9f);
+    if (const SceneObject* sign = Assets::LoadTemplate("Props/CarParkSign"))
+        roads.GetStage().Copy(*sign, &piece.Creator.Owner()).SetPosition(beside);
     piece.PutInto(street, street.Length() - Length - AfterIt);
 
     auto& area = piece.Creator.Owner().Add<TrafficAreaAuthoring>();

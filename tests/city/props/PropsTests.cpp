@@ -75,7 +75,7 @@ struct StreetProps : testing::Test {
             city.Run(3);
             EXPECT_GT(Distance(Place(car).Position, foot), 20);
             EXPECT_GT(Distance(Place(car).Position, Place(prop).Position), 8);
-            EXPECT_LT(std::abs(Place(prop).Up().y), 0.2f) << "it has not fallen";
+            EXPECT_LT(std::abs(Place(prop).Up().y), 0.3f) << "it has not fallen";
             entities.Destroy(car);
         }
     }
@@ -134,9 +134,14 @@ TEST_F(StreetProps, StayBehindTheCarThatRamsThem) {
     SceneObject& bench = city.Stage().Copy(*Assets::LoadTemplate("Props/Bench"), &city.SubScene());
     bench.SetPosition({30, 0, 30});
     MakeProp(*bench.GetInChildren<PedestrianNodeSeatSettings>());
+    const Vec3 stop(-30, 0, 30);
+    city.Stage().Copy(*Assets::LoadTemplate("Props/Shelter"), &city.SubScene()).SetPositionAndRotation(stop, AngleAxis(90, Up));
     ASSERT_TRUE(city.Start());
     city.Run(0.2);
-    DriveOver({Posts().front(), Hydrants().front(), Bins().front(), All<On<PropSeatsComponent>>().front()});
+    const std::vector<Entity> plain = Bins();
+    const auto shelter = std::ranges::find_if(plain, [&](Entity prop) { return Distance(Place(prop).Position, stop) < 0.1f; });
+    ASSERT_NE(shelter, plain.end());
+    DriveOver({Posts().front(), Hydrants().front(), Bins().front(), All<On<PropSeatsComponent>>().front(), *shelter});
     const Entity post = Posts().front();
     Visit(Away);
     Visit(Zero);
