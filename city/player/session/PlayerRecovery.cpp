@@ -6,7 +6,7 @@
 
 namespace city {
 
-// A player who is left in peace gets well again, so that it is worth getting away from a fight.
+// Whoever is left in peace gets well again, the player and each of the band, so that it is worth getting away from a fight.
 class PlayerRecovery : public Component {
 public:
     float secondsOfPeace = 5;
@@ -16,10 +16,15 @@ public:
     void OnFrame() override;
 
 private:
+    struct Patient {
+        int Health = 0;        // in the last frame
+        double WoundedAt = 0;  // seconds of the stage's time
+        float Healed = 0;      // that does not make a whole point yet
+    };
+    void Heal(Patient& patient, const CharacterSessionData& character, float perSecond) const;
+
     Ref<PlayerSession> playerSession_;
-    int health_ = 0;        // in the last frame
-    double woundedAt_ = 0;  // seconds of the stage's time
-    float healed_ = 0;      // that does not make a whole point yet
+    std::vector<Patient> patients_;  // in the order of the session
 };
 COMPONENT(PlayerRecovery) {
     field.Inject<&PlayerRecovery::Construct>();
@@ -27,23 +32,33 @@ COMPONENT(PlayerRecovery) {
         .Range(0, 600)
         .Unit("s")
         .Help("Since the last wound, before it begins");
-    field("healthPerSecond", &PlayerRecovery::healthPerSecond).Range(0, 10000).Help("0: nobody gets well");
+    field("healthPerSecond", &PlayerRecovery::healthPerSecond)
+        .Range(0, 10000)
+        .Help("Of the player. The others of the band are well after the same time. 0: nobody gets well");
 }
 
 void PlayerRecovery::OnFrame() {
     const CharacterSessionData* player =
         playerSession_ ? playerSession_->CurrentSessionData().CurrentSelectedPlayer() : nullptr;
-    if (!player || !player->WorldNpcRef || !player->WorldNpcRef->IsAlive()) return;
+    if (!player || player->FullHealth <= 0) return;
+    const float share = healthPerSecond / static_cast<float>(player->FullHealth);
+    const auto& band = playerSession_->CurrentSessionData().TotalCharaterData;
+    patients_.resize(band.size());
+    for (size_t i = 0; i < band.size(); ++i) Heal(patients_[i], band[i], share * static_cast<float>(band[i].FullHealth));
+}
+
+void PlayerRecovery::Heal(Patient& patient, const CharacterSessionData& character, float perSecond) const {
+    if (!character.WorldNpcRef || !character.WorldNpcRef->IsAlive()) return;
     const FrameTime& time = GetStage().Time.Now();
-    const int health = player->WorldNpcRef->CurrentHealth();
-    if (health < std::exchange(health_, health)) woundedAt_ = time.Elapsed;
-    if (health >= player->FullHealth || time.Elapsed - woundedAt_ < secondsOfPeace) return void(healed_ = 0);
-    healed_ += healthPerSecond * time.Delta;
-    const int points = static_cast<int>(healed_);
+    const int health = character.WorldNpcRef->CurrentHealth();
+    if (health < std::exchange(patient.Health, health)) patient.WoundedAt = time.Elapsed;
+    if (health >= character.FullHealth || time.Elapsed - patient.WoundedAt < secondsOfPeace) return void(patient.Healed = 0);
+    patient.Healed += perSecond * time.Delta;
+    const int points = static_cast<int>(patient.Healed);
     if (points == 0) return;
-    healed_ -= static_cast<float>(points);
-    health_ = std::min(health + points, player->FullHealth);
-    player->WorldNpcRef->SetHealth(health_);
+    patient.Healed -= static_cast<float>(points);
+    patient.Health = std::min(health + points, character.FullHealth);
+    character.WorldNpcRef->SetHealth(patient.Health);
 }
 
 CITY_PART(Recovery, 16) {
