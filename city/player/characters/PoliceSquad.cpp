@@ -36,6 +36,17 @@ Vec3 PoliceSquad::WayOfComer(int turn) const {
     return AngleAxis(GoldenAngle * static_cast<float>(turn), Up) * Forward * Lerp(distance, farthest, share);
 }
 
+// At first the player looks north. So a quarter of them comes from there, before the others come from all sides.
+static void SortByView(std::vector<RigidTransform>& spots, const Vec3& player) {
+    if (spots.empty()) return;
+    const auto ahead = [&](const RigidTransform& spot) { return Dot(Normalized(Flat(spot.Position - player)), Forward); };
+    std::vector<float> all;
+    for (const RigidTransform& spot : spots) all.push_back(ahead(spot));
+    std::ranges::sort(all, std::greater());
+    const float least = all[all.size() / 4];
+    std::ranges::stable_partition(spots, [&](const RigidTransform& spot) { return ahead(spot) >= least; });
+}
+
 void PoliceSquad::FindSpots(CityBuilder& city, const Vec3& player) {
     constexpr Vec2 Room{1, 1};
     constexpr float Within = 8;  // metres: or they would stand on the next pavement, which may be the player's own
@@ -44,6 +55,7 @@ void PoliceSquad::FindSpots(CityBuilder& city, const Vec3& player) {
         if (const std::optional<Spot> spot = city.TakeSpot({.Size = Room, .Near = near, .Within = Within}))
             spots_.push_back({spot->Position, spot->Rotation});
     }
+    SortByView(spots_, player);
 }
 
 void PoliceSquad::OnStart() {
