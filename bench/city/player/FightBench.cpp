@@ -1,6 +1,7 @@
 #include "city/core/EntityPools.h"
 #include "city/core/Health.h"
 #include "city/npc/BulletEntities.h"
+#include "city/npc/CarSlots.h"
 #include "city/npc/NpcEntityFactories.h"
 #include "city/pedestrians/Configs.h"
 #include "city/player/PlayerActor.h"
@@ -154,6 +155,7 @@ struct Fighter {
     bool Moves = false;  // to and fro, whoever shoots
     bool InCar = false;
     double SecondsToDrive = 0;  // straight on, before anything else
+    bool RunsThemDown = false;  // or tries to, at full throttle
 };
 constexpr Fighter Fighters[] = {{.Name = "does nothing"},
                                 {.Name = "only runs", .Moves = true},
@@ -166,7 +168,8 @@ constexpr Fighter Fighters[] = {{.Name = "does nothing"},
                                 {.Name = "sits in a car", .InCar = true},
                                 {.Name = "drives, then sits", .InCar = true, .SecondsToDrive = 10},
                                 {.Name = "very clumsy, in a car", .SecondsToLook = 1.5f, .Error = 1.2f, .InCar = true},
-                                {.Name = "average, in a car", .SecondsToLook = 0.6f, .Error = 0.3f, .InCar = true}};
+                                {.Name = "average, in a car", .SecondsToLook = 0.6f, .Error = 0.3f, .InCar = true},
+                                {.Name = "runs them down", .InCar = true, .RunsThemDown = true}};
 
 class Fight {
 public:
@@ -192,6 +195,7 @@ public:
     void Frame() {
         if (fighter_.Moves) Move();
         if (fighter_.SecondsToDrive > 0) Drive();
+        if (fighter_.RunsThemDown) RunDown();
         Look();
         city_.Frame();
         Seconds += 1 / 60.0;
@@ -215,6 +219,35 @@ private:
             if (isHeld) Input::Current().Press(key);
             else Input::Current().Release(key);
         }
+    }
+    // Steers at the nearest officer, and backs out where it is stuck.
+    void RunDown() {
+        constexpr double Stuck = 1.5, BackingOut = 1.5;  // seconds
+        constexpr float Straight = 0.1f;
+        const SceneObject& you = You().WorldNpcRef->Owner();
+        const Vec3 here = you.Position();
+        const SceneObject* nearest = nullptr;
+        for (const EnemyNpcBehaviourEntity* officer : Officers()) {
+            const SceneObject& other = officer->Owner();
+            if (!officer->IsAlive() || (nearest && Distance(other.Position(), here) > Distance(nearest->Position(), here)))
+                continue;
+            nearest = &other;
+        }
+        if (Distance(here, place_) > 1) place_ = here, placeSince_ = Seconds;
+        const double stands = Seconds - placeSince_;
+        if (stands > Stuck && Seconds > backsUntil_) backsUntil_ = Seconds + BackingOut, placeSince_ = backsUntil_;
+        const bool backs = Seconds < backsUntil_;
+        const SceneObject* car = you.GetInParents<CarSlots>() ? &you.GetInParents<CarSlots>()->Owner() : &you;
+        const float side = nearest ? Dot(Normalized(Flat(nearest->Position() - here)), car->Right()) : 0;
+        const bool turns = std::abs(side) > Straight, right = (side > 0) != backs;
+        Hold(Key::W, !backs);
+        Hold(Key::S, backs);
+        Hold(Key::A, turns && !right);
+        Hold(Key::D, turns && right);
+    }
+    static void Hold(Key key, bool isHeld) {
+        if (isHeld) Input::Current().Press(key);
+        else Input::Current().Release(key);
     }
     void Look() {
         if (fighter_.SecondsToLook == 0) return;
@@ -255,6 +288,8 @@ private:
     Ref<EnemyNpcBehaviourEntity> target_, pressedFor_;
     Vec3 off_{0, 0, 0};
     double nextLook_ = 0;
+    Vec3 place_{0, 0, 0};  // of who runs them down, and since when it has been there
+    double placeSince_ = 0, backsUntil_ = 0;
 };
 
 // Who wins against the police on foot, how long that takes, and what health is left. Argument: one of `Fighters`.

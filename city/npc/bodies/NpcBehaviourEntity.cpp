@@ -9,7 +9,9 @@
 #include "engine/base/Random.h"
 #include "engine/entities/World.h"
 #include "engine/navigation/NavMeshAgent.h"
+#include "engine/physics/Colliders.h"
 #include "engine/scene/Describe.h"
+#include "engine/scene/Layers.h"
 
 namespace city {
 
@@ -55,6 +57,8 @@ void NpcBehaviourEntity::OnCreate() {
     CanControl = true;
     // The entity moves the object. An agent only lets others walk round it.
     if (auto* agent = Owner().Get<NavMeshAgent>()) agent->updatePosition = agent->updateRotation = false;
+    // A hull would stop at it as at a wall. RunOverSystem says what becomes of who stands there.
+    if (auto* collider = Owner().Get<Collider>()) collider->LetPass(Layers::MaskOf("Car"));
     if (auto* reaction = Owner().Get<INpcHitReaction>()) reaction->OnDeathEffectFinished.Add(this, [this] { LeaveEntity(); });
     WeaponHolder().OnSelectWeapon.Add(this, [this](NpcWeaponHolder&, WeaponType) {
         if (EntityManager* entities = Entities())

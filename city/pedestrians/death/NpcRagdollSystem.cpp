@@ -2,6 +2,7 @@
 #include "city/core/CullPhysics.h"
 #include "city/core/Groups.h"
 #include "city/core/HybridEntity.h"
+#include "city/core/RagdollBase.h"
 #include "city/npc/Components.h"
 #include "city/pedestrians/Components.h"
 #include "engine/entities/System.h"
@@ -20,6 +21,7 @@ struct NpcRagdollSystem : System {
             if (Entities().Has<CopyTransformToSceneObject>(npc)) Entities().Switch<CopyTransformToSceneObject>(npc, false);
             SceneObject* object = Entities().Get<const SceneObjectLink>(npc).Object.Get();
             if (auto* reaction = object ? object->Get<INpcHitReaction>() : nullptr) reaction->ActivateDeathEffect(direction);
+            if (auto* figure = object ? object->Get<RagdollBase>() : nullptr) figure->ThrowBy(ragdoll.Velocity);
             // Or the body would stand in the way, and drag the fallen object along.
             if (Entities().Has<PhysicsWorldIndex>(npc)) ParkBody(Entities(), npc);
         }

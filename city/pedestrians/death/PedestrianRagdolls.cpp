@@ -4,7 +4,6 @@
 #include "city/pedestrians/PedestrianSpawnerConfigHolder.h"
 #include "engine/animation/Animator.h"
 #include "engine/base/Log.h"
-#include "engine/physics/RigidBody.h"
 #include "engine/scene/Describe.h"
 #include "engine/scene/PoolManager.h"
 #include "engine/scene/Stage.h"
@@ -55,13 +54,6 @@ PedestrianRagdoll* PedestrianRagdollFactory::SpawnRagdoll(int skinIndex) {
     return ragdoll;
 }
 
-// The hull passes through a body (see RagdollBase), so this is what takes it along: faster than the car, and over its bonnet.
-static void ThrowBy(const Vec3& carVelocity, const SceneObject& body) {
-    constexpr float Ahead = 1.15f, Lift = 0.2f;  // shares of the car's speed
-    const Vec3 velocity = carVelocity * Ahead + Up * (Length(carVelocity) * Lift);
-    for (RigidBody* part : body.GetAllInChildren<RigidBody>()) part->AddForce(velocity, ForceMode::VelocityChange);
-}
-
 void PedestrianRagdollSpawner::SpawnRagdoll(int skinIndex, const Vec3& position, const Quat& rotation,
                                             const Vec3& forceDirection, float forceMultiplier, const Vec3& carVelocity,
                                             const std::function<void(Animator&)>& pose) {
@@ -71,7 +63,7 @@ void PedestrianRagdollSpawner::SpawnRagdoll(int skinIndex, const Vec3& position,
     ragdoll->Owner().SetPositionAndRotation(position, rotation);
     if (Animator* animator = ragdoll->Owner().Get<Animator>(); animator && pose) pose(*animator);
     ragdoll->SwitchActiveState(true, forceDirection, std::clamp(forceMultiplier, Weakest, Strongest));
-    ThrowBy(carVelocity, ragdoll->Owner());
+    ragdoll->ThrowBy(carVelocity);
     fallen_.push_back(
         {ragdoll, std::make_unique<LyingBody>(ragdoll->Owner()), GetStage().Time.Now().Elapsed + ragdollEnabledDuration});
 }

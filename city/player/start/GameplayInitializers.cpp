@@ -47,6 +47,7 @@ struct PlayerMobCatchUpSystem;
 struct PlayerMobTargetSystem;
 struct PlayerSoundFootstepsSystem;
 struct PlayerTargetSystem;
+struct RunOverSystem;
 struct UpdateNavAgentTargetSystem;
 
 COMPONENT(CommonEntitySystemsInitializer) { field.Inject<&CommonEntitySystemsInitializer::Construct>(); }
@@ -87,6 +88,7 @@ constexpr Row playerSystems[] = {
     Row::When<EnemyNpcTargetSystem>(IsBuiltIn),
     Row::When<EnemyNpcSpacingSystem>(IsBuiltIn),
     Row::When<BurstingCarSystem>(IsBuiltIn),
+    Row::When<RunOverSystem>(IsBuiltIn),
     // Characters plan their ways, even where pedestrians don't.
     Row::When<UpdateNavAgentTargetSystem>(IsBuiltIn, /*ignoreDuplicate=*/true),
     Row::When<NavAgentNavigationSystem>(IsBuiltIn, /*ignoreDuplicate=*/true),

@@ -1,0 +1,54 @@
+#include "city/core/DamageEvents.h"
+#include "city/core/Groups.h"
+#include "city/core/Trackers.h"
+#include "city/npc/Components.h"
+#include "city/pedestrians/Components.h"
+#include "city/sound/Components.h"
+#include "city/vehicles/CarFootprint.h"
+#include "city/vehicles/CarHashMap.h"
+#include "city/vehicles/Configs.h"
+#include "engine/entities/System.h"
+#include "engine/entities/Transforms.h"
+
+namespace city {
+
+namespace {
+
+// One that is slower shoves people aside.
+bool RunsOver(const CarHashEntityComponent& car, const Vec3& place) {
+    constexpr float Deadly = 3, PersonHeight = 2;  // m/s, m
+    return LengthSquared(Flat(car.Velocity)) > Deadly * Deadly && std::abs(car.Position.y - place.y) < PersonHeight &&
+           ObstacleSquare(car).Contains(place);
+}
+
+}  // namespace
+
+// A car that drives over an officer, or one of the band, kills him as it does a passer-by. The player is a body in its way.
+struct RunOverSystem : System {
+    Query<const LocalTransform, RagdollComponent, On<NpcTag, AliveTag, HealthComponent>, Absent<PlayerTag>> people_{Required};
+    Singleton<CarHashMap> cars_;
+    Singleton<DamageEvents> damage_;
+    Singleton<SoundEventQueue> sounds_;
+    MaybeSetting<CarSoundCommonConfigReference> soundIds_;
+
+    void OnUpdate() override {
+        constexpr int AnyHealth = 9999;
+        const auto hits = damage_->CreateConsumerWriter();
+        people_.Each([&](Entity person, const LocalTransform& at, RagdollComponent& body) {
+            cars_->Cars->Near(at.Position, CarReach, [&](const CarHashEntityComponent& car) {
+                if (!RunsOver(car, at.Position)) return false;
+                hits.Write({.DamagedEntity = person,
+                            .Damage = AnyHealth,
+                            .HitDirection = Normalized(Flat(car.Velocity)),
+                            .HitPosition = at.Position,
+                            .ForceMultiplier = 1});
+                body.Velocity = car.Velocity;
+                if (soundIds_) sounds_->PlayOneShot(soundIds_->NpcHitSoundId, at.Position);
+                return true;
+            });
+        });
+    }
+};
+SYSTEM(RunOverSystem).In<SimulationGroup>();
+
+}  // namespace city
