@@ -20,6 +20,7 @@
 #include "engine/navigation/Navigation.h"
 #include "engine/people/Person.h"
 #include "engine/render/SceneCamera.h"
+#include "engine/ui/Blocks.h"
 #include "engine/ui/OnScreen.h"
 #include "tests/city/player/Thief.h"
 
