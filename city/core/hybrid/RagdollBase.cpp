@@ -62,7 +62,7 @@ void RagdollBase::SwitchActiveState(bool isActive, SceneObject*) {
 }
 
 void RagdollBase::ThrowBy(const Vec3& carVelocity) {
-    constexpr float AtFeet = 1.4f, AtHead = 0.6f, Lift = 0.2f;  // shares of the car's speed
+    constexpr float AtFeet = 1.3f, AtHead = 0.85f, Lift = 0.2f;  // shares of the car's speed
     constexpr float HeadHeight = 1.7f;
     if (carVelocity == Zero) return;
     for (const Ref<RigidBody>& body : bodies_) {
