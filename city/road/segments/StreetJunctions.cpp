@@ -100,7 +100,13 @@ void Reverse(Course& course) {
 enum class RingIsOpen { BetweenStreets, Opposite };
 
 void OpenOpposite(std::vector<Vec3>& ring) {
-    constexpr float Lead = 2;  // metres that stay straight on either side
+    constexpr float Lead = 1;  // metres that stay straight on either side
+    // Where two streets go on into each other, several stretches lie in line.
+    for (size_t i = 1; i + 1 < ring.size();) {
+        const float turn = Dot(Normalized(ring[i] - ring[i - 1]), Normalized(ring[i + 1] - ring[i]));
+        if (turn > 0.9999f) ring.erase(ring.begin() + static_cast<std::ptrdiff_t>(i));
+        else ++i;
+    }
     float length = 0, way = 0, nearest = std::numeric_limits<float>::max();
     for (size_t i = 1; i < ring.size(); ++i) length += Distance(ring[i - 1], ring[i]);
     size_t stretch = 0;

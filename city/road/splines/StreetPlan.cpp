@@ -75,10 +75,12 @@ void SortArms(std::span<Arm> arms) {
     std::ranges::rotate(arms, arms.begin() + static_cast<ptrdiff_t>(first));
 }
 
-// How far along an arm its kerb meets that of another.
+// How far along an arm its kerb meets that of another. Where long vehicles turn out of a narrow street, their noses need as
+// much room as out of a wide one.
 float DistanceToCorner(const Arm& arm, const Arm& other) {
+    constexpr float LeastHalfWidth = 4;
     const float cosine = Dot(arm.Direction, other.Direction), sine = Length(Cross(arm.Direction, other.Direction));
-    if (cosine < 0) return other.Street->HalfWidth() * sine;
+    if (cosine < 0) return std::max(other.Street->HalfWidth(), LeastHalfWidth) * sine;
     return (other.Street->HalfWidth() + arm.Street->HalfWidth() * cosine) / std::max(sine, SharpestSine);
 }
 
