@@ -1,5 +1,14 @@
 #pragma once
 
+#include "engine/base/Maths.h"
+
+#include <span>
+#include <vector>
+
+namespace engine {
+class SceneObject;
+}
+
 // Small one-way rings.
 namespace city {
 
@@ -9,5 +18,14 @@ class RoadParent;
 // light or for people. So its junctions lose their lights, and keep the crosswalks over their side streets only. Junctions that
 // lie on none any more get all back.
 void UpdateRoundabouts(const RoadParent& roads);
+
+// The line round each one, once for each of its junctions.
+std::vector<std::vector<Vec3>> FindRoundabouts(std::span<SceneObject* const> roots);
+
+// Names those that fill up until nobody moves.
+void WarnOfFullRoundabouts(const RoadParent& roads);
+
+// In a city that is about to run: nobody appears on an island that only a street leads away from.
+void EmptyIslands(const RoadParent& roads);
 
 }  // namespace city

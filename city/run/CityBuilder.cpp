@@ -10,6 +10,7 @@
 #include "city/road/PedestrianNode.h"
 #include "city/road/RoadParent.h"
 #include "city/road/RoadSegment.h"
+#include "city/road/Roundabouts.h"
 #include "city/road/TrafficNode.h"
 #include "city/run/Hills.h"
 #include "city/run/HybridWorld.h"
@@ -194,6 +195,7 @@ void CityBuilder::BakeRoads() {
     const Scene& scene = *Owner().GetScene();
     for (RoadParent* roads : FindAllIn<RoadParent>(scene)) {
         roads->BakePathData();
+        EmptyIslands(*roads);
         if (!hasLaidGrid_) roads->WarnOfTraps();  // a designer has laid them
     }
     for (PedestrianNode* node : FindAllIn<PedestrianNode>(scene)) {

@@ -81,6 +81,14 @@ public:
         return std::move(planned_);
     }
 
+    PlannedBlock PlanLawn() {
+        planned_.Block.Land = land_;
+        const Region land = Region::OfLand(land_);
+        AddAreas(land, AreaKind::Lawn);
+        Plant(land.Grown(-3), 10);
+        return std::move(planned_);
+    }
+
 private:
     // Lawns between two crossing paths, with a round place in the middle.
     void PlanPark() {
@@ -176,6 +184,10 @@ private:
 
 PlannedBlock PlanBlock(const Land& land, const FootprintGrid& keptFree, float central, uint32_t seed) {
     return BlockPlanner(land, keptFree, central, seed).Plan();
+}
+
+PlannedBlock PlanLawn(const Land& land, const FootprintGrid& keptFree, uint32_t seed) {
+    return BlockPlanner(land, keptFree, /*central=*/0, seed).PlanLawn();
 }
 
 }  // namespace city

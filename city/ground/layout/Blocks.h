@@ -13,5 +13,6 @@ struct PlannedBlock {
 // Houses along the border and gardens inside, or a park; nothing stands on what is kept free. `central` is 1 in the middle of
 // the city and 0 at its border. The same seed gives the same block.
 PlannedBlock PlanBlock(const Land& land, const FootprintGrid& keptFree, float central, uint32_t seed);
+PlannedBlock PlanLawn(const Land& land, const FootprintGrid& keptFree, uint32_t seed);  // with trees
 
 }  // namespace city

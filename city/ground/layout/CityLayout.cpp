@@ -9,6 +9,7 @@
 #include "city/ground/layout/Things.h"
 #include "city/road/Path.h"
 #include "city/road/RoadPicture.h"
+#include "city/road/Roundabouts.h"
 #include "city/road/TrafficLightCrossroad.h"
 #include "city/road/TrafficNode.h"
 #include "city/road/TrafficNodeExtension.h"
@@ -72,7 +73,27 @@ void ExpectMemoryFor(const std::vector<Land>& lands) {
     ExpectMemory(BytesOfSquareMetre * area, "the blocks of this city");
 }
 
-std::vector<PlannedBlock> PlanBlocks(const Region& streets, const FootprintGrid& keptFree, const CitySights& sights) {
+std::vector<Vec2> MiddlesOfRoundabouts(std::span<SceneObject* const> roots) {
+    std::vector<Vec2> middles;
+    for (const std::vector<Vec3>& ring : FindRoundabouts(roots)) {
+        Extent extent;
+        for (const Vec3& point : ring) extent.Include(FromAbove(point));
+        middles.push_back(extent.Middle());
+    }
+    return middles;
+}
+
+// On larger islands there are houses.
+bool IsLawn(const Land& land, const std::vector<Vec2>& roundabouts) {
+    constexpr float Widest = 72;  // metres
+    const Extent extent = ExtentOf(land.front());
+    const Vec2 size = extent.High - extent.Low;
+    return std::max(size.x, size.y) < Widest &&
+           std::ranges::any_of(roundabouts, [&](Vec2 middle) { return IsInside(land, middle); });
+}
+
+std::vector<PlannedBlock> PlanBlocks(const Region& streets, const FootprintGrid& keptFree, const CitySights& sights,
+                                     const std::vector<Vec2>& roundabouts) {
     const std::vector<Land> lands = streets.Holes();
     ExpectMemoryFor(lands);
     std::vector<PlannedBlock> blocks(lands.size());
@@ -80,7 +101,9 @@ std::vector<PlannedBlock> PlanBlocks(const Region& streets, const FootprintGrid&
         const auto i = static_cast<size_t>(number);
         const float central =
             1 - std::min(1.0f, Distance(AtHeight(ExtentOf(lands[i].front()).Middle()), sights.Middle) / sights.Radius);
-        blocks[i] = PlanBlock(lands[i], keptFree, central, static_cast<uint32_t>(number) + 1);
+        const auto seed = static_cast<uint32_t>(number) + 1;
+        blocks[i] =
+            IsLawn(lands[i], roundabouts) ? PlanLawn(lands[i], keptFree, seed) : PlanBlock(lands[i], keptFree, central, seed);
         AddWallsAndBounds(blocks[i].Block);
     });
     return blocks;
@@ -298,7 +321,7 @@ std::optional<CityLayout> CityLayout::Of(std::span<SceneObject* const> roots, Sl
     if (ground.Streets.IsEmpty()) return std::nullopt;
     CityLayout layout{.Kerbs = ground.Asphalt.Rings(), .Sights = CitySights::Of(roots)};
     const FootprintGrid keptFree = FindKeptFree(roots, ground.Tracks);
-    std::vector<PlannedBlock> blocks = PlanBlocks(ground.Streets, keptFree, layout.Sights);
+    std::vector<PlannedBlock> blocks = PlanBlocks(ground.Streets, keptFree, layout.Sights, MiddlesOfRoundabouts(roots));
     const Region water = WaterIn(roots, ground.Streets);
     for (PlannedBlock& block : blocks)
         if (!water.IsEmpty() && water.Bounds().Touches(block.Block.Bounds)) Flood(block, water);

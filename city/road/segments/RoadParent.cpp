@@ -251,6 +251,7 @@ static void WarnOfParkingOnRoad(const TrafficNode& node) {
 void RoadParent::WarnOfTraps() const {
     for (const std::string& street : missingStreets_) Log::Warning("{}", street);
     WarnOfClosedLoops(*this);
+    WarnOfFullRoundabouts(*this);
     WarnOfStreetsTooClose(Owner().GetAllInChildren<RoadSegment>());
     WarnOfSteepRoads(Owner().GetAllInChildren<TrafficNode>());
     std::set<const TrafficNode*> named;

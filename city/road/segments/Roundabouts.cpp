@@ -1,58 +1,102 @@
 #include "city/road/Roundabouts.h"
 
 #include "city/road/NeighbourStreets.h"
+#include "city/road/PedestrianNode.h"
 #include "city/road/RoadParent.h"
 #include "city/road/RoadSegmentCreator.h"
 #include "city/road/TrafficNodeExtension.h"
+#include "city/road/footpaths/TrafficNodeCrosswalk.h"
+#include "engine/base/Log.h"
+#include "engine/scene/PathInScene.h"
 #include "engine/scene/SceneObject.h"
+
+#include <unordered_set>
 
 namespace city {
 
-// Where the ring comes to a junction, and where it goes on.
-struct RingArms {
+static constexpr float LongestRing = 400;  // metres round it
+
+// Seen from a junction: where the ring comes to it, and where it goes on.
+struct RoundaboutRing {
     TrafficNode *Entry, *Exit;
+    std::vector<Vec3> Line;
+    std::vector<const RoadSegmentCreator*> Junctions;
 };
 
-// Where the one-way street that comes in at a node goes on: straight ahead, or nearly so. Round a block of houses, it turns.
-static TrafficNode* WayOn(const RoadSegmentCreator& segment, const TrafficNode& entry) {
-    constexpr float SharpestTurn = -0.34f;  // the cosine between both arms: 70 degrees
-    std::vector<TrafficNode*> exits = segment.Arms();
-    std::erase_if(exits, [&](const TrafficNode* arm) { return !arm->isOneWay || !arm->isEndOfOneWay; });
-    const auto turn = [&](const TrafficNode* arm) { return Dot(arm->Owner().Forward(), entry.Owner().Forward()); };
-    std::erase_if(exits, [&](const TrafficNode* arm) { return segment.Arms().size() > 2 && turn(arm) > SharpestTurn; });
-    return exits.empty() ? nullptr : std::ranges::min(exits, {}, turn);
-}
-
-// Follows a one-way street until it comes back to the junction.
-static std::optional<RingArms> FollowRing(const RoadSegmentCreator& junction, TrafficNode& exit) {
-    constexpr float Longest = 400;  // metres round it
-    constexpr int MostSegments = 50;
-    float length = 0;
-    const TrafficNode* from = &exit;
-    for (int i = 0; i < MostSegments; ++i) {
-        TrafficNode* entry = EndOfStreet(*from);
-        const auto* segment = entry && entry->isOneWay ? entry->Owner().GetInParents<RoadSegmentCreator>() : nullptr;
-        if (!segment) return std::nullopt;
-        length += from->GetAnyPath(/*external=*/true)->GetPathLength();
-        from = WayOn(*segment, *entry);
-        const Path* lane = from ? TrafficNodeExtension::GetOutermostPathTo(*entry, *from) : nullptr;
-        if (!lane || (length += lane->GetPathLength()) > Longest) return std::nullopt;
-        if (segment == &junction) return from == &exit ? std::optional(RingArms{entry, &exit}) : std::nullopt;
+// Of a closed line. Against a circle of the same length: 0.79 for a square, 0.95 for an octagon.
+static float Roundness(const std::vector<Vec3>& line) {
+    float area = 0, length = 0;
+    for (size_t i = 0; i < line.size(); ++i) {
+        const Vec3 &from = line[i], &to = line[(i + 1) % line.size()];
+        area += (from.x * to.z - to.x * from.z) / 2;
+        length += Distance(from, to);
     }
-    return std::nullopt;
+    return 4 * Pi * std::abs(area) / (length * length);
 }
 
-static std::optional<RingArms> FindRing(const RoadSegmentCreator& junction) {
+// Follows one-way streets from one arm of a junction until they come back to it. A street round a block of houses turns at its
+// junctions and is no ring, unless it is round.
+class RingSearch {
+public:
+    explicit RingSearch(const RoadSegmentCreator& junction) : junction_(junction) {}
+
+    std::optional<RoundaboutRing> From(TrafficNode& exit) {
+        exit_ = &exit;
+        if (!Returns(exit, /*length=*/0, /*turns=*/false)) return std::nullopt;
+        RoundaboutRing ring{entry_, exit_, Line(), {}};
+        for (const Path* lane : lanes_) ring.Junctions.push_back(lane->Owner().GetInParents<RoadSegmentCreator>());
+        return ring;
+    }
+
+private:
+    bool Returns(const TrafficNode& from, float length, bool turns) {
+        constexpr size_t MostLanes = 100;
+        constexpr float LeastRoundness = 0.9f;
+        constexpr float SharpestTurn = -0.34f;  // the cosine between both arms: 70 degrees
+        const Path* street = from.GetAnyPath(/*external=*/true);
+        TrafficNode* entry = street ? street->connectedTrafficNode.Get() : nullptr;
+        const auto* segment = entry && entry->isOneWay ? entry->Owner().GetInParents<RoadSegmentCreator>() : nullptr;
+        if (!segment || lanes_.size() > MostLanes) return false;
+        const bool isBack = segment == &junction_;
+        const std::vector<TrafficNode*> arms = segment->Arms();
+        for (const TrafficNode* exit : arms) {
+            const bool leadsOn = exit->isOneWay && exit->isEndOfOneWay && (!isBack || exit == exit_);
+            const Path* lane = leadsOn ? TrafficNodeExtension::GetOutermostPathTo(*entry, *exit) : nullptr;
+            const float way = lane ? length + street->GetPathLength() + lane->GetPathLength() : LongestRing;
+            if (way >= LongestRing) continue;
+            const bool isSharp = Dot(exit->Owner().Forward(), entry->Owner().Forward()) > SharpestTurn;
+            const bool hasTurned = turns || (arms.size() > 2 && isSharp);
+            lanes_.insert(lanes_.end(), {street, lane});
+            if (isBack) entry_ = entry;
+            if (isBack ? !hasTurned || Roundness(Line()) > LeastRoundness : Returns(*exit, way, hasTurned)) return true;
+            lanes_.resize(lanes_.size() - 2);
+        }
+        return false;
+    }
+
+    std::vector<Vec3> Line() const {
+        std::vector<Vec3> line;
+        for (const Path* lane : lanes_) std::ranges::copy(lane->WaypointPositions(), std::back_inserter(line));
+        return line;
+    }
+
+    const RoadSegmentCreator& junction_;
+    TrafficNode *entry_ = nullptr, *exit_ = nullptr;
+    std::vector<const Path*> lanes_;
+};
+
+static std::optional<RoundaboutRing> FindRing(const RoadSegmentCreator& junction) {
     const std::vector<TrafficNode*> arms = junction.Arms();
     for (TrafficNode* arm : arms) {
-        const auto ring = arms.size() > 2 && arm->isOneWay && arm->isEndOfOneWay ? FollowRing(junction, *arm) : std::nullopt;
+        const bool mayBe = arms.size() > 2 && arm->isOneWay && arm->isEndOfOneWay;
+        const auto ring = mayBe ? RingSearch(junction).From(*arm) : std::nullopt;
         if (ring) return ring;
     }
     return std::nullopt;
 }
 
 // Where a ring is small, its way over a junction counts as a turn, like those of its side street.
-static void GoFirst(const RoadSegmentCreator& junction, const RingArms& ring) {
+static void GoFirst(const RoadSegmentCreator& junction, const RoundaboutRing& ring) {
     TrafficNodeExtension::IteratePaths(*ring.Entry, /*external=*/false, [&](Path& path) {
         if (path.connectedTrafficNode == ring.Exit) path.priority = std::max(path.priority, junction.straightRoadPriority);
     });
@@ -60,7 +104,7 @@ static void GoFirst(const RoadSegmentCreator& junction, const RingArms& ring) {
 
 void UpdateRoundabouts(const RoadParent& roads) {
     for (auto* junction : roads.Owner().GetAllInChildren<RoadSegmentCreator>()) {
-        const std::optional<RingArms> ring = FindRing(*junction);
+        const std::optional<RoundaboutRing> ring = FindRing(*junction);
         if (ring) GoFirst(*junction, *ring);
         if (std::exchange(junction->isOnRoundabout, ring.has_value()) == ring.has_value()) continue;
         if (TrafficLightCrossroad* crossroad = junction->FindCrossroad()) crossroad->hasLights = !ring;
@@ -74,6 +118,72 @@ void UpdateRoundabouts(const RoadParent& roads) {
         for (TrafficNode* arm : junction->Arms()) crosswalks.InitializeTrafficNodeCrosswalk(*arm);
         crosswalks.UpdateCrosswalk();
         junction->lights.TryToAddLights();
+    }
+}
+
+std::vector<std::vector<Vec3>> FindRoundabouts(std::span<SceneObject* const> roots) {
+    std::vector<std::vector<Vec3>> lines;
+    for (const SceneObject* root : roots) {
+        for (const auto* junction : root->GetAllInChildren<RoadSegmentCreator>()) {
+            std::optional<RoundaboutRing> ring = junction->isOnRoundabout ? FindRing(*junction) : std::nullopt;
+            if (ring) lines.push_back(std::move(ring->Line));
+        }
+    }
+    return lines;
+}
+
+// Who comes from a street of several lanes may get onto the inner lane of a ring, and finds no room to leave that.
+static bool FillsInnerLane(const RoadSegmentCreator& junction, const RoundaboutRing& ring) {
+    return ring.Entry->laneCount > 1 && std::ranges::any_of(junction.Arms(), [&](const TrafficNode* arm) {
+               const bool leadsIn = !arm->isOneWay || !arm->isEndOfOneWay;
+               return arm != ring.Entry && arm != ring.Exit && arm->laneCount > 1 && leadsIn;
+           });
+}
+
+void WarnOfFullRoundabouts(const RoadParent& roads) {
+    std::unordered_set<const RoadSegmentCreator*> named;
+    for (const auto* junction : roads.Owner().GetAllInChildren<RoadSegmentCreator>()) {
+        const auto ring = junction->isOnRoundabout && !named.contains(junction) ? FindRing(*junction) : std::nullopt;
+        if (!ring || !FillsInnerLane(*junction, *ring)) continue;
+        named.insert(ring->Junctions.begin(), ring->Junctions.end());
+        const Vec3 place = junction->Owner().Position();
+        Log::Warning(
+            "{} lies on a roundabout that fills up: nobody leaves its inner lane at {:.0f}, {:.0f}, and cars get stuck. Draw the "
+            "ring with one lane.",
+            PathInScene(*junction), place.x, place.z);
+    }
+}
+
+// Over a crosswalk or through a door.
+static bool LeadsAway(const PedestrianNode& node) {
+    const TrafficNodeCrosswalk* crosswalk = node.GetCrosswalk();
+    return node.pedestrianNodeType == PedestrianNodeType::House ||
+           (crosswalk && crosswalk->NodesEnabled() && crosswalk->pedestrianNode1->ConnectedTo(*crosswalk->pedestrianNode2));
+}
+
+// All places that one can walk to, or none where there is a way out.
+static std::vector<PedestrianNode*> FindIsland(PedestrianNode& start) {
+    std::vector<PedestrianNode*> places{&start};
+    std::unordered_set<const PedestrianNode*> known{&start};
+    for (size_t i = 0; i < places.size(); ++i) {
+        const float way = Distance(places[i]->Owner().Position(), start.Owner().Position());
+        if (LeadsAway(*places[i]) || way > LongestRing / 2) return {};
+        places[i]->IterateConnectedNodes([&](PedestrianNode& next) {
+            if (known.insert(&next).second) places.push_back(&next);
+        });
+    }
+    return places;
+}
+
+void EmptyIslands(const RoadParent& roads) {
+    for (auto* junction : roads.Owner().GetAllInChildren<RoadSegmentCreator>()) {
+        for (const TrafficNode* arm : junction->isOnRoundabout ? junction->Arms() : std::vector<TrafficNode*>()) {
+            for (const int side : {1, 2}) {
+                PedestrianNode* shore = SegmentCrosswalks::CrosswalkEnd(arm, side);
+                if (!shore || shore->chanceToSpawn == 0) continue;
+                for (PedestrianNode* place : FindIsland(*shore)) place->chanceToSpawn = 0;
+            }
+        }
     }
 }
 
