@@ -123,6 +123,7 @@ private:
     Ref<Object> picked_;
     Vec3 pickedPoint_{0, 0, 0};
     std::optional<Drag> drag_;
+    bool isTyping_ = false;
     std::function<void(SceneObject&)> takeObject_;
     std::vector<std::function<void()>> later_;
 

@@ -49,7 +49,8 @@ void StreetPen::Click(RoadTools& tools, const PointerRay& pointer, Object* targe
     const bool isOwn = isFree && street_ && node->Owner().IsBelow(street_->Owner());
     const bool isLastPoint = isOwn && !points_.empty() && Distance(node->Owner().Position(), points_.back()) < ShortestStretch;
     if (isOwn && !isLastPoint && !joined_ && IsLoose(*street_)) {
-        if (!HasRoom() || !street_->drawnStreet.CloseCustomPath()) return;
+        wasRefused_ = !HasRoom();
+        if (wasRefused_ || !street_->drawnStreet.CloseCustomPath()) return;
         Finish(tools);
         // Not before: ends inside the ring that face each other would get a street across it.
         return tools.Connect();

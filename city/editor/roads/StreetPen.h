@@ -17,7 +17,7 @@ public:
     void Click(RoadTools& tools, const PointerRay& pointer, Object* target);
     // Goes on, after a line in the log, while the street would cross another one where no junction fits.
     void End(RoadTools& tools);
-    bool WasRefused() const { return wasRefused_; }  // by End, and not changed since
+    bool WasRefused() const { return wasRefused_; }  // to end or to close, and not changed since
 
     bool CanTakeBack() const { return HasStreet() && (continues_ ? !before_.empty() : points_.size() > 2); }
     void TakeBack();  // the last point

@@ -374,13 +374,14 @@ void EditingView::Update() {
     inspector_->TakeTypedValues();
     for (const auto& work : std::exchange(later_, {})) work();
     if (saves) Save(toolbar_->TypedPath());
+    const bool wasTyping = std::exchange(isTyping_, ui::Control::Focused() != nullptr);
 
     const std::optional<Vec2> mouse = ui::IsPointerOverElement() ? std::nullopt : input.MousePosition();
     camera_->Update(input, GetStage().Time.Now().UnscaledDelta, mouse);
     if (drag_) GoOnDragging(input);
     else if (!camera_->IsFlying()) {
         if (mouse && input.WasPressed(MouseButton::Left)) Click(*mouse, /*addsNode=*/WasDown(input, Key::Shift));
-        if (!ui::Control::Focused() && !ui::Control::TookEscape())
+        if (!wasTyping && !isTyping_ && !ui::Control::TookEscape())  // the Return that leaves a field ends no street
             UseKeys(input, mouse ? camera_->Ray(*mouse) : camera_->Middle());
     }
     UpdatePanels();
