@@ -260,10 +260,10 @@ void Input::TurnWheel(float notches) {
     isPadInHand_ = false;
 }
 
+// A cursor that was locked may come back elsewhere though nobody has moved the mouse: only `MoveMouse` tells that.
 void Input::PlaceMouse(std::optional<Vec2> position) {
     isMouseInside_ = position.has_value();
     if (!position || CursorLocked) return;
-    if (glm::distance(mouse_, *position) > FarMotion) isPadInHand_ = false;
     mouse_ = *position;
     pointerReports_.push_back({Kind::Move, PointerReport::Mouse, mouse_});
 }

@@ -70,8 +70,7 @@ void ChatBox::Clear() {
 
 void ChatBox::Open() {
     if (IsOpen()) return;
-    // The stick that walks goes through the letters.
-    attention_ = Input::Current().IsPadInHand() ? Attention::TakeAll() : Attention::Take();
+    attention_ = Attention::Take();
     panel->Show();
     field->placeholder->text = Invitation;
     field->Owner().SetActive(true);
@@ -81,9 +80,14 @@ void ChatBox::Open() {
     BeginLine();
 }
 
-void ChatBox::BeginLine() const {
+void ChatBox::BeginLine() {
     field->Focus();
-    if (Input::Current().IsPadInHand()) field->TypeByPad();
+    if (Input::Current().IsPadInHand()) TypeByPad();
+}
+
+void ChatBox::TypeByPad() {
+    attention_ = Attention::TakeAll();  // the stick that walks goes through the letters
+    field->TypeByPad();
 }
 
 void ChatBox::SetLogHeight(float height) const {
@@ -115,6 +119,7 @@ void ChatBox::KeepFocus() {
 
 void ChatBox::OnFrame() {
     if (IsOpen() && !field->HasFocus() && !field->IsTypedByPad()) KeepFocus();
+    else if (IsOpen() && field->HasFocus() && Input::Current().IsPadInHand()) TypeByPad();  // it was picked up just now
     else if (!IsOpen() && Attention::WasPressedInPlay(openKey)) Open();
     panel->SetShown(IsOpen() || (showsNews && GetStage().Time.Now().UnscaledElapsed < shownUntil_));
 }

@@ -44,7 +44,8 @@ public:
     void OnDisable() override;
 
 private:
-    void BeginLine() const;
+    void BeginLine();
+    void TypeByPad();
     void KeepFocus();
     void ShowLines();
     void SetLogHeight(float height) const;  // at least

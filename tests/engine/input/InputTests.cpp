@@ -102,6 +102,8 @@ TEST_F(Playing, ScreensNameTheControlsOfWhatIsInHand) {
     Hands.MoveMouse({1, 0});
     Frames(1);
     EXPECT_TRUE(Hands.IsPadInHand()) << "somebody bumped against the table";
+    Hands.PlaceMouse(Vec2(300, 200));
+    EXPECT_TRUE(Hands.IsPadInHand()) << "a window opened, and the cursor is free again";
     Hands.MoveMouse({20, 0});
     Frames(1);
     EXPECT_EQ(WithKeysInHand(text), ofKeys);

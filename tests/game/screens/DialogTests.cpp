@@ -160,6 +160,10 @@ TEST_F(Screens, ChatWhileTheGameGoesOn) {
         "press T\npress Return\npress T\ntype \"not this\"\npress Escape\ngone \"not this\"");
     EXPECT_EQ(said, std::vector<std::string>{"to the station"});
     EXPECT_TRUE(Attention::IsFree());
+    // Whoever picks up the pad in the middle of a line goes on with it.
+    Play("press T\ntype \"o\"\npad South\npad to \"k\"\npad South\npad RightTrigger\ngone \"Say something\"");
+    EXPECT_EQ(said.back(), "ok");
+    EXPECT_TRUE(Attention::IsFree());
     for (int i = 1; i <= 301; ++i) chat.AppendMessage(fmt::format("line {}.", i));
     Play("see \"line 301.\"\nsee \"line 2.\"\ngone \"line 1.\"\nwait 9.9\ngone \"line 301.\"");
 }
