@@ -15,14 +15,17 @@ public:
         constexpr float Steep = 0.5f;  // the cosine from which a face is rather a wall than ground
         SetEnabled(true);
         sinceContact_ = 0;
-        for (const ContactPoint& at : contact.Points)
+        for (const ContactPoint& at : contact.Points) {
             if (std::abs(at.Normal.y) < Steep) fromWalls_ += Flat(at.Normal);
+            ground_ = std::min(ground_, at.Point.y);
+        }
     }
 
 private:
     void OnDisable() override {
         sinceContact_ = INFINITY, seconds_ = calmSeconds_ = kneelingSide_ = sittingSide_ = 0;
         fromWalls_ = Zero;
+        ground_ = INFINITY;
     }
 
     // Once no part moves much, all go to sleep: round limbs would creep on for seconds.
@@ -35,7 +38,9 @@ private:
         seconds_ += step;
         const std::vector<RigidBody*> bodies = Owner().GetAllInChildren<RigidBody>();
         const auto moves = [](const RigidBody* body) { return body->IsKinematic() || Length(body->Velocity()) > CalmSpeed; };
-        const Push push{.Acceleration = 20 * (1 + seconds_), .FromWalls = NormalizedSafe(std::exchange(fromWalls_, Zero))};
+        const Push push{.Acceleration = 20 * (1 + seconds_),
+                        .FromWalls = NormalizedSafe(std::exchange(fromWalls_, Zero)),
+                        .Ground = ground_};
         // In each second to the other side. Pushed now here, now there, it would only writhe.
         if (std::floor(seconds_) != std::floor(seconds_ - step)) kneelingSide_ *= -1, sittingSide_ *= -1;
         const bool mayTopple = seconds_ < TopplingSeconds;
@@ -51,18 +56,19 @@ private:
     struct Push {
         float Acceleration = 0;
         Vec3 FromWalls{0, 0, 0};  // a unit vector, or zero
+        float Ground = 0;         // its height
     };
-    // Joints at their limits, or a wall, would keep a body kneeling or sitting. So a part that stays well above the two that
-    // carry it is pushed over, and these from below it: first to the side to which it leans, and never into a wall. False when
-    // it is down, or only rests on an elbow or on somebody else.
+    // Joints at their limits, or a wall, would keep a body kneeling, sitting, or on its head and its toes. So a part that stays
+    // well above the ground is pushed over, and the two that carry it from below it: first to the side to which it leans, and
+    // never into a wall. False when it is down, or only rests on an elbow.
     static bool Topple(const Person& person, Bone top, Bone leftSupport, Bone rightSupport, const Push& push, float& side) {
-        constexpr float Raised = 0.3f;   // metres
+        constexpr float Raised = 0.38f;  // metres
         constexpr float Fastest = 1;     // m/s
         constexpr float OffWall = 0.5f;  // of the push
         const auto bodyOf = [&](Bone bone) { return person.BoneObject(bone).Get<RigidBody>(); };
         RigidBody *left = bodyOf(leftSupport), *right = bodyOf(rightSupport), *body = bodyOf(top);
         if (!left || !right || !body || body->IsKinematic()) return false;
-        if (body->Position().y - std::min(left->Position().y, right->Position().y) < Raised) return false;
+        if (body->Position().y - push.Ground < Raised) return false;
         if (Length(body->Velocity()) >= Fastest) return true;
         const Vec3 across = Flat(body->Rotation() * Right);
         const float lean = Dot(body->Position() - Lerp(left->Position(), right->Position(), 0.5f), across);
@@ -78,6 +84,7 @@ private:
     float sinceContact_ = INFINITY, seconds_ = 0, calmSeconds_ = 0;
     float kneelingSide_ = 0, sittingSide_ = 0;  // to which it is pushed: -1 or 1
     Vec3 fromWalls_{0, 0, 0};                   // away from those that it has touched in this step
+    float ground_ = INFINITY;                   // the height of the lowest point that it has touched
 };
 COMPONENT(RagdollSettling) {}
 

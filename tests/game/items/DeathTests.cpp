@@ -248,5 +248,26 @@ TEST(Latecomers, SeeWhoAimsAndWhoLiesThere) {
     });
 }
 
+TEST(Dead, LieOnTheGroundInsteadOfStandingOnTheirHeads) {
+    TestWorld world;
+    TestPeer& me = world.Join(1);
+    for (int id = 2; id < 10; ++id) world.Join(id), world.Run(0.4f);
+    const auto heightOf = [](int id, Bone bone) {
+        const SceneObject& player = PlayerNumber(id).Owner();
+        return player.Get<Person>()->BoneObject(bone).Position().y - player.Position().y;
+    };
+    for (int round = 0; round < 2; ++round) {
+        for (int id = 2; id < 10; ++id) {
+            world.Server.Do([&] { HealthOf(id).TakeDamage(100, AttackType::Gun, "P1"); });
+            world.Run(0.1f);
+        }
+        world.Run(5);
+        me.Do([&] {
+            for (int id = 2; id < 10; ++id) EXPECT_LT(std::max(heightOf(id, Bone::Hips), heightOf(id, Bone::Neck)), 0.4f) << id;
+        });
+        world.Run(5);
+    }
+}
+
 }  // namespace
 }  // namespace game
