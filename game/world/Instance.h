@@ -68,9 +68,9 @@ public:
     void AddPlayer(int32_t id, NetPlayer& netPlayer);
     void RemovePlayer(int32_t id);  // when none is left the instance ends, with all that lies in its place
 
-    // Of the objects tagged "PlayerSpawnPoint" the first that nobody stands near, or else the one with most room. With
-    // INFINITY it is the one furthest from everybody.
-    const SceneObject& FreeSpawnPoint(float enoughRoom = 1.5f) const;
+    // Of the objects tagged "PlayerSpawnPoint" the first that lies outside of everybody's view from behind his back, or else
+    // the one with most room. With INFINITY it is the one furthest from everybody.
+    const SceneObject& FreeSpawnPoint(float enoughRoom = 5) const;
 
     void OnDestroy() override { Unregister(); }
 

@@ -44,7 +44,7 @@ TEST(Admission, AnswersEachRequestWithItsCode) {
     world.Server.Do([] {
         EXPECT_EQ(Instance::instances->size(), 32u);
         EXPECT_EQ(Instance::Find("Alpha")->players.size(), 16u);
-        for (int id = 2; id <= 16; ++id) EXPECT_GT(Distance(PlaceOf(id), PlaceOf(id - 1)), 1.5f);
+        for (int id = 2; id <= 16; ++id) EXPECT_GT(Distance(PlaceOf(id), PlaceOf(id - 1)), 5);
     });
     EXPECT_EQ(log.Count(LogLevel::Error), 0);
 }
