@@ -22,6 +22,7 @@ public:
     static inline PerPeer<std::map<int32_t, Ref<NetPlayer>>> onlinePlayers;  // those that this peer has, by id; no bots
     // On clients, for each line of chat. The text is ready for a label with colour marks.
     static inline PerPeer<Event<NetPlayer&, const std::string&>> OnMessage;
+    static inline PerPeer<Event<NetPlayer&>> OnOtherJoined, OnOtherLeft;  // on clients, for players of the same instance
     static inline PerPeer<Event<const std::string&>> OnRefused;  // says why nobody got the local player's last line
 
     SyncVar<int32_t> id;  // of the account
@@ -46,6 +47,8 @@ public:
 
     void CmdSend(const std::string& message);  // at most five lines in five seconds are passed on
     void RpcReceive(const std::string& message);
+    void RpcJoined();
+    void RpcLeft();
     void TargetRefuse(const std::string& why);
 
     void Restore(const Account& account) override;

@@ -20,6 +20,13 @@ struct ChatSystem : Component {
             box.Clear();
         });
         NetPlayer::OnRefused->Add(this, [&box](const std::string& why) { box.AppendMessage(why); });
+        const auto tell = [this, &box](auto& event, const char* what) {
+            event->Add(this, [&box, what](const NetPlayer& player) {
+                box.AppendMessage(fmt::format("{} {} the game", ui::Harmless(*player.username), what));
+            });
+        };
+        tell(NetPlayer::OnOtherJoined, "joined");
+        tell(NetPlayer::OnOtherLeft, "left");
         NetPlayer::OnMessage->Add(this, [&box](const NetPlayer& player, const std::string& message) {
             box.AppendMessage(fmt::format("<color=blue>{}: </color>{}", ui::Harmless(*player.username), message));
         });

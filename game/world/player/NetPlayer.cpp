@@ -21,6 +21,8 @@ NETWORKED(NetPlayer, "NetPlayer") {
     net.Variable(&NetPlayer::experiencePoints);
     net.Command<&NetPlayer::CmdSend>();
     net.Call<&NetPlayer::RpcReceive>();
+    net.Call<&NetPlayer::RpcJoined>();
+    net.Call<&NetPlayer::RpcLeft>();
     net.CallToOne<&NetPlayer::TargetRefuse>();
 }
 
@@ -73,6 +75,12 @@ void NetPlayer::OnDestroy() {
     if (isLocalPlayer()) Attention::SetPlaying(false);
     if (instance && NetworkServer::IsActive() && IsListed(instance->players, *this)) instance->RemovePlayer(id);
 }
+
+void NetPlayer::RpcJoined() {
+    if (!isLocalPlayer()) OnOtherJoined->Raise(*this);
+}
+
+void NetPlayer::RpcLeft() { OnOtherLeft->Raise(*this); }
 
 void NetPlayer::SetDead(bool isDead) {
     if (std::exchange(isDead_, isDead) == isDead) return;

@@ -56,6 +56,7 @@ NetPlayer& Instance::Enter(NetworkConnection& client, const Account& account, co
     NetPlayer& player = instance->MakePlayer(*playerPrefab, account);
     NetworkServer::AddPlayer(client, player.Owner());
     instance->AddPlayer(player.id, player);
+    player.Send<&NetPlayer::RpcJoined>();
     Log::Information("{} has joined {}", *player.username, instance->uniqueName);
     return player;
 }
@@ -77,7 +78,10 @@ NetPlayer& Instance::MakePlayer(const SceneObject& prefab, const Account& accoun
 
 void Instance::Leave(const NetworkConnection& client) {
     const SceneObject* object = NetworkServer::PlayerOf(client);
-    if (NetPlayer* player = object ? object->Get<NetPlayer>() : nullptr) player->OnLeaving(*player);
+    NetPlayer* player = object ? object->Get<NetPlayer>() : nullptr;
+    if (!player) return;
+    player->Send<&NetPlayer::RpcLeft>();
+    player->OnLeaving(*player);
 }
 
 // Life
