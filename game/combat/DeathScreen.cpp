@@ -22,7 +22,9 @@ SCREEN(DeathScreen) {
 }
 
 void DeathScreen::SetUpDeathScreen(Health& player, const std::string& killerUsername) {
-    killerText->text = killerUsername == Target::Nobody ? "You have died" : killerUsername + " has killed you";
+    killerText->text = killerUsername == Target::Nobody      ? "You have died"
+                       : killerUsername == Target::Explosion ? "You have died in an explosion"
+                                                             : killerUsername + " has killed you";
     const Person* person = player.Owner().Get<Person>();
     SceneObject& body = person && person->HasBody() ? person->BoneObject(Bone::Hips) : player.Owner();
     if (VirtualCamera* camera = Owner().Get<VirtualCamera>()) camera->follow = camera->lookAt = body;

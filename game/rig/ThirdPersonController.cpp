@@ -114,6 +114,7 @@ void ThirdPersonController::GroundedCheck() {
 }
 
 void ThirdPersonController::Move(float seconds) {
+    constexpr float ShoveTime = 0.8f;  // s
     const float tilt = std::sqrt(Dot(input_->moveInput, input_->moveInput));
     const bool moves = tilt >= 1e-5f;
     // Two keys make a diagonal that is longer than any stick's.
@@ -121,11 +122,12 @@ void ThirdPersonController::Move(float seconds) {
     Accelerate(!moves ? 0 : input_->sprintInput ? SprintSpeed : MoveSpeed, inputMagnitude, seconds);
     if (moves || shouldRotateToCameraFaceInputDirection) TurnBody(seconds);
 
-    const Vec3 wanted = AngleAxis(targetRotation_, Up) * Forward * speed_ + Drift;
+    const Vec3 wanted = AngleAxis(targetRotation_, Up) * Forward * speed_ + Drift + shove_;
     const uint32_t people = capsule_->PassingLayers() & Layers::MaskOf({"Player", "Character", "Enemy"});
     const Vec3 velocity = elbowRoom_.Yield(*capsule_, wanted, people, seconds) + elbowRoom_.Push();
     capsule_->Move((velocity + Up * verticalVelocity_) * seconds);
     for (const Hit& hit : capsule_->Touched()) PassThrough(*hit.Collider);
+    shove_ = Lerp(shove_, Zero, DampedShare(ShoveTime, seconds));
     if (!animator_) return;
     // Who turns with the way soon faces it.
     const float heading = rotateOnMove_ ? 0 : targetRotation_ - Owner().EulerAngles().y;
@@ -137,7 +139,7 @@ void ThirdPersonController::Move(float seconds) {
 void ThirdPersonController::Accelerate(float targetSpeed, float inputMagnitude, float seconds) {
     constexpr float CloseEnough = 0.1f;
     const float share = std::clamp(seconds * SpeedChangeRate, 0.0f, 1.0f),
-                current = Length(Flat(capsule_->Velocity() - Drift - elbowRoom_.Push()));
+                current = Length(Flat(capsule_->Velocity() - Drift - shove_ - elbowRoom_.Push()));
     if (std::abs(current - targetSpeed) <= CloseEnough) speed_ = targetSpeed;
     else speed_ = Round(Lerp(current, targetSpeed * inputMagnitude, share) * 1000) / 1000;
     animationBlend_ = Lerp(animationBlend_, targetSpeed, share);

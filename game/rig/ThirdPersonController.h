@@ -50,6 +50,7 @@ public:
 
     void BlockPlayer(bool blockMovement, bool blockCamera);  // a blocked player does not fall either
     bool IsCameraBlocked() const { return blockCamera_; }
+    void Shove(const Vec3& velocity) { shove_ = velocity; }  // throws it some way; that fades within a second
     void SetSensitivity(float value) { Sensitivity = value; }
     void SetRotateOnMove(bool value) { rotateOnMove_ = value; }
     // Right now, and of a copy too. What lies on one of the layers `except` is no ground.
@@ -72,6 +73,7 @@ private:
     Ref<InputHandler> input_;
     Ref<SceneObject> mainCamera_;
     float cameraTargetYaw_ = 0, cameraTargetPitch_ = 0;
+    Vec3 shove_{0, 0, 0};  // m/s
     float speed_ = 0, animationBlend_ = 0, verticalVelocity_ = 0;
     float targetRotation_ = 0, rotationVelocity_ = 0;
     float jumpTimeoutDelta_ = 0, fallTimeoutDelta_ = 0;

@@ -48,6 +48,8 @@ private:
     void RunOverPlayers(const engine::QueryBox& swept);
     void RunOverBystanders(const engine::QueryBox& swept);
     void KnockOverPosts(const engine::QueryBox& swept);
+    void ThrowTheDead(const engine::QueryBox& swept) const;
+    void ShoveLocalPlayer(const engine::QueryBox& swept) const;
 
     std::vector<Ref<SceneObject>> struck_, touched_;            // people, in the last step and in this one
     engine::RateLimit passersBy_{{.Tries = 5, .Seconds = 10}};  // that count: the server can't see them

@@ -1,9 +1,12 @@
+#include "engine/physics/Colliders.h"
+#include "engine/physics/Queries.h"
 #include "engine/physics/RigidBody.h"
 #include "engine/scene/Describe.h"
+#include "engine/scene/Layers.h"
 
 namespace game {
 
-// Throws the loose parts of a wreck about.
+// Throws the loose parts of a wreck about, and the dead who sat in it or stood beside it.
 class ExplodedVehicle final : public engine::Component {
 public:
     std::vector<engine::Ref<engine::RigidBody>> vehicleParts;
@@ -11,11 +14,19 @@ public:
     float power = 10;           // m/s that it gives them
 
     void OnStart() override {
-        constexpr float LowerBy = 3;  // metres
-        for (const auto& part : vehicleParts) {
-            if (part)
-                part->AddExplosionForce(power, Owner().Position(), explosionRadius, LowerBy, engine::ForceMode::VelocityChange);
+        for (const auto& part : vehicleParts)
+            if (part) Throw(*part);
+        const uint32_t people = engine::Layers::MaskOf({"Player", "Character"});
+        for (const engine::Collider* each : engine::OverlapSphere(
+                 Owner().Position(), explosionRadius, {.Layers = people, .Triggers = false, .WorldOf = &Owner()})) {
+            if (engine::RigidBody* limb = each->Owner().Get<engine::RigidBody>()) Throw(*limb);
         }
+    }
+
+private:
+    void Throw(engine::RigidBody& part) const {
+        constexpr float LowerBy = 3;  // metres
+        part.AddExplosionForce(power, Owner().Position(), explosionRadius, LowerBy, engine::ForceMode::VelocityChange);
     }
 };
 COMPONENT(ExplodedVehicle) {

@@ -62,7 +62,7 @@ void VehicleHealth::TakeDamage(int32_t amount, AttackType, const std::string&) {
     if (const VehicleSync* seats = Owner().Get<VehicleSync>()) {
         for (const PlayerInteraction* each : seats->People()) {
             if (Health* health = each->Owner().Get<Health>())
-                health->TakeDamage(Health::maxHealth, AttackType::Exploded, "Explosion wave");
+                health->TakeDamage(Health::maxHealth, AttackType::Exploded, Explosion);
         }
     }
     Show();

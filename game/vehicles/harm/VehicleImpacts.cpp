@@ -12,6 +12,7 @@
 #include "game/combat/Bystander.h"
 #include "game/combat/Health.h"
 #include "game/generator/StreetPost.h"
+#include "game/rig/ThirdPersonController.h"
 #include "game/vehicles/PlayerInteraction.h"
 #include "game/vehicles/Vehicle.h"
 #include "game/vehicles/VehicleHealth.h"
@@ -124,6 +125,7 @@ void VehicleImpacts::OnStep() {
     const QueryBox swept{Owner().ToWorld(hull->Center() + way * 0.5f), (hull->Size() + further) * 0.5f + Vec3(Around),
                          Owner().Rotation()};
     KnockOverPosts(swept);
+    if (speed >= SlowestThatHurts && isClient()) ThrowTheDead(swept), ShoveLocalPlayer(swept);
     if (!isSimulatedHere || speed < SlowestThatHurts) return struck_.clear();
     touched_.clear();
     RunOverBystanders(swept);
@@ -158,6 +160,33 @@ void VehicleImpacts::KnockOverPosts(const QueryBox& swept) {
         post->KnockOver(velocity);
         if (RigidBody* body = Owner().Get<RigidBody>()) body->AddForce(-velocity * StreetPost::Mass, ForceMode::Impulse);
     }
+}
+
+// Each peer has ragdolls of its own.
+void VehicleImpacts::ThrowTheDead(const QueryBox& swept) const {
+    constexpr float Fastest = 12, Lift = 1.5f;  // m/s
+    const Vec3 velocity = Vehicle::VelocityOf(Owner()), way = Normalized(velocity);
+    const float speed = std::min(Length(velocity), Fastest);
+    const uint32_t people = Layers::MaskOf({"Player", "Character"});
+    for (const Collider* each : OverlapBox(swept, {.Layers = people, .Triggers = false, .WorldOf = &Owner()})) {
+        RigidBody* limb = each->Owner().Get<RigidBody>();
+        if (limb && !limb->IsKinematic() && Dot(limb->Velocity(), way) < speed) limb->SetVelocity(way * speed + Up * Lift);
+    }
+}
+
+// People don't stop a vehicle, so whoever lives through it is thrown out of its way. Players move themselves.
+void VehicleImpacts::ShoveLocalPlayer(const QueryBox& swept) const {
+    constexpr float Fastest = 8;  // m/s
+    const NetPlayer* player = NetPlayer::LocalNetPlayer->Get();
+    ThirdPersonController* controller = player ? player->Owner().Get<ThirdPersonController>() : nullptr;
+    const PlayerInteraction* person = player ? player->Owner().Get<PlayerInteraction>() : nullptr;
+    if (!controller || (person && person->HasJustLeft(Owner().Get<VehicleSync>()))) return;
+    const QueryFilter players{.Layers = Layers::MaskOf("Player"), .Triggers = false, .WorldOf = &Owner()};
+    const bool isTouched = std::ranges::any_of(
+        OverlapBox(swept, players), [&](const Collider* each) { return &each->Owner() == &player->Owner(); });
+    if (!isTouched || SpeedTowards(player->Owner()) < SlowestThatHurts) return;
+    const Vec3 side = Owner().Rotation() * Right * std::copysign(1.0f, Owner().ToLocal(player->Owner().Position()).x);
+    controller->Shove(side * std::min(Length(Vehicle::VelocityOf(Owner())), Fastest));
 }
 
 // They live on this player's machine alone, so only his own driving harms them.

@@ -42,7 +42,9 @@ TEST_F(Crashes, HurtPeopleByTheirSpeed) {
     EXPECT_TRUE(SurvivesAt(10));
     EXPECT_EQ(health(), 100);
     EXPECT_TRUE(SurvivesAt(12));
-    EXPECT_NEAR(health(), 84, 2) << "once, though the car goes all over him";
+    EXPECT_NEAR(health(), 84, 2) << "once, though the car touches him for long";
+    EXPECT_GT(std::abs(bob.Do([] { return PlaceOf(2).x - (Car().Owner().Position().x - Car().Place()->Origin().x); })), 0.9f)
+        << "he is thrown out of its way";
     EXPECT_FALSE(SurvivesAt(31));
     EXPECT_EQ(world.Server.Do([] { return *PlayerNumber(1).experiencePoints; }), before + 20);
 }
