@@ -58,7 +58,7 @@ TEST_F(Tour, FriendsMeetInOneCity) {
     Do("stand", {{&anna, ToTheStand}, {&bert, R"(
         press H
         hold D 1
-        hold W 1.7
+        hold W 4.8
         keys down D
         see "Saloon"
         wait 1.6
