@@ -18,7 +18,7 @@ enum class AttackType : uint8_t { Minigun, Rockets, Exploded, Gun, Car, Plane };
 // nothing.
 class Target : public NetworkComponent {
 public:
-    static constexpr const char* Nobody = Account::Nobody;  // attacks who falls, or is run over without a player's doing
+    static constexpr const char* Nobody = Account::Nobody;      // attacks who falls, or is run over without a player's doing
     static constexpr const char* Explosion = "Explosion wave";  // that of the vehicle in which one sits
     virtual void TakeDamage(int32_t amount, AttackType kind, const std::string& attacker) = 0;
     // Shots of this player fly through it: through himself, and through the car that he drives.

@@ -23,7 +23,7 @@ public:
     // On clients, for each line of chat. The text is ready for a label with colour marks.
     static inline PerPeer<Event<NetPlayer&, const std::string&>> OnMessage;
     static inline PerPeer<Event<NetPlayer&>> OnOtherJoined, OnOtherLeft;  // on clients, for players of the same instance
-    static inline PerPeer<Event<const std::string&>> OnRefused;  // says why nobody got the local player's last line
+    static inline PerPeer<Event<const std::string&>> OnRefused;           // says why nobody got the local player's last line
 
     SyncVar<int32_t> id;  // of the account
     SyncVar<std::string> username;

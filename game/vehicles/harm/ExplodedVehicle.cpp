@@ -3,30 +3,31 @@
 #include "engine/physics/RigidBody.h"
 #include "engine/scene/Describe.h"
 #include "engine/scene/Layers.h"
+#include "game/Game.h"
 
 namespace game {
 
 // Throws the loose parts of a wreck about, and the dead who sat in it or stood beside it.
-class ExplodedVehicle final : public engine::Component {
+class ExplodedVehicle final : public Component {
 public:
-    std::vector<engine::Ref<engine::RigidBody>> vehicleParts;
+    std::vector<Ref<RigidBody>> vehicleParts;
     float explosionRadius = 5;  // m
     float power = 10;           // m/s that it gives them
 
     void OnStart() override {
         for (const auto& part : vehicleParts)
             if (part) Throw(*part);
-        const uint32_t people = engine::Layers::MaskOf({"Player", "Character"});
-        for (const engine::Collider* each : engine::OverlapSphere(
-                 Owner().Position(), explosionRadius, {.Layers = people, .Triggers = false, .WorldOf = &Owner()})) {
-            if (engine::RigidBody* limb = each->Owner().Get<engine::RigidBody>()) Throw(*limb);
+        const uint32_t people = Layers::MaskOf({"Player", "Character"});
+        for (const Collider* each :
+             OverlapSphere(Owner().Position(), explosionRadius, {.Layers = people, .Triggers = false, .WorldOf = &Owner()})) {
+            if (RigidBody* limb = each->Owner().Get<RigidBody>()) Throw(*limb);
         }
     }
 
 private:
-    void Throw(engine::RigidBody& part) const {
+    void Throw(RigidBody& part) const {
         constexpr float LowerBy = 3;  // metres
-        part.AddExplosionForce(power, Owner().Position(), explosionRadius, LowerBy, engine::ForceMode::VelocityChange);
+        part.AddExplosionForce(power, Owner().Position(), explosionRadius, LowerBy, ForceMode::VelocityChange);
     }
 };
 COMPONENT(ExplodedVehicle) {

@@ -182,8 +182,8 @@ void VehicleImpacts::ShoveLocalPlayer(const QueryBox& swept) const {
     const PlayerInteraction* person = player ? player->Owner().Get<PlayerInteraction>() : nullptr;
     if (!controller || (person && person->HasJustLeft(Owner().Get<VehicleSync>()))) return;
     const QueryFilter players{.Layers = Layers::MaskOf("Player"), .Triggers = false, .WorldOf = &Owner()};
-    const bool isTouched = std::ranges::any_of(
-        OverlapBox(swept, players), [&](const Collider* each) { return &each->Owner() == &player->Owner(); });
+    const bool isTouched = std::ranges::any_of(OverlapBox(swept, players),
+                                               [&](const Collider* each) { return &each->Owner() == &player->Owner(); });
     if (!isTouched || SpeedTowards(player->Owner()) < SlowestThatHurts) return;
     const Vec3 side = Owner().Rotation() * Right * std::copysign(1.0f, Owner().ToLocal(player->Owner().Position()).x);
     controller->Shove(side * std::min(Length(Vehicle::VelocityOf(Owner())), Fastest));
