@@ -3,6 +3,7 @@
 #include "engine/base/Guarded.h"
 #include "engine/base/Screen.h"
 #include "engine/scene/Describe.h"
+#include "engine/scene/Scenes.h"
 #include "engine/scene/Stage.h"
 #include "engine/storage/PlayerSettings.h"
 #include "engine/ui/Blocks.h"
@@ -34,7 +35,8 @@ struct Viewer::Inside {
     Renderer Painter;
     DrawingPace Pace;
     bool HasSaidThatItIsSimpler = false;
-    // Without a graphics card, the other cores fill a picture while the game works on the next frame. Only then it is shown.
+    // Without a graphics card, the other cores fill a picture while the game works on the next frame. Only then it is shown,
+    // but for one that says that a scene loads: it would come too late.
     const bool ShowsLater = Renderer::IsSoftware();
     bool IsDue = false;
 
@@ -45,7 +47,7 @@ struct Viewer::Inside {
         if (IsDue) Frame.Show();
         Draw();
         Painter.Show();
-        IsDue = ShowsLater;
+        IsDue = ShowsLater && !Scenes::WillChange();
         if (!IsDue) Frame.Show();
         const double seconds = std::chrono::duration<double>(std::chrono::steady_clock::now() - begin).count();
         Stage& stage = Stage::Current();

@@ -55,6 +55,7 @@ std::shared_ptr<SceneChange> Load(std::string_view name, LoadMode mode = LoadMod
 // A scene that is not open by then counts as unloaded.
 std::shared_ptr<SceneChange> Unload(int index);
 std::shared_ptr<SceneChange> Unload(std::string_view name);
+bool WillChange();  // when the next frame begins, which may then take long
 
 }  // namespace Scenes
 

@@ -136,6 +136,10 @@ std::shared_ptr<SceneChange> Load(std::string_view name, LoadMode mode) {
 std::shared_ptr<SceneChange> Unload(int index) { return Unload(NameAt(index)); }
 std::shared_ptr<SceneChange> Unload(std::string_view name) { return Ask(std::string(name), std::nullopt); }
 
+bool WillChange() {
+    return std::ranges::any_of(*requests, [](const Request& request) { return !request.Change->IsHeld; });
+}
+
 }  // namespace Scenes
 
 }  // namespace engine
