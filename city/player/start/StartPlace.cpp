@@ -88,12 +88,20 @@ std::optional<RigidTransform> FindStartInLane(const CityBuilder& city, const Vec
     constexpr float FromEnds = 12;  // metres
     std::optional<RigidTransform> best;
     for (const Path* path : city.Roads().Owner().GetAllInChildren<Path>()) {
-        const Vec3 start = path->StartPosition(), way = path->EndPosition() - start;
-        const float length = Length(way);
-        if (path->rail || path->pathCurveType != PathCurveType::StraightLine || length < 2 * FromEnds) continue;
-        const Vec3 direction = way / length;
-        const Vec3 place = start + direction * std::clamp(Dot(near - start, direction), FromEnds, length - FromEnds);
-        if (!best || Distance(place, near) < Distance(best->Position, near)) best = {place, LookRotation(direction)};
+        if (path->rail || path->pathCurveType != PathCurveType::StraightLine) continue;
+        const std::vector<Vec3> points = path->WaypointPositions();
+        float before = 0, after = path->GetPathLength();  // metres of it; a drawn street bends, and climbs hills
+        for (size_t i = 1; i < points.size(); ++i) {
+            const Vec3 start = points[i - 1], way = points[i] - start;
+            const float length = Length(way), first = std::max(FromEnds - before, 0.0f),
+                        last = std::min(after - FromEnds, length);
+            before += length;
+            after -= length;
+            if (length == 0 || first > last) continue;
+            const Vec3 direction = way / length,
+                       place = start + direction * std::clamp(Dot(near - start, direction), first, last);
+            if (!best || Distance(place, near) < Distance(best->Position, near)) best = {place, LookRotation(direction)};
+        }
     }
     return best;
 }

@@ -2,6 +2,8 @@
 #include "city/npc/Components.h"
 #include "city/npc/NpcBehaviourEntity.h"
 #include "city/player/PlayerSession.h"
+#include "city/player/start/StartPlace.h"
+#include "city/road/Path.h"
 #include "city/road/RoadParent.h"
 #include "city/run/CityBuilder.h"
 #include "engine/base/Screen.h"
@@ -90,6 +92,18 @@ TEST_P(OnAHill, OfficersComeOnFootAndAreHit) {
     EXPECT_TRUE(std::ranges::any_of(everybody, [](const NpcBehaviourEntity* one) {
         return one->npcType == NpcEntityShapeType::Police && !one->IsAlive();
     })) << "the band shoots past them";
+}
+
+// A drawn street may climb between its ends. There the car would fall through the ground below it.
+TEST(PlayerCars, StartOnTheRoadWhereThatBends) {
+    CityRun city({.Roads = {.Columns = 2, .Rows = 2}});
+    const std::vector<Path*> paths = city.Builder()->Roads().Owner().GetAllInChildren<Path>();
+    Path& longest = *std::ranges::max(paths, {}, [](const Path* path) { return path->GetPathLength(); });
+    const Vec3 start = longest.StartPosition(), end = longest.EndPosition(), top = Lerp(start, end, 0.5f) + Up * 10.0f;
+    longest.SetShape({start, top, end});
+    const std::optional<RigidTransform> place = FindStartInLane(*city.Builder(), top);
+    ASSERT_TRUE(place);
+    EXPECT_LT(Distance(place->Position, top), 0.1f);
 }
 
 INSTANTIATE_TEST_SUITE_P(BothWorlds, OnAHill, testing::Values(WorldSimulationType::Pellow, WorldSimulationType::HybridScene));
