@@ -26,6 +26,7 @@ COMPONENT(VirtualCamera) {
     field("turnsWithTarget", &T::turnsWithTarget).Help("The offset does, and the view while there is nothing to look at");
     field("damping", &T::damping).Range(0, 60).Unit("s").Help("In which it catches up with what it follows");
     field("obstacleLayers", Named<Layers::Names>(&T::obstacleLayers)).Help("What may not hide its target");
+    field("targetSize", &T::targetSize).Unit("m").Help("Width, height and length: what hides them thins out");
 }
 
 COMPONENT(OrbitCamera) {
@@ -387,12 +388,10 @@ void CameraNoise::Shake(CameraPose& pose, float seconds) {
 
 // Of a car or a train one sees much more from the side than from behind. It counts as an ellipse.
 Vec3 VirtualCamera::SizeOfTarget(const Vec3& eye) const {
-    constexpr Vec3 Car(2.4f, 1.3f, 4.8f);  // metres
-    const BoxCollider* box = follow ? follow->Get<BoxCollider>() : nullptr;
-    if (!follow || (!box && !IsForCars())) return PlayerInView().Size;
-    const Vec3 size = IsForCars() ? Car : box->Size(), ahead = NormalizedSafe(Flat(follow->Position() - eye));
-    const auto along = [&](const Vec3& way) { return Length(Flat(size) * (Conjugate(follow->Rotation()) * way)); };
-    return {along(Cross(Up, ahead)), size.y, along(ahead)};
+    if (!follow) return targetSize;
+    const Vec3 ahead = NormalizedSafe(Flat(follow->Position() - eye));
+    const auto along = [&](const Vec3& way) { return Length(Flat(targetSize) * (Conjugate(follow->Rotation()) * way)); };
+    return {along(Cross(Up, ahead)), targetSize.y, along(ahead)};
 }
 
 // The director

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "engine/render/PlayerInView.h"
 #include "engine/scene/SceneObject.h"
 
 #include <optional>
@@ -22,10 +23,11 @@ public:
     Ref<SceneObject> follow, lookAt;
     int priority = 0;  // of those that are on the highest is live, and of equal ones the last that was switched on
     float fieldOfView = 60;
-    Vec3 offset{0, 0, 0};          // from what it follows
-    bool turnsWithTarget = false;  // the offset does, and so does the view while there is nothing to look at
-    float damping = 0;             // seconds in which it catches up with what it follows
-    uint32_t obstacleLayers = 0;   // it comes closer while scenery on these hides its target, a ferry included
+    Vec3 offset{0, 0, 0};                   // from what it follows
+    bool turnsWithTarget = false;           // the offset does, and so does the view while there is nothing to look at
+    float damping = 0;                      // seconds in which it catches up with what it follows
+    uint32_t obstacleLayers = 0;            // it comes closer while scenery on these hides its target, a ferry included
+    Vec3 targetSize = PlayerInView().Size;  // from left to right, its height and its length: the picture opens for all of that
 
     // In the next frame it stands at its target, and nothing is blended: for a target that was put elsewhere.
     virtual void Cut();
@@ -43,7 +45,6 @@ protected:
     virtual Vec3 OffsetFrom(const SceneObject& target);  // in the world
     virtual Vec3 PlaceFor(const Following& now);
     virtual Vec3 PointToLookAt(const SceneObject& seen) const { return seen.Position(); }
-    virtual bool IsForCars() const { return false; }
     enum class Houses : uint8_t { Hide, AreLeftOut };
     float FreeShare(const Vec3& from, const Vec3& to, Houses houses = Houses::Hide) const;  // of the way, until an obstacle
     float RoomAside(const Vec3& place, const Vec3& right) const;  // metres to go there; negative: to the left
@@ -53,7 +54,7 @@ protected:
 private:
     friend class CameraDirector;
     CameraPose Advance(float seconds);
-    Vec3 SizeOfTarget(const Vec3& eye) const;  // as one sees it from there, in metres
+    Vec3 SizeOfTarget(const Vec3& eye) const;  // as one sees it from there
     float LeastReach(const Following& now, const Vec3& seen, const Vec3& nearest, const Vec3& farthest);
     std::vector<Hit> BetweenEyeAnd(const Vec3& seen, const Vec3& eye, const Vec3& right) const;
     void ChooseShoulder(const Following& now, const Vec3& seen, const Vec3& aside);
@@ -124,6 +125,8 @@ private:
 // Drives behind a car: it turns with the car's heading.
 class ChaseCamera final : public TrailingCamera {
 public:
+    ChaseCamera() { targetSize = PlayerInView::Car; }
+
     float turnDamping = 0.9f;  // seconds in which it comes round behind a car that has turned
 
     float Glance() const { return glance_; }  // degrees that the hand has turned it aside, less what it has come back
@@ -131,7 +134,6 @@ public:
 
 private:
     float TurnAfter(const Following& now, float heading) override;
-    bool IsForCars() const override { return true; }
     float glance_ = 0;
 };
 

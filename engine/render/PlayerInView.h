@@ -7,6 +7,7 @@ namespace engine {
 // Whom a camera shows, and how it cuts open the walls and roofs that hide him. The shaders use the same numbers.
 struct PlayerInView {
     static constexpr float WidestOpening = 6;
+    static constexpr Vec3 Car{2.4f, 1.3f, 4.8f};  // the size of one
 
     Vec3 Feet{0, 0, 0};
     float Opening = 0;            // metres around his chest for which walls are cut open

@@ -11,13 +11,14 @@ class ChaseView;
 // on doing so until his hand rests and the vehicle drives on: then the camera comes back behind it.
 class CameraFollow final : public TrailingCamera {
 public:
+    CameraFollow() { targetSize = PlayerInView::Car; }
+
     void TurnByHand(Vec2 degrees) override;
     void StayAside() { rested_ = 0; }  // in this frame
     void OnEnable() override;
 
 private:
     float TurnAfter(const Following& now, float heading) override;
-    bool IsForCars() const override { return true; }
     void Take(const ChaseView& view, float speed);
 
     float glance_ = 0;  // degrees aside from behind the vehicle

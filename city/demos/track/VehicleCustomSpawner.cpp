@@ -153,6 +153,7 @@ void VehicleControl::MakeRoomFor(const Vec3& size) {
     constexpr Vec3 Saloon{1.8f, 1.45f, 4.6f};  // whom the camera's rings suit
     const Vec3 more = glm::max(size - Saloon, Zero);
     camera->offset = {0, more.y, -more.z};
+    camera->targetSize = size;
 }
 
 // Input and view
