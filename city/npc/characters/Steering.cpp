@@ -80,10 +80,11 @@ float ShareBefore(const CarHashEntityComponent& car, const Vec3& from, const Vec
     return isInside || enters > leaves ? 1 : enters;
 }
 
+constexpr float StepAway = 1, LeapAway = 2.5f;  // m/s
+
 // Who stands too near steps away.
-void SlideAlong(const Gap& gap, float radius, float seconds, Vec3& velocity) {
-    constexpr float StepAway = 1;  // m/s
-    const float least = std::min((radius - gap.Distance) / seconds, StepAway), leaving = Dot(velocity, gap.Outwards);
+void SlideAlong(const Gap& gap, float radius, float seconds, Vec3& velocity, float pace = StepAway) {
+    const float least = std::min((radius - gap.Distance) / seconds, pace), leaving = Dot(velocity, gap.Outwards);
     if (leaving < least) velocity += gap.Outwards * (least - leaving);
 }
 
@@ -125,12 +126,14 @@ Vec3 UpToCars(const CarGrid& cars, const Vec3& from, const Vec3& to, float radiu
 }
 
 Vec3 SlideAlongCars(const CarGrid& cars, const Vec3& position, float radius, Vec3 velocity, float seconds, float foresight) {
-    constexpr int Passes = 2;      // what slides along one car may run into the next
-    constexpr float Fastest = 20;  // m/s
+    constexpr int Passes = 2;                     // what slides along one car may run into the next
+    constexpr float Fastest = 20, Dangerous = 3;  // m/s
     for (int pass = 0; pass < Passes; ++pass) {
         cars.Near(position, CarReach + Fastest * foresight, [&](const CarHashEntityComponent& car) {
             const CarHashEntityComponent swept = SweptBy(car, foresight);
-            SlideAlong(GapTo(swept.Position, swept.Rotation, swept.BoundsSize, position), radius, seconds, velocity);
+            const bool leaps = foresight > 0 && LengthSquared(car.Velocity) > Dangerous * Dangerous;
+            SlideAlong(GapTo(swept.Position, swept.Rotation, swept.BoundsSize, position), radius, seconds, velocity,
+                       leaps ? LeapAway : StepAway);
             return false;
         });
     }

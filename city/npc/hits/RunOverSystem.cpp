@@ -24,29 +24,41 @@ bool RunsOver(const CarHashEntityComponent& car, const Vec3& place) {
 }  // namespace
 
 // A car that drives over an officer, or one of the band, kills him as it does a passer-by. The player is a body in its way.
+// Each of them dents the car, or a fight against officers would be won by driving alone.
 struct RunOverSystem : System {
     Query<const LocalTransform, RagdollComponent, On<NpcTag, AliveTag, HealthComponent>, Absent<PlayerTag>> people_{Required};
     Singleton<CarHashMap> cars_;
     Singleton<DamageEvents> damage_;
     Singleton<SoundEventQueue> sounds_;
     MaybeSetting<CarSoundCommonConfigReference> soundIds_;
+    std::vector<DamageHitData> dents_;
 
     void OnUpdate() override {
-        constexpr int AnyHealth = 9999;
+        constexpr int AnyHealth = 9999, Dent = 4;  // of the 20 points that a saloon has
+        if (!IsAnybodyHurt(Entities())) return;
         const auto hits = damage_->CreateConsumerWriter();
         people_.Each([&](Entity person, const LocalTransform& at, RagdollComponent& body) {
             cars_->Cars->Near(at.Position, CarReach, [&](const CarHashEntityComponent& car) {
                 if (!RunsOver(car, at.Position)) return false;
+                const Vec3 way = Normalized(Flat(car.Velocity));
                 hits.Write({.DamagedEntity = person,
                             .Damage = AnyHealth,
-                            .HitDirection = Normalized(Flat(car.Velocity)),
+                            .HitDirection = way,
                             .HitPosition = at.Position,
                             .ForceMultiplier = 1});
+                dents_.push_back(
+                    {.DamagedEntity = car.Entity, .Damage = Dent, .HitDirection = -way, .HitPosition = at.Position + Up});
                 body.Velocity = car.Velocity;
                 if (soundIds_) sounds_->PlayOneShot(soundIds_->NpcHitSoundId, at.Position);
                 return true;
             });
         });
+        // Whose hull keeps its health may burst at once.
+        for (const DamageHitData& dent : std::exchange(dents_, {})) {
+            if (auto* hull = ObjectThatIsHit(Entities(), dent.DamagedEntity))
+                hull->TakeDamage(dent.Damage, dent.HitPosition, dent.HitDirection);
+            else hits.Write(dent);
+        }
     }
 };
 SYSTEM(RunOverSystem).In<SimulationGroup>();

@@ -279,7 +279,7 @@ TEST(Fights, WhoIsLeftInPeaceGetsWellAgain) {
     }
 }
 
-// They would stop it like a wall.
+// They would stop it like a wall. From farther away they leap aside.
 TEST(Fights, ACarAtSpeedRunsOverOfficersAndTheBand) {
     for (const auto world : {WorldSimulationType::Pellow, WorldSimulationType::HybridScene}) {
         SCOPED_TRACE(static_cast<int>(world));
@@ -300,8 +300,8 @@ TEST(Fights, ACarAtSpeedRunsOverOfficersAndTheBand) {
         thief.Drive(3, 0);
         const Vec3 before = place().Position, ahead = place().Rotation * Forward;
         const Stage& stage = thief.City.Stage();
-        const auto officer = putAhead(stage.FindFirst<PoliceNpcFactory>()->Get("PoliceMan", before + ahead * 6.0f, Identity));
-        const auto friendly = putAhead(stage.FindFirst<PlayerMobNpcFactory>()->Get("June", before + ahead * 8.0f, Identity));
+        const auto officer = putAhead(stage.FindFirst<PoliceNpcFactory>()->Get("PoliceMan", before + ahead * 4.0f, Identity));
+        const auto friendly = putAhead(stage.FindFirst<PlayerMobNpcFactory>()->Get("June", before + ahead * 5.0f, Identity));
         thief.Drive(1, 0);
         EXPECT_FALSE(officer->IsAlive());
         EXPECT_FALSE(friendly->IsAlive());
