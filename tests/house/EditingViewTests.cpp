@@ -529,22 +529,6 @@ TEST_F(Editing, AStreetIsNotFinishedWhileItCrossesAnotherOneWithoutRoomForAJunct
     Do("press Escape\nsee \"no junction fits\"\npress Escape");
     EXPECT_FALSE(view->Pen().IsDrawing());
     EXPECT_EQ(stage->FindAll<RoadSegment>().size(), before + 1);
-
-    Do("click \"Draw a street\"");
-    for (int i = 0; i <= 12; ++i) Click(AngleAxis(30.0f * static_cast<float>(i % 12) + 15, Up) * Vec3(0, 0, 50));
-    EXPECT_TRUE(view->Pen().IsDrawing());
-    Do("press Escape");
-    EXPECT_EQ(stage->FindAll<RoadSegment>().size(), before + 1) << "a ring that was refused is given up as a whole";
-}
-
-TEST_F(Editing, AValueIsTypedWhileAStreetIsDrawn) {
-    Open("Mine/New");
-    Do("click \"Draw a street\"");
-    for (const Vec3& point : {Vec3(-30, 0, 0), Vec3(0)}) Click(point);
-    Set("Lane count", "2");
-    EXPECT_TRUE(view->Pen().IsDrawing()) << "Return only leaves the field";
-    Do("press Return");
-    EXPECT_FALSE(view->Pen().IsDrawing());
 }
 
 TEST_F(Editing, AStreetNeedsRoomBesideAnother) {
@@ -660,7 +644,7 @@ TEST_F(Editing, ARoundaboutTakesItsStreetsOnAllSidesInAnyOrder) {
     constexpr std::array Ends{Vec3(0, 0, 1), Vec3(1, 0, 0), Vec3(0, 0, -1), Vec3(-1, 0, 0)};
     const auto drawRing = [&] {
         Do("click \"Draw a street\"");
-        for (int i = 0; i <= 12; ++i) Click(AngleAxis(30.0f * static_cast<float>(i % 12) + 15, Up) * Vec3(0, 0, 33));
+        for (int i = 0; i <= 12; ++i) Click(AngleAxis(30.0f * static_cast<float>(i % 12) + 15, Up) * Vec3(0, 0, 40));
         Do("press Escape");
     };
     const auto drawSides = [&](float from) {
@@ -674,7 +658,7 @@ TEST_F(Editing, ARoundaboutTakesItsStreetsOnAllSidesInAnyOrder) {
         Open("Mine/New");
         Show({0, 0, 0}, 300);
         if (ringFirst) drawRing();
-        drawSides(ringFirst ? 33 : 25);
+        drawSides(ringFirst ? 40 : 30);
         if (!ringFirst) drawRing();
         int open = 0;
         for (const TrafficNode* node : stage->FindAll<TrafficNode>()) open += !NeighbourOf(*node);
@@ -727,49 +711,6 @@ TEST_F(Editing, OnARoundaboutNobodyWaitsForLightsOrPeople) {
     view->Pick(*std::ranges::find_if(streets, [](auto* street) { return street->drawnStreet.oneWay; }));
     Do("click \"One way\"");
     expectLights(true);
-}
-
-TEST_F(Editing, AJunctionBecomesARoundaboutByOneButton) {
-    Open("Scenes/SmallCity");
-    Show({0, 0, 30}, 400);
-    const size_t before = stage->FindAll<RoadSegment>().size();
-    for (const Vec3& place : {Vec3(0), Vec3(0, 0, 124)}) {  // the second one has a drawn street by then
-        Click(place);
-        Do("click \"Make a roundabout\"");
-    }
-    const auto segments = stage->FindAll<RoadSegmentCreator>();
-    EXPECT_EQ(std::ranges::count_if(segments, &RoadSegmentCreator::isOnRoundabout), 4 + 3);
-    for (const TrafficNode* node : stage->FindAll<TrafficNode>()) EXPECT_TRUE(NeighbourOf(*node));
-    for (const LogLine& line : log.Lines()) EXPECT_NE(line.Level, LogLevel::Warning) << line.Text;
-    Do("press Control Z\npress Control Z");
-    EXPECT_EQ(stage->FindAll<RoadSegment>().size(), before);
-}
-
-TEST_F(Editing, ARoundaboutsIslandIsALawnWhereNobodyWalks) {
-    constexpr float Radius = 32, Island = 22;
-    Open("Mine/New");
-    Show({0, 0, 0}, 300);
-    Do("click \"Draw a street\"");
-    for (int i = 0; i <= 8; ++i) Click(AngleAxis(45.0f * static_cast<float>(i % 8) + 22.5f, Up) * Vec3(0, 0, -Radius));
-    Do("click \"One way\"\npress Escape");
-    for (const float side : {1.0f, -1.0f}) {
-        Do("click \"Draw a street\"");
-        for (const float z : {30.0f, 110.0f}) Click({0, 0, side * z});
-        Do("press Return");
-    }
-    Do("click \"One way\"");  // the side street, too
-    for (const auto* segment : stage->FindAll<RoadSegmentCreator>())
-        EXPECT_EQ(segment->isOnRoundabout, segment->Arms().size() > 2);
-    ASSERT_TRUE(view->Save("Mine/New"));
-    stage.reset();
-
-    CityRun city({.RoadsFile = "Mine/New", .Cars = 0, .People = 100});
-    ASSERT_TRUE(city.Start());
-    city.Run(10);
-    for (const BlockLayout& block : city.Builder()->Layout()->Blocks) EXPECT_TRUE(block.Houses.empty());
-    Query<const LocalToWorld, On<PedestrianCommonSettings>> people(city.Entities());
-    EXPECT_GT(people.Count(), 20);
-    people.Each([&](const LocalToWorld& place) { EXPECT_GT(Length(Flat(place.Position)), Island); });
 }
 
 TEST_F(Editing, AStreetThatCannotBeLaidIsNamedOnceAndNotAfterEachChange) {

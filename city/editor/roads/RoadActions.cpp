@@ -61,9 +61,6 @@ EDIT_ACTION(Creator, "Make paths anew", &Creator::RebuildJunction, CanMakePaths)
 EDIT_ACTION(
     Creator, "Make room for lanes", [](Creator& creator) { View().Tools().MakeRoomForLanes(creator); },
     [](const Creator& creator) { return CanGetArm(creator) && creator.Arms().size() > 2; });
-EDIT_ACTION(
-    Creator, "Make a roundabout", [](Creator& creator) { View().Tools().MakeRoundabout(creator); },
-    [](const Creator& creator) { return creator.Arms().size() > 2 && !creator.isOnRoundabout; });
 EDIT_ACTION(Creator, "Convert to custom", &Creator::ConvertToCustom, std::not_fn(IsHandMade));
 EDIT_ACTION(Creator, "Recalculate", [](Creator& creator) { View().Tools().Rebuild(creator); });
 EDIT_ACTION(Creator, "Mark spawn nodes", [](Creator& creator) { creator.GeneratePathSpawnNodes(); });

@@ -1,6 +1,5 @@
 #pragma once
 
-#include "city/City.h"
 #include "engine/base/Log.h"
 
 #include <optional>

@@ -61,7 +61,6 @@ public:
     void ConnectAndBake();
     void Rebuild(RoadSegmentCreator& creator);            // recalculates it, and connects it again if it was connected
     void MakeRoomForLanes(RoadSegmentCreator& junction);  // which then is a custom one
-    void MakeRoundabout(RoadSegmentCreator& junction);    // which goes
 
 private:
     void Use(Component& tool);
