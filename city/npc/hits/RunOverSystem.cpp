@@ -23,6 +23,8 @@ bool RunsOver(const CarHashEntityComponent& car, const Vec3& place) {
 
 }  // namespace
 
+struct BurstingCarSystem;
+
 // A car that drives over an officer, or one of the band, kills him as it does a passer-by. The player is a body in its way.
 // Each of them dents the car, or a fight against officers would be won by driving alone.
 struct RunOverSystem : System {
@@ -61,6 +63,6 @@ struct RunOverSystem : System {
         }
     }
 };
-SYSTEM(RunOverSystem).In<SimulationGroup>();
+SYSTEM(RunOverSystem).In<SimulationGroup>().After<BurstingCarSystem>();
 
 }  // namespace city
