@@ -32,7 +32,11 @@ struct StreetProps : testing::Test {
     }
     std::vector<Entity> Posts() { return All<On<LightPropTag>>(); }
     std::vector<Entity> Hydrants() { return All<On<HydrantTag>>(); }
-    std::vector<Entity> Bins() { return All<Absent<HydrantTag>, Absent<LightPropTag>>(); }
+    std::vector<Entity> Bins() {
+        std::vector<Entity> bins = All<>();
+        std::erase_if(bins, [&](Entity prop) { return entities.Get<MeshReference>(prop).Mesh != MeshNamed("LitterBin"); });
+        return bins;
+    }
     LocalTransform Place(Entity prop) const { return entities.Get<LocalTransform>(prop); }
     bool IsDamaged(Entity prop) const { return entities.IsOn<PropsDamagedTag>(prop); }
 
@@ -138,9 +142,9 @@ TEST_F(StreetProps, StayBehindTheCarThatRamsThem) {
     city.Stage().Copy(*Assets::LoadTemplate("Props/Shelter"), &city.SubScene()).SetPositionAndRotation(stop, AngleAxis(90, Up));
     ASSERT_TRUE(city.Start());
     city.Run(0.2);
-    const std::vector<Entity> plain = Bins();
-    const auto shelter = std::ranges::find_if(plain, [&](Entity prop) { return Distance(Place(prop).Position, stop) < 0.1f; });
-    ASSERT_NE(shelter, plain.end());
+    const std::vector<Entity> all = All<>();
+    const auto shelter = std::ranges::find_if(all, [&](Entity prop) { return Distance(Place(prop).Position, stop) < 0.1f; });
+    ASSERT_NE(shelter, all.end());
     DriveOver({Posts().front(), Hydrants().front(), Bins().front(), All<On<PropSeatsComponent>>().front(), *shelter});
     const Entity post = Posts().front();
     Visit(Away);
