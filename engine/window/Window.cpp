@@ -11,7 +11,6 @@
 #include <fmt/core.h>
 
 #include <cstdlib>
-#include <filesystem>
 #include <stdexcept>
 
 #ifdef __SANITIZE_ADDRESS__
@@ -89,11 +88,6 @@ Window::Window(Window&&) noexcept = default;
 Window::Window(const std::string& title, bool hidden) {
     constexpr const char* NoDisplay = "There is no display";
     if (!hidden && !std::getenv("DISPLAY") && !std::getenv("WAYLAND_DISPLAY")) throw std::runtime_error(NoDisplay);
-    if (!hidden && !std::filesystem::exists("/dev/dri/renderD128")) {  // no graphics card
-        // Mesa then draws on a thread of its own, beside the game. The other setting keeps it from saying so.
-        setenv("mesa_glthread", "true", /*overwrite=*/0);
-        setenv("MESA_DEBUG", "silent", /*overwrite=*/0);
-    }
     SDL_SetHint(SDL_HINT_VIDEODRIVER, hidden ? "offscreen" : "");
     SDL_SetHint(SDL_HINT_NO_SIGNAL_HANDLERS, "1");
     SDL_SetHint(SDL_HINT_TOUCH_MOUSE_EVENTS, "0");  // or a finger would click twice
