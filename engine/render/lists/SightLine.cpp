@@ -120,13 +120,12 @@ bool SightLine::ComesNear(const PlacedMesh& body, float margin) const {
 }
 
 float SightLine::ThinnessOfBody(const PlacedMesh& body, const Manner& manner) const {
-    constexpr float Touches = 0.6f, Near = 1.2f;  // metres before the eye
     constexpr Vec2 OfPicture{0.08f, 0.25f};
     const auto share = [&](const Vec2& edges, std::span<const Vec3> lines) {
         return glm::smoothstep(edges.x, edges.y, ShareBlocked(body, eye_, lines));
     };
     const float off = DistanceFromEye(body);
-    float thinness = manner.IsEntered ? Gone * (1 - glm::smoothstep(Touches, Near, off)) : 0;
+    float thinness = manner.IsEntered ? Gone * (1 - glm::smoothstep(manner.Near.x, manner.Near.y, off)) : 0;
     if (manner.IsBulky && off < Nearby) thinness = std::max(thinness, Gone * share(OfPicture, intoPicture_));
     if (thinness < manner.Most && ComesNear(body, std::max(player_.Size.x, player_.Size.y) / 2))
         thinness = std::max(thinness, manner.Most * share(manner.Hides, toPlayer_));
@@ -150,7 +149,8 @@ bool SightLine::HangsBetween(const MeshBounds& bounds) const {
 }
 
 float SightLine::ThinnessOf(const PlacedMesh& thing, const MeshBounds& bounds, bool isPerson) const {
-    constexpr float LeastTree = 3;  // metres
+    constexpr float LeastTree = 3, BeforeEye = 1.6f, Soft = 0.2f;  // metres
+    constexpr float BeforePlayer = 0.75f;                          // of the way to him: his cover stays
     const Meshes::Entry& mesh = *thing.Mesh;
     const Vec3& foot = thing.Place.Position;
     const float top = bounds.Center.y + bounds.Size.y / 2;
@@ -160,7 +160,10 @@ float SightLine::ThinnessOf(const PlacedMesh& thing, const MeshBounds& bounds, b
         return std::max(ThinnessOfBody(thing, {.IsBulky = true, .Hides = {0, 0.3f}}), ThinnessOfBody(Upright(foot, top), {}));
     if (seesPastHouses_ && HangsBetween(bounds)) return Gone;
     if (IsOfPost(mesh, bounds.Size)) return ThinnessOfBody(Upright({foot.x, player_.Feet.y, foot.z}, top), {});
-    return ThinnessOfBody(thing, {.IsEntered = std::max(bounds.Size.x, bounds.Size.z) <= WidestFurniture});
+    // From behind the wall of a room its shelves would fill the picture.
+    const float gone = std::min(BeforeEye, BeforePlayer * length_);
+    const bool isFurniture = std::max(bounds.Size.x, bounds.Size.z) <= WidestFurniture;
+    return ThinnessOfBody(thing, {.IsEntered = isFurniture, .Near = {gone, gone + Soft}});
 }
 
 // Else a post would blink while one runs past it.

@@ -42,6 +42,7 @@ private:
     struct Manner {
         float Most = 1;          // so thin it gets when it hides the player
         bool IsEntered = true;   // cameras pass through it
+        Vec2 Near{0.6f, 1.2f};   // metres before the eye at which such a thing is gone, and at which it is whole
         bool IsBulky = false;    // it may fill the picture from farther away
         Vec2 Hides{0.2f, 0.5f};  // so much of the player when it begins to thin out, and at most: his shins may be hidden
     };

@@ -267,6 +267,20 @@ TEST_F(ScenePictures, APostOrATreeBeforeThePlayerThinsOutAsAWhole) {
     for (const float height : {0.5f, 2.1f, 4.5f}) EXPECT_LT(redAt(height), 0.6f * before) << height;
 }
 
+TEST_F(ScenePictures, AShelfRightBeforeTheEyeIsGoneAndThePlayersCoverStays) {
+    camera.background = Rgb(0x000000);
+    const SceneObject& player = stage.Create("Player");
+    MeshRenderer& shelf = Put("Box", {1.6f, 1, 0});  // beside him: it hides nobody
+    shelf.Owner().SetLocalScale({2, 2, 0.4f});
+    shelf.tint = Rgb(0xFF0000);
+    camera.opensFor = player;
+    for (const auto& [eye, place, isGone] : {std::tuple(-3.0f, -1.4f, true), {-1.4f, 0.3f, false}}) {
+        camera.Owner().SetPositionAndRotation({0, 1.5f, eye}, Identity);
+        shelf.Owner().SetPosition({1.6f, 1, place});
+        EXPECT_EQ(SumOfRed() == 0, isGone) << eye;
+    }
+}
+
 TEST_F(ScenePictures, AValueThatMovesAMeshMovesItsShadow) {
     PutFloor();
     Texture factor({1, 1}, PixelFormat::Floats);
