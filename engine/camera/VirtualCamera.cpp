@@ -83,6 +83,8 @@ float Noise(double at, uint32_t channel) {
 
 // One camera
 
+Vec3 LargerThanSaloon(const Vec3& size) { return glm::max(size - SaloonSize, Zero); }
+
 void VirtualCamera::OnEnable() {
     switchedOn_ = ++*switches;
     followed_ = nullptr;
@@ -246,7 +248,19 @@ void TrailingCamera::Cut() {
 // From a little above the ground, where it looks up until its target is low in the picture, to almost straight above that.
 constexpr float LowestElevation = 8, HighestElevation = 70, FarthestUp = 10;  // degrees
 
-float TrailingCamera::Elevation() const { return std::atan2(offset.y, -offset.z) * RadiansToDegrees; }
+void TrailingCamera::SuitVehicle(const Vec3& size) {
+    roof_ = size.y;
+    larger_ = LargerThanSaloon(size);
+    targetSize = PlayerInView::Car + larger_;
+}
+
+// Over a long roof one sees the street only from higher up, so the arm grows along its own way.
+Vec3 TrailingCamera::Arm() const { return offset + NormalizedSafe(offset) * larger_.z + Up * larger_.y; }
+
+float TrailingCamera::Elevation() const {
+    const Vec3 arm = Arm();
+    return std::atan2(arm.y, -arm.z) * RadiansToDegrees;
+}
 
 void TrailingCamera::TurnByHand(Vec2 degrees) {
     if (heading_) *heading_ += degrees.x;
@@ -262,7 +276,7 @@ void TrailingCamera::Tilt(float degrees) {
 // Who looks up has it sink behind its target.
 Vec3 TrailingCamera::OffsetFrom(const SceneObject&) {
     const float sinking = std::min(tilt_, std::max(Elevation() - LowestElevation, 0.0f));
-    return AngleAxis(*heading_, Up) * AngleAxis(-sinking, Right) * offset;
+    return AngleAxis(*heading_, Up) * AngleAxis(-sinking, Right) * Arm();
 }
 
 Vec3 TrailingCamera::PlaceFor(const Following& now) {
@@ -291,7 +305,7 @@ Vec3 TrailingCamera::PlaceFor(const Following& now) {
 // It changes over the head, and only when the other side has clearly more room.
 Vec3 TrailingCamera::Shoulder(const Following& now, const Quat& heading) {
     constexpr float OverHead = 0.35f, Roof = 0.4f, Gap = 0.2f, Enough = 0.8f;  // metres, but the last: a share
-    const Vec3 neck = now.Anchor + heading * Vec3(0, std::max(nearest.y, targetHeight + Roof), nearest.z);
+    const Vec3 neck = now.Anchor + heading * Vec3(0, std::max(nearest.y, roof_ + Roof), nearest.z);
     if (nearest.x == 0) return neck;
     const Vec3 aside = heading * Right * nearest.x;
     if (obstacleLayers != 0) {

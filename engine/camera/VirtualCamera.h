@@ -16,6 +16,9 @@ struct CameraPose {
     float FieldOfView = 60;
 };
 
+inline constexpr Vec3 SaloonSize{1.82f, 1.45f, 4.6f};  // the offsets of cameras suit a car of this size
+Vec3 LargerThanSaloon(const Vec3& size);               // by how much; 0 for a smaller one
+
 // Works out a view and draws nothing: the CameraDirector gives the scene's camera the view of the one that is live. It moves
 // its own object. Without targets it stays where it is.
 class VirtualCamera : public Component {
@@ -88,12 +91,13 @@ class TrailingCamera : public VirtualCamera {
 public:
     Vec3 lookOffset{0, 1.5f, 6};  // from its target to the point that it looks at, by its own heading
     Vec3 nearest{0, 1.9f, 0};     // likewise, to where it is before a wall: a shoulder, in place of which it may take the other
-    float targetHeight = 0;       // of a lorry, say, into which it would sink there
 
     void FaceAlong(float degrees) { heading_ = degrees; }  // from where it comes round; else it begins behind its target
     // To the right and up, in degrees. In a frame with such a turn it makes none by itself.
     virtual void TurnByHand(Vec2 degrees);
     void Cut() override;
+    // Behind a lorry or a bus it is higher and farther off, so that one sees past it.
+    void SuitVehicle(const Vec3& size);
 
 protected:
     virtual float TurnAfter(const Following& now, float heading) = 0;  // degrees, in this frame
@@ -102,7 +106,8 @@ protected:
 
 private:
     Vec3 OffsetFrom(const SceneObject& target) override;
-    float Elevation() const;  // degrees at which `offset` rises
+    Vec3 Arm() const;         // `offset`, made longer for a large vehicle
+    float Elevation() const;  // degrees at which that rises
     Vec3 PlaceFor(const Following& now) override;
     Vec3 PointToLookAt(const SceneObject& seen) const override;
     Vec3 Shoulder(const Following& now, const Quat& heading);
@@ -116,6 +121,8 @@ private:
     std::optional<float> heading_;  // degrees
     bool isTurnedByHand_ = false;
     float headingBefore_ = 0;  // in the last frame
+    float roof_ = 0;           // the height of its vehicle, into which it would sink before a wall
+    Vec3 larger_{0, 0, 0};     // by so much than a saloon that is
     float side_ = 1;           // the share of its way to the right shoulder; -1 is the left one
     float room_ = 1;           // the share of its arm that houses leave it
     float freeFor_ = 0;        // seconds in which they have left it enough

@@ -150,8 +150,7 @@ void VehicleControl::OnFrame() {
 }
 
 void VehicleControl::MakeRoomFor(const Vec3& size) {
-    constexpr Vec3 Saloon{1.8f, 1.45f, 4.6f};  // whom the camera's rings suit
-    const Vec3 more = glm::max(size - Saloon, Zero);
+    const Vec3 more = LargerThanSaloon(size);
     camera->offset = {0, more.y, -more.z};
     camera->targetSize = size;
 }

@@ -124,20 +124,18 @@ static void Aim(VirtualCamera& camera, SceneObject* target) {
     camera.lookAt = camera.turnsWithTarget && camera.offset == Zero ? nullptr : target;
 }
 
-static float HeightOf(SceneObject& actor) {
+static Vec3 SizeOfVehicle(SceneObject& actor) {
     auto* car = actor.Get<IHybridEntityRef>();
     const World* world = car ? World::FindDefault() : nullptr;
     const auto* bounds = world ? world->Entities().TryGet<BoundsComponent>(car->RelatedEntity()) : nullptr;
-    return bounds ? bounds->Center.y + bounds->Size.y / 2 : 0;
+    if (!bounds) return SaloonSize;
+    return {bounds->Size.x, bounds->Center.y + bounds->Size.y / 2, bounds->Size.z};
 }
 
 bool CameraController::SetTarget(SceneObject* newActor) {
-    constexpr float Headroom = 2.2f;  // metres
     if (!newActor) return false;
-    const float height = HeightOf(*newActor);
-    const bool isLorry = height > Headroom;
     if (activeCamera_) Aim(*activeCamera_, newActor);
-    if (auto* trailing = dynamic_cast<TrailingCamera*>(activeCamera_.Get())) trailing->targetHeight = isLorry ? height : 0;
+    if (auto* chase = dynamic_cast<ChaseCamera*>(activeCamera_.Get())) chase->SuitVehicle(SizeOfVehicle(*newActor));
     if (auto* camera = Owner().Get<SceneCamera>()) camera->opensFor = newActor;
     return true;
 }

@@ -159,7 +159,7 @@ TEST_F(Cameras, DriveBehindACarAndStayAboveItBeforeAWall) {
     Run(2);
     EXPECT_NEAR(eye.Position().z, -2.8f, 0.1f);
     EXPECT_GT(eye.Position().y, 2) << "it looks over the roof";
-    camera.targetHeight = 3.5f;
+    camera.SuitVehicle({2.4f, 3.5f, 4.6f});
     Run(2);
     EXPECT_GT(eye.Position().y, 4) << "also over that of a lorry";
 
