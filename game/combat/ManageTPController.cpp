@@ -8,6 +8,7 @@
 #include "game/combat/Health.h"
 #include "game/rig/Aim.h"
 #include "game/rig/ChaseView.h"
+#include "game/rig/ClearView.h"
 #include "game/rig/InputHandler.h"
 #include "game/rig/ThirdPersonController.h"
 #include "game/screens/WarningTextManager.h"
@@ -51,7 +52,9 @@ void ManageTPController::OnFrame() {
         const VirtualCamera* ofVehicles = now && now->inCar ? GetVehicleCamera() : nullptr;
         const SceneObject* seen = ofVehicles ? ofVehicles->follow.Get() : &Owner();
         const ChaseView* view = ofVehicles && seen ? seen->Get<ChaseView>() : nullptr;
-        camera->opensFor = !ofVehicles || (view && view->CameraseesThrough) ? seen : nullptr;
+        const ClearView* figure = Owner().Get<ClearView>();
+        const bool isLeftOut = figure && figure->standsBeforeTheView;  // a camera shows something else
+        camera->opensFor = !isLeftOut && (!ofVehicles || (view && view->CameraseesThrough)) ? seen : nullptr;
     }
     const InputHandler* input = Owner().Get<InputHandler>();
     const bool raisesWeapon = input && !std::exchange(heldAim_, input->aimInput) && input->aimInput && aim->Weapon();
