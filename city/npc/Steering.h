@@ -22,6 +22,9 @@ Vec2 InputRoundCars(const CarGrid& cars, const NavAgentConfig& config, const Vec
 // Away from somebody who is nearer than one likes in a fight: the nearer, the longer. Zero: there is room enough.
 Vec3 StepApart(const Vec3& other, const Vec3& place);
 
+// Whoever comes under such a car dies, so characters leap out of its way. A slower one shoves them aside.
+bool RunsPeopleOver(const CarHashEntityComponent& car);
+
 // A car as long as the ground that it will have covered after so many seconds.
 CarHashEntityComponent SweptBy(CarHashEntityComponent car, float seconds);
 

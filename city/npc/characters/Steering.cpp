@@ -97,6 +97,11 @@ Vec3 StepApart(const Vec3& other, const Vec3& place) {
     return distance > 0 && distance < Room ? way * (1 / distance - 1 / Room) : Zero;
 }
 
+bool RunsPeopleOver(const CarHashEntityComponent& car) {
+    constexpr float Slowest = 3;  // m/s
+    return LengthSquared(Flat(car.Velocity)) > Slowest * Slowest;
+}
+
 CarHashEntityComponent SweptBy(CarHashEntityComponent car, float seconds) {
     const float way = Dot(car.Velocity, car.Rotation * Forward) * seconds;
     car.Position += car.Rotation * Forward * (way / 2);
@@ -126,12 +131,12 @@ Vec3 UpToCars(const CarGrid& cars, const Vec3& from, const Vec3& to, float radiu
 }
 
 Vec3 SlideAlongCars(const CarGrid& cars, const Vec3& position, float radius, Vec3 velocity, float seconds, float foresight) {
-    constexpr int Passes = 2;                     // what slides along one car may run into the next
-    constexpr float Fastest = 20, Dangerous = 3;  // m/s
+    constexpr int Passes = 2;      // what slides along one car may run into the next
+    constexpr float Fastest = 20;  // m/s
     for (int pass = 0; pass < Passes; ++pass) {
         cars.Near(position, CarReach + Fastest * foresight, [&](const CarHashEntityComponent& car) {
             const CarHashEntityComponent swept = SweptBy(car, foresight);
-            const bool leaps = foresight > 0 && LengthSquared(car.Velocity) > Dangerous * Dangerous;
+            const bool leaps = foresight > 0 && RunsPeopleOver(car);
             SlideAlong(GapTo(swept.Position, swept.Rotation, swept.BoundsSize, position), radius, seconds, velocity,
                        leaps ? LeapAway : StepAway);
             return false;

@@ -2,6 +2,7 @@
 #include "city/core/Groups.h"
 #include "city/core/Trackers.h"
 #include "city/npc/Components.h"
+#include "city/npc/Steering.h"
 #include "city/pedestrians/Components.h"
 #include "city/sound/Components.h"
 #include "city/vehicles/CarFootprint.h"
@@ -14,11 +15,9 @@ namespace city {
 
 namespace {
 
-// One that is slower shoves people aside.
 bool RunsOver(const CarHashEntityComponent& car, const Vec3& place) {
-    constexpr float Deadly = 3, PersonHeight = 2;  // m/s, m
-    return LengthSquared(Flat(car.Velocity)) > Deadly * Deadly && std::abs(car.Position.y - place.y) < PersonHeight &&
-           ObstacleSquare(car).Contains(place);
+    constexpr float PersonHeight = 2;  // metres
+    return RunsPeopleOver(car) && std::abs(car.Position.y - place.y) < PersonHeight && ObstacleSquare(car).Contains(place);
 }
 
 }  // namespace
