@@ -2,6 +2,7 @@
 
 #include "engine/camera/VirtualCamera.h"
 #include "engine/people/Person.h"
+#include "engine/physics/RigidBody.h"
 #include "engine/scene/Describe.h"
 #include "game/character/CharacterLocomotion.h"
 #include "game/character/EventBus.h"
@@ -30,8 +31,17 @@ void RagdollAbility::OnAbilityStop(bool /*isForced*/) {
 }
 
 void DieAbility::OnCreate() {
-    EventBus::ListenOn(Owner(), *this, "OnDeath", [this](Vec3, Vec3, SceneObject*) { Character().StartAbility(*this); });
+    EventBus::ListenOn(Owner(), *this, "OnDeath", [this](Vec3, Vec3 force, SceneObject*) {
+        Character().StartAbility(*this);
+        ThrowBody(force);
+    });
     EventBus::ListenOn(Owner(), *this, "OnRespawn", [this] { Character().StopAbility(*this, /*isForced=*/true); });
+}
+
+// By what has killed it.
+void DieAbility::ThrowBody(const Vec3& force) const {
+    for (RigidBody* limb : Owner().GetAllInChildren<RigidBody>())
+        if (!limb->IsKinematic()) limb->AddForce(force, ForceMode::VelocityChange);
 }
 
 void DieAbility::OnAbilityStart() {

@@ -73,6 +73,7 @@ private:
     bool StaysActiveOnDeath() const override { return true; }
     void OnAbilityStart() override;
     void OnAbilityStop(bool isForced) override;
+    void ThrowBody(const Vec3& force) const;
 };
 
 // Shakes the camera of the character that this peer steers, as a hit does.

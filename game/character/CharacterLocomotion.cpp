@@ -59,7 +59,7 @@ void CharacterLocomotion::OnFrame() {
     const float seconds = GetStage().Time.Now().Delta;
     if (isLocal_ && controller_ && input_) {
         Ride();
-        Drift(seconds);
+        TakePushes();
         Steer();
         FindPlatform();
         NoteFall();
@@ -149,13 +149,9 @@ void CharacterLocomotion::AddForce(const Vec3& force, int frames) {
     if (isLocal_ && frames > 0) pushes_.push_back({force / static_cast<float>(frames), frames});
 }
 
-void CharacterLocomotion::Drift(float seconds) {
-    constexpr float FadeTime = 0.5f, Least = 0.05f;  // s; m/s
-    Vec3& drift = controller_->Drift;
-    drift *= 1 - DampedShare(FadeTime, seconds);
-    if (Length(drift) < Least) drift = Zero;
+void CharacterLocomotion::TakePushes() {
     for (Push& push : pushes_) {
-        drift += push.Velocity;
+        controller_->AddShove(push.Velocity);
         --push.FramesLeft;
     }
     std::erase_if(pushes_, [](const Push& push) { return push.FramesLeft <= 0; });

@@ -77,7 +77,7 @@ private:
     void RunAbilities();
     void RunEffects(float seconds);
     void Steer();
-    void Drift(float seconds);
+    void TakePushes();
     void Ride();
     void StandOnPlatform();
     void FindPlatform();

@@ -34,6 +34,12 @@ COMPONENT(Explosion) {
     field("lifeTime", &Explosion::lifeTime).Range(0, 3600).Unit("s").Help("Its object then goes back to its pool");
 }
 
+// Along the ground, and up: whoever stands on it couldn't fly otherwise.
+static Vec3 WayFromBlast(const Vec3& middle, const Vec3& place) {
+    constexpr float Lift = 0.7f;
+    return Normalized(NormalizedSafe(Flat(place - middle)) + Up * Lift);
+}
+
 bool Explosion::Explode(SceneObject* originator, SceneObject* weapon) {
     const Vec3 middle = Owner().Position();
     ShowAt(effect, middle);
@@ -55,7 +61,7 @@ bool Explosion::Explode(SceneObject* originator, SceneObject* weapon) {
         const float share = std::max(0.0f, 1 - Distance(point, middle) / std::max(radius, 1e-3f));
         target->Damage({.Amount = damage * share,
                         .Position = point,
-                        .Direction = Normalized(target->HitObject().Position() - middle),
+                        .Direction = WayFromBlast(middle, target->HitObject().Position()),
                         .ForceMagnitude = force * share,
                         .Radius = radius,
                         .Source = {.Owner = originator, .Object = weapon ? weapon : &Owner(), .Part = this},

@@ -113,8 +113,13 @@ void ThirdPersonController::GroundedCheck() {
     if (animator_) animator_->SetBool("Grounded", Grounded);
 }
 
+void ThirdPersonController::Shove(const Vec3& velocity) {
+    shove_ = Flat(velocity);
+    if (velocity.y > 0) verticalVelocity_ = std::max(verticalVelocity_, velocity.y);
+}
+
 void ThirdPersonController::Move(float seconds) {
-    constexpr float ShoveTime = 0.8f;  // s
+    constexpr float ShoveTime = 0.8f, LeastShove = 0.05f;  // s; m/s
     const float tilt = std::sqrt(Dot(input_->moveInput, input_->moveInput));
     const bool moves = tilt >= 1e-5f;
     // Two keys make a diagonal that is longer than any stick's.
@@ -122,12 +127,13 @@ void ThirdPersonController::Move(float seconds) {
     Accelerate(!moves ? 0 : input_->sprintInput ? SprintSpeed : MoveSpeed, inputMagnitude, seconds);
     if (moves || shouldRotateToCameraFaceInputDirection) TurnBody(seconds);
 
-    const Vec3 wanted = AngleAxis(targetRotation_, Up) * Forward * speed_ + Drift + shove_;
+    const Vec3 wanted = AngleAxis(targetRotation_, Up) * Forward * speed_ + shove_;
     const uint32_t people = capsule_->PassingLayers() & Layers::MaskOf({"Player", "Character", "Enemy"});
     const Vec3 velocity = elbowRoom_.Yield(*capsule_, wanted, people, seconds) + elbowRoom_.Push();
     capsule_->Move((velocity + Up * verticalVelocity_) * seconds);
     for (const Hit& hit : capsule_->Touched()) PassThrough(*hit.Collider);
-    shove_ = Lerp(shove_, Zero, DampedShare(ShoveTime, seconds));
+    if (Grounded) shove_ *= 1 - DampedShare(ShoveTime, seconds);
+    if (Length(shove_) < LeastShove) shove_ = Zero;
     if (!animator_) return;
     // Who turns with the way soon faces it.
     const float heading = rotateOnMove_ ? 0 : targetRotation_ - Owner().EulerAngles().y;
@@ -139,7 +145,7 @@ void ThirdPersonController::Move(float seconds) {
 void ThirdPersonController::Accelerate(float targetSpeed, float inputMagnitude, float seconds) {
     constexpr float CloseEnough = 0.1f;
     const float share = std::clamp(seconds * SpeedChangeRate, 0.0f, 1.0f),
-                current = Length(Flat(capsule_->Velocity() - Drift - shove_ - elbowRoom_.Push()));
+                current = Length(Flat(capsule_->Velocity() - shove_ - elbowRoom_.Push()));
     if (std::abs(current - targetSpeed) <= CloseEnough) speed_ = targetSpeed;
     else speed_ = Round(Lerp(current, targetSpeed * inputMagnitude, share) * 1000) / 1000;
     animationBlend_ = Lerp(animationBlend_, targetSpeed, share);

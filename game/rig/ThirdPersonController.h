@@ -33,7 +33,6 @@ public:
     float TopClamp = 70, BottomClamp = -30;  // of the camera's pitch
     float CameraAngleOverride = 0;           // is added to it
     bool LockCameraPosition = false;
-    Vec3 Drift{0, 0, 0};  // m/s that others add to its own way, as a push does
 
     void TPStart();
     void TPStop() { input_ = nullptr; }
@@ -50,7 +49,9 @@ public:
 
     void BlockPlayer(bool blockMovement, bool blockCamera);  // a blocked player does not fall either
     bool IsCameraBlocked() const { return blockCamera_; }
-    void Shove(const Vec3& velocity) { shove_ = velocity; }  // throws it some way; that fades within a second
+    // Throws it some way, and up. On the ground that fades within a second.
+    void Shove(const Vec3& velocity);
+    void AddShove(const Vec3& velocity) { Shove(shove_ + velocity); }  // to what it has
     void SetSensitivity(float value) { Sensitivity = value; }
     void SetRotateOnMove(bool value) { rotateOnMove_ = value; }
     // Right now, and of a copy too. What lies on one of the layers `except` is no ground.
@@ -58,6 +59,7 @@ public:
     static float ClampAngle(float angle, float min, float max);
 
     void OnContactEnter(const Contact& contact) override;
+    void OnDisable() override { shove_ = Zero; }  // whoever gets up again isn't thrown once more
 
 private:
     void JumpAndGravity(float seconds);
@@ -73,7 +75,7 @@ private:
     Ref<InputHandler> input_;
     Ref<SceneObject> mainCamera_;
     float cameraTargetYaw_ = 0, cameraTargetPitch_ = 0;
-    Vec3 shove_{0, 0, 0};  // m/s
+    Vec3 shove_{0, 0, 0};  // m/s along the ground
     float speed_ = 0, animationBlend_ = 0, verticalVelocity_ = 0;
     float targetRotation_ = 0, rotationVelocity_ = 0;
     float jumpTimeoutDelta_ = 0, fallTimeoutDelta_ = 0;
