@@ -71,7 +71,7 @@ TEST_P(RushMatch, EndsWithTheLastTarget) {
     EXPECT_NEAR(game.Now - armed, 10.2, 0.2);
     game.Run(0.3);
     for (TestPeer* peer : peers) {
-        EXPECT_EQ(game.Points(*peer), "Ben 285, Carl 0; red 385, blue 0");
+        EXPECT_EQ(game.Points(*peer), "Ben 275, Carl 0; red 375, blue 0") << "he has stayed beside it, and is dead";
         EXPECT_EQ(game.Heard(*peer, "OnStopGame").size(), 1u);
     }
 }
