@@ -20,6 +20,8 @@ struct TeamMode {
     std::string Ability;                 // a component that each character gets; empty: none
     int LoneTeam = 0;                    // of a player who is alone; 0: by lot
     std::optional<float> RoundDuration;  // s; none: that of the template
+    bool ChangesSides = false;           // these two as in MPMaster
+    std::vector<std::string> GoalsOfSides;
 };
 
 // The game modes on offer, one below the other: an object with the mode's name, its MPMaster and its MPPlayerSpawner. Those for

@@ -35,10 +35,12 @@ public:
     bool closeRoomWhenMatchStarts = false;
     int maxPlayers = 8;
     int roundCount = 1;                              // -1: it never ends
+    bool changesSides = false;                       // the teams, between rounds: see MPTeamManager::TeamOnSide
     float roundDuration = 300;                       // s; 0: until somebody has won
     float intervalDuration = 20;                     // s
     std::string gameType = Standard;                 // of a map, objectives stay that belong to this one
     std::string icon = "sports_martial_arts", goal;  // how the menu and the map tell players what it is about
+    std::vector<std::string> goalsOfSides;           // what the map tells each side instead
 
     static constexpr const char* Standard = "Standard";  // without objectives
 
@@ -46,9 +48,12 @@ public:
     static GamePhase Phase();
     static int CurrentRound();  // from 1 on; 0 before the first one
     static bool IsLastRound();
-    static bool HoldsPlayers();  // they may not move in this phase
-    bool IsPractice() const;     // a fight without anybody else. It goes on until the player leaves
-    int NeededPlayers() const;   // to begin a round; one where nobody else can come
+    static bool HoldsPlayers();     // they may not move in this phase
+    bool IsPractice() const;        // a fight without anybody else. It goes on until the player leaves
+    int NeededPlayers() const;      // to begin a round; one where nobody else can come
+    bool ChangesSides() const;      // not where nobody else can come
+    static bool AreSidesChanged();  // in this round, or in the next one while none is played
+    std::string GoalOf(int team) const;
 
     void StopGame();  // the round is over: by the clock, or because somebody has won
 

@@ -33,7 +33,10 @@ public:
     static bool Exists() { return Instance() != nullptr; }
     static int TeamCount();  // with "NoTeam"
     static const MPTeam* Find(int teamNumber);
-    static int GetTeamGrouping(int teamNumber);            // -1: any
+    // A map has a side for each team, which begins there and guards what lies there. Where teams change sides, this one is
+    // now on that side; and the other way round, since they change in pairs.
+    static int TeamOnSide(int side);
+    static int GetTeamGrouping(int teamNumber);            // on its side; -1: any
     static int GetObjectiveGrouping(int teamNumber);       // -1: any
     static int GetTeamModelIndex(int teamNumber);          // -1: as the player likes
     static SceneObject* GetTeamCharacter(int teamNumber);  // a template

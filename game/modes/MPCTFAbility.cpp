@@ -46,7 +46,7 @@ void MPCTFAbility::Touch(Collider& other) {
     MPDMObjectiveCTF* carried = CarryingFlag();
     const MPDMCaptureZoneCTF* zone = other.Owner().Get<MPDMCaptureZoneCTF>();
     MPDMObjectiveCTF* touched = other.Owner().Get<MPDMObjectiveCTF>();
-    if (carried && zone && zone->teamId == player->TeamNumber()) carried->CaptureFlag();
+    if (carried && zone && zone->Team() == player->TeamNumber()) carried->CaptureFlag();
     else if (!carried && touched && !touched->IsCarried()) touched->Pickup(*player);
     else return;
     nextQuestion_ = Uptime() + Pause;

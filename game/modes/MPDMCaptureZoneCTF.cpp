@@ -21,21 +21,28 @@ COMPONENT(MPDMCaptureZoneCTF) {
 bool MPDMCaptureZoneCTF::IsAtZoneOfItsTeam(const MPPlayer& player) {
     return std::ranges::any_of(Stage::Current().FindAll<MPDMCaptureZoneCTF>(), [&](const MPDMCaptureZoneCTF* zone) {
         const Collider* trigger = zone->Owner().Get<Collider>();
-        return zone->teamId == player.TeamNumber() && trigger && player.IsCloseTo(*trigger, ReachOfCopies);
+        return zone->Team() == player.TeamNumber() && trigger && player.IsCloseTo(*trigger, ReachOfCopies);
     });
 }
 
 void MPDMCaptureZoneCTF::OnCreate() { StaysInMatch(*this, gameType); }
 
-void MPDMCaptureZoneCTF::OnStart() {
-    Color color = MPTeamManager::GetTeamColor(teamId);
+int MPDMCaptureZoneCTF::Team() const { return MPTeamManager::TeamOnSide(teamId); }
+
+void MPDMCaptureZoneCTF::OnFrame() {
+    if (shownTeam_ != Team()) ShowTeam();
+}
+
+void MPDMCaptureZoneCTF::ShowTeam() {
+    shownTeam_ = Team();
+    Color color = MPTeamManager::GetTeamColor(Team());
     for (MeshRenderer* renderer : Owner().GetAllInChildren<MeshRenderer>()) {
         renderer->tint = color;
         color.A = alpha;
         renderer->values["_BaseColor"] = color;
         color.A = 1;
     }
-    EventBus::RaiseOn(Owner(), "OnSetTeamOwner", teamId, /*transmits=*/false);
+    EventBus::RaiseOn(Owner(), "OnSetTeamOwner", Team(), /*transmits=*/false);
 }
 
 }  // namespace game

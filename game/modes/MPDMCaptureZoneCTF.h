@@ -11,14 +11,20 @@ class MPPlayer;
 class MPDMCaptureZoneCTF final : public Component {
 public:
     std::string gameType = "CTF";  // of the matches for which it lies on the map
-    int teamId = 0;
-    float alpha = 0.15f;  // how opaque a see-through mesh is
+    int teamId = 0;                // on whose side it lies
+    float alpha = 0.15f;           // how opaque a see-through mesh is
 
     // With some tolerance: the master client sees others a bit further back.
     static bool IsAtZoneOfItsTeam(const MPPlayer& player);
+    int Team() const;  // that captures flags here in this round
 
     void OnCreate() override;
-    void OnStart() override;
+    void OnFrame() override;
+
+private:
+    void ShowTeam();
+
+    std::optional<int> shownTeam_;
 };
 
 }  // namespace game

@@ -95,16 +95,19 @@ std::string MPDMObjectiveRush::AlarmFor(int team) const {
                                               : fmt::format("The charge goes off in {}", seconds);
 }
 
+    side_ = defendingTeamNumber;
 void MPDMObjectiveRush::OnSetUp() {
     if (objectiveObject == &Owner())
         Log::Error("{}: its objectiveObject must lie below it, since it goes while others have their turn", PathInScene(*this));
     alarm_ = Owner().Get<AudioSource>();
     if (alarm_ && armedAlertAudioClip) alarm_->clip = armedAlertAudioClip;
+    defendingTeamNumber = MPTeamManager::TeamOnSide(side_);
     if (alarm_) alarm_->loop = true, alarm_->playOnEnable = false;
     for (const Ref<PulsingLight>& light : pulsingLights) light->syncEnabled = false;
     for (const Ref<PulsingEmission>& emission : pulsingEmissions) emission->syncEnabled = false;
     FullReset();
 }
+    defendingTeamNumber = MPTeamManager::TeamOnSide(side_);  // whoever comes late learns the round only now
 
 void MPDMObjectiveRush::FullReset() {
     MPDMObjectiveBase::FullReset();

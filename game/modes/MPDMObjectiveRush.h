@@ -15,6 +15,8 @@ namespace game {
 // What attackers destroy: by weapons, or by a charge that defenders may disarm. Targets come in sets, one after the other. With
 // the last set the round ends. Its objective object, which stands there only while it is its turn, lies below its own. That one
 // hears "OnAlarm" (bool) when a charge is armed, and when it is gone.
+//
+// In the scene, `defendingTeamNumber` names the side that guards it.
 class MPDMObjectiveRush final : public MPDMObjectiveBase, public DamageTarget, public RoundGoal {
 public:
     bool isPartOfFirstSet = false;
@@ -90,6 +92,7 @@ private:
     Target target_;
     std::map<int32_t, double> closeSince_;  // by player, for as long as it can be armed or disarmed
     Ref<AudioSource> alarm_;
+    int side_ = -1;
     bool isAlarmed_ = false;
 };
 

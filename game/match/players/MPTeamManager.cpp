@@ -5,6 +5,7 @@
 #include "engine/scene/Describe.h"
 #include "engine/scene/Stage.h"
 #include "game/character/EventBus.h"
+#include "game/match/MPMaster.h"
 #include "game/match/MPPlayer.h"
 #include "game/match/MPPlayerSpawner.h"
 #include "game/match/MPPlayerStats.h"
@@ -36,8 +37,10 @@ const MPTeam* MPTeamManager::Find(int teamNumber) {
     return teamNumber >= 0 && teamNumber < TeamCount() ? &Instance()->Teams[teamNumber] : nullptr;
 }
 
+int MPTeamManager::TeamOnSide(int side) { return side > 0 && MPMaster::AreSidesChanged() ? TeamCount() - side : side; }
+
 int MPTeamManager::GetTeamGrouping(int teamNumber) {
-    const MPTeam* team = Find(teamNumber);
+    const MPTeam* team = Find(TeamOnSide(teamNumber));
     return team ? team->Grouping : -1;
 }
 

@@ -22,6 +22,8 @@ RECORD(TeamMode) {
         .Range(0, 100)
         .Help("Of a player who tries the mode alone, where only one team has something to do; 0: by lot");
     field("RoundDuration", &TeamMode::RoundDuration).Range(0, 86400).Unit("s").Help("None: that of the template");
+    field("ChangesSides", &TeamMode::ChangesSides).Help("Between rounds, teams change where they begin and what they guard");
+    field("GoalsOfSides", &TeamMode::GoalsOfSides).Help("The goal for each side, on the map");
 }
 COMPONENT(GameModes) {
     field.Order(-100);  // before the modes run any hook
@@ -46,6 +48,8 @@ void GameModes::BuildScene() {
         if (!each.GameType.empty()) master.gameType = each.GameType;
         master.icon = each.Icon;
         master.goal = each.Goal;
+        master.goalsOfSides = each.GoalsOfSides;
+        master.changesSides = each.ChangesSides;
         master.roundDuration = each.RoundDuration.value_or(master.roundDuration);
         Ref(mode.Get<MPTeamManager>())->loneTeam = each.LoneTeam;
         if (each.Ability.empty()) continue;

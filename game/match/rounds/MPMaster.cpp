@@ -88,11 +88,13 @@ COMPONENT(MPMaster) {
     field("closeRoomWhenMatchStarts", &T::closeRoomWhenMatchStarts).Help("Nobody joins a match that has begun");
     field("maxPlayers", &T::maxPlayers).Range(1, 255);
     field("roundCount", &T::roundCount).Range(-1, 1000).Help("-1: the match never ends");
+    field("changesSides", &T::changesSides).Help("Between rounds, teams change where they begin and what they guard");
     field("roundDuration", &T::roundDuration).Range(0, 86400).Unit("s").Help("0: until somebody has won");
     field("intervalDuration", &T::intervalDuration).Range(0, 3600).Unit("s").Help("After each round");
     field("gameType", &T::gameType).Help("Of a map, objectives stay that belong to this one");
     field("icon", &T::icon);
     field("goal", &T::goal).Help("What players have to do, in a sentence");
+    field("goalsOfSides", &T::goalsOfSides).Help("The same for each side, on the map");
 }
 COMPONENT(MPDMMaster) { field.Base<MPMaster>(); }
 
@@ -121,6 +123,21 @@ bool MPMaster::HoldsPlayers() {
 bool MPMaster::IsPractice() const { return !RoomClient::IsConnected() && gameType == Standard; }
 
 int MPMaster::NeededPlayers() const { return RoomClient::IsConnected() ? minStartPlayers : 1; }
+
+// Whoever is alone would guard a target against nobody.
+bool MPMaster::ChangesSides() const { return changesSides && RoomClient::IsConnected(); }
+
+bool MPMaster::AreSidesChanged() {
+    const MPMaster* master = Instance();
+    const bool isInRound = match->Phase == GamePhase::Playing || match->Phase == GamePhase::BetweenGames;
+    const int round = isInRound ? match->Round : match->Round + 1;
+    return master && master->ChangesSides() && round % 2 == 0;
+}
+
+std::string MPMaster::GoalOf(int team) const {
+    const int side = MPTeamManager::TeamOnSide(team) - 1;
+    return side >= 0 && side < std::ssize(goalsOfSides) ? goalsOfSides[side] : goal;
+}
 
 // Who takes part
 
@@ -330,6 +347,9 @@ void MPMaster::ResetGame() {
     if (std::exchange(match->ResetRound, match->Round) == match->Round) return;
     SetPhase(GamePhase::NotStarted);
     MPPlayerStats::FullResetAll();
+    if (ChangesSides()) {
+        for (MPPlayer* player : MPPlayer::Players()) player->SetGrouping(MPTeamManager::GetTeamGrouping(player->TeamNumber()));
+    }
     CleanScene();
     EventBus::Raise("OnResetGame");
     CallLater(*this, TimeToRespawn, [] { MPPlayer::RefreshPlayers(); });

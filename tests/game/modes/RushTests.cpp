@@ -9,7 +9,7 @@ namespace game {
 namespace {
 
 struct RushGame : TeamGame {
-    RushGame() : TeamGame("Rush") {}
+    explicit RushGame(int rounds = 1) : TeamGame("Rush", rounds) {}
 
     static MPDMObjectiveRush& Tank(const std::string& name) {
         return *Ref(Ref(Stage::Current().Find("Tank " + name))->Get<MPDMObjectiveRush>());
@@ -135,6 +135,29 @@ TEST(Rush, WaitsForAllTargetsOfASet) {
     }
     game.Hit("B", 80, game.Ben);
     for (TestPeer* peer : peers) EXPECT_EQ(game.Heard(*peer, "OnStopGame").size(), 1u);
+}
+
+// Dora comes late.
+TEST(Rush, IsPlayedFromTheOtherSideInTheNextRound) {
+    RushGame game(/*rounds=*/2);
+    game.Ann.Do([] { MPMaster::Instance()->StopGame(); });
+    ASSERT_TRUE(game.RunUntil(5, [&] { return game.Carl.Do(MPMaster::CurrentRound) == 2; }));
+    TestPeer& dora = game.Join("Dora", 0, game.Line(4));
+    game.Run(2);
+    for (TestPeer* peer : {&game.Ann, &game.Ben, &game.Carl, &dora}) {
+        peer->Do([] {
+            EXPECT_EQ(RushGame::Tank("A").defendingTeamNumber, TeamGame::Red);
+            for (const MPPlayer* player : MPPlayer::Players()) {
+                const bool isInWest = player->Owner().Position().x < 0;
+                EXPECT_EQ(isInWest, player->TeamNumber() == TeamGame::Blue) << MPPlayer::GetName(player->ID);
+            }
+        });
+    }
+    game.Put(game.Carl, {5, 0, -1.5f});
+    game.Run(5.2);
+    game.Interact(game.Carl, "A");
+    game.Run(0.3);
+    EXPECT_EQ(game.Tanks(dora), "A 100 armed, B waits");
 }
 
 TEST(Rush, LetsTwoDefendersDisarmOnce) {
