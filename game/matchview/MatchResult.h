@@ -22,9 +22,9 @@ public:
 private:
     struct Round {
         int Number = 0;
-        std::optional<game::Winner> Winner;
+        std::optional<RoundResult> Result;
         std::vector<ScoreTable> Tables;
-        std::string InWords() const { return Winner ? Winner->InWords("round") : ""; }
+        std::string InWords() const { return Result ? Result->Winner.InWords("round") : ""; }
     };
 
     bool HasRound(int number) const { return !results_.empty() && results_.back().Number == number; }

@@ -54,9 +54,9 @@ int MPDMObjectiveCTF::WinningTeam() const {
     return most == captures.end() || std::ranges::count(captures, *most) > 1 ? 0 : static_cast<int>(most - captures.begin());
 }
 
-std::string MPDMObjectiveCTF::StandingOf(int team) const {
-    return fmt::format("{} of {} flags", CapturesOfTeams().at(team), capturesToWin);
-}
+int MPDMObjectiveCTF::CountOf(int team) const { return CapturesOfTeams().at(team); }
+
+std::string MPDMObjectiveCTF::StandingOf(int team) const { return fmt::format("{} of {} flags", CountOf(team), capturesToWin); }
 
 void MPDMObjectiveCTF::OnSetUp() {
     if (!pickupCollider) pickupCollider = Owner().Get<Collider>();

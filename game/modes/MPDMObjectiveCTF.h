@@ -22,6 +22,7 @@ public:
     int32_t Carrier() const { return flag_.Carrier; }  // the player's number, or 0
     int Captures(int team) const;                      // of this flag
     int WinningTeam() const override;                  // by all flags of the map, as the next one
+    int CountOf(int team) const override;
     std::string StandingOf(int team) const override;
 
     void Pickup(const MPPlayer& player);  // by its own peer, which asks the master client ...

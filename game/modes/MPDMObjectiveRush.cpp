@@ -79,43 +79,35 @@ int MPDMObjectiveRush::WinningTeam() const {
 std::string MPDMObjectiveRush::StandingOf(int team) const {
     const TargetCount own = CountTargets(team, /*defends=*/true);
     if (own.All > 0) return fmt::format("{} of {} left", own.Left, own.All);
+    return fmt::format("{} of {} blown up", CountOf(team), CountTargets(team, /*defends=*/false).All);
+}
+
+int MPDMObjectiveRush::CountOf(int team) const {
     const TargetCount others = CountTargets(team, /*defends=*/false);
-    return fmt::format("{} of {} blown up", others.All - others.Left, others.All);
+    return others.All - others.Left;
 }
 
-// Of the charge that goes off first.
-std::string MPDMObjectiveRush::AlarmFor(int team) const {
-    const MPDMObjectiveRush* first = nullptr;
-    for (const MPDMObjectiveRush* target : GetStage().FindAll<MPDMObjectiveRush>()) {
-        if (target->isAlarmed_ && (!first || target->target_.Fuse < first->target_.Fuse)) first = target;
-    }
-    if (!first) return {};
-    const double seconds = std::ceil(std::max(0.0, first->target_.Fuse - RoomClient::ServerTime()));
-    return first->defendingTeamNumber == team ? fmt::format("{} the charge: {} s", first->disarmMessage, seconds)
-                                              : fmt::format("The charge goes off in {}", seconds);
-}
-
-    side_ = defendingTeamNumber;
 void MPDMObjectiveRush::OnSetUp() {
     if (objectiveObject == &Owner())
         Log::Error("{}: its objectiveObject must lie below it, since it goes while others have their turn", PathInScene(*this));
     alarm_ = Owner().Get<AudioSource>();
     if (alarm_ && armedAlertAudioClip) alarm_->clip = armedAlertAudioClip;
-    defendingTeamNumber = MPTeamManager::TeamOnSide(side_);
     if (alarm_) alarm_->loop = true, alarm_->playOnEnable = false;
     for (const Ref<PulsingLight>& light : pulsingLights) light->syncEnabled = false;
     for (const Ref<PulsingEmission>& emission : pulsingEmissions) emission->syncEnabled = false;
+    side_ = defendingTeamNumber;
     FullReset();
 }
-    defendingTeamNumber = MPTeamManager::TeamOnSide(side_);  // whoever comes late learns the round only now
 
 void MPDMObjectiveRush::FullReset() {
     MPDMObjectiveBase::FullReset();
+    defendingTeamNumber = MPTeamManager::TeamOnSide(side_);
     target_ = {.IsItsTurn = isPartOfFirstSet, .Health = maxHealth};
     ShowTarget();
 }
 
 void MPDMObjectiveRush::OnFrame() {
+    defendingTeamNumber = MPTeamManager::TeamOnSide(side_);  // whoever comes late learns the round only now
     MPDMObjectiveBase::OnFrame();
     NoteWhoIsClose();
     SetAlarm(IsArmed() && IsPlayed());
@@ -263,9 +255,23 @@ void MPDMObjectiveRush::ShowTarget() {
 void MPDMObjectiveRush::SetAlarm(bool isOn) {
     for (const Ref<PulsingLight>& light : pulsingLights) light->Pulse(isOn);
     for (const Ref<PulsingEmission>& emission : pulsingEmissions) emission->Pulse(isOn);
-    if (std::exchange(isAlarmed_, isOn) != isOn) EventBus::RaiseOn(*objectiveObject, "OnAlarm", isOn);
+    if (std::exchange(isAlarmed_, isOn) != isOn) {
+        EventBus::RaiseOn(*objectiveObject, "OnAlarm", isOn);
+        TellTeams();
+    }
     if (!alarm_ || alarm_->IsPlaying() == isOn) return;
     isOn ? alarm_->Play() : alarm_->Stop();
+}
+
+// Of the charge that goes off first.
+void MPDMObjectiveRush::TellTeams() const {
+    TeamAlarm alarm;
+    for (const MPDMObjectiveRush* target : GetStage().FindAll<MPDMObjectiveRush>()) {
+        const double fuse = target->target_.Fuse;
+        if (!target->isAlarmed_ || (alarm.EndsAt > 0 && alarm.EndsAt < fuse)) continue;
+        alarm = {fuse, target->defendingTeamNumber, target->disarmMessage + " the charge: ", "The charge goes off in "};
+    }
+    EventBus::Raise("OnTeamAlarm", alarm);
 }
 
 void MPDMObjectiveRush::WriteState(NetWriter& out) {

@@ -53,8 +53,8 @@ public:
     void Interact(const MPPlayer& player);  // by its own peer, after it has held the key: asks the master client
 
     int WinningTeam() const override;
+    int CountOf(int team) const override;
     std::string StandingOf(int team) const override;
-    std::string AlarmFor(int team) const override;
 
     SceneObject& HitObject() const override { return Owner(); }
     bool IsAlive() const override { return IsItsTurn() && target_.Health > 0; }
@@ -88,11 +88,12 @@ private:
     void GoOn();
     void ShowTarget();
     void SetAlarm(bool isOn);
+    void TellTeams() const;
 
     Target target_;
     std::map<int32_t, double> closeSince_;  // by player, for as long as it can be armed or disarmed
-    Ref<AudioSource> alarm_;
     int side_ = -1;
+    Ref<AudioSource> alarm_;
     bool isAlarmed_ = false;
 };
 

@@ -53,7 +53,7 @@ void MatchResult::OnFrame() {
 
 void MatchResult::Note() {
     const int round = MPMaster::CurrentRound();
-    results_.push_back({round, WinnerOfRound(), ScoreTables(StatNames, StatNames.front())});
+    results_.push_back({round, ResultOfRound(), ScoreTables(StatNames, StatNames.front())});
     isNews_ = MPMaster::IsLastRound();
     wasAlone_ = !RoomClient::IsConnected();
     players_.clear();
@@ -70,12 +70,12 @@ void MatchResult::PlayAgain() {
 // Who has won the match, if there is more to it than one round. Whoever came later has not seen them all.
 std::string MatchResult::WinnerOfAll() const {
     if (results_.size() < 2 || std::cmp_not_equal(results_.size(), results_.back().Number)) return {};
-    std::vector<game::Winner> winners;
+    std::vector<RoundResult> rounds;
     for (const Round& round : results_) {
-        if (!round.Winner) return {};
-        winners.push_back(*round.Winner);
+        if (!round.Result) return {};
+        rounds.push_back(*round.Result);
     }
-    return WinnerOfMatch(winners).InWords("match");
+    return WinnerOfMatch(rounds).InWords("match");
 }
 
 void MatchResult::Show() {

@@ -3,6 +3,7 @@
 #include "engine/scene/Describe.h"
 #include "engine/scene/Stage.h"
 #include "engine/ui/Blocks.h"
+#include "game/character/EventBus.h"
 #include "game/match/Gameplay.h"
 #include "game/match/MPMaster.h"
 #include "game/match/MPPlayer.h"
@@ -22,6 +23,11 @@ struct MatchScreen : Component {
     Ref<ui::Label> phase, teams, alarm, goal, scoresKey, chatKey;
     Ref<ui::Panel> panel, keys;
 
+    void OnStart() override {
+        decides_ = GetStage().FindFirst<RoundGoal>();
+        EventBus::Listen(*this, "OnTeamAlarm", [this](const TeamAlarm& told) { alarm_ = told; });
+    }
+
     void OnFrame() override {
         const bool isOver = MPMaster::Phase() == GamePhase::BetweenGames;
         phase->text = IsHeldUp() ? "Waiting for the player who leads this match" : PhaseInWords();
@@ -31,13 +37,11 @@ struct MatchScreen : Component {
                      : MPMaster::Phase() == GamePhase::WaitingForPlayers ? MeanwhileInWords()
                      : !master                                           ? ""
                      : master->IsPractice()                              ? "Try the weapons and the map."
-                                                                         : master->goal;
+                                                                         : master->GoalOf(OwnTeam());
         if (isOver && !goal->text.empty()) std::swap(phase->text, goal->text);  // the result stands in large letters
         teams->text = TeamsInWords();
         teams->Owner().SetActive(!teams->text.empty());
-        const RoundGoal* decides = GetStage().FindFirst<RoundGoal>();
-        const MPLocalPlayer* self = MPLocalPlayer::Instance();
-        alarm->text = decides && self ? decides->AlarmFor(self->TeamNumber()) : "";
+        alarm->text = AlarmInWords();
         alarm->Owner().SetActive(!alarm->text.empty());
         goal->Owner().SetActive(!goal->text.empty() && (isOver || IsAlone() || TellsGoal()));
         panel->SetShown(!phase->text.empty());
@@ -45,6 +49,17 @@ struct MatchScreen : Component {
         scoresKey->Owner().Parent()->SetActive(MPMaster::Phase() != GamePhase::NotStarted);  // one may try just the map
         chatKey->Owner().Parent()->SetActive(MPChatInput::Instance() != nullptr);
         keys->SetShown(!MPPlayer::Players().empty() && (!board || !board->ShowScore()));  // it needs the room
+    }
+
+    static int OwnTeam() {
+        const MPLocalPlayer* self = MPLocalPlayer::Instance();
+        return self ? self->TeamNumber() : 0;
+    }
+
+    std::string AlarmInWords() const {
+        if (alarm_.EndsAt <= 0) return {};
+        const double seconds = std::ceil(std::max(0.0, alarm_.EndsAt - RoomClient::ServerTime()));
+        return fmt::format("{}{} s", alarm_.Team == OwnTeam() ? alarm_.ForTeam : alarm_.ForOthers, seconds);
     }
 
     // Usually the master client says at once what happens.
@@ -99,25 +114,31 @@ struct MatchScreen : Component {
             case GamePhase::BetweenGames:
                 return MPMaster::IsLastRound()
                            ? fmt::format("The match is over. The menu opens in: {}", GetFormattedTime(seconds))
-                           : fmt::format("{} is over. Next game starts in: {}", RoundInWords(), GetFormattedTime(seconds));
+                           : fmt::format("{} is over. {} in: {}", RoundInWords(), NextInWords(), GetFormattedTime(seconds));
             case GamePhase::NotStarted:
                 break;
         }
         return {};
     }
 
-    static std::string TeamsInWords() {
-        const RoundGoal* decides = Stage::Current().FindFirst<RoundGoal>();
+    static const char* NextInWords() {
+        const MPMaster* master = MPMaster::Instance();
+        return master && master->ChangesSides() ? "The teams change sides" : "Next game starts";
+    }
+
+    std::string TeamsInWords() const {
         std::string words;
         for (int number = 1; number < MPTeamManager::TeamCount(); ++number) {
             const MPTeam& team = *MPTeamManager::Find(number);
             words += fmt::format("{}{} {}", words.empty() ? "" : "     ", TeamLook::Marked(team.Name, TeamLook::OfTeam(number)),
-                                 decides ? decides->StandingOf(number) : std::to_string(team.Score));
+                                 decides_ ? decides_->StandingOf(number) : std::to_string(team.Score));
         }
         return words;
     }
 
 private:
+    Ref<const RoundGoal> decides_;
+    TeamAlarm alarm_;
     double heldUpSince_ = Uptime();
 };
 COMPONENT(MatchScreen) {}

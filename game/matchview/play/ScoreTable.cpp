@@ -7,6 +7,8 @@
 #include "game/match/MPTeamManager.h"
 #include "game/match/RoundGoal.h"
 
+#include <ranges>
+
 namespace game {
 
 namespace {
@@ -51,6 +53,27 @@ void AddTeamRow(std::vector<ScoreRow>& rows, int32_t score, const std::vector<st
     rows.push_back(std::move(row));
 }
 
+using Counts = std::vector<std::pair<Winner, int32_t>>;
+
+int32_t CountOf(const Counts& counts, const Winner& who) {
+    const auto known = std::ranges::find(counts, who.Name, [](const auto& one) { return one.first.Name; });
+    return known == counts.end() ? 0 : known->second;
+}
+
+// The last word on who the player is counts: he may have changed the team.
+void AddTo(Counts& counts, const Winner& who, int32_t count) {
+    const auto known = std::ranges::find(counts, who.Name, [](const auto& one) { return one.first.Name; });
+    if (known == counts.end()) counts.emplace_back(who, count);
+    else known->first = who, known->second += count;
+}
+
+// Nobody in a draw.
+Winner WhoHasMost(const Counts& counts) {
+    if (counts.empty()) return {};
+    const auto& [winner, most] = *std::ranges::max_element(counts, {}, &Counts::value_type::second);
+    return std::ranges::count(counts, most, &Counts::value_type::second) > 1 ? Winner() : winner;
+}
+
 }  // namespace
 
 std::vector<size_t> OrderOfScores(std::span<const int32_t> scores) {
@@ -86,46 +109,47 @@ std::vector<ScoreTable> ScoreTables(const std::vector<std::string>& statNames, c
 }
 
 std::string Winner::InWords(std::string_view what) const {
-    if (IsSelf) return fmt::format("You have won the {}", what);
-    return fmt::format("{} has won the {}", Name.empty() ? "Nobody" : Name, what);
+    const std::string who = IsSelf ? "You have" : Name.empty() ? "Nobody has" : Name + " has";
+    return fmt::format("{} won the {}{}{}", who, what, By.empty() ? "" : " by ", By);
 }
 
-std::optional<Winner> WinnerOfRound() {
+std::optional<RoundResult> ResultOfRound() {
     const MPLocalPlayer* self = MPLocalPlayer::Instance();
     const auto team = [&](int number) {
         return Winner{MPTeamManager::GetTeamName(number), self && self->TeamNumber() == number};
     };
-    if (const RoundGoal* goal = Stage::Current().FindFirst<RoundGoal>()) {
-        const int winner = goal->WinningTeam();
-        return winner == 0 ? Winner() : team(winner);
-    }
-    std::vector<std::pair<int32_t, Winner>> scores;
+    const RoundGoal* goal = Stage::Current().FindFirst<RoundGoal>();
+    RoundResult result;
     for (int number = 1; number < MPTeamManager::TeamCount(); ++number)
-        scores.emplace_back(MPTeamManager::Find(number)->Score, team(number));
-    if (scores.empty()) {
+        result.Counts.emplace_back(team(number), goal ? goal->CountOf(number) : MPTeamManager::Find(number)->Score);
+    if (result.Counts.empty()) {
         for (const MPPlayer* player : MPPlayer::Players()) {
             const RoomValue score = StatOf(*player, "Score");
-            if (score.As<int32_t>())
-                scores.emplace_back(*score.As<int32_t>(), Winner{MPPlayer::GetName(player->ID), player == self});
+            if (const int32_t* points = score.As<int32_t>())
+                result.Counts.emplace_back(Winner{MPPlayer::GetName(player->ID), player == self}, *points);
         }
     }
-    if (scores.empty()) return {};
-    const auto& [most, winner] = *std::ranges::max_element(scores, {}, &std::pair<int32_t, Winner>::first);
-    const bool isDraw = std::ranges::count(scores, most, &std::pair<int32_t, Winner>::first) > 1;
-    return isDraw ? Winner() : winner;
+    if (result.Counts.empty()) return {};
+    if (!goal) result.Winner = WhoHasMost(result.Counts);
+    else if (const int winner = goal->WinningTeam()) result.Winner = team(winner);
+    return result;
 }
 
-Winner WinnerOfMatch(std::span<const Winner> rounds) {
-    const auto won = [&](const Winner& winner) {
-        return winner.Name.empty() ? 0 : std::ranges::count(rounds, winner.Name, &Winner::Name);
-    };
-    Winner best;
-    for (const Winner& winner : rounds) {
-        if (won(winner) >= won(best)) best = winner;  // the last one, which knows the player's team of now
+Winner WinnerOfMatch(std::span<const RoundResult> rounds) {
+    Counts won, achieved;
+    for (const RoundResult& round : rounds) {
+        if (!round.Winner.Name.empty()) AddTo(won, round.Winner, 1);
+        for (const auto& [who, count] : round.Counts) AddTo(achieved, who, count);
     }
-    const bool isDraw =
-        std::ranges::any_of(rounds, [&](const Winner& other) { return other.Name != best.Name && won(other) == won(best); });
-    return isDraw ? Winner() : best;
+    const Winner best = WhoHasMost(won);
+    if (!best.Name.empty()) return best;
+    const int32_t most = won.empty() ? 0 : std::ranges::max(won | std::views::values);
+    std::erase_if(achieved, [&](const auto& one) { return CountOf(won, one.first) < most; });
+    Winner first = WhoHasMost(achieved);
+    if (first.Name.empty() || achieved.size() < 2) return first;
+    std::ranges::sort(achieved, std::greater(), &Counts::value_type::second);
+    first.By = fmt::format("{} to {}", achieved[0].second, achieved[1].second);
+    return first;
 }
 
 std::string GetFormattedTime(float seconds) {

@@ -39,14 +39,21 @@ std::vector<ScoreTable> ScoreTables(const std::vector<std::string>& statNames, c
 struct Winner {
     std::string Name;  // empty if nobody has won
     bool IsSelf = false;
+    std::string By;                                    // "3 to 0", where that had to decide
     std::string InWords(std::string_view what) const;  // "You have won the round"
 };
 
-// Of the round: the team by what the mode is about, or whoever has most points. None where nobody counts.
-std::optional<Winner> WinnerOfRound();
+struct RoundResult {
+    game::Winner Winner;
+    // What each team, or player without a team, has achieved: points, or what the mode is about.
+    std::vector<std::pair<game::Winner, int32_t>> Counts;
+};
 
-// Of all its rounds: whoever has won most of them.
-Winner WinnerOfMatch(std::span<const Winner> rounds);
+// None where nobody counts.
+std::optional<RoundResult> ResultOfRound();
+
+// Whoever has won most rounds. Between equals, what they have achieved in all rounds decides.
+Winner WinnerOfMatch(std::span<const RoundResult> rounds);
 
 std::string GetFormattedTime(float seconds);  // "09", "01:15", "1:00:05"
 

@@ -23,12 +23,17 @@ TEST(Scores, PutTheBestPlayerOnTop) {
 TEST(Scores, GiveTheMatchToWhoeverHasWonMostRounds) {
     const Winner red{"Red"}, blue{"Blue"}, self{"Blue", /*IsSelf=*/true}, nobody;
     const struct {
-        std::vector<Winner> Rounds;
+        std::vector<RoundResult> Rounds;
         const char* Words;
     } cases[] = {
-        {{red, blue, red}, "Red has won the match"},   {{nobody, blue, nobody}, "Blue has won the match"},
-        {{red, blue}, "Nobody has won the match"},     {{nobody, nobody}, "Nobody has won the match"},
-        {{blue, red, self}, "You have won the match"},  // he was Red before
+        {{{red}, {blue}, {red}}, "Red has won the match"},
+        {{{nobody}, {blue}, {nobody}}, "Blue has won the match"},
+        {{{red}, {blue}}, "Nobody has won the match"},
+        {{{nobody}, {nobody}}, "Nobody has won the match"},
+        {{{blue}, {red}, {self}}, "You have won the match"},  // he was Red before
+        {{{red, {{red, 2}, {blue, 0}}}, {blue, {{red, 1}, {self, 0}}}}, "Red has won the match by 3 to 0"},
+        {{{red, {{red, 1}, {blue, 0}}}, {red, {{red, 0}, {blue, 9}}}}, "Red has won the match"},
+        {{{red, {{red, 2}, {blue, 0}}}, {blue, {{red, 0}, {blue, 2}}}}, "Nobody has won the match"},
     };
     for (const auto& [rounds, words] : cases) EXPECT_EQ(WinnerOfMatch(rounds).InWords("match"), words);
 }
