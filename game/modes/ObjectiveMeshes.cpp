@@ -123,6 +123,35 @@ Mesh FuelTank() {
 }
 MESH("FuelTank", FuelTank);
 
+// What is left of it: the lower half of the shell, torn open, on legs that have given way at one end.
+Mesh FuelTankWreck() {
+    constexpr int Rings = 13, Corners = 10;
+    constexpr float Radius = 0.85f, HalfLength = 1.5f, Slope = 0.16f;
+    constexpr Color Soot = Rgb(0x1B1A19), Rust = Rgb(0x4A3026);
+    const auto at = [](int ring, int corner) {
+        const float along = 2 * static_cast<float>(ring) / Rings - 1, around = 2 * static_cast<float>(corner) / Corners - 1;
+        const float tear = 1.25f + 0.35f * std::sin(static_cast<float>(ring) * 2.4f + (corner > Corners / 2 ? 1.3f : 0));
+        const float angle = around * tear, bulge = Radius * (1 + 0.12f * std::abs(around) * std::sin(along * 7));
+        return Vec3(along * HalfLength, 0.95f + along * HalfLength * Slope - bulge * std::cos(angle), bulge * std::sin(angle));
+    };
+    MeshBuilder build;
+    for (int ring = 0; ring < Rings; ++ring) {
+        for (int corner = 0; corner < Corners; ++corner) {
+            const Vec3 a = at(ring, corner), b = at(ring, corner + 1), c = at(ring + 1, corner + 1), d = at(ring + 1, corner);
+            build.SetColor((ring * 5 + corner * 3) % 7 < 2 ? Rust : Soot);
+            build.Quad(a, b, c, d);
+            build.Quad(d, c, b, a);
+        }
+    }
+    build.SetColor(Dark);
+    for (const float z : {-0.6f, 0.6f}) {
+        build.Cylinder({1.25f, 0, z}, {1.1f, 0.45f, z}, 0.07f, 6);
+        build.Cylinder({-1.9f, 0.07f, z * 1.3f}, {-1.1f, 0.12f, z}, 0.07f, 6);
+    }
+    return build.Take();
+}
+MESH("FuelTankWreck", FuelTankWreck);
+
 // Glows while a charge is armed.
 Mesh AlarmLamp() {
     MeshBuilder build;
