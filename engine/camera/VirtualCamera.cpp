@@ -388,13 +388,21 @@ float LeashCamera::TurnAfter(const Following& now, float heading) {
     return leash == Zero ? 0 : Pull * DeltaAngle(heading, HeadingOf(leash));
 }
 
+void CameraNoise::Jolt(float gain, float seconds) {
+    if (gain < jolt_ * joltLeft_ / joltSeconds_) return;
+    jolt_ = gain;
+    joltSeconds_ = joltLeft_ = std::max(seconds, 1e-3f);
+}
+
 void CameraNoise::Shake(CameraPose& pose, float seconds) {
     constexpr float Frequency = 5;  // swings a second, at a gain of 1
-    if (amplitudeGain == 0) return;
+    const float gain = amplitudeGain + jolt_ * joltLeft_ / joltSeconds_;
+    joltLeft_ = std::max(0.0f, joltLeft_ - seconds);
+    if (gain == 0) return;
     phase_ += seconds * Frequency * std::max(0.0f, frequencyGain);
     const auto swing = [&](uint32_t first) {
         const auto channel = [&](uint32_t number) { return Noise(phase_ + 0.37 * number, number); };
-        return Vec3(channel(first), channel(first + 1), channel(first + 2)) * amplitudeGain;
+        return Vec3(channel(first), channel(first + 1), channel(first + 2)) * gain;
     };
     pose.Position += pose.Rotation * (shift * swing(0));
     pose.Rotation = pose.Rotation * FromEuler(turn * swing(3));

@@ -157,10 +157,12 @@ public:
     Vec3 shift{0.05f, 0.05f, 0};  // metres and degrees at a gain of 1, seen from the camera
     Vec3 turn{1, 1, 0.5f};
 
+    void Jolt(float gain, float seconds);  // on top of the other gain; it fades meanwhile
     void Shake(CameraPose& pose, float seconds);
 
 private:
     double phase_ = 0;
+    float jolt_ = 0, joltSeconds_ = 1, joltLeft_ = 0;
 };
 
 // Lies beside a SceneCamera, and moves it after all other late hooks. While no virtual camera is on it does nothing.

@@ -3,6 +3,7 @@
 #include "engine/physics/Colliders.h"
 #include "engine/physics/Queries.h"
 #include "engine/scene/Stage.h"
+#include "game/combat/BlastWave.h"
 #include "game/combat/Bystander.h"
 #include "game/combat/Target.h"
 
@@ -36,6 +37,7 @@ public:
         ShowRemains();
         if (explosionEffect && isClient()) GetStage().Copy(*explosionEffect).SetPosition(Owner().Position());
         Bystander::HarmAround(Owner(), explosionRadius, explosionDemage);
+        ThrowPeopleAround(Owner(), explosionRadius);
         onExplosion();
     }
 

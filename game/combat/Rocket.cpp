@@ -4,6 +4,7 @@
 #include "engine/physics/Queries.h"
 #include "engine/scene/Stage.h"
 #include "game/combat/Alarm.h"
+#include "game/combat/BlastWave.h"
 #include "game/combat/Bystander.h"
 #include "game/combat/Projectile.h"
 
@@ -29,6 +30,7 @@ constexpr int32_t HarmOfVehicles = 50, HarmOfPeople = 100;  // for each collider
 void NetworkRocket::OnCollided(bool decides) {
     if (RocketExplosion) GetStage().Copy(*RocketExplosion).SetPosition(Owner().Position());
     Bystander::HarmAround(Owner(), Radius, HarmOfPeople);
+    ThrowPeopleAround(Owner(), Radius);
     if (!decides) return;
     Blast(Owner().Position(), Radius);
     for (const Collider* near : OverlapSphere(Owner().Position(), Radius, {.Triggers = false, .WorldOf = &Owner()})) {

@@ -9,6 +9,7 @@
 #include "engine/scene/Stage.h"
 #include "engine/scene/Tween.h"
 #include "game/combat/Alarm.h"
+#include "game/combat/BlastWave.h"
 #include "game/combat/Health.h"
 #include "game/vehicles/PlayerInteraction.h"
 #include "game/vehicles/VehicleSync.h"
@@ -164,11 +165,15 @@ void VehicleHealth::Show() {
 }
 
 void VehicleHealth::ShowWreck() {
+    constexpr float BlastRadius = 5;  // m
     Owner().SetActive(!IsWreck());
     if (wreck_) Destroy(wreck_.Get());
     if (!IsWreck()) return Stop();
     OnDestroyed();
-    if (hasStarted_) Alarm::Raise(Owner(), Owner().Position(), Alarm::OfBlast);
+    if (hasStarted_) {  // latecomers have missed it
+        Alarm::Raise(Owner(), Owner().Position(), Alarm::OfBlast);
+        ThrowLocalPlayer(Owner(), BlastRadius);
+    }
     if (VehicleDestroyedPrefab) wreck_ = CopyHere(*VehicleDestroyedPrefab);
     if (VehicleExplosionPrefab && isClient() && hasStarted_) CopyHere(*VehicleExplosionPrefab);  // latecomers heard nothing
 }

@@ -213,7 +213,7 @@ TEST(Barrels, BlowUpAtTheSecondShotWithAllWhoStandThere) {
     TestWorld world;
     TestPeer &a = world.Join(1), &b = world.Join(2);
     const Vec3 barrel{9.2f, 0, -24.6f};
-    world.Server.Do([&] { Put(1, barrel - Forward * 20.0f), Put(2, barrel + Right * 5.0f); });
+    world.Server.Do([&] { Put(1, barrel - Forward * 13.0f), Put(2, barrel + Right * 5.0f); });
     a.Do([] { Devices().Press(MouseButton::Right); });
     world.Run(1);
     LookAt(world, a, barrel + Up * 0.5f);
@@ -225,6 +225,7 @@ TEST(Barrels, BlowUpAtTheSecondShotWithAllWhoStandThere) {
         EXPECT_EQ(world.Server.Do([] { return *HealthOf(2).isDeath; }), !isWhole);
         EXPECT_EQ(b.Do([] { return Stage::Current().Find("Burnt") != nullptr; }), !isWhole);
     }
+    EXPECT_GT(a.Do([&] { return Distance(PlaceOf(1), barrel); }), 13.3f) << "it throws him back";
     TestPeer& late = world.Join(3);
     EXPECT_TRUE(late.Do([] { return Stage::Current().Find("Burnt") && !Stage::Current().Find("Blast"); }));
 }

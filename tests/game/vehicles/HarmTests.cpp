@@ -130,6 +130,22 @@ TEST_F(Crashes, LeaveAWreckForEverybody) {
     EXPECT_TRUE(late.Do([] { return Controls().canDrive; }));
 }
 
+TEST_F(Crashes, ThrowWhoeverStandsBesideACarThatExplodes) {
+    const auto distance = [&] {
+        return bob.Do([] { return Distance(PlaceOf(2), Car().Owner().Position() - Car().Place()->Origin()); });
+    };
+    world.Server.Do([] {
+        PutOnTrack();
+        PlayerNumber(2).Owner().Get<NetworkTransform>()->Teleport(Car().Owner().Position() + Right * 4.0f, Identity);
+    });
+    world.Run(1);
+    const float before = distance();
+    world.Server.Do([] { Car().Owner().Get<VehicleHealth>()->TakeDamage(100, AttackType::Gun, "X"); });
+    world.Run(1.5f);
+    EXPECT_GT(distance(), before + 1.5f);
+    EXPECT_FALSE(bob.Do([] { return *HealthOf(2).isDeath; }));
+}
+
 TEST(Cars, ComeBackWhereNobodyHasParked) {
     TestWorld world;
     TestPeer& ann = world.Join(1);
