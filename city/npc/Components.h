@@ -45,6 +45,7 @@ struct AnimatorMovementComponent {
     float CurrentForwardLerp = 0;  // 0: it stands; 1: it runs; negative: backwards
     float TargetForwardLerp = 0;
     float RunningSpeed = 4;  // m/s
+    Vec3 Shove{0, 0, 0};     // m/s along the ground, by which a blast throws it; that fades
 };
 struct NpcCombatStateComponent {
     bool IsShooting = false;     // its animator aims

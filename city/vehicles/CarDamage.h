@@ -17,7 +17,7 @@ constexpr float BlastReach = 6;           // metres from a car that bursts, beyo
 constexpr float ClearOfBlast = BlastReach + 3;
 
 // A car that bursts hurts people and cars some metres away. Beside it everybody dies but the player.
-void HurtByBlast(const EntityManager& entities, const Vec3& blast, Entity burst);
+void HurtByBlast(EntityManager& entities, const Vec3& blast, Entity burst);
 // How far from somebody a car would burst. A long one does so all along.
 float DistanceToBlast(const EntityManager& entities, Entity car, const Vec3& place);
 // A wreck whose fire is out goes when nobody looks at it, and at the latest after a while.

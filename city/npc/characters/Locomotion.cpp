@@ -1,5 +1,7 @@
 #include "city/npc/Locomotion.h"
 
+#include "engine/base/Damping.h"
+
 namespace city {
 
 namespace {
@@ -8,7 +10,8 @@ constexpr float SlowestGait = 0.3f, StandingGait = 0.1f;  // blends, where 1 is 
 constexpr float GaitRate = 5, StopRate = 20;              // per second
 constexpr float WalkingSpeed = 1.8f, SpeedOfClips = 4;    // m/s
 constexpr float BackwardShare = 0.7f, Haste = 1.2f;
-constexpr float BackwardFrom = 1.1f;  // right angles between the aim and the way
+constexpr float ShoveTime = 1, LeastShove = 0.05f;  // s; m/s
+constexpr float BackwardFrom = 1.1f;                // right angles between the aim and the way
 
 // From one direction on the ground to another, in right angles; positive against the clock, seen from above.
 float AngleBetween(const Vec3& from, const Vec3& to) {
@@ -48,6 +51,11 @@ LocomotionStep Walk(const LocomotionRequest& request, AnimatorMovementComponent&
         if (current * target < 0) current = -current;  // a turn on the spot is no stop
         if (std::abs(current) > StandingGait)
             step.Velocity = way * SpeedOf(current, gait.RunningSpeed, backward, request.SpeedFactor);
+    }
+    if (!IsZero(gait.Shove)) {
+        step.Velocity += gait.Shove;
+        gait.Shove *= 1 - DampedShare(ShoveTime, request.Seconds);
+        if (Length(gait.Shove) < LeastShove) gait.Shove = Zero;
     }
     const float rate = target == 0 ? StopRate : GaitRate;
     gait.CurrentForwardLerp = Lerp(current, target, std::clamp(rate * request.Seconds, 0.0f, 1.0f));

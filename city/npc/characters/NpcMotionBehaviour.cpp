@@ -35,12 +35,16 @@ void NpcMotionBehaviour::OnStep() {
     if (characterController_->IsGrounded()) {
         const std::optional<Vec3> aim =
             shootTargetProvider_ ? shootTargetProvider_->GetShootDirection(Owner().Position()) : std::nullopt;
+        World* world = entity_ ? World::FindDefault() : nullptr;
+        auto* shared = world ? world->Entities().TryEdit<AnimatorMovementComponent>(entity_->RelatedEntity()) : nullptr;
+        if (shared) gait_.Shove = shared->Shove;
         const LocomotionStep step = Walk({.Aim = aim.value_or(Zero),
                                           .Way = input_ ? input_->MovementInput() : Zero,
                                           .Facing = Owner().Forward(),
                                           .SpeedFactor = SpeedFactor(),
                                           .Seconds = seconds},
                                          gait_);
+        if (shared) shared->Shove = gait_.Shove;
         if (step.Rotation) Owner().SetRotation(*step.Rotation);
         way += PastObstacles(step.Velocity, seconds) * seconds;
     }

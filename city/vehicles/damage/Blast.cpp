@@ -1,6 +1,7 @@
 #include "city/core/DamageEvents.h"
 #include "city/core/EntityPools.h"
 #include "city/core/HarmToPlayer.h"
+#include "city/npc/Components.h"
 #include "city/pedestrians/Components.h"
 #include "city/vehicles/CarDamage.h"
 #include "city/vehicles/CarHashMap.h"
@@ -36,8 +37,7 @@ Vec3 NearestPlace(const Vec3& middle, const Quat& rotation, float length, const 
 
 float ShareOfBlast(float metres) {
     constexpr float Near = 2;
-    const float share = std::clamp((BlastReach - metres) / (BlastReach - Near), 0.0f, 1.0f);
-    return share * share * share;
+    return std::clamp((BlastReach - metres) / (BlastReach - Near), 0.0f, 1.0f);
 }
 
 }  // namespace
@@ -48,11 +48,12 @@ float DistanceToBlast(const EntityManager& entities, Entity car, const Vec3& pla
     return Distance(place, NearestPlace(at.Position, at.Rotation, bounds ? bounds->Size.z : 0, place));
 }
 
-void HurtByBlast(const EntityManager& entities, const Vec3& blast, Entity burst) {
+void HurtByBlast(EntityManager& entities, const Vec3& blast, Entity burst) {
     constexpr float Farthest = 13;      // between the middles of two long cars
     constexpr float Storey = 3;         // a bridge shields whoever is on the other side of it
     constexpr float MostToPeople = 70;  // of the 200 that a player has. Most others have less than 13
     constexpr float MostToCars = 10;    // of 20 or more: no street goes up in a row
+    constexpr float Fastest = 12;       // m/s, at which people are thrown away
     std::vector<Victim> victims;
     if (const auto* map = entities.TrySingle<CarHashMap>()) {
         map->Cars->Near(blast, Farthest, [&](const CarHashEntityComponent& car) {
@@ -73,9 +74,13 @@ void HurtByBlast(const EntityManager& entities, const Vec3& blast, Entity burst)
     for (const Victim& victim : victims) {
         if (std::abs(victim.Position.y - blast.y) > Storey) continue;
         const Vec3 way = Flat(victim.Position - NearestPlace(blast, rotation, length, victim.Position));
-        const int damage = static_cast<int>(std::lround(victim.Most * ShareOfBlast(Length(way))));
+        const float share = ShareOfBlast(Length(way));
+        const int damage = static_cast<int>(std::lround(victim.Most * share * share * share));
         const bool isDead = entities.Has<AliveTag>(victim.Entity) && !entities.IsOn<AliveTag>(victim.Entity);
-        if (damage == 0 || isDead) continue;
+        if (share == 0 || isDead) continue;
+        if (auto* gait = entities.TryEdit<AnimatorMovementComponent>(victim.Entity))
+            gait->Shove = NormalizedSafe(way) * (Fastest * share);
+        if (damage == 0) continue;
         Hurt(entities,
              {.DamagedEntity = victim.Entity,
               .Damage = damage,

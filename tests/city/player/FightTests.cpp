@@ -514,6 +514,10 @@ TEST(Fights, HurtEveryPlayerUnlessTheMenuSaysOtherwise) {
                 });
                 ASSERT_TRUE(city.Start());
                 SceneObject& actor = *city.Stage().FindFirst<PlayerActorTracker>()->Actor();
+                const Vec3 before = actor.Position();
+                HurtByBlast(city.Entities(), before + actor.Forward() * 3.0f, {});
+                city.Run(1);
+                EXPECT_GT(Distance(actor.Position(), before), 1) << "a blast throws him back";
                 const Vec3 place = actor.Position() + Normalized(Flat(city.Camera().Owner().Forward())) * 4.0f;
                 auto& officer = *city.Stage()
                                      .FindFirst<PoliceNpcFactory>()
