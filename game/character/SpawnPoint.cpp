@@ -25,6 +25,19 @@ std::vector<SpawnPoint*> SpawnPoint::FindAll(int grouping) {
     return points;
 }
 
+// Those who may begin anywhere are enemies. So each place is the farthest from all before it.
+static void SpreadOut(std::vector<SpawnPlacement>& places) {
+    for (size_t next = 1; next < places.size(); ++next) {
+        const auto room = [&](const SpawnPlacement& place) {
+            float nearest = INFINITY;
+            for (size_t i = 0; i < next; ++i) nearest = std::min(nearest, Distance(places[i].Position, place.Position));
+            return nearest;
+        };
+        const auto farthest = std::ranges::max_element(places.begin() + static_cast<ptrdiff_t>(next), places.end(), {}, room);
+        std::swap(places[next], *farthest);
+    }
+}
+
 std::vector<SpawnPlacement> SpawnPoint::Shuffled(int grouping, int seed) {
     std::vector<SpawnPlacement> places;
     for (const SpawnPoint* point : FindAll(grouping))
@@ -32,17 +45,20 @@ std::vector<SpawnPlacement> SpawnPoint::Shuffled(int grouping, int seed) {
     RandomGenerator random = RandomGenerator::FromIndex(seed);
     for (int left = static_cast<int>(places.size()); left > 1; --left)
         std::swap(places[left - 1], places[random.NextInt(0, left)]);
+    if (grouping == -1) SpreadOut(places);
     return places;
 }
 
-std::optional<SpawnPlacement> SpawnPoint::FindPlacement(const SceneObject* spawning, int grouping) {
+// Who may come back anywhere belongs to no team, and everybody else is an enemy.
+std::optional<SpawnPlacement> SpawnPoint::FindPlacement(const SceneObject* spawning, int grouping, uint32_t enemies) {
+    if (enemies == 0) enemies = grouping == -1 ? Layers::MaskOf({"Character", "Enemy"}) : Layers::MaskOf("Enemy");
     std::vector<SpawnPoint*> points = FindAll(grouping);
     std::optional<SpawnPlacement> best;
     float farthest = -1;
     while (!points.empty() && farthest < INFINITY) {
         const auto drawn = points.begin() + SharedRandom().NextInt(0, static_cast<int>(points.size()));
         const std::optional<SpawnPlacement> place = (*drawn)->Placement(spawning);
-        const float distance = place ? (*drawn)->DistanceToEnemy(spawning, /*hasFriends=*/grouping != -1) : -1;
+        const float distance = place ? (*drawn)->DistanceToEnemy(spawning, enemies) : -1;
         if (distance > farthest) {
             farthest = distance;
             best = place;
@@ -56,11 +72,9 @@ static bool IsSomebodyElse(const Collider* met, const SceneObject* spawning) {
     return !spawning || (&met->Owner() != spawning && !met->Owner().IsBelow(*spawning));
 }
 
-// Who may come back anywhere belongs to no team, and everybody else is an enemy.
-float SpawnPoint::DistanceToEnemy(const SceneObject* spawning, bool hasFriends) const {
+float SpawnPoint::DistanceToEnemy(const SceneObject* spawning, uint32_t enemies) const {
     float nearest = INFINITY;
     if (quietRadius <= 0) return nearest;
-    const uint32_t enemies = hasFriends ? Layers::MaskOf({"Enemy"}) : Layers::MaskOf({"Character", "Enemy"});
     const auto met =
         OverlapSphere(Owner().Position() + Up, quietRadius, {.Layers = enemies, .Triggers = false, .WorldOf = &Owner()});
     for (const Collider* other : met) {

@@ -27,15 +27,16 @@ public:
     float quietRadius = 0;    // with an enemy in it, the point is taken only where no other has them further away
 
     // A free place at a random spawn point of the grouping; -1 takes any. None when all are taken. What spawns is not in its
-    // own way.
-    static std::optional<SpawnPlacement> FindPlacement(const SceneObject* spawning, int grouping);
-    // All of a grouping in a random order, which is the same on all peers. For many who appear at once.
+    // own way. Its enemies lie on those layers; by default on those of this peer's player.
+    static std::optional<SpawnPlacement> FindPlacement(const SceneObject* spawning, int grouping, uint32_t enemies = 0);
+    // All of a grouping in a random order, which is the same on all peers. For many who appear at once. Without a grouping, the
+    // first ones are far from each other.
     static std::vector<SpawnPlacement> Shuffled(int grouping, int seed);
 
 private:
     static std::vector<SpawnPoint*> FindAll(int grouping);
     std::optional<SpawnPlacement> Placement(const SceneObject* spawning) const;
-    float DistanceToEnemy(const SceneObject* spawning, bool hasFriends) const;  // infinite when none is in the quiet radius
+    float DistanceToEnemy(const SceneObject* spawning, uint32_t enemies) const;  // infinite when none is in the quiet radius
 };
 
 }  // namespace game

@@ -76,7 +76,7 @@ private:
     };
 
     void TakeFromTeam(const Absence& absence);
-    Place FindStart(const RoomPlayer& player, int grouping) const;
+    Place FindStart(const RoomPlayer& player, int team, int grouping) const;
     void MakeCharacter(RoomPlayer& owner, int32_t viewId, const Place& place, const RoomTable& stats);
     void AddTemplates(SceneObject& character, const std::vector<AddedTemplate>& list);
     void AddComponents(SceneObject& character, const std::vector<AddedComponent>& list);

@@ -4,6 +4,7 @@
 #include "engine/base/Uptime.h"
 #include "engine/relay/RoomView.h"
 #include "engine/scene/Describe.h"
+#include "engine/scene/Layers.h"
 #include "engine/scene/Stage.h"
 #include "engine/scene/Tween.h"
 #include "game/character/CharacterLocomotion.h"
@@ -96,7 +97,7 @@ void MPPlayerSpawner::SpawnPlayer(RoomPlayer& player, int modelIndex, int groupi
         ownGrouping = MPTeamManager::GetTeamGrouping(team);
         if (const int model = MPTeamManager::GetTeamModelIndex(team); model != -1) modelIndex = model;
     }
-    const Place start = FindStart(player, grouping == -1 ? ownGrouping : grouping);
+    const Place start = FindStart(player, team, grouping == -1 ? ownGrouping : grouping);
     const Place place = isBack ? kept.mapped().Stood.value_or(start) : start;
     const int32_t viewId = RoomClient::AllocateViewId(player.ActorNumber());
     if (viewId < 1) return Log::Error("{} gets no character: no view id is left for it", player.NickName());
@@ -133,7 +134,7 @@ void MPPlayerSpawner::TakeFromTeam(const Absence& absence) {
     if (MPMaster* master = MPMaster::Instance()) master->TransmitGameState();
 }
 
-MPPlayerSpawner::Place MPPlayerSpawner::FindStart(const RoomPlayer& player, int grouping) const {
+MPPlayerSpawner::Place MPPlayerSpawner::FindStart(const RoomPlayer& player, int team, int grouping) const {
     std::vector<MPPlayer*> others = MPPlayer::Players();
     std::erase_if(others, [&](const MPPlayer* each) { return each->ID == player.ActorNumber(); });
     if (mode == SpawnMode::SpawnPoint) {
@@ -143,9 +144,13 @@ MPPlayerSpawner::Place MPPlayerSpawner::FindStart(const RoomPlayer& player, int 
             return std::ranges::none_of(
                 others, [&](const MPPlayer* each) { return Distance(each->Owner().Position(), place.Position) < Near; });
         };
+        // Here the friends of this peer's player, and not those of the new one, are on the layer "Character".
+        const MPLocalPlayer* self = MPLocalPlayer::Instance();
+        const bool isEnemy = self && team > 0 && self->TeamNumber() != team;
+        const uint32_t enemies = isEnemy ? Layers::MaskOf("Character") : 0;
         SpawnPlacement start;
         for (int tries = 20; tries > 0; --tries) {
-            start = SpawnPoint::FindPlacement(nullptr, grouping).value_or(SpawnPlacement());
+            start = SpawnPoint::FindPlacement(nullptr, grouping, enemies).value_or(SpawnPlacement());
             if (isFree(start)) break;
         }
         return {start.Position, start.Rotation};

@@ -168,19 +168,19 @@ TEST(Match, BeginsEachRoundAtSpawnPointsOfTheirOwn) {
             MPConnection::Instance()->TryJoinRoom();
         });
     }
-    const auto expectRoom = [&] {
-        players[1]->Do([] {
+    const auto expectRoom = [&](float metres) {
+        players[1]->Do([&] {
             for (const MPPlayer* one : MPPlayer::Players()) {
                 for (const MPPlayer* other : MPPlayer::Players())
-                    EXPECT_TRUE(one == other || Distance(one->Owner().Position(), other->Owner().Position()) > 0.8f);
+                    EXPECT_TRUE(one == other || Distance(one->Owner().Position(), other->Owner().Position()) > metres);
             }
         });
     };
     ASSERT_TRUE(match.RunUntil(10, [&] { return players[1]->Do([] { return MPMaster::Phase() == GamePhase::Playing; }); }));
-    expectRoom();
+    expectRoom(0.8f);
     ASSERT_TRUE(match.RunUntil(10, [&] { return !match.Heard(*players[1], "OnResetGame").empty(); }));
     match.Run(1);
-    expectRoom();
+    expectRoom(30);
 }
 
 // So many were lost after a round that the next one can't begin.

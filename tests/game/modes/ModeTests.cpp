@@ -79,6 +79,21 @@ TEST(Rounds, BeginAtTheSpawnPointsOfOnesOwnTeam) {
     EXPECT_EQ(teams, (std::set{1, 2}));
 }
 
+TEST(Newcomers, BeginFarFromTheirEnemies) {
+    for (const float side : {-1.0f, 1.0f}) {
+        TeamGame game("Team deathmatch");
+        game.Put(game.Carl, {-45, 1.9f, 15.5f * side});  // at half of red's spawn points
+        game.Run(0.5);
+        game.Ann.Do([] { MPPlayer::RefreshPlayers(); });  // they had other teams
+        TestPeer& dora = game.Join("Dora", 0, game.Line(4));
+        game.Run(2);
+        dora.Do([&] {
+            EXPECT_EQ(MPLocalPlayer::Instance()->TeamNumber(), TeamGame::Red);
+            EXPECT_LT(MPLocalPlayer::Instance()->Owner().Position().z * side, 0);
+        });
+    }
+}
+
 // Where those who appear at a spawn point may stand.
 std::vector<Vec3> GroundOf(const SpawnPoint& point) {
     std::vector<Vec3> places;
