@@ -1,6 +1,8 @@
 #include "game/modes/MPRushAbility.h"
 
+#include "engine/animation/Animator.h"
 #include "engine/physics/Colliders.h"
+#include "engine/relay/RoomCalls.h"
 #include "engine/scene/Describe.h"
 #include "engine/scene/Stage.h"
 #include "game/character/CharacterLocomotion.h"
@@ -13,6 +15,8 @@ COMPONENT(MPRushAbility) {
     field.Base<DetectObjectAbility>();
     field("cancelDistance", &MPRushAbility::cancelDistance).Range(0, 100).Unit("m").Help("Further away, the hold is lost");
 }
+
+ROOM_CALLS(MPRushAbility) { calls.Add<&MPRushAbility::ShowWork>(); }
 
 MPDMObjectiveRush* MPRushAbility::Target() const {
     return Detected() ? Detected()->GetInParents<MPDMObjectiveRush>() : nullptr;
@@ -37,7 +41,22 @@ std::string MPRushAbility::AbilityMessage() const {
     return text;
 }
 
-void MPRushAbility::OnAbilityStart() { heldSince_ = GetStage().Time.Now().Elapsed; }
+void MPRushAbility::OnAbilityStart() {
+    heldSince_ = GetStage().Time.Now().Elapsed;
+    Ref(Owner().Get<RoomView>())->Call<&MPRushAbility::ShowWork>(RoomTarget::All, true);
+}
+
+void MPRushAbility::OnAbilityStop(bool /*isForced*/) {
+    Ref(Owner().Get<RoomView>())->Call<&MPRushAbility::ShowWork>(RoomTarget::All, false);
+}
+
+void MPRushAbility::ShowWork(bool isAtWork, const RoomMessage& message) {
+    constexpr int ArmsLayer = 2;
+    Animator* animator = Owner().Get<Animator>();
+    if (!animator || Ref(Owner().Get<RoomView>())->OwnerPlayer() != &message.Sender) return;
+    animator->SetLayerWeight(ArmsLayer, 1);
+    animator->Play(isAtWork ? "Tinker" : "Free", {.Layer = ArmsLayer, .Fade = 0.25f});
+}
 
 float MPRushAbility::SecondsLeft() const {
     return Target()->InteractDuration() - static_cast<float>(GetStage().Time.Now().Elapsed - heldSince_);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "engine/relay/RoomView.h"
 #include "game/character/DetectObjectAbility.h"
 
 namespace game {
@@ -15,11 +16,13 @@ public:
     MPRushAbility() { message = "{} (hold)"; }  // with the word of the target
 
     std::string AbilityMessage() const override;
+    void ShowWork(bool isAtWork, const RoomMessage& message);  // from the character's owner: everybody sees it
 
 private:
     MPDMObjectiveRush* Target() const;  // null without one
     bool IsValid(SceneObject& object) const override;
     void OnAbilityStart() override;
+    void OnAbilityStop(bool isForced) override;
     void OnAbilityFrame() override;
     float SecondsLeft() const;
 

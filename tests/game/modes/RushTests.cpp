@@ -1,3 +1,4 @@
+#include "engine/animation/Animator.h"
 #include "engine/ui/OnScreen.h"
 #include "game/modes/MPDMObjectiveRush.h"
 #include "tests/game/match/TestShooters.h"
@@ -95,7 +96,10 @@ TEST(Rush, IsPlayedWithKeyAndTrigger) {
     const auto reads = [](TestPeer& peer, std::string_view text) { return peer.Do([&] { return ui::IsOnScreen(text); }); };
     EXPECT_TRUE(reads(game.Ben, "Arm (hold)"));
     game.Ben.Do([] { Input::Current().Press(Key::F); });
-    game.Run(5.1f);
+    game.Run(1);
+    game.Carl.Do(
+        [] { EXPECT_TRUE(Ref(MPPlayer::Get(2)->Owner().Get<Animator>())->CurrentState(/*layer=*/2).IsName("Tinker")); });
+    game.Run(4.1f);
     EXPECT_FALSE(reads(game.Ben, "Arm")) << "the master client's answer is on the way";
     hold(Key::F, 0.1f);
     EXPECT_EQ(game.Tanks(game.Carl), "A 100 armed, B waits");

@@ -3,6 +3,7 @@
 #include "game/modes/MPDMObjectiveCTF.h"
 #include "game/modes/MPDMObjectiveConquest.h"
 #include "game/modes/MPDMObjectiveRush.h"
+#include "game/modes/MPRushAbility.h"
 #include "tests/game/match/MatchFuzzer.h"
 #include "tests/game/modes/TeamGame.h"
 
@@ -76,6 +77,7 @@ private:
         lies.Call<&MPDMObjectiveConquest::UpdateTeamScoreRPC>(view, player % 3);
         lies.Call<&MPDMObjectiveRush::InteractRPC>(view, player);
         lies.Call<&MPDMObjectiveRush::UpdatePlayerScoreRPC>(view, player, 100, 0.0f);
+        lies.Call<&MPRushAbility::ShowWork>(player * relay::ViewsOfAPlayer + 1, true);
         return lies;
     }
 
