@@ -68,9 +68,13 @@ TEST_P(RushMatch, EndsWithTheLastTarget) {
         game.Kill(game.Ann);
         peers.erase(peers.begin());
     }
+    game.Put(game.Carl, {32, 0, -14});
+    const auto placeOfCarl = [&] { return game.Carl.Do([] { return MPLocalPlayer::Instance()->Owner().Position(); }); };
+    const Vec3 before = placeOfCarl();
     ASSERT_TRUE(game.RunUntil(15, [&] { return !game.Heard(game.Carl, "OnStopGame").empty(); }));
     EXPECT_NEAR(game.Now - armed, 10.2, 0.2);
     game.Run(0.3);
+    EXPECT_LT(placeOfCarl().z, before.z - 0.3f) << "it throws him back";
     for (TestPeer* peer : peers) {
         EXPECT_EQ(game.Points(*peer), "Ben 275, Carl 0; red 375, blue 0") << "he has stayed beside it, and is dead";
         EXPECT_EQ(game.Heard(*peer, "OnStopGame").size(), 1u);
