@@ -53,6 +53,14 @@ void AddTeamRow(std::vector<ScoreRow>& rows, int32_t score, const std::vector<st
     rows.push_back(std::move(row));
 }
 
+// A team without players. Whoever plays alone can lose to one.
+bool HasLeft(const Winner& winner) {
+    for (int number = 1; number < MPTeamManager::TeamCount() && RoomClient::IsConnected(); ++number) {
+        if (MPTeamManager::GetTeamName(number) == winner.Name) return MPTeamManager::Instance()->GetTeamSize(number) == 0;
+    }
+    return false;
+}
+
 using Counts = std::vector<std::pair<Winner, int32_t>>;
 
 int32_t CountOf(const Counts& counts, const Winner& who) {
@@ -132,6 +140,7 @@ std::optional<RoundResult> ResultOfRound() {
     if (result.Counts.empty()) return {};
     if (!goal) result.Winner = WhoHasMost(result.Counts);
     else if (const int winner = goal->WinningTeam()) result.Winner = team(winner);
+    if (HasLeft(result.Winner)) result.Winner = {};
     return result;
 }
 

@@ -97,6 +97,17 @@ TEST(MatchResult, StaysAsItWasWhoeverLeavesAndLeadsIntoTheNextMatch) {
     screens.Play(ben, "see \"Play again\"\nsee \"Ann\"\n" + result + "click \"Play again\"\nsee \"Round 1\"");
 }
 
+TEST(MatchResult, GivesNothingToATeamThatHasLeft) {
+    TestScreens screens({.Players = 2, .Rounds = 1, .Countdown = -1, .Round = 600, .Mode = "Rush"});
+    std::array players{&screens.Join("Ann"), &screens.Join("Ben")};
+    screens.Run(4);
+    if (players[0]->Do([] { return MPLocalPlayer::Instance()->TeamNumber() == 1; })) std::swap(players[0], players[1]);
+    players[0]->Do([] { MPConnection::Instance()->LeaveRoomAndGoToMenu(); });  // who guards the targets
+    screens.Run(1);
+    players[1]->Do([] { MPMaster::Instance()->StopGame(); });
+    screens.Play(*players[1], "see \"Nobody has won\"\nsee \"2 of 2 left\"");
+}
+
 // Ann, who led the match, goes. Carl came into it from the list, and comes later, when an older match is open, too.
 TEST(MatchResult, BringsThoseWhoPlayAgainIntoOneMatch) {
     TestScreens screens({.Players = 2, .Rounds = 1, .Countdown = -1, .Round = 600, .Interval = 1});
