@@ -50,15 +50,16 @@ std::vector<SpawnPlacement> SpawnPoint::Shuffled(int grouping, int seed) {
 }
 
 // Who may come back anywhere belongs to no team, and everybody else is an enemy.
-std::optional<SpawnPlacement> SpawnPoint::FindPlacement(const SceneObject* spawning, int grouping, uint32_t enemies) {
-    if (enemies == 0) enemies = grouping == -1 ? Layers::MaskOf({"Character", "Enemy"}) : Layers::MaskOf("Enemy");
+std::optional<SpawnPlacement> SpawnPoint::FindPlacement(const SceneObject* spawning, int grouping,
+                                                        std::optional<uint32_t> enemies) {
+    if (!enemies) enemies = grouping == -1 ? Layers::MaskOf({"Character", "Enemy"}) : Layers::MaskOf("Enemy");
     std::vector<SpawnPoint*> points = FindAll(grouping);
     std::optional<SpawnPlacement> best;
     float farthest = -1;
     while (!points.empty() && farthest < INFINITY) {
         const auto drawn = points.begin() + SharedRandom().NextInt(0, static_cast<int>(points.size()));
         const std::optional<SpawnPlacement> place = (*drawn)->Placement(spawning);
-        const float distance = place ? (*drawn)->DistanceToEnemy(spawning, enemies) : -1;
+        const float distance = place ? (*drawn)->DistanceToEnemy(spawning, *enemies) : -1;
         if (distance > farthest) {
             farthest = distance;
             best = place;

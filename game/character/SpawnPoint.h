@@ -28,7 +28,8 @@ public:
 
     // A free place at a random spawn point of the grouping; -1 takes any. None when all are taken. What spawns is not in its
     // own way. Its enemies lie on those layers; by default on those of this peer's player.
-    static std::optional<SpawnPlacement> FindPlacement(const SceneObject* spawning, int grouping, uint32_t enemies = 0);
+    static std::optional<SpawnPlacement> FindPlacement(const SceneObject* spawning, int grouping,
+                                                       std::optional<uint32_t> enemies = {});
     // All of a grouping in a random order, which is the same on all peers. For many who appear at once. Without a grouping, the
     // first ones are far from each other.
     static std::vector<SpawnPlacement> Shuffled(int grouping, int seed);

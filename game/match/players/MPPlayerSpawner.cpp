@@ -147,7 +147,7 @@ MPPlayerSpawner::Place MPPlayerSpawner::FindStart(const RoomPlayer& player, int 
         // Here the friends of this peer's player, and not those of the new one, are on the layer "Character".
         const MPLocalPlayer* self = MPLocalPlayer::Instance();
         const bool isEnemy = self && team > 0 && self->TeamNumber() != team;
-        const uint32_t enemies = isEnemy ? Layers::MaskOf("Character") : 0;
+        const auto enemies = isEnemy ? std::optional(Layers::MaskOf("Character")) : std::nullopt;
         SpawnPlacement start;
         for (int tries = 20; tries > 0; --tries) {
             start = SpawnPoint::FindPlacement(nullptr, grouping, enemies).value_or(SpawnPlacement());
