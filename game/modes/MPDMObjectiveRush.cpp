@@ -9,6 +9,7 @@
 #include "engine/scene/PathInScene.h"
 #include "engine/scene/Stage.h"
 #include "game/character/EventBus.h"
+#include "game/match/Gameplay.h"
 #include "game/match/MPPlayer.h"
 #include "game/match/MPTeamManager.h"
 
@@ -226,8 +227,12 @@ void MPDMObjectiveRush::InteractRPC(int32_t playerId, const RoomMessage& message
     MPTeamManager::Refresh();
 }
 
+// The round doesn't end before that is decided.
 void MPDMObjectiveRush::Arm(const MPPlayer& player) {
+    constexpr float Moment = 0.5f;  // s, in which everybody sees it
     target_.Fuse = RoomClient::ServerTime() + armedDuration;
+    if (MPClock::Duration() > 0 && MPClock::TimeLeft() < armedDuration + Moment)
+        MPClock::Set(armedDuration + Moment, MPClock::Duration());
     target_.Armer = player.ID;
     target_.Team = player.TeamNumber();
     AddScore(player.ID, armScoreAmount);

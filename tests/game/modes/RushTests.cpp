@@ -1,5 +1,6 @@
 #include "engine/animation/Animator.h"
 #include "engine/ui/OnScreen.h"
+#include "game/match/Gameplay.h"
 #include "game/modes/MPDMObjectiveRush.h"
 #include "tests/game/match/TestShooters.h"
 #include "tests/game/modes/TeamGame.h"
@@ -143,6 +144,21 @@ TEST(Rush, WaitsForAllTargetsOfASet) {
     }
     game.Hit("B", 80, game.Ben);
     for (TestPeer* peer : peers) EXPECT_EQ(game.Heard(*peer, "OnStopGame").size(), 1u);
+}
+
+TEST(Rush, LastsUntilABurningChargeIsDecided) {
+    RushGame game;
+    game.Put(game.Ben, {5, 0, -1.5f});
+    game.Run(5.2);
+    for (TestPeer* peer : {&game.Ann, &game.Ben, &game.Carl}) peer->Do([] { MPClock::Set(1, 300); });
+    game.Interact(game.Ben, "A");
+    game.Run(10.3);
+    for (TestPeer* peer : {&game.Ann, &game.Ben, &game.Carl}) {
+        EXPECT_EQ(game.Tanks(*peer), "A 0, B 100");
+        EXPECT_TRUE(game.Heard(*peer, "OnStopGame").empty());
+    }
+    game.Run(0.6);
+    for (TestPeer* peer : {&game.Ann, &game.Ben, &game.Carl}) EXPECT_EQ(game.Heard(*peer, "OnStopGame").size(), 1u);
 }
 
 // Dora comes late.
