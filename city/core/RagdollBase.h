@@ -29,9 +29,6 @@ public:
     // With the last push. `model` is for derived types.
     virtual void SwitchActiveState(bool isActive, SceneObject* model = nullptr);
 
-    // Cars pass through the body, so this is what takes it along: feet first, and over its bonnet.
-    void ThrowBy(const Vec3& carVelocity);
-
     void OnCreate() override;
     void OnEnable() override { SwitchActiveState(false); }
 

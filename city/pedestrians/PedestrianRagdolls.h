@@ -1,7 +1,7 @@
 #pragma once
 
 #include "city/core/PedestrianSkinFactory.h"
-#include "city/core/Remains.h"
+#include "engine/people/Fallen.h"
 #include "engine/scene/Injection.h"
 
 // The bodies of the dead, as scene objects. Both components bind themselves as services of their scene.

@@ -43,6 +43,8 @@ public:
 
     static SceneCamera* Main(const Stage& stage);                     // null while there is none
     static std::vector<SceneCamera*> WithTarget(const Stage& stage);  // those that are on
+    // How far away the main camera sees that ball. None: it has it not in its picture, or too far away to make it out.
+    static std::optional<float> DistanceIfLookedAt(const Vec3& place, float radius);
 };
 
 }  // namespace engine

@@ -1,6 +1,7 @@
 #include "game/character/CharacterAbility.h"
 
 #include "engine/camera/VirtualCamera.h"
+#include "engine/people/Fallen.h"
 #include "engine/people/Person.h"
 #include "engine/physics/RigidBody.h"
 #include "engine/scene/Describe.h"
@@ -27,7 +28,10 @@ void RagdollAbility::OnAbilityStart() {
 }
 
 void RagdollAbility::OnAbilityStop(bool /*isForced*/) {
-    if (Person* person = Owner().Get<Person>(); person && person->HasBody()) person->SetLimp(false);
+    Person* person = Owner().Get<Person>();
+    if (!person || !person->HasBody()) return;
+    LeaveBody(*person);
+    person->SetLimp(false);
 }
 
 void DieAbility::OnCreate() {

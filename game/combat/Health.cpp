@@ -4,6 +4,7 @@
 #include "engine/net/Network.h"
 #include "engine/net/NetworkTransform.h"
 #include "engine/net/Networked.h"
+#include "engine/people/Fallen.h"
 #include "engine/people/Person.h"
 #include "engine/physics/WalkingCapsule.h"
 #include "engine/scene/Layers.h"
@@ -38,9 +39,11 @@ NETWORKED(Health, "Health") {
     net.Call<&Health::RpcNPCDie>();
     net.Call<&Health::RpcShowDeathScreen>();
     net.Call<&Health::RpcDeathConfirmation>();
+    net.Call<&Health::RpcLeaveBody>();
     net.Call<&Health::RpcRespawn>();
     net.Call<&Health::RpcReleaseParachute>();
     net.Call<&Health::RpcFallFromVehicle>();
+    net.Call<&Health::RpcThrowByCar>();
     net.CallToOne<&Health::TargetHurtBy>();
 }
 
@@ -113,7 +116,10 @@ void Health::Die(AttackType kind, const std::string& attacker) {
         Leftovers::Add(Make(*droppedMoneyPrefab, GroundBeside(Owner(), Forward * 2.0f), Owner().Rotation()), *this);
     if (IsBot(*this)) {
         Send<&Health::RpcNPCDie>();
-        CallLater(*this, SecondsOfDeadBots, [this] { NetworkServer::Destroy(&Owner()); });
+        CallLater(*this, SecondsOfDeadBots, [this] {
+            LeaveBodyEverywhere();
+            NetworkServer::Destroy(&Owner());
+        });
     } else {
         // Who lies there can't creep away.
         if (NetworkTransform* motion = Owner().Get<NetworkTransform>()) motion->clientAuthority = false;
@@ -125,6 +131,7 @@ void Health::Die(AttackType kind, const std::string& attacker) {
 }
 
 void Health::Respawn() {
+    LeaveBodyEverywhere();
     const NetPlayer* player = Owner().Get<NetPlayer>();
     NetworkTransform* motion = Owner().Get<NetworkTransform>();
     if (player && player->instance && motion) {
@@ -144,6 +151,7 @@ void Health::SetFallen(bool hasFallen) {
     if (healthbar) healthbar->Owner().SetActive(!hasFallen);
     Switch<WalkingCapsule>(Owner(), !hasFallen);
     Switch<ThirdPersonController>(Owner(), !hasFallen);
+    if (!hasFallen) isThrown_ = false;
     SetLimp(hasFallen);
     (hasFallen ? OnDied : OnRespawned)();
 }
@@ -152,6 +160,39 @@ void Health::SetFallen(bool hasFallen) {
 void Health::SetLimp(bool isLimp) {
     Person* person = Owner().Get<Person>();
     if (isClient() && person && person->HasBody()) person->SetLimp(isLimp);
+}
+
+void Health::RpcThrowByCar(const Vec3& carVelocity) {
+    if (hasFallen_ && !std::exchange(isThrown_, true)) engine::ThrowByCar(Owner(), carVelocity);
+}
+
+void Health::FallAtOnce(const Vec3& carVelocity) {
+    constexpr float LongestAnswer = 1;  // s
+    if (hasFallen_ || std::exchange(isThrown_, true)) return;
+    Switch<WalkingCapsule>(Owner(), false);
+    SetLimp(true);
+    engine::ThrowByCar(Owner(), carVelocity);
+    CallLater(*this, LongestAnswer, [this] {
+        if (hasFallen_) return;
+        isThrown_ = false;  // the server knows better
+        Switch<WalkingCapsule>(Owner(), true);
+        SetLimp(false);
+    });
+}
+
+// Before it is elsewhere, or gone.
+void Health::LeaveBodyEverywhere() {
+    Send<&Health::RpcLeaveBody>();
+    LeaveBody();
+}
+
+void Health::LeaveBody() {
+    const Person* person = Owner().Get<Person>();
+    if (isClient() && hasFallen_ && person) engine::LeaveBody(*person);
+}
+
+void Health::RpcLeaveBody() {
+    if (!isServer()) LeaveBody();  // a host has done so
 }
 
 void Health::RpcFallingDown() { SetFallen(true); }

@@ -34,6 +34,12 @@ public:
     bool CanBeHarmed() const override { return !isDeath; }
     bool CanBeShot() const override;  // not on building ground, where nobody can shoot back
 
+    // On the server, for whoever has just died below a car of that velocity: everybody sees the same fall.
+    void ThrowByCar(const Vec3& carVelocity) { Send<&Health::RpcThrowByCar>(carVelocity); }
+    // On the peer that simulates such a car, before the server has heard of it: else he would fall only when the car is past
+    // him.
+    void FallAtOnce(const Vec3& carVelocity);
+
     static constexpr int32_t Car = 1, Aircraft = 2;
     // For whoever leaves a fast vehicle, of one of these types. The server obeys only right after the ride.
     void FallFromVehicle(int32_t vehicleType) { Send<&Health::CmdFallFromVehicle>(vehicleType); }
@@ -47,9 +53,11 @@ public:
     void RpcNPCDie();
     void RpcShowDeathScreen(const std::string& attackerName);
     void RpcDeathConfirmation(const std::string& killerName, AttackType attackType);
+    void RpcLeaveBody();
     void RpcRespawn();
     void RpcReleaseParachute();
     void RpcFallFromVehicle(int32_t vehicleType);
+    void RpcThrowByCar(const Vec3& carVelocity);
     void TargetHurtBy(const std::string& attackerName);
 
     void OnStartLocalPlayer() override;
@@ -65,8 +73,11 @@ private:
     void Fall(int32_t vehicleType);
     void StandUp();
     void SetLimp(bool isLimp);
+    void LeaveBodyEverywhere();
+    void LeaveBody();
 
     bool hasFallen_ = false;
+    bool isThrown_ = false;
     double lastRide_ = -1000;  // on the server: when it last sat in a vehicle
 };
 

@@ -3,6 +3,7 @@
 #include "engine/animation/Animator.h"
 #include "engine/camera/VirtualCamera.h"
 #include "engine/net/Networked.h"
+#include "engine/people/Person.h"
 #include "engine/render/SceneCamera.h"
 #include "engine/scene/Stage.h"
 #include "game/combat/Health.h"
@@ -41,6 +42,13 @@ bool ManageTPController::WantsToAim() const {
     return input && input->aimInput && (!now || now->LeavesRoomToAim());
 }
 
+// Whoever has died may lie far from where he stood.
+const SceneObject& ManageTPController::FigureSeen() const {
+    const Health* health = Owner().Get<Health>();
+    const Person* person = Owner().Get<Person>();
+    return health && !health->CanBeHarmed() && person && person->HasBody() ? person->BoneObject(Bone::Hips) : Owner();
+}
+
 void ManageTPController::OnFrame() {
     Aim* aim = Owner().Get<Aim>();
     if (!aim || !isClient()) return;
@@ -50,7 +58,7 @@ void ManageTPController::OnFrame() {
     Situation* now = Owner().Get<Situation>();
     if (SceneCamera* camera = SceneCamera::Main(GetStage())) {
         const VirtualCamera* ofVehicles = now && now->inCar ? GetVehicleCamera() : nullptr;
-        const SceneObject* seen = ofVehicles ? ofVehicles->follow.Get() : &Owner();
+        const SceneObject* seen = ofVehicles ? ofVehicles->follow.Get() : &FigureSeen();
         const ChaseView* view = ofVehicles && seen ? seen->Get<ChaseView>() : nullptr;
         const ClearView* figure = Owner().Get<ClearView>();
         const bool isLeftOut = figure && figure->standsBeforeTheView;  // a camera shows something else

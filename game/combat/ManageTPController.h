@@ -21,6 +21,7 @@ public:
 private:
     const SceneObject& Player() const override { return Owner(); }
     bool WantsToAim() const;
+    const SceneObject& FigureSeen() const;
 
     bool heldAim_ = false;
 };

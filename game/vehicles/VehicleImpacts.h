@@ -48,7 +48,6 @@ private:
     void RunOverPlayers(const engine::QueryBox& swept);
     void RunOverBystanders(const engine::QueryBox& swept);
     void KnockOverPosts(const engine::QueryBox& swept);
-    void ThrowTheDead(const engine::QueryBox& swept) const;
     void ShoveLocalPlayer(const engine::QueryBox& swept) const;
 
     std::vector<Ref<SceneObject>> struck_, touched_;            // people, in the last step and in this one

@@ -61,18 +61,6 @@ void RagdollBase::SwitchActiveState(bool isActive, SceneObject*) {
         if (body) body->AddForce(impulse_, ForceMode::Impulse);
 }
 
-void RagdollBase::ThrowBy(const Vec3& carVelocity) {
-    constexpr float AtFeet = 1.3f, AtHead = 0.85f, Lift = 0.2f;  // shares of the car's speed
-    constexpr float HeadHeight = 1.7f;
-    if (carVelocity == Zero) return;
-    for (const Ref<RigidBody>& body : bodies_) {
-        if (!body) continue;
-        const float height = std::clamp((body->Position().y - Owner().Position().y) / HeadHeight, 0.0f, 1.0f);
-        body->AddForce(carVelocity * Lerp(AtFeet, AtHead, height) + Up * (Length(carVelocity) * Lift),
-                       ForceMode::VelocityChange);
-    }
-}
-
 Routine RagdollBase::StayPut() {
     const auto moves = [](const Ref<RigidBody>& body) { return body && !body->IsSleeping(); };
     co_await Seconds(1);  // nobody lies still sooner

@@ -1,8 +1,8 @@
 #include "city/npc/NpcHitReaction.h"
 
 #include "city/core/RagdollBase.h"
-#include "city/core/Remains.h"
 #include "engine/navigation/NavMeshAgent.h"
+#include "engine/people/Fallen.h"
 #include "engine/scene/Describe.h"
 #include "engine/scene/ObjectPool.h"
 

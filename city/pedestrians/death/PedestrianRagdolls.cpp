@@ -4,6 +4,7 @@
 #include "city/pedestrians/PedestrianSpawnerConfigHolder.h"
 #include "engine/animation/Animator.h"
 #include "engine/base/Log.h"
+#include "engine/people/Fallen.h"
 #include "engine/scene/Describe.h"
 #include "engine/scene/PoolManager.h"
 #include "engine/scene/Stage.h"
@@ -63,7 +64,7 @@ void PedestrianRagdollSpawner::SpawnRagdoll(int skinIndex, const Vec3& position,
     ragdoll->Owner().SetPositionAndRotation(position, rotation);
     if (Animator* animator = ragdoll->Owner().Get<Animator>(); animator && pose) pose(*animator);
     ragdoll->SwitchActiveState(true, forceDirection, std::clamp(forceMultiplier, Weakest, Strongest));
-    ragdoll->ThrowBy(carVelocity);
+    ThrowByCar(ragdoll->Owner(), carVelocity);
     fallen_.push_back(
         {ragdoll, std::make_unique<LyingBody>(ragdoll->Owner()), GetStage().Time.Now().Elapsed + ragdollEnabledDuration});
 }

@@ -2,6 +2,7 @@
 
 #include "engine/base/Screen.h"
 #include "engine/render/Texture.h"
+#include "engine/render/ViewVolume.h"
 #include "engine/scene/Describe.h"
 #include "engine/scene/Layers.h"
 #include "engine/scene/NamedNumbers.h"
@@ -54,6 +55,17 @@ std::vector<SceneCamera*> SceneCamera::WithTarget(const Stage& stage) {
     std::vector<SceneCamera*> cameras = stage.FindAll<SceneCamera>();
     std::erase_if(cameras, [](const SceneCamera* camera) { return !camera->Enabled() || !camera->target; });
     return cameras;
+}
+
+std::optional<float> SceneCamera::DistanceIfLookedAt(const Vec3& place, float radius) {
+    constexpr float FarAway = 150;  // metres
+    const Stage* stage = Stage::FindCurrent();
+    const SceneCamera* camera = stage ? Main(*stage) : nullptr;
+    if (!camera) return std::nullopt;
+    const Camera eyes = camera->View();
+    const float distance = Distance(eyes.Position, place);
+    const bool isSeen = distance <= FarAway && ViewVolume(eyes.ViewProjection()).Touches(place, radius);
+    return isSeen ? std::optional(distance) : std::nullopt;
 }
 
 }  // namespace engine

@@ -1,9 +1,11 @@
 #include "engine/animation/Animator.h"
 #include "engine/base/Random.h"
+#include "engine/people/Fallen.h"
 #include "engine/people/Person.h"
 #include "engine/people/PersonClips.h"
 #include "engine/physics/Colliders.h"
 #include "engine/physics/Joint.h"
+#include "engine/render/SceneCamera.h"
 #include "engine/render/SceneView.h"
 #include "engine/render/Skinning.h"
 #include "engine/scene/AssetsIn.h"
@@ -319,6 +321,28 @@ TEST_F(People, FallAsRagdollsFromTheStrongestPushAndComeToRest) {
     Pass(0.1f);
     EXPECT_GT(people[1]->BoneObject(Head).Position().y, 1.3f) << "runs again";
     EXPECT_EQ(people[1]->BoneObject(Chest).LocalPosition(), skeleton::OffsetOf(Chest));
+}
+
+TEST_F(People, LeaveABodyWhichLiesThereAsLongAsSomebodyLooks) {
+    LayGround();
+    SceneObject& camera = stage.Create("Camera");
+    camera.SetTag("MainCamera");
+    camera.Add<SceneCamera>();
+    camera.SetPosition({0, 1, -8});
+    Person& person = Put(tallest);
+    person.SetLimp(true);
+    Pass(3);
+    const Vec3 hips = person.BoneObject(Hips).Position();
+    LeaveBody(person);
+    person.SetLimp(false);
+    person.Owner().SetPosition({0, 0, 50});
+    const auto body = [&] { return stage.Find("Body of " + person.Name()); };
+    Pass(30);
+    ASSERT_TRUE(body());
+    EXPECT_LT(Distance(body()->Get<Person>()->BoneObject(Hips).Position(), hips), 0.02f);
+    camera.SetRotation(AngleAxis(180, Up));
+    Pass(11);
+    EXPECT_FALSE(body());
 }
 
 TEST_F(People, DoNotStayOnTheirKneesWhenTheyCollapseWithoutAPush) {

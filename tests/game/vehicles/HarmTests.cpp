@@ -1,3 +1,4 @@
+#include "engine/people/Person.h"
 #include "engine/physics/Colliders.h"
 #include "engine/scene/Describe.h"
 #include "engine/scene/Layers.h"
@@ -47,6 +48,27 @@ TEST_F(Crashes, HurtPeopleByTheirSpeed) {
         << "he is thrown out of its way";
     EXPECT_FALSE(SurvivesAt(31));
     EXPECT_EQ(world.Server.Do([] { return *PlayerNumber(1).experiencePoints; }), before + 20);
+}
+
+TEST_F(Crashes, ThrowTheDeadAlikeOnAllScreens) {
+    TestPeer& far = world.Join(3, "Alpha", {.Delay = 0.08f});
+    Seat(ann, 1, 0);
+    for (const float speed : {31.0f, 75.0f}) {
+        SCOPED_TRACE(speed);
+        EXPECT_FALSE(SurvivesAt(speed));
+        std::vector<float> flights;
+        for (TestPeer* peer : {&ann, &bob, &far}) {
+            flights.push_back(peer->Do([] {
+                const SceneObject& body = PlayerNumber(2).Owner();
+                return body.Get<engine::Person>()->BoneObject(Bone::Hips).Position().z - body.Position().z;
+            }));
+        }
+        const auto [least, most] = std::ranges::minmax(flights);
+        EXPECT_GT(least, 4);
+        EXPECT_LT(most, 17) << "though the car is fast";
+        EXPECT_LT(most - least, 2);
+        world.Run(8);
+    }
 }
 
 // Somebody whom only the driver sees.

@@ -1,0 +1,105 @@
+#include "engine/people/Fallen.h"
+
+#include "engine/base/Peer.h"
+#include "engine/people/Person.h"
+#include "engine/physics/RigidBody.h"
+#include "engine/render/SceneCamera.h"
+#include "engine/render/Skinning.h"
+#include "engine/scene/Describe.h"
+#include "engine/scene/Stage.h"
+
+namespace engine {
+
+// Run over
+
+void ThrowByCar(const SceneObject& person, const Vec3& carVelocity) {
+    constexpr float AtFeet = 1.1f, AtHead = 0.7f, Lift = 0.35f;  // shares of the car's speed
+    constexpr float HeadHeight = 1.7f;                           // metres
+    constexpr float Fastest = 12;                                // m/s, which throw him a little further in metres
+    const Vec3 way = Flat(carVelocity);
+    const float speed = std::min(Length(way), Fastest);
+    if (speed == 0) return;
+    for (RigidBody* limb : person.GetAllInChildren<RigidBody>()) {
+        if (&limb->Owner() == &person || limb->IsKinematic()) continue;
+        const float height = std::clamp((limb->Position().y - person.Position().y) / HeadHeight, 0.0f, 1.0f);
+        limb->SetVelocity(NormalizedSafe(way) * (speed * Lerp(AtFeet, AtHead, height)) + Up * (speed * Lift));
+    }
+}
+
+// The dead
+
+static PerPeer<std::vector<LyingBody*>> All;
+
+constexpr float BodyRadius = 1.5f;
+
+LyingBody::LyingBody(const SceneObject& body) : since_(body.GetStage().Time.Now().Elapsed) {
+    const std::vector<RigidBody*> parts = body.GetAllInChildren<RigidBody>();
+    limb_ = parts.empty() ? body : parts.back()->Owner();
+    lastSeen_ = SceneCamera::DistanceIfLookedAt(Place(), BodyRadius) ? since_ : -INFINITY;
+    All->push_back(this);
+    if (All->size() <= Most) return;
+    const auto remoteness = [&](const LyingBody* one) {
+        const std::optional<float> distance = SceneCamera::DistanceIfLookedAt(one->Place(), BodyRadius);
+        return distance ? *distance * (since_ - one->since_) : INFINITY;
+    };
+    (*std::ranges::max_element(*All, {}, remoteness))->isOneTooMany_ = true;
+}
+
+LyingBody::~LyingBody() { std::erase(*All, this); }
+
+Vec3 LyingBody::Place() const { return limb_ ? limb_->Position() : Vec3(NAN); }
+
+bool LyingBody::MayGo() {
+    constexpr double Unseen = 10;  // seconds: whoever turns round for a moment finds everybody where they lay
+    constexpr double BetweenLooks = 0.5;
+    if (!limb_ || isOneTooMany_) return true;
+    const double now = limb_->GetStage().Time.Now().Elapsed;
+    if (now < nextLook_) return false;
+    nextLook_ = now + BetweenLooks;
+    if (SceneCamera::DistanceIfLookedAt(Place(), BodyRadius)) lastSeen_ = now;
+    return now - lastSeen_ > Unseen;
+}
+
+// Left behind
+
+class BodyLeftBehind final : public Component {
+    void OnFrame() override {
+        if (!lying_) lying_ = std::make_unique<LyingBody>(Owner());
+        if (lying_->MayGo()) Destroy(&Owner());
+    }
+    std::unique_ptr<LyingBody> lying_;
+};
+COMPONENT(BodyLeftBehind) {}
+
+void LeaveBody(const Person& person) {
+    const SceneObject& left = person.Owner();
+    const std::vector<SkinnedRenderer*> looks = left.GetAllInChildren<SkinnedRenderer>();
+    const auto look = std::ranges::find_if(looks, [](const SkinnedRenderer* each) { return each->IsActiveAndEnabled(); });
+    if (!person.HasBody() || look == looks.end()) return;
+    Stage& stage = person.GetStage();
+    SceneObject& object = stage.Create("Body of " + left.Name());
+    stage.MoveToScene(object, *left.GetScene());
+    object.SetPositionAndRotation(left.Position(), left.Rotation());
+    object.SetLayer(left.Layer());
+    Person& body = object.Add<Person>();
+    body.recipe = person.recipe;
+    body.Build();
+    body.Renderer().mesh = (*look)->mesh;
+    body.Renderer().tint = (*look)->tint;
+    body.Renderer().values = (*look)->values;
+    for (const Bone bone : AllBones) {
+        body.BoneObject(bone).SetLocalPosition(person.BoneObject(bone).LocalPosition());
+        body.BoneObject(bone).SetLocalRotation(person.BoneObject(bone).LocalRotation());
+    }
+    body.SetLimp(true);
+    for (const Bone bone : AllBones) {
+        const RigidBody* before = person.BoneObject(bone).Get<RigidBody>();
+        RigidBody* limb = body.BoneObject(bone).Get<RigidBody>();
+        if (!before || !limb) continue;
+        limb->SetVelocity(before->Velocity());
+        if (before->IsSleeping()) limb->Sleep();
+    }
+    object.Add<BodyLeftBehind>();
+}
+
+}  // namespace engine
