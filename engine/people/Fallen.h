@@ -7,9 +7,19 @@ namespace engine {
 
 class Person;
 
-// Cars pass through people, so this is what takes along whoever they run over: feet first, and over the bonnet. It gives him
-// the speed of the car and no more, and that of a very fast one only in part.
-void ThrowByCar(const SceneObject& person, const Vec3& carVelocity);
+// How fast the feet and the head of somebody go as he falls. All between them goes along. Whoever gets none sinks to whichever
+// side he leans, so he would lie differently on each screen.
+struct Throw {
+    Vec3 Feet{0, 0, 0}, Head{0, 0, 0};  // m/s
+
+    // Cars pass through people, so this is what takes them along: feet first, and over the bonnet. They get the speed of the
+    // car and no more, and that of a very fast one only in part.
+    static Throw ByCar(const Vec3& velocity);
+    // The others take the way that the shot or the blast goes.
+    static Throw ByShot(const Vec3& way);
+    static Throw ByBlast(const Vec3& way);
+};
+void ThrowLimp(const SceneObject& person, const Throw& how);
 
 // The dead go when nobody looks, and not before one's eyes. This is one of them, until it is destroyed. Of too many, the oldest
 // and farthest have to go first.

@@ -1,5 +1,6 @@
 #include "engine/net/Network.h"
 #include "engine/net/Networked.h"
+#include "engine/people/Fallen.h"
 #include "engine/physics/Colliders.h"
 #include "engine/physics/Queries.h"
 #include "engine/scene/Stage.h"
@@ -54,7 +55,10 @@ private:
             Target* target = Target::Of(*each);
             if (target && std::ranges::find(near, target) == near.end()) near.push_back(target);
         }
-        for (Target* target : near) target->TakeDamage(explosionDemage, AttackType::Exploded, attacker);
+        for (Target* target : near) {
+            target->TakeDamage(explosionDemage, AttackType::Exploded, attacker);
+            target->FallBy(Throw::ByBlast(target->Owner().Position() - Owner().Position()));
+        }
     }
 
     bool isExploded_ = false;

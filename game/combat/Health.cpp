@@ -43,7 +43,7 @@ NETWORKED(Health, "Health") {
     net.Call<&Health::RpcRespawn>();
     net.Call<&Health::RpcReleaseParachute>();
     net.Call<&Health::RpcFallFromVehicle>();
-    net.Call<&Health::RpcThrowByCar>();
+    net.Call<&Health::RpcFallBy>();
     net.CallToOne<&Health::TargetHurtBy>();
 }
 
@@ -162,16 +162,20 @@ void Health::SetLimp(bool isLimp) {
     if (isClient() && person && person->HasBody()) person->SetLimp(isLimp);
 }
 
-void Health::RpcThrowByCar(const Vec3& carVelocity) {
-    if (hasFallen_ && !std::exchange(isThrown_, true)) engine::ThrowByCar(Owner(), carVelocity);
+void Health::FallBy(const Throw& how) {
+    if (isDeath) Send<&Health::RpcFallBy>(how.Feet, how.Head);
 }
 
-void Health::FallAtOnce(const Vec3& carVelocity) {
+void Health::RpcFallBy(const Vec3& feet, const Vec3& head) {
+    if (hasFallen_ && !std::exchange(isThrown_, true)) ThrowLimp(Owner(), {feet, head});
+}
+
+void Health::FallAtOnce(const Throw& how) {
     constexpr float LongestAnswer = 1;  // s
     if (hasFallen_ || std::exchange(isThrown_, true)) return;
     Switch<WalkingCapsule>(Owner(), false);
     SetLimp(true);
-    engine::ThrowByCar(Owner(), carVelocity);
+    ThrowLimp(Owner(), how);
     CallLater(*this, LongestAnswer, [this] {
         if (hasFallen_) return;
         isThrown_ = false;  // the server knows better
@@ -248,8 +252,11 @@ void Health::Fall(int32_t vehicleType) {
     constexpr float SecondsOfTumbling = 5.2f, SecondsWithoutControl = 0.17f;
     isFallingFromCar = true;
     Switch<ThirdPersonController>(Owner(), false);
-    if (vehicleType == Car) SetLimp(true);
-    else if (Animator* animator = Owner().Get<Animator>()) animator->SetBool("FreeFall", true), animator->Play("InAir");
+    if (vehicleType == Car) {
+        Switch<WalkingCapsule>(Owner(), false);
+        SetLimp(true);
+        ThrowLimp(Owner(), Throw::ByShot(Owner().Forward()));
+    } else if (Animator* animator = Owner().Get<Animator>()) animator->SetBool("FreeFall", true), animator->Play("InAir");
     CallLater(*this, vehicleType == Car ? SecondsOfTumbling : SecondsWithoutControl, [this] { StandUp(); });
 }
 

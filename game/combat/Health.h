@@ -34,11 +34,10 @@ public:
     bool CanBeHarmed() const override { return !isDeath; }
     bool CanBeShot() const override;  // not on building ground, where nobody can shoot back
 
-    // On the server, for whoever has just died below a car of that velocity: everybody sees the same fall.
-    void ThrowByCar(const Vec3& carVelocity) { Send<&Health::RpcThrowByCar>(carVelocity); }
-    // On the peer that simulates such a car, before the server has heard of it: else he would fall only when the car is past
+    void FallBy(const Throw& how) override;
+    // On the peer that simulates a deadly car, before the server has heard of it: else he would fall only when that is past
     // him.
-    void FallAtOnce(const Vec3& carVelocity);
+    void FallAtOnce(const Throw& how);
 
     static constexpr int32_t Car = 1, Aircraft = 2;
     // For whoever leaves a fast vehicle, of one of these types. The server obeys only right after the ride.
@@ -57,7 +56,7 @@ public:
     void RpcRespawn();
     void RpcReleaseParachute();
     void RpcFallFromVehicle(int32_t vehicleType);
-    void RpcThrowByCar(const Vec3& carVelocity);
+    void RpcFallBy(const Vec3& feet, const Vec3& head);
     void TargetHurtBy(const std::string& attackerName);
 
     void OnStartLocalPlayer() override;

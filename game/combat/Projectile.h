@@ -43,6 +43,7 @@ public:
 protected:
     virtual void OnCollided(bool /*decides*/) {}  // it has ended here, and its shooter's peer decides what that does
     virtual bool MayHit(const Target& target, int32_t damage);  // on the server, for each report
+    virtual Throw FallOf(const Target& target) const;           // the same, of whom it has killed
 
     void Report(Target& target, int32_t damage);
 
@@ -79,6 +80,7 @@ public:
 private:
     void OnCollided(bool decides) override;
     bool MayHit(const Target& target, int32_t damage) override;
+    Throw FallOf(const Target& target) const override;
     void Blast(const Vec3& center, float radius);
 
     std::optional<Vec3> center_;  // the server's

@@ -1,5 +1,6 @@
 #include "engine/net/Network.h"
 #include "engine/net/Networked.h"
+#include "engine/people/Fallen.h"
 #include "engine/physics/Colliders.h"
 #include "engine/physics/Queries.h"
 #include "engine/scene/Stage.h"
@@ -42,6 +43,10 @@ void NetworkRocket::Blast(const Vec3& center, float radius) {
     for (const Collider* near : OverlapSphere(center, radius, {.Triggers = false, .WorldOf = &Owner()})) {
         if (Target* target = Target::Of(*near)) Report(*target, target->IsVehicle() ? HarmOfVehicles : HarmOfPeople);
     }
+}
+
+Throw NetworkRocket::FallOf(const Target& target) const {
+    return center_ ? Throw::ByBlast(target.Owner().Position() - *center_) : Projectile::FallOf(target);
 }
 
 // The first report says about where it has exploded. For half a second others may follow, each collider once for each blast.

@@ -22,7 +22,7 @@ struct NpcRagdollSystem : System {
             if (Entities().Has<CopyTransformToSceneObject>(npc)) Entities().Switch<CopyTransformToSceneObject>(npc, false);
             SceneObject* object = Entities().Get<const SceneObjectLink>(npc).Object.Get();
             if (auto* reaction = object ? object->Get<INpcHitReaction>() : nullptr) reaction->ActivateDeathEffect(direction);
-            if (object && object->Get<RagdollBase>()) ThrowByCar(*object, ragdoll.Velocity);
+            if (object && object->Get<RagdollBase>()) ThrowLimp(*object, Throw::ByCar(ragdoll.Velocity));
             // Or the body would stand in the way, and drag the fallen object along.
             if (Entities().Has<PhysicsWorldIndex>(npc)) ParkBody(Entities(), npc);
         }

@@ -64,7 +64,7 @@ void PedestrianRagdollSpawner::SpawnRagdoll(int skinIndex, const Vec3& position,
     ragdoll->Owner().SetPositionAndRotation(position, rotation);
     if (Animator* animator = ragdoll->Owner().Get<Animator>(); animator && pose) pose(*animator);
     ragdoll->SwitchActiveState(true, forceDirection, std::clamp(forceMultiplier, Weakest, Strongest));
-    ThrowByCar(ragdoll->Owner(), carVelocity);
+    ThrowLimp(ragdoll->Owner(), Throw::ByCar(carVelocity));
     fallen_.push_back(
         {ragdoll, std::make_unique<LyingBody>(ragdoll->Owner()), GetStage().Time.Now().Elapsed + ragdollEnabledDuration});
 }

@@ -10,19 +10,34 @@
 
 namespace engine {
 
-// Run over
+// Thrown
 
-void ThrowByCar(const SceneObject& person, const Vec3& carVelocity) {
+Throw Throw::ByCar(const Vec3& velocity) {
     constexpr float AtFeet = 1.1f, AtHead = 0.7f, Lift = 0.35f;  // shares of the car's speed
-    constexpr float HeadHeight = 1.7f;                           // metres
-    constexpr float Fastest = 12;                                // m/s, which throw him a little further in metres
-    const Vec3 way = Flat(carVelocity);
-    const float speed = std::min(Length(way), Fastest);
-    if (speed == 0) return;
+    constexpr float Fastest = 12;                                // m/s, which throw somebody a little further in metres
+    const Vec3 way = NormalizedSafe(Flat(velocity));
+    const float speed = std::min(Length(Flat(velocity)), Fastest);
+    return {(way * AtFeet + Up * Lift) * speed, (way * AtHead + Up * Lift) * speed};
+}
+
+Throw Throw::ByShot(const Vec3& way) {
+    constexpr float AtHead = 2.5f;  // m/s
+    return {Zero, NormalizedSafe(Flat(way)) * AtHead};
+}
+
+Throw Throw::ByBlast(const Vec3& way) {
+    constexpr float AtFeet = 6, AtHead = 4, Lift = 4.5f;  // m/s
+    const Vec3 away = NormalizedSafe(Flat(way));
+    return {away * AtFeet + Up * Lift, away * AtHead + Up * Lift};
+}
+
+void ThrowLimp(const SceneObject& person, const Throw& how) {
+    constexpr float HeadHeight = 1.7f;  // metres
+    if (how.Feet == Zero && how.Head == Zero) return;
     for (RigidBody* limb : person.GetAllInChildren<RigidBody>()) {
         if (&limb->Owner() == &person || limb->IsKinematic()) continue;
         const float height = std::clamp((limb->Position().y - person.Position().y) / HeadHeight, 0.0f, 1.0f);
-        limb->SetVelocity(NormalizedSafe(way) * (speed * Lerp(AtFeet, AtHead, height)) + Up * (speed * Lift));
+        limb->SetVelocity(Lerp(how.Feet, how.Head, height));
     }
 }
 

@@ -146,7 +146,7 @@ void VehicleImpacts::RunOverPlayers(const QueryBox& swept) {
             ShowAt(GetStage(), bloodEffect, each->NearestPoint(Owner().Position() + Up),
                    -Normalized(Vehicle::VelocityOf(Owner())));
         }
-        if (isClient() && harm >= health->currentHealth) health->FallAtOnce(Vehicle::VelocityOf(Owner()));
+        if (isClient() && harm >= health->currentHealth) health->FallAtOnce(Throw::ByCar(Vehicle::VelocityOf(Owner())));
         if (isServer()) RunOver(*health, harm);
         else Send<&VehicleImpacts::CmdSetPlayerDemage>(harm, health);
     }
@@ -195,7 +195,7 @@ void VehicleImpacts::RunOverBystanders(const QueryBox& swept) {
         ShowAt(GetStage(), bloodEffect, each->NearestPoint(Owner().Position() + Up), -Normalized(Vehicle::VelocityOf(Owner())));
         bystander->Suffer(harm);
         if (bystander->IsAlive()) continue;
-        ThrowByCar(each->Owner(), Vehicle::VelocityOf(Owner()));
+        ThrowLimp(each->Owner(), Throw::ByCar(Vehicle::VelocityOf(Owner())));
         if (isServer()) CmdCountPasserBy();
         else Send<&VehicleImpacts::CmdCountPasserBy>();
     }
@@ -231,7 +231,7 @@ void VehicleImpacts::RunOver(Health& victim, int32_t harm) {
     if (!victim.CanBeHarmed()) return;
     victim.TakeDamage(harm, AttackType, player && !player->IsBot() ? *player->username : Target::Nobody);
     if (victim.CanBeHarmed()) return;
-    victim.ThrowByCar(Vehicle::VelocityOf(Owner()));
+    victim.FallBy(Throw::ByCar(Vehicle::VelocityOf(Owner())));
     if (player) player->SetExperience(reward);
 }
 
