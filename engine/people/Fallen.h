@@ -18,6 +18,8 @@ struct Throw {
     // The others take the way that the shot or the blast goes.
     static Throw ByShot(const Vec3& way);
     static Throw ByBlast(const Vec3& way);
+
+    friend bool operator==(const Throw&, const Throw&) = default;
 };
 void ThrowLimp(const SceneObject& person, const Throw& how);
 

@@ -56,8 +56,8 @@ private:
             if (target && std::ranges::find(near, target) == near.end()) near.push_back(target);
         }
         for (Target* target : near) {
+            target->WouldFall(Throw::ByBlast(target->Owner().Position() - Owner().Position()));
             target->TakeDamage(explosionDemage, AttackType::Exploded, attacker);
-            target->FallBy(Throw::ByBlast(target->Owner().Position() - Owner().Position()));
         }
     }
 

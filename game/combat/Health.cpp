@@ -31,8 +31,12 @@ COMPONENT(Health) {
 }
 NETWORKED(Health, "Health") {
     net.Variable(&Health::currentHealth, &Health::OnChangeHealth);
-    net.Variable(&Health::isDeath, [](Health& health, bool, bool isDead) { health.SetFallen(isDead); });
+    net.Variable(&Health::isDeath, [](Health& health, bool, bool isDead) {
+        health.SetFallen(isDead);
+        health.ShowFall();
+    });
     net.Variable(&Health::waitingForFallDamage);
+    net.Variable(&Health::fall);
     net.Command<&Health::CmdFallFromVehicle>();
     net.Command<&Health::CmdReleaseParachute>();
     net.Call<&Health::RpcFallingDown>();
@@ -43,7 +47,6 @@ NETWORKED(Health, "Health") {
     net.Call<&Health::RpcRespawn>();
     net.Call<&Health::RpcReleaseParachute>();
     net.Call<&Health::RpcFallFromVehicle>();
-    net.Call<&Health::RpcFallBy>();
     net.CallToOne<&Health::TargetHurtBy>();
 }
 
@@ -70,7 +73,10 @@ void Health::OnStartLocalPlayer() {
 
 void Health::OnStart() {
     if (healthbar) healthbar->Show(currentHealth);
-    if (hasFallen_) SetLimp(true);  // for whoever comes later, it was animated only now
+    if (!hasFallen_) return;
+    SetLimp(true);  // for whoever comes later, it was animated only now
+    isThrown_ = false;
+    ShowFall();
 }
 
 bool Health::BelongsTo(const std::string& username) const {
@@ -86,9 +92,14 @@ bool Health::CanBeShot() const {
 }
 
 void Health::TakeDamage(int32_t amount, AttackType kind, const std::string& attacker) {
+    const std::optional<Throw> how = std::exchange(nextFall_, {});
     const bool isShot = kind != AttackType::Car && kind != AttackType::Plane;
     if (!isServer() || isDeath || amount <= 0 || (isShot && !CanBeShot())) return;
-    if (amount >= currentHealth) return Die(kind, attacker);
+    if (amount >= currentHealth) {
+        const Throw plain = kind == AttackType::Exploded ? Throw() : Throw::ByShot(-Owner().Forward());  // a wreck throws him
+        fall = how.value_or(plain);
+        return Die(kind, attacker);
+    }
     currentHealth -= amount;
     if (attacker != Nobody) Send<&Health::TargetHurtBy>(attacker);
     if (!isClient()) OnHurt();  // elsewhere the changed value tells it
@@ -162,12 +173,9 @@ void Health::SetLimp(bool isLimp) {
     if (isClient() && person && person->HasBody()) person->SetLimp(isLimp);
 }
 
-void Health::FallBy(const Throw& how) {
-    if (isDeath) Send<&Health::RpcFallBy>(how.Feet, how.Head);
-}
-
-void Health::RpcFallBy(const Vec3& feet, const Vec3& head) {
-    if (hasFallen_ && !std::exchange(isThrown_, true)) ThrowLimp(Owner(), {feet, head});
+// His peer and those who come later, too: all begin with the same push.
+void Health::ShowFall() {
+    if (hasFallen_ && !std::exchange(isThrown_, true)) ThrowLimp(Owner(), fall);
 }
 
 void Health::FallAtOnce(const Throw& how) {

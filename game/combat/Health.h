@@ -1,6 +1,7 @@
 #pragma once
 
 #include "engine/base/Peer.h"
+#include "engine/people/Fallen.h"
 #include "engine/scene/Event.h"
 #include "game/combat/Target.h"
 
@@ -21,6 +22,7 @@ public:
     SyncVar<int32_t> currentHealth = maxHealth;
     SyncVar<bool> isDeath;
     SyncVar<bool> waitingForFallDamage;  // it has left an aeroplane in the air
+    SyncVar<Throw> fall;                 // the last one
 
     // On every peer that has the character. Whoever lives through it is hurt.
     Event<> OnHurt, OnDied, OnRespawned;
@@ -34,7 +36,7 @@ public:
     bool CanBeHarmed() const override { return !isDeath; }
     bool CanBeShot() const override;  // not on building ground, where nobody can shoot back
 
-    void FallBy(const Throw& how) override;
+    void WouldFall(const Throw& how) override { nextFall_ = how; }
     // On the peer that simulates a deadly car, before the server has heard of it: else he would fall only when that is past
     // him.
     void FallAtOnce(const Throw& how);
@@ -56,7 +58,6 @@ public:
     void RpcRespawn();
     void RpcReleaseParachute();
     void RpcFallFromVehicle(int32_t vehicleType);
-    void RpcFallBy(const Vec3& feet, const Vec3& head);
     void TargetHurtBy(const std::string& attackerName);
 
     void OnStartLocalPlayer() override;
@@ -69,6 +70,7 @@ private:
     void Die(AttackType kind, const std::string& attacker);
     void Respawn();
     void SetFallen(bool hasFallen);
+    void ShowFall();
     void Fall(int32_t vehicleType);
     void StandUp();
     void SetLimp(bool isLimp);
@@ -77,7 +79,8 @@ private:
 
     bool hasFallen_ = false;
     bool isThrown_ = false;
-    double lastRide_ = -1000;  // on the server: when it last sat in a vehicle
+    std::optional<Throw> nextFall_;  // the server's
+    double lastRide_ = -1000;        // on the server: when it last sat in a vehicle
 };
 
 }  // namespace game

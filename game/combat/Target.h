@@ -27,8 +27,8 @@ public:
     virtual bool IsVehicle() const { return false; }
     virtual bool CanBeHarmed() const { return true; }  // not when it is dead
     virtual bool CanBeShot() const { return CanBeHarmed(); }
-    // On the server, for whoever has just died of it: he falls alike on all screens. Only the first of several counts.
-    virtual void FallBy(const engine::Throw& /*how*/) {}
+    // On the server, right before somebody is harmed: how he falls if he dies of it, on all screens alike.
+    virtual void WouldFall(const engine::Throw& /*how*/) {}
 
     static Target* Of(const Collider& hit);  // on the collider's object or the nearest one above it; null without one
 };

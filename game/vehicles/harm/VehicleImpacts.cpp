@@ -229,9 +229,9 @@ bool VehicleImpacts::CouldRunOver(const Health& victim) const {
 void VehicleImpacts::RunOver(Health& victim, int32_t harm) {
     NetPlayer* player = DrivingPlayer();
     if (!victim.CanBeHarmed()) return;
+    victim.WouldFall(Throw::ByCar(Vehicle::VelocityOf(Owner())));
     victim.TakeDamage(harm, AttackType, player && !player->IsBot() ? *player->username : Target::Nobody);
     if (victim.CanBeHarmed()) return;
-    victim.FallBy(Throw::ByCar(Vehicle::VelocityOf(Owner())));
     if (player) player->SetExperience(reward);
 }
 

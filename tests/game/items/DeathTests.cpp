@@ -63,6 +63,22 @@ TEST_F(Falling, OutOfACarTumblesAndStandsUpAgain) {
     EXPECT_TRUE(world.Server.Do([] { return HealthOf(1).currentHealth == 100; }) && news.empty());
 }
 
+// Each screen lets the body fall by itself.
+TEST_F(Falling, LooksAlikeToAllAndToWhoComesLater) {
+    world.Server.Do([] { HealthOf(1).TakeDamage(100, AttackType::Gun, "P2"); });
+    world.Run(1);
+    TestPeer& late = world.Join(3);
+    world.Run(2);
+    const auto headOf = [](TestPeer& peer) {
+        return peer.Do([] {
+            return PlayerNumber(1).Owner().Get<Person>()->BoneObject(Bone::Head).Position() -
+                   PlayerNumber(1).Owner().Position();
+        });
+    };
+    EXPECT_LT(headOf(me).y, 0.4f);
+    for (TestPeer* peer : {&other, &late}) EXPECT_LT(Distance(headOf(*peer), headOf(me)), 0.7f);
+}
+
 TEST_F(Falling, NobodyFallsOutOfNothing) {
     LeaveVehicle(/*type=*/2, /*height=*/0, /*wasSeated=*/false);
     world.Run(1);
