@@ -137,7 +137,12 @@ void ThirdPersonController::Move(float seconds) {
     if (!animator_) return;
     // Who turns with the way soon faces it.
     const float heading = rotateOnMove_ ? 0 : targetRotation_ - Owner().EulerAngles().y;
-    ShowGait(*animator_, AngleAxis(heading, Up) * Forward * animationBlend_);
+    // Whoever is pushed steps aside, as all others see him do.
+    constexpr float SettleTime = 0.25f;  // s
+    const Vec3 pushed = Conjugate(Owner().Rotation()) * Flat(shove_ + elbowRoom_.Push());
+    steps_ = Lerp(steps_, pushed, DampedShare(SettleTime, seconds));
+    if (Length(steps_) < LeastShove) steps_ = Zero;
+    ShowGait(*animator_, AngleAxis(heading, Up) * Forward * animationBlend_ + steps_);
     animator_->SetFloat("MotionSpeed", inputMagnitude);
 }
 

@@ -76,6 +76,7 @@ private:
     Ref<SceneObject> mainCamera_;
     float cameraTargetYaw_ = 0, cameraTargetPitch_ = 0;
     Vec3 shove_{0, 0, 0};  // m/s along the ground
+    Vec3 steps_{0, 0, 0};  // those that it takes as it is pushed, in m/s and seen from itself
     float speed_ = 0, animationBlend_ = 0, verticalVelocity_ = 0;
     float targetRotation_ = 0, rotationVelocity_ = 0;
     float jumpTimeoutDelta_ = 0, fallTimeoutDelta_ = 0;
