@@ -96,8 +96,7 @@ void Health::TakeDamage(int32_t amount, AttackType kind, const std::string& atta
     const bool isShot = kind != AttackType::Car && kind != AttackType::Plane;
     if (!isServer() || isDeath || amount <= 0 || (isShot && !CanBeShot())) return;
     if (amount >= currentHealth) {
-        const Throw plain = kind == AttackType::Exploded ? Throw() : Throw::ByShot(-Owner().Forward());  // a wreck throws him
-        fall = how.value_or(plain);
+        fall = how.value_or(Throw::ByShot(-Owner().Forward()));
         return Die(kind, attacker);
     }
     currentHealth -= amount;
@@ -157,6 +156,7 @@ void Health::Respawn() {
 
 void Health::SetFallen(bool hasFallen) {
     if (std::exchange(hasFallen_, hasFallen) == hasFallen) return;
+    if (hasFallen) OnDied();  // first: whoever sat in a vehicle falls beside it
     if (NetPlayer* player = Owner().Get<NetPlayer>()) player->SetDead(hasFallen);
     if (hasFallen) Alarm::Raise(Owner(), Owner().Position(), Alarm::OfDeath);
     if (healthbar) healthbar->Owner().SetActive(!hasFallen);
@@ -164,7 +164,7 @@ void Health::SetFallen(bool hasFallen) {
     Switch<ThirdPersonController>(Owner(), !hasFallen);
     if (!hasFallen) isThrown_ = false;
     SetLimp(hasFallen);
-    (hasFallen ? OnDied : OnRespawned)();
+    if (!hasFallen) OnRespawned();
 }
 
 // A dedicated server animates nobody.

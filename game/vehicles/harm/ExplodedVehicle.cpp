@@ -1,13 +1,10 @@
-#include "engine/physics/Colliders.h"
-#include "engine/physics/Queries.h"
 #include "engine/physics/RigidBody.h"
 #include "engine/scene/Describe.h"
-#include "engine/scene/Layers.h"
 #include "game/Game.h"
 
 namespace game {
 
-// Throws the loose parts of a wreck about, and the dead who sat in it or stood beside it.
+// Throws the loose parts of a wreck about.
 class ExplodedVehicle final : public Component {
 public:
     std::vector<Ref<RigidBody>> vehicleParts;
@@ -16,16 +13,11 @@ public:
 
     void OnStart() override {
         for (const auto& part : vehicleParts)
-            if (part) Throw(*part);
-        const uint32_t people = Layers::MaskOf({"Player", "Character"});
-        for (const Collider* each :
-             OverlapSphere(Owner().Position(), explosionRadius, {.Layers = people, .Triggers = false, .WorldOf = &Owner()})) {
-            if (RigidBody* limb = each->Owner().Get<RigidBody>()) Throw(*limb);
-        }
+            if (part) ThrowAway(*part);
     }
 
 private:
-    void Throw(RigidBody& part) const {
+    void ThrowAway(RigidBody& part) const {
         constexpr float LowerBy = 3;  // metres
         part.AddExplosionForce(power, Owner().Position(), explosionRadius, LowerBy, ForceMode::VelocityChange);
     }

@@ -62,8 +62,10 @@ void VehicleHealth::TakeDamage(int32_t amount, AttackType, const std::string&) {
     if (!IsWreck()) return;
     if (const VehicleSync* seats = Owner().Get<VehicleSync>()) {
         for (const PlayerInteraction* each : seats->People()) {
-            if (Health* health = each->Owner().Get<Health>())
-                health->TakeDamage(Health::maxHealth, AttackType::Exploded, Explosion);
+            Health* health = each->Owner().Get<Health>();
+            if (!health) continue;
+            health->WouldFall(Throw::ByBlast(each->Owner().Position() - Owner().Position()));
+            health->TakeDamage(Health::maxHealth, AttackType::Exploded, Explosion);
         }
     }
     Show();
