@@ -44,7 +44,8 @@ private:
     bool isOneTooMany_ = false;
 };
 
-// For somebody limp who is about to get up elsewhere: his body stays behind, on this peer alone, and goes as a LyingBody does.
-void LeaveBody(const Person& person);
+// For somebody limp who is about to get up elsewhere: his body stays behind in that scene, on this peer alone, and goes as a
+// LyingBody does.
+void LeaveBody(const Person& person, Scene& scene);
 
 }  // namespace engine

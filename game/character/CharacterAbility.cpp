@@ -3,8 +3,8 @@
 #include "engine/camera/VirtualCamera.h"
 #include "engine/people/Fallen.h"
 #include "engine/people/Person.h"
-#include "engine/physics/RigidBody.h"
 #include "engine/scene/Describe.h"
+#include "engine/scene/Stage.h"
 #include "game/character/CharacterLocomotion.h"
 #include "game/character/EventBus.h"
 
@@ -23,15 +23,20 @@ COMPONENT(ShakeEffect) {
 
 CharacterLocomotion& CharacterAbility::Character() const { return *Ref(Owner().Get<CharacterLocomotion>()); }
 
+void RagdollAbility::OnCreate() {
+    // Before it is elsewhere.
+    EventBus::ListenOn(Owner(), *this, "OnWillRespawn", [this] {
+        const Person* person = Owner().Get<Person>();
+        if (IsActive() && person) LeaveBody(*person, GetStage().ActiveScene());  // itself it may outlive the map
+    });
+}
+
 void RagdollAbility::OnAbilityStart() {
     if (Person* person = Owner().Get<Person>(); person && person->HasBody()) person->SetLimp(true);
 }
 
 void RagdollAbility::OnAbilityStop(bool /*isForced*/) {
-    Person* person = Owner().Get<Person>();
-    if (!person || !person->HasBody()) return;
-    LeaveBody(*person);
-    person->SetLimp(false);
+    if (Person* person = Owner().Get<Person>(); person && person->HasBody()) person->SetLimp(false);
 }
 
 void DieAbility::OnCreate() {
@@ -42,10 +47,10 @@ void DieAbility::OnCreate() {
     EventBus::ListenOn(Owner(), *this, "OnRespawn", [this] { Character().StopAbility(*this, /*isForced=*/true); });
 }
 
-// By what has killed it.
+// By what has killed it: the head further than the feet, so that it falls to the same side on all screens.
 void DieAbility::ThrowBody(const Vec3& force) const {
-    for (RigidBody* limb : Owner().GetAllInChildren<RigidBody>())
-        if (!limb->IsKinematic()) limb->AddForce(force, ForceMode::VelocityChange);
+    constexpr float AtFeet = 0.5f, AtHead = 1.5f;
+    ThrowLimp(Owner(), {force * AtFeet, force * AtHead});
 }
 
 void DieAbility::OnAbilityStart() {

@@ -57,6 +57,10 @@ private:
 
 // Lets the body fall from the pose that it has.
 class RagdollAbility final : public CharacterAbility {
+public:
+    void OnCreate() override;
+
+private:
     bool RunsOnCopies() const override { return true; }
     bool StaysActiveOnDeath() const override { return true; }
     void OnAbilityStart() override;

@@ -200,7 +200,7 @@ void Health::LeaveBodyEverywhere() {
 
 void Health::LeaveBody() {
     const Person* person = Owner().Get<Person>();
-    if (isClient() && hasFallen_ && person) engine::LeaveBody(*person);
+    if (isClient() && hasFallen_ && person) engine::LeaveBody(*person, *Owner().GetScene());
 }
 
 void Health::RpcLeaveBody() {

@@ -86,14 +86,14 @@ class BodyLeftBehind final : public Component {
 };
 COMPONENT(BodyLeftBehind) {}
 
-void LeaveBody(const Person& person) {
+void LeaveBody(const Person& person, Scene& scene) {
     const SceneObject& left = person.Owner();
     const std::vector<SkinnedRenderer*> looks = left.GetAllInChildren<SkinnedRenderer>();
     const auto look = std::ranges::find_if(looks, [](const SkinnedRenderer* each) { return each->IsActiveAndEnabled(); });
     if (!person.HasBody() || look == looks.end()) return;
     Stage& stage = person.GetStage();
     SceneObject& object = stage.Create("Body of " + left.Name());
-    stage.MoveToScene(object, *left.GetScene());
+    stage.MoveToScene(object, scene);
     object.SetPositionAndRotation(left.Position(), left.Rotation());
     object.SetLayer(left.Layer());
     Person& body = object.Add<Person>();

@@ -333,7 +333,7 @@ TEST_F(People, LeaveABodyWhichLiesThereAsLongAsSomebodyLooks) {
     person.SetLimp(true);
     Pass(3);
     const Vec3 hips = person.BoneObject(Hips).Position();
-    LeaveBody(person);
+    LeaveBody(person, *person.Owner().GetScene());
     person.SetLimp(false);
     person.Owner().SetPosition({0, 0, 50});
     const auto body = [&] { return stage.Find("Body of " + person.Name()); };

@@ -69,6 +69,19 @@ TEST_F(Shots, OfAPlayerWhoDoesNotDecideKill) {
     });
 }
 
+TEST_F(Shots, LeaveTheDeadWhereTheyFellThoughTheyPlayOn) {
+    Players[Ann - 1]->Do([] { Player(Cem).PlayerHealth()->ImmediateDeath(Chest, Forward, 1.5f); });
+    Run(5);
+    for (TestPeer* peer : {Players[Ann - 1], Players[Ben - 1]}) {
+        peer->Do([] {
+            EXPECT_GT(HealthOf(Cem), 0);
+            const SceneObject* body = Stage::Current().Find("Body of " + Player(Cem).Name());
+            ASSERT_TRUE(body);
+            EXPECT_LT(Distance(body->Position(), {0, 0, 10}), 0.5f);
+        });
+    }
+}
+
 TEST_F(Shots, OfARocketHurtEverybodyAroundIt) {
     Players[1]->Do([] { Input::Current().Press(Key::Digit3); });
     Run(1);
