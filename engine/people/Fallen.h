@@ -15,6 +15,8 @@ struct Throw {
     // Cars pass through people, so this is what takes them along: feet first, and over the bonnet. They get the speed of the
     // car and no more, and that of a very fast one only in part.
     static Throw ByCar(const Vec3& velocity);
+    // Whoever jumps out of a car rolls on beside it.
+    static Throw OutOfCar(const Vec3& velocity);
     // The others take the way that the shot or the blast goes.
     static Throw ByShot(const Vec3& way);
     static Throw ByBlast(const Vec3& way);

@@ -6,6 +6,7 @@
 #include "engine/net/Networked.h"
 #include "engine/people/Fallen.h"
 #include "engine/people/Person.h"
+#include "engine/physics/RigidBody.h"
 #include "engine/physics/WalkingCapsule.h"
 #include "engine/scene/Layers.h"
 #include "engine/scene/Stage.h"
@@ -36,8 +37,11 @@ NETWORKED(Health, "Health") {
         health.ShowFall();
     });
     net.Variable(&Health::waitingForFallDamage);
-    net.Variable(&Health::fall);
+    net.Variable(&Health::fall, [](Health& health, const Throw&, const Throw& now) {
+        if (health.isFallingFromCar) ThrowLimp(health.Owner(), now);
+    });
     net.Command<&Health::CmdFallFromVehicle>();
+    net.Command<&Health::CmdGetUp>();
     net.Command<&Health::CmdReleaseParachute>();
     net.Call<&Health::RpcFallingDown>();
     net.Call<&Health::RpcNPCDie>();
@@ -47,6 +51,7 @@ NETWORKED(Health, "Health") {
     net.Call<&Health::RpcRespawn>();
     net.Call<&Health::RpcReleaseParachute>();
     net.Call<&Health::RpcFallFromVehicle>();
+    net.Call<&Health::RpcGetUp>();
     net.CallToOne<&Health::TargetHurtBy>();
 }
 
@@ -156,6 +161,7 @@ void Health::Respawn() {
 
 void Health::SetFallen(bool hasFallen) {
     if (std::exchange(hasFallen_, hasFallen) == hasFallen) return;
+    if (hasFallen) isFallingFromCar = false;
     if (hasFallen) OnDied();  // first: whoever sat in a vehicle falls beside it
     if (NetPlayer* player = Owner().Get<NetPlayer>()) player->SetDead(hasFallen);
     if (hasFallen) Alarm::Raise(Owner(), Owner().Position(), Alarm::OfDeath);
@@ -239,7 +245,8 @@ void Health::OnFrame() {
     if (parachute) parachute->SetActive(isFallingFromAircraft && !isFallingFromCar);
 }
 
-void Health::ExpectFall(int32_t vehicleType) {
+void Health::ExpectFall(int32_t vehicleType, const Vec3& velocity) {
+    rideVelocity_ = velocity;
     if (vehicleType == Aircraft) waitingForFallDamage = true;
 }
 
@@ -248,24 +255,55 @@ void Health::CmdFallFromVehicle(int32_t vehicleType) {
     const Situation* situation = Owner().Get<Situation>();
     if (isDeath || (situation && situation->inCar) || (vehicleType != Car && vehicleType != Aircraft)) return;
     if (NetworkTime() - std::exchange(lastRide_, -1000) > LongestExit) return;
-    ExpectFall(vehicleType);
+    ExpectFall(vehicleType, rideVelocity_);
+    fall = Throw::OutOfCar(rideVelocity_);
     Send<&Health::RpcFallFromVehicle>(vehicleType);
     if (!isClient()) Fall(vehicleType);
 }
 
 void Health::RpcFallFromVehicle(int32_t vehicleType) { Fall(vehicleType); }
 
-// Out of a car it tumbles over the street; out of an aeroplane it can steer again almost at once.
+// Out of a car it tumbles over the street, and gets up where it lies; out of an aeroplane it can steer again almost at once.
 void Health::Fall(int32_t vehicleType) {
-    constexpr float SecondsOfTumbling = 5.2f, SecondsWithoutControl = 0.17f;
+    constexpr float SecondsOfTumbling = 5.2f, SecondsWithoutControl = 0.17f, LongestAnswer = 1;
     isFallingFromCar = true;
     Switch<ThirdPersonController>(Owner(), false);
-    if (vehicleType == Car) {
-        Switch<WalkingCapsule>(Owner(), false);
-        SetLimp(true);
-        ThrowLimp(Owner(), Throw::ByShot(Owner().Forward()));
-    } else if (Animator* animator = Owner().Get<Animator>()) animator->SetBool("FreeFall", true), animator->Play("InAir");
-    CallLater(*this, vehicleType == Car ? SecondsOfTumbling : SecondsWithoutControl, [this] { StandUp(); });
+    if (vehicleType != Car) {
+        if (Animator* animator = Owner().Get<Animator>()) animator->SetBool("FreeFall", true), animator->Play("InAir");
+        getsUp_ = CallLater(*this, SecondsWithoutControl, [this] { StandUp(); });
+        return;
+    }
+    Switch<WalkingCapsule>(Owner(), false);
+    SetLimp(true);
+    const Person* person = Owner().Get<Person>();
+    if (hasAuthority() && person && person->HasBody()) {
+        getsUp_ = CallLater(*this, SecondsOfTumbling, [this, person] {
+            Send<&Health::CmdGetUp>(person->BoneObject(Bone::Hips).Position() - Owner().Position());
+        });
+    } else if (isServer()) {
+        getsUp_ = CallLater(*this, SecondsOfTumbling + LongestAnswer, [this] { GetUp(Zero); });
+    }
+}
+
+bool Health::IsLimp() const {
+    const Person* person = Owner().Get<Person>();
+    const RigidBody* hips = person && person->HasBody() ? person->BoneObject(Bone::Hips).Get<RigidBody>() : nullptr;
+    return hips && !hips->IsKinematic();
+}
+
+void Health::CmdGetUp(const Vec3& way) {
+    if (isFallingFromCar) GetUp(way);
+}
+
+// Everybody stands up before he is there, so the body goes nowhere.
+void Health::GetUp(const Vec3& way) {
+    constexpr float Farthest = 15;  // metres that somebody rolls
+    getsUp_.Stop();
+    if (!isFallingFromCar || isDeath) return;
+    const Vec3 flat = Flat(way), place = GroundBeside(Owner(), NormalizedSafe(flat) * std::min(Length(flat), Farthest));
+    Send<&Health::RpcGetUp>();
+    if (NetworkTransform* motion = Owner().Get<NetworkTransform>()) motion->Teleport(place, Owner().Rotation());
+    if (!isClient()) StandUp();
 }
 
 void Health::StandUp() {

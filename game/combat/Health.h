@@ -3,6 +3,7 @@
 #include "engine/base/Peer.h"
 #include "engine/people/Fallen.h"
 #include "engine/scene/Event.h"
+#include "engine/scene/Tween.h"
 #include "game/combat/Target.h"
 
 namespace game {
@@ -45,8 +46,9 @@ public:
     // For whoever leaves a fast vehicle, of one of these types. The server obeys only right after the ride.
     void FallFromVehicle(int32_t vehicleType) { Send<&Health::CmdFallFromVehicle>(vehicleType); }
     // On the server, which waits for no client to say that it falls: the ground hurts whoever has left an aeroplane in the air.
-    void ExpectFall(int32_t vehicleType);
+    void ExpectFall(int32_t vehicleType, const Vec3& velocity);
     void ReleaseParachute();
+    bool IsLimp() const;
 
     void CmdFallFromVehicle(int32_t vehicleType);
     void CmdReleaseParachute(const Vec3& position, const Quat& rotation);
@@ -58,6 +60,8 @@ public:
     void RpcRespawn();
     void RpcReleaseParachute();
     void RpcFallFromVehicle(int32_t vehicleType);
+    void CmdGetUp(const Vec3& way);  // where its body has come to lie
+    void RpcGetUp() { StandUp(); }
     void TargetHurtBy(const std::string& attackerName);
 
     void OnStartLocalPlayer() override;
@@ -72,6 +76,7 @@ private:
     void SetFallen(bool hasFallen);
     void ShowFall();
     void Fall(int32_t vehicleType);
+    void GetUp(const Vec3& way);
     void StandUp();
     void SetLimp(bool isLimp);
     void LeaveBodyEverywhere();
@@ -80,7 +85,9 @@ private:
     bool hasFallen_ = false;
     bool isThrown_ = false;
     std::optional<Throw> nextFall_;  // the server's
-    double lastRide_ = -1000;        // on the server: when it last sat in a vehicle
+    Vec3 rideVelocity_{0, 0, 0};     // the server's
+    Tween getsUp_;
+    double lastRide_ = -1000;  // on the server: when it last sat in a vehicle
 };
 
 }  // namespace game

@@ -19,6 +19,7 @@ namespace game {
 
 COMPONENT(ManageTPController) {
     field("carTheftCamera", &ManageTPController::carTheftCamera).Help("On while the player pulls somebody out of a car");
+    field("fallCamera", &ManageTPController::fallCamera).Help("On while he tumbles over the street");
 }
 NETWORKED(ManageTPController, "ManageTPController") {
     net.Variable(&ManageTPController::aimValue);
@@ -42,11 +43,11 @@ bool ManageTPController::WantsToAim() const {
     return input && input->aimInput && (!now || now->LeavesRoomToAim());
 }
 
-// Whoever has died may lie far from where he stood.
-const SceneObject& ManageTPController::FigureSeen() const {
+// Whoever lies there may do so far from where he stood.
+SceneObject& ManageTPController::FigureSeen() const {
     const Health* health = Owner().Get<Health>();
     const Person* person = Owner().Get<Person>();
-    return health && !health->CanBeHarmed() && person && person->HasBody() ? person->BoneObject(Bone::Hips) : Owner();
+    return health && health->IsLimp() && person ? person->BoneObject(Bone::Hips) : Owner();
 }
 
 void ManageTPController::OnFrame() {
@@ -70,6 +71,11 @@ void ManageTPController::OnFrame() {
         WarningTextManager::Instance().ShowWarning("Weapons stay down on building ground");
     if (now && std::exchange(now->isAiming, aim->IsAiming()) && !aim->IsAiming()) Send<&ManageTPController::CmdSetAimValue>(0);
     const Animator* animator = Owner().Get<Animator>();
+    SceneObject& figure = FigureSeen();
+    if (fallCamera) {
+        fallCamera->follow = fallCamera->lookAt = figure;
+        fallCamera->SetEnabled(&figure != &Owner());
+    }
     if (carTheftCamera) carTheftCamera->SetEnabled(animator && animator->CurrentState().IsName("KickOut"));
 }
 

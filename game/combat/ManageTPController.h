@@ -11,6 +11,7 @@ class ManageTPController final : public NetworkComponent, public PlayerCameras {
 public:
     SyncVar<int32_t> aimValue;          // 1 while it aims
     Ref<VirtualCamera> carTheftCamera;  // on while the player pulls somebody out of a car
+    Ref<VirtualCamera> fallCamera;      // on while he tumbles over the street, where his body goes its own way
 
     void CmdSetAimValue(int32_t value);
 
@@ -21,7 +22,7 @@ public:
 private:
     const SceneObject& Player() const override { return Owner(); }
     bool WantsToAim() const;
-    const SceneObject& FigureSeen() const;
+    SceneObject& FigureSeen() const;
 
     bool heldAim_ = false;
 };

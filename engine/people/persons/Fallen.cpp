@@ -12,12 +12,21 @@ namespace engine {
 
 // Thrown
 
+// What of a car's speed somebody gets: that much throws him a little further in metres.
+static Vec3 SpeedFrom(const Vec3& carVelocity) {
+    constexpr float Fastest = 12;  // m/s
+    return NormalizedSafe(Flat(carVelocity)) * std::min(Length(Flat(carVelocity)), Fastest);
+}
+
 Throw Throw::ByCar(const Vec3& velocity) {
-    constexpr float AtFeet = 1.1f, AtHead = 0.7f, Lift = 0.35f;  // shares of the car's speed
-    constexpr float Fastest = 12;                                // m/s, which throw somebody a little further in metres
-    const Vec3 way = NormalizedSafe(Flat(velocity));
-    const float speed = std::min(Length(Flat(velocity)), Fastest);
-    return {(way * AtFeet + Up * Lift) * speed, (way * AtHead + Up * Lift) * speed};
+    constexpr float AtFeet = 1.1f, AtHead = 0.7f, Lift = 0.35f;  // shares of its speed
+    const Vec3 speed = SpeedFrom(velocity), lift = Up * (Length(speed) * Lift);
+    return {speed * AtFeet + lift, speed * AtHead + lift};
+}
+
+Throw Throw::OutOfCar(const Vec3& velocity) {
+    constexpr float AtFeet = 0.4f, AtHead = 0.8f;
+    return {SpeedFrom(velocity) * AtFeet, SpeedFrom(velocity) * AtHead};
 }
 
 Throw Throw::ByShot(const Vec3& way) {

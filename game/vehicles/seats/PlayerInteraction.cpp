@@ -188,7 +188,7 @@ void PlayerInteraction::Alight(const Place& before) {
     const bool falls = before.State == Ride::Jumping || before.State == Ride::BailingOut;
     const int32_t fall = before.State == Ride::BailingOut && before.Vehicle ? before.Vehicle->fallType : OverTheStreet;
     Health* health = falls && before.Vehicle ? Owner().Get<Health>() : nullptr;
-    if (health && isServer()) health->ExpectFall(fall);
+    if (health && isServer()) health->ExpectFall(fall, Vehicle::VelocityOf(before.Vehicle->Owner()));
     if (!isLocalPlayer()) return;
     if (PlayerCameras* cameras = Owner().Get<PlayerCameras>()) cameras->StickCameraToPlayer();
     if (health) health->FallFromVehicle(fall);

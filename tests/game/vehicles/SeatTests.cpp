@@ -95,6 +95,12 @@ TEST_P(Seats, LetAFastRiderJump) {
     world.Run(0.7f);
     EXPECT_TRUE(ann.Do([] { return HealthOf(1).isFallingFromCar; }));
     EXPECT_FALSE(ann.Do([] { return Person(1).IsInVehicle(); }));
+    const auto place = [] { return PlaceOf(1).z; };
+    const float jumpedOut = ann.Do(place);
+    world.Run(6);
+    EXPECT_FALSE(ann.Do([] { return HealthOf(1).isFallingFromCar; }));
+    EXPECT_GT(ann.Do(place), jumpedOut + 1) << "it gets up where it has rolled to";
+    EXPECT_NEAR(world.Server.Do(place), ann.Do(place), 0.1f);
 }
 
 // The quay is on the driver's side, and behind its parapet there is room.
