@@ -109,6 +109,31 @@ TEST(Bots, LieWhereTheyFellAndAreGoneAfterAWhile) {
     EXPECT_EQ(me.Do(count), 1u);
 }
 
+// A host is the first to move whoever gets up.
+TEST(Bodies, StayWhereTheyFellForAHostAndItsGuest) {
+    TestWorld world(TestNetwork::Over::Loopback, /*hostAccount=*/1);
+    TestPeer& guest = world.Join(2);
+    for (const int dies : {1, 2}) {
+        TestPeer& onlooker = dies == 1 ? guest : world.Server;
+        const Vec3 place{0, 0, 4 + 3 * dies};
+        world.Server.Do([&] {
+            Put(dies, place);
+            Put(3 - dies, {0, 0, 0});
+        });
+        world.Run(0.5f);
+        world.Server.Do([&] { HealthOf(dies).TakeDamage(100, AttackType::Gun, "X"); });
+        world.Run(9);
+        onlooker.Do([&] {
+            EXPECT_TRUE(HealthOf(dies).CanBeHarmed());
+            const std::vector<Person*> people = PlayerNumber(dies).Place()->FindAll<Person>();
+            EXPECT_TRUE(std::ranges::any_of(people, [&](const Person* each) {
+                const Vec3 hips = each->BoneObject(Bone::Hips).Position() - PlayerNumber(dies).Place()->Origin();
+                return each->Owner().Name().starts_with("Body of") && Distance(hips, place) < 1.5f;
+            })) << dies;
+        });
+    }
+}
+
 // Who dies in a jump, before a wall, leaves money that one can get at.
 TEST(Money, LiesOnTheGroundAndOnThisSideOfAWall) {
     TestWorld world;
