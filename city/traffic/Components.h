@@ -217,6 +217,11 @@ struct TrafficObstacleComponent {
 struct TrafficNpcObstacleComponent {
     bool HasObstacle = false;  // somebody is right in front of it
     float Room = EndlessRoom;  // up to where somebody further ahead will be
+    float HeldSeconds = 0;     // for which it has stood for people; negative while it drives past those who let it
+
+    // Where there are no lights, people let it pass after a while.
+    static constexpr float Patience = 6;
+    bool IsLetPass() const { return HeldSeconds > Patience || HeldSeconds < 0; }
 };
 struct TrafficRaycastObstacleComponent {
     bool HasObstacle = false;  // the last cast hit something that counts

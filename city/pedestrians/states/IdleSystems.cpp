@@ -24,12 +24,14 @@ bool StillLingers(const StateComponent& now, const NextStateComponent& next) {
                                                 : HasNextState(next, ActionState::Idle);
 }
 
-// What somebody who waits at a kerb may do now; none while the light holds them.
-std::optional<ActionState> StateAfterWaiting(const EntityManager& entities, const DestinationComponent& destination) {
+// What somebody who waits at a kerb may do now; none while the light holds them, or they let a car pass.
+std::optional<ActionState> StateAfterWaiting(const EntityManager& entities, const CarGrid* cars,
+                                             const DestinationComponent& destination) {
+    using namespace PedestrianCheckTrafficLightUtils;
     const Entity light = destination.DestinationLightEntity;
-    if (!entities.Has<LightHandlerComponent>(light))
-        return PedestrianCheckTrafficLightUtils::GetCrossingState(entities, destination);
-    if (PedestrianCheckTrafficLightUtils::Holds(entities, light)) return std::nullopt;
+    if (LetsCarPass(entities, cars, destination.PreviuosDestinationNode, destination.DestinationNode)) return std::nullopt;
+    if (!entities.Has<LightHandlerComponent>(light)) return GetCrossingState(entities, destination);
+    if (Holds(entities, light)) return std::nullopt;
     return ActionState::CrossingTheRoad;
 }
 
@@ -67,12 +69,14 @@ struct IdleSystem : System {
           Maybe<const IdleTimeComponent>>
         standing_{Required};
     Setting<CommonStateDataReference> table_;
+    MaybeSingleton<CarHashMap> cars_;
 
     void OnUpdate() override {
+        const CarGrid* cars = cars_ ? cars_->Cars : nullptr;
         standing_.Parallel([&](Touch<IdleTag> idle, const StateComponent& now, NextStateComponent& next,
                                const DestinationComponent& destination, const IdleTimeComponent* lingers) {
             if (HasActionState(now, next, ActionState::WaitForGreenLight, /*checkAnyAdditiveFlag=*/true)) {
-                const std::optional<ActionState> state = StateAfterWaiting(Entities(), destination);
+                const std::optional<ActionState> state = StateAfterWaiting(Entities(), cars, destination);
                 if (!state) return;
                 TryToSetNextState(next, *state);
             }

@@ -3,6 +3,7 @@
 #include "city/graph/LightCycle.h"
 #include "city/pedestrians/StateExtensions.h"
 #include "city/pedestrians/fear/Flight.h"
+#include "city/traffic/Components.h"
 #include "city/utility/BriselMathematicsExtension.h"
 
 namespace city {
@@ -76,16 +77,31 @@ bool PedestrianCheckTrafficLightUtils::MustWait(const EntityManager& entities, E
     return IsCrosswalk(entities, from, to) && Holds(entities, LightOf(entities, from).LightEntity);
 }
 
-void PedestrianCheckTrafficLightUtils::Process(const EntityManager& entities, DestinationComponent& destination,
-                                               NextStateComponent& next) {
+bool PedestrianCheckTrafficLightUtils::LetsCarPass(const EntityManager& entities, const CarGrid* cars, Entity from, Entity to) {
+    constexpr float Near = 10;  // metres from the middle of the crosswalk
+    const auto *start = entities.TryGet<const LocalToWorld>(from), *end = entities.TryGet<const LocalToWorld>(to);
+    const bool mayGo = cars && start && end && IsCrosswalk(entities, from, to) &&
+                       LightCycle::StateForPeople(entities, LightOf(entities, from).LightEntity) == LightState::Uninitialized;
+    return mayGo && cars->Near((start->Position + end->Position) * 0.5f, Near, [&](const CarHashEntityComponent& car) {
+        const auto* people = entities.TryGet<const TrafficNpcObstacleComponent>(car.Entity);
+        return people && people->IsLetPass();
+    });
+}
+
+void PedestrianCheckTrafficLightUtils::Process(const EntityManager& entities, const CarGrid* cars,
+                                               DestinationComponent& destination, NextStateComponent& next) {
     const NodeLightSettingsComponent from = LightOf(entities, destination.PreviuosDestinationNode);
     const NodeLightSettingsComponent to = LightOf(entities, destination.DestinationNode);
     destination.PreviousLightEntity = from.LightEntity;
     destination.DestinationLightEntity = to.LightEntity;
 
-    const ActionState state = !from.IsCrosswalk(to)               ? ActionState::MovingToNextTargetPoint
-                              : Holds(entities, from.LightEntity) ? ActionState::WaitForGreenLight
-                                                                  : ActionState::CrossingTheRoad;
+    const auto waits = [&] {
+        return Holds(entities, from.LightEntity) ||
+               LetsCarPass(entities, cars, destination.PreviuosDestinationNode, destination.DestinationNode);
+    };
+    const ActionState state = !from.IsCrosswalk(to) ? ActionState::MovingToNextTargetPoint
+                              : waits()             ? ActionState::WaitForGreenLight
+                                                    : ActionState::CrossingTheRoad;
     StateExtensions::TryToSetNextState(next, state, destination);
 }
 
@@ -96,25 +112,26 @@ ActionState PedestrianCheckTrafficLightUtils::GetCrossingState(const EntityManag
     return crosses ? ActionState::CrossingTheRoad : ActionState::MovingToNextTargetPoint;
 }
 
-void ChooseNextNode(const EntityManager& entities, const DestinationConfig& config, uint32_t seed, Entity person,
-                    DestinationComponent& destination, NextStateComponent& next) {
+void ChooseNextNode(const EntityManager& entities, const CarGrid* cars, const DestinationConfig& config, uint32_t seed,
+                    Entity person, DestinationComponent& destination, NextStateComponent& next) {
     const ImpactTriggerData* fright = Flight::FrightOf(entities, person);
     const bool flees = fright && entities.Has<NodeConnectionDataElement>(destination.DestinationNode);
     const Entity node = flees ? Flight::WayOn(entities, *fright, destination.DestinationNode,
                                               entities.Get<const LocalTransform>(person).Position, seed)
                               : NextNodeOf(entities, config, seed, destination);
     if (flees && !node) return StateExtensions::StopRunning(next);
-    if (entities.Has<NodeSettingsComponent>(node)) SetNewDestination(entities, GeneratorFrom(seed), node, destination, next);
+    if (entities.Has<NodeSettingsComponent>(node))
+        SetNewDestination(entities, cars, GeneratorFrom(seed), node, destination, next);
     else destination = destination.SwapBack();
 }
 
-void SetNewDestination(const EntityManager& entities, RandomGenerator random, Entity node, DestinationComponent& destination,
-                       NextStateComponent& next) {
+void SetNewDestination(const EntityManager& entities, const CarGrid* cars, RandomGenerator random, Entity node,
+                       DestinationComponent& destination, NextStateComponent& next) {
     destination.PreviuosDestinationNode = std::exchange(destination.DestinationNode, node);
     destination.PreviousDestination =
         std::exchange(destination.Value, DestinationNodeUtils::GetDestination(random, entities, node));
     destination.SetCustomAchieveDistance(entities.Get<const NodeSettingsComponent>(node).CustomAchieveDistance);
-    PedestrianCheckTrafficLightUtils::Process(entities, destination, next);
+    PedestrianCheckTrafficLightUtils::Process(entities, cars, destination, next);
 }
 
 void TurnBack(const EntityManager& entities, DestinationComponent& destination) {

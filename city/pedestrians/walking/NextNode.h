@@ -2,6 +2,7 @@
 
 #include "city/graph/Components.h"
 #include "city/pedestrians/Configs.h"
+#include "city/vehicles/CarHashMap.h"
 #include "engine/base/Random.h"
 #include "engine/entities/EntityManager.h"
 #include "engine/entities/Transforms.h"
@@ -44,12 +45,14 @@ namespace PedestrianCheckTrafficLightUtils {
 // light that does not work holds nobody.
 bool Holds(const EntityManager& entities, Entity light);
 
-// Whether the way from one node to the next leads over a road, and whether one has to wait there.
+// Whether the way from one node to the next leads over a road, and whether a light holds one there.
 bool IsCrosswalk(const EntityManager& entities, Entity from, Entity to);
 bool MustWait(const EntityManager& entities, Entity from, Entity to);
+// Whether one waits at a crosswalk without a light, for a car that has stood for people long enough.
+bool LetsCarPass(const EntityManager& entities, const CarGrid* cars, Entity from, Entity to);
 
 // Notes the lights of a new leg, and asks to walk, cross or wait. Who is refused turns back.
-void Process(const EntityManager& entities, DestinationComponent& destination, NextStateComponent& next);
+void Process(const EntityManager& entities, const CarGrid* cars, DestinationComponent& destination, NextStateComponent& next);
 // Crossing or walking, whatever the lights show.
 ActionState GetCrossingState(const EntityManager& entities, const DestinationComponent& destination);
 
@@ -57,11 +60,11 @@ ActionState GetCrossingState(const EntityManager& entities, const DestinationCom
 
 // Sends a pedestrian from the node that it has reached to a neighbour, or back when it finds none. Who is in danger goes where
 // the way leads away from it, and stands when there is none.
-void ChooseNextNode(const EntityManager& entities, const DestinationConfig& config, uint32_t seed, Entity person,
-                    DestinationComponent& destination, NextStateComponent& next);
+void ChooseNextNode(const EntityManager& entities, const CarGrid* cars, const DestinationConfig& config, uint32_t seed,
+                    Entity person, DestinationComponent& destination, NextStateComponent& next);
 // The same with a given node.
-void SetNewDestination(const EntityManager& entities, RandomGenerator random, Entity node, DestinationComponent& destination,
-                       NextStateComponent& next);
+void SetNewDestination(const EntityManager& entities, const CarGrid* cars, RandomGenerator random, Entity node,
+                       DestinationComponent& destination, NextStateComponent& next);
 // Back to where it came from. Unlike SwapBack alone, it keeps to the reach of that node, so nobody cuts a corner there.
 void TurnBack(const EntityManager& entities, DestinationComponent& destination);
 

@@ -28,7 +28,9 @@ struct ReachProcessingSystemBase : BeginSimulationSystemBase {
     Setting<DestinationConfigReference> config_;
     Setting<PedestrianGeneralSettingsReference> features_;
     Setting<PedestrianSettingsReference> people_;
+    MaybeSingleton<CarHashMap> cars_;
 
+    const CarGrid* Cars() const { return cars_ ? cars_->Cars : nullptr; }
     void Acknowledge(Entity person) {
         Entities().Switch<ReachTargetTag>(person, false);
         EndNavigation(Entities(), person);
@@ -38,7 +40,7 @@ struct ReachProcessingSystemBase : BeginSimulationSystemBase {
                                NextStateComponent& next) {
         if (HandOver(commands, person, destination.DestinationNode)) return Entities().Switch<HasTargetTag>(person, false);
         const uint32_t seed = GetSeed(static_cast<float>(Time().Elapsed), person.Index, position);
-        ChooseNextNode(Entities(), *config_, seed, person, destination, next);
+        ChooseNextNode(Entities(), Cars(), *config_, seed, person, destination, next);
     }
 
     // To the system that serves the node. False for a node that has none in this scene, which is then an ordinary one.
@@ -89,12 +91,15 @@ struct ProcessDefaultNodeSystem : System {
           Present<HasTargetTag>>
         arrived_{Required};
     Setting<DestinationConfigReference> config_;
+    MaybeSingleton<CarHashMap> cars_;
 
     void OnUpdate() override {
         const auto time = static_cast<float>(Time().Elapsed);
+        const CarGrid* cars = cars_ ? cars_->Cars : nullptr;
         arrived_.Parallel(
             [&](Entity person, const LocalTransform& at, DestinationComponent& destination, NextStateComponent& next) {
-                ChooseNextNode(Entities(), *config_, GetSeed(time, person.Index, at.Position), person, destination, next);
+                const uint32_t seed = GetSeed(time, person.Index, at.Position);
+                ChooseNextNode(Entities(), cars, *config_, seed, person, destination, next);
                 EndNavigation(Entities(), person);
                 Entities().Switch<HasTargetTag>(person, true);
                 Entities().Switch<ProcessEnterDefaultNodeTag>(person, false);
@@ -136,7 +141,7 @@ struct SequenceNodeReachProccesingSystem : ReachProcessingSystemBase {
             if (isSpecial || !Entities().Has<NodeSettingsComponent>(listed))
                 return ProcessAchievedTarget(commands, person, at.Position, destination, next);
             const RandomGenerator random = GetRandomGen(static_cast<float>(Time().Elapsed), person.Index);
-            SetNewDestination(Entities(), random, listed, destination, next);
+            SetNewDestination(Entities(), Cars(), random, listed, destination, next);
         });
     }
 };

@@ -144,6 +144,16 @@ private:
     Vec3 low_, high_;  // around all strips
 };
 
+// People and cars go in turn. Whoever is still in the way after `ToClear` may stand there for ever, and others want to cross.
+float HeldSecondsAfter(const TrafficNpcObstacleComponent& found, float speed, float seconds) {
+    constexpr float Standing = 0.1f, ToClear = 12, ToPass = 5;  // m/s, s
+    const float held = found.HeldSeconds;
+    if (held < 0) return std::min(held + seconds, 0.0f);
+    if (!found.HasObstacle) return found.IsLetPass() ? -ToPass : std::max(held - seconds, 0.0f);
+    if (std::abs(speed) > Standing) return held;
+    return held < found.Patience + ToClear ? held + seconds : 0;
+}
+
 }  // namespace
 
 // A car stands for people right in front of it, and slows down in time for those who are on its way or about to step there.
@@ -166,6 +176,8 @@ struct TrafficNpcCalculateObstacleSystem : System {
                            const BoundsComponent& bounds, const SpeedComponent& speed, const TrafficSettingsComponent& settings,
                            const TrafficPathComponent& path, const TrafficDestinationComponent& to,
                            const TrafficBackwardMovementTag* backward, const TrafficChangingLaneEventTag* changesLane) {
+            const float held = HeldSecondsAfter(found, speed.Value, frame);
+            if (held != found.HeldSeconds) found.HeldSeconds = held;
             if (found.Room == EndlessRoom && !turns.Include(car)) return;
             Outlook outlook(
                 *config_, at.Position, backward ? -at.Forward() : at.Forward(), bounds.Size,
@@ -177,6 +189,7 @@ struct TrafficNpcCalculateObstacleSystem : System {
                 FollowRoute(*graph, path, to, extend);
             outlook.Finish();
             found = outlook.LookAt(people);
+            found.HeldSeconds = held;
         });
     }
 };

@@ -3,6 +3,7 @@
 #include "city/pedestrians/StateExtensions.h"
 #include "city/pedestrians/states/StateMachine.h"
 #include "city/pedestrians/walking/NextNode.h"
+#include "city/traffic/Components.h"
 #include "city/traffic/Configs.h"
 #include "tests/city/pedestrians/TestStreet.h"
 
@@ -45,6 +46,20 @@ TEST(Walking, PeopleWaitAtRedAndCrossAtGreen) {
     street.Run(2);
     EXPECT_EQ(street.State(street.Walker), CrossingTheRoad);
     EXPECT_GT(street.Position(street.Walker).x, 7.5);
+}
+
+TEST(Walking, WithoutALightPeopleLetACarPassThatHasStoodForThemForLong) {
+    Row street(Type::Default);
+    for (const Entity end : {street.Middle, street.Last})
+        street.Entities.Set(end, NodeLightSettingsComponent{.HasCrosswalk = true, .CrosswalkIndex = 0});
+    const Entity car = street.Car({7.5f, 0, -6});
+    street.Entities.Add(car, TrafficNpcObstacleComponent{.HeldSeconds = 8});
+    street.Run(20);
+    EXPECT_EQ(street.State(street.Walker), WaitForGreenLight);
+
+    street.Entities.Edit<TrafficNpcObstacleComponent>(car).HeldSeconds = 3;
+    street.Run(2);
+    EXPECT_EQ(street.State(street.Walker), CrossingTheRoad);
 }
 
 // Its place is taken, so it walks round whoever stands there.

@@ -52,6 +52,26 @@ TEST(Lookout, ACarStopsInTimeForAPersonOnItsRoadOnly) {
     }
 }
 
+TEST(Lookout, ACarThatHasStoodForPeopleIsLetPassUntilItHasDrivenOn) {
+    TestCity city(8);
+    const int street = city.Roads.Path({{0, 0, 0}, {0, 0, 500}});
+    city.Roads.Build();
+    Bystanders people(city.Entities);
+    people.StandAt({{0, 0, 30}});
+    const Entity car = city.Car(street, 10);
+    const auto isLetPass = [&](float after) {
+        city.Run(after);
+        return city.Entities.Get<TrafficNpcObstacleComponent>(car).IsLetPass();
+    };
+    EXPECT_FALSE(isLetPass(6));
+    EXPECT_TRUE(isLetPass(8));
+    EXPECT_FALSE(isLetPass(12)) << "somebody stays there, and others want to cross";
+    EXPECT_TRUE(isLetPass(6));
+    people.StandAt({});
+    EXPECT_TRUE(isLetPass(4));
+    EXPECT_FALSE(isLetPass(4));
+}
+
 // Leads north, turns right on an arc of this radius, and goes on east at z = 67.
 int StreetThatTurns(TestCity& city, float radius) {
     std::vector<Vec3> way{{0, 0, 0}};
