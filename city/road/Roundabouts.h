@@ -14,6 +14,8 @@ namespace city {
 
 class RoadParent;
 
+inline constexpr float LongestRoundabout = 400;  // metres round it
+
 // Who drives on a roundabout goes first, and nobody walks across it: its pieces have no room for those who would wait at a
 // light or for people. So its junctions lose their lights, and keep the crosswalks over their side streets only. Junctions that
 // lie on none any more get all back.

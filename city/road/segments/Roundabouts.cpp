@@ -14,8 +14,6 @@
 
 namespace city {
 
-static constexpr float LongestRing = 400;  // metres round it
-
 // Seen from a junction: where the ring comes to it, and where it goes on.
 struct RoundaboutRing {
     TrafficNode *Entry, *Exit;
@@ -23,7 +21,8 @@ struct RoundaboutRing {
     std::vector<const RoadSegmentCreator*> Junctions;
 };
 
-// Of a closed line. Against a circle of the same length: 0.79 for a square, 0.95 for an octagon.
+// Of a closed line. Against a circle of the same length: 0.79 for a square, 0.84 for an oval twice as long as wide, 0.95 for an
+// octagon.
 static float Roundness(const std::vector<Vec3>& line) {
     float area = 0, length = 0;
     for (size_t i = 0; i < line.size(); ++i) {
@@ -51,7 +50,7 @@ public:
 private:
     bool Returns(const TrafficNode& from, float length, bool turns) {
         constexpr size_t MostLanes = 100;
-        constexpr float LeastRoundness = 0.9f;
+        constexpr float LeastRoundness = 0.82f;
         constexpr float SharpestTurn = -0.34f;  // the cosine between both arms: 70 degrees
         const Path* street = from.GetAnyPath(/*external=*/true);
         TrafficNode* entry = street ? street->connectedTrafficNode.Get() : nullptr;
@@ -62,8 +61,8 @@ private:
         for (const TrafficNode* exit : arms) {
             const bool leadsOn = exit->isOneWay && exit->isEndOfOneWay && (!isBack || exit == exit_);
             const Path* lane = leadsOn ? TrafficNodeExtension::GetOutermostPathTo(*entry, *exit) : nullptr;
-            const float way = lane ? length + street->GetPathLength() + lane->GetPathLength() : LongestRing;
-            if (way >= LongestRing) continue;
+            const float way = lane ? length + street->GetPathLength() + lane->GetPathLength() : LongestRoundabout;
+            if (way >= LongestRoundabout) continue;
             const bool isSharp = Dot(exit->Owner().Forward(), entry->Owner().Forward()) > SharpestTurn;
             const bool hasTurned = turns || (arms.size() > 2 && isSharp);
             lanes_.insert(lanes_.end(), {street, lane});
@@ -167,7 +166,7 @@ static std::vector<PedestrianNode*> FindIsland(PedestrianNode& start) {
     std::unordered_set<const PedestrianNode*> known{&start};
     for (size_t i = 0; i < places.size(); ++i) {
         const float way = Distance(places[i]->Owner().Position(), start.Owner().Position());
-        if (LeadsAway(*places[i]) || way > LongestRing / 2) return {};
+        if (LeadsAway(*places[i]) || way > LongestRoundabout / 2) return {};
         places[i]->IterateConnectedNodes([&](PedestrianNode& next) {
             if (known.insert(&next).second) places.push_back(&next);
         });
