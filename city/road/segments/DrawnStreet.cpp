@@ -6,6 +6,7 @@
 #include "city/road/RoadParent.h"
 #include "city/road/RoadSegment.h"
 #include "city/road/RoadSegmentCreator.h"
+#include "city/road/Roundabouts.h"
 #include "city/road/TrafficNodeExtension.h"
 #include "city/road/footpaths/TrafficNodeCrosswalk.h"
 #include "city/road/segments/PathLines.h"
@@ -215,17 +216,75 @@ struct Ring {
     }
     float RadiusBesideCut(size_t stretch) const { return RadiusBeside(stretch, DrawnStreet::Gap); }
 
-    // The one that leaves its corners enough room, or the most. Of those that are alike, it is the farthest from the first.
+    // The one that leaves its corners enough room, or the most. Of those that are much alike, it is the farthest from the
+    // first: no junction fits at a cut, unless the ring can be opened on its other side.
     size_t FindSecondCut(float enough) const {
+        constexpr float Alike = 3;  // metres
         const auto worth = [&](size_t stretch) {
-            const auto away = static_cast<int>(std::min(stretch, Count() - stretch));
-            return std::pair(std::min(RadiusBesideCut(stretch), enough), away);
+            const float away = 2 * static_cast<float>(std::min(stretch, Count() - stretch)) / static_cast<float>(Count());
+            return std::min(RadiusBesideCut(stretch), enough) + Alike * away;
         };
         size_t best = 1;
         for (size_t i = 2; i < Count(); ++i) {
             if (worth(i) > worth(best)) best = i;
         }
         return best;
+    }
+    // Of the two stretches that are cut best, together.
+    float RadiusOfCuts(float enough) const {
+        float best = -INFINITY, second = -INFINITY;
+        for (size_t i = 0; i < Count(); ++i) {
+            const float radius = std::min(RadiusBesideCut(i), enough);
+            second = std::max(second, std::min(best, radius));
+            best = std::max(best, radius);
+        }
+        return best + second;
+    }
+    // Between many points that lie close together no stretch can be cut. Takes out as few as it can, where the line bends least
+    // and far from each other.
+    void Thin(float enough) {
+        constexpr size_t Fewest = 5;
+        Vec3 last = Points.front();
+        for (std::optional<size_t> taken; Count() > Fewest; taken.reset()) {
+            std::tuple best(RadiusOfCuts(enough), INFINITY, INFINITY);
+            for (size_t i = 0; i < Count(); ++i) {
+                const float bend = Distance(PathHelper::NearestPoint(Before(i), At(i + 1), At(i)), At(i));
+                const std::tuple worth(Without(i).RadiusOfCuts(enough), -std::round(bend), Distance(At(i), last));
+                if (worth <= best) continue;
+                best = worth;
+                taken = i;
+            }
+            if (!taken) return;
+            last = At(*taken);
+            *this = Without(*taken);
+        }
+    }
+    Ring Without(size_t i) const {
+        Ring ring = *this;
+        ring.Points.erase(ring.Points.begin() + static_cast<std::ptrdiff_t>(i));
+        return ring;
+    }
+    // With the stretch that leaves the corners at its ends the most room beside so many straight metres.
+    void BeginAtWidest(float straight) {
+        size_t widest = 0;
+        float most = -INFINITY;
+        for (size_t i = 0; i < Count(); ++i) {
+            const float radius = (LengthOf(i) - straight) / std::max({LegAt(i), LegAt(i + Count() - 1), 0.1f});
+            if (radius <= most) continue;
+            widest = i;
+            most = radius;
+        }
+        std::ranges::rotate(Points, Points.begin() + static_cast<std::ptrdiff_t>(widest));
+    }
+    float Length() const {
+        float length = 0;
+        for (size_t i = 0; i < Count(); ++i) length += LengthOf(i);
+        return length;
+    }
+    bool RunsWithClock() const {
+        float area = 0;
+        for (size_t i = 0; i < Count(); ++i) area += Before(i).x * At(i).z - At(i).x * Before(i).z;
+        return area < 0;
     }
     // From the middle of one stretch to that of another one.
     std::vector<Vec3> Part(size_t from, size_t to) const {
@@ -246,7 +305,8 @@ void JoinToRing(const RoadSegmentCreator& street, const RoadSegmentCreator& rest
 }  // namespace
 
 // The second street is the middle of one stretch, so that all bends belong to this one. Where that would leave a sharp corner
-// on either side, the two are parts of the ring that begin and end on two stretches.
+// on either side, the two are parts of the ring that begin and end on two stretches. Where one keeps to the right, a roundabout
+// leads round against the clock: otherwise all who drive onto it cross the way of those who leave it.
 bool DrawnStreet::CloseCustomPath() {
     constexpr float LongestPiece = 8, ShortestPiece = 5, Lead = 3;
     const Path* line = CustomPath();
@@ -255,19 +315,14 @@ bool DrawnStreet::CloseCustomPath() {
         Log::Information("A ring needs a third point.");
         return false;
     }
-    size_t widest = 0;  // the stretch that leaves the corners at its ends the most room
-    float length = 0, most = 0;
-    for (size_t i = 0; i < ring.Count(); ++i) {
-        const float stretch = ring.LengthOf(i);
-        const float radius = (stretch - LongestPiece - 4 * HalfGap - 2 * Lead) /
-                             std::max({ring.LegAt(i), ring.LegAt(i + ring.Count() - 1), 0.1f});
-        if (length > 0 && radius <= most) continue;
-        widest = i;
-        length = stretch;
-        most = radius;
+    if (ring.RunsWithClock() && ring.Length() < LongestRoundabout) std::ranges::reverse(ring.Points);
+    constexpr float Straight = LongestPiece + 4 * HalfGap + 2 * Lead;
+    ring.BeginAtWidest(Straight);
+    if (ring.LengthOf(0) < ShortestPiece + 4 * HalfGap + 2 * Lead && ring.RadiusOfCuts(LeastRadius()) <= 0) {
+        ring.Thin(LeastRadius());
+        ring.BeginAtWidest(Straight);
     }
     std::vector<Vec3>& points = ring.Points;
-    std::ranges::rotate(points, points.begin() + static_cast<std::ptrdiff_t>(widest));
 
     const float enough = LeastRadius() + Comfort, radius = ring.RadiusBeside(0, LongestPiece + 2 * Gap);
     const size_t second = ring.FindSecondCut(enough);
@@ -280,9 +335,9 @@ bool DrawnStreet::CloseCustomPath() {
         return true;
     }
 
-    const float piece = std::min(length - 4 * HalfGap - 2 * Lead, LongestPiece);
+    const float length = ring.LengthOf(0), piece = std::min(length - 4 * HalfGap - 2 * Lead, LongestPiece);
     if (piece < ShortestPiece) {
-        Log::Information("There is no room for the bends of this ring. Draw it wider, or with fewer points.");
+        Log::Information("There is no room for the bends of this ring. Draw it wider.");
         return false;
     }
     // Beside a corner, so that other streets have room to cross the stretch.

@@ -176,14 +176,19 @@ struct Meeting {
 };
 
 std::vector<Meeting> FindMeetings(const Course& course, const Course& other) {
-    constexpr float Overlap = 0.01f;  // metres, so that a street through a corner meets one of its stretches
+    constexpr float Overlap = 0.01f;  // metres, so that a street through a corner of another one meets one of its stretches
     std::vector<Meeting> meetings;
     const std::vector<Vec3> line = LineToMeet(other, course), otherLine = LineToMeet(course, other);
+    const auto lengthened = [](const std::vector<Vec3>& points, size_t stretch) {
+        const Vec3 more = Normalized(points[stretch] - points[stretch - 1]) * Overlap;
+        return std::pair(points[stretch - 1] - more, points[stretch] + more);
+    };
     for (size_t i = 1; i < line.size(); ++i) {
         for (size_t j = 1; j < otherLine.size(); ++j) {
             // On a hill, the new street comes up or down to the one that is there.
-            const Vec3 more = Normalized(otherLine[j] - otherLine[j - 1]) * Overlap;
-            const std::optional<Vec3> place = FindMeeting(line[i - 1], line[i], otherLine[j - 1] - more, otherLine[j] + more);
+            const auto [from, to] = lengthened(line, i);
+            const auto [otherFrom, otherTo] = lengthened(otherLine, j);
+            const std::optional<Vec3> place = FindMeeting(from, to, otherFrom, otherTo);
             const auto isThere = [&](const Meeting& one) { return Distance(one.Place, *place) < 4 * Overlap; };
             if (place && std::ranges::none_of(meetings, isThere)) meetings.push_back({*place, i, j});
         }
@@ -412,14 +417,20 @@ struct PlannedJunction {
     bool Holds(const Vec3& point) const { return Distance(Place, point) < Size; }
 };
 
-// Plans a junction, and then those on either side of it. Gives the first crossing that has no room for one.
+// Plans a junction, and then those on either side of it. Gives the first crossing that has no room for one. On a ring, that may
+// only be so until another one has got its junction, and the ring is open there.
 std::optional<StreetWithoutRoom> PlanJunctionsAlong(const Course& course, std::vector<Course>& others,
                                                     std::vector<PlannedJunction>& junctions) {
     std::vector<Crossing> crossings = FindCrossings(course, others);
     if (crossings.empty()) return std::nullopt;
-    Crossing& crossing = crossings.front();
-    const auto [arms, obstacle] = PlanJunction(crossing, others);
-    if (obstacle) return StreetWithoutRoom{crossing.Place, obstacle};
+    std::vector<JunctionPlan> plans;
+    for (Crossing& one : crossings) {
+        plans.push_back(PlanJunction(one, others));
+        if (!plans.back().Obstacle) break;
+    }
+    if (plans.back().Obstacle) return StreetWithoutRoom{crossings.front().Place, plans.front().Obstacle};
+    const Crossing& crossing = crossings[plans.size() - 1];
+    const std::vector<Arm>& arms = plans.back().Arms;
     const auto lengthOf = [&](const Arm& arm) { return Distance(arm.Street->End(arm.ByEnd), crossing.Place); };
     junctions.push_back({crossing.Place, std::ranges::max(arms | std::views::transform(lengthOf))});
     const auto& [street, other] = crossing.Streets;
@@ -449,7 +460,7 @@ std::optional<StreetWithoutRoom> FindPlaceWithoutRoom(RoadSegmentCreator& street
         const std::vector<Vec3> line = PathHelper::ControlPoints(*street.drawnStreet.CustomPath());
         junctions.clear();
         const auto found = PlanJunctionsAlong(*courses.Own, courses.Others, junctions);
-        if (!found || !IsBeside(line, found->Place)) break;
+        if (!found || (!courses.Own->IsRing && !IsBeside(line, found->Place))) break;
         if (isLastWay) return found;
     }
     // It may also lie across a junction or a street that cannot be cut, or beside one.
