@@ -681,6 +681,47 @@ TEST_F(Editing, ARingThatBeginsOnAStreetIsClosedToo) {
     EXPECT_EQ(std::ranges::count(segments, 4u, [](const RoadSegmentCreator* segment) { return segment->Arms().size(); }), 2);
 }
 
+// It begins at the end of a street, is drawn with the clock, and is long or has many points.
+TEST_F(Editing, AnyRingAtTheEndOfAStreetBecomesARoundaboutAgainstTheClock) {
+    const struct {
+        int Corners;
+        Vec3 HalfSize;
+    } cases[] = {{8, {28, 0, 28}}, {12, {60, 0, 30}}, {40, {45, 0, 45}}};
+    for (const auto& [corners, half] : cases) {
+        SCOPED_TRACE(corners);
+        Open("Mine/New");
+        Show({0, 0, 0}, 300);
+        Do("click \"Draw a street\"");
+        for (const float way : {80.0f, 0.0f}) Click({0, 0, -half.z - way});
+        Do("press Return\npress Escape\nclick \"Draw a street\"");
+        for (int i = 0; i <= corners; ++i) {
+            if (i == corners) Do("click \"One way\"");
+            Click(AngleAxis(360.0f / static_cast<float>(corners) * static_cast<float>(i % corners), Up) * -Forward * half);
+        }
+        EXPECT_FALSE(view->IsDrawing());
+        const auto segments = stage->FindAll<RoadSegmentCreator>();
+        const auto junction = std::ranges::find_if(segments, [](auto* segment) { return segment->Arms().size() == 3; });
+        ASSERT_NE(junction, segments.end());
+        EXPECT_TRUE((*junction)->isOnRoundabout);
+        for (const TrafficNode* arm : (*junction)->Arms()) {
+            EXPECT_TRUE(NeighbourOf(*arm));
+            EXPECT_TRUE(!arm->isOneWay || arm->isEndOfOneWay == (arm->Owner().Position().x > 0));
+        }
+    }
+}
+
+TEST_F(Editing, ARingThatTouchesAnotherOneIsNotClosed) {
+    Open("Mine/New");
+    Show({0, 0, 0}, 360);
+    for (const float side : {-1.0f, 1.0f}) {
+        Do("press Escape\nclick \"Draw a street\"");
+        for (int i = 0; i <= 12; ++i)
+            Click(Vec3(side * 40, 0, 0) + AngleAxis(30.0f * static_cast<float>(i % 12), Up) * Vec3(-side * 40, 0, 0));
+    }
+    EXPECT_TRUE(view->IsDrawing());
+    EXPECT_TRUE(log.Contains("would lie too close"));
+}
+
 TEST_F(Editing, OnARoundaboutNobodyWaitsForLightsOrPeople) {
     Open("Mine/New");
     Show({0, 0, 0}, 300);

@@ -3,7 +3,9 @@
 #include "city/editor/roads/StreetEnds.h"
 #include "city/road/NeighbourStreets.h"
 #include "city/road/PathHelper.h"
+#include "city/road/RoadSegment.h"
 #include "city/road/RoadSegmentCreator.h"
+#include "city/road/RoadSegmentPlacer.h"
 #include "city/road/SnapUtils.h"
 #include "city/road/StreetJunctions.h"
 #include "city/utility/VectorExtensions.h"
@@ -47,13 +49,14 @@ void StreetPen::Click(RoadTools& tools, const PointerRay& pointer, Object* targe
     const auto* node = dynamic_cast<const TrafficNode*>(target);
     const bool isFree = node && !NeighbourOf(*node);
     const bool isOwn = isFree && street_ && node->Owner().IsBelow(street_->Owner());
+    const bool isStart = node && (node == joined_ || (isOwn && joined_ && street_->GetNodeIndex(*node) == 0));
     const bool isLastPoint = isOwn && !points_.empty() && Distance(node->Owner().Position(), points_.back()) < ShortestStretch;
-    if (isOwn && !isLastPoint && !joined_ && IsLoose(*street_)) {
-        wasRefused_ = !HasRoom();
-        if (wasRefused_ || !street_->drawnStreet.CloseCustomPath()) return;
-        Finish(tools);
-        // Not before: ends inside the ring that face each other would get a street across it.
-        return tools.Connect();
+    if (isOwn && !isLastPoint && !joined_ && IsLoose(*street_))
+        return Close(tools, PathHelper::ControlPoints(*street_->drawnStreet.CustomPath()));
+    if (isStart && !isLastPoint && points_.size() > corners_ + 1) {  // across the end of the street from which it began
+        std::vector<Vec3> ring(points_.begin() + static_cast<std::ptrdiff_t>(corners_), points_.end());
+        ring.push_back(joined_->Owner().Position());
+        return Close(tools, ring);
     }
     const std::optional<Vec3> ground = SnapUtils::GroundAt(pointer, points_.empty() ? 0 : points_.back().y);
     if (!ground) return;
@@ -97,6 +100,28 @@ void StreetPen::Join(RoadTools& tools, const TrafficNode& node) {
     if (isDrawing_) joined_ = before;
 }
 
+// Only then one can tell whether the ring has room: it may be the last stretch that crosses another street.
+void StreetPen::Close(RoadTools& tools, const std::vector<Vec3>& ring) {
+    DrawnStreet& street = street_->drawnStreet;
+    const std::vector<Vec3> drawn = PathHelper::ControlPoints(*street.CustomPath());
+    const auto setLine = [&](const std::vector<Vec3>& line) {
+        for (const int end : {0, 1}) street_->TryToGetNode(end)->LeaveNeighbour();
+        street.SetCustomPath(line);
+    };
+    setLine(ring);
+    if (!street.CloseCustomPath()) return setLine(drawn);
+    RoadSegmentCreator& rest = *NeighbourOf(*street_->TryToGetNode(1))->Owner().GetInParents<RoadSegmentCreator>();
+    wasRefused_ = !HasRoom(*street_) || !HasRoom(rest);
+    if (wasRefused_) {
+        tools.Placer().DestroySegment(*rest.Owner().Get<RoadSegment>());
+        return setLine(drawn);
+    }
+    joined_ = nullptr;
+    Finish(tools);
+    // Not before: ends inside the ring that face each other would get a street across it.
+    tools.Connect();
+}
+
 std::optional<Vec3> StreetPen::Tip(const Vec3& next) const {
     const Path* line = continues_ && street_ ? street_->drawnStreet.CustomPath() : nullptr;
     if (line) return VectorExtensions::FindClosestTarget(next, line->StartPosition(), line->EndPosition());
@@ -108,6 +133,7 @@ std::optional<Vec3> StreetPen::Tip(const Vec3& next) const {
 void StreetPen::Add(RoadTools& tools, const Vec3& point) {
     if (leaves_) {
         points_ = LeadAway(*leaves_, point);
+        corners_ = points_.size();
         leaves_ = nullptr;
     }
     if (!points_.empty() && Distance(points_.back(), point) < ShortestStretch) return;
@@ -132,8 +158,8 @@ void StreetPen::TakeBack() {
     if (continues_) before_.pop_back();
 }
 
-bool StreetPen::HasRoom() const {
-    const std::optional<StreetWithoutRoom> found = hadNoRoom_ ? std::nullopt : FindPlaceWithoutRoom(*street_);
+bool StreetPen::HasRoom(RoadSegmentCreator& street) const {
+    const std::optional<StreetWithoutRoom> found = hadNoRoom_ ? std::nullopt : FindPlaceWithoutRoom(street);
     if (!found) return true;
     const std::string fault =
         found->Obstacle ? fmt::format("would cross another one at {:.0f}, {:.0f}, where no junction fits: {}", found->Place.x,
@@ -147,7 +173,7 @@ void StreetPen::End(RoadTools& tools) {
     if (!street_) return Finish(tools);
     const std::vector<Vec3> corners = PathHelper::ControlPoints(*street_->drawnStreet.CustomPath());
     street_->drawnStreet.RoundCustomPath();
-    if (HasRoom()) return Finish(tools);
+    if (HasRoom(*street_)) return Finish(tools);
     wasRefused_ = true;
     street_->drawnStreet.SetCustomPath(corners);
 }

@@ -9,7 +9,7 @@ class DrawList;
 namespace city {
 
 // Draws a street click by click. A click on the free node of a segment lets the street begin or end before that node, one on
-// another street or on a junction makes such a node there first, and one on its own first node closes it to a ring.
+// another street or on a junction makes such a node there first, and one on the node where it began closes it to a ring.
 class StreetPen {
 public:
     void Begin();
@@ -28,9 +28,10 @@ public:
     void Draw(DrawList& list, const PointerRay& pointer) const;
 
 private:
-    bool HasRoom() const;
+    bool HasRoom(RoadSegmentCreator& street) const;
     void Finish(RoadTools& tools);
     void Join(RoadTools& tools, const TrafficNode& node);
+    void Close(RoadTools& tools, const std::vector<Vec3>& ring);
     void Add(RoadTools& tools, const Vec3& point);
     std::optional<Vec3> Tip(const Vec3& next) const;  // where the next stretch begins; none before the first click
 
@@ -38,6 +39,7 @@ private:
     bool hadNoRoom_ = false;  // before it was continued
     bool wasRefused_ = false;
     std::vector<Vec3> points_;
+    size_t corners_ = 0;  // the index of the first one that was clicked, behind those that lead away from a node
     std::vector<std::vector<Vec3>> before_;  // the line that is continued, before each point
     Ref<RoadSegmentCreator> street_;
     Ref<const TrafficNode> joined_;  // the last one
