@@ -98,6 +98,7 @@ public:
 
 private:
     void AddFrame(const Quad& quad);
+    void AddPanel(const Quad& quad);
     void AddToRuns(const Texture* picture, size_t count);
 
     std::vector<Quad> quads_;

@@ -11,6 +11,7 @@ namespace {
 
 constexpr float SmallestText = 2;         // pixels per em; below, letters are only noise
 constexpr float LargestShiftedText = 32;  // larger glyphs stand on whole pixels, and nobody notices
+constexpr float LeastPanel = 20000;       // pixels; for smaller ones further quads aren't worth it
 
 Vec2 Snapped(Vec2 pixel) { return glm::floor(pixel + 0.5f); }
 
@@ -56,8 +57,10 @@ void QuadList::AddShape(const FlatPlace& place, Vec2 size, const ShapeLook& look
                     .Way = look.Fill.Way,
                     .From = look.Picture ? Quad::Source::Picture : Quad::Source::Plain,
                     .Clip = clip_};
-    const bool isFrame = quad.Ring > 0 && quad.Radius == 0 && quad.Fraction >= 1 && !look.Picture && square.IsUpright();
-    if (isFrame && 2 * quad.Ring < std::min(square.X.x, square.Y.y)) return AddFrame(quad);
+    const bool isBox = quad.Fraction >= 1 && !look.Picture && square.IsUpright();
+    const float shortest = std::min(square.X.x, square.Y.y), pixels = square.X.x * square.Y.y;
+    if (isBox && quad.Ring > 0 && quad.Radius == 0 && 2 * quad.Ring < shortest) return AddFrame(quad);
+    if (isBox && quad.Ring == 0 && quad.Radius > 0 && 4 * quad.Radius < shortest && pixels > LeastPanel) return AddPanel(quad);
     quads_.push_back(quad);
     AddToRuns(look.Picture, 1);
 }
@@ -76,6 +79,22 @@ void QuadList::AddFrame(const Quad& quad) {
     add({0, width}, {width, size.y - 2 * width});
     add({size.x - width, width}, {width, size.y - 2 * width});
     AddToRuns(nullptr, 4);
+}
+
+// Only its lower and upper ends have round corners: what lies between is filled much faster.
+void QuadList::AddPanel(const Quad& quad) {
+    const Vec2 low = quad.Place.Origin, size(quad.Place.X.x, quad.Place.Y.y);
+    const float end = std::ceil(quad.Radius);
+    const auto add = [&](float from, float to) -> Quad& {
+        Quad& part = quads_.emplace_back(quad);
+        part.Clip.Bounds.y = std::max(part.Clip.Bounds.y, low.y + from);
+        part.Clip.Bounds.w = std::min(part.Clip.Bounds.w, low.y + to);
+        return part;
+    };
+    add(0, end);
+    add(size.y - end, size.y);
+    add(end, size.y - end).Radius = 0;
+    AddToRuns(nullptr, 3);
 }
 
 void QuadList::AddGlyphs(const FlatPlace& place, std::span<const Glyph> glyphs, const GlyphLook& look) {

@@ -10,8 +10,9 @@ namespace engine {
 namespace {
 
 constexpr const char* Header = R"(#version 330 core
-const uint Rightwards = 0u, Upwards = 1u;  // FillWay
-const uint Glyphs = 1u, Picture = 2u;      // Quad::Source
+const uint Rightwards = 0u, Upwards = 1u, Around = 2u;  // FillWay
+const uint Glyphs = 1u, Picture = 2u;                   // Quad::Source
+const float Turn = 6.2831853;
 )";
 
 constexpr const char* Corners = R"(
@@ -31,11 +32,28 @@ flat out vec4 tint, clip, roundClip, shape;
 flat out vec2 halfSize;
 flat out uvec2 kind;
 
+// A corner of the part of the unit square that shows. Pixels are worked out in full also where nothing of a shape is, as around an arc.
+vec2 Corner(vec2 which, vec2 size) {
+    vec2 low = vec2(0.0), high = vec2(1.0), pixel = 1.0 / size;
+    if (kinds.x == Around && form.z <= 0.25) {
+        low = vec2(0.5);
+        if (abs(size.x - size.y) < 0.5 && form.x > size.x * 0.5 - 0.5) {
+            high.x += 0.5 * sin(form.z * Turn) - 0.5;
+            if (form.y > 0.0) low.y += max(0.5 - form.y / size.y, 0.0) * cos(form.z * Turn);
+        }
+        low = max(low - pixel, 0.0);
+        high = min(high + pixel, 1.0);
+    }
+    vec2 corner = mix(low, high, which);
+    if (sides.yz == vec2(0.0) && sides.x > 0.0 && sides.w > 0.0)
+        return clamp(corner, (bounds.xy - origin) * pixel, (bounds.zw - origin) * pixel);
+    // A turned shape needs a pixel around it for its smooth border.
+    return kinds.y == Glyphs ? corner : corner + (which * 2.0 - 1.0) * pixel;
+}
+
 void main() {
     vec2 size = vec2(length(sides.xy), length(sides.zw));
-    vec2 corner = vec2(gl_VertexID & 1, gl_VertexID >> 1);
-    // A turned shape needs a pixel around it for its smooth border.
-    if (kinds.y != Glyphs && sides.y != 0.0) corner += (corner * 2.0 - 1.0) / size;
+    vec2 corner = Corner(vec2(gl_VertexID & 1, gl_VertexID >> 1), size);
     gl_Position = vec4((origin + sides.xy * corner.x + sides.zw * corner.y) / screen * 2.0 - 1.0, 0, 1);
     inside = (corner - 0.5) * size;
     uv = mix(uvs.xy, uvs.zw, corner);
@@ -71,7 +89,6 @@ float Filled(float fraction) {
     vec2 beyond = inside - halfSize * (fraction * 2.0 - 1.0);
     if (kind.x == Rightwards) return Covered(beyond.x);
     if (kind.x == Upwards) return Covered(beyond.y);
-    const float Turn = 6.2831853;
     return Covered((fract(atan(inside.x, inside.y) / Turn) - fraction) * Turn * length(inside));
 }
 
@@ -96,6 +113,20 @@ void main() {
 }
 )";
 
+constexpr const char* PlainPixels = R"(
+flat in vec4 tint;
+out vec4 result;
+void main() { result = tint; }
+)";
+
+// A large rectangle in one colour: a shader that does no more fills it in a fraction of the time.
+bool IsPlain(const Quad& quad) {
+    constexpr float Least = 2000;  // pixels. For fewer another draw call isn't worth it
+    const bool isWhole = quad.Ring == 0 && quad.Fraction >= 1 && quad.Clip.RoundBounds == QuadClip().RoundBounds;
+    return isWhole && quad.From == Quad::Source::Plain && quad.Radius == 0 && quad.Place.IsUpright() &&
+           quad.Place.X.x * quad.Place.Y.y >= Least;
+}
+
 constexpr GLuint AttributeCount = 9;
 constexpr int GlyphUnit = 1, PictureUnit = 0;
 
@@ -118,10 +149,13 @@ void PointAtQuads(size_t first) {
 
 }  // namespace
 
-QuadPass::QuadPass() : program_(MakeProgram({Header, Corners}, {Header, Pixels})) {
-    glUseProgram(program_);
-    glUniform1i(glGetUniformLocation(program_, "glyphs"), GlyphUnit);
-    glUniform1i(glGetUniformLocation(program_, "picture"), PictureUnit);
+QuadPass::Shader::Shader(const char* pixels)
+    : Program(MakeProgram({Header, Corners}, {Header, pixels})), Screen(glGetUniformLocation(Program, "screen")) {}
+
+QuadPass::QuadPass() : whole_(Pixels), plain_(PlainPixels) {
+    glUseProgram(whole_.Program);
+    glUniform1i(glGetUniformLocation(whole_.Program, "glyphs"), GlyphUnit);
+    glUniform1i(glGetUniformLocation(whole_.Program, "picture"), PictureUnit);
     glBindVertexArray(arrays_);
     for (GLuint attribute = 0; attribute < AttributeCount; ++attribute) {
         glEnableVertexAttribArray(attribute);
@@ -138,16 +172,35 @@ void QuadPass::Upload(const QuadList& list) {
 void QuadPass::Draw(const QuadList& list, Int2 size, CardTextures& textures) {
     if (list.Quads().empty()) return;
     Upload(list);
-    glUseProgram(program_);
-    glUniform2f(screen_, static_cast<float>(size.x), static_cast<float>(size.y));
     glBindVertexArray(arrays_);
     glBindBuffer(GL_ARRAY_BUFFER, quads_);
     textures.Bind(list.Glyphs(), GlyphUnit);
+    if (!std::exchange(hasTriedPlain_, true)) TryPlain(size);
     for (const QuadList::Run& run : list.Runs()) {
         textures.Bind(run.Picture.Get(), PictureUnit);
-        PointAtQuads(run.First);
-        glDrawArraysInstanced(GL_TRIANGLE_STRIP, 0, 4, static_cast<GLsizei>(run.Count));
+        for (size_t first = run.First, end = run.First + run.Count; first < end;) {
+            const bool isPlain = IsPlain(list.Quads()[first]);
+            size_t next = first + 1;
+            while (next < end && IsPlain(list.Quads()[next]) == isPlain) ++next;
+            Draw(isPlain ? plain_ : whole_, first, next - first, size);
+            first = next;
+        }
     }
+}
+
+void QuadPass::Draw(const Shader& shader, size_t first, size_t count, Int2 size) {
+    glUseProgram(shader.Program);
+    glUniform2f(shader.Screen, static_cast<float>(size.x), static_cast<float>(size.y));
+    PointAtQuads(first);
+    glDrawArraysInstanced(GL_TRIANGLE_STRIP, 0, 4, static_cast<GLsizei>(count));
+}
+
+// Drivers compile a program when they first draw with it, which would be when the player is first hit.
+void QuadPass::TryPlain(Int2 size) {
+    glEnable(GL_SCISSOR_TEST);
+    glScissor(0, 0, 0, 0);
+    Draw(plain_, 0, 1, size);
+    glDisable(GL_SCISSOR_TEST);
 }
 
 }  // namespace engine

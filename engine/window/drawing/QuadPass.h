@@ -18,8 +18,16 @@ public:
     void Draw(const QuadList& list, Int2 size, CardTextures& textures);
 
 private:
-    ShaderProgram program_;
-    const GLint screen_ = glGetUniformLocation(program_, "screen");
+    struct Shader {
+        explicit Shader(const char* pixels);
+        ShaderProgram Program;
+        GLint Screen;  // its size
+    };
+    void Draw(const Shader& shader, size_t first, size_t count, Int2 size);
+    void TryPlain(Int2 size);
+
+    Shader whole_, plain_;
+    bool hasTriedPlain_ = false;
     VertexArrays arrays_ = Make<VertexArrays>(glGenVertexArrays);
     GraphicsBuffer quads_ = Make<GraphicsBuffer>(glGenBuffers);
     uint64_t uploaded_ = 0;
