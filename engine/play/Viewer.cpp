@@ -40,13 +40,10 @@ struct Viewer::Inside {
     const bool ShowsLater = Renderer::IsSoftware();
     bool IsDue = false;
 
-    void Draw() { Painter.Draw(Stage::Current(), Screen::Size()); }
-
     void Show() {
         const auto begin = std::chrono::steady_clock::now();
         if (IsDue) Frame.Show();
-        Draw();
-        Painter.Show();
+        Painter.Show(Stage::Current(), Screen::Size());
         IsDue = ShowsLater && !Scenes::WillChange();
         if (!IsDue) Frame.Show();
         const double seconds = std::chrono::duration<double>(std::chrono::steady_clock::now() - begin).count();
@@ -85,7 +82,7 @@ void Viewer::Show() {
 bool Viewer::SavePicture(const std::string& file) {
     const bool isDrawn = RunGuarded("Drawing a picture", [&] {
         if (!inside_) inside_.reset(new Inside{Window::Hidden(), Renderer(DrawingQuality::OfLevel(4))});
-        inside_->Draw();
+        inside_->Painter.Draw(Stage::Current(), Screen::Size());
     });
     return isDrawn && inside_->Painter.Read().Save(file);
 }

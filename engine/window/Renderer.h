@@ -15,7 +15,7 @@ class Stage;
 // Draws with the graphics card, or what the machine has in place of one. Needs a Window, hidden or not.
 //
 //     renderer.Draw(stage, Screen::Size());
-//     renderer.Show();  // or renderer.Read().Save("picture.png")
+//     renderer.Read().Save("picture.png");
 class Renderer {
 public:
     // The quality holds until the game chooses a level. Without one it is what suits the machine.
@@ -36,13 +36,16 @@ public:
     // On top of the picture: shapes in the world.
     void Draw(const DrawList& shapes, const Camera& camera);
 
-    void Show();  // in the window, which has the picture's size
+    // The same for the window, which has that size. Window::Show then shows it.
+    void Show(Stage& stage, Int2 size);
     Picture Read();
     Picture Read(const Texture& texture);  // as it is on the card, with what a camera drew into it
 
     size_t BytesOnCard() const;  // of meshes and textures
 
 private:
+    void DrawStage(Stage& stage, Int2 size);
+
     struct Inside;
     std::unique_ptr<Inside> inside_;
 };

@@ -28,6 +28,12 @@ void Blit(GLuint from, Int2 fromSize, GLuint to, Int2 toSize, bool upsideDown) {
 
 }  // namespace
 
+FrameBuffer FrameBuffer::OfWindow(Int2 size) {
+    FrameBuffer window;
+    window.format_.Size = size;
+    return window;
+}
+
 void FrameBuffer::Reset(const Format& format) {
     if (format == format_) return;
     *this = FrameBuffer();

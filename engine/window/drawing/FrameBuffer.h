@@ -15,6 +15,7 @@ public:
         friend bool operator==(const Format&, const Format&) = default;
     };
 
+    static FrameBuffer OfWindow(Int2 size);  // its pixels are the window's own
     void Reset(const Format& format);  // keeps what it has when that is the format
     Int2 Size() const { return format_.Size; }
     void Bind() const;  // for drawing and reading, with the viewport

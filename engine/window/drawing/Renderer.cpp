@@ -72,16 +72,20 @@ struct Renderer::Inside {
     SceneView View;
     MeshList List, SideList;  // of the main camera, and of the others
 
-    // The scene is drawn with several samples a pixel, or smaller. Then it is copied into the picture.
+    // The scene is drawn with several samples a pixel, or smaller. Then it is copied into the picture. Without several samples,
+    // which drivers may not resolve into a window, that one is the picture.
     FrameBuffer Scene, Picture;
-    bool IsCopied = false;
+    bool IsCopied = false, IsForWindow = false;
+    bool IsInWindow() const { return IsForWindow && Quality.Samples <= 1; }
     bool KnowsEffects = false;
     std::vector<FrameBuffer> Sides;  // one for each camera with a target
     DrawTarget IntoTexture = Make<DrawTarget>(glGenFramebuffers);
 
     void DrawScene(const MeshList& meshes, Int2 sceneSize, Int2 size) {
         Scene.Reset({.Size = glm::max(sceneSize, Int2(1)), .Samples = Quality.Samples, .HasDepth = true});
-        Picture.Reset({.Size = glm::max(size, Int2(1))});
+        size = glm::max(size, Int2(1));
+        if (IsInWindow()) Picture = FrameBuffer::OfWindow(size);
+        else Picture.Reset({.Size = size});
         Scenes.Draw(meshes, Scene, {Quality.SoftShadows, Quality.CoarseSmoke, /*WidensSlim=*/Quality.Samples <= 1});
         IsCopied = false;
     }
@@ -164,6 +168,11 @@ Renderer::~Renderer() = default;
 const DrawingQuality& Renderer::Quality() const { return inside_->Quality; }
 
 void Renderer::Draw(Stage& stage, Int2 size) {
+    inside_->IsForWindow = false;
+    DrawStage(stage, size);
+}
+
+void Renderer::DrawStage(Stage& stage, Int2 size) {
     Inside& in = *inside_;
     if (in.IsOfTheMachine || DrawingQuality::ChosenLevel()) in.Quality = DrawingQuality::OfLevel(DrawingQuality::Level());
     size = glm::max(size, Int2(1));
@@ -192,7 +201,10 @@ void Renderer::Draw(Stage& stage, Int2 size) {
     }
 }
 
-void Renderer::Draw(const MeshList& meshes, Int2 size) { inside_->DrawScene(meshes, size, size); }
+void Renderer::Draw(const MeshList& meshes, Int2 size) {
+    inside_->IsForWindow = false;
+    inside_->DrawScene(meshes, size, size);
+}
 
 void Renderer::Draw(const DrawList& shapes, const Camera& camera) {
     BindFlat(inside_->Top());
@@ -200,8 +212,11 @@ void Renderer::Draw(const DrawList& shapes, const Camera& camera) {
     inside_->DrawTexts(TextsInWorld(shapes, camera, inside_->Picture.Size()));
 }
 
-void Renderer::Show() {
-    inside_->Copied().CopyTo(0, inside_->Picture.Size());
+void Renderer::Show(Stage& stage, Int2 size) {
+    inside_->IsForWindow = true;
+    DrawStage(stage, size);
+    FrameBuffer& picture = inside_->Copied();
+    if (!inside_->IsInWindow()) picture.CopyTo(0, picture.Size());
     glFlush();
 }
 
