@@ -141,8 +141,8 @@ public:
         bool IsSlim = false;    // posts or lines, which become thinner than a pixel
 
         // Simpler versions, for whoever is so far away that the error in metres is too small to be seen. Made when first drawn.
-        static constexpr int Steps = 2;
-        static constexpr float StepErrors[Steps] = {0.01f, 0.03f};  // as shares of the radius
+        static constexpr int Steps = 4;
+        static constexpr float StepErrors[Steps] = {0.01f, 0.02f, 0.03f, 0.08f};  // as shares of the radius
         struct Simpler;
         std::shared_ptr<Simpler> Simple;
 

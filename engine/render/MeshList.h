@@ -290,7 +290,7 @@ private:
     }
     void SetNumbers(ShaderPiece::Slot slot, const NamedValue& value);
 
-    enum class Form : uint8_t { Opened, Near, Simple, Simpler, Far, Tiny, Count };
+    enum class Form : uint8_t { Near, Simple, Far = Simple + Meshes::Entry::Steps, Tiny, Count };  // several are simple
     void Add(float largestScale, bool isMirrored);
     bool IsPerson() const { return !skin_.empty() || (shader_ && shader_->CountsVertices()); }  // which play baked poses
     bool MustWait() const;
@@ -300,8 +300,9 @@ private:
     void AddLayer(uint32_t batch, const Vec3& center, float radius, float distance) const;
     void Warn();
     Form FormFor(float error) const;
-    uint32_t BatchIndex(Form form, bool isMirrored) const;
-    uint32_t MakeBatch(Form form, bool isMirrored) const;
+    Form NearFormFor(float error) const;
+    uint32_t BatchIndex(Form form, bool isMirrored, bool isOpened = false) const;
+    uint32_t MakeBatch(Form form, bool isMirrored, bool isOpened) const;
     DrawnInstance& WriteInto(MeshList::Block& block) const;
 
     MeshList& list_;

@@ -133,13 +133,12 @@ void InstanceDraft::Warn() {
     if (look_.MissingMaterial != MaterialId::None) WarnOfMissing(look_.MissingMaterial);
 }
 
-uint32_t InstanceDraft::MakeBatch(Form form, bool isMirrored) const {
+uint32_t InstanceDraft::MakeBatch(Form form, bool isMirrored, bool isOpened) const {
     DrawState state = look_.State;
     if (form == Form::Far) state.Mesh = look_.Far;
-    if (form == Form::Tiny) state.Mesh = look_.Tiny;
-    if (form == Form::Simple) state.Mesh = look_.Between[0];
-    if (form == Form::Simpler) state.Mesh = look_.Between[1];
-    state.IsOpened = form == Form::Opened;
+    else if (form == Form::Tiny) state.Mesh = look_.Tiny;
+    else if (form >= Form::Simple) state.Mesh = look_.Between[static_cast<size_t>(form) - static_cast<size_t>(Form::Simple)];
+    state.IsOpened = isOpened;
     state.IsMirrored = isMirrored;
     state.Bones = static_cast<uint32_t>(skin_.size());
     const uint32_t index = part_.Batches.IndexOf(state);
@@ -147,11 +146,12 @@ uint32_t InstanceDraft::MakeBatch(Form form, bool isMirrored) const {
     return index;
 }
 
-[[gnu::always_inline]] inline uint32_t InstanceDraft::BatchIndex(Form form, bool isMirrored) const {
+[[gnu::always_inline]] inline uint32_t InstanceDraft::BatchIndex(Form form, bool isMirrored, bool isOpened) const {
     constexpr auto Forms = static_cast<uint32_t>(Form::Count);
-    uint32_t& index = look_.Batches[(!skin_.empty() * Forms + static_cast<uint32_t>(form)) * 2 + isMirrored];
+    static_assert(std::tuple_size_v<decltype(look_.Batches)> == 2 * Forms * 4);
+    uint32_t& index = look_.Batches[(!skin_.empty() * Forms + static_cast<uint32_t>(form)) * 4 + isOpened * 2 + isMirrored];
     if (index == NoIndex) [[unlikely]]
-        index = MakeBatch(form, isMirrored);
+        index = MakeBatch(form, isMirrored, isOpened);
     return index;
 }
 
@@ -183,8 +183,13 @@ void InstanceDraft::AddLayer(uint32_t batch, const Vec3& center, float radius, f
     constexpr float TinyError = 0.3f, FarError = 0.08f;  // what was made for far away need not be so exact
     if (error > TinyError && look_.Tiny) return Form::Tiny;
     if (error > FarError && look_.Far) return Form::Far;
-    if (error > Meshes::Entry::StepErrors[1] && look_.Between[1]) return Form::Simpler;
-    if (error > Meshes::Entry::StepErrors[0] && look_.Between[0]) return Form::Simple;
+    return NearFormFor(error);
+}
+
+// That without what was made for far away.
+[[gnu::always_inline]] inline InstanceDraft::Form InstanceDraft::NearFormFor(float error) const {
+    for (int step = Meshes::Entry::Steps - 1; step >= 0; --step)
+        if (error > Meshes::Entry::StepErrors[step] && look_.Between[step]) return Form(static_cast<int>(Form::Simple) + step);
     return Form::Near;
 }
 
@@ -230,10 +235,12 @@ bool InstanceDraft::IsGoneWithVehicle() const {
     constexpr float Near = 60, Finer = 4;  // metres; times
     const Form plain = FormFor(error);
     const bool wouldChange = plain >= Form::Far && distance < Near && list_.from_.Coarseness > 1;
-    Form form = wouldChange ? FormFor(error / Finer) : plain;
+    Form form = wouldChange ? std::max(FormFor(error / Finer), NearFormFor(error)) : plain;
+    bool isOpened = false;
     if (distance < list_.sightReach_ + radius + HalfVehicle && (views & Seen)) [[unlikely]] {
         if (MustWait()) return AddAsCompanion();
-        if (ThinOut(distance < list_.sightReach_ + radius)) form = Form::Opened;
+        isOpened = ThinOut(distance < list_.sightReach_ + radius);
+        if (isOpened) form = NearFormFor(error);
         if (IsGoneWithVehicle()) return;
     }
     if (look_.NeedsSpot && (views & Seen)) [[unlikely]]
@@ -243,19 +250,19 @@ bool InstanceDraft::IsGoneWithVehicle() const {
         return;
     }
     if (!look_.IsOpaque || drawn_.Opacity < 255) [[unlikely]] {
-        if (views & Seen) AddLayer(BatchIndex(form, isMirrored), center, radius, distance);
+        if (views & Seen) AddLayer(BatchIndex(form, isMirrored, isOpened), center, radius, distance);
         if (!look_.IsOpaque) return;
     }
     // Shadows need no details.
     for (const auto& [map, shadow] : {std::pair(0, SharpShadow), std::pair(1, CoarseShadow)}) {
         const float shadowError = list_.shadowErrors_[map] / radius;
-        const Form simple = std::max(
-            plain, map == 1 && look_.Far ? std::max(Form::Far, FormFor(shadowError)) : FormFor(std::min(shadowError, 0.07f)));
-        if (!(views & shadow) || simple <= form) continue;
+        const Form simple =
+            std::max(plain, map == 1 && look_.Far ? std::max(Form::Far, FormFor(shadowError)) : NearFormFor(shadowError));
+        if (!(views & shadow) || (simple <= form && !isOpened)) continue;
         WriteInto(part_.BlockWithRoom(BatchIndex(simple, isMirrored), shadow, INFINITY));
         views &= ~shadow;
     }
-    if (views != 0) WriteInto(part_.BlockWithRoom(BatchIndex(form, isMirrored), views, distance + radius));
+    if (views != 0) WriteInto(part_.BlockWithRoom(BatchIndex(form, isMirrored, isOpened), views, distance + radius));
 }
 
 void InstanceDraft::AddAt(const Placement& place, std::span<const Placement> skin) {

@@ -67,7 +67,7 @@ struct alignas(64) MeshList::Look {
     uint32_t PieceNumbers = 0;
     bool IsSound = false;  // its mesh and its material exist
     bool IsOpaque = true, ThrowsShadow = true, NeedsSpot = false;
-    std::array<uint32_t, 24> Batches{};  // by skinned, form and mirrored; NoIndex until needed
+    std::array<uint32_t, 56> Batches{};  // by skinned, form, opened and mirrored; NoIndex until needed
     DrawState State;                     // its mesh is null when there is none
     DrawnInstance Drawn;
     std::array<float, ShaderPiece::MostNumbers> Numbers{};

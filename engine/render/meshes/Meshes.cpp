@@ -81,16 +81,15 @@ const Meshes::Entry* MadeOf(Slot* slot) {
     return slot->Made.get();
 }
 
-// A step is worth it when it saves a quarter of the triangles.
+// A step is worth it when it saves a quarter of the triangles. Each begins with the whole mesh, which leaves fewer of them than
+// the step before would.
 void MakeSimpler(const Meshes::Entry& entry) {
-    const Mesh* last = &entry.Shape;
-    float error = 0;
+    size_t last = entry.Shape.Triangles.size();
     for (size_t step = 0; step < Meshes::Entry::Steps; ++step) {
-        Mesh mesh = Simplified(*last, entry.Bounds.Radius * (Meshes::Entry::StepErrors[step] - error));
-        if (mesh.Triangles.size() * 4 > last->Triangles.size() * 3 || mesh.Triangles.empty()) continue;
+        Mesh mesh = Simplified(entry.Shape, entry.Bounds.Radius * Meshes::Entry::StepErrors[step]);
+        if (mesh.Triangles.size() * 4 > last * 3 || mesh.Triangles.empty()) continue;
+        last = mesh.Triangles.size();
         entry.Simple->Meshes[step] = EntryOf(std::move(mesh));
-        last = &entry.Simple->Meshes[step]->Shape;
-        error = Meshes::Entry::StepErrors[step];
     }
     entry.Simple->IsMade = true;
 }

@@ -210,6 +210,21 @@ TEST(ViewOfThePlayer, OpensBehindTheCornerOfACoach) {
     EXPECT_GT(list.Read(MeshList::Eye)[0].Drawn->Style / DrawnInstance::FirstThinnessBit, DrawnInstance::ThinnessSteps / 2);
 }
 
+TEST(ViewOfThePlayer, ThinsOutTheShapeThatStoodThereBefore) {
+    const PlayerInView player{.Feet = {0, 0, 20}};
+    const auto shapeSeen = [&](std::optional<PlayerInView> opensFor) {
+        MeshList list;
+        list.Begin({.Eyes = {.Position = {0, 1.5f, 0}}, .Coarseness = 4, .OpensFor = opensFor});
+        list.Add(MeshNamed("Capsule"), {.Position = {0, 1, 17}});
+        list.Finish();
+        const std::vector<MeshList::Listed> seen = list.Read(MeshList::Eye);
+        EXPECT_EQ(seen.at(0).State->IsOpened, opensFor.has_value());
+        return seen.at(0).State->Mesh;
+    };
+    EXPECT_NE(shapeSeen({}), Meshes::Find(MeshNamed("Capsule")));
+    EXPECT_EQ(shapeSeen(player), shapeSeen({}));
+}
+
 Mesh Rider() {
     MeshBuilder build;
     build.Box({0, 0.9f, 0}, {0.4f, 1.8f, 0.3f});
