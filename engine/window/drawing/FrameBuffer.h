@@ -16,7 +16,7 @@ public:
     };
 
     static FrameBuffer OfWindow(Int2 size);  // its pixels are the window's own
-    void Reset(const Format& format);  // keeps what it has when that is the format
+    void Reset(const Format& format);        // keeps what it has when that is the format
     Int2 Size() const { return format_.Size; }
     void Bind() const;  // for drawing and reading, with the viewport
 
