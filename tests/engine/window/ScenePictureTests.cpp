@@ -165,6 +165,22 @@ TEST_F(ScenePictures, ACameraOpensWhatHidesItsPlayerAndNothingElse) {
     EXPECT_EQ(Hue(ColorAt({0, 4, 2})), 'r') << "the house behind the player";
 }
 
+// Shots and the mouse go through it by that rule, and the shaders have one of their own.
+TEST_F(ScenePictures, AWallShowsTheHoleThatOneShootsThrough) {
+    camera.background = Rgb(0x000000);
+    camera.Owner().SetPositionAndRotation({0, 4, -14}, FromEuler({10, 0, 0}));
+    Put("RedWall", {0, 0, -2}).Owner().SetLocalScale({12, 2.5f, 0.1f});
+    const SceneObject& player = stage.Create("Player");
+    for (const Vec3& place : {Vec3(0, 1.5f, -2.05f), Vec3(2.5f, 1.5f, -2.05f), Vec3(3.5f, 2, -2.05f), Vec3(-4, 3, -2.05f),
+                              Vec3(5.5f, 2, -2.05f), Vec3(1, 6, -2.05f)}) {
+        camera.opensFor = nullptr;
+        const float whole = ColorAt(place).R;
+        camera.opensFor = player;
+        EXPECT_NEAR(ColorAt(place).R / whole, 1 - camera.Player()->ShareLeftOut(place, camera.Owner().Position()), 0.1f)
+            << "at " << place.x << ", " << place.y;
+    }
+}
+
 TEST_F(ScenePictures, TheFirstOneOfACameraWithAPlayerShowsEverything) {
     camera.opensFor = stage.Create("Player");
     Put("RedWall", {-1, 0, 9});
