@@ -35,6 +35,7 @@ public:
     float speed = 1;
     Vec3 force{0, 0, 0};  // metres a second squared, in the world: gravity, lift, wind
     float drag = 0;       // a particle slows down at this rate, per second
+    float carry = 0;      // the share of its object's speed with which a particle of the stream is born
 
     SpriteShape shape = SpriteShape::Puff;
     float growth = 1;           // its last size by its first
@@ -56,6 +57,7 @@ public:
     // The particles of this component alone.
     struct Particle {
         Vec3 Position, Velocity;
+        Vec3 Smear;  // from the particle before it, which a moving effect has left behind
         float Size;
         Color Tint;
         int16_t Pattern;

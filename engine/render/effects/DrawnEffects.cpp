@@ -26,7 +26,8 @@ MESH("Sprite", Sprite);
 Placement PlaceOf(const ParticleEffect::Particle& particle, float stretch, const Camera& eyes) {
     const Vec3 toEye = TowardsEye(eyes, particle.Position);
     const float half = particle.Size / 2;
-    const Vec3 way = (particle.Velocity - toEye * Dot(particle.Velocity, toEye)) * stretch;
+    constexpr float Overlap = 1.6f;  // their ends are thin
+    const Vec3 drawn = particle.Velocity * stretch + particle.Smear * Overlap, way = drawn - toEye * Dot(drawn, toEye);
     const float length = Length(way);
     const Vec3 up = length > 1e-4f ? way / length : eyes.Rotation * Up;
     const Vec3 right = length > 1e-4f ? Cross(toEye, up) : eyes.Rotation * Right;

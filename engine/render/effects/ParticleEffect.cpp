@@ -24,6 +24,7 @@ COMPONENT(ParticleEffect) {
     field("speed", &E::speed).Range(0, 1000).Unit("m/s");
     field("force", &E::force).Unit("m/s2").Help("In the world: gravity, lift, wind");
     field("drag", &E::drag).Range(0, 100).Unit("1/s");
+    field("carry", &E::carry).Range(0, 1).Help("The share of its object's speed with which a particle is born; not in a burst");
     field("shape", &E::shape);
     field("growth", &E::growth).Range(0, 100).Help("The last size of a particle by its first");
     field("stretch", &E::stretch).Range(0, 10).Unit("s").Help("A particle is longer by the way that it goes in this time");
@@ -195,6 +196,7 @@ std::optional<ParticleEffect::Particle> ParticleEffect::ParticleOf(const Nozzle&
     const float opacity = Ramp(share, fadeIn) * Ramp(1 - share, fadeOut);
     return Particle{.Position = source.Position + (born + velocity * flight.Speed + force * flight.Force) * source.Scale,
                     .Velocity = (velocity * flight.Kept + force * flight.Speed) * source.Scale,
+                    .Smear = Zero,
                     .Size = varied(source.Size) * source.Scale * Lerp(1, growth, share * (2 - share)),  // quickly at first
                     .Tint = {first.R * Lerp(1, endTint.R, share), first.G * Lerp(1, endTint.G, share),
                              first.B * Lerp(1, endTint.B, share), first.A * Lerp(1, endTint.A, share) * opacity},
@@ -203,15 +205,26 @@ std::optional<ParticleEffect::Particle> ParticleEffect::ParticleOf(const Nozzle&
 
 void ParticleEffect::CollectParticles(const Run& run, double now, std::vector<Particle>& particles) const {
     const Nozzle nozzle(direction, spread);
+    const auto sourceAt = [&](double born) { return run.Marks.empty() ? CurrentSource() : run.SourceAt(run.Start + born); };
+    const auto ageOf = [&](double born) { return static_cast<float>(std::max(now - run.Start - born, 0.0)); };
     const auto add = [&](uint32_t number, double born) {
-        const Source source = run.Marks.empty() ? CurrentSource() : run.SourceAt(run.Start + born);
-        const auto age = static_cast<float>(std::max(now - run.Start - born, 0.0));
-        if (const std::optional<Particle> particle = ParticleOf(nozzle, source, run.Seed + number, age))
-            particles.push_back(*particle);
+        const std::optional<Particle> particle = ParticleOf(nozzle, sourceAt(born), run.Seed + number, ageOf(born));
+        if (particle) particles.push_back(*particle);
+        return particle.has_value();
+    };
+    // Behind a fast car they would lie apart like beads, so each fills the gap to the one before.
+    const auto addToStream = [&](uint32_t number, double born) {
+        if (!add(number, born)) return;
+        constexpr float Jump = 100;  // m/s: nothing drives as fast
+        const Vec3 way = sourceAt(born).Position - sourceAt(born - 1 / static_cast<double>(rate)).Position;
+        if (way == Zero || Length(way) * rate > Jump) return;
+        Particle& particle = particles.back();
+        particle.Smear = way * (1 - carry);
+        particle.Position += way * (rate * carry * FlightOf(ageOf(born), drag).Speed) - particle.Smear / 2.0f;
     };
     const double from = now - run.Start - static_cast<double>(run.LongestLife);
     const double to = std::max(std::min(now, run.End - Instant) - run.Start, 0.0);
-    if (rate > 0) ForEvents(1 / static_cast<double>(rate), from, to, MostParticles, add);
+    if (rate > 0) ForEvents(1 / static_cast<double>(rate), from, to, MostParticles, addToStream);
     if (burst <= 0) return;
     const int count = std::min(burst, MostParticles);
     ForEvents(static_cast<double>(duration), from, to, MostParticles / count, [&](uint32_t round, double born) {

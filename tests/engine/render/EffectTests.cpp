@@ -65,6 +65,24 @@ TEST_F(Effects, LeaveTheirParticlesBehindAsTheyWereBorn) {
     EXPECT_FALSE(effect.IsPlaying());
 }
 
+TEST_F(Effects, OfAFastCarHaveNoGaps) {
+    effect.startSize = 0.5f;
+    effect.startLifetime = 0.5f;
+    const auto drive = [&](float carry) {
+        effect.carry = carry;
+        effect.Clear();
+        effect.Play();
+        for (int frame = 0; frame < 50; ++frame) {
+            effect.Owner().SetPosition({frame * 0.4f, 0, 0});  // 20 m/s, so a puff is born in each metre
+            stage.Frame(0.02f);
+        }
+        return Particles();
+    };
+    for (const auto& puff : drive(0)) EXPECT_NEAR(puff.Smear.x, 1, 0.01f);
+    const float car = effect.Owner().Position().x;
+    for (const auto& flame : drive(0.9f)) EXPECT_GT(flame.Position.x, car - 1.2f) << "it stays with its engine";
+}
+
 TEST_F(Effects, TemplatesPlayAndStopAsOne) {
     for (const char* name : {"Explosion", "Smoke", "Sparks", "WaterJet", "MuzzleFlash"}) {
         SCOPED_TRACE(name);
