@@ -24,7 +24,7 @@ private:
 };
 
 struct PlayerVehicleInputSystem : System {
-    Query<VehicleInputReader, const LocalTransform, On<PlayerTag, HasDriverTag, CarEngineStartedTag>,
+    Query<VehicleInputReader, const LocalTransform, const SpeedComponent, On<PlayerTag, HasDriverTag, CarEngineStartedTag>,
           Absent<CarStoppingEngineStartedTag>>
         driven_;
     Query<VehicleInputReader, On<PlayerTag>, Absent<CarEngineStartedTag>> parked_;
@@ -35,7 +35,10 @@ struct PlayerVehicleInputSystem : System {
     void OnUpdate() override;
 
 private:
+    bool HoldsBrake(float throttle, float speed);
+
     const ICarMotionInput* input_ = nullptr;
+    bool holdsBrake_ = false;
 };
 
 }  // namespace city

@@ -30,13 +30,21 @@ void PlayerVehicleInputSystem::Initialize(const ICarMotionInput& input) {
     Enabled = true;
 }
 
+// Who has come to a halt keeps his foot on the brake, so that his car doesn't roll on for long once another one has struck it.
+bool PlayerVehicleInputSystem::HoldsBrake(float throttle, float speed) {
+    constexpr float Standing = 0.3f;  // m/s
+    return holdsBrake_ = throttle == 0 && (holdsBrake_ || speed < Standing);
+}
+
 // A car whose engine is being stopped, or that nobody drives, keeps its last input. Who wants to get out brakes first.
 void PlayerVehicleInputSystem::OnUpdate() {
     const bool wantsOut = request_ && request_->EnterCarState == EnterCarState::Leave;
-    driven_.Each([&](VehicleInputReader& controls, const LocalTransform& at) {
+    if (driven_.Count() == 0) holdsBrake_ = false;
+    driven_.Each([&](VehicleInputReader& controls, const LocalTransform& at, const SpeedComponent& speed) {
         if (wantsOut) return void(controls = VehicleInputReader::GetBrake());
         const Vec2 wanted = input_->GetMovementInput(at.Rotation * Forward);
-        controls = {.Throttle = wanted.y, .SteeringInput = wanted.x, .HandbrakeInput = input_->Brake()};
+        const bool holdsBrake = HoldsBrake(wanted.y, std::abs(speed.Value));
+        controls = {.Throttle = wanted.y, .SteeringInput = wanted.x, .HandbrakeInput = input_->Brake() || holdsBrake};
     });
     parked_.Each([](VehicleInputReader& controls) { controls = VehicleInputReader::GetBrake(); });
 }

@@ -13,6 +13,7 @@
 #include "engine/base/Log.h"
 #include "engine/base/Random.h"
 #include "engine/physics/Colliders.h"
+#include "engine/physics/RigidBody.h"
 #include "engine/render/SceneCamera.h"
 #include "engine/scene/Stage.h"
 #include "engine/ui/OnScreen.h"
@@ -874,6 +875,28 @@ TEST(PlayerCars, HandleAlikeInBothWorldsAndKeepTheirWheelsOnTheGround) {
             EXPECT_NEAR(car.Speed(), -12.3f, 0.5f);
             EXPECT_GT(car.Lowest, 0.95f);
         }
+    }
+}
+
+TEST(PlayerCars, ThatStandAreSoonStillAgainWhenTheyAreStruck) {
+    for (const auto world : {WorldSimulationType::Pellow, WorldSimulationType::HybridScene}) {
+        SCOPED_TRACE(static_cast<int>(world));
+        PlayerSession::Forget();
+        Thief thief(world, [](CityPlan& plan) { plan.Cars = 0; });
+        thief.PutBeside(thief.ParkCar("Saloon"), 2.2f);
+        thief.City.Run(0.1);
+        thief.PressE();
+        thief.City.Run(3);
+        const Entity car = thief.Car();
+        ASSERT_TRUE(car);
+        const LocalToWorld at = thief.Entities().Get<LocalToWorld>(car);
+        const Vec3 blow = at.Rotation * Forward * -8.0f;
+        if (auto* body = thief.Actor()->Get<RigidBody>()) body->SetVelocity(blow);
+        else thief.Entities().Edit<BodyVelocity>(car).Linear = blow;
+        thief.City.Run(3);
+        const float rolled = Distance(thief.Entities().Get<LocalToWorld>(car).Position, at.Position);
+        EXPECT_GT(rolled, 1);
+        EXPECT_LT(rolled, 8);
     }
 }
 
