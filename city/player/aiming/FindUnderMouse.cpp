@@ -3,6 +3,7 @@
 #include "city/ground/Components.h"
 #include "city/ground/HousesInView.h"
 #include "city/npc/BulletEntities.h"
+#include "city/npc/CarSlots.h"
 #include "city/npc/Health.h"
 #include "city/player/MotionInputs.h"
 #include "engine/entities/Transforms.h"
@@ -11,6 +12,7 @@
 #include "engine/physics/Queries.h"
 #include "engine/physics/RigidBody.h"
 #include "engine/scene/Layers.h"
+#include "engine/scene/Stage.h"
 #include "engine/ui/OnScreen.h"
 
 namespace city {
@@ -34,17 +36,38 @@ Target FindEntity(const BulletWayComponent& sight) {
     return {at->Position, velocity ? velocity->Value : Zero, hit.Share};
 }
 
+Target TargetAt(const SceneObject& object, float share) {
+    const auto* health = object.Get<IHealth>();
+    const auto* side = object.Get<IFactionProvider>();
+    const auto* body = object.Get<RigidBody>();
+    if (!health || !health->IsAlive() || !side || !CanHit(FactionType::Player, side->FactionType())) return {};
+    return {object.Position(), body ? body->Velocity() : Zero, share};
+}
+
 // Those that are scene objects through and through, like police cars.
 Target FindObject(const BulletWayComponent& sight) {
     const float way = Distance(sight.From, sight.To);
-    for (const Hit& hit : CastRayAll(sight.From, sight.To - sight.From, way, {.Triggers = false})) {
-        const auto* health = hit.Object->Get<IHealth>();
-        const auto* side = hit.Object->Get<IFactionProvider>();
-        const auto* body = hit.Object->Get<RigidBody>();
-        if (health && health->IsAlive() && side && CanHit(FactionType::Player, side->FactionType()))
-            return {hit.Object->Position(), body ? body->Velocity() : Zero, hit.Distance / way};
-    }
+    for (const Hit& hit : CastRayAll(sight.From, sight.To - sight.From, way, {.Triggers = false}))
+        if (const Target target = TargetAt(*hit.Object, hit.Distance / way); target.Share <= 1) return target;
     return {};
+}
+
+// Whoever leans out of a car's window is a part of it. A shot at the ground behind him would fly past both.
+Target FindSeated(Stage& stage, const BulletWayComponent& sight) {
+    constexpr float Chest = 0.6f, HalfWidth = 0.5f;  // metres, the first above the seat
+    const Vec3 way = sight.To - sight.From;
+    Target nearest;
+    for (const CarSlots* seats : stage.FindAll<CarSlots>()) {
+        for (const Ref<CarSlot>& seat : seats->carSlots) {
+            const SceneObject* person = seat && seat->NpcInCar() ? &seat->NpcInCar()->Transform() : nullptr;
+            if (!person || !person->IsActiveInHierarchy()) continue;
+            const Vec3 chest = person->Position() + Up * Chest;
+            const float share = Dot(chest - sight.From, way) / LengthSquared(way);
+            if (share < 0 || share >= nearest.Share || Distance(sight.From + way * share, chest) > HalfWidth) continue;
+            if (const Target car = TargetAt(seats->Owner(), share); car.Share <= 1) nearest = car;
+        }
+    }
+    return nearest;
 }
 
 // The wall or roof that one sees on the way. The picture leaves out whole houses that hide the player, and cuts holes into
@@ -77,7 +100,8 @@ PointedAt FindUnderMouse(const SceneCamera& camera) {
     const std::optional<HousePoint> house = FindHouseInPicture(camera, sight.From, sight.To);
     if (house) sight.To = house->Place;
 
-    const Target target = std::min(FindEntity(sight), FindObject(sight), [](auto& a, auto& b) { return a.Share < b.Share; });
+    const Target target =
+        std::ranges::min({FindEntity(sight), FindObject(sight), FindSeated(camera.GetStage(), sight)}, {}, &Target::Share);
     // Who stands at a wall and points along it shoots along it.
     if (target.Share > 1 && house) return {OnGround(house->Place + house->Outward * BeforeWall)};
     // Behind a car one sees the sky, too: a shot there flies that way.
