@@ -22,8 +22,9 @@ void HurtByBlast(EntityManager& entities, const Vec3& blast, Entity burst);
 float DistanceToBlast(const EntityManager& entities, Entity car, const Vec3& place);
 // A wreck whose fire is out goes when nobody looks at it, and at the latest after a while.
 bool MayWreckGo(const Vec3& place, double secondsBurntOut);
-// Of a car that still drives. Nothing burns where the settings show no damage.
+// Of a car that still drives. Nothing burns or smokes where the settings show no damage.
 bool IsEngineBurning(const EntityManager& entities, Entity car);
+bool IsEngineAboutToBurn(const EntityManager& entities, Entity car);  // it smokes
 // Of a car that was shot to pieces: it burns for a few seconds, and then bursts. The player's does once he has left it.
 void LightFuse(EntityManager& entities, Entity car, double now);
 

@@ -70,8 +70,11 @@ bool PlayerLifePresenter::IsBesideFuse(EntityManager& entities, const Vec3& plac
 const char* PlayerLifePresenter::FindFire(EntityManager& entities) {
     const Entity car = playerSession_->LastCar, player = playerActorTracker_->PlayerEntity();
     if (entities.Exists(car) && entities.Has<CarFuseComponent>(car)) return "Your car is about to burst. Run!";
-    if (entities.Exists(car) && entities.Has<PlayerTag>(car) && IsEngineBurning(entities, car))
+    const bool isDriving = entities.Exists(car) && entities.Has<PlayerTag>(car);
+    if (isDriving && IsEngineBurning(entities, car))
         return "Your engine burns. Get out and run, or keep driving: in a car that stands the flames reach you.";
+    if (isDriving && IsEngineAboutToBurn(entities, car))
+        return "Your engine smokes. A few more hits, and it burns: get away, or get out.";
     const SceneObject* actor = playerActorTracker_->Actor();
     const bool isOnFoot = actor && entities.Exists(player) && !entities.Has<CarTag>(player);
     return isOnFoot && IsBesideFuse(entities, actor->Position()) ? "The car beside you is about to burst. Run!" : nullptr;

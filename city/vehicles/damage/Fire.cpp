@@ -13,11 +13,16 @@ namespace city {
 
 struct CarHealthSystem;
 
-bool IsEngineBurning(const EntityManager& entities, Entity car) {
+// How many bands of damage are still to come; none without damage.
+static std::optional<int64_t> BandsToFire(const EntityManager& entities, Entity car) {
     const auto* engine = entities.TryGet<EngineDamageData>(car);
     const auto* bands = entities.TrySingle<EngineStateSettingsHolder>();
-    return engine && bands && engine->CurrentState + 1 == std::ssize(bands->SettingsReference->Settings);
+    if (!engine || !bands || engine->CurrentState < 0) return std::nullopt;
+    return std::ssize(bands->SettingsReference->Settings) - 1 - engine->CurrentState;
 }
+
+bool IsEngineBurning(const EntityManager& entities, Entity car) { return BandsToFire(entities, car) == 0; }
+bool IsEngineAboutToBurn(const EntityManager& entities, Entity car) { return BandsToFire(entities, car) == 1; }
 
 void LightFuse(EntityManager& entities, Entity car, double now) {
     constexpr float SecondsToGetAway = 3, Frightens = 25;  // metres: more than half of a shot's, or nobody who heard one minds
