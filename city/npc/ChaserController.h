@@ -24,6 +24,7 @@ public:
     Vec3 TargetVelocity() const override;
     float SecondsWithoutDodging() const override { return static_cast<float>(measuredTime_ - lastDodgeTime_); }
     bool IsTargetInCar() const override;
+    Vec3 TargetSize() const override;
 
 private:
     void Measure(const Vec3& position, double now);

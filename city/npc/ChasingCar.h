@@ -20,13 +20,15 @@ struct IAIShotTargetProvider : ShootTargetProviderBase {
     virtual Vec3 TargetVelocity() const = 0;
     virtual float SecondsWithoutDodging() const = 0;  // it stands, or goes straight on at the same pace
     virtual bool IsTargetInCar() const = 0;
+    virtual Vec3 TargetSize() const = 0;
 
 protected:
     ~IAIShotTargetProvider() = default;
 };
 
-// Officers shoot from their car while it is near and, at somebody on foot, as is fair (IsFairFire). Their fire sweeps over the
-// target: the faster that is, the wider. At one that doesn't dodge they take aim.
+// Officers shoot from their car while it is near: at somebody on foot as is fair (IsFairFire), and at a car in turns. Their
+// fire sweeps over the target: the faster that is, the wider. At one that doesn't dodge they take aim, and then all fire at
+// once.
 class AiNpcCarBehaviour : public NpcCarBehaviour {
 public:
     float shootDistance = 10;
@@ -38,11 +40,13 @@ public:
 
 private:
     Vec3 ShotFrom(const CarSlot& seat, const Vec3& aim) const override;
+    float ShareOfAim() const;  // that they have taken: 0 to 1
     bool CanShootAtTarget() const;
     void ShowWhetherItFires(bool isFiring) const;  // to whoever fires back
 
     IAIShotTargetProvider* shootTargetProvider_ = nullptr;
     Ref<SceneCamera> mainCamera_;
+    double nearSince_ = 0;  // it has been within shootDistance of the target from then on
 };
 
 // A police car that hunts the player. An agent plans its way and a state says how it drives: see ChaseState and its like.
@@ -89,6 +93,7 @@ private:
     bool FindMesh();
     void RefreshThrottle();
     bool BacksOut();  // of standing traffic
+    bool MustBrake() const;
     void Stop();
     bool HasLostTarget();
 

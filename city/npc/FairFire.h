@@ -9,4 +9,7 @@ namespace city {
 // fire only in bursts, or he would be safe as soon as he turned his back. `who` tells shooters apart: they take turns.
 bool IsFairFire(const Camera& view, const Vec3& shooter, double now, int who);
 
+// Whether it is the turn of this one of some shooters, who fire one after the other.
+bool IsTurnToFire(double now, int who);
+
 }  // namespace city

@@ -10,9 +10,13 @@ static bool IsWellSeen(const Camera& view, const Vec3& place) {
     return seen.z > 0 && std::min(seen.x, 1 - seen.x) > Border && seen.y > bottom && seen.y < 1 - Border;
 }
 
-bool IsFairFire(const Camera& view, const Vec3& shooter, double now, int who) {
+bool IsTurnToFire(double now, int who) {
     constexpr double Period = 4, Burst = 1.2, Turn = 1.3;  // seconds
-    return IsWellSeen(view, shooter) || std::fmod(now + Turn * who, Period) < Burst;
+    return std::fmod(now + Turn * who, Period) < Burst;
+}
+
+bool IsFairFire(const Camera& view, const Vec3& shooter, double now, int who) {
+    return IsWellSeen(view, shooter) || IsTurnToFire(now, who);
 }
 
 }  // namespace city

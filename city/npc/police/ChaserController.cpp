@@ -116,6 +116,13 @@ bool ChaserCarEntityTargetProvider::IsTargetInCar() const {
     return world && world->Entities().Has<CarTag>(FindPlayer());
 }
 
+Vec3 ChaserCarEntityTargetProvider::TargetSize() const {
+    constexpr Vec3 Person{0.6f, 1.8f, 0.6f};
+    const World* world = World::FindDefault();
+    const auto* bounds = world && IsTargetInCar() ? world->Entities().TryGet<const BoundsComponent>(FindPlayer()) : nullptr;
+    return bounds ? bounds->Size : Person;
+}
+
 // --- the chase ---
 
 void ChaserController::Construct(PoliceSceneNpcFactory* policeNpcFactory, PoliceNpcInCarFactory* policeNpcInCarFactory,

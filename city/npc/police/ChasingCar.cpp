@@ -4,9 +4,11 @@
 #include "city/core/HybridEntity.h"
 #include "city/npc/Components.h"
 #include "city/npc/FairFire.h"
+#include "city/npc/Ramming.h"
 #include "city/utility/CameraExtension.h"
 #include "city/vehicles/HullAdapters.h"
 #include "engine/navigation/NavMeshAgent.h"
+#include "engine/physics/Colliders.h"
 #include "engine/physics/RigidBody.h"
 #include "engine/render/SceneCamera.h"
 #include "engine/scene/Describe.h"
@@ -55,24 +57,31 @@ void AiNpcCarBehaviour::Initialize(IAIShotTargetProvider* shootTargetProvider, S
     mainCamera_ = mainCamera;
 }
 
+float AiNpcCarBehaviour::ShareOfAim() const {
+    constexpr float SecondsToTakeAim = 12;
+    const float near = static_cast<float>(GetStage().Time.Now().Elapsed - nearSince_);
+    const float steady = shootTargetProvider_ ? shootTargetProvider_->SecondsWithoutDodging() : 0;
+    return std::min(std::min(steady, near) / SecondsToTakeAim, 1.0f);
+}
+
 // Who drives sees only what lies ahead, and hears them behind himself.
 bool AiNpcCarBehaviour::CanShootAtTarget() const {
     if (!mainCamera_ || !shootTargetProvider_ || !shootTargetProvider_->HasTarget()) return false;
     const auto* chase = Owner().Get<ChasingCarBehaviour>();
-    const bool isFair =
-        shootTargetProvider_->IsTargetInCar() ||
-        IsFairFire(mainCamera_->View(), Owner().Position(), GetStage().Time.Now().Elapsed, chase ? chase->ChaseIndex : 0);
+    const int who = chase ? chase->ChaseIndex : 0;
+    const double now = GetStage().Time.Now().Elapsed;
+    const bool isFair = shootTargetProvider_->IsTargetInCar() ? ShareOfAim() == 1 || IsTurnToFire(now, who)
+                                                              : IsFairFire(mainCamera_->View(), Owner().Position(), now, who);
     return isFair && Distance(Owner().Position(), shootTargetProvider_->GetTarget()) < shootDistance;
 }
 
 Vec3 AiNpcCarBehaviour::ShotFrom(const CarSlot& seat, const Vec3& aim) const {
     constexpr double Pace = 3;  // radians a second, and a little more from seat to seat: they don't sweep in step
     constexpr float SpeedThatDoubles = 5, Widest = 45;  // m/s, degrees
+    constexpr float Aimed = 0.35f;
     const double phase = GetStage().Time.Now().Elapsed * (Pace + 0.4 * seat.Index);
-    constexpr float SecondsToTakeAim = 12, Aimed = 0.35f;
     const float speed = shootTargetProvider_ ? Length(shootTargetProvider_->TargetVelocity()) : 0;
-    const float steady = shootTargetProvider_ ? shootTargetProvider_->SecondsWithoutDodging() : 0;
-    const float calm = Lerp(1.0f, Aimed, std::min(steady / SecondsToTakeAim, 1.0f));
+    const float calm = Lerp(1.0f, Aimed, ShareOfAim());
     const float spread = std::min(sweep * calm * (1 + speed / SpeedThatDoubles), Widest);
     return AngleAxis(spread * static_cast<float>(std::sin(phase)), Up) * aim;
 }
@@ -81,6 +90,8 @@ void AiNpcCarBehaviour::OnFrame() {
     if (!CarSlots || CarSlots->TakenSeatsCount == 0) return;
     NpcCarBehaviour::OnFrame();
     if (!IsCombatState) return;
+    const bool isNear = shootTargetProvider_ && Distance(Owner().Position(), shootTargetProvider_->GetTarget()) < shootDistance;
+    if (!isNear) nearSince_ = GetStage().Time.Now().Elapsed;
     const bool isFiring = CanShootAtTarget();
     ShootAt(isFiring ? shootTargetProvider_ : nullptr);
     ShowWhetherItFires(isFiring);
@@ -194,7 +205,18 @@ void ChasingCarBehaviour::OnFrame() {
     if (input_ && BacksOut()) {
         input_->Throttle = -1;
         input_->Steering = -input_->Steering;  // the nose swings to where it wants to go
+    } else if (input_ && input_->Throttle > 0 && MustBrake()) {
+        constexpr float Rolling = 1;  // m/s: a slower car would go into reverse
+        input_->Throttle = Dot(rb->Velocity(), Owner().Forward()) > Rolling ? -1.0f : 0.0f;
     }
+}
+
+bool ChasingCarBehaviour::MustBrake() const {
+    const auto* box = Owner().Get<BoxCollider>();
+    if (!rb || !box) return false;
+    const MovingCar player{shootTargetProvider_->GetTarget(), shootTargetProvider_->TargetForward(),
+                           shootTargetProvider_->TargetSize(), shootTargetProvider_->TargetVelocity()};
+    return MustBrakeFor(player, {Owner().Position(), Owner().Forward(), box->Size(), rb->Velocity()});
 }
 
 // An agent's way leads round cars only once they have stood for a while.
