@@ -78,11 +78,12 @@ bool AiNpcCarBehaviour::CanShootAtTarget() const {
 Vec3 AiNpcCarBehaviour::ShotFrom(const CarSlot& seat, const Vec3& aim) const {
     constexpr double Pace = 3;  // radians a second, and a little more from seat to seat: they don't sweep in step
     constexpr float SpeedThatDoubles = 5, Widest = 45;  // m/s, degrees
-    constexpr float Aimed = 0.35f;
+    constexpr float Aimed = 0.35f, ForCar = 3;          // a car is wide, and would be hit by all that passes somebody on foot
     const double phase = GetStage().Time.Now().Elapsed * (Pace + 0.4 * seat.Index);
     const float speed = shootTargetProvider_ ? Length(shootTargetProvider_->TargetVelocity()) : 0;
     const float calm = Lerp(1.0f, Aimed, ShareOfAim());
-    const float spread = std::min(sweep * calm * (1 + speed / SpeedThatDoubles), Widest);
+    const float least = shootTargetProvider_ && shootTargetProvider_->IsTargetInCar() ? ForCar : 1;
+    const float spread = std::min(sweep * calm * std::max(1 + speed / SpeedThatDoubles, least), Widest);
     return AngleAxis(spread * static_cast<float>(std::sin(phase)), Up) * aim;
 }
 
