@@ -11,11 +11,7 @@ namespace engine::ui {
 
 COMPONENT(PictureControls) {}
 
-void PictureControls::OnClickFullScreen() {
-    const bool isFull = !Screen::IsFullScreen();
-    Screen::SetFullScreen(isFull);
-    if (!isFull) Screen::SetSize({800, 600});
-}
+void PictureControls::OnClickFullScreen() { Screen::SetFullScreen(!Screen::IsFullScreen()); }
 
 void PictureControls::OnClickQuality() {
     const int level = (DrawingQuality::Level() + 1) % DrawingQuality::Levels;
