@@ -69,7 +69,7 @@ void GameplayUIInstaller::InstallBindings(Services& services) {
     sticks.SwitchEnabledState(isTouched && Settings().playerAgentType != PlayerAgentType::PlayerTrafficControl);
     sticks.rightJoystick->Owner().SetActive(Settings().BulletSupport() || !Settings().PlayerSelected());
     sticks.brakeView->Owner().SetActive(Settings().PlayerSelected());
-    if (isTouched) services.Bind<IKeyboardInputManager>(std::make_unique<EmptyInputManager>());
+    if (InputSettings().CurrentMobilePlatform()) services.Bind<IKeyboardInputManager>(std::make_unique<EmptyInputManager>());
     else BindOwn<IKeyboardInputManager>(services);
 
     const Ref<SceneCamera> camera = FindOwn<SceneCamera>();

@@ -86,21 +86,24 @@ TEST(CityOnFoot, StartsForEveryPlayerInBothWorldsWithAllControls) {
 }
 
 TEST(CityOnFoot, APlayerThatIsASceneObjectStartsInItsCarAndGetsOut) {
-    PlayerSession::Forget();
-    CityRun city = OnFoot({.Controller = PlayerControllerType::BuiltInCustom});
-    auto& start = *Assets::Load<PlayerSpawnDataConfig>("City/OnFoot/NewPlayer");
-    start.currentSpawnPlayerType = SpawnPlayerType::Car;
-    ASSERT_TRUE(city.Start());
-    const SceneObject& player = *city.Stage().FindFirst<PlayerActorTracker>()->Actor();
-    const Vec3 car = city.Stage().FindFirst<PlayerCitySpawnController>()->carSpawnPoint->Position();
-    EXPECT_FALSE(player.IsActiveInHierarchy());
-    EXPECT_LT(Distance(player.Position(), car), 3) << "the camera follows it";
-    EXPECT_FALSE(player.Get<IHybridEntityRef>()->HasEntity()) << "it would outlast the world when the player leaves the city";
-    Input::Current().Press(Key::E);
-    city.Run(0.1);
-    Input::Current().Release(Key::E);
-    EXPECT_TRUE(player.IsActiveInHierarchy());
-    start.currentSpawnPlayerType = SpawnPlayerType::Npc;
+    for (const bool isTouched : {true, false}) {  // keys work beside the controls on the screen
+        PlayerSession::Forget();
+        CityRun city = OnFoot({.Controller = PlayerControllerType::BuiltInCustom, .IsTouched = isTouched});
+        auto& start = *Assets::Load<PlayerSpawnDataConfig>("City/OnFoot/NewPlayer");
+        start.currentSpawnPlayerType = SpawnPlayerType::Car;
+        ASSERT_TRUE(city.Start());
+        const SceneObject& player = *city.Stage().FindFirst<PlayerActorTracker>()->Actor();
+        const Vec3 car = city.Stage().FindFirst<PlayerCitySpawnController>()->carSpawnPoint->Position();
+        EXPECT_FALSE(player.IsActiveInHierarchy());
+        EXPECT_LT(Distance(player.Position(), car), 3) << "the camera follows it";
+        EXPECT_FALSE(player.Get<IHybridEntityRef>()->HasEntity())
+            << "it would outlast the world when the player leaves the city";
+        Input::Current().Press(Key::E);
+        city.Run(0.1);
+        Input::Current().Release(Key::E);
+        EXPECT_TRUE(player.IsActiveInHierarchy()) << isTouched;
+        start.currentSpawnPlayerType = SpawnPlayerType::Npc;
+    }
 }
 
 TEST(CityOnFoot, WhoHasHisBackToAHouseStaysInView) {
