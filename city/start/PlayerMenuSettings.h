@@ -34,8 +34,11 @@ struct PlayerMenuSettings {
     static std::string GetKey(std::string_view configName, std::string_view paramName);
     std::optional<ParamData> TryToGetParam(std::string_view configName, std::string_view paramName) const;
     bool HasConfig(std::string_view configName) const;
-    void SaveData(const ParamData& paramData);
+    void SaveData(const ParamData& paramData);       // back at its initial value, a field counts as never edited
     void RemoveConfig(std::string_view configName);  // with all its edits
+
+private:
+    void ForgetTakenBack();
 };
 
 }  // namespace city

@@ -28,6 +28,7 @@ PlayerMenuSettings PlayerMenuSettings::LoadPrefs() {
     const std::optional<Json> json = Json::Parse(text);
     if (!json || !FromJson(TypeInfo::Of<PlayerMenuSettings>(), &settings, *json))
         Log::Warning("The saved settings of the start menu cannot be read, so it begins with its defaults");
+    settings.ForgetTakenBack();  // earlier versions kept them
     return settings;
 }
 
@@ -49,8 +50,16 @@ bool PlayerMenuSettings::HasConfig(std::string_view configName) const {
 }
 
 void PlayerMenuSettings::SaveData(const ParamData& paramData) {
-    if (!HasConfig(paramData.ConfigName)) ConfigKeys.push_back(paramData.ConfigName);
     Params.Set(GetKey(paramData.ConfigName, paramData.ParamName), paramData);
+    ForgetTakenBack();
+}
+
+void PlayerMenuSettings::ForgetTakenBack() {
+    Params.RemoveAll([](const auto& entry) { return entry.second.Value == entry.second.InitialValue; });
+    ConfigKeys.clear();
+    for (const auto& [key, edit] : Params) {
+        if (!HasConfig(edit.ConfigName)) ConfigKeys.push_back(edit.ConfigName);
+    }
 }
 
 void PlayerMenuSettings::RemoveConfig(std::string_view configName) {

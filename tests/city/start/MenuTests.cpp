@@ -81,6 +81,8 @@ TEST_F(StartMenu, EditsOutlastARestartAndResetTakesBackOneTab) {
 
     Restart("Yard");
     EXPECT_FALSE(Rules("Night").hasBoost) << "edits count only after the menu has run";
+    Restart();
+    EXPECT_TRUE(Game->Play("see \"Night is edited\"\nclick \"Night\"\nclick \"Turbo\"\ngone \"Night is edited\""));
 }
 
 TEST_F(StartMenu, RowsFollowTheirDescriptions) {
