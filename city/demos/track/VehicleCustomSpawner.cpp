@@ -87,6 +87,8 @@ void VehicleCustomSpawner::OnFrame() {
 void VehicleCustomSpawner::InitialSpawn() {
     spawned_ = true;
     const std::vector<Entity> present = Query<On<VehicleInputReader>>(DefaultWorldUtils::EntityManager()).Snapshot();
+    Query<const LocalTransform, On<BodyVelocity>, Absent<VehicleInputReader>>(DefaultWorldUtils::EntityManager())
+        .Each([this](Entity thing, const LocalTransform& place) { looseThings_.emplace_back(thing, place); });
     if (present.empty()) Spawn(0);
     else TakeOver(present.front());
     OnSpawned(!present.empty());
@@ -135,6 +137,16 @@ void VehicleCustomSpawner::SetPosition(int index) {
     entities.Set(spawnedEntity_, BodyVelocity());
     entities.Set(spawnedEntity_, VelocityComponent());
     VehiclePhysics::Restart(entities, spawnedEntity_, static_cast<float>(World::Default().Time().Elapsed));
+    PutLooseThingsBack();
+}
+
+void VehicleCustomSpawner::PutLooseThingsBack() {
+    EntityManager& entities = DefaultWorldUtils::EntityManager();
+    for (const auto& [thing, place] : looseThings_) {
+        if (!entities.Has<LocalTransform>(thing)) continue;
+        entities.Set(thing, place);
+        entities.Set(thing, BodyVelocity());
+    }
 }
 
 void VehicleControl::OnFrame() {

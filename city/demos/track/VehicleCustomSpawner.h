@@ -3,6 +3,7 @@
 #include "city/demos/cars/VehicleCollectionBakerRef.h"
 #include "city/player/MotionInputs.h"
 #include "engine/entities/Query.h"
+#include "engine/entities/Transforms.h"
 #include "engine/scene/Event.h"
 
 namespace engine {
@@ -38,7 +39,9 @@ private:
     void TakeOver(Entity car);
     void Spawn(int index);
     void SetPosition(int index);
+    void PutLooseThingsBack();
 
+    std::vector<std::pair<Entity, LocalTransform>> looseThings_;  // such as crates, as they stood at first
     Entity spawnedEntity_;
     int currentIndex_ = 0;       // of the place
     int vehicleModelIndex_ = 0;  // among the templates

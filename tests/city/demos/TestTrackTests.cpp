@@ -6,6 +6,7 @@
 #include "engine/entities/World.h"
 #include "engine/frame/FrameLoop.h"
 #include "engine/input/Input.h"
+#include "engine/physics/Components.h"
 #include "engine/render/MeshComponents.h"
 #include "engine/render/MeshRenderer.h"
 #include "engine/storage/Preferences.h"
@@ -52,6 +53,34 @@ TEST_F(TestTrack, TheCarDrivesAndGoesBackToItsPlace) {
     hands.Release(Key::Backspace);
     Run(1);
     EXPECT_LT(Distance(Car().Position, start), 0.5f) << "it stands";
+}
+
+TEST_F(TestTrack, CratesStandAgainWhenTheCarGoesBack) {
+    const auto places = [&] {
+        std::vector<Vec3> crates;
+        Query<const LocalTransform, On<BodyVelocity>, Absent<VehicleInputReader>>(Entities())
+            .Each([&](const LocalTransform& at) { crates.push_back(at.Position); });
+        return crates;
+    };
+    const auto farthestFrom = [&](const std::vector<Vec3>& before) {
+        const std::vector<Vec3> now = places();
+        float farthest = 0;
+        for (size_t i = 0; i < before.size(); ++i) farthest = std::max(farthest, Distance(now.at(i), before[i]));
+        return farthest;
+    };
+    Run(0.1f);
+    const std::vector<Vec3> stacked = places();
+    ASSERT_GT(stacked.size(), 10u);
+    Input& hands = Input::Current();
+    hands.Press(Key::Return);
+    Spawner->SpawnNext(4);
+    hands.Press(Key::W);
+    Run(10);
+    EXPECT_GT(farthestFrom(stacked), 3);
+    hands.Release(Key::W);
+    Spawner->SpawnNext(0);
+    Run(2);
+    EXPECT_LT(farthestFrom(stacked), 0.1f);
 }
 
 TEST_F(TestTrack, EscapeClosesTheGreetingAndOnlyThenLeaves) {
