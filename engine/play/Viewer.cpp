@@ -16,11 +16,15 @@ namespace engine {
 
 namespace {
 
-// Tells why the picture has changed.
+// Tells once why the picture has changed. It waits while a menu is open, which leaves no room for it.
 struct SimplerPictureNote final : Component {
+    static constexpr SwitchSetting WasSaid{"SimplerPictureNote"};
     Ref<ui::Toast> toast;
-    void OnStart() override {
+    void OnFrame() override {
         constexpr float Seconds = 8;
+        const auto isOpen = [](const ui::Panel* panel) { return panel->isModal; };
+        if (WasSaid.Get() || std::ranges::any_of(GetStage().FindAll<ui::Panel>(), isOpen)) return;
+        WasSaid.Set(true);
         toast->Say("The picture is simpler now, to move smoothly. Menus have a button \"Quality\".", ui::Tone::Text, Seconds);
     }
 };
@@ -33,8 +37,8 @@ SCREEN(SimplerPictureNote) { self.toast = screen.Toast("tune"); }
 struct Viewer::Inside {
     Window Frame;
     Renderer Painter;
-    DrawingPace Pace;
-    bool HasSaidThatItIsSimpler = false;
+    DrawingPace Pace{PlayerSettings::LoweredQuality.Get()};  // after the painter, which knows the machine
+    bool HasNote = false;
     // Without a graphics card, the other cores fill a picture while the game works on the next frame. Only then it is shown,
     // but for one that says that a scene loads: it would come too late.
     const bool ShowsLater = Renderer::IsSoftware();
@@ -46,9 +50,15 @@ struct Viewer::Inside {
         Painter.Show(Stage::Current(), Screen::Size());
         IsDue = ShowsLater && !Scenes::WillChange();
         if (!IsDue) Frame.Show();
-        const double seconds = std::chrono::duration<double>(std::chrono::steady_clock::now() - begin).count();
+        Judge(std::chrono::duration<double>(std::chrono::steady_clock::now() - begin).count());
+    }
+
+    void Judge(double secondsOfPicture) {
+        const int before = Pace.Lowered();
+        Pace.Add(secondsOfPicture);
+        if (Pace.Lowered() != before) PlayerSettings::LoweredQuality.Set(Pace.Lowered());
         Stage& stage = Stage::Current();
-        if (!Pace.Add(seconds) || !stage.IsPlaying() || std::exchange(HasSaidThatItIsSimpler, true)) return;
+        if (Pace.Lowered() == 0 || DrawingQuality::ChosenLevel() || !stage.IsPlaying() || std::exchange(HasNote, true)) return;
         SceneObject& note = stage.Create("Simpler picture");
         stage.Keep(note);
         note.Add<SimplerPictureNote>();

@@ -30,13 +30,16 @@ struct DrawingQuality {
 // A player's own choice stays.
 class DrawingPace {
 public:
+    explicit DrawingPace(int lowered = 0);  // as an earlier run ended
+
     // After each frame, with the seconds that its picture took. True when the level has just been lowered.
     bool Add(double seconds);
+    int Lowered() const { return lowered_; }  // by so many levels, from the one that suits the machine
 
 private:
     double slow_ = 0, fair_ = 0, easy_ = 0;  // seconds that such pictures took
-    int lowered_ = 0;                        // by so many levels
-    double calm_ = 0, wait_ = 20;            // seconds of easy pictures, and how many it takes to go up again
+    int lowered_ = 0;
+    double calm_ = 0, wait_ = 20;  // seconds of easy pictures, and how many it takes to go up again
     bool hasRisen_ = false;
 };
 

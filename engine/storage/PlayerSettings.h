@@ -46,6 +46,7 @@ inline constexpr RealSetting StickSensitivity{"StickSensitivity", 1};  // of a p
 inline constexpr SwitchSetting InvertLook{"InvertLook"};
 inline constexpr SwitchSetting FullScreen{"FullScreen"};
 inline constexpr NumberSetting QualityLevel{"QualityLevel", 4, [](int level) { return level < 5 ? level : 0; }};
+inline constexpr NumberSetting LoweredQuality{"LoweredQuality"};  // by the game itself, in levels
 
 }  // namespace PlayerSettings
 

@@ -34,6 +34,10 @@ void DrawingQuality::SetLevel(int level) { choice->Chosen = Valid(level); }
 std::optional<int> DrawingQuality::ChosenLevel() { return choice->Chosen; }
 void DrawingQuality::SuggestLevel(int level) { choice->Suggested = Valid(level); }
 
+DrawingPace::DrawingPace(int lowered) : lowered_(std::clamp(lowered, 0, choice->Suggested)) {
+    DrawingQuality::SuggestLevel(choice->Suggested - lowered_);
+}
+
 // A scene that loads has some long frames, which don't count.
 bool DrawingPace::Add(double seconds) {
     constexpr double TooLong = 1.0 / 24, Hitch = 0.5, Round = 5;

@@ -361,5 +361,16 @@ TEST(DrawingPace, LowersTheLevelOfASlowMachineUnlessThePlayerHasChosen) {
     EXPECT_EQ(DrawingQuality::Level(), 3);
 }
 
+TEST(DrawingPace, BeginsWhereTheLastRunEndedAndRisesOnAFasterMachine) {
+    Peer peer("player");
+    const Peer::Scope as(peer);
+    DrawingQuality::SuggestLevel(2);
+    DrawingPace pace(/*lowered=*/1);
+    EXPECT_EQ(DrawingQuality::Level(), 1);
+    for (int frame = 0; frame < 60 * 100; ++frame) pace.Add(0.01);
+    EXPECT_EQ(DrawingQuality::Level(), 2);
+    EXPECT_EQ(pace.Lowered(), 0);
+}
+
 }  // namespace
 }  // namespace engine
