@@ -35,6 +35,7 @@ public:
 
     Scene& Edited() const { return *edited_; }
     const std::string& ScenePath() const { return path_; }
+    std::string PathToSave() const;  // another one where a command writes the scene's own
     RoadTools& Tools() { return *tools_; }
     EditCamera& Eyes() { return *camera_; }
     StreetPen& Pen() { return pen_; }

@@ -23,6 +23,7 @@
 #include "engine/render/MeshComponents.h"
 #include "engine/scene/Application.h"
 #include "engine/script/Script.h"
+#include "engine/ui/OnScreen.h"
 
 #include <gtest/gtest.h>
 
@@ -419,6 +420,14 @@ TEST_F(Editing, AStreetGetsAJunctionWhereItCrossesAnotherOne) {
     // A segment that is put down half on a street belongs into its line.
     view->Edit([&] { view->Pick(view->Tools().Place("Crossroad1", {8, 0, -62})); });
     EXPECT_NEAR(PlaceOf(*view->Picked()).x, 0, 0.001f);
+}
+
+TEST_F(Editing, NoPanelOpensWhereAStreetIsDrawn) {
+    Open("Mine/New");
+    Do("click \"Draw a street\"\nclick 980 300\nclick 980 450\nsee \"Road segment creator\"");
+    EXPECT_FALSE(ui::ElementAt({980, 450}));
+    Do("press Return\nwait 0.1");
+    EXPECT_TRUE(ui::ElementAt({980, 450}));
 }
 
 TEST_F(Editing, AStreetThatIsDrawnOnAHillBeginsAtTheHeightOfTheGround) {
@@ -1117,9 +1126,12 @@ TEST_F(Editing, ASceneIsSavedUnderTheNameThatItsDesignerMeans) {
 }
 
 TEST_F(Editing, AGeneratedSceneIsSavedUnderAnotherName) {
-    Open("Scenes/SmallCity");
-    Do("press F5\nsee \"Type a name of your own\"");
-    EXPECT_TRUE(view->Save("Mine/City"));
+    for (const std::string own : {"Mine/SmallCity", "Mine/SmallCity 2"}) {
+        stage.reset();
+        Open("Scenes/SmallCity");
+        Do(fmt::format("see \"saved as {0}.\"\npress F5\nsee \"Saved {0}.\"", own));
+    }
+    EXPECT_FALSE(view->Save("Scenes/SmallCity"));
 }
 
 TEST_F(Editing, ACopiedStreetOrMapHasIdsOfItsOwn) {

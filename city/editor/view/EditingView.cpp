@@ -112,7 +112,9 @@ EditingView& EditingView::Open(Stage& stage, const std::string& path) {
     ui::ScreenBuilder screen(view.Owner());
     view.toolbar_.emplace(view, screen);
     view.inspector_.emplace(view, screen);
-    view.Say(Scenes::HasFile(path) || view.isTemplate_ ? "" : "This scene is new.");
+    if (const std::string own = view.PathToSave(); own != path)
+        view.Say(fmt::format("{} stays as it is. What you change is saved as {}.", path, own));
+    else view.Say(Scenes::HasFile(path) || view.isTemplate_ ? "" : "This scene is new.");
     view.UpdatePanels();
     std::ranges::find(DebugLayers(), "handles", &DebugLayer::Name)->IsOn = true;
     Application::Current().OnQuitAsked.Add(&view, [&view](QuitRequest& request) { view.AskToQuit(request); });
@@ -254,6 +256,14 @@ EditingView::FileTime EditingView::TimeOfFile(const std::string& path) const {
     std::error_code missing;
     const auto time = std::filesystem::last_write_time(FileOf(path), missing);
     return missing ? std::nullopt : FileTime(time);
+}
+
+std::string EditingView::PathToSave() const {
+    if (!GeneratedBy::Wrote(FileOf(path_))) return path_;
+    const std::string own = "Mine/" + path_.substr(path_.rfind('/') + 1);
+    std::string free = own;
+    for (int number = 2; TimeOfFile(free); ++number) free = fmt::format("{} {}", own, number);
+    return free;
 }
 
 bool EditingView::AsksToReplace(const std::string& path) {

@@ -65,8 +65,19 @@ void Inspector::TakeTypedValues() {
     }
 }
 
+// Else the panel would open over the place where the next click falls, as soon as there is a street to show.
+void Inspector::LeaveRoomToDraw() {
+    constexpr float Rows = 6;
+    const float height = Rows * ui::Theme::Current().controlHeight;
+    const bool isShort = view_.IsDrawing() && !isFolded_;
+    ui::Rect& plate = *Ref(Ref(body_.Object().Parent())->Get<ui::Rect>());
+    plate.size.y = isShort ? height : 0;
+    plate.maxSize.y = isShort ? height : INFINITY;
+}
+
 // A control must not go while somebody works it.
 void Inspector::Update() {
+    LeaveRoomToDraw();
     if (!isStale_ || ui::Control::Focused() || Input::Current().IsHeld(MouseButton::Left)) return;
     isStale_ = false;
     typed_.clear();

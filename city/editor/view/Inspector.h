@@ -42,6 +42,7 @@ private:
         std::function<void(const std::string&)> Take;
     };
 
+    void LeaveRoomToDraw();
     void Build();
     bool AddFoldOfAll(const ui::Box& header);
     void AddOffering();

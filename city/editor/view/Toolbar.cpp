@@ -106,7 +106,7 @@ void Toolbar::ListTemplates() {
 
 std::string Toolbar::TypedPath() const { return EditingView::PathOfTyped(path_->Text()); }
 
-void Toolbar::ShowPath() { path_->SetText(view_.ScenePath()); }
+void Toolbar::ShowPath() { path_->SetText(view_.PathToSave()); }
 
 void Toolbar::Say(std::vector<Notice> notices) {
     notices_ = std::move(notices);
