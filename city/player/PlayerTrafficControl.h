@@ -28,7 +28,7 @@ public:
     SceneObject& TrackingPoint();
     void SetPoint(const Vec3& position) { TrackingPoint().SetPosition(position); }
     void SetEntity(Entity entity) { targetEntity_ = entity; }
-    void OnFrame() override;
+    void OnLateFrame() override;
 
 private:
     Ref<SceneObject> trackingPoint_;

@@ -50,7 +50,8 @@ SceneObject& TrackingCameraService::TrackingPoint() {
     return *trackingPoint_;
 }
 
-void TrackingCameraService::OnFrame() {
+// After traffic has moved, or the point would trail by a whole frame.
+void TrackingCameraService::OnLateFrame() {
     const World* world = World::FindDefault();
     const auto* place = world ? world->Entities().TryGet<LocalToWorld>(targetEntity_) : nullptr;
     if (place) TrackingPoint().SetPositionAndRotation(place->Position, place->Rotation);

@@ -129,6 +129,16 @@ TEST_F(PlayerCamera, AGlanceAsideDoesNotSteerTheCar) {
     EXPECT_NEAR(controller.Owner().EulerAngles().y, 0, 6) << "it has come back";
 }
 
+TEST_F(PlayerCamera, LooksAroundTheCarInWhichThePlayerRides) {
+    tracker.SetActor(&AddActor(PlayerActorType::TrackingCamera, Zero));
+    Frames(60);
+    EXPECT_GT(controller.Owner().Get<SceneCamera>()->Player()->Size.z, 4) << "else his own car thins out";
+    input.Press(MouseButton::Right);
+    input.MoveMouse({400, 0});
+    Frames();
+    EXPECT_NEAR(controller.Owner().EulerAngles().y, 40, 3);
+}
+
 TEST_F(PlayerCamera, LooksAlongWithAFlyingOne) {
     SceneObject& flight = AddActor(PlayerActorType::FreeFly, {5, 30, 5});
     flight.SetRotation(FromEuler({20, 60, 0}));
