@@ -50,10 +50,9 @@ float ShareBlocked(const PlacedMesh& thing, const Vec3& eye, std::span<const Vec
 }
 
 // A person, whose mesh spreads its arms, a trunk or a post.
-PlacedMesh Upright(const Vec3& foot, float top) {
-    constexpr float Width = 0.4f;
-    const float height = std::max(top - foot.y, Width);
-    return {Placement::Of(foot + Up * (height / 2), Identity, {Width, height, Width}), &Box()};
+PlacedMesh Upright(const Vec3& foot, float top, float width = 0.4f) {
+    const float height = std::max(top - foot.y, width);
+    return {Placement::Of(foot + Up * (height / 2), Identity, {width, height, width}), &Box()};
 }
 
 // A lamp may reach over the street. Those of traffic lights are things of their own, and hang on posts.
@@ -119,16 +118,21 @@ bool SightLine::ComesNear(const PlacedMesh& body, float margin) const {
     return enters <= leaves;
 }
 
-float SightLine::ThinnessOfBody(const PlacedMesh& body, const Manner& manner) const {
+SightLine::Range SightLine::ThinnessOfBody(const PlacedMesh& body, const Manner& manner) const {
     constexpr Vec2 OfPicture{0.08f, 0.25f};
+    constexpr float ShareOfSway = 0.12f, Sway = 0.15f;  // metres
     const auto share = [&](const Vec2& edges, std::span<const Vec3> lines) {
-        return glm::smoothstep(edges.x, edges.y, ShareBlocked(body, eye_, lines));
+        const float blocked = ShareBlocked(body, eye_, lines);
+        return Range(glm::smoothstep(edges.x, edges.y, blocked),
+                     glm::smoothstep(std::max(edges.x - ShareOfSway, 0.0f), edges.y - ShareOfSway, blocked));
     };
     const float off = DistanceFromEye(body);
-    float thinness = manner.IsEntered ? Gone * (1 - glm::smoothstep(manner.Near.x, manner.Near.y, off)) : 0;
-    if (manner.IsBulky && off < Nearby) thinness = std::max(thinness, Gone * share(OfPicture, intoPicture_));
-    if (thinness < manner.Most && ComesNear(body, std::max(player_.Size.x, player_.Size.y) / 2))
-        thinness = std::max(thinness, manner.Most * share(manner.Hides, toPlayer_));
+    Range thinness(0);
+    if (manner.IsEntered)
+        thinness = Gone * (1.0f - glm::smoothstep(Vec2(manner.Near.x), Vec2(manner.Near.y), Vec2(off, off - Sway)));
+    if (manner.IsBulky && off < Nearby) thinness = glm::max(thinness, Gone * share(OfPicture, intoPicture_));
+    if (thinness.x < manner.Most && ComesNear(body, std::max(player_.Size.x, player_.Size.y) / 2))
+        thinness = glm::max(thinness, manner.Most * share(manner.Hides, toPlayer_));
     return thinness;
 }
 
@@ -148,17 +152,23 @@ bool SightLine::HangsBetween(const MeshBounds& bounds) const {
     return Dot(off, ahead) < Before && std::abs(Dot(off, Cross(Up, ahead))) < Aside;
 }
 
-float SightLine::ThinnessOf(const PlacedMesh& thing, const MeshBounds& bounds, bool isPerson) const {
+SightLine::Range SightLine::ThinnessOf(const PlacedMesh& thing, const MeshBounds& bounds, bool isPerson) const {
     constexpr float LeastTree = 3, BeforeEye = 1.6f, Soft = 0.2f;  // metres
     constexpr float BeforePlayer = 0.75f;                          // of the way to him: his cover stays
     const Meshes::Entry& mesh = *thing.Mesh;
     const Vec3& foot = thing.Place.Position;
     const float top = bounds.Center.y + bounds.Size.y / 2;
-    if (isPerson) return ThinnessOfBody(Upright(foot, top), {.Most = 0.65f});  // one also wants to see who stands there
+    if (isPerson) {
+        // A skin hangs on the hips: when these tilt, its foot swings to the side, but its middle stays.
+        constexpr float Swaying = 0.65f;  // metres from side to side, for who shifts his weight
+        const Vec3 below(bounds.Center.x, foot.y, bounds.Center.z);
+        constexpr Manner OfPeople{.Most = 0.65f};  // one also wants to see who stands there
+        return {ThinnessOfBody(Upright(below, top), OfPeople).x, ThinnessOfBody(Upright(below, top, Swaying), OfPeople).y};
+    }
     if (mesh.Has(Surface::Wheel)) return ThinnessOfBody(thing, {.IsBulky = true});
     if (mesh.Has(Surface::Leaves) && top > foot.y + LeastTree)
-        return std::max(ThinnessOfBody(thing, {.IsBulky = true, .Hides = {0, 0.3f}}), ThinnessOfBody(Upright(foot, top), {}));
-    if (seesPastHouses_ && HangsBetween(bounds)) return Gone;
+        return glm::max(ThinnessOfBody(thing, {.IsBulky = true, .Hides = {0, 0.3f}}), ThinnessOfBody(Upright(foot, top), {}));
+    if (seesPastHouses_ && HangsBetween(bounds)) return Range(Gone);
     if (IsOfPost(mesh, bounds.Size)) return ThinnessOfBody(Upright({foot.x, player_.Feet.y, foot.z}, top), {});
     // From behind the wall of a room its shelves would fill the picture.
     const float gone = std::min(BeforeEye, BeforePlayer * length_);
@@ -166,12 +176,13 @@ float SightLine::ThinnessOf(const PlacedMesh& thing, const MeshBounds& bounds, b
     return ThinnessOfBody(thing, {.IsEntered = isFurniture, .Near = {gone, gone + Soft}});
 }
 
-// Else a post would blink while one runs past it.
-uint8_t SightLine::ByAndBy(const PlacedMesh& thing, uint8_t wanted) const {
+// Else a post would blink while one runs past it, and somebody who shifts his weight while one stands behind him.
+uint8_t SightLine::ByAndBy(const PlacedMesh& thing, const Range& thinness) const {
     constexpr double Thinner = 0.12, Thicker = 0.3, Pause = 0.5;  // seconds
     constexpr float Farthest = 2;                                 // metres that it may have moved
     constexpr uint8_t Nothing = (DrawnInstance::ThinnessSteps + 1) * DrawnInstance::FirstThinnessBit;
-    if (wanted == Nothing || earlier_.Seconds <= 0 || earlier_.Seconds > Pause) return wanted;
+    const uint8_t least = PackThinness(thinness.x), most = PackThinness(thinness.y);
+    if (least == Nothing || earlier_.Seconds < 0 || earlier_.Seconds > Pause) return least;
     uint8_t before = 0;
     float nearest = Farthest;
     for (const auto& [other, thinness, object] : earlier_.Thinned) {
@@ -180,9 +191,11 @@ uint8_t SightLine::ByAndBy(const PlacedMesh& thing, uint8_t wanted) const {
         nearest = off;
         before = thinness;
     }
+    const uint8_t wanted = std::clamp(before, least, most);
+    if (earlier_.Seconds == 0) return wanted;
     const double steps = earlier_.Seconds / (wanted > before ? Thinner : Thicker) * DrawnInstance::ThinnessSteps;
-    const int most = static_cast<int>(std::ceil(steps)) * DrawnInstance::FirstThinnessBit;
-    return static_cast<uint8_t>(std::clamp<int>(wanted, before - most, before + most));
+    const int change = static_cast<int>(std::ceil(steps)) * DrawnInstance::FirstThinnessBit;
+    return static_cast<uint8_t>(std::clamp<int>(wanted, before - change, before + change));
 }
 
 SightLine::Cut SightLine::Of(const PlacedMesh& thing, bool isPerson) const {
@@ -197,7 +210,7 @@ SightLine::Cut SightLine::Of(const PlacedMesh& thing, bool isPerson) const {
             return {.IsOpened = ComesNear(thing, WidestCut())};
     }
     if (IsHis(thing.Place.Position)) return {};
-    const uint8_t style = ByAndBy(thing, PackThinness(ThinnessOf(thing, bounds, isPerson)));
+    const uint8_t style = ByAndBy(thing, ThinnessOf(thing, bounds, isPerson));
     return {.IsOpened = style > 0, .Style = style};
 }
 

@@ -38,7 +38,9 @@ public:
     float ThinnessOfPuff(const Vec3& center, float radius) const;
 
 private:
-    uint8_t ByAndBy(const PlacedMesh& thing, uint8_t wanted) const;
+    // So thin a thing has to be, and so thin it may stay if it was: what sways a little would flicker.
+    using Range = Vec2;
+    uint8_t ByAndBy(const PlacedMesh& thing, const Range& thinness) const;
     struct Manner {
         float Most = 1;          // so thin it gets when it hides the player
         bool IsEntered = true;   // cameras pass through it
@@ -46,8 +48,8 @@ private:
         bool IsBulky = false;    // it may fill the picture from farther away
         Vec2 Hides{0.2f, 0.5f};  // so much of the player when it begins to thin out, and at most: his shins may be hidden
     };
-    float ThinnessOfBody(const PlacedMesh& body, const Manner& manner) const;
-    float ThinnessOf(const PlacedMesh& thing, const MeshBounds& bounds, bool isPerson) const;
+    Range ThinnessOfBody(const PlacedMesh& body, const Manner& manner) const;
+    Range ThinnessOf(const PlacedMesh& thing, const MeshBounds& bounds, bool isPerson) const;
     struct InBox;
     InBox Within(const PlacedMesh& body) const;
     float DistanceFromEye(const PlacedMesh& body) const;

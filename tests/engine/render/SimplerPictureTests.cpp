@@ -251,6 +251,26 @@ TEST(ViewOfThePlayer, WhoSitsInAVehicleThinsOutWithIt) {
     EXPECT_EQ(whole, 1);
 }
 
+TEST(ViewOfThePlayer, SomebodyWhoShiftsHisWeightDoesNotFlicker) {
+    MeshList list;
+    double time = 5;
+    const auto thinnessAt = [&](float aside) {
+        const std::array bones{Placement()};
+        for (int picture = 0; picture < 30; ++picture) {
+            list.Begin({.Eyes = {.Position = {0, 1.5f, 0}}, .OpensFor = PlayerInView{.Feet = {0, 0, 4}}, .Time = time += 0.02});
+            InstanceDraft(list, MeshNamed("Rider")).AddAt(Placement::Of({aside, 0, 2}), bones);
+            list.Finish();
+        }
+        return list.Read(MeshList::Eye)[0].Drawn->Style / DrawnInstance::FirstThinnessBit;
+    };
+    EXPECT_EQ(thinnessAt(0.29f), 0);
+    const int thin = thinnessAt(0.19f);
+    EXPECT_GT(thin, DrawnInstance::ThinnessSteps / 2);
+    EXPECT_EQ(thinnessAt(0.29f), thin);
+    EXPECT_EQ(thinnessAt(0.19f), thin);
+    EXPECT_EQ(thinnessAt(0.6f), 0) << "he has gone";
+}
+
 TEST(SmallThings, AreDrawnMorePlainlyAndGoOnceNobodySeesThem) {
     const Meshes::Looks looks = Meshes::LooksOf(MeshNamed("Mast"));
     MeshList list;
