@@ -202,7 +202,8 @@ bool InstanceDraft::ThinOut(bool isNear) {
     const SightLine::Cut cut = isNear && !isPart_ ? list_.sight_->Of(thing, IsPerson()) : SightLine::Cut();
     const uint8_t thinness = std::max(cut.Style, leastThinness_.value_or(0));
     drawn_.Style = static_cast<uint8_t>((drawn_.Style & (DrawnInstance::FirstShapeBit - 1)) | thinness);
-    if (thinness > 0 || thing.Mesh->Has(Surface::Wheel)) part_.Thinned.push_back({thing, thinness, object_});
+    // People look alike: one who is whole is noted, too, or he would count as the one beside him.
+    if (thinness > 0 || IsPerson() || thing.Mesh->Has(Surface::Wheel)) part_.Thinned.push_back({thing, thinness, object_});
     return cut.IsOpened || thinness > 0;
 }
 

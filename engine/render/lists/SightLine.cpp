@@ -181,7 +181,7 @@ uint8_t SightLine::ByAndBy(const PlacedMesh& thing, const Range& thinness) const
     constexpr double Thinner = 0.12, Thicker = 0.3, Pause = 0.5;  // seconds
     constexpr float Farthest = 2;                                 // metres that it may have moved
     constexpr uint8_t Nothing = (DrawnInstance::ThinnessSteps + 1) * DrawnInstance::FirstThinnessBit;
-    const uint8_t least = PackThinness(thinness.x), most = PackThinness(thinness.y);
+    const uint8_t least = PackThinness(thinness.x), most = std::max(least, PackThinness(thinness.y));
     if (least == Nothing || earlier_.Seconds < 0 || earlier_.Seconds > Pause) return least;
     uint8_t before = 0;
     float nearest = Farthest;

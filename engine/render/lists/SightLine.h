@@ -6,7 +6,7 @@
 
 namespace engine {
 
-// Something that thins out, or a vehicle that may.
+// Something that thins out, or a vehicle or a person who may.
 struct ThinnedThing {
     PlacedMesh Thing;
     uint8_t Thinness;                     // as bits of the style

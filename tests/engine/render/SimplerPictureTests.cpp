@@ -271,6 +271,19 @@ TEST(ViewOfThePlayer, SomebodyWhoShiftsHisWeightDoesNotFlicker) {
     EXPECT_EQ(thinnessAt(0.6f), 0) << "he has gone";
 }
 
+TEST(ViewOfThePlayer, WhoLooksLikeHisNeighbourDoesNotThinOutWithHim) {
+    MeshList list;
+    const std::array bones{Placement()};
+    for (const double time : {5.0, 5.1, 5.2, 5.3}) {
+        list.Begin({.Eyes = {.Position = {0, 1.5f, 0}}, .OpensFor = PlayerInView{.Feet = {0, 0, 4}}, .Time = time});
+        for (const float aside : {0.0f, 0.9f})
+            InstanceDraft(list, MeshNamed("Rider")).AddAt(Placement::Of({aside, 0, 2}), bones);
+        list.Finish();
+        for (const MeshList::Listed& rider : list.Read(MeshList::Eye))
+            EXPECT_EQ(rider.State->IsOpened, rider.Drawn->Place.Position.x == 0) << time;
+    }
+}
+
 TEST(SmallThings, AreDrawnMorePlainlyAndGoOnceNobodySeesThem) {
     const Meshes::Looks looks = Meshes::LooksOf(MeshNamed("Mast"));
     MeshList list;
