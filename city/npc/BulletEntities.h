@@ -50,7 +50,7 @@ struct BulletHit {
 BulletHit FindCar(const CarGrid& cars, const BulletWayComponent& way, FactionType bullet);
 BulletHit FindPerson(const EntityManager& entities, const PeopleGrid& people, const BulletWayComponent& way,
                      FactionType bullet);
-// The same for a line of sight that comes down from above: only then do heights count.
-BulletHit FindInSight(const EntityManager& entities, const BulletWayComponent& sight, FactionType bullet);
+// The same for a line of sight that comes down from above: only then do heights count. It may pass people by so many metres.
+BulletHit FindInSight(const EntityManager& entities, const BulletWayComponent& sight, FactionType bullet, float beside = 0);
 
 }  // namespace city

@@ -80,8 +80,8 @@ BulletHit FindPerson(const EntityManager& entities, const PeopleGrid& people, co
 }
 
 // What stands upright is met exactly where the line, seen from above, enters its outline below its top.
-BulletHit FindInSight(const EntityManager& entities, const BulletWayComponent& sight, FactionType bullet) {
-    constexpr float Head = 1.8f;
+BulletHit FindInSight(const EntityManager& entities, const BulletWayComponent& sight, FactionType bullet, float beside) {
+    constexpr float Head = 1.8f, Hat = 0.1f;
     const Vec3 widest(1, 0, 1);  // a person's radius
     const auto shareAbove = [&](float height) {
         return std::clamp((sight.From.y - height) / (sight.From.y - sight.To.y), 0.0f, 1.0f);
@@ -93,9 +93,10 @@ BulletHit FindInSight(const EntityManager& entities, const BulletWayComponent& s
     };
     if (const auto* people = entities.TrySingle<NpcHashMap>()) {
         const Vec3 low = glm::min(sight.From, sight.To) - widest, high = glm::max(sight.From, sight.To) + widest;
-        people->NpcMultiHashMap->Around(low, high, [&](const NpcHashEntityComponent& person) {
+        people->NpcMultiHashMap->Around(low, high, [&](NpcHashEntityComponent person) {
+            person.ColliderRadius += beside;
             if (CanHit(bullet, person.FactionType) && !IsDead(entities, person.Entity))
-                look(person, person.Entity, person.Position.y + Head);
+                look(person, person.Entity, person.Position.y + Head + std::min(beside, Hat));
         });
     }
     if (const auto* cars = entities.TrySingle<CarHashMap>()) {

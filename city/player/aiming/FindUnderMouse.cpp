@@ -27,9 +27,9 @@ struct Target {
 };
 
 // People and cars as entities. One of them may have gone since the last frame.
-Target FindEntity(const BulletWayComponent& sight) {
+Target FindEntity(const BulletWayComponent& sight, float beside) {
     const World* world = World::FindDefault();
-    const BulletHit hit = world ? FindInSight(world->Entities(), sight, FactionType::Player) : BulletHit();
+    const BulletHit hit = world ? FindInSight(world->Entities(), sight, FactionType::Player, beside) : BulletHit();
     const auto* at = hit.Target ? world->Entities().TryGet<LocalToWorld>(hit.Target) : nullptr;
     if (!at) return {};
     const auto* velocity = world->Entities().TryGet<VelocityComponent>(hit.Target);
@@ -45,9 +45,12 @@ Target TargetAt(const SceneObject& object, float share) {
 }
 
 // Those that are scene objects through and through, like police cars.
-Target FindObject(const BulletWayComponent& sight) {
-    const float way = Distance(sight.From, sight.To);
-    for (const Hit& hit : CastRayAll(sight.From, sight.To - sight.From, way, {.Triggers = false}))
+Target FindObject(const BulletWayComponent& sight, float beside) {
+    const Vec3 ahead = sight.To - sight.From;
+    const float way = Length(ahead);
+    const QueryFilter solid{.Triggers = false};
+    for (const Hit& hit :
+         beside > 0 ? CastSphereAll(sight.From, beside, ahead, way, solid) : CastRayAll(sight.From, ahead, way, solid))
         if (const Target target = TargetAt(*hit.Object, hit.Distance / way); target.Share <= 1) return target;
     return {};
 }
@@ -68,6 +71,14 @@ Target FindSeated(Stage& stage, const BulletWayComponent& sight) {
         }
     }
     return nearest;
+}
+
+// Arms, weapons and hats reach out of the body that a bullet strikes. Who points at them, and at nothing else, means that.
+Target FindTarget(Stage& stage, const BulletWayComponent& sight) {
+    constexpr float Arm = 0.2f;  // metres
+    const Target met =
+        std::ranges::min({FindEntity(sight, 0), FindObject(sight, 0), FindSeated(stage, sight)}, {}, &Target::Share);
+    return met.Share <= 1 ? met : std::ranges::min(FindEntity(sight, Arm), FindObject(sight, Arm), {}, &Target::Share);
 }
 
 // The wall or roof that one sees on the way. The picture leaves out whole houses that hide the player, and cuts holes into
@@ -100,8 +111,7 @@ PointedAt FindUnderMouse(const SceneCamera& camera) {
     const std::optional<HousePoint> house = FindHouseInPicture(camera, sight.From, sight.To);
     if (house) sight.To = house->Place;
 
-    const Target target =
-        std::ranges::min({FindEntity(sight), FindObject(sight), FindSeated(camera.GetStage(), sight)}, {}, &Target::Share);
+    const Target target = FindTarget(camera.GetStage(), sight);
     // Who stands at a wall and points along it shoots along it.
     if (target.Share > 1 && house) return {OnGround(house->Place + house->Outward * BeforeWall)};
     // Behind a car one sees the sky, too: a shot there flies that way.

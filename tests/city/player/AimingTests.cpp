@@ -145,7 +145,7 @@ TEST_F(Aiming, TheMousePointsAtWhatStandsUnderIt) {
 
     const struct {
         Vec3 Pointer, Place;
-    } cases[] = {{{0, 1.7f, 3.9f}, {0, 0, 4}},    {{0.1f, 0.1f, 3.7f}, {0, 0, 4}},
+    } cases[] = {{{0, 1.7f, 3.9f}, {0, 0, 4}},    {{0.1f, 0.1f, 3.7f}, {0, 0, 4}}, {{0.45f, 1.3f, 4}, {0, 0, 4}},  // an arm
                  {{0, 2.2f, 4}, {0, 0, 7.95f}},    // over the head
                  {{0, 0.9f, 1}, {0, 0, 2.1f}},     // a friend
                  {{5, 1.5f, 1.8f}, {5, 0, 1.3f}},  // on the roof, half a metre further in
