@@ -50,7 +50,7 @@ public:
     bool RidesInTraffic() const override { return playerAgentType == PlayerAgentType::PlayerTrafficControl; }
     bool BulletSupport() const override { return bulletSupport && PlayerSelected(); }
     bool MobileInputSupport() const;  // the player aims by a stick on the screen
-    bool CatchesTargets() const;      // ... and the aim turns to who stands near it
+    bool CatchesTargets() const;      // he aims by such a stick, or a pad, and the aim turns to who stands near it
     bool ChasingCarsSupport() const override { return chasingCarsSupport && !PellowSimulation(); }
 
     ShootDirectionSource GetShotDirection(const IInputSettings& inputSettings) const;

@@ -28,9 +28,18 @@ float ScaleAt(float distance) {
     return std::clamp(distance / LargeEnough, 1.0f, Largest);
 }
 
-bool IsWithinCone(const Vec3& way, const Vec3& aim, float degrees) {
+float DegreesBetween(const Vec3& way, const Vec3& aim) {
     const float lengths = Length(way) * Length(aim);
-    return lengths > 0 && std::acos(std::clamp(Dot(way, aim) / lengths, -1.0f, 1.0f)) * RadiansToDegrees < degrees;
+    return lengths > 0 ? std::acos(std::clamp(Dot(way, aim) / lengths, -1.0f, 1.0f)) * RadiansToDegrees : 180;
+}
+
+// Whom the crosshair catches, the best first.
+enum class Rank : uint8_t { AttackerAhead, AttackerAside, Ahead, Nobody };
+
+Rank RankOf(float degreesOff, float captureAngle, bool isAttacker) {
+    constexpr float Picture = 120;  // degrees to each side; the camera stands behind the player
+    if (degreesOff < captureAngle) return isAttacker ? Rank::AttackerAhead : Rank::Ahead;
+    return isAttacker && degreesOff < Picture ? Rank::AttackerAside : Rank::Nobody;
 }
 
 }  // namespace
@@ -53,11 +62,12 @@ struct PlayerTargetSystem : System {
                                                         : Put(AimPointAhead(*settings_, player.Position, input.ShootDirection));
                 case ShootDirectionSource::Mouse:
                     input.CaughtDirection = Zero;
-                    if (ShootsByPad()) return Catch(player.Position, input);
+                    if (ShootsByPad()) return Catch(player.Position, input, /*turnsToAttackers=*/true);
                     return input.ShootInput == Zero ? Hide() : Mark(player.Position, input.ShootInput);
                 case ShootDirectionSource::CrossHair:
                     input.CaughtDirection = Zero;
-                    return Flat(input.ShootDirection) == Zero ? Hide() : Catch(player.Position, input);
+                    return Flat(input.ShootDirection) == Zero ? Hide()
+                                                              : Catch(player.Position, input, /*turnsToAttackers=*/false);
             }
         });
     }
@@ -79,8 +89,15 @@ struct PlayerTargetSystem : System {
         return wall ? std::optional(wall->Distance / Length(way)) : std::nullopt;
     }
 
-    // The nearest target within the cone, or else a point ahead.
-    void Catch(const Vec3& player, InputComponent& input) {
+    bool Attacks(Entity one) {
+        return Entities().Has<EnemyNpcCombatStateTag>(one) ||
+               (Entities().Has<FiringCarTag>(one) && Entities().IsOn<FiringCarTag>(one));
+    }
+
+    // The nearest target within the cone, or else a point ahead. A stick points at somebody, but a pad's trigger only says when
+    // to shoot: it means those who attack, wherever they are in the picture.
+    void Catch(const Vec3& player, InputComponent& input, bool turnsToAttackers) {
+        Rank best = Rank::Nobody;
         const Vec3 aim = input.ShootDirection;
         Vec3 point = AimPointAhead(*settings_, player, aim);
         float scale = 1, nearest = settings_->MaxTargetDistanceSQ;
@@ -88,7 +105,10 @@ struct PlayerTargetSystem : System {
             if (Entities().Has<AliveTag>(one) && !Entities().IsOn<AliveTag>(one)) return;
             const Vec3 way = Flat(at.Position - player);
             const float distance = LengthSquared(way);
-            if (distance >= nearest || !IsWithinCone(way, aim, settings_->MaxCaptureAngle)) return;
+            if (distance >= settings_->MaxTargetDistanceSQ) return;
+            const Rank rank = RankOf(DegreesBetween(way, aim), settings_->MaxCaptureAngle, turnsToAttackers && Attacks(one));
+            if (rank == Rank::Nobody || std::pair(rank, distance) >= std::pair(best, nearest)) return;
+            best = rank;
             nearest = distance;
             scale = target.ScaleRadius;
             input.CaughtDirection = NormalizedSafe(way);

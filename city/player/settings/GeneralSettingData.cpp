@@ -2,6 +2,7 @@
 
 #include "city/core/ChoiceWords.h"
 #include "city/player/InputServices.h"
+#include "engine/input/Input.h"
 #include "engine/scene/Describe.h"
 
 namespace city {
@@ -55,7 +56,7 @@ ASSET(GeneralSettingData) {
         .Label("Help with aiming turns by")
         .Range(0, 180)
         .Unit("°")
-        .Help("To each side of where the stick points");
+        .Help("To each side of where you point, or look with a pad");
     field("defaultAimPointDistance", &GeneralSettingData::defaultAimPointDistance)
         .ShowIf(&GeneralSettingData::MobileInputSupport)
         .Label("Distance of the crosshair")
@@ -86,6 +87,7 @@ bool GeneralSettingData::MobileInputSupport() const {
 }
 
 bool GeneralSettingData::CatchesTargets() const {
+    if (BulletSupport() && Input::Current().IsPadInHand()) return true;
     return MobileInputSupport() && shootDirectionSource == MobileShootDirectionSource::CrossHair;
 }
 

@@ -110,7 +110,7 @@ TEST_F(Aiming, TheMousePointsAtThePlaceItself) {
     ExpectCrossHairAt({0, -100, 0});
 }
 
-TEST_F(Aiming, APadShootsAheadAndCatchesWhoIsThere) {
+TEST_F(Aiming, APadShootsAheadAndTurnsToWhoAttacks) {
     const TopDownPCMotionInput hands(camera);
     Begin(hands, /*isTouched=*/false);
     input.Press(PadButton::RightTrigger);
@@ -118,6 +118,11 @@ TEST_F(Aiming, APadShootsAheadAndCatchesWhoIsThere) {
     AddTarget({1, 0, 8});
     ExpectCrossHairAt({1, 0.2f, 8});
     EXPECT_LT(Distance(world.Entities().Single<InputComponent>().CaughtDirection, Normalized(Vec3(1, 0, 8))), 0.01f);
+    const Entity officer = AddTarget({-4, 0, 0});
+    ExpectCrossHairAt({1, 0.2f, 8});
+    world.Entities().Add(officer, EnemyNpcCombatStateTag{});
+    ExpectCrossHairAt({-4, 0.2f, 0});  // he attacks
+    world.Entities().Destroy(officer);
     PressMouseAt({7, 0, 3});
     ExpectCrossHairAt({7, 0.2f, 3});
 
