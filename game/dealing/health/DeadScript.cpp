@@ -2,8 +2,11 @@
 
 #include "engine/base/Log.h"
 #include "engine/scene/Describe.h"
+#include "game/character/CharacterShooting.h"
+#include "game/character/EventBus.h"
 #include "game/character/MPHealth.h"
 #include "game/dealing/corner/PlayerController.h"
+#include "game/match/MPPlayer.h"
 
 namespace game {
 
@@ -27,8 +30,19 @@ void DeadScript::OnDeath(SceneObject* attacker, bool isHeadshot) {
     PlayerController* player = attacker->Get<PlayerController>();
     if (!player || attacker == &Owner()) return;
     ++player->playerKills;
-    if (victim) ++player->rivalsShot;
     player->playerHeadshots += isHeadshot;
+    if (!victim) return;
+    ++player->rivalsShot;
+    if (RoomClient::IsMasterClient()) TellAll(*attacker);
+}
+
+void DeadScript::TellAll(const SceneObject& attacker) const {
+    const MPPlayer *killer = MPPlayer::Get(&attacker), *killed = MPPlayer::Get(&Owner());
+    if (!killer || !killed) return;
+    const auto* shooting = attacker.Get<CharacterShooting>();
+    const CharacterWeapon* weapon = shooting ? shooting->Held() : nullptr;
+    EventBus::Raise("ReportMPKill", MPPlayer::GetName(killer->ID), weapon ? weapon->model : "FUBAR",
+                    MPPlayer::GetName(killed->ID));
 }
 
 }  // namespace game

@@ -11,6 +11,9 @@ public:
     void OnDeath(SceneObject* attacker, bool isHeadshot = false);
 
     void OnCreate() override;
+
+private:
+    void TellAll(const SceneObject& attacker) const;  // a player was killed by another one
 };
 
 }  // namespace game

@@ -9,6 +9,7 @@
 #include "game/dealing/people/PedestrianStateMachine.h"
 #include "game/dealing/screens/ResultControl.h"
 #include "game/match/MPPlayer.h"
+#include "game/matchview/play/MPKillFeed.h"
 #include "game/profile/PlayerCurrencyController.h"
 #include "game/profile/UIDataSaver.h"
 #include "tests/game/dealing/StreetLife.h"
@@ -387,6 +388,30 @@ TEST(Street, LetsNobodyWalkThroughAPlayer) {
         });
     }));
     EXPECT_GT(nearest, 0.5f);
+}
+
+TEST(Street, TellsAllWhoHasShotWhom) {
+    TestDealers street;
+    TestPeer &ann = street.Join("Ann"), &ben = street.Join("Ben");
+    ASSERT_TRUE(
+        street.RunUntil(5, [&] { return ann.Do(CountPlayers) == 2 && ben.Do([] { return FindDealer() != nullptr; }); }));
+    street.Run(3);
+    ann.Do([] {  // she is the master client, and he has shot her
+        SceneObject& self = Dealer().Owner();
+        for (const PlayerController* each : Stage::Current().FindAll<PlayerController>()) {
+            if (each != &Dealer())
+                self.Get<MPHealth>()->Damage({.Amount = 1000, .Position = self.Position(), .Source = {.Owner = each->Owner()}});
+        }
+    });
+    street.Run(1);
+    for (TestPeer* peer : {&ann, &ben}) {
+        peer->Do([] {
+            const auto lines = Stage::Current().FindAll<MPKillInfoContainer>();
+            ASSERT_EQ(lines.size(), 1u);
+            EXPECT_EQ(lines.front()->attackerText->text, "Player 2");
+            EXPECT_EQ(lines.front()->targetText->text, "Player 1");
+        });
+    }
 }
 
 TEST(Street, SendsAnotherSupplierForOneWhoWasShot) {
