@@ -2,7 +2,7 @@
 
 #include "engine/net/NetworkComponent.h"
 #include "game/Game.h"
-#include "game/combat/Flight.h"
+#include "game/fright/Flight.h"
 
 namespace engine {
 class NavMeshSurface;

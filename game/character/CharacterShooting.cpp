@@ -13,6 +13,7 @@
 #include "game/character/Sounds.h"
 #include "game/character/TrajectoryObject.h"
 #include "game/character/shots/ShotEffects.h"
+#include "game/fright/Alarm.h"
 #include "game/rig/Aim.h"
 #include "game/rig/InputHandler.h"
 #include "game/rig/WeaponManager.h"
@@ -258,10 +259,12 @@ void CharacterShooting::ShowShot(CharacterWeapon& weapon, int32_t shot, const Ve
     const WeaponManager* model = aim_->Weapon();
     const Vec3 muzzle = model ? model->Muzzle().Position() : Aim::ChestOf(Owner());
     PlayAt(weapon.shotSound, muzzle);
+    Alarm::Raise(Owner(), muzzle, Alarm::OfShot);
     for (FireModule* module : model ? model->Owner().GetAllInChildren<FireModule>() : std::vector<FireModule*>())
         module->OnFire(Owner());
     if (weapon.projectile) LetFly(weapon, shot, target);
     else ShowFlight(weapon, Owner(), muzzle, target);
+    if (!weapon.projectile) Alarm::Raise(Owner(), target, Alarm::OfImpact, muzzle);
 }
 
 // Hits

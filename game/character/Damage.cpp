@@ -11,6 +11,7 @@
 #include "game/character/CharacterLocomotion.h"
 #include "game/character/Effects.h"
 #include "game/character/Sounds.h"
+#include "game/fright/Alarm.h"
 
 namespace game {
 
@@ -44,6 +45,7 @@ bool Explosion::Explode(SceneObject* originator, SceneObject* weapon) {
     const Vec3 middle = Owner().Position();
     ShowAt(effect, middle);
     PlayAt(sound, middle);
+    Alarm::Raise(Owner(), middle, Alarm::OfBlast);
     std::vector<const void*> reached;  // one with several colliders is harmed once
     bool hasHarmedOthers = false;
     for (Collider* collider : OverlapSphere(middle, radius, {.Layers = layers, .Triggers = false, .WorldOf = &Owner()})) {

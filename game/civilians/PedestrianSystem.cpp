@@ -7,7 +7,7 @@
 #include "game/civilians/Pedestrian.h"
 #include "game/civilians/SpawnPedestriansInGroups.h"
 #include "game/civilians/StateHandler.h"
-#include "game/combat/Alarm.h"
+#include "game/fright/Alarm.h"
 #include "game/generator/Audience.h"
 #include "game/generator/FindInScene.h"
 #include "game/generator/ManageGenerate.h"

@@ -3,7 +3,7 @@
 #include "engine/physics/Colliders.h"
 #include "engine/physics/Queries.h"
 #include "engine/scene/SceneObject.h"
-#include "game/combat/Alarm.h"
+#include "game/fright/Alarm.h"
 
 namespace game {
 

@@ -8,9 +8,9 @@
 #include "engine/physics/Queries.h"
 #include "engine/scene/Stage.h"
 #include "engine/scene/Tween.h"
-#include "game/combat/Alarm.h"
 #include "game/combat/Bystander.h"
 #include "game/combat/Health.h"
+#include "game/fright/Alarm.h"
 #include "game/rig/Aim.h"
 #include "game/screens/WarningTextManager.h"
 

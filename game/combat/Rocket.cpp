@@ -4,10 +4,10 @@
 #include "engine/physics/Colliders.h"
 #include "engine/physics/Queries.h"
 #include "engine/scene/Stage.h"
-#include "game/combat/Alarm.h"
 #include "game/combat/BlastWave.h"
 #include "game/combat/Bystander.h"
 #include "game/combat/Projectile.h"
+#include "game/fright/Alarm.h"
 
 namespace game {
 

@@ -6,7 +6,7 @@
 #include "game/civilians/PedestrianSystem.h"
 #include "game/civilians/PrejudiceSettings.h"
 #include "game/civilians/StateHandler.h"
-#include "game/combat/Alarm.h"
+#include "game/fright/Alarm.h"
 
 namespace game {
 

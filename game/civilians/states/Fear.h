@@ -2,7 +2,7 @@
 
 #include "engine/base/Maths.h"
 #include "game/civilians/states/BaseState.h"
-#include "game/combat/Flight.h"
+#include "game/fright/Flight.h"
 
 namespace game {
 

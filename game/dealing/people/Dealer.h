@@ -16,6 +16,7 @@ public:
 private:
     void Begin() override { Do(Approach()); }
     void ReactToShot() override { Do(Return()); }
+    bool FleesOnlyWhenHit() const override { return true; }
     Routine Approach();
     Routine Return();
 

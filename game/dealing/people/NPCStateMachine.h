@@ -45,6 +45,7 @@ public:
 private:
     void Begin() override;
     void ReactToShot() override;
+    bool FleesOnlyWhenHit() const override { return currentNPCType != NPCType::Customer; }
     void OnKilled() override;
 
     Routine Approach();

@@ -42,6 +42,7 @@ Routine PedestrianStateMachine::Walk() {
 Routine PedestrianStateMachine::Run() {
     Agent().SetAreaCost(NavArea::Road, 1);
     co_await Flee();
+    CalmDown();
     ChangeState(NPCState::Idle);
 }
 

@@ -4,7 +4,7 @@
 
 namespace game {
 
-// A passer-by of the room: he wanders along the pavements, waits now and then, and flees when he is shot at. The master client
+// A passer-by of the room: he wanders along the pavements, waits now and then, and flees when he hears shots. The master client
 // leads him.
 class PedestrianStateMachine final : public StreetWalker {
 public:

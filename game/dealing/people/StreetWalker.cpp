@@ -13,6 +13,7 @@
 #include "game/character/EventBus.h"
 #include "game/character/MPHealth.h"
 #include "game/character/NetworkInfo.h"
+#include "game/fright/Alarm.h"
 #include "game/match/MathUtility.h"
 
 namespace game {
@@ -33,6 +34,7 @@ DEBUG_LAYER("street", "Dealers, buyers and pedestrians of a room: what each one 
 
 void StreetWalker::OnCreate() {
     agent_ = Owner().Get<NavMeshAgent>();
+    calmSpeed_ = agent_->speed;
     animator_ = Owner().Get<Animator>();
     health_ = Owner().Get<MPHealth>();
     body_.Settings = {.GroundLayers = 0};  // he was on the ground where he was sent
@@ -42,16 +44,21 @@ void StreetWalker::OnCreate() {
 void StreetWalker::OnEnable() {
     EventBus::ListenOn(Owner(), *this, "OnHealthDamage", [this](float, Vec3, Vec3, SceneObject* attacker, Collider*) {
         if (!ThinksHere() || isDead_) return;
-        attacker_ = attacker;
         Agent().avoidancePriority = fleeingPriority;
+        TakeFright(attacker ? attacker->Position() : Owner().Position(), Alarm::OfShot);
         ReactToShot();
     });
     EventBus::ListenOn(Owner(), *this, "OnDeath", [this](Vec3, Vec3, SceneObject*) { Die(); });
+    Alarm::OnRaised->Add(this, [this](const Alarm& alarm) {
+        if (!ThinksHere() || isDead_ || FleesOnlyWhenHit() || !alarm.Reaches(Owner())) return;
+        if (TakeFright(alarm.Danger, alarm.Reach)) ReactToShot();
+    });
 }
 
 void StreetWalker::OnDisable() {
     EventBus::StopListeningOn(Owner(), *this, "OnHealthDamage");
     EventBus::StopListeningOn(Owner(), *this, "OnDeath");
+    Alarm::OnRaised->RemoveOwner(this);
 }
 
 void StreetWalker::FollowOwner() {
@@ -60,6 +67,7 @@ void StreetWalker::FollowOwner() {
     if (thinks_) body_.StartAt(Owner());
     thinks_ = isOwn;
     routine_.Stop();
+    flight_.Forget();
     agent_->SetEnabled(isOwn && !isDead_);
     if (isOwn && !isDead_) Begin();
 }
@@ -88,19 +96,27 @@ void StreetWalker::Lean(bool isLeaning) {
 
 // Flight and death
 
+// True when it is news. A burst from one place is one danger, until he is away from it.
+bool StreetWalker::TakeFright(const Vec3& danger, float reach) {
+    const bool isNews = flight_.Notice(danger, reach);
+    if (isNews) knowsWayOut_ = false;
+    return isNews;
+}
+
 Routine StreetWalker::Flee() {
-    constexpr float FleeingSpeed = 5, Distance = 20;  // m/s, which he keeps; m
+    constexpr float FleeingSpeed = 5;  // m/s, which he keeps
     Lean(false);
     agent_->SetEnabled(true);
     agent_->IsStopped = false;
     agent_->speed = FleeingSpeed;
-    const Vec3 place = Owner().Position(), away = attacker_ ? NormalizedSafe(place - attacker_->Position()) : Zero;
-    const std::optional<Vec3> refuge = Navigation::NearestPoint(place + away * Distance, Distance);
-    if (refuge) agent_->SetDestination(*refuge);
-    else Log::Warning("No valid NavMesh point found for fleeing.");
-    do co_await Seconds(0.5f);
-    while (!HasArrived());
+    do {
+        if (!std::exchange(knowsWayOut_, true)) agent_->SetDestination(flight_.FindWayOut(Owner()));
+        co_await Seconds(0.5f);
+    } while (!knowsWayOut_ || !HasArrived());
+    flight_.Forget();
 }
+
+void StreetWalker::CalmDown() { agent_->speed = calmSpeed_; }
 
 // On every peer, by the word of the master client. Somebody who comes later learns it from his owner.
 void StreetWalker::Die() {

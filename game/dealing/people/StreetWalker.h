@@ -2,6 +2,7 @@
 
 #include "engine/relay/RoomView.h"
 #include "engine/scene/SceneObject.h"
+#include "game/fright/Flight.h"
 #include "game/match/RemoteBody.h"
 
 #include <optional>
@@ -15,7 +16,7 @@ namespace game {
 
 class MPHealth;
 
-// Somebody on foot in the street of a room. He does one thing at a time, flees from who shoots him, and stays where he died.
+// Somebody on foot in the street of a room. He does one thing at a time, flees from shots, and stays where he died.
 //
 // He thinks on the peer that owns his RoomView: the player who created him, or the master client if he is of the room. The next
 // one sets him going again. Elsewhere he is a copy without an agent, which goes the way that it is sent.
@@ -39,12 +40,14 @@ protected:
     // These run where he thinks, and only while he lives, but for the last one.
     virtual void Begin() = 0;
     virtual void ReactToShot() = 0;
+    virtual bool FleesOnlyWhenHit() const { return false; }  // he is used to shots at others
     virtual void OnKilled() {}
 
     NavMeshAgent& Agent() const { return *agent_; }
     void Do(Routine routine);  // instead of what he did
     void DoNothing() { routine_.Stop(); }
-    Routine Flee();  // away from who shot him last; it ends where he feels safe
+    Routine Flee();   // away from whoever shoots; it ends where he feels safe
+    void CalmDown();  // he walks again
     bool HasArrived() const;
     void Lean(bool isLeaning);
 
@@ -52,12 +55,15 @@ protected:
 
 private:
     void FollowOwner();
+    bool TakeFright(const Vec3& danger, float reach);
     void Die();
 
     Ref<NavMeshAgent> agent_;
     Ref<Animator> animator_;
     Ref<MPHealth> health_;
-    Ref<SceneObject> attacker_;  // the last one
+    Flight flight_;
+    bool knowsWayOut_ = false;
+    float calmSpeed_ = 0;  // m/s
     RoutineHandle routine_;
     RemoteBody body_;
     std::optional<bool> thinks_;  // none until he starts

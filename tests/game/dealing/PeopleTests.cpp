@@ -120,6 +120,29 @@ TEST_F(Pavement, FillsThoughItsFirstPlayerLeavesAtOnce) {
     EXPECT_EQ(ben.Do([] { return All<PedestrianStateMachine>().size(); }), 6);
 }
 
+TEST_F(Pedestrians, RunFromTheSoundOfAShotAndCalmDown) {
+    ben.Do([] { RoomClient::Instantiate("Character", Up * 0.1f); });
+    Run(2);
+    const auto count = [&](PedestrianStateMachine::NPCState state) {
+        return ann.Do([&] {
+            return std::ranges::count(Stage::Current().FindAll<PedestrianStateMachine>(), state,
+                                      &PedestrianStateMachine::currentState);
+        });
+    };
+    EXPECT_EQ(count(PedestrianStateMachine::NPCState::Run), 0);
+    ben.Do([] { Input::Current().Press(MouseButton::Left); });  // at nobody
+    Run(0.5f);
+    ben.Do([] { Input::Current().Release(MouseButton::Left); });
+    Run(0.2f);
+    EXPECT_EQ(count(PedestrianStateMachine::NPCState::Run), 6);
+    Run(25);
+    EXPECT_EQ(count(PedestrianStateMachine::NPCState::Run), 0);
+    ann.Do([] {
+        for (const auto* each : Stage::Current().FindAll<PedestrianStateMachine>())
+            EXPECT_LT(Length(Ref(each->Owner().Get<NavMeshAgent>())->Velocity()), 2);
+    });
+}
+
 // Ben shoots, Ann is the master client and leads whom he hits, and Cem comes when it is over.
 TEST_F(Pedestrians, FleeFromAShooterAndStayDead) {
     ben.Do([] { RoomClient::Instantiate("Character", Up * 0.1f); });

@@ -1,4 +1,4 @@
-#include "game/combat/Alarm.h"
+#include "game/fright/Alarm.h"
 
 #include "engine/net/NetworkPlace.h"
 #include "engine/scene/SceneObject.h"

@@ -11,8 +11,8 @@ class SceneObject;
 
 namespace game {
 
-// Something that people run away from. A server raises it for its bots, and each client, whoever has shot, for the passers-by
-// whom it has alone.
+// Something that people run away from. In the open world a server raises it for its bots, and each client, whoever has shot,
+// for the passers-by whom it has alone. In a room every peer does, for those whom it leads.
 struct Alarm {
     static constexpr float OfShot = 40, OfImpact = 20, OfBlast = 60, OfDeath = 12;  // metres
 

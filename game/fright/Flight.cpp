@@ -1,4 +1,4 @@
-#include "game/combat/Flight.h"
+#include "game/fright/Flight.h"
 
 #include "engine/base/Segments.h"
 #include "engine/navigation/Navigation.h"
