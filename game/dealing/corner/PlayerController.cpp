@@ -15,6 +15,7 @@
 #include "game/character/EventBus.h"
 #include "game/dealing/corner/DrugBuyerSpawn.h"
 #include "game/dealing/corner/SellPoint.h"
+#include "game/dealing/dialogue/DialogueManager.h"
 #include "game/dealing/people/EmployeeController.h"
 #include "game/dealing/people/NPCStateMachine.h"
 #include "game/dealing/people/SupplierGlobalController.h"
@@ -23,6 +24,7 @@
 #include "game/match/MPPlayer.h"
 #include "game/profile/PlayerInfoController.h"
 #include "game/profile/UIDataSaver.h"
+#include "game/rig/Aim.h"
 #include "game/rig/MotionAnimator.h"
 #include "game/rig/ThirdPersonController.h"
 
@@ -76,6 +78,7 @@ void PlayerController::OnStart() {
     if (SceneCamera* camera = SceneCamera::Main(GetStage())) camera->opensFor = Owner();  // people pass close by
     EventBus::ListenOn(Owner(), *this, "OnDeath",
                        [this](Vec3, Vec3, SceneObject*) { ExitSellMode(/*isLeftToEmployee=*/false); });
+    EventBus::ListenOn(Owner(), *this, "OnHealthDamage", [this](float, Vec3, Vec3, SceneObject*, Collider*) { NoticeHit(); });
     TakeUpgrades();
     MeetSupplier();
     CheckSellPoints();
@@ -112,6 +115,18 @@ void PlayerController::LeaveDeeds() {
                                       .Headshots = all.Headshots - left.Headshots,
                                       .TotalMoneyEarned = all.TotalMoneyEarned - left.TotalMoneyEarned,
                                       .TotalDrugsSold = all.TotalDrugsSold - left.TotalDrugsSold});
+}
+
+bool PlayerController::IsFighting() const {
+    constexpr double Moment = 3;  // s
+    return GetStage().Time.Now().Elapsed < foughtAt_ + Moment;
+}
+
+// Whoever is shot at while he talks has his hands free at once.
+void PlayerController::NoticeHit() {
+    foughtAt_ = GetStage().Time.Now().Elapsed;
+    DialogueManager* talk = DialogueManager::Instance->Get();
+    if (talk && talk->IsWith(Owner())) talk->TurnAway();
 }
 
 bool PlayerController::IsMine() const { return Ref(Owner().Get<RoomView>())->IsMine(); }
@@ -179,6 +194,7 @@ void PlayerController::OnFrame() {
         ExitSellMode(/*isLeftToEmployee=*/false);  // somebody else was a moment quicker
     // Nobody tells him that he left the trigger of a corner which was switched off. When it is on again, he enters it anew.
     if (!sellMode && currentSellPoint && !Ref(currentSellPoint->Get<SellPoint>())->CanBeTaken()) currentSellPoint = nullptr;
+    if (Ref(Owner().Get<Aim>())->IsAiming()) foughtAt_ = GetStage().Time.Now().Elapsed;
     WaitForSupplier();
     playerUIController_->ShowStock(drugs[Weed].Count);
     if (!characterLocomotion_->IsAlive()) {

@@ -61,6 +61,9 @@ public:
     bool HasGoods() const;                       // to sell
     void CountCorner(const SceneObject& point);  // something was sold there, for him
 
+    // He aims, shoots or is hit, or was a moment ago. Nobody walks up to him and talks then. On other peers it is false.
+    bool IsFighting() const;
+
     void EnterSellPoint();
     void ExitSellMode(bool isLeftToEmployee);
 
@@ -108,6 +111,7 @@ private:
     void ShareInput();
     Routine KeepDeeds();
     void LeaveDeeds();
+    void NoticeHit();
 
     Ref<UIController> playerUIController_;
     Ref<CharacterLocomotion> characterLocomotion_;
@@ -121,6 +125,7 @@ private:
     int32_t points_ = 0;                           // of a copy
     std::vector<Ref<const SceneObject>> corners_;  // at which something was sold
     double changedAt_ = -1000;                     // s; when he took or left a corner
+    double foughtAt_ = -1000;
 };
 
 }  // namespace game

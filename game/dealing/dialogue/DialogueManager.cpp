@@ -11,6 +11,7 @@
 #include "engine/scene/Stage.h"
 #include "game/character/EventBus.h"
 #include "game/character/MPHealth.h"
+#include "game/dealing/corner/PlayerController.h"
 #include "game/rig/ClearView.h"
 #include "game/screens/Attention.h"
 
@@ -253,6 +254,11 @@ void DialogueTrigger::Use() {
     if (!actor || !CanTalk(*actor) || !CanTalk(Owner()) || !Enabled()) return;
     if (!actor->Get<DialogueTrigger>()) actor->Add<DialogueTrigger>();  // notices when the player goes
     manager->Start(conversation, *actor, Owner());
+}
+
+void DialogueTrigger::SpeakUp() {
+    const PlayerController* player = actor ? actor->Get<PlayerController>() : nullptr;
+    if (!player || !player->IsFighting()) Use();
 }
 
 void DialogueTrigger::OnCreate() {

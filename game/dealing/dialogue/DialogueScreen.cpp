@@ -4,6 +4,7 @@
 #include "engine/scene/Stage.h"
 #include "engine/ui/Blocks.h"
 #include "engine/ui/FocusKeys.h"
+#include "engine/ui/KeyWords.h"
 
 namespace game {
 
@@ -17,6 +18,7 @@ SCREEN(DialogueScreen) {
     self.speaker = plate.Heading({});
     self.line = plate.Paragraph({});
     for (int i = 0; i < MostAnswers; ++i) self.answers.emplace_back(plate.Button({}));
+    ui::KeyWords::Set(plate.Note({}), "{Escape} walks away.");
     self.answers.front()->isEntry = true;
     corner.Object().Add<ui::FocusKeys>().isInPlay = true;
     corner.Object().SetActive(false);

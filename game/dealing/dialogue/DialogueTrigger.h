@@ -26,6 +26,7 @@ public:
     // Does nothing while somebody talks already, also from inside the notices of a start and an end, nor while the player has a
     // question to answer, such as whether to leave.
     void Use();
+    void SpeakUp();  // the same, but not to a player who fights: for those who come to him
 
     void OnCreate() override;
     void OnDisable() override { StopTalking(); }

@@ -33,7 +33,7 @@ Routine Customer::GoToDealer() {
     if (const auto* player = dealerToGoTo ? dealerToGoTo->Get<PlayerController>() : nullptr) {
         auto& talk = *Ref(Owner().Get<DialogueTrigger>());
         talk.actor = dealerToGoTo;
-        for (; dealerToGoTo && player->HasGoods(); co_await Seconds(CustomerStep)) talk.Use();  // until he has time
+        for (; dealerToGoTo && player->HasGoods(); co_await Seconds(CustomerStep)) talk.SpeakUp();  // until he has time
     }
     co_await Seconds(DealSeconds);
     Do(GoBack());

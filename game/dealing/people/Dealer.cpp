@@ -25,7 +25,7 @@ Routine Dealer::Approach() {
     Agent().ResetPath();
     auto& talk = *Ref(Owner().Get<DialogueTrigger>());
     talk.actor = player_;
-    for (; player_; co_await Seconds(DealerStep)) talk.Use();  // until he has time, and then for as long as he likes
+    for (; player_; co_await Seconds(DealerStep)) talk.SpeakUp();  // until he has time, and then for as long as he likes
     if (const SceneObject* area = GetStage().Find("LoiterArea")) Agent().SetDestination(area->Position());
 }
 

@@ -113,18 +113,20 @@ Routine NPCStateMachine::Approach() {
     ChangeState(NPCState::ReturnHome);
 }
 
-// While somebody else speaks to him, it stops where it hides neither of them.
+// While somebody else speaks to him, it stops where it hides neither of them. It doesn't get in the way of a fight either.
 bool NPCStateMachine::MustWait() const {
     constexpr float Aside = 5;  // m
     const DialogueManager* talk = DialogueManager::Instance->Get();
-    return talk && talk->IsWith(*goal) && Distance(Owner().Position(), goal->Position()) < Aside;
+    const PlayerController* player = goal->Get<PlayerController>();
+    return Distance(Owner().Position(), goal->Position()) < Aside &&
+           ((talk && talk->IsWith(*goal)) || (player && player->IsFighting()));
 }
 
 // Again and again until it is heard: only one conversation runs at a time.
 void NPCStateMachine::Meet(PlayerController* player) {
     if (player && startConvo && currentNPCType == NPCType::Employee) OfferToWork(*player);
-    else if (player && startConvo) talk_->Use();
-    if (currentNPCType == NPCType::Supplier) return ChangeState(NPCState::Idle);
+    else if (player && startConvo) talk_->SpeakUp();
+    if (currentNPCType == NPCType::Supplier && !WantsToTalk()) return ChangeState(NPCState::Idle);
     if (currentNPCType != NPCType::Customer || player) return;
     if (auto* employee = goal->Get<EmployeeController>()) employee->RemoveStock(PlayerController::Weed);
     ChangeState(NPCState::ReturnHome);
@@ -133,7 +135,12 @@ void NPCStateMachine::Meet(PlayerController* player) {
 void NPCStateMachine::OfferToWork(PlayerController& player) {
     Employee().myBossPlayer = goal;
     employeeSellPoint = player.currentSellPoint;
-    talk_->Use();
+    talk_->SpeakUp();
+}
+
+bool NPCStateMachine::WantsToTalk() const {
+    const DialogueManager* talk = DialogueManager::Instance->Get();
+    return startConvo && talk && !talk->IsWith(Owner());
 }
 
 // Who leans at a wall stays as he is.

@@ -53,6 +53,7 @@ private:
     Routine GoHome();
     Routine RunAway();
     bool MustWait() const;
+    bool WantsToTalk() const;  // it has not been heard yet
     void Meet(PlayerController* player);
     void OfferToWork(PlayerController& player);
     void TakePoint();

@@ -390,6 +390,22 @@ TEST(Street, LetsNobodyWalkThroughAPlayer) {
     EXPECT_GT(nearest, 0.5f);
 }
 
+TEST(Street, LeavesAPlayerAloneWhoFights) {
+    TestDealers street;
+    TestPeer& ann = street.Join("Ann");
+    ASSERT_TRUE(street.RunUntil(5, [&] { return ann.Do([] { return FindDealer() != nullptr; }); }));
+    ann.Do([] { Input::Current().Press(MouseButton::Right); });
+    EXPECT_FALSE(street.RunUntil(20, [&] { return ann.Do(IsAsked); }));
+    ann.Do([] { Input::Current().Release(MouseButton::Right); });
+    ASSERT_TRUE(street.RunUntil(8, [&] { return ann.Do(IsAsked); }));
+    ann.Do([] {
+        SceneObject& self = Dealer().Owner();
+        Ref(self.Get<MPHealth>())->Damage({.Amount = 1, .Position = self.Position()});
+        EXPECT_FALSE(IsAsked());
+        EXPECT_TRUE(CharacterLocomotion::Local()->CanAct());
+    });
+}
+
 TEST(Street, TellsAllWhoHasShotWhom) {
     TestDealers street;
     TestPeer &ann = street.Join("Ann"), &ben = street.Join("Ben");
