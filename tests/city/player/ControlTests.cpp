@@ -81,7 +81,7 @@ TEST_F(Controls, ReachTheRecordsOfTheCharacterAndTheCar) {
     auto& driving = *world.CreateSystem<PlayerVehicleInputSystem>();
     EntityManager& entities = world.Entities();
     const Entity character = entities.Create(PlayerTag{}, InputComponent{}, LocalTransform{});
-    const Entity car = entities.Create(PlayerTag{}, VehicleInputReader{}, LocalTransform{});
+    const Entity car = entities.Create(PlayerTag{}, VehicleInputReader{}, SpeedComponent{5}, LocalTransform{});
     Tilt("Walk", {0.5f, 0});
     EXPECT_EQ(entities.Get<InputComponent>(character).MovingInput, Vec2(0)) << "nobody has given it hands";
 
