@@ -13,6 +13,7 @@ public:
     virtual int WinningTeam() const = 0;                 // if the round ended now; 0: none
     virtual int CountOf(int team) const = 0;             // what it has achieved: flags, or targets that it has destroyed
     virtual std::string StandingOf(int team) const = 0;  // "2 of 3 flags"
+    virtual const char* Counted() const = 0;             // "flags"
 
 protected:
     ~RoundGoal() = default;

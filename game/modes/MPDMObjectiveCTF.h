@@ -24,6 +24,7 @@ public:
     int WinningTeam() const override;                  // by all flags of the map, as the next one
     int CountOf(int team) const override;
     std::string StandingOf(int team) const override;
+    const char* Counted() const override { return "flags"; }
 
     void Pickup(const MPPlayer& player);  // by its own peer, which asks the master client ...
     void CaptureFlag();                   // ... and so does that of the carrier

@@ -7,6 +7,7 @@
 #include "game/match/MPTeamManager.h"
 #include "game/match/RoundGoal.h"
 
+#include <numeric>
 #include <ranges>
 
 namespace game {
@@ -61,8 +62,6 @@ bool HasLeft(const Winner& winner) {
     return false;
 }
 
-using Counts = std::vector<std::pair<Winner, int32_t>>;
-
 int32_t CountOf(const Counts& counts, const Winner& who) {
     const auto known = std::ranges::find(counts, who.Name, [](const auto& one) { return one.first.Name; });
     return known == counts.end() ? 0 : known->second;
@@ -82,16 +81,20 @@ Winner WhoHasMost(const Counts& counts) {
     return std::ranges::count(counts, most, &Counts::value_type::second) > 1 ? Winner() : winner;
 }
 
+Winner WhoHasMost(Counts counts, std::string_view counted) {
+    Winner first = WhoHasMost(counts);
+    if (first.Name.empty() || counts.size() < 2) return first;
+    std::ranges::sort(counts, std::greater(), &Counts::value_type::second);
+    first.By = fmt::format("{} to {} {}", counts[0].second, counts[1].second, counted);
+    return first;
+}
+
 }  // namespace
 
 std::vector<size_t> OrderOfScores(std::span<const int32_t> scores) {
-    std::vector<size_t> order;
-    int32_t best = 0;
-    for (size_t i = 0; i < scores.size(); ++i) {
-        const bool isBest = scores[i] >= best;
-        order.insert(isBest ? order.begin() : order.end(), i);
-        if (isBest) best = scores[i];
-    }
+    std::vector<size_t> order(scores.size());
+    std::iota(order.rbegin(), order.rend(), 0);
+    std::ranges::stable_sort(order, std::greater(), [&](size_t index) { return scores[index]; });
     return order;
 }
 
@@ -128,37 +131,42 @@ std::optional<RoundResult> ResultOfRound() {
     };
     const RoundGoal* goal = Stage::Current().FindFirst<RoundGoal>();
     RoundResult result;
-    for (int number = 1; number < MPTeamManager::TeamCount(); ++number)
-        result.Counts.emplace_back(team(number), goal ? goal->CountOf(number) : MPTeamManager::Find(number)->Score);
-    if (result.Counts.empty()) {
+    for (int number = 1; number < MPTeamManager::TeamCount(); ++number) {
+        result.Points.emplace_back(team(number), MPTeamManager::Find(number)->Score);
+        if (goal) result.Achieved.emplace_back(team(number), goal->CountOf(number));
+    }
+    if (result.Points.empty()) {
         for (const MPPlayer* player : MPPlayer::Players()) {
             const RoomValue score = StatOf(*player, "Score");
             if (const int32_t* points = score.As<int32_t>())
-                result.Counts.emplace_back(Winner{MPPlayer::GetName(player->ID), player == self}, *points);
+                result.Points.emplace_back(Winner{MPPlayer::GetName(player->ID), player == self}, *points);
         }
     }
-    if (result.Counts.empty()) return {};
-    if (!goal) result.Winner = WhoHasMost(result.Counts);
+    if (result.Points.empty()) return {};
+    if (!goal) result.Winner = WhoHasMost(result.Points);
     else if (const int winner = goal->WinningTeam()) result.Winner = team(winner);
+    if (goal) result.Counted = goal->Counted();
     if (HasLeft(result.Winner)) result.Winner = {};
     return result;
 }
 
 Winner WinnerOfMatch(std::span<const RoundResult> rounds) {
-    Counts won, achieved;
+    Counts won, achieved, points;
+    std::string_view counted;
     for (const RoundResult& round : rounds) {
+        counted = round.Counted;
         if (!round.Winner.Name.empty()) AddTo(won, round.Winner, 1);
-        for (const auto& [who, count] : round.Counts) AddTo(achieved, who, count);
+        for (const auto& [who, count] : round.Achieved) AddTo(achieved, who, count);
+        for (const auto& [who, count] : round.Points) AddTo(points, who, count);
     }
     const Winner best = WhoHasMost(won);
     if (!best.Name.empty()) return best;
     const int32_t most = won.empty() ? 0 : std::ranges::max(won | std::views::values);
-    std::erase_if(achieved, [&](const auto& one) { return CountOf(won, one.first) < most; });
-    Winner first = WhoHasMost(achieved);
-    if (first.Name.empty() || achieved.size() < 2) return first;
-    std::ranges::sort(achieved, std::greater(), &Counts::value_type::second);
-    first.By = fmt::format("{} to {}", achieved[0].second, achieved[1].second);
-    return first;
+    const auto hasLost = [&](const auto& one) { return CountOf(won, one.first) < most; };
+    std::erase_if(achieved, hasLost);
+    std::erase_if(points, hasLost);
+    const Winner first = WhoHasMost(achieved, counted);
+    return first.Name.empty() ? WhoHasMost(points, "points") : first;
 }
 
 std::string GetFormattedTime(float seconds) {

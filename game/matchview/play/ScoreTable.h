@@ -29,7 +29,7 @@ struct ScoreTable {
     friend bool operator==(const ScoreTable&, const ScoreTable&) = default;
 };
 
-// Who equals or beats the best so far goes to the top; the others stay in the order in which they came.
+// The best first, and of equals who came last.
 std::vector<size_t> OrderOfScores(std::span<const int32_t> scores);
 
 // The statistics are those of MPPlayerStats, and "Ping".
@@ -39,20 +39,24 @@ std::vector<ScoreTable> ScoreTables(const std::vector<std::string>& statNames, c
 struct Winner {
     std::string Name;  // empty if nobody has won
     bool IsSelf = false;
-    std::string By;                                    // "3 to 0", where that had to decide
+    std::string By;                                    // "3 to 0 flags", where that had to decide
     std::string InWords(std::string_view what) const;  // "You have won the round"
 };
 
+// Of each team, or of each player without a team.
+using Counts = std::vector<std::pair<Winner, int32_t>>;
+
 struct RoundResult {
     game::Winner Winner;
-    // What each team, or player without a team, has achieved: points, or what the mode is about.
-    std::vector<std::pair<game::Winner, int32_t>> Counts;
+    Counts Points;
+    Counts Achieved;      // what the mode is about; none where that is points
+    std::string Counted;  // "flags"
 };
 
 // None where nobody counts.
 std::optional<RoundResult> ResultOfRound();
 
-// Whoever has won most rounds. Between equals, what they have achieved in all rounds decides.
+// Whoever has won most rounds. Between equals, what they have achieved in all rounds decides, and then their points.
 Winner WinnerOfMatch(std::span<const RoundResult> rounds);
 
 std::string GetFormattedTime(float seconds);  // "09", "01:15", "1:00:05"

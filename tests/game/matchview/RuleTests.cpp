@@ -11,10 +11,10 @@ TEST(Scores, PutTheBestPlayerOnTop) {
         std::vector<int32_t> Scores;
         std::vector<size_t> Order;
     } cases[] = {
-        {{3, 5, 1, 4}, {1, 0, 2, 3}},
+        {{3, 5, 1, 4}, {1, 3, 0, 2}},
         {{5, 3, 7, 1}, {2, 0, 1, 3}},
         {{2, 2}, {1, 0}},  // the later of two equal ones
-        {{-5, 0, -1}, {1, 0, 2}},
+        {{-5, 0, -1}, {1, 2, 0}},
         {{}, {}},
     };
     for (const auto& [scores, order] : cases) EXPECT_EQ(OrderOfScores(scores), order);
@@ -31,9 +31,14 @@ TEST(Scores, GiveTheMatchToWhoeverHasWonMostRounds) {
         {{{red}, {blue}}, "Nobody has won the match"},
         {{{nobody}, {nobody}}, "Nobody has won the match"},
         {{{blue}, {red}, {self}}, "You have won the match"},  // he was Red before
-        {{{red, {{red, 2}, {blue, 0}}}, {blue, {{red, 1}, {self, 0}}}}, "Red has won the match by 3 to 0"},
+        {{{red, {{red, 2}, {blue, 0}}}, {blue, {{red, 1}, {self, 0}}}}, "Red has won the match by 3 to 0 points"},
         {{{red, {{red, 1}, {blue, 0}}}, {red, {{red, 0}, {blue, 9}}}}, "Red has won the match"},
         {{{red, {{red, 2}, {blue, 0}}}, {blue, {{red, 0}, {blue, 2}}}}, "Nobody has won the match"},
+        {{{red, {{red, 1}, {blue, 5}}, {{red, 2}, {blue, 1}}, "flags"}, {blue, {}, {{red, 0}, {blue, 0}}, "flags"}},
+         "Red has won the match by 2 to 1 flags"},
+        {{{red, {{red, 375}, {blue, 0}}, {{red, 2}, {blue, 0}}, "tanks"},
+          {self, {{red, 0}, {self, 400}}, {{red, 0}, {self, 2}}, "tanks"}},
+         "You have won the match by 400 to 375 points"},
     };
     for (const auto& [rounds, words] : cases) EXPECT_EQ(WinnerOfMatch(rounds).InWords("match"), words);
 }
