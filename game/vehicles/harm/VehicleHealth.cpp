@@ -55,17 +55,19 @@ void VehicleHealth::OnStartServer() {
     firstRotation_ = Owner().Rotation();
 }
 
-void VehicleHealth::TakeDamage(int32_t amount, AttackType, const std::string&) {
+void VehicleHealth::TakeDamage(int32_t amount, AttackType, const std::string& attacker) {
     if (!isServer() || IsWreck() || amount <= 0) return;
     isRegenerating_ = shouldRegenerateHealth;
     currentHealth = std::max(0, currentHealth - amount);
     if (!IsWreck()) return;
     if (const VehicleSync* seats = Owner().Get<VehicleSync>()) {
+        const bool isAttacked = !attacker.empty() && attacker != Nobody;  // else it has crashed
+        const std::string killer = isAttacked ? fmt::format("{} of {}", Explosion, attacker) : Explosion;
         for (const PlayerInteraction* each : seats->People()) {
             Health* health = each->Owner().Get<Health>();
             if (!health) continue;
             health->WouldFall(Throw::ByBlast(each->Owner().Position() - Owner().Position()));
-            health->TakeDamage(Health::maxHealth, AttackType::Exploded, Explosion);
+            health->TakeDamage(Health::maxHealth, AttackType::Exploded, killer);
         }
     }
     Show();

@@ -124,13 +124,18 @@ TEST_F(Crashes, LeaveAWreckForEverybody) {
     const auto countVehicles = [] { return PlayerNumber(1).Place()->FindAll<VehicleSync>().size(); };
     const size_t vehicles = ann.Do(countVehicles);
     int explosions = 0;
-    ann.Do([&] { Car().Owner().Get<VehicleHealth>()->OnDestroyed.Add([&] { ++explosions; }); });
+    std::string killer;
+    ann.Do([&] {
+        Car().Owner().Get<VehicleHealth>()->OnDestroyed.Add([&] { ++explosions; });
+        Health::OnDeathConfirmed->Add([&](const auto& name, const auto&, AttackType) { killer = name; });
+    });
     for (int hit = 0; hit < 5; ++hit) {
         EXPECT_EQ(bob.Do([] { return *HealthOf(2).isDeath; }), hit == 4) << hit;
         world.Server.Do([] { Car().Owner().Get<VehicleHealth>()->TakeDamage(30, AttackType::Gun, "X"); });
         world.Run(0.2f);
     }
     EXPECT_EQ(explosions, 1);
+    EXPECT_EQ(killer, "Explosion wave of X");
     EXPECT_TRUE(ann.Do([] { return *HealthOf(1).isDeath; }));
     TestPeer& late = world.Join(3);
     for (TestPeer* peer : {&world.Server, &ann, &late}) {
