@@ -1,6 +1,9 @@
 #include "game/character/DamagePopups.h"
 
+#include "engine/physics/Queries.h"
+#include "engine/render/SceneCamera.h"
 #include "engine/scene/Describe.h"
+#include "engine/scene/Layers.h"
 #include "engine/scene/Stage.h"
 #include "engine/scene/Tween.h"
 #include "engine/ui/Elements.h"
@@ -32,15 +35,26 @@ void DamagePopups::ShowHeal(const Vec3& position, float amount) {
     Show(position + Up * Height, fmt::format("+{:.0f}", amount), healColor);
 }
 
+// A number on a wall would tell of a fight behind it.
+bool DamagePopups::IsSeen(const Vec3& place) const {
+    constexpr float Apart = 0.3f;  // metres: the place may lie on the ground
+    const SceneCamera* camera = SceneCamera::Main(GetStage());
+    if (!camera) return true;
+    const Vec3 eye = camera->Owner().Position(), way = place - eye;
+    const QueryFilter cover{.Layers = Layers::MaskOf({"Default", "Ground", "Car"}), .Triggers = false, .WorldOf = &Owner()};
+    return !CastRay(eye, way, std::max(Length(way) - Apart, 0.0f), cover);
+}
+
 void DamagePopups::Show(const Vec3& position, const std::string& text, const Color& color) {
     SceneObject& popup = GetStage().Create(text, &Owner());
     popup.SetPosition(position);
     const Ref<ui::Label> label = popup.Add<WorldLabel>().label;
     label->Owner().GetInParents<ui::Canvas>()->givesWay = false;  // a second hit follows at once
     label->text = text;
+    label->color.A = 0;
     StartTween(popup, {.Seconds = lifeTime, .OnComplete = [&popup] { Destroy(&popup); }}, [=, this, &popup](float share) {
         popup.SetPosition(position + Up * (rise * share));
-        label->color = {color.R, color.G, color.B, color.A * (1 - share)};
+        label->color = {color.R, color.G, color.B, IsSeen(popup.Position()) ? color.A * (1 - share) : 0};
     });
 }
 

@@ -18,6 +18,7 @@ public:
     void ShowHeal(const Vec3& position, float amount);
 
 private:
+    bool IsSeen(const Vec3& place) const;
     void Show(const Vec3& position, const std::string& text, const Color& color);
 };
 
