@@ -324,11 +324,23 @@ void MPMenu::OnClickShowRoomList(bool isShown) {
 }
 
 void MPMenu::ShowRooms() {
-    DestroyChildrenNow(*rooms);
-    if (!Connection().KnowsRooms()) ui::Box(*rooms).Waiting("Looking for matches");
-    for (const RoomInfo& room : Connection().RoomInfos()) {
-        if (!room.IsVisible) continue;
-        AddRoomRow(*rooms, room, [this, name = room.Name] {
+    if (!Connection().KnowsRooms()) roomRows_.clear();
+    if (roomRows_.empty()) DestroyChildrenNow(*rooms);
+    if (!Connection().KnowsRooms()) return void(ui::Box(*rooms).Waiting("Looking for matches"));
+    std::vector<RoomInfo> open = Connection().RoomInfos();
+    std::erase_if(open, [](const RoomInfo& room) { return !room.IsVisible; });
+    std::erase_if(roomRows_, [&](const RoomRow& row) {
+        const bool isGone = std::ranges::find(open, row.Room(), &RoomInfo::Name) == open.end();
+        if (isGone) row.Remove();
+        return isGone;
+    });
+    for (const RoomInfo& room : open) {
+        const auto known = std::ranges::find(roomRows_, room.Name, &RoomRow::Room);
+        if (known != roomRows_.end()) {
+            known->Show(room);
+            continue;
+        }
+        roomRows_.emplace_back(*rooms, room, [this, name = room.Name] {
             roomListPanel->Hide();
             if (TakeName()) Connection().JoinListedRoom(name);
         });

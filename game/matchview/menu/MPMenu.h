@@ -1,6 +1,7 @@
 #pragma once
 
 #include "engine/people/Person.h"
+#include "game/matchview/menu/RoomRow.h"
 #include "game/screens/Attention.h"
 
 namespace engine::ui {
@@ -101,6 +102,7 @@ private:
     bool isEditing_ = false;  // the name
     bool wasInMenu_ = true;
     Attention attention_;  // of the main panel, or of the pause
+    std::vector<RoomRow> roomRows_;
 };
 
 }  // namespace game

@@ -40,16 +40,16 @@ ChoiceCard AddChoice(const ui::Box& cards, const std::string& caption, const std
     const ui::Box card = cards.Card().Wide().Tall();
     card.Text(caption, ui::Tone::Note);
     ChoiceCard choice;
-    choice.Picture = card.Picture();
-    ui::Box(choice.Picture->Owner()).Tall().Get<ui::Rect>().size = Vec2(0);
-    choice.Picture->iconSize = ui::Theme::Current().mapSize / 2;
-    const ui::Box row = card.Row();
+    const ui::Box row = card.Row();  // above what changes its height, so that the next click meets the arrow again
     choice.Previous = row.IconButton("chevron_left", "Previous " + what);
     choice.Name = row.Text({});
     choice.Name->face = Typeface::SemiBold;
     choice.Name->align = ui::Align::Center;
     ui::Box(choice.Name->Owner()).Wide();
     choice.Next = row.IconButton("chevron_right", "Next " + what);
+    choice.Picture = card.Picture();
+    ui::Box(choice.Picture->Owner()).Tall().Get<ui::Rect>().size = Vec2(0);
+    choice.Picture->iconSize = ui::Theme::Current().mapSize / 2;
     choice.Note = card.Note({});
     choice.Note->align = ui::Align::Center;
     return choice;

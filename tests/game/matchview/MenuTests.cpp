@@ -70,6 +70,16 @@ TEST(MatchMenu, ListsOpenMatches) {
         see "Round 1")");
 }
 
+TEST(MatchMenu, JoinsAlsoWhenTheListChangesDuringTheClick) {
+    TestScreens screens({.Players = 1, .Countdown = -1, .Round = 600});
+    screens.Join("Ann");
+    screens.Run(3);
+    TestPeer& ben = screens.Open("Ben");
+    screens.Play(ben, "click \"Open matches\"\nsee \"1 / 8\"\nmouse \"Join\"\nmouse down");
+    screens.Join("Carl");
+    screens.Play(ben, "see \"2 / 8\"\nmouse up\nsee \"Round 1\"");
+}
+
 TEST(MatchMenu, HoldsWhoPausesAlsoWhenARoundBegins) {
     TestScreens screens({.Players = 1, .Countdown = 3, .Round = 600});
     TestPeer& ann = screens.Join("Ann");
