@@ -38,7 +38,7 @@ void ChatBox::OnCreate() {
         const std::string line = AsChatLine(text);
         field->SetText({});
         if (staysOpen && !line.empty()) {
-            field->placeholder->text = WithKeysInHand("Say more, or {Enter|East} to go on");
+            field->placeholder->text = WithKeysInHand("{Enter|East} to go on, or say more");
             BeginLine();
         } else Close();
         if (!line.empty()) OnLine(line);
