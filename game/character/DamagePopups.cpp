@@ -51,10 +51,11 @@ void DamagePopups::Show(const Vec3& position, const std::string& text, const Col
     const Ref<ui::Label> label = popup.Add<WorldLabel>().label;
     label->Owner().GetInParents<ui::Canvas>()->givesWay = false;  // a second hit follows at once
     label->text = text;
-    label->color.A = 0;
+    label->Owner().SetActive(false);
     StartTween(popup, {.Seconds = lifeTime, .OnComplete = [&popup] { Destroy(&popup); }}, [=, this, &popup](float share) {
         popup.SetPosition(position + Up * (rise * share));
-        label->color = {color.R, color.G, color.B, IsSeen(popup.Position()) ? color.A * (1 - share) : 0};
+        label->color = {color.R, color.G, color.B, color.A * (1 - share)};
+        label->Owner().SetActive(IsSeen(popup.Position()));
     });
 }
 

@@ -4,6 +4,7 @@
 #include "engine/ui/Elements.h"
 #include "engine/ui/Theme.h"
 #include "game/character/CharacterLocomotion.h"
+#include "game/character/DamagePopups.h"
 #include "game/character/MPHealth.h"
 #include "game/character/SpawnPoint.h"
 #include "game/match/MPPlayerSpawner.h"
@@ -34,12 +35,19 @@ struct InPlay : testing::Test, TestScreens {
     TestPeer &ann = Open("Ann"), &ben = Open("Ben");
 };
 
-TEST_F(InPlay, NamesFadeBehindWalls) {
+TEST_F(InPlay, NamesAndDamageDontShowThroughWalls) {
     const auto alpha = [&] { return ann.Do([] { return Stage::Current().FindFirst<MPNameTag>()->Alpha(); }); };
+    const auto seesDamage = [&] {
+        ann.Do([] { DamagePopups::Find(0)->ShowDamage({.Amount = 17, .Position = {0, 1.2f, 4.8f}}); });
+        Run(0.2);
+        return IsSeen(ann, "17");
+    };
     Place(ann, {0, 0, -5});
     Place(ben, {0, 0, 5});
     Run(2);
     EXPECT_EQ(alpha(), 1);
+    EXPECT_TRUE(seesDamage());
+    Run(2);
     SceneObject* wall = ann.Do([] {
         SceneObject& object = Stage::Current().Create("Wall");
         object.SetLayer(Layers::IndexOf("Ground"));
@@ -52,6 +60,7 @@ TEST_F(InPlay, NamesFadeBehindWalls) {
     };
     runFast();
     EXPECT_EQ(alpha(), 0);
+    EXPECT_FALSE(seesDamage());
     ann.Do([&] { wall->Get<BoxCollider>()->SetTrigger(true); });  // such as the zone around a flag
     runFast();
     EXPECT_EQ(alpha(), 1);
