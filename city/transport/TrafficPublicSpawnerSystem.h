@@ -4,6 +4,7 @@
 #include "city/graph/RouteComponents.h"
 #include "city/transport/Components.h"
 #include "city/transport/Configs.h"
+#include "city/vehicles/Components.h"
 #include "engine/entities/System.h"
 
 #include <optional>
@@ -23,6 +24,7 @@ private:
     bool TryToSpawn(Entity line);
     Entity FindPrefab(int model);
     bool HasRoomForWagons(Entity prefab, Entity line, int element, float distance) const;
+    Vec3 WayToStop(const CarHashEntityComponent& car) const;
     std::vector<int> GetAvailableNodes(Entity line) const;
 
     Query<const TrafficPublicRouteSettings, const TrafficPublicRouteCapacityComponent> lines_{Required};

@@ -2,6 +2,7 @@
 
 #include "city/core/CullComponents.h"
 #include "city/core/Groups.h"
+#include "city/traffic/Braking.h"
 #include "city/traffic/Configs.h"
 #include "city/traffic/TrafficSpawnUtils.h"
 #include "city/transport/trains/Tracks.h"
@@ -106,9 +107,17 @@ bool TrafficPublicSpawnerSystem::TryToSpawn(Entity line) {
     return true;
 }
 
+// The ground that a car still needs. One that comes from behind would hit the last wagon.
+Vec3 TrafficPublicSpawnerSystem::WayToStop(const CarHashEntityComponent& car) const {
+    const auto* driving = Entities().TryGet<TrafficSettingsComponent>(car.Entity);
+    const float speed = Length(car.Velocity);
+    if (!driving || speed == 0) return Vec3(0);
+    return car.Velocity / speed * Braking(driving->BrakePower, Time().Delta).Horizon(speed);
+}
+
 // They will stand behind the head, on the way that it has come.
 bool TrafficPublicSpawnerSystem::HasRoomForWagons(Entity prefab, Entity line, int element, float distance) const {
-    constexpr float LongestCar = 20;
+    constexpr float LongestCar = 20, LongestStop = 100;
     const EntityManager& entities = Entities();
     const std::vector<Entity> cars = Tracks::CarsOf(entities, prefab);
     if (cars.size() < 2) return true;
@@ -124,8 +133,11 @@ bool TrafficPublicSpawnerSystem::HasRoomForWagons(Entity prefab, Entity line, in
         if (!Tracks::GoBack(entities, place, (sizeOf(cars[i - 1]).z + size.z) / 2 + gap)) return true;  // it ends there
         const PositionOnRoad at = graph_->GetPositionOnRoad(place.Path, place.Distance);
         const ObstacleLayout ground(at.Position, LookRotation(at.Direction), size * 0.5f);
-        const bool isTaken = others.Near(at.Position, (size.z + LongestCar) / 2, [&](const CarHashEntityComponent& other) {
-            return ground.Intersects({other.Position, other.Rotation, other.BoundsSize * 0.5f});
+        const float reach = (size.z + LongestCar) / 2 + LongestStop;
+        const bool isTaken = others.Near(at.Position, reach, [&](const CarHashEntityComponent& other) {
+            const Vec3 toStop = WayToStop(other);
+            const Vec3 half = other.BoundsSize * 0.5f + Forward * (Length(toStop) / 2);
+            return ground.Intersects({other.Position + toStop * 0.5f, other.Rotation, half});
         });
         if (isTaken) return false;
     }

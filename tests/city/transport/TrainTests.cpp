@@ -85,6 +85,17 @@ TEST(Trains, EndAtTheLastWagonThatHasRoom) {
     EXPECT_FALSE(city.Entities.Exists(cars[1]));
 }
 
+TEST(Trains, DoNotAppearBeforeACarThatCannotStop) {
+    Bend city;
+    const Entity line = city.LineOf(Bend::Train);
+    city.Car(city.before, 65, 10);
+    city.World.CreateSystem<TrafficPublicSpawnerSystem>();
+    city.RunUntil([&] { return city.CountOf(line) == 1; }, 60);
+    city.Run(5);
+    EXPECT_EQ(city.CountOf(line), 1);
+    EXPECT_EQ(city.Figures().Overlaps, 0);
+}
+
 TEST(Trains, ComeToAStandTogetherBeforeASectionThatIsNotLoaded) {
     for (const float brakePower : {8.0f, 3.0f}) {
         Bend city;
