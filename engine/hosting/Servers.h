@@ -102,6 +102,8 @@ enum class Hears : uint8_t { HttpAlone, Datagrams };
 std::string Ensure(std::string_view command, const std::string& url, Hears hears = Hears::HttpAlone);
 // Whether some user's server of that usual port may run there.
 bool IsPortOf(int usualPort, int port);
+// The local server of this port, which another game of this machine has started, stays until this peer ends.
+void Keep(int port);
 // Other machines reach the local server of this port from now on, or no longer. One that was started by hand stays as it is.
 void Invite(int port, bool doesInvite);
 // For the first peer, which is never destroyed. Unless others use a server, its port is free then, even if it hangs.

@@ -39,7 +39,8 @@ private:
     const Facts facts_;
     const int port_;
     std::atomic<bool> isOpen_;
-    std::atomic<int> guests_ = 0;  // players of other machines whose game it hosts
+    std::string ownAddress_;
+    std::atomic<int> guests_ = 0;  // players of other machines whose game it hosts. Those of this one keep it running
     HttpListener listener_;        // last, so that it ends first
 };
 

@@ -94,4 +94,22 @@ TEST(LocalServer, IsStillOpenToFriendsAfterACrash) {
     LocalServers::SetProgram("");
 }
 
+TEST(LocalServer, StaysForAFriendOnTheSameMachine) {
+    LocalServers::SetProgram(Program());
+    const int port = FreePort();
+    const std::string address = fmt::format("http://127.0.0.1:{}", port);
+    {
+        Peer ben("Ben");
+        {
+            Peer ann("Ann");
+            const Peer::Scope asAnn(ann);
+            LocalServers::Ensure("rooms", address);
+            const Peer::Scope asBen(ben);
+            LocalServers::Keep(port);
+        }
+        EXPECT_FALSE(Fetch({.Url = address + "/line"}).Failed()) << "she has left";
+    }
+    LocalServers::SetProgram("");
+}
+
 }  // namespace engine

@@ -82,9 +82,7 @@ std::unique_ptr<ServerProcess>& Own(std::string_view command, int port) {
 
 void Use(std::string_view command, int port) {
     const std::unique_ptr<ServerProcess>& own = Own(command, port);
-    std::unique_ptr<Visit>& visit = (*visits)[port];
-    if ((own && own->IsRunning()) || (visit && visit->IsOpen())) return;
-    visit = std::make_unique<Visit>(port);
+    if (!own || !own->IsRunning()) Keep(port);
 }
 
 // The server that friends were invited to may have crashed, and this be the next one.
@@ -130,6 +128,11 @@ std::string Ensure(std::string_view command, const std::string& url, Hears hears
 bool IsPortOf(int usualPort, int port) {
     const int beyond = port - usualPort;
     return beyond >= 0 && beyond % BetweenUsers == 0 && beyond / BetweenUsers < MostUsers;
+}
+
+void Keep(int port) {
+    std::unique_ptr<Visit>& visit = (*visits)[port];
+    if (!visit || !visit->IsOpen()) visit = std::make_unique<Visit>(port);
 }
 
 void Invite(int port, bool doesInvite) {

@@ -11,6 +11,7 @@
 #include "engine/hosting/Url.h"
 #include "engine/net/Endpoints.h"
 
+#include <arpa/inet.h>
 #include <fmt/core.h>
 #include <netdb.h>
 
@@ -75,12 +76,14 @@ Routine OpenToFriends(std::string command, std::string url) {
     Log::Information("Friends choose \"Join a friend\" in the start menu, and type {}", line);
 }
 
-bool CanBeFound(const std::string& host) {
+// Empty when there is no such machine.
+std::string NumberOf(const std::string& host) {
     addrinfo* found = nullptr;
     const addrinfo wish{.ai_family = AF_INET};
-    const bool isFound = ::getaddrinfo(host.c_str(), nullptr, &wish, &found) == 0;
-    if (isFound) ::freeaddrinfo(found);
-    return isFound;
+    if (::getaddrinfo(host.c_str(), nullptr, &wish, &found) != 0) return "";
+    const std::string number = ::inet_ntoa(reinterpret_cast<const sockaddr_in*>(found->ai_addr)->sin_addr);
+    ::freeaddrinfo(found);
+    return number;
 }
 
 // One of the servers that a friend's machine may run.
@@ -210,7 +213,8 @@ Routine Join(SharedGame game, std::string line, Answer& answer) {
     Leave();
     answer.Trouble = ServerAddress::WhatIsWrong(line);
     const std::string host = answer.Trouble.empty() ? ServerAddress::Parse(line, game.UsualPort)->Host : "";
-    if (answer.Trouble.empty() && !CanBeFound(host)) answer.Trouble = fmt::format("There is no machine called {}.", host);
+    const std::string number = NumberOf(host);
+    if (answer.Trouble.empty() && number.empty()) answer.Trouble = fmt::format("There is no machine called {}.", host);
     answer.IsDone = !answer.Trouble.empty();
     if (answer.IsDone) co_return;
 
@@ -231,6 +235,8 @@ Routine Join(SharedGame game, std::string line, Answer& answer) {
         co_return;
     }
     answer.Game = found->Game;
+    // Where both play on one machine, the friend's end doesn't end this game.
+    if (number.starts_with("127.") || number == OwnAddress(number)) LocalServers::Keep(found->Server.Port);
     *joined = {std::string(found->Game.Command), found->Server};
 }
 

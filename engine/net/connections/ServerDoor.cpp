@@ -18,6 +18,7 @@ ServerDoor::ServerDoor(MessageServer& server, Facts facts, std::function<std::st
       facts_(std::move(facts)),
       port_(server.Port()),
       isOpen_(facts_.Host != ThisMachine),
+      ownAddress_(OwnAddress()),
       listener_({.Port = facts_.HttpPort}, {{"GET", "/",
                                              [this, tell = std::move(tell)](const HttpQuestion&) {
                                                  return HttpAnswer{200, tell(*this)};
@@ -49,11 +50,14 @@ void ServerDoor::Announce(ServerEnd& end, bool isLocal) const {
 }
 
 void ServerDoor::Follow(ServerEnd& end) {
-    const auto isGuest = [](const NetworkConnection* each) { return !each->Address().starts_with("127."); };
+    const auto isGuest = [this](const NetworkConnection* each) {
+        return !each->Address().starts_with("127.") && each->Address() != ownAddress_;
+    };
     if (facts_.HostsGames) guests_ = static_cast<int>(std::ranges::count_if(server_.Admitted(), isGuest));
     const std::optional<bool> invitation = end.TakeInvitation();
     if (!invitation || facts_.Host != ThisMachine || *invitation == isOpen_) return;
     if (server_.ListenAt(*invitation ? AllMachines : ThisMachine)) isOpen_ = *invitation;
+    ownAddress_ = OwnAddress();  // the machine may have come into another network
 }
 
 }  // namespace engine
