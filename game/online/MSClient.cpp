@@ -46,6 +46,8 @@ void MSClient::OnCreate() {
         }
         OnConnectionInfoAction->Raise();
     });
+    handlers_.Add<QuickJoinPacket>(
+        [](auto&, const QuickJoinPacket& packet) { OnQuickJoinAction->Raise(packet.InstanceUniqueName); });
     handlers_.Add<StaySignedInPacket>(
         [this](auto&, const StaySignedInPacket& packet) { KeptSignIns::Keep(serverKey_, packet.Token); });
     line_.Handle<MasterDatagram>(nullptr,

@@ -22,6 +22,7 @@ public:
     static inline PerPeer<Event<const std::string&>> OnConnectionFailed;       // or lost: why, in words
     static inline PerPeer<Event<>> OnAccountInUse;                             // it is asked for again, for a while
     static inline PerPeer<Event<>> OnInstancesAction, OnConnectionInfoAction;
+    static inline PerPeer<Event<const std::string&>> OnQuickJoinAction;  // the world in which he meets others; the way follows
 
     // Of the next sign-in
     AuthRequestType localAuthRequestType = AuthRequestType::Authorization;

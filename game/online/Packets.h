@@ -89,6 +89,13 @@ struct GetConnectionInfoPacket {
     std::string InstanceUniqueName;
 };
 
+// Who wants to play with others names the instance that he would open if there were none. The answer names the one that it has
+// become, which is the same for all who ask at the same moment, and a ConnectionInfoPacket follows.
+struct QuickJoinPacket {
+    static constexpr std::string_view FullName = "MasterServer.QuickJoinPacket";
+    std::string InstanceUniqueName;
+};
+
 // For a player: where the instance is served. From a game server: where it serves.
 struct ConnectionInfoPacket {
     static constexpr std::string_view FullName = "MasterServer.ConnectionInfoPacket";

@@ -54,6 +54,21 @@ size_t WorldList::CountWorldsOf(const std::string& server) const {
     return servers_.at(server).Worlds.size() + promised.size();
 }
 
+std::string WorldList::WorldWithOthers(const std::string& wish, int32_t player) const {
+    std::map<std::string, int> open, promised;  // with their players
+    for (const auto& [key, server] : servers_) {
+        for (const InstanceInfo& world : server.Worlds) open[world.uniqueName] = world.numberOfPlayers;
+    }
+    for (const auto& [other, promise] : promises_) {
+        if (other != player) ++promised[promise.World];
+    }
+    for (std::map<std::string, int>* worlds : {&open, &promised}) {
+        std::erase_if(*worlds, [](const auto& world) { return world.second >= Instance::MaxNumOfPlayersPerInstance; });
+        if (!worlds->empty()) return worlds->contains(wish) ? wish : worlds->begin()->first;
+    }
+    return wish;
+}
+
 std::string WorldList::AddressFor(const std::string& name, int32_t player, const std::string& from, double now) {
     if (!IsWorldName(name)) return {};
     for (const auto& [key, server] : servers_) {

@@ -23,6 +23,9 @@ public:
     // Where the player finds a world, or opens it: each time on the same server, which keeps the houses there, unless that is
     // full or gone. "full" when there is no place, and empty for a name that no world can have.
     std::string AddressFor(const std::string& world, int32_t player, const std::string& from, double now);
+    // Where the player meets others: in the world of his wish if it is open, or another one, or one that somebody is about to
+    // open. It is his wish when there are none.
+    std::string WorldWithOthers(const std::string& wish, int32_t player) const;
 
 private:
     struct Server {

@@ -170,16 +170,26 @@ void WorldMaster::HandlePlayers() {
     });
     handlers_.Add<GetConnectionInfoPacket>([=, this](NetworkConnection& client, const GetConnectionInfoPacket& request) {
         accountAt(client);
-        if (!options_.IsLocal || !gameServers_.empty()) return ShowWay(client, request.InstanceUniqueName);
-        std::erase_if(travellers_, [&](const Traveller& each) { return !each.Player || each.Player == &client; });
-        travellers_.push_back({client, request.InstanceUniqueName});
+        TakeTraveller({client, request.InstanceUniqueName});
+    });
+    handlers_.Add<QuickJoinPacket>([=, this](NetworkConnection& client, const QuickJoinPacket& request) {
+        accountAt(client);
+        TakeTraveller({client, request.InstanceUniqueName, /*IsForOthers=*/true});
     });
 }
 
-void WorldMaster::ShowWay(NetworkConnection& player, const std::string& world) {
+void WorldMaster::TakeTraveller(const Traveller& traveller) {
+    if (!options_.IsLocal || !gameServers_.empty()) return ShowWay(traveller);
+    std::erase_if(travellers_, [&](const Traveller& each) { return !each.Player || each.Player == traveller.Player; });
+    travellers_.push_back(traveller);
+}
+
+void WorldMaster::ShowWay(const Traveller& traveller) {
+    NetworkConnection& player = *traveller.Player;
     const int32_t account = std::any_cast<Player>(&player.Data)->Account;
-    const std::string address = worlds_.AddressFor(world, account, player.Address(), Uptime());
-    player.Send(MasterDatagram::Of(ConnectionInfoPacket{address}));
+    const std::string world = traveller.IsForOthers ? worlds_.WorldWithOthers(traveller.World, account) : traveller.World;
+    const ConnectionInfoPacket way{worlds_.AddressFor(world, account, player.Address(), Uptime())};
+    player.Send(traveller.IsForOthers ? MasterDatagram::Of(QuickJoinPacket{world}, way) : MasterDatagram::Of(way));
 }
 
 void WorldMaster::Refuse(NetworkConnection& client, uint8_t code) {
@@ -291,7 +301,7 @@ void WorldMaster::HandleGameServers() {
         worlds_.Add(server->Key, packet.Address, Uptime());
         Log::Information("The game server {} serves at {}:{}", server->Key.substr(0, 8), address->Host, address->Port);
         for (const Traveller& each : std::exchange(travellers_, {})) {
-            if (each.Player && each.Player->IsOpen()) ShowWay(*each.Player, each.World);
+            if (each.Player && each.Player->IsOpen()) ShowWay(each);
         }
     });
     handlers_.Add<AccountDataRequestPacket>([=, this](NetworkConnection& client, const AccountDataRequestPacket& packet) {

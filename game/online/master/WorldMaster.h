@@ -48,10 +48,12 @@ private:
     struct Traveller {  // who wants into a world before this machine's own game server is up
         Ref<NetworkConnection> Player;
         std::string World;
+        bool IsForOthers = false;  // he goes wherever they are
     };
 
     void HandlePlayers();
-    void ShowWay(NetworkConnection& player, const std::string& world);
+    void TakeTraveller(const Traveller& traveller);
+    void ShowWay(const Traveller& traveller);
     void HandleGameServers();
     void Greet(NetworkConnection& client, const std::string& key);
     void Ended(NetworkConnection& client);

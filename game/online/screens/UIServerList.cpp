@@ -86,8 +86,8 @@ struct UIServerList : Component {
                 ShowInstances();
             });
         });
-        quickJoin->Clicked.Add(this, [this] { StartRoutine(QuickJoin()); });
-        connect->Clicked.Add(this, [this] { Chosen().empty() ? void(StartRoutine(QuickJoin())) : Connect(); });
+        quickJoin->Clicked.Add(this, [this] { QuickJoin(); });
+        connect->Clicked.Add(this, [this] { Chosen().empty() ? QuickJoin() : Connect(); });
         logOut->Clicked.Add(this, [this] { Client().SignOut(); });
         menu->Clicked.Add(this, [this] { LeaveToMenu(); });
         category->onOptionSelect.Add(this, [this](const std::string& name) { ShowChosen(name); });
@@ -96,6 +96,7 @@ struct UIServerList : Component {
         MSClient::OnStateChanged->Add(this, [this] { Follow(); });
         CustomNetManager::OnClientStopped->Add(this, [this] { ExplainEnd(); });
         MSClient::OnInstancesAction->Add(this, [this] { ShowInstances(); });
+        MSClient::OnQuickJoinAction->Add(this, [this](const std::string& world) { Choose(world); });
         MSClient::OnConnectionInfoAction->Add(this, [this] { Join(Client().lastConnectionInfoPacket.Address); });
     }
 
@@ -121,7 +122,7 @@ struct UIServerList : Component {
         content->SetShown(isInLobby);
         attention_ = isInLobby ? Attention::Take() : Attention();
         if (!isInLobby) return;
-        ShowChosen(Chosen());
+        Choose({});  // the world that he has left may be empty by now, and his friends in another one
         ShowInstances();
         Client().SendPacket(GetInstancesPacket());
     }
@@ -145,6 +146,8 @@ struct UIServerList : Component {
         Client().SendPacket(GetInstancesPacket());
     }
 
+    using Row = std::pair<std::string, std::string>;  // a world, and what the list says of it
+
     // Blanks make the columns.
     static std::string RowOf(const InstanceInfo& instance) {
         constexpr int NameColumn = 36, CountColumn = 8;
@@ -155,24 +158,22 @@ struct UIServerList : Component {
                            UICategory::EmptySpace(CountColumn - static_cast<int>(count.size())), instance.ping);
     }
 
-    // A chosen world that is not open, or no longer, stands there too.
+    // Two worlds stand there even if they are not open: the chosen one, and the last one, where his house is.
     void ShowInstances() {
         const std::vector<InstanceInfo>& instances = Client().last_instances;
         category->headerText->text = fmt::format("Global Server List{}{}<color=#aaa>Server Count:</color> {}",
                                                  NoteForDevelopers, UICategory::EmptySpace(32), instances.size());
-        std::vector<std::string> rows;
-        std::ranges::transform(instances, std::back_inserter(rows), RowOf);
-        const auto isOpen = [&](const std::string& name) {
-            return std::ranges::count(instances, name, &InstanceInfo::uniqueName) > 0;
-        };
-        if (!Chosen().empty() && !isOpen(Chosen())) newWorld_ = Chosen();
-        if (isOpen(newWorld_) || !IsWorldName(newWorld_)) newWorld_.clear();
-        else rows.push_back(newWorld_ + ": opens when you join it");
+        std::vector<Row> rows;
+        for (const InstanceInfo& each : instances) rows.emplace_back(each.uniqueName, RowOf(each));
+        const auto isListed = [&](const std::string& name) { return std::ranges::count(rows, name, &Row::first) > 0; };
+        if (!Chosen().empty() && !isListed(Chosen())) newWorld_ = Chosen();
+        if (isListed(newWorld_) || !IsWorldName(newWorld_)) newWorld_.clear();
+        for (const std::string& closed : {newWorld_, Preferences::GetText(LastWorld)})
+            if (IsWorldName(closed) && !isListed(closed)) rows.emplace_back(closed, closed + ": opens when you join it");
         if (std::exchange(rows_, rows) == rows) return;  // whoever is at a row with the keyboard stays there
         category->ClearOptions();
-        for (size_t i = 0; i < rows.size(); ++i)
-            category->AddOption(i < instances.size() ? instances[i].uniqueName : newWorld_, rows[i]);
-        if (Chosen() == newWorld_ || isOpen(Chosen())) category->SelectOption(Chosen());
+        for (const auto& [name, text] : rows) category->AddOption(name, text);
+        if (isListed(Chosen())) category->SelectOption(Chosen());
     }
 
     static std::string& Chosen() { return *CustomNetAuthenticator::local_instanceName; }
@@ -195,7 +196,8 @@ struct UIServerList : Component {
         Client().SendPacket(GetConnectionInfoPacket{Chosen()});
     }
 
-    // To others, if there are any: at best into the chosen world, which else opens, or into the last one, where his house is.
+    // At best the chosen world, which else opens, or the last one, where his house is. The master server leads him to others if
+    // they have just opened another one.
     std::string NameForQuickJoin() const {
         std::vector<InstanceInfo> open = Client().last_instances;
         std::erase_if(open,
@@ -207,10 +209,9 @@ struct UIServerList : Component {
             if (std::ranges::find(open, wanted, &InstanceInfo::uniqueName) != open.end()) return wanted;
         return open.front().uniqueName;
     }
-    Routine QuickJoin() {
-        Choose(NameForQuickJoin());
-        co_await EndOfFrame();
-        Connect();
+    void QuickJoin() {
+        Client().SendPacket(QuickJoinPacket{NameForQuickJoin()});
+        serverNameText->text = "Looking for others";
     }
 
     void Join(const std::string& where) {
@@ -234,10 +235,10 @@ struct UIServerList : Component {
 
 private:
     Attention attention_;
-    float sinceRequest_ = 0;         // s
-    std::vector<std::string> rows_;  // that the list shows
-    std::string newWorld_;           // that was chosen here, and is not open
-    bool isInside_ = false;          // a world, or on the way there
+    float sinceRequest_ = 0;  // s
+    std::vector<Row> rows_;   // that the list shows
+    std::string newWorld_;    // that was chosen here, and is not open
+    bool isInside_ = false;   // a world, or on the way there
 };
 COMPONENT(UIServerList) {}
 

@@ -144,6 +144,18 @@ TEST(Worlds, CanBeOpenedWhateverAStrangerWithManyAccountsAsksFor) {
     EXPECT_EQ(worlds.AddressFor("New", 101, "10.0.0.2", 0), "there");
 }
 
+TEST(Worlds, AreOneForAllWhoLookForOthersAtOnce) {
+    WorldList worlds(8);
+    worlds.Add("one", "there", 0);
+    for (int account = 1; account <= 3; ++account) {
+        const std::string world = worlds.WorldWithOthers(fmt::format("World {}", account), account);
+        EXPECT_EQ(world, "World 1");
+        worlds.AddressFor(world, account, "10.0.0.1", 0);
+    }
+    worlds.Report("one", {{"World 1", 16, 0}}, 1);
+    EXPECT_EQ(worlds.WorldWithOthers("World 4", 4), "World 4") << "the other one is full";
+}
+
 // Their houses lie there.
 TEST(Worlds, OpenOnTheSameServerWheneverTheyDo) {
     const auto openAll = [](std::vector<std::string> servers) {
