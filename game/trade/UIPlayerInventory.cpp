@@ -8,6 +8,7 @@
 #include "engine/ui/Blocks.h"
 #include "engine/ui/OnScreen.h"
 #include "game/screens/Money.h"
+#include "game/trade/UIMessage.h"
 #include "game/trade/UISlot.h"
 #include "game/world/NetPlayer.h"
 
@@ -180,7 +181,10 @@ void UIPlayerInventory::Move(int32_t from, int32_t to, bool isHalf) {
 }
 
 void UIPlayerInventory::ThrowAway(int32_t slotIndex) {
-    if (things_ && CanDrag()) things_->Send<&PlayerInventoryModule::CmdDropItem>(slotIndex);
+    if (!things_ || !CanDrag()) return;
+    if (slotIndex >= Inventory::SpecialSlots) things_->Send<&PlayerInventoryModule::CmdDropItem>(slotIndex);
+    else if (things_->slots[slotIndex].Holds())
+        UIMessage::ShowMessage("What you use can't be dropped. Move it to your other things first.");
 }
 
 }  // namespace game
