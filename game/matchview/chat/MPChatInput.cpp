@@ -191,6 +191,9 @@ void MPChatInput::AddChatMessage(const std::string& message, MessageType type, b
     if (global == isGlobal_) box_->SetLines(list);
     if (global && type == MessageType::Remote) ++unread_;
     if (!global && isGlobal_ && wasInRoom_) ++unreadGame_;
+    // Whoever plays sees the lines of the match alone.
+    if (global && !isGlobal_ && type == MessageType::Remote)
+        AddChatMessage(fmt::format("{}: {}", GlobalTab, message), type, /*global=*/false);
 }
 
 void MPChatInput::Clear(bool global) {
