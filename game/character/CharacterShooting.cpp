@@ -211,7 +211,7 @@ void CharacterShooting::Strike(const CharacterWeapon& weapon, const Hit& hit) {
     if (RoomView::IdOf(&object) == 0) return Harm(weapon, *target, hit.Collider, hit.Point);  // each peer has its own
     const std::vector<Collider*> colliders = object.GetAllInChildren<Collider>(/*includeInactive=*/true);
     const auto number = static_cast<int32_t>(std::ranges::find(colliders, hit.Collider) - colliders.begin());
-    const HitReport report{NumberOf(weapon), RoomView::IdOf(&object), number, hit.Point};
+    const HitReport report{NumberOf(weapon), RoomView::IdOf(&object), number, hit.Point - object.Position()};
     if (RoomClient::CurrentRoom() && !RoomClient::IsMasterClient()) Harm(report);  // is seen and heard at once
     view_->Call<&CharacterShooting::ReportHit>(RoomTarget::MasterClient, report);
 }
@@ -273,7 +273,8 @@ void CharacterShooting::ReportHit(const HitReport& hit, const RoomMessage& messa
     if (!IsFromOwner(message) || !character_->IsAlive()) return;
     const Ref<CharacterWeapon> fired = std::exchange(fired_, nullptr);
     if (!fired || fired != WeaponOf(hit.Weapon)) return;
-    if (Distance(hit.Point, Owner().Position()) > fired->range + Slack) return;
+    const SceneObject* object = RoomView::ObjectOf(hit.TargetView);
+    if (!object || Distance(object->Position() + hit.Point, Owner().Position()) > fired->range + Slack) return;
     view_->Call<&CharacterShooting::ShowHit>(RoomTarget::Others, hit);  // before it changes anything there
     Harm(hit);
 }
@@ -289,7 +290,7 @@ void CharacterShooting::Harm(const HitReport& hit) {
     if (!weapon || !target) return;
     const std::vector<Collider*> colliders = object->GetAllInChildren<Collider>(/*includeInactive=*/true);
     const bool exists = hit.Collider >= 0 && hit.Collider < static_cast<int32_t>(colliders.size());
-    Harm(*weapon, *target, exists ? colliders[hit.Collider] : nullptr, hit.Point);
+    Harm(*weapon, *target, exists ? colliders[hit.Collider] : nullptr, object->Position() + hit.Point);
 }
 
 void CharacterShooting::Harm(const CharacterWeapon& weapon, DamageTarget& target, Collider* collider, const Vec3& point) {

@@ -24,7 +24,7 @@ struct HitReport {
     int32_t Weapon = 0;      // its number in the character's item collection
     int32_t TargetView = 0;  // of the DamageTarget's object
     int32_t Collider = 0;    // its number among those on that object and below
-    Vec3 Point{0, 0, 0};
+    Vec3 Point{0, 0, 0};     // from that object's place: whoever runs is elsewhere on each screen
 };
 
 // Aims and fires what a character of a room holds: a CharacterWeapon of the first group of its item sets.
