@@ -149,7 +149,7 @@ void MPConnection::OnDisconnected(const std::string& cause) {
     roomInfos_.clear();
     if (!stayConnected_) return;
     if (lastState_ == RoomClientState::Joining && !isInMatch_) earlyJoin_ = true;  // it was never answered
-    if (isInMatch_) Trouble = "The connection to the other players was lost.";
+    if (isInMatch_) Trouble = fmt::format("The connection to the other players was lost: {}.", cause);
     else if (earlyJoin_) Trouble = "The room service doesn't answer. Trying again ...";
     GoToMenu();  // from where the player can go back into the match
 }
