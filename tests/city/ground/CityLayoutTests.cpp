@@ -204,17 +204,32 @@ TEST(River, EndsAtTheStreets) {
     EXPECT_FALSE(onStreet.empty() || std::ranges::count(onStreet, AreaKind::Water));
 }
 
+PedestrianNode& FootpathAt(LaidCity& city, Vec2 place) {
+    SceneObject& object = city.Stage.Create("Footpath");
+    object.SetPosition(AtHeight(place));
+    return object.Add<PedestrianNode>();
+}
+
+TEST(CityLayout, HousesLeaveRoomWherePeopleCutASharpCorner) {
+    LaidCity city({});
+    const Extent land = ExtentOf(FirstWithHouses(city.Layout()).Land.front());
+    const Vec2 corner(land.Middle().x, land.Low.y + 30), end(corner.x, land.High.y);
+    PedestrianNode& node = FootpathAt(city, corner);
+    node.AddConnection(&FootpathAt(city, {land.Low.x, corner.y}));
+    node.AddConnection(&FootpathAt(city, end));
+    float nearest = INFINITY;
+    for (const BlockLayout& block : city.Layout().Blocks)
+        for (const House& house : block.Houses)
+            for (const Vec2 point : house.Outline) nearest = std::min(nearest, Edge{corner, end}.DistanceTo(point));
+    EXPECT_NEAR(nearest, node.maxPathWidth + 1, 0.1f);
+}
+
 TEST(CityLayout, AFootpathThroughABlockStaysOpenAndSoDoesThePlaceAtItsEnd) {
     LaidCity city({});
     const Extent land = ExtentOf(FirstWithHouses(city.Layout()).Land.front()).Grown(2);
-    const auto nodeAt = [&](Vec2 place) {
-        SceneObject& object = city.Stage.Create("Footpath");
-        object.SetPosition(AtHeight(place));
-        return &object.Add<PedestrianNode>();
-    };
-    PedestrianNode& place = *nodeAt({land.High.x - 20, land.High.y - 40});
+    PedestrianNode& place = FootpathAt(city, {land.High.x - 20, land.High.y - 40});
     place.pedestrianNodeType = PedestrianNodeType::TalkArea;
-    nodeAt({land.Low.x, land.Low.y + 30})->AddConnection(&place);
+    FootpathAt(city, {land.Low.x, land.Low.y + 30}).AddConnection(&place);
     const CityLayout layout = city.Layout();
     ExpectStreetsToBeClear(city, layout);
     const Footprint crowd{.Center = FromAbove(place.Owner().Position()), .Half = Vec2(5.5f)};
