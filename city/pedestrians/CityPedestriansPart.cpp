@@ -139,6 +139,7 @@ void AddPlacesToLinger(CityBuilder& city, int count) {
     for (int i = 0; i < count; ++i) {
         const std::optional<Spot> spot = city.TakeSpot({.Where = SpotKind::AtWall, .Size = {2, 0.9f}});
         if (!spot) return;
+        if (!city.CanReachWalkway(spot->Position)) continue;
         SpreadAlong(AddPlace(city, parent, PedestrianNodeType::Idle, spot->Position, spot->Rotation, Weight), 1.6f, 0);
     }
 }
@@ -149,6 +150,7 @@ void AddBenches(CityBuilder& city, SpotKind where, int count) {
     for (int i = 0; bench && i < count; ++i) {
         const std::optional<Spot> spot = city.TakeSpot({.Where = where, .Size = {1.7f, 0.9f}});
         if (!spot) return;
+        if (!city.CanReachWalkway(spot->Position)) continue;
         SceneObject& object = city.Stage().Copy(*bench, &city.SubScene());
         object.SetPositionAndRotation(spot->Position + spot->Rotation * Forward * ToFeet, spot->Rotation);
         if (auto* node = object.GetInChildren<PedestrianNode>()) JoinPlace(city, *node);  // a broken template may lack it
@@ -162,6 +164,7 @@ void AddTalkAreas(CityBuilder& city, int count) {
     for (int i = 0; i < count; ++i) {
         const std::optional<Spot> spot = city.TakeSpot({.Where = SpotKind::InPark, .Size = Vec2(2 * (Reach + FromCenter))});
         if (!spot) return;
+        if (!city.CanReachWalkway(spot->Position)) continue;
         PedestrianNode& area = AddPlace(city, parent, PedestrianNodeType::TalkArea, spot->Position, spot->Rotation, 0);
         area.CurrentPedestrianNodeAreaSettings = {.areaSize = Reach, .minSpawnCount = 1, .maxSpawnCount = 1};
         area.IterateConnectedNodes([&](PedestrianNode& junction) {

@@ -1,11 +1,15 @@
 #include "city/graph/Components.h"
+#include "city/ground/Walkways.h"
 #include "city/pedestrians/Components.h"
 #include "city/road/PedestrianNode.h"
+#include "city/run/CityRun.h"
 #include "engine/baking/Baking.h"
 #include "engine/entities/Query.h"
 #include "engine/entities/Transforms.h"
 #include "engine/entities/World.h"
+#include "engine/scene/PathInScene.h"
 #include "engine/scene/Stage.h"
+#include "tests/city/ground/LaidCity.h"
 
 #include <gtest/gtest.h>
 
@@ -100,6 +104,26 @@ TEST_F(NodeBaking, EachTypeGetsItsPlacesAndTimes) {
     EXPECT_FALSE(parking.IsAvailable());
     parking.Leave(), parking.Leave();
     EXPECT_EQ(parking.CurrentCount, 1);
+}
+
+bool lacksPavements = false;
+CITY_PART(MissingPavements, 40) {
+    if (!lacksPavements) return;
+    for (const Walkway& walkway : FindWalkways(city.Root().GetScene()->Roots()))
+        if (walkway.Line().From.x > 0 && walkway.Line().To.x > 0) walkway.From->RemoveConnection(walkway.To.Get());
+}
+
+TEST(PedestrianNodes, NobodyIsSentThroughAHouseWhereAPavementIsMissing) {
+    lacksPavements = true;
+    CityRun city({.Roads = {.Columns = 3, .Rows = 3}, .People = 50});
+    lacksPavements = false;
+    const FootprintGrid solids = SolidsOf(*city.Builder()->Layout());
+    int places = 0;
+    for (const Walkway& walkway : FindWalkways(city.Stage().ActiveScene().Roots())) {
+        places += walkway.From->pedestrianNodeType == Type::Idle || walkway.To->pedestrianNodeType == Type::Idle;
+        EXPECT_FALSE(solids.Overlaps(Footprint::Around(walkway.Line(), 0.2f))) << PathInScene(*walkway.From);
+    }
+    EXPECT_GT(places, 0);
 }
 
 }  // namespace
