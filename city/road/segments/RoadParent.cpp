@@ -52,6 +52,8 @@ void RoadParent::ConnectSegments(float waypointOffset, bool multiAngle, float ma
         .ConnectCrosswalks = connectCrosswalks,
         .ExternalSubNodes = externalSubNodes,
     };
+    // Earlier versions destroyed only the paths, and the lanes still list them.
+    for (TrafficNode* node : Owner().GetAllInChildren<TrafficNode>()) node->ForgetLostPaths();
     for (RoadSegment* segment : Owner().GetAllInChildren<RoadSegment>()) segment->ConnectNodes(settings);
     JoinBothWays(settings);
     missingStreets_ = RemoveStreetsToTakenNodes(Owner().GetAllInChildren<TrafficNode>());
@@ -288,7 +290,6 @@ void RoadParent::ClearUnattachedPaths(bool reportResult) {
     for (const Ref<Path>& path : unattached) {
         if (path) PathHelper::RemovePath(*path);
     }
-    // Earlier versions destroyed only the paths, and the lanes still list them.
     for (TrafficNode* node : GetStage().FindAll<TrafficNode>()) node->ForgetLostPaths();
     for (auto* creator : Owner().GetAllInChildren<RoadSegmentCreator>()) creator->JoinLanesLeftOver();
     if (reportResult) Log::Information("Deleted {0} paths", unattached.size());

@@ -193,6 +193,13 @@ TEST_F(RoadSegments, PathsThatLeadNowhereAreCleared) {
     EXPECT_EQ(log.Count(LogLevel::Error), 0) << "the lanes no longer list it";
 }
 
+TEST_F(RoadSegments, LanesForgetPathsThatAreGone) {
+    DestroyNow(&PathFrom(Crossing({0, 0, 0}), 0).Owner());
+    roads.ConnectSegments();
+    for (const TrafficNode* node : stage.FindAll<TrafficNode>()) node->CheckForNullPaths();
+    EXPECT_FALSE(log.Contains("is null"));
+}
+
 TEST_F(RoadSegments, StreetsThatCrossWithoutAJunctionKnowEachOther) {
     const auto street = [&](const Vec3& middle, float yaw, bool isHandMade) {
         const Vec3 half = AngleAxis(yaw, Up) * Vec3(0, 0, 50);
