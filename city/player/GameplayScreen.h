@@ -174,7 +174,7 @@ private:
     ui::HitMarks hits_;
     bool hasEnded_ = false;
     const char* fireWarning_ = nullptr;  // the last one; null: nothing burns
-    Ref<ui::Toast> fireToast_;
+    Entity drivenCar_;                   // the last one; null: none since the scene began
     std::optional<Query<On<CarFuseComponent, LocalToWorld>>> fuses_;
 };
 
@@ -219,6 +219,7 @@ public:
 
 private:
     bool HasCome() const;
+    bool AreComing() const;
     int Left() const;
     void PointAtNearest();
     void Advise();
@@ -240,8 +241,7 @@ private:
     bool comesAfterShot_ = false;  // a chase that waits for one, by a player who can shoot
     bool isWarned_ = false, isAdvised_ = false, hasWon_ = false, hasLost_ = false;
     int shakenOff_ = 0;         // police cars, as far as the screen has said
-    Ref<ui::Toast> gotAway_;    // the last note of them ...
-    int toldShakenOff_ = 0;     // ... and how many it counts
+    int toldShakenOff_ = 0;     // that the last note of them counts
     float otherTimeScale_ = 0;  // than the one in force
 };
 
@@ -260,7 +260,8 @@ public:
 
     // Names the keys that do something there, or has a button for the menu.
     void Construct(IInputSettings& inputSettings, GeneralSettingData* settings);
-    ui::Toast& Tell(std::string text, std::string icon = "info") const;  // long enough to be read in the middle of a fight
+    void Tell(std::string text, std::string icon = "info") const;  // long enough to be read in the middle of a fight
+    bool TakeBack(std::string_view text) const;                    // what is true no more; false: it had gone already
 };
 
 }  // namespace city

@@ -130,11 +130,20 @@ void UIManagerCity::Construct(IInputSettings& inputSettings, GeneralSettingData*
     keys->Owner().Get<ui::Rect>()->letsPointerThrough = true;  // who stands behind them can be shot at
 }
 
-ui::Toast& UIManagerCity::Tell(std::string text, std::string icon) const {
+void UIManagerCity::Tell(std::string text, std::string icon) const {
     constexpr float ToRead = 8;  // s
     ui::Toast& toast = news->Say(std::move(text), ui::Tone::Text, ToRead);
     toast.icon->icon = std::move(icon);
-    return toast;
+}
+
+bool UIManagerCity::TakeBack(std::string_view text) const {
+    for (const SceneObject* place : news->Owner().Children()) {
+        auto* toast = place->Get<ui::Toast>();
+        if (!toast->IsShown() || toast->label->text != text) continue;
+        toast->Hide();
+        return true;
+    }
+    return false;
 }
 
 static constexpr Key AlsoEnters = Key::F;  // as in other games, and on the street of dealers

@@ -69,15 +69,18 @@ bool PlayerLifePresenter::IsBesideFuse(EntityManager& entities, const Vec3& plac
 
 const char* PlayerLifePresenter::FindFire(EntityManager& entities) {
     const Entity car = playerSession_->LastCar, player = playerActorTracker_->PlayerEntity();
-    if (entities.Exists(car) && entities.Has<CarFuseComponent>(car)) return "Your car is about to burst. Run!";
     const bool isDriving = entities.Exists(car) && entities.Has<PlayerTag>(car);
+    if (isDriving) drivenCar_ = car;
     if (isDriving && IsEngineBurning(entities, car))
         return "Your engine burns. Get out and run, or keep driving: in a car that stands the flames reach you.";
     if (isDriving && IsEngineAboutToBurn(entities, car))
         return "Your engine smokes. A few more hits, and it burns: get away, or get out.";
     const SceneObject* actor = playerActorTracker_->Actor();
     const bool isOnFoot = actor && entities.Exists(player) && !entities.Has<CarTag>(player);
-    return isOnFoot && IsBesideFuse(entities, actor->Position()) ? "The car beside you is about to burst. Run!" : nullptr;
+    if (!isOnFoot || !IsBesideFuse(entities, actor->Position())) return nullptr;
+    // The session also has a car that was parked for him, and that he may never have seen.
+    const bool isHis = entities.Exists(drivenCar_) && entities.Has<CarFuseComponent>(drivenCar_);
+    return isHis ? "Your car is about to burst. Run!" : "The car beside you is about to burst. Run!";
 }
 
 // Once for each fire, and no longer than it burns.
@@ -86,10 +89,9 @@ void PlayerLifePresenter::WarnOfFire() {
     const char* warning = world ? FindFire(world->Entities()) : nullptr;
     const auto* screen = Owner().Get<UIManagerCity>();
     if (!screen || warning == fireWarning_) return;
-    // Its place in the column may hold other news by now.
-    if (fireToast_ && fireWarning_ && fireToast_->label->text == fireWarning_) fireToast_->Hide();
+    if (fireWarning_) screen->TakeBack(fireWarning_);
     fireWarning_ = warning;
-    if (warning) fireToast_ = screen->Tell(warning, "whatshot");
+    if (warning) screen->Tell(warning, "whatshot");
 }
 
 // Also those that only his car has felt.

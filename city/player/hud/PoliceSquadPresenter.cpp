@@ -15,6 +15,9 @@
 
 namespace city {
 
+static constexpr std::string_view FirstShot = "Your first shot brings the police.",
+                                  NextShot = "Your next shot brings the police again.";
+
 COMPONENT(PoliceSquadPresenter) { field.Inject<&PoliceSquadPresenter::Construct>(); }
 SCREEN(PoliceSquadPresenter) {
     const ui::Box top = screen.Corner(ui::Corner::Top).Plate();
@@ -52,6 +55,7 @@ void PoliceSquadPresenter::OnStart() {
 }
 
 bool PoliceSquadPresenter::HasCome() const { return squad_ ? squad_->HasCome() : chase_->HasBegun(); }
+bool PoliceSquadPresenter::AreComing() const { return squad_ ? squad_->Standing() > 0 : chase_->IsChasing(); }
 int PoliceSquadPresenter::Left() const { return squad_ ? squad_->Standing() : chase_->CarsLeft(); }
 
 void PoliceSquadPresenter::OnFrame() {
@@ -112,26 +116,27 @@ static std::string GotAwayFrom(int cars) {
 void PoliceSquadPresenter::CountShakenOff() {
     const int all = chase_->ShakenOff(), more = all - std::exchange(shakenOff_, all);
     if (more <= 0 || Left() == 0 || !screen) return;
-    const bool isToldOfOthers = gotAway_ && gotAway_->IsShown() && gotAway_->label->text == GotAwayFrom(toldShakenOff_);
+    const bool isToldOfOthers = screen->TakeBack(GotAwayFrom(toldShakenOff_));
     toldShakenOff_ = isToldOfOthers ? toldShakenOff_ + more : more;
-    if (isToldOfOthers) gotAway_->Hide();
-    gotAway_ = &screen->Tell(GotAwayFrom(toldShakenOff_), "local_police");
+    screen->Tell(GotAwayFrom(toldShakenOff_), "local_police");
 }
 
 void PoliceSquadPresenter::Advise() {
-    const auto say = [&](bool& isSaid, const char* text) {
-        if (screen && !std::exchange(isSaid, true)) screen->Tell(text, "local_police");
+    const auto say = [&](bool& isSaid, std::string_view text) {
+        if (screen && !std::exchange(isSaid, true)) screen->Tell(std::string(text), "local_police");
     };
+    if (screen && AreComing())
+        for (const std::string_view shot : {FirstShot, NextShot}) screen->TakeBack(shot);
     if (squad_ && HasCome()) {
         if (!isAdvised_) hasFriends_ = HasFriends();
         say(isAdvised_, hasFriends_ ? "The police are after your band. Aim at the nearest officer: the others shoot there, too."
                                     : "The police are after you. Aim at the nearest officer.");
     }
-    if (chase_ && !HasCome() && comesAfterShot_ && tracker_ && tracker_->Actor())
-        say(isWarned_, "Your first shot brings the police.");
+    if (chase_ && !AreComing() && !HasCome() && comesAfterShot_ && tracker_ && tracker_->Actor()) say(isWarned_, FirstShot);
     if (chase_) CountShakenOff();
     if (chase_ && HasCome())
-        say(isAdvised_, "Police cars are coming. They hit nobody who is more than 10 m away: drive off, or shoot at them.");
+        say(isAdvised_,
+            "Police cars are coming. Get away or blow them up: both count. They hit nobody who is more than 10 m away.");
 }
 
 void PoliceSquadPresenter::ExplainDeath() {
@@ -159,7 +164,7 @@ Routine PoliceSquadPresenter::Win() {
 
 void PoliceSquadPresenter::PlayOn() {
     Show(false);
-    if (screen && (squad_ || comesAfterShot_)) screen->Tell("Your next shot brings the police again.", "local_police");
+    if (screen && (squad_ || comesAfterShot_)) screen->Tell(std::string(NextShot), "local_police");
 }
 
 // Meanwhile the city stands still, since whoever has won may sit in a burning car. Escape is answered here.
