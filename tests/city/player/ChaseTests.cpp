@@ -11,6 +11,7 @@
 #include "engine/base/Peer.h"
 #include "engine/base/Screen.h"
 #include "engine/input/Input.h"
+#include "engine/physics/Queries.h"
 #include "engine/physics/RigidBody.h"
 #include "engine/render/SceneCamera.h"
 #include "engine/ui/OnScreen.h"
@@ -72,6 +73,30 @@ TEST(Chase, IsAnnouncedOnlyToSomebodyWhoCanBringIt) {
         ASSERT_TRUE(city.Start());
         city.Run(0.5);
         EXPECT_EQ(ui::IsOnScreen("Your first shot brings the police."), canShoot && hasChase);
+    }
+}
+
+TEST(Chase, BringsNoCarThatAppearsBeforeThePlayersEyes) {
+    Chase chase;
+    ASSERT_TRUE(chase.Start());
+    chase.City.Run(0.5);
+    EXPECT_TRUE(ui::IsOnScreen("Your first shot brings the police."));
+    SceneCamera::Main(chase.City.Stage())->SetEnabled(false);
+    SceneObject& eyes = chase.City.Stage().Create("Eyes");
+    eyes.SetTag("MainCamera");
+    eyes.Add<SceneCamera>();
+    const QueryFilter houses{.Layers = Layers::MaskOf("Default"), .Triggers = false};
+    for (float turn = 0; turn < 360; turn += 30) {
+        eyes.SetPositionAndRotation(chase.Player().Position() + Up * 3.0f, AngleAxis(turn, Up));
+        chase.Police().StartChase();
+        for (size_t count = 1; count <= 3; ++count) {
+            ASSERT_TRUE(chase.WaitForCars(count, 10));
+            const Vec3 place = chase.Cars().back()->Owner().Position() + Up;
+            EXPECT_TRUE(!SceneCamera::DistanceIfLookedAt(place, 1) || CastLine(eyes.Position(), place, houses))
+                << Distance(eyes.Position(), place) << " m away, after a turn by " << turn;
+        }
+        EXPECT_FALSE(ui::IsOnScreen("Your first shot brings the police."));
+        chase.Police().StopChasingImmediate();
     }
 }
 
