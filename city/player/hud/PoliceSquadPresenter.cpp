@@ -134,9 +134,10 @@ void PoliceSquadPresenter::Advise() {
     }
     if (chase_ && !AreComing() && !HasCome() && comesAfterShot_ && tracker_ && tracker_->Actor()) say(isWarned_, FirstShot);
     if (chase_) CountShakenOff();
-    if (chase_ && HasCome())
+    if (chase_ && HasCome()) {
         say(isAdvised_,
             "Police cars are coming. Get away or blow them up: both count. They hit nobody who is more than 10 m away.");
+    }
 }
 
 void PoliceSquadPresenter::ExplainDeath() {

@@ -218,9 +218,10 @@ TEST(CityLayout, HousesLeaveRoomWherePeopleCutASharpCorner) {
     node.AddConnection(&FootpathAt(city, {land.Low.x, corner.y}));
     node.AddConnection(&FootpathAt(city, end));
     float nearest = INFINITY;
-    for (const BlockLayout& block : city.Layout().Blocks)
+    for (const BlockLayout& block : city.Layout().Blocks) {
         for (const House& house : block.Houses)
             for (const Vec2 point : house.Outline) nearest = std::min(nearest, Edge{corner, end}.DistanceTo(point));
+    }
     EXPECT_NEAR(nearest, node.maxPathWidth + 1, 0.1f);
 }
 
