@@ -49,9 +49,10 @@ struct PlayerGetAvailableCarForEnterSystem : System {
             const auto find = [&](auto&& isWanted) {
                 return isAlive ? FindNearestCar(*cars_->Cars, at.Position, isWanted) : Entity();
             };
-            player.AvailableCarEntity = find([&](const CarHashEntityComponent& car) {
-                return CanBeDriven(car) && !Entities().Has<CarFuseComponent>(car.Entity);
-            });
+            player.AvailableCarEntity = find([&](const CarHashEntityComponent& car) { return CanBeDriven(car); });
+            // Nor is the next one offered: who stands at a car that is about to burst would take the offer for that.
+            if (player.AvailableCarEntity && Entities().Has<CarFuseComponent>(player.AvailableCarEntity))
+                player.AvailableCarEntity = {};
             player.IsAtLockedCar = !player.AvailableCarEntity && find([&](const CarHashEntityComponent& car) {
                 return car.CarModel >= 0 && !CanBeDriven(car);
             });

@@ -142,13 +142,14 @@ void PlayerInteractCarSystem::Leave(CommandBuffer& commands) {
     commands.Remove<PlayerTag>(car);
     commands.Remove<HasDriverTag>(car);
     const auto* health = Entities().TryGet<HealthComponent>(car);
-    if (health && (health->Value == 1 || IsEngineBurning(Entities(), car))) LightFuse(Entities(), car, Time().Elapsed);
+    const bool willBurst = health && (health->Value == 1 || IsEngineBurning(Entities(), car));
+    if (willBurst) LightFuse(Entities(), car, Time().Elapsed);
     if (Entities().Has<VehicleInputReader>(car)) commands.Set(car, ParkedInput);
     InteractCarUtils::ExitCar(
         {models_.Get(), *sounds_, Entities().Get<CarModelComponent>(car).Value, Entities().Get<LocalToWorld>(car).Position});
     InteractCarUtils::StopEngine(commands, car, /*removeDriverAfter=*/true);
     playerInteractCarService_->ExitCar(*hull);
-    Announce(commands, PlayerInteractCarState::CloseToCar);
+    Announce(commands, willBurst ? PlayerInteractCarState::OutOfCar : PlayerInteractCarState::CloseToCar);
     RecallBand();
 }
 
