@@ -635,6 +635,20 @@ TEST_F(Editing, AFaultIsToldWhenItIsMadeAndAgainWhenTheSceneIsSaved) {
     Do(fault);
 }
 
+TEST_F(Editing, AJunctionFromWhichNoStreetLeadsOnIsNamed) {
+    Open("Mine/New");
+    Show({0, 0, 0}, 300);
+    for (const Vec3& end : {Vec3(100, 0, 0), Vec3(0, 0, 100)}) {
+        Do("click \"Draw a street\"");
+        Click(end.x > 0 ? -end : Vec3(0));
+        Click(end);
+        Do(end.x > 0 ? "press Return\nclick \"One way\"\npress Escape" : "press Return\npress Escape");
+    }
+    Click({58, 0, 0});
+    const char* fault = "\"find no street that leads on\"";
+    Do(fmt::format("gone {0}\nclick \"Should revert direction\"\nsee {0}", fault));
+}
+
 TEST_F(Editing, ARoundaboutStaysClosedWhenAStreetJoinsIt) {
     Open("Mine/New");
     Show({0, 0, 0}, 300);

@@ -190,6 +190,17 @@ static void WarnOfStreetAgainst(const TrafficNode& node) {
         PathInScene(node), place.x, place.z);
 }
 
+// All other arms of the junction are one-way streets that lead to it.
+static void WarnOfNoWayOn(const TrafficNode& node) {
+    const TrafficNode* before = NeighbourOf(node);
+    const bool isEmpty = node.HasRightLanes() && !node.GetAnyPath(/*external=*/false) && !node.IgnoreEmptyLanes();
+    if (!isEmpty || !before || !before->GetAnyPath(/*external=*/true)) return;
+    const Vec3 place = node.Owner().Position();
+    Log::Warning(
+        "Cars that come to {} at {:.0f}, {:.0f} find no street that leads on, and vanish. Turn one of the one-way streets there.",
+        PathInScene(node), place.x, place.z);
+}
+
 static void WarnOfNarrowLanes(const RoadSegmentCreator& segment) {
     constexpr float NarrowestLane = 2.5f;  // metres: a bus between its mirrors
     const std::vector<TrafficNode*> arms = segment.Arms();
@@ -263,6 +274,7 @@ void RoadParent::WarnOfTraps() const {
         if (!isNamed && (WarnOfKink(*node) || WarnOfTightBend(*node))) named.insert(node);
         WarnOfLongMerge(*node);
         WarnOfStreetAgainst(*node);
+        WarnOfNoWayOn(*node);
         WarnOfParkingOnRoad(*node);
     }
     for (const auto* creator : Owner().GetAllInChildren<RoadSegmentCreator>()) {
