@@ -31,6 +31,7 @@ enum class StartupStep {
     EnableSceneSystems,
     InitialGraphResolve,  // from here on the loaded roads are joined
     PedestrianSpawn,
+    TrainSpawn,
     TrafficSpawn,
     WaitForTraffic,
     WaitForPedestrian,

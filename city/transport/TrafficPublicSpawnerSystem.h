@@ -17,9 +17,14 @@ class TrafficPublicSpawnerSystem : public System {
 public:
     // The next vehicle appears at once, at this element of the first line that can take one.
     void ForceSpawn(int index) { nextSpawnIndex_ = index; }
+    // Before the system runs by itself: a train appears at once on a line that lacks one. False when none does, or there is no
+    // room.
+    bool SpawnTrain();
 
 private:
     void OnUpdate() override;
+    std::vector<Entity> LinesThatWantOne();
+    bool IsTrain(Entity line);
     bool SeesAllCars();
     bool TryToSpawn(Entity line);
     Entity FindPrefab(int model);
@@ -34,6 +39,7 @@ private:
     MaybeSetting<TrafficPublicSpawnerSettingsReference> config_;
     double spawnTime_ = 0;
     std::optional<int> nextSpawnIndex_;
+    bool wantsTrain_ = false;
     std::set<int> unfitModels_;  // each is reported once
 };
 

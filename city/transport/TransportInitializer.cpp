@@ -2,6 +2,7 @@
 
 #include "city/core/StartupCommands.h"
 #include "city/core/SystemTable.h"
+#include "city/transport/TrafficPublicSpawnerSystem.h"
 #include "engine/scene/Describe.h"
 
 namespace city {
@@ -21,7 +22,6 @@ struct TrafficPublicExitPedestrianSystem;
 struct TrafficPublicIdleSystem;
 struct TrafficPublicNodeAvailableSystem;
 struct TrafficPublicRouteCleanerSystem;
-class TrafficPublicSpawnerSystem;
 struct TrafficPublicStationCleanupSystem;
 struct TrafficSceneWagonInitSystem;
 struct TrafficTrainTargetSystem;
@@ -76,7 +76,21 @@ constexpr Row transportSystems[] = {
     Row::When<TrafficAreaCleanSystem>(HasAreas),
 };
 
-// The first cars are there by now, so that a vehicle of a line knows where there is room.
+// A train shares streets with cars where a designer lays its line over them. Once these are busy, there is hardly ever room for
+// all its wagons, so trains come before the first cars.
+Routine TrainSpawnCommand(Component&) {
+    World& world = DefaultWorldUtils::DefaultWorld();
+    if (!world.FindSystem<TrafficPublicNodeAvailableSystem>()) co_return;
+    DefaultWorldUtils::SwitchActiveManagedSystem<TrafficPublicSpawnerSystem>(false);
+    auto& spawner = *world.FindSystem<TrafficPublicSpawnerSystem>();
+    while (spawner.SpawnTrain()) {
+        co_await NextFrame();  // its wagons get their places
+        co_await NextFrame();  // others see them there
+    }
+}
+STARTUP_COMMAND(TrainSpawnCommand, TrainSpawn);
+
+// The first cars are there by now, so that a bus knows where there is room.
 void TrafficPublicSpawnCommand(Component&) {
     World& world = DefaultWorldUtils::DefaultWorld();
     if (!world.FindSystem<TrafficPublicNodeAvailableSystem>()) return;

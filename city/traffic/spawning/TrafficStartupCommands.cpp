@@ -65,7 +65,8 @@ void TrafficSpawnCommand(Component&) {
 }
 STARTUP_COMMAND(TrafficSpawnCommand, TrafficSpawn);
 
-bool HasNoCars() { return Query<On<TrafficTag>>(DefaultWorld().Entities()).IsEmpty(); }
+// Trains are there before.
+bool HasNoCars() { return Query<On<TrafficTag>, Absent<TrainTag>>(DefaultWorld().Entities()).IsEmpty(); }
 
 // The launch makes the first cars at once, so this only waits when they found no place.
 Routine WaitForTrafficCommand(Component& host) {

@@ -10,6 +10,7 @@
 #include "city/vehicles/ObstacleLayout.h"
 #include "engine/base/Log.h"
 #include "engine/base/Random.h"
+#include "engine/entities/World.h"
 
 namespace city {
 
@@ -55,15 +56,37 @@ void JoinLine(EntityManager& entities, Entity vehicle, Entity line, int nextElem
 }
 
 void TrafficPublicSpawnerSystem::OnUpdate() {
+    if (wantsTrain_) {
+        const auto spawnTrain = [&](Entity line) { return IsTrain(line) && TryToSpawn(line); };
+        wantsTrain_ = std::ranges::none_of(LinesThatWantOne(), spawnTrain);
+        return;
+    }
     if (Time().Elapsed < spawnTime_ && !nextSpawnIndex_) return;
-    std::vector<Entity> wanting;
-    lines_.Each([&](Entity line, const TrafficPublicRouteSettings& settings, const TrafficPublicRouteCapacityComponent& count) {
-        if (count.CurrentVehicleCount < settings.MaxVehicleCount && settings.VehicleModel != -1) wanting.push_back(line);
-    });
+    const std::vector<Entity> wanting = LinesThatWantOne();
     if (wanting.empty() || !SeesAllCars()) return;
     spawnTime_ = Time().Elapsed + static_cast<double>((config_ ? *config_ : TrafficPublicSpawnerSettings()).SpawnFrequency);
     for (const Entity line : wanting)
         if (TryToSpawn(line)) return;
+}
+
+bool TrafficPublicSpawnerSystem::SpawnTrain() {
+    Enabled = wantsTrain_ = true;
+    GetWorld().Update<TrafficPublicSpawnerSystem>();
+    Enabled = false;
+    return !std::exchange(wantsTrain_, false);
+}
+
+bool TrafficPublicSpawnerSystem::IsTrain(Entity line) {
+    const Entity prefab = FindPrefab(Entities().Get<TrafficPublicRouteSettings>(line).VehicleModel);
+    return prefab && Tracks::CarsOf(Entities(), prefab).size() > 1;
+}
+
+std::vector<Entity> TrafficPublicSpawnerSystem::LinesThatWantOne() {
+    std::vector<Entity> lines;
+    lines_.Each([&](Entity line, const TrafficPublicRouteSettings& settings, const TrafficPublicRouteCapacityComponent& count) {
+        if (count.CurrentVehicleCount < settings.MaxVehicleCount && settings.VehicleModel != -1) lines.push_back(line);
+    });
+    return lines;
 }
 
 // A car that has appeared in this frame is not filed yet, and might be given the same place.

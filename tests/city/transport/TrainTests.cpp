@@ -96,6 +96,22 @@ TEST(Trains, DoNotAppearBeforeACarThatCannotStop) {
     EXPECT_EQ(city.Figures().Overlaps, 0);
 }
 
+TEST(Trains, TakeTheirPlacesBeforeBusesAndCarsAppear) {
+    Bend city;
+    const Entity buses = city.LineOf(Bend::Bus),
+                 trains = city.Line({city.before, city.first, city.second, city.after}, Bend::Train, 2);
+    auto& spawner = *city.World.CreateSystem<TrafficPublicSpawnerSystem>();
+    spawner.Enabled = false;
+    city.Run(0.1f);
+    for (const bool isWanted : {true, true, false}) {
+        EXPECT_EQ(spawner.SpawnTrain(), isWanted);
+        city.Run(0.1f);
+    }
+    EXPECT_EQ(city.CountOf(trains), 2);
+    EXPECT_EQ(city.CountOf(buses), 0);
+    EXPECT_EQ(city.Figures().Overlaps, 0);
+}
+
 TEST(Trains, ComeToAStandTogetherBeforeASectionThatIsNotLoaded) {
     for (const float brakePower : {8.0f, 3.0f}) {
         Bend city;
