@@ -166,7 +166,7 @@ TEST_F(Tour, ACityIsFullBeforeItIsSeen) {
         std::vector<std::string> expected{"nobody", "nobody"};
         expected.resize(9, "the player");
         expected.resize(10, "the player, people");
-        expected.resize(14, "the player, people, cars");
+        expected.resize(15, "the player, people, cars");
         EXPECT_EQ(whoIsThere, expected) << way;
         game.Stage.Create("Door").Add<SceneService>().LoadScene("CityOnFoot");
         game.Frames(2);
