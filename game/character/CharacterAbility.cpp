@@ -61,13 +61,10 @@ void DieAbility::OnAbilityStop(bool /*isForced*/) {
     if (RagdollAbility* ragdoll = Owner().Get<RagdollAbility>()) Character().StopAbility(*ragdoll, /*isForced=*/true);
 }
 
-bool ShakeEffect::OnEffectFrame(float seconds) {
-    secondsLeft_ = std::max(0.0f, secondsLeft_ - seconds);
+void ShakeEffect::OnEffectStart() {
     const CharacterLocomotion* character = Owner().Get<CharacterLocomotion>();
     const VirtualCamera* camera = character ? character->Camera() : nullptr;
-    if (CameraNoise* noise = camera ? camera->Owner().Get<CameraNoise>() : nullptr)
-        noise->amplitudeGain = duration > 0 ? gain * secondsLeft_ / duration : 0;
-    return secondsLeft_ > 0;
+    if (CameraNoise* noise = camera ? camera->Owner().Get<CameraNoise>() : nullptr) noise->Jolt(gain, duration);
 }
 
 }  // namespace game

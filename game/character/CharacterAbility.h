@@ -87,10 +87,8 @@ public:
     float duration = 0.3f;  // s
 
 private:
-    void OnEffectStart() override { secondsLeft_ = duration; }
-    bool OnEffectFrame(float seconds) override;
-
-    float secondsLeft_ = 0;
+    void OnEffectStart() override;
+    bool OnEffectFrame(float /*seconds*/) override { return false; }  // the camera goes on by itself
 };
 
 }  // namespace game
