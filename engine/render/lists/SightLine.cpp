@@ -177,14 +177,14 @@ SightLine::Range SightLine::ThinnessOf(const PlacedMesh& thing, const MeshBounds
 }
 
 // Else a post would blink while one runs past it, and somebody who shifts his weight while one stands behind him.
-uint8_t SightLine::ByAndBy(const PlacedMesh& thing, const Range& thinness) const {
+uint8_t SightLine::ByAndBy(const PlacedMesh& thing, const Range& thinness, bool isTraveller) const {
     constexpr double Thinner = 0.12, Thicker = 0.3, Pause = 0.5;  // seconds
-    constexpr float Farthest = 2;                                 // metres that it may have moved
+    constexpr float Traveller = 2, Other = 0.3f;  // metres that it may have moved. Posts and chairs stand in rows
     constexpr uint8_t Nothing = (DrawnInstance::ThinnessSteps + 1) * DrawnInstance::FirstThinnessBit;
     const uint8_t least = PackThinness(thinness.x), most = std::max(least, PackThinness(thinness.y));
     if (least == Nothing || earlier_.Seconds < 0 || earlier_.Seconds > Pause) return least;
     uint8_t before = 0;
-    float nearest = Farthest;
+    float nearest = isTraveller ? Traveller : Other;
     for (const auto& [other, thinness, object] : earlier_.Thinned) {
         const float off = other.Mesh == thing.Mesh ? Distance(other.Place.Position, thing.Place.Position) : INFINITY;
         if (off >= nearest) continue;
@@ -202,7 +202,8 @@ SightLine::Cut SightLine::Of(const PlacedMesh& thing, bool isPerson) const {
     constexpr float Hat = 1.9f, Low = 0.8f, LargestTree = 20, LargestShed = 7;  // metres
     const Meshes::Entry& mesh = *thing.Mesh;
     const MeshBounds bounds = thing.Place.ToWorld(mesh.Bounds);
-    if (!isPerson && !mesh.Has(Surface::Wheel)) {
+    const bool isTraveller = isPerson || mesh.Has(Surface::Wheel);
+    if (!isTraveller) {
         const float top = bounds.Center.y + bounds.Size.y / 2 - player_.Feet.y;
         if (top < Hat && std::min(bounds.Size.y, top) < Low) return {};  // the ground, a table or a gun
         const float largest = mesh.Has(Surface::Leaves) ? LargestTree : LargestShed;
@@ -210,7 +211,7 @@ SightLine::Cut SightLine::Of(const PlacedMesh& thing, bool isPerson) const {
             return {.IsOpened = ComesNear(thing, WidestCut())};
     }
     if (IsHis(thing.Place.Position)) return {};
-    const uint8_t style = ByAndBy(thing, ThinnessOf(thing, bounds, isPerson));
+    const uint8_t style = ByAndBy(thing, ThinnessOf(thing, bounds, isPerson), isTraveller);
     return {.IsOpened = style > 0, .Style = style};
 }
 

@@ -40,7 +40,7 @@ public:
 private:
     // So thin a thing has to be, and so thin it may stay if it was: what sways a little would flicker.
     using Range = Vec2;
-    uint8_t ByAndBy(const PlacedMesh& thing, const Range& thinness) const;
+    uint8_t ByAndBy(const PlacedMesh& thing, const Range& thinness, bool isTraveller) const;  // a person or a vehicle
     struct Manner {
         float Most = 1;          // so thin it gets when it hides the player
         bool IsEntered = true;   // cameras pass through it

@@ -125,8 +125,8 @@ TEST(ViewOfThePlayer, OpensWhatHidesHimAndNothingElse) {
 TEST(ViewOfThePlayer, APostThinsOutByAndBy) {
     MeshList list;
     const auto thinnessAt = [&](double time, float aside) {
-        list.Begin({.Eyes = {.Position = {0, 1.5f, 0}}, .OpensFor = PlayerInView{.Feet = {0, 0, 6}}, .Time = time});
-        list.Add(MeshNamed("Mast"), {.Position = {aside, 0, 3}});
+        list.Begin({.Eyes = {.Position = {aside, 1.5f, 0}}, .OpensFor = PlayerInView{.Feet = {aside, 0, 6}}, .Time = time});
+        list.Add(MeshNamed("Mast"), {.Position = {0, 0, 3}});
         list.Finish();
         return list.Read(MeshList::Eye)[0].Drawn->Style / DrawnInstance::FirstThinnessBit;
     };
@@ -271,16 +271,18 @@ TEST(ViewOfThePlayer, SomebodyWhoShiftsHisWeightDoesNotFlicker) {
     EXPECT_EQ(thinnessAt(0.6f), 0) << "he has gone";
 }
 
-TEST(ViewOfThePlayer, WhoLooksLikeHisNeighbourDoesNotThinOutWithHim) {
+TEST(ViewOfThePlayer, WhateverLooksLikeItsNeighbourDoesNotThinOutWithIt) {
     MeshList list;
     const std::array bones{Placement()};
     for (const double time : {5.0, 5.1, 5.2, 5.3}) {
         list.Begin({.Eyes = {.Position = {0, 1.5f, 0}}, .OpensFor = PlayerInView{.Feet = {0, 0, 4}}, .Time = time});
-        for (const float aside : {0.0f, 0.9f})
+        for (const float aside : {0.0f, 0.9f}) {
             InstanceDraft(list, MeshNamed("Rider")).AddAt(Placement::Of({aside, 0, 2}), bones);
+            list.Add(MeshNamed("Mast"), {.Position = {aside, 0, 2}});
+        }
         list.Finish();
-        for (const MeshList::Listed& rider : list.Read(MeshList::Eye))
-            EXPECT_EQ(rider.State->IsOpened, rider.Drawn->Place.Position.x == 0) << time;
+        for (const MeshList::Listed& each : list.Read(MeshList::Eye))
+            EXPECT_EQ(each.State->IsOpened, each.Drawn->Place.Position.x == 0) << time << ", bones: " << each.State->Bones;
     }
 }
 
