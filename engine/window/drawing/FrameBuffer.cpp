@@ -35,7 +35,7 @@ FrameBuffer FrameBuffer::OfWindow(Int2 size) {
 }
 
 void FrameBuffer::Reset(const Format& format) {
-    if (format == format_) return;
+    if (target_ && format == format_) return;  // the window's pixels are not its own
     *this = FrameBuffer();
     format_ = format;
     GLint most = 1;

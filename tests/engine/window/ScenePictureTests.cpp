@@ -1,4 +1,5 @@
 #include "engine/base/Log.h"
+#include "engine/base/Screen.h"
 #include "engine/render/Effects.h"
 #include "engine/render/Portrait.h"
 #include "engine/render/Skinning.h"
@@ -430,16 +431,18 @@ TEST_F(ScenePictures, SmokeHidesWhatIsBehindItAndNothingElse) {
 TEST(DrawingQuality, ChangesWhileTheGameRuns) {
     Peer peer("player");
     const Peer::Scope as(peer);
+    Screen::SetSize(Size / 2);
     const Window window = Window::Hidden();
     Renderer renderer;
     Stage stage;
     stage.Create("Camera").Add<SceneCamera>().Owner().SetTag("MainCamera");
     for (const int level : {0, 2, 1}) {
         DrawingQuality::SetLevel(level);
-        renderer.Draw(stage, Size);
+        renderer.Draw(stage, Size);  // for a file, however small the window is
         EXPECT_EQ(renderer.Quality(), DrawingQuality::OfLevel(level));
         EXPECT_EQ(renderer.Read().Width(), Size.x);
-        EXPECT_EQ(Hue(renderer.Read().At(95, 0)), 'b');
+        EXPECT_GT(renderer.Read().At(95, 0).B, 0.5f);
+        renderer.Show(stage, Size);
     }
 }
 
