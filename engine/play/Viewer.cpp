@@ -37,7 +37,7 @@ SCREEN(SimplerPictureNote) { self.toast = screen.Toast("tune"); }
 struct Viewer::Inside {
     Window Frame;
     Renderer Painter;
-    DrawingPace Pace{PlayerSettings::LoweredQuality.Get()};  // after the painter, which knows the machine
+    std::optional<DrawingPace> Pace;  // since the first picture: a window opens before it is known where the settings lie
     bool HasNote = false;
     // Without a graphics card, the other cores fill a picture while the game works on the next frame. Only then it is shown,
     // but for one that says that a scene loads: it would come too late.
@@ -47,18 +47,20 @@ struct Viewer::Inside {
     void Show() {
         const auto begin = std::chrono::steady_clock::now();
         if (IsDue) Frame.Show();
+        if (!Pace) Pace.emplace(PlayerSettings::LoweredQuality.Get());
         Painter.Show(Stage::Current(), Screen::Size());
         IsDue = ShowsLater && !Scenes::WillChange();
         if (!IsDue) Frame.Show();
-        Judge(std::chrono::duration<double>(std::chrono::steady_clock::now() - begin).count());
+        // Whoever has turned to another program may keep the machine busy with it, and doesn't look.
+        if (Frame.HasFocus()) Judge(std::chrono::duration<double>(std::chrono::steady_clock::now() - begin).count());
     }
 
     void Judge(double secondsOfPicture) {
-        const int before = Pace.Lowered();
-        Pace.Add(secondsOfPicture);
-        if (Pace.Lowered() != before) PlayerSettings::LoweredQuality.Set(Pace.Lowered());
+        const int before = Pace->Lowered();
+        Pace->Add(secondsOfPicture);
+        if (Pace->Lowered() != before) PlayerSettings::LoweredQuality.Set(Pace->Lowered());
         Stage& stage = Stage::Current();
-        if (Pace.Lowered() == 0 || DrawingQuality::ChosenLevel() || !stage.IsPlaying() || std::exchange(HasNote, true)) return;
+        if (Pace->Lowered() == 0 || DrawingQuality::ChosenLevel() || !stage.IsPlaying() || std::exchange(HasNote, true)) return;
         SceneObject& note = stage.Create("Simpler picture");
         stage.Keep(note);
         note.Add<SimplerPictureNote>();

@@ -132,4 +132,6 @@ void Window::Poll() {
 
 void Window::Show() { SDL_GL_SwapWindow(inside_->Frame); }
 
+bool Window::HasFocus() const { return (SDL_GetWindowFlags(inside_->Frame) & SDL_WINDOW_INPUT_FOCUS) != 0; }
+
 }  // namespace engine

@@ -17,7 +17,8 @@ public:
     // Between two frames: tells the current peer's Input, Screen and Application what has happened, and does what the game
     // has asked of them.
     void Poll();
-    void Show();  // what was drawn since the last time; waits for the display
+    void Show();            // what was drawn since the last time; waits for the display
+    bool HasFocus() const;  // the player's keys go to it
 
 private:
     Window(const std::string& title, bool hidden);

@@ -38,16 +38,17 @@ DrawingPace::DrawingPace(int lowered) : lowered_(std::clamp(lowered, 0, choice->
     DrawingQuality::SuggestLevel(choice->Suggested - lowered_);
 }
 
-// A scene that loads has some long frames, which don't count.
+// A scene that loads has some long pictures, and another program may be busy for a few seconds. That is less than half a round.
 bool DrawingPace::Add(double seconds) {
-    constexpr double TooLong = 1.0 / 24, Hitch = 0.5, Round = 5;
-    constexpr double NextLevelTakes = 2.3;  // times as long, at most
-    if (DrawingQuality::ChosenLevel() || seconds > Hitch) return false;
+    constexpr double TooLong = 1.0 / 24, Hitch = 0.5, Round = 10;
+    constexpr double NextLevelTakes = 2;  // times as long, about
+    if (DrawingQuality::ChosenLevel()) return false;
+    seconds = std::min(seconds, Hitch);
     (seconds > TooLong ? slow_ : seconds * NextLevelTakes > TooLong ? fair_ : easy_) += seconds;
     const double all = slow_ + fair_ + easy_;
     if (all < Round) return false;
     const bool isSlow = slow_ > all / 2 && DrawingQuality::Level() > 0;
-    calm_ = easy_ > all * 0.9 ? calm_ + all : 0;
+    calm_ = easy_ > all * 0.7 ? calm_ + all : 0;
     slow_ = fair_ = easy_ = 0;
     if (isSlow) {
         if (std::exchange(hasRisen_, false)) wait_ *= 2;  // so it doesn't go to and fro

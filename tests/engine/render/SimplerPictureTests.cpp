@@ -387,8 +387,8 @@ TEST(DrawingPace, LowersTheLevelOfASlowMachineUnlessThePlayerHasChosen) {
     };
     DrawingQuality::SuggestLevel(2);
     EXPECT_EQ(play(/*frame=*/0.02, /*seconds=*/60), 0);
-    EXPECT_EQ(play(0.1, 3), 0) << "a short while";
-    EXPECT_EQ(play(2, 60), 0) << "scenes that load";
+    EXPECT_EQ(play(0.1, 5), 0) << "another program";
+    EXPECT_EQ(play(/*frame=*/5, /*seconds=*/20), 0) << "a scene that loads";
     EXPECT_EQ(play(0.1, 60), 2);
     EXPECT_EQ(DrawingQuality::Level(), 0);
     DrawingQuality::SetLevel(3);
