@@ -103,10 +103,12 @@ private:
     }
 
     // Of what hangs together, what is smaller than the error goes. A post keeps its width, or it would shrink to a line and
-    // vanish while one still sees it.
+    // vanish while one still sees it. A plate keeps its thickness, or it would sink into what it lies on.
     void MeasurePieces() {
         constexpr float Thin = 0.1f;     // a post is no wider than this share of its length
-        constexpr float OfWidth = 0.2f;  // what it may lose
+        constexpr float Flat = 0.1f;     // a plate is no thicker than this share of its width
+        constexpr float OfWidth = 0.2f;  // what either may lose
+        constexpr float Speck = 2;       // nobody sees what becomes of a plate that is only so many errors wide
         constexpr float Hair = 0.3f;     // nobody sees one that is no wider than this share of the error
         std::vector<uint32_t> piece(points_.size());
         std::iota(piece.begin(), piece.end(), 0u);
@@ -119,7 +121,7 @@ private:
         }
         struct Extent {
             Vec3 Low = Vec3(INFINITY), High = Vec3(-INFINITY);
-            float Area = 0;
+            float Area = 0, Volume = 0;
         };
         std::vector<Extent> extents(points_.size());
         for (uint32_t point = 0; point < points_.size(); ++point) {
@@ -127,13 +129,21 @@ private:
             extent.Low = glm::min(extent.Low, points_[point].At);
             extent.High = glm::max(extent.High, points_[point].At);
         }
-        for (const Corners& corners : triangles_) extents[root(pointOf_[corners[0]])].Area += Length(AreaOf(corners)) / 2;
+        for (const Corners& corners : triangles_) {
+            Extent& extent = extents[root(pointOf_[corners[0]])];
+            const Vec3 area = AreaOf(corners) / 2.0f;
+            extent.Area += Length(area);
+            extent.Volume += Dot(area, PlaceOf(corners[0]) - (extent.Low + extent.High) / 2.0f) / 3;
+        }
         for (uint32_t point = 0; point < points_.size(); ++point) {
             const Extent& extent = extents[root(point)];
             const float length = Distance(extent.Low, extent.High);
             const float width = extent.Area / std::max(3 * length, 1e-9f);  // of a post, whichever way it leans
             const bool isPost = width < Thin * length, isSeen = length >= error_ && !(isPost && width < Hair * error_);
-            points_[point].MostError = isPost ? std::min(error_, OfWidth * width) : error_;
+            const float thickness = 2 * std::abs(extent.Volume) / std::max(extent.Area, 1e-9f);  // none: an open sheet
+            const float side = std::sqrt(extent.Area / 2);
+            const bool isPlate = thickness > 1e-4f && thickness < Flat * side && side > Speck * error_;
+            points_[point].MostError = std::min(error_, OfWidth * (isPost ? width : isPlate ? thickness : INFINITY));
             if (isSeen) continue;
             for (const uint32_t triangle : points_[point].Triangles) isGone_[triangle] = true;
         }

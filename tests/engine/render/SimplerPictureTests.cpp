@@ -351,6 +351,13 @@ TEST(SimplerMeshes, KeepPostsThatOneCanSee) {
     EXPECT_TRUE(Simplified(post, /*error=*/1).Triangles.empty());
 }
 
+TEST(SimplerMeshes, KeepThePlatesOfASignBeforeIt) {
+    MeshBuilder build;
+    build.Box(Zero, {0.3f, 0.6f, 0.01f});
+    const Mesh letter = build.Take();
+    EXPECT_EQ(Simplified(letter, /*error=*/0.02f).Triangles.size(), letter.Triangles.size()) << "a corner would go to the back";
+}
+
 TEST(DrawingPace, RaisesTheLevelAgainOnceThatWouldHold) {
     Peer peer("player");
     const Peer::Scope as(peer);
