@@ -6,6 +6,7 @@
 #include "engine/physics/ScenePhysics.h"
 #include "engine/scene/Describe.h"
 #include "engine/scene/Layers.h"
+#include "engine/scene/Stage.h"
 
 namespace city {
 
@@ -61,9 +62,16 @@ void RagdollBase::SwitchActiveState(bool isActive, SceneObject*) {
         if (body) body->AddForce(impulse_, ForceMode::Impulse);
 }
 
+// Two who lie on each other keep each other awake, so after some seconds it is enough that nobody moves much.
 Routine RagdollBase::StayPut() {
-    const auto moves = [](const Ref<RigidBody>& body) { return body && !body->IsSleeping(); };
-    co_await Seconds(1);  // nobody lies still sooner
+    constexpr float Soonest = 1, Latest = 6;  // seconds
+    constexpr float Creeping = 0.5f;          // m/s
+    const double latest = GetStage().Time.Now().Elapsed + Latest;
+    const auto moves = [&](const Ref<RigidBody>& body) {
+        if (!body || body->IsSleeping()) return false;
+        return GetStage().Time.Now().Elapsed < latest || Length(body->Velocity()) > Creeping;
+    };
+    co_await Seconds(Soonest);
     while (std::ranges::any_of(bodies_, moves)) co_await NextFrame();
     for (const Ref<RigidBody>& body : bodies_)
         if (body) body->SetKinematic(true);

@@ -28,9 +28,11 @@ private:
         ground_ = INFINITY;
     }
 
-    // Once no part moves much, all go to sleep: round limbs would creep on for seconds.
+    // Once no part moves much, all go to sleep: round limbs would creep on for seconds. Whoever is woken there by another who
+    // falls onto him is not pushed about again.
     void OnStep() override {
-        constexpr float CalmSpeed = 0.2f, CalmSeconds = 0.25f, TopplingSeconds = 3;
+        constexpr float CalmSpeed = 0.2f, CalmSeconds = 0.25f, PushingSeconds = 2.5f;
+        constexpr float Nearby = 0.4f;  // metres
         const float step = GetStage().Time.FixedStep;
         const Person* person = Owner().GetInParents<Person>();
         sinceContact_ += step;
@@ -43,13 +45,15 @@ private:
                         .Ground = ground_};
         // In each second to the other side. Pushed now here, now there, it would only writhe.
         if (std::floor(seconds_) != std::floor(seconds_ - step)) kneelingSide_ *= -1, sittingSide_ *= -1;
-        const bool mayTopple = seconds_ < TopplingSeconds;
-        const bool kneels = mayTopple && Topple(*person, Bone::Hips, Bone::LeftShin, Bone::RightShin, push, kneelingSide_);
-        const bool sits = mayTopple && Topple(*person, Bone::Neck, Bone::LeftThigh, Bone::RightThigh, push, sittingSide_);
-        const bool topples = kneels || sits;
-        calmSeconds_ = topples || std::ranges::any_of(bodies, moves) ? 0 : calmSeconds_ + step;
+        const bool hasLain = settledAt_ && Distance(*settledAt_, Owner().Position()) < Nearby;
+        const bool isPushed = !hasLain && seconds_ < PushingSeconds;
+        const bool kneels = isPushed && Topple(*person, Bone::Hips, Bone::LeftShin, Bone::RightShin, push, kneelingSide_);
+        const bool sits = isPushed && Topple(*person, Bone::Neck, Bone::LeftThigh, Bone::RightThigh, push, sittingSide_);
+        const bool stretches = isPushed && StretchOut(*person);
+        calmSeconds_ = kneels || sits || stretches || std::ranges::any_of(bodies, moves) ? 0 : calmSeconds_ + step;
         if (calmSeconds_ < CalmSeconds) return;
         for (RigidBody* body : bodies) body->Sleep();
+        settledAt_ = Owner().Position();
         SetEnabled(false);
     }
 
@@ -81,8 +85,36 @@ private:
         return true;
     }
 
+    // Seen from above, somebody on his back with bent knees seems to stand on hands and feet, and so does one who rests on his
+    // elbows. So feet are drawn away from the trunk, and elbows from below the shoulders. False when he lies flat.
+    static bool StretchOut(const Person& person) {
+        constexpr float Straight = 0.75f;            // metres from hip to foot, along the trunk
+        constexpr float Propped = 0.17f;             // metres from elbow up to shoulder
+        constexpr float AtFoot = 80, AtElbow = 120;  // N
+        const float scale = person.recipe ? person.recipe->Scale() : 1;
+        const auto placeOf = [&](Bone bone) { return person.BoneObject(bone).Position(); };
+        const Vec3 along = NormalizedSafe(Flat(placeOf(Bone::Hips) - placeOf(Bone::Neck)));
+        bool stretches = false;
+        const auto draw = [&](Bone limb, const Vec3& end, const Vec3& force) {
+            constexpr float Fastest = 1.2f;  // m/s
+            stretches = true;
+            RigidBody* body = person.BoneObject(limb).Get<RigidBody>();
+            if (body && Length(body->Velocity()) < Fastest) body->AddForceAt(force, end);
+        };
+        for (const BodySide side : BothSides) {
+            const auto here = [side](Bone right) { return OnSide(side, right); };
+            const Vec3 foot = placeOf(here(Bone::RightFoot)), elbow = placeOf(here(Bone::RightForearm));
+            if (Dot(foot - placeOf(here(Bone::RightThigh)), along) < Straight * scale)
+                draw(here(Bone::RightShin), foot, along * AtFoot);
+            if (placeOf(here(Bone::RightUpperArm)).y - elbow.y > Propped * scale)
+                draw(here(Bone::RightForearm), elbow, NormalizedSafe(Flat(elbow - placeOf(Bone::Chest))) * AtElbow);
+        }
+        return stretches;
+    }
+
     float sinceContact_ = INFINITY, seconds_ = 0, calmSeconds_ = 0;
     float kneelingSide_ = 0, sittingSide_ = 0;  // to which it is pushed: -1 or 1
+    std::optional<Vec3> settledAt_;             // where the hips came to rest
     Vec3 fromWalls_{0, 0, 0};                   // away from those that it has touched in this step
     float ground_ = INFINITY;                   // the height of the lowest point that it has touched
 };

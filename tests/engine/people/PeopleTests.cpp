@@ -316,6 +316,11 @@ TEST_F(People, FallAsRagdollsFromTheStrongestPushAndComeToRest) {
         }
         EXPECT_LT(HeightsOf(*person).second, 0.9f);
     }
+    const auto isStretchedOut = [](const Person* person) {
+        const Vec3 feet = Lerp(person->BoneObject(LeftFoot).Position(), person->BoneObject(RightFoot).Position(), 0.5f);
+        return Distance(feet, person->BoneObject(Neck).Position()) > 1.1f * person->recipe->Scale();
+    };
+    EXPECT_GE(std::ranges::count_if(people, isStretchedOut), 17) << "else they seem to stand on hands and feet";
 
     people[1]->SetLimp(false);
     Pass(0.1f);
