@@ -86,7 +86,7 @@ private:
 class PlayerWeaponPresenter : public Component {
 public:
     Ref<SceneObject> panel;
-    Ref<ui::Label> rounds;        // in the weapon that is in the hand, or that it is being reloaded
+    Ref<ui::Label> rounds;        // in the weapon that is ready, or that it is being reloaded
     Ref<ui::KeyWords> digits;     // in the list of keys; may be missing
     Ref<SceneObject> reloadHint;  // there, too
     bool hideVehicleUI = false;   // no panel in a car
@@ -106,7 +106,8 @@ public:
     void OnFrame() override;
 
 private:
-    Weapon* InHand() const;
+    Weapon* Ready() const;  // what a shot is fired with; null: the hands are empty
+    bool IsDrawn() const;
     void OnSwitchActor(SceneObject* newTarget);
     void InitPanel();
     void AddButton(WeaponType weaponType);

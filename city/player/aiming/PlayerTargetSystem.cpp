@@ -1,9 +1,11 @@
 #include "city/core/CullComponents.h"
+#include "city/core/EntityPools.h"
 #include "city/core/Ground.h"
 #include "city/core/Groups.h"
 #include "city/core/Health.h"
 #include "city/core/Trackers.h"
 #include "city/npc/Components.h"
+#include "city/npc/NpcBehaviour.h"
 #include "city/player/Components.h"
 #include "city/player/MotionInputs.h"
 #include "engine/entities/System.h"
@@ -55,7 +57,11 @@ struct PlayerTargetSystem : System {
     void OnStopRunning() override { Hide(); }  // the player is dead
     void OnUpdate() override {
         if (player_.Count() != 1) return;
-        player_.Each([&](InputComponent& input, const LocalTransform& player) {
+        player_.Each([&](Entity self, InputComponent& input, const LocalTransform& player) {
+            if (HasEmptyHands(self)) {
+                input.CaughtDirection = Zero;
+                return Hide();
+            }
             switch (settings_->PlayerShootDirectionSource) {
                 case ShootDirectionSource::Joystick:
                     return input.ShootDirection == Zero ? Hide()
@@ -70,6 +76,12 @@ struct PlayerTargetSystem : System {
                                                               : Catch(player.Position, input, /*turnsToAttackers=*/false);
             }
         });
+    }
+
+    bool HasEmptyHands(Entity player) {
+        const auto* link = Entities().TryGet<const SceneObjectLink>(player);
+        const auto* hands = link && link->Object ? link->Object->Get<NpcWeaponHolder>() : nullptr;
+        return hands && !hands->CurrentWeapon();
     }
 
     // A house may stand between the player and the place. The mark then lies before its wall.

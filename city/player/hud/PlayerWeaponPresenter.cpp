@@ -83,20 +83,23 @@ void PlayerWeaponPresenter::AddButton(WeaponType weaponType) {
     weaponButtons_.push_back({weaponType, slot});
 }
 
-Weapon* PlayerWeaponPresenter::InHand() const {
+Weapon* PlayerWeaponPresenter::Ready() const {
     const CharacterSessionData* player = playerSession_->CurrentSessionData().CurrentSelectedPlayer();
-    if (!player || !player->WorldNpcRef) return nullptr;
-    const NpcWeaponHolder& holder = player->WorldNpcRef->WeaponHolder();
-    return holder.IsHided() ? nullptr : holder.CurrentWeapon();
+    return player && player->WorldNpcRef ? player->WorldNpcRef->WeaponHolder().CurrentWeapon() : nullptr;
 }
 
-// Marks what is in the hand, whoever put it there: a shot draws the weapon, too.
+bool PlayerWeaponPresenter::IsDrawn() const {
+    const CharacterSessionData* player = playerSession_->CurrentSessionData().CurrentSelectedPlayer();
+    return Ready() && !player->WorldNpcRef->WeaponHolder().IsHided();
+}
+
+// Marks what a shot is fired with. At first it is still put away, and the shot draws it.
 void PlayerWeaponPresenter::OnFrame() {
     const CharacterSessionData* player = playerSession_->CurrentSessionData().CurrentSelectedPlayer();
     if (!player || !player->WorldNpcRef) return;
-    const Weapon* weapon = InHand();
-    const WeaponType inHand = weapon ? weapon->weaponType : WeaponType::Default;
-    for (const WeaponButton& button : weaponButtons_) button.Slot->isChosen = button.Type == inHand;
+    const Weapon* weapon = Ready();
+    const WeaponType ready = weapon ? weapon->weaponType : WeaponType::Default;
+    for (const WeaponButton& button : weaponButtons_) button.Slot->isChosen = button.Type == ready;
     rounds->Owner().Parent()->SetActive(weapon && hasWeapons);
     if (reloadHint) reloadHint->SetActive(weapon && hasWeapons);
     if (weapon) rounds->text = player->WorldNpcRef->IsReloading() ? "Reloading" : std::to_string(weapon->CurrentAmmo);
@@ -104,7 +107,7 @@ void PlayerWeaponPresenter::OnFrame() {
     // the knees, and the first shot draws one.
     const SceneObject* object = playerActorTracker_->Actor();
     const PlayerActor* actor = object ? object->Get<PlayerActor>() : nullptr;
-    const bool isArmed = inHand != WeaponType::Default || (actor && actor->CarSlots());
+    const bool isArmed = IsDrawn() || (actor && actor->CarSlots());
     panel->Parent()->Get<ui::Rect>()->letsPointerThrough = namesKeys && isArmed;
 }
 
@@ -120,22 +123,23 @@ void PlayerWeaponPresenter::TryToSelectWeapon(int index) {
 
 void PlayerWeaponPresenter::TakeNext() {
     if (weaponButtons_.empty() || !hasWeapons) return;
-    const auto inHand = std::ranges::find_if(weaponButtons_, [](const WeaponButton& each) { return each.Slot->isChosen; });
-    const auto next = inHand == weaponButtons_.end() ? weaponButtons_.begin() : inHand + 1;
+    const Weapon* weapon = Ready();
+    if (weapon && !IsDrawn()) return Take(weapon->weaponType);
+    const auto ready = std::ranges::find_if(weaponButtons_, [](const WeaponButton& each) { return each.Slot->isChosen; });
+    const auto next = ready == weaponButtons_.end() ? weaponButtons_.begin() : ready + 1;
     Take(next == weaponButtons_.end() ? weaponButtons_.front().Type : next->Type);
 }
 
 void PlayerWeaponPresenter::Reload() const {
-    Weapon* weapon = hasWeapons ? InHand() : nullptr;
+    Weapon* weapon = hasWeapons && IsDrawn() ? Ready() : nullptr;
     if (weapon && weapon->CurrentAmmo < weapon->maxAmmo) weapon->RequestRealod();
 }
 
-// What somebody takes is in the hand at once. Without this, it would only come out with the first shot. What is put away stays
-// the chosen weapon, and the next shot draws it again.
+// What somebody takes is in the hand at once. Without this, it would only come out with the first shot. Empty hands fire
+// nothing.
 void PlayerWeaponPresenter::Take(WeaponType weaponType) {
-    const bool isPutAway = weaponType == WeaponType::Default;
-    playerSession_->SwitchWeaponHidedState(isPutAway);
-    if (!isPutAway) SelectWeapon(weaponType);
+    playerSession_->SwitchWeaponHidedState(/*isHided=*/weaponType == WeaponType::Default);
+    SelectWeapon(weaponType);
 }
 
 void PlayerWeaponPresenter::SelectWeapon(WeaponType weaponType) {

@@ -64,10 +64,8 @@ struct PlayerScreen : Hands {
 TEST_F(PlayerScreen, ListsWhatThePlayerCarriesAndTakesItByKeyAndClick) {
     NpcWeaponHolder& hand = AddPlayer();
     Frames(20);
-    EXPECT_TRUE(IsChosen("No weapon"));
-    hand.SetHided(false);  // as the first shot does
-    Frames();
-    EXPECT_TRUE(IsChosen("Revolver"));
+    EXPECT_TRUE(IsChosen("Revolver")) << "the first shot draws it";
+    EXPECT_TRUE(hand.IsHided());
     Press(Key::Digit3);
     EXPECT_TRUE(IsChosen("TommyGun"));
     Press(Key::Digit4);  // there is none
@@ -76,9 +74,10 @@ TEST_F(PlayerScreen, ListsWhatThePlayerCarriesAndTakesItByKeyAndClick) {
     Press(Key::Digit1);
     EXPECT_TRUE(IsChosen("No weapon"));
     EXPECT_TRUE(session.CurrentSessionData().WeaponIsHided);
-    hand.NpcBase()->Shoot({0, 0, 1});  // draws what was put away
+    hand.NpcBase()->Shoot({0, 0, 1});
     Frames();
-    EXPECT_TRUE(IsChosen("TommyGun"));
+    EXPECT_TRUE(IsChosen("No weapon")) << "empty hands draw nothing";
+    EXPECT_FALSE(hand.CurrentWeapon());
 
     tracker.SetActor(&AddActor(PlayerActorType::FreeFly));
     Frames();
