@@ -254,8 +254,11 @@ void TrailingCamera::SuitVehicle(const Vec3& size) {
     targetSize = PlayerInView::Car + larger_;
 }
 
-// Over a long roof one sees the street only from higher up, so the arm grows along its own way.
-Vec3 TrailingCamera::Arm() const { return offset + NormalizedSafe(offset) * larger_.z + Up * larger_.y; }
+// A high roof hides what drives right before it, unless one looks down steeply. So the arm also rises by more than the roof.
+Vec3 TrailingCamera::Arm() const {
+    constexpr float OverRoof = 3.8f, Behind = 0.6f;  // shares of what is more than in a saloon
+    return offset + Vec3(0, OverRoof * larger_.y, -Behind * larger_.z);
+}
 
 float TrailingCamera::Elevation() const {
     const Vec3 arm = Arm();

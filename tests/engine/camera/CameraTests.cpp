@@ -171,6 +171,23 @@ TEST_F(Cameras, DriveBehindACarAndStayAboveItBeforeAWall) {
     EXPECT_LT(eye.Position().x, 0.6f) << "but not so far that it loses the car";
 }
 
+TEST_F(Cameras, SeeACarThatStandsBeforeALorry) {
+    constexpr Vec3 Lorry{2.4f, 3.3f, 8};
+    constexpr float FromBumper = 3.5f, RoofOfCar = 1.4f;  // metres
+    ChaseCamera& camera = Follower<ChaseCamera>({0, 5, -10});
+    camera.lookAt = target;
+    camera.lookOffset = {0, 1, 3};
+    camera.SuitVehicle(Lorry);
+    camera.Cut();
+    stage.Frame();
+    const Vec3 bumper = target.Position() + Forward * (Lorry.z / 2),
+               way = bumper + Vec3(0, RoofOfCar, FromBumper) - eye.Position();
+    const float overBumper = eye.Position().y + way.y * (bumper.z - eye.Position().z) / way.z;
+    EXPECT_GT(overBumper, bumper.y + Lorry.y) << "one looks over its roof";
+    EXPECT_GT(Dot(Normalized(target.Position() - Forward * (Lorry.z / 2) - eye.Position()), eye.Forward()), 0.88f)
+        << "and sees its rear";
+}
+
 TEST_F(Cameras, FollowAWalkerAsIfOnALeash) {
     LeashCamera& camera = Follower<LeashCamera>({0, 6, -9});
     camera.lookAt = target;
