@@ -321,8 +321,10 @@ uniform bool isRim;  // of a hole in walls: only pixels that are left out in par
 float Thinness() {
     const float thinness = 0.75;
     float height = seenAt.y - opensFor.y;
+    // What is thinned stays plainer near the ground: so a bus is still a bus, but its roof no veil over the picture.
+    float thinnest = mix(0.6, 0.93, smoothstep(0.3, 2.8, height));
     if (!gl_FrontFacing) return material != Wall || height > outline ? 1.0 : 0.0;
-    if (thinned > 0.0) return thinned > 1.0 ? 1.0 : thinness * thinned;
+    if (thinned > 0.0) return thinned > 1.0 ? 1.0 : thinnest * thinned;
     vec3 chest = opensFor + vec3(0.0, chestHeight, 0.0), way = chest - eye;
     float share = dot(seenAt - eye, way) / dot(way, way), off = distance(seenAt, eye + way * share);
     if (share < 0.0 || dot(opensFor.xz - seenAt.xz, way.xz) < 0.0) return 0.0;
