@@ -1,5 +1,6 @@
 #include "engine/ui/HurtFlash.h"
 
+#include "engine/base/Damping.h"
 #include "engine/base/Screen.h"
 #include "engine/ui/OnScreen.h"
 #include "engine/ui/OneFrame.h"
@@ -8,11 +9,12 @@
 namespace engine::ui {
 
 void HurtFlash::Watch(int health, float seconds) {
-    constexpr float Least = 0.4f, Fading = 0.8f;  // seconds
+    constexpr float Least = 0.35f, Fading = 6, Swelling = 1.2f, Visible = 0.02f;  // the two in the middle: seconds
     const int before = std::exchange(last_, health);
     const float hit = health < before ? 3 * static_cast<float>(before - health) / static_cast<float>(before) : 0;
-    strength_ = std::max(strength_ - seconds / Fading, hit > 0 ? std::clamp(hit, Least, 1.0f) : 0);
-    if (strength_ <= 0) return;
+    pain_ = std::max(Lerp(pain_, 0, DampedShare(Fading, seconds)), hit > 0 ? std::clamp(hit, Least, 1.0f) : 0);
+    strength_ = Lerp(strength_, pain_, DampedShare(Swelling, seconds));
+    if (strength_ < Visible) return;
     constexpr int Bands = 16;  // one inside the other
     constexpr float Width = 8, Opacity = 0.07f;
     const float scale = ScreenScale(), width = std::round(Width * scale);  // whole pixels, or stripes show between them
