@@ -26,13 +26,13 @@ DamagePopups* DamagePopups::Find(int id) {
     return nullptr;
 }
 
-void DamagePopups::ShowDamage(const DamageData& damage) {
-    if (std::isfinite(damage.Amount)) Show(damage.Position, fmt::format("{:.0f}", damage.Amount), damageColor);
+void DamagePopups::ShowDamage(const SceneObject& target, const DamageData& damage) {
+    if (std::isfinite(damage.Amount)) Show(target, damage.Position, fmt::format("{:.0f}", damage.Amount), damageColor);
 }
 
-void DamagePopups::ShowHeal(const Vec3& position, float amount) {
-    constexpr float Height = 1.6f;  // the place is that of its feet
-    Show(position + Up * Height, fmt::format("+{:.0f}", amount), healColor);
+void DamagePopups::ShowHeal(const SceneObject& target, float amount) {
+    constexpr float Height = 1.6f;
+    Show(target, target.Position() + Up * Height, fmt::format("+{:.0f}", amount), healColor);
 }
 
 // A number on a wall would tell of a fight behind it.
@@ -45,18 +45,25 @@ bool DamagePopups::IsSeen(const Vec3& place) const {
     return !CastRay(eye, way, std::max(Length(way) - Apart, 0.0f), cover);
 }
 
-void DamagePopups::Show(const Vec3& position, const std::string& text, const Color& color) {
+// It goes along with whoever runs on, but not to where he gets up again.
+void DamagePopups::Show(const SceneObject& target, const Vec3& position, const std::string& text, const Color& color) {
+    constexpr float Farthest = 1;  // metres in a frame
     SceneObject& popup = GetStage().Create(text, &Owner());
     popup.SetPosition(position);
     const Ref<ui::Label> label = popup.Add<WorldLabel>().label;
     label->Owner().GetInParents<ui::Canvas>()->givesWay = false;  // a second hit follows at once
     label->text = text;
     label->Owner().SetActive(false);
-    StartTween(popup, {.Seconds = lifeTime, .OnComplete = [&popup] { Destroy(&popup); }}, [=, this, &popup](float share) {
-        popup.SetPosition(position + Up * (rise * share));
+    const auto move = [=, this, &popup, followed = Ref(target), from = target.Position(),
+                       place = position](float share) mutable {
+        const Vec3 step = followed ? followed->Position() - from : Zero;
+        if (Length(step) > Farthest) followed = nullptr;
+        else from += step, place += step;
+        popup.SetPosition(place + Up * (rise * share));
         label->color = {color.R, color.G, color.B, color.A * (1 - share)};
         label->Owner().SetActive(IsSeen(popup.Position()));
-    });
+    };
+    StartTween(popup, {.Seconds = lifeTime, .OnComplete = [&popup] { Destroy(&popup); }}, move);
 }
 
 }  // namespace game

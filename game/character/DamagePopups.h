@@ -4,7 +4,7 @@
 
 namespace game {
 
-// Shows damage and healing as numbers that rise and fade in the world.
+// Shows damage and healing as numbers that rise and fade over whom they concern.
 class DamagePopups final : public Component {
 public:
     int id = 0;  // by which a MPHealth names it
@@ -14,12 +14,12 @@ public:
 
     static DamagePopups* Find(int id);  // null when there is none
 
-    void ShowDamage(const DamageData& damage);
-    void ShowHeal(const Vec3& position, float amount);
+    void ShowDamage(const SceneObject& target, const DamageData& damage);
+    void ShowHeal(const SceneObject& target, float amount);
 
 private:
     bool IsSeen(const Vec3& place) const;
-    void Show(const Vec3& position, const std::string& text, const Color& color);
+    void Show(const SceneObject& target, const Vec3& position, const std::string& text, const Color& color);
 };
 
 }  // namespace game

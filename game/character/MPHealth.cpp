@@ -112,7 +112,7 @@ void MPHealth::OnDamage(DamageData damage) {
     SceneObject* attacker = damage.Source.Owner.Get();
     const DamageData& told = damage;
     OnDamageEvent(damage.Amount, damage.Position, damage.Force(), attacker);
-    if (damagePopups) damagePopups->ShowDamage(damage);
+    if (damagePopups) damagePopups->ShowDamage(Owner(), damage);
     EventBus::RaiseOn(Owner(), "OnHealthDamage", damage.Amount, damage.Position, damage.Force(), attacker, damage.HitCollider);
     EventBus::RaiseOn(Owner(), "OnHealthDamageWithData", &told);
     const bool isShared = Owner().Get<NetworkInfo>() != nullptr;
@@ -218,7 +218,7 @@ bool MPHealth::Heal(float amount) {
     PlayAt(healSound, Owner().Position());
     EventBus::RaiseOn(Owner(), "OnHealthHeal", healed);
     OnHealEvent(healed);
-    if (damagePopups) damagePopups->ShowHeal(Owner().Position(), healed);
+    if (damagePopups) damagePopups->ShowHeal(Owner(), healed);
     if (Owner().Get<NetworkInfo>() && Decides()) EventBus::Raise("TransmitHeal", &Owner());
     return true;
 }

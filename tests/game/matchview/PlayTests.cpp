@@ -38,7 +38,10 @@ struct InPlay : testing::Test, TestScreens {
 TEST_F(InPlay, NamesAndDamageDontShowThroughWalls) {
     const auto alpha = [&] { return ann.Do([] { return Stage::Current().FindFirst<MPNameTag>()->Alpha(); }); };
     const auto seesDamage = [&] {
-        ann.Do([] { DamagePopups::Find(0)->ShowDamage({.Amount = 17, .Position = {0, 1.2f, 4.8f}}); });
+        ann.Do([] {
+            DamagePopups& popups = *DamagePopups::Find(0);
+            popups.ShowDamage(popups.Owner(), {.Amount = 17, .Position = {0, 1.2f, 4.8f}});
+        });
         Run(0.2);
         return IsSeen(ann, "17");
     };
@@ -64,6 +67,22 @@ TEST_F(InPlay, NamesAndDamageDontShowThroughWalls) {
     ann.Do([&] { wall->Get<BoxCollider>()->SetTrigger(true); });  // such as the zone around a flag
     runFast();
     EXPECT_EQ(alpha(), 1);
+}
+
+TEST_F(InPlay, DamageIsReadAboveWhoeverRunsOn) {
+    ann.Do([&] {
+        SceneObject& runner = Stage::Current().Create("Runner");
+        DamagePopups::Find(0)->ShowDamage(runner, {.Amount = 17, .Position = {0, 1.2f, 0.1f}});
+        const Ref<SceneObject> number = Stage::Current().Find("17");
+        for (int frame = 0; frame < 20; ++frame) {
+            runner.SetPosition(runner.Position() + Right * 0.1f);
+            ann.Frame(0.02f);
+        }
+        EXPECT_NEAR(number->Position().x, 2, 0.11f);
+        runner.SetPosition({50, 0, 0});  // he gets up elsewhere
+        ann.Frame(0.02f);
+        EXPECT_NEAR(number->Position().x, 2, 0.11f);
+    });
 }
 
 TEST_F(InPlay, TheDeadReadWhoItWasAndEverybodyWhoHasWon) {
