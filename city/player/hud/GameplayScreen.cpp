@@ -3,7 +3,10 @@
 #include "city/player/FPSDisplay.h"
 #include "city/player/GeneralSettingData.h"
 #include "city/player/ScreenControls.h"
+#include "city/player/band/Attackers.h"
+#include "engine/entities/World.h"
 #include "engine/input/Input.h"
+#include "engine/render/SceneCamera.h"
 #include "engine/scene/Describe.h"
 #include "engine/scene/Stage.h"
 #include "engine/ui/Blocks.h"
@@ -19,20 +22,44 @@ COMPONENT(PcGameplayInputManager) {
     field("enterCarCode", &PcGameplayInputManager::enterCarCode);
 }
 
-// Whom the mouse points at through a panel, one sees. After the start menu it may still rest there, and points at nobody.
-struct FadesUnderMouse final : Component {
-    bool HasMouseMoved = false;
-    void OnFrame() override {
-        constexpr float Faint = 0.2f, PerSecond = 6;
-        const std::optional<Vec2> mouse = Input::Current().MousePosition();
-        HasMouseMoved |= Input::Current().MouseMotion() != Vec2(0);
-        ui::Rect& rect = *Ref(Owner().Get<ui::Rect>());
-        const bool isUnder = HasMouseMoved && rect.letsPointerThrough && mouse && ui::ScreenArea(Owner()).Contains(*mouse);
-        const float step = GetStage().Time.Now().UnscaledDelta * PerSecond;
-        rect.opacity = std::clamp(rect.opacity + (isUnder ? -step : step), Faint, 1.0f);
+// A panel through which one sees whom the mouse points at, and who shoots from behind it. After the start menu the mouse may
+// still rest there, and points at nobody.
+class SeeThroughPanel final : public Component {
+    bool IsPointedThrough() {
+        const Input& input = Input::Current();
+        hasMouseMoved_ |= input.MouseMotion() != Vec2(0);
+        const std::optional<Vec2> mouse = input.MousePosition();
+        return hasMouseMoved_ && mouse && Owner().Get<ui::Rect>()->letsPointerThrough &&
+               ui::ScreenArea(Owner()).Contains(*mouse);
     }
+    bool HidesShooter() {
+        constexpr float Near = 30, Chest = 1.2f;  // metres
+        World* world = World::FindDefault();
+        const SceneCamera* camera = SceneCamera::Main(GetStage());
+        if (!world || !camera) return false;
+        if (!shooters_) shooters_.emplace(world->Entities());
+        const ui::Area panel = ui::ScreenArea(Owner());
+        bool hides = false;
+        const auto look = [&](const LocalToWorld& at) {
+            const Vec3 seen = camera->ToScreen(at.Position + Up * Chest);
+            hides |= seen.z > 0 && seen.z < Near && panel.Contains({seen.x, seen.y});
+        };
+        shooters_->OnFoot.Each([&](const LocalToWorld& at, const InputComponent&) { look(at); });
+        shooters_->InCars.Each(look);
+        return hides;
+    }
+    void OnFrame() override {
+        constexpr float Faint = 0.2f, Readable = 0.6f, PerSecond = 6;
+        ui::Rect& rect = *Ref(Owner().Get<ui::Rect>());
+        const float wanted = IsPointedThrough() ? Faint : HidesShooter() ? Readable : 1;
+        const float step = GetStage().Time.Now().UnscaledDelta * PerSecond;
+        rect.opacity = std::clamp(wanted, rect.opacity - step, rect.opacity + step);
+    }
+
+    bool hasMouseMoved_ = false;
+    std::optional<Shooters> shooters_;
 };
-COMPONENT(FadesUnderMouse) {}
+COMPONENT(SeeThroughPanel) {}
 
 // A scene may bring a part, with fields of its own.
 template <typename T>
@@ -96,7 +123,7 @@ SCREEN(UIManagerCity) {
 
     const ui::Box weapons = screen.Corner(ui::Corner::BottomRight).Plate().Named("Weapons");  // out of the hero's way
     weapons.Object().SetActive(false);
-    for (SceneObject* panel : {&hints.Panel().Owner(), &weapons.Object()}) panel->Add<FadesUnderMouse>();
+    for (SceneObject* panel : {&hints.Panel().Owner(), &weapons.Object()}) panel->Add<SeeThroughPanel>();
     self.playerWeaponPresenter = PartOf<PlayerWeaponPresenter>(owner);
     self.playerWeaponPresenter->digits = weaponHint.GetInChildren<ui::KeyWords>(/*includeInactive=*/true);
     self.playerWeaponPresenter->reloadHint = reloadHint;
