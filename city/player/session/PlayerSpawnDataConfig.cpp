@@ -41,7 +41,11 @@ ASSET(PlayerSpawnDataConfig) {
         .Help("Once you drive, you can take any other");
     field("selectedNpcID", &PlayerSpawnDataConfig::selectedNpcID);
     field("playerCarSpawnData", &PlayerSpawnDataConfig::playerCarSpawnData);
-    field("bandSize", &PlayerSpawnDataConfig::bandSize).ShowIf(CanHaveBand).Range(1, 4).Label("Band").Help("People, with you");
+    field("bandSize", &PlayerSpawnDataConfig::bandSize)
+        .ShowIf(CanHaveBand)
+        .Range(1, 4)
+        .Label("People in your band")
+        .Help("You, and those who fight at your side. With 1 you are alone");
     field("characterDatas", &PlayerSpawnDataConfig::characterDatas)
         .Help("Who they are. It counts when there are as many as the band");
 }
