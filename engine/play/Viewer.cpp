@@ -2,6 +2,7 @@
 
 #include "engine/base/Guarded.h"
 #include "engine/base/Screen.h"
+#include "engine/render/SceneCamera.h"
 #include "engine/scene/Describe.h"
 #include "engine/scene/Scenes.h"
 #include "engine/scene/Stage.h"
@@ -51,8 +52,10 @@ struct Viewer::Inside {
         Painter.Show(Stage::Current(), Screen::Size());
         IsDue = ShowsLater && !Scenes::WillChange();
         if (!IsDue) Frame.Show();
-        // Whoever has turned to another program may keep the machine busy with it, and doesn't look.
-        if (Frame.HasFocus()) Judge(std::chrono::duration<double>(std::chrono::steady_clock::now() - begin).count());
+        // Menus without a world behind them are drawn faster. Whoever has turned to another program may keep the machine busy
+        // with it.
+        const bool isPlayed = Frame.HasFocus() && SceneCamera::Main(Stage::Current());
+        if (isPlayed) Judge(std::chrono::duration<double>(std::chrono::steady_clock::now() - begin).count());
     }
 
     void Judge(double secondsOfPicture) {
