@@ -44,6 +44,18 @@ static bool GoesOnWith(const PathData& path) {
            !path.HasOption(PathOptions::EnterOfCrossroad);
 }
 
+// A street is entered at the start of its first piece.
+static int FirstPieceOf(const PathGraph& graph, int path) {
+    constexpr int MostPieces = 4;
+    for (int count = 1; count < MostPieces && GoesOnWith(graph.GetPathData(path)); ++count) {
+        const auto before = graph.GetConnectedByPaths(path);
+        const auto piece = std::ranges::find_if(before, [&](int other) { return GoesOnWith(graph.GetPathData(other)); });
+        if (piece == before.end()) break;
+        path = *piece;
+    }
+    return path;
+}
+
 // Who has taken one of the ways behind a lane, and is not over the line yet, and how far it reaches back into the lane. It may
 // have to stop there for people, and then the whole queue stands that much further back.
 static std::pair<const CarHashData*, float> FindCarBeforeLine(const TrafficCrossroads::Road& road, std::span<const int> ways) {
@@ -154,7 +166,7 @@ bool TrafficCrossroads::IsFull(const Road& road, int path, float length) const {
             if (car && car->NextPathIndex == onto) add(*car);
         }
     };
-    return FindJamOn(road, path, length, entering) != nullptr;
+    return FindJamOn(road, FirstPieceOf(road.Graph, path), length, entering) != nullptr;
 }
 
 bool TrafficCrossroads::HasRoom(const Road& road, int path, float length) const {

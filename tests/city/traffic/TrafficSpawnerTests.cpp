@@ -133,24 +133,29 @@ TEST(TrafficSpawner, AFullRoadTakesNoMore) {
     EXPECT_GT(city.ShortestGap(), 4);
 }
 
-// It would never find it free.
+// It would never find it free. A drawn street begins with a short piece.
 TEST(TrafficSpawner, LeavesALongVehicleTheRoomThatItWaitsFor) {
-    TestCity city(8);
-    const int entry = city.Roads.Path({{0, 0, -100}, {0, 0, -12}}), across = city.Roads.Path({{0, 0, -12}, {0, 0, 12}});
-    const int street = city.Roads.Path({{0, 0, 12}, {0, 0, 112}});
-    city.Roads[across].Options = PathOptions::EnterOfCrossroad;
-    city.Roads.Build();
-    city.ParkedCar(street, 16);
-    const Vec3 car{2, 1.4f, 4};
-    const auto hasRoom = [&] { return TrafficSpawnUtils::HasRoom(city.World, car, street, 2); };
-    city.Run(0.1f);
-    EXPECT_TRUE(hasRoom());
+    for (const bool isDrawn : {false, true}) {
+        SCOPED_TRACE(isDrawn);
+        TestCity city(8);
+        const int entry = city.Roads.Path({{0, 0, -100}, {0, 0, -12}}), across = city.Roads.Path({{0, 0, -12}, {0, 0, 12}});
+        const float start = isDrawn ? 17 : 12;
+        if (isDrawn) city.Roads.Path({{0, 0, 12}, {0, 0, start}});
+        const int street = city.Roads.Path({{0, 0, start}, {0, 0, 112}});
+        city.Roads[across].Options = PathOptions::EnterOfCrossroad;
+        city.Roads.Build();
+        city.ParkedCar(street, 32 - start);
+        const Vec3 car{2, 1.4f, 4};
+        const auto hasRoom = [&] { return TrafficSpawnUtils::HasRoom(city.World, car, street, 0); };
+        city.Run(0.1f);
+        EXPECT_TRUE(hasRoom());
 
-    const Entity bus = city.Car(entry, 60, 5);
-    city.Entities.Edit<BoundsComponent>(bus).Size.z = 14;
-    city.Run(15);
-    EXPECT_EQ(city.PathOf(bus), entry);
-    EXPECT_FALSE(hasRoom());
+        const Entity bus = city.Car(entry, 60, 5);
+        city.Entities.Edit<BoundsComponent>(bus).Size.z = 18;
+        city.Run(15);
+        EXPECT_EQ(city.PathOf(bus), entry);
+        EXPECT_FALSE(hasRoom());
+    }
 }
 
 // A drawn street ends with a short piece. Who waits on that reaches back over its start.
