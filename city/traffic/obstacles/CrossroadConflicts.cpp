@@ -1,6 +1,7 @@
 #include "city/traffic/obstacles/CrossroadTouch.h"
 #include "city/traffic/obstacles/CrossroadTraffic.h"
 
+#include <optional>
 #include <ranges>
 
 // What keeps a gate closed, in the order in which it asks.
@@ -10,6 +11,8 @@ using namespace CrossroadTouch;
 using TrafficObstacleUtils::IsAtFork;
 using TrafficObstacleUtils::ObstacleResult;
 using TrafficObstacleUtils::StandingDistance;
+
+constexpr float LongestCar = 7;  // what is longer swings out in turns
 
 // --- somebody stands on its way ---
 
@@ -44,14 +47,22 @@ static bool GoesOnWith(const PathData& path) {
            !path.HasOption(PathOptions::EnterOfCrossroad);
 }
 
-// A street is entered at the start of its first piece.
+// A street with bays or a stop is laid in pieces, and so is a drawn one.
+constexpr int MostPieces = 4;
+
+static std::optional<int> PieceBefore(const PathGraph& graph, int piece) {
+    if (!GoesOnWith(graph.GetPathData(piece))) return {};
+    const auto before = graph.GetConnectedByPaths(piece);
+    const auto found = std::ranges::find_if(before, [&](int path) { return GoesOnWith(graph.GetPathData(path)); });
+    return found == before.end() ? std::nullopt : std::optional(*found);
+}
+
+// Where cars enter the street that the path is a piece of.
 static int FirstPieceOf(const PathGraph& graph, int path) {
-    constexpr int MostPieces = 4;
-    for (int count = 1; count < MostPieces && GoesOnWith(graph.GetPathData(path)); ++count) {
-        const auto before = graph.GetConnectedByPaths(path);
-        const auto piece = std::ranges::find_if(before, [&](int other) { return GoesOnWith(graph.GetPathData(other)); });
-        if (piece == before.end()) break;
-        path = *piece;
+    for (int count = 1; count < MostPieces; ++count) {
+        const std::optional<int> before = PieceBefore(graph, path);
+        if (!before) break;
+        path = *before;
     }
     return path;
 }
@@ -103,9 +114,8 @@ static const CarHashData* FindJamOn(const TrafficCrossroads::Road& road, int exi
         room += road.Graph.GetPathData(path).PathLength;
         return true;
     };
-    // A street with bays or a stop is laid in pieces, and so is a drawn one. The first and the last may be short, and whoever
-    // stands on the last one reaches back over its start. It ends at a barrier.
-    constexpr int MostPieces = 4;
+    // The first and the last piece may be short, and whoever stands on the last one reaches back over its start. A street ends
+    // at a barrier.
     for (int piece = exit, count = 1; fill(piece) && count < MostPieces; ++count) {
         constexpr float CarAtBarrier = 8;  // it counts as being on the path behind already
         const std::span<const int> pieces = road.Graph.GetConnectedPaths(piece);
@@ -177,7 +187,6 @@ bool TrafficCrossroads::HasRoom(const Road& road, int path, float length) const 
 
 // The tail of a bus or a lorry swings out over the other ways of its lane. The car before it may yet stop there.
 static const CarHashData* FindCarInTailSwing(const TrafficCrossroads::Road& road, const CarHashData& car) {
-    constexpr float LongestCar = 7;
     if (car.Length <= LongestCar) return nullptr;
     for (const int neighbour : road.Graph.GetNeighbourPaths(car.NextPathIndex)) {
         for (const CarHashData& other : road.Cars.On(neighbour))
@@ -186,18 +195,48 @@ static const CarHashData* FindCarInTailSwing(const TrafficCrossroads::Road& road
     return nullptr;
 }
 
-// Somebody who stands with his nose on the line, on a lane over which this car's front swings when it comes out of its turn.
+// Until the tail of a car is so far beyond the line. It may start from rest, and turn slowly.
+static float SecondsToClear(const TrafficCrossroads::Road& road, const CarHashData& car, float beyondLine) {
+    constexpr float InTurn = 8, Usual = 16, Margin = 1;  // m/s, s
+    const PathData& path = road.Graph.GetPathData(car.NextPathIndex);
+    const float limit = path.PathRoadType == PathRoadType::TurnRoad ? InTurn : Usual;
+    const float acceleration = std::max(road.Cars.DetailsOf(car).Acceleration, 0.1f),
+                speed = std::clamp(car.Speed, 0.0f, limit);
+    const float metres = std::max(TrafficCrossroads::DistanceToLine(car), 0.0f) + beyondLine + car.Length;
+    const float toLimit = (limit * limit - speed * speed) / (2 * acceleration);
+    if (metres < toLimit) return Margin + (std::sqrt(speed * speed + 2 * acceleration * metres) - speed) / acceleration;
+    return Margin + (limit - speed) / acceleration + (metres - toLimit) / limit;
+}
+
+// The first car that comes to the end of a lane, and how far its front is from there.
+static std::pair<const CarHashData*, float> FindFirstOn(const TrafficCrossroads::Road& road, int lane) {
+    float toEnd = 0;
+    for (int count = 0; count < MostPieces; ++count) {
+        const auto cars = road.Cars.On(lane);
+        if (!cars.empty()) return {&cars.front(), toEnd + TrafficCrossroads::DistanceToLine(cars.front())};
+        toEnd += road.Graph.GetPathData(lane).PathLength;
+        const std::optional<int> before = PieceBefore(road.Graph, lane);
+        if (!before) break;
+        lane = *before;
+    }
+    return {};
+}
+
+// Somebody who stands with his nose on the line, on a lane over which this car's front swings when it comes out of its turn. A
+// long vehicle that comes to a red light will stand so.
 static const CarHashData* FindNoseOnLine(const TrafficCrossroads::Road& road, const CarHashData& car, int way, float distance) {
     constexpr float Slack = 1;
     // Beyond the line, while its middle still turns. Whoever waits for a gate stands farther back, maybe for this very car.
     const float swing = std::min(car.Length / 2, road.Config.StopDistanceBeforeCrossroad - Slack);
+    const float turn = road.Graph.GetPathData(car.NextPathIndex).PathLength;
     if (Distance(road.Graph.GetStartPosition(way), road.Graph.GetEndPosition(car.NextPathIndex)) > distance + 0.1f)
         return nullptr;
     for (const int lane : road.Graph.GetConnectedByPaths(way)) {
-        const auto cars = road.Cars.On(lane);
-        if (!cars.empty() && TrafficCrossroads::DistanceToLine(cars.front()) < swing && Stands(cars.front()) &&
-            WouldTouch(road.Graph, car, car.NextPathIndex, cars.front(), lane, distance))
-            return &cars.front();
+        const auto [first, toLine] = FindFirstOn(road, lane);
+        if (!first || !WouldTouch(road.Graph, car, car.NextPathIndex, *first, lane, distance)) continue;
+        const bool willStand = first->Length > LongestCar && first->HasState(CarHashData::StopsAtLight) &&
+                               toLine < first->Speed * SecondsToClear(road, car, turn);
+        if (Stands(*first) ? toLine < swing : willStand) return first;
     }
     return nullptr;
 }
@@ -236,7 +275,6 @@ ObstacleResult TrafficCrossroads::FindSwingingCar(const Road& road, const CarHas
 // A long vehicle that has left a conflicting path for the street behind it, and still has its tail in the car's way. It may
 // stop there, for somebody on the crosswalk. Cars that want the same street follow it like any other.
 static const CarHashData* FindTail(const TrafficCrossroads::Road& road, int conflicting, const CarHashData& car) {
-    constexpr float LongestCar = 7;
     for (const int street : road.Graph.GetConnectedPaths(conflicting)) {
         const auto cars = road.Cars.On(street);
         if (cars.empty() || cars.back().Length <= LongestCar) continue;
@@ -252,19 +290,6 @@ static const CarHashData* FindTail(const TrafficCrossroads::Road& road, int conf
 static const CarHashData* FindBoundFor(int path, const auto& arrivals) {
     const auto found = std::ranges::find_if(arrivals, [=](auto& arrival) { return arrival.Car->NextPathIndex == path; });
     return found == arrivals.end() ? nullptr : found->Car;
-}
-
-// Until the tail of a car is so far beyond the line. It may start from rest, and turn slowly.
-static float SecondsToClear(const TrafficCrossroads::Road& road, const CarHashData& car, float beyondLine) {
-    constexpr float InTurn = 8, Usual = 16, Margin = 1;  // m/s, s
-    const PathData& path = road.Graph.GetPathData(car.NextPathIndex);
-    const float limit = path.PathRoadType == PathRoadType::TurnRoad ? InTurn : Usual;
-    const float acceleration = std::max(road.Cars.DetailsOf(car).Acceleration, 0.1f),
-                speed = std::clamp(car.Speed, 0.0f, limit);
-    const float metres = std::max(TrafficCrossroads::DistanceToLine(car), 0.0f) + beyondLine + car.Length;
-    const float toLimit = (limit * limit - speed * speed) / (2 * acceleration);
-    if (metres < toLimit) return Margin + (std::sqrt(speed * speed + 2 * acceleration * metres) - speed) / acceleration;
-    return Margin + (limit - speed) / acceleration + (metres - toLimit) / limit;
 }
 
 // Whether somebody comes to a place on a path within that time. One that stands there to start with this car, if that had red

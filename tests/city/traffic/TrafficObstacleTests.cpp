@@ -586,24 +586,55 @@ TEST(TrafficObstacles, NobodyDrivesIntoACrossingBesideABusThatStandsInItsTurn) {
     }
 }
 
+// A bend to the right, and beside its end a lane that leads into the crossing. A drawn one ends with a short piece.
+struct BendBesideLane : TestCity {
+    int Entry = Roads.Path({{60, 0, 0}, {60, 0, -50}}), Oncoming = -1, Straight = -1;
+    Entity Bus;
+
+    explicit BendBesideLane(bool isDrawn) {
+        const float piece = isDrawn ? 45 : 50;
+        Oncoming = Roads.Path({{-50, 0, -64}, {piece, 0, -64}});
+        if (isDrawn) Roads.Path({{piece, 0, -64}, {50, 0, -64}});
+        const int turn = Roads.Path({{60, 0, -50}, {58.7f, 0, -55}, {55, 0, -58.7f}, {50, 0, -60}});
+        Straight = Roads.Path({{50, 0, -64}, {74, 0, -64}});
+        Roads[turn].PathRoadType = PathRoadType::TurnRoad;
+        for (const int way : {turn, Straight}) Roads[way].Options = PathOptions::EnterOfCrossroad;
+        Roads.Path({{50, 0, -60}, {0, 0, -60}});
+        Roads.Path({{74, 0, -64}, {174, 0, -64}});
+        Roads.Build();
+        Bus = AddBus(Entry, 20, 0);
+    }
+    Entity AddBus(int path, float distance, float speed) {
+        const Entity bus = Car(path, distance, speed);
+        Entities.Edit<BoundsComponent>(bus).Size = {2.5f, 3, 11.5f};
+        return bus;
+    }
+};
+
 // Who waits for a gate stands 4 m before the line. The bus must not wait for it, since it may wait for the bus.
 TEST(TrafficObstacles, ABusTurnsOnlyWhenNobodyStandsWithTheNoseOnTheLineBesideIt) {
     for (const auto& [toLine, turns] : {std::pair(1.0f, false), {2.5f, false}, {3.9f, true}}) {
-        TestCity city;
-        const int entry = city.Roads.Path({{60, 0, 0}, {60, 0, -50}}), oncoming = city.Roads.Path({{0, 0, -64}, {50, 0, -64}});
-        const int turn = city.Roads.Path({{60, 0, -50}, {58.7f, 0, -55}, {55, 0, -58.7f}, {50, 0, -60}});
-        const int straight = city.Roads.Path({{50, 0, -64}, {74, 0, -64}});
-        city.Roads[turn].PathRoadType = PathRoadType::TurnRoad;
-        for (const int way : {turn, straight}) city.Roads[way].Options = PathOptions::EnterOfCrossroad;
-        city.Roads.Path({{50, 0, -60}, {0, 0, -60}});
-        city.Roads.Path({{74, 0, -64}, {174, 0, -64}});
-        city.Roads.Build();
-        const Entity bus = city.Car(entry, 20), car = city.Car(oncoming, 40);
-        city.Entities.Edit<BoundsComponent>(bus).Size = {2.5f, 3, 11.5f};
+        BendBesideLane city(/*isDrawn=*/false);
+        const Entity car = city.Car(city.Oncoming, 90);
         city.Entities.Edit<TrafficSettingsComponent>(car).MaxSpeed = 0;
         city.Entities.Edit<LocalTransform>(car).Position.x = 50 - toLine - city.Entities.Get<BoundsComponent>(car).Size.z / 2;
         city.Run(10);
-        EXPECT_EQ(city.PathOf(bus) != entry, turns) << toLine << " m before the line";
+        EXPECT_EQ(city.PathOf(city.Bus) != city.Entry, turns) << toLine << " m before the line";
+    }
+}
+
+TEST(TrafficObstacles, ABusDoesNotTurnWhileAnotherComesToTheRedLightBesideIt) {
+    for (const bool isDrawn : {false, true}) {
+        BendBesideLane city(isDrawn);
+        const Entity light = city.Roads.Light(city.Straight, LightState::Red);
+        const Entity other = city.AddBus(city.Oncoming, 50, 12);
+        city.Run(10);
+        EXPECT_EQ(city.PathOf(city.Bus), city.Entry);
+        city.Entities.Edit<LightHandlerComponent>(light).State = LightState::Green;
+        city.Run(10);
+        EXPECT_NE(city.PathOf(city.Bus), city.Entry);
+        EXPECT_GT(city.Position(other).x, 74);
+        EXPECT_EQ(city.Figures().Overlaps, 0);
     }
 }
 
