@@ -121,4 +121,15 @@ bool FreeGround::IsClear(const Edge& way, Avoiding avoiding) const {
            });
 }
 
+float FreeGround::RoomAtEnd(const Edge& way, float widest) const {
+    constexpr float Step = 0.25f;
+    static constexpr Vec2 Corners[] = {{1, 1}, {-1, 1}, {1, -1}, {-1, -1}};
+    const auto isClear = [&](float room) {
+        const auto isClearTo = [&](Vec2 end) { return IsClear({way.From, end}, Avoiding::Obstacles); };
+        return std::ranges::all_of(Corners, [&](Vec2 corner) { return isClearTo(way.To + corner * room); });
+    };
+    while (widest > 0 && !isClear(widest)) widest -= Step;
+    return std::max(widest, 0.0f);
+}
+
 }  // namespace city

@@ -22,6 +22,8 @@ public:
     std::optional<Spot> Take(const SpotRequest& request);
     // Whether a walker gets from one end to the other. The spot in which the way begins does not count.
     bool IsClear(const Edge& way, Avoiding avoiding) const;
+    // How far aside of the way's end walkers may aim, up to the widest, and still get round all corners.
+    float RoomAtEnd(const Edge& way, float widest) const;
 
 private:
     void AddKerbs(const CityLayout& layout);

@@ -63,8 +63,9 @@ struct Furnisher::Inside {
         Add({middle, to});
     }
 
-    // The node at a place of a walkway: one of its ends, or a new one that splits it.
-    PedestrianNode& NodeAt(const PlaceAtLine& place) {
+    // The node at a place of a walkway: one of its ends, or a new one that splits it. Who comes from the point, or goes there,
+    // passes all corners.
+    PedestrianNode& NodeAt(const PlaceAtLine& place, Vec2 point) {
         const Walkway walkway = Walkways[place.Line];
         const float length = walkway.Line().Length();
         if (place.Metres < SamePlace) return *walkway.From;
@@ -73,7 +74,8 @@ struct Furnisher::Inside {
         SceneObject& object = Parent->GetStage().Create("Junction", Parent.Get());
         object.SetPosition(Lerp(walkway.From->Owner().Position(), walkway.To->Owner().Position(), place.Metres / length));
         PedestrianNode& junction = object.Add<PedestrianNode>();
-        junction.maxPathWidth = std::min(walkway.From->maxPathWidth, walkway.To->maxPathWidth);
+        const float widest = std::min(walkway.From->maxPathWidth, walkway.To->maxPathWidth);
+        junction.maxPathWidth = Ground.RoomAtEnd({point, FromAbove(object.Position())}, widest);
         Split(place.Line, junction);
         return junction;
     }
@@ -127,7 +129,7 @@ bool Furnisher::JoinToWalkway(PedestrianNode& node) {
         inside_->Split(place.Line, node);
         return true;
     }
-    PedestrianNode& junction = inside_->NodeAt(place);
+    PedestrianNode& junction = inside_->NodeAt(place, point);
     node.AddConnection(&junction);
     inside_->Ground.Reserve(Footprint::Around(Walkway{node, junction}.Line(), FreeGround::WayHalfWidth));
     return true;

@@ -1,5 +1,6 @@
 #include "city/ground/KeepFree.h"
 #include "city/ground/Walkways.h"
+#include "city/road/TrafficLightObject.h"
 #include "city/run/CityRun.h"
 #include "tests/city/ground/LaidCity.h"
 
@@ -122,6 +123,23 @@ TEST_F(Furnishing, ASplitWalkwayKeepsItsDirection) {
         EXPECT_LT(Distance(junction.Owner().Position(), {505, 0, 0}), 0.01f);
         EXPECT_TRUE(from->IsOneWayConnection(junction) && junction.IsOneWayConnection(*to));
         EXPECT_FALSE(from->ConnectedTo(*to));
+    };
+    CityRun city({.Roads = {.Columns = 2, .Rows = 2}});
+}
+
+// On their way to a door they would cut the corner of the house beside it.
+TEST_F(Furnishing, PeopleKeepTogetherWhereTheyTurnOffPastAnObstacle) {
+    changeRoads = [&](CityBuilder& city) {
+        const auto [from, to] = LayFootpath(city);
+        from->AddConnection(to.Get());
+        city.Stage().Create("Post", &city.SubScene()).Add<TrafficLightObject>().Owner().SetPosition({505.7f, 0, 2});
+    };
+    furnish = [](CityBuilder& city) {
+        const auto widthBefore = [&](float x) {
+            return JoinNodeAt(city, {x, 0, 4}).TryToGetConnectedNode(0, true)->maxPathWidth;
+        };
+        EXPECT_EQ(widthBefore(515), 1);
+        EXPECT_LT(widthBefore(505), 0.5f);
     };
     CityRun city({.Roads = {.Columns = 2, .Rows = 2}});
 }
