@@ -7,6 +7,7 @@
 #include "city/vehicles/Components.h"
 #include "engine/entities/System.h"
 
+#include <map>
 #include <optional>
 #include <set>
 
@@ -22,11 +23,18 @@ public:
     bool SpawnTrain();
 
 private:
+    struct PlaceOnLine {
+        int Element;
+        float Distance;  // along its path
+    };
+
     void OnUpdate() override;
     std::vector<Entity> LinesThatWantOne();
     bool IsTrain(Entity line);
     bool SeesAllCars();
     bool TryToSpawn(Entity line);
+    std::vector<PlaceOnLine> FindPlaces(Entity prefab, Entity line, std::vector<int> nodes);
+    void SayThatNoneCame(Entity line);
     Entity FindPrefab(int model);
     bool HasRoomForWagons(Entity prefab, Entity line, int element, float distance) const;
     Vec3 WayToStop(const CarHashEntityComponent& car) const;
@@ -40,7 +48,8 @@ private:
     double spawnTime_ = 0;
     std::optional<int> nextSpawnIndex_;
     bool wantsTrain_ = false;
-    std::set<int> unfitModels_;  // each is reported once
+    std::set<int> unfitModels_;              // each is reported once
+    std::map<Entity, double> waitingLines_;  // since when they lack a train
 };
 
 // Puts a vehicle that has just appeared on its line, on its way to that element. It gets its passengers, and so do its wagons.

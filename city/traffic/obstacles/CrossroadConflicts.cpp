@@ -57,11 +57,11 @@ static std::optional<int> PieceBefore(const PathGraph& graph, int piece) {
     return found == before.end() ? std::nullopt : std::optional(*found);
 }
 
-// Where cars enter the street that the path is a piece of.
-static int FirstPieceOf(const PathGraph& graph, int path) {
+// Where cars enter the street that the path is a piece of, unless somebody stands before it and keeps them back.
+static int FirstPieceOf(const TrafficCrossroads::Road& road, int path) {
     for (int count = 1; count < MostPieces; ++count) {
-        const std::optional<int> before = PieceBefore(graph, path);
-        if (!before) break;
+        const std::optional<int> before = PieceBefore(road.Graph, path);
+        if (!before || std::ranges::any_of(road.Cars.On(*before), Stands)) break;
         path = *before;
     }
     return path;
@@ -176,7 +176,7 @@ bool TrafficCrossroads::IsFull(const Road& road, int path, float length) const {
             if (car && car->NextPathIndex == onto) add(*car);
         }
     };
-    return FindJamOn(road, FirstPieceOf(road.Graph, path), length, entering) != nullptr;
+    return FindJamOn(road, FirstPieceOf(road, path), length, entering) != nullptr;
 }
 
 bool TrafficCrossroads::HasRoom(const Road& road, int path, float length) const {

@@ -65,8 +65,10 @@ void TrafficPublicSpawnerSystem::OnUpdate() {
     const std::vector<Entity> wanting = LinesThatWantOne();
     if (wanting.empty() || !SeesAllCars()) return;
     spawnTime_ = Time().Elapsed + static_cast<double>((config_ ? *config_ : TrafficPublicSpawnerSettings()).SpawnFrequency);
-    for (const Entity line : wanting)
+    for (const Entity line : wanting) {
         if (TryToSpawn(line)) return;
+        SayThatNoneCame(line);
+    }
 }
 
 bool TrafficPublicSpawnerSystem::SpawnTrain() {
@@ -100,34 +102,73 @@ bool TrafficPublicSpawnerSystem::SeesAllCars() {
 
 bool TrafficPublicSpawnerSystem::TryToSpawn(Entity line) {
     EntityManager& entities = Entities();
-    std::vector<int> nodes = GetAvailableNodes(line);
     const int model = entities.Get<TrafficPublicRouteSettings>(line).VehicleModel;
+    const std::vector<int> nodes = GetAvailableNodes(line);
     const Entity prefab = nodes.empty() ? Entity() : FindPrefab(model);
     if (!prefab) return false;
+    const std::vector<PlaceOnLine> places = FindPlaces(prefab, line, nodes);
+    if (places.empty()) return false;
 
     const auto route = entities.Get<FixedRouteNodeElement>(line);
-    const Vec3 size = entities.Get<BoundsComponent>(prefab).Size;
+    const auto length = static_cast<int>(route.size());
+    const auto now = static_cast<float>(Time().Elapsed);
+    const auto [index, distance] = places[GetRandomGen(now, line.Index).NextInt(0, static_cast<int>(places.size()) - 1)];
+    const TrafficSpawnParams params = TrafficSpawnUtils::OnPath(*graph_, *pathNodes_, route[index].PathKey, distance);
+    JoinLine(entities, TrafficSpawnUtils::Spawn(entities, model, params), line, (index + 1) % length, now);
+    return true;
+}
+
+// At the start of each path. On a busy street there is hardly ever room for a whole train just there, so one may appear
+// anywhere along the path.
+std::vector<TrafficPublicSpawnerSystem::PlaceOnLine> TrafficPublicSpawnerSystem::FindPlaces(Entity prefab, Entity line,
+                                                                                            std::vector<int> nodes) {
+    constexpr float Step = 5;  // metres
+    const auto route = Entities().Get<FixedRouteNodeElement>(line);
+    const Vec3 size = Entities().Get<BoundsComponent>(prefab).Size;
     const auto length = static_cast<int>(route.size());
     const auto canBegin = [&](int i) {
         return i >= 0 && i < length && graph_->Exist(route[i].PathKey) && !route[i].IsChangeLaneNode &&
                !route[(i + 1) % length].IsChangeLaneNode && pathNodes_->TryToGetConnectedNode(route[i].PathKey);
     };
-    const bool isForced = nextSpawnIndex_.has_value();
-    if (isForced) nodes = {*std::exchange(nextSpawnIndex_, std::nullopt)};
-    std::erase_if(nodes, [&](int i) {
-        if (!canBegin(i)) return true;
-        const float place = PlaceAt(*graph_, route[i], size);
-        return !isForced && !(TrafficSpawnUtils::HasRoom(GetWorld(), size, route[i].PathKey, place) &&
-                              HasRoomForWagons(prefab, line, i, place));
-    });
-    if (nodes.empty()) return false;
+    if (nextSpawnIndex_) {
+        const int index = *std::exchange(nextSpawnIndex_, std::nullopt);
+        if (!canBegin(index)) return {};
+        return {{index, PlaceAt(*graph_, route[index], size)}};
+    }
 
-    const auto now = static_cast<float>(Time().Elapsed);
-    const int index = nodes[GetRandomGen(now, line.Index).NextInt(0, static_cast<int>(nodes.size()) - 1)];
-    const TrafficSpawnParams params =
-        TrafficSpawnUtils::OnPath(*graph_, *pathNodes_, route[index].PathKey, PlaceAt(*graph_, route[index], size));
-    JoinLine(entities, TrafficSpawnUtils::Spawn(entities, model, params), line, (index + 1) % length, now);
-    return true;
+    std::erase_if(nodes, [&](int i) { return !canBegin(i); });
+    const bool isTrain = Tracks::CarsOf(Entities(), prefab).size() > 1;
+    std::vector<PlaceOnLine> places;
+    for (const int i : nodes) {
+        const int path = route[i].PathKey;
+        const float first = PlaceAt(*graph_, route[i], size);
+        const bool isFreeToEnd = isTrain && std::ranges::count(nodes, (i + 1) % length) > 0;
+        const float last = isFreeToEnd ? std::max(graph_->GetPathData(path).PathLength - size.z / 2, first) : first;
+        for (float distance = first; distance <= last; distance += Step) {
+            if (TrafficSpawnUtils::HasRoom(GetWorld(), size, path, distance) && HasRoomForWagons(prefab, line, i, distance))
+                places.push_back({i, distance});
+        }
+    }
+    return places;
+}
+
+void TrafficPublicSpawnerSystem::SayThatNoneCame(Entity line) {
+    constexpr double Patience = 60;  // s
+    const auto isFarAway = [&](const FixedRouteNodeElement& element) {
+        const auto* cull = Entities().TryGet<CullStateComponent>(element.TrafficNodeEntity);
+        return !cull || cull->State == CullState::Culled;
+    };
+    const auto route = Entities().Get<FixedRouteNodeElement>(line);
+    if (!IsTrain(line) || std::ranges::any_of(route, isFarAway)) return;
+    const auto [since, isNew] = waitingLines_.emplace(line, Time().Elapsed);
+    if (isNew || Time().Elapsed - since->second < Patience) return;
+    since->second = INFINITY;  // it is said once
+    const auto& settings = Entities().Get<TrafficPublicRouteSettings>(line);
+    Log::Warning(
+        "Only {} of {} trains have found room on the line at {:.0f}, {:.0f}. Each needs a free piece of it, {:.0f} m from the "
+        "others and out of view unless \"Ignore camera\" is on.",
+        Entities().Get<TrafficPublicRouteCapacityComponent>(line).CurrentVehicleCount, settings.MaxVehicleCount,
+        route[0].Position.x, route[0].Position.z, std::sqrt(settings.PreferredIntervalDistanceSQ));
 }
 
 // The ground that a car still needs. One that comes from behind would hit the last wagon.

@@ -1,6 +1,7 @@
 #include "city/traffic/TrafficStateExtension.h"
 #include "city/transport/rails/TramRailMovementUtils.h"
 #include "city/transport/trains/Tracks.h"
+#include "engine/base/Log.h"
 #include "tests/city/transport/TestLines.h"
 
 #include <gtest/gtest.h>
@@ -91,6 +92,24 @@ TEST(Trains, DoNotAppearBeforeACarThatCannotStop) {
     city.Car(city.before, 65, 10);
     city.World.CreateSystem<TrafficPublicSpawnerSystem>();
     city.RunUntil([&] { return city.CountOf(line) == 1; }, 60);
+    city.Run(5);
+    EXPECT_EQ(city.CountOf(line), 1);
+    EXPECT_EQ(city.Figures().Overlaps, 0);
+}
+
+TEST(Trains, ComeWhereverThereIsRoomAndElseALineSaysSo) {
+    LogCapture log;
+    Bend city;
+    const Entity line = city.LineOf(Bend::Train);
+    for (const float place : {5.0f, 45.0f, 85.0f}) city.ParkedCar(city.before, place);
+    for (const int path : {city.first, city.second}) city.ParkedCar(path, 15);
+    std::vector<Entity> parked;
+    for (float place = 20; place < 560; place += 20) parked.push_back(city.ParkedCar(city.after, place));
+    city.World.CreateSystem<TrafficPublicSpawnerSystem>();
+    city.Run(70, 10);
+    EXPECT_EQ(city.CountOf(line), 0);
+    EXPECT_EQ(log.Count(LogLevel::Warning), 1);
+    for (size_t i = 0; i < 4; ++i) city.Entities.Destroy(parked[i]);
     city.Run(5);
     EXPECT_EQ(city.CountOf(line), 1);
     EXPECT_EQ(city.Figures().Overlaps, 0);
