@@ -733,6 +733,41 @@ TEST_F(Editing, AnyRingAtTheEndOfAStreetBecomesARoundaboutAgainstTheClock) {
     }
 }
 
+// Each street is led on from the end of the one before, and made one-way at once.
+TEST_F(Editing, StreetsThatAreLedOnToARingMakeARoundaboutToo) {
+    const struct {
+        int Streets;
+        float Step;  // degrees from one point to the next
+    } cases[] = {{2, 30}, {2, -30}, {3, -30}};
+    for (const auto& [streets, step] : cases) {
+        SCOPED_TRACE(fmt::format("{} {}", streets, step));
+        Open("Mine/New");
+        Show({0, 0, 0}, 300);
+        const auto click = [&](int point) { Click(AngleAxis(step * static_cast<float>(point), Up) * Vec3(0, 0, 45)); };
+        for (int i = 0; i < streets; ++i) {
+            Do("click \"Draw a street\"");
+            for (int point = 0; point <= 12 / streets; ++point) click(i * 12 / streets + point);
+            Do("press Return\nclick \"One way\"\npress Escape");
+        }
+        Do("click \"Draw a street\"");
+        for (const float z : {-45.0f, -110.0f}) Click({0, 0, z});
+        Do("press Return\npress Escape");
+        const auto segments = stage->FindAll<RoadSegmentCreator>();
+        const auto junction = std::ranges::find_if(segments, [](auto* segment) { return segment->Arms().size() == 3; });
+        ASSERT_NE(junction, segments.end());
+        EXPECT_TRUE((*junction)->isOnRoundabout);
+        for (const TrafficNode* arm : (*junction)->Arms()) {
+            EXPECT_TRUE(NeighbourOf(*arm));
+            EXPECT_TRUE(!arm->isOneWay || arm->isEndOfOneWay == (arm->Owner().Position().x > 0));
+        }
+        for (const RoadSegmentCreator* segment : segments) {
+            const Path* line = segment->drawnStreet.CustomPath();
+            for (const Vec3& point : line ? PathHelper::ControlPoints(*line) : std::vector<Vec3>())
+                EXPECT_TRUE(point.z < -50 || std::abs(Length(point) - 43.5f) < 2) << point.x << " " << point.z;
+        }
+    }
+}
+
 TEST_F(Editing, ARingThatTouchesAnotherOneIsNotClosed) {
     Open("Mine/New");
     Show({0, 0, 0}, 360);

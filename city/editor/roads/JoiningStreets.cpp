@@ -127,6 +127,8 @@ void RoadTools::MakeRoomToMerge(RoadParent& roads) {
             if (Length(inwards) > lack + Shortest) {
                 street->MoveTrafficNode(*node, place + Normalized(inwards) * lack, node->Owner().Rotation());
             } else if (line->GetPathLength() > lack + Shortest && !street->HasParkingPlaces()) {  // it ends in a bend
+                // A street that was led on from a one-way one, which its designer mostly makes one-way next.
+                if (node->isOneWay != next->isOneWay && node->laneCount == next->laneCount) continue;
                 std::vector<Vec3> points = PathHelper::ControlPoints(*line);
                 if (end == 0) std::ranges::reverse(points);
                 points = Shortened(std::move(points), lack);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "city/City.h"
 #include "engine/base/Log.h"
 
 #include <optional>

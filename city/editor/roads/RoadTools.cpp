@@ -1,5 +1,6 @@
 #include "city/editor/roads/RoadTools.h"
 
+#include "city/editor/roads/DrawnRing.h"
 #include "city/editor/roads/PulledStreets.h"
 #include "city/editor/roads/StreetEnds.h"
 #include "city/road/CityEditorBookmarks.h"
@@ -555,35 +556,23 @@ void RoadTools::AfterLaneChange(RoadSegmentCreator& segment, const TrafficNode& 
     MakeRoomForLanes(segment);
 }
 
-// A drawn ring consists of two streets. Gives the other one.
-static RoadSegmentCreator* RestOfRing(const RoadSegmentCreator& street) {
-    const Path* line = street.drawnStreet.CustomPath();
-    std::array<RoadSegmentCreator*, 2> beyond{};
-    for (const int end : {0, 1}) {
-        TrafficNode* next = line ? NeighbourOf(*street.TryToGetNode(end)) : nullptr;
-        beyond[end] = next ? CreatorOf(*next) : nullptr;
-    }
-    RoadSegmentCreator* rest = beyond[0] == beyond[1] && beyond[0] != &street ? beyond[0] : nullptr;
-    return rest && !rest->HasParkingPlaces() && rest->drawnStreet.CustomPath() ? rest : nullptr;
-}
-
-// A ring has the same lanes all round. Both of its streets change before anything between them is laid anew, since an end that
+// A ring has the same lanes all round. All of its streets change before anything between them is laid anew, since an end that
 // makes room for merging lanes stays where it went.
 static void RecalculateWithRing(RoadSegmentCreator& street) {
-    RoadSegmentCreator* rest = RestOfRing(street);
-    const bool isSameWay = rest && NeighbourOf(*street.TryToGetNode(1)) == rest->TryToGetNode(0);
+    const std::vector<RingPart> rest = RestOfRing(street);
     street.Recalculate();
-    if (!rest) return;
     const auto lanesOf = [](RoadSegmentCreator& one) {
         return std::tie(one.laneCount, one.customLaneWidth, one.dividerWidth, one.drawnStreet.oneWay,
                         one.shouldRevertDirection);
     };
-    const bool reverts = street.shouldRevertDirection == isSameWay;
-    const auto wanted =
-        std::tuple(street.laneCount, street.customLaneWidth, street.dividerWidth, street.drawnStreet.oneWay, reverts);
-    if (lanesOf(*rest) == wanted) return;
-    lanesOf(*rest) = wanted;
-    rest->Recalculate();
+    for (const auto& [part, runsAlike] : rest) {
+        const bool reverts = street.shouldRevertDirection == runsAlike;
+        const auto wanted =
+            std::tuple(street.laneCount, street.customLaneWidth, street.dividerWidth, street.drawnStreet.oneWay, reverts);
+        if (lanesOf(*part) == wanted) continue;
+        lanesOf(*part) = wanted;
+        part->Recalculate();
+    }
 }
 
 // The arms of its junctions go with a drawn street, or cars would turn into it from its end.

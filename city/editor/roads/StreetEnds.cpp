@@ -11,6 +11,9 @@
 
 namespace city {
 
+static constexpr float StraightLead = 4;    // metres of a street before its first bend
+static constexpr float TurningRadius = 12;  // metres, for buses and for the people inside the bend
+
 bool LiesAhead(const TrafficNode& node, const Vec3& point) {
     constexpr float Slant = 0.15f;
     const Vec3 way = point - node.Owner().Position();
@@ -18,13 +21,75 @@ bool LiesAhead(const TrafficNode& node, const Vec3& point) {
     return metres >= 0 && Length(Flat(way - node.Owner().Forward() * metres)) <= Slant * metres;
 }
 
-// A street runs straight away from a node. Towards a point nearly ahead it needs no more; on the way to any other one it first
-// leads so far that buses get round the bend.
-std::vector<Vec3> LeadAway(const TrafficNode& node, const Vec3& next) {
-    constexpr float Gap = 20, LeastGap = 5, Lead = 25;  // metres before the node, in which lanes fan out and merge
+namespace {
+
+// The corner of a street that leaves a node, on the line ahead of that.
+struct Corner {
+    float Way = 0;     // metres from the node
+    float Leg = 0;     // of its bend, on either side
+    float Radius = 0;  // of that
+};
+
+// The nearest one with a wide bend, or the one with the widest. `first` is where the street may begin.
+Corner FindCorner(const TrafficNode& node, const Vec3& next, float first) {
+    constexpr float Farthest = 45, Widest = 25, Alike = 0.5f;  // metres
     const Vec3 from = node.Owner().Position(), ahead = node.Owner().Forward();
-    if (!LiesAhead(node, next)) return {from + ahead * Gap, from + ahead * (Gap + Lead)};
-    return {from + ahead * std::clamp(Dot(next - from, ahead) / 3, LeastGap, Gap)};
+    Corner best{.Way = std::max(first + StraightLead, 0.0f)};
+    for (float way = best.Way; way <= Farthest && best.Radius < Widest; ++way) {
+        const Vec3 corner = from + ahead * way;
+        const float leg = std::tan(std::acos(std::clamp(Dot(Normalized(next - corner), ahead), -0.99f, 0.9999f)) / 2);
+        const float room = std::min(way - first - StraightLead, Distance(next, corner) / 2);
+        const float radius = std::min(room / leg, Widest);
+        if (radius > best.Radius + Alike) best = {way, radius * leg, radius};
+    }
+    return best;
+}
+
+}  // namespace
+
+std::vector<Vec3> LeadAway(const TrafficNode& node, const Vec3& next, float gap, float given) {
+    const Vec3 from = node.Owner().Position(), ahead = node.Owner().Forward(), way = next - from;
+    const float metresAhead = Dot(way, ahead), first = gap - given;
+    if (LiesAhead(node, next)) return {from + ahead * std::clamp(metresAhead / 3, DrawnStreet::Gap, RoomToMerge)};
+    const Corner corner = FindCorner(node, next, first);
+    if (metresAhead > 0 || corner.Radius > TurningRadius) {
+        const float start = std::clamp(corner.Way - corner.Leg - StraightLead, first, gap);
+        return {from + ahead * start, from + ahead * corner.Way};
+    }
+    // It comes back, which takes two corners.
+    const Vec3 aside = Flat(way - ahead * metresAhead), side = Length(aside) > 1 ? Normalized(aside) : node.Owner().Right();
+    const float leg = StraightLead + TurningRadius, turn = std::max(first + leg, 0.0f);
+    const Vec3 turningPoint = from + ahead * turn;
+    return {from + ahead * std::min(turn - leg, gap), turningPoint,
+            turningPoint + side * std::max(Length(aside), 2 * TurningRadius)};
+}
+
+// The last stretch of a drawn street, towards its inside. Zero where it has to stay.
+static Vec3 StretchToGive(const TrafficNode& end) {
+    const auto* street = end.Owner().GetInParents<RoadSegmentCreator>();
+    const Path* line = street ? street->drawnStreet.CustomPath() : nullptr;
+    if (!line || street->HasParkingPlaces()) return Zero;
+    constexpr float LeastStretch = 3, LeastLength = 15;  // metres that are left
+    const Vec3 place = end.Owner().Position();
+    const Vec3 way = line->nodes[street->GetNodeIndex(end) == 0 ? 1 : line->nodes.size() - 2]->Position() - place;
+    const float metres = std::min(Length(way) - LeastStretch, line->GetPathLength() - LeastLength);
+    return metres > 0 ? Normalized(way) * metres : Zero;
+}
+
+MovedEnd LeadOn(std::vector<Vec3>& line, TrafficNode& end, const TrafficNode& own) {
+    const auto lanesOf = [](const TrafficNode& node) { return std::pair(node.laneCount, node.DividerWidth()); };
+    const float gap = lanesOf(end) == lanesOf(own) ? DrawnStreet::Gap : RoomToMerge;
+    const Vec3 place = end.Owner().Position(), room = StretchToGive(end);
+    line.erase(line.begin());
+    std::vector<Vec3> lead = LeadAway(end, line.front(), gap, Length(room));
+    const float given = gap - Dot(lead.front() - place, end.Owner().Forward());
+    if (given > 0.01f) {
+        const Vec3 inwards = Normalized(room);
+        end.Owner().GetInParents<RoadSegmentCreator>()->MoveTrafficNode(end, place + inwards * given, end.Owner().Rotation());
+        if (given > gap) lead.front() = place + inwards * (given - gap);  // on a slope
+    }
+    line.insert(line.begin(), lead.begin(), lead.end());
+    return {end, place};
 }
 
 static bool HasKinkBefore(const TrafficNode& end) {

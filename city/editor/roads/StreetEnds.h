@@ -2,6 +2,7 @@
 
 #include "city/City.h"
 #include "engine/base/Maths.h"
+#include "engine/scene/Object.h"
 
 #include <vector>
 
@@ -13,9 +14,19 @@ class TrafficNode;
 
 inline constexpr float RoomToMerge = 20;  // metres between two roads that differ in their lanes
 
-// How a drawn street leaves the node of a segment, on its way to the next point.
+// How a drawn street leaves the node of a segment, on its way to the next point: straight at first, and then by a corner in
+// line with that node where the street turns to the point. The lanes have `gap` metres to fan out and merge; it may begin
+// `given` metres nearer, or behind the node.
 bool LiesAhead(const TrafficNode& node, const Vec3& point);
-std::vector<Vec3> LeadAway(const TrafficNode& node, const Vec3& next);
+std::vector<Vec3> LeadAway(const TrafficNode& node, const Vec3& next, float gap = RoomToMerge, float given = 0);
+
+// A line that begins at the end of another road leads on from there. Where it turns, a drawn street gives way to its bend, so
+// that the two run as if they had been drawn in one go.
+struct MovedEnd {
+    Ref<TrafficNode> Node;
+    Vec3 Before;
+};
+MovedEnd LeadOn(std::vector<Vec3>& line, TrafficNode& end, const TrafficNode& own);
 
 // After a junction was moved or turned. The drawn streets that end before it have stretched; where cars could not follow one
 // any more, it is led to the junction anew. One without any room left goes, and the junction joins the next segment. Gives

@@ -1,6 +1,6 @@
 #include "city/editor/roads/StreetPen.h"
 
-#include "city/editor/roads/StreetEnds.h"
+#include "city/editor/roads/DrawnRing.h"
 #include "city/road/NeighbourStreets.h"
 #include "city/road/PathHelper.h"
 #include "city/road/RoadSegment.h"
@@ -46,18 +46,15 @@ RoadSegmentCreator* StreetPen::Street() const { return street_.Get(); }
 
 void StreetPen::Click(RoadTools& tools, const PointerRay& pointer, Object* target) {
     wasRefused_ = false;
-    const auto* node = dynamic_cast<const TrafficNode*>(target);
+    endsAt_ = nullptr;
+    auto* node = dynamic_cast<TrafficNode*>(target);
     const bool isFree = node && !NeighbourOf(*node);
     const bool isOwn = isFree && street_ && node->Owner().IsBelow(street_->Owner());
-    const bool isStart = node && (node == joined_ || (isOwn && joined_ && street_->GetNodeIndex(*node) == 0));
+    const bool isStart = node && (node == startsAt_ || (isOwn && startsAt_ && street_->GetNodeIndex(*node) == 0));
     const bool isLastPoint = isOwn && !points_.empty() && Distance(node->Owner().Position(), points_.back()) < ShortestStretch;
-    if (isOwn && !isLastPoint && !joined_ && IsLoose(*street_))
+    if (isOwn && !isLastPoint && !startsAt_ && IsLoose(*street_))
         return Close(tools, PathHelper::ControlPoints(*street_->drawnStreet.CustomPath()));
-    if (isStart && !isLastPoint && points_.size() > corners_ + 1) {  // across the end of the street from which it began
-        std::vector<Vec3> ring(points_.begin() + static_cast<std::ptrdiff_t>(corners_), points_.end());
-        ring.push_back(joined_->Owner().Position());
-        return Close(tools, ring);
-    }
+    if (isStart && !isLastPoint && points_.size() > 2) return Close(tools, points_);  // across the end from which it began
     const std::optional<Vec3> ground = SnapUtils::GroundAt(pointer, points_.empty() ? 0 : points_.back().y);
     if (!ground) return;
     const std::optional<Branch> branch = isFree ? std::nullopt : Branch::At(target, *ground);
@@ -67,7 +64,7 @@ void StreetPen::Click(RoadTools& tools, const PointerRay& pointer, Object* targe
     }
     if (const std::optional<Branch> start = std::exchange(start_, std::nullopt)) {
         startsOnStreet_ = start->IsStreet();
-        const TrafficNode* arm = startsOnStreet_ ? nullptr : start->ArmTowards(*ground);
+        TrafficNode* arm = startsOnStreet_ ? nullptr : start->ArmTowards(*ground);
         if (startsOnStreet_) Add(tools, start->PlaceFrom(*ground));
         else if (arm) Join(tools, *arm);
         else return;
@@ -77,27 +74,26 @@ void StreetPen::Click(RoadTools& tools, const PointerRay& pointer, Object* targe
         if (branch->IsStreet()) {
             Add(tools, branch->PlaceFrom(*Tip(*ground)));
             End(tools);
-        } else if (const TrafficNode* arm = branch->ArmTowards(*Tip(*ground))) Join(tools, *arm);
+        } else if (TrafficNode* arm = branch->ArmTowards(*Tip(*ground))) Join(tools, *arm);
         return;
     }
     const Vec3 point(Round(ground->x), ground->y, Round(ground->z));
-    Add(tools, leaves_ ? IntoLine(*leaves_, point) : point);
+    Add(tools, startsAt_ && points_.size() == 1 ? IntoLine(*startsAt_, point) : point);
 }
 
-void StreetPen::Join(RoadTools& tools, const TrafficNode& node) {
-    if (&node == joined_) return Log::Information("This street begins at that node. End it somewhere else.");
-    const bool begins = points_.empty() && !continues_ && !leaves_;
-    const Ref<const TrafficNode> before = std::exchange(joined_, node);
-    if (begins) {
-        leaves_ = node;
+void StreetPen::Join(RoadTools& tools, TrafficNode& node) {
+    if (&node == startsAt_) return Log::Information("This street begins at that node. End it somewhere else.");
+    const Vec3 place = node.Owner().Position();
+    if (points_.empty() && !continues_) {
+        startsAt_ = node;
+        points_ = {place};
         return;
     }
-    const std::vector<Vec3> end = LeadAway(node, *Tip(node.Owner().Position()));
-    const bool isFixed = startsOnStreet_ && points_.size() == 1;
-    if (!leaves_ && !continues_ && !isFixed) points_.back() = IntoLine(node, points_.back());
-    for (const Vec3& point : end | std::views::reverse) Add(tools, point);
+    endsAt_ = node;
+    const bool isFixed = points_.size() == 1 && (startsAt_ || startsOnStreet_);
+    if (!continues_ && !isFixed) points_.back() = IntoLine(node, points_.back());
+    Add(tools, place);
     End(tools);
-    if (isDrawing_) joined_ = before;
 }
 
 // Only then one can tell whether the ring has room: it may be the last stretch that crosses another street.
@@ -116,7 +112,7 @@ void StreetPen::Close(RoadTools& tools, const std::vector<Vec3>& ring) {
         tools.Placer().DestroySegment(*rest.Owner().Get<RoadSegment>());
         return setLine(drawn);
     }
-    joined_ = nullptr;
+    startsAt_ = nullptr;
     Finish(tools);
     // Not before: ends inside the ring that face each other would get a street across it.
     tools.Connect();
@@ -126,16 +122,10 @@ std::optional<Vec3> StreetPen::Tip(const Vec3& next) const {
     const Path* line = continues_ && street_ ? street_->drawnStreet.CustomPath() : nullptr;
     if (line) return VectorExtensions::FindClosestTarget(next, line->StartPosition(), line->EndPosition());
     if (start_) return start_->Point();
-    if (leaves_) return leaves_->Owner().Position();
     return points_.empty() ? std::nullopt : std::optional(points_.back());
 }
 
 void StreetPen::Add(RoadTools& tools, const Vec3& point) {
-    if (leaves_) {
-        points_ = LeadAway(*leaves_, point);
-        corners_ = points_.size();
-        leaves_ = nullptr;
-    }
     if (!points_.empty() && Distance(points_.back(), point) < ShortestStretch) return;
     points_.push_back(point);
     if (continues_) {
@@ -145,7 +135,8 @@ void StreetPen::Add(RoadTools& tools, const Vec3& point) {
     }
     if (points_.size() < 2) return;
     if (!street_) {
-        street_ = tools.AddStreet(points_, joined_ ? joined_->laneCount : 1);
+        const TrafficNode* joined = startsAt_ ? startsAt_.Get() : endsAt_.Get();
+        street_ = tools.AddStreet(points_, joined ? joined->laneCount : 1);
         return;
     }
     street_->drawnStreet.SetCustomPath(points_);
@@ -153,6 +144,7 @@ void StreetPen::Add(RoadTools& tools, const Vec3& point) {
 
 void StreetPen::TakeBack() {
     wasRefused_ = false;
+    endsAt_ = nullptr;
     points_.pop_back();
     street_->drawnStreet.SetCustomPath(continues_ ? before_.back() : points_);
     if (continues_) before_.pop_back();
@@ -172,16 +164,34 @@ bool StreetPen::HasRoom(RoadSegmentCreator& street) const {
 void StreetPen::End(RoadTools& tools) {
     if (!street_) return Finish(tools);
     const std::vector<Vec3> corners = PathHelper::ControlPoints(*street_->drawnStreet.CustomPath());
+    const std::vector<MovedEnd> moved = LeadFromOthers(corners);
     street_->drawnStreet.RoundCustomPath();
     if (HasRoom(*street_)) return Finish(tools);
     wasRefused_ = true;
     street_->drawnStreet.SetCustomPath(corners);
+    for (const auto& [node, before] : moved | std::views::reverse)
+        node->Owner().GetInParents<RoadSegmentCreator>()->MoveTrafficNode(*node, before, node->Owner().Rotation());
+}
+
+std::vector<MovedEnd> StreetPen::LeadFromOthers(std::vector<Vec3> line) {
+    std::vector<MovedEnd> moved;
+    for (const Ref<TrafficNode>& node : {startsAt_, endsAt_}) {
+        if (!node) continue;
+        const Vec3 place = node->Owner().Position();
+        const bool isLast = Distance(line.back(), place) < Distance(line.front(), place);
+        if (isLast) std::ranges::reverse(line);
+        moved.push_back(LeadOn(line, *node, *street_->TryToGetNode(0)));
+        if (isLast) std::ranges::reverse(line);
+    }
+    if (!moved.empty()) street_->drawnStreet.SetCustomPath(line);
+    return moved;
 }
 
 void StreetPen::Finish(RoadTools& tools) {
     isDrawing_ = false;
-    if (joined_) tools.Connect();
+    if (startsAt_ || endsAt_) tools.Connect();
     if (!street_) return;
+    if (startsAt_ && endsAt_) TurnAgainstClock(*street_);
     if (const std::optional<Bridge> bridge = FindBridge(*street_)) {
         Log::Information("This street and another one cross at {:.0f}, {:.0f} as a bridge: they lie {:.1f} m above each other.",
                          bridge->Place.x, bridge->Place.z, bridge->Height);

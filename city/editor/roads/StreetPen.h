@@ -1,6 +1,7 @@
 #pragma once
 
 #include "city/editor/roads/Branch.h"
+#include "city/editor/roads/StreetEnds.h"
 
 namespace engine {
 class DrawList;
@@ -29,8 +30,9 @@ public:
 
 private:
     bool HasRoom(RoadSegmentCreator& street) const;
+    std::vector<MovedEnd> LeadFromOthers(std::vector<Vec3> line);
     void Finish(RoadTools& tools);
-    void Join(RoadTools& tools, const TrafficNode& node);
+    void Join(RoadTools& tools, TrafficNode& node);
     void Close(RoadTools& tools, const std::vector<Vec3>& ring);
     void Add(RoadTools& tools, const Vec3& point);
     std::optional<Vec3> Tip(const Vec3& next) const;  // where the next stretch begins; none before the first click
@@ -39,13 +41,11 @@ private:
     bool hadNoRoom_ = false;  // before it was continued
     bool wasRefused_ = false;
     std::vector<Vec3> points_;
-    size_t corners_ = 0;  // the index of the first one that was clicked, behind those that lead away from a node
     std::vector<std::vector<Vec3>> before_;  // the line that is continued, before each point
     Ref<RoadSegmentCreator> street_;
-    Ref<const TrafficNode> joined_;  // the last one
-    Ref<const TrafficNode> leaves_;  // until a second click says in which way
-    std::optional<Branch> start_;    // until a second click says in which way
-    bool startsOnStreet_ = false;    // which gets a junction there
+    Ref<TrafficNode> startsAt_, endsAt_;  // of other roads
+    std::optional<Branch> start_;         // until a second click says in which way
+    bool startsOnStreet_ = false;         // which gets a junction there
 };
 
 }  // namespace city

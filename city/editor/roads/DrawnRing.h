@@ -1,0 +1,24 @@
+#pragma once
+
+#include "city/City.h"
+
+#include <vector>
+
+namespace city {
+
+class RoadSegmentCreator;
+
+struct RingPart {
+    RoadSegmentCreator* Street;
+    bool RunsAlike;  // its line leads round as that of the first street does
+};
+
+// The other streets of a ring without a junction, in the order in which one comes to them. Empty where the street is part of
+// none.
+std::vector<RingPart> RestOfRing(const RoadSegmentCreator& street);
+
+// Where one keeps to the right, a roundabout leads round against the clock. Streets that were just drawn to a ring will do so
+// once they are one-way.
+void TurnAgainstClock(RoadSegmentCreator& street);
+
+}  // namespace city
