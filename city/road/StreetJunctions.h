@@ -27,4 +27,8 @@ std::optional<Bridge> FindBridge(const RoadSegmentCreator& street);
 // the place. Gives the number of junctions, which are joined to their streets.
 int LayJunctionsAlong(RoadSegmentCreator& street, RoadSegmentPlacer& placer);
 
+// After the street before it was removed: an arm that the junction only had for that goes, too. Where the two others belong to
+// one street, that is whole again.
+void RemoveArm(TrafficNode& arm, RoadSegmentPlacer& placer);
+
 }  // namespace city

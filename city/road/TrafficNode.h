@@ -48,6 +48,7 @@ public:
     bool isEndOfOneWay = false;  // with isOneWay: traffic leaves the segment here
     bool lockPathAutoCreation = false;
     bool autoPathIsCreated = false;
+    bool goesWithStreet = false;  // an arm that its junction only has for the street that was drawn there
     TrafficNodeSubNodeType subNodeType = TrafficNodeSubNodeType::None;
     int tempCreatorLocalIndex = 0;  // scratch of the generator
 

@@ -1011,6 +1011,46 @@ TEST_F(Editing, AStreetGetsAJunctionWhereItBeginsOrEndsOnAnother) {
     EXPECT_TRUE(NeighbourOf(*junctions().front()->Arms().back()));
 }
 
+TEST_F(Editing, WithoutItsSideStreetAStreetOrARingIsAsItWasBefore) {
+    const auto delete_ = [&](const Vec3& from) {  // the street whose end lies there
+        for (TrafficNode* node : stage->FindAll<TrafficNode>()) {
+            if (Distance(node->Owner().Position(), from) > 1) continue;
+            view->Pick(node->Owner().GetInParents<RoadSegmentCreator>());
+            return Do("press Delete");
+        }
+        ADD_FAILURE() << "no street ends there";
+    };
+    for (const bool isRing : {false, true}) {
+        SCOPED_TRACE(isRing);
+        Open("Mine/New");
+        Show({0, 0, 0}, 300);
+        Do("click \"Draw a street\"");
+        if (isRing) {
+            for (int i = 0; i <= 12; ++i) Click(AngleAxis(30.0f * static_cast<float>(i % 12), Up) * Vec3(0, 0, 45));
+            Do("click \"One way\"");
+        } else {
+            for (const float x : {-100.0f, 100.0f}) Click({x, 0, 45});
+        }
+        Do("press Return\npress Escape");
+        const size_t before = stage->FindAll<RoadSegment>().size();
+        for (const float side : {1.0f, -1.0f}) {
+            Do("click \"Draw a street\"");
+            for (const float z : {45.0f, 110.0f}) Click({0, 0, isRing ? side * z : 45 + side * (z - 45)});
+            Do("press Return\npress Escape");
+        }
+        delete_({0, 0, 110});
+        delete_({0, 0, isRing ? -110 : -20});
+        EXPECT_EQ(stage->FindAll<RoadSegment>().size(), before);
+        for (const RoadSegmentCreator* street : stage->FindAll<RoadSegmentCreator>()) {
+            for (const int end : {0, 1}) EXPECT_EQ(NeighbourOf(*street->TryToGetNode(end)) != nullptr, isRing);
+            for (const Vec3& point : PathHelper::ControlPoints(*street->drawnStreet.CustomPath()))
+                EXPECT_NEAR(isRing ? Length(point) : point.z, isRing ? 43.5f : 45, 2);
+        }
+        Do("press Control Z");
+        EXPECT_GT(stage->FindAll<RoadSegment>().size(), before);
+    }
+}
+
 TEST_F(Editing, AStreetLeavesAJunctionAndReachesACornerOnTheSideWhereItLies) {
     Open("Scenes/SmallCity");
     Show({0, 0, 0}, 400);

@@ -49,7 +49,11 @@ TrafficNode* Branch::ArmTowards(const Vec3& towards) const {
     if (!road_) return nullptr;
     if (TrafficNode* free = FreeArm(towards)) return free;
     const bool isJunction = road_->Arms().size() > 2, isMadeByHand = road_->IsCustom(/*includeStraight=*/false);
-    if ((isJunction || !isMadeByHand) && !road_->HasParkingPlaces()) return road_->AddArm(towards);
+    if ((isJunction || !isMadeByHand) && !road_->HasParkingPlaces()) {
+        TrafficNode* arm = road_->AddArm(towards);
+        if (arm) arm->goesWithStreet = isJunction;  // what was a bend has lanes of its own now, and needs a free arm
+        return arm;
+    }
     Log::Information("No street can join {}, whose lanes or parking places were made one by one. Join the road beside it.",
                      PathInScene(*road_));
     return nullptr;

@@ -13,6 +13,7 @@
 #include "city/road/RoadSegment.h"
 #include "city/road/RoadSegmentCreator.h"
 #include "city/road/RoadSegmentPlacer.h"
+#include "city/road/StreetJunctions.h"
 #include "city/road/TrafficNodeExtension.h"
 #include "engine/base/Log.h"
 #include "engine/scene/PathInScene.h"
@@ -506,7 +507,15 @@ Object* RoadTools::Delete(Object& picked) {
         else Footpaths().Delete(*walked);
     } else if (auto* segment = object.Get<RoadSegment>()) {
         const bool wasConnected = IsConnected(object);
+        std::vector<Ref<TrafficNode>> arms;
+        const bool isStreet = isDrawn || (creator && creator->HasParkingPlaces());
+        for (const TrafficNode* end : isStreet ? creator->Arms() : std::vector<TrafficNode*>()) {
+            TrafficNode* arm = NeighbourOf(*end);
+            if (arm && arm->goesWithStreet) arms.push_back(arm);
+        }
         Placer().DestroySegment(*segment);
+        for (const Ref<TrafficNode>& arm : arms)
+            if (arm) RemoveArm(*arm, Placer());
         if (wasConnected) Connect();  // its neighbours may see each other now
     } else if (auto* path = object.Get<Path>()) {
         if (IsOnlyWayOfItsLane(*path)) return Log::Information("Its lane has no other way. Cars would stand there."), &picked;

@@ -49,6 +49,7 @@ COMPONENT(TrafficNode) {
     field("isEndOfOneWay", &TrafficNode::isEndOfOneWay).ShowIf("isOneWay");
     field("lockPathAutoCreation", &TrafficNode::lockPathAutoCreation);
     field("autoPathIsCreated", &TrafficNode::autoPathIsCreated).Hidden();
+    field("goesWithStreet", &TrafficNode::goesWithStreet).Hidden();
     field("subNodeType", &TrafficNode::subNodeType).Hidden();
     field("tempCreatorLocalIndex", &TrafficNode::tempCreatorLocalIndex).Hidden();
 }

@@ -9,6 +9,7 @@
 #include "city/road/TrafficNodeExtension.h"
 #include "city/road/segments/PathLines.h"
 #include "city/road/splines/StreetPlan.h"
+#include "city/utility/Bezier.h"
 #include "city/utility/VectorExtensions.h"
 
 #include <ranges>
@@ -507,6 +508,105 @@ int LayJunctionsAlong(RoadSegmentCreator& street, RoadSegmentPlacer& placer) {
         else if (++count; laid->Rest) parts.push_back(laid->Rest);
     }
     return count;
+}
+
+// The drawn street of a node, unless its lanes were made one by one.
+static RoadSegmentCreator* DrawnStreetOf(const TrafficNode& end) {
+    auto* street = end.Owner().GetInParents<RoadSegmentCreator>();
+    return street && street->drawnStreet.CustomPath() ? street : nullptr;
+}
+
+// Nearly a circle's, by a cubic Bézier curve, where the two do not lie in line.
+static std::vector<Vec3> ArcBetween(const TrafficNode& from, const TrafficNode& to, float gap) {
+    constexpr float Step = 4;  // metres
+    const Vec3 out = from.Owner().Forward(), in = to.Owner().Forward();
+    const Vec3 first = from.Owner().Position(), last = to.Owner().Position() + in * gap;
+    if (AreInLine(from, to)) return {first, last};
+    const float length = Distance(first, last), quarterTurn = std::acos(std::clamp(-Dot(out, in), -1.0f, 1.0f)) / 4;
+    const float leg = length / (3 * std::cos(quarterTurn) * std::cos(quarterTurn));
+    const int steps = static_cast<int>(std::ceil(length / Step));
+    std::vector<Vec3> arc;
+    for (int i = 0; i <= steps; ++i) {
+        const float t = static_cast<float>(i) / static_cast<float>(steps);
+        arc.push_back(Bezier::CalculateQuadBezierPoint(t, first, first + out * leg, last + in * leg, last));
+    }
+    return arc;
+}
+
+// The two become one if they are alike, and no ring.
+static void TakeStreetBehind(RoadSegmentCreator& street, RoadSegmentCreator& other, RoadSegmentPlacer& placer,
+                             RoadParent& roads) {
+    constexpr float Straight = 0.5f;  // degrees
+    const auto settingsOf = [](const RoadSegmentCreator& one) {
+        return std::tuple(one.straightRoadPathSpeedLimit, one.straightRoadPriority, one.drawnStreet.addAlongLine,
+                          one.drawnStreet.lineNodeOffset);
+    };
+    std::optional<Course> course = DrawnCourse(street, roads), next = DrawnCourse(other, roads);
+    if (!course || !next || settingsOf(street) != settingsOf(other)) return;
+    std::vector<Course> others{*next};
+    Lengthen(*course, others, roads, RingIsOpen::BetweenStreets);
+    if (course->IsRing) return;
+    TakeContinuations(*course, placer, roads);
+    street.drawnStreet.StripNodes(Straight, /*minStripDistance=*/0);
+}
+
+// In place of a junction, the street that ended before one arm is led to what lies before the other.
+static void LeadThrough(RoadSegmentCreator& junction, TrafficNode& end, TrafficNode& next, RoadSegmentPlacer& placer) {
+    auto* roads = junction.Owner().GetInParents<RoadParent>();
+    RoadSegmentCreator *street = DrawnStreetOf(end), *other = DrawnStreetOf(next);
+    placer.DestroySegment(*junction.Owner().Get<RoadSegment>());
+    if (!street) return roads->Join(end, next);
+    std::vector<Vec3> line = PathHelper::ControlPoints(*street->drawnStreet.CustomPath());
+    const bool isFirst = street->GetNodeIndex(end) == 0;
+    TrafficNode& farEnd = *street->TryToGetNode(isFirst ? 1 : 0);
+    TrafficNode* beyond = NeighbourOf(farEnd);
+    if (isFirst) std::ranges::reverse(line);
+    line.pop_back();
+    std::ranges::copy(ArcBetween(end, next, DrawnStreet::Gap), std::back_inserter(line));
+    if (isFirst) std::ranges::reverse(line);
+    street->drawnStreet.SetCustomPath(line);
+    if (beyond) roads->Join(farEnd, *beyond);
+    roads->Join(end, next);
+    if (other) TakeStreetBehind(*street, *other, placer, *roads);
+}
+
+// A street that leads from one arm round to the other becomes two, since no segment is its own neighbour. False where it
+// cannot.
+static bool OpenRing(const TrafficNode& arm, const TrafficNode& other) {
+    RoadSegmentCreator* street = DrawnStreetOf(*NeighbourOf(arm));
+    if (!street || DrawnStreetOf(*NeighbourOf(other)) != street) return true;
+    const RoadSegmentCreator* rest = street->drawnStreet.CutCustomPath(street->drawnStreet.CustomPath()->GetMiddlePosition());
+    if (rest) street->Owner().GetInParents<RoadParent>()->Join(*street->TryToGetNode(1), *rest->TryToGetNode(0));
+    return rest;
+}
+
+// Without a third arm. On a small ring, also a side street lies nearly opposite to either of its arms.
+static bool IsOneStreet(const TrafficNode& arm, const TrafficNode& other, const TrafficNode& third) {
+    constexpr float SharpestTurn = -0.3f, Slack = 0.3f;  // cosines between two arms
+    const auto between = [](const TrafficNode& a, const TrafficNode& b) {
+        return Dot(a.Owner().Forward(), b.Owner().Forward());
+    };
+    const float cosine = between(arm, other);
+    return arm.isOneWay == other.isOneWay && cosine < SharpestTurn &&
+           cosine < std::min(between(arm, third), between(other, third)) + Slack;
+}
+
+void RemoveArm(TrafficNode& arm, RoadSegmentPlacer& placer) {
+    auto* junction = arm.Owner().GetInParents<RoadSegmentCreator>();
+    if (!junction || junction->HasParkingPlaces()) return;
+    std::vector<TrafficNode*> others = junction->Arms();
+    std::erase(others, &arm);
+    if (others.size() > 2) {
+        junction->DestroyNode(arm);
+        return junction->RebuildJunction();
+    }
+    if (!std::ranges::all_of(others, &TrafficNode::goesWithStreet)) return;
+    if (std::erase_if(others, [](const TrafficNode* other) { return !NeighbourOf(*other); }) > 0)
+        return placer.DestroySegment(*junction->Owner().Get<RoadSegment>());
+    if (others.size() < 2 || !IsOneStreet(*others[0], *others[1], arm) || !OpenRing(*others[0], *others[1])) return;
+    TrafficNode *end = NeighbourOf(*others[0]), *next = NeighbourOf(*others[1]);
+    if (!DrawnStreetOf(*end)) std::swap(end, next);
+    if (DrawnStreetOf(*end) || AreInLine(*end, *next)) LeadThrough(*junction, *end, *next, placer);
 }
 
 }  // namespace city

@@ -177,6 +177,7 @@ void BuildCrossing(RoadSegmentCreator& creator, std::span<const Arm> arms) {
         node.dividerWidth = street.DividerWidth;
         node.isOneWay = street.IsOneWay;
         node.isEndOfOneWay = street.IsOneWay && arms[i].ByEnd == street.RunsBack;
+        node.goesWithStreet = true;
     }
     creator.CreateAutoPaths(/*autoIndex=*/false);
     creator.crosswalks.UpdateCrosswalk();

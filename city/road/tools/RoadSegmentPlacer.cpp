@@ -51,6 +51,7 @@ RoadSegment* RoadSegmentPlacer::AddRoadSegment(std::string_view templateName, co
     SceneObject& object = GetStage().Copy(*prefab, FindParent());
     object.SetPositionAndRotation(position, AngleAxis(yaw, Up));
     if (roadSnapPosition) SnapObject(object);
+    for (TrafficNode* arm : object.GetAllInChildren<TrafficNode>()) arm->goesWithStreet = false;  // they are wanted as they are
     RoadSegment* segment = object.Get<RoadSegment>();
     if (segment) segment->RegenerateIds();
     AddRoadSegment(segment);
