@@ -76,11 +76,23 @@ static Vec3 StretchToGive(const TrafficNode& end) {
     return metres > 0 ? Normalized(way) * metres : Zero;
 }
 
+// The first point that was clicked may lie so near an arm that only a sharp bend leads there.
+static void LeaveOutTooNear(std::vector<Vec3>& line, const TrafficNode& end, float first) {
+    constexpr float Near = 30;  // metres
+    const auto radiusTo = [&](const Vec3& next) {
+        return LiesAhead(end, next) ? INFINITY : FindCorner(end, next, first).Radius;
+    };
+    const float radius = radiusTo(line.front());
+    const bool isNear = Distance(line.front(), end.Owner().Position()) < Near;
+    if (line.size() > 1 && isNear && radius < TurningRadius && radiusTo(line[1]) > radius) line.erase(line.begin());
+}
+
 MovedEnd LeadOn(std::vector<Vec3>& line, TrafficNode& end, const TrafficNode& own) {
     const auto lanesOf = [](const TrafficNode& node) { return std::pair(node.laneCount, node.DividerWidth()); };
     const float gap = lanesOf(end) == lanesOf(own) ? DrawnStreet::Gap : RoomToMerge;
     const Vec3 place = end.Owner().Position(), room = StretchToGive(end);
     line.erase(line.begin());
+    LeaveOutTooNear(line, end, gap - Length(room));
     std::vector<Vec3> lead = LeadAway(end, line.front(), gap, Length(room));
     const float given = gap - Dot(lead.front() - place, end.Owner().Forward());
     if (given > 0.01f) {

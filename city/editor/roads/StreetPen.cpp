@@ -30,6 +30,17 @@ static Vec3 IntoLine(const TrafficNode& node, const Vec3& point) {
     return LiesAhead(node, point) ? point - Flat(way - ahead * Dot(way, ahead)) : point;
 }
 
+// Like a part of a ring.
+static bool RunsRound(std::span<const Vec3> line) {
+    constexpr float Least = 45 * DegreesToRadians;
+    float turned = 0;
+    for (size_t i = 2; i < line.size(); ++i) {
+        const Vec3 in = Normalized(line[i - 1] - line[i - 2]), out = Normalized(line[i] - line[i - 1]);
+        turned += std::atan2(Cross(in, out).y, Dot(in, out));
+    }
+    return line.size() > 3 && std::abs(turned) > Least;
+}
+
 void StreetPen::Begin() {
     *this = {};
     isDrawing_ = true;
@@ -73,7 +84,10 @@ void StreetPen::Click(RoadTools& tools, const PointerRay& pointer, Object* targe
     if (branch && (!street_ || branch->Road() != street_.Get())) {
         if (branch->IsStreet()) {
             Add(tools, branch->PlaceFrom(*Tip(*ground)));
+            const bool runsRound = RunsRound(points_);
             End(tools);
+            if (!isDrawing_ && runsRound)
+                Log::Information("This street ends on the one that you clicked. To lead it across, go on from their junction.");
         } else if (TrafficNode* arm = branch->ArmTowards(*Tip(*ground))) Join(tools, *arm);
         return;
     }
