@@ -84,10 +84,8 @@ void StreetPen::Click(RoadTools& tools, const PointerRay& pointer, Object* targe
     if (branch && (!street_ || branch->Road() != street_.Get())) {
         if (branch->IsStreet()) {
             Add(tools, branch->PlaceFrom(*Tip(*ground)));
-            const bool runsRound = RunsRound(points_);
-            End(tools);
-            if (!isDrawing_ && runsRound)
-                Log::Information("This street ends on the one that you clicked. To lead it across, go on from their junction.");
+            if (!RunsRound(points_)) End(tools);
+            else Log::Information("Go on to lead your street across this one, or press Return to end it here.");
         } else if (TrafficNode* arm = branch->ArmTowards(*Tip(*ground))) Join(tools, *arm);
         return;
     }
