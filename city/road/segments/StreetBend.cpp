@@ -13,7 +13,8 @@ float StreetBend::LegOfArc(const Vec3& before, const Vec3& corner, const Vec3& b
 
 std::vector<Vec3> StreetBend::Rounded(std::span<const Vec3> line, float least) {
     constexpr float LeastBend = 12 * DegreesToRadians;  // long vehicles follow less
-    constexpr float Lead = 4;                           // metres
+    constexpr float Lead = 4, ShortestLead = 2;         // metres
+    constexpr float Sharp = 0.6f;                       // of the least radius
     const size_t count = line.size();
     std::vector<float> legs(count, 0.0f);
     for (size_t i = 1; i + 1 < count; ++i) {
@@ -28,7 +29,10 @@ std::vector<Vec3> StreetBend::Rounded(std::span<const Vec3> line, float least) {
     });
     // Two corners on one leg get the same radius.
     for (size_t i = 1; i < count; ++i) {
-        const float room = Distance(line[i], line[i - 1]) - (i == 1 || i + 1 == count ? Lead : 0);
+        const float stretch = Distance(line[i], line[i - 1]);
+        // Before a bend that would be too sharp, it is shorter.
+        const float lead = std::clamp(stretch - Sharp * least * (legs[i] + legs[i - 1]), ShortestLead, Lead);
+        const float room = stretch - (i == 1 || i + 1 == count ? lead : 0);
         const float radius = std::max(room, 0.0f) / std::max(legs[i] + legs[i - 1], 0.001f);
         radii[i - 1] = std::min(radii[i - 1], radius);
         radii[i] = std::min(radii[i], radius);
