@@ -40,8 +40,8 @@ DrawingPace::DrawingPace(int lowered) : lowered_(std::clamp(lowered, 0, choice->
 
 // A scene that loads has some long pictures, and another program may be busy for a few seconds. That is less than half a round.
 bool DrawingPace::Add(double seconds) {
-    constexpr double TooLong = 1.0 / 24, Hitch = 0.5, Round = 10;
-    constexpr double NextLevelTakes = 2;  // times as long, about
+    constexpr double TooLong = 1.0 / 22, Hitch = 0.5, Round = 10;  // some displays show 24 pictures a second
+    constexpr double NextLevelTakes = 2;                           // times as long, about
     if (DrawingQuality::ChosenLevel()) return false;
     seconds = std::min(seconds, Hitch);
     (seconds > TooLong ? slow_ : seconds * NextLevelTakes > TooLong ? fair_ : easy_) += seconds;
