@@ -17,14 +17,17 @@ namespace engine {
 
 namespace {
 
+bool HasDialog(Stage& stage) {
+    return std::ranges::any_of(stage.FindAll<ui::Panel>(), [](const ui::Panel* panel) { return panel->isModal; });
+}
+
 // Tells once why the picture has changed. It waits while a menu is open, which leaves no room for it.
 struct SimplerPictureNote final : Component {
     static constexpr SwitchSetting WasSaid{"SimplerPictureNote"};
     Ref<ui::Toast> toast;
     void OnFrame() override {
         constexpr float Seconds = 8;
-        const auto isOpen = [](const ui::Panel* panel) { return panel->isModal; };
-        if (WasSaid.Get() || std::ranges::any_of(GetStage().FindAll<ui::Panel>(), isOpen)) return;
+        if (WasSaid.Get() || HasDialog(GetStage())) return;
         WasSaid.Set(true);
         toast->Say("The picture is simpler now, to move smoothly. Menus have a button \"Quality\".", ui::Tone::Text, Seconds);
     }
@@ -52,9 +55,10 @@ struct Viewer::Inside {
         Painter.Show(Stage::Current(), Screen::Size());
         IsDue = ShowsLater && !Scenes::WillChange();
         if (!IsDue) Frame.Show();
-        // Menus without a world behind them are drawn faster. Whoever has turned to another program may keep the machine busy
-        // with it.
-        const bool isPlayed = Frame.HasFocus() && SceneCamera::Main(Stage::Current());
+        // A menu without a world behind it is drawn faster, and one before a world slower. Whoever has turned to another
+        // program may keep the machine busy with it.
+        Stage& stage = Stage::Current();
+        const bool isPlayed = Frame.HasFocus() && SceneCamera::Main(stage) && !HasDialog(stage);
         if (isPlayed) Judge(std::chrono::duration<double>(std::chrono::steady_clock::now() - begin).count());
     }
 
