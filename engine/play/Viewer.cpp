@@ -46,15 +46,18 @@ struct Viewer::Inside {
     // Without a graphics card, the other cores fill a picture while the game works on the next frame. Only then it is shown,
     // but for one that says that a scene loads: it would come too late.
     const bool ShowsLater = Renderer::IsSoftware();
-    bool IsDue = false;
+    std::optional<Int2> Due;  // the size of the picture that waits
 
     void Show() {
         const auto begin = std::chrono::steady_clock::now();
-        if (IsDue) Frame.Show();
+        const Int2 size = Screen::Size();
+        const bool isStale = Due && *Due != size;  // it would leave a part of the window black
+        if (Due && !isStale) Frame.Show();
         if (!Pace) Pace.emplace(PlayerSettings::LoweredQuality.Get());
-        Painter.Show(Stage::Current(), Screen::Size());
-        IsDue = ShowsLater && !Scenes::WillChange();
-        if (!IsDue) Frame.Show();
+        Painter.Show(Stage::Current(), size);
+        const bool waits = ShowsLater && !isStale && !Scenes::WillChange();
+        Due = waits ? std::optional(size) : std::nullopt;
+        if (!waits) Frame.Show();
         // A menu without a world behind it is drawn faster, and one before a world slower. Whoever has turned to another
         // program may keep the machine busy with it.
         Stage& stage = Stage::Current();
