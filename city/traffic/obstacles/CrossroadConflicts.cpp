@@ -53,7 +53,10 @@ constexpr int MostPieces = 4;
 static std::optional<int> PieceBefore(const PathGraph& graph, int piece) {
     if (!GoesOnWith(graph.GetPathData(piece))) return {};
     const auto before = graph.GetConnectedByPaths(piece);
-    const auto found = std::ranges::find_if(before, [&](int path) { return GoesOnWith(graph.GetPathData(path)); });
+    const auto found = std::ranges::find_if(before, [&](int path) {
+        const PathData& data = graph.GetPathData(path);
+        return GoesOnWith(data) && data.BayLane < 0;
+    });
     return found == before.end() ? std::nullopt : std::optional(*found);
 }
 

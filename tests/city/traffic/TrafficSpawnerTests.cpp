@@ -133,14 +133,19 @@ TEST(TrafficSpawner, AFullRoadTakesNoMore) {
     EXPECT_GT(city.ShortestGap(), 4);
 }
 
-// It would never find it free. A drawn street begins with a short piece.
+// It would never find it free. A drawn street begins with a short piece, which may have a parking place beside it.
 TEST(TrafficSpawner, LeavesALongVehicleTheRoomThatItWaitsFor) {
     for (const bool isDrawn : {false, true}) {
         SCOPED_TRACE(isDrawn);
         TestCity city(8);
         const int entry = city.Roads.Path({{0, 0, -100}, {0, 0, -12}}), across = city.Roads.Path({{0, 0, -12}, {0, 0, 12}});
         const float start = isDrawn ? 17 : 12;
-        if (isDrawn) city.Roads.Path({{0, 0, 12}, {0, 0, start}});
+        if (isDrawn) {
+            const Vec3 place{3, 0, 14};
+            city.Roads.Path({place, {0, 0, start}});
+            city.Roads.Path({{0, 0, 12}, place});
+            city.Roads.Path({{0, 0, 12}, {0, 0, start}});
+        }
         const int street = city.Roads.Path({{0, 0, start}, {0, 0, 112}});
         city.Roads[across].Options = PathOptions::EnterOfCrossroad;
         city.Roads.Build();
