@@ -10,6 +10,7 @@ public:
 
 private:
     int last_ = 0;
+    float sinceHit_ = 0;             // seconds
     float pain_ = 0, strength_ = 0;  // 0 to 1. What one sees swells and fades after the pain
 };
 

@@ -9,11 +9,17 @@
 namespace engine::ui {
 
 void HurtFlash::Watch(int health, float seconds) {
-    constexpr float Least = 0.35f, Fading = 6, Swelling = 1.2f, Visible = 0.02f;  // the two in the middle: seconds
+    constexpr float Least = 0.3f, Visible = 0.02f;
+    constexpr float Lasting = 1, Swelling = 0.5f, Fading = 1.5f;  // seconds
     const int before = std::exchange(last_, health);
-    const float hit = health < before ? 3 * static_cast<float>(before - health) / static_cast<float>(before) : 0;
-    pain_ = std::max(Lerp(pain_, 0, DampedShare(Fading, seconds)), hit > 0 ? std::clamp(hit, Least, 1.0f) : 0);
-    strength_ = Lerp(strength_, pain_, DampedShare(Swelling, seconds));
+    sinceHit_ += seconds;
+    if (sinceHit_ > Lasting) pain_ = 0;
+    if (health < before) {
+        const float hit = 3 * static_cast<float>(before - health) / static_cast<float>(before);
+        pain_ = std::clamp(hit, std::max(pain_, Least), 1.0f);
+        sinceHit_ = 0;
+    }
+    strength_ = Lerp(strength_, pain_, DampedShare(pain_ > strength_ ? Swelling : Fading, seconds));
     if (strength_ < Visible) return;
     constexpr int Bands = 16;  // one inside the other
     constexpr float Width = 8, Opacity = 0.07f;

@@ -165,7 +165,7 @@ TEST(Hits, AreSeenByWhomTheyHurt) {
     world.Run(0.2f);
     EXPECT_GT(RedAtTheRim(me), 0);
     EXPECT_EQ(RedAtTheRim(other), 0);
-    world.Run(1);
+    world.Run(2.5f);
     EXPECT_EQ(RedAtTheRim(me), 0);
 }
 

@@ -207,7 +207,7 @@ TEST_F(InPlay, OneSeesThatOneIsHit) {
     Run(0.3);
     EXPECT_GT(RedAtTheRim(ben), 0);
     EXPECT_EQ(RedAtTheRim(ann), 0);
-    Run(1);
+    Run(2.5);
     EXPECT_EQ(RedAtTheRim(ben), 0);
 }
 
