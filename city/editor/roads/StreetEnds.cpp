@@ -94,7 +94,7 @@ MovedEnd LeadOn(std::vector<Vec3>& line, TrafficNode& end, const TrafficNode& ow
     line.erase(line.begin());
     LeaveOutTooNear(line, end, gap - Length(room));
     std::vector<Vec3> lead = LeadAway(end, line.front(), gap, Length(room));
-    const float given = gap - Dot(lead.front() - place, end.Owner().Forward());
+    const float given = std::min(gap - Dot(lead.front() - place, end.Owner().Forward()), Length(room));
     if (given > 0.01f) {
         const Vec3 inwards = Normalized(room);
         end.Owner().GetInParents<RoadSegmentCreator>()->MoveTrafficNode(end, place + inwards * given, end.Owner().Rotation());
