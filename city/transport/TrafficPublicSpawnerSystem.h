@@ -34,7 +34,7 @@ private:
     bool SeesAllCars();
     bool TryToSpawn(Entity line);
     std::vector<PlaceOnLine> FindPlaces(Entity prefab, Entity line, std::vector<int> nodes);
-    void SayThatNoneCame(Entity line);
+    void NoteThatNoneCame(Entity line);
     Entity FindPrefab(int model);
     bool HasRoomForWagons(Entity prefab, Entity line, int element, float distance) const;
     Vec3 WayToStop(const CarHashEntityComponent& car) const;
@@ -48,8 +48,9 @@ private:
     double spawnTime_ = 0;
     std::optional<int> nextSpawnIndex_;
     bool wantsTrain_ = false;
-    std::set<int> unfitModels_;              // each is reported once
-    std::map<Entity, double> waitingLines_;  // since when they lack a train
+    std::set<int> unfitModels_;  // each is reported once
+    std::map<Entity, double> withoutTrainSince_;
+    std::set<Entity> toldLines_;
 };
 
 // Puts a vehicle that has just appeared on its line, on its way to that element. It gets its passengers, and so do its wagons.

@@ -66,8 +66,11 @@ void TrafficPublicSpawnerSystem::OnUpdate() {
     if (wanting.empty() || !SeesAllCars()) return;
     spawnTime_ = Time().Elapsed + static_cast<double>((config_ ? *config_ : TrafficPublicSpawnerSettings()).SpawnFrequency);
     for (const Entity line : wanting) {
-        if (TryToSpawn(line)) return;
-        SayThatNoneCame(line);
+        if (TryToSpawn(line)) {
+            withoutTrainSince_.erase(line);
+            return;
+        }
+        if (IsTrain(line) && !toldLines_.contains(line)) NoteThatNoneCame(line);
     }
 }
 
@@ -152,17 +155,21 @@ std::vector<TrafficPublicSpawnerSystem::PlaceOnLine> TrafficPublicSpawnerSystem:
     return places;
 }
 
-void TrafficPublicSpawnerSystem::SayThatNoneCame(Entity line) {
+// Says so after a while. Where a part of the line is too far away to live, its trains may come later.
+void TrafficPublicSpawnerSystem::NoteThatNoneCame(Entity line) {
     constexpr double Patience = 60;  // s
     const auto isFarAway = [&](const FixedRouteNodeElement& element) {
         const auto* cull = Entities().TryGet<CullStateComponent>(element.TrafficNodeEntity);
         return !cull || cull->State == CullState::Culled;
     };
     const auto route = Entities().Get<FixedRouteNodeElement>(line);
-    if (!IsTrain(line) || std::ranges::any_of(route, isFarAway)) return;
-    const auto [since, isNew] = waitingLines_.emplace(line, Time().Elapsed);
-    if (isNew || Time().Elapsed - since->second < Patience) return;
-    since->second = INFINITY;  // it is said once
+    if (std::ranges::any_of(route, isFarAway)) {
+        withoutTrainSince_.erase(line);
+        return;
+    }
+    const double since = withoutTrainSince_.emplace(line, Time().Elapsed).first->second;
+    if (Time().Elapsed - since < Patience) return;
+    toldLines_.insert(line);
     const auto& settings = Entities().Get<TrafficPublicRouteSettings>(line);
     Log::Warning(
         "Only {} of {} trains have found room on the line at {:.0f}, {:.0f}. Each needs a free piece of it, {:.0f} m from the "
