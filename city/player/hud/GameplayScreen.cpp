@@ -34,11 +34,12 @@ class SeeThroughPanel final : public Component {
     }
     bool HidesShooter() {
         constexpr float Near = 30, Chest = 1.2f;  // metres
+        constexpr float Around = 40;              // pixels: a car is wider than its middle
         World* world = World::FindDefault();
         const SceneCamera* camera = SceneCamera::Main(GetStage());
         if (!world || !camera) return false;
         if (!shooters_) shooters_.emplace(world->Entities());
-        const ui::Area panel = ui::ScreenArea(Owner());
+        const ui::Area panel = ui::ScreenArea(Owner()).Grown(Around * ui::ScreenScale());
         bool hides = false;
         const auto look = [&](const LocalToWorld& at) {
             const Vec3 seen = camera->ToScreen(at.Position + Up * Chest);
