@@ -148,6 +148,7 @@ public:
     void OnFrame() override;
 
 private:
+    AnimatorMovementComponent& Gait();
     float SpeedFactor() const;
     Vec3 PastObstacles(const Vec3& velocity, float seconds) const;
 
@@ -157,7 +158,7 @@ private:
     Ref<IMotionInput> input_;
     Ref<IShootTargetProvider> shootTargetProvider_;
     Ref<IHybridEntityRef> entity_;
-    AnimatorMovementComponent gait_;
+    AnimatorMovementComponent gait_;  // without an entity
     bool isShooting_ = false;
 };
 

@@ -15,7 +15,6 @@ namespace city {
 COMPONENT(NpcMotionBehaviour) { field("runningSpeed", &NpcMotionBehaviour::runningSpeed).Range(1, 20).Unit("m/s"); }
 
 void NpcMotionBehaviour::OnCreate() {
-    gait_.RunningSpeed = runningSpeed;
     characterController_ = Owner().Get<WalkingCapsule>();
     animator_ = Owner().Get<Animator>();
     npcBehaviour_ = Owner().Get<NpcBehaviourBase>();
@@ -28,6 +27,15 @@ float NpcMotionBehaviour::SpeedFactor() const {
     return isShooting_ && npcBehaviour_ ? std::max(npcBehaviour_->ReducationFactor(), 1.0f) : 1;
 }
 
+// That of its entity, which a blast shoves.
+AnimatorMovementComponent& NpcMotionBehaviour::Gait() {
+    World* world = entity_ ? World::FindDefault() : nullptr;
+    auto* shared = world ? world->Entities().TryEdit<AnimatorMovementComponent>(entity_->RelatedEntity()) : nullptr;
+    AnimatorMovementComponent& gait = shared ? *shared : gait_;
+    gait.RunningSpeed = runningSpeed;
+    return gait;
+}
+
 void NpcMotionBehaviour::OnStep() {
     if (!characterController_ || !characterController_->Enabled()) return;
     const float seconds = GetStage().Time.FixedStep;
@@ -35,16 +43,12 @@ void NpcMotionBehaviour::OnStep() {
     if (characterController_->IsGrounded()) {
         const std::optional<Vec3> aim =
             shootTargetProvider_ ? shootTargetProvider_->GetShootDirection(Owner().Position()) : std::nullopt;
-        World* world = entity_ ? World::FindDefault() : nullptr;
-        auto* shared = world ? world->Entities().TryEdit<AnimatorMovementComponent>(entity_->RelatedEntity()) : nullptr;
-        if (shared) gait_.Shove = shared->Shove;
         const LocomotionStep step = Walk({.Aim = aim.value_or(Zero),
                                           .Way = input_ ? input_->MovementInput() : Zero,
                                           .Facing = Owner().Forward(),
                                           .SpeedFactor = SpeedFactor(),
                                           .Seconds = seconds},
-                                         gait_);
-        if (shared) shared->Shove = gait_.Shove;
+                                         Gait());
         if (step.Rotation) Owner().SetRotation(*step.Rotation);
         way += PastObstacles(step.Velocity, seconds) * seconds;
     }
@@ -64,16 +68,15 @@ Vec3 NpcMotionBehaviour::PastObstacles(const Vec3& velocity, float seconds) cons
 
 void NpcMotionBehaviour::OnFrame() {
     if (World* world = entity_ ? World::FindDefault() : nullptr) {
-        const Entity self = entity_->RelatedEntity();
-        if (auto* gait = world->Entities().TryEdit<AnimatorMovementComponent>(self)) *gait = gait_;
-        if (auto* velocity = world->Entities().TryEdit<VelocityComponent>(self))
+        if (auto* velocity = world->Entities().TryEdit<VelocityComponent>(entity_->RelatedEntity()))
             velocity->Value = characterController_ ? Flat(characterController_->Velocity()) : Zero;
     }
     if (!animator_) return;
-    animator_->SetFloat("yInput", gait_.CurrentForwardLerp);
-    animator_->SetFloat("xInput", gait_.CurrentSideLerp);
+    const AnimatorMovementComponent& gait = Gait();
+    animator_->SetFloat("yInput", gait.CurrentForwardLerp);
+    animator_->SetFloat("xInput", gait.CurrentSideLerp);
     isShooting_ = animator_->GetBool("IsAiming");
-    animator_->SetFloat("SpeedMultiplier", StrideRate(gait_) * SpeedFactor());
+    animator_->SetFloat("SpeedMultiplier", StrideRate(gait) * SpeedFactor());
 }
 
 }  // namespace city
