@@ -1,4 +1,4 @@
-#include "city/pedestrians/Components.h"
+#include "city/pedestrians/AreaTriggerUtils.h"
 #include "city/run/CityRun.h"
 #include "city/traffic/driving/TrafficHorn.h"
 #include "city/vehicles/CarFootprint.h"
@@ -49,6 +49,33 @@ TEST(Lookout, ACarStopsInTimeForAPersonOnItsRoadOnly) {
         people.StandAt({});
         city.Run(4);
         EXPECT_GT(city.Position(car).z, place.z);
+    }
+}
+
+TEST(Lookout, ACarStopsShortOfAShootoutUnlessItIsInItAlready) {
+    const struct {
+        const char* What;
+        Vec3 Place;
+        float Reach;
+        bool Stops;
+    } cases[] = {{"shots beside the road ahead", {5, 0, 100}, AreaTriggerUtils::ShotFrightens, true},
+                 {"shots right before the car", {5, 0, 30}, AreaTriggerUtils::ShotFrightens, false},
+                 {"shots in the next street", {25, 0, 100}, AreaTriggerUtils::ShotFrightens, false},
+                 {"a crash", {5, 0, 100}, 12, false}};
+    for (const auto& [what, place, reach, stops] : cases) {
+        SCOPED_TRACE(what);
+        TestCity city(8);
+        const int street = city.Roads.Path({{0, 0, 0}, {0, 0, 500}});
+        city.Roads.Build();
+        const Entity danger = city.Entities.Create(TriggerComponent{place, reach * reach, TriggerAreaType::FearPointTrigger});
+        const Entity car = city.Car(street, 10, 16);
+        city.Run(10);
+        EXPECT_EQ(city.Speed(car) == 0, stops);
+        if (!stops) continue;
+        EXPECT_NEAR(city.Position(car).z, 84, 2);
+        city.Entities.Destroy(danger);
+        city.Run(4);
+        EXPECT_GT(city.Position(car).z, 90);
     }
 }
 
