@@ -32,6 +32,7 @@ struct NpcTargetComponent {
     float ShootingTargetDistance = 0;
     float ShootingRange = 6;  // it shoots at nothing beyond
     bool HasShootingTarget = false;
+    bool ShootsOnTheRun = false;  // else it stands for it
 };
 struct NpcNavAgentComponent {
     int PathCalculated = 0;  // 1 while it follows a path that was planned for the present target
@@ -104,7 +105,7 @@ struct NpcCustomDestinationComponent {
 
 struct EnemyNpcTag {};
 struct EnemyNpcCombatStateTag {};
-struct FiringCarTag : Switchable {};  // officers shoot from its windows
+struct FiringCarTag : Switchable {};  // officers shoot from its windows, in turns
 struct EnemyNpcTargetComponent {
     Entity Target;
     float Range = 6;  // from where it shoots. Each has its own, or they would all stand on one circle

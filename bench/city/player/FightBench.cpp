@@ -156,27 +156,36 @@ struct Fighter {
     bool InCar = false;
     double SecondsToDrive = 0;  // straight on, before anything else
     bool RunsThemDown = false;  // or tries to, at full throttle
+    double SecondsToFlee = 0;   // from the nearest officer, before each time that it turns and shoots
+    double SecondsToShoot = 5;
+    int Band = 4;  // people, with the player
 };
-constexpr Fighter Fighters[] = {{.Name = "does nothing"},
-                                {.Name = "only runs", .Moves = true},
-                                {.Name = "very clumsy", .SecondsToLook = 1.5f, .Error = 1.2f},
-                                {.Name = "very clumsy, moves", .SecondsToLook = 1.5f, .Error = 1.2f, .Moves = true},
-                                {.Name = "clumsy", .SecondsToLook = 1, .Error = 0.8f},
-                                {.Name = "clumsy, moves", .SecondsToLook = 1, .Error = 0.8f, .Moves = true},
-                                {.Name = "average", .SecondsToLook = 0.6f, .Error = 0.3f},
-                                {.Name = "skilled", .SecondsToLook = 0.35f, .Error = 0.15f},
-                                {.Name = "sits in a car", .InCar = true},
-                                {.Name = "drives, then sits", .InCar = true, .SecondsToDrive = 10},
-                                {.Name = "very clumsy, in a car", .SecondsToLook = 1.5f, .Error = 1.2f, .InCar = true},
-                                {.Name = "average, in a car", .SecondsToLook = 0.6f, .Error = 0.3f, .InCar = true},
-                                {.Name = "runs them down", .InCar = true, .RunsThemDown = true}};
+constexpr Fighter Fighters[] = {
+    {.Name = "does nothing"},
+    {.Name = "only runs", .Moves = true},
+    {.Name = "very clumsy", .SecondsToLook = 1.5f, .Error = 1.2f},
+    {.Name = "very clumsy, moves", .SecondsToLook = 1.5f, .Error = 1.2f, .Moves = true},
+    {.Name = "clumsy", .SecondsToLook = 1, .Error = 0.8f},
+    {.Name = "clumsy, moves", .SecondsToLook = 1, .Error = 0.8f, .Moves = true},
+    {.Name = "average", .SecondsToLook = 0.6f, .Error = 0.3f},
+    {.Name = "skilled", .SecondsToLook = 0.35f, .Error = 0.15f},
+    {.Name = "sits in a car", .InCar = true},
+    {.Name = "drives, then sits", .InCar = true, .SecondsToDrive = 10},
+    {.Name = "very clumsy, in a car", .SecondsToLook = 1.5f, .Error = 1.2f, .InCar = true},
+    {.Name = "average, in a car", .SecondsToLook = 0.6f, .Error = 0.3f, .InCar = true},
+    {.Name = "runs them down", .InCar = true, .RunsThemDown = true},
+    {.Name = "runs away, alone", .SecondsToFlee = 1000, .Band = 1},
+    {.Name = "clumsy, alone", .SecondsToLook = 1, .Error = 0.8f, .Band = 1},
+    {.Name = "average, alone", .SecondsToLook = 0.6f, .Error = 0.3f, .Band = 1},
+    {.Name = "the same, by turns runs", .SecondsToLook = 0.6f, .Error = 0.3f, .SecondsToFlee = 5, .Band = 1}};
 
 class Fight {
 public:
     Fight(const Fighter& fighter, int seed)
         : fighter_(fighter), random_(static_cast<uint32_t>(seed)), city_("Scenes/CityFight", [&, seed](CityPlan& plan) {
-              Assets::Load<PlayerSpawnDataConfig>("City/Fight/Band")->currentSpawnPlayerType =
-                  fighter.InCar ? SpawnPlayerType::Car : SpawnPlayerType::Npc;
+              auto& start = *Assets::Load<PlayerSpawnDataConfig>("City/Fight/Band");
+              start.currentSpawnPlayerType = fighter.InCar ? SpawnPlayerType::Car : SpawnPlayerType::Npc;
+              start.bandSize = fighter.Band;
               static_cast<CityValues&>(plan) = {.Roads = {.Columns = 3, .Rows = 3}, .Cars = 10, .People = 40, .Seed = seed};
           }) {
         PlayerSession::Forget();
@@ -196,7 +205,8 @@ public:
         if (fighter_.Moves) Move();
         if (fighter_.SecondsToDrive > 0) Drive();
         if (fighter_.RunsThemDown) RunDown();
-        Look();
+        if (fighter_.SecondsToFlee > 0) Flee();
+        if (!Flees()) Look();
         city_.Frame();
         Seconds += 1 / 60.0;
     }
@@ -220,19 +230,35 @@ private:
             else Input::Current().Release(key);
         }
     }
+    bool Flees() const { return std::fmod(Seconds, fighter_.SecondsToFlee + fighter_.SecondsToShoot) < fighter_.SecondsToFlee; }
+    void Flee() {
+        if (Flees()) Input::Current().Release(MouseButton::Left);
+        const SceneObject* nearest = Flees() ? Nearest() : nullptr;
+        const Vec3 here = You().WorldNpcRef->Owner().Position();
+        const Quat view = AngleAxis(city_.Camera().Owner().EulerAngles().y, Up);
+        const Vec3 away = nearest ? Conjugate(view) * Normalized(Flat(here - nearest->Position())) : Zero;
+        Hold(Key::W, away.z > 0.4f);
+        Hold(Key::S, away.z < -0.4f);
+        Hold(Key::D, away.x > 0.4f);
+        Hold(Key::A, away.x < -0.4f);
+    }
+    const SceneObject* Nearest() {
+        const Vec3 here = You().WorldNpcRef->Owner().Position();
+        const SceneObject* nearest = nullptr;
+        for (const EnemyNpcBehaviourEntity* officer : Officers()) {
+            const SceneObject& other = officer->Owner();
+            const float distance = Distance(other.Position(), here);
+            if (officer->IsAlive() && (!nearest || distance < Distance(nearest->Position(), here))) nearest = &other;
+        }
+        return nearest;
+    }
     // Steers at the nearest officer, and backs out where it is stuck.
     void RunDown() {
         constexpr double Stuck = 1.5, BackingOut = 1.5;  // seconds
         constexpr float Straight = 0.1f;
         const SceneObject& you = You().WorldNpcRef->Owner();
         const Vec3 here = you.Position();
-        const SceneObject* nearest = nullptr;
-        for (const EnemyNpcBehaviourEntity* officer : Officers()) {
-            const SceneObject& other = officer->Owner();
-            if (!officer->IsAlive() || (nearest && Distance(other.Position(), here) > Distance(nearest->Position(), here)))
-                continue;
-            nearest = &other;
-        }
+        const SceneObject* nearest = Nearest();
         if (Distance(here, place_) > 1) place_ = here, placeSince_ = Seconds;
         const double stands = Seconds - placeSince_;
         if (stands > Stuck && Seconds > backsUntil_) backsUntil_ = Seconds + BackingOut, placeSince_ = backsUntil_;

@@ -1,3 +1,4 @@
+#include "city/core/Components.h"
 #include "city/core/Groups.h"
 #include "city/npc/Components.h"
 #include "city/npc/FairFire.h"
@@ -18,6 +19,7 @@ struct Foe {
     Entity Self;
     Vec3 Position;
     bool IsPlayer;  // the band has eyes of its own
+    bool Runs;
 };
 
 // It walks up to its foe, but not into it.
@@ -34,20 +36,31 @@ NpcTargetComponent Attack(const Vec3& from, const Vec3& foe, float range, bool m
             .HasShootingTarget = mayShoot};
 }
 
+// Who stops to shoot at a runner never catches him. So they fire on the run, in turns, and seldom hit.
+void FireOnTheRun(NpcTargetComponent& target, const Vec3& from, double now, int who) {
+    constexpr float Farthest = 20, Sweep = 5;  // metres, degrees
+    target.ShootsOnTheRun = true;
+    target.ShootingRange = Farthest;
+    target.ShootingTargetPosition = SweepOver(from, target.ShootingTargetPosition, Sweep, now, who);
+    target.HasShootingTarget = !IsTurnToFire(now, who);
+}
+
 }  // namespace
 
 // Who fights the player goes for the nearest of the player's side.
 struct EnemyNpcTargetSystem : System {
     Query<const LocalToWorld, EnemyNpcTargetComponent, NpcTargetComponent, On<EnemyNpcTag, EnemyNpcCombatStateTag>> enemies_{
         Required};
-    FoesOfPolice<const LocalToWorld> foes_;
+    FoesOfPolice<const LocalToWorld, Maybe<const VelocityComponent>> foes_;
     std::vector<Foe> found_;
     Ref<SceneCamera> camera_;
 
     void OnUpdate() override {
         found_.clear();
-        foes_.Each([&](Entity foe, const LocalToWorld& at) {
-            found_.push_back({foe, at.Position, Entities().Has<PlayerTag>(foe)});
+        foes_.Each([&](Entity foe, const LocalToWorld& at, const VelocityComponent* velocity) {
+            constexpr float Running = 2.5f;  // m/s
+            found_.push_back(
+                {foe, at.Position, Entities().Has<PlayerTag>(foe), velocity && Length(Flat(velocity->Value)) > Running});
         });
         if (found_.empty()) return;
         const std::optional<Camera> view = View();
@@ -58,6 +71,8 @@ struct EnemyNpcTargetSystem : System {
                 chosen.Target = nearest.Self;
                 const bool mayShoot = !view || !nearest.IsPlayer || IsFairFire(*view, at.Position, Time().Elapsed, self.Index);
                 target = Attack(at.Position, nearest.Position, chosen.Range, mayShoot);
+                if (nearest.Runs && target.ShootingTargetDistance > chosen.Range)
+                    FireOnTheRun(target, at.Position, Time().Elapsed, static_cast<int>(self.Index));
             });
     }
 

@@ -15,6 +15,11 @@ bool IsTurnToFire(double now, int who) {
     return std::fmod(now + Turn * who, Period) < Burst;
 }
 
+Vec3 SweepOver(const Vec3& from, const Vec3& target, float degrees, double now, int who) {
+    constexpr double Pace = 4, BetweenThem = 2;  // radians a second, radians
+    return from + AngleAxis(degrees * static_cast<float>(std::sin(Pace * now + BetweenThem * who)), Up) * (target - from);
+}
+
 bool IsFairFire(const Camera& view, const Vec3& shooter, double now, int who) {
     return IsWellSeen(view, shooter) || IsTurnToFire(now, who);
 }

@@ -33,7 +33,7 @@ Move NextMove(const NpcTargetComponent& target, const NavAgentComponent& agent, 
 
 }  // namespace
 
-// Lets characters without a player obey their targets. They stand while they shoot.
+// Lets characters without a player obey their targets.
 struct NpcInputSystem : System {
     Query<const LocalToWorld, const CircleColliderComponent, const NpcTargetComponent, const NavAgentSteeringComponent,
           InputComponent, NpcNavAgentComponent, NavAgentComponent, Touch<UpdateNavTargetTag>, On<AliveTag>,
@@ -67,7 +67,7 @@ struct NpcInputSystem : System {
             }
             const bool shoots = target.HasShootingTarget && target.ShootingTargetDistance < target.ShootingRange;
             input.ShootDirection = shoots ? NormalizedSafe(target.ShootingTargetPosition - at.Position) : Zero;
-            if (shoots) input.MovingInput = {};
+            if (shoots && !target.ShootsOnTheRun) input.MovingInput = {};
         });
     }
 };

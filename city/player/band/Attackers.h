@@ -25,7 +25,8 @@ struct Shooters {
 // The nearest one who fires, and whose bullets get there.
 std::optional<Vec3> FindShooter(Shooters& shooters, const Vec3& from);
 
-// Where one of the band fires back. That mostly keeps the police busy: who points at nobody is not to win.
-Vec3 PastTarget(const Vec3& from, const Vec3& target, double now, int who);
+// How far the fire of the band sweeps to each side when it fires back. That mostly keeps the police busy: who points at nobody
+// is not to win.
+inline constexpr float SweepOfBand = 25;  // degrees
 
 }  // namespace city

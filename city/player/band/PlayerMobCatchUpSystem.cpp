@@ -22,12 +22,12 @@ struct CatchUp {
 };
 // Officers set out from farther off. The screen says how far the nearest is, and nobody runs 50 m in a second.
 constexpr CatchUp OfBand{.LostFrom = 45, .ComesFrom = 20}, OfPolice{.LostFrom = 65, .ComesFrom = 40};
-constexpr float Standing = 3;  // m/s: of a leader whom somebody on foot can reach
+constexpr float Standing = 3;  // m/s: whoever is faster runs, or can't be reached on foot
 
 }  // namespace
 
-// Who has lost the player comes round a corner once that stands still: those who found no seat in the car, and the police of a
-// fight, who could never be beaten else.
+// Who has lost the player comes round a corner once that stands still or walks: those who found no seat in the car, and the
+// police of a fight, who could never be beaten else. A runner meets the police ahead, since he is faster than they are.
 struct PlayerMobCatchUpSystem : System {
     Query<On<PlayerTag>, const LocalToWorld, Maybe<const VelocityComponent>> leaders_{Required};
     template <typename Kind>
@@ -41,18 +41,22 @@ struct PlayerMobCatchUpSystem : System {
         constexpr double SecondsBetweenLooks = 1;
         if (Time().Elapsed < nextLook_ || leaders_.Count() != 1) return;
         nextLook_ = Time().Elapsed + SecondsBetweenLooks;
-        leaders_.Each([&](const LocalToWorld& leader, const VelocityComponent* velocity) {
-            if (velocity && Length(velocity->Value) >= Standing) return;
+        leaders_.Each([&](Entity self, const LocalToWorld& leader, const VelocityComponent* velocity) {
+            const Vec3 way = velocity ? Flat(velocity->Value) : Zero;
+            const bool isFast = Length(way) >= Standing;
+            if (isFast && Entities().Has<CarTag>(self)) return;
             BringBack(band_, leader.Position, OfBand);
-            BringBack(police_, leader.Position, OfPolice);
+            BringBack(police_, leader.Position, OfPolice, isFast ? std::optional(way) : std::nullopt);
         });
     }
 
-    static void BringBack(auto& followers, const Vec3& leader, const CatchUp& rule) {
+    // Without a way ahead they come from where they are.
+    static void BringBack(auto& followers, const Vec3& leader, const CatchUp& rule, std::optional<Vec3> ahead = {}) {
         followers.Each([&](LocalTransform& at, LocalToWorld& shown, BodyVelocity& velocity, NavAgentComponent& agent,
                            NavAgentSteeringComponent& steering) {
             if (Distance(at.Position, leader) < rule.LostFrom || IsSeen(at.Position)) return;
-            const std::optional<Vec3> place = FindPlaceOutOfSight(leader, at.Position, rule.ComesFrom);
+            const std::optional<Vec3> place =
+                FindPlaceOutOfSight(leader, ahead ? leader + *ahead : at.Position, rule.ComesFrom);
             if (!place) return;
             at.Position = shown.Position = *place;
             velocity = {};

@@ -2,6 +2,7 @@
 #include "city/core/Groups.h"
 #include "city/core/Trackers.h"
 #include "city/npc/Components.h"
+#include "city/npc/FairFire.h"
 #include "city/npc/Steering.h"
 #include "city/player/Components.h"
 #include "city/player/band/Attackers.h"
@@ -64,12 +65,6 @@ std::optional<Vec3> FindShooter(Shooters& shooters, const Vec3& from) {
     return found;
 }
 
-Vec3 PastTarget(const Vec3& from, const Vec3& target, double now, int who) {
-    constexpr float Sweep = 25;                  // degrees
-    constexpr double Pace = 4, BetweenThem = 2;  // radians a second, radians
-    return from + AngleAxis(Sweep * static_cast<float>(std::sin(Pace * now + BetweenThem * who)), Up) * (target - from);
-}
-
 // Tells the player's band where to walk and what to shoot at.
 struct PlayerMobTargetSystem : System {
     Query<On<PlayerTag>, const LocalToWorld> players_{Required};      // in both worlds
@@ -105,7 +100,7 @@ struct PlayerMobTargetSystem : System {
             const std::optional<Vec3> attacker = FindAttacker(attackers_, at.Position);
             target.ShootingTargetPosition = attacker.value_or(aim);
             if (!attacker && !shoots && member.IsShotFrom)
-                target.ShootingTargetPosition = PastTarget(at.Position, *member.IsShotFrom, now, member.SideIndex);
+                target.ShootingTargetPosition = SweepOver(at.Position, *member.IsShotFrom, SweepOfBand, now, member.SideIndex);
             target.ShootingTargetDistance = Distance(target.ShootingTargetPosition, at.Position);
             target.ShootingRange = BulletRange;
             target.HasShootingTarget = shoots || attacker || member.IsShotFrom;

@@ -384,6 +384,33 @@ TEST(Fights, TheBandSpreadsAndFiresBackWhileItsPlayerDoesNothing) {
     EXPECT_GT(farthestApart, 4);
 }
 
+TEST(Fights, HurtAPlayerWhoOnlyRunsButDontKillHimAtOnce) {
+    for (const auto world : {WorldSimulationType::Pellow, WorldSimulationType::HybridScene}) {
+        SCOPED_TRACE(static_cast<int>(world));
+        Fight fight(1, BulletCollisionType::CalculateCollision, world);
+        Assets::Load<PlayerSpawnDataConfig>("City/Fight/Band")->bandSize = 1;  // or they would shoot at the band
+        ASSERT_TRUE(fight.City.Start());
+        const auto health = [&] {
+            auto& band = fight.City.Stage().FindFirst<PlayerSession>()->CurrentSessionData();
+            return band.CurrentSelectedPlayer()->WorldNpcRef->CurrentHealth();
+        };
+        const int before = health();
+        fight.City.Run(3);
+        Input::Current().Press(Key::S);
+        Query<const InputComponent, On<EnemyNpcTag, AliveTag>> officers(fight.City.Entities());
+        int framesOfFire = 0;
+        for (int frame = 0; frame < 12 * 60; ++frame) {
+            fight.City.Frame();
+            officers.Each([&](const InputComponent& input) {
+                framesOfFire += input.ShootDirection != Zero && input.MovingInput != Vec2(0);
+            });
+        }
+        EXPECT_GT(framesOfFire, 5 * 60) << "officers fire on the run";
+        EXPECT_LT(health(), before - 2);
+        EXPECT_GT(health(), before / 2);
+    }
+}
+
 // Many blocks have a court without a way out.
 TEST(Fights, FollowWhoHasDrivenAwayByWaysThatLeadToHim) {
     Fight fight(1, BulletCollisionType::CalculateCollision);
