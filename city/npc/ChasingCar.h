@@ -42,7 +42,7 @@ private:
     Vec3 ShotFrom(const CarSlot& seat, const Vec3& aim) const override;
     float ShareOfAim() const;  // that they have taken: 0 to 1
     bool CanShootAtTarget() const;
-    void ShowWhetherItFires(bool isFiring) const;  // to whoever fires back
+    void ShowWhetherItFights(bool isNear) const;  // to whoever fires back
 
     IAIShotTargetProvider* shootTargetProvider_ = nullptr;
     Ref<SceneCamera> mainCamera_;

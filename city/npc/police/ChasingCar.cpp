@@ -93,18 +93,17 @@ void AiNpcCarBehaviour::OnFrame() {
     if (!IsCombatState) return;
     const bool isNear = shootTargetProvider_ && Distance(Owner().Position(), shootTargetProvider_->GetTarget()) < shootDistance;
     if (!isNear) nearSince_ = GetStage().Time.Now().Elapsed;
-    const bool isFiring = CanShootAtTarget();
-    ShootAt(isFiring ? shootTargetProvider_ : nullptr);
-    ShowWhetherItFires(isFiring);
+    ShootAt(CanShootAtTarget() ? shootTargetProvider_ : nullptr);
+    ShowWhetherItFights(isNear);
 }
 
-void AiNpcCarBehaviour::ShowWhetherItFires(bool isFiring) const {
+void AiNpcCarBehaviour::ShowWhetherItFights(bool isNear) const {
     auto* body = Owner().Get<IHybridEntityRef>();
     if (!body || !body->HasEntity()) return;
     EntityManager& entities = DefaultWorldUtils::EntityManager();
     const Entity car = body->RelatedEntity();
     if (!entities.Has<FiringCarTag>(car)) entities.Add<FiringCarTag>(car);
-    if (entities.IsOn<FiringCarTag>(car) != isFiring) entities.Switch<FiringCarTag>(car, isFiring);
+    if (entities.IsOn<FiringCarTag>(car) != isNear) entities.Switch<FiringCarTag>(car, isNear);
 }
 
 // --- the car ---

@@ -20,8 +20,8 @@ constexpr float NearestPlace = 1, FarthestPlace = 1.9f;     // metres from the l
 constexpr float LeaderStays = 0.2f;                         // who moves less far is not followed
 constexpr float AngleBetweenPlaces = 40, AngleSpread = 15;  // radians: the places lie all around
 constexpr float SecondsBetweenDraws = 2;
-constexpr float BulletRange = 36;  // metres
-constexpr float FarthestInAFight = 7;
+constexpr float BulletRange = 36;                       // metres
+constexpr float FarthestInAFight = 7, LeftBehind = 12;  // metres from the leader
 
 }  // namespace
 
@@ -103,7 +103,10 @@ struct PlayerMobTargetSystem : System {
                 target.ShootingTargetPosition = SweepOver(at.Position, *member.IsShotFrom, SweepOfBand, now, member.SideIndex);
             target.ShootingTargetDistance = Distance(target.ShootingTargetPosition, at.Position);
             target.ShootingRange = BulletRange;
-            target.HasShootingTarget = shoots || attacker || member.IsShotFrom;
+            // Who goes along with the leader fires on the way, and first catches up if that is far.
+            const bool isLeftBehind = Distance(at.Position, leader.Position) > LeftBehind + leader.Radius;
+            target.HasShootingTarget = !isLeftBehind && (shoots || attacker || member.IsShotFrom);
+            target.ShootsOnTheRun = true;
         });
     }
 };
