@@ -768,6 +768,21 @@ TEST_F(Editing, StreetsThatAreLedOnToARingMakeARoundaboutToo) {
     }
 }
 
+TEST_F(Editing, OpenEndsThatFaceEachOtherAcrossAStreetStayOpen) {
+    Open("Mine/New");
+    Show({0, 0, 0}, 300);
+    for (const auto& [from, to] :
+         {std::pair(Vec3(0, 0, -60), Vec3(0, 0, 60)), {{-100, 0, 0}, {-40, 0, 0}}, {{40, 0, 0}, {100, 0, 0}}}) {
+        Do("press Escape\nclick \"Draw a street\"");
+        Click(from);
+        Click(to);
+        Do("press Return");
+    }
+    Do("press Escape\nclick \"Connect and bake\"");
+    for (const TrafficNode* node : stage->FindAll<TrafficNode>()) EXPECT_FALSE(NeighbourOf(*node));
+    EXPECT_FALSE(log.Contains("without a junction"));
+}
+
 TEST_F(Editing, ARingThatTouchesAnotherOneIsNotClosed) {
     Open("Mine/New");
     Show({0, 0, 0}, 360);

@@ -253,7 +253,26 @@ void BakeStreetCrossings(const std::vector<RoadSegment*>& segments) {
     WarnOf(crossings);
 }
 
+static bool IsDrawn(const TrafficNode* node) {
+    const auto* street = node ? node->Owner().GetInParents<RoadSegmentCreator>() : nullptr;
+    return street && street->drawnStreet.CustomPath();
+}
+
+// Open ends of drawn streets may face each other by chance, with a third street between them.
+static void PartEndsAcrossStreets(const std::vector<RoadSegment*>& segments) {
+    std::vector<Streets> streets = StreetsOf(segments);
+    for (Streets& of : streets) std::erase_if(of.Lines, [](const PathLine& line) { return !IsDrawn(line.Node); });
+    std::vector<TrafficNode*> ends;
+    for (const StreetCrossing& crossing : FindStreetCrossings(streets)) {
+        if (IsAutomatic(*crossing.One) == IsAutomatic(*crossing.Other)) continue;
+        const PathLine& joining = IsAutomatic(*crossing.One) ? *crossing.One : *crossing.Other;
+        if (IsDrawn(joining.Source->connectedTrafficNode.Get())) ends.push_back(const_cast<TrafficNode*>(joining.Node));
+    }
+    for (TrafficNode* end : ends) end->LeaveNeighbour();
+}
+
 std::vector<std::string> RemoveStreetsThatCross(const std::vector<RoadSegment*>& segments) {
+    PartEndsAcrossStreets(segments);
     std::vector<std::string> removed;
     std::vector<Streets> streets = StreetsOf(segments);
     for (Streets& of : streets)

@@ -43,7 +43,7 @@ std::vector<PathWithin> FindPathsWithin(const RoadSegmentCreator& street, const 
 void WarnOfStreetsTooClose(const std::vector<RoadSegment*>& segments);
 
 // Where a junction was removed, its neighbours see each other across the gap. Of two streets that would cross there, only the
-// shorter one stays. Gives a line for each one that went.
+// shorter one stays. Gives a line for each one that went. Open ends of drawn streets do not join across a third one at all.
 std::vector<std::string> RemoveStreetsThatCross(const std::vector<RoadSegment*>& segments);
 
 // A street may have been drawn across another one. Cars then slow down for each other, and a warning names the place.
