@@ -201,7 +201,8 @@ std::vector<MovedEnd> StreetPen::LeadFromOthers(std::vector<Vec3> line) {
 
 void StreetPen::Finish(RoadTools& tools) {
     isDrawing_ = false;
-    if (startsAt_ || endsAt_) tools.Connect();
+    // A continued street that lay across others may end before one of their junctions now.
+    if (startsAt_ || endsAt_ || hadNoRoom_) tools.Connect();
     if (!street_) return;
     if (startsAt_ && endsAt_) TurnAgainstClock(*street_);
     if (const std::optional<Bridge> bridge = FindBridge(*street_)) {
