@@ -19,7 +19,7 @@ struct Foe {
     Entity Self;
     Vec3 Position;
     bool IsPlayer;  // the band has eyes of its own
-    bool Runs;
+    bool Runs;      // on foot
 };
 
 // It walks up to its foe, but not into it.
@@ -59,8 +59,8 @@ struct EnemyNpcTargetSystem : System {
         found_.clear();
         foes_.Each([&](Entity foe, const LocalToWorld& at, const VelocityComponent* velocity) {
             constexpr float Running = 2.5f;  // m/s
-            found_.push_back(
-                {foe, at.Position, Entities().Has<PlayerTag>(foe), velocity && Length(Flat(velocity->Value)) > Running});
+            const bool runs = velocity && Length(Flat(velocity->Value)) > Running && !Entities().Has<CarTag>(foe);
+            found_.push_back({foe, at.Position, Entities().Has<PlayerTag>(foe), runs});
         });
         if (found_.empty()) return;
         const std::optional<Camera> view = View();
