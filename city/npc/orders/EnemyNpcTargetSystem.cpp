@@ -36,13 +36,14 @@ NpcTargetComponent Attack(const Vec3& from, const Vec3& foe, float range, bool m
             .HasShootingTarget = mayShoot};
 }
 
-// Who stops to shoot at a runner never catches him. So they fire on the run, in turns, and seldom hit.
+// Who stops to shoot at a runner never catches him. So they fire on the run, rest in turns, and seldom hit.
 void FireOnTheRun(NpcTargetComponent& target, const Vec3& from, double now, int who) {
     constexpr float Farthest = 20, Sweep = 5;  // metres, degrees
     target.ShootsOnTheRun = true;
     target.ShootingRange = Farthest;
     target.ShootingTargetPosition = SweepOver(from, target.ShootingTargetPosition, Sweep, now, who);
-    target.HasShootingTarget = !IsTurnToFire(now, who);
+    const bool rests = IsTurnToFire(now, who);
+    target.HasShootingTarget = !rests;
 }
 
 }  // namespace
