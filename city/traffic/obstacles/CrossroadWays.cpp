@@ -18,6 +18,12 @@ void TrafficCrossroads::FindWaysBeside(const PathGraph& graph) {
         return isTurn(turn) && (Distance(end, graph.GetStartPosition(straight)) < maxDistance ||
                                 Distance(end, graph.GetEndPosition(straight)) < maxDistance);
     };
+    // Beside a bend, a turn may begin with a swerve towards the oncoming cars, and its tail then reaches over their lane.
+    const auto swervesTowards = [&](int turn, int straight, float distance) {
+        constexpr float Swerve = 0.3f;
+        const float atStart = Distance(graph.GetStartPosition(turn), graph.GetEndPosition(straight));
+        return isTurn(turn) && atStart < maxDistance && distance < atStart - Swerve;
+    };
     // Other rules keep the cars on these apart.
     constexpr RelationType apart[] = {RelationType::Intersected, RelationType::Connected, RelationType::ConnectedBy};
     struct Way {
@@ -41,17 +47,21 @@ void TrafficCrossroads::FindWaysBeside(const PathGraph& graph) {
         const Way& way = ways[i];
         for (size_t j = i + 1; j < ways.size() && ways[j].Min.x < way.Max.x + maxDistance; ++j) {
             const Way& other = ways[j];
-            const bool couldTouch = (isTurn(way.Path) && isTurn(other.Path)) || endsBeside(way.Path, other.Path) ||
-                                    endsBeside(other.Path, way.Path);
-            if (!couldTouch || other.Min.z > way.Max.z + maxDistance || way.Min.z > other.Max.z + maxDistance ||
+            if ((!isTurn(way.Path) && !isTurn(other.Path)) || other.Min.z > way.Max.z + maxDistance ||
+                way.Min.z > other.Max.z + maxDistance ||
                 graph.GetStartPosition(way.Path) == graph.GetStartPosition(other.Path) ||
                 std::ranges::any_of(
                     apart, [&](RelationType relation) { return graph.HasRelatedPath(way.Path, other.Path, relation); }))
                 continue;
             float distance = maxDistance;
-            for (const RouteNodeData& node : graph.GetRouteNodes(way.Path))
-                distance = std::min(distance, Distance(node.Position, graph.GetClosestPoint(other.Path, node.Position)));
-            if (distance == maxDistance) continue;
+            for (const auto& [from, to] : {std::pair(way.Path, other.Path), std::pair(other.Path, way.Path)}) {
+                for (const RouteNodeData& node : graph.GetRouteNodes(from))
+                    distance = std::min(distance, Distance(node.Position, graph.GetClosestPoint(to, node.Position)));
+            }
+            const bool couldTouch = (isTurn(way.Path) && isTurn(other.Path)) || endsBeside(way.Path, other.Path) ||
+                                    endsBeside(other.Path, way.Path) || swervesTowards(way.Path, other.Path, distance) ||
+                                    swervesTowards(other.Path, way.Path, distance);
+            if (distance == maxDistance || !couldTouch) continue;
             found[i].push_back({way.Path, other.Path, distance});
             found[i].push_back({other.Path, way.Path, distance});
         }

@@ -586,6 +586,31 @@ TEST(TrafficObstacles, NobodyDrivesIntoACrossingBesideABusThatStandsInItsTurn) {
     }
 }
 
+// At a junction beside a bend, a turn to the right begins with a swerve to the left. The tail of a bus that waits there for
+// people then reaches over the lane of those who come towards it.
+TEST(TrafficObstacles, NobodyDrivesIntoTheTailOfABusThatSwervedBeforeItsTurn) {
+    for (const float length : {11.5f, 4.6f}) {
+        TestCity city;
+        const int turn = city.Roads.Path({{0, 0, 0}, {-4, 0, -0.7f}, {-7, 0, 0.3f}, {-10, 0, 4}, {-11, 0, 11}});
+        const int straight = city.Roads.Path({{-25, 0, -4}, {1, 0, -4}}),
+                  before = city.Roads.Path({{-80, 0, -4}, {-25, 0, -4}});
+        city.Roads[turn].PathRoadType = PathRoadType::TurnRoad;
+        for (const int way : {turn, straight}) city.Roads[way].Options = PathOptions::EnterOfCrossroad;
+        city.Roads.Path({{-11, 0, 11}, {-11, 0, 100}});
+        city.Roads.Path({{1, 0, -4}, {100, 0, -4}});
+        city.Roads.Build();
+        const Entity bus = city.Car(turn, 6), car = city.Car(before, 10, 8);
+        city.Entities.Edit<BoundsComponent>(bus).Size = {2.5f, 3, length};
+        city.Entities.Edit<TrafficSettingsComponent>(bus).MaxSpeed = 0;
+        city.Run(8);
+        EXPECT_EQ(city.PathOf(car) == before, length > 10);
+        city.Entities.Edit<TrafficSettingsComponent>(bus).MaxSpeed = 15;
+        city.Run(8);
+        EXPECT_NE(city.PathOf(car), before);
+        EXPECT_EQ(city.Figures().Overlaps, 0);
+    }
+}
+
 // A bend to the right, and beside its end a lane that leads into the crossing. A drawn one ends with a short piece.
 struct BendBesideLane : TestCity {
     int Entry = Roads.Path({{60, 0, 0}, {60, 0, -50}}), Oncoming = -1, Straight = -1;
