@@ -26,13 +26,13 @@ std::optional<Branch> Branch::At(Object* target, const Vec3& point) {
 }
 
 Vec3 Branch::PlaceFrom(const Vec3& from) const {
-    constexpr float Slant = 0.15f;
+    constexpr float Slant = 0.15f, Farthest = 5;  // metres from where it was clicked
     const int stretch = PathHelper::NearestStretch(middle_, point_);
     const auto onStreet = [&](const Vec3& point) {
         return PathHelper::NearestPoint(middle_[stretch], middle_[stretch + 1], point);
     };
     const Vec3 clicked = onStreet(point_), opposite = onStreet(from);
-    return Distance(clicked, opposite) < Slant * Distance(from, opposite) ? opposite : clicked;
+    return Distance(clicked, opposite) < std::min(Slant * Distance(from, opposite), Farthest) ? opposite : clicked;
 }
 
 // Of those that no street has taken, the one that looks there.
