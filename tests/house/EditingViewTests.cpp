@@ -511,6 +511,7 @@ TEST_F(Editing, AStreetIsNotFinishedWhileItCrossesAnotherOneWithoutRoomForAJunct
     Do("press Return\nsee \"no junction fits\"");
     EXPECT_TRUE(view->Pen().IsDrawing());
     EXPECT_EQ(stage->FindAll<RoadSegment>().size(), before + 1);
+    EXPECT_FALSE(view->Save("Mine/Crossed")) << "cars would drive through each other there";
 
     Do("press Control Z");
     Click({60, 0, 30});
@@ -1009,7 +1010,12 @@ TEST_F(Editing, AStreetGetsAJunctionWhereItBeginsOrEndsOnAnother) {
     draw({{-100, 0, 80}, {100, 0, 80}});
     draw({{3, 0, 1}, {0, 0, 79}});
     draw({{52, 0, 80}, {66, 0, 0}});  // askew
-    ASSERT_EQ(junctions().size(), 4u);
+    draw({{-60, 0, 0}, {-50, 0, 80}});
+    ASSERT_EQ(junctions().size(), 6u);
+    const auto isAt = [&](const Vec3& place) {
+        return std::ranges::any_of(junctions(), [&](auto* one) { return Distance(one->Owner().Position(), place) < 2; });
+    };
+    EXPECT_TRUE(isAt({-60, 0, 0}) && isAt({-50, 0, 80})) << "it leads where its designer clicked";
     for (const RoadSegmentCreator* junction : junctions()) {
         for (const TrafficNode* arm : junction->Arms()) {
             ASSERT_TRUE(NeighbourOf(*arm));

@@ -284,6 +284,8 @@ bool EditingView::Save(const std::string& path) {
         Say(fmt::format("A command writes {}, and would undo your changes. Type a name of your own at the upper left.", path));
         return false;
     }
+    EndPens();
+    if (pen_.IsDrawing()) return false;  // a street has no room, and the view says where
     if (AsksToReplace(path)) return false;
     bool isSaved = false;
     Report([&] {
