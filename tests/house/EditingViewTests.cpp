@@ -1072,6 +1072,33 @@ TEST_F(Editing, WithoutItsSideStreetAStreetOrARingIsAsItWasBefore) {
     }
 }
 
+TEST_F(Editing, ASideStreetCanBeDrawnAgainBetweenPiecesWithParkingPlaces) {
+    Open("Mine/New");
+    Show({0, 0, 0}, 400);
+    const auto draw = [&](const Vec3& from, const Vec3& to) {
+        Do("press Escape\nclick \"Draw a street\"");
+        Click(from);
+        Click(to);
+        Do("press Return\npress Escape");
+    };
+    draw({-100, 0, 0}, {100, 0, 0});
+    draw({0, 0, 100}, {0, 0, 0});
+    for (const Vec3& lane : {Vec3(-40, 0, -2), Vec3(45, 0, -2)}) {
+        Click(lane);
+        Do("click \"Park across here\"\nclick \"Create the line\"\npress Escape\npress Escape");
+    }
+    Click({0, 0, 60});
+    Do("press Delete\npress Escape");
+    EXPECT_EQ(stage->FindAll<RoadSegment>().size(), 2u);
+
+    draw({3, 0, 100}, {3, 0, 0});
+    EXPECT_EQ(stage->FindAll<RoadSegment>().size(), 4u);
+    for (const RoadSegmentCreator* segment : stage->FindAll<RoadSegmentCreator>()) {
+        if (segment->Arms().size() < 3) continue;
+        for (const TrafficNode* arm : segment->Arms()) EXPECT_TRUE(NeighbourOf(*arm));
+    }
+}
+
 TEST_F(Editing, AStreetLeavesAJunctionAndReachesACornerOnTheSideWhereItLies) {
     Open("Scenes/SmallCity");
     Show({0, 0, 0}, 400);

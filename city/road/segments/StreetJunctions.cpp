@@ -32,12 +32,14 @@ struct Course {
 
 // The neighbour, or the end that will be it once streets are connected.
 TrafficNode* NextTo(const TrafficNode& end, const RoadParent& roads) {
-    constexpr float Near = 40, Opposite = -0.9f;  // metres, as where a junction was removed; the cosine between both directions
+    constexpr float Near = 40;                       // metres, as where a junction was removed
+    constexpr float Opposite = -0.9f, Ahead = 0.7f;  // cosines between both directions, and to the way there
     if (TrafficNode* neighbour = NeighbourOf(end)) return neighbour;
     const auto faces = [&](const TrafficNode* node) {
         const Vec3 way = node->Owner().Position() - end.Owner().Position();
         return Length(way) < Near && Dot(node->Owner().Forward(), end.Owner().Forward()) < Opposite &&
-               Dot(way, end.Owner().Forward()) > 0 && !NeighbourOf(*node);
+               Dot(way, end.Owner().Forward()) > Ahead * Length(way) && node->trafficNodeType != TrafficNodeType::Parking &&
+               !NeighbourOf(*node);
     };
     const std::vector<TrafficNode*> nodes = roads.Owner().GetAllInChildren<TrafficNode>();
     const auto found = std::ranges::find_if(nodes, faces);
@@ -240,6 +242,7 @@ constexpr float LeastPiece = 24;  // metres from the middle of a junction; of an
 struct Piece {
     StreetPlan Plan;
     TrafficNode* End = nullptr;  // that the junction is joined to
+    bool IsGap = false;          // before another street that leads on, so it may be short
 };
 
 struct CutStreet {
@@ -256,7 +259,8 @@ std::optional<Piece> PieceOf(const Course& course, std::vector<Vec3> points, Tra
                     .IsOneWay = end.isOneWay,
                     .RunsBack = course.RunsBack};
     if (isOpen && plan.Length() < LeastPiece) return std::nullopt;
-    return Piece{std::move(plan), &end};
+    const auto* next = course.Drawn ? nullptr : end.Owner().GetInParents<RoadSegmentCreator>();
+    return Piece{std::move(plan), &end, /*IsGap=*/next && next->Arms().size() < 3};
 }
 
 CutStreet CutAt(const Course& course, const Vec3& crossing, size_t stretch) {
@@ -339,20 +343,25 @@ struct JunctionPlan {
 
 // Makes room for a junction between the pieces.
 JunctionPlan PlanJunction(Crossing& crossing, const std::vector<Course>& streets) {
-    constexpr float Shortest = 12;  // metres, so that a bus has room between two junctions
+    constexpr float Shortest = 12;                      // metres, so that a bus has room between two junctions
+    constexpr float LeastGap = 1, LeastBeforeGap = 13;  // metres behind a junction, and from its middle
     constexpr const char* NearEnd = "an end, a bend or another junction is too near";
     const std::vector<Piece*> pieces = crossing.Pieces();
     std::vector<Arm> arms;
     for (Piece* piece : pieces) {
-        if (piece->Plan.Length() < LeastPiece) return {{}, NearEnd};
+        if (piece->Plan.Length() < (piece->IsGap ? LeastBeforeGap : LeastPiece)) return {{}, NearEnd};
         const auto toEnd = [&](bool first) { return Distance(piece->Plan.End(first), crossing.Place); };
         arms.push_back({&piece->Plan, toEnd(true) < toEnd(false)});
     }
     if (arms.size() < 3) return {{}, NearEnd};
     if (!ArmsLeaveApart(arms)) return {{}, "the angle is too sharp"};
     LayArms(arms, DrawnStreet::Gap);
-    const auto fits = [](const Piece* piece) { return piece->Plan.Length() > Shortest && piece->Plan.CanBeDriven(); };
-    if (!std::ranges::all_of(pieces, fits)) return {{}, NearEnd};
+    const auto fits = [&](const Arm& arm) {
+        const Piece& piece = **std::ranges::find(pieces, arm.Street, [](const Piece* one) { return &one->Plan; });
+        if (piece.IsGap) return Dot(piece.End->Owner().Position() - arm.Position, arm.Direction) > LeastGap;
+        return piece.Plan.Length() > Shortest && piece.Plan.CanBeDriven();
+    };
+    if (!std::ranges::all_of(arms, fits)) return {{}, NearEnd};
     const auto isBlocked = [&](const Arm& arm) {
         return std::ranges::any_of(streets, [&](const Course& street) { return IsInTheWay(street, crossing, arm); });
     };
@@ -403,7 +412,7 @@ std::vector<Course> PartsOf(const CutStreet& street) {
     }
     for (const bool isBefore : {true, false}) {
         const std::optional<Piece>& piece = isBefore ? street.Before : street.Behind;
-        if (!piece) continue;
+        if (!piece || piece->Plan.Points.size() < 2) continue;
         Course& part = parts.emplace_back(street.Whole);
         part.Points = piece->Plan.Points;
         (isBefore ? part.LastIsOpen : part.FirstIsOpen) = false;
