@@ -35,13 +35,15 @@ Vec3 Branch::PlaceFrom(const Vec3& from) const {
     return Distance(clicked, opposite) < std::min(Slant * Distance(from, opposite), Farthest) ? opposite : clicked;
 }
 
-// Of those that no street has taken, the one that looks there.
+// Of those that no street has taken, the one that looks there. The far end of a street that takes no junction is none.
 TrafficNode* Branch::FreeArm(const Vec3& towards) const {
-    constexpr float LeastCosine = 0.7f;
+    constexpr float LeastCosine = 0.7f, Farthest = 30;  // metres from where it was clicked
     const Vec3 way = Normalized(Flat(towards - road_->Owner().Position()));
     const auto facing = [&](const TrafficNode* arm) { return Dot(arm->Owner().Forward(), way); };
     std::vector<TrafficNode*> arms = road_->Arms();
-    std::erase_if(arms, [&](const TrafficNode* arm) { return NeighbourOf(*arm) || facing(arm) < LeastCosine; });
+    std::erase_if(arms, [&](const TrafficNode* arm) {
+        return NeighbourOf(*arm) || facing(arm) < LeastCosine || Distance(arm->Owner().Position(), point_) > Farthest;
+    });
     return arms.empty() ? nullptr : std::ranges::max(arms, {}, facing);
 }
 
