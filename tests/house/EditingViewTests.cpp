@@ -554,6 +554,20 @@ TEST_F(Editing, AStreetNeedsRoomBesideAnother) {
     EXPECT_TRUE(view->Pen().IsDrawing());
 }
 
+TEST_F(Editing, StreetsCrossNearTheirEnds) {
+    for (const float beyond : {25.0f, 28.0f, 31.0f}) {
+        Open("Mine/New");
+        Show({0, 0, 0}, 400);
+        for (const auto& [from, to] : {std::pair(Vec3(-70, 0, 0), Vec3(beyond, 0, 0)), {{0, 0, 70}, {0, 0, -beyond}}}) {
+            Do("press Escape\nclick \"Draw a street\"");
+            Click(from);
+            Click(to);
+            Do("press Return");
+        }
+        EXPECT_FALSE(view->Pen().IsDrawing()) << beyond << " m beyond the crossing";
+    }
+}
+
 TEST_F(Editing, AStreetCanCrossWhereAnotherOneWasLedOn) {
     Open("Mine/New");
     Show({0, 0, 0}, 400);
@@ -1087,7 +1101,7 @@ TEST_F(Editing, ASideStreetCanBeDrawnAgainBetweenPiecesWithParkingPlaces) {
         Click(lane);
         Do("click \"Park across here\"\nclick \"Create the line\"\npress Escape\npress Escape");
     }
-    Click({0, 0, 60});
+    Click({2, 0, 70});  // a lane
     Do("press Delete\npress Escape");
     EXPECT_EQ(stage->FindAll<RoadSegment>().size(), 2u);
 

@@ -243,6 +243,7 @@ struct Piece {
     StreetPlan Plan;
     TrafficNode* End = nullptr;  // that the junction is joined to
     bool IsGap = false;          // before another street that leads on, so it may be short
+    bool IsOpen = false;         // and goes where it is too short
 };
 
 struct CutStreet {
@@ -260,7 +261,7 @@ std::optional<Piece> PieceOf(const Course& course, std::vector<Vec3> points, Tra
                     .RunsBack = course.RunsBack};
     if (isOpen && plan.Length() < LeastPiece) return std::nullopt;
     const auto* next = course.Drawn ? nullptr : end.Owner().GetInParents<RoadSegmentCreator>();
-    return Piece{std::move(plan), &end, /*IsGap=*/next && next->Arms().size() < 3};
+    return Piece{std::move(plan), &end, /*IsGap=*/next && next->Arms().size() < 3, isOpen};
 }
 
 CutStreet CutAt(const Course& course, const Vec3& crossing, size_t stretch) {
@@ -312,6 +313,12 @@ struct Crossing {
         }
         return pieces;
     }
+    void Drop(const TrafficNode& end) {
+        for (CutStreet& street : Streets) {
+            for (std::optional<Piece>* piece : {&street.Before, &street.Behind})
+                if (*piece && (*piece)->End == &end) piece->reset();
+        }
+    }
 };
 
 std::vector<Crossing> FindCrossings(const Course& course, const std::vector<Course>& others) {
@@ -343,9 +350,10 @@ struct JunctionPlan {
 
 // Makes room for a junction between the pieces.
 JunctionPlan PlanJunction(Crossing& crossing, const std::vector<Course>& streets) {
-    constexpr float Shortest = 12;                      // metres, so that a bus has room between two junctions
+    constexpr float Shortest = 12, ShortestOpen = 6;    // metres, so that a bus has room between two junctions
     constexpr float LeastGap = 1, LeastBeforeGap = 13;  // metres behind a junction, and from its middle
     constexpr const char* NearEnd = "an end, a bend or another junction is too near";
+    const Crossing asDrawn = crossing;
     const std::vector<Piece*> pieces = crossing.Pieces();
     std::vector<Arm> arms;
     for (Piece* piece : pieces) {
@@ -356,12 +364,23 @@ JunctionPlan PlanJunction(Crossing& crossing, const std::vector<Course>& streets
     if (arms.size() < 3) return {{}, NearEnd};
     if (!ArmsLeaveApart(arms)) return {{}, "the angle is too sharp"};
     LayArms(arms, DrawnStreet::Gap);
-    const auto fits = [&](const Arm& arm) {
-        const Piece& piece = **std::ranges::find(pieces, arm.Street, [](const Piece* one) { return &one->Plan; });
-        if (piece.IsGap) return Dot(piece.End->Owner().Position() - arm.Position, arm.Direction) > LeastGap;
-        return piece.Plan.Length() > Shortest && piece.Plan.CanBeDriven();
+    const auto pieceOf = [&](const Arm& arm) -> const Piece& {
+        return **std::ranges::find(pieces, arm.Street, [](const Piece* one) { return &one->Plan; });
     };
-    if (!std::ranges::all_of(arms, fits)) return {{}, NearEnd};
+    const auto fits = [&](const Arm& arm) {
+        const Piece& piece = pieceOf(arm);
+        if (piece.IsGap) return Dot(piece.End->Owner().Position() - arm.Position, arm.Direction) > LeastGap;
+        return piece.Plan.Length() > (piece.IsOpen ? ShortestOpen : Shortest) && piece.Plan.CanBeDriven();
+    };
+    const auto lacksRoom = std::ranges::find_if_not(arms, fits);
+    if (lacksRoom != arms.end()) {
+        const Piece& piece = pieceOf(*lacksRoom);
+        if (!piece.IsOpen) return {{}, NearEnd};
+        const TrafficNode* end = piece.End;
+        crossing = asDrawn;
+        crossing.Drop(*end);
+        return PlanJunction(crossing, streets);
+    }
     const auto isBlocked = [&](const Arm& arm) {
         return std::ranges::any_of(streets, [&](const Course& street) { return IsInTheWay(street, crossing, arm); });
     };
