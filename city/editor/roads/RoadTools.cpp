@@ -518,6 +518,7 @@ Object* RoadTools::Delete(Object& picked) {
             if (arm) RemoveArm(*arm, Placer());
         if (wasConnected) Connect();  // its neighbours may see each other now
     } else if (auto* path = object.Get<Path>()) {
+        if (isDrawn) return Delete(*creator);  // a click on a street picks one of its lanes
         if (IsOnlyWayOfItsLane(*path)) return Log::Information("Its lane has no other way. Cars would stand there."), &picked;
         if (creator && path->HasCustomLight()) creator->lights.RemoveArrow(*path);
         PathHelper::RemovePath(*path);
