@@ -54,15 +54,17 @@ void WorldButton::OnLateFrame() {
 }
 
 // High above a thing that is behind or beside him it would seem to belong to what he faces. So it comes down to the thing, or
-// as near to it as the picture reaches.
+// as near to it as the picture reaches. Indoors the camera is low, and what is higher than its eye would hang at the ceiling.
 Vec3 WorldButton::BesideThePlayer(const SceneCamera& camera) const {
-    constexpr float Gliding = 0.8f, Farthest = 0.7f, Low = 0.3f;  // metres
+    constexpr float Gliding = 0.8f, Farthest = 0.7f, Low = 0.3f, BelowEye = 0.8f;  // metres
     const std::optional<PlayerInView> player = camera.Player();
     if (!player) return place_;
     const Vec3 forward = NormalizedSafe(Flat(camera.Owner().Forward()));
     const float ahead = Dot(thing_ - player->Feet, forward);
     const Vec3 low = thing_ + forward * std::max(-Farthest - ahead, 0.0f) + Up * Low;
-    return Lerp(low, place_, std::clamp(ahead / Gliding, 0.0f, 1.0f));
+    const float highest = std::max(camera.Owner().Position().y - BelowEye, thing_.y + Low);
+    const Vec3 high(place_.x, std::min(place_.y, highest), place_.z);
+    return Lerp(low, high, std::clamp(ahead / Gliding, 0.0f, 1.0f));
 }
 
 void WorldButton::Initialize(std::function<void()> onClick, std::string_view buttonLabel) {

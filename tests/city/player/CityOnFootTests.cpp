@@ -397,7 +397,12 @@ void Journey::GoThroughADoorToAThingToTakeAndBack() {
             EXPECT_TRUE(chest.z > 0 && std::abs(chest.x - 0.5f) < 0.45f) << "and the player in the picture: " << chest.x;
         }
     }
-    stepTo(placeOf(triggerOf(TriggerType::Item)) + Vec3(-0.6f, 0, 0.9f));
+    const Vec3 thing = placeOf(triggerOf(TriggerType::Item));
+    leash.FaceAlong(0);
+    stepTo(thing + Vec3(0, 0, -1.2f));
+    ASSERT_TRUE(ui::IsOnScreen("Take"));
+    EXPECT_LT(Ref(ui::FindElement("Take"))->Position().y, thing.y + 1) << "not at the ceiling";
+    stepTo(thing + Vec3(-0.6f, 0, 0.9f));
     click("Take");
     for (int frame = 0; frame < 30; ++frame) Loop.Frame();
     EXPECT_FALSE(triggerOf(TriggerType::Item));
