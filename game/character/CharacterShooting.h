@@ -34,6 +34,8 @@ struct HitReport {
 // a dead player, a shot too early or too many, a weapon that the character doesn't have, a hit without a shot.
 class CharacterShooting final : public Component, public RoomStream {
 public:
+    bool drawsByNumber = true;  // else no number key draws a weapon into empty hands
+
     CharacterWeapon* Held() const;  // null without one
     int Rounds() const;             // in the magazine of the weapon in hand
     int SpareRounds() const;        // besides

@@ -129,6 +129,19 @@ void PlayerController::NoticeHit() {
     if (talk && talk->IsWith(Owner())) talk->TurnAway();
 }
 
+// Number keys answer people. Somebody comes up to him, or a talk has just ended: he means the answer, and no weapon.
+bool PlayerController::IsAboutToAnswer() const {
+    constexpr double Moment = 3;  // s
+    constexpr float Near = 4;     // m
+    if (IsFighting()) return false;
+    const auto comesToHim = [this](const NPCStateMachine* person) {
+        return person->currentState == NPCStateMachine::NPCState::ApproachGoal && !person->IsDead() &&
+               person->goal == &Owner() && Distance(person->Owner().Position(), Owner().Position()) < Near;
+    };
+    return GetStage().Time.Now().Elapsed < talkedAt_ + Moment ||
+           std::ranges::any_of(GetStage().FindAll<NPCStateMachine>(), comesToHim);
+}
+
 bool PlayerController::IsMine() const { return Ref(Owner().Get<RoomView>())->IsMine(); }
 
 void PlayerController::TakeUpgrades() {
@@ -195,6 +208,7 @@ void PlayerController::OnFrame() {
     // Nobody tells him that he left the trigger of a corner which was switched off. When it is on again, he enters it anew.
     if (!sellMode && currentSellPoint && !Ref(currentSellPoint->Get<SellPoint>())->CanBeTaken()) currentSellPoint = nullptr;
     if (Ref(Owner().Get<Aim>())->IsAiming()) foughtAt_ = GetStage().Time.Now().Elapsed;
+    Ref(Owner().Get<CharacterShooting>())->drawsByNumber = !IsAboutToAnswer();
     WaitForSupplier();
     playerUIController_->ShowStock(drugs[Weed].Count);
     if (!characterLocomotion_->IsAlive()) {
@@ -355,6 +369,7 @@ void PlayerController::OnConversationStart(SceneObject& other) {
 void PlayerController::OnConversationEnd(SceneObject& other) {
     if (!IsMine()) return;
     heard_ = other;
+    talkedAt_ = GetStage().Time.Now().Elapsed;
     EnableInput();
     const auto* supplier = other.Get<SupplierGlobalController>();
     if (supplier && Dialogue::GetBool("getDrugs")) {

@@ -112,6 +112,7 @@ private:
     Routine KeepDeeds();
     void LeaveDeeds();
     void NoticeHit();
+    bool IsAboutToAnswer() const;
 
     Ref<UIController> playerUIController_;
     Ref<CharacterLocomotion> characterLocomotion_;
@@ -125,7 +126,7 @@ private:
     int32_t points_ = 0;                           // of a copy
     std::vector<Ref<const SceneObject>> corners_;  // at which something was sold
     double changedAt_ = -1000;                     // s; when he took or left a corner
-    double foughtAt_ = -1000;
+    double foughtAt_ = -1000, talkedAt_ = -1000;
 };
 
 }  // namespace game

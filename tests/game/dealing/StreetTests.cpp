@@ -4,6 +4,7 @@
 #include "engine/ui/Elements.h"
 #include "engine/ui/OnScreen.h"
 #include "game/character/CharacterModels.h"
+#include "game/character/CharacterShooting.h"
 #include "game/dealing/corner/DrugBuyerSpawn.h"
 #include "game/dealing/people/NewPedestrianModelSelector.h"
 #include "game/dealing/people/PedestrianStateMachine.h"
@@ -404,6 +405,24 @@ TEST(Street, LeavesAPlayerAloneWhoFights) {
         EXPECT_FALSE(IsAsked());
         EXPECT_TRUE(CharacterLocomotion::Local()->CanAct());
     });
+}
+
+TEST(Street, DrawsNoWeaponByAKeyThatWasMeantAsAnAnswer) {
+    TestDealers street;
+    TestPeer& ann = street.Join("Ann");
+    const auto draws = [&] {
+        ann.Do([] { Input::Current().Press(Key::Digit1); });
+        street.Run(0.1f);
+        ann.Do([] { Input::Current().Release(Key::Digit1); });
+        street.Run(0.1f);
+        return ann.Do([] { return Ref(Dealer().Owner().Get<CharacterShooting>())->Held() != nullptr; });
+    };
+    ASSERT_TRUE(street.RunUntil(20, [&] { return ann.Do(IsAsked); }));
+    ann.Do([] { Ref(DialogueManager::Instance->Get())->Stop(); });
+    street.Run(1);
+    EXPECT_FALSE(draws());
+    street.Run(4);
+    EXPECT_TRUE(draws());
 }
 
 TEST(Street, TellsAllWhoHasShotWhom) {
