@@ -21,12 +21,14 @@ bool HasDialog(Stage& stage) {
     return std::ranges::any_of(stage.FindAll<ui::Panel>(), [](const ui::Panel* panel) { return panel->isModal; });
 }
 
-// Tells once why the picture has changed. It waits while a menu is open, which leaves no room for it.
+// Tells once why the picture has changed. It waits while a menu is open, which leaves no room for it, and goes as soon as the
+// player has chosen the quality himself.
 struct SimplerPictureNote final : Component {
     static constexpr SwitchSetting WasSaid{"SimplerPictureNote"};
     Ref<ui::Toast> toast;
     void OnFrame() override {
         constexpr float Seconds = 8;
+        if (DrawingQuality::ChosenLevel()) return toast->Hide();
         if (WasSaid.Get() || HasDialog(GetStage())) return;
         WasSaid.Set(true);
         toast->Say("The picture is simpler now, to move smoothly. Menus have a button \"Quality\".", ui::Tone::Text, Seconds);
