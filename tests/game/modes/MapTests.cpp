@@ -9,6 +9,15 @@ namespace {
 
 constexpr std::array Ways{0.0f, 45.0f, 90.0f, 135.0f, 180.0f, 225.0f, 270.0f, 315.0f};  // degrees
 
+WalkingCapsule& AddRunner() {
+    auto& runner = Stage::Current().Create("Runner").Add<WalkingCapsule>();
+    runner.SetRadius(0.28f);
+    runner.SetHeight(1.8f);
+    runner.SetCenter(Up * 0.9f);
+    runner.LetPass(Layers::MaskOf({"Character", "Enemy"}));
+    return runner;
+}
+
 // Runs as a player does who lets go of nothing, and says how far he has come.
 float RunFrom(WalkingCapsule& runner, const Vec3& from, float heading, float seconds) {
     constexpr float Speed = 6, Gravity = 15, Step = 1 / 30.0f;
@@ -37,11 +46,7 @@ TEST_P(MapOfMode, TrapsNobodyWhoRunsFromWhereHeBegins) {
     ann.Do([] { MPConnection::Instance()->PlayAlone(); });
     match.Run(3);
     ann.Do([] {
-        auto& runner = Stage::Current().Create("Runner").Add<WalkingCapsule>();
-        runner.SetRadius(0.28f);
-        runner.SetHeight(1.8f);
-        runner.SetCenter(Up * 0.9f);
-        runner.LetPass(Layers::MaskOf({"Character", "Enemy"}));
+        WalkingCapsule& runner = AddRunner();
         const std::vector<SpawnPoint*> points = Stage::Current().FindAll<SpawnPoint>();
         ASSERT_GE(points.size(), 8);
         for (const SpawnPoint* point : points) {
@@ -54,6 +59,25 @@ TEST_P(MapOfMode, TrapsNobodyWhoRunsFromWhereHeBegins) {
                                                                       start.x, start.z, end.x, end.y, end.z);
                 }
             }
+        }
+    });
+}
+
+// Some looked out to sea, and one who ran ahead fell into it.
+TEST_P(MapOfMode, ShowsWhoBeginsItsMiddle) {
+    TestMatch match({.Countdown = -1, .Round = 600, .Mode = GetParam()});
+    TestPeer& ann = match.Open("Ann");
+    ann.Do([] { MPConnection::Instance()->PlayAlone(); });
+    match.Run(3);
+    ann.Do([] {
+        constexpr float Central = 15;  // metres
+        WalkingCapsule& runner = AddRunner();
+        for (const SpawnPoint* point : Stage::Current().FindAll<SpawnPoint>(/*includeInactive=*/true)) {
+            const Vec3 start = point->Owner().Position();
+            if (Length(Flat(start)) < Central) continue;
+            RunFrom(runner, start + Up * 0.05f, point->Owner().EulerAngles().y, /*seconds=*/3);
+            EXPECT_LT(Length(Flat(runner.Owner().Position())), Length(Flat(start)) - 5)
+                << fmt::format("from ({:.1f}, {:.1f})", start.x, start.z);
         }
     });
 }
