@@ -17,6 +17,7 @@ class MainMenuBottomView;
 class MainMenuConfigView;
 class MainMenuSceneSelectionView;
 class MainMenuToolbarView;
+class PersonalSettings;
 
 // The start menu: a list of scenes, and the settings of the chosen one. Edits go into the loaded assets and the preferences,
 // never into content. It loads nothing itself: the GameBootstrapper listens.
@@ -47,6 +48,7 @@ public:
 
 private:
     void LoadAll();
+    void TakeUp(PersonalSettings& own);
     void SelectScene(int index);
     void SelectGameOfFriend(const std::string& scene);
     void SelectTab(int index);

@@ -84,6 +84,8 @@ MainMenuConfigView& MainMenuConfigView::AddTo(const ui::Box& parent) {
     help.Icon("info", ui::Tone::Note);
     view.help_ = help.Note({});
     ui::Box(view.help_->Owner()).Wide();
+    view.resetButton_ = help.Button("Reset");
+    view.resetButton_->Clicked.Add(&view, [&view] { view.OnResetClicked(); });
     return view;
 }
 

@@ -13,9 +13,11 @@ void ApplyEdits(SettingsAsset& config, const PlayerMenuSettings& saved, std::str
 class MainMenuConfigView : public Component {
 public:
     Event<const ParamData&> OnConfigChanged;
+    Event<> OnResetClicked;  // of these rows alone
 
     static MainMenuConfigView& AddTo(const ui::Box& parent);
     void DrawConfig(SettingsAsset* config, const PlayerMenuSettings& saved);  // no asset, no rows
+    void SwitchResetState(bool isActive) { resetButton_->interactable = isActive; }
     void OnFrame() override;
 
 private:
@@ -32,6 +34,7 @@ private:
 
     Ref<SceneObject> panel_;
     Ref<ui::Label> help_;
+    Ref<ui::Button> resetButton_;
     Ref<SettingsAsset> config_;
     std::vector<Row> rows_;
 };

@@ -1,5 +1,6 @@
 #include "city/start/MainMenuSceneSelectionController.h"
 
+#include "city/start/menu/FieldTexts.h"
 #include "city/start/menu/FriendsView.h"
 #include "city/start/menu/MainMenuConfigView.h"
 #include "city/start/menu/MainMenuViews.h"
@@ -58,7 +59,7 @@ void MainMenuSceneSelectionController::OnCreate() {
         question->Hide();  // there may be another one
         Application::Current().AskToQuit();
     });
-    mainMenuBottomView->OnResetClicked.Add(this, [this] { Reset(); });
+    mainMenuConfigView->OnResetClicked.Add(this, [this] { Reset(); });
     const auto enter = [this] { friendsView->Enter([this] { OnSceneLoad(*SelectedEntry()); }); };
     mainMenuBottomView->OnLoadSceneButtonClicked.Add(this, enter);
     mainMenuSceneSelectionView->OnRowClicked.Add(
@@ -78,10 +79,18 @@ void MainMenuSceneSelectionController::LoadAll() {
     for (const Ref<LoadSceneDataConfig>& entry : LoadSceneDataConfigs()) {
         for (int tab = 0; entry && tab < entry->configDataDictionary.Count(); ++tab) {
             SettingsAsset* config = entry->TryToGetConfig(tab, IsMobile());
-            if (auto* personal = dynamic_cast<PersonalSettings*>(config)) personal->Load();
+            if (auto* personal = dynamic_cast<PersonalSettings*>(config)) TakeUp(*personal);
             else if (config) ApplyEdits(*config, settings_, &ParamData::Value);
         }
     }
+}
+
+// They may have been changed in the middle of a game since.
+void MainMenuSceneSelectionController::TakeUp(PersonalSettings& own) {
+    own.Load();
+    const PersonalSettings usual;
+    for (const Field& field : own.Type().Fields())
+        settings_.SaveData({own.Path(), std::string(field.Name), TextOf(field, usual), TextOf(field, own)});
 }
 
 void MainMenuSceneSelectionController::SelectScene(int index) {
@@ -115,7 +124,7 @@ void MainMenuSceneSelectionController::Reset() {
 void MainMenuSceneSelectionController::SaveAndShow() {
     settings_.SavePrefs();
     mainMenuToolbarView->ShowState(settings_);
-    mainMenuBottomView->SwitchResetState(SelectedConfig() && settings_.HasConfig(SelectedConfig()->Path()));
+    mainMenuConfigView->SwitchResetState(SelectedConfig() && settings_.HasConfig(SelectedConfig()->Path()));
 }
 
 const LoadSceneDataConfig* MainMenuSceneSelectionController::SelectedEntry() const {

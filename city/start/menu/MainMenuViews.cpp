@@ -93,8 +93,6 @@ void MainMenuToolbarView::ShowState(const PlayerMenuSettings& settings) {
 MainMenuBottomView& MainMenuBottomView::AddTo(const ui::Box& page) {
     auto& view = page.Object().Add<MainMenuBottomView>();
     page.BackButton("Quit").Clicked.Add(&view, [&view] { view.OnQuitClicked(); });
-    view.resetButton_ = page.FooterButton("Reset");
-    view.resetButton_->Clicked.Add(&view, [&view] { view.OnResetClicked(); });
     view.loadSceneButton_ = page.MainButton("Load");
     view.loadSceneButton_->Clicked.Add(&view, [&view] { view.OnLoadSceneButtonClicked(); });
     return view;

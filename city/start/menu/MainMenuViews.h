@@ -53,15 +53,14 @@ private:
 
 class MainMenuBottomView : public Component {
 public:
-    Event<> OnQuitClicked, OnResetClicked, OnLoadSceneButtonClicked;
+    Event<> OnQuitClicked, OnLoadSceneButtonClicked;
 
     static MainMenuBottomView& AddTo(const ui::Box& page);
-    void SwitchResetState(bool isActive) { resetButton_->interactable = isActive; }
     void SwitchLoadState(bool isActive) { loadSceneButton_->interactable = isActive; }
     void FocusLoad() const { loadSceneButton_->Focus(); }
 
 private:
-    Ref<ui::Button> resetButton_, loadSceneButton_;
+    Ref<ui::Button> loadSceneButton_;
 };
 
 }  // namespace city

@@ -118,6 +118,14 @@ TEST_F(StartMenu, ThePlayersOwnSettingsHoldInEveryScene) {
     Input::Current().MoveMouse({3, 1});
     EXPECT_LT(glm::distance(LookMotion(Input::Current()), Vec2(0.6f, -0.2f)), 1e-5f);
     EXPECT_EQ(Preferences::GetFloat("MasterVolume"), 0.5f);
+
+    Restart();
+    ASSERT_TRUE(Game->Play("click \"Yard\"\nsee \"You is edited\"\nclick \"Reset\"\ngone \"You is edited\""));
+    EXPECT_EQ(Preferences::GetFloat("MasterVolume"), 1);
+    Preferences::SetFloat("MasterVolume", 0.3f);  // in the middle of a game
+    Restart();
+    EXPECT_TRUE(Game->Play("see \"You is edited\"\nclick \"Reset\""));
+    EXPECT_EQ(Preferences::GetFloat("MasterVolume"), 1);
     EXPECT_EQ(Preferences::GetInt("QualityLevel"), 4);
 }
 
