@@ -35,13 +35,17 @@ ASSET(CityPlan) {
         .ShowIf([](const CityPlan& plan) { return plan.HasGrid() && plan.Roads.SideLanes > 0; })
         .Help("Avenues are the streets with all lanes");
     grid("streetLength", &Grid::StreetLength).Range(20, 2000).Unit("m").Help("Between the edges of two crossings");
-    grid("missingStreets", &Grid::MissingStreets).Range(0, 0.25).Help("The share of the inner streets that is left out");
+    grid("missingStreets", &Grid::MissingStreets)
+        .Range(0, 0.25)
+        .Unit("share")
+        .Help("Of the inner streets, so many are left out");
     grid("streetSeed", &Grid::Seed).Range(0, 1'000'000).Label("Street pattern").Help("Decides which streets are left out");
     field("parkingStreets", &CityPlan::ParkingStreets)
         .Range(0, 1)
+        .Unit("share")
         .Label("Streets with parking")
         .ShowIf(&CityPlan::HasGrid)
-        .Help("The share of the streets of 96 m or more that have parking places");
+        .Help("Of the streets of 96 m or more, so many have parking places");
     const auto transport = [&](std::string_view name, auto member) {
         return field(name, &CityPlan::Transport, member).ShowIf(&CityPlan::HasGrid);
     };

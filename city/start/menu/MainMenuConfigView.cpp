@@ -17,8 +17,20 @@ COMPONENT(MainMenuConfigView) {}
 
 namespace {
 
+// Files have 0.25, and people type 25 %.
+bool IsShare(const Field& field) { return field.Unit == "share"; }
+
 std::string CaptionOf(const Field& field) {
-    return field.Unit.empty() ? field.Title() : fmt::format("{} ({})", field.Title(), field.Unit);
+    const std::string_view unit = IsShare(field) ? "%" : field.Unit;
+    return unit.empty() ? field.Title() : fmt::format("{} ({})", field.Title(), unit);
+}
+
+// How many times the stored number the menu shows.
+float ScaleOf(const Field& field) { return IsShare(field) ? 100.0f : 1.0f; }
+
+float ShownNumber(const Field& field, float stored) {
+    constexpr double Digits = 1e4;  // 0.07 is 7 %, and not 7.0000005 %
+    return IsShare(field) ? static_cast<float>(std::round(stored * 100.0 * Digits) / Digits) : stored;
 }
 
 // An open end of the field's range is the usual one, or lies where the value did before any edit.
@@ -28,6 +40,8 @@ SliderRange RangeOf(const Field& field, float initialValue) {
     range.Max = std::isfinite(field.Max) ? static_cast<float>(field.Max) : std::max(range.Max, initialValue);
     const float span = range.Max - range.Min;
     range.IsLogarithmic = span >= 100 && initialValue - range.Min < span / 10;
+    range.Min *= ScaleOf(field);
+    range.Max *= ScaleOf(field);
     return range;
 }
 
@@ -120,8 +134,9 @@ ConfigItemBase& MainMenuConfigView::AddItem(const Field& field, std::string_view
         return listen(ConfigEnumValueUIItem::AddTo(panel, CaptionOf(field),
                                                    InWordsOfTheMenu(field, OfferedChoices(field, initialValue))));
     }
-    return listen(
-        ConfigSliderValueUIItem::AddTo(panel, CaptionOf(field), RangeOf(field, ParseNumber(initialValue).value_or(0))));
+    auto& item = ConfigSliderValueUIItem::AddTo(panel, CaptionOf(field), RangeOf(field, ParseNumber(initialValue).value_or(0)));
+    item.Changed.Add(this, [this, &field](float value) { Edit(field, value / ScaleOf(field)); });
+    return item;
 }
 
 // The field's rule may change other fields too. Those count as edited, so that a reset brings them back as well.
@@ -141,7 +156,8 @@ void MainMenuConfigView::ShowValue(const Row& row) const {
     const SceneObject& object = row.Item->Owner();
     if (auto* item = object.Get<ConfigBoolValueUIItem>()) item->SetValue(value.AsBool().value_or(false));
     if (auto* item = object.Get<ConfigEnumValueUIItem>()) item->SetValue(value.AsInt().value_or(-1));
-    if (auto* item = object.Get<ConfigSliderValueUIItem>()) item->SetValue(value.AsFloat().value_or(0));
+    if (auto* item = object.Get<ConfigSliderValueUIItem>())
+        item->SetValue(ShownNumber(*row.Edits, value.AsFloat().value_or(0)));
 }
 
 void MainMenuConfigView::OnFrame() {

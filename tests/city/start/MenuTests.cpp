@@ -18,7 +18,7 @@ enum class Referee { BuiltIn, Custom };
 
 struct RaceRules : SettingsAsset {
     int cars = 20, winners = 3;
-    float grip = 0.1f, boost = 2;
+    float grip = 0.1f, boost = 2, ice = 0;
     bool hasBoost = false, secret = false;
     Weather weather = Weather::Dry;
     Referee referee = Referee::BuiltIn;
@@ -29,6 +29,7 @@ ASSET(RaceRules) {
     field("cars", &RaceRules::cars).Range(2, 50).Help("How many start").OnChange<&RaceRules::LimitWinners>();
     field("winners", &RaceRules::winners).Range(1, 3);
     field("grip", &RaceRules::grip).Range(0, 1);
+    field("ice", &RaceRules::ice).Range(0, 0.25).Unit("share");
     field("hasBoost", &RaceRules::hasBoost).Label("Turbo");
     field("boost", &RaceRules::boost).Unit("s").ShowIf("hasBoost");
     field("weather", &RaceRules::weather);
@@ -103,6 +104,10 @@ TEST_F(StartMenu, RowsFollowTheirDescriptions) {
         EXPECT_EQ(Rules().cars, cars);
     }
     EXPECT_EQ(Rules().winners, 2);
+    ASSERT_TRUE(Type("Ice (%)", "30"));
+    EXPECT_EQ(Rules().ice, 0.25f);
+    ASSERT_TRUE(Type("Ice (%)", "7") && Game->Play("see \"7\""));
+    EXPECT_EQ(Rules().ice, 0.07f);
     ASSERT_TRUE(Game->Play("click \"Reset\""));
     EXPECT_EQ(Rules().winners, 3) << "what a rule has changed comes back too";
 }
