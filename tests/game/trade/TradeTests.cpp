@@ -194,6 +194,9 @@ TEST_F(Trading, TheStandBuysAndSells) {
     world.Server.Do([] { EXPECT_TRUE(AmountOf(1, "Coffee") == 0 && Drops("Coffee").empty()); });
     GoTo({0, 0, -10});
     EXPECT_FALSE(me.Do([] { return (*ItemShop::Instance)->IsOpen(); }));
+    GoTo({2, 0, -22});
+    Press(Key::F);
+    EXPECT_TRUE(me.Do([] { return (*ItemShop::Instance)->IsOpen(); })) << "at the market as well";
 }
 
 TEST_F(Trading, WhoDiedAtTheStandHasLeftIt) {
