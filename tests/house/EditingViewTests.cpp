@@ -554,8 +554,8 @@ TEST_F(Editing, AStreetNeedsRoomBesideAnother) {
     EXPECT_TRUE(view->Pen().IsDrawing());
 }
 
-TEST_F(Editing, StreetsCrossNearTheirEnds) {
-    for (const float beyond : {25.0f, 28.0f, 31.0f}) {
+TEST_F(Editing, StreetsCrossNearTheirEndsOrMakeACorner) {
+    for (const float beyond : {0.0f, 12.0f, 22.0f, 25.0f, 28.0f, 31.0f}) {
         Open("Mine/New");
         Show({0, 0, 0}, 400);
         for (const auto& [from, to] : {std::pair(Vec3(-70, 0, 0), Vec3(beyond, 0, 0)), {{0, 0, 70}, {0, 0, -beyond}}}) {
@@ -565,6 +565,8 @@ TEST_F(Editing, StreetsCrossNearTheirEnds) {
             Do("press Return");
         }
         EXPECT_FALSE(view->Pen().IsDrawing()) << beyond << " m beyond the crossing";
+        const auto isJoined = [](const TrafficNode* node) { return NeighbourOf(*node) != nullptr; };
+        EXPECT_EQ(std::ranges::count_if(stage->FindAll<TrafficNode>(), isJoined), beyond < 24 ? 2 : 8);
     }
 }
 

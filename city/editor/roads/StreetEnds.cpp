@@ -6,6 +6,8 @@
 #include "city/road/RoadSegment.h"
 #include "city/road/RoadSegmentCreator.h"
 #include "city/road/RoadSegmentPlacer.h"
+#include "city/utility/VectorExtensions.h"
+#include "engine/scene/Stage.h"
 
 #include <ranges>
 
@@ -102,6 +104,43 @@ MovedEnd LeadOn(std::vector<Vec3>& line, TrafficNode& end, const TrafficNode& ow
     }
     line.insert(line.begin(), lead.begin(), lead.end());
     return {end, place};
+}
+
+static bool IsOnThirdRoad(const Vec3& place, const RoadSegmentCreator& one, const RoadSegmentCreator& other) {
+    constexpr float Near = 30;  // metres, in which both streets give way to their bend
+    return std::ranges::any_of(one.GetStage().FindAll<Path>(), [&](const Path* path) {
+        const auto* road = path->Owner().GetInParents<RoadSegmentCreator>();
+        const std::vector<Vec3> line = path->WaypointPositions();
+        if (road == &one || road == &other || line.size() < 2) return false;
+        const int stretch = PathHelper::NearestStretch(line, place);
+        return Distance(PathHelper::NearestPoint(line[stretch], line[stretch + 1], place), place) < Near;
+    });
+}
+
+std::optional<MovedEnd> MeetAtCorner(std::vector<Vec3>& line, const RoadSegmentCreator& own) {
+    constexpr float Beyond = 24, LeastStretch = 20, HalfStreet = 4, SameHeight = 3;  // metres
+    const auto lengthened = [](const Vec3& end, const Vec3& before) { return end + Normalized(end - before) * HalfStreet; };
+    for (RoadSegmentCreator* other : own.GetStage().FindAll<RoadSegmentCreator>()) {
+        const Path* middle = other != &own ? other->drawnStreet.CustomPath() : nullptr;
+        if (!middle || other->HasParkingPlaces()) continue;
+        std::vector<Vec3> points = PathHelper::ControlPoints(*middle);
+        for (const int index : {0, 1}) {
+            TrafficNode& end = *other->TryToGetNode(index);
+            if (index == 1) std::ranges::reverse(points);
+            const auto corner = VectorExtensions::FindSegmentCrossing(line[1], lengthened(line[0], line[1]), points[1],
+                                                                      lengthened(points[0], points[1]), /*flat=*/false);
+            if (!corner || NeighbourOf(end) || std::abs(corner->y - line[0].y) > SameHeight ||
+                Distance(*corner, line[0]) > Beyond || Distance(*corner, points[0]) > Beyond ||
+                Distance(*corner, points[1]) < LeastStretch || Distance(*corner, line[1]) < LeastStretch ||
+                IsOnThirdRoad(*corner, own, *other))
+                continue;
+            const MovedEnd moved{end, points[0]};
+            line[0] = *corner;
+            other->MoveTrafficNode(end, *corner, end.Owner().Rotation());
+            return moved;
+        }
+    }
+    return std::nullopt;
 }
 
 static bool HasKinkBefore(const TrafficNode& end) {

@@ -4,6 +4,7 @@
 #include "engine/base/Maths.h"
 #include "engine/scene/Object.h"
 
+#include <optional>
 #include <vector>
 
 namespace city {
@@ -27,6 +28,10 @@ struct MovedEnd {
     Vec3 Before;
 };
 MovedEnd LeadOn(std::vector<Vec3>& line, TrafficNode& end, const TrafficNode& own);
+
+// Two streets that end a little beyond the place where they cross are meant to meet there. Both then end at it, and the line
+// can be led on from the other street's end. None where the line does not begin so.
+std::optional<MovedEnd> MeetAtCorner(std::vector<Vec3>& line, const RoadSegmentCreator& own);
 
 // After a junction was moved or turned. The drawn streets that end before it have stretched; where cars could not follow one
 // any more, it is led to the junction anew. One without any room left goes, and the junction joins the next segment. Gives

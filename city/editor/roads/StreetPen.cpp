@@ -176,13 +176,33 @@ bool StreetPen::HasRoom(RoadSegmentCreator& street) const {
 void StreetPen::End(RoadTools& tools) {
     if (!street_) return Finish(tools);
     const std::vector<Vec3> corners = PathHelper::ControlPoints(*street_->drawnStreet.CustomPath());
-    const std::vector<MovedEnd> moved = LeadFromOthers(corners);
+    const auto joined = std::pair(startsAt_, endsAt_);
+    std::vector<MovedEnd> moved = MeetOthersAtCorners();
+    std::ranges::copy(LeadFromOthers(PathHelper::ControlPoints(*street_->drawnStreet.CustomPath())), std::back_inserter(moved));
     street_->drawnStreet.RoundCustomPath();
     if (HasRoom(*street_)) return Finish(tools);
     wasRefused_ = true;
+    std::tie(startsAt_, endsAt_) = joined;
     street_->drawnStreet.SetCustomPath(corners);
     for (const auto& [node, before] : moved | std::views::reverse)
         node->Owner().GetInParents<RoadSegmentCreator>()->MoveTrafficNode(*node, before, node->Owner().Rotation());
+}
+
+std::vector<MovedEnd> StreetPen::MeetOthersAtCorners() {
+    std::vector<MovedEnd> moved;
+    for (Ref<TrafficNode>* joined : {&startsAt_, &endsAt_}) {
+        if (*joined || continues_) continue;
+        std::vector<Vec3> line = PathHelper::ControlPoints(*street_->drawnStreet.CustomPath());
+        const bool isLast = joined == &endsAt_;
+        if (isLast) std::ranges::reverse(line);
+        const std::optional<MovedEnd> met = MeetAtCorner(line, *street_);
+        if (!met) continue;
+        if (isLast) std::ranges::reverse(line);
+        street_->drawnStreet.SetCustomPath(line);
+        *joined = met->Node;
+        moved.push_back(*met);
+    }
+    return moved;
 }
 
 std::vector<MovedEnd> StreetPen::LeadFromOthers(std::vector<Vec3> line) {

@@ -30,6 +30,7 @@ public:
 
 private:
     bool HasRoom(RoadSegmentCreator& street) const;
+    std::vector<MovedEnd> MeetOthersAtCorners();
     std::vector<MovedEnd> LeadFromOthers(std::vector<Vec3> line);
     void Finish(RoadTools& tools);
     void Join(RoadTools& tools, TrafficNode& node);
