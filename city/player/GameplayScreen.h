@@ -86,12 +86,12 @@ private:
 class PlayerWeaponPresenter : public Component {
 public:
     Ref<SceneObject> panel;
-    Ref<ui::Label> rounds;        // in the weapon that is ready, or that it is being reloaded
-    Ref<ui::KeyWords> digits;     // in the list of keys; may be missing
-    Ref<SceneObject> reloadHint;  // there, too
-    bool hideVehicleUI = false;   // no panel in a car
-    bool namesKeys = true;        // each place says by which digit it is chosen
-    bool hasWeapons = true;       // false: nobody shoots here, and only the health is shown
+    Ref<ui::Label> rounds;                        // in the weapon that is ready, or that it is being reloaded
+    Ref<ui::KeyWords> digits;                     // in the list of keys; may be missing
+    std::vector<Ref<SceneObject>> hintsOfWeapon;  // there, too: only true while one is ready
+    bool hideVehicleUI = false;                   // no panel in a car
+    bool namesKeys = true;                        // each place says by which digit it is chosen
+    bool hasWeapons = true;                       // false: nobody shoots here, and only the health is shown
 
     void Construct(PlayerActorTracker& playerActorTracker, PlayerSession& playerSession, WeaponFactory& weaponFactory);
     void TryToSelectWeapon(int index);  // by its place in the row; does nothing where there is none
@@ -256,7 +256,7 @@ public:
     Ref<FPSDisplay> fpsDisplay;  // switched off
     Ref<ui::Panel> keys, menu;
     Ref<ui::ToastColumn> news;
-    Ref<SceneObject> shootHint, weaponHint;
+    Ref<SceneObject> weaponHint;
     std::vector<Ref<SceneObject>> keyNames;  // on the buttons that keys press, too
 
     // Names the keys that do something there, or has a button for the menu.

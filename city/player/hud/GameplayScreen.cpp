@@ -1,9 +1,12 @@
 #include "city/player/GameplayScreen.h"
 
+#include "city/core/Health.h"
+#include "city/npc/Components.h"
 #include "city/player/FPSDisplay.h"
 #include "city/player/GeneralSettingData.h"
 #include "city/player/ScreenControls.h"
-#include "city/player/band/Attackers.h"
+#include "engine/entities/Query.h"
+#include "engine/entities/Transforms.h"
 #include "engine/entities/World.h"
 #include "engine/input/Input.h"
 #include "engine/render/SceneCamera.h"
@@ -22,43 +25,44 @@ COMPONENT(PcGameplayInputManager) {
     field("enterCarCode", &PcGameplayInputManager::enterCarCode);
 }
 
-// A panel through which one sees whom the mouse points at, and who shoots from behind it. After the start menu the mouse may
-// still rest there, and points at nobody.
+// A panel through which one sees the living enemies behind it, and most of all whom the mouse points at.
 class SeeThroughPanel final : public Component {
-    bool IsPointedThrough() {
-        const Input& input = Input::Current();
-        hasMouseMoved_ |= input.MouseMotion() != Vec2(0);
-        const std::optional<Vec2> mouse = input.MousePosition();
-        return hasMouseMoved_ && mouse && Owner().Get<ui::Rect>()->letsPointerThrough &&
-               ui::ScreenArea(Owner()).Contains(*mouse);
+public:
+    bool isAlwaysReadable = false;
+
+private:
+    bool IsPointedThrough() const {
+        const std::optional<Vec2> mouse = Input::Current().MousePosition();
+        return mouse && Owner().Get<ui::Rect>()->letsPointerThrough && ui::ScreenArea(Owner()).Contains(*mouse);
     }
-    bool HidesShooter() {
+    bool HidesEnemy() {
         constexpr float Near = 30, Chest = 1.2f;  // metres
         constexpr float Around = 40;              // pixels: a car is wider than its middle
         World* world = World::FindDefault();
         const SceneCamera* camera = SceneCamera::Main(GetStage());
         if (!world || !camera) return false;
-        if (!shooters_) shooters_.emplace(world->Entities());
+        if (!onFoot_) onFoot_.emplace(world->Entities());
+        if (!inCars_) inCars_.emplace(world->Entities());
         const ui::Area panel = ui::ScreenArea(Owner()).Grown(Around * ui::ScreenScale());
         bool hides = false;
         const auto look = [&](const LocalToWorld& at) {
             const Vec3 seen = camera->ToScreen(at.Position + Up * Chest);
             hides |= seen.z > 0 && seen.z < Near && panel.Contains({seen.x, seen.y});
         };
-        shooters_->OnFoot.Each([&](const LocalToWorld& at, const InputComponent&) { look(at); });
-        shooters_->InCars.Each(look);
+        onFoot_->Each(look);
+        inCars_->Each(look);
         return hides;
     }
     void OnFrame() override {
-        constexpr float Faint = 0.2f, Readable = 0.6f, PerSecond = 6;
+        constexpr float Faint = 0.2f, Readable = 0.7f, PerSecond = 6;
         ui::Rect& rect = *Ref(Owner().Get<ui::Rect>());
-        const float wanted = IsPointedThrough() ? Faint : HidesShooter() ? Readable : 1;
+        const float wanted = !HidesEnemy() ? 1 : isAlwaysReadable || !IsPointedThrough() ? Readable : Faint;
         const float step = GetStage().Time.Now().UnscaledDelta * PerSecond;
         rect.opacity = std::clamp(wanted, rect.opacity - step, rect.opacity + step);
     }
 
-    bool hasMouseMoved_ = false;
-    std::optional<Shooters> shooters_;
+    std::optional<Query<const LocalToWorld, On<EnemyNpcTag, AliveTag>>> onFoot_;
+    std::optional<Query<const LocalToWorld, On<FiringCarTag, AliveTag>>> inCars_;
 };
 COMPONENT(SeeThroughPanel) {}
 
@@ -81,7 +85,7 @@ SCREEN(UIManagerCity) {
     const ui::Box hints = screen.Keys();
     ui::Label& moveHint = hints.KeyHint("W A S D", "Run");
     SceneObject& brakeHint = hidden(hints.KeyHint("Space", "Brake"));
-    self.shootHint = hints.KeyHint({}, "Hold to shoot").Owner().Parent();
+    SceneObject& shootHint = hidden(hints.KeyHint({}, "Hold to shoot"));
     hints.KeyHint("Right mouse|Right stick", "Look around");
     SceneObject& weaponHint = *hints.KeyHint({}, "Weapons").Owner().Parent();
     self.weaponHint = weaponHint;
@@ -113,7 +117,7 @@ SCREEN(UIManagerCity) {
     cars.brakeHint = brakeHint;
     cars.moveHint = moveHint;
     cars.moveKeys = moveHint.Owner().Parent()->GetInChildren<ui::KeyWords>(/*includeInactive=*/true);
-    cars.shootKeys = self.shootHint->GetInChildren<ui::KeyWords>(/*includeInactive=*/true);
+    cars.shootKeys = shootHint.GetInChildren<ui::KeyWords>(/*includeInactive=*/true);
     const ui::Box locked = middle.Plate();
     cars.lockedPlate = locked;
     const ui::Box reason = locked.Row();
@@ -124,10 +128,11 @@ SCREEN(UIManagerCity) {
 
     const ui::Box weapons = screen.Corner(ui::Corner::BottomRight).Plate().Named("Weapons");  // out of the hero's way
     weapons.Object().SetActive(false);
-    for (SceneObject* panel : {&hints.Panel().Owner(), &weapons.Object()}) panel->Add<SeeThroughPanel>();
+    hints.Panel().Owner().Add<SeeThroughPanel>();
+    weapons.Object().Add<SeeThroughPanel>().isAlwaysReadable = true;
     self.playerWeaponPresenter = PartOf<PlayerWeaponPresenter>(owner);
     self.playerWeaponPresenter->digits = weaponHint.GetInChildren<ui::KeyWords>(/*includeInactive=*/true);
-    self.playerWeaponPresenter->reloadHint = reloadHint;
+    self.playerWeaponPresenter->hintsOfWeapon = {shootHint, reloadHint};
     self.playerWeaponPresenter->rounds = weapons.Counter("adjust", {});  // at the top: the rest stays in place when it goes
     PartOf<PlayerLifePresenter>(owner).health = weapons.Counter("favorite", {}, ui::Tone::Bad);
     auto& band = PartOf<BandPresenter>(owner);
@@ -147,7 +152,7 @@ SCREEN(UIManagerCity) {
 
 void UIManagerCity::Construct(IInputSettings& inputSettings, GeneralSettingData* settings) {
     playerWeaponPresenter->hasWeapons = !settings || settings->BulletSupport();
-    for (const Ref<SceneObject>& hint : {shootHint, weaponHint}) hint->SetActive(playerWeaponPresenter->hasWeapons);
+    weaponHint->SetActive(playerWeaponPresenter->hasWeapons);
     const bool isTouched = inputSettings.InputMobilePlatform();
     keys->Owner().SetActive(!isTouched);
     menu->Owner().SetActive(isTouched);

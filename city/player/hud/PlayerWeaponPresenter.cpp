@@ -101,7 +101,7 @@ void PlayerWeaponPresenter::OnFrame() {
     const WeaponType ready = weapon ? weapon->weaponType : WeaponType::Default;
     for (const WeaponButton& button : weaponButtons_) button.Slot->isChosen = button.Type == ready;
     rounds->Owner().Parent()->SetActive(weapon && hasWeapons);
-    if (reloadHint) reloadHint->SetActive(weapon && hasWeapons);
+    for (const Ref<SceneObject>& hint : hintsOfWeapon) hint->SetActive(weapon && hasWeapons);
     if (weapon) rounds->text = player->WorldNpcRef->IsReloading() ? "Reloading" : std::to_string(weapon->CurrentAmmo);
     // Who comes from behind stands below the row. The mouse shoots at him, and the digits choose. In a car they lie on
     // the knees, and the first shot draws one.

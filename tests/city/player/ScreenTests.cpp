@@ -71,8 +71,10 @@ TEST_F(PlayerScreen, ListsWhatThePlayerCarriesAndTakesItByKeyAndClick) {
     Press(Key::Digit4);  // there is none
     EXPECT_TRUE(IsChosen("TommyGun"));
     EXPECT_FALSE(session.CurrentSessionData().WeaponIsHided);
+    EXPECT_TRUE(ui::IsOnScreen("Hold to shoot"));
     Press(Key::Digit1);
     EXPECT_TRUE(IsChosen("No weapon"));
+    EXPECT_FALSE(ui::IsOnScreen("Hold to shoot"));
     EXPECT_TRUE(session.CurrentSessionData().WeaponIsHided);
     hand.NpcBase()->Shoot({0, 0, 1});
     Frames();
@@ -90,6 +92,31 @@ TEST_F(PlayerScreen, ListsWhatThePlayerCarriesAndTakesItByKeyAndClick) {
     Frames();
     EXPECT_TRUE(IsChosen("Revolver"));
     EXPECT_EQ(screen->playerWeaponPresenter->panel->ChildCount(), 3);
+}
+
+TEST_F(PlayerScreen, PanelsFadeOnlyBeforeLivingEnemies) {
+    AddPlayer();
+    Frames(20);
+    const ui::Rect& weapons = *screen->playerWeaponPresenter->panel->Parent()->Get<ui::Rect>();
+    const ui::Rect& keys = *screen->keys->Owner().Get<ui::Rect>();
+    input.PlaceMouse(ui::ScreenArea(screen->keys->Owner()).Center());
+    Frames(12);
+    EXPECT_EQ(keys.opacity, 1) << "the mouse points at nobody";
+
+    const auto addBehind = [&](const SceneObject& panel) {
+        const ViewRay ray = camera.RayThroughScreen(ui::ScreenArea(panel).Center());
+        return world.Entities().Create(LocalToWorld{.Position = ray.Origin + ray.Direction * 10.0f - Up}, EnemyNpcTag(),
+                                       AliveTag());
+    };
+    const Entity officers[] = {addBehind(weapons.Owner()), addBehind(keys.Owner())};
+    Frames(12);
+    EXPECT_LT(keys.opacity, 0.5f);
+    EXPECT_LT(weapons.opacity, 1);
+    EXPECT_GT(weapons.opacity, 0.6f) << "ammunition and health stay readable";
+    for (const Entity officer : officers) world.Entities().Switch<AliveTag>(officer, false);
+    Frames(12);
+    EXPECT_EQ(keys.opacity, 1);
+    EXPECT_EQ(weapons.opacity, 1);
 }
 
 TEST_F(PlayerScreen, ShowsTheBandAndSaysOnceWhoFalls) {
