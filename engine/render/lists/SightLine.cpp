@@ -203,14 +203,15 @@ SightLine::Cut SightLine::Of(const PlacedMesh& thing, bool isPerson) const {
     const Meshes::Entry& mesh = *thing.Mesh;
     const MeshBounds bounds = thing.Place.ToWorld(mesh.Bounds);
     const bool isTraveller = isPerson || mesh.Has(Surface::Wheel);
+    const float top = bounds.Center.y + bounds.Size.y / 2 - player_.Feet.y;
     if (!isTraveller) {
-        const float top = bounds.Center.y + bounds.Size.y / 2 - player_.Feet.y;
         if (top < Hat && std::min(bounds.Size.y, top) < Low) return {};  // the ground, a table or a gun
         const float largest = mesh.Has(Surface::Leaves) ? LargestTree : LargestShed;
         if (mesh.Has(Surface::Wall) || std::max(bounds.Size.x, bounds.Size.z) > largest)
             return {.IsOpened = ComesNear(thing, WidestCut())};
     }
-    if (IsHis(thing.Place.Position)) return {};
+    const bool isFixed = !isTraveller && top > PlayerInView::Headroom;  // a tree or a post that he stands against
+    if (!isFixed && IsHis(thing.Place.Position)) return {};
     const uint8_t style = ByAndBy(thing, ThinnessOf(thing, bounds, isPerson), isTraveller);
     return {.IsOpened = style > 0, .Style = style};
 }

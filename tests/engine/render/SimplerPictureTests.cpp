@@ -79,6 +79,14 @@ Mesh Wall() {
 }
 MESH("Wall", Wall);
 
+Mesh Tree() {
+    MeshBuilder build;
+    build.SetColor(Rgb(0x00FF00), Surface::Leaves);
+    build.Box({0, 4, 0}, {3, 7, 3});
+    return build.Take();
+}
+MESH("Tree", Tree);
+
 Mesh Signal() {
     MeshBuilder build;
     build.SetColor(Rgb(0xFFFFFF), Surface::Lamp);
@@ -101,6 +109,7 @@ TEST(ViewOfThePlayer, OpensWhatHidesHimAndNothingElse) {
     } table[] = {{"a van before his car", inCar, "Van", {0.5f, 0, 4}, true},
                  {"a van that passes on the next lane", inCar, "Van", {-3, 0, 8}, false},
                  {"a van ahead of him", inCar, "Van", {0, 0, 16}, false},
+                 {"a tree against which his car stands", inCar, "Tree", {0, 0, 7.5f}, true},
                  {"a post before him", player, "Mast", {0, 0, 6}, true},
                  {"a post beside him", player, "Mast", {2, 0, 8}, false},
                  {"a wall before him", player, "Wall", {0, 0, 7}, true},
