@@ -328,11 +328,14 @@ float Thinness() {
     vec3 chest = opensFor + vec3(0.0, chestHeight, 0.0), way = chest - eye;
     float share = dot(seenAt - eye, way) / dot(way, way), off = distance(seenAt, eye + way * share);
     if (share < 0.0 || dot(opensFor.xz - seenAt.xz, way.xz) < 0.0) return 0.0;
-    if (material == Wall) {
-        float open = 1.0 - smoothstep(softFrom, 1.0, off / max(opening * share, 1e-3));
-        return height > outline ? open : 0.0;
-    }
-    return height > headroom ? thinness * (1.0 - smoothstep(roofOpening.x, roofOpening.y, off / max(share, 1e-3))) : 0.0;
+    float open = height > outline ? 1.0 - smoothstep(softFrom, 1.0, off / max(opening * share, 1e-3)) : 0.0;
+    if (material == Wall) return open;
+    float roof = height > headroom ? thinness * (1.0 - smoothstep(roofOpening.x, roofOpening.y, off / max(share, 1e-3))) : 0.0;
+#if defined(THINNED) || defined(SEE_THROUGH)
+    return roof;
+#else
+    return max(open, roof);  // this mesh has walls, so doors and ledges go with them
+#endif
 }
 #endif
 

@@ -73,7 +73,13 @@ Mesh RedSlab(Surface surface) {
     build.Box({0, 2, 0}, {1, 4, 1});
     return build.Take();
 }
-Mesh RedWall() { return RedSlab(Surface::Wall); }
+Mesh RedWall() {
+    MeshBuilder door;
+    door.Copy(RedSlab(Surface::Wall), Zero, Identity, 1);
+    door.SetColor(Rgb(0xFF0000));
+    door.Panel({-0.1f, 0, -0.51f}, {-0.1f, 1.2f, -0.51f}, {0.25f, 1.2f, -0.51f}, {0.25f, 0, -0.51f});
+    return door.Take();
+}
 MESH("RedWall", RedWall);
 Mesh RedBonnet() { return RedSlab(Surface::Paint); }
 MESH("RedBonnet", RedBonnet);
