@@ -39,13 +39,21 @@ Placement SpotOfStride(const Vec3& left, const Vec3& right, const Vec3& belowHip
     return Placement::Of(middle, LookRotation(stride), {Radius, 1, Radius + Length(stride) * 0.3f});
 }
 
+// It reaches from head to toes.
+Placement SpotOfBody(const Vec3& left, const Vec3& right, const Vec3& belowHips) {
+    constexpr float HalfWidth = 0.75f, Shortest = 0.8f;
+    const Vec3 legs = Flat(Lerp(left, right, 0.5f) - belowHips);
+    return Placement::Of(belowHips, LookRotation(legs), {HalfWidth, 1, std::max(Length(legs) * 1.3f, Shortest)});
+}
+
 void AddSpot(MeshList& list, const Person& person) {
     const SceneObject& object = person.Owner();
     if (!person.IsActiveAndEnabled() || object.IsTemplate() || !person.HasBody() || !list.Shows(object.Layer())) return;
     const GroundSpot spot(list, object.Position());
     if (!spot.IsSeen()) return;
-    const auto toes = [&](Bone bone) { return spot.FollowsTheFeet() ? person.BoneObject(bone).Position() : Zero; };
-    spot.Add({person.BoneObject(Bone::Hips).Position(), toes(Bone::LeftToes), toes(Bone::RightToes)}, person.groundSpot);
+    const Vec3 hips = person.BoneObject(Bone::Hips).Position();
+    const auto toes = [&](Bone bone) { return spot.FollowsTheFeet(hips) ? person.BoneObject(bone).Position() : Zero; };
+    spot.Add({hips, toes(Bone::LeftToes), toes(Bone::RightToes)}, person.groundSpot);
 }
 
 class GroundSpots : public SceneDrawer {
@@ -63,15 +71,22 @@ SCENE_DRAWER(GroundSpots);
 }  // namespace
 
 void GroundSpot::Add(const Footing& footing, float darkness) const {
-    constexpr float Darkest = 0.42f, Fading = 20;
-    const Vec3 below(footing.Hips.x, ground_.y + 0.01f, footing.Hips.z);
-    const float upright = std::clamp((footing.Hips.y - ground_.y - 0.25f) * 4, 0.0f, 1.0f);
-    const float strength = darkness * upright * std::min((Farthest - distance_) / Fading, 1.0f);
-    if (strength <= 0 || DistanceSquared(below, ground_) > 1) return;
+    constexpr float Darkest = 0.42f, DarkestOfBody = 0.65f, Fading = 20;
+    constexpr float Aside = 1, Kerb = 0.25f, Thickness = 0.1f;  // metres
+    const auto& [hips, left, right] = footing;
+    const float upright = Uprightness(hips);
+    const bool lies = upright < 0.5f;
+    // Who has been thrown may lie far from where he stood, and off the kerb.
+    const float ground = hips.y < ground_.y ? hips.y - Thickness : ground_.y;
+    const Vec3 below(hips.x, ground + 0.01f, hips.z);
+    if (lies ? hips.y < ground_.y - Kerb : Distance(below, ground_) > Aside) return;
+    const float strength = darkness * std::max(upright, 1 - upright) * std::min((Farthest - distance_) / Fading, 1.0f);
+    if (strength <= 0) return;
     InstanceDraft draft(list_, MeshNamed("GroundSpot"), MaterialNamed("GroundSpot"));
-    draft.Paint({1, 1, 1, Darkest * strength});
-    draft.AddAt(FollowsTheFeet() ? SpotOfStride(footing.LeftToes, footing.RightToes, below)
-                                 : Placement::Of(below, Identity, Vec3(Radius * 1.15f)));
+    draft.Paint({1, 1, 1, (lies ? DarkestOfBody : Darkest) * strength});
+    if (lies) draft.AddAt(SpotOfBody(left, right, below));
+    else if (FollowsTheFeet(hips)) draft.AddAt(SpotOfStride(left, right, below));
+    else draft.AddAt(Placement::Of(below, Identity, Vec3(Radius * 1.15f)));
 }
 
 }  // namespace engine

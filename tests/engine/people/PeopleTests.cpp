@@ -345,6 +345,9 @@ TEST_F(People, LeaveABodyWhichLiesThereAsLongAsSomebodyLooks) {
     Pass(30);
     ASSERT_TRUE(body());
     EXPECT_LT(Distance(body()->Get<Person>()->BoneObject(Hips).Position(), hips), 0.02f);
+    MeshList list;
+    SceneView().Fill(list, {.Eyes = camera.Get<SceneCamera>()->View()}, DrawnScene::Of(stage));
+    EXPECT_EQ(list.Count(MeshList::SeeThrough), 2u) << "spots on the ground, his and that of the body";
     camera.SetRotation(AngleAxis(180, Up));
     Pass(11);
     EXPECT_FALSE(body());
