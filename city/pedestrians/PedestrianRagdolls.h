@@ -14,6 +14,9 @@ namespace city {
 
 class PedestrianSpawnerConfigHolder;
 
+// How the dead fly who were struck that way. Only blasts lift people; after a shot they just fall.
+Throw ThrowBy(const Vec3& forceDirection);
+
 struct IPedestrianRagdollFactory {
     // From a pool, in one piece and looking like that skin. Null, after an error in the log, when the skin has none.
     virtual PedestrianRagdoll* SpawnRagdoll(int skinIndex) = 0;

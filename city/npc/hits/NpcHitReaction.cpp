@@ -1,6 +1,7 @@
 #include "city/npc/NpcHitReaction.h"
 
 #include "city/core/RagdollBase.h"
+#include "city/pedestrians/PedestrianRagdolls.h"
 #include "engine/navigation/NavMeshAgent.h"
 #include "engine/people/Fallen.h"
 #include "engine/scene/Describe.h"
@@ -52,10 +53,12 @@ void NpcHitReactionBehaviour::HandleHitReaction(const Vec3&, const Vec3& forceDi
 }
 
 void NpcHitReactionBehaviour::ActivateDeathEffect(const Vec3& forceDirection) {
-    constexpr float Uplift = 1.5f;  // a push upwards carries farther
     if (std::exchange(ragdollActivated_, true)) return;
     if (agent_) agent_->SetEnabled(false);
-    if (ragdoll_) ragdoll_->SwitchActiveState(true, forceDirection * (forceDirection.y > 0 ? Uplift : 1), 1);
+    if (ragdoll_) {
+        ragdoll_->SwitchActiveState(true, forceDirection, 1);
+        ThrowLimp(Owner(), ThrowBy(forceDirection));
+    }
     StartRoutine(HideLater());
 }
 

@@ -20,6 +20,11 @@ COMPONENT(PedestrianRagdollSpawner) {
     field.Inject<&PedestrianRagdollSpawner::Construct>();
 }
 
+Throw ThrowBy(const Vec3& forceDirection) {
+    constexpr float Steep = 0.5f;  // the sine of the least angle to the ground
+    return forceDirection.y > Steep ? Throw::ByBlast(forceDirection) : Throw();
+}
+
 void PedestrianRagdollFactory::Construct(PedestrianSpawnerConfigHolder& people, IPedestrianRagdollPrefabProvider& prefabs) {
     people_ = people;
     prefabs_.clear();
@@ -64,6 +69,7 @@ void PedestrianRagdollSpawner::SpawnRagdoll(int skinIndex, const Vec3& position,
     ragdoll->Owner().SetPositionAndRotation(position, rotation);
     if (Animator* animator = ragdoll->Owner().Get<Animator>(); animator && pose) pose(*animator);
     ragdoll->SwitchActiveState(true, forceDirection, std::clamp(forceMultiplier, Weakest, Strongest));
+    ThrowLimp(ragdoll->Owner(), ThrowBy(forceDirection));
     ThrowLimp(ragdoll->Owner(), Throw::ByCar(carVelocity));
     fallen_.push_back(
         {ragdoll, std::make_unique<LyingBody>(ragdoll->Owner()), GetStage().Time.Now().Elapsed + ragdollEnabledDuration});

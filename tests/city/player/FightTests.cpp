@@ -258,6 +258,26 @@ TEST(Fights, WhoIsPointedAtFallsWithinASecond) {
     }
 }
 
+TEST(Fights, WhoDiesOfABlastIsThrownAway) {
+    Peer peer("player");
+    const Peer::Scope asPlayer(peer);
+    for (const auto world : {WorldSimulationType::Pellow, WorldSimulationType::HybridScene}) {
+        SCOPED_TRACE(static_cast<int>(world));
+        CityRun city = CityWithoutOthers(world);
+        ASSERT_TRUE(city.Start());
+        const Vec3 place = city.Stage().FindFirst<PlayerActorTracker>()->Actor()->Position() + Forward * 5.0f;
+        SceneObject& officer = *city.Stage().FindFirst<PoliceNpcFactory>()->Get("PoliceMan", place, Identity);
+        officer.Get<EnemyNpcBehaviourEntity>()->Initialize(place, /*localSpawnIndex=*/-1);
+        city.Run(0.2);
+        const Vec3 before = officer.Position();
+        HurtByBlast(city.Entities(), before - Right * 1.5f, {});
+        city.Run(2);
+        const Vec3 hips = officer.Get<Person>()->BoneObject(Bone::Hips).Position();
+        EXPECT_GT((hips - before).x, 1.5f);
+        EXPECT_LT(hips.y - before.y, 0.5f);
+    }
+}
+
 TEST(Fights, WhoIsLeftInPeaceGetsWellAgain) {
     for (const auto world : {WorldSimulationType::Pellow, WorldSimulationType::HybridScene}) {
         SCOPED_TRACE(static_cast<int>(world));
