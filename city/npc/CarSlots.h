@@ -3,6 +3,10 @@
 #include "city/npc/NpcFactories.h"
 #include "city/npc/Seats.h"
 
+namespace engine {
+struct Throw;
+}
+
 namespace city {
 
 // A seat of a car. Who sits in it hangs below it, and so may who came in, put away until it gets out.
@@ -27,6 +31,7 @@ public:
     SceneObject* Unpark(const Vec3& position, const Quat& rotation);
     void Clear();  // nobody sits here any more
 
+    Vec3 Outwards() const;  // through its door: a unit vector
     Vec3 GetSpawnPosition() const;
     Quat GetSpawnRotation() const;
 
@@ -52,13 +57,19 @@ public:
                       const std::function<void(CarSlot&)>& onNpcEntered = {}) override;
     void ExitCarAll(bool includeDriver, const std::function<void(SceneObject& npc, bool isDriver)>& onExit = {}) override;
     SceneObject* ExitDriver() override;
+    void ThrowOutAll() override;
+    bool TakeShot(int damage, const Vec3& point, const Vec3& direction) override;
     SceneObject* Exit(CarSlot& seat);  // of who sits there. Null: it is gone
+    void FallOut(CarSlot& seat);       // dead, through the window
     void Initialize(INpcInteractCarService& service) override { npcInteractCarService_ = &service; }
 
     void OnCreate() override;
     void OnDisable() override;
 
 private:
+    SceneObject* Exit(CarSlot& seat, bool isDead);
+    void FallOut(CarSlot& seat, const Throw& how);
+
     INpcInteractCarService* npcInteractCarService_ = nullptr;
 };
 
@@ -77,6 +88,7 @@ public:
     Vec3 targetPosition{0, 0.15f, 0};      // risen
     Vec3 hidePosition{-0.45f, -0.42f, 0};  // below the roof
     FactionType factionType{};
+    bool canBeShot = false;  // in the window. The others are safe for as long as their car holds
 
     NpcInCar() { locationType = NpcLocationType::InCar; }
 
@@ -88,6 +100,7 @@ public:
     void Dispose() override;
 
     bool CanShoot() const override { return NpcBehaviourBase::CanShoot() && !isMoving_; }
+    std::optional<Vec3> Chest() const;  // while it can be seen
     void Reset() override;
     void OnCreate() override;
     void OnEnable() override;

@@ -43,6 +43,9 @@ struct ICarSlots {
                               const std::function<void(CarSlot&)>& onNpcEntered = {}) = 0;
     virtual void ExitCarAll(bool includeDriver, const std::function<void(SceneObject& npc, bool isDriver)>& onExit = {}) = 0;
     virtual SceneObject* ExitDriver() = 0;
+    virtual void ThrowOutAll() = 0;  // dead: the car has burst
+    // What strikes the car there may strike somebody who leans out of it instead. False: nobody.
+    virtual bool TakeShot(int damage, const Vec3& point, const Vec3& direction) = 0;
     virtual void Initialize(INpcInteractCarService& service) = 0;
 
 protected:

@@ -114,14 +114,7 @@ void CarHealthBase::HandleHitReaction(const Vec3& position, const Vec3& forceDir
 }
 
 void CarHealthBase::ActivateDeathVFX() {
-    constexpr int Deadly = 9999;
-    constexpr float Upwards = -70;  // degrees from straight ahead
-    if (carSlots_) {
-        carSlots_->ExitCarAll(/*includeDriver=*/true, [](SceneObject& npc, bool) {
-            if (auto* health = npc.Get<IHealth>())
-                health->TakeDamage(Deadly, npc.Position(), AngleAxis(Upwards, npc.Right()) * npc.Forward());
-        });
-    }
+    if (carSlots_) carSlots_->ThrowOutAll();
     if (hitReaction_) hitReaction_->ActivateDeathVFX();
     HealthBaseWithDelay::ActivateDeathVFX();
 }

@@ -2,6 +2,10 @@
 
 #include "city/npc/seats/ExitPlace.h"
 #include "engine/base/Log.h"
+#include "engine/entities/World.h"
+#include "engine/people/Fallen.h"
+#include "engine/people/Person.h"
+#include "engine/physics/RigidBody.h"
 #include "engine/scene/Describe.h"
 #include "engine/scene/Stage.h"
 
@@ -51,11 +55,9 @@ void CarSlot::Clear() {
     enteredSourceNpc_ = enteredSourceNpcParent_ = nullptr;
 }
 
-Vec3 CarSlot::GetSpawnPosition() const {
-    return Owner().Position() + Owner().Right() * (XSpawnOffset * static_cast<float>(side));
-}
-
-Quat CarSlot::GetSpawnRotation() const { return LookRotation(Owner().Right() * static_cast<float>(side)); }
+Vec3 CarSlot::Outwards() const { return Owner().Right() * static_cast<float>(side); }
+Vec3 CarSlot::GetSpawnPosition() const { return Owner().Position() + Outwards() * XSpawnOffset; }
+Quat CarSlot::GetSpawnRotation() const { return LookRotation(Outwards()); }
 
 // --- all of a car ---
 
@@ -84,12 +86,30 @@ CarSlot* CarSlots::EnterCar(std::string_view npcId, SceneObject* enteredNpc, boo
     return seat;
 }
 
-SceneObject* CarSlots::Exit(CarSlot& seat) {
+// Whoever takes the place of somebody who sat appears as that one was.
+static void SitLike(SceneObject& seated, const Vec3& place, SceneObject& other) {
+    const auto *from = seated.Get<Person>(), *to = other.Get<Person>();
+    if (!from || !to || !from->HasBody() || !to->HasBody()) return;
+    if (!seated.IsActive()) {  // out of sight, and not in any pose yet
+        seated.SetActive(true);
+        if (auto* animator = seated.Get<Animator>()) animator->Advance(0);
+    }
+    other.SetPositionAndRotation(place, seated.Rotation());
+    for (const Bone bone : AllBones) {
+        to->BoneObject(bone).SetLocalPosition(from->BoneObject(bone).LocalPosition());
+        to->BoneObject(bone).SetLocalRotation(from->BoneObject(bone).LocalRotation());
+    }
+}
+
+SceneObject* CarSlots::Exit(CarSlot& seat) { return Exit(seat, /*isDead=*/false); }
+
+SceneObject* CarSlots::Exit(CarSlot& seat, bool isDead) {
     INpcInCar& npc = *seat.NpcInCar();
     const auto* character = npc.Transform().Get<INpcIDProvider>();
     const auto [place, rotation] = FindExit(seat);
     SceneObject* leaving = npcInteractCarService_->Exit(seat, character ? character->ID() : "", place, rotation,
                                                         /*isDriver=*/driverSlot == &seat);
+    if (isDead && leaving) SitLike(npc.Transform(), seat.Owner().Position(), *leaving);
     npc.Dispose();
     seat.Clear();
     --TakenSeatsCount;
@@ -104,6 +124,53 @@ void CarSlots::ExitCarAll(bool includeDriver, const std::function<void(SceneObje
         SceneObject* leaving = Exit(*seat);
         if (leaving && onExit) onExit(*leaving, isDriver);
     }
+}
+
+void CarSlots::FallOut(CarSlot& seat, const Throw& how) {
+    constexpr int Deadly = 9999;
+    const SceneObject* fallen = Exit(seat, /*isDead=*/true);
+    if (!fallen) return;
+    if (auto* health = fallen->Get<IHealth>()) health->TakeDamage(Deadly, fallen->Position(), seat.Outwards());
+    ThrowLimp(*fallen, how);
+}
+
+void CarSlots::FallOut(CarSlot& seat) {
+    constexpr float Aside = 5;  // m/s
+    const auto* body = Owner().Get<RigidBody>();
+    FallOut(seat, Throw::OutOfCar((body ? body->Velocity() : Zero) + seat.Outwards() * Aside));
+}
+
+// They come down beside the wreck.
+void CarSlots::ThrowOutAll() {
+    constexpr float Aside = 2.5f, Lift = 3;  // m/s
+    for (const Ref<CarSlot>& seat : std::vector(carSlots))
+        if (seat && seat->NpcInCar() && npcInteractCarService_) {
+            const Vec3 speed = seat->Outwards() * Aside + Up * Lift;
+            FallOut(*seat, {.Feet = speed, .Head = speed});
+        }
+}
+
+bool CarSlots::TakeShot(int damage, const Vec3& point, const Vec3& direction) {
+    constexpr float HalfWidth = 0.5f;  // metres, with the step from the shooter's eye to his muzzle
+    const Vec3 way = NormalizedSafe(Flat(direction));
+    CarSlot* struck = nullptr;
+    float nearest = INFINITY;
+    for (const Ref<CarSlot>& seat : carSlots) {
+        const auto* person = seat ? dynamic_cast<const NpcInCar*>(seat->NpcInCar()) : nullptr;
+        const std::optional<Vec3> chest = person && person->canBeShot ? person->Chest() : std::nullopt;
+        if (!chest) continue;
+        const Vec3 there = Flat(*chest - point);
+        const float along = Dot(there, way);
+        if (along < -HalfWidth || along >= nearest || Distance(there, way * along) > HalfWidth) continue;
+        struck = seat.Get();
+        nearest = along;
+    }
+    auto* health = struck ? struck->NpcInCar()->Transform().Get<IHealth>() : nullptr;
+    const World* world = World::FindDefault();
+    if (!health || (world && !IsAnybodyHurt(world->Entities()))) return false;
+    if (health->CurrentHealth() > damage) health->TakeDamage(damage, point, direction);
+    else FallOut(*struck);
+    return true;
 }
 
 SceneObject* CarSlots::ExitDriver() {

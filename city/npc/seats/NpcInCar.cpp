@@ -11,6 +11,7 @@ COMPONENT(NpcInCar) {
     field("targetPosition", &NpcInCar::targetPosition).Unit("m").Help("Risen, in a seat whose door is on the right");
     field("hidePosition", &NpcInCar::hidePosition).Unit("m").Help("Out of sight, in that seat");
     field("factionType", &NpcInCar::factionType);
+    field("canBeShot", &NpcInCar::canBeShot).Help("In the window. Else the car takes all shots");
 }
 
 void NpcInCarAnimator::Initialize(SceneObject* leftFoot, SceneObject* rightFoot) {
@@ -48,6 +49,11 @@ void NpcInCar::Show(bool isShowing) {
     }
     isAppearing_ = true;
     isShowing_ = isShowing;
+}
+
+std::optional<Vec3> NpcInCar::Chest() const {
+    constexpr float AboveSeat = 0.6f;  // metres
+    return Owner().IsActiveInHierarchy() ? std::optional(Owner().Position() + Up * AboveSeat) : std::nullopt;
 }
 
 void NpcInCar::SnapHide() {

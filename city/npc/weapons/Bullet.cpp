@@ -1,6 +1,7 @@
 #include "city/core/DamageEvents.h"
 #include "city/npc/BulletEntities.h"
 #include "city/npc/Health.h"
+#include "city/npc/Seats.h"
 #include "city/npc/Weapon.h"
 #include "engine/entities/World.h"
 #include "engine/physics/Colliders.h"
@@ -42,7 +43,8 @@ bool BulletBehaviour::Strike(const SceneObject& target, const Vec3& point) {
     if (!health || !health->IsAlive() || !Hurts(target)) return false;
     const Vec3 direction = Owner().Forward();
     Destroy();
-    health->TakeDamage(damage, point, direction);
+    auto* seats = target.Get<ICarSlots>();
+    if (!seats || !seats->TakeShot(damage, point, direction)) health->TakeDamage(damage, point, direction);
     return true;
 }
 

@@ -23,7 +23,8 @@ namespace {
 struct Target {
     Vec3 Middle{0, 0, 0};
     Vec3 Velocity{0, 0, 0};
-    float Share = 2;  // of the way to the ground
+    float Share = 2;       // of the way to the ground
+    float Inwards = 0.5f;  // metres: a shot at the edge of something would miss it
 };
 
 // People and cars as entities. One of them may have gone since the last frame.
@@ -55,19 +56,21 @@ Target FindObject(const BulletWayComponent& sight, float beside) {
     return {};
 }
 
-// Whoever leans out of a car's window is a part of it. A shot at the ground behind him would fly past both.
+// Whoever leans out of a car's window. A shot at the ground behind him would fly past both.
 Target FindSeated(Stage& stage, const BulletWayComponent& sight) {
-    constexpr float Chest = 0.6f, HalfWidth = 0.5f;  // metres, the first above the seat
+    constexpr float HalfWidth = 0.5f;  // metres
+    constexpr float InCar = 1;         // metres at most from where one looks into the box that stands for his car
     const Vec3 way = sight.To - sight.From;
     Target nearest;
     for (const CarSlots* seats : stage.FindAll<CarSlots>()) {
         for (const Ref<CarSlot>& seat : seats->carSlots) {
-            const SceneObject* person = seat && seat->NpcInCar() ? &seat->NpcInCar()->Transform() : nullptr;
-            if (!person || !person->IsActiveInHierarchy()) continue;
-            const Vec3 chest = person->Position() + Up * Chest;
-            const float share = Dot(chest - sight.From, way) / LengthSquared(way);
-            if (share < 0 || share >= nearest.Share || Distance(sight.From + way * share, chest) > HalfWidth) continue;
-            if (const Target car = TargetAt(seats->Owner(), share); car.Share <= 1) nearest = car;
+            const auto* person = seat ? dynamic_cast<const NpcInCar*>(seat->NpcInCar()) : nullptr;
+            const std::optional<Vec3> chest = person ? person->Chest() : std::nullopt;
+            if (!chest) continue;
+            const float there = Dot(*chest - sight.From, way) / LengthSquared(way), share = there - InCar / Length(way);
+            if (share < 0 || share >= nearest.Share || Distance(sight.From + way * there, *chest) > HalfWidth) continue;
+            const Target car = TargetAt(seats->Owner(), share);
+            if (car.Share <= 1) nearest = {*chest, car.Velocity, share, /*Inwards=*/INFINITY};
         }
     }
     return nearest;
@@ -99,7 +102,6 @@ std::optional<HousePoint> FindHouseInPicture(const SceneCamera& camera, const Ve
 }  // namespace
 
 PointedAt FindUnderMouse(const SceneCamera& camera) {
-    constexpr float Inwards = 0.5f;  // metres: a shot at the edge of something would miss it
     constexpr float Farthest = 200, BeforeWall = 0.3f;
     const Input& input = Input::Current();
     const std::optional<Vec2> mouse = input.MousePosition();
@@ -117,7 +119,7 @@ PointedAt FindUnderMouse(const SceneCamera& camera) {
     // Behind a car one sees the sky, too: a shot there flies that way.
     if (target.Share > 1) return {ground ? sight.To : Flat(sight.To)};
     const Vec3 place = Flat(Lerp(sight.From, sight.To, target.Share)), toMiddle = Flat(target.Middle) - place;
-    const Vec3 inside = place + NormalizedSafe(toMiddle) * std::min(Inwards, Length(toMiddle));
+    const Vec3 inside = place + NormalizedSafe(toMiddle) * std::min(target.Inwards, Length(toMiddle));
     return {OnGround(inside + Up * target.Middle.y), target.Velocity};
 }
 

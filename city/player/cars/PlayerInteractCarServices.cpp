@@ -91,7 +91,7 @@ void PlayerInteractCarService::HurtSomebodyIn(SceneObject& car, int damage) {
     if (!health) return;
     health->TakeDamage(damage);
     if (health->IsAlive() || seat == seats->driverSlot) return;
-    if (SceneObject* fallen = seats->Exit(*seat)) FallDead(*fallen);
+    seats->FallOut(*seat);
 }
 
 // --- everybody ---
