@@ -1,5 +1,6 @@
 #include "city/npc/CarSlots.h"
 
+#include "city/core/HybridEntity.h"
 #include "city/npc/seats/ExitPlace.h"
 #include "engine/base/Log.h"
 #include "engine/entities/World.h"
@@ -168,8 +169,12 @@ bool CarSlots::TakeShot(int damage, const Vec3& point, const Vec3& direction) {
     auto* health = struck ? struck->NpcInCar()->Transform().Get<IHealth>() : nullptr;
     const World* world = World::FindDefault();
     if (!health || (world && !IsAnybodyHurt(world->Entities()))) return false;
-    if (health->CurrentHealth() > damage) health->TakeDamage(damage, point, direction);
-    else FallOut(*struck);
+    if (health->CurrentHealth() <= damage) {
+        FallOut(*struck);
+        return true;
+    }
+    health->TakeDamage(damage, point, direction);
+    if (auto* reaction = struck->NpcInCar()->Transform().Get<INpcHitReaction>()) reaction->HandleHitReaction(point, direction);
     return true;
 }
 
