@@ -67,13 +67,15 @@ public:
     int ChaseIndex = 0;           // its place in the chase
     bool CanSideChasing = false;  // it is not alone
     Event<ChasingCarBehaviour&> OutOfTargetRange;
+    Event<> CrewLost;
 
     void Initialize(IAIShotTargetProvider* shootTargetProvider, SceneCamera* mainCamera, int index);
     void SetPositionAndRotation(const Vec3& position, const Quat& rotation);
 
     IAIShotTargetProvider& Target() const { return *shootTargetProvider_; }
     float DistanceToTarget() const { return distanceToTarget_; }
-    bool IsShakenOff() const;  // it gave up since the player got away, not since it was stuck
+    bool IsShakenOff() const;                          // it gave up since the player got away, not since it was stuck
+    bool HasLostCrew() const { return hasLostCrew_; }  // all who shot from it are dead, so it stands
     bool IsSeen(const Vec3& point) const;
     // Steers along the agent's way to a point beside the player. False while the agent is off the mesh.
     bool DriveTo(const Vec3& destination);
@@ -94,6 +96,7 @@ private:
     void RefreshThrottle();
     bool BacksOut();  // of standing traffic
     bool MustBrake() const;
+    void Brake();
     void Stop();
     bool HasLostTarget();
 
@@ -109,6 +112,8 @@ private:
     double lastMoveTime_ = 0, backsOutUntil_ = 0;
     float distanceToTarget_ = 0;
     bool outOfTargetRangeNotified_ = false;
+    int crew_ = 0;  // in the last frame
+    bool hasLostCrew_ = false;
 };
 
 class ChasingCarState : public StateBase {

@@ -191,7 +191,8 @@ Routine ChaserController::Spawn() {
 }
 
 bool ChaserController::ShouldSpawn() const {
-    return pool_ && static_cast<int>(cars_.size()) < maxCars && (carsInAll == 0 || sentCars_ < carsInAll) &&
+    const auto others = std::ranges::count_if(cars_, [](const auto& car) { return car && !car->HasLostCrew(); });
+    return pool_ && others < maxCars && (carsInAll == 0 || sentCars_ < carsInAll) &&
            GetStage().Time.Now().Elapsed > nextSpawnTime_;
 }
 
@@ -200,7 +201,7 @@ int ChaserController::CarsLeft() const { return carsInAll == 0 ? 0 : std::max(ca
 int ChaserController::DrivingCars() const {
     const auto drives = [](const Ref<ChasingCarBehaviour>& car) {
         const auto* health = car ? car->Owner().Get<IHealth>() : nullptr;
-        return car && (!health || health->IsAlive());
+        return car && !car->HasLostCrew() && (!health || health->IsAlive());
     };
     return static_cast<int>(std::ranges::count_if(cars_, drives));
 }
@@ -208,7 +209,7 @@ int ChaserController::DrivingCars() const {
 const SceneObject* ChaserController::Nearest(const Vec3& from) const {
     std::vector<const SceneObject*> driving;
     for (const Ref<ChasingCarBehaviour>& car : cars_)
-        if (car && car->IsActiveAndEnabled()) driving.push_back(&car->Owner());
+        if (car && car->IsActiveAndEnabled() && !car->HasLostCrew()) driving.push_back(&car->Owner());
     return VectorExtensions::FindClosestTarget(driving, from);
 }
 
@@ -246,11 +247,14 @@ bool ChaserController::SpawnCar(const Vec3& node, const Quat& nodeRotation) {
     car->Initialize(&target_, SceneCamera::Main(GetStage()), FreeIndex());
     if (auto* seats = object->Get<CarSlots>()) SeatCrew(*seats);
     car->OutOfTargetRange.Add(this, [this](ChasingCarBehaviour& lost) {
-        isLastShakenOff_ = lost.IsShakenOff();
-        if (isLastShakenOff_) ++shakenOff_;
-        else --sentCars_;  // another one comes for it
+        if (!lost.HasLostCrew()) {
+            isLastShakenOff_ = lost.IsShakenOff();
+            if (isLastShakenOff_) ++shakenOff_;
+            else --sentCars_;  // another one comes for it
+        }
         if (RemoveCar(lost)) ObjectPoolHelper::ReturnToPool(lost.Owner());
     });
+    car->CrewLost.Add(this, [this] { isLastShakenOff_ = false; });
     if (auto* health = object->Get<HealthBehaviourBase>()) {
         health->OnDeath.Add(this, [this](HealthBehaviourBase&) { isLastShakenOff_ = false; });
         health->OnDeathEffectFinished.Add(this, [this, car](HealthBehaviourBase&) { RemoveCar(*car); });
@@ -281,6 +285,7 @@ void ChaserController::SeatCrew(CarSlots& seats) {
 bool ChaserController::RemoveCar(ChasingCarBehaviour& car) {
     if (std::erase(cars_, &car) == 0) return false;
     car.OutOfTargetRange.RemoveOwner(this);
+    car.CrewLost.RemoveOwner(this);
     if (auto* health = car.Owner().Get<HealthBehaviourBase>()) {
         health->OnDeath.RemoveOwner(this);
         health->OnDeathEffectFinished.RemoveOwner(this);

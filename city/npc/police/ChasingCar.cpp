@@ -153,7 +153,8 @@ void ChasingCarBehaviour::OnEnable() {
 void ChasingCarBehaviour::OnDisable() {
     StateMachine::OnDisable();
     if (agent_) agent_->SetEnabled(false);
-    outOfTargetRangeNotified_ = false;
+    outOfTargetRangeNotified_ = hasLostCrew_ = false;
+    crew_ = 0;
     distanceToTarget_ = 0;
 }
 
@@ -200,15 +201,26 @@ void ChasingCarBehaviour::OnFrame() {
         OutOfTargetRange(*this);
         return;
     }
+    const CarSlots* seats = aiNpcCarBehaviour_ ? aiNpcCarBehaviour_->CarSlots.Get() : nullptr;
+    const int crew = seats ? seats->TakenSeatsCount : 0;
+    if (std::exchange(crew_, crew) > 0 && crew == 0) {
+        hasLostCrew_ = true;
+        CrewLost();
+    }
+    if (hasLostCrew_) return Brake();
     if (!FindMesh()) return;
     StateMachine::OnFrame();
     if (input_ && BacksOut()) {
         input_->Throttle = -1;
         input_->Steering = -input_->Steering;  // the nose swings to where it wants to go
     } else if (input_ && input_->Throttle > 0 && MustBrake()) {
-        constexpr float Rolling = 1;  // m/s: a slower car would go into reverse
-        input_->Throttle = Dot(rb->Velocity(), Owner().Forward()) > Rolling ? -1.0f : 0.0f;
+        Brake();
     }
+}
+
+void ChasingCarBehaviour::Brake() {
+    constexpr float Rolling = 1;  // m/s: a slower car would go into reverse
+    if (input_) input_->Throttle = rb && Dot(rb->Velocity(), Owner().Forward()) > Rolling ? -1.0f : 0.0f;
 }
 
 bool ChasingCarBehaviour::MustBrake() const {

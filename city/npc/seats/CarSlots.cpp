@@ -144,11 +144,12 @@ void CarSlots::FallOut(CarSlot& seat) {
 // They come down beside the wreck.
 void CarSlots::ThrowOutAll() {
     constexpr float Aside = 2.5f, Lift = 3;  // m/s
-    for (const Ref<CarSlot>& seat : std::vector(carSlots))
+    for (const Ref<CarSlot>& seat : std::vector(carSlots)) {
         if (seat && seat->NpcInCar() && npcInteractCarService_) {
             const Vec3 speed = seat->Outwards() * Aside + Up * Lift;
             FallOut(*seat, {.Feet = speed, .Head = speed});
         }
+    }
 }
 
 bool CarSlots::TakeShot(int damage, const Vec3& point, const Vec3& direction) {

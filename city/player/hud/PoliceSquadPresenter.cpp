@@ -136,7 +136,8 @@ void PoliceSquadPresenter::Advise() {
     if (chase_) CountShakenOff();
     if (chase_ && HasCome()) {
         say(isAdvised_,
-            "Police cars are coming. Get away or blow them up: both count. They hit nobody who is more than 10 m away.");
+            "Police cars are coming. Get away, blow them up or shoot their crews: each counts. They hit nobody who is more than "
+            "10 m away.");
     }
 }
 
@@ -159,7 +160,7 @@ Routine PoliceSquadPresenter::Win() {
     if (player_->HasEnded()) co_return;
     if (squad_) howWon->text = squad_->IsShakenOff() ? "You have got away from the police." : "No officer is left standing.";
     else if (chase_->IsLastShakenOff()) howWon->text = "You have got away from the last police car.";
-    else howWon->text = "You have blown up the last police car.";
+    else howWon->text = "You have stopped the last police car.";
     Show(true);
 }
 

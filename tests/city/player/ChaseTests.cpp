@@ -206,6 +206,7 @@ TEST(Chase, AnOfficerInAWindowFallsOutWhenHeIsShot) {
         start.currentSpawnPlayerType = usual;
         ASSERT_TRUE(hasStarted);
         chase.Police().initialNpcInCarCount = 2;
+        chase.Police().carsInAll = 2;
         chase.Police().StartChase();
         ASSERT_TRUE(chase.WaitForCars(1, 10));
         const Ref<ChasingCarBehaviour> police = chase.Cars().front();
@@ -230,6 +231,8 @@ TEST(Chase, AnOfficerInAWindowFallsOutWhenHeIsShot) {
         for (const auto* officer : chase.City.Stage().FindAll<NpcBehaviour>())
             dead += officer->id == NpcId::PoliceMan && !officer->IsAlive();
         EXPECT_EQ(dead, 2);
+        EXPECT_TRUE(police->HasLostCrew());
+        EXPECT_EQ(chase.Police().CarsLeft(), 1) << "one of two";
     }
 }
 
@@ -372,7 +375,7 @@ TEST(Chase, IsOverWhenThePoliceHaveNoMoreCars) {
         if (left > 1) chase.City.Run(10.5);
     }
     chase.City.Run(2.5);
-    EXPECT_TRUE(ui::IsOnScreen("You have blown up the last police car."));
+    EXPECT_TRUE(ui::IsOnScreen("You have stopped the last police car."));
 
     // Whoever plays on brings them again.
     chase.City.Stage().FindFirst<PoliceSquadPresenter>()->stay->Clicked();
