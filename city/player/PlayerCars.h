@@ -11,7 +11,8 @@ struct IPlayerInteractCarService {
     // Seats the character as the driver. False: nothing has changed.
     virtual bool EnterCar(SceneObject& car, SceneObject& enteredNpc) = 0;
     virtual void ExitCar(SceneObject& car) = 0;  // everybody. A driver who was shot falls out of it
-    // One of those who sit there, each in turn. Who dies falls out, but for the driver: he takes all along.
+    // One of those who sit there: the more somebody can bear, the more often, so the band holds out about as long as the
+    // player. Who dies falls out, but for the driver: he takes all along.
     virtual void HurtSomebodyIn(SceneObject& car, int damage) = 0;
 
 protected:
@@ -22,12 +23,16 @@ IHealth* HealthOfDriver(const SceneObject* car);  // null: nobody drives
 
 class PlayerInteractCarService : public Component, public IPlayerInteractCarService {
 public:
+    void Construct(PlayerSession* playerSession) { playerSession_ = playerSession; }
     bool EnterCar(SceneObject& car, SceneObject& enteredNpc) override;
     void ExitCar(SceneObject& car) override;
     void HurtSomebodyIn(SceneObject& car, int damage) override;
 
 private:
-    int lastHurt_ = 0;  // the index of a seat
+    int FullHealthOf(const CarSlot& seat) const;         // of who sits there
+    CarSlot* DrawWhoIsHit(const CarSlots& seats) const;  // null: nobody sits there
+
+    Ref<PlayerSession> playerSession_;
 };
 
 class PlayerNpcInCarFactory : public NpcInCarFactoryBase {

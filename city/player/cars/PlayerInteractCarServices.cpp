@@ -8,13 +8,14 @@
 #include "city/player/band/Attackers.h"
 #include "city/vehicles/HullAdapters.h"
 #include "engine/base/Log.h"
+#include "engine/base/Random.h"
 #include "engine/entities/Query.h"
 #include "engine/entities/World.h"
 #include "engine/scene/Describe.h"
 
 namespace city {
 
-COMPONENT(PlayerInteractCarService) {}
+COMPONENT(PlayerInteractCarService) { field.Inject<&PlayerInteractCarService::Construct>(); }
 COMPONENT(PlayerNpcCarBehaviour) {}
 INpcInCar* PlayerNpcInCarFactory::GetNpc(std::string_view key) {
     const std::vector<std::string> ids = prefabData.Keys();
@@ -81,13 +82,28 @@ void PlayerInteractCarService::ExitCar(SceneObject& car) {
     SwitchInput(car, false);
 }
 
+int PlayerInteractCarService::FullHealthOf(const CarSlot& seat) const {
+    const SceneObject& one = seat.NpcInCar()->Transform();
+    const auto* behaviour = one.Get<NpcBehaviourBase>();
+    const CharacterSessionData* known = playerSession_ && behaviour ? playerSession_->GetSessionByNpc(*behaviour) : nullptr;
+    return std::max(known ? known->FullHealth : 1, 1);
+}
+
+CarSlot* PlayerInteractCarService::DrawWhoIsHit(const CarSlots& seats) const {
+    const auto weight = [&](const Ref<CarSlot>& seat) { return seat && seat->NpcInCar() ? FullHealthOf(*seat) : 0; };
+    int all = 0;
+    for (const Ref<CarSlot>& seat : seats.carSlots) all += weight(seat);
+    int drawn = all > 0 ? SharedRandom().NextInt(0, all) : 0;
+    for (const Ref<CarSlot>& seat : seats.carSlots)
+        if ((drawn -= weight(seat)) < 0) return seat.Get();
+    return nullptr;
+}
+
 void PlayerInteractCarService::HurtSomebodyIn(SceneObject& car, int damage) {
     auto* seats = car.Get<CarSlots>();
     if (!seats || seats->TakenSeatsCount == 0) return;
-    CarSlot* seat = nullptr;
-    for (int turn = 0; turn < seats->SlotCount() && (!seat || !seat->NpcInCar()); ++turn)
-        seat = seats->GetSlot(lastHurt_ = (lastHurt_ + 1) % seats->SlotCount());
-    IHealth* health = seat && seat->NpcInCar() ? seat->NpcInCar()->Transform().Get<IHealth>() : nullptr;
+    CarSlot* seat = DrawWhoIsHit(*seats);
+    IHealth* health = seat ? seat->NpcInCar()->Transform().Get<IHealth>() : nullptr;
     if (!health) return;
     health->TakeDamage(damage);
     if (health->IsAlive() || seat == seats->driverSlot) return;

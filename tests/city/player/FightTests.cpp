@@ -487,11 +487,15 @@ TEST(Fights, AreLostByWhoSitsInACarAndDoesNothingThoughTheBandFiresBack) {
     const auto isShooting = [](const CharacterSessionData& one) { return one.WorldNpcRef && one.WorldNpcRef->IsShooting(); };
     const auto isAlive = [](const CharacterSessionData& one) { return one.WorldNpcRef && one.WorldNpcRef->IsAlive(); };
     int framesOfFire = 0;
+    std::optional<int64_t> livingHalfWay;
     for (int frame = 0; frame < 150 * 60 && isAlive(band.front()); ++frame) {
         fight.City.Frame();
+        if (!livingHalfWay && band.front().WorldNpcRef->CurrentHealth() <= band.front().FullHealth / 2)
+            livingHalfWay = std::ranges::count_if(band, isAlive);
         framesOfFire += std::ranges::any_of(band, isShooting);
     }
     EXPECT_FALSE(isAlive(band.front()));
+    EXPECT_GT(livingHalfWay, 2) << "the band holds out about as long as he does";
     EXPECT_GT(framesOfFire, 10 * 60);
     EXPECT_GT(fight.Living(true), 4);
 }
