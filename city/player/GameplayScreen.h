@@ -227,7 +227,7 @@ private:
     void CountShakenOff();
     void ExplainDeath();
     const SceneObject* Nearest(const SceneObject& player) const;  // of the police; null: there is none
-    bool HasFriends() const;
+    bool HasFriends() const;                                      // who live
     bool IsPoliceCarWithin(float metres) const;
     bool StandsAtPoliceCar() const;
     Routine Win();
@@ -238,7 +238,7 @@ private:
     Ref<ChaserController> chase_;
     Ref<PlayerLifePresenter> player_;
     Ref<PlayerActorTracker> tracker_;
-    bool hasFriends_ = false;      // when the police came
+    bool hadFriends_ = false;      // when the police came
     bool comesAfterShot_ = false;  // a chase that waits for one, by a player who can shoot
     bool isWarned_ = false, isAdvised_ = false, hasWon_ = false, hasLost_ = false;
     int shakenOff_ = 0;         // police cars, as far as the screen has said

@@ -72,7 +72,7 @@ const char* PlayerLifePresenter::FindFire(EntityManager& entities) {
     const bool isDriving = entities.Exists(car) && entities.Has<PlayerTag>(car);
     if (isDriving) drivenCar_ = car;
     if (isDriving && IsEngineBurning(entities, car))
-        return "Your engine burns. Get out and run, or keep driving: in a car that stands the flames reach you.";
+        return "Your engine burns. Get out and run, or keep driving: if you stop, you burn.";
     if (isDriving && IsEngineAboutToBurn(entities, car))
         return "Your engine smokes. A few more hits, and it burns: get away, or get out.";
     const SceneObject* actor = playerActorTracker_->Actor();

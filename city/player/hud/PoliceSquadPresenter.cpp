@@ -92,8 +92,11 @@ const SceneObject* PoliceSquadPresenter::Nearest(const SceneObject& player) cons
 
 bool PoliceSquadPresenter::HasFriends() const {
     const auto* session = GetStage().FindFirst<PlayerSession>();
-    return session && std::ranges::count_if(session->CurrentSessionData().TotalCharaterData,
-                                            [](const auto& one) { return static_cast<bool>(one.WorldNpcRef); }) > 1;
+    if (!session) return false;
+    GlobalSessionPlayerData& data = session->CurrentSessionData();
+    return std::ranges::any_of(data.TotalCharaterData, [player = data.CurrentSelectedPlayer()](const auto& one) {
+        return &one != player && one.WorldNpcRef && one.WorldNpcRef->IsAlive();
+    });
 }
 
 bool PoliceSquadPresenter::IsPoliceCarWithin(float metres) const {
@@ -128,8 +131,8 @@ void PoliceSquadPresenter::Advise() {
     if (screen && AreComing())
         for (const std::string_view shot : {FirstShot, NextShot}) screen->TakeBack(shot);
     if (squad_ && HasCome()) {
-        if (!isAdvised_) hasFriends_ = HasFriends();
-        say(isAdvised_, hasFriends_ ? "The police are after your band. Aim at the nearest officer: the others shoot there, too."
+        if (!isAdvised_) hadFriends_ = HasFriends();
+        say(isAdvised_, hadFriends_ ? "The police are after your band. Aim at the nearest officer: the others shoot there, too."
                                     : "The police are after you. Aim at the nearest officer.");
     }
     if (chase_ && !AreComing() && !HasCome() && comesAfterShot_ && tracker_ && tracker_->Actor()) say(isWarned_, FirstShot);
@@ -145,9 +148,11 @@ void PoliceSquadPresenter::ExplainDeath() {
     constexpr float WithinRange = 15;
     if (CauseOfPlayersDeath() != DamageCause::Shot) return;
     if (squad_) {
-        player_->reason->text = hasFriends_
-                                    ? "The police have shot you. Aim at the nearest officer: your band shoots there, too."
-                                    : "The police have shot you. Aim at the nearest officer, and keep moving.";
+        player_->reason->text =
+            HasFriends() ? "The police have shot you. Aim at the nearest officer: your band shoots there, too."
+            : hadFriends_
+                ? "The police have shot you and your band. Next time aim at the nearest officer: the others shoot there, too."
+                : "The police have shot you. Aim at the nearest officer, and keep moving.";
     } else if (IsPoliceCarWithin(WithinRange)) {
         player_->reason->text =
             "You were shot from police cars. They hit nobody who is more than 10 m away: drive off, or shoot at them first.";
