@@ -224,6 +224,7 @@ private:
     int Left() const;
     void PointAtNearest();
     void Advise();
+    void TellOfShortCut();
     void CountShakenOff();
     void ExplainDeath();
     const SceneObject* Nearest(const SceneObject& player) const;  // of the police; null: there is none
@@ -241,9 +242,10 @@ private:
     bool hadFriends_ = false;      // when the police came
     bool comesAfterShot_ = false;  // a chase that waits for one, by a player who can shoot
     bool isWarned_ = false, isAdvised_ = false, hasWon_ = false, hasLost_ = false;
-    int shakenOff_ = 0;         // police cars, as far as the screen has said
-    int toldShakenOff_ = 0;     // that the last note of them counts
-    float otherTimeScale_ = 0;  // than the one in force
+    double shortCutAt_ = std::numeric_limits<double>::lowest();  // of the last officer who took one
+    int shakenOff_ = 0;                                          // police cars, as far as the screen has said
+    int toldShakenOff_ = 0;                                      // that the last note of them counts
+    float otherTimeScale_ = 0;                                   // than the one in force
 };
 
 // All of it. Its screen makes the parts.

@@ -15,6 +15,8 @@ class PlayerActorTracker;
 // after a while of peace brings as many again.
 class PoliceSquad : public Component {
 public:
+    static inline PerPeer<Event<>> OnShortCut;  // an officer who had lost the player is suddenly near again
+
     std::string officerId = "PoliceMan";
     int officers = 10;
     float distance = 25, farthest = 55;  // metres from the player, all around

@@ -4,9 +4,11 @@
 #include "city/npc/Components.h"
 #include "city/pedestrians/Components.h"
 #include "city/player/Components.h"
+#include "city/player/PoliceSquad.h"
 #include "city/player/band/PlaceOutOfSight.h"
 #include "engine/entities/System.h"
 #include "engine/entities/Transforms.h"
+#include "engine/navigation/Navigation.h"
 #include "engine/physics/Components.h"
 
 namespace city {
@@ -15,13 +17,21 @@ struct PlayerMobTargetSystem;
 
 namespace {
 
-// Metres from the leader.
 struct CatchUp {
-    float LostFrom;  // farther away nobody finds the way any more
-    float ComesFrom;
+    float LostFrom;   // metres from the leader: farther away nobody finds the way any more
+    float ComesFrom;  // metres from the leader
+    int AtATime;
 };
-// Officers set out from farther off. The screen says how far the nearest is, and nobody runs 50 m in a second.
-constexpr CatchUp OfBand{.LostFrom = 45, .ComesFrom = 20}, OfPolice{.LostFrom = 65, .ComesFrom = 40};
+// Officers set out from farther off, and one by one: a whole squad that is suddenly elsewhere would be noticed.
+constexpr CatchUp OfBand{.LostFrom = 45, .ComesFrom = 20, .AtATime = 100},
+    OfPolice{.LostFrom = 65, .ComesFrom = 40, .AtATime = 1};
+// Somebody in a court near by, which no way leads out of, is lost as well.
+bool IsLost(const Vec3& follower, const Vec3& leader, const CatchUp& rule) {
+    const float distance = Distance(follower, leader);
+    return distance >= rule.LostFrom ||
+           (distance >= rule.ComesFrom && Navigation::Plan(follower, leader).Status != NavPathStatus::Complete);
+}
+
 constexpr float Standing = 3;  // m/s: whoever is faster runs, or can't be reached on foot
 
 }  // namespace
@@ -38,7 +48,7 @@ struct PlayerMobCatchUpSystem : System {
     double nextLook_ = 0;
 
     void OnUpdate() override {
-        constexpr double SecondsBetweenLooks = 1;
+        constexpr double SecondsBetweenLooks = 0.5;
         if (Time().Elapsed < nextLook_ || leaders_.Count() != 1) return;
         nextLook_ = Time().Elapsed + SecondsBetweenLooks;
         leaders_.Each([&](Entity self, const LocalToWorld& leader, const VelocityComponent* velocity) {
@@ -46,15 +56,17 @@ struct PlayerMobCatchUpSystem : System {
             const bool isFast = Length(way) >= Standing;
             if (isFast && Entities().Has<CarTag>(self)) return;
             BringBack(band_, leader.Position, OfBand);
-            BringBack(police_, leader.Position, OfPolice, isFast ? std::optional(way) : std::nullopt);
+            if (BringBack(police_, leader.Position, OfPolice, isFast ? std::optional(way) : std::nullopt))
+                (*PoliceSquad::OnShortCut)();
         });
     }
 
-    // Without a way ahead they come from where they are.
-    static void BringBack(auto& followers, const Vec3& leader, const CatchUp& rule, std::optional<Vec3> ahead = {}) {
+    // Without a way ahead they come from where they are. True: somebody came.
+    static bool BringBack(auto& followers, const Vec3& leader, const CatchUp& rule, std::optional<Vec3> ahead = {}) {
+        int came = 0;
         followers.Each([&](LocalTransform& at, LocalToWorld& shown, BodyVelocity& velocity, NavAgentComponent& agent,
                            NavAgentSteeringComponent& steering) {
-            if (Distance(at.Position, leader) < rule.LostFrom || IsSeen(at.Position)) return;
+            if (came == rule.AtATime || IsSeen(at.Position) || !IsLost(at.Position, leader, rule)) return;
             const std::optional<Vec3> place =
                 FindPlaceOutOfSight(leader, ahead ? leader + *ahead : at.Position, rule.ComesFrom);
             if (!place) return;
@@ -62,7 +74,9 @@ struct PlayerMobCatchUpSystem : System {
             velocity = {};
             steering = {};
             agent = {.LastUpdateTimestamp = std::numeric_limits<float>::lowest()};  // it plans at once
+            ++came;
         });
+        return came > 0;
     }
 };
 SYSTEM(PlayerMobCatchUpSystem).In<LateSimulationGroup>().After<PlayerMobTargetSystem>();

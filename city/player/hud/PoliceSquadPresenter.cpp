@@ -52,6 +52,7 @@ void PoliceSquadPresenter::OnStart() {
     tracker_ = GetStage().FindFirst<PlayerActorTracker>();
     cars = GetStage().FindFirst<PlayerEnterCarStatePresenter>();
     screen = GetStage().FindFirst<UIManagerCity>();
+    if (squad_) PoliceSquad::OnShortCut->Add(this, [this] { TellOfShortCut(); });
 }
 
 bool PoliceSquadPresenter::HasCome() const { return squad_ ? squad_->HasCome() : chase_->HasBegun(); }
@@ -113,6 +114,14 @@ bool PoliceSquadPresenter::StandsAtPoliceCar() const {
 
 static std::string GotAwayFrom(int cars) {
     return cars == 1 ? "You have got away from a police car." : fmt::format("You have got away from {} police cars.", cars);
+}
+
+// Once for all who come one after the other.
+void PoliceSquadPresenter::TellOfShortCut() {
+    constexpr double BetweenSquads = 15;  // seconds
+    const double now = GetStage().Time.Now().Elapsed, before = std::exchange(shortCutAt_, now);
+    if (screen && now - before > BetweenSquads)
+        screen->Tell("The police have taken a short cut. Look where the arrow points.", "local_police");
 }
 
 // Mostly several give up at about the same time: one note counts them.

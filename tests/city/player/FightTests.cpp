@@ -441,7 +441,7 @@ TEST(Fights, FollowWhoHasDrivenAwayByWaysThatLeadToHim) {
     for (const Vec3& way : {Vec3(90, 0, 0), Vec3(0, 0, 90), Vec3(-90, 0, 0), Vec3(0, 0, -90)}) {
         const Vec3 place = entities.Get<LocalToWorld>(player).Position + way;
         entities.Edit<LocalTransform>(player).Position = entities.Edit<LocalToWorld>(player).Position = place;
-        fight.City.Run(2.5);
+        fight.City.Run(9);
         for (const auto* one : fight.City.Stage().FindAll<EnemyNpcBehaviourEntity>()) {
             if (Distance(one->Owner().Position(), place) > 60) continue;
             ++followers;
@@ -510,8 +510,10 @@ TEST(Fights, ThePoliceRunTheLastFortyMetresToWhoHasDrivenAway) {
     const Vec3 car = fight.City.Stage().FindFirst<PlayerActorTracker>()->Actor()->Position();
     std::map<const SceneObject*, Vec3> places;
     int caughtUp = 0;
+    bool isTold = false;
     for (int frame = 0; frame < 20 * 60; ++frame) {
         fight.City.Frame();
+        const int before = caughtUp;
         for (const auto* officer : fight.City.Stage().FindAll<EnemyNpcBehaviourEntity>()) {
             const Vec3 place = officer->Owner().Position();
             const auto [known, isNew] = places.try_emplace(&officer->Owner(), place);
@@ -519,8 +521,11 @@ TEST(Fights, ThePoliceRunTheLastFortyMetresToWhoHasDrivenAway) {
             ++caughtUp;
             EXPECT_GT(Distance(place, car), 30);
         }
+        EXPECT_LE(caughtUp, before + 1) << "not the whole squad at once";
+        isTold |= ui::IsOnScreen("The police have taken a short cut.");
     }
     EXPECT_GT(caughtUp, 0);
+    EXPECT_TRUE(isTold);
 }
 
 TEST(Fights, WhoDiesOfABlastIsToldSo) {
