@@ -24,6 +24,8 @@ std::vector<Vec3> CornersOfOtherWay(const ObstacleLayout& outline, const Vec3& f
 
 // Whether a house, a tree or a lamp stands on the way, or so close to one of its corners that somebody of this radius would
 // squeeze into it.
+bool MeetsBody(const PhysicsWorld& physics, const Vec3& from, const std::vector<Vec3>& way, float radius = 0);
+// Also where houses are no bodies, but scene objects. Main thread only.
 bool MeetsWall(const PhysicsWorld& physics, const Vec3& from, const std::vector<Vec3>& way, float radius = 0);
 
 }  // namespace city::LocalAvoidance

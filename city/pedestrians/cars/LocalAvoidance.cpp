@@ -3,10 +3,16 @@
 #include "city/ground/Outline.h"
 #include "city/vehicles/CarFootprint.h"
 #include "engine/physics/CollisionCategories.h"
+#include "engine/physics/Queries.h"
+#include "engine/scene/Layers.h"
+
+#include <functional>
 
 namespace city::LocalAvoidance {
 
 namespace {
+
+constexpr Vec3 Knee{0, 0.5f, 0};  // a low wall bars the way, a kerb does not
 
 // The rectangle along the world's axes around a car.
 Extent GetRotatedBound(const CarHashEntityComponent& car) {
@@ -100,19 +106,34 @@ std::vector<Vec3> CornersOfOtherWay(const ObstacleLayout& outline, const Vec3& f
     return others;
 }
 
-bool MeetsWall(const PhysicsWorld& physics, const Vec3& from, const std::vector<Vec3>& way, float radius) {
-    const auto isBarred = [&](const Vec3& start, const Vec3& end) {
-        const Vec3 knee = Up * 0.5f;
-        return physics.CastRay(start + knee, end + knee, {.Categories = {.CollidesWith = CollisionCategories::Ground}})
-            .has_value();
-    };
-    Vec3 at = from;
-    return std::ranges::any_of(way, [&](const Vec3& next) {
-        const Vec3 start = std::exchange(at, next), along = NormalizedSafe(Flat(next - start)) * radius;
+namespace {
+
+using IsBarred = std::function<bool(const Vec3& from, const Vec3& to)>;
+
+bool Meets(const IsBarred& isBarred, const Vec3& from, const std::vector<Vec3>& way, float radius) {
+    Vec3 at = from + Knee;
+    return std::ranges::any_of(way, [&](const Vec3& corner) {
+        const Vec3 next = corner + Knee, start = std::exchange(at, next), along = NormalizedSafe(Flat(next - start)) * radius;
         const Vec3 aside(along.z, 0, -along.x);
         return isBarred(start, next) ||
                (radius > 0 && (isBarred(next, next + aside) || isBarred(next, next - aside) || isBarred(next, next + along)));
     });
+}
+
+}  // namespace
+
+bool MeetsBody(const PhysicsWorld& physics, const Vec3& from, const std::vector<Vec3>& way, float radius) {
+    const auto isBarred = [&](const Vec3& start, const Vec3& end) {
+        return physics.CastRay(start, end, {.Categories = {.CollidesWith = CollisionCategories::Ground}}).has_value();
+    };
+    return Meets(isBarred, from, way, radius);
+}
+
+bool MeetsWall(const PhysicsWorld& physics, const Vec3& from, const std::vector<Vec3>& way, float radius) {
+    const auto isBarred = [houses = Layers::MaskOf("Default")](const Vec3& start, const Vec3& end) {
+        return CastLine(start, end, {.Layers = houses, .Triggers = false}).has_value();
+    };
+    return MeetsBody(physics, from, way, radius) || Meets(isBarred, from, way, radius);
 }
 
 }  // namespace city::LocalAvoidance

@@ -52,7 +52,7 @@ struct LetThroughSystem : System {
             if (way == Zero && (talk.Aside == Zero || WayToLetPass(everybody, place, collider.Radius) != Zero)) return;
             const Vec3 step = way != Zero ? Capped(way * Rate, Fastest) * seconds : Capped(-talk.Aside, Back * seconds);
             const Vec3 aside = Capped(talk.Aside + step, Farthest);
-            if (way != Zero && LocalAvoidance::MeetsWall(physics, at.Position, {place + aside})) return;
+            if (way != Zero && LocalAvoidance::MeetsBody(physics, at.Position, {place + aside})) return;
             talk.Aside = aside;
             at.Position = place + aside;
         });

@@ -3,6 +3,7 @@
 #include "city/ground/Components.h"
 #include "city/npc/CarVfx.h"
 #include "city/npc/ChaserController.h"
+#include "city/pedestrians/LocalAvoidance.h"
 #include "city/player/GameplayScreen.h"
 #include "city/player/GeneralSettingData.h"
 #include "city/player/PlayerActor.h"
@@ -13,6 +14,7 @@
 #include "engine/base/Screen.h"
 #include "engine/input/Input.h"
 #include "engine/people/Person.h"
+#include "engine/physics/PhysicsWorld.h"
 #include "engine/physics/Queries.h"
 #include "engine/physics/RigidBody.h"
 #include "engine/render/SceneCamera.h"
@@ -355,6 +357,14 @@ TEST(Chase, ReplacesACarThatHasBlownUpWithItsCrew) {
     EXPECT_TRUE(chase.Cars().empty());
     chase.Police().StartChase();
     EXPECT_TRUE(chase.WaitForCars(3, 10));
+}
+
+// They ran through houses, which are no bodies here.
+TEST(Chase, WhoFleesKnowsTheHouses) {
+    Chase chase;
+    ASSERT_TRUE(chase.Start());
+    const PhysicsWorld& physics = PhysicsWorld::Of(World::Default());
+    EXPECT_TRUE(LocalAvoidance::MeetsWall(physics, {-54.7f, 0, -78.5f}, {{-14.1f, 0, -68.6f}}));
 }
 
 TEST(Chase, IsOverWhenThePoliceHaveNoMoreCars) {
