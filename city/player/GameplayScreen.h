@@ -228,7 +228,7 @@ private:
     void CountShakenOff();
     void ExplainDeath();
     const SceneObject* Nearest(const SceneObject& player) const;  // of the police; null: there is none
-    bool HasFriends() const;                                      // who live
+    bool HasFriends() const;
     bool IsPoliceCarWithin(float metres) const;
     bool StandsAtPoliceCar() const;
     Routine Win();

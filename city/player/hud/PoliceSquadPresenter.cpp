@@ -93,11 +93,8 @@ const SceneObject* PoliceSquadPresenter::Nearest(const SceneObject& player) cons
 
 bool PoliceSquadPresenter::HasFriends() const {
     const auto* session = GetStage().FindFirst<PlayerSession>();
-    if (!session) return false;
-    GlobalSessionPlayerData& data = session->CurrentSessionData();
-    return std::ranges::any_of(data.TotalCharaterData, [player = data.CurrentSelectedPlayer()](const auto& one) {
-        return &one != player && one.WorldNpcRef && one.WorldNpcRef->IsAlive();
-    });
+    return session && std::ranges::count_if(session->CurrentSessionData().TotalCharaterData,
+                                            [](const auto& one) { return static_cast<bool>(one.WorldNpcRef); }) > 1;
 }
 
 bool PoliceSquadPresenter::IsPoliceCarWithin(float metres) const {
@@ -158,10 +155,8 @@ void PoliceSquadPresenter::ExplainDeath() {
     if (CauseOfPlayersDeath() != DamageCause::Shot) return;
     if (squad_) {
         player_->reason->text =
-            HasFriends() ? "The police have shot you. Aim at the nearest officer: your band shoots there, too."
-            : hadFriends_
-                ? "The police have shot you and your band. Next time aim at the nearest officer: the others shoot there, too."
-                : "The police have shot you. Aim at the nearest officer, and keep moving.";
+            hadFriends_ ? "The police have shot you. Next time, aim at the nearest officer: your band shoots there, too."
+                        : "The police have shot you. Next time, aim at the nearest officer, and keep moving.";
     } else if (IsPoliceCarWithin(WithinRange)) {
         player_->reason->text =
             "You were shot from police cars. They hit nobody who is more than 10 m away: drive off, or shoot at them first.";
