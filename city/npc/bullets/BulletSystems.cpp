@@ -5,6 +5,7 @@
 #include "city/npc/BulletEntities.h"
 #include "engine/entities/System.h"
 #include "engine/entities/Transforms.h"
+#include "engine/physics/CollisionCategories.h"
 #include "engine/physics/PhysicsWorld.h"
 
 // A bullet: it flies → its way of this frame is tested against cars, then people → it is finished, or its time is over.
@@ -137,7 +138,8 @@ struct BulletRaycastSystem : System {
         BulletHit first = FindCar(*cars_->Cars, way, bullet);
         const BulletHit person = people_ ? FindPerson(Entities(), *people_->NpcMultiHashMap, way, bullet) : BulletHit();
         if (person.Share < first.Share) first = person;
-        const std::optional<BodyHit> solid = physics.CastRay(way.From, way.To);
+        const std::optional<BodyHit> solid =
+            physics.CastRay(way.From, way.To, {.Categories = {.CollidesWith = ~uint32_t{CollisionCategories::Props}}});
         if (!solid || solid->Fraction >= first.Share) return first;
         const auto* side = Entities().TryGet<const FactionTypeComponent>(solid->Body);
         const auto* health = Entities().TryGet<HealthComponent>(solid->Body);

@@ -62,9 +62,10 @@ static BulletHit FindPasserBy(const Vec3& from, const Vec3& to, FactionType bull
     return people ? FindPerson(world->Entities(), *people->NpcMultiHashMap, {from, to}, bullet) : BulletHit();
 }
 
-// Houses and what stands in the street, but not the ground: who aims at somebody's feet means him.
+// Houses and what stands in the street, but not the ground: who aims at somebody's feet means him. Nobody sees that a post
+// between two people would take all shots.
 static std::optional<Hit> FindWall(const Vec3& from, const Vec3& to) {
-    static const uint32_t walls = ~Layers::MaskOf({"Ground", "Car", "Character"});
+    static const uint32_t walls = ~Layers::MaskOf({"Ground", "Car", "Character", "Post"});
     return CastLine(from, to, {.Layers = walls, .Triggers = false});
 }
 
