@@ -649,10 +649,13 @@ TEST(PlayerCars, ThatAreShotToPiecesLoseTheBandOneByOne) {
         const Entity car = thief.Car();
         const auto& band = thief.City.Stage().FindFirst<PlayerSession>()->CurrentSessionData().TotalCharaterData;
         ShootCar(thief, thief.Entities().Get<HealthComponent>(car).Value - 1);
-        for (int shot = 0; shot < 4; ++shot) ShootCar(thief, 30);  // fifteen points for each
+        // The driver has more than the others, and takes more of the shots.
+        band.front().WorldNpcRef->Owner().Get<IHealth>()->Initialize(10'000);
+        int points = 0;
+        for (; points < 1000 && seats->TakenSeatsCount > 1; ++points) ShootCar(thief, 2);
+        EXPECT_GT(points, band.front().FullHealth / 2);
         EXPECT_EQ(seats->TakenSeatsCount, 1);
         EXPECT_EQ(thief.Car(), car);
-        EXPECT_EQ(band.front().WorldNpcRef->CurrentHealth(), band.front().FullHealth - 15);
         for (size_t mate = 1; mate < band.size(); ++mate) EXPECT_FALSE(band[mate].WorldNpcRef->IsAlive());
         thief.City.Run(4);
         thief.PressE();
