@@ -1,6 +1,8 @@
 // How the program's heap behaves. A city of 100,000 cars makes and forgets gigabytes while it is built.
 #include "engine/base/RunPart.h"
 
+#include <sys/prctl.h>
+
 extern "C" {
 
 // jemalloc reads this before main. What was freed goes back to the system after a while, also when nobody allocates. Few
@@ -17,8 +19,12 @@ const char* malloc_conf =
 
 namespace {
 
-// Nobody sees a frame yet. While memory goes back, frames take twice as long.
 class Heap : public engine::RunPart {
+    // Some virtual machines map large pages anew twice a second, and a frame then takes 10 ms longer. Without a window only
+    // the start counts, which takes half as long again with small pages if the city is large.
+    void BeforeLoad(const engine::RunPlan& plan) override { prctl(PR_SET_THP_DISABLE, plan.HasWindow, 0, 0, 0); }
+
+    // Nobody sees a frame yet. While memory goes back, frames take twice as long.
     void AfterStart() override {
         constexpr const char* GiveBackAll = "arena.4096.purge";
         if (mallctl) mallctl(GiveBackAll, nullptr, nullptr, nullptr, 0);
