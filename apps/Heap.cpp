@@ -20,8 +20,8 @@ const char* malloc_conf =
 namespace {
 
 class Heap : public engine::RunPart {
-    // Some virtual machines map large pages anew twice a second, and a frame then takes 10 ms longer. Without a window only
-    // the start counts, which takes half as long again with small pages if the city is large.
+    // Some virtual machines look twice a second which memory is in use. If it lies in large pages, a frame then takes 10 ms
+    // longer. Without a window only the start counts: that of a large city takes half as long again with small pages.
     void BeforeLoad(const engine::RunPlan& plan) override { prctl(PR_SET_THP_DISABLE, plan.HasWindow, 0, 0, 0); }
 
     // Nobody sees a frame yet. While memory goes back, frames take twice as long.
