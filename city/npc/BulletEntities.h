@@ -37,6 +37,8 @@ private:
     std::map<BulletType, Entity> bulletPrefabs_;
 };
 
+constexpr float BulletRange = 36;  // metres
+
 // Whether a bullet of one side can hurt somebody of the other.
 constexpr bool CanHit(FactionType bullet, FactionType target) {
     return bullet == FactionType::All || target == FactionType::All || bullet != target;

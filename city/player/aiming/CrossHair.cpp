@@ -5,6 +5,7 @@
 #include "engine/entities/System.h"
 #include "engine/entities/Transforms.h"
 #include "engine/entities/World.h"
+#include "engine/render/Marks.h"
 #include "engine/render/Mesh.h"
 #include "engine/scene/Describe.h"
 #include "engine/scene/Stage.h"
@@ -20,9 +21,9 @@ COMPONENT(PlayerTargetAuthoring) {
 }
 BAKER(PlayerTargetAuthoring) { baker.Add(baker.Self(Place::Moving), PlayerTargetComponent{authoring.ScaleRadius}); }
 
-// Four arcs and a dot, level and seen from above. `rim` makes all of it larger.
+// Four arcs and a dot, seen from above. `rim` makes all of it larger.
 static void AddCrossHair(MeshBuilder& build, float rim) {
-    constexpr float Inner = 0.37f, Outer = 0.45f, Dot = 0.05f;
+    constexpr float Inner = 0.34f, Outer = 0.45f, Dot = 0.07f;
     constexpr float Arc = Pi / 3;  // the rest of each quarter is a gap
     constexpr int Steps = 12;      // of one arc
     const auto at = [](float angle, float radius) { return Vec3(std::sin(angle) * radius, 0, std::cos(angle) * radius); };
@@ -45,10 +46,10 @@ static void AddCrossHair(MeshBuilder& build, float rim) {
 static Mesh RimmedCrossHair() {
     MeshBuilder build;
     build.SetColor(Rgb(0x161B22));
-    AddCrossHair(build, /*rim=*/0.025f);
+    AddCrossHair(build, /*rim=*/0.045f);
     build.SetColor(Rgb(0xF2C230), Surface::Lamp);
     AddCrossHair(build, /*rim=*/0);
-    return build.Take(/*decal=*/9);  // above road markings, and without a shadow
+    return build.Take(MarkDecal);
 }
 MESH("CrossHair", RimmedCrossHair);
 

@@ -2,10 +2,10 @@
 #include "city/core/Ground.h"
 #include "city/ground/Components.h"
 #include "city/ground/HousesInView.h"
-#include "city/npc/BulletEntities.h"
 #include "city/npc/CarSlots.h"
 #include "city/npc/Health.h"
 #include "city/player/MotionInputs.h"
+#include "city/player/aiming/Targets.h"
 #include "engine/entities/Transforms.h"
 #include "engine/entities/World.h"
 #include "engine/input/Input.h"
@@ -18,14 +18,6 @@
 namespace city {
 
 namespace {
-
-// What a shot at it would hurt.
-struct Target {
-    Vec3 Middle{0, 0, 0};
-    Vec3 Velocity{0, 0, 0};
-    float Share = 2;       // of the way to the ground
-    float Inwards = 0.5f;  // metres: a shot at the edge of something would miss it
-};
 
 // People and cars as entities. One of them may have gone since the last frame.
 Target FindEntity(const BulletWayComponent& sight, float beside) {
@@ -45,16 +37,19 @@ Target TargetAt(const SceneObject& object, float share) {
     return {object.Position(), body ? body->Velocity() : Zero, share};
 }
 
-// Those that are scene objects through and through, like police cars.
-Target FindObject(const BulletWayComponent& sight, float beside) {
-    const Vec3 ahead = sight.To - sight.From;
-    const float way = Length(ahead);
+}  // namespace
+
+Target FindObject(const BulletWayComponent& way, float beside) {
+    const Vec3 ahead = way.To - way.From;
+    const float length = Length(ahead);
     const QueryFilter solid{.Triggers = false};
     for (const Hit& hit :
-         beside > 0 ? CastSphereAll(sight.From, beside, ahead, way, solid) : CastRayAll(sight.From, ahead, way, solid))
-        if (const Target target = TargetAt(*hit.Object, hit.Distance / way); target.Share <= 1) return target;
+         beside > 0 ? CastSphereAll(way.From, beside, ahead, length, solid) : CastRayAll(way.From, ahead, length, solid))
+        if (const Target target = TargetAt(*hit.Object, hit.Distance / length); target.Share <= 1) return target;
     return {};
 }
+
+namespace {
 
 // Whoever leans out of a car's window. A shot at the ground behind him would fly past both.
 Target FindSeated(Stage& stage, const BulletWayComponent& sight) {

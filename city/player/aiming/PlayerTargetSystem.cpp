@@ -8,27 +8,16 @@
 #include "city/npc/NpcBehaviour.h"
 #include "city/player/Components.h"
 #include "city/player/MotionInputs.h"
+#include "city/player/aiming/Targets.h"
 #include "engine/entities/System.h"
 #include "engine/entities/Transforms.h"
-#include "engine/physics/CollisionCategories.h"
-#include "engine/physics/PhysicsWorld.h"
-#include "engine/physics/Queries.h"
-#include "engine/scene/Layers.h"
+#include "engine/physics/Solid.h"
+#include "engine/render/SceneCamera.h"
+#include "engine/scene/Stage.h"
 
 namespace city {
 
 namespace {
-
-// Where the crosshair lies while it marks nothing.
-Vec3 AimPointAhead(const PlayerTargetSettings& settings, const Vec3& player, const Vec3& direction) {
-    return player + NormalizedSafe(direction) * settings.DefaultAimPointDistance;
-}
-
-// Far away it is larger, or who looks over the roof of his car would not see it.
-float ScaleAt(float distance) {
-    constexpr float LargeEnough = 7, Largest = 6;
-    return std::clamp(distance / LargeEnough, 1.0f, Largest);
-}
 
 float DegreesBetween(const Vec3& way, const Vec3& aim) {
     const float lengths = Length(way) * Length(aim);
@@ -46,7 +35,7 @@ Rank RankOf(float degreesOff, float captureAngle, bool isAttacker) {
 
 }  // namespace
 
-// Puts the crosshair where the player aims. Heights count for nothing, so that it lies at the feet of what it catches.
+// Puts the crosshair onto what a shot would hit, or else onto the ground where the player aims.
 struct PlayerTargetSystem : System {
     Query<const PlayerTargetComponent, const LocalToWorld, On<InViewOfCameraTag>> targets_;
     Query<const PlayerTargetComponent, const LocalToWorld, Absent<InViewOfCameraTag>> neverCulled_;  // characters
@@ -58,47 +47,38 @@ struct PlayerTargetSystem : System {
     void OnUpdate() override {
         if (player_.Count() != 1) return;
         player_.Each([&](Entity self, InputComponent& input, const LocalTransform& player) {
+            const Vec3 ahead = PointAhead(self, player.Position, input.ShootDirection);
             if (HasEmptyHands(self)) {
                 input.CaughtDirection = Zero;
                 return Hide();
             }
             switch (settings_->PlayerShootDirectionSource) {
                 case ShootDirectionSource::Joystick:
-                    return input.ShootDirection == Zero ? Hide()
-                                                        : Put(AimPointAhead(*settings_, player.Position, input.ShootDirection));
+                    return input.ShootDirection == Zero ? Hide() : Mark(player.Position, ahead);
                 case ShootDirectionSource::Mouse:
                     input.CaughtDirection = Zero;
-                    if (ShootsByPad()) return Catch(player.Position, input, /*turnsToAttackers=*/true);
-                    return input.ShootInput == Zero ? Hide() : Mark(player.Position, input.ShootInput);
+                    if (ShootsByPad()) return Catch(player.Position, ahead, input, /*turnsToAttackers=*/true);
+                    return input.ShootInput == Zero ? Hide() : MarkPointedAt(player.Position, input.ShootInput);
                 case ShootDirectionSource::CrossHair:
                     input.CaughtDirection = Zero;
-                    return Flat(input.ShootDirection) == Zero ? Hide()
-                                                              : Catch(player.Position, input, /*turnsToAttackers=*/false);
+                    return Flat(input.ShootDirection) == Zero
+                               ? Hide()
+                               : Catch(player.Position, ahead, input, /*turnsToAttackers=*/false);
             }
         });
+    }
+
+    // Where the crosshair lies while it marks nothing. It would hide the bonnet of the player's own car.
+    Vec3 PointAhead(Entity self, const Vec3& player, const Vec3& direction) {
+        const auto* car = Entities().TryGet<const BoundsComponent>(self);
+        const float bonnet = car ? car->Size.z / 2 : 0;
+        return player + NormalizedSafe(direction) * (settings_->DefaultAimPointDistance + bonnet);
     }
 
     bool HasEmptyHands(Entity player) {
         const auto* link = Entities().TryGet<const SceneObjectLink>(player);
         const auto* hands = link && link->Object ? link->Object->Get<NpcWeaponHolder>() : nullptr;
         return hands && !hands->CurrentWeapon();
-    }
-
-    // A house may stand between the player and the place. The mark then lies before its wall.
-    void Mark(const Vec3& from, Vec3 place) {
-        constexpr float BeforeWall = 0.8f;  // metres
-        const Vec3 feet = OnGround(from), way = place - feet;
-        if (const std::optional<float> share = ShareToWall(feet + Up, way))
-            place = feet + NormalizedSafe(way) * std::max(Length(way) * *share - BeforeWall, 0.0f);
-        Put(place, ScaleAt(Distance(feet, place)));
-    }
-    // Houses are bodies here, or else scene objects.
-    std::optional<float> ShareToWall(const Vec3& from, const Vec3& way) {
-        const PhysicsWorld& physics = PhysicsWorld::Of(GetWorld());
-        if (const auto body = physics.CastRay(from, from + way, {.Categories = {.CollidesWith = CollisionCategories::Ground}}))
-            return body->Fraction;
-        const auto wall = CastLine(from, from + way, {.Layers = Layers::MaskOf("Default"), .Triggers = false});
-        return wall ? std::optional(wall->Distance / Length(way)) : std::nullopt;
     }
 
     bool Attacks(Entity one) {
@@ -108,10 +88,10 @@ struct PlayerTargetSystem : System {
 
     // The nearest target within the cone, or else a point ahead. A stick points at somebody, but a pad's trigger only says when
     // to shoot: it means those who attack, wherever they are in the picture.
-    void Catch(const Vec3& player, InputComponent& input, bool turnsToAttackers) {
+    void Catch(const Vec3& player, const Vec3& ahead, InputComponent& input, bool turnsToAttackers) {
         Rank best = Rank::Nobody;
         const Vec3 aim = input.ShootDirection;
-        Vec3 point = AimPointAhead(*settings_, player, aim);
+        Vec3 point = ahead;
         float scale = 1, nearest = settings_->MaxTargetDistanceSQ;
         const auto compare = [&](Entity one, const PlayerTargetComponent& target, const LocalToWorld& at) {
             if (Entities().Has<AliveTag>(one) && !Entities().IsOn<AliveTag>(one)) return;
@@ -128,16 +108,29 @@ struct PlayerTargetSystem : System {
         };
         targets_.Each(compare);
         neverCulled_.Each(compare);
-        Put(point, scale);
+        Mark(player, point, BulletRange, scale);
         // Its bullets fly along a slope.
         const Vec3 slope = OnGround(point) - OnGround(player);
         if (constexpr float Level = 0.01f; std::abs(slope.y) > Level * Length(slope)) input.CaughtDirection = Normalized(slope);
     }
 
     void Hide() { MoveTo({{0, -100, 0}}); }
-    void Put(const Vec3& place, float scale = 1) {
-        const auto [ground, normal] = FindGround(place);
-        MoveTo({ground + Up * settings_->DefaultAimPointYPosition, LookRotation(Cross(Right, normal), normal)}, scale);
+    // It faces the eye, and is large enough to be seen from there.
+    void Mark(const Vec3& player, const Vec3& place, float farthestWall = BulletRange, float scale = 1) {
+        const std::optional<Vec3> struck = FindStruck(GetWorld(), player, place, farthestWall);
+        const Vec3 mark = struck.value_or(OnGround(place) + Up * settings_->DefaultAimPointYPosition);
+        const Stage* stage = Stage::FindCurrent();
+        const SceneCamera* camera = stage ? SceneCamera::Main(*stage) : nullptr;
+        if (!camera) return MoveTo({mark}, scale);
+        constexpr float LeastScale = 0.1f;  // for half the height of the picture
+        const Camera eye = camera->View();
+        const float least = LeastScale * eye.HalfHeightAt(Distance(mark, eye.Position));
+        MoveTo({mark, eye.Rotation * AngleAxis(-90, Right)}, std::max(scale, least));
+    }
+    // Who points at the ground before a house means that place. A shot would go on to the wall.
+    void MarkPointedAt(const Vec3& player, const Vec3& place) {
+        constexpr float AtWall = 1;  // metres
+        Mark(player, place, Length(Flat(place - player)) + AtWall);
     }
 
     // In the world at once, since its object follows in the next frame.
@@ -145,7 +138,7 @@ struct PlayerTargetSystem : System {
         crossHairs_.Each([&](LocalTransform& at, LocalToWorld& shown, CrossHairComponent& crossHair,
                              Touch<CrossHairUpdateScaleTag> changed) {
             at.Position = shown.Position = place.Position;
-            at.Rotation = place.Rotation;
+            at.Rotation = shown.Rotation = place.Rotation;
             if (std::exchange(crossHair.TargetScale, scale) != scale) changed.Switch(true);
         });
     }

@@ -1,6 +1,8 @@
 #include "city/core/Components.h"
+#include "city/core/Ground.h"
 #include "city/core/Groups.h"
 #include "city/core/Trackers.h"
+#include "city/npc/BulletEntities.h"
 #include "city/npc/Components.h"
 #include "city/npc/FairFire.h"
 #include "city/npc/Steering.h"
@@ -20,7 +22,6 @@ constexpr float NearestPlace = 1, FarthestPlace = 1.9f;     // metres from the l
 constexpr float LeaderStays = 0.2f;                         // who moves less far is not followed
 constexpr float AngleBetweenPlaces = 40, AngleSpread = 15;  // radians: the places lie all around
 constexpr float SecondsBetweenDraws = 2;
-constexpr float BulletRange = 36;                       // metres
 constexpr float FarthestInAFight = 7, LeftBehind = 12;  // metres from the leader
 
 }  // namespace
@@ -83,7 +84,8 @@ struct PlayerMobTargetSystem : System {
         const auto* input = Entities().TryGet<const InputComponent>(player);  // none for one that the scene brings
         const bool shoots = input && input->ShootInput != Zero;
         const std::vector<Entity> crossHairs = crossHairs_.Snapshot();
-        const Vec3 aim = crossHairs.empty() ? leader.Position : Entities().Get<LocalToWorld>(crossHairs.front()).Position;
+        const Vec3 aim =
+            OnGround(crossHairs.empty() ? leader.Position : Entities().Get<LocalToWorld>(crossHairs.front()).Position);
         const float now = static_cast<float>(Time().Elapsed);
         const uint32_t seed = SharedRandom().NextUInt();
         band_.Each([&](const LocalTransform& at, const CircleColliderComponent& collider, NpcTargetComponent& target,

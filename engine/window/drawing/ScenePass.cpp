@@ -1,5 +1,7 @@
 #include "engine/window/drawing/ScenePass.h"
 
+#include "engine/render/Marks.h"
+
 namespace engine {
 
 namespace {
@@ -175,6 +177,9 @@ void ScenePass::Draw(const MeshList& list, FrameBuffer& target, const Look& look
     DrawSeeThrough(list, target);
     glEnable(GL_DEPTH_TEST);
     DrawThinned(list, Kind::MostlyGone);
+    glDisable(GL_DEPTH_TEST);
+    DrawCalls(list, MeshList::Eye, Kind::Marks);
+    glEnable(GL_DEPTH_TEST);
     TryOpened(list);
     glActiveTexture(GL_TEXTURE0);
 }
@@ -294,6 +299,7 @@ void ScenePass::DrawSky(const MeshList& list) {
 ScenePass::Kind ScenePass::KindOf(const DrawState& state, MeshList::View view) const {
     if (state.IsSprite) return Kind::Sprites;
     if (view != MeshList::Eye) return Kind::Meshes;
+    if (state.Mesh->Shape.Decal >= MarkDecal) return Kind::Marks;
     if (state.IsThinned()) return Kind::Thinned;
     if (state.Mesh->Shape.Decal > 0) return Kind::Decals;
     return state.Mesh->IsSlim && CanBeWidened(state) ? Kind::Posts : Kind::Meshes;
@@ -330,7 +336,7 @@ bool ScenePass::Includes(Kind wanted, const DrawState& state, MeshList::View vie
     if (wanted == Kind::Rims) return HasHole(state, view);
     const Kind kind = KindOf(state, view);
     if (kind == Kind::Thinned) return wanted == Kind::Thinned || wanted == Kind::MostlyGone;
-    return wanted == Kind::All || wanted == kind;
+    return wanted == kind || (wanted == Kind::All && kind != Kind::Marks);
 }
 
 void ScenePass::BindFor(Program& program, const DrawState& state, const Start& start) {

@@ -10,7 +10,7 @@
 
 namespace engine {
 
-// Draws a finished MeshList: shadows, what is opaque, decals, the sky, and what is see-through.
+// Draws a finished MeshList: shadows, what is opaque, decals, the sky, what is see-through, and marks over all that.
 class ScenePass {
 public:
     explicit ScenePass(CardTextures& textures) : textures_(textures) {}
@@ -32,7 +32,7 @@ private:
     void DrawShadows(const MeshList& list);
     void DrawOpaque(const MeshList& list);
     void DrawSky(const MeshList& list);
-    enum class Kind : uint8_t { All, Meshes, Sprites, Decals, Rims, Panels, Posts, Thinned, MostlyGone };
+    enum class Kind : uint8_t { All, Meshes, Sprites, Decals, Rims, Panels, Posts, Thinned, MostlyGone, Marks };
     void DrawThinned(const MeshList& list, Kind kind);
     void DrawSeeThrough(const MeshList& list, FrameBuffer& target);
     void DrawCoarsely(const MeshList& list, const FrameBuffer& target);

@@ -135,8 +135,9 @@ TEST_F(Aiming, APadShootsAheadAndTurnsToWhoAttacks) {
     ExpectCrossHairAt({1, 0.2f, 8});
 }
 
-TEST_F(Aiming, TheMousePointsAtWhatStandsUnderIt) {
+TEST_F(Aiming, TheMousePointsAtWhatStandsUnderItAndTheCrosshairIsOnWhatTheShotWillHit) {
     const TopDownPCMotionInput hands(camera);
+    Begin(hands, /*isTouched=*/false);
     EntityManager& entities = world.Entities();
     world.CreateSystem<NpcHashMapSystem>();
     entities.Create(NpcCommonConfigReference{MakeRecord(NpcCommonConfig())});
@@ -154,21 +155,29 @@ TEST_F(Aiming, TheMousePointsAtWhatStandsUnderIt) {
     body.SetHeight(1.8f);
     body.SetRadius(0.3f);
     officer.Add<CarHealthBase>().factionType = FactionType::City;
+    SceneObject& wall = stage.Create("Wall");
+    wall.SetPosition({-6, 1.5f, -3});
+    wall.Add<BoxCollider>().SetSize({1, 3, 3});
     Frames();
 
+    constexpr Vec3 OnPerson{0, 1.1f, 3.7f}, OnOfficer{-3.65f, 1.1f, 3.65f};
     const struct {
-        Vec3 Pointer, Place;
-    } cases[] = {{{0, 1.7f, 3.9f}, {0, 0, 4}},    {{0.1f, 0.1f, 3.7f}, {0, 0, 4}},
-                 {{0, 2.2f, 4}, {0, 0, 7.95f}},    // over the head
-                 {{0.45f, 1.3f, 4}, {0, 0, 4}},    // an arm
-                 {{-3.55f, 1.3f, 4}, {-4, 0, 4}},  // likewise
-                 {{0, 0.9f, 1}, {0, 0, 2.1f}},     // a friend
-                 {{5, 1.5f, 1.8f}, {5, 0, 1.3f}},  // on the roof, half a metre further in
-                 {{3, 0, 0}, {3, 0, 0}}};
-    for (const auto& [pointer, place] : cases) {
+        Vec3 Pointer, Place, CrossHair;
+    } cases[] = {{{0, 1.7f, 3.9f}, {0, 0, 4}, OnPerson},
+                 {{0.1f, 0.1f, 3.7f}, {0, 0, 4}, OnPerson},
+                 {{0, 2.2f, 4}, {0, 0, 7.95f}, OnPerson},               // over the head
+                 {{0.45f, 1.3f, 4}, {0, 0, 4}, OnPerson},               // an arm
+                 {{-3.55f, 1.3f, 4}, {-4, 0, 4}, OnOfficer},            // likewise
+                 {{0, 0.9f, 1}, {0, 0, 2.1f}, OnPerson},                // a friend
+                 {{5, 1.5f, 1.8f}, {5, 0, 1.3f}, {4.1f, 1.1f, 1.07f}},  // on the roof, half a metre further in
+                 {{3, 0, 0}, {3, 0, 0}, {4.1f, 1.1f, 0}},               // before the car
+                 {{-5, 0, -3}, {-5, 0, -3}, {-5.5f, 1.1f, -3.3f}},      // before the wall
+                 {{-4, 0, -2.4f}, {-4, 0, -2.4f}, {-4, 0.2f, -2.4f}}};  // far from it
+    for (const auto& [pointer, place, crossHair] : cases) {
         PressMouseAt(pointer);
         EXPECT_LT(Distance(hands.FireInput(), place), 0.1f)
             << pointer.x << " " << pointer.y << " " << pointer.z << ": " << hands.FireInput().x << " " << hands.FireInput().z;
+        ExpectCrossHairAt(crossHair);
     }
 }
 

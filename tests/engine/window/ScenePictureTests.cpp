@@ -1,6 +1,7 @@
 #include "engine/base/Log.h"
 #include "engine/base/Screen.h"
 #include "engine/render/Effects.h"
+#include "engine/render/Marks.h"
 #include "engine/render/Portrait.h"
 #include "engine/render/Skinning.h"
 #include "engine/window/Renderer.h"
@@ -53,6 +54,13 @@ Mesh DoorFrame() {
     return build.Take();
 }
 MESH("DoorFrame", DoorFrame);
+Mesh RedMark() {
+    MeshBuilder build;
+    build.SetColor(Rgb(0xFF0000));
+    build.Floor(std::array{Vec2(-1, -1), Vec2(1, -1), Vec2(1, 1), Vec2(-1, 1)}, 0);
+    return build.Take(MarkDecal);
+}
+MESH("RedMark", RedMark);
 Mesh WideRoad() {
     MeshBuilder build;
     build.SetColor(Rgb(0x404040));
@@ -352,6 +360,15 @@ TEST_F(ScenePictures, PaintOnARoadDoesntCoverALowBump) {
     bump.Owner().SetLocalScale({8, 0.3f, 0.7f});
     bump.tint = Rgb(0xFF0000);
     EXPECT_GT(CountRed(), 20);
+}
+
+TEST_F(ScenePictures, NothingCoversAMark) {
+    camera.Owner().SetPositionAndRotation({0, 10, 0}, FromEuler({90, 0, 0}));
+    Put("RedMark");
+    const int all = CountRed();
+    EXPECT_GT(all, 20);
+    Put("Box", {0, 3, 0}).Owner().SetLocalScale({10, 1, 10});
+    EXPECT_EQ(CountRed(), all);
 }
 
 TEST_F(ScenePictures, ABrokenShaderPieceIsNamedOnceAndLeftOut) {

@@ -1,0 +1,48 @@
+#include "city/core/Ground.h"
+#include "city/player/aiming/Targets.h"
+#include "engine/entities/World.h"
+#include "engine/physics/CollisionCategories.h"
+#include "engine/physics/PhysicsWorld.h"
+#include "engine/physics/Queries.h"
+#include "engine/scene/Layers.h"
+
+namespace city {
+
+namespace {
+
+float ShareToTarget(const EntityManager& entities, const BulletWayComponent& way) {
+    constexpr float Thickness = 0.2f;  // metres, for which bullets make up that are higher than a low car
+    const auto* cars = entities.TrySingle<CarHashMap>();
+    const auto* people = entities.TrySingle<NpcHashMap>();
+    const BulletHit car = cars ? FindCar(*cars->Cars, way, FactionType::Player) : BulletHit();
+    const BulletHit person = people ? FindPerson(entities, *people->NpcMultiHashMap, way, FactionType::Player) : BulletHit();
+    return std::min({car.Share, person.Share, FindObject(way, Thickness).Share});
+}
+
+// Houses are bodies, or else scene objects.
+float ShareToWall(const PhysicsWorld& physics, const BulletWayComponent& way) {
+    if (const auto body = physics.CastRay(way.From, way.To, {.Categories = {.CollidesWith = CollisionCategories::Ground}}))
+        return body->Fraction;
+    const auto wall = CastLine(way.From, way.To, {.Layers = Layers::MaskOf("Default"), .Triggers = false});
+    return wall ? wall->Distance / Distance(way.From, way.To) : 2;
+}
+
+}  // namespace
+
+// Piece by piece, as bullets fly: the end of a long way up a slope is higher than what stands at its beginning.
+std::optional<Vec3> FindStruck(World& world, const Vec3& player, const Vec3& place, float farthestWall) {
+    constexpr float Chest = 1.1f, Piece = 4;  // metres
+    const Vec3 feet = OnGround(player), ahead = NormalizedSafe(OnGround(place) - feet);
+    if (ahead == Zero) return std::nullopt;
+    for (float begin = 0; begin < BulletRange; begin += Piece) {
+        const Vec3 from = feet + Up * Chest + ahead * begin;
+        const BulletWayComponent way{from, from + ahead * Piece};
+        const float target = ShareToTarget(world.Entities(), way), wall = ShareToWall(PhysicsWorld::Of(world), way);
+        if (target <= 1 && target <= wall) return Lerp(way.From, way.To, target);
+        if (wall > 1) continue;
+        return begin + wall * Piece <= farthestWall ? std::optional(Lerp(way.From, way.To, wall)) : std::nullopt;
+    }
+    return std::nullopt;
+}
+
+}  // namespace city
