@@ -120,6 +120,7 @@ SCREEN(UIManagerCity) {
     cars.shootKeys = shootHint.GetInChildren<ui::KeyWords>(/*includeInactive=*/true);
     const ui::Box locked = middle.Plate();
     cars.lockedPlate = locked;
+    locked.Get<ui::Rect>().letsPointerThrough = true;
     const ui::Box reason = locked.Row();
     reason.Icon("lock", ui::Tone::Accent);
     cars.lockedNote = reason.Paragraph({});

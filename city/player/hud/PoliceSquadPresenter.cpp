@@ -21,6 +21,7 @@ static constexpr std::string_view FirstShot = "Your first shot brings the police
 COMPONENT(PoliceSquadPresenter) { field.Inject<&PoliceSquadPresenter::Construct>(); }
 SCREEN(PoliceSquadPresenter) {
     const ui::Box top = screen.Corner(ui::Corner::Top).Plate();
+    top.Get<ui::Rect>().letsPointerThrough = true;  // up the street, where the police come from, one can be shot at
     self.standing = top.Counter("local_police", {});
     const ui::Box row(*self.standing->Owner().Parent());
     self.where = row.Icon("arrow_upward");

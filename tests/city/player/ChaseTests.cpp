@@ -116,6 +116,10 @@ TEST(Chase, BringsThreeCarsThatStopAtAStandingPlayer) {
     const auto cars = chase.Cars();
     for (const auto& car : cars) EXPECT_EQ(car->Owner().Get<CarSlots>()->TakenSeatsCount, 3);
 
+    const SceneObject& panel = chase.City.Stage().FindFirst<PoliceSquadPresenter>()->count->Owner();
+    EXPECT_TRUE(panel.IsActiveInHierarchy());
+    EXPECT_FALSE(ui::ElementAt(ui::ScreenArea(panel).Center())) << "the player shoots through it";
+
     const auto distance = [](const Ref<ChasingCarBehaviour>& car) { return car->DistanceToTarget(); };
     const int healthy = chase.PlayersHealth();
     while (std::ranges::min(cars, {}, distance)->DistanceToTarget() > 11) chase.City.Frame();
