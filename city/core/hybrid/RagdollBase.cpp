@@ -26,8 +26,9 @@ void RagdollBase::OnCreate() {
         const SceneObject& bone = collider->Owner();
         if (&bone == &Owner()) continue;
         shapes_.push_back({collider, bone.LocalPosition(), bone.LocalRotation()});
-        // Between a hull and the road, the bones would throw the car into the air.
-        collider->LetPass(Layers::MaskOf("Car"));
+        // Between a hull and the road, the bones would throw the car into the air. Whoever runs past would kick the dead aside.
+        collider->LetPass(Layers::MaskOf({"Car", "Character"}));
+        collider->Owner().SetLayer(Layers::IndexOf("Fallen"));  // they lie on each other
     }
     for (RigidBody* body : Owner().GetAllInChildren<RigidBody>(/*includeInactive=*/true))
         if (&body->Owner() != &Owner()) bodies_.push_back(body);

@@ -65,7 +65,7 @@ static BulletHit FindPasserBy(const Vec3& from, const Vec3& to, FactionType bull
 // Houses and what stands in the street, but not the ground: who aims at somebody's feet means him. Nobody sees that a post
 // between two people would take all shots.
 static std::optional<Hit> FindWall(const Vec3& from, const Vec3& to) {
-    static const uint32_t walls = ~Layers::MaskOf({"Ground", "Car", "Character", "Post"});
+    static const uint32_t walls = ~Layers::MaskOf({"Ground", "Car", "Character", "Post", "Fallen"});
     return CastLine(from, to, {.Layers = walls, .Triggers = false});
 }
 

@@ -172,7 +172,8 @@ void WalkingCapsule::Move(const Vec3& way) {
         return &object != &Owner() && !object.IsBelow(Owner()) && !State().Placed.Ignores(fixture);
     };
     Walk walk(*physics.SpaceOf(&Owner()), {exact_, Shape(), Owner().Rotation()},
-              {.Filter = {Layers::All, ~PassingLayers()}, .Triggers = false, .Accepts = isInTheWay}, stepHeight_, slopeLimit_);
+              {.Filter = {1u << (Owner().Layer() & 31), ~PassingLayers()}, .Triggers = false, .Accepts = isInTheWay},
+              stepHeight_, slopeLimit_);
     walk.GetFree();
     const Exact start = walk.Position();
     walk.Go(way, isGrounded_);

@@ -10,6 +10,7 @@
 #include "engine/physics/Colliders.h"
 #include "engine/physics/PhysicsWorld.h"
 #include "engine/physics/RigidBody.h"
+#include "engine/physics/WalkingCapsule.h"
 #include "engine/scene/Layers.h"
 #include "engine/scene/PoolManager.h"
 
@@ -172,6 +173,29 @@ TEST_F(Hybrids, ARagdollDoesNotLiftTheCarThatHasHitIt) {
     Run(0.5);
     EXPECT_EQ(car.Position(), Up * 0.4f);
     EXPECT_NEAR(bone.Position().y, 0.2f, 0.01f);
+}
+
+TEST_F(Hybrids, NobodyKicksARagdollWhoRunsThroughIt) {
+    stage.Create("Road").Add<PlaneCollider>();
+    SceneObject& figure = stage.Create("Figure");
+    SceneObject& bone = stage.Create("Bone", &figure);
+    bone.SetLocalPosition(Up * 0.2f);
+    bone.Add<SphereCollider>().SetRadius(0.2f);
+    bone.Add<RigidBody>();
+    figure.Add<RagdollBase>().SwitchActiveState(true, Zero, 1);
+    SceneObject &officer = stage.Create("Officer"), &player = stage.Create("Player");
+    for (SceneObject* one : {&officer, &player}) one->SetLayer(Layers::IndexOf("Character"));
+    officer.Add<CapsuleCollider>().SetCenter(Up);
+    auto& feet = player.Add<WalkingCapsule>();
+    feet.SetCenter(Up);
+    player.SetPosition(Right * -2.0f);
+    for (int step = 0; step < 40; ++step) {
+        officer.SetPosition(Forward * (static_cast<float>(step) * 0.1f - 1));
+        if (step >= 20) feet.Move(Right * 0.2f);
+        Run(0.02);
+    }
+    EXPECT_LT(Length(Flat(bone.Position())), 0.01f);
+    EXPECT_LT(Distance(player.Position(), Right * 2.0f), 0.01f);
 }
 
 TEST_F(Hybrids, ARagdollIsThrownAndStandsAgain) {
