@@ -144,13 +144,14 @@ void CharacterShooting::ChooseByKeys() {
     constexpr Key Numbers[]{Key::Digit1, Key::Digit2, Key::Digit3, Key::Digit4, Key::Digit5};
     if (!character_->CanAct()) return;
     const CharacterWeapon *chosen = nullptr, *first = nullptr;
-    const bool wantsNext = Attention::WasPressedInPlay(PadButton::LeftShoulder), areNumbersFree = drawsByNumber || Held();
+    const bool wantsNext = Attention::WasPressedInPlay(PadButton::LeftShoulder);
+    const auto areNumbersFree = [this] { return Held() || !answersByNumber || !answersByNumber(); };
     bool isNext = false;
     size_t number = 0;
     for (const ItemAmount& carried : inventory_->Items()) {
         const auto* weapon = dynamic_cast<const CharacterWeapon*>(carried.Item.Get());
         if (!weapon || number == std::size(Numbers)) continue;
-        const bool isWanted = Attention::WasPressedInPlay(Numbers[number++]) && areNumbersFree;
+        const bool isWanted = Attention::WasPressedInPlay(Numbers[number++]) && areNumbersFree();
         if (isWanted || (wantsNext && isNext)) chosen = weapon;
         isNext = weapon == Held();
         if (!first) first = weapon;

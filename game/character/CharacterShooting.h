@@ -3,6 +3,7 @@
 #include "engine/relay/RoomView.h"
 #include "game/character/CharacterWeapon.h"
 
+#include <functional>
 #include <map>
 #include <vector>
 
@@ -34,7 +35,7 @@ struct HitReport {
 // a dead player, a shot too early or too many, a weapon that the character doesn't have, a hit without a shot.
 class CharacterShooting final : public Component, public RoomStream {
 public:
-    bool drawsByNumber = true;  // else no number key draws a weapon into empty hands
+    std::function<bool()> answersByNumber;  // if so, no number key draws a weapon into empty hands
 
     CharacterWeapon* Held() const;  // null without one
     int Rounds() const;             // in the magazine of the weapon in hand

@@ -75,6 +75,7 @@ void PlayerController::OnStart() {
     playerUIController_ = Owner().Get<UIController>();
     characterLocomotion_ = Owner().Get<CharacterLocomotion>();
     playerUI->SetActive(true);
+    Ref(Owner().Get<CharacterShooting>())->answersByNumber = [this] { return IsAboutToAnswer(); };
     if (SceneCamera* camera = SceneCamera::Main(GetStage())) camera->opensFor = Owner();  // people pass close by
     EventBus::ListenOn(Owner(), *this, "OnDeath",
                        [this](Vec3, Vec3, SceneObject*) { ExitSellMode(/*isLeftToEmployee=*/false); });
@@ -208,7 +209,6 @@ void PlayerController::OnFrame() {
     // Nobody tells him that he left the trigger of a corner which was switched off. When it is on again, he enters it anew.
     if (!sellMode && currentSellPoint && !Ref(currentSellPoint->Get<SellPoint>())->CanBeTaken()) currentSellPoint = nullptr;
     if (Ref(Owner().Get<Aim>())->IsAiming()) foughtAt_ = GetStage().Time.Now().Elapsed;
-    Ref(Owner().Get<CharacterShooting>())->drawsByNumber = !IsAboutToAnswer();
     WaitForSupplier();
     playerUIController_->ShowStock(drugs[Weed].Count);
     if (!characterLocomotion_->IsAlive()) {
