@@ -39,23 +39,40 @@ struct LetThroughSystem : System {
           Absent<PedestrianInteractTempInfo>>
         talkers_{Required};
     Singleton<NpcHashMap> everybody_;
+    struct StepAside {
+        Entity Talker;  // null: this one stays
+        Vec3 Aside{0, 0, 0};
+    };
+    std::vector<StepAside> steps_;  // one for each talker
 
     void OnUpdate() override {
         using VectorExtensions::Capped;
         constexpr float Rate = 6, Fastest = 2, Back = 0.5f;  // the share of the way that a second makes; m/s
         constexpr float Farthest = 0.8f;                     // metres from the place of the talk
         const PeopleGrid& everybody = *everybody_->NpcMultiHashMap;
-        const PhysicsWorld& physics = PhysicsWorld::Of(GetWorld());
         const float seconds = Time().Delta;
-        talkers_.Parallel([&](LocalTransform& at, TalkComponent& talk, const CircleColliderComponent& collider) {
+        steps_.assign(talkers_.Count(), {});
+        talkers_.Parallel([&](Step self, LocalTransform& at, TalkComponent& talk, const CircleColliderComponent& collider) {
             const Vec3 place = at.Position - talk.Aside, way = WayToLetPass(everybody, at.Position, collider.Radius);
             if (way == Zero && (talk.Aside == Zero || WayToLetPass(everybody, place, collider.Radius) != Zero)) return;
             const Vec3 step = way != Zero ? Capped(way * Rate, Fastest) * seconds : Capped(-talk.Aside, Back * seconds);
             const Vec3 aside = Capped(talk.Aside + step, Farthest);
-            if (way != Zero && LocalAvoidance::MeetsBody(physics, at.Position, {place + aside})) return;
+            if (way != Zero) return void(steps_[self.Index] = {self.Self, aside});
             talk.Aside = aside;
             at.Position = place + aside;
         });
+        for (const StepAside& step : steps_)
+            if (step.Talker) TakeStep(step);
+    }
+
+    // Only the main thread can ask for walls that are scene objects. Few have to step aside in one frame.
+    void TakeStep(const StepAside& step) {
+        auto& at = Entities().Edit<LocalTransform>(step.Talker);
+        auto& talk = Entities().Edit<TalkComponent>(step.Talker);
+        const Vec3 there = at.Position - talk.Aside + step.Aside;
+        if (LocalAvoidance::MeetsWall(PhysicsWorld::Of(GetWorld()), at.Position, {there})) return;
+        talk.Aside = step.Aside;
+        at.Position = there;
     }
 };
 SYSTEM(LetThroughSystem).In<EarlyJobGroup>().After<PersonalSpaceSystem>();
