@@ -87,6 +87,11 @@ struct Editing : testing::Test {
         zoomTo(height);
     }
 
+    void Draw(std::initializer_list<Vec3> street) {
+        Do("press Escape\nclick \"Draw a street\"");
+        for (const Vec3& point : street) Click(point);
+        Do("press Return");
+    }
     // Around a corner of the small city, between two new arms of its junctions.
     RoadSegmentCreator& DrawStreet() {
         Open("Scenes/SmallCity");
@@ -473,13 +478,8 @@ TEST_F(Editing, AStreetPassesBelowAHighOneAndRisesToALowerOne) {
 TEST_F(Editing, ALoopGetsAJunctionWhereItReturnsAndItsHillRisesEvenly) {
     Open("Mine/New");
     Show({0, 0, 60}, 400);
-    const auto draw = [&](std::initializer_list<Vec3> points) {
-        Do("press Escape\nclick \"Draw a street\"");
-        for (const Vec3& point : points) Click(point);
-        Do("press Return");
-    };
-    draw({{-60, 0, -60}, {60, 0, -60}, {60, 0, 0}, {-60, 0, 0}, {-60, 0, 60}, {60, 0, 60}});
-    draw({{60, 0, 60}, {120, 0, 60}, {120, 0, 130}, {10, 0, 130}, {10, 0, 60}});
+    Draw({{-60, 0, -60}, {60, 0, -60}, {60, 0, 0}, {-60, 0, 0}, {-60, 0, 60}, {60, 0, 60}});
+    Draw({{60, 0, 60}, {120, 0, 60}, {120, 0, 130}, {10, 0, 130}, {10, 0, 60}});
     const auto segments = stage->FindAll<RoadSegmentCreator>();
     const auto junction =
         std::ranges::find_if(segments, [](const RoadSegmentCreator* segment) { return segment->Arms().size() == 3; });
@@ -544,12 +544,7 @@ TEST_F(Editing, AStreetIsNotFinishedWhileItCrossesAnotherOneWithoutRoomForAJunct
 TEST_F(Editing, AStreetNeedsRoomBesideAnother) {
     Open("Mine/New");
     Show({0, 0, 0}, 400);
-    for (const float z : {0.0f, 10.0f}) {
-        Do("press Escape\nclick \"Draw a street\"");
-        Click({-100, 0, z});
-        Click({100, 0, z});
-        Do("press Return");
-    }
+    for (const float z : {0.0f, 10.0f}) Draw({{-100, 0, z}, {100, 0, z}});
     Do("see \"too close to another one\"");
     EXPECT_TRUE(view->Pen().IsDrawing());
 }
@@ -559,10 +554,7 @@ TEST_F(Editing, StreetsCrossNearTheirEndsOrMakeACorner) {
         Open("Mine/New");
         Show({0, 0, 0}, 400);
         for (const auto& [from, to] : {std::pair(Vec3(-70, 0, 0), Vec3(beyond, 0, 0)), {{0, 0, 70}, {0, 0, -beyond}}}) {
-            Do("press Escape\nclick \"Draw a street\"");
-            Click(from);
-            Click(to);
-            Do("press Return");
+            Draw({from, to});
         }
         EXPECT_FALSE(view->Pen().IsDrawing()) << beyond << " m beyond the crossing";
         const auto isJoined = [](const TrafficNode* node) { return NeighbourOf(*node) != nullptr; };
@@ -574,10 +566,7 @@ TEST_F(Editing, AStreetCanCrossWhereAnotherOneWasLedOn) {
     Open("Mine/New");
     Show({0, 0, 0}, 400);
     for (const auto& [from, to] : {std::pair(Vec3(-100, 0, 0), Vec3(0)), {Vec3(0), {100, 0, 0}}, {{10, 0, -80}, {10, 0, 80}}}) {
-        Do("click \"Draw a street\"");
-        Click(from);
-        Click(to);
-        Do("press Return");
+        Draw({from, to});
     }
     EXPECT_FALSE(view->Pen().IsDrawing());
     EXPECT_EQ(stage->FindAll<RoadSegment>().size(), 5u);  // the junction and its streets
@@ -586,19 +575,13 @@ TEST_F(Editing, AStreetCanCrossWhereAnotherOneWasLedOn) {
 TEST_F(Editing, AOneWayStreetGetsAJunctionThatKeepsItsDirection) {
     Open("Mine/New");
     Show({0, 0, 0}, 400);
-    const auto draw = [&](const Vec3& from, const Vec3& to) {
-        Do("press Escape\nclick \"Draw a street\"");
-        Click(from);
-        Click(to);
-        Do("press Return");
-    };
     for (const char* runsBack : {"false", "true"}) {
-        draw({-100, 0, 0}, {100, 0, 0});
+        Draw({{-100, 0, 0}, {100, 0, 0}});
         auto& street = Picked<RoadSegmentCreator>();
         street.shouldRevertDirection = runsBack == std::string("true");
         street.drawnStreet.oneWay = true;
         view->Edit([&] { view->Tools().Rebuild(street); });
-        draw({0, 0, -100}, {0, 0, 100});
+        Draw({{0, 0, -100}, {0, 0, 100}});
         int in = 0, out = 0;
         for (const RoadSegmentCreator* junction : stage->FindAll<RoadSegmentCreator>()) {
             if (junction->Arms().size() != 4) continue;
@@ -618,15 +601,10 @@ TEST_F(Editing, AOneWayStreetGetsAJunctionThatKeepsItsDirection) {
 TEST_F(Editing, ASlipRoadLeavesAndJoinsADualCarriagewayOneWay) {
     Open("Mine/Town");
     Show({0, 0, 0}, 400);
-    const auto draw = [&](std::initializer_list<Vec2> points) {
-        Do("click \"Draw a street\"");
-        for (const Vec2 point : points) Click({point.x, 0, point.y});
-        Do("press Return");
-    };
-    draw({{-120, 0}, {120, 10}});
+    Draw({{-120, 0, 0}, {120, 0, 10}});
     Set("Lane count", "2");
     Set("Divider width (m)", "4");
-    draw({{-80, 3}, {-40, -30}, {30, -30}, {80, 7}});
+    Draw({{-80, 0, 3}, {-40, 0, -30}, {30, 0, -30}, {80, 0, 7}});
     Do("click \"One way\"");
     const RoadSegmentCreator& slip = Picked<RoadSegmentCreator>();
     for (const int end : {0, 1}) {
@@ -790,10 +768,7 @@ TEST_F(Editing, OpenEndsThatFaceEachOtherAcrossAStreetStayOpen) {
     Show({0, 0, 0}, 300);
     for (const auto& [from, to] :
          {std::pair(Vec3(0, 0, -60), Vec3(0, 0, 60)), {{-100, 0, 0}, {-40, 0, 0}}, {{40, 0, 0}, {100, 0, 0}}}) {
-        Do("press Escape\nclick \"Draw a street\"");
-        Click(from);
-        Click(to);
-        Do("press Return");
+        Draw({from, to});
     }
     Do("press Escape\nclick \"Connect and bake\"");
     for (const TrafficNode* node : stage->FindAll<TrafficNode>()) EXPECT_FALSE(NeighbourOf(*node));
@@ -849,10 +824,7 @@ TEST_F(Editing, AStreetThatCannotBeLaidIsNamedOnceAndNotAfterEachChange) {
     Show({10, 0, -10}, 240);
     for (const auto& [from, to] :
          {std::pair(Vec3(-60, 0, 0), Vec3(0)), {{85, 0, 0}, {40, 0, 0}}, {{-48, 0, -66}, {8, 0, -24}}}) {
-        Do("click \"Draw a street\"");
-        Click(from);
-        Click(to);
-        Do("press Return");
+        Draw({from, to});
     }
     Do("click \"Connect and bake\"");
     EXPECT_TRUE(log.Contains("No street joins"));
@@ -867,12 +839,7 @@ TEST_F(Editing, AStreetThatCannotBeLaidIsNamedOnceAndNotAfterEachChange) {
 
 TEST_F(Editing, StreetsThatMeetAtAnAngleJoinBothWaysAndAreNamedWithoutRoomForBuses) {
     Open("Mine/New");
-    for (const auto& [from, to] : {std::pair(Vec3(-60, 0, 0), Vec3(0)), {{70, 0, 70}, {22, 0, 2}}}) {
-        Do("click \"Draw a street\"");
-        Click(from);
-        Click(to);
-        Do("press Return");
-    }
+    for (const auto& [from, to] : {std::pair(Vec3(-60, 0, 0), Vec3(0)), {{70, 0, 70}, {22, 0, 2}}}) Draw({from, to});
     Do("click \"Connect and bake\"\nsee \"has no room for its bends\"");
     EXPECT_FALSE(log.Contains("a one-way street against them"));
 }
@@ -948,14 +915,8 @@ TEST_F(Editing, AJunctionTakesTheStreetsThatWereDrawnToItAlong) {
 TEST_F(Editing, StreetsFollowAJunctionThatIsDraggedFarOrTurnedOrGetsAnArm) {
     Open("Mine/New");
     Show({0, 0, 0}, 500);
-    const auto draw = [&](const Vec3& from, const Vec3& to) {
-        Do("press Escape\nclick \"Draw a street\"");
-        Click(from);
-        Click(to);
-        Do("press Return");
-    };
-    for (const float x : {-60.0f, 60.0f}) draw({x, 0, -130}, {x, 0, 130});
-    for (const float z : {-40.0f, 40.0f}) draw({-140, 0, z}, {140, 0, z});
+    for (const float x : {-60.0f, 60.0f}) Draw({{x, 0, -130}, {x, 0, 130}});
+    for (const float z : {-40.0f, 40.0f}) Draw({{-140, 0, z}, {140, 0, z}});
     const size_t segments = stage->FindAll<RoadSegment>().size();
     const auto expectStreetsToBeFollowed = [&] {
         for (const Path* path : stage->FindAll<Path>()) {
@@ -1008,25 +969,20 @@ TEST_F(Editing, ALaneThatIsClosedToSomeStaysSoWhenItsStreetBends) {
 
 TEST_F(Editing, AStreetGetsAJunctionWhereItBeginsOrEndsOnAnother) {
     Open("Mine/New");
-    const auto draw = [&](std::initializer_list<Vec3> points) {
-        Do("press Escape\nclick \"Draw a street\"");
-        for (const Vec3& point : points) Click(point);
-        Do("press Return");
-    };
     const auto junctions = [&] {
         std::vector<RoadSegmentCreator*> found = stage->FindAll<RoadSegmentCreator>();
         std::erase_if(found, [](const RoadSegmentCreator* segment) { return segment->Arms().size() < 3; });
         return found;
     };
     Show({0, 0, 0}, 400);
-    draw({{-100, 0, 0}, {100, 0, 0}});
-    draw({{-100, 0, 80}, {100, 0, 80}, {100, 0, 20}});
+    Draw({{-100, 0, 0}, {100, 0, 0}});
+    Draw({{-100, 0, 80}, {100, 0, 80}, {100, 0, 20}});
     Do("press Control Z");  // the street as a whole
     EXPECT_EQ(stage->FindAll<RoadSegment>().size(), 1u);
-    draw({{-100, 0, 80}, {100, 0, 80}});
-    draw({{3, 0, 1}, {0, 0, 79}});
-    draw({{52, 0, 80}, {66, 0, 0}});  // askew
-    draw({{-60, 0, 0}, {-50, 0, 80}});
+    Draw({{-100, 0, 80}, {100, 0, 80}});
+    Draw({{3, 0, 1}, {0, 0, 79}});
+    Draw({{52, 0, 80}, {66, 0, 0}});  // askew
+    Draw({{-60, 0, 0}, {-50, 0, 80}});
     ASSERT_EQ(junctions().size(), 6u);
     const auto isAt = [&](const Vec3& place) {
         return std::ranges::any_of(junctions(), [&](auto* one) { return Distance(one->Owner().Position(), place) < 2; });
@@ -1039,11 +995,11 @@ TEST_F(Editing, AStreetGetsAJunctionWhereItBeginsOrEndsOnAnother) {
         }
     }
     const Vec3 first = junctions().front()->Owner().Position();
-    draw({first, {0, 0, -80}});
+    Draw({first, {0, 0, -80}});
     EXPECT_EQ(junctions().front()->Arms().size(), 4u);
     EXPECT_TRUE(NeighbourOf(*junctions().front()->Arms().back()));
     Do("press Delete");  // the street, whose arm stays
-    draw({first, {0, 0, -80}});
+    Draw({first, {0, 0, -80}});
     EXPECT_EQ(junctions().front()->Arms().size(), 4u);
     EXPECT_TRUE(NeighbourOf(*junctions().front()->Arms().back()));
 }
@@ -1091,14 +1047,8 @@ TEST_F(Editing, WithoutItsSideStreetAStreetOrARingIsAsItWasBefore) {
 TEST_F(Editing, ASideStreetCanBeDrawnAgainBetweenPiecesWithParkingPlaces) {
     Open("Mine/New");
     Show({0, 0, 0}, 400);
-    const auto draw = [&](const Vec3& from, const Vec3& to) {
-        Do("press Escape\nclick \"Draw a street\"");
-        Click(from);
-        Click(to);
-        Do("press Return\npress Escape");
-    };
-    draw({-100, 0, 0}, {100, 0, 0});
-    draw({0, 0, 100}, {0, 0, 0});
+    Draw({{-100, 0, 0}, {100, 0, 0}});
+    Draw({{0, 0, 100}, {0, 0, 0}});
     for (const Vec3& lane : {Vec3(-40, 0, -2), Vec3(45, 0, -2)}) {
         Click(lane);
         Do("click \"Park across here\"\nclick \"Create the line\"\npress Escape\npress Escape");
@@ -1107,7 +1057,7 @@ TEST_F(Editing, ASideStreetCanBeDrawnAgainBetweenPiecesWithParkingPlaces) {
     Do("press Delete\npress Escape");
     EXPECT_EQ(stage->FindAll<RoadSegment>().size(), 2u);
 
-    draw({3, 0, 100}, {3, 0, 0});
+    Draw({{3, 0, 100}, {3, 0, 0}});
     EXPECT_EQ(stage->FindAll<RoadSegment>().size(), 4u);
     for (const RoadSegmentCreator* segment : stage->FindAll<RoadSegmentCreator>()) {
         if (segment->Arms().size() < 3) continue;
