@@ -1,5 +1,6 @@
 #pragma once
 
+#include "city/City.h"
 #include "engine/base/Maths.h"
 
 // The ground at a place, which may lie some metres above or below it. In a scene without ground it is level, at height 0. Main

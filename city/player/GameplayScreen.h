@@ -25,6 +25,7 @@ class ToastColumn;
 namespace city {
 
 class CarSlots;
+enum class Chance : uint32_t;
 class FPSDisplay;
 class GeneralSettingData;
 class PlayerActorTracker;
@@ -184,6 +185,7 @@ class BandPresenter : public Component {
 public:
     Ref<SceneObject> row;
     Ref<UIManagerCity> screen;
+    bool showsHealth = true;  // false: nobody can lose any
 
     void Construct(PlayerSession& playerSession);
     void OnFrame() override;
@@ -213,7 +215,6 @@ public:
     Ref<UIManagerCity> screen;
     Ref<PlayerEnterCarStatePresenter> cars;
 
-    void Construct(const GeneralSettingData& settings);
     void OnCreate() override;
     void OnStart() override;
     void OnFrame() override;
@@ -224,11 +225,11 @@ private:
     int Left() const;
     void PointAtNearest();
     void Advise();
+    void TellWhatBringsThem();
     void TellOfShortCut();
     void CountShakenOff();
     void ExplainDeath();
     const SceneObject* Nearest(const SceneObject& player) const;  // of the police; null: there is none
-    bool HasFriends() const;
     bool IsPoliceCarWithin(float metres) const;
     bool StandsAtPoliceCar() const;
     Routine Win();
@@ -239,8 +240,8 @@ private:
     Ref<ChaserController> chase_;
     Ref<PlayerLifePresenter> player_;
     Ref<PlayerActorTracker> tracker_;
-    bool hadFriends_ = false;      // when the police came
-    bool comesAfterShot_ = false;  // a chase that waits for one, by a player who can shoot
+    bool wereComing_ = false;  // in the last frame
+    Chance chances_{};         // of the player, when the police came
     bool isWarned_ = false, isAdvised_ = false, hasWon_ = false, hasLost_ = false;
     double shortCutAt_ = std::numeric_limits<double>::lowest();  // of the last officer who took one
     int shakenOff_ = 0;                                          // police cars, as far as the screen has said

@@ -154,6 +154,10 @@ SCREEN(UIManagerCity) {
 void UIManagerCity::Construct(IInputSettings& inputSettings, GeneralSettingData* settings) {
     playerWeaponPresenter->hasWeapons = !settings || settings->BulletSupport();
     weaponHint->SetActive(playerWeaponPresenter->hasWeapons);
+    const bool canBeHurt = !settings || settings->healthSystemSupport;
+    Ref(Owner().Get<PlayerLifePresenter>())->health->Owner().Parent()->SetActive(canBeHurt);
+    Ref(Owner().Get<BandPresenter>())->showsHealth = canBeHurt;
+    if (!canBeHurt && !playerWeaponPresenter->hasWeapons) playerWeaponPresenter->Hide();  // its plate would be empty
     const bool isTouched = inputSettings.InputMobilePlatform();
     keys->Owner().SetActive(!isTouched);
     menu->Owner().SetActive(isTouched);

@@ -1,9 +1,17 @@
+#include "city/player/Advice.h"
 #include "city/player/GameplayScreen.h"
 #include "city/player/PlayerActor.h"
 #include "city/player/PlayerSession.h"
 #include "engine/scene/Describe.h"
+#include "engine/scene/Stage.h"
 
 namespace city {
+
+static constexpr Advice OnCars[] = {
+    {"Drive where you like.", Chance::InCar},
+    {"You can change into any other car.", Chance::InCar | Chance::TakeCars},
+    {"Walk up to any car and get in.", Chance::TakeCars, Chance::InCar},
+};
 
 // In the scene of a city: tells a new player what there is to do.
 class OpeningHint : public Component {
@@ -21,7 +29,10 @@ public:
         SetEnabled(false);
         const auto* actor = player->Get<PlayerActor>();
         const bool isBack = session_->SpawnPlace().has_value();
-        if (actor && !actor->IsCamera() && !isBack) screen_->Tell(text);
+        if (!actor || actor->IsCamera() || isBack) return;
+        std::string hint = TextOf(OnCars, ChancesOfPlayer(GetStage()));
+        if (!text.empty()) hint += (hint.empty() ? "" : " ") + text;
+        if (!hint.empty()) screen_->Tell(std::move(hint));
     }
 
 private:
@@ -31,7 +42,8 @@ private:
 };
 COMPONENT(OpeningHint) {
     field.Inject<&OpeningHint::Construct>();
-    field("text", &OpeningHint::text).Help("Shown for some seconds, but not to who comes back through a door");
+    field("text", &OpeningHint::text)
+        .Help("What else there is to do here than drive, with any settings. Not for who comes back through a door");
 }
 
 }  // namespace city

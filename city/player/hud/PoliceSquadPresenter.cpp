@@ -1,9 +1,8 @@
 #include "city/core/HarmToPlayer.h"
 #include "city/npc/ChaserController.h"
+#include "city/player/Advice.h"
 #include "city/player/GameplayScreen.h"
-#include "city/player/GeneralSettingData.h"
 #include "city/player/PlayerActor.h"
-#include "city/player/PlayerSession.h"
 #include "city/player/PoliceSquad.h"
 #include "city/player/ScreenControls.h"
 #include "city/start/SceneService.h"
@@ -15,10 +14,39 @@
 
 namespace city {
 
-static constexpr std::string_view FirstShot = "Your first shot brings the police.",
-                                  NextShot = "Your next shot brings the police again.";
+namespace {
 
-COMPONENT(PoliceSquadPresenter) { field.Inject<&PoliceSquadPresenter::Construct>(); }
+constexpr std::string_view FirstShot = "Your first shot brings the police.",
+                           NextShot = "Your next shot brings the police again.";
+constexpr Chance CanWin = Chance::Hurt | Chance::Drive;  // either will do
+
+constexpr Advice BeforeChase[] = {
+    {FirstShot, Chance::Chase},
+    {"Shooting is off, so the police stay away. The city is yours.", Chance::None, Chance::Shoot},
+    {"\"Police chase\" is off, so the police stay away. The city is yours.", Chance::Shoot, Chance::Chase},
+};
+constexpr Advice BeforeFight[] = {
+    {"Shooting is off, so the police stay away. The city is yours.", Chance::None, Chance::Shoot}};
+constexpr std::string_view Unhurt = "Nobody can be hurt here. You win if you drive until they have lost you.",
+                           Unbeaten = "Nobody can be hurt here, so nobody wins.";
+constexpr Advice InChase[] = {
+    {"Police cars are coming."},
+    {"Get away, blow them up or shoot their crews: each counts. They hit nobody who is more than 10 m away.", Chance::Hurt},
+    {Unhurt, Chance::Drive, Chance::Hurt},
+    {Unbeaten, Chance::None, CanWin},
+};
+constexpr Advice InFight[] = {
+    {"The police are after your band.", Chance::Friends},
+    {"The police are after you.", Chance::None, Chance::Friends},
+    {"Aim at the nearest officer: the others shoot there, too.", Chance::Hurt | Chance::Friends},
+    {"Aim at the nearest officer.", Chance::Hurt, Chance::Friends},
+    {Unhurt, Chance::Drive, Chance::Hurt},
+    {Unbeaten, Chance::None, CanWin},
+};
+
+}  // namespace
+
+COMPONENT(PoliceSquadPresenter) {}
 SCREEN(PoliceSquadPresenter) {
     const ui::Box top = screen.Corner(ui::Corner::Top).Plate();
     top.Get<ui::Rect>().letsPointerThrough = true;  // up the street, where the police come from, one can be shot at
@@ -34,10 +62,6 @@ SCREEN(PoliceSquadPresenter) {
     self.stay = dialog.FooterButton("Play on");
     self.again = dialog.MainButton(isChase ? "Begin again" : "Fight again");
     self.victory = dialog.Panel();
-}
-
-void PoliceSquadPresenter::Construct(const GeneralSettingData& settings) {
-    comesAfterShot_ = settings.ChasingCarsSupport() && settings.BulletSupport();
 }
 
 void PoliceSquadPresenter::OnCreate() {
@@ -66,7 +90,7 @@ void PoliceSquadPresenter::OnFrame() {
     const int left = Left();
     const std::string_view whom = squad_ ? "officer" : "police car";
     standing->text = fmt::format("{} {}{}", left, whom, left == 1 ? "" : "s");
-    count->SetShown(left > 0 && (squad_ || HasCome()));
+    count->SetShown(left > 0 && (squad_ || HasCome()) && HasAny(chances_, CanWin));
     PointAtNearest();
     Advise();
     if (cars && StandsAtPoliceCar()) cars->SayLocked("Locked: the police sit in it");
@@ -90,12 +114,6 @@ void PoliceSquadPresenter::PointAtNearest() {
 
 const SceneObject* PoliceSquadPresenter::Nearest(const SceneObject& player) const {
     return squad_ ? squad_->Nearest(player.Position()) : chase_->Nearest(player.Position());
-}
-
-bool PoliceSquadPresenter::HasFriends() const {
-    const auto* session = GetStage().FindFirst<PlayerSession>();
-    return session && std::ranges::count_if(session->CurrentSessionData().TotalCharaterData,
-                                            [](const auto& one) { return static_cast<bool>(one.WorldNpcRef); }) > 1;
 }
 
 bool PoliceSquadPresenter::IsPoliceCarWithin(float metres) const {
@@ -132,23 +150,23 @@ void PoliceSquadPresenter::CountShakenOff() {
 }
 
 void PoliceSquadPresenter::Advise() {
-    const auto say = [&](bool& isSaid, std::string_view text) {
-        if (screen && !std::exchange(isSaid, true)) screen->Tell(std::string(text), "local_police");
-    };
-    if (screen && AreComing())
+    if (!screen || !tracker_ || !tracker_->Actor()) return;
+    const bool areComing = AreComing();
+    if (areComing && !std::exchange(wereComing_, areComing)) {
+        chances_ = ChancesOfPlayer(GetStage());
         for (const std::string_view shot : {FirstShot, NextShot}) screen->TakeBack(shot);
-    if (squad_ && HasCome()) {
-        if (!isAdvised_) hadFriends_ = HasFriends();
-        say(isAdvised_, hadFriends_ ? "The police are after your band. Aim at the nearest officer: the others shoot there, too."
-                                    : "The police are after you. Aim at the nearest officer.");
     }
-    if (chase_ && !AreComing() && !HasCome() && comesAfterShot_ && tracker_ && tracker_->Actor()) say(isWarned_, FirstShot);
+    wereComing_ = areComing;
+    if (HasCome() && !std::exchange(isAdvised_, true))
+        screen->Tell(TextOf(squad_ ? std::span<const Advice>(InFight) : InChase, chances_), "local_police");
+    if (!HasCome() && !areComing && !std::exchange(isWarned_, true)) TellWhatBringsThem();
     if (chase_) CountShakenOff();
-    if (chase_ && HasCome()) {
-        say(isAdvised_,
-            "Police cars are coming. Get away, blow them up or shoot their crews: each counts. They hit nobody who is more than "
-            "10 m away.");
-    }
+}
+
+void PoliceSquadPresenter::TellWhatBringsThem() {
+    const Chance chances = ChancesOfPlayer(GetStage());
+    std::string text = TextOf(squad_ ? std::span<const Advice>(BeforeFight) : BeforeChase, chances);
+    if (!text.empty() && HasAny(chances, Chance::Walk)) screen->Tell(std::move(text), "local_police");
 }
 
 void PoliceSquadPresenter::ExplainDeath() {
@@ -156,8 +174,9 @@ void PoliceSquadPresenter::ExplainDeath() {
     if (CauseOfPlayersDeath() != DamageCause::Shot) return;
     if (squad_) {
         player_->reason->text =
-            hadFriends_ ? "The police have shot you. Next time, aim at the nearest officer: your band shoots there, too."
-                        : "The police have shot you. Next time, aim at the nearest officer, and keep moving.";
+            HasAny(chances_, Chance::Friends)
+                ? "The police have shot you. Next time, aim at the nearest officer: your band shoots there, too."
+                : "The police have shot you. Next time, aim at the nearest officer, and keep moving.";
     } else if (IsPoliceCarWithin(WithinRange)) {
         player_->reason->text =
             "You were shot from police cars. They hit nobody who is more than 10 m away: drive off, or shoot at them first.";
@@ -176,7 +195,9 @@ Routine PoliceSquadPresenter::Win() {
 
 void PoliceSquadPresenter::PlayOn() {
     Show(false);
-    if (screen && (squad_ || comesAfterShot_)) screen->Tell(std::string(NextShot), "local_police");
+    if (!screen) return;
+    if (HasAny(ChancesOfPlayer(GetStage()), squad_ ? Chance::Shoot : Chance::Chase))
+        screen->Tell(std::string(NextShot), "local_police");
 }
 
 // Meanwhile the city stands still, since whoever has won may sit in a burning car. Escape is answered here.

@@ -70,7 +70,7 @@ ASSET(GeneralSettingData) {
         .Unit("m")
         .Help("Above the street. At 0 it lies on the ground");
     field("chasingCarsSupport", &GeneralSettingData::chasingCarsSupport)
-        .ShowIf([](const GeneralSettingData& settings) { return !settings.PellowSimulation(); })
+        .ShowIf([](const GeneralSettingData& settings) { return !settings.PellowSimulation() && settings.BulletSupport(); })
         .Label("Police chase")
         .Help("Police cars come after your first shot");
     field("hideUI", &GeneralSettingData::hideUI)

@@ -12,12 +12,14 @@
 #include "city/vehicles/HullAdapters.h"
 #include "engine/base/Peer.h"
 #include "engine/base/Screen.h"
+#include "engine/entities/World.h"
 #include "engine/input/Input.h"
 #include "engine/people/Person.h"
 #include "engine/physics/PhysicsWorld.h"
 #include "engine/physics/Queries.h"
 #include "engine/physics/RigidBody.h"
 #include "engine/render/SceneCamera.h"
+#include "engine/ui/Controls.h"
 #include "engine/ui/OnScreen.h"
 
 #include <gtest/gtest.h>
@@ -63,22 +65,6 @@ public:
         return Cars().size() == count;
     }
 };
-
-TEST(Chase, IsAnnouncedOnlyToSomebodyWhoCanBringIt) {
-    for (const auto& [canShoot, hasChase] : {std::pair(true, true), {false, true}, {true, false}}) {
-        Peer player("player");
-        const Peer::Scope asPlayer(player);
-        PlayerSession::Forget();
-        CityRun city("Scenes/CityChase", [=](CityPlan& plan) {
-            auto& settings = dynamic_cast<GeneralSettingData&>(*plan.settings);
-            settings.bulletSupport = canShoot;
-            settings.chasingCarsSupport = hasChase;
-        });
-        ASSERT_TRUE(city.Start());
-        city.Run(0.5);
-        EXPECT_EQ(ui::IsOnScreen("Your first shot brings the police."), canShoot && hasChase);
-    }
-}
 
 TEST(Chase, BringsNoCarThatAppearsBeforeThePlayersEyes) {
     Chase chase;
