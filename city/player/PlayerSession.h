@@ -84,6 +84,8 @@ public:
     void LinkNpc(NpcBehaviourBase& npc, CharacterSessionData& character);
     void LinkNpc(NpcBehaviourBase& npc);
     void UpdateLinkNpc(NpcBehaviourBase& sourceNpc, NpcBehaviourBase& newNpc);  // it goes on as another object
+    void UnlinkNpc(CharacterSessionData& character);                            // nobody shows it any more
+    void RestoreCharacter(CharacterSessionData& character);                     // well and armed, as it was saved last
     bool SaveNpcData(const NpcBehaviourBase& targetNpc);                        // false: it shows nobody
     CharacterSessionData* GetSessionByNpc(const NpcBehaviourBase& targetNpc) const;
     CharacterSessionData* GetUnlinkedPlayerData() const;

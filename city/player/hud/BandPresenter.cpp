@@ -16,7 +16,8 @@ void BandPresenter::OnFrame() {
         if (members_.size() < i) members_.emplace_back();
         Watch(members_[i - 1], band[i]);
     }
-    row->SetActive(std::ranges::any_of(members_, [](const Member& member) { return static_cast<bool>(member.Health); }));
+    row->SetActive(showsHealth &&
+                   std::ranges::any_of(members_, [](const Member& member) { return static_cast<bool>(member.Health); }));
     TellWhoHasNoSeat();
 }
 
@@ -35,18 +36,17 @@ void BandPresenter::TellWhoHasNoSeat() {
     screen->Tell(fmt::format("{} of your band found no seat. They follow on foot.", walking), "directions_walk");
 }
 
-// A body goes back to its pool soon after the fall, and may then be somebody else's.
 void BandPresenter::Watch(Member& member, const CharacterSessionData& character) {
     const NpcBehaviourBase* npc = character.WorldNpcRef.Get();
-    if (member.HasFallen || (!npc && !member.Health)) return;
+    if (!npc && !member.Health) return;
     if (!member.Health) {
         member.Name = npc->Owner().Get<INpcIDProvider>()->ID();
         member.Health = ui::Box(*row).Gauge(member.Name, ui::Tone::Bad);
     }
     const int left = npc ? npc->CurrentHealth() : 0;
     member.Health->fill = static_cast<float>(left) / static_cast<float>(std::max(character.FullHealth, 1));
-    member.HasFallen = left <= 0;
-    if (member.HasFallen) screen->Tell(fmt::format("{} has fallen.", member.Name), "person_off");
+    const bool hadFallen = std::exchange(member.HasFallen, left <= 0);
+    if (member.HasFallen && !hadFallen) screen->Tell(fmt::format("{} has fallen.", member.Name), "person_off");
 }
 
 }  // namespace city

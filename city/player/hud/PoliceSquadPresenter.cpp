@@ -5,6 +5,7 @@
 #include "city/player/PlayerActor.h"
 #include "city/player/PoliceSquad.h"
 #include "city/player/ScreenControls.h"
+#include "city/player/band/FallenFriends.h"
 #include "city/start/SceneService.h"
 #include "engine/input/Input.h"
 #include "engine/render/ScreenArrow.h"
@@ -193,9 +194,22 @@ Routine PoliceSquadPresenter::Win() {
     Show(true);
 }
 
+// "Omar, Quinn and June"
+static std::string InWords(std::span<const std::string> names) {
+    std::string words;
+    for (const std::string& name : names) {
+        if (&name != &names.front()) words += &name == &names.back() ? " and " : ", ";
+        words += name;
+    }
+    return words;
+}
+
 void PoliceSquadPresenter::PlayOn() {
     Show(false);
     if (!screen) return;
+    auto* fallen = GetStage().FindFirst<FallenFriends>();
+    if (const std::vector<std::string> names = fallen ? fallen->CallBack() : std::vector<std::string>(); !names.empty())
+        screen->Tell(fmt::format("{} {} back.", InWords(names), names.size() == 1 ? "comes" : "come"), "group");
     if (HasAny(ChancesOfPlayer(GetStage()), squad_ ? Chance::Shoot : Chance::Chase))
         screen->Tell(std::string(NextShot), "local_police");
 }

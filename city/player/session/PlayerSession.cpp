@@ -176,6 +176,18 @@ void PlayerSession::UpdateLinkNpc(NpcBehaviourBase& sourceNpc, NpcBehaviourBase&
     LinkNpc(newNpc, *character);
 }
 
+void PlayerSession::UnlinkNpc(CharacterSessionData& character) {
+    if (character.WorldNpcRef) OnNpcUnlinked(*character.WorldNpcRef);
+    character.WorldNpcRef = nullptr;
+}
+
+void PlayerSession::RestoreCharacter(CharacterSessionData& character) {
+    const auto& saved = Kept().LastSaved.TotalCharaterData;
+    const size_t index = static_cast<size_t>(&character - CurrentSessionData().TotalCharaterData.data());
+    if (index < saved.size()) character = CharacterSessionData(saved[index]);
+    character.WeaponIsHided = CurrentSessionData().WeaponIsHided;
+}
+
 bool PlayerSession::SaveNpcData(const NpcBehaviourBase& targetNpc) {
     CharacterSessionData* character = GetSessionByNpc(targetNpc);
     if (!character) return false;

@@ -74,6 +74,17 @@ Entity Park(const CarData& car) {
 
 }  // namespace
 
+SceneObject* SpawnOnFoot(PlayerSession& session, INpcFactory* factory, int index, const RigidTransform& at) {
+    const bool isPlayer = index == 0;
+    CharacterSessionData& character = session.CurrentSessionData().TotalCharaterData[static_cast<size_t>(index)];
+    SceneObject* object = factory ? factory->Get(character.NpcId, at.Position, at.Rotation) : nullptr;
+    auto* npc = object ? object->Get<NpcBehaviourBase>() : nullptr;
+    if (!npc) return nullptr;
+    npc->Initialize(at.Position, /*localSpawnIndex=*/isPlayer ? -1 : index);
+    session.LinkNpc(*npc, character);
+    return object;
+}
+
 SceneObject* DefaultPlayerCitySpawner::Spawn(const PlayerSpawnDataConfig& config, const Vec3& spawnPosition,
                                              const Quat& spawnRotation) {
     triggerProccesor_.TriggerIsBlocked = true;
@@ -127,15 +138,9 @@ SceneObject* DefaultPlayerCitySpawner::SpawnBand(const RigidTransform& around) {
 
 SceneObject* DefaultPlayerCitySpawner::SpawnOnFoot(int index, const RigidTransform& around, std::vector<Vec3>& taken) {
     const bool isPlayer = index == 0;
-    CharacterSessionData& character = playerSession_.CurrentSessionData().TotalCharaterData[static_cast<size_t>(index)];
     INpcFactory* factory = isPlayer ? playerNpcFactory_ : playerMobNpcFactory_;
     const Vec3 place = taken.emplace_back(FindFreePlace(around.Position, taken));
-    SceneObject* object = factory ? factory->Get(character.NpcId, place, around.Rotation) : nullptr;
-    auto* npc = object ? object->Get<NpcBehaviourBase>() : nullptr;
-    if (!npc) return nullptr;
-    npc->Initialize(place, /*localSpawnIndex=*/isPlayer ? -1 : index);
-    playerSession_.LinkNpc(*npc, character);
-    return object;
+    return city::SpawnOnFoot(playerSession_, factory, index, {place, around.Rotation});
 }
 
 SceneObject* HybridScenePlayerSpawner::Spawn(const PlayerSpawnDataConfig& config, const Vec3& spawnPosition,

@@ -9,6 +9,9 @@ namespace city {
 class PlayerCarSpawner;
 struct CarData;
 
+// Who has that place in the session's band: the player is 0. Null: nobody can come.
+SceneObject* SpawnOnFoot(PlayerSession& session, INpcFactory* factory, int index, const RigidTransform& at);
+
 // The player and the band as characters that are entities, on foot or in a car.
 class DefaultPlayerCitySpawner final : public IPlayerEntitySpawner {
 public:

@@ -656,12 +656,12 @@ TEST(PlayerCars, ThatAreShotToPiecesLoseTheBandOneByOne) {
         EXPECT_GT(points, band.front().FullHealth / 2);
         EXPECT_EQ(seats->TakenSeatsCount, 1);
         EXPECT_EQ(thief.Car(), car);
-        for (size_t mate = 1; mate < band.size(); ++mate) EXPECT_FALSE(band[mate].WorldNpcRef->IsAlive());
+        const auto isAlive = [](const CharacterSessionData& one) { return one.WorldNpcRef && one.WorldNpcRef->IsAlive(); };
+        EXPECT_EQ(std::ranges::count_if(band, isAlive), 1);
         thief.City.Run(4);
         thief.PressE();
         EXPECT_FALSE(thief.Car());
-        for (size_t mate = 1; mate < band.size(); ++mate)
-            EXPECT_FALSE(band[mate].WorldNpcRef && band[mate].WorldNpcRef->IsAlive());
+        EXPECT_EQ(std::ranges::count_if(band, isAlive), 1);
     }
 }
 
