@@ -21,12 +21,15 @@ public:
 
 protected:
     virtual AeroplaneInput Read(const InputHandler& input) const = 0;
-    const InputHandler* PilotsInput() const;  // null unless the local player flies
-    AeroplaneInput TurnedBack(AeroplaneInput input) const;
+    const InputHandler* PilotsInput() const;          // null unless the local player flies
+    AeroplaneInput TurnedBack(AeroplaneInput input);  // and tells the pilot once why
     // Turns the aeroplane towards the angle that the hand wants, so that nobody rolls over by holding it a little too long.
     static float Towards(float hand, float mostDegrees, float angle);
 
     Ref<AeroplaneController> m_Aeroplane;
+
+private:
+    bool isToldOfTheEnd_ = false;  // since it was last well inside
 };
 
 // Keys are power and rudder, as a pad's triggers and left stick, and the mouse or the right stick leans and climbs: it goes

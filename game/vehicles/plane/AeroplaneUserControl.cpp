@@ -6,6 +6,7 @@
 #include "engine/net/Networked.h"
 #include "engine/scene/Stage.h"
 #include "game/rig/InputHandler.h"
+#include "game/screens/WarningTextManager.h"
 #include "game/vehicles/PlayerInteraction.h"
 #include "game/vehicles/VehicleSync.h"
 
@@ -51,12 +52,16 @@ void AeroplaneUserControl::OnStep() {
 }
 
 // Beyond the drawn land there is only haze, in which nobody would find his way home.
-AeroplaneInput AeroplaneUserControl::TurnedBack(AeroplaneInput input) const {
-    constexpr float CloseEnough = 45;  // degrees
+AeroplaneInput AeroplaneUserControl::TurnedBack(AeroplaneInput input) {
+    constexpr float CloseEnough = 45;             // degrees
+    constexpr float WellInside = 50, ToRead = 4;  // metres; s
     const Vec3 home = Flat((Place() ? Place()->Origin() : Zero) - Owner().Position());
+    if (furthest <= 0 || Length(home) < furthest - WellInside) isToldOfTheEnd_ = false;
     if (furthest <= 0 || Length(home) < furthest) return input;
     const float aside = DeltaAngle(Owner().EulerAngles().y, ToEuler(LookRotation(home)).y);
     if (std::abs(aside) < CloseEnough) return input;
+    if (!std::exchange(isToldOfTheEnd_, true))
+        WarningTextManager::Instance().ShowWarning("The land ends here. The aeroplane turns back by itself.", ToRead);
     input.Roll = Towards(std::copysign(1.0f, aside), maxRollAngle, m_Aeroplane->RollAngle);
     input.Yaw = 0;
     return input;

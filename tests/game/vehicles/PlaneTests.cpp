@@ -1,4 +1,5 @@
 #include "engine/render/SceneCamera.h"
+#include "engine/ui/OnScreen.h"
 #include "game/combat/Projectile.h"
 #include "game/vehicles/AeroplaneController.h"
 #include "game/vehicles/AeroplaneWeapons.h"
@@ -201,7 +202,13 @@ TEST_F(Flying, TurnsBackWhereTheLandEnds) {
         const Vec3 outside = Car(Plane).Place()->Origin() + Vec3(0, 80, -800);
         Car(Plane).Owner().Get<NetworkTransform>()->Teleport(outside, Car(Plane).Owner().Rotation());
     });
-    world.Run(30);
+    const auto isTold = [] { return ui::IsOnScreen("The land ends here."); };
+    world.Run(1);
+    EXPECT_TRUE(ann.Do(isTold));
+    EXPECT_FALSE(bob.Do(isTold));
+    world.Run(5);
+    EXPECT_FALSE(ann.Do(isTold)) << "once is enough";
+    world.Run(24);
     const Vec3 place = bob.Do([] { return Car(Plane).Owner().Position() - Car(Plane).Place()->Origin(); });
     EXPECT_LT(Length(Flat(place)), 800);
     EXPECT_GT(place.y, 5);
