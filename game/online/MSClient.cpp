@@ -8,6 +8,7 @@
 #include "engine/scene/Describe.h"
 #include "game/online/AccountRules.h"
 #include "game/online/KeptSignIns.h"
+#include "game/screens/FriendsNote.h"
 #include "game/world/CustomNetAuthenticator.h"
 #include "game/world/CustomNetManager.h"
 #include "game/world/NetPlayer.h"
@@ -15,6 +16,8 @@
 namespace game {
 
 COMPONENT(MSClient) {}
+
+bool MSClient::ServesOnlyThisMachine() { return !*Master && !SharesServer("worldmaster"); }
 
 void MSClient::SetState(NetworkState state) {
     *state_ = state;

@@ -15,6 +15,8 @@ public:
     // None: this machine's own, which is started when somebody first signs in.
     static inline PerPeer<std::optional<ServerAddress>> Master;
 
+    static bool ServesOnlyThisMachine();  // the master server: it is its own, and no friends are invited
+
     static NetworkState State() { return *state_; }
     static void SetState(NetworkState state);
     static inline PerPeer<Event<>> OnStateChanged;                             // whenever it is set, also to what it was

@@ -79,6 +79,26 @@ TEST_F(Tour, FriendsMeetInOneCity) {
     Do("chat", {{&anna, "press T\ntype \"Where to?\"\npress Return"}, {&bert, "see \"Where to?\""}});
 }
 
+// Her machine runs the servers, and nobody else plays there.
+TEST_F(Tour, WhoPlaysAloneFillsInOneForm) {
+    Program& anna = Play("anna", {"--in-memory"});
+    Do("accounts, list of worlds", anna, R"(
+        click "Open world"
+        click "Load"
+        type "Name" "Anna"
+        type "Mail" "anna@example.org"
+        type "Password" "secret1"
+        press Return
+        see "Nutrition"
+        press Escape
+        click "Leave"
+        see "Server Count: "
+        wait 3
+        click "Menu"
+        click "Load"
+        see "Nutrition")");
+}
+
 TEST_F(Tour, AllIsAsItWasLeft) {
     const std::string master = ServeAccounts(*this);
     ServeWorlds(*this, master);

@@ -120,6 +120,8 @@ struct UIAuth : Component {
                     : fmt::format("Your friend's game can't be reached. It ends when your friend leaves it.\n({})", why));
         });
         lEmail->SetText(Preferences::GetText(MailKey));
+        if (MSClient::ServesOnlyThisMachine() && lEmail->Text().empty())
+            lastContent = registrationContent;  // there is no account
         if (KeptSignIns::HasAny()) Client().Return();
         else Follow();
     }
@@ -205,7 +207,7 @@ SCREEN(UIAuth) {
 
     const ui::Box registration = screen.Page("New account");
     registration.Header().Text(build, ui::Tone::Note);
-    registration.Note("Others see your name. You get no mail.");
+    registration.Note("It keeps what you own. Others see your name. You get no mail.");
     self.rUsername = registration.FormRow("Name").Field("What other players call you");
     self.rEmail = registration.FormRow("Mail").Field("you@example.org");
     self.rPassword = registration.FormRow("Password").Password("6 to 24 letters, digits or signs");

@@ -95,7 +95,10 @@ struct UIServerList : Component {
 
         MSClient::OnStateChanged->Add(this, [this] { Follow(); });
         CustomNetManager::OnClientStopped->Add(this, [this] { ExplainEnd(); });
-        MSClient::OnInstancesAction->Add(this, [this] { ShowInstances(); });
+        MSClient::OnInstancesAction->Add(this, [this] {
+            ShowInstances();
+            if (!std::exchange(hasList_, true) && PlaysAlone()) QuickJoin();  // there is nothing to choose
+        });
         MSClient::OnQuickJoinAction->Add(this, [this](const std::string& world) { Choose(world); });
         MSClient::OnConnectionInfoAction->Add(this, [this] { Join(Client().lastConnectionInfoPacket.Address); });
     }
@@ -111,6 +114,10 @@ struct UIServerList : Component {
     }
 
     MSClient& Client() const { return *Ref(GetStage().FindFirst<MSClient>()); }
+    bool PlaysAlone() const {
+        return MSClient::ServesOnlyThisMachine() &&
+               std::ranges::all_of(Client().last_instances, [](const InstanceInfo& each) { return each.numberOfPlayers == 0; });
+    }
     void LeaveToMenu() const {
         Client().Disconnect();
         Scenes::Load(Scenes::StartMenu);
@@ -238,6 +245,7 @@ private:
     float sinceRequest_ = 0;  // s
     std::vector<Row> rows_;   // that the list shows
     std::string newWorld_;    // that was chosen here, and is not open
+    bool hasList_ = false;    // since the page opened
     bool isInside_ = false;   // a world, or on the way there
 };
 COMPONENT(UIServerList) {}
