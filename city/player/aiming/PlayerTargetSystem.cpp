@@ -4,6 +4,7 @@
 #include "city/core/Groups.h"
 #include "city/core/Health.h"
 #include "city/core/Trackers.h"
+#include "city/npc/CarSlots.h"
 #include "city/npc/Components.h"
 #include "city/npc/NpcBehaviour.h"
 #include "city/player/Components.h"
@@ -75,10 +76,19 @@ struct PlayerTargetSystem : System {
         return player + NormalizedSafe(direction) * (settings_->DefaultAimPointDistance + bonnet);
     }
 
+    // In a car, all who sit there.
     bool HasEmptyHands(Entity player) {
         const auto* link = Entities().TryGet<const SceneObjectLink>(player);
-        const auto* hands = link && link->Object ? link->Object->Get<NpcWeaponHolder>() : nullptr;
-        return hands && !hands->CurrentWeapon();
+        if (!link || !link->Object) return false;
+        const auto isArmed = [](const SceneObject& one) {
+            const auto* hands = one.Get<NpcWeaponHolder>();
+            return !hands || hands->CurrentWeapon();
+        };
+        const auto* car = link->Object->Get<CarSlots>();
+        if (!car) return !isArmed(*link->Object);
+        return std::ranges::none_of(car->carSlots, [&](const Ref<CarSlot>& seat) {
+            return seat && seat->NpcInCar() && isArmed(seat->NpcInCar()->Transform());
+        });
     }
 
     bool Attacks(Entity one) {

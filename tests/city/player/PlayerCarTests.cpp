@@ -181,6 +181,17 @@ TEST(PlayerCars, AreTakenOutOfTheTrafficAndLeftAgain) {
     }
 }
 
+bool ShowsACrossHair(Thief& thief) {
+    Input& input = Input::Current();
+    input.PlaceMouse(Vec2(700, 300));
+    input.Press(MouseButton::Left);
+    thief.City.Run(0.1);
+    const Entity crossHair = Query<On<CrossHairComponent>>(thief.Entities()).Single();
+    const bool isShown = thief.Entities().Get<LocalToWorld>(crossHair).Position.y > 0;
+    input.Release(MouseButton::Left);
+    return isShown;
+}
+
 TEST(PlayerCars, LeaveTheWeaponInTheHand) {
     for (const auto world : {WorldSimulationType::Pellow, WorldSimulationType::HybridScene}) {
         for (const auto controller : {PlayerControllerType::BuiltIn, PlayerControllerType::BuiltInCustom}) {
@@ -202,6 +213,7 @@ TEST(PlayerCars, LeaveTheWeaponInTheHand) {
                     return hand.CurrentWeapon() && !hand.IsHided();
                 };
                 EXPECT_EQ(holdsWeapon(), key == Key::Digit2) << "at the wheel";
+                EXPECT_EQ(ShowsACrossHair(thief), key == Key::Digit2) << "at the wheel";
                 thief.GetOut();
                 EXPECT_EQ(holdsWeapon(), key == Key::Digit2) << "on foot again";
                 thief.City.Run(0.1);
