@@ -90,7 +90,7 @@ int GenerateCity(std::span<const std::string> arguments) {
     plan.MissingStreets = static_cast<float>(options.Number("--missing", 0, 0, 25)) / 100;
     plan.Seed = options.Number("--seed", 1, 0, 1000000);
     const std::string scene = options.Text("--save", "");
-    const std::string picture = options.Text("--picture", "");
+    const std::string picture = options.Text("--picture", scene.empty() ? "roads.png" : "");
     const bool overwrites = options.Flag("--overwrite");
     options.ExpectNoMore();
     if (!scene.empty() && !overwrites && Assets::Exists(scene))
@@ -106,7 +106,7 @@ int GenerateCity(std::span<const std::string> arguments) {
 COMMAND("generate-city",
         "[--columns N] [--rows N] [--lanes 1-3] [--side-lanes 1-2 --avenue-every N] [--street METRES] [--missing PERCENT] "
         "[--seed N] [--save SCENE [--overwrite]] [--picture FILE]",
-        "Builds the roads of a city, saves them below content/ and draws them", GenerateCity);
+        "Builds the roads of a city, and draws them or saves them below content/", GenerateCity);
 
 int DrawCity(std::span<const std::string> arguments) {
     Options options(arguments);
