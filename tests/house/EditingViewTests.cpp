@@ -630,6 +630,22 @@ TEST_F(Editing, AFaultIsToldWhenItIsMadeAndAgainWhenTheSceneIsSaved) {
     Do(fault);
 }
 
+TEST_F(Editing, AStreetThatIsTooShortForItsLanesSaysWhatMendsIt) {
+    Open("Mine/New");
+    Show({0, 0, 0}, 300);
+    for (const auto& [from, to, lanes] : {std::tuple(Vec3(-50, 0, 0), Vec3(28, 0, 0), "3"), {{0, 0, 45}, {0, 0, -28}, "2"}}) {
+        Do("press Escape\nclick \"Draw a street\"");
+        Click(from);
+        Click(to);
+        Do("press Return");
+        Set("Lane count", lanes);
+    }
+    const char* fault = "\"too short for its lanes to merge\"";
+    Do(fmt::format("see {}", fault));
+    Drag({0, 0, 45}, {0, 0, 75});
+    Do(fmt::format("click \"Connect and bake\"\ngone {}", fault));
+}
+
 TEST_F(Editing, AJunctionFromWhichNoStreetLeadsOnIsNamed) {
     Open("Mine/New");
     Show({0, 0, 0}, 300);

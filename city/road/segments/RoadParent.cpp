@@ -149,8 +149,11 @@ static bool WarnOfKink(const TrafficNode& node) {
     const Path* street = node.GetAnyPath(/*external=*/true);
     if (!street || !HasKink(*street)) return false;
     const Vec3 place = street->StartPosition();
-    Log::Warning("The street from {} has a kink at {:.0f}, {:.0f} that cars cannot follow. Move its ends into line.",
-                 PathInScene(node), place.x, place.z);
+    const bool merges = AreInLine(node, *street->connectedTrafficNode);
+    Log::Warning("The street from {} {} at {:.0f}, {:.0f}{}", PathInScene(node),
+                 merges ? "is too short for its lanes to merge" : "has a kink", place.x, place.z,
+                 merges ? ": cars touch there. Give both its ends as many lanes, or move them apart and \"Connect and bake\"."
+                        : " that cars cannot follow. Move its ends into line.");
     return true;
 }
 
