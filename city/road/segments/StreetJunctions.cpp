@@ -66,14 +66,14 @@ std::optional<Course> DrawnCourse(RoadSegmentCreator& street, const RoadParent& 
     return course;
 }
 
-// Seen from one of its ends. A street that bends is none.
+// The street that two segments got by themselves, seen from the node at which one of them ends. One that bends can't be cut.
 std::optional<Course> CourseFrom(TrafficNode& node) {
     const Path* street = node.GetAnyPath(/*external=*/true);
     TrafficNode* end = EndOfStreet(node);
     if (!end || node.isOneWay != end->isOneWay || node.lockPathAutoCreation || end->lockPathAutoCreation ||
         HasRules(node, /*external=*/true) || HasRules(*end, /*external=*/true))
         return std::nullopt;
-    if (!node.isOneWay && (EndOfStreet(*end) != &node || &node > end)) return std::nullopt;  // it is seen from either end
+    if (!node.isOneWay && EndOfStreet(*end) != &node) return std::nullopt;
     const Vec3 start = node.Owner().Position(), last = end->Owner().Position();
     const auto isAside = [&](const Vec3& point) {
         return Distance(PathHelper::NearestPoint(start, last, point), point) > node.CalculatedRouteWidth();
@@ -231,8 +231,12 @@ Courses FindCourses(RoadSegmentCreator& street, const RoadParent& roads, RingIsO
         noteNodes(course);
         courses.Others.push_back(std::move(course));
     }
-    for (TrafficNode* node : roads.Owner().GetAllInChildren<TrafficNode>())
-        if (const auto course = inside.contains(node) ? std::nullopt : CourseFrom(*node)) courses.Others.push_back(*course);
+    for (TrafficNode* node : roads.Owner().GetAllInChildren<TrafficNode>()) {
+        const auto course = inside.contains(node) ? std::nullopt : CourseFrom(*node);
+        if (!course) continue;
+        courses.Others.push_back(*course);
+        inside.insert(course->Last);  // a street of both ways is seen from there, too
+    }
     return courses;
 }
 
