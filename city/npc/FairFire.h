@@ -9,8 +9,8 @@ namespace city {
 // fire only in bursts, or he would be safe as soon as he turned his back. `who` tells shooters apart: they take turns.
 bool IsFairFire(const Camera& view, const Vec3& shooter, double now, int who);
 
-// Whether it is the turn of this one of some shooters, who fire one after the other.
-bool IsTurnToFire(double now, int who);
+// Whether it is the turn of this one of several, who fire or rest one after the other. In every four seconds each has so many.
+bool IsTurnOf(int who, double now, double seconds = 1.2);
 
 // Where somebody aims who seldom hits: his fire sweeps over the target, so many degrees to each side.
 Vec3 SweepOver(const Vec3& from, const Vec3& target, float degrees, double now, int who);

@@ -42,7 +42,7 @@ void FireOnTheRun(NpcTargetComponent& target, const Vec3& from, double now, int 
     target.ShootsOnTheRun = true;
     target.ShootingRange = Farthest;
     target.ShootingTargetPosition = SweepOver(from, target.ShootingTargetPosition, Sweep, now, who);
-    const bool rests = IsTurnToFire(now, who);
+    const bool rests = IsTurnOf(who, now);
     target.HasShootingTarget = !rests;
 }
 

@@ -10,9 +10,9 @@ static bool IsWellSeen(const Camera& view, const Vec3& place) {
     return seen.z > 0 && std::min(seen.x, 1 - seen.x) > Border && seen.y > bottom && seen.y < 1 - Border;
 }
 
-bool IsTurnToFire(double now, int who) {
-    constexpr double Period = 4, Burst = 1.2, Turn = 1.3;  // seconds
-    return std::fmod(now + Turn * who, Period) < Burst;
+bool IsTurnOf(int who, double now, double seconds) {
+    constexpr double Period = 4, BetweenThem = 1.3;  // seconds
+    return std::fmod(now + BetweenThem * who, Period) < seconds;
 }
 
 Vec3 SweepOver(const Vec3& from, const Vec3& target, float degrees, double now, int who) {
@@ -21,7 +21,7 @@ Vec3 SweepOver(const Vec3& from, const Vec3& target, float degrees, double now, 
 }
 
 bool IsFairFire(const Camera& view, const Vec3& shooter, double now, int who) {
-    return IsWellSeen(view, shooter) || IsTurnToFire(now, who);
+    return IsWellSeen(view, shooter) || IsTurnOf(who, now);
 }
 
 }  // namespace city

@@ -70,7 +70,7 @@ bool AiNpcCarBehaviour::CanShootAtTarget() const {
     const auto* chase = Owner().Get<ChasingCarBehaviour>();
     const int who = chase ? chase->ChaseIndex : 0;
     const double now = GetStage().Time.Now().Elapsed;
-    const bool isFair = shootTargetProvider_->IsTargetInCar() ? ShareOfAim() == 1 || IsTurnToFire(now, who)
+    const bool isFair = shootTargetProvider_->IsTargetInCar() ? ShareOfAim() == 1 || IsTurnOf(who, now)
                                                               : IsFairFire(mainCamera_->View(), Owner().Position(), now, who);
     return isFair && Distance(Owner().Position(), shootTargetProvider_->GetTarget()) < shootDistance;
 }

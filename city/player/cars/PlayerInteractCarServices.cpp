@@ -178,16 +178,12 @@ SceneObject* EmptyInteractCarService::Exit(CarSlot&, std::string_view, const Vec
 // --- shooting from the car ---
 
 // The police stand close around a car, so that a shot past one of them often hits the next. The band fires in short bursts.
-static bool IsItsTurn(double now, int seat) {
-    constexpr double Period = 4, Burst = 1.8, Turn = 1.3;  // seconds
-    return std::fmod(now + Turn * seat, Period) < Burst;
-}
-
 Vec3 PlayerNpcCarBehaviour::OwnAim(const CarSlot& seat) const {
+    constexpr double Burst = 1.8;  // seconds
     World* world = World::FindDefault();
     if (!world || &seat == CarSlots->driverSlot.Get()) return Zero;
     const double now = GetStage().Time.Now().Elapsed;
-    if (!IsItsTurn(now, seat.Index)) return Zero;
+    if (!IsTurnOf(seat.Index, now, Burst)) return Zero;
     const Vec3 from = seat.Owner().Position();
     Shooters shooters(world->Entities());
     const std::optional<Vec3> shooter = FindShooter(shooters, from);
