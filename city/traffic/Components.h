@@ -34,6 +34,9 @@ struct VehicleOverrideTypeComponent {
     city::EntityType EntityType{};
 };
 
+// Buses and lorries. In a turn such a vehicle swings out over the next lane.
+constexpr bool IsLong(float metres) { return metres > 7; }
+
 struct TrafficTag {};
 // Goes from node to node on its own. Not on who has a route, or a player.
 struct TrafficDefaultTag {};

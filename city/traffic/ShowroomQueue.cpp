@@ -12,9 +12,8 @@ namespace {
 // The cars behind this one on a lane, its own or one beside it. None while that lane does not get on, or has a lorry or a bus
 // in it, which would hide the others.
 int CountFollowers(std::span<const CarHashData> lane, const CarHashData& car) {
-    constexpr float Rolling = 1, LongestCar = 6;
-    if (lane.empty() || lane.front().Speed < Rolling || std::ranges::max(lane, {}, &CarHashData::Length).Length > LongestCar)
-        return 0;
+    constexpr float Rolling = 1;  // m/s
+    if (lane.empty() || lane.front().Speed < Rolling || std::ranges::any_of(lane, IsLong, &CarHashData::Length)) return 0;
     return static_cast<int>(
         std::ranges::count_if(lane, [&](const CarHashData& other) { return other.DistanceToEnd > car.DistanceToEnd; }));
 }

@@ -24,10 +24,10 @@ void LiftOntoPath(LocalTransform& at, const TrafficPathComponent& path, float of
 // Without a body, a car's nose follows its way with a delay. On wheels the car follows its nose: a long one that got them back
 // in a bend would leave that for the next lane.
 bool IsLongInBend(const EntityManager& entities, const PathGraph& graph, Entity car, float frameSeconds) {
-    constexpr float LongestCar = 7, Standing = 0.5f, Straight = 4 * DegreesToRadians;
+    constexpr float Standing = 0.5f, Straight = 4 * DegreesToRadians;
     const auto* steering = entities.TryGet<const CustomSteeringData>(car);
     const float length = entities.Get<BoundsComponent>(car).Size.z, speed = entities.Get<SpeedComponent>(car).Value;
-    if (!steering || length <= LongestCar || std::abs(speed) < Standing) return false;
+    if (!steering || !IsLong(length) || std::abs(speed) < Standing) return false;
     const auto angle = SprungDriving::SteeringAngle(graph,
                                                     {entities.Get<LocalTransform>(car), entities.Get<TrafficPathComponent>(car),
                                                      entities.Get<TrafficDestinationComponent>(car), *steering, length, speed},

@@ -12,8 +12,6 @@ using TrafficObstacleUtils::IsAtFork;
 using TrafficObstacleUtils::ObstacleResult;
 using TrafficObstacleUtils::StandingDistance;
 
-constexpr float LongestCar = 7;  // what is longer swings out in turns
-
 // --- somebody stands on its way ---
 
 static ObstacleResult BlockedBy(const CarHashData& standing) {
@@ -190,7 +188,7 @@ bool TrafficCrossroads::HasRoom(const Road& road, int path, float length) const 
 
 // The tail of a bus or a lorry swings out over the other ways of its lane. The car before it may yet stop there.
 static const CarHashData* FindCarInTailSwing(const TrafficCrossroads::Road& road, const CarHashData& car) {
-    if (car.Length <= LongestCar) return nullptr;
+    if (!IsLong(car.Length)) return nullptr;
     for (const int neighbour : road.Graph.GetNeighbourPaths(car.NextPathIndex)) {
         for (const CarHashData& other : road.Cars.On(neighbour))
             if (StandsOnWayOf(road.Graph, other, car)) return &other;
@@ -237,7 +235,7 @@ static const CarHashData* FindNoseOnLine(const TrafficCrossroads::Road& road, co
     for (const int lane : road.Graph.GetConnectedByPaths(way)) {
         const auto [first, toLine] = FindFirstOn(road, lane);
         if (!first || !WouldTouch(road.Graph, car, car.NextPathIndex, *first, lane, distance)) continue;
-        const bool willStand = first->Length > LongestCar && first->HasState(CarHashData::StopsAtLight) &&
+        const bool willStand = IsLong(first->Length) && first->HasState(CarHashData::StopsAtLight) &&
                                toLine < first->Speed * SecondsToClear(road, car, turn);
         if (Stands(*first) ? toLine < swing : willStand) return first;
     }
@@ -280,7 +278,7 @@ ObstacleResult TrafficCrossroads::FindSwingingCar(const Road& road, const CarHas
 static const CarHashData* FindTail(const TrafficCrossroads::Road& road, int conflicting, const CarHashData& car) {
     for (const int street : road.Graph.GetConnectedPaths(conflicting)) {
         const auto cars = road.Cars.On(street);
-        if (cars.empty() || cars.back().Length <= LongestCar) continue;
+        if (cars.empty() || !IsLong(cars.back().Length)) continue;
         const CarHashData& last = cars.back();
         const bool sticksOut = Dot(last.BackwardPoint() - road.Graph.GetStartPosition(street), last.Forward) < 0;
         if (sticksOut && !road.Graph.HasRelatedPath(car.NextPathIndex, street, RelationType::Connected) &&
