@@ -195,7 +195,6 @@ struct TrafficFiguresSystem : System {
     };
     PerCar<Watched> watched_;
 
-    static constexpr float LongestCar = 20;
     std::vector<CarHashEntityComponent> all_;
     CarGrid grid_;
     using Pair = std::pair<Entity, Entity>;

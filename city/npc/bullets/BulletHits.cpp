@@ -7,7 +7,6 @@ namespace city {
 namespace {
 
 constexpr float YBorderOffset = 1;  // metres above and below a car where a bullet still hits it
-constexpr float HalfLongestCar = 9;
 
 // Where the way enters the car's rectangle on the ground, as a share of it; beyond 1: it does not. The slab method.
 float EntryInto(const CarHashEntityComponent& car, const Vec3& from, const Vec3& to) {
@@ -58,7 +57,7 @@ void Take(BulletHit& nearest, Entity target, float share) {
 
 BulletHit FindCar(const CarGrid& cars, const BulletWayComponent& way, FactionType bullet) {
     BulletHit nearest;
-    const float reach = Distance(way.From, way.To) / 2 + HalfLongestCar;
+    const float reach = Distance(way.From, way.To) / 2 + LongestCar / 2;
     cars.Near((way.From + way.To) / 2.0f, reach, [&](const CarHashEntityComponent& car) {
         if (IsInTheWay(car, bullet) && IsLevelWith(car, way.To.y)) Take(nearest, car.Entity, EntryInto(car, way.From, way.To));
         return false;
@@ -100,7 +99,7 @@ BulletHit FindInSight(const EntityManager& entities, const BulletWayComponent& s
         });
     }
     if (const auto* cars = entities.TrySingle<CarHashMap>()) {
-        const float reach = Distance(sight.From, sight.To) / 2 + HalfLongestCar;
+        const float reach = Distance(sight.From, sight.To) / 2 + LongestCar / 2;
         cars->Cars->Near((sight.From + sight.To) / 2.0f, reach, [&](const CarHashEntityComponent& car) {
             if (IsInTheWay(car, bullet)) look(car, car.Entity, car.Position.y + car.BoundsSize.y);
             return false;

@@ -19,7 +19,7 @@ constexpr float BodyRadius = 0.35f;
 
 // Nor does anybody get out right before a car that comes along.
 bool IsInCar(const EntityManager& entities, const Vec3& chest) {
-    constexpr float LongestCar = 20, SecondsToStop = 1.5f, Fastest = 20;  // m/s
+    constexpr float SecondsToStop = 1.5f, Fastest = 20;  // m/s
     const auto* cars = entities.TrySingle<CarHashMap>();
     return cars && cars->Cars->Near(chest, LongestCar + Fastest * SecondsToStop, [&](const CarHashEntityComponent& other) {
         const CarHashEntityComponent car = SweptBy(other, SecondsToStop);

@@ -47,7 +47,6 @@ Queue QueueAhead(const CarsOnPaths& cars, int path, Entity car, const LocalTrans
 // Whether a car that keeps to no path, like one that the player has left, stands in the way from one point to another: no queue
 // counts it.
 bool HasStrayCar(const EntityManager& entities, const CarGrid& cars, const Vec3& from, const Vec3& to, float width) {
-    constexpr float LongestCar = 20;
     const Vec3 middle = (from + to) * 0.5f, ahead = Flat(to - middle);
     const ObstacleLayout ground(middle, NormalizedSafe(Cross(Up, ahead)) * (width * 0.5f), ahead);
     return cars.Near(middle, Length(ahead) + LongestCar / 2, [&](const CarHashEntityComponent& other) {
@@ -59,7 +58,7 @@ bool HasStrayCar(const EntityManager& entities, const CarGrid& cars, const Vec3&
 
 // A car that hardly moves turns towards its point almost on the spot, and its tail swings out to the other side.
 bool HasRoomToTurn(const CarGrid& cars, Entity car, const Vec3& position, const Vec3& size, const Vec3& to) {
-    constexpr float LongestCar = 20, Gap = 0.1f;
+    constexpr float Gap = 0.1f;
     const ObstacleLayout ground(position, LookRotation(Flat(to - position)), size * 0.5f, Gap);
     return !cars.Near(position, (size.z + LongestCar) / 2, [&](const CarHashEntityComponent& other) {
         return other.Entity != car && ground.Intersects({other.Position, other.Rotation, other.BoundsSize * 0.5f});

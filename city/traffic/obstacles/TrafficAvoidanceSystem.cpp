@@ -15,7 +15,7 @@ namespace {
 
 // Where the car would back up to; none when somebody is in the way, on whatever path.
 std::optional<Vec3> FindPlaceBehind(const CarGrid& cars, const CarHashData& car) {
-    constexpr float LongestCar = 20, Level = 2;
+    constexpr float Level = 2;
     const Vec3 rear = car.BackwardPoint(), way = car.Forward * -car.Width;
     const Vec3 side = Vec3(car.Forward.z, 0, -car.Forward.x) * (car.Width / 2);
     const ObstacleLayout ground(rear + way * 0.5f, side, way * 0.5f);

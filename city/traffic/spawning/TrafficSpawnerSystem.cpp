@@ -257,7 +257,6 @@ private:
 
     // By a car that has given its place back, and is still backing out of it, or by somebody on foot.
     bool IsCovered(const LocalToWorld& place, const Model& model) const {
-        constexpr float LongestCar = 20;
         if (HasPeople(place.Position, place.Rotation, model.Size)) return true;
         const ObstacleLayout ground(place.Position, place.Rotation, model.Size * 0.5f);
         return cars_.Near(place.Position, (model.Size.z + LongestCar) / 2, [&](const CarHashEntityComponent& car) {
@@ -317,7 +316,7 @@ private:
     // it is about to leave that; one that has not reached the path yet may still turn into it. In a bend, a car of the same
     // lane lies beside too.
     bool IsBlocked(int path, const PositionOnRoad& at, float fromStart, const Model& model) const {
-        constexpr float LongestCar = 20, Gap = 0.3f;
+        constexpr float Gap = 0.3f;
         if (HasPeople(at.Position, LookRotation(at.Direction), model.Size)) return true;
         const float reach = MinDistance(model.Size.z, LongestCar) + longestStop_;
         return cars_.Near(at.Position, reach, [&](const CarHashEntityComponent& car) {

@@ -188,7 +188,7 @@ Vec3 TrafficPublicSpawnerSystem::WayToStop(const CarHashEntityComponent& car) co
 
 // They will stand behind the head, on the way that it has come.
 bool TrafficPublicSpawnerSystem::HasRoomForWagons(Entity prefab, Entity line, int element, float distance) const {
-    constexpr float LongestCar = 20, LongestStop = 100;
+    constexpr float LongestStop = 100;  // metres
     const EntityManager& entities = Entities();
     const std::vector<Entity> cars = Tracks::CarsOf(entities, prefab);
     if (cars.size() < 2) return true;
