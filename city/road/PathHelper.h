@@ -32,6 +32,10 @@ Vec3 GetAttachPoint(const Path& targetPath, const Vec3& sourcePosition);
 Vec3 NearestPoint(const Vec3& from, const Vec3& to, const Vec3& position);  // between the two
 // The index of the point that begins the stretch of the line which passes nearest to the position.
 int NearestStretch(std::span<const Vec3> points, const Vec3& position);
+// In metres: of the whole line, from the position to the line, and along the line up to where it passes nearest.
+float LengthOf(std::span<const Vec3> points);
+float DistanceTo(std::span<const Vec3> points, const Vec3& position);
+float MetresAlong(std::span<const Vec3> points, const Vec3& position);
 // Moves the first control node to the lane that the path leaves, and the last to the lane or the path that it leads to.
 void PutEndsOnLanes(Path& path);
 // Moves a line sideways, to the right, by whole lanes.

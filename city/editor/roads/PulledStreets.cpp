@@ -55,12 +55,6 @@ struct StreetBehind {
     std::vector<Vec3> Line;  // from the first one to the last
 };
 
-float LengthOf(std::span<const Vec3> line) {
-    float length = 0;
-    for (size_t i = 1; i < line.size(); ++i) length += Distance(line[i - 1], line[i]);
-    return length;
-}
-
 std::vector<StreetBehind> StreetsBehind(TrafficNode& end) {
     std::vector<StreetBehind> streets;
     for (TrafficNode* first = &end; first; first = NeighbourOf(*streets.back().Last)) {
@@ -76,13 +70,6 @@ std::vector<StreetBehind> StreetsBehind(TrafficNode& end) {
     return streets;
 }
 
-// Gives the metres from the beginning of the line to where it passes the point.
-float WayTo(std::span<const Vec3> line, const Vec3& point) {
-    const int stretch = PathHelper::NearestStretch(line, point);
-    return LengthOf(line.first(stretch + 1)) +
-           Distance(line[stretch], PathHelper::NearestPoint(line[stretch], line[stretch + 1], point));
-}
-
 }  // namespace
 
 void LiftStreets(const std::vector<TrafficNode*>& ends, float metres) {
@@ -93,17 +80,17 @@ void LiftStreets(const std::vector<TrafficNode*>& ends, float metres) {
         if (streets.empty()) continue;
         const bool isLoop = std::ranges::find(ends, streets.back().Last) != ends.end();
         float whole = 0, way = 0;
-        for (const StreetBehind& street : streets) whole += LengthOf(street.Line);
+        for (const StreetBehind& street : streets) whole += PathHelper::LengthOf(street.Line);
         for (const auto& [street, first, last, line] : streets) {
             const auto raised = [&](const Vec3& point) {
-                const float left = isLoop ? 1 : 1 - (way + WayTo(line, point)) / whole;
+                const float left = isLoop ? 1 : 1 - (way + PathHelper::MetresAlong(line, point)) / whole;
                 return point + Up * (metres * left);
             };
             const Vec3 start = raised(line.front()), stop = raised(line.back());
             MoveInside(*street, raised);
             street->MoveTrafficNode(*first, start, first->Owner().Rotation());
             street->MoveTrafficNode(*last, stop, last->Owner().Rotation());
-            way += LengthOf(line);
+            way += PathHelper::LengthOf(line);
         }
         lifted.insert(streets.back().Last);
     }

@@ -111,9 +111,7 @@ static bool IsOnThirdRoad(const Vec3& place, const RoadSegmentCreator& one, cons
     return std::ranges::any_of(one.GetStage().FindAll<Path>(), [&](const Path* path) {
         const auto* road = path->Owner().GetInParents<RoadSegmentCreator>();
         const std::vector<Vec3> line = path->WaypointPositions();
-        if (road == &one || road == &other || line.size() < 2) return false;
-        const int stretch = PathHelper::NearestStretch(line, place);
-        return Distance(PathHelper::NearestPoint(line[stretch], line[stretch + 1], place), place) < Near;
+        return road != &one && road != &other && line.size() > 1 && PathHelper::DistanceTo(line, place) < Near;
     });
 }
 
@@ -171,9 +169,7 @@ static bool HasCorner(std::span<const Vec3> line) {
 
 static bool IsDetour(std::span<const Vec3> line) {
     constexpr float Longest = 2;  // times the direct way
-    float length = 0;
-    for (size_t i = 1; i < line.size(); ++i) length += Distance(line[i - 1], line[i]);
-    return length > Longest * Distance(line.front(), line.back());
+    return PathHelper::LengthOf(line) > Longest * Distance(line.front(), line.back());
 }
 
 // A drawn street, seen from the junction before which it ends.

@@ -170,6 +170,23 @@ int PathHelper::NearestStretch(std::span<const Vec3> points, const Vec3& positio
     return nearest;
 }
 
+float PathHelper::LengthOf(std::span<const Vec3> points) {
+    float length = 0;
+    for (size_t i = 1; i < points.size(); ++i) length += Distance(points[i - 1], points[i]);
+    return length;
+}
+
+float PathHelper::DistanceTo(std::span<const Vec3> points, const Vec3& position) {
+    const int stretch = NearestStretch(points, position);
+    return Distance(NearestPoint(points[stretch], points[stretch + 1], position), position);
+}
+
+float PathHelper::MetresAlong(std::span<const Vec3> points, const Vec3& position) {
+    const int stretch = NearestStretch(points, position);
+    return LengthOf(points.first(stretch + 1)) +
+           Distance(points[stretch], NearestPoint(points[stretch], points[stretch + 1], position));
+}
+
 void PathHelper::PutEndsOnLanes(Path& path) {
     if (path.nodes.size() < 2 || !path.nodes.front() || !path.nodes.back()) return;
     const bool external = path.IsExternal();

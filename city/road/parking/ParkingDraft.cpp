@@ -268,20 +268,13 @@ float LastMetres(const Path& lane, bool across) {
     return next && next->laneCount < end->laneCount ? BeforeMerging : across ? 6 : 2;
 }
 
-float MetresAlong(std::span<const Vec3> line, const Vec3& point) {
-    const int stretch = PathHelper::NearestStretch(line, point);
-    float metres = Distance(line[stretch], PathHelper::NearestPoint(line[stretch], line[stretch + 1], point));
-    for (int i = 0; i < stretch; ++i) metres += Distance(line[i], line[i + 1]);
-    return metres;
-}
-
 // Where the straight part of a line begins that a point lies beside.
 float StartOfStraight(std::span<const Vec3> line, const Vec3& point) {
     constexpr float Straight = 0.9998f;  // the cosine of a degree
     const auto along = [&](int stretch) { return Normalized(line[stretch + 1] - line[stretch]); };
     int first = PathHelper::NearestStretch(line, point);
     while (first > 0 && Dot(along(first), along(first - 1)) > Straight) --first;
-    return MetresAlong(line, line[first]);
+    return PathHelper::MetresAlong(line, line[first]);
 }
 
 Vec3 PointAlong(std::span<const Vec3> line, float metres) {
@@ -316,7 +309,7 @@ void ParkingLineBuilder::DraftBeside(Path& lane, const Vec3& point, ParkingStyle
     const float behind = std::min(way.In.front().y, std::ranges::min(way.Out, {}, [](Vec2 point) { return point.y; }).y);
     const float first = 1 - behind, last = lane.GetPathLength() - way.Out.back().y - LastMetres(lane, across);
     // Who parks leaves a straight lane, or he would cut the bend before it.
-    const float wanted = std::max(MetresAlong(road, point), StartOfStraight(road, point) - behind);
+    const float wanted = std::max(PathHelper::MetresAlong(road, point), StartOfStraight(road, point) - behind);
     const Vec3 foot = PointAlong(road, std::max(first, std::min(last, wanted)));
     const int next = PathHelper::NearestStretch(road, foot) + 1;
     const Vec3 along = Normalized(road[next] - road[next - 1]), right = Normalized(Cross(Up, along));
@@ -355,9 +348,11 @@ int ParkingLineBuilder::CountPlacesBesideLane() {
     const auto endOf = [&](int place) {
         return GetPathPoint(ParkingWay::Exit, place, static_cast<int>(exit->nodes.size()) - 1);
     };
-    const auto aside = [&](int place) { return Distance(endOf(place), PointAlong(road, MetresAlong(road, endOf(place)))); };
+    const auto aside = [&](int place) {
+        return Distance(endOf(place), PointAlong(road, PathHelper::MetresAlong(road, endOf(place))));
+    };
     for (int place = 0; place < count; ++place) {
-        if (MetresAlong(road, endOf(place)) > last || std::abs(aside(place) - aside(0)) > MostDrift) return place;
+        if (PathHelper::MetresAlong(road, endOf(place)) > last || std::abs(aside(place) - aside(0)) > MostDrift) return place;
     }
     return count;
 }

@@ -160,10 +160,7 @@ RoadSegmentCreator* DrawnStreet::CutCustomPath(const Vec3& point, float gap) {
         return nullptr;
     }
     const std::array ends{foot - along * (gap / 2), foot + along * (gap / 2)};
-    const auto liesBeside = [&](const Vec3& end) {
-        const int nearest = PathHelper::NearestStretch(points, end);
-        return Distance(PathHelper::NearestPoint(points[nearest], points[nearest + 1], end), end) > Straight;
-    };
+    const auto liesBeside = [&](const Vec3& end) { return PathHelper::DistanceTo(points, end) > Straight; };
     if (std::ranges::any_of(ends, liesBeside)) {
         Log::Information("The street bends there. {:.0f} m of it have to be straight.", gap);
         return nullptr;

@@ -110,8 +110,8 @@ void OpenOpposite(std::vector<Vec3>& ring) {
         if (turn > 0.9999f) ring.erase(ring.begin() + static_cast<std::ptrdiff_t>(i));
         else ++i;
     }
-    float length = 0, way = 0, nearest = std::numeric_limits<float>::max();
-    for (size_t i = 1; i < ring.size(); ++i) length += Distance(ring[i - 1], ring[i]);
+    const float length = PathHelper::LengthOf(ring);
+    float way = 0, nearest = std::numeric_limits<float>::max();
     size_t stretch = 0;
     for (size_t i = 1; i < ring.size(); ++i) {
         const float step = Distance(ring[i - 1], ring[i]), away = std::abs(way + step / 2 - length / 2);
@@ -341,10 +341,8 @@ bool IsInTheWay(const Course& street, const Crossing& crossing, const Arm& arm) 
     };
     if (std::ranges::any_of(crossing.Streets, isPart)) return false;
     const float reach = street.First->CalculatedRouteWidth() + arm.Street->HalfWidth();
-    return std::ranges::any_of(std::array{arm.Position, (arm.Position + crossing.Place) * 0.5f}, [&](const Vec3& point) {
-        const int stretch = PathHelper::NearestStretch(street.Points, point);
-        return Distance(PathHelper::NearestPoint(street.Points[stretch], street.Points[stretch + 1], point), point) < reach;
-    });
+    return std::ranges::any_of(std::array{arm.Position, (arm.Position + crossing.Place) * 0.5f},
+                               [&](const Vec3& point) { return PathHelper::DistanceTo(street.Points, point) < reach; });
 }
 
 struct JunctionPlan {
@@ -476,12 +474,6 @@ std::optional<StreetWithoutRoom> PlanJunctionsAlong(const Course& course, std::v
 
 }  // namespace
 
-// The streets that it continues may cross others, too.
-static bool IsBeside(const std::vector<Vec3>& line, const Vec3& place) {
-    const int stretch = PathHelper::NearestStretch(line, place);
-    return Distance(PathHelper::NearestPoint(line[stretch], line[stretch + 1], place), place) < LeastPiece;
-}
-
 std::optional<StreetWithoutRoom> FindPlaceWithoutRoom(RoadSegmentCreator& street) {
     const auto* roads = street.Owner().GetInParents<RoadParent>();
     if (!roads || !street.drawnStreet.CustomPath()) return std::nullopt;
@@ -493,7 +485,9 @@ std::optional<StreetWithoutRoom> FindPlaceWithoutRoom(RoadSegmentCreator& street
         const std::vector<Vec3> line = PathHelper::ControlPoints(*street.drawnStreet.CustomPath());
         junctions.clear();
         const auto found = PlanJunctionsAlong(*courses.Own, courses.Others, junctions);
-        if (!found || (!courses.Own->IsRing && !IsBeside(line, found->Place))) break;
+        // The streets that this one continues may cross others, too.
+        const bool isOwn = found && (courses.Own->IsRing || PathHelper::DistanceTo(line, found->Place) < LeastPiece);
+        if (!isOwn) break;
         if (isLastWay) return found;
     }
     // It may also lie across a junction or a street that cannot be cut, or beside one.

@@ -1,14 +1,11 @@
 #include "city/road/splines/StreetPlan.h"
 
+#include "city/road/PathHelper.h"
 #include "engine/scene/SceneObject.h"
 
 namespace city {
 
-float StreetPlan::Length() const {
-    float length = 0;
-    for (size_t i = 1; i < Points.size(); ++i) length += Distance(Points[i - 1], Points[i]);
-    return length;
-}
+float StreetPlan::Length() const { return PathHelper::LengthOf(Points); }
 
 Vec3 StreetPlan::PointFrom(bool atEnd, float distance) const {
     const auto at = [&](size_t i) { return Points[atEnd ? Points.size() - 1 - i : i]; };
