@@ -16,6 +16,12 @@ class RoadParent;
 
 inline constexpr float LongestRoundabout = 400;  // metres round it
 
+// Of a closed line, whose last point leads on to the first.
+struct RingSize {
+    float Length = 0, Area = 0;  // the area is negative where the line leads round with the clock, as seen from above
+};
+RingSize SizeOfRing(std::span<const Vec3> line);
+
 // Who drives on a roundabout goes first, and nobody walks across it: its pieces have no room for those who would wait at a
 // light or for people. So its junctions lose their lights, and keep the crosswalks over their side streets only. Junctions that
 // lie on none any more get all back.

@@ -33,12 +33,7 @@ void TurnAgainstClock(RoadSegmentCreator& street) {
         if (!runsAlike) std::ranges::reverse(points);
         std::ranges::copy(points, std::back_inserter(line));
     }
-    float area = 0, length = 0;
-    for (size_t i = 0; i < line.size(); ++i) {
-        const Vec3 &from = line[i], &to = line[(i + 1) % line.size()];
-        area += from.x * to.z - to.x * from.z;
-        length += Distance(from, to);
-    }
+    const auto [length, area] = SizeOfRing(line);
     if (length > LongestRoundabout) return;
     for (const auto& [part, runsAlike] : ring)
         if (!part->drawnStreet.oneWay) part->shouldRevertDirection = (area < 0) == runsAlike;

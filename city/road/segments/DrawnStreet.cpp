@@ -273,16 +273,6 @@ struct Ring {
         }
         std::ranges::rotate(Points, Points.begin() + static_cast<std::ptrdiff_t>(widest));
     }
-    float Length() const {
-        float length = 0;
-        for (size_t i = 0; i < Count(); ++i) length += LengthOf(i);
-        return length;
-    }
-    bool RunsWithClock() const {
-        float area = 0;
-        for (size_t i = 0; i < Count(); ++i) area += Before(i).x * At(i).z - At(i).x * Before(i).z;
-        return area < 0;
-    }
     // From the middle of one stretch to that of another one.
     std::vector<Vec3> Part(size_t from, size_t to) const {
         std::vector<Vec3> part{(At(from) + Before(from)) * 0.5f + Along(from) * HalfGap};
@@ -312,7 +302,8 @@ bool DrawnStreet::CloseCustomPath() {
         Log::Information("A ring needs a third point.");
         return false;
     }
-    if (ring.RunsWithClock() && ring.Length() < LongestRoundabout) std::ranges::reverse(ring.Points);
+    const auto [ringLength, area] = SizeOfRing(ring.Points);
+    if (area < 0 && ringLength < LongestRoundabout) std::ranges::reverse(ring.Points);
     constexpr float Straight = LongestPiece + 4 * HalfGap + 2 * Lead;
     ring.BeginAtWidest(Straight);
     if (ring.LengthOf(0) < ShortestPiece + 4 * HalfGap + 2 * Lead && ring.RadiusOfCuts(LeastRadius()) <= 0) {

@@ -21,15 +21,21 @@ struct RoundaboutRing {
     std::vector<const RoadSegmentCreator*> Junctions;
 };
 
-// Of a closed line. Against a circle of the same length: 0.79 for a square, 0.84 for an oval twice as long as wide, 0.95 for an
-// octagon.
-static float Roundness(const std::vector<Vec3>& line) {
-    float area = 0, length = 0;
+// The shoelace formula.
+RingSize SizeOfRing(std::span<const Vec3> line) {
+    RingSize size;
     for (size_t i = 0; i < line.size(); ++i) {
         const Vec3 &from = line[i], &to = line[(i + 1) % line.size()];
-        area += (from.x * to.z - to.x * from.z) / 2;
-        length += Distance(from, to);
+        size.Area += (from.x * to.z - to.x * from.z) / 2;
+        size.Length += Distance(from, to);
     }
+    return size;
+}
+
+// The area of a ring as a share of that of a circle of the same length: 0.79 for a square, 0.84 for an oval twice as long as
+// wide, 0.95 for an octagon.
+static float Roundness(std::span<const Vec3> line) {
+    const auto [length, area] = SizeOfRing(line);
     return 4 * Pi * std::abs(area) / (length * length);
 }
 
