@@ -13,17 +13,15 @@ namespace city::TrafficNodeExtension {
 Vec3 GetRightSidePoint(const TrafficNode& node, int laneIndex);  // of an own lane
 Vec3 GetLeftSidePoint(const TrafficNode& node, int laneIndex);   // of an external lane
 Vec3 GetLanePosition(const TrafficNode& node, int laneIndex, bool leftLane);
-Vec3 GetOneWaypoint(const TrafficNode& node, int laneIndex);
-Vec3 GetOneWaypoint(const TrafficNode& node, int laneIndex, bool flipDirection);
+Vec3 GetOneWaypoint(const TrafficNode& node, int laneIndex);  // of a one-way node, whose lanes lie on both sides of it
 float GetOneWaypointOffset(int laneCount, int laneIndex, float laneWidth);
 Vec3 GetLaneOffset(int laneIndex, bool rightLane, const Vec3& right, float laneWidth, float dividerWidth);
 
 // The direction of traffic.
 Vec3 GetNodeForward(const TrafficNode& node, int side);
-Vec3 GetNodeForward(const TrafficNode& node, bool rightSide);  // a one-way node has only one answer
 Quat GetNodeRotation(const TrafficNode& node, int side);
-// The two nodes look at each other.
-bool IsCorrectDirConnection(const TrafficNode& node, const TrafficNode& other, bool sourceRight, bool targetRight);
+// Cars that leave the one node by an external lane come to the front of the other.
+bool IsCorrectDirConnection(const TrafficNode& node, const TrafficNode& other);
 
 // Null when there is none.
 Path* GetPathByLocalIndex(const TrafficNode& node, int laneIndex, int localIndex, bool external);

@@ -299,7 +299,7 @@ static TrafficNode* FindFacingNode(const TrafficNode& node, const AutoConnection
     constexpr float Aside = -0.5f;  // the cosine from which on a ray has met the side of a node
     TrafficNode* facing = settings.Neighbour ? settings.Neighbour : node.CastConnectedNode(settings);
     if (facing && !settings.Neighbour && Dot(node.Owner().Forward(), facing->Owner().Forward()) > Aside) return nullptr;
-    if (!facing || !TrafficNodeExtension::IsCorrectDirConnection(node, *facing, false, false)) return nullptr;
+    if (!facing || !TrafficNodeExtension::IsCorrectDirConnection(node, *facing)) return nullptr;
     // Whoever drew a street wanted it to end there.
     constexpr float FarthestFromDrawn = 100;
     if (!settings.Neighbour && Distance(node.Owner().Position(), facing->Owner().Position()) > FarthestFromDrawn &&

@@ -26,12 +26,8 @@ Vec3 TrafficNodeExtension::GetLanePosition(const TrafficNode& node, int laneInde
 }
 
 Vec3 TrafficNodeExtension::GetOneWaypoint(const TrafficNode& node, int laneIndex) {
-    return GetOneWaypoint(node, laneIndex, node.isEndOfOneWay);
-}
-
-Vec3 TrafficNodeExtension::GetOneWaypoint(const TrafficNode& node, int laneIndex, bool flipDirection) {
     const float offset = GetOneWaypointOffset(node.laneCount, laneIndex, node.laneWidth);
-    return node.Owner().Position() + node.Owner().Right() * (flipDirection ? offset : -offset);
+    return node.Owner().Position() + node.Owner().Right() * (node.isEndOfOneWay ? offset : -offset);
 }
 
 float TrafficNodeExtension::GetOneWaypointOffset(int laneCount, int laneIndex, float laneWidth) {
@@ -47,18 +43,14 @@ Vec3 TrafficNodeExtension::GetNodeForward(const TrafficNode& node, int side) {
     return node.Owner().Forward() * static_cast<float>(-side);
 }
 
-Vec3 TrafficNodeExtension::GetNodeForward(const TrafficNode& node, bool rightSide) {
-    return GetNodeForward(node, (node.isOneWay ? !node.isEndOfOneWay : rightSide) ? 1 : -1);
-}
-
 Quat TrafficNodeExtension::GetNodeRotation(const TrafficNode& node, int side) {
     return LookRotation(GetNodeForward(node, side));
 }
 
-bool TrafficNodeExtension::IsCorrectDirConnection(const TrafficNode& node, const TrafficNode& other, bool sourceRight,
-                                                  bool targetRight) {
+bool TrafficNodeExtension::IsCorrectDirConnection(const TrafficNode& node, const TrafficNode& other) {
     const Vec3 way = Normalized(other.Owner().Position() - node.Owner().Position());
-    return Dot(way, GetNodeForward(node, sourceRight)) > 0 && Dot(way, GetNodeForward(other, !targetRight)) > 0;
+    return Dot(way, GetNodeForward(node, node.HasLeftLanes() ? -1 : 1)) > 0 &&
+           Dot(way, GetNodeForward(other, other.HasRightLanes() ? 1 : -1)) > 0;
 }
 
 Path* TrafficNodeExtension::GetPathByLocalIndex(const TrafficNode& node, int laneIndex, int localIndex, bool external) {

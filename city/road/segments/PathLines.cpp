@@ -26,7 +26,7 @@ bool PathLine::IsNear(const PathLine& other, float distance) const {
            Min.z <= other.Max.z + distance && other.Min.z <= Max.z + distance;
 }
 
-static void AddLines(const TrafficNode& node, bool external, std::vector<PathLine>& lines) {
+static void AddLines(TrafficNode& node, bool external, std::vector<PathLine>& lines) {
     const auto& lanes = node.Lanes(external);
     for (size_t lane = 0; lane < lanes.size(); ++lane) {
         for (size_t i = 0; i < lanes[lane].paths.size(); ++i) {
@@ -44,7 +44,7 @@ std::vector<PathLine> PathLinesOf(const RoadSegment& segment) {
     std::vector<PathLine> lines;
     const auto nodes = segment.Owner().GetAllInChildren<TrafficNode>();
     for (const bool external : {false, true}) {
-        for (const TrafficNode* node : nodes) AddLines(*node, external, lines);
+        for (TrafficNode* node : nodes) AddLines(*node, external, lines);
     }
     return lines;
 }
@@ -266,7 +266,7 @@ static void PartEndsAcrossStreets(const std::vector<RoadSegment*>& segments) {
     for (const StreetCrossing& crossing : FindStreetCrossings(streets)) {
         if (IsAutomatic(*crossing.One) == IsAutomatic(*crossing.Other)) continue;
         const PathLine& joining = IsAutomatic(*crossing.One) ? *crossing.One : *crossing.Other;
-        if (IsDrawn(joining.Source->connectedTrafficNode.Get())) ends.push_back(const_cast<TrafficNode*>(joining.Node));
+        if (IsDrawn(joining.Source->connectedTrafficNode.Get())) ends.push_back(joining.Node);
     }
     for (TrafficNode* end : ends) end->LeaveNeighbour();
 }
@@ -284,7 +284,7 @@ std::vector<std::string> RemoveStreetsThatCross(const std::vector<RoadSegment*>&
         if (joinsOne && joinsOther) continue;
         const auto lengthOf = [](const PathLine& line) { return Distance(line.Points.front(), line.Points.back()); };
         const bool keepsOne = joinsOne || (!joinsOther && lengthOf(*crossing.One) < lengthOf(*crossing.Other) + 1);
-        auto& node = const_cast<TrafficNode&>(*(keepsOne ? crossing.Other : crossing.One)->Node);
+        TrafficNode& node = *(keepsOne ? crossing.Other : crossing.One)->Node;
         TrafficNode* end = (keepsOne ? crossing.Other : crossing.One)->Source->connectedTrafficNode.Get();
         removed.push_back(
             fmt::format("No street joins {} to {}, since it would cross another one at {:.0f}, {:.0f}. Put a junction there.",

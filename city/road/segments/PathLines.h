@@ -11,7 +11,7 @@ class RoadSegmentCreator;
 // The course of a path, for finding where it crosses others.
 struct PathLine {
     Path* Source;
-    const TrafficNode* Node;  // and the lane that it leaves
+    TrafficNode* Node;  // and the lane that it leaves
     int Lane;
     std::vector<Vec3> Points;
     Vec3 Min, Max;

@@ -222,11 +222,8 @@ void RoadSegmentCreator::SetPathConnection(int position, int nextPosition, int l
     TrafficNode* source = TryToGetNode(position);
     TrafficNode* target = TryToGetNode(nextPosition);
     if (!source || !target || path.nodes.size() < 2) return;
-    using namespace TrafficNodeExtension;
-    const Vec3 start =
-        source->isOneWay ? GetOneWaypoint(*source, laneIndex, false) : GetLanePosition(*source, laneIndex, false);
-    const Vec3 end =
-        target->isOneWay ? GetOneWaypoint(*target, nextLaneIndex, true) : GetLanePosition(*target, nextLaneIndex, true);
+    const Vec3 start = TrafficNodeExtension::GetLanePosition(*source, laneIndex, /*leftLane=*/false);
+    const Vec3 end = TrafficNodeExtension::GetLanePosition(*target, nextLaneIndex, /*leftLane=*/true);
     path.nodes.front()->SetPosition(start);
     path.nodes.back()->SetPosition(end);
 
