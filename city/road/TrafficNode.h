@@ -75,7 +75,7 @@ public:
     int GetLaneIndexOfPath(const Path& path, bool external) const;  // -1 when none holds it
     int GetLaneIndexOfPathCheckAll(const Path& path) const;
     int GetLocalLaneIndexOfPath(const Path& path, bool external) const;
-    bool IsExternalPath(const Path& path) const { return !HasPath(path, false); }
+    bool IsExternalPath(const Path& path) const { return !HasPath(path, /*external=*/false); }
     bool HasPath(const Path& path, bool external) const { return GetLaneIndexOfPath(path, external) != -1; }
     Path* TryToGetPath(int sourceLaneIndex, int targetLaneIndex, const TrafficNode& targetNode, bool external) const;
     Path* GetAnyPath(bool external) const;

@@ -54,27 +54,27 @@ void IteratePaths(const TrafficNode& node, bool external, Action&& action) {
 }
 template <typename Action>
 void IterateExternalPaths(const TrafficNode& node, Action&& action) {
-    IteratePaths(node, true, action);
+    IteratePaths(node, /*external=*/true, action);
 }
 template <typename Action>
 void IterateAllPaths(const TrafficNode& node, Action&& action, bool includeExternal) {
-    IteratePaths(node, false, action);
-    if (includeExternal) IteratePaths(node, true, action);
+    IteratePaths(node, /*external=*/false, action);
+    if (includeExternal) IteratePaths(node, /*external=*/true, action);
 }
 
 // action(LaneArray* lane, int laneIndex, bool external), for the lanes that the node should have: `laneCount` on each
 // side that it has. Missing ones are null, and left out without `includeNull`.
 template <typename Node, typename Action>
 void IterateExternalLanes(Node& node, Action&& action, bool includeNull = false) {
-    for (int i = 0; i < node.GetLaneCount(true); ++i) {
-        auto* lane = node.TryToGetLaneData(i, true);
+    for (int i = 0; i < node.GetLaneCount(/*external=*/true); ++i) {
+        auto* lane = node.TryToGetLaneData(i, /*external=*/true);
         if (lane || includeNull) action(lane, i, true);
     }
 }
 template <typename Node, typename Action>
 void IterateAllLanes(Node& node, Action&& action, bool includeExternal, bool includeNull = false) {
-    for (int i = 0; i < node.GetLaneCount(false); ++i) {
-        auto* lane = node.TryToGetLaneData(i, false);
+    for (int i = 0; i < node.GetLaneCount(/*external=*/false); ++i) {
+        auto* lane = node.TryToGetLaneData(i, /*external=*/false);
         if (lane || includeNull) action(lane, i, false);
     }
     if (includeExternal) IterateExternalLanes(node, action, includeNull);

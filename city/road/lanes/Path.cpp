@@ -81,7 +81,7 @@ TrafficLightCrossroad* Path::GetParent() const {
 void Path::FindConnectedLaneForPathPoint() {
     if (pathConnectionType != PathConnectionType::PathPoint) return;
     const TrafficNode* node = connectedPath ? connectedPath->sourceTrafficNode.Get() : nullptr;
-    connectedLaneIndex = node ? node->GetLaneIndexOfPath(*connectedPath, false) : -1;
+    connectedLaneIndex = node ? node->GetLaneIndexOfPath(*connectedPath, /*external=*/false) : -1;
 }
 
 void Path::TryToAddCustomLight() {
@@ -226,7 +226,7 @@ void Path::SetShape(const std::vector<Vec3>& points) {
     for (; nodes.size() > points.size(); nodes.pop_back()) DestroyNow(nodes.back().Get());
     while (nodes.size() < points.size()) AddNode();
     for (size_t i = 0; i < points.size(); ++i) nodes[i]->SetPosition(points[i]);
-    CreatePath(false);
+    CreatePath(/*createNewWaypoints=*/false);
 }
 
 SceneObject& Path::AddNode() { return InsertNode(static_cast<int>(nodes.size())); }
@@ -253,10 +253,10 @@ PathNode* Path::InsertNode(const Vec3& position, int index, bool copyPreviousNod
 
     PathNode* waypoint = nullptr;
     if (oneWaypointPerNode) {
-        waypoint = AddWayPoint(position, true, index, true);
+        waypoint = AddWayPoint(position, /*createNew=*/true, index, /*insert=*/true);
         if (copyPreviousNodeSettings && index > 0) waypoint->Copy(*wayPoints[index - 1]);
     } else {
-        CreatePath(true);
+        CreatePath(/*createNewWaypoints=*/true);
     }
     RenameNodes();
     return waypoint;
@@ -268,7 +268,7 @@ SceneObject* Path::InsertNodeOnLineAtCustomPosition(const Vec3& position) {
     const Vec3 point = VectorExtensions::FindNearestPointOnLine(points, position);
     const int index = GetTargetWaypointIndexByPoint(point);
     if (index == -1) return nullptr;
-    InsertNode(point, index, true);
+    InsertNode(point, index, /*copyPreviousNodeSettings=*/true);
     return nodes[index].Get();
 }
 
@@ -278,7 +278,7 @@ void Path::RemoveNodeAt(int index, bool autoRecreatePath) {
     nodes.erase(nodes.begin() + index);
     if (!autoRecreatePath) return;
     if (wayPoints.size() != nodes.size() + 1) {
-        CreatePath(true);
+        CreatePath(/*createNewWaypoints=*/true);
         return;
     }
     if (wayPoints[index]) DestroyNow(&wayPoints[index]->Owner());

@@ -55,13 +55,15 @@ Path& PathHelper::CreateConnectedStraightPath(Path& path, TrafficNode& source, T
     path.pathRoadType = PathRoadType::StraightRoad;
 
     if (sourceLaneIndex != -1) {
-        source.AddPath(path, sourceLaneIndex, true, true);
+        source.AddPath(path, sourceLaneIndex, /*reparent=*/true, /*external=*/true);
         path.Owner().SetLocalPosition(Zero);
     }
     SceneObject& first = path.AddNode();
-    if (sourceLaneIndex != -1) first.SetPosition(TrafficNodeExtension::GetLanePosition(source, sourceLaneIndex, true));
+    if (sourceLaneIndex != -1)
+        first.SetPosition(TrafficNodeExtension::GetLanePosition(source, sourceLaneIndex, /*leftLane=*/true));
     SceneObject& last = path.AddNode();
-    if (connectedLaneIndex != -1) last.SetPosition(TrafficNodeExtension::GetLanePosition(target, connectedLaneIndex, false));
+    if (connectedLaneIndex != -1)
+        last.SetPosition(TrafficNodeExtension::GetLanePosition(target, connectedLaneIndex, /*leftLane=*/false));
 
     if (wayPointStepOffset > 0) {
         const Vec3 start = first.Position();
@@ -79,7 +81,7 @@ Path& PathHelper::CreateConnectedStraightPath(Path& path, TrafficNode& source, T
         }
         path.RenameNodes();
     }
-    path.CreatePath(true);
+    path.CreatePath(/*createNewWaypoints=*/true);
     return path;
 }
 
@@ -113,7 +115,7 @@ std::optional<PathHelper::PathIntersection> PathHelper::GetPathIntersection(std:
         for (int j = 0; j + 1 < static_cast<int>(points2.size()); ++j) {
             const Vec3 &c = points2[j], &d = points2[j + 1];
             if (!AreApart(a, b, c, d, maxProjectDistance)) {
-                const auto crossing = VectorExtensions::FindSegmentCrossing(a, b, c, d, false);
+                const auto crossing = VectorExtensions::FindSegmentCrossing(a, b, c, d, /*flat=*/false);
                 if (crossing && !isWhereOneFollows(*crossing)) return PathIntersection{*crossing, i, j};
                 if (endsTouch) return std::nullopt;
                 if (i == 0 && IsClose(a, c, d, maxProjectDistance)) return PathIntersection{a, i, j};
@@ -199,7 +201,7 @@ void PathHelper::PutEndsOnLanes(Path& path) {
         path.nodes.back()->SetPosition(
             TrafficNodeExtension::GetLanePosition(*path.connectedTrafficNode, path.connectedLaneIndex, leftLane));
     }
-    path.CreatePath(false);
+    path.CreatePath(/*createNewWaypoints=*/false);
 }
 
 std::vector<Vec3> PathHelper::ControlPoints(const Path& path) {

@@ -96,8 +96,8 @@ int TrafficNode::GetLaneIndexOfPath(const Path& path, bool external) const {
 }
 
 int TrafficNode::GetLaneIndexOfPathCheckAll(const Path& path) const {
-    const int own = GetLaneIndexOfPath(path, false);
-    return own != -1 ? own : GetLaneIndexOfPath(path, true);
+    const int own = GetLaneIndexOfPath(path, /*external=*/false);
+    return own != -1 ? own : GetLaneIndexOfPath(path, /*external=*/true);
 }
 
 int TrafficNode::GetLocalLaneIndexOfPath(const Path& path, bool external) const {
@@ -195,7 +195,7 @@ void TrafficNode::ClearEmptyLanes() {
 }
 
 void TrafficNode::SetPathParent(SceneObject& newParent) {
-    TrafficNodeExtension::IteratePaths(*this, false, [&](Path& path) { path.Owner().SetParent(&newParent); });
+    TrafficNodeExtension::IteratePaths(*this, /*external=*/false, [&](Path& path) { path.Owner().SetParent(&newParent); });
 }
 
 // The node itself.
@@ -332,7 +332,7 @@ void TrafficNode::ConnectSegments(const AutoConnectionSettings& settings) {
     TrafficNode* facing = FindFacingNode(*this, settings);
     if (!facing) return RemoveStrayPaths(*this);
 
-    const Path* present = GetAnyPath(true);
+    const Path* present = GetAnyPath(/*external=*/true);
     const bool isJoined = autoPathIsCreated && present && !LeadsAstray(*present);
     // The pavement goes where the street does. The ray passes below a neighbour that was raised, and finds another node.
     const TrafficNode* end = isJoined ? present->connectedTrafficNode.Get() : facing;
@@ -396,7 +396,7 @@ bool TrafficNode::CheckExternalConnection() const {
             "TrafficNode settings.",
             PathInScene(path));
     });
-    if (good && trafficNodeType == TrafficNodeType::Default && !GetAnyPath(true)) {
+    if (good && trafficNodeType == TrafficNodeType::Default && !GetAnyPath(/*external=*/true)) {
         good = false;
         Log::Information(
             "TrafficNode '{0}'. Has no paths, but external connection is locked. Uncheck 'Lock path auto creation' in the "
@@ -423,7 +423,7 @@ void TrafficNode::GenerateIds() {
             if (lane->UniqueID) return;
             lane->UniqueID = UniqueIdUtils::GetUniqueID(*this, TrafficNodeExtension::GetLanePosition(*this, index, external));
         },
-        true);
+        /*includeExternal=*/true);
 }
 
 void TrafficNode::Bake() {
@@ -439,7 +439,7 @@ void TrafficNode::Bake() {
                 waypoint.GenerateId();
             });
         },
-        true);
+        /*includeExternal=*/true);
     GenerateIds();
     CheckForNullPaths();
 
@@ -456,14 +456,14 @@ void TrafficNode::Bake() {
             "segment, otherwise, enable 'DestroyVehicle' type if you want the car to be destroyed in a dead end.",
             GetHeader());
     }
-    const bool sideHasPaths[] = {GetAnyPath(false) != nullptr, GetAnyPath(true) != nullptr};
+    const bool sideHasPaths[] = {GetAnyPath(/*external=*/false) != nullptr, GetAnyPath(/*external=*/true) != nullptr};
     TrafficNodeExtension::IterateAllLanes(
         *this,
         [&](const LaneArray* lane, int index, bool external) {
             if (!sideHasPaths[external] || (lane && !lane->paths.empty())) return;
             Log::Information("{0} {1} lane '{2}' null or empty.", GetHeader(), external ? "left" : "right", index);
         },
-        true, true);
+        /*includeExternal=*/true, /*includeNull=*/true);
 
     for (const Path* path : Owner().GetAllInChildren<Path>()) {
         if (GetLaneIndexOfPathCheckAll(*path) != -1) continue;

@@ -71,7 +71,7 @@ Path* TrafficNodeExtension::GetPathByAbsoluteIndex(const TrafficNode& node, int 
 
 Path* TrafficNodeExtension::GetOutermostPathTo(const TrafficNode& node, const TrafficNode& target) {
     Path* outermost = nullptr;
-    IteratePaths(node, false, [&](Path& path) {
+    IteratePaths(node, /*external=*/false, [&](Path& path) {
         if (path.connectedTrafficNode == &target) outermost = &path;
     });
     return outermost;
@@ -99,7 +99,7 @@ std::vector<Path*> TrafficNodeExtension::GetAllConnectedOuterPaths(const Traffic
     });
     if (allowCrossroadPath && crossroad) {
         for (const Ref<TrafficNode>& other : crossroad->trafficNodes) {
-            if (other && other != &node) IteratePaths(*other, false, add);
+            if (other && other != &node) IteratePaths(*other, /*external=*/false, add);
         }
     }
     return found;

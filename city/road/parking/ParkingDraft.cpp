@@ -173,7 +173,7 @@ void ParkingLineBuilder::RecalcuteParkingPaths() {
         Path* path = Template(way);
         if (!path) continue;
         (way == ParkingWay::Enter ? path->nodes.back() : path->nodes.front())->SetPosition(LineStartPointWorld());
-        path->CreatePath(false);
+        path->CreatePath(/*createNewWaypoints=*/false);
     }
 }
 

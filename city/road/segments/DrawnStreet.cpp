@@ -449,7 +449,7 @@ void DrawnStreet::CreateLanes(int position) {
         lane->connectedLaneIndex = laneIndex;
         while (lane->nodes.size() < bends.size()) lane->AddNode();
         for (size_t i = 0; i < bends.size(); ++i) SetPathNodeOffset(position, laneIndex, *lane, static_cast<int>(i), bends[i]);
-        lane->CreatePath(true);
+        lane->CreatePath(/*createNewWaypoints=*/true);
         StreetBend::SlowDown(*lane);
         node.lanes.push_back({.paths = {lane}});
     }
@@ -524,7 +524,7 @@ void DrawnStreet::FollowControlNodes(int first, int last) {
                                                const std::vector<float> limits = StreetBend::SpeedLimits(lane);
                                                for (int i = firstOfLanes; i <= lastOfLanes; ++i)
                                                    SetPathNodeOffset(position, laneIndex, lane, i, bends[i]);
-                                               lane.CreatePath(false);
+                                               lane.CreatePath(/*createNewWaypoints=*/false);
                                                StreetBend::SlowDown(lane, limits);
                                            });
     });

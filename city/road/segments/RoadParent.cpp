@@ -107,7 +107,7 @@ static void MakeIdsUnique(Stage& stage) {
         if (!node->HasSubNodes()) continue;
         const auto mendWaypoint = [&](PathNode& waypoint) { mend(waypoint.uniqueId, waypoint); };
         TrafficNodeExtension::IterateAllPaths(
-            *node, [&](Path& path) { path.IterateWaypoints(mendWaypoint); }, true);
+            *node, [&](Path& path) { path.IterateWaypoints(mendWaypoint); }, /*includeExternal=*/true);
     }
     const std::vector<PedestrianNode*> all = stage.FindAll<PedestrianNode>();
     for (std::vector<PedestrianNode*> nodes = all; !nodes.empty();) {

@@ -54,7 +54,7 @@ int RoadSegmentCreator::GetDirectionCount() const {
 }
 
 int RoadSegmentCreator::CreateTrafficNodeCount() const {
-    return IsCustom(true) ? static_cast<int>(createdTrafficNodes.size()) : GetDirectionCount();
+    return IsCustom(/*includeStraight=*/true) ? static_cast<int>(createdTrafficNodes.size()) : GetDirectionCount();
 }
 
 bool RoadSegmentCreator::IsCrossRoad() const {
@@ -159,7 +159,7 @@ void RoadSegmentCreator::Create() {
     }
     const bool isDrawn = roadSegmentType == Kind::CustomStraightRoad;
     if (IsCrossRoad() || IsTurnRoad()) SpreadArms();
-    if (!isDrawn) CreateAutoPaths(true);
+    if (!isDrawn) CreateAutoPaths(/*autoIndex=*/true);
     crosswalks.UpdateCrosswalk();
     if (isDrawn) drawnStreet.GenerateCustomTempPath();
     InitializeCrossroad();
@@ -173,7 +173,8 @@ void RoadSegmentCreator::Recalculate() {
     if (roadSegmentType == Kind::CustomSegment) ConvertToCustom();
     else if (!drawnStreet.CustomPath()) return Create();
     for (const auto& node : createdTrafficNodes) {
-        if (node && !IsParkingPlace(*node)) SetTrafficNodeSettings(node->tempCreatorLocalIndex, *node, false);
+        if (node && !IsParkingPlace(*node))
+            SetTrafficNodeSettings(node->tempCreatorLocalIndex, *node, /*changePositionAndRotation=*/false);
     }
     if (!drawnStreet.CustomPath()) return lights.TryToAddLights();
     crosswalks.UpdateCrosswalk();
@@ -247,7 +248,7 @@ TrafficNode* RoadSegmentCreator::CreateTrafficNode(int index, int side) {
     if (IsSubLane(index)) createdSubLaneTrafficNodes.push_back(node);
     // The handler first: the crosswalk obeys the handlers of the other roads.
     lights.SetLightSettings(index, side, *node);
-    SetTrafficNodeSettings(index, *node, true);
+    SetTrafficNodeSettings(index, *node, /*changePositionAndRotation=*/true);
     return node;
 }
 
@@ -310,7 +311,7 @@ void RoadSegmentCreator::SetTrafficNodeSettings(int index, TrafficNode& node, bo
         node.laneCount = GetLaneCount(index);
         node.laneWidth = customSubLaneWidth && IsSubLaneTrafficNode(node) ? subLaneWidth : customLaneWidth;
         TryToInitializeOneWaySettings(index, node);
-        node.dividerWidth = IsCustom(true) && !node.isOneWay ? dividerWidth : 0;
+        node.dividerWidth = IsCustom(/*includeStraight=*/true) && !node.isOneWay ? dividerWidth : 0;
     }
     node.ClearEmptyLanes();
     crosswalks.InitializeTrafficNodeCrosswalk(node);

@@ -230,7 +230,7 @@ void RoadSegmentCreator::SetPathConnection(int position, int nextPosition, int l
     if (bezier && path.nodes.size() >= 3) PlaceTurnNodes(path, *source, *target, start, end);
     path.connectedTrafficNode = target;
     path.connectedLaneIndex = nextLaneIndex;
-    path.CreatePath(true);
+    path.CreatePath(/*createNewWaypoints=*/true);
 }
 
 void RoadSegmentCreator::PlaceTurnNodes(Path& path, const TrafficNode& source, const TrafficNode& target, const Vec3& start,
@@ -318,7 +318,7 @@ void RoadSegmentCreator::FitToLanes(Path& path) const {
                (before.size() == 3 || before.size() == 4)) {
         PlaceTurnNodes(path, *path.sourceTrafficNode, *path.connectedTrafficNode, start, end);
     }
-    path.CreatePath(false);
+    path.CreatePath(/*createNewWaypoints=*/false);
     if (path.IsExternal()) BendToNeighbour(path, before);
 }
 
@@ -356,22 +356,24 @@ void RoadSegmentCreator::GeneratePathSpawnNodes(float minSpawnNodeOffset) {
     ClearPathSpawnNodes();
     for (const auto& node : createdTrafficNodes) {
         if (!node) continue;
-        TrafficNodeExtension::IterateAllPaths(
-            *node, [=](Path& path) { SetSpawnNodes(path, minSpawnNodeOffset); }, false);
+        TrafficNodeExtension::IteratePaths(*node, /*external=*/false,
+                                           [=](Path& path) { SetSpawnNodes(path, minSpawnNodeOffset); });
     }
 }
 
 void RoadSegmentCreator::ClearPathSpawnNodes() {
     for (const auto& node : createdTrafficNodes) {
         if (!node) continue;
-        TrafficNodeExtension::IterateAllPaths(
-            *node, [](Path& path) { path.IterateWaypoints([](PathNode& waypoint) { waypoint.spawnNode = false; }); }, false);
+        TrafficNodeExtension::IteratePaths(*node, /*external=*/false, [](Path& path) {
+            path.IterateWaypoints([](PathNode& waypoint) { waypoint.spawnNode = false; });
+        });
     }
 }
 
 void RoadSegmentCreator::SetSpawnNodes(Path& path, float minSpawnNodeOffset) {
     PathNode* last = nullptr;
-    path.IterateWaypoints([&](PathNode& waypoint) { (last = &waypoint)->spawnNode = true; }, minSpawnNodeOffset, true);
+    path.IterateWaypoints([&](PathNode& waypoint) { (last = &waypoint)->spawnNode = true; }, minSpawnNodeOffset,
+                          /*reset=*/true);
     // A car at the very end would stand in the way of those that come from elsewhere.
     if (last && Distance(last->Owner().Position(), path.EndPosition()) < minSpawnNodeOffset * 0.5f) {
         last->spawnNode = false;

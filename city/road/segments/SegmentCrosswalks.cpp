@@ -69,7 +69,7 @@ void SegmentCrosswalks::UpdateCrosswalk() {
         TrafficNodeCrosswalk* crosswalk = node ? node->trafficNodeCrosswalk.Get() : nullptr;
         if (!crosswalk) continue;
         const int index = node->tempCreatorLocalIndex;
-        crosswalk->SwitchConnectionState(GetCrosswalkEnabledState(index, true));
+        crosswalk->SwitchConnectionState(GetCrosswalkEnabledState(index, /*relativePedestrianNodes=*/true));
         crosswalk->SwitchEnabledState(GetPedestrianNodeEnabledState(index));
         crosswalk->SetCustomWidth(segment_.pedestrianRouteWidth, segment_.crosswalkNodeHeight);
         crosswalk->crossWalkOffset = customCrossWalkOffset;
@@ -139,7 +139,7 @@ std::vector<Vec3> SegmentCrosswalks::FindCornerPoints(const PedestrianNode& end,
     // Cars come from the next node and have the corner on their right, or, in a one-way bend, from here and on their left.
     const Path* around = TrafficNodeExtension::GetOutermostPathTo(*nextNode, *node);
     const bool left = !around && segment_.IsTurnRoad();
-    if (left) around = TrafficNodeExtension::GetPathByLocalIndex(*node, 0, 0, false);
+    if (left) around = TrafficNodeExtension::GetPathByLocalIndex(*node, 0, 0, /*external=*/false);
     const std::vector<Vec3> way = around ? around->WaypointPositions() : std::vector<Vec3>();
     if (way.size() < 2) return {segment_.GetCornerPointRelativeCenter(from, to) + segment_.cornerOffset};
 

@@ -73,7 +73,7 @@ void SegmentLights::ClearLights() {
     RoadSegmentCreator::DestroyChildren(trafficLights.Get());
     RoadSegmentCreator::DestroyChildren(pedestrianLights.Get());
     lightBinding.clear();
-    if (TrafficLightCrossroad* crossroad = segment_.FindCrossroad()) crossroad->ClearLights(false);
+    if (TrafficLightCrossroad* crossroad = segment_.FindCrossroad()) crossroad->ClearLights(/*includeCustom=*/false);
 }
 
 void SegmentLights::CheckLightData() {
@@ -183,7 +183,8 @@ void SegmentLights::CreatePedestrianLights() {
     for (int i = 0; i < static_cast<int>(segment_.createdTrafficNodes.size()); ++i) {
         const TrafficNode* node = segment_.TryToGetNode(i);
         if (!node || node->trafficNodeType != TrafficNodeType::Default) continue;
-        if (!segment_.crosswalks.GetCrosswalkEnabledState(node->tempCreatorLocalIndex, true)) continue;
+        if (!segment_.crosswalks.GetCrosswalkEnabledState(node->tempCreatorLocalIndex, /*relativePedestrianNodes=*/true))
+            continue;
         const LightObjectData& data = GetLightData(i);
         const Vec3 offset = commonLightObjectData.PedestrianLightOffset + data.PedestrianLightOffset;
         const Quat rotation = node->Owner().Rotation();

@@ -137,10 +137,10 @@ private:
         SceneObject& root = stage_.Create("TrafficLightHandler");
         root.Add<TrafficLightHandler>();
         handler_ = Save<TrafficLightHandler>(root, components_ + "TrafficLightHandler");
-        oneWay_ = WritePost("TrafficLightOneWay", {{0, 0}}, false);
-        twoWay_ = WritePost("TrafficLightTwoWay", {{0, 0}, {180, 0}}, false);
-        fourWay_ = WritePost("TrafficLightFourWay", {{0, 0}, {180, 0}, {90, 1}, {270, 1}}, false);
-        pedestrianLight_ = WritePost("PedestrianLight", {{0, 0}}, true);
+        oneWay_ = WritePost("TrafficLightOneWay", {{0, 0}}, /*pedestrian=*/false);
+        twoWay_ = WritePost("TrafficLightTwoWay", {{0, 0}, {180, 0}}, /*pedestrian=*/false);
+        fourWay_ = WritePost("TrafficLightFourWay", {{0, 0}, {180, 0}, {90, 1}, {270, 1}}, /*pedestrian=*/false);
+        pedestrianLight_ = WritePost("PedestrianLight", {{0, 0}}, /*pedestrian=*/true);
 
         SceneObject& arrow = stage_.Create("ArrowLight");
         AddFrame(arrow.Add<TrafficLightObject>(), 0, 0, 3, /*yellow=*/false, "ArrowLamp");

@@ -215,10 +215,11 @@ bool GoesFirst(const TrafficNode& arm) {
 void DrawNode(DrawList& list, const TrafficNode& node, const RoadPictureSettings& settings) {
     const TrafficLightCrossroad* crossroad = node.trafficLightCrossroad.Get();
     const bool junction = crossroad && crossroad->TrafficNodeDefaultCount() > 2;
-    TrafficNodeExtension::IteratePaths(
-        node, false, [&](const Path& path, int lane) { DrawPath(list, node, path, lane, !junction, settings.Paths); });
-    TrafficNodeExtension::IteratePaths(
-        node, true, [&](const Path& path, int lane) { DrawPath(list, node, path, lane, true, settings.Paths); });
+    for (const bool external : {false, true}) {
+        const bool hasMarkings = external || !junction;
+        TrafficNodeExtension::IteratePaths(
+            node, external, [&](const Path& path, int lane) { DrawPath(list, node, path, lane, hasMarkings, settings.Paths); });
+    }
     if (junction && node.HasRightLanes() && !GoesFirst(node)) {  // where cars wait
         const Vec3 right = node.Owner().Right();
         const Vec3 kerb = TrafficNodeExtension::GetRightSidePoint(node, node.laneCount - 1) - right * (node.laneWidth * 0.5f);
