@@ -131,14 +131,12 @@ struct TrafficChangeLaneSystem : System {
 
     void OnUpdate() override {
         isTurnToRight_ = !isTurnToRight_;
-        const RuntimePathDataRef& nodes = *pathNodes_;
         const View usual{*obstacles_->Cars, *graph_, *laneChange_, common_->DefaultLaneSpeed};
         // Who cannot go on in his lane takes a smaller gap, in which everybody can still stop, and also one behind a crossing.
         TrafficChangeLaneConfig hurried = *laneChange_;
         hurried.MinTargetLaneCarDistance = std::min(hurried.MinTargetLaneCarDistance, 5.0f);
         hurried.MaxTargetLaneCarDistance = std::min(hurried.MaxTargetLaneCarDistance, 8.0f);
         const View blocked{usual.Cars, usual.Graph, hurried, usual.DefaultLaneSpeed};
-        const TrafficCrossroads& crossroads = *obstacles_->Crossroads;
         const Road road{.Cars = usual.Cars, .Graph = usual.Graph, .Config = *obstacleConfig_};
         const float now = static_cast<float>(Time().Elapsed);
 
@@ -159,48 +157,70 @@ struct TrafficChangeLaneSystem : System {
                 destination.DistanceToEndOfPath <= usual.Config.MaxDistanceToEndOfPath)
                 return;
 
-            constexpr float Ahead = 18, Behind = 6, SideSpace = 0.2f, StopsBefore = 5;
-            const Vec3 forward = at.Forward();
-            const auto hasStrayCar = [&](const Vec3& from, const Vec3& to) {
-                return HasStrayCar(Entities(), *allCars_->Cars, from, to, bounds.Size.x + 2 * SideSpace);
-            };
-            const bool isBlocked = cast && cast->HasObstacle &&
-                                   hasStrayCar(at.Position, at.Position + forward * (Ahead + std::max(cast->Room, 0.0f)));
+            const Looking looking{car, at, bounds.Size, own, type.TrafficGroup};
+            const bool isBlocked =
+                cast && cast->HasObstacle &&
+                HasStrayCarBetween(looking, at.Position, at.Position + at.Forward() * (Ahead + std::max(cast->Room, 0.0f)));
             // It turns out on its way there, once it is slow enough: from close behind there may be no way round.
-            constexpr float Slow = 5;
+            constexpr float Slow = 5;  // m/s
             if (isBlocked && speed.Value > Slow) {
                 changeLane.CheckTimeStamp = now;
                 return;
             }
             const View& view = isBlocked ? blocked : usual;
-            const int lane = ChooseLane(view, own, car, at, type.TrafficGroup, isBlocked);
-            if (lane < 0 || crossroads.IsFull(road, lane, bounds.Size.z)) return;
-            const auto point =
-                GetTargetLanePositionAndIndex(view.Graph, view.Config, view.DefaultLaneSpeed, at.Position, speed.Value, lane);
-            ApproachData approach;
-            if (!point || !IsSuitable(view, lane, *point, type.TrafficGroup)) return;
-            // Until it turns into the lane, it stops for what stands straight ahead, also beyond that.
-            const Vec3 beyond = NormalizedSafe(point->Position - at.Position) * (bounds.Size.z / 2 + StopsBefore);
-            if (hasStrayCar(at.Position, point->Position + beyond) ||
-                hasStrayCar(point->Position - forward * Behind, point->Position + forward * Ahead) ||
-                CheckWayOut(road, *view.Cars.Find(own, car), own, point->Position, approach).HasObstacle())
-                return;
-            const bool isFree = IsFree(view.Graph, *obstacles_, view.Config, view.DefaultLaneSpeed, car, lane, point->Position);
-            if (!isFree) {
+            const std::optional<LaneChange> change = FindChange(view, road, looking, speed.Value, isBlocked);
+            if (!change) return;
+            const Vec3& point = change->Point.Position;
+            if (!IsFree(view.Graph, *obstacles_, view.Config, view.DefaultLaneSpeed, car, change->TargetPath, point)) {
                 if (isBlocked) {
-                    changeLane.TargetPathGlobalIndex = lane;
+                    changeLane.TargetPathGlobalIndex = change->TargetPath;
                     wantsGap.Switch(true);
                 }
                 return;
             }
-            if ((SideOf(at, point->Position) > 0) != isTurnToRight_) {
+            if ((SideOf(at, point) > 0) != isTurnToRight_) {
                 changeLane.CheckTimeStamp = now;
                 return;
             }
-            if (!HasRoomToTurn(*allCars_->Cars, car, at.Position, bounds.Size, point->Position)) return;
-            Start({lane, *point, nodes.TryToGetSourceNode(lane)}, at, destination, path, changeLane, direction);
+            if (!HasRoomToTurn(*allCars_->Cars, car, at.Position, bounds.Size, point)) return;
+            Start(*change, at, destination, path, changeLane, direction);
             changing.Switch(true);
         });
+    }
+
+    // A car that looks for a better lane.
+    struct Looking {
+        Entity Self;
+        const LocalTransform& At;
+        const Vec3& Size;
+        int Path;
+        TrafficGroupType Group;
+    };
+    static constexpr float Ahead = 18, Behind = 6;  // metres of a lane that have to be free of cars that keep to no path
+
+    bool HasStrayCarBetween(const Looking& car, const Vec3& from, const Vec3& to) const {
+        constexpr float SideSpace = 0.2f;  // metres
+        return HasStrayCar(Entities(), *allCars_->Cars, from, to, car.Size.x + 2 * SideSpace);
+    }
+
+    // To a better lane, whether or not there is a gap. None: the car stays.
+    std::optional<LaneChange> FindChange(const View& view, const Road& road, const Looking& car, float speed,
+                                         bool isBlocked) const {
+        constexpr float StopsBefore = 5;  // metres
+        const int lane = ChooseLane(view, car.Path, car.Self, car.At, car.Group, isBlocked);
+        if (lane < 0 || obstacles_->Crossroads->IsFull(road, lane, car.Size.z)) return std::nullopt;
+        const auto point =
+            GetTargetLanePositionAndIndex(view.Graph, view.Config, view.DefaultLaneSpeed, car.At.Position, speed, lane);
+        if (!point || !IsSuitable(view, lane, *point, car.Group)) return std::nullopt;
+        // Until it turns into the lane, it stops for what stands straight ahead, also beyond that.
+        const Vec3 forward = car.At.Forward();
+        const Vec3 beyond = NormalizedSafe(point->Position - car.At.Position) * (car.Size.z / 2 + StopsBefore);
+        ApproachData approach;
+        if (HasStrayCarBetween(car, car.At.Position, point->Position + beyond) ||
+            HasStrayCarBetween(car, point->Position - forward * Behind, point->Position + forward * Ahead) ||
+            CheckWayOut(road, *view.Cars.Find(car.Path, car.Self), car.Path, point->Position, approach).HasObstacle())
+            return std::nullopt;
+        return LaneChange{lane, *point, pathNodes_->TryToGetSourceNode(lane)};
     }
 };
 SYSTEM(TrafficChangeLaneSystem).In<TrafficSimulationGroup>().After<TrafficObstacleSystem, TrafficLetInSystem>();
