@@ -61,7 +61,7 @@ bool IsConnected(const SceneObject& segment) {
     });
 }
 
-// While the lanes beside it have one.
+// Whether the path's lane would lead nowhere without it, while others of its node still do.
 bool IsOnlyWayOfItsLane(const Path& path) {
     const TrafficNode* node = path.sourceTrafficNode.Get();
     const LaneArray* lane = node ? node->TryToGetLaneData(path.SourceLaneIndex(), path.IsExternal()) : nullptr;
@@ -77,7 +77,7 @@ void RemovePathsAgainst(const TrafficNode& node) {
     }
 }
 
-// To all lanes of a drawn street. When they are laid anew, they keep what they had.
+// Lanes that are laid anew keep the priority that they had. So all lanes of a drawn street get what is set for it.
 void GivePriority(const RoadSegmentCreator& street) {
     for (const int end : {0, 1}) {
         const TrafficNode* node = street.drawnStreet.CustomPath() ? street.TryToGetNode(end) : nullptr;
@@ -345,7 +345,7 @@ void RoadTools::Move(Object& picked, const Vec3& position) {
     for (size_t i = 0; i < ends.size(); ++i) Move(*ends[i], places[i]);
 }
 
-// Of the drawn streets that lead to it. They go with it, or the short way between the two would get a kink.
+// The ends of the drawn streets that lead to a segment. They move with it, or the short way between the two would get a kink.
 std::vector<TrafficNode*> RoadTools::StreetEndsBefore(const RoadSegmentCreator& segment) {
     constexpr float Reach = 30;  // metres
     std::vector<TrafficNode*> ends;
@@ -585,7 +585,7 @@ static void RecalculateWithRing(RoadSegmentCreator& street) {
     }
 }
 
-// The arms of its junctions go with a drawn street, or cars would turn into it from its end.
+// When a drawn street gets another direction, so do the arms before its ends, or cars would turn into it from its end.
 void RoadTools::RebuildOtherWay(RoadSegmentCreator& street) {
     std::array<Ref<TrafficNode>, 2> arms;
     for (const int end : {0, 1}) {
@@ -621,7 +621,7 @@ void RoadTools::Rebuild(RoadSegmentCreator& creator) {
     KeepNeighbours(creator, [&] { RecalculateWithRing(creator); });
 }
 
-// Rays alone would lose those that were dragged aside.
+// Joins the segment to its neighbours again after the work. The rays that connect segments miss those that were dragged aside.
 void RoadTools::KeepNeighbours(RoadSegmentCreator& segment, const std::function<void()>& work) {
     std::vector<std::pair<int, Ref<TrafficNode>>> neighbours;  // by the local index of the arm
     for (const TrafficNode* arm : segment.Arms()) {

@@ -58,7 +58,7 @@ std::vector<Vec3> LeadAway(const TrafficNode& node, const Vec3& next, float gap,
         const float start = std::clamp(corner.Way - corner.Leg - StraightLead, first, gap);
         return {from + ahead * start, from + ahead * corner.Way};
     }
-    // It comes back, which takes two corners.
+    // The next point lies behind the node. To come back takes two corners.
     const Vec3 aside = Flat(way - ahead * metresAhead), side = Length(aside) > 1 ? Normalized(aside) : node.Owner().Right();
     const float leg = StraightLead + TurningRadius, turn = std::max(first + leg, 0.0f);
     const Vec3 turningPoint = from + ahead * turn;
@@ -66,7 +66,7 @@ std::vector<Vec3> LeadAway(const TrafficNode& node, const Vec3& next, float gap,
             turningPoint + side * std::max(Length(aside), 2 * TurningRadius)};
 }
 
-// The last stretch of a drawn street, towards its inside. Zero where it has to stay.
+// The way by which the end of a drawn street can move back along its last stretch; zero where it has to stay.
 static Vec3 StretchToGive(const TrafficNode& end) {
     const auto* street = end.Owner().GetInParents<RoadSegmentCreator>();
     const Path* line = street ? street->drawnStreet.CustomPath() : nullptr;
@@ -148,7 +148,7 @@ static bool HasKinkBefore(const TrafficNode& end) {
     return (out && HasKink(*out)) || (in && HasKink(*in));
 }
 
-// The part of its line that lies well away from the arm stays.
+// Leads a street's line to the arm anew. The part that lies well away from the arm stays.
 static std::vector<Vec3> LineTo(const TrafficNode& arm, std::vector<Vec3> line, const TrafficNode* startsAt) {
     constexpr float Around = 60;
     const Vec3 place = arm.Owner().Position();
@@ -159,7 +159,7 @@ static std::vector<Vec3> LineTo(const TrafficNode& arm, std::vector<Vec3> line, 
     return line;
 }
 
-// A car gets round, but no street is built so.
+// A car gets round such a corner, but nobody builds a street with one.
 static bool HasCorner(std::span<const Vec3> line) {
     constexpr float LeastCosine = 0.77f;
     for (size_t i = 1; i + 1 < line.size(); ++i)

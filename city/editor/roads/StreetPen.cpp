@@ -24,13 +24,13 @@ static bool IsLoose(const RoadSegmentCreator& street) {
                                 [&](int end) { return street.TryToGetNode(end)->GetAnyPath(/*external=*/true); });
 }
 
-// Of a node, if the point lies nearly ahead of it.
+// A point that lies nearly ahead of a node moves into the node's line.
 static Vec3 IntoLine(const TrafficNode& node, const Vec3& point) {
     const Vec3 way = point - node.Owner().Position(), ahead = node.Owner().Forward();
     return LiesAhead(node, point) ? point - Flat(way - ahead * Dot(way, ahead)) : point;
 }
 
-// Like a part of a ring.
+// Whether the line turns as far as if it should become a ring.
 static bool RunsRound(std::span<const Vec3> line) {
     constexpr float Least = 45 * DegreesToRadians;
     float turned = 0;
@@ -108,7 +108,7 @@ void StreetPen::Join(RoadTools& tools, TrafficNode& node) {
     End(tools);
 }
 
-// Only then one can tell whether the ring has room: it may be the last stretch that crosses another street.
+// The street is closed before anybody asks whether it has room: it may be the last stretch that crosses another one.
 void StreetPen::Close(RoadTools& tools, const std::vector<Vec3>& ring) {
     DrawnStreet& street = street_->drawnStreet;
     const std::vector<Vec3> drawn = PathHelper::ControlPoints(*street.CustomPath());
@@ -126,7 +126,7 @@ void StreetPen::Close(RoadTools& tools, const std::vector<Vec3>& ring) {
     }
     startsAt_ = nullptr;
     Finish(tools);
-    // Not before: ends inside the ring that face each other would get a street across it.
+    // Before the ring has its junctions, ends inside it that face each other would get a street across it.
     tools.Connect();
 }
 

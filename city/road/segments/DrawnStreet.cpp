@@ -213,7 +213,7 @@ struct Ring {
     }
     float RadiusBesideCut(size_t stretch) const { return RadiusBeside(stretch, DrawnStreet::Gap); }
 
-    // The one that leaves its corners enough room, or the most. Of those that are much alike, it is the farthest from the
+    // The stretch that leaves its corners enough room, or the most. Of those that are much alike, it is the farthest from the
     // first: no junction fits at a cut, unless the ring can be opened on its other side.
     size_t FindSecondCut(float enough) const {
         constexpr float Alike = 3;  // metres
@@ -227,7 +227,7 @@ struct Ring {
         }
         return best;
     }
-    // Of the two stretches that are cut best, together.
+    // The radii beside the two stretches that are best to cut, added up.
     float RadiusOfCuts(float enough) const {
         float best = -INFINITY, second = -INFINITY;
         for (size_t i = 0; i < Count(); ++i) {
@@ -261,7 +261,8 @@ struct Ring {
         ring.Points.erase(ring.Points.begin() + static_cast<std::ptrdiff_t>(i));
         return ring;
     }
-    // With the stretch that leaves the corners at its ends the most room beside so many straight metres.
+    // Turns the ring so that its first stretch is the one that leaves the corners at its ends the most room, beside so many
+    // straight metres.
     void BeginAtWidest(float straight) {
         size_t widest = 0;
         float most = -INFINITY;
@@ -291,9 +292,10 @@ void JoinToRing(const RoadSegmentCreator& street, const RoadSegmentCreator& rest
 
 }  // namespace
 
-// The second street is the middle of one stretch, so that all bends belong to this one. Where that would leave a sharp corner
-// on either side, the two are parts of the ring that begin and end on two stretches. Where one keeps to the right, a roundabout
-// leads round against the clock: otherwise all who drive onto it cross the way of those who leave it.
+// A ring consists of two streets. The second one is the middle of one stretch, so that all bends belong to the first. Where
+// that would leave a sharp corner on either side, the two are parts of the ring that begin and end on two stretches. Where one
+// keeps to the right, a roundabout leads round against the clock: otherwise all who drive onto it cross the way of those who
+// leave it.
 bool DrawnStreet::CloseCustomPath() {
     constexpr float LongestPiece = 8, ShortestPiece = 5, Lead = 3;
     const Path* line = CustomPath();
@@ -455,7 +457,7 @@ void DrawnStreet::CreateLanes(int position) {
     }
 }
 
-// None at the ends, which meet the lanes of their neighbours.
+// How the lanes bend at each control node. At the ends they don't: there they meet those of their neighbours.
 std::vector<StreetBend> DrawnStreet::Bends() const {
     const std::vector<Vec3> line = PathHelper::ControlPoints(*CustomPath());
     std::vector<StreetBend> bends(line.size());
@@ -463,7 +465,7 @@ std::vector<StreetBend> DrawnStreet::Bends() const {
     return bends;
 }
 
-// Beside a control node, where something lies that is so far to the left of the line on a straight street. In a bend the lanes
+// The place beside a control node of what would lie so far to the left of the line in a straight street. In a bend the lanes
 // move apart.
 Vec3 DrawnStreet::PlaceBeside(int localIndex, float toLeft, const StreetBend& bend) const {
     const SceneObject& control = *CustomPath()->nodes[localIndex];
@@ -493,7 +495,7 @@ Vec3 DrawnStreet::GetLaneOffset(int laneIndex, int side, const Vec3& cross) cons
                                                segment_.dividerWidth);
 }
 
-// Its neighbours have turned, too. What lies farther away stays where somebody may have put it.
+// The control nodes beside the one that moved have turned, too. What lies farther away stays where somebody may have put it.
 void DrawnStreet::SetOffsetLanes(int localIndex) { FollowControlNodes(localIndex - 1, localIndex + 1); }
 
 void DrawnStreet::RecalculateCustomPaths() { FollowControlNodes(0, std::numeric_limits<int>::max()); }

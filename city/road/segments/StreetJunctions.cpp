@@ -46,7 +46,8 @@ TrafficNode* NextTo(const TrafficNode& end, const RoadParent& roads) {
     return found != nodes.end() ? *found : nullptr;
 }
 
-// Closed to some: its pieces would lose that. The rails of a tram line are laid again with it.
+// Whether a lane of the node is closed to some vehicles. The pieces of a street that is cut would lose that. They keep their
+// rails, which are laid again with the tram line.
 bool HasRules(const TrafficNode& node, bool external) {
     bool has = false;
     TrafficNodeExtension::IteratePaths(node, external, [&](const Path& path) {
@@ -82,7 +83,7 @@ std::optional<Course> CourseFrom(TrafficNode& node) {
     return Course{nullptr, {}, &node, end, {start, last}};
 }
 
-// One street goes on into the other, as where a junction was removed between them.
+// Whether one street goes on into the other, as where a junction was removed between them.
 bool GoesOn(const TrafficNode& end, const TrafficNode& next) {
     const auto traits = [](const TrafficNode& node) {
         return std::tuple(node.laneCount, node.laneWidth, node.DividerWidth(), node.isOneWay, node.trafficNodeType);
@@ -128,7 +129,7 @@ void OpenOpposite(std::vector<Vec3>& ring) {
     ring.push_back(middle - half);
 }
 
-// Takes the streets behind its last point from the others.
+// Adds the streets that go on from the last point of a course, and takes them out of `others`.
 void LengthenBehind(Course& course, std::vector<Course>& others, const RoadParent& roads) {
     for (;;) {
         const TrafficNode* next = NextTo(*course.Last, roads);
@@ -334,7 +335,7 @@ std::vector<Crossing> FindCrossings(const Course& course, const std::vector<Cour
     return crossings;
 }
 
-// A third street would run through the junction.
+// Whether this third street would run through the junction.
 bool IsInTheWay(const Course& street, const Crossing& crossing, const Arm& arm) {
     const auto isPart = [&](const CutStreet& part) {
         return part.Whole.First == street.First && part.Whole.Last == street.Last;
@@ -490,7 +491,7 @@ std::optional<StreetWithoutRoom> FindPlaceWithoutRoom(RoadSegmentCreator& street
         if (!isOwn) break;
         if (isLastWay) return found;
     }
-    // It may also lie across a junction or a street that cannot be cut, or beside one.
+    // The street may also lie across a junction or a street that cannot be cut, or beside one.
     std::vector<PathWithin> paths = FindPathsWithin(street, roads->Owner().GetAllInChildren<RoadSegment>());
     std::erase_if(paths, [&](const PathWithin& path) {
         return std::ranges::any_of(junctions, [&](const PlannedJunction& junction) {
@@ -542,7 +543,7 @@ static RoadSegmentCreator* DrawnStreetOf(const TrafficNode& end) {
     return street && street->drawnStreet.CustomPath() ? street : nullptr;
 }
 
-// Nearly a circle's, by a cubic Bézier curve, where the two do not lie in line.
+// Nearly an arc of a circle, as a cubic Bézier curve; a straight line between ends that lie in line.
 static std::vector<Vec3> ArcBetween(const TrafficNode& from, const TrafficNode& to, float gap) {
     constexpr float Step = 4;  // metres
     const Vec3 out = from.Owner().Forward(), in = to.Owner().Forward();
@@ -559,7 +560,7 @@ static std::vector<Vec3> ArcBetween(const TrafficNode& from, const TrafficNode& 
     return arc;
 }
 
-// The two become one if they are alike, and no ring.
+// Two streets that go on into each other become one, if they are alike and make no ring.
 static void TakeStreetBehind(RoadSegmentCreator& street, RoadSegmentCreator& other, RoadSegmentPlacer& placer,
                              RoadParent& roads) {
     constexpr float Straight = 0.5f;  // degrees
@@ -606,7 +607,8 @@ static bool OpenRing(const TrafficNode& arm, const TrafficNode& other) {
     return rest;
 }
 
-// Without a third arm. On a small ring, also a side street lies nearly opposite to either of its arms.
+// Whether two arms of a junction become one street when the third arm goes. On a small ring, a side street lies nearly
+// opposite to either arm of the ring, too.
 static bool IsOneStreet(const TrafficNode& arm, const TrafficNode& other, const TrafficNode& third) {
     constexpr float SharpestTurn = -0.3f, Slack = 0.3f;  // cosines between two arms
     const auto between = [](const TrafficNode& a, const TrafficNode& b) {
