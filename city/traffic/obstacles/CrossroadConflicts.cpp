@@ -18,7 +18,7 @@ static ObstacleResult BlockedBy(const CarHashData& standing) {
     return {standing.Entity, ObstacleType::JamCase_1, standing.HasState(CarHashData::IsAbandoned)};
 }
 
-// A car that stands within the crossing, on the way that this one wants or across it. It may never go on.
+// Looks for a car that stands within the crossing, on the way that this one wants or across it. It may never go on.
 ObstacleResult TrafficCrossroads::FindStandingCar(const Road& road, const CarHashData& car) {
     const PathData& path = road.Graph.GetPathData(car.NextPathIndex);
     for (const CarHashData& other : road.Cars.On(car.NextPathIndex))
@@ -196,7 +196,7 @@ static const CarHashData* FindCarInTailSwing(const TrafficCrossroads::Road& road
     return nullptr;
 }
 
-// Until the tail of a car is so far beyond the line. It may start from rest, and turn slowly.
+// The time until the tail of a car is so many metres beyond the line. The car may start from rest, and turn slowly.
 static float SecondsToClear(const TrafficCrossroads::Road& road, const CarHashData& car, float beyondLine) {
     constexpr float InTurn = 8, Usual = 16, Margin = 1;  // m/s, s
     const PathData& path = road.Graph.GetPathData(car.NextPathIndex);

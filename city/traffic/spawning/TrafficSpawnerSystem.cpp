@@ -249,13 +249,14 @@ private:
         return true;
     }
 
-    // The car will want to come out there, and so would the next one in its place.
+    // Whether the street before a parking place is full. A car will want to come out there, and so would the next one in the
+    // place.
     bool IsBesideFullStreet(int exit, const Model& model) const {
         const int lane = graph_.GetPathData(exit).BayLane;
         return lane >= 0 && IsPromised(lane, model);
     }
 
-    // By a car that has given its place back, and is still backing out of it, or by somebody on foot.
+    // Whether a car that has given the place back is still backing out of it, or somebody on foot is there.
     bool IsCovered(const LocalToWorld& place, const Model& model) const {
         if (HasPeople(place.Position, place.Rotation, model.Size)) return true;
         const ObstacleLayout ground(place.Position, place.Rotation, model.Size * 0.5f);
@@ -277,7 +278,7 @@ private:
     // From the middle of one car to that of another.
     float MinDistance(float length, float otherLength) const { return (length + otherLength) / 2 + minDistance_; }
 
-    // By a car that will appear, too.
+    // Whether another car will appear there.
     bool IsTaken(int path, float distance, const Model& model) const {
         const auto [begin, end] = onPath_.equal_range(path);
         return std::any_of(begin, end, [&](const auto& entry) {
@@ -312,8 +313,8 @@ private:
         return false;
     }
 
-    // By people, by a car that is there, or by one that comes too fast to stop. One on the lane beside does not count, unless
-    // it is about to leave that; one that has not reached the path yet may still turn into it. In a bend, a car of the same
+    // Whether people are there, a car, or one that comes too fast to stop. One on the lane beside does not count, unless it is
+    // about to leave that; one that has not reached the path yet may still turn into it. In a bend, a car of the same
     // lane lies beside too.
     bool IsBlocked(int path, const PositionOnRoad& at, float fromStart, const Model& model) const {
         constexpr float Gap = 0.3f;
@@ -330,7 +331,7 @@ private:
                    entities_.IsOn<TrafficChangingLaneEventTag>(car.Entity);
         });
     }
-    // One that turns into its place still reaches far out of that.
+    // A car that turns into its parking place still reaches far out of that.
     static float WidthAcross(const Vec3& direction, const CarHashEntityComponent& car) {
         const Vec3 side{direction.z, 0, -direction.x};
         return std::abs(Dot(car.Rotation * Right, side)) * car.BoundsSize.x +
