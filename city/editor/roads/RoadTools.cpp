@@ -480,52 +480,74 @@ void RoadTools::Turn(Object& picked, float degrees) {
 
 Object* RoadTools::Delete(Object& picked) {
     SceneObject& object = ObjectOf(picked);
-    const Ref<RoadSegmentCreator> creator = CreatorOf(picked);
-    const bool isDrawn = creator && creator->drawnStreet.CustomPath();
-    if (ParkingLineBuilder* draft = DraftOf(picked)) {
-        draft->DiscardDraft();
-    } else if (const auto control = ControlNodeOf(picked)) {
-        Path& line = *control->Line;
-        if (line.pathCurveType != PathCurveType::StraightLine || control->Index == 0 ||
-            control->Index + 1 == std::ssize(line.nodes))
-            return Log::Information("This line cannot do without that control node."), &picked;
-        line.RemoveNodeAt(control->Index);
-        if (isDrawn && creator->drawnStreet.CustomPath() == &line)
-            creator->drawnStreet.RecalculateCustomPath(/*recreatePath=*/false, /*attachExternalPaths=*/false);
-        if (auto* parking = creator ? creator->Owner().Get<ParkingLineBuilder>() : nullptr)
-            parking->ParkingRemovePathNode(line, control->Index);
-        return line.Owner().IsActive() ? static_cast<Object*>(&line) : creator.Get();
-    } else if (auto* node = object.Get<TrafficNode>(); node && creator) {
-        if (isDrawn) return Log::Information("A street needs both of its ends."), &picked;
-        const bool wasConnected = NeighbourOf(*node) != nullptr;
-        creator->ConvertToCustom();
-        creator->DestroyNode(*node);
-        if (wasConnected) Connect();
-    } else if (auto* walked = object.Get<PedestrianNode>()) {
-        if (Footpaths().selectionMode == PedestrianNodeCreator::SelectionMode::Multiple)
-            Footpaths().HandleSelectedNodeButton(walked);
-        else Footpaths().Delete(*walked);
-    } else if (auto* segment = object.Get<RoadSegment>()) {
-        const bool wasConnected = IsConnected(object);
-        std::vector<Ref<TrafficNode>> arms;
-        const bool isStreet = isDrawn || (creator && creator->HasParkingPlaces());
-        for (const TrafficNode* end : isStreet ? creator->Arms() : std::vector<TrafficNode*>()) {
-            TrafficNode* arm = NeighbourOf(*end);
-            if (arm && arm->goesWithStreet) arms.push_back(arm);
-        }
-        Placer().DestroySegment(*segment);
-        for (const Ref<TrafficNode>& arm : arms)
-            if (arm) RemoveArm(*arm, Placer());
-        if (wasConnected) Connect();  // its neighbours may see each other now
-    } else if (auto* path = object.Get<Path>()) {
-        if (isDrawn) return Delete(*creator);  // a click on a street picks one of its lanes
-        if (IsOnlyWayOfItsLane(*path)) return Log::Information("Its lane has no other way. Cars would stand there."), &picked;
-        if (creator && path->HasCustomLight()) creator->lights.RemoveArrow(*path);
-        PathHelper::RemovePath(*path);
-    } else {
-        DestroyNow(&object);
-    }
+    if (ParkingLineBuilder* draft = DraftOf(picked)) draft->DiscardDraft();
+    else if (const auto control = ControlNodeOf(picked)) return DeleteControlNode(picked, *control->Line, control->Index);
+    else if (auto* node = object.Get<TrafficNode>(); node && CreatorOf(picked)) return DeleteArm(*node, *CreatorOf(picked));
+    else if (auto* walked = object.Get<PedestrianNode>()) DeletePedestrianNode(*walked);
+    else if (auto* segment = object.Get<RoadSegment>()) DeleteSegment(*segment);
+    else if (auto* path = object.Get<Path>()) return DeletePath(*path);
+    else DestroyNow(&object);
     return nullptr;  // so that a second press does not take the whole segment
+}
+
+Object* RoadTools::DeleteControlNode(Object& picked, Path& line, int index) {
+    if (line.pathCurveType != PathCurveType::StraightLine || index == 0 || index + 1 == std::ssize(line.nodes)) {
+        Log::Information("This line cannot do without that control node.");
+        return &picked;
+    }
+    RoadSegmentCreator* creator = CreatorOf(line);
+    line.RemoveNodeAt(index);
+    if (creator && creator->drawnStreet.CustomPath() == &line)
+        creator->drawnStreet.RecalculateCustomPath(/*recreatePath=*/false, /*attachExternalPaths=*/false);
+    if (auto* parking = creator ? creator->Owner().Get<ParkingLineBuilder>() : nullptr)
+        parking->ParkingRemovePathNode(line, index);
+    return line.Owner().IsActive() ? static_cast<Object*>(&line) : creator;
+}
+
+Object* RoadTools::DeleteArm(TrafficNode& arm, RoadSegmentCreator& segment) {
+    if (segment.drawnStreet.CustomPath()) {
+        Log::Information("A street needs both of its ends.");
+        return &arm;
+    }
+    const bool wasConnected = NeighbourOf(arm) != nullptr;
+    segment.ConvertToCustom();
+    segment.DestroyNode(arm);
+    if (wasConnected) Connect();
+    return nullptr;
+}
+
+void RoadTools::DeletePedestrianNode(PedestrianNode& node) {
+    if (Footpaths().selectionMode == PedestrianNodeCreator::SelectionMode::Multiple)
+        Footpaths().HandleSelectedNodeButton(&node);
+    else Footpaths().Delete(node);
+}
+
+// The arms that junctions only had for a street go with it.
+void RoadTools::DeleteSegment(RoadSegment& segment) {
+    const RoadSegmentCreator* creator = CreatorOf(segment);
+    const bool wasConnected = IsConnected(segment.Owner());
+    const bool isStreet = creator && (creator->drawnStreet.CustomPath() || creator->HasParkingPlaces());
+    std::vector<Ref<TrafficNode>> arms;
+    for (const TrafficNode* end : isStreet ? creator->Arms() : std::vector<TrafficNode*>()) {
+        TrafficNode* arm = NeighbourOf(*end);
+        if (arm && arm->goesWithStreet) arms.push_back(arm);
+    }
+    Placer().DestroySegment(segment);
+    for (const Ref<TrafficNode>& arm : arms)
+        if (arm) RemoveArm(*arm, Placer());
+    if (wasConnected) Connect();  // its neighbours may see each other now
+}
+
+Object* RoadTools::DeletePath(Path& path) {
+    RoadSegmentCreator* creator = CreatorOf(path);
+    if (creator && creator->drawnStreet.CustomPath()) return Delete(*creator);  // a click on a street picks one of its lanes
+    if (IsOnlyWayOfItsLane(path)) {
+        Log::Information("Its lane has no other way. Cars would stand there.");
+        return &path;
+    }
+    if (creator && path.HasCustomLight()) creator->lights.RemoveArrow(path);
+    PathHelper::RemovePath(path);
+    return nullptr;
 }
 
 // After a change.

@@ -65,6 +65,12 @@ public:
 private:
     void Use(Component& tool);
     void EnsureRoads();
+    // These give what is picked next, as Delete does.
+    static Object* DeleteControlNode(Object& picked, Path& line, int index);
+    Object* DeleteArm(TrafficNode& arm, RoadSegmentCreator& segment);
+    Object* DeletePath(Path& path);
+    void DeletePedestrianNode(PedestrianNode& node);
+    void DeleteSegment(RoadSegment& segment);
     void ConnectMoved(Object& segment);
     void AfterLaneChange(RoadSegmentCreator& segment, const TrafficNode& node);
     void RebuildOtherWay(RoadSegmentCreator& street);
