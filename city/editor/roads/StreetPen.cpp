@@ -59,38 +59,54 @@ void StreetPen::Click(RoadTools& tools, const PointerRay& pointer, Object* targe
     wasRefused_ = false;
     endsAt_ = nullptr;
     auto* node = dynamic_cast<TrafficNode*>(target);
-    const bool isFree = node && !NeighbourOf(*node);
-    const bool isOwn = isFree && street_ && node->Owner().IsBelow(street_->Owner());
-    const bool isStart = node && (node == startsAt_ || (isOwn && startsAt_ && street_->GetNodeIndex(*node) == 0));
-    const bool isLastPoint = isOwn && !points_.empty() && Distance(node->Owner().Position(), points_.back()) < ShortestStretch;
-    if (isOwn && !isLastPoint && !startsAt_ && IsLoose(*street_))
-        return Close(tools, PathHelper::ControlPoints(*street_->drawnStreet.CustomPath()));
-    if (isStart && !isLastPoint && points_.size() > 2) return Close(tools, points_);  // across the end from which it began
+    if (const std::vector<Vec3> ring = node ? RingClosedAt(*node) : std::vector<Vec3>(); !ring.empty())
+        return Close(tools, ring);
     const std::optional<Vec3> ground = SnapUtils::GroundAt(pointer, points_.empty() ? 0 : points_.back().y);
     if (!ground) return;
+    const bool isFree = node && !NeighbourOf(*node);
     const std::optional<Branch> branch = isFree ? std::nullopt : Branch::At(target, *ground);
     if (branch && !Tip(*ground)) {
         start_ = branch;
         return;
     }
-    if (const std::optional<Branch> start = std::exchange(start_, std::nullopt)) {
-        startsOnStreet_ = start->IsStreet();
-        TrafficNode* arm = startsOnStreet_ ? nullptr : start->ArmTowards(*ground);
-        if (startsOnStreet_) Add(tools, start->PlaceFrom(*ground));
-        else if (arm) Join(tools, *arm);
-        else return;
-    }
-    if (isFree && !isOwn) return Join(tools, *node);
-    if (branch && (!street_ || branch->Road() != street_.Get())) {
-        if (branch->IsStreet()) {
-            Add(tools, branch->PlaceFrom(*Tip(*ground)));
-            if (!RunsRound(points_)) End(tools);
-            else Log::Information("Go on to lead your street across this one, or press Return to end it here.");
-        } else if (TrafficNode* arm = branch->ArmTowards(*Tip(*ground))) Join(tools, *arm);
-        return;
-    }
+    if (start_ && !LeaveStart(tools, *ground)) return;
+    if (isFree && !IsOwnEnd(*node)) return Join(tools, *node);
+    if (branch && (!street_ || branch->Road() != street_.Get())) return EndAt(tools, *branch, *Tip(*ground));
     const Vec3 point(Round(ground->x), ground->y, Round(ground->z));
     Add(tools, startsAt_ && points_.size() == 1 ? IntoLine(*startsAt_, point) : point);
+}
+
+bool StreetPen::IsOwnEnd(const TrafficNode& node) const {
+    return street_ && node.Owner().IsBelow(street_->Owner()) && !NeighbourOf(node);
+}
+
+std::vector<Vec3> StreetPen::RingClosedAt(const TrafficNode& node) const {
+    const bool isOwn = IsOwnEnd(node);
+    const bool isLastPoint = isOwn && !points_.empty() && Distance(node.Owner().Position(), points_.back()) < ShortestStretch;
+    if (isLastPoint) return {};
+    if (isOwn && !startsAt_ && IsLoose(*street_)) return PathHelper::ControlPoints(*street_->drawnStreet.CustomPath());
+    const bool isStart = startsAt_ && (startsAt_ == &node || (isOwn && street_->GetNodeIndex(node) == 0));
+    return isStart && points_.size() > 2 ? points_ : std::vector<Vec3>();  // across the end from which it began
+}
+
+// A street that begins on a road leaves it towards the second click. False where the road takes none.
+bool StreetPen::LeaveStart(RoadTools& tools, const Vec3& towards) {
+    const Branch start = *std::exchange(start_, std::nullopt);
+    startsOnStreet_ = start.IsStreet();
+    TrafficNode* arm = startsOnStreet_ ? nullptr : start.ArmTowards(towards);
+    if (startsOnStreet_) Add(tools, start.PlaceFrom(towards));
+    else if (arm) Join(tools, *arm);
+    return startsOnStreet_ || arm;
+}
+
+void StreetPen::EndAt(RoadTools& tools, const Branch& branch, const Vec3& tip) {
+    if (branch.IsStreet()) {
+        Add(tools, branch.PlaceFrom(tip));
+        if (!RunsRound(points_)) End(tools);
+        else Log::Information("Go on to lead your street across this one, or press Return to end it here.");
+    } else if (TrafficNode* arm = branch.ArmTowards(tip)) {
+        Join(tools, *arm);
+    }
 }
 
 void StreetPen::Join(RoadTools& tools, TrafficNode& node) {

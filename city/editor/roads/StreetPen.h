@@ -29,6 +29,10 @@ public:
     void Draw(DrawList& list, const PointerRay& pointer) const;
 
 private:
+    bool IsOwnEnd(const TrafficNode& node) const;
+    std::vector<Vec3> RingClosedAt(const TrafficNode& node) const;  // that a click on the node makes; empty: none
+    bool LeaveStart(RoadTools& tools, const Vec3& towards);
+    void EndAt(RoadTools& tools, const Branch& branch, const Vec3& tip);
     bool HasRoom(RoadSegmentCreator& street) const;
     std::vector<MovedEnd> MeetOthersAtCorners();
     std::vector<MovedEnd> LeadFromOthers(std::vector<Vec3> line);
