@@ -21,6 +21,7 @@
 #include "engine/render/SceneCamera.h"
 #include "engine/ui/Controls.h"
 #include "engine/ui/OnScreen.h"
+#include "engine/ui/Panel.h"
 
 #include <gtest/gtest.h>
 
