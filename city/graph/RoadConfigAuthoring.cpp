@@ -33,7 +33,7 @@ COMPONENT(RoadStreamingConfigAuthoring) {
     field("distanceForStreamingOut", &RoadStreamingConfigAuthoring::distanceForStreamingOut)
         .Range(0, 10000)
         .Unit("m")
-        .Help("More than the distance at which a section comes, or it comes and goes all the time");
+        .Help("A farther section goes; less than the distance at which it comes counts as that");
     field("addsPathReach", &RoadStreamingConfigAuthoring::addsPathReach)
         .Help("Both distances grow with the longest paths, so that a car within them always has its next path");
     field("sectionCellSize", &RoadStreamingConfigAuthoring::sectionCellSize).Range(1, 10000).Unit("m");
@@ -71,20 +71,25 @@ TrafficRoadConfig TrafficRoadConfigAuthoring::CreateConfigBlob() const {
             .LinkedNodeFlags = flags(linkedNodes)};
 }
 
+// Less than the distance at which a section comes would make it come and go all the time.
+static float SquaredDistanceOut(float in, float out) {
+    const float farther = std::max(in, out);
+    return farther * farther;
+}
+
 RoadStreamingConfig RoadStreamingConfigAuthoring::CreateConfigBlob() const {
     return {.StreamingIsEnabled = streamingIsEnabled,
             .IgnoreY = ignoreY,
             .DistanceForStreamingInSQ = distanceForStreamingIn * distanceForStreamingIn,
-            .DistanceForStreamingOutSQ = distanceForStreamingOut * distanceForStreamingOut,
+            .DistanceForStreamingOutSQ = SquaredDistanceOut(distanceForStreamingIn, distanceForStreamingOut),
             .AddsPathReach = addsPathReach,
             .SectionCellSize = sectionCellSize,
             .NodeCellSize = nodeCellSize};
 }
 
 StreamingLevelConfig StreamingLevelConfigAuthoring::CreateConfig() const {
-    const float out = std::max(distanceForStreamingOut, distanceForStreamingIn);  // or sections would come and go all the time
     return {.DistanceForStreamingInSQ = distanceForStreamingIn * distanceForStreamingIn,
-            .DistanceForStreamingOutSQ = out * out,
+            .DistanceForStreamingOutSQ = SquaredDistanceOut(distanceForStreamingIn, distanceForStreamingOut),
             .StreamingIsEnabled = streamingIsEnabled};
 }
 

@@ -134,6 +134,14 @@ INSTANTIATE_TEST_SUITE_P(Crossings, StreamedCityWith,
                                          Crossing{"LargeCrossroads", 150, true}),
                          [](const auto& crossing) { return std::string(crossing.param.Name); });
 
+TEST_F(StreamedCity, RoadsComeEvenIfTheyAreToGoNearerThanThat) {
+    Settings().distanceForStreamingOut = 0;
+    Settings().addsPathReach = false;
+    ASSERT_TRUE(city.Start());
+    entities = &city.Entities();
+    EXPECT_FALSE(Seen().empty());
+}
+
 TEST_F(StreamedCity, IsAllThereWithoutStreaming) {
     Settings().streamingIsEnabled = false;
     ASSERT_NO_FATAL_FAILURE(Start());
