@@ -12,7 +12,8 @@ COMPONENT(TrafficNavConfigAuthoring) {
     field("minDistanceToTarget", &T::MinDistanceToTarget)
         .Range(0.1, 8)
         .Unit("m")
-        .Help("Distance at which a car has reached a traffic node. Below a metre or so, cars run over their parking places");
+        .Help(
+            "Distance at which a car has reached a node. Below 1 m or so, cars run over parking places; near 8 m, they touch");
     field("minDistanceToPathPointTarget", &T::MinDistanceToPathPointTarget)
         .Range(0.1, 8)
         .Unit("m")
@@ -74,7 +75,10 @@ COMPONENT(TrafficApproachConfigAuthoring) {
 
 COMPONENT(TrafficCustomDestinationConfigAuthoring) {
     using T = TrafficCustomDestinationConfig;
-    field("defaultSpeedLimit", &T::DefaultSpeedLimit).In(Measure::KmPerHour).Range(0, 60);
+    field("defaultSpeedLimit", &T::DefaultSpeedLimit)
+        .In(Measure::KmPerHour)
+        .Range(0, 60)
+        .Help("Of a car that leaves its lane; 0: that of lanes without one");
     field("checkSidePoint", &T::CheckSidePoint).Help("Drive slower to a point beside the car");
     field("sidePointSpeedLimit", &T::SidePointSpeedLimit).In(Measure::KmPerHour).Range(0, 60).ShowIf("checkSidePoint");
     field("sidePointDistance", &T::SidePointDistance).Range(0, 10).Unit("m").ShowIf("checkSidePoint");
@@ -170,7 +174,7 @@ COMPONENT(TrafficObstacleConfigAuthoring) {
     field("maxDistanceToObstacleChangeLane", &T::MaxDistanceToObstacleChangeLane).Range(0, 35).Unit("m");
     field("inFrontOfViewDot", &T::InFrontOfViewDot)
         .Range(-1, 1)
-        .Help("Cosine of the angle within which cars on neighbouring paths count");
+        .Help("Cosine of the angle within which cars on neighbouring paths count. Near 1, cars hit one that turns off");
     field("neighboringDistance", &T::NeighboringDistanceSQ)
         .In(Measure::Metres)
         .Range(0.1, 10)
@@ -192,7 +196,10 @@ COMPONENT(TrafficNpcObstacleConfigAuthoring) {
         .Help("Which pedestrians cars stop for, as a set of their states; -1: all");
     field("checkDistance", &T::CheckDistanceSQ).In(Measure::Metres).Range(0.1, 20);
     field("squareLength", &T::SquareLength).Range(0.1, 25).Unit("m").Help("Of the area in front of the car that is searched");
-    field("sideOffsetX", &T::SideOffsetX).Range(0.1, 25).Unit("m").Help("That it reaches beyond each side of the car");
+    field("sideOffsetX", &T::SideOffsetX)
+        .Range(0.1, 25)
+        .Unit("m")
+        .Help("That it reaches beyond each side of the car. Far above 1 m, people on the pavement hold up traffic");
     field("rateOffsetZ", &T::RateOffsetZ).Range(-2, 2).Help("Where it begins: -1 at the car's rear, 1 at its front");
     field("maxYDiff", &T::MaxYDiff).Range(0.01, 10).Unit("m").Help("Greatest difference in height");
 }
@@ -264,7 +271,10 @@ COMPONENT(TrafficParkingConfigAuthoring) {
     field("idleDuration", &T::IdleDuration).Range(0, 100).Unit("s").Help("Shortest and longest, when it waits for a time");
     field("preciseAligmentAtNode", &T::AligmentAtNode)
         .Help("Turn a car exactly as its place lies; else it may stand a little askew in it");
-    field("rotationSpeed", &T::RotationSpeed).Range(0.1, 25).ShowIf("preciseAligmentAtNode");
+    field("rotationSpeed", &T::RotationSpeed)
+        .Range(0.1, 25)
+        .ShowIf("preciseAligmentAtNode")
+        .Help("How fast it turns. Near 0 it takes minutes, and the place is blocked");
     field("completeAngle", &T::CompleteAngle).Range(0.1, 25).Unit("degrees").ShowIf("preciseAligmentAtNode");
     field("precisePosition", &T::PrecisePosition).ShowIf("preciseAligmentAtNode").Help("... and move it exactly there");
     field("movementSpeed", &T::MovementSpeed).Range(0.1, 25).Unit("m/s").ShowIf("precisePosition");
@@ -283,8 +293,10 @@ COMPONENT(TrafficRailConfigAuthoring) {
     using T = TrafficRailConfig;
     field("maxDistanceToRailLine", &T::MaxDistanceToRailLine).Range(0.005, 2).Unit("m");
     field("lateralSpeed", &T::LateralSpeed).Range(0.01, 4).Unit("m/s").Help("With which a vehicle gets onto its rail");
-    field("rotationLerpSpeed", &T::RotationLerpSpeed).Range(0.1, 20);
-    field("trainRotationLerpSpeed", &T::TrainRotationLerpSpeed).Range(0.1, 20);
+    field("rotationLerpSpeed", &T::RotationLerpSpeed)
+        .Range(0.1, 20)
+        .Help("How fast a tram turns with its rails. Near 0, its ends hit cars and people in bends");
+    field("trainRotationLerpSpeed", &T::TrainRotationLerpSpeed).Range(0.1, 20).Help("The same for trains");
     field("lerpRotationTram", &T::LerpTram).Help("Trains and trams turn smoothly");
     field("lerpRotationTraffic", &T::LerpTraffic).Help("Cars on rails turn smoothly");
     field("convergenceSpeedRate", &T::ConvergenceSpeedRate)

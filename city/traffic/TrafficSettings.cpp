@@ -14,11 +14,14 @@ ASSET(TrafficCarSettingsConfig) {
     field("entityType", &T::EntityType).Help("What moves the cars");
     field("detectObstacleMode", &T::DetectObstacleMode)
         .Help("How cars find what is in their way. With RaycastOnly they see only what is ahead, and touch where ways meet");
-    field("detectNpcMode", &T::DetectNpcMode).Help("How cars find pedestrians");
+    field("detectNpcMode", &T::DetectNpcMode).Help("How cars find pedestrians. With Disabled they run them over");
     field("simplePhysicsType", &T::SimplePhysicsType)
         .Help("CarInput: cars are driven by their wheels; FollowTarget: they point where they go");
-    field("defaultLaneSpeed", &T::DefaultLaneSpeed).In(Measure::KmPerHour).Range(0, 300).Help("On lanes without a limit");
-    field("maxCarSpeed", &T::MaxSpeed).In(Measure::KmPerHour).Range(0, 130);
+    field("defaultLaneSpeed", &T::DefaultLaneSpeed)
+        .In(Measure::KmPerHour)
+        .Range(0, 300)
+        .Help("On lanes without a limit. At 0 cars stand there");
+    field("maxCarSpeed", &T::MaxSpeed).In(Measure::KmPerHour).Range(0, 130).Help("At 0 nobody drives");
     field("acceleration", &T::Acceleration).Range(0, 40).Unit("m/s²").Help("At 0 nobody starts");
     field("backwardAcceleration", &T::BackwardAcceleration).Range(0, 40).Unit("m/s²");
     field("brakePower", &T::BrakePower).Range(0, 200).Unit("m/s²").Help("At 0 nobody can stop, at red either");
