@@ -117,64 +117,81 @@ bool WaitsForTurn(const Road& road, const Tracked& car) {
     return self && TrafficCrossroads::DistanceToLine(*self) > AtLine;
 }
 
-void Track(const Road& road, Tracked& car, const TrafficDestinationSharedConfig* own) {
-    const int path = car.Path.CurrentGlobalPathIndex;
-    if (!road.Graph.Exist(path)) return;
+bool JoinsPath(const Tracked& car) { return car.Destination.PathConnectionType == PathConnectionType::PathPoint; }
+
+// Where the car leaves its path for another lane, and not at a node.
+bool IsLaneChangePoint(const Road& road, const Tracked& car) {
+    return !JoinsPath(car) && car.Destination.Destination != road.Graph.GetEndPosition(car.Path.CurrentGlobalPathIndex);
+}
+
+bool IsOnLastSegment(const Road& road, const Tracked& car) {
+    return car.Path.LocalPathNodeIndex >= road.Graph.GetPathData(car.Path.CurrentGlobalPathIndex).NodeCount - 1;
+}
+
+bool HasArrived(const Road& road, const Tracked& car, const TrafficDestinationSharedConfig* own) {
     const TrafficDestinationConfig& config = road.Config;
-    TrafficDestinationComponent& destination = car.Destination;
-    const Vec3& position = car.At.Position;
-
-    if (destination.CurrentNode && destination.CurrentNode == car.Way.PassedNode)
-        TrafficTargetUtils::LetGoOfPassedNode(config, own, car.Way.PassedPosition, car.At, destination);
-    const bool joinsPath = destination.PathConnectionType == PathConnectionType::PathPoint;
-    const float toDestination = Distance(position, destination.Destination);
-    destination.DistanceToEndOfPath = DistanceToEnd(road.Graph, car);
-    destination.DistanceToWaypoint = Distance(position, car.Path.DestinationWayPoint);
-
     float reach = own ? own->MinDistanceToTarget : config.MinDistanceToTarget;
-    if (joinsPath) reach = own ? own->MinDistanceToPathPointTarget : config.MinDistanceToPathPointTarget;
+    if (JoinsPath(car)) reach = own ? own->MinDistanceToPathPointTarget : config.MinDistanceToPathPointTarget;
     else if (car.Way.CustomAchieveDistance != 0) reach = car.Way.CustomAchieveDistance;
-    const auto isOnLastSegment = [&] { return car.Path.LocalPathNodeIndex >= road.Graph.GetPathData(path).NodeCount - 1; };
-    const auto isLaneChangePoint = [&] { return !joinsPath && destination.Destination != road.Graph.GetEndPosition(path); };
+    const float distance = Distance(car.At.Position, car.Destination.Destination);
     const bool isThere =
-        toDestination < reach || (toDestination < PassedNodeReach && isOnLastSegment() && IsPastWaypoint(road, car));
-    const bool hasArrived = isThere && (joinsPath ? isOnLastSegment() : isLaneChangePoint() || !WaitsForTurn(road, car));
+        distance < reach || (distance < PassedNodeReach && IsOnLastSegment(road, car) && IsPastWaypoint(road, car));
+    if (!isThere) return false;
+    return JoinsPath(car) ? IsOnLastSegment(road, car) : IsLaneChangePoint(road, car) || !WaitsForTurn(road, car);
+}
 
-    // The node is looked up only when the car is there: that costs more than all the rest.
-    const auto findNode = [&] { return road.Entities.TryGet<const TrafficNodeSettingsComponent>(destination.DestinationNode); };
-    const float toNewLight = own ? own->MinDistanceToNewLight : config.MinDistanceToNewLight;
-    // A car that arrives from further away than that has to obey the light, too.
-    if (!joinsPath && destination.CurrentNode != destination.DestinationNode &&
-        (destination.DistanceToEndOfPath < toNewLight || (hasArrived && !isLaneChangePoint()))) {
-        destination.CurrentNode = destination.DestinationNode;
-        if (!findNode()) return car.Report(AchieveState::NoTarget);
-        if (!road.Entities.Exists(destination.NextDestinationNode)) car.NextRequest.Switch(true);
-    }
+// The node is looked up only when the car is there: that costs more than all the rest.
+const TrafficNodeSettingsComponent* FindNode(const Road& road, const Tracked& car) {
+    return road.Entities.TryGet<const TrafficNodeSettingsComponent>(car.Destination.DestinationNode);
+}
 
-    if (hasArrived) {
-        const TrafficNodeSettingsComponent* node = findNode();
-        if (!node) car.Report(AchieveState::NoTarget);
-        else if (isLaneChangePoint() || !AsksForMore(road.Entities, destination.DestinationNode, *node))
-            car.SwitchRequest.Switch(true);
-        else car.Report(AchieveState::Success);
-        return;
-    }
+void Arrive(const Road& road, Tracked& car) {
+    const TrafficNodeSettingsComponent* node = FindNode(road, car);
+    if (!node) car.Report(AchieveState::NoTarget);
+    else if (IsLaneChangePoint(road, car) || !AsksForMore(road.Entities, car.Destination.DestinationNode, *node))
+        car.SwitchRequest.Switch(true);
+    else car.Report(AchieveState::Success);
+}
 
+void PassWaypoints(const Road& road, Tracked& car, const TrafficDestinationSharedConfig* own) {
+    const TrafficDestinationConfig& config = road.Config;
+    const float distance = car.Destination.DistanceToWaypoint;
     float toPass = own ? own->MinDistanceToTargetRouteNode : config.MinDistanceToTargetRouteNode;
     if (car.OnRails) toPass = own ? own->MinDistanceToTargetRailRouteNode : config.MinDistanceToTargetRailRouteNode;
     // A rail does not lead back to a waypoint that a long frame has carried the car over.
-    const bool isBehind = CheckOutOfPath(road, car, destination.DistanceToWaypoint) ||
-                          (destination.DistanceToWaypoint < PassedWaypointReach && IsPastWaypoint(road, car)) ||
+    const bool isBehind = CheckOutOfPath(road, car, distance) ||
+                          (distance < PassedWaypointReach && IsPastWaypoint(road, car)) ||
                           (car.OnRails && HasPassedWaypoint(car));
     if (config.HighSpeedRouteNodeCalc && road.DefaultLaneSpeed > 0 && car.Speed.Value > road.DefaultLaneSpeed)
         toPass *= car.Speed.Value / road.DefaultLaneSpeed * config.HighSpeedRouteNodeMult;
-    if (destination.DistanceToWaypoint >= toPass && !isBehind) return;
+    if (distance >= toPass && !isBehind) return;
     AdvanceWaypoint(road, car);
     // A designer may want more waypoints than a car passes frames.
     const float veryNear = std::min(toPass, 1.0f);
     for (int before = -1; std::exchange(before, car.Path.LocalPathNodeIndex) != car.Path.LocalPathNodeIndex &&
-                          !isOnLastSegment() && Distance(position, car.Path.DestinationWayPoint) < veryNear;)
+                          !IsOnLastSegment(road, car) && Distance(car.At.Position, car.Path.DestinationWayPoint) < veryNear;)
         AdvanceWaypoint(road, car);
+}
+
+void Track(const Road& road, Tracked& car, const TrafficDestinationSharedConfig* own) {
+    if (!road.Graph.Exist(car.Path.CurrentGlobalPathIndex)) return;
+    TrafficDestinationComponent& destination = car.Destination;
+    if (destination.CurrentNode && destination.CurrentNode == car.Way.PassedNode)
+        TrafficTargetUtils::LetGoOfPassedNode(road.Config, own, car.Way.PassedPosition, car.At, destination);
+    destination.DistanceToEndOfPath = DistanceToEnd(road.Graph, car);
+    destination.DistanceToWaypoint = Distance(car.At.Position, car.Path.DestinationWayPoint);
+
+    const bool hasArrived = HasArrived(road, car, own);
+    const float toNewLight = own ? own->MinDistanceToNewLight : road.Config.MinDistanceToNewLight;
+    // A car that arrives from further away than that has to obey the light, too.
+    if (!JoinsPath(car) && destination.CurrentNode != destination.DestinationNode &&
+        (destination.DistanceToEndOfPath < toNewLight || (hasArrived && !IsLaneChangePoint(road, car)))) {
+        destination.CurrentNode = destination.DestinationNode;
+        if (!FindNode(road, car)) return car.Report(AchieveState::NoTarget);
+        if (!road.Entities.Exists(destination.NextDestinationNode)) car.NextRequest.Switch(true);
+    }
+    if (hasArrived) Arrive(road, car);
+    else PassWaypoints(road, car, own);
 }
 
 }  // namespace
