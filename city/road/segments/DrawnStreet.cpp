@@ -9,6 +9,7 @@
 #include "city/road/Roundabouts.h"
 #include "city/road/TrafficNodeExtension.h"
 #include "city/road/footpaths/TrafficNodeCrosswalk.h"
+#include "city/road/segments/ClosedLine.h"
 #include "city/road/segments/PathLines.h"
 #include "city/road/segments/StreetBend.h"
 #include "city/utility/VectorExtensions.h"
@@ -195,94 +196,6 @@ RoadSegmentCreator& DrawnStreet::SplitInto(std::span<const Vec3> points, std::sp
 
 namespace {
 
-// A ring of drawn points, and where it can be cut. A stretch leads to the point of its number.
-struct Ring {
-    std::vector<Vec3> Points;
-
-    size_t Count() const { return Points.size(); }
-    const Vec3& At(size_t i) const { return Points[i % Count()]; }
-    const Vec3& Before(size_t i) const { return Points[(i + Count() - 1) % Count()]; }
-    float LegAt(size_t i) const { return StreetBend::LegOfArc(Before(i), At(i), At(i + 1)); }
-    float LengthOf(size_t stretch) const { return Distance(At(stretch), Before(stretch)); }
-    Vec3 Along(size_t stretch) const { return Normalized(At(stretch) - Before(stretch)); }
-
-    // The radius that the corners at both of its ends can have when so much of it stays straight.
-    float RadiusBeside(size_t stretch, float straight) const {
-        constexpr float Lead = 4;  // metres, before a bend and behind it
-        return (LengthOf(stretch) - straight - 2 * Lead) / std::max(LegAt(stretch) + LegAt(stretch + Count() - 1), 0.1f);
-    }
-    float RadiusBesideCut(size_t stretch) const { return RadiusBeside(stretch, DrawnStreet::Gap); }
-
-    // The stretch that leaves its corners enough room, or the most. Of those that are much alike, it is the farthest from the
-    // first: no junction fits at a cut, unless the ring can be opened on its other side.
-    size_t FindSecondCut(float enough) const {
-        constexpr float Alike = 3;  // metres
-        const auto worth = [&](size_t stretch) {
-            const float away = 2 * static_cast<float>(std::min(stretch, Count() - stretch)) / static_cast<float>(Count());
-            return std::min(RadiusBesideCut(stretch), enough) + Alike * away;
-        };
-        size_t best = 1;
-        for (size_t i = 2; i < Count(); ++i) {
-            if (worth(i) > worth(best)) best = i;
-        }
-        return best;
-    }
-    // The radii beside the two stretches that are best to cut, added up.
-    float RadiusOfCuts(float enough) const {
-        float best = -INFINITY, second = -INFINITY;
-        for (size_t i = 0; i < Count(); ++i) {
-            const float radius = std::min(RadiusBesideCut(i), enough);
-            second = std::max(second, std::min(best, radius));
-            best = std::max(best, radius);
-        }
-        return best + second;
-    }
-    // Between many points that lie close together no stretch can be cut. Takes out as few as it can, where the line bends least
-    // and far from each other.
-    void Thin(float enough) {
-        constexpr size_t Fewest = 5;
-        Vec3 last = Points.front();
-        for (std::optional<size_t> taken; Count() > Fewest; taken.reset()) {
-            std::tuple best(RadiusOfCuts(enough), INFINITY, INFINITY);
-            for (size_t i = 0; i < Count(); ++i) {
-                const float bend = Distance(PathHelper::NearestPoint(Before(i), At(i + 1), At(i)), At(i));
-                const std::tuple worth(Without(i).RadiusOfCuts(enough), -std::round(bend), Distance(At(i), last));
-                if (worth <= best) continue;
-                best = worth;
-                taken = i;
-            }
-            if (!taken) return;
-            last = At(*taken);
-            *this = Without(*taken);
-        }
-    }
-    Ring Without(size_t i) const {
-        Ring ring = *this;
-        ring.Points.erase(ring.Points.begin() + static_cast<std::ptrdiff_t>(i));
-        return ring;
-    }
-    // Turns the ring so that its first stretch is the one that leaves the corners at its ends the most room, beside so many
-    // straight metres.
-    void BeginAtWidest(float straight) {
-        size_t widest = 0;
-        float most = -INFINITY;
-        for (size_t i = 0; i < Count(); ++i) {
-            const float radius = (LengthOf(i) - straight) / std::max({LegAt(i), LegAt(i + Count() - 1), 0.1f});
-            if (radius <= most) continue;
-            widest = i;
-            most = radius;
-        }
-        std::ranges::rotate(Points, Points.begin() + static_cast<std::ptrdiff_t>(widest));
-    }
-    // From the middle of one stretch to that of another one.
-    std::vector<Vec3> Part(size_t from, size_t to) const {
-        std::vector<Vec3> part{(At(from) + Before(from)) * 0.5f + Along(from) * HalfGap};
-        for (size_t i = from; i < to; ++i) part.push_back(At(i));
-        part.push_back((At(to) + Before(to)) * 0.5f - Along(to) * HalfGap);
-        return part;
-    }
-};
-
 void JoinToRing(const RoadSegmentCreator& street, const RoadSegmentCreator& rest) {
     auto* roads = street.Owner().GetInParents<RoadParent>();
     if (!roads) return;
@@ -299,7 +212,7 @@ void JoinToRing(const RoadSegmentCreator& street, const RoadSegmentCreator& rest
 bool DrawnStreet::CloseCustomPath() {
     constexpr float LongestPiece = 8, ShortestPiece = 5, Lead = 3;
     const Path* line = CustomPath();
-    Ring ring{line ? PathHelper::ControlPoints(*line) : std::vector<Vec3>()};
+    ClosedLine ring{line ? PathHelper::ControlPoints(*line) : std::vector<Vec3>()};
     if (ring.Count() < 3) {
         Log::Information("A ring needs a third point.");
         return false;
