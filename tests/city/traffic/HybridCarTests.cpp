@@ -22,6 +22,7 @@
 #include "engine/render/MeshRenderer.h"
 #include "engine/scene/Describe.h"
 #include "engine/scene/Layers.h"
+#include "tests/city/traffic/TestLights.h"
 
 #include <gtest/gtest.h>
 
@@ -476,11 +477,7 @@ TEST(HybridCars, OneThatPushesAgainstAWallBacksOffAgainAndAgainButNoneAtRed) {
         HybridCity city({.Roads = {.Columns = 3, .Rows = 3}, .Cars = isRed ? 8 : 1, .VisibleDistance = 450});
         ASSERT_TRUE(city.Start());
         EntityManager& entities = city.Entities();
-        for (const Entity light : Query<On<LightHandlerComponent>>(entities).Snapshot()) {
-            entities.Add<LightHandlerOverrideStateTag>(light);
-            entities.Switch<LightHandlerInitTag>(light, false);
-            entities.Edit<LightHandlerComponent>(light).State = isRed ? LightState::Red : LightState::Green;
-        }
+        HoldAllLights(entities, isRed ? LightState::Red : LightState::Green);
         if (!isRed) {
             const LocalTransform at = city.Place(city.Cars().front());
             SceneObject& wall = city.Stage().Create("Wall");

@@ -4,6 +4,7 @@
 #include "city/vehicles/CarFootprint.h"
 #include "tests/city/sound/SoundScene.h"
 #include "tests/city/traffic/TestBodies.h"
+#include "tests/city/traffic/TestLights.h"
 
 // What cars notice beside each other: people, and what keeps to no path.
 namespace city {
@@ -280,11 +281,7 @@ TEST(Horn, WhoIsHeldUpHonksNowAndThenButNobodyAtRed) {
         city.Settings().antiStuckSupport = false;
         ASSERT_TRUE(city.Start());
         EntityManager& entities = city.Entities();
-        for (const Entity light : Query<On<LightHandlerComponent>>(entities).Snapshot()) {
-            entities.Add<LightHandlerOverrideStateTag>(light);
-            entities.Switch<LightHandlerInitTag>(light, false);
-            entities.Edit<LightHandlerComponent>(light).State = isRed ? LightState::Red : LightState::Green;
-        }
+        HoldAllLights(entities, isRed ? LightState::Red : LightState::Green);
         if (!isRed) {
             const LocalTransform at = entities.Get<LocalTransform>(Query<On<TrafficTag>>(entities).Single());
             AddMarkedCar(entities, at.Position + at.Forward() * 8.0f, at.Rotation);

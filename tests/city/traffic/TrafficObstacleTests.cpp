@@ -561,6 +561,19 @@ TEST(TrafficObstacles, NobodyPassesACarWhoseRearIsStillWhereTheStreetWidens) {
     }
 }
 
+// Whoever comes waits before the crossing while a vehicle of this length stands in its turn there, if that is a bus.
+void ExpectWaitingForLongVehicle(TestCity& city, int turn, int before, float length) {
+    const Entity turning = city.Car(turn, 6), car = city.Car(before, 10, 8);
+    city.Entities.Edit<BoundsComponent>(turning).Size = {2.5f, 3, length};
+    city.Entities.Edit<TrafficSettingsComponent>(turning).MaxSpeed = 0;
+    city.Run(8);
+    EXPECT_EQ(city.PathOf(car) == before, length > 10);
+    city.Entities.Edit<TrafficSettingsComponent>(turning).MaxSpeed = 15;
+    city.Run(8);
+    EXPECT_NE(city.PathOf(car), before);
+    EXPECT_EQ(city.Figures().Overlaps, 0);
+}
+
 // The front of a long vehicle swings over the lane beside the one into which it turns, whichever way that leads.
 TEST(TrafficObstacles, NobodyDrivesIntoACrossingBesideABusThatStandsInItsTurn) {
     for (const auto& [length, direction] : {std::pair(11.5f, 1.0f), {4.6f, 1.0f}, {11.5f, -1.0f}, {4.6f, -1.0f}}) {
@@ -574,15 +587,7 @@ TEST(TrafficObstacles, NobodyDrivesIntoACrossingBesideABusThatStandsInItsTurn) {
         city.Roads.Path({{50, 0, -60}, {0, 0, -60}});
         city.Roads.Path({at(12), at(112)});
         city.Roads.Build();
-        const Entity bus = city.Car(turn, 6), car = city.Car(before, 10, 8);
-        city.Entities.Edit<BoundsComponent>(bus).Size = {2.5f, 3, length};
-        city.Entities.Edit<TrafficSettingsComponent>(bus).MaxSpeed = 0;
-        city.Run(8);
-        EXPECT_EQ(city.PathOf(car) == before, length > 10);
-        city.Entities.Edit<TrafficSettingsComponent>(bus).MaxSpeed = 15;
-        city.Run(8);
-        EXPECT_NE(city.PathOf(car), before);
-        EXPECT_EQ(city.Figures().Overlaps, 0);
+        ExpectWaitingForLongVehicle(city, turn, before, length);
     }
 }
 
@@ -599,15 +604,7 @@ TEST(TrafficObstacles, NobodyDrivesIntoTheTailOfABusThatSwervedBeforeItsTurn) {
         city.Roads.Path({{-11, 0, 11}, {-11, 0, 100}});
         city.Roads.Path({{1, 0, -4}, {100, 0, -4}});
         city.Roads.Build();
-        const Entity bus = city.Car(turn, 6), car = city.Car(before, 10, 8);
-        city.Entities.Edit<BoundsComponent>(bus).Size = {2.5f, 3, length};
-        city.Entities.Edit<TrafficSettingsComponent>(bus).MaxSpeed = 0;
-        city.Run(8);
-        EXPECT_EQ(city.PathOf(car) == before, length > 10);
-        city.Entities.Edit<TrafficSettingsComponent>(bus).MaxSpeed = 15;
-        city.Run(8);
-        EXPECT_NE(city.PathOf(car), before);
-        EXPECT_EQ(city.Figures().Overlaps, 0);
+        ExpectWaitingForLongVehicle(city, turn, before, length);
     }
 }
 
