@@ -153,7 +153,7 @@ void PoliceSquadPresenter::CountShakenOff() {
 void PoliceSquadPresenter::Advise() {
     if (!screen || !tracker_ || !tracker_->Actor()) return;
     const bool areComing = AreComing();
-    if (areComing && !std::exchange(wereComing_, areComing)) {
+    if (areComing && !wereComing_) {
         chances_ = ChancesOfPlayer(GetStage());
         for (const std::string_view shot : {FirstShot, NextShot}) screen->TakeBack(shot);
     }
