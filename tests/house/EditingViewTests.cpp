@@ -1060,6 +1060,26 @@ TEST_F(Editing, WithoutItsSideStreetAStreetOrARingIsAsItWasBefore) {
     }
 }
 
+TEST_F(Editing, AShortEndGoesWithTheArmOrTheJunctionThatItBeganAt) {
+    for (const bool isWholeJunction : {false, true}) {
+        SCOPED_TRACE(isWholeJunction);
+        Open("Mine/New");
+        Show({0, 0, 0}, 400);
+        Draw({{-100, 0, 0}, {100, 0, 0}});
+        Draw({{0, 0, -28}, {0, 0, 100}});
+        ASSERT_EQ(stage->FindAll<RoadSegment>().size(), 5u);
+        for (TrafficNode* node : stage->FindAll<TrafficNode>()) {
+            const Vec3 place = node->Owner().Position();
+            auto* segment = node->Owner().GetInParents<RoadSegmentCreator>();
+            if (segment->Arms().size() < 4 || std::abs(place.x) > 1 || place.z > 0) continue;
+            view->Pick(isWholeJunction ? static_cast<Object*>(segment) : node);
+            Do("press Delete");
+            break;
+        }
+        EXPECT_EQ(stage->FindAll<RoadSegment>().size(), isWholeJunction ? 3u : 4u);
+    }
+}
+
 TEST_F(Editing, ASideStreetCanBeDrawnAgainBetweenPiecesWithParkingPlaces) {
     Open("Mine/New");
     Show({0, 0, 0}, 400);

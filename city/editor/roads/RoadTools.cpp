@@ -504,14 +504,36 @@ Object* RoadTools::DeleteControlNode(Object& picked, Path& line, int index) {
     return line.Owner().IsActive() ? static_cast<Object*>(&line) : creator;
 }
 
+static std::vector<Ref<RoadSegmentCreator>> StreetsBeyond(const std::vector<TrafficNode*>& arms) {
+    std::vector<Ref<RoadSegmentCreator>> streets;
+    for (const TrafficNode* arm : arms) {
+        TrafficNode* end = NeighbourOf(*arm);
+        if (auto* street = end ? CreatorOf(*end) : nullptr; street && street->drawnStreet.CustomPath())
+            streets.emplace_back(*street);
+    }
+    return streets;
+}
+
+// Those that no longer lead anywhere and are so short that people could only walk up and down beside them.
+static void DestroyStumps(const std::vector<Ref<RoadSegmentCreator>>& streets, RoadSegmentPlacer& placer) {
+    constexpr float Longest = 24;  // metres
+    for (const Ref<RoadSegmentCreator>& street : streets) {
+        if (!street || street->drawnStreet.CustomPath()->GetPathLength() > Longest) continue;
+        if (std::ranges::none_of(street->Arms(), [](const TrafficNode* end) { return NeighbourOf(*end); }))
+            placer.DestroySegment(*street->Owner().Get<RoadSegment>());
+    }
+}
+
 Object* RoadTools::DeleteArm(TrafficNode& arm, RoadSegmentCreator& segment) {
     if (segment.drawnStreet.CustomPath()) {
         Log::Information("A street needs both of its ends.");
         return &arm;
     }
     const bool wasConnected = NeighbourOf(arm) != nullptr;
+    const std::vector<Ref<RoadSegmentCreator>> beyond = StreetsBeyond({&arm});
     segment.ConvertToCustom();
     segment.DestroyNode(arm);
+    DestroyStumps(beyond, Placer());
     if (wasConnected) Connect();
     return nullptr;
 }
@@ -532,7 +554,10 @@ void RoadTools::DeleteSegment(RoadSegment& segment) {
         TrafficNode* arm = NeighbourOf(*end);
         if (arm && arm->goesWithStreet) arms.push_back(arm);
     }
+    const std::vector<Ref<RoadSegmentCreator>> beyond =
+        StreetsBeyond(creator && !isStreet ? creator->Arms() : std::vector<TrafficNode*>());
     Placer().DestroySegment(segment);
+    DestroyStumps(beyond, Placer());
     for (const Ref<TrafficNode>& arm : arms)
         if (arm) RemoveArm(*arm, Placer());
     if (wasConnected) Connect();  // its neighbours may see each other now
