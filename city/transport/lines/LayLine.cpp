@@ -101,7 +101,7 @@ void AddLaneChange(TrafficRoute& route, Path& source, Path& target, const Path& 
 bool LayLine(TrafficRoute& route, std::span<Path* const> streets) {
     const auto refuse = [&](std::string_view reason, const Path& path) {
         const Vec3 place = path.StartPosition();
-        Log::Warning("{} stands still: {} the lane from {:.0f}, {:.0f}. It runs once its streets form a ring.", route.Name(),
+        Log::Warning("{} can't run like this: {} the lane from {:.0f}, {:.0f}. Its streets have to form a ring.", route.Name(),
                      reason, place.x, place.z);
         route.ClearRoute();
         return false;
