@@ -11,6 +11,7 @@
 #include "engine/ui/Blocks.h"
 #include "engine/ui/OneFrame.h"
 #include "game/property/BSystemUI.h"
+#include "game/property/FurnitureSpot.h"
 #include "game/property/PlaceableObject.h"
 #include "game/property/PlacementModule.h"
 #include "game/property/PropertyArea.h"
@@ -25,6 +26,7 @@ COMPONENT(BSystem) {
     field("preview", &BSystem::preview).Help("Below which the chosen thing shows");
     field("material", &BSystem::material).Help("Of a new thing");
     field("editMaterial", &BSystem::editMaterial).Help("Of a thing that is being moved");
+    field("refusedMaterial", &BSystem::refusedMaterial).Help("Of both, where it can't stand");
     field("digitPlaceables", &BSystem::digitPlaceables).Help("On the keys 1 to 9");
     field("keys", &BSystem::keys).Hidden();
     field("chosen", &BSystem::chosen).Hidden();
@@ -87,8 +89,14 @@ void BSystem::ShowModel() {
     if (!currentPlaceableSO || !currentPlaceableSO->modelPrefab) return;
     SceneObject& model = GetStage().Copy(*currentPlaceableSO->modelPrefab, preview.Get());
     for (Collider* collider : model.GetAllInChildren<Collider>(/*includeInactive=*/true)) collider->SetEnabled(false);
-    for (MeshRenderer* part : model.GetAllInChildren<MeshRenderer>(/*includeInactive=*/true))
-        part->material = editTarget_ ? editMaterial : material;
+}
+
+// Where it can't stand it is red, so that its owner sees what is in the way.
+void BSystem::ShowPreview(bool isShown) const {
+    preview->SetActive(isShown);
+    preview->SetPositionAndRotation(position, rotation);
+    const std::string& look = !canPlace ? refusedMaterial : editTarget_ ? editMaterial : material;
+    for (MeshRenderer* part : preview->GetAllInChildren<MeshRenderer>()) part->material = look;
 }
 
 void BSystem::Edit(PlaceableObject& building) {
@@ -147,7 +155,12 @@ SceneObject* BSystem::FindTarget() {
     position = snap ? snap->Position() : hit->Point;
     const bool isWall = currentPlaceableSO && currentPlaceableSO->type == PlaceableSO::Type::Wall;
     rotation = (snap && isWall ? snap->Rotation() : Identity) * AngleAxis(turn_, Up);  // planks of all floors lie alike
-    if (!snap && currentPlaceableSO) {
+    isBlocked_ = false;
+    if (currentPlaceableSO && currentPlaceableSO->type == PlaceableSO::Type::Object && player_->propertyArea) {
+        const FurnitureSpot spot = FurnitureSpot::For(*currentPlaceableSO, rotation, *hit, *player_->propertyArea);
+        position = spot.Position;
+        isBlocked_ = !spot.IsFree;
+    } else if (!snap && currentPlaceableSO) {
         position += Up * currentPlaceableSO->GetSize().y / 2.0f;
         if (currentPlaceableSO->type == PlaceableSO::Type::Floor) position = InGrid(position);
     }
@@ -169,7 +182,6 @@ std::string BSystem::WhereToBuild() const {
 }
 
 std::string BSystem::WhyNot() const {
-    const uint32_t obstacles = Layers::MaskOf({"Default", "Post", "Placeable", "PlaceableFloor"});
     const PlaceableSO& kind = *currentPlaceableSO;
     if (!player_->propertyArea || !player_->propertyArea->Contains(position))
         return isAimAtOwnGround_ ? "Your ground ends here" : WhereToBuild();  // at the outer edge of a floor
@@ -178,7 +190,7 @@ std::string BSystem::WhyNot() const {
     if (!editTarget_ && player_->Owner().Get<NetPlayer>()->funds < kind.price) return "It costs " + MoneyText(kind.price);
     if (!editTarget_ && player_->isFull)
         return fmt::format("Your ground holds no more than {} things", LandRegister::MostThings);
-    if (kind.CheckBox(position, rotation, obstacles, player_->Owner())) return "Something is in the way";
+    if (isBlocked_ || kind.CheckBox(position, rotation, player_->Owner())) return "Something is in the way";
     return {};
 }
 
@@ -238,8 +250,7 @@ void BSystem::OnFrame() {
     if (WantsTurn()) turn_ += currentPlaceableSO->type == PlaceableSO::Type::Wall ? 180 : 90;
     const std::string whyNot = target ? WhyNot() : WhereToBuild();
     canPlace = target && whyNot.empty();
-    preview->SetActive(canPlace);
-    preview->SetPositionAndRotation(position, rotation);
+    ShowPreview(target != nullptr);
     ShowAim(whyNot);
     if (WantsBack()) PutAway();
     else if (editTarget_ && (WasPressed(Key::Delete) || WasPressed(PadButton::Right))) Sell();

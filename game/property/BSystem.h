@@ -24,6 +24,7 @@ class BSystem final : public Component {
 public:
     Ref<SceneObject> preview;                       // below which the chosen thing shows
     std::string material, editMaterial;             // of a new thing, and of one that is being moved
+    std::string refusedMaterial;                    // of either, where it can't stand
     std::vector<Ref<PlaceableSO>> digitPlaceables;  // on the keys 1 to 9
 
     Ref<PlaceableSO> currentPlaceableSO;  // none: nothing is chosen
@@ -49,6 +50,7 @@ private:
     bool WantsBack() const;
     bool WantsTurn() const;
     SceneObject* FindTarget();  // and where the chosen thing would stand there
+    void ShowPreview(bool isShown) const;
     const SceneObject* NearestSnap(const Hit& hit) const;
     int SnapLayer() const;
     Vec3 InGrid(const Vec3& point) const;
@@ -72,7 +74,7 @@ private:
         Vec3 Position{0, 0, 0};
         double At = -1000;  // s
     } ordered_;
-    bool isOnSnap_ = false, isAimAtOwnGround_ = false;
+    bool isOnSnap_ = false, isAimAtOwnGround_ = false, isBlocked_ = false;
     float turn_ = 0;  // degrees: the player's own, on top of that of what it snaps to
 };
 

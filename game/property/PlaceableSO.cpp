@@ -2,6 +2,7 @@
 
 #include "engine/base/Log.h"
 #include "engine/base/Peer.h"
+#include "engine/physics/Colliders.h"
 #include "engine/physics/Queries.h"
 #include "engine/scene/AssetsIn.h"
 #include "engine/scene/Describe.h"
@@ -82,12 +83,18 @@ const PlaceableSO::Category* PlaceableSO::GetCategory(std::string_view path) {
 
 Vec3 PlaceableSO::GetSize(Type type) { return type == Type::Floor ? Vec3(Size, Thickness, Size) : Vec3(Size, Size, Thickness); }
 
-bool PlaceableSO::CheckBox(const Vec3& position, const Quat& rotation, uint32_t layers, const SceneObject& inWorld) const {
-    constexpr float Play = 0.18f;
+QueryFilter PlaceableSO::Obstacles(const SceneObject& inWorld) {
+    const uint32_t layers = Layers::MaskOf({"Default", "Post", "Placeable", "PlaceableFloor"});
+    return {.Layers = layers, .Triggers = false, .WorldOf = &inWorld};
+}
+
+bool PlaceableSO::CheckBox(const Vec3& position, const Quat& rotation, const SceneObject& inWorld,
+                           const SceneObject* moved) const {
     Vec3 box = GetSize();
     if (type != Type::Object) box = glm::max(box - Thickness, Vec3(Thickness));
-    return BoxTouches({.Center = position, .Half = (box - Play) / 2.0f, .Rotation = rotation},
-                      {.Layers = layers, .Triggers = false, .WorldOf = &inWorld});
+    const QueryBox place{.Center = position, .Half = (box - Play) / 2.0f, .Rotation = rotation};
+    return std::ranges::any_of(OverlapBox(place, Obstacles(inWorld)),
+                               [&](const Collider* each) { return !moved || !each->Owner().IsBelow(*moved); });
 }
 
 }  // namespace game

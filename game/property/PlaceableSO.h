@@ -3,6 +3,10 @@
 #include "engine/scene/Assets.h"
 #include "game/Game.h"
 
+namespace engine {
+struct QueryFilter;
+}
+
 namespace game {
 
 // Something that players can build: content/World/Buildings. What stands in a world names it by `uniqueName`.
@@ -32,8 +36,11 @@ public:
 
     static Vec3 GetSize(Type type);  // of floors and walls
     Vec3 GetSize() const { return type == Type::Object ? size : GetSize(type); }
-    // Whether something on these layers is in its way there. Neighbours that only overlap by their rims are not.
-    bool CheckBox(const Vec3& position, const Quat& rotation, uint32_t layers, const SceneObject& inWorld) const;
+    // Whether something is in its way there. Neighbours that only overlap by their rims are not, nor is what it is that moves.
+    bool CheckBox(const Vec3& position, const Quat& rotation, const SceneObject& inWorld,
+                  const SceneObject* moved = nullptr) const;
+    static constexpr float Play = 0.18f;  // m: two things may overlap by half of it
+    static QueryFilter Obstacles(const SceneObject& inWorld);
 };
 
 }  // namespace game

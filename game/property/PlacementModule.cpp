@@ -192,9 +192,16 @@ LandRegister::Thing* PlacementModule::FindOwn(uint32_t id) const {
     return found == things.end() ? nullptr : &*found;
 }
 
+// An honest client's preview has checked the same. So this refuses only what has become impossible since: a second sofa in the
+// same place, say, ordered by a click while the line was slow.
+bool PlacementModule::HasRoom(const PlaceableSO& kind, const Vec3& position, const Quat& rotation,
+                              const SceneObject* moved) const {
+    return propertyArea && propertyArea->Contains(position) && !kind.CheckBox(position, Upright(rotation), Owner(), moved);
+}
+
 void PlacementModule::CmdPlace(const std::string& placeableSOUniqueName, const Vec3& position, const Quat& rotation) {
     const PlaceableSO* kind = PlaceableSO::GetPlaceableSO(placeableSOUniqueName);
-    if (!kind || !propertyArea || !propertyArea->Contains(position)) return;
+    if (!kind || !HasRoom(*kind, position, rotation)) return;
     std::vector<LandRegister::Thing>& things = OwnHouse().Things;
     if (things.size() >= LandRegister::MostThings || !Owner().Get<NetPlayer>()->Pay(kind->price)) return;
     LandRegister::Thing& thing = things.emplace_back(LandRegister::Thing{.Kind = kind->uniqueName});
@@ -205,11 +212,14 @@ void PlacementModule::CmdPlace(const std::string& placeableSOUniqueName, const V
 
 void PlacementModule::CmdEdit(uint32_t id, const Vec3& newPosition, const Quat& newRotation) {
     LandRegister::Thing* thing = FindOwn(id);
-    if (!thing || !propertyArea->Contains(newPosition)) return;
+    if (!thing) return;
     SceneObject& building = thing->Standing->Owner();
-    building.SetPositionAndRotation(newPosition, Upright(newRotation));
-    Lay(*thing, newPosition, newRotation, *propertyArea);
-    Register().HasChanged = true;
+    // Otherwise its owner, who has moved it already, hears where it stands.
+    if (HasRoom(*PlaceableSO::GetPlaceableSO(thing->Kind), newPosition, newRotation, &building)) {
+        building.SetPositionAndRotation(newPosition, Upright(newRotation));
+        Lay(*thing, newPosition, newRotation, *propertyArea);
+        Register().HasChanged = true;
+    }
     Send<&PlacementModule::RpcEditUpdate>(id, building.Position(), building.Rotation());
 }
 

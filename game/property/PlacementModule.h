@@ -7,10 +7,11 @@
 namespace game {
 
 class PlaceableObject;
+class PlaceableSO;
 class PropertyArea;
 
-// Who builds. The server checks the player's funds, that the place lies on his own ground, and that what he moves or sells is
-// his. What it refuses has no effect and no answer.
+// Who builds. The server checks the player's funds, that the place is free and on his own ground, and that what he moves or
+// sells is his. What it refuses has no effect and no answer.
 class PlacementModule final : public NetworkComponent, public AccountPart {
 public:
     Ref<SceneObject> placeableObjectPrefab;  // with a PlaceableObject
@@ -42,6 +43,7 @@ private:
     void PutUp(int32_t owner, LandRegister::House& house, const PropertyArea& area) const;
     void PutUp(int32_t owner, LandRegister::Thing& thing, const PropertyArea& area) const;
     LandRegister::Thing* FindOwn(uint32_t id) const;
+    bool HasRoom(const PlaceableSO& kind, const Vec3& position, const Quat& rotation, const SceneObject* moved = nullptr) const;
 
     bool ownsProperty_ = false;
 };

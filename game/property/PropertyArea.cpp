@@ -17,6 +17,11 @@ COMPONENT(PropertyArea) {
 
 std::vector<PropertyArea*> PropertyArea::properties(const NetworkPlace& place) { return place.FindAll<PropertyArea>(); }
 
+SolidBounds PropertyArea::Bounds() const {
+    const BoxCollider* box = Owner().Get<BoxCollider>();
+    return box ? box->Bounds() : SolidBounds{Owner().Position(), Owner().Position()};
+}
+
 bool PropertyArea::Touches(const SolidBounds& bounds) const {
     const BoxCollider* box = Owner().Get<BoxCollider>();
     return box && box->Bounds().Touches(bounds);

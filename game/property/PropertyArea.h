@@ -23,6 +23,7 @@ public:
     static std::vector<PropertyArea*> properties(const NetworkPlace& place);
 
     bool Contains(const Vec3& point) const;
+    SolidBounds Bounds() const;
     float DistanceTo(const Vec3& point) const;  // m along the ground; 0 inside
     void ShowAsOwn();
 

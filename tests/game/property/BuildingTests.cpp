@@ -59,6 +59,43 @@ TEST_F(Building, IsMovedAndSoldByItsOwnerAlone) {
     EXPECT_EQ(Funds(), 500 - 8 + 6);
 }
 
+TEST_F(Building, FurnitureFindsAPlaceWhereAllOfItStands) {
+    world.Server.Do([&] { BuilderOf(1).CmdPlace("Wall", ground + Vec3(1.92f, 2.16f, 3.84f), Identity); });
+    world.Run(0.2f);
+    const auto hands = [] { return Me().Owner().GetInChildren<BSystem>(); };
+    me.Do([&] { hands()->Choose(PlaceableSO::GetPlaceableSO("Sofa")); });  // 2 x 0.84 x 0.9 m
+    struct {
+        const char* What;
+        Vec3 Aim;
+        Int3 Place;  // cm
+    } const aims[] = {
+        {"before a wall", {2, 1.5f, 3.76f}, {200, 58, 330}},
+        {"in the corner of a floor, not half over the lawn", {3.8f, 0.16f, 0.1f}, {293, 58, 36}},
+        {"on the lawn beside a floor", {1, 0, -0.3f}, {100, 42, -54}},
+        {"on the ground's edge, not half over it", {7.6f, 0, 0}, {676, 42, 0}},
+    };
+    for (const auto& [what, aim, place] : aims) {
+        Look(me, aim);
+        const Vec3 spot = me.Do([&] { return (hands()->position - ground) * 100.0f; });
+        EXPECT_LT(Length(spot - Vec3(place)), 3) << what << ": " << spot.x << ' ' << spot.y << ' ' << spot.z;
+        EXPECT_TRUE(me.Do([&] { return hands()->canPlace; })) << what;
+    }
+    Look(me, aims[0].Aim);
+    const int funds = Funds();
+    for (int i = 0; i < 3; ++i) Press(me, MouseButton::Left);
+    EXPECT_EQ(Funds(), funds - 18) << "no second one stands on it, in it or beside it";
+    EXPECT_TRUE(me.Do([&] { return hands()->preview->IsActiveInHierarchy(); })) << "it shows what is in the way";
+    world.Server.Do([&] { BuilderOf(1).CmdPlace("Sofa", ground + Vec3(2.2f, 0.58f, 3.2f), Identity); });
+    EXPECT_EQ(Funds(), funds - 18) << "an order that came late";
+    world.Server.Do([&] {
+        const PlaceableObject& sofa = *Stage::Current().FindAll<PlaceableObject>().back();
+        BuilderOf(1).CmdEdit(sofa.NetId(), ground + Vec3(1.9f, 0.58f, 3.3f), Identity);
+        BuilderOf(1).CmdEdit(sofa.NetId(), ground + Vec3(1.9f, 0.58f, 3.8f), Identity);
+    });
+    world.Run(0.2f);
+    EXPECT_THAT(SeenBy(other), testing::Contains("Sofa at 190 58 330")) << "it isn't in its own way, but a wall is";
+}
+
 TEST_F(Building, GroundsLieCloserTogetherThanAPlayerIsWide) {
     const auto isOnGround = [&] { return me.Do([] { return Me().Owner().Get<Situation>()->inPropertyArea; }); };
     Press(me, Key::Escape);
