@@ -168,6 +168,8 @@ public:
     const std::string& Text() const { return text_; }
     bool IsLeftByEscape() const override;
     void SetText(std::string text);
+    void Offer();  // it has the focus, but until the player types, Return and Escape do what they do without it
+    bool IsOffered() const { return isOffered_; }
     void TypeByPad();           // opens letters on the screen
     bool IsTypedByPad() const;  // they have the focus instead of it
 
@@ -192,6 +194,7 @@ private:
     float scrolled_ = 0;                  // units of the text that lie left of the view
     double lastEdit_ = 0;                 // the caret blinks from then on
     bool wasEntered_ = false;             // by the last press
+    bool isOffered_ = false;
 };
 
 // Lets the children of its Layout be longer than it is: sideways for a row, else up and down. They are cut off at its

@@ -80,15 +80,21 @@ Control* MainOf(std::span<const Reachable> controls) {
     return main == controls.end() ? nullptr : main->Works;
 }
 
+bool IsEmpty(const TextField* field) { return field->Text().empty(); }
+
+TextField* FirstEmptyField(std::span<const Reachable> controls) {
+    for (const Reachable& one : controls) {
+        auto* field = dynamic_cast<TextField*>(one.Works);
+        if (field && IsEmpty(field)) return field;
+    }
+    return nullptr;
+}
+
 // A form begins with what is still empty.
 Control* BeginningOf(const std::vector<Reachable>& controls) {
     const auto entry = std::ranges::find_if(controls, [](const Reachable& one) { return one.Works->isEntry; });
     if (entry != controls.end()) return entry->Works;
-    const auto empty = std::ranges::find_if(controls, [](const Reachable& one) {
-        const auto* field = dynamic_cast<const TextField*>(one.Works);
-        return field && field->Text().empty();
-    });
-    if (empty != controls.end()) return empty->Works;
+    if (TextField* empty = FirstEmptyField(controls)) return empty;
     Control* main = MainOf(controls);
     return main ? main : FirstOf(controls);
 }
@@ -243,7 +249,21 @@ void FocusKeys::BeginSomewhere() {
     beginning_ = first;
 }
 
+// Not to a pad, for which it would open letters on the screen.
+void FocusKeys::OfferField() {
+    isOpening_ = std::ranges::any_of(Owner().GetAllInChildren<TextField>(), IsEmpty);
+    if (!isOpening_) return;  // no layout is needed, which would load fonts on a server
+    std::vector<Reachable> controls = ReachableControls();
+    std::erase_if(controls, [this](const Reachable& one) { return !one.Works->Owner().IsBelow(Owner()); });
+    if (controls.empty()) return;  // it is not laid out yet, or lies behind a dialog
+    isOpening_ = false;
+    const bool hasEntry = std::ranges::any_of(controls, [](const Reachable& one) { return one.Works->isEntry; });
+    if (hasEntry || Control::Focused() || Input::Current().IsPadInHand()) return;
+    if (TextField* field = FirstEmptyField(controls)) field->Offer();
+}
+
 void FocusKeys::OnFrame() {
+    if (isOpening_ && !isInPlay) OfferField();
     if (!IsActing()) return;
     Input& input = Input::Current();
     input.NoteMenu();
@@ -263,11 +283,13 @@ void FocusKeys::OnFrame() {
         else if (isByPad) ChangeByPad(key, way, Controls());  // a key has reached it already
     }
     const bool isPadPressed = input.WasPressed(PadButton::South);
-    if (TextField* field = dynamic_cast<TextField*>(Control::Focused()); field && isPadPressed) {
+    TextField* field = dynamic_cast<TextField*>(Control::Focused());
+    const bool isOffered = field && field->IsOffered();
+    if (field && isPadPressed) {
         field->TypeByPad();
     } else if (Control::Focused() && isPadPressed) {
         press(Key::Return);
-    } else if (isPadPressed || (isTyped(Key::Return) && !last_)) {  // a control that had the focus has seen the key
+    } else if (isPadPressed || (isTyped(Key::Return) && (!last_ || isOffered))) {  // another one has seen the key
         if (Control* main = MainOf(Controls())) main->OnKey({.Pressed = Key::Return});
     }
     if (!isInPlay && input.WasPressed(PadButton::LeftShoulder)) StepTab(-1, OnPages(Controls()));

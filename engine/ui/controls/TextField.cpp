@@ -38,7 +38,12 @@ TextField::TextField() = default;
 TextField::~TextField() = default;
 
 // A pad only marks it, and types with letters on the screen.
-bool TextField::IsLeftByEscape() const { return !Input::Current().IsPadInHand(); }
+bool TextField::IsLeftByEscape() const { return !Input::Current().IsPadInHand() && !isOffered_; }
+
+void TextField::Offer() {
+    Focus();
+    isOffered_ = HasFocus();
+}
 
 void TextField::SetText(std::string text) {
     if (text == text_) return;
@@ -50,6 +55,7 @@ void TextField::SetText(std::string text) {
 void TextField::OnFocusChanged() {
     scrolled_ = 0;
     lastEdit_ = Now();
+    isOffered_ = false;
     if (!HasFocus()) {
         editor_.reset();
         return Input::Current().GiveKeyboardBack(*this);
@@ -62,6 +68,7 @@ void TextField::OnFocusChanged() {
 void TextField::OnPointerDown(const Pointer& pointer) {
     if (!Heeds(pointer)) return;
     wasEntered_ = !HasFocus();
+    isOffered_ = false;
     const bool extends = !wasEntered_ && Input::Current().IsShiftDown();
     Focus();
     if (editor_) editor_->PlaceCaret(LetterAt(pointer.Position), extends);
@@ -92,6 +99,8 @@ size_t TextField::LetterAt(Vec2 screenPoint) {
 }
 
 void TextField::OnKey(const Keystroke& stroke) {
+    if (isOffered_ && stroke.Pressed == Key::Return) return;  // FocusKeys press the main button
+    isOffered_ = false;
     if (stroke.Pressed == Key::Return || stroke.Pressed == Key::KeypadEnter) {
         Unfocus();
         return Submitted(std::string(text_));  // a listener may empty the field

@@ -209,6 +209,30 @@ TEST_F(Controls, AFormIsFilledInWithThePadAlone) {
     EXPECT_EQ(sent, 1);
 }
 
+TEST_F(Controls, AFormOpensWithTheKeyboardInItsFirstEmptyField) {
+    TextField &mail = page.FormRow("Mail").Field(), &password = page.FormRow("Password").Password();
+    mail.SetText("ann@example.org");
+    int sent = 0, submitted = 0;
+    page.MainButton("Sign in").Clicked.Add([&] { ++sent; });
+    password.Submitted.Add([&](const std::string&) { ++submitted; });
+    const auto open = [&] {
+        page.Panel().Owner().SetActive(false);
+        Frames();
+        page.Panel().Owner().SetActive(true);
+        Frames(2);
+    };
+    open();
+    Press({Key::Return});
+    EXPECT_EQ(std::pair(sent, submitted), std::pair(1, 0)) << "as if no field had the keyboard";
+    Press({Key::Escape});
+    EXPECT_FALSE(Control::TookEscape()) << "one press leads back";
+    open();
+    Type("secret");
+    EXPECT_EQ(password.Text(), "secret");
+    Press({Key::Return});
+    EXPECT_EQ(std::pair(sent, submitted), std::pair(1, 1));
+}
+
 // As in the start menu: a list on the left, and beside it tabs whose pages hold values far to the right.
 TEST_F(Controls, APadGoesThroughAllSettingsAndChangesThemOnlySideways) {
     page.Panel().Hide();
