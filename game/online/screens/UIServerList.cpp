@@ -20,11 +20,12 @@
 
 namespace game {
 
-// Asks for the name of a new world.
+// Asks for the name of a new world. One that no world can have leaves it open, with the reason; Escape gives it up.
 class UICreateServer final : public UIBaseDialog {
 public:
     static inline PerPeer<Ref<UICreateServer>> instance;
     Ref<ui::TextField> serverName;
+    Ref<ui::Label> trouble;
 
     static void Ask(std::function<void(const std::string&)> onResult) {
         (*instance)->onResult_ = std::move(onResult);
@@ -34,15 +35,22 @@ public:
     void Hide() override {
         if (!IsShown()) return;
         UIBaseDialog::Hide();
-        const std::string name = serverName->Text();
+        const std::string name = AsName(serverName->Text());
         serverName->SetText({});
-        onResult_(name);
+        onResult_(IsWorldName(name) ? name : "");
     }
     void OnCreate() override {
         UIBaseDialog::OnCreate();
         if (!*instance) *instance = this;
         serverName->mostLetters = 32;
-        serverName->Submitted.Add(this, [this](const std::string&) { Hide(); });
+        serverName->Changed.Add(this, [this](const std::string& text) {
+            const std::string name = AsName(text);
+            const bool isRefused = !name.empty() && !IsWorldName(name);
+            trouble->text = isRefused ? "The name of a world can't contain < or >." : "";
+            cancelButton->interactable = !isRefused;
+        });
+        serverName->Submitted.Add(this,
+                                  [this](const std::string&) { cancelButton->interactable ? Hide() : serverName->Focus(); });
     }
 
 private:
@@ -54,6 +62,7 @@ SCREEN(UICreateServer) {
     const ui::Box dialog = screen.Dialog("New world");
     dialog.Note("Friends find it by its name. It opens when you join it.");
     self.serverName = dialog.FormRow("Name").Field("Up to 32 letters");
+    self.trouble = dialog.Error();
     self.cancelButton = dialog.MainButton("Done");
     self.panel = dialog.Panel();
 }
@@ -72,17 +81,20 @@ struct UIServerList : Component {
     Ref<UICategory> category;
     Ref<ui::Button> refresh, createServer, quickJoin, connect, logOut, menu;
     Ref<ui::Label> serverNameText;
+    Ref<ui::Toast> news;
 
     void OnCreate() override {
         refresh->Clicked.Add(this, [this] {
             Client().SendPacket(GetInstancesPacket());
-            UIPopup::Say(
+            constexpr float ToRead = 8;  // s
+            news->Say(
                 "The list of servers has been updated, keep in mind that server information may update more than 10 seconds "
-                "after the change to increase the bandwidth of the master server");
+                "after the change to increase the bandwidth of the master server",
+                ui::Tone::Text, ToRead);
         });
         createServer->Clicked.Add(this, [this] {
             UICreateServer::Ask([this](const std::string& name) {
-                Choose(AsName(name));
+                Choose(name);
                 ShowInstances();
             });
         });
@@ -198,10 +210,7 @@ struct UIServerList : Component {
 
     // Into a world
 
-    void Connect() {
-        if (!IsWorldName(Chosen())) return UIPopup::Say("The name of a world can't contain < or >.");
-        Client().SendPacket(GetConnectionInfoPacket{Chosen()});
-    }
+    void Connect() { Client().SendPacket(GetConnectionInfoPacket{Chosen()}); }
 
     // At best the chosen world, which else opens, or the last one, where his house is. The master server leads him to others if
     // they have just opened another one.
@@ -265,6 +274,8 @@ SCREEN(UIServerList) {
     self.createServer = page.FooterButton("New world");
     self.connect = page.MainButton("Join");
     self.content = page.Panel();
+    self.news = screen.Toast();
+    self.news->Owner().Get<ui::Rect>()->Anchor({0.5f, 1});  // away from the buttons
 }
 
 }  // namespace game

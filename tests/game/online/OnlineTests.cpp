@@ -66,12 +66,13 @@ TEST_F(Online, FromTheFirstPasswordToTheWorldAndBack) {
          "click \"New account\"\ntype \"Password\" \"short\"\nclick \"Sign up\"\nsee \"The name takes\"\n"
          "see \"The mail address is not valid\"\nsee \"The password takes 6\"\n"
          "press Escape\nclick \"I have an account\"\n");
-    Play(anna, SignUp("anna") + "see \"Server Count: 0\"\nsee \"Quick join\\\" to open\"\nclick \"Log out\"\n" +
-                   LogIn("anna", "secret2") + "see \"Wrong credentials.\"\nclick \"Close\"\n" + LogIn("anna") +
-                   "click \"New world\"\ntype \"<Alpha>\"\npress Return\n"
-                   "click \"Join\"\nsee \"can't contain < or >\"\nclick \"Close\"\n"
-                   "click \"New world\"\ntype \" Alpha \"\npress Return\nsee \"Server: Alpha\"\nclick \"Join\"\n" +
-                   Arrive);
+    Play(
+        anna,
+        SignUp("anna") + "see \"Server Count: 0\"\nsee \"Quick join\\\" to open\"\nclick \"Log out\"\n" +
+            LogIn("anna", "secret2") + "see \"Wrong credentials.\"\nclick \"Close\"\n" + LogIn("anna") +
+            "click \"New world\"\ntype \"<Alpha>\"\npress Return\n"
+            "see \"can't contain < or >\"\ntype \"Name\" \" Alpha \"\ngone \"can't contain\"\npress Return\nsee \"Server: Alpha\"\nclick \"Join\"\n" +
+            Arrive);
     Play(bert, SignUp("bert") + "see \"Alpha\"\nsee \"Players: 1/16\"\nclick \"Quick join\"\n" + Arrive +
                    "press T\ntype \"Good <color=red>evening\"\npress Return\n"
                    "see \"bert: Good <color=red>evening\"\ngone \"Say something\"\n");
@@ -91,7 +92,7 @@ TEST_F(Online, FromTheFirstPasswordToTheWorldAndBack) {
     TestPeer& other = Serve("Other");
     master.Slept = 3600;                                                   // with its machine, while she is signed in
     anna.Do([] { CustomNetAuthenticator::local_instanceName->clear(); });  // as on the next day
-    Play(anna, std::string("click \"Refresh\"\nsee \"The list of servers\"\nclick \"Close\"\nclick \"Quick join\"\n") + Arrive);
+    Play(anna, std::string("click \"Refresh\"\nsee \"The list of servers\"\nclick \"Quick join\"\n") + Arrive);
     other.Do([] {
         const NetPlayer& player = *NetPlayer::onlinePlayers->at(1);
         EXPECT_EQ(player.funds, Account().Funds + 50);
