@@ -50,7 +50,7 @@ private:
     void LoadAll();
     void TakeUp(PersonalSettings& own);
     void SelectScene(int index);
-    void SelectGameOfFriend(const std::string& scene);
+    void SelectGameOfFriend(const std::string& scene, const std::string& news);
     void SelectTab(int index);
     void Reset();
     void SaveAndShow();

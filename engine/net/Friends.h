@@ -31,7 +31,8 @@ namespace Friends {
 struct Answer {
     bool IsDone = false;
     std::string Trouble;         // in a sentence; empty when it went well
-    SharedGame Game{"", "", 0};  // that a friend plays: perhaps another one than was asked for
+    SharedGame Game{"", "", 0};  // that a friend has opened: perhaps another one than was asked for
+    std::string PlayedScene;     // of the game that he is in; empty when he is in none, or it isn't known
 };
 
 // Opens this machine's server to others. The answer is to stay until then.
@@ -41,6 +42,9 @@ std::string LineOf(std::string_view command);  // that friends type; empty while
 
 // Whether friends are in a game that this machine's servers host for them, and that ends with those.
 Routine FindGuests(bool& found);
+
+// Friends who look for this player are told in which game he is. Empty: he has left it.
+void TellWhatIsPlayed(std::string scene);
 
 // Looks whether the friend's machine answers, and is the one that has made the line. From then on the game uses its server.
 Routine Join(SharedGame game, std::string line, Answer& answer);

@@ -6,6 +6,7 @@
 #include "engine/net/ServerAddress.h"
 
 #include <atomic>
+#include <mutex>
 
 namespace engine {
 
@@ -33,15 +34,21 @@ public:
     bool IsOpen() const { return isOpen_; }
     ServerAddress Here() const;    // for games on this machine
     ServerAddress Public() const;  // for all others
+    std::string LocalUrl() const { return listener_.Address(); }
 
 private:
+    static constexpr size_t LongestScene = 100;  // bytes of its name
+    HttpAnswer SetScene(const std::string& scene);
+
     MessageServer& server_;
     const Facts facts_;
     const int port_;
     std::atomic<bool> isOpen_;
     std::string ownAddress_;
     std::atomic<int> guests_ = 0;  // players of other machines whose game it hosts. Those of this one keep it running
-    HttpListener listener_;        // last, so that it ends first
+    std::mutex sceneLock_;
+    std::string scene_;      // that the player of this machine is in, see PlayerIsInMessage
+    HttpListener listener_;  // last, so that it ends first
 };
 
 }  // namespace engine

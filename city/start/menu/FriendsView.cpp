@@ -56,7 +56,7 @@ void FriendsView::ShowFor(const std::string& scene) {
     if (game_) OnFrame();
 }
 
-void FriendsView::SayThatFriendIsHere() { news_->text = "Your friend has invited you to this game. Press Load to join."; }
+void FriendsView::Tell(const std::string& news) { news_->text = news; }
 
 void FriendsView::OnFrame() {
     const bool isInviting = IsInviting(), invites = isInviting || (opens_ && work_.Running());
@@ -107,13 +107,18 @@ Routine FriendsView::Invite(float after) {
     waiting_->text.clear();
     trouble_->text = answer.Trouble;
     const std::function<void()> load = std::exchange(load_, {});
-    if (load && answer.Trouble.empty()) load();
+    if (load && answer.Trouble.empty()) Load(load);
+}
+
+void FriendsView::Load(const std::function<void()>& load) {
+    Friends::TellWhatIsPlayed(game_ ? std::string(game_->Scene) : "");
+    load();
 }
 
 void FriendsView::Enter(const std::function<void()>& load) {
     if (work_.Running()) load_ = load;
     else if (game_ && joins_) work_ = StartRoutine(Find(load));
-    else load();
+    else Load(load);
 }
 
 Routine FriendsView::Find(std::function<void()> load) {
@@ -129,11 +134,17 @@ Routine FriendsView::Find(std::function<void()> load) {
     trouble_->text = answer.Trouble;
     if (!answer.Trouble.empty()) co_return;
     Preferences::SetText(LineKey, line);
-    if (answer.Game.Scene == game_->Scene) co_return load();
-    const std::string scene(answer.Game.Scene);
+    const std::string& played = answer.PlayedScene;
+    const bool isOpen = answer.Game.Scene == game_->Scene;
+    const bool insists = std::exchange(toldScene_, played) == played;  // he was led there, and has come back
+    if (isOpen && (played.empty() || played == game_->Scene || insists)) co_return load();
+    const std::string scene = isOpen ? played : std::string(answer.Game.Scene);
+    const std::string news = isOpen           ? "Your friend plays this game."
+                             : played.empty() ? "Your friend hasn't opened the game that you chose, but this one."
+                                              : "Your friend hasn't opened the game that you chose, and plays this one.";
     Friends::Leave();
     // The list's choice shows this view anew, and ends this routine.
-    OnOtherGame(scene);
+    OnOtherGame(scene, news + " Press Load to join.");
 }
 
 }  // namespace city

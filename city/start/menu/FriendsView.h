@@ -10,12 +10,13 @@ namespace city {
 // one of them. He chooses that once for all of these games.
 class FriendsView : public Component {
 public:
-    Event<const std::string&> OnOtherGame;  // that the friend plays, and not the chosen one: its scene
-    Event<> OnLineEntered;                  // with Return
+    // The friend is in another game than the chosen one: its scene, and what the player is told there.
+    Event<const std::string&, const std::string&> OnOtherGame;
+    Event<> OnLineEntered;  // with Return
 
     static FriendsView& AddTo(const ui::Box& parent);
     void ShowFor(const std::string& scene);         // nothing is shown for any other game
-    void SayThatFriendIsHere();                     // the list has gone to the game that he plays
+    void Tell(const std::string& news);             // below it, until another game is shown
     void Enter(const std::function<void()>& load);  // at once, or when the friend's machine has answered
 
     void OnFrame() override;
@@ -27,6 +28,7 @@ private:
     Routine StopInviting(bool toJoin);
     Routine Invite(float after = 0);  // seconds
     Routine Find(std::function<void()> load);
+    void Load(const std::function<void()>& load);
 
     Ref<ui::Button> here_, invite_, join_;
     Ref<SceneObject> invitation_, address_;
@@ -35,6 +37,7 @@ private:
     const SharedGame* game_ = nullptr;
     RoutineHandle work_;
     std::function<void()> load_;          // that waits for the invitation
+    std::string toldScene_;               // in which the friend is, as the player knows
     bool joins_ = false, opens_ = false;  // opens_: work_ is an invitation
     bool isWarned_ = false;               // that friends are in his game
 };

@@ -43,6 +43,7 @@ void MainMenuSceneSelectionController::OnCreate() {
     *StartFromMenu = true;
     *HasTouchScreen = IsMobile();
     Friends::Leave();  // whoever is back in the menu
+    Friends::TellWhatIsPlayed("");
     settings_ = PlayerMenuSettings::LoadPrefs();
     LoadAll();
     SelectScene(mainMenuSceneSelectionView->Initialize(LoadSceneDataConfigs(), settings_.SelectedSceneIndex));
@@ -65,7 +66,8 @@ void MainMenuSceneSelectionController::OnCreate() {
     mainMenuSceneSelectionView->OnRowClicked.Add(
         this, [this, enter] { Input::Current().IsPadInHand() ? enter() : mainMenuBottomView->FocusLoad(); });
     friendsView->OnLineEntered.Add(this, enter);
-    friendsView->OnOtherGame.Add(this, [this](const std::string& scene) { SelectGameOfFriend(scene); });
+    friendsView->OnOtherGame.Add(
+        this, [this](const std::string& scene, const std::string& news) { SelectGameOfFriend(scene, news); });
 }
 
 void MainMenuSceneSelectionController::OnFrame() {
@@ -100,12 +102,12 @@ void MainMenuSceneSelectionController::SelectScene(int index) {
     SelectTab(mainMenuToolbarView->InitToolbarButtons(SelectedEntry(), IsMobile(), settings_.SelectedToolbarIndex));
 }
 
-void MainMenuSceneSelectionController::SelectGameOfFriend(const std::string& scene) {
+void MainMenuSceneSelectionController::SelectGameOfFriend(const std::string& scene, const std::string& news) {
     const std::span<const Ref<LoadSceneDataConfig>> entries = LoadSceneDataConfigs();
     const auto found = std::ranges::find_if(entries, [&](const auto& entry) { return entry && entry->sceneName == scene; });
     if (found == entries.end()) return;
     mainMenuSceneSelectionView->Select(static_cast<int>(found - entries.begin()));
-    friendsView->SayThatFriendIsHere();
+    friendsView->Tell(news);
 }
 
 void MainMenuSceneSelectionController::SelectTab(int index) {

@@ -10,6 +10,7 @@
 #include "engine/hosting/Servers.h"
 #include "engine/hosting/Url.h"
 #include "engine/net/Endpoints.h"
+#include "engine/net/connections/Line.h"
 
 #include <arpa/inet.h>
 #include <fmt/core.h>
@@ -39,6 +40,17 @@ struct Invitation {
 };
 PerPeer<std::map<std::string, Invitation, std::less<>>> invitations;  // by the server's command
 PerPeer<std::string> ownName;                                         // that takes the place of this machine's address there
+
+PerPeer<std::string> playedScene;
+PerPeer<std::list<HttpCall>> tellings;  // of that scene, on their way
+
+void TellPlayedScene(int port) {
+    std::erase_if(*tellings, [](const HttpCall& each) { return each.IsDone(); });
+    tellings->emplace_back(HttpRequest{.Method = "PUT",
+                                       .Url = fmt::format("http://127.0.0.1:{}/scene", port),
+                                       .Body = *playedScene,
+                                       .ContentType = "text/plain"});
+}
 
 // Where the local server answers by HTTP, once it runs. A peer that keeps nothing shares its server with nobody, so that takes
 // a free port.
@@ -71,7 +83,9 @@ Routine OpenToFriends(std::string command, std::string url) {
     std::string line = told.value_or("");
     if (!line.empty() && !ownName->empty()) line.replace(0, line.find_first_of(": "), *ownName);
     const auto invitation = invitations->find(command);
-    if (line.empty() || invitation == invitations->end() || invitation->second.Line == line) co_return;
+    if (line.empty() || invitation == invitations->end()) co_return;
+    TellPlayedScene(port);
+    if (invitation->second.Line == line) co_return;
     invitation->second.Line = line;
     Log::Information("Friends choose \"Join a friend\" in the start menu, and type {}", line);
 }
@@ -93,13 +107,19 @@ struct Call {
     MessageClient Line;
     bool HasOpened = false;
     std::string WhyClosed;
+    std::optional<std::string> PlayedScene;
 
     Call(const SharedGame& game, ServerAddress server) : Game(game), Server(std::move(server)) {
-        Line.OnOpened.Add([this](NetworkConnection&) { HasOpened = true; });
+        Line.OnOpened.Add([this](NetworkConnection& server) {
+            HasOpened = true;
+            server.Send(net::AskForPlayerMessage{});
+        });
+        Line.Handle<net::PlayerIsInMessage>(nullptr, [this](const auto& told) { PlayedScene = told.Scene; });
         Line.OnClosed.Add([this](const NetworkConnection& end) { WhyClosed = end.CloseReason().value_or("it has ended"); });
         if (!Line.Connect({.Address = Server.Host, .Port = Server.Port, .Key = Server.Key})) WhyClosed = "it has no address";
     }
-    bool IsOver() const { return HasOpened || !WhyClosed.empty(); }
+    // An older program's server closes the line at the question.
+    bool IsOver() const { return PlayedScene || !WhyClosed.empty(); }
 };
 
 // A port in the line belongs to one game.
@@ -208,6 +228,11 @@ std::string LineOf(std::string_view command) {
     return invitation == invitations->end() ? "" : invitation->second.Line;
 }
 
+void TellWhatIsPlayed(std::string scene) {
+    *playedScene = std::move(scene);
+    for (const auto& [command, invitation] : *invitations) TellPlayedScene(invitation.Port);
+}
+
 Routine Join(SharedGame game, std::string line, Answer& answer) {
     constexpr double Patience = 5, PatienceOnceHeard = 2;
     Leave();
@@ -219,15 +244,21 @@ Routine Join(SharedGame game, std::string line, Answer& answer) {
     if (answer.IsDone) co_return;
 
     std::list<Call> calls = CallServers(game, line);
-    const auto isWanted = [&](const Call& call) { return call.HasOpened && call.Game.Scene == game.Scene; };
-    const auto isOver = [](const Call& call) { return call.IsOver(); };
+    const auto isOpen = [&](std::string_view scene) {
+        return std::ranges::find_if(calls, [&](const Call& call) { return call.HasOpened && call.Game.Scene == scene; });
+    };
     const auto patience = [&] { return std::ranges::any_of(calls, &Call::HasOpened) ? PatienceOnceHeard : Patience; };
     for (const double start = Uptime(); Uptime() < start + patience();) {
         co_await NextFrame();
         for (Call& call : calls) call.Line.Receive(), call.Line.Flush();
-        if (std::ranges::any_of(calls, isWanted) || std::ranges::all_of(calls, isOver)) break;
+        const auto wanted = isOpen(game.Scene);
+        if ((wanted != calls.end() && wanted->IsOver()) || std::ranges::all_of(calls, &Call::IsOver)) break;
     }
-    auto found = std::ranges::find_if(calls, isWanted);
+    for (const Call& call : calls) {
+        if (call.PlayedScene && isOpen(*call.PlayedScene) != calls.end()) answer.PlayedScene = *call.PlayedScene;
+    }
+    auto found = isOpen(game.Scene);
+    if (found == calls.end()) found = isOpen(answer.PlayedScene);
     if (found == calls.end()) found = std::ranges::find_if(calls, &Call::HasOpened);
     answer.IsDone = true;
     if (found == calls.end()) {

@@ -48,6 +48,15 @@ struct PongMessage {
     double ClientTime = 0, ServerTime = 0;
 };
 
+// A friend's menu asks a server in which game its player is.
+struct AskForPlayerMessage {
+    static constexpr std::string_view WireName = "engine.AskForPlayer";
+};
+struct PlayerIsInMessage {
+    static constexpr std::string_view WireName = "engine.PlayerIsIn";
+    std::string Scene;  // of a SharedGame; empty: in none
+};
+
 // The last message of a stream. The transport's own farewell could overtake what was sent before it.
 struct GoodbyeMessage {
     static constexpr std::string_view WireName = "engine.Goodbye";

@@ -2,6 +2,7 @@
 
 #include "engine/base/Log.h"
 #include "engine/hosting/OwnAddress.h"
+#include "engine/net/connections/Line.h"
 
 #include <fmt/core.h>
 
@@ -19,17 +20,32 @@ ServerDoor::ServerDoor(MessageServer& server, Facts facts, std::function<std::st
       port_(server.Port()),
       isOpen_(facts_.Host != ThisMachine),
       ownAddress_(OwnAddress()),
-      listener_({.Port = facts_.HttpPort}, {{"GET", "/",
-                                             [this, tell = std::move(tell)](const HttpQuestion&) {
-                                                 return HttpAnswer{200, tell(*this)};
-                                             }},
-                                            {"GET", "/guests",
-                                             [this](const HttpQuestion&) {
-                                                 return HttpAnswer{200, std::to_string(guests_)};
-                                             }},
-                                            {"GET", "/line", [this](const HttpQuestion&) {
-                                                 return HttpAnswer{200, IsOpen() ? Public().Line(facts_.UsualPort) : ""};
-                                             }}}) {}
+      listener_({.Port = facts_.HttpPort},
+                {{"GET", "/",
+                  [this, tell = std::move(tell)](const HttpQuestion&) {
+                      return HttpAnswer{200, tell(*this)};
+                  }},
+                 {"GET", "/guests",
+                  [this](const HttpQuestion&) {
+                      return HttpAnswer{200, std::to_string(guests_)};
+                  }},
+                 {"PUT", "/scene", [this](const HttpQuestion& question) { return SetScene(question.Body); }},
+                 {"GET", "/line", [this](const HttpQuestion&) {
+                      return HttpAnswer{200, IsOpen() ? Public().Line(facts_.UsualPort) : ""};
+                  }}}) {
+    const auto answer = [this](NetworkConnection& asking, const net::AskForPlayerMessage&) {
+        const std::scoped_lock lock(sceneLock_);
+        asking.Send(net::PlayerIsInMessage{scene_});
+    };
+    server_.Handle<net::AskForPlayerMessage>(nullptr, answer, MessageServer::From::Anybody);
+}
+
+HttpAnswer ServerDoor::SetScene(const std::string& scene) {
+    if (scene.size() > LongestScene) return {413};
+    const std::scoped_lock lock(sceneLock_);
+    scene_ = scene;
+    return {};
+}
 
 ServerAddress ServerDoor::Here() const {
     return {facts_.Host == AllMachines ? ThisMachine : facts_.Host, port_, facts_.PublicKey};

@@ -1,7 +1,9 @@
 #include "engine/base/Log.h"
+#include "engine/hosting/Http.h"
 #include "engine/net/Endpoints.h"
 #include "engine/net/Friends.h"
 #include "engine/net/NetworkManager.h"
+#include "engine/net/ServerDoor.h"
 #include "tests/engine/hosting/FreePort.h"
 #include "tests/engine/net/TestNetwork.h"
 
@@ -127,6 +129,29 @@ TEST_F(FriendsMenu, LeadsToTheMachineThatWasOpenedToThem) {
     EXPECT_NE(Join(Yard, LineOf(Key)).Trouble, "");
     EXPECT_TRUE(talk());
     EXPECT_EQ(log.Count(LogLevel::Error), 1) << "the taken port";
+}
+
+// All servers of a player know in which game he is.
+TEST_F(FriendsMenu, HearsInWhichGameTheFriendIs) {
+    MessageServer others;
+    ASSERT_TRUE(Server.Listen({.Address = "0.0.0.0", .Port = Yard.UsualPort, .Key = Key}));
+    ASSERT_TRUE(others.Listen({.Address = "0.0.0.0", .Port = Other.UsualPort, .Key = Key}));
+    const auto tell = [](const ServerDoor&) { return ""; };
+    const ServerDoor door(Server, {.Host = "0.0.0.0"}, tell), otherDoor(others, {.Host = "0.0.0.0"}, tell);
+    const SharedGame closed = NewGame();
+    const auto join = [&](const SharedGame& game) {
+        Friends::Answer answer;
+        Friend.Do([&] {
+            Stage::Current().Create("Menu").Add<NetworkManager>().StartRoutine(Friends::Join(game, LineOf(Key), answer));
+        });
+        for (int frame = 0; frame < 600 && !answer.IsDone; ++frame) others.Receive(), others.Flush(), Frame();
+        return std::pair(std::string(answer.Game.Scene), answer.PlayedScene);
+    };
+    EXPECT_EQ(join(Yard), std::pair(std::string(Yard.Scene), std::string())) << "he is in the menu";
+    for (const ServerDoor* each : {&door, &otherDoor})
+        Fetch({.Method = "PUT", .Url = each->LocalUrl() + "/scene", .Body = std::string(Other.Scene)});
+    EXPECT_EQ(join(Yard), std::pair(std::string(Yard.Scene), std::string(Other.Scene)));
+    EXPECT_EQ(join(closed), std::pair(std::string(Other.Scene), std::string(Other.Scene)));
 }
 
 }  // namespace
