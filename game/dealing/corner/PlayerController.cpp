@@ -132,7 +132,7 @@ void PlayerController::NoticeHit() {
 
 // Number keys answer people. Somebody comes up to him, or a talk has just ended: he means the answer, and no weapon.
 bool PlayerController::IsAboutToAnswer() const {
-    constexpr double Moment = 3;  // s
+    constexpr double Moment = 5;  // s
     constexpr float Near = 4;     // m
     if (IsFighting()) return false;
     const auto comesToHim = [this](const NPCStateMachine* person) {
@@ -167,19 +167,24 @@ void PlayerController::MeetSupplier() {
     Ref(dealer->Get<SupplierGlobalController>())->Welcome(Owner());
 }
 
-bool PlayerController::HasSupplier() const {
-    const auto* supplier = myDealer_ ? myDealer_->Get<NPCStateMachine>() : nullptr;
-    return supplier && !supplier->IsDead();
+NPCStateMachine* PlayerController::Supplier() const {
+    auto* supplier = myDealer_ ? myDealer_->Get<NPCStateMachine>() : nullptr;
+    return supplier && !supplier->IsDead() ? supplier : nullptr;
 }
 
-// The supplier goes when his player does. He looks in again on one who has run out.
+// The supplier goes when his player does, or else stays where they have talked. He looks in again on one who has run out, and
+// not so soon on one who wanted nothing.
 void PlayerController::WaitForSupplier() {
-    constexpr double Absence = 15;  // s
+    constexpr double Absence = 15, Pause = 5, AfterNo = 60;  // s
+    NPCStateMachine* supplier = Supplier();
+    const bool stands = supplier && supplier->currentState == NPCStateMachine::NPCState::Idle;
     const double now = GetStage().Time.Now().Elapsed;
-    if (HasSupplier() || sellMode || HasGoods()) supplierComesAt_ = now + Absence;
-    if (now <= supplierComesAt_) return;
-    supplierComesAt_ = now + Absence;
-    MeetSupplier();
+    if ((supplier && !stands) || sellMode || HasGoods()) suppliedAt_ = now;
+    if (now <= suppliedAt_ + (!supplier ? Absence : wantedNothing_ ? AfterNo : Pause)) return;
+    suppliedAt_ = now;
+    if (!supplier) return MeetSupplier();
+    Ref(supplier->Owner().Get<SupplierGlobalController>())->Welcome(Owner());
+    supplier->ComeAgain();
 }
 
 // What he can use: who listens to him, or else a corner.
@@ -236,7 +241,7 @@ std::string_view PlayerController::WhatToDo() const {
         return "Sell at a corner that is green on the map";
     if (hasGoods && recruitedCurrent > 0) return "All corners are taken. Call your dealers with C, and hand them your goods";
     if (hasGoods) return "All corners are taken. Wait until one is green on the map";
-    return HasSupplier() ? "Your supplier has goods for you" : "Your supplier looks in soon";
+    return Supplier() ? "Your supplier has goods for you" : "Your supplier looks in soon";
 }
 
 void PlayerController::Use(SceneObject* listener) {
@@ -381,6 +386,7 @@ void PlayerController::OnConversationEnd(SceneObject& other) {
         RecieveCash(SalePrice);
         RemoveDrugs(Weed, 1);
     }
+    if (supplier) wantedNothing_ = !HasGoods();
     if (other.Get<EmployeeController>() && Dialogue::GetBool("EmployeeThisStaff")) Hire(other);
 }
 

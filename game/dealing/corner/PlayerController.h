@@ -17,6 +17,7 @@ namespace game {
 
 class CharacterLocomotion;
 class DrugBuyerSpawn;
+class NPCStateMachine;
 class PhoneController;
 class UIController;
 
@@ -101,7 +102,7 @@ private:
     void TakeUpgrades();
     void MeetSupplier();
     void WaitForSupplier();
-    bool HasSupplier() const;  // alive
+    NPCStateMachine* Supplier() const;  // null unless he is alive
     SceneObject* WhoListens();
     void Use(SceneObject* listener);
     std::string_view WhatToDo() const;
@@ -119,7 +120,8 @@ private:
     std::vector<Ref<SceneObject>> talkTriggers_;  // of employees and suppliers, in which he stands
     Ref<SceneObject> heard_;                      // who talked to him last, while he stands there
     Ref<SceneObject> myDealer_;                   // his supplier
-    double supplierComesAt_ = 0;                  // s
+    double suppliedAt_ = 0;                       // s; he had goods or somebody who brings them
+    bool wantedNothing_ = false;                  // when he last spoke to a supplier
     Vec3 placeBefore_{0, 0, 0};                   // he leaned at the wall
     int32_t stockBeforeTalk_ = 0, earned_ = 0;
     PlayerStats left_;                             // to his career, so far

@@ -194,6 +194,11 @@ void NPCStateMachine::RunToPlayer(SceneObject& player) {
     if (currentState == NPCState::Dealing && Employee().myBossPlayer == player) ChangeState(NPCState::ReportToPlayer);
 }
 
+void NPCStateMachine::ComeAgain() {
+    startConvo = true;
+    ChangeState(NPCState::ApproachGoal);
+}
+
 // The boss speaks to it when he likes. Then it goes back.
 Routine NPCStateMachine::Report() {
     constexpr float Hurry = 5;  // m/s

@@ -33,6 +33,7 @@ public:
     void ChangeState(NPCState state);  // does nothing on copies, and to the dead
     NPCState ReturnCurrentState() const { return currentState; }
     void RunToPlayer(SceneObject& player);  // if it works for this one
+    void ComeAgain();                       // to its goal, though that has heard it before
     bool IsAtWork() const { return currentState == NPCState::Dealing || currentState == NPCState::ReportToPlayer; }
 
     std::string_view Doing() const override;

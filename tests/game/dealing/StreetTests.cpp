@@ -419,7 +419,7 @@ TEST(Street, DrawsNoWeaponByAKeyThatWasMeantAsAnAnswer) {
     };
     ASSERT_TRUE(street.RunUntil(20, [&] { return ann.Do(IsAsked); }));
     ann.Do([] { Ref(DialogueManager::Instance->Get())->Stop(); });
-    street.Run(1);
+    street.Run(4);
     EXPECT_FALSE(draws());
     street.Run(4);
     EXPECT_TRUE(draws());
@@ -465,6 +465,17 @@ TEST(Street, SendsAnotherSupplierForOneWhoWasShot) {
         EXPECT_TRUE(ui::IsOnScreen("looks in soon"));
     });
     EXPECT_TRUE(street.RunUntil(28, [&] { return ann.Do([] { return Say("Thirty bags"); }); }));
+}
+
+TEST(Street, HasTheSupplierSpeakUpAgainWhoStandsBesideAPlayerThatHasRunOut) {
+    TestDealers street;
+    TestPeer& ann = street.Join("Ann");
+    ASSERT_TRUE(street.RunUntil(20, [&] { return ann.Do([] { return Say("Thirty bags"); }); }));
+    street.Run(0.2f);
+    ann.Do([] { Say(""); });
+    EXPECT_FALSE(street.RunUntil(20, [&] { return ann.Do(IsAsked); }));
+    ann.Do([] { Dealer().RemoveDrugs(PlayerController::Weed, 30); });
+    EXPECT_TRUE(street.RunUntil(10, [&] { return ann.Do([] { return Say("Thirty bags"); }); }));
 }
 
 TEST(Street, ForgetsAPlayerWhoseGameWasKilledWhileItSold) {
