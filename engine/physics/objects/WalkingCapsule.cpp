@@ -13,6 +13,7 @@ namespace {
 
 constexpr float Tiny = 1e-5f;  // m
 constexpr int MostSlides = 5;
+constexpr float Upright = 0.1f;  // the height of a wall's normal, at most
 
 // What remains of a way that runs into surfaces: along the last one, or along the crease between two, or nothing.
 Vec3 Deflected(const Vec3& way, std::span<const Vec3> normals) {
@@ -116,20 +117,44 @@ private:
 
     void GoAcross(const Vec3& way) {
         const Walk start = *this;
-        if (!Slide(way, Steep::IsWall)) return;
+        if (!Slide(way, Steep::IsWall) || StepOver(start, way)) return;
+        // Beside a wall whose top is too high for it, there may be a step along the wall.
+        Vec3 along = way;
+        for (const Strike& hit : touched_) {
+            const Vec3 wall = std::abs(hit.Normal.y) < Upright ? Flat(hit.Normal) : Zero;
+            along -= wall * std::min(Dot(along, wall), 0.0f);
+        }
+        if (along != way && Length(along) > Tiny) StepOver(start, along);
+    }
 
-        // Up, across and down again: it may be a step.
+    // Up, across and down again. False when that leads no further.
+    bool StepOver(const Walk& start, const Vec3& way) {
         Walk over = start;
         over.Advance(Up * stepHeight_);
         const auto lifted = static_cast<float>(over.Position().y - start.Position().y);
         over.Slide(way, Steep::IsWall);
-        const std::optional<Strike> landing = over.Advance(-Up * lifted);
-        if (landing && (!IsFooting(*landing) || landing->Point.y > start.GroundHeight() + stepHeight_ + 2 * Clearance)) return;
+        const std::optional<Strike> landing = over.Land(lifted);
+        if (landing && (!IsFooting(*landing) || landing->Point.y > start.GroundHeight() + stepHeight_ + 2 * Clearance))
+            return false;
         if (landing) over.touched_.push_back(*landing);
         const auto progress = [&](const Walk& walk) {
             return glm::dot(walk.Position() - start.Position(), Exact(Normalized(way)));
         };
-        if (progress(over) > progress(*this) + Tiny) *this = over;
+        if (progress(over) <= progress(*this) + Tiny) return false;
+        *this = over;
+        return true;
+    }
+
+    // Straight down onto something. The wall beside a step, which it may graze, is no landing.
+    std::optional<Strike> Land(float height) {
+        std::optional<Strike> hit;
+        for (int i = 0; i < MostSlides; ++i) {
+            hit = Advance(-Up * height);
+            if (!hit || hit->Normal.y >= Upright) break;
+            height -= hit->Distance;
+            capsule_.Position += Exact(Flat(hit->Normal) * Clearance);
+        }
+        return hit;
     }
 
     double GroundHeight() const { return Position().y + sole_; }

@@ -55,6 +55,20 @@ TEST_F(Walking, AlongAWallOverAStepAndUpARamp) {
     }
 }
 
+// The foot is round, so it gets over the edge of a wall that is a little too high, and comes down on that and not on the step.
+TEST_F(Walking, OverAStepBesideALowWall) {
+    Ground();
+    BoxCollider& wall = Block({1, 0, 10}, {1, 1, 40});
+    Block({0, 0.05f, 4}, {4, 0.1f, 2});
+    for (const float top : {0.42f, 0.57f, 0.6f}) {
+        wall.Owner().SetPosition({1, top - 0.5f, 10});
+        WalkingCapsule& walker = Walker({0, 0, 0});
+        EXPECT_TRUE(Walk(walker, {2, 0, 2}, 4)) << top;
+        EXPECT_THAT(walker.Owner().Position(), IsNear(Vec3(0.2f, 0, 8), 0.05f)) << top;
+        DestroyNow(&walker.Owner());
+    }
+}
+
 TEST_F(Walking, StopsAtWhatIsTooHighOrTooSteep) {
     Ground();
     Block({0, 0.2f, 3}, {4, 0.4f, 2});
