@@ -90,6 +90,7 @@ void Aim::OnFrame() {
         const bool looksOut = isFirstPerson && !controller_->IsCameraBlocked();  // in a vehicle, that has the view
         if (FirstPersonIdleCamera) FirstPersonIdleCamera->SetEnabled(looksOut);
         if (IsAiming() || looksOut) TurnToView(seconds);
+        if (IsAiming() && crosshair_) crosshair_->SetBlocked(IsWayBlocked());
     }
     shownPitch_ = Lerp(shownPitch_, IsAiming() ? pitch_ : 0, DampedShare(0.15f, seconds));
 }
@@ -138,6 +139,14 @@ Vec3 Aim::PointInView() const {
         if (hit.Object != &Owner() && !hit.Object->IsBelow(Owner())) return hit.Point;
     }
     return start + view * Far;
+}
+
+bool Aim::IsWayBlocked() const {
+    constexpr float Around = 0.5f;  // metres; somebody's arm before his chest blocks nothing
+    const Vec3 chest = ChestOf(Owner()), way = PointInView() - chest;
+    const float length = std::max(Length(way) - Around, 0.0f);
+    return std::ranges::any_of(CastRayAll(chest, way, length, WhatShotsMeet(Owner())),
+                               [this](const Hit& hit) { return hit.Object != &Owner() && !hit.Object->IsBelow(Owner()); });
 }
 
 }  // namespace game

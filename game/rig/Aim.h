@@ -45,6 +45,7 @@ public:
     static QueryFilter WhatShotsMeet(const SceneObject& inWorld);
     // What lies under the crosshair, or a point far behind it. What is nearer to the camera than the figure does not count.
     Vec3 PointInView() const;
+    bool IsWayBlocked() const;  // the camera looks past something that the shot will hit
 
     void OnCreate() override;
     void OnFrame() override;

@@ -12,9 +12,10 @@ namespace game {
 // Marks the middle of the screen, through which a player aims.
 class Crosshair final : public Component {
 public:
-    Ref<ui::Image> mark;
+    Ref<ui::Image> mark, blockedMark;
 
-    void ShowHit();  // it flashes red, since blood can't be seen from afar
+    void SetBlocked(bool isBlocked);  // something stands between the weapon and what is aimed at
+    void ShowHit();                   // it flashes red, since blood can't be seen from afar
 };
 
 }  // namespace game

@@ -3,6 +3,7 @@
 #include "game/character/Respawner.h"
 #include "game/match/MPDamageZone.h"
 #include "game/match/MPSinglePlayerTest.h"
+#include "game/rig/Aim.h"
 #include "tests/game/match/TestShooters.h"
 
 #include <gtest/gtest.h>
@@ -301,6 +302,22 @@ TEST(Things, ComeBackForEverybody) {
     game.Kill(ann);
     game.Run(8);
     EXPECT_TRUE(isThere(ben));
+}
+
+TEST(Crosshair, ShowsWhatTheCameraLooksPastAndTheShotMeets) {
+    Stage stage;
+    SceneObject& camera = stage.Create("Camera");
+    camera.SetTag("MainCamera");
+    camera.Add<SceneCamera>();
+    camera.SetPosition({0.55f, 1.6f, -1.7f});
+    const Aim& aim = stage.Create("Shooter").Add<Aim>();
+    SceneObject& wall = stage.Create("Container");
+    wall.Add<BoxCollider>().SetSize({4, 6, 1});
+    for (const auto& [place, isBlocked] : {std::pair(Vec3(-1.75f, 0, 3), true), {{-2.5f, 0, 3}, false}, {{0, 0, 3}, false}}) {
+        wall.SetPosition(place);
+        stage.Frame(1 / 60.0f);
+        EXPECT_EQ(aim.IsWayBlocked(), isBlocked) << place.x;
+    }
 }
 
 TEST(SinglePlayerTest, LetsOnePlayerShootWithoutAService) {
