@@ -54,7 +54,7 @@ void MainMenuSceneSelectionController::OnCreate() {
         settings_.SaveData(edit);
         SaveAndShow();
     });
-    mainMenuBottomView->OnQuitClicked.Add(this, [] { Application::Current().AskToQuit(); });
+    mainMenuBottomView->OnQuitClicked.Add(this, [this] { question->Show(); });
     stay->Clicked.Add(this, [this] { question->Hide(); });
     leave->Clicked.Add(this, [this] {
         question->Hide();  // there may be another one
