@@ -150,7 +150,7 @@ void DialogueManager::Tell(Notice notice, std::string_view name) {
 // From one side, since behind either of them there may be a wall: where there is room, and if it can be where the camera is
 // already. Nothing should stand before them.
 void DialogueManager::LookAtBoth() {
-    constexpr float Distance = 3, AboveIt = 0.45f;
+    constexpr float Nearest = 3, AboveIt = 0.45f, Body = 0.6f;
     constexpr int InFrontOfPlayersCameras = 10;
     if (!camera) return;
     if (!view_) {
@@ -163,23 +163,25 @@ void DialogueManager::LookAtBoth() {
         view_->obstacleLayers = Layers::MaskOf({"Default", "Ground"});
     }
     const Vec3 middle = (player_->Position() + other_->Position()) / 2.0f + Up * ChestHeight;
-    const Vec3 along = NormalizedSafe((other_->Position() - player_->Position()) * Vec3(1, 0, 1));
+    const Vec3 apart = Flat(other_->Position() - player_->Position()), along = NormalizedSafe(apart);
+    const float distance = std::max(Nearest, Length(apart) + Body);
     const Vec3 toCamera = NormalizedSafe(camera->Owner().Position() - middle);
     float best = -INFINITY;
     for (const float degrees : {90, -90, 75, -75, 60, -60, 105, -105, 120, -120}) {
-        const Vec3 offset = AngleAxis(degrees, Up) * along * Distance + Up * AboveIt;
+        const Vec3 offset = AngleAxis(degrees, Up) * along * distance + Up * AboveIt;
         int inTheWay = 0;
         for (const SceneObject* person : {player_, other_}) {
             for (const SceneObject* met : FindBefore(ChestOf(*person), middle + offset, {"Post", "Character", "Enemy"}))
                 inTheWay += !IsPartOf(*met, *person);
         }
-        const float worth = FreeShare(middle, offset, view_->obstacleLayers) + 0.1f * Dot(offset, toCamera) / Distance -
+        const float worth = FreeShare(middle, offset, view_->obstacleLayers) + 0.1f * Dot(offset, toCamera) / distance -
                             0.3f * static_cast<float>(inTheWay);
         if (worth > best) view_->offset = offset, best = worth;
     }
     SceneObject& between = *Ref(view_->follow->Parent());
-    between.SetPosition(middle - Up * ChestHeight);
-    camera->opensFor = between;  // as of a player, its place is that of the feet
+    between.SetPositionAndRotation(middle - Up * ChestHeight, along == Zero ? Identity : LookRotation(along));
+    camera->opensFor = between;                  // as of a player, its place is that of the feet
+    view_->targetSize.z = Length(apart) + Body;  // neither of them thins out before the other
     view_->SetEnabled(true);
 }
 
