@@ -145,7 +145,7 @@ void MPMenu::AddListeners() {
 }
 
 void MPMenu::OnStart() {
-    if (IsNameless()) WarnOfName(/*seconds=*/5);
+    if (IsNameless()) WarnOfName(/*seconds=*/5, /*isRefusal=*/false);
 }
 
 void MPMenu::OnFrame() {
@@ -284,13 +284,15 @@ void MPMenu::SetPlayerName(const std::string& typed) {
 
 bool MPMenu::IsNameless() const { return requireSetName && (name->Text().empty() || name->Text() == PlayerName.Otherwise); }
 
-void MPMenu::WarnOfName(int seconds) {
+// The field blinks. What the menu says is no error before somebody has tried without a name.
+void MPMenu::WarnOfName(int seconds, bool isRefusal) {
     const ui::Theme& theme = ui::Theme::Current();
     for (int second = 0; second <= seconds; ++second) {
         const bool isRed = second < seconds && second % 2 == 0;
-        CallLaterInRealTime(*this, static_cast<float>(second), [this, isRed, &theme] {
+        CallLaterInRealTime(*this, static_cast<float>(second), [this, isRed, isRefusal, &theme] {
             const bool warns = isRed && IsNameless();
-            name->placeholder->color = status->color = warns ? theme.bad : theme.note;
+            name->placeholder->color = warns ? theme.bad : theme.note;
+            status->color = warns && isRefusal ? theme.bad : theme.note;
         });
     }
 }
@@ -306,7 +308,7 @@ bool MPMenu::TakeName() {
     if (requireSetName && typed == PlayerName.Otherwise) {
         roomListPanel->Hide();
         name->Focus();
-        WarnOfName(/*seconds=*/1);
+        WarnOfName(/*seconds=*/1, /*isRefusal=*/true);
         return false;
     }
     for (size_t letters = DecodeUtf8(typed).size(); letters < LeastLetters; ++letters) typed.insert(0, "#");

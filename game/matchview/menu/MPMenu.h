@@ -93,7 +93,7 @@ private:
     void SetPlayerName(const std::string& typed);
     int ChosenLoadout() const;
     bool IsNameless() const;
-    void WarnOfName(int seconds);
+    void WarnOfName(int seconds, bool isRefusal);
     void ShowStatus();
     void ShowRooms();
 
