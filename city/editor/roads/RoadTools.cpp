@@ -323,22 +323,26 @@ void RoadTools::Move(Object& picked, const Vec3& position) {
     if (const auto control = ControlNodeOf(picked)) return MoveControlNode(*control->Line, control->Index, position);
     if (auto* node = object.Get<PedestrianNode>()) return MovePedestrianNode(*node, position);
     if (auto* post = object.Get<TrafficLightObject>(); post && creator && creator->lights.MoveLight(*post, position)) return;
-    if (auto* node = object.Get<TrafficNode>(); node && creator) {
-        LiftStreets({node}, position.y - object.Position().y);
-        PullStreetAlong(*creator, *node, position - object.Position());
-        // The free end of a drawn street looks along its last stretch; one that is connected keeps facing its neighbour.
-        const Path* line = node->GetAnyPath(/*external=*/true) ? nullptr : creator->drawnStreet.CustomPath();
-        const SceneObject* inner =
-            line ? line->nodes[creator->GetNodeIndex(*node) == 0 ? 1 : line->nodes.size() - 2].Get() : nullptr;
-        return creator->MoveTrafficNode(*node, position,
-                                        inner ? LookRotation(Flat(position - inner->Position())) : object.Rotation());
-    }
-    const bool isSegment = creator && &creator->Owner() == &object;
-    const std::vector<TrafficNode*> ends = isSegment ? StreetEndsBefore(*creator) : std::vector<TrafficNode*>();
+    if (auto* node = object.Get<TrafficNode>(); node && creator) return MoveArm(*node, *creator, position);
     const Vec3 offset = position - PlaceOf(picked);
-    object.SetPosition(object.Position() + offset);
-    if (!isSegment) return;
-    for (TrafficNode* node : object.GetAllInChildren<TrafficNode>()) creator->UpdatePaths(*node);
+    if (creator && &creator->Owner() == &object) MoveSegment(*creator, offset);
+    else object.SetPosition(object.Position() + offset);
+}
+
+void RoadTools::MoveArm(TrafficNode& arm, RoadSegmentCreator& segment, const Vec3& position) {
+    const SceneObject& object = arm.Owner();
+    LiftStreets({&arm}, position.y - object.Position().y);
+    PullStreetAlong(segment, arm, position - object.Position());
+    // The free end of a drawn street looks along its last stretch; one that is connected keeps facing its neighbour.
+    const Path* line = arm.GetAnyPath(/*external=*/true) ? nullptr : segment.drawnStreet.CustomPath();
+    const SceneObject* inner = line ? line->nodes[segment.GetNodeIndex(arm) == 0 ? 1 : line->nodes.size() - 2].Get() : nullptr;
+    segment.MoveTrafficNode(arm, position, inner ? LookRotation(Flat(position - inner->Position())) : object.Rotation());
+}
+
+void RoadTools::MoveSegment(RoadSegmentCreator& segment, const Vec3& offset) {
+    const std::vector<TrafficNode*> ends = StreetEndsBefore(segment);
+    segment.Owner().SetPosition(segment.Owner().Position() + offset);
+    for (TrafficNode* node : segment.Owner().GetAllInChildren<TrafficNode>()) segment.UpdatePaths(*node);
     std::vector<Vec3> places;
     for (const TrafficNode* end : ends) places.push_back(end->Owner().Position() + offset);
     LiftStreets(ends, offset.y);

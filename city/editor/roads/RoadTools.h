@@ -71,6 +71,8 @@ private:
     Object* DeletePath(Path& path);
     void DeletePedestrianNode(PedestrianNode& node);
     void DeleteSegment(RoadSegment& segment);
+    void MoveArm(TrafficNode& arm, RoadSegmentCreator& segment, const Vec3& position);
+    void MoveSegment(RoadSegmentCreator& segment, const Vec3& offset);
     void ConnectMoved(Object& segment);
     void AfterLaneChange(RoadSegmentCreator& segment, const TrafficNode& node);
     void RebuildOtherWay(RoadSegmentCreator& street);
