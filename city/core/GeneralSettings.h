@@ -60,6 +60,9 @@ public:
     bool propsDamageSystemSupport = true;
     bool healthSystemSupport = true;
 
+    // Cars that are entities need systems to burst, and to show hits. Hulls do both by themselves.
+    bool CarsExplode() const { return healthSystemSupport && PellowSimulation(); }
+    bool CarsShowHits() const { return carVisualDamageSystemSupport && PellowSimulation(); }
     bool RailMovementSupport() const { return railMovementSupport && PellowSimulation(); }
     bool PedestrianTriggerSystemSupport() const { return pedestrianTriggerSystemSupport && hasPedestrian; }
     virtual bool RidesInTraffic() const { return false; }

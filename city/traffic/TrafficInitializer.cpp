@@ -92,8 +92,6 @@ struct TrafficChoice {
     bool DriversStopAfterCrash() const {
         return Settings.carHitCollisionReaction && (Settings.PellowPhysics() || !Settings.PellowSimulation());
     }
-    bool HasExplosions() const { return Settings.healthSystemSupport && Settings.PellowSimulation(); }
-    bool ShowsHits() const { return Settings.carVisualDamageSystemSupport && Settings.PellowSimulation(); }
     // Buses change lanes to reach their stops, even where others may not.
     bool ChangeLaneOnOrder() const { return Settings.changeLaneSupport || Settings.trafficPublicSupport; }
     // Of whatever type: a template may have another than the rest of traffic, or no body.
@@ -162,12 +160,12 @@ constexpr Row trafficSystems[] = {
     Row::When<TrafficCollisionStateSystem>([](auto& on) { return on.DriversStopAfterCrash(); }),
     Row::When<TrafficSceneCollisionSystem>([](auto& on) { return on.HasBodies() || !on.Settings.PellowSimulation(); }),
     Row::When<CarHealthSystem>([](auto& on) { return on.Settings.healthSystemSupport; }, /*ignoreDuplicate=*/true),
-    Row::When<CarImpulseExplodeSystem>([](auto& on) { return on.HasExplosions(); }, /*ignoreDuplicate=*/true),
-    Row::When<CarImpulseExplodeNoPhysicsSystem>([](auto& on) { return on.HasExplosions(); }, /*ignoreDuplicate=*/true),
-    Row::When<CarVfxExplodeSystem>([](auto& on) { return on.HasExplosions(); }, /*ignoreDuplicate=*/true),
-    Row::When<TrafficPoolSystem>([](auto& on) { return on.HasExplosions(); }),
-    Row::When<BulletHitReactionSystem>([](auto& on) { return on.ShowsHits(); }, /*ignoreDuplicate=*/true),
-    Row::When<CarAnimateHitReactionSystem>([](auto& on) { return on.ShowsHits(); }),
+    Row::When<CarImpulseExplodeSystem>([](auto& on) { return on.Settings.CarsExplode(); }, /*ignoreDuplicate=*/true),
+    Row::When<CarImpulseExplodeNoPhysicsSystem>([](auto& on) { return on.Settings.CarsExplode(); }, /*ignoreDuplicate=*/true),
+    Row::When<CarVfxExplodeSystem>([](auto& on) { return on.Settings.CarsExplode(); }, /*ignoreDuplicate=*/true),
+    Row::When<TrafficPoolSystem>([](auto& on) { return on.Settings.CarsExplode(); }),
+    Row::When<BulletHitReactionSystem>([](auto& on) { return on.Settings.CarsShowHits(); }, /*ignoreDuplicate=*/true),
+    Row::When<CarAnimateHitReactionSystem>([](auto& on) { return on.Settings.CarsShowHits(); }),
     Row::When<CarEngineDamageSystem>([](auto& on) { return on.Settings.carVisualDamageSystemSupport; },
                                      /*ignoreDuplicate=*/true),
 };

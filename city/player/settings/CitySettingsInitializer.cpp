@@ -50,9 +50,9 @@ constexpr Row combatSystems[] = {
     Row::When<NpcBulletCollisionSystem>(CalculatesHits),
 
     Row::When<CarHealthSystem>([](auto& on) { return on.healthSystemSupport; }, /*ignoreDuplicate=*/true),
-    Row::When<CarImpulseExplodeSystem>([](auto& on) { return on.healthSystemSupport && on.PellowSimulation(); },
+    Row::When<CarImpulseExplodeSystem>([](auto& on) { return on.CarsExplode(); },
                                        /*ignoreDuplicate=*/true),
-    Row::When<CarImpulseExplodeNoPhysicsSystem>([](auto& on) { return on.healthSystemSupport && on.PellowSimulation(); },
+    Row::When<CarImpulseExplodeNoPhysicsSystem>([](auto& on) { return on.CarsExplode(); },
                                                 /*ignoreDuplicate=*/true),
     Row::When<HealthWithRagdollSystem>(HasHealth, /*ignoreDuplicate=*/true),
     Row::When<HealthNoRagdollSystem>(HasHealth, /*ignoreDuplicate=*/true),

@@ -60,11 +60,10 @@ using Row = SystemRow<GeneralSettingData>;
 constexpr auto IsBuiltIn = [](const GeneralSettingData& on) { return on.BuiltInSolution(); };
 
 constexpr Row commonSystems[] = {
-    Row::When<CarVfxExplodeSystem>([](auto& on) { return on.healthSystemSupport && on.PellowSimulation(); },
+    Row::When<CarVfxExplodeSystem>([](auto& on) { return on.CarsExplode(); },
                                    /*ignoreDuplicate=*/true),
-    Row::When<BulletHitReactionSystem>(
-        [](auto& on) { return on.BulletSupport() && on.carVisualDamageSystemSupport && on.PellowSimulation(); },
-        /*ignoreDuplicate=*/true),
+    Row::When<BulletHitReactionSystem>([](auto& on) { return on.BulletSupport() && on.CarsShowHits(); },
+                                       /*ignoreDuplicate=*/true),
     Row::When<CarEngineDamageSystem>([](auto& on) { return on.carVisualDamageSystemSupport; }, /*ignoreDuplicate=*/true),
 };
 
