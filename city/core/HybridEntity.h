@@ -94,7 +94,6 @@ public:
     virtual void Initialize(Entity entity, EntityManager& entities);
 
     Entity RelatedEntity() override { return relatedEntity_; }
-    void SetRelatedEntity(Entity entity) { relatedEntity_ = entity; }
     bool HasEntity() const override;
     void DestroyEntity() override;  // asks the pools to take it back
 

@@ -169,7 +169,6 @@ private:
     void LinkMoving() {
         EntityManager& entities = Entities();
         std::map<int, std::vector<Entity>> groups;  // by the index of the head
-        std::unordered_map<int, Entity> headOf;
         for (const SceneObject* object : order_) {
             const Made made = MadeOf(*object);
             if (made.Wish != Place::Moving) continue;

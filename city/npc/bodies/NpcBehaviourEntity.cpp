@@ -80,7 +80,7 @@ void NpcBehaviourEntity::OnFrame() {
     if (!IsAlive()) return Shoot(Zero);
     const InputComponent& input = entities->Get<InputComponent>(relatedEntity_);
     const bool hasCaught = input.CaughtDirection != Zero && input.ShootDirection != Zero;
-    Shoot(Vec3(hasCaught ? input.CaughtDirection : input.ShootDirection));
+    Shoot(hasCaught ? input.CaughtDirection : input.ShootDirection);
 }
 
 // A clip that ends late must not end the next fall.
