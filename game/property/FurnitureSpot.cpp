@@ -100,8 +100,10 @@ FurnitureSpot FurnitureSpot::For(const PlaceableSO& kind, const Quat& rotation, 
     const Rectangle edges[] = {Around(floor->Collider->Bounds(), -sides), Around(ground.Bounds(), -sides)};
     const std::optional<Vec3> offWalls = seeker.Beside(wanted, solid, edges, reach);
     if (!offWalls) return {wanted};
-    // Other furniture pushes it aside by less than its own size: a second click in the same place buys no second one.
-    const std::optional<Vec3> spot = seeker.Beside(*offWalls, all, edges, std::min(half.x, half.z) * 0.9f);
+    // Other furniture pushes it aside by much less than its own size. So a second click, at what the first one has bought or at
+    // the wall behind it, buys no second one.
+    const float aside = IsFurniture(*aim.Object) ? 0 : std::min(half.x, half.z) / 2;
+    const std::optional<Vec3> spot = seeker.Beside(*offWalls, all, edges, aside);
     return {spot.value_or(*offWalls), spot.has_value()};
 }
 
