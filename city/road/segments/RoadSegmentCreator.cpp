@@ -334,12 +334,11 @@ void RoadSegmentCreator::SetNodePositionAndRotation(TrafficNode& node, int index
                                segment.Rotation() * Vec3(0, straight ? trafficNodeHeight1 : 0, 0));
             yaw = 180 + (IsTurnRoad() ? additionalLocalAngle1 : 0);
             break;
-        case 1: {
-            object.SetPosition(segment.ToWorld({-sideDistance, 0, 0}) + Vec3(trafficNodeOffset2, 0, 0));
+        case 1:
+            object.SetPosition(segment.ToWorld({trafficNodeOffset2 - sideDistance, 0, 0}));
             object.SetRotation(LookRotation(object.Position() - segment.Position()));
             yaw = ToEuler(object.LocalRotation()).y + (IsTurnRoad() ? additionalLocalAngle2 : 0);
             break;
-        }
         case 2:
             object.SetPosition(segment.ToWorld({trafficNodeOffset2, 0, crossroadWidth}) +
                                segment.Rotation() * Vec3(0, straight ? trafficNodeHeight2 : 0, 0));

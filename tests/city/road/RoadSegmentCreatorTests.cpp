@@ -121,8 +121,11 @@ TEST_F(RoadSegmentCreatorTests, CustomSegmentsGrow) {
     segment.ConvertToCustom();
     segment.newNodeSettingsType = RoadSegmentCreator::NewNodeSettingsType::CopyLast;
     segment.createdTrafficNodes[1]->laneCount = 3;
+    segment.trafficNodeOffset2 = 2;
+    segment.Rotate(90);
     TrafficNode* node = segment.AddTrafficNode();
     ASSERT_TRUE(node);
+    EXPECT_NEAR(segment.Owner().ToLocal(node->Owner().Position()).z, 0, 1e-4f) << "it moves along its own road";
     EXPECT_EQ(node->tempCreatorLocalIndex, 1);
     EXPECT_EQ(node->laneCount, 3);
     EXPECT_EQ(node->Name(), "TrafficNode3");
