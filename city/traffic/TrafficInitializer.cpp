@@ -165,7 +165,7 @@ constexpr Row trafficSystems[] = {
     Row::When<CarVfxExplodeSystem>([](auto& on) { return on.Settings.CarsExplode(); }, /*ignoreDuplicate=*/true),
     Row::When<TrafficPoolSystem>([](auto& on) { return on.Settings.CarsExplode(); }),
     Row::When<BulletHitReactionSystem>([](auto& on) { return on.Settings.CarsShowHits(); }, /*ignoreDuplicate=*/true),
-    Row::When<CarAnimateHitReactionSystem>([](auto& on) { return on.Settings.CarsShowHits(); }),
+    Row::When<CarAnimateHitReactionSystem>([](auto& on) { return on.Settings.CarsShowHits(); }, /*ignoreDuplicate=*/true),
     Row::When<CarEngineDamageSystem>([](auto& on) { return on.Settings.carVisualDamageSystemSupport; },
                                      /*ignoreDuplicate=*/true),
 };

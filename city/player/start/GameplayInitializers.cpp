@@ -22,6 +22,7 @@ namespace city {
 struct BandDodgeSystem;
 struct BulletHitReactionSystem;
 struct BurstingCarSystem;
+struct CarAnimateHitReactionSystem;
 struct CarEngineDamageSystem;
 struct CarIgnitionStateSystem;
 struct CarStoppingEngineSystem;
@@ -62,8 +63,9 @@ constexpr auto IsBuiltIn = [](const GeneralSettingData& on) { return on.BuiltInS
 constexpr Row commonSystems[] = {
     Row::When<CarVfxExplodeSystem>([](auto& on) { return on.CarsExplode(); },
                                    /*ignoreDuplicate=*/true),
-    Row::When<BulletHitReactionSystem>([](auto& on) { return on.BulletSupport() && on.CarsShowHits(); },
-                                       /*ignoreDuplicate=*/true),
+    // Also without guns: a blast hits cars, and so does whoever is run over.
+    Row::When<BulletHitReactionSystem>([](auto& on) { return on.CarsShowHits(); }, /*ignoreDuplicate=*/true),
+    Row::When<CarAnimateHitReactionSystem>([](auto& on) { return on.CarsShowHits(); }, /*ignoreDuplicate=*/true),
     Row::When<CarEngineDamageSystem>([](auto& on) { return on.carVisualDamageSystemSupport; }, /*ignoreDuplicate=*/true),
 };
 
