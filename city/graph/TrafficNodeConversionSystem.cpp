@@ -24,6 +24,8 @@ auto ConfigOf(const EntityManager& entities) {
 }
 
 // Numbers the paths, and leads them from lane to lane.
+// It holds references into the records of the scopes while it adds components to lanes and sub nodes. That moves these only:
+// a scope gets none here, and lies in no table with them.
 class TrafficNodeConversion {
 public:
     explicit TrafficNodeConversion(EntityManager& entities) : entities_(entities) {}
