@@ -59,11 +59,8 @@ struct BodyRestingPlace {
 // Baking gives it to the bodies that never move.
 struct StaticBodyTag {};
 
-// Marks a body that is alive and is drawn between two steps. Systems switch it; physics only fills in the velocity.
-struct BodySmoothing : Switchable {
-    BodyVelocity CurrentVelocity;
-    bool ApplySmoothing = false;  // a step has run since it was added
-};
+// Marks a body that is alive and is drawn between two steps.
+struct BodySmoothingTag : Switchable {};
 
 // What the last step started from, on the bodies that have it.
 struct BodyInterpolationBuffer {

@@ -13,24 +13,23 @@ namespace city {
 
 void ParkBody(EntityManager& entities, Entity body) {
     entities.Add(body, PhysicsWorldIndex{.Value = PhysicsWorldIndex::Parked});
-    if (entities.Has<BodySmoothing>(body)) entities.Switch<BodySmoothing>(body, false);
+    if (entities.Has<BodySmoothingTag>(body)) entities.Switch<BodySmoothingTag>(body, false);
 }
 
 void RevertBody(EntityManager& entities, Entity body) {
-    BodyVelocity velocity;
     if (entities.Has<BodyVelocity>(body)) {
-        if (const auto* moving = entities.TryGet<VelocityComponent>(body)) velocity.Linear = moving->Value;
-        entities.Set(body, velocity);
+        const auto* moving = entities.TryGet<VelocityComponent>(body);
+        entities.Set(body, BodyVelocity{.Linear = moving ? moving->Value : Zero});
     }
     entities.Add(body, PhysicsWorldIndex{});
     if (!entities.Has<BodyInterpolationBuffer>(body)) return;
-    entities.Add(body, BodySmoothing{.CurrentVelocity = velocity});
-    entities.Switch<BodySmoothing>(body, true);
+    entities.Add<BodySmoothingTag>(body);
+    entities.Switch<BodySmoothingTag>(body, true);
 }
 
 void RemoveBody(EntityManager& entities, Entity body) {
     const auto remove = [&]<typename... Ts>() { (entities.Remove<Ts>(body), ...); };
-    remove.operator()<BodyVelocity, BodyMass, BodyCollider, BodyDamping, BodyGravityFactor, BodySmoothing,
+    remove.operator()<BodyVelocity, BodyMass, BodyCollider, BodyDamping, BodyGravityFactor, BodySmoothingTag,
                       BodyInterpolationBuffer, PhysicsWorldIndex, CullPhysicsTag, CustomCullPhysicsTag>();
 }
 

@@ -97,7 +97,7 @@ struct VehicleComponentCleanerBakingSystem : System {
         if (wanted.HasInput) VehicleComponentCleaner::AddInputComponents(entities, car);
         if (wanted.AddPoolable) PoolEntityUtils::AddPoolComponents(entities, car);
         // What traffic adds to its templates when a city starts.
-        entities.Add(car, ComponentSet::Of<BodyInterpolationBuffer, BodySmoothing>());
+        entities.Add(car, ComponentSet::Of<BodyInterpolationBuffer, BodySmoothingTag>());
         if (auto* hull = entities.TryEdit<MeshReference>(car)) hull->Material = MaterialNamed(SprungCarMaterial);
     }
 };

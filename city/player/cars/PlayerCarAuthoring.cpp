@@ -87,7 +87,7 @@ void PlayerCarPrefabAuthoring::Bake(Baker& baker) {
 namespace {
 
 void LetEntityDrive(EntityManager& entities, Entity car) {
-    entities.Add(car, ComponentSet::Of<InterpolateTransformData, BodyInterpolationBuffer, BodySmoothing>());
+    entities.Add(car, ComponentSet::Of<InterpolateTransformData, BodyInterpolationBuffer, BodySmoothingTag>());
     if (auto* shown = entities.TryEdit<MeshReference>(car); shown && entities.Has<VehicleWheel>(car))
         shown->Material = MaterialNamed(SprungCarMaterial);
 }

@@ -85,7 +85,7 @@ void FitBody(EntityManager& entities, Entity car) {
                           entities.Single<GeneralCoreSettingsDataReference>().Config->CullPhysics &&
                           !entities.Has<IgnoreCullPhysicsTag>(car);
     Choose<CullPhysicsTag, CustomCullPhysicsTag>(entities, car, isParked);
-    entities.Add(car, ComponentSet::Of<BodyInterpolationBuffer, BodySmoothing>());  // wheels need both
+    entities.Add(car, ComponentSet::Of<BodyInterpolationBuffer, BodySmoothingTag>());  // wheels need both
     if (isParked) ParkBody(entities, car);
     else RevertBody(entities, car);
 }

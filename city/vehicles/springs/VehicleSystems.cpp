@@ -161,17 +161,18 @@ struct VehicleApplyImpulseSystem : System {
 };
 SYSTEM(VehicleApplyImpulseSystem).In<PhysicsSimGroup>().After<WheelSimulationSystem>();
 
-// Without BodySmoothing a car counts as not alive: its springs hang slack, and it lies on its hull.
+// Without BodySmoothingTag a car counts as not alive: its springs hang slack, and it lies on its hull.
 struct WheelContactSystem : System {
-    SprungCars<VehicleWheel, Maybe<const BodySmoothing>> cars_{Required};
+    SprungCars<VehicleWheel, Maybe<const BodySmoothingTag>> cars_{Required};
 
     void OnUpdate() override {
-        cars_.Parallel([&physics = PhysicsWorld::Of(GetWorld())](Elements<VehicleWheel> wheels, const BodySmoothing* isAlive) {
-            for (VehicleWheel& wheel : wheels) {
-                if (isAlive) FindGround(wheel, physics);
-                else wheel.Contact = {true, wheel.Contact.Point, wheel.Contact.Normal, wheel.Wheel.SuspensionLength};
-            }
-        });
+        cars_.Parallel(
+            [&physics = PhysicsWorld::Of(GetWorld())](Elements<VehicleWheel> wheels, const BodySmoothingTag* isAlive) {
+                for (VehicleWheel& wheel : wheels) {
+                    if (isAlive) FindGround(wheel, physics);
+                    else wheel.Contact = {true, wheel.Contact.Point, wheel.Contact.Normal, wheel.Wheel.SuspensionLength};
+                }
+            });
     }
 };
 SYSTEM(WheelContactSystem).In<RaycastGroup>().WithWorld();

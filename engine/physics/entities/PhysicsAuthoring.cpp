@@ -163,7 +163,7 @@ BAKER(PhysicsBodyAuthoring) {
     if (stands) return;
     const LocalToWorld place = baker.Entities().Get<LocalToWorld>(self);
     if (authoring.smoothing) {
-        baker.Add(self, BodySmoothing{});
+        baker.Add<BodySmoothingTag>(self);
         baker.Add(self, BodyInterpolationBuffer{{place.Position, place.Rotation}});
     }
 

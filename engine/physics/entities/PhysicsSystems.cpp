@@ -63,16 +63,12 @@ GROUP(BeforeBodyExportPhase).In<PhysicsSimulationPhase>().After<SolveBodiesSyste
 
 struct ExportBodiesSystem : System {
     SimulatedBodies<const LocalTransform, const BodyVelocity, BodyInterpolationBuffer> remembering_;
-    SimulatedBodies<const BodyVelocity, BodySmoothing> smoothed_;
 
     void OnUpdate() override {
         remembering_.Each([](const LocalTransform& place, const BodyVelocity& velocity, BodyInterpolationBuffer& before) {
             before = {{place.Position, place.Rotation}, velocity};
         });
         EntityPhysics::Of(GetWorld()).Export(Entities());
-        smoothed_.Each([](const BodyVelocity& velocity, BodySmoothing& smoothing) {
-            smoothing = {.CurrentVelocity = velocity, .ApplySmoothing = true};
-        });
     }
 };
 SYSTEM(ExportBodiesSystem).In<PhysicsSimulationPhase>().After<BeforeBodyExportPhase>().WithWorld();

@@ -15,7 +15,7 @@ struct Track {
                         BodyCollider{PhysicsShape::Plane(), {.BelongsTo = CollisionCategories::Ground}});
         const BodyCollider hull{PhysicsShape::Box({1.8f, 1, 4.4f}, {{0, 0.9f, 0}}), {.BelongsTo = CollisionCategories::Cars}};
         Car = Entities.Create(LocalTransform{Zero, tilt * AngleAxis(heading, Up)}, PhysicsWorldIndex{}, hull, BodyVelocity{},
-                              MassOf(hull.Shape, 1500, Vec3(0, 0.4f, 0)), BodySmoothing{}, VehicleInputReader::GetBrake(),
+                              MassOf(hull.Shape, 1500, Vec3(0, 0.4f, 0)), BodySmoothingTag{}, VehicleInputReader::GetBrake(),
                               CarWheelsComponent{});
         AddSprings(Entities, Car,
                    {.Radius = 0.4f,
@@ -163,7 +163,7 @@ TEST(SprungCar, RollsOutAndBacksUpAsItIsTuned) {
 
 TEST(SprungCar, LiesOnItsHullWithoutTheMarkOfALiveBody) {
     Track track;
-    track.Entities.Remove<BodySmoothing>(track.Car);
+    track.Entities.Remove<BodySmoothingTag>(track.Car);
     track.Drive({.Throttle = 1}, 2);
     EXPECT_NEAR(track.At().Position.y, -0.4f, 0.03f);
     EXPECT_NEAR(track.At().Position.z, 0, 0.03f);

@@ -125,7 +125,7 @@ TEST_F(EntityBodies, MayLackAnyRecord) {
 TEST_F(EntityBodies, StartFromWhatSystemsWroteAndKeepTheOldPose) {
     Ground();
     const Entity car = Moving(Up * 0.5f, {.Shape = PhysicsShape::Box({2, 1, 4}), .Friction = 0}, 1500);
-    entities.Add(car, ComponentSet::Of<BodySmoothing, BodyInterpolationBuffer>());
+    entities.Add<BodyInterpolationBuffer>(car);
     for (int step = 0; step < 500; ++step) {
         entities.Edit<BodyVelocity>(car).Linear.z = 16.667f;
         entities.Edit<LocalTransform>(car).Rotation = Identity;
@@ -133,7 +133,6 @@ TEST_F(EntityBodies, StartFromWhatSystemsWroteAndKeepTheOldPose) {
     }
     EXPECT_THAT(PositionOf(car), IsNear(Vec3(0, 0.5f, 166.67f), 0.02f));
     EXPECT_NEAR(entities.Get<BodyInterpolationBuffer>(car).PreviousTransform.Position.z, 166.67f - 0.333f, 0.02f);
-    EXPECT_NEAR(entities.Get<BodySmoothing>(car).CurrentVelocity.Linear.z, 16.667f, 1e-3f);
     EXPECT_NEAR(physics.StepTime(), 10, 1e-4);
     EXPECT_EQ(physics.StepLength(), 0.02f);
 
