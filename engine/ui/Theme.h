@@ -13,6 +13,7 @@ enum class Tone : uint8_t { Text, Note, Accent, Good, Bad, Blue };
 class Theme : public SettingsAsset {
 public:
     static const Theme& Current();
+    static Theme& Edit();  // for all screens of the peer, until its stage ends. Those that are there keep their sizes
 
     Color panel, card, popup, control, text, note, accent, good, bad, blue;
     Color shade, backdropTint, rim, hovered, pressed;

@@ -83,7 +83,7 @@ bool AsksToSave(const Input& input) {
 
 // A form of fifty fields needs more room than a menu.
 void TightenTheme() {
-    auto& theme = const_cast<ui::Theme&>(ui::Theme::Current());
+    ui::Theme& theme = ui::Theme::Edit();
     theme.smallestCanvas *= 1.25f;
     theme.narrowestCanvas *= 1.25f;
     theme.controlHeight *= 0.8f;

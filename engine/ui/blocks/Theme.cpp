@@ -53,7 +53,9 @@ ASSET(Theme) {
     field("toastSeconds", &Theme::toastSeconds).Range(0, 60).Unit("s");
 }
 
-const Theme& Theme::Current() {
+const Theme& Theme::Current() { return Edit(); }
+
+Theme& Theme::Edit() {
     static PerPeer<Ref<Theme>> theme;
     if (!*theme) *theme = Assets::Load<Theme>("Interface/Theme");
     if (!*theme) *theme = Assets::Create<Theme>("Theme");  // the log has said why
