@@ -49,6 +49,9 @@ private:
     double nearSince_ = 0;  // it has been within shootDistance of the target from then on
 };
 
+// Whether the player sees a car there: not round a corner, nor very far down the street.
+bool IsCarSeen(const Vec3& place);
+
 // A police car that hunts the player. An agent plans its way and a state says how it drives: see ChaseState and its like.
 class ChasingCarBehaviour : public StateMachine {
 public:
@@ -76,7 +79,6 @@ public:
     float DistanceToTarget() const { return distanceToTarget_; }
     bool IsShakenOff() const;                          // it gave up since the player got away, not since it was stuck
     bool HasLostCrew() const { return hasLostCrew_; }  // all who shot from it are dead, so it stands
-    bool IsSeen(const Vec3& point) const;
     // Steers along the agent's way to a point beside the player. False while the agent is off the mesh.
     bool DriveTo(const Vec3& destination);
     Vec3 NearTarget() const;  // the point beside the player on the car's own side
@@ -101,7 +103,6 @@ private:
     bool HasLostTarget();
 
     IAIShotTargetProvider* shootTargetProvider_ = nullptr;
-    Ref<SceneCamera> mainCamera_;
     Ref<IVehicleInput> input_;
     Ref<AiNpcCarBehaviour> aiNpcCarBehaviour_;
     Ref<NavMeshAgent> agent_;

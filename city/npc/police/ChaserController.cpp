@@ -19,8 +19,6 @@
 #include "engine/scene/PoolManager.h"
 #include "engine/scene/Stage.h"
 
-#include <array>
-
 namespace city {
 
 COMPONENT(PoliceNpcInCarFactory) {
@@ -56,18 +54,6 @@ constexpr double SecondsOfPeace = 2.5;  // after a chase: the screen first says 
 bool IsFree(const Vec3& place, const Quat& rotation) {
     constexpr Vec3 Half{1.1f, 0.5f, 3};
     return OverlapBox({place + Up, Half, rotation}, {.Triggers = false}).empty();
-}
-
-// Whether the player would see a car come out of nothing there. Round a corner he doesn't, nor very far down the street.
-bool IsSeen(const Vec3& place) {
-    constexpr float Radius = 4, Noticed = 120, RoofHeight = 1.4f;  // metres
-    const std::optional<float> distance = SceneCamera::DistanceIfLookedAt(place, Radius);
-    if (!distance || *distance > Noticed) return false;
-    const Vec3 eye = SceneCamera::Main(Stage::Current())->View().Position, roof = place + Up * RoofHeight;
-    const Vec3 aside = NormalizedSafe(Cross(Up, place - eye)) * Radius;
-    const QueryFilter houses{.Layers = Layers::MaskOf("Default"), .Triggers = false};
-    return std::ranges::any_of(std::array{roof, roof + aside, roof - aside},
-                               [&](const Vec3& part) { return !CastLine(eye, part, houses); });
 }
 
 // All around a player who has left the streets, as far away as the nodes from which cars set out else.
@@ -222,7 +208,7 @@ void ChaserController::TryToSpawn() {
     if (places.empty() && target_.HasTarget()) places = FindPlacesOffTheRoad(target_.GetTarget());
     const double now = GetStage().Time.Now().Elapsed;
     nextSpawnTime_ = now + SecondsBetweenCars;
-    const bool areSeen = std::erase_if(places, [](const RigidTransform& place) { return IsSeen(place.Position); }) > 0;
+    const bool areSeen = std::erase_if(places, [](const RigidTransform& place) { return IsCarSeen(place.Position); }) > 0;
     if (areSeen && places.empty()) return;  // until he looks elsewhere
     for (int attempt = 0; attempt < Attempts && !places.empty(); ++attempt) {
         const RigidTransform place = places[SharedRandom().NextInt(0, static_cast<int>(places.size()))];

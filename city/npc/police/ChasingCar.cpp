@@ -5,14 +5,16 @@
 #include "city/npc/Components.h"
 #include "city/npc/FairFire.h"
 #include "city/npc/Ramming.h"
-#include "city/utility/CameraExtension.h"
 #include "city/vehicles/HullAdapters.h"
 #include "engine/navigation/NavMeshAgent.h"
 #include "engine/physics/Colliders.h"
+#include "engine/physics/Queries.h"
 #include "engine/physics/RigidBody.h"
 #include "engine/render/SceneCamera.h"
 #include "engine/scene/Describe.h"
 #include "engine/scene/Stage.h"
+
+#include <array>
 
 namespace city {
 
@@ -108,9 +110,19 @@ void AiNpcCarBehaviour::ShowWhetherItFights(bool isNear) const {
 
 // --- the car ---
 
+bool IsCarSeen(const Vec3& place) {
+    constexpr float Radius = 4, Noticed = 120, RoofHeight = 1.4f;  // metres
+    const std::optional<float> distance = SceneCamera::DistanceIfLookedAt(place, Radius);
+    if (!distance || *distance > Noticed) return false;
+    const Vec3 eye = SceneCamera::Main(Stage::Current())->View().Position, roof = place + Up * RoofHeight;
+    const Vec3 aside = NormalizedSafe(Cross(Up, place - eye)) * Radius;
+    const QueryFilter houses{.Layers = Layers::MaskOf("Default"), .Triggers = false};
+    return std::ranges::any_of(std::array{roof, roof + aside, roof - aside},
+                               [&](const Vec3& part) { return !CastLine(eye, part, houses); });
+}
+
 void ChasingCarBehaviour::Initialize(IAIShotTargetProvider* shootTargetProvider, SceneCamera* mainCamera, int index) {
     shootTargetProvider_ = shootTargetProvider;
-    mainCamera_ = mainCamera;
     if (aiNpcCarBehaviour_) aiNpcCarBehaviour_->Initialize(shootTargetProvider, mainCamera);
     ChaseIndex = index;
     placeToFleeFrom_.reset();
@@ -182,7 +194,7 @@ bool ChasingCarBehaviour::HasLostTarget() {
     const double now = GetStage().Time.Now().Elapsed;
     const bool isNear = distanceToTarget_ < maxDistanceToFollow;
     if (distanceToTarget_ < OnTheHeels) placeToFleeFrom_ = shootTargetProvider_->GetTarget();
-    if (isNear || IsSeen(Owner().Position())) lastContactTime_ = now;
+    if (isNear || IsCarSeen(Owner().Position())) lastContactTime_ = now;
     // Who has been near and falls behind is lost sooner than who is still on his way.
     const float farthest = maxDistanceToTarget * (placeToFleeFrom_ ? ShareForWhoWasNear : 1);
     return now - lastContactTime_ > SecondsOutOfSight || (distanceToTarget_ > farthest && now - spawnTime_ > SecondsToComeNear);
@@ -243,10 +255,6 @@ bool ChasingCarBehaviour::BacksOut() {
     return now < backsOutUntil_;
 }
 
-bool ChasingCarBehaviour::IsSeen(const Vec3& point) const {
-    return mainCamera_ && CameraExtension::InViewOfCamera(mainCamera_->View(), point);
-}
-
 Vec3 ChasingCarBehaviour::NearTarget() const {
     const Vec3 target = shootTargetProvider_->GetTarget();
     return target + Normalized(Flat(Owner().Position() - target)) * targetOffset;
@@ -292,7 +300,7 @@ void ChaseState::Tick() {
     car.SetGasInput(1);
     const Vec3 position = car.Owner().Position();
     const Vec3 ahead = position + Normalized(Flat(car.Target().GetTarget() - position)) * AheadOfCar;
-    car.SetSpeedLimit(car.IsSeen(ahead) ? 1 : car.accelerationSpeedMultiplier);
+    car.SetSpeedLimit(IsCarSeen(ahead) ? 1 : car.accelerationSpeedMultiplier);
 }
 
 void FollowState::EnterState() {

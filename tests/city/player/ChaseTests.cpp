@@ -60,6 +60,14 @@ public:
         return static_cast<bool>(
             City.Entities().Get<CarSoundData>(car.Owner().Get<IHybridEntityRef>()->RelatedEntity()).SoundEntity);
     }
+    // In place of the player's, which follow him.
+    SceneObject& LookWithOtherEyes() {
+        SceneCamera::Main(City.Stage())->SetEnabled(false);
+        SceneObject& eyes = City.Stage().Create("Eyes");
+        eyes.SetTag("MainCamera");
+        eyes.Add<SceneCamera>();
+        return eyes;
+    }
     // Whether the police have so many cars in time.
     bool WaitForCars(size_t count, double seconds) {
         for (double time = 0; time < seconds && Cars().size() != count; time += 1 / 60.0) City.Frame();
@@ -72,10 +80,7 @@ TEST(Chase, BringsNoCarThatAppearsBeforeThePlayersEyes) {
     ASSERT_TRUE(chase.Start());
     chase.City.Run(0.5);
     EXPECT_TRUE(ui::IsOnScreen("Your first shot brings the police."));
-    SceneCamera::Main(chase.City.Stage())->SetEnabled(false);
-    SceneObject& eyes = chase.City.Stage().Create("Eyes");
-    eyes.SetTag("MainCamera");
-    eyes.Add<SceneCamera>();
+    SceneObject& eyes = chase.LookWithOtherEyes();
     const QueryFilter houses{.Layers = Layers::MaskOf("Default"), .Triggers = false};
     for (float turn = 0; turn < 360; turn += 30) {
         eyes.SetPositionAndRotation(chase.Player().Position() + Up * 3.0f, AngleAxis(turn, Up));
@@ -276,13 +281,13 @@ TEST(Chase, IsFiredAtByTheBandOfAPlayerWhoDoesNothing) {
 TEST(Chase, IsOverForACarThatIsStuckOutOfSight) {
     Chase chase;
     ASSERT_TRUE(chase.Start());
+    SceneObject& eyes = chase.LookWithOtherEyes();
     chase.Police().StartChase();
     ASSERT_TRUE(chase.WaitForCars(1, 5));
     const Ref<ChasingCarBehaviour> stuck = chase.Cars().front();
     stuck->rb->SetKinematic(true);
-    auto& blind = chase.City.Stage().Create("Camera elsewhere").Add<SceneCamera>();
-    blind.Owner().SetPosition(Up * 1000.0f);
-    stuck->Initialize(&stuck->Target(), &blind, 0);
+    const Vec3 place = chase.Player().Position();
+    eyes.SetPositionAndRotation(place + Up * 2.0f, LookRotation(Flat(place - stuck->Owner().Position())));  // it is behind them
     chase.City.Run(20);
     EXPECT_EQ(chase.Cars().front(), stuck);
     chase.City.Run(10);
