@@ -7,7 +7,7 @@
 
 namespace city {
 
-bool IsSeen(const Vec3& feet) {
+bool IsPersonSeen(const Vec3& feet) {
     constexpr float Border = 0.1f, HeadHeight = 1.8f;  // shares of the screen, metres
     constexpr float Noticed = 65;                      // metres: nobody misses who was so far down the street
     const SceneCamera* camera = SceneCamera::Main(Stage::Current());
@@ -35,7 +35,7 @@ std::optional<Vec3> FindPlaceOutOfSight(const Vec3& player, const Vec3& comer, f
         std::optional<Vec3> inTheOpen;
         for (const float turn : Turns) {
             const auto place = Navigation::NearestPoint(player + AngleAxis(turn, Up) * way * distance, Reach, offTheRoad);
-            if (!place || IsSeen(*place)) continue;
+            if (!place || IsPersonSeen(*place)) continue;
             const bool isHidden = std::abs(turn) <= FarthestTurn && IsBehindHouse(*place, player);
             if (!isHidden && inTheOpen) continue;
             // Many blocks have a court without a way out.

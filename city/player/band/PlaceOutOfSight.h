@@ -8,7 +8,7 @@
 namespace city {
 
 // Whether the player would notice somebody there.
-bool IsSeen(const Vec3& feet);
+bool IsPersonSeen(const Vec3& feet);
 
 // Near the player but out of the picture, from where somebody can walk up to him: behind a house and on the side of `comer` if
 // possible, and at least `nearest` metres away.

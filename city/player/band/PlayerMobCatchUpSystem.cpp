@@ -66,7 +66,7 @@ struct PlayerMobCatchUpSystem : System {
         int came = 0;
         followers.Each([&](LocalTransform& at, LocalToWorld& shown, BodyVelocity& velocity, NavAgentComponent& agent,
                            NavAgentSteeringComponent& steering) {
-            if (came == rule.AtATime || IsSeen(at.Position) || !IsLost(at.Position, leader, rule)) return;
+            if (came == rule.AtATime || IsPersonSeen(at.Position) || !IsLost(at.Position, leader, rule)) return;
             const std::optional<Vec3> place =
                 FindPlaceOutOfSight(leader, ahead ? leader + *ahead : at.Position, rule.ComesFrom);
             if (!place) return;
