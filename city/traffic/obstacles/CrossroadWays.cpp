@@ -6,34 +6,23 @@
 // Which paths make one crossing, and which lanes lead onto it.
 namespace city {
 
-// Finds the pairs of ways that do not cross, but come so close that a long vehicle in a turn could touch somebody on the other
-// one. A sweep along x.
-void TrafficCrossroads::FindWaysBeside(const PathGraph& graph) {
-    constexpr float maxDistance = 6;
-    const auto isTurn = [&](int path) { return graph.GetPathData(path).PathRoadType == PathRoadType::TurnRoad; };
-    // Where a vehicle comes out of a turn, its front swings over the lane on which others drive into the crossing, and over the
-    // one beside its own: it may have had to stop there for people, until others have green.
-    const auto endsBeside = [&](int turn, int straight) {
-        const Vec3 end = graph.GetEndPosition(turn);
-        return isTurn(turn) && (Distance(end, graph.GetStartPosition(straight)) < maxDistance ||
-                                Distance(end, graph.GetEndPosition(straight)) < maxDistance);
-    };
-    // Beside a bend, a turn may begin with a swerve towards the oncoming cars, and its tail then reaches over their lane.
-    const auto swervesTowards = [&](int turn, int straight, float distance) {
-        constexpr float Swerve = 0.3f;
-        const float atStart = Distance(graph.GetStartPosition(turn), graph.GetEndPosition(straight));
-        return isTurn(turn) && atStart < maxDistance && distance < atStart - Swerve;
-    };
-    // Other rules keep the cars on these apart.
-    constexpr RelationType apart[] = {RelationType::Intersected, RelationType::Connected, RelationType::ConnectedBy};
-    struct Way {
-        int Path;
-        Vec3 Min, Max;
-    };
+namespace {
+
+constexpr float MostBeside = 6;  // metres between the centre lines of two ways beside each other
+
+struct Way {
+    int Path;
+    Vec3 Min, Max;
+};
+
+bool IsTurn(const PathGraph& graph, int path) { return graph.GetPathData(path).PathRoadType == PathRoadType::TurnRoad; }
+
+// Those over crossings and all turns, from west to east.
+std::vector<Way> FindWays(const PathGraph& graph) {
     std::vector<Way> ways;
     for (int path = 0; path < graph.Count(); ++path) {
         const PathData& data = graph.GetPathData(path);
-        if ((!isTurn(path) && !data.HasOption(PathOptions::EnterOfCrossroad)) || data.BayLane >= 0) continue;
+        if ((!IsTurn(graph, path) && !data.HasOption(PathOptions::EnterOfCrossroad)) || data.BayLane >= 0) continue;
         Way& way = ways.emplace_back(path, graph.GetStartPosition(path), graph.GetStartPosition(path));
         for (const RouteNodeData& node : graph.GetRouteNodes(path)) {
             way.Min = glm::min(way.Min, node.Position);
@@ -41,27 +30,63 @@ void TrafficCrossroads::FindWaysBeside(const PathGraph& graph) {
         }
     }
     std::ranges::sort(ways, {}, [](const Way& way) { return std::pair(way.Min.x, way.Path); });
+    return ways;
+}
+
+// Other rules keep the cars on these apart.
+bool AreApart(const PathGraph& graph, int path, int other) {
+    constexpr RelationType relations[] = {RelationType::Intersected, RelationType::Connected, RelationType::ConnectedBy};
+    return graph.GetStartPosition(path) == graph.GetStartPosition(other) ||
+           std::ranges::any_of(relations, [&](RelationType relation) { return graph.HasRelatedPath(path, other, relation); });
+}
+
+// At most MostBeside.
+float DistanceBetween(const PathGraph& graph, int path, int other) {
+    float distance = MostBeside;
+    for (const auto& [from, to] : {std::pair(path, other), std::pair(other, path)}) {
+        for (const RouteNodeData& node : graph.GetRouteNodes(from))
+            distance = std::min(distance, Distance(node.Position, graph.GetClosestPoint(to, node.Position)));
+    }
+    return distance;
+}
+
+// Where a vehicle comes out of a turn, its front swings over the lane on which others drive into the crossing, and over the one
+// beside its own: it may have had to stop there for people, until others have green.
+bool EndsBeside(const PathGraph& graph, int turn, int straight) {
+    const Vec3 end = graph.GetEndPosition(turn);
+    return IsTurn(graph, turn) && (Distance(end, graph.GetStartPosition(straight)) < MostBeside ||
+                                   Distance(end, graph.GetEndPosition(straight)) < MostBeside);
+}
+
+// Beside a bend, a turn may begin with a swerve towards the oncoming cars, and its tail then reaches over their lane.
+bool SwervesTowards(const PathGraph& graph, int turn, int straight, float distance) {
+    constexpr float Swerve = 0.3f;
+    const float atStart = Distance(graph.GetStartPosition(turn), graph.GetEndPosition(straight));
+    return IsTurn(graph, turn) && atStart < MostBeside && distance < atStart - Swerve;
+}
+
+bool CouldTouch(const PathGraph& graph, int path, int other, float distance) {
+    return (IsTurn(graph, path) && IsTurn(graph, other)) || EndsBeside(graph, path, other) || EndsBeside(graph, other, path) ||
+           SwervesTowards(graph, path, other, distance) || SwervesTowards(graph, other, path, distance);
+}
+
+}  // namespace
+
+// Finds the pairs of ways that do not cross, but come so close that a long vehicle in a turn could touch somebody on the other
+// one. A sweep along x.
+void TrafficCrossroads::FindWaysBeside(const PathGraph& graph) {
+    const std::vector<Way> ways = FindWays(graph);
     std::vector<std::vector<Beside>> found(ways.size());
     Workers::Shared().Run(static_cast<int>(ways.size()), [&](int number) {
         const auto i = static_cast<size_t>(number);
         const Way& way = ways[i];
-        for (size_t j = i + 1; j < ways.size() && ways[j].Min.x < way.Max.x + maxDistance; ++j) {
+        for (size_t j = i + 1; j < ways.size() && ways[j].Min.x < way.Max.x + MostBeside; ++j) {
             const Way& other = ways[j];
-            if ((!isTurn(way.Path) && !isTurn(other.Path)) || other.Min.z > way.Max.z + maxDistance ||
-                way.Min.z > other.Max.z + maxDistance ||
-                graph.GetStartPosition(way.Path) == graph.GetStartPosition(other.Path) ||
-                std::ranges::any_of(
-                    apart, [&](RelationType relation) { return graph.HasRelatedPath(way.Path, other.Path, relation); }))
+            const bool isFar = other.Min.z > way.Max.z + MostBeside || way.Min.z > other.Max.z + MostBeside;
+            if (isFar || (!IsTurn(graph, way.Path) && !IsTurn(graph, other.Path)) || AreApart(graph, way.Path, other.Path))
                 continue;
-            float distance = maxDistance;
-            for (const auto& [from, to] : {std::pair(way.Path, other.Path), std::pair(other.Path, way.Path)}) {
-                for (const RouteNodeData& node : graph.GetRouteNodes(from))
-                    distance = std::min(distance, Distance(node.Position, graph.GetClosestPoint(to, node.Position)));
-            }
-            const bool couldTouch = (isTurn(way.Path) && isTurn(other.Path)) || endsBeside(way.Path, other.Path) ||
-                                    endsBeside(other.Path, way.Path) || swervesTowards(way.Path, other.Path, distance) ||
-                                    swervesTowards(other.Path, way.Path, distance);
-            if (distance == maxDistance || !couldTouch) continue;
+            const float distance = DistanceBetween(graph, way.Path, other.Path);
+            if (distance == MostBeside || !CouldTouch(graph, way.Path, other.Path, distance)) continue;
             found[i].push_back({way.Path, other.Path, distance});
             found[i].push_back({other.Path, way.Path, distance});
         }
