@@ -90,37 +90,44 @@ ObstacleResult CheckByBounds(const Meeting& at, bool isSameTarget) {
     return isInTheWay ? ObstacleResult() : GiveWay(at);
 }
 
+bool HasPassed(const Road& road, const CarHashData& car, int path, const IntersectPathInfo& crossing) {
+    const int passed = car.LocalPathNodeIndex - 1;
+    if (crossing.LocalNodeIndex < passed) return true;
+    return (crossing.LocalNodeIndex == NoRouteNode || crossing.LocalNodeIndex == passed) &&
+           car.DistanceToEnd < road.Graph.GetDistanceToEnd(path, crossing.IntersectPosition);
+}
+
+Vec3 DirectionAt(const Road& road, const CarHashData& car, int path, const IntersectPathInfo& crossing) {
+    const auto nodes = road.Graph.GetRouteNodes(path);
+    const size_t node = crossing.LocalNodeIndex;
+    return node + 1 < nodes.size() ? NormalizedSafe(nodes[node + 1].Position - nodes[node].Position) : car.Forward;
+}
+
+bool HaveSameTarget(const Road& road, const CarHashData& car, const CarHashData& other) {
+    const CarHashDetails &own = road.Cars.DetailsOf(car), &others = road.Cars.DetailsOf(other);
+    return !other.HasState(CarHashData::ParkingCar) &&
+           ((own.CurrentNodeIndex && own.CurrentNodeIndex == others.CurrentNodeIndex) ||
+            own.DestinationNodeIndex == others.CurrentNodeIndex || own.DestinationNodeIndex == others.DestinationNodeIndex);
+}
+
 }  // namespace
 
 ObstacleResult CheckForIntersectionPath(const Road& road, const CarHashData& car, int path) {
     const TrafficObstacleConfig& config = road.Config;
     const auto crossings = road.Graph.GetIntersectedPaths(path);
     if (crossings.empty()) return {};
-    const CarHashDetails& details = road.Cars.DetailsOf(car);
     const bool looksFar = config.AvoidCrossroadJam && car.HasState(CarHashData::InRangeOfSemaphore);
     for (const IntersectPathInfo& crossing : crossings) {
         const auto others = road.Cars.On(crossing.IntersectedPathIndex);
-        if (others.empty()) continue;
+        if (others.empty() || HasPassed(road, car, path, crossing)) continue;
         const Vec3& point = crossing.IntersectPosition;
-        const int passed = car.LocalPathNodeIndex - 1;
-        if (crossing.LocalNodeIndex < passed) continue;
-        if ((crossing.LocalNodeIndex == NoRouteNode || crossing.LocalNodeIndex == passed) &&
-            car.DistanceToEnd < road.Graph.GetDistanceToEnd(path, point))
-            continue;
         const float distance = Distance(car.Position, point);
         if (!looksFar && distance >= config.CalculateDistanceToIntersectPoint) continue;
 
-        const auto nodes = road.Graph.GetRouteNodes(path);
-        const size_t node = crossing.LocalNodeIndex;
-        const Vec3 direction =
-            node + 1 < nodes.size() ? NormalizedSafe(nodes[node + 1].Position - nodes[node].Position) : car.Forward;
+        const Vec3 direction = DirectionAt(road, car, path, crossing);
         for (const CarHashData& other : others) {
             if (other.Entity == car.Entity) continue;
-            const CarHashDetails& to = road.Cars.DetailsOf(other);
-            const bool isSameTarget = !other.HasState(CarHashData::ParkingCar) &&
-                                      ((details.CurrentNodeIndex && details.CurrentNodeIndex == to.CurrentNodeIndex) ||
-                                       details.DestinationNodeIndex == to.CurrentNodeIndex ||
-                                       details.DestinationNodeIndex == to.DestinationNodeIndex);
+            const bool isSameTarget = HaveSameTarget(road, car, other);
             if (isSameTarget ? distance >= config.StopDistanceForSameTargetNode
                              : distance >= config.StopDistanceBeforeIntersection &&
                                    (!looksFar || other.HasState(CarHashData::ParkingCar)))
