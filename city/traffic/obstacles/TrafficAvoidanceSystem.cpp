@@ -26,6 +26,33 @@ std::optional<Vec3> FindPlaceBehind(const CarGrid& cars, const CarHashData& car)
     return isBlocked ? std::nullopt : std::optional(rear + way);
 }
 
+// Two cars on different paths that wait for each other.
+struct Standoff {
+    const CarHashData& Car;
+    const CarHashData& Other;
+};
+std::optional<Standoff> FindStandoff(const EntityManager& entities, const CarsOnPaths& cars, Entity self, int path,
+                                     Entity obstacle) {
+    const auto* otherPath = entities.TryGet<const TrafficPathComponent>(obstacle);
+    if (!otherPath || otherPath->CurrentGlobalPathIndex == path) return std::nullopt;
+    const CarHashData* car = cars.Find(path, self);
+    const CarHashData* other = cars.Find(otherPath->CurrentGlobalPathIndex, obstacle);
+    const bool waitForEachOther = car && other && car->ObstacleEntity == obstacle && other->ObstacleEntity == self;
+    return waitForEachOther ? std::optional<Standoff>({*car, *other}) : std::nullopt;
+}
+
+// Where the car backs up to; none when it cannot, or when it is for the other one to do so. Both decide in the same frame, and
+// only one may go: the one with the longer way to its end, if it can.
+std::optional<Vec3> FindPlaceToYield(const CarGrid& cars, const Standoff& standoff) {
+    constexpr float Standing = 0.1f;  // m/s
+    const auto& [car, other] = standoff;
+    // Who still rolls back from the last time would go on and on, and end up in the next lane.
+    if (car.Speed < -Standing) return std::nullopt;
+    const std::optional<Vec3> place = FindPlaceBehind(cars, car);
+    const bool hasShorterWay = std::pair(car.DistanceToEnd, car.Entity) < std::pair(other.DistanceToEnd, other.Entity);
+    return place && hasShorterWay && FindPlaceBehind(cars, other) ? std::nullopt : place;
+}
+
 }  // namespace
 
 // Two cars on different paths that wait for each other would do so for ever: one of them backs up a little. When
@@ -42,7 +69,6 @@ struct TrafficAvoidanceSystem : System {
         const EntityManager& entities = Entities();
         const CarsOnPaths& onPaths = *obstacles_->Cars;
         const float now = static_cast<float>(Time().Elapsed);
-        constexpr float Standing = 0.1f;  // m/s
         ParallelCommands commands = Commands(CommandPoint::BeginSimulation).Parallel();
 
         cars_.Parallel([&](Step at, TrafficObstacleComponent& obstacle, TrafficAvoidanceComponent& avoidance,
@@ -61,20 +87,10 @@ struct TrafficAvoidanceSystem : System {
             // Room behind a crossing comes by itself.
             if (!obstacle.ObstacleEntity || obstacle.ObstacleType == ObstacleType::JamCase_1 || !config_->ResolveCyclicObstacle)
                 return;
-            const auto* otherPath = entities.TryGet<const TrafficPathComponent>(obstacle.ObstacleEntity);
-            if (!otherPath || otherPath->CurrentGlobalPathIndex == path.CurrentGlobalPathIndex) return;
-            const CarHashData* car = onPaths.Find(path.CurrentGlobalPathIndex, at.Self);
-            const CarHashData* other = onPaths.Find(otherPath->CurrentGlobalPathIndex, obstacle.ObstacleEntity);
-            if (!car || !other || car->ObstacleEntity != other->Entity || other->ObstacleEntity != car->Entity) return;
-            // Who still rolls back from the last time would go on and on, and end up in the next lane.
-            if (car->Speed < -Standing) return;
-
-            // Both decide in the same frame, and only one may go: the one with the longer way to its end, if it can.
-            const auto place = FindPlaceBehind(*allCars_->Cars, *car);
+            const auto standoff =
+                FindStandoff(entities, onPaths, at.Self, path.CurrentGlobalPathIndex, obstacle.ObstacleEntity);
+            const auto place = standoff ? FindPlaceToYield(*allCars_->Cars, *standoff) : std::nullopt;
             if (!place) return;
-            if (std::pair(car->DistanceToEnd, car->Entity) < std::pair(other->DistanceToEnd, other->Entity) &&
-                FindPlaceBehind(*allCars_->Cars, *other))
-                return;
             obstacle.IgnoreType = IgnoreType::Avoidance;
             avoidance.State = AvoidanceState::WaitingForBackwardDestination;
             commands.At(at.SortKey)
