@@ -1,6 +1,7 @@
 #include "city/utility/AnimationCurveBlob.h"
 #include "city/utility/Bezier.h"
 #include "city/utility/BriselMathematicsExtension.h"
+#include "city/utility/CameraExtension.h"
 #include "city/utility/Math3d.h"
 #include "city/utility/MathUtilMethods.h"
 
@@ -66,6 +67,15 @@ TEST(AnimationCurveBlob, ReadsLikeItsCurve) {
     for (const auto& [time, value] : cases) EXPECT_NEAR(blob.Evaluate(time), value, 1e-4f) << time;
     EXPECT_EQ(AnimationCurveBlob::Build(Curve({{5, 7}}), 4).Evaluate(5), 7);
     EXPECT_EQ(AnimationCurveBlob::Build(Curve(), 4).Evaluate(1), 0);
+}
+
+TEST(CameraExtension, SeesALittleBeyondItsBorders) {
+    const Camera camera{.Position = {0, 0, -10}, .FieldOfView = 90, .Aspect = 1};
+    const auto at = [](float x) { return Vec3(x * 20 - 10, 0, 0); };
+    EXPECT_TRUE(CameraExtension::InViewOfCamera(camera, at(0.5f)));
+    EXPECT_FALSE(CameraExtension::InViewOfCamera(camera, at(-0.05f)));
+    EXPECT_TRUE(CameraExtension::InViewOfCamera(camera, at(-0.05f), 0.1f));
+    EXPECT_FALSE(CameraExtension::InViewOfCamera(camera, at(1.2f), 0.1f));
 }
 
 }  // namespace
