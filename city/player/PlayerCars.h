@@ -44,8 +44,8 @@ private:
     int comers_ = 0;
 };
 
-// Who walks and who sits are two characters, and the session says that they are one person.
-class PlayerNpcInteractCarService final : public NpcInteractCarServiceBase {
+// Who walks and who sits are two characters, and the session says that they are one person. Whoever drives controls the car.
+class PlayerNpcInteractCarService : public NpcInteractCarServiceBase {
 public:
     PlayerNpcInteractCarService(PlayerActorTracker& playerActorTracker, PlayerSession& playerSession,
                                 IPlayerNpcFactory* playerNpcFactory, INpcInCarFactory* npcInCarFactory,
@@ -68,20 +68,15 @@ private:
     IPlayerNpcFactory* playerNpcFactory_;
 };
 
-// The character waits below its seat. If the session knows it, who sits there has its health and its weapons.
-class PlayerCustomNpcExitCarService final : public NpcInteractCarServiceBase {
+// The character waits below its seat, and gets out as the same object.
+class PlayerCustomNpcExitCarService final : public PlayerNpcInteractCarService {
 public:
-    PlayerCustomNpcExitCarService(INpcInCarFactory* npcInCarFactory, INpcFactory* npcFactory, PlayerSession& playerSession)
-        : NpcInteractCarServiceBase(npcInCarFactory, npcFactory), playerSession_(playerSession) {}
+    using PlayerNpcInteractCarService::PlayerNpcInteractCarService;
 
-    INpcInCar* Enter(CarSlot& sourceSlot, std::string_view npcId, SceneObject* enteredNpc, bool driver) override;
-    SceneObject* Exit(CarSlot& sourceSlot, std::string_view npcId, const Vec3& spawnPosition, const Quat& spawnRotation,
-                      bool isDriver) override;
-
-private:
-    void GoOnAs(SceneObject* before, SceneObject* after);
-
-    PlayerSession& playerSession_;
+protected:
+    void ProcessEnteredNpc(CarSlot& sourceSlot, SceneObject* enteredNpc) override {
+        NpcInteractCarServiceBase::ProcessEnteredNpc(sourceSlot, enteredNpc);
+    }
 };
 
 // Where cars are not to be entered.

@@ -149,26 +149,6 @@ SceneObject* PlayerNpcInteractCarService::Exit(CarSlot& sourceSlot, std::string_
     return leaving;
 }
 
-void PlayerCustomNpcExitCarService::GoOnAs(SceneObject* before, SceneObject* after) {
-    auto* one = before ? before->Get<NpcBehaviourBase>() : nullptr;
-    auto* other = after ? after->Get<NpcBehaviourBase>() : nullptr;
-    if (one && other) playerSession_.UpdateLinkNpc(*one, *other);
-}
-
-INpcInCar* PlayerCustomNpcExitCarService::Enter(CarSlot& sourceSlot, std::string_view npcId, SceneObject* enteredNpc,
-                                                bool driver) {
-    INpcInCar* npc = NpcInteractCarServiceBase::Enter(sourceSlot, npcId, enteredNpc, driver);
-    if (npc) GoOnAs(enteredNpc, &npc->Transform());
-    return npc;
-}
-
-SceneObject* PlayerCustomNpcExitCarService::Exit(CarSlot& sourceSlot, std::string_view npcId, const Vec3& spawnPosition,
-                                                 const Quat& spawnRotation, bool isDriver) {
-    SceneObject* leaving = NpcInteractCarServiceBase::Exit(sourceSlot, npcId, spawnPosition, spawnRotation, isDriver);
-    if (INpcInCar* seated = sourceSlot.NpcInCar()) GoOnAs(&seated->Transform(), leaving);
-    return leaving;
-}
-
 INpcInCar* EmptyInteractCarService::Enter(CarSlot& sourceSlot, std::string_view, SceneObject*, bool) {
     Log::Warning("EmptyInteractCarService. {} can't be entered: the settings switch that off", sourceSlot.Name());
     return nullptr;

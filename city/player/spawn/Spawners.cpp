@@ -62,6 +62,11 @@ void Retire(const SceneObject& hull) {
     PoolEntityUtils::DestroyEntity(DefaultWorldUtils::EntityManager(), Ref(hull.Get<IHybridEntityRef>())->RelatedEntity());
 }
 
+// Who comes through a door has it at his back. At first he looks north, since houses there show him their doors.
+RigidTransform FirstPlace(const PlayerSession& session, const Vec3& spawnPosition, const Quat& spawnRotation) {
+    return {spawnPosition, session.CameThroughDoor() ? spawnRotation : Identity};
+}
+
 // What the player left comes back without a driver.
 Entity Park(const CarData& car) {
     EntityManager& entities = DefaultWorldUtils::EntityManager();
@@ -94,9 +99,7 @@ SceneObject* DefaultPlayerCitySpawner::Spawn(const PlayerSpawnDataConfig& config
     if (startsInCar)
         if (SceneObject* driven = car ? SpawnInCar(*car, spawnPosition) : nullptr) return driven;
 
-    // Who comes through a door has it at his back. At first he looks north, since houses there show him their doors.
-    const RigidTransform first{spawnPosition, playerSession_.CameThroughDoor() ? spawnRotation : Identity};
-    SceneObject* player = SpawnBand(lastPlace.value_or(first));
+    SceneObject* player = SpawnBand(lastPlace.value_or(FirstPlace(playerSession_, spawnPosition, spawnRotation)));
     Announce(PlayerInteractCarState::OutOfCar);
     if (car && !startsInCar) playerSession_.LastCar = Park(*car);
     return player;
@@ -147,31 +150,37 @@ SceneObject* HybridScenePlayerSpawner::Spawn(const PlayerSpawnDataConfig& config
                                              const Quat& spawnRotation) {
     triggerProccesor_.TriggerIsBlocked = true;
     const std::optional<RigidTransform> lastPlace = playerSession_.SpawnPlace();
-    const auto [place, rotation] = lastPlace.value_or(RigidTransform{spawnPosition, spawnRotation});
+    const auto [place, rotation] = lastPlace.value_or(FirstPlace(playerSession_, spawnPosition, spawnRotation));
     SceneObject* player = playerNpcFactory_ ? playerNpcFactory_->Get(config.selectedNpcID, place, rotation) : nullptr;
     if (!player) return nullptr;
     player->SetPositionAndRotation(place, rotation);
     CharacterSessionData* character = playerSession_.CurrentSessionData().CurrentSelectedPlayer();
     if (auto* npc = player->Get<NpcBehaviourBase>(); npc && character) {
+        npc->CanControl = true;
         armoury_.Arm(*npc);
+        npc->WeaponHolder().SetFactionType(FactionType::Player);
         playerSession_.LinkNpc(*npc, *character);
     }
     const std::optional<CarData> car = playerSession_.CarHere();
-    if (car && config.currentSpawnPlayerType == SpawnPlayerType::Car && !lastPlace) SeatInCar(*player, *car);
-    else if (car) playerSession_.LastCar = Park(*car);
+    const bool startsInCar = config.currentSpawnPlayerType == SpawnPlayerType::Car && !lastPlace;
+    if (SceneObject* driven = car && startsInCar ? SeatInCar(*player, *car) : nullptr) return driven;
+    if (car && !startsInCar) playerSession_.LastCar = Park(*car);
     return player;
 }
 
 // It waits below its seat, and gets out as the same object.
-void HybridScenePlayerSpawner::SeatInCar(SceneObject& player, const CarData& car) {
+SceneObject* HybridScenePlayerSpawner::SeatInCar(SceneObject& player, const CarData& car) {
     const auto* character = player.Get<INpcIDProvider>();
-    const SceneObject* hull =
+    SceneObject* hull =
         playerCarSpawner_.Spawn(car.CarModel, {.At = car.Place, .Health = car.CurrentHealth, .HasDriver = true});
-    if (!hull) return;
+    if (!hull) return nullptr;
     auto* seats = hull->Get<ICarSlots>();
-    if (character && seats && seats->EnterCar(character->ID(), &player, /*driver=*/true))
+    if (character && seats && seats->EnterCar(character->ID(), &player, /*driver=*/true)) {
         Announce(PlayerInteractCarState::InCar);
-    else Retire(*hull);
+        return hull;
+    }
+    Retire(*hull);
+    return nullptr;
 }
 
 SceneObject* FreeFlyCameraCitySpawner::Spawn(const PlayerSpawnDataConfig&, const Vec3& spawnPosition,

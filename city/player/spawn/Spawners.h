@@ -53,7 +53,7 @@ public:
     SceneObject* Spawn(const PlayerSpawnDataConfig& config, const Vec3& spawnPosition, const Quat& spawnRotation) override;
 
 private:
-    void SeatInCar(SceneObject& player, const CarData& car);  // nothing happens when there is no such car
+    SceneObject* SeatInCar(SceneObject& player, const CarData& car);  // null: there is no such car, and nothing happens
 
     PlayerSession& playerSession_;
     PlayerCarSpawner& playerCarSpawner_;

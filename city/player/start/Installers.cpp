@@ -108,20 +108,17 @@ void PlayerInstaller::BindCars(Services& services) {
                             [&services] { return std::make_unique<CarConvertService>(Need<PlayerCarSpawner>(services)); });
 
     const GeneralSettingData& settings = Settings();
-    if (!settings.BuiltInInteraction()) {
+    const auto bindSeating = [&]<typename T>(std::type_identity<T>) {
+        BindMade<INpcInteractCarService>(services, [&services] {
+            return std::make_unique<T>(Need<PlayerActorTracker>(services), Need<PlayerSession>(services),
+                                       services.Find<IPlayerNpcFactory>(), services.Find<INpcInCarFactory>(),
+                                       services.Find<IPlayerMobNpcFactory>());
+        });
+    };
+    if (!settings.BuiltInInteraction())
         BindMade<INpcInteractCarService>(services, [] { return std::make_unique<EmptyInteractCarService>(); });
-    } else if (settings.BuiltInSolutionOnly()) {
-        BindMade<INpcInteractCarService>(services, [&services] {
-            return std::make_unique<PlayerNpcInteractCarService>(
-                Need<PlayerActorTracker>(services), Need<PlayerSession>(services), services.Find<IPlayerNpcFactory>(),
-                services.Find<INpcInCarFactory>(), services.Find<IPlayerMobNpcFactory>());
-        });
-    } else {
-        BindMade<INpcInteractCarService>(services, [&services] {
-            return std::make_unique<PlayerCustomNpcExitCarService>(services.Find<INpcInCarFactory>(),
-                                                                   services.Find<INpcFactory>(), Need<PlayerSession>(services));
-        });
-    }
+    else if (settings.BuiltInSolutionOnly()) bindSeating(std::type_identity<PlayerNpcInteractCarService>());
+    else bindSeating(std::type_identity<PlayerCustomNpcExitCarService>());
 }
 
 void PlayerInstaller::InstallBindings(Services& services) {

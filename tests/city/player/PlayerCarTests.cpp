@@ -723,41 +723,47 @@ TEST(Cars, ShowHitsUnlessTheMenuSaysOtherwise) {
     }
 }
 
+void SitInABurningCar(WorldSimulationType world, PlayerControllerType controller) {
+    PlayerSession::Forget();
+    Thief thief(
+        world, [](CityPlan& plan) { plan.Cars = 0; }, controller);
+    const Entity burning = thief.ParkCar("Saloon");
+    thief.PutBeside(burning, 2.2f);
+    thief.City.Run(0.1);
+    HurtCar(thief, burning, thief.Entities().Get<HealthComponent>(burning).Value * 3 / 4);
+    thief.PressE();
+    thief.City.Run(0.1);
+    const Entity car = thief.Car();
+    ASSERT_TRUE(car);
+    EXPECT_TRUE(IsPlaying(thief, "EngineFire")) << "a new driver puts it out";
+    EXPECT_TRUE(ui::IsOnScreen("Your engine burns."));
+    const auto& session = *thief.City.Stage().FindFirst<PlayerSession>();
+    const auto health = [&] { return session.CurrentSessionData().CurrentSelectedPlayer()->WorldNpcRef->CurrentHealth(); };
+    const int whole = health();
+    thief.City.Run(5);
+    const int left = health();
+    EXPECT_LE(left, whole - 2);
+    thief.Drive(1, 0);
+    const int driving = health();
+    thief.Drive(2, 0);
+    EXPECT_EQ(health(), driving);
+
+    thief.GetOut();
+    thief.City.Run(0.1);
+    EXPECT_TRUE(ui::IsOnScreen("Your car is about to burst."));
+    EXPECT_FALSE(ui::IsOnScreen("Get in"));
+    thief.City.Run(3.2);
+    EXPECT_FALSE(IsPlaying(thief, "EngineFire"));
+    EXPECT_TRUE(IsPlaying(thief, "BurningWreck"));
+    thief.City.Run(0.5);
+    EXPECT_FALSE(ui::IsOnScreen("Your car is about to burst."));
+}
 TEST(PlayerCars, ThatBurnHurtWhoSitsInThemWhileTheyStandAndBurstOnceTheyAreLeft) {
     for (const auto world : {WorldSimulationType::Pellow, WorldSimulationType::HybridScene}) {
-        SCOPED_TRACE(static_cast<int>(world));
-        PlayerSession::Forget();
-        Thief thief(world, [](CityPlan& plan) { plan.Cars = 0; });
-        const Entity burning = thief.ParkCar("Saloon");
-        thief.PutBeside(burning, 2.2f);
-        thief.City.Run(0.1);
-        HurtCar(thief, burning, thief.Entities().Get<HealthComponent>(burning).Value * 3 / 4);
-        thief.PressE();
-        thief.City.Run(0.1);
-        const Entity car = thief.Car();
-        ASSERT_TRUE(car);
-        EXPECT_TRUE(IsPlaying(thief, "EngineFire")) << "a new driver puts it out";
-        EXPECT_TRUE(ui::IsOnScreen("Your engine burns."));
-        const auto& session = *thief.City.Stage().FindFirst<PlayerSession>();
-        const auto health = [&] { return session.CurrentSessionData().CurrentSelectedPlayer()->WorldNpcRef->CurrentHealth(); };
-        const int whole = health();
-        thief.City.Run(5);
-        const int left = health();
-        EXPECT_LE(left, whole - 2);
-        thief.Drive(1, 0);
-        const int driving = health();
-        thief.Drive(2, 0);
-        EXPECT_EQ(health(), driving);
-
-        thief.GetOut();
-        thief.City.Run(0.1);
-        EXPECT_TRUE(ui::IsOnScreen("Your car is about to burst."));
-        EXPECT_FALSE(ui::IsOnScreen("Get in"));
-        thief.City.Run(3.2);
-        EXPECT_FALSE(IsPlaying(thief, "EngineFire"));
-        EXPECT_TRUE(IsPlaying(thief, "BurningWreck"));
-        thief.City.Run(0.5);
-        EXPECT_FALSE(ui::IsOnScreen("Your car is about to burst."));
+        for (const auto controller : {PlayerControllerType::BuiltIn, PlayerControllerType::BuiltInCustom}) {
+            SCOPED_TRACE(fmt::format("world {}, player {}", static_cast<int>(world), static_cast<int>(controller)));
+            SitInABurningCar(world, controller);
+        }
     }
 }
 
