@@ -32,15 +32,17 @@ float ShareToWall(const PhysicsWorld& physics, const BulletWayComponent& way) {
 // Piece by piece, as bullets fly: the end of a long way up a slope is higher than what stands at its beginning.
 std::optional<Vec3> FindStruck(World& world, const Vec3& player, const Vec3& place, float farthestWall) {
     constexpr float Chest = 1.1f, Piece = 4;  // metres
+    constexpr float Muzzle = 0.8f;            // metres ahead: what touches the player is struck there, and not in his chest
     const Vec3 feet = OnGround(player), ahead = NormalizedSafe(OnGround(place) - feet);
     if (ahead == Zero) return std::nullopt;
+    const auto pointAt = [&](float distance) { return feet + Up * Chest + ahead * std::max(distance, Muzzle); };
     for (float begin = 0; begin < BulletRange; begin += Piece) {
         const Vec3 from = feet + Up * Chest + ahead * begin;
         const BulletWayComponent way{from, from + ahead * Piece};
         const float target = ShareToTarget(world.Entities(), way), wall = ShareToWall(PhysicsWorld::Of(world), way);
-        if (target <= 1 && target <= wall) return Lerp(way.From, way.To, target);
+        if (target <= 1 && target <= wall) return pointAt(begin + target * Piece);
         if (wall > 1) continue;
-        return begin + wall * Piece <= farthestWall ? std::optional(Lerp(way.From, way.To, wall)) : std::nullopt;
+        return begin + wall * Piece <= farthestWall ? std::optional(pointAt(begin + wall * Piece)) : std::nullopt;
     }
     return std::nullopt;
 }

@@ -179,6 +179,12 @@ TEST_F(Aiming, TheMousePointsAtWhatStandsUnderItAndTheCrosshairIsOnWhatTheShotWi
             << pointer.x << " " << pointer.y << " " << pointer.z << ": " << hands.FireInput().x << " " << hands.FireInput().z;
         ExpectCrossHairAt(crossHair);
     }
+
+    entities.Create(CarTag{}, BoundsComponent{.Size{1.8f, 1.5f, 4.5f}}, FactionTypeComponent{FactionType::City},
+                    LocalToWorld{{0, 0, -2.3f}});  // it touches the player
+    Frames();
+    PressMouseAt({0, 0, -6});
+    ExpectCrossHairAt({0, 1.1f, -0.8f});  // at the muzzle
 }
 
 // The eye looks from z = -10 to the origin, and down.
