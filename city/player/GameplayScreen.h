@@ -226,7 +226,7 @@ private:
     void PointAtNearest();
     void Advise();
     void TellWhatBringsThem();
-    void TellOfShortCut();
+    void TellThatTheyHaveFoundPlayer();
     void CountShakenOff();
     void ExplainDeath();
     const SceneObject* Nearest(const SceneObject& player) const;  // of the police; null: there is none
@@ -243,10 +243,10 @@ private:
     bool wereComing_ = false;  // in the last frame
     Chance chances_{};         // of the player, when the police came
     bool isWarned_ = false, isAdvised_ = false, hasWon_ = false, hasLost_ = false;
-    double shortCutAt_ = std::numeric_limits<double>::lowest();  // of the last officer who took one
-    int shakenOff_ = 0;                                          // police cars, as far as the screen has said
-    int toldShakenOff_ = 0;                                      // that the last note of them counts
-    float otherTimeScale_ = 0;                                   // than the one in force
+    double foundAt_ = std::numeric_limits<double>::lowest();  // when an officer last found the player again
+    int shakenOff_ = 0;                                       // police cars, as far as the screen has said
+    int toldShakenOff_ = 0;                                   // that the last note of them counts
+    float otherTimeScale_ = 0;                                // than the one in force
 };
 
 // All of it. Its screen makes the parts.

@@ -15,7 +15,7 @@ class PlayerActorTracker;
 // after a while of peace brings as many again.
 class PoliceSquad : public Component {
 public:
-    static inline PerPeer<Event<>> OnShortCut;  // an officer who had lost the player is suddenly near again
+    static inline PerPeer<Event<>> OnFoundAgain;  // an officer who had lost the player is near again
 
     std::string officerId = "PoliceMan";
     int officers = 10;

@@ -11,6 +11,8 @@
 #include "engine/navigation/Navigation.h"
 #include "engine/physics/Components.h"
 
+#include <map>
+
 namespace city {
 
 struct PlayerMobTargetSystem;
@@ -21,15 +23,23 @@ struct CatchUp {
     float LostFrom;   // metres from the leader: farther away nobody finds the way any more
     float ComesFrom;  // metres from the leader
     int AtATime;
+    double InAndOut = 0;     // seconds that a follower takes to get into a car and out of it
+    float Speed = INFINITY;  // m/s of that car
 };
-// Officers set out from farther off, and one by one: a whole squad that is suddenly elsewhere would be noticed.
+// Officers set out from farther off, and one by one: a whole squad that is suddenly elsewhere would be noticed. They are no
+// faster than if somebody had driven them, or nobody could get away.
 constexpr CatchUp OfBand{.LostFrom = 45, .ComesFrom = 20, .AtATime = 100},
-    OfPolice{.LostFrom = 65, .ComesFrom = 40, .AtATime = 1};
-// Somebody in a court near by, which no way leads out of, is lost as well.
-bool IsLost(const Vec3& follower, const Vec3& leader, const CatchUp& rule) {
+    OfPolice{.LostFrom = 65, .ComesFrom = 40, .AtATime = 1, .InAndOut = 6, .Speed = 12};
+
+bool CanBeThere(const CatchUp& rule, float distance, double secondsSinceLost) {
+    return secondsSinceLost >= rule.InAndOut + distance / rule.Speed;
+}
+
+// Somebody in a court near by, which no way leads out of, is lost as well, unless the leader only drives past.
+bool IsLost(const Vec3& follower, const Vec3& leader, const CatchUp& rule, bool drivesOn) {
     const float distance = Distance(follower, leader);
     return distance >= rule.LostFrom ||
-           (distance >= rule.ComesFrom && Navigation::Plan(follower, leader).Status != NavPathStatus::Complete);
+           (!drivesOn && distance >= rule.ComesFrom && Navigation::Plan(follower, leader).Status != NavPathStatus::Complete);
 }
 
 constexpr float Standing = 3;  // m/s: whoever is faster runs, or can't be reached on foot
@@ -46,6 +56,7 @@ struct PlayerMobCatchUpSystem : System {
     Followers<PlayerMobNpcComponent> band_;
     Followers<EnemyNpcCombatStateTag> police_;
     double nextLook_ = 0;
+    std::map<Entity, double> lostSince_;  // who has lost the leader
 
     void OnUpdate() override {
         constexpr double SecondsBetweenLooks = 0.5;
@@ -53,20 +64,25 @@ struct PlayerMobCatchUpSystem : System {
         nextLook_ = Time().Elapsed + SecondsBetweenLooks;
         leaders_.Each([&](Entity self, const LocalToWorld& leader, const VelocityComponent* velocity) {
             const Vec3 way = velocity ? Flat(velocity->Value) : Zero;
-            const bool isFast = Length(way) >= Standing;
-            if (isFast && Entities().Has<CarTag>(self)) return;
-            BringBack(band_, leader.Position, OfBand);
-            if (BringBack(police_, leader.Position, OfPolice, isFast ? std::optional(way) : std::nullopt))
-                (*PoliceSquad::OnShortCut)();
+            const bool isFast = Length(way) >= Standing, drivesOn = isFast && Entities().Has<CarTag>(self);
+            const std::map<Entity, double> lostBefore = std::exchange(lostSince_, {});
+            BringBack(band_, leader.Position, OfBand, lostBefore, drivesOn);
+            const std::optional<Vec3> ahead = isFast ? std::optional(way) : std::nullopt;
+            if (BringBack(police_, leader.Position, OfPolice, lostBefore, drivesOn, ahead)) (*PoliceSquad::OnFoundAgain)();
         });
     }
 
     // Without a way ahead they come from where they are. True: somebody came.
-    static bool BringBack(auto& followers, const Vec3& leader, const CatchUp& rule, std::optional<Vec3> ahead = {}) {
+    bool BringBack(auto& followers, const Vec3& leader, const CatchUp& rule, const std::map<Entity, double>& lostBefore,
+                   bool drivesOn, std::optional<Vec3> ahead = {}) {
+        const double now = Time().Elapsed;
         int came = 0;
-        followers.Each([&](LocalTransform& at, LocalToWorld& shown, BodyVelocity& velocity, NavAgentComponent& agent,
-                           NavAgentSteeringComponent& steering) {
-            if (came == rule.AtATime || IsPersonSeen(at.Position) || !IsLost(at.Position, leader, rule)) return;
+        followers.Each([&](Entity self, LocalTransform& at, LocalToWorld& shown, BodyVelocity& velocity,
+                           NavAgentComponent& agent, NavAgentSteeringComponent& steering) {
+            if (IsPersonSeen(at.Position) || !IsLost(at.Position, leader, rule, drivesOn)) return;
+            const auto known = lostBefore.find(self);
+            const double since = lostSince_[self] = known != lostBefore.end() ? known->second : now;
+            if (drivesOn || came == rule.AtATime || !CanBeThere(rule, Distance(at.Position, leader), now - since)) return;
             const std::optional<Vec3> place =
                 FindPlaceOutOfSight(leader, ahead ? leader + *ahead : at.Position, rule.ComesFrom);
             if (!place) return;
@@ -74,6 +90,7 @@ struct PlayerMobCatchUpSystem : System {
             velocity = {};
             steering = {};
             agent = {.LastUpdateTimestamp = std::numeric_limits<float>::lowest()};  // it plans at once
+            lostSince_.erase(self);
             ++came;
         });
         return came > 0;

@@ -107,7 +107,7 @@ const SceneObject* PoliceSquad::Nearest(const Vec3& from) const {
     return VectorExtensions::FindClosestTarget(standing, from);
 }
 
-// They catch up with whoever stands still. So he has been driving all the time.
+// In that time a car could bring them to whoever stands less than some 250 m away.
 void PoliceSquad::GiveUpWhomTheyHaveLost() {
     constexpr float FarAway = 100;  // metres
     constexpr double Patience = 25;

@@ -78,7 +78,7 @@ void PoliceSquadPresenter::OnStart() {
     tracker_ = GetStage().FindFirst<PlayerActorTracker>();
     cars = GetStage().FindFirst<PlayerEnterCarStatePresenter>();
     screen = GetStage().FindFirst<UIManagerCity>();
-    if (squad_) PoliceSquad::OnShortCut->Add(this, [this] { TellOfShortCut(); });
+    if (squad_) PoliceSquad::OnFoundAgain->Add(this, [this] { TellThatTheyHaveFoundPlayer(); });
 }
 
 bool PoliceSquadPresenter::HasCome() const { return squad_ ? squad_->HasCome() : chase_->HasBegun(); }
@@ -134,11 +134,11 @@ static std::string GotAwayFrom(int cars) {
 }
 
 // Once for all who come one after the other.
-void PoliceSquadPresenter::TellOfShortCut() {
+void PoliceSquadPresenter::TellThatTheyHaveFoundPlayer() {
     constexpr double BetweenSquads = 15;  // seconds
-    const double now = GetStage().Time.Now().Elapsed, before = std::exchange(shortCutAt_, now);
+    const double now = GetStage().Time.Now().Elapsed, before = std::exchange(foundAt_, now);
     if (screen && now - before > BetweenSquads)
-        screen->Tell("The police have taken a short cut. Look where the arrow points.", "local_police");
+        screen->Tell("The police have found you again. Look where the arrow points.", "local_police");
 }
 
 // Mostly several give up at about the same time: one note counts them.

@@ -444,7 +444,7 @@ TEST(Fights, FollowWhoHasDrivenAwayByWaysThatLeadToHim) {
     for (const Vec3& way : {Vec3(90, 0, 0), Vec3(0, 0, 90), Vec3(-90, 0, 0), Vec3(0, 0, -90)}) {
         const Vec3 place = entities.Get<LocalToWorld>(player).Position + way;
         entities.Edit<LocalTransform>(player).Position = entities.Edit<LocalToWorld>(player).Position = place;
-        fight.City.Run(9);
+        fight.City.Run(22);
         for (const auto* one : fight.City.Stage().FindAll<EnemyNpcBehaviourEntity>()) {
             if (Distance(one->Owner().Position(), place) > 60) continue;
             ++followers;
@@ -550,11 +550,12 @@ TEST(Fights, AreLostByWhoSitsInACarAndDoesNothingThoughTheBandFiresBack) {
     EXPECT_GT(fight.Living(true), 4);
 }
 
-TEST(Fights, ThePoliceRunTheLastFortyMetresToWhoHasDrivenAway) {
+TEST(Fights, ThePoliceComeNoFasterThanByCarAndRunTheLastFortyMetresToWhoHasDrivenAway) {
     Fight fight(1, BulletCollisionType::CalculateCollision, WorldSimulationType::Pellow, SpawnPlayerType::Car);
     ASSERT_TRUE(fight.City.Start());
+    constexpr float SecondsOfDrive = 10, FastestCar = 12;  // m/s
     Input::Current().Press(Key::W);
-    fight.City.Run(10);
+    fight.City.Run(SecondsOfDrive);
     Input::Current().Release(Key::W);
     Input::Current().Press(Key::Space);
     const Vec3 car = fight.City.Stage().FindFirst<PlayerActorTracker>()->Actor()->Position();
@@ -567,15 +568,32 @@ TEST(Fights, ThePoliceRunTheLastFortyMetresToWhoHasDrivenAway) {
         for (const auto* officer : fight.City.Stage().FindAll<EnemyNpcBehaviourEntity>()) {
             const Vec3 place = officer->Owner().Position();
             const auto [known, isNew] = places.try_emplace(&officer->Owner(), place);
-            if (Distance(std::exchange(known->second, place), place) < 1) continue;
+            const Vec3 left = std::exchange(known->second, place);
+            if (Distance(left, place) < 1) continue;
             ++caughtUp;
             EXPECT_GT(Distance(place, car), 30);
+            EXPECT_LT(Distance(left, car), FastestCar * (SecondsOfDrive + frame / 60.0f)) << "he would never get away";
         }
         EXPECT_LE(caughtUp, before + 1) << "not the whole squad at once";
-        isTold |= ui::IsOnScreen("The police have taken a short cut.");
+        isTold |= ui::IsOnScreen("The police have found you again.");
     }
     EXPECT_GT(caughtUp, 0);
     EXPECT_TRUE(isTold);
+}
+
+TEST(Fights, AreWonByWhoStandsFarAwayForAWhile) {
+    for (const auto& [metres, isWon] : {std::pair(150.0f, false), {300.0f, true}}) {
+        SCOPED_TRACE(metres);
+        Fight fight(1, BulletCollisionType::CalculateCollision);
+        ASSERT_TRUE(fight.City.Start());
+        fight.City.Run(20);  // all have set out
+        EntityManager& entities = fight.City.Entities();
+        const Entity player = Query<On<PlayerTag, LocalTransform, LocalToWorld>>(entities).Single();
+        const Vec3 place = entities.Get<LocalToWorld>(player).Position + Right * metres;
+        entities.Edit<LocalTransform>(player).Position = entities.Edit<LocalToWorld>(player).Position = place;
+        fight.City.Run(27);
+        EXPECT_EQ(fight.City.Stage().FindFirst<PoliceSquad>()->IsShakenOff(), isWon);
+    }
 }
 
 TEST(Fights, WhoDiesOfABlastIsToldSo) {
