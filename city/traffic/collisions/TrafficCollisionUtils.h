@@ -6,8 +6,9 @@
 
 namespace city::TrafficCollisionUtils {
 
-// m/s² that the locked tyres of a simple body take from it. Whoever pushes harder moves it.
-constexpr float SkidSlowing = 4;
+// m/s² that the locked tyres of a simple body take from it. Whoever pushes harder moves it: a player at full throttle must not,
+// or he would push the car ahead through the whole city.
+constexpr float SkidSlowing = 8;
 
 // Where two cars have met: on the first one, and on the other.
 struct Sides {

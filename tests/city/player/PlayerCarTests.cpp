@@ -952,7 +952,25 @@ TEST(PlayerCars, ThatStandAreSoonStillAgainWhenTheyAreStruck) {
     }
 }
 
-// Somebody drives into the back of a car of the traffic.
+// A car of the player is about to drive into the back of the one that this gives.
+static Entity RamCarOfTraffic(Thief& thief) {
+    EntityManager& entities = thief.Entities();
+    thief.City.Run(3);
+    Entity car;
+    Query<const SpeedComponent, On<TrafficTag, InViewOfCameraTag>>(entities).Each([&](Entity one, const SpeedComponent& speed) {
+        if (speed.Value > 7) car = one;
+    });
+    if (!car) return {};
+    const LocalToWorld at = entities.Get<LocalToWorld>(car);
+    const Vec3 ahead = at.Rotation * Forward;
+    SceneObject* hull = thief.City.Stage().FindFirst<PlayerCarSpawner>()->Spawn(
+        0, {.At = RigidTransform{at.Position - ahead * 6.0f + Up * 0.1f, at.Rotation},
+            .LinearVelocity = ahead * (entities.Get<SpeedComponent>(car).Value + 8),
+            .HasDriver = true});
+    entities.Add<PlayerTag>(hull->Get<IHybridEntityRef>()->RelatedEntity());
+    return car;
+}
+
 TEST(TrafficCars, StopAfterACrashIfTheMenuWantsIt) {
     for (const auto world : {WorldSimulationType::Pellow, WorldSimulationType::HybridScene}) {
         for (const bool driversStop : {true, false}) {
@@ -962,28 +980,32 @@ TEST(TrafficCars, StopAfterACrashIfTheMenuWantsIt) {
                 plan.Cars = 60;
                 dynamic_cast<GeneralSettingData&>(*plan.settings).carHitCollisionReaction = driversStop;
             });
-            EntityManager& entities = thief.Entities();
-            thief.City.Run(3);
-            Entity car;
-            Query<const SpeedComponent, On<TrafficTag, InViewOfCameraTag>>(entities).Each(
-                [&](Entity one, const SpeedComponent& speed) {
-                    if (speed.Value > 7) car = one;
-                });
+            const Entity car = RamCarOfTraffic(thief);
             ASSERT_TRUE(car);
-            const LocalToWorld at = entities.Get<LocalToWorld>(car);
-            const Vec3 ahead = at.Rotation * Forward;
-            SceneObject* hull = thief.City.Stage().FindFirst<PlayerCarSpawner>()->Spawn(
-                0, {.At = RigidTransform{at.Position - ahead * 6.0f + Up * 0.1f, at.Rotation},
-                    .LinearVelocity = ahead * (entities.Get<SpeedComponent>(car).Value + 8),
-                    .HasDriver = true});
-            entities.Add<PlayerTag>(hull->Get<IHybridEntityRef>()->RelatedEntity());
             bool hasStopped = false;
             for (int frame = 0; frame < 90; ++frame) {
                 thief.City.Frame();
-                hasStopped |= entities.Has<TrafficCollidedTag>(car);
+                hasStopped |= thief.Entities().Has<TrafficCollidedTag>(car);
             }
             EXPECT_EQ(hasStopped, driversStop);
         }
+    }
+}
+
+// The player keeps his foot down.
+TEST(TrafficCars, ThatArePushedStopThePlayer) {
+    for (const auto world : {WorldSimulationType::Pellow, WorldSimulationType::HybridScene}) {
+        SCOPED_TRACE(static_cast<int>(world));
+        PlayerSession::Forget();
+        Thief thief(world, [](CityPlan& plan) { plan.Cars = 60; });
+        const Entity car = RamCarOfTraffic(thief);
+        ASSERT_TRUE(car);
+        const Vec3 place = thief.Entities().Get<LocalToWorld>(car).Position;
+        Input::Current().Press(Key::W);
+        thief.City.Run(4);
+        Input::Current().Release(Key::W);
+        EXPECT_LT(Distance(thief.Entities().Get<LocalToWorld>(car).Position, place), 30);
+        EXPECT_LT(thief.Entities().Get<SpeedComponent>(car).Value, 1);
     }
 }
 

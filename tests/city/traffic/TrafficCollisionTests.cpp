@@ -90,9 +90,9 @@ TEST(Collisions, WhoIsHitByThePlayerStandsThreeSeconds) {
     city.Entities.Add(other, PlayerTag());
     city.Entities.Edit<TrafficSettingsComponent>(car).MaxSpeed = 0;
     city.Run(2);  // after which drivers mind collisions
-    city.Entities.Edit<BodyVelocity>(other).Linear = Forward * 8.0f;
+    city.Entities.Edit<BodyVelocity>(other).Linear = Forward * 11.0f;
     EXPECT_LT(city.RunUntil([&] { return city.Stands(car); }), 2);
-    constexpr float Rolling = 0.4f;
+    constexpr float Rolling = 0.25f;
     EXPECT_NEAR(city.RunUntil([&] { return !city.Stands(car); }), Rolling + 3, 0.05);
 }
 
