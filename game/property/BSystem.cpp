@@ -94,7 +94,11 @@ void BSystem::ShowModel() {
 // Where it can't stand it is red, so that its owner sees what is in the way.
 void BSystem::ShowPreview(bool isShown) const {
     preview->SetActive(isShown);
-    preview->SetPositionAndRotation(position, rotation);
+    // It is a little smaller and as much nearer to the camera. So it looks the same, but no wall in its place flickers through.
+    constexpr float Scale = 0.995f;
+    const SceneCamera* camera = SceneCamera::Main(GetStage());
+    preview->SetPositionAndRotation(camera ? glm::mix(camera->Owner().Position(), position, Scale) : position, rotation);
+    preview->SetLocalScale(Vec3(Scale));
     const std::string& look = !canPlace ? refusedMaterial : editTarget_ ? editMaterial : material;
     for (MeshRenderer* part : preview->GetAllInChildren<MeshRenderer>()) part->material = look;
 }
