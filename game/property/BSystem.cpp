@@ -141,17 +141,26 @@ Vec3 BSystem::InGrid(const Vec3& point) const {
     return {middle.x + cell.x * Next, point.y, middle.z + cell.z * Next};
 }
 
+// What lies between the camera and his head is behind him. What lies beyond a wall beside his head is in the next room.
+Vec3 BSystem::StartOfAim(const SceneObject& eye) const {
+    constexpr float OffWall = 0.05f;  // m
+    const Vec3 head = player_->Owner().Position() + Up * 1.55f;
+    const Vec3 start = eye.Position() + eye.Forward() * std::max(0.0f, Dot(head - eye.Position(), eye.Forward()));
+    const std::optional<Hit> wall =
+        CastRay(head, start - head, glm::distance(head, start),
+                {.Layers = Layers::MaskOf("Placeable"), .Triggers = false, .WorldOf = &player_->Owner()});
+    return wall ? wall->Point + wall->Normal * OffWall : start;
+}
+
 SceneObject* BSystem::FindTarget() {
-    constexpr float CameraForwardOffset = 2, MaxPlacementDistance = 15;  // m
+    constexpr float MaxPlacementDistance = 15;  // m
     const SceneCamera* camera = SceneCamera::Main(GetStage());
     if (!camera) return nullptr;
     const SceneObject &eye = camera->Owner(), &player = player_->Owner();
-    // What lies between the camera and his head is behind him.
-    const float start = std::max(CameraForwardOffset, Dot(player.Position() + Up * 1.55f - eye.Position(), eye.Forward()));
     uint32_t layers = Layers::MaskOf({"Ground", "Placeable", "PlaceableFloor"});
     if (SnapLayer() != 0) layers |= 1u << SnapLayer();
-    const std::optional<Hit> hit = CastRay(eye.Position() + eye.Forward() * start, eye.Forward(), MaxPlacementDistance,
-                                           {.Layers = layers, .WorldOf = &player});
+    const std::optional<Hit> hit =
+        CastRay(StartOfAim(eye), eye.Forward(), MaxPlacementDistance, {.Layers = layers, .WorldOf = &player});
     if (!hit) return nullptr;
     const SceneObject* snap = hit->Collider->IsTrigger() ? hit->Object : NearestSnap(*hit);
     isOnSnap_ = snap != nullptr;
@@ -169,6 +178,22 @@ SceneObject* BSystem::FindTarget() {
         if (currentPlaceableSO->type == PlaceableSO::Type::Floor) position = InGrid(position);
     }
     return hit->Object;
+}
+
+// Nobody buys furniture that stands below his picture, behind a wall, or around the camera.
+bool BSystem::IsInView() const {
+    const SceneCamera& camera = *SceneCamera::Main(GetStage());
+    const Vec3 start = StartOfAim(camera.Owner()), half = currentPlaceableSO->GetSize() / 2.0f;
+    const Vec3 eye = glm::abs(Conjugate(rotation) * (camera.Owner().Position() - position));
+    if (glm::all(glm::lessThan(eye, half))) return false;
+    for (int i = 0; i < 27; ++i) {  // its corners, the middles of its edges and sides, and its own
+        const Vec3 part = position + rotation * (half * 0.9f * Vec3(i % 3 - 1, i / 3 % 3 - 1, i / 9 - 1));
+        const Vec3 seen = camera.ToViewport(part);
+        if (seen.z > camera.nearPlane && seen.x > 0 && seen.x < 1 && seen.y > 0 && seen.y < 1 &&
+            !FurnitureSpot::IsWallBetween(start, part, player_->Owner()))
+            return true;
+    }
+    return false;
 }
 
 std::string BSystem::WhereToBuild() const {
@@ -194,6 +219,7 @@ std::string BSystem::WhyNot() const {
     if (!editTarget_ && player_->Owner().Get<NetPlayer>()->funds < kind.price) return "It costs " + MoneyText(kind.price);
     if (!editTarget_ && player_->isFull)
         return fmt::format("Your ground holds no more than {} things", LandRegister::MostThings);
+    if (kind.type == PlaceableSO::Type::Object && !IsInView()) return "Look at the floor where it should stand";
     if (isBlocked_ || kind.CheckBox(position, rotation, player_->Owner())) return "Something is in the way";
     return {};
 }

@@ -49,11 +49,13 @@ private:
     bool WasPressed(DeviceButton button) const;
     bool WantsBack() const;
     bool WantsTurn() const;
+    Vec3 StartOfAim(const SceneObject& eye) const;
     SceneObject* FindTarget();  // and where the chosen thing would stand there
     void ShowPreview(bool isShown) const;
     const SceneObject* NearestSnap(const Hit& hit) const;
     int SnapLayer() const;
     Vec3 InGrid(const Vec3& point) const;
+    bool IsInView() const;
     std::string WhyNot() const;  // empty when it can stand there
     PlaceableObject* OwnBuilding(const SceneObject& target) const;
     static std::string WhoBuilt(const PlaceableObject& building);

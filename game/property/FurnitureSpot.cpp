@@ -61,25 +61,23 @@ struct Seeker {
         return true;
     }
 
-    // It doesn't get into the next room.
-    bool IsWallBetween(const Vec3& from, const Vec3& to) const {
-        const std::vector<Hit> met =
-            CastRayAll(from, to - from, glm::distance(from, to),
-                       {.Layers = Layers::MaskOf("Placeable"), .Triggers = false, .WorldOf = &Ground.Owner()});
-        return std::ranges::any_of(met, [](const Hit& hit) { return !IsFurniture(*hit.Object); });
-    }
-
     std::optional<Vec3> Beside(const Vec3& from, std::span<const Rectangle> taken, std::span<const Rectangle> edges,
                                float reach) const {
         for (const Vec2 place : PlacesBeside({from.x, from.z}, taken, edges, reach)) {
             const Vec3 middle{place.x, from.y, place.y};
-            if (StandsFirmly(middle) && !IsWallBetween(from, middle)) return middle;
+            if (StandsFirmly(middle) && !FurnitureSpot::IsWallBetween(from, middle, Ground.Owner())) return middle;
         }
         return std::nullopt;
     }
 };
 
 }  // namespace
+
+bool FurnitureSpot::IsWallBetween(const Vec3& from, const Vec3& to, const SceneObject& inWorld) {
+    const std::vector<Hit> met = CastRayAll(from, to - from, glm::distance(from, to),
+                                            {.Layers = Layers::MaskOf("Placeable"), .Triggers = false, .WorldOf = &inWorld});
+    return std::ranges::any_of(met, [](const Hit& hit) { return !IsFurniture(*hit.Object); });
+}
 
 FurnitureSpot FurnitureSpot::For(const PlaceableSO& kind, const Quat& rotation, const Hit& aim, const PropertyArea& ground) {
     constexpr float OffWall = 0.05f, Deepest = 30;  // m

@@ -96,6 +96,32 @@ TEST_F(Building, FurnitureFindsAPlaceWhereAllOfItStands) {
     EXPECT_THAT(SeenBy(other), testing::Contains("Sofa at 190 58 330")) << "it isn't in its own way, but a wall is";
 }
 
+// With a shelf behind him, the camera is at his head, and the wall before him less than 2 m away.
+TEST_F(Building, FurnitureStaysInTheRoomWhereOneSeesIt) {
+    world.Server.Do([&] {
+        const char* const walls[] = {"Wall", "Wall with window"};
+        for (int i = 0; i < 4; ++i) {
+            const Quat turn = AngleAxis(90.0f * static_cast<float>(i), Up);
+            BuilderOf(1).CmdPlace(walls[i % 2], ground + Vec3(1.92f, 2.16f, 1.92f) + turn * Vec3(0, 0, 1.92f), turn);
+        }
+        BuilderOf(1).CmdPlace("Stone floor", ground + Vec3(1.92f, 4.24f, 1.92f), Identity);
+        BuilderOf(1).CmdPlace("Bookshelf", ground + Vec3(3.58f, 1.16f, 1.92f), AngleAxis(90, Up));
+    });
+    Stand(me, 1, {3, 0.2f, 2.7f});
+    const auto hands = [] { return Me().Owner().GetInChildren<BSystem>(); };
+    for (const char* kind : {"House plant", "Table", "Sofa"}) {
+        me.Do([&] { hands()->Choose(PlaceableSO::GetPlaceableSO(kind)); });
+        for (const Vec3 aim : {Vec3(1.9f, 0.9f, 3.8f), Vec3(0.1f, 1.7f, 3.8f), Vec3(2.5f, 0.2f, 3.8f)}) {
+            Look(me, aim);
+            const Vec3 spot = me.Do([&] { return hands()->position - ground; });
+            EXPECT_TRUE(me.Do([&] { return hands()->canPlace; })) << kind << " at height " << aim.y;
+            EXPECT_TRUE(spot.x > 0 && spot.x < 3.8f && spot.z > 0 && spot.z < 3.8f) << kind << ": " << spot.x << ' ' << spot.z;
+        }
+    }
+    Look(me, {2.5f, 3.8f, 3.8f});
+    EXPECT_FALSE(me.Do([&] { return hands()->canPlace; })) << "a sofa below the picture";
+}
+
 TEST_F(Building, GroundsLieCloserTogetherThanAPlayerIsWide) {
     const auto isOnGround = [&] { return me.Do([] { return Me().Owner().Get<Situation>()->inPropertyArea; }); };
     Press(me, Key::Escape);
