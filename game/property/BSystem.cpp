@@ -220,8 +220,11 @@ std::string BSystem::WhyNot() const {
     if (!editTarget_ && player_->isFull)
         return fmt::format("Your ground holds no more than {} things", LandRegister::MostThings);
     if (kind.type == PlaceableSO::Type::Object && !IsInView()) return "Look at the floor where it should stand";
-    if (isBlocked_ || kind.CheckBox(position, rotation, player_->Owner())) return "Something is in the way";
-    return {};
+    const Collider* obstacle = kind.CheckBox(position, rotation, player_->Owner());
+    const PlaceableObject* building = obstacle ? obstacle->Owner().GetInParents<PlaceableObject>() : nullptr;
+    // Stairs bring their own floor.
+    if (kind.type == PlaceableSO::Type::Floor && building) return "Sell or move this first: " + building->Name();
+    return isBlocked_ || obstacle ? "Something is in the way" : "";
 }
 
 PlaceableObject* BSystem::OwnBuilding(const SceneObject& target) const {

@@ -88,13 +88,15 @@ QueryFilter PlaceableSO::Obstacles(const SceneObject& inWorld) {
     return {.Layers = layers, .Triggers = false, .WorldOf = &inWorld};
 }
 
-bool PlaceableSO::CheckBox(const Vec3& position, const Quat& rotation, const SceneObject& inWorld,
-                           const SceneObject* moved) const {
+const Collider* PlaceableSO::CheckBox(const Vec3& position, const Quat& rotation, const SceneObject& inWorld,
+                                      const SceneObject* moved) const {
     Vec3 box = GetSize();
     if (type != Type::Object) box = glm::max(box - Thickness, Vec3(Thickness));
     const QueryBox place{.Center = position, .Half = (box - Play) / 2.0f, .Rotation = rotation};
-    return std::ranges::any_of(OverlapBox(place, Obstacles(inWorld)),
-                               [&](const Collider* each) { return !moved || !each->Owner().IsBelow(*moved); });
+    const auto there = OverlapBox(place, Obstacles(inWorld));
+    const auto found =
+        std::ranges::find_if(there, [&](const Collider* each) { return !moved || !each->Owner().IsBelow(*moved); });
+    return found == there.end() ? nullptr : *found;
 }
 
 }  // namespace game

@@ -4,8 +4,9 @@
 #include "game/Game.h"
 
 namespace engine {
+class Collider;
 struct QueryFilter;
-}
+}  // namespace engine
 
 namespace game {
 
@@ -36,9 +37,9 @@ public:
 
     static Vec3 GetSize(Type type);  // of floors and walls
     Vec3 GetSize() const { return type == Type::Object ? size : GetSize(type); }
-    // Whether something is in its way there. Neighbours that only overlap by their rims are not, nor is what it is that moves.
-    bool CheckBox(const Vec3& position, const Quat& rotation, const SceneObject& inWorld,
-                  const SceneObject* moved = nullptr) const;
+    // What is in its way there, or null. Neighbours that only overlap by their rims are not, nor is what it is that moves.
+    const Collider* CheckBox(const Vec3& position, const Quat& rotation, const SceneObject& inWorld,
+                             const SceneObject* moved = nullptr) const;
     static constexpr float Play = 0.18f;  // m: two things may overlap by half of it
     static QueryFilter Obstacles(const SceneObject& inWorld);
 };

@@ -27,6 +27,10 @@ TEST_F(Building, SnapsFromTileToTileAndWallsOntoEdges) {
     Look(me, {2, 0, 4});
     Press(me, MouseButton::Left);
     EXPECT_THAT(SeenBy(other), ElementsAre("Wooden floor at 192 8 192", "Wooden floor at 192 8 576"));
+    me.Do([] { Me().Owner().GetInChildren<BSystem>()->Choose(PlaceableSO::GetPlaceableSO("Stairs")); });
+    Look(me, {2, 0, 3});
+    EXPECT_THAT(me.Do([] { return ui::OneFrameTexts(); }), testing::Contains("Sell or move this first: Wooden floor"));
+    Look(me, {2, 0, 4});
     Press(me, Key::Digit2);
     Press(me, MouseButton::Left);
     EXPECT_THAT(SeenBy(other), testing::Contains("Wall at 192 216 0"));
