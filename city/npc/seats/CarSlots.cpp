@@ -87,7 +87,8 @@ CarSlot* CarSlots::EnterCar(std::string_view npcId, SceneObject* enteredNpc, boo
     return seat;
 }
 
-// Whoever takes the place of somebody who sat appears as that one was.
+// Whoever takes the place of somebody who sat appears as that one was. The object itself stays at the height of the ground,
+// where the dark spot below the fallen is drawn: without it they seem to float.
 static void SitLike(SceneObject& seated, const Vec3& place, SceneObject& other) {
     const auto *from = seated.Get<Person>(), *to = other.Get<Person>();
     if (!from || !to || !from->HasBody() || !to->HasBody()) return;
@@ -95,11 +96,16 @@ static void SitLike(SceneObject& seated, const Vec3& place, SceneObject& other) 
         seated.SetActive(true);
         if (auto* animator = seated.Get<Animator>()) animator->Advance(0);
     }
+    const float ground = other.Position().y;
     other.SetPositionAndRotation(place, seated.Rotation());
     for (const Bone bone : AllBones) {
         to->BoneObject(bone).SetLocalPosition(from->BoneObject(bone).LocalPosition());
         to->BoneObject(bone).SetLocalRotation(from->BoneObject(bone).LocalRotation());
     }
+    SceneObject& hips = to->BoneObject(Bone::Hips);
+    const Vec3 inSeat = hips.Position();
+    other.SetPosition({place.x, ground, place.z});
+    hips.SetPosition(inSeat);
 }
 
 SceneObject* CarSlots::Exit(CarSlot& seat) { return Exit(seat, /*isDead=*/false); }
