@@ -147,9 +147,12 @@ void TurnWheel(inout vec3 at, inout vec3 up) {
     at = Rotated(turn, at - detail);
     up = Rotated(turn, up);
     if (surface == SteeredWheel) {
-        vec4 steer = vec4(0.0, sin(halves.y), 0.0, cos(halves.y));
+        // Bodies have no arches. A wheel that showed its whole angle, and turned on the spot, would stick far out of them.
+        float halfAngle = 0.6 * halves.y, radius = detail.y;
+        vec4 steer = vec4(0.0, sin(halfAngle), 0.0, cos(halfAngle));
         at = Rotated(steer, at);
         up = Rotated(steer, up);
+        at.x -= sign(detail.x) * 0.4 * radius * abs(sin(2.0 * halfAngle));
     }
     at += detail;
 }
