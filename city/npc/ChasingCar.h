@@ -71,6 +71,7 @@ public:
     bool CanSideChasing = false;  // it is not alone
     Event<ChasingCarBehaviour&> OutOfTargetRange;
     Event<> CrewLost;
+    Event<> Gone;  // back to its pool, as when the player has taken it
 
     void Initialize(IAIShotTargetProvider* shootTargetProvider, SceneCamera* mainCamera, int index);
     void SetPositionAndRotation(const Vec3& position, const Quat& rotation);
@@ -100,6 +101,7 @@ private:
     bool MustBrake() const;
     void Brake();
     void Stop();
+    void LeaveToAnybody();
     bool HasLostTarget();
 
     IAIShotTargetProvider* shootTargetProvider_ = nullptr;

@@ -50,10 +50,10 @@ public:
     void TakeDamage(int damage) override;  // less than 0 heals
     void TakeDamage(int damage, const Vec3& hitPosition, const Vec3& forceDirection) override;
     void Initialize(int initialHP) override { SetCurrentHealth(initialHP); }
+    virtual int MaxHp() const = 0;
 
 protected:
     virtual void SetCurrentHealth(int health) = 0;
-    virtual int MaxHp() const = 0;
     virtual void HandleHitReaction(const Vec3& /*position*/, const Vec3& /*forceDirection*/) {}
     virtual void PostDeathAction();
     virtual void Death() { OnDeath(*this); }

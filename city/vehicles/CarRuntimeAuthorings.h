@@ -28,6 +28,7 @@ class CarModelRuntimeAuthoring : public Component, public IRuntimeEntityComponen
 public:
     Ref<VehicleDataCollection> vehicleDataCollection;
     int carModel = 0;  // its place there
+    std::string id;    // or its name there, which counts if it is given
 
     void Reset();
     ComponentSet GetComponentSet() const override;

@@ -241,6 +241,7 @@ bool ChaserController::SpawnCar(const Vec3& node, const Quat& nodeRotation) {
         if (RemoveCar(lost)) ObjectPoolHelper::ReturnToPool(lost.Owner());
     });
     car->CrewLost.Add(this, [this] { isLastShakenOff_ = false; });
+    car->Gone.Add(this, [this, car] { RemoveCar(*car); });
     if (auto* health = object->Get<HealthBehaviourBase>()) {
         health->OnDeath.Add(this, [this](HealthBehaviourBase&) { isLastShakenOff_ = false; });
         health->OnDeathEffectFinished.Add(this, [this, car](HealthBehaviourBase&) { RemoveCar(*car); });
@@ -272,6 +273,7 @@ bool ChaserController::RemoveCar(ChasingCarBehaviour& car) {
     if (std::erase(cars_, &car) == 0) return false;
     car.OutOfTargetRange.RemoveOwner(this);
     car.CrewLost.RemoveOwner(this);
+    car.Gone.RemoveOwner(this);
     if (auto* health = car.Owner().Get<HealthBehaviourBase>()) {
         health->OnDeath.RemoveOwner(this);
         health->OnDeathEffectFinished.RemoveOwner(this);

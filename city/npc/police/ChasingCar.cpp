@@ -168,6 +168,7 @@ void ChasingCarBehaviour::OnDisable() {
     outOfTargetRangeNotified_ = hasLostCrew_ = false;
     crew_ = 0;
     distanceToTarget_ = 0;
+    if (!Owner().IsActiveInHierarchy()) Gone();
 }
 
 void ChasingCarBehaviour::SetPositionAndRotation(const Vec3& position, const Quat& rotation) {
@@ -217,6 +218,7 @@ void ChasingCarBehaviour::OnFrame() {
     const int crew = seats ? seats->TakenSeatsCount : 0;
     if (std::exchange(crew_, crew) > 0 && crew == 0) {
         hasLostCrew_ = true;
+        LeaveToAnybody();
         CrewLost();
     }
     if (hasLostCrew_) return Brake();
@@ -228,6 +230,19 @@ void ChasingCarBehaviour::OnFrame() {
     } else if (input_ && input_->Throttle > 0 && MustBrake()) {
         Brake();
     }
+}
+
+// From now on it is filed among the cars that a player can take.
+void ChasingCarBehaviour::LeaveToAnybody() {
+    auto* body = Owner().Get<IHybridEntityRef>();
+    const auto* box = Owner().Get<BoxCollider>();
+    if (!body || !body->HasEntity() || !box) return;
+    EntityManager& entities = DefaultWorldUtils::EntityManager();
+    const Entity car = body->RelatedEntity();
+    entities.Remove<HasDriverTag>(car);
+    entities.Add(car, ComponentSet::Of<CarTag, VelocityComponent>());
+    entities.Add(car, CarTypeComponent{CarType::Police});
+    entities.Add(car, BoundsComponent{box->Size(), box->Center()});
 }
 
 void ChasingCarBehaviour::Brake() {

@@ -1,6 +1,7 @@
 // The cars that the player can take, in every city with a player.
 #include "city/core/CitySettingsInitializer.h"
 #include "city/core/SystemTable.h"
+#include "city/npc/ChaserController.h"
 #include "city/player/CitySettingsInitializer.h"
 #include "city/player/GameplayScreen.h"
 #include "city/player/PlayerCarAuthoring.h"
@@ -93,12 +94,13 @@ COMPONENT(PlayerCarTemplates) {}
 
 namespace {
 
-void AddPool(PlayerCarPool& pool) {
+void AddPool(PlayerCarPool& pool, bool hasPoliceCars) {
     auto *traffic = Assets::Load<TrafficCarPoolPreset>("City/TrafficCars"),
          *driving = Assets::Load<TrafficCarPoolPreset>("City/ArcadeTrafficCars");
     pool.vehicleDataCollection = Assets::Load<VehicleDataCollection>("City/Vehicles");
     if (!traffic || !driving) return;
-    const PlayerCarPresets cars = MakePlayerCars(*traffic, *driving);
+    const PlayerCarPresets cars =
+        MakePlayerCars(*traffic, *driving, hasPoliceCars ? Assets::LoadTemplate("City/Chase/TakenPoliceCar") : nullptr);
     pool.trafficCarPoolPreset = cars.Cars;
     pool.drivingHulls = cars.DrivingHulls;
     auto& templates = pool.Owner().Add<PlayerCarTemplates>();
@@ -132,7 +134,8 @@ CITY_PART(QuickIgnition, 15) {
 CITY_PART(PlayerCars, 22) {
     if (!CitySettingsInitializer::HasPlayer(city)) return;
     SceneObject& cars = city.Stage().Create("Player cars", &city.Root());
-    const auto& pool = city.Add<PlayerCarPool>(cars, AddPool);
+    const auto& pool = city.Add<PlayerCarPool>(
+        cars, [&](PlayerCarPool& made) { AddPool(made, /*hasPoliceCars=*/city.Find<ChaserController>() != nullptr); });
     city.Add<PlayerCarSpawner>(cars);
     city.Add<PlayerInteractCarService>(cars);
 

@@ -67,19 +67,26 @@ SceneObject& DrivingHullFor(const SceneObject& trafficHull, const CarModel& mode
 
 }  // namespace
 
-PlayerCarPresets MakePlayerCars(TrafficCarPoolPreset& traffic, TrafficCarPoolPreset& drivingTraffic) {
+PlayerCarPresets MakePlayerCars(TrafficCarPoolPreset& traffic, TrafficCarPoolPreset& drivingTraffic, const SceneObject* other) {
     PlayerCarPresets made{Assets::Create<TrafficCarPoolPreset>("Player cars"),
                           Assets::Create<TrafficCarPoolPreset>("Player cars of the hybrid world")};
     made.DrivingHulls.trafficEntityType = EntityType::HybridEntityScenePhysics;
     drivingTraffic.Cars();  // has their hulls now
+    const auto add = [&](const SceneObject& car, const CarModel& model, const SceneObject& drivingHull) {
+        SceneObject& entity = EntityFor(car);
+        made.Cars.prefabDatas.push_back({.EntityPrefab = entity, .HullPrefab = HullFor(model)});
+        made.DrivingHulls.prefabDatas.push_back({.EntityPrefab = entity, .HullPrefab = DrivingHullFor(drivingHull, model)});
+    };
     for (const CarPrefabPair& car : traffic.Cars()) {
         const CarModel* model = car.EntityPrefab ? car.EntityPrefab->Get<CarModel>() : nullptr;
         const CarPrefabPair* driving = drivingTraffic.GetPairByID(car.ID());
-        if (!model || model->seats.empty() || !driving || !driving->HullPrefab) continue;
-        SceneObject& entity = EntityFor(*car.EntityPrefab);
-        made.Cars.prefabDatas.push_back({.EntityPrefab = entity, .HullPrefab = HullFor(*model)});
-        made.DrivingHulls.prefabDatas.push_back(
-            {.EntityPrefab = entity, .HullPrefab = DrivingHullFor(*driving->HullPrefab, *model)});
+        if (model && !model->seats.empty() && driving && driving->HullPrefab)
+            add(*car.EntityPrefab, *model, *driving->HullPrefab);
+    }
+    if (const CarModel* model = other && drivingTraffic.hull ? other->Get<CarModel>() : nullptr) {
+        SceneObject& hull = MakeHull(*drivingTraffic.hull, *other);
+        add(*other, *model, hull);
+        DestroyNow(&hull);
     }
     return made;
 }

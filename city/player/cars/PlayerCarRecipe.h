@@ -9,7 +9,7 @@ struct PlayerCarPresets {
     TrafficCarPoolPreset& Cars;          // whose entities drive
     TrafficCarPoolPreset& DrivingHulls;  // the same entities, for the hybrid world
 };
-// A model without seats, or that one of the two lacks, is no car for the player.
-PlayerCarPresets MakePlayerCars(TrafficCarPoolPreset& traffic, TrafficCarPoolPreset& drivingTraffic);
+// A model without seats, or that one of the two lacks, is no car for the player. The other one drives in no traffic.
+PlayerCarPresets MakePlayerCars(TrafficCarPoolPreset& traffic, TrafficCarPoolPreset& drivingTraffic, const SceneObject* other);
 
 }  // namespace city

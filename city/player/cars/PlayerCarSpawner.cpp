@@ -2,6 +2,7 @@
 
 #include "city/core/EntityPools.h"
 #include "city/core/GeneralSettings.h"
+#include "city/npc/Health.h"
 #include "city/player/Components.h"
 #include "city/player/PlayerCars.h"
 #include "city/traffic/TrafficSpawnUtils.h"
@@ -179,9 +180,20 @@ void PlayerCarSpawner::PutAt(SceneObject& hull, Entity car, const PlayerCarStart
 
 // --- from one driver to another ---
 
+// A police car keeps its own in its hull.
+static std::optional<HealthComponent> HealthOf(const EntityManager& entities, Entity car) {
+    if (const auto* own = entities.TryGet<HealthComponent>(car)) return *own;
+    const auto* link = entities.TryGet<SceneObjectLink>(car);
+    const auto* hull = link && link->Object ? link->Object->Get<HealthBehaviourBase>() : nullptr;
+    if (!hull) return {};
+    HealthComponent health(hull->MaxHp());
+    health.Value = hull->CurrentHealth();
+    return health;
+}
+
 // With what it had when it was whole, or it would no longer smoke.
 static void KeepHealth(EntityManager& entities, Entity before, Entity after) {
-    const auto* old = entities.TryGet<HealthComponent>(before);
+    const std::optional<HealthComponent> old = HealthOf(entities, before);
     auto* health = entities.TryEdit<HealthComponent>(after);
     if (!old || !health) return;
     *health = HealthComponent(old->MaxValue);

@@ -26,6 +26,7 @@ COMPONENT(BoundsRuntimeAuthoring) {
 COMPONENT(CarModelRuntimeAuthoring) {
     field("vehicleDataCollection", &CarModelRuntimeAuthoring::vehicleDataCollection);
     field("carModel", &CarModelRuntimeAuthoring::carModel).Range(0, 10000);
+    field("id", &CarModelRuntimeAuthoring::id).Help("Its name in that collection, in place of its number");
 }
 COMPONENT(VelocityRuntimeAuthoring) { field("rb", &VelocityRuntimeAuthoring::rb); }
 COMPONENT(CarSoundRuntimeAuthoring) {}
@@ -75,7 +76,8 @@ void CarModelRuntimeAuthoring::Reset() {
 ComponentSet CarModelRuntimeAuthoring::GetComponentSet() const { return ComponentSet::Of<CarModelComponent>(); }
 
 void CarModelRuntimeAuthoring::Initialize(EntityManager& entities, SceneObject&, Entity entity) {
-    entities.Set(entity, CarModelComponent{carModel});
+    const bool isNamed = !id.empty() && vehicleDataCollection;
+    entities.Set(entity, CarModelComponent{isNamed ? vehicleDataCollection->GetCarModelIndexByID(id) : carModel});
 }
 
 void VelocityRuntimeAuthoring::Reset() {

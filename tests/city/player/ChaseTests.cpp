@@ -18,6 +18,7 @@
 #include "engine/physics/PhysicsWorld.h"
 #include "engine/physics/Queries.h"
 #include "engine/physics/RigidBody.h"
+#include "engine/render/MeshRenderer.h"
 #include "engine/render/SceneCamera.h"
 #include "engine/ui/Controls.h"
 #include "engine/ui/OnScreen.h"
@@ -232,6 +233,43 @@ TEST(Chase, AnOfficerInAWindowFallsOutWhenHeIsShot) {
         EXPECT_TRUE(police->HasLostCrew());
         EXPECT_EQ(chase.Police().CarsLeft(), 1) << "one of two";
     }
+}
+
+TEST(Chase, LeavesACarThatThePlayerCanTakeOnceItsCrewIsDead) {
+    Chase chase;
+    ASSERT_TRUE(chase.Start());
+    chase.Police().carsInAll = 1;
+    chase.Police().StartChase();
+    ASSERT_TRUE(chase.WaitForCars(1, 10));
+    const Ref<ChasingCarBehaviour> police = chase.Cars().front();
+    police->Owner().Get<HealthBehaviourBase>()->TakeDamage(10);
+    const Vec3 beside = chase.Player().Position() + Normalized(Flat(chase.City.Camera().Owner().Forward())) * 2.5f;
+    police->SetPositionAndRotation(beside, AngleAxis(90, Up) * chase.City.Camera().Owner().Rotation());
+    police->rb->SetKinematic(true);
+    chase.City.Run(0.5);
+    EXPECT_FALSE(ui::IsOnScreen("Get in"));
+    EXPECT_TRUE(ui::IsOnScreen("Locked: the police sit in it"));
+
+    CarSlots& seats = *police->Owner().Get<CarSlots>();
+    for (const Ref<CarSlot>& seat : seats.carSlots)
+        if (seat->NpcInCar()) seats.FallOut(*seat);
+    chase.City.Run(1.5);
+    for (const auto* officer : chase.City.Stage().FindAll<NpcBehaviour>()) {
+        if (officer->id != NpcId::PoliceMan) continue;
+        const Vec3 spot = officer->Owner().Position(), hips = officer->Owner().Get<Person>()->BoneObject(Bone::Hips).Position();
+        EXPECT_LT(hips.y - OnGround(hips).y, 0.4f);
+        EXPECT_NEAR(spot.y, OnGround(spot).y, 0.1f) << "without a dark spot below he seems to float";
+    }
+    EXPECT_TRUE(ui::IsOnScreen("Get in"));
+    Input::Current().Press(Key::E);
+    chase.City.Run(0.5);
+    Input::Current().Release(Key::E);
+    EXPECT_TRUE(ui::IsOnScreen("Get out"));
+    EXPECT_EQ(chase.Player().GetInChildren<MeshRenderer>()->mesh, "PoliceCar");
+    const Entity car = chase.City.Stage().FindFirst<PlayerActorTracker>()->PlayerEntity();
+    EXPECT_EQ(chase.City.Entities().Get<HealthComponent>(car).Value, 30) << "it is as damaged as it was";
+    EXPECT_FALSE(police->Owner().IsActive());
+    EXPECT_TRUE(chase.Cars().empty());
 }
 
 TEST(Chase, GoesOnInAPark) {
