@@ -32,6 +32,9 @@ public:
     // What lies on these layers passes through it, and raises no hooks.
     uint32_t PassingLayers() const { return passingLayers_; }
     void LetPass(uint32_t layers);
+    // A WalkingCapsule stops at it even where it lets that pass: people hold up no vehicle, and walk through none.
+    bool StopsWalkers() const { return stopsWalkers_; }
+    void SetStopsWalkers(bool stops) { stopsWalkers_ = stops; }
 
     RigidBody* AttachedBody() const;
     // These three also answer while it is switched off. The shape has the object's scale, but not its place.
@@ -57,6 +60,7 @@ private:
     float friction_ = 0.6f;
     uint32_t passingLayers_ = 0;
     bool isTrigger_ = false;
+    bool stopsWalkers_ = false;
     bool noted_ = false;                                     // waits for the next query or step to be placed anew
     uint64_t order_ = 0;                                     // of creation
     mutable std::unique_ptr<physics::ColliderState> state_;  // made on first use

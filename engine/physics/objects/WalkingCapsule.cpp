@@ -192,13 +192,15 @@ void WalkingCapsule::Move(const Vec3& way) {
     physics.Settle();
     if (Vec3(exact_) != Owner().Position()) exact_ = Exact(Owner().Position());
 
+    const uint32_t ownLayer = 1u << (Owner().Layer() & 31);
     const auto isInTheWay = [&](const Fixture& fixture) {
-        const SceneObject& object = ColliderOf(fixture).Owner();
-        return &object != &Owner() && !object.IsBelow(Owner()) && !State().Placed.Ignores(fixture);
+        const Collider& other = ColliderOf(fixture);
+        const SceneObject& object = other.Owner();
+        return &object != &Owner() && !object.IsBelow(Owner()) && !State().Placed.Ignores(fixture) &&
+               (other.StopsWalkers() || !(other.PassingLayers() & ownLayer));
     };
     Walk walk(*physics.SpaceOf(&Owner()), {exact_, Shape(), Owner().Rotation()},
-              {.Filter = {1u << (Owner().Layer() & 31), ~PassingLayers()}, .Triggers = false, .Accepts = isInTheWay},
-              stepHeight_, slopeLimit_);
+              {.Filter = {~0u, ~PassingLayers()}, .Triggers = false, .Accepts = isInTheWay}, stepHeight_, slopeLimit_);
     walk.GetFree();
     const Exact start = walk.Position();
     walk.Go(way, isGrounded_);

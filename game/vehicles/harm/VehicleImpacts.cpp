@@ -46,8 +46,11 @@ void ShowAt(Stage& stage, const Ref<SceneObject>& effect, const Vec3& point, con
 }  // namespace
 
 void VehicleImpacts::OnCreate() {
-    for (Collider* each : Owner().GetAllInChildren<Collider>(/*includeInactive=*/true))
-        if (!each->IsTrigger()) each->LetPass(Layers::MaskOf({"Passable", "Player", "Character"}));
+    for (Collider* each : Owner().GetAllInChildren<Collider>(/*includeInactive=*/true)) {
+        if (each->IsTrigger()) continue;
+        each->LetPass(Layers::MaskOf({"Passable", "Player", "Character"}));
+        each->SetStopsWalkers(true);
+    }
 }
 
 // Crashes

@@ -1,6 +1,7 @@
 #include "engine/render/SceneCamera.h"
 #include "engine/ui/OnScreen.h"
 #include "game/combat/Projectile.h"
+#include "game/rig/ThirdPersonController.h"
 #include "game/vehicles/AeroplaneController.h"
 #include "game/vehicles/AeroplaneWeapons.h"
 #include "tests/game/vehicles/Garage.h"
@@ -52,6 +53,37 @@ TEST(AeroplaneDoor, OpensFromAnySide) {
             ann.Do([] { Input::Current().ReleaseAll(); });
             EXPECT_EQ(ann.Do([] { return Car(Plane).Driver() != nullptr; }), isIn) << place.x << " " << place.z;
         }
+    }
+}
+
+// At the nose, a wing and the tail of the aeroplane, and at the side and the bumper of a car.
+TEST(ParkedVehicles, StopWhoeverWalksIntoThem) {
+    struct Way {
+        size_t Vehicle;
+        Vec3 From, To;
+    };
+    TestWorld world;
+    TestPeer& ann = world.Join(1);
+    for (const Way& way : {Way{Plane, {0, 0, 6}, {0, 0, 0}}, Way{Plane, {3, 0, 3}, {3, 0, 0}},
+                           Way{Plane, {0, 0, -7}, {0, 0, -3}}, Way{0, {3, 0, 0}, {0, 0, 0}}, Way{0, {0, 0, -5}, {0, 0, 0}}}) {
+        world.Server.Do([&] {
+            const SceneObject& vehicle = Car(way.Vehicle).Owner();
+            const Vec3 from = vehicle.ToWorld(way.From);
+            PlayerNumber(1).Owner().Get<NetworkTransform>()->Teleport(from, LookRotation(Flat(vehicle.ToWorld(way.To) - from)));
+        });
+        world.Run(0.5f);
+        ann.Do([] {
+            Ref(PlayerNumber(1).Owner().Get<ThirdPersonController>())->LookAhead();
+            Input::Current().Press(Key::W);
+        });
+        world.Run(4);
+        ann.Do([] { Input::Current().ReleaseAll(); });
+        const float left = ann.Do([&] {
+            const SceneObject& vehicle = Car(way.Vehicle).Owner();
+            return Dot(vehicle.ToLocal(PlayerNumber(1).Owner().Position()) - way.To, Normalized(way.From - way.To));
+        });
+        EXPECT_GT(left, 0.9f) << way.Vehicle << " from " << way.From.x << " " << way.From.z;
+        EXPECT_LT(left, Distance(way.From, way.To) - 0.5f) << "he has walked";
     }
 }
 
