@@ -180,17 +180,19 @@ SceneObject* BSystem::FindTarget() {
     return hit->Object;
 }
 
-// Nobody buys furniture that stands below his picture, behind a wall, or around the camera.
+// Nobody buys what would stand outside of his picture, around the camera, or, if it is furniture, behind a wall.
 bool BSystem::IsInView() const {
+    constexpr int Parts = 5;  // along each side: less than a metre from one to the next
     const SceneCamera& camera = *SceneCamera::Main(GetStage());
+    const Camera view = camera.View();
+    const bool isFurniture = currentPlaceableSO->type == PlaceableSO::Type::Object;
     const Vec3 start = StartOfAim(camera.Owner()), half = currentPlaceableSO->GetSize() / 2.0f;
-    const Vec3 eye = glm::abs(Conjugate(rotation) * (camera.Owner().Position() - position));
-    if (glm::all(glm::lessThan(eye, half))) return false;
-    for (int i = 0; i < 27; ++i) {  // its corners, the middles of its edges and sides, and its own
-        const Vec3 part = position + rotation * (half * 0.9f * Vec3(i % 3 - 1, i / 3 % 3 - 1, i / 9 - 1));
-        const Vec3 seen = camera.ToViewport(part);
+    if (glm::all(glm::lessThan(glm::abs(Conjugate(rotation) * (camera.Owner().Position() - position)), half))) return false;
+    for (int i = 0; i < Parts * Parts * Parts; ++i) {
+        const Vec3 share = Vec3(i % Parts, i / Parts % Parts, i / Parts / Parts) * (2.0f / (Parts - 1)) - 1.0f;
+        const Vec3 part = position + rotation * (half * share * 0.9f), seen = view.ToViewport(part);
         if (seen.z > camera.nearPlane && seen.x > 0 && seen.x < 1 && seen.y > 0 && seen.y < 1 &&
-            !FurnitureSpot::IsWallBetween(start, part, player_->Owner()))
+            !(isFurniture && FurnitureSpot::IsWallBetween(start, part, player_->Owner())))
             return true;
     }
     return false;
@@ -219,7 +221,7 @@ std::string BSystem::WhyNot() const {
     if (!editTarget_ && player_->Owner().Get<NetPlayer>()->funds < kind.price) return "It costs " + MoneyText(kind.price);
     if (!editTarget_ && player_->isFull)
         return fmt::format("Your ground holds no more than {} things", LandRegister::MostThings);
-    if (kind.type == PlaceableSO::Type::Object && !IsInView()) return "Look at the floor where it should stand";
+    if (!IsInView()) return "Look where it should stand";
     const Collider* obstacle = kind.CheckBox(position, rotation, player_->Owner());
     const PlaceableObject* building = obstacle ? obstacle->Owner().GetInParents<PlaceableObject>() : nullptr;
     // Stairs bring their own floor.

@@ -124,6 +124,9 @@ TEST_F(Building, FurnitureStaysInTheRoomWhereOneSeesIt) {
     }
     Look(me, {2.5f, 3.8f, 3.8f});
     EXPECT_FALSE(me.Do([&] { return hands()->canPlace; })) << "a sofa below the picture";
+    me.Do([&] { hands()->Choose(PlaceableSO::GetPlaceableSO("Roof")); });
+    Look(me, {1.9f, 0.3f, 3.8f});
+    EXPECT_FALSE(me.Do([&] { return hands()->canPlace; })) << "a roof above it, on the wall";
 }
 
 TEST_F(Building, GroundsLieCloserTogetherThanAPlayerIsWide) {
