@@ -201,11 +201,24 @@ void PlayerController::OnTriggerExit(Collider& other) {
     if (std::erase(talkTriggers_, Ref(other.Owner())) > 0 && heard_ == other.Owner().Parent()) heard_ = nullptr;
 }
 
-// Who has waited for longest. Nobody tells that he left a trigger which was switched off, as each is after a talk. When it is
-// on again, he enters it anew.
+// Whom he looks at and stands nearest to. At a corner, whoever he has just talked to doesn't keep him from it, nor at it.
+// Nobody tells that he left a trigger which was switched off, as each is after a talk. When it is on again, he enters it anew.
 SceneObject* PlayerController::WhoListens() {
+    constexpr float ArmsLength = 1;  // m
     std::erase_if(talkTriggers_, [](const Ref<SceneObject>& trigger) { return !trigger || !trigger->IsActive(); });
-    return talkTriggers_.empty() ? nullptr : talkTriggers_.front()->Parent();
+    const SceneCamera* camera = SceneCamera::Main(GetStage());
+    const Vec3 view = camera ? camera->Owner().Forward() : Owner().Forward();
+    const Vec3 before = Owner().Position() + Normalized(Flat(view)) * ArmsLength;
+    SceneObject* listener = nullptr;
+    float nearest = INFINITY;
+    for (const Ref<SceneObject>& trigger : talkTriggers_) {
+        SceneObject* person = trigger->Parent();
+        const float distance = Distance(person->Position(), before);
+        if (distance >= nearest || (currentSellPoint && heard_ == person)) continue;
+        listener = person;
+        nearest = distance;
+    }
+    return listener;
 }
 
 void PlayerController::OnFrame() {
@@ -217,12 +230,13 @@ void PlayerController::OnFrame() {
     WaitForSupplier();
     playerUIController_->ShowStock(drugs[Weed].Count);
     if (!characterLocomotion_->IsAlive()) {
+        playerUIController_->MarkListener(nullptr);
         playerUIController_->ToggleUseButton(false);
         return playerUIController_->Advise("");
     }
     const bool hasCorner = static_cast<bool>(currentSellPoint);
     SceneObject* listener = WhoListens();
-    if (hasCorner && heard_ == listener) listener = nullptr;  // who stays at a corner doesn't keep him from it, nor at it
+    playerUIController_->MarkListener(listener);
     const bool isSupplier = listener && listener->Get<SupplierGlobalController>();
     const char* use = isSupplier ? "Talk to the supplier"
                       : listener ? "Talk to your dealer"

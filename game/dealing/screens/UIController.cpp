@@ -11,6 +11,7 @@
 #include "game/character/Sounds.h"
 #include "game/dealing/corner/PlayerController.h"
 #include "game/screens/Attention.h"
+#include "game/screens/WorldLabel.h"
 
 namespace game {
 
@@ -40,6 +41,7 @@ COMPONENT(UIController) {
     field("advice", &T::advice).Hidden();
     field("useButton", &T::useButton).Hidden();
     field("paidSound", &T::paidSound).Help("When he gets money");
+    field("listenerMark", &T::listenerMark).Help("Over the head of whom he would talk to. Its object is inactive");
 }
 
 SCREEN(UIController) {
@@ -85,6 +87,16 @@ void UIController::ShowStock(int32_t count) { stock->text = std::to_string(count
 void UIController::ToggleUseButton(bool isShown, std::string_view use) {
     ui::KeyWords::Set(*useButton->label, fmt::format("{{{}|West}}: {}", NameOf(UseKey), use));
     useButton->Owner().SetActive(isShown);
+}
+
+void UIController::MarkListener(const SceneObject* listener) {
+    constexpr float AboveHisSign = 2.3f;  // m
+    if (!listenerMark) return;
+    SceneObject& mark = listenerMark->Owner();
+    if (listener) mark.SetPosition(listener->Position() + Up * AboveHisSign);
+    if (mark.IsActive() == (listener != nullptr)) return;
+    mark.SetActive(listener != nullptr);
+    if (listener && listenerMark->label) ui::KeyWords::Set(*listenerMark->label, fmt::format("{{{}|West}}", NameOf(UseKey)));
 }
 
 void UIController::Advise(std::string_view whatToDo) {

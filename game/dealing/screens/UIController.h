@@ -16,6 +16,8 @@ class Panel;
 
 namespace game {
 
+class WorldLabel;
+
 // What a player of the street sees of himself: cash, goods, health, what he can use right now, and what to do next. It lies on
 // his object, and shows together with the `playerUI` of the PlayerController beside it.
 class UIController final : public Component {
@@ -27,12 +29,14 @@ public:
     Ref<ui::Image> PlayerHealthBar;
     Ref<ui::Button> useButton;
     Ref<AudioEvent> paidSound;
+    Ref<WorldLabel> listenerMark;
 
     void UpdateCashString(int32_t cash);
     void ShowStock(int32_t count);
     void ToggleUseButton(bool isShown, std::string_view use = "Use");
-    void Advise(std::string_view whatToDo);  // empty: nothing
-    bool UseWasPressed() const;              // the key, or the button on the screen
+    void MarkListener(const SceneObject* listener);  // whom he would talk to, if anybody
+    void Advise(std::string_view whatToDo);          // empty: nothing
+    bool UseWasPressed() const;                      // the key, or the button on the screen
     void CallToMeFunction(SceneObject& player);
 
     void OnCreate() override;

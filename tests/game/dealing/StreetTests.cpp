@@ -13,6 +13,7 @@
 #include "game/matchview/play/MPKillFeed.h"
 #include "game/profile/PlayerCurrencyController.h"
 #include "game/profile/UIDataSaver.h"
+#include "game/rig/ThirdPersonController.h"
 #include "tests/game/dealing/StreetLife.h"
 
 #include <gtest/gtest.h>
@@ -219,26 +220,31 @@ TEST(Street, LetsAPlayerTalkToASupplierAtHisCornerAndThenLeaveIt) {
     EXPECT_FALSE(ann.Do([] { return Dealer().sellMode; }));
 }
 
-TEST(Street, LetsAPlayerTalkToOneAfterTheOther) {
+TEST(Street, LetsAPlayerTalkToWhomHeLooksAt) {
     TestDealers street;
     TestPeer& ann = street.Join("Ann");
     street.Run(2);
-    ann.Do([] {
-        for (const Vec3& way : {Right, -Right}) {
-            const SceneObject& employee = *RoomClient::Instantiate("Employee", Dealer().Owner().Position() + way);
+    std::map<float, Ref<SceneObject>> people;  // by the direction in which they stand
+    ann.Do([&] {
+        for (const float yaw : {90.0f, -90.0f}) {
+            const Vec3 way = AngleAxis(yaw, Up) * Forward;
+            SceneObject& employee = *RoomClient::Instantiate("Employee", Dealer().Owner().Position() + way);
             auto& purse = *Ref(employee.Get<EmployeeController>());
             purse.EmployerPlayer = Dealer().Owner();
             purse.dealerCash = 50;
             purse.TalkTrigger->SetActive(true);
+            people[yaw] = employee;
         }
-        RoomClient::Instantiate("Supplier", Dealer().Owner().Position() + Forward);  // always has time
+        people[0] = RoomClient::Instantiate("Supplier", Dealer().Owner().Position() + Forward);  // always has time
     });
-    for (int talk = 0; talk < 3; ++talk) {
+    for (const auto& [yaw, person] : people) {
+        ann.Do([&] { Ref(Dealer().Owner().Get<ThirdPersonController>())->LookAlong(yaw); });
         street.Run(0.3f);
         ann.Do(PressUse);
         street.Run(0.1f);
-        ann.Do([] {
+        ann.Do([&] {
             EXPECT_TRUE(IsAsked());
+            EXPECT_TRUE(DialogueManager::Instance->Get()->IsWith(*person)) << yaw;
             DialogueManager::Instance->Get()->Stop();
         });
     }
