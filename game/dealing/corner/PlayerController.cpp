@@ -394,6 +394,7 @@ void PlayerController::OnConversationEnd(SceneObject& other) {
     if (supplier && Dialogue::GetBool("getDrugs")) {
         ReceiveDrugs(drugs[Weed].Count + Dialogue::GetInteger("Weed") - stockBeforeTalk_);
         RecieveCash(-supplier->cost);
+        wasSupplied = true;
     }
     if (Dialogue::GetBool("SellsOne") && HasGoods()) {
         if (sellMode) CountCorner(*currentSellPoint);

@@ -44,6 +44,7 @@ public:
     int32_t playerRecruited = 0;  // the most employees that he had at once
     int32_t recruitedCurrent = 0;
     bool sellMode = false;              // he leans at a corner
+    bool wasSupplied = false;           // suppliers know him
     Ref<SceneObject> currentSellPoint;  // where he sells, or in whose trigger he stands
     std::map<std::string, DrugStock> drugs;
     std::string WeedImage = "eco";                   // an icon of the interface

@@ -24,7 +24,7 @@ void SupplierGlobalController::Welcome(SceneObject& customer) {
     PlayerController& buyer = *Ref(customer.Get<PlayerController>());
     const bool needsCredit = buyer.playerCash <= cost && buyer.drugs[PlayerController::Weed].Count <= 0;
     auto& talk = *Ref(Owner().Get<DialogueTrigger>());
-    talk.conversation = needsCredit ? "FirstFromSupplier" : "MoreFromSupplier";
+    talk.conversation = !needsCredit ? "MoreFromSupplier" : buyer.wasSupplied ? "CreditFromSupplier" : "FirstFromSupplier";
     talk.actor = customer;
 }
 

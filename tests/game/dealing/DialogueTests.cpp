@@ -126,6 +126,7 @@ TEST_F(StreetTalk, SetsWhatItsAnswersSay) {
         {"FirstFromSupplier", {{"Weed", -1}}, "Thirty bags", "Weed", 29},
         {"FirstFromSupplier", {}, "Thirty bags", "getDrugs", 1},
         {"FirstFromSupplier", {{"getDrugs", 1}}, "credit", "getDrugs", 0},
+        {"CreditFromSupplier", {{"Weed", 0}}, "Thirty bags", "Weed", 30},
         {"MoreFromSupplier", {{"CanBuyDrugs", 1}, {"Weed", 4}}, "Thirty bags", "Weed", 34},
         {"MoreFromSupplier", {{"CanBuyDrugs", 0}, {"getDrugs", 1}}, "Say hi", "getDrugs", 0},
         {"OfferToDeal", {{"EmployeeThisStaff", 1}}, "fine", "EmployeeThisStaff", 0},
