@@ -188,6 +188,9 @@ bool BSystem::IsInView() const {
     const bool isFurniture = currentPlaceableSO->type == PlaceableSO::Type::Object;
     const Vec3 start = StartOfAim(camera.Owner()), half = currentPlaceableSO->GetSize() / 2.0f;
     if (glm::all(glm::lessThan(glm::abs(Conjugate(rotation) * (camera.Owner().Position() - position)), half))) return false;
+    // The picture leaves out a ceiling between the camera and his head.
+    const float top = position.y, head = player_->Owner().Position().y + 1.55f;
+    if (currentPlaceableSO->type == PlaceableSO::Type::Floor && top > head && top < camera.Owner().Position().y) return false;
     for (int i = 0; i < Parts * Parts * Parts; ++i) {
         const Vec3 share = Vec3(i % Parts, i / Parts % Parts, i / Parts / Parts) * (2.0f / (Parts - 1)) - 1.0f;
         const Vec3 part = position + rotation * (half * share * 0.9f), seen = view.ToViewport(part);
