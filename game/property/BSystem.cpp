@@ -180,22 +180,24 @@ SceneObject* BSystem::FindTarget() {
     return hit->Object;
 }
 
-// Nobody buys what would stand outside of his picture, around the camera, or, if it is furniture, behind a wall.
+// Nobody buys what would stand outside of his picture, around the camera, or behind a wall.
 bool BSystem::IsInView() const {
     constexpr int Parts = 5;  // along each side: less than a metre from one to the next
     const SceneCamera& camera = *SceneCamera::Main(GetStage());
     const Camera view = camera.View();
-    const bool isFurniture = currentPlaceableSO->type == PlaceableSO::Type::Object;
     const Vec3 start = StartOfAim(camera.Owner()), half = currentPlaceableSO->GetSize() / 2.0f;
     if (glm::all(glm::lessThan(glm::abs(Conjugate(rotation) * (camera.Owner().Position() - position)), half))) return false;
     // The picture leaves out a ceiling between the camera and his head.
-    const float top = position.y, head = player_->Owner().Position().y + 1.55f;
-    if (currentPlaceableSO->type == PlaceableSO::Type::Floor && top > head && top < camera.Owner().Position().y) return false;
+    const bool isFloor = currentPlaceableSO->type == PlaceableSO::Type::Floor;
+    const bool isOverHead = position.y > player_->Owner().Position().y + 1.55f;
+    if (isFloor && isOverHead && position.y < camera.Owner().Position().y) return false;
+    // Walls and ceilings stand on what he aims at, and may begin behind its edge.
+    const bool canHide = currentPlaceableSO->type == PlaceableSO::Type::Object || (isFloor && !isOverHead);
     for (int i = 0; i < Parts * Parts * Parts; ++i) {
         const Vec3 share = Vec3(i % Parts, i / Parts % Parts, i / Parts / Parts) * (2.0f / (Parts - 1)) - 1.0f;
-        const Vec3 part = position + rotation * (half * share * 0.9f), seen = view.ToViewport(part);
+        const Vec3 part = position + rotation * (half * share * 0.8f), seen = view.ToViewport(part);
         if (seen.z > camera.nearPlane && seen.x > 0 && seen.x < 1 && seen.y > 0 && seen.y < 1 &&
-            !(isFurniture && FurnitureSpot::IsWallBetween(start, part, player_->Owner())))
+            !(canHide && FurnitureSpot::IsWallBetween(start, part, player_->Owner())))
             return true;
     }
     return false;

@@ -127,6 +127,8 @@ TEST_F(Building, FurnitureStaysInTheRoomWhereOneSeesIt) {
     me.Do([&] { hands()->Choose(PlaceableSO::GetPlaceableSO("Roof")); });
     Look(me, {1.9f, 0.3f, 3.8f});
     EXPECT_FALSE(me.Do([&] { return hands()->canPlace; })) << "a roof above it, on the wall";
+    Look(me, {0.4f, 0.16f, 2.7f});
+    EXPECT_FALSE(me.Do([&] { return hands()->canPlace; })) << "a floor behind the wall";
 }
 
 TEST_F(Building, GroundsLieCloserTogetherThanAPlayerIsWide) {
