@@ -18,12 +18,10 @@ BAKER(EntityTrackerAuthoring) {
 }
 
 struct EntityTrackerSystem : System {
-    Query<const EntityTrackerComponent, LocalTransform, LocalToWorld, Touch<PooledEventTag>, Off<PooledEventTag>> trackers_{
-        Required};
+    Query<const EntityTrackerComponent, LocalTransform, Touch<PooledEventTag>, Off<PooledEventTag>> trackers_{Required};
 
     void OnUpdate() override {
-        trackers_.Parallel([&](const EntityTrackerComponent& tracker, LocalTransform& transform, LocalToWorld& place,
-                               Touch<PooledEventTag> pooled) {
+        trackers_.Parallel([&](const EntityTrackerComponent& tracker, LocalTransform& transform, Touch<PooledEventTag> pooled) {
             const LocalToWorld* target = Entities().TryGet<LocalToWorld>(tracker.LinkedEntity);
             if (!target || (tracker.TrackOnlyInView && !Entities().IsOn<InViewOfCameraTag>(tracker.LinkedEntity))) {
                 pooled.Switch(true);
@@ -32,8 +30,6 @@ struct EntityTrackerSystem : System {
             transform.Position = target->Position;
             if (tracker.HasOffset) transform.Position += target->Rotation * tracker.Offset;
             transform.Rotation = target->Rotation;
-            // Otherwise what follows the tracker would hang a frame behind: a metre or more behind a fast car.
-            place = {transform.Position, transform.Rotation, transform.Scale};
         });
     }
 };
