@@ -91,7 +91,7 @@ TEST_F(Scripts, FillInAFormWithoutWalkingAway) {
 }
 
 TEST_F(Scripts, HoldKeysAndSticksForTheirTime) {
-    EXPECT_TRUE(Play("hold W Shift 2\nwait 1\npad LeftStick -1 0\nwait 0.5\npad LeftStick 0 0\npad South"));
+    EXPECT_TRUE(Play("click \"Send\"\nhold W Shift 2\nwait 1\npad LeftStick -1 0\nwait 0.5\npad LeftStick 0 0\npad South"));
     EXPECT_NEAR(Office().Walked.y, 2, 1e-3f);
     EXPECT_NEAR(Office().Walked.x, -0.5f, 0.02f);
     EXPECT_TRUE(Play("keys down W\nwait 1\nwait 1\nkeys up W\nwait 1"));
