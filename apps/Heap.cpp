@@ -8,10 +8,12 @@ extern "C" {
 // jemalloc reads this before main. What was freed goes back to the system after a while, also when nobody allocates. Few
 // arenas, since each takes some large pages of its own. All sizes come from them, so that what was freed serves for anything.
 // Small blocks come by the million, so they lie in few groups of 32 KB: the heap notes 128 bytes about each group.
+// Each thread keeps freed blocks of up to 2 MB for itself. Without a graphics card the driver wants hundreds in each frame,
+// and would often get memory that was never touched, which makes a frame take 15 ms longer.
 extern const char* malloc_conf;
 const char* malloc_conf =
     "thp:always,background_thread:true,dirty_decay_ms:30000,narenas:2,oversize_threshold:0,"
-    "slab_sizes:17-512:8";
+    "slab_sizes:17-512:8,lg_tcache_max:21";
 
 // Of jemalloc; not there in builds with a sanitizer, which bring a heap of their own.
 [[gnu::weak]] int mallctl(const char* name, void* old, size_t* oldSize, void* value, size_t size);
