@@ -19,6 +19,7 @@ BAKER(EntityTrackerAuthoring) {
 
 struct EntityTrackerSystem : System {
     Query<const EntityTrackerComponent, LocalTransform, Touch<PooledEventTag>, Off<PooledEventTag>> trackers_{Required};
+    Query<On<EntityTrackerComponent>, const LocalTransform, LocalToWorld, Off<PooledEventTag>> placed_;
 
     void OnUpdate() override {
         trackers_.Parallel([&](const EntityTrackerComponent& tracker, LocalTransform& transform, Touch<PooledEventTag> pooled) {
@@ -30,6 +31,11 @@ struct EntityTrackerSystem : System {
             transform.Position = target->Position;
             if (tracker.HasOffset) transform.Position += target->Rotation * tracker.Offset;
             transform.Rotation = target->Rotation;
+        });
+        // What follows a tracker would otherwise hang a frame behind: a metre or more behind a fast car. This needs a loop of
+        // its own, since the first one reads the places of others.
+        placed_.Parallel([](const LocalTransform& transform, LocalToWorld& place) {
+            place = {transform.Position, transform.Rotation, transform.Scale};
         });
     }
 };

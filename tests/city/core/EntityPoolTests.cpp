@@ -80,8 +80,11 @@ TEST(Trackers, FollowAndRetire) {
     const Entity smoke = track({.LinkedEntity = car, .HasOffset = true, .Offset = {0, 1, 2}});
     const Entity shine = track({.LinkedEntity = car, .TrackOnlyInView = true});
     const Entity orphan = track({});
+    const Entity flames = track({.LinkedEntity = car, .HasOffset = true, .Offset = {0, 1, 2}});
+    entities.Add(flames, LocalToWorld{});
     world.Frame();
     EXPECT_LT(Distance(entities.Get<LocalTransform>(smoke).Position, Vec3(12, 1, 0)), 1e-5f);
+    EXPECT_LT(Distance(entities.Get<LocalToWorld>(flames).Position, Vec3(12, 1, 0)), 1e-5f) << "in the same frame";
     EXPECT_EQ(entities.Get<LocalTransform>(smoke).Scale, 3);
     world.Frame();
     EXPECT_FALSE(entities.Exists(orphan));
