@@ -1,5 +1,6 @@
 #include "city/core/Components.h"
 #include "city/core/Ground.h"
+#include "city/core/HybridEntity.h"
 #include "city/ground/Components.h"
 #include "city/ground/HousesInView.h"
 #include "city/npc/CarSlots.h"
@@ -29,12 +30,20 @@ Target FindEntity(const BulletWayComponent& sight, float beside) {
     return {at->Position, velocity ? velocity->Value : Zero, hit.Share};
 }
 
+// Characters have an entity that moves them.
+Vec3 VelocityOf(const SceneObject& object) {
+    if (const auto* body = object.Get<RigidBody>()) return body->Velocity();
+    const World* world = World::FindDefault();
+    auto* mover = object.Get<IHybridEntityRef>();
+    const auto* velocity = world && mover ? world->Entities().TryGet<VelocityComponent>(mover->RelatedEntity()) : nullptr;
+    return velocity ? velocity->Value : Zero;
+}
+
 Target TargetAt(const SceneObject& object, float share) {
     const auto* health = object.Get<IHealth>();
     const auto* side = object.Get<IFactionProvider>();
-    const auto* body = object.Get<RigidBody>();
     if (!health || !health->IsAlive() || !side || !CanHit(FactionType::Player, side->FactionType())) return {};
-    return {object.Position(), body ? body->Velocity() : Zero, share};
+    return {object.Position(), VelocityOf(object), share};
 }
 
 }  // namespace

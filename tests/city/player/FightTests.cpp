@@ -217,7 +217,7 @@ CityRun CityWithoutOthers(WorldSimulationType world) {
 }
 
 // A player with a tommy gun, whose pointer stays on the feet, the chest or the head of one officer after the other. Every
-// second one runs across.
+// second one runs across, to either side.
 TEST(Fights, WhoIsPointedAtFallsWithinASecond) {
     constexpr int Officers = 20;
     Peer peer("player");
@@ -243,7 +243,7 @@ TEST(Fights, WhoIsPointedAtFallsWithinASecond) {
                 city.Run(0.2);
                 player.WeaponHolder().CurrentWeapon()->Realod();
                 for (int frame = 0; frame < 60 && body.IsAlive(); ++frame) {
-                    const Vec3 across = Cross(Up, outwards);
+                    const Vec3 across = Cross(Up, outwards) * (i % 4 == 1 ? 1.0f : -1.0f);
                     if (i % 2 == 1)
                         city.Entities().Edit<InputComponent>(body.RelatedEntity()).MovingInput = {across.x, across.z};
                     const Vec3 pixel = city.Camera().ToScreen(officer.Position() + Up * height);
