@@ -11,20 +11,19 @@ namespace city {
 namespace {
 
 float ShareToTarget(const EntityManager& entities, const BulletWayComponent& way) {
-    constexpr float Thickness = 0.2f;  // metres, for which bullets make up that are higher than a low car
     const auto* cars = entities.TrySingle<CarHashMap>();
     const auto* people = entities.TrySingle<NpcHashMap>();
     const BulletHit car = cars ? FindCar(*cars->Cars, way, FactionType::Player) : BulletHit();
     const BulletHit person = people ? FindPerson(entities, *people->NpcMultiHashMap, way, FactionType::Player) : BulletHit();
-    return std::min({car.Share, person.Share, FindObject(way, Thickness).Share});
+    return std::min({car.Share, person.Share, FindObject(way, /*beside=*/0).Share});
 }
 
 // Houses are bodies, or else scene objects.
-float ShareToWall(const PhysicsWorld& physics, const BulletWayComponent& way) {
+std::optional<float> ShareToWall(const PhysicsWorld& physics, const BulletWayComponent& way) {
     if (const auto body = physics.CastRay(way.From, way.To, {.Categories = {.CollidesWith = CollisionCategories::Ground}}))
         return body->Fraction;
     const auto wall = CastLine(way.From, way.To, {.Layers = Layers::MaskOf("Default"), .Triggers = false});
-    return wall ? wall->Distance / Distance(way.From, way.To) : 2;
+    return wall ? std::optional(wall->Distance / Distance(way.From, way.To)) : std::nullopt;
 }
 
 }  // namespace
@@ -39,10 +38,11 @@ std::optional<Vec3> FindStruck(World& world, const Vec3& player, const Vec3& pla
     for (float begin = 0; begin < BulletRange; begin += Piece) {
         const Vec3 from = feet + Up * Chest + ahead * begin;
         const BulletWayComponent way{from, from + ahead * Piece};
-        const float target = ShareToTarget(world.Entities(), way), wall = ShareToWall(PhysicsWorld::Of(world), way);
-        if (target <= 1 && target <= wall) return pointAt(begin + target * Piece);
-        if (wall > 1) continue;
-        return begin + wall * Piece <= farthestWall ? std::optional(pointAt(begin + wall * Piece)) : std::nullopt;
+        const float target = ShareToTarget(world.Entities(), way);
+        const std::optional<float> wall = ShareToWall(PhysicsWorld::Of(world), way);
+        if (target <= wall.value_or(1)) return pointAt(begin + target * Piece);
+        if (!wall) continue;
+        return begin + *wall * Piece <= farthestWall ? std::optional(pointAt(begin + *wall * Piece)) : std::nullopt;
     }
     return std::nullopt;
 }

@@ -160,7 +160,7 @@ TEST_F(Aiming, TheMousePointsAtWhatStandsUnderItAndTheCrosshairIsOnWhatTheShotWi
     wall.Add<BoxCollider>().SetSize({1, 3, 3});
     Frames();
 
-    constexpr Vec3 OnPerson{0, 1.1f, 3.7f}, OnOfficer{-3.65f, 1.1f, 3.65f};
+    constexpr Vec3 OnPerson{0, 1.1f, 3.7f}, OnOfficer{-3.79f, 1.1f, 3.79f};
     const struct {
         Vec3 Pointer, Place, CrossHair;
     } cases[] = {{{0, 1.7f, 3.9f}, {0, 0, 4}, OnPerson},
