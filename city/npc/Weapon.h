@@ -113,8 +113,8 @@ public:
     bool IsNeededToRealod() const { return CurrentAmmo == 0; }
     int AnimatorId() const;  // by which animators know how it is held; -1: as nothing
 
-    bool TryToShoot(const Vec3& direction);  // true when it could shoot again at once
-    void RequestRealod();                    // of whoever holds it, once
+    bool TryToShoot(const Vec3& from, const Vec3& direction);  // true when it could shoot again at once
+    void RequestRealod();                                      // of whoever holds it, once
     void StartRealod();
     void Realod();
     void HandleVFX(bool isShooting);

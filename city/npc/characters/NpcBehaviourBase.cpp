@@ -63,7 +63,13 @@ void NpcBehaviourBase::Shoot(const Vec3& shootDirection) {
 void NpcBehaviourBase::TryToShoot() {
     if (!shootTriggered_ || !CanShoot()) return;
     shootTriggered_ = false;
-    weaponHolder_->CurrentWeapon()->TryToShoot(shootDirection_);
+    // A bullet begins at the edge of the body, for the muzzle may be in a car or behind a wall: it is 0.8 m ahead, and still
+    // points elsewhere while the body turns.
+    constexpr float Edge = 0.25f;
+    Weapon& weapon = *weaponHolder_->CurrentWeapon();
+    Vec3 from = Owner().Position() + NormalizedSafe(Flat(shootDirection_)) * Edge;
+    from.y = weapon.firePoint->Position().y;
+    weapon.TryToShoot(from, shootDirection_);
 }
 
 void NpcBehaviourBase::Reset() {

@@ -12,7 +12,7 @@
 namespace city {
 
 COMPONENT(Weapon) {
-    field("firePoint", &Weapon::firePoint).Help("Bullets and sounds start here");
+    field("firePoint", &Weapon::firePoint).Help("Its flash and sounds start here, and bullets fly as high");
     field("weaponType", &Weapon::weaponType);
     field("heldLike", &Weapon::heldLike).Help("The weapon whose motions characters use for this one, too");
     field("bulletType", &Weapon::bulletType);
@@ -44,11 +44,11 @@ void Weapon::OnCreate() {
 
 bool Weapon::CanShoot() const { return CanPlayAnimation() && GetStage().Time.Now().Elapsed > nextShootTime_; }
 
-bool Weapon::TryToShoot(const Vec3& direction) {
+bool Weapon::TryToShoot(const Vec3& from, const Vec3& direction) {
     if (!CanShoot()) return false;
     --CurrentAmmo;
     nextShootTime_ = GetStage().Time.Now().Elapsed + fireRate;
-    if (bulletFactory_) bulletFactory_->SpawnBullet(direction, firePoint->Position(), bulletType, FactionType);
+    if (bulletFactory_) bulletFactory_->SpawnBullet(direction, from, bulletType, FactionType);
     if (flash_) flash_->Play();
     Play(shotSound.Get());
     // A player's shots are a danger that goes along with him.

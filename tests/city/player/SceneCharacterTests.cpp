@@ -130,10 +130,10 @@ TEST_F(SceneCharacters, HitWhoIsOfAnotherSideUntilTheyFall) {
     EXPECT_GT(officer.Get<Person>()->BoneObject(Bone::Hips).Position().y, 0.8f) << "it stands again";
 }
 
-TEST_F(SceneCharacters, CanShootACarThatTheirMuzzleTouches) {
+TEST_F(SceneCharacters, ShootACarThatTheyTouchOnlyWhenTheyAimAtIt) {
     SceneObject& car = stage.Create("Car");
     car.SetLayer(17);
-    car.SetPosition({0, 0.8f, 2.4f});
+    car.SetPosition({0, 0.8f, 2.32f});
     car.Add<BoxCollider>().SetSize({1.8f, 1.4f, 4});
     auto& health = car.Add<ChasingCarHealth>();
     health.factionType = FactionType::City;
@@ -142,6 +142,26 @@ TEST_F(SceneCharacters, CanShootACarThatTheirMuzzleTouches) {
     Target = Vec3(0, 0, 8);
     Pass(1);
     EXPECT_LT(health.CurrentHealth(), 1000);
+
+    Target.reset();
+    Pass(0.5f);
+    health.Initialize(1000);
+    Target = Vec3(0, 0, -8);
+    Pass(0.5f);
+    EXPECT_EQ(health.CurrentHealth(), 1000) << "their first shot comes before their body has turned away from it";
+}
+
+TEST_F(SceneCharacters, ShootNobodyThroughAWallThatTheyTouch) {
+    bullets.StopAtWalls = true;
+    SceneObject& wall = stage.Create("Wall");
+    wall.SetPosition({0, 1.5f, 0.4f});
+    wall.Add<BoxCollider>().SetSize({4, 3, 0.1f});
+    SceneObject& officer = *officers.Get("PoliceMan", {0, 0, 4}, LookRotation(-Forward));
+    const int whole = officer.Get<IHealth>()->CurrentHealth();
+    player->WeaponHolder().InitializeWeapon(WeaponType::TommyGun);
+    Target = Vec3(0, 0, 4);
+    Pass(1);
+    EXPECT_EQ(officer.Get<IHealth>()->CurrentHealth(), whole);
 }
 
 TEST(Characters, FallWhereTheyAreKilledAndLeaveTheirBody) {
