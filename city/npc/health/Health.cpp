@@ -140,8 +140,9 @@ void ChasingCarHealth::SetCurrentHealth(int health) {
     if (!world || !world->Entities().Has<LocalToWorld>(car)) return;
     const auto* settings = world->Entities().TrySingle<TrafficGeneralSettingsReference>();
     if (settings && !settings->Config->CarVisualDamageSystemSupport) return;
-    constexpr Vec3 Bonnet{0, 0.9f, 1.6f};
-    if (!world->Entities().Has<EngineDamageData>(car)) world->Entities().Add(car, EngineDamageData{.SpawnOffset = Bonnet});
+    const auto* engine = Owner().Get<CarDamageEngineAuthoring>();
+    if (!engine) return;
+    if (!world->Entities().Has<EngineDamageData>(car)) world->Entities().Add<EngineDamageData>(car, *engine);
     EngineDamageUtils::ProcessCarEngineDamage(world->Entities(), car,
                                               1 - static_cast<float>(health) / static_cast<float>(MaxHp()));
 }

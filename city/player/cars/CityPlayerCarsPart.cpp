@@ -94,13 +94,19 @@ COMPONENT(PlayerCarTemplates) {}
 
 namespace {
 
+std::optional<TakenPoliceCar> LoadTakenPoliceCar() {
+    const SceneObject *model = Assets::LoadTemplate("City/Chase/TakenPoliceCar"),
+                      *before = Assets::LoadTemplate("City/Chase/PoliceCar");
+    if (!model || !before) return std::nullopt;
+    return TakenPoliceCar{*model, *before};
+}
+
 void AddPool(PlayerCarPool& pool, bool hasPoliceCars) {
     auto *traffic = Assets::Load<TrafficCarPoolPreset>("City/TrafficCars"),
          *driving = Assets::Load<TrafficCarPoolPreset>("City/ArcadeTrafficCars");
     pool.vehicleDataCollection = Assets::Load<VehicleDataCollection>("City/Vehicles");
     if (!traffic || !driving) return;
-    const PlayerCarPresets cars =
-        MakePlayerCars(*traffic, *driving, hasPoliceCars ? Assets::LoadTemplate("City/Chase/TakenPoliceCar") : nullptr);
+    const PlayerCarPresets cars = MakePlayerCars(*traffic, *driving, hasPoliceCars ? LoadTakenPoliceCar() : std::nullopt);
     pool.trafficCarPoolPreset = cars.Cars;
     pool.drivingHulls = cars.DrivingHulls;
     auto& templates = pool.Owner().Add<PlayerCarTemplates>();

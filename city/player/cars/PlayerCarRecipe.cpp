@@ -2,12 +2,14 @@
 
 #include "city/npc/CarSeats.h"
 #include "city/npc/CarVfx.h"
+#include "city/npc/LightBar.h"
 #include "city/player/PlayerActor.h"
 #include "city/player/PlayerCarAuthoring.h"
 #include "city/player/PlayerCars.h"
 #include "city/player/PlayerHybrids.h"
 #include "city/traffic/Crash.h"
 #include "city/vehicles/ArcadeVehicleController.h"
+#include "city/vehicles/CarDamage.h"
 #include "city/vehicles/CarModel.h"
 #include "city/vehicles/KeyDriving.h"
 #include "city/vehicles/VehicleAuthoring.h"
@@ -67,7 +69,8 @@ SceneObject& DrivingHullFor(const SceneObject& trafficHull, const CarModel& mode
 
 }  // namespace
 
-PlayerCarPresets MakePlayerCars(TrafficCarPoolPreset& traffic, TrafficCarPoolPreset& drivingTraffic, const SceneObject* other) {
+PlayerCarPresets MakePlayerCars(TrafficCarPoolPreset& traffic, TrafficCarPoolPreset& drivingTraffic,
+                                const std::optional<TakenPoliceCar>& taken) {
     PlayerCarPresets made{Assets::Create<TrafficCarPoolPreset>("Player cars"),
                           Assets::Create<TrafficCarPoolPreset>("Player cars of the hybrid world")};
     made.DrivingHulls.trafficEntityType = EntityType::HybridEntityScenePhysics;
@@ -83,10 +86,14 @@ PlayerCarPresets MakePlayerCars(TrafficCarPoolPreset& traffic, TrafficCarPoolPre
         if (model && !model->seats.empty() && driving && driving->HullPrefab)
             add(*car.EntityPrefab, *model, *driving->HullPrefab);
     }
-    if (const CarModel* model = other && drivingTraffic.hull ? other->Get<CarModel>() : nullptr) {
-        SceneObject& hull = MakeHull(*drivingTraffic.hull, *other);
-        add(*other, *model, hull);
+    if (const CarModel* model = taken && drivingTraffic.hull ? taken->Model.Get<CarModel>() : nullptr) {
+        SceneObject& hull = MakeHull(*drivingTraffic.hull, taken->Model);
+        // Without the siren, or he would not hear where the others come from.
+        if (const auto* lights = taken->Before.Get<LightBar>()) lights->CopyLampsTo(hull);
+        add(taken->Model, *model, hull);
         DestroyNow(&hull);
+        if (const auto* engine = taken->Before.Get<CarDamageEngineAuthoring>())
+            made.Cars.prefabDatas.back().EntityPrefab->Add<CarDamageEngineAuthoring>().SpawnOffset = engine->SpawnOffset;
     }
     return made;
 }

@@ -9,7 +9,13 @@ struct PlayerCarPresets {
     TrafficCarPoolPreset& Cars;          // whose entities drive
     TrafficCarPoolPreset& DrivingHulls;  // the same entities, for the hybrid world
 };
-// A model without seats, or that one of the two lacks, is no car for the player. The other one drives in no traffic.
-PlayerCarPresets MakePlayerCars(TrafficCarPoolPreset& traffic, TrafficCarPoolPreset& drivingTraffic, const SceneObject* other);
+// A car that drives in no traffic. The player's looks like that of the police before it.
+struct TakenPoliceCar {
+    const SceneObject& Model;
+    const SceneObject& Before;
+};
+// A model without seats, or that one of the two lacks, is no car for the player.
+PlayerCarPresets MakePlayerCars(TrafficCarPoolPreset& traffic, TrafficCarPoolPreset& drivingTraffic,
+                                const std::optional<TakenPoliceCar>& taken);
 
 }  // namespace city

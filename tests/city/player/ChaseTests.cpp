@@ -266,6 +266,8 @@ TEST(Chase, LeavesACarThatThePlayerCanTakeOnceItsCrewIsDead) {
     Input::Current().Release(Key::E);
     EXPECT_TRUE(ui::IsOnScreen("Get out"));
     EXPECT_EQ(chase.Player().GetInChildren<MeshRenderer>()->mesh, "PoliceCar");
+    const auto isLit = [&](std::string_view lamp) { return chase.Player().FindChild(lamp)->IsActive(); };
+    EXPECT_NE(isLit("Red lamp"), isLit("Blue lamp")) << "its lamps still flash, one after the other";
     const Entity car = chase.City.Stage().FindFirst<PlayerActorTracker>()->PlayerEntity();
     EXPECT_EQ(chase.City.Entities().Get<HealthComponent>(car).Value, 30) << "it is as damaged as it was";
     EXPECT_FALSE(police->Owner().IsActive());

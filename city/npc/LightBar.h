@@ -1,0 +1,20 @@
+#pragma once
+
+#include "engine/scene/SceneObject.h"
+
+#include <vector>
+
+namespace city {
+
+// Flashes the lamps on its object, one after the other, and lets its siren wail, until the car is a wreck.
+class LightBar : public engine::Component {
+public:
+    std::vector<Ref<SceneObject>> lamps;
+    Ref<SceneObject> siren;
+    float secondsEach = 0.22f;
+
+    void CopyLampsTo(SceneObject& car) const;  // which then has a light bar without a siren
+    void OnFrame() override;
+};
+
+}  // namespace city
