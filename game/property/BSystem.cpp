@@ -141,10 +141,15 @@ Vec3 BSystem::InGrid(const Vec3& point) const {
     return {middle.x + cell.x * Next, point.y, middle.z + cell.z * Next};
 }
 
+Vec3 BSystem::Head() const {
+    constexpr float Height = 1.55f;  // m
+    return player_->Owner().Position() + Up * Height;
+}
+
 // What lies between the camera and his head is behind him. What lies beyond a wall beside his head is in the next room.
 Vec3 BSystem::StartOfAim(const SceneObject& eye) const {
     constexpr float OffWall = 0.05f;  // m
-    const Vec3 head = player_->Owner().Position() + Up * 1.55f;
+    const Vec3 head = Head();
     const Vec3 start = eye.Position() + eye.Forward() * std::max(0.0f, Dot(head - eye.Position(), eye.Forward()));
     const std::optional<Hit> wall =
         CastRay(head, start - head, glm::distance(head, start),
@@ -180,22 +185,21 @@ SceneObject* BSystem::FindTarget() {
     return hit->Object;
 }
 
-// Nobody buys what would stand outside of his picture, around the camera, or behind a wall.
+// Nobody buys what he doesn't see: at least the middle of one of its square metres is in his picture.
 bool BSystem::IsInView() const {
-    constexpr int Parts = 5;  // along each side: less than a metre from one to the next
     const SceneCamera& camera = *SceneCamera::Main(GetStage());
     const Camera view = camera.View();
-    const Vec3 start = StartOfAim(camera.Owner()), half = currentPlaceableSO->GetSize() / 2.0f;
-    if (glm::all(glm::lessThan(glm::abs(Conjugate(rotation) * (camera.Owner().Position() - position)), half))) return false;
+    const Vec3 eye = camera.Owner().Position(), start = StartOfAim(camera.Owner()), size = currentPlaceableSO->GetSize();
+    if (glm::all(glm::lessThan(glm::abs(Conjugate(rotation) * (eye - position)), size / 2.0f))) return false;
     // The picture leaves out a ceiling between the camera and his head.
-    const bool isFloor = currentPlaceableSO->type == PlaceableSO::Type::Floor;
-    const bool isOverHead = position.y > player_->Owner().Position().y + 1.55f;
-    if (isFloor && isOverHead && position.y < camera.Owner().Position().y) return false;
+    const bool isFloor = currentPlaceableSO->type == PlaceableSO::Type::Floor, isOverHead = position.y > Head().y;
+    if (isFloor && isOverHead && position.y < eye.y) return false;
     // Walls and ceilings stand on what he aims at, and may begin behind its edge.
     const bool canHide = currentPlaceableSO->type == PlaceableSO::Type::Object || (isFloor && !isOverHead);
-    for (int i = 0; i < Parts * Parts * Parts; ++i) {
-        const Vec3 share = Vec3(i % Parts, i / Parts % Parts, i / Parts / Parts) * (2.0f / (Parts - 1)) - 1.0f;
-        const Vec3 part = position + rotation * (half * share * 0.8f), seen = view.ToViewport(part);
+    const Int3 parts(glm::ceil(size));
+    for (int i = 0; i < parts.x * parts.y * parts.z; ++i) {
+        const Vec3 share = (Vec3(i % parts.x, i / parts.x % parts.y, i / parts.x / parts.y) + 0.5f) / Vec3(parts) - 0.5f;
+        const Vec3 part = position + rotation * (size * share), seen = view.ToViewport(part);
         if (seen.z > camera.nearPlane && seen.x > 0 && seen.x < 1 && seen.y > 0 && seen.y < 1 &&
             !(canHide && FurnitureSpot::IsWallBetween(start, part, player_->Owner())))
             return true;
@@ -226,11 +230,11 @@ std::string BSystem::WhyNot() const {
     if (!editTarget_ && player_->Owner().Get<NetPlayer>()->funds < kind.price) return "It costs " + MoneyText(kind.price);
     if (!editTarget_ && player_->isFull)
         return fmt::format("Your ground holds no more than {} things", LandRegister::MostThings);
-    if (!IsInView()) return "Look where it should stand";
     const Collider* obstacle = kind.CheckBox(position, rotation, player_->Owner());
     const PlaceableObject* building = obstacle ? obstacle->Owner().GetInParents<PlaceableObject>() : nullptr;
     // Stairs bring their own floor.
     if (kind.type == PlaceableSO::Type::Floor && building) return "Sell or move this first: " + building->Name();
+    if (!IsInView()) return "Look where it should stand";
     return isBlocked_ || obstacle ? "Something is in the way" : "";
 }
 

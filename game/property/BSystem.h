@@ -49,6 +49,7 @@ private:
     bool WasPressed(DeviceButton button) const;
     bool WantsBack() const;
     bool WantsTurn() const;
+    Vec3 Head() const;
     Vec3 StartOfAim(const SceneObject& eye) const;
     SceneObject* FindTarget();  // and where the chosen thing would stand there
     void ShowPreview(bool isShown) const;

@@ -74,8 +74,8 @@ struct Seeker {
 }  // namespace
 
 bool FurnitureSpot::IsWallBetween(const Vec3& from, const Vec3& to, const SceneObject& inWorld) {
-    const std::vector<Hit> met = CastRayAll(from, to - from, glm::distance(from, to),
-                                            {.Layers = Layers::MaskOf("Placeable"), .Triggers = false, .WorldOf = &inWorld});
+    const QueryFilter built{.Layers = Layers::MaskOf({"Placeable", "PlaceableFloor"}), .Triggers = false, .WorldOf = &inWorld};
+    const std::vector<Hit> met = CastRayAll(from, to - from, glm::distance(from, to), built);
     return std::ranges::any_of(met, [](const Hit& hit) { return !IsFurniture(*hit.Object); });
 }
 

@@ -17,7 +17,7 @@ struct FurnitureSpot {
     bool IsFree = false;     // otherwise it is only where it was wanted
 
     static FurnitureSpot For(const PlaceableSO& kind, const Quat& rotation, const Hit& aim, const PropertyArea& ground);
-    static bool IsWallBetween(const Vec3& from, const Vec3& to, const SceneObject& inWorld);  // furniture is none
+    static bool IsWallBetween(const Vec3& from, const Vec3& to, const SceneObject& inWorld);  // or a floor, but no furniture
 };
 
 // Along the ground, in x and z.

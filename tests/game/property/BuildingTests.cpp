@@ -98,6 +98,9 @@ TEST_F(Building, FurnitureFindsAPlaceWhereAllOfItStands) {
     });
     world.Run(0.2f);
     EXPECT_THAT(SeenBy(other), testing::Contains("Sofa at 190 58 330")) << "it isn't in its own way, but a wall is";
+    me.Do([&] { hands()->Choose(PlaceableSO::GetPlaceableSO("Stairs")); });
+    Look(me, {0.5f, 0.16f, 3.5f});
+    EXPECT_FALSE(me.Do([&] { return hands()->canPlace; })) << "behind the wall, at whose foot he looks from afar";
 }
 
 // With a shelf behind him, the camera is at his head, and the wall before him less than 2 m away.
