@@ -185,7 +185,7 @@ SceneObject* BSystem::FindTarget() {
     return hit->Object;
 }
 
-// Nobody buys what he doesn't see: at least the middle of one of its square metres is in his picture.
+// Nobody buys what he doesn't see.
 bool BSystem::IsInView() const {
     const SceneCamera& camera = *SceneCamera::Main(GetStage());
     const Camera view = camera.View();
@@ -196,9 +196,11 @@ bool BSystem::IsInView() const {
     if (isFloor && isOverHead && position.y < eye.y) return false;
     // Walls and ceilings stand on what he aims at, and may begin behind its edge.
     const bool canHide = currentPlaceableSO->type == PlaceableSO::Type::Object || (isFloor && !isOverHead);
-    const Int3 parts(glm::ceil(size));
+    const float wider = canHide ? 1 : 1.25f;  // up to the edges: in a small room he sees no more of a ceiling
+    const Int3 parts(size + 1.0f);            // along each side, none longer than a metre
     for (int i = 0; i < parts.x * parts.y * parts.z; ++i) {
-        const Vec3 share = (Vec3(i % parts.x, i / parts.x % parts.y, i / parts.x / parts.y) + 0.5f) / Vec3(parts) - 0.5f;
+        const Vec3 middle = Vec3(i % parts.x, i / parts.x % parts.y, i / parts.x / parts.y) + 0.5f;
+        const Vec3 share = (middle / Vec3(parts) - 0.5f) * wider;
         const Vec3 part = position + rotation * (size * share), seen = view.ToViewport(part);
         if (seen.z > camera.nearPlane && seen.x > 0 && seen.x < 1 && seen.y > 0 && seen.y < 1 &&
             !(canHide && FurnitureSpot::IsWallBetween(start, part, player_->Owner())))

@@ -132,6 +132,12 @@ TEST_F(Building, FurnitureStaysInTheRoomWhereOneSeesIt) {
     EXPECT_FALSE(me.Do([&] { return hands()->canPlace; })) << "a roof above it, on the wall";
     Look(me, {0.4f, 0.16f, 2.7f});
     EXPECT_FALSE(me.Do([&] { return hands()->canPlace; })) << "a floor behind the wall";
+    world.Server.Do([&] {
+        for (PlaceableObject* each : Stage::Current().FindAll<PlaceableObject>())
+            if (each->Name() == "Stone floor") return BuilderOf(1).CmdEditDelete(each->NetId());
+    });
+    Look(me, {0.3f, 2, 3.8f});
+    EXPECT_TRUE(me.Do([&] { return hands()->canPlace; })) << "a roof of which he sees the edge";
 }
 
 TEST_F(Building, GroundsLieCloserTogetherThanAPlayerIsWide) {
