@@ -232,12 +232,23 @@ std::string BSystem::WhyNot() const {
     if (!editTarget_ && player_->Owner().Get<NetPlayer>()->funds < kind.price) return "It costs " + MoneyText(kind.price);
     if (!editTarget_ && player_->isFull)
         return fmt::format("Your ground holds no more than {} things", LandRegister::MostThings);
-    const Collider* obstacle = kind.CheckBox(position, rotation, player_->Owner());
-    const PlaceableObject* building = obstacle ? obstacle->Owner().GetInParents<PlaceableObject>() : nullptr;
-    // Stairs bring their own floor.
-    if (kind.type == PlaceableSO::Type::Floor && building) return "Sell or move this first: " + building->Name();
+    const PlaceableObject* building = BuildingInTheWay();
+    // Stairs bring their own floor, and a door its wall.
+    if (kind.type != PlaceableSO::Type::Object && building) return "Sell or move this first: " + building->Name();
     if (!IsInView()) return "Look where it should stand";
-    return isBlocked_ || obstacle ? "Something is in the way" : "";
+    return isBlocked_ || kind.CheckBox(position, rotation, player_->Owner()) ? "Something is in the way" : "";
+}
+
+const PlaceableObject* BSystem::BuildingInTheWay() const {
+    const Collider* obstacle = currentPlaceableSO->CheckBox(position, rotation, player_->Owner());
+    return obstacle ? obstacle->Owner().GetInParents<PlaceableObject>() : nullptr;
+}
+
+// The same wall or floor. Otherwise what he has just built would turn red, and so would each wall of his rooms.
+bool BSystem::StandsThereAlready() const {
+    if (editTarget_ || currentPlaceableSO->type == PlaceableSO::Type::Object) return false;
+    const PlaceableObject* building = BuildingInTheWay();
+    return building && building->placeableSO == currentPlaceableSO;
 }
 
 PlaceableObject* BSystem::OwnBuilding(const SceneObject& target) const {
@@ -294,9 +305,10 @@ void BSystem::OnFrame() {
         return;
     }
     if (WantsTurn()) turn_ += currentPlaceableSO->type == PlaceableSO::Type::Wall ? 180 : 90;
-    const std::string whyNot = target ? WhyNot() : WhereToBuild();
-    canPlace = target && whyNot.empty();
-    ShowPreview(target != nullptr);
+    const bool isThere = target && StandsThereAlready();
+    const std::string whyNot = isThere ? "" : target ? WhyNot() : WhereToBuild();
+    canPlace = target && !isThere && whyNot.empty();
+    ShowPreview(target && !isThere);
     ShowAim(whyNot);
     if (WantsBack()) PutAway();
     else if (editTarget_ && (WasPressed(Key::Delete) || WasPressed(PadButton::Right))) Sell();

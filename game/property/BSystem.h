@@ -58,6 +58,8 @@ private:
     Vec3 InGrid(const Vec3& point) const;
     bool IsInView() const;
     std::string WhyNot() const;  // empty when it can stand there
+    const PlaceableObject* BuildingInTheWay() const;
+    bool StandsThereAlready() const;
     PlaceableObject* OwnBuilding(const SceneObject& target) const;
     static std::string WhoBuilt(const PlaceableObject& building);
     void Edit(PlaceableObject& building);

@@ -34,6 +34,8 @@ TEST_F(Building, SnapsFromTileToTileAndWallsOntoEdges) {
     Press(me, Key::Digit2);
     Press(me, MouseButton::Left);
     EXPECT_THAT(SeenBy(other), testing::Contains("Wall at 192 216 0"));
+    EXPECT_FALSE(me.Do([] { return Me().Owner().GetInChildren<BSystem>()->preview->IsActiveInHierarchy(); }))
+        << "the new wall doesn't turn red";
     EXPECT_EQ(Funds(), 500 - 8 - 8 - 10);
     EXPECT_EQ(SeenBy(me), SeenBy(other));
 }
