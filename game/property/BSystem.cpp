@@ -16,6 +16,7 @@
 #include "game/property/PlacementModule.h"
 #include "game/property/PropertyArea.h"
 #include "game/screens/Money.h"
+#include "game/screens/WarningTextManager.h"
 #include "game/world/NetPlayer.h"
 #include "game/world/Situation.h"
 
@@ -159,6 +160,7 @@ Vec3 BSystem::StartOfAim(const SceneObject& eye) const {
 
 SceneObject* BSystem::FindTarget() {
     constexpr float MaxPlacementDistance = 15;  // m
+    isAimAtOwnGround_ = false;
     const SceneCamera* camera = SceneCamera::Main(GetStage());
     if (!camera) return nullptr;
     const SceneObject &eye = camera->Owner(), &player = player_->Owner();
@@ -209,14 +211,15 @@ bool BSystem::IsInView() const {
     return false;
 }
 
+static constexpr float NearGround = 4;  // metres from his own
+
 std::string BSystem::WhereToBuild() const {
     const PropertyArea* area = player_->propertyArea.Get();
     if (!area) return "No ground is free for you here";
-    constexpr float Near = 4;  // m
     const SceneCamera* camera = SceneCamera::Main(GetStage());
     const float distance = area->DistanceTo(player_->Owner().Position());
     const Vec3 way = Flat(area->Owner().Position() - player_->Owner().Position());
-    if (distance < Near || !camera) return "Aim at your ground, between the yellow posts";
+    if (distance < NearGround || !camera) return "Aim at your ground, between the yellow posts";
     const float ahead = Dot(way, camera->Owner().Forward()), right = Dot(way, camera->Owner().Right());
     const char* const side = std::abs(right) > std::abs(ahead) ? (right > 0 ? "to your right" : "to your left")
                                                                : (ahead > 0 ? "ahead" : "behind you");
@@ -281,6 +284,8 @@ void BSystem::ShowKeys() const {
 
 void BSystem::OnFrame() {
     ShowKeys();
+    if (PropertyArea* area = player_->propertyArea.Get())
+        area->ShowWords(!currentPlaceableSO && !area->Contains(player_->Owner().Position()));
     if (!HasHandsFree()) {
         menu_->SetActive(false);
         return PutAway();
@@ -289,8 +294,12 @@ void BSystem::OnFrame() {
     if (menu_->Active() || building_.IsCovered()) return;
     Situation& now = *Ref(player_->Owner().Get<Situation>());
     const bool areDigitsHis = !editTarget_ && (currentPlaceableSO || now.inPropertyArea);  // elsewhere they take weapons
-    for (size_t i = 0; i < digitPlaceables.size() && areDigitsHis; ++i) {
-        if (WasPressed(static_cast<Key>(static_cast<size_t>(Key::Digit1) + i))) Choose(digitPlaceables[i].Get());
+    const bool isBesideGround =
+        !now.inPropertyArea && isAimAtOwnGround_ && player_->propertyArea->DistanceTo(player_->Owner().Position()) < NearGround;
+    for (size_t i = 0; i < digitPlaceables.size() && !editTarget_; ++i) {
+        if (!WasPressed(static_cast<Key>(static_cast<size_t>(Key::Digit1) + i))) continue;
+        if (areDigitsHis) Choose(digitPlaceables[i].Get());
+        else if (isBesideGround) WarningTextManager::Instance().ShowWarning("Step onto your ground to build");
     }
 
     const SceneObject* target = FindTarget();
@@ -345,7 +354,7 @@ void BSystem::ShowAim(const std::string& note) const {
     const Vec2 middle = Vec2(Screen::Size()) / 2.0f;
     const float half = theme.stroke * 2;
     ui::ShowImage({middle - half, middle + half}, {.color = theme.text, .corner = half, .hasRim = true});
-    if (note.empty()) return;
+    if (note.empty() || WarningTextManager::Instance().toast->IsShown()) return;  // warnings come in the middle, too
     // On the right, since the player himself stands left of the middle.
     const ui::LabelLook look{.text = note, .color = theme.text, .size = theme.textSize};
     const Vec2 size = ui::MeasureLabel(look), corner = middle + Vec2(theme.largeGap, -size.y / 2);

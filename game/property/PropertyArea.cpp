@@ -47,6 +47,11 @@ void PropertyArea::ShowAsOwn() {
     for (MeshRenderer* part : border->GetAllInChildren<MeshRenderer>()) part->tint = Own;
 }
 
+// Otherwise they would hang before the walls of his house.
+void PropertyArea::ShowWords(bool areShown) const {
+    if (sign) sign->label->Owner().Parent()->SetActive(areShown);
+}
+
 namespace {
 
 Situation* PlayerOf(const Collider& collider) {

@@ -26,6 +26,7 @@ public:
     SolidBounds Bounds() const;
     float DistanceTo(const Vec3& point) const;  // m along the ground; 0 inside
     void ShowAsOwn();
+    void ShowWords(bool areShown) const;  // on its sign
 
     void OnTriggerEnter(Collider& other) override;
     void OnTriggerExit(Collider& other) override;

@@ -1,6 +1,8 @@
 #include "engine/physics/WalkingCapsule.h"
 #include "engine/ui/OneFrame.h"
 #include "game/property/BSystem.h"
+#include "game/screens/WarningTextManager.h"
+#include "game/screens/WorldLabel.h"
 #include "game/world/Situation.h"
 #include "game/world/WorldScreen.h"
 #include "tests/game/property/BuildSite.h"
@@ -140,6 +142,20 @@ TEST_F(Building, FurnitureStaysInTheRoomWhereOneSeesIt) {
     });
     Look(me, {0.3f, 2, 3.8f});
     EXPECT_TRUE(me.Do([&] { return hands()->canPlace; })) << "a roof of which he sees the edge";
+}
+
+TEST_F(Building, BesideTheGroundASignAndTheKeysSayWhatToDo) {
+    Press(me, Key::Escape);
+    const auto isSignRead = [&] {
+        return me.Do([] { return BuilderOf(1).propertyArea->sign->label->Owner().IsActiveInHierarchy(); });
+    };
+    EXPECT_FALSE(isSignRead()) << "it would hang before the walls of his house";
+    Stand(me, 1, {1.9f, 0, 9});
+    Look(me, {1.9f, 0, 5});
+    EXPECT_TRUE(isSignRead());
+    Press(me, Key::Digit1);
+    EXPECT_TRUE(me.Do([] { return WarningTextManager::Instance().toast->IsShown(); }));
+    EXPECT_FALSE(me.Do([] { return Me().Owner().GetInChildren<BSystem>()->currentPlaceableSO; }));
 }
 
 TEST_F(Building, GroundsLieCloserTogetherThanAPlayerIsWide) {
