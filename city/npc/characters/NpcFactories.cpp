@@ -18,7 +18,9 @@ void ReportUnknownNpc(const Component& factory, std::string_view npcId) {
 
 SceneObject* PoliceSceneNpcFactory::Get(std::string_view npcId, const Vec3& spawnPosition, const Quat& spawnRotation) {
     NpcBehaviourBase* npc = NpcSceneFactoryBase::Get(std::string(npcId), spawnPosition, spawnRotation);
-    return npc ? &npc->Owner() : nullptr;
+    if (!npc) return nullptr;
+    npc->WeaponHolder().SetFactionType(FactionType::City);
+    return &npc->Owner();
 }
 
 }  // namespace city

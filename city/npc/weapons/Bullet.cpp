@@ -79,7 +79,7 @@ void BulletBehaviour::OnStep() {
     constexpr float HalfHeight = 0.2f;
     const QueryBox below{start - Up * HalfHeight, {0.01f, HalfHeight, 0.01f}};
     const QueryFilter targets{.Layers = castMask, .Triggers = false};
-    // A cast leaves out what it starts in: whoever is so near that the muzzle touches them. Of unknown side may be the shooter.
+    // A cast leaves out what it starts in: whoever is so near that it begins in them. Of unknown side may be the shooter.
     for (const Collider* touched : OverlapBox(below, targets))
         if (touched->Owner().Get<IFactionProvider>() && Strike(touched->Owner(), start)) return;
     const BulletHit passerBy = FindPasserBy(start, start + forward * way, factionType_);
