@@ -128,26 +128,32 @@ ObstacleResult CheckNextPaths(const Road& road, const CarHashData& car, int path
     return CheckPathsAfter(road, car, path, path, car.DistanceToEnd, 0, approach);
 }
 
-// The route node that the car's corridor leads to.
-static Vec3 GetWaypointPoint(const Road& road, const CarHashData& car, int path) {
-    const auto nodes = road.Graph.GetRouteNodes(path);
-    if (nodes.size() >= 3) {
-        for (size_t i = car.LocalPathNodeIndex; i < nodes.size(); ++i) {
-            if (DistanceSquared(nodes[i].Position, car.ForwardPoint()) >= road.Config.NeighboringDistanceSQ)
-                return nodes[i].Position;
-        }
-    }
-    return nodes[car.LocalPathNodeIndex].Position;
-}
-
 // What somebody on the way from one point to another covers of the ground.
 static ObstacleLayout GroundBetween(const Vec3& start, const Vec3& end, float halfWidth) {
     const Vec3 ahead = (end - start) * 0.5f;
     return {start + ahead, NormalizedSafe(Vec3(ahead.z, 0, -ahead.x)) * halfWidth, ahead};
 }
 
-// A car on the path that reaches into the corridor between this car's front and the point that `getEnd()` gives.
-static ObstacleResult CheckCorridor(const Road& road, const CarHashData& car, int path, auto&& getEnd, ApproachData& approach) {
+// Whether somebody stands on a car's way, from its front to the first route node that is far enough. The car passes the outer
+// side of a bend with its front, and the inner side, where the straight line leads, with its rear wheels.
+static bool IsOnWay(const Road& road, const CarHashData& car, int path, const ObstacleLayout& other, float halfWidth) {
+    const Vec3 front = car.ForwardPoint();
+    const auto isBetween = [&](const Vec3& start, const Vec3& end) {
+        return GroundBetween(start, end, halfWidth).Intersects(other);
+    };
+    Vec3 last = front;
+    for (const RouteNodeData& node : road.Graph.GetRouteNodes(path).subspan(car.LocalPathNodeIndex)) {
+        if (Dot(node.Position - front, car.Forward) <= 0) continue;  // beside the car
+        if (isBetween(last, node.Position)) return true;
+        if (DistanceSquared(node.Position, front) >= road.Config.NeighboringDistanceSQ) return isBetween(front, node.Position);
+        last = node.Position;
+    }
+    return false;
+}
+
+// A car on the path that reaches into this one's corridor. `isInCorridor` is asked about the ground that it covers.
+static ObstacleResult CheckCorridor(const Road& road, const CarHashData& car, int path, auto&& isInCorridor,
+                                    ApproachData& approach) {
     constexpr float sideSpace = 0.5f;
     for (const CarHashData& other : road.Cars.On(path)) {
         const Vec3 offset = other.Position - car.Position;
@@ -163,8 +169,7 @@ static ObstacleResult CheckCorridor(const Road& road, const CarHashData& car, in
             continue;
         }
         if (ahead <= road.Config.InFrontOfViewDot * Length(offset)) continue;
-        const ObstacleLayout corridor = GroundBetween(car.ForwardPoint(), getEnd(), halfWidth);
-        if (corridor.Intersects(GroundBetween(other.BackwardPoint(), other.ForwardPoint(), other.Width * 0.5f)))
+        if (isInCorridor(GroundBetween(other.BackwardPoint(), other.ForwardPoint(), other.Width * 0.5f), halfWidth))
             return {other.Entity, ObstacleType::NeighborPath};
     }
     return {};
@@ -172,21 +177,25 @@ static ObstacleResult CheckCorridor(const Road& road, const CarHashData& car, in
 
 ObstacleResult CheckForNeighbourPath(const Road& road, const CarHashData& car, int path, ApproachData& approach) {
     const PathData& data = road.Graph.GetPathData(path);
-    const auto getEnd = [&] { return GetWaypointPoint(road, car, path); };
+    const auto isOnWay = [&](const ObstacleLayout& other, float halfWidth) {
+        return IsOnWay(road, car, path, other, halfWidth);
+    };
     // On lanes beside, a car that has just changed lanes or turned may still reach into this one.
     for (const auto& lanes : {road.Graph.GetNeighbourPaths(data), road.Graph.GetParallelPaths(data)}) {
         for (const int lane : lanes) {
             // Who goes into a bay is found on the car's own path.
             if (road.Cars.On(lane).empty() || road.Graph.GetPathData(lane).BayLane >= 0) continue;
-            if (const auto found = CheckCorridor(road, car, lane, getEnd, approach); found.HasObstacle()) return found;
+            if (const auto found = CheckCorridor(road, car, lane, isOnWay, approach); found.HasObstacle()) return found;
         }
     }
     return {};
 }
 
 ObstacleResult CheckWayOut(const Road& road, const CarHashData& car, int path, const Vec3& point, ApproachData& approach) {
-    return CheckCorridor(
-        road, car, path, [&] { return point; }, approach);
+    const auto isOnWayOut = [&](const ObstacleLayout& other, float halfWidth) {
+        return GroundBetween(car.ForwardPoint(), point, halfWidth).Intersects(other);
+    };
+    return CheckCorridor(road, car, path, isOnWayOut, approach);
 }
 
 ObstacleResult CheckPathForChangeLaneObstacle(const Road& road, const CarHashData& car, int path) {

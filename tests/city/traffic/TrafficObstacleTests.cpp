@@ -395,6 +395,32 @@ TEST(TrafficObstacles, NobodyBrushesTheCarBeforeThatWentAnotherWay) {
     }
 }
 
+TEST(TrafficObstacles, NobodyTurnsRightAgainstTheTailOfACarThatWaitsToTurnLeft) {
+    TestCity city(8);
+    const Vec3 line(-4.7f, 0, 19.4f);  // one lane, from which both ways part slowly
+    const int right = city.Roads.Path({line,
+                                       {-4.65f, 0, 12},
+                                       {-5.2f, 0, 10.5f},
+                                       {-5.9f, 0, 9.1f},
+                                       {-7, 0, 8},
+                                       {-8.3f, 0, 7.1f},
+                                       {-9.9f, 0, 6.5f},
+                                       {-12, 0, 6}});
+    const int left = city.Roads.Path({line, {-4.1f, 0, 13}, {-3.4f, 0, 10.3f}, {-2.7f, 0, 8}, {0, 0, 3}, {12, 0, -2}});
+    const int street = city.Roads.Path({{-12, 0, 6}, {-100, 0, 6}});
+    city.Roads.Path({{12, 0, -2}, {100, 0, -2}});
+    city.Roads.Build();
+    const Entity waiting = city.Car(left, 11.7f), car = city.Car(right, 0.9f, 6);
+    city.Entities.Edit<TrafficSettingsComponent>(waiting).MaxSpeed = 0;
+    city.Entities.Edit<BoundsComponent>(car).Size = {2, 1.5f, 5.6f};
+    city.Run(10);
+    EXPECT_EQ(city.PathOf(car), right);
+    city.Entities.Edit<TrafficSettingsComponent>(waiting).MaxSpeed = 15;
+    city.Run(8);
+    EXPECT_EQ(city.PathOf(car), street);
+    EXPECT_EQ(city.Figures().Overlaps, 0);
+}
+
 TEST(TrafficObstacles, WhoHasLongWaitedForACarInTheCrossingKeepsItsTurn) {
     const struct {
         float Waited;
