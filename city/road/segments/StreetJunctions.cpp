@@ -348,15 +348,15 @@ bool IsInTheWay(const Course& street, const Crossing& crossing, const Arm& arm) 
 
 struct JunctionPlan {
     std::vector<Arm> Arms;
-    const char* Obstacle = nullptr;  // why none fits
+    const char* Obstacle = nullptr;         // why none fits
+    const TrafficNode* ShortEnd = nullptr;  // an open end that leaves no room; without its piece one may fit
 };
 
-// Makes room for a junction between the pieces.
-JunctionPlan PlanJunction(Crossing& crossing, const std::vector<Course>& streets) {
+// Shortens the pieces up to the arms of a junction between them.
+JunctionPlan LayJunctionArms(Crossing& crossing, const std::vector<Course>& streets) {
     constexpr float Shortest = 12, ShortestOpen = 6;    // metres, so that a bus has room between two junctions
     constexpr float LeastGap = 1, LeastBeforeGap = 13;  // metres behind a junction, and from its middle
     constexpr const char* NearEnd = "an end, a bend or another junction is too near";
-    const Crossing asDrawn = crossing;
     const std::vector<Piece*> pieces = crossing.Pieces();
     std::vector<Arm> arms;
     for (Piece* piece : pieces) {
@@ -378,11 +378,7 @@ JunctionPlan PlanJunction(Crossing& crossing, const std::vector<Course>& streets
     const auto lacksRoom = std::ranges::find_if_not(arms, fits);
     if (lacksRoom != arms.end()) {
         const Piece& piece = pieceOf(*lacksRoom);
-        if (!piece.IsOpen) return {{}, NearEnd};
-        const TrafficNode* end = piece.End;
-        crossing = asDrawn;
-        crossing.Drop(*end);
-        return PlanJunction(crossing, streets);
+        return {{}, NearEnd, piece.IsOpen ? piece.End : nullptr};
     }
     const auto isBlocked = [&](const Arm& arm) {
         return std::ranges::any_of(streets, [&](const Course& street) { return IsInTheWay(street, crossing, arm); });
@@ -391,8 +387,20 @@ JunctionPlan PlanJunction(Crossing& crossing, const std::vector<Course>& streets
     return {std::move(arms)};
 }
 
+// Shortens the pieces, and drops open ends that are too short for it.
+JunctionPlan MakeRoomForJunction(Crossing& crossing, const std::vector<Course>& streets) {
+    Crossing asDrawn = crossing;
+    JunctionPlan plan = LayJunctionArms(crossing, streets);
+    while (plan.ShortEnd) {
+        asDrawn.Drop(*plan.ShortEnd);
+        crossing = asDrawn;
+        plan = LayJunctionArms(crossing, streets);
+    }
+    return plan;
+}
+
 bool LayJunction(Crossing& crossing, const std::vector<Course>& streets, RoadSegmentPlacer& placer, RoadParent& roads) {
-    const std::vector<Arm> arms = PlanJunction(crossing, streets).Arms;
+    const std::vector<Arm> arms = MakeRoomForJunction(crossing, streets).Arms;
     RoadSegmentCreator* junction = arms.empty() ? nullptr : placer.AddRoadSegmentCreator(crossing.Place);
     if (!junction) return false;
     BuildCrossing(*junction, arms);
@@ -457,7 +465,7 @@ std::optional<StreetWithoutRoom> PlanJunctionsAlong(const Course& course, std::v
     if (crossings.empty()) return std::nullopt;
     std::vector<JunctionPlan> plans;
     for (Crossing& one : crossings) {
-        plans.push_back(PlanJunction(one, others));
+        plans.push_back(MakeRoomForJunction(one, others));
         if (!plans.back().Obstacle) break;
     }
     if (plans.back().Obstacle) return StreetWithoutRoom{crossings.front().Place, plans.front().Obstacle};
