@@ -966,6 +966,19 @@ TEST_F(Editing, StreetsFollowAJunctionThatIsDraggedFarOrTurnedOrGetsAnArm) {
     }
 }
 
+TEST_F(Editing, AStreetBendsToTheNextOneThatWasDraggedAside) {
+    Open("Mine/New");
+    Show({0, 0, 0}, 400);
+    Draw({{-100, 0, 0}, {0, 0, 0}});
+    Draw({{0, 0, 0}, {100, 0, 0}});
+    Drag({60, 0, 0}, {60, 0, 70});
+    for (const auto* street : stage->FindAll<RoadSegmentCreator>()) {
+        const std::vector<Vec3> line = PathHelper::ControlPoints(*street->drawnStreet.CustomPath());
+        EXPECT_GT(Dot(Normalized(line[0] - line[1]), street->TryToGetNode(0)->Owner().Forward()), 0.85f);
+        EXPECT_GT(Dot(Normalized(line.back() - line[line.size() - 2]), street->TryToGetNode(1)->Owner().Forward()), 0.85f);
+    }
+}
+
 TEST_F(Editing, ALaneThatIsClosedToSomeStaysSoWhenItsStreetBends) {
     Open("Mine/New");
     Do("click \"Draw a street\"");

@@ -180,11 +180,13 @@ struct StreetTo {
     Ref<TrafficNode> Next;  // beyond the far end; none where the street is open
 
     bool CanBeFollowed() const {
+        // An end keeps facing its junction when that is dragged aside, and the street may even run back. The more it slants,
+        // the closer together are its lanes and pavements.
+        constexpr float LeastCosine = 0.87f;
         const std::vector<Vec3> line = Line();
-        // Once the junction was dragged past its other end, the street runs back.
-        const bool runsBack = Dot(line.back() - line[line.size() - 2], End.Owner().Forward()) <= 0 ||
-                              Dot(line.front() - line[1], FarEnd.Owner().Forward()) <= 0;
-        return !runsBack && AreInLine(Arm, End) && !HasCorner(line) && !HasKinkBefore(End) && !HasKinkBefore(FarEnd) &&
+        const bool slants = Dot(NormalizedSafe(line.back() - line[line.size() - 2]), End.Owner().Forward()) < LeastCosine ||
+                            Dot(NormalizedSafe(line.front() - line[1]), FarEnd.Owner().Forward()) < LeastCosine;
+        return !slants && AreInLine(Arm, End) && !HasCorner(line) && !HasKinkBefore(End) && !HasKinkBefore(FarEnd) &&
                !Street.drawnStreet.FindSharpBend();
     }
     std::vector<Vec3> Line() const { return Turned(PathHelper::ControlPoints(*Street.drawnStreet.CustomPath())); }
