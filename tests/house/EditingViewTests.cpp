@@ -87,7 +87,7 @@ struct Editing : testing::Test {
         zoomTo(height);
     }
 
-    void Draw(std::initializer_list<Vec3> street) {
+    void Draw(const std::vector<Vec3>& street) {
         Do("press Escape\nclick \"Draw a street\"");
         for (const Vec3& point : street) Click(point);
         Do("press Return");
@@ -1090,6 +1090,26 @@ TEST_F(Editing, AShortEndGoesWithTheArmOrTheJunctionThatItBeganAt) {
             break;
         }
         EXPECT_EQ(stage->FindAll<RoadSegment>().size(), isWholeJunction ? 3u : 4u);
+    }
+}
+
+TEST_F(Editing, AStreetStaysWholeWithoutTheJunctionNearItsEnd) {
+    using Line = std::vector<Vec3>;
+    const std::pair<Line, Line> cases[] = {{{{-100, 0, 0}, {30, 0, 0}}, {{0, 0, 0}, {0, 0, 80}}},
+                                           {{{-32, 0, 0}, {32, 0, 0}}, {{0, 0, -32}, {0, 0, 32}}}};
+    for (const auto& [street, other] : cases) {
+        Open("Mine/New");
+        Show({0, 0, 0}, 400);
+        Draw(street);
+        Draw(other);
+        Click({0, 0, 0});
+        Do("press Delete");
+        const std::vector<TrafficNode*> ends = stage->FindAll<TrafficNode>();
+        for (const Vec3& end : street) {
+            EXPECT_TRUE(std::ranges::any_of(ends, [&](TrafficNode* node) { return Distance(PlaceOf(*node), end) < 1; }))
+                << end.x;
+        }
+        EXPECT_EQ(std::ranges::count_if(ends, [](const TrafficNode* node) { return NeighbourOf(*node); }), 2);
     }
 }
 

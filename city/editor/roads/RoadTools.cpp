@@ -518,14 +518,18 @@ static std::vector<Ref<RoadSegmentCreator>> StreetsBeyond(const std::vector<Traf
     return streets;
 }
 
-// Those that no longer lead anywhere and are so short that people could only walk up and down beside them.
-static void DestroyStumps(const std::vector<Ref<RoadSegmentCreator>>& streets, RoadSegmentPlacer& placer) {
+// Destroys those that no longer lead anywhere and are so short that people could only walk up and down beside them. It has to
+// come after Connect(), which may join a short end to the rest of its street. False when none had to go.
+static bool DestroyStumps(const std::vector<Ref<RoadSegmentCreator>>& streets, RoadSegmentPlacer& placer) {
     constexpr float Longest = 24;  // metres
+    bool hasDestroyed = false;
     for (const Ref<RoadSegmentCreator>& street : streets) {
         if (!street || street->drawnStreet.CustomPath()->GetPathLength() > Longest) continue;
-        if (std::ranges::none_of(street->Arms(), [](const TrafficNode* end) { return NeighbourOf(*end); }))
-            placer.DestroySegment(*street->Owner().Get<RoadSegment>());
+        if (std::ranges::any_of(street->Arms(), [](const TrafficNode* end) { return NeighbourOf(*end); })) continue;
+        placer.DestroySegment(*street->Owner().Get<RoadSegment>());
+        hasDestroyed = true;
     }
+    return hasDestroyed;
 }
 
 Object* RoadTools::DeleteArm(TrafficNode& arm, RoadSegmentCreator& segment) {
@@ -537,8 +541,8 @@ Object* RoadTools::DeleteArm(TrafficNode& arm, RoadSegmentCreator& segment) {
     const std::vector<Ref<RoadSegmentCreator>> beyond = StreetsBeyond({&arm});
     segment.ConvertToCustom();
     segment.DestroyNode(arm);
-    DestroyStumps(beyond, Placer());
     if (wasConnected) Connect();
+    if (DestroyStumps(beyond, Placer())) Connect();
     return nullptr;
 }
 
@@ -561,10 +565,10 @@ void RoadTools::DeleteSegment(RoadSegment& segment) {
     const std::vector<Ref<RoadSegmentCreator>> beyond =
         StreetsBeyond(creator && !isStreet ? creator->Arms() : std::vector<TrafficNode*>());
     Placer().DestroySegment(segment);
-    DestroyStumps(beyond, Placer());
     for (const Ref<TrafficNode>& arm : arms)
         if (arm) RemoveArm(*arm, Placer());
     if (wasConnected) Connect();  // its neighbours may see each other now
+    if (DestroyStumps(beyond, Placer())) Connect();
 }
 
 Object* RoadTools::DeletePath(Path& path) {
