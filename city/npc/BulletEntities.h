@@ -53,6 +53,9 @@ BulletHit FindCar(const CarGrid& cars, const BulletWayComponent& way, FactionTyp
 BulletHit FindPerson(const EntityManager& entities, const PeopleGrid& people, const BulletWayComponent& way,
                      FactionType bullet);
 // The same for a line of sight that comes down from above: only then do heights count. It may pass people by so many metres.
-BulletHit FindInSight(const EntityManager& entities, const BulletWayComponent& sight, FactionType bullet, float beside = 0);
+BulletHit FindInSight(const EntityManager& entities, const BulletWayComponent& sight, FactionType bullet, float beside = 0,
+                      std::span<const Entity> seenThrough = {});
+// The vans, lorries and buses that hide the end of such a line. Lower cars hide no more than somebody's legs.
+std::vector<Entity> FindHiding(const EntityManager& entities, const BulletWayComponent& sight);
 
 }  // namespace city

@@ -45,6 +45,24 @@ bool IsLevelWith(const CarHashEntityComponent& car, float height) {
     return height >= car.Position.y - YBorderOffset && height <= car.Position.y + car.BoundsSize.y + YBorderOffset;
 }
 
+// What stands upright is met exactly where the line, seen from above, enters its outline below its top.
+float EntryInSight(const auto& upright, float top, const BulletWayComponent& sight) {
+    const float above = std::clamp((sight.From.y - top) / (sight.From.y - sight.To.y), 0.0f, 1.0f);
+    const float entry = EntryInto(upright, Lerp(sight.From, sight.To, above), sight.To);
+    return entry <= 1 ? Lerp(above, 1.0f, entry) : 2;
+}
+
+// All whose outline may touch the way.
+void ForCarsAlong(const EntityManager& entities, const BulletWayComponent& way, const auto& look) {
+    const auto* cars = entities.TrySingle<CarHashMap>();
+    if (!cars) return;
+    const float reach = Distance(way.From, way.To) / 2 + LongestCar / 2;
+    cars->Cars->Near((way.From + way.To) / 2.0f, reach, [&](const CarHashEntityComponent& car) {
+        look(car, car.Position.y + car.BoundsSize.y);
+        return false;
+    });
+}
+
 bool IsDead(const EntityManager& entities, Entity person) {
     return entities.Has<AliveTag>(person) && !entities.IsOn<AliveTag>(person);
 }
@@ -78,34 +96,34 @@ BulletHit FindPerson(const EntityManager& entities, const PeopleGrid& people, co
     return nearest;
 }
 
-// What stands upright is met exactly where the line, seen from above, enters its outline below its top.
-BulletHit FindInSight(const EntityManager& entities, const BulletWayComponent& sight, FactionType bullet, float beside) {
+BulletHit FindInSight(const EntityManager& entities, const BulletWayComponent& sight, FactionType bullet, float beside,
+                      std::span<const Entity> seenThrough) {
     constexpr float Head = 1.8f, Hat = 0.1f;
     const Vec3 widest(1, 0, 1);  // a person's radius
-    const auto shareAbove = [&](float height) {
-        return std::clamp((sight.From.y - height) / (sight.From.y - sight.To.y), 0.0f, 1.0f);
-    };
     BulletHit nearest;
-    const auto look = [&](const auto& at, Entity target, float top) {
-        const float above = shareAbove(top), entry = EntryInto(at, Lerp(sight.From, sight.To, above), sight.To);
-        if (entry <= 1) Take(nearest, target, Lerp(above, 1.0f, entry));
-    };
     if (const auto* people = entities.TrySingle<NpcHashMap>()) {
         const Vec3 low = glm::min(sight.From, sight.To) - widest, high = glm::max(sight.From, sight.To) + widest;
         people->NpcMultiHashMap->Around(low, high, [&](NpcHashEntityComponent person) {
             person.ColliderRadius += beside;
+            const float top = person.Position.y + Head + std::min(beside, Hat);
             if (CanHit(bullet, person.FactionType) && !IsDead(entities, person.Entity))
-                look(person, person.Entity, person.Position.y + Head + std::min(beside, Hat));
+                Take(nearest, person.Entity, EntryInSight(person, top, sight));
         });
     }
-    if (const auto* cars = entities.TrySingle<CarHashMap>()) {
-        const float reach = Distance(sight.From, sight.To) / 2 + LongestCar / 2;
-        cars->Cars->Near((sight.From + sight.To) / 2.0f, reach, [&](const CarHashEntityComponent& car) {
-            if (IsInTheWay(car, bullet)) look(car, car.Entity, car.Position.y + car.BoundsSize.y);
-            return false;
-        });
-    }
+    ForCarsAlong(entities, sight, [&](const CarHashEntityComponent& car, float top) {
+        if (IsInTheWay(car, bullet) && std::ranges::find(seenThrough, car.Entity) == seenThrough.end())
+            Take(nearest, car.Entity, EntryInSight(car, top, sight));
+    });
     return nearest;
+}
+
+std::vector<Entity> FindHiding(const EntityManager& entities, const BulletWayComponent& sight) {
+    constexpr float Low = 1.9f;  // metres
+    std::vector<Entity> hiding;
+    ForCarsAlong(entities, sight, [&](const CarHashEntityComponent& car, float top) {
+        if (car.BoundsSize.y > Low && EntryInSight(car, top, sight) <= 1) hiding.push_back(car.Entity);
+    });
+    return hiding;
 }
 
 }  // namespace city

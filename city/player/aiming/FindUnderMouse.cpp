@@ -1,4 +1,5 @@
 #include "city/core/Components.h"
+#include "city/core/EntityPools.h"
 #include "city/core/Ground.h"
 #include "city/core/HybridEntity.h"
 #include "city/ground/Components.h"
@@ -21,9 +22,9 @@ namespace city {
 namespace {
 
 // People and cars as entities. One of them may have gone since the last frame.
-Target FindEntity(const BulletWayComponent& sight, float beside) {
+Target FindEntity(const BulletWayComponent& sight, float beside, std::span<const Entity> seenThrough) {
     const World* world = World::FindDefault();
-    const BulletHit hit = world ? FindInSight(world->Entities(), sight, FactionType::Player, beside) : BulletHit();
+    const BulletHit hit = world ? FindInSight(world->Entities(), sight, FactionType::Player, beside, seenThrough) : BulletHit();
     const auto* at = hit.Target ? world->Entities().TryGet<LocalToWorld>(hit.Target) : nullptr;
     if (!at) return {};
     const auto* velocity = world->Entities().TryGet<VelocityComponent>(hit.Target);
@@ -46,15 +47,23 @@ Target TargetAt(const SceneObject& object, float share) {
     return {object.Position(), VelocityOf(object), share};
 }
 
+bool IsHullOf(const SceneObject& object, Entity car) {
+    const World* world = World::FindDefault();
+    const auto* link = world ? world->Entities().TryGet<SceneObjectLink>(car) : nullptr;
+    return link && link->Object.Get() == &object;
+}
+
 }  // namespace
 
-Target FindObject(const BulletWayComponent& way, float beside) {
+Target FindObject(const BulletWayComponent& way, float beside, std::span<const Entity> seenThrough) {
     const Vec3 ahead = way.To - way.From;
     const float length = Length(ahead);
     const QueryFilter solid{.Triggers = false};
     for (const Hit& hit :
-         beside > 0 ? CastSphereAll(way.From, beside, ahead, length, solid) : CastRayAll(way.From, ahead, length, solid))
+         beside > 0 ? CastSphereAll(way.From, beside, ahead, length, solid) : CastRayAll(way.From, ahead, length, solid)) {
+        if (std::ranges::any_of(seenThrough, [&](Entity car) { return IsHullOf(*hit.Object, car); })) continue;
         if (const Target target = TargetAt(*hit.Object, hit.Distance / length); target.Share <= 1) return target;
+    }
     return {};
 }
 
@@ -81,11 +90,22 @@ Target FindSeated(Stage& stage, const BulletWayComponent& sight) {
 }
 
 // Arms, weapons and hats reach out of the body that a bullet strikes. Who points at them, and at nothing else, means that.
-Target FindTarget(Stage& stage, const BulletWayComponent& sight) {
+Target FindTarget(Stage& stage, const BulletWayComponent& sight, std::span<const Entity> seenThrough) {
     constexpr float Arm = 0.2f;  // metres
-    const Target met =
-        std::ranges::min({FindEntity(sight, 0), FindObject(sight, 0), FindSeated(stage, sight)}, {}, &Target::Share);
-    return met.Share <= 1 ? met : std::ranges::min(FindEntity(sight, Arm), FindObject(sight, Arm), {}, &Target::Share);
+    const auto find = [&](float beside) {
+        return std::ranges::min(FindEntity(sight, beside, seenThrough), FindObject(sight, beside, seenThrough), {},
+                                &Target::Share);
+    };
+    const Target met = std::ranges::min(find(0), FindSeated(stage, sight), {}, &Target::Share);
+    return met.Share <= 1 ? met : find(Arm);
+}
+
+// The picture thins out what hides the player, and one points at what stands behind it.
+std::vector<Entity> FindSeenThrough(const SceneCamera& camera) {
+    const World* world = World::FindDefault();
+    const std::optional<PlayerInView> player = camera.Player();
+    if (!world || !player) return {};
+    return FindHiding(world->Entities(), {camera.Owner().Position(), player->Chest()});
 }
 
 // The wall or roof that one sees on the way. The picture leaves out whole houses that hide the player, and cuts holes into
@@ -117,7 +137,7 @@ PointedAt FindUnderMouse(const SceneCamera& camera) {
     const std::optional<HousePoint> house = FindHouseInPicture(camera, sight.From, sight.To);
     if (house) sight.To = house->Place;
 
-    const Target target = FindTarget(camera.GetStage(), sight);
+    const Target target = FindTarget(camera.GetStage(), sight, FindSeenThrough(camera));
     // Who stands at a wall and points along it shoots along it.
     if (target.Share > 1 && house) return {OnGround(house->Place + house->Outward * BeforeWall)};
     // Behind a car one sees the sky, too: a shot there flies that way.

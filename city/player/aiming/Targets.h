@@ -13,7 +13,7 @@ struct Target {
 };
 
 // Those that are scene objects through and through, like police cars. The way may pass them by so many metres.
-Target FindObject(const BulletWayComponent& way, float beside);
+Target FindObject(const BulletWayComponent& way, float beside, std::span<const Entity> seenThrough = {});
 
 // Where a shot from the player's place towards another one ends: at somebody, a car or a wall. None: nothing stops it, or only
 // a wall that is farther away.
