@@ -164,16 +164,29 @@ SceneObject* BSystem::FindTarget() {
     const SceneCamera* camera = SceneCamera::Main(GetStage());
     if (!camera) return nullptr;
     const SceneObject &eye = camera->Owner(), &player = player_->Owner();
-    uint32_t layers = Layers::MaskOf({"Ground", "Placeable", "PlaceableFloor"});
-    if (SnapLayer() != 0) layers |= 1u << SnapLayer();
-    const std::optional<Hit> hit =
-        CastRay(StartOfAim(eye), eye.Forward(), MaxPlacementDistance, {.Layers = layers, .WorldOf = &player});
+    const uint32_t solid = Layers::MaskOf({"Ground", "Placeable", "PlaceableFloor"});
+    const auto look = [&](const Vec3& from, uint32_t layers) {
+        return CastRay(from, eye.Forward(), MaxPlacementDistance, {.Layers = layers, .WorldOf = &player});
+    };
+    const Vec3 start = StartOfAim(eye);
+    const uint32_t snaps = SnapLayer() != 0 ? 1u << SnapLayer() : 0;
+    std::optional<Hit> hit = look(start, solid | snaps);
     if (!hit) return nullptr;
+    // The places for walls stand one behind the other, and he means what he sees: on a floor the edge that is next to there, or
+    // else the place of a wall, whose trigger begins right before it.
+    const bool isWall = currentPlaceableSO && currentPlaceableSO->type == PlaceableSO::Type::Wall;
+    if (const std::optional<Hit> seen = isWall ? look(start, solid) : std::nullopt) {
+        constexpr float BeforeWall = 0.3f;  // m
+        const PlaceableObject* building = OwnBuilding(*seen->Object);
+        const auto type = building ? building->placeableSO->type : PlaceableSO::Type::Object;
+        if (type == PlaceableSO::Type::Floor && seen->Normal.y > 0.5f) hit = seen;
+        if (type == PlaceableSO::Type::Wall && seen->Distance > BeforeWall)
+            hit = look(seen->Point - eye.Forward() * BeforeWall, solid | snaps).value_or(*seen);
+    }
     const SceneObject* snap = hit->Collider->IsTrigger() ? hit->Object : NearestSnap(*hit);
     isOnSnap_ = snap != nullptr;
     isAimAtOwnGround_ = player_->propertyArea && player_->propertyArea->Contains(hit->Point);
     position = snap ? snap->Position() : hit->Point;
-    const bool isWall = currentPlaceableSO && currentPlaceableSO->type == PlaceableSO::Type::Wall;
     rotation = (snap && isWall ? snap->Rotation() : Identity) * AngleAxis(turn_, Up);  // planks of all floors lie alike
     isBlocked_ = false;
     if (currentPlaceableSO && currentPlaceableSO->type == PlaceableSO::Type::Object && player_->propertyArea) {

@@ -32,10 +32,10 @@ TEST_F(Building, SnapsFromTileToTileAndWallsOntoEdges) {
     me.Do([] { Me().Owner().GetInChildren<BSystem>()->Choose(PlaceableSO::GetPlaceableSO("Stairs")); });
     Look(me, {2, 0, 3});
     EXPECT_THAT(me.Do([] { return ui::OneFrameTexts(); }), testing::Contains("Sell or move this first: Wooden floor"));
-    Look(me, {2, 0, 4});
+    Look(me, {2, 0.16f, 7.2f});
     Press(me, Key::Digit2);
-    Press(me, MouseButton::Left);
-    EXPECT_THAT(SeenBy(other), testing::Contains("Wall at 192 216 0"));
+    for (int i = 0; i < 2; ++i) Press(me, MouseButton::Left);
+    EXPECT_THAT(SeenBy(other), testing::Contains("Wall at 192 216 768")) << "the edge at which he looks, behind two others";
     EXPECT_FALSE(me.Do([] { return Me().Owner().GetInChildren<BSystem>()->preview->IsActiveInHierarchy(); }))
         << "the new wall doesn't turn red";
     EXPECT_EQ(Funds(), 500 - 8 - 8 - 10);
