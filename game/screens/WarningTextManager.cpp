@@ -31,4 +31,8 @@ void WarningTextManager::ShowWarning(std::string message, float duration) {
     toast->Say(std::move(message), ui::Tone::Bad, duration);
 }
 
+void WarningTextManager::HideWarning() {
+    if (*instance_) (*instance_)->toast->Hide();
+}
+
 }  // namespace game

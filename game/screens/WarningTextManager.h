@@ -13,6 +13,7 @@ public:
 
     static WarningTextManager& Instance();
     void ShowWarning(std::string message, float duration = 2);  // in place of the one before
+    static void HideWarning();
 
 private:
     static inline PerPeer<Ref<WarningTextManager>> instance_;

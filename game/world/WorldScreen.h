@@ -24,15 +24,17 @@ public:
 
     void OnCreate() override;
     void OnFrame() override;
+    void OnDestroy() override;
 
 private:
     static std::string LossOfOthers();  // when the player leaves, or ends the program. Empty: none
     void Ask(bool asks);
     void ShowConsequences() const;
     void GiveHint();
+    void EndVisit();
 
     Attention asking_;
-    bool hasHint_ = false;  // in this visit
+    bool isVisiting_ = false;
 };
 
 }  // namespace game

@@ -180,8 +180,6 @@ struct UIServerList : Component {
     // Two worlds stand there even if they are not open: the chosen one, and the last one, where his house is.
     void ShowInstances() {
         const std::vector<InstanceInfo>& instances = Client().last_instances;
-        category->headerText->text = fmt::format("Global Server List{}{}<color=#aaa>Server Count:</color> {}",
-                                                 NoteForDevelopers, UICategory::EmptySpace(32), instances.size());
         std::vector<Row> rows;
         for (const InstanceInfo& each : instances) rows.emplace_back(each.uniqueName, RowOf(each));
         const auto isListed = [&](const std::string& name) { return std::ranges::count(rows, name, &Row::first) > 0; };
@@ -189,6 +187,8 @@ struct UIServerList : Component {
         if (isListed(newWorld_) || !IsWorldName(newWorld_)) newWorld_.clear();
         for (const std::string& closed : {newWorld_, Preferences::GetText(LastWorld)})
             if (IsWorldName(closed) && !isListed(closed)) rows.emplace_back(closed, closed + ": opens when you join it");
+        category->headerText->text = fmt::format("Global Server List{}{}<color=#aaa>Server Count:</color> {}",
+                                                 NoteForDevelopers, UICategory::EmptySpace(32), rows.size());
         if (std::exchange(rows_, rows) == rows) return;  // whoever is at a row with the keyboard stays there
         category->ClearOptions();
         for (const auto& [name, text] : rows) category->AddOption(name, text);

@@ -11,6 +11,7 @@
 #include "game/rig/InputHandler.h"
 #include "game/screens/Attention.h"
 #include "game/screens/QuitQuestion.h"
+#include "game/screens/WarningTextManager.h"
 #include "game/world/CustomNetManager.h"
 #include "game/world/NetPlayer.h"
 #include "game/world/Situation.h"
@@ -35,12 +36,19 @@ void WorldScreen::OnFrame() {
     if (!asking_ && plays && wantsMenu && !ui::Control::TookEscape()) Ask(true);
     else if (asking_ && (!plays || asking_.WasPressed(Key::Escape))) Ask(false);
     if (asking_) ShowConsequences();
-    if (!plays) hasHint_ = false;
-    else if (!std::exchange(hasHint_, true)) GiveHint();
+    if (!plays) EndVisit();
+    else if (!std::exchange(isVisiting_, true)) GiveHint();
     const CustomNetManager* manager = CustomNetManager::Instance->Get();  // a game that a player hosts has another one
     const std::optional<std::string> end = manager ? manager->EndOfClient() : std::nullopt;
     over->SetShown(end && !OnLeave->HasListeners());
     if (over->IsShown()) reason->text = fmt::format("The connection has ended: {}.", *end);
+}
+
+void WorldScreen::OnDestroy() { EndVisit(); }
+
+// Warnings outlive the scenes, but not what they warn of.
+void WorldScreen::EndVisit() {
+    if (std::exchange(isVisiting_, false)) WarningTextManager::HideWarning();
 }
 
 void WorldScreen::Ask(bool asks) {

@@ -6,6 +6,7 @@
 #include "game/online/MSClient.h"
 #include "game/online/link/MasterLink.h"
 #include "game/screens/Attention.h"
+#include "game/screens/WarningTextManager.h"
 #include "game/world/CustomNetAuthenticator.h"
 #include "game/world/Instance.h"
 #include "game/world/NetPlayer.h"
@@ -84,9 +85,10 @@ TEST_F(Online, FromTheFirstPasswordToTheWorldAndBack) {
     };
     EXPECT_EQ(bert.Do(othersOnTheMap), 1);
     server.Do([] { NetPlayer::onlinePlayers->at(1)->Earn(50); });
-    Play(anna, std::string(Leave) + "wait 0.2\n");
+    anna.Do([] { WarningTextManager::Instance().ShowWarning("The land ends here", /*duration=*/60); });
+    Play(anna, std::string(Leave) + "gone \"The land ends here\"\nwait 0.2\n");
     EXPECT_EQ(bert.Do(othersOnTheMap), 0) << "the map forgets who has gone";
-    Play(bert, std::string(Leave) + "see \"Server Count: 0\"\n");
+    Play(bert, std::string(Leave) + "see \"Alpha: opens when you join it\"\nsee \"Server Count: 1\"\n");
     server.Do([] { Manager().StopServer(); });
 
     TestPeer& other = Serve("Other");
