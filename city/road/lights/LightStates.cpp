@@ -9,7 +9,10 @@ namespace city {
 
 RECORD(LightStateInfo) {
     field("LightState", &LightStateInfo::LightState);
-    field("Duration", &LightStateInfo::Duration).Range(0, 3600).Unit("s");
+    field("Duration", &LightStateInfo::Duration)
+        .Range(0, 3600)
+        .Unit("s")
+        .Help("0: left out. Streets fill up where red lasts more than a minute, or green and yellow less than 3 s");
 }
 RECORD(StateContainer) { field("States", &StateContainer::States); }
 ASSET(SharedLightStateContainer) {
