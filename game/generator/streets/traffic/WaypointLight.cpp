@@ -4,6 +4,7 @@
 #include "engine/scene/Describe.h"
 #include "engine/scene/Stage.h"
 #include "game/generator/Audience.h"
+#include "game/generator/streets/traffic/Driving.h"
 #include "game/generator/streets/traffic/WaypointRoute.h"
 
 namespace game {
@@ -20,8 +21,10 @@ COMPONENT(WaypointLight) {
 }
 
 RECORD(LightCycle) {
-    field("Green", &LightCycle::Green).Range(1, 120).Unit("s");
-    field("Yellow", &LightCycle::Yellow).Range(1, 10).Unit("s");
+    // A car that can no longer stop when yellow begins needs up to this long to the line: after less, it would run red.
+    constexpr float ShortestYellow = Driving::TopSpeed / (2 * Driving::Brake);
+    field("Green", &LightCycle::Green).Range(1, 120).Unit("s").Help("Those who walk get 3 s less");
+    field("Yellow", &LightCycle::Yellow).Range(ShortestYellow, 10).Unit("s");
     field("Clearing", &LightCycle::Clearing).Range(0, 20).Unit("s").Help("All have red");
 }
 
