@@ -1110,6 +1110,12 @@ TEST_F(Editing, AStreetStaysWholeWithoutTheJunctionNearItsEnd) {
                 << end.x;
         }
         EXPECT_EQ(std::ranges::count_if(ends, [](const TrafficNode* node) { return NeighbourOf(*node); }), 2);
+
+        const size_t segments = stage->FindAll<RoadSegment>().size();
+        const auto isFirst = [&](TrafficNode* node) { return Distance(PlaceOf(*node), street[0]) < 1; };
+        view->Pick((*std::ranges::find_if(ends, isFirst))->Owner().GetInParents<RoadSegmentCreator>());
+        Do("press Delete");
+        EXPECT_EQ(stage->FindAll<RoadSegment>().size(), segments - 2) << "its short end goes with it";
     }
 }
 

@@ -562,8 +562,7 @@ void RoadTools::DeleteSegment(RoadSegment& segment) {
         TrafficNode* arm = NeighbourOf(*end);
         if (arm && arm->goesWithStreet) arms.push_back(arm);
     }
-    const std::vector<Ref<RoadSegmentCreator>> beyond =
-        StreetsBeyond(creator && !isStreet ? creator->Arms() : std::vector<TrafficNode*>());
+    const std::vector<Ref<RoadSegmentCreator>> beyond = StreetsBeyond(creator ? creator->Arms() : std::vector<TrafficNode*>());
     Placer().DestroySegment(segment);
     for (const Ref<TrafficNode>& arm : arms)
         if (arm) RemoveArm(*arm, Placer());
