@@ -17,7 +17,10 @@ namespace city {
 
 RECORD(CustomArrowLightSettings) {
     field("startTimeOffset", &CustomArrowLightSettings::startTimeOffset).Unit("s");
-    field("enabledDuration", &CustomArrowLightSettings::enabledDuration).Range(0, 3600).Unit("s");
+    field("enabledDuration", &CustomArrowLightSettings::enabledDuration)
+        .Range(0, 3600)
+        .Unit("s")
+        .Help("That it is green. Below 3 s no car gets through, and its street fills up");
     field("path", &CustomArrowLightSettings::path);
     field("currentTrafficLightHandler", &CustomArrowLightSettings::currentTrafficLightHandler);
     field("relatedTrafficLightHandler", &CustomArrowLightSettings::relatedTrafficLightHandler);
