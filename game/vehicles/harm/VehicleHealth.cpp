@@ -118,11 +118,13 @@ std::optional<Vec3> VehicleHealth::FindPlace() const {
     return std::nullopt;
 }
 
+// Whoever drove it last finds it where he has parked, when he comes back from a house or a shop.
 bool VehicleHealth::IsPlayerNear() const {
-    constexpr float Near = 30;  // metres
+    constexpr float Near = 30, NearForDriver = 150;  // metres
     const std::vector<NetPlayer*> players = Place() ? Place()->FindAll<NetPlayer>() : std::vector<NetPlayer*>();
     return std::ranges::any_of(players, [this](const NetPlayer* each) {
-        return !each->IsBot() && Distance(each->Owner().Position(), Owner().Position()) < Near;
+        const bool hasDriven = OwnerConnection() && each->OwnerConnection() == OwnerConnection();
+        return !each->IsBot() && Distance(each->Owner().Position(), Owner().Position()) < (hasDriven ? NearForDriver : Near);
     });
 }
 
