@@ -32,6 +32,7 @@ public:
     void OnStep() override;
     void OnFrame() override;
     void OnContactEnter(const Contact& contact) override;
+    void OnContactStay(const Contact& contact) override;
 
 protected:
     // Of a crash with anything but a person. What it scrapes along costs nothing.
@@ -48,6 +49,7 @@ private:
     void RunOverPlayers(const engine::QueryBox& swept);
     void RunOverBystanders(const engine::QueryBox& swept);
     void KnockOverPosts(const engine::QueryBox& swept);
+    void BreakThroughHedges(const engine::QueryBox& swept);
     void ShoveLocalPlayer(const engine::QueryBox& swept) const;
 
     std::vector<Ref<SceneObject>> struck_, touched_;            // people, in the last step and in this one

@@ -87,16 +87,11 @@ Ref<SceneObject> WritePlots(TemplateWriter& writer, const Ref<PopulationControl>
     SceneObject& root = writer.Start("Plots");
     root.Add<_block>().chosenMap = people;
     AddPavement(writer, root);
-    const auto hedge = [&](const Vec3& middle, const Vec3& size) {
-        SceneObject& object = writer.Show(root, "Hedge", middle);
-        object.SetLocalScale(size);
-        object.Add<BoxCollider>().SetCenter(Up / 2.0f);
-    };
     constexpr float HalfLane = 1.7f, Size = HalfLand - HalfLane, Middle = HalfLane + Size / 2, Thick = 0.5f;
     for (const float z : {-1.0f, 1.0f}) {
         AddGround(writer, root, "Lawn", {0, 0, z * Middle}, {2 * HalfLand, Size});
-        hedge({0, 0, z * Middle}, {2 * HalfLand, 1.1f, Thick});
-        for (const float x : {-1.0f, 1.0f}) hedge({x * (HalfLand - Thick / 2), 0, z * Middle}, {Thick, 1.1f, Size});
+        writer.AddHedge(root, {0, z * Middle}, {2 * HalfLand, Thick});
+        for (const float x : {-1.0f, 1.0f}) writer.AddHedge(root, {x * (HalfLand - Thick / 2), z * Middle}, {Thick, Size});
     }
     PathPoints(writer, root).AddAroundBlock(HasNoStreet);
     return writer.Save(root, "Blocks/");

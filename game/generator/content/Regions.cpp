@@ -127,11 +127,7 @@ public:
     void AddGround(const char* mesh, Vec2 middle, Vec2 size) {
         writer_.Show(root_, mesh, At(middle)).SetLocalScale({size.x, 1, size.y});
     }
-    void AddHedge(Vec2 middle, Vec2 size) {
-        SceneObject& hedge = writer_.Show(root_, "Hedge", At(middle));
-        hedge.SetLocalScale({size.x, 1.1f, size.y});
-        hedge.Add<BoxCollider>().SetCenter(Up / 2.0f);
-    }
+    void AddHedge(Vec2 middle, Vec2 size) { writer_.AddHedge(root_, middle, size); }
     void AddTree(Vec2 at) {
         SpawnRandomObject& tree = writer_.Child(root_, "Tree", At(at)).Add<SpawnRandomObject>();
         tree.ObjectSelection = {things_.Linden, things_.Birch};

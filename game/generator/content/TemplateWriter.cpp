@@ -5,6 +5,7 @@
 #include "engine/scene/Assets.h"
 #include "engine/scene/Layers.h"
 #include "game/generator/CityEdge.h"
+#include "game/generator/Hedge.h"
 
 #include <fmt/core.h>
 
@@ -40,6 +41,14 @@ void TemplateWriter::AddRail(SceneObject& root, Vec2 from, Vec2 to, float height
     };
     if (height > 0) add(PartOn(root, "Rails", "Post"), height);
     add(PartOn(root, "Barriers", "Barrier"), Unclimbable);
+}
+
+void TemplateWriter::AddHedge(SceneObject& root, Vec2 middle, Vec2 size) {
+    constexpr float Height = 1.1f;
+    SceneObject& hedge = Show(root, "Hedge", {middle.x, 0, middle.y});
+    hedge.SetLocalScale({size.x, Height, size.y});
+    hedge.Add<BoxCollider>().SetCenter(Up / 2.0f);
+    hedge.Add<Hedge>();
 }
 
 void TemplateWriter::AddGround(SceneObject& root, NavArea area, Vec2 least, Vec2 most) {

@@ -26,6 +26,8 @@ public:
     // Something low that one sees and shoots over, but nobody gets across. Without a height only water may lie behind it.
     void AddRail(SceneObject& root, Vec2 from, Vec2 to, float height = 0);
 
+    void AddHedge(SceneObject& root, Vec2 middle, Vec2 size);
+
     Ref<SceneObject> Save(SceneObject& root, const char* folder = "");
     template <typename T>
     Ref<T> Save(T& asset, const char* folder) {

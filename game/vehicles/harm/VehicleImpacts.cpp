@@ -12,6 +12,8 @@
 #include "engine/scene/Stage.h"
 #include "game/combat/Bystander.h"
 #include "game/combat/Health.h"
+#include "game/generator/Hedge.h"
+#include "game/generator/ShoveTraffic.h"
 #include "game/generator/StreetPost.h"
 #include "game/rig/ThirdPersonController.h"
 #include "game/vehicles/PlayerInteraction.h"
@@ -73,6 +75,14 @@ void VehicleImpacts::OnContactEnter(const Contact& contact) {
     else Send<&VehicleImpacts::CmdSetCrashDemage>(harm);
 }
 
+// The traffic has no weight that could be pushed, so its cars slide aside for a driver who keeps his foot down.
+void VehicleImpacts::OnContactStay(const Contact& contact) {
+    constexpr float Least = 1000;  // N
+    const float seconds = GetStage().Time.FixedStep;
+    if (!Vehicle::IsSimulatedHere(Owner()) || contact.Impulse < Least * seconds) return;
+    ShoveTraffic(contact.Other->Owner(), Owner().Position(), seconds);
+}
+
 void VehicleImpacts::CmdSetCrashDemage(int32_t demage) {
     VehicleHealth* health = Owner().Get<VehicleHealth>();
     if (health && CouldCrash(demage)) health->TakeDamage(demage, AttackType, {});
@@ -129,6 +139,7 @@ void VehicleImpacts::OnStep() {
     const QueryBox swept{Owner().ToWorld(hull->Center() + way * 0.5f), (hull->Size() + further) * 0.5f + Vec3(Around),
                          Owner().Rotation()};
     KnockOverPosts(swept);
+    BreakThroughHedges(swept);
     if (speed >= SlowestThatHurts && isClient()) ShoveLocalPlayer(swept);
     if (!isSimulatedHere || speed < SlowestThatHurts) return struck_.clear();
     touched_.clear();
@@ -165,6 +176,17 @@ void VehicleImpacts::KnockOverPosts(const QueryBox& swept) {
         post->KnockOver(velocity);
         if (RigidBody* body = Owner().Get<RigidBody>()) body->AddForce(-velocity * StreetPost::Mass, ForceMode::Impulse);
     }
+}
+
+void VehicleImpacts::BreakThroughHedges(const QueryBox& swept) {
+    bool isInside = false;
+    for (Collider* each : OverlapBox(swept, {.Layers = Layers::MaskOf("Default"), .Triggers = false, .WorldOf = &Owner()})) {
+        if (!each->Owner().Get<Hedge>()) continue;
+        for (Collider* own : Owner().GetAllInChildren<Collider>(/*includeInactive=*/true)) own->Ignore(*each);
+        isInside = true;
+    }
+    RigidBody* body = Owner().Get<RigidBody>();
+    if (isInside && body) body->AddForce(-Flat(body->Velocity()) * Hedge::Drag, ForceMode::Acceleration);
 }
 
 // People don't stop a vehicle, so whoever lives through it is thrown out of its way. Players move themselves.

@@ -118,6 +118,23 @@ TEST_F(Crashes, KnockPostsOver) {
     EXPECT_EQ(ann.Do([] { return *Car().Owner().Get<VehicleHealth>()->currentHealth; }), VehicleHealth::maxHealth);
 }
 
+TEST_F(Crashes, DoNotHappenInAHedge) {
+    Seat(ann, 1, 0);
+    world.Server.Do([] { PutOnTrack(); });
+    world.Run(0.5f);
+    ann.Do([] {
+        const SceneObject& hedge = *Assets::LoadTemplate("Generated/Blocks/Plots")->FindBelow("Hedge");
+        Car().Place()->Copy(hedge, Car().Owner().Position() + Forward * 5.0f);
+        Car().Owner().Get<RigidBody>()->SetVelocity(Forward * 15.0f);
+    });
+    world.Run(1.5f);
+    ann.Do([] {
+        EXPECT_GT(Car().Owner().Position().z - Car().Place()->Origin().z, 608);
+        EXPECT_LT(Controls().currentSpeed, 45) << "it slows the car down";
+        EXPECT_EQ(*Car().Owner().Get<VehicleHealth>()->currentHealth, VehicleHealth::maxHealth);
+    });
+}
+
 TEST_F(Crashes, LeaveAWreckForEverybody) {
     Seat(ann, 1, 0);
     Seat(bob, 2, 1);
@@ -194,6 +211,27 @@ TEST(Cars, ComeBackWhereNobodyHasParked) {
     put(0, first + Vec3(0, 0, 600));
     world.Run(182);
     EXPECT_LT(ann.Do([&] { return Distance(Car(0).Owner().Position(), first); }), 12);
+}
+
+TEST(Cars, WaitForTheirDriverWhileHeIsAbout) {
+    TestWorld world;
+    TestPeer& ann = world.Join(1);
+    world.Server.Do([] { PutAtDoor(1); });
+    ann.Do([] { AskFor(0); });
+    world.Run(1.5f);
+    world.Server.Do([] { PutOnTrack(); });
+    world.Run(0.5f);
+    world.Server.Do([] { Car().RequestExiting(Person(1)); });
+    world.Run(2);
+    for (const float distance : {100.0f, 200.0f}) {
+        world.Server.Do([&] {
+            const Vec3 place = Car().Owner().Position() + Forward * distance;
+            PlayerNumber(1).Owner().Get<NetworkTransform>()->Teleport(place, Identity);
+        });
+        world.Run(185);
+        const float parked = world.Server.Do([] { return Car().Owner().Position().z - Car().Place()->Origin().z; });
+        EXPECT_EQ(parked > 500, distance < 150) << distance;
+    }
 }
 
 TEST(Smoke, ShowsHowBadItIs) {

@@ -41,5 +41,25 @@ TEST(Traffic, MakesWayForACarThatSomebodyElseDrives) {
     }
 }
 
+TEST(Traffic, SlidesAsideForWhoeverPushesIt) {
+    TestWorld world;
+    TestPeer& ann = world.Join(1);
+    world.Server.Do([] { PutAtDoor(1); });
+    ann.Do([] { AskFor(0); });
+    world.Run(5);
+    const SceneObject* taxi = nullptr;
+    const auto [place, rotation] = ann.Do([&] {
+        taxi = std::ranges::max_element(Traffic(), {}, &WaypointCar::Speed)->Object.Get();
+        return std::pair(taxi->Position() + taxi->Forward() * 12.0f + Up * 0.1f, taxi->Rotation() * AngleAxis(180, Up));
+    });
+    world.Server.Do([&] { Car().Owner().Get<NetworkTransform>()->Teleport(place, rotation); });
+    const auto isAhead = [&] { return ann.Do([&] { return taxi->ToLocal(Car().Owner().Position()).z > 0; }); };
+    world.Run(1.5f);
+    EXPECT_TRUE(isAhead());
+    ann.Do([] { Input::Current().Press(Key::W); });
+    world.Run(5);
+    EXPECT_FALSE(isAhead()) << "she has got past it";
+}
+
 }  // namespace
 }  // namespace game

@@ -9,6 +9,7 @@
 #include "engine/scene/Stage.h"
 #include "engine/things/CarPaint.h"
 #include "game/generator/Audience.h"
+#include "game/generator/ShoveTraffic.h"
 #include "game/generator/streets/traffic/Driving.h"
 #include "game/generator/streets/traffic/WaypointLight.h"
 #include "game/generator/streets/traffic/WaypointRoute.h"
@@ -334,11 +335,26 @@ void WaypointTraffic::LookForPlayers(WaypointCar& car) {
     car.Object->SetActive(false);
 }
 
+// A car only moves along its lane, so it gives way to the side: to the kerb, unless the pusher is there.
+void WaypointTraffic::Shove(const SceneObject& object, const Vec3& pusher, float seconds) {
+    constexpr float Pace = 1.5f, Furthest = 3, Middle = 0.6f;  // m/s; metres
+    const auto isIt = [&](const WaypointCar& each) { return &object == each.Object.Get() || object.IsBelow(*each.Object); };
+    const auto car = std::ranges::find_if(cars_, isIt);
+    if (car == cars_.end()) return;
+    const float way = car->Object->ToLocal(pusher).x > Middle ? -Pace : Pace;
+    car->Shoved = std::clamp(car->Shoved + way * seconds, -Furthest, Furthest);
+}
+
+void ShoveTraffic(const SceneObject& car, const Vec3& pusher, float seconds) {
+    if (WaypointTraffic* traffic = car.GetInParents<WaypointTraffic>()) traffic->Shove(car, pusher, seconds);
+}
+
 void WaypointTraffic::Advance(WaypointCar& car, float seconds) {
     if (!car.IsDriving()) return;
-    const float aside = car.MakesWay ? AtKerb : 0;
+    constexpr float SteeringBack = 0.2f;  // metres to the side for each one ahead
+    const float aside = car.MakesWay ? AtKerb : car.Shoved, way = car.Speed * seconds;
     car.Aside += std::clamp(aside - car.Aside, -SideStep * seconds / 2, SideStep * seconds);
-    const float way = car.Speed * seconds;
+    car.Shoved -= std::clamp(car.Shoved, -way * SteeringBack, way * SteeringBack);
     car.Front += way;
     car.Free -= way;
     car.WheelTurn += way / car.Shape.WheelRadius;
@@ -374,7 +390,7 @@ void WaypointTraffic::SetOut(WaypointCar& car, const Spot& spot) {
     car.Last = WaypointCar::None;
     car.Way = {spot.Lane, next, AnyNext(next)};
     car.Front = spot.Front;
-    car.Speed = car.Waited = car.Standing = car.Aside = 0;
+    car.Speed = car.Waited = car.Standing = car.Shoved = car.Aside = 0;
     car.Free = Endless;
     car.MayEnter = car.HasChosen = false;
     car.Object->SetActive(true);

@@ -44,7 +44,8 @@ struct WaypointCar {
     float Free = 0;          // metres until something that is no car of the traffic, by its last look
     float UntilLook = 0;     // seconds
     bool MakesWay = false;   // for a player's car
-    float Aside = 0;         // metres towards the kerb, meanwhile
+    float Shoved = 0;        // metres towards the kerb that a player has pushed it
+    float Aside = 0;         // metres towards the kerb
     float WheelTurn = 0;     // radians
     bool IsBraking = false;
 
@@ -60,7 +61,8 @@ public:
 
     std::span<const WaypointCar> Cars() const { return cars_; }
     std::span<const Lane> Lanes() const { return lanes_; }
-    void Restart();  // after the routes have changed
+    void Restart();                                                            // after the routes have changed
+    void Shove(const SceneObject& object, const Vec3& pusher, float seconds);  // a car, by something at that place
 
     void OnFrame() override;
 
