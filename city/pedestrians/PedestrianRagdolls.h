@@ -14,7 +14,7 @@ namespace city {
 
 class PedestrianSpawnerConfigHolder;
 
-// How the dead fly who were struck that way. Only blasts lift people; after a shot they just fall.
+// How the dead fly who were struck that way. Only blasts lift people.
 Throw ThrowBy(const Vec3& forceDirection);
 
 struct IPedestrianRagdollFactory {

@@ -22,7 +22,7 @@ COMPONENT(PedestrianRagdollSpawner) {
 
 Throw ThrowBy(const Vec3& forceDirection) {
     constexpr float Steep = 0.5f;  // the sine of the least angle to the ground
-    return forceDirection.y > Steep ? Throw::ByBlast(forceDirection) : Throw();
+    return forceDirection.y > Steep ? Throw::ByBlast(forceDirection) : Throw::ByShot(forceDirection);
 }
 
 void PedestrianRagdollFactory::Construct(PedestrianSpawnerConfigHolder& people, IPedestrianRagdollPrefabProvider& prefabs) {

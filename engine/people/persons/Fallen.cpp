@@ -29,9 +29,11 @@ Throw Throw::OutOfCar(const Vec3& velocity) {
     return {SpeedFrom(velocity) * AtFeet, SpeedFrom(velocity) * AtHead};
 }
 
+// A limp body whose feet stay under it would stand for a third of a second, and draw more shots.
 Throw Throw::ByShot(const Vec3& way) {
-    constexpr float AtHead = 2.5f;  // m/s
-    return {Zero, NormalizedSafe(Flat(way)) * AtHead};
+    constexpr float AtFeet = -2, AtHead = 3, Down = 2;  // m/s
+    const Vec3 along = NormalizedSafe(Flat(way));
+    return {along * AtFeet, along * AtHead - Up * Down};
 }
 
 Throw Throw::ByBlast(const Vec3& way) {

@@ -13,6 +13,7 @@
 #include "city/player/band/FallenFriends.h"
 #include "city/run/CityRun.h"
 #include "city/vehicles/CarDamage.h"
+#include "city/vehicles/damage/Harm.h"
 #include "engine/base/Peer.h"
 #include "engine/base/Screen.h"
 #include "engine/entities/Transforms.h"
@@ -278,6 +279,26 @@ TEST(Fights, WhoDiesOfABlastIsThrownAway) {
         const Vec3 hips = officer.Get<Person>()->BoneObject(Bone::Hips).Position();
         EXPECT_GT((hips - before).x, 1.5f);
         EXPECT_LT(hips.y - before.y, 0.5f);
+    }
+}
+
+// Or one would go on to shoot at him.
+TEST(Fights, WhoIsShotDeadIsSeenToFallAtOnce) {
+    for (const auto world : {WorldSimulationType::Pellow, WorldSimulationType::HybridScene}) {
+        CityRun city = CityWithoutOthers(world);
+        ASSERT_TRUE(city.Start());
+        for (const Vec3 way : {Forward, Right, -Forward}) {
+            SCOPED_TRACE(fmt::format("world {}, shot along {} {}", static_cast<int>(world), way.x, way.z));
+            const Vec3 place = city.Stage().FindFirst<PlayerActorTracker>()->Actor()->Position() + Forward * 5.0f;
+            SceneObject& officer = *city.Stage().FindFirst<PoliceNpcFactory>()->Get("PoliceMan", place, Identity);
+            auto& body = *officer.Get<EnemyNpcBehaviourEntity>();
+            body.Initialize(place, /*localSpawnIndex=*/-1);
+            city.Run(0.5);
+            Hurt(city.Entities(), {.DamagedEntity = body.RelatedEntity(), .Damage = 100, .HitDirection = way},
+                 DamageCause::Shot);
+            city.Run(0.3);
+            EXPECT_LT(officer.Get<Person>()->BoneObject(Bone::Head).Position().y - place.y, 1.2f);
+        }
     }
 }
 
