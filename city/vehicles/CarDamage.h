@@ -12,13 +12,13 @@ namespace city {
 class VFXFactory;
 
 constexpr float ExplosionFrightens = 45;  // metres: also whoever waits across a crossing
-constexpr float BlastReach = 6;           // metres from a car that bursts, beyond which nobody is hurt
+constexpr float BlastReach = 6;           // metres from the middle line of a car that bursts, beyond which nobody is hurt
 // How far one should be from a car that is about to burst: people go there by themselves, and the player is told to.
 constexpr float ClearOfBlast = BlastReach + 3;
 
 // A car that bursts hurts people and cars some metres away. Beside it everybody dies but the player.
 void HurtByBlast(EntityManager& entities, const Vec3& blast, Entity burst);
-// How far from somebody a car would burst. A long one does so all along.
+// How far from somebody a car would burst. It does so all along.
 float DistanceToBlast(const EntityManager& entities, Entity car, const Vec3& place);
 // A wreck whose fire is out goes when nobody looks at it, and at the latest after a while.
 bool MayWreckGo(const Vec3& place, double secondsBurntOut);

@@ -14,25 +14,9 @@ namespace city {
 struct BandDodgeSystem;
 struct EnemyNpcSpacingSystem;
 
-namespace {
-
-// Straight away from it, or as near to that as no wall is in the way.
-Vec3 WayOut(const Vec3& place, const Vec3& fire) {
-    constexpr float Steps = 4, Detour = 0.5f;  // metres
-    const Vec3 away = NormalizedSafe(Flat(place - fire)), ahead = (away == Zero ? Forward : away) * Steps;
-    for (const float turn : {0.0f, 40.0f, -40.0f, 80.0f, -80.0f}) {
-        const Vec3 end = place + AngleAxis(turn, Up) * ahead;
-        const NavPath path = Navigation::Plan(place, end);
-        if (path.Corners.size() == 1 && Distance(Flat(path.Corners[0]), Flat(end)) < Detour) return end;
-    }
-    return place + ahead;
-}
-
-}  // namespace
-
 // Whoever stands beside a car that is about to burst runs, whatever he was doing, and doesn't come back before it has burst.
 struct BurstingCarSystem : System {
-    Query<const CarFuseComponent, const LocalToWorld> cars_{Required};
+    Query<const CarFuseComponent, On<LocalToWorld>> cars_{Required};
     Query<const LocalToWorld, const CircleColliderComponent, InputComponent, Maybe<NpcCustomDestinationComponent>,
           On<NpcTag, AliveTag>, Absent<PlayerTag>>
         characters_{Required};
@@ -41,20 +25,47 @@ struct BurstingCarSystem : System {
 
     void OnUpdate() override {
         constexpr float Margin = 2;  // metres, so that nobody walks to and fro
-        cars_.Each([&](Entity car, const CarFuseComponent&, const LocalToWorld& fire) {
-            characters_.Each([&](const LocalToWorld& at, const CircleColliderComponent& collider, InputComponent& input,
-                                 NpcCustomDestinationComponent* order) {
-                const float distance = DistanceToBlast(Entities(), car, at.Position);
-                const Vec3 way(input.MovingInput.x, 0, input.MovingInput.y);
-                if (distance < ClearOfBlast) {
-                    const Vec3 aim = WayOut(at.Position, fire.Position);
-                    input = {.MovingInput = InputRoundCars(*grid_->Cars, *config_, at.Position, aim, collider.Radius)};
-                    if (order) order->HasArrived = false;
-                } else if (distance < ClearOfBlast + Margin && Dot(way, fire.Position - at.Position) > 0) {
-                    input.MovingInput = {};
-                }
-            });
+        characters_.Each([&](const LocalToWorld& at, const CircleColliderComponent& collider, InputComponent& input,
+                             NpcCustomDestinationComponent* order) {
+            const Vec3 way(input.MovingInput.x, 0, input.MovingInput.y);
+            if (DangerAt(at.Position) > 0) {
+                input = {.MovingInput =
+                             InputRoundCars(*grid_->Cars, *config_, at.Position, WayOut(at.Position), collider.Radius)};
+                if (order) order->HasArrived = false;
+            } else if (DangerAt(at.Position + NormalizedSafe(way) * Margin) > 0) {
+                input.MovingInput = {};
+            }
         });
+    }
+
+    // How many metres are missing to a safe place, from all cars that burn.
+    float DangerAt(const Vec3& place) {
+        float danger = 0;
+        cars_.Each([&](Entity car, const CarFuseComponent&) {
+            danger += std::max(ClearOfBlast - DistanceToBlast(Entities(), car, place), 0.0f);
+        });
+        return danger;
+    }
+
+    // To the safest place some steps away that no wall is before. Whoever stands between two cars runs out sideways.
+    Vec3 WayOut(const Vec3& place) {
+        constexpr float Steps = 4, Detour = 0.5f;  // metres
+        struct Choice {
+            float Danger;
+            Vec3 End;
+        };
+        std::array<Choice, 16> choices;
+        for (size_t i = 0; i < choices.size(); ++i) {
+            const Vec3 end = place + AngleAxis(360 * static_cast<float>(i) / std::size(choices), Up) * Forward * Steps;
+            choices[i] = {DangerAt(end), end};
+        }
+        std::ranges::stable_sort(choices, {}, &Choice::Danger);
+        const auto isOpen = [&](const Choice& choice) {
+            const NavPath path = Navigation::Plan(place, choice.End);
+            return path.Corners.size() == 1 && Distance(Flat(path.Corners[0]), Flat(choice.End)) < Detour;
+        };
+        const auto open = std::ranges::find_if(choices, isOpen);
+        return open != choices.end() ? open->End : choices[0].End;
     }
 };
 SYSTEM(BurstingCarSystem).In<SimulationGroup>().After<BandDodgeSystem>().After<EnemyNpcSpacingSystem>();

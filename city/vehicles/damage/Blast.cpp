@@ -27,11 +27,12 @@ struct Victim {
     float Most;  // the damage right beside the blast
 };
 
-// The place in a car from which its blast comes, or where another one hurts it: that is all along a long one.
+// The place in a car from which its blast comes, or where another one hurts it: that is all along it, or whoever stands two
+// metres from a bumper would be as safe as somebody four metres from a door.
 Vec3 NearestPlace(const Vec3& middle, const Quat& rotation, float length, const Vec3& to) {
-    constexpr float UsualLength = 4.6f;
+    constexpr float UsualWidth = 1.8f;
     const Vec3 forward = rotation * Forward;
-    const float half = std::max(length - UsualLength, 0.0f) / 2;
+    const float half = std::max(length - UsualWidth, 0.0f) / 2;
     return middle + forward * std::clamp(Dot(to - middle, forward), -half, half);
 }
 

@@ -217,6 +217,29 @@ CityRun CityWithoutOthers(WorldSimulationType world) {
     });
 }
 
+TEST(Fights, NobodyStaysBetweenTwoCarsThatAreAboutToBurst) {
+    for (const auto world : {WorldSimulationType::Pellow, WorldSimulationType::HybridScene}) {
+        SCOPED_TRACE(static_cast<int>(world));
+        PlayerSession::Forget();
+        Thief thief(world, [](CityPlan& plan) { plan.Cars = plan.People = 0; });
+        const Entity near = thief.ParkCar("Saloon");
+        thief.City.Run(0.1);
+        const LocalToWorld at = thief.Entities().Get<LocalToWorld>(near);
+        const Entity far = TrafficSpawnUtils::Spawn(
+            thief.Entities(), thief.Entities().Get<CarModelComponent>(near).Value,
+            {.Position = at.Position + at.Rotation * Right * 12.0f, .Rotation = at.Rotation, .HasDriver = false});
+        const Vec3 between = at.Position + at.Rotation * Right * 3.5f;
+        SceneObject& officer = *thief.City.Stage().FindFirst<PoliceNpcFactory>()->Get("PoliceMan", between, Identity);
+        auto& fighter = *officer.Get<EnemyNpcBehaviourEntity>();
+        fighter.Initialize(between, /*localSpawnIndex=*/-1);
+        fighter.SetInCombat(true);
+        thief.City.Run(0.1);
+        for (const Entity car : {near, far}) LightFuse(thief.Entities(), car, thief.City.Stage().Time.Now().Elapsed);
+        thief.City.Run(2.9);
+        for (const Entity car : {near, far}) EXPECT_GT(DistanceToBlast(thief.Entities(), car, officer.Position()), BlastReach);
+    }
+}
+
 // A player with a tommy gun, whose pointer stays on the feet, the chest or the head of one officer after the other. Every
 // second one runs across, to either side.
 TEST(Fights, WhoIsPointedAtFallsWithinASecond) {

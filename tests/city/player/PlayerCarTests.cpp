@@ -804,9 +804,10 @@ TEST(Explosions, HurtWhoStandsBesideThem) {
         } cases[] = {{"Saloon", {8, 0, 0}, 0, 0},
                      {"Saloon", {4, 0, 0}, 5, 15},
                      {"Saloon", {2.5f, 0, 0}, 20, 70},
+                     {"Saloon", {0, 0, 4.3f}, 20, 70},  // two metres from the bumper
                      {"Bus", {2.5f, 0, 5}, 20, 70}};
         for (const auto& [model, place, least, most] : cases) {
-            SCOPED_TRACE(fmt::format("{}, {} m aside", model, place.x));
+            SCOPED_TRACE(fmt::format("{}, {} m aside and {} m ahead", model, place.x, place.z));
             const Entity car = thief.ParkCar(model);
             thief.City.Run(0.1);
             const LocalToWorld at = thief.Entities().Get<LocalToWorld>(car);
