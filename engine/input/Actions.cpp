@@ -4,6 +4,7 @@
 #include "engine/base/Peer.h"
 #include "engine/input/Input.h"
 #include "engine/input/Look.h"
+#include "engine/scene/Stage.h"
 
 #include <fmt/core.h>
 
@@ -46,6 +47,11 @@ Reading LongestOf(const std::vector<VectorBinding>& bindings, const Input& input
     return longest;
 }
 
+uint64_t FrameNow() {
+    const Stage* stage = Stage::FindCurrent();
+    return stage ? stage->Time.Now().Frame : 0;
+}
+
 void UpdateActionMaps() { ActionMap::UpdateEnabled(); }
 AT_FRAME_POINT(Begin, 15, UpdateActionMaps);
 
@@ -63,7 +69,9 @@ InputAction& ActionMap::operator[](std::string_view name) {
 }
 
 void ActionMap::Enable() {
-    if (!std::exchange(isEnabled_, true)) enabledMaps->emplace_back(this);
+    if (std::exchange(isEnabled_, true)) return;
+    enabledMaps->emplace_back(this);
+    enabledIn_ = FrameNow();
 }
 
 void ActionMap::Disable() {
@@ -97,6 +105,7 @@ bool ActionMap::Update(InputAction& action, const Input& input) {
         return Report(action, longest.Value);
     }
 
+    if (enabledIn_ == FrameNow()) return true;  // the click that closed a window does nothing else
     bool wasPressed = false, isHeld = false, stayedHeld = false;
     for (const DeviceButton button : buttons) {
         wasPressed |= input.WasPressed(button);

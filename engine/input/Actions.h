@@ -80,6 +80,7 @@ private:
 
     std::vector<InputAction> actions_;
     bool isEnabled_ = false;
+    uint64_t enabledIn_ = 0;  // the frame
 };
 
 }  // namespace engine

@@ -104,6 +104,7 @@ void Input::BeginFrame(float seconds) {
 void Input::EndFrame() {
     pressed_.reset();
     released_.reset();
+    tapped_.reset();
     motion_ = {0, 0};
     wheel_ = 0;
     std::erase_if(fingers_, [](const Finger& finger) { return finger.Ended; });
@@ -116,7 +117,7 @@ void Input::EndFrame() {
 // Keys and buttons
 
 bool Input::WasPressed(std::string_view button) const { return pressed_[IndexOf(button)]; }
-bool Input::IsHeld(std::string_view button) const { return held_[IndexOf(button)]; }
+bool Input::IsHeld(std::string_view button) const { return IsHeldAt(IndexOf(button)); }
 bool Input::WasReleased(std::string_view button) const { return released_[IndexOf(button)]; }
 
 void Input::Press(DeviceButton button) {
@@ -145,6 +146,7 @@ void Input::ReleaseAll() {
         if (IsOfMouse(index) && down_[index]) ReportMouse(Kind::Cancel, index);
         Set(index, false);
     }
+    tapped_.reset();
     for (Finger& finger : fingers_) EndFinger(finger, Kind::Cancel);
     sticks_.fill(Vec2(0));
     triggers_.fill(0);
@@ -176,6 +178,7 @@ void Input::SetTwins(PadButton button, bool isDown) {
 void Input::SetForGame(int index, bool isHeld) {
     if (held_[index] == isHeld) return;
     held_[index] = isHeld;
+    tapped_[index] = !isHeld && pressed_[index];
     (isHeld ? pressed_ : released_).set(index);
 }
 
@@ -183,11 +186,12 @@ void Input::SetForGame(int index, bool isHeld) {
 void Input::UpdateCombinations() {
     for (const auto& [both, left, right] : Modifiers) {
         down_[IndexOf(both)] = down_[IndexOf(left)] || down_[IndexOf(right)];
-        SetForGame(IndexOf(both), IsHeld(left) || IsHeld(right));
+        SetForGame(IndexOf(both), held_[IndexOf(left)] || held_[IndexOf(right)]);
     }
     for (const auto& [name, sources] : NamedButtons) {
         const int index = IndexOf(name);
-        SetForGame(index, down_[index] || std::ranges::any_of(sources, [this](DeviceButton one) { return IsHeld(one); }));
+        SetForGame(index,
+                   down_[index] || std::ranges::any_of(sources, [this](DeviceButton one) { return held_[IndexOf(one)]; }));
     }
 }
 
@@ -232,6 +236,7 @@ void Input::ConnectPad(bool isThere, PadSigns signs) {
     if (isThere) return;
     isPadInHand_ = false;
     for (int index = DeviceButton::FirstOfPad; index < DeviceButton::Count; ++index) Set(index, false);
+    tapped_.reset();
     sticks_.fill(Vec2(0));
     triggers_.fill(0);
 }
@@ -309,6 +314,7 @@ void Input::TakeKeyboard(const Object& field) {
         SetForGame(index, false);
         pressed_.reset(index);
     }
+    tapped_.reset();
     UpdateCombinations();
 }
 

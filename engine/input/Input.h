@@ -53,9 +53,10 @@ class Input {
 public:
     static Input& Current();  // that of the current peer
 
-    // A button that goes down and up between two frames was pressed and released, and is not held.
+    // A button that goes down and up between two frames was pressed and released, and counts as held for one frame: those may
+    // be long.
     bool WasPressed(DeviceButton button) const { return pressed_[button.Index()]; }
-    bool IsHeld(DeviceButton button) const { return held_[button.Index()]; }
+    bool IsHeld(DeviceButton button) const { return IsHeldAt(button.Index()); }
     bool WasReleased(DeviceButton button) const { return released_[button.Index()]; }
     // The buttons "Jump" and "Fire3", and the axes "Horizontal", "Vertical" and "Pedals" from -1 to 1. Other names throw. The
     // pedals are the keys of "Vertical", and on a pad its triggers: the right one accelerates.
@@ -124,6 +125,7 @@ private:
 
     void Set(int index, bool isDown);
     void SetForGame(int index, bool isHeld);
+    bool IsHeldAt(int index) const { return held_[index] || tapped_[index]; }
     void SetTwins(PadButton button, bool isDown);
     void UpdateCombinations();
     void ReportMouse(PointerReport::Kind what, int index);
@@ -135,6 +137,7 @@ private:
     Bits down_;                       // on the devices
     Bits twinsDown_;                  // keys that a button of the pad holds
     Bits held_, pressed_, released_;  // as the game sees them
+    Bits tapped_;                     // pressed and let go in this frame
     std::array<float, AxisCount> smoothed_{};
     Vec2 mouse_{0, 0}, motion_{0, 0};
     bool isMouseInside_ = false;

@@ -33,7 +33,7 @@ Area ScreenArea(const SceneObject& element);
 // The frontmost element that takes the pointer at this point; null when the pointer reaches the scene.
 SceneObject* ElementAt(Vec2 point);
 bool IsPointerOverElement();    // the mouse, or any finger
-bool IsMousePressingElement();  // its button went down over one, and is still held
+bool IsMousePressingElement();  // its button went down over one, and was held in this frame
 bool IsFingerPressingElement(int finger);
 // Why a press in the middle of its screen area would not work the element: "is disabled", "is covered by \"Dialog\"",
 // "is not on the screen". Empty when it would.

@@ -167,7 +167,8 @@ void CharacterShooting::PullTrigger() {
     const double now = RoomClient::ServerTime();
     CharacterWeapon* weapon = Held();
     const bool canAct = character_->CanAct(), isHeld = canAct && input_->shootInput;
-    if (!std::exchange(wasTriggerHeld_, isHeld) && isHeld) pulledAt_ = now;
+    const bool isNewPull = std::exchange(triggerPulls_, input_->triggerPulls) != input_->triggerPulls;
+    if ((!std::exchange(wasTriggerHeld_, isHeld) || isNewPull) && isHeld) pulledAt_ = now;
     if (isHeld) aimsUntil_ = now + HipTime;
 
     const bool wasAiming = aim_->IsAiming();
@@ -178,10 +179,11 @@ void CharacterShooting::PullTrigger() {
     const auto reload = [&] { view_->Call<&CharacterShooting::Reload>(RoomTarget::All, NumberOf(*weapon)); };
     const bool canReload = SpareRounds() > 0 || !weapon->rounds;
     if (canReload && Attention::WasPressedInPlay(Key::R)) return reload();
-    const bool isFreshPull = now < pulledAt_ + LongestWait;
+    const double lastFrame = now - GetStage().Time.Now().Delta;  // which may be longer ago than a click waits
+    const bool isFreshPull = lastFrame < pulledAt_ + LongestWait;
     const bool wantsToFire = isFreshPull || (weapon->isAutomatic && isHeld);
     if (!aim_->IsAiming() || !wantsToFire || now < readyAt_ || now < nextUse_) return;
-    pulledAt_ = -LongestWait;
+    pulledAt_ = -1000;
     if (RoundsOf(*weapon) > 0) return Shoot(*weapon);
     if (canReload) return reload();
     if (isFreshPull) PlayAt(weapon->emptySound, Owner().Position());

@@ -105,6 +105,7 @@ private:
 
     int32_t shots_ = 0, hits_ = 0;
     bool wasTriggerHeld_ = false;
+    int triggerPulls_ = 0;
     double pulledAt_ = -1000, readyAt_ = 0, aimsUntil_ = 0;
     bool isAiming_ = false;  // a copy, as its owner says
 };

@@ -61,9 +61,10 @@ void PlayerInventoryModule::PullTrigger() {
 
     const double now = NetworkTime(), frame = GetStage().Time.Now().Delta;
     if (now > nextShot_ + LongestAnswer) unconfirmed_ = 0;  // what is missing by now was refused
-    if (!std::exchange(wasHolding_, input->shootInput) && input->shootInput) pressedAt_ = now;
+    const bool isNewPull = std::exchange(triggerPulls_, input->triggerPulls) != input->triggerPulls;
+    if ((!std::exchange(wasHolding_, input->shootInput) || isNewPull) && input->shootInput) pressedAt_ = now;
     if (!weapon || !situation->isAiming || now + frame / 2 < nextShot_) return;
-    if (weapon->automatic ? !input->shootInput : now > pressedAt_ + LongestWait) return;
+    if (weapon->automatic ? !input->shootInput : now - frame > pressedAt_ + LongestWait) return;
     pressedAt_ = -1000;
     nextShot_ = std::max(nextShot_, now - frame) + weapon->cooldownInSeconds;
     if (!isServer()) SetCooldown(StableHash(weapon->cooldownTag), weapon->cooldownInSeconds);

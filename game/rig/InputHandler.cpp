@@ -66,6 +66,7 @@ void InputHandler::Subscribe() {
     controls_->Player_Movement["Jump"].Canceled.Add([this](Vec2) { jumpInput = false; });
     hold(controls_->Player_Actions["Aim"], aimInput);
     hold(controls_->Player_Actions["Shoot"], shootInput);
+    controls_->Player_Actions["Shoot"].Performed.Add([this](Vec2) { ++triggerPulls; });
     hold(controls_->Player_Actions["BrakeHard"], brakeInput);
     hold(controls_->Player_Actions["FireFromVehicle"], fireInput);
     open(controls_->Player_UI_Actions["EmoteWheel"], emoteWheelInput);

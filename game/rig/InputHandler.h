@@ -20,6 +20,7 @@ public:
     Vec2 flyInput{0, 0};                         // of a stick, to the right and down; the mouse flies by its `camMoveInput`
     bool brakeInput = false, fireInput = false;  // in a vehicle
     bool sprintInput = false, jumpInput = false, aimInput = false, shootInput = false;  // while held
+    int triggerPulls = 0;  // so far: in long frames one click follows another before `shootInput` is false
     bool emoteWheelInput = false, weaponWheelInput = false;
     bool escapeMenuInput = false, inventoryInput = false;  // each press flips these
     bool IsCurrentDeviceMouse() const;                     // `camMoveInput` is a turn, and not a rate

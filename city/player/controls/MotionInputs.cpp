@@ -152,8 +152,8 @@ void KeyboardInputManager::OnFrame() {
             if (happened(entry.Key)) entry.Listener->Raise(entry.Key);
     };
     report(KeyEventType::Down, [&](Key key) { return input.WasPressed(key); });
-    report(KeyEventType::Up, [&](Key key) { return input.WasReleased(key); });
     report(KeyEventType::Pressing, [&](Key key) { return input.IsHeld(key); });
+    report(KeyEventType::Up, [&](Key key) { return input.WasReleased(key); });
 }
 
 }  // namespace city

@@ -26,12 +26,13 @@ struct Hover {
 struct Press {
     Pointer Last;
     Ref<SceneObject> Pressed, ToDrag;
-    bool IsDragging = false;
+    bool IsDragging = false, IsNew = true;  // it began in this frame
 };
 
 struct Pointers {
     std::vector<Hover> Hovers;
     std::vector<Press> Presses;
+    std::vector<int> Taps;  // pointers that pressed an element and let it go in this frame
 };
 PerPeer<Pointers> pointers;
 
@@ -122,6 +123,7 @@ void Release(const Pointer& at, bool isMeant) {
     if (found == presses.end()) return;
     const Press press = *found;
     presses.erase(found);
+    if (press.IsNew) pointers->Taps.push_back(press.Last.Id);
 
     Pointer pointer = Moved(press, at);
     pointer.IsCancelled = !isMeant;
@@ -196,6 +198,8 @@ void FollowMouse(const Input& input) {
 }
 
 void HandlePointers() {
+    pointers->Taps.clear();
+    for (Press& press : pointers->Presses) press.IsNew = false;
     const Input& input = Input::Current();
     // Listeners may press buttons of the input themselves.
     const std::vector reports(input.PointerReports().begin(), input.PointerReports().end());
@@ -209,7 +213,8 @@ AT_FRAME_POINT(Begin, 10, HandlePointers);
 }  // namespace
 
 static bool IsPressing(int pointer) {
-    return std::ranges::any_of(pointers->Presses, [&](const Press& press) { return press.Last.Id == pointer; });
+    return std::ranges::any_of(pointers->Presses, [&](const Press& press) { return press.Last.Id == pointer; }) ||
+           std::ranges::find(pointers->Taps, pointer) != pointers->Taps.end();
 }
 
 bool IsMousePressingElement() { return IsPressing(PointerReport::Mouse); }

@@ -65,6 +65,28 @@ bool ShowsACrossHair(CityRun& city) {
     return isShown;
 }
 
+TEST(CityOnFoot, FiresAtEachClickHoweverLongTheFrames) {
+    for (const auto world : {WorldSimulationType::Pellow, WorldSimulationType::HybridScene}) {
+        SCOPED_TRACE(static_cast<int>(world));
+        CityRun city = OnFoot({.World = world});
+        ASSERT_TRUE(city.Start());
+        city.Run(1);
+        const auto& session = *city.Stage().FindFirst<PlayerSession>();
+        ASSERT_TRUE(
+            PlayerSession::TryToSelectWeapon(*session.CurrentSessionData().CurrentSelectedPlayer(), WeaponType::TommyGun));
+        const SceneObject& player = *city.Stage().FindFirst<PlayerActorTracker>()->Actor();
+        const Weapon& weapon = *Ref(player.Get<NpcBehaviourBase>())->WeaponHolder().CurrentWeapon();
+        const int before = weapon.CurrentAmmo;
+        Input::Current().PlaceMouse(Vec2(700, 300));
+        for (int click = 0; click < 4; ++click) {
+            Input::Current().Press(MouseButton::Left);
+            Input::Current().Release(MouseButton::Left);
+            city.Run(0.3, 0.1f);
+        }
+        EXPECT_EQ(weapon.CurrentAmmo, before - 4);
+    }
+}
+
 // An error line fails a test, and so does a service that nobody bound.
 TEST(CityOnFoot, StartsForEveryPlayerInBothWorldsWithAllControls) {
     for (const auto agent : {PlayerAgentType::Player, PlayerAgentType::FreeFlyCamera, PlayerAgentType::PlayerTrafficControl}) {

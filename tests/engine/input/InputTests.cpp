@@ -39,9 +39,9 @@ TEST_F(Playing, ATapWithinOneFrameIsNotLost) {
          {DeviceButton(Key::Shift), DeviceButton(MouseButton::Right), DeviceButton(PadButton::North)}) {
         Hands.Press(button);
         Hands.Release(button);
-        EXPECT_TRUE(Hands.WasPressed(button) && Hands.WasReleased(button) && !Hands.IsHeld(button));
+        EXPECT_TRUE(Hands.WasPressed(button) && Hands.WasReleased(button) && Hands.IsHeld(button));
         Frames(1);
-        EXPECT_FALSE(Hands.WasPressed(button) || Hands.WasReleased(button));
+        EXPECT_FALSE(Hands.WasPressed(button) || Hands.WasReleased(button) || Hands.IsHeld(button));
     }
     Hands.Press(Key::Space);
     Frames(1);
@@ -202,7 +202,11 @@ TEST_F(Actions, VectorsReportEachNewValue) {
 TEST_F(Actions, AButtonIsPerformedOncePerPress) {
     Hands.Press(Key::Space);
     Hands.Release(Key::Space);
-    EXPECT_THAT(Frame(), ElementsAre("Jump 1 0", "Jump ends"));
+    EXPECT_THAT(Frame(), ElementsAre("Jump 1 0")) << "who asks what is held sees it for a frame";
+    Hands.Press(Key::Space);
+    Hands.Release(Key::Space);
+    EXPECT_THAT(Frame(), ElementsAre("Jump ends", "Jump 1 0"));
+    EXPECT_THAT(Frame(), ElementsAre("Jump ends"));
     Hands.Press(Key::Space);
     EXPECT_THAT(Frame(), ElementsAre("Jump 1 0"));
     Hands.Press(PadButton::South);

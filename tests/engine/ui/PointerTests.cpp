@@ -1,5 +1,6 @@
 #include "Player.h"
 #include "engine/base/Log.h"
+#include "engine/input/Actions.h"
 
 namespace engine::ui {
 namespace {
@@ -79,6 +80,27 @@ TEST_F(Pointers, APressThatIsCancelledNeitherClicksNorDrops) {
         EXPECT_EQ(a.Heard, "up end ");
         EXPECT_THAT(b.Heard, testing::Not(testing::HasSubstr("drop")));
     }
+}
+
+TEST_F(Pointers, AClickWithinOneFrameOnlyClicks) {
+    ActionMap play({{.Name = "Shoot", .Buttons = {MouseButton::Left}}});
+    int shots = 0;
+    play["Shoot"].Performed.Add([&](Vec2) { ++shots; });
+    Button& close = screen.Corner(Corner::TopLeft).Button("Close");
+    close.Clicked.Add([&] { play.Enable(); });
+    Frames();
+    const auto click = [&](Vec2 place) {
+        input.PlaceMouse(place);
+        input.Press(MouseButton::Left);
+        input.Release(MouseButton::Left);
+        Frames();
+    };
+    click(At(close));
+    EXPECT_TRUE(play.IsEnabled() && IsMousePressingElement());
+    EXPECT_EQ(shots, 0) << "the window has closed by it";
+    click(middle);
+    EXPECT_FALSE(IsMousePressingElement());
+    EXPECT_EQ(shots, 1);
 }
 
 TEST_F(Pointers, AnElementCanLetThemThrough) {

@@ -62,10 +62,8 @@ TEST_P(Fight, FiveHitsKillAndEverybodyReadsIt) {
     b.Do([&] { EXPECT_TRUE(seesShooter()); });
     c.Do([&] { EXPECT_FALSE(seesShooter()); });
 
-    a.Do([] { Devices().Press(MouseButton::Left); });
-    world.Run(0.1f);
-    a.Do([] { Devices().Release(MouseButton::Left); });
-    world.Run(0.6f);
+    a.Do([] { Devices().Press(MouseButton::Left), Devices().Release(MouseButton::Left); });  // within one frame
+    world.Run(0.7f);
     EXPECT_EQ(news, std::vector<std::string>(3, "P1P23"));
     const Vec3 fallen = world.Server.Do([] { return PlaceOf(2); });
     for (TestPeer* peer : peers) {

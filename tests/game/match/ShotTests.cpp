@@ -336,6 +336,7 @@ TEST(SinglePlayerTest, LetsOnePlayerShootWithoutAService) {
         ASSERT_TRUE(MPLocalPlayer::Instance());
         EXPECT_TRUE(MPLocalPlayer::Instance()->Locomotion()->IsLocal());
         Input::Current().Press(MouseButton::Left);
+        Input::Current().Release(MouseButton::Left);  // within one frame
     });
     match.Run(1);
     ann.Do([] {
@@ -343,7 +344,6 @@ TEST(SinglePlayerTest, LetsOnePlayerShootWithoutAService) {
         EXPECT_EQ(player.Shots, 1);
         EXPECT_EQ(player.Owner().Get<CharacterShooting>()->Rounds(), 5);
         EXPECT_EQ(player.Owner().Get<CharacterShooting>()->SpareRounds(), 45);
-        Input::Current().Release(MouseButton::Left);
     });
 }
 
