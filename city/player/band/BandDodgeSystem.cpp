@@ -24,9 +24,23 @@ Vec3 StepAside(const Vec3& place, const Vec3& shooter, double now, int who) {
     return phase > 0 ? aside : -aside;
 }
 
+// Who has just come to a halt, and reaches into somebody with his elbows or his weapon, takes a step. Where there is no room he
+// soon gives up.
+Vec3 MakeRoom(const std::vector<Vec3>& others, const Vec3& place, double sinceHalt) {
+    constexpr float Room = 1.15f, Pace = 0.35f;  // metres, and a share of a run
+    constexpr double Patience = 1.5;             // s
+    Vec3 way{0, 0, 0};
+    if (sinceHalt > Patience) return way;
+    for (const Vec3& other : others) {
+        const Vec3 apart = Flat(place - other);
+        if (Length(apart) < Room) way += NormalizedSafe(apart) * (Room - Length(apart));
+    }
+    return NormalizedSafe(way) * Pace;
+}
+
 }  // namespace
 
-// Those of the band who are shot at spread, and don't stand still for it.
+// Those of the band who are shot at spread, and don't stand still for it. The others stand beside one another.
 struct BandDodgeSystem : System {
     Query<const LocalToWorld, const PlayerMobNpcComponent, InputComponent, On<AliveTag>, Absent<PlayerTag>,
           Absent<NpcCustomDestinationComponent>, Absent<NpcShouldEnterCarTag>>
@@ -44,7 +58,12 @@ struct BandDodgeSystem : System {
         });
         band_.Parallel([&](const LocalToWorld& at, const PlayerMobNpcComponent& member, InputComponent& input) {
             constexpr float Farthest = 6;  // metres from the leader
-            if (!member.IsShotFrom || input.MovingInput != Vec2(0)) return;
+            if (input.MovingInput != Vec2(0)) return;
+            if (!member.IsShotFrom) {
+                const Vec3 step = MakeRoom(places_, at.Position, Time().Elapsed - member.NextUnlockTime);
+                input.MovingInput = {step.x, step.z};
+                return;
+            }
             Vec3 way = StepAside(at.Position, *member.IsShotFrom, Time().Elapsed, member.SideIndex);
             for (const Vec3& other : places_) way += StepApart(other, at.Position);
             if (Distance(at.Position, leader) > Farthest) way += NormalizedSafe(Flat(leader - at.Position)) * 2.0f;

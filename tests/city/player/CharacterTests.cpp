@@ -180,7 +180,11 @@ TEST(Characters, TheBandFollowsThePlayerRoundTheHouses) {
         }
         Input::Current().Release(way);
         city.Run(8);
-        for (const NpcBehaviourEntity* one : band) EXPECT_LT(Distance(one->Owner().Position(), player.Position()), 3);
+        for (const NpcBehaviourEntity* one : band) {
+            EXPECT_LT(Distance(one->Owner().Position(), player.Position()), 3);
+            for (const NpcBehaviourEntity* other : band)
+                EXPECT_TRUE(one == other || Distance(one->Owner().Position(), other->Owner().Position()) > 1) << "arm in arm";
+        }
         EXPECT_GT(Distance(player.Position(), start), 1);
     }
 }
