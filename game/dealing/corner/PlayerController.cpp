@@ -132,14 +132,13 @@ void PlayerController::NoticeHit() {
 
 // Number keys answer people. Somebody comes up to him, or a talk has just ended: he means the answer, and no weapon.
 bool PlayerController::IsAboutToAnswer() const {
-    constexpr double Moment = 5;  // s
-    constexpr float Near = 4;     // m
+    constexpr float Near = 4;  // m
     if (IsFighting()) return false;
     const auto comesToHim = [this](const NPCStateMachine* person) {
         return person->currentState == NPCStateMachine::NPCState::ApproachGoal && !person->IsDead() &&
                person->goal == &Owner() && Distance(person->Owner().Position(), Owner().Position()) < Near;
     };
-    return GetStage().Time.Now().Elapsed < talkedAt_ + Moment ||
+    return GetStage().Time.Now().Elapsed < answersUntil_ ||
            std::ranges::any_of(GetStage().FindAll<NPCStateMachine>(), comesToHim);
 }
 
@@ -388,7 +387,8 @@ void PlayerController::OnConversationStart(SceneObject& other) {
 void PlayerController::OnConversationEnd(SceneObject& other) {
     if (!IsMine()) return;
     heard_ = other;
-    talkedAt_ = GetStage().Time.Now().Elapsed;
+    constexpr double Moment = 5;  // s
+    answersUntil_ = GetStage().Time.Now().Elapsed + Moment;
     EnableInput();
     const auto* supplier = other.Get<SupplierGlobalController>();
     if (supplier && Dialogue::GetBool("getDrugs")) {
@@ -410,6 +410,9 @@ void PlayerController::Hire(SceneObject& employee) {
     playerRecruited = std::max(playerRecruited, recruitedCurrent);
     GiveDrugsToEmployee(employee);
     Ref(employee.Get<EmployeeController>())->EmployerPlayer = Owner();
+    // He no longer works here, but may not have noticed, and still answers the next buyer.
+    constexpr double UntilNextBuyer = 15;  // s
+    if (sellMode) answersUntil_ = GetStage().Time.Now().Elapsed + UntilNextBuyer;
     ExitSellMode(/*isLeftToEmployee=*/true);
 }
 

@@ -129,7 +129,8 @@ private:
     int32_t points_ = 0;                           // of a copy
     std::vector<Ref<const SceneObject>> corners_;  // at which something was sold
     double changedAt_ = -1000;                     // s; when he took or left a corner
-    double foughtAt_ = -1000, talkedAt_ = -1000;
+    double foughtAt_ = -1000;
+    double answersUntil_ = 0;  // s; number keys draw no weapon
 };
 
 }  // namespace game

@@ -1,6 +1,7 @@
 #include "engine/animation/Animator.h"
 #include "engine/navigation/NavMeshAgent.h"
 #include "engine/people/Person.h"
+#include "game/character/CharacterShooting.h"
 #include "game/character/MPHealth.h"
 #include "game/character/NetworkInfo.h"
 #include "game/dealing/corner/SellPoint.h"
@@ -278,6 +279,14 @@ TEST_F(Employees, ComeWhenTheyAreCalledAndGoBack) {
     });
     EXPECT_TRUE(PlayUntil(10, [&] { return ann.Do(IsAtWork); }));
     EXPECT_EQ(ann.Do([] { return Dealer().playerCash; }), cash);
+}
+
+TEST_F(Employees, GetNoPistolShownByAnAnswerTooMany) {
+    ASSERT_NO_FATAL_FAILURE(Hire());
+    TestDealers::Run(6);
+    ann.Do([] { Input::Current().Press(Key::Digit1); });
+    TestDealers::Run(0.2f);
+    ann.Do([] { EXPECT_FALSE(Ref(Dealer().Owner().Get<CharacterShooting>())->Held()); });
 }
 
 TEST_F(Employees, AreNotTheOnlyOnesWhoWalkUpToAPlayer) {
