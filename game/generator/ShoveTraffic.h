@@ -9,7 +9,8 @@ class SceneObject;
 
 namespace game {
 
-// A car of the traffic slides aside while something at that place pushes it. Other objects stay where they are.
-void ShoveTraffic(const SceneObject& car, const Vec3& pusher, float seconds);
+// A car of the traffic slides aside while something at that place pushes it. The result is its velocity, which is
+// zero for other objects, and where it can't go further.
+Vec3 ShoveTraffic(const SceneObject& car, const Vec3& pusher, float seconds);
 
 }  // namespace game

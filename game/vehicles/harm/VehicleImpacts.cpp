@@ -16,6 +16,7 @@
 #include "game/generator/ShoveTraffic.h"
 #include "game/generator/StreetPost.h"
 #include "game/rig/ThirdPersonController.h"
+#include "game/vehicles/CarController.h"
 #include "game/vehicles/PlayerInteraction.h"
 #include "game/vehicles/Vehicle.h"
 #include "game/vehicles/VehicleHealth.h"
@@ -80,7 +81,14 @@ void VehicleImpacts::OnContactStay(const Contact& contact) {
     constexpr float Least = 1000;  // N
     const float seconds = GetStage().Time.FixedStep;
     if (!Vehicle::IsSimulatedHere(Owner()) || contact.Impulse < Least * seconds) return;
-    ShoveTraffic(contact.Other->Owner(), Owner().Position(), seconds);
+    const Vec3 slide = ShoveTraffic(contact.Other->Owner(), Owner().Position(), seconds);
+    const CarController* controls = Owner().Get<CarController>();
+    RigidBody* body = Owner().Get<RigidBody>();
+    if (slide == Zero || !controls || controls->verticalInput == 0 || !body) return;
+    // Each step takes all speed from what runs into something without weight, so the driver gets back what he needs to follow.
+    const Vec3 push = -contact.Points.front().Normal;
+    const float missing = Dot(slide - body->Velocity(), push);
+    if (missing > 0 && Dot(slide, push) > 0) body->AddForce(push * missing, ForceMode::VelocityChange);
 }
 
 void VehicleImpacts::CmdSetCrashDemage(int32_t demage) {

@@ -336,17 +336,19 @@ void WaypointTraffic::LookForPlayers(WaypointCar& car) {
 }
 
 // A car only moves along its lane, so it gives way to the side: to the kerb, unless the pusher is there.
-void WaypointTraffic::Shove(const SceneObject& object, const Vec3& pusher, float seconds) {
+Vec3 WaypointTraffic::Shove(const SceneObject& object, const Vec3& pusher, float seconds) {
     constexpr float Pace = 1.5f, Furthest = 3, Middle = 0.6f;  // m/s; metres
     const auto isIt = [&](const WaypointCar& each) { return &object == each.Object.Get() || object.IsBelow(*each.Object); };
     const auto car = std::ranges::find_if(cars_, isIt);
-    if (car == cars_.end()) return;
-    const float way = car->Object->ToLocal(pusher).x > Middle ? -Pace : Pace;
-    car->Shoved = std::clamp(car->Shoved + way * seconds, -Furthest, Furthest);
+    if (car == cars_.end()) return Zero;
+    const float way = car->Object->ToLocal(pusher).x > Middle ? -Pace : Pace, before = car->Shoved;
+    car->Shoved = std::clamp(before + way * seconds, -Furthest, Furthest);
+    return car->Object->Right() * ((car->Shoved - before) / seconds);
 }
 
-void ShoveTraffic(const SceneObject& car, const Vec3& pusher, float seconds) {
-    if (WaypointTraffic* traffic = car.GetInParents<WaypointTraffic>()) traffic->Shove(car, pusher, seconds);
+Vec3 ShoveTraffic(const SceneObject& car, const Vec3& pusher, float seconds) {
+    WaypointTraffic* traffic = car.GetInParents<WaypointTraffic>();
+    return traffic ? traffic->Shove(car, pusher, seconds) : Zero;
 }
 
 void WaypointTraffic::Advance(WaypointCar& car, float seconds) {

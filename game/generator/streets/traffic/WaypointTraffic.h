@@ -62,7 +62,7 @@ public:
     std::span<const WaypointCar> Cars() const { return cars_; }
     std::span<const Lane> Lanes() const { return lanes_; }
     void Restart();                                                            // after the routes have changed
-    void Shove(const SceneObject& object, const Vec3& pusher, float seconds);  // a car, by something at that place
+    Vec3 Shove(const SceneObject& object, const Vec3& pusher, float seconds);  // a car, by something at that place
 
     void OnFrame() override;
 
