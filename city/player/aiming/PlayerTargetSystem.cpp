@@ -34,6 +34,23 @@ Rank RankOf(float degreesOff, float captureAngle, bool isAttacker) {
     return isAttacker && degreesOff < Picture ? Rank::AttackerAside : Rank::Nobody;
 }
 
+bool IsInPicture(const Camera& eye, const Vec3& place) {
+    constexpr float Border = 0.03f;  // of the picture
+    const Vec3 seen = eye.ToViewport(place);
+    return seen.z > 0 && std::min({seen.x, 1 - seen.x, seen.y, 1 - seen.y}) > Border;
+}
+
+// Or else as far from the player on the way there as one sees, by bisection.
+Vec3 IntoPicture(const Camera& eye, const Vec3& player, const Vec3& place) {
+    if (IsInPicture(eye, place) || !IsInPicture(eye, player)) return place;
+    float seen = 0, unseen = 1;
+    for (int step = 0; step < 10; ++step) {
+        const float middle = (seen + unseen) / 2;
+        (IsInPicture(eye, Lerp(player, place, middle)) ? seen : unseen) = middle;
+    }
+    return Lerp(player, place, seen);
+}
+
 }  // namespace
 
 // Puts the crosshair onto what a shot would hit, or else onto the ground where the player aims.
@@ -125,15 +142,16 @@ struct PlayerTargetSystem : System {
     }
 
     void Hide() { MoveTo({{0, -100, 0}}); }
-    // It faces the eye, and is large enough to be seen from there.
+    // It faces the eye, and is large enough to be seen from there. Whoever shoots past the camera sees it where he aims.
     void Mark(const Vec3& player, const Vec3& place, float farthestWall = BulletRange, float scale = 1) {
         const std::optional<Vec3> struck = FindStruck(GetWorld(), player, place, farthestWall);
-        const Vec3 mark = struck.value_or(OnGround(place) + Up * settings_->DefaultAimPointYPosition);
+        const Vec3 aim = OnGround(place) + Up * settings_->DefaultAimPointYPosition;
         const Stage* stage = Stage::FindCurrent();
         const SceneCamera* camera = stage ? SceneCamera::Main(*stage) : nullptr;
-        if (!camera) return MoveTo({mark}, scale);
+        if (!camera) return MoveTo({struck.value_or(aim)}, scale);
         constexpr float LeastScale = 0.1f;  // for half the height of the picture
         const Camera eye = camera->View();
+        const Vec3 mark = struck && IsInPicture(eye, *struck) ? *struck : IntoPicture(eye, OnGround(player), aim);
         const float least = LeastScale * eye.HalfHeightAt(Distance(mark, eye.Position));
         MoveTo({mark, eye.Rotation * AngleAxis(-90, Right)}, std::max(scale, least));
     }

@@ -150,6 +150,7 @@ TEST_F(Aiming, TheMousePointsAtWhatStandsUnderItAndTheCrosshairIsOnWhatTheShotWi
                     LocalToWorld{{5, 0, 0}});
     addPerson({0, 0, 4}, FactionType::City);
     addPerson({0, 0, 1}, FactionType::Player);
+    addPerson({2, 0, -16}, FactionType::City);       // behind the eye
     SceneObject& officer = stage.Create("Officer");  // no entity
     officer.SetPosition({-4, 0.9f, 4});
     CapsuleCollider& body = officer.Add<CapsuleCollider>();
@@ -173,7 +174,8 @@ TEST_F(Aiming, TheMousePointsAtWhatStandsUnderItAndTheCrosshairIsOnWhatTheShotWi
                  {{5, 1.5f, 1.8f}, {5, 0, 1.3f}, {4.1f, 1.1f, 1.07f}},  // on the roof, half a metre further in
                  {{3, 0, 0}, {3, 0, 0}, {4.1f, 1.1f, 0}},               // before the car
                  {{-5, 0, -3}, {-5, 0, -3}, {-5.5f, 1.1f, -3.3f}},      // before the wall
-                 {{-4, 0, -2.4f}, {-4, 0, -2.4f}, {-4, 0.2f, -2.4f}}};  // far from it
+                 {{-4, 0, -2.4f}, {-4, 0, -2.4f}, {-4, 0.2f, -2.4f}},   // far from it
+                 {{0.5f, 0, -4}, {0.5f, 0, -4}, {0.5f, 0.2f, -4}}};     // the shot leaves the picture
     for (const auto& [pointer, place, crossHair] : cases) {
         PressMouseAt(pointer);
         EXPECT_LT(Distance(hands.FireInput(), place), 0.1f)
