@@ -184,7 +184,8 @@ void Devices::ReportPadAxis(const SDL_ControllerAxisEvent& event, Input& input) 
         const PadButton trigger =
             event.axis == SDL_CONTROLLER_AXIS_TRIGGERLEFT ? PadButton::LeftTrigger : PadButton::RightTrigger;
         // It lets go a little earlier on its way than it catches, so that a trembling finger does not fire twice.
-        Set(input, std::optional(trigger), value >= (input.IsHeld(trigger) ? 0.4f : 0.5f));
+        const bool isPulled = input.IsHeld(trigger) && !input.WasReleased(trigger);
+        Set(input, std::optional(trigger), value >= (isPulled ? 0.4f : 0.5f));
         return input.Pull(trigger, value);
     }
     const PadStick stick = event.axis <= SDL_CONTROLLER_AXIS_LEFTY ? PadStick::Left : PadStick::Right;

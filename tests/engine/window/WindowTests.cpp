@@ -41,7 +41,7 @@ TEST_F(WindowEvents, KeysGoByTheirSignOrElseByTheirPlace) {
         Send({.key = {.type = SDL_KEYDOWN, .keysym = {place, sign}}});
         EXPECT_TRUE(Hands.IsHeld(expected)) << NameOf(expected);
         Send({.key = {.type = SDL_KEYUP, .keysym = {place, sign}}});
-        EXPECT_FALSE(Hands.IsHeld(expected)) << NameOf(expected);
+        EXPECT_TRUE(Hands.WasReleased(expected)) << NameOf(expected);
     }
 }
 
