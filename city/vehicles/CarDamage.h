@@ -24,6 +24,7 @@ float DistanceToBlast(const EntityManager& entities, Entity car, const Vec3& pla
 bool MayWreckGo(const Vec3& place, double secondsBurntOut);
 // Of a car that still drives. Nothing burns or smokes where the settings show no damage.
 bool IsEngineBurning(const EntityManager& entities, Entity car);
+bool StandsInFlames(const EntityManager& entities, Entity car);  // its engine burns, and no wind keeps the fire off who drives
 bool IsEngineAboutToBurn(const EntityManager& entities, Entity car);  // it smokes
 // Of a car that was shot to pieces: it burns for a few seconds, and then bursts. The player's does once he has left it.
 void LightFuse(EntityManager& entities, Entity car, double now);

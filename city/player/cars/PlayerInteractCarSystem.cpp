@@ -13,7 +13,6 @@ namespace city {
 
 namespace {
 
-constexpr double UntilFlamesReachDriver = 3;  // seconds in a car that stands and burns
 constexpr VehicleInputReader ParkedInput{.Throttle = 0, .SteeringInput = 0, .HandbrakeInput = 1};
 
 SceneObject* ObjectOf(const EntityManager& entities, Entity entity) {
@@ -63,7 +62,7 @@ void PlayerInteractCarSystem::Enter(CommandBuffer& commands) {
 
     if (Entities().Exists(character)) PoolEntityUtils::DestroyEntity(Entities(), character);  // else it went with its object
     StartEngine(commands, car, oldCar);
-    nextBurn_ = Time().Elapsed + UntilFlamesReachDriver;
+    secondsInFlames_ = 0;
     if (!Entities().Has<PlayerTag>(car)) commands.Add<PlayerTag>(car);
     Announce(commands, PlayerInteractCarState::InCar);
     SendBandTo(car);
@@ -115,22 +114,21 @@ bool PlayerInteractCarSystem::IsDriverDead() {
     health->Overkill -= damage * ShotsForOneThatHurts;
     if (damage > 0) playerInteractCarService_->HurtSomebodyIn(*hull, damage);
     if (DoFlamesReachDriver(car)) {
-        constexpr int DamageOfFlames = 1;
+        constexpr int DamageOfFlames = 2;
         RememberHarm(Entities(), car, DamageCause::Fire, DamageOfFlames);
         HealthOfDriver(hull)->TakeDamage(DamageOfFlames);
     }
     return !HealthOfDriver(hull)->IsAlive();
 }
 
-// Once a second, after the car has stood for a while. The wind keeps them off whoever drives.
+// Once a second, after the car has stood for a while. The wind keeps them off whoever drives, but a car that is only shoved
+// does not drive.
 bool PlayerInteractCarSystem::DoFlamesReachDriver(Entity car) {
-    constexpr float Standing = 1;  // m/s
-    constexpr double BetweenBurns = 1;
-    const double now = Time().Elapsed;
-    const bool stands = std::abs(Entities().Get<SpeedComponent>(car).Value) < Standing;
-    if (!stands || !IsEngineBurning(Entities(), car)) nextBurn_ = now + UntilFlamesReachDriver;
-    if (now < nextBurn_) return false;
-    nextBurn_ = now + BetweenBurns;
+    constexpr float UntilTheyReachHim = 3, BetweenBurns = 1;
+    const float seconds = secondsInFlames_ + (StandsInFlames(Entities(), car) ? Time().Delta : -Time().Delta);
+    secondsInFlames_ = IsEngineBurning(Entities(), car) ? std::max(seconds, 0.0f) : 0;
+    if (secondsInFlames_ < UntilTheyReachHim) return false;
+    secondsInFlames_ -= BetweenBurns;
     return true;
 }
 

@@ -39,7 +39,7 @@ private:
     Query<On<PlayerTag>> players_{Required};
     Query<const PlayerNpcComponent, On<PlayerTag>> characters_;
     Query<PlayerMobNpcComponent> band_;
-    double nextBurn_ = 0;
+    float secondsInFlames_ = 0;  // less those that he has driven since
     IPlayerInteractCarService* playerInteractCarService_ = nullptr;
     ICarConverter* carConverter_ = nullptr;
 };

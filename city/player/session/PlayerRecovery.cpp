@@ -1,12 +1,16 @@
+#include "city/core/Trackers.h"
 #include "city/player/CitySettingsInitializer.h"
 #include "city/player/PlayerSession.h"
 #include "city/run/CityBuilder.h"
+#include "city/vehicles/CarDamage.h"
+#include "engine/entities/World.h"
 #include "engine/scene/Describe.h"
 #include "engine/scene/Stage.h"
 
 namespace city {
 
 // Whoever is left in peace gets well again, the player and each of the band, so that it is worth getting away from a fight.
+// Nobody is in peace in a car that stands and burns.
 class PlayerRecovery : public Component {
 public:
     float secondsOfPeace = 5;
@@ -22,6 +26,7 @@ private:
         float Healed = 0;      // that does not make a whole point yet
     };
     void Heal(Patient& patient, const CharacterSessionData& character, float perSecond) const;
+    bool SitsInFire() const;
 
     Ref<PlayerSession> playerSession_;
     std::vector<Patient> patients_;  // in the order of the session
@@ -37,6 +42,13 @@ COMPONENT(PlayerRecovery) {
         .Help("Of the player. The others of the band are well after the same time. 0: nobody gets well");
 }
 
+bool PlayerRecovery::SitsInFire() const {
+    const World* world = World::FindDefault();
+    const Entity car = playerSession_->LastCar;
+    return world && world->Entities().Exists(car) && world->Entities().Has<PlayerTag>(car) &&
+           StandsInFlames(world->Entities(), car);
+}
+
 void PlayerRecovery::OnFrame() {
     const CharacterSessionData* player =
         playerSession_ ? playerSession_->CurrentSessionData().CurrentSelectedPlayer() : nullptr;
@@ -44,6 +56,8 @@ void PlayerRecovery::OnFrame() {
     const float share = healthPerSecond / static_cast<float>(player->FullHealth);
     const auto& band = playerSession_->CurrentSessionData().TotalCharaterData;
     patients_.resize(band.size());
+    if (SitsInFire())
+        for (Patient& patient : patients_) patient.WoundedAt = GetStage().Time.Now().Elapsed;
     for (size_t i = 0; i < band.size(); ++i) Heal(patients_[i], band[i], share * static_cast<float>(band[i].FullHealth));
 }
 

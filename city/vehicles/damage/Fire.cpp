@@ -24,6 +24,11 @@ static std::optional<int64_t> BandsToFire(const EntityManager& entities, Entity 
 bool IsEngineBurning(const EntityManager& entities, Entity car) { return BandsToFire(entities, car) == 0; }
 bool IsEngineAboutToBurn(const EntityManager& entities, Entity car) { return BandsToFire(entities, car) == 1; }
 
+bool StandsInFlames(const EntityManager& entities, Entity car) {
+    constexpr float Standing = 1;  // m/s
+    return IsEngineBurning(entities, car) && std::abs(entities.Get<SpeedComponent>(car).Value) < Standing;
+}
+
 void LightFuse(EntityManager& entities, Entity car, double now) {
     constexpr float SecondsToGetAway = 3, Frightens = 25;  // metres: more than half of a shot's, or nobody who heard one minds
     entities.Add(car, CarFuseComponent{now + SecondsToGetAway});

@@ -729,7 +729,10 @@ void SitInABurningCar(WorldSimulationType world, PlayerControllerType controller
         world, [](CityPlan& plan) { plan.Cars = 0; }, controller);
     const Entity burning = thief.ParkCar("Saloon");
     thief.PutBeside(burning, 2.2f);
-    thief.City.Run(0.1);
+    const auto& session = *thief.City.Stage().FindFirst<PlayerSession>();
+    const auto health = [&] { return session.CurrentSessionData().CurrentSelectedPlayer()->WorldNpcRef->CurrentHealth(); };
+    session.CurrentSessionData().CurrentSelectedPlayer()->WorldNpcRef->SetHealth(health() / 2);
+    thief.City.Run(5.5);  // he is getting well
     HurtCar(thief, burning, thief.Entities().Get<HealthComponent>(burning).Value * 3 / 4);
     thief.PressE();
     thief.City.Run(0.1);
@@ -737,12 +740,10 @@ void SitInABurningCar(WorldSimulationType world, PlayerControllerType controller
     ASSERT_TRUE(car);
     EXPECT_TRUE(IsPlaying(thief, "EngineFire")) << "a new driver puts it out";
     EXPECT_TRUE(ui::IsOnScreen("Your engine burns."));
-    const auto& session = *thief.City.Stage().FindFirst<PlayerSession>();
-    const auto health = [&] { return session.CurrentSessionData().CurrentSelectedPlayer()->WorldNpcRef->CurrentHealth(); };
-    const int whole = health();
+    const int before = health();
     thief.City.Run(5);
     const int left = health();
-    EXPECT_LE(left, whole - 2);
+    EXPECT_LE(left, before - 4);
     thief.Drive(1, 0);
     const int driving = health();
     thief.Drive(2, 0);
