@@ -979,6 +979,23 @@ TEST_F(Editing, AStreetBendsToTheNextOneThatWasDraggedAside) {
     }
 }
 
+TEST_F(Editing, AStreetHasNoCornersAfterAJunctionNearTheNextOneWasDraggedAside) {
+    for (const Vec3& place : {Vec3(24, 0, 20), Vec3(15, 0, 15)}) {
+        Open("Mine/New");
+        Show({0, 0, 0}, 400);
+        Draw({{-110, 0, 0}, {110, 0, 0}});
+        Draw({{-110, 0, 80}, {110, 0, 80}});
+        Draw({{0, 0, -100}, {0, 0, 120}});
+        Drag({0, 0, 0}, place);
+        for (const auto* street : stage->FindAll<RoadSegmentCreator>()) {
+            if (!street->drawnStreet.CustomPath()) continue;
+            const std::vector<Vec3> line = PathHelper::ControlPoints(*street->drawnStreet.CustomPath());
+            for (size_t i = 1; i + 1 < line.size(); ++i)
+                EXPECT_GT(Dot(Normalized(line[i] - line[i - 1]), Normalized(line[i + 1] - line[i])), 0.89f) << place.x;
+        }
+    }
+}
+
 TEST_F(Editing, ALaneThatIsClosedToSomeStaysSoWhenItsStreetBends) {
     Open("Mine/New");
     Do("click \"Draw a street\"");

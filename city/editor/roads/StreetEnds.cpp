@@ -159,12 +159,23 @@ static std::vector<Vec3> LineTo(const TrafficNode& arm, std::vector<Vec3> line, 
     return line;
 }
 
-// A car gets round such a corner, but nobody builds a street with one.
+// Of the sharpest corner in a street. Behind a sharper one, the tail of a bus that waits reaches into the lane beside its own.
+static constexpr float LeastCosine = 0.93f;
+
 static bool HasCorner(std::span<const Vec3> line) {
-    constexpr float LeastCosine = 0.77f;
     for (size_t i = 1; i + 1 < line.size(); ++i)
         if (Dot(Normalized(line[i] - line[i - 1]), Normalized(line[i + 1] - line[i])) < LeastCosine) return true;
     return false;
+}
+
+// An S between two arms that face each other. It begins straight, so that its ends stay in line with the arms.
+static std::vector<Vec3> LineWithLeads(const TrafficNode& from, const TrafficNode& to) {
+    constexpr float Gap = DrawnStreet::Gap, Lead = 2;  // metres
+    const auto before = [](const TrafficNode& node) { return node.Owner().Position() + node.Owner().Forward() * Gap; };
+    std::vector<Vec3> line = LineBetween(from, to, Gap + Lead, Gap + Lead);
+    line.insert(line.begin(), before(from));
+    line.push_back(before(to));
+    return line;
 }
 
 static bool IsDetour(std::span<const Vec3> line) {
@@ -182,7 +193,6 @@ struct StreetTo {
     bool CanBeFollowed() const {
         // An end keeps facing its junction when that is dragged aside, and the street may even run back. The more it slants,
         // the closer together are its lanes and pavements.
-        constexpr float LeastCosine = 0.87f;
         const std::vector<Vec3> line = Line();
         const bool slants = Dot(NormalizedSafe(line.back() - line[line.size() - 2]), End.Owner().Forward()) < LeastCosine ||
                             Dot(NormalizedSafe(line.front() - line[1]), FarEnd.Owner().Forward()) < LeastCosine;
@@ -229,13 +239,16 @@ bool LeadStreetsAnew(RoadSegmentCreator& junction, RoadSegmentPlacer& placer) {
         }
         const std::vector<Vec3> before = street->Line();
         std::vector<std::vector<Vec3>> lines{LineTo(*arm, before, street->Next.Get())};
-        if (street->Next) lines.insert(lines.begin(), LineBetween(*street->Next, *arm, Gap, Gap));
+        if (street->Next)
+            lines.insert(lines.begin(), {LineBetween(*street->Next, *arm, Gap, Gap), LineWithLeads(*street->Next, *arm)});
         const bool isMended = std::ranges::any_of(lines, [&](const std::vector<Vec3>& line) {
             if (IsDetour(line)) return false;
             street->Follow(line);
             return street->CanBeFollowed();
         });
-        if (!isMended) street->Follow(before);
+        // A warning names a bend that is too sharp. Nothing tells of a corner.
+        const bool bendsAnyway = street->Next && HasCorner(before) && !IsDetour(lines.front());
+        if (!isMended) street->Follow(bendsAnyway ? lines.front() : before);
     }
     return hasChanged;
 }
