@@ -158,7 +158,7 @@ void CarSlots::ThrowOutAll() {
     }
 }
 
-bool CarSlots::TakeShot(int damage, const Vec3& point, const Vec3& direction) {
+CarSlot* CarSlots::FindShot(const Vec3& point, const Vec3& direction) const {
     constexpr float HalfWidth = 0.5f;  // metres, with the step from the shooter's eye to his muzzle
     const Vec3 way = NormalizedSafe(Flat(direction));
     CarSlot* struck = nullptr;
@@ -173,6 +173,11 @@ bool CarSlots::TakeShot(int damage, const Vec3& point, const Vec3& direction) {
         struck = seat.Get();
         nearest = along;
     }
+    return struck;
+}
+
+bool CarSlots::TakeShot(int damage, const Vec3& point, const Vec3& direction) {
+    CarSlot* struck = FindShot(point, direction);
     auto* health = struck ? struck->NpcInCar()->Transform().Get<IHealth>() : nullptr;
     const World* world = World::FindDefault();
     if (!health || (world && !IsAnybodyHurt(world->Entities()))) return false;

@@ -1,4 +1,5 @@
 #include "city/core/Ground.h"
+#include "city/npc/CarSlots.h"
 #include "city/player/aiming/Targets.h"
 #include "engine/entities/World.h"
 #include "engine/physics/CollisionCategories.h"
@@ -10,12 +11,29 @@ namespace city {
 
 namespace {
 
-float ShareToTarget(const EntityManager& entities, const BulletWayComponent& way) {
+// Whoever leans out of a car's window is struck in place of the car.
+float ShareToStruck(const Target& target, const BulletWayComponent& way) {
+    const auto* seats = target.Object ? target.Object->Get<CarSlots>() : nullptr;
+    const CarSlot* seat = seats ? seats->FindShot(Lerp(way.From, way.To, target.Share), way.To - way.From) : nullptr;
+    const auto* person = seat ? dynamic_cast<const NpcInCar*>(seat->NpcInCar()) : nullptr;
+    const std::optional<Vec3> chest = person ? person->Chest() : std::nullopt;
+    if (!chest) return target.Share;
+    return Dot(Flat(*chest - way.From), Flat(way.To - way.From)) / LengthSquared(Flat(way.To - way.From));
+}
+
+struct Struck {
+    float Share = 2;      // of the way that is free
+    float MarkShare = 2;  // where one sees whom it hurts
+};
+
+Struck FindTarget(const EntityManager& entities, const BulletWayComponent& way) {
     const auto* cars = entities.TrySingle<CarHashMap>();
     const auto* people = entities.TrySingle<NpcHashMap>();
     const BulletHit car = cars ? FindCar(*cars->Cars, way, FactionType::Player) : BulletHit();
     const BulletHit person = people ? FindPerson(entities, *people->NpcMultiHashMap, way, FactionType::Player) : BulletHit();
-    return std::min({car.Share, person.Share, FindObject(way, /*beside=*/0).Share});
+    const Target object = FindObject(way, /*beside=*/0);
+    const float entity = std::min(car.Share, person.Share);
+    return object.Share < entity ? Struck{object.Share, ShareToStruck(object, way)} : Struck{entity, entity};
 }
 
 // Houses are bodies, or else scene objects.
@@ -38,9 +56,9 @@ std::optional<Vec3> FindStruck(World& world, const Vec3& player, const Vec3& pla
     for (float begin = 0; begin < BulletRange; begin += Piece) {
         const Vec3 from = feet + Up * Chest + ahead * begin;
         const BulletWayComponent way{from, from + ahead * Piece};
-        const float target = ShareToTarget(world.Entities(), way);
+        const Struck target = FindTarget(world.Entities(), way);
         const std::optional<float> wall = ShareToWall(PhysicsWorld::Of(world), way);
-        if (target <= wall.value_or(1)) return pointAt(begin + target * Piece);
+        if (target.Share <= wall.value_or(1)) return pointAt(begin + target.MarkShare * Piece);
         if (!wall) continue;
         return begin + *wall * Piece <= farthestWall ? std::optional(pointAt(begin + *wall * Piece)) : std::nullopt;
     }

@@ -44,7 +44,7 @@ Target TargetAt(const SceneObject& object, float share) {
     const auto* health = object.Get<IHealth>();
     const auto* side = object.Get<IFactionProvider>();
     if (!health || !health->IsAlive() || !side || !CanHit(FactionType::Player, side->FactionType())) return {};
-    return {object.Position(), VelocityOf(object), share};
+    return {.Middle = object.Position(), .Velocity = VelocityOf(object), .Share = share, .Object = &object};
 }
 
 bool IsHullOf(const SceneObject& object, Entity car) {

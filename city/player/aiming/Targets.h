@@ -8,8 +8,9 @@ namespace city {
 struct Target {
     Vec3 Middle{0, 0, 0};
     Vec3 Velocity{0, 0, 0};
-    float Share = 2;       // of the way that is free
-    float Inwards = 0.5f;  // metres: a shot at the edge of something would miss it
+    float Share = 2;                      // of the way that is free
+    float Inwards = 0.5f;                 // metres: a shot at the edge of something would miss it
+    const SceneObject* Object = nullptr;  // that it is, through and through
 };
 
 // Those that are scene objects through and through, like police cars. The way may pass them by so many metres.
