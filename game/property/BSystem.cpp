@@ -104,7 +104,14 @@ void BSystem::ShowPreview(bool isShown) const {
     for (MeshRenderer* part : preview->GetAllInChildren<MeshRenderer>()) part->material = look;
 }
 
-void BSystem::Edit(PlaceableObject& building) {
+void BSystem::TakeUp(PlaceableObject& building) {
+    const std::vector<const PlaceableObject*> carried = player_->CarriedBy(building);
+    if (!carried.empty()) {
+        const std::string more = carried.size() > 1 ? fmt::format(" and {} more", carried.size() - 1) : "";
+        return WarningTextManager::Instance().ShowWarning(
+            fmt::format("It holds up this: {}{}. Sell or move that first", carried.front()->Name(), more));
+    }
+    WarningTextManager::HideWarning();
     Choose(building.placeableSO.Get());
     editTarget_ = building;
     if (building.placeableSO->type != PlaceableSO::Type::Wall) turn_ = building.Owner().EulerAngles().y;
@@ -114,10 +121,13 @@ void BSystem::Edit(PlaceableObject& building) {
 
 // Where it would stand
 
-// Whoever looks at a floor or a wall itself means the edge that is next to there.
+// Whoever looks at a floor or a wall itself means the edge that is next to there, or its own place if that gets another kind.
 const SceneObject* BSystem::NearestSnap(const Hit& hit) const {
     const PlaceableObject* building = OwnBuilding(*hit.Object);
     const int layer = SnapLayer();
+    if (building && layer && building->placeableSO != currentPlaceableSO &&
+        building->placeableSO->type == currentPlaceableSO->type)
+        return &building->Owner();
     const SceneObject* nearest = nullptr;
     const auto distance = [&](const SceneObject& snap) { return Length(Flat(snap.Position() - hit.Point)); };
     for (const SceneObject* child : building&& layer ? building->Owner().Children() : std::span<SceneObject* const>()) {
@@ -218,7 +228,8 @@ bool BSystem::IsInView() const {
         const Vec3 share = (middle / Vec3(parts) - 0.5f) * wider;
         const Vec3 part = position + rotation * (size * share), seen = view.ToViewport(part);
         if (seen.z > camera.nearPlane && seen.x > 0 && seen.x < 1 && seen.y > 0 && seen.y < 1 &&
-            !(canHide && FurnitureSpot::IsWallBetween(start, part, player_->Owner())))
+            !(canHide &&
+              FurnitureSpot::IsWallBetween(start, part, player_->Owner(), room_.Replaced ? &room_.Replaced->Owner() : nullptr)))
             return true;
     }
     return false;
@@ -245,25 +256,33 @@ std::string BSystem::WhyNot() const {
         return isAimAtOwnGround_ ? "Your ground ends here" : WhereToBuild();  // at the outer edge of a floor
     if (kind.type == PlaceableSO::Type::Wall && !isOnSnap_)
         return player_->HasThingsOfInstance() ? "Aim at the edge of a floor" : "Build a floor first: walls stand on its edges";
-    if (!editTarget_ && player_->Owner().Get<NetPlayer>()->funds < kind.price) return "It costs " + MoneyText(kind.price);
-    if (!editTarget_ && player_->isFull)
+    const int32_t refund = room_.Replaced ? room_.Replaced->placeableSO->sellPrice : 0;
+    if (!editTarget_ && player_->Owner().Get<NetPlayer>()->funds + refund < kind.price)
+        return "It costs " + MoneyText(kind.price);
+    if (!editTarget_ && player_->isFull && !room_.Replaced)
         return fmt::format("Your ground holds no more than {} things", LandRegister::MostThings);
-    const PlaceableObject* building = BuildingInTheWay();
-    // Stairs bring their own floor, and a door its wall.
-    if (kind.type != PlaceableSO::Type::Object && building) return "Sell or move this first: " + building->Name();
+    const PlaceableObject* building = room_.InTheWay ? room_.InTheWay->Owner().GetInParents<PlaceableObject>() : nullptr;
+    if (kind.type != PlaceableSO::Type::Object && building) {
+        const bool isAbove =
+            building->placeableSO->type == PlaceableSO::Type::Floor && building->Owner().Position().y > position.y + 1;
+        return fmt::format("Sell or move this {}first: {}", isAbove ? "above it " : "", building->Name());
+    }
+    if (room_.InTheWay && room_.InTheWay->Owner().GetInParents<NetPlayer>()) return "Somebody stands in the way";
     if (!IsInView()) return "Look where it should stand";
-    return isBlocked_ || kind.CheckBox(position, rotation, player_->Owner()) ? "Something is in the way" : "";
+    return isBlocked_ || room_.InTheWay ? "Something is in the way" : "";
 }
 
-const PlaceableObject* BSystem::BuildingInTheWay() const {
-    const Collider* obstacle = currentPlaceableSO->CheckBox(position, rotation, player_->Owner());
-    return obstacle ? obstacle->Owner().GetInParents<PlaceableObject>() : nullptr;
+// Stairs bring their own floor, and a door its wall.
+std::string BSystem::WhatGoes() const {
+    if (!room_.Replaced) return "";
+    const PlaceableSO& old = *room_.Replaced->placeableSO;
+    return fmt::format("Replaces {} (+{})", old.uniqueName, MoneyText(old.sellPrice));
 }
 
 // The same wall or floor. Otherwise what he has just built would turn red, and so would each wall of his rooms.
 bool BSystem::StandsThereAlready() const {
     if (editTarget_ || currentPlaceableSO->type == PlaceableSO::Type::Object) return false;
-    const PlaceableObject* building = BuildingInTheWay();
+    const PlaceableObject* building = room_.InTheWay ? room_.InTheWay->Owner().GetInParents<PlaceableObject>() : nullptr;
     return building && building->placeableSO == currentPlaceableSO;
 }
 
@@ -323,15 +342,16 @@ void BSystem::OnFrame() {
         if (isOwn) now.Reach(Usable::Building);
         if (now.UsedWith(Key::E).value_or(Usable::Building) != Usable::Building) return;
         ShowAim(isOwn ? fmt::format("{}: {} to move it", building->Name(), KeysInHand("E")) : WhoBuilt(*building));
-        if (isOwn && now.WantsToUse(Usable::Building)) Edit(*building);
+        if (isOwn && now.WantsToUse(Usable::Building)) TakeUp(*building);
         return;
     }
     if (WantsTurn()) turn_ += currentPlaceableSO->type == PlaceableSO::Type::Wall ? 180 : 90;
+    room_ = player_->RoomFor(*currentPlaceableSO, position, rotation);
     const bool isThere = target && StandsThereAlready();
     const std::string whyNot = isThere ? "" : target ? WhyNot() : WhereToBuild();
     canPlace = target && !isThere && whyNot.empty();
     ShowPreview(target && !isThere);
-    ShowAim(whyNot);
+    ShowAim(canPlace ? WhatGoes() : whyNot);
     if (WantsBack()) PutAway();
     else if (editTarget_ && (WasPressed(Key::Delete) || WasPressed(PadButton::Right))) Sell();
     else if (canPlace && !IsOnItsWay() && (WasPressed(MouseButton::Left) || WasPressed(PadButton::RightTrigger))) Place();

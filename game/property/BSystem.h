@@ -1,7 +1,7 @@
 #pragma once
 
 #include "engine/scene/SceneObject.h"
-#include "game/property/PlaceableSO.h"
+#include "game/property/PlacementModule.h"
 #include "game/screens/Attention.h"
 
 namespace engine {
@@ -16,7 +16,6 @@ namespace game {
 
 class BSystemUI;
 class PlaceableObject;
-class PlacementModule;
 
 // The local player's hands while he builds: it aims, shows what he has chosen where it would stand, and asks his
 // PlacementModule for it. It lies below the player, and has his keys from the moment at which something is chosen.
@@ -58,11 +57,11 @@ private:
     Vec3 InGrid(const Vec3& point) const;
     bool IsInView() const;
     std::string WhyNot() const;  // empty when it can stand there
-    const PlaceableObject* BuildingInTheWay() const;
+    std::string WhatGoes() const;
+    void TakeUp(PlaceableObject& building);
     bool StandsThereAlready() const;
     PlaceableObject* OwnBuilding(const SceneObject& target) const;
     static std::string WhoBuilt(const PlaceableObject& building);
-    void Edit(PlaceableObject& building);
     void Place();
     bool IsOnItsWay() const;
     void Sell();
@@ -75,6 +74,7 @@ private:
     Ref<BSystemUI> menu_;
     Ref<PlaceableObject> editTarget_;  // hidden meanwhile
     Attention building_;
+    PlacementModule::Room room_;  // for what is chosen, at this place
     struct {
         Vec3 Position{0, 0, 0};
         double At = -1000;  // s

@@ -73,10 +73,11 @@ struct Seeker {
 
 }  // namespace
 
-bool FurnitureSpot::IsWallBetween(const Vec3& from, const Vec3& to, const SceneObject& inWorld) {
+bool FurnitureSpot::IsWallBetween(const Vec3& from, const Vec3& to, const SceneObject& inWorld, const SceneObject* replaced) {
     const QueryFilter built{.Layers = Layers::MaskOf({"Placeable", "PlaceableFloor"}), .Triggers = false, .WorldOf = &inWorld};
     const std::vector<Hit> met = CastRayAll(from, to - from, glm::distance(from, to), built);
-    return std::ranges::any_of(met, [](const Hit& hit) { return !IsFurniture(*hit.Object); });
+    return std::ranges::any_of(
+        met, [&](const Hit& hit) { return !IsFurniture(*hit.Object) && !(replaced && hit.Object->IsBelow(*replaced)); });
 }
 
 FurnitureSpot FurnitureSpot::For(const PlaceableSO& kind, const Quat& rotation, const Hit& aim, const PropertyArea& ground) {

@@ -17,7 +17,9 @@ struct FurnitureSpot {
     bool IsFree = false;     // otherwise it is only where it was wanted
 
     static FurnitureSpot For(const PlaceableSO& kind, const Quat& rotation, const Hit& aim, const PropertyArea& ground);
-    static bool IsWallBetween(const Vec3& from, const Vec3& to, const SceneObject& inWorld);  // or a floor, but no furniture
+    // Or a floor, but no furniture, nor what is to be replaced.
+    static bool IsWallBetween(const Vec3& from, const Vec3& to, const SceneObject& inWorld,
+                              const SceneObject* replaced = nullptr);
 };
 
 // Along the ground, in x and z.

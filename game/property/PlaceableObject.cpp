@@ -50,6 +50,7 @@ void PlaceableObject::OnStart() {
     PutOnLayer(Owner(), Layers::IndexOf(isFloor ? "PlaceableFloor" : "Placeable"));
     const NetPlayer* player = NetPlayer::LocalNetPlayer->Get();
     if (!player || player->id != ownerId) return;
+    if (placeableSO->type == PlaceableSO::Type::Wall && !placeableSO->CarriesMore()) return;
     for (const Snap& snap : SnapsOf(placeableSO->type)) CreateTrigger(snap);
 }
 

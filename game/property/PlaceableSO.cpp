@@ -88,15 +88,38 @@ QueryFilter PlaceableSO::Obstacles(const SceneObject& inWorld) {
     return {.Layers = layers, .Triggers = false, .WorldOf = &inWorld};
 }
 
+bool PlaceableSO::CarriesMore() const {
+    if (type != Type::Wall || !modelPrefab) return type != Type::Object;
+    const auto reachesCeiling = [](const BoxCollider* part) { return part->Center().y + part->Size().y / 2 > Size / 2 - Play; };
+    return std::ranges::any_of(modelPrefab->GetAllInChildren<BoxCollider>(/*includeInactive=*/true), reachesCeiling);
+}
+
 const Collider* PlaceableSO::CheckBox(const Vec3& position, const Quat& rotation, const SceneObject& inWorld,
-                                      const SceneObject* moved) const {
+                                      const SceneObject* moved, const SceneObject* replaced) const {
+    const auto find = [&](const QueryBox& place, const QueryFilter& filter) -> const Collider* {
+        const auto there = OverlapBox(place, filter);
+        const auto found = std::ranges::find_if(there, [&](const Collider* each) {
+            return !(moved && each->Owner().IsBelow(*moved)) && !(replaced && each->Owner().IsBelow(*replaced));
+        });
+        return found == there.end() ? nullptr : *found;
+    };
     Vec3 box = GetSize();
     if (type != Type::Object) box = glm::max(box - Thickness, Vec3(Thickness));
-    const QueryBox place{.Center = position, .Half = (box - Play) / 2.0f, .Rotation = rotation};
-    const auto there = OverlapBox(place, Obstacles(inWorld));
-    const auto found =
-        std::ranges::find_if(there, [&](const Collider* each) { return !moved || !each->Owner().IsBelow(*moved); });
-    return found == there.end() ? nullptr : *found;
+    const Collider* inTheWay =
+        find({.Center = position, .Half = (box - Play) / 2.0f, .Rotation = rotation}, Obstacles(inWorld));
+    if (inTheWay || type != Type::Floor || !modelPrefab) return inTheWay;
+    // Steps and the slope of a roof rise above their tile, where furniture, a ceiling or somebody may be.
+    QueryFilter above = Obstacles(inWorld);
+    above.Layers |= Layers::MaskOf("Player");
+    const SceneObject& model = *modelPrefab;
+    for (const BoxCollider* part : model.GetAllInChildren<BoxCollider>(/*includeInactive=*/true)) {
+        if (part->Size().y <= Thickness && &part->Owner() == &model) continue;  // the tile
+        const Quat turn = Conjugate(model.Rotation()) * part->Owner().Rotation();
+        const Vec3 middle = Conjugate(model.Rotation()) * (part->Owner().Position() - model.Position()) + turn * part->Center();
+        const Vec3 size = glm::max(part->Size() - Vec3(Thickness, 0, Thickness) - Play, Vec3(Play - Thickness));
+        if (const Collider* met = find({position + rotation * middle, size / 2.0f, rotation * turn}, above)) return met;
+    }
+    return nullptr;
 }
 
 }  // namespace game

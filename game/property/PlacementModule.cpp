@@ -4,9 +4,11 @@
 #include "engine/net/Network.h"
 #include "engine/net/NetworkPlace.h"
 #include "engine/net/Networked.h"
+#include "engine/physics/Colliders.h"
 #include "engine/scene/Stage.h"
 #include "game/property/PlaceableObject.h"
 #include "game/property/PropertyArea.h"
+#include "game/property/Support.h"
 #include "game/world/Instance.h"
 #include "game/world/NetPlayer.h"
 
@@ -192,18 +194,57 @@ LandRegister::Thing* PlacementModule::FindOwn(uint32_t id) const {
     return found == things.end() ? nullptr : &*found;
 }
 
-// An honest client's preview has checked the same. So this refuses only what has become impossible since: a second sofa in the
-// same place, say, ordered by a click while the line was slow.
-bool PlacementModule::HasRoom(const PlaceableSO& kind, const Vec3& position, const Quat& rotation,
-                              const SceneObject* moved) const {
-    return propertyArea && propertyArea->Contains(position) && !kind.CheckBox(position, Upright(rotation), Owner(), moved);
+std::vector<const PlaceableObject*> PlacementModule::CarriedBy(const PlaceableObject& building) const {
+    std::vector<const PlaceableObject*> others, carried;
+    std::vector<BuiltBox> boxes;
+    if (!Place() || !propertyArea || !building.placeableSO) return carried;
+    const auto add = [&](const PlaceableObject& each) {
+        const PlaceableSO& kind = *each.placeableSO;
+        const Vec3 half = glm::abs(each.Owner().Rotation() * kind.GetSize()) / 2.0f;
+        const Vec3 middle = each.Owner().Position() - Up * propertyArea->Owner().Position().y;
+        boxes.push_back({kind.type, {middle - half, middle + half}, kind.CarriesMore()});
+    };
+    for (const PlaceableObject* each : Place()->FindAll<PlaceableObject>()) {
+        if (each == &building || each->ownerId != building.ownerId || !each->placeableSO) continue;
+        others.push_back(each);
+        add(*each);
+    }
+    const std::vector<bool> without = Floating(boxes);
+    if (std::ranges::find(without, true) == without.end()) return carried;
+    add(building);
+    const std::vector<bool> with = Floating(boxes);
+    for (size_t i = 0; i < others.size(); ++i) {
+        if (without[i] && !with[i]) carried.push_back(others[i]);
+    }
+    return carried;
 }
+
+PlacementModule::Room PlacementModule::RoomFor(const PlaceableSO& kind, const Vec3& position, const Quat& rotation,
+                                               const SceneObject* moved) const {
+    constexpr float SamePlace = 0.05f;  // m
+    const Room room{kind.CheckBox(position, rotation, Owner(), moved)};
+    PlaceableObject* building = room.InTheWay ? room.InTheWay->Owner().GetInParents<PlaceableObject>() : nullptr;
+    if (!building || building->ownerId != Owner().Get<NetPlayer>()->id || !building->placeableSO) return room;
+    const PlaceableSO& old = *building->placeableSO;
+    if (kind.type == PlaceableSO::Type::Object || old.type != kind.type || &old == &kind) return room;
+    if (glm::distance(building->Owner().Position(), position) > SamePlace) return room;
+    if (old.CarriesMore() && !kind.CarriesMore() && !CarriedBy(*building).empty()) return room;
+    return {kind.CheckBox(position, rotation, Owner(), moved, &building->Owner()), building};
+}
+
+// An honest client's preview has checked the same as these three. So they refuse only what has become impossible since: a
+// second sofa in the same place, say, ordered by a click while the line was slow.
 
 void PlacementModule::CmdPlace(const std::string& placeableSOUniqueName, const Vec3& position, const Quat& rotation) {
     const PlaceableSO* kind = PlaceableSO::GetPlaceableSO(placeableSOUniqueName);
-    if (!kind || !HasRoom(*kind, position, rotation)) return;
+    if (!kind || !propertyArea || !propertyArea->Contains(position)) return;
+    const Room room = RoomFor(*kind, position, Upright(rotation));
+    const LandRegister::Thing* old = room.Replaced ? FindOwn(room.Replaced->NetId()) : nullptr;
     std::vector<LandRegister::Thing>& things = OwnHouse().Things;
-    if (things.size() >= LandRegister::MostThings || !Owner().Get<NetPlayer>()->Pay(kind->price)) return;
+    if (room.InTheWay || (things.size() >= LandRegister::MostThings && !old)) return;
+    if (Owner().Get<NetPlayer>()->funds + (old ? room.Replaced->placeableSO->sellPrice : 0) < kind->price) return;
+    if (old) Sell(*old);
+    if (!Owner().Get<NetPlayer>()->Pay(kind->price)) return;
     LandRegister::Thing& thing = things.emplace_back(LandRegister::Thing{.Kind = kind->uniqueName});
     Lay(thing, position, rotation, *propertyArea);
     PutUp(propertyArea->ownerId, thing, *propertyArea);
@@ -211,13 +252,16 @@ void PlacementModule::CmdPlace(const std::string& placeableSOUniqueName, const V
 }
 
 void PlacementModule::CmdEdit(uint32_t id, const Vec3& newPosition, const Quat& newRotation) {
-    LandRegister::Thing* thing = FindOwn(id);
+    const LandRegister::Thing* thing = FindOwn(id);
     if (!thing) return;
+    const PlaceableObject& moved = *thing->Standing;
     SceneObject& building = thing->Standing->Owner();
+    const Room room = RoomFor(*PlaceableSO::GetPlaceableSO(thing->Kind), newPosition, Upright(newRotation), &building);
     // Otherwise its owner, who has moved it already, hears where it stands.
-    if (HasRoom(*PlaceableSO::GetPlaceableSO(thing->Kind), newPosition, newRotation, &building)) {
+    if (!room.InTheWay && propertyArea->Contains(newPosition) && CarriedBy(moved).empty()) {
+        if (const LandRegister::Thing* old = room.Replaced ? FindOwn(room.Replaced->NetId()) : nullptr) Sell(*old);
         building.SetPositionAndRotation(newPosition, Upright(newRotation));
-        Lay(*thing, newPosition, newRotation, *propertyArea);
+        Lay(*FindOwn(id), newPosition, newRotation, *propertyArea);
         Register().HasChanged = true;
     }
     Send<&PlacementModule::RpcEditUpdate>(id, building.Position(), building.Rotation());
@@ -225,11 +269,14 @@ void PlacementModule::CmdEdit(uint32_t id, const Vec3& newPosition, const Quat& 
 
 void PlacementModule::CmdEditDelete(uint32_t id) {
     const LandRegister::Thing* thing = FindOwn(id);
-    if (!thing) return;
-    const PlaceableSO* kind = PlaceableSO::GetPlaceableSO(thing->Kind);
+    if (thing && CarriedBy(*thing->Standing).empty()) Sell(*thing);
+}
+
+void PlacementModule::Sell(const LandRegister::Thing& thing) {
+    const PlaceableSO* kind = PlaceableSO::GetPlaceableSO(thing.Kind);
     std::vector<LandRegister::Thing>& things = OwnHouse().Things;
-    NetworkServer::Destroy(&thing->Standing->Owner());
-    things.erase(things.begin() + (thing - things.data()));
+    NetworkServer::Destroy(&thing.Standing->Owner());
+    things.erase(things.begin() + (&thing - things.data()));
     isFull = false;
     LandRegister::Current().NoteSale(Register());
     if (kind) Owner().Get<NetPlayer>()->Earn(kind->sellPrice);

@@ -4,6 +4,10 @@
 #include "game/property/LandRegister.h"
 #include "game/world/Accounts.h"
 
+namespace engine {
+class Collider;
+}
+
 namespace game {
 
 class PlaceableObject;
@@ -29,6 +33,14 @@ public:
     void Save(Account& account) const override;
     bool HasThingsOfInstance() const override;
 
+    // On the server and for the local player. What an honest client's preview shows is what the server allows.
+    struct Room {
+        const Collider* InTheWay = nullptr;
+        PlaceableObject* Replaced = nullptr;  // his own floor or wall, in whose place another kind comes
+    };
+    Room RoomFor(const PlaceableSO& kind, const Vec3& position, const Quat& rotation, const SceneObject* moved = nullptr) const;
+    std::vector<const PlaceableObject*> CarriedBy(const PlaceableObject& building) const;  // would hang in the air without it
+
     void OnStartLocalPlayer() override;
     void OnStart() override;
 
@@ -43,7 +55,7 @@ private:
     void PutUp(int32_t owner, LandRegister::House& house, const PropertyArea& area) const;
     void PutUp(int32_t owner, LandRegister::Thing& thing, const PropertyArea& area) const;
     LandRegister::Thing* FindOwn(uint32_t id) const;
-    bool HasRoom(const PlaceableSO& kind, const Vec3& position, const Quat& rotation, const SceneObject* moved = nullptr) const;
+    void Sell(const LandRegister::Thing& thing);
 
     bool ownsProperty_ = false;
 };

@@ -31,7 +31,7 @@ TEST_F(Building, SnapsFromTileToTileAndWallsOntoEdges) {
     EXPECT_THAT(SeenBy(other), ElementsAre("Wooden floor at 192 8 192", "Wooden floor at 192 8 576"));
     me.Do([] { Me().Owner().GetInChildren<BSystem>()->Choose(PlaceableSO::GetPlaceableSO("Stairs")); });
     Look(me, {2, 0, 3});
-    EXPECT_THAT(me.Do([] { return ui::OneFrameTexts(); }), testing::Contains("Sell or move this first: Wooden floor"));
+    EXPECT_THAT(me.Do([] { return ui::OneFrameTexts(); }), testing::Contains("Replaces Wooden floor (+6$)"));
     Look(me, {2, 0.16f, 7.2f});
     Press(me, Key::Digit2);
     for (int i = 0; i < 2; ++i) Press(me, MouseButton::Left);
@@ -40,6 +40,59 @@ TEST_F(Building, SnapsFromTileToTileAndWallsOntoEdges) {
         << "the new wall doesn't turn red";
     EXPECT_EQ(Funds(), 500 - 8 - 8 - 10);
     EXPECT_EQ(SeenBy(me), SeenBy(other));
+}
+
+TEST_F(Building, AnotherKindTakesThePlaceOfAFloorOrWall) {
+    const auto choose = [&](const char* kind) {
+        me.Do([&] { Me().Owner().GetInChildren<BSystem>()->Choose(PlaceableSO::GetPlaceableSO(kind)); });
+        Look(me, {1.9f, 0.16f, 2});
+    };
+    const auto note = [&] { return me.Do([] { return ui::OneFrameTexts(); }); };
+    const auto sellNewest = [&] {
+        world.Server.Do([] { BuilderOf(1).CmdEditDelete(Stage::Current().FindAll<PlaceableObject>().back()->NetId()); });
+        world.Run(0.2f);
+    };
+    Order("Table", {2.8f, 0.54f, 0.7f});
+    choose("Stairs");
+    EXPECT_THAT(note(), testing::Contains("Sell or move this first: Table")) << "the steps would lead through it";
+    sellNewest();
+    Order("Wall", {1.92f, 2.16f, 3.84f});
+    Order("Wooden floor", {1.92f, 4.24f, 1.92f});
+    choose("Stairs");
+    EXPECT_THAT(note(), testing::Contains("Sell or move this above it first: Wooden floor")) << "they would end below it";
+    sellNewest();
+    choose("Stairs");
+    const int funds = Funds();
+    Press(me, MouseButton::Left);
+    EXPECT_THAT(SeenBy(other), ElementsAre("Wall at 192 216 384", "Stairs at 192 8 192"));
+    EXPECT_EQ(Funds(), funds + 6 - 20);
+    Order("Wooden floor", {1.92f, 4.24f, 5.76f});
+    Order("Railing", {1.92f, 2.16f, 3.84f});
+    EXPECT_THAT(SeenBy(other), testing::Contains("Wall at 192 216 384")) << "a ceiling lies on it";
+    Order("Wall with door", {1.92f, 2.16f, 3.84f});
+    EXPECT_THAT(SeenBy(other), testing::Contains("Wall with door at 192 216 384"));
+}
+
+TEST_F(Building, NothingIsLeftInTheAir) {
+    Order("Table", {1.9f, 0.54f, 1.92f});
+    Order("Wall", {1.92f, 2.16f, 3.84f});
+    Press(me, Key::Escape);
+    Look(me, {3.5f, 0.16f, 0.4f});
+    Press(me, Key::E);
+    EXPECT_FALSE(me.Do([] { return Me().Owner().GetInChildren<BSystem>()->IsEditing(); }));
+    const auto sell = [&](size_t number) {
+        const size_t before = SeenBy(other).size();
+        world.Server.Do([&] { BuilderOf(1).CmdEditDelete(Stage::Current().FindAll<PlaceableObject>().at(number)->NetId()); });
+        world.Run(0.2f);
+        return SeenBy(other).size() < before;
+    };
+    EXPECT_FALSE(sell(0)) << "a table stands on the floor";
+    EXPECT_TRUE(sell(1));
+    EXPECT_TRUE(sell(0)) << "the wall stands on the lawn as well";
+    Order("Stone floor", {1.92f, 4.24f, 1.92f});
+    Order("Stone floor", {1.92f, 4.24f, 5.76f});
+    EXPECT_FALSE(sell(0)) << "ceilings lie on it";
+    EXPECT_TRUE(sell(1)) << "the wall holds the other one, too";
 }
 
 TEST_F(Building, IsMovedAndSoldByItsOwnerAlone) {
@@ -102,7 +155,7 @@ TEST_F(Building, FurnitureFindsAPlaceWhereAllOfItStands) {
     });
     world.Run(0.2f);
     EXPECT_THAT(SeenBy(other), testing::Contains("Sofa at 190 58 330")) << "it isn't in its own way, but a wall is";
-    me.Do([&] { hands()->Choose(PlaceableSO::GetPlaceableSO("Stairs")); });
+    me.Do([&] { hands()->Choose(PlaceableSO::GetPlaceableSO("Wooden floor")); });
     Look(me, {0.5f, 0.16f, 3.5f});
     EXPECT_FALSE(me.Do([&] { return hands()->canPlace; })) << "behind the wall, at whose foot he looks from afar";
 }

@@ -1,0 +1,57 @@
+#include "game/property/Support.h"
+
+namespace game {
+
+namespace {
+
+constexpr float Unevenness = 0.08f;  // m
+
+bool IsFurniture(const BuiltBox& thing) { return thing.Type == PlaceableSO::Type::Object; }
+
+// A wall has a sill below, which is as thick as the floor that may be missing there.
+bool Hold(const BuiltBox& one, const BuiltBox& other) {
+    constexpr float Gap = 0.02f;  // m
+    const auto reach = [](const BuiltBox& thing) {
+        const float sill = thing.Type == PlaceableSO::Type::Wall ? PlaceableSO::Thickness : 0;
+        return SolidBounds{thing.Bounds.Min - Vec3(Gap, Gap + sill, Gap), thing.Bounds.Max + Gap};
+    };
+    const bool isOneBelow = one.Bounds.Min.y < other.Bounds.Min.y;
+    const BuiltBox &lower = isOneBelow ? one : other, &upper = isOneBelow ? other : one;
+    // What is as low as a railing has neighbours, but nothing on top.
+    return (lower.CarriesMore || upper.Bounds.Min.y < lower.Bounds.Max.y - Gap) && reach(one).Touches(reach(other));
+}
+
+}  // namespace
+
+std::vector<bool> Floating(std::span<const BuiltBox> built) {
+    constexpr float Inwards = 0.05f;  // m
+    std::vector<bool> floats(built.size(), true);
+    std::vector<size_t> reached, others;
+    for (size_t i = 0; i < built.size(); ++i) {
+        const float sill = built[i].Type == PlaceableSO::Type::Wall ? PlaceableSO::Thickness : 0;
+        if (!IsFurniture(built[i])) (built[i].Bounds.Min.y - sill < Unevenness ? reached : others).push_back(i);
+    }
+    for (size_t next = 0; next < reached.size(); ++next) {
+        const BuiltBox& holder = built[reached[next]];
+        const auto held = std::ranges::partition(others, [&](size_t i) { return !Hold(holder, built[i]); });
+        reached.insert(reached.end(), held.begin(), held.end());
+        others.erase(held.begin(), held.end());
+    }
+    for (const size_t i : reached) floats[i] = false;
+    const auto isFirm = [&](const Vec3& foot) {
+        const SolidBounds around{foot - Unevenness, foot + Unevenness};
+        return foot.y < Unevenness || std::ranges::any_of(reached, [&](size_t i) {
+                   return built[i].Type == PlaceableSO::Type::Floor && built[i].Bounds.Touches(around);
+               });
+    };
+    for (size_t i = 0; i < built.size(); ++i) {
+        if (!IsFurniture(built[i])) continue;
+        const Vec3 low = built[i].Bounds.Min + Vec3(Inwards, 0, Inwards),
+                   high = built[i].Bounds.Max - Vec3(Inwards, 0, Inwards);
+        floats[i] = !(isFirm(low) && isFirm({high.x, low.y, low.z}) && isFirm({low.x, low.y, high.z}) &&
+                      isFirm({high.x, low.y, high.z}));
+    }
+    return floats;
+}
+
+}  // namespace game
