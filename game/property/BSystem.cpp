@@ -149,7 +149,7 @@ Vec3 BSystem::InGrid(const Vec3& point) const {
     if (!player_->propertyArea) return point;
     const Vec3 middle = player_->propertyArea->Owner().Position();
     const Vec3 cell = glm::floor((point - middle) / Next) + 0.5f;
-    return {middle.x + cell.x * Next, point.y, middle.z + cell.z * Next};
+    return {middle.x + cell.x * Next, middle.y + PlaceableSO::Thickness / 2, middle.z + cell.z * Next};
 }
 
 Vec3 BSystem::Head() const {
@@ -168,6 +168,13 @@ Vec3 BSystem::StartOfAim(const SceneObject& eye) const {
     return wall ? wall->Point + wall->Normal * OffWall : start;
 }
 
+// Whoever builds floors and walls means those behind the furniture, and no floor lies on a railing.
+bool BSystem::LooksPast(const SceneObject& object) const {
+    const PlaceableObject* building = SnapLayer() ? object.GetInParents<PlaceableObject>() : nullptr;
+    return building && building->placeableSO && building->placeableSO->type != currentPlaceableSO->type &&
+           !building->placeableSO->CarriesMore();
+}
+
 SceneObject* BSystem::FindTarget() {
     constexpr float MaxPlacementDistance = 15;  // m
     isAimAtOwnGround_ = false;
@@ -176,7 +183,10 @@ SceneObject* BSystem::FindTarget() {
     const SceneObject &eye = camera->Owner(), &player = player_->Owner();
     const uint32_t solid = Layers::MaskOf({"Ground", "Placeable", "PlaceableFloor"});
     const auto look = [&](const Vec3& from, uint32_t layers) {
-        return CastRay(from, eye.Forward(), MaxPlacementDistance, {.Layers = layers, .WorldOf = &player});
+        const std::vector<Hit> met =
+            CastRayAll(from, eye.Forward(), MaxPlacementDistance, {.Layers = layers, .WorldOf = &player});
+        const auto seen = std::ranges::find_if(met, [&](const Hit& hit) { return !LooksPast(*hit.Object); });
+        return seen == met.end() ? std::nullopt : std::optional(*seen);
     };
     const Vec3 start = StartOfAim(eye);
     const uint32_t snaps = SnapLayer() != 0 ? 1u << SnapLayer() : 0;

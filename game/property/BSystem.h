@@ -50,6 +50,7 @@ private:
     bool WantsTurn() const;
     Vec3 Head() const;
     Vec3 StartOfAim(const SceneObject& eye) const;
+    bool LooksPast(const SceneObject& object) const;
     SceneObject* FindTarget();  // and where the chosen thing would stand there
     void ShowPreview(bool isShown) const;
     const SceneObject* NearestSnap(const Hit& hit) const;
