@@ -277,7 +277,8 @@ std::string BSystem::WhyNot() const {
             building->placeableSO->type == PlaceableSO::Type::Floor && building->Owner().Position().y > position.y + 1;
         return fmt::format("Sell or move this {}first: {}", isAbove ? "above it " : "", building->Name());
     }
-    if (room_.InTheWay && room_.InTheWay->Owner().GetInParents<NetPlayer>()) return "Somebody stands in the way";
+    if (const NetPlayer* player = room_.InTheWay ? room_.InTheWay->Owner().GetInParents<NetPlayer>() : nullptr)
+        return player == player_->Owner().Get<NetPlayer>() ? "You stand in the way" : "Somebody stands in the way";
     if (!IsInView()) return "Look where it should stand";
     return isBlocked_ || room_.InTheWay ? "Something is in the way" : "";
 }

@@ -97,13 +97,15 @@ Mesh Roof() {
         build.Quad(at(-Half, from, 0.05f), at(-Half, to, 0), at(Half, to, 0), at(Half, from, 0.05f));
         build.Quad(at(Half, from, 0), at(-Half, from, 0), at(-Half, from, 0.05f), at(Half, from, 0.05f));
     }
-    const float top = Top + Rise;
+    // The boards lie in the middle of a wall that may stand there. On its face they would flicker.
+    constexpr float In = Half - Thin / 2;
+    const float top = Top + Rise * (In + Half) / (2 * Half);
     build.SetColor(Boards);
-    for (const float x : {-Half, Half}) {  // a gable is seen from outside and from its neighbour's side
-        build.Triangle({x, Top, -Half}, {x, top, Half}, {x, Top, Half});
-        build.Triangle({x, Top, Half}, {x, top, Half}, {x, Top, -Half});
+    for (const float x : {-In, In}) {  // a gable is seen from outside and from its neighbour's side
+        build.Triangle({x, Top, -Half}, {x, top, In}, {x, Top, In});
+        build.Triangle({x, Top, In}, {x, top, In}, {x, Top, -Half});
     }
-    build.Quad({-Half, Top, Half}, {Half, Top, Half}, {Half, top, Half}, {-Half, top, Half});
+    build.Quad({-In, Top, In}, {In, Top, In}, {In, top, In}, {-In, top, In});
     build.SetColor(Timber);
     build.Box({0, 0, 0}, {2 * Half, Thin, 2 * Half});
     return build.Take();

@@ -49,8 +49,8 @@ struct BuildSite {
         peer.Do([&] { Input::Current().Press(button), Input::Current().Release(button); });
         world.Run(0.2f);
     }
-    void Order(const char* kind, const Vec3& place) {
-        world.Server.Do([&] { BuilderOf(1).CmdPlace(kind, ground + place, Identity); });
+    void Order(const char* kind, const Vec3& place, float turn = 0) {
+        world.Server.Do([&] { BuilderOf(1).CmdPlace(kind, ground + place, AngleAxis(turn, Up)); });
         world.Run(0.2f);
     }
     std::vector<std::string> SeenBy(TestPeer& peer) {

@@ -73,6 +73,16 @@ TEST_F(Building, AnotherKindTakesThePlaceOfAFloorOrWall) {
     EXPECT_THAT(SeenBy(other), testing::Contains("Wall with door at 192 216 384"));
 }
 
+TEST_F(Building, FloorsAndWallsAreAimedPastFurnitureAndOntoRoofs) {
+    Order("Table", {5.5f, 0.38f, 1.92f});
+    Look(me, {5.5f, 0.7f, 1.92f});
+    EXPECT_EQ(me.Do([&] { return Me().Owner().GetInChildren<BSystem>()->position.y - ground.y; }), 0.08f) << "not on the table";
+    Order("Roof", {1.92f, 4.24f, 1.92f});
+    Order("Wall", {1.92f, 6.32f, 3.84f});
+    Order("Wall", {3.84f, 6.32f, 1.92f}, 90);
+    EXPECT_THAT(SeenBy(other), testing::IsSupersetOf({"Wall at 192 632 384", "Wall at 384 632 192"}));
+}
+
 TEST_F(Building, NothingIsLeftInTheAir) {
     Order("Table", {1.9f, 0.54f, 1.92f});
     Order("Wall", {1.92f, 2.16f, 3.84f});
