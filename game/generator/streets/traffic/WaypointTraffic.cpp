@@ -6,6 +6,7 @@
 #include "engine/render/MeshRenderer.h"
 #include "engine/render/SceneCamera.h"
 #include "engine/scene/Describe.h"
+#include "engine/scene/Layers.h"
 #include "engine/scene/Stage.h"
 #include "engine/things/CarPaint.h"
 #include "game/generator/Audience.h"
@@ -125,9 +126,11 @@ void WaypointTraffic::NoteUse() {
         use.LastBack = Endless;
         use.Taken = use.LongestWait = 0;
     }
+    goingRound_.clear();
     for (size_t i = 0; i < cars_.size(); ++i) {
         const WaypointCar& car = cars_[i];
         if (!car.IsDriving()) continue;
+        if (car.Round) goingRound_.push_back(static_cast<int>(i));
         UseOf(car.Way[0]).Cars.push_back(static_cast<int>(i));
         const bool isInside = LaneAt(car.Way[0]).IsInJunction;
         const float back = car.Front - car.Shape.Length;
@@ -156,8 +159,10 @@ void WaypointTraffic::Drive(int index, float seconds) {
     if (car.Way[1] != WaypointCar::None) {
         constexpr float BeforeLine = 0.3f;
         speed = std::min(speed, SpeedBefore(LaneAt(car.Way[1]).Speeds[0], ToLine(car)));
-        if (!MayPassLights(car)) car.MayEnter = false, car.Waited = 0;
-        else if (!car.MayEnter) car.MayEnter = MayEnterJunction(index, seconds);
+        const bool isNear = ToLine(car) < BrakingDistance(car.Speed) + car.Speed * Reaction + 2;
+        const bool leavesOtherLane = car.Round && car.MayEnter;  // it can't wait there for the next green
+        if (!MayPassLights(car) && !leavesOtherLane) car.MayEnter = false, car.Waited = 0;
+        else if (!car.MayEnter) car.MayEnter = MayEnterJunction(index, seconds, isNear);
         const bool hasToStop = !car.MayEnter && (LaneAt(car.Way[1]).IsInJunction || !MayPassLights(car));
         if (hasToStop) speed = std::min(speed, SafeSpeed(ToLine(car) - BeforeLine, 0));
         // It can also stop at the line after this one, whatever the lights there will show.
@@ -171,16 +176,19 @@ void WaypointTraffic::Drive(int index, float seconds) {
     if (car.UntilLook <= 0) {
         LookForPlayers(car);
         if (!car.IsDriving()) return;
-        car.Free = LookForPeople(car);
+        car.Free = car.Round ? RoomOnDetour(car) : LookForPeople(car);
         car.UntilLook = car.Free < Endless ? 0 : LookPause;
     }
-    speed = std::min(speed, SafeSpeed(car.Free - GapToPeople, 0));
+    speed = std::min(speed, SafeSpeed(car.Free - GapToOthers, 0));
     if (car.MakesWay) speed = std::min(speed, PullingOver);
+    if (car.Round) speed = std::min(speed, car.Round->Reverses() ? Backwards : RoundThings);
+    else speed = std::min(speed, SafeSpeed(RoomBeforeDetours(car) - GapToOthers, 0));
 
     speed = std::max(speed, car.Speed - HardestBrake * seconds);
     if (std::min(ahead.Room, car.Free) < 0.2f) speed = 0;
     car.IsBraking = speed < car.Speed - 0.5f * seconds || speed < 0.1f;
     car.Speed = speed;
+    GoRound(index, seconds);
 }
 
 WaypointTraffic::CarAhead WaypointTraffic::FindCarAhead(int index) const {
@@ -219,9 +227,8 @@ bool WaypointTraffic::MayPassLights(const WaypointCar& car) const {
 
 // A car waits until nobody is in its way, the street behind the junction has room for it, and nobody who has waited longer
 // wants to cross.
-bool WaypointTraffic::MayEnterJunction(int index, float seconds) {
+bool WaypointTraffic::MayEnterJunction(int index, float seconds, bool isNear) {
     WaypointCar& car = cars_[static_cast<size_t>(index)];
-    const bool isNear = ToLine(car) < BrakingDistance(car.Speed) + car.Speed * Reaction + 2;
     if (!LaneAt(car.Way[1]).IsInJunction || !isNear) return false;
     for (const int ahead : UseOf(car.Way[0]).Cars) {
         if (ahead == index) break;
@@ -235,6 +242,8 @@ bool WaypointTraffic::MayEnterJunction(int index, float seconds) {
         ChooseStreet(car);
         return false;
     }
+    const float leaves = ToLine(car) + LaneAt(car.Way[1]).Length + car.NeededRoom();
+    if (!car.Round && RoomBeforeDetours(car) < leaves) return false;
     if (HasToGiveWay(car)) {
         car.Waited += seconds;
         return false;
@@ -286,10 +295,11 @@ bool WaypointTraffic::IsInRing(const WaypointCar& car) const {
 }
 
 // Metres until something stands in its way that is not of the traffic.
-float WaypointTraffic::LookForPeople(const WaypointCar& car) const {
+float WaypointTraffic::LookForPeople(WaypointCar& car) const {
     constexpr float Part = 3, Low = 0.3f, High = 1.7f, Beside = 0.8f;
-    const float reach = BrakingDistance(car.Speed) + car.Speed * Reaction + GapToPeople + 2;
+    const float reach = BrakingDistance(car.Speed) + car.Speed * Reaction + GapToOthers + 2;
     const QueryFilter strangers = Strangers();
+    const uint32_t people = Layers::MaskOf({"Player", "Character"});
     std::array<Collider*, 16> found;
     for (float from = 0; from < reach; from += Part) {
         const Vec3 near = PointOnWay(car, from), far = PointOnWay(car, from + Part), way = Normalized(far - near);
@@ -300,7 +310,10 @@ float WaypointTraffic::LookForPeople(const WaypointCar& car) const {
         float free = Endless;
         for (const Collider* collider : std::span(found).first(count)) {
             if (collider->Owner().IsBelow(Owner())) continue;  // another car
-            free = std::min(free, from + std::max(0.0f, Dot(collider->NearestPoint(near) - near, way)));
+            const float until = from + std::max(0.0f, Dot(collider->NearestPoint(near) - near, way));
+            if (until >= free) continue;
+            free = until;
+            car.IsBeforePeople = people >> collider->Owner().Layer() & 1;
         }
         if (free < Endless) return free;
     }
@@ -357,7 +370,10 @@ void WaypointTraffic::Advance(WaypointCar& car, float seconds) {
     const float aside = car.MakesWay ? AtKerb : car.Shoved, way = car.Speed * seconds;
     car.Aside += std::clamp(aside - car.Aside, -SideStep * seconds / 2, SideStep * seconds);
     car.Shoved -= std::clamp(car.Shoved, -way * SteeringBack, way * SteeringBack);
-    car.Front += way;
+    const float gained = car.Round ? car.Round->After(car.Round->Driven).Gained : 0;
+    if (car.Round) car.Round->Driven += way;
+    car.Front += car.Round ? car.Round->After(car.Round->Driven).Gained - gained : way;
+    if (car.Round && car.Round->IsOver()) car.Round.reset();
     car.Free -= way;
     car.WheelTurn += way / car.Shape.WheelRadius;
     car.Standing = car.Speed < 0.1f ? car.Standing + seconds : 0;
@@ -372,6 +388,7 @@ void WaypointTraffic::Advance(WaypointCar& car, float seconds) {
 
 // By lot, but rather one with few cars: otherwise they would gather in a few places, and get stuck there.
 void WaypointTraffic::ChooseStreet(WaypointCar& car) {
+    if (car.Round) return;  // it knows its way already
     float sum = 0;
     for (const int next : LaneAt(car.Way[0]).Next) {
         const int exit = AnyNext(next);
@@ -395,12 +412,13 @@ void WaypointTraffic::SetOut(WaypointCar& car, const Spot& spot) {
     car.Speed = car.Waited = car.Standing = car.Shoved = car.Aside = 0;
     car.Free = Endless;
     car.MayEnter = car.HasChosen = false;
+    car.Round.reset();
     car.Object->SetActive(true);
 }
 
 // Whether it can stand there, and everybody who comes from behind can stop.
 bool WaypointTraffic::HasPlace(const WaypointCar& car, const Spot& spot) const {
-    if (LaneAt(spot.Lane).IsInJunction) return false;
+    if (LaneAt(spot.Lane).IsInJunction || IsNeededForDetour(car, spot)) return false;
     return std::ranges::none_of(cars_, [&](const WaypointCar& other) {
         if (!other.IsDriving()) return false;
         const std::array way{other.Last, other.Way[0], other.Way[1], other.Way[2]};
@@ -461,7 +479,11 @@ bool WaypointTraffic::HasCameraInside(const WaypointCar& car) const {
 void WaypointTraffic::Show(WaypointCar& car) const {
     if (!car.IsDriving()) return;
     const CarShape& shape = car.Shape;
-    const Vec3 front = PointOnWay(car, shape.FrontAxle - shape.Front), back = PointOnWay(car, shape.BackAxle - shape.Front);
+    Vec3 front = PointOnWay(car, shape.FrontAxle - shape.Front), back = PointOnWay(car, shape.BackAxle - shape.Front);
+    if (car.Round) {
+        const Detour::Pose pose = car.Round->After(car.Round->Driven);
+        back = pose.BackAxle, front = back + pose.Way;
+    }
     const Vec3 way = Normalized(front - back);
     const Quat rotation = LookRotation(way);
     car.Object->SetPositionAndRotation(back - way * shape.BackAxle + rotation * Right * car.Aside, rotation);
@@ -469,7 +491,8 @@ void WaypointTraffic::Show(WaypointCar& car) const {
     if (car.Engine) car.Engine->pitch = 1 + RevsOfSpeed * car.Speed;
     if (!car.Looks) return;
     car.Looks->SetEnabled(!HasCameraInside(car));
-    const Vec3 ahead = Normalized(PointOnWay(car, shape.FrontAxle - shape.Front + 1) - front);
+    const Vec3 ahead = car.Round ? car.Round->After(car.Round->Driven + shape.FrontAxle - shape.BackAxle).Way
+                                 : Normalized(PointOnWay(car, shape.FrontAxle - shape.Front + 1) - front);
     car.Looks->values[StandardValue::WheelTurn] = car.WheelTurn;
     car.Looks->values[StandardValue::Steering] = std::asin(std::clamp(Cross(way, ahead).y, -1.0f, 1.0f));
     car.Looks->values[StandardValue::Braking] = car.IsBraking;

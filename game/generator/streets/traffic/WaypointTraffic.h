@@ -4,10 +4,12 @@
 #include "engine/physics/Queries.h"
 #include "engine/scene/Component.h"
 #include "game/Game.h"
+#include "game/generator/streets/traffic/Detour.h"
 #include "game/generator/streets/traffic/Driving.h"
 #include "game/generator/streets/traffic/Lanes.h"
 
 #include <array>
+#include <optional>
 
 namespace engine {
 class AudioSource;
@@ -48,6 +50,10 @@ struct WaypointCar {
     float Aside = 0;         // metres towards the kerb
     float WheelTurn = 0;     // radians
     bool IsBraking = false;
+    std::optional<Detour> Round;       // something that stands in its way
+    float HeldUp = 0;                  // seconds that it has stood before that while it could have driven
+    float NextHoot = 0, NextPlan = 0;  // of these
+    bool IsBeforePeople = false;       // who mostly walk on
 
     bool IsDriving() const { return Way[0] != None; }
     float NeededRoom() const { return Shape.Length + Driving::StandingGap; }  // in a queue
@@ -93,12 +99,26 @@ private:
 
     CarAhead FindCarAhead(int index) const;
     bool MayPassLights(const WaypointCar& car) const;
-    bool MayEnterJunction(int index, float seconds);
+    bool MayEnterJunction(int index, float seconds, bool isNear);
     bool HasToGiveWay(const WaypointCar& car) const;
     float RoomOn(int lane) const;
     bool IsInRing(const WaypointCar& car) const;
-    float LookForPeople(const WaypointCar& car) const;
+    float LookForPeople(WaypointCar& car) const;
     void LookForPlayers(WaypointCar& car);
+
+    void GoRound(int index, float seconds);
+    std::optional<Detour> PlanDetour(const WaypointCar& car, float gap, float reversing) const;
+    bool IsLineFree(const WaypointCar& car, float at, float aside, float gap) const;
+    Vec3 WayOnLane(const WaypointCar& car, float ahead) const;
+    bool IsFreeOfTraffic(const WaypointCar& car, const Detour& detour) const;
+    static bool IsInWay(const CarShape& shape, const Detour& detour, const Vec3& place, float width);
+    bool Follows(const WaypointCar& car, const WaypointCar& ahead) const;
+    bool IsNeededForDetour(const WaypointCar& car, const Spot& spot) const;
+    float RoomBeforeDetours(const WaypointCar& car) const;
+    float RoomOnDetour(const WaypointCar& car) const;
+    bool IsBlockedBehind(const WaypointCar& car, const Detour::Pose& pose, float gap) const;
+    bool TouchesAnything(const WaypointCar& car, const QueryBox& box) const;
+    bool TouchesStranger(const QueryBox& box) const;
 
     void ChooseStreet(WaypointCar& car);
     int AnyNext(int lane);
@@ -122,6 +142,7 @@ private:
     std::vector<Lane> lanes_;
     std::vector<Use> uses_;
     std::vector<WaypointCar> cars_;
+    std::vector<int> goingRound_;  // something that stands in their way
     RandomGenerator random_{1};
 };
 

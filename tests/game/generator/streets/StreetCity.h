@@ -1,6 +1,8 @@
 #pragma once
 
+#include "engine/physics/Colliders.h"
 #include "engine/render/MeshRenderer.h"
+#include "engine/scene/Layers.h"
 #include "engine/scene/Stage.h"
 #include "game/generator/Block.h"
 #include "game/generator/BlockBorderPoint.h"
@@ -82,6 +84,19 @@ private:
     }
 };
 
+// One that a player has left.
+inline WaypointCar ParkedCar(engine::Stage& stage, const Vec3& position, const Quat& rotation = Identity) {
+    SceneObject& object = stage.Create("Parked car");
+    object.SetPositionAndRotation(position, rotation);
+    object.SetLayer(Layers::IndexOf("Car"));
+    WaypointCar car;
+    car.Object = object;
+    BoxCollider& body = object.Add<BoxCollider>();
+    body.SetCenter(Up * (car.Shape.Height / 2));
+    body.SetSize({car.Shape.Width, car.Shape.Height, car.Shape.Length});
+    return car;
+}
+
 // What must never happen among the cars of a city, counted while it runs.
 class WaypointTrafficFigures {
 public:
@@ -108,7 +123,6 @@ public:
         }
     }
 
-private:
     // Seen from above, by the axes of both (separating axes). Two mirrors may pass each other.
     static bool Touch(const WaypointCar& a, const WaypointCar& b) {
         const Vec3 between = b.Object->Position() - a.Object->Position();
@@ -123,6 +137,7 @@ private:
         return true;
     }
 
+private:
     std::vector<int> lanes_;
     std::set<int> wasRed_;
 };

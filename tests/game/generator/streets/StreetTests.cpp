@@ -108,6 +108,7 @@ TEST(WaypointTraffic, WaitsForWhoeverStandsInTheWay) {
     ASSERT_NE(car, traffic.Cars().end());
 
     SceneObject& player = city.Stage.Create("Player");
+    player.SetLayer(Layers::IndexOf("Player"));
     CapsuleCollider& body = player.Add<CapsuleCollider>();
     body.SetCenter({0, 0.9f, 0});
     body.SetRadius(0.28f);
@@ -158,6 +159,42 @@ TEST(WaypointTraffic, BeginsAnewWhereARouteEnds) {
         last = z;
     }
     EXPECT_GT(drives, 4);
+}
+
+// Also one that has come up to its bumper.
+TEST(WaypointTraffic, GoesRoundAParkedCarWhenNobodyComesTowardsIt) {
+    for (const float gap : {60.0f, 0.3f}) {
+        SCOPED_TRACE(gap);
+        Stage stage;
+        SceneObject& street = stage.Create("Street");
+        const Ref<SceneObject> saloon = Assets::LoadTemplate("Generated/Cars/Saloon");
+        const auto addLane = [&](std::vector<Vec3> waypoints, int cars) {
+            WaypointRoute& route = street.Add<WaypointRoute>();
+            route.waypoints = std::move(waypoints);
+            route.vehicles.assign(static_cast<size_t>(cars), saloon);
+            return Ref(route);
+        };
+        addLane({{2, 0, 0}, {2, 0, 150}}, 1);
+        addLane({{-2, 0, 150}, {-2, 0, 0}}, 5);
+        WaypointTraffic& traffic = stage.Create("Traffic").Add<WaypointTraffic>();
+        traffic.routes = street;
+        const auto first = [&]() -> const WaypointCar& { return traffic.Cars()[0]; };
+        do stage.Frame();
+        while (first().Way[0] != 0 || first().Front > 20);
+        const WaypointCar parked = ParkedCar(stage, {2.2f, 0, first().Front + gap + 2.25f}, AngleAxis(180, Up));
+        WaypointTrafficFigures figures;
+        int hits = 0;
+        float passed = 0;
+        for (float time = 0; time < 60 && passed == 0; time += 1 / 60.0f) {
+            stage.Frame();
+            figures.Count(traffic, 1 / 60.0f);
+            for (const WaypointCar& car : traffic.Cars()) hits += car.IsDriving() && WaypointTrafficFigures::Touch(car, parked);
+            if (first().Object->Position().z > parked.Object->Position().z + 15) passed = time;
+        }
+        EXPECT_GT(passed, 3) << "it waits a moment";
+        EXPECT_EQ(hits + figures.Overlaps, 0);
+        EXPECT_NEAR(first().Object->Position().x, 2, 0.3f);
+    }
 }
 
 }  // namespace game

@@ -1,0 +1,239 @@
+// Drivers wait a moment for what stands in their way, hoot, and go round it when nobody comes towards them. Everybody else
+// waits before the place that they need for that.
+#include "engine/audio/AudioClip.h"
+#include "engine/audio/AudioSource.h"
+#include "engine/physics/Colliders.h"
+#include "engine/scene/Assets.h"
+#include "engine/scene/Layers.h"
+#include "game/generator/streets/traffic/WaypointTraffic.h"
+
+namespace game {
+
+using namespace Driving;
+
+namespace {
+
+constexpr float SideGap = 0.25f;          // metres that a car plans to keep to what it goes round
+constexpr float Low = 0.3f, High = 1.5f;  // metres above the ground, where it could touch something
+constexpr float TailGap = 0.25f;          // and at least to what stands behind it
+
+// Degrees to the right.
+float AngleBetween(const Vec3& from, const Vec3& to) { return std::atan2(Cross(from, to).y, Dot(from, to)) * RadiansToDegrees; }
+
+Vec3 BumperOf(const CarShape& shape, const Detour::Pose& pose) {
+    return pose.BackAxle + pose.Way * (shape.Front - shape.BackAxle);
+}
+
+QueryBox BodyOf(const CarShape& shape, const Detour::Pose& pose, float sideGap = SideGap) {
+    constexpr float EndGap = 0.1f;  // metres
+    return {.Center = BumperOf(shape, pose) - pose.Way * (shape.Length / 2) + Up * ((Low + High) / 2),
+            .Half = {shape.Width / 2 + sideGap, (High - Low) / 2, shape.Length / 2 + EndGap},
+            .Rotation = LookRotation(pose.Way)};
+}
+
+}  // namespace
+
+Detour::Pose Detour::After(float distance) const {
+    const float part = std::clamp(distance / Part, 0.0f, static_cast<float>(Poses.size() - 1));
+    const size_t before = std::min(static_cast<size_t>(part), Poses.size() - 2);
+    const Pose &from = Poses[before], &to = Poses[before + 1];
+    const float share = part - static_cast<float>(before);
+    return {Lerp(from.BackAxle, to.BackAxle, share), Normalized(Lerp(from.Way, to.Way, share)),
+            Lerp(from.Gained, to.Gained, share)};
+}
+
+// Whether something is there that does not belong to the traffic.
+bool WaypointTraffic::TouchesStranger(const QueryBox& box) const {
+    return std::ranges::any_of(OverlapBox(box, Strangers()),
+                               [this](const Collider* each) { return !each->Owner().IsBelow(Owner()); });
+}
+
+bool WaypointTraffic::TouchesAnything(const WaypointCar& car, const QueryBox& box) const {
+    const SceneObject& own = *car.Object;
+    return std::ranges::any_of(OverlapBox(box, Strangers()),
+                               [&](const Collider* each) { return &each->Owner() != &own && !each->Owner().IsBelow(own); });
+}
+
+bool WaypointTraffic::IsBlockedBehind(const WaypointCar& car, const Detour::Pose& pose, float gap) const {
+    QueryBox behind = BodyOf(car.Shape, pose);
+    behind.Center -= pose.Way * (car.Shape.Length / 2);
+    behind.Half.z = gap;
+    return TouchesAnything(car, behind);
+}
+
+// Whether a car could stand on a line beside its lane, with some metres to spare before it.
+bool WaypointTraffic::IsLineFree(const WaypointCar& car, float at, float aside, float gap) const {
+    constexpr float Ahead = 3, TailBehind = 0.8f;  // metres; of its length
+    const auto isFree = [&](float from, float to) {
+        const float middle = (from + to) / 2;
+        const Vec3 way = WayOnLane(car, middle);
+        const Vec3 place = PointOnWay(car, middle) + Cross(Up, way) * aside;
+        return !TouchesStranger({.Center = place + Up * ((Low + High) / 2),
+                                 .Half = {car.Shape.Width / 2 + gap, (High - Low) / 2, (to - from) / 2},
+                                 .Rotation = LookRotation(way)});
+    };
+    return isFree(at, at + Ahead) && isFree(at - TailBehind * car.Shape.Length, at);
+}
+
+// The driver steers towards the nearest line beside his lane that is free, until that is his lane again. None: he would touch
+// something.
+std::optional<Detour> WaypointTraffic::PlanDetour(const WaypointCar& car, float gap, float reversing) const {
+    // Metres to the right. Only whoever turns to the left has more than the kerb there.
+    constexpr float Lines[] = {0, 0.9f, -1.2f, -1.8f, -2.4f, -3, -3.6f, -4.2f, -4.8f, 1.8f, 2.6f, 3.4f};
+    const Lane& lane = LaneAt(car.Way[0]);
+    const bool turnsLeft =
+        lane.IsInJunction && Cross(lane.Points[1] - lane.Points[0], lane.Points.back() - lane.Points[0]).y < -1;
+    const std::span lines = std::span(Lines).first(std::size(Lines) - (turnsLeft ? 0 : 3));
+    constexpr float Longest = 45, Ahead = 0.4f, Settled = 0.1f, TightestTurn = 3.9f;  // metres
+    constexpr float ForPeople = 0.8f;  // metres beside a car, where it stops for whatever stands there
+    constexpr float OffLane = 0.5f;    // metres
+    const CarShape& shape = car.Shape;
+    const float wheelbase = shape.FrontAxle - shape.BackAxle;
+    const float steeringLock = std::asin(std::min(wheelbase / TightestTurn, 0.9f)) * RadiansToDegrees;
+
+    Detour detour;
+    Detour::Pose pose{car.Object->Position() + car.Object->Forward() * shape.BackAxle, car.Object->Forward(), 0};
+    detour.Poses.push_back(pose);
+    for (; pose.Gained > -reversing && !IsBlockedBehind(car, pose, 2 * TailGap); ++detour.Reversing) {
+        pose.BackAxle -= pose.Way * Detour::Part;
+        pose.Gained -= Detour::Part;
+        detour.Poses.push_back(pose);
+    }
+    while (detour.Length() < Longest) {
+        if (TouchesStranger(BodyOf(shape, pose))) return std::nullopt;
+        const float seenFrom = std::max(pose.Gained, car.Free - 2);  // who has gone back swings out at once
+        const auto line = std::ranges::find_if(lines, [&](float aside) { return IsLineFree(car, seenFrom, aside, gap); });
+        if (line == lines.end()) return std::nullopt;
+        const float aside = *line, to = pose.Gained + Ahead;
+        const Vec3 wanted = PointOnWay(car, to) + Cross(Up, WayOnLane(car, to)) * aside;
+        const Vec3 axle = pose.BackAxle + pose.Way * wheelbase;
+        const float steering = std::clamp(AngleBetween(pose.Way, wanted - axle), -steeringLock, steeringLock);
+        const Vec3 next = axle + AngleAxis(steering, Up) * pose.Way * Detour::Part;
+        pose.Way = Normalized(next - pose.BackAxle);
+        pose.BackAxle = next - pose.Way * wheelbase;
+        pose.Gained += Dot(BumperOf(shape, pose) - PointOnWay(car, pose.Gained), WayOnLane(car, pose.Gained));
+        detour.Poses.push_back(pose);
+        if (Distance(BumperOf(shape, pose), PointOnWay(car, pose.Gained)) > OffLane) detour.Taken = detour.Poses.size();
+        const auto isOnLane = [&](float axleAt) {
+            return Distance(pose.BackAxle + pose.Way * (axleAt - shape.BackAxle),
+                            PointOnWay(car, pose.Gained + axleAt - shape.Front)) < Settled;
+        };
+        if (pose.Gained > car.Free && aside == 0 && isOnLane(shape.FrontAxle) && isOnLane(shape.BackAxle) &&
+            IsLineFree(car, pose.Gained, 0, ForPeople))
+            return detour;
+    }
+    return std::nullopt;
+}
+
+Vec3 WaypointTraffic::WayOnLane(const WaypointCar& car, float ahead) const {
+    return Normalized(PointOnWay(car, ahead + 0.5f) - PointOnWay(car, ahead - 0.5f));
+}
+
+// Whether a car of that width would stand in the way of one that goes round something.
+bool WaypointTraffic::IsInWay(const CarShape& shape, const Detour& detour, const Vec3& place, float width) {
+    constexpr float Gap = 0.4f;  // metres
+    const float reach = (shape.Width + width) / 2 + Gap;
+    const auto first = static_cast<size_t>(std::max(0.0f, (detour.Driven - shape.Length) / Detour::Part));  // its tail
+    for (size_t i = first; i < detour.Taken; i += 2) {
+        if (DistanceSquared(BumperOf(shape, detour.Poses[i]), place) < reach * reach) return true;
+    }
+    return false;
+}
+
+// Whether it comes up behind that car, also out of another street, and so waits for it.
+bool WaypointTraffic::Follows(const WaypointCar& car, const WaypointCar& ahead) const {
+    if (car.Way[0] == ahead.Way[0]) return car.Front < ahead.Front;
+    const int street = LaneAt(ahead.Way[0]).IsInJunction ? ahead.Way[1] : ahead.Way[0];
+    return car.Way[1] == street || car.Way[2] == street;
+}
+
+// Nobody else is there, nor too fast to stop before it. Whoever is in a junction has to get out of that.
+bool WaypointTraffic::IsFreeOfTraffic(const WaypointCar& car, const Detour& detour) const {
+    constexpr float Near = 90;
+    return std::ranges::none_of(cars_, [&](const WaypointCar& other) {
+        if (&other == &car || !other.IsDriving() || Distance(other.Object->Position(), car.Object->Position()) > Near)
+            return false;
+        if (other.Round) {
+            return std::ranges::any_of(std::span(other.Round->Poses).first(other.Round->Taken), [&](const Detour::Pose& pose) {
+                return IsInWay(car.Shape, detour, BumperOf(other.Shape, pose), other.Shape.Width);
+            });
+        }
+        float until = BrakingDistance(other.Speed) + other.Speed * Reaction + 1;
+        const bool isInside = LaneAt(other.Way[0]).IsInJunction;
+        if (!Follows(other, car) && (isInside || other.MayEnter)) {
+            const float inside = isInside ? 0 : LaneAt(other.Way[1]).Length;
+            until = std::max(until, ToLine(other) + inside + other.Shape.Length);
+        }
+        for (float at = -other.Shape.Length; at <= until; at += 1)
+            if (IsInWay(car.Shape, detour, PointOnWay(other, at), other.Shape.Width)) return true;
+        return false;
+    });
+}
+
+bool WaypointTraffic::IsNeededForDetour(const WaypointCar& car, const Spot& spot) const {
+    return std::ranges::any_of(goingRound_, [&](int index) {
+        const WaypointCar& other = cars_[static_cast<size_t>(index)];
+        for (float at = 0; other.Round && at < car.Shape.Length + GapToOthers; at += 1) {
+            if (IsInWay(other.Shape, *other.Round, LaneAt(spot.Lane).PointAt(spot.Front + GapToOthers - at), car.Shape.Width))
+                return true;
+        }
+        return false;
+    });
+}
+
+// Metres until the place that somebody else needs.
+float WaypointTraffic::RoomBeforeDetours(const WaypointCar& car) const {
+    constexpr float Near = 90, Reach = 40;
+    float room = Endless;
+    for (const int index : goingRound_) {
+        const WaypointCar& other = cars_[static_cast<size_t>(index)];
+        if (&other == &car || !other.Round || Distance(other.Object->Position(), car.Object->Position()) > Near) continue;
+        for (float at = 0; at < std::min(room, Reach); at += 1)
+            if (IsInWay(other.Shape, *other.Round, PointOnWay(car, at), car.Shape.Width)) room = at;
+    }
+    return room;
+}
+
+// Metres until something has come into its way since it set out.
+float WaypointTraffic::RoomOnDetour(const WaypointCar& car) const {
+    constexpr float Reach = 5, Part = 0.5f, LeastGap = 0.1f;
+    const Detour::Pose now = car.Round->After(car.Round->Driven);
+    if (car.Round->Reverses()) return IsBlockedBehind(car, now, TailGap) ? 0 : Endless;
+    for (float ahead = 0; ahead < Reach; ahead += Part)
+        if (TouchesAnything(car, BodyOf(car.Shape, car.Round->After(car.Round->Driven + ahead), LeastGap))) return ahead;
+    return Endless;
+}
+
+void WaypointTraffic::GoRound(int index, float seconds) {
+    constexpr float Patience = 3, PatienceWithPeople = 15, Pause = 0.5f;  // seconds
+    constexpr float FirstHoot = 1.5f, HootPause = 9;
+    constexpr float NearLine = 25;  // metres: it could have to go round into the junction
+    WaypointCar& car = cars_[static_cast<size_t>(index)];
+    if (car.Speed > 0.5f || car.Free == Endless) car.HeldUp = car.NextHoot = car.NextPlan = 0;
+    if (car.Speed > 0.1f || car.Free > GapToOthers + 1 || !MayPassLights(car)) return;
+    car.HeldUp += seconds;
+    if (car.NextHoot == 0) car.NextHoot = FirstHoot;
+    if (car.HeldUp > car.NextHoot) {
+        car.NextHoot += HootPause;
+        if (car.Engine) car.Engine->PlayOneShot(Assets::Load<AudioClip>("Sounds/Horn"));
+    }
+    if (car.HeldUp < std::max(car.NextPlan, car.IsBeforePeople ? PatienceWithPeople : Patience)) return;
+    car.NextPlan = car.HeldUp + Pause;
+
+    const bool isBeforeJunction = car.Way[1] != WaypointCar::None && LaneAt(car.Way[1]).IsInJunction && ToLine(car) < NearLine;
+    if (isBeforeJunction && !car.MayEnter && !MayEnterJunction(index, seconds, /*isNear=*/true)) return;
+    for (const float reversing : {0.0f, 1.5f, std::min(4.0f, car.Front)}) {
+        for (const float gap : {0.3f, 0.6f, 1.1f}) {
+            std::optional<Detour> detour = PlanDetour(car, gap, reversing);
+            if (!detour || !IsFreeOfTraffic(car, *detour)) continue;
+            car.Round = std::move(detour);
+            car.Aside = car.Shoved = 0;  // it begins where the car stands
+            car.MayEnter = isBeforeJunction;
+            goingRound_.push_back(index);
+            return;
+        }
+    }
+    car.MayEnter = false;
+}
+
+}  // namespace game
