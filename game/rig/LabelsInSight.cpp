@@ -22,7 +22,8 @@ void LabelsInSight::OnFrame() {
 }
 
 bool LabelsInSight::IsInSightFrom(const Vec3& eye) const {
-    const QueryFilter walls{.Layers = Layers::MaskOf({"Default", "Car"}), .Triggers = false, .WorldOf = &Owner()};
+    const QueryFilter walls{
+        .Layers = Layers::MaskOf({"Default", "Car", "Placeable", "PlaceableFloor"}), .Triggers = false, .WorldOf = &Owner()};
     return !CastLine(eye, Owner().Position() + Up * height, walls);  // the head of somebody in a car is above its roof
 }
 

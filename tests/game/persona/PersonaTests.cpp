@@ -4,6 +4,7 @@
 #include "engine/physics/Colliders.h"
 #include "engine/render/SceneCamera.h"
 #include "engine/render/Skinning.h"
+#include "engine/scene/Layers.h"
 #include "engine/ui/Elements.h"
 #include "game/persona/Companion.h"
 #include "game/persona/CompanionManager.h"
@@ -150,6 +151,8 @@ TEST(Looks, NamesDoNotShowThroughHouses) {
         const Vec3 friendsHead = PlayerNumber(2).Owner().Position() + Up * 1.6f;
         return Ref(&PlayerNumber(1).Place()->Copy(built, Lerp(eye, friendsHead, 0.5f)));
     });
+    EXPECT_FALSE(seesName());
+    me.Do([&] { house->SetLayer(Layers::IndexOf("Placeable")); });  // as what players build
     EXPECT_FALSE(seesName());
     me.Do([&] { house->SetActive(false); });
     EXPECT_TRUE(seesName());
