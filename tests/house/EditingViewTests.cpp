@@ -791,6 +791,18 @@ TEST_F(Editing, OpenEndsThatFaceEachOtherAcrossAStreetStayOpen) {
     EXPECT_FALSE(log.Contains("without a junction"));
 }
 
+TEST_F(Editing, OpenEndsStayOpenAcrossAJunctionThatIsLaidBetweenThem) {
+    Open("Mine/New");
+    Show({0, 0, 0}, 400);
+    Draw({{-100, 0, 0}, {100, 0, 0}});
+    Draw({{0, 0, -100}, {0, 0, 100}});
+    Click({0, 0, 0});
+    Do("press Delete");
+    Draw({{0, 0, 0}, {60, 0, 40}});
+    Do("press F5");
+    EXPECT_FALSE(log.Contains("without a junction"));
+}
+
 TEST_F(Editing, ARingThatTouchesAnotherOneIsNotClosed) {
     Open("Mine/New");
     Show({0, 0, 0}, 360);

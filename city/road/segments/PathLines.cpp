@@ -258,10 +258,11 @@ static bool IsDrawn(const TrafficNode* node) {
     return street && street->drawnStreet.CustomPath();
 }
 
-// Open ends of drawn streets may face each other by chance, with a third street between them.
+// Open ends of drawn streets may face each other by chance, with a third street or a junction between them.
 static void PartEndsAcrossStreets(const std::vector<RoadSegment*>& segments) {
     std::vector<Streets> streets = StreetsOf(segments);
-    for (Streets& of : streets) std::erase_if(of.Lines, [](const PathLine& line) { return !IsDrawn(line.Node); });
+    for (Streets& of : streets)
+        std::erase_if(of.Lines, [](const PathLine& line) { return line.Source->IsExternal() && !IsDrawn(line.Node); });
     std::vector<TrafficNode*> ends;
     for (const StreetCrossing& crossing : FindStreetCrossings(streets)) {
         if (IsAutomatic(*crossing.One) == IsAutomatic(*crossing.Other)) continue;
