@@ -978,6 +978,15 @@ TEST_F(Editing, StreetsFollowAJunctionThatIsDraggedFarOrTurnedOrGetsAnArm) {
     }
 }
 
+TEST_F(Editing, AJunctionPushesItsShortDeadEndsAlong) {
+    Open("Mine/New");
+    Show({0, 0, 0}, 400);
+    Draw({{-28, 0, 0}, {100, 0, 0}});
+    Draw({{0, 0, -28}, {0, 0, 100}});
+    Drag({0, 0, 0}, {-20, 0, -20});
+    for (const auto* segment : stage->FindAll<RoadSegmentCreator>()) EXPECT_FALSE(segment->drawnStreet.FindSharpBend());
+}
+
 TEST_F(Editing, AStreetBendsToTheNextOneThatWasDraggedAside) {
     Open("Mine/New");
     Show({0, 0, 0}, 400);

@@ -339,14 +339,21 @@ void RoadTools::MoveArm(TrafficNode& arm, RoadSegmentCreator& segment, const Vec
     segment.MoveTrafficNode(arm, position, inner ? LookRotation(Flat(position - inner->Position())) : object.Rotation());
 }
 
-void RoadTools::MoveSegment(RoadSegmentCreator& segment, const Vec3& offset) {
-    const std::vector<TrafficNode*> ends = StreetEndsBefore(segment);
+static void MoveWhole(RoadSegmentCreator& segment, const Vec3& offset) {
     segment.Owner().SetPosition(segment.Owner().Position() + offset);
     for (TrafficNode* node : segment.Owner().GetAllInChildren<TrafficNode>()) segment.UpdatePaths(*node);
+}
+
+void RoadTools::MoveSegment(RoadSegmentCreator& segment, const Vec3& offset) {
+    const std::vector<TrafficNode*> ends = StreetEndsBefore(segment);
+    MoveWhole(segment, offset);
     std::vector<Vec3> places;
     for (const TrafficNode* end : ends) places.push_back(end->Owner().Position() + offset);
     LiftStreets(ends, offset.y);
-    for (size_t i = 0; i < ends.size(); ++i) Move(*ends[i], places[i]);
+    for (size_t i = 0; i < ends.size(); ++i) {
+        if (RoadSegmentCreator& street = *CreatorOf(*ends[i]); IsShortDeadEnd(street)) MoveWhole(street, Flat(offset));
+        else Move(*ends[i], places[i]);
+    }
 }
 
 // The ends of the drawn streets that lead to a segment. They move with it, or the short way between the two would get a kink.

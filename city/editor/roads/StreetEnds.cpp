@@ -159,6 +159,11 @@ static std::vector<Vec3> LineTo(const TrafficNode& arm, std::vector<Vec3> line, 
     return line;
 }
 
+static std::vector<Vec3> StraightFrom(const TrafficNode& arm, float length) {
+    const Vec3 place = arm.Owner().Position(), ahead = arm.Owner().Forward();
+    return {place + ahead * (DrawnStreet::Gap + length), place + ahead * DrawnStreet::Gap};
+}
+
 // Of the sharpest corner in a street. Behind a sharper one, the tail of a bus that waits reaches into the lane beside its own.
 static constexpr float LeastCosine = 0.93f;
 
@@ -224,6 +229,12 @@ static std::optional<StreetTo> FindStreetTo(TrafficNode& arm, RoadParent& roads)
     return next == &arm ? std::nullopt : std::optional(StreetTo{*street, roads, arm, *end, farEnd, next});
 }
 
+bool IsShortDeadEnd(const RoadSegmentCreator& street) {
+    constexpr float Longest = 40;  // metres
+    return street.drawnStreet.CustomPath()->GetPathLength() < Longest &&
+           std::ranges::any_of(street.Arms(), [](const TrafficNode* end) { return !NeighbourOf(*end); });
+}
+
 bool LeadStreetsAnew(RoadSegmentCreator& junction, RoadSegmentPlacer& placer) {
     constexpr float Shortest = 20, Gap = DrawnStreet::Gap;  // metres between two segments for a street of its own
     auto* roads = junction.Owner().GetInParents<RoadParent>();
@@ -238,7 +249,8 @@ bool LeadStreetsAnew(RoadSegmentCreator& junction, RoadSegmentPlacer& placer) {
             continue;
         }
         const std::vector<Vec3> before = street->Line();
-        std::vector<std::vector<Vec3>> lines{LineTo(*arm, before, street->Next.Get())};
+        std::vector<std::vector<Vec3>> lines{IsShortDeadEnd(street->Street) ? StraightFrom(*arm, PathHelper::LengthOf(before))
+                                                                            : LineTo(*arm, before, street->Next.Get())};
         if (street->Next)
             lines.insert(lines.begin(), {LineBetween(*street->Next, *arm, Gap, Gap), LineWithLeads(*street->Next, *arm)});
         const bool isMended = std::ranges::any_of(lines, [&](const std::vector<Vec3>& line) {

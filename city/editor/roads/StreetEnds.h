@@ -33,6 +33,9 @@ MovedEnd LeadOn(std::vector<Vec3>& line, TrafficNode& end, const TrafficNode& ow
 // can be led on from the other street's end. None where the line does not begin so.
 std::optional<MovedEnd> MeetAtCorner(std::vector<Vec3>& line, const RoadSegmentCreator& own);
 
+// Such a street comes along with its junction as it is. That could be dragged past its far end, and would turn it into a hook.
+bool IsShortDeadEnd(const RoadSegmentCreator& street);
+
 // After a junction was moved or turned. The drawn streets that end before it have stretched; where cars could not follow one
 // any more, it is led to the junction anew. One without any room left goes, and the junction joins the next segment. Gives
 // whether there were any, which are still to be connected.
