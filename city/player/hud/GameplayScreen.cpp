@@ -1,19 +1,13 @@
 #include "city/player/GameplayScreen.h"
 
-#include "city/core/Health.h"
-#include "city/npc/Components.h"
 #include "city/player/FPSDisplay.h"
 #include "city/player/GeneralSettingData.h"
 #include "city/player/ScreenControls.h"
-#include "engine/entities/Query.h"
-#include "engine/entities/Transforms.h"
-#include "engine/entities/World.h"
+#include "city/player/hud/SeeThroughPanel.h"
 #include "engine/input/Input.h"
-#include "engine/render/SceneCamera.h"
 #include "engine/scene/Describe.h"
 #include "engine/scene/Stage.h"
 #include "engine/ui/Blocks.h"
-#include "engine/ui/OnScreen.h"
 
 namespace city {
 
@@ -24,47 +18,6 @@ COMPONENT(PcGameplayInputManager) {
     field("playerWeaponPresenter", &PcGameplayInputManager::playerWeaponPresenter);
     field("enterCarCode", &PcGameplayInputManager::enterCarCode);
 }
-
-// A panel through which one sees the living enemies behind it, and most of all whom the mouse points at.
-class SeeThroughPanel final : public Component {
-public:
-    bool isAlwaysReadable = false;
-
-private:
-    bool IsPointedThrough() const {
-        const std::optional<Vec2> mouse = Input::Current().MousePosition();
-        return mouse && Owner().Get<ui::Rect>()->letsPointerThrough && ui::ScreenArea(Owner()).Contains(*mouse);
-    }
-    bool HidesEnemy() {
-        constexpr float Near = 30, Chest = 1.2f;  // metres
-        constexpr float Around = 40;              // pixels: a car is wider than its middle
-        World* world = World::FindDefault();
-        const SceneCamera* camera = SceneCamera::Main(GetStage());
-        if (!world || !camera) return false;
-        if (!onFoot_) onFoot_.emplace(world->Entities());
-        if (!inCars_) inCars_.emplace(world->Entities());
-        const ui::Area panel = ui::ScreenArea(Owner()).Grown(Around * ui::ScreenScale());
-        bool hides = false;
-        const auto look = [&](const LocalToWorld& at) {
-            const Vec3 seen = camera->ToScreen(at.Position + Up * Chest);
-            hides |= seen.z > 0 && seen.z < Near && panel.Contains({seen.x, seen.y});
-        };
-        onFoot_->Each(look);
-        inCars_->Each(look);
-        return hides;
-    }
-    void OnFrame() override {
-        constexpr float Faint = 0.2f, Readable = 0.7f, PerSecond = 6;
-        ui::Rect& rect = *Ref(Owner().Get<ui::Rect>());
-        const float wanted = !HidesEnemy() ? 1 : isAlwaysReadable || !IsPointedThrough() ? Readable : Faint;
-        const float step = GetStage().Time.Now().UnscaledDelta * PerSecond;
-        rect.opacity = std::clamp(wanted, rect.opacity - step, rect.opacity + step);
-    }
-
-    std::optional<Query<const LocalToWorld, On<EnemyNpcTag, AliveTag>>> onFoot_;
-    std::optional<Query<const LocalToWorld, On<FiringCarTag, AliveTag>>> inCars_;
-};
-COMPONENT(SeeThroughPanel) {}
 
 // A scene may bring a part, with fields of its own.
 template <typename T>
@@ -129,8 +82,8 @@ SCREEN(UIManagerCity) {
 
     const ui::Box weapons = screen.Corner(ui::Corner::BottomRight).Plate().Named("Weapons");  // out of the hero's way
     weapons.Object().SetActive(false);
-    hints.Panel().Owner().Add<SeeThroughPanel>();
-    weapons.Object().Add<SeeThroughPanel>().isAlwaysReadable = true;
+    LetSeeThrough(hints.Panel().Owner(), /*staysLegible=*/false);
+    LetSeeThrough(weapons.Object(), /*staysLegible=*/true);
     self.playerWeaponPresenter = PartOf<PlayerWeaponPresenter>(owner);
     self.playerWeaponPresenter->digits = weaponHint.GetInChildren<ui::KeyWords>(/*includeInactive=*/true);
     self.playerWeaponPresenter->hintsOfWeapon = {shootHint, reloadHint};

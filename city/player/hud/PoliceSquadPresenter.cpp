@@ -6,6 +6,7 @@
 #include "city/player/PoliceSquad.h"
 #include "city/player/ScreenControls.h"
 #include "city/player/band/FallenFriends.h"
+#include "city/player/hud/SeeThroughPanel.h"
 #include "city/start/SceneService.h"
 #include "engine/input/Input.h"
 #include "engine/render/ScreenArrow.h"
@@ -51,6 +52,7 @@ COMPONENT(PoliceSquadPresenter) {}
 SCREEN(PoliceSquadPresenter) {
     const ui::Box top = screen.Corner(ui::Corner::Top).Plate();
     top.Get<ui::Rect>().letsPointerThrough = true;  // up the street, where the police come from, one can be shot at
+    LetSeeThrough(top.Object(), /*staysLegible=*/true);
     self.standing = top.Counter("local_police", {});
     const ui::Box row(*self.standing->Owner().Parent());
     self.where = row.Icon("arrow_upward");

@@ -94,7 +94,7 @@ TEST_F(PlayerScreen, ListsWhatThePlayerCarriesAndTakesItByKeyAndClick) {
     EXPECT_EQ(screen->playerWeaponPresenter->panel->ChildCount(), 3);
 }
 
-TEST_F(PlayerScreen, PanelsFadeOnlyBeforeLivingEnemies) {
+TEST_F(PlayerScreen, PanelsFadeOnlyBeforeLivingEnemiesAndTheCrosshair) {
     AddPlayer();
     Frames(20);
     const ui::Rect& weapons = *screen->playerWeaponPresenter->panel->Parent()->Get<ui::Rect>();
@@ -117,6 +117,11 @@ TEST_F(PlayerScreen, PanelsFadeOnlyBeforeLivingEnemies) {
     Frames(12);
     EXPECT_EQ(keys.opacity, 1);
     EXPECT_EQ(weapons.opacity, 1);
+
+    const ViewRay ray = camera.RayThroughScreen(ui::ScreenArea(weapons.Owner()).Center());
+    world.Entities().Create(LocalToWorld{.Position = ray.Origin + ray.Direction * 10.0f}, CrossHairComponent());
+    Frames(12);
+    EXPECT_LT(weapons.opacity, 0.6f);
 }
 
 TEST_F(PlayerScreen, ShowsTheBandAndSaysOnceWhoFalls) {
