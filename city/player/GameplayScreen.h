@@ -166,7 +166,6 @@ private:
     void Explain();
     void WarnOfFire();
     const char* FindFire(EntityManager& entities);
-    bool IsBesideFuse(EntityManager& entities, const Vec3& place);
     void ShowHits();
 
     Ref<PlayerActorTracker> playerActorTracker_;

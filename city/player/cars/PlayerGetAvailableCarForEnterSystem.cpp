@@ -38,21 +38,26 @@ Entity FindNearestCar(const CarGrid& cars, const Vec3& position,
     return nearest;
 }
 
-// Looks for a car that the player on foot could take.
+bool IsBesideFuse(const EntityManager& entities, CarsWithFuse& cars, const Vec3& place) {
+    bool isNear = false;
+    cars.Each([&](Entity car) { isNear |= DistanceToBlast(entities, car, place) < ClearOfBlast; });
+    return isNear;
+}
+
+// Looks for a car that the player on foot could take. Beside one that is about to burst he is told to run, and offered none.
 struct PlayerGetAvailableCarForEnterSystem : System {
     Singleton<CarHashMap> cars_;
     Setting<PlayerCarCollectionReference> models_;
     Query<PlayerNpcComponent, const LocalToWorld, Maybe<const AliveTag>> players_{Required};
+    CarsWithFuse fuses_;
 
     void OnUpdate() override {
         players_.Each([&](PlayerNpcComponent& player, const LocalToWorld& at, const AliveTag* isAlive) {
+            const bool canStay = isAlive && !IsBesideFuse(Entities(), fuses_, at.Position);
             const auto find = [&](auto&& isWanted) {
-                return isAlive ? FindNearestCar(*cars_->Cars, at.Position, isWanted) : Entity();
+                return canStay ? FindNearestCar(*cars_->Cars, at.Position, isWanted) : Entity();
             };
             player.AvailableCarEntity = find([&](const CarHashEntityComponent& car) { return CanBeDriven(car); });
-            // Nor is the next one offered: who stands at a car that is about to burst would take the offer for that.
-            if (player.AvailableCarEntity && Entities().Has<CarFuseComponent>(player.AvailableCarEntity))
-                player.AvailableCarEntity = {};
             player.IsAtLockedCar = !player.AvailableCarEntity && find([&](const CarHashEntityComponent& car) {
                 return car.CarModel >= 0 && !CanBeDriven(car);
             });

@@ -4,6 +4,7 @@
 #include "city/player/PlayerActor.h"
 #include "city/player/PlayerSession.h"
 #include "city/player/ScreenControls.h"
+#include "city/player/cars/NearestCar.h"
 #include "city/start/SceneService.h"
 #include "city/vehicles/CarDamage.h"
 #include "engine/entities/Query.h"
@@ -60,13 +61,6 @@ void PlayerLifePresenter::Explain() {
     }
 }
 
-bool PlayerLifePresenter::IsBesideFuse(EntityManager& entities, const Vec3& place) {
-    if (!fuses_) fuses_.emplace(entities);
-    bool isNear = false;
-    fuses_->Each([&](Entity car) { isNear |= DistanceToBlast(entities, car, place) < ClearOfBlast; });
-    return isNear;
-}
-
 const char* PlayerLifePresenter::FindFire(EntityManager& entities) {
     const Entity car = playerSession_->LastCar, player = playerActorTracker_->PlayerEntity();
     const bool isDriving = entities.Exists(car) && entities.Has<PlayerTag>(car);
@@ -77,7 +71,8 @@ const char* PlayerLifePresenter::FindFire(EntityManager& entities) {
         return "Your engine smokes. A few more hits, and it burns: get away, or get out.";
     const SceneObject* actor = playerActorTracker_->Actor();
     const bool isOnFoot = actor && entities.Exists(player) && !entities.Has<CarTag>(player);
-    if (!isOnFoot || !IsBesideFuse(entities, actor->Position())) return nullptr;
+    if (!fuses_) fuses_.emplace(entities);
+    if (!isOnFoot || !IsBesideFuse(entities, *fuses_, actor->Position())) return nullptr;
     // The session also has a car that was parked for him, and that he may never have seen.
     const bool isHis = entities.Exists(drivenCar_) && entities.Has<CarFuseComponent>(drivenCar_);
     return isHis ? "Your car is about to burst. Run!" : "The car beside you is about to burst. Run!";
