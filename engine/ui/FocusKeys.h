@@ -19,6 +19,9 @@ class FocusKeys final : public Component {
 public:
     // The game goes on around it: the cross alone moves the focus, and only among what lies below its object.
     bool isInPlay = false;
+    // The player can do nothing else until he has answered: the arrow keys move the focus, too. While nothing has it, Return
+    // presses what the mouse points at, or else the entry.
+    bool isQuestion = false;
 
     void OnEnable() override { isOpening_ = true; }
     void OnFrame() override;

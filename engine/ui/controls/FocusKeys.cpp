@@ -7,6 +7,7 @@
 #include "engine/ui/OnScreen.h"
 #include "engine/ui/blocks/Parts.h"
 #include "engine/ui/layout/Sheets.h"
+#include "engine/ui/pointer/Pointers.h"
 
 #include <glm/geometric.hpp>
 
@@ -14,6 +15,7 @@ namespace engine::ui {
 
 COMPONENT(FocusKeys) {
     field("isInPlay", &FocusKeys::isInPlay).Help("Only the pad moves the focus, and only among what lies below");
+    field("isQuestion", &FocusKeys::isQuestion).Help("In play, the arrow keys move it, too, and Return answers");
 }
 
 struct Reachable {
@@ -78,6 +80,12 @@ Control* MainOf(std::span<const Reachable> controls) {
         return button && button->isMain;
     });
     return main == controls.end() ? nullptr : main->Works;
+}
+
+Control* AnswerOf(const std::vector<Reachable>& controls) {
+    const auto marked = std::ranges::find_if(
+        controls, [](const Reachable& one) { return HasAny(PointerMoodOf(one.Works->Owner()), Mood::Hovered); });
+    return marked == controls.end() ? FirstOf(controls) : marked->Works;
 }
 
 bool IsEmpty(const TextField* field) { return field->Text().empty(); }
@@ -277,7 +285,7 @@ void FocusKeys::OnFrame() {
     for (size_t i = 0; i < std::size(Arrows); ++i) {
         const auto& [key, way] = Arrows[i];
         const bool isByPad = input.WasPressed(Cross[i]) || tilted == way;
-        if ((!isTyped(key) || isInPlay) && !isByPad) continue;
+        if ((!isTyped(key) || (isInPlay && !isQuestion)) && !isByPad) continue;
         const Control* focused = Control::Focused();
         if (!focused || !focused->UsesArrow(key)) MoveFocus(way, Controls());
         else if (isByPad) ChangeByPad(key, way, Controls());  // a key has reached it already
@@ -290,7 +298,8 @@ void FocusKeys::OnFrame() {
     } else if (Control::Focused() && isPadPressed) {
         press(Key::Return);
     } else if (isPadPressed || (isTyped(Key::Return) && (!last_ || isOffered))) {  // another one has seen the key
-        if (Control* main = MainOf(Controls())) main->OnKey({.Pressed = Key::Return});
+        const std::vector<Reachable> controls = Controls();
+        if (Control* main = isQuestion ? AnswerOf(controls) : MainOf(controls)) main->OnKey({.Pressed = Key::Return});
     }
     if (!isInPlay && input.WasPressed(PadButton::LeftShoulder)) StepTab(-1, OnPages(Controls()));
     if (!isInPlay && input.WasPressed(PadButton::RightShoulder)) StepTab(1, OnPages(Controls()));

@@ -20,7 +20,8 @@ SCREEN(DialogueScreen) {
     for (int i = 0; i < MostAnswers; ++i) self.answers.emplace_back(plate.Button({}));
     ui::KeyWords::Set(plate.Note({}), "{Escape} walks away.");
     self.answers.front()->isEntry = true;
-    corner.Object().Add<ui::FocusKeys>().isInPlay = true;
+    ui::FocusKeys& keys = corner.Object().Add<ui::FocusKeys>();
+    keys.isInPlay = keys.isQuestion = true;
     corner.Object().SetActive(false);
 }
 
@@ -37,6 +38,7 @@ void DialogueScreen::ShowLine() {
     line->text = manager_->Line();
     const std::vector<std::string> texts = manager_->Answers();
     for (size_t i = 0; i < answers.size(); ++i) {
+        answers[i]->Unfocus();  // the next answers begin with the first one
         answers[i]->Owner().SetActive(i < texts.size());
         if (i < texts.size()) answers[i]->label->text = fmt::format("{}. {}", i + 1, texts[i]);
     }

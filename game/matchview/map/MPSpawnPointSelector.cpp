@@ -42,7 +42,8 @@ SCREEN(MPSpawnPointSelector) {
     self.home = row.Button("Home", "home");
     for (const SpawnData& zone : self.availableSpawnZones) self.zones.emplace_back(row.Button(zone.Name, "place"));
     self.home->isEntry = true;
-    corner.Object().Add<ui::FocusKeys>().isInPlay = true;
+    ui::FocusKeys& keys = corner.Object().Add<ui::FocusKeys>();
+    keys.isInPlay = keys.isQuestion = true;
     self.panel = corner.Panel();
     self.panel->Owner().SetActive(false);
 }
