@@ -20,6 +20,8 @@ public:
     Ride State() const { return place_.State; }
     bool HasJustLeft(const VehicleSync* vehicle) const;       // so it can't run him over
     const VehicleEnter* Door() const { return door_.Get(); }  // that the local player would open now
+    // If there is none, the nearest point of a car of the traffic that stands beside him.
+    const std::optional<Vec3>& LockedCar() const { return lockedCar_; }
 
     void CmdRequestEntering(VehicleSync* vehicle, int32_t seatID);
     void CmdRequestExiting();
@@ -39,7 +41,9 @@ public:
     void OnFrame() override;
 
 private:
-    const VehicleEnter* FindDoor() const;
+    void LookForDoor();
+    const VehicleEnter* FindDoor(float around) const;
+    std::optional<Vec3> FindLockedCar();
     void Ask();
     void Board();
     void Alight(const Place& before);
@@ -61,6 +65,8 @@ private:
     double leftAt_ = 0;        // s
     double warnedUntil_ = -1;  // s: a second press leaves an aeroplane in the air
     Ref<const VehicleEnter> door_;
+    std::optional<Vec3> lockedCar_;
+    Vec3 carWasAt_{0, 0, 0};  // of the traffic, in the last frame
 };
 
 }  // namespace game

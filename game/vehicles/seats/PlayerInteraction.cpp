@@ -36,6 +36,8 @@ NETWORKED(PlayerInteraction, "PlayerInteraction") {
 
 namespace {
 
+constexpr float Beside = 1.2f;  // metres from a door
+
 template <typename T>
 void Switch(const SceneObject& object, bool isOn) {
     if (T* component = object.Get<T>()) component->SetEnabled(isOn);
@@ -77,9 +79,9 @@ void PlayerInteraction::OnStart() {
 // that it begins in. Where nobody drives, he takes the wheel, wherever he stands, and else the seat beside the driver: friends
 // sit side by side. Then it is the nearest free one, before he pulls out a driver at another door. Who only runs past, or
 // towards the vehicle, is not offered another seat than the wheel.
-const VehicleEnter* PlayerInteraction::FindDoor() const {
-    constexpr float Height = 0.8f, Ahead = 3, Beside = 1.2f, AroundIt = 5;  // metres
-    constexpr float ForTheWheel = 10, ForCompany = 5, ForPeace = 10;        // metres that these are worth
+const VehicleEnter* PlayerInteraction::FindDoor(float around) const {
+    constexpr float Height = 0.8f, Ahead = 3, AroundIt = 5;           // metres
+    constexpr float ForTheWheel = 10, ForCompany = 5, ForPeace = 10;  // metres that these are worth
     const auto seatOf = [](const VehicleEnter& door) -> const Seat& { return door.vehicle->seats[door.SeatToAskFor()]; };
     const auto wayTo = [&](const VehicleEnter& door) {
         const Ref<SceneObject>& point = seatOf(door).EnterPoint;
@@ -98,7 +100,7 @@ const VehicleEnter* PlayerInteraction::FindDoor() const {
     };
     const std::optional<Hit> hit = CastRay(hand, Owner().Forward(), Ahead, things);
     const VehicleEnter* faced = hit ? hit->Object->Get<VehicleEnter>() : nullptr;
-    std::vector<const VehicleEnter*> near = faced && faced->vehicle ? std::vector{faced} : doors(Beside, nullptr);
+    std::vector<const VehicleEnter*> near = faced && faced->vehicle ? std::vector{faced} : doors(around, nullptr);
     if (near.empty()) return nullptr;
     near = doors(AroundIt, near.front()->vehicle.Get());
     const VehicleEnter* const own = near.empty() ? nullptr : near.front();
@@ -113,6 +115,34 @@ const VehicleEnter* PlayerInteraction::FindDoor() const {
         return wayTo(*door) + (!door->vehicle->Driver() || door == own ? -ForTheWheel : ForPeace);
     });
     return best == near.end() ? nullptr : *best;
+}
+
+// Cars of the traffic have no doors: they are scenery, and each player sees his own.
+std::optional<Vec3> PlayerInteraction::FindLockedCar() {
+    constexpr float Height = 0.8f, ArmsLength = 0.9f;  // metres
+    const Vec3 hand = Owner().Position() + Up * Height;
+    const SceneObject* car = nullptr;
+    Vec3 point = Zero;
+    for (const Collider* each :
+         OverlapSphere(hand, ArmsLength, {.Layers = Layers::MaskOf("Car"), .Triggers = false, .WorldOf = &Owner()})) {
+        if (each->Owner().GetInParents<VehicleSync>()) continue;
+        car = &each->Owner();
+        point = each->NearestPoint(hand);
+    }
+    const Vec3 before = std::exchange(carWasAt_, car ? car->Position() : Zero);
+    return car && before == carWasAt_ ? std::optional(point) : std::nullopt;
+}
+
+// Whoever stands between the traffic and a car that he could take means that one, also if it is a step farther away.
+void PlayerInteraction::LookForDoor() {
+    constexpr float AStepAway = 2.5f;  // metres
+    door_ = nullptr;
+    lockedCar_ = std::nullopt;
+    if (IsInVehicle() || IsLying() || !Attention::IsFree()) return;
+    door_ = FindDoor(Beside);
+    if (!door_) lockedCar_ = FindLockedCar();
+    if (lockedCar_) door_ = FindDoor(AStepAway);
+    if (door_) lockedCar_ = std::nullopt;
 }
 
 void PlayerInteraction::Ask() {
@@ -284,7 +314,7 @@ void PlayerInteraction::LookRound() const {
 
 void PlayerInteraction::OnFrame() {
     if (isLocalPlayer()) {
-        door_ = IsInVehicle() || IsLying() || !Attention::IsFree() ? nullptr : FindDoor();
+        LookForDoor();
         Situation* now = Owner().Get<Situation>();
         if (now && (door_ || IsInVehicle())) now->Reach(Usable::Vehicle);
         if (now && now->WantsToUse(Usable::Vehicle) && !IsDead()) Ask();

@@ -1,3 +1,5 @@
+#include "engine/physics/Colliders.h"
+#include "engine/scene/Layers.h"
 #include "game/vehicles/VehicleEnter.h"
 #include "tests/game/vehicles/SeatGame.h"
 
@@ -178,6 +180,31 @@ TEST(SeatsOfOthers, AreOnlyOfferedBesideTheCar) {
     world.Run(1.4f);
     EXPECT_EQ(seatAt(FromAfar), -1);
     EXPECT_EQ(seatAt(BesideIt), 1);
+}
+
+// Ann stands with her back to a car that she could take, and a car of the traffic stops before her.
+TEST(SeatsBesideTheTraffic, AreOfferedBeforeItIsCalledLocked) {
+    TestWorld world;
+    TestPeer& ann = world.Join(1);
+    const auto look = [&](float metres) {
+        world.Server.Do([&] {
+            const SceneObject& car = Car().Owner();
+            PlayerNumber(1).Owner().Get<NetworkTransform>()->Teleport(car.ToWorld({-metres, 0, 0}),
+                                                                      car.Rotation() * AngleAxis(-90, Up));
+        });
+        world.Run(0.4f);
+        EXPECT_FALSE(ann.Do([] { return Person(1).Door(); }));
+        ann.Do([&] {
+            SceneObject& taxi = Stage::Current().Create("Taxi", &Me().Place()->Owner());
+            taxi.SetLayer(Layers::IndexOf("Car"));
+            taxi.SetPosition(PlayerNumber(1).Owner().Position() - Car().Owner().Right() * 1.5f);
+            taxi.Add<BoxCollider>().SetSize({1.8f, 2, 1.8f});
+        });
+        world.Run(0.1f);
+        return ann.Do([] { return std::pair(Person(1).Door() != nullptr, Person(1).LockedCar().has_value()); });
+    };
+    EXPECT_EQ(look(3.2f), std::pair(true, false));
+    EXPECT_EQ(look(8), std::pair(false, true));
 }
 
 // bench/game/vehicles plays it for five minutes, with sixteen.
