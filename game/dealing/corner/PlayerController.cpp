@@ -75,7 +75,7 @@ void PlayerController::OnStart() {
     playerUIController_ = Owner().Get<UIController>();
     characterLocomotion_ = Owner().Get<CharacterLocomotion>();
     playerUI->SetActive(true);
-    Ref(Owner().Get<CharacterShooting>())->answersByNumber = [this] { return IsAboutToAnswer(); };
+    Ref(Owner().Get<CharacterShooting>())->answersByNumber = [this] { return MeansAnswer(); };
     if (SceneCamera* camera = SceneCamera::Main(GetStage())) camera->opensFor = Owner();  // people pass close by
     EventBus::ListenOn(Owner(), *this, "OnDeath",
                        [this](Vec3, Vec3, SceneObject*) { ExitSellMode(/*isLeftToEmployee=*/false); });
@@ -130,15 +130,20 @@ void PlayerController::NoticeHit() {
     if (talk && talk->IsWith(Owner())) talk->TurnAway();
 }
 
-// Number keys answer people. Somebody comes up to him, or a talk has just ended: he means the answer, and no weapon.
-bool PlayerController::IsAboutToAnswer() const {
-    constexpr float Near = 4;  // m
+// Number keys answer people. Somebody comes up to him, or a talk has just ended: he means the answer, and no weapon. The same
+// holds for the first key after he has hired somebody, unless he has moved: he may not have noticed that he no longer works
+// here.
+bool PlayerController::MeansAnswer() {
+    constexpr float Near = 4, Step = 0.3f;  // m
+    constexpr double Moment = 1;            // s
     if (IsFighting()) return false;
+    const std::optional<Vec3> relievedAt = std::exchange(relievedAt_, std::nullopt);
+    if (relievedAt && Distance(*relievedAt, Owner().Position()) < Step) return true;
     const auto comesToHim = [this](const NPCStateMachine* person) {
         return person->currentState == NPCStateMachine::NPCState::ApproachGoal && !person->IsDead() &&
                person->goal == &Owner() && Distance(person->Owner().Position(), Owner().Position()) < Near;
     };
-    return GetStage().Time.Now().Elapsed < answersUntil_ ||
+    return GetStage().Time.Now().Elapsed < talkedAt_ + Moment ||
            std::ranges::any_of(GetStage().FindAll<NPCStateMachine>(), comesToHim);
 }
 
@@ -242,7 +247,8 @@ void PlayerController::OnFrame() {
                       : sellMode ? "Leave the corner"
                                  : "Sell here";
     playerUIController_->ToggleUseButton(listener || hasCorner, use);
-    playerUIController_->Advise(hasCorner && !sellMode ? "" : WhatToDo());
+    const bool saysButtonAll = listener ? !isSupplier : hasCorner && !sellMode;
+    playerUIController_->Advise(saysButtonAll ? "" : WhatToDo());
     if (playerUIController_->UseWasPressed() && (listener || hasCorner)) Use(listener);
 }
 
@@ -387,8 +393,7 @@ void PlayerController::OnConversationStart(SceneObject& other) {
 void PlayerController::OnConversationEnd(SceneObject& other) {
     if (!IsMine()) return;
     heard_ = other;
-    constexpr double Moment = 5;  // s
-    answersUntil_ = GetStage().Time.Now().Elapsed + Moment;
+    talkedAt_ = GetStage().Time.Now().Elapsed;
     EnableInput();
     const auto* supplier = other.Get<SupplierGlobalController>();
     if (supplier && Dialogue::GetBool("getDrugs")) {
@@ -410,10 +415,9 @@ void PlayerController::Hire(SceneObject& employee) {
     playerRecruited = std::max(playerRecruited, recruitedCurrent);
     GiveDrugsToEmployee(employee);
     Ref(employee.Get<EmployeeController>())->EmployerPlayer = Owner();
-    // He no longer works here, but may not have noticed, and still answers the next buyer.
-    constexpr double UntilNextBuyer = 15;  // s
-    if (sellMode) answersUntil_ = GetStage().Time.Now().Elapsed + UntilNextBuyer;
+    if (!sellMode) return;
     ExitSellMode(/*isLeftToEmployee=*/true);
+    relievedAt_ = Owner().Position();
 }
 
 // Employees

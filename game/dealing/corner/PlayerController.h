@@ -114,7 +114,7 @@ private:
     Routine KeepDeeds();
     void LeaveDeeds();
     void NoticeHit();
-    bool IsAboutToAnswer() const;
+    bool MeansAnswer();  // by a number key that he has just pressed
 
     Ref<UIController> playerUIController_;
     Ref<CharacterLocomotion> characterLocomotion_;
@@ -129,8 +129,8 @@ private:
     int32_t points_ = 0;                           // of a copy
     std::vector<Ref<const SceneObject>> corners_;  // at which something was sold
     double changedAt_ = -1000;                     // s; when he took or left a corner
-    double foughtAt_ = -1000;
-    double answersUntil_ = 0;  // s; number keys draw no weapon
+    double foughtAt_ = -1000, talkedAt_ = -1000;
+    std::optional<Vec3> relievedAt_;  // where he stood when somebody took over his corner, until he presses a number
 };
 
 }  // namespace game

@@ -281,12 +281,17 @@ TEST_F(Employees, ComeWhenTheyAreCalledAndGoBack) {
     EXPECT_EQ(ann.Do([] { return Dealer().playerCash; }), cash);
 }
 
-TEST_F(Employees, GetNoPistolShownByAnAnswerTooMany) {
+TEST_F(Employees, GetNoPistolShownByOneAnswerTooMany) {
     ASSERT_NO_FATAL_FAILURE(Hire());
     TestDealers::Run(6);
-    ann.Do([] { Input::Current().Press(Key::Digit1); });
-    TestDealers::Run(0.2f);
-    ann.Do([] { EXPECT_FALSE(Ref(Dealer().Owner().Get<CharacterShooting>())->Held()); });
+    const auto draws = [&] {
+        ann.Do([] { Input::Current().Press(Key::Digit1); });
+        TestDealers::Run(0.2f);
+        ann.Do([] { Input::Current().Release(Key::Digit1); });
+        return ann.Do([] { return Ref(Dealer().Owner().Get<CharacterShooting>())->Held() != nullptr; });
+    };
+    EXPECT_FALSE(draws());
+    EXPECT_TRUE(draws()) << "who presses again means the pistol";
 }
 
 TEST_F(Employees, AreNotTheOnlyOnesWhoWalkUpToAPlayer) {

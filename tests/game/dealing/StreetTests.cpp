@@ -425,9 +425,9 @@ TEST(Street, DrawsNoWeaponByAKeyThatWasMeantAsAnAnswer) {
     };
     ASSERT_TRUE(street.RunUntil(20, [&] { return ann.Do(IsAsked); }));
     ann.Do([] { Ref(DialogueManager::Instance->Get())->Stop(); });
-    street.Run(4);
+    street.Run(0.5f);
     EXPECT_FALSE(draws());
-    street.Run(4);
+    street.Run(1);
     EXPECT_TRUE(draws());
 }
 
