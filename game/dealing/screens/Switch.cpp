@@ -35,6 +35,8 @@ COMPONENT(Switch) {
     field("primary", &T::primary).Hidden();
     field("secondary", &T::secondary).Hidden();
     field("inventoryOBJ", &T::inventoryOBJ).Hidden();
+    field("keys", &T::keys).Hidden();
+    field("forFreeHands", &T::forFreeHands).Hidden();
 }
 
 SCREEN(Switch) {
@@ -56,8 +58,11 @@ SCREEN(Switch) {
     AddFigureKeys(keys);
     keys.KeyHint("R", "Reload");
     keys.KeyHint("1 2|LeftShoulder", "Draw a weapon, or put it away");
+    self.forFreeHands.emplace_back(weapons.Object());
+    for (SceneObject* row : keys.Object().Children()) self.forFreeHands.emplace_back(*row);
     keys.KeyHint("E F", "Use a corner, talk");
     keys.KeyHint("Esc", "Leave");
+    self.keys = keys.Panel();
 }
 
 void Switch::OnCreate() {
@@ -75,6 +80,8 @@ void Switch::OnFrame() {
     if (Attention::WasPressedInPlay(Key::P)) ClickDevice();
     if (Attention::WasPressedInPlay(Key::M)) ClickMap();
 
+    const CharacterLocomotion* character = Owner().GetInParents<CharacterLocomotion>();
+    for (const Ref<SceneObject>& row : forFreeHands) row->SetActive(character && character->CanAct());
     ItemSetManager* items = Items();
     if (!items) return;
     if (!std::exchange(hasBegun_, true)) items->UnequipAll();  // the street is a quiet one
@@ -115,6 +122,7 @@ void Switch::ClickMap() { ShowMap(!isMapLarge_); }
 
 void Switch::ShowMap(bool isLarge) {
     isMapLarge_ = map->isChosen = isLarge;
+    keys->SetShown(!isLarge);  // it would lie below the map
     MiniMapHandler* handler = MiniMapHandler::Instance();
     if (!handler) return;
     handler->cameraRenderSize = isLarge ? 60 : 10;

@@ -19,6 +19,8 @@ class Switch final : public Component {
 public:
     Ref<ui::Button> inventory, device, map, primary, secondary;
     Ref<DrugInventoryController> inventoryOBJ;
+    Ref<ui::Panel> keys;
+    std::vector<Ref<SceneObject>> forFreeHands;  // shown unless he leans at a corner or is dead
 
     void ClickInventory();
     void ClickDevice();
