@@ -3,6 +3,7 @@
 #include "engine/scene/Describe.h"
 #include "engine/scene/Stage.h"
 #include "engine/ui/Blocks.h"
+#include "game/character/CharacterLocomotion.h"
 #include "game/character/EventBus.h"
 #include "game/match/Gameplay.h"
 #include "game/match/MPMaster.h"
@@ -22,6 +23,7 @@ namespace game {
 struct MatchScreen : Component {
     Ref<ui::Label> phase, teams, alarm, goal, scoresKey, chatKey;
     Ref<ui::Panel> panel, keys;
+    std::vector<Ref<SceneObject>> deedKeys;  // the dead do nothing of these
 
     void OnStart() override {
         decides_ = GetStage().FindFirst<RoundGoal>();
@@ -46,6 +48,8 @@ struct MatchScreen : Component {
         goal->Owner().SetActive(!goal->text.empty() && (isOver || IsAlone() || TellsGoal()));
         panel->SetShown(!phase->text.empty());
         const MPScoreBoard* board = GetStage().FindFirst<MPScoreBoard>();
+        const CharacterLocomotion* character = CharacterLocomotion::Local();
+        for (const Ref<SceneObject>& row : deedKeys) row->SetActive(character && character->IsAlive());
         scoresKey->Owner().Parent()->SetActive(MPMaster::Phase() != GamePhase::NotStarted);  // one may try just the map
         chatKey->Owner().Parent()->SetActive(MPChatInput::Instance() != nullptr);
         keys->SetShown(!MPPlayer::Players().empty() && (!board || !board->ShowScore()));  // it needs the room
@@ -158,6 +162,7 @@ SCREEN(MatchScreen) {
     AddFigureKeys(keys);
     keys.KeyHint("R", "Reload");
     keys.KeyHint("1 2 3|LeftShoulder", "Choose a weapon");
+    for (SceneObject* row : keys.Object().Children()) self.deedKeys.emplace_back(*row);
     self.scoresKey = keys.KeyHint("Tab", "Scores, while held");
     self.chatKey = keys.KeyHint("Enter", "Chat");
     keys.KeyHint("Esc", "Pause");
