@@ -1,6 +1,7 @@
 // The city's share in a run of the game: its options, a camera for those without a player, and the figures of its cars and
 // people.
 #include "city/core/CullConfig.h"
+#include "city/core/GeneralSettings.h"
 #include "city/core/SceneBootstrap.h"
 #include "city/pedestrians/Components.h"
 #include "city/pedestrians/PedestrianFigures.h"
@@ -154,6 +155,15 @@ void AddFullStreetsNote(CityBuilder& city) {
     note.HasChosenPeople = (*visitor)->HasChosenPeople || hasChosen("people");
 }
 
+// Nobody is told to follow cars where none drive.
+void AddKeys(const CityBuilder& city, SceneObject& screen) {
+    const GeneralSettingDataSimulation& settings = city.Settings();
+    SightseerKeys& keys = screen.Add<SightseerKeys>();
+    const bool hasCars = settings.TrafficSupport() && city.plan->Cars > 0;
+    for (const Ref<SceneObject>& key : {keys.follow, keys.letGo}) key->SetActive(hasCars);
+    keys.frighten->SetActive(settings.PedestrianTriggerSystemSupport() && city.plan->People > 0);
+}
+
 }  // namespace
 
 RUN_PART(CityVisit, 10, CityOptions::Help);
@@ -167,7 +177,7 @@ CITY_PART(Visitor, 1000) {
         camera.Add<Sightseer>().LookFrom((*visitor)->View, city.Sights());
         SceneObject& screen = city.Stage().Create("Screen", &city.Root());
         screen.Add<ResetManager>();
-        if ((*visitor)->IsPlayed) screen.Add<SightseerKeys>();
+        if ((*visitor)->IsPlayed) AddKeys(city, screen);
         city.Culling().ignoreY = true;  // the city lives below the camera, however high that flies
     }
     if (city.HasCullPoint()) return;

@@ -12,10 +12,10 @@ SCREEN(SightseerKeys) {
     keys.KeyHint("W A S D", "Move");
     keys.KeyHint("Q E|LeftTrigger RightTrigger", "Sink, rise");
     keys.KeyHint("Drag|Right stick", "Turn");
-    keys.KeyHint("F", "Follow a car");
-    keys.KeyHint("G", "Let go");
+    self.follow = *keys.KeyHint("F", "Follow a car").Owner().Parent();
+    self.letGo = *keys.KeyHint("G", "Let go").Owner().Parent();
     keys.KeyHint("T", "From above");
-    keys.KeyHint("B", "Frighten people");
+    self.frighten = *keys.KeyHint("B", "Frighten people").Owner().Parent();
     keys.KeyHint("F3", "Layers");
     keys.KeyHint("Esc", "Menu");
 }

@@ -6,6 +6,10 @@
 namespace city {
 
 // Names the keys of the Sightseer in a corner of the view.
-class SightseerKeys : public Component {};
+class SightseerKeys : public Component {
+public:
+    Ref<SceneObject> follow, letGo;  // a car
+    Ref<SceneObject> frighten;       // people
+};
 
 }  // namespace city
