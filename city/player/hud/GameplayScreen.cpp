@@ -94,6 +94,7 @@ SCREEN(UIManagerCity) {
     band.screen = self;
     self.playerWeaponPresenter->panel = weapons.Row();
     self.news = screen.ToastColumn(ui::Corner::TopLeft);
+    LetSeeThrough(self.news->original->Owner(), /*staysLegible=*/true);
     self.news->Owner().GetInParents<ui::Canvas>(/*includeInactive=*/true)->order = ui::Canvas::ViewOrder;  // behind dialogs
 
     desktop.playerStatePresenter = cars;

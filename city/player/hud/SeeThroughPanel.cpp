@@ -63,7 +63,7 @@ private:
     std::optional<Query<const LocalToWorld, On<CrossHairComponent>>> crossHairs_;
     std::optional<Query<const LocalToWorld, On<PlayerTag>>> players_;
 };
-COMPONENT(SeeThroughPanel) {}
+COMPONENT(SeeThroughPanel) { field("staysLegible", &SeeThroughPanel::staysLegible); }
 
 void LetSeeThrough(SceneObject& panel, bool staysLegible) { panel.Add<SeeThroughPanel>().staysLegible = staysLegible; }
 
