@@ -92,8 +92,10 @@ struct TrafficChoice {
     bool DriversStopAfterCrash() const {
         return Settings.carHitCollisionReaction && (Settings.PellowPhysics() || !Settings.PellowSimulation());
     }
-    // Buses change lanes to reach their stops, even where others may not.
-    bool ChangeLaneOnOrder() const { return Settings.changeLaneSupport || Settings.trafficPublicSupport; }
+    // Buses change lanes to reach their stops, and players where they like, even where others may not.
+    bool ChangeLaneOnOrder() const {
+        return Settings.changeLaneSupport || Settings.trafficPublicSupport || Settings.RidesInTraffic();
+    }
     // Of whatever type: a template may have another than the rest of traffic, or no body.
     bool HasBodies() const { return Settings.PellowPhysics(); }
     bool ParksBodies() const { return HasBodies() && Settings.CullPhysics() && Common.CullPhysics; }

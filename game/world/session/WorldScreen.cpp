@@ -33,7 +33,8 @@ void WorldScreen::OnFrame() {
     waiting->SetShown(!plays && NetworkClient::IsActive());
     const Situation* now = plays ? (*NetPlayer::LocalNetPlayer)->Owner().Get<Situation>() : nullptr;
     const bool isDead = plays && (*NetPlayer::LocalNetPlayer)->IsDead();
-    keys->SetShown(plays && Attention::IsFree() && !(now && now->inCar) && !isDead);  // else they mean something else, or nothing
+    keys->SetShown(plays && Attention::IsFree() && !(now && now->inCar) &&
+                   !isDead);  // else they mean something else, or nothing
     if (!asking_ && plays && wantsMenu && !ui::Control::TookEscape()) Ask(true);
     else if (asking_ && (!plays || asking_.WasPressed(Key::Escape))) Ask(false);
     if (asking_) ShowConsequences();

@@ -47,15 +47,19 @@ TEST(Riding, TheCarTakesTheWayThatIsChosenAndElseItsDriversOwn) {
 }
 
 TEST(Riding, GoesWhereItIsSentAndKeepsTheRules) {
-    RandomRider rider;
-    ASSERT_TRUE(rider.Start());
-    rider.Ride(400);
-    EXPECT_GT(rider.Ways, 5);
-    EXPECT_GT(rider.Lanes, 0);
-    EXPECT_EQ(rider.WrongWays, 0);
-    EXPECT_EQ(rider.Figures().Overlaps, 0);
-    EXPECT_EQ(rider.Figures().RedLightRuns, 0);
-    EXPECT_EQ(rider.Figures().OffRoad, 0);
+    for (const bool othersChangeLanes : {true, false}) {
+        SCOPED_TRACE(othersChangeLanes);
+        RandomRider rider;
+        rider.City.Settings().changeLaneSupport = rider.City.Settings().trafficPublicSupport = othersChangeLanes;
+        ASSERT_TRUE(rider.Start());
+        rider.Ride(400);
+        EXPECT_GT(rider.Ways, 5);
+        EXPECT_GT(rider.Lanes, 0);
+        EXPECT_EQ(rider.WrongWays, 0);
+        EXPECT_EQ(rider.Figures().Overlaps, 0);
+        EXPECT_EQ(rider.Figures().RedLightRuns, 0);
+        EXPECT_EQ(rider.Figures().OffRoad, 0);
+    }
 }
 
 TEST(Riding, StartsOnShortStreetsAndOnWideOnes) {
