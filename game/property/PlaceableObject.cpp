@@ -37,7 +37,8 @@ std::vector<PlaceableObject::Snap> PlaceableObject::SnapsOf(PlaceableSO::Type ty
             snaps.push_back({Floor, rotation * Next / 2.0f + Above, rotation});
         }
     }
-    if (type == Wall) snaps.push_back({Wall, Up * PlaceableSO::Size});
+    // As high as if a floor lay between: beside a stairwell one does, and the storeys go on at one height.
+    if (type == Wall) snaps.push_back({Wall, Up * (PlaceableSO::Size + PlaceableSO::Thickness)});
     return snaps;
 }
 
@@ -55,8 +56,8 @@ void PlaceableObject::OnStart() {
 }
 
 void PlaceableObject::CreateTrigger(const Snap& snap) {
-    // A little larger than what fits there, so that the ray meets the trigger first. On top of a wall also lie the rims of
-    // floors, which are a floor's thickness higher: those win.
+    // A little larger than what fits there, so that the ray meets the trigger first. On top of a wall the edge of a floor wins,
+    // since it knows on which side the room is.
     const bool isOnWall = placeableSO->type == PlaceableSO::Type::Wall && snap.Fits == PlaceableSO::Type::Wall;
     const Vec3 rim{0.04f, 0, isOnWall ? 0.02f : 0.04f};
     SceneObject& trigger = GetStage().Create("Snap", &Owner());
