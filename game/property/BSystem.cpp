@@ -107,9 +107,10 @@ void BSystem::ShowPreview(bool isShown) const {
 void BSystem::TakeUp(PlaceableObject& building) {
     const std::vector<const PlaceableObject*> carried = player_->CarriedBy(building);
     if (!carried.empty()) {
+        constexpr float LongEnough = 4;  // s, to read it
         const std::string more = carried.size() > 1 ? fmt::format(" and {} more", carried.size() - 1) : "";
         return WarningTextManager::Instance().ShowWarning(
-            fmt::format("It holds up this: {}{}. Sell or move that first", carried.front()->Name(), more));
+            fmt::format("It holds up this: {}{}. Sell or move that first", carried.front()->Name(), more), LongEnough);
     }
     WarningTextManager::HideWarning();
     Choose(building.placeableSO.Get());
@@ -293,7 +294,7 @@ std::string BSystem::WhatGoes() const {
 // The same wall or floor. Otherwise what he has just built would turn red, and so would each wall of his rooms.
 bool BSystem::StandsThereAlready() const {
     if (editTarget_ || currentPlaceableSO->type == PlaceableSO::Type::Object) return false;
-    const PlaceableObject* building = room_.InTheWay ? room_.InTheWay->Owner().GetInParents<PlaceableObject>() : nullptr;
+    const PlaceableObject* building = room_.InTheWay ? OwnBuilding(room_.InTheWay->Owner()) : nullptr;
     return building && building->placeableSO == currentPlaceableSO;
 }
 
