@@ -49,8 +49,10 @@ TEST_F(Falling, OutOfAnAeroplaneKillsAtTheGround) {
     LeaveVehicle(/*type=*/2, /*height=*/40);
     world.Run(1.5f);
     EXPECT_FALSE(me.Do([] { return *HealthOf(1).isDeath; }));
+    EXPECT_TRUE(me.Do([] { return ui::IsOnScreen("Jump"); }));
     world.Run(3);
     EXPECT_TRUE(me.Do([] { return *HealthOf(1).isDeath; }));
+    EXPECT_FALSE(me.Do([] { return ui::IsOnScreen("Jump"); })) << "the dead have no use for keys";
     EXPECT_EQ(news, std::vector<std::string>{"World P1 5"});
 }
 
