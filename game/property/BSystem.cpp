@@ -233,14 +233,14 @@ bool BSystem::IsInView() const {
     // Walls and ceilings stand on what he aims at, and may begin behind its edge.
     const bool canHide = currentPlaceableSO->type == PlaceableSO::Type::Object || (isFloor && !isOverHead);
     const float wider = canHide ? 1 : 1.25f;  // up to the edges: in a small room he sees no more of a ceiling
-    const Int3 parts(size + 1.0f);            // along each side, none longer than a metre
+    const SceneObject* replaced = room_.Replaced.empty() ? nullptr : &room_.Replaced.front()->Owner();
+    const Int3 parts(size + 1.0f);  // along each side, none longer than a metre
     for (int i = 0; i < parts.x * parts.y * parts.z; ++i) {
         const Vec3 middle = Vec3(i % parts.x, i / parts.x % parts.y, i / parts.x / parts.y) + 0.5f;
         const Vec3 share = (middle / Vec3(parts) - 0.5f) * wider;
         const Vec3 part = position + rotation * (size * share), seen = view.ToViewport(part);
         if (seen.z > camera.nearPlane && seen.x > 0 && seen.x < 1 && seen.y > 0 && seen.y < 1 &&
-            !(canHide &&
-              FurnitureSpot::IsWallBetween(start, part, player_->Owner(), room_.Replaced ? &room_.Replaced->Owner() : nullptr)))
+            !(canHide && FurnitureSpot::IsWallBetween(start, part, player_->Owner(), replaced)))
             return true;
     }
     return false;
@@ -267,16 +267,16 @@ std::string BSystem::WhyNot() const {
         return isAimAtOwnGround_ ? "Your ground ends here" : WhereToBuild();  // at the outer edge of a floor
     if (kind.type == PlaceableSO::Type::Wall && !isOnSnap_)
         return player_->HasThingsOfInstance() ? "Aim at the edge of a floor" : "Build a floor first: walls stand on its edges";
-    const int32_t refund = room_.Replaced ? room_.Replaced->placeableSO->sellPrice : 0;
-    if (!editTarget_ && player_->Owner().Get<NetPlayer>()->funds + refund < kind.price)
+    if (!editTarget_ && player_->Owner().Get<NetPlayer>()->funds + room_.Refund() < kind.price)
         return "It costs " + MoneyText(kind.price);
-    if (!editTarget_ && player_->isFull && !room_.Replaced)
+    if (!editTarget_ && player_->isFull && room_.Replaced.empty())
         return fmt::format("Your ground holds no more than {} things", LandRegister::MostThings);
     const PlaceableObject* building = room_.InTheWay ? room_.InTheWay->Owner().GetInParents<PlaceableObject>() : nullptr;
     if (kind.type != PlaceableSO::Type::Object && building) {
-        const bool isAbove =
-            building->placeableSO->type == PlaceableSO::Type::Floor && building->Owner().Position().y > position.y + 1;
-        return fmt::format("Sell or move this {}first: {}", isAbove ? "above it " : "", building->Name());
+        const bool isAbove = building->Owner().Position().y > position.y + 1;
+        const auto carried = isAbove ? player_->CarriedBy(*building) : std::vector<const PlaceableObject*>();
+        const PlaceableObject& first = carried.empty() ? *building : *carried.front();
+        return fmt::format("Sell or move this first: {}{}", first.Name(), isAbove ? " above" : "");
     }
     if (const NetPlayer* player = room_.InTheWay ? room_.InTheWay->Owner().GetInParents<NetPlayer>() : nullptr)
         return player == player_->Owner().Get<NetPlayer>() ? "You stand in the way" : "Somebody stands in the way";
@@ -286,9 +286,12 @@ std::string BSystem::WhyNot() const {
 
 // Stairs bring their own floor, and a door its wall.
 std::string BSystem::WhatGoes() const {
-    if (!room_.Replaced) return "";
-    const PlaceableSO& old = *room_.Replaced->placeableSO;
-    return fmt::format("Replaces {} (+{})", old.uniqueName, MoneyText(old.sellPrice));
+    std::string names;
+    for (const PlaceableObject* each : room_.Replaced) {
+        const bool isAbove = each->Owner().Position().y > position.y + 1;
+        names += fmt::format("{}{}{}", names.empty() ? "" : ", ", each->Name(), isAbove ? " above" : "");
+    }
+    return names.empty() ? "" : fmt::format("Replaces {} (+{})", names, MoneyText(room_.Refund()));
 }
 
 // The same wall or floor. Otherwise what he has just built would turn red, and so would each wall of his rooms.

@@ -95,11 +95,11 @@ bool PlaceableSO::CarriesMore() const {
 }
 
 const Collider* PlaceableSO::CheckBox(const Vec3& position, const Quat& rotation, const SceneObject& inWorld,
-                                      const SceneObject* moved, const SceneObject* replaced) const {
+                                      std::span<const SceneObject* const> gone) const {
     const auto find = [&](const QueryBox& place, const QueryFilter& filter) -> const Collider* {
         const auto there = OverlapBox(place, filter);
         const auto found = std::ranges::find_if(there, [&](const Collider* each) {
-            return !(moved && each->Owner().IsBelow(*moved)) && !(replaced && each->Owner().IsBelow(*replaced));
+            return std::ranges::none_of(gone, [&](const SceneObject* one) { return each->Owner().IsBelow(*one); });
         });
         return found == there.end() ? nullptr : *found;
     };

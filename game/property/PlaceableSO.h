@@ -38,9 +38,9 @@ public:
     static Vec3 GetSize(Type type);  // of floors and walls
     Vec3 GetSize() const { return type == Type::Object ? size : GetSize(type); }
     bool CarriesMore() const;  // walls do, a railing doesn't
-    // What is in its way there, or null. Neighbours that only overlap by their rims are not, nor is what moves or goes.
+    // What is in its way there, or null. Neighbours that only overlap by their rims are not, nor is what will be gone.
     const Collider* CheckBox(const Vec3& position, const Quat& rotation, const SceneObject& inWorld,
-                             const SceneObject* moved = nullptr, const SceneObject* replaced = nullptr) const;
+                             std::span<const SceneObject* const> gone = {}) const;
     static constexpr float Play = 0.18f;  // m: two things may overlap by half of it
     static QueryFilter Obstacles(const SceneObject& inWorld);
 };

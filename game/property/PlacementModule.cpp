@@ -219,17 +219,37 @@ std::vector<const PlaceableObject*> PlacementModule::CarriedBy(const PlaceableOb
     return carried;
 }
 
+// Another kind of floor or wall comes in its place. Stairs also open the ceiling above them.
+bool PlacementModule::GivesWayTo(const PlaceableSO& kind, const Vec3& position, const PlaceableObject& building) const {
+    constexpr float SamePlace = 0.05f;  // m
+    constexpr Vec3 Storey = Up * (PlaceableSO::Size + PlaceableSO::Thickness);
+    if (building.ownerId != Owner().Get<NetPlayer>()->id || !building.placeableSO) return false;
+    const PlaceableSO& old = *building.placeableSO;
+    if (kind.type == PlaceableSO::Type::Object || old.type != kind.type) return false;
+    const Vec3 above = building.Owner().Position() - position;
+    if (kind.type == PlaceableSO::Type::Floor && glm::distance(above, Storey) < SamePlace) return CarriedBy(building).empty();
+    if (&old == &kind || glm::length(above) > SamePlace) return false;
+    return kind.CarriesMore() || !old.CarriesMore() || CarriedBy(building).empty();
+}
+
 PlacementModule::Room PlacementModule::RoomFor(const PlaceableSO& kind, const Vec3& position, const Quat& rotation,
                                                const SceneObject* moved) const {
-    constexpr float SamePlace = 0.05f;  // m
-    const Room room{kind.CheckBox(position, rotation, Owner(), moved)};
-    PlaceableObject* building = room.InTheWay ? room.InTheWay->Owner().GetInParents<PlaceableObject>() : nullptr;
-    if (!building || building->ownerId != Owner().Get<NetPlayer>()->id || !building->placeableSO) return room;
-    const PlaceableSO& old = *building->placeableSO;
-    if (kind.type == PlaceableSO::Type::Object || old.type != kind.type || &old == &kind) return room;
-    if (glm::distance(building->Owner().Position(), position) > SamePlace) return room;
-    if (old.CarriesMore() && !kind.CarriesMore() && !CarriedBy(*building).empty()) return room;
-    return {kind.CheckBox(position, rotation, Owner(), moved, &building->Owner()), building};
+    Room room;
+    std::vector<const SceneObject*> gone;
+    if (moved) gone.push_back(moved);
+    while ((room.InTheWay = kind.CheckBox(position, rotation, Owner(), gone))) {
+        PlaceableObject* building = room.InTheWay->Owner().GetInParents<PlaceableObject>();
+        if (!building || !GivesWayTo(kind, position, *building)) break;
+        room.Replaced.push_back(building);
+        gone.push_back(&building->Owner());
+    }
+    return room;
+}
+
+int32_t PlacementModule::Room::Refund() const {
+    int32_t sum = 0;
+    for (const PlaceableObject* each : Replaced) sum += each->placeableSO->sellPrice;
+    return sum;
 }
 
 // An honest client's preview has checked the same as these three. So they refuse only what has become impossible since: a
@@ -239,11 +259,10 @@ void PlacementModule::CmdPlace(const std::string& placeableSOUniqueName, const V
     const PlaceableSO* kind = PlaceableSO::GetPlaceableSO(placeableSOUniqueName);
     if (!kind || !propertyArea || !propertyArea->Contains(position)) return;
     const Room room = RoomFor(*kind, position, Upright(rotation));
-    const LandRegister::Thing* old = room.Replaced ? FindOwn(room.Replaced->NetId()) : nullptr;
     std::vector<LandRegister::Thing>& things = OwnHouse().Things;
-    if (room.InTheWay || (things.size() >= LandRegister::MostThings && !old)) return;
-    if (Owner().Get<NetPlayer>()->funds + (old ? room.Replaced->placeableSO->sellPrice : 0) < kind->price) return;
-    if (old) Sell(*old);
+    if (room.InTheWay || (things.size() >= LandRegister::MostThings && room.Replaced.empty())) return;
+    if (Owner().Get<NetPlayer>()->funds + room.Refund() < kind->price) return;
+    for (const PlaceableObject* old : room.Replaced) Sell(old->NetId());
     if (!Owner().Get<NetPlayer>()->Pay(kind->price)) return;
     LandRegister::Thing& thing = things.emplace_back(LandRegister::Thing{.Kind = kind->uniqueName});
     Lay(thing, position, rotation, *propertyArea);
@@ -259,7 +278,7 @@ void PlacementModule::CmdEdit(uint32_t id, const Vec3& newPosition, const Quat& 
     const Room room = RoomFor(*PlaceableSO::GetPlaceableSO(thing->Kind), newPosition, Upright(newRotation), &building);
     // Otherwise its owner, who has moved it already, hears where it stands.
     if (!room.InTheWay && propertyArea->Contains(newPosition) && CarriedBy(moved).empty()) {
-        if (const LandRegister::Thing* old = room.Replaced ? FindOwn(room.Replaced->NetId()) : nullptr) Sell(*old);
+        for (const PlaceableObject* old : room.Replaced) Sell(old->NetId());
         building.SetPositionAndRotation(newPosition, Upright(newRotation));
         Lay(*FindOwn(id), newPosition, newRotation, *propertyArea);
         Register().HasChanged = true;
@@ -269,14 +288,16 @@ void PlacementModule::CmdEdit(uint32_t id, const Vec3& newPosition, const Quat& 
 
 void PlacementModule::CmdEditDelete(uint32_t id) {
     const LandRegister::Thing* thing = FindOwn(id);
-    if (thing && CarriedBy(*thing->Standing).empty()) Sell(*thing);
+    if (thing && CarriedBy(*thing->Standing).empty()) Sell(id);
 }
 
-void PlacementModule::Sell(const LandRegister::Thing& thing) {
-    const PlaceableSO* kind = PlaceableSO::GetPlaceableSO(thing.Kind);
+void PlacementModule::Sell(uint32_t id) {
+    const LandRegister::Thing* thing = FindOwn(id);
+    if (!thing) return;
+    const PlaceableSO* kind = PlaceableSO::GetPlaceableSO(thing->Kind);
     std::vector<LandRegister::Thing>& things = OwnHouse().Things;
-    NetworkServer::Destroy(&thing.Standing->Owner());
-    things.erase(things.begin() + (&thing - things.data()));
+    NetworkServer::Destroy(&thing->Standing->Owner());
+    things.erase(things.begin() + (thing - things.data()));
     isFull = false;
     LandRegister::Current().NoteSale(Register());
     if (kind) Owner().Get<NetPlayer>()->Earn(kind->sellPrice);

@@ -36,7 +36,8 @@ public:
     // On the server and for the local player. What an honest client's preview shows is what the server allows.
     struct Room {
         const Collider* InTheWay = nullptr;
-        PlaceableObject* Replaced = nullptr;  // his own floor or wall, in whose place another kind comes
+        std::vector<const PlaceableObject*> Replaced;  // his own, which will be sold
+        int32_t Refund() const;                        // for these
     };
     Room RoomFor(const PlaceableSO& kind, const Vec3& position, const Quat& rotation, const SceneObject* moved = nullptr) const;
     std::vector<const PlaceableObject*> CarriedBy(const PlaceableObject& building) const;  // would hang in the air without it
@@ -55,7 +56,8 @@ private:
     void PutUp(int32_t owner, LandRegister::House& house, const PropertyArea& area) const;
     void PutUp(int32_t owner, LandRegister::Thing& thing, const PropertyArea& area) const;
     LandRegister::Thing* FindOwn(uint32_t id) const;
-    void Sell(const LandRegister::Thing& thing);
+    bool GivesWayTo(const PlaceableSO& kind, const Vec3& position, const PlaceableObject& building) const;
+    void Sell(uint32_t id);
 
     bool ownsProperty_ = false;
 };

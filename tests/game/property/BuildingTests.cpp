@@ -58,14 +58,16 @@ TEST_F(Building, AnotherKindTakesThePlaceOfAFloorOrWall) {
     sellNewest();
     Order("Wall", {1.92f, 2.16f, 3.84f});
     Order("Wooden floor", {1.92f, 4.24f, 1.92f});
+    Order("Table", {1.92f, 4.7f, 1.92f});
     choose("Stairs");
-    EXPECT_THAT(note(), testing::Contains("Sell or move this above it first: Wooden floor")) << "they would end below it";
+    EXPECT_THAT(note(), testing::Contains("Sell or move this first: Table above")) << "it stands on the ceiling";
     sellNewest();
     choose("Stairs");
+    EXPECT_THAT(note(), testing::Contains("Replaces Wooden floor, Wooden floor above (+12$)"));
     const int funds = Funds();
     Press(me, MouseButton::Left);
     EXPECT_THAT(SeenBy(other), ElementsAre("Wall at 192 216 384", "Stairs at 192 8 192"));
-    EXPECT_EQ(Funds(), funds + 6 - 20);
+    EXPECT_EQ(Funds(), funds + 12 - 20);
     Order("Wooden floor", {1.92f, 4.24f, 5.76f});
     Order("Railing", {1.92f, 2.16f, 3.84f});
     EXPECT_THAT(SeenBy(other), testing::Contains("Wall at 192 216 384")) << "a ceiling lies on it";
