@@ -3,6 +3,7 @@
 #include "engine/scene/Describe.h"
 #include "engine/ui/Blocks.h"
 #include "game/property/BSystem.h"
+#include "game/property/PlaceableSO.h"
 #include "game/property/PlacementModule.h"
 #include "game/screens/Money.h"
 #include "game/screens/UICategory.h"
