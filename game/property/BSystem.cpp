@@ -374,7 +374,7 @@ void BSystem::OnFrame() {
 
 void BSystem::Place() {
     if (!editTarget_) {
-        ordered_ = {position, GetStage().Time.Now().Elapsed};
+        ordered_ = {currentPlaceableSO, position, GetStage().Time.Now().Elapsed};
         return player_->Send<&PlacementModule::CmdPlace>(currentPlaceableSO->uniqueName, position, rotation);
     }
     player_->Send<&PlacementModule::CmdEdit>(editTarget_->NetId(), position, rotation);
@@ -382,9 +382,10 @@ void BSystem::Place() {
     PutAway();
 }
 
-// A second click, before the server has answered the first, would build the same once more.
+// A second click, before the server has answered the first, would build the same once more. What can be replaced is there.
 bool BSystem::IsOnItsWay() const {
     constexpr double LongestAnswer = 1;  // s
+    if (!room_.Replaced.empty() && currentPlaceableSO != ordered_.Kind) return false;
     return position == ordered_.Position && GetStage().Time.Now().Elapsed < ordered_.At + LongestAnswer;
 }
 

@@ -77,6 +77,7 @@ private:
     Attention building_;
     PlacementModule::Room room_;  // for what is chosen, at this place
     struct {
+        Ref<PlaceableSO> Kind;
         Vec3 Position{0, 0, 0};
         double At = -1000;  // s
     } ordered_;
