@@ -18,8 +18,8 @@ class NetPlayer;
 class VehicleImpacts : public NetworkComponent {
 public:
     game::AttackType AttackType = AttackType::Car;
-    int32_t reward = 20;                      // the driver's experience for each run-over
-    Ref<SceneObject> hitEffect, bloodEffect;  // templates
+    int32_t reward = 20;                                   // the driver's experience for each run-over
+    Ref<SceneObject> hitEffect, bloodEffect, hedgeEffect;  // templates
 
     void CmdSetCrashDemage(int32_t demage);
     void CmdSetPlayerDemage(int32_t demage, Health* victim);
@@ -52,6 +52,7 @@ private:
     void BreakThroughHedges(const engine::QueryBox& swept);
     void ShoveLocalPlayer(const engine::QueryBox& swept) const;
 
+    float untilLeaves_ = 0;                                     // s
     std::vector<Ref<SceneObject>> struck_, touched_;            // people, in the last step and in this one
     engine::RateLimit passersBy_{{.Tries = 5, .Seconds = 10}};  // that count: the server can't see them
     float recentSpeed_ = 0;  // km/h; on the server, so that a driver may brake until it has heard of it

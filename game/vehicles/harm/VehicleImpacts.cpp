@@ -29,6 +29,7 @@ COMPONENT(VehicleImpacts) {
     field("AttackType", &VehicleImpacts::AttackType).Help("What the news say about whom it has run over");
     field("reward", &VehicleImpacts::reward).Range(0, 1000).Help("The driver's experience for each of them");
     field("hitEffect", &VehicleImpacts::hitEffect).Help("Where it hits a thing, a template");
+    field("hedgeEffect", &VehicleImpacts::hedgeEffect).Help("While it breaks through a hedge");
     field("bloodEffect", &VehicleImpacts::bloodEffect).Help("The same where it hits somebody");
 }
 NETWORKED(VehicleImpacts, "VehicleImpacts") {
@@ -187,11 +188,16 @@ void VehicleImpacts::KnockOverPosts(const QueryBox& swept) {
 }
 
 void VehicleImpacts::BreakThroughHedges(const QueryBox& swept) {
+    constexpr float Pause = 0.12f;  // s between two clouds of leaves
+    untilLeaves_ -= GetStage().Time.FixedStep;
     bool isInside = false;
     for (Collider* each : OverlapBox(swept, {.Layers = Layers::MaskOf("Default"), .Triggers = false, .WorldOf = &Owner()})) {
         if (!each->Owner().Get<Hedge>()) continue;
         for (Collider* own : Owner().GetAllInChildren<Collider>(/*includeInactive=*/true)) own->Ignore(*each);
         isInside = true;
+        if (!isClient() || untilLeaves_ > 0) continue;
+        untilLeaves_ = Pause;
+        ShowAt(GetStage(), hedgeEffect, each->NearestPoint(swept.Center + Up * 0.5f), Up);
     }
     RigidBody* body = Owner().Get<RigidBody>();
     if (isInside && body) body->AddForce(-Flat(body->Velocity()) * Hedge::Drag, ForceMode::Acceleration);

@@ -131,6 +131,7 @@ TEST_F(Crashes, DoNotHappenInAHedge) {
     ann.Do([] {
         EXPECT_GT(Car().Owner().Position().z - Car().Place()->Origin().z, 608);
         EXPECT_LT(Controls().currentSpeed, 45) << "it slows the car down";
+        EXPECT_TRUE(Stage::Current().Find("Leaves")) << "one sees them fly";
         EXPECT_EQ(*Car().Owner().Get<VehicleHealth>()->currentHealth, VehicleHealth::maxHealth);
     });
 }
