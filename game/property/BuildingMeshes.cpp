@@ -193,7 +193,12 @@ Mesh WallWithDoor() {
     WallAround(build, Door);
     Skirting(build, -Inner, Door.Low.x);
     Skirting(build, Door.High.x, Inner);
-    build.SetPlace({Door.Low.x + 0.05f, 0, 0.08f}, AngleAxis(-80, Up));  // the leaf stands open
+    return build.Take();
+}
+
+// A mesh of its own, so that it thins out where it stands between the camera and a player.
+Mesh DoorLeaf() {
+    MeshBuilder build;
     build.SetColor(Rgb(0xB4552F));
     build.Box({0.58f, -0.87f, 0}, {1.16f, 2.24f, 0.05f});
     build.SetColor(Rgb(0xD9B45A));
@@ -221,6 +226,7 @@ const Meshes::Named Parts[] = {
     {"HouseWall", Wall},
     {"HouseWallWindow", WallWithWindow},
     {"HouseWallDoor", WallWithDoor},
+    {"HouseDoorLeaf", DoorLeaf},
     {"WhiteRailing", Railing},
 };
 

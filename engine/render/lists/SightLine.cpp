@@ -55,6 +55,14 @@ PlacedMesh Upright(const Vec3& foot, float top, float width = 0.4f) {
     return {Placement::Of(foot + Up * (height / 2), Identity, {width, height, width}), &Box()};
 }
 
+// The leaf of an open door. The eye may be beside it, where it fills the picture without hiding anybody.
+bool IsBoard(const PlacedMesh& thing) {
+    constexpr float Thin = 0.15f, High = 1.8f;  // metres
+    const Placement& place = thing.Place;
+    const Vec3 size = thing.Mesh->Bounds.Size * Vec3(Length(place.X), Length(place.Y), Length(place.Z));
+    return std::min(size.x, size.z) < Thin && size.y > High;
+}
+
 // A lamp may reach over the street. Those of traffic lights are things of their own, and hang on posts.
 bool IsOfPost(const Meshes::Entry& mesh, const Vec3& size) {
     constexpr float Slim = 0.6f;  // metres
@@ -143,11 +151,16 @@ bool SightLine::IsHis(const Vec3& place) const {
            std::abs(Dot(off, Cross(Up, ahead))) < player_.Size.x / 2 + Around;
 }
 
-// An awning on a house that is left out. What is smaller may hang on a post.
+// An awning. What is smaller may hang on a post.
+bool SightLine::HangsOverhead(const MeshBounds& bounds) const {
+    constexpr float Lowest = 1.9f, Small = 1.5f;  // metres
+    return bounds.Center.y - bounds.Size.y / 2 >= player_.Feet.y + Lowest && std::max(bounds.Size.x, bounds.Size.z) >= Small;
+}
+
+// On a house that is left out.
 bool SightLine::HangsBetween(const MeshBounds& bounds) const {
-    constexpr float Lowest = 1.9f, Small = 1.5f, Aside = 7, Before = 0.6f;  // metres
-    if (bounds.Center.y - bounds.Size.y / 2 < player_.Feet.y + Lowest || std::max(bounds.Size.x, bounds.Size.z) < Small)
-        return false;
+    constexpr float Aside = 7, Before = 0.6f;  // metres
+    if (!HangsOverhead(bounds)) return false;
     const Vec3 ahead = NormalizedSafe(Flat(way_)), off = Flat(bounds.Center - player_.Feet);
     return Dot(off, ahead) < Before && std::abs(Dot(off, Cross(Up, ahead))) < Aside;
 }
@@ -173,7 +186,9 @@ SightLine::Range SightLine::ThinnessOf(const PlacedMesh& thing, const MeshBounds
     // From behind the wall of a room its shelves would fill the picture.
     const float gone = std::min(BeforeEye, BeforePlayer * length_);
     const bool isFurniture = std::max(bounds.Size.x, bounds.Size.z) <= WidestFurniture;
-    return ThinnessOfBody(thing, {.IsEntered = isFurniture, .Near = {gone, gone + Soft}});
+    const bool hangs = HangsOverhead(bounds);
+    return ThinnessOfBody(thing,
+                          {.IsEntered = isFurniture || hangs, .Near = {gone, gone + Soft}, .IsBulky = hangs || IsBoard(thing)});
 }
 
 // Else a post would blink while one runs past it, and somebody who shifts his weight while one stands behind him.

@@ -54,6 +54,7 @@ private:
     InBox Within(const PlacedMesh& body) const;
     float DistanceFromEye(const PlacedMesh& body) const;
     bool ComesNear(const PlacedMesh& body, float margin) const;
+    bool HangsOverhead(const MeshBounds& bounds) const;
     bool HangsBetween(const MeshBounds& bounds) const;
     float WidestCut() const { return std::max(PlayerInView::RoofOpening.y, player_.Opening); }
 

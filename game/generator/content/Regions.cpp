@@ -79,6 +79,11 @@ Ref<BuildingData> WriteRecipe(TemplateWriter& writer, const Recipe& recipe) {
                 walls.SetCenter(Up * (height / 2));
                 walls.SetSize({recipe.Size.x, height, recipe.Size.y});
             }
+            for (int i = 1;; ++i) {  // what hangs over the pavement
+                const std::string canopy = fmt::format("{}Canopy{}", mesh, i);
+                if (!Meshes::Has(MeshNamed(canopy))) break;
+                writer.Show(root, canopy.c_str());
+            }
             parts.push_back(writer.Save(root, "Houses/"));
         }
     };

@@ -81,27 +81,43 @@ void AddHouseDoor(MeshBuilder& build, const HousePlan& plan, const Color& leaf) 
     build.Box({x, 2.98f, front + 0.45f}, {2.3f, 0.08f, 0.9f});
 }
 
-// On both sides of the door.
-void AddAwnings(MeshBuilder& build, const HousePlan& plan, const Color& color) {
-    constexpr float Top = 3.15f, Drop = 0.55f, Out = 1.15f, Hem = 0.22f;
+// What hangs over the pavement are meshes of their own, and none too long: so each thins out where it would fill the picture.
+// Their names are those of the storey with "Canopy1" and so on behind it.
+
+// Of a row on both sides of the door.
+Mesh Awning(const HousePlan& plan, const Color& color, int number) {
+    constexpr float Top = 3.15f, Drop = 0.55f, Out = 1.15f, Hem = 0.22f, Longest = 6.4f;
     const float front = plan.Size.y / 2, door = DoorOf(plan), half = plan.Size.x / 2 - 0.4f;
-    for (const auto& [from, to] : {std::pair{-half, door - 1.3f}, std::pair{door + 1.3f, half}}) {
-        const Vec3 highLeft(to, Top, front), highRight(from, Top, front), lowLeft(to, Top - Drop, front + Out),
-            lowRight(from, Top - Drop, front + Out);
-        build.SetColor(color);
-        build.Quad(lowLeft, highLeft, highRight, lowRight);
-        build.Quad(lowRight, highRight, highLeft, lowLeft);  // from below
-        build.Quad(lowLeft - Up * Hem, lowLeft, lowRight, lowRight - Up * Hem);
-        build.Quad(lowRight - Up * Hem, lowRight, lowLeft, lowLeft - Up * Hem);
+    MeshBuilder build;
+    build.SetColor(color);
+    for (const auto& [start, end] : {std::pair{-half, door - 1.3f}, std::pair{door + 1.3f, half}}) {
+        const float count = std::ceil((end - start) / Longest), length = (end - start) / count;
+        for (int i = 0; i < static_cast<int>(count); ++i) {
+            if (--number != 0) continue;
+            const float from = start + length * static_cast<float>(i), to = from + length;
+            const Vec3 highLeft(to, Top, front), highRight(from, Top, front), lowLeft(to, Top - Drop, front + Out),
+                lowRight(from, Top - Drop, front + Out);
+            build.Quad(lowLeft, highLeft, highRight, lowRight);
+            build.Quad(lowRight, highRight, highLeft, lowLeft);  // from below
+            build.Quad(lowLeft - Up * Hem, lowLeft, lowRight, lowRight - Up * Hem);
+            build.Quad(lowRight - Up * Hem, lowRight, lowLeft, lowLeft - Up * Hem);
+        }
     }
+    return build.Take();
 }
 
-Mesh Shop(const HousePlan& plan, const Color& awning) {
+Mesh Porch(const HousePlan& plan) {
+    MeshBuilder build;
+    build.SetColor(Iron);
+    build.Box({DoorOf(plan), 3.1f, plan.Size.y / 2 + 0.9f}, {4.2f, 0.16f, 1.8f});
+    return build.Take();
+}
+
+Mesh Shop(const HousePlan& plan) {
     MeshBuilder build;
     AddWalls(build, plan, plan.GroundFloor, 0, plan.Windows, WallLook::WithoutShops);
     AddLedge(build, plan, plan.GroundFloor - 0.25f, plan.GroundFloor, 0.14f, Trim);
     AddShopDoor(build, plan);
-    AddAwnings(build, plan, awning);
     return build.Take();
 }
 
@@ -114,13 +130,11 @@ Mesh Home(const HousePlan& plan, const Color& door) {
     return build.Take();
 }
 
-// A hall behind glass, under a roof that reaches over the pavement.
+// A hall behind glass.
 Mesh Lobby(const HousePlan& plan) {
     MeshBuilder build;
     AddWalls(build, plan, plan.GroundFloor, 0, plan.Windows, plan.Windows);
     AddLedge(build, plan, plan.GroundFloor - 0.4f, plan.GroundFloor, 0.2f, Rgb(0xD0D4D8));
-    build.SetColor(Iron);
-    build.Box({DoorOf(plan), 3.1f, plan.Size.y / 2 + 0.9f}, {4.2f, 0.16f, 1.8f});
     AddShopDoor(build, plan);
     return build.Take();
 }
@@ -208,9 +222,9 @@ Mesh FlatTop(const HousePlan& plan, bool hasMast = false) {
 constexpr Color RedTiles = Rgb(0xA8503A), BrownTiles = Rgb(0x6B4A40), Slate = Rgb(0x565E6A);
 
 const Meshes::Named TownHouses[] = {
-    {"TownShopRed", [] { return Shop(Town, Rgb(0x9C3328)); }},
-    {"TownShopGreen", [] { return Shop(Town, Rgb(0x2F5A40)); }},
-    {"TownShopBlue", [] { return Shop(Town, Rgb(0x34506E)); }},
+    {"TownShopRed", [] { return Shop(Town); }},
+    {"TownShopGreen", [] { return Shop(Town); }},
+    {"TownShopBlue", [] { return Shop(Town); }},
     {"TownHome", [] { return Home(Town, Rgb(0x5E3F2B)); }},
     {"TownStorey1", [] { return Storey(Town, 1); }},
     {"TownStorey2", [] { return Storey(Town, 2); }},
@@ -218,19 +232,35 @@ const Meshes::Named TownHouses[] = {
     {"TownRoofRed", [] { return PitchedRoof(Town, RedTiles, /*hasDormers=*/true); }},
     {"TownRoofSlate", [] { return PitchedRoof(Town, Slate, /*hasDormers=*/true); }},
     {"TownRoofFlat", [] { return FlatTop(Town); }},
-    {"TownWideShop", [] { return Shop(TownWide, Rgb(0xC9A13B)); }},
+    {"TownWideShop", [] { return Shop(TownWide); }},
     {"TownWideHome", [] { return Home(TownWide, Rgb(0x2F4A3A)); }},
     {"TownWideStorey1", [] { return Storey(TownWide, 1); }},
     {"TownWideStorey2", [] { return Storey(TownWide, 2, /*hasBalconies=*/true); }},
     {"TownWideRoof", [] { return PitchedRoof(TownWide, BrownTiles, /*hasDormers=*/true); }},
 };
 const Meshes::Named Offices[] = {
-    {"OfficeLobby", [] { return Lobby(Office); }},       {"OfficeShop", [] { return Shop(Office, Rgb(0x39424A)); }},
+    {"OfficeLobby", [] { return Lobby(Office); }},       {"OfficeShop", [] { return Shop(Office); }},
     {"OfficeStorey1", [] { return Storey(Office, 1); }}, {"OfficeStorey2", [] { return Storey(Office, 2); }},
     {"OfficeStorey3", [] { return Storey(Office, 3); }}, {"OfficeRoof", [] { return FlatTop(Office); }},
     {"TowerLobby", [] { return Lobby(Tower); }},         {"TowerStorey1", [] { return Storey(Tower, 1); }},
     {"TowerStorey2", [] { return Storey(Tower, 2); }},   {"TowerStorey3", [] { return Storey(Tower, 3); }},
     {"TowerRoof", [] { return FlatTop(Tower); }},        {"TowerRoofMast", [] { return FlatTop(Tower, /*hasMast=*/true); }},
+};
+const Meshes::Named Canopies[] = {
+    {"TownShopRedCanopy1", [] { return Awning(Town, Rgb(0x9C3328), 1); }},
+    {"TownShopRedCanopy2", [] { return Awning(Town, Rgb(0x9C3328), 2); }},
+    {"TownShopGreenCanopy1", [] { return Awning(Town, Rgb(0x2F5A40), 1); }},
+    {"TownShopGreenCanopy2", [] { return Awning(Town, Rgb(0x2F5A40), 2); }},
+    {"TownShopBlueCanopy1", [] { return Awning(Town, Rgb(0x34506E), 1); }},
+    {"TownShopBlueCanopy2", [] { return Awning(Town, Rgb(0x34506E), 2); }},
+    {"TownWideShopCanopy1", [] { return Awning(TownWide, Rgb(0xC9A13B), 1); }},
+    {"TownWideShopCanopy2", [] { return Awning(TownWide, Rgb(0xC9A13B), 2); }},
+    {"TownWideShopCanopy3", [] { return Awning(TownWide, Rgb(0xC9A13B), 3); }},
+    {"TownWideShopCanopy4", [] { return Awning(TownWide, Rgb(0xC9A13B), 4); }},
+    {"OfficeShopCanopy1", [] { return Awning(Office, Rgb(0x39424A), 1); }},
+    {"OfficeShopCanopy2", [] { return Awning(Office, Rgb(0x39424A), 2); }},
+    {"OfficeLobbyCanopy1", [] { return Porch(Office); }},
+    {"TowerLobbyCanopy1", [] { return Porch(Tower); }},
 };
 const Meshes::Named Terraces[] = {
     {"TerraceHomeRed", [] { return Home(Terrace, Rgb(0x8E2F26)); }},

@@ -312,6 +312,24 @@ TEST_F(ScenePictures, AShelfRightBeforeTheEyeIsGoneAndThePlayersCoverStays) {
     }
 }
 
+// They hide nobody, but most of what he sees.
+TEST_F(ScenePictures, ADoorLeafOrAnAwningBesideTheEyeThinsOut) {
+    camera.background = Rgb(0x000000);
+    camera.Owner().SetPositionAndRotation({0, 1.8f, -4}, Identity);
+    const SceneObject& player = stage.Create("Player");
+    for (const auto& [place, size] :
+         {std::pair(Vec3(0.9f, 1.1f, -2.1f), Vec3(1.2f, 2.2f, 0.05f)), {{0, 2.7f, -2}, {5, 0.6f, 1}}}) {
+        MeshRenderer& thing = Put("Box", place);
+        thing.Owner().SetLocalScale(size);
+        thing.tint = Rgb(0xFF0000);
+        camera.opensFor = nullptr;
+        const float before = SumOfRed();
+        camera.opensFor = player;
+        EXPECT_LT(SumOfRed(), 0.5f * before) << size.x;
+        thing.Owner().SetActive(false);
+    }
+}
+
 TEST_F(ScenePictures, AValueThatMovesAMeshMovesItsShadow) {
     PutFloor();
     Texture factor({1, 1}, PixelFormat::Floats);
