@@ -1,5 +1,6 @@
 #include "engine/physics/Colliders.h"
 #include "engine/scene/Layers.h"
+#include "engine/ui/OnScreen.h"
 #include "game/vehicles/VehicleEnter.h"
 #include "tests/game/vehicles/SeatGame.h"
 
@@ -201,7 +202,7 @@ TEST(SeatsBesideTheTraffic, AreOfferedBeforeItIsCalledLocked) {
             taxi.Add<BoxCollider>().SetSize({1.8f, 2, 1.8f});
         });
         world.Run(0.1f);
-        return ann.Do([] { return std::pair(Person(1).Door() != nullptr, Person(1).LockedCar().has_value()); });
+        return ann.Do([] { return std::pair(ui::IsOnScreen("Get in ("), ui::IsOnScreen("Locked")); });
     };
     EXPECT_EQ(look(3.2f), std::pair(true, false));
     EXPECT_EQ(look(8), std::pair(false, true));
