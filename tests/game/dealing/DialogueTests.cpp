@@ -199,6 +199,9 @@ TEST_F(StreetTalk, IsAnsweredByMouseAndKeys) {
         "see \"New face\"\nclick \"1. Thirty bags. I'm good for it.\"\nsee \"That's what the last one said\"\npress 1\npress 1\ngone \"The supplier\"\nwait 1");
     EXPECT_TRUE(script.Run([&] { stage.Frame(); }));
     EXPECT_TRUE(Dialogue::GetBool("getDrugs") && Attention::IsFree());
+    Talk("FirstFromSupplier");
+    Script arrows("talk", "press Down\npress Down\npress Return\nsee \"An honest man\"\npress Return\ngone \"The supplier\"");
+    EXPECT_TRUE(arrows.Run([&] { stage.Frame(); }));
 }
 
 TEST_F(StreetTalk, WaitsForTheAnswerToAQuestion) {
