@@ -167,8 +167,6 @@ void CharacterShooting::PullTrigger() {
     const double now = RoomClient::ServerTime();
     CharacterWeapon* weapon = Held();
     const bool canAct = character_->CanAct(), isHeld = canAct && input_->shootInput;
-    const bool isNewPull = std::exchange(triggerPulls_, input_->triggerPulls) != input_->triggerPulls;
-    if ((!std::exchange(wasTriggerHeld_, isHeld) || isNewPull) && isHeld) pulledAt_ = now;
     if (isHeld) aimsUntil_ = now + HipTime;
 
     const bool wasAiming = aim_->IsAiming();
@@ -179,14 +177,12 @@ void CharacterShooting::PullTrigger() {
     const auto reload = [&] { view_->Call<&CharacterShooting::Reload>(RoomTarget::All, NumberOf(*weapon)); };
     const bool canReload = SpareRounds() > 0 || !weapon->rounds;
     if (canReload && Attention::WasPressedInPlay(Key::R)) return reload();
-    const double lastFrame = now - GetStage().Time.Now().Delta;  // which may be longer ago than a click waits
-    const bool isFreshPull = lastFrame < pulledAt_ + LongestWait;
-    const bool wantsToFire = isFreshPull || (weapon->isAutomatic && isHeld);
+    const bool isPulled = input_->IsPullWaiting(LongestWait), wantsToFire = isPulled || (weapon->isAutomatic && isHeld);
     if (!aim_->IsAiming() || !wantsToFire || now < readyAt_ || now < nextUse_) return;
-    pulledAt_ = -1000;
+    input_->AnswerPull();
     if (RoundsOf(*weapon) > 0) return Shoot(*weapon);
     if (canReload) return reload();
-    if (isFreshPull) PlayAt(weapon->emptySound, Owner().Position());
+    if (isPulled) PlayAt(weapon->emptySound, Owner().Position());
 }
 
 void CharacterShooting::Shoot(CharacterWeapon& weapon) {

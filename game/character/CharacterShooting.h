@@ -104,9 +104,7 @@ private:
     int chosenFrom_ = 0;
 
     int32_t shots_ = 0, hits_ = 0;
-    bool wasTriggerHeld_ = false;
-    int triggerPulls_ = 0;
-    double pulledAt_ = -1000, readyAt_ = 0, aimsUntil_ = 0;
+    double readyAt_ = 0, aimsUntil_ = 0;
     bool isAiming_ = false;  // a copy, as its owner says
 };
 

@@ -97,9 +97,8 @@ private:
     ItemSlot removed_;                 // the same, until somebody pays for it
 
     // Of the local player
-    bool wasAiming_ = false, wasHolding_ = false;
-    int triggerPulls_ = 0;
-    double pressedAt_ = -1000, nextShot_ = 0;
+    bool wasAiming_ = false;
+    double nextShot_ = 0;
     int unconfirmed_ = 0;  // shots that the slots don't show yet
     double roundsAskedFor_ = -1000;
     ShotsAhead inFlight_;

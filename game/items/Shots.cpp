@@ -48,7 +48,7 @@ void PlayerInventoryModule::CmdAim() {
 
 void PlayerInventoryModule::PullTrigger() {
     constexpr double LongestWait = 0.2, LongestAnswer = 1;  // s: a click waits for the weapon, and a shot for the server
-    const InputHandler* input = Owner().Get<InputHandler>();
+    InputHandler* input = Owner().Get<InputHandler>();
     const Situation* situation = Owner().Get<Situation>();
     const auto* weapon = slots[WeaponSlot].Holds<WeaponItemSO>();
     if (UIHUD* hud = UIHUD::Instance->Get()) {
@@ -61,11 +61,9 @@ void PlayerInventoryModule::PullTrigger() {
 
     const double now = NetworkTime(), frame = GetStage().Time.Now().Delta;
     if (now > nextShot_ + LongestAnswer) unconfirmed_ = 0;  // what is missing by now was refused
-    const bool isNewPull = std::exchange(triggerPulls_, input->triggerPulls) != input->triggerPulls;
-    if ((!std::exchange(wasHolding_, input->shootInput) || isNewPull) && input->shootInput) pressedAt_ = now;
     if (!weapon || !situation->isAiming || now + frame / 2 < nextShot_) return;
-    if (weapon->automatic ? !input->shootInput : now - frame > pressedAt_ + LongestWait) return;
-    pressedAt_ = -1000;
+    if (!(weapon->automatic ? input->shootInput : input->IsPullWaiting(LongestWait))) return;
+    input->AnswerPull();
     nextShot_ = std::max(nextShot_, now - frame) + weapon->cooldownInSeconds;
     if (!isServer()) SetCooldown(StableHash(weapon->cooldownTag), weapon->cooldownInSeconds);
     Send<&PlayerInventoryModule::CmdUseItem>(WeaponSlot);

@@ -2,6 +2,7 @@
 
 #include "engine/input/Input.h"
 #include "engine/scene/Describe.h"
+#include "engine/scene/Stage.h"
 #include "game/rig/Player_Controls.h"
 #include "game/screens/Attention.h"
 
@@ -66,7 +67,7 @@ void InputHandler::Subscribe() {
     controls_->Player_Movement["Jump"].Canceled.Add([this](Vec2) { jumpInput = false; });
     hold(controls_->Player_Actions["Aim"], aimInput);
     hold(controls_->Player_Actions["Shoot"], shootInput);
-    controls_->Player_Actions["Shoot"].Performed.Add([this](Vec2) { ++triggerPulls; });
+    controls_->Player_Actions["Shoot"].Performed.Add([this](Vec2) { pulledAt_ = GetStage().Time.Now().Elapsed; });
     hold(controls_->Player_Actions["BrakeHard"], brakeInput);
     hold(controls_->Player_Actions["FireFromVehicle"], fireInput);
     open(controls_->Player_UI_Actions["EmoteWheel"], emoteWheelInput);
@@ -78,6 +79,11 @@ void InputHandler::Subscribe() {
 }
 
 bool InputHandler::IsCurrentDeviceMouse() const { return controls_ && controls_->Player_Camera_Movement["Look"].IsFromMouse(); }
+
+bool InputHandler::IsPullWaiting(double longestWait) const {
+    const auto now = GetStage().Time.Now();
+    return now.Elapsed - now.Delta <= pulledAt_ + longestWait;
+}
 
 void InputHandler::TickInput() {
     HandleMoveInput();

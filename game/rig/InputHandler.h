@@ -20,7 +20,6 @@ public:
     Vec2 flyInput{0, 0};                         // of a stick, to the right and down; the mouse flies by its `camMoveInput`
     bool brakeInput = false, fireInput = false;  // in a vehicle
     bool sprintInput = false, jumpInput = false, aimInput = false, shootInput = false;  // while held
-    int triggerPulls = 0;  // so far: in long frames one click follows another before `shootInput` is false
     bool emoteWheelInput = false, weaponWheelInput = false;
     bool escapeMenuInput = false, inventoryInput = false;  // each press flips these
     bool IsCurrentDeviceMouse() const;                     // `camMoveInput` is a turn, and not a rate
@@ -31,6 +30,11 @@ public:
 
     InputHandler();
     ~InputHandler() override;
+
+    // A pull that no shot has answered yet waits so many seconds for the weapon, and at least until the next frame. In long
+    // frames one click follows another before `shootInput` is false.
+    bool IsPullWaiting(double longestWait) const;
+    void AnswerPull() { pulledAt_ = -INFINITY; }
 
     void TickInput();
     void HandleMoveInput();
@@ -43,6 +47,7 @@ private:
     void Listen();
 
     std::unique_ptr<Player_Controls> controls_;
+    double pulledAt_ = -INFINITY;
 };
 
 }  // namespace game
