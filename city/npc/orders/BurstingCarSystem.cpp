@@ -4,10 +4,11 @@
 #include "city/npc/Components.h"
 #include "city/npc/Steering.h"
 #include "city/pedestrians/Configs.h"
+#include "city/pedestrians/LocalAvoidance.h"
 #include "city/vehicles/CarDamage.h"
 #include "engine/entities/System.h"
 #include "engine/entities/Transforms.h"
-#include "engine/navigation/Navigation.h"
+#include "engine/physics/PhysicsWorld.h"
 
 namespace city {
 
@@ -49,7 +50,7 @@ struct BurstingCarSystem : System {
 
     // To the safest place some steps away that no wall is before. Whoever stands between two cars runs out sideways.
     Vec3 WayOut(const Vec3& place) {
-        constexpr float Steps = 4, Detour = 0.5f;  // metres
+        constexpr float Steps = 4;  // metres
         struct Choice {
             float Danger;
             Vec3 End;
@@ -60,10 +61,8 @@ struct BurstingCarSystem : System {
             choices[i] = {DangerAt(end), end};
         }
         std::ranges::stable_sort(choices, {}, &Choice::Danger);
-        const auto isOpen = [&](const Choice& choice) {
-            const NavPath path = Navigation::Plan(place, choice.End);
-            return path.Corners.size() == 1 && Distance(Flat(path.Corners[0]), Flat(choice.End)) < Detour;
-        };
+        const PhysicsWorld& physics = PhysicsWorld::Of(GetWorld());
+        const auto isOpen = [&](const Choice& choice) { return !LocalAvoidance::MeetsWall(physics, place, {choice.End}); };
         const auto open = std::ranges::find_if(choices, isOpen);
         return open != choices.end() ? open->End : choices[0].End;
     }
