@@ -59,9 +59,13 @@ public:
     SceneObject* ExitDriver() override;
     void ThrowOutAll() override;
     bool TakeShot(int damage, const Vec3& point, const Vec3& direction) override;
-    CarSlot* FindShot(const Vec3& point, const Vec3& direction) const;  // whose person a shot strikes that meets the car there
-    SceneObject* Exit(CarSlot& seat);                                   // of who sits there. Null: it is gone
-    void FallOut(CarSlot& seat);                                        // dead, through the window
+    struct SeatInLine {
+        CarSlot* Seat = nullptr;
+        float Distance = 0;  // metres from that point to the chest
+    };
+    SeatInLine FindShot(const Vec3& point, const Vec3& direction) const;  // who is struck by a shot that meets the car there
+    SceneObject* Exit(CarSlot& seat);                                     // of who sits there. Null: it is gone
+    void FallOut(CarSlot& seat);                                          // dead, through the window
     void Initialize(INpcInteractCarService& service) override { npcInteractCarService_ = &service; }
 
     void OnCreate() override;

@@ -158,26 +158,25 @@ void CarSlots::ThrowOutAll() {
     }
 }
 
-CarSlot* CarSlots::FindShot(const Vec3& point, const Vec3& direction) const {
+CarSlots::SeatInLine CarSlots::FindShot(const Vec3& point, const Vec3& direction) const {
     constexpr float HalfWidth = 0.5f;  // metres, with the step from the shooter's eye to his muzzle
     const Vec3 way = NormalizedSafe(Flat(direction));
-    CarSlot* struck = nullptr;
-    float nearest = INFINITY;
+    SeatInLine nearest;
     for (const Ref<CarSlot>& seat : carSlots) {
         const auto* person = seat ? dynamic_cast<const NpcInCar*>(seat->NpcInCar()) : nullptr;
         const std::optional<Vec3> chest = person && person->canBeShot ? person->Chest() : std::nullopt;
         if (!chest) continue;
         const Vec3 there = Flat(*chest - point);
         const float along = Dot(there, way);
-        if (along < -HalfWidth || along >= nearest || Distance(there, way * along) > HalfWidth) continue;
-        struck = seat.Get();
-        nearest = along;
+        if (along < -HalfWidth || (nearest.Seat && along >= nearest.Distance) || Distance(there, way * along) > HalfWidth)
+            continue;
+        nearest = {seat.Get(), along};
     }
-    return struck;
+    return nearest;
 }
 
 bool CarSlots::TakeShot(int damage, const Vec3& point, const Vec3& direction) {
-    CarSlot* struck = FindShot(point, direction);
+    CarSlot* struck = FindShot(point, direction).Seat;
     auto* health = struck ? struck->NpcInCar()->Transform().Get<IHealth>() : nullptr;
     const World* world = World::FindDefault();
     if (!health || (world && !IsAnybodyHurt(world->Entities()))) return false;

@@ -14,11 +14,9 @@ namespace {
 // Whoever leans out of a car's window is struck in place of the car.
 float ShareToStruck(const Target& target, const BulletWayComponent& way) {
     const auto* seats = target.Object ? target.Object->Get<CarSlots>() : nullptr;
-    const CarSlot* seat = seats ? seats->FindShot(Lerp(way.From, way.To, target.Share), way.To - way.From) : nullptr;
-    const auto* person = seat ? dynamic_cast<const NpcInCar*>(seat->NpcInCar()) : nullptr;
-    const std::optional<Vec3> chest = person ? person->Chest() : std::nullopt;
-    if (!chest) return target.Share;
-    return Dot(Flat(*chest - way.From), Flat(way.To - way.From)) / LengthSquared(Flat(way.To - way.From));
+    const Vec3 ahead = way.To - way.From;
+    const float further = seats ? seats->FindShot(way.From + ahead * target.Share, ahead).Distance : 0;
+    return target.Share + further / Length(Flat(ahead));
 }
 
 struct Struck {
