@@ -226,6 +226,7 @@ private:
     void Advise();
     void TellWhatBringsThem();
     void TellThatTheyHaveFoundPlayer();
+    std::string GotAwayFrom(int count) const;  // of those who were after the player
     void CountShakenOff();
     void ExplainDeath();
     const SceneObject* Nearest(const SceneObject& player) const;  // of the police; null: there is none
@@ -243,7 +244,7 @@ private:
     Chance chances_{};         // of the player, when the police came
     bool isWarned_ = false, isAdvised_ = false, hasWon_ = false, hasLost_ = false;
     double foundAt_ = std::numeric_limits<double>::lowest();  // when an officer last found the player again
-    int shakenOff_ = 0;                                       // police cars, as far as the screen has said
+    int shakenOff_ = 0;                                       // officers or cars, as far as the screen has said
     int toldShakenOff_ = 0;                                   // that the last note of them counts
     float otherTimeScale_ = 0;                                // than the one in force
 };

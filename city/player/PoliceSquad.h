@@ -11,8 +11,8 @@ class GeneralSettingDataSimulation;
 class PlayerActorTracker;
 
 // Police on foot that go for the player and the band once the scene has started, one after the other. They put their weapons
-// away while there is nobody to fight, and give up on a player who drives on and on. When none is left, the player's next shot
-// after a while of peace brings as many again.
+// away while there is nobody to fight, and one after the other gives up on a player who gets away. When none is left, the
+// player's next shot after a while of peace brings as many again.
 class PoliceSquad : public Component {
 public:
     static inline PerPeer<Event<>> OnFoundAgain;  // an officer who had lost the player is near again
@@ -28,7 +28,8 @@ public:
     int Standing() const;                                   // of those who came
     const SceneObject* Nearest(const Vec3& from) const;     // of those who stand; null: there is none
     bool HasCome() const { return hasCome_; }
-    bool IsShakenOff() const { return isShakenOff_; }  // the player has got away from the last ones
+    int ShakenOff() const { return shakenOff_; }               // so many officers, in all fights
+    bool IsLastShakenOff() const { return isLastShakenOff_; }  // the last one who left the fight; not shot
 
     void OnStart() override;
     void OnFrame() override;
@@ -37,16 +38,18 @@ private:
     Vec3 WayOfComer(int turn) const;  // from the player to where the next one may set out
     void Attack();
     void ComeAgain();
-    void GiveUpWhomTheyHaveLost();
+    void LetGoOfPlayer();
 
     std::vector<RigidTransform> spots_;
     struct Officer {
         Ref<EnemyNpcBehaviourEntity> Who;
         double SetsOut;
+        double WasNearAt;
     };
     std::vector<Officer> squad_;
-    bool hasCome_ = false, isShakenOff_ = false;
-    double peaceUntil_ = 0, wereNearAt_ = 0;
+    bool hasCome_ = false, isLastShakenOff_ = false;
+    int shakenOff_ = 0;
+    double peaceUntil_ = 0;
     Ref<PoliceNpcFactory> policeNpcFactory_;
     Ref<PlayerActorTracker> player_;
 };

@@ -15,6 +15,7 @@
 #include "engine/entities/Transforms.h"
 #include "engine/entities/World.h"
 #include "engine/input/Input.h"
+#include "engine/navigation/Navigation.h"
 #include "engine/render/SceneCamera.h"
 #include "engine/ui/OnScreen.h"
 
@@ -232,15 +233,35 @@ private:
     }
     bool Flees() const { return std::fmod(Seconds, fighter_.SecondsToFlee + fighter_.SecondsToShoot) < fighter_.SecondsToFlee; }
     void Flee() {
+        constexpr double SecondsBetweenTurns = 0.5;
         if (Flees()) Input::Current().Release(MouseButton::Left);
-        const SceneObject* nearest = Flees() ? Nearest() : nullptr;
-        const Vec3 here = You().WorldNpcRef->Owner().Position();
+        if (Flees() && Seconds >= nextTurn_) flight_ = WayOut(), nextTurn_ = Seconds + SecondsBetweenTurns;
         const Quat view = AngleAxis(city_.Camera().Owner().EulerAngles().y, Up);
-        const Vec3 away = nearest ? Conjugate(view) * Normalized(Flat(here - nearest->Position())) : Zero;
+        const Vec3 away = Flees() ? Conjugate(view) * flight_ : Zero;
         Hold(Key::W, away.z > 0.4f);
         Hold(Key::S, away.z < -0.4f);
         Hold(Key::D, away.x > 0.4f);
         Hold(Key::A, away.x < -0.4f);
+    }
+    // Along the streets, to where the fewest officers are near, and better straight on than back.
+    Vec3 WayOut() {
+        constexpr float Ahead = 25, Near = 30, Detour = 1.15f;  // metres, and a share of the way
+        const Vec3 here = You().WorldNpcRef->Owner().Position();
+        Vec3 best = flight_;
+        float least = INFINITY;
+        for (float angle = 0; angle < 360; angle += 22.5f) {
+            const Vec3 way = AngleAxis(angle, Up) * Forward, end = here + way * Ahead;
+            const NavPath path = Navigation::Plan(here, end);
+            if (path.Status != NavPathStatus::Complete || Distance(Flat(path.Corners.back()), Flat(end)) > 1) continue;
+            float length = 0, danger = -Dot(way, flight_);
+            Vec3 at = here;
+            for (const Vec3& corner : path.Corners) length += Distance(std::exchange(at, corner), corner);
+            if (length > Ahead * Detour) continue;
+            for (const EnemyNpcBehaviourEntity* officer : Officers())
+                if (officer->IsAlive()) danger += std::max(0.0f, 1 - Distance(officer->Owner().Position(), end) / Near);
+            if (danger < least) least = danger, best = Normalized(Flat(path.Corners.front() - here));
+        }
+        return best;
     }
     const SceneObject* Nearest() {
         const Vec3 here = You().WorldNpcRef->Owner().Position();
@@ -312,8 +333,8 @@ private:
     RandomGenerator random_;
     CityRun city_;
     Ref<EnemyNpcBehaviourEntity> target_, pressedFor_;
-    Vec3 off_{0, 0, 0};
-    double nextLook_ = 0;
+    Vec3 off_{0, 0, 0}, flight_{0, 0, 0};  // the second: the way that it runs
+    double nextLook_ = 0, nextTurn_ = 0;
     Vec3 place_{0, 0, 0};  // of who runs them down, and since when it has been there
     double placeSince_ = 0, backsUntil_ = 0;
 };

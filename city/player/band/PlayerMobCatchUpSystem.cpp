@@ -23,16 +23,16 @@ struct CatchUp {
     float LostFrom;   // metres from the leader: farther away nobody finds the way any more
     float ComesFrom;  // metres from the leader
     int AtATime;
-    double InAndOut = 0;     // seconds that a follower takes to get into a car and out of it
-    float Speed = INFINITY;  // m/s of that car
 };
-// Officers set out from farther off, and one by one: a whole squad that is suddenly elsewhere would be noticed. They are no
-// faster than if somebody had driven them, or nobody could get away.
+// Officers set out from farther off, and one by one: a whole squad that is suddenly elsewhere would be noticed.
 constexpr CatchUp OfBand{.LostFrom = 45, .ComesFrom = 20, .AtATime = 100},
-    OfPolice{.LostFrom = 65, .ComesFrom = 40, .AtATime = 1, .InAndOut = 6, .Speed = 12};
+    OfPolice{.LostFrom = 65, .ComesFrom = 40, .AtATime = 1};
 
-bool CanBeThere(const CatchUp& rule, float distance, double secondsSinceLost) {
-    return secondsSinceLost >= rule.InAndOut + distance / rule.Speed;
+// No sooner than if somebody had driven them, or nobody could get away.
+bool CanBeThere(float distance, double secondsSinceLost) {
+    constexpr double InAndOut = 10;  // seconds until they sit in a car, and have got out of it
+    constexpr float Speed = 12;      // m/s
+    return secondsSinceLost >= InAndOut + distance / Speed;
 }
 
 // Somebody in a court near by, which no way leads out of, is lost as well, unless the leader only drives past.
@@ -82,7 +82,7 @@ struct PlayerMobCatchUpSystem : System {
             if (IsPersonSeen(at.Position) || !IsLost(at.Position, leader, rule, drivesOn)) return;
             const auto known = lostBefore.find(self);
             const double since = lostSince_[self] = known != lostBefore.end() ? known->second : now;
-            if (drivesOn || came == rule.AtATime || !CanBeThere(rule, Distance(at.Position, leader), now - since)) return;
+            if (drivesOn || came == rule.AtATime || !CanBeThere(Distance(at.Position, leader), now - since)) return;
             const std::optional<Vec3> place =
                 FindPlaceOutOfSight(leader, ahead ? leader + *ahead : at.Position, rule.ComesFrom);
             if (!place) return;

@@ -81,14 +81,14 @@ void PoliceSquad::ComeAgain() {
 
 void PoliceSquad::Attack() {
     if (!policeNpcFactory_) return;
-    isShakenOff_ = false;
+    isLastShakenOff_ = false;
     double setsOut = GetStage().Time.Now().Elapsed;
     for (const RigidTransform& spot : spots_) {
         SceneObject* object = policeNpcFactory_->Get(officerId, spot.Position, spot.Rotation);
         auto* officer = object ? object->Get<EnemyNpcBehaviourEntity>() : nullptr;
         if (!officer) continue;
         officer->Initialize(spot.Position, /*localSpawnIndex=*/-1);
-        squad_.push_back({officer, setsOut});
+        squad_.push_back({officer, setsOut, setsOut});
         setsOut += secondsBetween;
     }
     hasCome_ = !squad_.empty();
@@ -107,18 +107,26 @@ const SceneObject* PoliceSquad::Nearest(const Vec3& from) const {
     return VectorExtensions::FindClosestTarget(standing, from);
 }
 
-// In that time a car could bring them to whoever stands less than some 250 m away.
-void PoliceSquad::GiveUpWhomTheyHaveLost() {
-    constexpr float FarAway = 100;  // metres
-    constexpr double Patience = 25;
+// Each for himself, as police cars do.
+void PoliceSquad::LetGoOfPlayer() {
+    constexpr float Near = 45;       // metres
+    constexpr double Patience = 30;  // seconds, in which a car could bring them to whoever stands less than some 240 m away
     const double now = GetStage().Time.Now().Elapsed;
     const SceneObject* player = player_ ? player_->Actor() : nullptr;
-    const SceneObject* nearest = player ? Nearest(player->Position()) : nullptr;
-    if (!nearest || Distance(nearest->Position(), player->Position()) < FarAway) wereNearAt_ = now;
-    if (now - wereNearAt_ < Patience) return;
-    isShakenOff_ = true;
-    for (const Officer& one : squad_)
-        if (one.Who->IsAlive()) one.Who->DestroyEntity();
+    int left = 0;
+    for (Officer& one : squad_) {
+        if (!one.Who->IsAlive()) continue;
+        const Vec3 place = one.Who->Owner().Position();
+        if (!player || Distance(place, player->Position()) < Near || now < one.SetsOut) one.WasNearAt = now;
+        if (now - one.WasNearAt < Patience || IsPersonSeen(place)) {
+            ++left;
+            continue;
+        }
+        ++shakenOff_;
+        isLastShakenOff_ = true;
+        one.Who->DestroyEntity();
+    }
+    if (left > 0) isLastShakenOff_ = false;
 }
 
 void PoliceSquad::OnFrame() {
@@ -129,7 +137,7 @@ void PoliceSquad::OnFrame() {
     const bool hasFoe = !FoesOfPolice<>(World::Default().Entities()).IsEmpty();
     const double now = GetStage().Time.Now().Elapsed;
     if (Standing() > 0) peaceUntil_ = now + SecondsOfPeace;
-    if (hasFoe) GiveUpWhomTheyHaveLost();
+    if (hasFoe) LetGoOfPlayer();
     for (const Officer& one : squad_)
         if (const bool fights = hasFoe && now >= one.SetsOut; one.Who->InCombat() != fights) one.Who->SetInCombat(fights);
 }

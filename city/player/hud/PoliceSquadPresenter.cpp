@@ -131,8 +131,10 @@ bool PoliceSquadPresenter::StandsAtPoliceCar() const {
            IsPoliceCarWithin(FromItsMiddle);
 }
 
-static std::string GotAwayFrom(int cars) {
-    return cars == 1 ? "You have got away from a police car." : fmt::format("You have got away from {} police cars.", cars);
+std::string PoliceSquadPresenter::GotAwayFrom(int count) const {
+    if (squad_)
+        return count == 1 ? "You have got away from an officer." : fmt::format("You have got away from {} officers.", count);
+    return count == 1 ? "You have got away from a police car." : fmt::format("You have got away from {} police cars.", count);
 }
 
 // Once for all who come one after the other.
@@ -145,7 +147,7 @@ void PoliceSquadPresenter::TellThatTheyHaveFoundPlayer() {
 
 // Mostly several give up at about the same time: one note counts them.
 void PoliceSquadPresenter::CountShakenOff() {
-    const int all = chase_->ShakenOff(), more = all - std::exchange(shakenOff_, all);
+    const int all = squad_ ? squad_->ShakenOff() : chase_->ShakenOff(), more = all - std::exchange(shakenOff_, all);
     if (more <= 0 || Left() == 0 || !screen) return;
     const bool isToldOfOthers = screen->TakeBack(GotAwayFrom(toldShakenOff_));
     toldShakenOff_ = isToldOfOthers ? toldShakenOff_ + more : more;
@@ -163,7 +165,7 @@ void PoliceSquadPresenter::Advise() {
     if (HasCome() && !std::exchange(isAdvised_, true))
         screen->Tell(TextOf(squad_ ? std::span<const Advice>(InFight) : InChase, chances_), "local_police");
     if (!HasCome() && !areComing && !std::exchange(isWarned_, true)) TellWhatBringsThem();
-    if (chase_) CountShakenOff();
+    CountShakenOff();
 }
 
 void PoliceSquadPresenter::TellWhatBringsThem() {
@@ -190,7 +192,8 @@ Routine PoliceSquadPresenter::Win() {
     constexpr float UntilTheLastHasFallen = 2;  // seconds
     co_await Seconds(UntilTheLastHasFallen);
     if (player_->HasEnded()) co_return;
-    if (squad_) howWon->text = squad_->IsShakenOff() ? "You have got away from the police." : "No officer is left standing.";
+    if (squad_)
+        howWon->text = squad_->IsLastShakenOff() ? "You have got away from the police." : "No officer is left standing.";
     else if (chase_->IsLastShakenOff()) howWon->text = "You have got away from the last police car.";
     else howWon->text = "You have stopped the last police car.";
     Show(true);
