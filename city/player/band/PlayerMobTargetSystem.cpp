@@ -11,6 +11,7 @@
 #include "city/player/band/Formation.h"
 #include "engine/entities/System.h"
 #include "engine/entities/Transforms.h"
+#include "engine/navigation/Navigation.h"
 
 namespace city {
 
@@ -23,6 +24,7 @@ constexpr float LeaderStays = 0.2f;                         // who moves less fa
 constexpr float AngleBetweenPlaces = 40, AngleSpread = 15;  // radians: the places lie all around
 constexpr float SecondsBetweenDraws = 2;
 constexpr float FarthestInAFight = 7, LeftBehind = 12;  // metres from the leader
+constexpr float WaitsWithin = 10, Walking = 1;          // metres from a car, and its m/s
 
 }  // namespace
 
@@ -66,6 +68,17 @@ std::optional<Vec3> FindShooter(Shooters& shooters, const Vec3& from) {
     return found;
 }
 
+// Whoever has found no seat in the car, and would stand in the road.
+static void WaitOnPavement(const Vec3& place, NpcTargetComponent& target) {
+    constexpr float Farthest = 8, BeyondKerb = 1.5f, OnPavement = 0.1f;  // metres
+    const auto kerb = Navigation::NearestPoint(place, Farthest, {.Areas = AllNavAreas & ~MaskOf(NavArea::Road)});
+    if (!kerb) return;
+    const Vec3 way = Flat(*kerb - place);
+    target.HasMovementTarget = Length(way) > OnPavement;
+    target.MovementTargetPosition = *kerb + NormalizedSafe(way) * BeyondKerb;
+    target.MovementTargetDistance = Distance(target.MovementTargetPosition, place);
+}
+
 // Tells the player's band where to walk and what to shoot at.
 struct PlayerMobTargetSystem : System {
     Query<On<PlayerTag>, const LocalToWorld> players_{Required};      // in both worlds
@@ -81,6 +94,8 @@ struct PlayerMobTargetSystem : System {
         const Entity player = players_.Single();
         const auto* car = Entities().TryGet<const BoundsComponent>(player);
         const BandLeader leader{Entities().Get<LocalToWorld>(player).Position, car ? Length(Flat(car->Size)) / 2 : 0};
+        const auto* velocity = Entities().TryGet<const VelocityComponent>(player);
+        const bool isParked = car && velocity && Length(Flat(velocity->Value)) < Walking;
         const auto* input = Entities().TryGet<const InputComponent>(player);  // none for one that the scene brings
         const bool shoots = input && input->ShootInput != Zero;
         const std::vector<Entity> crossHairs = crossHairs_.Snapshot();
@@ -99,6 +114,8 @@ struct PlayerMobTargetSystem : System {
                     *cars_->Cars, leader.Position, FormationPoint(member, at.Position, leader, now, seed), collider.Radius);
                 target.MovementTargetDistance = Distance(target.MovementTargetPosition, at.Position);
             }
+            if (isParked && !member.IsShotFrom && Distance(at.Position, leader.Position) < WaitsWithin)
+                WaitOnPavement(at.Position, target);
             const std::optional<Vec3> attacker = FindAttacker(attackers_, at.Position);
             target.ShootingTargetPosition = attacker.value_or(aim);
             if (!attacker && !shoots && member.IsShotFrom)

@@ -12,6 +12,7 @@
 #include "engine/baking/Baking.h"
 #include "engine/base/Log.h"
 #include "engine/base/Random.h"
+#include "engine/navigation/Navigation.h"
 #include "engine/physics/Colliders.h"
 #include "engine/physics/RigidBody.h"
 #include "engine/render/MeshComponents.h"
@@ -444,6 +445,16 @@ TEST(PlayerCars, AreFollowedByWhoFindsNoSeat) {
         thief.City.Run(20);
         EXPECT_EQ(thief.Actor()->Get<CarSlots>()->TakenSeatsCount, 2);
         EXPECT_LT(farthest(), 6);
+
+        const LocalToWorld van = thief.Entities().Get<LocalToWorld>(thief.Car());
+        const Query<Touch<LocalTransform>, On<PlayerMobNpcComponent>> walkers(thief.Entities());
+        for (const Entity walker : walkers.Snapshot())
+            thief.Entities().Edit<LocalTransform>(walker).Position = Flat(van.Position - van.Rotation * Right * 3.0f);
+        thief.City.Run(6);
+        for (const Entity walker : walkers.Snapshot()) {
+            const NavFilter offTheRoad{.Areas = AllNavAreas & ~MaskOf(NavArea::Road)};
+            EXPECT_TRUE(Navigation::NearestPoint(thief.Entities().Get<LocalTransform>(walker).Position, 0.5f, offTheRoad));
+        }
 
         thief.Drive(10, 0);
         EXPECT_GT(farthest(), 45);
