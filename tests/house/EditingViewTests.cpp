@@ -1157,6 +1157,25 @@ TEST_F(Editing, AStreetStaysWholeWithoutTheJunctionNearItsEnd) {
     }
 }
 
+TEST_F(Editing, AJunctionIsBackWhenItsStreetIsDrawnAcrossAgain) {
+    Open("Mine/New");
+    Show({0, 0, 0}, 300);
+    Draw({{-100, 0, 0}, {100, 0, 0}});
+    Draw({{0, 0, -80}, {0, 0, 80}});
+    const size_t segments = stage->FindAll<RoadSegment>().size();
+    Click({0, 0, 0});
+    Do("press Delete");
+    const std::vector<TrafficNode*> nodes = stage->FindAll<TrafficNode>();
+    std::vector<Vec3> ends;
+    for (TrafficNode* node : nodes)
+        if (const Vec3 place = PlaceOf(*node); !NeighbourOf(*node) && Length(place) < 30) ends.push_back(place);
+    ASSERT_EQ(ends.size(), 2u);
+    Draw(ends);
+    EXPECT_EQ(stage->FindAll<RoadSegment>().size(), segments);
+    EXPECT_EQ(std::ranges::count_if(stage->FindAll<TrafficNode>(), [](const TrafficNode* node) { return !NeighbourOf(*node); }),
+              4);
+}
+
 TEST_F(Editing, ASideStreetCanBeDrawnAgainBetweenPiecesWithParkingPlaces) {
     Open("Mine/New");
     Show({0, 0, 0}, 400);

@@ -86,9 +86,13 @@ std::optional<Course> CourseFrom(TrafficNode& node) {
 // Whether one street goes on into the other, as where a junction was removed between them.
 bool GoesOn(const TrafficNode& end, const TrafficNode& next) {
     const auto traits = [](const TrafficNode& node) {
-        return std::tuple(node.laneCount, node.laneWidth, node.DividerWidth(), node.isOneWay, node.trafficNodeType);
+        return std::tuple(node.laneCount, node.laneWidth, node.DividerWidth(), node.isOneWay);
     };
-    return AreInLine(end, next) && traits(end) == traits(next) && end.trafficNodeType == TrafficNodeType::Default &&
+    // Cars vanish at an end only until it is joined.
+    const auto isPlain = [](const TrafficNode& node) {
+        return node.trafficNodeType == TrafficNodeType::Default || node.trafficNodeType == TrafficNodeType::DestroyVehicle;
+    };
+    return AreInLine(end, next) && traits(end) == traits(next) && isPlain(end) && isPlain(next) &&
            (!end.isOneWay || end.isEndOfOneWay != next.isEndOfOneWay) && !HasRules(end, /*external=*/true) &&
            !HasRules(next, /*external=*/true);
 }
