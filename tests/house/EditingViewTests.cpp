@@ -1017,6 +1017,23 @@ TEST_F(Editing, AStreetHasNoCornersAfterAJunctionNearTheNextOneWasDraggedAside) 
     }
 }
 
+TEST_F(Editing, AStreetBendsToBothJunctionsBetweenWhichItIsDrawn) {
+    Open("Mine/New");
+    Show({0, 0, 0}, 400);
+    Draw({{-110, 0, 0}, {110, 0, 0}});
+    for (const float x : {-45.0f, 45.0f}) Draw({{x, 0, -100}, {x, 0, 100}});
+    Drag({45, 0, 0}, {10, 0, 12});
+    Click({-17, 0, 6});
+    Do("press Delete");
+    Draw({{-45, 0, 0}, {10, 0, 12}});
+    for (const auto* street : stage->FindAll<RoadSegmentCreator>()) {
+        for (const TrafficNode* end : street->Arms()) {
+            const TrafficNode* next = EndOfStreet(*end);
+            EXPECT_TRUE(!next || AreInLine(*end, *next)) << end->Name();
+        }
+    }
+}
+
 TEST_F(Editing, ALaneThatIsClosedToSomeStaysSoWhenItsStreetBends) {
     Open("Mine/New");
     Do("click \"Draw a street\"");

@@ -235,33 +235,35 @@ bool IsShortDeadEnd(const RoadSegmentCreator& street) {
            std::ranges::any_of(street.Arms(), [](const TrafficNode* end) { return !NeighbourOf(*end); });
 }
 
-bool LeadStreetsAnew(RoadSegmentCreator& junction, RoadSegmentPlacer& placer) {
+bool LeadStreetAnew(TrafficNode& arm, RoadSegmentPlacer& placer) {
     constexpr float Shortest = 20, Gap = DrawnStreet::Gap;  // metres between two segments for a street of its own
-    auto* roads = junction.Owner().GetInParents<RoadParent>();
-    bool hasChanged = false;
-    for (TrafficNode* arm : junction.Arms()) {
-        std::optional<StreetTo> street = roads ? FindStreetTo(*arm, *roads) : std::nullopt;
-        if (!street || street->CanBeFollowed()) continue;
-        hasChanged = true;
-        if (street->Next && Distance(street->Next->Owner().Position(), arm->Owner().Position()) < Shortest) {
-            placer.DestroySegment(*street->Street.Owner().Get<RoadSegment>());
-            roads->Join(*arm, *street->Next);
-            continue;
-        }
-        const std::vector<Vec3> before = street->Line();
-        std::vector<std::vector<Vec3>> lines{IsShortDeadEnd(street->Street) ? StraightFrom(*arm, PathHelper::LengthOf(before))
-                                                                            : LineTo(*arm, before, street->Next.Get())};
-        if (street->Next)
-            lines.insert(lines.begin(), {LineBetween(*street->Next, *arm, Gap, Gap), LineWithLeads(*street->Next, *arm)});
-        const bool isMended = std::ranges::any_of(lines, [&](const std::vector<Vec3>& line) {
-            if (IsDetour(line)) return false;
-            street->Follow(line);
-            return street->CanBeFollowed();
-        });
-        // A warning names a bend that is too sharp. Nothing tells of a corner.
-        const bool bendsAnyway = street->Next && HasCorner(before) && !IsDetour(lines.front());
-        if (!isMended) street->Follow(bendsAnyway ? lines.front() : before);
+    auto* roads = arm.Owner().GetInParents<RoadParent>();
+    std::optional<StreetTo> street = roads ? FindStreetTo(arm, *roads) : std::nullopt;
+    if (!street || street->CanBeFollowed()) return false;
+    if (street->Next && Distance(street->Next->Owner().Position(), arm.Owner().Position()) < Shortest) {
+        placer.DestroySegment(*street->Street.Owner().Get<RoadSegment>());
+        roads->Join(arm, *street->Next);
+        return true;
     }
+    const std::vector<Vec3> before = street->Line();
+    std::vector<std::vector<Vec3>> lines{IsShortDeadEnd(street->Street) ? StraightFrom(arm, PathHelper::LengthOf(before))
+                                                                        : LineTo(arm, before, street->Next.Get())};
+    if (street->Next)
+        lines.insert(lines.begin(), {LineBetween(*street->Next, arm, Gap, Gap), LineWithLeads(*street->Next, arm)});
+    const bool isMended = std::ranges::any_of(lines, [&](const std::vector<Vec3>& line) {
+        if (IsDetour(line)) return false;
+        street->Follow(line);
+        return street->CanBeFollowed();
+    });
+    // A warning names a bend that is too sharp. Nothing tells of a corner.
+    const bool bendsAnyway = street->Next && HasCorner(before) && !IsDetour(lines.front());
+    if (!isMended) street->Follow(bendsAnyway ? lines.front() : before);
+    return true;
+}
+
+bool LeadStreetsAnew(RoadSegmentCreator& junction, RoadSegmentPlacer& placer) {
+    bool hasChanged = false;
+    for (TrafficNode* arm : junction.Arms()) hasChanged |= LeadStreetAnew(*arm, placer);
     return hasChanged;
 }
 

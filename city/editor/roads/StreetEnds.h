@@ -36,9 +36,9 @@ std::optional<MovedEnd> MeetAtCorner(std::vector<Vec3>& line, const RoadSegmentC
 // Such a street comes along with its junction as it is. That could be dragged past its far end, and would turn it into a hook.
 bool IsShortDeadEnd(const RoadSegmentCreator& street);
 
-// After a junction was moved or turned. The drawn streets that end before it have stretched; where cars could not follow one
-// any more, it is led to the junction anew. One without any room left goes, and the junction joins the next segment. Gives
-// whether there were any, which are still to be connected.
-bool LeadStreetsAnew(RoadSegmentCreator& junction, RoadSegmentPlacer& placer);
+// The drawn street that ends before this arm is led to it anew where cars could not follow it. One without any room goes, and
+// the arm joins the next segment. Gives whether there was one, which is still to be connected.
+bool LeadStreetAnew(TrafficNode& arm, RoadSegmentPlacer& placer);
+bool LeadStreetsAnew(RoadSegmentCreator& junction, RoadSegmentPlacer& placer);  // after it was moved or turned
 
 }  // namespace city
