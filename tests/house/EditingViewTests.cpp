@@ -958,10 +958,12 @@ TEST_F(Editing, StreetsFollowAJunctionThatIsDraggedFarOrTurnedOrGetsAnArm) {
     expectStreetsToBeFollowed();
     Do("press Control Z");
 
-    Drag({60, 0, 40}, {60, 0, -10});
-    EXPECT_EQ(stage->FindAll<RoadSegment>().size(), segments - 1) << "the street between the two has no room left";
-    expectStreetsToBeFollowed();
-    Do("press Control Z");
+    for (const float z : {-10.0f, -13.0f}) {
+        Drag({60, 0, 40}, {60, 0, z});
+        EXPECT_EQ(stage->FindAll<RoadSegment>().size(), segments - 1) << "the street between the two has no room left";
+        expectStreetsToBeFollowed();
+        Do("press Control Z");
+    }
 
     Click({60, 0, 40});
     Set("Yaw", "30");

@@ -409,6 +409,7 @@ static bool CutStreetBelow(SceneObject& junction) {
 
 void RoadTools::EndMove(Object& picked) {
     if (!PartOf<RoadSegment>(picked) || DraftOf(picked)) return;
+    if (RoadSegmentCreator* creator = CreatorOf(picked)) RemoveStreetsWithoutRoom(*creator, Placer());
     if (CutStreetBelow(ObjectOf(picked)) || IsConnected(ObjectOf(picked))) ConnectMoved(picked);
 }
 

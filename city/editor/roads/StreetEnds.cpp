@@ -204,6 +204,14 @@ struct StreetTo {
         return !slants && AreInLine(Arm, End) && !HasCorner(line) && !HasKinkBefore(End) && !HasKinkBefore(FarEnd) &&
                !Street.drawnStreet.FindSharpBend();
     }
+    bool HasRoom() const {
+        constexpr float Shortest = 20;  // metres between two segments for a street of its own
+        return !Next || Distance(Next->Owner().Position(), Arm.Owner().Position()) >= Shortest;
+    }
+    void JoinAcross(RoadSegmentPlacer& placer) {
+        placer.DestroySegment(*Street.Owner().Get<RoadSegment>());
+        Roads.Join(Arm, *Next);
+    }
     std::vector<Vec3> Line() const { return Turned(PathHelper::ControlPoints(*Street.drawnStreet.CustomPath())); }
     void Follow(const std::vector<Vec3>& line) {
         Street.drawnStreet.SetCustomPath(Turned(line));
@@ -236,13 +244,12 @@ bool IsShortDeadEnd(const RoadSegmentCreator& street) {
 }
 
 bool LeadStreetAnew(TrafficNode& arm, RoadSegmentPlacer& placer) {
-    constexpr float Shortest = 20, Gap = DrawnStreet::Gap;  // metres between two segments for a street of its own
+    constexpr float Gap = DrawnStreet::Gap;
     auto* roads = arm.Owner().GetInParents<RoadParent>();
     std::optional<StreetTo> street = roads ? FindStreetTo(arm, *roads) : std::nullopt;
     if (!street || street->CanBeFollowed()) return false;
-    if (street->Next && Distance(street->Next->Owner().Position(), arm.Owner().Position()) < Shortest) {
-        placer.DestroySegment(*street->Street.Owner().Get<RoadSegment>());
-        roads->Join(arm, *street->Next);
+    if (!street->HasRoom()) {
+        street->JoinAcross(placer);
         return true;
     }
     const std::vector<Vec3> before = street->Line();
@@ -265,6 +272,14 @@ bool LeadStreetsAnew(RoadSegmentCreator& junction, RoadSegmentPlacer& placer) {
     bool hasChanged = false;
     for (TrafficNode* arm : junction.Arms()) hasChanged |= LeadStreetAnew(*arm, placer);
     return hasChanged;
+}
+
+void RemoveStreetsWithoutRoom(RoadSegmentCreator& junction, RoadSegmentPlacer& placer) {
+    auto* roads = junction.Owner().GetInParents<RoadParent>();
+    for (TrafficNode* arm : junction.Arms()) {
+        std::optional<StreetTo> street = roads ? FindStreetTo(*arm, *roads) : std::nullopt;
+        if (street && !street->HasRoom() && !street->CanBeFollowed()) street->JoinAcross(placer);
+    }
 }
 
 }  // namespace city

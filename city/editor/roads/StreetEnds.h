@@ -41,4 +41,7 @@ bool IsShortDeadEnd(const RoadSegmentCreator& street);
 bool LeadStreetAnew(TrafficNode& arm, RoadSegmentPlacer& placer);
 bool LeadStreetsAnew(RoadSegmentCreator& junction, RoadSegmentPlacer& placer);  // after it was moved or turned
 
+// Before segments are connected: two arms that nearly touch would see each other, and leave the street between them behind.
+void RemoveStreetsWithoutRoom(RoadSegmentCreator& junction, RoadSegmentPlacer& placer);
+
 }  // namespace city
