@@ -239,6 +239,7 @@ void StreetPen::Finish(RoadTools& tools) {
     isDrawing_ = false;
     // A continued street that lay across others may end before one of their junctions now.
     if (startsAt_ || endsAt_ || hadNoRoom_) tools.Connect();
+    // Nobody gave it a shape, and its ends may lie aside of each other.
     const bool isDirect = startsAt_ && endsAt_ && points_.size() == 2;
     if (isDirect && (LeadStreetAnew(*startsAt_, tools.Placer()) || LeadStreetAnew(*endsAt_, tools.Placer()))) tools.Connect();
     if (!street_) return;

@@ -557,10 +557,11 @@ static RoadSegmentCreator* DrawnStreetOf(const TrafficNode& end) {
 
 // Nearly an arc of a circle, as a cubic Bézier curve; a straight line between ends that lie in line.
 static std::vector<Vec3> ArcBetween(const TrafficNode& from, const TrafficNode& to, float gap) {
-    constexpr float Step = 4;  // metres
+    constexpr float Step = 4, Straight = 0.995f;  // metres; a cosine, above that at which two ends are in line
     const Vec3 out = from.Owner().Forward(), in = to.Owner().Forward();
     const Vec3 first = from.Owner().Position(), last = to.Owner().Position() + in * gap;
-    if (AreInLine(from, to)) return {first, last};
+    const Vec3 way = Normalized(Flat(last - first));
+    if (std::min(Dot(way, out), -Dot(way, in)) > Straight) return {first, last};
     const float length = Distance(first, last), quarterTurn = std::acos(std::clamp(-Dot(out, in), -1.0f, 1.0f)) / 4;
     const float leg = length / (3 * std::cos(quarterTurn) * std::cos(quarterTurn));
     const int steps = static_cast<int>(std::ceil(length / Step));
