@@ -84,7 +84,7 @@ std::optional<Detour> WaypointTraffic::PlanDetour(const WaypointCar& car, float 
     const bool turnsLeft =
         lane.IsInJunction && Cross(lane.Points[1] - lane.Points[0], lane.Points.back() - lane.Points[0]).y < -1;
     const std::span lines = std::span(Lines).first(std::size(Lines) - (turnsLeft ? 0 : 3));
-    constexpr float Longest = 45, Ahead = 0.4f, Settled = 0.1f, TightestTurn = 3.9f;  // metres
+    constexpr float Longest = 45, Ahead = 0.4f, TightestTurn = 3.9f;  // metres
     constexpr float ForPeople = 0.8f;  // metres beside a car, where it stops for whatever stands there
     constexpr float OffLane = 0.5f;    // metres
     const CarShape& shape = car.Shape;
@@ -114,29 +114,43 @@ std::optional<Detour> WaypointTraffic::PlanDetour(const WaypointCar& car, float 
         pose.Gained += Dot(BumperOf(shape, pose) - PointOnWay(car, pose.Gained), WayOnLane(car, pose.Gained));
         detour.Poses.push_back(pose);
         if (Distance(BumperOf(shape, pose), PointOnWay(car, pose.Gained)) > OffLane) detour.Taken = detour.Poses.size();
-        const auto isOnLane = [&](float axleAt) {
+        const auto offLane = [&](float axleAt) {
             return Distance(pose.BackAxle + pose.Way * (axleAt - shape.BackAxle),
-                            PointOnWay(car, pose.Gained + axleAt - shape.Front)) < Settled;
+                            PointOnWay(car, pose.Gained + axleAt - shape.Front));
         };
-        if (pose.Gained > car.Free && aside == 0 && isOnLane(shape.FrontAxle) && isOnLane(shape.BackAxle) &&
+        if (pose.Gained > car.Free && aside == 0 && offLane(shape.FrontAxle) < 0.15f && offLane(shape.BackAxle) < 0.6f &&
             IsLineFree(car, pose.Gained, 0, ForPeople))
             return detour;
     }
     return std::nullopt;
 }
 
+// What is left of its way to the side goes on the next metres.
+void WaypointTraffic::ReturnToLane(WaypointCar& car) const {
+    const Detour::Pose last = car.Round->Poses.back();
+    car.Round.reset();
+    const Vec3 back = PointOnWay(car, car.Shape.BackAxle - car.Shape.Front);
+    const Vec3 way = Normalized(PointOnWay(car, car.Shape.FrontAxle - car.Shape.Front) - back);
+    car.Aside = Dot(last.BackAxle - back, Cross(Up, way));
+    car.Turned = AngleBetween(way, last.Way);
+}
+
 Vec3 WaypointTraffic::WayOnLane(const WaypointCar& car, float ahead) const {
     return Normalized(PointOnWay(car, ahead + 0.5f) - PointOnWay(car, ahead - 0.5f));
 }
 
-// Whether a car of that width would stand in the way of one that goes round something.
-bool WaypointTraffic::IsInWay(const CarShape& shape, const Detour& detour, const Vec3& place, float width) {
+// Whether a car of that width would stand in the way of one that goes round something. Whoever follows that one doesn't meet
+// its tail, which takes other ways than its bumper.
+bool WaypointTraffic::IsInWay(const CarShape& shape, const Detour& detour, const Vec3& place, float width, bool follows) {
     constexpr float Gap = 0.4f;  // metres
+    constexpr size_t Step = 2;
     const float reach = (shape.Width + width) / 2 + Gap;
-    const auto first = static_cast<size_t>(std::max(0.0f, (detour.Driven - shape.Length) / Detour::Part));  // its tail
-    for (size_t i = first; i < detour.Taken; i += 2) {
-        if (DistanceSquared(BumperOf(shape, detour.Poses[i]), place) < reach * reach) return true;
-    }
+    const auto isNear = [&](const Vec3& point) { return DistanceSquared(point, place) < reach * reach; };
+    const auto first = static_cast<size_t>(std::max(0.0f, (detour.Driven - shape.Length) / Detour::Part));
+    for (size_t i = first; i < detour.Taken; i += Step)
+        if (isNear(BumperOf(shape, detour.Poses[i]))) return true;
+    for (auto i = static_cast<size_t>(detour.Driven / Detour::Part); !follows && i < detour.Poses.size(); i += Step)
+        if (isNear(BumperOf(shape, detour.Poses[i]) - detour.Poses[i].Way * shape.Length)) return true;
     return false;
 }
 
@@ -155,17 +169,17 @@ bool WaypointTraffic::IsFreeOfTraffic(const WaypointCar& car, const Detour& deto
             return false;
         if (other.Round) {
             return std::ranges::any_of(std::span(other.Round->Poses).first(other.Round->Taken), [&](const Detour::Pose& pose) {
-                return IsInWay(car.Shape, detour, BumperOf(other.Shape, pose), other.Shape.Width);
+                return IsInWay(car.Shape, detour, BumperOf(other.Shape, pose), other.Shape.Width, /*follows=*/false);
             });
         }
         float until = BrakingDistance(other.Speed) + other.Speed * Reaction + 1;
-        const bool isInside = LaneAt(other.Way[0]).IsInJunction;
-        if (!Follows(other, car) && (isInside || other.MayEnter)) {
+        const bool isInside = LaneAt(other.Way[0]).IsInJunction, follows = Follows(other, car);
+        if (!follows && (isInside || other.MayEnter)) {
             const float inside = isInside ? 0 : LaneAt(other.Way[1]).Length;
             until = std::max(until, ToLine(other) + inside + other.Shape.Length);
         }
         for (float at = -other.Shape.Length; at <= until; at += 1)
-            if (IsInWay(car.Shape, detour, PointOnWay(other, at), other.Shape.Width)) return true;
+            if (IsInWay(car.Shape, detour, PointOnWay(other, at), other.Shape.Width, follows)) return true;
         return false;
     });
 }
@@ -174,7 +188,8 @@ bool WaypointTraffic::IsNeededForDetour(const WaypointCar& car, const Spot& spot
     return std::ranges::any_of(goingRound_, [&](int index) {
         const WaypointCar& other = cars_[static_cast<size_t>(index)];
         for (float at = 0; other.Round && at < car.Shape.Length + GapToOthers; at += 1) {
-            if (IsInWay(other.Shape, *other.Round, LaneAt(spot.Lane).PointAt(spot.Front + GapToOthers - at), car.Shape.Width))
+            if (IsInWay(other.Shape, *other.Round, LaneAt(spot.Lane).PointAt(spot.Front + GapToOthers - at), car.Shape.Width,
+                        /*follows=*/false))
                 return true;
         }
         return false;
@@ -188,8 +203,9 @@ float WaypointTraffic::RoomBeforeDetours(const WaypointCar& car) const {
     for (const int index : goingRound_) {
         const WaypointCar& other = cars_[static_cast<size_t>(index)];
         if (&other == &car || !other.Round || Distance(other.Object->Position(), car.Object->Position()) > Near) continue;
+        const bool follows = Follows(car, other);
         for (float at = 0; at < std::min(room, Reach); at += 1)
-            if (IsInWay(other.Shape, *other.Round, PointOnWay(car, at), car.Shape.Width)) room = at;
+            if (IsInWay(other.Shape, *other.Round, PointOnWay(car, at), car.Shape.Width, follows)) room = at;
     }
     return room;
 }
@@ -205,11 +221,12 @@ float WaypointTraffic::RoomOnDetour(const WaypointCar& car) const {
 }
 
 void WaypointTraffic::GoRound(int index, float seconds) {
-    constexpr float Patience = 3, PatienceWithPeople = 15, Pause = 0.5f;  // seconds
+    constexpr float Patience = 3, PatienceWithPeople = 15, Pause = 0.1f;  // seconds
     constexpr float FirstHoot = 1.5f, HootPause = 9;
+    constexpr float Saloon = 4.6f;  // metres: what is longer cuts corners more
     constexpr float NearLine = 25;  // metres: it could have to go round into the junction
     WaypointCar& car = cars_[static_cast<size_t>(index)];
-    if (car.Speed > 0.5f || car.Free == Endless) car.HeldUp = car.NextHoot = car.NextPlan = 0;
+    if (car.Speed > 0.5f || car.Free == Endless) car.HeldUp = car.NextHoot = car.NextPlan = 0, car.Plans = 0;
     if (car.Speed > 0.1f || car.Free > GapToOthers + 1 || !MayPassLights(car)) return;
     car.HeldUp += seconds;
     if (car.NextHoot == 0) car.NextHoot = FirstHoot;
@@ -221,19 +238,18 @@ void WaypointTraffic::GoRound(int index, float seconds) {
     car.NextPlan = car.HeldUp + Pause;
 
     const bool isBeforeJunction = car.Way[1] != WaypointCar::None && LaneAt(car.Way[1]).IsInJunction && ToLine(car) < NearLine;
+    if (isBeforeJunction && !std::exchange(car.HasChosen, true)) ChooseStreet(car);
+    constexpr std::pair<float, float> Ways[] = {
+        {0.3f, 0},    {0.6f, 0}, {0.9f, 0}, {0.3f, 1.5f}, {0.6f, 1.5f},
+        {0.9f, 1.5f}, {0.3f, 4}, {0.6f, 4}, {0.9f, 4}};  // one at a time, since a plan takes long
+    const auto [gap, reversing] = Ways[static_cast<size_t>(car.Plans++) % std::size(Ways)];
+    std::optional<Detour> detour = PlanDetour(car, gap * car.Shape.Length / Saloon, std::min(reversing, car.Front));
+    if (!detour || !IsFreeOfTraffic(car, *detour)) return;
     if (isBeforeJunction && !car.MayEnter && !MayEnterJunction(index, seconds, /*isNear=*/true)) return;
-    for (const float reversing : {0.0f, 1.5f, std::min(4.0f, car.Front)}) {
-        for (const float gap : {0.3f, 0.6f, 1.1f}) {
-            std::optional<Detour> detour = PlanDetour(car, gap, reversing);
-            if (!detour || !IsFreeOfTraffic(car, *detour)) continue;
-            car.Round = std::move(detour);
-            car.Aside = car.Shoved = 0;  // it begins where the car stands
-            car.MayEnter = isBeforeJunction;
-            goingRound_.push_back(index);
-            return;
-        }
-    }
-    car.MayEnter = false;
+    car.MayEnter = isBeforeJunction;
+    car.Round = std::move(detour);
+    car.Aside = car.Shoved = car.Turned = 0;  // it begins where the car stands
+    goingRound_.push_back(index);
 }
 
 }  // namespace game

@@ -366,14 +366,15 @@ Vec3 ShoveTraffic(const SceneObject& car, const Vec3& pusher, float seconds) {
 
 void WaypointTraffic::Advance(WaypointCar& car, float seconds) {
     if (!car.IsDriving()) return;
-    constexpr float SteeringBack = 0.2f;  // metres to the side for each one ahead
+    constexpr float SteeringBack = 0.2f, TurningBack = 4;  // metres to the side, and degrees, for each one ahead
     const float aside = car.MakesWay ? AtKerb : car.Shoved, way = car.Speed * seconds;
     car.Aside += std::clamp(aside - car.Aside, -SideStep * seconds / 2, SideStep * seconds);
     car.Shoved -= std::clamp(car.Shoved, -way * SteeringBack, way * SteeringBack);
     const float gained = car.Round ? car.Round->After(car.Round->Driven).Gained : 0;
     if (car.Round) car.Round->Driven += way;
     car.Front += car.Round ? car.Round->After(car.Round->Driven).Gained - gained : way;
-    if (car.Round && car.Round->IsOver()) car.Round.reset();
+    car.Turned -= std::clamp(car.Turned, -way * TurningBack, way * TurningBack);
+    if (car.Round && car.Round->IsOver()) ReturnToLane(car);
     car.Free -= way;
     car.WheelTurn += way / car.Shape.WheelRadius;
     car.Standing = car.Speed < 0.1f ? car.Standing + seconds : 0;
@@ -409,7 +410,7 @@ void WaypointTraffic::SetOut(WaypointCar& car, const Spot& spot) {
     car.Last = WaypointCar::None;
     car.Way = {spot.Lane, next, AnyNext(next)};
     car.Front = spot.Front;
-    car.Speed = car.Waited = car.Standing = car.Shoved = car.Aside = 0;
+    car.Speed = car.Waited = car.Standing = car.Shoved = car.Aside = car.Turned = 0;
     car.Free = Endless;
     car.MayEnter = car.HasChosen = false;
     car.Round.reset();
@@ -485,8 +486,8 @@ void WaypointTraffic::Show(WaypointCar& car) const {
         back = pose.BackAxle, front = back + pose.Way;
     }
     const Vec3 way = Normalized(front - back);
-    const Quat rotation = LookRotation(way);
-    car.Object->SetPositionAndRotation(back - way * shape.BackAxle + rotation * Right * car.Aside, rotation);
+    const Quat rotation = LookRotation(way), turned = AngleAxis(car.Turned, Up) * rotation;
+    car.Object->SetPositionAndRotation(back - turned * Forward * shape.BackAxle + rotation * Right * car.Aside, turned);
     constexpr float RevsOfSpeed = 0.11f;  // above those of an engine that idles, for each m/s
     if (car.Engine) car.Engine->pitch = 1 + RevsOfSpeed * car.Speed;
     if (!car.Looks) return;

@@ -48,11 +48,13 @@ struct WaypointCar {
     bool MakesWay = false;   // for a player's car
     float Shoved = 0;        // metres towards the kerb that a player has pushed it
     float Aside = 0;         // metres towards the kerb
+    float Turned = 0;        // degrees to the right of its lane
     float WheelTurn = 0;     // radians
     bool IsBraking = false;
     std::optional<Detour> Round;       // something that stands in its way
     float HeldUp = 0;                  // seconds that it has stood before that while it could have driven
     float NextHoot = 0, NextPlan = 0;  // of these
+    int Plans = 0;                     // that it has made meanwhile
     bool IsBeforePeople = false;       // who mostly walk on
 
     bool IsDriving() const { return Way[0] != None; }
@@ -108,10 +110,11 @@ private:
 
     void GoRound(int index, float seconds);
     std::optional<Detour> PlanDetour(const WaypointCar& car, float gap, float reversing) const;
+    void ReturnToLane(WaypointCar& car) const;
     bool IsLineFree(const WaypointCar& car, float at, float aside, float gap) const;
     Vec3 WayOnLane(const WaypointCar& car, float ahead) const;
     bool IsFreeOfTraffic(const WaypointCar& car, const Detour& detour) const;
-    static bool IsInWay(const CarShape& shape, const Detour& detour, const Vec3& place, float width);
+    static bool IsInWay(const CarShape& shape, const Detour& detour, const Vec3& place, float width, bool follows);
     bool Follows(const WaypointCar& car, const WaypointCar& ahead) const;
     bool IsNeededForDetour(const WaypointCar& car, const Spot& spot) const;
     float RoomBeforeDetours(const WaypointCar& car) const;
