@@ -3,6 +3,7 @@
 #include "city/road/ParkingLineSettings.h"
 #include "engine/scene/Component.h"
 
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -100,7 +101,7 @@ public:
     Vec3 GetLineOffset(int place);
     Vec3 GetPlacePosition(int place);  // with what a hand has changed
     Quat GetPlaceRotation(int place);
-    int CountPlacesBesideLane();  // that cars can leave before the source path ends
+    int CountPlacesBesideLane();  // that cars can leave before the source path ends, and before another row begins
     Vec3 GetParkingPedestrianNodePosition(const Vec3& nodePosition);
     Vec3 GetEnterParkingPedestrianNodePosition(const Vec3& nodePosition);
 
@@ -128,6 +129,7 @@ public:
     void EditParkingLine(int index);
     void ClearParkingLine(int index);              // -1: all
     int FindLine(const TrafficNode& place) const;  // -1: it is no place
+    const TrafficNode* FindPlaceInOtherRow() const;
     void TryToRemoveNodeFromParkingLine(const TrafficNode& place);
     void ReattachExitParkingPaths();  // after the road has changed its shape
 
@@ -138,6 +140,9 @@ private:
     TrafficNode* EnterNode() const;  // where cars come from
     int EnterLane() const;
     TrafficNode* ExitNode() const;  // null: they join the source path
+    // Beside a lane and so many metres along it, a place would lie in one of another row, or in the way of its cars. Gives
+    // where that row leaves room again. None: there is room.
+    std::optional<float> FindRoomAfterOthers(const Path& lane, float metres, float step, const ParkingLineData* own) const;
 
     void InitConfig(Path& path, ParkingWay way);
     void Shape(ParkingWay way, const std::vector<Vec3>& points);

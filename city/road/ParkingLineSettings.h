@@ -52,6 +52,8 @@ struct ParkingLineSettings {
         const float along = std::min(1.0f, std::abs(Dot(Normalized(lineDirection), Normalized(NodeDirection()))));
         return {std::lerp(placeSize.x, placeSize.z, along), std::lerp(placeSize.z, placeSize.x, along)};
     }
+    // Metres from the middle of one place to that of the next.
+    float Step() const { return PlaceExtent().x + parkingPlaceSpacingOffset; }
     // Forward when none was chosen.
     Vec3 NodeDirection() const { return LengthSquared(nodeDirection) < 9.9999994e-11f ? Forward : nodeDirection; }
 };

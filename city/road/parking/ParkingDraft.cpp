@@ -78,8 +78,7 @@ Quat ParkingLineBuilder::GetNodeRotation() { return LookRotation(-GetNodeDirecti
 
 Vec3 ParkingLineBuilder::GetLineOffset(int place) {
     const ParkingLineSettings& settings = Settings();
-    const float step = settings.PlaceExtent().x + settings.parkingPlaceSpacingOffset;
-    return GetLineDirection() * (settings.parkingPlaceStartOffset + static_cast<float>(place) * step);
+    return GetLineDirection() * (settings.parkingPlaceStartOffset + static_cast<float>(place) * settings.Step());
 }
 
 Vec3 ParkingLineBuilder::GetPlacePosition(int place) {
@@ -309,7 +308,10 @@ void ParkingLineBuilder::DraftBeside(Path& lane, const Vec3& point, ParkingStyle
     const float behind = std::min(way.In.front().y, std::ranges::min(way.Out, {}, [](Vec2 point) { return point.y; }).y);
     const float first = 1 - behind, last = lane.GetPathLength() - way.Out.back().y - LastMetres(lane, across);
     // Who parks leaves a straight lane, or he would cut the bend before it.
-    const float wanted = std::max(PathHelper::MetresAlong(road, point), StartOfStraight(road, point) - behind);
+    float wanted = std::max({first, PathHelper::MetresAlong(road, point), StartOfStraight(road, point) - behind});
+    const float step = (across ? settings.placeSize.x : settings.placeSize.z) + settings.parkingPlaceSpacingOffset;
+    while (const auto free = FindRoomAfterOthers(lane, wanted, step, /*own=*/nullptr))
+        wanted = std::max(*free, StartOfStraight(road, PointAlong(road, *free)) - behind);
     const Vec3 foot = PointAlong(road, std::max(first, std::min(last, wanted)));
     const int next = PathHelper::NearestStretch(road, foot) + 1;
     const Vec3 along = Normalized(road[next] - road[next - 1]), right = Normalized(Cross(Up, along));
@@ -353,8 +355,41 @@ int ParkingLineBuilder::CountPlacesBesideLane() {
     };
     for (int place = 0; place < count; ++place) {
         if (PathHelper::MetresAlong(road, endOf(place)) > last || std::abs(aside(place) - aside(0)) > MostDrift) return place;
+        const float metres = PathHelper::MetresAlong(road, GetPlacePosition(place));
+        if (FindRoomAfterOthers(*parkingSourcePath, metres, Settings().Step(), /*own=*/nullptr)) return place;
     }
     return count;
+}
+
+std::optional<float> ParkingLineBuilder::FindRoomAfterOthers(const Path& lane, float metres, float step,
+                                                             const ParkingLineData* own) const {
+    constexpr float Rounding = 0.05f;
+    const std::vector<Vec3> road = lane.WaypointPositions();
+    for (const ParkingLineData& line : lineDatas) {
+        if (&line == own || line.SourceType != Source::Path || line.SourcePath != &lane) continue;
+        const float room = (step + line.ParkingLineSettings.Step()) / 2;
+        for (const Ref<TrafficNode>& place : line.LineData) {
+            if (!place) continue;
+            const float taken = PathHelper::MetresAlong(road, place->Owner().Position());
+            if (std::abs(metres - taken) < room - Rounding) return taken + room;
+        }
+    }
+    return std::nullopt;
+}
+
+const TrafficNode* ParkingLineBuilder::FindPlaceInOtherRow() const {
+    constexpr float Squeeze = 2;  // metres: who dragged two rows that much closer may have meant it
+    for (const ParkingLineData& line : lineDatas) {
+        if (line.SourceType != Source::Path || !line.SourcePath) continue;
+        const std::vector<Vec3> road = line.SourcePath->WaypointPositions();
+        for (const Ref<TrafficNode>& place : line.LineData) {
+            if (!place) continue;
+            const float metres = PathHelper::MetresAlong(road, place->Owner().Position());
+            const float step = line.ParkingLineSettings.Step() - Squeeze;
+            if (FindRoomAfterOthers(*line.SourcePath, metres, step, &line)) return place.Get();
+        }
+    }
+    return nullptr;
 }
 
 // Hand offsets.

@@ -75,8 +75,8 @@ void ParkingLineBuilder::CreateParkingLine(bool bakes) {
     if (!settings) return;
     const int count = CountPlacesBesideLane();
     if (count < settings->placeCount) {
-        Log::Warning("{}: the lane's straight part is too short for {} parking places. The row gets {}", PathInScene(*this),
-                     settings->placeCount, count);
+        Log::Warning("{}: the lane's straight part is too short for {} parking places, or has others. The row gets {}",
+                     PathInScene(*this), settings->placeCount, count);
     }
     if (count <= 0) return;
     Creator().ConvertToCustom();

@@ -2,6 +2,7 @@
 
 #include "city/road/ClosedLoops.h"
 #include "city/road/NeighbourStreets.h"
+#include "city/road/ParkingLineBuilder.h"
 #include "city/road/PathHelper.h"
 #include "city/road/PedestrianNode.h"
 #include "city/road/RoadSegment.h"
@@ -264,6 +265,16 @@ static void WarnOfParkingOnRoad(const TrafficNode& node) {
         PathInScene(node));
 }
 
+// Earlier versions of the editing view let two rows lie in each other.
+static void WarnOfPlacesInOthers(const ParkingLineBuilder& parking) {
+    const TrafficNode* place = parking.FindPlaceInOtherRow();
+    if (!place) return;
+    const Vec3 at = place->Owner().Position();
+    Log::Warning(
+        "{} at {:.0f}, {:.0f} lies in another row of parking places, and cars touch. \"Remove the line\" of one of them.",
+        PathInScene(*place), at.x, at.z);
+}
+
 void RoadParent::WarnOfTraps() const {
     for (const std::string& street : missingStreets_) Log::Warning("{}", street);
     WarnOfClosedLoops(*this);
@@ -284,6 +295,7 @@ void RoadParent::WarnOfTraps() const {
         creator->drawnStreet.WarnOfTraps();
         WarnOfNarrowLanes(*creator);
         WarnOfSmallJunction(*creator);
+        if (const auto* parking = creator->Owner().Get<ParkingLineBuilder>()) WarnOfPlacesInOthers(*parking);
     }
 }
 

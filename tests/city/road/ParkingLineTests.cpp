@@ -71,6 +71,28 @@ TEST_F(ParkingLines, ARowStaysBesideItsLane) {
     }
 }
 
+TEST_F(ParkingLines, RowsBesideALaneLieBehindEachOther) {
+    const Path& lane = *End(0).lanes[1].paths[0];
+    const auto draftAt = [&](float metres, ParkingStyle style) {
+        const Vec3 along = Normalized(lane.EndPosition() - lane.StartPosition());
+        parking.DraftBeside(*End(0).lanes[1].paths[0], lane.StartPosition() + along * metres, style);
+        parking.CreateParkingLine();
+        return parking.lineDatas.back().LineData.size();
+    };
+    settings.placeCount = 3;
+    draftAt(30, ParkingStyle::Across);
+    const Vec3 last = Place(2).Owner().Position();
+    draftAt(30, ParkingStyle::Across);
+    EXPECT_NEAR(Distance(last, Place(0).Owner().Position()), settings.Step(), 0.01f);
+    settings.placeCount = 10;
+    EXPECT_EQ(draftAt(0, ParkingStyle::Parallel), 3u);  // up to the first row
+    EXPECT_GT(draftAt(0, ParkingStyle::Parallel), 0u);  // behind the second
+    EXPECT_EQ(parking.lineDatas.size(), 4u);
+    EXPECT_FALSE(parking.FindPlaceInOtherRow());
+    Place(2).Owner().SetPosition(last);
+    EXPECT_TRUE(parking.FindPlaceInOtherRow());
+}
+
 TEST_F(ParkingLines, EveryPlaceIsEnteredFromTheLaneAndLeftOntoIt) {
     Draft(ParkingStyle::Across);
     parking.CreateParkingLine();
