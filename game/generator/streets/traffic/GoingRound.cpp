@@ -4,7 +4,8 @@
 #include "engine/audio/AudioSource.h"
 #include "engine/physics/Colliders.h"
 #include "engine/scene/Assets.h"
-#include "engine/scene/Layers.h"
+#include "engine/scene/Stage.h"
+#include "engine/scene/Tween.h"
 #include "game/generator/streets/traffic/WaypointTraffic.h"
 
 namespace game {
@@ -13,9 +14,9 @@ using namespace Driving;
 
 namespace {
 
-constexpr float SideGap = 0.25f;          // metres that a car plans to keep to what it goes round
+// Metres that a car plans to keep to what it goes round, and keeps at least to what stands behind it.
+constexpr float SideGap = 0.25f, TailGap = 0.25f;
 constexpr float Low = 0.3f, High = 1.5f;  // metres above the ground, where it could touch something
-constexpr float TailGap = 0.25f;          // and at least to what stands behind it
 
 // Degrees to the right.
 float AngleBetween(const Vec3& from, const Vec3& to) { return std::atan2(Cross(from, to).y, Dot(from, to)) * RadiansToDegrees; }
@@ -29,6 +30,16 @@ QueryBox BodyOf(const CarShape& shape, const Detour::Pose& pose, float sideGap =
     return {.Center = BumperOf(shape, pose) - pose.Way * (shape.Length / 2) + Up * ((Low + High) / 2),
             .Half = {shape.Width / 2 + sideGap, (High - Low) / 2, shape.Length / 2 + EndGap},
             .Rotation = LookRotation(pose.Way)};
+}
+
+void Hoot(SceneObject& car) {
+    constexpr float Length = 0.6f;  // s: the sound is a loop
+    SceneObject& horn = car.GetStage().Create("Horn", &car);
+    horn.SetLocalPosition(Zero);
+    AudioSource& source = horn.Add<AudioSource>();
+    source.nearDistance = 12, source.farDistance = 160;
+    source.PlayOneShot(Assets::Load<AudioClip>("Sounds/Horn"));
+    CallLater(horn, Length, [&horn] { Destroy(&horn); });
 }
 
 }  // namespace
@@ -85,8 +96,9 @@ std::optional<Detour> WaypointTraffic::PlanDetour(const WaypointCar& car, float 
         lane.IsInJunction && Cross(lane.Points[1] - lane.Points[0], lane.Points.back() - lane.Points[0]).y < -1;
     const std::span lines = std::span(Lines).first(std::size(Lines) - (turnsLeft ? 0 : 3));
     constexpr float Longest = 45, Ahead = 0.4f, TightestTurn = 3.9f;  // metres
-    constexpr float ForPeople = 0.8f;  // metres beside a car, where it stops for whatever stands there
-    constexpr float OffLane = 0.5f;    // metres
+    constexpr float ForPeople = 0.8f;                        // metres beside a car, where it stops for whatever stands there
+    constexpr float OffLane = 0.5f;                          // metres of its bumper, where it takes room from others
+    constexpr float FrontIsBack = 0.15f, TailIsBack = 0.6f;  // metres of its axles off its lane: see ReturnToLane
     const CarShape& shape = car.Shape;
     const float wheelbase = shape.FrontAxle - shape.BackAxle;
     const float steeringLock = std::asin(std::min(wheelbase / TightestTurn, 0.9f)) * RadiansToDegrees;
@@ -118,8 +130,8 @@ std::optional<Detour> WaypointTraffic::PlanDetour(const WaypointCar& car, float 
             return Distance(pose.BackAxle + pose.Way * (axleAt - shape.BackAxle),
                             PointOnWay(car, pose.Gained + axleAt - shape.Front));
         };
-        if (pose.Gained > car.Free && aside == 0 && offLane(shape.FrontAxle) < 0.15f && offLane(shape.BackAxle) < 0.6f &&
-            IsLineFree(car, pose.Gained, 0, ForPeople))
+        if (pose.Gained > car.Free && aside == 0 && offLane(shape.FrontAxle) < FrontIsBack &&
+            offLane(shape.BackAxle) < TailIsBack && IsLineFree(car, pose.Gained, 0, ForPeople))
             return detour;
     }
     return std::nullopt;
@@ -232,18 +244,17 @@ void WaypointTraffic::GoRound(int index, float seconds) {
     if (car.NextHoot == 0) car.NextHoot = FirstHoot;
     if (car.HeldUp > car.NextHoot) {
         car.NextHoot += HootPause;
-        if (car.Engine) car.Engine->PlayOneShot(Assets::Load<AudioClip>("Sounds/Horn"));
+        Hoot(*car.Object);
     }
     if (car.HeldUp < std::max(car.NextPlan, car.IsBeforePeople ? PatienceWithPeople : Patience)) return;
     car.NextPlan = car.HeldUp + Pause;
 
     const bool isBeforeJunction = car.Way[1] != WaypointCar::None && LaneAt(car.Way[1]).IsInJunction && ToLine(car) < NearLine;
     if (isBeforeJunction && !std::exchange(car.HasChosen, true)) ChooseStreet(car);
-    constexpr std::pair<float, float> Ways[] = {
-        {0.3f, 0},    {0.6f, 0}, {0.9f, 0}, {0.3f, 1.5f}, {0.6f, 1.5f},
-        {0.9f, 1.5f}, {0.3f, 4}, {0.6f, 4}, {0.9f, 4}};  // one at a time, since a plan takes long
-    const auto [gap, reversing] = Ways[static_cast<size_t>(car.Plans++) % std::size(Ways)];
-    std::optional<Detour> detour = PlanDetour(car, gap * car.Shape.Length / Saloon, std::min(reversing, car.Front));
+    constexpr float Gaps[] = {0.3f, 0.6f, 0.9f}, Reversing[] = {0, 1.5f, 4};  // metres
+    const auto plan = static_cast<size_t>(car.Plans++);                       // one at a time, since a plan takes long
+    const float gap = Gaps[plan % 3] * car.Shape.Length / Saloon, reversing = std::min(Reversing[plan / 3 % 3], car.Front);
+    std::optional<Detour> detour = PlanDetour(car, gap, reversing);
     if (!detour || !IsFreeOfTraffic(car, *detour)) return;
     if (isBeforeJunction && !car.MayEnter && !MayEnterJunction(index, seconds, /*isNear=*/true)) return;
     car.MayEnter = isBeforeJunction;

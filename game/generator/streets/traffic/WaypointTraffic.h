@@ -108,6 +108,7 @@ private:
     float LookForPeople(WaypointCar& car) const;
     void LookForPlayers(WaypointCar& car);
 
+    // Round what stands in its way: see GoingRound.cpp.
     void GoRound(int index, float seconds);
     std::optional<Detour> PlanDetour(const WaypointCar& car, float gap, float reversing) const;
     void ReturnToLane(WaypointCar& car) const;

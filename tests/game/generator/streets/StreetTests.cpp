@@ -184,14 +184,16 @@ TEST(WaypointTraffic, GoesRoundAParkedCarWhenNobodyComesTowardsIt) {
         const WaypointCar parked = ParkedCar(stage, {2.2f, 0, first().Front + gap + 2.25f}, AngleAxis(180, Up));
         WaypointTrafficFigures figures;
         int hits = 0;
-        float passed = 0;
+        float passed = 0, hoots = 0;  // seconds
         for (float time = 0; time < 60 && passed == 0; time += 1 / 60.0f) {
             stage.Frame();
             figures.Count(traffic, 1 / 60.0f);
+            if (first().Object->FindChild("Horn")) hoots += 1 / 60.0f;
             for (const WaypointCar& car : traffic.Cars()) hits += car.IsDriving() && WaypointTrafficFigures::Touch(car, parked);
             if (first().Object->Position().z > parked.Object->Position().z + 15) passed = time;
         }
         EXPECT_GT(passed, 3) << "it waits a moment";
+        EXPECT_TRUE(hoots > 0.5f && hoots < 3) << hoots;
         EXPECT_EQ(hits + figures.Overlaps, 0);
         EXPECT_NEAR(first().Object->Position().x, 2, 0.3f);
     }
