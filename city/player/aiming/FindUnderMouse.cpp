@@ -123,23 +123,36 @@ std::optional<HousePoint> FindHouseInPicture(const SceneCamera& camera, const Ve
     });
 }
 
+// The foot of a wall is a place: who stands at the wall and points along it shoots along it. Higher up, and on roofs, one
+// points in a direction, which the ground shows that one would see there without the house. A wall beside the player reaches
+// past him to the eye, and is no way to shoot backwards.
+Vec3 GroundAtHouse(const SceneCamera& camera, const HousePoint& house, const Vec3& groundBehind) {
+    constexpr float BeforeWall = 0.3f, Low = 1.5f, High = 4;  // metres
+    const Vec3 foot = OnGround(house.Place + house.Outward * BeforeWall), ahead = Flat(camera.Owner().Forward());
+    float share = (house.Place.y - foot.y - Low) / (High - Low);
+    const float depth = Dot(groundBehind - foot, ahead);
+    if (const std::optional<PlayerInView> player = camera.Player(); player && depth > 0)
+        share = std::max(share, Dot(player->Feet - foot, ahead) / depth);
+    return OnGround(Lerp(foot, groundBehind, std::clamp(share, 0.0f, 1.0f)));
+}
+
 }  // namespace
 
 PointedAt FindUnderMouse(const SceneCamera& camera) {
-    constexpr float Farthest = 200, BeforeWall = 0.3f;
+    constexpr float Farthest = 200;
     const Input& input = Input::Current();
     const std::optional<Vec2> mouse = input.MousePosition();
     if (!mouse || input.CursorLocked || !input.IsHeld(MouseButton::Left) || ui::IsMousePressingElement()) return {};
     const ViewRay ray = camera.RayThroughScreen(*mouse);
     const auto ground = CastRay(ray.Origin, ray.Direction, Farthest, {.Layers = Layers::MaskOf({"Ground"}), .Triggers = false});
     const float toPlane = ray.Direction.y < 0 ? std::min(-ray.Origin.y / ray.Direction.y, Farthest) : Farthest;
-    BulletWayComponent sight{ray.Origin, ground ? ground->Point : ray.Origin + ray.Direction * toPlane};
+    const Vec3 end = ground ? ground->Point : ray.Origin + ray.Direction * toPlane;
+    BulletWayComponent sight{ray.Origin, end};
     const std::optional<HousePoint> house = FindHouseInPicture(camera, sight.From, sight.To);
     if (house) sight.To = house->Place;
 
     const Target target = FindTarget(camera.GetStage(), sight, FindSeenThrough(camera));
-    // Who stands at a wall and points along it shoots along it.
-    if (target.Share > 1 && house) return {OnGround(house->Place + house->Outward * BeforeWall)};
+    if (target.Share > 1 && house) return {GroundAtHouse(camera, *house, end)};
     // Behind a car one sees the sky, too: a shot there flies that way.
     if (target.Share > 1) return {ground ? sight.To : Flat(sight.To)};
     const Vec3 place = Flat(Lerp(sight.From, sight.To, target.Share)), toMiddle = Flat(target.Middle) - place;

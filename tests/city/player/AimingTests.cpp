@@ -212,10 +212,29 @@ TEST_F(Aiming, TheMousePointsAtTheHousesThatOneSees) {
     EXPECT_LT(Distance(hands.FireInput(), {4, 0, 0}), 0.05f) << "through the house that has sunk";
     camera.seesPastHousesTo.reset();
     PressMouseAt({4, 0, 0});
-    EXPECT_LT(hands.FireInput().z, -3) << "the house that stands again";
+    EXPECT_LT(Distance(hands.FireInput(), {4, 0, 0}), 0.05f) << "over the house that stands again";
     camera.opensFor = player;
     PressMouseAt({0.5f, 0, 0.5f});
     EXPECT_LT(Distance(hands.FireInput(), {0.5f, 0, 0.5f}), 0.05f) << "through the hole in its wall";
+}
+
+// A wall beside him reaches past him to the eye. He turned round and shot at the camera.
+TEST_F(Aiming, WhoPointsAtAHouseShootsTowardsThePointer) {
+    const TopDownPCMotionInput hands(camera);
+    CityLayout layout;
+    BlockLayout& block = layout.Blocks.emplace_back();
+    const Ring outline{{2, -9}, {12, -9}, {12, 12}, {2, 12}};
+    block.Houses.push_back({.Outline = outline, .Height = 8});
+    block.Bounds.Include(ExtentOf(outline));
+    world.Entities().Create(CityLayoutReference{RecordRef(std::make_shared<const CityLayout>(layout))});
+    camera.opensFor = stage.Create("Player");
+    for (const Vec3& besideHim : {Vec3(2, 1, -0.5f), Vec3(2, 3, -2), Vec3(2, 4, -4), Vec3(5, 8, 3)}) {
+        PressMouseAt(besideHim);
+        EXPECT_GT(hands.FireInput().x, 1) << besideHim.y;
+        EXPECT_GT(hands.FireInput().z, -0.05f) << besideHim.y;
+    }
+    PressMouseAt({2, 1, -5});
+    EXPECT_LT(hands.FireInput().z, -4) << "behind him";
 }
 
 // It is thinned out in the picture. Where cars are scene objects, it has a hull, too.
