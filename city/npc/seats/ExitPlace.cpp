@@ -4,6 +4,7 @@
 #include "city/core/HybridEntity.h"
 #include "city/npc/CarSlots.h"
 #include "city/npc/Steering.h"
+#include "city/vehicles/CarDamage.h"
 #include "engine/entities/World.h"
 #include "engine/physics/Queries.h"
 #include "engine/scene/Layers.h"
@@ -17,12 +18,15 @@ namespace {
 
 constexpr float BodyRadius = 0.35f;
 
-// Nor does anybody get out right before a car that comes along.
-bool IsInCar(const EntityManager& entities, const Vec3& chest) {
-    constexpr float SecondsToStop = 1.5f, Fastest = 20;  // m/s
-    const auto* cars = entities.TrySingle<CarHashMap>();
-    return cars && cars->Cars->Near(chest, LongestCar + Fastest * SecondsToStop, [&](const CarHashEntityComponent& other) {
-        const CarHashEntityComponent car = SweptBy(other, SecondsToStop);
+constexpr float ChestHeight = 1;
+
+// Or in its way during so many seconds.
+bool IsInCar(const Vec3& chest, float seconds) {
+    constexpr float Fastest = 20;  // m/s
+    const World* world = World::FindDefault();
+    const auto* cars = world ? world->Entities().TrySingle<CarHashMap>() : nullptr;
+    return cars && cars->Cars->Near(chest, LongestCar + Fastest * seconds, [&](const CarHashEntityComponent& other) {
+        const CarHashEntityComponent car = SweptBy(other, seconds);
         const Vec3 half = car.BoundsSize / 2.0f;
         const Vec3 way = Conjugate(car.Rotation) * (chest - car.Position) - Vec3(0, half.y, 0);
         return glm::all(glm::lessThan(glm::abs(way), half + BodyRadius));
@@ -31,19 +35,47 @@ bool IsInCar(const EntityManager& entities, const Vec3& chest) {
 
 // Some houses are hollow, so that a place behind their wall touches nothing. Nor does one behind the low wall at the sea.
 bool HasRoom(const Vec3& place, const Vec3& middleOfCar) {
-    constexpr float ChestHeight = 1;
-    const World* world = World::FindDefault();
+    constexpr float ToStop = 1.5f;  // seconds: nobody gets out right before a car that comes along
     const Vec3 chest = place + Up * ChestHeight;
     const QueryFilter walls{.Layers = Layers::MaskOf({"Default", "Post"}), .Triggers = false};
     return !SphereTouches(chest, BodyRadius) && !CastLine(middleOfCar + Up * ChestHeight, chest, walls) &&
-           !(world && IsInCar(world->Entities(), chest));
+           !IsInCar(chest, ToStop);
+}
+
+// Between two cars, or at a wall, one may have room and still be caught, which is deadly if one of them burns.
+bool IsHemmedIn(const Vec3& place, const Vec3& alongCar) {
+    constexpr float Away = 3, Step = 0.5f;  // metres
+    constexpr int Ways = 12, Fewest = 4;
+    int free = 0;
+    for (int way = 0; way < Ways; ++way) {
+        const Vec3 direction = AngleAxis(360.0f * static_cast<float>(way) / Ways, Up) * alongCar;
+        float distance = Step;
+        const auto isFree = [&] {
+            const Vec3 chest = OnGround(place + direction * distance) + Up * ChestHeight;
+            return !SphereTouches(chest, BodyRadius) && !IsInCar(chest, /*seconds=*/0);
+        };
+        while (distance <= Away && isFree()) distance += Step;
+        free += distance > Away;
+    }
+    return free < Fewest;
+}
+
+Entity EntityOf(const SceneObject& car) {
+    auto* entity = car.Get<IHybridEntityRef>();
+    return entity ? entity->RelatedEntity() : Entity();
 }
 
 Vec3 SizeOf(const SceneObject& car) {
     const World* world = World::FindDefault();
-    auto* entity = car.Get<IHybridEntityRef>();
-    const auto* bounds = world && entity ? world->Entities().TryGet<BoundsComponent>(entity->RelatedEntity()) : nullptr;
+    const auto* bounds = world ? world->Entities().TryGet<BoundsComponent>(EntityOf(car)) : nullptr;
     return bounds ? bounds->Size : Zero;
+}
+
+bool WillBurst(const SceneObject& car) {
+    const World* world = World::FindDefault();
+    const Entity entity = EntityOf(car);
+    return world && world->Entities().Exists(entity) &&
+           (world->Entities().Has<CarFuseComponent>(entity) || IsEngineBurning(world->Entities(), entity));
 }
 
 // The height of the car's lowest corner, on whichever side it lies.
@@ -67,19 +99,24 @@ RigidTransform FindExit(const CarSlot& seat) {
     };
     own.Position = beside(own.Position);
     const Vec3 middle = beside(car->Position());
-    if (HasRoom(own.Position, middle)) return own;
+    const Vec3 along = NormalizedSafe(Flat(car->Forward()));
+    if (HasRoom(own.Position, middle) && !IsHemmedIn(own.Position, along)) return own;
 
     Vec3 otherDoor = car->ToLocal(own.Position);
     otherDoor.x = -otherDoor.x;
-    std::vector<Vec3> places{beside(car->ToWorld(otherDoor))};
+    std::vector<Vec3> places{own.Position, beside(car->ToWorld(otherDoor))};
+    const size_t doors = places.size();
     const float nearest = SizeOf(*car).z / 2 + 0.8f;
     for (float distance = nearest; distance < nearest + 6; ++distance) {
         for (float angle = 0; angle < 360; angle += 30)
             places.push_back(beside(middle + AngleAxis(angle, Up) * car->Forward() * distance));
     }
-    for (const Vec3& place : places)
-        if (HasRoom(place, middle)) return {place, LookRotation(Flat(place - middle))};
-    return own;
+    // Only a fire drives people farther than to the other door.
+    const auto first = places.begin(), last = places.end(), farthest = WillBurst(*car) ? last : first + doors;
+    const auto hasRoom = [&](const Vec3& place) { return HasRoom(place, middle); };
+    auto found = std::find_if(first, farthest, [&](const Vec3& place) { return hasRoom(place) && !IsHemmedIn(place, along); });
+    if (found == farthest) found = std::find_if(first, last, hasRoom);
+    return found == first || found == last ? own : RigidTransform{*found, LookRotation(Flat(*found - middle))};
 }
 
 }  // namespace city

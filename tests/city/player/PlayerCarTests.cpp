@@ -839,19 +839,43 @@ TEST(Explosions, HurtWhoStandsBesideThem) {
     }
 }
 
-TEST(PlayerCars, AreNotLeftThroughAWall) {
-    PlayerSession::Forget();
-    Thief thief(WorldSimulationType::Pellow, [](CityPlan& plan) {
-        plan.Cars = 0;
-        Assets::Load<PlayerSpawnDataConfig>("City/OnFoot/NewPlayer")->currentSpawnPlayerType = SpawnPlayerType::Car;
-    });
-    const LocalToWorld car = thief.Entities().Get<LocalToWorld>(thief.Car());
-    SceneObject& wall = thief.City.Stage().Create("Wall");
-    wall.SetPositionAndRotation(car.Position + car.Rotation * Vec3(-1.1f, 1, 0), car.Rotation);
-    wall.Add<BoxCollider>().SetSize({0.1f, 3, 20});
-    thief.City.Frame();
-    thief.GetOut();
-    EXPECT_GT((Conjugate(car.Rotation) * (thief.Actor()->Position() - car.Position)).x, 0);
+TEST(PlayerCars, AreNotLeftThroughAWallOrIntoAGap) {
+    for (const float aside : {1.1f, 2.6f}) {
+        PlayerSession::Forget();
+        Thief thief(WorldSimulationType::Pellow, [](CityPlan& plan) {
+            plan.Cars = 0;
+            Assets::Load<PlayerSpawnDataConfig>("City/OnFoot/NewPlayer")->currentSpawnPlayerType = SpawnPlayerType::Car;
+        });
+        const LocalToWorld car = thief.Entities().Get<LocalToWorld>(thief.Car());
+        SceneObject& wall = thief.City.Stage().Create("Wall");
+        wall.SetPositionAndRotation(car.Position + car.Rotation * Vec3(-aside, 1, 0), car.Rotation);
+        wall.Add<BoxCollider>().SetSize({0.1f, 3, 20});
+        thief.City.Frame();
+        thief.GetOut();
+        EXPECT_GT((Conjugate(car.Rotation) * (thief.Actor()->Position() - car.Position)).x, 0) << aside;
+    }
+}
+
+// He was caught between two cars when his own burst.
+TEST(PlayerCars, ThatWillBurstAreLeftForAPlaceFromWhichOneCanRun) {
+    for (const bool willBurst : {false, true}) {
+        PlayerSession::Forget();
+        Thief thief(WorldSimulationType::HybridScene, [](CityPlan& plan) {
+            plan.Cars = 0;
+            Assets::Load<PlayerSpawnDataConfig>("City/OnFoot/NewPlayer")->currentSpawnPlayerType = SpawnPlayerType::Car;
+        });
+        const LocalToWorld car = thief.Entities().Get<LocalToWorld>(thief.Car());
+        for (const float aside : {-2.6f, 2.6f}) {
+            SceneObject& wall = thief.City.Stage().Create("Wall");
+            wall.SetPositionAndRotation(car.Position + car.Rotation * Vec3(aside, 1, 0), car.Rotation);
+            wall.Add<BoxCollider>().SetSize({0.1f, 3, 8});
+        }
+        if (willBurst) ShootCar(thief, thief.Entities().Get<HealthComponent>(thief.Car()).Value - 1);
+        thief.City.Frame();
+        thief.GetOut();
+        const Vec3 way = Conjugate(car.Rotation) * (thief.Actor()->Position() - car.Position);
+        EXPECT_EQ(std::abs(way.z) > 2.5f, willBurst) << way.x << " " << way.z;
+    }
 }
 
 TEST(PlayerCars, CanBeTakenAgain) {
