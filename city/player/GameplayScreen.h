@@ -16,6 +16,7 @@ class Image;
 class KeyWords;
 class Label;
 class Panel;
+class Rect;
 class Slot;
 class Toast;
 class ToastColumn;
@@ -90,6 +91,7 @@ public:
     Ref<ui::Label> rounds;                        // in the weapon that is ready, or that it is being reloaded
     Ref<ui::KeyWords> digits;                     // in the list of keys; may be missing
     std::vector<Ref<SceneObject>> hintsOfWeapon;  // there, too: only true while one is ready
+    std::vector<Ref<ui::Rect>> shotThrough;       // take no clicks while the mouse shoots
     bool hideVehicleUI = false;                   // no panel in a car
     bool namesKeys = true;                        // each place says by which digit it is chosen
     bool hasWeapons = true;                       // false: nobody shoots here, and only the health is shown
@@ -98,6 +100,7 @@ public:
     void TryToSelectWeapon(int index);  // by its place in the row; does nothing where there is none
     void TakeNext();                    // in the row, and after the last one the first
     void Reload() const;                // what is in the hand, unless it is full
+    bool ShootsByMouse() const;         // a click into the city would be a shot
     void SelectWeapon(WeaponType weaponType);
     void SwitchActivePanelState(bool isActive);
     void Hide();  // for good

@@ -74,6 +74,7 @@ public:
     const std::string& Text() const;
     void NameKey(std::string_view key);               // that presses it: it stands on the button
     bool Press();                                     // as a click does; false while there is no button
+    void LetPointerThrough(bool isThrough);           // to what stands behind it
     void SwitchWorldButtonState(bool isActive);       // waits while a quest has the button
     void SwitchWorldButtonStateQuest(bool isActive);  // takes it, and gives it back
     void OnStart() override;

@@ -146,6 +146,10 @@ void PlayerInteractTriggerPresenter::NameKey(std::string_view key) {
     keyName_ = ui::Box(worldInteractView_->worldButton->button->Owner()).KeyName(key);
 }
 
+void PlayerInteractTriggerPresenter::LetPointerThrough(bool isThrough) {
+    if (IsShown()) worldInteractView_->worldButton->button->Owner().Get<ui::Rect>()->letsPointerThrough = isThrough;
+}
+
 bool PlayerInteractTriggerPresenter::Press() {
     if (!IsShown()) return false;
     worldInteractView_->worldButton->button->Clicked();

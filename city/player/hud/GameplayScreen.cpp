@@ -84,9 +84,11 @@ SCREEN(UIManagerCity) {
     weapons.Object().SetActive(false);
     LetSeeThrough(hints.Panel().Owner(), /*staysLegible=*/false);
     LetSeeThrough(weapons.Object(), /*staysLegible=*/true);
+    LetSeeThrough(middle.Panel().Owner(), /*staysLegible=*/true);
     self.playerWeaponPresenter = PartOf<PlayerWeaponPresenter>(owner);
     self.playerWeaponPresenter->digits = weaponHint.GetInChildren<ui::KeyWords>(/*includeInactive=*/true);
     self.playerWeaponPresenter->hintsOfWeapon = {shootHint, reloadHint};
+    self.playerWeaponPresenter->shotThrough = {weapons.Get<ui::Rect>(), *middle.Panel().Owner().Get<ui::Rect>()};
     self.playerWeaponPresenter->rounds = weapons.Counter("adjust", {});  // at the top: the rest stays in place when it goes
     PartOf<PlayerLifePresenter>(owner).health = weapons.Counter("favorite", {}, ui::Tone::Bad);
     auto& band = PartOf<BandPresenter>(owner);
@@ -103,6 +105,7 @@ SCREEN(UIManagerCity) {
     SceneObject& rates = owner.GetStage().Create("Frame rate", &owner);
     self.fpsDisplay = rates.Add<FPSDisplay>();
     self.fpsDisplay->SetEnabled(false);
+    self.playerWeaponPresenter->shotThrough.emplace_back(*self.fpsDisplay->fpsPanel->Owner().Get<ui::Rect>());
 }
 
 void UIManagerCity::Construct(IInputSettings& inputSettings, GeneralSettingData* settings) {
@@ -174,6 +177,7 @@ void PcGameplayInputManager::OnFrame() {
     if (Input::Current().WasPressed(PadButton::LeftShoulder) && GetStage().Time.Scale != 0) playerWeaponPresenter->TakeNext();
     if (!useHint) return;
     const bool opensDoor = OpensDoor(), namesKeys = playerWeaponPresenter->namesKeys;
+    if (opensDoor) worldButton_->LetPointerThrough(playerWeaponPresenter->ShootsByMouse());
     useHint->Owner().Parent()->SetActive(opensDoor);
     if (namesKeys) playerStatePresenter->NameEnterKey(!opensDoor);
     if (!opensDoor) return;

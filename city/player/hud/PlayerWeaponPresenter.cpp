@@ -103,12 +103,16 @@ void PlayerWeaponPresenter::OnFrame() {
     rounds->Owner().Parent()->SetActive(weapon && hasWeapons);
     for (const Ref<SceneObject>& hint : hintsOfWeapon) hint->SetActive(weapon && hasWeapons);
     if (weapon) rounds->text = player->WorldNpcRef->IsReloading() ? "Reloading" : std::to_string(weapon->CurrentAmmo);
-    // Who comes from behind stands below the row. The mouse shoots at him, and the digits choose. In a car they lie on
-    // the knees, and the first shot draws one.
+    // Who comes from behind stands there. The mouse shoots at him, and keys do what the buttons would.
+    for (const Ref<ui::Rect>& rect : shotThrough) rect->letsPointerThrough = ShootsByMouse();
+}
+
+// In a car the weapons lie on the knees, and the first shot draws one.
+bool PlayerWeaponPresenter::ShootsByMouse() const {
+    if (!hasWeapons || !namesKeys) return false;
     const SceneObject* object = playerActorTracker_->Actor();
     const PlayerActor* actor = object ? object->Get<PlayerActor>() : nullptr;
-    const bool isArmed = IsDrawn() || (actor && actor->CarSlots());
-    panel->Parent()->Get<ui::Rect>()->letsPointerThrough = namesKeys && isArmed;
+    return IsDrawn() || (actor && actor->CarSlots());
 }
 
 // What the player chooses

@@ -94,6 +94,18 @@ TEST_F(PlayerScreen, ListsWhatThePlayerCarriesAndTakesItByKeyAndClick) {
     EXPECT_EQ(screen->playerWeaponPresenter->panel->ChildCount(), 3);
 }
 
+TEST_F(PlayerScreen, WhoHasAWeaponInHisHandShootsThroughAllThatLiesOnThePicture) {
+    AddPlayer();
+    screen->playerStatePresenter->SwitchPlayerInteractState(PlayerInteractCarState::CloseToCar);
+    screen->fpsDisplay->SetEnabled(true);
+    for (const auto& [key, isClicked] : {std::pair(Key::Digit3, false), {Key::Digit1, true}}) {
+        Press(key);
+        Frames(20);
+        for (const char* button : {"Get in", "TommyGun", "Count anew"})
+            EXPECT_EQ(ui::WhyNotClickable(*Ref(ui::FindElement(button))).empty(), isClicked) << button;
+    }
+}
+
 TEST_F(PlayerScreen, PanelsFadeOnlyBeforeLivingEnemiesAndTheCrosshair) {
     AddPlayer();
     Frames(20);
