@@ -66,7 +66,7 @@ void CarController::ReadInput() {
     if (!input) return;
     horizontalInput = std::clamp(input->driveInput.x, -1.0f, 1.0f);
     verticalInput = std::clamp(input->driveInput.y, -1.0f, 1.0f);
-    isBreaking = input->brakeInput || input->jumpInput;
+    isBreaking = input->brakeInput || (!isPoliceCar && input->jumpInput);
 }
 
 void CarController::OnStep() {
@@ -111,7 +111,7 @@ void CarController::ReadSwitches() {
     if (!std::exchange(hasDriven_, canDrive)) wantsHeadLights_ = signs->areHeadLightsOn, wantsLightbar_ = signs->isLightbarOn;
     if (!canDrive) return;
     wantsHeadLights_ ^= Attention::WasPressedInPlay(Key::L);
-    wantsLightbar_ ^= isPoliceCar && Attention::WasPressedInPlay(Key::P);
+    wantsLightbar_ ^= isPoliceCar && Attention::WasPressedInPlay(Key::Space);
     if (Attention::WasPressedInPlay(Key::H)) Send<&CarController::CmdHorn>();
 }
 

@@ -15,8 +15,9 @@ class VehicleUI final : public Component {
 public:
     Ref<ui::Panel> panel, carKeys, aeroplaneKeys, passengerKeys;
     Ref<SceneObject> flight;        // what only a pilot needs
-    Ref<SceneObject> sirenKey;      // only police cars have one
+    Ref<SceneObject> otherBrake;    // where Space is the siren's
     Ref<SceneObject> whereToDrive;  // for who waits beside an empty driver's seat
+    Ref<ui::Label> spaceKey;
     std::vector<Ref<ui::Label>> exitKeys;
     Ref<ui::Image> healthbar, powerBar;
     Ref<ui::Label> carNameText, speedText, healthText, weaponText;
@@ -31,7 +32,9 @@ public:
         carKeys->SetShown(drives && !aeroplane && Attention::IsFree());
         aeroplaneKeys->SetShown(drives && aeroplane && Attention::IsFree());
         passengerKeys->SetShown(vehicle && !drives && IsPassenger(*vehicle) && Attention::IsFree());
-        sirenKey->SetActive(car && car->isPoliceCar);
+        const bool hasSiren = car && car->isPoliceCar;
+        otherBrake->SetActive(hasSiren);
+        spaceKey->text = hasSiren ? "Siren" : "Brake hard";
         if (!vehicle) return;
         for (const Ref<ui::Label>& key : exitKeys) key->text = ExitOf(*vehicle);
         whereToDrive->SetActive(vehicle->IsWheelFree());
@@ -90,8 +93,8 @@ SCREEN(VehicleUI) {
 
     const ui::Box car = screen.Keys(ui::Corner::BottomRight, /*toggles=*/{Key::F1});  // H is the horn
     car.KeyHint("W A S D|RightTrigger LeftTrigger", "Drive");
-    car.KeyHint("Space", "Brake hard");
-    self.sirenKey = car.KeyHint("P", "Siren").Owner().Parent();
+    self.spaceKey = car.KeyHint("Space", {});
+    self.otherBrake = car.KeyHint("Right mouse|East", "Brake hard").Owner().Parent();
     car.KeyHint("H", "Horn");
     car.KeyHint("L", "Head lights");
     self.exitKeys.emplace_back(car.KeyHint("E F", {}));

@@ -1,5 +1,4 @@
 #include "engine/render/SceneCamera.h"
-#include "engine/ui/OnScreen.h"
 #include "tests/game/vehicles/Garage.h"
 
 #include <gtest/gtest.h>
@@ -55,21 +54,6 @@ TEST_F(Driving, GetsToEightyInEightSecondsAndStops) {
     float braking = 0;
     for (; braking < 10 && Speed() > 5; braking += 1 / 60.0f) world.Frame();
     EXPECT_LT(braking, 4);
-}
-
-TEST_F(Driving, SpaceBrakesAPoliceCarAsAnyOther) {
-    ann.Do([] { Controls().isPoliceCar = true; });
-    const auto wails = [] { return Controls().signs->isLightbarOn; };
-    Press({Key::W});
-    while (Speed() < 30) world.Frame();
-    Press({Key::Space});
-    world.Run(3);
-    EXPECT_LT(Speed(), 1);
-    EXPECT_FALSE(world.Server.Do(wails));
-    Press({Key::P});
-    world.Run(0.5f);
-    EXPECT_TRUE(world.Server.Do(wails));
-    EXPECT_TRUE(ann.Do([] { return ui::IsOnScreen("Siren"); }));
 }
 
 TEST_F(Driving, IsSeenAtItsSpeedWithinAThirdOfASecond) {
