@@ -1,7 +1,6 @@
 #include "game/matchview/menu/MPMenu.h"
 
 #include "engine/base/Log.h"
-#include "engine/render/Text.h"
 #include "engine/scene/Application.h"
 #include "engine/scene/DestroyChildren.h"
 #include "engine/scene/Scenes.h"
@@ -302,7 +301,6 @@ void MPMenu::OnClickFindMatch() {
 }
 
 bool MPMenu::TakeName() {
-    constexpr size_t LeastLetters = 3;
     std::string typed = AsName(name->Text());
     if (typed.empty()) typed = PlayerName.Otherwise;
     if (requireSetName && typed == PlayerName.Otherwise) {
@@ -311,7 +309,6 @@ bool MPMenu::TakeName() {
         WarnOfName(/*seconds=*/1, /*isRefusal=*/true);
         return false;
     }
-    for (size_t letters = DecodeUtf8(typed).size(); letters < LeastLetters; ++letters) typed.insert(0, "#");
     name->SetText(typed);
     SetPlayerName(typed);
     return true;
