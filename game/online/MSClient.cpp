@@ -1,8 +1,10 @@
 #include "game/online/MSClient.h"
 
 #include "engine/base/Log.h"
+#include "engine/base/Peer.h"
 #include "engine/base/Uptime.h"
 #include "engine/base/Version.h"
+#include "engine/hosting/Servers.h"
 #include "engine/net/Friends.h"
 #include "engine/net/Network.h"
 #include "engine/scene/Describe.h"
@@ -18,6 +20,13 @@ namespace game {
 COMPONENT(MSClient) {}
 
 bool MSClient::ServesOnlyThisMachine() { return !*Master && !SharesServer("worldmaster"); }
+
+bool MSClient::IsGuestOfAnotherGame() const {
+    const std::string& folder = Peer::Current().DataFolder();
+    if (*Master || Friends::ServerOfFriend("worldmaster") || folder.empty()) return false;
+    const std::optional<std::string> own = LocalServers::KeyIn(folder + "/servers");
+    return own && ServerKey{*own}.Public() != serverKey_;
+}
 
 void MSClient::SetState(NetworkState state) {
     *state_ = state;

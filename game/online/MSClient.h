@@ -39,6 +39,8 @@ public:
     void Return();  // by what this machine has kept, if that is of the master server's
     void Disconnect();
     void SignOut();  // the same, and this machine forgets him
+    // The master server of this machine belongs to a game with another data folder, which was here first.
+    bool IsGuestOfAnotherGame() const;
     bool isAuthenticated() const { return isAuthenticated_; }
     int32_t Ping() const { return static_cast<int32_t>(line_.RoundTrip() * 1000); }
     template <typename Packet>

@@ -76,12 +76,20 @@ struct GetInstancesPacket {
     static constexpr std::string_view FullName = "MasterServer.GetInstancesPacket";
 };
 
+// What a game server says of the houses that it keeps, also in closed worlds.
+struct HouseNews {
+    bool AreAll = false;            // it keeps no others; else only these have changed
+    std::vector<HouseInfo> Houses;  // seen at 0: it is gone
+};
+
+// The news stand in the text, so that programs that know nothing of them read the rest.
 struct InstancesPacket {
     static constexpr std::string_view FullName = "MasterServer.InstancesPacket";
     std::string JSON;
 
-    static InstancesPacket Of(const std::vector<InstanceInfo>& instances);
+    static InstancesPacket Of(const std::vector<InstanceInfo>& instances, const HouseNews& news = {});
     std::vector<InstanceInfo> Instances() const;  // those that make sense
+    HouseNews News() const;
 };
 
 struct GetConnectionInfoPacket {
@@ -99,8 +107,10 @@ struct QuickJoinPacket {
 // For a player: where the instance is served. From a game server: where it serves.
 struct ConnectionInfoPacket {
     static constexpr std::string_view FullName = "MasterServer.ConnectionInfoPacket";
-    static constexpr const char* Full = "full";
-    std::string Address;  // as ServerAddress has it; empty or `Full` when there is no place
+    static constexpr const char *Full = "full", *Away = "away";
+    // As ServerAddress has it. Empty or `Full` when there is no place, and `Away` while the server is that keeps the houses
+    // there.
+    std::string Address;
 };
 
 // What a player carries. Only game servers ask and save, and they save it together with the account, which follows.

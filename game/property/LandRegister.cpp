@@ -49,6 +49,8 @@ Json RecordOf(const LandRegister::Thing& thing) {
     return Json::Array({thing.Kind, thing.Position.x, thing.Position.y, thing.Position.z, thing.Turn});
 }
 
+[[maybe_unused]] const auto isListed = CustomNetManager::ListHouses = [] { return LandRegister::Current().Houses(); };
+
 }  // namespace
 
 LandRegister& LandRegister::Current() {
@@ -64,8 +66,21 @@ bool LandRegister::IsKept() { return *CustomNetManager::Instance && (*CustomNetM
 
 LandRegister::World& LandRegister::Of(const Instance& instance) {
     if (!IsKept()) return worlds_[{"", instance.uniqueName}];
-    if (!std::exchange(hasRead_, true)) Read();
+    ReadOnce();
     return worlds_[{(*CustomNetManager::Instance)->Accounts()->Name(), instance.uniqueName}];
+}
+
+std::vector<HouseInfo> LandRegister::Houses() {
+    std::vector<HouseInfo> houses;
+    if (!IsKept()) return houses;
+    ReadOnce();
+    const std::string accounts = (*CustomNetManager::Instance)->Accounts()->Name();
+    for (auto each = worlds_.lower_bound({accounts, ""}); each != worlds_.end() && each->first.Accounts == accounts; ++each) {
+        for (const auto& [owner, house] : each->second.Houses) {
+            if (!house.Things.empty()) houses.push_back({each->first.World, owner, static_cast<int64_t>(house.SeenAt)});
+        }
+    }
+    return houses;
 }
 
 void LandRegister::NoteSale(World& world) { world.HasChanged = hasSold_ = true; }
@@ -97,6 +112,10 @@ void LandRegister::NoticePayments() {
 }
 
 // The file
+
+void LandRegister::ReadOnce() {
+    if (!std::exchange(hasRead_, true)) Read();
+}
 
 void LandRegister::Read() {
     SavedFiles::Claim();  // each save replaces the whole file

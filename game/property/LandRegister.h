@@ -1,7 +1,7 @@
 #pragma once
 
 #include "engine/net/NetworkPlace.h"
-#include "game/Game.h"
+#include "game/world/CustomNetManager.h"
 
 #include <map>
 
@@ -45,6 +45,7 @@ public:
     // Not in a game that a player hosts for friends: its accounts end with it, and so do its houses.
     static bool IsKept();
     World& Of(const Instance& instance);
+    std::vector<HouseInfo> Houses();  // of the accounts that the server has now, in all worlds
     // The owner's account is about to be saved.
     void BeforeSaving(World& world, int32_t owner);
     void NoteSale(World& world);
@@ -54,6 +55,7 @@ private:
         std::string Accounts, World;
         auto operator<=>(const Key&) const = default;
     };
+    void ReadOnce();
     void Read();
     bool Take(std::string_view line);
     void NoticePayments();

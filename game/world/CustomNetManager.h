@@ -10,6 +10,17 @@ struct InstanceInfo {
     std::string uniqueName;
     int32_t numberOfPlayers = 0;
     int32_t ping = 0;  // milliseconds between its server and the master server, which who reports it fills in
+    // When the player who asks for the list was last at his house there, in s since 1970. 0: he has built nothing there.
+    int64_t houseSeenAt = 0;
+};
+
+// Somebody has built in a world, which may be closed.
+struct HouseInfo {
+    std::string World;
+    int32_t Owner = 0;
+    int64_t SeenAt = 0;  // when the owner was there last, s since 1970
+
+    auto operator<=>(const HouseInfo&) const = default;
 };
 
 // Runs the open world's server or client. It lies on the object tagged "NetworkManager", beside a CustomNetAuthenticator.
@@ -34,6 +45,8 @@ public:
 
     static void SendInstances();  // hands all that live to whoever reports them to the master server
     static inline PerPeer<Event<const std::vector<InstanceInfo>&>> OnSendInstances;
+    // All that this server keeps of the players of its accounts, in order. Whoever keeps the houses sets it.
+    static inline std::vector<HouseInfo> (*ListHouses)() = [] { return std::vector<HouseInfo>(); };
     static inline PerPeer<Event<>> OnClientStopped;
 
     void OnCreate() override;

@@ -96,11 +96,12 @@ ServerOptions ServerOptions::Read(Options& options, std::string_view command, in
     return server;
 }
 
+std::optional<std::string> LocalServers::KeyIn(const std::string& folder) { return Secrets::KeyFile("friends.key", folder); }
+
 std::string ServerOptions::ReadKey(const std::string& usualFile) const {
     const bool isShared = IsLocal && !DataFolder.empty();
     const std::optional<std::string> key =
-        isShared ? Secrets::KeyFile("friends.key", std::filesystem::path(DataFolder).parent_path())
-                 : Secrets::KeyFile(usualFile);
+        isShared ? LocalServers::KeyIn(std::filesystem::path(DataFolder).parent_path()) : Secrets::KeyFile(usualFile);
     if (!key) throw std::runtime_error("The server can't keep its key");
     return *key;
 }

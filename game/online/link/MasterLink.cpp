@@ -43,7 +43,7 @@ void MasterLink::OnCreate() {
     Ref(Owner().Get<CustomNetAuthenticator>())->Accounts = std::make_unique<MasterAccounts>(*this);
     CustomNetManager::OnSendInstances->Add(this, [this](std::vector<InstanceInfo> worlds) {
         for (InstanceInfo& world : worlds) world.ping = static_cast<int32_t>(line_.RoundTrip() * 1000);
-        Tell(line_, InstancesPacket::Of(worlds));
+        TellWorlds(worlds);
     });
     handlers_.Add<AccountDataResponsePacket>([this](auto&, const AccountDataResponsePacket& packet) {
         packet.Token.empty() ? TakeConfirmation(packet.Id) : TakeAccount(packet);
@@ -99,6 +99,23 @@ void MasterLink::ReportWorlds() {
     CustomNetManager::SendInstances();
 }
 
+// With the houses that have come, changed or gone since the last time.
+void MasterLink::TellWorlds(const std::vector<InstanceInfo>& worlds) {
+    constexpr size_t MostAtOnce = 400;  // houses; a message takes 100 kB
+    const std::vector<HouseInfo> houses = CustomNetManager::ListHouses();
+    std::vector<HouseInfo> changes;
+    std::ranges::set_difference(toldHouses_, houses, std::back_inserter(changes));
+    for (HouseInfo& gone : changes) gone.SeenAt = 0;
+    std::ranges::set_difference(houses, toldHouses_, std::back_inserter(changes));
+    toldHouses_ = houses;
+    auto next = changes.begin();
+    do {
+        const auto end = next + std::min<std::ptrdiff_t>(MostAtOnce, changes.end() - next);
+        Tell(line_, InstancesPacket::Of(worlds, {std::exchange(owesAllHouses_, false), {next, end}}));
+        next = end;
+    } while (next != changes.end());
+}
+
 // The first report of worlds ends it: who was not named by then doesn't play here, and can't be written any more.
 void MasterLink::Return(NetworkConnection& master) {
     reachedAt_ = Uptime();
@@ -116,6 +133,8 @@ void MasterLink::Return(NetworkConnection& master) {
         search.IsSent = false;
     }
     reported_.reset();
+    toldHouses_.clear();
+    owesAllHouses_ = true;
     nextSave_ = 0;
 }
 

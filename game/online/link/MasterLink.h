@@ -61,6 +61,7 @@ private:
     bool OwesForLeavers() const;
     void SendOwed();
     void ReportWorlds();
+    void TellWorlds(const std::vector<InstanceInfo>& worlds);
     void Exchange();
 
     MessageClient line_;
@@ -70,6 +71,8 @@ private:
     std::map<int32_t, Guest> guests_;  // who plays here, or has left and is not settled
     std::list<Search> searches_;
     std::optional<std::map<std::string, size_t>> reported_;  // players in each world; none on a new line
+    std::vector<HouseInfo> toldHouses_;                      // on this line
+    bool owesAllHouses_ = false;
     double nextReport_ = 0, nextTry_ = 0, nextSave_ = 0;
 };
 

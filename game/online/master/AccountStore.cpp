@@ -18,7 +18,11 @@ AccountStore::AccountStore(Store& store) : store_(store) {
             id INTEGER PRIMARY KEY AUTOINCREMENT, mail TEXT NOT NULL UNIQUE, username TEXT NOT NULL UNIQUE COLLATE NOCASE,
             password TEXT NOT NULL, status INTEGER NOT NULL, funds INTEGER NOT NULL, experience INTEGER NOT NULL,
             nutrition INTEGER NOT NULL, property INTEGER NOT NULL, slots TEXT NOT NULL, server TEXT NOT NULL);
-        CREATE INDEX IF NOT EXISTS players_by_server ON players (server) WHERE server <> '';)");
+        CREATE INDEX IF NOT EXISTS players_by_server ON players (server) WHERE server <> '';
+        CREATE TABLE IF NOT EXISTS houses (
+            player INTEGER NOT NULL, world TEXT NOT NULL, server TEXT NOT NULL, seen INTEGER NOT NULL,
+            PRIMARY KEY (player, world, server)) WITHOUT ROWID;
+        CREATE INDEX IF NOT EXISTS houses_by_world ON houses (world, server);)");
 }
 
 std::optional<AccountStore::Login> AccountStore::FindLogin(const std::string& mail) {
@@ -89,5 +93,33 @@ std::vector<int32_t> AccountStore::PlayersOn(const std::string& server) {
 }
 
 std::vector<int32_t> AccountStore::Players() { return Ids(store_.Query("SELECT id FROM players WHERE server <> ''")); }
+
+void AccountStore::NoteHouses(const std::string& server, const std::vector<HouseInfo>& houses) {
+    for (const HouseInfo& house : houses) {
+        const int64_t owner = house.Owner;
+        if (house.SeenAt != 0)
+            store_.Run("INSERT OR REPLACE INTO houses VALUES (?, ?, ?, ?)", {owner, house.World, server, house.SeenAt});
+        else store_.Run("DELETE FROM houses WHERE player = ? AND world = ? AND server = ?", {owner, house.World, server});
+    }
+}
+
+void AccountStore::ForgetHouses(const std::string& server) { store_.Run("DELETE FROM houses WHERE server = ?", {server}); }
+
+void AccountStore::ForgetAllHouses() { store_.Run("DELETE FROM houses"); }
+
+std::vector<AccountStore::KeptHouse> AccountStore::HousesOf(int32_t player) {
+    std::vector<KeptHouse> houses;
+    for (const Store::Row& row :
+         store_.Query("SELECT world, server, seen FROM houses WHERE player = ? ORDER BY seen DESC LIMIT 50", {int64_t{player}}))
+        houses.push_back({row.Text(0), row.Text(1), row.Integer(2)});
+    return houses;
+}
+
+std::vector<std::string> AccountStore::ServersWithHousesIn(const std::string& world) {
+    std::vector<std::string> servers;
+    for (const Store::Row& row : store_.Query("SELECT DISTINCT server FROM houses WHERE world = ?", {world}))
+        servers.push_back(row.Text(0));
+    return servers;
+}
 
 }  // namespace game

@@ -2,6 +2,7 @@
 
 #include "engine/hosting/Store.h"
 #include "game/world/Accounts.h"
+#include "game/world/CustomNetManager.h"
 
 #include <vector>
 
@@ -9,6 +10,7 @@ namespace game {
 
 // The master server's accounts. It also keeps on which game server an account plays, by that server's public key: so no account
 // plays twice, and a restart of the master server loses nothing of those who play.
+// Game servers keep the houses. Here stands only in which worlds they are, so that those can be listed while they are closed.
 class AccountStore {
 public:
     explicit AccountStore(Store& store);
@@ -33,6 +35,17 @@ public:
     void LeaveAll();
     std::vector<int32_t> PlayersOn(const std::string& server);
     std::vector<int32_t> Players();
+
+    // Where players have built, as game servers say.
+    void NoteHouses(const std::string& server, const std::vector<HouseInfo>& houses);  // those seen at 0 are gone
+    void ForgetHouses(const std::string& server);
+    void ForgetAllHouses();
+    struct KeptHouse {
+        std::string World, Server;
+        int64_t SeenAt = 0;
+    };
+    std::vector<KeptHouse> HousesOf(int32_t player);  // the one where he was last comes first
+    std::vector<std::string> ServersWithHousesIn(const std::string& world);
 
 private:
     Store& store_;

@@ -39,11 +39,20 @@ void WorldList::Forget(double now) {
     });
 }
 
-const std::string& WorldList::AllAsJson() {
-    if (!json_.empty()) return json_;
+const std::string& WorldList::AllAsJson() { return json_.empty() ? json_ = InstancesPacket::Of(All()).JSON : json_; }
+
+std::vector<InstanceInfo> WorldList::All() const {
     std::vector<InstanceInfo> all;
     for (const auto& [key, server] : servers_) all.insert(all.end(), server.Worlds.begin(), server.Worlds.end());
-    return json_ = InstancesPacket::Of(all).JSON;
+    return all;
+}
+
+bool WorldList::IsOpen(const std::string& world) const {
+    const auto isIt = [&](const auto& entry) { return entry.second.World == world; };
+    const auto hasIt = [&](const auto& entry) {
+        return std::ranges::find(entry.second.Worlds, world, &InstanceInfo::uniqueName) != entry.second.Worlds.end();
+    };
+    return std::ranges::any_of(promises_, isIt) || std::ranges::any_of(servers_, hasIt);
 }
 
 size_t WorldList::CountWorldsOf(const std::string& server) const {
@@ -69,7 +78,8 @@ std::string WorldList::WorldWithOthers(const std::string& wish, int32_t player) 
     return wish;
 }
 
-std::string WorldList::AddressFor(const std::string& name, int32_t player, const std::string& from, double now) {
+std::string WorldList::AddressFor(const std::string& name, int32_t player, const std::string& from, double now,
+                                  const std::vector<std::string>& keepers) {
     if (!IsWorldName(name)) return {};
     for (const auto& [key, server] : servers_) {
         const auto world = std::ranges::find(server.Worlds, name, &InstanceInfo::uniqueName);
@@ -90,10 +100,14 @@ std::string WorldList::AddressFor(const std::string& name, int32_t player, const
     }
     if (std::ssize(newOfAddress) >= mostNewWorldsOfAddress_) return ConnectionInfoPacket::Full;
     // Rendezvous hashing: it spreads the worlds evenly, and a server that comes or goes moves no worlds between the others.
+    const auto isKeeper = [&](const auto& entry) { return std::ranges::find(keepers, entry.first) != keepers.end(); };
+    const bool isKept = std::ranges::any_of(servers_, isKeeper);
     const std::string* best = nullptr;
     std::string highest;
-    for (const auto& [key, server] : servers_) {
+    for (const auto& entry : servers_) {
+        const std::string& key = entry.first;
         std::string rank = Secrets::ToHex(Secrets::Sha256(name + key));
+        if (isKept && !isKeeper(entry)) continue;
         if (CountWorldsOf(key) >= Instance::MaxNumOfInstances || (best && rank <= highest)) continue;
         best = &key;
         highest = std::move(rank);

@@ -19,10 +19,15 @@ public:
     void Lose(const std::string& server);  // its connection has ended, and its worlds leave the list
     void Forget(double now);
 
+    bool HasServer(const std::string& server) const { return servers_.contains(server); }
     const std::string& AllAsJson();
-    // Where the player finds a world, or opens it: each time on the same server, which keeps the houses there, unless that is
-    // full or gone. "full" when there is no place, and empty for a name that no world can have.
-    std::string AddressFor(const std::string& world, int32_t player, const std::string& from, double now);
+    std::vector<InstanceInfo> All() const;
+    bool IsOpen(const std::string& world) const;  // or about to be
+    // Where the player finds a world, or opens it: on a server that keeps houses there, if one of those serves. Else it is each
+    // time the same one, unless that is full or gone. "full" when there is no place, and empty for a name that no world can
+    // have.
+    std::string AddressFor(const std::string& world, int32_t player, const std::string& from, double now,
+                           const std::vector<std::string>& keepers = {});
     // Where the player meets others: in the world of his wish if it is open, or another one, or one that somebody is about to
     // open. It is his wish when there are none.
     std::string WorldWithOthers(const std::string& wish, int32_t player) const;

@@ -16,7 +16,8 @@ constexpr int MostConnections = 3900;  // ENet ends at 4,095, with those that co
 constexpr TrafficLimits PlayerLimits{.BytesPerSecond = 20'000, .MessagesPerSecond = 50, .LongestMessage = 4'000},
     GameServerLimits{.BytesPerSecond = 20'000'000, .MessagesPerSecond = 20'000, .LongestMessage = 100'000};
 constexpr size_t LongestSlots = 64 << 10;
-constexpr double TimeToReturn = 5;  // seconds in which a lost game server may come back for its players
+constexpr double TimeToReturn = 5;         // seconds in which a lost game server may come back for its players
+constexpr double TimeToRestart = 10 * 60;  // and in which the worlds with houses wait for it
 // A token holds for ten minutes after its owner was last seen, and that is noted once a minute.
 constexpr double TokenLifetime = 11 * 60, TokenRenewal = 60;
 constexpr double ReturnLifetime = 90 * 24 * 3600;
@@ -104,6 +105,7 @@ bool WorldMaster::Try(const std::function<void()>& work) {
 void WorldMaster::TryAgain() {
     std::erase_if(waiting_, [this](const Request& request) { return Answer(request); });
     for (const auto& [account, server] : std::exchange(leavers_, {})) Leave(account, server);
+    NoteHouses();
 }
 
 // Of all who are signed in or play.
@@ -166,7 +168,9 @@ void WorldMaster::HandlePlayers() {
     });
     handlers_.Add<GetInstancesPacket>([=, this](NetworkConnection& client, const GetInstancesPacket&) {
         accountAt(client);
-        client.Send(MasterDatagram::Of(InstancesPacket{worlds_.AllAsJson()}));
+        if (!AwaitsOwnServer()) return ShowWorlds(client);
+        std::erase_if(readers_, [&](const Ref<NetworkConnection>& each) { return !each || each == &client; });
+        readers_.emplace_back(client);
     });
     handlers_.Add<GetConnectionInfoPacket>([=, this](NetworkConnection& client, const GetConnectionInfoPacket& request) {
         accountAt(client);
@@ -179,7 +183,7 @@ void WorldMaster::HandlePlayers() {
 }
 
 void WorldMaster::TakeTraveller(const Traveller& traveller) {
-    if (!options_.IsLocal || !gameServers_.empty()) return ShowWay(traveller);
+    if (!AwaitsOwnServer()) return ShowWay(traveller);
     std::erase_if(travellers_, [&](const Traveller& each) { return !each.Player || each.Player == traveller.Player; });
     travellers_.push_back(traveller);
 }
@@ -188,8 +192,37 @@ void WorldMaster::ShowWay(const Traveller& traveller) {
     NetworkConnection& player = *traveller.Player;
     const int32_t account = std::any_cast<Player>(&player.Data)->Account;
     const std::string world = traveller.IsForOthers ? worlds_.WorldWithOthers(traveller.World, account) : traveller.World;
-    const ConnectionInfoPacket way{worlds_.AddressFor(world, account, player.Address(), Uptime())};
+    const ConnectionInfoPacket way{AddressFor(world, player)};
     player.Send(traveller.IsForOthers ? MasterDatagram::Of(QuickJoinPacket{world}, way) : MasterDatagram::Of(way));
+}
+
+// While the server restarts that keeps the houses of a world, another one would open it with empty ground. A server that stays
+// away is given up, until it comes again and names its houses.
+std::string WorldMaster::AddressFor(const std::string& world, NetworkConnection& player) {
+    std::vector<std::string> keepers;
+    Try([&] { keepers = accounts_.ServersWithHousesIn(world); });
+    const auto isThere = [this](const std::string& server) { return worlds_.HasServer(server); };
+    if (!keepers.empty() && !worlds_.IsOpen(world) && std::ranges::none_of(keepers, isThere)) {
+        if (std::ranges::any_of(keepers, [this](const std::string& server) { return MayOpenWorlds(server); }))
+            return ConnectionInfoPacket::Away;
+        for (const std::string& server : keepers) Try([&] { accounts_.ForgetHouses(server); });
+    }
+    return worlds_.AddressFor(world, std::any_cast<Player>(&player.Data)->Account, player.Address(), Uptime(), keepers);
+}
+
+// Those that are open, and those in which he has built.
+void WorldMaster::ShowWorlds(NetworkConnection& player) {
+    std::vector<AccountStore::KeptHouse> houses;
+    Try([&] { houses = accounts_.HousesOf(std::any_cast<Player>(&player.Data)->Account); });
+    std::erase_if(houses, [this](const auto& house) { return !MayOpenWorlds(house.Server); });
+    if (houses.empty()) return player.Send(MasterDatagram::Of(InstancesPacket{worlds_.AllAsJson()}));
+    std::vector<InstanceInfo> worlds = worlds_.All();
+    for (const AccountStore::KeptHouse& house : houses) {
+        const auto listed = std::ranges::find(worlds, house.World, &InstanceInfo::uniqueName);
+        if (listed != worlds.end()) listed->houseSeenAt = std::max(listed->houseSeenAt, house.SeenAt);
+        else worlds.push_back({.uniqueName = house.World, .houseSeenAt = house.SeenAt});
+    }
+    player.Send(MasterDatagram::Of(InstancesPacket::Of(worlds)));
 }
 
 void WorldMaster::Refuse(NetworkConnection& client, uint8_t code) {
@@ -279,9 +312,13 @@ std::string WorldMaster::ServerOf(int32_t account) { return leavers_.contains(ac
 
 bool WorldMaster::IsServing(const std::string& server) const { return serving_.contains(server); }
 
-bool WorldMaster::MayReturn(const std::string& server) const {
+bool WorldMaster::MayReturn(const std::string& server, double patience) const {
     const auto lost = lostAt_.find(server);
-    return Uptime() < (lost == lostAt_.end() ? startedAt_ : lost->second) + TimeToReturn;
+    return Uptime() < (lost == lostAt_.end() ? startedAt_ : lost->second) + patience;
+}
+
+bool WorldMaster::MayOpenWorlds(const std::string& server) const {
+    return gameServers_.contains(server) || MayReturn(server, TimeToRestart);
 }
 
 void WorldMaster::HandleGameServers() {
@@ -300,9 +337,6 @@ void WorldMaster::HandleGameServers() {
         serving_.erase(server->Key);
         worlds_.Add(server->Key, packet.Address, Uptime());
         Log::Information("The game server {} serves at {}:{}", server->Key.substr(0, 8), address->Host, address->Port);
-        for (const Traveller& each : std::exchange(travellers_, {})) {
-            if (each.Player && each.Player->IsOpen()) ShowWay(each);
-        }
     });
     handlers_.Add<AccountDataRequestPacket>([=, this](NetworkConnection& client, const AccountDataRequestPacket& packet) {
         serverAt(client);
@@ -329,10 +363,31 @@ void WorldMaster::HandleGameServers() {
 
 void WorldMaster::TakeReport(GameServer& server, const InstancesPacket& report) {
     worlds_.Report(server.Key, report.Instances(), Uptime());
+    if (const HouseNews news = report.News(); news.AreAll || !news.Houses.empty()) {
+        houseNews_.emplace_back(server.Key, news);
+        NoteHouses();
+    }
     if (!serving_.insert(server.Key).second) return;
+    for (const Ref<NetworkConnection>& each : std::exchange(readers_, {})) {
+        if (each && each->IsOpen()) ShowWorlds(*each);
+    }
+    for (const Traveller& each : std::exchange(travellers_, {})) {
+        if (each.Player && each.Player->IsOpen()) ShowWay(each);
+    }
     for (const int32_t account : accounts_.PlayersOn(server.Key)) {
         if (!server.Returned.contains(account)) Leave(account, server.Key);
     }
+}
+
+// Until it succeeds, in the order in which it came.
+void WorldMaster::NoteHouses() {
+    const auto write = [this] {
+        const auto& [server, news] = houseNews_.front();
+        // The one game server of a local master keeps them all, even if it has another key by now.
+        if (news.AreAll) options_.IsLocal ? accounts_.ForgetAllHouses() : accounts_.ForgetHouses(server);
+        accounts_.NoteHouses(server, news.Houses);
+    };
+    while (!houseNews_.empty() && Try([&] { store_.Transaction(write); })) houseNews_.pop_front();
 }
 
 // What a player carries and what it has paid for that are kept together, or not at all.
@@ -358,7 +413,7 @@ bool WorldMaster::Answer(const Request& request) {
     const int32_t id = std::atoi(tokens_.OwnerOf(request.Token, options_.Now()).value_or("0").c_str());
     const std::string last = id ? ServerOf(id) : "";
     const bool playsElsewhere = !last.empty() && last != server.Key;
-    if (playsElsewhere && !IsServing(last) && MayReturn(last)) return false;
+    if (playsElsewhere && !IsServing(last) && MayReturn(last, TimeToReturn)) return false;
     const bool isFree = id != 0 && !(playsElsewhere && IsServing(last));
     if (isFree) {
         if (last != server.Key && !Try([&] { accounts_.Enter(id, server.Key); })) return false;

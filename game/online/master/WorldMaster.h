@@ -10,6 +10,7 @@
 #include "game/online/master/Hashers.h"
 #include "game/online/master/WorldList.h"
 
+#include <deque>
 #include <set>
 
 namespace game {
@@ -54,6 +55,8 @@ private:
     void HandlePlayers();
     void TakeTraveller(const Traveller& traveller);
     void ShowWay(const Traveller& traveller);
+    std::string AddressFor(const std::string& world, NetworkConnection& player);
+    void ShowWorlds(NetworkConnection& player);
     void HandleGameServers();
     void Greet(NetworkConnection& client, const std::string& key);
     void Ended(NetworkConnection& client);
@@ -75,9 +78,12 @@ private:
     // minute.
     bool Try(const std::function<void()>& work);
     void TakeReport(GameServer& server, const InstancesPacket& report);
+    void NoteHouses();
     std::string ServerOf(int32_t account);
     bool IsServing(const std::string& server) const;
-    bool MayReturn(const std::string& server) const;
+    bool MayReturn(const std::string& server, double patience) const;  // s
+    bool MayOpenWorlds(const std::string& server) const;               // that it keeps, now or once it has restarted
+    bool AwaitsOwnServer() const { return options_.IsLocal && serving_.empty(); }
     void RenewTokens();
 
     const WorldMasterOptions options_;
@@ -98,6 +104,8 @@ private:
     std::vector<Request> waiting_;
     std::map<int32_t, std::string> leavers_;  // whose leaving could not be written yet, with the server that they were on
     std::vector<Traveller> travellers_;
+    std::vector<Ref<NetworkConnection>> readers_;              // who want the list of worlds before that
+    std::deque<std::pair<std::string, HouseNews>> houseNews_;  // of game servers, until it is written
     PacketHandlers handlers_;
     MessageServer messages_;
     Hashers hashers_;  // the last, so that its work ends first

@@ -39,13 +39,19 @@ Account AccountDataResponsePacket::ToAccount(std::string slots) const {
     return {Id, Username, Status, Funds, ExperiencePoints, Nutrition, OwnsProperty, std::move(slots)};
 }
 
-InstancesPacket InstancesPacket::Of(const std::vector<InstanceInfo>& instances) {
-    Json items = Json::Array();
+InstancesPacket InstancesPacket::Of(const std::vector<InstanceInfo>& instances, const HouseNews& news) {
+    Json items = Json::Array(), houses = Json::Array();
     for (const InstanceInfo& each : instances) {
-        items.Add(
-            Json::Object({{"uniqueName", each.uniqueName}, {"numberOfPlayers", each.numberOfPlayers}, {"ping", each.ping}}));
+        Json item =
+            Json::Object({{"uniqueName", each.uniqueName}, {"numberOfPlayers", each.numberOfPlayers}, {"ping", each.ping}});
+        if (each.houseSeenAt != 0) item.Set("houseSeenAt", each.houseSeenAt);
+        items.Add(std::move(item));
     }
-    return {Json::Object({{"Items", std::move(items)}}).Write()};
+    Json all = Json::Object({{"Items", std::move(items)}});
+    for (const HouseInfo& each : news.Houses) houses.Add(Json::Array({each.World, each.Owner, each.SeenAt}));
+    if (news.AreAll) all.Set("AllHouses", std::move(houses));
+    else if (!news.Houses.empty()) all.Set("Houses", std::move(houses));
+    return {all.Write()};
 }
 
 std::vector<InstanceInfo> InstancesPacket::Instances() const {
@@ -53,10 +59,23 @@ std::vector<InstanceInfo> InstancesPacket::Instances() const {
     const Json list = Json::Parse(JSON).value_or(Json());
     for (const Json& item : list["Items"].Items()) {
         const std::string name = item["uniqueName"].AsText().value_or("");
-        if (IsWorldName(name))
-            instances.push_back({name, item["numberOfPlayers"].AsInt().value_or(0), item["ping"].AsInt().value_or(0)});
+        if (IsWorldName(name)) {
+            instances.push_back({name, item["numberOfPlayers"].AsInt().value_or(0), item["ping"].AsInt().value_or(0),
+                                 item["houseSeenAt"].AsInt64().value_or(0)});
+        }
     }
     return instances;
+}
+
+HouseNews InstancesPacket::News() const {
+    const Json list = Json::Parse(JSON).value_or(Json());
+    HouseNews news{.AreAll = list["AllHouses"].IsArray(), .Houses = {}};
+    for (const Json& record : list[news.AreAll ? "AllHouses" : "Houses"].Items()) {
+        const std::span<const Json> parts = record.Items();
+        if (parts.size() != 3 || !IsWorldName(parts[0].AsText().value_or(""))) continue;
+        news.Houses.push_back({*parts[0].AsText(), parts[1].AsInt().value_or(0), parts[2].AsInt64().value_or(0)});
+    }
+    return news;
 }
 
 }  // namespace game

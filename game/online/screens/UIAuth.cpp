@@ -21,7 +21,10 @@ constexpr const char* MailKey = "openWorldMail";  // of who was signed in last
 constexpr const char *BadName = "The name takes 1 to 32 letters, and no blank at either end.",
                      *BadEmail = "The mail address is not valid.",
                      *BadPassword = "The password takes 6 to 24 letters, digits or signs, but no blanks or accents.",
-                     *NoPassword = "Enter your password.";
+                     *NoPassword = "Enter your password.",
+                     *OthersWorlds =
+                         "Another game on this machine was here first, and has accounts and worlds of its own.\n"
+                         "Yours are there again once it has ended.";
 
 // The master server knows no others in addresses, and phones begin with a large one.
 std::string InSmallLetters(std::string text) {
@@ -102,6 +105,8 @@ struct UIAuth : Component {
                 lEmail->SetText(Preferences::GetText(MailKey));
                 lastContent = loginContent;  // the account that was just made is there to log in with
             }
+            if (code == AuthResponsePacket::WrongCredentials && Client().IsGuestOfAnotherGame())
+                return UIPopup::Say(OthersWorlds);
             // Nothing is kept here for this server, or it has run out. The player has typed nothing wrong.
             if (IsReturning() && code == AuthResponsePacket::WrongCredentials) {
                 if (isAskedFor) UIPopup::Say(NoPassword);

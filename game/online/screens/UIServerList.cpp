@@ -1,4 +1,5 @@
 #include "engine/base/Random.h"
+#include "engine/input/Input.h"
 #include "engine/net/Network.h"
 #include "engine/render/Text.h"
 #include "engine/scene/Describe.h"
@@ -20,12 +21,13 @@
 
 namespace game {
 
-// Asks for the name of a new world. One that no world can have leaves it open, with the reason; Escape gives it up.
+// Asks for the name of a new world. One that no world can have leaves it open, with the reason. "Cancel" and Escape give it up.
 class UICreateServer final : public UIBaseDialog {
 public:
     static inline PerPeer<Ref<UICreateServer>> instance;
     Ref<ui::TextField> serverName;
     Ref<ui::Label> trouble;
+    Ref<ui::Button> done;
 
     static void Ask(std::function<void(const std::string&)> onResult) {
         (*instance)->onResult_ = std::move(onResult);
@@ -33,11 +35,8 @@ public:
         (*instance)->serverName->Focus();
     }
     void Hide() override {
-        if (!IsShown()) return;
         UIBaseDialog::Hide();
-        const std::string name = AsName(serverName->Text());
         serverName->SetText({});
-        onResult_(IsWorldName(name) ? name : "");
     }
     void OnCreate() override {
         UIBaseDialog::OnCreate();
@@ -47,13 +46,25 @@ public:
             const std::string name = AsName(text);
             const bool isRefused = !name.empty() && !IsWorldName(name);
             trouble->text = isRefused ? "The name of a world can't contain < or >." : "";
-            cancelButton->interactable = !isRefused;
+            done->interactable = !isRefused;
         });
-        serverName->Submitted.Add(this,
-                                  [this](const std::string&) { cancelButton->interactable ? Hide() : serverName->Focus(); });
+        serverName->Submitted.Add(this, [this](const std::string&) { done->interactable ? Finish() : serverName->Focus(); });
+        done->Clicked.Add(this, [this] { Finish(); });
+    }
+    // The one field has the keyboard from the start, so there is nothing else that Escape could mean.
+    void OnFrame() override {
+        const bool hasLeftField = ui::Control::TookEscape() && !Input::Current().IsPadInHand();
+        if (IsShown() && hasLeftField) Hide();
+        else UIBaseDialog::OnFrame();
     }
 
 private:
+    void Finish() {
+        const std::string name = AsName(serverName->Text());
+        Hide();
+        onResult_(IsWorldName(name) ? name : "");
+    }
+
     std::function<void(const std::string&)> onResult_;
 };
 COMPONENT(UICreateServer) {}
@@ -63,7 +74,8 @@ SCREEN(UICreateServer) {
     dialog.Note("Friends find it by its name. It opens when you join it.");
     self.serverName = dialog.FormRow("Name").Field("Up to 32 letters");
     self.trouble = dialog.Error();
-    self.cancelButton = dialog.MainButton("Done");
+    self.cancelButton = dialog.BackButton("Cancel");
+    self.done = dialog.MainButton("Done");
     self.panel = dialog.Panel();
 }
 
@@ -109,7 +121,9 @@ struct UIServerList : Component {
         CustomNetManager::OnClientStopped->Add(this, [this] { ExplainEnd(); });
         MSClient::OnInstancesAction->Add(this, [this] {
             ShowInstances();
-            if (!std::exchange(hasList_, true) && PlaysAlone()) QuickJoin();  // there is nothing to choose
+            if (std::exchange(awaitsList_, false)) Chosen().empty() ? ChooseHome() : ShowChosen(Chosen());
+            if (std::exchange(hasList_, true) || !PlaysAlone()) return;
+            Chosen().empty() ? QuickJoin() : Connect();  // there is nothing to choose
         });
         MSClient::OnQuickJoinAction->Add(this, [this](const std::string& world) { Choose(world); });
         MSClient::OnConnectionInfoAction->Add(this, [this] { Join(Client().lastConnectionInfoPacket.Address); });
@@ -142,6 +156,8 @@ struct UIServerList : Component {
         attention_ = isInLobby ? Attention::Take() : Attention();
         if (!isInLobby) return;
         Choose({});  // the world that he has left may be empty by now, and his friends in another one
+        awaitsList_ = true;
+        serverNameText->text = "Looking for worlds";  // for seconds, when this machine's servers start
         ShowInstances();
         Client().SendPacket(GetInstancesPacket());
     }
@@ -170,23 +186,29 @@ struct UIServerList : Component {
     // Blanks make the columns.
     static std::string RowOf(const InstanceInfo& instance) {
         constexpr int NameColumn = 36, CountColumn = 8;
+        const bool hasHouse = instance.houseSeenAt != 0;
+        if (instance.numberOfPlayers == 0) {
+            return instance.uniqueName +
+                   (hasHouse ? ": your house is there. It opens when you join it" : ": opens when you join it");
+        }
         const auto letters = static_cast<int>(DecodeUtf8(instance.uniqueName).size());
         const std::string count = std::to_string(instance.numberOfPlayers);
-        return fmt::format("{}{}Players: {}/{}{}Ping: {}", instance.uniqueName, UICategory::EmptySpace(NameColumn - letters),
+        return fmt::format("{}{}Players: {}/{}{}Ping: {}{}", instance.uniqueName, UICategory::EmptySpace(NameColumn - letters),
                            count, Instance::MaxNumOfPlayersPerInstance,
-                           UICategory::EmptySpace(CountColumn - static_cast<int>(count.size())), instance.ping);
+                           UICategory::EmptySpace(CountColumn - static_cast<int>(count.size())), instance.ping,
+                           hasHouse ? "   Your house" : "");
     }
 
-    // Two worlds stand there even if they are not open: the chosen one, and the last one, where his house is.
+    // The master server also lists the worlds in which he has built. Two more stand there even if they are closed: the chosen
+    // one, and the last one.
     void ShowInstances() {
-        const std::vector<InstanceInfo>& instances = Client().last_instances;
         std::vector<Row> rows;
-        for (const InstanceInfo& each : instances) rows.emplace_back(each.uniqueName, RowOf(each));
+        for (const InstanceInfo& each : Client().last_instances) rows.emplace_back(each.uniqueName, RowOf(each));
         const auto isListed = [&](const std::string& name) { return std::ranges::count(rows, name, &Row::first) > 0; };
         if (!Chosen().empty() && !isListed(Chosen())) newWorld_ = Chosen();
         if (isListed(newWorld_) || !IsWorldName(newWorld_)) newWorld_.clear();
         for (const std::string& closed : {newWorld_, Preferences::GetText(LastWorld)})
-            if (IsWorldName(closed) && !isListed(closed)) rows.emplace_back(closed, closed + ": opens when you join it");
+            if (IsWorldName(closed) && !isListed(closed)) rows.emplace_back(closed, RowOf({.uniqueName = closed}));
         category->headerText->text = fmt::format("Global Server List{}{}<color=#aaa>Server Count:</color> {}",
                                                  NoteForDevelopers, UICategory::EmptySpace(32), rows.size());
         if (std::exchange(rows_, rows) == rows) return;  // whoever is at a row with the keyboard stays there
@@ -212,18 +234,43 @@ struct UIServerList : Component {
 
     void Connect() { Client().SendPacket(GetConnectionInfoPacket{Chosen()}); }
 
-    // At best the chosen world, which else opens, or the last one, where his house is. The master server leads him to others if
-    // they have just opened another one.
+    // Where his house is. With several, it is the one in the last world, or else the one where he was last.
+    std::string Home() const {
+        const std::string last = Preferences::GetText(LastWorld);
+        const InstanceInfo* home = nullptr;
+        for (const InstanceInfo& each : Client().last_instances) {
+            if (each.houseSeenAt == 0) continue;
+            if (each.uniqueName == last) return last;
+            if (!home || each.houseSeenAt > home->houseSeenAt) home = &each;
+        }
+        return home ? home->uniqueName : "";
+    }
+    // Whoever plays with friends wants to meet them first.
+    void ChooseHome() {
+        const std::string home = Home();
+        const auto playElsewhere = [&](const InstanceInfo& each) {
+            return each.numberOfPlayers > 0 && each.uniqueName != home;
+        };
+        const auto playAtHome = [&](const InstanceInfo& each) { return each.numberOfPlayers > 0 && each.uniqueName == home; };
+        const std::vector<InstanceInfo>& worlds = Client().last_instances;
+        const bool areFriendsElsewhere = SharesServer("worldmaster") && std::ranges::any_of(worlds, playElsewhere) &&
+                                         std::ranges::none_of(worlds, playAtHome);
+        areFriendsElsewhere || home.empty() ? ShowChosen({}) : category->SelectOption(home);
+    }
+
+    // At best the chosen world, which else opens, or the one of his house, or the last one. The master server leads him to
+    // others if they have just opened another one.
     std::string NameForQuickJoin() const {
-        std::vector<InstanceInfo> open = Client().last_instances;
-        std::erase_if(open,
-                      [](const InstanceInfo& each) { return each.numberOfPlayers >= Instance::MaxNumOfPlayersPerInstance; });
-        if (open.empty() && Chosen() == newWorld_ && !newWorld_.empty()) return newWorld_;
         const std::string last = Preferences::GetText(LastWorld);  // whoever plays alone comes back to the same city
-        if (open.empty()) return IsWorldName(last) ? last : fmt::format("Server{}", SharedRandom().NextInt(1, 100));
-        for (const std::string& wanted : {Chosen(), last})
-            if (std::ranges::find(open, wanted, &InstanceInfo::uniqueName) != open.end()) return wanted;
-        return open.front().uniqueName;
+        std::vector<InstanceInfo> open = Client().last_instances;
+        std::erase_if(open, [](const InstanceInfo& each) {
+            return each.numberOfPlayers == 0 || each.numberOfPlayers >= Instance::MaxNumOfPlayersPerInstance;
+        });
+        for (const std::string& wanted : {Chosen(), Home(), last}) {
+            const bool isOpen = std::ranges::find(open, wanted, &InstanceInfo::uniqueName) != open.end();
+            if (isOpen || (open.empty() && IsWorldName(wanted))) return wanted;
+        }
+        return open.empty() ? fmt::format("Server{}", SharedRandom().NextInt(1, 100)) : open.front().uniqueName;
     }
     void QuickJoin() {
         Client().SendPacket(QuickJoinPacket{NameForQuickJoin()});
@@ -232,6 +279,10 @@ struct UIServerList : Component {
 
     void Join(const std::string& where) {
         if (NetworkClient::IsActive()) return;
+        if (where == ConnectionInfoPacket::Away) {
+            return UIPopup::Say(
+                "The server that keeps the houses of this world is away.\n(Try again in a minute, or choose another world.)");
+        }
         const std::optional<ServerAddress> address = ServerAddress::Parse(where);
         if (!address) {
             return UIPopup::Say(
@@ -251,11 +302,12 @@ struct UIServerList : Component {
 
 private:
     Attention attention_;
-    float sinceRequest_ = 0;  // s
-    std::vector<Row> rows_;   // that the list shows
-    std::string newWorld_;    // that was chosen here, and is not open
-    bool hasList_ = false;    // since the page opened
-    bool isInside_ = false;   // a world, or on the way there
+    float sinceRequest_ = 0;   // s
+    std::vector<Row> rows_;    // that the list shows
+    std::string newWorld_;     // that was chosen here, and is not open
+    bool hasList_ = false;     // since the page opened
+    bool awaitsList_ = false;  // since he is here
+    bool isInside_ = false;    // a world, or on the way there
 };
 COMPONENT(UIServerList) {}
 

@@ -171,6 +171,43 @@ TEST(Worlds, OpenOnTheSameServerWheneverTheyDo) {
     for (const char* server : {"one", "two", "three"}) EXPECT_GT(std::ranges::count(places, server), 4) << server;
 }
 
+TEST(Worlds, StayInTheListOfWhoHasBuiltThere) {
+    TestMaster master;
+    Talker &anna = master.Player(SignUpOf("anna")), &bert = master.Player(SignUpOf("bert"));
+    Talker& two = master.GameServer("two");  // which would open "Gamma" if nobody had built there
+    const auto returnWith = [&](const std::vector<HouseInfo>& houses) -> Talker& {
+        Talker& one = master.GameServer("one");
+        master.Tell(one, InstancesPacket::Of({{"Alpha", 1, 5}}, {.AreAll = true, .Houses = houses}));
+        return one;
+    };
+    const auto listOf = [&](Talker& player) {
+        master.Tell(player, GetInstancesPacket());
+        std::string all;
+        for (const InstanceInfo& each : *player.Worlds) all += fmt::format("{} {} ", each.uniqueName, each.houseSeenAt);
+        return all;
+    };
+    const auto whereIsGamma = [&] {
+        master.Tell(anna, GetConnectionInfoPacket{"Gamma"});
+        return anna.Where.Address.substr(anna.Where.Address.find('/') + 1);
+    };
+    const std::vector<HouseInfo> houses{{"Alpha", 1, 100}, {"Gamma", 1, 200}, {"Gamma", 2, 50}};
+    Talker* one = &returnWith(houses);
+    EXPECT_EQ(listOf(anna), "Alpha 100 Gamma 200 ");
+    EXPECT_EQ(listOf(bert), "Alpha 0 Gamma 50 ");
+    EXPECT_EQ(whereIsGamma(), "one");
+
+    master.Leave(*one);
+    EXPECT_EQ(listOf(anna), "Gamma 200 Alpha 100 ");
+    EXPECT_EQ(whereIsGamma(), "away") << "the other server would show her empty ground";
+    for (int i = 0; i < 30; ++i) master.Run(20), master.Tell(two, InstancesPacket::Of({}));
+    EXPECT_EQ(listOf(anna), "");
+    EXPECT_EQ(whereIsGamma(), "two");
+    one = &returnWith(houses);
+    EXPECT_EQ(listOf(anna), "Alpha 100 Gamma 200 ");
+    master.Tell(*one, InstancesPacket::Of({}, {.Houses = {{"Gamma", 1, 0}, {"Alpha", 1, 300}}}));
+    EXPECT_EQ(listOf(anna), "Alpha 300 ");
+}
+
 // The account's token goes to a game server, which asks for the account and writes it.
 struct Accounts : testing::Test {
     LogCapture log;

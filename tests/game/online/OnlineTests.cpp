@@ -103,6 +103,28 @@ TEST_F(Online, FromTheFirstPasswordToTheWorldAndBack) {
     EXPECT_EQ(log.Count(LogLevel::Error), 0);
 }
 
+TEST_F(Online, WhoHasBuiltIsLedHome) {
+    const auto none = std::exchange(CustomNetManager::ListHouses, [] { return std::vector<HouseInfo>{{"Alpha", 1, 100}}; });
+    TestPeer& server = Serve("Server");
+    TestPeer& anna = Sit("Anna");
+    Play(anna, SignUp("anna") + R"(
+        see "Alpha: your house is there"
+        click "New world"
+        type "Beta"
+        press Escape
+        gone "Up to 32 letters"
+        see "Server: Alpha"
+        click "New world"
+        click "Cancel"
+        click "New world"
+        type "Zed"
+        press Return
+        click "Join")" +
+                   "\n" + Arrive + Leave + "see \"Server: Alpha\"\nclick \"Join\"\n" + Arrive);
+    EXPECT_EQ(server.Do([] { return NetPlayer::onlinePlayers->at(1)->instance->uniqueName; }), "Alpha");
+    CustomNetManager::ListHouses = none;
+}
+
 TEST_F(Online, NobodyInAWorldNoticesThatTheMasterIsGone) {
     TestPeer& server = Serve("Server");
     TestPeer& anna = Sit("Anna");

@@ -125,6 +125,19 @@ TEST(Restart, PlacesOnlyKnownThingsOnPlots) {
     }
 }
 
+TEST(Restart, LeavesWordOfHousesInClosedWorlds) {
+    TestWorld world;
+    std::string file;
+    for (const char* accounts : {"", "another"}) {
+        file += fmt::format(
+            R"({{"accounts":"{}","world":"Alpha","houses":[{{"owner":2,"plot":0,"seen":50,"things":[["Wall",1,2,3,0]]}}]}})",
+            accounts);
+        file += "\n";
+    }
+    Restore(world, {.Accounts = {}, .Buildings = file});
+    EXPECT_EQ(world.Server.Do([] { return CustomNetManager::ListHouses(); }), (std::vector<HouseInfo>{{"Alpha", 2, 50}}));
+}
+
 TEST(Restart, TakesTheHousesOfWhoHasBeenAwayLongestWhenTheFileIsFull) {
     std::string things = R"(["Wall",1,2,3,0])", file;
     for (size_t i = 1; i < LandRegister::MostThings; ++i) things += R"(,["Wall",1,2,3,0])";
