@@ -28,6 +28,11 @@ bool MSClient::IsGuestOfAnotherGame() const {
     return own && ServerKey{*own}.Public() != serverKey_;
 }
 
+std::string MSClient::MarkOfServer() const {
+    const bool isOthers = *Master || Friends::ServerOfFriend("worldmaster") || IsGuestOfAnotherGame();
+    return isOthers ? " " + serverKey_.substr(0, 16) : "";
+}
+
 void MSClient::SetState(NetworkState state) {
     *state_ = state;
     OnStateChanged->Raise();

@@ -41,6 +41,9 @@ public:
     void SignOut();  // the same, and this machine forgets him
     // The master server of this machine belongs to a game with another data folder, which was here first.
     bool IsGuestOfAnotherGame() const;
+    // What is kept here for a master server has this behind its name, since the same world is another one elsewhere. Empty for
+    // the player's own.
+    std::string MarkOfServer() const;
     bool isAuthenticated() const { return isAuthenticated_; }
     int32_t Ping() const { return static_cast<int32_t>(line_.RoundTrip() * 1000); }
     template <typename Packet>

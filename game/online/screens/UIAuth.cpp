@@ -24,7 +24,7 @@ constexpr const char *BadName = "The name takes 1 to 32 letters, and no blank at
                      *NoPassword = "Enter your password.",
                      *OthersWorlds =
                          "Another game on this machine was here first, and has accounts and worlds of its own.\n"
-                         "Yours are there again once it has ended.";
+                         "Yours are back once it has ended.";
 
 // The master server knows no others in addresses, and phones begin with a large one.
 std::string InSmallLetters(std::string text) {

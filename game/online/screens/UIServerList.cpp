@@ -81,7 +81,8 @@ SCREEN(UICreateServer) {
 
 // The worlds that are open. It shows while the player is signed in and in none of them.
 struct UIServerList : Component {
-    static constexpr const char* LastWorld = "lastWorld";  // a preference
+    static constexpr const char* OthersWorlds =
+        "Another game on this machine was here first: these are its worlds. Yours are back once it has ended.";
     static constexpr const char* WhenNoneIsChosen = "Quick join finds a world for you, or opens one.";
 #ifdef NDEBUG
     static constexpr const char* NoteForDevelopers = "";
@@ -92,7 +93,7 @@ struct UIServerList : Component {
     Ref<ui::Panel> content;
     Ref<UICategory> category;
     Ref<ui::Button> refresh, createServer, quickJoin, connect, logOut, menu;
-    Ref<ui::Label> serverNameText;
+    Ref<ui::Label> serverNameText, warning;
     Ref<ui::Toast> news;
 
     void OnCreate() override {
@@ -139,9 +140,11 @@ struct UIServerList : Component {
         if (attention_) KeepUpToDate();
     }
 
+    std::string LastWorldKey() const { return "lastWorld" + Client().MarkOfServer(); }
+    std::string LastWorld() const { return Preferences::GetText(LastWorldKey()); }
     MSClient& Client() const { return *Ref(GetStage().FindFirst<MSClient>()); }
     bool PlaysAlone() const {
-        return MSClient::ServesOnlyThisMachine() &&
+        return MSClient::ServesOnlyThisMachine() && !Client().IsGuestOfAnotherGame() &&
                std::ranges::all_of(Client().last_instances, [](const InstanceInfo& each) { return each.numberOfPlayers == 0; });
     }
     void LeaveToMenu() const {
@@ -156,6 +159,7 @@ struct UIServerList : Component {
         attention_ = isInLobby ? Attention::Take() : Attention();
         if (!isInLobby) return;
         Choose({});  // the world that he has left may be empty by now, and his friends in another one
+        warning->Owner().SetActive(Client().IsGuestOfAnotherGame());
         awaitsList_ = true;
         serverNameText->text = "Looking for worlds";  // for seconds, when this machine's servers start
         ShowInstances();
@@ -207,7 +211,7 @@ struct UIServerList : Component {
         const auto isListed = [&](const std::string& name) { return std::ranges::count(rows, name, &Row::first) > 0; };
         if (!Chosen().empty() && !isListed(Chosen())) newWorld_ = Chosen();
         if (isListed(newWorld_) || !IsWorldName(newWorld_)) newWorld_.clear();
-        for (const std::string& closed : {newWorld_, Preferences::GetText(LastWorld)})
+        for (const std::string& closed : {newWorld_, LastWorld()})
             if (IsWorldName(closed) && !isListed(closed)) rows.emplace_back(closed, RowOf({.uniqueName = closed}));
         category->headerText->text = fmt::format("Global Server List{}{}<color=#aaa>Server Count:</color> {}",
                                                  NoteForDevelopers, UICategory::EmptySpace(32), rows.size());
@@ -236,7 +240,7 @@ struct UIServerList : Component {
 
     // Where his house is. With several, it is the one in the last world, or else the one where he was last.
     std::string Home() const {
-        const std::string last = Preferences::GetText(LastWorld);
+        const std::string last = LastWorld();
         const InstanceInfo* home = nullptr;
         for (const InstanceInfo& each : Client().last_instances) {
             if (each.houseSeenAt == 0) continue;
@@ -261,7 +265,7 @@ struct UIServerList : Component {
     // At best the chosen world, which else opens, or the one of his house, or the last one. The master server leads him to
     // others if they have just opened another one.
     std::string NameForQuickJoin() const {
-        const std::string last = Preferences::GetText(LastWorld);  // whoever plays alone comes back to the same city
+        const std::string last = LastWorld();  // whoever plays alone comes back to the same city
         std::vector<InstanceInfo> open = Client().last_instances;
         std::erase_if(open, [](const InstanceInfo& each) {
             return each.numberOfPlayers == 0 || each.numberOfPlayers >= Instance::MaxNumOfPlayersPerInstance;
@@ -294,7 +298,7 @@ struct UIServerList : Component {
         manager.serverKey = address->Key;
         isInside_ = manager.StartClient();
         if (!isInside_) return;
-        Preferences::SetText(LastWorld, Chosen());
+        Preferences::SetText(LastWorldKey(), Chosen());
         WorldScreen::OnLeave->RemoveOwner(this);
         WorldScreen::OnLeave->Add(this, [this] { Leave(); });
         LoadingScreen::Open();
@@ -319,6 +323,7 @@ SCREEN(UIServerList) {
     self.category->emptyText->text = "Nobody plays right now. Press \"Quick join\" to open a world.";
     self.serverNameText = page.Text(UIServerList::WhenNoneIsChosen);
     self.serverNameText->hasColorMarks = true;
+    self.warning = page.Text(UIServerList::OthersWorlds, ui::Tone::Accent);
     AddFriendsNote(page, "worldmaster", /*isOwnServer=*/!*MSClient::Master);
     self.menu = page.BackButton("Menu");
     self.logOut = page.FooterButton("Log out");
