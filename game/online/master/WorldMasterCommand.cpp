@@ -77,8 +77,7 @@ private:
                                            FindPort(), "--master", master_.Text(), "--server-key", keyFile_};
         if (dataFolder_.empty()) arguments.emplace_back("--in-memory");
         else arguments.insert(arguments.end(), {"--data", dataFolder_ + "/server"});
-        process_ = std::make_unique<ServerProcess>(std::filesystem::read_symlink("/proc/self/exe"), arguments,
-                                                   ServerProcess::Start::GoesOn);
+        process_ = std::make_unique<ServerProcess>(program_, arguments, ServerProcess::Start::GoesOn);
     }
     // One that firewalls can be told, unless it is taken.
     std::string FindPort() const {
@@ -92,6 +91,8 @@ private:
         if (!keyFile_.empty()) std::filesystem::remove(std::exchange(keyFile_, {}));
     }
 
+    // Read at the start: once a new version has been built in its place, the link says that it is deleted.
+    const std::string program_ = std::filesystem::read_symlink("/proc/self/exe");
     const ServerAddress master_;
     std::string key_, dataFolder_, keyFile_;
     bool isOpen_ = false;
