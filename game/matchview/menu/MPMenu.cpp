@@ -1,6 +1,7 @@
 #include "game/matchview/menu/MPMenu.h"
 
 #include "engine/base/Log.h"
+#include "engine/render/Text.h"
 #include "engine/scene/Application.h"
 #include "engine/scene/DestroyChildren.h"
 #include "engine/scene/Scenes.h"
@@ -301,6 +302,7 @@ void MPMenu::OnClickFindMatch() {
 }
 
 bool MPMenu::TakeName() {
+    constexpr size_t LeastLetters = 3;
     std::string typed = AsName(name->Text());
     if (typed.empty()) typed = PlayerName.Otherwise;
     if (requireSetName && typed == PlayerName.Otherwise) {
@@ -309,6 +311,7 @@ bool MPMenu::TakeName() {
         WarnOfName(/*seconds=*/1, /*isRefusal=*/true);
         return false;
     }
+    for (size_t letters = DecodeUtf8(typed).size(); letters < LeastLetters; ++letters) typed.insert(0, "#");
     name->SetText(typed);
     SetPlayerName(typed);
     return true;

@@ -16,7 +16,7 @@ TEST(MatchMenu, RemembersWhatWasChosen) {
         EXPECT_LT(SettingsManager::SelectedSceneIndex.Get(), 700);
         EXPECT_LT(SettingsManager::SelectedGameModeIndex.Get(), 700);
     });
-    // Nobody plays as "Player". Short names are names, too.
+    // Nobody plays as "Player". One letter is too short a name.
     screens.Play(ann, R"(
         see "Enter Name..."
         click "Connect"
@@ -29,8 +29,8 @@ TEST(MatchMenu, RemembersWhatWasChosen) {
         click "Connect"
         see "Welcome to '")");
     ann.Do([] {
-        EXPECT_EQ(SettingsManager::PlayerName.Get(), "A");
-        EXPECT_EQ(RoomClient::LocalPlayer()->NickName(), "A");
+        EXPECT_EQ(SettingsManager::PlayerName.Get(), "##A");
+        EXPECT_EQ(RoomClient::LocalPlayer()->NickName(), "##A");
         EXPECT_EQ(MPLocalPlayer::Instance()->ModelIndex(), 2);
     });
     TestPeer& again = screens.AddPlayer("Ann again");
