@@ -198,6 +198,7 @@ std::vector<const PlaceableObject*> PlacementModule::CarriedBy(const PlaceableOb
     std::vector<const PlaceableObject*> others, carried;
     std::vector<BuiltBox> boxes;
     if (!Place() || !propertyArea || !building.placeableSO) return carried;
+    if (building.placeableSO->type == PlaceableSO::Type::Object) return carried;  // nothing stands on furniture
     const auto add = [&](const PlaceableObject& each) {
         const PlaceableSO& kind = *each.placeableSO;
         const Vec3 half = glm::abs(each.Owner().Rotation() * kind.GetSize()) / 2.0f;
@@ -296,7 +297,9 @@ void PlacementModule::Sell(uint32_t id) {
     if (!thing) return;
     const PlaceableSO* kind = PlaceableSO::GetPlaceableSO(thing->Kind);
     std::vector<LandRegister::Thing>& things = OwnHouse().Things;
-    NetworkServer::Destroy(&thing->Standing->Owner());
+    SceneObject& building = thing->Standing->Owner();
+    building.SetActive(false);  // it goes with the end of the frame, and must not matter to further orders until then
+    NetworkServer::Destroy(&building);
     things.erase(things.begin() + (thing - things.data()));
     isFull = false;
     LandRegister::Current().NoteSale(Register());

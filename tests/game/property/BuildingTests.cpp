@@ -107,6 +107,19 @@ TEST_F(Building, NothingIsLeftInTheAir) {
     EXPECT_TRUE(sell(1)) << "the wall holds the other one, too";
 }
 
+// After a pause of the line, several orders arrive in one frame.
+TEST_F(Building, WhatHasJustBeenSoldHoldsNothingUp) {
+    Order("Wall", {1.92f, 2.16f, 3.84f});
+    Order("Wall", {1.92f, 2.16f, 0});
+    Order("Stone floor", {1.92f, 4.24f, 1.92f});
+    world.Server.Do([] {
+        const auto all = Stage::Current().FindAll<PlaceableObject>();
+        for (const size_t wall : {1, 2}) BuilderOf(1).CmdEditDelete(all.at(wall)->NetId());
+    });
+    world.Run(0.2f);
+    EXPECT_THAT(SeenBy(other), ElementsAre("Wooden floor at 192 8 192", "Wall at 192 216 0", "Stone floor at 192 424 192"));
+}
+
 TEST_F(Building, IsMovedAndSoldByItsOwnerAlone) {
     Press(me, Key::Escape);  // nothing in hand
     for (TestPeer* peer : {&other, &me}) {
