@@ -261,6 +261,9 @@ std::string BSystem::WhereToBuild() const {
     return fmt::format("Your ground, with the yellow posts, is {:.0f} m {}", distance, side);
 }
 
+// The ceiling, and not what stands in the place itself.
+bool BSystem::IsAbovePlace(const PlaceableObject& building) const { return building.Owner().Position().y > position.y + 1; }
+
 std::string BSystem::WhyNot() const {
     const PlaceableSO& kind = *currentPlaceableSO;
     if (!player_->propertyArea || !player_->propertyArea->Contains(position))
@@ -273,7 +276,7 @@ std::string BSystem::WhyNot() const {
         return fmt::format("Your ground holds no more than {} things", LandRegister::MostThings);
     const PlaceableObject* building = room_.InTheWay ? room_.InTheWay->Owner().GetInParents<PlaceableObject>() : nullptr;
     if (kind.type != PlaceableSO::Type::Object && building) {
-        const bool isAbove = building->Owner().Position().y > position.y + 1;
+        const bool isAbove = IsAbovePlace(*building);
         const auto carried = isAbove ? player_->CarriedBy(*building) : std::vector<const PlaceableObject*>();
         const PlaceableObject& first = carried.empty() ? *building : *carried.front();
         return fmt::format("Sell or move this first: {}{}", first.Name(), isAbove ? " above" : "");
@@ -288,8 +291,7 @@ std::string BSystem::WhyNot() const {
 std::string BSystem::WhatGoes() const {
     std::string names;
     for (const PlaceableObject* each : room_.Replaced) {
-        const bool isAbove = each->Owner().Position().y > position.y + 1;
-        names += fmt::format("{}{}{}", names.empty() ? "" : ", ", each->Name(), isAbove ? " above" : "");
+        names += fmt::format("{}{}{}", names.empty() ? "" : ", ", each->Name(), IsAbovePlace(*each) ? " above" : "");
     }
     return names.empty() ? "" : fmt::format("Replaces {} (+{})", names, MoneyText(room_.Refund()));
 }

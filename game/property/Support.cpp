@@ -9,11 +9,15 @@ constexpr float Unevenness = 0.08f;  // m
 bool IsFurniture(const BuiltBox& thing) { return thing.Type == PlaceableSO::Type::Object; }
 
 // A wall has a sill below, which is as thick as the floor that may be missing there.
+float LowestOf(const BuiltBox& thing) {
+    return thing.Bounds.Min.y - (thing.Type == PlaceableSO::Type::Wall ? PlaceableSO::Thickness : 0);
+}
+
 bool Hold(const BuiltBox& one, const BuiltBox& other) {
     constexpr float Gap = 0.02f;  // m
     const auto reach = [](const BuiltBox& thing) {
-        const float sill = thing.Type == PlaceableSO::Type::Wall ? PlaceableSO::Thickness : 0;
-        return SolidBounds{thing.Bounds.Min - Vec3(Gap, Gap + sill, Gap), thing.Bounds.Max + Gap};
+        const SolidBounds& own = thing.Bounds;
+        return SolidBounds{Vec3(own.Min.x, LowestOf(thing), own.Min.z) - Gap, own.Max + Gap};
     };
     const bool isOneBelow = one.Bounds.Min.y < other.Bounds.Min.y;
     const BuiltBox &lower = isOneBelow ? one : other, &upper = isOneBelow ? other : one;
@@ -28,8 +32,7 @@ std::vector<bool> Floating(std::span<const BuiltBox> built) {
     std::vector<bool> floats(built.size(), true);
     std::vector<size_t> reached, others;
     for (size_t i = 0; i < built.size(); ++i) {
-        const float sill = built[i].Type == PlaceableSO::Type::Wall ? PlaceableSO::Thickness : 0;
-        if (!IsFurniture(built[i])) (built[i].Bounds.Min.y - sill < Unevenness ? reached : others).push_back(i);
+        if (!IsFurniture(built[i])) (LowestOf(built[i]) < Unevenness ? reached : others).push_back(i);
     }
     for (size_t next = 0; next < reached.size(); ++next) {
         const BuiltBox& holder = built[reached[next]];
