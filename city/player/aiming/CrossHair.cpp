@@ -54,10 +54,9 @@ static Mesh RimmedCrossHair() {
 MESH("CrossHair", RimmedCrossHair);
 
 CrossHair* CrossHairCreator::Create() {
-    constexpr Vec3 OutOfSight{0, -100, 0};
     if (!crossHairPrefab) return nullptr;
     CrossHair& shown = GetStage().Copy(*crossHairPrefab, &Owner());
-    shown.Owner().SetPositionAndRotation(OutOfSight, Identity);
+    shown.Owner().SetPositionAndRotation(CrossHairComponent::OutOfSight, Identity);
 
     EntityManager& entities = World::Default().Entities();
     entity_ = entities.Create(LocalToWorld(), LocalTransform(), CrossHairComponent(), CrossHairUpdateScaleTag(),

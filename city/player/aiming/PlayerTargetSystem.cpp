@@ -141,7 +141,7 @@ struct PlayerTargetSystem : System {
         if (constexpr float Level = 0.01f; std::abs(slope.y) > Level * Length(slope)) input.CaughtDirection = Normalized(slope);
     }
 
-    void Hide() { MoveTo({{0, -100, 0}}); }
+    void Hide() { MoveTo({CrossHairComponent::OutOfSight}); }
     // It faces the eye, and is large enough to be seen from there. Whoever shoots past the camera sees it where he aims.
     void Mark(const Vec3& player, const Vec3& place, float farthestWall = BulletRange, float scale = 1) {
         const std::optional<Vec3> struck = FindStruck(GetWorld(), player, place, farthestWall);

@@ -132,9 +132,9 @@ bool PoliceSquadPresenter::StandsAtPoliceCar() const {
 }
 
 std::string PoliceSquadPresenter::GotAwayFrom(int count) const {
-    if (squad_)
-        return count == 1 ? "You have got away from an officer." : fmt::format("You have got away from {} officers.", count);
-    return count == 1 ? "You have got away from a police car." : fmt::format("You have got away from {} police cars.", count);
+    const char* const one = squad_ ? "an officer" : "a police car";
+    const std::string whom = count == 1 ? one : fmt::format("{} {}", count, squad_ ? "officers" : "police cars");
+    return fmt::format("You have got away from {}.", whom);
 }
 
 // Once for all who come one after the other.
