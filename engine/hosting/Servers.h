@@ -100,7 +100,7 @@ enum class Hears : uint8_t { HttpAlone, Datagrams };
 // took, and another one stands for a usual port at which another user's server runs, or another program. A server that does not
 // start is an error in the log, and one that another game has started stays for this peer, too.
 std::string Ensure(std::string_view command, const std::string& url, Hears hears = Hears::HttpAlone);
-// What those prove themselves by that keep their data below this folder, which is "servers" in a peer's data folder.
+// The key of the servers that keep their data below this folder, which is "servers" in a peer's data folder.
 std::optional<std::string> KeyIn(const std::string& folder);
 // Whether some user's server of that usual port may run there.
 bool IsPortOf(int usualPort, int port);

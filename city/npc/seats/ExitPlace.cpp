@@ -16,11 +16,9 @@ namespace city {
 
 namespace {
 
-constexpr float BodyRadius = 0.35f;
+constexpr float BodyRadius = 0.35f, ChestHeight = 1;  // metres
 
-constexpr float ChestHeight = 1;
-
-// Or in its way during so many seconds.
+// Whether a car stands there, or comes there within so many seconds.
 bool IsInCar(const Vec3& chest, float seconds) {
     constexpr float Fastest = 20;  // m/s
     const World* world = World::FindDefault();

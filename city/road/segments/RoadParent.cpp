@@ -265,7 +265,7 @@ static void WarnOfParkingOnRoad(const TrafficNode& node) {
         PathInScene(node));
 }
 
-// Earlier versions of the editing view let two rows lie in each other.
+// The editing view lays no such rows, but a scene may have some, also after its street was changed.
 static void WarnOfPlacesInOthers(const ParkingLineBuilder& parking) {
     const TrafficNode* place = parking.FindPlaceInOtherRow();
     if (!place) return;
