@@ -37,11 +37,12 @@ private:
         bool hides = false;
         things->Each([&](const LocalToWorld& at) {
             const Vec3 seen = camera->ToScreen(at.Position + Up * above);
-            hides |= at.Position != CrossHairComponent::OutOfSight && seen.z > 0 && seen.z < farthest &&
-                     panel.Contains({seen.x, seen.y});
+            hides |= IsInCity(at.Position) && seen.z > 0 && seen.z < farthest && panel.Contains({seen.x, seen.y});
         });
         return hides;
     }
+    // A crosshair that marks nothing lies far below. Its place is rounded.
+    static bool IsInCity(const Vec3& place) { return place.y > CrossHairComponent::OutOfSight.y / 2; }
     float WantedOpacity() {
         constexpr float Faint = 0.2f, Legible = 0.55f, Readable = 0.7f;
         constexpr float Near = 30, Chest = 1.2f;  // metres
