@@ -21,15 +21,15 @@ COMPONENT(MSClient) {}
 
 bool MSClient::ServesOnlyThisMachine() { return !*Master && !SharesServer("worldmaster"); }
 
-bool MSClient::IsGuestOfAnotherGame() const {
+static bool IsOfAnotherGame(const std::string& serverKey) {
     const std::string& folder = Peer::Current().DataFolder();
-    if (*Master || Friends::ServerOfFriend("worldmaster") || folder.empty()) return false;
+    if (*MSClient::Master || Friends::ServerOfFriend("worldmaster") || folder.empty()) return false;
     const std::optional<std::string> own = LocalServers::KeyIn(folder + "/servers");
-    return own && ServerKey{*own}.Public() != serverKey_;
+    return own && ServerKey{*own}.Public() != serverKey;
 }
 
 std::string MSClient::MarkOfServer() const {
-    const bool isOthers = *Master || Friends::ServerOfFriend("worldmaster") || IsGuestOfAnotherGame();
+    const bool isOthers = *Master || Friends::ServerOfFriend("worldmaster") || isGuest_;
     return isOthers ? " " + serverKey_.substr(0, 16) : "";
 }
 
@@ -109,6 +109,7 @@ Routine MSClient::Reach() {
     if (State() != NetworkState::Pending) co_return;
     askedAt_ = Uptime();
     serverKey_ = master ? master->Key : "";
+    isGuest_ = master && IsOfAnotherGame(serverKey_);
     const bool returns = localAuthRequestType == AuthRequestType::Return;
     if (returns && master && KeptSignIns::TokenFor(serverKey_).empty()) {
         SetState(NetworkState::Idle);

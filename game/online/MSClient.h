@@ -40,7 +40,7 @@ public:
     void Disconnect();
     void SignOut();  // the same, and this machine forgets him
     // The master server of this machine belongs to a game with another data folder, which was here first.
-    bool IsGuestOfAnotherGame() const;
+    bool IsGuestOfAnotherGame() const { return isGuest_; }
     // What is kept here for a master server has this behind its name, since the same world is another one elsewhere. Empty for
     // the player's own.
     std::string MarkOfServer() const;
@@ -69,6 +69,7 @@ private:
     bool isAuthenticated_ = false, isAnswered_ = false, asksAgain_ = false;
     double askedAt_ = 0, firstAskedAt_ = 0;
     std::string serverKey_;  // of the master server that was asked last
+    bool isGuest_ = false;   // there
 };
 
 }  // namespace game
