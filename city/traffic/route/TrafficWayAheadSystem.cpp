@@ -1,6 +1,7 @@
 #include "city/core/Groups.h"
 #include "city/graph/PathGraph.h"
 #include "city/graph/RouteComponents.h"
+#include "city/traffic/Braking.h"
 #include "city/traffic/Configs.h"
 #include "city/traffic/obstacles/TrafficLights.h"
 #include "engine/entities/System.h"
@@ -12,13 +13,26 @@ struct TrafficLightStateSystem;
 
 namespace {
 
+// How fast a car may come to a path so that it can still brake for a bend soon after its beginning; 0: no limit.
+float LimitInto(std::span<const RouteNodeData> nodes, const Braking& braking) {
+    float lowest = nodes.front().SpeedLimit, distance = 0;
+    for (size_t i = 1; i + 1 < nodes.size(); ++i) {
+        distance += Distance(nodes[i - 1].Position, nodes[i].Position);
+        if (lowest > 0 && distance > braking.StoppingDistance(lowest)) break;
+        if (nodes[i].SpeedLimit <= 0) continue;
+        const float limit = braking.SpeedBefore(distance, nodes[i].SpeedLimit);
+        if (lowest == 0 || limit < lowest) lowest = limit;
+    }
+    return lowest;
+}
+
 // What the next path allows where it begins; 0: no limit. A very short one is looked through.
-float LimitAhead(const TrafficApproachConfig& config, const PathGraph& graph, const PathData& next) {
+float LimitAhead(const TrafficApproachConfig& config, const PathGraph& graph, const PathData& next, const Braking& braking) {
     if (next.PathLength >= config.SkipBrakingPathLength || next.NodeCount > 2)
-        return graph.GetRouteNodes(next).front().SpeedLimit;
+        return LimitInto(graph.GetRouteNodes(next), braking);
     float lowest = 0;
     for (const int after : graph.GetConnectedPaths(next)) {
-        const float limit = graph.GetRouteNodes(after).front().SpeedLimit;
+        const float limit = LimitInto(graph.GetRouteNodes(after), braking);
         if (limit > 0 && (lowest == 0 || limit < lowest)) lowest = limit;
     }
     return lowest;
@@ -54,7 +68,7 @@ float FindLaneChange(const EntityManager& entities, const PathGraph& graph, Enti
 
 // A path that joins another one ends at no line, so no light counts there.
 TrafficWayAheadComponent LookUp(const EntityManager& entities, const PathGraph& graph, const TrafficApproachConfig& config,
-                                Entity car, int path, const TrafficDestinationComponent& to) {
+                                Entity car, int path, const TrafficDestinationComponent& to, const Braking& braking) {
     TrafficWayAheadComponent way{.Path = path,
                                  .Node = to.DestinationNode,
                                  .NextNode = to.NextDestinationNode,
@@ -78,7 +92,7 @@ TrafficWayAheadComponent LookUp(const EntityManager& entities, const PathGraph& 
     if (!way.NextNode || !graph.Exist(to.NextGlobalPathIndex)) return way;
     const PathData& next = graph.GetPathData(to.NextGlobalPathIndex);
     way.ToNextNode = next.PathLength;
-    way.NextSpeedLimit = LimitAhead(config, graph, next);
+    way.NextSpeedLimit = LimitAhead(config, graph, next, braking);
     if (next.PathConnectionType != PathConnectionType::TrafficNode) return way;
     way.NextLaneLight = TrafficLights::FindLight(entities, way.NextNode, {});
     if (IsStop(entities, car, way.NextNode)) way.ToStop = std::min(way.ToStop, way.ToNextNode);
@@ -90,7 +104,9 @@ TrafficWayAheadComponent LookUp(const EntityManager& entities, const PathGraph& 
 // Looks up the lights and the speed limits ahead of each car whose route has changed, whatever system changed it. All
 // other cars take turns, so that they notice a change to the road itself.
 struct TrafficWayAheadSystem : System {
-    Query<TrafficWayAheadComponent, const TrafficPathComponent, const TrafficDestinationComponent> cars_{Required};
+    Query<TrafficWayAheadComponent, const TrafficPathComponent, const TrafficDestinationComponent,
+          const TrafficSettingsComponent>
+        cars_{Required};
     Singleton<PathGraph> graph_;
     Setting<TrafficApproachConfigReference> config_;
     uint32_t frame_ = 0;
@@ -99,13 +115,16 @@ struct TrafficWayAheadSystem : System {
         constexpr uint32_t FramesPerRound = 128;
         const uint32_t turn = ++frame_ % FramesPerRound;
         const EntityManager& entities = Entities();
+        const float frame = Time().Delta;
         cars_.Parallel([&](Entity car, TrafficWayAheadComponent& way, const TrafficPathComponent& path,
-                           const TrafficDestinationComponent& to) {
+                           const TrafficDestinationComponent& to, const TrafficSettingsComponent& settings) {
             const bool isItsTurn = static_cast<uint32_t>(car.Index) % FramesPerRound == turn;
             if (isItsTurn || way.Path != path.CurrentGlobalPathIndex || way.Node != to.DestinationNode ||
                 way.NextNode != to.NextDestinationNode ||
-                (to.CurrentNode == to.PreviousNode && way.PassedNode != to.CurrentNode))
-                way = LookUp(entities, *graph_, *config_, car, path.CurrentGlobalPathIndex, to);
+                (to.CurrentNode == to.PreviousNode && way.PassedNode != to.CurrentNode)) {
+                way = LookUp(entities, *graph_, *config_, car, path.CurrentGlobalPathIndex, to,
+                             Braking(settings.BrakePower, frame));
+            }
             if (way.Waypoint == path.LocalPathNodeIndex || !graph_->Exist(way.Path)) return;
             way.Waypoint = path.LocalPathNodeIndex;
             way.WaypointPosition = graph_->GetPathNodeData(way.Path, way.Waypoint).Position;

@@ -45,6 +45,20 @@ TEST(TrafficBraking, ACarSlowsDownInTimeForWhatItsBrakesCanDo) {
     }
 }
 
+TEST(TrafficBraking, ACarSlowsDownForABendSoonAfterALine) {
+    constexpr float Tight = 5;  // m/s
+    for (const float metres : {2.0f, 12.0f}) {
+        TestCity city(8);
+        const int before = city.Roads.Path({{0, 0, 0}, {0, 0, 200}});
+        const int behind = city.Roads.Path({{0, 0, 200}, {0, 0, 200 + metres}, {0, 0, 300}});
+        city.Roads[behind].RouteNodes[1].SpeedLimit = Tight;
+        city.Roads.Build();
+        const Entity car = city.Car(before, 100, TopSpeed);
+        for (int frame = 0; frame < 2000 && city.Position(car).z < 200 + metres; ++frame) city.World.Frame(1 / 60.0f);
+        EXPECT_LE(city.Speed(car), Tight + 0.01f) << metres << " m behind the line";
+    }
+}
+
 TEST(TrafficBraking, NoCarIsCaughtByRedWhereverItIsWhenGreenEnds) {
     for (const auto& [brakePower, yellow] : {std::pair(3.0f, 3.0f), {5, 3}, {8, 3}, {8, 0}}) {
         int passed = 0, stopped = 0;
