@@ -50,10 +50,12 @@ std::vector<CarPrefabPair>& TrafficCarPoolPreset::Cars() {
         const std::vector<CarModel*> cars = CarModel::AllIn(folder);
         if (cars.empty()) Log::Error("{}: carsIn \"{}\" is no folder of the content with cars", Name(), folder);
         for (CarModel* car : cars) {
-            if (car->Owner().GetInChildren<MeshRenderer>())
-                AddEntry(car->Name(), {car->Owner(), car->weight, hull}, /*allowOverride=*/false);
+            const std::string_view missing = !car->Owner().GetInChildren<MeshRenderer>()   ? "MeshRenderer"
+                                             : !car->Owner().Get<CarEntityAuthoringBase>() ? "TrafficCarEntityAuthoring"
+                                                                                           : "";
+            if (missing.empty()) AddEntry(car->Name(), {car->Owner(), car->weight, hull}, /*allowOverride=*/false);
             else if (!hull)
-                Log::Warning("{}: {}/{} has no MeshRenderer, and stays out of all cities", Name(), folder, car->Name());
+                Log::Warning("{}: {}/{} has no {}, and stays out of all cities", Name(), folder, car->Name(), missing);
         }
     }
     std::erase_if(prefabDatas, [&](CarPrefabPair& car) { return !GiveHull(car); });
@@ -86,6 +88,8 @@ BAKER(TrafficEntityPoolBakerRef) {
         Log::Error("TrafficEntityPoolBaker. {} has no collection of vehicles", authoring.Name());
         return;
     }
+    const std::string& folder = authoring.vehicleDataCollection->carsIn;
+    const bool isFolderWrong = !folder.empty() && CarModel::AllIn(folder).empty();  // VehicleDataHolder says so, once
     for (const auto& preset : authoring.presets) {
         if (!preset) {
             Log::Error("TrafficEntityPoolBaker. {} lists a preset that does not exist", authoring.Name());
@@ -100,11 +104,11 @@ BAKER(TrafficEntityPoolBakerRef) {
                 continue;
             }
             const int model = authoring.vehicleDataCollection->GetCarModelIndexByID(car->ID());
-            if (model < 0) {
+            if (model < 0 && !isFolderWrong) {
                 Log::Error("TrafficEntityPoolBaker. Preset '{}', car '{}': its model '{}' is not in the collection of vehicles",
                            preset->Name(), pair.EntityPrefab->Name(), car->ID());
-                continue;
             }
+            if (model < 0) continue;
             const Entity prefab = baker.Of(pair.EntityPrefab);
             baker.Add(prefab, CarModelComponent{model});
             baker.Add(baker.Extra(), TrafficPrefabData{prefab, preset->trafficEntityType, pair.Weight});
