@@ -1,10 +1,12 @@
 #pragma once
 
-#include "city/City.h"
+#include "city/core/Components.h"
+#include "city/vehicles/Components.h"
 #include "engine/baking/SubScene.h"
 #include "engine/base/Maths.h"
 #include "engine/entities/Component.h"
 #include "engine/entities/System.h"
+#include "engine/entities/Transforms.h"
 #include "engine/scene/Component.h"
 
 #include <optional>
@@ -98,6 +100,7 @@ struct SpawnedCarDataElement : BufferElement {
 struct SpawnCarDelayData : BufferElement {
     int Index = 0;  // of the lane
     double SpawnTimestamp = 0;
+    int CarModel = 0;
 };
 
 // Knows the debuggers whose lanes are loaded, by their places.
@@ -117,11 +120,13 @@ struct TrafficRoadSpawnDebuggerSystem : System {
 private:
     void AddDebugger(Entity debugger);
     void SpawnDelayed(Entity debugger);
-    void SpawnCar(Entity debugger, const DebugRoadLaneElement& lane, int carModel);
+    bool SpawnCar(Entity debugger, const DebugRoadLaneElement& lane, int carModel);  // false while another one stands there
+    bool IsFree(const Vec3& position, const Quat& rotation, int carModel);
     void AddCar(Entity debugger, const DebugRoadLaneElement& lane, Entity car);
 
     Query<On<TrafficRoadDebuggerInfo, TrafficRoadDebuggerInit>> loaded_;
     Query<On<SpawnCarDelayData>> waiting_;
+    Query<const LocalTransform, const BoundsComponent, On<CarTag>> cars_;
     std::unordered_map<int, Entity> debuggers_;
 };
 

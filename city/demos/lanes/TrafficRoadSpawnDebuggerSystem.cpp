@@ -50,38 +50,48 @@ void TrafficRoadSpawnDebuggerSystem::Spawn(Entity debugger, int carModel) {
     const auto buffer = std::as_const(Entities()).Get<DebugRoadLaneElement>(debugger);
     const std::vector<DebugRoadLaneElement> lanes(buffer.begin(), buffer.end());  // new cars move the buffer
     for (int i = 0; i < std::ssize(lanes); ++i) {
-        if (lanes[i].SpawnDelay <= 0) SpawnCar(debugger, lanes[i], carModel);
-        else {
-            Entities().AddBuffer<SpawnCarDelayData>(debugger).Add(
-                {.Index = i, .SpawnTimestamp = GetWorld().Time().Elapsed + lanes[i].SpawnDelay});
-        }
+        const bool isDelayed = lanes[i].SpawnDelay > 0;
+        if (!isDelayed && SpawnCar(debugger, lanes[i], carModel)) continue;
+        Entities().AddBuffer<SpawnCarDelayData>(debugger).Add(
+            {.Index = i,
+             .SpawnTimestamp = GetWorld().Time().Elapsed + lanes[i].SpawnDelay,
+             .CarModel = isDelayed ? ModelOfLane : carModel});
     }
 }
 
 void TrafficRoadSpawnDebuggerSystem::SpawnDelayed(Entity debugger) {
-    std::vector<int> due;
-    auto&& waiting = Entities().Buffer<SpawnCarDelayData>(debugger);
-    for (int i = 0; i < static_cast<int>(waiting.size());) {
-        if (waiting[i].SpawnTimestamp > Time().Elapsed) {
-            ++i;
-            continue;
-        }
-        due.push_back(waiting[i].Index);
-        waiting.RemoveAt(i);
-    }
+    const auto buffer = std::as_const(Entities()).Get<SpawnCarDelayData>(debugger);
+    std::vector<SpawnCarDelayData> waiting(buffer.begin(), buffer.end());  // new cars move the buffer
+    std::erase_if(waiting, [&](const SpawnCarDelayData& car) {
+        return car.SpawnTimestamp <= Time().Elapsed &&
+               SpawnCar(debugger, DebugRoadLaneElement(Entities().Buffer<DebugRoadLaneElement>(debugger)[car.Index]),
+                        car.CarModel);
+    });
     if (waiting.empty()) Entities().Remove<SpawnCarDelayData>(debugger);
-    for (const int lane : due)
-        SpawnCar(debugger, DebugRoadLaneElement(Entities().Buffer<DebugRoadLaneElement>(debugger)[lane]), ModelOfLane);
+    else Entities().Buffer<SpawnCarDelayData>(debugger).Assign(waiting);
 }
 
-void TrafficRoadSpawnDebuggerSystem::SpawnCar(Entity debugger, const DebugRoadLaneElement& lane, int carModel) {
+bool TrafficRoadSpawnDebuggerSystem::SpawnCar(Entity debugger, const DebugRoadLaneElement& lane, int carModel) {
     const auto* graph = Entities().TrySingle<PathGraph>();
     const auto* lanes = Entities().TrySingle<RuntimePathDataRef>();
-    if (!graph || !lanes || !graph->Exist(lane.PathKey) || !lanes->TryToGetSourceNode(lane.PathKey)) return;
+    if (!graph || !lanes || !graph->Exist(lane.PathKey) || !lanes->TryToGetSourceNode(lane.PathKey)) return true;
     const float distance = graph->GetPathData(lane.PathKey).PathLength * lane.NormalizedPathPosition;
-    const Entity car = TrafficSpawnUtils::Spawn(Entities(), carModel == ModelOfLane ? lane.SpawnCarModel : carModel,
-                                                TrafficSpawnUtils::OnPath(*graph, *lanes, lane.PathKey, distance));
-    if (car) AddCar(debugger, lane, car);
+    const TrafficSpawnParams params = TrafficSpawnUtils::OnPath(*graph, *lanes, lane.PathKey, distance);
+    if (carModel == ModelOfLane) carModel = lane.SpawnCarModel;
+    if (!IsFree(params.Position, params.Rotation, carModel)) return false;
+    if (const Entity car = TrafficSpawnUtils::Spawn(Entities(), carModel, params)) AddCar(debugger, lane, car);
+    return true;
+}
+
+bool TrafficRoadSpawnDebuggerSystem::IsFree(const Vec3& position, const Quat& rotation, int carModel) {
+    const auto* own = Entities().TryGet<const BoundsComponent>(TrafficSpawnUtils::FindPrefab(Entities(), carModel));
+    if (!own) return true;
+    bool isFree = true;
+    cars_.Each([&](const LocalTransform& car, const BoundsComponent& bounds) {
+        const Vec3 way = Conjugate(rotation) * (car.Position - position), reach = own->Extents() + bounds.Extents();
+        if (std::abs(way.x) < reach.x && std::abs(way.y) < reach.y && std::abs(way.z) < reach.z) isFree = false;
+    });
+    return isFree;
 }
 
 void TrafficRoadSpawnDebuggerSystem::AddCar(Entity debugger, const DebugRoadLaneElement& lane, Entity car) {

@@ -87,6 +87,17 @@ TEST_F(LaneDebugger, SpawnsWhenTheCityHasStartedAndClearsBeforeItDoesSoAgain) {
     EXPECT_GT(Distance(Flat(PlaceOf(debugger.GetSpawnedCars()[0])), Flat(firstPlace)), 20);
 }
 
+TEST_F(LaneDebugger, ItsCarsWaitUntilTheirPlacesAreFree) {
+    debugger.TrafficSpawnTestInfos.pop_back();
+    ASSERT_TRUE(city.Start());
+    GoTo(west);
+    debugger.Spawn();
+    debugger.Spawn();
+    EXPECT_EQ(debugger.GetSpawnedCars().size(), 2u);
+    city.Run(5);
+    EXPECT_EQ(debugger.GetSpawnedCars().size(), 3u) << "the first one has driven on, the other one stands";
+}
+
 TEST_F(LaneDebugger, WorksFromAmongTheRoadsIfItHasAnObjectOfItsOwn) {
     SceneObject& object = city.Stage().Create("Among the roads", &city.SubScene());
     object.SetPosition({0, 0, 5});
