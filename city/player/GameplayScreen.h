@@ -161,6 +161,7 @@ public:
     void Construct(PlayerActorTracker& playerActorTracker, PlayerSession& playerSession, ISceneService* sceneService);
     void BeginAgain();
     bool HasEnded() const { return hasEnded_; }
+    void RepeatWarning();  // of a fire, if it still burns: a window may have hidden it
     void OnCreate() override;
     void OnFrame() override;
 

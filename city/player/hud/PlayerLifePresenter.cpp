@@ -89,6 +89,12 @@ void PlayerLifePresenter::WarnOfFire() {
     if (warning) screen->Tell(warning, "whatshot");
 }
 
+void PlayerLifePresenter::RepeatWarning() {
+    const auto* screen = Owner().Get<UIManagerCity>();
+    if (screen && fireWarning_) screen->TakeBack(fireWarning_);
+    fireWarning_ = nullptr;
+}
+
 // Also those that only his car has felt.
 void PlayerLifePresenter::ShowHits() {
     if (const std::optional<Vec3> way = WayToShooterOfPlayer()) hits_.Add(*way);

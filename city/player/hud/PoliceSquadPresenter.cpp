@@ -137,9 +137,13 @@ std::string PoliceSquadPresenter::GotAwayFrom(int count) const {
     return fmt::format("You have got away from {}.", whom);
 }
 
-// Once for all who come one after the other.
+// Once for all who come one after the other, and not to a player who never got away from the rest.
 void PoliceSquadPresenter::TellThatTheyHaveFoundPlayer() {
     constexpr double BetweenSquads = 15;  // seconds
+    constexpr float InFight = 30;         // metres: whoever has found him sets out farther off
+    const SceneObject* player = tracker_ ? tracker_->Actor() : nullptr;
+    const SceneObject* nearest = player ? Nearest(*player) : nullptr;
+    if (nearest && Distance(nearest->Position(), player->Position()) < InFight) return;
     const double now = GetStage().Time.Now().Elapsed, before = std::exchange(foundAt_, now);
     if (screen && now - before > BetweenSquads)
         screen->Tell("The police have found you again. Look where the arrow points.", "local_police");
@@ -212,6 +216,7 @@ static std::string InWords(std::span<const std::string> names) {
 void PoliceSquadPresenter::PlayOn() {
     Show(false);
     if (!screen) return;
+    player_->RepeatWarning();
     auto* fallen = GetStage().FindFirst<FallenFriends>();
     if (const std::vector<std::string> names = fallen ? fallen->CallBack() : std::vector<std::string>(); !names.empty())
         screen->Tell(fmt::format("{} {} back.", InWords(names), names.size() == 1 ? "comes" : "come"), "group");
