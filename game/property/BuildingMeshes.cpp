@@ -54,12 +54,13 @@ Mesh StoneFloor() {
     return build.Take();
 }
 
-// They lead up along z to a floor on the next storey, beside which this place stays open.
+// They lead up along z to a floor on the next storey, beside which this place stays open. A wall may stand before the first
+// step, so the landing is wider than a player.
 Mesh Stairs() {
     MeshBuilder build;
     Planks(build);
     constexpr int Steps = 16;
-    constexpr float Rise = (PlaceableSO::Size + Thin) / Steps, Landing = 0.4f, First = -Half + Landing;
+    constexpr float Rise = (PlaceableSO::Size + Thin) / Steps, Landing = 0.85f, First = -Half + Landing;
     constexpr float Depth = (2 * Half - Thin - Landing) / Steps, Middle = 0.95f, Width = 1.6f;
     for (int i = 0; i < Steps; ++i) {
         const float height = Top + Rise * static_cast<float>(i + 1), front = First + Depth * static_cast<float>(i);

@@ -345,5 +345,23 @@ TEST_F(Building, HasStairsToTheNextStorey) {
     EXPECT_NEAR(me.Do([] { return PlaceOf(1).y; }), 4.32f, 0.05f);
 }
 
+TEST_F(Building, HasStairsThatBeginRightBeforeAWall) {
+    Order("Stairs", {1.92f, 0.08f, 1.92f});
+    Order("Wall with window", {1.92f, 2.16f, 0});
+    Order("Wall", {3.84f, 2.16f, 1.92f}, 90);
+    Order("Stone floor", {1.92f, 4.24f, 5.76f});
+    Stand(me, 1, {0.9f, 0.2f, 1.5f});
+    const auto walkTo = [&](const Vec3& place, float seconds) {
+        Look(me, place);
+        me.Do([] { Input::Current().Press(Key::W); });
+        world.Run(seconds);
+        me.Do([] { Input::Current().ReleaseAll(); });
+    };
+    walkTo({0.9f, 0.2f, -5}, 1);
+    walkTo({9, 0.2f, 0.4f}, 1.5f);
+    walkTo({2.87f, 2, 9}, 3);
+    EXPECT_NEAR(me.Do([] { return PlaceOf(1).y; }), 4.32f, 0.05f);
+}
+
 }  // namespace
 }  // namespace game
