@@ -1,6 +1,7 @@
 #include "game/property/BSystem.h"
 
 #include "engine/base/Screen.h"
+#include "engine/input/Input.h"
 #include "engine/input/KeyNames.h"
 #include "engine/physics/Colliders.h"
 #include "engine/physics/Queries.h"
@@ -69,11 +70,21 @@ bool BSystem::WantsTurn() const {
     return WasPressed(PadButton::LeftTrigger) || (WasPressed(Key::R) && !WasPressed(PadButton::East));
 }
 
+// Nothing brings back what is sold, so a short press by mistake sells nothing.
+bool BSystem::WantsToSell() {
+    constexpr float LongEnough = 0.5f;  // s
+    const Input& input = Input::Current();
+    if (WasPressed(Key::Delete) || WasPressed(PadButton::Right)) secondsToSell_ = LongEnough;
+    else if (!input.IsHeld(Key::Delete) && !input.IsHeld(PadButton::Right)) secondsToSell_.reset();
+    return secondsToSell_ && (*secondsToSell_ -= GetStage().Time.Now().UnscaledDelta) <= 0;
+}
+
 // What he has chosen
 
 void BSystem::Choose(PlaceableSO* kind) {
     if (editTarget_) editTarget_->Owner().SetActive(true);
     editTarget_ = nullptr;
+    secondsToSell_.reset();
     currentPlaceableSO = kind;
     turn_ = 0;
     if (!kind) building_.GiveBack();
@@ -135,6 +146,22 @@ const SceneObject* BSystem::NearestSnap(const Hit& hit) const {
         if (child->Layer() == layer && (!nearest || distance(*child) < distance(*nearest))) nearest = child;
     }
     return nearest;
+}
+
+// Whoever looks at the lower half of a wall with a floor in hand means the tile before it, if none lies there. The wall itself
+// only knows the ceilings on both of its sides.
+std::optional<Vec3> BSystem::FreeTileBefore(const Hit& hit) const {
+    constexpr Vec3 Around{1, PlaceableSO::Thickness / 2, 1};
+    const PlaceableObject* wall = OwnBuilding(*hit.Object);
+    if (!wall || wall->placeableSO->type != PlaceableSO::Type::Wall || currentPlaceableSO->type != PlaceableSO::Type::Floor)
+        return std::nullopt;
+    const Vec3 middle = wall->Owner().Position(), ahead = wall->Owner().Forward();
+    if (hit.Point.y > middle.y) return std::nullopt;
+    const Vec3 toHisSide = Dot(hit.Point - middle, ahead) > 0 ? ahead : -ahead;
+    constexpr float Next = PlaceableSO::Size - PlaceableSO::Thickness, Storey = PlaceableSO::Size + PlaceableSO::Thickness;
+    const Vec3 tile = middle + toHisSide * (Next / 2) - Up * (Storey / 2);
+    const QueryFilter floors{.Layers = Layers::MaskOf("PlaceableFloor"), .Triggers = false, .WorldOf = &player_->Owner()};
+    return OverlapBox({.Center = tile, .Half = Around}, floors).empty() ? std::optional(tile) : std::nullopt;
 }
 
 // On which the triggers lie that fit what he has chosen; 0 for an object.
@@ -204,17 +231,18 @@ SceneObject* BSystem::FindTarget() {
         if (type == PlaceableSO::Type::Wall && seen->Distance > BeforeWall)
             hit = look(seen->Point - eye.Forward() * BeforeWall, solid | snaps).value_or(*seen);
     }
-    const SceneObject* snap = hit->Collider->IsTrigger() ? hit->Object : NearestSnap(*hit);
+    const std::optional<Vec3> tile = currentPlaceableSO && !hit->Collider->IsTrigger() ? FreeTileBefore(*hit) : std::nullopt;
+    const SceneObject* snap = tile ? nullptr : hit->Collider->IsTrigger() ? hit->Object : NearestSnap(*hit);
     isOnSnap_ = snap != nullptr;
     isAimAtOwnGround_ = player_->propertyArea && player_->propertyArea->Contains(hit->Point);
-    position = snap ? snap->Position() : hit->Point;
+    position = tile ? *tile : snap ? snap->Position() : hit->Point;
     rotation = (snap && isWall ? snap->Rotation() : Identity) * AngleAxis(turn_, Up);  // planks of all floors lie alike
     isBlocked_ = false;
     if (currentPlaceableSO && currentPlaceableSO->type == PlaceableSO::Type::Object && player_->propertyArea) {
         const FurnitureSpot spot = FurnitureSpot::For(*currentPlaceableSO, rotation, *hit, *player_->propertyArea);
         position = spot.Position;
         isBlocked_ = !spot.IsFree;
-    } else if (!snap && currentPlaceableSO) {
+    } else if (!snap && !tile && currentPlaceableSO) {
         position += Up * currentPlaceableSO->GetSize().y / 2.0f;
         if (currentPlaceableSO->type == PlaceableSO::Type::Floor) position = InGrid(position);
     }
@@ -293,7 +321,7 @@ std::string BSystem::WhatGoes() const {
     for (const PlaceableObject* each : room_.Replaced) {
         names += fmt::format("{}{}{}", names.empty() ? "" : ", ", each->Name(), IsAbovePlace(*each) ? " above" : "");
     }
-    return names.empty() ? "" : fmt::format("Replaces {} (+{})", names, MoneyText(room_.Refund()));
+    return names.empty() ? "" : fmt::format("Replaces {}. You get {} back", names, MoneyText(room_.Refund()));
 }
 
 // The same wall or floor. Otherwise what he has just built would turn red, and so would each wall of his rooms.
@@ -326,7 +354,7 @@ void BSystem::ShowKeys() const {
         editTarget_ ? kind.uniqueName : fmt::format("{}, {} of {}", kind.uniqueName, MoneyText(kind.price), MoneyText(funds));
     placeKey->text = editTarget_ ? "Put it down" : "Build it";
     menuKey->Owner().Parent()->SetActive(!editTarget_);
-    sellKey->text = "Sell it for " + MoneyText(kind.sellPrice);
+    sellKey->text = "Hold to sell it for " + MoneyText(kind.sellPrice);
     sellKey->Owner().Parent()->SetActive(static_cast<bool>(editTarget_));
     escapeKey->text = editTarget_ ? "Leave it where it was" : "Done";
 }
@@ -370,7 +398,7 @@ void BSystem::OnFrame() {
     ShowPreview(target && !isThere);
     ShowAim(canPlace ? WhatGoes() : whyNot);
     if (WantsBack()) PutAway();
-    else if (editTarget_ && (WasPressed(Key::Delete) || WasPressed(PadButton::Right))) Sell();
+    else if (editTarget_ && WantsToSell()) Sell();
     else if (canPlace && !IsOnItsWay() && (WasPressed(MouseButton::Left) || WasPressed(PadButton::RightTrigger))) Place();
 }
 
@@ -405,7 +433,8 @@ void BSystem::ShowAim(const std::string& note) const {
     const Vec2 middle = Vec2(Screen::Size()) / 2.0f;
     const float half = theme.stroke * 2;
     ui::ShowImage({middle - half, middle + half}, {.color = theme.text, .corner = half, .hasRim = true});
-    if (note.empty() || WarningTextManager::Instance().toast->IsShown()) return;  // warnings come in the middle, too
+    // Warnings come in the middle, too, and fade out there.
+    if (note.empty() || WarningTextManager::Instance().toast->Owner().IsActive()) return;
     // On the right, since the player himself stands left of the middle.
     const ui::LabelLook look{.text = note, .color = theme.text, .size = theme.textSize};
     const Vec2 size = ui::MeasureLabel(look), corner = middle + Vec2(theme.largeGap, -size.y / 2);

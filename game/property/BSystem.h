@@ -48,12 +48,14 @@ private:
     bool WasPressed(DeviceButton button) const;
     bool WantsBack() const;
     bool WantsTurn() const;
+    bool WantsToSell();
     Vec3 Head() const;
     Vec3 StartOfAim(const SceneObject& eye) const;
     bool LooksPast(const SceneObject& object) const;
     SceneObject* FindTarget();  // and where the chosen thing would stand there
     void ShowPreview(bool isShown) const;
     const SceneObject* NearestSnap(const Hit& hit) const;
+    std::optional<Vec3> FreeTileBefore(const Hit& hit) const;
     int SnapLayer() const;
     Vec3 InGrid(const Vec3& point) const;
     bool IsInView() const;
@@ -83,7 +85,8 @@ private:
         double At = -1000;  // s
     } ordered_;
     bool isOnSnap_ = false, isAimAtOwnGround_ = false, isBlocked_ = false;
-    float turn_ = 0;  // degrees: the player's own, on top of that of what it snaps to
+    std::optional<float> secondsToSell_;  // while he holds the key
+    float turn_ = 0;                      // degrees: the player's own, on top of that of what it snaps to
 };
 
 }  // namespace game

@@ -45,9 +45,9 @@ TEST_F(Tour, AFriendCannotRemoveWhatOneBuilds) {
         press Escape)"},
                            {&bert, fmt::format(ToTheGrounds, "to your left")}});
     // He stands behind her. His own ground is the next one.
-    Do("building, owners", bert, "press Escape\nmouse by 15 -30\nhold W 1\npress E\nwait 1\ngone \"Sell it\"");
+    Do("building, owners", bert, "press Escape\nmouse by 15 -30\nhold W 1\npress E\nwait 1\ngone \"sell it\"");
     Picture(bert, "building");
-    Do("building, owners", anna, "press E\nsee \"Sell it\"\npress Delete\ngone \"482$\"");
+    Do("building, owners", anna, "press E\nsee \"sell it\"\nhold Delete 1\ngone \"482$\"");
 }
 
 }  // namespace

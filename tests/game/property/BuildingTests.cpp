@@ -31,7 +31,7 @@ TEST_F(Building, SnapsFromTileToTileAndWallsOntoEdges) {
     EXPECT_THAT(SeenBy(other), ElementsAre("Wooden floor at 192 8 192", "Wooden floor at 192 8 576"));
     me.Do([] { Me().Owner().GetInChildren<BSystem>()->Choose(PlaceableSO::GetPlaceableSO("Stairs")); });
     Look(me, {2, 0, 3});
-    EXPECT_THAT(me.Do([] { return ui::OneFrameTexts(); }), testing::Contains("Replaces Wooden floor (+6$)"));
+    EXPECT_THAT(me.Do([] { return ui::OneFrameTexts(); }), testing::Contains("Replaces Wooden floor. You get 6$ back"));
     Look(me, {2, 0.16f, 7.2f});
     Press(me, Key::Digit2);
     for (int i = 0; i < 2; ++i) Press(me, MouseButton::Left);
@@ -63,7 +63,7 @@ TEST_F(Building, AnotherKindTakesThePlaceOfAFloorOrWall) {
     EXPECT_THAT(note(), testing::Contains("Sell or move this first: Table above")) << "it stands on the ceiling";
     sellNewest();
     choose("Stairs");
-    EXPECT_THAT(note(), testing::Contains("Replaces Wooden floor, Wooden floor above (+12$)"));
+    EXPECT_THAT(note(), testing::Contains("Replaces Wooden floor, Wooden floor above. You get 12$ back"));
     const int funds = Funds();
     Press(me, MouseButton::Left);
     EXPECT_THAT(SeenBy(other), ElementsAre("Wall at 192 216 384", "Stairs at 192 8 192"));
@@ -83,6 +83,21 @@ TEST_F(Building, FloorsAndWallsAreAimedPastFurnitureAndOntoRoofs) {
     Order("Wall", {1.92f, 6.32f, 3.84f});
     Order("Wall", {3.84f, 6.32f, 1.92f}, 90);
     EXPECT_THAT(SeenBy(other), testing::IsSupersetOf({"Wall at 192 632 384", "Wall at 384 632 192"}));
+}
+
+TEST_F(Building, GoesBackIntoItsHoleWhenOneLooksAtTheWallBehind) {
+    Order("Stairs", {1.92f, 0.08f, 1.92f});
+    Order("Wall with window", {1.92f, 2.16f, 3.84f});
+    Press(me, Key::Escape);
+    Stand(me, 1, {1.9f, 0, -2});
+    Look(me, {0.4f, 0.16f, 1.5f});
+    Press(me, Key::E);
+    Look(me, {1, 1, 3.8f});
+    const auto place = [&] { return me.Do([&] { return Me().Owner().GetInChildren<BSystem>()->position - ground; }); };
+    EXPECT_LT(Length(place() - Vec3(1.92f, 0.08f, 1.92f)), 0.01f);
+    EXPECT_TRUE(me.Do([] { return Me().Owner().GetInChildren<BSystem>()->canPlace; }));
+    Look(me, {1, 3.5f, 3.8f});
+    EXPECT_NEAR(place().y, 4.24f, 0.01f) << "a ceiling";
 }
 
 TEST_F(Building, NothingIsLeftInTheAir) {
@@ -141,6 +156,9 @@ TEST_F(Building, IsMovedAndSoldByItsOwnerAlone) {
         Press(me, Key::E);
     }
     Press(me, Key::Delete);
+    EXPECT_TRUE(isMoving()) << "he must hold it";
+    me.Do([] { Input::Current().Press(Key::Delete); });
+    world.Run(0.8f);
     EXPECT_THAT(SeenBy(other), testing::IsEmpty());
     EXPECT_EQ(Funds(), 500 - 8 + 6);
 }
@@ -234,6 +252,14 @@ TEST_F(Building, BesideTheGroundASignAndTheKeysSayWhatToDo) {
     Press(me, Key::Digit1);
     EXPECT_TRUE(me.Do([] { return WarningTextManager::Instance().toast->IsShown(); }));
     EXPECT_FALSE(me.Do([] { return Me().Owner().GetInChildren<BSystem>()->currentPlaceableSO; }));
+    Look(me, {1.9f, 0.16f, 3});
+    const auto notes = [&] { return me.Do([] { return ui::OneFrameTexts(); }); };
+    while (me.Do([] { return WarningTextManager::Instance().toast->Owner().IsActive(); })) {
+        EXPECT_THAT(notes(), testing::IsEmpty()) << "both stand in the middle";
+        world.Frame();
+    }
+    world.Frame();
+    EXPECT_THAT(notes(), testing::Contains(testing::HasSubstr("E to move it")));
 }
 
 TEST_F(Building, GroundsLieCloserTogetherThanAPlayerIsWide) {
