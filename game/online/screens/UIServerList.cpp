@@ -19,6 +19,10 @@
 #include "game/world/Instance.h"
 #include "game/world/WorldScreen.h"
 
+#include <fmt/ranges.h>
+
+#include <sstream>
+
 namespace game {
 
 // Asks for the name of a new world. One that no world can have leaves it open, with the reason. "Cancel" and Escape give it up.
@@ -140,8 +144,26 @@ struct UIServerList : Component {
         if (attention_) KeepUpToDate();
     }
 
-    std::string LastWorldKey() const { return "lastWorld" + Client().MarkOfServer(); }
-    std::string LastWorld() const { return Preferences::GetText(LastWorldKey()); }
+    std::string LastWorldsKey() const { return "lastWorld" + Client().MarkOfServer(); }
+    // Where he has played, the latest first. No name has the mark between them.
+    std::vector<std::string> LastWorlds() const {
+        std::vector<std::string> worlds;
+        std::istringstream names(Preferences::GetText(LastWorldsKey()));
+        for (std::string name; std::getline(names, name, '<');) worlds.push_back(name);
+        return worlds;
+    }
+    std::string LastWorld() const {
+        const std::vector<std::string> worlds = LastWorlds();
+        return worlds.empty() ? "" : worlds.front();
+    }
+    void KeepLastWorld(const std::string& name) const {
+        constexpr size_t Most = 5;
+        std::vector<std::string> worlds = LastWorlds();
+        std::erase(worlds, name);
+        worlds.insert(worlds.begin(), name);
+        worlds.resize(std::min(worlds.size(), Most));
+        Preferences::SetText(LastWorldsKey(), fmt::format("{}", fmt::join(worlds, "<")));
+    }
     MSClient& Client() const { return *Ref(GetStage().FindFirst<MSClient>()); }
     bool PlaysAlone() const {
         return MSClient::ServesOnlyThisMachine() && !Client().IsGuestOfAnotherGame() &&
@@ -203,16 +225,18 @@ struct UIServerList : Component {
                            hasHouse ? "   Your house" : "");
     }
 
-    // The master server also lists the worlds in which he has built. Two more stand there even if they are closed: the chosen
-    // one, and the last one.
+    // The master server also lists the worlds in which he has built. More stand there even if they are closed: the chosen one,
+    // and those where he has played lately.
     void ShowInstances() {
         std::vector<Row> rows;
         for (const InstanceInfo& each : Client().last_instances) rows.emplace_back(each.uniqueName, RowOf(each));
         const auto isListed = [&](const std::string& name) { return std::ranges::count(rows, name, &Row::first) > 0; };
         if (!Chosen().empty() && !isListed(Chosen())) newWorld_ = Chosen();
         if (isListed(newWorld_) || !IsWorldName(newWorld_)) newWorld_.clear();
-        for (const std::string& closed : {newWorld_, LastWorld()})
-            if (IsWorldName(closed) && !isListed(closed)) rows.emplace_back(closed, RowOf({.uniqueName = closed}));
+        std::vector<std::string> closed = LastWorlds();
+        closed.insert(closed.begin(), newWorld_);
+        for (const std::string& name : closed)
+            if (IsWorldName(name) && !isListed(name)) rows.emplace_back(name, RowOf({.uniqueName = name}));
         category->headerText->text = fmt::format("Global Server List{}{}<color=#aaa>Server Count:</color> {}",
                                                  NoteForDevelopers, UICategory::EmptySpace(32), rows.size());
         if (std::exchange(rows_, rows) == rows) return;  // whoever is at a row with the keyboard stays there
@@ -298,7 +322,7 @@ struct UIServerList : Component {
         manager.serverKey = address->Key;
         isInside_ = manager.StartClient();
         if (!isInside_) return;
-        Preferences::SetText(LastWorldKey(), Chosen());
+        KeepLastWorld(Chosen());
         WorldScreen::OnLeave->RemoveOwner(this);
         WorldScreen::OnLeave->Add(this, [this] { Leave(); });
         LoadingScreen::Open();

@@ -122,6 +122,7 @@ TEST_F(Online, WhoHasBuiltIsLedHome) {
         click "Join")" +
                    "\n" + Arrive + Leave + "see \"Server: Alpha\"\nclick \"Join\"\n" + Arrive);
     EXPECT_EQ(server.Do([] { return NetPlayer::onlinePlayers->at(1)->instance->uniqueName; }), "Alpha");
+    Play(anna, std::string(Leave) + "see \"Zed: opens when you join it\"\n");
     CustomNetManager::ListHouses = none;
 }
 
