@@ -130,7 +130,7 @@ private:
     // Up, across and down again. False when that leads no further.
     bool StepOver(const Walk& start, const Vec3& way) {
         Walk over = start;
-        over.Advance(Up * stepHeight_);
+        over.Rise(stepHeight_);
         const auto lifted = static_cast<float>(over.Position().y - start.Position().y);
         over.Slide(way, Steep::IsWall);
         const std::optional<Strike> landing = over.Land(lifted);
@@ -143,6 +143,16 @@ private:
         if (progress(over) <= progress(*this) + Tiny) return false;
         *this = over;
         return true;
+    }
+
+    // Straight up. Where one wall stands on another, it may graze the lower edge of the upper one, which is no ceiling.
+    void Rise(float height) {
+        for (int i = 0; i < MostSlides; ++i) {
+            const std::optional<Strike> hit = Advance(Up * height);
+            if (!hit || hit->Normal.y <= -Upright) return;
+            height -= hit->Distance;
+            capsule_.Position += Exact(Flat(hit->Normal) * Clearance);
+        }
     }
 
     // Straight down onto something. The wall beside a step, which it may graze, is no landing.
