@@ -69,6 +69,11 @@ Mesh Stairs() {
         build.SetColor(Cream);
         build.Box({Middle, height - Rise / 2 - 0.03f, front + Depth - 0.01f}, {Width - 0.06f, Rise - 0.06f, 0.02f});
     }
+    // Where a wall stands at their end, one leaves them to the side: to the left over a landing, which keeps off the heads of
+    // those who climb.
+    constexpr float Off = 0.25f, Long = Middle - Width / 2 - Off + Half - Thin, Wide = 0.75f;
+    build.SetColor(Board);
+    build.Box({Thin - Half + Long / 2, Top + Rise * Steps - 0.1f, Half - Thin - Wide / 2}, {Long, 0.2f, Wide});
     build.SetColor(Timber);
     for (const float side : {-1.0f, 1.0f}) {  // the strings that carry the steps
         const float x = Middle + side * (Width / 2), z = First + Depth * Steps, top = Top + Rise * Steps;

@@ -371,11 +371,15 @@ TEST_F(Building, HasStairsToTheNextStorey) {
     EXPECT_NEAR(me.Do([] { return PlaceOf(1).y; }), 4.32f, 0.05f);
 }
 
-TEST_F(Building, HasStairsThatBeginRightBeforeAWall) {
+TEST_F(Building, HasStairsThatBeginAndEndRightBeforeWalls) {
     Order("Stairs", {1.92f, 0.08f, 1.92f});
     Order("Wall with window", {1.92f, 2.16f, 0});
-    Order("Wall", {3.84f, 2.16f, 1.92f}, 90);
-    Order("Stone floor", {1.92f, 4.24f, 5.76f});
+    for (const float height : {2.16f, 6.32f}) {
+        Order("Wall", {1.92f, height, 3.84f});
+        Order("Wall", {3.84f, height, 1.92f}, 90);
+    }
+    Order("Stone floor", {-1.92f, 4.24f, 1.92f});
+    EXPECT_EQ(SeenBy(me).size(), 7);
     Stand(me, 1, {0.9f, 0.2f, 1.5f});
     const auto walkTo = [&](const Vec3& place, float seconds) {
         Look(me, place);
@@ -385,8 +389,11 @@ TEST_F(Building, HasStairsThatBeginRightBeforeAWall) {
     };
     walkTo({0.9f, 0.2f, -5}, 1);
     walkTo({9, 0.2f, 0.4f}, 1.5f);
-    walkTo({2.87f, 2, 9}, 3);
-    EXPECT_NEAR(me.Do([] { return PlaceOf(1).y; }), 4.32f, 0.05f);
+    walkTo({3.5f, 2, 9}, 3);  // along the wall, and the one that stands on it
+    walkTo({-9, 4, 3.4f}, 3);
+    const Vec3 end = me.Do([&] { return PlaceOf(1) - ground; });
+    EXPECT_NEAR(end.y, 4.32f, 0.05f);
+    EXPECT_LT(end.x, -0.5f) << "on the floor to the left";
 }
 
 }  // namespace
