@@ -115,7 +115,8 @@ CameraPose VirtualCamera::Advance(float seconds) {
     return pose;
 }
 
-constexpr float BackingOut = 0.8f;  // seconds
+constexpr float BackingOut = 0.8f, ComingNear = 0.05f;  // seconds
+constexpr float Behind = 1;                             // metres: from nearer one hardly sees him
 
 // An obstacle pulls it in at once, and lets it out slowly. Along a wall it keeps off a little, or each door would fill the
 // picture.
@@ -127,14 +128,16 @@ Vec3 VirtualCamera::PlaceFor(const Following& now) {
     const Vec3 right = now.Target.Rotation() * Right, aside = turnsWithTarget ? right * offset.x : Zero;
     Vec3 place = wanted, nearest = seen;
     if (aside != Zero) {
-        constexpr float OverHead = 0.35f, Close = 0.65f;  // metres; a share
+        constexpr float OverHead = 0.35f, Close = 0.5f;  // metres; a share
         ChooseShoulder(now, seen, aside);
         const Vec3 over = now.Target.Up() * (OverHead * (1 - std::abs(shoulder_)));
         place += over - aside * (1 - shoulder_) + right * (Leaning * Length(offset) * aside_);
         nearest += over + aside * (shoulder_ * Close);  // beside its target, not inside, but so that he is still in the picture
     }
     const float free = std::min(FreeShare(seen, place), FreeShare(nearest, place));
-    reach_ = now.IsNew ? free : std::min(free, Lerp(reach_, free, DampedShare(BackingOut, now.Seconds)));
+    const float foreseen = aside == Zero ? free : std::min(free, ForeseenShare(seen, place - seen));
+    const float catchingUp = foreseen < reach_ ? ComingNear : BackingOut;
+    reach_ = now.IsNew ? foreseen : std::min(free, Lerp(reach_, foreseen, DampedShare(catchingUp, now.Seconds)));
     leavesOut_.clear();
     if (aside == Zero) return Lerp(nearest, place, reach_);
     const float least = LeastReach(now, seen, nearest, place);
@@ -146,14 +149,33 @@ Vec3 VirtualCamera::PlaceFor(const Following& now) {
     return place;
 }
 
+// What is about to get between when the view turns pulls it in beforehand, the more the nearer it is: so it doesn't leap.
+float VirtualCamera::ForeseenShare(const Vec3& from, const Vec3& arm) const {
+    constexpr float First = 2, Growth = 1.7f, Foresight = 15;  // degrees, but the second
+    float share = 1;
+    for (float turn = First; turn < Foresight * share; turn *= Growth) {
+        for (const float side : {-turn, turn})
+            share = std::min(share, FreeShare(from, from + AngleAxis(side, Up) * arm) + turn / Foresight);
+    }
+    return share;
+}
+
 // With his back to a house or a container its target would leave the picture. So the eye stays behind him, and the picture is
-// drawn without that thing. The ground can't be left out, nor what is drawn together with others.
+// drawn without that thing. What he stands on can't be left out, nor what is drawn together with others.
 float VirtualCamera::LeastReach(const Following& now, const Vec3& seen, const Vec3& nearest, const Vec3& farthest) {
-    constexpr float Behind = 1.4f, Early = 0.5f, Coming = 0.3f, Steep = 0.3f;  // metres, but the third: seconds
-    const float length = Distance(nearest, farthest), share = std::min(Behind / std::max(length, 0.01f), 1.0f);
-    if (reach_ * length > Behind + Early) return inWall_ = 0;
-    const auto mayGo = [](const Hit& hit) {
-        return std::abs(hit.Normal.y) < Steep && hit.Object->GetInChildren<MeshRenderer>();
+    constexpr float Early = 0.5f, Coming = 0.3f, Steep = 0.3f, Height = 2.5f;  // metres, but the second: seconds
+    constexpr float OverHead = 0.7f;  // of the distance: he is in the middle of the picture
+    const float least = Behind * Lerp(OverHead, 1, std::min(std::abs(shoulder_), 1.0f));
+    const float length = Distance(nearest, farthest), share = std::min(least / std::max(length, 0.01f), 1.0f);
+    if (reach_ * length > least + Early) return inWall_ = 0;
+    const QueryFilter solid{.Layers = obstacleLayers, .Triggers = false, .WorldOf = follow.Get()};
+    const std::optional<Hit> floor = CastRay(seen, -Up, Height, solid);
+    const auto mayGo = [&](const Hit& hit) {
+        const SolidBounds bounds = hit.Collider->Bounds();
+        const Vec3 size = bounds.Max - bounds.Min;
+        const bool isBelowStep = hit.Normal.y < 0 && std::max(size.x, size.z) <= WidestFurniture;
+        const bool isFloor = floor && floor->Object == hit.Object;  // or he would stand in the air
+        return !isFloor && (isBelowStep || std::abs(hit.Normal.y) < Steep) && hit.Object->GetInChildren<MeshRenderer>();
     };
     const bool isClear =
         std::ranges::all_of(BetweenEyeAnd(seen, Lerp(nearest, farthest, share), now.Target.Rotation() * Right), mayGo);
@@ -163,11 +185,12 @@ float VirtualCamera::LeastReach(const Following& now, const Vec3& seen, const Ve
 
 // Scenery that hides its target or the street beside him, such as the next house of a row.
 std::vector<Hit> VirtualCamera::BetweenEyeAnd(const Vec3& seen, const Vec3& eye, const Vec3& right) const {
-    constexpr float Elbow = 0.9f, Lens = 0.25f;  // metres
+    constexpr float Elbow = 0.9f, Lens = 0.1f;  // metres
     const QueryFilter obstacles{.Layers = obstacleLayers, .Triggers = false, .WorldOf = follow.Get()};
     std::vector<Hit> hits = CastRayAll(seen, eye - seen, Distance(seen, eye) + Lens, obstacles);
-    for (const float aside : {-Elbow, Elbow}) {
-        const Vec3 way = seen + right * aside - eye;
+    for (const float side : {-Elbow, Elbow}) {
+        const float room = FreeShare(seen, seen + right * side);  // the wall beside him stays
+        const Vec3 way = seen + right * (side * room) - eye;
         std::ranges::copy(CastRayAll(eye, way, Length(way), obstacles), std::back_inserter(hits));
     }
     std::erase_if(hits, [](const Hit& hit) {
@@ -180,8 +203,11 @@ std::vector<Hit> VirtualCamera::BetweenEyeAnd(const Vec3& seen, const Vec3& eye,
 // Beside a wall it looks over the other shoulder, and between two over the head: what its target faces stays in view.
 void VirtualCamera::ChooseShoulder(const Following& now, const Vec3& seen, const Vec3& aside) {
     constexpr float Gap = 0.1f;  // of the way to the side, or it would touch the wall from there on
+    const Vec3 back = NormalizedSafe(OffsetFrom(now.Target) - aside) * Behind;
+    const Vec3 behind = seen + back * FreeShare(seen, seen + back);  // a wall that runs askew leaves less room there
     const auto roomAt = [&](float side) {
-        return std::max(0.0f, FreeShare(seen, seen + aside * (side * (1 + Gap))) * (1 + Gap) - Gap);
+        const Vec3 way = aside * (side * (1 + Gap));
+        return std::max(0.0f, std::min(FreeShare(seen, seen + way), FreeShare(behind, behind + way)) * (1 + Gap) - Gap);
     };
     constexpr float Enough = 0.6f, Patience = 0.5f;  // seconds: it is soon past a trunk
     const float own = roomAt(1), other = own < 1 || shoulder_ < 0 ? roomAt(-1) : 1;
@@ -340,7 +366,7 @@ TrailingCamera::Room TrailingCamera::SeePastHouses(const Vec3& arm, const Vec3& 
 
 // It comes in no faster than one can follow, unless a wall would get between. Who turns the view expects it to move.
 void TrailingCamera::GlideAlong(const Vec3& arm, const Vec3& shoulder, const Following& now) {
-    constexpr float ComingNear = 0.05f, SlowlyOut = 1.6f;        // seconds
+    constexpr float SlowlyOut = 1.6f;                            // seconds
     constexpr float FastestIn = 12, FastestInForADegree = 0.3f;  // m/s; metres
     const float turned = std::abs(DeltaAngle(std::exchange(headingBefore_, *heading_), *heading_));
     if (obstacleLayers == 0) return;

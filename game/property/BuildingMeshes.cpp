@@ -24,7 +24,8 @@ void Rim(MeshBuilder& build, const Color& color) {
     }
 }
 
-void Planks(MeshBuilder& build) {
+Mesh WoodenFloor() {
+    MeshBuilder build;
     Rim(build, Timber);
     constexpr int Count = 12;
     constexpr float Width = 2 * (Half - Thin) / Count;
@@ -33,11 +34,6 @@ void Planks(MeshBuilder& build) {
         build.Box({-Half + Thin + Width * (static_cast<float>(i) + 0.5f), 0, 0},
                   {Width - 0.012f, Thin - 0.006f, 2 * (Half - Thin)});
     }
-}
-
-Mesh WoodenFloor() {
-    MeshBuilder build;
-    Planks(build);
     return build.Take();
 }
 
@@ -55,10 +51,10 @@ Mesh StoneFloor() {
 }
 
 // They lead up along z to a floor on the next storey, beside which this place stays open. A wall may stand before the first
-// step, so the landing is wider than a player.
+// step, so the landing is wider than a player. The floor below is a mesh of its own: it stays where they thin out between the
+// camera and a player.
 Mesh Stairs() {
     MeshBuilder build;
-    Planks(build);
     constexpr int Steps = 16;
     constexpr float Rise = (PlaceableSO::Size + Thin) / Steps, Landing = 0.85f, First = -Half + Landing;
     constexpr float Depth = (2 * Half - Thin - Landing) / Steps, Middle = 0.95f, Width = 1.6f;

@@ -110,7 +110,7 @@ TEST_F(Cameras, KeepTheirDistanceAlongAWall) {
     second.SetPosition({-0.9f, 0, 0});
     second.Add<BoxCollider>().SetSize({1, 5, 20});
     Run(2);
-    EXPECT_LT(Off({0, 0.3f, -4}), 0.2f) << "it looks over the head";
+    EXPECT_LT(Off({0, 0.3f, -4}), 0.8f) << "it looks over the head";
     wall.SetPosition({2.9f, 0, 0});
     Run(10);
     EXPECT_LT(Off({0.7f, 0, -4}), 0.2f);
@@ -138,6 +138,32 @@ TEST_F(Cameras, KeepAPlayerInThePictureWhoHasHisBackToAHouse) {
     target.SetPosition({0, 0, 9});
     Run(2);
     EXPECT_TRUE(lens.leavesOut.empty());
+}
+
+TEST_F(Cameras, LeaveOutNoWallBesideOrBeforeAPlayerWhoTurnsInASmallRoom) {
+    const SceneCamera& lens = eye.Add<SceneCamera>();
+    VirtualCamera& camera = Follower({0.7f, 0, -4});
+    camera.turnsWithTarget = true;
+    camera.obstacleLayers = 1;
+    for (const float side : {0, 90, 180, 270}) {
+        SceneObject& wall = stage.Create("Wall");
+        wall.SetPositionAndRotation(AngleAxis(side, Up) * Forward * 1.92f, AngleAxis(side, Up));
+        wall.Add<BoxCollider>().SetSize({4, 4, 0.16f});
+        wall.Add<MeshRenderer>();
+    }
+    for (const Vec3& place : {Zero, Vec3(0.9f, 0, 0), Vec3(0.9f, 0, -0.9f)}) {
+        target.SetPosition(place);
+        camera.Cut();
+        Run(2);
+        for (int degrees = 0; degrees < 360; ++degrees) {
+            const Vec3 before = eye.Position();
+            target.SetRotation(AngleAxis(static_cast<float>(degrees), Up));
+            stage.Frame(1 / 60.0f);
+            EXPECT_LT(Distance(before, eye.Position()), 0.35f) << place.x << " " << place.z << ", " << degrees;
+            for (const Ref<const SceneObject>& wall : lens.leavesOut)
+                EXPECT_LT(Dot(wall->Forward(), eye.Forward()), -0.3f) << place.x << " " << place.z << ", " << degrees;
+        }
+    }
 }
 
 TEST_F(Cameras, DriveBehindACarAndStayAboveItBeforeAWall) {

@@ -236,7 +236,7 @@ TEST_F(Building, FurnitureStaysInTheRoomWhereOneSeesIt) {
         for (PlaceableObject* each : Stage::Current().FindAll<PlaceableObject>())
             if (each->Name() == "Stone floor") return BuilderOf(1).CmdEditDelete(each->NetId());
     });
-    Look(me, {0.3f, 2, 3.8f});
+    Look(me, {0.3f, 2.5f, 3.8f});
     EXPECT_TRUE(me.Do([&] { return hands()->canPlace; })) << "a roof of which he sees the edge";
 }
 
