@@ -138,7 +138,7 @@ SightLine::Range SightLine::ThinnessOfBody(const PlacedMesh& body, const Manner&
     Range thinness(0);
     if (manner.IsEntered)
         thinness = Gone * (1.0f - glm::smoothstep(Vec2(manner.Near.x), Vec2(manner.Near.y), Vec2(off, off - Sway)));
-    if (manner.IsBulky && off < Nearby) thinness = glm::max(thinness, share(OfPicture, intoPicture_));
+    if (manner.IsBulky && off < Nearby) thinness = glm::max(thinness, manner.Most * share(OfPicture, intoPicture_));
     if (thinness.x < manner.Most && ComesNear(body, std::max(player_.Size.x, player_.Size.y) / 2))
         thinness = glm::max(thinness, manner.Most * share(manner.Hides, toPlayer_));
     return thinness;
@@ -178,7 +178,8 @@ SightLine::Range SightLine::ThinnessOf(const PlacedMesh& thing, const MeshBounds
         constexpr Manner OfPeople{.Most = 0.65f};  // one also wants to see who stands there
         return {ThinnessOfBody(Upright(below, top), OfPeople).x, ThinnessOfBody(Upright(below, top, Swaying), OfPeople).y};
     }
-    if (mesh.Has(Surface::Wheel)) return ThinnessOfBody(thing, {.IsBulky = true});
+    constexpr float OfVehicles = 0.75f;  // one also wants to see what stands there
+    if (mesh.Has(Surface::Wheel)) return ThinnessOfBody(thing, {.Most = OfVehicles, .IsBulky = true});
     if (mesh.Has(Surface::Leaves) && top > foot.y + LeastTree)
         return glm::max(ThinnessOfBody(thing, {.IsBulky = true, .Hides = {0, 0.3f}}), ThinnessOfBody(Upright(foot, top), {}));
     if (seesPastHouses_ && HangsBetween(bounds)) return Range(Gone);

@@ -179,7 +179,7 @@ TEST(ViewOfThePlayer, IsNotFilledByABusThatHidesNobody) {
     const Viewpoint from{.Eyes = {.Position = {0, 5, 0}, .Rotation = FromEuler({17, 0, 0}), .FieldOfView = 55},
                          .OpensFor = PlayerInView{.Feet = {0, 0, 10}, .Size = {1.8f, 1.3f, 4.8f}}};
     MeshList list;
-    for (const auto& [aside, isOpened] : {std::pair(2.2f, true), {6, false}}) {
+    for (const auto& [aside, isOpened] : {std::pair(1.6f, true), {6, false}}) {
         list.Begin(from);
         list.Add(MeshNamed("LongBus"), {.Position = {aside, 0, 1}});
         list.Finish();
