@@ -128,7 +128,7 @@ Vec3 VirtualCamera::PlaceFor(const Following& now) {
     const Vec3 right = now.Target.Rotation() * Right, aside = turnsWithTarget ? right * offset.x : Zero;
     Vec3 place = wanted, nearest = seen;
     if (aside != Zero) {
-        constexpr float OverHead = 0.35f, Close = 0.5f;  // metres; a share
+        constexpr float OverHead = 0.35f, Close = 0.65f;  // metres; a share
         ChooseShoulder(now, seen, aside);
         const Vec3 over = now.Target.Up() * (OverHead * (1 - std::abs(shoulder_)));
         place += over - aside * (1 - shoulder_) + right * (Leaning * Length(offset) * aside_);
