@@ -56,7 +56,9 @@ public:
     void Go(const Vec3& way, bool wasGrounded) {
         const bool rises = way.y > 0;
         if (rises) Slide(Up * way.y, Steep::Guides);
-        GoAcross(Flat(way));
+        constexpr float Longest = 0.15f;  // metres: in a longer piece it would meet the next step but one, which is too high
+        const float pieces = std::max(std::ceil(Length(Flat(way)) / Longest), 1.0f);
+        for (float piece = 0; piece < pieces; ++piece) GoAcross(Flat(way) / pieces);
         if (rises) return;
         Slide(Up * way.y, Steep::Guides);
         if (!isGrounded_) FindGround(wasGrounded ? stepHeight_ + Clearance : Clearance);

@@ -364,11 +364,13 @@ TEST_F(Building, HasStairsToTheNextStorey) {
         BuilderOf(1).CmdPlace("Stairs", ground + Vec3(-1.92f, 0.08f, 1.92f), Identity);
         BuilderOf(1).CmdPlace("Stone floor", ground + Vec3(-1.92f, 4.24f, 5.76f), Identity);
     });
-    Stand(me, 1, {-0.97f, 0, -1});
-    me.Do([] { Input::Current().Press(Key::W); });
-    world.Run(2.8f);
-    me.Do([] { Input::Current().ReleaseAll(); });
-    EXPECT_NEAR(me.Do([] { return PlaceOf(1).y; }), 4.32f, 0.05f);
+    for (const float frame : {1 / 60.0f, 0.1f}) {  // s
+        Stand(me, 1, {-0.97f, 0, -1});
+        me.Do([] { Input::Current().Press(Key::W); });
+        for (float time = 0; time < 2.8f; time += frame) me.Frame(frame);
+        me.Do([] { Input::Current().ReleaseAll(); });
+        EXPECT_NEAR(me.Do([] { return PlaceOf(1).y; }), 4.32f, 0.05f) << frame;
+    }
 }
 
 TEST_F(Building, HasStairsThatBeginAndEndRightBeforeWalls) {
