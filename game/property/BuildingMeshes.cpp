@@ -67,7 +67,7 @@ Mesh Stairs() {
     }
     // Where a wall stands at their end, one leaves them to the side: to the left over a landing, which keeps off the heads of
     // those who climb.
-    constexpr float Off = 0.25f, Long = Middle - Width / 2 - Off + Half - Thin, Wide = 0.75f;
+    constexpr float Off = 0.5f, Long = Middle - Width / 2 - Off + Half - Thin, Wide = 0.55f;
     build.SetColor(Board);
     build.Box({Thin - Half + Long / 2, Top + Rise * Steps - 0.1f, Half - Thin - Wide / 2}, {Long, 0.2f, Wide});
     build.SetColor(Timber);
