@@ -51,6 +51,8 @@ public:
     void BindCar(Entity car);
     void UpdateNext();  // shows the ways on, unless one was taken
     Entity CurrentCar() const { return currentCarEntity_; }
+    bool OffersWays() const { return nextNodeButtons_.size() > 1; }  // the way that was chosen has a button, too
+    bool OffersLanes() const { return !laneButtons_.empty(); }
 
     void OnFrame() override;
     void OnDestroy() override { spawnPoint.UnsubscribeBinding(); }

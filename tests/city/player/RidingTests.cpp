@@ -67,6 +67,16 @@ TEST(Riding, StartsOnShortStreetsAndOnWideOnes) {
     EXPECT_TRUE(RandomRider({.Roads = {.Lanes = 3}, .Cars = 20}).Start());
 }
 
+TEST(Riding, TheKeysOfferOnlyWhatCanBeChosen) {
+    RandomRider rider;
+    ASSERT_TRUE(rider.Start());
+    for (int second = 0; second < 40; ++second) {
+        rider.City.Run(1);
+        EXPECT_EQ(ui::IsOnScreen("Choose a way"), FindWay() != nullptr) << second;
+        EXPECT_EQ(ui::IsOnScreen("a lane"), ui::FindElement("Left lane") || ui::FindElement("Right lane")) << second;
+    }
+}
+
 TEST(Riding, AnyCarCanBeTakenAndTheLastOneGoesOnAlone) {
     RandomRider rider;
     ASSERT_TRUE(rider.Start());
