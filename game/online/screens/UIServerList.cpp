@@ -145,24 +145,18 @@ struct UIServerList : Component {
     }
 
     std::string LastWorldsKey() const { return "lastWorld" + Client().MarkOfServer(); }
-    // Where he has played, the latest first. No name has the mark between them.
-    std::vector<std::string> LastWorlds() const {
-        std::vector<std::string> worlds;
+    void ReadLastWorlds() {
+        lastWorlds_.clear();
         std::istringstream names(Preferences::GetText(LastWorldsKey()));
-        for (std::string name; std::getline(names, name, '<');) worlds.push_back(name);
-        return worlds;
+        for (std::string name; std::getline(names, name, '<');) lastWorlds_.push_back(name);
     }
-    std::string LastWorld() const {
-        const std::vector<std::string> worlds = LastWorlds();
-        return worlds.empty() ? "" : worlds.front();
-    }
-    void KeepLastWorld(const std::string& name) const {
+    std::string LastWorld() const { return lastWorlds_.empty() ? "" : lastWorlds_.front(); }
+    void KeepLastWorld(const std::string& name) {
         constexpr size_t Most = 5;
-        std::vector<std::string> worlds = LastWorlds();
-        std::erase(worlds, name);
-        worlds.insert(worlds.begin(), name);
-        worlds.resize(std::min(worlds.size(), Most));
-        Preferences::SetText(LastWorldsKey(), fmt::format("{}", fmt::join(worlds, "<")));
+        std::erase(lastWorlds_, name);
+        lastWorlds_.insert(lastWorlds_.begin(), name);
+        lastWorlds_.resize(std::min(lastWorlds_.size(), Most));
+        Preferences::SetText(LastWorldsKey(), fmt::format("{}", fmt::join(lastWorlds_, "<")));  // no name has that mark
     }
     MSClient& Client() const { return *Ref(GetStage().FindFirst<MSClient>()); }
     bool PlaysAlone() const {
@@ -180,7 +174,8 @@ struct UIServerList : Component {
         content->SetShown(isInLobby);
         attention_ = isInLobby ? Attention::Take() : Attention();
         if (!isInLobby) return;
-        Choose({});  // the world that he has left may be empty by now, and his friends in another one
+        ReadLastWorlds();  // of this server
+        Choose({});        // the world that he has left may be empty by now, and his friends in another one
         warning->Owner().SetActive(Client().IsGuestOfAnotherGame());
         awaitsList_ = true;
         serverNameText->text = "Looking for worlds";  // for seconds, when this machine's servers start
@@ -233,10 +228,11 @@ struct UIServerList : Component {
         const auto isListed = [&](const std::string& name) { return std::ranges::count(rows, name, &Row::first) > 0; };
         if (!Chosen().empty() && !isListed(Chosen())) newWorld_ = Chosen();
         if (isListed(newWorld_) || !IsWorldName(newWorld_)) newWorld_.clear();
-        std::vector<std::string> closed = LastWorlds();
-        closed.insert(closed.begin(), newWorld_);
-        for (const std::string& name : closed)
+        const auto addClosed = [&](const std::string& name) {
             if (IsWorldName(name) && !isListed(name)) rows.emplace_back(name, RowOf({.uniqueName = name}));
+        };
+        addClosed(newWorld_);
+        std::ranges::for_each(lastWorlds_, addClosed);
         category->headerText->text = fmt::format("Global Server List{}{}<color=#aaa>Server Count:</color> {}",
                                                  NoteForDevelopers, UICategory::EmptySpace(32), rows.size());
         if (std::exchange(rows_, rows) == rows) return;  // whoever is at a row with the keyboard stays there
@@ -330,12 +326,13 @@ struct UIServerList : Component {
 
 private:
     Attention attention_;
-    float sinceRequest_ = 0;   // s
-    std::vector<Row> rows_;    // that the list shows
-    std::string newWorld_;     // that was chosen here, and is not open
-    bool hasList_ = false;     // since the page opened
-    bool awaitsList_ = false;  // since he is here
-    bool isInside_ = false;    // a world, or on the way there
+    float sinceRequest_ = 0;               // s
+    std::vector<Row> rows_;                // that the list shows
+    std::vector<std::string> lastWorlds_;  // where he has played, the latest first
+    std::string newWorld_;                 // that was chosen here, and is not open
+    bool hasList_ = false;                 // since the page opened
+    bool awaitsList_ = false;              // since he is here
+    bool isInside_ = false;                // a world, or on the way there
 };
 COMPONENT(UIServerList) {}
 
