@@ -369,6 +369,7 @@ void BSystem::OnFrame() {
     }
     if (!editTarget_ && Attention::WasPressedToOpen(Key::X)) return menu_->SetActive(true);
     if (menu_->Active() || building_.IsCovered()) return;
+    if (currentPlaceableSO) UseWhatIsShown();
     Situation& now = *Ref(player_->Owner().Get<Situation>());
     const bool areDigitsHis = !editTarget_ && (currentPlaceableSO || now.inPropertyArea);  // elsewhere they take weapons
     const bool isBesideGround =
@@ -397,6 +398,10 @@ void BSystem::OnFrame() {
     canPlace = target && !isThere && whyNot.empty();
     ShowPreview(target && !isThere);
     ShowAim(canPlace ? WhatGoes() : whyNot);
+}
+
+// A click means what the last picture showed. Where he looks by now may have a place that he has never seen.
+void BSystem::UseWhatIsShown() {
     if (WantsBack()) PutAway();
     else if (editTarget_ && WantsToSell()) Sell();
     else if (canPlace && !IsOnItsWay() && (WasPressed(MouseButton::Left) || WasPressed(PadButton::RightTrigger))) Place();

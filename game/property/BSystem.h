@@ -66,6 +66,7 @@ private:
     bool StandsThereAlready() const;
     PlaceableObject* OwnBuilding(const SceneObject& target) const;
     static std::string WhoBuilt(const PlaceableObject& building);
+    void UseWhatIsShown();
     void Place();
     bool IsOnItsWay() const;
     void Sell();

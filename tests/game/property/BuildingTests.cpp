@@ -42,6 +42,15 @@ TEST_F(Building, SnapsFromTileToTileAndWallsOntoEdges) {
     EXPECT_EQ(SeenBy(me), SeenBy(other));
 }
 
+TEST_F(Building, AClickBuysWhatTheLastPictureShowed) {
+    Look(me, {2, 0, 4});
+    me.Do([] { Input::Current().MoveMouse({-300, 0}); });  // the view has turned when the next frame begins
+    world.Frame();
+    Press(me, MouseButton::Left);
+    EXPECT_THAT(SeenBy(other), ElementsAre("Wooden floor at 192 8 192", "Wooden floor at 192 8 576"));
+    EXPECT_LT(me.Do([&] { return Me().Owner().GetInChildren<BSystem>()->position.x - ground.x; }), 0) << "he looks elsewhere";
+}
+
 TEST_F(Building, AnotherKindTakesThePlaceOfAFloorOrWall) {
     const auto choose = [&](const char* kind) {
         me.Do([&] { Me().Owner().GetInChildren<BSystem>()->Choose(PlaceableSO::GetPlaceableSO(kind)); });
