@@ -15,12 +15,14 @@ Color Shaded(const Color& color, float by) { return {color.R * by, color.G * by,
 
 // Floors
 
-void Rim(MeshBuilder& build, const Color& color) {
+// Where two kinds of floor overlap, the smaller rim lies inside the other one: in one plane they would flicker.
+void Rim(MeshBuilder& build, const Color& color, float smaller = 0) {
+    const float half = Half - smaller, thick = Thin - 2 * smaller;
     build.SetColor(color);
-    build.Box({0, -0.01f, 0}, {2 * Half, Thin - 0.02f, 2 * Half});
+    build.Box({0, -0.01f, 0}, {2 * half, thick - 0.02f, 2 * half});
     for (const float side : {-1.0f, 1.0f}) {
-        build.Box({0, 0, side * (Half - Thin / 2)}, {2 * Half, Thin, Thin});
-        build.Box({side * (Half - Thin / 2), 0, 0}, {Thin, Thin, 2 * (Half - Thin)});
+        build.Box({0, 0, side * (half - Thin / 2)}, {2 * half, thick, Thin});
+        build.Box({side * (half - Thin / 2), 0, 0}, {Thin, thick, 2 * (half - Thin)});
     }
 }
 
@@ -39,7 +41,7 @@ Mesh WoodenFloor() {
 
 Mesh StoneFloor() {
     MeshBuilder build;
-    Rim(build, Rgb(0x8F8A80));
+    Rim(build, Rgb(0x8F8A80), /*smaller=*/0.005f);
     constexpr int Count = 4;
     constexpr float Width = 2 * (Half - Thin) / Count;
     for (int i = 0; i < Count * Count; ++i) {
@@ -121,18 +123,25 @@ struct Opening {
     Vec2 Low{0, 0}, High{0, 0};
 };
 
+// An upright rectangle that looks away from the middle of the wall.
+void Face(MeshBuilder& build, const Vec2& low, const Vec2& high, float z) {
+    const float left = z < 0 ? low.x : high.x, right = z < 0 ? high.x : low.x;
+    build.Quad({left, low.y, z}, {left, high.y, z}, {right, high.y, z}, {right, low.y, z});
+}
+
+// Posts and frames hide its ends. Boards with sides of their own would let those shine through where two of them meet.
 void Cladding(MeshBuilder& build, const Vec2& low, const Vec2& high) {
     constexpr int Count = 16;
-    constexpr float Height = 2 * Half / Count;
-    const Vec2 middle = (low + high) / 2.0f, size = high - low;
+    constexpr float Height = 2 * Half / Count, Inside = Thin / 2, Outside = -Inside;
     build.SetColor(White);
-    build.Box({middle.x, middle.y, Thin / 4}, {size.x, size.y, Thin / 2});
+    Face(build, low, high, Inside);
+    build.Quad({low.x, high.y, Outside}, {low.x, high.y, Inside}, {high.x, high.y, Inside}, {high.x, high.y, Outside});
     for (int i = 0; i < Count; ++i) {
         const float from = std::max(low.y, -Half + Height * static_cast<float>(i)),
                     to = std::min(high.y, -Half + Height * static_cast<float>(i + 1));
         if (to <= from) continue;
         build.SetColor(Shaded(Boards, i % 2 ? 0.97f : 1.03f));
-        build.Box({middle.x, (from + to) / 2, -Thin / 4}, {size.x, to - from, Thin / 2});
+        Face(build, {low.x, from}, {high.x, to}, Outside);
     }
 }
 
@@ -149,12 +158,22 @@ void Skirting(MeshBuilder& build, float from, float to) {
     build.Box({(from + to) / 2, -Half + 0.07f, Thin / 2}, {to - from, 0.14f, 0.03f});
 }
 
+// It stands out by a few centimetres, and has the light of its wall there. The sun on such narrow sides, while the wall lies in
+// the shade, would be white dashes from some metres away.
 void AddFrame(MeshBuilder& build, const Opening& hole) {
-    constexpr float Width = 0.1f, Depth = Thin + 0.06f;
+    constexpr float Width = 0.1f, Depth = Thin + 0.06f, Rounding = 0.2f;
     const Vec2 middle = (hole.Low + hole.High) / 2.0f, size = hole.High - hole.Low;
-    build.SetColor(White);
-    for (const float x : {hole.Low.x, hole.High.x}) build.Box({x, middle.y, 0}, {Width, size.y + Width, Depth});
-    build.Box({middle.x, hole.High.y, 0}, {size.x, Width, Depth});
+    MeshBuilder boxes;
+    boxes.SetColor(White);
+    for (const float x : {hole.Low.x, hole.High.x}) boxes.Box({x, middle.y, 0}, {Width, size.y + Width, Depth});
+    boxes.Box({middle.x, hole.High.y, 0}, {size.x, Width, Depth});
+    if (hole.Low.y > -Half) boxes.Box({middle.x, hole.Low.y, 0}, {size.x + 2 * Width, 0.08f, Thin + 0.16f});
+    Mesh frame = boxes.Take();
+    for (MeshVertex& corner : frame.Vertices) {
+        const Vec3 normal = Vec3(corner.Normal[0], corner.Normal[1], corner.Normal[2]) / 127.0f;
+        corner.Normal = PackNormal(Normalized(normal * Rounding + (corner.Position.z < 0 ? -Forward : Forward)));
+    }
+    build.Copy(frame, Zero, Identity, 1);
 }
 
 void WallAround(MeshBuilder& build, const Opening& hole) {
@@ -166,12 +185,19 @@ void WallAround(MeshBuilder& build, const Opening& hole) {
     AddFrame(build, hole);
 }
 
+// Each of its posts and frames is part of a wall, and none is to be widened where it becomes thinner than a pixel.
+Mesh TakeWall(MeshBuilder& build) {
+    Mesh wall = build.Take();
+    for (MeshVertex& corner : wall.Vertices) corner.Detail = Zero;
+    return wall;
+}
+
 Mesh Wall() {
     MeshBuilder build;
     Posts(build);
     Cladding(build, {-Inner, -Half}, {Inner, Half});
     Skirting(build, -Inner, Inner);
-    return build.Take();
+    return TakeWall(build);
 }
 
 Mesh WallWithWindow() {
@@ -180,12 +206,13 @@ Mesh WallWithWindow() {
     WallAround(build, Window);
     Skirting(build, -Inner, Inner);
     build.SetColor(White);
-    build.Box({0, Window.Low.y, 0}, {2, 0.08f, Thin + 0.16f});
-    build.Box({0, -0.2f, 0}, {0.06f, 1.6f, 0.06f});
-    build.Box({0, 0.05f, 0}, {1.8f, 0.05f, 0.05f});
+    for (const float side : {-0.03f, 0.03f}) {  // bars on the pane
+        Face(build, {-0.03f, Window.Low.y}, {0.03f, Window.High.y}, side);
+        Face(build, {Window.Low.x, 0.025f}, {Window.High.x, 0.075f}, side);
+    }
     build.SetColor(Rgb(0xBFD9E2), Surface::Pane);
     build.Box({0, -0.2f, 0}, {1.8f, 1.6f, 0.02f});
-    return build.Take();
+    return TakeWall(build);
 }
 
 constexpr Opening Door{{-0.65f, -Half}, {0.65f, 0.3f}};
@@ -195,7 +222,7 @@ Mesh WallWithDoor() {
     WallAround(build, Door);
     Skirting(build, -Inner, Door.Low.x);
     Skirting(build, Door.High.x, Inner);
-    return build.Take();
+    return TakeWall(build);
 }
 
 // A mesh of its own, so that it thins out where it stands between the camera and a player.
