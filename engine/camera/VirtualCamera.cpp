@@ -116,7 +116,7 @@ CameraPose VirtualCamera::Advance(float seconds) {
 }
 
 constexpr float BackingOut = 0.8f, ComingNear = 0.05f;  // seconds
-constexpr float Behind = 1;                             // metres: from nearer one hardly sees him
+constexpr float Behind = 1.9f;                          // metres: from nearer he would fill the picture
 
 // An obstacle pulls it in at once, and lets it out slowly. Along a wall it keeps off a little, or each door would fill the
 // picture.
@@ -151,7 +151,7 @@ Vec3 VirtualCamera::PlaceFor(const Following& now) {
 
 // What is about to get between when the view turns pulls it in beforehand, the more the nearer it is: so it doesn't leap.
 float VirtualCamera::ForeseenShare(const Vec3& from, const Vec3& arm) const {
-    constexpr float First = 2, Growth = 1.7f, Foresight = 15;  // degrees, but the second
+    constexpr float First = 2, Growth = 1.7f, Foresight = 25;  // degrees, but the second
     float share = 1;
     for (float turn = First; turn < Foresight * share; turn *= Growth) {
         for (const float side : {-turn, turn})
@@ -204,7 +204,7 @@ std::vector<Hit> VirtualCamera::BetweenEyeAnd(const Vec3& seen, const Vec3& eye,
 void VirtualCamera::ChooseShoulder(const Following& now, const Vec3& seen, const Vec3& aside) {
     constexpr float Gap = 0.1f;  // of the way to the side, or it would touch the wall from there on
     const Vec3 back = NormalizedSafe(OffsetFrom(now.Target) - aside) * Behind;
-    const Vec3 behind = seen + back * FreeShare(seen, seen + back);  // a wall that runs askew leaves less room there
+    const Vec3 behind = seen + back * (FreeShare(seen, seen + back) / 2);  // a wall that runs askew leaves less room there
     const auto roomAt = [&](float side) {
         const Vec3 way = aside * (side * (1 + Gap));
         return std::max(0.0f, std::min(FreeShare(seen, seen + way), FreeShare(behind, behind + way)) * (1 + Gap) - Gap);

@@ -110,7 +110,7 @@ TEST_F(Cameras, KeepTheirDistanceAlongAWall) {
     second.SetPosition({-0.9f, 0, 0});
     second.Add<BoxCollider>().SetSize({1, 5, 20});
     Run(2);
-    EXPECT_LT(Off({0, 0.3f, -4}), 0.8f) << "it looks over the head";
+    EXPECT_LT(Off({0, 0.3f, -4}), 1.5f) << "it looks over the head";
     wall.SetPosition({2.9f, 0, 0});
     Run(10);
     EXPECT_LT(Off({0.7f, 0, -4}), 0.2f);
@@ -159,7 +159,8 @@ TEST_F(Cameras, LeaveOutNoWallBesideOrBeforeAPlayerWhoTurnsInASmallRoom) {
             const Vec3 before = eye.Position();
             target.SetRotation(AngleAxis(static_cast<float>(degrees), Up));
             stage.Frame(1 / 60.0f);
-            EXPECT_LT(Distance(before, eye.Position()), 0.35f) << place.x << " " << place.z << ", " << degrees;
+            EXPECT_LT(Distance(before, eye.Position()), 0.2f) << place.x << " " << place.z << ", " << degrees;
+            EXPECT_GT(Off(place), 1.3f) << "he fills the picture, " << place.x << " " << place.z << ", " << degrees;
             for (const Ref<const SceneObject>& wall : lens.leavesOut)
                 EXPECT_LT(Dot(wall->Forward(), eye.Forward()), -0.3f) << place.x << " " << place.z << ", " << degrees;
         }
