@@ -58,6 +58,7 @@ LightColor ColorOf(const WaypointRoute& route) {
 void WaypointTraffic::Restart() {
     for (const WaypointCar& car : cars_) Destroy(car.Object.Get());
     cars_.clear();
+    goingRound_.clear();
     lanes_.clear();
     hasBegun_ = false;
 }
