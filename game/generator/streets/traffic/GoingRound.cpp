@@ -53,14 +53,7 @@ Detour::Pose Detour::After(float distance) const {
             Lerp(from.Gained, to.Gained, share)};
 }
 
-// Whether something is there that does not belong to the traffic.
-bool WaypointTraffic::TouchesStranger(const QueryBox& box) const {
-    return std::ranges::any_of(OverlapBox(box, Strangers()),
-                               [this](const Collider* each) { return !each->Owner().IsBelow(Owner()); });
-}
-
-bool WaypointTraffic::TouchesAnything(const WaypointCar& car, const QueryBox& box) const {
-    const SceneObject& own = *car.Object;
+bool WaypointTraffic::TouchesMoreThan(const SceneObject& own, const QueryBox& box) const {
     return std::ranges::any_of(OverlapBox(box, Strangers()),
                                [&](const Collider* each) { return &each->Owner() != &own && !each->Owner().IsBelow(own); });
 }
@@ -69,7 +62,7 @@ bool WaypointTraffic::IsBlockedBehind(const WaypointCar& car, const Detour::Pose
     QueryBox behind = BodyOf(car.Shape, pose);
     behind.Center -= pose.Way * (car.Shape.Length / 2);
     behind.Half.z = gap;
-    return TouchesAnything(car, behind);
+    return TouchesMoreThan(*car.Object, behind);
 }
 
 // Whether a car could stand on a line beside its lane, with some metres to spare before it.
@@ -79,60 +72,82 @@ bool WaypointTraffic::IsLineFree(const WaypointCar& car, float at, float aside, 
         const float middle = (from + to) / 2;
         const Vec3 way = WayOnLane(car, middle);
         const Vec3 place = PointOnWay(car, middle) + Cross(Up, way) * aside;
-        return !TouchesStranger({.Center = place + Up * ((Low + High) / 2),
-                                 .Half = {car.Shape.Width / 2 + gap, (High - Low) / 2, (to - from) / 2},
-                                 .Rotation = LookRotation(way)});
+        return !TouchesMoreThan(Owner(), {.Center = place + Up * ((Low + High) / 2),
+                                          .Half = {car.Shape.Width / 2 + gap, (High - Low) / 2, (to - from) / 2},
+                                          .Rotation = LookRotation(way)});
     };
     return isFree(at, at + Ahead) && isFree(at - TailBehind * car.Shape.Length, at);
 }
 
-// The driver steers towards the nearest line beside his lane that is free, until that is his lane again. None: he would touch
-// something.
-std::optional<Detour> WaypointTraffic::PlanDetour(const WaypointCar& car, float gap, float reversing) const {
-    // Metres to the right. Only whoever turns to the left has more than the kerb there.
+// The first poses of a detour: as far back as it wants to go and has room.
+Detour WaypointTraffic::Reverse(const WaypointCar& car, float distance) const {
+    Detour detour;
+    Detour::Pose pose{car.Object->Position() + car.Object->Forward() * car.Shape.BackAxle, car.Object->Forward(), 0};
+    detour.Poses.push_back(pose);
+    for (; pose.Gained > -distance && !IsBlockedBehind(car, pose, 2 * TailGap); ++detour.Reversing) {
+        pose.BackAxle -= pose.Way * Detour::Part;
+        pose.Gained -= Detour::Part;
+        detour.Poses.push_back(pose);
+    }
+    return detour;
+}
+
+// The nearest line beside its lane that is free, in metres to the right.
+std::optional<float> WaypointTraffic::FindFreeLine(const WaypointCar& car, float at, float gap) const {
+    // The last three lie beyond the kerb, except for whoever turns to the left.
     constexpr float Lines[] = {0, 0.9f, -1.2f, -1.8f, -2.4f, -3, -3.6f, -4.2f, -4.8f, 1.8f, 2.6f, 3.4f};
     const Lane& lane = LaneAt(car.Way[0]);
     const bool turnsLeft =
         lane.IsInJunction && Cross(lane.Points[1] - lane.Points[0], lane.Points.back() - lane.Points[0]).y < -1;
     const std::span lines = std::span(Lines).first(std::size(Lines) - (turnsLeft ? 0 : 3));
-    constexpr float Longest = 45, Ahead = 0.4f, TightestTurn = 3.9f;  // metres
-    constexpr float ForPeople = 0.8f;                        // metres beside a car, where it stops for whatever stands there
-    constexpr float OffLane = 0.5f;                          // metres of its bumper, where it takes room from others
-    constexpr float FrontIsBack = 0.15f, TailIsBack = 0.6f;  // metres of its axles off its lane: see ReturnToLane
-    const CarShape& shape = car.Shape;
-    const float wheelbase = shape.FrontAxle - shape.BackAxle;
-    const float steeringLock = std::asin(std::min(wheelbase / TightestTurn, 0.9f)) * RadiansToDegrees;
+    const auto line = std::ranges::find_if(lines, [&](float aside) { return IsLineFree(car, at, aside, gap); });
+    return line == lines.end() ? std::nullopt : std::optional(*line);
+}
 
-    Detour detour;
-    Detour::Pose pose{car.Object->Position() + car.Object->Forward() * shape.BackAxle, car.Object->Forward(), 0};
-    detour.Poses.push_back(pose);
-    for (; pose.Gained > -reversing && !IsBlockedBehind(car, pose, 2 * TailGap); ++detour.Reversing) {
-        pose.BackAxle -= pose.Way * Detour::Part;
-        pose.Gained -= Detour::Part;
-        detour.Poses.push_back(pose);
-    }
+// The next pose of a car whose driver steers towards a line beside its lane.
+Detour::Pose WaypointTraffic::SteerTowards(const WaypointCar& car, Detour::Pose pose, float aside) const {
+    constexpr float Ahead = 0.4f, TightestTurn = 3.9f;  // metres
+    const float wheelbase = car.Shape.FrontAxle - car.Shape.BackAxle;
+    const float steeringLock = std::asin(std::min(wheelbase / TightestTurn, 0.9f)) * RadiansToDegrees;
+    const float to = pose.Gained + Ahead;
+    const Vec3 wanted = PointOnWay(car, to) + Cross(Up, WayOnLane(car, to)) * aside;
+    const Vec3 axle = pose.BackAxle + pose.Way * wheelbase;
+    const float steering = std::clamp(AngleBetween(pose.Way, wanted - axle), -steeringLock, steeringLock);
+    const Vec3 next = axle + AngleAxis(steering, Up) * pose.Way * Detour::Part;
+    pose.Way = Normalized(next - pose.BackAxle);
+    pose.BackAxle = next - pose.Way * wheelbase;
+    pose.Gained += Dot(BumperOf(car.Shape, pose) - PointOnWay(car, pose.Gained), WayOnLane(car, pose.Gained));
+    return pose;
+}
+
+// So near to its lane that ReturnToLane does the rest, and nobody stands before it there.
+bool WaypointTraffic::IsBackOnLane(const WaypointCar& car, const Detour::Pose& pose) const {
+    constexpr float FrontIsBack = 0.15f, TailIsBack = 0.6f;  // metres of its axles off its lane
+    constexpr float ForPeople = 0.8f;                        // metres beside a car, where it stops for whatever stands there
+    const CarShape& shape = car.Shape;
+    const auto offLane = [&](float axleAt) {
+        return Distance(pose.BackAxle + pose.Way * (axleAt - shape.BackAxle),
+                        PointOnWay(car, pose.Gained + axleAt - shape.Front));
+    };
+    return offLane(shape.FrontAxle) < FrontIsBack && offLane(shape.BackAxle) < TailIsBack &&
+           IsLineFree(car, pose.Gained, 0, ForPeople);
+}
+
+// The driver steers towards the nearest line that is free, until that is his lane again. None: he would touch something.
+std::optional<Detour> WaypointTraffic::PlanDetour(const WaypointCar& car, float gap, float reversing) const {
+    constexpr float Longest = 45;    // metres
+    constexpr float OffLane = 0.5f;  // metres of its bumper, where it takes room from others
+    Detour detour = Reverse(car, reversing);
     while (detour.Length() < Longest) {
-        if (TouchesStranger(BodyOf(shape, pose))) return std::nullopt;
-        const float seenFrom = std::max(pose.Gained, car.Free - 2);  // who has gone back swings out at once
-        const auto line = std::ranges::find_if(lines, [&](float aside) { return IsLineFree(car, seenFrom, aside, gap); });
-        if (line == lines.end()) return std::nullopt;
-        const float aside = *line, to = pose.Gained + Ahead;
-        const Vec3 wanted = PointOnWay(car, to) + Cross(Up, WayOnLane(car, to)) * aside;
-        const Vec3 axle = pose.BackAxle + pose.Way * wheelbase;
-        const float steering = std::clamp(AngleBetween(pose.Way, wanted - axle), -steeringLock, steeringLock);
-        const Vec3 next = axle + AngleAxis(steering, Up) * pose.Way * Detour::Part;
-        pose.Way = Normalized(next - pose.BackAxle);
-        pose.BackAxle = next - pose.Way * wheelbase;
-        pose.Gained += Dot(BumperOf(shape, pose) - PointOnWay(car, pose.Gained), WayOnLane(car, pose.Gained));
+        const Detour::Pose& last = detour.Poses.back();
+        if (TouchesMoreThan(Owner(), BodyOf(car.Shape, last))) return std::nullopt;
+        const float seenFrom = std::max(last.Gained, car.Free - 2);  // who has gone back swings out at once
+        const std::optional<float> aside = FindFreeLine(car, seenFrom, gap);
+        if (!aside) return std::nullopt;
+        const Detour::Pose pose = SteerTowards(car, last, *aside);
         detour.Poses.push_back(pose);
-        if (Distance(BumperOf(shape, pose), PointOnWay(car, pose.Gained)) > OffLane) detour.Taken = detour.Poses.size();
-        const auto offLane = [&](float axleAt) {
-            return Distance(pose.BackAxle + pose.Way * (axleAt - shape.BackAxle),
-                            PointOnWay(car, pose.Gained + axleAt - shape.Front));
-        };
-        if (pose.Gained > car.Free && aside == 0 && offLane(shape.FrontAxle) < FrontIsBack &&
-            offLane(shape.BackAxle) < TailIsBack && IsLineFree(car, pose.Gained, 0, ForPeople))
-            return detour;
+        if (Distance(BumperOf(car.Shape, pose), PointOnWay(car, pose.Gained)) > OffLane) detour.Taken = detour.Poses.size();
+        if (pose.Gained > car.Free && *aside == 0 && IsBackOnLane(car, pose)) return detour;
     }
     return std::nullopt;
 }
@@ -227,8 +242,10 @@ float WaypointTraffic::RoomOnDetour(const WaypointCar& car) const {
     constexpr float Reach = 5, Part = 0.5f, LeastGap = 0.1f;
     const Detour::Pose now = car.Round->After(car.Round->Driven);
     if (car.Round->Reverses()) return IsBlockedBehind(car, now, TailGap) ? 0 : Endless;
-    for (float ahead = 0; ahead < Reach; ahead += Part)
-        if (TouchesAnything(car, BodyOf(car.Shape, car.Round->After(car.Round->Driven + ahead), LeastGap))) return ahead;
+    for (float ahead = 0; ahead < Reach; ahead += Part) {
+        if (TouchesMoreThan(*car.Object, BodyOf(car.Shape, car.Round->After(car.Round->Driven + ahead), LeastGap)))
+            return ahead;
+    }
     return Endless;
 }
 

@@ -111,6 +111,10 @@ private:
     // Round what stands in its way: see GoingRound.cpp.
     void GoRound(int index, float seconds);
     std::optional<Detour> PlanDetour(const WaypointCar& car, float gap, float reversing) const;
+    Detour Reverse(const WaypointCar& car, float distance) const;
+    std::optional<float> FindFreeLine(const WaypointCar& car, float at, float gap) const;
+    Detour::Pose SteerTowards(const WaypointCar& car, Detour::Pose pose, float aside) const;
+    bool IsBackOnLane(const WaypointCar& car, const Detour::Pose& pose) const;
     void ReturnToLane(WaypointCar& car) const;
     bool IsLineFree(const WaypointCar& car, float at, float aside, float gap) const;
     Vec3 WayOnLane(const WaypointCar& car, float ahead) const;
@@ -121,8 +125,7 @@ private:
     float RoomBeforeDetours(const WaypointCar& car) const;
     float RoomOnDetour(const WaypointCar& car) const;
     bool IsBlockedBehind(const WaypointCar& car, const Detour::Pose& pose, float gap) const;
-    bool TouchesAnything(const WaypointCar& car, const QueryBox& box) const;
-    bool TouchesStranger(const QueryBox& box) const;
+    bool TouchesMoreThan(const SceneObject& own, const QueryBox& box) const;
 
     void ChooseStreet(WaypointCar& car);
     int AnyNext(int lane);
