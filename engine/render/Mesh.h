@@ -5,6 +5,7 @@
 
 #include <array>
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <span>
 #include <string>
@@ -168,7 +169,7 @@ public:
     static void MoveVertices(MeshId id, std::span<const Vec3> positions);
 
     struct Named {
-        Named(std::string_view name, Mesh (*make)());
+        Named(std::string_view name, std::function<Mesh()> make);
     };
 };
 

@@ -25,7 +25,7 @@ namespace {
 struct Slot {
     std::shared_ptr<Meshes::Entry> Made;
     MeshId Far = MeshId::None, Tiny = MeshId::None;
-    Mesh (*Make)() = nullptr;  // when it is first asked for, by whichever thread
+    std::function<Mesh()> Make;  // when it is first asked for, by whichever thread
     std::once_flag Making;
 };
 using Slots = std::unordered_map<MeshId, Slot>;
@@ -160,11 +160,11 @@ MeshBounds BoundsOf(const Mesh& mesh) {
     return bounds;
 }
 
-Meshes::Named::Named(std::string_view name, Mesh (*make)()) {
+Meshes::Named::Named(std::string_view name, std::function<Mesh()> make) {
     Slot& slot = NamedSlots()[MeshNamed(name)];
     slot.Far = FarMesh(MeshNamed(name));
     slot.Tiny = TinyMesh(MeshNamed(name));
-    slot.Make = make;
+    slot.Make = std::move(make);
 }
 
 void Meshes::Add(MeshId id, Mesh mesh) {

@@ -3,6 +3,11 @@
 #include "engine/render/Mesh.h"
 #include "game/Game.h"
 
+#include <fmt/core.h>
+
+#include <cmath>
+#include <vector>
+
 namespace game {
 
 namespace {
@@ -84,27 +89,43 @@ void AddHouseDoor(MeshBuilder& build, const HousePlan& plan, const Color& leaf) 
 // What hangs over the pavement are meshes of their own, and none too long: so each thins out where it would fill the picture.
 // Their names are those of the storey with "Canopy1" and so on behind it.
 
-// Of a row on both sides of the door.
-Mesh Awning(const HousePlan& plan, const Color& color, int number) {
-    constexpr float Top = 3.15f, Drop = 0.55f, Out = 1.15f, Hem = 0.22f, Longest = 6.4f;
-    const float front = plan.Size.y / 2, door = DoorOf(plan), half = plan.Size.x / 2 - 0.4f;
+struct Stretch {
+    float From, To;  // along x
+};
+
+// The parts of an awning, in a row on both sides of the door.
+std::vector<Stretch> AwningParts(const HousePlan& plan) {
+    constexpr float Longest = 6.4f;
+    const float door = DoorOf(plan), half = plan.Size.x / 2 - 0.4f;
+    std::vector<Stretch> parts;
+    for (const auto& [start, end] : {Stretch{-half, door - 1.3f}, Stretch{door + 1.3f, half}}) {
+        const float count = std::ceil((end - start) / Longest), length = (end - start) / count;
+        for (float i = 0; i < count; ++i) parts.push_back({start + length * i, start + length * i + length});
+    }
+    return parts;
+}
+
+Mesh Awning(const HousePlan& plan, const Color& color, const Stretch& part) {
+    constexpr float Top = 3.15f, Drop = 0.55f, Out = 1.15f, Hem = 0.22f;
+    const float front = plan.Size.y / 2;
+    const Vec3 highLeft(part.To, Top, front), highRight(part.From, Top, front), lowLeft(part.To, Top - Drop, front + Out),
+        lowRight(part.From, Top - Drop, front + Out);
     MeshBuilder build;
     build.SetColor(color);
-    for (const auto& [start, end] : {std::pair{-half, door - 1.3f}, std::pair{door + 1.3f, half}}) {
-        const float count = std::ceil((end - start) / Longest), length = (end - start) / count;
-        for (int i = 0; i < static_cast<int>(count); ++i) {
-            if (--number != 0) continue;
-            const float from = start + length * static_cast<float>(i), to = from + length;
-            const Vec3 highLeft(to, Top, front), highRight(from, Top, front), lowLeft(to, Top - Drop, front + Out),
-                lowRight(from, Top - Drop, front + Out);
-            build.Quad(lowLeft, highLeft, highRight, lowRight);
-            build.Quad(lowRight, highRight, highLeft, lowLeft);  // from below
-            build.Quad(lowLeft - Up * Hem, lowLeft, lowRight, lowRight - Up * Hem);
-            build.Quad(lowRight - Up * Hem, lowRight, lowLeft, lowLeft - Up * Hem);
-        }
-    }
+    build.Quad(lowLeft, highLeft, highRight, lowRight);
+    build.Quad(lowRight, highRight, highLeft, lowLeft);  // from below
+    build.Quad(lowLeft - Up * Hem, lowLeft, lowRight, lowRight - Up * Hem);
+    build.Quad(lowRight - Up * Hem, lowRight, lowLeft, lowLeft - Up * Hem);
     return build.Take();
 }
+
+struct Awnings {
+    Awnings(std::string_view shop, const HousePlan& plan, const Color& color) {
+        int number = 0;
+        for (const Stretch& part : AwningParts(plan))
+            Meshes::Named(fmt::format("{}Canopy{}", shop, ++number), [=] { return Awning(plan, color, part); });
+    }
+};
 
 Mesh Porch(const HousePlan& plan) {
     MeshBuilder build;
@@ -246,19 +267,11 @@ const Meshes::Named Offices[] = {
     {"TowerStorey2", [] { return Storey(Tower, 2); }},   {"TowerStorey3", [] { return Storey(Tower, 3); }},
     {"TowerRoof", [] { return FlatTop(Tower); }},        {"TowerRoofMast", [] { return FlatTop(Tower, /*hasMast=*/true); }},
 };
-const Meshes::Named Canopies[] = {
-    {"TownShopRedCanopy1", [] { return Awning(Town, Rgb(0x9C3328), 1); }},
-    {"TownShopRedCanopy2", [] { return Awning(Town, Rgb(0x9C3328), 2); }},
-    {"TownShopGreenCanopy1", [] { return Awning(Town, Rgb(0x2F5A40), 1); }},
-    {"TownShopGreenCanopy2", [] { return Awning(Town, Rgb(0x2F5A40), 2); }},
-    {"TownShopBlueCanopy1", [] { return Awning(Town, Rgb(0x34506E), 1); }},
-    {"TownShopBlueCanopy2", [] { return Awning(Town, Rgb(0x34506E), 2); }},
-    {"TownWideShopCanopy1", [] { return Awning(TownWide, Rgb(0xC9A13B), 1); }},
-    {"TownWideShopCanopy2", [] { return Awning(TownWide, Rgb(0xC9A13B), 2); }},
-    {"TownWideShopCanopy3", [] { return Awning(TownWide, Rgb(0xC9A13B), 3); }},
-    {"TownWideShopCanopy4", [] { return Awning(TownWide, Rgb(0xC9A13B), 4); }},
-    {"OfficeShopCanopy1", [] { return Awning(Office, Rgb(0x39424A), 1); }},
-    {"OfficeShopCanopy2", [] { return Awning(Office, Rgb(0x39424A), 2); }},
+const Awnings ShopAwnings[] = {
+    {"TownShopRed", Town, Rgb(0x9C3328)},      {"TownShopGreen", Town, Rgb(0x2F5A40)}, {"TownShopBlue", Town, Rgb(0x34506E)},
+    {"TownWideShop", TownWide, Rgb(0xC9A13B)}, {"OfficeShop", Office, Rgb(0x39424A)},
+};
+const Meshes::Named Porches[] = {
     {"OfficeLobbyCanopy1", [] { return Porch(Office); }},
     {"TowerLobbyCanopy1", [] { return Porch(Tower); }},
 };
