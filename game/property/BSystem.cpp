@@ -158,8 +158,7 @@ std::optional<Vec3> BSystem::FreeTileBefore(const Hit& hit) const {
     const Vec3 middle = wall->Owner().Position(), ahead = wall->Owner().Forward();
     if (hit.Point.y > middle.y) return std::nullopt;
     const Vec3 toHisSide = Dot(hit.Point - middle, ahead) > 0 ? ahead : -ahead;
-    constexpr float Next = PlaceableSO::Size - PlaceableSO::Thickness, Storey = PlaceableSO::Size + PlaceableSO::Thickness;
-    const Vec3 tile = middle + toHisSide * (Next / 2) - Up * (Storey / 2);
+    const Vec3 tile = middle + toHisSide * (PlaceableSO::ToNext / 2) - Up * (PlaceableSO::Storey / 2);
     const QueryFilter floors{.Layers = Layers::MaskOf("PlaceableFloor"), .Triggers = false, .WorldOf = &player_->Owner()};
     return OverlapBox({.Center = tile, .Half = Around}, floors).empty() ? std::optional(tile) : std::nullopt;
 }
@@ -173,7 +172,7 @@ int BSystem::SnapLayer() const {
 
 // Floors on free ground lie in one grid, which fills the plot. So whatever is begun at two ends fits together.
 Vec3 BSystem::InGrid(const Vec3& point) const {
-    constexpr float Next = PlaceableSO::Size - PlaceableSO::Thickness;
+    constexpr float Next = PlaceableSO::ToNext;
     if (!player_->propertyArea) return point;
     const Vec3 middle = player_->propertyArea->Owner().Position();
     const Vec3 cell = glm::floor((point - middle) / Next) + 0.5f;
@@ -203,50 +202,52 @@ bool BSystem::LooksPast(const SceneObject& object) const {
            !building->placeableSO->CarriesMore();
 }
 
-SceneObject* BSystem::FindTarget() {
-    constexpr float MaxPlacementDistance = 15;  // m
-    isAimAtOwnGround_ = false;
+std::optional<Hit> BSystem::FindAim() const {
+    constexpr float Farthest = 15;  // m
     const SceneCamera* camera = SceneCamera::Main(GetStage());
-    if (!camera) return nullptr;
+    if (!camera) return std::nullopt;
     const SceneObject &eye = camera->Owner(), &player = player_->Owner();
     const uint32_t solid = Layers::MaskOf({"Ground", "Placeable", "PlaceableFloor"});
+    const uint32_t snaps = SnapLayer() != 0 ? 1u << SnapLayer() : 0;
     const auto look = [&](const Vec3& from, uint32_t layers) {
-        const std::vector<Hit> met =
-            CastRayAll(from, eye.Forward(), MaxPlacementDistance, {.Layers = layers, .WorldOf = &player});
+        const std::vector<Hit> met = CastRayAll(from, eye.Forward(), Farthest, {.Layers = layers, .WorldOf = &player});
         const auto seen = std::ranges::find_if(met, [&](const Hit& hit) { return !LooksPast(*hit.Object); });
         return seen == met.end() ? std::nullopt : std::optional(*seen);
     };
     const Vec3 start = StartOfAim(eye);
-    const uint32_t snaps = SnapLayer() != 0 ? 1u << SnapLayer() : 0;
-    std::optional<Hit> hit = look(start, solid | snaps);
-    if (!hit) return nullptr;
+    const std::optional<Hit> hit = look(start, solid | snaps);
+    const bool isWall = currentPlaceableSO && currentPlaceableSO->type == PlaceableSO::Type::Wall;
+    const std::optional<Hit> seen = hit && isWall ? look(start, solid) : std::nullopt;
+    if (!seen) return hit;
     // The places for walls stand one behind the other, and he means what he sees: on a floor the edge that is next to there, or
     // else the place of a wall, whose trigger begins right before it.
-    const bool isWall = currentPlaceableSO && currentPlaceableSO->type == PlaceableSO::Type::Wall;
-    if (const std::optional<Hit> seen = isWall ? look(start, solid) : std::nullopt) {
-        constexpr float BeforeWall = 0.3f;  // m
-        const PlaceableObject* building = OwnBuilding(*seen->Object);
-        const auto type = building ? building->placeableSO->type : PlaceableSO::Type::Object;
-        if (type == PlaceableSO::Type::Floor && seen->Normal.y > 0.5f) hit = seen;
-        if (type == PlaceableSO::Type::Wall && seen->Distance > BeforeWall)
-            hit = look(seen->Point - eye.Forward() * BeforeWall, solid | snaps).value_or(*seen);
-    }
-    const std::optional<Vec3> tile = currentPlaceableSO && !hit->Collider->IsTrigger() ? FreeTileBefore(*hit) : std::nullopt;
-    const SceneObject* snap = tile ? nullptr : hit->Collider->IsTrigger() ? hit->Object : NearestSnap(*hit);
+    constexpr float BeforeWall = 0.3f;  // m
+    const PlaceableObject* building = OwnBuilding(*seen->Object);
+    const auto type = building ? building->placeableSO->type : PlaceableSO::Type::Object;
+    if (type == PlaceableSO::Type::Floor && seen->Normal.y > 0.5f) return seen;
+    if (type != PlaceableSO::Type::Wall || seen->Distance <= BeforeWall) return hit;
+    return look(seen->Point - eye.Forward() * BeforeWall, solid | snaps).value_or(*seen);
+}
+
+void BSystem::FindPlace(const Hit& aim) {
+    const PlaceableSO& kind = *currentPlaceableSO;
+    const bool isAtSnap = aim.Collider->IsTrigger();
+    const std::optional<Vec3> tile = isAtSnap ? std::nullopt : FreeTileBefore(aim);
+    const SceneObject* snap = isAtSnap ? aim.Object : tile ? nullptr : NearestSnap(aim);
     isOnSnap_ = snap != nullptr;
-    isAimAtOwnGround_ = player_->propertyArea && player_->propertyArea->Contains(hit->Point);
-    position = tile ? *tile : snap ? snap->Position() : hit->Point;
-    rotation = (snap && isWall ? snap->Rotation() : Identity) * AngleAxis(turn_, Up);  // planks of all floors lie alike
     isBlocked_ = false;
-    if (currentPlaceableSO && currentPlaceableSO->type == PlaceableSO::Type::Object && player_->propertyArea) {
-        const FurnitureSpot spot = FurnitureSpot::For(*currentPlaceableSO, rotation, *hit, *player_->propertyArea);
+    const bool turnsWithSnap = snap && kind.type == PlaceableSO::Type::Wall;  // planks of all floors lie alike
+    rotation = (turnsWithSnap ? snap->Rotation() : Identity) * AngleAxis(turn_, Up);
+    if (kind.type == PlaceableSO::Type::Object && player_->propertyArea) {
+        const FurnitureSpot spot = FurnitureSpot::For(kind, rotation, aim, *player_->propertyArea);
         position = spot.Position;
         isBlocked_ = !spot.IsFree;
-    } else if (!snap && !tile && currentPlaceableSO) {
-        position += Up * currentPlaceableSO->GetSize().y / 2.0f;
-        if (currentPlaceableSO->type == PlaceableSO::Type::Floor) position = InGrid(position);
+    } else if (tile || snap) {
+        position = tile ? *tile : snap->Position();
+    } else {
+        position = aim.Point + Up * kind.GetSize().y / 2.0f;
+        if (kind.type == PlaceableSO::Type::Floor) position = InGrid(position);
     }
-    return hit->Object;
 }
 
 // Nobody buys what he doesn't see.
@@ -298,7 +299,7 @@ std::string BSystem::WhyNot() const {
         return isAimAtOwnGround_ ? "Your ground ends here" : WhereToBuild();  // at the outer edge of a floor
     if (kind.type == PlaceableSO::Type::Wall && !isOnSnap_)
         return player_->HasThingsOfInstance() ? "Aim at the edge of a floor" : "Build a floor first: walls stand on its edges";
-    if (!editTarget_ && player_->Owner().Get<NetPlayer>()->funds + room_.Refund() < kind.price)
+    if (!editTarget_ && kind.price - room_.Refund() > player_->Owner().Get<NetPlayer>()->funds)
         return "It costs " + MoneyText(kind.price);
     if (!editTarget_ && player_->isFull && room_.Replaced.empty())
         return fmt::format("Your ground holds no more than {} things", LandRegister::MostThings);
@@ -380,23 +381,31 @@ void BSystem::OnFrame() {
         else if (isBesideGround) WarningTextManager::Instance().ShowWarning("Step onto your ground to build");
     }
 
-    const SceneObject* target = FindTarget();
-    if (!currentPlaceableSO) {
-        PlaceableObject* building = target ? target->GetInParents<PlaceableObject>() : nullptr;
-        if (!building || !Attention::IsFree()) return;
-        const bool isOwn = OwnBuilding(*target) != nullptr;
-        if (isOwn) now.Reach(Usable::Building);
-        if (now.UsedWith(Key::E).value_or(Usable::Building) != Usable::Building) return;
-        ShowAim(isOwn ? fmt::format("{}: {} to move it", building->Name(), KeysInHand("E")) : WhoBuilt(*building));
-        if (isOwn && now.WantsToUse(Usable::Building)) TakeUp(*building);
-        return;
-    }
+    const std::optional<Hit> aim = FindAim();
+    isAimAtOwnGround_ = aim && player_->propertyArea && player_->propertyArea->Contains(aim->Point);
+    if (currentPlaceableSO) Build(aim);
+    else if (aim && Attention::IsFree()) OfferToMove(*aim->Object);
+}
+
+void BSystem::OfferToMove(const SceneObject& target) {
+    PlaceableObject* building = target.GetInParents<PlaceableObject>();
+    if (!building) return;
+    Situation& now = *Ref(player_->Owner().Get<Situation>());
+    const bool isOwn = OwnBuilding(target) != nullptr;
+    if (isOwn) now.Reach(Usable::Building);
+    if (now.UsedWith(Key::E).value_or(Usable::Building) != Usable::Building) return;
+    ShowAim(isOwn ? fmt::format("{}: {} to move it", building->Name(), KeysInHand("E")) : WhoBuilt(*building));
+    if (isOwn && now.WantsToUse(Usable::Building)) TakeUp(*building);
+}
+
+void BSystem::Build(const std::optional<Hit>& aim) {
+    if (aim) FindPlace(*aim);
     if (WantsTurn()) turn_ += currentPlaceableSO->type == PlaceableSO::Type::Wall ? 180 : 90;
     room_ = player_->RoomFor(*currentPlaceableSO, position, rotation);
-    const bool isThere = target && StandsThereAlready();
-    const std::string whyNot = isThere ? "" : target ? WhyNot() : WhereToBuild();
-    canPlace = target && !isThere && whyNot.empty();
-    ShowPreview(target && !isThere);
+    const bool isThere = aim && StandsThereAlready();
+    const std::string whyNot = isThere ? "" : aim ? WhyNot() : WhereToBuild();
+    canPlace = aim && !isThere && whyNot.empty();
+    ShowPreview(aim && !isThere);
     ShowAim(canPlace ? WhatGoes() : whyNot);
 }
 

@@ -52,7 +52,8 @@ private:
     Vec3 Head() const;
     Vec3 StartOfAim(const SceneObject& eye) const;
     bool LooksPast(const SceneObject& object) const;
-    SceneObject* FindTarget();  // and where the chosen thing would stand there
+    std::optional<Hit> FindAim() const;
+    void FindPlace(const Hit& aim);  // where the chosen thing would stand
     void ShowPreview(bool isShown) const;
     const SceneObject* NearestSnap(const Hit& hit) const;
     std::optional<Vec3> FreeTileBefore(const Hit& hit) const;
@@ -62,7 +63,9 @@ private:
     bool IsAbovePlace(const PlaceableObject& building) const;
     std::string WhyNot() const;  // empty when it can stand there
     std::string WhatGoes() const;
+    void OfferToMove(const SceneObject& target);
     void TakeUp(PlaceableObject& building);
+    void Build(const std::optional<Hit>& aim);
     bool StandsThereAlready() const;
     PlaceableObject* OwnBuilding(const SceneObject& target) const;
     static std::string WhoBuilt(const PlaceableObject& building);
@@ -79,7 +82,7 @@ private:
     Ref<BSystemUI> menu_;
     Ref<PlaceableObject> editTarget_;  // hidden meanwhile
     Attention building_;
-    PlacementModule::Room room_;  // for what is chosen, at this place
+    PlacementModule::Room room_;  // for what is chosen, at this place and in this frame
     struct {
         Ref<PlaceableSO> Kind;
         Vec3 Position{0, 0, 0};

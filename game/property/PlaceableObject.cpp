@@ -25,8 +25,7 @@ void PutOnLayer(SceneObject& object, int layer) {
 
 std::vector<PlaceableObject::Snap> PlaceableObject::SnapsOf(PlaceableSO::Type type) {
     using enum PlaceableSO::Type;
-    constexpr Vec3 Next = -Forward * (PlaceableSO::Size - PlaceableSO::Thickness);  // from a floor to its neighbour
-    constexpr Vec3 Above = Up * (PlaceableSO::Size + PlaceableSO::Thickness) / 2.0f;
+    constexpr Vec3 Next = -Forward * PlaceableSO::ToNext, Above = Up * PlaceableSO::Storey / 2.0f;
     std::vector<Snap> snaps;
     for (const float turn : {0, 90, 180, 270}) {
         const Quat rotation = AngleAxis(turn, Up);
@@ -38,7 +37,7 @@ std::vector<PlaceableObject::Snap> PlaceableObject::SnapsOf(PlaceableSO::Type ty
         }
     }
     // As high as if a floor lay between: beside a stairwell one does, and the storeys go on at one height.
-    if (type == Wall) snaps.push_back({Wall, Up * (PlaceableSO::Size + PlaceableSO::Thickness)});
+    if (type == Wall) snaps.push_back({Wall, Up * PlaceableSO::Storey});
     return snaps;
 }
 

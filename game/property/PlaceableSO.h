@@ -14,8 +14,10 @@ namespace game {
 class PlaceableSO final : public SettingsAsset {
 public:
     enum class Type : uint8_t { Object, Floor, Wall };
-    // Of floors and walls. Neighbours overlap by the thickness, so the next floor lies Size - Thickness further on.
-    static constexpr float Size = 4, Thickness = 0.16f;  // m
+    // Of floors and walls, in m. Neighbours overlap by the thickness, and a floor lies between a wall and the next one above
+    // it.
+    static constexpr float Size = 4, Thickness = 0.16f;
+    static constexpr float ToNext = Size - Thickness, Storey = Size + Thickness;  // from a floor to those beside and above it
 
     struct Category {
         std::string name;

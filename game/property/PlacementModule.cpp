@@ -223,12 +223,12 @@ std::vector<const PlaceableObject*> PlacementModule::CarriedBy(const PlaceableOb
 // Another kind of floor or wall comes in its place. Stairs also open the ceiling above them.
 bool PlacementModule::GivesWayTo(const PlaceableSO& kind, const Vec3& position, const PlaceableObject& building) const {
     constexpr float SamePlace = 0.05f;  // m
-    constexpr Vec3 Storey = Up * (PlaceableSO::Size + PlaceableSO::Thickness);
     if (building.ownerId != Owner().Get<NetPlayer>()->id || !building.placeableSO) return false;
     const PlaceableSO& old = *building.placeableSO;
     if (kind.type == PlaceableSO::Type::Object || old.type != kind.type) return false;
     const Vec3 above = building.Owner().Position() - position;
-    if (kind.type == PlaceableSO::Type::Floor && glm::distance(above, Storey) < SamePlace) return CarriedBy(building).empty();
+    if (kind.type == PlaceableSO::Type::Floor && glm::distance(above, Up * PlaceableSO::Storey) < SamePlace)
+        return CarriedBy(building).empty();
     if (&old == &kind || glm::length(above) > SamePlace) return false;
     return kind.CarriesMore() || !old.CarriesMore() || CarriedBy(building).empty();
 }
@@ -262,7 +262,7 @@ void PlacementModule::CmdPlace(const std::string& placeableSOUniqueName, const V
     const Room room = RoomFor(*kind, position, Upright(rotation));
     std::vector<LandRegister::Thing>& things = OwnHouse().Things;
     if (room.InTheWay || (things.size() >= LandRegister::MostThings && room.Replaced.empty())) return;
-    if (Owner().Get<NetPlayer>()->funds + room.Refund() < kind->price) return;
+    if (kind->price - room.Refund() > Owner().Get<NetPlayer>()->funds) return;
     for (const PlaceableObject* old : room.Replaced) Sell(old->NetId());
     if (!Owner().Get<NetPlayer>()->Pay(kind->price)) return;
     LandRegister::Thing& thing = things.emplace_back(LandRegister::Thing{.Kind = kind->uniqueName});
