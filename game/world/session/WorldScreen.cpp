@@ -29,12 +29,12 @@ void WorldScreen::OnCreate() {
 }
 
 void WorldScreen::OnFrame() {
-    const bool plays = static_cast<bool>(*NetPlayer::LocalNetPlayer), wantsMenu = std::exchange(input->escapeMenuInput, false);
+    const NetPlayer* player = NetPlayer::LocalNetPlayer->Get();
+    const bool plays = player, wantsMenu = std::exchange(input->escapeMenuInput, false);
     waiting->SetShown(!plays && NetworkClient::IsActive());
-    const Situation* now = plays ? (*NetPlayer::LocalNetPlayer)->Owner().Get<Situation>() : nullptr;
-    const bool isDead = plays && (*NetPlayer::LocalNetPlayer)->IsDead();
-    keys->SetShown(plays && Attention::IsFree() && !(now && now->inCar) &&
-                   !isDead);  // else they mean something else, or nothing
+    const Situation* now = plays ? player->Owner().Get<Situation>() : nullptr;
+    // In a vehicle they mean something else, and to the dead nothing.
+    keys->SetShown(plays && Attention::IsFree() && !(now && now->inCar) && !player->IsDead());
     if (!asking_ && plays && wantsMenu && !ui::Control::TookEscape()) Ask(true);
     else if (asking_ && (!plays || asking_.WasPressed(Key::Escape))) Ask(false);
     if (asking_) ShowConsequences();
