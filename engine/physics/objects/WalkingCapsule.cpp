@@ -57,7 +57,8 @@ public:
         const bool rises = way.y > 0;
         if (rises) Slide(Up * way.y, Steep::Guides);
         constexpr float Longest = 0.15f;  // metres: in a longer piece it would meet the next step but one, which is too high
-        const float pieces = std::max(std::ceil(Length(Flat(way)) / Longest), 1.0f);
+        constexpr float Most = 50;        // whoever is flung farther in one move climbs no steps
+        const float pieces = std::clamp(std::ceil(Length(Flat(way)) / Longest), 1.0f, Most);
         for (float piece = 0; piece < pieces; ++piece) GoAcross(Flat(way) / pieces);
         if (rises) return;
         Slide(Up * way.y, Steep::Guides);

@@ -96,6 +96,9 @@ TEST_F(Walking, JumpsFallsAndIgnoresMovesWhileOff) {
     walker.SetEnabled(false);
     walker.Move(Right);
     EXPECT_THAT(walker.Owner().Position(), IsNear(Vec3(4, 0, 2), 0.01f));
+    walker.SetEnabled(true);
+    walker.Move(Right * 1e12f);  // a wild value takes no longer than others
+    EXPECT_GT(walker.Owner().Position().x, 1e11f);
 }
 
 TEST_F(Walking, NeverGetsIntoTheWallsOfACorner) {
