@@ -2,9 +2,9 @@
 
 #include "engine/physics/Colliders.h"
 #include "engine/physics/Queries.h"
-#include "engine/physics/Solid.h"
 #include "game/property/PlaceableObject.h"
 #include "game/property/PropertyArea.h"
+#include "game/property/Support.h"
 
 #include <glm/geometric.hpp>
 
@@ -51,14 +51,9 @@ struct Seeker {
 
     // On a floor that ends below it, it would hang in the air.
     bool StandsFirmly(const Vec3& middle) const {
-        constexpr float Inwards = 0.05f, Unevenness = 0.08f;  // m
-        for (const float x : {-1, 1}) {
-            for (const float z : {-1, 1}) {
-                const Vec3 foot = middle + Vec3(x * (Half.x - Inwards), -Half.y, z * (Half.z - Inwards));
-                if (!Ground.Contains(foot) || !CastRay(foot + Up * Unevenness, -Up, 2 * Unevenness, Floors)) return false;
-            }
-        }
-        return true;
+        return std::ranges::all_of(FeetOf({middle - Half, middle + Half}), [&](const Vec3& foot) {
+            return Ground.Contains(foot) && CastRay(foot + Up * Unevenness, -Up, 2 * Unevenness, Floors);
+        });
     }
 
     std::optional<Vec3> Beside(const Vec3& from, std::span<const Rectangle> taken, std::span<const Rectangle> edges,

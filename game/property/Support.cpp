@@ -4,8 +4,6 @@ namespace game {
 
 namespace {
 
-constexpr float Unevenness = 0.08f;  // m
-
 bool IsFurniture(const BuiltBox& thing) { return thing.Type == PlaceableSO::Type::Object; }
 
 // A wall has a sill below, which is as thick as the floor that may be missing there.
@@ -27,8 +25,13 @@ bool Hold(const BuiltBox& one, const BuiltBox& other) {
 
 }  // namespace
 
-std::vector<bool> Floating(std::span<const BuiltBox> built) {
+std::array<Vec3, 4> FeetOf(const SolidBounds& furniture) {
     constexpr float Inwards = 0.05f;  // m
+    const Vec3 low = furniture.Min + Vec3(Inwards, 0, Inwards), high = furniture.Max - Vec3(Inwards, 0, Inwards);
+    return {low, {high.x, low.y, low.z}, {low.x, low.y, high.z}, {high.x, low.y, high.z}};
+}
+
+std::vector<bool> Floating(std::span<const BuiltBox> built) {
     std::vector<bool> floats(built.size(), true);
     std::vector<size_t> reached, others;
     for (size_t i = 0; i < built.size(); ++i) {
@@ -48,11 +51,7 @@ std::vector<bool> Floating(std::span<const BuiltBox> built) {
                });
     };
     for (size_t i = 0; i < built.size(); ++i) {
-        if (!IsFurniture(built[i])) continue;
-        const Vec3 low = built[i].Bounds.Min + Vec3(Inwards, 0, Inwards),
-                   high = built[i].Bounds.Max - Vec3(Inwards, 0, Inwards);
-        floats[i] = !(isFirm(low) && isFirm({high.x, low.y, low.z}) && isFirm({low.x, low.y, high.z}) &&
-                      isFirm({high.x, low.y, high.z}));
+        if (IsFurniture(built[i])) floats[i] = !std::ranges::all_of(FeetOf(built[i].Bounds), isFirm);
     }
     return floats;
 }

@@ -3,6 +3,8 @@
 #include "engine/physics/Solid.h"
 #include "game/property/PlaceableSO.h"
 
+#include <array>
+
 namespace game {
 
 // A thing on somebody's ground, as what holds it sees it.
@@ -13,7 +15,10 @@ struct BuiltBox {
 };
 
 // Which of them hang in the air. Floors and walls hold each other where they touch, as long as one of them stands on the
-// ground. Furniture needs a floor or the ground below each of its corners.
+// ground. Furniture needs a floor or the ground below each of its feet.
 std::vector<bool> Floating(std::span<const BuiltBox> built);
+
+constexpr float Unevenness = 0.08f;  // metres by which what it stands on may lie higher or lower
+std::array<Vec3, 4> FeetOf(const SolidBounds& furniture);
 
 }  // namespace game
