@@ -346,6 +346,7 @@ void WaypointTraffic::LookForPlayers(WaypointCar& car) {
     });
     if (copiesIn(half - Vec3(Graze, 0, Graze)).empty()) return;
     car.Way.fill(WaypointCar::None);
+    car.Round.reset();
     car.Object->SetActive(false);
 }
 
