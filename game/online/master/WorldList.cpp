@@ -78,6 +78,22 @@ std::string WorldList::WorldWithOthers(const std::string& wish, int32_t player) 
     return wish;
 }
 
+// Rendezvous hashing: it spreads the worlds evenly, and a server that comes or goes moves no worlds between the others.
+const std::string* WorldList::ServerForNew(const std::string& world, const std::vector<std::string>& keepers) const {
+    const bool isKept = std::ranges::any_of(keepers, [this](const std::string& server) { return HasServer(server); });
+    const std::string* best = nullptr;
+    std::string highest;
+    for (const auto& [key, server] : servers_) {
+        const bool mayKeepIt = !isKept || std::ranges::find(keepers, key) != keepers.end();
+        if (!mayKeepIt || CountWorldsOf(key) >= Instance::MaxNumOfInstances) continue;
+        std::string rank = Secrets::ToHex(Secrets::Sha256(world + key));
+        if (best && rank <= highest) continue;
+        best = &key;
+        highest = std::move(rank);
+    }
+    return best;
+}
+
 std::string WorldList::AddressFor(const std::string& name, int32_t player, const std::string& from, double now,
                                   const std::vector<std::string>& keepers) {
     if (!IsWorldName(name)) return {};
@@ -99,19 +115,7 @@ std::string WorldList::AddressFor(const std::string& name, int32_t player, const
         if (promise.From == from) newOfAddress.insert(promise.World);
     }
     if (std::ssize(newOfAddress) >= mostNewWorldsOfAddress_) return ConnectionInfoPacket::Full;
-    // Rendezvous hashing: it spreads the worlds evenly, and a server that comes or goes moves no worlds between the others.
-    const auto isKeeper = [&](const auto& entry) { return std::ranges::find(keepers, entry.first) != keepers.end(); };
-    const bool isKept = std::ranges::any_of(servers_, isKeeper);
-    const std::string* best = nullptr;
-    std::string highest;
-    for (const auto& entry : servers_) {
-        const std::string& key = entry.first;
-        std::string rank = Secrets::ToHex(Secrets::Sha256(name + key));
-        if (isKept && !isKeeper(entry)) continue;
-        if (CountWorldsOf(key) >= Instance::MaxNumOfInstances || (best && rank <= highest)) continue;
-        best = &key;
-        highest = std::move(rank);
-    }
+    const std::string* best = ServerForNew(name, keepers);
     if (!best) return ConnectionInfoPacket::Full;
     promises_[player] = {name, *best, from, now};
     return servers_.at(*best).Address;

@@ -43,6 +43,7 @@ private:
         double Since = 0;
     };
     size_t CountWorldsOf(const std::string& server) const;  // with those that it was promised and has not reported yet
+    const std::string* ServerForNew(const std::string& world, const std::vector<std::string>& keepers) const;  // null: all full
 
     const int mostNewWorldsOfAddress_;
     std::map<std::string, Server> servers_;

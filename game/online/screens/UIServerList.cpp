@@ -272,13 +272,11 @@ struct UIServerList : Component {
     // Whoever plays with friends wants to meet them first.
     void ChooseHome() {
         const std::string home = Home();
-        const auto playElsewhere = [&](const InstanceInfo& each) {
-            return each.numberOfPlayers > 0 && each.uniqueName != home;
-        };
-        const auto playAtHome = [&](const InstanceInfo& each) { return each.numberOfPlayers > 0 && each.uniqueName == home; };
+        const auto isPlayed = [](const InstanceInfo& each) { return each.numberOfPlayers > 0; };
+        const auto isPlayedHome = [&](const InstanceInfo& each) { return isPlayed(each) && each.uniqueName == home; };
         const std::vector<InstanceInfo>& worlds = Client().last_instances;
-        const bool areFriendsElsewhere = SharesServer("worldmaster") && std::ranges::any_of(worlds, playElsewhere) &&
-                                         std::ranges::none_of(worlds, playAtHome);
+        const bool areFriendsElsewhere =
+            SharesServer("worldmaster") && std::ranges::any_of(worlds, isPlayed) && std::ranges::none_of(worlds, isPlayedHome);
         areFriendsElsewhere || home.empty() ? ShowChosen({}) : category->SelectOption(home);
     }
 
