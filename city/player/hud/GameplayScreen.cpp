@@ -95,7 +95,7 @@ SCREEN(UIManagerCity) {
     band.row = weapons.Row();
     band.screen = self;
     self.playerWeaponPresenter->panel = weapons.Row();
-    self.news = screen.ToastColumn(ui::Corner::TopLeft);
+    self.news = screen.ToastColumn(ui::Corner::TopRight);  // the keys and the frame rate take the left
     LetSeeThrough(self.news->original->Owner(), /*staysLegible=*/true);
     self.news->Owner().GetInParents<ui::Canvas>(/*includeInactive=*/true)->order = ui::Canvas::ViewOrder;  // behind dialogs
 
