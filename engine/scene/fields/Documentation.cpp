@@ -39,9 +39,9 @@ std::string DefaultOf(const Field& field, const TypeInfo& type) {
 
 std::string RangeOf(const Field& field) {
     if (!field.HasRange()) return "";
-    if (std::isinf(field.Max)) return fmt::format("from {}", field.Min);
-    if (std::isinf(field.Min)) return fmt::format("up to {}", field.Max);
-    return fmt::format("{} to {}", field.Min, field.Max);
+    if (std::isinf(field.Max)) return "from " + LimitInWords(field.Min);
+    if (std::isinf(field.Min)) return "up to " + LimitInWords(field.Max);
+    return LimitInWords(field.Min) + " to " + LimitInWords(field.Max);
 }
 
 int DocumentFields(std::span<const std::string> arguments) {
@@ -60,6 +60,12 @@ int DocumentFields(std::span<const std::string> arguments) {
 COMMAND("fields", "[--type NAME]", "Lists what settings and components can be told, as Markdown", DocumentFields);
 
 }  // namespace
+
+std::string LimitInWords(double limit) {
+    const auto rounded = static_cast<float>(limit);
+    const bool isFloat = limit != std::round(limit) && rounded == limit;
+    return isFloat ? fmt::format("{}", rounded) : fmt::format("{}", limit);
+}
 
 std::string Document(const TypeInfo& type) {
     constexpr std::string_view kinds[] = {"record", "component", "settings"};

@@ -3,6 +3,7 @@
 #include "engine/base/InWords.h"
 #include "engine/base/Log.h"
 #include "engine/scene/Describe.h"
+#include "engine/scene/fields/Documentation.h"
 #include "engine/scene/files/Content.h"
 
 #include <algorithm>
@@ -149,6 +150,12 @@ void SaveFields(const TypeInfo& type, const void* value, const void* basis, Text
     }
 }
 
+// But for capitals.
+static bool IsAlike(std::string_view one, std::string_view other) {
+    const auto small = [](unsigned char letter) { return std::tolower(letter); };
+    return std::ranges::equal(one, other, {}, small, small);
+}
+
 void LoadFields(const TypeInfo& type, void* value, TextReader& in) {
     const auto fields = type.Fields();
     size_t next = 0;  // fields mostly come in their order
@@ -160,7 +167,9 @@ void LoadFields(const TypeInfo& type, void* value, TextReader& in) {
             next = static_cast<size_t>(std::ranges::find(fields, name, &Field::Name) - fields.begin());
         }
         if (next == fields.size()) {
-            in.Report("{} has no field '{}'", type.Name, name.substr(0, 40));
+            const auto alike = std::ranges::find_if(fields, [&](const Field& field) { return IsAlike(field.Name, name); });
+            const std::string hint = alike == fields.end() ? "" : fmt::format(". It is written '{}'", alike->Name);
+            in.Report("{} has no field '{}'{}", type.Name, name.substr(0, 40), hint);
             continue;
         }
         const Field& field = fields[next];
@@ -169,7 +178,8 @@ void LoadFields(const TypeInfo& type, void* value, TextReader& in) {
         if (!field.Type->Load(field.In(value), in)) continue;
         if (field.HasRange() && field.Type->Clamp(field.In(value), field.Min, field.Max)) {
             in.Field = field.Name;
-            in.ReportAt(line, "outside {} to {}, brought to the nearer end", fmt::make_format_args(field.Min, field.Max));
+            const std::string min = LimitInWords(field.Min), max = LimitInWords(field.Max);
+            in.ReportAt(line, "outside {} to {}, brought to the nearer end", fmt::make_format_args(min, max));
         }
     }
     in.Field = {};

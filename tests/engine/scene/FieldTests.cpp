@@ -208,6 +208,7 @@ TEST_F(Fields, MistakesCostOnlyTheirOwnLine) {
         std::function<bool(const Everyday&)> Result;
     } cases[] = {
         {"unknown 3", "Everyday has no field 'unknown'", nullptr},
+        {"Whole 3", "Everyday has no field 'Whole'. It is written 'whole'", [](auto& a) { return a.whole == 5; }},
         {"whole many", "whole: integer expected, not 'many'", [](auto& a) { return a.whole == 5; }},
         {"whole 3.5", "whole: integer expected, not '3.5'", [](auto& a) { return a.whole == 5; }},
         {"whole", "whole: integer expected", [](auto& a) { return a.whole == 5; }},
