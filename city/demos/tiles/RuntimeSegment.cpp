@@ -6,6 +6,7 @@
 #include "city/road/TrafficLightCrossroad.h"
 #include "city/road/TrafficLightObject.h"
 #include "city/road/TrafficNodeExtension.h"
+#include "engine/base/Log.h"
 #include "engine/scene/Describe.h"
 
 namespace city::tiles {
@@ -46,6 +47,18 @@ bool HasCustomNode(const Path& path) {
     return std::ranges::any_of(path.wayPoints, [](const Ref<PathNode>& waypoint) { return waypoint && waypoint->customGroup; });
 }
 
+// Baking informs of each end that leads nowhere, as all ends of a tile do until it is placed.
+void BakeOpenEnded(const SceneObject& tile) {
+    std::vector<LogLine> lines;
+    {
+        const LogCapture capture;
+        for (RoadSegment* segment : tile.GetAllInChildren<RoadSegment>()) segment->BakeData();
+        lines = capture.Lines();
+    }
+    for (const LogLine& line : lines)
+        if (line.Level > LogLevel::Information) Log::Write(line.Level, line.Text);
+}
+
 }  // namespace
 
 const std::vector<Ref<Path>>* RuntimeSegment::GetNeighbourPaths(Path& path) const {
@@ -63,7 +76,7 @@ void RuntimeSegment::Bake() {
     crossroadData.Clear();
     pedestrianNodes.clear();
     paths.clear();
-    for (RoadSegment* segment : Owner().GetAllInChildren<RoadSegment>()) segment->BakeData();
+    BakeOpenEnded(Owner());
     for (PedestrianNode* node : Owner().GetAllInChildren<PedestrianNode>()) pedestrianNodes.emplace_back(node);
     BakeLights();
     for (const TrafficNode* node : Owner().GetAllInChildren<TrafficNode>()) BakePaths(*node);

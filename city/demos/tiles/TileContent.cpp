@@ -9,6 +9,7 @@
 #include "city/road/TrafficLightFrame.h"
 #include "city/road/TrafficNodeExtension.h"
 #include "engine/base/Commands.h"
+#include "engine/base/Random.h"
 #include "engine/render/MeshRenderer.h"
 #include "engine/scene/GeneratedBy.h"
 
@@ -161,6 +162,7 @@ private:
 
     // A ring of streets that is built already.
     void WriteVillage() {
+        SharedRandom() = RandomGenerator(1);  // its ids don't depend on how many pages there are
         SceneObject& root = stage_.Create("Village");
         SceneObject& ground = stage_.Create("Ground", &root);
         ground.Add<MeshRenderer>();

@@ -5,6 +5,7 @@
 #include "engine/base/Log.h"
 #include "engine/scene/Describe.h"
 #include "engine/scene/EditAction.h"
+#include "engine/scene/GeneratedBy.h"
 
 #include <set>
 
@@ -38,8 +39,10 @@ void TilePrefabDataContainer::BakeAllPrefabs() const {
     for (const auto& [type, prefabs] : prefabContainer) {
         for (const Ref<RuntimeRoadTile>& prefab : prefabs.Variants) {
             if (!prefab->Complete()) continue;
+            const std::string path(Assets::TemplatePath(prefab->Owner()));
+            if (GeneratedBy::Wrote(fmt::format("{}/{}.template", Assets::Root(), path))) continue;  // it is baked already
             prefab->runtimeSegment->Bake();
-            Assets::SaveTemplate(prefab->Owner(), std::string(Assets::TemplatePath(prefab->Owner())));
+            if (Assets::SaveTemplate(prefab->Owner(), path)) Log::Information("Baked {}", path);
         }
     }
 }
