@@ -225,7 +225,12 @@ Entity TrafficPublicSpawnerSystem::FindPrefab(int model) {
             "TrafficPublicInitSystem. Trying to init Car model '{0}' traffic public. But it doesn't seem to have a traffic public "
             "authoring component.",
             model);
-    } else Log::Error("TrafficPublicSpawnerSystem. A line wants model {}, which no preset of the type in force has", model);
+    } else {
+        Log::Error(
+            "A line wants model {}, which no preset of the type in force has. List its template in City/Transport, in "
+            "Vehicles.asset and, for the hybrid world, in HybridVehicles.asset",
+            model);
+    }
     return {};
 }
 
