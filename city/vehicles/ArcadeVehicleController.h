@@ -83,6 +83,8 @@ public:
     void OnEnable() override { hasStepped_ = false; }
     void OnStep() override;
     void OnFrame() override;
+    void OnContactEnter(const Contact& contact) override { RubAlong(contact); }
+    void OnContactStay(const Contact& contact) override { RubAlong(contact); }
 
 private:
     struct Wheel : WheelData {
@@ -108,6 +110,7 @@ private:
     };
 
     void SetUp();
+    void RubAlong(const Contact& contact) const;
     void ShowWheels(MeshRenderer& renderer) const;
     BoxCollider& Box();
     float MostGrip() const;  // for each newton on a tyre

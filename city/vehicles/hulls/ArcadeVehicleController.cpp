@@ -3,6 +3,7 @@
 #include "city/vehicles/VehiclePhysics.h"
 #include "engine/base/Log.h"
 #include "engine/physics/Colliders.h"
+#include "engine/physics/Contact.h"
 #include "engine/physics/Queries.h"
 #include "engine/physics/RigidBody.h"
 #include "engine/render/MeshRenderer.h"
@@ -99,6 +100,17 @@ void ArcadeVehicleController::SetUp() {
                            object->LocalRotation(), std::ranges::count(steeringWheels, data.WheelTransform) > 0,
                            (object->LocalRotation() * Right).x < 0 ? -1.0f : 1.0f, m_SpringRestLength});
     }
+}
+
+// Its slippery box slides off what it has climbed. Along a wall that would be free, so it loses there about as much as a car on
+// springs does, and little when it is slow: pressed against a wall it still gets on.
+void ArcadeVehicleController::RubAlong(const Contact& contact) const {
+    constexpr float Friction = 0.03f, Steep = 0.5f;  // s/m
+    const Vec3 normal = contact.Points.front().Normal;
+    if (!body_ || contact.OtherBody || std::abs(normal.y) > Steep) return;
+    const Vec3 along = Normalized(Cross(Up, normal));
+    const float share = std::min(Friction * contact.Impulse / Mass(), 1.0f);
+    body_->AddForce(along * (-share * Dot(along, body_->Velocity())), ForceMode::VelocityChange);
 }
 
 float ArcadeVehicleController::FullAcceleration() const {

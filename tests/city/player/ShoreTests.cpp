@@ -29,14 +29,28 @@ void Put(Thief& thief, const Vec3& place, const Quat& rotation) {
     thief.City.Run(0.5);
 }
 
+void Push(Thief& thief, const Vec3& velocity) {
+    if (auto* body = thief.Actor()->Get<RigidBody>()) return body->SetVelocity(velocity);
+    thief.Entities().Set(thief.Car(), BodyVelocity{.Linear = velocity});
+    thief.Entities().Set(thief.Car(), VelocityComponent{velocity});
+}
+
+// In an empty city.
+struct Driver : Thief {
+    explicit Driver(WorldSimulationType world)
+        : Thief(world, [](CityPlan& plan) {
+              PlayerSession::Forget();
+              plan.Cars = plan.People = 0;
+              Assets::Load<PlayerSpawnDataConfig>("City/OnFoot/NewPlayer")->currentSpawnPlayerType = SpawnPlayerType::Car;
+          }) {}
+
+    const std::vector<Ring>& Shore() { return Entities().Single<CityLayoutReference>().Layout->Shore; }
+};
+
 TEST(Shore, KeepsWhoGetsOutOfACarOnTheLand) {
     for (const auto world : {WorldSimulationType::Pellow, WorldSimulationType::HybridScene}) {
-        PlayerSession::Forget();
-        Thief thief(world, [](CityPlan& plan) {
-            plan.Cars = plan.People = 0;
-            Assets::Load<PlayerSpawnDataConfig>("City/OnFoot/NewPlayer")->currentSpawnPlayerType = SpawnPlayerType::Car;
-        });
-        const std::vector<Ring>& shore = thief.Entities().Single<CityLayoutReference>().Layout->Shore;
+        Driver thief(world);
+        const std::vector<Ring>& shore = thief.Shore();
         const Edge wall = EdgeOf(shore[0], 0);
         const Vec3 along = AtHeight(wall.Direction()), inland = AtHeight(LeftOf(wall.Direction()));
         const Vec3 place = AtHeight(wall.At(wall.Length() / 2)) + inland * 3.0f;
@@ -50,6 +64,25 @@ TEST(Shore, KeepsWhoGetsOutOfACarOnTheLand) {
         thief.GetOut();
         ASSERT_TRUE(thief.Character());
         EXPECT_TRUE(IsInside(shore, FromAbove(thief.Actor()->Position())));
+    }
+}
+
+TEST(Shore, ScrapingAlongItsWallCostsSpeed) {
+    for (const auto world : {WorldSimulationType::Pellow, WorldSimulationType::HybridScene}) {
+        Driver thief(world);
+        Edge wall = EdgeOf(thief.Shore()[0], 0);
+        for (size_t i = 1; i < thief.Shore()[0].size(); ++i)  // the longest
+            if (const Edge other = EdgeOf(thief.Shore()[0], i); other.Length() > wall.Length()) wall = other;
+        const Vec3 inland = AtHeight(LeftOf(wall.Direction()));
+        const Vec3 way = AngleAxis(30, Up) * AtHeight(wall.Direction());
+        Put(thief, AtHeight(wall.At(10)) + inland * 5.0f, LookRotation(way));
+        Push(thief, way * 20.0f);
+        thief.Drive(1.5f, 1);  // he goes on steering into it
+        const Vec3 before = thief.Actor()->Position();
+        thief.Drive(0.5f, 1);
+        const float speed = Distance(thief.Actor()->Position(), before) / 0.5f;
+        EXPECT_LT(speed, 15);
+        EXPECT_GT(speed, 5) << "it still gets on";
     }
 }
 
