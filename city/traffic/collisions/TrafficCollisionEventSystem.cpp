@@ -54,10 +54,11 @@ struct TrafficCollisionEventSystem : System {
             if (cars == 0 || (cars == 1 && IsCarried(contact))) continue;
             if (IsCrash(contact.Impulse) && hard_.IsNew(contact.A, contact.B, Now()))
                 Crash(GetWorld(), contact.Point, contact.Impulse);
-            if (cars == 1 || !driversStop) continue;
+            if (cars == 1) continue;
+            for (const Entity car : {contact.A, contact.B}) Push(car, contact.Impulse);
+            if (!driversStop) continue;
             const Sides sides =
                 CalculateDirection(*config_, entities.Get<LocalTransform>(contact.A), entities.Get<LocalTransform>(contact.B));
-            for (const Entity car : {contact.A, contact.B}) Push(car, contact.Impulse);
             Collide(contact.A, contact.B, sides);
             Collide(contact.B, contact.A, {sides.Target, sides.Source});
         }

@@ -15,8 +15,11 @@ namespace {
 
 // Its drivers see nothing, and its sounds stay in their queue.
 struct BlindCity : TestCity {
-    explicit BlindCity(bool hasAvoidance = true)
-        : TestCity(8, [=](auto& settings) { settings.avoidanceSupport = hasAvoidance; }) {
+    explicit BlindCity(bool hasAvoidance = true, bool driversStop = true)
+        : TestCity(8, [=](auto& settings) {
+              settings.avoidanceSupport = hasAvoidance;
+              settings.carHitCollisionReaction = driversStop;
+          }) {
         World.SwitchSystem<TrafficObstacleSystem>(false);
         World.SwitchSystem<SoundEventPlaybackSystem>(false);
         Config<CarSoundCommonConfigReference>(CarSoundCommonConfig{.CollisionSoundId = 1});
@@ -67,18 +70,21 @@ TEST(Collisions, WhoRunsIntoTheCarAheadStandsThreeSecondsAndThatDrivesOn) {
 }
 
 TEST(Collisions, WhoIsRammedSkidsAndThenGoesBackToItsLane) {
-    BlindCity city;
-    const int street = city.Roads.Path({{0, 0, 0}, {0, 0, 100}, {0, 0, 500}}, 10);
-    city.Roads.Build();
-    const Entity car = GiveBody(city.Entities, city.Car(street, 40)),
-                 other = GiveBody(city.Entities, city.ParkedCar(street, 30));
-    city.Entities.Edit<LocalTransform>(other).Position.x = -1.5f;
-    city.Entities.Edit<BodyVelocity>(other).Linear = Forward * 20.0f;
-    city.Run(0.7f);
-    EXPECT_GT(city.Position(car).z, 43);
-    city.Run(10);
-    EXPECT_NEAR(city.Position(car).x, 0, 0.2f);
-    EXPECT_GT(city.Speed(car), 5);
+    for (const bool driversStop : {true, false}) {
+        SCOPED_TRACE(driversStop);
+        BlindCity city(/*hasAvoidance=*/true, driversStop);
+        const int street = city.Roads.Path({{0, 0, 0}, {0, 0, 100}, {0, 0, 500}}, 10);
+        city.Roads.Build();
+        const Entity car = GiveBody(city.Entities, city.Car(street, 40)),
+                     other = GiveBody(city.Entities, city.ParkedCar(street, 30));
+        city.Entities.Edit<LocalTransform>(other).Position.x = -1.5f;
+        city.Entities.Edit<BodyVelocity>(other).Linear = Forward * 20.0f;
+        city.Run(0.7f);
+        EXPECT_GT(city.Position(car).z, 43);
+        city.Run(10);
+        EXPECT_NEAR(city.Position(car).x, 0, 0.2f);
+        EXPECT_GT(city.Speed(car), 5);
+    }
 }
 
 TEST(Collisions, WhoIsHitByThePlayerStandsThreeSeconds) {
