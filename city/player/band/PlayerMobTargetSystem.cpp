@@ -89,44 +89,66 @@ struct PlayerMobTargetSystem : System {
     Shooters shooters_;
     Singleton<CarHashMap> cars_;
 
+    struct Lead {  // what the whole band goes by
+        BandLeader Leader;
+        bool IsParked = false, Shoots = false;
+        Vec3 Aim{0, 0, 0};
+        float Now = 0;  // seconds
+        uint32_t Seed = 0;
+    };
+
     void OnUpdate() override {
         if (players_.Count() != 1) return;
-        const Entity player = players_.Single();
-        const auto* car = Entities().TryGet<const BoundsComponent>(player);
-        const BandLeader leader{Entities().Get<LocalToWorld>(player).Position, car ? Length(Flat(car->Size)) / 2 : 0};
-        const auto* velocity = Entities().TryGet<const VelocityComponent>(player);
-        const bool isParked = car && velocity && Length(Flat(velocity->Value)) < Walking;
-        const auto* input = Entities().TryGet<const InputComponent>(player);  // none for one that the scene brings
-        const bool shoots = input && input->ShootInput != Zero;
-        const std::vector<Entity> crossHairs = crossHairs_.Snapshot();
-        const Vec3 aim =
-            OnGround(crossHairs.empty() ? leader.Position : Entities().Get<LocalToWorld>(crossHairs.front()).Position);
-        const float now = static_cast<float>(Time().Elapsed);
-        const uint32_t seed = SharedRandom().NextUInt();
+        const Lead lead = LeadOf(players_.Single());
         band_.Each([&](const LocalTransform& at, const CircleColliderComponent& collider, NpcTargetComponent& target,
                        PlayerMobNpcComponent& member) {
             member.IsShotFrom = FindShooter(shooters_, at.Position);
-            const float farthest = member.IsShotFrom ? FarthestInAFight : FarthestPlace;
-            target.HasMovementTarget = Distance(member.PreviousPlayerPosition, leader.Position) > LeaderStays ||
-                                       Length(Flat(at.Position - leader.Position)) > farthest + leader.Radius;
-            if (target.HasMovementTarget) {
-                target.MovementTargetPosition = UpToCars(
-                    *cars_->Cars, leader.Position, FormationPoint(member, at.Position, leader, now, seed), collider.Radius);
-                target.MovementTargetDistance = Distance(target.MovementTargetPosition, at.Position);
-            }
-            if (isParked && !member.IsShotFrom && Distance(at.Position, leader.Position) < WaitsWithin)
-                WaitOnPavement(at.Position, target);
-            const std::optional<Vec3> attacker = FindAttacker(attackers_, at.Position);
-            target.ShootingTargetPosition = attacker.value_or(aim);
-            if (!attacker && !shoots && member.IsShotFrom)
-                target.ShootingTargetPosition = SweepOver(at.Position, *member.IsShotFrom, SweepOfBand, now, member.SideIndex);
-            target.ShootingTargetDistance = Distance(target.ShootingTargetPosition, at.Position);
-            target.ShootingRange = BulletRange;
-            // Who goes along with the leader fires on the way, and first catches up if that is far.
-            const bool isLeftBehind = Distance(at.Position, leader.Position) > LeftBehind + leader.Radius;
-            target.HasShootingTarget = !isLeftBehind && (shoots || attacker || member.IsShotFrom);
-            target.ShootsOnTheRun = true;
+            ChoosePlace(lead, at.Position, collider.Radius, member, target);
+            ChooseFoe(lead, at.Position, member, target);
         });
+    }
+
+private:
+    Lead LeadOf(Entity player) {
+        const auto* car = Entities().TryGet<const BoundsComponent>(player);
+        const auto* velocity = Entities().TryGet<const VelocityComponent>(player);
+        const auto* input = Entities().TryGet<const InputComponent>(player);  // none for one that the scene brings
+        const std::vector<Entity> crossHairs = crossHairs_.Snapshot();
+        const Vec3 place = Entities().Get<LocalToWorld>(player).Position;
+        return {.Leader = {place, car ? Length(Flat(car->Size)) / 2 : 0},
+                .IsParked = car && velocity && Length(Flat(velocity->Value)) < Walking,
+                .Shoots = input && input->ShootInput != Zero,
+                .Aim = OnGround(crossHairs.empty() ? place : Entities().Get<LocalToWorld>(crossHairs.front()).Position),
+                .Now = static_cast<float>(Time().Elapsed),
+                .Seed = SharedRandom().NextUInt()};
+    }
+
+    void ChoosePlace(const Lead& lead, const Vec3& position, float radius, PlayerMobNpcComponent& member,
+                     NpcTargetComponent& target) const {
+        const BandLeader& leader = lead.Leader;
+        const float farthest = member.IsShotFrom ? FarthestInAFight : FarthestPlace;
+        target.HasMovementTarget = Distance(member.PreviousPlayerPosition, leader.Position) > LeaderStays ||
+                                   Length(Flat(position - leader.Position)) > farthest + leader.Radius;
+        if (target.HasMovementTarget) {
+            target.MovementTargetPosition =
+                UpToCars(*cars_->Cars, leader.Position, FormationPoint(member, position, leader, lead.Now, lead.Seed), radius);
+            target.MovementTargetDistance = Distance(target.MovementTargetPosition, position);
+        }
+        if (lead.IsParked && !member.IsShotFrom && Distance(position, leader.Position) < WaitsWithin)
+            WaitOnPavement(position, target);
+    }
+
+    void ChooseFoe(const Lead& lead, const Vec3& position, const PlayerMobNpcComponent& member, NpcTargetComponent& target) {
+        const std::optional<Vec3> attacker = FindAttacker(attackers_, position);
+        target.ShootingTargetPosition = attacker.value_or(lead.Aim);
+        if (!attacker && !lead.Shoots && member.IsShotFrom)
+            target.ShootingTargetPosition = SweepOver(position, *member.IsShotFrom, SweepOfBand, lead.Now, member.SideIndex);
+        target.ShootingTargetDistance = Distance(target.ShootingTargetPosition, position);
+        target.ShootingRange = BulletRange;
+        // Who goes along with the leader fires on the way, and first catches up if that is far.
+        const bool isLeftBehind = Distance(position, lead.Leader.Position) > LeftBehind + lead.Leader.Radius;
+        target.HasShootingTarget = !isLeftBehind && (lead.Shoots || attacker || member.IsShotFrom);
+        target.ShootsOnTheRun = true;
     }
 };
 SYSTEM(PlayerMobTargetSystem).In<LateSimulationGroup>().After<PlayerTargetSystem>();
