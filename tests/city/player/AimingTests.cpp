@@ -218,7 +218,7 @@ TEST_F(Aiming, TheMousePointsAtTheHousesThatOneSees) {
     EXPECT_LT(Distance(hands.FireInput(), {0.5f, 0, 0.5f}), 0.05f) << "through the hole in its wall";
 }
 
-// A wall beside him reaches past him to the eye. He turned round and shot at the camera.
+// A wall beside him reaches past him to the eye, where he must not shoot.
 TEST_F(Aiming, WhoPointsAtAHouseShootsTowardsThePointer) {
     const TopDownPCMotionInput hands(camera);
     CityLayout layout;

@@ -856,7 +856,7 @@ TEST(PlayerCars, AreNotLeftThroughAWallOrIntoAGap) {
     }
 }
 
-// He was caught between two cars when his own burst.
+// Whoever is caught between two cars dies when his own bursts.
 TEST(PlayerCars, ThatWillBurstAreLeftForAPlaceFromWhichOneCanRun) {
     for (const bool willBurst : {false, true}) {
         PlayerSession::Forget();
