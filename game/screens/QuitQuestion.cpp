@@ -26,6 +26,8 @@ void QuitQuestion::OnCreate() {
 }
 
 bool QuitQuestion::HoldsBack() {
+    if (!Stage::Current().IsPlaying())
+        return false;  // nobody can be in a scene that is edited, and this would be saved with it
     static PerPeer<Ref<QuitQuestion>> question;
     if (!*question) *question = Stage::Current().Create("Quit question").Add<QuitQuestion>();
     QuitQuestion& self = **question;

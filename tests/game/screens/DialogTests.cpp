@@ -134,6 +134,12 @@ TEST(Quitting, IsAskedAboutOnceIfAGameOfOthersEnds) {
     EXPECT_TRUE(application.IsQuitting());
 }
 
+TEST(Quitting, IsNoQuestionOfGamesInTheEditingView) {
+    Stage stage(StageMode::Editing);
+    EXPECT_FALSE(QuitQuestion::HoldsBack());
+    EXPECT_FALSE(stage.FindFirst<QuitQuestion>()) << "it would be saved";
+}
+
 TEST_F(Screens, ListOptionsAndItems) {
     UICategory& list = stage.Create("List").Add<ui::Canvas>().Owner().Add<UICategory>();
     std::string chosen;
