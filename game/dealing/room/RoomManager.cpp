@@ -107,13 +107,21 @@ void RoomManager::OnLeftRoom() {
     Scenes::Load(scene);
 }
 
-// Whoever was in the room is on his way back by now. Without a service one can still play by oneself.
+// Whoever was in the room is on his way back by now. Without a service one can still play by oneself, but whoever wanted to
+// meet a friend keeps his passport for that.
 void RoomManager::OnDisconnected(const std::string& cause) {
     constexpr float ToRead = 8;  // s
     if (isLeaving_ && isAlone_) return;
     if (isLeaving_) {
         Log::Information("Disconnected: {}", cause);
         return WarningTextManager::Instance().ShowWarning("The connection to the street was lost", ToRead);
+    }
+    if (!Friends::HostOf("rooms").empty()) {
+        isLeaving_ = true;
+        WarningTextManager::Instance().ShowWarning("Your friend's machine doesn't answer. It does while your friend plays",
+                                                   ToRead);
+        Scenes::Load(scene);
+        return;
     }
     Log::Warning("{} is played alone, since there is no room service: {}", roomName, cause);
     StartRoutine(PlayAlone());

@@ -1,4 +1,8 @@
+#include "engine/base/Log.h"
 #include "engine/navigation/NavMeshAgent.h"
+#include "engine/net/Endpoints.h"
+#include "engine/net/Friends.h"
+#include "engine/net/NetworkManager.h"
 #include "engine/people/Person.h"
 #include "engine/render/Skinning.h"
 #include "engine/ui/Elements.h"
@@ -64,6 +68,31 @@ TEST(Street, IsTheOneWhereSomebodyIs) {
     EXPECT_EQ(ann.Do(CountPlayers), 1u) << "in the next one";
     eve.Do([] { RoomClient::LeaveRoom(); });  // and comes back
     EXPECT_TRUE(street.RunUntil(5, [&] { return ann.Do(CountPlayers) == 2; }));
+}
+
+TEST(Street, IsNotPlayedAloneByWhomNoFriendAnswers) {
+    TestDealers street;
+    TestPeer &ann = street.Add("Ann"), &ben = street.AddPlayer("Ben");
+    const ServerKey key = ServerKey::Random();
+    constexpr int Port = 7;
+    ann.Do([&] {
+        const auto server = std::make_shared<MessageServer>();
+        ASSERT_TRUE(server->Listen({.Port = Port, .Key = key}));
+        Stage::Current().OnStepsBegin.Add([server] { server->Receive(), server->Flush(); });
+    });
+    Friends::Answer answer;
+    ben.Do([&] {
+        const std::string line = ServerAddress{"127.0.0.1", Port, key.Public()}.Line(0);
+        auto& menu = Stage::Current().Create("Menu").Add<NetworkManager>();
+        menu.StartRoutine(Friends::Join(*SharedGame::Find("MainMenuScene"), line, answer));
+    });
+    ASSERT_TRUE(street.RunUntil(5, [&] { return answer.IsDone; }));
+    ASSERT_EQ(answer.Trouble, "");
+    street.Remove(ann);
+    const LogCapture log;  // this program lacks the menu's components
+    ben.Do([] { Stage::Current().LoadScene("Scenes/Game2"); });
+    const auto isBack = [] { return !Stage::Current().FindFirst<RoomManager>(); };
+    EXPECT_TRUE(street.RunUntil(15, [&] { return ben.Do(isBack); }));
 }
 
 TEST(Street, GoesFromCreditToACornerThatSomebodyElseWorks) {
