@@ -79,6 +79,8 @@ bool IsWithin(N number, double min, double max) {
     return number >= end(min) && number <= end(max);
 }
 
+constexpr std::string_view ColorExample = "a colour such as #F2C230 or 0.95 0.76 0.19 1";
+
 class Numbers : public FieldType, public JsonForm {
 public:
     Numbers(Kind kind, std::string name, NumberKind number, int count)
@@ -93,7 +95,7 @@ public:
         return WithNumber(number_, [&]<typename N>(N) {
             N numbers[4];
             for (int i = 0; i < count_; ++i) {
-                if (!in.Number(numbers[i], Name)) return false;
+                if (!in.Number(numbers[i], What == Kind::Color ? ColorExample : Name)) return false;
                 if (std::isnan(numbers[i])) return in.Report("'nan' is not a number");
             }
             std::copy_n(numbers, count_, static_cast<N*>(value));
@@ -157,7 +159,7 @@ public:
         if (!in.Rest().starts_with('#')) return Numbers::Load(value, in);
         const std::string_view word = in.Word();
         const std::optional<Color> color = ReadHexColor(word);
-        if (!color) return in.Misfit(word, "a colour such as #F2C230");
+        if (!color) return in.Misfit(word, ColorExample);
         *static_cast<Color*>(value) = *color;
         return true;
     }

@@ -226,6 +226,7 @@ TEST_F(Fields, MistakesCostOnlyTheirOwnLine) {
         {"mode Red", "mode: Mode expected, not 'Red'", [](auto& a) { return a.mode == Mode::Off; }},
         {"maybe x", "maybe: float expected", [](auto& a) { return !a.maybe; }},
         {"text \"open", "text: a text has no closing quote", nullptr},
+        {"tint 1 0 0", "tint: a colour such as #F2C230 or 0.95 0.76 0.19 1 expected", nullptr},
         {"point 1 2", "point: 3 floats expected", [](auto& a) { return a.point == Zero; }},
         {"phases\n    - Length 3\n    - Duration 61", "Case.asset:4: Phase has no field 'Length'",
          [](auto& a) { return a.phases.size() == 2 && a.phases[1].Duration == 60; }},
