@@ -29,6 +29,10 @@ public:
     DrawnStreet(const DrawnStreet&) = delete;
 
     Path* CustomPath() const;  // null when this is no drawn street
+    // The control points of the middle. Parking places make a custom segment of the street; then they are found from its lanes,
+    // and there are none where those no longer run side by side.
+    std::vector<Vec3> Line() const;
+    void TakeUpAgain();  // once those places are gone
     // Makes this a drawn street through two or more points. Its ends look along the first and the last stretch.
     void SetCustomPath(std::span<const Vec3> points);
     void GenerateCustomTempPath();              // a straight line, for two new nodes
@@ -67,6 +71,8 @@ private:
     std::optional<Vec3> FindReturn(std::span<const Vec3> points) const;
     float LeastRadius() const;              // of a bend, in metres
     std::vector<StreetBend> Bends() const;  // one for each control node
+    std::vector<Vec3> LineOfLanes() const;
+    float WayFromMiddle(float toLeft, const StreetBend& bend) const;
     Vec3 PlaceBeside(int localIndex, float toLeft, const StreetBend& bend) const;
     void SetPathNodeOffset(int position, int laneIndex, Path& lane, int localIndex, const StreetBend& bend) const;
     void FollowControlNodes(int first, int last);

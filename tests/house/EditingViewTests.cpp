@@ -1216,6 +1216,30 @@ TEST_F(Editing, ASideStreetCanBeDrawnAgainBetweenPiecesWithParkingPlaces) {
     }
 }
 
+TEST_F(Editing, AStreetCanBeCrossedAgainOnceItsParkingPlacesAreGone) {
+    Open("Mine/New");
+    Show({0, 0, 0}, 400);
+    Draw({{-100, 0, -60}, {-60, 0, 20}, {100, 0, 20}});
+    const std::vector<Vec3> line = Picked<RoadSegmentCreator>().drawnStreet.Line();
+    const auto park = [&](const char* end) {
+        Click({30, 0, 18});
+        Do(fmt::format("click \"Park across here\"\nwait 0.05\n{}", end));
+    };
+    park("click \"Discard the draft\"");
+    ExpectAlike(Picked<RoadSegmentCreator>().drawnStreet.Line(), line, /*tolerance=*/0.01f);
+    park("click \"Create the line\"\nwait 0.05\nclick \"Remove the line\"");
+    Click({30, 0, 18});
+    Do("click \"Go to its street\"");
+    ExpectAlike(Picked<RoadSegmentCreator>().drawnStreet.Line(), line, /*tolerance=*/0.01f);
+    park("click \"Create the line\"");
+    for (int place = 0; place < 4; ++place) {
+        view->Pick(stage->FindFirst<ParkingLineBuilder>()->lineDatas.at(0).LineData.at(0).Get());
+        Do("press Delete");
+    }
+    Draw({{30, 0, -60}, {30, 0, 80}});
+    EXPECT_EQ(stage->FindAll<RoadSegment>().size(), 5u);
+}
+
 TEST_F(Editing, AStreetLeavesAJunctionAndReachesACornerOnTheSideWhereItLies) {
     Open("Scenes/SmallCity");
     Show({0, 0, 0}, 400);

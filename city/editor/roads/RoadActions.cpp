@@ -177,7 +177,13 @@ void SavePreset(ParkingLineBuilder& parking) {
 }
 
 EDIT_ACTION(ParkingLineBuilder, "Create the line", CreateLine, HasDraft);
-EDIT_ACTION(ParkingLineBuilder, "Discard the draft", GiveUpDraft, HasDraft);
+EDIT_ACTION(
+    ParkingLineBuilder, "Discard the draft",
+    [](ParkingLineBuilder& parking) {
+        GiveUpDraft(parking);
+        View().Pick(parking.Owner().Get<Creator>());
+    },
+    HasDraft);
 EDIT_ACTION(ParkingLineBuilder, "Straight templates", DraftFromSource, &ParkingLineBuilder::HasParkingConnectionData);
 EDIT_ACTION(ParkingLineBuilder, "Keep as preset", SavePreset,
             [](ParkingLineBuilder& parking) { return !parking.configName.empty(); });

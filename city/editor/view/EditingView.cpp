@@ -1,5 +1,6 @@
 #include "city/editor/EditingView.h"
 
+#include "city/editor/roads/ParkedStreets.h"
 #include "city/editor/transport/CarParks.h"
 #include "city/road/PedestrianNodeCreator.h"
 #include "city/road/RoadParent.h"
@@ -176,6 +177,7 @@ void EditingView::Edit(const std::function<void()>& work) {
 void EditingView::GoOnWith(const std::function<void()>& work) {
     Report([&] {
         work();
+        MendParkedStreets(GetStage());
         MendLines(GetStage());
         MendCarParks(GetStage());
         if (!drag_ && !pen_.HasStreet()) faults_.TellNew(GetStage());

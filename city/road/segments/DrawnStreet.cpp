@@ -27,6 +27,23 @@ Path* DrawnStreet::CustomPath() const {
     return isDrawn && segment_.TryToGetNode(0) && segment_.TryToGetNode(1) ? segment_.GetTempPath(0) : nullptr;
 }
 
+std::vector<Vec3> DrawnStreet::Line() const {
+    const Path* line = CustomPath();
+    return line ? PathHelper::ControlPoints(*line) : LineOfLanes();
+}
+
+void DrawnStreet::TakeUpAgain() {
+    const std::vector<Vec3> points = CustomPath() ? std::vector<Vec3>() : LineOfLanes();
+    Path* line = points.empty() ? nullptr : segment_.AddTempPath(*segment_.TryToGetNode(0), segment_.TryToGetNode(1), 0);
+    if (!line) return;
+    line->Owner().SetName("CustomPath");
+    line->SetShape(points);
+    segment_.roadSegmentType = RoadSegmentType::CustomStraightRoad;
+    segment_.customTrafficNodeSettings = false;
+    customRoadSegmentCreated = true;
+    AlignCustomPath(/*recreatePath=*/true);
+}
+
 void DrawnStreet::GenerateCustomTempPath() {
     Path* line =
         segment_.TryToGetNode(1) ? segment_.AddTempPath(*segment_.TryToGetNode(0), segment_.TryToGetNode(1), 0) : nullptr;
@@ -378,14 +395,62 @@ std::vector<StreetBend> DrawnStreet::Bends() const {
     return bends;
 }
 
-// The place beside a control node of what would lie so far to the left of the line in a straight street. In a bend the lanes
-// move apart.
-Vec3 DrawnStreet::PlaceBeside(int localIndex, float toLeft, const StreetBend& bend) const {
-    const SceneObject& control = *CustomPath()->nodes[localIndex];
+// Metres to the left, of what would lie so far there in a straight street. In a bend the lanes move apart.
+float DrawnStreet::WayFromMiddle(float toLeft, const StreetBend& bend) const {
     const float gaps = static_cast<float>(segment_.laneCount * (oneWay ? 1 : 2) - 1);
     const float outermost = (gaps * segment_.customLaneWidth + (oneWay ? 0 : segment_.dividerWidth)) / 2;
     if (outermost > 0) toLeft += gaps / 2 * bend.Room * std::clamp(toLeft / outermost, -1.0f, 1.0f);
-    return control.Position() - control.Right() * (toLeft * (toLeft > 0 ? bend.LeftMiter : bend.RightMiter));
+    return toLeft * (toLeft > 0 ? bend.LeftMiter : bend.RightMiter);
+}
+
+// The place beside a control node of what would lie so far to the left of the line in a straight street.
+Vec3 DrawnStreet::PlaceBeside(int localIndex, float toLeft, const StreetBend& bend) const {
+    const SceneObject& control = *CustomPath()->nodes[localIndex];
+    return control.Position() - control.Right() * WayFromMiddle(toLeft, bend);
+}
+
+// The middle between the lanes, if they lie beside it as those of a drawn street do.
+std::vector<Vec3> DrawnStreet::LineOfLanes() const {
+    constexpr float Tolerance = 0.5f;                          // metres
+    const bool wasDrawn = addAlongLine || generateSpawnNodes;  // no other segment has these
+    const TrafficNode *first = segment_.TryToGetNode(0), *last = segment_.TryToGetNode(1);
+    if (!wasDrawn || segment_.roadSegmentType != RoadSegmentType::CustomSegment || !first || !last ||
+        segment_.Arms().size() != 2)
+        return {};
+    struct Lane {
+        std::vector<Vec3> Points;  // in the direction of the line
+        float ToLeft;
+    };
+    std::vector<Lane> lanes;
+    for (const TrafficNode* node : {first, last}) {
+        const TrafficNode& end = node == first ? *last : *first;
+        TrafficNodeExtension::IteratePaths(*node, /*external=*/false, [&](const Path& path, int index) {
+            if (path.connectedTrafficNode != &end) return;
+            const float toLeft = Dot(GetLaneOffset(index, node == first ? -1 : 1, Right), Right);
+            lanes.push_back({PathHelper::ControlPoints(path), toLeft});
+            if (node == last) std::ranges::reverse(lanes.back().Points);
+        });
+    }
+    const size_t count = lanes.empty() ? 0 : lanes.front().Points.size();
+    const bool areAlike = std::ranges::all_of(lanes, [&](const Lane& lane) { return lane.Points.size() == count; });
+    if (count < 2 || !areAlike || std::ssize(lanes) != segment_.laneCount * (oneWay ? 1 : 2)) return {};
+
+    std::vector<Vec3> line(count, Zero);
+    for (size_t i = 0; i < count; ++i) {
+        for (const Lane& lane : lanes) line[i] += lane.Points[i] / static_cast<float>(lanes.size());
+    }
+    line.front() = first->Owner().Position();
+    line.back() = last->Owner().Position();
+    for (size_t i = 1; i + 1 < count; ++i) {
+        const StreetBend bend = StreetBend::At(line, i, segment_.customLaneWidth);
+        const Vec3 along = Normalized(line[i] - line[i - 1]) + Normalized(line[i + 1] - line[i]);
+        const Vec3 left = Normalized(Cross(along, Up));
+        const auto liesAside = [&](const Lane& lane) {
+            return Distance(lane.Points[i], line[i] + left * WayFromMiddle(lane.ToLeft, bend)) > Tolerance;
+        };
+        if (std::ranges::any_of(lanes, liesAside)) return {};
+    }
+    return line;
 }
 
 // The lanes of the second node run against the line.
