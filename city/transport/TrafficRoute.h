@@ -34,7 +34,10 @@ public:
     std::vector<Ref<Path>> routes;
     std::vector<RouteChangeLaneTransition> routeChangeLaneTransitions;
     std::vector<Waymark> waymarks;  // in driving order; none on a line that code has laid
+    std::vector<Vec3> course;       // where it ran before the roads changed. A line that is laid again keeps to it; not saved
 
+    bool IsWhole() const;      // it has a route, and no path of that is gone
+    void RememberCourse();     // unless some of it is gone already
     bool AddPath(Path* path);  // false when it is missing, or listed already
     void RemovePath(const Path* path);
     void ClearRoute();

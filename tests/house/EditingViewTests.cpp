@@ -239,6 +239,28 @@ TEST_F(Editing, ABusComesToTheStopsOfAStreetThatWasDrawn) {
     EXPECT_EQ(ServedStops(city, /*seconds=*/300), 2u);
 }
 
+TEST_F(Editing, ALineKeepsItsStreetsWhenOthersAreLaid) {
+    for (const char* lanes : {"1", "2"}) {
+        Open(std::string("Mine/Ring") + lanes);
+        Show({0, 0, 0}, 420);
+        Draw({{-100, 0, -60}, {-100, 0, 60}, {100, 0, 60}, {100, 0, -60}, {-100, 0, -60}});
+        Click({20, 0, 62});
+        Do("click \"Line from here\"\nwait 0.05\nclick \"Done\"");
+        const auto& line = *stage->FindFirst<TrafficPublicRoute>();
+        const float metres = line.Length();
+        // Through the place at which the line was begun. It gives a shorter way round, too.
+        Do("press Escape\nclick \"Draw a street\"");
+        for (const float z : {110, -110}) Click({28, 0, z});
+        Set("Lane count", lanes);
+        Do("press Return");
+        EXPECT_NEAR(line.Length(), metres, 3);
+        Click({28, 0, 3});
+        Do("press Delete");
+        EXPECT_NEAR(line.Length(), metres, 3);
+        stage.reset();
+    }
+}
+
 TEST_F(Editing, TramsRunOnRailsInAStreetThatWasDrawnAndAStopLeavesItsRulesAlone) {
     DrawStreet();
     Show({150, 0, 150}, 300);
@@ -373,13 +395,13 @@ TEST_F(Editing, ARowOfPlacesSaysWhyItIsShorterThanWanted) {
     Open("Mine/New");
     Do("click \"Draw a street\"");
     for (const Vec2 point : {Vec2(-50, 0), {30, 0}, {30, 70}}) Click({point.x, 0, point.y});
-    const ParkingLineBuilder& parking = Picked<RoadSegmentCreator>().Parking();
+    RoadSegmentCreator& street = Picked<RoadSegmentCreator>();
     Do("press Return");
     Click({-30, 0, -2});
     Do("click \"Park across here\"");
     Set("Place count", "50");
     Do("click \"Create the line\"\nsee \"too short for 50\"");
-    for (const Ref<TrafficNode>& place : parking.lineDatas.at(0).LineData) EXPECT_LT(place->Owner().Position().x, 32);
+    for (const Ref<TrafficNode>& place : street.Parking().lineDatas.at(0).LineData) EXPECT_LT(place->Owner().Position().x, 32);
 }
 
 TEST_F(Editing, SegmentsArePlacedTurnedJoinedAndRemoved) {

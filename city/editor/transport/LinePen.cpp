@@ -10,11 +10,6 @@ namespace city {
 
 namespace {
 
-bool IsWhole(const TrafficRoute& line) {
-    return !line.routes.empty() &&
-           std::ranges::all_of(line.routes, [](const Ref<Path>& path) { return path && path->SourceLaneIndex() >= 0; });
-}
-
 // Vehicles appear out of view, so a line that one sees as a whole would get none.
 bool IsWhollyInView(const TrafficRoute& line) {
     constexpr float Widest = 300;
@@ -74,6 +69,7 @@ void LinePen::RunTrams(TrafficPublicRoute& line, bool areTrams) {
 void LinePen::BeginAnew(TrafficPublicRoute& line) {
     if (line.trafficPublicType == TrafficPublicType::Train) line.TakeUpRails();
     line.waymarks.clear();
+    line.course.clear();
     line.ClearRoute();
     LayAllRails(line.GetStage());
     Begin(line);
@@ -87,19 +83,25 @@ void LinePen::Click(Path* street, const Vec3& point) {
     const int stretch = PathHelper::NearestStretch(points, point);
     line_->waymarks.push_back({point, Normalized(points[stretch + 1] - points[stretch])});
     if (line_->waymarks.size() == 1) line_->Owner().SetPosition(point);
+    const std::vector<Vec3> course = std::exchange(line_->course, {});
     if (Lay(*line_)) {
         line_->ignoreCamera = IsWhollyInView(*line_);
         return;
     }
     // It stays as it was. The log says why.
     line_->waymarks.pop_back();
+    line_->course = course;
     const LogCapture silence;
     LayWithRails(*line_);
 }
 
+void RememberCourses(const Stage& stage) {
+    for (TrafficPublicRoute* line : stage.FindAll<TrafficPublicRoute>()) line->RememberCourse();
+}
+
 void MendLines(const Stage& stage) {
     for (TrafficPublicRoute* line : stage.FindAll<TrafficPublicRoute>()) {
-        if (line->waymarks.empty() || IsWhole(*line)) continue;
+        if (line->waymarks.empty() || line->IsWhole()) continue;
         // An empty line is tried again after each change, and its failure was reported.
         std::optional<LogCapture> silence;
         if (line->routes.empty()) silence.emplace();

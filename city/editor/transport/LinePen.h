@@ -20,7 +20,8 @@ private:
     Ref<TrafficPublicRoute> line_;
 };
 
-// After a change of the roads: lays those lines again that have lost a street.
+// Around a change of the roads: lays those lines again that have lost a path. They keep the streets that still lead on.
+void RememberCourses(const Stage& stage);
 void MendLines(const Stage& stage);
 void WarnOfEmptyLines(const Stage& stage);  // which no way could be found for
 

@@ -176,6 +176,7 @@ void EditingView::Edit(const std::function<void()>& work) {
 
 void EditingView::GoOnWith(const std::function<void()>& work) {
     Report([&] {
+        RememberCourses(GetStage());
         work();
         MendParkedStreets(GetStage());
         MendLines(GetStage());

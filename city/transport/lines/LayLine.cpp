@@ -4,6 +4,7 @@
 #include "engine/base/Log.h"
 #include "engine/scene/Stage.h"
 
+#include <queue>
 #include <unordered_map>
 
 namespace city {
@@ -24,26 +25,79 @@ bool IsThroughRoad(const Path& path) {
     return path.TrafficGroup() != TrafficGroupType{} && end && end->trafficNodeType != TrafficNodeType::Parking;
 }
 
-// The paths between the two. A breadth-first search.
-std::optional<std::vector<Path*>> FindWay(Path& from, const Path& to) {
-    std::vector<Path*> reached{&from};
-    std::unordered_map<const Path*, Path*> before{{&from, nullptr}};
-    for (size_t i = 0; i < reached.size(); ++i) {
-        for (const Ref<Path>& next : WaysOn(*reached[i])) {
+// Where a line ran before the roads changed.
+class Course {
+public:
+    explicit Course(std::span<const Vec3> points) : points_(points) {}
+
+    // Metres that the path lies aside of it. None where it leads elsewhere.
+    std::optional<float> DistanceOf(const Path& path) const {
+        if (points_.empty()) return std::nullopt;
+        const std::vector<Vec3> line = path.WaypointPositions();
+        float farthest = 0;
+        for (size_t i = 1; i < line.size(); ++i) {
+            const std::optional<float> distance = DistanceTo((line[i - 1] + line[i]) * 0.5f, Normalized(line[i] - line[i - 1]));
+            if (!distance) return std::nullopt;
+            farthest = std::max(farthest, *distance);
+        }
+        return farthest;
+    }
+
+private:
+    std::optional<float> DistanceTo(const Vec3& point, const Vec3& direction) const {
+        constexpr float Reach = 8, LeastCosine = 0.85f;  // metres: a street that was widened has moved its lanes
+        float nearest = Reach;
+        for (size_t i = 1; i < points_.size(); ++i) {
+            const Vec3 &from = points_[i - 1], &to = points_[i];
+            const float distance = Distance(PathHelper::NearestPoint(from, to, point), point);
+            if (distance < nearest && Dot(to - from, direction) > LeastCosine * Distance(from, to)) nearest = distance;
+        }
+        return nearest < Reach ? std::optional(nearest) : std::nullopt;
+    }
+
+    std::span<const Vec3> points_;
+};
+
+// Paths as a line counts them between two of its streets: those on its course hardly do.
+float CostOf(const Path& path, const Course& course) {
+    constexpr float OnCourse = 0.001f, ForEachMetre = 0.0005f;
+    const std::optional<float> aside = course.DistanceOf(path);
+    return aside ? OnCourse + *aside * ForEachMetre : 1;
+}
+
+// The paths between the two. Dijkstra's algorithm.
+std::optional<std::vector<Path*>> FindWay(Path& from, const Path& to, const Course& course) {
+    struct Step {
+        float Cost;
+        int Number;  // of two that cost the same, the first one counts
+        Path *At, *Before;
+        bool operator>(const Step& other) const { return std::tie(Cost, Number) > std::tie(other.Cost, other.Number); }
+    };
+    int number = 0;
+    std::priority_queue<Step, std::vector<Step>, std::greater<>> open;
+    open.push({0, number, &from, nullptr});
+    std::unordered_map<const Path*, Path*> before;
+    while (!open.empty()) {
+        const Step step = open.top();
+        open.pop();
+        if (!before.emplace(step.At, step.Before).second) continue;
+        for (const Ref<Path>& next : WaysOn(*step.At)) {
             if (next == &to) {
                 std::vector<Path*> way;
-                for (Path* path = reached[i]; path != &from; path = before[path]) way.insert(way.begin(), path);
+                for (Path* path = step.At; path != &from; path = before[path]) way.insert(way.begin(), path);
                 return way;
             }
-            if (next && IsThroughRoad(*next) && before.emplace(next.Get(), reached[i]).second) reached.push_back(next.Get());
+            if (next && IsThroughRoad(*next) && !before.contains(next.Get()))
+                open.push({step.Cost + CostOf(*next, course), ++number, next.Get(), step.At});
         }
     }
     return std::nullopt;
 }
 
-// The nearest open path that runs its way, or null.
+// The nearest open path that runs its way, or null. In a junction that was laid there since, it is the one that leads straight
+// on as the street did, although others share its beginning or its end.
 Path* PathAt(const Stage& stage, const TrafficRoute::Waymark& mark) {
-    constexpr float LeastCosine = 0.7f;
+    constexpr float LeastCosine = 0.7f, ForTurning = 2;
     float reach = 8;  // metres: a street that was widened has moved its lanes
     Path* nearest = nullptr;
     for (Path* path : stage.FindAll<Path>()) {
@@ -51,8 +105,11 @@ Path* PathAt(const Stage& stage, const TrafficRoute::Waymark& mark) {
         if (points.size() < 2 || path->SourceLaneIndex() < 0 || !IsThroughRoad(*path)) continue;
         const int stretch = PathHelper::NearestStretch(points, mark.Position);
         const Vec3 &from = points[stretch], &to = points[stretch + 1];
-        const float distance = Distance(PathHelper::NearestPoint(from, to, mark.Position), mark.Position);
-        if (distance >= reach || Dot(Normalized(to - from), mark.Direction) < LeastCosine) continue;
+        const auto alike = [&](size_t i) { return Dot(Normalized(points[i + 1] - points[i]), mark.Direction); };
+        const float turn = 1 - std::min(alike(0), alike(points.size() - 2));
+        const float distance = Distance(PathHelper::NearestPoint(from, to, mark.Position), mark.Position) +
+                               (path->EnterOfCrossroad() ? ForTurning * turn : 0);
+        if (distance >= reach || alike(stretch) < LeastCosine) continue;
         reach = distance;
         nearest = path;
     }
@@ -65,9 +122,9 @@ bool AreSideBySide(const Path& one, const Path& other) {
 }
 
 // Back to the lane beside, where crossings lead each lane only into its like: round the block, with a lane change on the way.
-std::optional<std::vector<Path*>> FindWayRound(Path& from, const Path& to) {
+std::optional<std::vector<Path*>> FindWayRound(Path& from, const Path& to, const Course& course) {
     constexpr float LeastLength = 60;  // of a street with a lane change
-    const auto round = FindWay(from, from);
+    const auto round = FindWay(from, from, course);
     if (!round) return std::nullopt;
     std::vector<Path*> way;
     for (Path* street : *round) {
@@ -76,7 +133,7 @@ std::optional<std::vector<Path*>> FindWayRound(Path& from, const Path& to) {
         for (const LaneArray& lane : street->sourceTrafficNode->Lanes(street->IsExternal())) {
             for (const Ref<Path>& beside : lane.paths) {
                 if (!beside || !AreSideBySide(*street, *beside) || !IsThroughRoad(*beside)) continue;
-                const auto rest = FindWay(*beside, to);
+                const auto rest = FindWay(*beside, to, course);
                 if (!rest) continue;
                 way.push_back(beside.Get());
                 way.insert(way.end(), rest->begin(), rest->end());
@@ -109,6 +166,7 @@ bool LayLine(TrafficRoute& route, std::span<Path* const> streets) {
     route.ClearRoute();
     route.distanceBeetweenParallelNodes = 0;  // it could not tell the lane beside from the one that comes the other way
 
+    const Course course(route.course);
     std::vector<Path*> paths;
     bool hasLeft = false;  // the street in which it begins: a line that only changes lanes there still has to go round
     for (size_t i = 0; i < streets.size(); ++i) {
@@ -117,8 +175,8 @@ bool LayLine(TrafficRoute& route, std::span<Path* const> streets) {
         paths.push_back(&street);
         if (AreSideBySide(street, next) && (hasLeft || !closes)) continue;
         hasLeft = true;
-        auto way = FindWay(street, next);
-        if (!way && AreSideBySide(street, next)) way = FindWayRound(street, next);
+        auto way = FindWay(street, next, course);
+        if (!way && AreSideBySide(street, next)) way = FindWayRound(street, next, course);
         if (!way) {
             return refuse(closes ? "its streets are no ring. No way leads back to" : "no way leads to", next);
         }

@@ -56,6 +56,17 @@ COMPONENT(TrafficPublicRoute) {
         .Help("Without a name: the model's place in the collection, which changes with it; -1: none");
 }
 
+bool TrafficRoute::IsWhole() const {
+    return !routes.empty() &&
+           std::ranges::all_of(routes, [](const Ref<Path>& path) { return path && path->SourceLaneIndex() >= 0; });
+}
+
+void TrafficRoute::RememberCourse() {
+    if (!IsWhole()) return;
+    course.clear();
+    for (const Ref<Path>& path : routes) std::ranges::copy(path->WaypointPositions(), std::back_inserter(course));
+}
+
 bool TrafficRoute::AddPath(Path* path) {
     if (!path || std::ranges::find(routes, path, &Ref<Path>::Get) != routes.end()) return false;
     const auto beside = std::ranges::find_if(routes, [&](const Ref<Path>& other) {
