@@ -18,13 +18,6 @@ Vec3 Limited(const Vec3& v, float length) { return LengthSquared(v) > length * l
 // The fastest at which one can still stop within the distance, with some of the acceleration left for steering.
 float BrakingSpeed(float distance, float acceleration) { return std::sqrt(1.5f * acceleration * std::max(distance, 0.0f)); }
 
-// Before a broad obstacle no small change of velocity helps. Who gets nowhere bears right, and after a while tries left.
-float DegreesAside(float secondsBlocked) {
-    constexpr float Patience = 0.3f, DegreesPerSecond = 100, MostDegrees = 70, SecondsPerSide = 5;
-    const float degrees = std::clamp((secondsBlocked - Patience) * DegreesPerSecond, 0.0f, MostDegrees);
-    return std::fmod(secondsBlocked, 2 * SecondsPerSide) < SecondsPerSide ? degrees : -degrees;
-}
-
 Quat TurnedTowards(const Quat& rotation, const Vec3& direction, float mostDegrees) {
     const Vec3 forward = rotation * Forward;
     const float degrees = std::atan2(Cross(forward, direction).y, Dot(forward, direction)) * RadiansToDegrees;
@@ -181,6 +174,16 @@ bool Mover::Steer(float seconds) {
     return looks;
 }
 
+// Before a broad obstacle no small change of velocity helps. Who gets nowhere bears right, and after a while tries left. Who
+// gets on keeps to that side for a moment, or he would turn back halfway round.
+float Mover::DegreesAside(bool isBlocked) {
+    constexpr float Patience = 0.3f, DegreesPerSecond = 100, MostDegrees = 70, SecondsPerSide = 5, Determined = 1;
+    if (secondsBlocked_ < 0.01f) side_ = 1;
+    secondsBlocked_ = isBlocked ? secondsBlocked_ + SecondsBetweenLooks : std::min(secondsBlocked_, Determined) * 0.7f;
+    if (secondsBlocked_ > SecondsPerSide) side_ = -side_, secondsBlocked_ = Determined;
+    return side_ * std::clamp((secondsBlocked_ - Patience) * DegreesPerSecond, 0.0f, MostDegrees);
+}
+
 // Reciprocal velocity obstacles, by sampling. Who is nearly there pushes through: the others may stand right behind its aim.
 void Mover::Dodge(dtObstacleAvoidanceQuery* others) {
     constexpr float Horizon = 2, WallReach = 3;
@@ -188,8 +191,7 @@ void Mover::Dodge(dtObstacleAvoidanceQuery* others) {
     const float speed = Length(wanted_), way = distanceToEnd_ - Agent.stoppingDistance;
     if (!others || speed < 0.01f || way < Agent.radius * 3) return void(secondsBlocked_ = 0);
     const bool isBlocked = Dot(Velocity, wanted_) < 0.25f * speed * speed;
-    secondsBlocked_ = isBlocked ? secondsBlocked_ + SecondsBetweenLooks : std::min(secondsBlocked_, 1.0f) * 0.7f;
-    const Vec3 preferred = AngleAxis(DegreesAside(secondsBlocked_), Up) * wanted_;
+    const Vec3 preferred = AngleAxis(DegreesAside(isBlocked), Up) * wanted_;
 
     if (Distance(position_, AsVec3(walls_.getCenter())) > WallReach / 4)
         walls_.update(corridor_.getFirstPoly(), &position_.x, WallReach, &mesh_->Paths().Query(), &areas_);

@@ -46,6 +46,7 @@ private:
     void Straighten();
     void FollowObject();
     void SetCorridor(const Route& route);
+    float DegreesAside(bool isBlocked);
     void MoveObject(float seconds);
 
     const std::shared_ptr<Registry> registry_ = Registry::Current();
@@ -68,6 +69,7 @@ private:
     Vec3 wanted_{0, 0, 0}, dodge_{0, 0, 0};  // the velocity along its path, and what it adds for the sake of others
     float distanceToEnd_ = INFINITY;         // known on the last stretch only
     float secondsToLook_ = 0, secondsBlocked_ = 0;
+    float side_ = 1;  // by which it goes round what blocks it: 1 is the right one, -1 the left one
     unsigned looks_ = 0;
 };
 

@@ -146,6 +146,16 @@ TEST_F(NavAgents, DodgeABoxThatCutsNoHole) {
     EXPECT_TRUE(Arrives(agent, [&] { EXPECT_TRUE(std::abs(At(agent).z) > 0.95 || std::abs(At(agent).x - 0.3f) > 1.95); }));
 }
 
+TEST_F(NavAgents, GoRoundSomebodyByTheOtherSideWhereTheFirstIsTooNarrow) {
+    Box({2.9f, 1, 0}, {4, 2, 0.3f});
+    Surface.Build();
+    Obstacle({0, 0.9f, 0}, {.Size = {0.56f, 1.8f, 0.56f}});
+    NavMeshAgent& agent = Agent(NearEnd);
+    agent.speed = 1.6f;
+    agent.SetDestination(FarEnd);
+    EXPECT_TRUE(RunUntil(18, [&] { return At(agent).z > 3; }));
+}
+
 // On the line between two tiles, and past a corner where four of them meet.
 TEST(NavCrowds, NobodyTurnsBackToACornerThatHeHasPassed) {
     TestSquare square(120);
