@@ -68,7 +68,7 @@ TEST_F(Tour, AStreetPaysCoins) {
         game.Play("mouse by 2000 0\nwait 0.5");  // to him
         Viewer().SavePicture(*file);
     }
-    ASSERT_TRUE(game.Play("press F\nsee \"Here's what I made\"\npress 1")) << "an employee, purse";
+    ASSERT_TRUE(game.Play("press F\nsee \"Here's what I made\"\nwait 0.8\npress 1")) << "an employee, purse";
     ASSERT_TRUE(game.DealUntil("Your deals", /*seconds=*/240)) << "clock, result";
     EXPECT_TRUE(game.Play(R"(
         see "Hired"

@@ -29,7 +29,7 @@ void DialogueScreen::OnCreate() {
     manager_ = Owner().Get<DialogueManager>();
     manager_->OnLine.Add(this, [this] { ShowLine(); });
     manager_->OnEnd.Add(this, [this] { Close(); });
-    for (size_t i = 0; i < answers.size(); ++i) answers[i]->Clicked.Add(this, [this, i] { manager_->Choose(i); });
+    for (size_t i = 0; i < answers.size(); ++i) answers[i]->Clicked.Add(this, [this, i] { Answer(i); });
 }
 
 void DialogueScreen::ShowLine() {
@@ -39,10 +39,12 @@ void DialogueScreen::ShowLine() {
     const std::vector<std::string> texts = manager_->Answers();
     for (size_t i = 0; i < answers.size(); ++i) {
         answers[i]->Unfocus();  // the next answers begin with the first one
+        answers[i]->interactable = false;
         answers[i]->Owner().SetActive(i < texts.size());
         if (i < texts.size()) answers[i]->label->text = fmt::format("{}. {}", i + 1, texts[i]);
     }
     panel->Show();
+    WaitForRest();
 }
 
 void DialogueScreen::Close() {
@@ -50,24 +52,35 @@ void DialogueScreen::Close() {
     panel->Hide();
 }
 
-void DialogueScreen::OnFrame() {
-    if (!panel->IsShown()) {
-        if (attention_ && GetStage().Time.Now().Elapsed > quietUntil_) attention_.GiveBack();
-        return;
-    }
-    for (size_t i = 0; i < answers.size(); ++i) {
-        if (attention_.WasPressed(static_cast<Key>(static_cast<size_t>(Key::Digit1) + i))) return Answer(i);
-    }
-    if (attention_.WasPressed(Key::Escape)) manager_->TurnAway();
+// Whoever still taps the key of his last answer has not read what is new. So keys and buttons answer once he has let them rest
+// for a moment, and until then no key draws a weapon either.
+void DialogueScreen::WaitForRest() {
+    constexpr double Moment = 0.7;  // s
+    restsAt_ = GetStage().Time.Now().Elapsed + Moment;
 }
 
-// Whoever taps the last answer's key once too often draws no weapon by it.
+void DialogueScreen::OnFrame() {
+    if (!attention_) return;
+    const auto isPressed = [this](DeviceButton button) { return attention_.WasPressed(button); };
+    const auto keyOf = [](size_t answer) { return static_cast<Key>(static_cast<size_t>(Key::Digit1) + answer); };
+    size_t number = 0;
+    while (number < answers.size() && !isPressed(keyOf(number))) ++number;
+    const bool isKey = number<answers.size(), hasRested = GetStage().Time.Now().Elapsed> restsAt_;
+    if (!hasRested && (isKey || isPressed(Key::Return) || isPressed(PadButton::South))) WaitForRest();
+    if (!panel->IsShown()) {
+        if (hasRested) attention_.GiveBack();
+        return;
+    }
+    for (const Ref<ui::Button>& answer : answers) answer->interactable = hasRested;
+    if (isKey && hasRested) Answer(number);
+    else if (isPressed(Key::Escape)) manager_->TurnAway();
+}
+
 void DialogueScreen::Answer(size_t number) {
-    constexpr double Moment = 0.7;  // s
     manager_->Choose(number);
     if (panel->IsShown()) return;
     attention_ = Attention::Take(Attention::Mouse::TurnsView);
-    quietUntil_ = GetStage().Time.Now().Elapsed + Moment;
+    WaitForRest();
 }
 
 }  // namespace game

@@ -27,10 +27,11 @@ private:
     void ShowLine();
     void Close();
     void Answer(size_t number);
+    void WaitForRest();
 
     Ref<DialogueManager> manager_;
     Attention attention_;
-    double quietUntil_ = 0;  // s: nobody else has the keys
+    double restsAt_ = 0;  // s; keys count again from then on
 };
 
 }  // namespace game

@@ -196,12 +196,35 @@ TEST_F(StreetTalk, IsAnsweredByMouseAndKeys) {
     Talk("FirstFromSupplier");
     Script script(
         "talk",
-        "see \"New face\"\nclick \"1. Thirty bags. I'm good for it.\"\nsee \"That's what the last one said\"\npress 1\npress 1\ngone \"The supplier\"\nwait 1");
+        "see \"New face\"\nclick \"1. Thirty bags. I'm good for it.\"\nsee \"That's what the last one said\"\nwait 0.8\npress 1\ngone \"The supplier\"\nwait 1");
     EXPECT_TRUE(script.Run([&] { stage.Frame(); }));
     EXPECT_TRUE(Dialogue::GetBool("getDrugs") && Attention::IsFree());
     Talk("FirstFromSupplier");
-    Script arrows("talk", "press Down\npress Down\npress Return\nsee \"An honest man\"\npress Return\ngone \"The supplier\"");
+    Script arrows(
+        "talk",
+        "wait 0.8\npress Down\npress Down\npress Return\nsee \"An honest man\"\nwait 0.8\npress Return\ngone \"The supplier\"");
     EXPECT_TRUE(arrows.Run([&] { stage.Frame(); }));
+}
+
+TEST_F(StreetTalk, TakesNoAnswerFromWhoStillTapsTheKeyOfTheLastOne) {
+    manager.Owner().Add<DialogueScreen>();
+    stage.Frame();
+    const auto play = [&](const char* lines) { EXPECT_TRUE(Script("tap", lines).Run([&] { stage.Frame(); })) << lines; };
+    const char *taps = "press 1\nwait 0.4\npress Return\nwait 0.4\npress 1\nwait 0.4\npress 1", *rests = "wait 0.8";
+    Talk("BuyerConvo");
+    play(rests);
+    play("press 1");
+    EXPECT_FALSE(manager.IsRunning());
+    Talk("OfferToDeal");
+    play(taps);
+    EXPECT_TRUE(manager.IsRunning());
+    play(rests);
+    play("press 1");
+    EXPECT_TRUE(Dialogue::GetBool("EmployeeThisStaff"));
+    play(taps);
+    EXPECT_FALSE(Attention::IsFree()) << "1 would draw the pistol";
+    play(rests);
+    EXPECT_TRUE(Attention::IsFree());
 }
 
 TEST_F(StreetTalk, WaitsForTheAnswerToAQuestion) {
