@@ -23,6 +23,7 @@ struct MiniMapData {
     Int3 Up{0, 1, 0};    // the owner's axis about which it turns, with its sign; y counts before z, and z before x
     float Rotation = 0;  // degrees, added to that
     Vec2 Size{20, 20};
+    int Order = 0;             // a larger one lies in front
     bool ClampIcon = true;     // it stays at the border while its owner is beyond that ...
     float HideDistance = 100;  // m, but not so far from the local player
 };
@@ -81,6 +82,7 @@ protected:
 private:
     const SceneObject* Followed() const { return isLocked_ ? nullptr : localPlayer_.Get(); }
     const MapOutline* Shape() const;  // null without one
+    void SortIcons();
     void TakeShape();
     void AimCamera();
     void FitPicture();

@@ -82,11 +82,17 @@ MiniMapUIObject& MiniMapHandler::RegisterMapObject(const MiniMapData& data) {
     MiniMapUIObject& icon = image.Owner().Add<MiniMapUIObject>();
     icon.Data = data;
     icons_.emplace_back(icon);
-    for (const Ref<MiniMapUIObject>& each : icons_) {  // the local character's stays in front
-        if (each && localPlayer_ && each->Data.Owner == localPlayer_)
-            each->Owner().SetSiblingIndex(map->Owner().ChildCount() - 1);
-    }
+    SortIcons();
     return icon;
+}
+
+// The local character's lies in front of all others.
+void MiniMapHandler::SortIcons() {
+    std::erase_if(icons_, [](const Ref<MiniMapUIObject>& icon) { return !icon; });
+    std::ranges::stable_sort(icons_, {}, [this](const Ref<MiniMapUIObject>& icon) {
+        return std::pair(localPlayer_ && icon->Data.Owner == localPlayer_, icon->Data.Order);
+    });
+    for (const Ref<MiniMapUIObject>& icon : icons_) icon->Owner().SetSiblingIndex(map->Owner().ChildCount() - 1);
 }
 
 void MiniMapHandler::UnregisterMapObject(MiniMapUIObject& icon) {

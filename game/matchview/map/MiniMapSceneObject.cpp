@@ -28,6 +28,7 @@ COMPONENT(MiniMapSceneObject) {
     field("teamColorCustomIcon", &T::teamColorCustomIcon).Help("The team's own colour, not that of a friend or an enemy");
     field("customColor", &T::customColor).Help("Of a custom icon, whosever it is");
     field("iconSize", &T::iconSize).Range(1, 1000);
+    field("order", &T::order).Range(-100, 100).Help("An icon with a larger one lies in front of the others");
     field("rotateWithObject", &T::rotateWithObject);
     field("up", &T::up).Range(-1, 1).Help("The owner's axis about which it turns. 0 0 1, and not with the object: it spins");
     field("iconOffsetRotation", &T::iconOffsetRotation).Unit("degrees");
@@ -54,6 +55,7 @@ void MiniMapSceneObject::OnStart() {
                                         .Up = up,
                                         .Rotation = iconOffsetRotation,
                                         .Size = iconSize,
+                                        .Order = order,
                                         .ClampIcon = clampIcon,
                                         .HideDistance = hideDistance});
     if (!isSpawnZone) return;

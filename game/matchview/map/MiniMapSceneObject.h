@@ -30,6 +30,7 @@ public:
     bool teamColorCustomIcon = false;  // else it says friend or enemy
     std::optional<Color> customColor;  // whosever it is
     Vec2 iconSize{20, 20};
+    int order = 0;
     bool rotateWithObject = false;
     Int3 up{0, 1, 0};
     float iconOffsetRotation = 0;

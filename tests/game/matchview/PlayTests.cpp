@@ -11,6 +11,7 @@
 #include "game/match/MPPlayerStats.h"
 #include "game/matchview/MiniMapHandler.h"
 #include "game/matchview/map/MPSpawnPointSelector.h"
+#include "game/matchview/map/MiniMapSceneObject.h"
 #include "game/matchview/play/MPKillFeed.h"
 #include "game/matchview/play/MPNameTag.h"
 #include "tests/engine/ui/RedAtTheRim.h"
@@ -198,6 +199,24 @@ TEST_F(InPlay, TheMapHoldsWhoIsFarAwayAtItsRim) {
     ben.Do([] { MPConnection::Instance()->LeaveRoomAndGoToMenu(); });
     Run(0.5);
     EXPECT_EQ(countMarks(), marks - 1) << "the map forgets who has gone";
+}
+
+TEST_F(InPlay, TheMapShowsAFlagBeforeTheCampsAndPlayersBeforeBoth) {
+    const auto icons = ann.Do([] {
+        const auto add = [](const char* icon, int order) {
+            auto& mark = Stage::Current().Create(icon).Add<MiniMapSceneObject>();
+            mark.customIcon = icon;
+            mark.order = order;
+        };
+        add("flag", 1);
+        add("home", 0);
+        Stage::Current().Frame(0.01f);
+        std::vector<std::string> icons;
+        for (const SceneObject* icon : MiniMapHandler::Instance()->map->Owner().Children())
+            icons.push_back(icon->Get<MiniMapUIObject>()->Data.Icon);
+        return icons;
+    });
+    EXPECT_EQ(icons, (std::vector<std::string>{"home", "flag", "circle", "navigation"}));
 }
 
 TEST_F(InPlay, OneSeesThatOneIsHit) {
