@@ -16,13 +16,18 @@ void KeepOffNeighbours(SceneObject& corner) {
     const Area own = ScreenArea(corner);
     const float border = rect.anchorMin.y, height = static_cast<float>(Screen::Size().y);
     float taken = 0;  // pixels from the border
-    for (const Panel* other : corner.GetStage().FindAll<Panel>()) {
-        const Rect* beside = other->Owner().Get<Rect>();
-        if (!beside || beside == &rect || other->IsLeaving() || beside->anchorMin.y != border || beside->anchorMax.y != border)
-            continue;
-        const Area area = ScreenArea(other->Owner());
-        if (own.IsEmpty() || area.IsEmpty() || area.High.x <= own.Low.x || own.High.x <= area.Low.x) continue;
+    const auto keepOff = [&](const SceneObject& other) {
+        const Rect* beside = other.Get<Rect>();
+        if (!beside || beside == &rect || beside->anchorMin.y != border || beside->anchorMax.y != border) return;
+        const Area area = ScreenArea(other);
+        if (own.IsEmpty() || area.IsEmpty() || area.High.x <= own.Low.x || own.High.x <= area.Low.x) return;
         taken = std::max(taken, border == 0 ? area.High.y : height - area.Low.y);
+    };
+    for (const Panel* other : corner.GetStage().FindAll<Panel>())
+        if (!other->IsLeaving()) keepOff(other->Owner());
+    for (const ToastColumn* other : corner.GetStage().FindAll<ToastColumn>()) {  // of two the later one makes way
+        if (!corner.Get<ToastColumn>() || &other->Owner() == &corner) break;
+        keepOff(other->Owner());
     }
     const Theme& theme = Theme::Current();
     const float off = taken > 0 ? taken / ScreenScale() - theme.largeGap + theme.gap : 0;

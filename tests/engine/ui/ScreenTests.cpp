@@ -70,6 +70,15 @@ TEST_F(Screens, PartsWithScreensOfTheirOwnLineUpInAnother) {
     EXPECT_THAT(LayoutFaults(), testing::IsEmpty());
 }
 
+TEST_F(Screens, ShowNoToastOverThatOfAnotherColumn) {
+    ToastColumn *news = &screen.ToastColumn(Corner::TopRight), *phone = &screen.ToastColumn(Corner::TopRight);
+    news->Say("Ben joined the game");
+    news->Say("Carl joined the game");
+    phone->Say("low on stock, losing money here boss");
+    Frames(5);
+    EXPECT_LT(ScreenArea(phone->Owner()).High.y, ScreenArea(news->Owner()).Low.y);
+}
+
 TEST_F(Screens, ShowNoToastOverAButton) {
     Toast& toast = screen.Toast();
     const Button& button =
