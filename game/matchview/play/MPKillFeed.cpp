@@ -59,6 +59,7 @@ void MPKillInfoContainer::SetKillData(const std::string& attacker, const WeaponI
     attackerText->color = ColorOfPlayer(attacker);
     attackerWeaponImage->model = weapon.Model;
     attackerWeaponImage->icon = weapon.Icon;
+    for (SceneObject* part : {&attackerWeaponImage->Owner(), &targetText->Owner()}) part->SetActive(true);
     targetText->text = target;
     targetText->color = ColorOfPlayer(target);
 }
@@ -80,12 +81,21 @@ void MPKillFeed::ReportKillRPC(const std::string& attacker, const std::string& w
     if (message.Sender.IsMasterClient()) Show(AsChatLine(attacker), weapon, AsChatLine(target));
 }
 
+float MPKillFeed::SecondsOfLine() const { return killInfoLifeTime > 0 ? killInfoLifeTime : INFINITY; }
+
+void MPKillFeed::Tell(std::string line) {
+    const ui::Toast& toast = news->Say(std::move(line), ui::Tone::Text, SecondsOfLine());
+    const auto& parts = *Ref(toast.Owner().Get<MPKillInfoContainer>());
+    parts.attackerText->Owner().SetActive(true);
+    parts.attackerWeaponImage->Owner().SetActive(false);
+    parts.targetText->Owner().SetActive(false);
+}
+
 void MPKillFeed::Show(const std::string& attacker, const std::string& weapon, const std::string& target) {
     const auto known = std::ranges::find_if(
         weaponIconData, [&](const WeaponIconData& each) { return weapon.find(each.WeaponName) != std::string::npos; });
     if (known == weaponIconData.end()) return;
-    const float seconds = killInfoLifeTime > 0 ? killInfoLifeTime : INFINITY;
-    const ui::Toast& line = news->Say(attacker, ui::Tone::Text, seconds);
+    const ui::Toast& line = news->Say(attacker, ui::Tone::Text, SecondsOfLine());
     Ref(line.Owner().Get<MPKillInfoContainer>())->SetKillData(attacker, *known, target);
 }
 

@@ -36,6 +36,7 @@ public:
 
     Ref<ui::ToastColumn> news;
 
+    void Tell(std::string line);  // other news, on this peer alone
     void ReportKill(const std::string& attacker, const std::string& weapon, const std::string& target);
     void ReportKillRPC(const std::string& attacker, const std::string& weapon, const std::string& target,
                        const RoomMessage& message);
@@ -43,6 +44,7 @@ public:
     void OnStart() override;
 
 private:
+    float SecondsOfLine() const;
     void Show(const std::string& attacker, const std::string& weapon, const std::string& target);
 };
 

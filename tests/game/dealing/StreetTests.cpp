@@ -460,12 +460,14 @@ TEST(Street, DrawsNoWeaponByAKeyThatWasMeantAsAnAnswer) {
     EXPECT_TRUE(draws());
 }
 
-TEST(Street, TellsAllWhoHasShotWhom) {
+TEST(Street, TellsAllWhoComesWhoHasShotWhomAndWhoLeaves) {
     TestDealers street;
     TestPeer &ann = street.Join("Ann"), &ben = street.Join("Ben");
     ASSERT_TRUE(
         street.RunUntil(5, [&] { return ann.Do(CountPlayers) == 2 && ben.Do([] { return FindDealer() != nullptr; }); }));
-    street.Run(3);
+    const auto reads = [](TestPeer& peer, std::string_view news) { return peer.Do([&] { return ui::IsOnScreen(news); }); };
+    EXPECT_TRUE(street.RunUntil(1, [&] { return reads(ann, "Player 2 joined the game"); }));
+    street.Run(7);
     ann.Do([] {  // she is the master client, and he has shot her
         SceneObject& self = Dealer().Owner();
         for (const PlayerController* each : Stage::Current().FindAll<PlayerController>()) {
@@ -482,6 +484,8 @@ TEST(Street, TellsAllWhoHasShotWhom) {
             EXPECT_EQ(lines.front()->targetText->text, "Player 1");
         });
     }
+    street.Remove(ben);
+    EXPECT_TRUE(street.RunUntil(5, [&] { return reads(ann, "Player 2 left the game"); }));
 }
 
 TEST(Street, SendsAnotherSupplierForOneWhoWasShot) {
