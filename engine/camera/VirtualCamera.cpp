@@ -185,13 +185,14 @@ float VirtualCamera::LeastReach(const Following& now, const Vec3& seen, const Ve
 
 // Scenery that hides its target or the street beside him, such as the next house of a row.
 std::vector<Hit> VirtualCamera::BetweenEyeAnd(const Vec3& seen, const Vec3& eye, const Vec3& right) const {
-    constexpr float Elbow = 0.9f, Lens = 0.1f;  // metres
+    constexpr float Elbow = 0.9f, Arm = 0.35f, Lens = 0.1f, Skin = 0.12f;  // metres
     const QueryFilter obstacles{.Layers = obstacleLayers, .Triggers = false, .WorldOf = follow.Get()};
     std::vector<Hit> hits = CastRayAll(seen, eye - seen, Distance(seen, eye) + Lens, obstacles);
-    for (const float side : {-Elbow, Elbow}) {
-        const float room = FreeShare(seen, seen + right * side);  // the wall beside him stays
+    for (const float side : {-1, 1}) {
+        // The wall beside him stays, unless it hides his arm.
+        const float room = std::max(Elbow * FreeShare(seen, seen + right * (side * Elbow)), Arm);
         const Vec3 way = seen + right * (side * room) - eye;
-        std::ranges::copy(CastRayAll(eye, way, Length(way), obstacles), std::back_inserter(hits));
+        std::ranges::copy(CastRayAll(eye, way, Length(way) - Skin, obstacles), std::back_inserter(hits));
     }
     std::erase_if(hits, [](const Hit& hit) {
         const RigidBody* body = hit.Collider->AttachedBody();
