@@ -65,6 +65,19 @@ float FreeShare(const Vec3& from, const Vec3& way, uint32_t layers) {
     return free;
 }
 
+// How much of the picture walls take that stand well before what is seen.
+float ShareOfWalls(const Vec3& eye, const Vec3& seen, uint32_t layers) {
+    constexpr float HalfWidth = 0.7f;  // of the picture, at a distance of 1
+    constexpr float Sides[]{-1, -0.7f, -0.4f, 0.4f, 0.7f, 1};
+    const Vec3 way = (seen - eye) * 0.7f, right = Cross(Up, way) * HalfWidth;
+    return static_cast<float>(std::ranges::count_if(
+               Sides,
+               [&](float side) {
+                   return CastLine(eye, eye + way + right * side, {.Layers = layers, .Triggers = false}).has_value();
+               })) /
+           static_cast<float>(std::size(Sides));
+}
+
 bool IsPartOf(const SceneObject& object, const SceneObject& person) { return &object == &person || object.IsBelow(person); }
 
 // What an eye meets before a chest.
@@ -174,8 +187,9 @@ void DialogueManager::LookAtBoth() {
             for (const SceneObject* met : FindBefore(ChestOf(*person), middle + offset, {"Post", "Character", "Enemy"}))
                 inTheWay += !IsPartOf(*met, *person);
         }
-        const float worth = FreeShare(middle, offset, view_->obstacleLayers) + 0.1f * Dot(offset, toCamera) / distance -
-                            0.3f * static_cast<float>(inTheWay);
+        const float free = FreeShare(middle, offset, view_->obstacleLayers);
+        const float walls = ShareOfWalls(middle + offset * free, middle, view_->obstacleLayers);
+        const float worth = free - walls + 0.1f * Dot(offset, toCamera) / distance - 0.3f * static_cast<float>(inTheWay);
         if (worth > best) view_->offset = offset, best = worth;
     }
     SceneObject& between = *Ref(view_->follow->Parent());

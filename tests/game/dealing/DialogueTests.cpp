@@ -190,6 +190,25 @@ TEST_F(StreetTalk, IsSeenWhilePeoplePassBeforeTheCamera) {
     EXPECT_TRUE(isShownAt(stranger.Position()));
 }
 
+TEST_F(StreetTalk, IsSeenWithNoHouseInThePictureThatStandsBesideTheCamera) {
+    SceneObject& eye = stage.Create("Camera");
+    eye.Add<CameraDirector>();
+    manager.camera = eye.Add<SceneCamera>();
+    other.SetPosition({0, 0, 1.8f});
+    SceneObject& house = stage.Create("House");
+    house.Add<BoxCollider>().SetSize({4, 6, 2});
+    for (const float side : {1.0f, -1.0f}) {
+        eye.SetPosition({3 * side, 1.6f, 0.9f});
+        house.SetPosition({3.8f * side, 0, 2.3f});
+        Talk("OfferToDeal");
+        for (int frame = 0; frame < 60; ++frame) stage.Frame();
+        const Vec3 corner = manager.camera->ToViewport({1.8f * side, 1.2f, 1.3f});
+        EXPECT_TRUE(corner.z < 0 || std::abs(corner.x - 0.5f) > 0.45f) << corner.x;
+        manager.Stop();
+        for (int frame = 0; frame < 60; ++frame) stage.Frame();
+    }
+}
+
 TEST_F(StreetTalk, IsAnsweredByMouseAndKeys) {
     manager.Owner().Add<DialogueScreen>();
     stage.Frame();
