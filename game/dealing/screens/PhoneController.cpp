@@ -35,7 +35,7 @@ PhoneRow& AddRow(const ui::Box& parent) {
     contact.name = row.Text({});
     const ui::Box line = row.Row().Named("Message");
     line.Object().Add<ui::Mask>();
-    line.Get<ui::Rect>().size = {theme.fieldWidth, theme.noteSize * 4 / 3};
+    line.Get<ui::Rect>().size = {theme.fieldWidth * 1.6f, theme.noteSize * 4 / 3};  // all but the longest message fit
     contact.message = line.Note({});
     contact.message->overflow = Overflow::RunsOn;
     ui::Rect& text = *contact.message->Owner().Get<ui::Rect>();
