@@ -44,7 +44,7 @@ void DialogueScreen::ShowLine() {
         if (i < texts.size()) answers[i]->label->text = fmt::format("{}. {}", i + 1, texts[i]);
     }
     panel->Show();
-    WaitForRest();
+    BeginToWait();
 }
 
 void DialogueScreen::Close() {
@@ -53,10 +53,15 @@ void DialogueScreen::Close() {
 }
 
 // Whoever still taps the key of his last answer has not read what is new. So keys and buttons answer once he has let them rest
-// for a moment, and until then no key draws a weapon either.
+// for a moment, or has had the time to read it. Until then no key draws a weapon either.
+void DialogueScreen::BeginToWait() {
+    changedAt_ = GetStage().Time.Now().Elapsed;
+    WaitForRest();
+}
+
 void DialogueScreen::WaitForRest() {
-    constexpr double Moment = 0.7;  // s
-    restsAt_ = GetStage().Time.Now().Elapsed + Moment;
+    constexpr double Moment = 0.7, ToRead = 2;  // s
+    restsAt_ = std::min(GetStage().Time.Now().Elapsed + Moment, changedAt_ + ToRead);
 }
 
 void DialogueScreen::OnFrame() {
@@ -65,7 +70,8 @@ void DialogueScreen::OnFrame() {
     const auto keyOf = [](size_t answer) { return static_cast<Key>(static_cast<size_t>(Key::Digit1) + answer); };
     size_t number = 0;
     while (number < answers.size() && !isPressed(keyOf(number))) ++number;
-    const bool isKey = number<answers.size(), hasRested = GetStage().Time.Now().Elapsed> restsAt_;
+    const bool isKey = number < answers.size();
+    const bool hasRested = GetStage().Time.Now().Elapsed > restsAt_;
     if (!hasRested && (isKey || isPressed(Key::Return) || isPressed(PadButton::South))) WaitForRest();
     if (!panel->IsShown()) {
         if (hasRested) attention_.GiveBack();
@@ -80,7 +86,7 @@ void DialogueScreen::Answer(size_t number) {
     manager_->Choose(number);
     if (panel->IsShown()) return;
     attention_ = Attention::Take(Attention::Mouse::TurnsView);
-    WaitForRest();
+    BeginToWait();
 }
 
 }  // namespace game

@@ -27,11 +27,13 @@ private:
     void ShowLine();
     void Close();
     void Answer(size_t number);
+    void BeginToWait();
     void WaitForRest();
 
     Ref<DialogueManager> manager_;
     Attention attention_;
-    double restsAt_ = 0;  // s; keys count again from then on
+    double changedAt_ = 0;  // s; a line came, or the last one went
+    double restsAt_ = 0;    // s; keys count again from then on
 };
 
 }  // namespace game

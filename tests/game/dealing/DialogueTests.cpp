@@ -240,6 +240,9 @@ TEST_F(StreetTalk, TakesNoAnswerFromWhoStillTapsTheKeyOfTheLastOne) {
     play(rests);
     play("press 1");
     EXPECT_TRUE(Dialogue::GetBool("EmployeeThisStaff"));
+    Talk("OfferToDeal");
+    for (int i = 0; i < 2; ++i) play(taps);
+    EXPECT_FALSE(manager.IsRunning()) << "he has had two seconds to read it";
     play(taps);
     EXPECT_FALSE(Attention::IsFree()) << "1 would draw the pistol";
     play(rests);
