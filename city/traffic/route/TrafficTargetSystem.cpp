@@ -128,6 +128,19 @@ bool IsOnLastSegment(const Road& road, const Tracked& car) {
     return car.Path.LocalPathNodeIndex >= road.Graph.GetPathData(car.Path.CurrentGlobalPathIndex).NodeCount - 1;
 }
 
+// A drawn street ends with a piece that may be shorter than what a long vehicle keeps from the line. Only on that piece does it
+// heed the gate and wait for the light, so it goes over early. Otherwise it would stand with its nose on the line.
+bool IsAtShortLastPiece(const Road& road, const Tracked& car, const TrafficDestinationSharedConfig* own, float distance) {
+    const float toNewLight = own ? own->MinDistanceToNewLight : road.Config.MinDistanceToNewLight;
+    const int next = car.Destination.NextGlobalPathIndex;
+    if (distance >= toNewLight || !road.Traffic || !road.Graph.Exist(next) || IsLaneChangePoint(road, car) || car.OnRails)
+        return false;
+    const PathData& piece = road.Graph.GetPathData(next);
+    return distance + piece.PathLength < toNewLight && piece.PathRoadType == PathRoadType::StraightRoad &&
+           !piece.HasOption(PathOptions::EnterOfCrossroad) && next < road.Traffic->Crossroads->PathCount() &&
+           road.Traffic->Crossroads->GateOf(next);
+}
+
 bool HasArrived(const Road& road, const Tracked& car, const TrafficDestinationSharedConfig* own) {
     const TrafficDestinationConfig& config = road.Config;
     float reach = own ? own->MinDistanceToTarget : config.MinDistanceToTarget;
@@ -135,7 +148,8 @@ bool HasArrived(const Road& road, const Tracked& car, const TrafficDestinationSh
     else if (car.Way.CustomAchieveDistance != 0) reach = car.Way.CustomAchieveDistance;
     const float distance = Distance(car.At.Position, car.Destination.Destination);
     const bool isThere =
-        distance < reach || (distance < PassedNodeReach && IsOnLastSegment(road, car) && IsPastWaypoint(road, car));
+        distance < reach || (distance < PassedNodeReach && IsOnLastSegment(road, car) && IsPastWaypoint(road, car)) ||
+        (car.Way.CustomAchieveDistance == 0 && !JoinsPath(car) && IsAtShortLastPiece(road, car, own, distance));
     if (!isThere) return false;
     return JoinsPath(car) ? IsOnLastSegment(road, car) : IsLaneChangePoint(road, car) || !WaitsForTurn(road, car);
 }

@@ -686,6 +686,20 @@ TEST(TrafficObstacles, ABusDoesNotTurnWhileAnotherComesToTheRedLightBesideIt) {
     }
 }
 
+// The street's last piece is shorter than what a bus keeps from the line.
+TEST(TrafficObstacles, ABusKeepsItsNoseOffTheLineAtTheEndOfADrawnStreet) {
+    for (const bool isRed : {true, false}) {
+        BendBesideLane city(/*isDrawn=*/true);
+        city.Entities.Edit<TrafficSettingsComponent>(city.Bus).MaxSpeed = 0;
+        if (isRed) city.Roads.Light(city.Straight, LightState::Red);
+        else city.ParkedCar(city.Straight, 15);
+        const Entity bus = city.AddBus(city.Oncoming, 50, 12);
+        city.Entities.Add(bus, TrafficDestinationSharedConfig{.MinDistanceToNewLight = 10.25f});
+        city.Run(20);
+        EXPECT_NEAR(city.Position(bus).x, 40, 0.5f) << "red light: " << isRed;
+    }
+}
+
 TEST(TrafficObstacles, AWreckInATurnTakesUpTheGroundThatItLiesOn) {
     Crossing city;
     const Entity wreck = city.Car(city.SouthToEast, 3);
