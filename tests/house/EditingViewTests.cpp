@@ -1199,22 +1199,34 @@ TEST_F(Editing, AStreetStaysWholeWithoutTheJunctionNearItsEnd) {
 }
 
 TEST_F(Editing, AJunctionIsBackWhenItsStreetIsDrawnAcrossAgain) {
-    Open("Mine/New");
-    Show({0, 0, 0}, 300);
-    Draw({{-100, 0, 0}, {100, 0, 0}});
-    Draw({{0, 0, -80}, {0, 0, 80}});
-    const size_t segments = stage->FindAll<RoadSegment>().size();
-    Click({0, 0, 0});
-    Do("press Delete");
-    const std::vector<TrafficNode*> nodes = stage->FindAll<TrafficNode>();
-    std::vector<Vec3> ends;
-    for (TrafficNode* node : nodes)
-        if (const Vec3 place = PlaceOf(*node); !NeighbourOf(*node) && Length(place) < 30) ends.push_back(place);
-    ASSERT_EQ(ends.size(), 2u);
-    Draw(ends);
-    EXPECT_EQ(stage->FindAll<RoadSegment>().size(), segments);
-    EXPECT_EQ(std::ranges::count_if(stage->FindAll<TrafficNode>(), [](const TrafficNode* node) { return !NeighbourOf(*node); }),
-              4);
+    struct Case {
+        const char* Divider;
+        std::optional<float> Clicked;  // metres from the junction, on the street; none: its two ends
+    };
+    for (const auto& [divider, clicked] : {Case{"0", {}}, {"0", 50}, {"3", {}}, {"3", 50}}) {
+        Open("Mine/New");
+        Show({0, 0, 0}, 300);
+        for (const Vec3& way : {Vec3(100, 0, 0), Vec3(0, 0, 80)}) {
+            Do("press Escape\nclick \"Draw a street\"");
+            Click(-way);
+            Click(way);
+            Set("Divider width (m)", divider);
+            Do("press Return");
+        }
+        const size_t segments = stage->FindAll<RoadSegment>().size();
+        Click({0, 0, 0});
+        Do("press Delete");
+        std::vector<Vec3> ends;
+        for (TrafficNode* node : stage->FindAll<TrafficNode>())
+            if (const Vec3 place = PlaceOf(*node); !NeighbourOf(*node) && Length(place) < 30) ends.push_back(place);
+        ASSERT_EQ(ends.size(), 2u);
+        if (clicked) ends = {{0, 0, -*clicked}, {0, 0, *clicked}};
+        Draw(ends);
+        EXPECT_EQ(stage->FindAll<RoadSegment>().size(), segments) << divider << ", " << clicked.value_or(0);
+        EXPECT_EQ(
+            std::ranges::count_if(stage->FindAll<TrafficNode>(), [](const TrafficNode* node) { return !NeighbourOf(*node); }),
+            4);
+    }
 }
 
 TEST_F(Editing, ASideStreetCanBeDrawnAgainBetweenPiecesWithParkingPlaces) {

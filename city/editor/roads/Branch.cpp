@@ -1,5 +1,6 @@
 #include "city/editor/roads/Branch.h"
 
+#include "city/editor/roads/StreetEnds.h"
 #include "city/road/NeighbourStreets.h"
 #include "city/road/PathHelper.h"
 #include "city/road/RoadSegmentCreator.h"
@@ -58,6 +59,17 @@ TrafficNode* Branch::ArmTowards(const Vec3& towards) const {
     }
     Log::Information("No street can join {}, whose lanes or parking places were made one by one. Join the road beside it.",
                      PathInScene(*road_));
+    return nullptr;
+}
+
+TrafficNode* Branch::OpenEndTowards(const Vec3& towards) const {
+    if (!road_ || !road_->drawnStreet.CustomPath()) return nullptr;
+    const int stretch = PathHelper::NearestStretch(middle_, point_);
+    const Vec3 clicked = PathHelper::NearestPoint(middle_[stretch], middle_[stretch + 1], point_);
+    for (TrafficNode* end : road_->Arms()) {
+        const Vec3 mirrored = 2.0f * end->Owner().Position() - clicked;
+        if (!NeighbourOf(*end) && LiesAhead(*end, mirrored) && LiesAhead(*end, towards)) return end;
+    }
     return nullptr;
 }
 

@@ -16,6 +16,9 @@ public:
     // Of a junction, or a bend that becomes one: a free one, or a new one. Null, after a line in the log, where the road takes
     // none.
     TrafficNode* ArmTowards(const Vec3& towards) const;
+    // Of a street that leads straight from where it was clicked to an end that looks there, too, and leads nowhere yet: that
+    // end. The other street goes on from it, and not upon this one. Null: there is none.
+    TrafficNode* OpenEndTowards(const Vec3& towards) const;
 
     const Vec3& Point() const { return point_; }
     const RoadSegmentCreator* Road() const { return road_.Get(); }  // null when it is gone

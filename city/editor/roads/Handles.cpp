@@ -86,11 +86,17 @@ std::vector<Handle> ListHandles(RoadTools& tools, Object* picked, const EditCame
 }
 
 std::optional<Handle> FindPath(const Stage& stage, Object* picked, const EditCamera& camera, Vec2 pixel) {
-    constexpr float Reach = 2, Pixels = 7;  // metres; from far, a lane is no wider than the pointer
+    constexpr float Pixels = 7, Slack = 0.1f;  // metres; from far, a lane is no wider than the pointer
     const PointerRay pointer = camera.Ray(pixel);
     const std::optional<Vec3> ground = pointer.AtHeight(0);
-    float reach = ground ? std::max(Reach, Pixels * camera.MetresOfAPixel(*ground) * ScreenScale(camera)) : Reach;
+    const float fromFar = ground ? Pixels * camera.MetresOfAPixel(*ground) * ScreenScale(camera) : 0;
+    // The lanes of a street leave no gap, and a divider belongs to those beside it.
+    const auto reachOf = [&](const Path& path) {
+        const TrafficNode* node = path.sourceTrafficNode.Get();
+        return std::max(fromFar, (node ? node->laneWidth + node->DividerWidth() : 4) / 2 + Slack);
+    };
     std::optional<Handle> nearest;
+    float least = INFINITY;
     const auto tryPath = [&](Path* path) {
         const std::vector<Vec3> points = path ? path->WaypointPositions() : std::vector<Vec3>();
         for (size_t i = 1; i < points.size(); ++i) {
@@ -98,8 +104,9 @@ std::optional<Handle> FindPath(const Stage& stage, Object* picked, const EditCam
             if (!aim) continue;
             const Vec3 point = PathHelper::NearestPoint(points[i - 1], points[i], *aim);
             // Of paths that share a stretch the first one wins: the lane, and not a way into a parking place.
-            if (Length(Flat(point - *aim)) > reach - 0.01f) continue;
-            reach = Length(Flat(point - *aim));
+            const float distance = Length(Flat(point - *aim));
+            if (distance > std::min(least - 0.01f, reachOf(*path))) continue;
+            least = distance;
             nearest = {path, point, {}};
         }
     };

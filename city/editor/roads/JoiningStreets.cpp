@@ -151,10 +151,8 @@ bool RoadTools::LayStreetsThatJoinLanes(const RoadParent& roads) {
         if (plan && std::ranges::none_of(plans, isSame)) plans.push_back(*plan);
     }
     for (const JoiningStreet& plan : plans) {
-        RoadSegmentCreator* street = AddStreet(plan.Line, plan.Wide->laneCount);
+        RoadSegmentCreator* street = AddStreet(plan.Line, plan.Wide);
         if (!street) return false;
-        street->customLaneWidth = plan.Wide->laneWidth;
-        street->dividerWidth = plan.Wide->dividerWidth;
         street->drawnStreet.oneWay = plan.Wide->isOneWay;
         street->drawnStreet.joinsLanes = true;
         street->Recalculate();

@@ -215,12 +215,17 @@ RoadSegmentCreator* RoadTools::AddGenerator(const Vec3& position) {
     return Placer().AddRoadSegmentCreator(position);
 }
 
-RoadSegmentCreator* RoadTools::AddStreet(std::span<const Vec3> points, int lanes) {
+RoadSegmentCreator* RoadTools::AddStreet(std::span<const Vec3> points, const TrafficNode* like) {
     constexpr float Spacing = 3;  // metres, so that the footpaths follow every bend
     RoadSegmentCreator* street = AddGenerator(points.front());
     if (!street) return nullptr;
     street->Owner().SetName("Street");
-    street->laneCount = lanes;
+    street->laneCount = 1;
+    if (like) {
+        street->laneCount = like->laneCount;
+        street->customLaneWidth = like->laneWidth;
+        street->dividerWidth = like->DividerWidth();
+    }
     street->drawnStreet.addAlongLine = street->drawnStreet.generateSpawnNodes = true;
     street->drawnStreet.nodeSpacing = Spacing;
     street->crosswalks.customCrossWalksData.assign(4, false);

@@ -42,7 +42,7 @@ public:
     static std::vector<std::string> TemplateNames();  // what can be placed: segments of roads, then props
     SceneObject* Place(std::string_view templateName, const Vec3& position);
     RoadSegmentCreator* AddGenerator(const Vec3& position);
-    RoadSegmentCreator* AddStreet(std::span<const Vec3> points, int lanes);
+    RoadSegmentCreator* AddStreet(std::span<const Vec3> points, const TrafficNode* like);  // null: one lane each way
     void SpawnPedestrianNode(const PointerRay& pointer);
     SceneObject* AddControlNode(Path& path, const Vec3& near);  // null on a curve, whose number of them is fixed
 

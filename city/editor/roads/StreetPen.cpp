@@ -92,15 +92,17 @@ std::vector<Vec3> StreetPen::RingClosedAt(const TrafficNode& node) const {
 // A street that begins on a road leaves it towards the second click. False where the road takes none.
 bool StreetPen::LeaveStart(RoadTools& tools, const Vec3& towards) {
     const Branch start = *std::exchange(start_, std::nullopt);
-    startsOnStreet_ = start.IsStreet();
-    TrafficNode* arm = startsOnStreet_ ? nullptr : start.ArmTowards(towards);
+    TrafficNode* arm = start.IsStreet() ? start.OpenEndTowards(towards) : start.ArmTowards(towards);
+    startsOnStreet_ = start.IsStreet() && !arm;
     if (startsOnStreet_) Add(tools, start.PlaceFrom(towards));
     else if (arm) Join(tools, *arm);
     return startsOnStreet_ || arm;
 }
 
 void StreetPen::EndAt(RoadTools& tools, const Branch& branch, const Vec3& tip) {
-    if (branch.IsStreet()) {
+    if (TrafficNode* end = branch.OpenEndTowards(tip)) {
+        Join(tools, *end);
+    } else if (branch.IsStreet()) {
         Add(tools, branch.PlaceFrom(tip));
         if (!RunsRound(points_)) End(tools);
         else Log::Information("Go on to lead your street across this one, or press Return to end it here.");
@@ -163,8 +165,7 @@ void StreetPen::Add(RoadTools& tools, const Vec3& point) {
     }
     if (points_.size() < 2) return;
     if (!street_) {
-        const TrafficNode* joined = startsAt_ ? startsAt_.Get() : endsAt_.Get();
-        street_ = tools.AddStreet(points_, joined ? joined->laneCount : 1);
+        street_ = tools.AddStreet(points_, startsAt_ ? startsAt_.Get() : endsAt_.Get());
         return;
     }
     street_->drawnStreet.SetCustomPath(points_);
