@@ -2,6 +2,7 @@
 #include "engine/ui/Blocks.h"
 #include "game/screens/Attention.h"
 #include "game/vehicles/AeroplaneController.h"
+#include "game/vehicles/AeroplaneUserControl.h"
 #include "game/vehicles/AeroplaneWeapons.h"
 #include "game/vehicles/CarController.h"
 #include "game/vehicles/PlayerInteraction.h"
@@ -14,9 +15,10 @@ namespace game {
 class VehicleUI final : public Component {
 public:
     Ref<ui::Panel> panel, carKeys, aeroplaneKeys, passengerKeys;
-    Ref<SceneObject> flight;        // what only a pilot needs
-    Ref<SceneObject> otherBrake;    // where Space is the siren's
-    Ref<SceneObject> whereToDrive;  // for who waits beside an empty driver's seat
+    Ref<SceneObject> flight;                          // what only a pilot needs
+    Ref<SceneObject> otherBrake;                      // where Space is the siren's
+    Ref<SceneObject> whereToDrive;                    // for who waits beside an empty driver's seat
+    std::vector<Ref<SceneObject>> fourAxes, twoAxes;  // what steers, by the aeroplane's control
     Ref<ui::Label> spaceKey;
     std::vector<Ref<ui::Label>> exitKeys;
     Ref<ui::Image> healthbar, powerBar;
@@ -63,6 +65,9 @@ private:
         return vehicle.WayOut() == Ride::Leaving ? "Get out" : "Jump out";
     }
     void ShowFlight(const AeroplaneController& aeroplane) const {
+        const bool hasTwoAxes = aeroplane.Owner().Get<AeroplaneUserControl2Axis>() != nullptr;
+        for (const Ref<SceneObject>& key : fourAxes) key->SetActive(!hasTwoAxes);
+        for (const Ref<SceneObject>& key : twoAxes) key->SetActive(hasTwoAxes);
         speedText->text += fmt::format(", {:.0f} m high", std::max(0.0f, aeroplane.Altitude));
         powerBar->fill = aeroplane.Throttle;
         const AeroplaneWeapons* weapons = aeroplane.Owner().Get<AeroplaneWeapons>();
@@ -106,9 +111,11 @@ SCREEN(VehicleUI) {
     self.passengerKeys = passenger.Panel();
 
     const ui::Box aeroplane = screen.Keys(ui::Corner::BottomRight);
-    aeroplane.KeyHint("W S|RightTrigger LeftTrigger", "More power, less");
-    aeroplane.KeyHint("Mouse|Right stick", "Climb, sink, turn");
-    aeroplane.KeyHint("A D", "Turn gently");
+    const auto steers = [&](const char* keys, const char* text) { return Ref(aeroplane.KeyHint(keys, text).Owner().Parent()); };
+    self.fourAxes = {steers("W S|RightTrigger LeftTrigger", "More power, less"),
+                     steers("Mouse|Right stick", "Climb, sink, turn"), steers("A D", "Turn gently")};
+    self.twoAxes = {steers("Mouse|RightTrigger LeftTrigger", "More power, less"),
+                    steers("W A S D|Left stick", "Sink, climb, turn")};
     aeroplane.KeyHint("C", "Hold to look round");
     aeroplane.KeyHint("Right mouse|LeftTrigger", "Brake");
     aeroplane.KeyHint("Left mouse|RightShoulder", "Fire");
