@@ -1,5 +1,6 @@
 #pragma once
 
+#include "city/City.h"
 #include "engine/scene/SceneObject.h"
 
 #include <vector>
@@ -7,7 +8,7 @@
 namespace city {
 
 // Flashes the lamps on its object, one after the other, and lets its siren wail, until the car is a wreck.
-class LightBar : public engine::Component {
+class LightBar : public Component {
 public:
     std::vector<Ref<SceneObject>> lamps;
     Ref<SceneObject> siren;

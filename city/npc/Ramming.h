@@ -1,5 +1,6 @@
 #pragma once
 
+#include "city/City.h"
 #include "engine/base/Maths.h"
 
 namespace city {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "city/City.h"
 #include "engine/physics/PhysicsShape.h"
 
 namespace engine {

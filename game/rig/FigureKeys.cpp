@@ -2,6 +2,7 @@
 
 #include "engine/ui/Blocks.h"
 #include "engine/ui/KeyWords.h"
+#include "game/Game.h"
 
 namespace game {
 

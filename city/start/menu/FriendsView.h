@@ -1,5 +1,6 @@
 #pragma once
 
+#include "city/City.h"
 #include "engine/net/Friends.h"
 #include "engine/scene/Component.h"
 #include "engine/ui/Blocks.h"
