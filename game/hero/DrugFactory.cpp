@@ -2,7 +2,9 @@
 
 #include "engine/base/Log.h"
 #include "engine/scene/Assets.h"
+#include "engine/scene/FieldTypes.h"
 
+#include <algorithm>
 #include <charconv>
 #include <pugixml.hpp>
 
@@ -24,10 +26,17 @@ int32_t ReadNumber(const pugi::xml_node& drug, const char* attribute) {
     return value;
 }
 
+// Any name that is no kind's means weed.
+DrugType KindNamed(std::string_view name) {
+    const std::span kinds = detail::ChoicesOfEnum<DrugType>();
+    const auto found = name.empty() ? kinds.end() : std::ranges::find(kinds, name);
+    return found == kinds.end() ? DrugType::Weed : static_cast<DrugType>(found - kinds.begin());
+}
+
 DrugInfo ReadDrug(const pugi::xml_node& drug) {
     if (drug.type() != pugi::node_element) throw std::runtime_error("only elements may lie below \"Root\"");
     const std::string name = drug.attribute("name").value();
-    return {.drugType = name == "Coke" ? DrugType::Coke : DrugType::Weed,
+    return {.drugType = KindNamed(name),
             .id = ReadNumber(drug, "id"),
             .prefab_path = drug.attribute("prefab_path").value(),
             .drugName = name,

@@ -28,6 +28,7 @@ TEST_F(DrugCatalogue, ListsKindsByName) {
         std::tie(coke->drugType, coke->id, coke->prefab_path, coke->drugName, coke->count, coke->sellPrice, coke->buyPrice),
         std::tuple(DrugType::Coke, 7, "Row", "Coke", 0, 30, -2));
     EXPECT_FALSE(drugs.create_drugInfo(DrugType::Weed));
+    for (const char* other : {"Grass", ""}) EXPECT_TRUE(Load(Drug(other)).create_drugInfo(DrugType::Weed)) << other;
 }
 
 TEST_F(DrugCatalogue, KnowsNothingAfterAMistake) {
