@@ -1,4 +1,5 @@
 #include "engine/net/NetworkPlace.h"
+#include "engine/physics/Colliders.h"
 #include "engine/ui/Elements.h"
 #include "engine/ui/OnScreen.h"
 #include "game/items/ItemDrop.h"
@@ -167,7 +168,14 @@ TEST_F(Trading, ADoorOpensForWhoComesNear) {
     const auto leafAfter = [&](const Vec3& place) {
         GoTo(place);
         world.Run(0.8f);
-        return me.Do([] { return Me().Place()->Find("Leaf")->LocalPosition().x; });
+        return me.Do([] {  // the world may have doors of its own
+            const NetworkPlace& here = *Me().Place();
+            const std::vector<BoxCollider*> solids = here.FindAll<BoxCollider>();
+            const auto leaf = std::ranges::find_if(solids, [&](const BoxCollider* each) {
+                return each->Owner().Name() == "Leaf" && std::abs(each->Owner().Position().z - here.Origin().z + 20) < 1;
+            });
+            return (*leaf)->Owner().LocalPosition().x;
+        });
     };
     EXPECT_EQ(leafAfter({0, 0, -10}), 0);
     EXPECT_NEAR(leafAfter({0, 0, -19}), 1.1f, 0.01f);
