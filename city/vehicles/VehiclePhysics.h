@@ -14,6 +14,9 @@ using CurveRef = RecordRef<AnimationCurveBlob>;
 
 // The most that a tyre holds against sliding, for each newton that it carries. With more, a car falls over before it slides.
 constexpr float TyreGrip = 1;
+// The same of the rims of a wreck, which slides at that speed (m/s). Whoever keeps his foot down shoves it out of his way, but
+// only slowly: the faster it is, the harder it drags.
+constexpr float GripOfRims(float speed) { return std::min(0.2f + 0.15f * speed, 0.8f); }
 
 // --- the car ---
 

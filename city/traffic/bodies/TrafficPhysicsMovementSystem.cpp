@@ -1,6 +1,7 @@
 #include "city/core/CullPhysics.h"
 #include "city/core/Groups.h"
 #include "city/traffic/collisions/TrafficCollisionUtils.h"
+#include "city/vehicles/VehiclePhysics.h"
 #include "engine/entities/System.h"
 
 namespace city {
@@ -12,11 +13,13 @@ namespace {
 
 Vec3 Shortened(const Vec3& v, float by) { return Length(v) > by ? v - Normalized(v) * by : Zero; }
 
-// A simple body has no friction. This stands in for its locked tyres.
-void Skid(BodyVelocity& velocity, float seconds) {
-    constexpr float SpinSlowing = 4;  // rad/s²
-    velocity.Linear = Shortened(Flat(velocity.Linear), TrafficCollisionUtils::SkidSlowing * seconds) + Up * velocity.Linear.y;
-    velocity.Angular.y = Shortened(Up * velocity.Angular.y, SpinSlowing * seconds).y;
+// A simple body has no friction. This stands in for its locked tyres, or for its rims.
+void Skid(BodyVelocity& velocity, bool isWreck, float seconds) {
+    constexpr float Gravity = 9.81f, ToAxle = 1.5f, SpinSlowing = 0.5f;  // m/s², m, and rad/s² for each m/s²
+    const float speed = Length(Flat(velocity.Linear)) + ToAxle * std::abs(velocity.Angular.y),
+                slowing = isWreck ? Gravity * GripOfRims(speed) : TrafficCollisionUtils::SkidSlowing;
+    velocity.Linear = Shortened(Flat(velocity.Linear), slowing * seconds) + Up * velocity.Linear.y;
+    velocity.Angular.y = Shortened(Up * velocity.Angular.y, SpinSlowing * slowing * seconds).y;
 }
 
 }  // namespace
@@ -46,8 +49,8 @@ SYSTEM(TrafficPhysicsMovementSystem)
 struct TrafficLooseBodySystem : System {
     template <typename... Reason>
     using Cars = LiveBodies<BodyVelocity, SpeedComponent, VelocityComponent, TrafficMovementComponent, const LocalTransform,
-                            Maybe<const TrafficCustomPhysicsTag>, On<TrafficTag>, Reason..., NotOn<TrafficCustomMovementTag>,
-                            Absent<TrafficCustomLocomotion>>;
+                            Maybe<const TrafficCustomPhysicsTag>, Maybe<const CarExplodeRequestedTag>, On<TrafficTag>,
+                            Reason..., NotOn<TrafficCustomMovementTag>, Absent<TrafficCustomLocomotion>>;
     Cars<Absent<HasDriverTag>, On<AliveTag>> abandoned_;
     Cars<NotOn<AliveTag>> wrecks_;
     Cars<On<HasDriverTag, AliveTag, TrafficSkiddingTag>> skidding_;
@@ -55,9 +58,9 @@ struct TrafficLooseBodySystem : System {
     void OnUpdate() override {
         const auto follow = [step = Time().Delta](BodyVelocity& body, SpeedComponent& speed, VelocityComponent& velocity,
                                                   TrafficMovementComponent& movement, const LocalTransform& at,
-                                                  const TrafficCustomPhysicsTag* sprung) {
+                                                  const TrafficCustomPhysicsTag* sprung, const CarExplodeRequestedTag* burnt) {
             constexpr float Resting = 0.01f;  // writing less than this would only keep the body awake
-            if (!sprung && Length(Flat(body.Linear)) + std::abs(body.Angular.y) > Resting) Skid(body, step);
+            if (!sprung && Length(Flat(body.Linear)) + std::abs(body.Angular.y) > Resting) Skid(body, burnt != nullptr, step);
             velocity.Value = movement.LinearVelocity = Length(body.Linear) > Resting ? body.Linear : Zero;
             speed.Value = Dot(velocity.Value, at.Forward());
             movement.TargetSpeed = 0;

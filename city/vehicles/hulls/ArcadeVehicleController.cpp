@@ -223,10 +223,7 @@ void ArcadeVehicleController::Suspend(const Step& step) {
         if (const float force = AntiRoll(i); force != 0) body_->AddForceAt(step.Up() * force, step.SpringTop(wheels_[i]));
 }
 
-float ArcadeVehicleController::MostGrip() const {
-    constexpr float OfRims = 0.5f;
-    return isBurnt_ ? OfRims : TyreGrip;
-}
+float ArcadeVehicleController::MostGrip() const { return isBurnt_ ? GripOfRims(Length(body_->Velocity())) : TyreGrip; }
 
 void ArcadeVehicleController::Resist(const Wheel& wheel, const Vec3& direction, const Vec3& point, float rate, float seconds) {
     const float wanted = -rate * Dot(direction, body_->VelocityAt(point)) * body_->Mass(), most = MostGrip() * wheel.Load;

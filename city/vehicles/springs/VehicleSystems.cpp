@@ -116,18 +116,19 @@ SYSTEM(VehicleToWheelsSystem).In<FixedStepGroup>().Last();
 
 struct WheelSimulationSystem : System {
     SprungCars<VehicleWheel, const LocalTransform, const BodyVelocity, const BodyMass, const CustomVehicleData,
-               const VehicleInput, const VehicleOutput, const SpeedComponent>
+               const VehicleInput, const VehicleOutput, const SpeedComponent, Maybe<const CarExplodeRequestedTag>>
         cars_{Required};
 
     void OnUpdate() override {
         cars_.Parallel([now = static_cast<float>(Time().Elapsed), step = Time().Delta](
                            Elements<VehicleWheel> wheels, const LocalTransform& at, const BodyVelocity& velocity,
                            const BodyMass& mass, const CustomVehicleData& data, const VehicleInput& input,
-                           const VehicleOutput& output, const SpeedComponent& speed) {
+                           const VehicleOutput& output, const SpeedComponent& speed, const CarExplodeRequestedTag* burnt) {
             // A blocked spring still carries three times its share of the car: the outer ones need that in a bend.
             const float share = WheelSimulation::Gravity * step / (mass.InverseMass * static_cast<float>(wheels.size()));
             const float strongest = output.BlockTime > now ? share * 3 : INFINITY;
-            const WheelSimulation::Car car{at, velocity, mass, data, input.Steering, speed.CurrentLimit, strongest};
+            const WheelSimulation::Car car{at,        velocity,        mass, data, input.Steering, speed.CurrentLimit,
+                                           strongest, burnt != nullptr};
             for (VehicleWheel& wheel : wheels) WheelSimulation::Step(wheel, car, step);
         });
     }

@@ -57,11 +57,11 @@ float BuiltUp(float force, const TransientForce& settings, float speed, float se
            settings.RelaxMultiplier * std::abs(speed) * seconds * (-std::abs(force) - settings.MaxFriction * Sign(speed));
 }
 
-float LateralForce(VehicleWheel& wheel, const TransientForce& holding, float speed, float load, float seconds) {
+float LateralForce(VehicleWheel& wheel, const TransientForce& holding, float speed, float most, float seconds) {
     float& held = wheel.Output.LateralForce;
     held = holding.IsUsed && std::abs(speed) < holding.MinSpeed ? BuiltUp(held, holding, speed, seconds) : 0;
     const float friction = speed * wheel.Friction.Lateral->Evaluate(std::abs(speed)) * wheel.Wheel.LateralFrictionValue;
-    return Within(held - friction, TyreGrip * load);
+    return Within(held - friction, most);
 }
 
 float ForwardHoldingForce(WheelOutput& output, const TransientForce& holding, float speed, bool isBraked, float seconds) {
@@ -113,9 +113,12 @@ void Step(VehicleWheel& wheel, const Car& car, float seconds) {
     const Vec3 velocity = VelocityAt(car.Velocity, car.Mass, car.At, wheel.Contact.Point);
     const float speed = Dot(along, velocity), drag = -car.Data.Drag * speed * std::abs(speed);
     const float load = std::max(Dot(output.SuspensionImpulse, wheel.Contact.Normal), 0.0f) / seconds;
-    output.FrictionImpulse = (across * LateralForce(wheel, car.Data.Lateral, Dot(across, velocity), load, seconds) +
-                              along * (ForwardForce(wheel, car, speed, brakeTorque > 0, seconds) + drag)) *
-                             seconds;
+    const float most = load * (car.IsBurnt ? GripOfRims(Length(velocity)) : TyreGrip);
+    float forward = ForwardForce(wheel, car, speed, brakeTorque > 0, seconds);
+    if (car.IsBurnt) forward = Within(forward, most);
+    output.FrictionImpulse =
+        (across * LateralForce(wheel, car.Data.Lateral, Dot(across, velocity), most, seconds) + along * (forward + drag)) *
+        seconds;
     ApplyBrakeTorque(wheel, brakeTorque, seconds);
     // In this model the least braking stops the wheel. To the eye only the handbrake should.
     Turn(output, (wheel.Input.Handbrake > 0 ? output.RotationSpeed : speed / wheel.Wheel.Radius) * seconds);

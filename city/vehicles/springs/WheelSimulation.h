@@ -16,6 +16,7 @@ struct Car {
     float Steering;          // -1 to 1
     float SpeedLimit;        // 0 or less: none
     float StrongestImpulse;  // upwards, of one spring; infinite unless the car has just come to life
+    bool IsBurnt = false;
 };
 
 // From the wheel's input and contact to its output.

@@ -921,9 +921,8 @@ TEST(PlayerCars, AreLeftOntoTheGroundWhenTheyLieOnTheirSide) {
 
 // One car on an endless road, with the pedals of a player.
 struct TestDrive {
-    TestDrive(Thief& thief, int model, const Vec3& place)
-        : City(thief.City),
-          Hull(*City.Stage().FindFirst<PlayerCarSpawner>()->Spawn(model, {.At = RigidTransform{place}, .HasDriver = true})) {
+    TestDrive(Thief& thief, int model, const RigidTransform& start)
+        : City(thief.City), Hull(*City.Stage().FindFirst<PlayerCarSpawner>()->Spawn(model, {.At = start, .HasDriver = true})) {
         City.Entities().Remove<PlayerTag>(Car);
         City.Entities().Remove<PoolableTag>(Car);  // it may go far
     }
@@ -957,7 +956,7 @@ TEST(PlayerCars, HandleAlikeInBothWorldsAndKeepTheirWheelsOnTheGround) {
         float x = 1000;
         for (const int model : thief.Entities().Single<PlayerCarCollectionReference>().Config->AvailableIds) {
             SCOPED_TRACE(fmt::format("{} in world {}", cars.GetVehicleName(model), static_cast<int>(world)));
-            TestDrive car(thief, model, {x += 1000, 0, 5000});
+            TestDrive car(thief, model, {{x += 1000, 0, 5000}});
             const float seconds = cars.GetVehicleName(model) == "Lorry" ? 9.3f : 5;
             EXPECT_NEAR(car.Drive({.Throttle = 1}, 12, [&] { return car.Speed() > 21; }), seconds, 0.5f);
             for (const float side : {1.0f, -1.0f, 1.0f, -1.0f}) car.Drive({.Throttle = 1, .SteeringInput = side}, 2);
@@ -1050,13 +1049,59 @@ TEST(TrafficCars, ThatArePushedStopThePlayer) {
     }
 }
 
+TEST(PlayerCars, ShoveWrecksAsideButOnlySlowly) {
+    using enum WorldSimulationType;
+    const struct {
+        WorldSimulationType World;
+        CarBodies Bodies;
+        bool WasPlayers;
+    } cases[] = {{Pellow, CarBodies::Simple, false},
+                 {Pellow, CarBodies::Sprung, false},
+                 {Pellow, CarBodies::Simple, true},
+                 {HybridScene, CarBodies::Simple, false},
+                 {HybridScene, CarBodies::Simple, true}};
+    for (const auto& [world, bodies, wasPlayers] : cases) {
+        for (const float turn : {0.0f, 60.0f}) {
+            SCOPED_TRACE(fmt::format("world {}, bodies {}, was the player's: {}, from {} degrees", static_cast<int>(world),
+                                     static_cast<int>(bodies), wasPlayers, turn));
+            PlayerSession::Forget();
+            Thief thief(world, [&](CityPlan& plan) {
+                plan.Cars = 0;
+                plan.Bodies = {bodies, /*isOn=*/bodies == CarBodies::Sprung};
+            });
+            Entity wreck = thief.ParkCar("Saloon");
+            if (wasPlayers) {
+                thief.PutBeside(wreck, 2.2f);
+                thief.City.Run(0.1);
+                thief.PressE();
+                thief.City.Run(1);
+                wreck = thief.Car();
+                thief.GetOut();
+            }
+            thief.PutBeside(wreck, -8);  // out of its way
+            thief.City.Run(0.1);
+            HurtCar(thief, wreck, 1000);
+            thief.City.Run(2);  // it is thrown into the air
+            const auto place = [&] { return thief.Entities().Get<LocalToWorld>(wreck); };
+            const LocalToWorld at = place();
+            const Vec3 ahead = AngleAxis(turn, Up) * Flat(at.Rotation * Forward);
+            TestDrive car(thief, 0, {at.Position - ahead * 5.0f, LookRotation(ahead)});
+            car.Drive({.Throttle = 1}, 5);
+            const Vec3 before = place().Position;
+            EXPECT_GT(Distance(before, at.Position), 3);
+            car.Drive({.Throttle = 1}, 1);
+            EXPECT_LT(Distance(place().Position, before), 3);
+        }
+    }
+}
+
 TEST(PlayerCars, AreHeardWhenTheyCrash) {
     Thief thief(WorldSimulationType::HybridScene, [](CityPlan& plan) { plan.Cars = 0; });
     World::Default().SwitchSystem<SoundEventPlaybackSystem>(false);
     SceneObject& wall = thief.City.Stage().Create("Wall");
     wall.SetPosition({1000, 0, 5020});
     wall.Add<BoxCollider>().SetSize({10, 4, 1});
-    TestDrive car(thief, 0, {1000, 0, 5000});
+    TestDrive car(thief, 0, {{1000, 0, 5000}});
     const auto& heard = *thief.Entities().Single<SoundEventQueue>().EventQueue;
     const size_t before = heard.size();
     car.Drive({.Throttle = 1}, 1);
