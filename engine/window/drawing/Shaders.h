@@ -441,11 +441,10 @@ void main() {
         lit += sunColor * gloss * sun * pow(max(dot(way, toSun), 0.0), 60.0);
     }
     result = vec4(Developed(Hazy(lit + shine, toEye, distance)), cover);
-#if defined(SLIM) || defined(PANEL) || defined(OPENED)
-    result.rgb *= cover;
-#endif
 #ifdef SEE_THROUGH
     result = Premultiplied(result.rgb, alpha, style) * cover;
+#elif defined(SLIM) || defined(PANEL) || defined(OPENED)
+    result.rgb *= cover;
 #endif
 }
 )";

@@ -298,6 +298,20 @@ TEST_F(ScenePictures, APostOrATreeBeforeThePlayerThinsOutAsAWhole) {
     for (const float height : {0.5f, 2.1f, 4.5f}) EXPECT_LT(redAt(height), 0.6f * before) << height;
 }
 
+TEST_F(ScenePictures, AGhostBeforeThePlayerDarkensNothingAsItThinsOut) {
+    camera.background = Rgb(0xFFFFFF);
+    camera.Owner().SetPositionAndRotation({0, 3, -9}, FromEuler({10, 0, 0}));
+    const SceneObject& player = stage.Create("Player");
+    MeshRenderer& post = Put("Box", {0, 3, -4}, "Ghost");
+    post.Owner().SetLocalScale({0.3f, 6, 0.3f});
+    post.values["_BaseColor"] = Rgb(0xFF0000, 0.6f);
+    const auto colorAt = [&] { return ColorAt({0, 2.1f, -4.15f}); };
+    const Color before = colorAt();
+    camera.opensFor = player;
+    EXPECT_GT(colorAt().R, before.R + 0.02f);
+    EXPECT_GT(colorAt().G, before.G + 0.2f);
+}
+
 TEST_F(ScenePictures, AShelfRightBeforeTheEyeIsGoneAndThePlayersCoverStays) {
     camera.background = Rgb(0x000000);
     const SceneObject& player = stage.Create("Player");
