@@ -89,17 +89,18 @@ void BSystem::Choose(PlaceableSO* kind) {
     turn_ = 0;
     if (!kind) building_.GiveBack();
     else if (!building_) building_ = Attention::Take(Attention::Mouse::TurnsView), building_.LetOthersOpen();
-    ShowModel();
+    ShowModel(kind);
     OnCurrentPlaceableSOChangedAction();
 }
 
-void BSystem::ShowModel() {
+void BSystem::ShowModel(PlaceableSO* kind) {
+    shown_ = kind;
     const std::vector<SceneObject*> before(preview->Children().begin(), preview->Children().end());
     for (SceneObject* child : before) Destroy(child);
     canPlace = false;
     preview->SetActive(false);
-    if (!currentPlaceableSO || !currentPlaceableSO->modelPrefab) return;
-    SceneObject& model = GetStage().Copy(*currentPlaceableSO->modelPrefab, preview.Get());
+    if (!kind || !kind->modelPrefab) return;
+    SceneObject& model = GetStage().Copy(*kind->modelPrefab, preview.Get());
     for (Collider* collider : model.GetAllInChildren<Collider>(/*includeInactive=*/true)) collider->SetEnabled(false);
 }
 
@@ -128,7 +129,6 @@ void BSystem::TakeUp(PlaceableObject& building) {
     editTarget_ = building;
     if (building.placeableSO->type != PlaceableSO::Type::Wall) turn_ = building.Owner().EulerAngles().y;
     building.Owner().SetActive(false);
-    ShowModel();
 }
 
 // Where it would stand
@@ -161,6 +161,17 @@ std::optional<Vec3> BSystem::FreeTileBefore(const Hit& hit) const {
     const Vec3 tile = middle + toHisSide * (PlaceableSO::ToNext / 2) - Up * (PlaceableSO::Storey / 2);
     const QueryFilter floors{.Layers = Layers::MaskOf("PlaceableFloor"), .Triggers = false, .WorldOf = &player_->Owner()};
     return OverlapBox({.Center = tile, .Half = Around}, floors).empty() ? std::optional(tile) : std::nullopt;
+}
+
+// Whoever looks at the upper end of stairs means the place above them, where they end in a storey.
+std::optional<Vec3> BSystem::TileAboveStairs(const Hit& hit) const {
+    constexpr float End = 0.5f;  // m
+    const PlaceableObject* stairs = OwnBuilding(*hit.Object);
+    if (!stairs || !stairs->placeableSO->nextFlight || SnapLayer() != Layers::IndexOf("FloorTrigger")) return std::nullopt;
+    const Vec3 above = stairs->Owner().Position() + Up * PlaceableSO::Storey;
+    const QueryFilter snaps{.Layers = 1u << SnapLayer(), .WorldOf = &player_->Owner()};
+    const bool isMeant = hit.Point.y > above.y - End && !OverlapBox({.Center = above, .Half = Vec3(End)}, snaps).empty();
+    return isMeant ? std::optional(above) : std::nullopt;
 }
 
 // On which the triggers lie that fit what he has chosen; 0 for an object.
@@ -232,7 +243,9 @@ std::optional<Hit> BSystem::FindAim() const {
 void BSystem::FindPlace(const Hit& aim) {
     const PlaceableSO& kind = *currentPlaceableSO;
     const bool isAtSnap = aim.Collider->IsTrigger();
-    const std::optional<Vec3> tile = isAtSnap ? std::nullopt : FreeTileBefore(aim);
+    std::optional<Vec3> tile;
+    if (!isAtSnap) tile = TileAboveStairs(aim);
+    if (!isAtSnap && !tile) tile = FreeTileBefore(aim);
     const SceneObject* snap = isAtSnap ? aim.Object : tile ? nullptr : NearestSnap(aim);
     isOnSnap_ = snap != nullptr;
     isBlocked_ = false;
@@ -248,6 +261,10 @@ void BSystem::FindPlace(const Hit& aim) {
         position = aim.Point + Up * kind.GetSize().y / 2.0f;
         if (kind.type == PlaceableSO::Type::Floor) position = InGrid(position);
     }
+    const PlaceableObject* stairs = player_->FlightBelow(kind, position);
+    if (stairs) rotation = stairs->Owner().Rotation() * AngleAxis(180, Up);
+    PlaceableSO* const fitting = stairs && !editTarget_ ? kind.nextFlight.Get() : currentPlaceableSO.Get();
+    if (shown_ != fitting) ShowModel(fitting);
 }
 
 // Nobody buys what he doesn't see.
@@ -325,11 +342,12 @@ std::string BSystem::WhatGoes() const {
     return names.empty() ? "" : fmt::format("Replaces {}. You get {} back", names, MoneyText(room_.Refund()));
 }
 
-// The same wall or floor. Otherwise what he has just built would turn red, and so would each wall of his rooms.
+// The same wall or floor in the same place. Otherwise what he has just built would turn red, and so would each wall of his
+// rooms.
 bool BSystem::StandsThereAlready() const {
     if (editTarget_ || currentPlaceableSO->type == PlaceableSO::Type::Object) return false;
     const PlaceableObject* building = room_.InTheWay ? OwnBuilding(room_.InTheWay->Owner()) : nullptr;
-    return building && building->placeableSO == currentPlaceableSO;
+    return building && building->placeableSO == shown_ && building->StandsAt(position);
 }
 
 PlaceableObject* BSystem::OwnBuilding(const SceneObject& target) const {
@@ -401,7 +419,7 @@ void BSystem::OfferToMove(const SceneObject& target) {
 void BSystem::Build(const std::optional<Hit>& aim) {
     if (aim) FindPlace(*aim);
     if (WantsTurn()) turn_ += currentPlaceableSO->type == PlaceableSO::Type::Wall ? 180 : 90;
-    room_ = player_->RoomFor(*currentPlaceableSO, position, rotation);
+    room_ = player_->RoomFor(*shown_, position, rotation);
     const bool isThere = aim && StandsThereAlready();
     const std::string whyNot = isThere ? "" : aim ? WhyNot() : WhereToBuild();
     canPlace = aim && !isThere && whyNot.empty();

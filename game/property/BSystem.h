@@ -57,6 +57,7 @@ private:
     void ShowPreview(bool isShown) const;
     const SceneObject* NearestSnap(const Hit& hit) const;
     std::optional<Vec3> FreeTileBefore(const Hit& hit) const;
+    std::optional<Vec3> TileAboveStairs(const Hit& hit) const;
     int SnapLayer() const;
     Vec3 InGrid(const Vec3& point) const;
     bool IsInView() const;
@@ -74,13 +75,14 @@ private:
     bool IsOnItsWay() const;
     void Sell();
     void PutAway();
-    void ShowModel();
+    void ShowModel(PlaceableSO* kind);
     void ShowKeys() const;
     void ShowAim(const std::string& note) const;
 
     Ref<PlacementModule> player_;
     Ref<BSystemUI> menu_;
     Ref<PlaceableObject> editTarget_;  // hidden meanwhile
+    Ref<PlaceableSO> shown_;           // what is chosen, or the next flight of those stairs
     Attention building_;
     PlacementModule::Room room_;  // for what is chosen, at this place and in this frame
     struct {

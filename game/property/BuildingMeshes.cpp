@@ -87,6 +87,15 @@ Mesh Stairs() {
     return build.Take();
 }
 
+// Before the first step of stairs that stand above others. The rest of the place is open for those who come up.
+Mesh StairsLanding() {
+    constexpr float Left = 0.35f, Depth = 0.85f;
+    MeshBuilder build;
+    build.SetColor(Board);
+    build.Box({(Left + Half) / 2, -0.003f, Depth / 2 - Half}, {Half - Left, Thin - 0.006f, Depth});
+    return build.Take();
+}
+
 // It rises along z. Two of them back to back are a gable.
 Mesh Roof() {
     constexpr float Rise = 2.2f;
@@ -251,6 +260,7 @@ const Meshes::Named Parts[] = {
     {"WoodenFloor", WoodenFloor},
     {"StoneFloor", StoneFloor},
     {"WoodenStairs", Stairs},
+    {"StairsLanding", StairsLanding},
     {"TiledRoof", Roof},
     {"HouseWall", Wall},
     {"HouseWallWindow", WallWithWindow},

@@ -41,6 +41,11 @@ std::vector<PlaceableObject::Snap> PlaceableObject::SnapsOf(PlaceableSO::Type ty
     return snaps;
 }
 
+bool PlaceableObject::StandsAt(const Vec3& place) const {
+    constexpr float SamePlace = 0.05f;  // m
+    return Distance(Owner().Position(), place) < SamePlace;
+}
+
 void PlaceableObject::OnStart() {
     placeableSO = PlaceableSO::GetPlaceableSO(*placeableSOUniqueName);
     if (!placeableSO) return;

@@ -21,6 +21,7 @@ public:
     };
     static std::vector<Snap> SnapsOf(PlaceableSO::Type type);
 
+    bool StandsAt(const Vec3& place) const;  // its middle
     void OnStart() override;
 
 private:

@@ -18,6 +18,7 @@ ASSET(PlaceableSO) {
     field("modelPrefab", &PlaceableSO::modelPrefab).Help("Around its middle, with colliders");
     field("price", &PlaceableSO::price).Range(0, 1'000'000'000);
     field("sellPrice", &PlaceableSO::sellPrice).Range(0, 1'000'000'000);
+    field("nextFlight", &PlaceableSO::nextFlight).Help("Of stairs: what is built in their place above them");
 }
 
 namespace {

@@ -31,6 +31,7 @@ public:
     Vec3 size{1, 1, 1};            // m, of an Object
     Ref<SceneObject> modelPrefab;  // around its middle; also the picture in the menu
     int32_t price = 0, sellPrice = 0;
+    Ref<PlaceableSO> nextFlight;  // of stairs: those that lead on from their upper end, and leave them room
 
     // They are loaded when a stage first asks. The first two give null when there is none.
     static PlaceableSO* GetPlaceableSO(std::string_view uniqueName);

@@ -220,16 +220,33 @@ std::vector<const PlaceableObject*> PlacementModule::CarriedBy(const PlaceableOb
     return carried;
 }
 
+const PlaceableObject* PlacementModule::FlightBelow(const PlaceableSO& kind, const Vec3& position) const {
+    if (!kind.nextFlight || !Place()) return nullptr;
+    const Vec3 below = position - Up * PlaceableSO::Storey;
+    const std::vector<PlaceableObject*> all = Place()->FindAll<PlaceableObject>();
+    const auto found = std::ranges::find_if(all, [&](const PlaceableObject* each) {
+        return each->placeableSO && each->placeableSO->nextFlight && each->StandsAt(below) &&
+               each->ownerId == Owner().Get<NetPlayer>()->id;
+    });
+    return found == all.end() ? nullptr : *found;
+}
+
+// Of two flights of stairs, one above the other: the upper one has no floor over the lower one, and leads back.
+static bool LeadsOn(const PlaceableSO& kind, const Vec3& position, const Quat& rotation, const PlaceableObject& building) {
+    const bool isBelow = building.StandsAt(position - Up * PlaceableSO::Storey);
+    if (!isBelow && !building.StandsAt(position + Up * PlaceableSO::Storey)) return false;
+    const PlaceableSO &other = *building.placeableSO, &lower = isBelow ? other : kind, &upper = isBelow ? kind : other;
+    return lower.nextFlight == &upper && Dot(rotation * Forward, building.Owner().Forward()) < -0.99f;
+}
+
 // Another kind of floor or wall comes in its place. Stairs also open the ceiling above them.
 bool PlacementModule::GivesWayTo(const PlaceableSO& kind, const Vec3& position, const PlaceableObject& building) const {
-    constexpr float SamePlace = 0.05f;  // m
     if (building.ownerId != Owner().Get<NetPlayer>()->id || !building.placeableSO) return false;
     const PlaceableSO& old = *building.placeableSO;
     if (kind.type == PlaceableSO::Type::Object || old.type != kind.type) return false;
-    const Vec3 above = building.Owner().Position() - position;
-    if (kind.type == PlaceableSO::Type::Floor && glm::distance(above, Up * PlaceableSO::Storey) < SamePlace)
+    if (kind.type == PlaceableSO::Type::Floor && building.StandsAt(position + Up * PlaceableSO::Storey))
         return CarriedBy(building).empty();
-    if (&old == &kind || glm::length(above) > SamePlace) return false;
+    if (&old == &kind || !building.StandsAt(position)) return false;
     return kind.CarriesMore() || !old.CarriesMore() || CarriedBy(building).empty();
 }
 
@@ -240,8 +257,11 @@ PlacementModule::Room PlacementModule::RoomFor(const PlaceableSO& kind, const Ve
     if (moved) gone.push_back(moved);
     while ((room.InTheWay = kind.CheckBox(position, rotation, Owner(), gone))) {
         PlaceableObject* building = room.InTheWay->Owner().GetInParents<PlaceableObject>();
-        if (!building || !GivesWayTo(kind, position, *building)) break;
-        room.Replaced.push_back(building);
+        if (!building || !building->placeableSO) break;
+        if (!LeadsOn(kind, position, rotation, *building)) {
+            if (!GivesWayTo(kind, position, *building)) break;
+            room.Replaced.push_back(building);
+        }
         gone.push_back(&building->Owner());
     }
     return room;
@@ -259,6 +279,7 @@ int32_t PlacementModule::Room::Refund() const {
 void PlacementModule::CmdPlace(const std::string& placeableSOUniqueName, const Vec3& position, const Quat& rotation) {
     const PlaceableSO* kind = PlaceableSO::GetPlaceableSO(placeableSOUniqueName);
     if (!kind || !propertyArea || !propertyArea->Contains(position)) return;
+    if (FlightBelow(*kind, position)) kind = kind->nextFlight.Get();
     const Room room = RoomFor(*kind, position, Upright(rotation));
     std::vector<LandRegister::Thing>& things = OwnHouse().Things;
     if (room.InTheWay || (things.size() >= LandRegister::MostThings && room.Replaced.empty())) return;

@@ -40,6 +40,8 @@ public:
         int32_t Refund() const;                        // for these
     };
     Room RoomFor(const PlaceableSO& kind, const Vec3& position, const Quat& rotation, const SceneObject* moved = nullptr) const;
+    // His stairs one storey below that place, if stairs are to be built there: the next flight leads back above them.
+    const PlaceableObject* FlightBelow(const PlaceableSO& kind, const Vec3& position) const;
     std::vector<const PlaceableObject*> CarriedBy(const PlaceableObject& building) const;  // would hang in the air without it
 
     void OnStartLocalPlayer() override;

@@ -84,6 +84,56 @@ TEST_F(Building, AnotherKindTakesThePlaceOfAFloorOrWall) {
     EXPECT_THAT(SeenBy(other), testing::Contains("Wall with door at 192 216 384"));
 }
 
+TEST_F(Building, StairsAboveStairsLeadBack) {
+    Order("Stairs", {1.92f, 0.08f, 1.92f}, 90);
+    Order("Wall", {1.92f, 2.16f, 3.84f});
+    for (const float x : {1.92f, 5.76f}) Order("Wooden floor", {x, 4.24f, 5.76f});
+    for (const float z : {1.92f, 9.6f}) Order("Wooden floor", {5.76f, 4.24f, z});
+    Stand(me, 1, {3, 4.4f, 6});
+    const auto hands = [] { return Me().Owner().GetInChildren<BSystem>(); };
+    me.Do([&] { hands()->Choose(PlaceableSO::GetPlaceableSO("Wooden floor")); });
+    Look(me, {1.9f, 4.2f, 2});
+    EXPECT_THAT(me.Do([] { return ui::OneFrameTexts(); }), testing::Contains("Sell or move this first: Stairs"));
+    me.Do([&] { hands()->Choose(PlaceableSO::GetPlaceableSO("Stairs")); });
+    for (const Vec3 aim : {Vec3(1.9f, 4.2f, 2), Vec3(1, 3, 0.5f), Vec3(3, 4.2f, 3), Vec3(3.4f, 4.32f, 3.3f)}) {
+        Look(me, aim);
+        EXPECT_TRUE(me.Do([&] { return hands()->canPlace; })) << aim.x << ' ' << aim.y << ' ' << aim.z;
+        EXPECT_NEAR(me.Do([&] { return hands()->position.y - ground.y; }), 4.24f, 0.01f);
+    }
+    Press(me, MouseButton::Left);
+    EXPECT_THAT(SeenBy(other), testing::IsSupersetOf({"Stairs at 192 8 192", "Upper stairs at 192 424 192"}));
+    Order("Stairs", {1.92f, 8.4f, 1.92f});
+    EXPECT_THAT(SeenBy(other), testing::Not(testing::Contains("Upper stairs at 192 840 192")))
+        << "they would end in a wall of steps";
+    Order("Stairs", {1.92f, 8.4f, 1.92f}, 90);
+    EXPECT_THAT(SeenBy(other), testing::Contains("Upper stairs at 192 840 192"));
+}
+
+TEST_F(Building, AStairwellIsClimbedFromFlightToFlight) {
+    for (const float storey : {0, 1, 2}) {
+        const float height = storey * PlaceableSO::Storey;
+        Order("Stairs", {1.92f, height + 0.08f, 1.92f}, 180 * storey);
+        for (const float side : {0, 90, 180, 270}) {
+            if (storey == 0 && side == 180) continue;  // the way in
+            Order("Wall", Vec3(1.92f, height + 2.16f, 1.92f) + AngleAxis(side, Up) * Forward * 1.92f, side);
+        }
+    }
+    Press(me, Key::Escape);
+    Stand(me, 1, {2.87f, 0.3f, 0.2f});
+    const auto place = [&] { return me.Do([&] { return PlaceOf(1) - ground; }); };
+    for (const Vec2 corner :
+         {Vec2(2.87f, 3.5f), Vec2(0.95f, 3.5f), Vec2(0.95f, 0.35f), Vec2(2.87f, 0.35f), Vec2(2.87f, 3.5f)}) {
+        const auto way = [&] { return Vec3(corner.x, 0, corner.y) - Flat(place()); };
+        for (int i = 0; i < 20 && Length(way()) > 0.3f; ++i) {
+            Look(me, place() + Up + Normalized(way()) * 20.0f);
+            me.Do([] { Input::Current().Press(Key::W); });
+            world.Run(0.2f);
+            me.Do([] { Input::Current().Release(Key::W); });
+        }
+    }
+    EXPECT_GT(place().y, 3 * PlaceableSO::Storey);
+}
+
 TEST_F(Building, FloorsAndWallsAreAimedPastFurnitureAndOntoRoofs) {
     Order("Table", {5.5f, 0.38f, 1.92f});
     Look(me, {5.5f, 0.7f, 1.92f});
