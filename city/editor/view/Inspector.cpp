@@ -30,12 +30,15 @@ std::vector<std::string> OptionsOf(const FieldType& type) {
     return std::ranges::count(names, "") ? std::vector<std::string>() : names;
 }
 
-// The type's own fields before those of its base, and references last: they are seldom changed by hand.
-std::vector<const Field*> InOrderOfUse(const TypeInfo& type) {
+// The type's own fields before those of its base, and references last: they are seldom changed by hand. While a street is
+// drawn, the panel is short, and begins with what has to be set before the street crosses others.
+std::vector<const Field*> InOrderOfUse(const TypeInfo& type, bool isForDrawing) {
     std::vector<const Field*> fields;
     for (const Field& field : type.Fields()) fields.push_back(&field);
     if (type.Base) std::ranges::rotate(fields, fields.begin() + std::ssize(type.Base->Fields()));
     std::ranges::stable_partition(fields, [](const Field* field) { return !field->Type->HasReferences(); });
+    const auto isFirst = [](const Field* field) { return field->Name == "laneCount" || field->Name == "oneWay"; };
+    if (isForDrawing) std::ranges::stable_partition(fields, isFirst);
     return fields;
 }
 
@@ -146,7 +149,7 @@ void Inspector::AddObject(SceneObject& object) {
     AddText(header, object.Name(),
             [this, target = Ref(object)](const std::string& name) { view_.Edit([&] { target->SetName(name); }); });
     if (!AddFoldOfAll(header)) return;
-    if (RoadTools::CanMove(*view_.Picked())) AddPlace(*view_.Picked());
+    if (RoadTools::CanMove(*view_.Picked()) && !view_.Pen().IsDrawing()) AddPlace(*view_.Picked());
 
     std::vector<Component*> components(object.Components().begin(), object.Components().end());
     std::ranges::stable_partition(components, [this](const Component* one) { return one == view_.Picked(); });
@@ -185,21 +188,31 @@ void Inspector::AddComponent(Component& component, bool isPicked) {
     const std::string key = fmt::format("{}", component.InstanceId());
     const std::optional<ui::Box> box = AddFold(body_, Field{.Name = component.Type().Name}.Title(), key, isPicked);
     if (!box) return;
+    if (!view_.Pen().IsDrawing()) AddActions(*box, component);
+    const auto changed = [this, target = Ref(component)](const Field& field) {
+        target->OnValidate();
+        view_.Tools().AfterChange(*target, field.Name);
+    };
+    AddFields(*box, component.Type(),
+              {.Key = key, .Find = [target = Ref(component)]() -> void* { return target.Get(); }, .Changed = changed},
+              /*unfoldsFirst=*/true);
+    if (view_.Pen().IsDrawing()) AddActions(*box, component);
+}
+
+void Inspector::AddActions(const ui::Box& box, Component& component) {
     const Ref<Component> target = component;
+    // Some lanes lead to a street or a line, and others to none. The other buttons stay in their places.
+    std::vector<EditAction> offered;
+    std::ranges::copy_if(EditAction::All(), std::back_inserter(offered),
+                         [&](const EditAction& action) { return action.IsOffered(component); });
+    std::ranges::stable_partition(offered, [](const EditAction& action) { return !action.Label.starts_with("Go to "); });
     std::optional<ui::Box> buttons;
-    for (const EditAction& action : EditAction::All()) {
-        if (!action.IsOffered(component)) continue;
-        if (!buttons) buttons = box->Grid(2);
+    for (const EditAction& action : offered) {
+        if (!buttons) buttons = box.Grid(2);
         OnClick(buttons->Button(std::string(action.Label)), [=, this] {
             if (target && action.IsOffered(*target)) view_.Edit([&] { action.Run(*target); });
         });
     }
-    const auto changed = [=, this](const Field& field) {
-        target->OnValidate();
-        view_.Tools().AfterChange(*target, field.Name);
-    };
-    AddFields(*box, component.Type(), {.Key = key, .Find = [target]() -> void* { return target.Get(); }, .Changed = changed},
-              /*unfoldsFirst=*/true);
 }
 
 // With an empty object, for components that need one of their own.
@@ -267,7 +280,7 @@ std::optional<ui::Box> Inspector::AddFold(const ui::Box& box, const std::string&
 // Fields.
 
 void Inspector::AddFields(const ui::Box& box, const TypeInfo& type, const Value& owner, bool unfoldsFirst) {
-    for (const Field* listed : InOrderOfUse(type)) {
+    for (const Field* listed : InOrderOfUse(type, view_.Pen().IsDrawing())) {
         const Field& field = *listed;
         if (!field.IsShown(type, owner.Find())) continue;
         const auto find = [&field, owner]() -> void* {

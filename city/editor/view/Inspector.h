@@ -49,6 +49,7 @@ private:
     void AddObject(SceneObject& object);
     void AddPlace(Object& picked);
     void AddComponent(Component& component, bool isPicked);
+    void AddActions(const ui::Box& box, Component& component);
     void AddNewObject(SceneObject* parent);
     void GiveComponent(SceneObject& object, const std::string& name);
     void AddLinks(std::span<SceneObject* const> objects);

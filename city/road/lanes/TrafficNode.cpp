@@ -445,16 +445,14 @@ void TrafficNode::Bake() {
 
     if (HasRightLanes() && lanes.empty() && !IgnoreEmptyLanes()) {
         const char* advice = trafficNodeType == TrafficNodeType::Default
-                                 ? " Make sure this node has the right-hand paths, otherwise, enable 'DestroyVehicle' "
-                                   "type if you want the car to be destroyed in a dead end."
+                                 ? " Lead a path on from there, or let cars vanish: choose \"DestroyVehicle\" as its type."
                                  : "";
-        Log::Information("{} has empty <b>right lanes</b> (green arrow).{}", GetHeader(), advice);
+        Log::Information("Cars that come to {} have no way on.{}", PathInScene(*this), advice);
     }
     if (HasLeftLanes() && externalLanes.empty() && !IgnoreEmptyLanes() && !NeighbourOf(*this)) {
         Log::Information(
-            "{} has empty <b>left lanes</b> (violet arrow). Make sure that the traffic node is connected to another "
-            "segment, otherwise, enable 'DestroyVehicle' type if you want the car to be destroyed in a dead end.",
-            GetHeader());
+            "No street leads on from {}. Draw one there, or let cars vanish: choose \"DestroyVehicle\" as its type.",
+            PathInScene(*this));
     }
     const bool sideHasPaths[] = {GetAnyPath(/*external=*/false) != nullptr, GetAnyPath(/*external=*/true) != nullptr};
     TrafficNodeExtension::IterateAllLanes(

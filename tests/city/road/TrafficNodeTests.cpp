@@ -257,8 +257,8 @@ TEST_F(TrafficNodes, WithoutATemplateOfPathsANodeIsSkipped) {
 TEST_F(TrafficNodes, BakingReportsWhatIsMissing) {
     TrafficNode& far = Far(30, 2);
     near.Bake();
-    EXPECT_TRUE(log.Contains("has empty <b>right lanes</b>"));
-    EXPECT_TRUE(log.Contains("has empty <b>left lanes</b>"));
+    EXPECT_TRUE(log.Contains("have no way on"));
+    EXPECT_TRUE(log.Contains("No street leads on from"));
 
     log.Clear();
     near.trafficNodeType = TrafficNodeType::DestroyVehicle;
