@@ -126,8 +126,10 @@ public:
 
     // Lines.
     void CreateParkingLine(bool bakes = true);
+    void CreateFrom(const ParkingLineData& line);
     void EditParkingLine(int index);
     void ClearParkingLine(int index);              // -1: all
+    bool CanBeLaidAgain() const;                   // all of them, beside another lane
     int FindLine(const TrafficNode& place) const;  // -1: it is no place
     const TrafficNode* FindPlaceInOtherRow() const;
     void TryToRemoveNodeFromParkingLine(const TrafficNode& place);

@@ -423,7 +423,7 @@ TEST_F(Editing, SegmentsArePlacedTurnedJoinedAndRemoved) {
     EXPECT_EQ(stage->FindAll<RoadSegment>().size(), 1u);
     EXPECT_FALSE(arm.GetAnyPath(/*external=*/true));
 
-    Do("click \"Connect and bake\"\nsee \"TrafficNode New/Roads/CrossRoadT1/TrafficNodes/TrafficNode3 has empty\"");
+    Do("click \"Connect and bake\"\nsee \"No street leads on from New/Roads/CrossRoadT1/TrafficNodes/TrafficNode3\"");
     Do("click \"Show it\"");
     EXPECT_EQ(&Picked<TrafficNode>(), first.TryToGetNode(2));
     Application::Current().Quit();
@@ -1274,6 +1274,41 @@ TEST_F(Editing, AStreetCanBeCrossedAgainOnceItsParkingPlacesAreGone) {
     EXPECT_EQ(stage->FindAll<RoadSegment>().size(), 5u);
 }
 
+TEST_F(Editing, AStreetWithParkingPlacesTakesStopsAndStreetsThatKeepClearOfThem) {
+    Open("Mine/New");
+    Show({0, 0, 0}, 520);
+    Draw({{-200, 0, -60}, {-150, 0, 0}, {200, 0, 0}});
+    for (const Vec3& lane : {Vec3(-40, 0, -2), Vec3(40, 0, 2)}) {
+        Click(lane);
+        Do("click \"Park across here\"\nwait 0.05\nclick \"Create the line\"");
+    }
+    Do("click \"Make a car park\"");
+    const auto places = [&] {
+        std::vector<Vec3> found;
+        for (const TrafficNode* node : stage->FindAll<TrafficNode>())
+            if (node->trafficNodeType == TrafficNodeType::Parking) found.push_back(node->Owner().Position());
+        std::ranges::sort(found, {}, [](const Vec3& place) { return std::pair(place.z > 0, place.x); });
+        return found;
+    };
+    const std::vector<Vec3> before = places();
+    ASSERT_EQ(before.size(), 8u);
+
+    Draw({{38, 0, -80}, {38, 0, 80}});
+    Do("see \"parking places are too near\"\npress Escape");
+    Click({100, 0, 2});
+    Do("click \"Add a stop here\"");
+    EXPECT_EQ(Picked<TrafficNode>().trafficNodeType, TrafficNodeType::TrafficPublicStop);
+    for (const float x : {-90, 150}) Draw({{x, 0, -80}, {x, 0, 80}});
+    const auto segments = stage->FindAll<RoadSegmentCreator>();
+    EXPECT_EQ(std::ranges::count_if(segments, [](const auto* segment) { return segment->Arms().size() == 4; }), 2);
+    ExpectAlike(places(), before);
+
+    const auto& carPark = *stage->FindFirst<TrafficAreaAuthoring>();
+    EXPECT_EQ(carPark.TryToGetNodes(TrafficAreaNodeType::Default).size(), 4u);
+    const TrafficNode& queue = *carPark.TryToGetNodes(TrafficAreaNodeType::Queue).front();
+    EXPECT_TRUE(queue.Owner().GetInParents<RoadSegmentCreator>()->HasParkingPlaces());
+}
+
 TEST_F(Editing, AStreetLeavesAJunctionAndReachesACornerOnTheSideWhereItLies) {
     Open("Scenes/SmallCity");
     Show({0, 0, 0}, 400);
@@ -1357,7 +1392,7 @@ TEST_F(Editing, LinesGetNodesAndPathsGetArrows) {
     const Path& across = Picked<Path>();
     Do("click \"Give an arrow\"");
     EXPECT_TRUE(across.HasCustomLight());
-    Do("click \"Take the arrow\"");
+    Do("click \"Remove the arrow\"");
     EXPECT_FALSE(across.HasCustomLight());
 
     Set("Path speed limit (km/h)", "fast");

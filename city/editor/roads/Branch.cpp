@@ -20,8 +20,8 @@ std::optional<Branch> Branch::At(Object* target, const Vec3& point) {
     branch.point_ = point;
     if (isBetween) {
         branch.middle_ = {lane->sourceTrafficNode->Owner().Position(), lane->connectedTrafficNode->Owner().Position()};
-    } else if (const Path* line = road->drawnStreet.CustomPath()) {
-        branch.middle_ = PathHelper::ControlPoints(*line);
+    } else {
+        branch.middle_ = road->drawnStreet.Line();
     }
     return branch;
 }
@@ -57,8 +57,7 @@ TrafficNode* Branch::ArmTowards(const Vec3& towards) const {
         if (arm) arm->goesWithStreet = isJunction;  // what was a bend has lanes of its own now, and needs a free arm
         return arm;
     }
-    Log::Information("No street can join {}, whose lanes or parking places were made one by one. Join the road beside it.",
-                     PathInScene(*road_));
+    Log::Information("No street can join {}, whose lanes were made by hand. Join the road beside it.", PathInScene(*road_));
     return nullptr;
 }
 

@@ -7,6 +7,7 @@
 #include "city/road/RoadSegmentCreator.h"
 #include "city/road/RoadSegmentPlacer.h"
 #include "city/road/TrafficLightHandler.h"
+#include "city/road/TrafficNodeExtension.h"
 #include "engine/base/Log.h"
 #include "engine/scene/EditAction.h"
 
@@ -71,7 +72,9 @@ EDIT_ACTION(Creator, "Keep as template", SaveAsTemplate);
 bool IsStraight(const Path& path) { return path.pathCurveType == PathCurveType::StraightLine; }
 
 // Where its lanes are told how many there are, and whether they all run one way.
-bool IsInStreet(const Path& path) { return !path.IsExternal() && CreatorOf(path) && IsDrawn(*CreatorOf(path)); }
+bool IsInStreet(const Path& path) {
+    return IsLaneOfStreet(path) && !path.IsExternal() && CreatorOf(path) && CreatorOf(path)->Arms().size() == 2;
+}
 
 bool IsInJunction(const Path& path) { return !path.IsExternal() && CreatorOf(path) && CreatorOf(path)->Arms().size() > 2; }
 
@@ -80,16 +83,18 @@ bool CanGetArrow(const Path& path) {
 }
 bool HasArrow(const Path& path) { return path.HasCustomLight() && CreatorOf(path); }
 
-// Places lie beside the outermost lane of a street, which is long enough for a car to swing into one and out again. The short
-// piece of a bus stop is not.
-bool CanPark(const Path& lane) {
+// Places lie beside the outermost lane of a street. Null, after a line in the log, where it has no room for a car to swing into
+// one and out again, such as at a bus stop.
+Path* LaneToPark(const Path& path) {
     constexpr float Shortest = 24;
-    if (lane.GetPathLength() < Shortest || !IsStraight(lane) || !lane.HasConnection() || !lane.connectedTrafficNode ||
-        lane.IsExternal() || lane.EnterOfCrossroad())
-        return false;
-    const Creator* creator = CreatorOf(lane);
-    return creator && !creator->IsParkingPlace(*lane.connectedTrafficNode) &&
-           lane.SourceLaneIndex() + 1 == lane.sourceTrafficNode->laneCount;
+    Path* lane = path.IsExternal() || !CreatorOf(path)
+                     ? nullptr
+                     : TrafficNodeExtension::GetOutermostPathTo(*path.sourceTrafficNode, *path.connectedTrafficNode);
+    if (!lane) Log::Information("Parking places lie beside a street of its own. Draw one here first.");
+    else if (!IsStraight(*lane) || lane->GetPathLength() < Shortest)
+        Log::Information("This piece of street is too short for parking places: cars need {:.0f} m.", Shortest);
+    else return lane;
+    return nullptr;
 }
 
 // A line that was being edited is not lost when something else is begun.
@@ -101,12 +106,14 @@ void GiveUpDraft(ParkingLineBuilder& parking) {
 constexpr int UsualPlaces = 4;
 
 template <ParkingStyle Style>
-void DraftPlaces(Path& lane) {
-    ParkingLineBuilder& parking = CreatorOf(lane)->Parking();
+void DraftPlaces(Path& path) {
+    Path* lane = LaneToPark(path);
+    if (!lane) return;
+    ParkingLineBuilder& parking = CreatorOf(path)->Parking();
     GiveUpDraft(parking);
     if (int& count = parking.tempParkingLineSettings.placeCount; count == 1) count = UsualPlaces;
     parking.tempParkingLineSettings.parkingPlaceSpacingOffset = RoomBeside(Style);
-    parking.DraftBeside(lane, View().PickedPoint(), Style);
+    parking.DraftBeside(*lane, View().PickedPoint(), Style);
     View().Pick(&parking);
 }
 
@@ -117,9 +124,9 @@ EDIT_ACTION(
 EDIT_ACTION(
     Path, "Give an arrow", [](Path& path) { CreatorOf(path)->lights.GiveArrow(path); }, CanGetArrow);
 EDIT_ACTION(
-    Path, "Take the arrow", [](Path& path) { CreatorOf(path)->lights.RemoveArrow(path); }, HasArrow);
-EDIT_ACTION(Path, "Park across here", DraftPlaces<ParkingStyle::Across>, CanPark);
-EDIT_ACTION(Path, "Park along here", DraftPlaces<ParkingStyle::Parallel>, CanPark);
+    Path, "Remove the arrow", [](Path& path) { CreatorOf(path)->lights.RemoveArrow(path); }, HasArrow);
+EDIT_ACTION(Path, "Park across here", DraftPlaces<ParkingStyle::Across>, IsLaneOfStreet);
+EDIT_ACTION(Path, "Park along here", DraftPlaces<ParkingStyle::Parallel>, IsLaneOfStreet);
 EDIT_ACTION(
     Path, "Add a node here", [](Path& path) { View().Pick(View().Tools().AddControlNode(path, View().PickedPoint())); },
     IsStraight);

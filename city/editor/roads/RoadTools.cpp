@@ -133,6 +133,12 @@ Path* LineOf(Object& picked) {
                : path;
 }
 
+bool IsLaneOfStreet(const Path& path) {
+    return path.SourceLaneIndex() >= 0 && path.connectedTrafficNode && !path.EnterOfCrossroad() &&
+           path.connectedTrafficNode->trafficNodeType != TrafficNodeType::Parking &&
+           path.sourceTrafficNode->trafficNodeType != TrafficNodeType::Parking;
+}
+
 // The tools.
 
 RoadTools::RoadTools(Scene& scene, SceneObject& shelf) : scene_(&scene), shelf_(shelf) {}
@@ -368,7 +374,7 @@ std::vector<TrafficNode*> RoadTools::StreetEndsBefore(const RoadSegmentCreator& 
     for (const TrafficNode* arm : segment.Arms()) {
         TrafficNode* end = NeighbourOf(*arm);
         const RoadSegmentCreator* street = end ? CreatorOf(*end) : nullptr;
-        if (street && street->drawnStreet.CustomPath() && !street->drawnStreet.joinsLanes &&
+        if (street && !street->drawnStreet.Line().empty() && !street->drawnStreet.joinsLanes &&
             Distance(end->Owner().Position(), arm->Owner().Position()) < Reach)
             ends.push_back(end);
     }
@@ -381,9 +387,8 @@ static bool CutStreetBelow(SceneObject& junction) {
     const std::vector<TrafficNode*> arms = junction.GetAllInChildren<TrafficNode>();
     if (arms.size() < 3 || IsConnected(junction)) return false;
     for (RoadSegmentCreator* street : junction.GetStage().FindAll<RoadSegmentCreator>()) {
-        const Path* line = street->drawnStreet.CustomPath();
-        if (!line) continue;
-        const std::vector<Vec3> points = PathHelper::ControlPoints(*line);
+        const std::vector<Vec3> points = street->drawnStreet.Line();
+        if (points.empty()) continue;
         const int stretch = PathHelper::NearestStretch(points, junction.Position());
         const Vec3 along = Normalized(Flat(points[stretch + 1] - points[stretch])), right = Cross(Up, along);
         const Vec3 place = PathHelper::NearestPoint(points[stretch], points[stretch + 1], junction.Position());

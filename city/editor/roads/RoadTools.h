@@ -25,6 +25,9 @@ Vec3 PlaceOf(Object& picked);
 // The line whose control nodes belong to it: a path's own, that of a control node, or the middle of a drawn street.
 Path* LineOf(Object& picked);
 
+// A lane between two crossings, where a line can be led through, and a stop or parking places may have room.
+bool IsLaneOfStreet(const Path& path);
+
 // What the gestures of the editing view do to roads. Whatever is no part of a road simply moves, turns and goes.
 class RoadTools {
 public:

@@ -239,7 +239,7 @@ static std::optional<StreetTo> FindStreetTo(TrafficNode& arm, RoadParent& roads)
 
 bool IsShortDeadEnd(const RoadSegmentCreator& street) {
     constexpr float Longest = 40;  // metres
-    return street.drawnStreet.CustomPath()->GetPathLength() < Longest &&
+    return PathHelper::LengthOf(street.drawnStreet.Line()) < Longest &&
            std::ranges::any_of(street.Arms(), [](const TrafficNode* end) { return !NeighbourOf(*end); });
 }
 

@@ -122,12 +122,50 @@ void RefillCarParks(const ParkingLineData& line) {
     }
 }
 
-void MendCarParks(const Stage& stage) {
-    using enum TrafficAreaNodeType;
-    const std::vector<ParkingLineBuilder*> rows = stage.FindAll<ParkingLineBuilder>();
-    if (std::ranges::any_of(rows, &ParkingLineBuilder::parkingBuilderMode)) return;  // the places of a draft will be back
-    const auto isLost = [](const Ref<TrafficNode>& node) { return !node; };
+CarParksInChange::CarParksInChange(const Stage& stage) : stage_(stage) {
     for (Area* area : stage.FindAll<Area>()) {
+        CarPark& carPark = before_.emplace_back(*area);
+        for (const Ref<TrafficNode>& place : area->TryToGetNodes(TrafficAreaNodeType::Default))
+            if (place) carPark.Places.push_back(place->Owner().Position());
+    }
+}
+
+void CarParksInChange::FindPlacesAgain(const CarPark& carPark) const {
+    using enum TrafficAreaNodeType;
+    constexpr float Near = 0.5f;  // metres
+    Area& area = *carPark.Area;
+    const std::span<const Ref<TrafficNode>> places = area.TryToGetNodes(Default);
+    if (std::ranges::all_of(places, [](const Ref<TrafficNode>& place) { return static_cast<bool>(place); })) return;
+    const auto wasThere = [&](const TrafficNode& node) {
+        return std::ranges::any_of(carPark.Places,
+                                   [&](const Vec3& place) { return Distance(place, node.Owner().Position()) < Near; });
+    };
+    const auto isOnlyOne = [&](const TrafficNode& node, TrafficAreaNodeType role) {
+        const auto nodes = area.TryToGetNodes(role);
+        return nodes.size() == 1 && nodes.front() == &node;
+    };
+    for (TrafficNode* node : stage_.FindAll<TrafficNode>()) {
+        const ParkingLineData* line =
+            node->trafficNodeType == TrafficNodeType::Parking && wasThere(*node) ? LineOf(*node) : nullptr;
+        if (!line || !line->SourcePath || area.HasNode(*node)) continue;
+        area.AddNode(*node, Default);
+        TrafficNode &start = *line->SourcePath->sourceTrafficNode, &end = *line->SourcePath->connectedTrafficNode;
+        if (isOnlyOne(start, Queue) && isOnlyOne(end, Exit)) continue;
+        for (const TrafficAreaNodeType role : {Enter, Queue, Exit}) area.nodeData[role].Nodes.clear();
+        const int queue = area.maxQueueCount;
+        StreetFittings::SetUpCarPark(area, LastChoiceBefore(start), start, end);
+        area.maxQueueCount = queue;
+    }
+}
+
+void CarParksInChange::Mend() {
+    using enum TrafficAreaNodeType;
+    const std::vector<ParkingLineBuilder*> rows = stage_.FindAll<ParkingLineBuilder>();
+    if (std::ranges::any_of(rows, &ParkingLineBuilder::parkingBuilderMode)) return;  // the places of a draft will be back
+    for (const CarPark& carPark : before_)
+        if (carPark.Area) FindPlacesAgain(carPark);
+    const auto isLost = [](const Ref<TrafficNode>& node) { return !node; };
+    for (Area* area : stage_.FindAll<Area>()) {
         if (std::erase_if(area->nodeData[Default].Nodes, isLost) > 0 && area->TryToGetNodes(Default).empty()) {
             SceneObject& object = area->Owner();
             const bool isAlone = object.Components().size() == 1 && object.ChildCount() == 0;

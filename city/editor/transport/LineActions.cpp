@@ -18,13 +18,6 @@ RoadSegmentCreator* CreatorOf(const Component& part) { return part.Owner().GetIn
 
 // Lines.
 
-// Between two crossings, where a line can be led through and a stop has room.
-bool IsStreet(const Path& path) {
-    return path.SourceLaneIndex() >= 0 && path.connectedTrafficNode && !path.EnterOfCrossroad() &&
-           path.connectedTrafficNode->trafficNodeType != TrafficNodeType::Parking &&
-           path.sourceTrafficNode->trafficNodeType != TrafficNodeType::Parking;
-}
-
 TrafficPublicRoute* LineThrough(const Path& path) {
     for (TrafficPublicRoute* line : path.GetStage().FindAll<TrafficPublicRoute>()) {
         if (std::ranges::count(line->routes, &path, &Ref<Path>::Get)) return line;
@@ -39,7 +32,7 @@ void LineFrom(Path& path) {
     View().Pick(&line);
 }
 
-EDIT_ACTION(Path, "Line from here", LineFrom, IsStreet);
+EDIT_ACTION(Path, "Line from here", LineFrom, IsLaneOfStreet);
 EDIT_ACTION(
     Path, "Go to its line", [](Path& path) { View().Pick(LineThrough(path)); }, LineThrough);
 bool IsBeingLaid(const TrafficPublicRoute&) { return View().Lines().IsDrawing(); }
@@ -69,6 +62,10 @@ struct NewStop {
 NewStop AddStop(Path& street, const Vec3& point) {
     RoadSegmentCreator* creator = CreatorOf(street);
     TrafficNode &from = *street.sourceTrafficNode, &to = *street.connectedTrafficNode;
+    if (!creator || (!street.IsExternal() && creator->drawnStreet.Line().empty())) {
+        Log::Information("A stop needs a drawn street whose lanes were not made by hand.");
+        return {};
+    }
     if (!street.IsExternal()) {
         const bool runsAlong = creator->GetNodeIndex(from) == 0;
         RoadSegmentCreator* rest = creator->drawnStreet.CutCustomPath(point);
@@ -91,24 +88,20 @@ NewStop AddStop(Path& street, const Vec3& point) {
     return {&stop, {&from, &stop, piece.TryToGetNode(piece.GetNodeIndex(stop) == 0), &to}};
 }
 
-bool CanHaveStop(const Path& path) {
-    const RoadSegmentCreator* creator = CreatorOf(path);
-    return IsStreet(path) && creator && (path.IsExternal() || creator->drawnStreet.CustomPath());
-}
-
 EDIT_ACTION(
     Path, "Add a stop here",
     [](Path& path) {
-        const RoadSegmentCreator* drawn = path.IsExternal() ? nullptr : CreatorOf(path);
-        const LaneRules rules(drawn ? *drawn->TryToGetNode(0) : *path.sourceTrafficNode,
-                              drawn ? *drawn->TryToGetNode(1) : *path.connectedTrafficNode);
+        const RoadSegmentCreator* creator = path.IsExternal() ? nullptr : CreatorOf(path);
+        const bool runsBack = creator && creator->GetNodeIndex(*path.sourceTrafficNode) == 1;
+        const LaneRules rules(runsBack ? *path.connectedTrafficNode : *path.sourceTrafficNode,
+                              runsBack ? *path.sourceTrafficNode : *path.connectedTrafficNode);
         const NewStop stop = AddStop(path, View().PickedPoint());
         if (!stop.Node) return;
         View().Tools().Connect();
         rules.GiveTo(stop.Along);
         View().Pick(stop.Node);
     },
-    CanHaveStop);
+    IsLaneOfStreet);
 
 }  // namespace
 

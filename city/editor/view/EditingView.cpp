@@ -177,10 +177,11 @@ void EditingView::Edit(const std::function<void()>& work) {
 void EditingView::GoOnWith(const std::function<void()>& work) {
     Report([&] {
         RememberCourses(GetStage());
+        CarParksInChange carParks(GetStage());
         work();
         MendParkedStreets(GetStage());
         MendLines(GetStage());
-        MendCarParks(GetStage());
+        carParks.Mend();
         if (!drag_ && !pen_.HasStreet()) faults_.TellNew(GetStage());
         return std::string();
     });
@@ -521,6 +522,7 @@ void EditingView::LetGo() {
 
 void EditingView::EndPens() {
     placing_.reset();
+    if (lines_.IsDrawing()) inspector_->Refresh();  // its button says "Done" no more
     lines_.End();
     if (pen_.IsDrawing()) Edit([this] { pen_.End(*tools_); });
 }

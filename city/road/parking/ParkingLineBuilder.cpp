@@ -290,6 +290,18 @@ bool ParkingLineBuilder::PutLineBack() {
     return !parkingBuilderMode;
 }
 
+void ParkingLineBuilder::CreateFrom(const ParkingLineData& line) {
+    DraftOf(line);
+    CreateParkingLine(/*bakes=*/false);
+    DiscardDraft();  // there was room for none
+}
+
+bool ParkingLineBuilder::CanBeLaidAgain() const {
+    return std::ranges::all_of(lineDatas, [](const ParkingLineData& line) {
+        return line.SourceType == ParkingConnectionSourceType::Path && line.SourcePath && !line.SavedExitPath.Nodes.empty();
+    });
+}
+
 void ParkingLineBuilder::ClearParkingLine(int index) {
     if (index < 0) {
         while (!lineDatas.empty()) ClearParkingLine(static_cast<int>(lineDatas.size()) - 1);

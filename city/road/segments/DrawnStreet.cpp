@@ -9,6 +9,7 @@
 #include "city/road/Roundabouts.h"
 #include "city/road/TrafficNodeExtension.h"
 #include "city/road/footpaths/TrafficNodeCrosswalk.h"
+#include "city/road/parking/ParkedRows.h"
 #include "city/road/segments/ClosedLine.h"
 #include "city/road/segments/PathLines.h"
 #include "city/road/segments/StreetBend.h"
@@ -28,8 +29,9 @@ Path* DrawnStreet::CustomPath() const {
 }
 
 std::vector<Vec3> DrawnStreet::Line() const {
-    const Path* line = CustomPath();
-    return line ? PathHelper::ControlPoints(*line) : LineOfLanes();
+    if (const Path* line = CustomPath()) return PathHelper::ControlPoints(*line);
+    const auto* parking = segment_.Owner().Get<ParkingLineBuilder>();
+    return parking && parking->CanBeLaidAgain() ? LineOfLanes() : std::vector<Vec3>();
 }
 
 void DrawnStreet::TakeUpAgain() {
@@ -167,8 +169,7 @@ static std::vector<Vec3> CutAt(std::vector<Vec3> points, const Vec3& end, const 
 
 RoadSegmentCreator* DrawnStreet::CutCustomPath(const Vec3& point, float gap) {
     constexpr float LeastLength = 15, Straight = 1;
-    const Path* line = CustomPath();
-    const std::vector<Vec3> points = line ? PathHelper::ControlPoints(*line) : std::vector<Vec3>();
+    const std::vector<Vec3> points = Line();
     if (points.size() < 2) return nullptr;
     const int stretch = PathHelper::NearestStretch(points, point);
     const Vec3 along = Normalized(points[stretch + 1] - points[stretch]);
@@ -183,10 +184,19 @@ RoadSegmentCreator* DrawnStreet::CutCustomPath(const Vec3& point, float gap) {
         Log::Information("The street bends there. {:.0f} m of it have to be straight.", gap);
         return nullptr;
     }
+    const auto isNear = [&](const Vec3& place) { return Distance(place, foot) < gap / 2 + RoomBesidePlaces; };
+    if (std::ranges::any_of(PlacesOf(segment_), isNear)) {
+        Log::Information("That is too near the parking places.");
+        return nullptr;
+    }
     const std::vector<Vec3> before = CutAt({points.begin(), points.begin() + stretch + 1}, ends[0], along);
     std::vector<Vec3> behind = CutAt({points.rbegin(), points.rend() - stretch - 1}, ends[1], -along);
     std::ranges::reverse(behind);
-    return &SplitInto(before, behind);
+    ParkedRows rows;
+    rows.TakeFrom(segment_);
+    RoadSegmentCreator& rest = SplitInto(before, behind);
+    rows.PutBeside(std::array{&segment_, &rest});
+    return &rest;
 }
 
 RoadSegmentCreator& DrawnStreet::SplitInto(std::span<const Vec3> points, std::span<const Vec3> pointsOfOther) {

@@ -7,6 +7,7 @@
 #include "city/road/RoadSegmentCreator.h"
 #include "city/road/RoadSegmentPlacer.h"
 #include "city/road/TrafficNodeExtension.h"
+#include "city/road/parking/ParkedRows.h"
 #include "city/road/segments/PathLines.h"
 #include "city/road/splines/StreetPlan.h"
 #include "city/utility/Bezier.h"
@@ -25,6 +26,7 @@ struct Course {
     std::vector<RoadSegmentCreator*> Continuations;  // drawn streets in line with it, which become part of it once it is cut
     TrafficNode *First = nullptr, *Last = nullptr;
     std::vector<Vec3> Points;  // of its middle
+    std::vector<Vec3> Places;  // for parking, beside it
     bool FirstIsOpen = false, LastIsOpen = false;
     bool RunsBack = false;  // one way, from the last point to the first
     bool IsRing = false;    // its ends are joined to each other
@@ -51,15 +53,17 @@ TrafficNode* NextTo(const TrafficNode& end, const RoadParent& roads) {
 bool HasRules(const TrafficNode& node, bool external) {
     bool has = false;
     TrafficNodeExtension::IteratePaths(node, external, [&](const Path& path) {
+        const TrafficNode* end = path.connectedTrafficNode.Get();
+        if (end && end->trafficNodeType == TrafficNodeType::Parking) return;
         has |= (path.TrafficGroup() & ~TrafficGroupType::Tram) != TrafficGroupMask().GetValue();
     });
     return has;
 }
 
 std::optional<Course> DrawnCourse(RoadSegmentCreator& street, const RoadParent& roads) {
-    const Path* line = street.drawnStreet.CustomPath();
-    if (!line) return std::nullopt;
-    Course course{&street, {}, street.TryToGetNode(0), street.TryToGetNode(1), PathHelper::ControlPoints(*line)};
+    const std::vector<Vec3> line = street.drawnStreet.Line();
+    if (line.empty()) return std::nullopt;
+    Course course{&street, {}, street.TryToGetNode(0), street.TryToGetNode(1), line, PlacesOf(street)};
     if (HasRules(*course.First, /*external=*/false) || HasRules(*course.Last, /*external=*/false)) return std::nullopt;
     course.FirstIsOpen = !NextTo(*course.First, roads);
     course.LastIsOpen = !NextTo(*course.Last, roads);
@@ -148,6 +152,7 @@ void LengthenBehind(Course& course, std::vector<Course>& others, const RoadParen
         if (runsBack) Reverse(*other);
         course.Continuations.push_back(other->Drawn);
         std::ranges::copy(other->Points, std::back_inserter(course.Points));
+        std::ranges::copy(other->Places, std::back_inserter(course.Places));
         course.Last = other->Last;
         course.LastIsOpen = other->LastIsOpen;
         others.erase(other);
@@ -384,6 +389,17 @@ JunctionPlan LayJunctionArms(Crossing& crossing, const std::vector<Course>& stre
         const Piece& piece = pieceOf(*lacksRoom);
         return {{}, NearEnd, piece.IsOpen ? piece.End : nullptr};
     }
+    const auto isOfPlaces = [&](const CutStreet& street) {
+        float reach = 0;
+        for (const Arm& arm : arms) {
+            const bool isOwn =
+                (street.Before && arm.Street == &street.Before->Plan) || (street.Behind && arm.Street == &street.Behind->Plan);
+            if (isOwn) reach = std::max(reach, Distance(arm.Position, crossing.Place) + RoomBesidePlaces);
+        }
+        const auto isNear = [&](const Vec3& place) { return Distance(place, crossing.Place) < reach; };
+        return std::ranges::any_of(street.Whole.Places, isNear);
+    };
+    if (std::ranges::any_of(crossing.Streets, isOfPlaces)) return {{}, "parking places are too near"};
     const auto isBlocked = [&](const Arm& arm) {
         return std::ranges::any_of(streets, [&](const Course& street) { return IsInTheWay(street, crossing, arm); });
     };
@@ -408,6 +424,11 @@ bool LayJunction(Crossing& crossing, const std::vector<Course>& streets, RoadSeg
     RoadSegmentCreator* junction = arms.empty() ? nullptr : placer.AddRoadSegmentCreator(crossing.Place);
     if (!junction) return false;
     BuildCrossing(*junction, arms);
+    ParkedRows rows;
+    for (const CutStreet& street : crossing.Streets) {
+        if (street.Whole.Drawn) rows.TakeFrom(*street.Whole.Drawn);
+        for (RoadSegmentCreator* part : street.Whole.Continuations) rows.TakeFrom(*part);
+    }
     for (CutStreet& street : crossing.Streets) {
         TakeContinuations(street.Whole, placer, roads);
         Shorten(street);
@@ -418,6 +439,12 @@ bool LayJunction(Crossing& crossing, const std::vector<Course>& streets, RoadSeg
         const auto piece = std::ranges::find(pieces, arms[i].Street, [](const Piece* one) { return &one->Plan; });
         roads.Join(*junction->TryToGetNode(static_cast<int>(i)), *(*piece)->End);
     }
+    std::vector<RoadSegmentCreator*> parts;
+    for (const CutStreet& street : crossing.Streets) {
+        for (RoadSegmentCreator* part : {street.Whole.Drawn, street.Rest})
+            if (part) parts.push_back(part);
+    }
+    rows.PutBeside(parts);
     return true;
 }
 
@@ -512,7 +539,7 @@ std::optional<StreetWithoutRoom> FindPlaceWithoutRoom(RoadSegmentCreator& street
     });
     if (paths.empty()) return std::nullopt;
     const PathWithin& path = *std::ranges::max_element(paths, {}, &PathWithin::Crosses);
-    constexpr const char* Fixed = "there are parking places, a junction, or lanes that were made one by one or closed to some";
+    constexpr const char* Fixed = "there is a junction, or a lane that was made by hand or closed to some";
     return StreetWithoutRoom{path.Middle(), path.Crosses ? Fixed : nullptr};
 }
 

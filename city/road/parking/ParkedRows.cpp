@@ -1,0 +1,88 @@
+#include "city/road/parking/ParkedRows.h"
+
+#include "city/road/PathHelper.h"
+#include "city/road/RoadSegmentCreator.h"
+#include "city/road/TrafficNodeExtension.h"
+#include "engine/scene/SceneObject.h"
+
+namespace city {
+
+std::vector<Vec3> PlacesOf(const RoadSegmentCreator& street) {
+    std::vector<Vec3> places;
+    for (const Ref<TrafficNode>& node : street.createdTrafficNodes)
+        if (node && street.IsParkingPlace(*node)) places.push_back(node->Owner().Position());
+    return places;
+}
+
+static void MovePoints(ParkingLineData& row, const auto& move) {
+    row.ParkingLineSettings.lineStartPointLocal = move(row.ParkingLineSettings.lineStartPointLocal);
+    for (TempParkingPathData* path : {&row.SavedEnterPath, &row.SavedExitPath})
+        for (TempParkingPathNodeData& node : path->Nodes) node.LocalPosition = move(node.LocalPosition);
+}
+
+void ParkedRows::TakeFrom(RoadSegmentCreator& street) {
+    auto* parking = street.Owner().Get<ParkingLineBuilder>();
+    if (!parking) return;
+    if (parking->parkingBuilderMode && !parking->PutLineBack()) parking->DiscardDraft();
+    while (!parking->lineDatas.empty()) {
+        parking->EditParkingLine(0);
+        ParkingLineData& row = rows_.emplace_back(parking->editedLine.front());
+        MovePoints(row, [&](const Vec3& point) { return street.Owner().ToWorld(point); });
+        parking->DiscardDraft();
+    }
+    street.drawnStreet.TakeUpAgain();
+}
+
+// The lane onto which its cars come back.
+static Path* LaneBeside(const ParkingLineData& row, std::span<RoadSegmentCreator* const> streets) {
+    const Vec3 point = row.SavedExitPath.Nodes.back().LocalPosition;
+    Path* nearest = nullptr;
+    float least = INFINITY;
+    for (const RoadSegmentCreator* street : streets) {
+        for (const TrafficNode* node : street->Arms()) {
+            TrafficNodeExtension::IteratePaths(*node, /*external=*/false, [&](Path& lane) {
+                const TrafficNode* end = lane.connectedTrafficNode.Get();
+                const float distance = PathHelper::DistanceTo(lane.WaypointPositions(), point);
+                if (!end || street->IsParkingPlace(*end) || distance >= least) return;
+                least = distance;
+                nearest = &lane;
+            });
+        }
+    }
+    return nearest;
+}
+
+// The ways into the places run along the lane until they swing in, and that begins elsewhere now.
+static void FollowLane(ParkingLineData& row, const Path& lane) {
+    std::vector<TempParkingPathNodeData>& nodes = row.SavedEnterPath.Nodes;
+    int& shared = row.ParkingLineSettings.nodeCloneCount;
+    if (shared < 1 || shared >= std::ssize(nodes)) return;
+    const Vec3 swingsIn = nodes[shared].LocalPosition;
+    const std::vector<Vec3> road = lane.WaypointPositions();
+    const int next = PathHelper::NearestStretch(road, swingsIn) + 1;
+    const Vec3 along = Normalized(road[next] - road[next - 1]);
+    std::vector<TempParkingPathNodeData> lead(next, nodes.front());
+    for (int i = 0; i < next; ++i) lead[i].LocalPosition = road[i];
+    while (lead.size() > 1 && Dot(lead.back().LocalPosition - swingsIn, along) > -1) lead.pop_back();
+    for (auto& [offsets, turn] : row.EnterPathOffsets) {
+        offsets.erase(offsets.begin(), offsets.begin() + std::min<std::ptrdiff_t>(shared, std::ssize(offsets)));
+        if (!offsets.empty()) offsets.insert(offsets.begin(), lead.size(), Zero);
+    }
+    nodes.erase(nodes.begin(), nodes.begin() + shared);
+    nodes.insert(nodes.begin(), lead.begin(), lead.end());
+    shared = static_cast<int>(lead.size());
+}
+
+void ParkedRows::PutBeside(std::span<RoadSegmentCreator* const> streets) {
+    for (ParkingLineData& row : std::exchange(rows_, {})) {
+        Path* lane = LaneBeside(row, streets);
+        if (!lane) continue;
+        FollowLane(row, *lane);
+        row.SourcePath = lane;
+        auto& street = *lane->Owner().GetInParents<RoadSegmentCreator>();
+        MovePoints(row, [&](const Vec3& point) { return street.Owner().ToLocal(point); });
+        street.Parking().CreateFrom(row);
+    }
+}
+
+}  // namespace city
