@@ -45,6 +45,7 @@ public:
     // after a line in the log, too near an end or in a bend.
     static constexpr float Gap = 5;
     RoadSegmentCreator* CutCustomPath(const Vec3& point, float gap = Gap);
+    bool ShortenCustomPath(const TrafficNode& end, float metres);  // false where too little would be left
     // Joins its ends to a ring with round corners. A second street takes a part of it, since no segment is its own neighbour.
     // False, after a line in the log, when that is too small.
     bool CloseCustomPath();

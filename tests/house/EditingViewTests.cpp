@@ -1002,6 +1002,22 @@ TEST_F(Editing, StreetsFollowAJunctionThatIsDraggedFarOrTurnedOrGetsAnArm) {
     }
 }
 
+TEST_F(Editing, AJunctionKeepsItsStreetsWhenItIsDraggedPastAStopOrFromParkingPlaces) {
+    Open("Mine/New");
+    Show({0, 0, 0}, 520);
+    Draw({{-200, 0, 0}, {200, 0, 0}});
+    Draw({{0, 0, -100}, {0, 0, 100}});
+    Click({38, 0, 2});
+    Do("click \"Add a stop here\"\npress Escape");
+    Click({-150, 0, -2});
+    Do("click \"Park across here\"\nwait 0.05\nclick \"Create the line\"\npress Escape");
+    log.Clear();
+    Drag({0, 0, 0}, {48, 0, 16});
+    for (const TrafficNode* arm : Picked<RoadSegmentCreator>().Arms()) EXPECT_TRUE(NeighbourOf(*arm));
+    ASSERT_EQ(log.Lines().size(), 1u) << "no kinks";
+    EXPECT_TRUE(log.Contains("The stop at"));
+}
+
 TEST_F(Editing, AJunctionPushesItsShortDeadEndsAlong) {
     Open("Mine/New");
     Show({0, 0, 0}, 400);

@@ -374,8 +374,8 @@ std::vector<TrafficNode*> RoadTools::StreetEndsBefore(const RoadSegmentCreator& 
     for (const TrafficNode* arm : segment.Arms()) {
         TrafficNode* end = NeighbourOf(*arm);
         const RoadSegmentCreator* street = end ? CreatorOf(*end) : nullptr;
-        if (street && !street->drawnStreet.Line().empty() && !street->drawnStreet.joinsLanes &&
-            Distance(end->Owner().Position(), arm->Owner().Position()) < Reach)
+        const bool isDrawn = street && (street->drawnStreet.CustomPath() || street->HasParkingPlaces());
+        if (isDrawn && !street->drawnStreet.joinsLanes && Distance(end->Owner().Position(), arm->Owner().Position()) < Reach)
             ends.push_back(end);
     }
     return ends;

@@ -188,6 +188,13 @@ static bool IsDetour(std::span<const Vec3> line) {
     return PathHelper::LengthOf(line) > Longest * Distance(line.front(), line.back());
 }
 
+// A junction that was dragged onto a street: the street begins ahead of the arm then.
+static void ShortenBefore(const TrafficNode& arm, const TrafficNode& end) {
+    auto* street = end.Owner().GetInParents<RoadSegmentCreator>();
+    const float lack = DrawnStreet::Gap - Dot(end.Owner().Position() - arm.Owner().Position(), arm.Owner().Forward());
+    if (street && lack > 0) street->drawnStreet.ShortenCustomPath(end, lack);
+}
+
 // A drawn street, seen from the junction before which it ends.
 struct StreetTo {
     RoadSegmentCreator& Street;
@@ -205,10 +212,21 @@ struct StreetTo {
                !Street.drawnStreet.FindSharpBend();
     }
     bool HasRoom() const {
-        constexpr float Shortest = 20;  // metres between two segments for a street of its own
-        return !Next || Distance(Next->Owner().Position(), Arm.Owner().Position()) >= Shortest;
+        constexpr float Shortest = 20, LongestPiece = 60;  // metres between two segments for a street of its own
+        if (!Next) return true;
+        // The junction may have been dragged across a short piece, such as that of a stop.
+        const Vec3 way = Next->Owner().Position() - Arm.Owner().Position();
+        const bool isBehind = Dot(way, Arm.Owner().Forward()) < 0 && PathHelper::LengthOf(Line()) < LongestPiece;
+        return Length(way) >= Shortest && !isBehind;
     }
     void JoinAcross(RoadSegmentPlacer& placer) {
+        if (FarEnd.trafficNodeType == TrafficNodeType::TrafficPublicStop ||
+            End.trafficNodeType == TrafficNodeType::TrafficPublicStop) {
+            const Vec3 place = FarEnd.Owner().Position();
+            Log::Warning("The stop at {:.0f}, {:.0f} had no room beside the junction, and is gone. Add it elsewhere.", place.x,
+                         place.z);
+        }
+        ShortenBefore(Arm, *Next);
         placer.DestroySegment(*Street.Owner().Get<RoadSegment>());
         Roads.Join(Arm, *Next);
     }
@@ -239,15 +257,25 @@ static std::optional<StreetTo> FindStreetTo(TrafficNode& arm, RoadParent& roads)
 
 bool IsShortDeadEnd(const RoadSegmentCreator& street) {
     constexpr float Longest = 40;  // metres
-    return PathHelper::LengthOf(street.drawnStreet.Line()) < Longest &&
+    const std::vector<Vec3> line = street.drawnStreet.Line();
+    return !line.empty() && PathHelper::LengthOf(line) < Longest &&
            std::ranges::any_of(street.Arms(), [](const TrafficNode* end) { return !NeighbourOf(*end); });
+}
+
+// A street with parking places keeps its course. What is laid anew is the short way to it, which was dragged out of shape.
+static bool JoinAgain(TrafficNode& arm, RoadParent& roads) {
+    TrafficNode* end = NeighbourOf(arm);
+    if (!end || !AreInLine(arm, *end) || !HasKinkBefore(arm)) return false;
+    roads.Join(arm, *end);
+    return true;
 }
 
 bool LeadStreetAnew(TrafficNode& arm, RoadSegmentPlacer& placer) {
     constexpr float Gap = DrawnStreet::Gap;
     auto* roads = arm.Owner().GetInParents<RoadParent>();
     std::optional<StreetTo> street = roads ? FindStreetTo(arm, *roads) : std::nullopt;
-    if (!street || street->CanBeFollowed()) return false;
+    if (!street) return roads && JoinAgain(arm, *roads);
+    if (street->CanBeFollowed()) return false;
     if (!street->HasRoom()) {
         street->JoinAcross(placer);
         return true;

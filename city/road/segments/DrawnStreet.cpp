@@ -199,6 +199,26 @@ RoadSegmentCreator* DrawnStreet::CutCustomPath(const Vec3& point, float gap) {
     return &rest;
 }
 
+bool DrawnStreet::ShortenCustomPath(const TrafficNode& end, float metres) {
+    constexpr float LeastLength = 15, LeastStretch = 1;
+    std::vector<Vec3> line = Line();
+    if (PathHelper::LengthOf(line) < metres + LeastLength) return false;
+    const bool isFirst = segment_.GetNodeIndex(end) == 0;
+    if (isFirst) std::ranges::reverse(line);
+    const auto lastStretch = [&] { return line.back() - line[line.size() - 2]; };
+    while (line.size() > 2 && Length(lastStretch()) < metres + LeastStretch) {
+        metres -= Length(lastStretch());
+        line.pop_back();
+    }
+    line.back() -= Normalized(lastStretch()) * metres;
+    if (isFirst) std::ranges::reverse(line);
+    ParkedRows rows;
+    rows.TakeFrom(segment_);
+    SetCustomPath(line);
+    rows.PutBeside(std::array{&segment_});
+    return true;
+}
+
 RoadSegmentCreator& DrawnStreet::SplitInto(std::span<const Vec3> points, std::span<const Vec3> pointsOfOther) {
     joinsLanes = false;
     TrafficNode* last = segment_.TryToGetNode(1);
