@@ -1,5 +1,6 @@
 #include "city/graph/PathGraph.h"
 
+#include "city/utility/VectorExtensions.h"
 #include "engine/base/Memory.h"
 
 #include <algorithm>
@@ -92,13 +93,9 @@ PositionOnRoad PathGraph::GetPositionOnRoad(int path, float distance) const {
 }
 
 int PathGraph::GetTargetWaypointIndexByPoint(int path, const Vec3& place) const {
-    const std::span<const RouteNodeData> nodes = GetRouteNodes(path);
-    for (int i = 0; i + 1 < static_cast<int>(nodes.size()); ++i) {
-        const Vec3 way = Flat(nodes[i + 1].Position - nodes[i].Position);
-        const Vec3 passed = Flat(place - nodes[i].Position);
-        if (Dot(way, passed) > 0 && LengthSquared(way) >= LengthSquared(passed)) return i + 1;
-    }
-    return -1;
+    std::vector<Vec3> points;
+    for (const RouteNodeData& node : GetRouteNodes(path)) points.push_back(node.Position);
+    return VectorExtensions::FindPointAhead(points, place);
 }
 
 // The point of a path that is closest to a place, and the route node after it.

@@ -171,6 +171,21 @@ Vec3 FindNearestPointOnLine(std::span<const Vec3> points, const Vec3& targetPoin
     return nearest;
 }
 
+// Where the line bends back, the place may be as far along another stretch, on the far leg. The nearest one counts.
+int FindPointAhead(std::span<const Vec3> points, const Vec3& place) {
+    int ahead = -1;
+    float shortest = std::numeric_limits<float>::max();
+    for (size_t i = 1; i < points.size(); ++i) {
+        if (!IsBetween3DSpace(points[i - 1], points[i], place)) continue;
+        const float distance = LengthSquared(
+            Flat(NearestPointOnLine(Flat(points[i - 1]), Flat(points[i] - points[i - 1]), Flat(place)) - Flat(place)));
+        if (distance >= shortest) continue;
+        shortest = distance;
+        ahead = static_cast<int>(i);
+    }
+    return ahead;
+}
+
 Quat RoundAngle(const Quat& rotation, float roundAngle) {
     if (roundAngle == 0) return rotation;
     Vec3 angles = ToEuler(rotation);

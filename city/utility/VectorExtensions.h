@@ -104,6 +104,9 @@ inline Vec3 FindNearestPointOnLine(const Vec3& origin, const Vec3& direction, co
 }
 // Over the endless lines through neighbouring points. The zero vector for fewer than two.
 Vec3 FindNearestPointOnLine(std::span<const Vec3> points, const Vec3& targetPoint);
+// The index of the point that somebody who follows the line heads for at this place; -1 before the line, beyond it and outside
+// its corners. Heights don't matter.
+int FindPointAhead(std::span<const Vec3> points, const Vec3& place);
 
 inline const Vec3& PositionOf(const Vec3& point) { return point; }
 Vec3 PositionOf(const SceneObject& target);

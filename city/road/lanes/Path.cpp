@@ -130,13 +130,7 @@ float Path::GetPathLength(int startIndex, int endIndex) const {
 }
 
 int Path::GetTargetWaypointIndexByPoint(const Vec3& point) const {
-    for (size_t i = 1; i < wayPoints.size(); ++i) {
-        const PathNode *from = wayPoints[i - 1].Get(), *to = wayPoints[i].Get();
-        if (from && to && VectorExtensions::IsBetween3DSpace(from->Owner().Position(), to->Owner().Position(), point)) {
-            return static_cast<int>(i);
-        }
-    }
-    return -1;
+    return VectorExtensions::FindPointAhead(WaypointPositions(), point);
 }
 
 Vec3 Path::GetMiddlePosition() const {

@@ -1,5 +1,7 @@
 #include "city/traffic/obstacles/TrafficBays.h"
 
+#include "engine/base/Random.h"
+
 namespace city::TrafficBays {
 
 using namespace TrafficObstacleUtils;
@@ -95,11 +97,12 @@ bool WouldTouch(const Road& road, const CarHashData& car, int wayIn, const CarHa
 }
 
 // Of several that wait for one gap, each goes first for a moment. Else all would set out when it comes, none seeing the others.
+// The order is drawn anew each time: one who always came after a neighbour would wait for as long as that one finds no gap.
 bool GoesBefore(const Road& road, const CarHashData& one, const CarHashData& other) {
     constexpr float Moment = 0.25f;  // seconds
-    constexpr int Turns = 8;
-    const auto rank = [turn = static_cast<int>(road.Time / Moment)](const CarHashData& car) {
-        return std::pair((car.Entity.Index + turn) % Turns, car.Entity.Index);
+    const auto rank = [turn = static_cast<uint32_t>(road.Time / Moment)](const CarHashData& car) {
+        const auto index = static_cast<uint32_t>(car.Entity.Index);
+        return std::pair(RandomGenerator::FromIndex(turn * 65537 + index).NextUInt(), index);
     };
     return rank(one) < rank(other);
 }

@@ -20,16 +20,6 @@ int TurnOf(const PathData& path, const Vec3& end, const LocalTransform& car) {
     return Cross(car.Forward(), end - car.Position).y > 0 ? 1 : -1;
 }
 
-// The segment of a path on which another one joins it.
-int SegmentOf(std::span<const RouteNodeData> nodes, const Vec3& place) {
-    const int last = std::max(static_cast<int>(nodes.size()) - 2, 0);
-    for (int i = 0; i < last; ++i) {
-        const Vec3 along = Flat(nodes[i + 1].Position - nodes[i].Position), to = Flat(place - nodes[i].Position);
-        if (Dot(along, to) > 0 && LengthSquared(along) >= LengthSquared(to)) return i;
-    }
-    return last;
-}
-
 // Several cars may choose one place. The first to turn towards it books it, and the others choose again before they do.
 bool IsParkingPlaceTaken(const EntityManager& entities, Entity node) {
     const auto* settings = entities.TryGet<TrafficNodeSettingsComponent>(node);
@@ -53,7 +43,7 @@ float EnterNextPath(const PathGraph& graph, const Vec3& position, Route route) {
     const PathData& next = graph.GetPathData(to.NextGlobalPathIndex);
     const std::span<const RouteNodeData> nodes = graph.GetRouteNodes(next);
     const bool joins = to.PathConnectionType == PathConnectionType::PathPoint;
-    const int passed = joins ? SegmentOf(nodes, to.Destination) : 0;
+    const int passed = joins ? TrafficChangeLaneUtils::GetNodeAhead(graph, to.NextGlobalPathIndex, to.Destination) - 1 : 0;
 
     path.LocalPathNodeIndex = joins ? std::min(passed + 1, static_cast<int>(nodes.size()) - 1) : 0;
     path.PreviousDestination = joins ? nodes[passed].Position : path.DestinationWayPoint;

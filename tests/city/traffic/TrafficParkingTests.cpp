@@ -233,6 +233,37 @@ TEST(Parking, ACarBacksOutOfAPlaceAcrossTheRoadBetweenOthers) {
     EXPECT_EQ(city.Figures().Overlaps, 0);
 }
 
+// The place is as near to the lane's start as the end of its first leg.
+TEST(Parking, ACarGoesOnAlongAStreetThatBendsBack) {
+    TestCity city(8);
+    const int street = city.Roads.Path({{0, 0, 0}, {-150, 0, 0}, {-150, 0, -60}, {0, 0, -60}, {200, 0, -60}}, 8);
+    const int out = city.Roads.Path({{-80, 0, -64}, {-78, 0, -64}, {-70, 0, -60}}, 4);
+    city.Roads.Join(out, street);
+    city.Roads.Build();
+    const Entity car = city.Car(out, 0);
+    for (int second = 0; second < 20; ++second) {
+        city.Run(1);
+        ASSERT_NEAR(city.Position(car).z, -62, 3);
+    }
+    EXPECT_GT(city.Position(car).x, 0);
+}
+
+// The one before it finds no gap, and would take part of the same ground.
+TEST(Parking, ACarLeavesItsPlaceWhileItsNeighbourCannot) {
+    TestCity city(8);
+    const int street = city.Roads.Path({{0, 0, 0}, {0, 0, 400}}, 8);
+    const int out = AddPlaceAcross(city.Roads, street, 50).Out, outBefore = AddPlaceAcross(city.Roads, street, 54).Out;
+    city.Roads.Build();
+    const Entity held = city.Car(outBefore, 0);
+    for (int i = 0; i < 7; ++i) city.Entities.Create(CarTag());
+    const Entity free = city.Car(out, 0);
+    city.ParkedCar(street, 57);
+    city.Run(20);
+    EXPECT_GT(city.Position(held).x, 7);
+    EXPECT_LT(city.Position(free).x, 3);
+    EXPECT_EQ(city.Figures().Overlaps, 0);
+}
+
 // The first one stops halfway for a while, as it does for somebody who walks there.
 TEST(Parking, TwoCarsBackOutOfPlacesAcrossTheRoadOneAfterTheOther) {
     constexpr float Apart = 8;

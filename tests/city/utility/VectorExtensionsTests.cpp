@@ -91,6 +91,9 @@ TEST(VectorExtensions, NearestAndClosest) {
     const std::vector<Vec3> road{{0, 0, 0}, {10, 0, 0}, {10, 0, 10}};
     ExpectNear(FindNearestPointOnLine(road, {9, 0, 4}), {10, 0, 4});
     EXPECT_EQ(FindNearestPointOnLine(std::span(road).first(1), {9, 0, 4}), Zero);
+    const std::vector<Vec3> bentBack{{0, 0, 0}, {100, 0, 0}, {100, 0, 40}, {0, 0, 40}};
+    EXPECT_EQ(FindPointAhead(bentBack, {20, 0, 39}), 3);
+    EXPECT_EQ(FindPointAhead(bentBack, {20, 0, 1}), 1);
     EXPECT_EQ(FindClosestTarget(road, {10, 1, 6}), road[2]);
     EXPECT_EQ(FindClosestTarget(std::vector<Vec3>{{1, 0, 0}, {-1, 0, 0}}, Zero), Vec3(1, 0, 0));
     EXPECT_EQ(FindClosestTarget(Zero, {1, 0, 0}, {-1, 0, 0}), Vec3(-1, 0, 0));
