@@ -28,6 +28,13 @@ Area* AreaOf(const TrafficNode& node) {
     return nullptr;
 }
 
+bool LeadsElsewhere(const RoadSegmentCreator& segment, const TrafficNode& from, const TrafficNode& node) {
+    return std::ranges::any_of(segment.createdTrafficNodes, [&](const Ref<TrafficNode>& other) {
+        return other && other != &node && !segment.IsParkingPlace(*other) &&
+               TrafficNodeExtension::GetOutermostPathTo(from, *other);
+    });
+}
+
 // The last node on the way there that cars can still avoid: where the street leaves a crossing. Null: there is none.
 TrafficNode* LastChoiceBefore(const TrafficNode& start) {
     std::set<const TrafficNode*> passed;
@@ -41,7 +48,7 @@ TrafficNode* LastChoiceBefore(const TrafficNode& start) {
             if (other && !segment->IsParkingPlace(*other) && TrafficNodeExtension::GetOutermostPathTo(*other, *before))
                 from.push_back(other.Get());
         }
-        if (from.size() != 1) return before;
+        if (from.size() != 1 || LeadsElsewhere(*segment, *from.front(), *before)) return before;
         node = from.front();
     }
     return nullptr;

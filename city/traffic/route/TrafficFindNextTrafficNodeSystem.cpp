@@ -82,7 +82,7 @@ struct TrafficFindNextTrafficNodeSystem : System {
     }
 
     // The way on from this lane is closed to such cars, but perhaps not the one beside: the car changes over at the node. Where
-    // only the place behind is taken, like the entrance of a full car park, it waits.
+    // only the place behind is taken, it waits.
     bool ContinueOnParallelPath(const PathGraph& graph, TrafficGroupType group,
                                 TrafficDestinationComponent& destination) const {
         const EntityManager& entities = Entities();

@@ -1,5 +1,6 @@
 #include "city/traffic/route/TrafficNodeChoice.h"
 
+#include "city/transport/Components.h"
 #include "engine/base/Random.h"
 
 namespace city {
@@ -8,13 +9,18 @@ namespace {
 constexpr int MaxSearchAttemptCount = 17;
 constexpr uint32_t SeedStep = 1337;
 
+// What a car does about a street that leads to an area, such as a car park, whose queue is full.
+enum class FullQueue : int { Avoid, Join };
+
 bool IsOpen(const EntityManager& entities, const PathGraph& graph, const PathConnectionElement& exit,
-            const NodeChooser& chooser) {
+            const NodeChooser& chooser, FullQueue queue) {
     const auto* capacity = entities.TryGet<const TrafficNodeCapacityComponent>(exit.ConnectedNodeEntity);
     const auto* settings = entities.TryGet<const TrafficNodeSettingsComponent>(exit.ConnectedNodeEntity);
     if (!capacity || !settings) return false;
+    const bool isLocked = entities.Has<TrafficAreaLockedLane>(exit.ConnectedNodeEntity);
+    const bool isFull = isLocked ? queue == FullQueue::Avoid : !capacity->HasSlots();
     // A stop lies on the lane. Cars do not want its place, and queue behind the bus that has it.
-    if (!capacity->HasSlots() && settings->TrafficNodeType != TrafficNodeType::TrafficPublicStop) return false;
+    if (isFull && settings->TrafficNodeType != TrafficNodeType::TrafficPublicStop) return false;
     if (settings->TrafficNodeType == TrafficNodeType::Parking) {
         const auto* available = entities.TryGet<const TrafficNodeAvailableComponent>(exit.ConnectedNodeEntity);
         if (!chooser.MayPark || !available || !available->IsAvailable) return false;
@@ -42,10 +48,14 @@ const PathConnectionElement* ChooseNextNode(const EntityManager& entities, const
     static thread_local std::vector<Candidate> candidates;
     candidates.clear();
     float sum = 0;
-    for (const PathConnectionElement& exit : entities.TryGet<PathConnectionElement>(node)) {
-        if (!IsOpen(entities, graph, exit, chooser) || (admits && !admits(exit))) continue;
-        sum += entities.Get<TrafficNodeSettingsComponent>(exit.ConnectedNodeEntity).Weight;
-        candidates.push_back({&exit, sum});
+    // Most cars only drive through there. Who has no other way would stand at a green light, with everybody behind it.
+    for (const FullQueue queue : {FullQueue::Avoid, FullQueue::Join}) {
+        if (!candidates.empty()) break;
+        for (const PathConnectionElement& exit : entities.TryGet<PathConnectionElement>(node)) {
+            if (!IsOpen(entities, graph, exit, chooser, queue) || (admits && !admits(exit))) continue;
+            sum += entities.Get<TrafficNodeSettingsComponent>(exit.ConnectedNodeEntity).Weight;
+            candidates.push_back({&exit, sum});
+        }
     }
     if (candidates.empty()) return nullptr;
     if (sum <= 0) {  // a weight of 0 keeps cars out only where they have a choice

@@ -26,6 +26,7 @@ struct TrafficAreaObserveSystem : System {
         areas_.Each([&](Entity area, TrafficAreaComponent& counts) {
             DropTheDead<TrafficAreaEnterCarQueueElement>(area);
             DropTheDead<TrafficAreaExitCarQueueElement>(area);
+            DropTheLost(area);
             counts.ExitCarCount = counts.ActiveCurrentCarCount = 0;
             for (const TrafficAreaExitCarQueueElement& car : entities.Get<TrafficAreaExitCarQueueElement>(area)) {
                 if (!entities.Has<HasDriverTag>(car.TrafficEntity)) continue;
@@ -52,6 +53,22 @@ struct TrafficAreaObserveSystem : System {
             const Entity car = Entities().Get<Element>(area)[i].TrafficEntity;
             if (!Entities().IsOn<AliveTag>(car)) TrafficAreaQueues::Drop(Entities(), area, car);
         }
+    }
+
+    // So would one that has taken another street between the entrance and the barrier. If it comes after all, it joins there.
+    void DropTheLost(Entity area) const {
+        const auto comes = [&](const std::vector<int>& ways, Entity car) {
+            const auto* path = Entities().TryGet<TrafficPathComponent>(car);
+            return path && std::ranges::count(ways, path->CurrentGlobalPathIndex) > 0;
+        };
+        std::vector<Entity> coming;
+        for (const TrafficAreaEnterCarQueueElement& one : Entities().Get<TrafficAreaEnterCarQueueElement>(area))
+            if (!Entities().IsOn<TrafficWaitForEnterAreaTag>(one.TrafficEntity)) coming.push_back(one.TrafficEntity);
+        if (coming.empty()) return;
+        const std::vector<int> ways = TrafficAreaQueues::FindWaysIn(Entities(), area);
+        if (ways.empty()) return;  // the barriers are not loaded
+        for (const Entity car : coming)
+            if (!comes(ways, car)) TrafficAreaQueues::Drop(Entities(), area, car);
     }
 };
 SYSTEM(TrafficAreaObserveSystem).In<TrafficAreaSimulationGroup>().After<TrafficAreaObserveEnableSystem>();

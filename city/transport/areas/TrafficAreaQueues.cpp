@@ -51,6 +51,35 @@ bool Drop(EntityManager& entities, Entity area, Entity car) {
     return Remove<TrafficAreaExitCarQueueElement>(entities, area, car);
 }
 
+// A search from the barriers back, one path further in each round.
+std::vector<int> FindWaysIn(const EntityManager& entities, Entity area) {
+    constexpr int MostPaths = 20;  // in a row
+    const auto& graph = entities.Single<PathGraph>();
+    const auto& lanes = entities.Single<RuntimePathDataRef>();
+    std::vector<Entity> entrances;
+    for (const TrafficAreaEnterNodeElement& lane : entities.Get<TrafficAreaEnterNodeElement>(area))
+        if (lane.NodeEntity) entrances.push_back(lane.NodeEntity);
+    std::vector<int> ways;
+    const auto addBefore = [&](int path) {
+        for (const int before : graph.GetConnectedByPaths(path)) {
+            if (graph.GetPathData(before).BayLane < 0 && std::ranges::count(ways, before) == 0) ways.push_back(before);
+        }
+    };
+    for (const TrafficAreaQueueNodeElement& lane : entities.Get<TrafficAreaQueueNodeElement>(area)) {
+        std::erase(entrances, lane.NodeEntity);
+        for (const PathConnectionElement& behind : entities.TryGet<PathConnectionElement>(lane.NodeEntity))
+            addBefore(behind.GlobalPathIndex);
+    }
+    size_t done = 0;
+    for (int round = 0; round < MostPaths && !entrances.empty(); ++round) {
+        for (const size_t end = ways.size(); done < end; ++done) {
+            std::erase(entrances, lanes.TryToGetSourceNode(ways[done]));
+            addBefore(ways[done]);
+        }
+    }
+    return ways;
+}
+
 bool IsLeaving(const EntityManager& entities, Entity car) {
     const auto* path = entities.TryGet<TrafficPathComponent>(car);
     const auto& graph = entities.Single<PathGraph>();

@@ -3,6 +3,8 @@
 #include "city/transport/Components.h"
 #include "engine/entities/EntityManager.h"
 
+#include <vector>
+
 // The two queues of an area. A car stands in at most one of them, and there once. Each change wakes the systems that it
 // concerns.
 namespace city::TrafficAreaQueues {
@@ -11,6 +13,9 @@ void JoinQueue(EntityManager& entities, Entity area, Entity car, bool atFront);
 void GoIn(EntityManager& entities, Entity area, Entity car);
 // Takes the car out of both. True when it was inside.
 bool Drop(EntityManager& entities, Entity area, Entity car);
+
+// The paths from the entrances of the area to its barriers, and those that come from elsewhere and are no longer.
+std::vector<int> FindWaysIn(const EntityManager& entities, Entity area);
 
 // Whether the car has its driver and its turn to leave its place, and is not out of it yet ...
 bool IsLeaving(const EntityManager& entities, Entity car);

@@ -1,5 +1,6 @@
 #include "city/traffic/route/TrafficNodeChoice.h"
 
+#include "city/transport/Components.h"
 #include "tests/city/graph/SmallRoads.h"
 
 #include <gtest/gtest.h>
@@ -48,6 +49,18 @@ TEST_F(Fork, FullAndForbiddenExitsAreLeftOut) {
     for (int car = 0; car < 20; ++car) EXPECT_EQ(Choose({car, 3}), Left);
     EXPECT_EQ(Choose({1, 3}, [&](const PathConnectionElement& exit) { return exit.GlobalPathIndex != Left; }), -1);
     EXPECT_EQ(Choose({1, 3, TrafficGroupType::Tram}), -1);
+}
+
+// Like the street that leads to a full car park.
+TEST_F(Fork, ALockedEntranceIsTakenWhereThereIsNoOtherWay) {
+    const auto lock = [&](int way) {
+        Entities.Edit<TrafficNodeCapacityComponent>(Roads.EndLane(way)).Capacity = 0;
+        Entities.Add<TrafficAreaLockedLane>(Roads.EndLane(way));
+    };
+    lock(Right);
+    for (int car = 0; car < 20; ++car) EXPECT_EQ(Choose({car, 3}), Left);
+    lock(Left);
+    EXPECT_NE(Choose({1, 3}), -1);
 }
 
 TEST(Crossings, NobodyTurnsIntoAnArmWithoutAStreet) {

@@ -205,6 +205,23 @@ TEST(CarParks, LockWhileTheirQueueIsFullAndForgetTheDead) {
     EXPECT_FALSE(city.Waits(first));
 }
 
+TEST(CarParks, ForgetWhoTurnsOffBeforeTheirBarrier) {
+    TestLines city;
+    const int before = city.Roads.Path({{0, 0, -200}, {0, 0, -100}}), street = city.Roads.Path({{0, 0, -100}, {0, 0, -40}});
+    const int on = city.Roads.Path({{0, 0, -40}, {0, 0, 0}}), aisle = city.Roads.Path({{0, 0, 0}, {0, 0, 70}});
+    city.Roads.Path({{0, 0, -40}, {40, 0, 0}, {900, 0, 0}});
+    city.Roads.Build();
+    const Entity area = TrafficAreas::Create(city.Entities, 1, 1, /*hasExitOrder=*/true), entrance = city.Roads.Lane(street);
+    TrafficAreas::AddLane(city.Entities, area, entrance, TrafficAreaNodeType::Enter);
+    TrafficAreas::AddLane(city.Entities, area, city.Roads.Lane(aisle), TrafficAreaNodeType::Queue);
+    city.Entities.Edit<TrafficNodeSettingsComponent>(city.Roads.EndLane(on)).Weight = 0;
+    const auto isLocked = [&] { return city.Entities.Get<TrafficNodeCapacityComponent>(entrance).Capacity == 0; };
+    const Entity car = city.Car(before, 60);
+    ASSERT_LT(city.RunUntil(isLocked), 20);
+    ASSERT_LT(city.RunUntil([&] { return city.Position(car).x > 5; }), 20);
+    EXPECT_FALSE(isLocked());
+}
+
 TEST(CarParks, LockAnEntranceThatIsTheirBarrierToo) {
     CarPark city;
     TrafficAreas::AddLane(city.Entities, city.area, city.entrance, TrafficAreaNodeType::Queue);
