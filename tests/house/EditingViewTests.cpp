@@ -973,7 +973,8 @@ TEST_F(Editing, StreetsFollowAJunctionThatIsDraggedFarOrTurnedOrGetsAnArm) {
             EXPECT_FALSE(path->IsExternal() && HasKink(*path)) << path->StartPosition().x << " " << path->StartPosition().z;
             for (const Vec3& point : path->WaypointPositions()) EXPECT_LT(Length(point), 220) << "a needle";
         }
-        for (const auto* segment : stage->FindAll<RoadSegmentCreator>()) EXPECT_FALSE(segment->drawnStreet.FindSharpBend());
+        for (const auto* segment : stage->FindAll<RoadSegmentCreator>())
+            EXPECT_TRUE(segment->drawnStreet.FindSharpBends().empty());
     };
     Drag({60, 0, 40}, {80, 0, 65});
     EXPECT_EQ(stage->FindAll<RoadSegment>().size(), segments);
@@ -1024,7 +1025,7 @@ TEST_F(Editing, AJunctionPushesItsShortDeadEndsAlong) {
     Draw({{-28, 0, 0}, {100, 0, 0}});
     Draw({{0, 0, -28}, {0, 0, 100}});
     Drag({0, 0, 0}, {-20, 0, -20});
-    for (const auto* segment : stage->FindAll<RoadSegmentCreator>()) EXPECT_FALSE(segment->drawnStreet.FindSharpBend());
+    for (const auto* segment : stage->FindAll<RoadSegmentCreator>()) EXPECT_TRUE(segment->drawnStreet.FindSharpBends().empty());
 }
 
 TEST_F(Editing, AStreetBendsToTheNextOneThatWasDraggedAside) {

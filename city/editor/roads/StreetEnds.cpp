@@ -209,7 +209,7 @@ struct StreetTo {
         const bool slants = Dot(NormalizedSafe(line.back() - line[line.size() - 2]), End.Owner().Forward()) < LeastCosine ||
                             Dot(NormalizedSafe(line.front() - line[1]), FarEnd.Owner().Forward()) < LeastCosine;
         return !slants && AreInLine(Arm, End) && !HasCorner(line) && !HasKinkBefore(End) && !HasKinkBefore(FarEnd) &&
-               !Street.drawnStreet.FindSharpBend();
+               Street.drawnStreet.FindSharpBends().empty();
     }
     bool HasRoom() const {
         constexpr float Shortest = 20, LongestPiece = 60;  // metres between two segments for a street of its own

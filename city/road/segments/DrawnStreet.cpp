@@ -108,12 +108,18 @@ float DrawnStreet::HalfWidth() const {
     return std::max(node.CalculatedRouteWidth(), toFootpath) + HalfCar;
 }
 
-std::optional<Vec3> DrawnStreet::FindSharpBend() const {
+std::vector<Vec3> DrawnStreet::FindSharpBends() const {
     const std::vector<Vec3> points = CustomPath() ? PathHelper::ControlPoints(*CustomPath()) : std::vector<Vec3>();
-    for (size_t i = 1; i + 1 < points.size(); ++i) {
-        if (StreetBend::RadiusAt(points, i) < LeastRadius()) return points[i];
+    // Where lanes lie side by side, cars touch and people stand in the way before the inner lane has no room at all.
+    const float least = LeastRadius() + (segment_.laneCount > 1 ? Comfort / 2 : 0);
+    std::vector<Vec3> bends;
+    for (size_t i = 1, last = 0; i + 1 < points.size(); ++i) {
+        if (StreetBend::RadiusAt(points, i) >= least) continue;
+        const bool goesOn = last > 0 && PathHelper::LengthOf(std::span(points).subspan(last, i - last + 1)) < least;
+        if (!goesOn) bends.push_back(points[i]);
+        last = i;
     }
-    return std::nullopt;
+    return bends;
 }
 
 void DrawnStreet::WarnOfTraps() const {
@@ -126,11 +132,11 @@ void DrawnStreet::WarnOfTraps() const {
             "of it with a junction between them.",
             PathInScene(segment_), place->x, place->z);
     }
-    if (const std::optional<Vec3> bend = FindSharpBend()) {
+    for (const Vec3& bend : FindSharpBends()) {
         Log::Warning(
             "{} bends too sharply at {:.0f}, {:.0f} for long vehicles, or for people beside it. Move the points around that "
             "corner farther apart, and round the bends.",
-            PathInScene(segment_), bend->x, bend->z);
+            PathInScene(segment_), bend.x, bend.z);
     }
 }
 

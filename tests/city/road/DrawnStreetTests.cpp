@@ -135,6 +135,23 @@ TEST_F(DrawnStreets, AStreetThatRunsIntoItselfIsNamed) {
     }
 }
 
+TEST_F(DrawnStreets, EachBendThatIsTooSharpForItsLanesIsNamed) {
+    std::vector<Vec3> line{{0, 0, -60}};
+    const auto turn = [&](const Vec3& middle, float from, float to) {  // with a radius of 16 m
+        for (int i = 0; i <= 10; ++i)
+            line.push_back(middle + AngleAxis(Lerp(from, to, static_cast<float>(i) / 10), Up) * Vec3(0, 0, 16));
+    };
+    turn({16, 0, 0}, -90, 0);
+    turn({60, 0, 32}, 180, 90);
+    line.push_back({76, 0, 90});
+    for (const auto& [lanes, bends] : {std::pair(1, 0u), {3, 2u}}) {
+        Draw(line);
+        street.laneCount = lanes;
+        street.Recalculate();
+        EXPECT_EQ(street.drawnStreet.FindSharpBends().size(), bends) << lanes << " lanes";
+    }
+}
+
 TEST_F(DrawnStreets, AStreetTooSteepForCarsIsNamedOnce) {
     for (const float height : {5.0f, 15.0f}) {
         Draw({{0, 0, 0}, {0, height, 40}, {0, 0, 80}});
