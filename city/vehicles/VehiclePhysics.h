@@ -16,7 +16,7 @@ using CurveRef = RecordRef<AnimationCurveBlob>;
 constexpr float TyreGrip = 1;
 // The same of the rims of a wreck, which slides at that speed (m/s). Whoever keeps his foot down shoves it out of his way, but
 // only slowly: the faster it is, the harder it drags.
-constexpr float GripOfRims(float speed) { return std::min(0.2f + 0.15f * speed, 0.8f); }
+constexpr float GripOfRims(float speed) { return std::min(0.14f + 0.17f * speed, 0.8f); }
 
 // --- the car ---
 
