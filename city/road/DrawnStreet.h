@@ -4,6 +4,7 @@
 #include "city/road/PedestrianNode.h"
 #include "city/road/TrafficNode.h"
 
+#include <functional>
 #include <optional>
 #include <span>
 
@@ -46,6 +47,9 @@ public:
     static constexpr float Gap = 5;
     RoadSegmentCreator* CutCustomPath(const Vec3& point, float gap = Gap);
     bool ShortenCustomPath(const TrafficNode& end, float metres);  // false where too little would be left
+    // Its parking places are taken up for the work, and laid again beside what it makes of the street.
+    void ChangeBesidePlaces(const std::function<void()>& work);
+    std::optional<float> MetresToPlaces(const TrafficNode& end) const;  // along the line; none without any
     // Joins its ends to a ring with round corners. A second street takes a part of it, since no segment is its own neighbour.
     // False, after a line in the log, when that is too small.
     bool CloseCustomPath();

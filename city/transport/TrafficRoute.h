@@ -37,7 +37,7 @@ public:
     std::vector<Vec3> course;       // where it ran before the roads changed. A line that is laid again keeps to it; not saved
 
     bool IsWhole() const;      // it has a route, and no path of that is gone
-    void RememberCourse();     // unless some of it is gone already
+    void RememberCourse();     // with the waymarks on it, unless some of it is gone already
     bool AddPath(Path* path);  // false when it is missing, or listed already
     void RemovePath(const Path* path);
     void ClearRoute();
@@ -60,6 +60,9 @@ public:
 
     // For a tool that offers paths: those that touch the route, or all while it is empty.
     bool ShouldShowPath(const Path& path) const;
+
+private:
+    void FollowCourse(Waymark& mark) const;
 };
 
 // A line. It keeps its number of vehicles, which go round for ever.

@@ -374,8 +374,8 @@ std::vector<TrafficNode*> RoadTools::StreetEndsBefore(const RoadSegmentCreator& 
     for (const TrafficNode* arm : segment.Arms()) {
         TrafficNode* end = NeighbourOf(*arm);
         const RoadSegmentCreator* street = end ? CreatorOf(*end) : nullptr;
-        const bool isDrawn = street && (street->drawnStreet.CustomPath() || street->HasParkingPlaces());
-        if (isDrawn && !street->drawnStreet.joinsLanes && Distance(end->Owner().Position(), arm->Owner().Position()) < Reach)
+        if (street && street->drawnStreet.CustomPath() && !street->drawnStreet.joinsLanes &&
+            Distance(end->Owner().Position(), arm->Owner().Position()) < Reach)
             ends.push_back(end);
     }
     return ends;
@@ -419,7 +419,10 @@ static bool CutStreetBelow(SceneObject& junction) {
 
 void RoadTools::EndMove(Object& picked) {
     if (!PartOf<RoadSegment>(picked) || DraftOf(picked)) return;
-    if (RoadSegmentCreator* creator = CreatorOf(picked)) RemoveStreetsWithoutRoom(*creator, Placer());
+    if (RoadSegmentCreator* creator = CreatorOf(picked)) {
+        LeadParkedStreetsAnew(*creator);
+        RemoveStreetsWithoutRoom(*creator, Placer());
+    }
     if (CutStreetBelow(ObjectOf(picked)) || IsConnected(ObjectOf(picked))) ConnectMoved(picked);
 }
 

@@ -7,6 +7,8 @@
 #include "city/road/RoadSegmentCreator.h"
 #include "city/road/RoadSegmentPlacer.h"
 #include "city/utility/VectorExtensions.h"
+#include "engine/base/Log.h"
+#include "engine/scene/PathInScene.h"
 #include "engine/scene/Stage.h"
 
 #include <ranges>
@@ -257,8 +259,7 @@ static std::optional<StreetTo> FindStreetTo(TrafficNode& arm, RoadParent& roads)
 
 bool IsShortDeadEnd(const RoadSegmentCreator& street) {
     constexpr float Longest = 40;  // metres
-    const std::vector<Vec3> line = street.drawnStreet.Line();
-    return !line.empty() && PathHelper::LengthOf(line) < Longest &&
+    return street.drawnStreet.CustomPath()->GetPathLength() < Longest &&
            std::ranges::any_of(street.Arms(), [](const TrafficNode* end) { return !NeighbourOf(*end); });
 }
 
@@ -300,6 +301,58 @@ bool LeadStreetsAnew(RoadSegmentCreator& junction, RoadSegmentPlacer& placer) {
     bool hasChanged = false;
     for (TrafficNode* arm : junction.Arms()) hasChanged |= LeadStreetAnew(*arm, placer);
     return hasChanged;
+}
+
+// From the far end to the arm, with `metres` before the old end laid anew.
+static std::vector<Vec3> LineFromPlaces(std::vector<Vec3> line, float metres, const TrafficNode& arm, float gap) {
+    while (line.size() > 2 && Distance(line.back(), line[line.size() - 2]) <= metres) {
+        metres -= Distance(line.back(), line[line.size() - 2]);
+        line.pop_back();
+    }
+    line.back() -= Normalized(line.back() - line[line.size() - 2]) * metres;
+    std::vector<Vec3> lead = LeadAway(arm, line.back(), gap);
+    if (LiesAhead(arm, line.back())) {
+        const Vec3 place = arm.Owner().Position(), ahead = arm.Owner().Forward();
+        lead = {place + ahead * DrawnStreet::Gap, place + ahead * (DrawnStreet::Gap + StraightLead)};
+    }
+    for (const Vec3& point : lead | std::views::reverse) line.push_back(point);
+    return line;
+}
+
+void LeadParkedStreetsAnew(const RoadSegmentCreator& junction) {
+    constexpr float BesidePlaces = 14, Around = 60;  // metres
+    auto* roads = junction.Owner().GetInParents<RoadParent>();
+    for (TrafficNode* arm : junction.Arms()) {
+        TrafficNode* end = roads ? NeighbourOf(*arm) : nullptr;
+        auto* street = end ? end->Owner().GetInParents<RoadSegmentCreator>() : nullptr;
+        const bool hasMoved = end && (!AreInLine(*arm, *end) ||
+                                      Distance(arm->Owner().Position(), end->Owner().Position()) > DrawnStreet::Gap + 1);
+        if (!street || !street->HasParkingPlaces() || !hasMoved) continue;
+        DrawnStreet& drawn = street->drawnStreet;
+        const std::vector<Vec3> before = drawn.Line();
+        const float metres = std::min(drawn.MetresToPlaces(*end).value_or(0) - BesidePlaces, Around);
+        const auto turned = [&](std::vector<Vec3> line) {
+            if (street->GetNodeIndex(*end) == 0) std::ranges::reverse(line);
+            return line;
+        };
+        bool follows = false;
+        const auto leadWithGap = [&](float gap) {
+            const std::vector<Vec3> line = LineFromPlaces(turned(before), metres, *arm, gap);
+            drawn.SetCustomPath(turned(line));
+            drawn.RoundCustomPath();
+            return !drawn.FindSharpBend();
+        };
+        if (metres > 0) {
+            drawn.ChangeBesidePlaces([&] {
+                follows = std::ranges::any_of(std::array{RoomToMerge, DrawnStreet::Gap}, leadWithGap);
+                if (!follows) drawn.SetCustomPath(before);
+            });
+            roads->Join(*arm, *end);
+        }
+        if (follows) continue;
+        Log::Warning("{} can't follow the junction, since its parking places are too near. Drag it back, or remove them first.",
+                     PathInScene(*street));
+    }
 }
 
 void RemoveStreetsWithoutRoom(RoadSegmentCreator& junction, RoadSegmentPlacer& placer) {

@@ -218,11 +218,26 @@ bool DrawnStreet::ShortenCustomPath(const TrafficNode& end, float metres) {
     }
     line.back() -= Normalized(lastStretch()) * metres;
     if (isFirst) std::ranges::reverse(line);
+    ChangeBesidePlaces([&] { SetCustomPath(line); });
+    return true;
+}
+
+void DrawnStreet::ChangeBesidePlaces(const std::function<void()>& work) {
     ParkedRows rows;
     rows.TakeFrom(segment_);
-    SetCustomPath(line);
+    work();
     rows.PutBeside(std::array{&segment_});
-    return true;
+}
+
+std::optional<float> DrawnStreet::MetresToPlaces(const TrafficNode& end) const {
+    std::vector<Vec3> line = Line();
+    if (segment_.GetNodeIndex(end) != 0) std::ranges::reverse(line);
+    std::optional<float> nearest;
+    for (const Vec3& place : line.size() < 2 ? std::vector<Vec3>() : PlacesOf(segment_)) {
+        const float metres = PathHelper::MetresAlong(line, place);
+        nearest = std::min(metres, nearest.value_or(metres));
+    }
+    return nearest;
 }
 
 RoadSegmentCreator& DrawnStreet::SplitInto(std::span<const Vec3> points, std::span<const Vec3> pointsOfOther) {

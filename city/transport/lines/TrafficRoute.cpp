@@ -1,5 +1,6 @@
 #include "city/transport/TrafficRoute.h"
 
+#include "city/road/PathHelper.h"
 #include "city/road/RoadPicture.h"
 #include "city/road/TrafficNode.h"
 #include "engine/scene/Describe.h"
@@ -61,10 +62,26 @@ bool TrafficRoute::IsWhole() const {
            std::ranges::all_of(routes, [](const Ref<Path>& path) { return path && path->SourceLaneIndex() >= 0; });
 }
 
+// The street of a mark may have been dragged aside.
+void TrafficRoute::FollowCourse(Waymark& mark) const {
+    constexpr float LeastCosine = 0.7f, Tolerance = 0.1f;
+    Waymark nearest = mark;
+    float least = INFINITY;
+    for (size_t i = 1; i < course.size(); ++i) {
+        const Vec3 along = NormalizedSafe(course[i] - course[i - 1]);
+        const Vec3 point = PathHelper::NearestPoint(course[i - 1], course[i], mark.Position);
+        if (Dot(along, mark.Direction) < LeastCosine || Distance(point, mark.Position) >= least) continue;
+        least = Distance(point, mark.Position);
+        nearest = {point, along};
+    }
+    if (least > Tolerance) mark = nearest;
+}
+
 void TrafficRoute::RememberCourse() {
     if (!IsWhole()) return;
     course.clear();
     for (const Ref<Path>& path : routes) std::ranges::copy(path->WaypointPositions(), std::back_inserter(course));
+    for (Waymark& mark : waymarks) FollowCourse(mark);
 }
 
 bool TrafficRoute::AddPath(Path* path) {
