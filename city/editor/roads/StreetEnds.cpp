@@ -340,7 +340,7 @@ void LeadParkedStreetsAnew(const RoadSegmentCreator& junction) {
             const std::vector<Vec3> line = LineFromPlaces(turned(before), metres, *arm, gap);
             drawn.SetCustomPath(turned(line));
             drawn.RoundCustomPath();
-            return !drawn.FindSharpBend();
+            return drawn.FindSharpBends().empty();
         };
         if (metres > 0) {
             drawn.ChangeBesidePlaces([&] {
