@@ -29,10 +29,11 @@ struct TrafficInputSystem : System {
             if (!isForward) throttle = -throttle;
 
             input.HandbrakeInput = mustStop;
+            // Also while it stands: others that back out stay clear of a car that does so, and would never get out behind it.
+            if (isForward && throttle >= 0 && backward.IsOn()) backward.Switch(false);
             if (throttle == input.Throttle) return;
             input.Throttle = throttle;
             if (!isForward) backward.Switch(true);
-            else if (throttle >= 0) backward.Switch(false);
         });
     }
 };
