@@ -78,12 +78,12 @@ bool IsQueuing(const CarHashData* car) {
 }
 
 // A gap is of no use to a car that cannot pull out for somebody who stands ahead. In a ring of full streets it may be the only
-// one: if nobody moved up into it, nobody in the ring would ever move. So drivers keep it open in spells, and not all give up
-// at once: when one has moved up, the next car may come out behind it.
-bool KeepsGapFor(const Road& road, const CarHashData& leaving, const CarHashData* ahead) {
+// one: if nobody moved up into it, nobody in the ring would ever move. So each driver keeps it open in spells, and not all give
+// up at once: when one has moved up, the next car may come out behind it. Beside a long row nobody lets out all of its cars.
+bool KeepsGap(const Road& road, const CarHashData& car, const CarHashData* ahead) {
     constexpr float Keeps = 60, MovesUp = 10, Standing = 0.1f;  // seconds, in turn; m/s
-    const float offset = static_cast<float>(leaving.Entity.Index % 7) * MovesUp;
-    return !ahead || ahead->Speed > Standing || std::fmod(road.Time + offset, Keeps + MovesUp) < Keeps;
+    const float offset = static_cast<float>(car.Entity.Index % 7) * MovesUp;
+    return (ahead && ahead->Speed > Standing) || std::fmod(road.Time + offset, Keeps + MovesUp) < Keeps;
 }
 
 // The way into a place swings past the place before it. Whoever stands there with its nose out would be hit.
@@ -223,8 +223,7 @@ ObstacleResult LetOut(const Road& road, const CarHashData& car, int lane, Approa
         if (!leaving.ObstacleEntity || leaving.Entity == car.Entity) return false;
         const CarHashData* ahead = FindOnLane(road, lane, leaving.ObstacleEntity);
         const bool isQueue = IsQueuing(&car) || IsQueuing(ahead);
-        if (!(isQueue && KeepsGapFor(road, leaving, ahead)) && !(wayIn >= 0 && WouldTouch(road, car, wayIn, leaving)))
-            return false;
+        if (!(isQueue && KeepsGap(road, car, ahead)) && !(wayIn >= 0 && WouldTouch(road, car, wayIn, leaving))) return false;
         const PlaceOnLane place = PlaceWanted(road.Graph, leaving, out);
         if (place.DistanceToEnd > car.DistanceToEnd || !CanStopBefore(road, car, leaving, place)) return false;
         const float room =

@@ -287,6 +287,19 @@ TEST(Parking, TwoCarsBackOutOfPlacesAcrossTheRoadOneAfterTheOther) {
     }
 }
 
+// Who backs out behind it would stay clear of it by more than there is room for.
+TEST(Parking, ACarThatHasBackedOutAndStandsNoLongerCountsAsReversing) {
+    TestCity city(8);
+    const int street = city.Roads.Path({{0, 0, 0}, {0, 0, 400}}, 8);
+    city.Roads.Build();
+    city.ParkedCar(street, 50);
+    const Entity car = city.Car(street, 43);
+    city.Run(2);
+    city.Entities.Switch<TrafficBackwardMovementTag>(car, true);
+    city.Run(0.1f);
+    EXPECT_FALSE(city.Entities.IsOn<TrafficBackwardMovementTag>(car));
+}
+
 TEST(Parking, WhoBacksOutWaitsForABusWhoseTailIsStillInTheStreet) {
     TestCity city(8);
     const int street = city.Roads.Path({{0, 0, 0}, {0, 0, 54}}, 8), next = city.Roads.Path({{0, 0, 54}, {0, 0, 400}}, 8);
