@@ -254,9 +254,8 @@ TEST_F(Editing, ALineKeepsItsStreetsWhenOthersAreLaid) {
         Set("Lane count", lanes);
         Do("press Return");
         EXPECT_NEAR(line.Length(), metres, 3);
-        Click({28, 0, 3});
-        Do("press Delete");
-        EXPECT_NEAR(line.Length(), metres, 3);
+        Drag({28, 0, 60}, {20, 0, 80});
+        EXPECT_GT(line.Length(), metres) << "it runs through the street that was dragged aside";
         stage.reset();
     }
 }
