@@ -362,6 +362,25 @@ TEST_F(Editing, CarsParkAndLeaveInTurnWhereACarParkWasMade) {
     EXPECT_FALSE(leaving.Snapshot().empty());
 }
 
+TEST_F(Editing, CarsLearnOfAFullCarParkAtTheLastFork) {
+    DrawStreet();
+    Show({105, 0, 205}, 70);
+    Click({95, 0, 213});
+    Do("click \"Park across here\"\nwait 0.05\nclick \"Create the line\"");
+    const auto leadsThere = [](const Path* path) {
+        return path->connectedTrafficNode && !path->IsExternal() &&
+               Distance(path->connectedTrafficNode->Owner().Position(), {0, 0, 136}) < 1;
+    };
+    std::vector<Path*> ways = stage->FindAll<Path>();
+    std::erase_if(ways, [&](const Path* path) { return !leadsThere(path); });
+    ASSERT_GT(ways.size(), 1u);
+    for (Path* way : std::span(ways).subspan(1)) PathHelper::DestroyPath(way);  // one arm leads there, and elsewhere too
+    Do("click \"Make a car park\"");
+    const auto entrances = Picked<TrafficAreaAuthoring>().TryToGetNodes(TrafficAreaNodeType::Enter);
+    ASSERT_EQ(entrances.size(), 1u);
+    EXPECT_LT(Distance(entrances[0]->Owner().Position(), {0, 0, 136}), 1);
+}
+
 TEST_F(Editing, ACarParkFindsItsEntranceAgainAndGoesWithItsLastPlace) {
     DrawStreet();
     Show({105, 0, 205}, 120);
