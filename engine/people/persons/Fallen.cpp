@@ -12,21 +12,21 @@ namespace engine {
 
 // Thrown
 
-// What of a car's speed somebody gets: that much throws him a little further in metres.
-static Vec3 SpeedFrom(const Vec3& carVelocity) {
-    constexpr float Fastest = 12;  // m/s
-    return NormalizedSafe(Flat(carVelocity)) * std::min(Length(Flat(carVelocity)), Fastest);
+static Vec3 SpeedFrom(const Vec3& carVelocity, float fastest) {
+    return NormalizedSafe(Flat(carVelocity)) * std::min(Length(Flat(carVelocity)), fastest);
 }
 
 Throw Throw::ByCar(const Vec3& velocity) {
     constexpr float AtFeet = 1.1f, AtHead = 0.7f, Lift = 0.35f;  // shares of its speed
-    const Vec3 speed = SpeedFrom(velocity), lift = Up * (Length(speed) * Lift);
+    constexpr float Fastest = 20, HighestLift = 4;               // m/s
+    const Vec3 speed = SpeedFrom(velocity, Fastest), lift = Up * std::min(Length(speed) * Lift, HighestLift);
     return {speed * AtFeet + lift, speed * AtHead + lift};
 }
 
 Throw Throw::OutOfCar(const Vec3& velocity) {
-    constexpr float AtFeet = 0.4f, AtHead = 0.8f;
-    return {SpeedFrom(velocity) * AtFeet, SpeedFrom(velocity) * AtHead};
+    constexpr float AtFeet = 0.4f, AtHead = 0.8f, Fastest = 12;
+    const Vec3 speed = SpeedFrom(velocity, Fastest);
+    return {speed * AtFeet, speed * AtHead};
 }
 
 // A limp body whose feet stay under it would stand for a third of a second, and draw more shots.
