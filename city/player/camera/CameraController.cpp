@@ -104,9 +104,14 @@ void CameraController::OnSwitchActor(SceneObject* newTarget) {
     }
 }
 
+// The dead go back to their pool, but the tree over their place would hide it again.
 void CameraController::Stay() {
     if (activeCamera_) activeCamera_->follow = activeCamera_->lookAt = nullptr;
-    if (auto* camera = Owner().Get<SceneCamera>()) camera->opensFor = nullptr;
+    auto* camera = Owner().Get<SceneCamera>();
+    if (!camera || !camera->opensFor) return;
+    SceneObject& place = GetStage().Create("Where the player was");
+    place.SetPosition(camera->opensFor->Position());
+    camera->opensFor = place;
 }
 
 Routine CameraController::SwitchCamera(Ref<SceneObject> target, PlayerActorType newActorType) {
