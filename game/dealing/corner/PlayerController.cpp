@@ -205,10 +205,11 @@ void PlayerController::OnTriggerExit(Collider& other) {
     if (std::erase(talkTriggers_, Ref(other.Owner())) > 0 && heard_ == other.Owner().Parent()) heard_ = nullptr;
 }
 
-// Whom he looks at and stands nearest to. At a corner, whoever he has just talked to doesn't keep him from it, nor at it.
-// Nobody tells that he left a trigger which was switched off, as each is after a talk. When it is on again, he enters it anew.
+// Whom he looks at and stands nearest to. Whoever he has just talked to makes way for others, and doesn't keep him from a
+// corner or at it. Nobody tells that he left a trigger which was switched off, as each is after a talk. When it is on again, he
+// enters it anew.
 SceneObject* PlayerController::WhoListens() {
-    constexpr float ArmsLength = 1;  // m
+    constexpr float ArmsLength = 1, WayMade = 3;  // m
     std::erase_if(talkTriggers_, [](const Ref<SceneObject>& trigger) { return !trigger || !trigger->IsActive(); });
     const SceneCamera* camera = SceneCamera::Main(GetStage());
     const Vec3 view = camera ? camera->Owner().Forward() : Owner().Forward();
@@ -217,8 +218,9 @@ SceneObject* PlayerController::WhoListens() {
     float nearest = INFINITY;
     for (const Ref<SceneObject>& trigger : talkTriggers_) {
         SceneObject* person = trigger->Parent();
-        const float distance = Distance(person->Position(), before);
-        if (distance >= nearest || (currentSellPoint && heard_ == person)) continue;
+        const bool wasHeard = heard_ == person;
+        const float distance = Distance(person->Position(), before) + (wasHeard ? WayMade : 0);
+        if (distance >= nearest || (currentSellPoint && wasHeard)) continue;
         listener = person;
         nearest = distance;
     }

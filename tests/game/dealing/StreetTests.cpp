@@ -266,17 +266,22 @@ TEST(Street, LetsAPlayerTalkToWhomHeLooksAt) {
         }
         people[0] = RoomClient::Instantiate("Supplier", Dealer().Owner().Position() + Forward);  // always has time
     });
-    for (const auto& [yaw, person] : people) {
-        ann.Do([&] { Ref(Dealer().Owner().Get<ThirdPersonController>())->LookAlong(yaw); });
+    const auto talkTo = [&](const Ref<SceneObject>& person) {
         street.Run(0.3f);
         ann.Do(PressUse);
         street.Run(0.1f);
         ann.Do([&] {
             EXPECT_TRUE(IsAsked());
-            EXPECT_TRUE(DialogueManager::Instance->Get()->IsWith(*person)) << yaw;
+            EXPECT_TRUE(DialogueManager::Instance->Get()->IsWith(*person));
             DialogueManager::Instance->Get()->Stop();
         });
+    };
+    for (const float yaw : {-90.0f, 0.0f}) {
+        SCOPED_TRACE(yaw);
+        ann.Do([&] { Ref(Dealer().Owner().Get<ThirdPersonController>())->LookAlong(yaw); });
+        talkTo(people[yaw]);
     }
+    talkTo(people[90]);  // whom he has heard makes way
     EXPECT_EQ(ann.Do([] { return Dealer().playerCash; }), 100);
 }
 
