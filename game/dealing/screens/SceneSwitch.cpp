@@ -23,6 +23,10 @@ SCREEN(SceneSwitch) {
     self.btn = pause.FooterButton("Leave");
     self.btn->leadsOut = true;
     self.cancelButton = pause.MainButton("Stay");
+
+    const ui::Box corner = screen.Corner(ui::Corner::Bottom);
+    corner.Plate().Waiting("Connecting");
+    self.waiting = corner.Panel();
 }
 
 // Whoever leaves on purpose has had his passport's worth, also when he closes the window.
@@ -38,6 +42,10 @@ void SceneSwitch::OnCreate() {
 
 void SceneSwitch::OnFrame() {
     UIPause::OnFrame();
+    if (waiting && RoomClient::CurrentRoom()) {
+        waiting->Hide();
+        waiting = nullptr;
+    }
     if (IsShown() && !Attention::IsScreenFree()) Hide();  // the time is over, and the result has come
 }
 

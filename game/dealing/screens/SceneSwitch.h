@@ -11,6 +11,7 @@ class SceneSwitch final : public UIPause {
 public:
     std::string scene = "MainMenuScene";  // to which it leads from outside a room; in one, the RoomManager knows
     Ref<ui::Button> btn;
+    Ref<ui::Panel> waiting;  // until he is in the street
 
     void Click();  // leaves
 
