@@ -18,7 +18,7 @@ static Vec3 SpeedFrom(const Vec3& carVelocity, float fastest) {
 
 Throw Throw::ByCar(const Vec3& velocity) {
     constexpr float AtFeet = 1.1f, AtHead = 0.7f, Lift = 0.35f;  // shares of its speed
-    constexpr float Fastest = 20, HighestLift = 4;               // m/s
+    constexpr float Fastest = 15, HighestLift = 4;               // m/s
     const Vec3 speed = SpeedFrom(velocity, Fastest), lift = Up * std::min(Length(speed) * Lift, HighestLift);
     return {speed * AtFeet + lift, speed * AtHead + lift};
 }
