@@ -214,14 +214,15 @@ bool BSystem::LooksPast(const SceneObject& object) const {
 }
 
 std::optional<Hit> BSystem::FindAim() const {
-    constexpr float Farthest = 15;  // m
+    constexpr float MaxPlacementDistance = 15;  // m
     const SceneCamera* camera = SceneCamera::Main(GetStage());
     if (!camera) return std::nullopt;
     const SceneObject &eye = camera->Owner(), &player = player_->Owner();
     const uint32_t solid = Layers::MaskOf({"Ground", "Placeable", "PlaceableFloor"});
     const uint32_t snaps = SnapLayer() != 0 ? 1u << SnapLayer() : 0;
     const auto look = [&](const Vec3& from, uint32_t layers) {
-        const std::vector<Hit> met = CastRayAll(from, eye.Forward(), Farthest, {.Layers = layers, .WorldOf = &player});
+        const std::vector<Hit> met =
+            CastRayAll(from, eye.Forward(), MaxPlacementDistance, {.Layers = layers, .WorldOf = &player});
         const auto seen = std::ranges::find_if(met, [&](const Hit& hit) { return !LooksPast(*hit.Object); });
         return seen == met.end() ? std::nullopt : std::optional(*seen);
     };
