@@ -20,13 +20,17 @@ SYSTEM(TrafficAreaObserveEnableSystem).In<TrafficAreaSimulationGroup>().After<Tr
 
 struct TrafficAreaObserveSystem : System {
     Query<TrafficAreaComponent, On<TrafficAreaCarObserverEnabledTag>> areas_{Required};
+    double nextLook_ = 0;  // s; for cars that don't come, since that searches the streets
 
     void OnUpdate() override {
+        constexpr double Moment = 1;  // s
         const EntityManager& entities = Entities();
+        const bool looksForTheLost = Time().Elapsed >= nextLook_;
+        if (looksForTheLost) nextLook_ = Time().Elapsed + Moment;
         areas_.Each([&](Entity area, TrafficAreaComponent& counts) {
             DropTheDead<TrafficAreaEnterCarQueueElement>(area);
             DropTheDead<TrafficAreaExitCarQueueElement>(area);
-            DropTheLost(area);
+            if (looksForTheLost) DropTheLost(area);
             counts.ExitCarCount = counts.ActiveCurrentCarCount = 0;
             for (const TrafficAreaExitCarQueueElement& car : entities.Get<TrafficAreaExitCarQueueElement>(area)) {
                 if (!entities.Has<HasDriverTag>(car.TrafficEntity)) continue;
