@@ -441,7 +441,7 @@ void BSystem::Place() {
         return player_->Send<&PlacementModule::CmdPlace>(currentPlaceableSO->uniqueName, position, rotation);
     }
     player_->Send<&PlacementModule::CmdEdit>(editTarget_->NetId(), position, rotation);
-    editTarget_->Owner().SetPositionAndRotation(position, rotation);  // the server sees no reason to refuse it
+    editTarget_->MoveTo(position, rotation);  // the server sees no reason to refuse it
     PutAway();
 }
 

@@ -67,11 +67,21 @@ Mesh Stairs() {
         build.SetColor(Cream);
         build.Box({Middle, height - Rise / 2 - 0.03f, front + Depth - 0.01f}, {Width - 0.06f, Rise - 0.06f, 0.02f});
     }
-    // Where a wall stands at their end, one leaves them to the side: to the left over a landing, which keeps off the heads of
-    // those who climb.
-    constexpr float Off = 0.5f, Long = Middle - Width / 2 - Off + Half - Thin, Wide = 0.55f;
+    // Where a wall stands at their end, one leaves them to the side: to the left over a landing. The rail keeps those who climb
+    // from under its edge, and ends where it begins.
+    constexpr float Last = Steps - 4, Long = Middle - Width / 2 + Half - Thin, Wide = Depth * (Steps - Last);
     build.SetColor(Board);
     build.Box({Thin - Half + Long / 2, Top + Rise * Steps - 0.1f, Half - Thin - Wide / 2}, {Long, 0.2f, Wide});
+    for (const float side : {-1.0f, 1.0f}) {
+        const auto above = [&](float step, float height) {
+            return Vec3(Middle + side * (Width / 2 + 0.02f), Top + Rise * (step + 1) + height, First + Depth * step);
+        };
+        build.SetColor(White);
+        for (float step = 1.5f; step < Last; step += 2) build.Box(above(step, 0.42f), {0.035f, 0.9f, 0.035f});
+        build.SetColor(Timber);
+        for (const float step : {0.5f, Last}) build.Box(above(step, 0.4f), {0.08f, 1.1f, 0.08f});
+        build.Block(above(0.5f, 0.85f), {0.07f, 0.09f}, above(Last, 0.85f), {0.07f, 0.09f});
+    }
     build.SetColor(Timber);
     for (const float side : {-1.0f, 1.0f}) {  // the strings that carry the steps
         const float x = Middle + side * (Width / 2), z = First + Depth * Steps, top = Top + Rise * Steps;
@@ -84,6 +94,19 @@ Mesh Stairs() {
         build.Quad(b, b + out, c + out, c);
         build.Quad(c, c + out, b + out, b);
     }
+    return build.Take();
+}
+
+// It guards the landing at their upper end. Around it is the middle of that rail.
+Mesh LandingRail() {
+    constexpr float Long = 1.95f, Height = 0.95f;
+    constexpr int Bars = 10;
+    MeshBuilder build;
+    build.SetColor(White);
+    for (int i = 1; i < Bars; ++i) build.Box({Long * (static_cast<float>(i) / Bars - 0.5f), 0, 0}, {0.035f, Height, 0.035f});
+    build.SetColor(Timber);
+    for (const float side : {-0.5f, 0.5f}) build.Box({side * (Long - 0.08f), 0.02f, 0}, {0.08f, Height + 0.1f, 0.08f});
+    build.Box({0, Height / 2, 0}, {Long, 0.07f, 0.07f});
     return build.Take();
 }
 
@@ -261,6 +284,7 @@ const Meshes::Named Parts[] = {
     {"StoneFloor", StoneFloor},
     {"WoodenStairs", Stairs},
     {"StairsLanding", StairsLanding},
+    {"LandingRail", LandingRail},
     {"TiledRoof", Roof},
     {"HouseWall", Wall},
     {"HouseWallWindow", WallWithWindow},

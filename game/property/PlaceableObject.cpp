@@ -46,6 +46,25 @@ bool PlaceableObject::StandsAt(const Vec3& place) const {
     return Distance(Owner().Position(), place) < SamePlace;
 }
 
+void PlaceableObject::MoveTo(const Vec3& position, const Quat& rotation) {
+    JoinFlights(/*stands=*/false);
+    Owner().SetPositionAndRotation(position, rotation);
+    JoinFlights(/*stands=*/true);
+}
+
+// A rail guards the upper end of stairs. It makes way for the next flight, which begins there.
+void PlaceableObject::JoinFlights(bool stands) const {
+    if (!placeableSO || !placeableSO->nextFlight) return;
+    const auto guard = [](const PlaceableObject& stairs, bool isGuarded) {
+        if (SceneObject* rail = stairs.Owner().FindBelow("LandingRail")) rail->SetActive(isGuarded);
+    };
+    for (const PlaceableObject* other : GetStage().FindAll<PlaceableObject>()) {
+        if (other == this || !other->placeableSO || !other->placeableSO->nextFlight) continue;
+        if (StandsAt(other->Owner().Position() + Up * PlaceableSO::Storey)) guard(*other, !stands);
+        if (other->StandsAt(Owner().Position() + Up * PlaceableSO::Storey)) guard(*this, !stands);
+    }
+}
+
 void PlaceableObject::OnStart() {
     placeableSO = PlaceableSO::GetPlaceableSO(*placeableSOUniqueName);
     if (!placeableSO) return;
@@ -53,6 +72,7 @@ void PlaceableObject::OnStart() {
     if (placeableSO->modelPrefab) GetStage().Copy(*placeableSO->modelPrefab, &Owner());
     const bool isFloor = placeableSO->type == PlaceableSO::Type::Floor;
     PutOnLayer(Owner(), Layers::IndexOf(isFloor ? "PlaceableFloor" : "Placeable"));
+    JoinFlights(/*stands=*/true);
     const NetPlayer* player = NetPlayer::LocalNetPlayer->Get();
     if (!player || player->id != ownerId) return;
     if (placeableSO->type == PlaceableSO::Type::Wall && !placeableSO->CarriesMore()) return;

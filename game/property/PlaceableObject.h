@@ -22,9 +22,13 @@ public:
     static std::vector<Snap> SnapsOf(PlaceableSO::Type type);
 
     bool StandsAt(const Vec3& place) const;  // its middle
+    void MoveTo(const Vec3& position, const Quat& rotation);
     void OnStart() override;
+    void OnEnable() override { JoinFlights(/*stands=*/true); }
+    void OnDisable() override { JoinFlights(/*stands=*/false); }
 
 private:
+    void JoinFlights(bool stands) const;
     void CreateTrigger(const Snap& snap);
 };
 

@@ -295,13 +295,13 @@ void PlacementModule::CmdPlace(const std::string& placeableSOUniqueName, const V
 void PlacementModule::CmdEdit(uint32_t id, const Vec3& newPosition, const Quat& newRotation) {
     const LandRegister::Thing* thing = FindOwn(id);
     if (!thing) return;
-    const PlaceableObject& moved = *thing->Standing;
-    SceneObject& building = thing->Standing->Owner();
+    PlaceableObject& moved = *thing->Standing;
+    SceneObject& building = moved.Owner();
     const Room room = RoomFor(*PlaceableSO::GetPlaceableSO(thing->Kind), newPosition, Upright(newRotation), &building);
     // Otherwise its owner, who has moved it already, hears where it stands.
     if (!room.InTheWay && propertyArea->Contains(newPosition) && CarriedBy(moved).empty()) {
         for (const PlaceableObject* old : room.Replaced) Sell(old->NetId());
-        building.SetPositionAndRotation(newPosition, Upright(newRotation));
+        moved.MoveTo(newPosition, Upright(newRotation));
         Lay(*FindOwn(id), newPosition, newRotation, *propertyArea);
         Register().HasChanged = true;
     }
@@ -328,7 +328,9 @@ void PlacementModule::Sell(uint32_t id) {
 }
 
 void PlacementModule::RpcEditUpdate(uint32_t id, const Vec3& newPosition, const Quat& newRotation) {
-    if (SceneObject* building = NetworkClient::Find(id)) building->SetPositionAndRotation(newPosition, newRotation);
+    const SceneObject* object = NetworkClient::Find(id);
+    if (PlaceableObject* building = object ? object->Get<PlaceableObject>() : nullptr)
+        building->MoveTo(newPosition, newRotation);
 }
 
 }  // namespace game

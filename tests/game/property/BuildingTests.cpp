@@ -134,6 +134,27 @@ TEST_F(Building, AStairwellIsClimbedFromFlightToFlight) {
     EXPECT_GT(place().y, 3 * PlaceableSO::Storey);
 }
 
+TEST_F(Building, ARailGuardsTheEndOfStairsUntilTheNextFlightBeginsThere) {
+    Order("Stairs", {1.92f, 0.08f, 1.92f});
+    const auto heightAfterWalkingOn = [&] {
+        Stand(me, 1, {1, 4.4f, 3.5f});
+        Look(me, {1, 5, -20});
+        me.Do([] { Input::Current().Press(Key::W); });
+        world.Run(1);
+        me.Do([] { Input::Current().ReleaseAll(); });
+        return me.Do([&] { return PlaceOf(1).y - ground.y; });
+    };
+    EXPECT_NEAR(heightAfterWalkingOn(), PlaceableSO::Storey, 0.2f);
+    Order("Stairs", {1.92f, 4.24f, 1.92f}, 180);
+    EXPECT_GT(heightAfterWalkingOn(), PlaceableSO::Storey + 1);
+    world.Server.Do([] {
+        for (const PlaceableObject* each : Stage::Current().FindAll<PlaceableObject>())
+            if (each->placeableSO->uniqueName == "Upper stairs") BuilderOf(1).CmdEditDelete(each->NetId());
+    });
+    world.Run(0.3f);
+    EXPECT_NEAR(heightAfterWalkingOn(), PlaceableSO::Storey, 0.2f);
+}
+
 TEST_F(Building, FloorsAndWallsAreAimedPastFurnitureAndOntoRoofs) {
     Order("Table", {5.5f, 0.38f, 1.92f});
     Look(me, {5.5f, 0.7f, 1.92f});
