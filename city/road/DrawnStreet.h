@@ -7,6 +7,7 @@
 #include <functional>
 #include <optional>
 #include <span>
+#include <string>
 
 namespace city {
 
@@ -45,6 +46,11 @@ public:
     // Makes two streets of it, with a gap around the point, which the next connection closes. Gives the second one, or null,
     // after a line in the log, too near an end or in a bend.
     static constexpr float Gap = 5;
+    struct Cut {
+        std::vector<Vec3> Before, Behind;
+        std::string Obstacle;  // why there is no room for it
+    };
+    static Cut PlanCut(std::span<const Vec3> line, std::span<const Vec3> places, const Vec3& point, float gap);
     RoadSegmentCreator* CutCustomPath(const Vec3& point, float gap = Gap);
     bool ShortenCustomPath(const TrafficNode& end, float metres);  // false where too little would be left
     // Its parking places are taken up for the work, and laid again beside what it makes of the street.

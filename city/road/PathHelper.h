@@ -36,6 +36,7 @@ int NearestStretch(std::span<const Vec3> points, const Vec3& position);
 float LengthOf(std::span<const Vec3> points);
 float DistanceTo(std::span<const Vec3> points, const Vec3& position);
 float MetresAlong(std::span<const Vec3> points, const Vec3& position);
+Vec3 PointAlong(std::span<const Vec3> points, float metres);
 // Moves the first control node to the lane that the path leaves, and the last to the lane or the path that it leads to.
 void PutEndsOnLanes(Path& path);
 // Moves a line sideways, to the right, by whole lanes.

@@ -30,5 +30,7 @@ int LayJunctionsAlong(RoadSegmentCreator& street, RoadSegmentPlacer& placer);
 // After the street before it was removed: an arm that the junction only had for that goes, too. Where the two others belong to
 // one street, that is whole again.
 void RemoveArm(TrafficNode& arm, RoadSegmentPlacer& placer);
+// Two drawn streets that go on into each other become one, if they are alike and make no ring.
+void TakeStreetBehind(RoadSegmentCreator& street, RoadSegmentCreator& other, RoadSegmentPlacer& placer);
 
 }  // namespace city

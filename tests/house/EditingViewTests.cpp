@@ -318,6 +318,58 @@ TEST_F(Editing, ABusGoesRoundOnTheFirstStreetOfAnEmptyScene) {
     EXPECT_EQ(ServedStops(city, /*seconds=*/120), 2u);
 }
 
+TEST_F(Editing, AStopMovesAlongItsStreetAndLeavesItWhole) {
+    Open("Mine/New");
+    Show({0, 0, 0}, 400);
+    Do("click \"Draw a street\"");
+    for (const Vec2 corner : {Vec2(-120, -80), {120, -80}, {120, 80}, {-120, 80}, {-120, -80}}) Click({corner.x, 0, corner.y});
+    Click({60, 0, -82});
+    Do("click \"Park across here\"\nwait 0.05\nclick \"Create the line\"\npress Escape");
+    Click({30, 0, -82});
+    Do("click \"Line from here\"\nwait 0.05\nclick \"Done\"");
+    const size_t streets = stage->FindAll<RoadSegment>().size();
+    Click({0, 0, -82});
+    Do("click \"Add a stop here\"");
+    TrafficNode& stop = Picked<TrafficNode>();
+    const auto dragTo = [&](const Vec3& place) {
+        log.Clear();
+        Drag(stop.Owner().Position(), place);
+        EXPECT_TRUE(stage->FindFirst<TrafficPublicRoute>()->IsWhole());
+        EXPECT_TRUE(std::ranges::none_of(log.Lines(), [](const LogLine& line) { return line.Level >= LogLevel::Warning; }));
+    };
+    dragTo({-35, 0, -76});
+    EXPECT_LT(Distance(stop.Owner().Position(), {-35, 0, -80}), 1.0f);
+    dragTo({60, 0, -80});
+    EXPECT_TRUE(log.Contains("too near the parking places"));
+    EXPECT_NEAR(stop.Owner().Position().z, -80, 0.1f);
+    dragTo({120, 0, 0});  // round the bend
+    EXPECT_LT(Distance(stop.Owner().Position(), {120, 0, 0}), 1.0f);
+    EXPECT_EQ(stage->FindFirst<ParkingLineBuilder>()->lineDatas.at(0).LineData.size(), 4u);
+
+    view->Pick(NeighbourOf(stop));  // beside it
+    Do("press Delete");
+    EXPECT_EQ(stage->FindAll<RoadSegment>().size(), streets);
+    EXPECT_TRUE(stage->FindFirst<TrafficPublicRoute>()->IsWhole());
+}
+
+TEST_F(Editing, AStopMovesAlongAStraightStreetBetweenJunctions) {
+    Open("Scenes/SmallCity");
+    Show({62, 0, 0}, 200);
+    const size_t segments = stage->FindAll<RoadSegment>().size();
+    Click({62, 0, -2});
+    Do("click \"Add a stop here\"");
+    TrafficNode& stop = Picked<TrafficNode>();
+    const Vec3 place = stop.Owner().Position();
+    Drag(place, place + Vec3(-15, 0, 4));
+    EXPECT_LT(Distance(stop.Owner().Position(), place - Vec3(15, 0, 0)), 1.0f);
+    Drag(stop.Owner().Position(), {124, 0, 0});
+    EXPECT_LT(stop.Owner().Position().x, 105) << "before the junction";
+    for (const TrafficNode* end : Ref(stop.Owner().GetInParents<RoadSegmentCreator>())->Arms()) EXPECT_TRUE(NeighbourOf(*end));
+    Do("press Delete");
+    EXPECT_EQ(stage->FindAll<RoadSegment>().size(), segments);
+    EXPECT_TRUE(std::ranges::none_of(log.Lines(), [](const LogLine& line) { return line.Level >= LogLevel::Warning; }));
+}
+
 TEST_F(Editing, ARingBecomesARoundaboutByOneSwitch) {
     const std::vector<Vec2> wide{{-50, -30}, {-50, 40}, {50, 40}, {50, -30}};
     const std::vector<Vec2> round{{0, 25}, {18, 18}, {25, 0}, {18, -18}, {0, -25}, {-18, -18}, {-25, 0}, {-18, 18}};

@@ -334,7 +334,8 @@ void RoadTools::Move(Object& picked, const Vec3& position) {
     if (const auto control = ControlNodeOf(picked)) return MoveControlNode(*control->Line, control->Index, position);
     if (auto* node = object.Get<PedestrianNode>()) return MovePedestrianNode(*node, position);
     if (auto* post = object.Get<TrafficLightObject>(); post && creator && creator->lights.MoveLight(*post, position)) return;
-    if (auto* node = object.Get<TrafficNode>(); node && creator) return MoveArm(*node, *creator, position);
+    if (auto* node = object.Get<TrafficNode>(); node && creator)
+        return MoveAlongStreet(*node, *creator, position) ? void() : MoveArm(*node, *creator, position);
     const Vec3 offset = position - PlaceOf(picked);
     if (creator && &creator->Owner() == &object) MoveSegment(*creator, offset);
     else object.SetPosition(object.Position() + offset);
@@ -355,6 +356,39 @@ static void MoveWhole(RoadSegmentCreator& segment, const Vec3& offset) {
     for (TrafficNode* node : segment.Owner().GetAllInChildren<TrafficNode>()) segment.UpdatePaths(*node);
 }
 
+// The short segment with a stop that lies in a straight street between two others.
+static bool IsPieceWithStop(const RoadSegmentCreator& segment) {
+    constexpr float Longest = 40;  // metres
+    const std::vector<TrafficNode*> arms = segment.Arms();
+    return arms.size() == 2 && !segment.HasParkingPlaces() &&
+           std::ranges::all_of(arms, [](const TrafficNode* arm) { return NeighbourOf(*arm) != nullptr; }) &&
+           Distance(arms[0]->Owner().Position(), arms[1]->Owner().Position()) < Longest;
+}
+
+static void MovePieceAlongStreet(RoadSegmentCreator& piece, const Vec3& offset) {
+    constexpr float Margin = 8;  // metres to the next segment
+    const std::vector<TrafficNode*> arms = piece.Arms();
+    const Vec3 along = arms[1]->Owner().Forward();
+    const auto roomBefore = [](const TrafficNode& arm) {
+        return std::max(Distance(arm.Owner().Position(), NeighbourOf(arm)->Owner().Position()) - Margin, 0.0f);
+    };
+    MoveWhole(piece, along * std::clamp(Dot(offset, along), -roomBefore(*arms[0]), roomBefore(*arms[1])));
+}
+
+static bool IsStop(const TrafficNode* node) { return node && node->trafficNodeType == TrafficNodeType::TrafficPublicStop; }
+
+// Where a street goes on as another one, both follow, so that no gap opens between them. The two ends at a stop lie side by
+// side, and one takes either of them for it. A stop never leaves its street.
+bool RoadTools::MoveAlongStreet(TrafficNode& node, RoadSegmentCreator& segment, const Vec3& position) {
+    if (!movedSeam_ || !movedSeam_->IsAt(node)) movedSeam_ = StreetSeam::At(node);
+    if (movedSeam_ && (IsStop(&node) || IsStop(NeighbourOf(node)) || movedSeam_->LeadsTo(position)))
+        movedSeam_->MoveTo(position);
+    else if (!movedSeam_ && IsStop(&node) && IsPieceWithStop(segment))
+        MovePieceAlongStreet(segment, position - node.Owner().Position());
+    else return false;
+    return true;
+}
+
 void RoadTools::MoveSegment(RoadSegmentCreator& segment, const Vec3& offset) {
     const std::vector<TrafficNode*> ends = StreetEndsBefore(segment);
     MoveWhole(segment, offset);
@@ -363,7 +397,7 @@ void RoadTools::MoveSegment(RoadSegmentCreator& segment, const Vec3& offset) {
     LiftStreets(ends, offset.y);
     for (size_t i = 0; i < ends.size(); ++i) {
         if (RoadSegmentCreator& street = *CreatorOf(*ends[i]); IsShortDeadEnd(street)) MoveWhole(street, Flat(offset));
-        else Move(*ends[i], places[i]);
+        else MoveArm(*ends[i], street, places[i]);
     }
 }
 
@@ -418,6 +452,8 @@ static bool CutStreetBelow(SceneObject& junction) {
 }
 
 void RoadTools::EndMove(Object& picked) {
+    if (const auto seam = std::exchange(movedSeam_, std::nullopt); seam && !seam->Obstacle().empty())
+        Log::Information("{}", seam->Obstacle());
     if (!PartOf<RoadSegment>(picked) || DraftOf(picked)) return;
     if (RoadSegmentCreator* creator = CreatorOf(picked)) {
         LeadParkedStreetsAnew(*creator);
@@ -553,8 +589,30 @@ static bool DestroyStumps(const std::vector<Ref<RoadSegmentCreator>>& streets, R
     return hasDestroyed;
 }
 
+// Where a street goes on as another one, the two become one again. The stop there goes, but for one on the other side.
+bool RoadTools::DeleteStop(TrafficNode& node, RoadSegmentCreator& segment) {
+    std::optional<StreetSeam> seam = StreetSeam::At(node);
+    if (!seam && !IsStop(&node)) return false;
+    if (!seam && IsPieceWithStop(segment)) {
+        DeleteSegment(*segment.Owner().Get<RoadSegment>());
+        return true;
+    }
+    TrafficNode* next = NeighbourOf(node);
+    TrafficNode& stop = IsStop(&node) || !IsStop(next) ? node : *next;
+    const bool staysCut = IsStop(&node) && IsStop(next);
+    if (IsStop(&stop)) {
+        stop.trafficNodeType = TrafficNodeType::Default;
+        stop.customAchieveDistance = 0;
+    }
+    if (!seam || staysCut) return true;
+    seam->Close(Placer());
+    Connect();
+    return true;
+}
+
 Object* RoadTools::DeleteArm(TrafficNode& arm, RoadSegmentCreator& segment) {
-    if (segment.drawnStreet.CustomPath()) {
+    if (DeleteStop(arm, segment)) return nullptr;
+    if (!segment.IsParkingPlace(arm) && !segment.drawnStreet.Line().empty()) {
         Log::Information("A street needs both of its ends.");
         return &arm;
     }

@@ -2,6 +2,7 @@
 
 #include "city/road/PointerRay.h"
 #include "city/road/RoadTypes.h"
+#include "city/road/StreetSeam.h"
 #include "engine/input/Buttons.h"
 #include "engine/render/Rgb.h"
 #include "engine/scene/Event.h"
@@ -75,6 +76,8 @@ private:
     void DeletePedestrianNode(PedestrianNode& node);
     void DeleteSegment(RoadSegment& segment);
     void MoveArm(TrafficNode& arm, RoadSegmentCreator& segment, const Vec3& position);
+    bool MoveAlongStreet(TrafficNode& node, RoadSegmentCreator& segment, const Vec3& position);  // false: it moves freely
+    bool DeleteStop(TrafficNode& node, RoadSegmentCreator& segment);
     void MoveSegment(RoadSegmentCreator& segment, const Vec3& offset);
     void ConnectMoved(Object& segment);
     void AfterLaneChange(RoadSegmentCreator& segment, const TrafficNode& node);
@@ -92,6 +95,7 @@ private:
     SceneObject& shelf_;
     Ref<RoadSegmentPlacer> placer_;
     Ref<PedestrianNodeCreator> footpaths_;
+    std::optional<StreetSeam> movedSeam_;
 };
 
 }  // namespace city

@@ -189,6 +189,15 @@ float PathHelper::MetresAlong(std::span<const Vec3> points, const Vec3& position
            Distance(points[stretch], NearestPoint(points[stretch], points[stretch + 1], position));
 }
 
+Vec3 PathHelper::PointAlong(std::span<const Vec3> line, float metres) {
+    for (size_t i = 1; i < line.size(); ++i) {
+        const float length = Distance(line[i - 1], line[i]);
+        if (metres < length) return Lerp(line[i - 1], line[i], metres / length);
+        metres -= length;
+    }
+    return line.back();
+}
+
 void PathHelper::PutEndsOnLanes(Path& path) {
     if (path.nodes.size() < 2 || !path.nodes.front() || !path.nodes.back()) return;
     const bool external = path.IsExternal();

@@ -276,15 +276,6 @@ float StartOfStraight(std::span<const Vec3> line, const Vec3& point) {
     return PathHelper::MetresAlong(line, line[first]);
 }
 
-Vec3 PointAlong(std::span<const Vec3> line, float metres) {
-    for (size_t i = 1; i < line.size(); ++i) {
-        const float length = Distance(line[i - 1], line[i]);
-        if (metres < length) return Lerp(line[i - 1], line[i], metres / length);
-        metres -= length;
-    }
-    return line.back();
-}
-
 }  // namespace
 
 void ParkingLineBuilder::DraftBeside(Path& lane, const Vec3& point, ParkingStyle style) {
@@ -311,8 +302,8 @@ void ParkingLineBuilder::DraftBeside(Path& lane, const Vec3& point, ParkingStyle
     float wanted = std::max({first, PathHelper::MetresAlong(road, point), StartOfStraight(road, point) - behind});
     const float step = (across ? settings.placeSize.x : settings.placeSize.z) + settings.parkingPlaceSpacingOffset;
     while (const auto free = FindRoomAfterOthers(lane, wanted, step, /*own=*/nullptr))
-        wanted = std::max(*free, StartOfStraight(road, PointAlong(road, *free)) - behind);
-    const Vec3 foot = PointAlong(road, std::max(first, std::min(last, wanted)));
+        wanted = std::max(*free, StartOfStraight(road, PathHelper::PointAlong(road, *free)) - behind);
+    const Vec3 foot = PathHelper::PointAlong(road, std::max(first, std::min(last, wanted)));
     const int next = PathHelper::NearestStretch(road, foot) + 1;
     const Vec3 along = Normalized(road[next] - road[next - 1]), right = Normalized(Cross(Up, along));
     const Quat toLocal = Conjugate(Owner().Rotation());
@@ -351,7 +342,7 @@ int ParkingLineBuilder::CountPlacesBesideLane() {
         return GetPathPoint(ParkingWay::Exit, place, static_cast<int>(exit->nodes.size()) - 1);
     };
     const auto aside = [&](int place) {
-        return Distance(endOf(place), PointAlong(road, PathHelper::MetresAlong(road, endOf(place))));
+        return Distance(endOf(place), PathHelper::PointAlong(road, PathHelper::MetresAlong(road, endOf(place))));
     };
     for (int place = 0; place < count; ++place) {
         if (PathHelper::MetresAlong(road, endOf(place)) > last || std::abs(aside(place) - aside(0)) > MostDrift) return place;

@@ -173,34 +173,36 @@ static std::vector<Vec3> CutAt(std::vector<Vec3> points, const Vec3& end, const 
     return points;
 }
 
-RoadSegmentCreator* DrawnStreet::CutCustomPath(const Vec3& point, float gap) {
+DrawnStreet::Cut DrawnStreet::PlanCut(std::span<const Vec3> line, std::span<const Vec3> places, const Vec3& point, float gap) {
     constexpr float LeastLength = 15, Straight = 1;
-    const std::vector<Vec3> points = Line();
-    if (points.size() < 2) return nullptr;
-    const int stretch = PathHelper::NearestStretch(points, point);
-    const Vec3 along = Normalized(points[stretch + 1] - points[stretch]);
-    const Vec3 foot = PathHelper::NearestPoint(points[stretch], points[stretch + 1], point);
-    if (std::min(Distance(foot, points.front()), Distance(foot, points.back())) < LeastLength + gap / 2) {
-        Log::Information("That is too near the end of the street.");
-        return nullptr;
-    }
+    const int stretch = PathHelper::NearestStretch(line, point);
+    const Vec3 along = Normalized(line[stretch + 1] - line[stretch]);
+    const Vec3 foot = PathHelper::NearestPoint(line[stretch], line[stretch + 1], point);
+    if (std::min(Distance(foot, line.front()), Distance(foot, line.back())) < LeastLength + gap / 2)
+        return {.Obstacle = "That is too near the end of the street."};
     const std::array ends{foot - along * (gap / 2), foot + along * (gap / 2)};
-    const auto liesBeside = [&](const Vec3& end) { return PathHelper::DistanceTo(points, end) > Straight; };
-    if (std::ranges::any_of(ends, liesBeside)) {
-        Log::Information("The street bends there. {:.0f} m of it have to be straight.", gap);
-        return nullptr;
-    }
+    const auto liesBeside = [&](const Vec3& end) { return PathHelper::DistanceTo(line, end) > Straight; };
+    if (std::ranges::any_of(ends, liesBeside))
+        return {.Obstacle = fmt::format("The street bends there. {:.0f} m of it have to be straight.", gap)};
     const auto isNear = [&](const Vec3& place) { return Distance(place, foot) < gap / 2 + RoomBesidePlaces; };
-    if (std::ranges::any_of(PlacesOf(segment_), isNear)) {
-        Log::Information("That is too near the parking places.");
+    if (std::ranges::any_of(places, isNear)) return {.Obstacle = "That is too near the parking places."};
+    Cut cut{.Before = CutAt({line.begin(), line.begin() + stretch + 1}, ends[0], along),
+            .Behind = CutAt({line.rbegin(), line.rend() - stretch - 1}, ends[1], -along)};
+    std::ranges::reverse(cut.Behind);
+    return cut;
+}
+
+RoadSegmentCreator* DrawnStreet::CutCustomPath(const Vec3& point, float gap) {
+    const std::vector<Vec3> line = Line();
+    if (line.size() < 2) return nullptr;
+    const Cut cut = PlanCut(line, PlacesOf(segment_), point, gap);
+    if (!cut.Obstacle.empty()) {
+        Log::Information("{}", cut.Obstacle);
         return nullptr;
     }
-    const std::vector<Vec3> before = CutAt({points.begin(), points.begin() + stretch + 1}, ends[0], along);
-    std::vector<Vec3> behind = CutAt({points.rbegin(), points.rend() - stretch - 1}, ends[1], -along);
-    std::ranges::reverse(behind);
     ParkedRows rows;
     rows.TakeFrom(segment_);
-    RoadSegmentCreator& rest = SplitInto(before, behind);
+    RoadSegmentCreator& rest = SplitInto(cut.Before, cut.Behind);
     rows.PutBeside(std::array{&segment_, &rest});
     return &rest;
 }

@@ -600,20 +600,20 @@ static std::vector<Vec3> ArcBetween(const TrafficNode& from, const TrafficNode& 
     return arc;
 }
 
-// Two streets that go on into each other become one, if they are alike and make no ring.
-static void TakeStreetBehind(RoadSegmentCreator& street, RoadSegmentCreator& other, RoadSegmentPlacer& placer,
-                             RoadParent& roads) {
+void TakeStreetBehind(RoadSegmentCreator& street, RoadSegmentCreator& other, RoadSegmentPlacer& placer) {
     constexpr float Straight = 0.5f;  // degrees
     const auto settingsOf = [](const RoadSegmentCreator& one) {
         return std::tuple(one.straightRoadPathSpeedLimit, one.straightRoadPriority, one.drawnStreet.addAlongLine,
                           one.drawnStreet.lineNodeOffset);
     };
-    std::optional<Course> course = DrawnCourse(street, roads), next = DrawnCourse(other, roads);
+    auto* roads = street.Owner().GetInParents<RoadParent>();
+    if (!roads) return;
+    std::optional<Course> course = DrawnCourse(street, *roads), next = DrawnCourse(other, *roads);
     if (!course || !next || settingsOf(street) != settingsOf(other)) return;
     std::vector<Course> others{*next};
-    Lengthen(*course, others, roads, RingIsOpen::BetweenStreets);
+    Lengthen(*course, others, *roads, RingIsOpen::BetweenStreets);
     if (course->IsRing) return;
-    TakeContinuations(*course, placer, roads);
+    TakeContinuations(*course, placer, *roads);
     street.drawnStreet.StripNodes(Straight, /*minStripDistance=*/0);
 }
 
@@ -634,7 +634,7 @@ static void LeadThrough(RoadSegmentCreator& junction, TrafficNode& end, TrafficN
     street->drawnStreet.SetCustomPath(line);
     if (beyond) roads->Join(farEnd, *beyond);
     roads->Join(end, next);
-    if (other) TakeStreetBehind(*street, *other, placer, *roads);
+    if (other) TakeStreetBehind(*street, *other, placer);
 }
 
 // A street that leads from one arm round to the other becomes two, since no segment is its own neighbour. False where it

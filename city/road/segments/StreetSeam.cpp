@@ -1,0 +1,86 @@
+#include "city/road/StreetSeam.h"
+
+#include "city/road/NeighbourStreets.h"
+#include "city/road/PathHelper.h"
+#include "city/road/RoadParent.h"
+#include "city/road/RoadSegmentCreator.h"
+#include "city/road/StreetJunctions.h"
+#include "city/road/parking/ParkedRows.h"
+
+namespace city {
+
+// The street's line, which begins at the node or ends there.
+static std::vector<Vec3> LineSeenFrom(const TrafficNode& end, bool begins) {
+    const auto* street = end.Owner().GetInParents<RoadSegmentCreator>();
+    std::vector<Vec3> line = street ? street->drawnStreet.Line() : std::vector<Vec3>();
+    if (!line.empty() && (street->GetNodeIndex(end) == 0) != begins) std::ranges::reverse(line);
+    return line;
+}
+
+// Each cut leaves two points near its ends, which say nothing where the street is straight.
+static void RemoveStraightPoints(std::vector<Vec3>& line, size_t first, size_t last) {
+    constexpr float Aside = 0.01f;  // metres
+    for (size_t i = std::min(last, line.size() - 2); i >= std::max<size_t>(first, 1); --i) {
+        if (Distance(PathHelper::NearestPoint(line[i - 1], line[i + 1], line[i]), line[i]) < Aside)
+            line.erase(line.begin() + static_cast<std::ptrdiff_t>(i));
+    }
+}
+
+std::optional<StreetSeam> StreetSeam::At(TrafficNode& end) {
+    constexpr float WidestGap = 20;  // metres, where lanes merge
+    TrafficNode* next = NeighbourOf(end);
+    StreetSeam seam;
+    seam.line_ = LineSeenFrom(end, /*begins=*/false);
+    const std::vector<Vec3> behind = next ? LineSeenFrom(*next, /*begins=*/true) : std::vector<Vec3>();
+    if (seam.line_.empty() || behind.empty()) return std::nullopt;
+    seam.end_ = end;
+    seam.start_ = end.Owner().Position();
+    seam.next_ = next;
+    seam.street_ = end.Owner().GetInParents<RoadSegmentCreator>();
+    seam.nextStreet_ = next->Owner().GetInParents<RoadSegmentCreator>();
+    if (seam.street_ == seam.nextStreet_) return std::nullopt;
+    seam.gap_ = std::clamp(Distance(seam.line_.back(), behind.front()), DrawnStreet::Gap, WidestGap);
+    const size_t count = seam.line_.size();
+    std::ranges::copy(behind, std::back_inserter(seam.line_));
+    RemoveStraightPoints(seam.line_, count - 2, count + 1);
+    return seam;
+}
+
+bool StreetSeam::LeadsTo(const Vec3& position) const {
+    return PathHelper::DistanceTo(line_, position) < Distance(start_, position) / 4;
+}
+
+void StreetSeam::MoveTo(const Vec3& position) {
+    constexpr float Step = 1;  // metres
+    std::vector<Vec3> places = PlacesOf(*street_);
+    std::ranges::copy(PlacesOf(*nextStreet_), std::back_inserter(places));
+    const float now = PathHelper::MetresAlong(line_, end_->Owner().Position()) + gap_ / 2;
+    float metres = PathHelper::MetresAlong(line_, position) + gap_ / 2;
+    const auto plan = [&] { return DrawnStreet::PlanCut(line_, places, PathHelper::PointAlong(line_, metres), gap_); };
+    DrawnStreet::Cut cut = plan();
+    obstacle_ = cut.Obstacle;
+    while (!cut.Obstacle.empty()) {
+        if (std::abs(metres - now) <= Step) return;
+        metres += metres < now ? Step : -Step;
+        cut = plan();
+    }
+    ParkedRows rows;
+    for (RoadSegmentCreator* street : {street_.Get(), nextStreet_.Get()}) rows.TakeFrom(*street);
+    if (street_->GetNodeIndex(*end_) == 0) std::ranges::reverse(cut.Before);
+    if (nextStreet_->GetNodeIndex(*next_) != 0) std::ranges::reverse(cut.Behind);
+    street_->drawnStreet.SetCustomPath(cut.Before);
+    nextStreet_->drawnStreet.SetCustomPath(cut.Behind);
+    if (auto* roads = street_->Owner().GetInParents<RoadParent>()) roads->Join(*end_, *next_);
+    rows.PutBeside(std::array{street_.Get(), nextStreet_.Get()});
+}
+
+void StreetSeam::Close(RoadSegmentPlacer& placer) {
+    ParkedRows rows;
+    for (RoadSegmentCreator* street : {street_.Get(), nextStreet_.Get()}) rows.TakeFrom(*street);
+    TakeStreetBehind(*street_, *nextStreet_, placer);
+    std::vector<RoadSegmentCreator*> left{street_.Get()};
+    if (nextStreet_) left.push_back(nextStreet_.Get());
+    rows.PutBeside(left);
+}
+
+}  // namespace city
