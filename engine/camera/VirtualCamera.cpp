@@ -118,10 +118,14 @@ CameraPose VirtualCamera::Advance(float seconds) {
 constexpr float BackingOut = 0.8f, ComingNear = 0.05f;  // seconds
 constexpr float Behind = 1.9f;                          // metres: from nearer he would fill the picture
 
+static float HeadingOf(const Vec3& way) { return ToEuler(LookRotation(way)).y; }
+
 // An obstacle pulls it in at once, and lets it out slowly. Along a wall it keeps off a little, or each door would fill the
 // picture.
 Vec3 VirtualCamera::PlaceFor(const Following& now) {
-    constexpr float Leaning = 0.12f;  // of the room that it has, for each metre of its arm
+    constexpr float Leaning = 0.12f;                // of the room that it has, for each metre of its arm
+    constexpr float FastestIn = 5, FastestOut = 4;  // m/s
+    constexpr float FastestInForADegree = 0.15f;    // metres: who turns the view expects it to move
     const Vec3 wanted = now.Anchor + OffsetFrom(now.Target);
     if (obstacleLayers == 0) return wanted;
     const Vec3 seen = lookAt ? lookAt->Position() : now.Target.Position();
@@ -137,7 +141,12 @@ Vec3 VirtualCamera::PlaceFor(const Following& now) {
     const float free = std::min(FreeShare(seen, place), FreeShare(nearest, place));
     const float foreseen = aside == Zero ? free : std::min(free, ForeseenShare(seen, place - seen));
     const float catchingUp = foreseen < reach_ ? ComingNear : BackingOut;
-    reach_ = now.IsNew ? foreseen : std::min(free, Lerp(reach_, foreseen, DampedShare(catchingUp, now.Seconds)));
+    const float heading = HeadingOf(now.Target.Forward()), turned = std::abs(DeltaAngle(headingBefore_, heading));
+    headingBefore_ = heading;
+    const float in = FastestIn * now.Seconds + FastestInForADegree * turned, out = FastestOut * now.Seconds;
+    const float next = Lerp(reach_, foreseen, DampedShare(catchingUp, now.Seconds)),
+                arm = std::max(Distance(nearest, place), 0.01f);
+    reach_ = now.IsNew ? foreseen : std::min(free, std::clamp(next, reach_ - in / arm, reach_ + out / arm));
     leavesOut_.clear();
     if (aside == Zero) return Lerp(nearest, place, reach_);
     const float least = LeastReach(now, seen, nearest, place);
@@ -206,10 +215,10 @@ void VirtualCamera::ChooseShoulder(const Following& now, const Vec3& seen, const
     constexpr float Gap = 0.1f;  // of the way to the side, or it would touch the wall from there on
     const Vec3 back = NormalizedSafe(OffsetFrom(now.Target) - aside) * Behind;
     const Vec3 behind = seen + back * (FreeShare(seen, seen + back) / 2);  // a wall that runs askew leaves less room there
-    const auto roomAt = [&](float side) {
-        const Vec3 way = aside * (side * (1 + Gap));
-        return std::max(0.0f, std::min(FreeShare(seen, seen + way), FreeShare(behind, behind + way)) * (1 + Gap) - Gap);
+    const auto roomFrom = [&](const Vec3& from, float side) {
+        return std::max(0.0f, FreeShare(from, from + aside * (side * (1 + Gap))) * (1 + Gap) - Gap);
     };
+    const auto roomAt = [&](float side) { return std::min(roomFrom(seen, side), roomFrom(behind, side)); };
     constexpr float Enough = 0.6f, Patience = 0.5f;  // seconds: it is soon past a trunk
     const float own = roomAt(1), other = own < 1 || shoulder_ < 0 ? roomAt(-1) : 1;
     const bool isOver = shoulder_ < 0;
@@ -217,7 +226,8 @@ void VirtualCamera::ChooseShoulder(const Following& now, const Vec3& seen, const
     wantsToChange_ = wouldChange ? wantsToChange_ + now.Seconds : 0;
     const bool changes = wouldChange && (now.IsNew || wantsToChange_ > Patience);
     const float wanted = changes != isOver ? -other : own;
-    shoulder_ = now.IsNew ? wanted : std::clamp(Lerp(shoulder_, wanted, DampedShare(BackingOut, now.Seconds)), -other, own);
+    const float next = now.IsNew ? wanted : Lerp(shoulder_, wanted, DampedShare(BackingOut, now.Seconds));
+    shoulder_ = std::clamp(next, -roomFrom(seen, -1), roomFrom(seen, 1));  // a corner behind him comes too suddenly for that
 }
 
 Vec3 VirtualCamera::OffsetFrom(const SceneObject& target) { return turnsWithTarget ? target.Rotation() * offset : offset; }
@@ -264,8 +274,6 @@ Vec3 OrbitCamera::OffsetFrom(const SceneObject&) {
         middleRing + (topRing - bottomRing) * (off / 2) + ((topRing + bottomRing) / 2.0f - middleRing) * (off * off);
     return AngleAxis(horizontalAxis, Up) * (offset + Vec3(0, ring.y, -ring.x));
 }
-
-static float HeadingOf(const Vec3& way) { return ToEuler(LookRotation(way)).y; }
 
 void TrailingCamera::Cut() {
     VirtualCamera::Cut();

@@ -52,6 +52,7 @@ protected:
     float FreeShare(const Vec3& from, const Vec3& to, Houses houses = Houses::Hide) const;  // of the way, until an obstacle
     float RoomAside(const Vec3& place, const Vec3& right) const;  // metres to go there; negative: to the left
     float aside_ = 0;                                             // so much of that it has gone
+    float headingBefore_ = 0;                                     // in the last frame
     std::optional<Vec3> seesPastHousesTo_;                        // see SceneCamera
 
 private:
@@ -121,12 +122,11 @@ private:
 
     std::optional<float> heading_;  // degrees
     bool isTurnedByHand_ = false;
-    float headingBefore_ = 0;  // in the last frame
-    float roof_ = 0;           // the height of its vehicle, into which it would sink before a wall
-    Vec3 larger_{0, 0, 0};     // by so much than a saloon that is
-    float side_ = 1;           // the share of its way to the right shoulder; -1 is the left one
-    float room_ = 1;           // the share of its arm that houses leave it
-    float freeFor_ = 0;        // seconds in which they have left it enough
+    float roof_ = 0;        // the height of its vehicle, into which it would sink before a wall
+    Vec3 larger_{0, 0, 0};  // by so much than a saloon that is
+    float side_ = 1;        // the share of its way to the right shoulder; -1 is the left one
+    float room_ = 1;        // the share of its arm that houses leave it
+    float freeFor_ = 0;     // seconds in which they have left it enough
     Vec3 seenAt_{0, 0, 0};
 };
 

@@ -116,6 +116,29 @@ TEST_F(Cameras, KeepTheirDistanceAlongAWall) {
     EXPECT_LT(Off({0.7f, 0, -4}), 0.2f);
 }
 
+TEST_F(Cameras, DontHopWhenOneTurnsSlowlyAtTheCornerOfAHouse) {
+    VirtualCamera& camera = Follower({0.7f, 0, -4});
+    camera.turnsWithTarget = true;
+    camera.obstacleLayers = 1;
+    SceneObject& house = stage.Create("House");
+    house.SetPosition({5, 0, 5});
+    house.Add<BoxCollider>().SetSize({10, 20, 10});
+    house.Add<MeshRenderer>();
+    for (const Vec3& place : {Vec3(-1, 0, -0.1f), Vec3(-0.1f, 0, -0.4f), Vec3(0.5f, 0, -0.7f)}) {
+        target.SetPosition(place);
+        camera.Cut();
+        Run(2);
+        float farthest = 0;
+        for (float heading = 0; heading < 360; heading += 0.5f) {
+            target.SetRotation(AngleAxis(heading, Up));
+            const Vec3 before = eye.Position();
+            stage.Frame();
+            farthest = std::max(farthest, Distance(before, eye.Position()));
+        }
+        EXPECT_LT(farthest, 0.25f) << place.x;
+    }
+}
+
 TEST_F(Cameras, KeepAPlayerInThePictureWhoHasHisBackToAHouse) {
     const SceneCamera& lens = eye.Add<SceneCamera>();
     VirtualCamera& camera = Follower({0.7f, 0, -4});
