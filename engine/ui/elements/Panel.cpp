@@ -11,6 +11,10 @@
 
 namespace engine::ui {
 
+// What comes and goes makes way for what stays, and of two that are alike the later one. Two that both do would chase each
+// other across the screen.
+static int Fleetingness(const SceneObject& corner) { return corner.Get<ToastColumn>() ? 2 : corner.Get<Toast>() ? 1 : 0; }
+
 void KeepOffNeighbours(SceneObject& corner) {
     Rect& rect = *corner.Get<Rect>();
     const Area own = ScreenArea(corner);
@@ -23,9 +27,15 @@ void KeepOffNeighbours(SceneObject& corner) {
         if (own.IsEmpty() || area.IsEmpty() || area.High.x <= own.Low.x || own.High.x <= area.Low.x) return;
         taken = std::max(taken, border == 0 ? area.High.y : height - area.Low.y);
     };
-    for (const Panel* other : corner.GetStage().FindAll<Panel>())
-        if (!other->IsLeaving()) keepOff(other->Owner());
-    for (const ToastColumn* other : corner.GetStage().FindAll<ToastColumn>()) {  // of two the later one makes way
+    const int fleeting = Fleetingness(corner);
+    bool isEarlier = true;
+    for (const Panel* other : corner.GetStage().FindAll<Panel>()) {
+        if (&other->Owner() == &corner) isEarlier = false;
+        const int others = Fleetingness(other->Owner());
+        if (!other->IsLeaving() && (others < fleeting || (others == fleeting && (others == 0 || isEarlier))))
+            keepOff(other->Owner());
+    }
+    for (const ToastColumn* other : corner.GetStage().FindAll<ToastColumn>()) {
         if (!corner.Get<ToastColumn>() || &other->Owner() == &corner) break;
         keepOff(other->Owner());
     }
@@ -125,7 +135,10 @@ void Toast::MakeRoom() {
 
 void Toast::OnFrame() {
     Panel::OnFrame();
-    if (keepsOffControls) MakeRoom();
+    if (keepsOffControls) {
+        MakeRoom();
+        KeepOffNeighbours(Owner());
+    }
     if (!secondsLeft_ || (*secondsLeft_ -= GetStage().Time.Now().UnscaledDelta) > 0) return;
     secondsLeft_.reset();
     Hide();

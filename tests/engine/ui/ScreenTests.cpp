@@ -79,6 +79,16 @@ TEST_F(Screens, ShowNoToastOverThatOfAnotherColumn) {
     EXPECT_LT(ScreenArea(phone->Owner()).High.y, ScreenArea(news->Owner()).Low.y);
 }
 
+TEST_F(Screens, ShowNoToastOverTheClockOfAMatchOrOverAnotherToast) {
+    const Label& clock = screen.Corner(Corner::Top).Plate().Heading("Round 2   1:58");
+    Toast *first = &screen.Toast(), *second = &screen.Toast();
+    for (Toast* toast : {first, second}) toast->Say("The picture is simpler now");
+    Frames(60);
+    EXPECT_LT(ScreenArea(first->Owner()).High.y, ScreenArea(clock.Owner()).Low.y);
+    EXPECT_LT(ScreenArea(second->Owner()).High.y, ScreenArea(first->Owner()).Low.y);
+    EXPECT_GT(ScreenArea(second->Owner()).Low.y, Screen::Size().y / 2);
+}
+
 TEST_F(Screens, ShowNoToastOverAButton) {
     Toast& toast = screen.Toast();
     const Button& button =
