@@ -1,5 +1,6 @@
 #include "city/start/menu/FriendsView.h"
 
+#include "engine/base/Peer.h"
 #include "engine/scene/Describe.h"
 #include "engine/storage/Preferences.h"
 
@@ -9,7 +10,9 @@ COMPONENT(FriendsView) {}
 
 namespace {
 
-constexpr const char *LineKey = "friendsLine", *JoinsKey = "joinsFriend";
+constexpr const char* LineKey = "friendsLine";
+
+PerPeer<std::string> joined;  // the game in which he wants to join a friend. Others, and the next evening, begin here
 
 bool InvitesToAnyGame() {
     return std::ranges::any_of(SharedGame::All(),
@@ -35,7 +38,6 @@ FriendsView& FriendsView::AddTo(const ui::Box& parent) {
     view.news_ = card.Note({});
     view.waiting_ = card.Waiting();
     view.trouble_ = card.Error();
-    view.joins_ = Preferences::GetInt(JoinsKey) != 0;
     view.here_->Clicked.Add(&view, [&view] { view.work_ = view.StartRoutine(view.StopInviting(/*toJoin=*/false)); });
     view.invite_->Clicked.Add(&view, [&view] { view.ChooseInvite(); });
     view.join_->Clicked.Add(&view, [&view] { view.work_ = view.StartRoutine(view.StopInviting(/*toJoin=*/true)); });
@@ -61,8 +63,8 @@ void FriendsView::Tell(const std::string& news) { news_->text = news; }
 void FriendsView::OnFrame() {
     const bool isInviting = IsInviting(), invites = isInviting || (opens_ && work_.Running());
     invite_->isChosen = invites;
-    join_->isChosen = joins_ && !invites;
-    here_->isChosen = !joins_ && !invites;
+    join_->isChosen = Joins() && !invites;
+    here_->isChosen = !Joins() && !invites;
     invitation_->SetActive(isInviting);
     address_->SetActive(join_->isChosen);
     line_->text = isInviting ? Friends::LineOf(game_->Command) : "";
@@ -70,10 +72,11 @@ void FriendsView::OnFrame() {
     for (const Ref<ui::Button>& button : {here_, invite_, join_}) button->interactable = !work_.Running();
 }
 
+bool FriendsView::Joins() const { return game_ && *joined == game_->Scene; }
+
 void FriendsView::Join(bool joins) {
     trouble_->text.clear();
-    joins_ = joins;
-    Preferences::SetInt(JoinsKey, joins);
+    *joined = joins && game_ ? game_->Scene : std::string_view();
     if (!joins) return;
     OnFrame();  // shows the field
     friendsLine_->Focus();
@@ -117,7 +120,7 @@ void FriendsView::Load(const std::function<void()>& load) {
 
 void FriendsView::Enter(const std::function<void()>& load) {
     if (work_.Running()) load_ = load;
-    else if (game_ && joins_) work_ = StartRoutine(Find(load));
+    else if (Joins()) work_ = StartRoutine(Find(load));
     else Load(load);
 }
 
@@ -143,6 +146,7 @@ Routine FriendsView::Find(std::function<void()> load) {
                              : played.empty() ? "Your friend hasn't opened the game that you chose, but this one."
                                               : "Your friend hasn't opened the game that you chose, and plays this one.";
     Friends::Leave();
+    *joined = scene;
     // The list's choice shows this view anew, and ends this routine.
     OnOtherGame(scene, news + " Press Load to join.");
 }

@@ -8,7 +8,7 @@
 namespace city {
 
 // For the start menu's games that friends play on several machines: the player stays on this one, invites them to it, or joins
-// one of them. He chooses that once for all of these games.
+// one of them. He invites to all of these games at once, and joins in the chosen one.
 class FriendsView : public Component {
 public:
     // The friend is in another game than the chosen one: its scene, and what the player is told there.
@@ -24,6 +24,7 @@ public:
 
 private:
     bool IsInviting() const { return game_ && !Friends::LineOf(game_->Command).empty(); }
+    bool Joins() const;
     void ChooseInvite();
     void Join(bool joins);
     Routine StopInviting(bool toJoin);
@@ -37,10 +38,10 @@ private:
     Ref<ui::TextField> friendsLine_;
     const SharedGame* game_ = nullptr;
     RoutineHandle work_;
-    std::function<void()> load_;          // that waits for the invitation
-    std::string toldScene_;               // in which the friend is, as the player knows
-    bool joins_ = false, opens_ = false;  // opens_: work_ is an invitation
-    bool isWarned_ = false;               // that friends are in his game
+    std::function<void()> load_;  // that waits for the invitation
+    std::string toldScene_;       // in which the friend is, as the player knows
+    bool opens_ = false;          // work_ is an invitation
+    bool isWarned_ = false;       // that friends are in his game
 };
 
 }  // namespace city

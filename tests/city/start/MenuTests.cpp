@@ -5,6 +5,7 @@
 #include "engine/base/Log.h"
 #include "engine/input/Input.h"
 #include "engine/input/Look.h"
+#include "engine/net/Friends.h"
 #include "engine/scene/Application.h"
 #include "engine/scene/Describe.h"
 #include "engine/storage/Preferences.h"
@@ -84,6 +85,24 @@ TEST_F(StartMenu, EditsOutlastARestartAndResetTakesBackOneTab) {
     EXPECT_FALSE(Rules("Night").hasBoost) << "edits count only after the menu has run";
     Restart();
     EXPECT_TRUE(Game->Play("see \"Night is edited\"\nclick \"Night\"\nclick \"Turbo\"\ngone \"Night is edited\""));
+}
+
+TEST_F(StartMenu, JoinsAFriendOnlyInTheGameWhereThatWasChosen) {
+    static const SharedGameEntry relay({"RelayRace", "relay", 1}), duel({"Duel", "duel", 2});
+    for (const char* scene : {"RelayRace", "Duel"})
+        Write(fmt::format("{}.asset", scene), fmt::format("LoadSceneDataConfig\n  sceneName \"{}\"\n", scene));
+    WriteMenu("loadSceneDataConfigs @RelayRace.asset @Duel.asset");
+    Restart();
+    EXPECT_TRUE(Game->Play(R"script(
+        gone "Friend's line"
+        click "Join a friend"
+        see "Friend's line"
+        click "Duel"
+        gone "Friend's line"
+        click "Relay race"
+        see "Friend's line"
+        click "Play here"
+        gone "Friend's line")script"));
 }
 
 TEST_F(StartMenu, RowsFollowTheirDescriptions) {
