@@ -14,9 +14,11 @@ struct DialogueAnswer {
     std::string Then;  // the name of the line that follows. Without one the conversation ends
 };
 
-// What the other one says. Lines without a name are openings, which take turns from one conversation to the next.
+// What the other one says. Lines without a name are openings, which take turns from one conversation to the next. Those that
+// need something go before the others.
 struct DialogueLine {
     std::string Name, Text;
+    Dictionary<std::string, int32_t> Needs;  // as of an answer, of an opening
     std::vector<DialogueAnswer> Answers;
 };
 

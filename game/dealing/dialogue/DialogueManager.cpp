@@ -29,6 +29,8 @@ RECORD(DialogueAnswer) {
 RECORD(DialogueLine) {
     field("Name", &DialogueLine::Name).Help("Lines without one are openings, which take turns");
     field("Text", &DialogueLine::Text);
+    field("Needs", &DialogueLine::Needs)
+        .Help("Of an opening: variables that must be at least so large. Then it goes before others");
     field("Answers", &DialogueLine::Answers).Help("Without any, the player can only leave");
 }
 RECORD(Conversation) {
@@ -222,10 +224,17 @@ void DialogueManager::Hide(std::vector<Ref<ClearView>> strangers) {
     for (const Ref<ClearView>& each : hidden_) each->standsBeforeTheView = true;
 }
 
+bool DialogueManager::IsMet(const Dictionary<std::string, int32_t>& needs) {
+    return std::ranges::all_of(needs, [&](const auto& need) { return Variables[need.first] >= need.second; });
+}
+
 const DialogueLine* DialogueManager::NextOpening() {
     std::vector<const DialogueLine*> openings;
-    for (const DialogueLine& line : conversation_.Lines) {
-        if (line.Name.empty()) openings.push_back(&line);
+    for (const bool hasNeeds : {true, false}) {
+        if (!openings.empty()) break;
+        for (const DialogueLine& line : conversation_.Lines) {
+            if (line.Name.empty() && line.Needs.empty() != hasNeeds && IsMet(line.Needs)) openings.push_back(&line);
+        }
     }
     return openings.empty() ? nullptr : openings[openings_[conversation_.Title]++ % openings.size()];
 }
@@ -234,8 +243,7 @@ void DialogueManager::Say(const DialogueLine& line) {
     line_ = line.Text;
     answers_.clear();
     for (const DialogueAnswer& answer : line.Answers) {
-        const auto isMet = [&](const auto& need) { return Variables[need.first] >= need.second; };
-        if (std::ranges::all_of(answer.Needs, isMet)) answers_.push_back(answer);
+        if (IsMet(answer.Needs)) answers_.push_back(answer);
     }
     if (answers_.empty()) answers_.push_back({.Text = "See you around."});
     OnLine();

@@ -50,6 +50,7 @@ private:
 
     void Tell(Notice notice, std::string_view name);
     void Say(const DialogueLine& line);
+    bool IsMet(const Dictionary<std::string, int32_t>& needs);
     const DialogueLine* NextOpening();
     void LookAtBoth();
     void Hide(std::vector<Ref<ClearView>> strangers);  // and nobody else

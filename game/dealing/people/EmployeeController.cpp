@@ -37,6 +37,7 @@ void EmployeeController::TalkToPlayer(SceneObject& player) {
     auto& talk = *Ref(Owner().Get<DialogueTrigger>());
     talk.conversation = isAtPoint ? "AskForMore" : "SummonedConvo";
     talk.actor = player;
+    Dialogue::Set("Takings", dealerCash);
     talk.Use();
 }
 

@@ -151,6 +151,21 @@ TEST_F(StreetTalk, SetsWhatItsAnswersSay) {
     }
 }
 
+TEST_F(StreetTalk, AnEmployeeSpeaksOfHisTakingsOnlyWhenHeHasSome) {
+    const std::set<std::string> handsOver{
+        "Boss! Here's what I made. I'm nearly out, and people are getting polite. It's scary.",
+        "You called, I ran. Here's the money. Please never make me run again.",
+        "Boss. The till, as ordered. It's mostly coins, sorry."};
+    for (const char* title : {"AskForMore", "SummonedConvo"}) {
+        for (const int takings : {0, 30, 0, 10}) {
+            Dialogue::Set("Takings", takings);
+            Talk(title);
+            EXPECT_EQ(handsOver.contains(manager.Line()), takings > 0) << manager.Line();
+            manager.Stop();
+        }
+    }
+}
+
 TEST_F(StreetTalk, NamesOnlyLinesThatThereAre) {
     for (const Conversation& conversation : manager.conversations->conversations) {
         for (const DialogueLine& line : conversation.Lines) {
