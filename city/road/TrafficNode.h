@@ -111,6 +111,7 @@ public:
     void Bake() override;
     void GenerateIds();              // of lanes that have none
     void CheckForNullPaths() const;  // only reports
+    void WarnOfDeadEnd() const;      // where cars would come to a stand. Baking does so, too
 
     void OnCreate() override;
 };

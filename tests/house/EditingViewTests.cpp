@@ -722,6 +722,29 @@ TEST_F(Editing, AFaultIsToldWhenItIsMadeAndAgainWhenTheSceneIsSaved) {
     Do(fault);
 }
 
+TEST_F(Editing, WhatCarsCannotReachOrLeaveIsNamed) {
+    Open("Mine/New");
+    Show({0, 0, 0}, 400);
+    Draw({{-50, 0, -100}, {-50, 0, 100}});
+    Draw({{-50, 0, 0}, {100, 0, 0}});
+    Do("click \"One way\"");
+    Click({55, 0, 0});
+    Do("click \"Park across here\"\nwait 0.05\nclick \"Create the line\"\nwait 0.05\nclick \"Make a car park\"\npress Escape");
+    EXPECT_FALSE(log.Contains("No cars come"));
+    Click({-50, 0, 0});
+    Do("press Delete");
+    EXPECT_TRUE(log.Contains("has lost the street before it"));
+    EXPECT_TRUE(log.Contains("No cars come to New/Roads/Street"));
+
+    const auto place = [&] { return stage->FindFirst<ParkingLineBuilder>()->lineDatas.at(0).LineData.at(0).Get(); };
+    view->Pick(place()->GetAnyPath(/*external=*/false));
+    Do("press Delete");
+    EXPECT_TRUE(log.Contains("have no way on. \"Edit the line\""));
+    view->Pick(place());
+    Do("click \"Edit the line\"\nwait 0.05\nclick \"Create the line\"");
+    EXPECT_TRUE(place()->GetAnyPath(/*external=*/false));
+}
+
 TEST_F(Editing, AStreetThatIsTooShortForItsLanesSaysWhatMendsIt) {
     Open("Mine/New");
     Show({0, 0, 0}, 300);

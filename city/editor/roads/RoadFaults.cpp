@@ -1,6 +1,9 @@
 #include "city/editor/roads/RoadFaults.h"
 
+#include "city/editor/transport/CarParks.h"
+#include "city/road/NeighbourStreets.h"
 #include "city/road/RoadParent.h"
+#include "city/road/RoadSegmentCreator.h"
 #include "engine/scene/Stage.h"
 
 #include <cctype>
@@ -18,11 +21,23 @@ static std::string WithoutNumbers(const std::string& text) {
     return rest;
 }
 
+// Nobody turns to an open arm of a junction, and cars vanish at the open end of a street, unless it is a stop.
+static void WarnOfDeadEnds(const RoadSegmentCreator& segment) {
+    const bool isStreet = segment.Arms().size() < 3;
+    for (const Ref<TrafficNode>& node : segment.createdTrafficNodes) {
+        if (!node || !(node->lanes.empty() || node->externalLanes.empty())) continue;
+        const bool canBeOne = segment.IsParkingPlace(*node) || (isStreet && node->trafficNodeType != TrafficNodeType::Default);
+        if (canBeOne && !NeighbourOf(*node)) node->WarnOfDeadEnd();
+    }
+}
+
 void RoadFaults::TellAll(const Stage& stage) {
     for (const RoadParent* roads : stage.FindAll<RoadParent>()) {
         roads->WarnOfCrossings();
         roads->WarnOfTraps();
+        for (const auto* segment : roads->Owner().GetAllInChildren<RoadSegmentCreator>()) WarnOfDeadEnds(*segment);
     }
+    WarnOfCarParks(stage);
 }
 
 std::vector<LogLine> RoadFaults::Find(const Stage& stage) {

@@ -575,6 +575,15 @@ static std::vector<Ref<RoadSegmentCreator>> StreetsBeyond(const std::vector<Traf
     return streets;
 }
 
+static std::vector<Ref<TrafficNode>> StreetEndsBeyond(const std::vector<TrafficNode*>& arms) {
+    std::vector<Ref<TrafficNode>> ends;
+    for (const TrafficNode* arm : arms) {
+        TrafficNode* end = NeighbourOf(*arm);
+        if (auto* street = end ? CreatorOf(*end) : nullptr; street && street->Arms().size() == 2) ends.emplace_back(*end);
+    }
+    return ends;
+}
+
 // Destroys those that no longer lead anywhere and are so short that people could only walk up and down beside them. It has to
 // come after Connect(), which may join a short end to the rest of its street. False when none had to go.
 static bool DestroyStumps(const std::vector<Ref<RoadSegmentCreator>>& streets, RoadSegmentPlacer& placer) {
@@ -587,6 +596,22 @@ static bool DestroyStumps(const std::vector<Ref<RoadSegmentCreator>>& streets, R
         hasDestroyed = true;
     }
     return hasDestroyed;
+}
+
+// A street that has lost the junction at its end, and joined no other one.
+static void TellOfOpenEnds(const std::vector<Ref<TrafficNode>>& ends) {
+    for (const Ref<TrafficNode>& end : ends) {
+        if (!end || NeighbourOf(*end)) continue;
+        const Vec3 place = end->Owner().Position();
+        if (end->HasLeftLanes()) {
+            Log::Information("{} leads nowhere now: cars vanish at {:.0f}, {:.0f}. Lead it on, or delete it, too.",
+                             PathInScene(*Ref(CreatorOf(*end))), place.x, place.z);
+        } else {
+            Log::Information(
+                "{} has lost the street before it: no cars come to {:.0f}, {:.0f}. Lead one there, or delete it, too.",
+                PathInScene(*Ref(CreatorOf(*end))), place.x, place.z);
+        }
+    }
 }
 
 // Where a street goes on as another one, the two become one again. The stop there goes, but for one on the other side.
@@ -618,10 +643,12 @@ Object* RoadTools::DeleteArm(TrafficNode& arm, RoadSegmentCreator& segment) {
     }
     const bool wasConnected = NeighbourOf(arm) != nullptr;
     const std::vector<Ref<RoadSegmentCreator>> beyond = StreetsBeyond({&arm});
+    const std::vector<Ref<TrafficNode>> ends = StreetEndsBeyond({&arm});
     segment.ConvertToCustom();
     segment.DestroyNode(arm);
     if (wasConnected) Connect();
     if (DestroyStumps(beyond, Placer())) Connect();
+    TellOfOpenEnds(ends);
     return nullptr;
 }
 
@@ -641,12 +668,15 @@ void RoadTools::DeleteSegment(RoadSegment& segment) {
         TrafficNode* arm = NeighbourOf(*end);
         if (arm && arm->goesWithStreet) arms.push_back(arm);
     }
-    const std::vector<Ref<RoadSegmentCreator>> beyond = StreetsBeyond(creator ? creator->Arms() : std::vector<TrafficNode*>());
+    const std::vector<TrafficNode*> own = creator ? creator->Arms() : std::vector<TrafficNode*>();
+    const std::vector<Ref<RoadSegmentCreator>> beyond = StreetsBeyond(own);
+    const std::vector<Ref<TrafficNode>> ends = StreetEndsBeyond(own);
     Placer().DestroySegment(segment);
     for (const Ref<TrafficNode>& arm : arms)
         if (arm) RemoveArm(*arm, Placer());
     if (wasConnected) Connect();  // its neighbours may see each other now
     if (DestroyStumps(beyond, Placer())) Connect();
+    TellOfOpenEnds(ends);
 }
 
 Object* RoadTools::DeletePath(Path& path) {

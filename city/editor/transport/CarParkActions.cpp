@@ -5,7 +5,9 @@
 #include "city/road/TrafficNodeExtension.h"
 #include "city/transport/StreetFittings.h"
 #include "city/transport/TrafficAreaAuthoring.h"
+#include "engine/base/Log.h"
 #include "engine/scene/EditAction.h"
+#include "engine/scene/PathInScene.h"
 #include "engine/scene/Stage.h"
 
 namespace city {
@@ -126,6 +128,17 @@ void RefillCarParks(const ParkingLineData& line) {
             continue;
         area->ClearNullNodes();
         for (const Ref<TrafficNode>& place : line.LineData) area->AddNode(*place, TrafficAreaNodeType::Default);
+    }
+}
+
+void WarnOfCarParks(const Stage& stage) {
+    for (const Area* area : stage.FindAll<Area>()) {
+        const auto queue = area->TryToGetNodes(TrafficAreaNodeType::Queue);
+        const TrafficNode* start = queue.empty() ? nullptr : queue.front().Get();
+        if (!start || !TrafficNodeExtension::GetAllConnectedOuterPaths(*start, /*allowCrossroadPath=*/false).empty()) continue;
+        const Vec3 place = start->Owner().Position();
+        Log::Warning("No cars come to {}: no street leads to {:.0f}, {:.0f}, where they queue. Lead one there.",
+                     PathInScene(*area), place.x, place.z);
     }
 }
 

@@ -9,6 +9,7 @@ namespace city {
 TrafficAreaAuthoring* CarParkNear(const TrafficNode& node);
 // After a line was edited: its new places take the roles of those that went.
 void RefillCarParks(const ParkingLineData& line);
+void WarnOfCarParks(const Stage& stage);  // to which no street leads
 
 // Around a change of the roads. A car park finds its entrance again, and its places where their street was cut. It goes with
 // the last one.

@@ -443,17 +443,7 @@ void TrafficNode::Bake() {
     GenerateIds();
     CheckForNullPaths();
 
-    if (HasRightLanes() && lanes.empty() && !IgnoreEmptyLanes()) {
-        const char* advice = trafficNodeType == TrafficNodeType::Default
-                                 ? " Lead a path on from there, or let cars vanish: choose \"DestroyVehicle\" as its type."
-                                 : "";
-        Log::Information("Cars that come to {} have no way on.{}", PathInScene(*this), advice);
-    }
-    if (HasLeftLanes() && externalLanes.empty() && !IgnoreEmptyLanes() && !NeighbourOf(*this)) {
-        Log::Information(
-            "No street leads on from {}. Draw one there, or let cars vanish: choose \"DestroyVehicle\" as its type.",
-            PathInScene(*this));
-    }
+    WarnOfDeadEnd();
     const bool sideHasPaths[] = {GetAnyPath(/*external=*/false) != nullptr, GetAnyPath(/*external=*/true) != nullptr};
     TrafficNodeExtension::IterateAllLanes(
         *this,
@@ -469,6 +459,22 @@ void TrafficNode::Bake() {
             "{0} found not assigned path {1} delete this path or assign it in the Inspector in the correct lane field in the "
             "TrafficNode.",
             GetHeader(), path->Name());
+    }
+}
+
+void TrafficNode::WarnOfDeadEnd() const {
+    if (HasRightLanes() && lanes.empty() && !IgnoreEmptyLanes()) {
+        using enum TrafficNodeType;
+        const char* advice = trafficNodeType == Default
+                                 ? " Lead a path on from there, or let cars vanish: choose \"DestroyVehicle\" as its type."
+                             : trafficNodeType == Parking ? " \"Edit the line\" of its parking places, and create it again."
+                                                          : "";
+        Log::Information("Cars that come to {} have no way on.{}", PathInScene(*this), advice);
+    }
+    if (HasLeftLanes() && externalLanes.empty() && !IgnoreEmptyLanes() && !NeighbourOf(*this)) {
+        Log::Information(
+            "No street leads on from {}. Draw one there, or let cars vanish: choose \"DestroyVehicle\" as its type.",
+            PathInScene(*this));
     }
 }
 
