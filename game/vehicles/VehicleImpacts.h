@@ -39,6 +39,7 @@ protected:
     virtual int32_t HarmOf(const Contact& contact) const;
 
 private:
+    void ShowCrash(const Vec3& point, const Vec3& blow) const;  // m/s, away from what was hit
     bool CouldCrash(int32_t demage) const;
     bool IsFastEnoughToHurt() const;
     bool CouldRunOver(const Health& victim) const;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "engine/net/NetworkComponent.h"
+#include "engine/scene/Event.h"
 #include "game/Game.h"
 
 namespace engine {
@@ -28,6 +29,7 @@ public:
     uint32_t layersToIgnore = 0;
 
     SyncVar<std::vector<Dent>> dents;
+    Event<const Dent&> OnDented;  // for each client that is there
 
     void Repair();  // on the server: the dents go, by and by
 
@@ -52,7 +54,7 @@ private:
     std::vector<Body> bodies_;  // from the first dent on
     std::vector<Dent> shown_;
     double nextTimeDeform_ = 0;
-    bool isRestoring_ = false;
+    bool isRestoring_ = false, isNew_ = true;
 };
 
 }  // namespace game

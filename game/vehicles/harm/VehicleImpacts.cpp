@@ -1,5 +1,6 @@
 #include "game/vehicles/VehicleImpacts.h"
 
+#include "engine/audio/AudioSource.h"
 #include "engine/base/Uptime.h"
 #include "engine/net/NetworkPlace.h"
 #include "engine/net/Networked.h"
@@ -20,6 +21,7 @@
 #include "game/vehicles/PlayerInteraction.h"
 #include "game/vehicles/Vehicle.h"
 #include "game/vehicles/VehicleHealth.h"
+#include "game/vehicles/VehicleMeshesDeformation.h"
 #include "game/vehicles/VehicleSync.h"
 #include "game/world/NetPlayer.h"
 
@@ -42,9 +44,11 @@ namespace {
 
 constexpr float SlowestThatHurts = 11, SlowestThatKills = 30;  // km/h
 
-void ShowAt(Stage& stage, const Ref<SceneObject>& effect, const Vec3& point, const Vec3& normal) {
-    if (effect)
-        stage.Copy(*effect).SetPositionAndRotation(point, LookRotation(normal, std::abs(normal.y) > 0.9f ? Forward : Up));
+SceneObject* ShowAt(Stage& stage, const Ref<SceneObject>& effect, const Vec3& point, const Vec3& normal) {
+    if (!effect) return nullptr;
+    SceneObject& shown = stage.Copy(*effect);
+    shown.SetPositionAndRotation(point, LookRotation(normal, std::abs(normal.y) > 0.9f ? Forward : Up));
+    return &shown;
 }
 
 }  // namespace
@@ -54,6 +58,12 @@ void VehicleImpacts::OnCreate() {
         if (each->IsTrigger()) continue;
         each->LetPass(Layers::MaskOf({"Passable", "Player", "Character"}));
         each->SetStopsWalkers(true);
+    }
+    // Passengers and passers-by hear of a crash by the dent that it leaves.
+    if (auto* body = Owner().Get<VehicleMeshesDeformation>()) {
+        body->OnDented.Add(this, [this](const Dent& dent) {
+            if (!Vehicle::IsSimulatedHere(Owner())) ShowCrash(Owner().ToWorld(dent.Point), Owner().Rotation() * dent.Velocity);
+        });
     }
 }
 
@@ -65,12 +75,19 @@ int32_t VehicleImpacts::HarmOf(const Contact& contact) const {
     return speed > Harmless ? static_cast<int32_t>(speed) : 0;
 }
 
+void VehicleImpacts::ShowCrash(const Vec3& point, const Vec3& blow) const {
+    constexpr float Audible = 1.5f, Loudest = 12, Quietest = 0.2f;  // m/s, but the last: a share
+    const float speed = Length(blow);
+    if (speed <= Audible) return;
+    const SceneObject* shown = ShowAt(GetStage(), hitEffect, point, blow / speed);
+    if (AudioSource* sound = shown ? shown->Get<AudioSource>() : nullptr)
+        sound->volume *= std::clamp(speed / Loudest, Quietest, 1.0f);
+}
+
 void VehicleImpacts::OnContactEnter(const Contact& contact) {
-    constexpr float Audible = 1.5f;  // m/s
     if (!Vehicle::IsSimulatedHere(Owner()) || contact.Points.empty()) return;
     const ContactPoint& first = contact.Points.front();
-    if (std::abs(Dot(contact.RelativeVelocity, first.Normal)) > Audible && isClient())
-        ShowAt(GetStage(), hitEffect, first.Point, first.Normal);
+    if (isClient()) ShowCrash(first.Point, first.Normal * std::abs(Dot(contact.RelativeVelocity, first.Normal)));
     const int32_t harm = HarmOf(contact);
     if (harm <= 0) return;
     if (isServer()) CmdSetCrashDemage(harm);

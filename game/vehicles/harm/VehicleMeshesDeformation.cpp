@@ -123,7 +123,10 @@ void VehicleMeshesDeformation::Show() {
 
 void VehicleMeshesDeformation::OnFrame() {
     if (!isClient()) return;
+    const size_t before = shown_.size();
     if (*dents != shown_) Show();
+    const bool isFresh = !std::exchange(isNew_, false) && shown_.size() > before;
+    if (isFresh) OnDented(shown_.back());
     if (!isRestoring_) return;
     isRestoring_ = false;
     const float share = std::min(1.0f, vertsRestoreSpeed * GetStage().Time.Now().Delta);

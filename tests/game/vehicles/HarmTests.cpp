@@ -136,6 +136,18 @@ TEST_F(Crashes, DoNotHappenInAHedge) {
     });
 }
 
+TEST_F(Crashes, AreHeardByPassengersAndNotByLatecomers) {
+    Seat(ann, 1, 0);
+    Seat(bob, 2, 1);
+    const auto hears = [](TestPeer& peer) { return peer.Do([] { return Stage::Current().Find("Crash") != nullptr; }); };
+    EXPECT_FALSE(hears(bob));
+    world.Server.Do([] { Car().Owner().Get<VehicleMeshesDeformation>()->CmdDent({Forward * 2.3f, -Forward * 12.0f}); });
+    world.Run(0.3f);
+    EXPECT_TRUE(hears(bob));
+    EXPECT_FALSE(hears(ann)) << "she has heard the blow itself";
+    EXPECT_FALSE(hears(world.Join(3)));
+}
+
 TEST_F(Crashes, LeaveAWreckForEverybody) {
     Seat(ann, 1, 0);
     Seat(bob, 2, 1);
