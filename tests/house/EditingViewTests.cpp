@@ -1543,6 +1543,14 @@ TEST_F(Editing, TestCarsOfOneLaneStandBehindEachOther) {
     EXPECT_GT((cars[1].NormalizedPathPosition - cars[0].NormalizedPathPosition) * cars[0].Path->GetPathLength(), 6);
 }
 
+TEST_F(Editing, WhatIsUnfoldedAtTheEndOfThePanelComesIntoSight) {
+    Open("Mine/New");
+    Draw({{-50, 0, 0}, {50, 0, 0}});
+    Do("click \"Objects below it: 6\"");
+    const ui::Area last = ui::ScreenArea(*Ref(ui::FindElement("CustomPath")));
+    EXPECT_GT(last.Size().y, 5);
+}
+
 TEST_F(Editing, AnObjectGetsComponentsByName) {
     Open("Mine/New");
     Do("click \"New object\"");

@@ -105,6 +105,7 @@ EditingView& EditingView::Open(Stage& stage, const std::string& path) {
     view.path_ = path;
     view.camera_.emplace(stage.Create("Camera", &view.Owner()));
     view.Load();
+    view.camera_->ShowSky(!view.isTemplate_ && !view.edited_->Roots().empty());  // before there is a layout
     view.tools_.emplace(view.Edited(), view.Owner());
     view.tools_->OnNodeSelected.Add([&view](PedestrianNode& node) { view.Pick(&node); });
     view.LookAtWhole();

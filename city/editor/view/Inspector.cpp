@@ -8,6 +8,7 @@
 #include "engine/scene/FieldEditing.h"
 #include "engine/scene/FieldTypes.h"
 #include "engine/scene/Stage.h"
+#include "engine/ui/OnScreen.h"
 
 namespace city {
 
@@ -91,6 +92,9 @@ void Inspector::Update() {
         body_.Get<ui::ScrollView>().SetPosition(1);
     }
     Build();
+    // The row comes last: of what is longer than the panel, one sees the beginning.
+    for (const Ref<SceneObject>& element : std::exchange(toShow_, {})) ui::ScrollIntoView(*element);
+    unfolded_.clear();
 }
 
 void Inspector::OnClick(ui::Button& button, std::function<void()> work) {
@@ -270,11 +274,15 @@ std::optional<ui::Box> Inspector::AddFold(const ui::Box& box, const std::string&
     const ui::Box row = box.ListRow(title);
     row.Icon(isUnfolded ? "expand_less" : "expand_more", ui::Tone::Note);
     row.Get<ui::Button>().isChosen = isUnfolded;
-    OnClick(row.Get<ui::Button>(), [this, key] {
+    OnClick(row.Get<ui::Button>(), [this, key, isUnfolded] {
         if (!flipped_.erase(key)) flipped_.insert(key);
+        unfolded_ = isUnfolded ? "" : key;
         Refresh();
     });
-    return isUnfolded ? std::optional(box.Column()) : std::nullopt;
+    if (!isUnfolded) return std::nullopt;
+    const ui::Box inside = box.Column();
+    if (key == unfolded_) toShow_ = {inside.Object(), row.Object()};
+    return inside;
 }
 
 // Fields.

@@ -68,6 +68,8 @@ private:
     ui::Box body_;
     Ref<Object> shown_;
     std::set<std::string> flipped_;  // folds that are not as they begin
+    std::string unfolded_;           // by the last click
+    std::vector<Ref<SceneObject>> toShow_;
     std::vector<Typed> typed_;
     std::optional<Offering> offered_;
     bool isStale_ = true, isFolded_ = false;

@@ -13,7 +13,8 @@ namespace city {
 
 void Playtest::Begin(const std::string& scene) {
     End();
-    std::vector<std::string> words{std::filesystem::read_symlink("/proc/self/exe"), "--scene", "CityOnFoot", "--roads", scene};
+    std::vector<std::string> words{
+        std::filesystem::read_symlink("/proc/self/exe"), "--scene", "CityOnFoot", "--roads", scene, "--no-menu"};
     std::vector<char*> arguments;
     for (std::string& word : words) arguments.push_back(word.data());
     arguments.push_back(nullptr);

@@ -1,12 +1,27 @@
 #include "city/start/SceneService.h"
 
 #include "city/start/loading/LoadingScreen.h"
+#include "engine/base/Commands.h"
 #include "engine/base/Guarded.h"
 #include "engine/base/Log.h"
+#include "engine/base/Peer.h"
+#include "engine/base/RunPart.h"
+#include "engine/scene/Application.h"
 #include "engine/scene/Describe.h"
 #include "engine/scene/Stage.h"
 
 namespace city {
+
+namespace {
+
+PerPeer<bool> hasNoMenu;
+
+class NoMenuOption : public RunPart {
+    void ReadOptions(Options& options, RunPlan&) override { *hasNoMenu = options.Flag("--no-menu"); }
+};
+RUN_PART(NoMenuOption, 5, "  --no-menu           who leaves the scene ends the game\n");
+
+}  // namespace
 
 COMPONENT(SceneService) {
     field.Inject<&SceneService::Construct>();
@@ -27,6 +42,7 @@ void SceneService::Construct(IEntityWorldService* worlds) {
 }
 
 void SceneService::LoadScene(int sceneId) {
+    if (sceneId == Scenes::StartMenu && *hasNoMenu) return Application::Current().Quit();
     if (sceneId == -1) Log::Error("Request scene index {0} not found", sceneId);
     else if (!IsSceneChanging()) Begin(Scenes::Load(sceneId));
 }
