@@ -5,6 +5,7 @@
 #include "city/road/RoadTypes.h"
 #include "city/vehicles/Components.h"
 #include "engine/base/Flags.h"
+#include "engine/people/Throw.h"
 
 // A pedestrian and the nodes that it walks between, as data. A switchable tag that asks for something is switched on by who
 // asks and off by who served it. Distances are metres, times seconds of the world. What shows them is in
@@ -198,6 +199,7 @@ struct HasCollisionTag : Switchable {};
 struct CollisionComponent {
     Vec3 CollidablePosition{0, 0, 0};  // of the car
     Vec3 CollidableVelocity{0, 0, 0};
+    Vec3 CollidableSize{0, 0, 0};
     Vec3 Force{0, 0, 0};  // the car's push; zero while it only holds
     float LastCollisionTimestamp = 0;
     float FirstCollisionTime = 0;  // 0: there is no contact
@@ -268,7 +270,7 @@ struct RagdollComponent {
     float ForceMultiplier = 0;
     bool Activated = false;
     bool HasFrightened = false;  // others know of its death
-    Vec3 Velocity{0, 0, 0};      // that of the car which has hit it
+    HittingCar Car;              // which has killed it, if one has
 };
 struct RagdollActivateEventTag : Switchable {};
 // Its own rig falls, and no body from a pool.

@@ -16,6 +16,8 @@ class PedestrianSpawnerConfigHolder;
 
 // How the dead fly who were struck that way. Only blasts lift people.
 Throw ThrowBy(const Vec3& forceDirection);
+// How far ahead of where the car has met him somebody has to fall: the car drives on until he does.
+Vec3 AheadOf(const HittingCar& car);
 
 struct IPedestrianRagdollFactory {
     // From a pool, in one piece and looking like that skin. Null, after an error in the log, when the skin has none.
@@ -51,7 +53,7 @@ public:
 
     // `pose` is called before it goes limp. Without one it falls from a relaxed stand.
     void SpawnRagdoll(int skinIndex, const Vec3& position, const Quat& rotation, const Vec3& forceDirection,
-                      float forceMultiplier, const Vec3& carVelocity = Zero, const std::function<void(Animator&)>& pose = {});
+                      float forceMultiplier, const HittingCar& car = {}, const std::function<void(Animator&)>& pose = {});
     void OnFrame() override;
 
 private:

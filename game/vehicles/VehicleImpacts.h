@@ -6,7 +6,8 @@
 
 namespace engine {
 struct QueryBox;
-}
+struct Throw;
+}  // namespace engine
 
 namespace game {
 
@@ -46,6 +47,7 @@ private:
     void RunOver(Health& victim, int32_t harm);
     NetPlayer* DrivingPlayer() const;
     float SpeedTowards(const SceneObject& person) const;  // km/h
+    engine::Throw FlightOf(const SceneObject& person) const;
     int32_t HarmOfTouching(SceneObject& person);
     void RunOverPlayers(const engine::QueryBox& swept);
     void RunOverBystanders(const engine::QueryBox& swept);

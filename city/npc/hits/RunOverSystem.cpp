@@ -49,7 +49,7 @@ struct RunOverSystem : System {
                             .ForceMultiplier = 1});
                 dents_.push_back(
                     {.DamagedEntity = car.Entity, .Damage = Dent, .HitDirection = -way, .HitPosition = at.Position + Up});
-                body.Velocity = car.Velocity;
+                body.Car = {car.Velocity, car.BoundsSize, at.Position - car.Position};
                 if (soundIds_) sounds_->PlayOneShot(soundIds_->NpcHitSoundId, at.Position);
                 return true;
             });

@@ -83,6 +83,7 @@ private:
         isTouched_ = true;
         contact_.CollidablePosition = car.Position;
         contact_.CollidableVelocity = car.Velocity;
+        contact_.CollidableSize = car.BoundsSize;
         contact_.IsImpulse = false;
     }
 
@@ -150,6 +151,8 @@ struct PhysicsCollisionEventSystem : System {
         contact.CollidablePosition = Entities().Get<LocalTransform>(car).Position;
         const auto* velocity = Entities().TryGet<const VelocityComponent>(car);
         contact.CollidableVelocity = velocity ? velocity->Value : Zero;
+        const auto* bounds = Entities().TryGet<const BoundsComponent>(car);
+        contact.CollidableSize = bounds ? bounds->Size : Zero;
         contact.Force = impulse;
         contact.IsImpulse = true;
         Stamp(contact, static_cast<float>(Time().Elapsed));

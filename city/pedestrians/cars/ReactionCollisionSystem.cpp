@@ -55,7 +55,8 @@ struct ReactionCollisionSystem : System {
             const DamageHitData hit = HitOf(contact, person, at.Position);
             hits.Write(hit);
             RememberHarm(Entities(), person, DamageCause::RunOver, hit.Damage);
-            if (body) body->Velocity = contact.CollidableVelocity;
+            if (body)
+                body->Car = {contact.CollidableVelocity, contact.CollidableSize, at.Position - contact.CollidablePosition};
             if (isSeen && soundIds_) sounds_->PlayOneShot(soundIds_->NpcHitSoundId, at.Position, VolumeOf(contact));
         });
     }

@@ -5,6 +5,7 @@
 #include "city/core/RagdollBase.h"
 #include "city/npc/Components.h"
 #include "city/pedestrians/Components.h"
+#include "city/pedestrians/PedestrianRagdolls.h"
 #include "engine/entities/System.h"
 #include "engine/people/Fallen.h"
 
@@ -21,8 +22,9 @@ struct NpcRagdollSystem : System {
             const Vec3 direction = ragdoll.ForceDirection;
             if (Entities().Has<CopyTransformToSceneObject>(npc)) Entities().Switch<CopyTransformToSceneObject>(npc, false);
             SceneObject* object = Entities().Get<const SceneObjectLink>(npc).Object.Get();
+            if (object) object->SetPosition(object->Position() + AheadOf(ragdoll.Car));
             if (auto* reaction = object ? object->Get<INpcHitReaction>() : nullptr) reaction->ActivateDeathEffect(direction);
-            if (object && object->Get<RagdollBase>()) ThrowLimp(*object, Throw::ByCar(ragdoll.Velocity));
+            if (object && object->Get<RagdollBase>()) ThrowLimp(*object, Throw::ByCar(ragdoll.Car));
             // Or the body would stand in the way, and drag the fallen object along.
             if (Entities().Has<PhysicsWorldIndex>(npc)) ParkBody(Entities(), npc);
         }

@@ -25,6 +25,14 @@ Throw ThrowBy(const Vec3& forceDirection) {
     return forceDirection.y > Steep ? Throw::ByBlast(forceDirection) : Throw::ByShot(forceDirection);
 }
 
+Vec3 AheadOf(const HittingCar& car) {
+    constexpr float Room = 0.5f, Delay = 0.03f;  // metres before its middle; seconds
+    const Vec3 velocity = Flat(car.Velocity), way = NormalizedSafe(velocity);
+    if (!IsMetHeadOn(car)) return Zero;
+    const float gap = Dot(car.ToPerson, way) - car.Size.z / 2;
+    return way * std::max(Room - gap, 0.0f) + velocity * Delay;
+}
+
 void PedestrianRagdollFactory::Construct(PedestrianSpawnerConfigHolder& people, IPedestrianRagdollPrefabProvider& prefabs) {
     people_ = people;
     prefabs_.clear();
@@ -61,16 +69,16 @@ PedestrianRagdoll* PedestrianRagdollFactory::SpawnRagdoll(int skinIndex) {
 }
 
 void PedestrianRagdollSpawner::SpawnRagdoll(int skinIndex, const Vec3& position, const Quat& rotation,
-                                            const Vec3& forceDirection, float forceMultiplier, const Vec3& carVelocity,
+                                            const Vec3& forceDirection, float forceMultiplier, const HittingCar& car,
                                             const std::function<void(Animator&)>& pose) {
     constexpr float Weakest = 1, Strongest = 5;
     PedestrianRagdoll* ragdoll = factory_ ? factory_->SpawnRagdoll(skinIndex) : nullptr;
     if (!ragdoll) return;
-    ragdoll->Owner().SetPositionAndRotation(position, rotation);
+    ragdoll->Owner().SetPositionAndRotation(position + AheadOf(car), rotation);
     if (Animator* animator = ragdoll->Owner().Get<Animator>(); animator && pose) pose(*animator);
     ragdoll->SwitchActiveState(true, forceDirection, std::clamp(forceMultiplier, Weakest, Strongest));
     ThrowLimp(ragdoll->Owner(), ThrowBy(forceDirection));
-    ThrowLimp(ragdoll->Owner(), Throw::ByCar(carVelocity));
+    ThrowLimp(ragdoll->Owner(), Throw::ByCar(car));
     fallen_.push_back(
         {ragdoll, std::make_unique<LyingBody>(ragdoll->Owner()), GetStage().Time.Now().Elapsed + ragdollEnabledDuration});
 }

@@ -37,7 +37,7 @@ void RagdollSystem::Fall(Entity dead) {
         animator.Advance(0);
     };
     spawner_->SpawnRagdoll(Entities().Get<PedestrianCommonSettings>(dead).SkinIndex, body.Position, body.Rotation,
-                           body.ForceDirection, body.ForceMultiplier, body.Velocity, pose);
+                           body.ForceDirection, body.ForceMultiplier, body.Car, pose);
 }
 SYSTEM(RagdollSystem).In<MainThreadEventGroup>().Last();
 

@@ -12,20 +12,45 @@ namespace engine {
 
 // Thrown
 
-static Vec3 SpeedFrom(const Vec3& carVelocity, float fastest) {
-    return NormalizedSafe(Flat(carVelocity)) * std::min(Length(Flat(carVelocity)), fastest);
+bool IsMetHeadOn(const HittingCar& car) {
+    constexpr float Corner = 1, Middle = 0.4f;  // metres behind its front; a share of its width
+    const Vec3 way = NormalizedSafe(Flat(car.Velocity));
+    const float ahead = Dot(car.ToPerson, way), beside = std::abs(Dot(car.ToPerson, Cross(Up, way)));
+    return ahead > car.Size.z / 2 - Corner || (ahead > 0 && beside < Middle * car.Size.x);
 }
 
-Throw Throw::ByCar(const Vec3& velocity) {
-    constexpr float AtFeet = 1.1f, AtHead = 0.7f, Lift = 0.35f;  // shares of its speed
-    constexpr float Fastest = 15, HighestLift = 4;               // m/s
-    const Vec3 speed = SpeedFrom(velocity, Fastest), lift = Up * std::min(Length(speed) * Lift, HighestLift);
-    return {speed * AtFeet + lift, speed * AtHead + lift};
+static Throw OverCar(const Vec3& velocity, float beside) {
+    // Seen from the car, the feet rise before the bumper while he tips over the bonnet. He is above the roof after 0.3 s, and
+    // lands behind the car.
+    constexpr float FeetAhead = 5, HeadBack = 11, Lift = 7;  // m/s
+    constexpr float Spread = 2;                              // m/s for each metre beside its middle
+    const Vec3 way = Normalized(velocity), off = Cross(Up, way) * (beside * Spread) + Up * Lift;
+    return {velocity + way * FeetAhead + off, velocity - way * HeadBack + off};
+}
+
+static Throw AsideOfCar(const Vec3& velocity, float beside, bool isHeadOn) {
+    constexpr float AtFeet = 1.1f, AtHead = 1.2f, AtItsSide = 0.5f, Lift = 0.3f;  // shares of its speed
+    constexpr float Aside = 3, HighestLift = 3;                                   // m/s
+    constexpr float Middle = 0.15f;  // metres: there it is always the right side, on all screens of a game
+    const Vec3 right = Cross(Up, Normalized(velocity));
+    const Vec3 off = right * (beside < -Middle ? -Aside : Aside) + Up * std::min(Length(velocity) * Lift, HighestLift);
+    return {velocity * (isHeadOn ? AtFeet : AtItsSide) + off, velocity * (isHeadOn ? AtHead : AtItsSide) + off};
+}
+
+Throw Throw::ByCar(const HittingCar& car) {
+    constexpr float Slow = 9, High = 2;  // m/s; metres, as vans and buses are
+    const Vec3 velocity = Flat(car.Velocity);
+    const float speed = Length(velocity);
+    if (speed < 0.01f) return {};
+    const float beside = Dot(car.ToPerson, Cross(Up, velocity / speed));
+    const bool isHeadOn = IsMetHeadOn(car);
+    if (isHeadOn && speed > Slow && car.Size.y < High) return OverCar(velocity, beside);
+    return AsideOfCar(velocity, beside, isHeadOn);
 }
 
 Throw Throw::OutOfCar(const Vec3& velocity) {
     constexpr float AtFeet = 0.4f, AtHead = 0.8f, Fastest = 12;
-    const Vec3 speed = SpeedFrom(velocity, Fastest);
+    const Vec3 speed = NormalizedSafe(Flat(velocity)) * std::min(Length(Flat(velocity)), Fastest);
     return {speed * AtFeet, speed * AtHead};
 }
 
@@ -78,12 +103,15 @@ Vec3 LyingBody::Place() const { return limb_ ? limb_->Position() : Vec3(NAN); }
 bool LyingBody::MayGo() {
     constexpr double Unseen = 10;  // seconds: whoever turns round for a moment finds everybody where they lay
     constexpr double BetweenLooks = 0.5;
+    constexpr double Longest = 120;  // seconds: somebody always looks at a busy corner
+    constexpr float Near = 10;       // metres: there a body never vanishes before one's eyes
     if (!limb_ || isOneTooMany_) return true;
     const double now = limb_->GetStage().Time.Now().Elapsed;
     if (now < nextLook_) return false;
     nextLook_ = now + BetweenLooks;
-    if (SceneCamera::DistanceIfLookedAt(Place(), BodyRadius)) lastSeen_ = now;
-    return now - lastSeen_ > Unseen;
+    const std::optional<float> distance = SceneCamera::DistanceIfLookedAt(Place(), BodyRadius);
+    if (distance) lastSeen_ = now;
+    return now - lastSeen_ > Unseen || (distance && *distance > Near && now - since_ > Longest);
 }
 
 // Left behind

@@ -143,6 +143,15 @@ float VehicleImpacts::SpeedTowards(const SceneObject& person) const {
     return Dot(Conjugate(Owner().Rotation()) * Vehicle::VelocityOf(Owner()), Normalized(way)) * 3.6f;
 }
 
+// The server hears of a hit when the car has driven on. So somebody counts as standing before the bumper, and only how far
+// beside the middle he stands is measured.
+Throw VehicleImpacts::FlightOf(const SceneObject& person) const {
+    const BoxCollider& hull = *Owner().Get<BoxCollider>();
+    const Vec3 velocity = Vehicle::VelocityOf(Owner()), way = NormalizedSafe(Flat(velocity)), right = Cross(Up, way);
+    const Vec3 bumper = way * (hull.Size().z / 2), beside = right * Dot(person.Position() - Owner().Position(), right);
+    return Throw::ByCar({.Velocity = velocity, .Size = hull.Size(), .ToPerson = bumper + beside});
+}
+
 // A touch harms once, however long it lasts.
 int32_t VehicleImpacts::HarmOfTouching(SceneObject& person) {
     const Ref<SceneObject> each = person;
@@ -186,7 +195,7 @@ void VehicleImpacts::RunOverPlayers(const QueryBox& swept) {
             ShowAt(GetStage(), bloodEffect, each->NearestPoint(Owner().Position() + Up),
                    -Normalized(Vehicle::VelocityOf(Owner())));
         }
-        if (isClient() && harm >= health->currentHealth) health->FallAtOnce(Throw::ByCar(Vehicle::VelocityOf(Owner())));
+        if (isClient() && harm >= health->currentHealth) health->FallAtOnce(FlightOf(health->Owner()));
         if (isServer()) RunOver(*health, harm);
         else Send<&VehicleImpacts::CmdSetPlayerDemage>(harm, health);
     }
@@ -251,7 +260,7 @@ void VehicleImpacts::RunOverBystanders(const QueryBox& swept) {
         ShowAt(GetStage(), bloodEffect, each->NearestPoint(Owner().Position() + Up), -Normalized(Vehicle::VelocityOf(Owner())));
         bystander->Suffer(harm);
         if (bystander->IsAlive()) continue;
-        ThrowLimp(each->Owner(), Throw::ByCar(Vehicle::VelocityOf(Owner())));
+        ThrowLimp(each->Owner(), FlightOf(each->Owner()));
         if (isServer()) CmdCountPasserBy();
         else Send<&VehicleImpacts::CmdCountPasserBy>();
     }
@@ -285,7 +294,7 @@ bool VehicleImpacts::CouldRunOver(const Health& victim) const {
 void VehicleImpacts::RunOver(Health& victim, int32_t harm) {
     NetPlayer* player = DrivingPlayer();
     if (!victim.CanBeHarmed()) return;
-    victim.WouldFall(Throw::ByCar(Vehicle::VelocityOf(Owner())));
+    victim.WouldFall(FlightOf(victim.Owner()));
     victim.TakeDamage(harm, AttackType, player && !player->IsBot() ? *player->username : Target::Nobody);
     if (victim.CanBeHarmed()) return;
     if (player) player->SetExperience(reward);

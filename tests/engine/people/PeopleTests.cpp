@@ -328,6 +328,41 @@ TEST_F(People, FallAsRagdollsFromTheStrongestPushAndComeToRest) {
     EXPECT_EQ(people[1]->BoneObject(Chest).LocalPosition(), skeleton::OffsetOf(Chest));
 }
 
+// Limp people and cars pass through each other, so the flight alone keeps them apart.
+TEST_F(People, AreNotSeenInsideTheCarThatRunsThemOver) {
+    LayGround();
+    const Vec3 saloon{1.8f, 1.45f, 4.6f}, bus{2.5f, 3.1f, 11.5f};
+    for (const Vec3& size : {saloon, bus}) {
+        for (const float speed : {3.0f, 8.0f, 15.0f, 25.0f, 40.0f}) {
+            for (const float beside : {-0.8f, 0.0f, 0.4f}) {
+                SCOPED_TRACE(fmt::format("{} m long, {} m/s, {} m beside its middle", size.z, speed, beside));
+                Person& person = Put(tallest, Assets::Load<AnimationClip>("People/Clips/Walking"));
+                person.Owner().SetPosition({beside, 0, 0});
+                stage.Frame();
+                person.SetLimp(true);
+                float front = -0.5f;
+                ThrowLimp(person.Owner(), Throw::ByCar({Forward * speed, size, {beside, 0, size.z / 2 - front}}));
+                const auto isInside = [&](const RigidBody* limb) {
+                    constexpr float Floor = 0.35f, Bonnet = 1.2f;  // metres
+                    const Vec3 at = limb->WorldCenterOfMass();
+                    const float behind = front - at.z, top = size == saloon && behind < Bonnet ? 0.9f : size.y;
+                    return behind > 0 && behind < size.z && std::abs(at.x) < size.x / 2 && at.y > Floor && at.y < top;
+                };
+                int framesInside = 0;
+                for (int frame = 0; frame < 200; ++frame) {
+                    stage.Frame(0.02f);
+                    front += speed * 0.02f;
+                    framesInside += std::ranges::any_of(person.Owner().GetAllInChildren<RigidBody>(), isInside);
+                }
+                EXPECT_LE(framesInside, 2);
+                EXPECT_GT(person.BoneObject(Hips).Position().y, 0.05f);
+                EXPECT_LT(person.BoneObject(Hips).Position().y, 0.5f);
+                person.Owner().SetActive(false);
+            }
+        }
+    }
+}
+
 TEST_F(People, LeaveABodyWhichLiesThereAsLongAsSomebodyLooks) {
     LayGround();
     SceneObject& camera = stage.Create("Camera");
@@ -351,6 +386,14 @@ TEST_F(People, LeaveABodyWhichLiesThereAsLongAsSomebodyLooks) {
     camera.SetRotation(AngleAxis(180, Up));
     Pass(11);
     EXPECT_FALSE(body());
+
+    camera.SetPositionAndRotation({0, 1, 30}, Identity);
+    person.SetLimp(true);
+    LeaveBody(person, *person.Owner().GetScene());
+    Pass(110);
+    EXPECT_TRUE(body());
+    Pass(12);
+    EXPECT_FALSE(body()) << "from afar, it doesn't lie there for ever";
 }
 
 TEST_F(People, DoNotStayOnTheirKneesWhenTheyCollapseWithoutAPush) {

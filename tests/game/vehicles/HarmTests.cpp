@@ -65,7 +65,7 @@ TEST_F(Crashes, ThrowTheDeadAlikeOnAllScreens) {
         }
         const auto [least, most] = std::ranges::minmax(flights);
         EXPECT_GT(least, 4);
-        EXPECT_LT(most, 17) << "though the car is fast";
+        EXPECT_LT(most, 30) << "the car goes no faster";
         EXPECT_LT(most - least, 2);
         world.Run(8);
     }
