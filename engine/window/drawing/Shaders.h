@@ -414,7 +414,7 @@ void main() {
     float mirror = 0.0, gloss = 0.0;
     if (Is(Wall)) Windows(color, mirror);
     if (Is(Paint)) { mirror = 0.08; gloss = 0.5; }
-    if (Is(Glass) || Is(Pane)) { mirror = 0.45; gloss = 1.0; }
+    if (Is(Glass) || Is(Pane)) { mirror = 0.45; gloss = Is(Pane) ? 0.12 : 1.0; }  // a flat pane would flash as a whole
     if (Is(Asphalt) || Is(Grass) || Is(Leaves)) {
         vec4 spots = vec4(0.12, 0.35, 0.08, 2.3);  // what large ones add, how many a metre has; the same of small ones
         if (Is(Grass)) spots = vec4(0.30, 0.12, 0.14, 1.7);
