@@ -46,6 +46,8 @@ public:
     // Makes two streets of it, with a gap around the point, which the next connection closes. Gives the second one, or null,
     // after a line in the log, too near an end or in a bend.
     static constexpr float Gap = 5;
+    // Metres that a junction or a stop keeps from a parking place, so that cars can turn into it and out again.
+    static constexpr float RoomBesidePlaces = 18;
     struct Cut {
         std::vector<Vec3> Before, Behind;
         std::string Obstacle;  // why there is no room for it

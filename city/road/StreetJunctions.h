@@ -3,6 +3,7 @@
 #include "city/road/RoadTypes.h"
 
 #include <optional>
+#include <string>
 
 namespace city {
 
@@ -12,7 +13,7 @@ class RoadSegmentPlacer;
 // Where a drawn street finds no room between others at its height.
 struct StreetWithoutRoom {
     Vec3 Place;
-    const char* Obstacle;  // why no junction fits where it crosses another one. Null: it lies too close beside that
+    std::string Obstacle;  // why no junction fits where it crosses another one. Empty: it lies too close beside that
 };
 std::optional<StreetWithoutRoom> FindPlaceWithoutRoom(RoadSegmentCreator& street);
 

@@ -183,9 +183,10 @@ bool StreetPen::HasRoom(RoadSegmentCreator& street) const {
     const std::optional<StreetWithoutRoom> found = hadNoRoom_ ? std::nullopt : FindPlaceWithoutRoom(street);
     if (!found) return true;
     const std::string fault =
-        found->Obstacle ? fmt::format("would cross another one at {:.0f}, {:.0f}, where no junction fits: {}", found->Place.x,
-                                      found->Place.z, found->Obstacle)
-                        : fmt::format("would lie too close to another one at {:.0f}, {:.0f}", found->Place.x, found->Place.z);
+        found->Obstacle.empty()
+            ? fmt::format("would lie too close to another one at {:.0f}, {:.0f}", found->Place.x, found->Place.z)
+            : fmt::format("would cross another one at {:.0f}, {:.0f}, where no junction fits: {}", found->Place.x,
+                          found->Place.z, found->Obstacle);
     Log::Warning("This street {}. Take points back with Control Z and lead it elsewhere, or give it up with Escape.", fault);
     return false;
 }

@@ -6,9 +6,6 @@
 
 namespace city {
 
-// Metres that a junction or a stop keeps from a parking place, so that cars can turn into it and out again.
-inline constexpr float RoomBesidePlaces = 18;
-
 std::vector<Vec3> PlacesOf(const RoadSegmentCreator& street);
 
 // The rows of parking places of a street while it is cut. They stay where they are, each beside the part that lies there then.

@@ -357,7 +357,7 @@ bool IsInTheWay(const Course& street, const Crossing& crossing, const Arm& arm) 
 
 struct JunctionPlan {
     std::vector<Arm> Arms;
-    const char* Obstacle = nullptr;         // why none fits
+    std::string Obstacle = {};              // why none fits
     const TrafficNode* ShortEnd = nullptr;  // an open end that leaves no room; without its piece one may fit
 };
 
@@ -389,17 +389,21 @@ JunctionPlan LayJunctionArms(Crossing& crossing, const std::vector<Course>& stre
         const Piece& piece = pieceOf(*lacksRoom);
         return {{}, NearEnd, piece.IsOpen ? piece.End : nullptr};
     }
-    const auto isOfPlaces = [&](const CutStreet& street) {
+    for (const CutStreet& street : crossing.Streets) {
         float reach = 0;
         for (const Arm& arm : arms) {
             const bool isOwn =
                 (street.Before && arm.Street == &street.Before->Plan) || (street.Behind && arm.Street == &street.Behind->Plan);
-            if (isOwn) reach = std::max(reach, Distance(arm.Position, crossing.Place) + RoomBesidePlaces);
+            if (isOwn) reach = std::max(reach, Distance(arm.Position, crossing.Place) + DrawnStreet::RoomBesidePlaces);
         }
-        const auto isNear = [&](const Vec3& place) { return Distance(place, crossing.Place) < reach; };
-        return std::ranges::any_of(street.Whole.Places, isNear);
-    };
-    if (std::ranges::any_of(crossing.Streets, isOfPlaces)) return {{}, "parking places are too near"};
+        float nearest = INFINITY;
+        for (const Vec3& place : street.Whole.Places) nearest = std::min(nearest, Distance(place, crossing.Place));
+        if (nearest < reach) {
+            return {{},
+                    fmt::format("parking places are too near ({:.0f} m, and {:.0f} are needed)", std::floor(nearest),
+                                std::ceil(reach))};
+        }
+    }
     const auto isBlocked = [&](const Arm& arm) {
         return std::ranges::any_of(streets, [&](const Course& street) { return IsInTheWay(street, crossing, arm); });
     };
@@ -497,9 +501,9 @@ std::optional<StreetWithoutRoom> PlanJunctionsAlong(const Course& course, std::v
     std::vector<JunctionPlan> plans;
     for (Crossing& one : crossings) {
         plans.push_back(MakeRoomForJunction(one, others));
-        if (!plans.back().Obstacle) break;
+        if (plans.back().Obstacle.empty()) break;
     }
-    if (plans.back().Obstacle) return StreetWithoutRoom{crossings.front().Place, plans.front().Obstacle};
+    if (!plans.back().Obstacle.empty()) return StreetWithoutRoom{crossings.front().Place, plans.front().Obstacle};
     const Crossing& crossing = crossings[plans.size() - 1];
     const std::vector<Arm>& arms = plans.back().Arms;
     const auto lengthOf = [&](const Arm& arm) { return Distance(arm.Street->End(arm.ByEnd), crossing.Place); };
@@ -540,7 +544,7 @@ std::optional<StreetWithoutRoom> FindPlaceWithoutRoom(RoadSegmentCreator& street
     if (paths.empty()) return std::nullopt;
     const PathWithin& path = *std::ranges::max_element(paths, {}, &PathWithin::Crosses);
     constexpr const char* Fixed = "there is a junction, or a lane that was made by hand or closed to some";
-    return StreetWithoutRoom{path.Middle(), path.Crosses ? Fixed : nullptr};
+    return StreetWithoutRoom{path.Middle(), path.Crosses ? Fixed : ""};
 }
 
 std::optional<Bridge> FindBridge(const RoadSegmentCreator& street) {
