@@ -95,6 +95,7 @@ private:
     using FileTime = std::optional<std::filesystem::file_time_type>;  // none while there is no file
     FileTime TimeOfFile(const std::string& path) const;
     bool AsksToReplace(const std::string& path);
+    void PutBack(const std::string& scene);  // a text of the history
     void Step(std::optional<std::string> (EditHistory::*step)(const std::string&), const char* otherwise);
     void UpdatePanels();
     void UseKeys(const Input& input, const PointerRay& pointer);

@@ -42,6 +42,7 @@ public:
     void RoundCustomPath();                    // corners become bends that vehicles can follow
     float HalfWidth() const;                   // metres from its middle in which no car may pass beside it
     std::vector<Vec3> FindSharpBends() const;  // where long vehicles do not get round
+    std::optional<Vec3> FindReturn() const;    // where the line comes back to a part of itself. Bends and bridges are none
     void WarnOfTraps() const;                  // sharp bends, and a line that runs into itself
     // Makes two streets of it, with a gap around the point, which the next connection closes. Gives the second one, or null,
     // after a line in the log, too near an end or in a bend.
@@ -55,8 +56,9 @@ public:
     static Cut PlanCut(std::span<const Vec3> line, std::span<const Vec3> places, const Vec3& point, float gap);
     RoadSegmentCreator* CutCustomPath(const Vec3& point, float gap = Gap);
     bool ShortenCustomPath(const TrafficNode& end, float metres);  // false where too little would be left
-    // Its parking places are taken up for the work, and laid again beside what it makes of the street.
-    void ChangeBesidePlaces(const std::function<void()>& work);
+    // Its parking places are taken up for the work, and laid again beside what it makes of the street. False when some have no
+    // room there.
+    bool ChangeBesidePlaces(const std::function<void()>& work);
     std::optional<float> MetresToPlaces(const TrafficNode& end) const;  // along the line; none without any
     // Joins its ends to a ring with round corners. A second street takes a part of it, since no segment is its own neighbour.
     // False, after a line in the log, when that is too small.
@@ -81,7 +83,6 @@ private:
     template <typename Action>
     void IterateOffsetLanes(Action&& action);
     void CreateLanes(int position);
-    std::optional<Vec3> FindReturn(std::span<const Vec3> points) const;
     float LeastRadius() const;              // of a bend, in metres
     std::vector<StreetBend> Bends() const;  // one for each control node
     std::vector<Vec3> LineOfLanes() const;

@@ -16,6 +16,8 @@ TrafficNode* NeighbourOf(const TrafficNode& node);  // the same, also where a on
 // they lie in line, and else bends twice.
 bool AreInLine(const TrafficNode& from, const TrafficNode& to);
 std::vector<Vec3> LineBetween(const TrafficNode& from, const TrafficNode& to, float behind = 0, float before = 0);
+// An S or an arc that leaves the first point along `out`, and the last one, seen from there, along `in`.
+std::vector<Vec3> BendBetween(const Vec3& first, const Vec3& out, const Vec3& last, const Vec3& in);
 float TightestRadius(std::span<const Vec3> line);  // of its bends, in metres
 
 // Whether it turns too sharply for cars, at its ends or between them.

@@ -1384,6 +1384,44 @@ TEST_F(Editing, AStreetCanBeCrossedAgainOnceItsParkingPlacesAreGone) {
     EXPECT_EQ(stage->FindAll<RoadSegment>().size(), 5u);
 }
 
+TEST_F(Editing, AStreetWithParkingPlacesFollowsItsJunctionOrHoldsIt) {
+    Open("Mine/New");
+    Show({0, 0, 0}, 400);
+    Draw({{-120, 0, 0}, {120, 0, 0}});
+    Draw({{0, 0, -100}, {0, 0, 100}});
+    Click({-95, 0, -2});
+    Do("click \"Park along here\"\nwait 0.05\nclick \"Create the line\"\npress Escape");
+    // How far each place lies from its lane, and that the street can be driven.
+    const auto places = [&] {
+        const auto& street = *stage->FindFirst<ParkingLineBuilder>()->Owner().Get<RoadSegmentCreator>();
+        EXPECT_TRUE(street.drawnStreet.FindSharpBends().empty());
+        const std::vector<Vec3> lane = stage->FindFirst<ParkingLineBuilder>()->lineDatas.at(0).SourcePath->WaypointPositions();
+        std::vector<Vec3> found;
+        for (const Ref<TrafficNode>& node : street.createdTrafficNodes) {
+            const Vec3 place = node->Owner().Position();
+            if (street.IsParkingPlace(*node)) found.emplace_back(place.x, PathHelper::DistanceTo(lane, place), place.z);
+        }
+        return found;
+    };
+    const std::vector<Vec3> before = places();
+    ASSERT_EQ(before.size(), 4u);
+    struct Case {
+        Vec3 To;
+        bool Follows;
+    };
+    for (const auto& [to, follows] :
+         {Case{{0, 0, 8}, true}, Case{{0, 0, 14}, true}, Case{{40, 0, -25}, true}, Case{{-12, 0, 0}, true},
+          Case{{-45, 0, 0}, false}, Case{{-10, 0, 60}, false}, Case{{-110, 0, 30}, false}}) {
+        SCOPED_TRACE(fmt::format("{}, {}", to.x, to.z));
+        Do(fmt::format("drag {} {}\n{} \"can't lead there\"", At(Zero), At(to), follows ? "gone" : "see"));
+        ExpectAlike(places(), before, /*tolerance=*/0.05f);
+        const auto junctions = stage->FindAll<RoadSegmentCreator>();
+        const auto junction = std::ranges::find(junctions, 4u, [](const auto* one) { return one->Arms().size(); });
+        EXPECT_LT(Distance((*junction)->Owner().Position(), follows ? to : Zero), 3);
+        if (follows) Do("press Control Z");
+    }
+}
+
 TEST_F(Editing, AStreetWithParkingPlacesTakesStopsAndStreetsThatKeepClearOfThem) {
     Open("Mine/New");
     Show({0, 0, 0}, 520);

@@ -530,7 +530,10 @@ void RoadTools::Turn(Object& picked, float degrees) {
         std::vector<TrafficNode*> ends;
         for (const TrafficNode* arm : arms) ends.push_back(NeighbourOf(*arm));
         Placer().RotateSegment(*segment, {0, degrees, 0});
-        if (!arms.empty()) JoinAsTheyLook(*creator, arms, ends);
+        if (!arms.empty()) {
+            JoinAsTheyLook(*creator, arms, ends);
+            LeadParkedStreetsAnew(*creator);
+        }
         if (wasConnected) ConnectMoved(picked);
     } else if (CanMove(picked)) {
         object.SetRotation(rotation);

@@ -10,12 +10,18 @@
 
 #include <functional>
 #include <span>
+#include <stdexcept>
 
 namespace city {
 
 class PedestrianNodeCreator;
 class RoadSegmentCreator;
 class RoadSegmentPlacer;
+
+// What was asked for can't be done. The view takes the whole change back, and says why.
+struct ChangeRefused : std::runtime_error {
+    using std::runtime_error::runtime_error;
+};
 
 inline constexpr Color WalkColor = Rgb(0xD95FC4);
 
@@ -53,7 +59,7 @@ public:
     static bool CanMove(Object& picked);
     Vec3 Snapped(Object& picked, const Vec3& start, const Vec3& offset);  // where a drag takes it
     void Move(Object& picked, const Vec3& position);
-    void EndMove(Object& picked);  // after the last of several moves
+    void EndMove(Object& picked);  // after the last of several moves. May throw ChangeRefused
     static float TurnStepOf(Object& picked);
     void Turn(Object& picked, float degrees);
     Object* Delete(Object& picked);  // gives what is picked next

@@ -1,5 +1,6 @@
 #include "city/editor/roads/StreetEnds.h"
 
+#include "city/editor/roads/RoadTools.h"
 #include "city/road/NeighbourStreets.h"
 #include "city/road/PathHelper.h"
 #include "city/road/RoadParent.h"
@@ -303,55 +304,97 @@ bool LeadStreetsAnew(RoadSegmentCreator& junction, RoadSegmentPlacer& placer) {
     return hasChanged;
 }
 
-// From the far end to the arm, with `metres` before the old end laid anew.
-static std::vector<Vec3> LineFromPlaces(std::vector<Vec3> line, float metres, const TrafficNode& arm, float gap) {
-    while (line.size() > 2 && Distance(line.back(), line[line.size() - 2]) <= metres) {
-        metres -= Distance(line.back(), line[line.size() - 2]);
+// What is left of a street's line, and where it is cut.
+struct CutLine {
+    std::vector<Vec3> Left;
+    Vec3 Point, Along;
+};
+
+// So many metres before its end, or beyond it if they are negative.
+static CutLine CutBefore(std::vector<Vec3> line, float metres) {
+    constexpr float ShortestStretch = 0.5f;
+    const auto lastStretch = [&] { return line.back() - line[line.size() - 2]; };
+    while (line.size() > 2 && Length(lastStretch()) <= metres + ShortestStretch) {
+        metres -= Length(lastStretch());
         line.pop_back();
     }
-    line.back() -= Normalized(line.back() - line[line.size() - 2]) * metres;
-    std::vector<Vec3> lead = LeadAway(arm, line.back(), gap);
-    if (LiesAhead(arm, line.back())) {
-        const Vec3 place = arm.Owner().Position(), ahead = arm.Owner().Forward();
-        lead = {place + ahead * DrawnStreet::Gap, place + ahead * (DrawnStreet::Gap + StraightLead)};
-    }
-    for (const Vec3& point : lead | std::views::reverse) line.push_back(point);
-    return line;
+    const Vec3 along = Normalized(lastStretch()), point = line.back() - along * metres;
+    line.pop_back();
+    return {std::move(line), point, along};
+}
+
+// These lead a cut street on to an end that is seen from there along `in`. None where cars could not follow.
+using LineOn = std::optional<std::vector<Vec3>>;
+
+static LineOn StraightOn(CutLine cut, const Vec3& end, const Vec3& in, float least) {
+    constexpr float Aside = 0.1f, Opposite = -0.999f;  // metres; a cosine
+    const Vec3 way = end - cut.Point;
+    const float ahead = Dot(way, cut.Along);
+    if (Length(way - cut.Along * ahead) > Aside || Dot(cut.Along, in) > Opposite || ahead < least - Aside) return std::nullopt;
+    cut.Left.push_back(end);
+    return cut.Left;
+}
+
+static LineOn BendOn(CutLine cut, const Vec3& end, const Vec3& in) {
+    constexpr float BeforeBend = 12, Lead = 2;  // metres: in the first ones, lanes already move apart
+    constexpr float LeastCosine = 0.5f;         // of the way to either end
+    const Vec3 start = cut.Point + cut.Along * BeforeBend, last = end + in * Lead, way = NormalizedSafe(last - start);
+    if (Dot(way, cut.Along) < LeastCosine || -Dot(way, in) < LeastCosine) return std::nullopt;
+    cut.Left.push_back(cut.Point);
+    std::ranges::copy(BendBetween(start, cut.Along, last, in), std::back_inserter(cut.Left));
+    cut.Left.push_back(end);
+    return cut.Left;
+}
+
+// What lies beside its parking places stays as it is, and they do. False where no way leads on from there.
+static bool LeadParkedStreetAnew(const TrafficNode& arm, const TrafficNode& oldEnd, DrawnStreet& street) {
+    constexpr float Around = 60, BesidePlaces = DrawnStreet::RoomBesidePlaces - DrawnStreet::Gap;  // metres
+    // Before a bend, the outermost of several lanes moves far aside, and cars turn into the places from it.
+    const float beforeBend = oldEnd.laneCount > 1 ? BesidePlaces : 1;
+    const auto lanesOf = [](const TrafficNode& node) { return std::pair(node.laneCount, node.DividerWidth()); };
+    const float gap = lanesOf(arm) == lanesOf(oldEnd) ? DrawnStreet::Gap : RoomToMerge;
+    const Vec3 in = arm.Owner().Forward(), end = arm.Owner().Position() + in * gap, endBefore = oldEnd.Owner().Position();
+
+    const std::vector<Vec3> before = street.Line();
+    const bool isTurned = Distance(before.front(), endBefore) < Distance(before.back(), endBefore);
+    const auto turned = [&](std::vector<Vec3> line) {
+        if (isTurned) std::ranges::reverse(line);
+        return line;
+    };
+    const bool hadReturn = street.FindReturn().has_value();
+    const auto isFollowed = [&](const LineOn& line) {
+        if (!line) return false;
+        street.SetCustomPath(turned(*line));
+        const auto isNew = [&](const Vec3& bend) { return PathHelper::DistanceTo(before, bend) > 0.01f; };
+        return (hadReturn || !street.FindReturn()) && std::ranges::none_of(street.FindSharpBends(), isNew);
+    };
+    const float room = street.MetresToPlaces(oldEnd).value_or(0);
+    const auto cutBefore = [&](float metres) { return CutBefore(turned(before), metres); };
+    bool follows = false;
+    const bool keepsPlaces = street.ChangeBesidePlaces([&] {
+        follows = isFollowed(StraightOn(cutBefore(room - BesidePlaces), end, in, std::min(room - BesidePlaces, 0.0f))) ||
+                  isFollowed(BendOn(cutBefore(std::min(room - beforeBend, Around)), end, in)) ||
+                  isFollowed(BendOn(cutBefore(room - beforeBend), end, in));
+    });
+    return follows && keepsPlaces;
 }
 
 void LeadParkedStreetsAnew(const RoadSegmentCreator& junction) {
-    constexpr float BesidePlaces = 14, Around = 60;  // metres
     auto* roads = junction.Owner().GetInParents<RoadParent>();
     for (TrafficNode* arm : junction.Arms()) {
         TrafficNode* end = roads ? NeighbourOf(*arm) : nullptr;
         auto* street = end ? end->Owner().GetInParents<RoadSegmentCreator>() : nullptr;
-        const bool hasMoved = end && (!AreInLine(*arm, *end) ||
-                                      Distance(arm->Owner().Position(), end->Owner().Position()) > DrawnStreet::Gap + 1);
-        if (!street || !street->HasParkingPlaces() || !hasMoved) continue;
-        DrawnStreet& drawn = street->drawnStreet;
-        const std::vector<Vec3> before = drawn.Line();
-        const float metres = std::min(drawn.MetresToPlaces(*end).value_or(0) - BesidePlaces, Around);
-        const auto turned = [&](std::vector<Vec3> line) {
-            if (street->GetNodeIndex(*end) == 0) std::ranges::reverse(line);
-            return line;
-        };
-        bool follows = false;
-        const auto leadWithGap = [&](float gap) {
-            const std::vector<Vec3> line = LineFromPlaces(turned(before), metres, *arm, gap);
-            drawn.SetCustomPath(turned(line));
-            drawn.RoundCustomPath();
-            return drawn.FindSharpBends().empty();
-        };
-        if (metres > 0) {
-            drawn.ChangeBesidePlaces([&] {
-                follows = std::ranges::any_of(std::array{RoomToMerge, DrawnStreet::Gap}, leadWithGap);
-                if (!follows) drawn.SetCustomPath(before);
-            });
-            roads->Join(*arm, *end);
+        if (!street || !street->HasParkingPlaces() || !street->drawnStreet.MetresToPlaces(*end)) continue;
+        const std::string name = PathInScene(*street);
+        const float toArm = Distance(arm->Owner().Position(), junction.Owner().Position());
+        const LogCapture silence;  // of places that find no room
+        if (!LeadParkedStreetAnew(*arm, *end, street->drawnStreet)) {
+            throw ChangeRefused(fmt::format(
+                "{} can't lead there from its parking places, so nothing was moved. The middle of a junction keeps {:.0f} m from them, "
+                "and more where the street has to bend. Drag it less far, or remove them first.",
+                name, std::ceil(toArm + DrawnStreet::RoomBesidePlaces)));
         }
-        if (follows) continue;
-        Log::Warning("{} can't follow the junction, since its parking places are too near. Drag it back, or remove them first.",
-                     PathInScene(*street));
+        roads->Join(*arm, *end);
     }
 }
 

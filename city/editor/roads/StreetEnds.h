@@ -41,8 +41,8 @@ bool IsShortDeadEnd(const RoadSegmentCreator& street);
 bool LeadStreetAnew(TrafficNode& arm, RoadSegmentPlacer& placer);
 bool LeadStreetsAnew(RoadSegmentCreator& junction, RoadSegmentPlacer& placer);  // after it was moved or turned
 
-// Before segments are connected: what lies between a moved junction and the parking places of a street is led to it anew. The
-// log names a street that has no room for that.
+// Before segments are connected: what lies between a moved junction and the parking places of a street is led to it anew.
+// Throws ChangeRefused where a street has no room for that.
 void LeadParkedStreetsAnew(const RoadSegmentCreator& junction);
 // Before segments are connected: two arms that nearly touch would see each other, and leave the street between them behind.
 void RemoveStreetsWithoutRoom(RoadSegmentCreator& junction, RoadSegmentPlacer& placer);

@@ -179,7 +179,14 @@ void EditingView::GoOnWith(const std::function<void()>& work) {
     Report([&] {
         RememberCourses(GetStage());
         CarParksInChange carParks(GetStage());
-        work();
+        try {
+            work();
+        } catch (const ChangeRefused& refusal) {
+            drag_.reset();
+            PutBack(*history_.GiveUp());
+            Log::Warning("{}", refusal.what());
+            return std::string();
+        }
         MendParkedStreets(GetStage());
         MendLines(GetStage());
         carParks.Mend();
@@ -195,20 +202,25 @@ void EditingView::Undo() {
 }
 
 void EditingView::Step(std::optional<std::string> (EditHistory::*step)(const std::string&), const char* otherwise) {
-    Stage& stage = GetStage();
     {
         const LogCapture silence;  // what is wrong with a street is said when its designer ends it
         EndPens();
     }
     const bool isGivenUp = std::exchange(pen_, {}).IsDrawing();  // no junction fits there
     tools_->Footpaths().ClearTempNode();
+    const std::optional<std::string> text = isGivenUp ? history_.GiveUp() : (history_.*step)(TextOf(*edited_));
+    if (!text) return Say(otherwise);
+    PutBack(*text);
+    Say({});
+}
+
+void EditingView::PutBack(const std::string& scene) {
+    Stage& stage = GetStage();
     const std::string picked = picked_ ? PathInScene(*picked_) : "", name = edited_->Name();
     const auto* part = dynamic_cast<const Component*>(picked_.Get());
     const TypeInfo* type = part ? &part->Type() : nullptr;
-    const std::optional<std::string> text = isGivenUp ? history_.GiveUp() : (history_.*step)(TextOf(*edited_));
-    if (!text) return Say(otherwise);
     stage.UnloadSceneNow(*edited_);
-    edited_ = LoadWithoutBuilding([&] { return &LoadSceneText(stage, *text, name); });
+    edited_ = LoadWithoutBuilding([&] { return &LoadSceneText(stage, scene, name); });
     stage.SetActiveScene(*edited_);
     tools_->WorkOn(*edited_);
     faults_.Forget();
@@ -218,7 +230,6 @@ void EditingView::Step(std::optional<std::string> (EditHistory::*step)(const std
     const auto parts = found ? found->Components() : std::span<Component* const>();
     const auto same = std::ranges::find(parts, type, [](const Component* one) { return &one->Type(); });
     Pick(same != parts.end() ? *same : static_cast<Object*>(found));
-    Say({});
 }
 
 // The work's log lines are also shown in the view, below what the work itself says of its result.

@@ -109,7 +109,8 @@ float DrawnStreet::HalfWidth() const {
 }
 
 std::vector<Vec3> DrawnStreet::FindSharpBends() const {
-    const std::vector<Vec3> points = CustomPath() ? PathHelper::ControlPoints(*CustomPath()) : std::vector<Vec3>();
+    const std::vector<Vec3> points = Line();
+    if (points.empty()) return {};
     // Where lanes lie side by side, cars touch and people stand in the way before the inner lane has no room at all.
     const float least = LeastRadius() + (segment_.laneCount > 1 ? Comfort / 2 : 0);
     std::vector<Vec3> bends;
@@ -123,10 +124,7 @@ std::vector<Vec3> DrawnStreet::FindSharpBends() const {
 }
 
 void DrawnStreet::WarnOfTraps() const {
-    const Path* line = CustomPath();
-    if (!line) return;
-    const std::vector<Vec3> points = PathHelper::ControlPoints(*line);
-    if (const std::optional<Vec3> place = FindReturn(points)) {
+    if (const std::optional<Vec3> place = FindReturn()) {
         return Log::Warning(
             "{} runs into itself at {:.0f}, {:.0f}, where cars do not look out for each other. Lead it past, or make two streets "
             "of it with a junction between them.",
@@ -140,9 +138,10 @@ void DrawnStreet::WarnOfTraps() const {
     }
 }
 
-// Where the line comes back to a part of itself. Bends and bridges are none.
-std::optional<Vec3> DrawnStreet::FindReturn(std::span<const Vec3> points) const {
+std::optional<Vec3> DrawnStreet::FindReturn() const {
     constexpr float Widest = 10;  // metres; the ends of a ring lie farther apart
+    const std::vector<Vec3> points = Line();
+    if (points.empty()) return std::nullopt;
     const float reach = std::min(segment_.TryToGetNode(0)->CalculatedRouteWidth(), Widest), bend = 4 * LeastRadius();
     const auto isNear = [&](const Vec3& point, const Vec3& from, const Vec3& to) {
         const Vec3 way = point - PathHelper::NearestPoint(from, to, point);
@@ -224,11 +223,13 @@ bool DrawnStreet::ShortenCustomPath(const TrafficNode& end, float metres) {
     return true;
 }
 
-void DrawnStreet::ChangeBesidePlaces(const std::function<void()>& work) {
+bool DrawnStreet::ChangeBesidePlaces(const std::function<void()>& work) {
+    const size_t before = PlacesOf(segment_).size();
     ParkedRows rows;
     rows.TakeFrom(segment_);
     work();
     rows.PutBeside(std::array{&segment_});
+    return PlacesOf(segment_).size() >= before;
 }
 
 std::optional<float> DrawnStreet::MetresToPlaces(const TrafficNode& end) const {

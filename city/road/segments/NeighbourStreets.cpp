@@ -63,13 +63,17 @@ bool AreInLine(const TrafficNode& from, const TrafficNode& to) {
 }
 
 std::vector<Vec3> LineBetween(const TrafficNode& from, const TrafficNode& to, float behind, float before) {
-    constexpr float Leg = 0.45f;  // of the distance, straight out of either end
     const bool isStraight = AreInLine(from, to);
     const Vec3 along = Normalized(to.Owner().Position() - from.Owner().Position());
     const Vec3 out = isStraight ? along : from.Owner().Forward(), in = isStraight ? -along : to.Owner().Forward();
     const Vec3 first = from.Owner().Position() + out * behind, last = to.Owner().Position() + in * before;
+    return isStraight ? std::vector{first, last} : BendBetween(first, out, last, in);
+}
+
+std::vector<Vec3> BendBetween(const Vec3& first, const Vec3& out, const Vec3& last, const Vec3& in) {
+    constexpr float Leg = 0.45f;  // of the distance, straight out of either end
     const float leg = Distance(first, last) * Leg;
-    const int steps = isStraight ? 1 : static_cast<int>(std::ceil(Distance(first, last) / BendStep));
+    const int steps = static_cast<int>(std::ceil(Distance(first, last) / BendStep));
     std::vector<Vec3> line{first};
     for (int i = 1; i < steps; ++i) {
         const float t = static_cast<float>(i) / static_cast<float>(steps);
