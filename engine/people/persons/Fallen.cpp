@@ -30,10 +30,11 @@ static Throw OverCar(const Vec3& velocity, float beside) {
 
 static Throw AsideOfCar(const Vec3& velocity, float beside, bool isHeadOn) {
     constexpr float AtFeet = 1.1f, AtHead = 1.2f, AtItsSide = 0.5f, Lift = 0.3f;  // shares of its speed
-    constexpr float Aside = 3, HighestLift = 3;                                   // m/s
+    constexpr float GentlyAside = 1.5f, Aside = 3, HighestLift = 3;               // m/s
     constexpr float Middle = 0.15f;  // metres: there it is always the right side, on all screens of a game
-    const Vec3 right = Cross(Up, Normalized(velocity));
-    const Vec3 off = right * (beside < -Middle ? -Aside : Aside) + Up * std::min(Length(velocity) * Lift, HighestLift);
+    const float speed = Length(velocity), aside = std::clamp(speed, GentlyAside, Aside);
+    const Vec3 right = Cross(Up, velocity / speed);
+    const Vec3 off = right * (beside < -Middle ? -aside : aside) + Up * std::min(speed * Lift, HighestLift);
     return {velocity * (isHeadOn ? AtFeet : AtItsSide) + off, velocity * (isHeadOn ? AtHead : AtItsSide) + off};
 }
 
