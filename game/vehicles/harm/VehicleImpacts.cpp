@@ -76,12 +76,13 @@ int32_t VehicleImpacts::HarmOf(const Contact& contact) const {
 }
 
 void VehicleImpacts::ShowCrash(const Vec3& point, const Vec3& blow) const {
-    constexpr float Audible = 1.5f, Loudest = 12, Quietest = 0.2f;  // m/s, but the last: a share
+    constexpr float Audible = 1.5f, Usual = 6;         // m/s
+    constexpr float Quietest = 0.25f, Loudest = 2.5f;  // shares: the engine is loud, too, at speed
     const float speed = Length(blow);
     if (speed <= Audible) return;
     const SceneObject* shown = ShowAt(GetStage(), hitEffect, point, blow / speed);
     if (AudioSource* sound = shown ? shown->Get<AudioSource>() : nullptr)
-        sound->volume *= std::clamp(speed / Loudest, Quietest, 1.0f);
+        sound->volume *= std::clamp(speed / Usual, Quietest, Loudest);
 }
 
 void VehicleImpacts::OnContactEnter(const Contact& contact) {
