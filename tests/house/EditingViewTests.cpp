@@ -1411,7 +1411,7 @@ TEST_F(Editing, AStreetWithParkingPlacesFollowsItsJunctionOrHoldsIt) {
     };
     for (const auto& [to, follows] :
          {Case{{0, 0, 8}, true}, Case{{0, 0, 14}, true}, Case{{40, 0, -25}, true}, Case{{-12, 0, 0}, true},
-          Case{{-45, 0, 0}, false}, Case{{-10, 0, 60}, false}, Case{{-110, 0, 30}, false}}) {
+          Case{{-22, 0, 11}, false}, Case{{-45, 0, 0}, false}, Case{{-10, 0, 60}, false}, Case{{-110, 0, 30}, false}}) {
         SCOPED_TRACE(fmt::format("{}, {}", to.x, to.z));
         Do(fmt::format("drag {} {}\n{} \"can't lead there\"", At(Zero), At(to), follows ? "gone" : "see"));
         ExpectAlike(places(), before, /*tolerance=*/0.05f);

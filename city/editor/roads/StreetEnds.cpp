@@ -327,7 +327,7 @@ static CutLine CutBefore(std::vector<Vec3> line, float metres) {
 using LineOn = std::optional<std::vector<Vec3>>;
 
 static LineOn StraightOn(CutLine cut, const Vec3& end, const Vec3& in, float least) {
-    constexpr float Aside = 0.1f, Opposite = -0.999f;  // metres; a cosine
+    constexpr float Aside = 0.2f, Opposite = -0.999f;  // metres; a cosine
     const Vec3 way = end - cut.Point;
     const float ahead = Dot(way, cut.Along);
     if (Length(way - cut.Along * ahead) > Aside || Dot(cut.Along, in) > Opposite || ahead < least - Aside) return std::nullopt;
@@ -348,7 +348,7 @@ static LineOn BendOn(CutLine cut, const Vec3& end, const Vec3& in) {
 
 // What lies beside its parking places stays as it is, and they do. False where no way leads on from there.
 static bool LeadParkedStreetAnew(const TrafficNode& arm, const TrafficNode& oldEnd, DrawnStreet& street) {
-    constexpr float Around = 60, BesidePlaces = DrawnStreet::RoomBesidePlaces - DrawnStreet::Gap;  // metres
+    constexpr float Around = 60, BesidePlaces = DrawnStreet::RoomBesidePlaces - DrawnStreet::Gap, SamePlace = 4;  // metres
     // Before a bend, the outermost of several lanes moves far aside, and cars turn into the places from it.
     const float beforeBend = oldEnd.laneCount > 1 ? BesidePlaces : 1;
     const auto lanesOf = [](const TrafficNode& node) { return std::pair(node.laneCount, node.DividerWidth()); };
@@ -362,10 +362,13 @@ static bool LeadParkedStreetAnew(const TrafficNode& arm, const TrafficNode& oldE
         return line;
     };
     const bool hadReturn = street.FindReturn().has_value();
+    const std::vector<Vec3> bendsBefore = street.FindSharpBends();
     const auto isFollowed = [&](const LineOn& line) {
         if (!line) return false;
         street.SetCustomPath(turned(*line));
-        const auto isNew = [&](const Vec3& bend) { return PathHelper::DistanceTo(before, bend) > 0.01f; };
+        const auto isNew = [&](const Vec3& bend) {
+            return std::ranges::none_of(bendsBefore, [&](const Vec3& old) { return Distance(bend, old) < SamePlace; });
+        };
         return (hadReturn || !street.FindReturn()) && std::ranges::none_of(street.FindSharpBends(), isNew);
     };
     const float room = street.MetresToPlaces(oldEnd).value_or(0);
