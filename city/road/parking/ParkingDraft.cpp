@@ -298,11 +298,17 @@ void ParkingLineBuilder::DraftBeside(Path& lane, const Vec3& point, ParkingStyle
     const Manoeuvre way = across ? AcrossManoeuvre(aside) : ParallelManoeuvre(aside);
     const float behind = std::min(way.In.front().y, std::ranges::min(way.Out, {}, [](Vec2 point) { return point.y; }).y);
     const float first = 1 - behind, last = lane.GetPathLength() - way.Out.back().y - LastMetres(lane, across);
-    // Who parks leaves a straight lane, or he would cut the bend before it.
-    float wanted = std::max({first, PathHelper::MetresAlong(road, point), StartOfStraight(road, point) - behind});
+    // Who parks leaves a straight lane, or he would cut the bend before it. The place may come to lie behind the next bend.
+    const auto straightOn = [&](float metres) {
+        for (float start = 0; metres < last; metres = start) {
+            start = StartOfStraight(road, PathHelper::PointAlong(road, metres)) - behind;
+            if (start < metres + 0.01f) break;
+        }
+        return metres;
+    };
+    float wanted = straightOn(std::max(first, PathHelper::MetresAlong(road, point)));
     const float step = (across ? settings.placeSize.x : settings.placeSize.z) + settings.parkingPlaceSpacingOffset;
-    while (const auto free = FindRoomAfterOthers(lane, wanted, step, /*own=*/nullptr))
-        wanted = std::max(*free, StartOfStraight(road, PathHelper::PointAlong(road, *free)) - behind);
+    while (const auto free = FindRoomAfterOthers(lane, wanted, step, /*own=*/nullptr)) wanted = straightOn(*free);
     const Vec3 foot = PathHelper::PointAlong(road, std::max(first, std::min(last, wanted)));
     const int next = PathHelper::NearestStretch(road, foot) + 1;
     const Vec3 along = Normalized(road[next] - road[next - 1]), right = Normalized(Cross(Up, along));

@@ -1,6 +1,7 @@
 #include "TestRoads.h"
 #include "city/road/CityEditorBookmarks.h"
 #include "city/road/ParkingLineBuilder.h"
+#include "city/road/PathHelper.h"
 #include "city/road/RoadSegmentCreator.h"
 #include "city/road/RoadSegmentPlacer.h"
 
@@ -219,6 +220,27 @@ TEST_F(DrawnStreets, CarsVanishOnlyAtAnEndThatLeadsNowhere) {
     placer.AddRoadSegment("Crossroad1", {0, 0, 100});
     placer.Connect();
     EXPECT_EQ(End(1).trafficNodeType, TrafficNodeType::Default) << "its places don't keep it from leading on";
+}
+
+TEST_F(DrawnStreets, CarsTurnIntoPlacesFromAStraightPieceOfTheirLane) {
+    for (const float click : {-6.0f, -3.0f, 0.0f, 3.0f}) {
+        Draw({{0, 0, -60}, {0, 0, 0}, {27, 0, 54}, {75, 0, 90}});
+        street.drawnStreet.RoundCustomPath();
+        const std::vector<Vec3> lane = Lane(0, 0).WaypointPositions();
+        street.Parking().DraftBeside(Lane(0, 0), {0, 0, click}, ParkingStyle::Parallel);
+        street.Parking().CreateParkingLine();
+        const auto& place = street.Parking().lineDatas.at(0).LineData.at(0);
+        for (const Path* path : stage.FindAll<Path>()) {
+            if (path->connectedTrafficNode != place) continue;
+            for (const Vec3& point : path->WaypointPositions()) {
+                const int stretch = PathHelper::NearestStretch(lane, point);
+                const Vec3 along = Normalized(lane[stretch + 1] - lane[stretch]);
+                EXPECT_GT(Dot(point - lane[stretch], Cross(Up, along)), -0.1f) << "to the left of the lane";
+            }
+        }
+        street.Parking().ClearParkingLine(-1);
+        street.drawnStreet.TakeUpAgain();
+    }
 }
 
 TEST_F(DrawnStreets, StrippingKeepsBendsAndANodeNowAndThen) {
