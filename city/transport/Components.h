@@ -89,6 +89,7 @@ struct TrafficAreaLockedLane {
 // On a car, from the first lane of an area that it reaches until it has left.
 struct TrafficAreaLinked {
     Entity AreaEntity;
+    Vec3 Place{0, 0, 0};  // where it last reached a lane of the area
 };
 struct TrafficWaitForEnterAreaTag : Switchable {};  // it stands at the barrier
 struct TrafficWaitForExitTag : Switchable {};       // it leaves its place only in its turn

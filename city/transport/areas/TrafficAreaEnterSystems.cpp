@@ -14,23 +14,12 @@ using TrafficStateExtension::SetIdleState;
 
 namespace {
 
-ComponentSet TurnTags() {
-    return ComponentSet::Of<TrafficWaitForEnterAreaTag, TrafficWaitForExitTag, TrafficMovingToExitTag>();
-}
-
 void Link(EntityManager& entities, Entity car, Entity area) {
-    const ComponentSet tags = TurnTags();
+    const ComponentSet tags = TrafficAreaQueues::TurnTags();
     entities.Add(car, TrafficAreaLinked{area});
     entities.Add<TrafficAreaAlignedTag>(car);
     entities.Add(car, tags);
     for (const ComponentType* tag : tags.Types()) entities.Switch(car, *tag, false);
-}
-
-// The link stays: TrafficAreaCleanSystem finds the car by it.
-void LetGo(EntityManager& entities, Entity car) {
-    const ComponentSet tags = TurnTags();
-    entities.Remove<TrafficAreaAlignedTag>(car);
-    for (const ComponentType* tag : tags.Types()) entities.Remove(car, *tag);
 }
 
 void SetWaiting(EntityManager& entities, Entity car, bool waits) {
@@ -82,11 +71,13 @@ struct TrafficAreaProcessNodeSystem : System {
         const auto* link = entities.TryGet<TrafficAreaLinked>(car);
         const bool isNew = !link || link->AreaEntity != area;
         // Two areas may share an exit, and the lane names only one of them. Who comes there has left the other one, too.
-        if (role == TrafficAreaNodeType::Exit) return link ? LetGo(entities, car) : void();
+        if (role == TrafficAreaNodeType::Exit) return link ? TrafficAreaQueues::LetGo(entities, car) : void();
         if (isNew && link && entities.Has<TrafficAreaComponent>(link->AreaEntity))
             TrafficAreaQueues::Drop(entities, link->AreaEntity, car);
         if (isNew) Link(entities, car, area);
-        if (role == TrafficAreaNodeType::Queue && MayDriveThrough(entities, car, area)) return LetGo(entities, car);
+        entities.Edit<TrafficAreaLinked>(car).Place = entities.Get<LocalTransform>(car).Position;
+        if (role == TrafficAreaNodeType::Queue && MayDriveThrough(entities, car, area))
+            return TrafficAreaQueues::LetGo(entities, car);
 
         if (role == TrafficAreaNodeType::Default) {
             TrafficAreaQueues::GoIn(entities, area, car);
@@ -111,7 +102,7 @@ struct TrafficAreaEnterQueueSystem : System {
         for (const Entity area : areas_.Snapshot()) {
             if (const Entity car = FindNext(area)) {
                 SetWaiting(Entities(), car, false);
-                if (MayDriveThrough(Entities(), car, area)) LetGo(Entities(), car);
+                if (MayDriveThrough(Entities(), car, area)) TrafficAreaQueues::LetGo(Entities(), car);
                 else TrafficAreaQueues::GoIn(Entities(), area, car);
             }
         }
@@ -132,10 +123,19 @@ struct TrafficAreaEnterQueueSystem : System {
 
         TrafficAreaComponent& counts = entities.Edit<TrafficAreaComponent>(area);
         const bool isOwed = counts.OwesEntry() && counts.ActiveCurrentCarCount == 0;
-        if (counts.ExitCarCount > 0 && !isOwed) return {};
+        if (counts.ExitCarCount > 0 && !isOwed && !(counts.ActiveCurrentCarCount == 0 && WaitsInVain(area))) return {};
         if (isOwed && IsWayBlocked(waiting.front())) return {};  // it keeps its turn
         counts.SkippedOrderCount = 0;
         return waiting.front();
+    }
+
+    // Whether a car inside can't pull out. The queue itself may stand before its place, and has to move up.
+    bool WaitsInVain(Entity area) const {
+        constexpr float Long = 15;  // seconds
+        return std::ranges::any_of(Entities().Get<TrafficAreaExitCarQueueElement>(area), [&](const auto& one) {
+            const auto* parked = Entities().TryGet<TrafficParkedComponent>(one.TrafficEntity);
+            return parked && parked->Waited > Long;
+        });
     }
 
     bool IsWayBlocked(Entity car) const {

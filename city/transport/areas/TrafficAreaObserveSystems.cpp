@@ -27,6 +27,7 @@ struct TrafficAreaObserveSystem : System {
         const EntityManager& entities = Entities();
         const bool looksForTheLost = Time().Elapsed >= nextLook_;
         if (looksForTheLost) nextLook_ = Time().Elapsed + Moment;
+        for (const Entity area : looksForTheLost ? areas_.Snapshot() : std::vector<Entity>()) LetGoFarAway(area);
         areas_.Each([&](Entity area, TrafficAreaComponent& counts) {
             DropTheDead<TrafficAreaEnterCarQueueElement>(area);
             DropTheDead<TrafficAreaExitCarQueueElement>(area);
@@ -57,6 +58,23 @@ struct TrafficAreaObserveSystem : System {
             const Entity car = Entities().Get<Element>(area)[i].TrafficEntity;
             if (!Entities().IsOn<AliveTag>(car)) TrafficAreaQueues::Drop(Entities(), area, car);
         }
+    }
+
+    // The exit may lie far behind the last place, where the street even leads back to the barrier: a car that has left, or has
+    // found no place, would queue there for itself.
+    void LetGoFarAway(Entity area) const {
+        constexpr float Far = 60;  // metres
+        std::vector<Entity> gone;
+        for (const TrafficAreaExitCarQueueElement& one : Entities().Get<TrafficAreaExitCarQueueElement>(area)) {
+            const Entity car = one.TrafficEntity;
+            const auto* link = Entities().TryGet<TrafficAreaLinked>(car);
+            if (!link || !Entities().Has<TrafficAreaAlignedTag>(car) || TrafficAreaQueues::IsLeaving(Entities(), car)) continue;
+            const auto* next =
+                Entities().TryGet<TrafficAreaNode>(Entities().Get<TrafficDestinationComponent>(car).DestinationNode);
+            const bool comes = next && next->AreaEntity == area && next->TrafficAreaNodeType == TrafficAreaNodeType::Default;
+            if (!comes && Distance(link->Place, Entities().Get<LocalTransform>(car).Position) > Far) gone.push_back(car);
+        }
+        for (const Entity car : gone) TrafficAreaQueues::LetGo(Entities(), car);
     }
 
     // So would one that has taken another street between the entrance and the barrier. If it comes after all, it joins there.

@@ -51,6 +51,16 @@ bool Drop(EntityManager& entities, Entity area, Entity car) {
     return Remove<TrafficAreaExitCarQueueElement>(entities, area, car);
 }
 
+ComponentSet TurnTags() {
+    return ComponentSet::Of<TrafficWaitForEnterAreaTag, TrafficWaitForExitTag, TrafficMovingToExitTag>();
+}
+
+void LetGo(EntityManager& entities, Entity car) {
+    const ComponentSet tags = TurnTags();
+    entities.Remove<TrafficAreaAlignedTag>(car);
+    for (const ComponentType* tag : tags.Types()) entities.Remove(car, *tag);
+}
+
 // A search from the barriers back, one path further in each round.
 std::vector<int> FindWaysIn(const EntityManager& entities, Entity area) {
     constexpr int MostPaths = 20;  // in a row

@@ -14,6 +14,10 @@ void GoIn(EntityManager& entities, Entity area, Entity car);
 // Takes the car out of both. True when it was inside.
 bool Drop(EntityManager& entities, Entity area, Entity car);
 
+ComponentSet TurnTags();
+// It has left the area. The link stays: TrafficAreaCleanSystem finds the car by it.
+void LetGo(EntityManager& entities, Entity car);
+
 // The paths from the entrances of the area to its barriers, and those that come from elsewhere and are no longer.
 std::vector<int> FindWaysIn(const EntityManager& entities, Entity area);
 

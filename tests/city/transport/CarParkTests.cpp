@@ -250,6 +250,19 @@ TEST(CarParks, LetGoOfCarsThatLeaveWhereAnotherOneEndsToo) {
     EXPECT_TRUE(city.Entities.Get<TrafficAreaExitCarQueueElement>(city.area).empty());
 }
 
+// In a ring of streets, the way to the exit leads by the barrier.
+TEST(CarParks, DoNotWaitForCarsThatAreFarAway) {
+    CarPark city;
+    city.Entities.Remove<TrafficAreaNode>(city.Roads.Lane(city.away));
+    const Entity car = city.Car(city.road, 150);
+    city.RunUntil([&] { return city.IsParked(car); });
+    city.Run(1);
+    city.SendDriver(car);
+    ASSERT_LT(city.RunUntil([&] { return !city.Entities.Has<TrafficAreaLinked>(car); }), 30);
+    EXPECT_GT(city.Position(car).z, 80);
+    EXPECT_TRUE(city.Entities.Get<TrafficAreaExitCarQueueElement>(city.area).empty());
+}
+
 // The street between a crossing and the barrier has room for one car.
 TEST(CarParks, NobodyStandsInTheCrossingBeforeTheirBarrier) {
     TestLines city;
