@@ -1420,6 +1420,11 @@ TEST_F(Editing, AStreetWithParkingPlacesFollowsItsJunctionOrHoldsIt) {
         EXPECT_LT(Distance((*junction)->Owner().Position(), follows ? to : Zero), 3);
         if (follows) Do("press Control Z");
     }
+    // Its end alone only moves along the street.
+    const Vec3 end =
+        stage->FindFirst<ParkingLineBuilder>()->Owner().Get<RoadSegmentCreator>()->TryToGetNode(1)->Owner().Position();
+    Drag(end, end + Vec3(-6, 0, 20));
+    ExpectAlike(places(), before, /*tolerance=*/0.05f);
 }
 
 TEST_F(Editing, AStreetWithParkingPlacesTakesStopsAndStreetsThatKeepClearOfThem) {

@@ -341,7 +341,19 @@ void RoadTools::Move(Object& picked, const Vec3& position) {
     else object.SetPosition(object.Position() + offset);
 }
 
-void RoadTools::MoveArm(TrafficNode& arm, RoadSegmentCreator& segment, const Vec3& position) {
+// Parking places fix the line of their street, so its ends only move along that, and not up to them.
+static Vec3 KeptInLine(const TrafficNode& end, const RoadSegmentCreator& street, const Vec3& wanted) {
+    constexpr float BesidePlaces = DrawnStreet::RoomBesidePlaces - DrawnStreet::Gap;
+    const std::vector<Vec3> line = street.drawnStreet.Line();
+    const std::optional<float> toPlaces = street.HasParkingPlaces() ? street.drawnStreet.MetresToPlaces(end) : std::nullopt;
+    if (!toPlaces || street.IsParkingPlace(end)) return wanted;
+    const Vec3 place = end.Owner().Position();
+    const Vec3 out = Normalized(place - line[street.GetNodeIndex(end) == 0 ? 1 : line.size() - 2]);
+    return place + out * std::max(Dot(wanted - place, out), std::min(BesidePlaces - *toPlaces, 0.0f));
+}
+
+void RoadTools::MoveArm(TrafficNode& arm, RoadSegmentCreator& segment, const Vec3& wanted) {
+    const Vec3 position = KeptInLine(arm, segment, wanted);
     const SceneObject& object = arm.Owner();
     LiftStreets({&arm}, position.y - object.Position().y);
     PullStreetAlong(segment, arm, position - object.Position());
