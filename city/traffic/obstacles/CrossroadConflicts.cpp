@@ -83,10 +83,13 @@ static std::pair<const CarHashData*, float> FindCarBeforeLine(const TrafficCross
 
 // Who waits at the barrier where one of these paths begins. It counts as being on that path already, and stands before it.
 static const CarHashData* FindCarAtBarrier(const TrafficCrossroads::Road& road, std::span<const int> behind) {
+    constexpr float Slack = 2;  // metres
     for (const int path : behind) {
         const auto cars = road.Cars.On(path);
-        if (!cars.empty() && Dot(cars.back().BackwardPoint() - road.Graph.GetStartPosition(path), cars.back().Forward) < 0)
-            return &cars.back();
+        if (cars.empty()) continue;
+        // Farther on, the street may have turned back, and then its cars face the barrier.
+        const Vec3 fromBarrier = cars.back().BackwardPoint() - road.Graph.GetStartPosition(path);
+        if (Length(fromBarrier) < cars.back().Length + Slack && Dot(fromBarrier, cars.back().Forward) < 0) return &cars.back();
     }
     return nullptr;
 }

@@ -282,5 +282,18 @@ TEST(CarParks, NobodyStandsInTheCrossingBeforeTheirBarrier) {
     EXPECT_LT(city.Position(behind).z, -27);
 }
 
+TEST(CarParks, WhoStandsFarBehindTheirBarrierKeepsNobodyOutOfTheCrossing) {
+    TestLines city;
+    const int before = city.Roads.Path({{0, 0, -200}, {0, 0, -27}}), crossing = city.Roads.Path({{0, 0, -27}, {0, 0, -12}});
+    city.Roads.Path({{0, 0, -12}, {0, 0, 0}});
+    const int aisle = city.Roads.Path({{0, 0, 0}, {0, 0, 60}, {-40, 0, 60}, {-40, 0, 0}});  // it turns back
+    city.Roads[crossing].Options = PathOptions::EnterOfCrossroad;
+    city.Roads[aisle].Options = PathOptions::BehindBarrier;
+    city.Roads.Build();
+    city.Entities.Edit<TrafficSettingsComponent>(city.Car(aisle, 140)).MaxSpeed = 0;
+    const Entity coming = city.Car(before, 115);
+    EXPECT_LT(city.RunUntil([&] { return city.Position(coming).z > 5; }), 30);
+}
+
 }  // namespace
 }  // namespace city
