@@ -69,6 +69,7 @@ public:
 
     int ChaseIndex = 0;           // its place in the chase
     bool CanSideChasing = false;  // it is not alone
+    std::vector<Ref<ChasingCarBehaviour>> AllInChase;
     Event<ChasingCarBehaviour&> OutOfTargetRange;
     Event<> CrewLost;
     Event<> Gone;  // back to its pool, as when the player has taken it
@@ -99,6 +100,7 @@ private:
     void RefreshThrottle();
     bool BacksOut();  // of standing traffic
     bool MustBrake() const;
+    bool IsNearEnough() const;
     void Brake();
     void Stop();
     void LeaveToAnybody();

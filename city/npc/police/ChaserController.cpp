@@ -283,8 +283,11 @@ bool ChaserController::RemoveCar(ChasingCarBehaviour& car) {
 }
 
 void ChaserController::OnCarsChanged() {
-    for (const Ref<ChasingCarBehaviour>& car : cars_)
-        if (car) car->CanSideChasing = cars_.size() > 1;
+    for (const Ref<ChasingCarBehaviour>& car : cars_) {
+        if (!car) continue;
+        car->CanSideChasing = cars_.size() > 1;
+        car->AllInChase = cars_;
+    }
 }
 
 }  // namespace city

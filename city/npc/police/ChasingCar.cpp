@@ -227,7 +227,7 @@ void ChasingCarBehaviour::OnFrame() {
     if (input_ && BacksOut()) {
         input_->Throttle = -1;
         input_->Steering = -input_->Steering;  // the nose swings to where it wants to go
-    } else if (input_ && input_->Throttle > 0 && MustBrake()) {
+    } else if (input_ && input_->Throttle > 0 && (MustBrake() || IsNearEnough())) {
         Brake();
     }
 }
@@ -256,6 +256,19 @@ bool ChasingCarBehaviour::MustBrake() const {
     const MovingCar player{shootTargetProvider_->GetTarget(), shootTargetProvider_->TargetForward(),
                            shootTargetProvider_->TargetSize(), shootTargetProvider_->TargetVelocity()};
     return MustBrakeFor(player, {Owner().Position(), Owner().Forward(), box->Size(), rb->Velocity()});
+}
+
+// Behind another one that has stopped before the player, it drives on only until it can shoot. Else it would push that one into
+// him.
+bool ChasingCarBehaviour::IsNearEnough() const {
+    constexpr float Within = 0.7f;  // metres: the other one may still shove it back a little
+    const auto* box = Owner().Get<BoxCollider>();
+    if (!box || distanceToTarget_ > maxDistanceToFollow - Within) return false;
+    return std::ranges::any_of(AllInChase, [&](const Ref<ChasingCarBehaviour>& other) {
+        if (!other || other == this || other->distanceToTarget_ > minDistanceToChase) return false;
+        const Vec3 way = Conjugate(Owner().Rotation()) * (other->Owner().Position() - Owner().Position());
+        return way.z > 0 && way.z < box->Size().z + 1 && std::abs(way.x) < box->Size().x;
+    });
 }
 
 // An agent's way leads round cars only once they have stood for a while.
