@@ -89,6 +89,7 @@ std::optional<RigidTransform> FindStartInLane(const CityBuilder& city, const Vec
     std::optional<RigidTransform> best;
     for (const Path* path : city.Roads().Owner().GetAllInChildren<Path>()) {
         if (path->rail || path->pathCurveType != PathCurveType::StraightLine) continue;
+        if (path->EnterOfCrossroad()) continue;  // a car that is left there holds up all streets
         const std::vector<Vec3> points = path->WaypointPositions();
         float before = 0, after = path->GetPathLength();  // metres of it; a drawn street bends, and climbs hills
         for (size_t i = 1; i < points.size(); ++i) {
