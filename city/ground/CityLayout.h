@@ -97,7 +97,8 @@ struct Thing {
 
 enum class BlockKind : uint8_t {
     Houses,  // along the streets that enclose it, with gardens inside
-    Park,
+    Park,    // lawns, paths and trees
+    Lawn,    // with trees, inside a roundabout
     Square,  // no block between streets, but a square of the map with its country trees
 };
 

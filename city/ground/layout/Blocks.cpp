@@ -37,20 +37,27 @@ std::vector<Ring> PartsBeyond(const Ring& ring, Vec2 onLine, Vec2 inward) {
     return Region::Of(ring).And(Region::Of(side.Corners())).Rings();
 }
 
-// Cuts a piece of land again and again until the pieces have the size of houses.
-void Divide(const Ring& land, RandomGenerator& random, std::vector<Ring>& lots) {
+struct Lot {
+    Ring Outline;
+    RandomGenerator Random;
+};
+
+// Cuts a piece of land again and again until the pieces have the size of houses. Each piece draws its own numbers, so that it
+// stays as it is when another one changes.
+void Divide(const Ring& land, RandomGenerator random, std::vector<Lot>& lots) {
     constexpr float LongestSide = 28.5f;
     const Footprint frame = Footprint::Around(land);
     const bool lengthwise = frame.Half.x > frame.Half.y;
     const float length = 2 * (lengthwise ? frame.Half.x : frame.Half.y);
     if (length < LongestSide) {
-        lots.push_back(land);
+        lots.push_back({land, random});
         return;
     }
     const Vec2 axis = lengthwise ? frame.Along : frame.Across();
     const Vec2 cut = frame.Center + axis * (length * (random.NextFloat(0.42f, 0.58f) - 0.5f));
     for (const Vec2 side : {-axis, axis}) {
-        for (const Ring& piece : PartsBeyond(land, cut, side)) Divide(piece, random, lots);
+        RandomGenerator own = RandomGenerator::FromIndex(random.NextUInt());
+        for (const Ring& piece : PartsBeyond(land, cut, side)) Divide(piece, RandomGenerator::FromIndex(own.NextUInt()), lots);
     }
 }
 
@@ -70,26 +77,25 @@ std::vector<Ring> PartsBeside(const Ring& lot, const Footprint& free) {
 
 class BlockPlanner {
 public:
-    BlockPlanner(const Land& land, const FootprintGrid& keptFree, float central, uint32_t seed)
-        : land_(land), keptFree_(keptFree), central_(central), random_(RandomGenerator::FromIndex(seed)) {}
+    BlockPlanner(const Land& land, const FootprintGrid& keptFree, float central, RandomGenerator random)
+        : land_(land), keptFree_(keptFree), central_(central), random_(random) {}
 
-    PlannedBlock Plan() {
-        constexpr float ShareOfParks = 0.12f;
+    PlannedBlock Plan(BlockKind kind) {
+        planned_.Block.Kind = kind;
         planned_.Block.Land = land_;
-        if (random_.NextFloat() < ShareOfParks) PlanPark();
+        if (kind == BlockKind::Park) PlanPark();
+        else if (kind == BlockKind::Lawn) PlanLawn();
         else PlanHouses();
         return std::move(planned_);
     }
 
-    PlannedBlock PlanLawn() {
-        planned_.Block.Land = land_;
+private:
+    void PlanLawn() {
         const Region land = Region::OfLand(land_);
         AddAreas(land, AreaKind::Lawn);
         Plant(land.Grown(-3), 10);
-        return std::move(planned_);
     }
 
-private:
     // Lawns between two crossing paths, with a round place in the middle.
     void PlanPark() {
         constexpr float Border = 2.5f, PathWidth = 3, PlaceRadius = 9;
@@ -104,7 +110,6 @@ private:
             paths.back().push_back(frame.Center + Vec2(std::cos(angle), std::sin(angle)) * PlaceRadius);
         }
         const Region land = Region::OfLand(land_), lawns = land.Grown(-Border).Without(Region::Of(paths));
-        planned_.Block.Kind = BlockKind::Park;
         planned_.Block.ParkLawns = lawns.Rings();
         AddAreas(land.Without(lawns), AreaKind::ParkPath);
         AddAreas(lawns, AreaKind::Lawn);
@@ -113,16 +118,15 @@ private:
 
     void PlanHouses() {
         const Region land = Region::OfLand(land_);
-        std::vector<Ring> lots, built;
-        for (const Ring& piece : land.Pieces()) Divide(piece, random_, lots);
-        for (Ring& lot : lots) {
-            // The lot draws its numbers whatever is kept free of it, so that the other houses stay as they are.
-            const RandomGenerator before = random_;
-            std::optional<House> house = PlanHouse(lot, land_, central_, random_);
+        std::vector<Lot> lots;
+        std::vector<Ring> built;
+        for (const Ring& piece : land.Pieces()) Divide(piece, RandomGenerator::FromIndex(random_.NextUInt()), lots);
+        for (Lot& lot : lots) {
+            std::optional<House> house = PlanHouse(lot.Outline, land_, central_, lot.Random);
             if (!house) continue;
-            if (FindKeptFree(house->Outline)) house = PlanSmallerHouse(lot, before);
+            if (FindKeptFree(house->Outline)) house = PlanSmallerHouse(lot.Outline, lot.Random);
             if (house) planned_.Block.Houses.push_back(std::move(*house));
-            built.push_back(std::move(lot));
+            built.push_back(std::move(lot.Outline));
         }
         const Region gardens = land.Without(Region::Of(built));
         AddAreas(land.Without(gardens), AreaKind::Yard);
@@ -138,9 +142,8 @@ private:
     }
 
     // On a large part of the lot that is not kept free.
-    std::optional<House> PlanSmallerHouse(const Ring& lot, const RandomGenerator& random) const {
-        RandomGenerator own = random;
-        std::optional<House> house = PlanHouse(lot, land_, central_, own);
+    std::optional<House> PlanSmallerHouse(const Ring& lot, RandomGenerator random) const {
+        std::optional<House> house = PlanHouse(lot, land_, central_, random);
         const std::optional<Footprint> free = house ? FindKeptFree(lot) : std::nullopt;
         if (!free) return house;
         for (const Ring& part : PartsBeside(lot, *free)) {
@@ -182,12 +185,8 @@ private:
 
 }  // namespace
 
-PlannedBlock PlanBlock(const Land& land, const FootprintGrid& keptFree, float central, uint32_t seed) {
-    return BlockPlanner(land, keptFree, central, seed).Plan();
-}
-
-PlannedBlock PlanLawn(const Land& land, const FootprintGrid& keptFree, uint32_t seed) {
-    return BlockPlanner(land, keptFree, /*central=*/0, seed).PlanLawn();
+PlannedBlock PlanBlock(const Land& land, BlockKind kind, const FootprintGrid& keptFree, float central, RandomGenerator random) {
+    return BlockPlanner(land, keptFree, central, random).Plan(kind);
 }
 
 }  // namespace city

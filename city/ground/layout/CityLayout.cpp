@@ -92,18 +92,56 @@ bool IsLawn(const Land& land, const std::vector<Vec2>& roundabouts) {
            std::ranges::any_of(roundabouts, [&](Vec2 middle) { return IsInside(land, middle); });
 }
 
-std::vector<PlannedBlock> PlanBlocks(const Region& streets, const FootprintGrid& keptFree, const CitySights& sights,
+Vec2 MiddleOf(const Land& land) { return ExtentOf(land.front()).Middle(); }
+
+// Where houses are high.
+class Downtown {
+public:
+    // What belongs to no block counts for nothing, and all is rounded: few streets that are drawn change houses elsewhere.
+    static Downtown In(const std::vector<Land>& lands) {
+        constexpr float Step = 45, RadiusOfSquare = 0.83f;  // to the corners of a city with streets, by the root of its land
+        float area = 0;
+        Vec2 sum(0);
+        for (const Land& land : lands) {
+            const float share = AreaOf(land.front());
+            area += share;
+            sum += MiddleOf(land) * share;
+        }
+        return {glm::round(sum / std::max(area, 1.0f) / Step) * Step,
+                std::max(1.0f, std::round(std::sqrt(area) * RadiusOfSquare / Step)) * Step};
+    }
+    // 1 in the middle of the city and 0 at its border.
+    float NearnessOf(const Land& land) const { return 1 - std::min(1.0f, LengthOf(MiddleOf(land) - middle_) / radius_); }
+
+private:
+    Downtown(Vec2 middle, float radius) : middle_(middle), radius_(radius) {}
+    Vec2 middle_;
+    float radius_;
+};
+
+// By its place, so that a block stays as it is when a street is drawn elsewhere.
+uint32_t SeedOf(const Land& land) {
+    constexpr float Cell = 47;  // metres: neighbours have their own, and few changes at a border lead to another one
+    return static_cast<uint32_t>(CellKey(CellOf(AtHeight(MiddleOf(land) + Cell / 2), Cell)));
+}
+
+BlockKind DrawKind(float central, RandomGenerator& random) {
+    constexpr float ShareOfParks = 0.15f, WithoutParks = 0.8f;
+    return random.NextFloat() < ShareOfParks && central < WithoutParks ? BlockKind::Park : BlockKind::Houses;
+}
+
+std::vector<PlannedBlock> PlanBlocks(const Region& streets, const FootprintGrid& keptFree,
                                      const std::vector<Vec2>& roundabouts) {
     const std::vector<Land> lands = streets.Holes();
     ExpectMemoryFor(lands);
+    const Downtown downtown = Downtown::In(lands);
     std::vector<PlannedBlock> blocks(lands.size());
     Workers::Shared().Run(static_cast<int>(blocks.size()), [&](int number) {
         const auto i = static_cast<size_t>(number);
-        const float central =
-            1 - std::min(1.0f, Distance(AtHeight(ExtentOf(lands[i].front()).Middle()), sights.Middle) / sights.Radius);
-        const auto seed = static_cast<uint32_t>(number) + 1;
-        blocks[i] =
-            IsLawn(lands[i], roundabouts) ? PlanLawn(lands[i], keptFree, seed) : PlanBlock(lands[i], keptFree, central, seed);
+        const float central = downtown.NearnessOf(lands[i]);
+        RandomGenerator random = RandomGenerator::FromIndex(SeedOf(lands[i]));
+        const BlockKind kind = IsLawn(lands[i], roundabouts) ? BlockKind::Lawn : DrawKind(central, random);
+        blocks[i] = PlanBlock(lands[i], kind, keptFree, central, random);
         AddWallsAndBounds(blocks[i].Block);
     });
     return blocks;
@@ -321,7 +359,7 @@ std::optional<CityLayout> CityLayout::Of(std::span<SceneObject* const> roots, Sl
     if (ground.Streets.IsEmpty()) return std::nullopt;
     CityLayout layout{.Kerbs = ground.Asphalt.Rings(), .Sights = CitySights::Of(roots)};
     const FootprintGrid keptFree = FindKeptFree(roots, ground.Tracks);
-    std::vector<PlannedBlock> blocks = PlanBlocks(ground.Streets, keptFree, layout.Sights, MiddlesOfRoundabouts(roots));
+    std::vector<PlannedBlock> blocks = PlanBlocks(ground.Streets, keptFree, MiddlesOfRoundabouts(roots));
     const Region water = WaterIn(roots, ground.Streets);
     for (PlannedBlock& block : blocks)
         if (!water.IsEmpty() && water.Bounds().Touches(block.Block.Bounds)) Flood(block, water);

@@ -145,7 +145,7 @@ int CountWindowColumns(Facade facade, float wallLength) {
                                         : std::max(1, static_cast<int>(wallLength / (facade == Facade::Bands ? 4.0f : 2.9f)));
 }
 
-std::optional<House> PlanHouse(const Ring& lot, const Land& land, float central, RandomGenerator& random) {
+std::optional<House> PlanHouse(const Ring& lot, const Land& land, float central, RandomGenerator random) {
     constexpr float SmallestArea = 60, Plinth = 0.8f, FloorHeight = 3.2f;
     Ring outline = Straightened(lot);
     const std::optional<Edge> front = FindFront(outline, land);

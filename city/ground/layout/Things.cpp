@@ -1,5 +1,7 @@
 #include "city/ground/layout/Things.h"
 
+#include "engine/base/Cells.h"
+
 namespace city {
 
 namespace {
@@ -56,22 +58,30 @@ Solid TrunkOf(const Thing& thing) {
 
 std::vector<Thing> PlantCountry(const Region& city, const Region& land) {
     constexpr float FromCity = 8, FromShore = 5, GroveRadius = 14;
-    constexpr float LandOfAGrove = 1500;  // square metres
+    constexpr float SquareSize = 200;
+    constexpr int GrovesInASquare = 27;
     constexpr ThingKind Kinds[] = {ThingKind::Linden, ThingKind::Birch, ThingKind::Fir};
     const Region belt = land.Grown(-FromShore).Without(city.Grown(FromCity));
     const std::vector<Ring> rings = belt.Rings();
-    const auto [low, high] = belt.Bounds();
+    const Int3 first = CellOf(AtHeight(belt.Bounds().Low), SquareSize), last = CellOf(AtHeight(belt.Bounds().High), SquareSize);
 
-    RandomGenerator random = RandomGenerator::FromIndex(1);
     std::vector<Thing> trees;
-    const auto groves = static_cast<int>((high.x - low.x) * (high.y - low.y) / LandOfAGrove);
-    for (int grove = 0; grove < groves; ++grove) {
-        const Vec2 middle{random.NextFloat(low.x, high.x), random.NextFloat(low.y, high.y)};
+    const auto plantGrove = [&](Vec2 middle, RandomGenerator& random) {
         const ThingKind kind = Kinds[random.NextInt(0, 3)];
         for (int i = random.NextInt(1, 9); i > 0; --i) {
             const Vec2 offset{random.NextFloat(-GroveRadius, GroveRadius), random.NextFloat(-GroveRadius, GroveRadius)};
             const Thing tree = TreeAt(middle + offset, kind, random);
             if (IsInside(rings, middle + offset)) trees.push_back(tree);
+        }
+    };
+    for (int x = first.x; x <= last.x; ++x) {
+        for (int z = first.z; z <= last.z; ++z) {
+            // By its place: trees stay where they are when the land grows.
+            RandomGenerator random = RandomGenerator::FromIndex(static_cast<uint32_t>(CellKey({x, 0, z})));
+            for (int grove = 0; grove < GrovesInASquare; ++grove) {
+                const Vec2 inSquare{random.NextFloat(), random.NextFloat()};
+                plantGrove((Vec2(x, z) + inSquare) * SquareSize, random);
+            }
         }
     }
     return trees;

@@ -3,6 +3,8 @@
 #include "city/ground/River.h"
 #include "city/ground/Walkways.h"
 #include "city/ground/layout/Houses.h"
+#include "city/road/CityEditorBookmarks.h"
+#include "city/road/RoadSegmentCreator.h"
 #include "engine/render/Triangulate.h"
 #include "tests/city/road/TestCities.h"
 
@@ -139,6 +141,45 @@ TEST(CityLayout, EveryGardenHasTrees) {
         city.Roads.Owner().SetRotation(AngleAxis(degrees, Up));
         const CityLayout layout = city.Layout();
         for (const BlockLayout& block : layout.Blocks) EXPECT_FALSE(block.Things.empty()) << At(block.Bounds.Middle());
+    }
+}
+
+bool AreAlike(const BlockLayout& a, const BlockLayout& b) {
+    const auto areNear = [](const Vec3& one, const Vec3& other) { return Distance(one, other) < 0.1f; };
+    const auto lookAlike = [&](const House& one, const House& other) {
+        return areNear(one.Door.Position, other.Door.Position) && one.Height == other.Height &&
+               one.Look.Walls == other.Look.Walls;
+    };
+    return a.Kind == b.Kind && std::ranges::equal(a.Houses, b.Houses, lookAlike) &&
+           std::ranges::equal(a.Things, b.Things, areNear, &Thing::Position, &Thing::Position);
+}
+
+TEST(CityLayout, AStreetThatIsDrawnChangesNothingElsewhere) {
+    const std::pair<Vec3, Vec3> streets[] = {
+        {{62, 0, 0}, {62, 0, 124}},      // through a block
+        {{-62, 0, 0}, {-62, 0, 60}},     // into one
+        {{248, 0, 62}, {420, 0, 62}},    // out of the city
+        {{-248, 0, -62}, {-320, 0, 0}},  // the same, in the west
+    };
+    for (const auto& [from, to] : streets) {
+        SCOPED_TRACE(At(FromAbove(to)));
+        LaidCity city({.Columns = 5, .Rows = 5});
+        const CityLayout before = city.Layout();
+        const SceneObject* street = Assets::LoadTemplate(CityEditorBookmarks::ROAD_SEGMENT_PREFAB_PATH);
+        const Vec3 line[] = {from, to};
+        city.Stage.Copy(*street->Get<RoadSegmentCreator>(), &city.Roads.Owner()).drawnStreet.SetCustomPath(line);
+        const CityLayout after = city.Layout();
+
+        const Extent drawn = ExtentOf({FromAbove(from), FromAbove(to)});
+        size_t compared = 0;
+        for (const BlockLayout& block : before.Blocks) {
+            constexpr float ShoreMoves = 400;
+            if (drawn.Grown(block.Kind == BlockKind::Square ? ShoreMoves : 5).Touches(block.Bounds)) continue;
+            ++compared;
+            EXPECT_TRUE(std::ranges::any_of(after.Blocks, [&](const BlockLayout& other) { return AreAlike(block, other); }))
+                << "another block " << At(block.Bounds.Middle());
+        }
+        EXPECT_GT(compared, 14);
     }
 }
 

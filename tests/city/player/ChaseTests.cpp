@@ -24,6 +24,7 @@
 #include "engine/ui/Controls.h"
 #include "engine/ui/OnScreen.h"
 #include "engine/ui/Panel.h"
+#include "tests/city/player/Thief.h"
 
 #include <gtest/gtest.h>
 
@@ -38,9 +39,9 @@ class Chase {
 public:
     CityRun City;
 
-    explicit Chase(PlayerControllerType controller = PlayerControllerType::BuiltIn)
-        : City("Scenes/CityChase", [controller](CityPlan& plan) {
-              plan.Cars = 10;
+    explicit Chase(PlayerControllerType controller = PlayerControllerType::BuiltIn, int cars = 10)
+        : City("Scenes/CityChase", [controller, cars](CityPlan& plan) {
+              plan.Cars = cars;
               plan.People = 0;
               dynamic_cast<GeneralSettingData&>(*plan.settings).playerControllerType = controller;
           }) {
@@ -105,8 +106,9 @@ TEST(Chase, BringsNoCarThatAppearsBeforeThePlayersEyes) {
 }
 
 TEST(Chase, BringsThreeCarsThatStopAtAStandingPlayer) {
-    Chase chase;
+    Chase chase(PlayerControllerType::BuiltIn, /*cars=*/0);  // in a queue, nobody could back off from the player
     ASSERT_TRUE(chase.Start());
+    chase.Player().SetPosition({62, 0, 62});  // on a crossing, where there is room for all
     const double start = chase.City.Stage().Time.Now().Elapsed;
     (*ChaserController::OnStartShooting)();
     for (const double expected : {0.5, 1.5, 2.5}) {
@@ -124,7 +126,6 @@ TEST(Chase, BringsThreeCarsThatStopAtAStandingPlayer) {
     const int healthy = chase.PlayersHealth();
     while (std::ranges::min(cars, {}, distance)->DistanceToTarget() > 11) chase.City.Frame();
     EXPECT_EQ(chase.PlayersHealth(), healthy) << "they shoot only when they are near";
-    // Traffic holds them up.
     for (int second = 0; second < 40 && std::ranges::max(cars, {}, distance)->DistanceToTarget() > 10; ++second)
         chase.City.Run(1);
     chase.City.Run(12);
@@ -135,17 +136,16 @@ TEST(Chase, BringsThreeCarsThatStopAtAStandingPlayer) {
     }
     EXPECT_EQ(chase.Cars(), cars) << "there is no fourth";
 
-    const auto loseHealth = [&] {
+    auto& eyes = chase.City.Stage().Create("Eyes").Add<SceneCamera>();
+    for (const auto& car : cars) car->Owner().Get<AiNpcCarBehaviour>()->Initialize(&car->Target(), &eyes);
+    const auto loseHealth = [&](float lookDown) {
+        eyes.Owner().SetPositionAndRotation(chase.Player().Position() + Up * 60.0f, AngleAxis(lookDown, Right));
+        chase.City.Run(1);
         const int before = chase.PlayersHealth();
         chase.City.Run(8);
         return before - chase.PlayersHealth();
     };
-    const int lostBefore = loseHealth();
-    auto& blind = chase.City.Stage().Create("Camera elsewhere").Add<SceneCamera>();
-    blind.Owner().SetPosition(Up * 1000.0f);
-    for (const auto& car : cars) car->Owner().Get<AiNpcCarBehaviour>()->Initialize(&car->Target(), &blind);
-    chase.City.Run(1);
-    const int lost = loseHealth();
+    const int lostBefore = loseHealth(90), lost = loseHealth(-90);
     EXPECT_TRUE(lost > 0 && lost < lostBefore / 2) << "who doesn't see them is hurt less: " << lost << ", " << lostBefore;
 }
 
@@ -153,6 +153,7 @@ TEST(Chase, LeavesWhoStandsInHisCarTimeToGetOutOfIt) {
     Chase chase;
     auto& start = *Assets::Load<PlayerSpawnDataConfig>("City/Chase/NewPlayer");
     start.currentSpawnPlayerType = SpawnPlayerType::Car;
+    PutCarStart(chase.City, {64, 0, 0});  // halfway between two crossings
     ASSERT_TRUE(chase.City.Start());
     start.currentSpawnPlayerType = SpawnPlayerType::Npc;
     chase.Police().StartChase();
@@ -468,7 +469,8 @@ TEST(Chase, LeavesWrecksOfTrafficThatAreGoneAfterAWhile) {
     chase.City.Run(9.9);
     EXPECT_TRUE(health->Owner().IsActiveInHierarchy());
     EXPECT_TRUE(chase.City.Entities().Exists(car));
-    chase.City.Run(51);  // it may be in view
+    SceneCamera::Main(chase.City.Stage())->SetEnabled(false);  // it goes only when nobody looks
+    chase.City.Run(0.3);
     EXPECT_FALSE(chase.City.Entities().Exists(car));
 }
 

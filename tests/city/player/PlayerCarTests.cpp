@@ -602,11 +602,13 @@ TEST(PlayerCars, LeftInALaneHoldUpTheTraffic) {
 TEST(PlayerCars, LeftInOneOfTwoLanesArePassedByWhoeverWaitsBehind) {
     for (const auto world : {WorldSimulationType::Pellow, WorldSimulationType::HybridScene}) {
         PlayerSession::Forget();
-        Thief thief(world, [](CityPlan& plan) {
+        const auto inACar = [](CityPlan& plan) {
             plan.Roads.Lanes = 2;
             plan.Cars = 60;  // in full streets, whoever waits may not find a gap for minutes
             Assets::Load<PlayerSpawnDataConfig>("City/OnFoot/NewPlayer")->currentSpawnPlayerType = SpawnPlayerType::Car;
-        });
+        };
+        constexpr Vec3 OuterLane{6, 0, -72};  // halfway between two crossings
+        Thief thief(world, inACar, PlayerControllerType::BuiltIn, OuterLane);
         EntityManager& entities = thief.Entities();
         const LocalToWorld place = entities.Get<LocalToWorld>(thief.Car());
         thief.PressE();

@@ -17,11 +17,16 @@
 
 namespace city {
 
+// Before the city starts. Else the car stands where there is room beside the street, which follows from the houses.
+inline void PutCarStart(CityRun& city, const Vec3& place) {
+    city.Stage().FindFirst<PlayerCitySpawnController>()->carSpawnPoint->SetPositionAndRotation(place, Identity);
+}
+
 // A small city with traffic, and a player who takes cars out of it.
 class Thief {
 public:
     explicit Thief(WorldSimulationType world, const std::function<void(CityPlan&)>& edit = {},
-                   PlayerControllerType controller = PlayerControllerType::BuiltIn)
+                   PlayerControllerType controller = PlayerControllerType::BuiltIn, std::optional<Vec3> carStart = {})
         : City("Scenes/CityOnFoot", [&](CityPlan& plan) {
               static_cast<CityValues&>(plan) = {.Roads = {.Columns = 3, .Rows = 3}, .Cars = 150};
               auto& settings = dynamic_cast<GeneralSettingData&>(*plan.settings);
@@ -29,6 +34,7 @@ public:
               settings.playerControllerType = controller;
               if (edit) edit(plan);
           }) {
+        if (carStart) PutCarStart(City, *carStart);
         City.Start();
     }
 

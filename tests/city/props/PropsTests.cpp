@@ -23,7 +23,7 @@ namespace {
 // All of it is in view from the middle. From `Away` all of it is culled, but its roads stay loaded.
 struct StreetProps : testing::Test {
     static constexpr Vec3 Away{0, 600, 0};
-    CityRun city{{.Roads = {.Columns = 3, .Rows = 3}, .VisibleDistance = 300}};
+    CityRun city{{.Roads = {.Columns = 3, .Rows = 3}, .Cars = 0, .VisibleDistance = 300}};
     EntityManager& entities = city.Entities();
 
     template <typename... Kind>
@@ -136,9 +136,9 @@ TEST_F(StreetProps, APostFallsWithItsLampsAndStandsWhenOneComesBack) {
 
 TEST_F(StreetProps, StayBehindTheCarThatRamsThem) {
     SceneObject& bench = city.Stage().Copy(*Assets::LoadTemplate("Props/Bench"), &city.SubScene());
-    bench.SetPosition({30, 0, 30});
+    bench.SetPosition({0, 0, 40});  // both stand in a street, which is clear ahead
     MakeProp(*bench.GetInChildren<PedestrianNodeSeatSettings>());
-    const Vec3 stop(-30, 0, 30);
+    const Vec3 stop(0, 0, -80);
     city.Stage().Copy(*Assets::LoadTemplate("Props/Shelter"), &city.SubScene()).SetPositionAndRotation(stop, AngleAxis(90, Up));
     ASSERT_TRUE(city.Start());
     city.Run(0.2);

@@ -4,8 +4,10 @@
 #include "city/props/Components.h"
 #include "city/run/CityRun.h"
 #include "engine/entities/Query.h"
+#include "engine/entities/World.h"
 #include "engine/physics/CollisionCategories.h"
 #include "engine/physics/Components.h"
+#include "engine/physics/PhysicsWorld.h"
 
 #include <gtest/gtest.h>
 
@@ -17,7 +19,17 @@ TEST(Benches, GiveWayToACarAndAreOfferedAgainOnceTheyStand) {
     ASSERT_TRUE(city.Start());
     city.Run(0.2);
     EntityManager& entities = city.Entities();
-    const Entity bench = Query<On<PropSeatsComponent>>(entities).Snapshot().at(0);
+    constexpr Vec3 Hull{0.6f, 1.2f, 1.8f};  // narrow: most benches stand at a wall
+    const auto isClearBeside = [&](Entity bench) {
+        const LocalTransform& at = entities.Get<LocalTransform>(bench);
+        const Vec3 middle = at.Position + Up * 0.8f, aside = at.Right();
+        return !PhysicsWorld::Of(World::Default())
+                    .CastShape(PhysicsShape::Box(Hull), LookRotation(aside), middle - aside * 2.5f, middle - aside * 1.9f);
+    };
+    const std::vector<Entity> benches = Query<On<PropSeatsComponent>>(entities).Snapshot();
+    const auto found = std::ranges::find_if(benches, isClearBeside);
+    ASSERT_NE(found, benches.end());
+    const Entity bench = *found;
     const Vec3 node = entities.Get<PropSeatsComponent>(bench).Node;
     const auto isOffered = [&] {
         bool isFree = false;
@@ -29,9 +41,9 @@ TEST(Benches, GiveWayToACarAndAreOfferedAgainOnceTheyStand) {
     };
     EXPECT_TRUE(isOffered());
 
-    // Something of a car's size and weight slides along it at 30 km/h.
+    // Something of a car's length and weight slides along it at 30 km/h.
     const LocalTransform placed = entities.Get<LocalTransform>(bench);
-    const BodyCollider hull{PhysicsShape::Box({1.8f, 1.2f, 1.8f}, {{0, 0.6f, 0}}), {CollisionCategories::Cars}, 0.3f};
+    const BodyCollider hull{PhysicsShape::Box(Hull, {{0, 0.6f, 0}}), {CollisionCategories::Cars}, 0.3f};
     entities.Create(LocalTransform{placed.Position - placed.Right() * 2.5f, LookRotation(placed.Right())}, PhysicsWorldIndex{},
                     hull, BodyVelocity{placed.Right() * 8.0f}, MassOf(hull.Shape, 1500));
     city.Run(0.5);
