@@ -736,6 +736,12 @@ TEST_F(Editing, WhatCarsCannotReachOrLeaveIsNamed) {
     EXPECT_TRUE(log.Contains("has lost the street before it"));
     EXPECT_TRUE(log.Contains("No cars come to New/Roads/Street"));
 
+    RoadSegmentCreator& street = *stage->FindFirst<ParkingLineBuilder>()->Owner().Get<RoadSegmentCreator>();
+    view->Pick(&street);
+    Do("click \"Should revert direction\"");
+    EXPECT_TRUE(log.Contains("has parking places, so its lanes stay as they are"));
+    EXPECT_FALSE(street.shouldRevertDirection);
+
     const auto place = [&] { return stage->FindFirst<ParkingLineBuilder>()->lineDatas.at(0).LineData.at(0).Get(); };
     view->Pick(place()->GetAnyPath(/*external=*/false));
     Do("press Delete");

@@ -708,10 +708,18 @@ Object* RoadTools::DeletePath(Path& path) {
 
 // After a change.
 
+static void SayThatPlacesKeepLanes(const RoadSegmentCreator& street) {
+    Log::Warning("{} has parking places, so its lanes stay as they are. Remove the places first.", PathInScene(street));
+}
+
 void RoadTools::AfterChange(Component& component, std::string_view field) {
     Use(component);
     RoadSegmentCreator* creator = CreatorOf(component);
     if (&component == creator) {
+        if (field == "shouldRevertDirection" && creator->HasParkingPlaces()) {
+            creator->shouldRevertDirection = !creator->shouldRevertDirection;
+            return SayThatPlacesKeepLanes(*creator);
+        }
         creator->drawnStreet.joinsLanes = false;
         if (field == "straightRoadPriority") GivePriority(*creator);
         if (field == "oneWay" || field == "shouldRevertDirection") RebuildOtherWay(*creator);
@@ -720,8 +728,7 @@ void RoadTools::AfterChange(Component& component, std::string_view field) {
         const bool hasOtherLanes = creator && (field == "laneCount" || field == "isOneWay" || field == "isEndOfOneWay");
         if (hasOtherLanes && creator->HasParkingPlaces()) {
             TakeLaneChangeBack(*node, field);
-            return Log::Warning("{} has parking places, so its lanes stay as they are. Remove the places first.",
-                                PathInScene(*creator));
+            return SayThatPlacesKeepLanes(*creator);
         }
         node->Resize();
         RemovePathsAgainst(*node);
