@@ -79,7 +79,8 @@ Mesh Stairs() {
         build.SetColor(White);
         for (float step = 1.5f; step < Last; step += 2) build.Box(above(step, 0.42f), {0.035f, 0.9f, 0.035f});
         build.SetColor(Timber);
-        for (const float step : {0.5f, Last}) build.Box(above(step, 0.4f), {0.08f, 1.1f, 0.08f});
+        build.Box(above(0.5f, 0.4f), {0.08f, 1.1f, 0.08f});
+        build.Box(above(Last, 0.8f), {0.08f, 1.9f, 0.08f});  // higher than the next floor, or one would step over it from there
         build.Block(above(0.5f, 0.85f), {0.07f, 0.09f}, above(Last, 0.85f), {0.07f, 0.09f});
     }
     build.SetColor(Timber);

@@ -16,8 +16,9 @@ NETWORKED(PlaceableObject, "PlaceableObject") {
 
 namespace {
 
+// Rails stay on a layer of their own, where they pull no camera in.
 void PutOnLayer(SceneObject& object, int layer) {
-    object.SetLayer(layer);
+    if (object.Layer() != Layers::IndexOf("Post")) object.SetLayer(layer);
     for (SceneObject* child : object.Children()) PutOnLayer(*child, layer);
 }
 
