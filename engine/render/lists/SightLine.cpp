@@ -8,7 +8,8 @@ namespace engine {
 
 namespace {
 
-constexpr float Nearby = 4;  // metres before the eye, where something fills the picture
+constexpr float Nearby = 4;       // metres before the eye, where something fills the picture
+constexpr float NearVehicle = 5;  // likewise the roof of a van
 // Right before the eye, what is left of something thin would veil all of the picture.
 constexpr float Gone = 1 + 1.0f / DrawnInstance::ThinnessSteps;
 
@@ -88,8 +89,9 @@ SightLine::SightLine(const Viewpoint& from, const PlayerInView& player, Earlier 
         const float across = glm::fract(0.7548777f * static_cast<float>(i)) - 0.5f;
         const float up = glm::fract(0.5698403f * static_cast<float>(i));
         toPlayer_.push_back((player.Feet + right * across + Up * Lerp(Ankles, player.Size.y, up) - eye_) * toPlayer);
-        intoPicture_.push_back(from.Eyes.Rotation *
-                               (Vec3(across * height * from.Eyes.Aspect, (up - 0.5f) * height, 1) * nearby));
+        const Vec3 into = from.Eyes.Rotation * Vec3(across * height * from.Eyes.Aspect, (up - 0.5f) * height, 1);
+        intoPicture_.push_back(into * nearby);
+        ontoStreet_.push_back(into * std::min(2 * Nearby, length_ * 0.8f));
     }
 }
 
@@ -127,7 +129,7 @@ bool SightLine::ComesNear(const PlacedMesh& body, float margin) const {
 }
 
 SightLine::Range SightLine::ThinnessOfBody(const PlacedMesh& body, const Manner& manner) const {
-    constexpr Vec2 OfPicture{0.08f, 0.25f};
+    constexpr Vec2 OfPicture{0.08f, 0.25f}, OfStreet{0.05f, 0.15f};
     constexpr float ShareOfSway = 0.12f, Sway = 0.15f;  // metres
     const auto share = [&](const Vec2& edges, std::span<const Vec3> lines) {
         const float blocked = ShareBlocked(body, eye_, lines);
@@ -139,6 +141,7 @@ SightLine::Range SightLine::ThinnessOfBody(const PlacedMesh& body, const Manner&
     if (manner.IsEntered)
         thinness = Gone * (1.0f - glm::smoothstep(Vec2(manner.Near.x), Vec2(manner.Near.y), Vec2(off, off - Sway)));
     if (manner.IsBulky && off < Nearby) thinness = glm::max(thinness, manner.Most * share(OfPicture, intoPicture_));
+    if (manner.IsVehicle && off < NearVehicle) thinness = glm::max(thinness, manner.Most * share(OfStreet, ontoStreet_));
     if (thinness.x < manner.Most && ComesNear(body, std::max(player_.Size.x, player_.Size.y) / 2))
         thinness = glm::max(thinness, manner.Most * share(manner.Hides, toPlayer_));
     return thinness;
@@ -179,7 +182,7 @@ SightLine::Range SightLine::ThinnessOf(const PlacedMesh& thing, const MeshBounds
         return {ThinnessOfBody(Upright(below, top), OfPeople).x, ThinnessOfBody(Upright(below, top, Swaying), OfPeople).y};
     }
     constexpr float OfVehicles = 0.75f;  // one also wants to see what stands there
-    if (mesh.Has(Surface::Wheel)) return ThinnessOfBody(thing, {.Most = OfVehicles, .IsBulky = true});
+    if (mesh.Has(Surface::Wheel)) return ThinnessOfBody(thing, {.Most = OfVehicles, .IsBulky = true, .IsVehicle = true});
     if (mesh.Has(Surface::Leaves) && top > foot.y + LeastTree)
         return glm::max(ThinnessOfBody(thing, {.IsBulky = true, .Hides = {0, 0.3f}}), ThinnessOfBody(Upright(foot, top), {}));
     if (seesPastHouses_ && HangsBetween(bounds)) return Range(Gone);

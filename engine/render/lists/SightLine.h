@@ -46,6 +46,7 @@ private:
         bool IsEntered = true;   // cameras pass through it
         Vec2 Near{0.6f, 1.2f};   // metres before the eye at which such a thing is gone, and at which it is whole
         bool IsBulky = false;    // it may fill the picture from farther away
+        bool IsVehicle = false;  // it may do so from below the eye of a camera that looks down
         Vec2 Hides{0.2f, 0.5f};  // so much of the player when it begins to thin out, and at most: his shins may be hidden
     };
     Range ThinnessOfBody(const PlacedMesh& body, const Manner& manner) const;
@@ -61,7 +62,7 @@ private:
     PlayerInView player_;
     Vec3 eye_, way_;  // the way ends at the player's chest
     float length_;
-    std::vector<Vec3> toPlayer_, intoPicture_;  // lines from the eye
+    std::vector<Vec3> toPlayer_, intoPicture_, ontoStreet_;  // lines from the eye; the last are longer than those before
     bool seesPastHouses_;
     Earlier earlier_;
 };

@@ -273,6 +273,22 @@ TEST_F(ScenePictures, ALorryBehindOnesOwnCarThinsOutAsAWhole) {
     }
 }
 
+// It hides who comes from there, though not the player.
+TEST_F(ScenePictures, ALorryRightBelowTheEyeThinsOut) {
+    camera.background = Rgb(0x000000);
+    camera.Owner().SetPositionAndRotation({0, 6.5f, -8}, FromEuler({32, 0, 0}));
+    const SceneObject& player = stage.Create("Player");
+    MeshRenderer& lorry = Put("Lorry");
+    for (const auto& [place, isInTheWay] : {std::pair(Vec3(-2, 0, -5), true), {Vec3(4, 0, 3), false}}) {
+        lorry.Owner().SetPositionAndRotation(place, FromEuler({0, 90, 0}));
+        camera.opensFor = nullptr;
+        const float before = SumOfRed();
+        camera.opensFor = player;
+        const float after = SumOfRed();
+        EXPECT_TRUE(isInTheWay ? after < 0.6f * before : after == before) << before << ", then " << after;
+    }
+}
+
 TEST_F(ScenePictures, ALorryStandsOnADarkSpotWithoutAnyShadow) {
     Renderer quick({.Samples = 1, .ShadowPixels = 0});
     PutFloor();
