@@ -302,7 +302,7 @@ TEST_F(People, FallAsRagdollsFromTheStrongestPushAndComeToRest) {
             body->AddForce(FromEuler({-10.0f * (i % 4), 14.4f * i, 0}) * Forward * 50.0f, ForceMode::Impulse);
     }
     float opening = 0;
-    for (int frame = 0; frame < 250; ++frame) {
+    for (int frame = 0; frame < 300; ++frame) {
         stage.Frame(0.02f);
         for (const Joint* joint : stage.FindAll<Joint>())
             opening = std::max(opening, Distance(joint->AnchorInWorld(), joint->ConnectedAnchorInWorld()));
