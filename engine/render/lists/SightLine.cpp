@@ -79,19 +79,20 @@ SightLine::SightLine(const Viewpoint& from, const PlayerInView& player, Earlier 
       length_(Length(way_)),
       seesPastHouses_(from.SeesPastHousesTo.has_value()),
       earlier_(std::move(earlier)) {
-    constexpr int Lines = 32;
-    constexpr float Ankles = 0.3f, Around = 0.2f;  // metres
+    constexpr int Lines = 32, LinesOntoStreet = 80;  // a roof that fills a tenth of the picture has to be met by some
+    constexpr float Ankles = 0.3f, Around = 0.2f;    // metres
     const Vec3 right = NormalizedSafe(Cross(Up, way_)) * player.Size.x;
     const float height = 2 * from.Eyes.HalfHeightAt(1), nearby = std::min(Nearby, length_ * 0.8f);
     const float toPlayer = std::max(1 - (player.Size.z / 2 + Around) / std::max(length_, 1e-3f), 0.0f);
     // Roberts' sequence spreads them evenly, and no two above each other: so an edge that passes blocks one after the other.
-    for (int i = 0; i < Lines; ++i) {
+    for (int i = 0; i < LinesOntoStreet; ++i) {
         const float across = glm::fract(0.7548777f * static_cast<float>(i)) - 0.5f;
         const float up = glm::fract(0.5698403f * static_cast<float>(i));
-        toPlayer_.push_back((player.Feet + right * across + Up * Lerp(Ankles, player.Size.y, up) - eye_) * toPlayer);
         const Vec3 into = from.Eyes.Rotation * Vec3(across * height * from.Eyes.Aspect, (up - 0.5f) * height, 1);
+        if (nearby == Nearby) ontoStreet_.push_back(into * (length_ * 0.8f));
+        if (i >= Lines) continue;
+        toPlayer_.push_back((player.Feet + right * across + Up * Lerp(Ankles, player.Size.y, up) - eye_) * toPlayer);
         intoPicture_.push_back(into * nearby);
-        ontoStreet_.push_back(into * std::min(2 * Nearby, length_ * 0.8f));
     }
 }
 
@@ -141,7 +142,8 @@ SightLine::Range SightLine::ThinnessOfBody(const PlacedMesh& body, const Manner&
     if (manner.IsEntered)
         thinness = Gone * (1.0f - glm::smoothstep(Vec2(manner.Near.x), Vec2(manner.Near.y), Vec2(off, off - Sway)));
     if (manner.IsBulky && off < Nearby) thinness = glm::max(thinness, manner.Most * share(OfPicture, intoPicture_));
-    if (manner.IsVehicle && off < NearVehicle) thinness = glm::max(thinness, manner.Most * share(OfStreet, ontoStreet_));
+    if (manner.IsVehicle && off < NearVehicle && !ontoStreet_.empty())
+        thinness = glm::max(thinness, manner.Most * share(OfStreet, ontoStreet_));
     if (thinness.x < manner.Most && ComesNear(body, std::max(player_.Size.x, player_.Size.y) / 2))
         thinness = glm::max(thinness, manner.Most * share(manner.Hides, toPlayer_));
     return thinness;

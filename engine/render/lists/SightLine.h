@@ -62,7 +62,8 @@ private:
     PlayerInView player_;
     Vec3 eye_, way_;  // the way ends at the player's chest
     float length_;
-    std::vector<Vec3> toPlayer_, intoPicture_, ontoStreet_;  // lines from the eye; the last are longer than those before
+    std::vector<Vec3> toPlayer_, intoPicture_;  // lines from the eye
+    std::vector<Vec3> ontoStreet_;              // likewise, and longer; none where the eye is behind the player's shoulder
     bool seesPastHouses_;
     Earlier earlier_;
 };
