@@ -43,6 +43,7 @@ void UICategory::AddItem(const std::string& name, const Ref<const SceneObject>& 
     const ui::Box row(AddRow(name, name, /*isItem=*/true));
     row.Number(MoneyText(price));
     row.Slot().picture->model = picture;
+    row.Get<ui::Layout>().padding.y = ui::Theme::Current().smallGap / 2;  // or the pictures of two rows would touch
 }
 
 void UICategory::ClearOptions() {
