@@ -17,7 +17,7 @@ Vec3 Shortened(const Vec3& v, float by) { return Length(v) > by ? v - Normalized
 void Skid(BodyVelocity& velocity, bool isWreck, float seconds) {
     constexpr float Gravity = 9.81f, ToAxle = 1.5f, SpinSlowing = 0.5f;  // m/s², m, and rad/s² for each m/s²
     const float speed = Length(Flat(velocity.Linear)) + ToAxle * std::abs(velocity.Angular.y),
-                slowing = isWreck ? Gravity * GripOfRims(speed) : TrafficCollisionUtils::SkidSlowing;
+                slowing = isWreck ? Gravity * GripOfRims(speed) : TrafficCollisionUtils::SkidSlowing(speed);
     velocity.Linear = Shortened(Flat(velocity.Linear), slowing * seconds) + Up * velocity.Linear.y;
     velocity.Angular.y = Shortened(Up * velocity.Angular.y, SpinSlowing * slowing * seconds).y;
 }

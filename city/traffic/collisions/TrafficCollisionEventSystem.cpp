@@ -1,4 +1,5 @@
 #include "city/core/Groups.h"
+#include "city/core/Trackers.h"
 #include "city/traffic/Crash.h"
 #include "city/traffic/collisions/TrafficCollisionUtils.h"
 #include "engine/entities/System.h"
@@ -55,7 +56,8 @@ struct TrafficCollisionEventSystem : System {
             if (IsCrash(contact.Impulse) && hard_.IsNew(contact.A, contact.B, Now()))
                 Crash(GetWorld(), contact.Point, contact.Impulse);
             if (cars == 1) continue;
-            for (const Entity car : {contact.A, contact.B}) Push(car, contact.Impulse);
+            Push(contact.A, contact.B, contact.Impulse);
+            Push(contact.B, contact.A, contact.Impulse);
             if (!driversStop) continue;
             const Sides sides =
                 CalculateDirection(*config_, entities.Get<LocalTransform>(contact.A), entities.Get<LocalTransform>(contact.B));
@@ -64,9 +66,12 @@ struct TrafficCollisionEventSystem : System {
         }
     }
 
-    void Push(Entity car, float impulse) const {
-        if (!Entities().Has<TrafficSkiddingTag>(car)) return;
-        if (impulse * Entities().Get<BodyMass>(car).InverseMass > SkidSlowing * Time().Delta)
+    // Cars of the traffic that touch each other in a jam stay where they are.
+    void Push(Entity car, Entity by, float impulse) const {
+        const EntityManager& entities = Entities();
+        if (!entities.Has<TrafficSkiddingTag>(car)) return;
+        const float speed = entities.Has<PlayerTag>(by) ? std::abs(entities.Get<SpeedComponent>(car).Value) : INFINITY;
+        if (impulse * entities.Get<BodyMass>(car).InverseMass > SkidSlowing(speed) * Time().Delta)
             Entities().Switch<TrafficSkiddingTag>(car, true);
     }
 

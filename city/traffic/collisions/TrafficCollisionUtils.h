@@ -4,11 +4,13 @@
 #include "engine/entities/CommandBuffer.h"
 #include "engine/entities/Transforms.h"
 
+#include <algorithm>
+
 namespace city::TrafficCollisionUtils {
 
-// m/s² that the locked tyres of a simple body take from it. Whoever pushes harder moves it: a player at full throttle must not,
-// or he would push the car ahead through the whole city.
-constexpr float SkidSlowing = 8;
+// m/s² that the locked tyres of a simple body take from it at that speed (m/s). A player who keeps his foot down shoves it out
+// of his way, but at a walk at most, or he would push it ahead through the whole city.
+constexpr float SkidSlowing(float speed) { return std::min(1 + 6 * speed, 8.0f); }
 
 // Where two cars have met: on the first one, and on the other.
 struct Sides {

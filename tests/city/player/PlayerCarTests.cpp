@@ -1051,6 +1051,30 @@ TEST(TrafficCars, ThatArePushedStopThePlayer) {
     }
 }
 
+// Nose to nose at a red light.
+TEST(TrafficCars, ThatWaitAreShovedAsideButOnlySlowly) {
+    for (const auto world : {WorldSimulationType::Pellow, WorldSimulationType::HybridScene}) {
+        for (const char* kind : {"Saloon", "Van"}) {
+            SCOPED_TRACE(fmt::format("{} in world {}", kind, static_cast<int>(world)));
+            PlayerSession::Forget();
+            Thief thief(world, [](CityPlan& plan) { plan.Cars = 0; });
+            EntityManager& entities = thief.Entities();
+            const Entity waiting = thief.ParkCar(kind, /*hasDriver=*/true);
+            entities.Edit<TrafficSettingsComponent>(waiting).MaxSpeed = 0;
+            thief.City.Run(1);
+            const auto place = [&] { return entities.Get<LocalToWorld>(waiting); };
+            const Vec3 ahead = place().Rotation * -Forward;
+            const TestDrive car(thief, 0, {place().Position + ahead * -7.5f + Up * 0.1f, LookRotation(ahead)});
+            entities.Add<PlayerTag>(car.Car);
+            thief.Drive(4, 0);
+            const Vec3 before = place().Position;
+            thief.Drive(5, 0);
+            EXPECT_GT(Dot(place().Position - before, ahead), 1);
+            EXPECT_LT(Dot(place().Position - before, ahead), 7);
+        }
+    }
+}
+
 TEST(PlayerCars, ShoveWrecksAsideButOnlySlowly) {
     using enum WorldSimulationType;
     const struct {

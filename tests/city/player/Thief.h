@@ -82,11 +82,11 @@ public:
         return std::ranges::count(*Entities().Single<SoundEventQueue>().EventQueue, crash, &SoundEventData::Id) > 0;
     }
     // In the street nearest to the player.
-    Entity ParkCar(std::string_view id) {
+    Entity ParkCar(std::string_view id, bool hasDriver = false) {
         const SceneObject& start = *City.Stage().FindFirst<PlayerCitySpawnController>()->carSpawnPoint;
         const auto& vehicles = *City.Stage().FindFirst<PlayerCarPool>()->vehicleDataCollection;
         return TrafficSpawnUtils::Spawn(Entities(), vehicles.GetCarModelIndexByID(id),
-                                        {.Position = start.Position(), .Rotation = start.Rotation(), .HasDriver = false});
+                                        {.Position = start.Position(), .Rotation = start.Rotation(), .HasDriver = hasDriver});
     }
 
     CityRun City;
