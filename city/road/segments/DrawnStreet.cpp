@@ -178,14 +178,15 @@ DrawnStreet::Cut DrawnStreet::PlanCut(std::span<const Vec3> line, std::span<cons
     const int stretch = PathHelper::NearestStretch(line, point);
     const Vec3 along = Normalized(line[stretch + 1] - line[stretch]);
     const Vec3 foot = PathHelper::NearestPoint(line[stretch], line[stretch + 1], point);
-    if (std::min(Distance(foot, line.front()), Distance(foot, line.back())) < LeastLength + gap / 2)
-        return {.Obstacle = "That is too near the end of the street."};
+    const float fromEnds = LeastLength + gap / 2, fromPlaces = RoomBesidePlaces + gap / 2;
+    if (std::min(Distance(foot, line.front()), Distance(foot, line.back())) < fromEnds)
+        return {.Obstacle = fmt::format("That is too near the end of the street: {:.0f} m are needed.", std::ceil(fromEnds))};
     const std::array ends{foot - along * (gap / 2), foot + along * (gap / 2)};
     const auto liesBeside = [&](const Vec3& end) { return PathHelper::DistanceTo(line, end) > Straight; };
     if (std::ranges::any_of(ends, liesBeside))
         return {.Obstacle = fmt::format("The street bends there. {:.0f} m of it have to be straight.", gap)};
-    const auto isNear = [&](const Vec3& place) { return Distance(place, foot) < gap / 2 + RoomBesidePlaces; };
-    if (std::ranges::any_of(places, isNear)) return {.Obstacle = "That is too near the parking places."};
+    if (std::ranges::any_of(places, [&](const Vec3& place) { return Distance(place, foot) < fromPlaces; }))
+        return {.Obstacle = fmt::format("That is too near the parking places: {:.0f} m are needed.", std::ceil(fromPlaces))};
     Cut cut{.Before = CutAt({line.begin(), line.begin() + stretch + 1}, ends[0], along),
             .Behind = CutAt({line.rbegin(), line.rend() - stretch - 1}, ends[1], -along)};
     std::ranges::reverse(cut.Behind);
