@@ -139,9 +139,18 @@ void CharacterShooting::OnFrame() {
 
 // The player's own peer
 
+static constexpr Key Numbers[]{Key::Digit1, Key::Digit2, Key::Digit3, Key::Digit4, Key::Digit5};
+
+std::string CharacterShooting::NumberKeys() const {
+    const auto isWeapon = [](const ItemAmount& carried) { return dynamic_cast<const CharacterWeapon*>(carried.Item.Get()); };
+    const size_t weapons = std::ranges::count_if(inventory_->Items(), isWeapon);
+    std::string keys;
+    for (size_t i = 1; i <= std::min(weapons, std::size(Numbers)); ++i) keys += fmt::format("{}{}", i > 1 ? " " : "", i);
+    return keys;
+}
+
 void CharacterShooting::ChooseByKeys() {
     constexpr double DrawTime = 0.4;  // s
-    constexpr Key Numbers[]{Key::Digit1, Key::Digit2, Key::Digit3, Key::Digit4, Key::Digit5};
     if (!character_->CanAct()) return;
     const CharacterWeapon *chosen = nullptr, *first = nullptr;
     const bool wantsNext = Attention::WasPressedInPlay(PadButton::LeftShoulder);

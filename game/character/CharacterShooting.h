@@ -5,6 +5,7 @@
 
 #include <functional>
 #include <map>
+#include <string>
 #include <vector>
 
 namespace engine {
@@ -41,6 +42,7 @@ public:
     int Rounds() const;             // in the magazine of the weapon in hand
     int SpareRounds() const;        // besides
     bool IsReloading() const;
+    std::string NumberKeys() const;       // that draw its weapons, like "1 2 3"
     int Shots() const { return shots_; }  // that this peer's player has fired since he came
     int Hits() const { return hits_; }    // of those, the ones that struck somebody or something that can be harmed
 

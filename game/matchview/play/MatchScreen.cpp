@@ -3,7 +3,9 @@
 #include "engine/scene/Describe.h"
 #include "engine/scene/Stage.h"
 #include "engine/ui/Blocks.h"
+#include "engine/ui/KeyWords.h"
 #include "game/character/CharacterLocomotion.h"
+#include "game/character/CharacterShooting.h"
 #include "game/character/EventBus.h"
 #include "game/match/Gameplay.h"
 #include "game/match/MPMaster.h"
@@ -23,6 +25,7 @@ namespace game {
 struct MatchScreen : Component {
     Ref<ui::Label> phase, teams, alarm, goal, scoresKey, chatKey;
     Ref<ui::Panel> panel, keys;
+    Ref<ui::KeyWords> weaponKeys;
     std::vector<Ref<SceneObject>> deedKeys;  // the dead do nothing of these
 
     void OnStart() override {
@@ -50,6 +53,8 @@ struct MatchScreen : Component {
         const MPScoreBoard* board = GetStage().FindFirst<MPScoreBoard>();
         const CharacterLocomotion* character = CharacterLocomotion::Local();
         for (const Ref<SceneObject>& row : deedKeys) row->SetActive(character && character->IsAlive());
+        const auto* shooting = character ? character->Owner().Get<CharacterShooting>() : nullptr;
+        if (shooting) weaponKeys->words = "{" + shooting->NumberKeys() + "|LeftShoulder}";
         scoresKey->Owner().Parent()->SetActive(MPMaster::Phase() != GamePhase::NotStarted);  // one may try just the map
         chatKey->Owner().Parent()->SetActive(MPChatInput::Instance() != nullptr);
         keys->SetShown(!MPPlayer::Players().empty() && (!board || !board->ShowScore()));  // it needs the room
@@ -161,7 +166,8 @@ SCREEN(MatchScreen) {
     const ui::Box keys = screen.Keys(ui::Corner::BottomRight);
     AddFigureKeys(keys);
     keys.KeyHint("R", "Reload");
-    keys.KeyHint("1 2 3|LeftShoulder", "Choose a weapon");
+    const ui::Label& weapons = keys.KeyHint("1|LeftShoulder", "Choose a weapon");
+    self.weaponKeys = weapons.Owner().Parent()->GetInChildren<ui::KeyWords>(/*includeInactive=*/true);
     for (SceneObject* row : keys.Object().Children()) self.deedKeys.emplace_back(*row);
     self.scoresKey = keys.KeyHint("Tab", "Scores, while held");
     self.chatKey = keys.KeyHint("Enter", "Chat");

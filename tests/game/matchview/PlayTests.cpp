@@ -3,6 +3,7 @@
 #include "engine/scene/Layers.h"
 #include "engine/ui/Elements.h"
 #include "engine/ui/Theme.h"
+#include "game/character/CharacterInventory.h"
 #include "game/character/CharacterLocomotion.h"
 #include "game/character/DamagePopups.h"
 #include "game/character/MPHealth.h"
@@ -68,6 +69,14 @@ TEST_F(InPlay, NamesAndDamageDontShowThroughWalls) {
     ann.Do([&] { wall->Get<BoxCollider>()->SetTrigger(true); });  // such as the zone around a flag
     runFast();
     EXPECT_EQ(alpha(), 1);
+}
+
+TEST_F(InPlay, OnlyKeysThatDrawAWeaponAreNamed) {
+    EXPECT_TRUE(IsSeen(ann, "1 2 3"));
+    ann.Do([] { MPLocalPlayer::Instance()->Locomotion()->Owner().Get<CharacterInventory>()->ChooseLoadout(0); });
+    Run(0.2);
+    EXPECT_TRUE(IsSeen(ann, "1 2"));
+    EXPECT_FALSE(IsSeen(ann, "1 2 3"));
 }
 
 TEST_F(InPlay, DamageIsReadAboveWhoeverRunsOn) {
