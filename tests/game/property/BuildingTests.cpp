@@ -138,17 +138,18 @@ TEST_F(Building, StairsLeadUpAndDownAtTheirEdges) {
     Order("Stairs", {1.92f, 0.08f, 1.92f});
     Order("Wall", {5.76f, 2.16f, 3.84f});
     for (const float x : {1.92f, 5.76f}) Order("Wooden floor", {x, 4.24f, 5.76f});
-    Order("Wooden floor", {5.76f, 4.24f, 1.92f});
+    for (const float x : {-1.92f, 5.76f}) Order("Wooden floor", {x, 4.24f, 1.92f});
     Press(me, Key::Escape);
-    const auto heightAfter = [&](const Vec3& from, const Vec3& to) {
+    const auto heightAfter = [&](const Vec3& from, const Vec3& to, float seconds = 3.3f) {
         Stand(me, 1, from);
         Look(me, to);
         me.Do([] { Input::Current().Press(Key::W); });
-        world.Run(3.3f);
+        world.Run(seconds);
         me.Do([] { Input::Current().ReleaseAll(); });
         return me.Do([&] { return PlaceOf(1).y - ground.y; });
     };
-    for (const float x : {2.1f, 2.87f, 3.5f, 3.69f}) {
+    EXPECT_GT(heightAfter({2.6f, 4.2f, 3.15f}, {-20, 4, 3.15f}, 2), PlaceableSO::Storey) << "he hangs at the landing";
+    for (const float x : {2.2f, 2.87f, 3.5f, 3.69f}) {
         EXPECT_GT(heightAfter({x, 0.3f, 0.4f}, {x, 20, 60}), PlaceableSO::Storey) << x << ": he hangs at a post or a ceiling";
         if (x > 3.6f) continue;
         EXPECT_LT(heightAfter({x, 4.5f, 3.5f}, {x, 0, -40}), 1) << x << ": he goes on along the edge of the ceiling";
