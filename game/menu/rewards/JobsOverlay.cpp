@@ -120,7 +120,8 @@ WeeklyJobTypeButtonComponent& AddDay(const ui::Box& column, int number, int goal
 
 SCREEN(JobsOverlay) {
     const ui::Box page = screen.Page("Jobs", {.ShowsScene = true, .IsFull = true, .IsBelowBar = true});
-    page.Note("You do them in the street. Claim your coins when a bar is full. Each job also counts for a day of the week.");
+    page.Note(
+        "You do them in the street. Claim your coins when a bar is full. Claimed jobs fill the days of this week, from Sunday on.");
     const ui::Box columns = page.Columns().Tall();
     const ui::Box today = columns.Column().Wide();
     for (int i = 0; i < self.dailyJobs; ++i) self.jobTypeButtonComponentsList.emplace_back(AddJob(today));
