@@ -295,12 +295,20 @@ bool BSystem::IsInView() const {
 
 static constexpr float NearGround = 4;  // metres from his own
 
+bool BSystem::IsUpstairs() const {
+    const PropertyArea& area = *player_->propertyArea;
+    const Vec3 feet = player_->Owner().Position();
+    return area.Contains(feet) && feet.y - area.Owner().Position().y > PlaceableSO::Storey / 2;
+}
+
 std::string BSystem::WhereToBuild() const {
     const PropertyArea* area = player_->propertyArea.Get();
     if (!area) return "No ground is free for you here";
     const SceneCamera* camera = SceneCamera::Main(GetStage());
     const float distance = area->DistanceTo(player_->Owner().Position());
     const Vec3 way = Flat(area->Owner().Position() - player_->Owner().Position());
+    if (currentPlaceableSO && currentPlaceableSO->type == PlaceableSO::Type::Floor && IsUpstairs())
+        return "Up here, a floor needs a wall below or a floor beside it";
     if (distance < NearGround || !camera) return "Aim at your ground, between the yellow posts";
     const float ahead = Dot(way, camera->Owner().Forward()), right = Dot(way, camera->Owner().Right());
     const char* const side = std::abs(right) > std::abs(ahead) ? (right > 0 ? "to your right" : "to your left")
@@ -323,7 +331,9 @@ std::string BSystem::WhyNot() const {
         return fmt::format("Your ground holds no more than {} things", LandRegister::MostThings);
     const PlaceableObject* building = room_.InTheWay ? room_.InTheWay->Owner().GetInParents<PlaceableObject>() : nullptr;
     if (kind.type != PlaceableSO::Type::Object && building) {
-        const bool isAbove = IsAbovePlace(*building);
+        const bool isAbove = IsAbovePlace(*building), isBelow = building->StandsAt(position - Up * PlaceableSO::Storey);
+        if (isBelow && building->placeableSO->nextFlight && !kind.nextFlight)
+            return "The stairs end here. Beside them, a floor needs a wall below";
         const auto carried = isAbove ? player_->CarriedBy(*building) : std::vector<const PlaceableObject*>();
         const PlaceableObject& first = carried.empty() ? *building : *carried.front();
         return fmt::format("Sell or move this first: {}{}", first.Name(), isAbove ? " above" : "");

@@ -61,6 +61,7 @@ private:
     int SnapLayer() const;
     Vec3 InGrid(const Vec3& point) const;
     bool IsInView() const;
+    bool IsUpstairs() const;
     bool IsAbovePlace(const PlaceableObject& building) const;
     std::string WhyNot() const;  // empty when it can stand there
     std::string WhatGoes() const;

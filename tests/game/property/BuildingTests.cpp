@@ -93,7 +93,11 @@ TEST_F(Building, StairsAboveStairsLeadBack) {
     const auto hands = [] { return Me().Owner().GetInChildren<BSystem>(); };
     me.Do([&] { hands()->Choose(PlaceableSO::GetPlaceableSO("Wooden floor")); });
     Look(me, {1.9f, 4.2f, 2});
-    EXPECT_THAT(me.Do([] { return ui::OneFrameTexts(); }), testing::Contains("Sell or move this first: Stairs"));
+    EXPECT_THAT(me.Do([] { return ui::OneFrameTexts(); }),
+                testing::Contains("The stairs end here. Beside them, a floor needs a wall below"));
+    Look(me, {3, 30, 20});
+    EXPECT_THAT(me.Do([] { return ui::OneFrameTexts(); }),
+                testing::Contains("Up here, a floor needs a wall below or a floor beside it"));
     me.Do([&] { hands()->Choose(PlaceableSO::GetPlaceableSO("Stairs")); });
     for (const Vec3 aim : {Vec3(1.9f, 4.2f, 2), Vec3(1, 3, 0.5f), Vec3(3, 4.2f, 3), Vec3(3.4f, 4.32f, 3.3f)}) {
         Look(me, aim);
