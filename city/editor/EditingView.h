@@ -47,8 +47,8 @@ public:
     // A component, or an object as a whole.
     Object* Picked() const { return picked_.Get(); }
     void Pick(Object* target);
-    void GoTo(SceneObject& object);                           // picks it and looks at it
-    const Vec3& PickedPoint() const { return pickedPoint_; }  // where the click fell
+    void GoTo(SceneObject* object, const std::optional<Vec3>& place);  // picks the one, and looks at the other if there is one
+    const Vec3& PickedPoint() const { return pickedPoint_; }           // where the click fell
     // The next click in the view hands over its object, instead of picking it.
     void AskForObject(std::function<void(SceneObject&)> take);
     // The panel lists these instead of the scene, until one is clicked or something is picked.

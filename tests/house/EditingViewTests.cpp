@@ -633,6 +633,15 @@ TEST_F(Editing, AStreetIsNotFinishedWhileItCrossesAnotherOneWithoutRoomForAJunct
     EXPECT_EQ(stage->FindAll<RoadSegment>().size(), before + 1);
 }
 
+TEST_F(Editing, AWarningLeadsToThePlaceThatItNames) {
+    Open("Mine/New");
+    Show({0, 0, 0}, 400);
+    Draw({{-100, 0, 0}, {0, 0, 0}, {20, 0, 0}, {20, 0, 6}, {-60, 0, 60}});
+    Do("see \"bends too sharply\"\nclick \"Show it\"");
+    const Vec3 bend = Picked<RoadSegmentCreator>().drawnStreet.FindSharpBends().front();
+    EXPECT_LT(Distance(*view->Eyes().Middle().AtHeight(0), bend), 2);
+}
+
 TEST_F(Editing, AStreetNeedsRoomBesideAnother) {
     Open("Mine/New");
     Show({0, 0, 0}, 400);

@@ -33,6 +33,7 @@
 
 #include <fstream>
 #include <ranges>
+#include <regex>
 #include <set>
 
 namespace city {
@@ -66,7 +67,7 @@ class EditedGround : public SceneDrawer {
 };
 SCENE_DRAWER(EditedGround);
 
-constexpr float ForTemplates = 15;  // metres to the camera
+constexpr float ForTemplates = 15, ForRoads = 80;  // metres to the camera
 
 // In a long frame, a quick hand has let go of it again.
 bool WasDown(const Input& input, Key modifier) {
@@ -80,6 +81,14 @@ bool AsksToSave(const Input& input) {
     };
     return input.WasPressed(Key::F5) || (WasDown(input, Key::Control) && input.WasPressed(Key::S)) ||
            (ui::Control::Focused() && std::ranges::any_of(input.Keystrokes(), saves));
+}
+
+// Log lines name places by x and z, such as "at 257, -63". Of two, the first one counts.
+std::optional<Vec3> FindPlace(const std::string& text) {
+    static const std::regex Named(R"(\b(?:at|to|from) (-?\d+), (-?\d+)\b)");
+    std::smatch place;
+    if (!std::regex_search(text, place, Named)) return std::nullopt;
+    return Vec3(std::stof(place[1]), 0, std::stof(place[2]));
 }
 
 // A form of fifty fields needs more room than a menu.
@@ -258,8 +267,8 @@ void EditingView::Report(const std::function<std::string()>& work) {
     if (!result.empty()) notices.push_back({result});
     for (const LogLine& line : lines | std::views::take(MostShown)) {
         const std::string text = WithoutMarks(line.Text);
-        notices.push_back(
-            {text.size() > LongestShown ? fmt::format("{:.{}}…", text, LongestShown) : text, FindMentioned(*edited_, text)});
+        notices.push_back({text.size() > LongestShown ? fmt::format("{:.{}}…", text, LongestShown) : text,
+                           FindMentioned(*edited_, text), FindPlace(text)});
     }
     toolbar_->Say(std::move(notices));
 }
@@ -350,9 +359,14 @@ void EditingView::Say(std::string text) {
     toolbar_->Say(text.empty() ? std::vector<Notice>() : std::vector{Notice{std::move(text)}});
 }
 
-void EditingView::GoTo(SceneObject& object) {
-    Pick(&object);
-    LookAtPicked();
+void EditingView::GoTo(SceneObject* object, const std::optional<Vec3>& place) {
+    if (object) Pick(object);
+    if (place) {
+        constexpr float AboveHills = 1000;
+        camera_->LookAt(SnapUtils::GroundAt({*place + Up * AboveHills, -Up}).value_or(*place), ForRoads);
+    } else if (object) {
+        LookAtPicked();
+    }
 }
 
 void EditingView::LookAtWhole() {
@@ -362,7 +376,7 @@ void EditingView::LookAtWhole() {
 }
 
 void EditingView::LookAtPicked() {
-    constexpr float ForRoads = 80, ForThings = 25;
+    constexpr float ForThings = 25;
     const bool isOfRoads = ObjectOf(*picked_).GetInParents<RoadParent>(/*includeInactive=*/true) != nullptr;
     camera_->LookAt(PlaceOf(*picked_), isTemplate_ ? ForTemplates : isOfRoads ? ForRoads : ForThings);
 }

@@ -17,7 +17,8 @@ Toolbar::Toolbar(EditingView& view, ui::ScreenBuilder& screen) : view_(view) {
     show_ = buttons.Button("Show it", "visibility");
     show_->Clicked.Add([this] {
         view_.Later([this] {
-            if (notices_.at(notice_).About) view_.GoTo(*notices_[notice_].About);
+            const Notice& notice = notices_.at(notice_);
+            view_.GoTo(notice.About.Get(), notice.Place);
         });
     });
     next_ = buttons.Button("Next");
@@ -117,11 +118,11 @@ void Toolbar::Say(std::vector<Notice> notices) {
 void Toolbar::ShowNotice(size_t number) {
     notice_ = number;
     const Notice& notice = notices_[number];
-    const bool isOne = notices_.size() == 1, hasObject = static_cast<bool>(notice.About);
-    show_->Owner().SetActive(hasObject);
+    const bool isOne = notices_.size() == 1, canBeShown = notice.About || notice.Place;
+    show_->Owner().SetActive(canBeShown);
     next_->Owner().SetActive(!isOne);
-    buttons_->SetActive(hasObject || !isOne);
-    message_->Get<ui::Rect>()->letsPointerThrough = isOne && !hasObject;  // it must not hide what lies behind it
+    buttons_->SetActive(canBeShown || !isOne);
+    message_->Get<ui::Rect>()->letsPointerThrough = isOne && !canBeShown;  // it must not hide what lies behind it
     words_->text = isOne ? notice.Text : fmt::format("{} ({} of {})", notice.Text, number + 1, notices_.size());
 }
 

@@ -10,7 +10,8 @@ class EditingView;
 
 struct Notice {
     std::string Text;
-    Ref<SceneObject> About;  // null: no object of the scene
+    Ref<SceneObject> About = nullptr;          // null: no object of the scene
+    std::optional<Vec3> Place = std::nullopt;  // that the text names
 };
 
 // The left and the bottom of the editing view: what can be done to the scene, the keys, and the last messages.
