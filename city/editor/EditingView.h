@@ -43,6 +43,7 @@ public:
     void BeginPlacing(std::string templateName);  // each click puts one there, until the pens end
     bool IsPlacing() const { return placing_.has_value(); }
     void EndPens();
+    bool LeavePens();  // gives a street up that was refused before; false while one is refused for the first time
 
     // A component, or an object as a whole.
     Object* Picked() const { return picked_.Get(); }

@@ -631,6 +631,16 @@ TEST_F(Editing, AStreetIsNotFinishedWhileItCrossesAnotherOneWithoutRoomForAJunct
     Do("press Escape\nsee \"no junction fits\"\npress Escape");
     EXPECT_FALSE(view->Pen().IsDrawing());
     EXPECT_EQ(stage->FindAll<RoadSegment>().size(), before + 1);
+
+    for (const char* leave : {"click \"Draw a street\"", "press Escape"}) {
+        if (!view->Pen().IsDrawing()) Do("click \"Draw a street\"");
+        for (const Vec3& point : {Vec3(-50, 0, 60), Vec3(-30, 0, 40), Vec3(-20, 0, -30)}) Click(point);
+        Do("press Return\nsee \"no junction fits\"");
+        Click({-30, 0, -40});
+        Do(leave);
+        EXPECT_FALSE(view->Pen().HasStreet()) << leave;
+        EXPECT_EQ(stage->FindAll<RoadSegment>().size(), before + 1) << leave;
+    }
 }
 
 TEST_F(Editing, AWarningLeadsToThePlaceThatItNames) {

@@ -139,6 +139,7 @@ void StreetPen::Close(RoadTools& tools, const std::vector<Vec3>& ring) {
     RoadSegmentCreator& rest = *NeighbourOf(*street_->TryToGetNode(1))->Owner().GetInParents<RoadSegmentCreator>();
     wasRefused_ = !HasRoom(*street_) || !HasRoom(rest);
     if (wasRefused_) {
+        hasBeenRefused_ = true;
         tools.Placer().DestroySegment(*rest.Owner().Get<RoadSegment>());
         return setLine(drawn);
     }
@@ -199,7 +200,7 @@ void StreetPen::End(RoadTools& tools) {
     std::ranges::copy(LeadFromOthers(PathHelper::ControlPoints(*street_->drawnStreet.CustomPath())), std::back_inserter(moved));
     street_->drawnStreet.RoundCustomPath();
     if (HasRoom(*street_)) return Finish(tools);
-    wasRefused_ = true;
+    wasRefused_ = hasBeenRefused_ = true;
     std::tie(startsAt_, endsAt_) = joined;
     street_->drawnStreet.SetCustomPath(corners);
     for (const auto& [node, before] : moved | std::views::reverse)

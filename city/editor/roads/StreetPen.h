@@ -18,7 +18,8 @@ public:
     void Click(RoadTools& tools, const PointerRay& pointer, Object* target);
     // Goes on, after a line in the log, while the street would cross another one where no junction fits.
     void End(RoadTools& tools);
-    bool WasRefused() const { return wasRefused_; }  // to end or to close, and not changed since
+    bool WasRefused() const { return wasRefused_; }          // to end or to close, and not changed since
+    bool HasBeenRefused() const { return hasBeenRefused_; }  // it may have been changed since
 
     bool CanTakeBack() const { return HasStreet() && (continues_ ? !before_.empty() : points_.size() > 2); }
     void TakeBack();  // the last point
@@ -44,7 +45,7 @@ private:
 
     bool isDrawing_ = false, continues_ = false;
     bool hadNoRoom_ = false;  // before it was continued
-    bool wasRefused_ = false;
+    bool wasRefused_ = false, hasBeenRefused_ = false;
     std::vector<Vec3> points_;
     std::vector<std::vector<Vec3>> before_;  // the line that is continued, before each point
     Ref<RoadSegmentCreator> street_;

@@ -467,8 +467,7 @@ void EditingView::Click(Vec2 pixel, bool addsNode) {
 }
 
 void EditingView::BeginPlacing(std::string templateName) {
-    EndPens();
-    if (pen_.IsDrawing()) return;
+    if (!LeavePens()) return;
     Pick(nullptr);
     placing_ = {std::move(templateName)};
 }
@@ -540,10 +539,16 @@ void EditingView::UseFootpathKeys(const Input& input, const PointerRay& pointer)
 }
 
 void EditingView::LetGo() {
-    if (pen_.WasRefused()) return Step(&EditHistory::Undo, "");  // gives the street up
-    if (IsDrawing()) return EndPens();
+    if (IsDrawing()) return static_cast<void>(LeavePens());
     if (!std::exchange(takeObject_, {})) Pick(nullptr);
     Say({});
+}
+
+bool EditingView::LeavePens() {
+    const bool isKnown = pen_.HasBeenRefused();
+    if (!pen_.WasRefused()) EndPens();
+    if (pen_.IsDrawing() && isKnown) Step(&EditHistory::Undo, "");
+    return !pen_.IsDrawing();
 }
 
 void EditingView::EndPens() {

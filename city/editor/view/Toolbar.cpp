@@ -46,9 +46,8 @@ void Toolbar::AddCommands(const ui::Box& plate) {
         else if (!templates_->Options().empty()) view_.BeginPlacing(templates_->Options()[templates_->Value()]);
     });
     pen_ = on(plate.Button("Draw a street", "gesture"), [this] {
-        const bool begins = !view_.Pen().IsDrawing();
-        view_.EndPens();
-        if (begins) view_.Pen().Begin();
+        const bool begins = !view_.Pen().IsDrawing() || view_.Pen().HasBeenRefused();
+        if (view_.LeavePens() && begins) view_.Pen().Begin();
     });
     on(plate.Button("Connect and bake", "link"), [this] { view_.Edit([this] { view_.Tools().ConnectAndBake(); }); });
     on(plate.Button("Save and play on foot", "play_arrow"), [this] {
