@@ -600,7 +600,7 @@ TEST_F(Editing, AStreetIsNotFinishedWhileItCrossesAnotherOneWithoutRoomForAJunct
     const size_t before = stage->FindAll<RoadSegment>().size();
     Do("click \"Draw a street\"");
     for (const Vec3& point : {Vec3(40, 0, 60), Vec3(30, 0, 40), Vec3(20, 0, -30)}) Click(point);
-    Do("press Return\nsee \"no junction fits\"");
+    Do("press Return\nsee \"another junction is too near\"");
     EXPECT_TRUE(view->Pen().IsDrawing());
     EXPECT_EQ(stage->FindAll<RoadSegment>().size(), before + 1);
     EXPECT_FALSE(view->Save("Mine/Crossed")) << "cars would drive through each other there";

@@ -361,33 +361,56 @@ struct JunctionPlan {
     const TrafficNode* ShortEnd = nullptr;  // an open end that leaves no room; without its piece one may fit
 };
 
+std::string TooNear(std::string_view what, float metres, float needed) {
+    return fmt::format("{} too near ({:.0f} m, and {:.0f} are needed)", what, std::floor(metres), std::ceil(needed));
+}
+
+// A message about what a street comes to so soon behind the crossing that these metres are missing.
+std::string EndIsTooNear(const Piece& piece, const Vec3& crossing, float missing) {
+    const auto isOfJunction = [](const TrafficNode& node) {
+        const auto* road = node.Owner().GetInParents<RoadSegmentCreator>();
+        return road && road->Arms().size() > 2;
+    };
+    const auto* roads = piece.End->Owner().GetInParents<RoadParent>();
+    const bool isOwnEnd = roads && !piece.IsOpen && !piece.IsGap && !isOfJunction(*piece.End);
+    const TrafficNode* next = isOwnEnd ? NextTo(*piece.End, *roads) : nullptr;
+    const TrafficNode& end = next ? *next : *piece.End;
+    const auto isStop = [](const TrafficNode& node) { return node.trafficNodeType == TrafficNodeType::TrafficPublicStop; };
+    const char* what = "the next street is";
+    if (piece.IsOpen) what = "an open end is";
+    else if (isOfJunction(end)) what = "another junction is";
+    else if (isStop(end) || isStop(*piece.End)) what = "a stop is";
+    const float metres = Distance(end.Owner().Position(), crossing);
+    return TooNear(what, metres, metres + missing);
+}
+
 // Shortens the pieces up to the arms of a junction between them.
 JunctionPlan LayJunctionArms(Crossing& crossing, const std::vector<Course>& streets) {
     constexpr float Shortest = 12, ShortestOpen = 6;    // metres, so that a bus has room between two junctions
     constexpr float LeastGap = 1, LeastBeforeGap = 13;  // metres behind a junction, and from its middle
-    constexpr const char* NearEnd = "an end, a bend or another junction is too near";
     const std::vector<Piece*> pieces = crossing.Pieces();
     std::vector<Arm> arms;
     for (Piece* piece : pieces) {
-        if (piece->Plan.Length() < (piece->IsGap ? LeastBeforeGap : LeastPiece)) return {{}, NearEnd};
+        const float missing = (piece->IsGap ? LeastBeforeGap : LeastPiece) - piece->Plan.Length();
+        if (missing > 0) return {{}, EndIsTooNear(*piece, crossing.Place, missing)};
         const auto toEnd = [&](bool first) { return Distance(piece->Plan.End(first), crossing.Place); };
         arms.push_back({&piece->Plan, toEnd(true) < toEnd(false)});
     }
-    if (arms.size() < 3) return {{}, NearEnd};
+    if (arms.size() < 3) return {{}, fmt::format("the streets end there, and one has to go on for {:.0f} m", LeastPiece)};
     if (!ArmsLeaveApart(arms)) return {{}, "the angle is too sharp"};
     LayArms(arms, DrawnStreet::Gap);
     const auto pieceOf = [&](const Arm& arm) -> const Piece& {
         return **std::ranges::find(pieces, arm.Street, [](const Piece* one) { return &one->Plan; });
     };
-    const auto fits = [&](const Arm& arm) {
+    for (const Arm& arm : arms) {
         const Piece& piece = pieceOf(arm);
-        if (piece.IsGap) return Dot(piece.End->Owner().Position() - arm.Position, arm.Direction) > LeastGap;
-        return piece.Plan.Length() > (piece.IsOpen ? ShortestOpen : Shortest) && piece.Plan.CanBeDriven();
-    };
-    const auto lacksRoom = std::ranges::find_if_not(arms, fits);
-    if (lacksRoom != arms.end()) {
-        const Piece& piece = pieceOf(*lacksRoom);
-        return {{}, NearEnd, piece.IsOpen ? piece.End : nullptr};
+        const float length =
+            piece.IsGap ? Dot(piece.End->Owner().Position() - arm.Position, arm.Direction) : piece.Plan.Length();
+        const float missing = (piece.IsGap ? LeastGap : piece.IsOpen ? ShortestOpen : Shortest) - length;
+        if (missing < 0 && (piece.IsGap || piece.Plan.CanBeDriven())) continue;
+        return {{},
+                missing < 0 ? "a bend is too near" : EndIsTooNear(piece, crossing.Place, missing),
+                piece.IsOpen ? piece.End : nullptr};
     }
     for (const CutStreet& street : crossing.Streets) {
         float reach = 0;
@@ -398,11 +421,7 @@ JunctionPlan LayJunctionArms(Crossing& crossing, const std::vector<Course>& stre
         }
         float nearest = INFINITY;
         for (const Vec3& place : street.Whole.Places) nearest = std::min(nearest, Distance(place, crossing.Place));
-        if (nearest < reach) {
-            return {{},
-                    fmt::format("parking places are too near ({:.0f} m, and {:.0f} are needed)", std::floor(nearest),
-                                std::ceil(reach))};
-        }
+        if (nearest < reach) return {{}, TooNear("parking places are", nearest, reach)};
     }
     const auto isBlocked = [&](const Arm& arm) {
         return std::ranges::any_of(streets, [&](const Course& street) { return IsInTheWay(street, crossing, arm); });
@@ -418,6 +437,7 @@ JunctionPlan MakeRoomForJunction(Crossing& crossing, const std::vector<Course>& 
     while (plan.ShortEnd) {
         asDrawn.Drop(*plan.ShortEnd);
         crossing = asDrawn;
+        if (crossing.Pieces().size() < 3) break;  // what the end lacks is the obstacle
         plan = LayJunctionArms(crossing, streets);
     }
     return plan;
