@@ -57,13 +57,14 @@ public:
 private:
     void ReadInput();
     void ReadSwitches();
+    void SetParked(bool isParked);
     void Drive(float seconds);
     void Announce();
     void ShowWheels();
     void ShowLights();
 
     bool hasDriven_ = false, wantsHeadLights_ = false, wantsLightbar_ = false;
-    bool slowsDown_ = false;
+    bool slowsDown_ = false, isParked_ = false, slips_ = false;
     float spin_ = 0;  // radians, of the wheels
     Quat restOfSteeringWheel_ = Identity;
     double nextTick_ = 0, nextHorn_ = 0;

@@ -7,8 +7,8 @@ namespace game {
 
 // Whatever somebody drives or flies: the controller of a car, and the controls of an aeroplane. Its seats say who does.
 //
-// One machine simulates a vehicle: the client that drove it last, or the server when that is a bot or nobody. Everywhere else
-// it is a copy.
+// One machine simulates a vehicle: the client that drove it last, or drives towards it now that it is empty, or the server when
+// that is a bot or nobody. Everywhere else it is a copy.
 class Vehicle : public NetworkComponent {
 public:
     bool canDrive = false;              // the local player is at the controls

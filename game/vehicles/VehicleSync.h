@@ -37,7 +37,7 @@ struct Occupant {
 };
 
 // The seats of a vehicle, which the server gives and takes. Everybody else shows what it says: who sits where, and the doors.
-// The driver's machine moves the vehicle.
+// The driver's machine moves the vehicle, and the empty ones in its way.
 //
 //     vehicle.RequestEntering(0, bot);   // on the server; a player's client asks by PlayerInteraction
 //     vehicle.OnBotOut.Add(this, [this](PlayerInteraction&) { StopDriving(); });
@@ -64,6 +64,7 @@ public:
     bool CanBeEntered(int32_t seatID) const;  // the seat is free, or its driver can be pulled out
     Ride WayOut() const;                      // of who would get out now: Leaving, Jumping or BailingOut
     bool IsDeadlyToLeave() const;
+    const NetPlayer* LastDriver() const { return lastDriver_.Get(); }  // on the server; null after a bot
 
     // On the server. Requests that can't be met change nothing.
     void RequestEntering(int32_t seatID, PlayerInteraction& player);
@@ -78,14 +79,18 @@ private:
     void End(int32_t seatID, bool isGone = false);
     void Set(int32_t seatID, const Occupant& occupant);
     void StopDriving(int32_t seatID);
-    void GiveTo(PlayerInteraction* driver);
+    void GiveTo(PlayerInteraction& driver);
+    void LetMove(PlayerInteraction* person);
+    void LetNearestDriverMove();
     float SecondsOf(const Occupant& occupant) const;
     void ShowSeats();
     void ShowDoor(const Seat& seat, const Occupant& now);
 
     std::vector<double> ends_;  // on the server: of what each occupant is doing
-    Ref<NetPlayer> owner_;      // the same: who drove it last
-    std::vector<Ride> shown_;   // of each seat
+    Ref<NetPlayer> mover_;      // the same: whose machine moves it; none: the server
+    Ref<NetPlayer> lastDriver_;
+    double nextLook_ = 0;
+    std::vector<Ride> shown_;  // of each seat
 };
 
 }  // namespace game

@@ -76,6 +76,18 @@ void CarController::OnStep() {
     Drive(GetStage().Time.FixedStep);
 }
 
+// Its wheels are locked until somebody drives it. Where it can't slide off by itself, they give way to a heavy shove, so that
+// nobody's way is barred for good.
+void CarController::SetParked(bool isParked) {
+    constexpr float Level = 0.99f;    // the height of its upwards axis, up to slopes of 8°
+    constexpr float Slipping = 0.2f;  // of its grip: a saloon still holds on 13°
+    isParked_ = isParked;
+    const bool slips = isParked && Owner().Up().y > Level;
+    if (std::exchange(slips_, slips) == slips) return;
+    for (const auto* wheels : {&frontWheels, &rearWheels})
+        for (const Ref<WheelCollider>& wheel : *wheels) wheel->SetGrip(wheel->Grip() * (slips ? Slipping : 1 / Slipping));
+}
+
 void CarController::Drive(float seconds) {
     constexpr float Standing = 1, ReverseShare = 0.3f;  // m/s; of the top speed
     constexpr float RollingOut = 0.5f;                  // of its speed in a second
@@ -89,8 +101,8 @@ void CarController::Drive(float seconds) {
     // Nothing but the motor itself would level a car off: tyres roll without loss.
     const float fastest = topSpeed / 3.6f * (verticalInput < 0 ? ReverseShare : 1), share = speed / fastest;
     const float torque = slowsDown_ ? 0 : motorForce * verticalInput * std::max(0.0f, 1 - share * share);
-    const bool isParked = !hasDriver && std::abs(speed) < Standing;
-    const float brake = isBreaking || isParked ? breakForce : slowsDown_ ? breakForce * std::abs(verticalInput) : 0;
+    SetParked(!hasDriver && (isParked_ || std::abs(speed) < Standing));
+    const float brake = isBreaking || isParked_ ? breakForce : slowsDown_ ? breakForce * std::abs(verticalInput) : 0;
     body->SetDrag(verticalInput == 0 ? RollingOut : 0);
 
     const float wanted = MostSteering(maxSteerAngle, std::abs(speed)) * horizontalInput;

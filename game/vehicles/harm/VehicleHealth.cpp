@@ -122,8 +122,9 @@ std::optional<Vec3> VehicleHealth::FindPlace() const {
 bool VehicleHealth::IsPlayerNear() const {
     constexpr float Near = 30, NearForDriver = 150;  // metres
     const std::vector<NetPlayer*> players = Place() ? Place()->FindAll<NetPlayer>() : std::vector<NetPlayer*>();
-    return std::ranges::any_of(players, [this](const NetPlayer* each) {
-        const bool hasDriven = OwnerConnection() && each->OwnerConnection() == OwnerConnection();
+    const VehicleSync* seats = Owner().Get<VehicleSync>();
+    return std::ranges::any_of(players, [&](const NetPlayer* each) {
+        const bool hasDriven = seats && seats->LastDriver() == each;
         return !each->IsBot() && Distance(each->Owner().Position(), Owner().Position()) < (hasDriven ? NearForDriver : Near);
     });
 }

@@ -4,6 +4,9 @@
 #include "engine/net/Network.h"
 #include "engine/net/NetworkTransform.h"
 #include "engine/net/Networked.h"
+#include "engine/physics/Colliders.h"
+#include "engine/physics/Queries.h"
+#include "engine/scene/Layers.h"
 #include "engine/scene/Stage.h"
 #include "engine/scene/Tween.h"
 #include "game/combat/Health.h"
@@ -176,7 +179,7 @@ void VehicleSync::End(int32_t seatID, bool isGone) {
     StopDriving(seatID);
     if (before.State == Ride::Entering && !isGone) {
         Begin(seatID, {.Player = before.Player, .State = Ride::Seated});
-        if (seats[seatID].DriverSeat) GiveTo(before.Player.Get());
+        if (seats[seatID].DriverSeat) GiveTo(*before.Player.Get());
     } else if (before.State == Ride::PulledOut && before.Puller && !IsWreck()) {
         Begin(seatID, {.Player = before.Puller, .State = Ride::Entering, .IsForced = true});
     } else {
@@ -194,20 +197,51 @@ void VehicleSync::StopDriving(int32_t seatID) {
     if (PlayerInteraction* bot = occupant.Player.Get()) OnBotOut(*bot);
 }
 
-// Who has got out still moves it. What a client owns would go with it, so the server takes it back in time.
-void VehicleSync::GiveTo(PlayerInteraction* driver) {
-    NetPlayer* player = driver ? driver->Owner().Get<NetPlayer>() : nullptr;
-    NetworkConnection* connection = driver ? driver->OwnerConnection() : nullptr;
-    if (owner_) owner_->OnLeaving.RemoveOwner(this);
-    owner_ = connection ? player : nullptr;
-    if (owner_) owner_->OnLeaving.Add(this, [this](NetPlayer&) { GiveTo(nullptr); });
-    NetworkServer::SetOwner(Owner(), connection);
-    if (NetworkTransform* motion = Owner().Get<NetworkTransform>()) motion->clientAuthority = connection != nullptr;
-    if (!driver) return;
-    DriverUsername = connection && player ? *player->username : std::string();
+// Who has got out still moves it.
+void VehicleSync::GiveTo(PlayerInteraction& driver) {
+    LetMove(&driver);
+    NetworkConnection* connection = driver.OwnerConnection();
+    lastDriver_ = connection ? driver.Owner().Get<NetPlayer>() : nullptr;
+    DriverUsername = lastDriver_ ? *lastDriver_->username : std::string();
     if (connection) return;
     if (Vehicle* vehicle = Owner().Get<Vehicle>()) vehicle->isControlledByCarAi = true;
-    OnBotIn(*driver);
+    OnBotIn(driver);
+}
+
+// What a client owns would go with it, so the server takes it back in time.
+void VehicleSync::LetMove(PlayerInteraction* person) {
+    NetworkConnection* connection = person ? person->OwnerConnection() : nullptr;
+    if (mover_) mover_->OnLeaving.RemoveOwner(this);
+    mover_ = connection ? person->Owner().Get<NetPlayer>() : nullptr;
+    if (mover_) mover_->OnLeaving.Add(this, [this](NetPlayer&) { LetMove(nullptr); });
+    NetworkServer::SetOwner(Owner(), connection);
+    if (NetworkTransform* motion = Owner().Get<NetworkTransform>()) motion->clientAuthority = connection != nullptr;
+}
+
+// A copy has no weight that could be pushed, and would be a wall to a driver. So what stands in his way is moved by the machine
+// that moves his own vehicle, and gets there before him.
+void VehicleSync::LetNearestDriverMove() {
+    constexpr float InSight = 45, Near = 10, Ahead = 1.2f;  // metres; s
+    constexpr float Lead = 4;                               // metres, or two who meet there would take it from each other
+    constexpr double Pause = 0.1;                           // s
+    const double now = GetStage().Time.Now().Elapsed;
+    if (now < nextLook_ || !IsWheelFree() || IsWreck()) return;
+    nextLook_ = now + Pause;
+    PlayerInteraction* nearest = nullptr;
+    float shortest = Near;
+    const QueryFilter vehicles{.Layers = Layers::MaskOf("Car"), .Triggers = false, .WorldOf = &Owner()};
+    for (const Collider* each : OverlapSphere(Owner().Position(), InSight, vehicles)) {
+        const VehicleSync* other = each->Owner().GetInParents<VehicleSync>();
+        PlayerInteraction* driver = other && other != this ? other->Driver() : nullptr;
+        if (!driver) continue;
+        const float way = Distance(other->Owner().Position(), Owner().Position()) -
+                          Length(Vehicle::VelocityOf(other->Owner())) * Ahead -
+                          (driver->OwnerConnection() == OwnerConnection() ? Lead : 0);
+        if (way >= shortest) continue;
+        shortest = way;
+        nearest = driver;
+    }
+    if (nearest && nearest->OwnerConnection() != OwnerConnection()) LetMove(nearest);
 }
 
 // What everybody sees
@@ -219,6 +253,7 @@ void VehicleSync::OnFrame() {
             const Occupant& occupant = (*Occupants)[i];
             if (occupant.State != Ride::None && (now >= ends_[i] || !occupant.Player)) End(i, !occupant.Player);
         }
+        LetNearestDriverMove();
     }
     ShowSeats();
     if (Vehicle* vehicle = Owner().Get<Vehicle>()) {

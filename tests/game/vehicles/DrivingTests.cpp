@@ -1,4 +1,6 @@
+#include "engine/physics/Colliders.h"
 #include "engine/render/SceneCamera.h"
+#include "engine/scene/Layers.h"
 #include "tests/game/vehicles/Garage.h"
 
 #include <gtest/gtest.h>
@@ -54,6 +56,60 @@ TEST_F(Driving, GetsToEightyInEightSecondsAndStops) {
     float braking = 0;
     for (; braking < 10 && Speed() > 5; braking += 1 / 60.0f) world.Frame();
     EXPECT_LT(braking, 4);
+}
+
+TEST_F(Driving, ShovesAnEmptyCarOutOfTheWay) {
+    TestPeer& bob = world.Join(2, "Alpha", {.Delay = 0.05});
+    const auto shove = [&](float between, float turn, float seconds) {  // metres between their middles; degrees
+        Press({});
+        world.Server.Do([&] {
+            PutOnTrack();
+            const Vec3 ahead = Car().Owner().Position() + Forward * between;
+            Car(1).Owner().Get<NetworkTransform>()->Teleport(ahead, AngleAxis(turn, Up));
+        });
+        ann.Do([] { Car().Owner().Get<RigidBody>()->SetVelocity(Zero); });
+        world.Run(1);
+        const auto place = [&] { return bob.Do([] { return Car(1).Owner().Position(); }); };
+        const Vec3 parked = place();
+        Press({Key::W});
+        world.Run(seconds);
+        Press({Key::Space});
+        world.Run(2);
+        return Distance(place(), parked);
+    };
+    EXPECT_GT(shove(4.6f, 0, 4), 1) << "the server moved it until now";
+    world.Server.Do([] { PutAtDoor(2, 0, 1); });
+    world.Run(0.2f);
+    bob.Do([] { AskFor(0, 1); });
+    world.Run(1.5f);
+    world.Server.Do([] { Car(1).RequestExiting(Person(2)); });
+    world.Run(1.5f);
+    EXPECT_GT(shove(3.3f, 90, 4), 1) << "Bob has left it there";
+    const float struck = shove(15, 90, 3);
+    EXPECT_GT(struck, 1.5f);
+    EXPECT_LT(struck, 10);
+}
+
+TEST(ParkedCars, StayOnASlope) {
+    TestWorld world;
+    world.Join(1);
+    for (const float degrees : {7.0f, 20.0f}) {
+        const auto place = [&] { return world.Server.Do([] { return Car().Owner().Position(); }); };
+        world.Server.Do([&] {
+            PutOnTrack();
+            const Quat slope = AngleAxis(degrees, Right);
+            SceneObject& ramp = Stage::Current().Create("Ramp", &Car().Place()->Owner());
+            ramp.SetLayer(Layers::IndexOf("Ground"));
+            ramp.SetPositionAndRotation(Car().Owner().Position() + Up * 8.0f, slope);
+            ramp.Add<BoxCollider>().SetSize({10, 1, 30});
+            Car().Owner().Get<NetworkTransform>()->Teleport(ramp.Position() + slope * Up * 0.6f, slope);
+        });
+        world.Run(2);
+        const Vec3 parked = place();
+        EXPECT_GT(parked.y, 5);
+        world.Run(10);
+        EXPECT_LT(Distance(place(), parked), 0.02f) << degrees;
+    }
 }
 
 TEST_F(Driving, IsSeenAtItsSpeedWithinAThirdOfASecond) {
