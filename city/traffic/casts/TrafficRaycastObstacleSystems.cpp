@@ -1,6 +1,7 @@
 #include "city/core/Groups.h"
 #include "city/graph/PathGraph.h"
 #include "city/traffic/casts/TrafficCasts.h"
+#include "city/traffic/lanes/TrafficChangeLaneUtils.h"
 #include "engine/entities/System.h"
 #include "engine/physics/PhysicsWorld.h"
 #include "engine/physics/Queries.h"
@@ -45,14 +46,14 @@ struct TrafficRaycastObstacleSystem : System {
         if (entities.IsOn<TrafficChangingLaneEventTag>(car) && entities.IsOn<TrafficChangingLaneEventTag>(hit)) return false;
         return common_->RaycastAlways() || IsCustomTarget(entities, hit, features_->AvoidanceSupport);
     }
-    // Whether the car would pass the other one, which somebody has left there, on a lane beside its own. Long ones never do,
-    // and nobody does in a crossing, where that room would be missing for those who cross.
+    // Whether the car would pass the other one, on a lane beside its own. Somebody has left that there, or may yet get out,
+    // and then it is too late to keep more room. Long ones never do.
     bool MayTurnOut(Entity self, const Caster& car, Entity hit) const {
         const EntityManager& entities = Entities();
         const int path = car.Path.CurrentGlobalPathIndex;
         return laneChange_ && car.Size.z <= laneChange_->MaxLength && entities.Has<TrafficCustomRaycastTargetTag>(hit) &&
-               !entities.Has<HasDriverTag>(hit) && !entities.IsOn<TrafficChangingLaneEventTag>(self) && graph_->Exist(path) &&
-               !graph_->GetParallelPaths(path).empty() && !graph_->GetPathData(path).HasOption(PathOptions::EnterOfCrossroad);
+               !entities.IsOn<TrafficChangingLaneEventTag>(self) && graph_->Exist(path) &&
+               !TrafficChangeLaneUtils::GetLanesBeside(*graph_, path).empty();
     }
 };
 SYSTEM(TrafficRaycastObstacleSystem).In<RaycastGroup>();

@@ -75,7 +75,7 @@ struct View {
 
 // The lane beside with the fewest cars ahead, if it has fewer than the car's own. -1: stay.
 int ChooseLane(const View& view, int path, Entity car, const LocalTransform& at, TrafficGroupType group, bool isBlocked) {
-    const auto lanes = view.Graph.GetParallelPaths(path);
+    const auto lanes = GetLanesBeside(view.Graph, path);
     if (lanes.empty()) return -1;
     Queue own = QueueAhead(view.Cars, path, car, at);
     constexpr int Endless = 1000;
@@ -94,12 +94,14 @@ int ChooseLane(const View& view, int path, Entity car, const LocalTransform& at,
 }
 
 // Whether the point is no place where other paths cross, and the lane still admits the car there.
-bool IsSuitable(const View& view, int path, const LanePoint& point, TrafficGroupType group) {
+bool IsSuitable(const View& view, int path, const LanePoint& point, TrafficGroupType group, bool comesFromCrossing) {
     const PathData& lane = view.Graph.GetPathData(path);
     if (lane.HasOption(PathOptions::HasCustomNode) && !view.Graph.GetPathNodeData(lane, point.NodeIndex - 1).IsAvailable(group))
         return false;
     // A car that is about to come in from a crossing is not on the lane yet.
-    if (Distance(point.Position, view.Graph.GetStartPosition(lane)) < view.Config.MaxTargetLaneCarDistance) return false;
+    if (!comesFromCrossing &&
+        Distance(point.Position, view.Graph.GetStartPosition(lane)) < view.Config.MaxTargetLaneCarDistance)
+        return false;
     if (Distance(point.Position, view.Graph.GetEndPosition(lane)) < view.Config.MaxDistanceToEndOfPath) return false;
     if (!view.Config.CheckTheIntersectedPaths) return true;
     return std::ranges::none_of(view.Graph.GetIntersectedPaths(lane), [&](const IntersectPathInfo& crossing) {
@@ -152,15 +154,16 @@ struct TrafficChangeLaneSystem : System {
             changeLane.CheckTimeStamp = (isFirst ? now : changeLane.CheckTimeStamp) + interval;
             wantsGap.Switch(false);
             const int own = path.CurrentGlobalPathIndex;
-            if (isFirst || !usual.Graph.Exist(own) || path.LocalPathNodeIndex == 0 ||
-                usual.Graph.GetPathData(own).HasOption(PathOptions::EnterOfCrossroad) ||
-                destination.DistanceToEndOfPath <= usual.Config.MaxDistanceToEndOfPath)
-                return;
+            if (isFirst || !usual.Graph.Exist(own) || path.LocalPathNodeIndex == 0) return;
+            const bool isInCrossing = usual.Graph.GetPathData(own).HasOption(PathOptions::EnterOfCrossroad);
+            if (!isInCrossing && destination.DistanceToEndOfPath <= usual.Config.MaxDistanceToEndOfPath) return;
 
             const Looking looking{car, at, bounds.Size, own, type.TrafficGroup};
             const bool isBlocked =
-                cast && cast->HasObstacle &&
-                HasStrayCarBetween(looking, at.Position, at.Position + at.Forward() * (Ahead + std::max(cast->Room, 0.0f)));
+                IsBehindHeldLorry(usual, looking) ||
+                (cast && cast->HasObstacle &&
+                 HasStrayCarBetween(looking, at.Position, at.Position + at.Forward() * (Ahead + std::max(cast->Room, 0.0f))));
+            if (isInCrossing && !isBlocked) return;
             // It turns out on its way there, once it is slow enough: from close behind there may be no way round.
             constexpr float Slow = 5;  // m/s
             if (isBlocked && speed.Value > Slow) {
@@ -203,6 +206,17 @@ struct TrafficChangeLaneSystem : System {
         return HasStrayCar(Entities(), *allCars_->Cars, from, to, car.Size.x + 2 * SideSpace);
     }
 
+    // A long vehicle does not turn out for a car that keeps to no path, so whoever comes behind it is blocked as well.
+    bool IsBehindHeldLorry(const View& view, const Looking& car) const {
+        const CarHashData* self = view.Cars.Find(car.Path, car.Self);
+        const auto ahead = self ? view.Cars.AheadOf(*self, car.Path) : std::span<const CarHashData>();
+        if (ahead.empty() || ahead.back().Length <= view.Config.MaxLength || ahead.back().Speed > 0.1f) return false;
+        return Distance(ahead.back().BackwardPoint(), self->ForwardPoint()) < Ahead &&
+               std::ranges::any_of(ahead, [&](const CarHashData& other) {
+                   return Entities().Has<TrafficCustomRaycastTargetTag>(view.Cars.DetailsOf(other).RayObstacleEntity);
+               });
+    }
+
     // To a better lane, whether or not there is a gap. None: the car stays.
     std::optional<LaneChange> FindChange(const View& view, const Road& road, const Looking& car, float speed,
                                          bool isBlocked) const {
@@ -211,7 +225,8 @@ struct TrafficChangeLaneSystem : System {
         if (lane < 0 || obstacles_->Crossroads->IsFull(road, lane, car.Size.z)) return std::nullopt;
         const auto point =
             GetTargetLanePositionAndIndex(view.Graph, view.Config, view.DefaultLaneSpeed, car.At.Position, speed, lane);
-        if (!point || !IsSuitable(view, lane, *point, car.Group)) return std::nullopt;
+        const bool comesFromCrossing = view.Graph.GetPathData(car.Path).HasOption(PathOptions::EnterOfCrossroad);
+        if (!point || !IsSuitable(view, lane, *point, car.Group, comesFromCrossing)) return std::nullopt;
         // Until it turns into the lane, it stops for what stands straight ahead, also beyond that.
         const Vec3 forward = car.At.Forward();
         const Vec3 beyond = NormalizedSafe(point->Position - car.At.Position) * (car.Size.z / 2 + StopsBefore);

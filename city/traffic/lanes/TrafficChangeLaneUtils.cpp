@@ -30,6 +30,12 @@ int GetNodeAhead(const PathGraph& graph, int lane, const Vec3& position) {
     return static_cast<int>(FindPlaceBeside(graph.GetRouteNodes(lane), position).Node) + 1;
 }
 
+std::span<const int> GetLanesBeside(const PathGraph& graph, int path) {
+    if (!graph.GetPathData(path).HasOption(PathOptions::EnterOfCrossroad)) return graph.GetParallelPaths(path);
+    const auto next = graph.GetConnectedPaths(path);
+    return next.size() == 1 ? graph.GetParallelPaths(next.front()) : std::span<const int>();
+}
+
 Vec3 GetPointFarAhead(const PathGraph& graph, int lane, const Vec3& position) {
     constexpr float Ahead = 4, FarAhead = 1000;
     const auto nodes = graph.GetRouteNodes(lane);
@@ -49,8 +55,10 @@ std::optional<LanePoint> GetTargetLanePositionAndIndex(const PathGraph& graph, c
     const auto nodes = graph.GetRouteNodes(lane);
     // From the place beside the car ...
     auto [node, passed] = FindPlaceBeside(nodes, position);
-    // ... so many metres on.
-    float left = passed + Lerp(config.MinChangeLaneOffset, config.MaxChangeLaneOffset, ShareOf(speed, defaultLaneSpeed));
+    // ... so many metres on. Who is still in the crossing before it has a part of them to go until it begins.
+    const float before = Dot(nodes[0].Position - position, NormalizedSafe(nodes[1].Position - nodes[0].Position));
+    const float ahead = Lerp(config.MinChangeLaneOffset, config.MaxChangeLaneOffset, ShareOf(speed, defaultLaneSpeed));
+    float left = passed + std::max(ahead - std::max(before, 0.0f), 0.0f);
     for (; node + 1 < nodes.size(); ++node) {
         const Vec3 along = nodes[node + 1].Position - nodes[node].Position;
         const float length = Length(along);

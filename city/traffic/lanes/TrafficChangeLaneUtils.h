@@ -28,6 +28,8 @@ struct LanePoint {
 int GetNodeAhead(const PathGraph& graph, int lane, const Vec3& position);
 // What somebody steers for now who keeps to a lane and never counts as arrived. Beyond its end he drives straight on.
 Vec3 GetPointFarAhead(const PathGraph& graph, int lane, const Vec3& position);
+// The lanes beside the one that a path belongs to, or leads into from a crossing.
+std::span<const int> GetLanesBeside(const PathGraph& graph, int path);
 // Where a car that leaves its lane comes into the other one; the faster it is, the further ahead. None when the other lane
 // ends before.
 std::optional<LanePoint> GetTargetLanePositionAndIndex(const PathGraph& graph, const TrafficChangeLaneConfig& config,

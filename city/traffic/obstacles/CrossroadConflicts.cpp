@@ -21,6 +21,8 @@ static ObstacleResult BlockedBy(const CarHashData& standing) {
 // Looks for a car that stands within the crossing, on the way that this one wants or across it. It may never go on.
 ObstacleResult TrafficCrossroads::FindStandingCar(const Road& road, const CarHashData& car) {
     const PathData& path = road.Graph.GetPathData(car.NextPathIndex);
+    for (const CarHashData& stray : road.Strays)
+        if (StraysOntoWayOf(road.Graph, stray, car)) return BlockedBy(stray);
     for (const CarHashData& other : road.Cars.On(car.NextPathIndex))
         if (Stands(other)) return BlockedBy(other);
     for (const int neighbour : road.Graph.GetNeighbourPaths(path)) {
@@ -94,6 +96,20 @@ static const CarHashData* FindCarAtBarrier(const TrafficCrossroads::Road& road, 
     return nullptr;
 }
 
+// The first car that stands on a path without keeping to it, and the metres of the path before it.
+static std::pair<const CarHashData*, float> FindStray(const TrafficCrossroads::Road& road, int path) {
+    constexpr float SideSpace = 0.2f;
+    std::pair<const CarHashData*, float> found{nullptr, road.Graph.GetPathData(path).PathLength};
+    for (const CarHashData& car : road.Strays) {
+        for (const Vec3& point : {car.ForwardPoint(), car.Position, car.BackwardPoint()}) {
+            if (Distance(point, road.Graph.GetClosestPoint(path, point)) > car.Width + SideSpace) continue;
+            const float before = road.Graph.GetPathData(path).PathLength - road.Graph.GetDistanceToEnd(path, point);
+            if (before < found.second) found = {&car, before};
+        }
+    }
+    return found;
+}
+
 // Null while the path has room for one more car of this length; else the car that takes the last place. `others(path, add)`
 // names the cars that are about to enter a path which leads there.
 static const CarHashData* FindJamOn(const TrafficCrossroads::Road& road, int exit, float length, auto&& others) {
@@ -105,18 +121,21 @@ static const CarHashData* FindJamOn(const TrafficCrossroads::Road& road, int exi
     const auto add = [&](const CarHashData& car) { last = &car, wanted += roomFor(car.Length); };
     // Cars that still move will close up to the first one that stands.
     const auto fill = [&](int path) {
+        const auto [stray, before] = FindStray(road, path);
+        const float length = road.Graph.GetPathData(path).PathLength;
         for (const CarHashData& car : road.Cars.On(path) | std::views::reverse) {
+            if (stray && length - car.DistanceToEnd > before) break;  // it has got past that one
             if (!Stands(car)) {
                 add(car);
                 continue;
             }
             last = &car;
-            room += road.Graph.GetPathData(path).PathLength -
-                    road.Graph.GetDistanceToEnd(path, car.LocalPathNodeIndex, car.BackwardPoint());
+            room += length - road.Graph.GetDistanceToEnd(path, car.LocalPathNodeIndex, car.BackwardPoint());
             return false;
         }
-        room += road.Graph.GetPathData(path).PathLength;
-        return true;
+        if (stray) last = stray;
+        room += before;
+        return !stray;
     };
     // The first and the last piece may be short, and whoever stands on the last one reaches back over its start. A street ends
     // at a barrier.
@@ -166,7 +185,10 @@ ObstacleResult TrafficCrossroads::FindJam(const Road& road, const Arrival& arriv
                     add(*claiming.Car);
             }
         };
-        if (const CarHashData* last = FindJamOn(road, exit, car.Length, others)) return {last->Entity, ObstacleType::JamCase_1};
+        if (const CarHashData* last = FindJamOn(road, exit, car.Length, others)) {
+            const bool isStray = std::ranges::any_of(road.Strays, [&](const CarHashData& stray) { return &stray == last; });
+            return {last->Entity, ObstacleType::JamCase_1, isStray && last->HasState(CarHashData::IsAbandoned)};
+        }
     }
     return {};
 }

@@ -3,6 +3,7 @@
 namespace city::CrossroadTouch {
 
 constexpr float SpaceBetweenCars = 0.7f;
+constexpr float SpaceBesideStraight = 0.3f;  // who drives straight on needs less
 
 // Half the swept width of a car in a turn: it grows with the square of the length.
 static float ReachInTurn(const PathGraph& graph, const CarHashData& car, int path) {
@@ -10,11 +11,24 @@ static float ReachInTurn(const PathGraph& graph, const CarHashData& car, int pat
     return car.Width * 0.5f + car.Length * car.Length / (4 * std::max(width, car.Length));
 }
 
+static float ReachOn(const PathGraph& graph, const CarHashData& car, int path) {
+    const bool turns = graph.GetPathData(path).PathRoadType == PathRoadType::TurnRoad;
+    return turns ? ReachInTurn(graph, car, path) : car.Width * 0.5f;
+}
+
+static bool IsNear(const PathGraph& graph, const CarHashData& other, int path, float reach) {
+    return std::ranges::any_of(std::array{other.ForwardPoint(), other.Position, other.BackwardPoint()},
+                               [&](const Vec3& point) { return Distance(point, graph.GetClosestPoint(path, point)) < reach; });
+}
+
 bool StandsOnWayOf(const PathGraph& graph, const CarHashData& other, const CarHashData& car) {
     const float reach = ReachInTurn(graph, car, car.NextPathIndex) + other.Width * 0.5f + SpaceBetweenCars;
-    return std::ranges::any_of(std::array{other.ForwardPoint(), other.Position, other.BackwardPoint()}, [&](const Vec3& point) {
-        return Distance(point, graph.GetClosestPoint(car.NextPathIndex, point)) < reach;
-    });
+    return IsNear(graph, other, car.NextPathIndex, reach);
+}
+
+bool StraysOntoWayOf(const PathGraph& graph, const CarHashData& stray, const CarHashData& car) {
+    const float reach = ReachOn(graph, car, car.NextPathIndex) + stray.Width * 0.5f + SpaceBesideStraight;
+    return IsNear(graph, stray, car.NextPathIndex, reach);
 }
 
 bool IsBeforeLine(const PathGraph& graph, const CarHashData& car, int path) {
@@ -45,13 +59,9 @@ bool SweepsStartOf(const PathGraph& graph, const CarHashData& car, int lane, con
 
 bool WouldTouch(const PathGraph& graph, const CarHashData& car, int path, const CarHashData& other, int otherPath,
                 float distance) {
-    constexpr float SpaceBesideStraight = 0.3f;  // who drives straight on needs less
     const auto turns = [&](int way) { return graph.GetPathData(way).PathRoadType == PathRoadType::TurnRoad; };
-    const auto reach = [&](const CarHashData& who, int way) {
-        return turns(way) ? ReachInTurn(graph, who, way) : who.Width * 0.5f;
-    };
     const float space = turns(path) && turns(otherPath) ? SpaceBetweenCars : SpaceBesideStraight;
-    return reach(car, path) + reach(other, otherPath) + space > distance;
+    return ReachOn(graph, car, path) + ReachOn(graph, other, otherPath) + space > distance;
 }
 
 }  // namespace city::CrossroadTouch

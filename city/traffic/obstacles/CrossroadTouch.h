@@ -13,6 +13,9 @@ inline bool Stands(const CarHashData& car) { return car.Speed < StandingSpeed; }
 // Whether the other car reaches into the car's next path. Paths that merge run close together long before they meet.
 bool StandsOnWayOf(const PathGraph& graph, const CarHashData& other, const CarHashData& car);
 
+// The same for one that keeps to no path: it may as well stand on the lane beside.
+bool StraysOntoWayOf(const PathGraph& graph, const CarHashData& stray, const CarHashData& car);
+
 // A car takes its path over the crossing some metres before the line.
 bool IsBeforeLine(const PathGraph& graph, const CarHashData& car, int path);
 

@@ -73,6 +73,9 @@ struct TrafficObstacleSystem : System {
         changingDrivers_;
     Query<const LocalToWorld, const VelocityComponent, const BoundsComponent, On<CarTag, HasDriverTag>, Absent<TrafficTag>>
         strangers_;
+    Query<const LocalToWorld, const BoundsComponent, On<CarTag, TrafficCustomRaycastTargetTag>, Absent<TrafficTag>,
+          Absent<HasDriverTag>>
+        left_;
     Singleton<PathGraph> graph_;
     Singleton<RuntimePathDataRef> lanes_;
     Setting<TrafficObstacleConfigReference> config_;
@@ -90,7 +93,7 @@ struct TrafficObstacleSystem : System {
     std::vector<uint8_t> isBay_;         // by path: few bytes stay in the cache, where the graph does not fit
     CarsOnPaths onPaths_;
     std::vector<const CarHashData*> firstRecords_;  // of those that change lanes
-    std::vector<CarHashData> foundStrangers_;
+    std::vector<CarHashData> foundStrangers_, foundStrays_;
     TrafficCrossroads crossroads_;
     Entity builtFor_;  // the graph that the crossroads were worked out from
 
@@ -110,17 +113,9 @@ struct TrafficObstacleSystem : System {
         if (common_) road.RaycastMode = common_->DetectObstacleMode == DetectObstacleMode::RaycastOnly;
         if (avoidance_) road.ResolveCyclicObstacle = avoidance_->ResolveCyclicObstacle;
 
-        foundStrangers_.clear();
-        strangers_.Each(
-            [&](Entity car, const LocalToWorld& place, const VelocityComponent& velocity, const BoundsComponent& bounds) {
-                foundStrangers_.push_back({.Position = place.Position,
-                                           .Speed = Length(Flat(velocity.Value)),
-                                           .Forward = NormalizedSafe(Flat(place.Forward())),
-                                           .Width = bounds.Size.x,
-                                           .Length = bounds.Size.z,
-                                           .Entity = car});
-            });
+        FindStrays();
         road.Strangers = foundStrangers_;
+        road.Strays = foundStrays_;
         road.HasRed = [&](int path) {
             const Entity light =
                 TrafficLights::FindLight(Entities(), lanes_->TryToGetSourceNode(path), lanes_->TryToGetConnectedNode(path));
@@ -148,6 +143,30 @@ struct TrafficObstacleSystem : System {
                             .IgnoreType = obstacle.IgnoreType,
                             .Room = approach.Room};
             });
+    }
+
+    // Cars that keep to no path.
+    void FindStrays() {
+        const auto see = [](Entity car, const LocalToWorld& place, const BoundsComponent& bounds) {
+            return CarHashData{.Position = place.Position,
+                               .Forward = NormalizedSafe(Flat(place.Forward())),
+                               .Width = bounds.Size.x,
+                               .Length = bounds.Size.z,
+                               .Entity = car};
+        };
+        foundStrangers_.clear();
+        foundStrays_.clear();
+        strangers_.Each(
+            [&](Entity car, const LocalToWorld& place, const VelocityComponent& velocity, const BoundsComponent& bounds) {
+                constexpr float Standing = 0.5f;  // m/s
+                foundStrangers_.push_back(see(car, place, bounds));
+                foundStrangers_.back().Speed = Length(Flat(velocity.Value));
+                if (foundStrangers_.back().Speed < Standing) foundStrays_.push_back(foundStrangers_.back());
+            });
+        left_.Each([&](Entity car, const LocalToWorld& place, const BoundsComponent& bounds) {
+            foundStrays_.push_back(see(car, place, bounds));
+            foundStrays_.back().States = CarHashData::IsAbandoned;
+        });
     }
 
     // A car is filed on its path, one that is changing lanes also on the one it comes into, and one at a bay also on its lane.

@@ -18,6 +18,7 @@ struct Road {
     bool RaycastMode = false;            // boxes cast ahead find the cars; here they only give the speed to come near with
     bool ResolveCyclicObstacle = false;  // two cars that block each other both wait: somebody sends one of them back
     std::span<const CarHashData> Strangers = {};
+    std::span<const CarHashData> Strays = {};  // cars that stand, and keep to no path: the player's, also when he has left it
     TrafficStrangers::RedLights HasRed = {};
 };
 

@@ -23,6 +23,7 @@
 
 #include <gtest/gtest.h>
 #include <glm/common.hpp>
+#include <map>
 #include <set>
 
 namespace city {
@@ -625,6 +626,45 @@ TEST(PlayerCars, LeftInOneOfTwoLanesArePassedByWhoeverWaitsBehind) {
                 });
         }
         EXPECT_TRUE(hasPassed);
+    }
+}
+
+TEST(PlayerCars, LeftJustBehindACrossingKeepNobodyInIt) {
+    using enum WorldSimulationType;
+    const struct {
+        WorldSimulationType World;
+        float Lane, Behind;  // metres
+    } cases[] = {{Pellow, 6, 6}, {Pellow, 2, 2}, {HybridScene, 6, 2}, {HybridScene, 2, 6}};
+    for (const auto& [world, lane, behind] : cases) {
+        SCOPED_TRACE(fmt::format("world {}, lane {}, {} m", static_cast<int>(world), lane, behind));
+        PlayerSession::Forget();
+        const auto inACar = [](CityPlan& plan) {
+            plan.Roads.Lanes = 2;
+            plan.Cars = 60;
+            Assets::Load<PlayerSpawnDataConfig>("City/OnFoot/NewPlayer")->currentSpawnPlayerType = SpawnPlayerType::Car;
+        };
+        Thief thief(world, inACar, PlayerControllerType::BuiltIn, Vec3(lane, 0, behind - 116));
+        EntityManager& entities = thief.Entities();
+        const LocalToWorld place = entities.Get<LocalToWorld>(thief.Car());
+        thief.City.Run(10);  // somebody may come up behind him
+        thief.PressE();
+        thief.PutAt(place.Position + place.Rotation * Right * 11.0f);
+        const PathGraph& graph = entities.Single<PathGraph>();
+        std::map<int, int> standing;  // seconds, by car
+        int longest = 0;
+        for (int second = 0; second < 40; ++second) {
+            thief.City.Run(1);
+            Query<const SpeedComponent, const TrafficPathComponent, On<TrafficTag>>(entities).Each(
+                [&](Entity car, const SpeedComponent& speed, const TrafficPathComponent& path) {
+                    const int own = path.CurrentGlobalPathIndex;
+                    const bool isInCrossing =
+                        graph.Exist(own) && graph.GetPathData(own).HasOption(PathOptions::EnterOfCrossroad);
+                    int& seconds = standing[car.Index];
+                    seconds = isInCrossing && speed.Value < 0.1f ? seconds + 1 : 0;
+                    longest = std::max(longest, seconds);
+                });
+        }
+        EXPECT_LT(longest, 15);
     }
 }
 
