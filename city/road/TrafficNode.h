@@ -5,6 +5,7 @@
 #include "engine/scene/Component.h"
 
 #include <string>
+#include <tuple>
 #include <vector>
 
 namespace city {
@@ -62,6 +63,9 @@ public:
     float CalculatedRouteWidth() const;  // half the road
     bool IgnoreEmptyLanes() const { return trafficNodeType == TrafficNodeType::DestroyVehicle; }
     bool HasSubNodes() const { return subNodeType != TrafficNodeSubNodeType::None; }
+    // Its type, such as that of a stop, with what belongs to that. All of it goes along where the end of a street becomes that
+    // of another one.
+    auto Role() { return std::tie(trafficNodeType, customAchieveDistance, chanceToSpawn, weight); }
     // Side 1: own lanes, -1: external lanes.
     bool HasLight(int laneDirection) const;
     std::string CrossroadName() const;  // "NaN" without crossroad

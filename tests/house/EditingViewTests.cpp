@@ -352,6 +352,33 @@ TEST_F(Editing, AStopMovesAlongItsStreetAndLeavesItWhole) {
     EXPECT_TRUE(stage->FindFirst<TrafficPublicRoute>()->IsWhole());
 }
 
+TEST_F(Editing, OtherStopsStayWhenOneOrASideStreetIsRemoved) {
+    Open("Mine/New");
+    Show({0, 0, 0}, 400);
+    Draw({{-110, 0, 0}, {110, 0, 0}});
+    Draw({{0, 0, 0}, {0, 0, 80}});
+    for (const float x : {-80.0f, -40.0f, 40.0f}) {
+        Click({x, 0, -2});
+        Do("click \"Add a stop here\"\npress Escape");
+    }
+    const auto stops = [&] {
+        std::vector<TrafficNode*> nodes = stage->FindAll<TrafficNode>();
+        std::erase_if(nodes,
+                      [](const TrafficNode* node) { return node->trafficNodeType != TrafficNodeType::TrafficPublicStop; });
+        std::ranges::sort(nodes, {}, [](const TrafficNode* node) { return node->Owner().Position().x; });
+        return nodes;
+    };
+    Click({2, 0, 50});
+    Do("press Delete");
+    ASSERT_EQ(stops().size(), 3u);
+    for (const size_t left : {2, 1}) {
+        view->Pick(stops()[1]);
+        Do("press Delete");
+        ASSERT_EQ(stops().size(), left);
+    }
+    EXPECT_NEAR(stops()[0]->Owner().Position().x, -80, 4);
+}
+
 TEST_F(Editing, AStopMovesAlongAStraightStreetBetweenJunctions) {
     Open("Scenes/SmallCity");
     Show({62, 0, 0}, 200);

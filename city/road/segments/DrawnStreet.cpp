@@ -258,10 +258,8 @@ RoadSegmentCreator& DrawnStreet::SplitInto(std::span<const Vec3> points, std::sp
     if (auto* segment = other.Owner().Get<RoadSegment>()) segment->RegenerateIds();
     SetCustomPath(points);
     TrafficNode &farEnd = *other.TryToGetNode(1), &cut = *segment_.TryToGetNode(1);
-    std::swap(farEnd.trafficNodeType, cut.trafficNodeType);
-    std::swap(farEnd.customAchieveDistance, cut.customAchieveDistance);
-    std::swap(farEnd.chanceToSpawn, cut.chanceToSpawn);
-    std::swap(farEnd.weight, cut.weight);
+    auto role = farEnd.Role(), roleOfCut = cut.Role();
+    role.swap(roleOfCut);
     auto* roads = segment_.Owner().GetInParents<RoadParent>();
     if (beyond && roads) roads->Join(farEnd, *beyond);
     return other;

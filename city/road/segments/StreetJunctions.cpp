@@ -291,11 +291,17 @@ void TakeContinuations(const Course& course, RoadSegmentPlacer& placer, RoadPare
     if (course.Continuations.empty()) return;
     TrafficNode* before = course.IsRing ? nullptr : NeighbourOf(*course.First);
     TrafficNode* behind = course.IsRing ? nullptr : NeighbourOf(*course.Last);
+    const auto roleOf = [](TrafficNode& node) {  // a copy, since the node may go
+        return std::apply([](auto... values) { return std::tuple(values...); }, node.Role());
+    };
+    const auto roleOfFirst = roleOf(*course.First), roleOfLast = roleOf(*course.Last);
     for (const RoadSegmentCreator* part : course.Continuations) placer.DestroySegment(*part->Owner().Get<RoadSegment>());
     TrafficNode &first = *course.Drawn->TryToGetNode(0), &last = *course.Drawn->TryToGetNode(1);
     first.LeaveNeighbour();
     last.LeaveNeighbour();
     course.Drawn->drawnStreet.SetCustomPath(course.Points);
+    first.Role() = roleOfFirst;
+    last.Role() = roleOfLast;
     if (before) roads.Join(first, *before);
     if (behind) roads.Join(last, *behind);
 }
