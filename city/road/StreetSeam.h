@@ -19,6 +19,10 @@ class StreetSeam {
 public:
     static std::optional<StreetSeam> At(TrafficNode& end);  // none where no drawn street goes on from that end of another
 
+    // Why none should lie there; empty: it may. Both streets end straight, so in a bend they would take its corner off, and it
+    // would not come back when the stop moves on.
+    static std::string FindBend(const std::vector<Vec3>& line, const Vec3& place, float gap);
+
     bool IsAt(const TrafficNode& end) const { return &end == end_ && next_; }
     bool LeadsTo(const Vec3& position) const;  // rather than past it
     // The seam moves along the line that both streets had at first, as near to the position as there is room. Parking places

@@ -352,6 +352,30 @@ TEST_F(Editing, AStopMovesAlongItsStreetAndLeavesItWhole) {
     EXPECT_TRUE(stage->FindFirst<TrafficPublicRoute>()->IsWhole());
 }
 
+TEST_F(Editing, ABendStaysAsItIsWhenAStopIsDraggedThroughIt) {
+    Open("Mine/New");
+    Show({0, 0, 0}, 400);
+    Draw({{-160, 0, 60}, {-60, 0, 60}, {-130, 0, -40}, {60, 0, -40}});
+    Do("press Escape");
+    const auto line = [&] { return stage->FindFirst<RoadSegmentCreator>()->drawnStreet.Line(); };
+    const std::vector<Vec3> before = line();
+    const std::vector<Vec3> lane =
+        stage->FindFirst<RoadSegmentCreator>()->TryToGetNode(0)->lanes[0].paths[0]->WaypointPositions();
+    Click((lane[6] + lane[7]) * 0.5f);
+    Do("click \"Add a stop here\"\nsee \"The street bends there\"");
+    Click({-110, 0, 58});
+    Do("click \"Add a stop here\"");
+    TrafficNode& stop = Picked<TrafficNode>();
+    for (const Vec2 place :
+         {Vec2(-80, 58), {-74, 56}, {-70, 52}, {-72, 44}, {-78, 35}, {-110, -10}, {-118, -24}, {-122, -34}, {-90, -40}}) {
+        Drag(stop.Owner().Position(), {place.x, 0, place.y});
+        EXPECT_LT(PathHelper::DistanceTo(before, stop.Owner().Position()), 0.1f);
+    }
+    EXPECT_LT(Distance(stop.Owner().Position(), {-90, 0, -40}), 5) << "it goes on behind both bends";
+    Do("press Delete");
+    for (const Vec3& point : before) EXPECT_LT(PathHelper::DistanceTo(line(), point), 0.1f);
+}
+
 TEST_F(Editing, OtherStopsStayWhenOneOrASideStreetIsRemoved) {
     Open("Mine/New");
     Show({0, 0, 0}, 400);

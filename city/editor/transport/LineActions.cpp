@@ -1,8 +1,10 @@
 // The buttons of bus lines and stops.
 #include "city/editor/EditingView.h"
 #include "city/road/LaneRules.h"
+#include "city/road/PathHelper.h"
 #include "city/road/RoadParent.h"
 #include "city/road/RoadSegmentCreator.h"
+#include "city/road/StreetSeam.h"
 #include "city/transport/StreetFittings.h"
 #include "engine/base/Log.h"
 #include "engine/scene/EditAction.h"
@@ -59,6 +61,19 @@ struct NewStop {
     std::vector<const TrafficNode*> Along;  // the nodes of the street now, in their order
 };
 
+// The nearest place within a few metres that lies in no bend.
+Vec3 BesideBend(const std::vector<Vec3>& line, const Vec3& point) {
+    constexpr int Farthest = 10;
+    const float metres = PathHelper::MetresAlong(line, point);
+    for (int way = 0; way <= Farthest; ++way) {
+        for (const int side : {1, -1}) {
+            const Vec3 place = PathHelper::PointAlong(line, metres + static_cast<float>(side * way));
+            if (StreetSeam::FindBend(line, place, DrawnStreet::Gap).empty()) return place;
+        }
+    }
+    return point;
+}
+
 NewStop AddStop(Path& street, const Vec3& point) {
     RoadSegmentCreator* creator = CreatorOf(street);
     TrafficNode &from = *street.sourceTrafficNode, &to = *street.connectedTrafficNode;
@@ -67,8 +82,15 @@ NewStop AddStop(Path& street, const Vec3& point) {
         return {};
     }
     if (!street.IsExternal()) {
+        const std::vector<Vec3> line = creator->drawnStreet.Line();
+        const Vec3 place = BesideBend(line, point);
+        const std::string bend = StreetSeam::FindBend(line, place, DrawnStreet::Gap);
+        if (!bend.empty()) {
+            Log::Information("{}", bend);
+            return {};
+        }
         const bool runsAlong = creator->GetNodeIndex(from) == 0;
-        RoadSegmentCreator* rest = creator->drawnStreet.CutCustomPath(point);
+        RoadSegmentCreator* rest = creator->drawnStreet.CutCustomPath(place);
         if (!rest) return {};
         TrafficNode& stop = runsAlong ? *rest->TryToGetNode(0) : *creator->TryToGetNode(1);
         StreetFittings::MakeStop(stop);

@@ -46,6 +46,21 @@ std::optional<StreetSeam> StreetSeam::At(TrafficNode& end) {
     return seam;
 }
 
+std::string StreetSeam::FindBend(const std::vector<Vec3>& line, const Vec3& place, float gap) {
+    constexpr float Lead = 4, LeastCosine = 0.9985f;  // metres that a cut lays anew on either side of the gap
+    const float metres = PathHelper::MetresAlong(line, place), reach = gap / 2 + Lead;
+    const int stretch = PathHelper::NearestStretch(line, place);
+    const Vec3 along = Normalized(line[stretch + 1] - line[stretch]);
+    float from = 0, to = 0;
+    for (size_t i = 1; i < line.size(); ++i, from = to) {
+        to += Distance(line[i - 1], line[i]);
+        const bool isNear = to > metres - reach && from < metres + reach;
+        if (isNear && Dot(Normalized(line[i] - line[i - 1]), along) < LeastCosine)
+            return fmt::format("The street bends there. {:.0f} m of it have to be straight.", 2 * reach);
+    }
+    return {};
+}
+
 bool StreetSeam::LeadsTo(const Vec3& position) const {
     return PathHelper::DistanceTo(line_, position) < Distance(start_, position) / 4;
 }
@@ -56,7 +71,11 @@ void StreetSeam::MoveTo(const Vec3& position) {
     std::ranges::copy(PlacesOf(*nextStreet_), std::back_inserter(places));
     const float now = PathHelper::MetresAlong(line_, end_->Owner().Position()) + gap_ / 2;
     float metres = PathHelper::MetresAlong(line_, position) + gap_ / 2;
-    const auto plan = [&] { return DrawnStreet::PlanCut(line_, places, PathHelper::PointAlong(line_, metres), gap_); };
+    const auto plan = [&]() -> DrawnStreet::Cut {
+        const Vec3 place = PathHelper::PointAlong(line_, metres);
+        const std::string bend = FindBend(line_, place, gap_);
+        return bend.empty() ? DrawnStreet::PlanCut(line_, places, place, gap_) : DrawnStreet::Cut{.Obstacle = bend};
+    };
     DrawnStreet::Cut cut = plan();
     obstacle_ = cut.Obstacle;
     while (!cut.Obstacle.empty()) {
