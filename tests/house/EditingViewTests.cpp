@@ -403,6 +403,24 @@ TEST_F(Editing, OtherStopsStayWhenOneOrASideStreetIsRemoved) {
     EXPECT_NEAR(stops()[0]->Owner().Position().x, -80, 4);
 }
 
+TEST_F(Editing, ACarParkStaysWhenAStopBesideItIsRemoved) {
+    for (const bool picksOther : {false, true}) {  // the two ends at a stop belong to different parts of the street
+        Open("Mine/New");
+        Show({0, 0, 0}, 400);
+        Draw({{-150, 0, 0}, {180, 0, 0}});
+        Click({60, 0, -2});
+        Do("click \"Park across here\"\nwait 0.05\nclick \"Create the line\"\nwait 0.05\nclick \"Make a car park\"\npress Escape");
+        Click({0, 0, -2});
+        Do("click \"Add a stop here\"");
+        if (picksOther) view->Pick(NeighbourOf(Picked<TrafficNode>()));
+        Do("press Delete");
+        EXPECT_EQ(stage->FindAll<RoadSegment>().size(), 1u);
+        const auto* carPark = stage->FindFirst<TrafficAreaAuthoring>();
+        ASSERT_TRUE(carPark);
+        EXPECT_EQ(carPark->TryToGetNodes(TrafficAreaNodeType::Default).size(), 4u);
+    }
+}
+
 TEST_F(Editing, AStopMovesAlongAStraightStreetBetweenJunctions) {
     Open("Scenes/SmallCity");
     Show({62, 0, 0}, 200);

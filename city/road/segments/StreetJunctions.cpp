@@ -287,6 +287,13 @@ CutStreet CutAt(const Course& course, const Vec3& crossing, size_t stretch) {
             PieceOf(course, std::move(behind), *course.Last, course.LastIsOpen)};
 }
 
+// Such as a car park. The segment's own objects are lines and plain folders.
+void TakeWhatStandsBelow(const SceneObject& part, SceneObject& street) {
+    const std::vector<SceneObject*> children(part.Children().begin(), part.Children().end());
+    for (SceneObject* child : children)
+        if (!child->Components().empty() && !child->Get<Path>()) child->SetParent(&street);
+}
+
 void TakeContinuations(const Course& course, RoadSegmentPlacer& placer, RoadParent& roads) {
     if (course.Continuations.empty()) return;
     TrafficNode* before = course.IsRing ? nullptr : NeighbourOf(*course.First);
@@ -295,7 +302,10 @@ void TakeContinuations(const Course& course, RoadSegmentPlacer& placer, RoadPare
         return std::apply([](auto... values) { return std::tuple(values...); }, node.Role());
     };
     const auto roleOfFirst = roleOf(*course.First), roleOfLast = roleOf(*course.Last);
-    for (const RoadSegmentCreator* part : course.Continuations) placer.DestroySegment(*part->Owner().Get<RoadSegment>());
+    for (const RoadSegmentCreator* part : course.Continuations) {
+        TakeWhatStandsBelow(part->Owner(), course.Drawn->Owner());
+        placer.DestroySegment(*part->Owner().Get<RoadSegment>());
+    }
     TrafficNode &first = *course.Drawn->TryToGetNode(0), &last = *course.Drawn->TryToGetNode(1);
     first.LeaveNeighbour();
     last.LeaveNeighbour();
