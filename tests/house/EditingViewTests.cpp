@@ -712,6 +712,26 @@ TEST_F(Editing, AStreetIsNotFinishedWhileItCrossesAnotherOneWithoutRoomForAJunct
     }
 }
 
+TEST_F(Editing, ACrossingOfAOneWayStreetThatWasRemovedCanBeDrawnAgain) {
+    for (const float from : {18.0f, -18.0f}) {
+        Open("Mine/New");
+        Show({0, 0, 0}, 400);
+        Draw({{-100, 0, 0}, {100, 0, 0}});
+        Do("press Escape\nclick \"Draw a street\"");
+        for (const float z : {80.0f, -80.0f}) Click({0, 0, z});
+        Do("click \"One way\"\npress Return\npress Escape");
+        Click({0, 0, 0});
+        Do("press Delete");
+        ASSERT_EQ(stage->FindAll<RoadSegment>().size(), 4u);
+        Draw({{0, 0, from}, {0, 0, -from}});
+        EXPECT_EQ(stage->FindAll<RoadSegment>().size(), 5u);
+        for (const auto* node : stage->FindAll<TrafficNode>()) {
+            const bool isOpen = Length(node->Owner().Position()) > 75;
+            EXPECT_TRUE(isOpen || NeighbourOf(*node)) << node->Name();
+        }
+    }
+}
+
 TEST_F(Editing, AWarningLeadsToThePlaceThatItNames) {
     Open("Mine/New");
     Show({0, 0, 0}, 400);
@@ -953,7 +973,7 @@ TEST_F(Editing, AnyRingAtTheEndOfAStreetBecomesARoundaboutAgainstTheClock) {
     }
 }
 
-// Each street is led on from the end of the one before, and made one-way at once.
+// Each street is led on from the end of the one before, and is one-way as that is.
 TEST_F(Editing, StreetsThatAreLedOnToARingMakeARoundaboutToo) {
     const struct {
         int Streets;
@@ -967,7 +987,7 @@ TEST_F(Editing, StreetsThatAreLedOnToARingMakeARoundaboutToo) {
         for (int i = 0; i < streets; ++i) {
             Do("click \"Draw a street\"");
             for (int point = 0; point <= 12 / streets; ++point) click(i * 12 / streets + point);
-            Do("press Return\nclick \"One way\"\npress Escape");
+            Do(i == 0 ? "press Return\nclick \"One way\"\npress Escape" : "press Return\npress Escape");
         }
         Do("click \"Draw a street\"");
         for (const float z : {-45.0f, -110.0f}) Click({0, 0, z});

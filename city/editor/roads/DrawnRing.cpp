@@ -23,9 +23,9 @@ std::vector<RingPart> RestOfRing(const RoadSegmentCreator& street) {
     return {};
 }
 
-void TurnAgainstClock(RoadSegmentCreator& street) {
+bool TurnAgainstClock(RoadSegmentCreator& street) {
     std::vector<RingPart> ring = RestOfRing(street);
-    if (ring.empty()) return;
+    if (ring.empty()) return false;
     ring.insert(ring.begin(), {&street, /*RunsAlike=*/true});
     std::vector<Vec3> line;
     for (const auto& [part, runsAlike] : ring) {
@@ -34,9 +34,11 @@ void TurnAgainstClock(RoadSegmentCreator& street) {
         std::ranges::copy(points, std::back_inserter(line));
     }
     const auto [length, area] = SizeOfRing(line);
-    if (length > LongestRoundabout) return;
+    if (length > LongestRoundabout) return false;
+    const bool leadsWrong = street.drawnStreet.oneWay && street.shouldRevertDirection != (area < 0);
     for (const auto& [part, runsAlike] : ring)
-        if (!part->drawnStreet.oneWay) part->shouldRevertDirection = (area < 0) == runsAlike;
+        if (!part->drawnStreet.oneWay || part == &street) part->shouldRevertDirection = (area < 0) == runsAlike;
+    return leadsWrong;
 }
 
 }  // namespace city

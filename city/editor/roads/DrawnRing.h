@@ -18,7 +18,7 @@ struct RingPart {
 std::vector<RingPart> RestOfRing(const RoadSegmentCreator& street);
 
 // Where one keeps to the right, a roundabout leads round against the clock. Streets that were just drawn to a ring will do so
-// once they are one-way.
-void TurnAgainstClock(RoadSegmentCreator& street);
+// once they are one-way. Gives whether the street is so already, and is still to be built the other way with its ring.
+bool TurnAgainstClock(RoadSegmentCreator& street);
 
 }  // namespace city

@@ -153,7 +153,6 @@ bool RoadTools::LayStreetsThatJoinLanes(const RoadParent& roads) {
     for (const JoiningStreet& plan : plans) {
         RoadSegmentCreator* street = AddStreet(plan.Line, plan.Wide);
         if (!street) return false;
-        street->drawnStreet.oneWay = plan.Wide->isOneWay;
         street->drawnStreet.joinsLanes = true;
         street->Recalculate();
     }

@@ -231,6 +231,10 @@ RoadSegmentCreator* RoadTools::AddStreet(std::span<const Vec3> points, const Tra
         street->laneCount = like->laneCount;
         street->customLaneWidth = like->laneWidth;
         street->dividerWidth = like->DividerWidth();
+        const Vec3 place = like->Owner().Position();
+        const bool beginsThere = Distance(points.front(), place) < Distance(points.back(), place);
+        street->drawnStreet.oneWay = like->isOneWay;
+        street->shouldRevertDirection = like->isOneWay && beginsThere != like->isEndOfOneWay;
     }
     street->drawnStreet.addAlongLine = street->drawnStreet.generateSpawnNodes = true;
     street->drawnStreet.nodeSpacing = Spacing;

@@ -246,7 +246,7 @@ void StreetPen::Finish(RoadTools& tools) {
     const bool isDirect = startsAt_ && endsAt_ && points_.size() == 2;
     if (isDirect && (LeadStreetAnew(*startsAt_, tools.Placer()) || LeadStreetAnew(*endsAt_, tools.Placer()))) tools.Connect();
     if (!street_) return;
-    if (startsAt_ && endsAt_) TurnAgainstClock(*street_);
+    if (startsAt_ && endsAt_ && TurnAgainstClock(*street_)) tools.AfterChange(*street_, "shouldRevertDirection");
     if (const std::optional<Bridge> bridge = FindBridge(*street_)) {
         Log::Information("This street and another one cross at {:.0f}, {:.0f} as a bridge: they lie {:.1f} m above each other.",
                          bridge->Place.x, bridge->Place.z, bridge->Height);
