@@ -73,7 +73,8 @@ std::vector<Vec3> LineBetween(const TrafficNode& from, const TrafficNode& to, fl
 std::vector<Vec3> BendBetween(const Vec3& first, const Vec3& out, const Vec3& last, const Vec3& in) {
     constexpr float Leg = 0.45f;  // of the distance, straight out of either end
     const float leg = Distance(first, last) * Leg;
-    const int steps = static_cast<int>(std::ceil(Distance(first, last) / BendStep));
+    int steps = static_cast<int>(std::ceil(Distance(first, last) / BendStep));
+    if (steps == 2) steps = 3;  // BendToNeighbour() knows no bend of a single point, and would leave it in a straight street
     std::vector<Vec3> line{first};
     for (int i = 1; i < steps; ++i) {
         const float t = static_cast<float>(i) / static_cast<float>(steps);
