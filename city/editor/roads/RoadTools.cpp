@@ -361,10 +361,15 @@ void RoadTools::MoveArm(TrafficNode& arm, RoadSegmentCreator& segment, const Vec
     const SceneObject& object = arm.Owner();
     LiftStreets({&arm}, position.y - object.Position().y);
     PullStreetAlong(segment, arm, position - object.Position());
-    // The free end of a drawn street looks along its last stretch; one that is connected keeps facing its neighbour.
-    const Path* line = arm.GetAnyPath(/*external=*/true) ? nullptr : segment.drawnStreet.CustomPath();
-    const SceneObject* inner = line ? line->nodes[segment.GetNodeIndex(arm) == 0 ? 1 : line->nodes.size() - 2].Get() : nullptr;
-    segment.MoveTrafficNode(arm, position, inner ? LookRotation(Flat(position - inner->Position())) : object.Rotation());
+    segment.MoveTrafficNode(arm, position, object.Rotation());
+    // The free ends of a drawn street look along its last stretches; one that is connected keeps facing its neighbour.
+    const std::vector<Vec3> line = segment.drawnStreet.CustomPath() ? segment.drawnStreet.Line() : std::vector<Vec3>();
+    for (const int end : {0, 1}) {
+        TrafficNode* node = line.empty() ? nullptr : segment.TryToGetNode(end);
+        if (!node || NeighbourOf(*node) || (node != &arm && line.size() > 2)) continue;
+        const Vec3 place = node->Owner().Position(), inner = end == 0 ? line[1] : line[line.size() - 2];
+        segment.MoveTrafficNode(*node, place, LookRotation(Flat(place - inner)));
+    }
 }
 
 static void MoveWhole(RoadSegmentCreator& segment, const Vec3& offset) {
@@ -470,6 +475,7 @@ static bool CutStreetBelow(SceneObject& junction) {
 void RoadTools::EndMove(Object& picked) {
     if (const auto seam = std::exchange(movedSeam_, std::nullopt); seam && !seam->Obstacle().empty())
         Log::Information("{}", seam->Obstacle());
+    if (auto* node = PartOf<TrafficNode>(picked); node && LeadStreetToOpenEnd(*node)) Connect();
     if (!PartOf<RoadSegment>(picked) || DraftOf(picked)) return;
     if (RoadSegmentCreator* creator = CreatorOf(picked)) {
         LeadParkedStreetsAnew(*creator);
@@ -532,25 +538,42 @@ static void JoinAsTheyLook(const RoadSegmentCreator& junction, std::vector<Traff
     }
 }
 
+// Turned farther, the lanes of a drawn street would change sides before its end.
+static bool LooksAlongStreet(const TrafficNode& end, const RoadSegmentCreator& segment, const Quat& rotation) {
+    constexpr float LeastCosine = 0.8f;
+    const std::vector<Vec3> line = segment.IsParkingPlace(end) ? std::vector<Vec3>() : segment.drawnStreet.Line();
+    if (line.empty()) return true;
+    const bool isFirst = segment.GetNodeIndex(end) == 0;
+    const Vec3 out = isFirst ? line[0] - line[1] : line.back() - line[line.size() - 2];
+    return Dot(NormalizedSafe(Flat(out)), rotation * Forward) > LeastCosine;
+}
+
 void RoadTools::Turn(Object& picked, float degrees) {
     SceneObject& object = ObjectOf(picked);
     RoadSegmentCreator* creator = CreatorOf(picked);
     const Quat rotation = AngleAxis(degrees, Up) * object.Rotation();
     if (ParkingLineBuilder* draft = DraftOf(picked)) return draft->TurnLine(degrees);
-    if (auto* node = object.Get<TrafficNode>(); node && creator)
-        return creator->MoveTrafficNode(*node, object.Position(), rotation);
+    if (auto* node = object.Get<TrafficNode>(); node && creator) {
+        if (LooksAlongStreet(*node, *creator, rotation)) creator->MoveTrafficNode(*node, object.Position(), rotation);
+        else Log::Information("The end of a street looks along it. Drag its points, or the end, to turn it.");
+        return;
+    }
     if (auto* post = object.Get<TrafficLightObject>(); post && creator && creator->lights.TurnLight(*post, degrees)) return;
     if (auto* segment = object.Get<RoadSegment>()) {
         const bool wasConnected = IsConnected(object), isQuarter = std::abs(std::remainder(degrees, 90.0f)) < 1;
         const std::vector<TrafficNode*> arms = creator && !isQuarter ? creator->Arms() : std::vector<TrafficNode*>();
         std::vector<TrafficNode*> ends;
         for (const TrafficNode* arm : arms) ends.push_back(NeighbourOf(*arm));
+        const auto wereJoined = std::ranges::count_if(ends, [](const TrafficNode* end) { return end != nullptr; });
         Placer().RotateSegment(*segment, {0, degrees, 0});
         if (!arms.empty()) {
             JoinAsTheyLook(*creator, arms, ends);
             LeadParkedStreetsAnew(*creator);
         }
         if (wasConnected) ConnectMoved(picked);
+        const auto isJoined = [](const TrafficNode* arm) { return NeighbourOf(*arm) != nullptr; };
+        if (!arms.empty() && std::ranges::count_if(creator->Arms(), isJoined) < wereJoined)
+            throw ChangeRefused("The streets of this junction have no room to follow it there, so nothing was turned.");
     } else if (CanMove(picked)) {
         object.SetRotation(rotation);
     }

@@ -26,6 +26,12 @@ bool LiesAhead(const TrafficNode& node, const Vec3& point) {
     return metres >= 0 && Length(Flat(way - node.Owner().Forward() * metres)) <= Slant * metres;
 }
 
+// Metres between the ends of two streets.
+static float GapBetween(const TrafficNode& one, const TrafficNode& other) {
+    const auto lanesOf = [](const TrafficNode& node) { return std::pair(node.laneCount, node.DividerWidth()); };
+    return lanesOf(one) == lanesOf(other) ? DrawnStreet::Gap : RoomToMerge;
+}
+
 namespace {
 
 // The corner of a street that leaves a node, on the line ahead of that.
@@ -93,8 +99,7 @@ static void LeaveOutTooNear(std::vector<Vec3>& line, const TrafficNode& end, flo
 }
 
 MovedEnd LeadOn(std::vector<Vec3>& line, TrafficNode& end, const TrafficNode& own) {
-    const auto lanesOf = [](const TrafficNode& node) { return std::pair(node.laneCount, node.DividerWidth()); };
-    const float gap = lanesOf(end) == lanesOf(own) ? DrawnStreet::Gap : RoomToMerge;
+    const float gap = GapBetween(end, own);
     const Vec3 place = end.Owner().Position(), room = StretchToGive(end);
     line.erase(line.begin());
     LeaveOutTooNear(line, end, gap - Length(room));
@@ -152,13 +157,14 @@ static bool HasKinkBefore(const TrafficNode& end) {
 }
 
 // Leads a street's line to the arm anew. The part that lies well away from the arm stays.
-static std::vector<Vec3> LineTo(const TrafficNode& arm, std::vector<Vec3> line, const TrafficNode* startsAt) {
+static std::vector<Vec3> LineTo(const TrafficNode& arm, std::vector<Vec3> line, const TrafficNode* startsAt,
+                                float gap = RoomToMerge) {
     constexpr float Around = 60;
     const Vec3 place = arm.Owner().Position();
     line.pop_back();  // its end
     while (line.size() > 1 && Distance(line.back(), place) < Around) line.pop_back();
     if (line.size() == 1 && startsAt) line = LeadAway(*startsAt, place);
-    for (const Vec3& point : LeadAway(arm, line.back()) | std::views::reverse) line.push_back(point);
+    for (const Vec3& point : LeadAway(arm, line.back(), gap) | std::views::reverse) line.push_back(point);
     return line;
 }
 
@@ -213,6 +219,14 @@ struct StreetTo {
                             Dot(NormalizedSafe(line.front() - line[1]), FarEnd.Owner().Forward()) < LeastCosine;
         return !slants && AreInLine(Arm, End) && !HasCorner(line) && !HasKinkBefore(End) && !HasKinkBefore(FarEnd) &&
                Street.drawnStreet.FindSharpBends().empty();
+    }
+    // Within its first two stretches. Where a street was cut, the first one is only two metres long.
+    bool TurnsBehindArm() const {
+        const std::vector<Vec3> line = Line();
+        const auto turns = [&](size_t last) {
+            return Dot(NormalizedSafe(line[last] - line[last - 1]), End.Owner().Forward()) < LeastCosine;
+        };
+        return turns(line.size() - 1) || (line.size() > 2 && turns(line.size() - 2));
     }
     bool HasRoom() const {
         constexpr float Shortest = 20, LongestPiece = 60;  // metres between two segments for a street of its own
@@ -298,6 +312,17 @@ bool LeadStreetAnew(TrafficNode& arm, RoadSegmentPlacer& placer) {
     return true;
 }
 
+bool LeadStreetToOpenEnd(const TrafficNode& end) {
+    const auto* creator = end.Owner().GetInParents<RoadSegmentCreator>();
+    auto* roads = end.Owner().GetInParents<RoadParent>();
+    if (!creator || !roads || !creator->drawnStreet.CustomPath() || NeighbourOf(end)) return false;
+    TrafficNode* arm = NeighbourOf(*creator->TryToGetNode(creator->GetNodeIndex(end) == 0 ? 1 : 0));
+    std::optional<StreetTo> street = arm ? FindStreetTo(*arm, *roads) : std::nullopt;
+    if (!street || !street->TurnsBehindArm()) return false;
+    street->Follow(LineTo(*arm, street->Line(), nullptr, GapBetween(*arm, end)));
+    return true;
+}
+
 bool LeadStreetsAnew(RoadSegmentCreator& junction, RoadSegmentPlacer& placer) {
     bool hasChanged = false;
     for (TrafficNode* arm : junction.Arms()) hasChanged |= LeadStreetAnew(*arm, placer);
@@ -351,8 +376,7 @@ static bool LeadParkedStreetAnew(const TrafficNode& arm, const TrafficNode& oldE
     constexpr float Around = 60, BesidePlaces = DrawnStreet::RoomBesidePlaces - DrawnStreet::Gap, SamePlace = 4;  // metres
     // Before a bend, the outermost of several lanes moves far aside, and cars turn into the places from it.
     const float beforeBend = oldEnd.laneCount > 1 ? BesidePlaces : 1;
-    const auto lanesOf = [](const TrafficNode& node) { return std::pair(node.laneCount, node.DividerWidth()); };
-    const float gap = lanesOf(arm) == lanesOf(oldEnd) ? DrawnStreet::Gap : RoomToMerge;
+    const float gap = GapBetween(arm, oldEnd);
     const Vec3 in = arm.Owner().Forward(), end = arm.Owner().Position() + in * gap, endBefore = oldEnd.Owner().Position();
 
     const std::vector<Vec3> before = street.Line();

@@ -40,6 +40,8 @@ bool IsShortDeadEnd(const RoadSegmentCreator& street);
 // the arm joins the next segment. Gives whether there was one, which is still to be connected.
 bool LeadStreetAnew(TrafficNode& arm, RoadSegmentPlacer& placer);
 bool LeadStreetsAnew(RoadSegmentCreator& junction, RoadSegmentPlacer& placer);  // after it was moved or turned
+// After that end was moved. A street that turned aside right behind its junction leaves it straight, and then bends.
+bool LeadStreetToOpenEnd(const TrafficNode& end);
 
 // Before segments are connected: what lies between a moved junction and the parking places of a street is led to it anew.
 // Throws ChangeRefused where a street has no room for that.

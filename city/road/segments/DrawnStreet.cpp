@@ -124,12 +124,31 @@ std::vector<Vec3> DrawnStreet::FindSharpBends() const {
     return bends;
 }
 
+std::optional<Vec3> DrawnStreet::FindCornerBehindEnd() const {
+    constexpr float LeastCosine = 0.8f, Lead = 4;  // metres that it leads straight on at least
+    std::vector<Vec3> points = CustomPath() ? Line() : std::vector<Vec3>();
+    for (int end = 0; end < 2 && !points.empty(); ++end, std::ranges::reverse(points)) {
+        const TrafficNode& node = *segment_.TryToGetNode(end);
+        for (size_t i = 0; i + 1 < points.size() && Distance(points[i], points[0]) < Lead; ++i) {
+            const Vec3 way = NormalizedSafe(Flat(points[i] - points[i + 1]));
+            if (Dot(way, node.Owner().Forward()) < LeastCosine && NeighbourOf(node)) return points[i];
+        }
+    }
+    return std::nullopt;
+}
+
 void DrawnStreet::WarnOfTraps() const {
     if (const std::optional<Vec3> place = FindReturn()) {
         return Log::Warning(
             "{} runs into itself at {:.0f}, {:.0f}, where cars do not look out for each other. Lead it past, or make two streets "
             "of it with a junction between them.",
             PathInScene(segment_), place->x, place->z);
+    }
+    if (const std::optional<Vec3> corner = FindCornerBehindEnd()) {
+        Log::Warning(
+            "{} turns at {:.0f}, {:.0f}, right behind its end, and who waits there stands in the way. Move its next point into line "
+            "with that end, or farther away.",
+            PathInScene(segment_), corner->x, corner->z);
     }
     for (const Vec3& bend : FindSharpBends()) {
         Log::Warning(
