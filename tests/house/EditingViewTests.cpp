@@ -1210,6 +1210,29 @@ TEST_F(Editing, StreetsFollowAJunctionThatIsDraggedFarOrTurnedOrGetsAnArm) {
     }
 }
 
+TEST_F(Editing, AJunctionIsNotTurnedAwayFromItsStreets) {
+    Open("Mine/New");
+    Show({0, 0, 0}, 520);
+    const std::vector<std::pair<Vec3, Vec3>> streets = {
+        {{-160, 0, -80}, {160, 0, -80}}, {{-160, 0, 80}, {160, 0, 80}}, {{-120, 0, -120}, {-120, 0, 120}}};
+    for (const auto& [from, to] : streets) {
+        Do("press Escape\nclick \"Draw a street\"");
+        Click(from);
+        Click(to);
+        Set("Lane count", "2");
+        Do("press Return");
+    }
+    Click({-120, 0, -80});
+    Set("Yaw", "45");
+    Click({-120, 0, -80});
+    for (const TrafficNode* arm : Picked<RoadSegmentCreator>().Arms()) EXPECT_TRUE(NeighbourOf(*arm)) << arm->Name();
+
+    Click({160, 0, 80});
+    const Vec3 before = Picked<TrafficNode>().Owner().Forward();
+    Set("Yaw", "-30");
+    EXPECT_LT(Distance(Picked<TrafficNode>().Owner().Forward(), before), 0.01f) << "its lanes would change sides";
+}
+
 TEST_F(Editing, AJunctionKeepsItsStreetsWhenItIsDraggedPastAStopOrFromParkingPlaces) {
     Open("Mine/New");
     Show({0, 0, 0}, 520);
@@ -1246,6 +1269,34 @@ TEST_F(Editing, AStreetBendsToTheNextOneThatWasDraggedAside) {
         EXPECT_GT(Dot(Normalized(line[0] - line[1]), street->TryToGetNode(0)->Owner().Forward()), 0.85f);
         EXPECT_GT(Dot(Normalized(line.back() - line[line.size() - 2]), street->TryToGetNode(1)->Owner().Forward()), 0.85f);
     }
+}
+
+TEST_F(Editing, AStreetLeavesItsJunctionStraightWhenItsOpenEndIsDraggedAside) {
+    for (const float x : {-30.0f, -60.0f}) {
+        Open("Mine/New");
+        Show({0, 0, 0}, 400);
+        Draw({{x, 0, 0}, {100, 0, 0}});
+        Draw({{0, 0, -100}, {0, 0, 100}});
+        const size_t lines = log.Lines().size();
+        Drag({x, 0, 0}, {-23, 0, 50});
+        EXPECT_EQ(log.Lines().size(), lines) << "no corner is left to be named";
+        const auto& end = Picked<TrafficNode>();
+        EXPECT_LT(Distance(PlaceOf(*view->Picked()), {-23, 0, 50}), 5);
+        const auto& street = *end.Owner().GetInParents<RoadSegmentCreator>();
+        for (const TrafficNode* node : street.Arms()) ExpectNoKink(node->lanes[0].paths[0]->WaypointPositions());
+    }
+}
+
+TEST_F(Editing, AJunctionThatJumpsAcrossTheGapBeforeItsStreetStaysJoined) {
+    Open("Mine/New");
+    Do("click \"Draw a street\"");
+    for (const float x : {-100.0f, 100.0f}) Click({x, 0, 0});
+    Set("Lane count", "2");
+    Do("press Return");
+    Draw({{0, 0, 0}, {0, 0, 60}});
+    Click({0, 0, 0});
+    Set("Position", "11 0 0");
+    for (const TrafficNode* arm : Picked<RoadSegmentCreator>().Arms()) EXPECT_TRUE(NeighbourOf(*arm)) << arm->Name();
 }
 
 TEST_F(Editing, AStreetHasNoCornersAfterAJunctionNearTheNextOneWasDraggedAside) {
