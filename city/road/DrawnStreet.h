@@ -37,13 +37,14 @@ public:
     void TakeUpAgain();  // once those places are gone
     // Makes this a drawn street through two or more points. Its ends look along the first and the last stretch.
     void SetCustomPath(std::span<const Vec3> points);
-    void GenerateCustomTempPath();             // a straight line, for two new nodes
-    void ContinuePath(const Vec3& position);   // from the nearer end
-    void RoundCustomPath();                    // corners become bends that vehicles can follow
-    float HalfWidth() const;                   // metres from its middle in which no car may pass beside it
-    std::vector<Vec3> FindSharpBends() const;  // where long vehicles do not get round
-    std::optional<Vec3> FindReturn() const;    // where the line comes back to a part of itself. Bends and bridges are none
-    void WarnOfTraps() const;                  // bends that are sharp or too near an end, and a line that runs into itself
+    void GenerateCustomTempPath();                                // a straight line, for two new nodes
+    void ContinuePath(const Vec3& position);                      // from the nearer end
+    void RoundCustomPath();                                       // corners become bends that vehicles can follow
+    std::vector<Vec3> Rounded(std::span<const Vec3> line) const;  // another line, in the same way
+    float HalfWidth() const;                                      // metres from its middle in which no car may pass beside it
+    std::vector<Vec3> FindSharpBends() const;                     // where long vehicles do not get round
+    std::optional<Vec3> FindReturn() const;  // where the line comes back to a part of itself. Bends and bridges are none
+    void WarnOfTraps() const;                // bends that are sharp or too near an end, and a line that runs into itself
     // Makes two streets of it, with a gap around the point, which the next connection closes. Gives the second one, or null,
     // after a line in the log, too near an end or in a bend.
     static constexpr float Gap = 5;

@@ -1287,6 +1287,37 @@ TEST_F(Editing, AStreetLeavesItsJunctionStraightWhenItsOpenEndIsDraggedAside) {
     }
 }
 
+TEST_F(Editing, AStreetFollowsItsOpenEndHoweverOftenThatIsDragged) {
+    for (const float length : {40.0f, 60.0f}) {
+        Open("Mine/New");
+        Show({0, 0, 0}, 400);
+        Draw({{-100, 0, 0}, {100, 0, 0}});
+        Draw({{0, 0, 0}, {0, 0, length}});
+        Vec3 end(0, 0, length);
+        for (const Vec3& next : {Vec3(30, 0, length - 10), Vec3(0, 0, length), Vec3(40, 0, length), Vec3(-40, 0, length - 5),
+                                 Vec3(-30, 0, length + 20), Vec3(0, 0, length)}) {
+            Drag(end, next);
+            end = PlaceOf(*view->Picked());
+            EXPECT_LT(Distance(end, next), 3);
+            const auto& street = *Picked<TrafficNode>().Owner().GetInParents<RoadSegmentCreator>();
+            const std::vector<Vec3> line = street.drawnStreet.Line();
+            ExpectNoKink(line);
+            EXPECT_LT(PathHelper::LengthOf(line), 1.3f * Distance(line.front(), line.back())) << "no detour";
+            EXPECT_EQ(line.size() == 2, next.x == 0) << "straight again";
+        }
+    }
+}
+
+TEST_F(Editing, AStreetKeepsThePointsThatWereSetWhenItsOpenEndIsDragged) {
+    Open("Mine/New");
+    Show({0, 0, 0}, 400);
+    Draw({{-100, 0, 0}, {100, 0, 0}});
+    Draw({{0, 0, 0}, {0, 0, 50}, {80, 0, 50}});
+    Drag({80, 0, 50}, {80, 0, 70});
+    const auto& street = *Picked<TrafficNode>().Owner().GetInParents<RoadSegmentCreator>();
+    EXPECT_LT(PathHelper::DistanceTo(street.drawnStreet.Line(), {0, 0, 25}), 1);
+}
+
 TEST_F(Editing, AJunctionThatJumpsAcrossTheGapBeforeItsStreetStaysJoined) {
     Open("Mine/New");
     Do("click \"Draw a street\"");

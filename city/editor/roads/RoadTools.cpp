@@ -359,6 +359,7 @@ static Vec3 KeptInLine(const TrafficNode& end, const RoadSegmentCreator& street,
 void RoadTools::MoveArm(TrafficNode& arm, RoadSegmentCreator& segment, const Vec3& wanted) {
     const Vec3 position = KeptInLine(arm, segment, wanted);
     const SceneObject& object = arm.Owner();
+    StraightenToOpenEnd(arm);
     LiftStreets({&arm}, position.y - object.Position().y);
     PullStreetAlong(segment, arm, position - object.Position());
     segment.MoveTrafficNode(arm, position, object.Rotation());

@@ -157,14 +157,13 @@ static bool HasKinkBefore(const TrafficNode& end) {
 }
 
 // Leads a street's line to the arm anew. The part that lies well away from the arm stays.
-static std::vector<Vec3> LineTo(const TrafficNode& arm, std::vector<Vec3> line, const TrafficNode* startsAt,
-                                float gap = RoomToMerge) {
+static std::vector<Vec3> LineTo(const TrafficNode& arm, std::vector<Vec3> line, const TrafficNode* startsAt) {
     constexpr float Around = 60;
     const Vec3 place = arm.Owner().Position();
     line.pop_back();  // its end
     while (line.size() > 1 && Distance(line.back(), place) < Around) line.pop_back();
     if (line.size() == 1 && startsAt) line = LeadAway(*startsAt, place);
-    for (const Vec3& point : LeadAway(arm, line.back(), gap) | std::views::reverse) line.push_back(point);
+    for (const Vec3& point : LeadAway(arm, line.back()) | std::views::reverse) line.push_back(point);
     return line;
 }
 
@@ -228,6 +227,37 @@ struct StreetTo {
         };
         return turns(line.size() - 1) || (line.size() > 2 && turns(line.size() - 2));
     }
+    // From its open end, with no more than the bend behind the arm that it needs.
+    std::vector<Vec3> PlainLine(float gap) const {
+        std::vector<Vec3> line{FarEnd.Owner().Position()};
+        std::ranges::copy(LeadAway(Arm, line.front(), gap) | std::views::reverse, std::back_inserter(line));
+        return line;
+    }
+    // Where a street was cut, its line has a point near its end that only gives the direction.
+    bool IsStraight() const {
+        const std::vector<Vec3> line = Line();
+        return std::ranges::all_of(line, [&](const Vec3& point) {
+            return std::min(Distance(point, line.front()), Distance(point, line.back())) < NearEnd;
+        });
+    }
+    // Somebody who set one of its points by hand wants to keep it.
+    bool IsPlain() const {
+        constexpr float Same = 0.5f;  // metres
+        const std::vector<Vec3> line = Line();
+        return IsStraight() || std::ranges::any_of(std::array{DrawnStreet::Gap, RoomToMerge}, [&](float gap) {
+                   const std::vector<Vec3> plain = Turned(Street.drawnStreet.Rounded(Turned(PlainLine(gap))));
+                   return std::ranges::equal(line, plain, [](const Vec3& a, const Vec3& b) { return Distance(a, b) < Same; });
+               });
+    }
+    void Straighten() {
+        std::vector<Vec3> line = Line();
+        const auto isBetween = [&](const Vec3& point) { return Distance(point, line.back()) >= NearEnd; };
+        const auto kept = std::find_if_not(line.begin() + 1, line.end(), isBetween);
+        if (kept == line.begin() + 1) return;
+        line.erase(line.begin() + 1, kept);
+        Street.drawnStreet.CustomPath()->SetShape(Turned(line));
+        Street.drawnStreet.RecalculateCustomPath(/*recreatePath=*/false, /*attachExternalPaths=*/true);
+    }
     bool HasRoom() const {
         constexpr float Shortest = 20, LongestPiece = 60;  // metres between two segments for a street of its own
         if (!Next) return true;
@@ -256,6 +286,8 @@ struct StreetTo {
     }
 
 private:
+    static constexpr float NearEnd = 4;  // metres
+
     std::vector<Vec3> Turned(std::vector<Vec3> line) const {
         if (Street.GetNodeIndex(End) == 0) std::ranges::reverse(line);
         return line;
@@ -312,14 +344,23 @@ bool LeadStreetAnew(TrafficNode& arm, RoadSegmentPlacer& placer) {
     return true;
 }
 
-bool LeadStreetToOpenEnd(const TrafficNode& end) {
+// The street between a junction and this open end.
+static std::optional<StreetTo> FindOpenStreet(const TrafficNode& end) {
     const auto* creator = end.Owner().GetInParents<RoadSegmentCreator>();
     auto* roads = end.Owner().GetInParents<RoadParent>();
-    if (!creator || !roads || !creator->drawnStreet.CustomPath() || NeighbourOf(end)) return false;
+    if (!creator || !roads || !creator->drawnStreet.CustomPath() || NeighbourOf(end)) return std::nullopt;
     TrafficNode* arm = NeighbourOf(*creator->TryToGetNode(creator->GetNodeIndex(end) == 0 ? 1 : 0));
-    std::optional<StreetTo> street = arm ? FindStreetTo(*arm, *roads) : std::nullopt;
-    if (!street || !street->TurnsBehindArm()) return false;
-    street->Follow(LineTo(*arm, street->Line(), nullptr, GapBetween(*arm, end)));
+    return arm ? FindStreetTo(*arm, *roads) : std::nullopt;
+}
+
+void StraightenToOpenEnd(const TrafficNode& end) {
+    if (std::optional<StreetTo> street = FindOpenStreet(end); street && street->IsPlain()) street->Straighten();
+}
+
+bool LeadStreetToOpenEnd(const TrafficNode& end) {
+    std::optional<StreetTo> street = FindOpenStreet(end);
+    if (!street || !street->IsStraight() || !street->TurnsBehindArm()) return false;
+    street->Follow(street->PlainLine(GapBetween(street->Arm, end)));
     return true;
 }
 

@@ -40,7 +40,9 @@ bool IsShortDeadEnd(const RoadSegmentCreator& street);
 // the arm joins the next segment. Gives whether there was one, which is still to be connected.
 bool LeadStreetAnew(TrafficNode& arm, RoadSegmentPlacer& placer);
 bool LeadStreetsAnew(RoadSegmentCreator& junction, RoadSegmentPlacer& placer);  // after it was moved or turned
-// After that end was moved. A street that turned aside right behind its junction leaves it straight, and then bends.
+// A street whose course nobody set by hand follows its open end, however often that is dragged. While it is, the street is
+// straight. Afterwards one that turned aside right behind its junction leaves it straight, and then bends.
+void StraightenToOpenEnd(const TrafficNode& end);
 bool LeadStreetToOpenEnd(const TrafficNode& end);
 
 // Before segments are connected: what lies between a moved junction and the parking places of a street is led to it anew.

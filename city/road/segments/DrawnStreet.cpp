@@ -89,8 +89,12 @@ void DrawnStreet::ContinuePath(const Vec3& position) {
 void DrawnStreet::RoundCustomPath() {
     Path* line = CustomPath();
     if (!line) return;
-    line->SetShape(StreetBend::Rounded(PathHelper::ControlPoints(*line), LeastRadius() + Comfort));
+    line->SetShape(Rounded(PathHelper::ControlPoints(*line)));
     RecalculateCustomPath(/*recreatePath=*/false, /*attachExternalPaths=*/false);
+}
+
+std::vector<Vec3> DrawnStreet::Rounded(std::span<const Vec3> line) const {
+    return StreetBend::Rounded(line, LeastRadius() + Comfort);
 }
 
 // The inner lane and the pavement beside it need room, too. The more lanes move apart, the nearer the inner one comes.
