@@ -749,6 +749,18 @@ TEST_F(Editing, AStreetNeedsRoomBesideAnother) {
     EXPECT_TRUE(view->Pen().IsDrawing());
 }
 
+TEST_F(Editing, AnOpenEndThatIsDraggedIntoAnotherStreetIsNamed) {
+    for (const Vec3& place : {Vec3(90, 0, 2), Vec3(90, 0, 0), Vec3(90, 0, -4), Vec3(-60, 0, 60)}) {
+        Open("Mine/New");
+        Show({0, 0, 0}, 520);
+        Draw({{-160, 0, 0}, {160, 0, 0}});
+        for (const float x : {-60.0f, 20.0f}) Draw({{x, 0, 0}, {x, 0, 60}});
+        const size_t lines = log.Lines().size();
+        Drag({20, 0, 60}, place);
+        EXPECT_GT(log.Lines().size(), lines) << place.x << ", " << place.z;
+    }
+}
+
 TEST_F(Editing, StreetsCrossNearTheirEndsOrMakeACorner) {
     for (const float beyond : {0.0f, 12.0f, 22.0f, 25.0f, 28.0f, 31.0f}) {
         Open("Mine/New");

@@ -198,18 +198,22 @@ std::vector<PathWithin> FindPathsWithin(const RoadSegmentCreator& street, const 
 }
 
 void WarnOfStreetsTooClose(const std::vector<RoadSegment*>& segments) {
-    constexpr float Nearby = 40;  // metres, in which one place is named, and a crossing as such
+    constexpr float Nearby = 40;  // metres, in which one place is named
     std::vector<Vec3> named;
     const auto isNamed = [&](const Vec3& place) {
         return std::ranges::any_of(named, [&](const Vec3& other) { return Distance(place, other) < Nearby; });
     };
-    const std::vector<Streets> streets = StreetsOf(segments);
+    std::vector<Streets> streets = StreetsOf(segments);
+    bool knowsCrossings = false;
     for (const RoadSegment* segment : segments) {
         const auto* street = segment->Owner().Get<RoadSegmentCreator>();
         if (!street || !street->drawnStreet.CustomPath()) continue;
         const std::vector<PathWithin> paths = FindPathsWithin(*street, streets);
-        for (const PathWithin& path : paths)
-            if (path.Crosses) named.push_back(path.Middle());
+        // Crossings are named as such, but none of a street that ends right behind the middle of another one.
+        if (!knowsCrossings && std::ranges::any_of(paths, &PathWithin::Crosses)) {
+            for (const StreetCrossing& crossing : FindStreetCrossings(streets)) named.push_back(crossing.Point);
+            knowsCrossings = true;
+        }
         for (const PathWithin& path : paths) {
             const Vec3 place = path.Middle();
             if (isNamed(place)) continue;
