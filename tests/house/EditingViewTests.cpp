@@ -749,6 +749,26 @@ TEST_F(Editing, AStreetNeedsRoomBesideAnother) {
     EXPECT_TRUE(view->Pen().IsDrawing());
 }
 
+TEST_F(Editing, ASlantedStreetIsDrawnBackToTheStreetFromWhichItsJunctionWasRemoved) {
+    Open("Mine/New");
+    Show({0, 0, 0}, 520);
+    Draw({{-160, 0, 0}, {160, 0, 0}});
+    Draw({{-60, 0, 0}, {0, 0, 80}});
+    Click({-60, 0, 0});
+    Do("press Delete");
+    std::vector<Vec3> ends;
+    for (const TrafficNode* end : stage->FindAll<TrafficNode>()) {
+        const Vec3 place = end->Owner().Position();
+        if (place.z > 1 && place.z < 40) ends.push_back(place);
+    }
+    ASSERT_EQ(ends.size(), 1);
+    Draw({ends[0], {-60, 0, 0}});
+    Click({-60, 0, 0});
+    const std::vector<TrafficNode*> arms = Picked<RoadSegmentCreator>().Arms();
+    EXPECT_EQ(arms.size(), 3);
+    for (const TrafficNode* arm : arms) EXPECT_TRUE(NeighbourOf(*arm)) << arm->Name();
+}
+
 TEST_F(Editing, AnOpenEndThatIsDraggedIntoAnotherStreetIsNamed) {
     for (const Vec3& place : {Vec3(90, 0, 2), Vec3(90, 0, 0), Vec3(90, 0, -4), Vec3(-60, 0, 60)}) {
         Open("Mine/New");

@@ -238,19 +238,30 @@ std::vector<MovedEnd> StreetPen::LeadFromOthers(std::vector<Vec3> line) {
     return moved;
 }
 
-void StreetPen::Finish(RoadTools& tools) {
-    isDrawing_ = false;
-    // A continued street that lay across others may end before one of their junctions now.
-    if (startsAt_ || endsAt_ || hadNoRoom_) tools.Connect();
-    // Nobody gave it a shape, and its ends may lie aside of each other.
-    const bool isDirect = startsAt_ && endsAt_ && points_.size() == 2;
-    if (isDirect && (LeadStreetAnew(*startsAt_, tools.Placer()) || LeadStreetAnew(*endsAt_, tools.Placer()))) tools.Connect();
-    if (!street_) return;
-    if (startsAt_ && endsAt_ && TurnAgainstClock(*street_)) tools.AfterChange(*street_, "shouldRevertDirection");
-    if (const std::optional<Bridge> bridge = FindBridge(*street_)) {
+static void TellOfBridge(const RoadSegmentCreator& street) {
+    if (const std::optional<Bridge> bridge = FindBridge(street)) {
         Log::Information("This street and another one cross at {:.0f}, {:.0f} as a bridge: they lie {:.1f} m above each other.",
                          bridge->Place.x, bridge->Place.z, bridge->Height);
     }
+}
+
+void StreetPen::Finish(RoadTools& tools) {
+    isDrawing_ = false;
+    const bool joinsTwo = startsAt_ && endsAt_;
+    // Where a junction was removed, a street across joins its halves over the gap. Connected before it has its new junction, it
+    // would be parted by an end that lies in that gap.
+    if (street_ && !joinsTwo) {
+        TellOfBridge(*street_);
+        if (LayJunctionsAlong(*street_, tools.Placer()) > 0) tools.Connect();
+    }
+    // A continued street that lay across others may end before one of their junctions now.
+    if (startsAt_ || endsAt_ || hadNoRoom_) tools.Connect();
+    // Nobody gave it a shape, and its ends may lie aside of each other.
+    const bool isDirect = joinsTwo && points_.size() == 2;
+    if (isDirect && (LeadStreetAnew(*startsAt_, tools.Placer()) || LeadStreetAnew(*endsAt_, tools.Placer()))) tools.Connect();
+    if (!street_) return;
+    if (joinsTwo && TurnAgainstClock(*street_)) tools.AfterChange(*street_, "shouldRevertDirection");
+    if (joinsTwo) TellOfBridge(*street_);
     if (LayJunctionsAlong(*street_, tools.Placer()) > 0) tools.Connect();
 }
 
