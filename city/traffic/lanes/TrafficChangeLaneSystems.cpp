@@ -294,7 +294,7 @@ SYSTEM(TrafficChangeLaneReachSystem).In<LateEventGroup>().After<TrafficCullStuck
 struct TrafficWaitForChangeLaneEventSystem : System {
     Query<const TrafficChangeLaneRequestedPositionComponent, TrafficDestinationComponent, TrafficPathComponent,
           TrafficChangeLaneComponent, TrafficTargetDirectionComponent, TrafficStateComponent, const LocalTransform,
-          Touch<TrafficIdleTag>, Touch<TrafficChangingLaneEventTag>, Maybe<const TrafficRailMovementTag>,
+          const BoundsComponent, Touch<TrafficIdleTag>, Touch<TrafficChangingLaneEventTag>, Maybe<const TrafficRailMovementTag>,
           On<TrafficWaitForChangeLaneTag>, Off<TrafficChangingLaneEventTag>>
         cars_{Required};
     Singleton<PathGraph> graph_;
@@ -308,8 +308,9 @@ struct TrafficWaitForChangeLaneEventSystem : System {
         cars_.Each([&](Entity car, const TrafficChangeLaneRequestedPositionComponent& request,
                        TrafficDestinationComponent& destination, TrafficPathComponent& path,
                        TrafficChangeLaneComponent& changeLane, TrafficTargetDirectionComponent& direction,
-                       TrafficStateComponent& state, const LocalTransform& at, Touch<TrafficIdleTag> idle,
-                       Touch<TrafficChangingLaneEventTag> changing, const TrafficRailMovementTag* rails) {
+                       TrafficStateComponent& state, const LocalTransform& at, const BoundsComponent& bounds,
+                       Touch<TrafficIdleTag> idle, Touch<TrafficChangingLaneEventTag> changing,
+                       const TrafficRailMovementTag* rails) {
             path.LocalPathNodeIndex = GetNodeAhead(*graph_, path.CurrentGlobalPathIndex, at.Position);
             // It still rolls, maybe into a bend.
             if (!rails) path.DestinationWayPoint = GetPointFarAhead(*graph_, path.CurrentGlobalPathIndex, at.Position);
@@ -322,6 +323,15 @@ struct TrafficWaitForChangeLaneEventSystem : System {
                             .value_or(point);
             }
             if (!IsFree(*graph_, *obstacles_, *laneChange_, laneSpeed, car, request.TargetPathKey, point.Position)) return;
+            // It turns towards its point almost on the spot. To a near one, the tail of a bus would swing into the lane on its
+            // other side, where somebody may stand or come towards it.
+            constexpr float WayByLength = 1.5f;
+            TrafficChangeLaneConfig longWay = *laneChange_;
+            longWay.MinChangeLaneOffset = bounds.Size.z * WayByLength;
+            if (Dot(point.Position - at.Position, at.Forward()) < longWay.MinChangeLaneOffset) {
+                point = GetTargetLanePositionAndIndex(*graph_, longWay, laneSpeed, at.Position, 0, request.TargetPathKey)
+                            .value_or(point);
+            }
             Start({request.TargetPathKey, point, request.TargetSourceLaneEntity}, at, destination, path, changeLane, direction);
             changing.Switch(true);
             commands.Remove<TrafficChangeLaneRequestedPositionComponent>(car);

@@ -6,9 +6,9 @@
 namespace city {
 namespace {
 
-// A road with two lanes, 4 m apart. From the right one, another way bends off slowly.
+// A road with two lanes, 4 m apart, and one that leads back. From the right one, another way bends off slowly.
 struct Road : TestCity {
-    int Left, Right, Fork;
+    int Left, Right, Fork, Oncoming;
     Road() : TestCity(8) {
         const auto lane = [&](float x) {
             std::vector<Vec3> points;
@@ -18,6 +18,7 @@ struct Road : TestCity {
         Left = lane(0);
         Right = lane(4);
         Fork = Roads.Path({{4, 0, 0}, {4.5f, 0, 200}, {30, 0, 400}});
+        Oncoming = Roads.Path({{-4, 0, 400}, {-4, 0, 0}});
         Roads.Parallel(Left, Right);
         Roads.Build();
     }
@@ -147,6 +148,19 @@ TEST(TrafficChangeLane, ACarThatIsSentThereWaitsForAGap) {
         EXPECT_EQ(road.LaneOf(car), road.Right);
         EXPECT_GT(road.Speed(car), 5);
         road.Entities.Destroy(car);
+    }
+}
+
+TEST(TrafficChangeLane, ABusThatIsSentThereTouchesNobodyBesideIt) {
+    for (const float behind : {-4, 0, 4, 8}) {
+        Road road;
+        road.ParkedCar(road.Oncoming, 300 + behind);
+        const Entity bus = road.Car(road.Left, 100);
+        road.Entities.Edit<BoundsComponent>(bus).Size = {2.5f, 3, 11.5f};
+        EXPECT_TRUE(Send(road, bus, road.Right));
+        road.Run(8);
+        EXPECT_EQ(road.LaneOf(bus), road.Right) << behind;
+        EXPECT_EQ(road.Figures().Overlaps, 0) << behind;
     }
 }
 
