@@ -77,6 +77,8 @@ struct TrafficCustomDestinationSystem : System {
         });
     }
 };
-SYSTEM(TrafficCustomDestinationSystem).In<SimulationGroup>().WithWorld();
+// The driver has to know at once that he is to reverse. If he opened the throttle for a single step, the car would whirl round
+// to the point behind it.
+SYSTEM(TrafficCustomDestinationSystem).In<SimulationGroup>().Before<TrafficInputGroup>().WithWorld();
 
 }  // namespace city

@@ -42,6 +42,20 @@ TEST(TrafficDriving, ACarLeavesItsRouteForAPointAndComesBack) {
     EXPECT_GT(city.Position(car).z, 100);
 }
 
+TEST(TrafficDriving, ACarThatIsToBackUpDoesNotTurnRound) {
+    TestCity city;
+    const int street = city.Roads.Path({{0, 0, 0}, {0, 0, 100}});
+    city.Roads.Build();
+    const Entity car = city.Car(street, 50);
+    city.Run(0.1f);
+    city.Entities.Add(car, TrafficCustomDestinationComponent{.Destination = {0.5f, 0, 40}});
+    for (int frame = 0; frame < 60; ++frame) {
+        city.World.Frame();
+        EXPECT_GT(city.Entities.Get<LocalTransform>(car).Forward().z, 0.99f) << frame;
+    }
+    EXPECT_LT(city.Position(car).z, 50);
+}
+
 // What happens at the end of a road, by the type of its last node.
 TEST(TrafficDriving, TheLastNodeDecidesWhatBecomesOfACar) {
     for (const TrafficNodeType type : {TrafficNodeType::Default, TrafficNodeType::DestroyVehicle}) {
