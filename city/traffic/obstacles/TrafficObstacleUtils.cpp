@@ -24,12 +24,18 @@ static bool IsInTheWay(const Road& road, const CarHashData& car, const CarHashDa
     return room < 0 && !road.RaycastMode;
 }
 
+// The next car on a path hides those beyond it, unless it is still coming in from another lane, or a crash has thrown it far
+// off the road. `way`: how far it is along the path from the place that one looks from.
+static bool HidesNobody(const CarHashData& other, const Vec3& from, float way) {
+    constexpr float Astray = 10;
+    return other.HasState(CarHashData::ChangingLane) || Distance(from, other.Position) > way + Astray;
+}
+
 ObstacleResult CheckPathForObstacle(const Road& road, const CarHashData& car, int path, ApproachData& approach) {
     for (const CarHashData& other : road.Cars.AheadOf(car, path) | std::views::reverse) {
         if (other.Entity == car.Entity) continue;
         if (IsInTheWay(road, car, other, approach)) return {other.Entity, ObstacleType::DefaultPath};
-        // Behind this one nobody is nearer. Who is still coming in from another lane hides nobody.
-        if (!other.HasState(CarHashData::ChangingLane)) break;
+        if (!HidesNobody(other, car.Position, car.DistanceToEnd - other.DistanceToEnd)) break;
     }
     return {};
 }
@@ -43,7 +49,8 @@ ObstacleResult CheckLastCar(const Road& road, const CarHashData& car, int path, 
     for (const CarHashData& other : road.Cars.On(path) | std::views::reverse) {
         if (other.Entity == car.Entity) continue;
         if (IsInTheWay(road, car, other, approach)) return {other.Entity, ObstacleType::DefaultPath};
-        if (!other.HasState(CarHashData::ChangingLane)) break;
+        const float way = road.Graph.GetPathData(path).PathLength - other.DistanceToEnd;
+        if (!HidesNobody(other, road.Graph.GetStartPosition(path), way)) break;
     }
     return {};
 }

@@ -724,6 +724,21 @@ TEST(TrafficObstacles, AWreckThatWasThrownOverACarDoesNotHideIt) {
     EXPECT_GT(city.Position(car).z, 80);
 }
 
+TEST(TrafficObstacles, ACarThatWasThrownOffTheRoadHidesNoQueue) {
+    TestCity city(8);
+    const int street = city.Roads.Path({{0, 0, 0}, {0, 0, 100}}), next = city.Roads.Path({{0, 0, 100}, {0, 0, 300}});
+    city.Roads.Build();
+    for (const auto& [path, distance] : {std::pair(street, 90.0f), std::pair(next, 5.0f)}) {
+        const Entity standing = city.ParkedCar(path, distance), thrown = city.ParkedCar(path, distance - 4);
+        city.Entities.Edit<LocalTransform>(thrown).Position = {60, 0, 100};
+        const Entity car = city.Car(street, 20, 16);
+        city.Run(8);
+        EXPECT_EQ(city.Figures().Overlaps, 0) << path;
+        EXPECT_LT(city.Position(car).z, city.Position(standing).z) << path;
+        for (const Entity one : {standing, thrown, car}) city.Entities.Destroy(one);
+    }
+}
+
 TEST(TrafficObstacles, AQueueBehindAnAbandonedCarAtALightIsRemoved) {
     Crossing city;
     const Entity light = city.Roads.Light(city.WestToEast, LightState::Red);
