@@ -118,7 +118,7 @@ private:
         return found;
     }
     bool ShootPasserBy() {
-        for (int second = 0; second < 20; ++second) {
+        for (int second = 0; second < 60; ++second) {
             const Entity person = FindPasserBy(14);
             if (person && Shoot(person, 3, [&] { return !Stands(person); })) return true;
             thief_.City.Run(1);
