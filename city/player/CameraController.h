@@ -58,6 +58,7 @@ private:
 
     Ref<PlayerActorTracker> playerActorTracker_;
     Ref<VirtualCamera> activeCamera_;
+    Ref<SceneObject> lastPlace_;  // of a player who has died
     double shakeDisableTime_ = 0;
     bool isShaking_ = false;
     bool hasControlsOnScreen_ = false;

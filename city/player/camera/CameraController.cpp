@@ -109,9 +109,9 @@ void CameraController::Stay() {
     if (activeCamera_) activeCamera_->follow = activeCamera_->lookAt = nullptr;
     auto* camera = Owner().Get<SceneCamera>();
     if (!camera || !camera->opensFor) return;
-    SceneObject& place = GetStage().Create("Where the player was");
-    place.SetPosition(camera->opensFor->Position());
-    camera->opensFor = place;
+    if (!lastPlace_) lastPlace_ = GetStage().Create("Where the player was");
+    lastPlace_->SetPosition(camera->opensFor->Position());
+    camera->opensFor = *lastPlace_;
 }
 
 Routine CameraController::SwitchCamera(Ref<SceneObject> target, PlayerActorType newActorType) {
