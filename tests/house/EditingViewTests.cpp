@@ -454,6 +454,15 @@ TEST_F(Editing, ARingBecomesARoundaboutByOneSwitch) {
     }
 }
 
+TEST_F(Editing, ALargeRingIsClosedFromFarAway) {
+    Open("Mine/New");
+    Show({}, 1500);
+    Do("click \"Draw a street\"");
+    for (const Vec3& corner : {Vec3(-400, 0, -300), {-400, 0, 300}, {400, 0, 300}, {400, 0, -300}, {-400, 0, -300}})
+        Click(corner);
+    EXPECT_EQ(stage->FindAll<RoadSegmentCreator>().size(), 2u);
+}
+
 TEST_F(Editing, CarsParkAndLeaveInTurnWhereACarParkWasMade) {
     DrawStreet();
     Show({105, 0, 205}, 70);

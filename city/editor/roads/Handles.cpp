@@ -15,6 +15,8 @@
 #include "engine/scene/Stage.h"
 #include "engine/ui/Theme.h"
 
+#include <limits>
+
 namespace city {
 
 namespace {
@@ -22,6 +24,7 @@ namespace {
 constexpr Color RimColor = Rgb(0x11151A);
 // Metres from the camera up to which things are shown. From further away they would lie on top of each other.
 constexpr float SmallThingsReach = 170, NodesReach = 800;
+constexpr float AnyReach = std::numeric_limits<float>::infinity();  // an open end can always be joined
 
 float ScreenScale(const EditCamera& camera) { return static_cast<float>(camera.Lens().PixelSize().y) / 720; }
 
@@ -64,11 +67,9 @@ std::vector<Handle> ListHandles(RoadTools& tools, Object* picked, const EditCame
     for (TrafficNode* node : stage.FindAll<TrafficNode>()) {
         const bool isPlace = node->trafficNodeType == TrafficNodeType::Parking;
         const bool isStop = node->trafficNodeType == TrafficNodeType::TrafficPublicStop;
-        add(*node, isPlace ? SmallThingsReach : NodesReach,
-            LeadsNowhere(*node) ? theme.bad
-            : isStop            ? theme.good
-                                : theme.blue,
-            isPlace ? 3 : 4.5f);
+        const bool isOpen = LeadsNowhere(*node);
+        const float reach = isPlace ? SmallThingsReach : isOpen ? AnyReach : NodesReach;
+        add(*node, reach, isOpen ? theme.bad : isStop ? theme.good : theme.blue, isPlace ? 3 : 4.5f);
     }
     for (RoadSegment* segment : stage.FindAll<RoadSegment>())
         handles.push_back({MainPartOf(&segment->Owner()), PlaceOf(*segment), theme.text, 6});
