@@ -1,3 +1,4 @@
+#include "engine/base/Log.h"
 #include "engine/render/materials/MaterialLibrary.h"
 #include "engine/render/materials/ValueFields.h"
 #include "engine/render/meshes/Libraries.h"
@@ -92,7 +93,10 @@ void MaterialLibrary::Remove(const Material& material) {
     if (TryFind(*material.id_) == &material) materials_.erase(*material.id_);
 }
 
-Material::Named::Named(std::string_view name, const Recipe& recipe) { Recipes()[name] = recipe; }
+Material::Named::Named(std::string_view name, const Recipe& recipe) {
+    const bool isNew = Recipes().insert_or_assign(name, recipe).second;
+    if (!isNew) Log::Error("Two materials are called \"{}\". Give one of them another name.", name);
+}
 
 Material::~Material() {
     if (const auto library = library_.lock()) library->Remove(*this);

@@ -1,3 +1,4 @@
+#include "engine/base/Log.h"
 #include "engine/render/Mesh.h"
 #include "engine/render/Simplify.h"
 #include "engine/render/meshes/Libraries.h"
@@ -162,6 +163,7 @@ MeshBounds BoundsOf(const Mesh& mesh) {
 
 Meshes::Named::Named(std::string_view name, std::function<Mesh()> make) {
     Slot& slot = NamedSlots()[MeshNamed(name)];
+    if (slot.Make) Log::Error("Two meshes are called \"{}\". Give one of them another name.", name);
     slot.Far = FarMesh(MeshNamed(name));
     slot.Tiny = TinyMesh(MeshNamed(name));
     slot.Make = std::move(make);
