@@ -778,6 +778,17 @@ TEST_F(Editing, ASlantedStreetIsDrawnBackToTheStreetFromWhichItsJunctionWasRemov
     for (const TrafficNode* arm : arms) EXPECT_TRUE(NeighbourOf(*arm)) << arm->Name();
 }
 
+TEST_F(Editing, StreetsThatMeetAtAFlatAngleAreNamed) {
+    for (const float z : {75.0f, 130.0f}) {
+        Open("Mine/New");
+        Show({0, 0, 0}, 520);
+        log.Clear();
+        Draw({{-160, 0, 0}, {160, 0, 0}});
+        Draw({{-150, 0, -z}, {150, 0, z}});
+        EXPECT_EQ(log.Contains("at only 27 degrees"), z < 100) << z;
+    }
+}
+
 TEST_F(Editing, AnOpenEndThatIsDraggedIntoAnotherStreetIsNamed) {
     for (const Vec3& place : {Vec3(90, 0, 2), Vec3(90, 0, 0), Vec3(90, 0, -4), Vec3(-60, 0, 60)}) {
         Open("Mine/New");

@@ -226,6 +226,23 @@ static void WarnOfSmallJunction(const RoadSegmentCreator& segment) {
         PathInScene(segment), place.x, place.z);
 }
 
+// People wait on top of each other in the corner between its arms, and the ways of crossing streets run side by side.
+static void WarnOfSharpCorner(const RoadSegmentCreator& segment) {
+    const std::vector<TrafficNode*> arms = segment.Arms();
+    if (arms.size() < 3) return;
+    float cosine = -1;
+    for (size_t i = 1; i < arms.size(); ++i) {
+        for (size_t j = 0; j < i; ++j) cosine = std::max(cosine, Dot(arms[i]->Owner().Forward(), arms[j]->Owner().Forward()));
+    }
+    const float degrees = std::acos(std::min(cosine, 1.0f)) * RadiansToDegrees, least = arms.size() == 3 ? 25 : 30;
+    if (degrees >= least) return;
+    const Vec3 place = segment.Owner().Position();
+    Log::Warning(
+        "Two streets meet at only {:.0f} degrees at {:.0f}, {:.0f}, and cars touch or get stuck there. Lead one of them there "
+        "more steeply.",
+        degrees, place.x, place.z);
+}
+
 static std::optional<Vec3> FindSteepStretch(const TrafficNode& node) {
     constexpr float Steepest = 0.25f;  // metres up or down for each metre along: beyond, cars hang on its edges
     std::optional<Vec3> found;
@@ -295,6 +312,7 @@ void RoadParent::WarnOfTraps() const {
         creator->drawnStreet.WarnOfTraps();
         WarnOfNarrowLanes(*creator);
         WarnOfSmallJunction(*creator);
+        WarnOfSharpCorner(*creator);
         if (const auto* parking = creator->Owner().Get<ParkingLineBuilder>()) WarnOfPlacesInOthers(*parking);
     }
 }
