@@ -50,6 +50,7 @@ public:
     bool lockPathAutoCreation = false;
     bool autoPathIsCreated = false;
     bool goesWithStreet = false;  // an arm that its junction only has for the street that was drawn there
+    bool hasLostStreet = false;   // somebody deleted it, so no other one joins two nodes with a gap between them by itself
     TrafficNodeSubNodeType subNodeType = TrafficNodeSubNodeType::None;
     int tempCreatorLocalIndex = 0;  // scratch of the generator
 

@@ -778,6 +778,26 @@ TEST_F(Editing, ASlantedStreetIsDrawnBackToTheStreetFromWhichItsJunctionWasRemov
     for (const TrafficNode* arm : arms) EXPECT_TRUE(NeighbourOf(*arm)) << arm->Name();
 }
 
+TEST_F(Editing, AStreetThatIsDeletedBetweenTwoStopsLeavesAGap) {
+    Open("Mine/New");
+    Show({0, 0, 0}, 400);
+    Draw({{-120, 0, 0}, {120, 0, 0}});
+    const auto openEnds = [&] {
+        const auto isOpen = [](const TrafficNode* node) { return !NeighbourOf(*node); };
+        return std::ranges::count_if(stage->FindAll<TrafficNode>(), isOpen);
+    };
+    for (const Vec3& place : {Vec3(-50, 0, 2), Vec3(50, 0, -2)}) {
+        Click(place);
+        Do("click \"Add a stop here\"\npress Escape");
+    }
+    Click({20, 0, 2});
+    Do("press Delete");
+    view->Edit([&] { view->Tools().ConnectAndBake(); });
+    EXPECT_EQ(openEnds(), 4);
+    Do("press Control Z\nwait 0.05\npress Control Z");
+    EXPECT_EQ(openEnds(), 2);
+}
+
 TEST_F(Editing, StreetsThatMeetAtAFlatAngleAreNamed) {
     for (const float z : {75.0f, 130.0f}) {
         Open("Mine/New");

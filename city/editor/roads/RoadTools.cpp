@@ -657,6 +657,12 @@ static void TellOfOpenEnds(const std::vector<Ref<TrafficNode>>& ends) {
     }
 }
 
+static void TakeStopFrom(TrafficNode& node) {
+    if (!IsStop(&node)) return;
+    node.trafficNodeType = TrafficNodeType::Default;
+    node.customAchieveDistance = 0;
+}
+
 // Where a street goes on as another one, the two become one again. The stop there goes, but for one on the other side.
 bool RoadTools::DeleteStop(TrafficNode& node, RoadSegmentCreator& segment) {
     std::optional<StreetSeam> seam = StreetSeam::At(node);
@@ -668,10 +674,7 @@ bool RoadTools::DeleteStop(TrafficNode& node, RoadSegmentCreator& segment) {
     TrafficNode* next = NeighbourOf(node);
     TrafficNode& stop = IsStop(&node) || !IsStop(next) ? node : *next;
     const bool staysCut = IsStop(&node) && IsStop(next);
-    if (IsStop(&stop)) {
-        stop.trafficNodeType = TrafficNodeType::Default;
-        stop.customAchieveDistance = 0;
-    }
+    TakeStopFrom(stop);
     if (!seam || staysCut) return true;
     seam->Close(Placer());
     Connect();
@@ -701,22 +704,35 @@ void RoadTools::DeletePedestrianNode(PedestrianNode& node) {
     else Footpaths().Delete(node);
 }
 
+// Whoever deletes a piece of a drawn street wants a gap there. Two junctions see each other again, as before it was drawn.
+static void KeepGap(const std::vector<Ref<TrafficNode>>& neighbours) {
+    const auto isOfStreet = [](const Ref<TrafficNode>& node) {
+        const RoadSegmentCreator* creator = node ? CreatorOf(*node) : nullptr;
+        return creator && creator->drawnStreet.CustomPath();
+    };
+    if (std::ranges::none_of(neighbours, isOfStreet)) return;
+    for (const Ref<TrafficNode>& node : neighbours) {
+        if (!node) continue;
+        node->hasLostStreet = true;
+        TakeStopFrom(*node);
+    }
+}
+
 // The arms that junctions only had for a street go with it.
 void RoadTools::DeleteSegment(RoadSegment& segment) {
     const RoadSegmentCreator* creator = CreatorOf(segment);
     const bool wasConnected = IsConnected(segment.Owner());
     const bool isStreet = creator && (creator->drawnStreet.CustomPath() || creator->HasParkingPlaces());
-    std::vector<Ref<TrafficNode>> arms;
-    for (const TrafficNode* end : isStreet ? creator->Arms() : std::vector<TrafficNode*>()) {
-        TrafficNode* arm = NeighbourOf(*end);
-        if (arm && arm->goesWithStreet) arms.push_back(arm);
-    }
+    std::vector<Ref<TrafficNode>> neighbours;
+    for (const TrafficNode* end : isStreet ? creator->Arms() : std::vector<TrafficNode*>())
+        if (TrafficNode* neighbour = NeighbourOf(*end)) neighbours.push_back(neighbour);
     const std::vector<TrafficNode*> own = creator ? creator->Arms() : std::vector<TrafficNode*>();
     const std::vector<Ref<RoadSegmentCreator>> beyond = StreetsBeyond(own);
     const std::vector<Ref<TrafficNode>> ends = StreetEndsBeyond(own);
     Placer().DestroySegment(segment);
-    for (const Ref<TrafficNode>& arm : arms)
-        if (arm) RemoveArm(*arm, Placer());
+    for (const Ref<TrafficNode>& arm : neighbours)
+        if (arm && arm->goesWithStreet) RemoveArm(*arm, Placer());
+    KeepGap(neighbours);
     if (wasConnected) Connect();  // its neighbours may see each other now
     if (DestroyStumps(beyond, Placer())) Connect();
     TellOfOpenEnds(ends);

@@ -50,6 +50,7 @@ COMPONENT(TrafficNode) {
     field("lockPathAutoCreation", &TrafficNode::lockPathAutoCreation);
     field("autoPathIsCreated", &TrafficNode::autoPathIsCreated).Hidden();
     field("goesWithStreet", &TrafficNode::goesWithStreet).Hidden();
+    field("hasLostStreet", &TrafficNode::hasLostStreet).Hidden();
     field("subNodeType", &TrafficNode::subNodeType).Hidden();
     field("tempCreatorLocalIndex", &TrafficNode::tempCreatorLocalIndex).Hidden();
 }
@@ -300,6 +301,7 @@ static TrafficNode* FindFacingNode(const TrafficNode& node, const AutoConnection
     TrafficNode* facing = settings.Neighbour ? settings.Neighbour : node.CastConnectedNode(settings);
     if (facing && !settings.Neighbour && Dot(node.Owner().Forward(), facing->Owner().Forward()) > Aside) return nullptr;
     if (!facing || !TrafficNodeExtension::IsCorrectDirConnection(node, *facing)) return nullptr;
+    if (!settings.Neighbour && node.hasLostStreet && facing->hasLostStreet) return nullptr;
     // Whoever drew a street wanted it to end there.
     constexpr float FarthestFromDrawn = 100;
     if (!settings.Neighbour && Distance(node.Owner().Position(), facing->Owner().Position()) > FarthestFromDrawn &&
@@ -331,6 +333,7 @@ void TrafficNode::ConnectSegments(const AutoConnectionSettings& settings) {
     if (lockPathAutoCreation || !HasLeftLanes()) return;
     TrafficNode* facing = FindFacingNode(*this, settings);
     if (!facing) return RemoveStrayPaths(*this);
+    hasLostStreet = facing->hasLostStreet = false;
 
     const Path* present = GetAnyPath(/*external=*/true);
     const bool isJoined = autoPathIsCreated && present && !LeadsAstray(*present);
