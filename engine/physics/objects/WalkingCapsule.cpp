@@ -38,7 +38,8 @@ public:
           obstacles_(obstacles),
           stepHeight_(std::max(0.0f, stepHeight)),
           leastUp_(std::cos(std::clamp(slopeLimit, 0.0f, 89.0f) * DegreesToRadians) - 1e-4f),
-          sole_(capsule.Shape.BoundsAt({Zero, capsule.Rotation}).Min.y) {}
+          bounds_(capsule.Shape.BoundsAt({Zero, capsule.Rotation})),
+          radius_((bounds_.Max.x - bounds_.Min.x) / 2) {}
 
     const Exact& Position() const { return capsule_.Position; }
     bool IsGrounded() const { return isGrounded_; }
@@ -59,7 +60,7 @@ public:
         constexpr float Longest = 0.15f;  // metres: in a longer piece it would meet the next step but one, which is too high
         constexpr float Most = 50;        // whoever is flung farther in one move climbs no steps
         const float pieces = std::clamp(std::ceil(Length(Flat(way)) / Longest), 1.0f, Most);
-        for (float piece = 0; piece < pieces; ++piece) GoAcross(Flat(way) / pieces);
+        for (float piece = 0; piece < pieces; ++piece) GoAcross(Flat(way) / pieces, wasGrounded);
         if (rises) return;
         Slide(Up * way.y, Steep::Guides);
         if (!isGrounded_) FindGround(wasGrounded ? stepHeight_ + Clearance : Clearance);
@@ -118,34 +119,62 @@ private:
         return metWall;
     }
 
-    void GoAcross(const Vec3& way) {
+    void GoAcross(const Vec3& way, bool wasGrounded) {
         const Walk start = *this;
-        if (!Slide(way, Steep::IsWall) || StepOver(start, way)) return;
-        // Beside a wall whose top is too high for it, there may be a step along the wall.
-        Vec3 along = way;
-        for (const Strike& hit : touched_) {
-            const Vec3 wall = std::abs(hit.Normal.y) < Upright ? Flat(hit.Normal) : Zero;
-            along -= wall * std::min(Dot(along, wall), 0.0f);
-        }
-        if (along != way && Length(along) > Tiny) StepOver(start, along);
+        if (Climb(way) && wasGrounded) GoRound(start, way);
     }
 
-    // Up, across and down again. False when that leads no further.
-    bool StepOver(const Walk& start, const Vec3& way) {
+    // True when something was in the way.
+    bool Climb(const Vec3& way) {
+        const Walk start = *this;
+        if (!Slide(way, Steep::IsWall)) return false;
+        StepOver(start, way);
+        return true;
+    }
+
+    // A capsule that runs into a post or the end of a wall slides off it slowly, or not at all. So it steps aside when the way
+    // beside that is free.
+    void GoRound(const Walk& start, const Vec3& way) {
+        constexpr float Held = 0.3f;  // share of the way
+        const float length = Length(way);
+        const Vec3 ahead = way / length, right = Cross(Up, ahead), went(Position() - start.Position());
+        if (Dot(went, ahead) > Held * length) return;
+        const Vec3 nearer = Dot(went, right) < 0 ? -right : right;
+        for (const Vec3& side : {nearer, -nearer}) {
+            if (!start.IsFreeBeside(side, ahead)) continue;
+            Walk round = *this;
+            round.capsule_ = start.capsule_;
+            round.Climb(side * length);
+            if (glm::dot(round.Position() - start.Position(), Exact(side)) > Dot(went, side)) *this = round;
+            return;
+        }
+    }
+
+    // No farther away than it is wide, up and down steps, but not over a deep edge.
+    bool IsFreeBeside(const Vec3& side, const Vec3& ahead) const {
+        constexpr float Past = 0.06f, Piece = 0.1f, Deepest = 1;  // m
+        Walk beside = *this;
+        for (const Vec3& way : {side, ahead}) {
+            for (float left = radius_ + Past; left > 0; left -= Piece) {
+                const Exact from = beside.Position();
+                beside.Climb(way * std::min(left, Piece));
+                if (glm::dot(beside.Position() - from, Exact(way)) < 0.7f * std::min(left, Piece)) return false;
+            }
+        }
+        return beside.Advance(-Up * Deepest).has_value();
+    }
+
+    // Up, across and down again, unless that leads no further.
+    void StepOver(const Walk& start, const Vec3& way) {
         Walk over = start;
         over.Rise(stepHeight_);
         const auto lifted = static_cast<float>(over.Position().y - start.Position().y);
         over.Slide(way, Steep::IsWall);
-        const std::optional<Strike> landing = over.Land(lifted);
-        if (landing && (!IsFooting(*landing) || landing->Point.y > start.GroundHeight() + stepHeight_ + 2 * Clearance))
-            return false;
-        if (landing) over.touched_.push_back(*landing);
+        if (!over.Land(lifted, start.GroundHeight() + stepHeight_ + 2 * Clearance)) return;
         const auto progress = [&](const Walk& walk) {
             return glm::dot(walk.Position() - start.Position(), Exact(Normalized(way)));
         };
-        if (progress(over) <= progress(*this) + Tiny) return false;
-        *this = over;
-        return true;
+        if (progress(over) > progress(*this) + Tiny) *this = over;
     }
 
     // Straight up. Where one wall stands on another, it may graze the lower edge of the upper one, which is no ceiling.
@@ -158,8 +187,8 @@ private:
         }
     }
 
-    // Straight down onto something. The wall beside a step, which it may graze, is no landing.
-    std::optional<Strike> Land(float height) {
+    // Straight down onto something. The wall beside it, which it may graze, is no ground.
+    std::optional<Strike> Drop(float height) {
         std::optional<Strike> hit;
         for (int i = 0; i < MostSlides; ++i) {
             hit = Advance(-Up * height);
@@ -170,11 +199,28 @@ private:
         return hit;
     }
 
-    double GroundHeight() const { return Position().y + sole_; }
+    // Down onto something, or as far as it was lifted. It passes beside what is too high or too steep to stand on, such as a
+    // wall or a rail along the steps. False when it gets stuck there.
+    bool Land(float height, double highest) {
+        const double bottom = Position().y - height;
+        for (int i = 0; i < MostSlides; ++i) {
+            const std::optional<Strike> hit = Drop(static_cast<float>(Position().y - bottom));
+            if (!hit) return true;
+            if (hit->Point.y <= highest && IsFooting(*hit)) {
+                touched_.push_back(*hit);
+                return true;
+            }
+            const float beside = Length(Flat(hit->Normal));  // of the radius
+            Advance(Normalized(Flat(hit->Normal)) * (radius_ * (1 - beside) + Clearance));
+        }
+        return false;
+    }
+
+    double GroundHeight() const { return Position().y + bounds_.Min.y; }
 
     void FindGround(float within) {
         Walk down = *this;
-        const std::optional<Strike> hit = down.Advance(-Up * within);
+        const std::optional<Strike> hit = down.Drop(within);
         if (!hit || !IsFooting(*hit)) return;
         capsule_ = down.capsule_;
         touched_.push_back(*hit);
@@ -185,8 +231,9 @@ private:
     Probe capsule_;
     Choice obstacles_;
     float stepHeight_;
-    float leastUp_;  // of the normal of ground that it can stand on
-    float sole_;     // its lowest point, from its position
+    float leastUp_;       // of the normal of ground that it can stand on
+    SolidBounds bounds_;  // from its position
+    float radius_;
     bool isGrounded_ = false;
     std::vector<Strike> touched_;
 };

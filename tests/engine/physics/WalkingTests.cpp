@@ -69,6 +69,21 @@ TEST_F(Walking, OverAStepBesideALowWall) {
     }
 }
 
+TEST_F(Walking, RoundAPostAndTheEndOfAWallButNotOffALedge) {
+    Block({0, -0.5f, 0}, {4, 1, 40}, "bridge");
+    Block({0, 1, 4}, {0.1f, 2, 0.1f}, "post");
+    Block({-0.95f, 1, 8}, {2.1f, 2, 0.1f}, "wall");
+    for (const float x : {0.0f, 0.02f, 0.1f, 0.3f}) {
+        WalkingCapsule& walker = Walker({x, 0, 0});
+        EXPECT_TRUE(Walk(walker, Forward * 2.0f, 6)) << x;
+        EXPECT_GT(walker.Owner().Position().z, 10) << x;
+        DestroyNow(&walker.Owner());
+    }
+    WalkingCapsule& before = Walker({-1.97f, 0, 6});
+    EXPECT_TRUE(Walk(before, Forward * 2.0f, 3)) << "it fell off the bridge";
+    EXPECT_LT(before.Owner().Position().z, 8);
+}
+
 TEST_F(Walking, StopsAtWhatIsTooHighOrTooSteep) {
     Ground();
     Block({0, 0.2f, 3}, {4, 0.4f, 2});
