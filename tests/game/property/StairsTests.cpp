@@ -1,0 +1,83 @@
+#include "engine/physics/WalkingCapsule.h"
+#include "engine/scene/Assets.h"
+#include "engine/scene/Stage.h"
+#include "game/property/PlaceableSO.h"
+
+#include <gtest/gtest.h>
+
+namespace game {
+namespace {
+
+// Two flights, one above the other, with floors before, behind and beside them. They fill the place around 0 0.
+struct Stairs : testing::Test {
+    Stage stage;
+
+    Stairs() {
+        constexpr float Next = PlaceableSO::ToNext;
+        Put("Stairs", {0, 0, 0}).FindBelow("LandingRail")->SetActive(false);
+        Put("UpperStairs", {0, PlaceableSO::Storey, 0}, 180);
+        for (const float storey : {0, 1}) {
+            for (const Vec3& place : {Vec3(-Next, 0, 0), Vec3(Next, 0, 0), Vec3(0, 0, storey ? Next : -Next)})
+                Put("WoodenFloor", place + Up * PlaceableSO::Storey * storey);
+        }
+        Put("WoodenFloor", {0, 2 * PlaceableSO::Storey, -Next});
+    }
+    SceneObject& Put(const std::string& name, const Vec3& place, float turn = 0) {
+        SceneObject& thing = stage.Copy(*Assets::LoadTemplate("World/Buildings/" + name));
+        thing.SetPositionAndRotation(place, AngleAxis(turn, Up));
+        return thing;
+    }
+    WalkingCapsule& Walker(const Vec3& feet) {
+        SceneObject& object = stage.Create("Walker");
+        object.SetPosition(feet + Up * 0.1f);
+        auto& walker = object.Add<WalkingCapsule>();
+        walker.SetRadius(0.28f);
+        walker.SetHeight(1.8f);
+        walker.SetCenter(Up * 0.9f);
+        walker.Move(-Up * 0.2f);
+        return walker;
+    }
+    // Until he is so far along his way, or time is up. Gives where he is then.
+    Vec3 Walk(WalkingCapsule& walker, float heading, float speed, float distance) {
+        constexpr float Frame = 1 / 60.0f, Patience = 1.5f;
+        const Vec3 way = AngleAxis(heading, Up) * Forward, start = walker.Owner().Position();
+        for (float time = 0; time < Patience * distance / speed; time += Frame) {
+            if (Dot(walker.Owner().Position() - start, way) > distance) break;
+            stage.Frame(Frame);
+            walker.Move((way * speed - Up * 2.0f) * Frame);
+            if (!walker.IsGrounded()) return walker.Owner().Position() - Up * 100.0f;  // he falls
+        }
+        return walker.Owner().Position();
+    }
+};
+
+TEST_F(Stairs, AreClimbedAndLeftInEveryLane) {
+    constexpr float Walking = 2, Running = 5.335f, Storey = PlaceableSO::Storey;  // m/s; m
+    for (const float speed : {Walking, Running}) {
+        for (const float x : {0.25f, 0.45f, 0.95f, 1.45f, 1.6f}) {
+            for (const float slant : {-8, -3, 0, 3, 8}) {
+                SCOPED_TRACE(testing::Message() << speed << " m/s, at " << x << ", slanted by " << slant);
+                const Vec3 foot(x, 0.08f, -1.6f), top(x, Storey + 0.08f, 2.2f);
+                WalkingCapsule& walker = Walker(foot);
+                EXPECT_NEAR(Walk(walker, slant, speed, 3.6f).y, Storey + 0.08f, 0.05f) << "up";
+                walker.Owner().SetPosition(top);
+                EXPECT_NEAR(Walk(walker, 180 + slant, speed, 4.2f).y, 0.08f, 0.05f) << "down";
+                DestroyNow(&walker.Owner());
+            }
+            // Up to the landing, and off it at once: onto the floor beside it, or up the next flight.
+            for (const float side : {-90, 90}) {
+                WalkingCapsule& walker = Walker({std::clamp(x, 0.45f, 1.45f), 0.08f, -1.6f});
+                Walk(walker, 0, speed, 3.1f);
+                const Vec3 end = Walk(walker, side, speed, side < 0 ? walker.Owner().Position().x + 0.95f : 2);
+                EXPECT_NEAR(end.y, Storey + 0.08f, 0.05f) << speed << " m/s, at " << x << ", turning to " << side;
+                if (side < 0) {
+                    EXPECT_NEAR(Walk(walker, 180, speed, 3.6f).y, 2 * Storey + 0.08f, 0.05f) << speed << " m/s, at " << x;
+                }
+                DestroyNow(&walker.Owner());
+            }
+        }
+    }
+}
+
+}  // namespace
+}  // namespace game
