@@ -98,6 +98,9 @@ TEST_F(PlayerScreen, WhoHasAWeaponInHisHandShootsThroughAllThatLiesOnThePicture)
     AddPlayer();
     screen->playerStatePresenter->SwitchPlayerInteractState(PlayerInteractCarState::CloseToCar);
     screen->fpsDisplay->SetEnabled(true);
+    Frames(20);
+    EXPECT_FALSE(ui::WhyNotClickable(*Ref(ui::FindElement("TommyGun"))).empty()) << "the first click is a shot";
+    EXPECT_TRUE(ui::WhyNotClickable(*Ref(ui::FindElement("Get in"))).empty());
     for (const auto& [key, isClicked] : {std::pair(Key::Digit3, false), {Key::Digit1, true}}) {
         Press(key);
         Frames(20);
