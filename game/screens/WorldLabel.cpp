@@ -27,7 +27,7 @@ SCREEN(WorldLabel) {
     ui::Rect& rect = place.Get<ui::Rect>();
     rect.Anchor({0.5f, 0.5f});
     rect.pivot.y = 0;  // it grows upwards, and never covers what it stands above
-    rect.letsPointerThrough = true;
+    rect.letsPointerThrough = rect.staysOnScreen = true;
     self.label = (self.isSign ? BoardIn(place) : place).Paragraph(self.text);
     self.label->align = ui::Align::Center;
     self.label->hasColorMarks = true;

@@ -47,6 +47,19 @@ Area WordsOf(const Canvas& canvas) {
     return words;
 }
 
+// A choice, or the keys of a prompt, stays wherever it stands and whatever lies over it. Before the first layout nobody knows.
+bool IsMereWords(const Canvas& canvas) {
+    const auto nodes = canvas.GetSheet().Nodes();
+    return canvas.order == Canvas::ViewOrder && !nodes.empty() && std::ranges::none_of(nodes, &Node::Works);
+}
+
+// What somebody says goes with him when he leaves the picture. One who stands near may have his head above it.
+bool IsSeen(Vec2 place) {
+    constexpr float Overhead = 0.25f;  // of the height
+    const Vec2 size = WholeScreen().Size();
+    return place.x >= 0 && place.x <= size.x && place.y >= 0 && place.y <= size.y * (1 + Overhead);
+}
+
 // How far it has to move to lie whole on the screen. Its size is that of the last layout.
 Vec2 WayOntoScreen(const Canvas& canvas, const CanvasView& view) {
     const Sheet& sheet = canvas.GetSheet();
@@ -72,12 +85,10 @@ std::vector<Area> PlatesOf(std::span<Canvas* const> canvases) {
     return plates;
 }
 
-// Words of which a plate would leave only a part. A choice stays whatever lies over it, and so do the keys of a prompt.
+// Words of which a plate would leave only a part.
 bool IsCutOff(const Canvas& canvas, const Area& words, std::span<const Area> plates) {
     constexpr float Unnoticed = 0.1f;
-    const auto nodes = canvas.GetSheet().Nodes();
-    if (canvas.order != Canvas::ViewOrder || std::ranges::any_of(nodes, [](const Node& node) { return node.Works; }))
-        return false;
+    if (!IsMereWords(canvas)) return false;
     const auto sizeOf = [](const Area& area) { return area.IsEmpty() ? 0 : area.Size().x * area.Size().y; };
     return std::ranges::any_of(plates,
                                [&](const Area& plate) { return sizeOf(plate.Within(words)) > Unnoticed * sizeOf(words); });
@@ -125,6 +136,7 @@ std::optional<CanvasView> ViewOf(const Canvas& canvas) {
     view.Scale *= std::round(scale * SizeSteps) / SizeSteps;
     view.Origin = glm::round(Vec2(seen)) - view.Size * view.Scale / 2.0f;
     view.Depth = seen.z;
+    if (IsMereWords(canvas) && !IsSeen(Vec2(seen))) return std::nullopt;
     if (canvas.givesWay) view.Origin += WayOntoScreen(canvas, view);
     return view;
 }

@@ -154,6 +154,27 @@ TEST_F(Layouts, AChoiceInTheWorldStaysWholeAtTheBorder) {
     }
 }
 
+TEST_F(Layouts, WhatSomebodySaysLiesWholeOnTheScreenAndGoesWithHim) {
+    SceneObject& camera = stage.Create("Camera").Add<SceneCamera>().Owner();
+    camera.SetTag("MainCamera");
+    SceneObject& speaker = stage.Create("Speaker");
+    speaker.SetPosition({0, 0, 10});
+    const Box bubble = ScreenBuilder(speaker).InWorld();
+    const Label& words = bubble.Text("It looks like rain today, doesn't it?");
+    bubble.Get<Rect>().staysOnScreen = true;
+    bubble.Object().GetInParents<Canvas>()->givesWay = true;
+    for (const float side : {-1.0f, 1.0f}) {
+        camera.SetRotation(AngleAxis(side * 45, Up));
+        Frames(60);
+        const Area area = ScreenArea(words.Owner());
+        EXPECT_TRUE(area.Low.x >= 0 && area.High.x <= 1280) << area.Low.x << " to " << area.High.x;
+        EXPECT_TRUE(IsOnScreen("like rain"));
+        camera.SetRotation(AngleAxis(side * 50, Up));
+        Frames(2);
+        EXPECT_FALSE(IsOnScreen("like rain")) << "he has left the picture";
+    }
+}
+
 TEST_F(Layouts, FaultsAreNamed) {
     Label& label = Add(canvas, {40, 30}).Owner().Add<Label>();
     label.text = "Far too long";
