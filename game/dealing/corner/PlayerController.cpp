@@ -130,21 +130,22 @@ void PlayerController::NoticeHit() {
     if (talk && talk->IsWith(Owner())) talk->TurnAway();
 }
 
-// Number keys answer people. Somebody comes up to him, or a talk has just ended: he means the answer, and no weapon. The same
-// holds for the first key after he has hired somebody, unless he has moved: he may not have noticed that he no longer works
-// here.
+// Number keys answer people. Somebody comes up to him, or a talk has just ended: he means the answer, and no weapon. One answer
+// too many is forgiven for longer. After he has hired somebody, it is until he moves: he may not have noticed that he no longer
+// works here.
 bool PlayerController::MeansAnswer() {
-    constexpr float Near = 4, Step = 0.3f;  // m
-    constexpr double Moment = 1;            // s
+    constexpr float Near = 4, Step = 0.3f;    // m
+    constexpr double Moment = 1, ForOne = 3;  // s
     if (IsFighting()) return false;
+    const double sinceTalk = GetStage().Time.Now().Elapsed - talkedAt_;
+    const bool isFirst = std::exchange(isTalkFresh_, false);
     const std::optional<Vec3> relievedAt = std::exchange(relievedAt_, std::nullopt);
     if (relievedAt && Distance(*relievedAt, Owner().Position()) < Step) return true;
     const auto comesToHim = [this](const NPCStateMachine* person) {
         return person->currentState == NPCStateMachine::NPCState::ApproachGoal && !person->IsDead() &&
                person->goal == &Owner() && Distance(person->Owner().Position(), Owner().Position()) < Near;
     };
-    return GetStage().Time.Now().Elapsed < talkedAt_ + Moment ||
-           std::ranges::any_of(GetStage().FindAll<NPCStateMachine>(), comesToHim);
+    return sinceTalk < (isFirst ? ForOne : Moment) || std::ranges::any_of(GetStage().FindAll<NPCStateMachine>(), comesToHim);
 }
 
 bool PlayerController::IsMine() const { return Ref(Owner().Get<RoomView>())->IsMine(); }
@@ -396,6 +397,7 @@ void PlayerController::OnConversationEnd(SceneObject& other) {
     if (!IsMine()) return;
     heard_ = other;
     talkedAt_ = GetStage().Time.Now().Elapsed;
+    isTalkFresh_ = true;
     EnableInput();
     const auto* supplier = other.Get<SupplierGlobalController>();
     if (supplier && Dialogue::GetBool("getDrugs")) {

@@ -130,6 +130,7 @@ private:
     std::vector<Ref<const SceneObject>> corners_;  // at which something was sold
     double changedAt_ = -1000;                     // s; when he took or left a corner
     double foughtAt_ = -1000, talkedAt_ = -1000;
+    bool isTalkFresh_ = false;        // he has pressed no number since
     std::optional<Vec3> relievedAt_;  // where he stood when somebody took over his corner, until he presses a number
 };
 

@@ -459,10 +459,9 @@ TEST(Street, DrawsNoWeaponByAKeyThatWasMeantAsAnAnswer) {
     };
     ASSERT_TRUE(street.RunUntil(20, [&] { return ann.Do(IsAsked); }));
     ann.Do([] { Ref(DialogueManager::Instance->Get())->Stop(); });
-    street.Run(0.5f);
+    street.Run(1.5f);
     EXPECT_FALSE(draws());
-    street.Run(1);
-    EXPECT_TRUE(draws());
+    EXPECT_TRUE(draws()) << "who presses again means the pistol";
 }
 
 TEST(Street, TellsAllWhoComesWhoHasShotWhomAndWhoLeaves) {
