@@ -102,6 +102,8 @@ void BSystem::ShowModel(PlaceableSO* kind) {
     if (!kind || !kind->modelPrefab) return;
     SceneObject& model = GetStage().Copy(*kind->modelPrefab, preview.Get());
     for (Collider* collider : model.GetAllInChildren<Collider>(/*includeInactive=*/true)) collider->SetEnabled(false);
+    for (MeshRenderer* part : model.GetAllInChildren<MeshRenderer>(/*includeInactive=*/true))
+        part->tint = {1, 1, 1, 1};  // or the preview of a painted thing could not turn red
 }
 
 // Where it can't stand it is red, so that its owner sees what is in the way.
