@@ -798,6 +798,29 @@ TEST_F(Editing, AStreetThatIsDeletedBetweenTwoStopsLeavesAGap) {
     EXPECT_EQ(openEnds(), 2);
 }
 
+TEST_F(Editing, AStreetThatIsDeletedBetweenTwoJunctionsCanBeDrawnBack) {
+    Open("Mine/New");
+    Show({0, 0, 0}, 400);
+    Draw({{-140, 0, 0}, {140, 0, 0}});
+    for (const float x : {-60.0f, 60.0f}) Draw({{x, 0, 0}, {x, 0, 90}});
+    const auto expectJunctionsOf = [&](size_t arms) {
+        for (const float x : {-60.0f, 60.0f}) {
+            Click({x, 0, 0});
+            const std::vector<TrafficNode*> found = Picked<RoadSegmentCreator>().Arms();
+            EXPECT_EQ(found.size(), arms);
+            for (const TrafficNode* arm : found) EXPECT_TRUE(NeighbourOf(*arm)) << arm->Name();
+            Do("press Escape");
+        }
+    };
+    Click({20, 0, 2});
+    Do("press Delete");
+    expectJunctionsOf(2);
+    Draw({{-60, 0, 0}, {60, 0, 0}});
+    expectJunctionsOf(3);
+    Click({20, 0, 2});
+    for (const Vec3& point : Picked<Path>().WaypointPositions()) EXPECT_NEAR(point.z, 2, 0.1) << "it is no straight street";
+}
+
 TEST_F(Editing, StreetsThatMeetAtAFlatAngleAreNamed) {
     for (const float z : {75.0f, 130.0f}) {
         Open("Mine/New");

@@ -51,7 +51,10 @@ TrafficNode* Branch::FreeArm(const Vec3& towards) const {
 TrafficNode* Branch::ArmTowards(const Vec3& towards) const {
     if (!road_) return nullptr;
     if (TrafficNode* free = FreeArm(towards)) return free;
-    const bool isJunction = road_->Arms().size() > 2, isMadeByHand = road_->IsCustom(/*includeStraight=*/false);
+    // What two streets left of a junction is one, too.
+    const std::vector<TrafficNode*> arms = road_->Arms();
+    const bool isJunction = arms.size() > 2 || std::ranges::all_of(arms, &TrafficNode::goesWithStreet);
+    const bool isMadeByHand = road_->IsCustom(/*includeStraight=*/false);
     if ((isJunction || !isMadeByHand) && !road_->HasParkingPlaces()) {
         TrafficNode* arm = road_->AddArm(towards);
         if (arm) arm->goesWithStreet = isJunction;  // what was a bend has lanes of its own now, and needs a free arm

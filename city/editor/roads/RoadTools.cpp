@@ -704,13 +704,8 @@ void RoadTools::DeletePedestrianNode(PedestrianNode& node) {
     else Footpaths().Delete(node);
 }
 
-// Whoever deletes a piece of a drawn street wants a gap there. Two junctions see each other again, as before it was drawn.
+// Whoever deletes a drawn street wants a gap there.
 static void KeepGap(const std::vector<Ref<TrafficNode>>& neighbours) {
-    const auto isOfStreet = [](const Ref<TrafficNode>& node) {
-        const RoadSegmentCreator* creator = node ? CreatorOf(*node) : nullptr;
-        return creator && creator->drawnStreet.CustomPath();
-    };
-    if (std::ranges::none_of(neighbours, isOfStreet)) return;
     for (const Ref<TrafficNode>& node : neighbours) {
         if (!node) continue;
         node->hasLostStreet = true;

@@ -46,9 +46,9 @@ TrafficNode* RoadSegmentCreator::AddArm(const std::optional<Vec3>& towards) {
     return arm;
 }
 
-// The yaw of its middle, in degrees.
+// The yaw of its middle, in degrees. Where there is more room than an arm needs, it looks where it is wanted.
 float RoadSegmentCreator::FindGap(const std::vector<TrafficNode*>& arms, const std::optional<Vec3>& towards) const {
-    constexpr float Narrowest = 80;  // degrees, for an arm with a kerb on either side
+    constexpr float Narrowest = 80, Enough = 90;  // degrees: for an arm with a kerb on either side; beside it
     const float wanted = towards ? YawOf(*towards - Owner().Position()) : 0;
     std::vector<float> yaws;
     for (const TrafficNode* arm : arms) yaws.push_back(YawOf(arm->Owner().Forward()));
@@ -56,7 +56,8 @@ float RoadSegmentCreator::FindGap(const std::vector<TrafficNode*>& arms, const s
     float widest = 0, middle = 0;
     for (size_t i = 0; i < yaws.size(); ++i) {
         const float gap = (i + 1 < yaws.size() ? yaws[i + 1] : yaws.front() + 360) - yaws[i];
-        if (towards && gap > Narrowest && std::fmod(wanted - yaws[i] + 720, 360.0f) < gap) return yaws[i] + gap / 2;
+        const float aside = std::fmod(wanted - yaws[i] + 720, 360.0f), least = std::min(gap / 2, Enough);
+        if (towards && gap > Narrowest && aside < gap) return yaws[i] + std::clamp(aside, least, gap - least);
         if (gap <= widest + 1) continue;  // of gaps that are alike the first one wins
         widest = gap;
         middle = yaws[i] + gap / 2;

@@ -704,14 +704,16 @@ void RemoveArm(TrafficNode& arm, RoadSegmentPlacer& placer) {
     if (!junction || junction->HasParkingPlaces()) return;
     std::vector<TrafficNode*> others = junction->Arms();
     std::erase(others, &arm);
-    if (others.size() > 2) {
+    const auto removeOnlyArm = [&] {
         junction->DestroyNode(arm);
-        return junction->RebuildJunction();
-    }
+        junction->RebuildJunction();
+    };
+    if (others.size() > 2) return removeOnlyArm();
     if (!std::ranges::all_of(others, &TrafficNode::goesWithStreet)) return;
-    if (std::erase_if(others, [](const TrafficNode* other) { return !NeighbourOf(*other); }) > 0)
+    if (std::erase_if(others, [](const TrafficNode* other) { return !NeighbourOf(*other); }) > 0 || others.size() < 2)
         return placer.DestroySegment(*junction->Owner().Get<RoadSegment>());
-    if (others.size() < 2 || !IsOneStreet(*others[0], *others[1], arm) || !OpenRing(*others[0], *others[1])) return;
+    if (!IsOneStreet(*others[0], *others[1], arm)) return removeOnlyArm();  // it is a corner now
+    if (!OpenRing(*others[0], *others[1])) return;
     TrafficNode *end = NeighbourOf(*others[0]), *next = NeighbourOf(*others[1]);
     if (!DrawnStreetOf(*end)) std::swap(end, next);
     if (DrawnStreetOf(*end) || AreInLine(*end, *next)) LeadThrough(*junction, *end, *next, placer);
