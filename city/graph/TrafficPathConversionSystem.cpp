@@ -39,6 +39,7 @@ public:
         for (const PathTempSettingsData* path : sources_)
             if (path->Path.PathConnectionType == PathConnectionType::PathPoint) Join(*path);
         FindBays(paths_);
+        FindOncomingLanes(paths_);
         std::vector<bool> isExit;
         for (const PathTempSettingsData* path : sources_) isExit.push_back(IsExit(*path));
         if (!FindLostWays(paths_, isExit)) {

@@ -5,6 +5,7 @@
 #include "engine/base/Flags.h"
 
 #include <algorithm>
+#include <array>
 #include <limits>
 
 // A traffic car, as data. Its tags are on it from its template on and are only switched: a request is switched on by who
@@ -327,6 +328,15 @@ struct TrafficChangeLaneRequestedPositionComponent {
     int TargetPathKey = 0;
     int TargetPathNodeIndex = 0;
     Entity TargetSourceLaneEntity;
+};
+// On a car that drives round one that somebody has left in its lane. It counts as changing lanes until it is back.
+struct TrafficWayRoundComponent {
+    static constexpr int Legs = 4;
+    std::array<Vec3, Legs + 1> Points;  // that it drives to, and one beyond
+    int Next = 0;
+    Entity Left;               // the car that it drives round
+    int Lane = -1;             // where that stands
+    float Begin = 0, End = 0;  // of the stretch that it needs, in metres from the start of its path
 };
 
 // --- at nodes that ask for more than driving on ---

@@ -44,6 +44,8 @@ struct TrafficChangeLaneSystem;
 struct TrafficChangeLaneTargetSystem;
 struct TrafficChangeLaneReachSystem;
 struct TrafficWaitForChangeLaneEventSystem;
+struct TrafficWayRoundSystem;
+struct TrafficWayRoundTargetSystem;
 struct TrafficAvoidanceSystem;
 struct TrafficSpawnerSystem;
 struct CarStoppingEngineSystem;
@@ -132,6 +134,8 @@ constexpr Row trafficSystems[] = {
     Row::Always<TrafficLightStateSystem>(),
     Row::Always<TrafficLightRequestSystem>(),
     Row::When<TrafficChangeLaneSystem>([](auto& on) { return on.Settings.changeLaneSupport; }),
+    Row::When<TrafficWayRoundSystem>([](auto& on) { return on.Settings.changeLaneSupport; }),
+    Row::When<TrafficWayRoundTargetSystem>([](auto& on) { return on.Settings.changeLaneSupport; }),
     Row::When<TrafficChangeLaneTargetSystem>([](auto& on) { return on.ChangeLaneOnOrder(); }),
     Row::When<TrafficChangeLaneReachSystem>([](auto& on) { return on.ChangeLaneOnOrder(); }),
     Row::When<TrafficWaitForChangeLaneEventSystem>([](auto& on) { return on.ChangeLaneOnOrder(); }),

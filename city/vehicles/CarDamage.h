@@ -11,6 +11,7 @@ namespace city {
 
 class VFXFactory;
 
+constexpr float BurningSeconds = 10;      // of a wreck
 constexpr float ExplosionFrightens = 45;  // metres: also whoever waits across a crossing
 constexpr float BlastReach = 6;           // metres from the middle line of a car that bursts, beyond which nobody is hurt
 // How far one should be from a car that is about to burst: people go there by themselves, and the player is told to.

@@ -18,8 +18,12 @@ namespace {
 class WayAhead {
 public:
     WayAhead(const PathGraph& graph, const TrafficPathComponent& path, const TrafficDestinationComponent& to,
-             const TrafficChangeLaneComponent* lane = nullptr) {
+             const TrafficChangeLaneComponent* lane = nullptr, const TrafficWayRoundComponent* round = nullptr) {
         if (!graph.Exist(path.CurrentGlobalPathIndex)) return;
+        if (round && path.DestinationWayPoint == round->Points[round->Next]) {
+            round_ = std::span(round->Points).subspan(round->Next);
+            return;
+        }
         if (lane && path.DestinationWayPoint == lane->Destination && graph.Exist(lane->TargetPathGlobalIndex)) {
             entry_.Position = lane->Destination;
             own_ = std::span(&entry_, 1);
@@ -37,11 +41,15 @@ public:
 
     WayAhead(const WayAhead&) = delete;
 
-    size_t Count() const { return own_.size() + next_.size(); }  // 0: the car heads for a point beside its path
-    const Vec3& operator[](size_t i) const { return (i < own_.size() ? own_[i] : next_[i - own_.size()]).Position; }
+    size_t Count() const { return round_.size() + own_.size() + next_.size(); }  // 0: the car heads for a point beside its path
+    const Vec3& operator[](size_t i) const {
+        if (!round_.empty()) return round_[i];
+        return (i < own_.size() ? own_[i] : next_[i - own_.size()]).Position;
+    }
     const Vec3& PassedOr(const Vec3& other) const { return passed_ ? passed_->Position : other; }
 
 private:
+    std::span<const Vec3> round_;  // a car that stands in the lane
     std::span<const RouteNodeData> own_, next_;
     const RouteNodeData* passed_ = nullptr;
     RouteNodeData entry_;  // into the other lane
@@ -127,7 +135,7 @@ struct DrivenCars {
 }  // namespace
 
 std::optional<float> SprungDriving::SteeringAngle(const PathGraph& graph, const Car& car, float frameSeconds) {
-    const WayAhead way(graph, car.Path, car.To, car.Lane);
+    const WayAhead way(graph, car.Path, car.To, car.Lane, car.Round);
     if (way.Count() == 0) return std::nullopt;
     const auto [share, leastLook] = PursuitOn(graph.GetPathData(car.Path.CurrentGlobalPathIndex), car.IsHull);
     float lead = std::max(share * car.Length - car.Steering.RearAxle, 0.0f);
@@ -164,7 +172,7 @@ struct TrafficVehicleCustomInputSystem : System {
     DrivenCars<VehicleInputReader, const LocalTransform, const TrafficPathComponent, const TrafficDestinationComponent,
                const SpeedComponent, const TrafficMovementComponent, const CustomSteeringData, const BoundsComponent,
                Maybe<const SceneAdapterComponent>, Maybe<const TrafficChangeLaneComponent>,
-               Maybe<const TrafficChangingLaneEventTag>, On<CarEngineStartedTag>>
+               Maybe<const TrafficChangingLaneEventTag>, Maybe<const TrafficWayRoundComponent>, On<CarEngineStartedTag>>
         cars_;
     Singleton<PathGraph> graph_;
     Setting<TrafficSettingsConfigBlobReference> config_;
@@ -179,13 +187,16 @@ struct TrafficVehicleCustomInputSystem : System {
                            const TrafficDestinationComponent& to, const SpeedComponent& speed,
                            const TrafficMovementComponent& movement, const CustomSteeringData& car,
                            const BoundsComponent& bounds, const SceneAdapterComponent* hull,
-                           const TrafficChangeLaneComponent* lane, const TrafficChangingLaneEventTag* changing) {
+                           const TrafficChangeLaneComponent* lane, const TrafficChangingLaneEventTag* changing,
+                           const TrafficWayRoundComponent* round) {
             const bool isForward = path.PathDirection == PathForwardType::Forward;
             // Of a hull with a controller of its own the wheelbase is not known: it keeps the angle that was planned.
             std::optional<float> own;
             if (car.WheelBase > 0) {
-                own = SprungDriving::SteeringAngle(
-                    graph, {at, path, to, car, bounds.Size.z, speed.Value, hull != nullptr, changing ? lane : nullptr}, frame);
+                own = SprungDriving::SteeringAngle(graph,
+                                                   {at, path, to, car, bounds.Size.z, speed.Value, hull != nullptr,
+                                                    changing ? lane : nullptr, changing ? round : nullptr},
+                                                   frame);
             }
             const float angle = own.value_or(movement.DesiredSteeringAngle);
             const float wanted = car.MaxSteeringAngle > 0 ? std::clamp(angle / car.MaxSteeringAngle, -1.0f, 1.0f) : 0;

@@ -18,6 +18,7 @@ struct Car {
     float Speed;
     bool IsHull = false;
     const TrafficChangeLaneComponent* Lane = nullptr;  // null unless it changes lanes
+    const TrafficWayRoundComponent* Round = nullptr;   // null unless it drives round a car
 };
 
 // The angle to which its driver turns the wheels to follow its path. None while it heads for a point beside that.

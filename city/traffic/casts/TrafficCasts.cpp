@@ -83,7 +83,10 @@ Sweep::Sweep(const RaycastConfig& config, const PathGraph& graph, const Caster& 
         driven += way;
         return driven < end && count_ < pieces_.size();
     };
-    if (extend(car.Path.DestinationWayPoint) && car.KeepsToPath) FollowRoute(graph, car.Path, car.To, extend);
+    if (extend(car.Path.DestinationWayPoint)) {
+        if (car.Round) FollowWayRound(*car.Round, extend);
+        else if (car.KeepsToPath) FollowRoute(graph, car.Path, car.To, extend);
+    }
     // What is not known of the way is taken to go straight on.
     if (driven < end && count_ < pieces_.size()) extend(from + direction * (end - driven));
 }

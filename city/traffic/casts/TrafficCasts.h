@@ -35,6 +35,7 @@ struct Caster {
     float Speed, MaxSpeed, BrakePower;
     const Vec3& Size;
     bool KeepsToPath;
+    const TrafficWayRoundComponent* Round;  // null unless it drives round a car
 };
 // A way turns, so it is swept in straight pieces. A line to the next waypoint would lead a long bus in a bend into the lane
 // beside its own.
@@ -61,10 +62,11 @@ private:
 void Note(const RaycastConfig& config, TrafficRaycastObstacleComponent& found, std::optional<float> distance, Entity hit = {});
 
 // The cars whose cast is due. Visiting them serves their requests.
-class DueCars : Query<Touch<TrafficRaycastTag>, TrafficRaycastObstacleComponent, const LocalTransform,
-                      const TrafficPathComponent, const TrafficDestinationComponent, const SpeedComponent,
-                      const TrafficSettingsComponent, const BoundsComponent, Maybe<const TrafficBackwardMovementTag>,
-                      Maybe<const TrafficChangingLaneEventTag>, On<TrafficRaycastTag, TrafficTag, HasDriverTag>> {
+class DueCars
+    : Query<Touch<TrafficRaycastTag>, TrafficRaycastObstacleComponent, const LocalTransform, const TrafficPathComponent,
+            const TrafficDestinationComponent, const SpeedComponent, const TrafficSettingsComponent, const BoundsComponent,
+            Maybe<const TrafficBackwardMovementTag>, Maybe<const TrafficChangingLaneEventTag>,
+            Maybe<const TrafficWayRoundComponent>, On<TrafficRaycastTag, TrafficTag, HasDriverTag>> {
 public:
     DueCars() : Query(Required) {}
 
@@ -73,9 +75,10 @@ public:
         Parallel([&](Step step, Touch<TrafficRaycastTag> due, TrafficRaycastObstacleComponent& found, const LocalTransform& at,
                      const TrafficPathComponent& path, const TrafficDestinationComponent& to, const SpeedComponent& speed,
                      const TrafficSettingsComponent& settings, const BoundsComponent& bounds,
-                     const TrafficBackwardMovementTag* backward, const TrafficChangingLaneEventTag* changesLane) {
+                     const TrafficBackwardMovementTag* backward, const TrafficChangingLaneEventTag* changesLane,
+                     const TrafficWayRoundComponent* round) {
             visit(step, Caster{found, at, path, to, speed.Value, settings.MaxSpeed, settings.BrakePower, bounds.Size,
-                               KeepsToPath(at, path, backward, changesLane)});
+                               KeepsToPath(at, path, backward, changesLane), changesLane ? round : nullptr});
             due.Switch(false);
         });
     }

@@ -12,6 +12,16 @@ struct TrafficLightRequestSystem;
 
 using namespace TrafficCasts;
 
+// Whether the car could pass somebody who stands ahead, on a lane beside its own. Somebody has left that there, or may yet get
+// out, and then it is too late to keep more room. Long ones only use the oncoming lane.
+static bool MayTurnOut(const EntityManager& entities, const PathGraph& graph, const TrafficChangeLaneConfig& config,
+                       Entity self, const Caster& car) {
+    const int path = car.Path.CurrentGlobalPathIndex;
+    const bool mayChangeLane = car.Size.z <= config.MaxLength;
+    return !entities.IsOn<TrafficChangingLaneEventTag>(self) && graph.Exist(path) &&
+           (mayChangeLane || graph.GetPathData(path).OncomingLane >= 0) && TrafficChangeLaneUtils::HasLaneBeside(graph, path);
+}
+
 // Casts among the bodies of entities. Only the nearest hit is looked at: what lies behind another car is that one's business.
 struct TrafficRaycastObstacleSystem : System {
     DueCars cars_;
@@ -46,14 +56,9 @@ struct TrafficRaycastObstacleSystem : System {
         if (entities.IsOn<TrafficChangingLaneEventTag>(car) && entities.IsOn<TrafficChangingLaneEventTag>(hit)) return false;
         return common_->RaycastAlways() || IsCustomTarget(entities, hit, features_->AvoidanceSupport);
     }
-    // Whether the car would pass the other one, on a lane beside its own. Somebody has left that there, or may yet get out,
-    // and then it is too late to keep more room. Long ones never do.
     bool MayTurnOut(Entity self, const Caster& car, Entity hit) const {
-        const EntityManager& entities = Entities();
-        const int path = car.Path.CurrentGlobalPathIndex;
-        return laneChange_ && car.Size.z <= laneChange_->MaxLength && entities.Has<TrafficCustomRaycastTargetTag>(hit) &&
-               !entities.IsOn<TrafficChangingLaneEventTag>(self) && graph_->Exist(path) &&
-               !TrafficChangeLaneUtils::GetLanesBeside(*graph_, path).empty();
+        return laneChange_ && Entities().Has<TrafficCustomRaycastTargetTag>(hit) &&
+               city::MayTurnOut(Entities(), *graph_, *laneChange_, self, car);
     }
 };
 SYSTEM(TrafficRaycastObstacleSystem).In<RaycastGroup>();
@@ -64,14 +69,22 @@ struct TrafficSceneRaycastObstacleSystem : System {
     Singleton<PathGraph> graph_;
     Setting<RaycastConfigReference> config_;
     Setting<TrafficCommonSettingsConfigBlobReference> common_;
+    MaybeSetting<TrafficChangeLaneConfigReference> laneChange_;
+    Query<const LocalToWorld, const BoundsComponent, On<CarTag, TrafficCustomRaycastTargetTag>, Absent<TrafficTag>> strays_;
     std::vector<std::optional<Sweep>> sweeps_;  // by car
+    std::vector<float> toTurnOut_;              // the same
     std::vector<BoxCast> casts_;                // of all their pieces
 
     void OnUpdate() override {
         const std::vector<Entity> cars = cars_.Snapshot();
         const QueryFilter filter{.Layers = LayersOf(*config_, *common_), .Triggers = false};
         sweeps_.resize(cars.size());
-        cars_.Serve([&](Step at, const Caster& car) { sweeps_[at.Index].emplace(*config_, *graph_, car); });
+        toTurnOut_.resize(cars.size());
+        cars_.Serve([&](Step at, const Caster& car) {
+            sweeps_[at.Index].emplace(*config_, *graph_, car);
+            const bool mayTurnOut = laneChange_ && MayTurnOut(Entities(), *graph_, *laneChange_, at.Self, car);
+            toTurnOut_[at.Index] = mayTurnOut ? RoomToTurnOut : 0;
+        });
         casts_.clear();
         for (const auto& sweep : sweeps_) {
             for (const Sweep::Piece& piece : sweep->Pieces())
@@ -82,11 +95,25 @@ struct TrafficSceneRaycastObstacleSystem : System {
         for (size_t i = 0; i < cars.size(); ++i) {
             std::optional<float> nearest;
             for (const Sweep::Piece& piece : sweeps_[i]->Pieces()) {
-                if (*hit && !nearest) nearest = piece.Start + (*hit)->Distance;
+                if (*hit && !nearest) {
+                    nearest = piece.Start + (*hit)->Distance;
+                    if (toTurnOut_[i] > 0 && IsStray((*hit)->Point)) *nearest -= toTurnOut_[i];
+                }
                 ++hit;
             }
             Note(*config_, Entities().Edit<TrafficRaycastObstacleComponent>(cars[i]), nearest);
         }
+    }
+
+    // Whether a point lies on a car that keeps to no path.
+    bool IsStray(const Vec3& point) {
+        constexpr float Slack = 0.3f;  // its hull may reach out of its bounds
+        bool found = false;
+        strays_.Each([&](const LocalToWorld& at, const BoundsComponent& bounds) {
+            const Vec3 offset = glm::abs(Conjugate(at.Rotation) * (point - at.Position));
+            found |= offset.x < bounds.Size.x / 2 + Slack && offset.z < bounds.Size.z / 2 + Slack;
+        });
+        return found;
     }
 };
 SYSTEM(TrafficSceneRaycastObstacleSystem).In<PreEarlyJobGroup>().After<TrafficLightRequestSystem>();

@@ -243,7 +243,7 @@ SYSTEM(TrafficChangeLaneSystem).In<TrafficSimulationGroup>().After<TrafficObstac
 // Measures how far it is to the point. On the lane that the car leaves, others look for it by its next route node.
 struct TrafficChangeLaneTargetSystem : System {
     Query<TrafficChangeLaneComponent, TrafficDestinationComponent, TrafficPathComponent, const LocalTransform,
-          On<TrafficChangingLaneEventTag>, Absent<TrafficCustomDestinationComponent>>
+          On<TrafficChangingLaneEventTag>, Absent<TrafficCustomDestinationComponent>, Absent<TrafficWayRoundComponent>>
         cars_{Required};
     Singleton<PathGraph> graph_;
     Setting<TrafficChangeLaneConfigReference> config_;
@@ -265,7 +265,7 @@ SYSTEM(TrafficChangeLaneTargetSystem).In<TrafficLateSimulationGroup>();
 struct TrafficChangeLaneReachSystem : System {
     Query<TrafficChangeLaneComponent, TrafficDestinationComponent, TrafficPathComponent, TrafficTargetDirectionComponent,
           SpeedComponent, const LocalTransform, Touch<TrafficChangingLaneEventTag>, Touch<TrafficNextTrafficNodeRequestTag>,
-          On<TrafficChangingLaneEventTag>, Any<TrafficDefaultTag, TrafficPlayerControlTag>>
+          On<TrafficChangingLaneEventTag>, Any<TrafficDefaultTag, TrafficPlayerControlTag>, Absent<TrafficWayRoundComponent>>
         cars_{Required};
     Singleton<PathGraph> graph_;
     Singleton<RuntimePathDataRef> pathNodes_;

@@ -36,6 +36,13 @@ std::span<const int> GetLanesBeside(const PathGraph& graph, int path) {
     return next.size() == 1 ? graph.GetParallelPaths(next.front()) : std::span<const int>();
 }
 
+bool HasLaneBeside(const PathGraph& graph, int path) {
+    const auto hasOncoming = [&](int lane) { return graph.GetPathData(lane).OncomingLane >= 0; };
+    const bool isInCrossing = graph.GetPathData(path).HasOption(PathOptions::EnterOfCrossroad);
+    return !GetLanesBeside(graph, path).empty() || hasOncoming(path) ||
+           (isInCrossing && std::ranges::any_of(graph.GetConnectedPaths(path), hasOncoming));
+}
+
 Vec3 GetPointFarAhead(const PathGraph& graph, int lane, const Vec3& position) {
     constexpr float Ahead = 4, FarAhead = 1000;
     const auto nodes = graph.GetRouteNodes(lane);

@@ -30,6 +30,8 @@ int GetNodeAhead(const PathGraph& graph, int lane, const Vec3& position);
 Vec3 GetPointFarAhead(const PathGraph& graph, int lane, const Vec3& position);
 // The lanes beside the one that a path belongs to, or leads into from a crossing.
 std::span<const int> GetLanesBeside(const PathGraph& graph, int path);
+// Whether there is one on which to get round a car that stands there, be it the oncoming lane.
+bool HasLaneBeside(const PathGraph& graph, int path);
 // Where a car that leaves its lane comes into the other one; the faster it is, the further ahead. None when the other lane
 // ends before.
 std::optional<LanePoint> GetTargetLanePositionAndIndex(const PathGraph& graph, const TrafficChangeLaneConfig& config,

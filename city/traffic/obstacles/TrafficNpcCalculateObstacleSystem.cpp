@@ -171,7 +171,8 @@ float HeldSecondsAfter(const TrafficNpcObstacleComponent& found, float speed, fl
 struct TrafficNpcCalculateObstacleSystem : System {
     Query<TrafficNpcObstacleComponent, const LocalTransform, const BoundsComponent, const SpeedComponent,
           const TrafficSettingsComponent, const TrafficPathComponent, const TrafficDestinationComponent,
-          Maybe<const TrafficBackwardMovementTag>, Maybe<const TrafficChangingLaneEventTag>, On<HasDriverTag>>
+          Maybe<const TrafficBackwardMovementTag>, Maybe<const TrafficChangingLaneEventTag>,
+          Maybe<const TrafficWayRoundComponent>, On<HasDriverTag>>
         cars_{Required};
     Singleton<NpcHashMap> people_;
     MaybeSingleton<PathGraph> graph_;
@@ -193,7 +194,8 @@ struct TrafficNpcCalculateObstacleSystem : System {
                            Entity car, TrafficNpcObstacleComponent& found, const LocalTransform& at,
                            const BoundsComponent& bounds, const SpeedComponent& speed, const TrafficSettingsComponent& settings,
                            const TrafficPathComponent& path, const TrafficDestinationComponent& to,
-                           const TrafficBackwardMovementTag* backward, const TrafficChangingLaneEventTag* changesLane) {
+                           const TrafficBackwardMovementTag* backward, const TrafficChangingLaneEventTag* changesLane,
+                           const TrafficWayRoundComponent* round) {
             const float held = HeldSecondsAfter(found, speed.Value, frame);
             if (held != found.HeldSeconds) found.HeldSeconds = held;
             if (found.Room == EndlessRoom && !turns.Include(car)) return;
@@ -202,9 +204,12 @@ struct TrafficNpcCalculateObstacleSystem : System {
                             braking.Horizon(speed.Value) + std::abs(speed.Value) * SecondsBetweenLooks);
             // A car that turns has the crosswalk before it long before it faces that.
             const auto extend = [&](const Vec3& point) { return outlook.Extend(point); };
-            if (graph && graph->Exist(path.CurrentGlobalPathIndex) && KeepsToPath(at, path, backward, changesLane) &&
-                extend(path.DestinationWayPoint))
+            if (changesLane && round) {
+                if (extend(path.DestinationWayPoint)) FollowWayRound(*round, extend);
+            } else if (graph && graph->Exist(path.CurrentGlobalPathIndex) && KeepsToPath(at, path, backward, changesLane) &&
+                       extend(path.DestinationWayPoint)) {
                 FollowRoute(*graph, path, to, extend);
+            }
             outlook.Finish();
             found = outlook.LookAt(people);
             for (const Vec3& danger : dangers_) {

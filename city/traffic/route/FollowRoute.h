@@ -5,6 +5,7 @@
 #include "engine/entities/Transforms.h"
 
 #include <algorithm>
+#include <span>
 
 namespace city {
 
@@ -26,6 +27,12 @@ void FollowRoute(const PathGraph& graph, const TrafficPathComponent& path, const
     if (follow(path.CurrentGlobalPathIndex, path.LocalPathNodeIndex + 1) &&
         to.PathConnectionType == PathConnectionType::TrafficNode)
         follow(to.NextGlobalPathIndex, 1);
+}
+
+// Leads the way of a car that drives round another one on from its next point.
+void FollowWayRound(const TrafficWayRoundComponent& round, auto&& extend) {
+    for (const Vec3& point : std::span(round.Points).subspan(std::min(round.Next + 1, round.Legs)))
+        if (!extend(point)) return;
 }
 
 }  // namespace city

@@ -129,7 +129,7 @@ SYSTEM(TrafficFixedRouteSwitchTargetNodeSystem)
 struct TrafficFixedRouteChangeLaneReachedSystem : System {
     Query<TrafficFixedRouteComponent, TrafficChangeLaneComponent, TrafficDestinationComponent, TrafficPathComponent,
           TrafficTargetDirectionComponent, SpeedComponent, const LocalTransform,
-          On<TrafficFixedRouteTag, TrafficChangingLaneEventTag>>
+          On<TrafficFixedRouteTag, TrafficChangingLaneEventTag>, Absent<TrafficWayRoundComponent>>
         vehicles_{Required};
     Singleton<PathGraph> graph_;
     Singleton<RuntimePathDataRef> pathNodes_;

@@ -19,8 +19,6 @@ struct NavMeshObstacleLoader;
 
 namespace {
 
-constexpr float BurningSeconds = 10;
-
 // False when it has begun before.
 bool Begin(CarStartExplodeComponent& explosion, float now) {
     if (explosion.ExplodeIsEnabled) return false;

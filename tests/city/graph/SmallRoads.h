@@ -66,6 +66,7 @@ public:
         }
         for (int i = 0; i < Count(); ++i) Relate(i, *loaded.PathDataHashMap);
         FindBays(paths_);
+        FindOncomingLanes(paths_);
         entities_.Create(PathGraph(paths_));
         entities_.Create(loaded);
     }

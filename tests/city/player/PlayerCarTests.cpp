@@ -8,6 +8,7 @@
 #include "city/player/CitySettingsInitializer.h"
 #include "city/player/PlayerCarAuthoring.h"
 #include "city/player/PlayerSession.h"
+#include "city/traffic/TrafficFigures.h"
 #include "city/vehicles/CarPaint.h"
 #include "engine/baking/Baking.h"
 #include "engine/base/Log.h"
@@ -626,6 +627,44 @@ TEST(PlayerCars, LeftInOneOfTwoLanesArePassedByWhoeverWaitsBehind) {
                 });
         }
         EXPECT_TRUE(hasPassed);
+    }
+}
+
+// Where there is one lane each way, drivers get round them on the oncoming one, and let each other through.
+TEST(PlayerCars, LeftInTheOnlyLaneArePassedOnTheOncomingOne) {
+    using enum WorldSimulationType;
+    const struct {
+        WorldSimulationType World;
+        float Behind;  // metres behind the crossing
+    } cases[] = {{Pellow, 40}, {HybridScene, 70}};
+    for (const auto& [world, behind] : cases) {
+        SCOPED_TRACE(fmt::format("world {}, {} m", static_cast<int>(world), behind));
+        PlayerSession::Forget();
+        const auto inACar = [](CityPlan&) {
+            Assets::Load<PlayerSpawnDataConfig>("City/OnFoot/NewPlayer")->currentSpawnPlayerType = SpawnPlayerType::Car;
+        };
+        Thief thief(world, inACar, PlayerControllerType::BuiltIn, Vec3(2, 0, behind - 112));
+        EntityManager& entities = thief.Entities();
+        const Vec3 place = entities.Get<LocalToWorld>(thief.Car()).Position;
+        thief.City.Run(10);  // a queue builds up behind him
+        thief.PressE();
+        thief.PutAt(place + Right * 11.0f);
+        std::set<int> waited, passed, oncoming;
+        for (int second = 0; second < 90; ++second) {
+            thief.City.Run(1);
+            Query<const LocalToWorld, On<TrafficTag>>(entities).Each([&](Entity car, const LocalToWorld& at) {
+                const Vec3 way = at.Position - place;
+                if (std::abs(way.x) > 7 || std::abs(way.z) > 30) return;
+                if (at.Forward().z < -0.9f && way.z < 0) oncoming.insert(car.Index);
+                if (at.Forward().z < 0.9f) return;
+                if (way.z < 0) waited.insert(car.Index);
+                else if (waited.contains(car.Index)) passed.insert(car.Index);
+            });
+        }
+        EXPECT_GE(passed.size(), 3u);
+        EXPECT_GE(oncoming.size(), 3u);
+        const TrafficFigures& figures = entities.Single<TrafficFigures>();
+        EXPECT_EQ(figures.Overlaps + figures.RedLightRuns + figures.OffRoad, 0);
     }
 }
 

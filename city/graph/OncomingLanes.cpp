@@ -1,0 +1,34 @@
+#include "city/graph/PathGraph.h"
+
+#include <algorithm>
+
+namespace city {
+
+// Whether cars may use the lane beside such a path to get round somebody.
+static bool IsOnlyLane(const PathBlobData& path) {
+    return path.PathRoadType == PathRoadType::StraightRoad && path.PathConnectionType == PathConnectionType::TrafficNode &&
+           path.BayLane < 0 && path.ParallelPathsIndexes.empty() && !path.HasOption(PathOptions::EnterOfCrossroad) &&
+           !path.HasOption(PathOptions::Rail) && !path.IsClosed();
+}
+
+void FindOncomingLanes(std::span<PathBlobData> paths) {
+    constexpr float Beside = 4.5f;  // metres between the lines of two lanes; with more, a divider lies between them
+    const auto startOf = [&](int path) { return paths[path].RouteNodes.front().Position; };
+    const auto endOf = [&](int path) { return paths[path].RouteNodes.back().Position; };
+    std::vector<int> lanes;
+    for (int path = 0; path < std::ssize(paths); ++path)
+        if (IsOnlyLane(paths[path])) lanes.push_back(path);
+    const auto x = [&](int path) { return startOf(path).x; };
+    std::ranges::sort(lanes, {}, x);
+    for (const int path : lanes) {
+        const auto first = std::ranges::lower_bound(lanes, endOf(path).x - Beside, {}, x);
+        const auto last = std::ranges::upper_bound(lanes, endOf(path).x + Beside, {}, x);
+        const auto found = std::find_if(first, last, [&](int other) {
+            return other != path && Distance(startOf(other), endOf(path)) < Beside &&
+                   Distance(endOf(other), startOf(path)) < Beside;
+        });
+        if (found != last) paths[path].OncomingLane = *found;
+    }
+}
+
+}  // namespace city

@@ -1,0 +1,64 @@
+#pragma once
+
+#include "city/graph/PathGraph.h"
+#include "city/traffic/Components.h"
+
+#include <optional>
+#include <vector>
+
+// In a street with one lane each way, cars drive round one that keeps to no path and stands in their lane: out onto the
+// oncoming lane, past it, and back.
+namespace city {
+
+// The street ahead of a car, up to the next crossing. It may be laid in pieces. Places in it are told in metres from the start
+// of the car's path, and in metres towards the oncoming lane.
+class StreetAhead {
+public:
+    struct Piece {
+        int Path;
+        float Start;
+    };
+    struct Spot {
+        int Path = -1;
+        Vec3 Position, Ahead, Aside;
+        float LaneWidth = 0;  // 0: no oncoming lane lies beside
+    };
+    struct Place {
+        float Along, Aside;
+    };
+
+    // A path that leads over a crossing begins a street, too, if that has only one lane.
+    StreetAhead(const PathGraph& graph, int path);
+
+    bool HasOncomingLane() const { return !pieces_.empty(); }
+    float Begin() const { return begin_; }  // behind the crossing
+    float End() const { return end_; }
+    std::span<const Piece> Pieces() const { return pieces_; }
+    Spot At(float along) const;
+    int OncomingLaneAt(float along) const;  // or the nearest one
+    Place Find(const Vec3& point) const;
+
+private:
+    const PathGraph& graph_;
+    std::vector<Piece> pieces_;
+    float begin_ = 0, end_ = 0;
+};
+
+// What a car covers of a street.
+struct StretchTaken {
+    float From, To;
+    float Right, Left;  // towards the oncoming lane, as far as it reaches to the sides
+};
+StretchTaken FindStretchOf(const StreetAhead& street, const Vec3& position, const Quat& rotation, const Vec3& size);
+
+// How far a car may go before it is too near to get round the other one.
+float FindLastPlaceToTurnOut(const Vec3& size, const StretchTaken& taken);
+
+struct WayRound {
+    decltype(TrafficWayRoundComponent::Points) Points;
+    float Begin = 0, End = 0;  // where it leaves its lane, and where it is back
+};
+// None: the car is too near to turn out, the oncoming lane is too narrow, or the crossing is too near to come back before it.
+std::optional<WayRound> FindWayRound(const StreetAhead& street, const Vec3& car, const Vec3& size, const StretchTaken& taken);
+
+}  // namespace city
