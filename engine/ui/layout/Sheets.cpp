@@ -32,8 +32,10 @@ bool LiesBehind(const Canvas* a, const Canvas* b) {
 
 bool Update(Canvas& canvas) {
     const std::optional<CanvasView> view = IsShown(canvas) ? ViewOf(canvas) : std::nullopt;
-    if (view) canvas.GetSheet().Update(canvas.Owner(), *view);
-    return view.has_value();
+    if (!view) return false;
+    const bool isNew = canvas.GetSheet().Nodes().empty();
+    canvas.GetSheet().Update(canvas.Owner(), *view);
+    return !isNew || ViewOf(canvas);  // see IsMereWords
 }
 
 // With the buttons around them.
