@@ -1187,6 +1187,10 @@ TEST_F(Editing, AStreetThatCannotBeLaidIsNamedOnceAndNotAfterEachChange) {
     }
     Do("press F5");
     EXPECT_TRUE(log.Contains("No street joins"));
+    log.Clear();
+    Open("Mine/New");
+    Do("press F5");
+    EXPECT_TRUE(log.Contains("No street joins")) << "also after the scene was opened again";
 }
 
 TEST_F(Editing, StreetsThatMeetAtAnAngleJoinBothWaysAndAreNamedWithoutRoomForBuses) {

@@ -114,6 +114,8 @@ EditingView& EditingView::Open(Stage& stage, const std::string& path) {
     view.path_ = path;
     view.camera_.emplace(stage.Create("Camera", &view.Owner()));
     view.Load();
+    // As the game does when it loads the scene: what it names is named here, too.
+    for (RoadParent* roads : stage.FindAll<RoadParent>()) roads->ConnectSegments();
     view.camera_->ShowSky(!view.isTemplate_ && !view.edited_->Roots().empty());  // before there is a layout
     view.tools_.emplace(view.Edited(), view.Owner());
     view.tools_->OnNodeSelected.Add([&view](PedestrianNode& node) { view.Pick(&node); });
