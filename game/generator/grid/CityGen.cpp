@@ -82,8 +82,7 @@ COMPONENT(CityGen) {
     field.Order(-100);  // its holders exist before the city is made
 }
 
-// Each time another layout.
-EDIT_ACTION(CityGen, "Draw a layout", [](CityGen& city) {
+EDIT_ACTION(CityGen, "Another layout", [](CityGen& city) {
     ++city.seed;
     city.RandomValues();
 });
