@@ -821,6 +821,20 @@ TEST_F(Editing, AStreetThatIsDeletedBetweenTwoJunctionsCanBeDrawnBack) {
     for (const Vec3& point : Picked<Path>().WaypointPositions()) EXPECT_NEAR(point.z, 2, 0.1) << "it is no straight street";
 }
 
+TEST_F(Editing, ARingStaysWhenThePieceThatClosesItIsDragged) {
+    Open("Mine/New");
+    Show({0, 0, 0}, 520);
+    Do("click \"Draw a street\"");
+    for (const Vec3& corner : {Vec3(-100, 0, -60), Vec3(100, 0, -60), Vec3(100, 0, 60), Vec3(-100, 0, 60), Vec3(-100, 0, -60)})
+        Click(corner);
+    const std::vector<RoadSegmentCreator*> streets = stage->FindAll<RoadSegmentCreator>();
+    ASSERT_EQ(streets.size(), 2);
+    const auto lengthOf = [](const RoadSegmentCreator* street) { return street->drawnStreet.CustomPath()->GetPathLength(); };
+    const Vec3 piece = PlaceOf(*std::ranges::min(streets, {}, lengthOf));
+    Drag(piece, piece + Vec3(0, 0, -40));
+    EXPECT_GT(lengthOf(std::ranges::max(stage->FindAll<RoadSegmentCreator>(), {}, lengthOf)), 400);
+}
+
 TEST_F(Editing, StreetsThatMeetAtAFlatAngleAreNamed) {
     for (const float z : {75.0f, 130.0f}) {
         Open("Mine/New");

@@ -301,7 +301,9 @@ static std::optional<StreetTo> FindStreetTo(TrafficNode& arm, RoadParent& roads)
         return std::nullopt;
     TrafficNode& farEnd = *street->TryToGetNode(street->GetNodeIndex(*end) == 0 ? 1 : 0);
     TrafficNode* next = NeighbourOf(farEnd);
-    return next == &arm ? std::nullopt : std::optional(StreetTo{*street, roads, arm, *end, farEnd, next});
+    // A street that leads round to the same segment would shrink to the short way between that one's arms.
+    if (next && next->Owner().GetInParents<RoadSegment>() == arm.Owner().GetInParents<RoadSegment>()) return std::nullopt;
+    return StreetTo{*street, roads, arm, *end, farEnd, next};
 }
 
 bool IsShortDeadEnd(const RoadSegmentCreator& street) {
