@@ -26,6 +26,7 @@ public:
     Region Grown(float metres) const;  // below 0 it shrinks
     // Gaps narrower than this are filled, and inner corners rounded.
     Region Closed(float metres) const;
+    Region With(const Region& other) const;
     Region And(const Region& other) const;
     Region Without(const Region& other) const;
     Region Within(const Extent& rectangle) const;

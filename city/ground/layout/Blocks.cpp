@@ -46,8 +46,9 @@ struct Lot {
 // stays as it is when another one changes.
 void Divide(const Ring& land, RandomGenerator random, std::vector<Lot>& lots) {
     constexpr float LongestSide = 28.5f;
+    constexpr float Squarish = 0.99f;  // so that millimetres do not turn a square block
     const Footprint frame = Footprint::Around(land);
-    const bool lengthwise = frame.Half.x > frame.Half.y;
+    const bool lengthwise = frame.Half.x > Squarish * frame.Half.y;
     const float length = 2 * (lengthwise ? frame.Half.x : frame.Half.y);
     if (length < LongestSide) {
         lots.push_back({land, random});

@@ -126,6 +126,43 @@ void AddMarkings(const DrawList& shapes, float highest, CityGround& ground) {
     }
 }
 
+// Narrow strips that join two blocks, where two streets pass each other. A strip widens towards the blocks, and ends where they
+// have their usual corners, if they are wide enough for that.
+std::vector<Ring> FindNecks(const Land& land) {
+    constexpr float Widest = 8, Overlap = 0.05f;
+    constexpr float CornerRadii[] = {12, 8, Widest / 2};
+    const auto countPieces = [](const Region& region) {
+        return std::ranges::count_if(region.Rings(), [](const Ring& ring) { return AreaOf(ring) > 0; });
+    };
+    const Region whole = Region::OfLand(land);
+    const auto blocks = countPieces(whole.Grown(-Widest / 2));
+    if (blocks < 2) return {};
+    std::vector<Ring> necks;
+    for (const float radius : CornerRadii) {
+        const Region cores = whole.Grown(-radius);
+        if (countPieces(cores) != blocks) continue;
+        for (const Ring& strip : whole.Without(cores.Grown(radius + Overlap)).Pieces()) {
+            const Region neck = Region::Of(strip).Grown(2 * Overlap);
+            if (countPieces(whole.Without(neck)) > 1) std::ranges::move(neck.Rings(), std::back_inserter(necks));
+        }
+        break;
+    }
+    return necks;
+}
+
+// Blocks are planned apart, so that one stays as it is when another one is drawn at its corner.
+Region PaveNecks(Region streets) {
+    const std::vector<Land> lands = streets.Holes();
+    std::vector<std::vector<Ring>> necks(lands.size());
+    Workers::Shared().Run(static_cast<int>(lands.size()), [&](int number) {
+        const auto i = static_cast<size_t>(number);
+        necks[i] = FindNecks(lands[i]);
+    });
+    std::vector<Ring> all;
+    for (std::vector<Ring>& some : necks) std::ranges::move(some, std::back_inserter(all));
+    return all.empty() ? std::move(streets) : streets.With(Region::Of(all));
+}
+
 }  // namespace
 
 AreaLook LookOf(AreaKind kind) {
@@ -161,7 +198,7 @@ CityGround CityGround::Of(std::span<SceneObject* const> roots, Slopes slopes) {
     AddTracks(shapes, highest, ground.Tracks);
     AddMarkings(shapes, highest, ground);
     ground.Asphalt = Covered(shapes, AsphaltLayer, highest).Closed(NarrowestIsland);
-    ground.Streets = ground.Asphalt.Grown(PavementWidth);
+    ground.Streets = PaveNecks(ground.Asphalt.Grown(PavementWidth));
     return ground;
 }
 

@@ -94,35 +94,37 @@ bool IsLawn(const Land& land, const std::vector<Vec2>& roundabouts) {
 
 Vec2 MiddleOf(const Land& land) { return ExtentOf(land.front()).Middle(); }
 
-// Where houses are high.
-class Downtown {
-public:
-    // What belongs to no block counts for nothing, and all is rounded: few streets that are drawn change houses elsewhere.
-    static Downtown In(const std::vector<Land>& lands) {
-        constexpr float Step = 45, RadiusOfSquare = 0.83f;  // to the corners of a city with streets, by the root of its land
-        float area = 0;
-        Vec2 sum(0);
-        for (const Land& land : lands) {
-            const float share = AreaOf(land.front());
-            area += share;
-            sum += MiddleOf(land) * share;
-        }
-        return {glm::round(sum / std::max(area, 1.0f) / Step) * Step,
-                std::max(1.0f, std::round(std::sqrt(area) * RadiusOfSquare / Step)) * Step};
-    }
-    // 1 in the middle of the city and 0 at its border.
-    float NearnessOf(const Land& land) const { return 1 - std::min(1.0f, LengthOf(MiddleOf(land) - middle_) / radius_); }
+// How near a place is to where houses are high: 1 there, 0 in the suburbs. This and the seed of a block follow from its place
+// alone, so that it stays as it is whatever is drawn or deleted elsewhere. Large cities have several such middles.
+float Centrality(Vec2 place) {
+    constexpr float Radius = 450, Apart = 900;
+    constexpr float Peak = 270, BelowPeak = 0.725f;  // only one block is full of towers, so that small towns have few
+    const float distance = LengthOf(place - glm::round(place / Apart) * Apart);
+    return std::max(0.0f, std::min(1 - distance / Radius, std::max(BelowPeak, 1 - distance / Peak)));
+}
 
-private:
-    Downtown(Vec2 middle, float radius) : middle_(middle), radius_(radius) {}
-    Vec2 middle_;
-    float radius_;
-};
+float DepthIn(const Land& land, Vec2 place) {
+    float depth = INFINITY;
+    for (const Ring& ring : land)
+        for (size_t i = 0; i < ring.size(); ++i) depth = std::min(depth, EdgeOf(ring, i).DistanceTo(place));
+    return IsInside(land, place) ? depth : -depth;
+}
 
-// By its place, so that a block stays as it is when a street is drawn elsewhere.
+// By a cell whose middle lies as deep in the block as any, so that neighbours have their own, and a corner that a new street
+// rounds or sharpens doesn't matter. Along a long block that is the one in its middle.
 uint32_t SeedOf(const Land& land) {
-    constexpr float Cell = 47;  // metres: neighbours have their own, and few changes at a border lead to another one
-    return static_cast<uint32_t>(CellKey(CellOf(AtHeight(MiddleOf(land) + Cell / 2), Cell)));
+    constexpr float Cell = 47, Alike = 3;  // metres
+    const Extent extent = ExtentOf(land.front());
+    const Vec2 first = glm::round(extent.Low / Cell), last = glm::round(extent.High / Cell);
+    std::vector<std::pair<float, Vec2>> cells;  // each with its depth
+    for (float x = first.x; x <= last.x; ++x)
+        for (float y = first.y; y <= last.y; ++y) cells.emplace_back(DepthIn(land, Vec2(x, y) * Cell), Vec2(x, y));
+    const float deepest = std::ranges::max_element(cells, {}, [](const auto& cell) { return cell.first; })->first;
+    std::erase_if(cells, [&](const auto& cell) { return cell.first < deepest - Alike; });
+    const Vec2 chosen = std::ranges::min_element(cells, {}, [&](const auto& cell) {
+                            return LengthOf(cell.second * Cell - extent.Middle());
+                        })->second;
+    return static_cast<uint32_t>(CellKey({static_cast<int>(chosen.x), 0, static_cast<int>(chosen.y)}));
 }
 
 BlockKind DrawKind(float central, RandomGenerator& random) {
@@ -134,11 +136,10 @@ std::vector<PlannedBlock> PlanBlocks(const Region& streets, const FootprintGrid&
                                      const std::vector<Vec2>& roundabouts) {
     const std::vector<Land> lands = streets.Holes();
     ExpectMemoryFor(lands);
-    const Downtown downtown = Downtown::In(lands);
     std::vector<PlannedBlock> blocks(lands.size());
     Workers::Shared().Run(static_cast<int>(blocks.size()), [&](int number) {
         const auto i = static_cast<size_t>(number);
-        const float central = downtown.NearnessOf(lands[i]);
+        const float central = Centrality(MiddleOf(lands[i]));
         RandomGenerator random = RandomGenerator::FromIndex(SeedOf(lands[i]));
         const BlockKind kind = IsLawn(lands[i], roundabouts) ? BlockKind::Lawn : DrawKind(central, random);
         blocks[i] = PlanBlock(lands[i], kind, keptFree, central, random);

@@ -12,6 +12,14 @@ float ReachAlong(const Footprint& footprint, Vec2 direction) {
            std::abs(Dot(footprint.Across(), direction)) * footprint.Half.y;
 }
 
+// One of the four directions of the sides of a rectangle: the same one whichever is given, also when rounding tilts it a little
+// off x or z.
+Vec2 MainDirection(Vec2 side) {
+    constexpr float Tilt = 0.34f;  // it points between 20 degrees to the right of x and 70 to the left
+    for (int i = 0; i < 3 && (side.x < Tilt || side.y < -Tilt); ++i) side = LeftOf(side);
+    return side;
+}
+
 Footprint FootprintAlong(Vec2 along, const Ring& ring) {
     Extent local;
     for (const Vec2 point : ring) local.Include({Dot(point - ring[0], along), Dot(point - ring[0], LeftOf(along))});
@@ -50,7 +58,7 @@ Footprint Footprint::Around(const Ring& ring) {
     for (size_t i = 0; i < ring.size(); ++i) {
         const Edge edge = EdgeOf(ring, i);
         if (edge.Length() < ShortestEdge) continue;
-        const Footprint other = FootprintAlong(edge.Direction(), ring);
+        const Footprint other = FootprintAlong(MainDirection(edge.Direction()), ring);
         if (other.Half.x * other.Half.y < least.Half.x * least.Half.y * Smaller) least = other;
     }
     return least;

@@ -165,6 +165,9 @@ Region Region::Grown(float metres) const {
 
 Region Region::Closed(float metres) const { return inside_->GrownInSteps({metres / 2, -metres / 2}); }
 
+Region Region::With(const Region& other) const {
+    return Inside::Combine(inside_->Rings, ClipperLib::ctUnion, other.inside_->Rings);
+}
 Region Region::And(const Region& other) const {
     return Inside::Combine(inside_->Rings, ClipperLib::ctIntersection, other.inside_->Rings);
 }

@@ -183,6 +183,67 @@ TEST(CityLayout, AStreetThatIsDrawnChangesNothingElsewhere) {
     }
 }
 
+using Streets = std::vector<std::vector<Vec3>>;
+
+CityLayout LayoutOf(const Streets& streets) {
+    LogCapture log;
+    Stage stage(StageMode::Editing);
+    const SceneObject* piece = Assets::LoadTemplate(CityEditorBookmarks::ROAD_SEGMENT_PREFAB_PATH);
+    for (const std::vector<Vec3>& street : streets)
+        stage.Copy(*piece->Get<RoadSegmentCreator>()).drawnStreet.SetCustomPath(street);
+    return CityLayout::Of(stage.ActiveScene().Roots()).value();
+}
+
+// A town of square blocks, whose eastern border lies at x = 50.
+Streets TownOf(int columns, int rows) {
+    constexpr float Block = 100, East = 50;
+    const float west = East - Block * static_cast<float>(columns), north = Block * static_cast<float>(rows);
+    Streets streets;
+    for (float x = west; x <= East; x += Block) streets.push_back({{x, 0, 0}, {x, 0, north}});
+    for (float z = 0; z <= north; z += Block) streets.push_back({{west, 0, z}, {East, 0, z}});
+    return streets;
+}
+
+TEST(CityLayout, ATownKeepsItsHousesWhateverChangesBesideIt) {
+    const Streets block{{{50, 0, 0}, {110, 0, 0}, {110, 0, 100}, {50, 0, 100}}};
+    const struct {
+        const char* What;
+        Streets Before, After;
+    } changes[] = {
+        {"a new block", {}, block},
+        {"a street that is dragged", block, {{{50, 0, 0}, {150, 0, 0}, {130, 0, 100}, {50, 0, 100}}}},
+        {"a corner that becomes a junction", {}, {{{50, 0, 0}, {50, 0, -70}}, {{50, 0, 0}, {120, 0, 0}}}},
+        {"a suburb", {}, {{{50, 0, 0}, {900, 0, 0}, {900, 0, -600}, {400, 0, -600}, {400, 0, 0}}}},
+    };
+    for (const auto& [columns, rows] : {std::pair(1, 1), std::pair(2, 1), std::pair(2, 2), std::pair(4, 3), std::pair(6, 5)}) {
+        for (const auto& [what, before, after] : changes) {
+            SCOPED_TRACE(testing::Message() << what << " beside " << columns * rows << " blocks");
+            const auto layWith = [&](const Streets& more) {
+                Streets streets = TownOf(columns, rows);
+                streets.insert(streets.end(), more.begin(), more.end());
+                return LayoutOf(streets);
+            };
+            const CityLayout old = layWith(before), changed = layWith(after);
+            int compared = 0;
+            for (const BlockLayout& townBlock : old.Blocks) {
+                if (townBlock.Kind == BlockKind::Square || townBlock.Bounds.High.x > 50) continue;
+                ++compared;
+                const auto isAlike = [&](const BlockLayout& other) { return AreAlike(townBlock, other); };
+                EXPECT_TRUE(std::ranges::any_of(changed.Blocks, isAlike)) << At(townBlock.Bounds.Middle());
+            }
+            EXPECT_EQ(compared, columns * rows);
+        }
+    }
+}
+
+TEST(CityLayout, BlocksThatOnlyTouchAtACornerArePlannedApart) {
+    Streets streets = TownOf(1, 1);
+    streets.push_back({{50, 0, 100}, {120, 0, 100}, {120, 0, -18}, {68, 0, -18}, {68, 0, -80}, {-50, 0, -80}, {-50, 0, 0}});
+    const CityLayout layout = LayoutOf(streets);
+    EXPECT_EQ(std::ranges::count_if(layout.Blocks, [](const BlockLayout& block) { return !block.Land.empty(); }), 3);
+    ExpectAreasToCoverThePlane(layout);
+}
+
 TEST(CityLayout, ThereIsNoneForRoadsWithSlopes) {
     LaidCity city({});
     city.Roads.Owner().SetRotation(AngleAxis(3, Right));
