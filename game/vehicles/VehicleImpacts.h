@@ -55,7 +55,6 @@ private:
     void BreakThroughHedges(const engine::QueryBox& swept);
     void ShoveLocalPlayer(const engine::QueryBox& swept) const;
 
-    float untilLeaves_ = 0;                                     // s
     std::vector<Ref<SceneObject>> struck_, touched_;            // people, in the last step and in this one
     engine::RateLimit passersBy_{{.Tries = 5, .Seconds = 10}};  // that count: the server can't see them
     float recentSpeed_ = 0;  // km/h; on the server, so that a driver may brake until it has heard of it

@@ -215,19 +215,11 @@ void VehicleImpacts::KnockOverPosts(const QueryBox& swept) {
 }
 
 void VehicleImpacts::BreakThroughHedges(const QueryBox& swept) {
-    constexpr float Pause = 0.12f;  // s between two clouds of leaves
-    untilLeaves_ -= GetStage().Time.FixedStep;
-    bool isInside = false;
-    for (Collider* each : OverlapBox(swept, {.Layers = Layers::MaskOf("Default"), .Triggers = false, .WorldOf = &Owner()})) {
-        if (!each->Owner().Get<Hedge>()) continue;
-        for (Collider* own : Owner().GetAllInChildren<Collider>(/*includeInactive=*/true)) own->Ignore(*each);
-        isInside = true;
-        if (!isClient() || untilLeaves_ > 0) continue;
-        untilLeaves_ = Pause;
-        ShowAt(GetStage(), hedgeEffect, each->NearestPoint(swept.Center + Up * 0.5f), Up);
+    for (const Vec3& piece : Hedge::Flatten(swept, Owner())) {
+        if (isClient()) ShowAt(GetStage(), hedgeEffect, piece, Up);
+        if (RigidBody* body = Owner().Get<RigidBody>())
+            body->AddForce(-Flat(body->Velocity()) * Hedge::Drag, ForceMode::VelocityChange);
     }
-    RigidBody* body = Owner().Get<RigidBody>();
-    if (isInside && body) body->AddForce(-Flat(body->Velocity()) * Hedge::Drag, ForceMode::Acceleration);
 }
 
 // People don't stop a vehicle, so whoever lives through it is thrown out of its way. Players move themselves.

@@ -1,5 +1,6 @@
 #include "engine/people/Person.h"
 #include "engine/physics/Colliders.h"
+#include "engine/physics/Queries.h"
 #include "engine/scene/Describe.h"
 #include "engine/scene/Layers.h"
 #include "game/combat/Bystander.h"
@@ -124,7 +125,7 @@ TEST_F(Crashes, DoNotHappenInAHedge) {
     world.Run(0.5f);
     ann.Do([] {
         const SceneObject& hedge = *Assets::LoadTemplate("Generated/Blocks/Plots")->FindBelow("Hedge");
-        Car().Place()->Copy(hedge, Car().Owner().Position() + Forward * 5.0f);
+        Car().Place()->Copy(hedge, Car().Owner().Position() + Forward * 5.0f).SetName("Own hedge");
         Car().Owner().Get<RigidBody>()->SetVelocity(Forward * 15.0f);
     });
     world.Run(1.5f);
@@ -132,6 +133,12 @@ TEST_F(Crashes, DoNotHappenInAHedge) {
         EXPECT_GT(Car().Owner().Position().z - Car().Place()->Origin().z, 608);
         EXPECT_LT(Controls().currentSpeed, 45) << "it slows the car down";
         EXPECT_TRUE(Stage::Current().Find("Leaves")) << "one sees them fly";
+        const auto isBlocked = [](float aside) {
+            const Vec3 place = Car().Place()->Find("Own hedge")->Position() + Vec3(aside, 0.5f, 0);
+            return !OverlapSphere(place, 0.2f, {.Layers = Layers::MaskOf("Default"), .WorldOf = &Car().Owner()}).empty();
+        };
+        EXPECT_FALSE(isBlocked(0)) << "it leaves a gap";
+        EXPECT_TRUE(isBlocked(5));
         EXPECT_EQ(*Car().Owner().Get<VehicleHealth>()->currentHealth, VehicleHealth::maxHealth);
     });
 }

@@ -3,7 +3,9 @@
 #include "city/road/PedestrianNode.h"
 #include "engine/base/Log.h"
 #include "engine/physics/Colliders.h"
+#include "engine/physics/Queries.h"
 #include "engine/scene/Layers.h"
+#include "game/generator/Hedge.h"
 #include "game/generator/StreetPost.h"
 #include "game/generator/streets/RoadPiece.h"
 
@@ -139,6 +141,26 @@ TEST(StreetPost, StandsAgainWhenNobodyLooks) {
     for (int frame = 0; frame < 3600; ++frame) stage.Frame();
     EXPECT_LT(Distance(hydrant.Position(), {0, 0.1f, 0}), 0.01f);
     EXPECT_FALSE(hydrant.Get<StreetPost>()->IsDown());
+}
+
+TEST(Hedge, HasAGapWhereACarBrokeThroughUntilNobodyIsThere) {
+    Stage stage;
+    SceneObject& hedge = stage.Copy(*Assets::LoadTemplate("Generated/Blocks/Plots")->FindBelow("Hedge"));
+    hedge.SetPosition(Zero);
+    const auto blocks = [](float x) { return !OverlapSphere({x, 0.5f, 0}, 0.2f).empty(); };
+    const QueryBox car{.Center = Up, .Half = {1, 0.8f, 2}};
+    EXPECT_GE(Hedge::Flatten(car, hedge).size(), 2u);
+    EXPECT_TRUE(Hedge::Flatten(car, hedge).empty());
+    EXPECT_TRUE(!blocks(0) && blocks(-4) && blocks(4));
+
+    SceneObject& player = stage.Create("Player");
+    player.SetLayer(Layers::IndexOf("Player"));
+    player.Add<CapsuleCollider>();
+    for (int frame = 0; frame < 3800; ++frame) stage.Frame();
+    EXPECT_FALSE(blocks(0.8f)) << "he stands in it";
+    Destroy(&player);
+    for (int frame = 0; frame < 200; ++frame) stage.Frame();
+    EXPECT_TRUE(blocks(0.8f));
 }
 
 // It needs no generated city.
