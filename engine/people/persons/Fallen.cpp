@@ -62,8 +62,9 @@ Throw Throw::ByShot(const Vec3& way) {
     return {along * AtFeet, along * AtHead - Up * Down};
 }
 
+// It sweeps him off his feet: whoever flew upright would seem to have lived through it.
 Throw Throw::ByBlast(const Vec3& way) {
-    constexpr float AtFeet = 6, AtHead = 4, Lift = 4.5f;  // m/s
+    constexpr float AtFeet = 11, AtHead = 1, Lift = 4.5f;  // m/s
     const Vec3 away = NormalizedSafe(Flat(way));
     return {away * AtFeet + Up * Lift, away * AtHead + Up * Lift};
 }
