@@ -12,6 +12,7 @@ class SceneCamera;
 
 namespace city {
 
+class ChaserController;
 struct IVehicleInput;
 
 // Also knows how its target moves.
@@ -69,7 +70,7 @@ public:
 
     int ChaseIndex = 0;           // its place in the chase
     bool CanSideChasing = false;  // it is not alone
-    std::vector<Ref<ChasingCarBehaviour>> AllInChase;
+    Ref<ChaserController> Chase;  // that has sent it; none: it hunts alone
     Event<ChasingCarBehaviour&> OutOfTargetRange;
     Event<> CrewLost;
     Event<> Gone;  // back to its pool, as when the player has taken it

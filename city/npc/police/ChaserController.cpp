@@ -286,7 +286,7 @@ void ChaserController::OnCarsChanged() {
     for (const Ref<ChasingCarBehaviour>& car : cars_) {
         if (!car) continue;
         car->CanSideChasing = cars_.size() > 1;
-        car->AllInChase = cars_;
+        car->Chase = *this;
     }
 }
 

@@ -2,6 +2,7 @@
 
 #include "city/core/DefaultWorldUtils.h"
 #include "city/core/HybridEntity.h"
+#include "city/npc/ChaserController.h"
 #include "city/npc/Components.h"
 #include "city/npc/FairFire.h"
 #include "city/npc/Ramming.h"
@@ -263,8 +264,8 @@ bool ChasingCarBehaviour::MustBrake() const {
 bool ChasingCarBehaviour::IsNearEnough() const {
     constexpr float Within = 0.7f;  // metres: the other one may still shove it back a little
     const auto* box = Owner().Get<BoxCollider>();
-    if (!box || distanceToTarget_ > maxDistanceToFollow - Within) return false;
-    return std::ranges::any_of(AllInChase, [&](const Ref<ChasingCarBehaviour>& other) {
+    if (!box || !Chase || distanceToTarget_ > maxDistanceToFollow - Within) return false;
+    return std::ranges::any_of(Chase->Cars(), [&](const Ref<ChasingCarBehaviour>& other) {
         if (!other || other == this || other->distanceToTarget_ > minDistanceToChase) return false;
         const Vec3 way = Conjugate(Owner().Rotation()) * (other->Owner().Position() - Owner().Position());
         return way.z > 0 && way.z < box->Size().z + 1 && std::abs(way.x) < box->Size().x;
