@@ -48,6 +48,12 @@ struct AnimatorMovementComponent {
     float RunningSpeed = 4;  // m/s
     Vec3 Shove{0, 0, 0};     // m/s along the ground, by which a blast throws it; that fades
 };
+// Of one that nobody steers. Where something holds it, it is not to run on the spot.
+struct HeadwayComponent {
+    Vec3 Place{0, 0, 0};  // where it last got on
+    float Seconds = 0;    // for which it has tried to go on since, or rested from that
+    int Rests = 0;        // at that place
+};
 struct NpcCombatStateComponent {
     bool IsShooting = false;     // its animator aims
     float ReducationFactor = 0;  // of its speed meanwhile, by the weapon; 0: none

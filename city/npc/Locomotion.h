@@ -23,4 +23,10 @@ float StrideRate(const AnimatorMovementComponent& gait);
 // Also moves the gait on. The velocity follows from the gait before, so a start takes some steps.
 LocomotionStep Walk(const LocomotionRequest& request, AnimatorMovementComponent& gait);
 
+// Whether somebody who wants to go on should stand for a while, since he hasn't got anywhere. The longer he is held, the
+// calmer.
+bool RestsFromTrying(HeadwayComponent& headway, const Vec3& place, bool wantsToGo, float seconds);
+// Past a post or a person: after a rest he tries one side, and then the other.
+Vec3 AnotherWay(const HeadwayComponent& headway, const Vec3& way);
+
 }  // namespace city

@@ -4,6 +4,8 @@
 #include "city/graph/Components.h"
 #include "city/pedestrians/Configs.h"
 #include "city/vehicles/CarHashMap.h"
+#include "engine/entities/Query.h"
+#include "engine/navigation/Components.h"
 
 #include <vector>
 
@@ -16,8 +18,12 @@ inline Vec2 InputTowards(const Vec3& from, const Vec3& point) {
     const Vec3 way = NormalizedSafe(Flat(point - from));
     return {way.x, way.z};
 }
-// The same for somebody in whose way cars may stand: towards the next corner of the first one.
+// The same for somebody in whose way cars may stand: towards the next corner of the shortest way round them. Zero: he is there,
+// or as near as they let him.
 Vec2 InputRoundCars(const CarGrid& cars, const NavAgentConfig& config, const Vec3& from, const Vec3& point, float radius);
+// Towards the next corner of a planned path. One on which a car stands is left out.
+Vec2 InputAlongPath(const CarGrid& cars, const NavAgentConfig& config, const Vec3& from, const Vec3& corner,
+                    Elements<NavWaypointElement> path, float radius);
 
 // Away from somebody who is nearer than one likes in a fight: the nearer, the longer. Zero: there is room enough.
 Vec3 StepApart(const Vec3& other, const Vec3& place);

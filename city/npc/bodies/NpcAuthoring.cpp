@@ -40,8 +40,8 @@ constexpr int InitialHealth = 4;
 
 // It plans its ways as pedestrians do, with their records and systems.
 void AddNavigation(EntityManager& entities, Entity body) {
-    entities.Add(body, ComponentSet::Of<NpcTargetComponent, NpcNavAgentComponent, NavAgentTag, NavAgentComponent,
-                                        NavAgentSteeringComponent>());
+    entities.Add(body, ComponentSet::Of<NpcTargetComponent, NpcNavAgentComponent, HeadwayComponent, NavAgentTag,
+                                        NavAgentComponent, NavAgentSteeringComponent>());
     AddSwitchedOff<UpdateNavTargetTag, EnabledNavigationTag, AchievedNavTargetTag>(entities, body);
     Navigation::AddPlanComponents(entities, body);
 }

@@ -11,8 +11,8 @@ namespace city {
 // Moves the bodies of characters: those of players and those that choose their own way.
 struct NpcControllerSystem : System {
     LiveBodies<const InputComponent, const NpcStateComponent, const NpcCombatStateComponent, LocalTransform, BodyVelocity,
-               AnimatorMovementComponent, const CircleColliderComponent, Maybe<VelocityComponent>, Maybe<const AliveTag>,
-               On<NpcTag>>
+               AnimatorMovementComponent, const CircleColliderComponent, Maybe<VelocityComponent>, Maybe<HeadwayComponent>,
+               Maybe<const AliveTag>, On<NpcTag>>
         bodies_{Required};
     Singleton<CarHashMap> cars_;
     MaybeSingleton<NpcHashMap> people_;
@@ -25,13 +25,18 @@ struct NpcControllerSystem : System {
         bodies_.Parallel([&, seconds](Entity self, const InputComponent& input, const NpcStateComponent& state,
                                       const NpcCombatStateComponent& combat, LocalTransform& at, BodyVelocity& velocity,
                                       AnimatorMovementComponent& gait, const CircleColliderComponent& collider,
-                                      VelocityComponent* known, const AliveTag* isAlive) {
+                                      VelocityComponent* known, HeadwayComponent* headway, const AliveTag* isAlive) {
             if (!state.IsGrounded) {
                 velocity.Linear = AirborneVelocity(velocity.Linear, state.IsLanded);
             } else {
                 const bool isSlowed = combat.IsShooting && combat.ReducationFactor != 0;
+                const bool rests =
+                    headway && RestsFromTrying(*headway, at.Position, /*wantsToGo=*/input.MovingInput != Vec2(0), seconds);
+                const Vec3 wish(input.MovingInput.x, 0, input.MovingInput.y);
                 const LocomotionStep step = Walk({.Aim = isAlive ? input.ShootDirection : Zero,
-                                                  .Way = isAlive ? Vec3(input.MovingInput.x, 0, input.MovingInput.y) : Zero,
+                                                  .Way = !isAlive || rests ? Zero
+                                                         : headway         ? AnotherWay(*headway, wish)
+                                                                           : wish,
                                                   .Facing = at.Forward(),
                                                   .SpeedFactor = isSlowed ? combat.ReducationFactor : 1,
                                                   .Seconds = seconds},
@@ -39,7 +44,7 @@ struct NpcControllerSystem : System {
                 if (step.Rotation) at.Rotation = *step.Rotation;
                 // Its velocity is set anew in each step, with which it would push along whatever stands there. A player may
                 // push through the band, and run before a car.
-                const bool looksOut = Entities().Has<NpcTargetComponent>(self);
+                const bool looksOut = headway != nullptr;
                 Vec3 way = step.Velocity;
                 if (people_ && looksOut)
                     way = SlideAlongCharacters(*people_->NpcMultiHashMap, self, at.Position, collider.Radius, way, seconds);

@@ -58,6 +58,7 @@ void SetUp(EntityManager& entities, Entity body, SceneObject& character, NpcEnti
             // Its input steers it, and no target or path.
             entities.Remove<NpcTargetComponent>(body);
             entities.Remove<NpcNavAgentComponent>(body);
+            entities.Remove<HeadwayComponent>(body);
             entities.Remove<NavAgentSteeringComponent>(body);
             entities.Remove<NavAgentComponent>(body);
             break;

@@ -34,6 +34,25 @@ float StrideRate(const AnimatorMovementComponent& gait) {
     return Lerp(1, gait.RunningSpeed / SpeedOfClips, std::min(std::abs(gait.CurrentForwardLerp), 1.0f));
 }
 
+bool RestsFromTrying(HeadwayComponent& headway, const Vec3& place, bool wantsToGo, float seconds) {
+    constexpr float Progress = 0.3f;               // metres: people step aside slowly
+    constexpr float Patience = 0.8f, Rest = 1.2f;  // s
+    constexpr int LongestRest = 3;                 // times that
+    if (Distance(Flat(place), Flat(headway.Place)) > Progress) headway = {.Place = place};
+    const bool rests = headway.Seconds > Patience;
+    if (!rests && !wantsToGo) headway.Seconds = 0;
+    else headway.Seconds += seconds;
+    if (headway.Seconds > Patience + Rest * static_cast<float>(std::min(headway.Rests + 1, LongestRest)))
+        headway = {.Place = place, .Rests = headway.Rests + 1};
+    return rests;
+}
+
+Vec3 AnotherWay(const HeadwayComponent& headway, const Vec3& way) {
+    constexpr float Aside = 75;  // degrees
+    if (headway.Rests == 0) return way;
+    return AngleAxis(headway.Rests % 2 == 1 ? Aside : -Aside, Up) * way;
+}
+
 LocomotionStep Walk(const LocomotionRequest& request, AnimatorMovementComponent& gait) {
     const Vec3 aim = Flat(request.Aim), way = Flat(request.Way);
     float side = AngleBetween(aim, way);

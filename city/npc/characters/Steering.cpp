@@ -1,6 +1,5 @@
 #include "city/npc/Steering.h"
 
-#include "city/pedestrians/LocalAvoidance.h"
 #include "city/vehicles/CarFootprint.h"
 
 #include <glm/common.hpp>
@@ -34,52 +33,6 @@ Gap GapTo(const Vec3& place, const Quat& rotation, const Vec3& size, const Vec3&
     return nearest;
 }
 
-// On the shortest way round a car. In each frame it is looked for anew, and who keeps to it finds the same one again.
-Vec3 NextCorner(const CarHashEntityComponent& car, const Vec3& from, const Vec3& to, float radius) {
-    constexpr float Berth = 0.4f, Passed = 0.3f;  // metres
-    const ObstacleSquare body(car, radius);
-    const ObstacleLayout outline(car.Position, car.Rotation, car.BoundsSize * 0.5f, radius + Berth);
-    std::array corners{outline.LeftBottomPoint, outline.LeftTopPoint, outline.RightTopPoint, outline.RightBottomPoint};
-    for (Vec3& corner : corners) corner.y = from.y;
-
-    const auto lengthFrom = [&](int corner, int step) {
-        float length = 0;
-        for (int i = 0; i < 3 && body.FindCrossing(corners[corner], to); ++i) {
-            const int next = (corner + step + 4) % 4;
-            length += Distance(corners[corner], corners[next]);
-            corner = next;
-        }
-        return length + Distance(corners[corner], to);
-    };
-    Vec3 best = to;
-    float shortest = INFINITY;
-    for (int i = 0; i < 4; ++i) {
-        const float distance = Distance(from, corners[i]);
-        if (distance < Passed || body.FindCrossing(from, corners[i])) continue;
-        const float length = distance + std::min(lengthFrom(i, 1), lengthFrom(i, -1));
-        if (length < shortest) shortest = length, best = corners[i];
-    }
-    return best;
-}
-
-// Of a way that begins outside the car, by the slabs of its outline. 1: it does not lead into it.
-float ShareBefore(const CarHashEntityComponent& car, const Vec3& from, const Vec3& to, float radius) {
-    const Quat toCar = Conjugate(car.Rotation);
-    const Vec3 start = toCar * (from - car.Position), way = toCar * (to - from);
-    float enters = 0, leaves = 1;
-    bool isInside = true;
-    for (const int axis : {0, 2}) {
-        const float half = car.BoundsSize[axis] / 2 + radius;
-        isInside &= std::abs(start[axis]) < half;
-        if (way[axis] == 0 && std::abs(start[axis]) >= half) return 1;
-        if (way[axis] == 0) continue;
-        const float one = (-half - start[axis]) / way[axis], other = (half - start[axis]) / way[axis];
-        enters = std::max(enters, std::min(one, other));
-        leaves = std::min(leaves, std::max(one, other));
-    }
-    return isInside || enters > leaves ? 1 : enters;
-}
-
 constexpr float StepAway = 1, LeapAway = 2.5f;  // m/s
 
 // Who stands too near steps away.
@@ -107,27 +60,6 @@ CarHashEntityComponent SweptBy(CarHashEntityComponent car, float seconds) {
     car.Position += car.Rotation * Forward * (way / 2);
     car.BoundsSize.z += std::abs(way);
     return car;
-}
-
-Vec2 InputRoundCars(const CarGrid& cars, const NavAgentConfig& config, const Vec3& from, const Vec3& point, float radius) {
-    constexpr int MostCars = 3;
-    constexpr float Brushing = 0.1f;  // who would only brush past a car slides along it
-    Vec3 aim = point;
-    for (int i = 0; i < MostCars; ++i) {
-        const auto* car = LocalAvoidance::FindBlockingCar(cars, config, from, aim, radius - Brushing);
-        if (!car) break;
-        aim = NextCorner(*car, from, aim, radius - Brushing);
-    }
-    return InputTowards(from, aim);
-}
-
-Vec3 UpToCars(const CarGrid& cars, const Vec3& from, const Vec3& to, float radius) {
-    float share = 1;
-    cars.Near(from, CarReach + Distance(from, to), [&](const CarHashEntityComponent& car) {
-        share = std::min(share, ShareBefore(car, from, to, radius));
-        return false;
-    });
-    return Lerp(from, to, share);
 }
 
 Vec3 SlideAlongCars(const CarGrid& cars, const Vec3& position, float radius, Vec3 velocity, float seconds, float foresight) {

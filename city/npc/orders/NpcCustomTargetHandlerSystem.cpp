@@ -22,7 +22,7 @@ bool IsAt(const Vec3& position, const Vec3& destination) {
 // Walks those who were sent somewhere.
 struct NpcCustomTargetHandlerSystem : System {
     Query<LocalTransform, const CircleColliderComponent, InputComponent, NpcCustomDestinationComponent,
-          const NavAgentSteeringComponent, Touch<UpdateNavTargetTag>, Absent<NpcShouldEnterCarTag>>
+          const NavAgentSteeringComponent, NavWaypointElement, Touch<UpdateNavTargetTag>, Absent<NpcShouldEnterCarTag>>
         sent_{Required};
     Setting<NavAgentConfigReference> config_;
     Singleton<CarHashMap> cars_;
@@ -30,15 +30,17 @@ struct NpcCustomTargetHandlerSystem : System {
     void OnUpdate() override {
         sent_.Parallel([&](LocalTransform& at, const CircleColliderComponent& collider, InputComponent& input,
                            NpcCustomDestinationComponent& order, const NavAgentSteeringComponent& steering,
-                           Touch<UpdateNavTargetTag> request) {
+                           Elements<NavWaypointElement> path, Touch<UpdateNavTargetTag> request) {
             if (order.HasArrived) return;
             const auto walkTo = [&](const Vec3& point) {
                 input.MovingInput = InputRoundCars(*cars_->Cars, *config_, at.Position, point, collider.Radius);
             };
             order.HasArrived = IsAt(at.Position, order.Destination);
             if (order.HasArrived) Stand(order, at, input);
-            else if (steering.HasSteeringTarget()) walkTo(steering.SteeringTargetValue);
-            else if (IsPathDone(at.Position, order.Destination)) walkTo(order.Destination);
+            else if (steering.HasSteeringTarget()) {
+                input.MovingInput =
+                    InputAlongPath(*cars_->Cars, *config_, at.Position, steering.SteeringTargetValue, path, collider.Radius);
+            } else if (IsPathDone(at.Position, order.Destination)) walkTo(order.Destination);
             else input.MovingInput = {}, request.Switch(true);  // until a path is found
         });
     }

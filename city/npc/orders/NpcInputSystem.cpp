@@ -36,7 +36,7 @@ Move NextMove(const NpcTargetComponent& target, const NavAgentComponent& agent, 
 // Lets characters without a player obey their targets.
 struct NpcInputSystem : System {
     Query<const LocalToWorld, const CircleColliderComponent, const NpcTargetComponent, const NavAgentSteeringComponent,
-          InputComponent, NpcNavAgentComponent, NavAgentComponent, Touch<UpdateNavTargetTag>, On<AliveTag>,
+          InputComponent, NpcNavAgentComponent, NavAgentComponent, NavWaypointElement, Touch<UpdateNavTargetTag>, On<AliveTag>,
           Absent<NpcCustomDestinationComponent>, Absent<NpcShouldEnterCarTag>>
         characters_{Required};
     Setting<NavAgentConfigReference> config_;
@@ -47,7 +47,7 @@ struct NpcInputSystem : System {
         characters_.Parallel([&](const LocalToWorld& at, const CircleColliderComponent& collider,
                                  const NpcTargetComponent& target, const NavAgentSteeringComponent& steering,
                                  InputComponent& input, NpcNavAgentComponent& approach, NavAgentComponent& agent,
-                                 Touch<UpdateNavTargetTag> request) {
+                                 Elements<NavWaypointElement> path, Touch<UpdateNavTargetTag> request) {
             switch (NextMove(target, agent, steering, approach.PathCalculated == 1, now, config_->UpdateFrequency)) {
                 case Move::Stand:
                     input.MovingInput = {};
@@ -61,8 +61,9 @@ struct NpcInputSystem : System {
                 case Move::GoOn:
                     break;
                 case Move::Follow:
-                    input.MovingInput =
-                        InputRoundCars(*cars_->Cars, *config_, at.Position, steering.SteeringTargetValue, collider.Radius);
+                    input.MovingInput = InputAlongPath(*cars_->Cars, *config_, at.Position, steering.SteeringTargetValue, path,
+                                                       collider.Radius);
+                    if (input.MovingInput == Vec2(0)) approach.PathCalculated = 0;  // a car stands on the end of the path
                     break;
             }
             const bool shoots = target.HasShootingTarget && target.ShootingTargetDistance < target.ShootingRange;

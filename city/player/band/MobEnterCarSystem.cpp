@@ -8,6 +8,7 @@ namespace city {
 namespace {
 
 constexpr float DistanceToEnterCar = 0.7f;
+constexpr float NearCar = 2.5f;        // from there gets in whom something keeps from its door
 constexpr float NewPathFromSQ = 0.2f;  // a car that has moved less needs no other path
 
 // Beside the car, on the side of who comes. From behind nobody gets near its middle.
@@ -39,16 +40,20 @@ void MobEnterCarSystem::Walk(CommandBuffer& commands, Entity car) {
     const auto* bounds = Entities().TryGet<BoundsComponent>(car);
     const float width = bounds ? bounds->Size.x : 0;
     walking_.Each([&](Entity member, const LocalToWorld& at, const CircleColliderComponent& collider, InputComponent& input,
-                      NavAgentComponent& agent, const NavAgentSteeringComponent& steering) {
+                      NavAgentComponent& agent, const NavAgentSteeringComponent& steering, const HeadwayComponent& headway,
+                      Elements<NavWaypointElement> path) {
         input = {};  // who was shooting has other things to do
         const Vec3 position = at.Position, target = GetCarTargetPosition(place, width, position);
-        if (Length(Flat(target - position)) <= DistanceToEnterCar) return commands.Add<NpcEnterCarTag>(member);
+        const float distance = Length(Flat(target - position));
+        if (distance <= DistanceToEnterCar || (distance <= NearCar && headway.Rests > 0))
+            return commands.Add<NpcEnterCarTag>(member);
         if (DistanceSquared(agent.PathEndPosition, target) >= NewPathFromSQ) {
             agent.PathEndPosition = target;
             commands.Switch<UpdateNavTargetTag>(member, true);
         }
         const Vec3 next = steering.HasSteeringTarget() ? steering.SteeringTargetValue : target;
-        input.MovingInput = InputRoundCars(*cars_->Cars, *config_, position, next, collider.Radius);
+        input.MovingInput = InputAlongPath(*cars_->Cars, *config_, position, next, path, collider.Radius);
+        if (input.MovingInput == Vec2(0) && distance <= NearCar) commands.Add<NpcEnterCarTag>(member);
     });
 }
 

@@ -28,8 +28,8 @@ private:
     Query<On<PlayerTag>, const LocalToWorld> players_;
     Query<Present<PlayerMobNpcComponent>, Any<NpcShouldEnterCarTag, NpcEnterCarTag>> called_{Required};
     Query<const LocalToWorld, const CircleColliderComponent, InputComponent, NavAgentComponent, const NavAgentSteeringComponent,
-          On<NpcShouldEnterCarTag, AliveTag, PlayerMobNpcComponent>, NotOn<UpdateNavTargetTag>, Absent<NpcEnterCarTag>,
-          Absent<NpcCustomDestinationComponent>>
+          const HeadwayComponent, NavWaypointElement, On<NpcShouldEnterCarTag, AliveTag, PlayerMobNpcComponent>,
+          NotOn<UpdateNavTargetTag>, Absent<NpcEnterCarTag>, Absent<NpcCustomDestinationComponent>>
         walking_;
     Query<On<NpcEnterCarTag, PlayerMobNpcComponent, SceneObjectLink>> waiting_;
     Singleton<CarHashMap> cars_;

@@ -126,7 +126,8 @@ private:
     void ChoosePlace(const Lead& lead, const Vec3& position, float radius, PlayerMobNpcComponent& member,
                      NpcTargetComponent& target) const {
         const BandLeader& leader = lead.Leader;
-        const float farthest = member.IsShotFrom ? FarthestInAFight : FarthestPlace;
+        constexpr float Aside = 0.6f;  // metres by which whoever stands makes room for the others, without coming back
+        const float farthest = member.IsShotFrom ? FarthestInAFight : FarthestPlace + (target.HasMovementTarget ? 0 : Aside);
         target.HasMovementTarget = Distance(member.PreviousPlayerPosition, leader.Position) > LeaderStays ||
                                    Length(Flat(position - leader.Position)) > farthest + leader.Radius;
         if (target.HasMovementTarget) {

@@ -1,3 +1,4 @@
+#include "city/npc/Locomotion.h"
 #include "city/npc/Steering.h"
 
 #include <gtest/gtest.h>
@@ -21,6 +22,60 @@ TEST(Steering, LeadsRoundABenchThatStandsRightInTheWay) {
         }
         EXPECT_LT(Distance(place, destination), 0.2f);
         EXPECT_GT(nearest, 0.5f);
+    }
+}
+
+CarHashEntityComponent StandingCar(const Vec3& place, float yaw = 0) {
+    return {.Position = place, .Rotation = AngleAxis(yaw, Up), .BoundsSize{1.8f, 1.4f, 4.6f}};
+}
+
+// Whoever can't get there stands as near as he gets.
+TEST(Steering, LeadsRoundCarsAndEndsBesideOneThatStandsOnTheDestination) {
+    constexpr float Step = 1 / 60.0f, Radius = 0.35f, Speed = 4;
+    const struct {
+        std::string_view Name;
+        std::vector<CarHashEntityComponent> Cars;
+        Vec3 Destination;
+        float Missing;  // metres, at most
+    } cases[] = {
+        {"behind one", {StandingCar({0, 0, 3})}, {0, 0, 7}, 0.2f},
+        {"behind one that stands across", {StandingCar({0, 0, 3}, 80)}, {0, 0, 7}, 0.2f},
+        {"in one", {StandingCar({0, 0, 3})}, {0.3f, 0, 3.5f}, 1.1f},
+        {"between two", {StandingCar({-2, 0, 3}), StandingCar({2, 0, 4})}, {0, 0, 3}, 0.2f},
+        {"beyond a row",
+         {StandingCar({0, 0, 3}, 90), StandingCar({5, 0, 3}, 90), StandingCar({-5, 0, 3}, 90)},
+         {0, 0, 6},
+         0.2f},
+        {"in a car of two that touch", {StandingCar({0, 0, 3}), StandingCar({1.9f, 0, 3})}, {0.9f, 0, 3}, 2.6f},
+    };
+    for (const auto& [name, standing, destination, missing] : cases) {
+        SCOPED_TRACE(name);
+        CarGrid cars;
+        cars.File(standing);
+        Vec3 place(0.1f, 0, -1);
+        Vec2 input(1);
+        for (float time = 0; time < 10 && input != Vec2(0); time += Step) {
+            input = InputRoundCars(cars, {}, place, destination, Radius);
+            place += SlideAlongCars(cars, place, Radius, Vec3(input.x, 0, input.y) * Speed, Step) * Step;
+        }
+        EXPECT_EQ(input, Vec2(0)) << "he runs on the spot";
+        EXPECT_LT(Distance(place, destination), missing);
+    }
+}
+
+TEST(Steering, LetsWhoeverIsHeldStandForMostOfTheTime) {
+    constexpr float Step = 0.02f;
+    HeadwayComponent headway;
+    float runs = 0;
+    for (float time = 0; time < 20; time += Step)
+        if (!RestsFromTrying(headway, Zero, /*wantsToGo=*/true, Step)) runs += Step;
+    EXPECT_LT(runs, 6);
+    EXPECT_GT(runs, 2) << "he never tries again";
+    Vec3 place(0, 0, 0);
+    for (float time = 0; time < 20; time += Step) {
+        place += Forward * Step;
+        if (time > 5) EXPECT_FALSE(RestsFromTrying(headway, place, /*wantsToGo=*/true, Step));
+        else RestsFromTrying(headway, place, /*wantsToGo=*/true, Step);
     }
 }
 
