@@ -47,6 +47,8 @@ struct ActivateRunningScaryStateSystem : BeginSimulationSystemBase {
     Query<On<ScreamSoundTag>> screams_;
     SoundQuery sounds_{SoundType::Tracking};
     Setting<ScaryTriggerConfigReference> config_;
+    MaybeSetting<NavAgentConfigReference> navigation_;
+    MaybeSingleton<CarHashMap> cars_;
     bool saidNoSound_ = false;
 
     void OnUpdate() override {
@@ -136,10 +138,18 @@ struct ActivateRunningScaryStateSystem : BeginSimulationSystemBase {
     bool RunAcross(Entity person, const ImpactTriggerData& impact, const Vec3& position, Entity node,
                    DestinationComponent& destination) {
         const Entity aim = Flight::WayAcross(Entities(), impact, position, node, [&](const Vec3& end) {
-            return LocalAvoidance::MeetsWall(PhysicsWorld::Of(GetWorld()), position, {end});
+            return StandsAtCar(position, end) || LocalAvoidance::MeetsWall(PhysicsWorld::Of(GetWorld()), position, {end});
         });
         if (aim) Aim(person, node, aim, destination);
         return static_cast<bool>(aim);
+    }
+
+    // Whoever stands beside a car runs to a side where it is not.
+    bool StandsAtCar(const Vec3& position, const Vec3& end) const {
+        constexpr float Beside = 1.5f, Radius = 0.3f;  // metres
+        const Vec3 step = position + NormalizedSafe(Flat(end - position)) * Beside;
+        return cars_ && navigation_ &&
+               LocalAvoidance::FindBlockingCar(*cars_->Cars, *navigation_, position, step, Radius) != nullptr;
     }
 
     void Aim(Entity person, Entity from, Entity to, DestinationComponent& destination) {

@@ -5,6 +5,8 @@
 #include "city/pedestrians/AreaTriggerUtils.h"
 #include "city/pedestrians/StateExtensions.h"
 #include "city/pedestrians/walking/NextNode.h"
+#include "city/vehicles/CarFootprint.h"
+#include "city/vehicles/CarHashMap.h"
 #include "engine/entities/Query.h"
 #include "engine/entities/World.h"
 
@@ -129,6 +131,46 @@ Entity ParkingSpawnHelper::Spawn(CommandBuffer& commands, const EntityManager& e
     return pedestrian;
 }
 
+namespace {
+
+// The nearest to which no car is in the way, his own least of all: most drivers get out on the side of the road.
+Entity FindPavement(EntityManager& entities, const Vec3& door) {
+    constexpr float Farthest = 40, Radius = 0.4f;  // metres
+    std::vector<std::pair<float, Entity>> nodes;
+    Query<const NodeSettingsComponent, const LocalToWorld>(entities).Each(
+        [&](Entity one, const NodeSettingsComponent& settings, const LocalToWorld& place) {
+            const float distance = DistanceSquared(place.Position, door);
+            if (settings.NodeType == PedestrianNodeType::Default && distance < Farthest * Farthest)
+                nodes.emplace_back(distance, one);
+        });
+    if (nodes.empty()) return {};
+    std::ranges::stable_sort(nodes, {}, [](const auto& one) { return one.first; });
+    const auto* cars = entities.TrySingle<CarHashMap>();
+    const auto isOpen = [&](const std::pair<float, Entity>& node) {
+        const Vec3 place = entities.Get<const LocalToWorld>(node.second).Position;
+        return !cars || !cars->Cars->Near(door, CarReach, [&](const CarHashEntityComponent& car) {
+            return ObstacleSquare(car, Radius).FindCrossing(door, place).has_value();
+        });
+    };
+    const auto open = std::ranges::find_if(nodes, isOpen);
+    return open != nodes.end() ? open->second : nodes.front().second;
+}
+
+// He does not duck first, as passers-by do.
+void RunAtOnce(CommandBuffer& commands, const EntityManager& entities, Entity driver, const Vec3& danger, float now) {
+    constexpr float Reach = 4, Seconds = 5, LongAgo = 100;
+    const auto* prefab = entities.TrySingle<PedestrianEntityPrefabComponent>();
+    if (!prefab || !entities.Has<ImpactTriggerData>(prefab->PrefabEntity)) return;  // nobody flees
+    commands.Set(driver, ImpactTriggerData{.TriggerPositions{danger},
+                                           .Count = 1,
+                                           .TriggerDistanceSQ = Reach * Reach,
+                                           .StartTime = now - LongAgo,
+                                           .EndTime = now + Seconds});
+    commands.Switch<ProcessScaryRunningTag>(driver, true);
+}
+
+}  // namespace
+
 // He runs to the pavement, away from a danger that is put behind him.
 void ParkingSpawnHelper::PutOutDriver(CommandBuffer& commands, World& world, Entity car) {
     constexpr float StepFromCar = 0.6f, BehindHim = 1;  // metres
@@ -137,17 +179,8 @@ void ParkingSpawnHelper::PutOutDriver(CommandBuffer& commands, World& world, Ent
     const auto* bounds = entities.TryGet<BoundsComponent>(car);
     const float aside = (bounds ? bounds->Extents().x : 1) + StepFromCar;
     const Vec3 door = at.Position - at.Rotation * Right * aside;
-    Entity node;
-    Vec3 pavement = door;
-    float least = INFINITY;
-    Query<const NodeSettingsComponent, const LocalToWorld>(entities).Each(
-        [&](Entity one, const NodeSettingsComponent& settings, const LocalToWorld& place) {
-            const float distance = DistanceSquared(place.Position, door);
-            if (settings.NodeType != PedestrianNodeType::Default || distance >= least) return;
-            least = distance;
-            node = one;
-            pavement = place.Position;
-        });
+    const Entity node = FindPavement(entities, door);
+    const Vec3 pavement = node ? entities.Get<const LocalToWorld>(node).Position : door;
     const Entity driver = Spawn(commands, entities,
                                 {.Seed = GetSeed(static_cast<float>(world.Time().Elapsed), car.Index),
                                  .SpawnPointEntity = node,
@@ -156,7 +189,9 @@ void ParkingSpawnHelper::PutOutDriver(CommandBuffer& commands, World& world, Ent
     commands.Set(driver,
                  DestinationComponent{
                      .Value = pavement, .PreviousDestination = door, .DestinationNode = node, .PreviuosDestinationNode = node});
-    AreaTriggerUtils::CreateScaryTrigger(world, door - NormalizedSafe(Flat(pavement - door)) * BehindHim, {.Distance = 4});
+    const Vec3 danger = door - NormalizedSafe(Flat(pavement - door)) * BehindHim;
+    AreaTriggerUtils::CreateScaryTrigger(world, danger, {.Distance = 4});
+    RunAtOnce(commands, entities, driver, danger, static_cast<float>(world.Time().Elapsed));
 }
 
 LocalTransform TalkPeopleSpawnHelper::GetSpawnPosition(int memberIndex, int groupAngle, const Vec3& center, uint32_t seed) {

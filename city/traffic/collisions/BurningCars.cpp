@@ -13,9 +13,8 @@ struct CarHealthSystem;
 // Nobody waits for a green light in a car whose engine burns: the driver gets out and runs, and the car bursts, as the player's
 // does.
 struct TrafficBurningCarSystem : System {
-    Query<const SpeedComponent, On<TrafficDefaultTag, HasDriverTag, AliveTag, EngineDamageData>, Absent<CarFuseComponent>,
-          Absent<TrainTag>>
-        cars_{Required};
+    Query<const SpeedComponent, On<TrafficDefaultTag, HasDriverTag, AliveTag, EngineDamageData>, Absent<TrainTag>> cars_{
+        Required};
 
     void OnUpdate() override {
         constexpr float Standing = 0.5f;  // m/s
@@ -27,7 +26,7 @@ struct TrafficBurningCarSystem : System {
         for (const Entity car : left) {
             ParkingSpawnHelper::PutOutDriver(commands, GetWorld(), car);
             commands.Remove<HasDriverTag>(car);
-            LightFuse(Entities(), car, Time().Elapsed);
+            if (!Entities().Has<CarFuseComponent>(car)) LightFuse(Entities(), car, Time().Elapsed);
         }
     }
 };

@@ -9,6 +9,7 @@
 #include "city/player/PlayerCarAuthoring.h"
 #include "city/player/PlayerSession.h"
 #include "city/traffic/TrafficFigures.h"
+#include "city/vehicles/CarDamage.h"
 #include "city/vehicles/CarPaint.h"
 #include "engine/baking/Baking.h"
 #include "engine/base/Log.h"
@@ -293,10 +294,14 @@ TEST(PlayerCars, NobodyWaitsInTheTrafficWhileHisEngineBurns) {
         ASSERT_TRUE(car);
         HealthComponent& health = entities.Edit<HealthComponent>(car);
         health.Value = health.MaxValue / 4;
-        for (int second = 0; second < 60 && entities.Has<HasDriverTag>(car); ++second) thief.City.Run(1);
+        for (int frame = 0; frame < 3600 && entities.Has<HasDriverTag>(car); ++frame) thief.City.Frame();
         EXPECT_FALSE(entities.Has<HasDriverTag>(car));
         EXPECT_TRUE(entities.Get<HealthComponent>(car).IsAlive());
-        thief.City.Run(3.1);
+        thief.City.Run(2.9);
+        Query<On<StateComponent, AliveTag>, const LocalTransform>(entities).Each([&](Entity, const LocalTransform& person) {
+            EXPECT_GT(DistanceToBlast(entities, car, person.Position), BlastReach) << "the driver has not got away";
+        });
+        thief.City.Run(0.2);
         EXPECT_FALSE(entities.Get<HealthComponent>(car).IsAlive());
     }
 }
@@ -573,6 +578,33 @@ TEST(PlayerCars, StayWherePeopleWalkAroundThem) {
             Input::Current().Release(way);
         }
         EXPECT_LT(Distance(place(), start), 0.05f);
+    }
+}
+
+// Or beside one another, where the cars leave little room.
+TEST(PlayerCars, NobodyRunsOnTheSpotBesideThem) {
+    for (const auto world : {WorldSimulationType::Pellow, WorldSimulationType::HybridScene}) {
+        SCOPED_TRACE(static_cast<int>(world));
+        PlayerSession::Forget();
+        Thief thief(world, [](CityPlan& plan) {
+            plan.Cars = 60;
+            auto& start = *Assets::Load<PlayerSpawnDataConfig>("City/OnFoot/NewPlayer");
+            start.currentSpawnPlayerType = SpawnPlayerType::Car;
+            start.bandSize = 4;
+        });
+        thief.City.Run(1);
+        thief.GetOut();
+        std::map<int, Vec3> places;
+        std::map<int, float> seconds;
+        for (int second = 0; second < 15; ++second) {
+            thief.City.Run(1);
+            Query<const LocalTransform, const AnimatorMovementComponent, On<PlayerMobNpcComponent, AliveTag>>(thief.Entities())
+                .Each([&](Entity one, const LocalTransform& at, const AnimatorMovementComponent& gait) {
+                    const bool gotOn = Distance(std::exchange(places[one.Index], at.Position), at.Position) > 0.5f;
+                    if (!gotOn && std::abs(gait.CurrentForwardLerp) > 0.25f) seconds[one.Index] += 1;
+                });
+        }
+        for (const auto& [one, count] : seconds) EXPECT_LE(count, 3);
     }
 }
 
