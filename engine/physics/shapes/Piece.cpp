@@ -61,13 +61,6 @@ Gap GapToPlane(const Piece& piece, const btVector3& normal, const btVector3& onP
 
 btVector3 PlaneNormal(const Piece& plane) { return plane.Place.getBasis().getColumn(1); }
 
-// Of the side on which a point lies.
-btVector3 TriangleNormal(const Piece& triangle, const btVector3& towards) {
-    const auto corner = [&](int i) { return triangle.Place * (ToBullet(triangle.Points[i]) * triangle.Scale); };
-    const btVector3 normal = (corner(1) - corner(0)).cross(corner(2) - corner(0)).safeNormalize();
-    return normal.dot(towards - corner(0)) < 0 ? -normal : normal;
-}
-
 // Empty when the cores touch: only EPA could tell more, which takes much longer.
 std::optional<Gap> Separation(const Piece& a, const Piece& b) {
     if (a.What == Kind::Plane && b.What == Kind::Plane) return Gap{Vast};
@@ -171,9 +164,7 @@ Gap OverInnerEdges(const Piece& piece, const Piece& triangle, const Gap& gap) {
         return gap.Distance < -Skin || Overlap(piece, Piece::Ball(gap.OnFirst() + (gap.Normal - normal) * Skin, 0));
     };
     if (GapToPlane(piece, normal, gap.OnSecond).Distance < -Skin && dipsHere()) return gap;
-    const double height = gap.Distance * gap.Normal.dot(normal);
-    const btVector3 core = gap.OnFirst() + gap.Normal * piece.Radius;
-    return {height, normal, core - normal * (piece.Radius + height)};
+    return OnFace(piece, triangle, gap);
 }
 
 }  // namespace
@@ -200,6 +191,12 @@ Volume Piece::Bounds() const {
     return Volume::FromMM(min, max);
 }
 
+btVector3 TriangleNormal(const Piece& triangle, const btVector3& towards) {
+    const auto corner = [&](int i) { return triangle.Place * (ToBullet(triangle.Points[i]) * triangle.Scale); };
+    const btVector3 normal = (corner(1) - corner(0)).cross(corner(2) - corner(0)).safeNormalize();
+    return normal.dot(towards - corner(0)) < 0 ? -normal : normal;
+}
+
 double Piece::InnerRadius() const { return Half[Half.minAxis()] + Radius; }
 
 Gap GapBetween(const Piece& a, const Piece& b) {
@@ -214,6 +211,13 @@ Gap GapBetween(const Piece& a, const Piece& b) {
     const btVector3 away = b.What == Kind::Triangle ? TriangleNormal(b, a.Place.getOrigin()) : btVector3(apart).safeNormalize();
     const Gap near = Separation(a.MovedBy(away * 1e-3), b).value_or(Gap{0, away, Farthest(a, -away)});
     return {-a.Radius - b.Radius, near.Normal, near.OnSecond};
+}
+
+Gap OnFace(const Piece& piece, const Piece& triangle, const Gap& gap) {
+    const btVector3 normal = TriangleNormal(triangle, piece.Place.getOrigin());
+    const double height = gap.Distance * gap.Normal.dot(normal);
+    const btVector3 core = gap.OnFirst() + gap.Normal * piece.Radius;
+    return {height, normal, core - normal * (piece.Radius + height)};
 }
 
 bool Overlap(const Piece& a, const Piece& b) {

@@ -41,6 +41,10 @@ struct Gap {
 };
 
 Gap GapBetween(const Piece& a, const Piece& b);
+// Of the side on which a point lies.
+btVector3 TriangleNormal(const Piece& triangle, const btVector3& towards);
+// What meets a triangle at an edge, as if it rode on its face there.
+Gap OnFace(const Piece& piece, const Piece& triangle, const Gap& gap);
 // Touching is enough.
 bool Overlap(const Piece& a, const Piece& b);
 

@@ -66,6 +66,11 @@ bool SpaceInside::MayTouch(const Fixture& a, const Fixture& b) {
            std::ranges::none_of(a.body_->links_, [&](const Link* link) { return link->Other(*a.body_) == b.body_; });
 }
 
+// What a moving fixture may touch, and cannot move.
+bool SpaceInside::StandsBefore(const Fixture& moving, const Fixture& other) {
+    return (!other.body_ || (!other.body_->IsDynamic() && !other.body_->IsAwake())) && MayTouch(moving, other);
+}
+
 void SpaceInside::Seek(Fixture& seeker, std::vector<Find>& finds) const {
     const auto visit = [&](const btDbvtNode& leaf) {
         Fixture& other = FixtureIn(leaf);
@@ -165,6 +170,19 @@ void SpaceInside::Collide(Pair& pair) const {
                   [&](const Patch& patch) { return patch.Seen != StepNumber || patch.Points->getNumContacts() == 0; });
 }
 
+// Whether a triangle is touched at an edge beyond which the ground goes on. What presses into the foot of a slope would meet
+// each further triangle from below, and take its edge for a wall.
+bool SpaceInside::IsSeam(const Fixture& moving, const Piece& piece, const Piece& triangle, const Gap& gap) const {
+    constexpr double FromFace = 0.5, Beyond = 0.05, Above = 0.3;  // the sine of an angle, and metres
+    const btVector3 face = TriangleNormal(triangle, piece.Place.getOrigin());
+    const btVector3 outwards = gap.Normal - face * gap.Normal.dot(face);
+    if (outwards.length() < FromFace) return false;
+    const btVector3 from = gap.OnSecond + outwards.normalized() * Beyond + face * Above;
+    const Cast ray{{ExactFromBullet(from + Origin)}, FromBullet(-face), static_cast<float>(Above + Beyond)};
+    const auto stands = [&](const Fixture& other) { return StandsBefore(moving, other); };
+    return moving.space_->CastNearest(ray, {moving.settings_.Filter, /*Triggers=*/false, stands}).has_value();
+}
+
 void SpaceInside::CollidePieces(Pair& pair, std::pair<int, int> indexes, const Piece& a, const Piece& b,
                                 const btVector3& travel, double reach) const {
     thread_local std::vector<Gap> gaps;
@@ -173,6 +191,8 @@ void SpaceInside::CollidePieces(Pair& pair, std::pair<int, int> indexes, const P
     const auto collect = [&](const Gap& gap) { gaps.push_back(gap); };
     FindContacts(a, b, reach, collect);
     const btVector3 way = gaps.empty() ? FindContactsAhead(a, b, travel, collect) : AllAxes(0);
+    if (b.What == Piece::Kind::Triangle && !gaps.empty() && IsSeam(*pair.Sides[0], a, b, gaps.front()))
+        gaps = {OnFace(a, b, gaps.front())};
 
     const Body *first = pair.Sides[0]->body_, *second = pair.Sides[1]->body_;
     auto patch = std::ranges::find(pair.Patches, indexes, &Patch::Pieces);

@@ -80,11 +80,13 @@ struct SpaceInside {
     void FindPairs();
     void Seek(Fixture& seeker, std::vector<Find>& finds) const;
     static bool MayTouch(const Fixture& a, const Fixture& b);
+    static bool StandsBefore(const Fixture& moving, const Fixture& other);
     Pair& AddPair(Fixture& a, Fixture& b);
     void RemovePair(Pair& pair);
     void Collide(Pair& pair) const;
     void CollidePieces(Pair& pair, std::pair<int, int> indexes, const Piece& a, const Piece& b, const btVector3& travel,
                        double reach) const;
+    bool IsSeam(const Fixture& moving, const Piece& piece, const Piece& triangle, const Gap& gap) const;
     void NoticeCrossing(Pair& pair) const;
     void ReportTouches();
     void Report(Pair& pair);

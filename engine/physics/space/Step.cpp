@@ -281,9 +281,7 @@ void SpaceInside::Finish(Body& body, double deepest) const {
 // what stands still.
 void SpaceInside::KeepBeforeWalls(const Fixture& fixture, double deepest) const {
     btRigidBody& rigid = *fixture.body_->rigid_;
-    const auto stands = [&](const Fixture& other) {
-        return (!other.body_ || (!other.body_->IsDynamic() && !other.body_->IsAwake())) && MayTouch(fixture, other);
-    };
+    const auto stands = [&](const Fixture& other) { return StandsBefore(fixture, other); };
     const btTransform end = rigid.getWorldTransform();
     ShapeOf(fixture).ForPiecesWithin(Volume::FromCR(end.getOrigin(), Vast), [&](int, const Piece& piece) {
         const btVector3 middle = end.invXform(piece.Place.getOrigin()), from = StartOf(*fixture.body_) * middle;

@@ -156,6 +156,27 @@ TEST_F(Bodies, SlideAlongARoadWhoseSideFallsAway) {
     EXPECT_THAT(bus.Position(), IsNear(Vec3(-1, 1.5f, -5.6f), 0.01f));
 }
 
+// As a car does whose springs give way there: its bumper digs into the ground.
+TEST_F(Bodies, GoStraightOnAtTheFootOfASlope) {
+    for (const float tile : {-30.0f, 30.0f}) {  // the slope begins 6 m before the second one
+        CollisionMesh hill = FloorMesh(60, 20);
+        for (Vec3& corner : hill.Vertices) corner.y = 0.23f * std::max(corner.z + tile + 6, 0.0f);
+        auto& mesh = Put<MeshCollider>({0, 0, tile});
+        mesh.SetMesh(hill);
+        mesh.SetFriction(0);
+    }
+    for (const float speed : {16.0f, 25.0f, 33.0f}) {
+        SCOPED_TRACE(speed);
+        RigidBody& car = Crate({0.4f, 0.8f, -16}, {1.8f, 1.2f, 4.6f});
+        car.SetVelocity(Forward * speed);
+        Run(24 / speed);
+        EXPECT_GT(car.Position().z, 5);
+        EXPECT_NEAR(car.Position().x, 0.4f, 0.1f);
+        EXPECT_GT(Length(car.Velocity()), speed * 0.75f);
+        DestroyNow(&car.Owner());
+    }
+}
+
 TEST_F(Bodies, AnswerForcesByTheirMass) {
     ScenePhysics::SetGravity(Zero);
     const struct {
