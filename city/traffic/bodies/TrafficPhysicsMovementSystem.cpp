@@ -1,5 +1,6 @@
 #include "city/core/CullPhysics.h"
 #include "city/core/Groups.h"
+#include "city/graph/PathGraph.h"
 #include "city/traffic/collisions/TrafficCollisionUtils.h"
 #include "city/vehicles/VehiclePhysics.h"
 #include "engine/entities/System.h"
@@ -20,6 +21,18 @@ void Skid(BodyVelocity& velocity, bool isWreck, float seconds) {
                 slowing = isWreck ? Gravity * GripOfRims(speed) : TrafficCollisionUtils::SkidSlowing(speed);
     velocity.Linear = Shortened(Flat(velocity.Linear), slowing * seconds) + Up * velocity.Linear.y;
     velocity.Angular.y = Shortened(Up * velocity.Angular.y, SpinSlowing * slowing * seconds).y;
+}
+
+// A blow may have carried a car past its waypoint. To get back there, it would turn round in its lane.
+void SkipPassedWaypoints(const PathGraph& graph, const Vec3& place, TrafficPathComponent& path) {
+    const int own = path.CurrentGlobalPathIndex;
+    if (!graph.Exist(own)) return;
+    const int next = graph.GetTargetWaypointIndexByPoint(own, graph.GetClosestPoint(own, place));
+    if (next <= path.LocalPathNodeIndex) return;
+    const std::span<const RouteNodeData> nodes = graph.GetRouteNodes(own);
+    path.LocalPathNodeIndex = next;
+    path.PreviousDestination = nodes[static_cast<size_t>(next - 1)].Position;
+    path.DestinationWayPoint = nodes[static_cast<size_t>(next)].Position;
 }
 
 }  // namespace
@@ -54,6 +67,7 @@ struct TrafficLooseBodySystem : System {
     Cars<Absent<HasDriverTag>, On<AliveTag>> abandoned_;
     Cars<NotOn<AliveTag>> wrecks_;
     Cars<On<HasDriverTag, AliveTag, TrafficSkiddingTag>> skidding_;
+    MaybeSingleton<PathGraph> graph_;
 
     void OnUpdate() override {
         const auto follow = [step = Time().Delta](BodyVelocity& body, SpeedComponent& speed, VelocityComponent& velocity,
@@ -68,8 +82,17 @@ struct TrafficLooseBodySystem : System {
         abandoned_.Each(follow);
         wrecks_.Each(follow);
         skidding_.Each(follow);
-        for (const Entity car : skidding_.Snapshot())
-            if (Entities().Get<VelocityComponent>(car).Value == Zero) Entities().Switch<TrafficSkiddingTag>(car, false);
+        for (const Entity car : skidding_.Snapshot()) {
+            EntityManager& entities = Entities();
+            if (entities.Get<VelocityComponent>(car).Value != Zero) continue;
+            entities.Switch<TrafficSkiddingTag>(car, false);
+            const bool isBesidePath =
+                entities.Has<TrafficCustomDestinationComponent>(car) || entities.IsOn<TrafficChangingLaneEventTag>(car);
+            if (graph_ && !isBesidePath) {
+                SkipPassedWaypoints(*graph_, entities.Get<LocalTransform>(car).Position,
+                                    entities.Edit<TrafficPathComponent>(car));
+            }
+        }
     }
 };
 SYSTEM(TrafficLooseBodySystem).In<TrafficFixedUpdateGroup>().After<TrafficProcessMovementDataSystem>();

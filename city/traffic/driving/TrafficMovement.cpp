@@ -8,6 +8,7 @@ namespace {
 constexpr float FullReverse = -0.9899f;
 constexpr float StraightAngle = 1e-3f;     // radians; wheels that are turned less roll straight on
 constexpr float MinSteeringFactor = 0.2f;  // of the turning speed, however straight the wheels are
+constexpr float TightestBend = 4.5f;       // metres, of a car in view: none turns on the spot, such as after a crash
 
 Vec3 TurnAboutUp(const Vec3& v, float angle) {
     const float cos = std::cos(angle), sin = std::sin(angle);
@@ -27,7 +28,10 @@ Quat TurnInStep(const Car& car, SimplePhysicsSimulationType type, const TrafficM
         const float steering = settings.MaxSteerAngle > 0 ? std::abs(movement.SteeringAngle) / settings.MaxSteerAngle : 0;
         turn *= std::clamp(steering, MinSteeringFactor, 1.0f);
     }
-    return Slerp(car.At.Rotation, LookRotation(movement.TargetDirection * direction), turn * deltaTime);
+    const Quat aim = LookRotation(movement.TargetDirection * direction);
+    if (car.MovedBy != Mover::Body) return Slerp(car.At.Rotation, aim, turn * deltaTime);
+    const float angle = std::acos(std::clamp(Dot(car.At.Forward(), aim * Forward), -1.0f, 1.0f));
+    return Slerp(car.At.Rotation, aim, std::min(turn * deltaTime, Length(rolled) / (TightestBend * std::max(angle, 1e-3f))));
 }
 
 }  // namespace
@@ -78,7 +82,9 @@ void Plan(const Car& car, SimplePhysicsSimulationType type, float deltaTime, Spe
     }
     movement.TargetDirection = NormalizedSafe(way);
     // A car that brakes goes on steering the way it rolls, unless it is to go on forwards: it would turn its back to its aim.
-    const bool backsUp = car.Throttle == 0 && speed.Value < 0 && Dot(movement.TargetDirection, forward) < 0;
+    // One that still rolls forwards, but is to back up, doesn't steer towards the point behind it either.
+    const bool backsUp = (car.Throttle == 0 && speed.Value < 0 && Dot(movement.TargetDirection, forward) < 0) ||
+                         (car.IsToReverse && car.MovedBy == Mover::Body);
     const float direction = backsUp ? -1 : DirectionOf(car.Throttle);
     movement.CurrentMovementDirection = Dot(forward, velocity.Value) > 0 ? 1 : -1;
 

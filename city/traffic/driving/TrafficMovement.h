@@ -35,6 +35,7 @@ struct Car {
     const Vec3& WayPoint;
     float RotationSpeed;  // share of the way to the new heading that is turned in a second
     Mover MovedBy = Mover::Transform;
+    bool IsToReverse = false;  // though it may still roll forwards
 };
 // Plans the next step: sets the movement, the speed and the velocity.
 void Plan(const Car& car, SimplePhysicsSimulationType type, float deltaTime, SpeedComponent& speed, VelocityComponent& velocity,

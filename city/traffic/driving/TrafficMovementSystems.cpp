@@ -71,8 +71,9 @@ struct TrafficProcessMovementDataSystem : System {
                            const PhysicsWorldIndex* body, const TrafficCustomPhysicsTag* sprung,
                            const SceneAdapterComponent* hull, const TrafficSceneMovementDisabled* resting) {
             const auto mover = IsLedByHull(hull, resting) ? TrafficMovement::Mover::Wheels : MoverOf(body, sprung != nullptr);
-            TrafficMovement::Plan({settings, at, input.Throttle, path.DestinationWayPoint, rotation.Value, mover}, type, step,
-                                  speed, velocity, movement);
+            const bool isToReverse = path.PathDirection == PathForwardType::Backward;
+            TrafficMovement::Plan({settings, at, input.Throttle, path.DestinationWayPoint, rotation.Value, mover, isToReverse},
+                                  type, step, speed, velocity, movement);
         });
     }
 };

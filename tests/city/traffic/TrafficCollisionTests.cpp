@@ -87,6 +87,21 @@ TEST(Collisions, WhoIsRammedSkidsAndThenGoesBackToItsLane) {
     }
 }
 
+TEST(Collisions, WhoIsThrownPastAWaypointDrivesOn) {
+    BlindCity city;
+    const int street = city.Roads.Path({{0, 0, 0}, {0, 0, 46}, {0, 0, 500}}, 10);
+    city.Roads.Build();
+    const Entity car = GiveBody(city.Entities, city.Car(street, 40)),
+                 other = GiveBody(city.Entities, city.ParkedCar(street, 30), 9000);
+    for (const Entity one : {car, other}) city.Entities.Edit<LocalTransform>(one).Position.x = 8;
+    city.Entities.Edit<BodyVelocity>(other).Linear = Forward * 25.0f;
+    city.Run(4);
+    const float thrownTo = city.Position(car).z;
+    ASSERT_GT(thrownTo, 56);
+    city.Run(5);
+    EXPECT_GT(city.Position(car).z, thrownTo + 20);
+}
+
 TEST(Collisions, WhoIsHitByThePlayerStandsThreeSeconds) {
     BlindCity city;
     const int street = city.Roads.Path({{0, 0, 0}, {0, 0, 500}}, 10);

@@ -25,11 +25,12 @@ struct MovingCar {
     VelocityComponent Velocity;
     TrafficMovementComponent Movement;
     TrafficMovement::Mover MovedBy = TrafficMovement::Mover::Transform;
+    bool IsToReverse = false;
 
     void Drive(float throttle, const Vec3& to, int steps) {
         for (int i = 0; i < steps; ++i) {
-            TrafficMovement::Plan({Settings, At, throttle, to, 6.4f, MovedBy}, SimplePhysicsSimulationType::CarInput, Step,
-                                  Speed, Velocity, Movement);
+            TrafficMovement::Plan({Settings, At, throttle, to, 6.4f, MovedBy, IsToReverse},
+                                  SimplePhysicsSimulationType::CarInput, Step, Speed, Velocity, Movement);
             At.Position += Movement.LinearVelocity * Step;
             At.Rotation = Movement.CurrentCalculatedRotation;
         }
@@ -73,6 +74,28 @@ TEST(TrafficMovement, KeepsItsHeadingWhenItGoesOnAfterBackingOff) {
         car.Drive(throttle, car.At.Position + Vec3(2, 0, 20), 100);
         EXPECT_GT(car.At.Forward().z, 0.95f);
     }
+}
+
+// As after a crash that has thrown it round.
+TEST(TrafficMovement, TurnsNoTighterThanACarCan) {
+    MovingCar car{.MovedBy = TrafficMovement::Mover::Body};
+    for (int i = 0; i < 300; ++i) {
+        const LocalTransform before = car.At;
+        car.Drive(1, {0, 0, -100}, 1);
+        const float turned = std::acos(std::min(Dot(before.Forward(), car.At.Forward()), 1.0f));
+        ASSERT_LT(turned, Distance(before.Position, car.At.Position) / 4 + 1e-3f) << "in step " << i;
+    }
+    EXPECT_LT(car.At.Forward().z, -0.99f);
+}
+
+TEST(TrafficMovement, BrakesStraightBeforeItBacksUp) {
+    MovingCar car{.MovedBy = TrafficMovement::Mover::Body};
+    car.Settings.BrakePower = 8;
+    car.Drive(1, {0, 0, 1000}, 100);
+    const Vec3 behind = car.At.Position + Vec3(1, 0, -4);
+    car.IsToReverse = true;
+    for (const float throttle : {0.9f, 0.0f, -1.0f}) car.Drive(throttle, behind, 20);
+    EXPECT_GT(car.At.Forward().z, 0.98f);
 }
 
 TEST(TrafficMovement, SteersFullyBeyondTheAngleAndToTheRightSide) {
