@@ -1,3 +1,4 @@
+#include "game/generator/ShoveTraffic.h"
 #include "game/generator/streets/traffic/WaypointTraffic.h"
 #include "tests/game/vehicles/Garage.h"
 
@@ -59,6 +60,24 @@ TEST(Traffic, SlidesAsideForWhoeverPushesIt) {
     ann.Do([] { Input::Current().Press(Key::W); });
     world.Run(5);
     EXPECT_FALSE(isAhead()) << "she has got past it";
+}
+
+TEST(Traffic, HardlySlidesAsideIfItIsALorry) {
+    TestWorld world;
+    TestPeer& ann = world.Join(1);
+    world.Run(5);
+    ann.Do([] {
+        float cars = 0, lorries = 0;  // the fastest of each kind, m/s
+        for (const WaypointCar& each : Traffic()) {
+            if (!each.IsDriving()) continue;
+            const Vec3 beside = each.Object->Position() - each.Object->Right() * 3.0f;
+            float& fastest = each.Shape.Length > 8 ? lorries : cars;
+            fastest = std::max(fastest, Length(ShoveTraffic(*each.Object, beside, 0.02f)));
+        }
+        EXPECT_GT(cars, 1);
+        EXPECT_GT(lorries, 0) << "none is there";
+        EXPECT_LT(lorries, 0.2f);
+    });
 }
 
 }  // namespace

@@ -350,13 +350,21 @@ void WaypointTraffic::LookForPlayers(WaypointCar& car) {
     car.Object->SetActive(false);
 }
 
+// How fast somebody in a saloon pushes it aside. The larger a vehicle, the heavier it is, and the more its tyres hold.
+static float PaceOfShoving(const CarShape& shape) {
+    constexpr float Fastest = 1.5f, Saloon = 12.2f;  // m/s, m³
+    const float size = Saloon / (shape.Length * shape.Width * shape.Height);
+    return Fastest * std::min(size * size, 1.0f);
+}
+
 // A car only moves along its lane, so it gives way to the side: to the kerb, unless the pusher is there.
 Vec3 WaypointTraffic::Shove(const SceneObject& object, const Vec3& pusher, float seconds) {
-    constexpr float Pace = 1.5f, Furthest = 3, Middle = 0.6f;  // m/s; metres
+    constexpr float Furthest = 3, Middle = 0.6f;  // metres
     const auto isIt = [&](const WaypointCar& each) { return &object == each.Object.Get() || object.IsBelow(*each.Object); };
     const auto car = std::ranges::find_if(cars_, isIt);
     if (car == cars_.end()) return Zero;
-    const float way = car->Object->ToLocal(pusher).x > Middle ? -Pace : Pace, before = car->Shoved;
+    const float pace = PaceOfShoving(car->Shape);
+    const float way = car->Object->ToLocal(pusher).x > Middle ? -pace : pace, before = car->Shoved;
     car->Shoved = std::clamp(before + way * seconds, -Furthest, Furthest);
     return car->Object->Right() * ((car->Shoved - before) / seconds);
 }
