@@ -336,7 +336,14 @@ struct TrafficWayRoundComponent {
     int Next = 0;
     Entity Left;               // the car that it drives round
     int Lane = -1;             // where that stands
+    int EndPath = -1;          // on which it is back
     float Begin = 0, End = 0;  // of the stretch that it needs, in metres from the start of its path
+};
+
+// On a car that can only come back in the crossing, since the other one stands just before that. It asks for admission from
+// where it waits, and nobody is let into the lane beside.
+struct TrafficNeedsExitComponent {
+    Vec3 Exit{0, 0, 0};  // where that lane leaves the crossing
 };
 
 // --- at nodes that ask for more than driving on ---

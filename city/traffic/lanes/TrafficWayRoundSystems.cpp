@@ -4,7 +4,8 @@
 #include "city/traffic/TrafficPlaces.h"
 #include "city/traffic/lanes/TrafficChangeLaneUtils.h"
 #include "city/traffic/lanes/WayRound.h"
-#include "city/traffic/obstacles/TrafficObstacleUtils.h"
+#include "city/traffic/obstacles/TrafficCrossroads.h"
+#include "city/traffic/obstacles/TrafficLights.h"
 #include "city/traffic/obstacles/TrafficStrangers.h"
 #include "city/vehicles/CarDamage.h"
 #include "city/vehicles/CarHashMap.h"
@@ -63,7 +64,9 @@ struct TrafficWayRoundSystem : System {
           TrafficObstacleComponent, TrafficChangeLaneComponent, On<TrafficTag, HasDriverTag, TrafficChangingLaneEventTag>>
         onWay_;
     Query<On<TrafficWayRoundComponent>, NotOn<TrafficChangingLaneEventTag>> arrived_;
+    Query<On<TrafficNeedsExitComponent>> needExit_;
     Singleton<PathGraph> graph_;
+    Singleton<RuntimePathDataRef> pathNodes_;
     Singleton<TrafficObstacles> obstacles_;
     Singleton<CarHashMap> allCars_;
     Setting<TrafficObstacleConfigReference> config_;
@@ -75,6 +78,8 @@ struct TrafficWayRoundSystem : System {
 
     void OnUpdate() override {
         for (const Entity car : arrived_.Snapshot()) Entities().Remove<TrafficWayRoundComponent>(car);
+        for (const Entity car : needExit_.Snapshot())
+            if (!IsOnWay(car)) Entities().Remove<TrafficNeedsExitComponent>(car);
         FindStanding();
         if (standing_.empty() && onWay_.IsEmpty()) return queues_.clear();
         LeadOnWay();
@@ -167,18 +172,36 @@ struct TrafficWayRoundSystem : System {
         const bool isTurn = IsSomebodyAhead(queue);
         if (waited < ToLook && !isTurn) return;
         const int path = entities.Get<const TrafficPathComponent>(car).CurrentGlobalPathIndex;
-        const StreetAhead street(*graph_, path);
+        const StreetAhead street(*graph_, path, entities.Get<const TrafficDestinationComponent>(car).NextGlobalPathIndex);
         const std::optional<WayRound> way = FindWay(street, car, queue.Left);
         if (!way || !HasRoomBehind(street, car, queue.Left, *way)) return;
         if (!IsFirst(street, car, queue.Left)) return;
         if (street.At(way->End).Path != path && !entities.Has<TrafficDefaultTag>(car)) return;  // it would lose its route
 
+        if (way->End > street.End() && !IsLetIntoCrossing(street, car, *way)) return;
         if (IsHolding(queue) && Now() - queue.HeldSince > (isTurn ? LongestTurn : LongestHold))
             queue.LetsPassUntil = Now() + OthersTurn;
         const bool mayHold = (waited > Patience || isTurn) && Now() > queue.LetsPassUntil;
         const float seconds = (way->End - way->Begin) / Pace + 1;
         if (IsFree(street, car, queue.Path, *way, mayHold ? 0 : seconds)) SetOut(car, queue, street, *way);
         else if (mayHold && HoldBack(street, car, way->End)) NoteHeld(queue);
+    }
+
+    // Asks for that when its light is about to let it go, and will do so for long enough.
+    bool IsLetIntoCrossing(const StreetAhead& street, Entity car, const WayRound& way) {
+        constexpr float ToClear = 2, ToStart = 2.5f;  // seconds
+        EntityManager& entities = Entities();
+        const int onto = street.At(way.End).Path, last = street.Pieces().back().Path;
+        const Entity light =
+            TrafficLights::FindLight(entities, pathNodes_->TryToGetSourceNode(onto), pathNodes_->TryToGetConnectedNode(onto));
+        const auto [state, seconds] = TrafficLights::Read(entities, light, Time().Elapsed);
+        const bool isGreen = state == LightState::Uninitialized ||
+                             (state == LightState::Green && seconds > ToStart + (street.End() - way.Begin) / Pace);
+        const bool isSoonGreen = (state == LightState::Red || state == LightState::RedYellow) && seconds < ToClear;
+        if (!isGreen && !isSoonGreen) return false;
+        entities.Add(car, TrafficNeedsExitComponent{graph_->GetStartPosition(graph_->GetPathData(last).OncomingLane)});
+        const auto* gate = obstacles_->Crossroads->GateOf(last);
+        return isGreen && gate && gate->Car == car && gate->IsOpen && gate->NextPath == onto;
     }
 
     // Somebody who comes out of a bay, or wants to park, may stand in between.
@@ -279,7 +302,8 @@ struct TrafficWayRoundSystem : System {
         constexpr float Gap = 2;
         const LeftCar& stands = *FindLeft(left);
         const float passed = street.Find(stands.Position).Along;
-        float room = street.End() - way.End, taken = Entities().Get<const BoundsComponent>(car).Size.z / 2;
+        float room = way.End > street.End() ? EndlessRoom : street.End() - way.End,
+              taken = Entities().Get<const BoundsComponent>(car).Size.z / 2;
         for (const StreetAhead::Piece& piece : street.Pieces()) {
             const float end = piece.Start + graph_->GetPathData(piece.Path).PathLength;
             for (const CarHashData& other : obstacles_->Cars->On(piece.Path)) {
@@ -320,17 +344,24 @@ struct TrafficWayRoundSystem : System {
         }
     }
 
+    // Who comes back in the crossing needs all of the oncoming lane from there on, and those on their way into it.
+    static float LastPlaceNeeded(const StreetAhead& street, float back) {
+        constexpr float Crossing = 40;
+        return back > street.End() ? street.End() + Crossing : back;
+    }
+
     // Metres before the stretch where oncoming cars are to stand, and where they may.
     static constexpr float Berth = 3, Nearest = 1;
 
     // Whether nobody comes within so many seconds, or all who come can still stop.
     bool IsFree(const StreetAhead& street, Entity car, int lane, const WayRound& way, float seconds) const {
+        const float end = LastPlaceNeeded(street, way.End);
         const float frame = Time().Delta, length = Entities().Get<const BoundsComponent>(car).Size.z;
         const float begin = way.Begin - length / 2;
         bool isFree = true;
-        ForOncoming(street, begin, way.End, [&](const OncomingCar& other) {
+        ForOncoming(street, begin, end, [&](const OncomingCar& other) {
             const float front = other.Metres - other.Car.Length / 2, rear = other.Metres + other.Car.Length / 2;
-            if (rear < begin - way.End) return;  // it is past this car
+            if (rear < begin - end) return;  // it is past this car
             const float speed = std::max(other.Car.Speed, 0.0f);
             const float brakes = Entities().Get<const TrafficSettingsComponent>(other.Car.Entity).BrakePower;
             isFree &= front > Nearest + std::max(Braking(brakes, frame).StoppingDistance(speed), speed * seconds);
@@ -384,7 +415,8 @@ struct TrafficWayRoundSystem : System {
     }
 
     // Keeps oncoming cars before the stretch, if they can still stop there. False when there are none.
-    bool HoldBack(const StreetAhead& street, Entity car, float end) const {
+    bool HoldBack(const StreetAhead& street, Entity car, float back) const {
+        const float end = LastPlaceNeeded(street, back);
         bool hasHeld = false;
         ForOncoming(street, end, end, [&](const OncomingCar& other) {
             const float front = other.Metres - other.Car.Length / 2;
@@ -405,9 +437,12 @@ struct TrafficWayRoundSystem : System {
         EntityManager& entities = Entities();
         // It will be past its parking place.
         if (IsBoundForBay(car)) TrafficPlaces::GiveBack(entities, Commands(CommandPoint::BeginSimulation), car);
-        entities.Add(car,
-                     TrafficWayRoundComponent{
-                         .Points = way.Points, .Left = queue.Left, .Lane = queue.Path, .Begin = way.Begin, .End = way.End});
+        entities.Add(car, TrafficWayRoundComponent{.Points = way.Points,
+                                                   .Left = queue.Left,
+                                                   .Lane = queue.Path,
+                                                   .EndPath = street.At(way.End).Path,
+                                                   .Begin = way.Begin,
+                                                   .End = way.End});
         auto& path = entities.Edit<TrafficPathComponent>(car);
         auto& change = entities.Edit<TrafficChangeLaneComponent>(car);
         change.Destination = path.DestinationWayPoint = way.Points.front();
@@ -472,14 +507,15 @@ struct TrafficWayRoundTargetSystem : System {
             };
             const int own = path.CurrentGlobalPathIndex;
             path.LocalPathNodeIndex = TrafficChangeLaneUtils::GetNodeAhead(*graph_, own, at.Position);
-            to.DistanceToEndOfPath = graph_->GetDistanceToEnd(own, path.LocalPathNodeIndex, at.Position);
+            const bool isPastEnd = Dot(graph_->GetEndPosition(own) - at.Position, at.Forward()) < 0;
+            to.DistanceToEndOfPath = isPastEnd ? 0 : graph_->GetDistanceToEnd(own, path.LocalPathNodeIndex, at.Position);
             while (round.Next < round.Legs && isPast(round.Points[round.Next])) ++round.Next;
             if (round.Next < round.Legs) {
                 change.Destination = path.DestinationWayPoint = round.Points[round.Next];
                 direction.Direction = round.Next + 1 < round.Legs ? -1 : 1;
                 return;
             }
-            const int lane = StreetAhead(*graph_, own).At(round.End).Path;
+            const int lane = round.EndPath;
             changing.Switch(false);
             direction.Direction = 0;
             if (lane != own) {

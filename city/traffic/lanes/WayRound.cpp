@@ -6,7 +6,7 @@
 
 namespace city {
 
-StreetAhead::StreetAhead(const PathGraph& graph, int path) : graph_(graph) {
+StreetAhead::StreetAhead(const PathGraph& graph, int path, int way) : graph_(graph) {
     constexpr float Sight = 150;  // metres
     const auto isStreet = [&](int piece) { return graph.GetPathData(piece).OncomingLane >= 0; };
     if (const int lane = graph.GetPathData(path).BayLane; lane >= 0) path = lane;
@@ -22,6 +22,9 @@ StreetAhead::StreetAhead(const PathGraph& graph, int path) : graph_(graph) {
     }
     if (isCrossing) begin_ = graph.GetPathData(path).PathLength;
     if (isCrossing && pieces_.size() == 1) pieces_.clear();
+    goesOn_ = way >= 0 && !pieces_.empty() && graph.GetPathData(way).HasOption(PathOptions::EnterOfCrossroad) &&
+              std::ranges::count(graph.GetConnectedPaths(pieces_.back().Path), way) > 0;
+    if (goesOn_) pieces_.push_back({way, end_});
 }
 
 StreetAhead::Spot StreetAhead::At(float along) const {
@@ -83,20 +86,24 @@ std::optional<WayRound> FindWayRound(const StreetAhead& street, const Vec3& car,
     const float from = street.Find(car).Along, half = size.z / 2;
     const float begin = taken.From - half - Before, end = taken.To + half + Behind;
     const float aside = MetresAside(size, taken);
-    const float back = end + std::max(aside * BackByAside, size.z);
+    float back = end + std::max(aside * BackByAside, size.z);
+    if (back + half > street.End()) {
+        constexpr float BehindLine = 6;
+        if (!street.GoesOn()) return std::nullopt;
+        back = std::max(back, street.End() + BehindLine);
+    }
     const StreetAhead::Spot beside = street.At((begin + end) / 2);
     const float widest = beside.LaneWidth * 1.5f - size.x / 2;
-    if (beside.LaneWidth == 0 || aside > widest || from > FindLastPlaceToTurnOut(size, taken) || back + half > street.End())
-        return std::nullopt;
+    if (beside.LaneWidth == 0 || aside > widest || from > FindLastPlaceToTurnOut(size, taken)) return std::nullopt;
     const auto point = [&](float along) {
         const StreetAhead::Spot spot = street.At(along);
         return spot.Position + spot.Aside * aside;
     };
     constexpr float Beyond = 8;
-    return WayRound{{point(begin), point((begin + end) / 2), point(end), street.At(back).Position,
-                     street.At(std::min(back + Beyond, street.End())).Position},
-                    from,
-                    back};
+    return WayRound{
+        {point(begin), point((begin + end) / 2), point(end), street.At(back).Position, street.At(back + Beyond).Position},
+        from,
+        back};
 }
 
 }  // namespace city

@@ -27,13 +27,14 @@ public:
         float Along, Aside;
     };
 
-    // A path that leads over a crossing begins a street, too, if that has only one lane.
-    StreetAhead(const PathGraph& graph, int path);
+    // A path that leads over a crossing begins a street, too, if that has only one lane. `way`: over the next crossing.
+    StreetAhead(const PathGraph& graph, int path, int way = -1);
 
     bool HasOncomingLane() const { return !pieces_.empty(); }
     float Begin() const { return begin_; }  // behind the crossing
     float End() const { return end_; }
-    std::span<const Piece> Pieces() const { return pieces_; }
+    bool GoesOn() const { return goesOn_; }  // over the crossing
+    std::span<const Piece> Pieces() const { return std::span(pieces_).first(pieces_.size() - goesOn_); }
     Spot At(float along) const;
     int OncomingLaneAt(float along) const;  // or the nearest one
     Place Find(const Vec3& point) const;
@@ -42,6 +43,7 @@ private:
     const PathGraph& graph_;
     std::vector<Piece> pieces_;
     float begin_ = 0, end_ = 0;
+    bool goesOn_ = false;
 };
 
 // What a car covers of a street.
@@ -58,7 +60,7 @@ struct WayRound {
     decltype(TrafficWayRoundComponent::Points) Points;
     float Begin = 0, End = 0;  // where it leaves its lane, and where it is back
 };
-// None: the car is too near to turn out, the oncoming lane is too narrow, or the crossing is too near to come back before it.
+// Just before a crossing, the car comes back in that. None: it is too near to turn out, or the oncoming lane is too narrow.
 std::optional<WayRound> FindWayRound(const StreetAhead& street, const Vec3& car, const Vec3& size, const StretchTaken& taken);
 
 }  // namespace city

@@ -21,8 +21,11 @@ static ObstacleResult BlockedBy(const CarHashData& standing) {
 // Looks for a car that stands within the crossing, on the way that this one wants or across it. It may never go on.
 ObstacleResult TrafficCrossroads::FindStandingCar(const Road& road, const CarHashData& car) {
     const PathData& path = road.Graph.GetPathData(car.NextPathIndex);
-    for (const CarHashData& stray : road.Strays)
-        if (StraysOntoWayOf(road.Graph, stray, car)) return BlockedBy(stray);
+    const bool getsRound = road.Cars.DetailsOf(car).AsksFromAfar;  // whoever stands before the line
+    for (const CarHashData& stray : road.Strays) {
+        if (getsRound && Dot(road.Graph.GetStartPosition(path) - stray.Position, car.Forward) > 0) continue;
+        if (stray.Entity != car.Entity && StraysOntoWayOf(road.Graph, stray, car)) return BlockedBy(stray);
+    }
     for (const CarHashData& other : road.Cars.On(car.NextPathIndex))
         if (Stands(other)) return BlockedBy(other);
     for (const int neighbour : road.Graph.GetNeighbourPaths(path)) {

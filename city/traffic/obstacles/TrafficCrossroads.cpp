@@ -82,13 +82,15 @@ void TrafficCrossroads::Queue(const Road& road, float time, Gate& gate, Traffic&
     gate.Obstacle = {};
     gate.ShouldTakeOtherWay = false;
     if (first->HasState(CarHashData::StopsAtLight)) gate.HadRedAt = time;
-    GiveBackUnused(gate, *first, time, config.CrossroadPatience);
+    const bool asksFromAfar = road.Cars.DetailsOf(*first).AsksFromAfar;
+    if (asksFromAfar) gate.IsGivenBack = false;
+    else GiveBackUnused(gate, *first, time, config.CrossroadPatience);
     if (first->NextPathIndex < 0 || gate.IsGivenBack) return;
 
     const Arrival arrival{.At = &gate,
                           .Car = &*first,
                           .IsImpatient = time - gate.ClosedSince > config.CrossroadPatience,
-                          .IsHeld = Stands(*first) && road.Cars.DetailsOf(*first).IsHeld};
+                          .IsHeld = Stands(*first) && road.Cars.DetailsOf(*first).IsHeld && !asksFromAfar};
     const bool rests = first->HasState(CarHashData::IsIdle) || first->HasState(CarHashData::StopsAtLight);
     if (rests || arrival.IsHeld) gate.IsOpen = false;
     if (rests || (arrival.IsHeld && !InsistsOnTurn(gate, time))) {
@@ -100,7 +102,7 @@ void TrafficCrossroads::Queue(const Road& road, float time, Gate& gate, Traffic&
         if (first->HasState(CarHashData::StopsAtLight) && IsOverdue(gate, time)) traffic.Overdue.push_back(arrival);
         return;
     }
-    const float toBraking = DistanceToLine(*first) - road.Cars.DetailsOf(*first).Horizon;
+    const float toBraking = asksFromAfar ? 0 : DistanceToLine(*first) - road.Cars.DetailsOf(*first).Horizon;
     // A stranger may be faster than anybody else, and comes into view late.
     const bool canStillStop = toBraking > config.StopDistanceBeforeCrossroad;
     if (gate.IsOpen && canStillStop && FindStranger(road, *first, gate.HadRedAt)) gate.IsOpen = false;

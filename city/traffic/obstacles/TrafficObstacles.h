@@ -56,6 +56,7 @@ struct alignas(64) CarHashDetails {
     float Acceleration = 0;
     city::Entity RayObstacleEntity;            // what its last cast hit
     bool IsHeld = false;                       // by a person, or by what it has cast at
+    bool AsksFromAfar = false;                 // for admission to the crossing, see TrafficNeedsExitComponent
     city::IgnoreType IgnoreType{};             // that it keeps
     TrafficObstacleComponent* Told = nullptr;  // the car's own: what it learns when it looks
 };
@@ -78,6 +79,7 @@ public:
     CarHashDetails& Details(size_t index) { return details_[slots_[index]]; }
     // For what few cars are, once all are written.
     CarHashData* Edit(int path, city::Entity car) { return const_cast<CarHashData*>(Find(path, car)); }
+    CarHashDetails& EditDetails(const CarHashData& car) { return details_[&car - cars_.data()]; }
 
     // None before the first frame has filed them.
     std::span<const CarHashData> On(int path) const {

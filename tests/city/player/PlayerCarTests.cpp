@@ -621,12 +621,14 @@ TEST(PlayerCars, LeftInALaneHoldUpTheTraffic) {
         const LocalToWorld place = entities.Get<LocalToWorld>(car);
         thief.PressE();
         EXPECT_TRUE(thief.Character());
-        thief.City.Run(60);
         float nearestBehind = INFINITY;
-        Query<const LocalToWorld, On<TrafficTag>>(entities).Each([&](const LocalToWorld& at) {
-            const Vec3 way = Conjugate(place.Rotation) * (place.Position - at.Position);
-            if (std::abs(way.x) < 1 && way.z > 0) nearestBehind = std::min(nearestBehind, way.z);
-        });
+        for (int second = 0; second < 60; ++second) {
+            thief.City.Run(1);
+            Query<const LocalToWorld, On<TrafficTag>>(entities).Each([&](const LocalToWorld& at) {
+                const Vec3 way = Conjugate(place.Rotation) * (place.Position - at.Position);
+                if (std::abs(way.x) < 1 && way.z > 0) nearestBehind = std::min(nearestBehind, way.z);
+            });
+        }
         EXPECT_GT(nearestBehind, 5);
         EXPECT_LT(nearestBehind, 15);
         EXPECT_LT(Distance(entities.Get<LocalToWorld>(car).Position, place.Position), 0.3f);
@@ -667,8 +669,8 @@ TEST(PlayerCars, LeftInTheOnlyLaneArePassedOnTheOncomingOne) {
     using enum WorldSimulationType;
     const struct {
         WorldSimulationType World;
-        float Behind;  // metres behind the crossing
-    } cases[] = {{Pellow, 40}, {HybridScene, 70}};
+        float Behind;                                                  // metres behind the crossing
+    } cases[] = {{Pellow, 40}, {HybridScene, 70}, {HybridScene, 97}};  // the last one at a red light
     for (const auto& [world, behind] : cases) {
         SCOPED_TRACE(fmt::format("world {}, {} m", static_cast<int>(world), behind));
         PlayerSession::Forget();
