@@ -111,6 +111,10 @@ struct Editing : testing::Test {
     T& Picked() const {
         return *Ref(dynamic_cast<T*>(view->Picked()));
     }
+    auto OpenEnds() const {
+        const auto isOpen = [](const TrafficNode* node) { return !NeighbourOf(*node); };
+        return std::ranges::count_if(stage->FindAll<TrafficNode>(), isOpen);
+    }
     std::vector<Vec3> ParkingPaths(const RoadSegmentCreator& street) const {
         std::vector<Vec3> points;
         for (const Path* path : street.Owner().GetAllInChildren<Path>()) {
@@ -782,10 +786,6 @@ TEST_F(Editing, AStreetThatIsDeletedBetweenTwoStopsLeavesAGap) {
     Open("Mine/New");
     Show({0, 0, 0}, 400);
     Draw({{-120, 0, 0}, {120, 0, 0}});
-    const auto openEnds = [&] {
-        const auto isOpen = [](const TrafficNode* node) { return !NeighbourOf(*node); };
-        return std::ranges::count_if(stage->FindAll<TrafficNode>(), isOpen);
-    };
     for (const Vec3& place : {Vec3(-50, 0, 2), Vec3(50, 0, -2)}) {
         Click(place);
         Do("click \"Add a stop here\"\npress Escape");
@@ -793,9 +793,9 @@ TEST_F(Editing, AStreetThatIsDeletedBetweenTwoStopsLeavesAGap) {
     Click({20, 0, 2});
     Do("press Delete");
     view->Edit([&] { view->Tools().ConnectAndBake(); });
-    EXPECT_EQ(openEnds(), 4);
+    EXPECT_EQ(OpenEnds(), 4);
     Do("press Control Z\nwait 0.05\npress Control Z");
-    EXPECT_EQ(openEnds(), 2);
+    EXPECT_EQ(OpenEnds(), 2);
 }
 
 TEST_F(Editing, AStreetThatIsDeletedBetweenTwoJunctionsCanBeDrawnBack) {
@@ -844,6 +844,23 @@ TEST_F(Editing, StreetsThatMeetAtAFlatAngleAreNamed) {
         Draw({{-150, 0, -z}, {150, 0, z}});
         EXPECT_EQ(log.Contains("at only 27 degrees"), z < 100) << z;
     }
+}
+
+TEST_F(Editing, ASlantedStreetIsDrawnBackFromOneOfItsEndsToTheOther) {
+    Open("Mine/New");
+    Show({0, 0, 0}, 400);
+    Draw({{-160, 0, 0}, {160, 0, 0}});
+    Draw({{-67, 0, -80}, {67, 0, 80}});
+    Click({0, 0, 0});
+    Do("press Delete");
+    std::vector<Vec3> ends;
+    for (const TrafficNode* end : stage->FindAll<TrafficNode>())
+        if (!NeighbourOf(*end) && Length(end->Owner().Position()) < 60) ends.push_back(end->Owner().Position());
+    ASSERT_EQ(ends.size(), 2);
+    Draw(ends);
+    EXPECT_EQ(OpenEnds(), 4);
+    Click({0, 0, 0});
+    EXPECT_EQ(Picked<RoadSegmentCreator>().Arms().size(), 4);
 }
 
 TEST_F(Editing, AnOpenEndThatIsDraggedIntoAnotherStreetIsNamed) {

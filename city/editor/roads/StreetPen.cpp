@@ -3,6 +3,7 @@
 #include "city/editor/roads/DrawnRing.h"
 #include "city/road/NeighbourStreets.h"
 #include "city/road/PathHelper.h"
+#include "city/road/RoadParent.h"
 #include "city/road/RoadSegment.h"
 #include "city/road/RoadSegmentCreator.h"
 #include "city/road/RoadSegmentPlacer.h"
@@ -145,8 +146,6 @@ void StreetPen::Close(RoadTools& tools, const std::vector<Vec3>& ring) {
     }
     startsAt_ = nullptr;
     Finish(tools);
-    // Before the ring has its junctions, ends inside it that face each other would get a street across it.
-    tools.Connect();
 }
 
 std::optional<Vec3> StreetPen::Tip(const Vec3& next) const {
@@ -245,24 +244,31 @@ static void TellOfBridge(const RoadSegmentCreator& street) {
     }
 }
 
+// Nobody gave a street of two clicks a shape, and the ends that it joins may lie aside of each other.
+void StreetPen::JoinEnds(RoadTools& tools) {
+    auto* roads = street_->Owner().GetInParents<RoadParent>();
+    const std::array joined{startsAt_.Get(), endsAt_.Get()};
+    for (const int end : {0, 1}) roads->Join(*street_->TryToGetNode(end), *joined[end]);
+    const bool isDirect = points_.size() == 2;
+    if (isDirect && !LeadStreetAnew(*joined[0], tools.Placer())) LeadStreetAnew(*joined[1], tools.Placer());
+}
+
 void StreetPen::Finish(RoadTools& tools) {
     isDrawing_ = false;
-    const bool joinsTwo = startsAt_ && endsAt_;
-    // Where a junction was removed, a street across joins its halves over the gap. Connected before it has its new junction, it
-    // would be parted by an end that lies in that gap.
-    if (street_ && !joinsTwo) {
-        TellOfBridge(*street_);
-        if (LayJunctionsAlong(*street_, tools.Placer()) > 0) tools.Connect();
-    }
-    // A continued street that lay across others may end before one of their junctions now.
-    if (startsAt_ || endsAt_ || hadNoRoom_) tools.Connect();
-    // Nobody gave it a shape, and its ends may lie aside of each other.
-    const bool isDirect = joinsTwo && points_.size() == 2;
-    if (isDirect && (LeadStreetAnew(*startsAt_, tools.Placer()) || LeadStreetAnew(*endsAt_, tools.Placer()))) tools.Connect();
     if (!street_) return;
-    if (joinsTwo && TurnAgainstClock(*street_)) tools.AfterChange(*street_, "shouldRevertDirection");
-    if (joinsTwo) TellOfBridge(*street_);
-    if (LayJunctionsAlong(*street_, tools.Placer()) > 0) tools.Connect();
+    const bool joinsTwo = startsAt_ && endsAt_;
+    if (joinsTwo) JoinEnds(tools);
+    if (street_ && joinsTwo && TurnAgainstClock(*street_)) tools.AfterChange(*street_, "shouldRevertDirection");
+    // Where a junction was removed, a street across joins its halves over the gap. Connected before it has its new junction, it
+    // would be parted by an end that lies in that gap. Before a ring has its junctions, ends inside it that face each other
+    // would get a street across it.
+    if (street_) {
+        TellOfBridge(*street_);
+        LayJunctionsAlong(*street_, tools.Placer());
+    }
+    tools.Connect();
+    // A continued street that lay across others may end before one of their junctions now.
+    if (street_ && LayJunctionsAlong(*street_, tools.Placer()) > 0) tools.Connect();
 }
 
 void StreetPen::Draw(DrawList& list, const PointerRay& pointer) const {

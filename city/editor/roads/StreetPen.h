@@ -37,6 +37,7 @@ private:
     bool HasRoom(RoadSegmentCreator& street) const;
     std::vector<MovedEnd> MeetOthersAtCorners();
     std::vector<MovedEnd> LeadFromOthers(std::vector<Vec3> line);
+    void JoinEnds(RoadTools& tools);
     void Finish(RoadTools& tools);
     void Join(RoadTools& tools, TrafficNode& node);
     void Close(RoadTools& tools, const std::vector<Vec3>& ring);
