@@ -863,6 +863,19 @@ TEST_F(Editing, ASlantedStreetIsDrawnBackFromOneOfItsEndsToTheOther) {
     EXPECT_EQ(Picked<RoadSegmentCreator>().Arms().size(), 4);
 }
 
+TEST_F(Editing, ASideStreetIsStraightAgainWhenItsJunctionIsDraggedBack) {
+    Open("Mine/New");
+    Show({0, 0, 0}, 400);
+    for (const float z : {-60.0f, 50.0f}) Draw({{-150, 0, z}, {150, 0, z}});
+    Draw({{0, 0, -60}, {0, 0, 50}});
+    Vec3 place(0, 0, -60);
+    for (const float x : {30.0f, 60.0f, 30.0f, 0.0f}) Drag(std::exchange(place, {x, 0, -60}), {x, 0, -60});
+    for (const Path* path : stage->FindAll<Path>()) {
+        for (const Vec3& point : path->WaypointPositions())
+            EXPECT_TRUE(std::abs(point.z) > 20 || std::abs(std::abs(point.x) - 1.9f) < 0.1f) << point.x;
+    }
+}
+
 TEST_F(Editing, AnOpenEndThatIsDraggedIntoAnotherStreetIsNamed) {
     for (const Vec3& place : {Vec3(90, 0, 2), Vec3(90, 0, 0), Vec3(90, 0, -4), Vec3(-60, 0, 60)}) {
         Open("Mine/New");

@@ -413,6 +413,7 @@ bool RoadTools::MoveAlongStreet(TrafficNode& node, RoadSegmentCreator& segment, 
 
 void RoadTools::MoveSegment(RoadSegmentCreator& segment, const Vec3& offset) {
     const std::vector<TrafficNode*> ends = StreetEndsBefore(segment);
+    for (const TrafficNode* end : ends) StraightenToJunction(*NeighbourOf(*end));
     MoveWhole(segment, offset);
     std::vector<Vec3> places;
     for (const TrafficNode* end : ends) places.push_back(end->Owner().Position() + offset);
@@ -563,6 +564,7 @@ void RoadTools::Turn(Object& picked, float degrees) {
     if (auto* segment = object.Get<RoadSegment>()) {
         const bool wasConnected = IsConnected(object), isQuarter = std::abs(std::remainder(degrees, 90.0f)) < 1;
         const std::vector<TrafficNode*> arms = creator && !isQuarter ? creator->Arms() : std::vector<TrafficNode*>();
+        for (TrafficNode* arm : arms) StraightenToJunction(*arm);
         std::vector<TrafficNode*> ends;
         for (const TrafficNode* arm : arms) ends.push_back(NeighbourOf(*arm));
         const auto wereJoined = std::ranges::count_if(ends, [](const TrafficNode* end) { return end != nullptr; });
@@ -570,6 +572,7 @@ void RoadTools::Turn(Object& picked, float degrees) {
         if (!arms.empty()) {
             JoinAsTheyLook(*creator, arms, ends);
             LeadParkedStreetsAnew(*creator);
+            LeadStreetsAnew(*creator, Placer());  // where they are connected first, their ends give way to lanes that lie aside
         }
         if (wasConnected) ConnectMoved(picked);
         const auto isJoined = [](const TrafficNode* arm) { return NeighbourOf(*arm) != nullptr; };

@@ -244,10 +244,18 @@ struct StreetTo {
     bool IsPlain() const {
         constexpr float Same = 0.5f;  // metres
         const std::vector<Vec3> line = Line();
-        return IsStraight() || std::ranges::any_of(std::array{DrawnStreet::Gap, RoomToMerge}, [&](float gap) {
-                   const std::vector<Vec3> plain = Turned(Street.drawnStreet.Rounded(Turned(PlainLine(gap))));
+        return IsStraight() || std::ranges::any_of(PlainLines(), [&](const std::vector<Vec3>& one) {
+                   const std::vector<Vec3> plain = Turned(Street.drawnStreet.Rounded(Turned(one)));
                    return std::ranges::equal(line, plain, [](const Vec3& a, const Vec3& b) { return Distance(a, b) < Same; });
                });
+    }
+    std::vector<std::vector<Vec3>> PlainLines() const {
+        constexpr float Gap = DrawnStreet::Gap;
+        if (!Next) return {PlainLine(Gap), PlainLine(RoomToMerge)};
+        const Vec3 start = FarEnd.Owner().Position(), end = End.Owner().Position();
+        std::vector<Vec3> fromArm = LineTo(*Next, {end, start}, &Arm);
+        std::ranges::reverse(fromArm);
+        return {LineBetween(*Next, Arm, Gap, Gap), LineWithLeads(*Next, Arm), LineTo(Arm, {start, end}, Next.Get()), fromArm};
     }
     void Straighten() {
         std::vector<Vec3> line = Line();
@@ -344,6 +352,12 @@ bool LeadStreetAnew(TrafficNode& arm, RoadSegmentPlacer& placer) {
     const bool bendsAnyway = street->Next && HasCorner(before) && !IsDetour(lines.front());
     if (!isMended) street->Follow(bendsAnyway ? lines.front() : before);
     return true;
+}
+
+void StraightenToJunction(TrafficNode& arm) {
+    auto* roads = arm.Owner().GetInParents<RoadParent>();
+    std::optional<StreetTo> street = roads ? FindStreetTo(arm, *roads) : std::nullopt;
+    if (street && street->IsPlain()) street->Straighten();
 }
 
 // The street between a junction and this open end.

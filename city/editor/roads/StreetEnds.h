@@ -40,9 +40,10 @@ bool IsShortDeadEnd(const RoadSegmentCreator& street);
 // the arm joins the next segment. Gives whether there was one, which is still to be connected.
 bool LeadStreetAnew(TrafficNode& arm, RoadSegmentPlacer& placer);
 bool LeadStreetsAnew(RoadSegmentCreator& junction, RoadSegmentPlacer& placer);  // after it was moved or turned
-// A street whose course nobody set by hand follows its open end, however often that is dragged. While it is, the street is
+// A street whose course nobody set by hand follows its ends, however often they are dragged. While they are, the street is
 // straight. Afterwards one that turned aside right behind its junction leaves it straight, and then bends.
 void StraightenToOpenEnd(const TrafficNode& end);
+void StraightenToJunction(TrafficNode& arm);  // before that is moved or turned
 bool LeadStreetToOpenEnd(const TrafficNode& end);
 
 // Before segments are connected: what lies between a moved junction and the parking places of a street is led to it anew.
