@@ -876,6 +876,20 @@ TEST_F(Editing, ASideStreetIsStraightAgainWhenItsJunctionIsDraggedBack) {
     }
 }
 
+TEST_F(Editing, AStopFitsAnywhereOnTheStraightSideOfARing) {
+    for (const float x : {-100.0f, -88.0f, -78.0f, -70.0f, -60.0f}) {
+        Open("Mine/New");
+        Show({0, 0, 0}, 400);
+        Draw({{-130, 0, -75}, {130, 0, -75}, {130, 0, 75}, {-130, 0, 75}, {-130, 0, -75}});
+        Show({x, 0, -75}, 100);
+        Click({x, 0, -77});
+        Do("click \"Add a stop here\"");
+        ASSERT_TRUE(dynamic_cast<TrafficNode*>(view->Picked())) << x;
+        EXPECT_LT(Distance(Picked<TrafficNode>().Owner().Position(), {x, 0, -75}), 8) << x;
+        EXPECT_EQ(OpenEnds(), 0) << x;
+    }
+}
+
 TEST_F(Editing, AnOpenEndThatIsDraggedIntoAnotherStreetIsNamed) {
     for (const Vec3& place : {Vec3(90, 0, 2), Vec3(90, 0, 0), Vec3(90, 0, -4), Vec3(-60, 0, 60)}) {
         Open("Mine/New");

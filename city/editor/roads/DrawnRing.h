@@ -1,6 +1,7 @@
 #pragma once
 
 #include "city/City.h"
+#include "engine/base/Maths.h"
 
 #include <vector>
 
@@ -16,6 +17,10 @@ struct RingPart {
 // The other streets of a ring without a junction, in the order in which one comes to them. Empty where the street is part of
 // none.
 std::vector<RingPart> RestOfRing(const RoadSegmentCreator& street);
+
+// A ring has no end where one of its streets goes on as the next. That lies elsewhere afterwards, so that a stop fits at this
+// place in the street.
+void MakeRoomInRing(RoadSegmentCreator& street, const Vec3& place);
 
 // Where one keeps to the right, a roundabout leads round against the clock. Streets that were just drawn to a ring will do so
 // once they are one-way. Gives whether the street is so already, and is still to be built the other way with its ring.

@@ -1,5 +1,6 @@
 // The buttons of bus lines and stops.
 #include "city/editor/EditingView.h"
+#include "city/editor/roads/DrawnRing.h"
 #include "city/road/LaneRules.h"
 #include "city/road/PathHelper.h"
 #include "city/road/RoadParent.h"
@@ -81,7 +82,9 @@ NewStop AddStop(Path& street, const Vec3& point) {
         Log::Information("A stop needs a drawn street whose lanes were not made by hand.");
         return {};
     }
-    if (!street.IsExternal()) {
+    const bool isInRing = !RestOfRing(*creator).empty(), leavesStreet = street.IsExternal();
+    if (isInRing) MakeRoomInRing(*creator, point);  // `street` may be gone now
+    if (isInRing || !leavesStreet) {
         const std::vector<Vec3> line = creator->drawnStreet.Line();
         const Vec3 place = BesideBend(line, point);
         const std::string bend = StreetSeam::FindBend(line, place, DrawnStreet::Gap);
@@ -89,7 +92,7 @@ NewStop AddStop(Path& street, const Vec3& point) {
             Log::Information("{}", bend);
             return {};
         }
-        const bool runsAlong = creator->GetNodeIndex(from) == 0;
+        const bool runsAlong = (creator->GetNodeIndex(from) == 0) != leavesStreet;
         RoadSegmentCreator* rest = creator->drawnStreet.CutCustomPath(place);
         if (!rest) return {};
         TrafficNode& stop = runsAlong ? *rest->TryToGetNode(0) : *creator->TryToGetNode(1);
