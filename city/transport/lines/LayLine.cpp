@@ -121,6 +121,15 @@ bool AreSideBySide(const Path& one, const Path& other) {
            std::abs(one.SourceLaneIndex() - other.SourceLaneIndex()) == 1;
 }
 
+// A lane beside this one that leads round to itself. Crossings may only let the inner lane turn left.
+const Path* FindRingBeside(const Path& street, const Course& course) {
+    for (const LaneArray& lane : street.sourceTrafficNode->Lanes(street.IsExternal())) {
+        for (const Ref<Path>& beside : lane.paths)
+            if (beside && beside != &street && IsThroughRoad(*beside) && FindWay(*beside, *beside, course)) return beside.Get();
+    }
+    return nullptr;
+}
+
 // Back to the lane beside, where crossings lead each lane only into its like: round the block, with a lane change on the way.
 std::optional<std::vector<Path*>> FindWayRound(Path& from, const Path& to, const Course& course) {
     constexpr float LeastLength = 60;  // of a street with a lane change
@@ -178,6 +187,15 @@ bool LayLine(TrafficRoute& route, std::span<Path* const> streets) {
         auto way = FindWay(street, next, course);
         if (!way && AreSideBySide(street, next)) way = FindWayRound(street, next, course);
         if (!way) {
+            if (const Path* beside = streets.size() == 1 ? FindRingBeside(street, course) : nullptr) {
+                const Vec3 place = beside->StartPosition();
+                Log::Warning(
+                    "{} can't run like this: crossings lead nobody back to the lane in which it begins. Begin it in the lane "
+                    "beside, which comes from {:.0f}, {:.0f}, or lead it through another street, too.",
+                    route.Name(), place.x, place.z);
+                route.ClearRoute();
+                return false;
+            }
             return refuse(closes ? "its streets are no ring. No way leads back to" : "no way leads to", next);
         }
         paths.insert(paths.end(), way->begin(), way->end());
