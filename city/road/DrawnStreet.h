@@ -48,6 +48,8 @@ public:
     // Makes two streets of it, with a gap around the point, which the next connection closes. Gives the second one, or null,
     // after a line in the log, too near an end or in a bend.
     static constexpr float Gap = 5;
+    // Metres up to which the open ends of two streets that face each other are joined. Farther apart, both stay dead ends.
+    static constexpr float WidestGap = 24;
     // Metres that a junction or a stop keeps from a parking place, so that cars can turn into it and out again.
     static constexpr float RoomBesidePlaces = 18;
     struct Cut {

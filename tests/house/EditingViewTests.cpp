@@ -890,6 +890,20 @@ TEST_F(Editing, AStopFitsAnywhereOnTheStraightSideOfARing) {
     }
 }
 
+TEST_F(Editing, DeadEndsThatFaceEachOtherStaySoInTheGameUnlessTheyNearlyTouch) {
+    for (const float gap : {60.0f, 20.0f}) {
+        SCOPED_TRACE(gap);
+        Open("Mine/New");
+        Show({0, 0, 0}, 400);
+        Draw({{-150, 0, 0}, {-gap / 2, 0, 0}});
+        Draw({{gap / 2, 0, 0}, {150, 0, 0}});
+        const int wanted = gap > 24 ? 4 : 2;
+        EXPECT_EQ(OpenEnds(), wanted) << "as the designer sees it";
+        stage->FindFirst<RoadParent>()->ConnectSegments();  // as the game does
+        EXPECT_EQ(OpenEnds(), wanted);
+    }
+}
+
 TEST_F(Editing, AnOpenEndThatIsDraggedIntoAnotherStreetIsNamed) {
     for (const Vec3& place : {Vec3(90, 0, 2), Vec3(90, 0, 0), Vec3(90, 0, -4), Vec3(-60, 0, 60)}) {
         Open("Mine/New");
@@ -1233,7 +1247,7 @@ TEST_F(Editing, AStreetThatCannotBeLaidIsNamedOnceAndNotAfterEachChange) {
     Open("Mine/New");
     Show({10, 0, -10}, 240);
     for (const auto& [from, to] :
-         {std::pair(Vec3(-60, 0, 0), Vec3(0)), {{85, 0, 0}, {40, 0, 0}}, {{-48, 0, -66}, {8, 0, -24}}}) {
+         {std::pair(Vec3(-60, 0, 0), Vec3(0)), {{85, 0, 0}, {22, 0, 0}}, {{-50, 0, -54}, {6, 0, -12}}}) {
         Draw({from, to});
     }
     Do("click \"Connect and bake\"");

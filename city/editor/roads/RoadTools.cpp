@@ -15,6 +15,7 @@
 #include "city/road/RoadSegmentPlacer.h"
 #include "city/road/StreetJunctions.h"
 #include "city/road/TrafficNodeExtension.h"
+#include "city/utility/VectorExtensions.h"
 #include "engine/base/Log.h"
 #include "engine/scene/PathInScene.h"
 #include "engine/scene/Stage.h"
@@ -474,16 +475,24 @@ static bool CutStreetBelow(SceneObject& junction) {
     return false;
 }
 
+// It may face another road now, which it joins in the game, too.
+static bool HasOpenEnd(const RoadSegmentCreator& segment) {
+    return std::ranges::any_of(segment.Arms(), [](const TrafficNode* arm) { return !NeighbourOf(*arm); });
+}
+
 void RoadTools::EndMove(Object& picked) {
     if (const auto seam = std::exchange(movedSeam_, std::nullopt); seam && !seam->Obstacle().empty())
         Log::Information("{}", seam->Obstacle());
-    if (auto* node = PartOf<TrafficNode>(picked); node && LeadStreetToOpenEnd(*node)) Connect();
+    const RoadSegmentCreator* moved = CreatorOf(picked);
+    if (auto* node = PartOf<TrafficNode>(picked); node && moved && (LeadStreetToOpenEnd(*node) || HasOpenEnd(*moved)))
+        Connect();
     if (!PartOf<RoadSegment>(picked) || DraftOf(picked)) return;
     if (RoadSegmentCreator* creator = CreatorOf(picked)) {
         LeadParkedStreetsAnew(*creator);
         RemoveStreetsWithoutRoom(*creator, Placer());
     }
-    if (CutStreetBelow(ObjectOf(picked)) || IsConnected(ObjectOf(picked))) ConnectMoved(picked);
+    if (CutStreetBelow(ObjectOf(picked)) || IsConnected(ObjectOf(picked)) || (moved && moved->drawnStreet.CustomPath()))
+        ConnectMoved(picked);
 }
 
 void RoadTools::ConnectMoved(Object& segment) {
@@ -621,11 +630,12 @@ static std::vector<Ref<RoadSegmentCreator>> StreetsBeyond(const std::vector<Traf
     return streets;
 }
 
-static std::vector<Ref<TrafficNode>> StreetEndsBeyond(const std::vector<TrafficNode*>& arms) {
-    std::vector<Ref<TrafficNode>> ends;
+static std::vector<MovedEnd> StreetEndsBeyond(const std::vector<TrafficNode*>& arms) {
+    std::vector<MovedEnd> ends;
     for (const TrafficNode* arm : arms) {
         TrafficNode* end = NeighbourOf(*arm);
-        if (auto* street = end ? CreatorOf(*end) : nullptr; street && street->Arms().size() == 2) ends.emplace_back(*end);
+        if (auto* street = end ? CreatorOf(*end) : nullptr; street && street->Arms().size() == 2)
+            ends.push_back({*end, end->Owner().Position()});
     }
     return ends;
 }
@@ -644,10 +654,12 @@ static bool DestroyStumps(const std::vector<Ref<RoadSegmentCreator>>& streets, R
     return hasDestroyed;
 }
 
-// A street that has lost the junction at its end, and joined no other one.
-static void TellOfOpenEnds(const std::vector<Ref<TrafficNode>>& ends) {
-    for (const Ref<TrafficNode>& end : ends) {
-        if (!end || NeighbourOf(*end)) continue;
+// A street that has lost the junction at its end, and joined no other one. Where two became one, an end is that of both now.
+static void TellOfOpenEnds(const std::vector<MovedEnd>& ends) {
+    constexpr float SamePlace = 10;  // metres
+    for (const auto& [end, before] : ends) {
+        // At a stop, a line says that no street leads on.
+        if (!end || IsStop(end.Get()) || NeighbourOf(*end) || Distance(end->Owner().Position(), before) > SamePlace) continue;
         const Vec3 place = end->Owner().Position();
         if (end->HasLeftLanes()) {
             Log::Information("{} leads nowhere now: cars vanish at {:.0f}, {:.0f}. Lead it on, or delete it, too.",
@@ -657,6 +669,43 @@ static void TellOfOpenEnds(const std::vector<Ref<TrafficNode>>& ends) {
                 "{} has lost the street before it: no cars come to {:.0f}, {:.0f}. Lead one there, or delete it, too.",
                 PathInScene(*Ref(CreatorOf(*end))), place.x, place.z);
         }
+    }
+}
+
+// Two streets that led to a segment which is gone.
+struct JoinOverGap {
+    TrafficNode *From, *To;
+
+    float Length() const { return Distance(From->Owner().Position(), To->Owner().Position()); }
+    bool Crosses(const JoinOverGap& other) const {
+        return VectorExtensions::FindSegmentCrossing(From->Owner().Position(), To->Owner().Position(),
+                                                     other.From->Owner().Position(), other.To->Owner().Position())
+            .has_value();
+    }
+};
+
+// The streets that face each other across such a gap are one again. Of two that would cross there, the shorter way counts, or
+// the older street.
+static void JoinStreetsOverGap(const Stage& stage, const std::vector<MovedEnd>& ends) {
+    constexpr float Farthest = 100, Opposite = -0.5f, Alike = 1;  // metres; a cosine; metres
+    std::vector<JoinOverGap> gaps;
+    const auto isOpenEnd = [&](const TrafficNode* node) {
+        return std::ranges::any_of(ends, [&](const MovedEnd& one) { return one.Node == node; }) && !NeighbourOf(*node);
+    };
+    for (TrafficNode* end : stage.FindAll<TrafficNode>()) {
+        TrafficNode* next = isOpenEnd(end) ? end->CastConnectedNode({.MaxConnectionLength = Farthest}) : nullptr;
+        const auto isKnown = [&](const JoinOverGap& gap) { return gap.To == end; };
+        if (next && isOpenEnd(next) && Dot(next->Owner().Forward(), end->Owner().Forward()) < Opposite &&
+            std::ranges::none_of(gaps, isKnown))
+            gaps.push_back({end, next});
+    }
+    for (auto gap = gaps.begin(); gap != gaps.end(); ++gap) {
+        bool gives = false;
+        for (auto other = gaps.begin(); other != gaps.end(); ++other) {
+            const float longer = gap->Length() - other->Length();
+            gives |= other != gap && gap->Crosses(*other) && (longer > Alike || (other < gap && longer > -Alike));
+        }
+        if (!gives) gap->From->Owner().GetInParents<RoadParent>()->Join(*gap->From, *gap->To);
     }
 }
 
@@ -692,7 +741,7 @@ Object* RoadTools::DeleteArm(TrafficNode& arm, RoadSegmentCreator& segment) {
     }
     const bool wasConnected = NeighbourOf(arm) != nullptr;
     const std::vector<Ref<RoadSegmentCreator>> beyond = StreetsBeyond({&arm});
-    const std::vector<Ref<TrafficNode>> ends = StreetEndsBeyond({&arm});
+    const std::vector<MovedEnd> ends = StreetEndsBeyond({&arm});
     segment.ConvertToCustom();
     segment.DestroyNode(arm);
     if (wasConnected) Connect();
@@ -726,8 +775,9 @@ void RoadTools::DeleteSegment(RoadSegment& segment) {
         if (TrafficNode* neighbour = NeighbourOf(*end)) neighbours.push_back(neighbour);
     const std::vector<TrafficNode*> own = creator ? creator->Arms() : std::vector<TrafficNode*>();
     const std::vector<Ref<RoadSegmentCreator>> beyond = StreetsBeyond(own);
-    const std::vector<Ref<TrafficNode>> ends = StreetEndsBeyond(own);
+    const std::vector<MovedEnd> ends = StreetEndsBeyond(own);
     Placer().DestroySegment(segment);
+    if (!isStreet) JoinStreetsOverGap(GetStage(), ends);
     for (const Ref<TrafficNode>& arm : neighbours)
         if (arm && arm->goesWithStreet) RemoveArm(*arm, Placer());
     KeepGap(neighbours);

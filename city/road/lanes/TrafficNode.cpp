@@ -292,7 +292,16 @@ static bool LeadsAstray(const Path& path) {
 
 static bool IsOfDrawnStreet(const TrafficNode& node) {
     const auto* creator = node.Owner().GetInParents<RoadSegmentCreator>();
-    return creator && creator->drawnStreet.CustomPath();
+    return creator && !creator->IsParkingPlace(node) && !creator->drawnStreet.Line().empty();
+}
+
+// Whoever drew a street wanted it to end there.
+static bool IsTooFarFromDrawn(const TrafficNode& node, const TrafficNode& facing) {
+    constexpr float Farthest = 100;  // metres, to a segment of another kind
+    const float distance = Distance(node.Owner().Position(), facing.Owner().Position());
+    if (distance <= DrawnStreet::WidestGap || EndOfStreet(node) == &facing || EndOfStreet(facing) == &node) return false;
+    const int drawn = IsOfDrawnStreet(node) + IsOfDrawnStreet(facing);
+    return drawn == 2 || (drawn == 1 && distance > Farthest);
 }
 
 // The node that a street from here would lead to. Null: there is none.
@@ -302,11 +311,7 @@ static TrafficNode* FindFacingNode(const TrafficNode& node, const AutoConnection
     if (facing && !settings.Neighbour && Dot(node.Owner().Forward(), facing->Owner().Forward()) > Aside) return nullptr;
     if (!facing || !TrafficNodeExtension::IsCorrectDirConnection(node, *facing)) return nullptr;
     if (!settings.Neighbour && node.hasLostStreet && facing->hasLostStreet) return nullptr;
-    // Whoever drew a street wanted it to end there.
-    constexpr float FarthestFromDrawn = 100;
-    if (!settings.Neighbour && Distance(node.Owner().Position(), facing->Owner().Position()) > FarthestFromDrawn &&
-        (IsOfDrawnStreet(node) || IsOfDrawnStreet(*facing)))
-        return nullptr;
+    if (!settings.Neighbour && IsTooFarFromDrawn(node, *facing)) return nullptr;
     return node.trafficLightCrossroad && facing->trafficLightCrossroad == node.trafficLightCrossroad ? nullptr : facing;
 }
 

@@ -34,12 +34,12 @@ struct Course {
 
 // The neighbour, or the end that will be it once streets are connected.
 TrafficNode* NextTo(const TrafficNode& end, const RoadParent& roads) {
-    constexpr float Near = 40;                       // metres, as where a junction was removed
     constexpr float Opposite = -0.9f, Ahead = 0.7f;  // cosines between both directions, and to the way there
     if (TrafficNode* neighbour = NeighbourOf(end)) return neighbour;
     const auto faces = [&](const TrafficNode* node) {
         const Vec3 way = node->Owner().Position() - end.Owner().Position();
-        return Length(way) < Near && Dot(node->Owner().Forward(), end.Owner().Forward()) < Opposite &&
+        return Length(way) < DrawnStreet::WidestGap && !(end.hasLostStreet && node->hasLostStreet) &&
+               Dot(node->Owner().Forward(), end.Owner().Forward()) < Opposite &&
                Dot(way, end.Owner().Forward()) > Ahead * Length(way) && node->trafficNodeType != TrafficNodeType::Parking &&
                !NeighbourOf(*node);
     };
