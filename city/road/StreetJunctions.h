@@ -31,6 +31,9 @@ int LayJunctionsAlong(RoadSegmentCreator& street, RoadSegmentPlacer& placer);
 // After the street before it was removed: an arm that the junction only had for that goes, too. Where the two others belong to
 // one street, that is whole again.
 void RemoveArm(TrafficNode& arm, RoadSegmentPlacer& placer);
+// In place of a junction that drawn streets got where they meet: the one that leads through it is whole again if it bends
+// there. False, and nothing is changed, where none does.
+bool ReplaceByBend(RoadSegmentCreator& junction, RoadSegmentPlacer& placer);
 // Two drawn streets that go on into each other become one, if they are alike and make no ring.
 void TakeStreetBehind(RoadSegmentCreator& street, RoadSegmentCreator& other, RoadSegmentPlacer& placer);
 

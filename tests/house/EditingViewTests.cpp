@@ -904,6 +904,17 @@ TEST_F(Editing, DeadEndsThatFaceEachOtherStaySoInTheGameUnlessTheyNearlyTouch) {
     }
 }
 
+TEST_F(Editing, AStreetIsWholeAgainWithoutTheJunctionInItsBend) {
+    Open("Mine/New");
+    Show({0, 0, 0}, 400);
+    Draw({{-140, 0, -30}, {0, 0, -30}, {104, 0, 30}});
+    Draw({{0, 0, -30}, {0, 0, -110}});
+    Click({-2, 0, -30});
+    Do("press Delete");
+    EXPECT_EQ(stage->FindAll<RoadSegment>().size(), 2);
+    EXPECT_EQ(OpenEnds(), 4);
+}
+
 TEST_F(Editing, AnOpenEndThatIsDraggedIntoAnotherStreetIsNamed) {
     for (const Vec3& place : {Vec3(90, 0, 2), Vec3(90, 0, 0), Vec3(90, 0, -4), Vec3(-60, 0, 60)}) {
         Open("Mine/New");

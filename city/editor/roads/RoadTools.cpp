@@ -767,7 +767,7 @@ static void KeepGap(const std::vector<Ref<TrafficNode>>& neighbours) {
 
 // The arms that junctions only had for a street go with it.
 void RoadTools::DeleteSegment(RoadSegment& segment) {
-    const RoadSegmentCreator* creator = CreatorOf(segment);
+    RoadSegmentCreator* creator = CreatorOf(segment);
     const bool wasConnected = IsConnected(segment.Owner());
     const bool isStreet = creator && (creator->drawnStreet.CustomPath() || creator->HasParkingPlaces());
     std::vector<Ref<TrafficNode>> neighbours;
@@ -776,8 +776,10 @@ void RoadTools::DeleteSegment(RoadSegment& segment) {
     const std::vector<TrafficNode*> own = creator ? creator->Arms() : std::vector<TrafficNode*>();
     const std::vector<Ref<RoadSegmentCreator>> beyond = StreetsBeyond(own);
     const std::vector<MovedEnd> ends = StreetEndsBeyond(own);
-    Placer().DestroySegment(segment);
-    if (!isStreet) JoinStreetsOverGap(GetStage(), ends);
+    if (isStreet || !creator || !ReplaceByBend(*creator, Placer())) {
+        Placer().DestroySegment(segment);
+        if (!isStreet) JoinStreetsOverGap(GetStage(), ends);
+    }
     for (const Ref<TrafficNode>& arm : neighbours)
         if (arm && arm->goesWithStreet) RemoveArm(*arm, Placer());
     KeepGap(neighbours);

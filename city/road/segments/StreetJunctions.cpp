@@ -699,6 +699,37 @@ static bool IsOneStreet(const TrafficNode& arm, const TrafficNode& other, const 
            cosine < std::min(between(arm, third), between(other, third)) + Slack;
 }
 
+// The street that led through a junction by these arms is whole again. False where it cannot be.
+static bool ReplaceByStreet(RoadSegmentCreator& junction, const TrafficNode& arm, const TrafficNode& other,
+                            RoadSegmentPlacer& placer) {
+    if (!OpenRing(arm, other)) return false;
+    TrafficNode *end = NeighbourOf(arm), *next = NeighbourOf(other);
+    if (!DrawnStreetOf(*end)) std::swap(end, next);
+    if (!DrawnStreetOf(*end) && !AreInLine(*end, *next)) return false;
+    LeadThrough(junction, *end, *next, placer);
+    return true;
+}
+
+bool ReplaceByBend(RoadSegmentCreator& junction, RoadSegmentPlacer& placer) {
+    std::vector<TrafficNode*> arms = junction.Arms();
+    std::ranges::reverse(arms);  // those of the older street come first
+    if (arms.size() < 3 || junction.HasParkingPlaces() || !std::ranges::all_of(arms, &TrafficNode::goesWithStreet))
+        return false;
+    const auto leadsThrough = [&](const TrafficNode* arm, const TrafficNode* other) {
+        return NeighbourOf(*arm) && NeighbourOf(*other) && std::ranges::all_of(arms, [&](const TrafficNode* third) {
+                   return third == arm || third == other || IsOneStreet(*arm, *other, *third);
+               });
+    };
+    for (size_t i = 1; i < arms.size(); ++i) {
+        for (size_t j = 0; j < i; ++j) {
+            if (!leadsThrough(arms[i], arms[j])) continue;
+            return !AreInLine(*NeighbourOf(*arms[i]), *NeighbourOf(*arms[j])) &&
+                   ReplaceByStreet(junction, *arms[i], *arms[j], placer);
+        }
+    }
+    return false;
+}
+
 void RemoveArm(TrafficNode& arm, RoadSegmentPlacer& placer) {
     auto* junction = arm.Owner().GetInParents<RoadSegmentCreator>();
     if (!junction || junction->HasParkingPlaces()) return;
@@ -713,10 +744,7 @@ void RemoveArm(TrafficNode& arm, RoadSegmentPlacer& placer) {
     if (std::erase_if(others, [](const TrafficNode* other) { return !NeighbourOf(*other); }) > 0 || others.size() < 2)
         return placer.DestroySegment(*junction->Owner().Get<RoadSegment>());
     if (!IsOneStreet(*others[0], *others[1], arm)) return removeOnlyArm();  // it is a corner now
-    if (!OpenRing(*others[0], *others[1])) return;
-    TrafficNode *end = NeighbourOf(*others[0]), *next = NeighbourOf(*others[1]);
-    if (!DrawnStreetOf(*end)) std::swap(end, next);
-    if (DrawnStreetOf(*end) || AreInLine(*end, *next)) LeadThrough(*junction, *end, *next, placer);
+    ReplaceByStreet(*junction, *others[0], *others[1], placer);
 }
 
 }  // namespace city
