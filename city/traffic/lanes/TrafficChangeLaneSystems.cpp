@@ -14,6 +14,7 @@
 namespace city {
 
 struct TrafficLetInSystem;
+struct TrafficWayRoundTargetSystem;
 
 struct RevertTrafficCulledPhysicsSystem;
 struct TrafficCullStuckedSystem;
@@ -259,7 +260,7 @@ struct TrafficChangeLaneTargetSystem : System {
         });
     }
 };
-SYSTEM(TrafficChangeLaneTargetSystem).In<TrafficLateSimulationGroup>();
+SYSTEM(TrafficChangeLaneTargetSystem).In<TrafficLateSimulationGroup>().After<TrafficWayRoundTargetSystem>();
 
 // Puts cars that reached their point onto the new lane.
 struct TrafficChangeLaneReachSystem : System {
