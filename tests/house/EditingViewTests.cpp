@@ -940,6 +940,20 @@ TEST_F(Editing, StreetsCrossNearTheirEndsOrMakeACorner) {
     }
 }
 
+TEST_F(Editing, AStreetGoesOnSmoothlyFromAnEndThatWasTurned) {
+    for (const Vec3& start : {Vec3(0), Vec3(-6, 0, 0)}) {  // on the node, and on the straight before it
+        Open("Mine/New");
+        Show({0, 0, 0}, 400);
+        Draw({{-90, 0, 0}, {0, 0, 0}});
+        Click({0, 0, 0});
+        Set("Yaw", "120");
+        Draw({start, {90, 0, 0}});
+        EXPECT_EQ(stage->FindAll<RoadSegmentCreator>().size(), 2u);
+        for (const TrafficNode* node : stage->FindAll<TrafficNode>())
+            EXPECT_GT(std::abs(node->Owner().Forward().x), 0.99f) << "looks along the street";
+    }
+}
+
 TEST_F(Editing, AStreetCanCrossWhereAnotherOneWasLedOn) {
     Open("Mine/New");
     Show({0, 0, 0}, 400);

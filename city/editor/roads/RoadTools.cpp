@@ -635,7 +635,7 @@ static std::vector<MovedEnd> StreetEndsBeyond(const std::vector<TrafficNode*>& a
     for (const TrafficNode* arm : arms) {
         TrafficNode* end = NeighbourOf(*arm);
         if (auto* street = end ? CreatorOf(*end) : nullptr; street && street->Arms().size() == 2)
-            ends.push_back({*end, end->Owner().Position()});
+            ends.push_back({*end, end->Owner().Position(), end->Owner().Rotation()});
     }
     return ends;
 }
@@ -657,7 +657,7 @@ static bool DestroyStumps(const std::vector<Ref<RoadSegmentCreator>>& streets, R
 // A street that has lost the junction at its end, and joined no other one. Where two became one, an end is that of both now.
 static void TellOfOpenEnds(const std::vector<MovedEnd>& ends) {
     constexpr float SamePlace = 10;  // metres
-    for (const auto& [end, before] : ends) {
+    for (const auto& [end, before, rotation] : ends) {
         // At a stop, a line says that no street leads on.
         if (!end || IsStop(end.Get()) || NeighbourOf(*end) || Distance(end->Owner().Position(), before) > SamePlace) continue;
         const Vec3 place = end->Owner().Position();

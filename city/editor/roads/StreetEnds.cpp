@@ -19,11 +19,19 @@ namespace city {
 static constexpr float StraightLead = 4;    // metres of a street before its first bend
 static constexpr float TurningRadius = 12;  // metres, for buses and for the people inside the bend
 
+Vec3 WayOnFrom(const TrafficNode& node) {
+    const auto* street = node.Owner().GetInParents<RoadSegmentCreator>();
+    const bool isFree = street && !NeighbourOf(node) && !street->IsParkingPlace(node);
+    const std::vector<Vec3> line = isFree ? street->drawnStreet.Line() : std::vector<Vec3>();
+    if (line.empty()) return node.Owner().Forward();
+    return Normalized(Flat(street->GetNodeIndex(node) == 0 ? line[0] - line[1] : line.back() - line[line.size() - 2]));
+}
+
 bool LiesAhead(const TrafficNode& node, const Vec3& point) {
     constexpr float Slant = 0.15f;
-    const Vec3 way = point - node.Owner().Position();
-    const float metres = Dot(way, node.Owner().Forward());
-    return metres >= 0 && Length(Flat(way - node.Owner().Forward() * metres)) <= Slant * metres;
+    const Vec3 way = point - node.Owner().Position(), ahead = WayOnFrom(node);
+    const float metres = Dot(way, ahead);
+    return metres >= 0 && Length(Flat(way - ahead * metres)) <= Slant * metres;
 }
 
 // Metres between the ends of two streets.
@@ -101,6 +109,9 @@ static void LeaveOutTooNear(std::vector<Vec3>& line, const TrafficNode& end, flo
 MovedEnd LeadOn(std::vector<Vec3>& line, TrafficNode& end, const TrafficNode& own) {
     const float gap = GapBetween(end, own);
     const Vec3 place = end.Owner().Position(), room = StretchToGive(end);
+    const MovedEnd before{end, place, end.Owner().Rotation()};
+    if (constexpr float Turned = 0.999f; Dot(WayOnFrom(end), end.Owner().Forward()) < Turned)
+        end.Owner().GetInParents<RoadSegmentCreator>()->MoveTrafficNode(end, place, LookRotation(WayOnFrom(end)));
     line.erase(line.begin());
     LeaveOutTooNear(line, end, gap - Length(room));
     std::vector<Vec3> lead = LeadAway(end, line.front(), gap, Length(room));
@@ -111,7 +122,7 @@ MovedEnd LeadOn(std::vector<Vec3>& line, TrafficNode& end, const TrafficNode& ow
         if (given > gap) lead.front() = place + inwards * (given - gap);  // on a slope
     }
     line.insert(line.begin(), lead.begin(), lead.end());
-    return {end, place};
+    return before;
 }
 
 static bool IsOnThirdRoad(const Vec3& place, const RoadSegmentCreator& one, const RoadSegmentCreator& other) {
@@ -140,7 +151,7 @@ std::optional<MovedEnd> MeetAtCorner(std::vector<Vec3>& line, const RoadSegmentC
                 Distance(*corner, points[1]) < LeastStretch || Distance(*corner, line[1]) < LeastStretch ||
                 IsOnThirdRoad(*corner, own, *other))
                 continue;
-            const MovedEnd moved{end, points[0]};
+            const MovedEnd moved{end, points[0], end.Owner().Rotation()};
             line[0] = *corner;
             other->MoveTrafficNode(end, *corner, end.Owner().Rotation());
             return moved;

@@ -27,7 +27,7 @@ static bool IsLoose(const RoadSegmentCreator& street) {
 
 // A point that lies nearly ahead of a node moves into the node's line.
 static Vec3 IntoLine(const TrafficNode& node, const Vec3& point) {
-    const Vec3 way = point - node.Owner().Position(), ahead = node.Owner().Forward();
+    const Vec3 way = point - node.Owner().Position(), ahead = WayOnFrom(node);
     return LiesAhead(node, point) ? point - Flat(way - ahead * Dot(way, ahead)) : point;
 }
 
@@ -202,8 +202,8 @@ void StreetPen::End(RoadTools& tools) {
     wasRefused_ = hasBeenRefused_ = true;
     std::tie(startsAt_, endsAt_) = joined;
     street_->drawnStreet.SetCustomPath(corners);
-    for (const auto& [node, before] : moved | std::views::reverse)
-        node->Owner().GetInParents<RoadSegmentCreator>()->MoveTrafficNode(*node, before, node->Owner().Rotation());
+    for (const auto& [node, before, rotation] : moved | std::views::reverse)
+        node->Owner().GetInParents<RoadSegmentCreator>()->MoveTrafficNode(*node, before, rotation);
 }
 
 std::vector<MovedEnd> StreetPen::MeetOthersAtCorners() {
