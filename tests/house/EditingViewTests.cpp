@@ -940,6 +940,20 @@ TEST_F(Editing, StreetsCrossNearTheirEndsOrMakeACorner) {
     }
 }
 
+TEST_F(Editing, AStreetJoinsAnotherOneAtTheCornerThatItsBendRounds) {
+    for (const Vec3& corner : {Vec3(60, 0, 0), Vec3(62, 0, 3)}) {  // a click may miss it by some metres
+        Open("Mine/New");
+        Show({0, 0, 0}, 400);
+        Draw({{-60, 0, 0}, {60, 0, 0}, {60, 0, -100}});
+        Draw({corner, {corner.x, 0, 90}});
+        const auto streets = stage->FindAll<RoadSegmentCreator>();
+        const auto junction = std::ranges::find(streets, 3u, [](const auto* one) { return one->Arms().size(); });
+        ASSERT_NE(junction, streets.end());
+        EXPECT_LT(Distance((*junction)->Owner().Position(), {60, 0, 0}), 2);
+        for (const TrafficNode* arm : (*junction)->Arms()) EXPECT_TRUE(NeighbourOf(*arm));
+    }
+}
+
 TEST_F(Editing, AStreetGoesOnSmoothlyFromAnEndThatWasTurned) {
     for (const Vec3& start : {Vec3(0), Vec3(-6, 0, 0)}) {  // on the node, and on the straight before it
         Open("Mine/New");

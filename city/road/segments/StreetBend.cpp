@@ -62,6 +62,32 @@ std::vector<Vec3> StreetBend::Rounded(std::span<const Vec3> line, float least) {
     return rounded;
 }
 
+std::optional<StreetBend::Sharpened> StreetBend::WithCornerAt(std::span<const Vec3> line, const Vec3& place) {
+    constexpr float Near = 5, LongestLeg = 45, LongestOfArc = 6;  // metres; the stretches of an arc are shorter
+    float least = 2 * Near;
+    std::optional<Sharpened> found;
+    for (size_t first = 1; first + 2 < line.size(); ++first) {
+        const Vec3 in = line[first] - line[first - 1];
+        for (size_t last = first + 1; last + 1 < line.size(); ++last) {
+            if (Distance(line[last], line[last - 1]) > LongestOfArc) break;
+            const Vec3 out = line[last + 1] - line[last];
+            const std::optional<Vec3> corner = VectorExtensions::FindSegmentCrossing(
+                line[first], line[first] + Normalized(in) * LongestLeg, line[last], line[last] - Normalized(out) * LongestLeg,
+                /*flat=*/false);
+            if (!corner || Distance(*corner, place) > Near) continue;
+            // Two stretches of the arc cross nearby, too. Where the next arc begins at once, only one leg is straight.
+            const float away =
+                Distance(*corner, place) + (Length(in) > LongestOfArc ? 0 : Near) + (Length(out) > LongestOfArc ? 0 : Near);
+            if (away >= least) continue;
+            least = away;
+            found = Sharpened{{line.begin(), line.begin() + static_cast<std::ptrdiff_t>(first) + 1}, *corner};
+            found->Line.push_back(*corner);
+            found->Line.insert(found->Line.end(), line.begin() + static_cast<std::ptrdiff_t>(last), line.end());
+        }
+    }
+    return found;
+}
+
 // What is left of a corner counts as a bend of a few metres.
 float StreetBend::RadiusAt(std::span<const Vec3> line, size_t index) {
     constexpr float LongestBend = 10, Straight = 0.001f;  // metres, radians

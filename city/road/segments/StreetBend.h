@@ -3,6 +3,7 @@
 #include "city/City.h"
 #include "engine/base/Maths.h"
 
+#include <optional>
 #include <span>
 #include <vector>
 
@@ -24,6 +25,12 @@ struct StreetBend {
     // The same line with an arc in place of each sharp corner. Where there is room, the arc has `least` metres as its radius,
     // or more if it still comes near the corner. The ends keep their directions.
     static std::vector<Vec3> Rounded(std::span<const Vec3> line, float least);
+    // The same line with the corner in place of the arc that rounds it, and that corner. None where no arc lies near the place.
+    struct Sharpened {
+        std::vector<Vec3> Line;
+        Vec3 Corner;
+    };
+    static std::optional<Sharpened> WithCornerAt(std::span<const Vec3> line, const Vec3& place);
     // A line that runs beside another one crosses itself inside each of its sharp bends. All points between go to the crossing.
     static void TakeOutLoops(std::vector<Vec3>& line);
 

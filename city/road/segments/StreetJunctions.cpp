@@ -9,6 +9,7 @@
 #include "city/road/TrafficNodeExtension.h"
 #include "city/road/parking/ParkedRows.h"
 #include "city/road/segments/PathLines.h"
+#include "city/road/segments/StreetBend.h"
 #include "city/road/splines/StreetPlan.h"
 #include "city/utility/Bezier.h"
 #include "city/utility/VectorExtensions.h"
@@ -209,6 +210,24 @@ std::vector<Meeting> FindMeetings(const Course& course, const Course& other) {
     return meetings;
 }
 
+// A street that begins or ends at the corner that a designer gave another one would lie beside the bend there. That is a corner
+// again, where the two meet.
+void MeetAtCorners(Course& own, std::vector<Course>& others) {
+    constexpr float OnStreet = 2;  // metres from its middle
+    for (const bool isFirst : {true, false}) {
+        Vec3& end = isFirst ? own.Points.front() : own.Points.back();
+        const auto isOnStreet = [&](const Course& other) { return PathHelper::DistanceTo(other.Points, end) < OnStreet; };
+        if (!(isFirst ? own.FirstIsOpen : own.LastIsOpen) || std::ranges::any_of(others, isOnStreet)) continue;
+        for (Course& other : others) {
+            std::optional<StreetBend::Sharpened> corner = StreetBend::WithCornerAt(other.Points, end);
+            if (!corner) continue;
+            other.Points = std::move(corner->Line);
+            end = corner->Corner;
+            break;
+        }
+    }
+}
+
 Courses FindCourses(RoadSegmentCreator& street, const RoadParent& roads, RingIsOpen ring) {
     std::vector<Course> drawn;
     for (auto* creator : roads.Owner().GetAllInChildren<RoadSegmentCreator>()) {
@@ -247,6 +266,7 @@ Courses FindCourses(RoadSegmentCreator& street, const RoadParent& roads, RingIsO
         courses.Others.push_back(*course);
         inside.insert(course->Last);  // a street of both ways is seen from there, too
     }
+    MeetAtCorners(*courses.Own, courses.Others);
     return courses;
 }
 
