@@ -183,7 +183,7 @@ struct TrafficWayRoundSystem : System {
             queue.LetsPassUntil = Now() + OthersTurn;
         const bool mayHold = (waited > Patience || isTurn) && Now() > queue.LetsPassUntil;
         const float seconds = (way->End - way->Begin) / Pace + 1;
-        if (IsFree(street, car, queue.Path, *way, mayHold ? 0 : seconds)) SetOut(car, queue, street, *way);
+        if (IsFree(street, car, queue.Left, queue.Path, *way, mayHold ? 0 : seconds)) SetOut(car, queue, street, *way);
         else if (mayHold && HoldBack(street, car, way->End)) NoteHeld(queue);
     }
 
@@ -332,7 +332,8 @@ struct TrafficWayRoundSystem : System {
             if (piece.Start > end + Sight) break;
             for (const CarHashData& other : obstacles_->Cars->On(lane)) {
                 const bool goesThisWay = other.HasState(CarHashData::ChangingLane) && IsOnWay(other.Entity);
-                if (!goesThisWay && !FindLeft(other.Entity)) visit(OncomingCar{other, piece.Start + other.DistanceToEnd - end});
+                if (!goesThisWay && !FindLeft(other.Entity))
+                    visit(OncomingCar{other, street.Find(other.Position).Along - end});  // in a bend, one lane is longer
             }
             lanes.push_back(lane);
             fromEnd = piece.Start + length;
@@ -354,7 +355,7 @@ struct TrafficWayRoundSystem : System {
     static constexpr float Berth = 3, Nearest = 1;
 
     // Whether nobody comes within so many seconds, or all who come can still stop.
-    bool IsFree(const StreetAhead& street, Entity car, int lane, const WayRound& way, float seconds) const {
+    bool IsFree(const StreetAhead& street, Entity car, Entity left, int lane, const WayRound& way, float seconds) const {
         const float end = LastPlaceNeeded(street, way.End);
         const float frame = Time().Delta, length = Entities().Get<const BoundsComponent>(car).Size.z;
         const float begin = way.Begin - length / 2;
@@ -375,15 +376,16 @@ struct TrafficWayRoundSystem : System {
             const float closing = Dot(stranger.Forward, ahead) < 0 ? std::max(stranger.Speed, Usual) : 0;
             if (place.Along < way.End + Far + closing * (way.End - way.Begin) / Pace) return false;
         }
-        return !FindInWay(car, Entities().Get<const LocalTransform>(car).Position, way.Points, lane).Car;
+        return !FindInWay(car, Entities().Get<const LocalTransform>(car).Position, way.Points, left, lane).Car;
     }
 
     struct InWay {
         Entity Car;        // null: nobody
         float Metres = 0;  // from the middle of the one that wants to get by
     };
-    // The nearest car on a way, wherever it belongs. Those who get round the same car, in the lane `but`, may be left out.
-    InWay FindInWay(Entity car, const Vec3& position, std::span<const Vec3> points, int but = -1) const {
+    // The nearest car on a way, wherever it belongs. The way keeps clear of `left`. Those who get round the same car, in the
+    // lane `but`, may be left out.
+    InWay FindInWay(Entity car, const Vec3& position, std::span<const Vec3> points, Entity left = {}, int but = -1) const {
         constexpr float SideSpace = 0.25f;
         const float halfWidth = Entities().Get<const BoundsComponent>(car).Size.x / 2 + SideSpace;
         const Vec3 heading = Entities().Get<const LocalTransform>(car).Forward();
@@ -397,7 +399,7 @@ struct TrafficWayRoundSystem : System {
             const ObstacleLayout ground(from + leg * 0.5f, Cross(Up, ahead) * halfWidth, leg * 0.5f);
             InWay found{.Metres = INFINITY};
             allCars_->Cars->Near(from + leg * 0.5f, (length + LongestCar) / 2, [&](const CarHashEntityComponent& other) {
-                if (other.Entity == car || Dot(other.Position - position, heading) < 0) return false;
+                if (other.Entity == car || other.Entity == left || Dot(other.Position - position, heading) < 0) return false;
                 const ObstacleLayout theirs(other.Position, other.Rotation, other.BoundsSize * 0.5f);
                 if (!ground.Intersects(theirs) || (but >= 0 && LaneOfLeft(other.Entity) == but)) return false;
                 float along = INFINITY;
@@ -467,7 +469,8 @@ struct TrafficWayRoundSystem : System {
             const StreetAhead street(*graph_, path.CurrentGlobalPathIndex);
             if (!street.HasOncomingLane()) return;
             FileOnOncomingLane(street, at.Position, change);
-            const InWay ahead = FindInWay(car, at.Position, std::span(way.Points).subspan(way.Next));
+            const InWay ahead =
+                FindInWay(car, at.Position, std::span(way.Points).subspan(way.Next), FindLeft(way.Left) ? way.Left : Entity());
             const float room = ahead.Car ? ahead.Metres - bounds.Size.z / 2 - Gap : EndlessRoom;
             obstacle = {.ApproachType = ApproachType::Default,
                         .ApproachSpeed = laneChange_->ChangeLaneCarSpeed,

@@ -205,4 +205,33 @@ TEST(TrafficChangeLane, WhoFindsItsStreetFullWaitsInItsLane) {
 }
 
 }  // namespace
+// Seen from them, the oncoming lane is the longer one in a bend to the right, and the shorter one in a bend to the left.
+TEST(TrafficChangeLane, CarsGetRoundOneThatWasLeftInABendWithOneLaneEachWay) {
+    for (const float radius : {-50.0f, 50.0f, 80.0f}) {  // negative to the right
+        TestCity city;
+        const auto lane = [&](float offset, bool isOncoming) {
+            constexpr int Count = 24;
+            std::vector<Vec3> points;
+            for (int i = 0; i <= Count; ++i) {
+                const float angle = static_cast<float>(isOncoming ? Count - i : i) * 5 / radius;
+                points.push_back({(radius + offset) * std::cos(angle) - radius, 0, (radius + offset) * std::sin(angle)});
+            }
+            return points;
+        };
+        const int own = city.Roads.Path(lane(2, false)), oncoming = city.Roads.Path(lane(-2, true));
+        city.Roads.Build();
+        const PositionOnRoad at = city.Entities.Single<PathGraph>().GetPositionOnRoad(own, 60);
+        city.Entities.Create(CarTag(), TrafficCustomRaycastTargetTag(), SpeedComponent(), VelocityComponent(),
+                             BoundsComponent{.Size = {1.8f, 1.4f, 4.6f}},
+                             LocalToWorld(at.Position, LookRotation(at.Direction)));
+        const Entity cars[] = {city.Car(own, 30), city.Car(own, 18), city.Car(oncoming, 15, 5), city.Car(oncoming, 2, 5)};
+        city.Run(25);
+        for (const Entity car : cars) {
+            const float ahead = Dot(city.Position(car) - at.Position, at.Direction);
+            EXPECT_GT(city.PathOf(car) == own ? ahead : -ahead, 5) << radius;
+        }
+        EXPECT_EQ(city.Figures().Overlaps, 0) << radius;
+    }
+}
+
 }  // namespace city
