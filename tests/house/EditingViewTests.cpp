@@ -915,6 +915,17 @@ TEST_F(Editing, AStreetIsWholeAgainWithoutTheJunctionInItsBend) {
     EXPECT_EQ(OpenEnds(), 4);
 }
 
+TEST_F(Editing, AStreetIsContinuedFromItsOpenEnd) {
+    Open("Mine/New");
+    Show({0, 0, 0}, 400);
+    Draw({{-100, 0, 0}, {100, 0, 0}});
+    Draw({{0, 0, 0}, {0, 0, 60}});
+    Do("click \"Continue\"");
+    Click({70, 0, 30});  // nearer to the junction
+    Do("press Return");
+    EXPECT_EQ(OpenEnds(), 3);
+}
+
 TEST_F(Editing, AnOpenEndThatIsDraggedIntoAnotherStreetIsNamed) {
     for (const Vec3& place : {Vec3(90, 0, 2), Vec3(90, 0, 0), Vec3(90, 0, -4), Vec3(-60, 0, 60)}) {
         Open("Mine/New");

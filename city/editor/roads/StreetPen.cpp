@@ -150,7 +150,7 @@ void StreetPen::Close(RoadTools& tools, const std::vector<Vec3>& ring) {
 
 std::optional<Vec3> StreetPen::Tip(const Vec3& next) const {
     const Path* line = continues_ && street_ ? street_->drawnStreet.CustomPath() : nullptr;
-    if (line) return VectorExtensions::FindClosestTarget(next, line->StartPosition(), line->EndPosition());
+    if (line) return street_->drawnStreet.EndToContinue(next) == 0 ? line->StartPosition() : line->EndPosition();
     if (start_) return start_->Point();
     return points_.empty() ? std::nullopt : std::optional(points_.back());
 }

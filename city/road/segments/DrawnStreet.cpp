@@ -72,13 +72,21 @@ void DrawnStreet::SetCustomPath(std::span<const Vec3> points) {
     RecalculateCustomPath(/*recreatePath=*/false, /*attachExternalPaths=*/true);
 }
 
+int DrawnStreet::EndToContinue(const Vec3& position) const {
+    const auto isJoined = [&](int end) { return NeighbourOf(*segment_.TryToGetNode(end)) != nullptr; };
+    if (isJoined(0) != isJoined(1)) return isJoined(0) ? 1 : 0;
+    const Path& line = *CustomPath();
+    return Distance(position, line.StartPosition()) > Distance(position, line.EndPosition()) ? 1 : 0;
+}
+
 void DrawnStreet::ContinuePath(const Vec3& position) {
     Path* line = CustomPath();
     if (!line) return;
-    const bool atEnd = Distance(position, line->StartPosition()) > Distance(position, line->EndPosition());
+    const bool atEnd = EndToContinue(position) == 1;
     TrafficNode& node = *segment_.TryToGetNode(atEnd);
     const Vec3 before = node.Owner().Position();
     if (Flat(position - before) == Zero) return;
+    node.LeaveNeighbour();
     joinsLanes = false;
     node.Owner().SetPositionAndRotation(position, LookOut(position, before));
     line->InsertNode(atEnd ? static_cast<int>(line->nodes.size()) : 0);
