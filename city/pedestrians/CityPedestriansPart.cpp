@@ -75,8 +75,10 @@ void AddSettings(CityBuilder& city, int count) {
 
 void JoinPlace(CityBuilder& city, PedestrianNode& node) {
     city.JoinToWalkway(node);
-    // With the usual reach, who comes from the place would turn while still at the wall, and cut the next house's corner.
-    node.IterateConnectedNodes([](PedestrianNode& junction) { junction.customAchieveDistance = 0.5f; });
+    // With the usual reach, who comes from the place would turn while still at the wall, and cut the next house's corner. Who
+    // goes there turns as early, and the way may pass that corner at this distance.
+    constexpr float Reach = 0.3f;  // metres
+    node.IterateConnectedNodes([](PedestrianNode& junction) { junction.customAchieveDistance = Reach; });
 }
 
 // Those of a designer who led no footpath to them.
