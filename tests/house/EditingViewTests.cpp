@@ -1844,6 +1844,35 @@ TEST_F(Editing, AStreetWithParkingPlacesFollowsItsJunctionOrHoldsIt) {
     ExpectAlike(places(), before, /*tolerance=*/0.05f);
 }
 
+TEST_F(Editing, AStreetThatIsDraggedBendsToItsJunctionsAndIsStraightAgainWhereItWas) {
+    for (const bool hasPlaces : {false, true}) {
+        Open("Mine/New");
+        Show({0, 0, 0}, 400);
+        for (const float z : {-95.0f, 95.0f}) Draw({{-80, 0, z}, {80, 0, z}});
+        Draw({{0, 0, -95}, {0, 0, 95}});
+        const Ref street = Picked<RoadSegmentCreator>();
+        if (hasPlaces) {
+            Click({2, 0, -8});
+            Do("click \"Park along here\"");
+            Set("Place count", "2");
+            Do("click \"Create the line\"");
+        }
+        const size_t lines = log.Lines().size();
+        for (const float x : {10.0f, 0.0f, -15.0f, 0.0f}) {
+            SCOPED_TRACE(fmt::format("{} m{}", x, hasPlaces ? ", with places" : ""));
+            Do("press Escape");
+            const Vec3 place = PlaceOf(*street);
+            Drag(place, {x, 0, place.z});
+            const std::vector<Vec3> line = street->drawnStreet.Line();
+            EXPECT_LT(PathHelper::DistanceTo(line, {x, 0, 0}), 1);
+            ExpectNoKink(line);
+            EXPECT_EQ(PathHelper::LengthOf(line) < Distance(line.front(), line.back()) + 0.1f, x == 0);
+            for (const TrafficNode* end : street->Arms()) EXPECT_TRUE(AreInLine(*end, *Ref(NeighbourOf(*end))));
+        }
+        EXPECT_EQ(log.Lines().size(), lines) << "nothing to be named";
+    }
+}
+
 TEST_F(Editing, AStreetWithParkingPlacesTakesStopsAndStreetsThatKeepClearOfThem) {
     Open("Mine/New");
     Show({0, 0, 0}, 520);

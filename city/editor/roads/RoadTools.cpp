@@ -488,6 +488,7 @@ void RoadTools::EndMove(Object& picked) {
         Connect();
     if (!PartOf<RoadSegment>(picked) || DraftOf(picked)) return;
     if (RoadSegmentCreator* creator = CreatorOf(picked)) {
+        LeadMovedStreetBack(*creator);
         LeadParkedStreetsAnew(*creator);
         RemoveStreetsWithoutRoom(*creator, Placer());
     }

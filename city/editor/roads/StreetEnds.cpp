@@ -439,8 +439,9 @@ static LineOn BendOn(CutLine cut, const Vec3& end, const Vec3& in) {
     return cut.Left;
 }
 
-// What lies beside its parking places stays as it is, and they do. False where no way leads on from there.
-static bool LeadParkedStreetAnew(const TrafficNode& arm, const TrafficNode& oldEnd, DrawnStreet& street) {
+// What lies beside its parking places stays as it is, and they do; without any, its middle. False where no way leads on from
+// there.
+static bool LeadEndAnew(const TrafficNode& arm, const TrafficNode& oldEnd, DrawnStreet& street) {
     constexpr float Around = 60, BesidePlaces = DrawnStreet::RoomBesidePlaces - DrawnStreet::Gap, SamePlace = 4;  // metres
     // Before a bend, the outermost of several lanes moves far aside, and cars turn into the places from it.
     const float beforeBend = oldEnd.laneCount > 1 ? BesidePlaces : 1;
@@ -463,10 +464,22 @@ static bool LeadParkedStreetAnew(const TrafficNode& arm, const TrafficNode& oldE
         };
         return (hadReturn || !street.FindReturn()) && std::ranges::none_of(street.FindSharpBends(), isNew);
     };
-    const float room = street.MetresToPlaces(oldEnd).value_or(0);
+    const std::optional<float> toPlaces = street.MetresToPlaces(oldEnd);
+    const float room = toPlaces.value_or(PathHelper::LengthOf(before) / 2);
     const auto cutBefore = [&](float metres) { return CutBefore(turned(before), metres); };
     bool follows = false;
     const bool keepsPlaces = street.ChangeBesidePlaces([&] {
+        if (!toPlaces) {
+            // The fewer metres are laid anew, the more of its course is left. One that was dragged back is straight again.
+            constexpr float Least = 25, Step = 7;
+            for (const bool isStraight : {true, false}) {
+                for (float metres = Least; !follows && metres < std::min(room, Around); metres += Step) {
+                    follows = isFollowed(isStraight ? StraightOn(cutBefore(metres), end, in, /*least=*/0)
+                                                    : BendOn(cutBefore(metres), end, in));
+                }
+            }
+            return;
+        }
         follows = isFollowed(StraightOn(cutBefore(room - BesidePlaces), end, in, std::min(room - BesidePlaces, 0.0f))) ||
                   isFollowed(BendOn(cutBefore(std::min(room - beforeBend, Around)), end, in)) ||
                   isFollowed(BendOn(cutBefore(room - beforeBend), end, in));
@@ -474,21 +487,42 @@ static bool LeadParkedStreetAnew(const TrafficNode& arm, const TrafficNode& oldE
     return follows && keepsPlaces;
 }
 
+static void LeadFromPlaces(TrafficNode& arm, TrafficNode& end, RoadParent& roads) {
+    auto& street = *end.Owner().GetInParents<RoadSegmentCreator>();
+    const std::string name = PathInScene(street);
+    const float toArm = Distance(arm.Owner().Position(), arm.Owner().GetInParents<RoadSegment>()->Owner().Position());
+    const LogCapture silence;  // of places that find no room
+    if (!LeadEndAnew(arm, end, street.drawnStreet)) {
+        throw ChangeRefused(fmt::format(
+            "{} can't lead there from its parking places, so nothing was moved. The middle of a junction keeps {:.0f} m from them, "
+            "and more where the street has to bend. Drag it less far, or remove them first.",
+            name, std::ceil(toArm + DrawnStreet::RoomBesidePlaces)));
+    }
+    roads.Join(arm, end);
+}
+
 void LeadParkedStreetsAnew(const RoadSegmentCreator& junction) {
     auto* roads = junction.Owner().GetInParents<RoadParent>();
     for (TrafficNode* arm : junction.Arms()) {
         TrafficNode* end = roads ? NeighbourOf(*arm) : nullptr;
-        auto* street = end ? end->Owner().GetInParents<RoadSegmentCreator>() : nullptr;
-        if (!street || !street->HasParkingPlaces() || !street->drawnStreet.MetresToPlaces(*end)) continue;
-        const std::string name = PathInScene(*street);
-        const float toArm = Distance(arm->Owner().Position(), junction.Owner().Position());
-        const LogCapture silence;  // of places that find no room
-        if (!LeadParkedStreetAnew(*arm, *end, street->drawnStreet)) {
-            throw ChangeRefused(fmt::format(
-                "{} can't lead there from its parking places, so nothing was moved. The middle of a junction keeps {:.0f} m from them, "
-                "and more where the street has to bend. Drag it less far, or remove them first.",
-                name, std::ceil(toArm + DrawnStreet::RoomBesidePlaces)));
+        const auto* street = end ? end->Owner().GetInParents<RoadSegmentCreator>() : nullptr;
+        if (street && street->HasParkingPlaces() && street->drawnStreet.MetresToPlaces(*end))
+            LeadFromPlaces(*arm, *end, *roads);
+    }
+}
+
+void LeadMovedStreetBack(RoadSegmentCreator& street) {
+    auto* roads = street.Owner().GetInParents<RoadParent>();
+    if (!roads || street.drawnStreet.Line().empty()) return;
+    for (TrafficNode* end : street.Arms()) {
+        TrafficNode* arm = NeighbourOf(*end);
+        if (!arm || AreInLine(*arm, *end)) continue;
+        if (street.HasParkingPlaces()) {
+            LeadFromPlaces(*arm, *end, *roads);
+            continue;
         }
+        const std::vector<Vec3> before = street.drawnStreet.Line();
+        if (!LeadEndAnew(*arm, *end, street.drawnStreet)) street.drawnStreet.SetCustomPath(before);
         roads->Join(*arm, *end);
     }
 }

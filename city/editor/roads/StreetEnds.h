@@ -52,6 +52,8 @@ bool LeadStreetToOpenEnd(const TrafficNode& end);
 // Before segments are connected: what lies between a moved junction and the parking places of a street is led to it anew.
 // Throws ChangeRefused where a street has no room for that.
 void LeadParkedStreetsAnew(const RoadSegmentCreator& junction);
+// The same after a street itself was moved: it bends to the junctions before its ends, which stay where they are.
+void LeadMovedStreetBack(RoadSegmentCreator& street);
 // Before segments are connected: two arms that nearly touch would see each other, and leave the street between them behind.
 void RemoveStreetsWithoutRoom(RoadSegmentCreator& junction, RoadSegmentPlacer& placer);
 
