@@ -43,6 +43,10 @@ public:
 private:
     void LookForDoor();
     const VehicleEnter* FindDoor(float around) const;
+    const VehicleEnter* FindDoorOf(const VehicleSync& vehicle) const;
+    std::vector<const VehicleEnter*> DoorsWithin(float reach, const VehicleSync* vehicle = nullptr) const;
+    float WayTo(const VehicleEnter& door) const;
+    Vec3 Hand() const;
     std::optional<Vec3> FindLockedCar();
     void Ask();
     void Board();

@@ -75,44 +75,59 @@ void PlayerInteraction::OnStart() {
 
 // Asking
 
-// A door of the vehicle that he faces, or else of the nearest one: nobody has to turn to it, and a ray doesn't hit the trigger
-// that it begins in. Where nobody drives, he takes the wheel, wherever he stands, and else the seat beside the driver: friends
-// sit side by side. Then it is the nearest free one, before he pulls out a driver at another door. Who only runs past, or
-// towards the vehicle, is not offered another seat than the wheel.
+// Of the vehicle that he faces, or else of the nearest one with a seat for him: nobody has to turn to it, and a ray doesn't hit
+// the trigger that it begins in.
 const VehicleEnter* PlayerInteraction::FindDoor(float around) const {
-    constexpr float Height = 0.8f, Ahead = 3, AroundIt = 5;           // metres
-    constexpr float ForTheWheel = 10, ForCompany = 5, ForPeace = 10;  // metres that these are worth
-    const auto seatOf = [](const VehicleEnter& door) -> const Seat& { return door.vehicle->seats[door.SeatToAskFor()]; };
-    const auto wayTo = [&](const VehicleEnter& door) {
-        const Ref<SceneObject>& point = seatOf(door).EnterPoint;
-        return Distance((point ? *point : door.Owner()).Position(), Owner().Position());
-    };
-    const QueryFilter things{.Layers = interactionColliderLayer, .WorldOf = &Owner()};
-    const Vec3 hand = Owner().Position() + Owner().Up() * Height;
-    const auto doors = [&](float reach, const VehicleSync* vehicle) {
-        std::vector<const VehicleEnter*> found;
-        for (const Collider* each : OverlapSphere(hand, reach, things)) {
-            const VehicleEnter* door = each->Owner().Get<VehicleEnter>();
-            if (door && door->vehicle && (!vehicle || door->vehicle == vehicle)) found.push_back(door);
-        }
-        std::ranges::stable_sort(found, {}, [&](const VehicleEnter* door) { return wayTo(*door); });
-        return found;
-    };
-    const std::optional<Hit> hit = CastRay(hand, Owner().Forward(), Ahead, things);
+    constexpr float Ahead = 3;  // metres
+    const std::optional<Hit> hit =
+        CastRay(Hand(), Owner().Forward(), Ahead, {.Layers = interactionColliderLayer, .WorldOf = &Owner()});
     const VehicleEnter* faced = hit ? hit->Object->Get<VehicleEnter>() : nullptr;
-    std::vector<const VehicleEnter*> near = faced && faced->vehicle ? std::vector{faced} : doors(around, nullptr);
-    if (near.empty()) return nullptr;
-    near = doors(AroundIt, near.front()->vehicle.Get());
+    const VehicleEnter* best = faced && faced->vehicle ? FindDoorOf(*faced->vehicle) : nullptr;
+    for (const VehicleEnter* door : best ? std::vector<const VehicleEnter*>() : DoorsWithin(around))
+        if (!best) best = FindDoorOf(*door->vehicle);
+    return best;
+}
+
+Vec3 PlayerInteraction::Hand() const {
+    constexpr float Height = 0.8f;  // metres
+    return Owner().Position() + Owner().Up() * Height;
+}
+
+static const Seat& SeatOf(const VehicleEnter& door) { return door.vehicle->seats[door.SeatToAskFor()]; }
+
+float PlayerInteraction::WayTo(const VehicleEnter& door) const {
+    const Ref<SceneObject>& point = SeatOf(door).EnterPoint;
+    return Distance((point ? *point : door.Owner()).Position(), Owner().Position());
+}
+
+// The nearest first.
+std::vector<const VehicleEnter*> PlayerInteraction::DoorsWithin(float reach, const VehicleSync* vehicle) const {
+    std::vector<const VehicleEnter*> found;
+    for (const Collider* each : OverlapSphere(Hand(), reach, {.Layers = interactionColliderLayer, .WorldOf = &Owner()})) {
+        const VehicleEnter* door = each->Owner().Get<VehicleEnter>();
+        if (door && door->vehicle && (!vehicle || door->vehicle == vehicle)) found.push_back(door);
+    }
+    std::ranges::stable_sort(found, {}, [&](const VehicleEnter* door) { return WayTo(*door); });
+    return found;
+}
+
+// Where nobody drives, he takes the wheel, wherever he stands, and else the seat beside the driver: friends sit side by side.
+// Then it is the nearest free one, before he pulls out a driver at another door. Who only runs past, or towards the vehicle, is
+// not offered another seat than the wheel.
+const VehicleEnter* PlayerInteraction::FindDoorOf(const VehicleSync& vehicle) const {
+    constexpr float AroundIt = 5;                                     // metres
+    constexpr float ForTheWheel = 10, ForCompany = 5, ForPeace = 10;  // metres that these are worth
+    std::vector<const VehicleEnter*> near = DoorsWithin(AroundIt, &vehicle);
     const VehicleEnter* const own = near.empty() ? nullptr : near.front();
-    const bool isBesideIt = !near.empty() && !doors(Beside, near.front()->vehicle.Get()).empty();
+    const bool isBesideIt = !DoorsWithin(Beside, &vehicle).empty();
     std::erase_if(near, [&](const VehicleEnter* door) {
-        const bool isFreeWheel = seatOf(*door).DriverSeat && !door->vehicle->Driver();
-        return !door->vehicle->CanBeEntered(door->SeatToAskFor()) || (!isFreeWheel && !isBesideIt);
+        const bool isFreeWheel = SeatOf(*door).DriverSeat && !vehicle.Driver();
+        return !vehicle.CanBeEntered(door->SeatToAskFor()) || (!isFreeWheel && !isBesideIt);
     });
     const auto best = std::ranges::min_element(near, {}, [&](const VehicleEnter* door) {
-        const Seat& seat = seatOf(*door);
-        if (!seat.DriverSeat) return wayTo(*door) - (IsBesideTheDriver(*door->vehicle, seat) ? ForCompany : 0);
-        return wayTo(*door) + (!door->vehicle->Driver() || door == own ? -ForTheWheel : ForPeace);
+        const Seat& seat = SeatOf(*door);
+        if (!seat.DriverSeat) return WayTo(*door) - (IsBesideTheDriver(vehicle, seat) ? ForCompany : 0);
+        return WayTo(*door) + (!vehicle.Driver() || door == own ? -ForTheWheel : ForPeace);
     });
     return best == near.end() ? nullptr : *best;
 }
@@ -133,15 +148,15 @@ std::optional<Vec3> PlayerInteraction::FindLockedCar() {
     return car && before == carWasAt_ ? std::optional(point) : std::nullopt;
 }
 
-// Whoever stands between the traffic and a car that he could take means that one, also if it is a step farther away.
+// Whoever stands beside the traffic and has a car in reach that he could take means that one, though it is farther away.
 void PlayerInteraction::LookForDoor() {
-    constexpr float AStepAway = 2.5f;  // metres
+    constexpr float AllInReach = Reach - 0.2f;  // metres: the server may see him a little farther away
     door_ = nullptr;
     lockedCar_ = std::nullopt;
     if (IsInVehicle() || IsLying() || !Attention::IsFree()) return;
     door_ = FindDoor(Beside);
     if (!door_) lockedCar_ = FindLockedCar();
-    if (lockedCar_) door_ = FindDoor(AStepAway);
+    if (lockedCar_) door_ = FindDoor(AllInReach);
     if (door_) lockedCar_ = std::nullopt;
 }
 

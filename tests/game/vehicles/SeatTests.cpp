@@ -171,7 +171,10 @@ TEST(SeatsOfOthers, AreOnlyOfferedBesideTheCar) {
             PlayerNumber(2).Owner().Get<NetworkTransform>()->Teleport(from, LookRotation(way));
         });
         world.Run(0.4f);
-        return bob.Do([] { return Person(2).Door() ? Person(2).Door()->SeatToAskFor() : -1; });
+        return bob.Do([] {
+            const VehicleEnter* door = Person(2).Door();  // or that of the free car at his back
+            return door && door->vehicle == &Car() ? door->SeatToAskFor() : -1;
+        });
     };
     constexpr Vec3 BehindIt{0.9f, 0, -2.9f}, FromAfar{3.2f, 0, -0.8f}, BesideIt{1.4f, 0, -0.8f};
     EXPECT_EQ(seatAt(BehindIt), 0);
@@ -204,7 +207,7 @@ TEST(SeatsBesideTheTraffic, AreOfferedBeforeItIsCalledLocked) {
         world.Run(0.1f);
         return ann.Do([] { return std::pair(ui::IsOnScreen("Get in ("), ui::IsOnScreen("Locked")); });
     };
-    EXPECT_EQ(look(3.2f), std::pair(true, false));
+    EXPECT_EQ(look(4), std::pair(true, false));
     EXPECT_EQ(look(8), std::pair(false, true));
 }
 
