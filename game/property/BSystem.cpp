@@ -415,17 +415,23 @@ void BSystem::OnFrame() {
     const std::optional<Hit> aim = FindAim();
     isAimAtOwnGround_ = aim && player_->propertyArea && player_->propertyArea->Contains(aim->Point);
     if (currentPlaceableSO) Build(aim);
-    else if (aim && Attention::IsFree()) OfferToMove(*aim->Object);
+    else if (aim && Attention::IsFree()) OfferToMove(*aim);
 }
 
-void BSystem::OfferToMove(const SceneObject& target) {
+// E reaches as far as he can build. The words only come where he steps up to a thing: else they would follow him through his
+// house.
+void BSystem::OfferToMove(const Hit& aim) {
+    constexpr float Near = 1.3f;  // m, less than from the middle of a room to its walls
+    const SceneObject& target = *aim.Object;
     PlaceableObject* building = target.GetInParents<PlaceableObject>();
     if (!building) return;
     Situation& now = *Ref(player_->Owner().Get<Situation>());
     const bool isOwn = OwnBuilding(target) != nullptr;
     if (isOwn) now.Reach(Usable::Building);
     if (now.UsedWith(Key::E).value_or(Usable::Building) != Usable::Building) return;
-    ShowAim(isOwn ? fmt::format("{}: {} to move it", building->Name(), KeysInHand("E")) : WhoBuilt(*building));
+    const bool isNear = Length(Flat(aim.Point - Head())) < Near;
+    if (isNear) ShowAim(isOwn ? fmt::format("{}: {} to move it", building->Name(), KeysInHand("E")) : WhoBuilt(*building));
+    else if (isOwn) ShowAim("");
     if (isOwn && now.WantsToUse(Usable::Building)) TakeUp(*building);
 }
 

@@ -65,7 +65,7 @@ private:
     bool IsAbovePlace(const PlaceableObject& building) const;
     std::string WhyNot() const;  // empty when it can stand there
     std::string WhatGoes() const;
-    void OfferToMove(const SceneObject& target);
+    void OfferToMove(const Hit& aim);
     void TakeUp(PlaceableObject& building);
     void Build(const std::optional<Hit>& aim);
     bool StandsThereAlready() const;

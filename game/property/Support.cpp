@@ -11,8 +11,9 @@ float LowestOf(const BuiltBox& thing) {
     return thing.Bounds.Min.y - (thing.Type == PlaceableSO::Type::Wall ? PlaceableSO::Thickness : 0);
 }
 
+// They hold each other along an edge. Where only their corners meet, one of them would hang in the air beside the other.
 bool Hold(const BuiltBox& one, const BuiltBox& other) {
-    constexpr float Gap = 0.02f;  // m
+    constexpr float Gap = 0.02f, ShortestEdge = 1;  // m
     const auto reach = [](const BuiltBox& thing) {
         const SolidBounds& own = thing.Bounds;
         return SolidBounds{Vec3(own.Min.x, LowestOf(thing), own.Min.z) - Gap, own.Max + Gap};
@@ -20,7 +21,10 @@ bool Hold(const BuiltBox& one, const BuiltBox& other) {
     const bool isOneBelow = one.Bounds.Min.y < other.Bounds.Min.y;
     const BuiltBox &lower = isOneBelow ? one : other, &upper = isOneBelow ? other : one;
     // What is as low as a railing has neighbours, but nothing on top.
-    return (lower.CarriesMore || upper.Bounds.Min.y < lower.Bounds.Max.y - Gap) && reach(one).Touches(reach(other));
+    const SolidBounds a = reach(one), b = reach(other);
+    const Vec3 shared = glm::min(a.Max, b.Max) - glm::max(a.Min, b.Min);
+    return (lower.CarriesMore || upper.Bounds.Min.y < lower.Bounds.Max.y - Gap) && a.Touches(b) &&
+           std::max(shared.x, shared.z) > ShortestEdge;
 }
 
 }  // namespace

@@ -14,8 +14,8 @@ struct BuiltBox {
     bool CarriesMore = true;
 };
 
-// Which of them hang in the air. Floors and walls hold each other where they touch, as long as one of them stands on the
-// ground. Furniture needs a floor or the ground below each of its feet.
+// Which of them hang in the air. Floors and walls hold each other along their edges, as long as one of them stands on
+// the ground. Furniture needs a floor or the ground below each of its feet.
 std::vector<bool> Floating(std::span<const BuiltBox> built);
 
 constexpr float Unevenness = 0.08f;  // metres by which what it stands on may lie higher or lower

@@ -228,6 +228,24 @@ TEST_F(Building, NothingIsLeftInTheAir) {
     EXPECT_TRUE(sell(1)) << "the wall holds the other one, too";
 }
 
+// The wall upstairs stands on the ceiling that stairs would open. Its corner touches a wall downstairs.
+TEST_F(Building, AWallDoesNotHangByItsCorner) {
+    Order("Wooden floor", {5.76f, 0.08f, 1.92f});
+    Order("Wall", {1.92f, 2.16f, 3.84f});
+    Order("Wooden floor", {1.92f, 4.24f, 1.92f});
+    Order("Wooden floor", {5.76f, 4.24f, 1.92f});
+    Order("Wall", {5.76f, 6.32f, 3.84f});
+    const auto hasStairs = [&] {
+        Order("Stairs", {5.76f, 0.08f, 1.92f});
+        const std::vector<std::string> all = SeenBy(other);
+        return std::ranges::find(all, "Stairs at 576 8 192") != all.end();
+    };
+    EXPECT_FALSE(hasStairs());
+    world.Server.Do([] { BuilderOf(1).CmdEditDelete(Stage::Current().FindAll<PlaceableObject>().back()->NetId()); });
+    world.Run(0.2f);
+    EXPECT_TRUE(hasStairs());
+}
+
 // After a pause of the line, several orders arrive in one frame.
 TEST_F(Building, WhatHasJustBeenSoldHoldsNothingUp) {
     Order("Wall", {1.92f, 2.16f, 3.84f});
@@ -244,7 +262,10 @@ TEST_F(Building, WhatHasJustBeenSoldHoldsNothingUp) {
 TEST_F(Building, IsMovedAndSoldByItsOwnerAlone) {
     Press(me, Key::Escape);  // nothing in hand
     for (TestPeer* peer : {&other, &me}) {
-        Look(*peer, {2, 0, 2});
+        const float x = peer == &me ? 1.4f : 2.6f;
+        Stand(*peer, peer == &me ? 1 : 2, {x, 0, -0.7f});
+        EXPECT_THAT(peer->Do([] { return ui::OneFrameTexts(); }), testing::IsEmpty()) << "he looks over it";
+        Look(*peer, {x, 0.16f, 0.3f});
         const auto note = peer->Do([] { return ui::OneFrameTexts(); });
         EXPECT_THAT(note, testing::Contains(testing::HasSubstr(peer == &me ? "E to move it" : "Wooden floor, built by ")));
         Press(*peer, Key::E);
@@ -358,7 +379,8 @@ TEST_F(Building, BesideTheGroundASignAndTheKeysSayWhatToDo) {
     Press(me, Key::Digit1);
     EXPECT_TRUE(me.Do([] { return WarningTextManager::Instance().toast->IsShown(); }));
     EXPECT_FALSE(me.Do([] { return Me().Owner().GetInChildren<BSystem>()->currentPlaceableSO; }));
-    Look(me, {1.9f, 0.16f, 3});
+    Stand(me, 1, {1.9f, 0, 4.6f});
+    Look(me, {1.9f, 0.16f, 3.6f});
     const auto notes = [&] { return me.Do([] { return ui::OneFrameTexts(); }); };
     while (me.Do([] { return WarningTextManager::Instance().toast->Owner().IsActive(); })) {
         EXPECT_THAT(notes(), testing::IsEmpty()) << "both stand in the middle";
