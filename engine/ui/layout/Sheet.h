@@ -79,6 +79,8 @@ public:
     const CanvasView& View() const { return view_; }
     const QuadList& Quads();
 
+    bool hadWords = false;  // that one could read when the canvases were last gathered
+
 private:
     bool Read(SceneObject& object, int parent);
 

@@ -96,16 +96,28 @@ bool IsCutOff(const Canvas& canvas, const Area& words, std::span<const Area> pla
                                [&](const Area& plate) { return sizeOf(plate.Within(words)) > Unnoticed * sizeOf(words); });
 }
 
+// The words of two who walk side by side would take turns. So those that are being read count as much nearer than they are,
+// and others need some room around them.
 void LeaveOutCovered(std::vector<Canvas*>& fromTheBack) {
-    if (std::ranges::none_of(fromTheBack, &Canvas::givesWay)) return;
+    constexpr float Reading = 0.5f, Room = 0.5f;  // shares of the distance, and of the height of the words
+    std::vector<Canvas*> fromTheFront;
+    std::ranges::copy_if(std::views::reverse(fromTheBack), std::back_inserter(fromTheFront), &Canvas::givesWay);
+    if (fromTheFront.empty()) return;
+    std::ranges::stable_sort(fromTheFront, {}, [&](const Canvas* canvas) {
+        const bool isBeingRead = canvas->GetSheet().hadWords && IsMereWords(*canvas);
+        return std::pair(-canvas->order, canvas->GetSheet().View().Depth.value_or(0) * (isBeingRead ? Reading : 1));
+    });
     const std::vector<Area> plates = PlatesOf(fromTheBack);
     std::vector<Area> taken;
-    for (size_t i = fromTheBack.size(); i-- > 0;) {
-        if (!fromTheBack[i]->givesWay) continue;
-        const Area words = WordsOf(*fromTheBack[i]);
-        const bool isFree = std::ranges::all_of(taken, [&](const Area& nearer) { return nearer.Within(words).IsEmpty(); });
-        if (isFree && !IsCutOff(*fromTheBack[i], words, plates)) taken.push_back(words);
-        else fromTheBack.erase(fromTheBack.begin() + static_cast<ptrdiff_t>(i));
+    for (const Canvas* canvas : fromTheFront) {
+        const Area words = WordsOf(*canvas);
+        bool& hadWords = canvas->GetSheet().hadWords;
+        const Area around = hadWords || !IsMereWords(*canvas) ? words : words.Grown(words.Size().y * Room);
+        const bool isFree = std::ranges::all_of(taken, [&](const Area& nearer) { return nearer.Within(around).IsEmpty(); });
+        const bool isShown = isFree && !IsCutOff(*canvas, words, plates);
+        if (isShown) taken.push_back(words);
+        else std::erase(fromTheBack, canvas);
+        hadWords = isShown && !words.IsEmpty();
     }
 }
 
@@ -146,7 +158,11 @@ std::optional<CanvasView> ViewOf(const Canvas& canvas) {
 std::vector<Canvas*> LaidOutCanvases() {
     std::vector<Canvas*> shown;
     for (Component* component : *TypeInfo::Of<Canvas>().Living) shown.push_back(static_cast<Canvas*>(component));
-    std::erase_if(shown, [](Canvas* canvas) { return !Update(*canvas); });
+    std::erase_if(shown, [](Canvas* canvas) {
+        const bool isSeen = Update(*canvas);
+        canvas->GetSheet().hadWords &= isSeen;
+        return !isSeen;
+    });
     std::ranges::sort(shown, LiesBehind);
     LeaveOutCovered(shown);
     return shown;

@@ -138,6 +138,28 @@ TEST_F(Layouts, WordsInTheWorldGiveWayToPlatesAndToThoseOfSomebodyNearer) {
     EXPECT_THAT(TextsOnScreen(), ElementsAre("aside", "in front", "12:34"));
 }
 
+TEST_F(Layouts, TheWordsOfTwoWhoWalkSideBySideDoNotTakeTurns) {
+    stage.Create("Camera").Add<SceneCamera>().Owner().SetTag("MainCamera");
+    std::vector<SceneObject*> speakers;
+    for (const char* words : {"first", "second"}) {
+        speakers.push_back(&stage.Create("Speaker"));
+        speakers.back()->SetPosition({0, 0, 10});
+        const Box bubble = ScreenBuilder(*speakers.back()).InWorld();
+        bubble.Text(words);
+        bubble.Object().GetInParents<Canvas>()->givesWay = true;
+        Frames(60);
+        EXPECT_THAT(TextsOnScreen(), ElementsAre("first"));
+    }
+    for (const float ahead : {-1.0f, 1.0f, -1.0f}) {
+        speakers[1]->SetPosition({0, 0, 10 + ahead});
+        Frames(2);
+        EXPECT_THAT(TextsOnScreen(), ElementsAre("first")) << ahead;
+    }
+    speakers[1]->SetPosition({0, 0, 4});
+    Frames(2);
+    EXPECT_THAT(TextsOnScreen(), ElementsAre("second")) << "somebody much nearer";
+}
+
 TEST_F(Layouts, AChoiceInTheWorldStaysWholeAtTheBorder) {
     SceneObject& camera = stage.Create("Camera").Add<SceneCamera>().Owner();
     camera.SetTag("MainCamera");
