@@ -3,6 +3,7 @@
 #include "engine/scene/Component.h"
 #include "game/Game.h"
 
+#include <deque>
 #include <map>
 #include <optional>
 #include <string>
@@ -27,6 +28,7 @@ public:
 
 private:
     std::map<std::string, std::vector<std::string>> lines_;  // by the first three fields, with commas between them
+    std::deque<std::string> lately_;                         // what others may still be saying
 };
 
 }  // namespace game

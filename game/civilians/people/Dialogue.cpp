@@ -67,9 +67,16 @@ void CsvReaderDialogue::LoadDialogueFromCsv(std::string_view text) {
 
 std::optional<std::string> CsvReaderDialogue::GetRandomDialogue(std::string_view speaker, std::string_view addressee,
                                                                 std::string_view category) {
-    const auto& [found, isNew] = lines_.try_emplace(fmt::format("{},{},{}", speaker, addressee, category));
-    if (isNew) Log::Error("{} speak to {} - {} - No Dialogue Found", speaker, addressee, category);
-    return found->second.empty() ? std::nullopt : std::optional(PickFrom(found->second, SharedRandom()));
+    const auto& [found, isUnheardOf] = lines_.try_emplace(fmt::format("{},{},{}", speaker, addressee, category));
+    if (isUnheardOf) Log::Error("{} speak to {} - {} - No Dialogue Found", speaker, addressee, category);
+    if (found->second.empty()) return std::nullopt;
+    // Two who speak at once don't say the same, if they know anything else.
+    constexpr size_t AtOnce = 4;
+    const auto isNew = [&](const std::string& line) { return std::ranges::find(lately_, line) == lately_.end(); };
+    while (lately_.size() > AtOnce || std::ranges::none_of(found->second, isNew)) lately_.pop_front();
+    std::vector<std::string> fresh;
+    std::ranges::copy_if(found->second, std::back_inserter(fresh), isNew);
+    return lately_.emplace_back(PickFrom(fresh, SharedRandom()));
 }
 
 void PedestrianDialogueManager::StartDialogue(RaceCategory speaker, RaceCategory addressee, std::string_view category) {

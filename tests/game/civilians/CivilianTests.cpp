@@ -162,6 +162,11 @@ TEST(Dialogues, AreReadLineByLine) {
     lines.LoadDialogueFromCsv("header\nA, B ,C, Hello there \r\ntoo,few,fields\n\nD,E,F,Short, and cut");
     EXPECT_EQ(lines.GetRandomDialogue("A", "B", "C"), "Hello there");
     EXPECT_EQ(lines.GetRandomDialogue("D", "E", "F"), "Short");
+    lines.LoadDialogueFromCsv("header\nA,B,E,Lovely day\nA,B,E,Nice shoes");
+    for (std::optional<std::string> before, now; int i : {1, 2, 3, 4, 5, 6, 7, 8}) {
+        now = lines.GetRandomDialogue("A", "B", "E");
+        EXPECT_NE(std::exchange(before, now), now) << "number " << i << " speaks at the same moment";
+    }
     const LogCapture log;
     for (int i = 0; i < 3; ++i) EXPECT_FALSE(lines.GetRandomDialogue("A", "B", "D"));
     EXPECT_EQ(log.Lines().size(), 1) << "they ask again several times a second";
