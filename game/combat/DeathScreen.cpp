@@ -6,6 +6,7 @@
 #include "engine/scene/Tween.h"
 #include "engine/ui/Blocks.h"
 #include "game/combat/Health.h"
+#include "game/world/NetPlayer.h"
 
 namespace game {
 
@@ -22,7 +23,9 @@ SCREEN(DeathScreen) {
 }
 
 void DeathScreen::SetUpDeathScreen(Health& player, const std::string& killerUsername) {
-    killerText->text = killerUsername == Target::Nobody      ? "You have died"
+    const NetPlayer* self = player.Owner().Get<NetPlayer>();
+    const bool isOwnFault = killerUsername == Target::Nobody || (self && killerUsername == *self->username);
+    killerText->text = isOwnFault                            ? "You have died"
                        : killerUsername == Target::Explosion ? "You have died in an explosion"
                                                              : killerUsername + " has killed you";
     const Person* person = player.Owner().Get<Person>();

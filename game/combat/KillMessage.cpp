@@ -25,11 +25,13 @@ public:
         constexpr const char* Names[] = {"Minigun", "Rockets", "Exploded", "Gun", "Car", "Plane"};
         constexpr float LongEnough = 10;  // s
         const auto number = static_cast<size_t>(kind);
+        const std::string who = killer == killed  // by his own doing
+                                    ? fmt::format("<color=grey>{}</color> has died", ui::Harmless(killed))
+                                    : fmt::format("<color=red>{}</color> has killed <color=grey>{}</color>",
+                                                  ui::Harmless(NameOf(killer, kind)), ui::Harmless(killed));
+        const std::string how = number < std::size(Names) ? Names[number] : std::to_string(number);
         const ui::Toast& toast =
-            screen_->news->Say(fmt::format("<color=red>{}</color> has killed <color=grey>{}</color> <color=cyan>[{}]</color>",
-                                           ui::Harmless(NameOf(killer, kind)), ui::Harmless(killed),
-                                           number < std::size(Names) ? Names[number] : std::to_string(number)),
-                               ui::Tone::Text, LongEnough);
+            screen_->news->Say(fmt::format("{} <color=cyan>[{}]</color>", who, how), ui::Tone::Text, LongEnough);
         toast.icon->icon = "dangerous";
         toast.label->hasColorMarks = true;
     }
