@@ -123,9 +123,9 @@ static float HeadingOf(const Vec3& way) { return ToEuler(LookRotation(way)).y; }
 // An obstacle pulls it in at once, and lets it out slowly. Along a wall it keeps off a little, or each door would fill the
 // picture.
 Vec3 VirtualCamera::PlaceFor(const Following& now) {
-    constexpr float Leaning = 0.12f;                // of the room that it has, for each metre of its arm
-    constexpr float FastestIn = 5, FastestOut = 4;  // m/s
-    constexpr float FastestInForADegree = 0.15f;    // metres: who turns the view expects it to move
+    constexpr float Leaning = 0.12f;                                      // of the room that it has, for each metre of its arm
+    constexpr float FastestIn = 5, FastestOut = 4, FastestOnStairs = 12;  // m/s
+    constexpr float FastestInForADegree = 0.15f;                          // metres: who turns the view expects it to move
     const Vec3 wanted = now.Anchor + OffsetFrom(now.Target);
     if (obstacleLayers == 0) return wanted;
     const Vec3 seen = lookAt ? lookAt->Position() : now.Target.Position();
@@ -139,11 +139,13 @@ Vec3 VirtualCamera::PlaceFor(const Following& now) {
         nearest += over + aside * (shoulder_ * Close);  // beside its target, not inside, but so that he is still in the picture
     }
     const float free = std::min(FreeShare(seen, place), FreeShare(nearest, place));
-    const float foreseen = aside == Zero ? free : std::min(free, ForeseenShare(seen, place - seen));
+    const float onStairs = ShareOnStairs(now, seen, place);
+    const float foreseen = std::min(aside == Zero ? free : std::min(free, ForeseenShare(seen, place - seen)), onStairs);
     const float catchingUp = foreseen < reach_ ? ComingNear : BackingOut;
     const float heading = HeadingOf(now.Target.Forward()), turned = std::abs(DeltaAngle(headingBefore_, heading));
     headingBefore_ = heading;
-    const float in = FastestIn * now.Seconds + FastestInForADegree * turned, out = FastestOut * now.Seconds;
+    const float in = (onStairs < 1 ? FastestOnStairs : FastestIn) * now.Seconds + FastestInForADegree * turned,
+                out = FastestOut * now.Seconds;
     const float next = Lerp(reach_, foreseen, DampedShare(catchingUp, now.Seconds)),
                 arm = std::max(Distance(nearest, place), 0.01f);
     reach_ = now.IsNew ? foreseen : std::min(free, std::clamp(next, reach_ - in / arm, reach_ + out / arm));
@@ -165,6 +167,25 @@ float VirtualCamera::ForeseenShare(const Vec3& from, const Vec3& arm) const {
     for (float turn = First; turn < Foresight * share; turn *= Growth) {
         for (const float side : {-turn, turn})
             share = std::min(share, FreeShare(from, from + AngleAxis(side, Up) * arm) + turn / Foresight);
+    }
+    return share;
+}
+
+// Whoever goes down stairs soon has the floor that he came from between the eye and his head. So it comes near before he does.
+float VirtualCamera::ShareOnStairs(const Following& now, const Vec3& seen, const Vec3& place) const {
+    constexpr float Foresight = 0.8f, Ahead = 0.05f;  // seconds
+    constexpr float Height = 5, Kerb = 0.25f;         // metres
+    const bool climbs = now.Step.y > 0.1f * Length(Flat(now.Step));
+    const Vec3 velocity = now.Seconds > 0 && !climbs ? Flat(now.Step) / now.Seconds : Zero;
+    const QueryFilter solid{.Layers = obstacleLayers, .Triggers = false, .WorldOf = follow.Get()};
+    const std::optional<Hit> ground = velocity != Zero ? CastRay(seen, -Up, Height, solid) : std::nullopt;
+    float share = 1;
+    for (float ahead = Ahead; ground && ahead < Foresight * share; ahead += Ahead) {
+        const Vec3 way = velocity * ahead;
+        const std::optional<Hit> there = CastRay(seen + way, -Up, Height, solid);
+        const float drop = there ? there->Distance - ground->Distance : 0;
+        if (drop < Kerb) continue;
+        share = std::min(share, FreeShare(seen + way - Up * drop, place + way - Up * drop) + ahead / Foresight);
     }
     return share;
 }

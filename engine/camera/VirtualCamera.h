@@ -61,6 +61,7 @@ private:
     Vec3 SizeOfTarget(const Vec3& eye) const;  // as one sees it from there
     float LeastReach(const Following& now, const Vec3& seen, const Vec3& nearest, const Vec3& farthest);
     float ForeseenShare(const Vec3& from, const Vec3& arm) const;
+    float ShareOnStairs(const Following& now, const Vec3& seen, const Vec3& place) const;
     std::vector<Hit> BetweenEyeAnd(const Vec3& seen, const Vec3& eye, const Vec3& right) const;
     void ChooseShoulder(const Following& now, const Vec3& seen, const Vec3& aside);
 

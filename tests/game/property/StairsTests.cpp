@@ -1,5 +1,7 @@
+#include "engine/camera/VirtualCamera.h"
 #include "engine/physics/WalkingCapsule.h"
 #include "engine/scene/Assets.h"
+#include "engine/scene/Layers.h"
 #include "engine/scene/Stage.h"
 #include "game/property/PlaceableSO.h"
 
@@ -76,6 +78,33 @@ TEST_F(Stairs, AreClimbedAndLeftInEveryLane) {
                 DestroyNow(&walker.Owner());
             }
         }
+    }
+}
+
+// Going down, one comes under the floor on which the eye would stand.
+TEST_F(Stairs, TheEyeGlidesDownBehindWhoeverTakesThem) {
+    constexpr float Frame = 1 / 60.0f, Storey = PlaceableSO::Storey, Way = 9;  // s; m
+    SceneObject& eye = stage.Create("Eye");
+    eye.Add<CameraDirector>();
+    for (const float speed : {2.0f, 5.335f}) {
+        WalkingCapsule& walker = Walker({0.95f, Storey + 0.08f, 4.5f});
+        SceneObject& head = stage.Create("Head", &walker.Owner());
+        head.SetPositionAndRotation(walker.Owner().Position() + Up * 1.55f, AngleAxis(180, Up));
+        VirtualCamera& camera = stage.Create("Camera").Add<VirtualCamera>();
+        camera.follow = head;
+        camera.offset = {0.7f, 0, -4};
+        camera.turnsWithTarget = true;
+        camera.damping = 0.25f;
+        camera.obstacleLayers = Layers::All;
+        for (int i = 0; i < 60; ++i) stage.Frame(Frame);
+        for (float time = 0; time < Way / speed; time += Frame) {
+            const Vec3 before = eye.Position() - head.Position();
+            stage.Frame(Frame);
+            walker.Move((-Forward * speed - Up * 2.0f) * Frame);
+            EXPECT_LT(Distance(eye.Position() - head.Position(), before), 0.45f) << speed << " m/s, after " << time << " s";
+        }
+        DestroyNow(&camera.Owner());
+        DestroyNow(&walker.Owner());
     }
 }
 
