@@ -241,6 +241,9 @@ TEST_F(Building, AWallDoesNotHangByItsCorner) {
         return std::ranges::find(all, "Stairs at 576 8 192") != all.end();
     };
     EXPECT_FALSE(hasStairs());
+    me.Do([] { Me().Owner().GetInChildren<BSystem>()->Choose(PlaceableSO::GetPlaceableSO("Stairs")); });
+    Look(me, {5.6f, 0.16f, 1.9f});
+    EXPECT_THAT(me.Do([] { return ui::OneFrameTexts(); }), testing::Contains("Sell or move this first: Wall above"));
     world.Server.Do([] { BuilderOf(1).CmdEditDelete(Stage::Current().FindAll<PlaceableObject>().back()->NetId()); });
     world.Run(0.2f);
     EXPECT_TRUE(hasStairs());
