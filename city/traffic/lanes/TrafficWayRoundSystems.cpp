@@ -43,6 +43,7 @@ struct HeldQueue {
     int Path = -1;
     float Since = 0;                        // that the first one has stood there
     float HeldSince = 0, HeldLast = -1000;  // when oncoming cars stood for this queue
+    bool HoldsCrossing = false;             // they stand back into the crossing behind them
     float LetsPassUntil = 0;                // it is the others' turn
     bool IsSeen = false;
 };
@@ -51,7 +52,10 @@ struct HeldQueue {
 struct OncomingCar {
     const CarHashData& Car;
     float Metres;
+    bool IsInCrossing = false;
 };
+
+enum class Held { Nobody, Somebody, SomebodyInCrossing };
 
 }  // namespace
 
@@ -128,9 +132,8 @@ struct TrafficWayRoundSystem : System {
             const StreetAhead street(*graph_, path->CurrentGlobalPathIndex);
             if (!street.HasOncomingLane()) return false;
             const StretchTaken taken = FindStretchOf(street, left.Position, left.Rotation, left.Size);
-            const float front = street.Find(other.Position).Along + other.BoundsSize.z / 2, half = other.BoundsSize.x / 2;
-            const float distance = taken.From - front;
-            if (distance < 0 || distance > MostBehind || taken.Right > half || taken.Left < -half) return false;
+            const float distance = taken.From - street.Find(other.Position).Along - other.BoundsSize.z / 2;
+            if (distance < 0 || distance > MostBehind || !IsInLane(taken, other.BoundsSize)) return false;
             const int lane = street.At(taken.From).Path;
             const auto same = std::ranges::find(found, lane, &Candidate::Oncoming);
             const Candidate candidate{lane, other.Entity, path->CurrentGlobalPathIndex, distance};
@@ -159,8 +162,8 @@ struct TrafficWayRoundSystem : System {
 
     void Serve(HeldQueue& queue) {
         constexpr float ToLook = 2, Patience = 6;  // seconds until the first one looks, and until others let him go
-        constexpr float LongestTurn = 14, LongestHold = 45, OthersTurn = 12;  // seconds
-        constexpr float Slow = 4;                                             // m/s; from more than that nobody turns out
+        constexpr float LongestTurn = 14, LongestHold = 45, LongestInCrossing = 8, OthersTurn = 12;  // seconds
+        constexpr float Slow = 4;  // m/s; from more than that nobody turns out
         EntityManager& entities = Entities();
         const Entity car = queue.First;
         const float waited = Now() - queue.Since;
@@ -173,18 +176,24 @@ struct TrafficWayRoundSystem : System {
         if (waited < ToLook && !isTurn) return;
         const int path = entities.Get<const TrafficPathComponent>(car).CurrentGlobalPathIndex;
         const StreetAhead street(*graph_, path, entities.Get<const TrafficDestinationComponent>(car).NextGlobalPathIndex);
-        const std::optional<WayRound> way = FindWay(street, car, queue.Left);
+        const float tooNear = MetresTooNear(street, car, queue.Left);
+        const std::optional<WayRound> way = FindWay(street, car, queue.Left, std::max(tooNear, 0.0f));
+        if (way && tooNear > TurnOutTolerance) return BackUp(car, tooNear);
         if (!way || !HasRoomBehind(street, car, queue.Left, *way)) return;
         if (!IsFirst(street, car, queue.Left)) return;
         if (street.At(way->End).Path != path && !entities.Has<TrafficDefaultTag>(car)) return;  // it would lose its route
 
         if (way->End > street.End() && !IsLetIntoCrossing(street, car, *way)) return;
-        if (IsHolding(queue) && Now() - queue.HeldSince > (isTurn ? LongestTurn : LongestHold))
+        const float longest = queue.HoldsCrossing ? LongestInCrossing : isTurn ? LongestTurn : LongestHold;
+        const bool isOthersTurn = Now() < queue.LetsPassUntil;
+        // It begins when the last one of this side is back in his lane.
+        if ((IsHolding(queue) && Now() - queue.HeldSince > longest) || (isOthersTurn && isTurn))
             queue.LetsPassUntil = Now() + OthersTurn;
+        if (isOthersTurn && SomebodyWaitsOpposite(street, *way)) return;
         const bool mayHold = (waited > Patience || isTurn) && Now() > queue.LetsPassUntil;
         const float seconds = (way->End - way->Begin) / Pace + 1;
         if (IsFree(street, car, queue.Left, queue.Path, *way, mayHold ? 0 : seconds)) SetOut(car, queue, street, *way);
-        else if (mayHold && HoldBack(street, car, way->End)) NoteHeld(queue);
+        else if (mayHold) NoteHeld(queue, HoldBack(street, car, way->End));
     }
 
     // Asks for that when its light is about to let it go, and will do so for long enough.
@@ -213,9 +222,22 @@ struct TrafficWayRoundSystem : System {
         return !FindInWay(car, Entities().Get<const LocalTransform>(car).Position, std::span(&before, 1)).Car;
     }
 
+    // Those who have just been held stand, or are still slow, but they are about to come.
+    bool SomebodyWaitsOpposite(const StreetAhead& street, const WayRound& way) const {
+        constexpr float Near = 30;
+        const float end = LastPlaceNeeded(street, way.End);
+        bool found = false;
+        ForOncoming(street, way.Begin, end, [&](const OncomingCar& other) {
+            found |= other.Metres < Near && other.Metres + other.Car.Length / 2 > way.Begin - end;
+        });
+        return found;
+    }
+
     bool IsHolding(const HeldQueue& queue) const { return Now() - queue.HeldLast < 1; }
-    void NoteHeld(HeldQueue& queue) const {
-        if (!IsHolding(queue)) queue.HeldSince = Now();
+    void NoteHeld(HeldQueue& queue, Held held) const {
+        if (held == Held::Nobody) return;
+        if (!IsHolding(queue)) queue.HeldSince = Now(), queue.HoldsCrossing = false;
+        queue.HoldsCrossing |= held == Held::SomebodyInCrossing;
         queue.HeldLast = Now();
     }
 
@@ -235,6 +257,53 @@ struct TrafficWayRoundSystem : System {
         if (room >= 0 || obstacle.ObstacleEntity) return;
         obstacle.ObstacleEntity = left;
         obstacle.ObstacleType = ObstacleType::DefaultPath;
+    }
+
+    float MetresTooNear(const StreetAhead& street, Entity car, Entity left) const {
+        const LeftCar& stands = *FindLeft(left);
+        return street.Find(Entities().Get<const LocalTransform>(car).Position).Along -
+               FindLastPlaceToTurnOut(Entities().Get<const BoundsComponent>(car).Size,
+                                      FindStretchOf(street, stands.Position, stands.Rotation, stands.Size));
+    }
+
+    // To where it can turn out. The one behind may have to do so first. Nobody backs up into a crossing.
+    void BackUp(Entity car, float metres) const {
+        constexpr float Farthest = 5.5f;                       // metres: from more, the one behind would move up meanwhile
+        constexpr float Gap = 1, Arrived = 0.3f, Longest = 6;  // metres, metres, seconds
+        EntityManager& entities = Entities();
+        const LocalTransform at = entities.Get<const LocalTransform>(car);
+        const Vec3 size = entities.Get<const BoundsComponent>(car).Size;
+        const TrafficPathComponent& path = entities.Get<const TrafficPathComponent>(car);
+        const StreetAhead street(*graph_, path.CurrentGlobalPathIndex);
+        if (metres > Farthest || !MaySetOut(car) || !entities.Has<TrafficAvoidanceComponent>(car) ||
+            !street.HasOncomingLane() || std::abs(entities.Get<const SpeedComponent>(car).Value) > 0.1f ||
+            street.Find(at.Position).Along - size.z / 2 - metres < street.Begin())
+            return;
+        const Vec3 rear = at.Position - at.Forward() * (size.z / 2), back = at.Forward() * -(metres + Gap);
+        const ObstacleLayout ground(rear + back * 0.5f, at.Right() * (size.x / 2), back * 0.5f);
+        Entity behind;
+        float missing = 0;  // metres
+        allCars_->Cars->Near(rear, metres + Gap + LongestCar / 2, [&](const CarHashEntityComponent& other) {
+            const bool isInWay =
+                other.Entity != car && ground.Intersects({other.Position, other.Rotation, other.BoundsSize * 0.5f});
+            if (!isInWay) return false;
+            behind = other.Entity;
+            missing = metres + Gap + Arrived - (Dot(rear - other.Position, at.Forward()) - other.BoundsSize.z / 2);
+            return true;
+        });
+        if (behind) {
+            const auto* theirs = entities.TryGet<const TrafficPathComponent>(behind);
+            const bool isInQueue = theirs && theirs->CurrentGlobalPathIndex == path.CurrentGlobalPathIndex;
+            if (isInQueue && entities.Has<HasDriverTag>(behind))
+                BackUp(behind, missing);  // no farther, or it would move up again
+            return;
+        }
+        entities.Edit<TrafficObstacleComponent>(car).IgnoreType = IgnoreType::Avoidance;
+        entities.Edit<TrafficAvoidanceComponent>(car).State = AvoidanceState::WaitingForBackwardDestination;
+        entities.Add(car, TrafficCustomDestinationComponent{.Destination = rear - at.Forward() * (metres + Arrived),
+                                                            .AchieveDistance = Arrived,
+                                                            .CustomDuration = Longest,
+                                                            .VehicleBoundsPoint = VehicleBoundsPoint::BackwardPoint});
     }
 
     // Whether the one before has just set out.
@@ -273,9 +342,16 @@ struct TrafficWayRoundSystem : System {
         return found == standing_.end() ? nullptr : &*found;
     }
 
+    // Casts are a little wider than the car.
+    static bool IsInLane(const StretchTaken& taken, const Vec3& size) {
+        const float reach = size.x / 2 + 0.4f;
+        return taken.Left > -reach && taken.Right < reach;
+    }
+
     // Round the car, and round others that stand just behind it.
-    std::optional<WayRound> FindWay(const StreetAhead& street, Entity car, Entity left) const {
-        const Vec3 position = Entities().Get<const LocalTransform>(car).Position;
+    std::optional<WayRound> FindWay(const StreetAhead& street, Entity car, Entity left, float metresBack) const {
+        const LocalTransform& at = Entities().Get<const LocalTransform>(car);
+        const Vec3 position = at.Position - at.Forward() * metresBack;
         const Vec3 size = Entities().Get<const BoundsComponent>(car).Size;
         const LeftCar& first = *FindLeft(left);
         StretchTaken all = FindStretchOf(street, first.Position, first.Rotation, first.Size);
@@ -286,8 +362,8 @@ struct TrafficWayRoundSystem : System {
             bool hasGrown = false;
             for (const LeftCar& other : standing_) {
                 const StretchTaken taken = FindStretchOf(street, other.Position, other.Rotation, other.Size);
-                const bool isInLane = taken.Left > -size.x / 2 && taken.Right < size.x / 2;
-                if (!isInLane || taken.From < all.From || taken.To <= all.To || taken.From > way->End + size.z) continue;
+                const bool isNext = IsInLane(taken, size) && taken.From >= all.From && taken.To > all.To;
+                if (!isNext || FindLastPlaceToTurnOut(size, taken) > way->End) continue;  // it can turn out again before that
                 all.To = taken.To;
                 all.Left = std::max(all.Left, taken.Left);
                 hasGrown = true;
@@ -299,24 +375,38 @@ struct TrafficWayRoundSystem : System {
 
     // Whether it can come back into its lane behind the cars there, also if these don't move on.
     bool HasRoomBehind(const StreetAhead& street, Entity car, Entity left, const WayRound& way) const {
-        constexpr float Gap = 2;
         const LeftCar& stands = *FindLeft(left);
         const float passed = street.Find(stands.Position).Along;
-        float room = way.End > street.End() ? EndlessRoom : street.End() - way.End,
-              taken = Entities().Get<const BoundsComponent>(car).Size.z / 2;
+        const Vec3 size = Entities().Get<const BoundsComponent>(car).Size;
+        float needed = 0, last = EndlessRoom;  // where its middle can come; a gate looks after the room behind a crossing
+        if (way.End <= street.End()) last = std::min(street.End() - size.z / 2, FindNextStanding(street, size, way.End));
         for (const StreetAhead::Piece& piece : street.Pieces()) {
             const float end = piece.Start + graph_->GetPathData(piece.Path).PathLength;
             for (const CarHashData& other : obstacles_->Cars->On(piece.Path)) {
                 if (other.Entity == car || other.HasState(CarHashData::ChangingLane) || FindLeft(other.Entity)) continue;
                 const float along = end - other.DistanceToEnd;
                 if (IsOnWay(other.Entity)) {
-                    if (along > way.Begin) taken += other.Length + Gap;
+                    if (along > way.Begin) needed += other.Length / 2 + StandingDistance(*config_, other.Length);
                 } else if (along > passed) {
-                    room = std::min(room, along + std::max(other.Speed, 0.0f) - other.Length / 2 - Gap - way.End);
+                    const float rear = along + std::max(other.Speed, 0.0f) - other.Length / 2;
+                    last = std::min(last, rear - StandingDistance(*config_, size.z));
                 }
             }
         }
-        return room > taken;
+        return last - needed > way.End;
+    }
+
+    // Where a car in its lane has to turn out again for one that keeps to no path.
+    float FindNextStanding(const StreetAhead& street, const Vec3& size, float from) const {
+        constexpr float Sight = 60;
+        float next = EndlessRoom;
+        allCars_->Cars->Near(street.At(from).Position, Sight, [&](const CarHashEntityComponent& other) {
+            if (Entities().Has<TrafficTag>(other.Entity) && Entities().IsOn<AliveTag>(other.Entity)) return false;
+            const StretchTaken taken = FindStretchOf(street, other.Position, other.Rotation, other.BoundsSize);
+            if (IsInLane(taken, size) && taken.To > from) next = std::min(next, FindLastPlaceToTurnOut(size, taken));
+            return false;
+        });
+        return next;
     }
 
     // Calls visit for each car that comes towards a place in the street, and for those between there and `begin`.
@@ -340,8 +430,10 @@ struct TrafficWayRoundSystem : System {
         }
         if (lanes.empty() || fromEnd > end + Sight) return;
         for (const int before : graph_->GetConnectedByPaths(lanes.back())) {
-            for (const CarHashData& other : obstacles_->Cars->On(before))
-                if (!other.HasState(CarHashData::ChangingLane)) visit(OncomingCar{other, fromEnd + other.DistanceToEnd - end});
+            for (const CarHashData& other : obstacles_->Cars->On(before)) {
+                if (!other.HasState(CarHashData::ChangingLane))
+                    visit(OncomingCar{other, fromEnd + other.DistanceToEnd - end, /*IsInCrossing=*/true});
+            }
         }
     }
 
@@ -363,6 +455,10 @@ struct TrafficWayRoundSystem : System {
         ForOncoming(street, begin, end, [&](const OncomingCar& other) {
             const float front = other.Metres - other.Car.Length / 2, rear = other.Metres + other.Car.Length / 2;
             if (rear < begin - end) return;  // it is past this car
+            if (const auto* theirs = Entities().TryGet<const TrafficWayRoundComponent>(other.Car.Entity)) {
+                const float back = street.Find(theirs->Points[TrafficWayRoundComponent::Legs - 1]).Along;
+                isFree &= back - other.Car.Length / 2 > way.End + length / 2 + Berth;  // until then it comes in this car's lane
+            }
             const float speed = std::max(other.Car.Speed, 0.0f);
             const float brakes = Entities().Get<const TrafficSettingsComponent>(other.Car.Entity).BrakePower;
             isFree &= front > Nearest + std::max(Braking(brakes, frame).StoppingDistance(speed), speed * seconds);
@@ -376,7 +472,9 @@ struct TrafficWayRoundSystem : System {
             const float closing = Dot(stranger.Forward, ahead) < 0 ? std::max(stranger.Speed, Usual) : 0;
             if (place.Along < way.End + Far + closing * (way.End - way.Begin) / Pace) return false;
         }
-        return !FindInWay(car, Entities().Get<const LocalTransform>(car).Position, way.Points, left, lane).Car;
+        return !FindInWay(car, Entities().Get<const LocalTransform>(car).Position,
+                          std::span(way.Points).first(TrafficWayRoundComponent::Legs), left, lane)
+                    .Car;
     }
 
     struct InWay {
@@ -416,10 +514,10 @@ struct TrafficWayRoundSystem : System {
         return {};
     }
 
-    // Keeps oncoming cars before the stretch, if they can still stop there. False when there are none.
-    bool HoldBack(const StreetAhead& street, Entity car, float back) const {
+    // Keeps oncoming cars before the stretch, if they can still stop there. Tells who stands for that.
+    Held HoldBack(const StreetAhead& street, Entity car, float back) const {
         const float end = LastPlaceNeeded(street, back);
-        bool hasHeld = false;
+        Held held = Held::Nobody;
         ForOncoming(street, end, end, [&](const OncomingCar& other) {
             const float front = other.Metres - other.Car.Length / 2;
             const float brakes = Entities().Get<const TrafficSettingsComponent>(other.Car.Entity).BrakePower;
@@ -427,12 +525,12 @@ struct TrafficWayRoundSystem : System {
             const float room = front - Berth;
             auto& obstacle = Entities().Edit<TrafficObstacleComponent>(other.Car.Entity);
             obstacle.Room = std::min(obstacle.Room, room);
-            hasHeld |= other.Car.Speed < 1;
+            if (other.Car.Speed < 1) held = std::max(held, other.IsInCrossing ? Held::SomebodyInCrossing : Held::Somebody);
             if (room >= 0 || obstacle.ObstacleEntity) return;
             obstacle.ObstacleEntity = car;
             obstacle.ObstacleType = ObstacleType::JamCase_1;
         });
-        return hasHeld;
+        return held;
     }
 
     void SetOut(Entity car, const HeldQueue& queue, const StreetAhead& street, const WayRound& way) {
@@ -480,7 +578,8 @@ struct TrafficWayRoundSystem : System {
                         .Room = room};
             const auto queue = std::ranges::find_if(
                 queues_, [&](const HeldQueue& queue) { return queue.Left == way.Left && queue.Path == way.Lane; });
-            if (HoldBack(street, car, way.End) && queue != queues_.end()) NoteHeld(*queue);
+            const Held held = HoldBack(street, car, way.End);
+            if (queue != queues_.end()) NoteHeld(*queue, held);
         });
     }
 };
@@ -492,17 +591,26 @@ SYSTEM(TrafficWayRoundSystem)
 // Leads it from point to point, and back onto its lane.
 struct TrafficWayRoundTargetSystem : System {
     Query<TrafficWayRoundComponent, TrafficChangeLaneComponent, TrafficDestinationComponent, TrafficPathComponent,
-          TrafficTargetDirectionComponent, SpeedComponent, const LocalTransform, Touch<TrafficChangingLaneEventTag>,
-          Touch<TrafficNextTrafficNodeRequestTag>, On<TrafficChangingLaneEventTag>, Absent<TrafficCustomDestinationComponent>>
+          TrafficTargetDirectionComponent, SpeedComponent, const LocalTransform, const BoundsComponent,
+          Touch<TrafficChangingLaneEventTag>, Touch<TrafficNextTrafficNodeRequestTag>, On<TrafficChangingLaneEventTag>,
+          Absent<TrafficCustomDestinationComponent>>
         cars_;
     Singleton<PathGraph> graph_;
     Singleton<RuntimePathDataRef> pathNodes_;
     Setting<TrafficChangeLaneConfigReference> config_;
 
+    // It may stand behind others, a little slanted.
+    bool IsClearOfOncoming(int path, const LocalTransform& at, const Vec3& size) const {
+        const StreetAhead street(*graph_, path);
+        if (!street.HasOncomingLane()) return false;
+        return FindStretchOf(street, at.Position, at.Rotation, size).Left <
+               street.At(street.Find(at.Position).Along).LaneWidth / 2;
+    }
+
     void OnUpdate() override {
         cars_.Each([&](TrafficWayRoundComponent& round, TrafficChangeLaneComponent& change, TrafficDestinationComponent& to,
                        TrafficPathComponent& path, TrafficTargetDirectionComponent& direction, SpeedComponent& speed,
-                       const LocalTransform& at, Touch<TrafficChangingLaneEventTag> changing,
+                       const LocalTransform& at, const BoundsComponent& bounds, Touch<TrafficChangingLaneEventTag> changing,
                        Touch<TrafficNextTrafficNodeRequestTag> request) {
             const auto isPast = [&](const Vec3& point) {
                 const Vec3 left = Flat(point - at.Position);
@@ -513,6 +621,8 @@ struct TrafficWayRoundTargetSystem : System {
             const bool isPastEnd = Dot(graph_->GetEndPosition(own) - at.Position, at.Forward()) < 0;
             to.DistanceToEndOfPath = isPastEnd ? 0 : graph_->GetDistanceToEnd(own, path.LocalPathNodeIndex, at.Position);
             while (round.Next < round.Legs && isPast(round.Points[round.Next])) ++round.Next;
+            const bool waitsInLane = round.Next == round.Legs - 1 && round.EndPath == own && speed.Value < 0.5f;
+            if (waitsInLane && IsClearOfOncoming(own, at, bounds.Size)) round.Next = round.Legs;
             if (round.Next < round.Legs) {
                 change.Destination = path.DestinationWayPoint = round.Points[round.Next];
                 direction.Direction = round.Next + 1 < round.Legs ? -1 : 1;

@@ -83,7 +83,6 @@ float FindLastPlaceToTurnOut(const Vec3& size, const StretchTaken& taken) {
 
 std::optional<WayRound> FindWayRound(const StreetAhead& street, const Vec3& car, const Vec3& size, const StretchTaken& taken) {
     constexpr float BackByAside = 3;
-    constexpr float Tolerance = 1;  // metres: it may have stopped there while somebody sat in the other one
     const float from = street.Find(car).Along, half = size.z / 2;
     const float begin = taken.From - half - Before, end = taken.To + half + Behind;
     const float aside = MetresAside(size, taken);
@@ -98,7 +97,7 @@ std::optional<WayRound> FindWayRound(const StreetAhead& street, const Vec3& car,
         0.82f;  // the cosine of how far the street may turn on the way: farther, nobody sees who comes
     const bool isTight = Dot(street.At(from).Ahead, street.At(std::min(back, street.End())).Ahead) < TightestBend;
     const float widest = beside.LaneWidth * 1.5f - size.x / 2;
-    if (isTight || beside.LaneWidth == 0 || aside > widest || from > FindLastPlaceToTurnOut(size, taken) + Tolerance)
+    if (isTight || beside.LaneWidth == 0 || aside > widest || from > FindLastPlaceToTurnOut(size, taken) + TurnOutTolerance)
         return std::nullopt;
     const auto point = [&](float along) {
         const StreetAhead::Spot spot = street.At(along);

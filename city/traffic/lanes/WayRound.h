@@ -55,6 +55,7 @@ StretchTaken FindStretchOf(const StreetAhead& street, const Vec3& position, cons
 
 // How far a car may go before it is too near to get round the other one.
 float FindLastPlaceToTurnOut(const Vec3& size, const StretchTaken& taken);
+constexpr float TurnOutTolerance = 1;  // metres: it may have stopped there while somebody sat in the other one
 
 struct WayRound {
     decltype(TrafficWayRoundComponent::Points) Points;

@@ -21,9 +21,9 @@ static ObstacleResult BlockedBy(const CarHashData& standing) {
 // Looks for a car that stands within the crossing, on the way that this one wants or across it. It may never go on.
 ObstacleResult TrafficCrossroads::FindStandingCar(const Road& road, const CarHashData& car) {
     const PathData& path = road.Graph.GetPathData(car.NextPathIndex);
-    const bool getsRound = road.Cars.DetailsOf(car).AsksFromAfar;  // whoever stands before the line
+    const bool getsRound = road.Cars.DetailsOf(car).AsksFromAfar;  // whoever stands before the line, or on it
     for (const CarHashData& stray : road.Strays) {
-        if (getsRound && Dot(road.Graph.GetStartPosition(path) - stray.Position, car.Forward) > 0) continue;
+        if (getsRound && Dot(road.Graph.GetStartPosition(path) - stray.Position, car.Forward) > -stray.Length / 2) continue;
         if (stray.Entity != car.Entity && StraysOntoWayOf(road.Graph, stray, car)) return BlockedBy(stray);
     }
     for (const CarHashData& other : road.Cars.On(car.NextPathIndex))

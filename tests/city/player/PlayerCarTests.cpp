@@ -669,10 +669,13 @@ TEST(PlayerCars, LeftInTheOnlyLaneArePassedOnTheOncomingOne) {
     using enum WorldSimulationType;
     const struct {
         WorldSimulationType World;
-        float Behind;                                                  // metres behind the crossing
-    } cases[] = {{Pellow, 40}, {HybridScene, 70}, {HybridScene, 97}};  // the last one at a red light
-    for (const auto& [world, behind] : cases) {
-        SCOPED_TRACE(fmt::format("world {}, {} m", static_cast<int>(world), behind));
+        float Behind;       // metres behind the crossing
+        float Next = 0;     // metres to another one that was left there
+        float TooNear = 0;  // metres that the first driver has come up too far
+    } cases[] = {
+        {Pellow, 40, 0, 3}, {HybridScene, 40, 25}, {HybridScene, 70}, {HybridScene, 97}};  // the last one at a red light
+    for (const auto& [world, behind, next, tooNear] : cases) {
+        SCOPED_TRACE(fmt::format("world {}, {} m, next {} m", static_cast<int>(world), behind, next));
         PlayerSession::Forget();
         const auto inACar = [](CityPlan&) {
             Assets::Load<PlayerSpawnDataConfig>("City/OnFoot/NewPlayer")->currentSpawnPlayerType = SpawnPlayerType::Car;
@@ -680,7 +683,20 @@ TEST(PlayerCars, LeftInTheOnlyLaneArePassedOnTheOncomingOne) {
         Thief thief(world, inACar, PlayerControllerType::BuiltIn, Vec3(2, 0, behind - 112));
         EntityManager& entities = thief.Entities();
         const Vec3 place = entities.Get<LocalToWorld>(thief.Car()).Position;
+        if (next > 0) {
+            SceneObject* other = thief.City.Stage().FindFirst<PlayerCarSpawner>()->Spawn(
+                0, {.At = RigidTransform{place + Forward * next, Identity}});
+            entities.Remove<PlayerTag>(other->Get<IHybridEntityRef>()->RelatedEntity());  // nobody sits in it
+        }
         thief.City.Run(10);  // a queue builds up behind him
+        Entity first;
+        float nearest = 20;
+        Query<const LocalToWorld, On<TrafficTag>>(entities).Each([&](Entity car, const LocalToWorld& at) {
+            const Vec3 way = place - at.Position;
+            if (std::abs(way.x) < 1 && way.z > 0 && way.z < nearest) nearest = way.z, first = car;
+        });
+        ASSERT_TRUE(first);
+        entities.Edit<LocalTransform>(first).Position += Forward * tooNear;
         thief.PressE();
         thief.PutAt(place + Right * 11.0f);
         std::set<int> waited, passed, oncoming;
