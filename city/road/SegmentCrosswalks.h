@@ -44,10 +44,14 @@ private:
     template <typename Action>
     void IterateNeighbours(Action&& action);
     void PartCorners();
-    void ConnectClosestNode(const TrafficNode& source, PedestrianNode* node, const PedestrianNode* opposite);
+    void ConnectClosestNodes();
+    PedestrianNode* FindClosestNode(const TrafficNode& source, const PedestrianNode* node,
+                                    const PedestrianNode* opposite) const;
     void ConnectStraightRoadCrosswalks();
     void CreateCornerNodes();
+    void ConnectPavement(PedestrianNode& from, PedestrianNode& to, const std::vector<Vec3>& between);
     std::vector<Vec3> FindCornerPoints(const PedestrianNode& end, const PedestrianNode& next) const;
+    static std::vector<Vec3> FindBendPoints(const PedestrianNode& from, const PedestrianNode& to);
     void TryToCreatePedestrianLoopedConnection();
 
     RoadSegmentCreator& segment_;

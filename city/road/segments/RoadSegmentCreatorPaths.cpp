@@ -287,6 +287,9 @@ void RoadSegmentCreator::MoveTrafficNode(TrafficNode& node, const Vec3& position
     object.SetPositionAndRotation(position, rotation);
     for (const auto& [path, points] : shapes) path->SetShape(points);
     UpdatePaths(node);
+    // The pavement round a bend lies between the arms.
+    if (roadSegmentType == RoadSegmentType::CustomSegment && !crosswalks.cornerPedestrianNodes.empty() && !HasParkingPlaces())
+        crosswalks.ProcessCrosswalkConnections();
 }
 
 void RoadSegmentCreator::UpdatePaths(TrafficNode& node) {

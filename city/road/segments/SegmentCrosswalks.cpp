@@ -1,5 +1,6 @@
 #include "city/road/SegmentCrosswalks.h"
 
+#include "city/road/PathHelper.h"
 #include "city/road/RoadSegmentCreator.h"
 #include "city/road/TrafficLightHandler.h"
 #include "city/road/TrafficNodeExtension.h"
@@ -84,10 +85,7 @@ void SegmentCrosswalks::ProcessCrosswalkConnections() {
     if (segment_.roadSegmentType == Kind::CustomSegment) {
         PartCorners();  // an arm may have come in between
         if (!connectCrosswalks && segment_.pedestrianCornerConnectionType == PedestrianCornerConnectionType::Disabled) return;
-        for (const TrafficNode* node : segment_.Arms()) {
-            ConnectClosestNode(*node, CrosswalkEnd(node, 1), CrosswalkEnd(node, 2));
-            ConnectClosestNode(*node, CrosswalkEnd(node, 2), CrosswalkEnd(node, 1));
-        }
+        ConnectClosestNodes();
     } else if (segment_.roadSegmentType == Kind::CustomStraightRoad) {
         segment_.drawnStreet.CreateOffsetPedestrianNodes();
     } else if (segment_.IsStraightRoad()) {
@@ -113,20 +111,67 @@ void SegmentCrosswalks::IterateNeighbours(Action&& action) {
 void SegmentCrosswalks::CreateCornerNodes() {
     IterateNeighbours([this](PedestrianNode& end, PedestrianNode& next) {
         if (segment_.pedestrianCornerConnectionType == PedestrianCornerConnectionType::Straight) {
-            end.AddConnection(&next);
-            return;
+            ConnectPavement(end, next, FindBendPoints(end, next));
+        } else {
+            ConnectPavement(end, next, FindCornerPoints(end, next));
         }
-        PedestrianNode* previous = &end;
-        for (const Vec3& point : FindCornerPoints(end, next)) {
-            PedestrianNode* corner = CreatePedestrianNode();
-            if (!corner) return;
-            corner->Owner().SetPosition(point);
-            corner->AddConnection(previous);
-            cornerPedestrianNodes.push_back(corner);
-            previous = corner;
-        }
-        previous->AddConnection(&next);
     });
+}
+
+void SegmentCrosswalks::ConnectPavement(PedestrianNode& from, PedestrianNode& to, const std::vector<Vec3>& between) {
+    PedestrianNode* previous = &from;
+    for (const Vec3& point : between) {
+        PedestrianNode* corner = CreatePedestrianNode();
+        if (!corner) return;
+        corner->Owner().SetPosition(point);
+        corner->AddConnection(previous);
+        cornerPedestrianNodes.push_back(corner);
+        previous = corner;
+    }
+    previous->AddConnection(&to);
+}
+
+// Round the outside of a bend, where a straight line would lead over the lanes. None elsewhere.
+std::vector<Vec3> SegmentCrosswalks::FindBendPoints(const PedestrianNode& from, const PedestrianNode& to) {
+    constexpr float Slack = 0.5f, Step = 5;  // metres
+    const Vec3 first = from.Owner().Position(), last = to.Owner().Position();
+    std::vector<Vec3> lane;  // the one beside the pavement, from the first crosswalk to the last
+    float nearest = INFINITY;
+    const auto findLane = [&](const TrafficNode* source, const TrafficNode* target, bool isReversed) {
+        if (!source || !target) return;
+        TrafficNodeExtension::IteratePaths(*source, /*external=*/false, [&](const Path& path) {
+            std::vector<Vec3> points = path.WaypointPositions();
+            if (path.connectedTrafficNode != target || points.size() < 2) return;
+            const float distance = PathHelper::DistanceTo(points, first) + PathHelper::DistanceTo(points, last);
+            if (distance >= nearest) return;
+            nearest = distance;
+            if (isReversed) std::ranges::reverse(points);
+            lane = std::move(points);
+        });
+    };
+    findLane(from.connectedTrafficNode.Get(), to.connectedTrafficNode.Get(), /*isReversed=*/false);
+    findLane(to.connectedTrafficNode.Get(), from.connectedTrafficNode.Get(), /*isReversed=*/true);
+    if (lane.empty()) return {};
+
+    const float start = PathHelper::MetresAlong(lane, first), length = PathHelper::MetresAlong(lane, last) - start;
+    const int count = static_cast<int>(length / Step);
+    if (count <= 0) return {};
+    const float away = PathHelper::DistanceTo(lane, first), awayAtLast = PathHelper::DistanceTo(lane, last);
+    const auto rightAt = [&](float metres) {
+        const Vec3 along = PathHelper::PointAlong(lane, metres + 1) - PathHelper::PointAlong(lane, std::max(metres - 1, 0.0f));
+        return LookRotation(Flat(along)) * Right;
+    };
+    const float side = Dot(first - PathHelper::PointAlong(lane, start), rightAt(start)) > 0 ? 1.0f : -1.0f;
+    std::vector<Vec3> points;
+    bool isCutOff = false;
+    for (int i = 1; i <= count; ++i) {
+        const float share = static_cast<float>(i) / static_cast<float>(count + 1), place = start + length * share;
+        const float distance = std::lerp(away, awayAtLast, share);
+        const Vec3 onLane = PathHelper::PointAlong(lane, place);
+        isCutOff |= Distance(PathHelper::NearestPoint(first, last, onLane), onLane) < distance - Slack;
+        points.push_back(onLane + rightAt(place) * (side * distance));
+    }
+    return isCutOff ? points : std::vector<Vec3>();
 }
 
 // On the pavement, beside the lane that leads around this corner. A wide bend has several.
@@ -172,11 +217,8 @@ void SegmentCrosswalks::TryToCreatePedestrianLoopedConnection() {
     PedestrianNode* first = CrosswalkEnd(segment_.TryToGetNode(0), 1);
     PedestrianNode* last = CrosswalkEnd(segment_.TryToGetNode(2), 2);
     if (!first || !last) return;
-    if (loopPedestrianConnection) {
-        first->AddConnection(last);
-    } else {
-        first->RemoveConnection(last);
-    }
+    first->RemoveConnection(last);
+    if (loopPedestrianConnection) ConnectPavement(*last, *first, FindBendPoints(*last, *first));
 }
 
 void SegmentCrosswalks::ConnectStraightRoadCrosswalks() {
@@ -200,9 +242,23 @@ void SegmentCrosswalks::PartCorners() {
     }
 }
 
-// Round the corner.
-void SegmentCrosswalks::ConnectClosestNode(const TrafficNode& source, PedestrianNode* node, const PedestrianNode* opposite) {
-    if (!node || !opposite) return;
+// Round the corners.
+void SegmentCrosswalks::ConnectClosestNodes() {
+    std::vector<std::pair<PedestrianNode*, PedestrianNode*>> connected;
+    for (const TrafficNode* node : segment_.Arms()) {
+        for (const int side : {1, 2}) {
+            PedestrianNode* end = CrosswalkEnd(node, side);
+            PedestrianNode* closest = FindClosestNode(*node, end, CrosswalkEnd(node, 3 - side));
+            if (!closest || std::ranges::count(connected, std::pair(closest, end))) continue;
+            connected.emplace_back(end, closest);
+            ConnectPavement(*end, *closest, FindBendPoints(*end, *closest));
+        }
+    }
+}
+
+PedestrianNode* SegmentCrosswalks::FindClosestNode(const TrafficNode& source, const PedestrianNode* node,
+                                                   const PedestrianNode* opposite) const {
+    if (!node || !opposite) return nullptr;
     const Vec3 position = node->Owner().Position();
     PedestrianNode* closest = nullptr;
     float closestDistance = 0;
@@ -217,7 +273,7 @@ void SegmentCrosswalks::ConnectClosestNode(const TrafficNode& source, Pedestrian
             closestDistance = distance;
         }
     }
-    node->AddConnection(closest);
+    return closest;
 }
 
 PedestrianNode* SegmentCrosswalks::CreatePedestrianNode() {

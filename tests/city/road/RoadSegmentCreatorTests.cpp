@@ -1,12 +1,14 @@
 #include "city/road/RoadSegmentCreator.h"
 
 #include "city/road/CityEditorBookmarks.h"
+#include "city/road/PathHelper.h"
 #include "city/road/PositionHelper.h"
 #include "city/road/RoadParent.h"
 #include "city/road/RoadSegment.h"
 #include "city/road/RoadSegmentPlacer.h"
 #include "city/road/TrafficLightHandler.h"
 #include "city/road/TrafficNodeExtension.h"
+#include "city/road/splines/StreetPlan.h"
 #include "city/road/tools/TestSceneRoadGenerator.h"
 #include "engine/base/Log.h"
 #include "engine/scene/Stage.h"
@@ -157,6 +159,40 @@ TEST_F(RoadSegmentCreatorTests, AnArmComesWithLightsCrosswalkAndPavement) {
             for (const PedestrianNode* end : node->Owner().GetAllInChildren<PedestrianNode>()) {
                 EXPECT_EQ(end->defaultConnectedPedestrianNodes.size(), 2u) << "over the road, and round the corner";
                 EXPECT_TRUE(end->relatedTrafficLightHandler && end->relatedTrafficLightHandler != node->trafficLightHandler);
+            }
+        }
+    }
+}
+
+TEST_F(RoadSegmentCreatorTests, PeopleCrossNoLaneOfAJunctionInABendButOnCrosswalks) {
+    constexpr float Clear = 2;  // metres from the middle of a lane
+    for (const float angle : {0.0f, 25.0f, 55.0f, 70.0f, 90.0f, -70.0f}) {
+        for (const int lanes : {1, 2}) {
+            for (const bool isInside : {true, false}) {
+                const Vec3 out = AngleAxis(angle, Up) * Right;
+                const Vec3 side = AngleAxis((angle + 180) / 2 + (isInside == (angle >= 0) ? 0 : 180), Up) * Right;
+                std::array<StreetPlan, 3> streets{StreetPlan{.Points = {-Right * 140.0f, Zero}, .Lanes = lanes},
+                                                  StreetPlan{.Points = {Zero, out * 140.0f}, .Lanes = lanes},
+                                                  StreetPlan{.Points = {Zero, side * 140.0f}}};
+                std::array arms{Arm{&streets[0], true}, Arm{&streets[1], false}, Arm{&streets[2], false}};
+                LayArms(arms, /*gap=*/4);
+                RoadSegmentCreator& junction = Segment();
+                BuildCrossing(junction, arms);
+                for (const bool isRebuilt : {false, true}) {
+                    SCOPED_TRACE(fmt::format("{} degrees, {} lanes, inside {}, rebuilt {}", angle, lanes, isInside, isRebuilt));
+                    if (isRebuilt) junction.RebuildJunction();
+                    for (const PedestrianNode* from : junction.Owner().GetAllInChildren<PedestrianNode>()) {
+                        from->IterateConnectedNodes([&](const PedestrianNode& to) {
+                            if (from->GetCrosswalk() && from->GetCrosswalk() == to.GetCrosswalk()) return;
+                            const std::array walkway{from->Owner().Position(), to.Owner().Position()};
+                            for (const Path* lane : junction.Owner().GetAllInChildren<Path>()) {
+                                const std::vector<Vec3> line = lane->WaypointPositions();
+                                for (float metre = 0; metre < PathHelper::LengthOf(line); ++metre)
+                                    ASSERT_GT(PathHelper::DistanceTo(walkway, PathHelper::PointAlong(line, metre)), Clear);
+                            }
+                        });
+                    }
+                }
             }
         }
     }
