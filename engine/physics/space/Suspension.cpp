@@ -114,7 +114,7 @@ private:
         const btVector3& origin = body_.space_->Inside().Origin;
         const auto length = static_cast<float>(from.distance(to));
         const auto hit = body_.space_->CastNearest({{ExactFromBullet(from + origin)}, FromBullet(to - from), length},
-                                                   {.Triggers = false, .Accepts = carries});
+                                                   {wheel.Identity->Settings().Filter, /*Triggers=*/false, carries});
         wheel.Ground = hit ? hit->Target : nullptr;
         if (!hit) return nullptr;
         result.m_hitPointInWorld = ToBullet(hit->Point) - origin;

@@ -1,5 +1,6 @@
 #include "engine/physics/Queries.h"
 #include "engine/physics/WheelCollider.h"
+#include "engine/scene/Layers.h"
 #include "tests/engine/physics/TestYard.h"
 
 namespace engine {
@@ -93,6 +94,20 @@ TEST_F(Wheels, LetAPlatformCarryASleepingCar) {
     Run(3);
     EXPECT_THAT(car.Position(), IsNear(Vec3(1, -0.2f, 2), 0.1f));
     EXPECT_TRUE(car.IsSleeping());
+}
+
+// Such as a post that the car has just knocked over.
+TEST_F(Wheels, DoNotClimbWhatLetsTheCarPass) {
+    Ground();
+    RigidBody& car = Car();
+    Run(1);
+    Block({-0.8f, 0.15f, 8}, {0.3f, 0.3f, 3}).LetPass(Layers::MaskOf("Default"));
+    car.SetVelocity(Forward * 16.0f);
+    for (int step = 0; step < 50; ++step) {
+        Steps(1);
+        EXPECT_GT(car.Owner().Up().y, 0.999f);
+    }
+    EXPECT_GT(car.Position().z, 12);
 }
 
 TEST_F(Wheels, TakeInfiniteTorquesAndNoticeTheGroundGo) {
