@@ -52,6 +52,7 @@ public:
     void OnStartServer() override;
     void OnStart() override;
     void OnStep() override;
+    void OnContactStay(const Contact& contact) override;
     void OnFrame() override;
 
 private:

@@ -3,6 +3,7 @@
 #include "engine/base/Damping.h"
 #include "engine/net/NetworkTransform.h"
 #include "engine/net/Networked.h"
+#include "engine/physics/Contact.h"
 #include "engine/physics/RigidBody.h"
 #include "engine/physics/WheelCollider.h"
 #include "engine/render/MeshRenderer.h"
@@ -115,6 +116,21 @@ void CarController::Drive(float seconds) {
         wheel->SetMotorTorque(torque);
         wheel->SetBrakeTorque(brake);
     }
+}
+
+// Tyres roll only where they point, so a bumper that has met a wall or a corner would stay there until the car goes back. It
+// scrapes along for a driver who steers away.
+void CarController::OnContactStay(const Contact& contact) {
+    constexpr float Creeping = 1.5f, Turning = 0.7f;  // m/s; radians a second
+    constexpr float Steep = 0.5f;                     // the height of a normal
+    RigidBody* body = Owner().Get<RigidBody>();
+    if (!body || !IsSimulatedHere(Owner()) || isBreaking || Length(body->Velocity()) > Creeping) return;
+    const bool isAside = std::ranges::all_of(contact.Points, [&](const ContactPoint& each) {
+        const Vec3 point = Owner().ToLocal(each.Point);
+        return std::abs(each.Normal.y) < Steep && point.z * verticalInput > 0 && point.x * horizontalInput < 0;
+    });
+    const float wanted = Turning * horizontalInput * verticalInput, missing = wanted - body->AngularVelocity().y;
+    if (isAside && missing * wanted > 0) body->SetAngularVelocity(body->AngularVelocity() + Up * missing);
 }
 
 // Signs

@@ -157,6 +157,35 @@ TEST_F(Driving, TakesAStreetCornerAtForty) {
     EXPECT_GT(least, 0.97f);
 }
 
+TEST_F(Driving, ScrapesAlongWhatItsNoseStandsAgainst) {
+    const struct {
+        const char* What;
+        Vec3 Corner;    // seen from the car; the wall's right one, and its nearest
+        float Degrees;  // between the wall and the car's way
+    } cases[] = {{"wall", {-0.9f, 1, 2.4f}, 30}, {"quay", {-0.9f, 1, 2.4f}, 60}, {"corner of a house", {-0.3f, 1, 2.4f}, 0}};
+    for (const auto& [what, corner, degrees] : cases) {
+        SCOPED_TRACE(what);
+        Press({});
+        ann.Do([] { Car().Owner().Get<RigidBody>()->SetVelocity(Zero); });
+        world.Server.Do([] { PutOnTrack(); });
+        world.Run(0.5f);
+        Ref<SceneObject> wall = ann.Do([&] {
+            SceneObject& made = Stage::Current().Create("Wall", &Car().Place()->Owner());
+            const Quat turned = AngleAxis(degrees, Up);
+            made.SetPositionAndRotation(Car().Owner().ToWorld(corner) + turned * Vec3(-5, 0, 10), turned);
+            made.Add<BoxCollider>().SetSize({10, 3, 20});
+            return Ref(made);
+        });
+        Press({Key::W});
+        world.Run(1);
+        EXPECT_LT(Speed(), 8);
+        Press({Key::W, Key::D});
+        world.Run(2.5f);
+        EXPECT_GT(Speed(), 8);
+        ann.Do([&] { DestroyNow(wall.Get()); });
+    }
+}
+
 // Whoever drives badly still drives.
 TEST_F(Driving, IsHardToTurnOver) {
     float leastUp = 1;
