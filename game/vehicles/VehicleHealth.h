@@ -26,6 +26,9 @@ public:
     bool IsVehicle() const override { return true; }
     bool CanBeHarmed() const override { return !IsWreck(); }
 
+    // On its roof a car catches fire, and explodes after ten seconds.
+    bool BurnsOnRoof() const { return !IsWreck() && secondsOnRoof_ > SecondsToCatchFire; }
+
     // The stage of the smoke, from 1 to 3; none: it stays as it is.
     static std::optional<int> SmokeOf(int32_t health);
 
@@ -34,7 +37,10 @@ public:
     void OnFrame() override;
 
 private:
+    static constexpr float SecondsToCatchFire = 1;
+
     friend void DescribeNetwork(engine::NetworkList<VehicleHealth>&);
+    void Burn();
     void Regenerate(float seconds);
     void Renew();
     void ComeBack(float seconds);
@@ -46,7 +52,7 @@ private:
     SceneObject& CopyHere(const SceneObject& prefab) const;
 
     bool isRegenerating_ = false;
-    float secondsToRegenerate_ = 0, secondsLeftAlone_ = 0;
+    float secondsToRegenerate_ = 0, secondsLeftAlone_ = 0, secondsOnRoof_ = 0;
     Vec3 firstPlace_{0, 0, 0};
     Quat firstRotation_ = Identity;
     bool hasStarted_ = false, isShownAsWreck_ = false;

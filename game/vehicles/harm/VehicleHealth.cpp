@@ -149,11 +149,23 @@ void VehicleHealth::Regenerate(float seconds) {
         if (currentHealth < maxHealth) currentHealth = std::min(maxHealth, currentHealth + Step);
 }
 
+// Whatever health it had, everybody has the same time to get out. Back on its wheels, it keeps what is left.
+void VehicleHealth::Burn() {
+    constexpr float SecondsToExplosion = 10;
+    const float share = (SecondsToExplosion - secondsOnRoof_) / (SecondsToExplosion - SecondsToCatchFire);
+    const auto most = static_cast<int32_t>(std::ceil(share * maxHealth));
+    if (most < currentHealth) TakeDamage(currentHealth - most, AttackType::Exploded, Nobody);
+}
+
 void VehicleHealth::OnFrame() {
-    if (!isServer() || IsWreck()) return;
-    if (isRegenerating_) Regenerate(GetStage().Time.Now().Delta);
-    if (secondsAlone > 0) ComeBack(GetStage().Time.Now().Delta);
-    if (!survivesRollingOver && Owner().Up().y < 0) TakeDamage(maxHealth, AttackType::Exploded, Nobody);
+    if (IsWreck()) return;
+    const float seconds = GetStage().Time.Now().Delta;
+    const bool isOnRoof = !survivesRollingOver && Owner().Up().y < 0;
+    secondsOnRoof_ = isOnRoof ? secondsOnRoof_ + seconds : 0;
+    if (!isServer()) return;
+    if (isRegenerating_) Regenerate(seconds);
+    if (secondsAlone > 0) ComeBack(seconds);
+    if (BurnsOnRoof()) Burn();
 }
 
 // What everybody sees

@@ -1,6 +1,7 @@
 #include "engine/scene/Describe.h"
 #include "engine/ui/Blocks.h"
 #include "game/screens/Attention.h"
+#include "game/screens/WarningTextManager.h"
 #include "game/vehicles/AeroplaneController.h"
 #include "game/vehicles/AeroplaneUserControl.h"
 #include "game/vehicles/AeroplaneWeapons.h"
@@ -37,12 +38,14 @@ public:
         const bool hasSiren = car && car->isPoliceCar;
         otherBrake->SetActive(hasSiren);
         spaceKey->text = hasSiren ? "Siren" : "Brake hard";
+        const VehicleHealth* health = vehicle ? vehicle->Owner().Get<VehicleHealth>() : nullptr;
+        const bool burns = health && health->BurnsOnRoof();
+        if (!std::exchange(burnt_, burns) && burns) WarningTextManager::Instance().ShowWarning("The car burns. Get out!", 5);
         if (!vehicle) return;
         for (const Ref<ui::Label>& key : exitKeys) key->text = ExitOf(*vehicle);
         whereToDrive->SetActive(vehicle->IsWheelFree());
         carNameText->text = vehicle->VehicleName;
         speedText->text = fmt::format("{:.0f} km/h", Vehicle::SpeedOf(vehicle->Owner()));
-        const VehicleHealth* health = vehicle->Owner().Get<VehicleHealth>();
         const int32_t now = health ? std::max(0, *health->currentHealth) : 0;
         healthbar->fill = static_cast<float>(now) / VehicleHealth::maxHealth;
         healthText->text = fmt::format("Health: {}/{}", std::min(now, VehicleHealth::maxHealth), VehicleHealth::maxHealth);
@@ -76,6 +79,8 @@ private:
                            : weapons->GunRests()    ? "Gun: too hot"
                                                     : "Gun: ready";
     }
+
+    bool burnt_ = false;  // in the last frame
 };
 COMPONENT(VehicleUI) {}
 

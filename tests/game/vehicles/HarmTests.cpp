@@ -4,6 +4,7 @@
 #include "engine/scene/Describe.h"
 #include "engine/scene/Layers.h"
 #include "game/combat/Bystander.h"
+#include "game/screens/WarningTextManager.h"
 #include "game/vehicles/VehicleMeshesDeformation.h"
 #include "tests/game/vehicles/Garage.h"
 
@@ -192,6 +193,25 @@ TEST_F(Crashes, LeaveAWreckForEverybody) {
     }
     Seat(late, 3, 0);
     EXPECT_TRUE(late.Do([] { return Controls().canDrive; }));
+}
+
+TEST_F(Crashes, LeaveTimeToGetOutOfACarOnItsRoof) {
+    Seat(ann, 1, 0);
+    Seat(bob, 2, 1);
+    const auto isDead = [](int id) { return *HealthOf(id).isDeath; };
+    world.Server.Do([] {
+        Car().Owner().Get<VehicleHealth>()->TakeDamage(80, AttackType::Gun, "X");
+        const Vec3 place = Car().Place()->Origin() + Vec3(0, 1.5f, 600);
+        Car().Owner().Get<NetworkTransform>()->Teleport(place, AngleAxis(180, Forward));
+    });
+    world.Run(3);
+    EXPECT_TRUE(bob.Do([] { return WarningTextManager::Instance().toast->IsShown(); }));
+    world.Run(4);
+    EXPECT_FALSE(bob.Do([&] { return isDead(2); }));
+    ann.Do([] { Person(1).Send<&PlayerInteraction::CmdRequestExiting>(); });
+    world.Run(4);
+    EXPECT_FALSE(ann.Do([&] { return isDead(1); }));
+    EXPECT_TRUE(bob.Do([&] { return isDead(2); }));
 }
 
 TEST_F(Crashes, ThrowWhoeverStandsBesideACarThatExplodes) {
