@@ -45,6 +45,7 @@ private:
     void IterateNeighbours(Action&& action);
     void PartCorners();
     void ConnectClosestNodes();
+    const TrafficNode* NextClockwise(const TrafficNode& arm) const;
     PedestrianNode* FindClosestNode(const TrafficNode& source, const PedestrianNode* node,
                                     const PedestrianNode* opposite) const;
     void ConnectStraightRoadCrosswalks();

@@ -254,6 +254,30 @@ void SegmentCrosswalks::ConnectClosestNodes() {
             ConnectPavement(*end, *closest, FindBendPoints(*end, *closest));
         }
     }
+    // Round the outside of a sharp bend, each end lies nearer to the inner end of the other arm.
+    for (const TrafficNode* node : segment_.Arms()) {
+        PedestrianNode *end = CrosswalkEnd(node, 2), *next = CrosswalkEnd(NextClockwise(*node), 1);
+        const auto isConnected = [&](const PedestrianNode* one) {
+            return std::ranges::any_of(connected, [&](const auto& pair) { return pair.first == one || pair.second == one; });
+        };
+        if (!end || !next || isConnected(end) || isConnected(next)) continue;
+        const std::vector<Vec3> bend = FindBendPoints(*end, *next);
+        if (!bend.empty()) ConnectPavement(*end, *next, bend);
+    }
+}
+
+// The next arm to the right of one who looks out of this one.
+const TrafficNode* SegmentCrosswalks::NextClockwise(const TrafficNode& arm) const {
+    const TrafficNode* next = nullptr;
+    float least = INFINITY;
+    for (const TrafficNode* other : segment_.Arms()) {
+        const Vec3 way = Conjugate(arm.Owner().Rotation()) * other->Owner().Forward();
+        const float turn = std::atan2(way.x, way.z), clockwise = turn < 0 ? turn + 2 * Pi : turn;
+        if (other == &arm || clockwise >= least) continue;
+        least = clockwise;
+        next = other;
+    }
+    return next;
 }
 
 PedestrianNode* SegmentCrosswalks::FindClosestNode(const TrafficNode& source, const PedestrianNode* node,

@@ -182,6 +182,7 @@ TEST_F(RoadSegmentCreatorTests, PeopleCrossNoLaneOfAJunctionInABendButOnCrosswal
                     SCOPED_TRACE(fmt::format("{} degrees, {} lanes, inside {}, rebuilt {}", angle, lanes, isInside, isRebuilt));
                     if (isRebuilt) junction.RebuildJunction();
                     for (const PedestrianNode* from : junction.Owner().GetAllInChildren<PedestrianNode>()) {
+                        EXPECT_EQ(from->defaultConnectedPedestrianNodes.size(), 2u) << "the pavement leads all round";
                         from->IterateConnectedNodes([&](const PedestrianNode& to) {
                             if (from->GetCrosswalk() && from->GetCrosswalk() == to.GetCrosswalk()) return;
                             const std::array walkway{from->Owner().Position(), to.Owner().Position()};
