@@ -40,7 +40,10 @@ public:
         spaceKey->text = hasSiren ? "Siren" : "Brake hard";
         const VehicleHealth* health = vehicle ? vehicle->Owner().Get<VehicleHealth>() : nullptr;
         const bool burns = health && health->BurnsOnRoof();
-        if (!std::exchange(burnt_, burns) && burns) WarningTextManager::Instance().ShowWarning("The car burns. Get out!", 5);
+        if (std::exchange(burnt_, burns) != burns) {
+            if (burns) WarningTextManager::Instance().ShowWarning("The car burns. Get out!", 5);
+            else WarningTextManager::HideWarning();
+        }
         if (!vehicle) return;
         for (const Ref<ui::Label>& key : exitKeys) key->text = ExitOf(*vehicle);
         whereToDrive->SetActive(vehicle->IsWheelFree());

@@ -209,7 +209,9 @@ TEST_F(Crashes, LeaveTimeToGetOutOfACarOnItsRoof) {
     world.Run(4);
     EXPECT_FALSE(bob.Do([&] { return isDead(2); }));
     ann.Do([] { Person(1).Send<&PlayerInteraction::CmdRequestExiting>(); });
-    world.Run(4);
+    world.Run(1.5f);
+    ann.Do([] { EXPECT_FALSE(Car().CanBeEntered(0)); });
+    world.Run(2.5f);
     EXPECT_FALSE(ann.Do([&] { return isDead(1); }));
     EXPECT_TRUE(bob.Do([&] { return isDead(2); }));
 }
