@@ -40,6 +40,7 @@ struct TrafficRaycastObstacleSystem : System {
                 const auto hit = physics.CastShape(PhysicsShape::Box(piece.HalfSize * 2.0f), piece.Rotation(), piece.From,
                                                    piece.From + piece.Direction * piece.Length, {{categories, categories}});
                 if (!hit) continue;
+                if (car.Round && car.Round->Left == hit->Body) continue;  // its way keeps clear of that one
                 if (!Counts(at.Self, hit->Body)) break;
                 const float distance = piece.Start + hit->Fraction * piece.Length;
                 return Note(*config_, car.Found, distance - (MayTurnOut(at.Self, car, hit->Body) ? RoomToTurnOut : 0),
@@ -73,6 +74,7 @@ struct TrafficSceneRaycastObstacleSystem : System {
     Query<const LocalToWorld, const BoundsComponent, On<CarTag, TrafficCustomRaycastTargetTag>, Absent<TrafficTag>> strays_;
     std::vector<std::optional<Sweep>> sweeps_;  // by car
     std::vector<float> toTurnOut_;              // the same
+    std::vector<Entity> passed_;                // the same: whom it drives round
     std::vector<BoxCast> casts_;                // of all their pieces
 
     void OnUpdate() override {
@@ -80,10 +82,12 @@ struct TrafficSceneRaycastObstacleSystem : System {
         const QueryFilter filter{.Layers = LayersOf(*config_, *common_), .Triggers = false};
         sweeps_.resize(cars.size());
         toTurnOut_.resize(cars.size());
+        passed_.resize(cars.size());
         cars_.Serve([&](Step at, const Caster& car) {
             sweeps_[at.Index].emplace(*config_, *graph_, car);
             const bool mayTurnOut = laneChange_ && MayTurnOut(Entities(), *graph_, *laneChange_, at.Self, car);
             toTurnOut_[at.Index] = mayTurnOut ? RoomToTurnOut : 0;
+            passed_[at.Index] = car.Round ? car.Round->Left : Entity();
         });
         casts_.clear();
         for (const auto& sweep : sweeps_) {
@@ -95,7 +99,7 @@ struct TrafficSceneRaycastObstacleSystem : System {
         for (size_t i = 0; i < cars.size(); ++i) {
             std::optional<float> nearest;
             for (const Sweep::Piece& piece : sweeps_[i]->Pieces()) {
-                if (*hit && !nearest) {
+                if (*hit && !nearest && !IsOn(passed_[i], (*hit)->Point)) {
                     nearest = piece.Start + (*hit)->Distance;
                     if (toTurnOut_[i] > 0 && IsStray((*hit)->Point)) *nearest -= toTurnOut_[i];
                 }
@@ -105,14 +109,19 @@ struct TrafficSceneRaycastObstacleSystem : System {
         }
     }
 
+    static bool IsOn(const LocalToWorld& at, const BoundsComponent& bounds, const Vec3& point) {
+        constexpr float Slack = 0.3f;  // its hull may reach out of its bounds
+        const Vec3 offset = glm::abs(Conjugate(at.Rotation) * (point - at.Position));
+        return offset.x < bounds.Size.x / 2 + Slack && offset.z < bounds.Size.z / 2 + Slack;
+    }
+    bool IsOn(Entity car, const Vec3& point) const {
+        const EntityManager& entities = Entities();
+        return entities.Exists(car) && IsOn(entities.Get<LocalToWorld>(car), entities.Get<BoundsComponent>(car), point);
+    }
     // Whether a point lies on a car that keeps to no path.
     bool IsStray(const Vec3& point) {
-        constexpr float Slack = 0.3f;  // its hull may reach out of its bounds
         bool found = false;
-        strays_.Each([&](const LocalToWorld& at, const BoundsComponent& bounds) {
-            const Vec3 offset = glm::abs(Conjugate(at.Rotation) * (point - at.Position));
-            found |= offset.x < bounds.Size.x / 2 + Slack && offset.z < bounds.Size.z / 2 + Slack;
-        });
+        strays_.Each([&](const LocalToWorld& at, const BoundsComponent& bounds) { found |= IsOn(at, bounds, point); });
         return found;
     }
 };

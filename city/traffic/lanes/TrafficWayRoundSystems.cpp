@@ -116,7 +116,7 @@ struct TrafficWayRoundSystem : System {
 
     // The nearest car behind, on each side of the street.
     void FindQueues(const LeftCar& left) {
-        constexpr float Reach = 30;
+        constexpr float Reach = 45, Slack = 2;
         struct Candidate {
             int Oncoming;
             Entity Car;
@@ -132,8 +132,9 @@ struct TrafficWayRoundSystem : System {
             const StreetAhead street(*graph_, path->CurrentGlobalPathIndex);
             if (!street.HasOncomingLane()) return false;
             const StretchTaken taken = FindStretchOf(street, left.Position, left.Rotation, left.Size);
-            const float distance = taken.From - street.Find(other.Position).Along - other.BoundsSize.z / 2;
-            if (distance < 0 || distance > MostBehind || !IsInLane(taken, other.BoundsSize)) return false;
+            const float along = street.Find(other.Position).Along, distance = taken.From - along - other.BoundsSize.z / 2;
+            const bool isFar = distance > MostBehind && along < FindPlaceToWait(street, other.BoundsSize, taken) - Slack;
+            if (distance < 0 || isFar || !IsInLane(taken, other.BoundsSize)) return false;
             const int lane = street.At(taken.From).Path;
             const auto same = std::ranges::find(found, lane, &Candidate::Oncoming);
             const Candidate candidate{lane, other.Entity, path->CurrentGlobalPathIndex, distance};
@@ -178,7 +179,7 @@ struct TrafficWayRoundSystem : System {
         const StreetAhead street(*graph_, path, entities.Get<const TrafficDestinationComponent>(car).NextGlobalPathIndex);
         const float tooNear = MetresTooNear(street, car, queue.Left);
         const std::optional<WayRound> way = FindWay(street, car, queue.Left, std::max(tooNear, 0.0f));
-        if (way && tooNear > TurnOutTolerance) return BackUp(car, tooNear);
+        if (way && tooNear > TurnOutTolerance) return BackUp(car, std::min(tooNear, FarthestBack));
         if (!way || !HasRoomBehind(street, car, queue.Left, *way)) return;
         if (!IsFirst(street, car, queue.Left)) return;
         if (street.At(way->End).Path != path && !entities.Has<TrafficDefaultTag>(car)) return;  // it would lose its route
@@ -193,7 +194,17 @@ struct TrafficWayRoundSystem : System {
         const bool mayHold = (waited > Patience || isTurn) && Now() > queue.LetsPassUntil;
         const float seconds = (way->End - way->Begin) / Pace + 1;
         if (IsFree(street, car, queue.Left, queue.Path, *way, mayHold ? 0 : seconds)) SetOut(car, queue, street, *way);
+        else if (const float metres = MetresInWay(street, car, queue.Left); metres > TurnOutTolerance)
+            BackUp(car, std::min(metres, FarthestBack));
         else if (mayHold) NoteHeld(queue, HoldBack(street, car, way->End));
+    }
+
+    // That it stands too near for those who come round the same car from the other side.
+    float MetresInWay(const StreetAhead& street, Entity car, Entity left) const {
+        const LeftCar& stands = *FindLeft(left);
+        return street.Find(Entities().Get<const LocalTransform>(car).Position).Along -
+               FindPlaceToWait(street, Entities().Get<const BoundsComponent>(car).Size,
+                               FindStretchOf(street, stands.Position, stands.Rotation, stands.Size));
     }
 
     // Asks for that when its light is about to let it go, and will do so for long enough.
@@ -247,11 +258,13 @@ struct TrafficWayRoundSystem : System {
         EntityManager& entities = Entities();
         const StreetAhead street(*graph_, entities.Get<const TrafficPathComponent>(car).CurrentGlobalPathIndex);
         const LeftCar& stands = *FindLeft(left);
-        const float last = FindLastPlaceToTurnOut(entities.Get<const BoundsComponent>(car).Size,
-                                                  FindStretchOf(street, stands.Position, stands.Rotation, stands.Size));
-        const float room = last - Slack - street.Find(entities.Get<const LocalTransform>(car).Position).Along;
-        const bool wouldStandInCrossing = last - Slack < street.Begin() + entities.Get<const BoundsComponent>(car).Size.z / 2;
-        if (room < TooLate || wouldStandInCrossing) return;
+        const Vec3 size = entities.Get<const BoundsComponent>(car).Size;
+        const StretchTaken taken = FindStretchOf(street, stands.Position, stands.Rotation, stands.Size);
+        const float along = street.Find(entities.Get<const LocalTransform>(car).Position).Along;
+        const float first = street.Begin() + size.z / 2 + Slack;  // before that, it would stand in the crossing
+        const float last = FindLastPlaceToTurnOut(size, taken), toWait = FindPlaceToWait(street, size, taken);
+        if (last - Slack - along < TooLate || last < first) return;
+        const float room = (toWait < first ? last : toWait) - Slack - along;
         auto& obstacle = entities.Edit<TrafficObstacleComponent>(car);
         obstacle.Room = std::min(obstacle.Room, room);
         if (room >= 0 || obstacle.ObstacleEntity) return;
@@ -266,31 +279,38 @@ struct TrafficWayRoundSystem : System {
                                       FindStretchOf(street, stands.Position, stands.Rotation, stands.Size));
     }
 
+    static constexpr float FarthestBack = 4.5f;  // metres: from more, the one behind would move up meanwhile
+
     // To where it can turn out. The one behind may have to do so first. Nobody backs up into a crossing.
     void BackUp(Entity car, float metres) const {
-        constexpr float Farthest = 5.5f;                       // metres: from more, the one behind would move up meanwhile
-        constexpr float Gap = 1, Arrived = 0.3f, Longest = 6;  // metres, metres, seconds
+        constexpr float Gap = 1.2f, Arrived = 0.3f, Longest = 6;  // metres, metres, seconds
         EntityManager& entities = Entities();
         const LocalTransform at = entities.Get<const LocalTransform>(car);
         const Vec3 size = entities.Get<const BoundsComponent>(car).Size;
         const TrafficPathComponent& path = entities.Get<const TrafficPathComponent>(car);
         const StreetAhead street(*graph_, path.CurrentGlobalPathIndex);
-        if (metres > Farthest || !MaySetOut(car) || !entities.Has<TrafficAvoidanceComponent>(car) ||
+        if (metres > FarthestBack || !MaySetOut(car) || !entities.Has<TrafficAvoidanceComponent>(car) ||
             !street.HasOncomingLane() || std::abs(entities.Get<const SpeedComponent>(car).Value) > 0.1f ||
             street.Find(at.Position).Along - size.z / 2 - metres < street.Begin())
             return;
-        const Vec3 rear = at.Position - at.Forward() * (size.z / 2), back = at.Forward() * -(metres + Gap);
+        constexpr float Sight = 20;  // metres: who comes up has to stand first
+        const Vec3 rear = at.Position - at.Forward() * (size.z / 2), back = at.Forward() * -Sight;
         const ObstacleLayout ground(rear + back * 0.5f, at.Right() * (size.x / 2), back * 0.5f);
         Entity behind;
         float missing = 0;  // metres
-        allCars_->Cars->Near(rear, metres + Gap + LongestCar / 2, [&](const CarHashEntityComponent& other) {
-            const bool isInWay =
-                other.Entity != car && ground.Intersects({other.Position, other.Rotation, other.BoundsSize * 0.5f});
-            if (!isInWay) return false;
+        bool comesUp = false;
+        allCars_->Cars->Near(rear, Sight + LongestCar / 2, [&](const CarHashEntityComponent& other) {
+            if (other.Entity == car || !ground.Intersects({other.Position, other.Rotation, other.BoundsSize * 0.5f}))
+                return false;
+            const auto* speed = entities.TryGet<const SpeedComponent>(other.Entity);
+            comesUp |= speed && std::abs(speed->Value) > 0.1f;
+            const float gap = Dot(rear - other.Position, at.Forward()) - other.BoundsSize.z / 2;
+            if (gap > metres + Gap || metres + Gap + Arrived - gap < missing) return false;
             behind = other.Entity;
-            missing = metres + Gap + Arrived - (Dot(rear - other.Position, at.Forward()) - other.BoundsSize.z / 2);
-            return true;
+            missing = metres + Gap + Arrived - gap;
+            return false;
         });
+        if (comesUp) return;
         if (behind) {
             const auto* theirs = entities.TryGet<const TrafficPathComponent>(behind);
             const bool isInQueue = theirs && theirs->CurrentGlobalPathIndex == path.CurrentGlobalPathIndex;
@@ -342,9 +362,8 @@ struct TrafficWayRoundSystem : System {
         return found == standing_.end() ? nullptr : &*found;
     }
 
-    // Casts are a little wider than the car.
     static bool IsInLane(const StretchTaken& taken, const Vec3& size) {
-        const float reach = size.x / 2 + 0.4f;
+        const float reach = size.x / 2 + CastMargin;
         return taken.Left > -reach && taken.Right < reach;
     }
 
@@ -519,6 +538,7 @@ struct TrafficWayRoundSystem : System {
         const float end = LastPlaceNeeded(street, back);
         Held held = Held::Nobody;
         ForOncoming(street, end, end, [&](const OncomingCar& other) {
+            if (IsOnWay(other.Car.Entity)) return;  // it would stand in everybody's way
             const float front = other.Metres - other.Car.Length / 2;
             const float brakes = Entities().Get<const TrafficSettingsComponent>(other.Car.Entity).BrakePower;
             if (front < Nearest + Braking(brakes, Time().Delta).ShortestStop(other.Car.Speed)) return;

@@ -81,12 +81,27 @@ float FindLastPlaceToTurnOut(const Vec3& size, const StretchTaken& taken) {
     return taken.From - size.z / 2 - Before - MetresAside(size, taken) * aheadByAside;
 }
 
-std::optional<WayRound> FindWayRound(const StreetAhead& street, const Vec3& car, const Vec3& size, const StretchTaken& taken) {
+// Metres from the end of the other car, until a car that went round it is back in its lane.
+static float MetresToComeBack(const Vec3& size, float aside) {
     constexpr float BackByAside = 3;
+    return size.z / 2 + Behind + std::max(aside * BackByAside, size.z);
+}
+
+float FindPlaceToWait(const StreetAhead& street, const Vec3& size, const StretchTaken& taken) {
+    constexpr float Berth = 4.5f;
+    constexpr Vec3 UsualSize{2, 1.5f, 5};
+    const float last = FindLastPlaceToTurnOut(size, taken), width = street.At(taken.From).LaneWidth;
+    const bool isInBoth = width > 0 && taken.Left > width - size.x / 2 - CastMargin;
+    if (!isInBoth) return last;
+    const float aside = width - taken.Right + SideSpace + UsualSize.x / 2;  // of those who come
+    return std::min(last, taken.From - MetresToComeBack(UsualSize, aside) - UsualSize.z / 2 - Berth - size.z / 2);
+}
+
+std::optional<WayRound> FindWayRound(const StreetAhead& street, const Vec3& car, const Vec3& size, const StretchTaken& taken) {
     const float from = street.Find(car).Along, half = size.z / 2;
     const float begin = taken.From - half - Before, end = taken.To + half + Behind;
     const float aside = MetresAside(size, taken);
-    float back = end + std::max(aside * BackByAside, size.z);
+    float back = taken.To + MetresToComeBack(size, aside);
     if (back + half > street.End()) {
         constexpr float BehindLine = 6;
         if (!street.GoesOn()) return std::nullopt;

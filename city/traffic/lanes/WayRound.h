@@ -55,7 +55,12 @@ StretchTaken FindStretchOf(const StreetAhead& street, const Vec3& position, cons
 
 // How far a car may go before it is too near to get round the other one.
 float FindLastPlaceToTurnOut(const Vec3& size, const StretchTaken& taken);
+constexpr float CastMargin = 0.4f;     // metres that casts are wider than the car, on each side
 constexpr float TurnOutTolerance = 1;  // metres: it may have stopped there while somebody sat in the other one
+
+// Where a car waits until it may do that: farther back behind one that stands in both lanes, since those on the other side have
+// to come back there.
+float FindPlaceToWait(const StreetAhead& street, const Vec3& size, const StretchTaken& taken);
 
 struct WayRound {
     decltype(TrafficWayRoundComponent::Points) Points;

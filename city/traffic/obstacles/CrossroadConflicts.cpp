@@ -102,11 +102,18 @@ static const CarHashData* FindCarAtBarrier(const TrafficCrossroads::Road& road, 
 // The first car that stands on a path without keeping to it, and the metres of the path before it.
 static std::pair<const CarHashData*, float> FindStray(const TrafficCrossroads::Road& road, int path) {
     constexpr float SideSpace = 0.2f;
+    constexpr float KeptFree = 17;  // metres before one that was left in both lanes, for those who come round it
+    const int oncoming = road.Graph.GetPathData(path).OncomingLane;
+    const auto isOn = [&](const CarHashData& car, const Vec3& point, int lane) {
+        return Distance(point, road.Graph.GetClosestPoint(lane, point)) <= car.Width + SideSpace;
+    };
     std::pair<const CarHashData*, float> found{nullptr, road.Graph.GetPathData(path).PathLength};
     for (const CarHashData& car : road.Strays) {
         for (const Vec3& point : {car.ForwardPoint(), car.Position, car.BackwardPoint()}) {
-            if (Distance(point, road.Graph.GetClosestPoint(path, point)) > car.Width + SideSpace) continue;
-            const float before = road.Graph.GetPathData(path).PathLength - road.Graph.GetDistanceToEnd(path, point);
+            if (!isOn(car, point, path)) continue;
+            const bool isInBoth = car.HasState(CarHashData::IsAbandoned) && oncoming >= 0 && isOn(car, point, oncoming);
+            const float along = road.Graph.GetPathData(path).PathLength - road.Graph.GetDistanceToEnd(path, point);
+            const float before = isInBoth ? std::max(along - KeptFree, 0.0f) : along;
             if (before < found.second) found = {&car, before};
         }
     }
