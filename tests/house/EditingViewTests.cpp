@@ -1873,6 +1873,29 @@ TEST_F(Editing, AStreetThatIsDraggedBendsToItsJunctionsAndIsStraightAgainWhereIt
     }
 }
 
+TEST_F(Editing, AShortStreetThatWasDraggedAsideIsStraightAgainWhereItWas) {
+    for (const bool isOpen : {true, false}) {
+        Open("Mine/New");
+        Show({0, 0, 0}, 300);
+        Draw({{-80, 0, -30}, {80, 0, -30}});
+        if (!isOpen) Draw({{-80, 0, 30}, {80, 0, 30}});
+        Draw({{0, 0, -30}, {0, 0, 30}});
+        const Ref street = Picked<RoadSegmentCreator>();
+        const std::vector<Vec3> before = street->drawnStreet.Line();
+        for (const float x : {6.0f, 0.0f, -10.0f, 0.0f}) {
+            Do("press Escape");
+            const Vec3 place = PlaceOf(*street);
+            Drag(place, {x, 0, place.z});
+            if (x != 0) continue;
+            SCOPED_TRACE(isOpen);
+            SCOPED_TRACE(isOpen);
+            const std::vector<Vec3> line = street->drawnStreet.Line();
+            EXPECT_LT(Distance(line.front(), before.front()) + Distance(line.back(), before.back()), 1);
+            EXPECT_LT(PathHelper::LengthOf(line), Distance(line.front(), line.back()) + 0.1f);
+        }
+    }
+}
+
 TEST_F(Editing, AStreetWithParkingPlacesTakesStopsAndStreetsThatKeepClearOfThem) {
     Open("Mine/New");
     Show({0, 0, 0}, 520);

@@ -511,11 +511,25 @@ void LeadParkedStreetsAnew(const RoadSegmentCreator& junction) {
     }
 }
 
+// A short street that was dragged aside had no room for its bends, and was cut back. Gives whether it is as long as before.
+static bool Lengthen(const TrafficNode& arm, const TrafficNode& end, RoadSegmentCreator& street) {
+    constexpr float Longest = 40;  // metres
+    const Vec3 ahead = end.Owner().Forward();
+    const float lack = Dot(arm.Owner().Position() - end.Owner().Position(), ahead) - DrawnStreet::Gap;
+    if (GapBetween(arm, end) != DrawnStreet::Gap || lack < 1 || lack > Longest) return false;
+    std::vector<Vec3> line = street.drawnStreet.Line();
+    (street.GetNodeIndex(end) == 0 ? line.front() : line.back()) += ahead * lack;
+    street.drawnStreet.SetCustomPath(line);
+    return true;
+}
+
 void LeadMovedStreetBack(RoadSegmentCreator& street) {
     auto* roads = street.Owner().GetInParents<RoadParent>();
     if (!roads || street.drawnStreet.Line().empty()) return;
     for (TrafficNode* end : street.Arms()) {
         TrafficNode* arm = NeighbourOf(*end);
+        const bool isLonger = arm && !street.HasParkingPlaces() && Lengthen(*arm, *end, street);
+        if (isLonger) roads->Join(*arm, *end);
         if (!arm || AreInLine(*arm, *end)) continue;
         if (street.HasParkingPlaces()) {
             LeadFromPlaces(*arm, *end, *roads);
