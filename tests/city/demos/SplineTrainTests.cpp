@@ -19,7 +19,8 @@ TEST(SplineTrain, StopsForPassengersAndGoesOn) {
     const Entity head = train.HybridEntityRef->RelatedEntity();
     int stops = 0, changes = 0;
     std::vector<int> free;
-    for (int second = 0; second < 140; ++second) {
+    constexpr int Enough = 180;  // seconds: it waits for passengers who are on their way
+    for (int second = 0; second < Enough; ++second) {
         city.Run(1, /*frame=*/0.05f);
         std::vector<int> now;
         for (const TrafficWagonElement& wagon : city.Entities().TryGet<TrafficWagonElement>(head))
