@@ -268,9 +268,9 @@ void WaypointTraffic::GoRound(int index, float seconds) {
 
     const bool isBeforeJunction = car.Way[1] != WaypointCar::None && LaneAt(car.Way[1]).IsInJunction && ToLine(car) < NearLine;
     if (isBeforeJunction && !std::exchange(car.HasChosen, true)) ChooseStreet(car);
-    constexpr float Gaps[] = {0.3f, 0.6f, 0.9f}, Reversing[] = {0, 1.5f, 4};  // metres
-    const auto plan = static_cast<size_t>(car.Plans++);                       // one at a time, since a plan takes long
-    const float gap = Gaps[plan % 3] * car.Shape.Length / Saloon, reversing = std::min(Reversing[plan / 3 % 3], car.Front);
+    constexpr float Gaps[] = {0.3f, 0.6f, 0.9f, 1.3f}, Reversing[] = {0, 1.5f, 4};  // metres
+    const auto plan = static_cast<size_t>(car.Plans++);                             // one at a time, since a plan takes long
+    const float gap = Gaps[plan % 4] * car.Shape.Length / Saloon, reversing = std::min(Reversing[plan / 4 % 3], car.Front);
     std::optional<Detour> detour = PlanDetour(car, gap, reversing);
     if (!detour || !IsFreeOfTraffic(car, *detour)) return;
     if (isBeforeJunction && !car.MayEnter && !MayEnterJunction(index, seconds, /*isNear=*/true)) return;

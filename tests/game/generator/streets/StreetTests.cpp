@@ -221,4 +221,32 @@ TEST(WaypointTraffic, GoesRoundAParkedCarWhenNobodyComesTowardsIt) {
     }
 }
 
+// In a town's corner the tail of a lorry cuts across the inner lane.
+TEST(WaypointTraffic, GetsALorryRoundACarThatStandsAtTheKerbOfABend) {
+    constexpr float Radius = 6.5f, Straight = 60, AtKerb = 0.6f;
+    const auto inBend = [](float degrees) { return Vec3(Radius, 0, Straight) - AngleAxis(degrees, Up) * Right * Radius; };
+    Stage stage;
+    SceneObject& street = stage.Create("Street");
+    WaypointRoute& route = street.Add<WaypointRoute>();
+    route.waypoints = {{0, 0, 0}};
+    for (int degrees = 0; degrees <= 90; degrees += 10) route.waypoints.push_back(inBend(static_cast<float>(degrees)));
+    route.waypoints.push_back(inBend(90) + Right * Straight);
+    route.vehicles = {Assets::LoadTemplate("Generated/Cars/Lorry")};
+    WaypointTraffic& traffic = stage.Create("Traffic").Add<WaypointTraffic>();
+    traffic.routes = street;
+    const WaypointCar& lorry = (stage.Frame(), traffic.Cars()[0]);
+    while (!lorry.IsDriving() || lorry.Front > 30) stage.Frame();
+    const Quat along = AngleAxis(45, Up);
+    const WaypointCar parked = ParkedCar(stage, inBend(45) + along * Right * AtKerb, along);
+    int hits = 0;
+    bool hasPassed = false;
+    for (int frame = 0; frame < 60 * 40 && !hasPassed; ++frame) {
+        stage.Frame();
+        hits += WaypointTrafficFigures::Touch(lorry, parked);
+        hasPassed = lorry.Object->Position().x > Radius + 18;
+    }
+    EXPECT_TRUE(hasPassed);
+    EXPECT_EQ(hits, 0);
+}
+
 }  // namespace game
