@@ -15,12 +15,12 @@ class TrafficNode;
 
 inline constexpr float RoomToMerge = 20;  // metres between two roads that differ in their lanes
 
-// How a drawn street leaves the node of a segment, on its way to the next point: straight at first, and then by a corner in
-// line with that node where the street turns to the point. The lanes have `gap` metres to fan out and merge; it may begin
-// `given` metres nearer, or behind the node.
 // The free end of a street may have been turned by hand. What begins there goes on along the street all the same.
 Vec3 WayOnFrom(const TrafficNode& node);
 bool LiesAhead(const TrafficNode& node, const Vec3& point);
+// How a drawn street leaves the node of a segment, on its way to the next point: straight at first, and then by a corner in
+// line with that node where the street turns to the point. The lanes have `gap` metres to fan out and merge; it may begin
+// `given` metres nearer, or behind the node.
 std::vector<Vec3> LeadAway(const TrafficNode& node, const Vec3& next, float gap = RoomToMerge, float given = 0);
 
 // A line that begins at the end of another road leads on from there. Where it turns, a drawn street gives way to its bend, so

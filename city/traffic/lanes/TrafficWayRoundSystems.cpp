@@ -118,9 +118,8 @@ struct TrafficWayRoundSystem : System {
     void FindQueues(const LeftCar& left) {
         constexpr float Reach = 45, Slack = 2;
         struct Candidate {
-            int Oncoming;
-            Entity Car;
             int Path;
+            Entity Car;
             float Distance;
         };
         std::vector<Candidate> found;
@@ -135,14 +134,13 @@ struct TrafficWayRoundSystem : System {
             const float along = street.Find(other.Position).Along, distance = taken.From - along - other.BoundsSize.z / 2;
             const bool isFar = distance > MostBehind && along < FindPlaceToWait(street, other.BoundsSize, taken) - Slack;
             if (distance < 0 || isFar || !IsInLane(taken, other.BoundsSize)) return false;
-            const int lane = street.At(taken.From).Path;
-            const auto same = std::ranges::find(found, lane, &Candidate::Oncoming);
-            const Candidate candidate{lane, other.Entity, path->CurrentGlobalPathIndex, distance};
+            const Candidate candidate{street.At(taken.From).Path, other.Entity, distance};
+            const auto same = std::ranges::find(found, candidate.Path, &Candidate::Path);
             if (same == found.end()) found.push_back(candidate);
             else if (distance < same->Distance) *same = candidate;
             return false;
         });
-        for (const Candidate& candidate : found) Note(left.Self, candidate.Oncoming, candidate.Car);
+        for (const Candidate& candidate : found) Note(left.Self, candidate.Path, candidate.Car);
     }
     static constexpr float MostBehind = 16;  // metres from the first car to the one that was left
 

@@ -108,8 +108,7 @@ std::optional<WayRound> FindWayRound(const StreetAhead& street, const Vec3& car,
         back = std::max(back, street.End() + BehindLine);
     }
     const StreetAhead::Spot beside = street.At((begin + end) / 2);
-    constexpr float TightestBend =
-        0.82f;  // the cosine of how far the street may turn on the way: farther, nobody sees who comes
+    constexpr float TightestBend = 0.82f;  // the cosine of its turn: farther round, nobody sees who comes
     const bool isTight = Dot(street.At(from).Ahead, street.At(std::min(back, street.End())).Ahead) < TightestBend;
     const float widest = beside.LaneWidth * 1.5f - size.x / 2;
     if (isTight || beside.LaneWidth == 0 || aside > widest || from > FindLastPlaceToTurnOut(size, taken) + TurnOutTolerance)
