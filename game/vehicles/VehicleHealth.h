@@ -10,6 +10,7 @@ public:
     static constexpr int32_t maxHealth = 100;
 
     SyncVar<int32_t> currentHealth = maxHealth;
+    SyncVar<bool> isOnFire;  // a crash or a bullet has taken the last of its health: it explodes soon
 
     Ref<SceneObject> VehicleExplosionPrefab, VehicleDestroyedPrefab;
     bool shouldRegenerateHealth = false;
@@ -26,8 +27,8 @@ public:
     bool IsVehicle() const override { return true; }
     bool CanBeHarmed() const override { return !IsWreck(); }
 
-    // On its roof a car catches fire, and explodes after ten seconds.
-    bool BurnsOnRoof() const { return !IsWreck() && secondsOnRoof_ > SecondsToCatchFire; }
+    // There are nine seconds to get out. On its roof a car catches fire, too.
+    bool Burns() const { return !IsWreck() && (isOnFire || secondsOnRoof_ > SecondsToCatchFire); }
 
     // The stage of the smoke, from 1 to 3; none: it stays as it is.
     static std::optional<int> SmokeOf(int32_t health);
@@ -37,10 +38,12 @@ public:
     void OnFrame() override;
 
 private:
-    static constexpr float SecondsToCatchFire = 1;
+    static constexpr float SecondsToCatchFire = 1, SecondsOfFire = 9;
 
     friend void DescribeNetwork(engine::NetworkList<VehicleHealth>&);
-    void Burn();
+    bool WouldCatchFire(AttackType kind) const;
+    void CatchFire(const std::string& attacker);
+    void Burn(float seconds);
     void Regenerate(float seconds);
     void Renew();
     void ComeBack(float seconds);
@@ -52,7 +55,8 @@ private:
     SceneObject& CopyHere(const SceneObject& prefab) const;
 
     bool isRegenerating_ = false;
-    float secondsToRegenerate_ = 0, secondsLeftAlone_ = 0, secondsOnRoof_ = 0;
+    float secondsToRegenerate_ = 0, secondsLeftAlone_ = 0, secondsOnRoof_ = 0, secondsToExplosion_ = 0;
+    std::string arsonist_;  // who gets the blame for the explosion; empty: it has crashed
     Vec3 firstPlace_{0, 0, 0};
     Quat firstRotation_ = Identity;
     bool hasStarted_ = false, isShownAsWreck_ = false;

@@ -34,6 +34,7 @@ COMPONENT(VehicleHealth) {
 }
 NETWORKED(VehicleHealth, "VehicleHealth") {
     net.Variable(&VehicleHealth::currentHealth, [](VehicleHealth& self, int32_t, int32_t) { self.Show(); });
+    net.Variable(&VehicleHealth::isOnFire);
 }
 
 bool VehicleHealth::BelongsTo(const std::string& username) const {
@@ -55,9 +56,27 @@ void VehicleHealth::OnStartServer() {
     firstRotation_ = Owner().Rotation();
 }
 
-void VehicleHealth::TakeDamage(int32_t amount, AttackType, const std::string& attacker) {
+// Rockets and other explosions leave no time. Nobody could get out of an aeroplane in the air, so that doesn't burn either.
+bool VehicleHealth::WouldCatchFire(AttackType kind) const {
+    const VehicleSync* seats = Owner().Get<VehicleSync>();
+    const bool isAircraft = seats && seats->fallType == Health::Aircraft;
+    return !isAircraft && (kind == AttackType::Car || kind == AttackType::Gun);
+}
+
+// Further crashes and bullets make the explosion neither sooner nor later, also while it burns on its roof.
+void VehicleHealth::CatchFire(const std::string& attacker) {
+    if (isOnFire) return;
+    isOnFire = true;
+    currentHealth = 1;
+    secondsToExplosion_ = SecondsOfFire - std::max(0.0f, secondsOnRoof_ - SecondsToCatchFire);
+    arsonist_ = attacker;
+    Show();
+}
+
+void VehicleHealth::TakeDamage(int32_t amount, AttackType kind, const std::string& attacker) {
     if (!isServer() || IsWreck() || amount <= 0) return;
     isRegenerating_ = shouldRegenerateHealth;
+    if (amount >= currentHealth && WouldCatchFire(kind)) return CatchFire(attacker);
     currentHealth = std::max(0, currentHealth - amount);
     if (!IsWreck()) return;
     if (const VehicleSync* seats = Owner().Get<VehicleSync>()) {
@@ -86,6 +105,7 @@ void VehicleHealth::Renew() {
     Owner().SetActive(true);
     if (NetworkTransform* motion = Owner().Get<NetworkTransform>()) motion->Teleport(*place, firstRotation_);
     currentHealth = maxHealth;
+    isOnFire = false;
     Show();
 }
 
@@ -149,10 +169,15 @@ void VehicleHealth::Regenerate(float seconds) {
         if (currentHealth < maxHealth) currentHealth = std::min(maxHealth, currentHealth + Step);
 }
 
-// Whatever health it had, everybody has the same time to get out. Back on its wheels, it keeps what is left.
-void VehicleHealth::Burn() {
-    constexpr float SecondsToExplosion = 10;
-    const float share = (SecondsToExplosion - secondsOnRoof_) / (SecondsToExplosion - SecondsToCatchFire);
+// Whatever health it had, everybody has the same time to get out. One that burns only because it lies on its roof keeps what
+// is left, once it is back on its wheels.
+void VehicleHealth::Burn(float seconds) {
+    if (isOnFire) {
+        secondsToExplosion_ -= seconds;
+        if (secondsToExplosion_ <= 0) TakeDamage(maxHealth, AttackType::Exploded, arsonist_);
+        return;
+    }
+    const float share = 1 - (secondsOnRoof_ - SecondsToCatchFire) / SecondsOfFire;
     const auto most = static_cast<int32_t>(std::ceil(share * maxHealth));
     if (most < currentHealth) TakeDamage(currentHealth - most, AttackType::Exploded, Nobody);
 }
@@ -163,9 +188,9 @@ void VehicleHealth::OnFrame() {
     const bool isOnRoof = !survivesRollingOver && Owner().Up().y < 0;
     secondsOnRoof_ = isOnRoof ? secondsOnRoof_ + seconds : 0;
     if (!isServer()) return;
+    if (Burns()) return Burn(seconds);
     if (isRegenerating_) Regenerate(seconds);
     if (secondsAlone > 0) ComeBack(seconds);
-    if (BurnsOnRoof()) Burn();
 }
 
 // What everybody sees

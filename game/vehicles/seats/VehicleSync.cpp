@@ -96,7 +96,7 @@ bool VehicleSync::IsWreck() const {
 bool VehicleSync::CanBeEntered(int32_t seatID) const {
     if (seatID < 0 || seatID >= std::ssize(*Occupants) || IsWreck() || Vehicle::SpeedOf(Owner()) > FastestToEnter) return false;
     const VehicleHealth* health = Owner().Get<VehicleHealth>();
-    if (health && health->BurnsOnRoof()) return false;
+    if (health && health->Burns()) return false;
     if (seatID != 0 && Driver() && DriverUsername->empty()) return false;  // nobody rides with a bot
     const Ride state = (*Occupants)[seatID].State;
     return state == Ride::None || (state == Ride::Seated && seats[seatID].DriverSeat);

@@ -39,7 +39,7 @@ public:
         otherBrake->SetActive(hasSiren);
         spaceKey->text = hasSiren ? "Siren" : "Brake hard";
         const VehicleHealth* health = vehicle ? vehicle->Owner().Get<VehicleHealth>() : nullptr;
-        const bool burns = health && health->BurnsOnRoof();
+        const bool burns = health && health->Burns();
         if (std::exchange(burnt_, burns) != burns) {
             if (burns) WarningTextManager::Instance().ShowWarning("The car burns. Get out!", 5);
             else WarningTextManager::HideWarning();
@@ -51,7 +51,9 @@ public:
         speedText->text = fmt::format("{:.0f} km/h", Vehicle::SpeedOf(vehicle->Owner()));
         const int32_t now = health ? std::max(0, *health->currentHealth) : 0;
         healthbar->fill = static_cast<float>(now) / VehicleHealth::maxHealth;
-        healthText->text = fmt::format("Health: {}/{}", std::min(now, VehicleHealth::maxHealth), VehicleHealth::maxHealth);
+        healthText->text =
+            burns ? "It burns. Get out!"
+                  : fmt::format("Health: {}/{}", std::min(now, VehicleHealth::maxHealth), VehicleHealth::maxHealth);
         flight->SetActive(aeroplane != nullptr);
         if (aeroplane) ShowFlight(*aeroplane);
     }

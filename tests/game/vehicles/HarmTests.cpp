@@ -168,8 +168,9 @@ TEST_F(Crashes, LeaveAWreckForEverybody) {
         Health::OnDeathConfirmed->Add([&](const auto& name, const auto&, AttackType) { killer = name; });
     });
     for (int hit = 0; hit < 5; ++hit) {
-        EXPECT_EQ(bob.Do([] { return *HealthOf(2).isDeath; }), hit == 4) << hit;
-        world.Server.Do([] { Car().Owner().Get<VehicleHealth>()->TakeDamage(30, AttackType::Gun, "X"); });
+        EXPECT_FALSE(bob.Do([] { return *HealthOf(2).isDeath; })) << hit;
+        const AttackType kind = hit < 4 ? AttackType::Gun : AttackType::Rockets;  // bullets only set it on fire
+        world.Server.Do([&] { Car().Owner().Get<VehicleHealth>()->TakeDamage(30, kind, "X"); });
         world.Run(0.2f);
     }
     EXPECT_EQ(explosions, 1);
@@ -187,6 +188,7 @@ TEST_F(Crashes, LeaveAWreckForEverybody) {
     for (TestPeer* peer : {&world.Server, &ann, &late}) {
         peer->Do([] {
             EXPECT_EQ(*Car().Owner().Get<VehicleHealth>()->currentHealth, 100);
+            EXPECT_FALSE(Car().Owner().Get<VehicleHealth>()->Burns());
             EXPECT_LT(Distance(Car().Owner().Position() - Car().Place()->Origin(), {-5.5f, 0, 7}), 0.2f);
             EXPECT_FALSE(PlayerNumber(1).Place()->Find("Wreck"));
         });
@@ -216,6 +218,34 @@ TEST_F(Crashes, LeaveTimeToGetOutOfACarOnItsRoof) {
     EXPECT_TRUE(bob.Do([&] { return isDead(2); }));
 }
 
+TEST_F(Crashes, LeaveTimeToGetOutWhenTheyTakeTheLastHealth) {
+    Seat(ann, 1, 0);
+    Seat(bob, 2, 1);
+    const auto harm = [&](int32_t amount) {
+        world.Server.Do([&] { Car().Owner().Get<VehicleHealth>()->TakeDamage(amount, AttackType::Car, {}); });
+    };
+    harm(96);
+    world.Run(0.2f);
+    EXPECT_FALSE(bob.Do([] { return Car().Owner().Get<VehicleHealth>()->Burns(); }));
+    harm(10);
+    world.Run(5);
+    harm(50);  // it makes no difference
+    TestPeer& late = world.Join(3);
+    for (TestPeer* peer : {&world.Server, &ann, &late}) {
+        peer->Do([] {
+            EXPECT_TRUE(Car().Owner().Get<VehicleHealth>()->Burns());
+            EXPECT_FALSE(Car().CanBeEntered(0));
+        });
+    }
+    EXPECT_TRUE(ann.Do([] { return Controls().canDrive; }));
+    ann.Do([] { Person(1).Send<&PlayerInteraction::CmdRequestExiting>(); });
+    world.Run(2);
+    EXPECT_FALSE(bob.Do([] { return *HealthOf(2).isDeath; }));
+    world.Run(3);
+    EXPECT_FALSE(ann.Do([] { return *HealthOf(1).isDeath; }));
+    EXPECT_TRUE(bob.Do([] { return *HealthOf(2).isDeath; }));
+}
+
 TEST_F(Crashes, ThrowWhoeverStandsBesideACarThatExplodes) {
     const auto distance = [&] {
         return bob.Do([] { return Distance(PlaceOf(2), Car().Owner().Position() - Car().Place()->Origin()); });
@@ -226,7 +256,7 @@ TEST_F(Crashes, ThrowWhoeverStandsBesideACarThatExplodes) {
     });
     world.Run(1);
     const float before = distance();
-    world.Server.Do([] { Car().Owner().Get<VehicleHealth>()->TakeDamage(100, AttackType::Gun, "X"); });
+    world.Server.Do([] { Car().Owner().Get<VehicleHealth>()->TakeDamage(100, AttackType::Rockets, "X"); });
     world.Run(1.5f);
     EXPECT_GT(distance(), before + 1.5f);
     EXPECT_FALSE(bob.Do([] { return *HealthOf(2).isDeath; }));
@@ -242,7 +272,7 @@ TEST(Cars, ComeBackWhereNobodyHasParked) {
     put(1, first);
     put(0, first + Vec3(0, 0, 600));
     world.Run(1);
-    world.Server.Do([] { Car(0).Owner().Get<VehicleHealth>()->TakeDamage(100, AttackType::Gun, "X"); });
+    world.Server.Do([] { Car(0).Owner().Get<VehicleHealth>()->TakeDamage(100, AttackType::Rockets, "X"); });
     world.Run(123);
     const float apart = ann.Do([] { return Distance(Car(0).Owner().Position(), Car(1).Owner().Position()); });
     EXPECT_GT(apart, 2);
