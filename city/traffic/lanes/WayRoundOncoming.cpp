@@ -1,0 +1,111 @@
+#include "city/traffic/lanes/WayRoundOncoming.h"
+
+#include "city/traffic/Braking.h"
+
+namespace city {
+
+namespace {
+
+// A car that comes towards the queue, and the metres from its middle to the stretch that the queue needs.
+struct OncomingCar {
+    const CarHashData& Car;
+    float Metres;
+    bool IsInCrossing = false;
+};
+
+}  // namespace
+
+// Metres before the stretch where oncoming cars are to stand, and where they may.
+constexpr float Berth = 3, Nearest = 1;
+
+// Who comes back in the crossing needs all of the oncoming lane from there on, and those on their way into it.
+static float LastPlaceNeeded(const StreetAhead& street, float back) {
+    constexpr float Crossing = 40;
+    return back > street.End() ? street.End() + Crossing : back;
+}
+
+// Calls visit for each car that comes towards a place in the street, and for those between there and `begin`.
+static void ForOncoming(const WayRoundRoad& road, const StreetAhead& street, float begin, float end, auto&& visit) {
+    constexpr float Sight = 100;
+    float fromEnd = 0;  // from the place to the end of the oncoming piece
+    std::vector<int> lanes;
+    for (const StreetAhead::Piece& piece : street.Pieces()) {
+        const int lane = road.Graph.GetPathData(piece.Path).OncomingLane;
+        if (lane < 0) continue;
+        const float length = road.Graph.GetPathData(lane).PathLength;
+        if (piece.Start + length < begin) continue;
+        if (piece.Start > end + Sight) break;
+        for (const CarHashData& other : road.Obstacles.Cars->On(lane)) {
+            const bool goesThisWay = other.HasState(CarHashData::ChangingLane) && road.IsOnWay(other.Entity);
+            if (!goesThisWay && !road.FindLeft(other.Entity))
+                visit(OncomingCar{other, street.Find(other.Position).Along - end});  // in a bend, one lane is longer
+        }
+        lanes.push_back(lane);
+        fromEnd = piece.Start + length;
+    }
+    if (lanes.empty() || fromEnd > end + Sight) return;
+    for (const int before : road.Graph.GetConnectedByPaths(lanes.back())) {
+        for (const CarHashData& other : road.Obstacles.Cars->On(before)) {
+            if (!other.HasState(CarHashData::ChangingLane))
+                visit(OncomingCar{other, fromEnd + other.DistanceToEnd - end, /*IsInCrossing=*/true});
+        }
+    }
+}
+
+bool IsWayFree(const WayRoundRoad& road, const StreetAhead& street, const Passer& passer, const WayRound& way, float seconds) {
+    const float end = LastPlaceNeeded(street, way.End);
+    const float length = road.SizeOf(passer.Car).z, begin = way.Begin - length / 2;
+    bool isFree = true;
+    ForOncoming(road, street, begin, end, [&](const OncomingCar& other) {
+        const float front = other.Metres - other.Car.Length / 2, rear = other.Metres + other.Car.Length / 2;
+        if (rear < begin - end) return;  // it is past this car
+        if (const auto* theirs = road.Entities.TryGet<const TrafficWayRoundComponent>(other.Car.Entity)) {
+            const float back = street.Find(theirs->Points[TrafficWayRoundComponent::Legs - 1]).Along;
+            isFree &= back - other.Car.Length / 2 > way.End + length / 2 + Berth;  // until then it comes in this car's lane
+        }
+        const float speed = std::max(other.Car.Speed, 0.0f);
+        const float brakes = road.Entities.Get<const TrafficSettingsComponent>(other.Car.Entity).BrakePower;
+        isFree &= front > Nearest + std::max(Braking(brakes, road.Frame).StoppingDistance(speed), speed * seconds);
+    });
+    if (!isFree) return false;
+    for (const CarHashData& stranger : *road.Obstacles.Strangers) {
+        const StreetAhead::Place place = street.Find(stranger.Position);
+        const Vec3 ahead = street.At(place.Along).Ahead;
+        constexpr float Wide = 8, Far = 15, Usual = 8;
+        if (std::abs(place.Aside) > Wide || place.Along < begin - Far) continue;
+        const float closing = Dot(stranger.Forward, ahead) < 0 ? std::max(stranger.Speed, Usual) : 0;
+        if (place.Along < way.End + Far + closing * (way.End - way.Begin) / WayRoundPace) return false;
+    }
+    return !FindInWay(road, passer).Car;
+}
+
+bool SomebodyWaitsOpposite(const WayRoundRoad& road, const StreetAhead& street, const WayRound& way) {
+    constexpr float Near = 30;
+    const float end = LastPlaceNeeded(street, way.End);
+    bool found = false;
+    ForOncoming(road, street, way.Begin, end, [&](const OncomingCar& other) {
+        found |= other.Metres < Near && other.Metres + other.Car.Length / 2 > way.Begin - end;
+    });
+    return found;
+}
+
+Held HoldBack(const WayRoundRoad& road, const StreetAhead& street, Entity car, float back) {
+    const float end = LastPlaceNeeded(street, back);
+    Held held = Held::Nobody;
+    ForOncoming(road, street, end, end, [&](const OncomingCar& other) {
+        if (road.IsOnWay(other.Car.Entity)) return;  // it would stand in everybody's way
+        const float front = other.Metres - other.Car.Length / 2;
+        const float brakes = road.Entities.Get<const TrafficSettingsComponent>(other.Car.Entity).BrakePower;
+        if (front < Nearest + Braking(brakes, road.Frame).ShortestStop(other.Car.Speed)) return;
+        const float room = front - Berth;
+        auto& obstacle = road.Entities.Edit<TrafficObstacleComponent>(other.Car.Entity);
+        obstacle.Room = std::min(obstacle.Room, room);
+        if (other.Car.Speed < 1) held = std::max(held, other.IsInCrossing ? Held::SomebodyInCrossing : Held::Somebody);
+        if (room >= 0 || obstacle.ObstacleEntity) return;
+        obstacle.ObstacleEntity = car;
+        obstacle.ObstacleType = ObstacleType::JamCase_1;
+    });
+    return held;
+}
+
+}  // namespace city

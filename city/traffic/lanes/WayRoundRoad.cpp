@@ -1,0 +1,63 @@
+#include "city/traffic/lanes/WayRoundRoad.h"
+
+#include "city/vehicles/ObstacleLayout.h"
+
+namespace city {
+
+const LeftCar* WayRoundRoad::FindLeft(Entity car) const {
+    const auto found = std::ranges::find(Left, car, &LeftCar::Self);
+    return found == Left.end() ? nullptr : &*found;
+}
+
+StretchTaken WayRoundRoad::StretchOf(const StreetAhead& street, Entity left) const {
+    const LeftCar& stands = *FindLeft(left);
+    return FindStretchOf(street, stands.Position, stands.Rotation, stands.Size);
+}
+
+float WayRoundRoad::PlaceOf(const StreetAhead& street, Entity car) const {
+    return street.Find(Entities.Get<const LocalTransform>(car).Position).Along;
+}
+
+bool IsInLane(const StretchTaken& taken, const Vec3& size) {
+    const float reach = size.x / 2 + CastMargin;
+    return taken.Left > -reach && taken.Right < reach;
+}
+
+InWay FindInWay(const WayRoundRoad& road, const Passer& passer) {
+    constexpr float SideSpace = 0.25f;
+    const auto& [car, points, left, lane] = passer;
+    const float halfWidth = road.SizeOf(car).x / 2 + SideSpace;
+    const LocalTransform at = road.Entities.Get<const LocalTransform>(car);
+    const Vec3 heading = at.Forward();
+    const auto isRoundTheSame = [&](Entity other) {
+        const auto* way = lane < 0 ? nullptr : road.Entities.TryGet<const TrafficWayRoundComponent>(other);
+        return way && way->Lane == lane;
+    };
+    float driven = 0;
+    Vec3 from = at.Position;
+    for (const Vec3& to : points) {
+        const Vec3 leg = Flat(to - from);
+        const float length = Length(leg);
+        if (length < 0.1f) continue;
+        const Vec3 ahead = leg / length;
+        const ObstacleLayout ground(from + leg * 0.5f, Cross(Up, ahead) * halfWidth, leg * 0.5f);
+        InWay found{.Metres = INFINITY};
+        road.AllCars.Near(from + leg * 0.5f, (length + LongestCar) / 2, [&](const CarHashEntityComponent& other) {
+            if (other.Entity == car || other.Entity == left || Dot(other.Position - at.Position, heading) < 0) return false;
+            const ObstacleLayout theirs(other.Position, other.Rotation, other.BoundsSize * 0.5f);
+            if (!ground.Intersects(theirs) || isRoundTheSame(other.Entity)) return false;
+            float along = INFINITY;
+            for (const Vec3& corner :
+                 {theirs.LeftBottomPoint, theirs.LeftTopPoint, theirs.RightBottomPoint, theirs.RightTopPoint})
+                along = std::min(along, Dot(corner - from, ahead));
+            if (const float metres = driven + std::max(along, 0.0f); metres < found.Metres) found = {other.Entity, metres};
+            return false;
+        });
+        if (found.Car) return found;
+        driven += length;
+        from = to;
+    }
+    return {};
+}
+
+}  // namespace city

@@ -1,0 +1,60 @@
+#pragma once
+
+#include "city/traffic/Configs.h"
+#include "city/traffic/lanes/WayRound.h"
+#include "city/traffic/obstacles/TrafficObstacles.h"
+#include "city/vehicles/CarHashMap.h"
+#include "engine/entities/EntityManager.h"
+#include "engine/entities/Transforms.h"
+
+// What there is to see round the cars that were left in the streets.
+namespace city {
+
+// A car that stands and keeps to no path.
+struct LeftCar {
+    Entity Self;
+    Vec3 Position;
+    Quat Rotation;
+    Vec3 Size;
+};
+
+// As it is in one frame.
+struct WayRoundRoad {
+    EntityManager& Entities;
+    const PathGraph& Graph;
+    const RuntimePathDataRef& Lanes;
+    const TrafficObstacles& Obstacles;
+    const CarGrid& AllCars;
+    const TrafficObstacleConfig& Config;
+    double Elapsed;  // seconds
+    float Frame;
+    std::span<const LeftCar> Left;
+    std::span<const Entity> OnWay;  // those who drive round one of them
+
+    float Now() const { return static_cast<float>(Elapsed); }
+    // Null: it is none of them.
+    const LeftCar* FindLeft(Entity car) const;
+    StretchTaken StretchOf(const StreetAhead& street, Entity left) const;
+    bool IsOnWay(Entity car) const { return Entities.Has<TrafficWayRoundComponent>(car); }
+    float PlaceOf(const StreetAhead& street, Entity car) const;  // metres along the street
+    Vec3 SizeOf(Entity car) const { return Entities.Get<const BoundsComponent>(car).Size; }
+};
+
+// Whether it stands in the way of a car of this size that keeps to its lane.
+bool IsInLane(const StretchTaken& taken, const Vec3& size);
+
+// Somebody who wants to get by, and how.
+struct Passer {
+    Entity Car;
+    std::span<const Vec3> Points;  // that it drives to
+    Entity Left;                   // its way keeps clear of that one
+    int Lane = -1;                 // those who get round the same car, in this lane, are left out; -1: they are not
+};
+struct InWay {
+    Entity Car;        // null: nobody
+    float Metres = 0;  // from the middle of the one that wants to get by
+};
+// The nearest car on that way, wherever it belongs.
+InWay FindInWay(const WayRoundRoad& road, const Passer& passer);
+
+}  // namespace city

@@ -1,0 +1,177 @@
+#include "city/traffic/lanes/WayRoundTurns.h"
+
+#include "city/core/Components.h"
+#include "city/traffic/obstacles/TrafficCrossroads.h"
+#include "city/traffic/obstacles/TrafficLights.h"
+#include "city/traffic/obstacles/TrafficObstacleUtils.h"
+
+namespace city {
+
+using TrafficObstacleUtils::StandingDistance;
+
+// --- the car ---
+
+StreetAhead StreetOf(const WayRoundRoad& road, Entity car) {
+    return {road.Graph, road.Entities.Get<const TrafficPathComponent>(car).CurrentGlobalPathIndex,
+            road.Entities.Get<const TrafficDestinationComponent>(car).NextGlobalPathIndex};
+}
+
+bool IsBoundForBay(const WayRoundRoad& road, Entity car) {
+    const PathData& path = road.Graph.GetPathData(road.Entities.Get<const TrafficPathComponent>(car).CurrentGlobalPathIndex);
+    return path.BayLane >= 0 && !path.HasOption(PathOptions::LeavesBay);
+}
+
+static bool IsHeldBy(const EntityManager& entities, Entity left, Entity car) {
+    const auto* cast = entities.TryGet<const TrafficRaycastObstacleComponent>(car);
+    return (cast && cast->HasObstacle) || entities.Get<const TrafficObstacleComponent>(car).ObstacleEntity == left;
+}
+
+// Somebody who comes out of a bay, or wants to park, may stand in between.
+static bool IsFirst(const WayRoundRoad& road, const StreetAhead& street, const WayRoundQueue& queue) {
+    constexpr float Gap = 0.3f;
+    const Vec3 before = street.At(road.StretchOf(street, queue.Left).From - Gap).Position;
+    return !FindInWay(road, {.Car = queue.First, .Points = std::span(&before, 1)}).Car;
+}
+
+// Whether the one before has just set out.
+static bool IsSomebodyAhead(const WayRoundRoad& road, const WayRoundQueue& queue) {
+    return std::ranges::any_of(road.OnWay, [&](Entity car) {
+        const auto& way = road.Entities.Get<const TrafficWayRoundComponent>(car);
+        return way.Left == queue.Left && way.Lane == queue.Path;
+    });
+}
+
+// --- its way ---
+
+// Round the car, and round others that stand just behind it.
+static std::optional<WayRound> FindWay(const WayRoundRoad& road, const StreetAhead& street, const WayRoundQueue& queue,
+                                       float metresBack) {
+    const LocalTransform& at = road.Entities.Get<const LocalTransform>(queue.First);
+    const Vec3 position = at.Position - at.Forward() * metresBack;
+    const Vec3 size = road.SizeOf(queue.First);
+    StretchTaken all = road.StretchOf(street, queue.Left);
+    std::optional<WayRound> way;
+    for (size_t tries = 0; tries <= road.Left.size(); ++tries) {
+        way = FindWayRound(street, position, size, all);
+        if (!way) return way;
+        bool hasGrown = false;
+        for (const LeftCar& other : road.Left) {
+            const StretchTaken taken = FindStretchOf(street, other.Position, other.Rotation, other.Size);
+            const bool isNext = IsInLane(taken, size) && taken.From >= all.From && taken.To > all.To;
+            if (!isNext || FindLastPlaceToTurnOut(size, taken) > way->End) continue;  // it can turn out again before that
+            all.To = taken.To;
+            all.Left = std::max(all.Left, taken.Left);
+            hasGrown = true;
+        }
+        if (!hasGrown) break;
+    }
+    return way;
+}
+
+// Where a car in its lane has to turn out again for one that keeps to no path.
+static float FindNextStanding(const WayRoundRoad& road, const StreetAhead& street, const Vec3& size, float from) {
+    constexpr float Sight = 60;
+    float next = EndlessRoom;
+    road.AllCars.Near(street.At(from).Position, Sight, [&](const CarHashEntityComponent& other) {
+        if (road.Entities.Has<TrafficTag>(other.Entity) && road.Entities.IsOn<AliveTag>(other.Entity)) return false;
+        const StretchTaken taken = FindStretchOf(street, other.Position, other.Rotation, other.BoundsSize);
+        if (IsInLane(taken, size) && taken.To > from) next = std::min(next, FindLastPlaceToTurnOut(size, taken));
+        return false;
+    });
+    return next;
+}
+
+// Whether it can come back into its lane behind the cars there, also if these don't move on.
+static bool HasRoomBehind(const WayRoundRoad& road, const StreetAhead& street, const WayRoundQueue& queue,
+                          const WayRound& way) {
+    const float passed = street.Find(road.FindLeft(queue.Left)->Position).Along;
+    const Vec3 size = road.SizeOf(queue.First);
+    float needed = 0, last = EndlessRoom;  // where its middle can come; a gate looks after the room behind a crossing
+    if (way.End <= street.End()) last = std::min(street.End() - size.z / 2, FindNextStanding(road, street, size, way.End));
+    for (const StreetAhead::Piece& piece : street.Pieces()) {
+        const float end = piece.Start + road.Graph.GetPathData(piece.Path).PathLength;
+        for (const CarHashData& other : road.Obstacles.Cars->On(piece.Path)) {
+            if (other.Entity == queue.First || other.HasState(CarHashData::ChangingLane) || road.FindLeft(other.Entity))
+                continue;
+            const float along = end - other.DistanceToEnd;
+            if (road.IsOnWay(other.Entity)) {
+                if (along > way.Begin) needed += other.Length / 2 + StandingDistance(road.Config, other.Length);
+            } else if (along > passed) {
+                const float rear = along + std::max(other.Speed, 0.0f) - other.Length / 2;
+                last = std::min(last, rear - StandingDistance(road.Config, size.z));
+            }
+        }
+    }
+    return last - needed > way.End;
+}
+
+// Asks for that when its light is about to let it go, and will do so for long enough.
+static bool IsLetIntoCrossing(const WayRoundRoad& road, const StreetAhead& street, Entity car, const WayRound& way) {
+    constexpr float ToClear = 2, ToStart = 2.5f;  // seconds
+    const int onto = street.At(way.End).Path, last = street.Pieces().back().Path;
+    const Entity light =
+        TrafficLights::FindLight(road.Entities, road.Lanes.TryToGetSourceNode(onto), road.Lanes.TryToGetConnectedNode(onto));
+    const auto [state, seconds] = TrafficLights::Read(road.Entities, light, road.Elapsed);
+    const bool isGreen = state == LightState::Uninitialized ||
+                         (state == LightState::Green && seconds > ToStart + (street.End() - way.Begin) / WayRoundPace);
+    const bool isSoonGreen = (state == LightState::Red || state == LightState::RedYellow) && seconds < ToClear;
+    if (!isGreen && !isSoonGreen) return false;
+    road.Entities.Add(car, TrafficNeedsExitComponent{road.Graph.GetStartPosition(road.Graph.GetPathData(last).OncomingLane)});
+    const auto* gate = road.Obstacles.Crossroads->GateOf(last);
+    return isGreen && gate && gate->Car == car && gate->IsOpen && gate->NextPath == onto;
+}
+
+// --- its turn ---
+
+static bool IsHolding(const WayRoundRoad& road, const WayRoundQueue& queue) { return road.Now() - queue.HeldLast < 1; }
+
+void NoteHeld(const WayRoundRoad& road, WayRoundQueue& queue, Held held) {
+    if (held == Held::Nobody) return;
+    if (!IsHolding(road, queue)) queue.HeldSince = road.Now(), queue.HoldsCrossing = false;
+    queue.HoldsCrossing |= held == Held::SomebodyInCrossing;
+    queue.HeldLast = road.Now();
+}
+
+std::optional<WayRound> FindTurn(const WayRoundRoad& road, WayRoundQueue& queue) {
+    constexpr float ToLook = 2, Patience = 6;  // seconds until the first one looks, and until others let him go
+    constexpr float LongestTurn = 14, LongestHold = 45, LongestInCrossing = 8, OthersTurn = 12;  // seconds
+    constexpr float Slow = 4;  // m/s; from more than that nobody turns out
+    const EntityManager& entities = road.Entities;
+    const Entity car = queue.First;
+    const float now = road.Now(), waited = now - queue.Since;
+    if (!IsBoundForBay(road, car)) KeepRoomToTurnOut(road, queue);
+    if (entities.Get<const SpeedComponent>(car).Value > Slow || !IsHeldBy(entities, queue.Left, car) ||
+        !MaySetOut(entities, car)) {
+        queue.Since = now;
+        return {};
+    }
+    const bool isTurn = IsSomebodyAhead(road, queue);
+    if (waited < ToLook && !isTurn) return {};
+    const StreetAhead street = StreetOf(road, car);
+    const float tooNear = MetresTooNearToTurnOut(road, street, queue);
+    const std::optional<WayRound> way = FindWay(road, street, queue, std::max(tooNear, 0.0f));
+    if (way && tooNear > TurnOutTolerance) {
+        BackUp(road, car, std::min(tooNear, FarthestBack));
+        return {};
+    }
+    if (!way || !HasRoomBehind(road, street, queue, *way) || !IsFirst(road, street, queue)) return {};
+    const bool keepsPath = street.At(way->End).Path == entities.Get<const TrafficPathComponent>(car).CurrentGlobalPathIndex;
+    if (!keepsPath && !entities.Has<TrafficDefaultTag>(car)) return {};  // it would lose its route
+    if (way->End > street.End() && !IsLetIntoCrossing(road, street, car, *way)) return {};
+    const float longest = queue.HoldsCrossing ? LongestInCrossing : isTurn ? LongestTurn : LongestHold;
+    const bool isOthersTurn = now < queue.LetsPassUntil;
+    // It begins when the last one of this side is back in his lane.
+    if ((IsHolding(road, queue) && now - queue.HeldSince > longest) || (isOthersTurn && isTurn))
+        queue.LetsPassUntil = now + OthersTurn;
+    if (isOthersTurn && SomebodyWaitsOpposite(road, street, *way)) return {};
+    const bool mayHold = (waited > Patience || isTurn) && now > queue.LetsPassUntil;
+    const float seconds = mayHold ? 0 : (way->End - way->Begin) / WayRoundPace + 1;
+    const Passer passer{car, std::span(way->Points).first(TrafficWayRoundComponent::Legs), queue.Left, queue.Path};
+    if (IsWayFree(road, street, passer, *way, seconds)) return way;
+    if (const float metres = MetresInWayOfOthers(road, street, queue); metres > TurnOutTolerance)
+        BackUp(road, car, std::min(metres, FarthestBack));
+    else if (mayHold) NoteHeld(road, queue, HoldBack(road, street, car, way->End));
+    return {};
+}
+
+}  // namespace city
