@@ -869,8 +869,12 @@ TEST_F(Editing, ASideStreetIsStraightAgainWhenItsJunctionIsDraggedBack) {
     for (const float z : {-60.0f, 50.0f}) Draw({{-150, 0, z}, {150, 0, z}});
     Draw({{0, 0, -60}, {0, 0, 50}});
     Vec3 place(0, 0, -60);
-    for (const float x : {30.0f, 60.0f, 30.0f, 0.0f}) Drag(std::exchange(place, {x, 0, -60}), {x, 0, -60});
+    for (const float x : {30.0f, 60.0f, 30.0f, 0.0f, 10.0f, 0.0f}) Drag(std::exchange(place, {x, 0, -60}), {x, 0, -60});
     for (const Path* path : stage->FindAll<Path>()) {
+        if (path->IsExternal()) {
+            EXPECT_LT(PathHelper::LengthOf(path->WaypointPositions()),
+                      Distance(path->StartPosition(), path->EndPosition()) + 0.01f);
+        }
         for (const Vec3& point : path->WaypointPositions())
             EXPECT_TRUE(std::abs(point.z) > 20 || std::abs(std::abs(point.x) - 1.9f) < 0.1f) << point.x;
     }

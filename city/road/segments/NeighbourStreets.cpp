@@ -91,16 +91,19 @@ float TightestRadius(std::span<const Vec3> line) {
 }
 
 void BendToNeighbour(Path& street, std::span<const Vec3> before) {
-    constexpr float Aside = 0.5f;  // metres
+    constexpr float Aside = 0.5f;    // metres up to which a street still counts as straight
+    constexpr float Wrinkle = 0.1f;  // metres: more than that is seen in its lines once its ends are in line again
     if (!JoinsNodes(street) || street.pathCurveType != PathCurveType::StraightLine) return;
     const TrafficNode &from = *street.sourceTrafficNode, &to = *street.connectedTrafficNode;
     const float count = static_cast<float>(before.size());
     const bool wasBent = count > 3 && Distance(before.front(), before.back()) < 1.5f * BendStep * count;
-    const bool wasStraight = std::ranges::all_of(before, [&](const Vec3& point) {
-        return Distance(PathHelper::NearestPoint(before.front(), before.back(), point), point) < Aside;
-    });
+    const auto wasWithin = [&](float metres) {
+        return std::ranges::all_of(before, [&](const Vec3& point) {
+            return Distance(PathHelper::NearestPoint(before.front(), before.back(), point), point) < metres;
+        });
+    };
     // All lanes of both directions alike, or they would cross.
-    if (AreInLine(from, to) ? !wasBent || wasStraight : !wasBent && !wasStraight) return;
+    if (AreInLine(from, to) ? !wasBent || wasWithin(Wrinkle) : !wasBent && !wasWithin(Aside)) return;
 
     // The lane runs beside the middle of the street.
     const std::vector<Vec3> middle = LineBetween(from, to);
