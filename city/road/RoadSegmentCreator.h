@@ -111,7 +111,8 @@ public:
     // The paths between the arms of a custom segment, their lights, crosswalks and pavements.
     void RebuildJunction();
     void SpreadArms();  // outwards, until their lanes and crosswalks keep clear of each other
-    float RoomThatLacksAt(const TrafficNode& arm) const;
+    // In metres. In a bend, the middle lines of the arms do not meet in one point, and an arm may need more.
+    float RoomThatLacksAt(const TrafficNode& arm, bool inBend = true) const;
     void JoinLanesLeftOver();             // each lane that has lost all of its ways gets the gentlest one
     void OpenDeadEnds();                  // cars vanish at the end of a street that leads nowhere, and at no other
     TrafficNode* CreateSimpleNode();      // the same without light and crosswalk

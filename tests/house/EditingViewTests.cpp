@@ -880,6 +880,17 @@ TEST_F(Editing, ASideStreetIsStraightAgainWhenItsJunctionIsDraggedBack) {
     }
 }
 
+TEST_F(Editing, ASecondSideStreetOfABendHasItsCrosswalkBesideTheLanesOfTheOthers) {
+    Open("Mine/New");
+    Show({0, 0, 0}, 400);
+    Draw({{-120, 0, 0}, {0, 0, 0}, {60, 0, -104}});
+    for (const Vec3& end : {Vec3(-60, 0, -104), Vec3(120, 0, 0)}) Draw({{0, 0, 0}, end});
+    for (const PedestrianNode* corner : stage->FindAll<PedestrianNode>()) {
+        for (const Path* lane : stage->FindAll<Path>())
+            EXPECT_GT(PathHelper::DistanceTo(lane->WaypointPositions(), corner->Owner().Position()), 1.9f) << lane->Name();
+    }
+}
+
 TEST_F(Editing, AStopFitsAnywhereOnTheStraightSideOfARing) {
     for (const float x : {-100.0f, -88.0f, -78.0f, -70.0f, -60.0f}) {
         Open("Mine/New");

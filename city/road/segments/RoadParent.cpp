@@ -216,9 +216,11 @@ static void WarnOfNarrowLanes(const RoadSegmentCreator& segment) {
 
 // Its crosswalks and turning lanes lie upon each other.
 static void WarnOfSmallJunction(const RoadSegmentCreator& segment) {
-    constexpr float Most = 2;  // metres
+    constexpr float Most = 2, MostInBend = 4.5f;  // metres; in a bend, crosswalks keep clear of the lanes up to there
     const std::vector<TrafficNode*> arms = segment.Arms();
-    const auto lacksRoom = [&](const TrafficNode* arm) { return segment.RoomThatLacksAt(*arm) > Most; };
+    const auto lacksRoom = [&](const TrafficNode* arm) {
+        return segment.RoomThatLacksAt(*arm, /*inBend=*/false) > Most || segment.RoomThatLacksAt(*arm) > MostInBend;
+    };
     if (arms.size() < 3 || std::ranges::none_of(arms, lacksRoom)) return;
     const Vec3 place = segment.Owner().Position();
     Log::Warning(

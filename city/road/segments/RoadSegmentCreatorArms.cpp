@@ -65,19 +65,28 @@ float RoadSegmentCreator::FindGap(const std::vector<TrafficNode*>& arms, const s
     return middle;
 }
 
+// How far ahead of an arm its middle line meets that of another one.
+static float MetresToLineOf(const TrafficNode& other, const TrafficNode& arm) {
+    const Vec3 outward = arm.Owner().Forward(), way = other.Owner().Forward();
+    return Cross(other.Owner().Position() - arm.Owner().Position(), way).y / Cross(outward, way).y;
+}
+
 // Each arm begins where its neighbours leave room for a crosswalk and for the rounding of the kerb.
-float RoadSegmentCreator::RoomThatLacksAt(const TrafficNode& arm) const {
-    constexpr float Corner = 8, SharpestSine = 0.25f;  // metres; of the angle between two arms
+float RoadSegmentCreator::RoomThatLacksAt(const TrafficNode& arm, bool inBend) const {
+    constexpr float Corner = 8, SharpestSine = 0.25f, FlattestCosine = -0.5f;  // metres; of the angle between two arms
     const Vec3 outward = arm.Owner().Forward();
-    float reach = 0;
+    const float toMiddle = Dot(Owner().Position() - arm.Owner().Position(), outward);
+    float lack = toMiddle;
     for (const TrafficNode* other : Arms()) {
         if (other == &arm) continue;
         const Vec3 way = other->Owner().Forward();
-        const float cosine = Dot(outward, way), sine = std::max(Length(Cross(outward, way)), SharpestSine);
+        const float cosine = Dot(outward, way), sine = Length(Cross(outward, way));
         const float side = other->CalculatedRouteWidth(), own = cosine > 0 ? arm.CalculatedRouteWidth() : side;
-        reach = std::max(reach, Corner + (side + own * cosine) / sine);  // where the two kerbs meet
+        const bool hasCorner = inBend && sine > SharpestSine && cosine > FlattestCosine;  // else the lines may meet far away
+        const float toLine = hasCorner ? std::max(MetresToLineOf(*other, arm), toMiddle) : toMiddle;
+        lack = std::max(lack, toLine + Corner + (side + own * cosine) / std::max(sine, SharpestSine));  // where the kerbs meet
     }
-    return reach - Dot(arm.Owner().Position() - Owner().Position(), outward);
+    return lack;
 }
 
 void RoadSegmentCreator::SpreadArms() {
