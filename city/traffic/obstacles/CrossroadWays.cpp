@@ -66,8 +66,10 @@ bool SwervesTowards(const PathGraph& graph, int turn, int straight, float distan
 }
 
 bool CouldTouch(const PathGraph& graph, int path, int other, float distance) {
-    return (IsTurn(graph, path) && IsTurn(graph, other)) || EndsBeside(graph, path, other) || EndsBeside(graph, other, path) ||
-           SwervesTowards(graph, path, other, distance) || SwervesTowards(graph, other, path, distance);
+    constexpr float CarWidth = 1.95f;  // metres
+    return distance < CarWidth || (IsTurn(graph, path) && IsTurn(graph, other)) || EndsBeside(graph, path, other) ||
+           EndsBeside(graph, other, path) || SwervesTowards(graph, path, other, distance) ||
+           SwervesTowards(graph, other, path, distance);
 }
 
 }  // namespace

@@ -588,12 +588,12 @@ TEST(TrafficObstacles, NobodyPassesACarWhoseRearIsStillWhereTheStreetWidens) {
 }
 
 // Whoever comes waits before the crossing while a vehicle of this length stands in its turn there, if that is a bus.
-void ExpectWaitingForLongVehicle(TestCity& city, int turn, int before, float length) {
+void ExpectWaitingForCarInTurn(TestCity& city, int turn, int before, float length, bool waits) {
     const Entity turning = city.Car(turn, 6), car = city.Car(before, 10, 8);
     city.Entities.Edit<BoundsComponent>(turning).Size = {2.5f, 3, length};
     city.Entities.Edit<TrafficSettingsComponent>(turning).MaxSpeed = 0;
     city.Run(8);
-    EXPECT_EQ(city.PathOf(car) == before, length > 10);
+    EXPECT_EQ(city.PathOf(car) == before, waits);
     city.Entities.Edit<TrafficSettingsComponent>(turning).MaxSpeed = 15;
     city.Run(8);
     EXPECT_NE(city.PathOf(car), before);
@@ -613,7 +613,7 @@ TEST(TrafficObstacles, NobodyDrivesIntoACrossingBesideABusThatStandsInItsTurn) {
         city.Roads.Path({{50, 0, -60}, {0, 0, -60}});
         city.Roads.Path({at(12), at(112)});
         city.Roads.Build();
-        ExpectWaitingForLongVehicle(city, turn, before, length);
+        ExpectWaitingForCarInTurn(city, turn, before, length, /*waits=*/length > 10);
     }
 }
 
@@ -630,7 +630,22 @@ TEST(TrafficObstacles, NobodyDrivesIntoTheTailOfABusThatSwervedBeforeItsTurn) {
         city.Roads.Path({{-11, 0, 11}, {-11, 0, 100}});
         city.Roads.Path({{1, 0, -4}, {100, 0, -4}});
         city.Roads.Build();
-        ExpectWaitingForLongVehicle(city, turn, before, length);
+        ExpectWaitingForCarInTurn(city, turn, before, length, /*waits=*/length > 10);
+    }
+}
+
+// Where four streets meet at odd angles, a turn may pass another way without crossing it.
+TEST(TrafficObstacles, NobodyPassesACarInATurnThatComesNearerThanItIsWide) {
+    for (const auto& [gap, waits] : {std::pair(1.5f, true), {3.5f, false}}) {
+        TestCity city;
+        const int turn = city.Roads.Path({{18, 0, 6}, {gap + 4, 0, 4}, {gap, 0, 0}, {gap + 2, 0, -6}, {14, 0, -16}});
+        const int straight = city.Roads.Path({{0, 0, -16}, {0, 0, 16}}), before = city.Roads.Path({{0, 0, -66}, {0, 0, -16}});
+        city.Roads[turn].PathRoadType = PathRoadType::TurnRoad;
+        for (const int way : {turn, straight}) city.Roads[way].Options = PathOptions::EnterOfCrossroad;
+        city.Roads.Path({{14, 0, -16}, {80, 0, -82}});
+        city.Roads.Path({{0, 0, 16}, {0, 0, 116}});
+        city.Roads.Build();
+        ExpectWaitingForCarInTurn(city, turn, before, /*length=*/4.6f, waits);
     }
 }
 
