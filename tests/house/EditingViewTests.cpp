@@ -1911,6 +1911,40 @@ TEST_F(Editing, AShortStreetThatWasDraggedAsideIsStraightAgainWhereItWas) {
     }
 }
 
+TEST_F(Editing, WhatIsDraggedBackIsAsItWasDrawn) {
+    const std::vector<Vec3> ring{{-90, 0, -60}, {90, 0, -60}, {90, 0, 60}, {-90, 0, 60}, {-90, 0, -60}};
+    const std::vector<Vec3> road{{-150, 0, -60}, {150, 0, -60}};
+    struct Drawn {
+        const char* What;
+        std::vector<std::vector<Vec3>> Streets;
+        Vec3 Place, Offset;
+    };
+    for (const auto& [what, streets, place, offset] : {
+             Drawn{"a junction off its road", {road, {{-80, 0, -60}, {-80, 0, 70}}}, {-80, 0, -60}, {0, 0, 25}},
+             {"a junction towards an open end", {road, {{80, 0, -60}, {80, 0, 70}}}, {80, 0, -60}, {30, 0, 0}},
+             {"a short street with a bend", {road, {{-60, 0, -60}, {-60, 0, 0}, {-20, 0, 30}}}, {-55.5f, 0, 1.6f}, {-10, 0, 0}},
+             {"the piece that closes a ring", {ring}, {-45, 0, -60}, {-25, 0, 0}},
+         }) {
+        SCOPED_TRACE(what);
+        Open("Mine/New");
+        Show({0, 0, 0}, 450);
+        for (const std::vector<Vec3>& street : streets) Draw(street);
+        const auto linesOf = [&] {
+            std::vector<Vec3> points;
+            for (const auto* street : stage->FindAll<RoadSegmentCreator>())
+                std::ranges::copy(street->drawnStreet.Line(), std::back_inserter(points));
+            return points;
+        };
+        const std::vector<Vec3> before = linesOf();
+        Do("press Escape");
+        Drag(place, place + offset);
+        const Vec3 now = PlaceOf(*Ref(view->Picked()));
+        EXPECT_GT(Distance(now, place), 5);
+        Drag(now, now - offset);
+        ExpectAlike(linesOf(), before);
+    }
+}
+
 TEST_F(Editing, AStreetWithParkingPlacesTakesStopsAndStreetsThatKeepClearOfThem) {
     Open("Mine/New");
     Show({0, 0, 0}, 520);

@@ -414,6 +414,7 @@ bool RoadTools::MoveAlongStreet(TrafficNode& node, RoadSegmentCreator& segment, 
 
 void RoadTools::MoveSegment(RoadSegmentCreator& segment, const Vec3& offset) {
     const std::vector<TrafficNode*> ends = StreetEndsBefore(segment);
+    dragged_.Move(segment, ends, offset);
     for (const TrafficNode* end : ends) StraightenToJunction(*NeighbourOf(*end));
     MoveWhole(segment, offset);
     std::vector<Vec3> places;
@@ -488,12 +489,14 @@ void RoadTools::EndMove(Object& picked) {
         Connect();
     if (!PartOf<RoadSegment>(picked) || DraftOf(picked)) return;
     if (RoadSegmentCreator* creator = CreatorOf(picked)) {
+        dragged_.LeadBack();
         LeadMovedStreetBack(*creator);
         LeadParkedStreetsAnew(*creator);
         RemoveStreetsWithoutRoom(*creator, Placer());
     }
     if (CutStreetBelow(ObjectOf(picked)) || IsConnected(ObjectOf(picked)) || (moved && moved->drawnStreet.CustomPath()))
         ConnectMoved(picked);
+    dragged_.Remember();
 }
 
 void RoadTools::ConnectMoved(Object& segment) {

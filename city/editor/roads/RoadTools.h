@@ -1,5 +1,6 @@
 #pragma once
 
+#include "city/editor/roads/DraggedStreets.h"
 #include "city/road/PointerRay.h"
 #include "city/road/RoadTypes.h"
 #include "city/road/StreetSeam.h"
@@ -102,6 +103,7 @@ private:
     Ref<RoadSegmentPlacer> placer_;
     Ref<PedestrianNodeCreator> footpaths_;
     std::optional<StreetSeam> movedSeam_;
+    DraggedStreets dragged_;
 };
 
 }  // namespace city

@@ -1,0 +1,68 @@
+#include "city/editor/roads/DraggedStreets.h"
+
+#include "city/editor/roads/PulledStreets.h"
+#include "city/road/NeighbourStreets.h"
+#include "city/road/RoadParent.h"
+#include "city/road/RoadSegmentCreator.h"
+#include "engine/scene/SceneObject.h"
+
+#include <algorithm>
+#include <ranges>
+
+namespace city {
+
+static bool AreAlike(const std::vector<Vec3>& line, const std::vector<Vec3>& other) {
+    constexpr float Same = 0.02f;  // metres
+    return std::ranges::equal(line, other, [](const Vec3& a, const Vec3& b) { return Distance(a, b) < Same; });
+}
+
+DraggedStreets::Course& DraggedStreets::CourseOf(RoadSegmentCreator& street) {
+    const auto found = std::ranges::find(inHand_, &street, [](const InHand& one) { return one.Street.Get(); });
+    if (found != inHand_.end()) return found->Line;
+    const std::vector<Vec3> line = street.drawnStreet.Line();
+    const auto known = std::ranges::find_if(known_, [&](const Course& one) { return AreAlike(one.Now, line); });
+    return inHand_.emplace_back(street, known != known_.end() ? *known : Course{line, line}).Line;
+}
+
+void DraggedStreets::Move(RoadSegmentCreator& segment, const std::vector<TrafficNode*>& ends, const Vec3& offset) {
+    if (segment.drawnStreet.CustomPath()) CourseOf(segment).Moved += offset;
+    for (const TrafficNode* end : ends) {
+        auto& street = *end->Owner().GetInParents<RoadSegmentCreator>();
+        CourseOf(street).EndsMoved[street.GetNodeIndex(*end)] += offset;
+    }
+}
+
+void DraggedStreets::LeadBack() {
+    constexpr float Near = 3;  // metres
+    for (const auto& [street, course] : inHand_) {
+        const bool wasDragged = !AreAlike(course.Drawn, course.Now);
+        const auto isNear = [](const Vec3& offset) { return Length(offset) < Near && std::abs(offset.y) < 0.01f; };
+        if (!street || !street->drawnStreet.CustomPath() || !wasDragged || !std::ranges::all_of(course.EndsMoved, isNear))
+            continue;
+        std::vector<Vec3> line = course.Drawn;
+        for (Vec3& point : line) point += course.Moved;
+        if (AreAlike(line, street->drawnStreet.Line())) continue;
+        street->drawnStreet.SetCustomPath(line);
+        for (const int index : {0, 1}) {
+            TrafficNode& end = *street->TryToGetNode(index);
+            const Vec3 offset = course.EndsMoved[index], place = end.Owner().Position() + offset;
+            if (offset != Zero) {
+                PullStreetAlong(*street, end, offset);
+                street->MoveTrafficNode(end, place, end.Owner().Rotation());
+            }
+            if (TrafficNode* next = NeighbourOf(end)) street->Owner().GetInParents<RoadParent>()->Join(end, *next);
+        }
+    }
+}
+
+void DraggedStreets::Remember() {
+    for (auto& [street, course] : inHand_) {
+        if (!street || !street->drawnStreet.CustomPath()) continue;
+        course.Now = street->drawnStreet.Line();
+        std::erase_if(known_, [&](const Course& one) { return AreAlike(one.Now, course.Now); });
+        known_.push_back(std::move(course));
+    }
+    inHand_.clear();
+}
+
+}  // namespace city
