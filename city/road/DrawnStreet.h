@@ -39,7 +39,7 @@ public:
     void SetCustomPath(std::span<const Vec3> points);
     void GenerateCustomTempPath();                                // a straight line, for two new nodes
     int EndToContinue(const Vec3& position) const;                // the open one, or of two that are alike the nearer
-    void ContinuePath(const Vec3& position);                      // from that end, which leaves its neighbour
+    void ContinuePath(const Vec3& position, int end);             // from that one, which leaves its neighbour
     void RoundCustomPath();                                       // corners become bends that vehicles can follow
     std::vector<Vec3> Rounded(std::span<const Vec3> line) const;  // another line, in the same way
     float HalfWidth() const;                                      // metres from its middle in which no car may pass beside it

@@ -941,6 +941,17 @@ TEST_F(Editing, AStreetIsContinuedFromItsOpenEnd) {
     EXPECT_EQ(OpenEnds(), 3);
 }
 
+TEST_F(Editing, ALooseStreetGoesOnFromTheEndThatWasChosenFirst) {
+    Open("Mine/New");
+    Show({0, 0, 0}, 400);
+    Draw({{-40, 0, 40}, {40, 0, 40}});
+    const auto& street = Picked<RoadSegmentCreator>();
+    Do("click \"Continue\"");
+    for (const Vec3& point : {Vec3(110, 0, 0), Vec3(40, 0, -60), Vec3(-70, 0, -30)}) Click(point);
+    Do("press Return");
+    EXPECT_LT(Distance(street.TryToGetNode(0)->Owner().Position(), {-40, 0, 40}), 1);
+}
+
 TEST_F(Editing, AnOpenEndThatIsDraggedIntoAnotherStreetIsNamed) {
     for (const Vec3& place : {Vec3(90, 0, 2), Vec3(90, 0, 0), Vec3(90, 0, -4), Vec3(-60, 0, 60)}) {
         Open("Mine/New");

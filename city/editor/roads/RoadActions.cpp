@@ -1,5 +1,6 @@
 // The buttons that roads have in the editing view.
 #include "city/editor/EditingView.h"
+#include "city/editor/roads/StreetEnds.h"
 #include "city/editor/transport/CarParks.h"
 #include "city/road/ParkingLineBuilder.h"
 #include "city/road/PedestrianNodeCreator.h"
@@ -44,7 +45,8 @@ void SaveAsTemplate(Creator& creator) {
 }
 
 EDIT_ACTION(
-    Creator, "Continue", [](Creator& creator) { View().Pen().Continue(creator); }, IsDrawn);
+    Creator, "Continue", [](Creator& creator) { View().Pen().Continue(creator); },
+    [](const Creator& creator) { return IsDrawn(creator) && HasOpenEnd(creator); });
 EDIT_ACTION(
     Creator, "Round the bends", [](Creator& creator) { creator.drawnStreet.RoundCustomPath(); }, IsDrawn);
 EDIT_ACTION(

@@ -476,15 +476,11 @@ static bool CutStreetBelow(SceneObject& junction) {
     return false;
 }
 
-// It may face another road now, which it joins in the game, too.
-static bool HasOpenEnd(const RoadSegmentCreator& segment) {
-    return std::ranges::any_of(segment.Arms(), [](const TrafficNode* arm) { return !NeighbourOf(*arm); });
-}
-
 void RoadTools::EndMove(Object& picked) {
     if (const auto seam = std::exchange(movedSeam_, std::nullopt); seam && !seam->Obstacle().empty())
         Log::Information("{}", seam->Obstacle());
     const RoadSegmentCreator* moved = CreatorOf(picked);
+    // An open end may face another road now, which it joins in the game, too.
     if (auto* node = PartOf<TrafficNode>(picked); node && moved && (LeadStreetToOpenEnd(*node) || HasOpenEnd(*moved)))
         Connect();
     if (!PartOf<RoadSegment>(picked) || DraftOf(picked)) return;

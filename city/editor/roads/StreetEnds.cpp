@@ -325,10 +325,13 @@ static std::optional<StreetTo> FindStreetTo(TrafficNode& arm, RoadParent& roads)
     return StreetTo{*street, roads, arm, *end, farEnd, next};
 }
 
+bool HasOpenEnd(const RoadSegmentCreator& segment) {
+    return std::ranges::any_of(segment.Arms(), [](const TrafficNode* arm) { return !NeighbourOf(*arm); });
+}
+
 bool IsShortDeadEnd(const RoadSegmentCreator& street) {
     constexpr float Longest = 40;  // metres
-    return street.drawnStreet.CustomPath()->GetPathLength() < Longest &&
-           std::ranges::any_of(street.Arms(), [](const TrafficNode* end) { return !NeighbourOf(*end); });
+    return street.drawnStreet.CustomPath()->GetPathLength() < Longest && HasOpenEnd(street);
 }
 
 // A street with parking places keeps its course. What is laid anew is the short way to it, which was dragged out of shape.

@@ -36,6 +36,7 @@ MovedEnd LeadOn(std::vector<Vec3>& line, TrafficNode& end, const TrafficNode& ow
 // can be led on from the other street's end. None where the line does not begin so.
 std::optional<MovedEnd> MeetAtCorner(std::vector<Vec3>& line, const RoadSegmentCreator& own);
 
+bool HasOpenEnd(const RoadSegmentCreator& segment);
 // Such a street comes along with its junction as it is. That could be dragged past its far end, and would turn it into a hook.
 bool IsShortDeadEnd(const RoadSegmentCreator& street);
 

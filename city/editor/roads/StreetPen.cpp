@@ -148,9 +148,11 @@ void StreetPen::Close(RoadTools& tools, const std::vector<Vec3>& ring) {
     Finish(tools);
 }
 
+int StreetPen::EndToContinue(const Vec3& next) const { return end_ ? *end_ : street_->drawnStreet.EndToContinue(next); }
+
 std::optional<Vec3> StreetPen::Tip(const Vec3& next) const {
     const Path* line = continues_ && street_ ? street_->drawnStreet.CustomPath() : nullptr;
-    if (line) return street_->drawnStreet.EndToContinue(next) == 0 ? line->StartPosition() : line->EndPosition();
+    if (line) return EndToContinue(next) == 0 ? line->StartPosition() : line->EndPosition();
     if (start_) return start_->Point();
     return points_.empty() ? std::nullopt : std::optional(points_.back());
 }
@@ -161,7 +163,8 @@ void StreetPen::Add(RoadTools& tools, const Vec3& point) {
     if (continues_) {
         if (!street_) return;
         before_.push_back(PathHelper::ControlPoints(*street_->drawnStreet.CustomPath()));
-        return street_->drawnStreet.ContinuePath(point);
+        end_ = EndToContinue(point);
+        return street_->drawnStreet.ContinuePath(point, *end_);
     }
     if (points_.size() < 2) return;
     if (!street_) {
@@ -177,6 +180,7 @@ void StreetPen::TakeBack() {
     points_.pop_back();
     street_->drawnStreet.SetCustomPath(continues_ ? before_.back() : points_);
     if (continues_) before_.pop_back();
+    if (before_.empty()) end_.reset();
 }
 
 bool StreetPen::HasRoom(RoadSegmentCreator& street) const {

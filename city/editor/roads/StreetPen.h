@@ -14,7 +14,7 @@ namespace city {
 class StreetPen {
 public:
     void Begin();
-    void Continue(RoadSegmentCreator& street);  // each click lengthens it at its nearer end
+    void Continue(RoadSegmentCreator& street);  // at its open end, or at the one that is nearer to the first click
     void Click(RoadTools& tools, const PointerRay& pointer, Object* target);
     // Goes on, after a line in the log, while the street would cross another one where no junction fits.
     void End(RoadTools& tools);
@@ -42,6 +42,7 @@ private:
     void Join(RoadTools& tools, TrafficNode& node);
     void Close(RoadTools& tools, const std::vector<Vec3>& ring);
     void Add(RoadTools& tools, const Vec3& point);
+    int EndToContinue(const Vec3& next) const;
     std::optional<Vec3> Tip(const Vec3& next) const;  // where the next stretch begins; none before the first click
 
     bool isDrawing_ = false, continues_ = false;
@@ -49,6 +50,7 @@ private:
     bool wasRefused_ = false, hasBeenRefused_ = false;
     std::vector<Vec3> points_;
     std::vector<std::vector<Vec3>> before_;  // the line that is continued, before each point
+    std::optional<int> end_;                 // of that line
     Ref<RoadSegmentCreator> street_;
     Ref<TrafficNode> startsAt_, endsAt_;  // of other roads
     std::optional<Branch> start_;         // until a second click says in which way

@@ -79,10 +79,10 @@ int DrawnStreet::EndToContinue(const Vec3& position) const {
     return Distance(position, line.StartPosition()) > Distance(position, line.EndPosition()) ? 1 : 0;
 }
 
-void DrawnStreet::ContinuePath(const Vec3& position) {
+void DrawnStreet::ContinuePath(const Vec3& position, int end) {
     Path* line = CustomPath();
     if (!line) return;
-    const bool atEnd = EndToContinue(position) == 1;
+    const bool atEnd = end == 1;
     TrafficNode& node = *segment_.TryToGetNode(atEnd);
     const Vec3 before = node.Owner().Position();
     if (Flat(position - before) == Zero) return;

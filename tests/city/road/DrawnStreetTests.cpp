@@ -56,10 +56,10 @@ TEST_F(DrawnStreets, AOneWayStreetHasLanesOnlyWhereItBegins) {
     }
 }
 
-TEST_F(DrawnStreets, ContinuesFromTheNearerEnd) {
+TEST_F(DrawnStreets, ContinuesFromEitherEnd) {
     Draw({{0, 0, 0}, {0, 0, 30}});
-    street.drawnStreet.ContinuePath({20, 0, 50});
-    street.drawnStreet.ContinuePath({-10, 0, 0});
+    street.drawnStreet.ContinuePath({20, 0, 50}, 1);
+    street.drawnStreet.ContinuePath({-10, 0, 0}, 0);
     EXPECT_THAT(street.drawnStreet.CustomPath()->WaypointPositions(),
                 testing::ElementsAre(IsNear(Vec3(-10, 0, 0)), IsNear(Zero), IsNear(Vec3(0, 0, 30)), IsNear(Vec3(20, 0, 50))));
     EXPECT_THAT(End(0).Owner().Forward(), IsNear(-Right));
