@@ -792,6 +792,8 @@ TEST_F(Editing, AStreetThatIsDeletedBetweenTwoStopsLeavesAGap) {
     }
     Click({20, 0, 2});
     Do("press Delete");
+    const auto namesBoth = [](const LogLine& line) { return line.Text.find("The 2 stops") != line.Text.npos; };
+    EXPECT_EQ(std::ranges::count_if(log.Lines(), namesBoth), 1);
     view->Edit([&] { view->Tools().ConnectAndBake(); });
     EXPECT_EQ(OpenEnds(), 4);
     Do("press Control Z\nwait 0.05\npress Control Z");

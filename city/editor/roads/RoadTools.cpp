@@ -765,6 +765,14 @@ static void KeepGap(const std::vector<Ref<TrafficNode>>& neighbours) {
     }
 }
 
+// A stop lies at an end of the street, or at the next one before that.
+static void TellOfLostStops(const std::vector<TrafficNode*>& ends) {
+    long count = std::ranges::count_if(ends, IsStop);
+    for (const TrafficNode* end : ends) count += IsStop(NeighbourOf(*end));
+    if (count == 1) Log::Information("The stop beside this street went with it.");
+    if (count > 1) Log::Information("The {} stops beside this street went with it.", count);
+}
+
 // The arms that junctions only had for a street go with it.
 void RoadTools::DeleteSegment(RoadSegment& segment) {
     RoadSegmentCreator* creator = CreatorOf(segment);
@@ -776,6 +784,7 @@ void RoadTools::DeleteSegment(RoadSegment& segment) {
     const std::vector<TrafficNode*> own = creator ? creator->Arms() : std::vector<TrafficNode*>();
     const std::vector<Ref<RoadSegmentCreator>> beyond = StreetsBeyond(own);
     const std::vector<MovedEnd> ends = StreetEndsBeyond(own);
+    if (isStreet) TellOfLostStops(own);
     if (isStreet || !creator || !ReplaceByBend(*creator, Placer())) {
         Placer().DestroySegment(segment);
         if (!isStreet) JoinStreetsOverGap(GetStage(), ends);
