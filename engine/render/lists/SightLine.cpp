@@ -81,6 +81,7 @@ SightLine::SightLine(const Viewpoint& from, const PlayerInView& player, Earlier 
       earlier_(std::move(earlier)) {
     constexpr int Lines = 32, LinesOntoStreet = 80;  // a roof that fills a tenth of the picture has to be met by some
     constexpr float Ankles = 0.3f, Around = 0.2f;    // metres
+    constexpr float AroundAim = 0.12f;               // of the picture's height
     const Vec3 right = NormalizedSafe(Cross(Up, way_)) * player.Size.x;
     const float height = 2 * from.Eyes.HalfHeightAt(1), nearby = std::min(Nearby, length_ * 0.8f);
     const float toPlayer = std::max(1 - (player.Size.z / 2 + Around) / std::max(length_, 1e-3f), 0.0f);
@@ -90,6 +91,10 @@ SightLine::SightLine(const Viewpoint& from, const PlayerInView& player, Earlier 
         const float up = glm::fract(0.5698403f * static_cast<float>(i));
         const Vec3 into = from.Eyes.Rotation * Vec3(across * height * from.Eyes.Aspect, (up - 0.5f) * height, 1);
         if (nearby == Nearby) ontoStreet_.push_back(into * (length_ * 0.8f));
+        else if (i < Lines) {
+            toAim_.push_back(from.Eyes.Rotation * Vec3(Vec2(across, up - 0.5f) * (AroundAim * height), 1) *
+                             (length_ * toPlayer));
+        }
         if (i >= Lines) continue;
         toPlayer_.push_back((player.Feet + right * across + Up * Lerp(Ankles, player.Size.y, up) - eye_) * toPlayer);
         intoPicture_.push_back(into * nearby);
@@ -146,6 +151,8 @@ SightLine::Range SightLine::ThinnessOfBody(const PlacedMesh& body, const Manner&
         thinness = glm::max(thinness, manner.Most * share(OfStreet, ontoStreet_));
     if (thinness.x < manner.Most && ComesNear(body, std::max(player_.Size.x, player_.Size.y) / 2))
         thinness = glm::max(thinness, manner.Most * share(manner.Hides, toPlayer_));
+    if (thinness.x < manner.Most && off < length_ && !toAim_.empty())
+        thinness = glm::max(thinness, manner.Most * share(manner.Hides, toAim_));
     return thinness;
 }
 

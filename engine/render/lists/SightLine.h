@@ -63,6 +63,7 @@ private:
     Vec3 eye_, way_;  // the way ends at the player's chest
     float length_;
     std::vector<Vec3> toPlayer_, intoPicture_;  // lines from the eye
+    std::vector<Vec3> toAim_;                   // where that is: his shots begin beside him, and pass whatever is nearer
     std::vector<Vec3> ontoStreet_;              // likewise, and longer; none where the eye is behind the player's shoulder
     bool seesPastHouses_;
     Earlier earlier_;

@@ -225,6 +225,27 @@ TEST_F(ScenePictures, PeopleBetweenACameraAndItsPlayerThinOut) {
     }
 }
 
+// His shots begin beside him, so he would not see whom he hits.
+TEST_F(ScenePictures, APostBetweenAnEyeBehindAShoulderAndItsAimThinsOut) {
+    camera.background = Rgb(0x000000);
+    camera.Owner().SetPosition({0.7f, 1.6f, -4});
+    const SceneObject& player = stage.Create("Player");
+    MeshRenderer& post = Put("Box");
+    post.Owner().SetLocalScale({0.15f, 5, 0.15f});
+    post.tint = Rgb(0xFF0000);
+    for (const auto& [place, isInTheWay] : {std::pair(Vec3(0.7f, 2, -2), true),
+                                            {Vec3(0.8f, 2, -0.6f), true},
+                                            {Vec3(1.6f, 2, -2), false},
+                                            {Vec3(0.7f, 2, 2), false}}) {
+        post.Owner().SetPosition(place);
+        camera.opensFor = nullptr;
+        const float before = SumOfRed();
+        camera.opensFor = player;
+        const float after = SumOfRed();
+        EXPECT_TRUE(isInTheWay ? after < 0.3f * before : after == before) << place.z << ": " << before << ", then " << after;
+    }
+}
+
 Mesh Lorry() {
     MeshBuilder build;
     build.SetColor(Rgb(0xFF0000));
