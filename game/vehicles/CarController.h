@@ -57,6 +57,7 @@ public:
 
 private:
     void ReadInput();
+    bool WasSpaceTapped();
     void ReadSwitches();
     void SetParked(bool isParked);
     void Drive(float seconds);
@@ -69,6 +70,7 @@ private:
     float spin_ = 0;  // radians, of the wheels
     Quat restOfSteeringWheel_ = Identity;
     double nextTick_ = 0, nextHorn_ = 0;
+    double spaceFrom_ = -INFINITY;  // when that key went down; never: it has counted
 };
 
 }  // namespace game

@@ -1,6 +1,7 @@
 #include "game/vehicles/CarController.h"
 
 #include "engine/base/Damping.h"
+#include "engine/input/Input.h"
 #include "engine/net/NetworkTransform.h"
 #include "engine/net/Networked.h"
 #include "engine/physics/Contact.h"
@@ -67,7 +68,7 @@ void CarController::ReadInput() {
     if (!input) return;
     horizontalInput = std::clamp(input->driveInput.x, -1.0f, 1.0f);
     verticalInput = std::clamp(input->driveInput.y, -1.0f, 1.0f);
-    isBreaking = input->brakeInput || (!isPoliceCar && input->jumpInput);
+    isBreaking = input->brakeInput || input->jumpInput;
 }
 
 void CarController::OnStep() {
@@ -135,11 +136,19 @@ void CarController::OnContactStay(const Contact& contact) {
 
 // Signs
 
+// Whoever holds it brakes.
+bool CarController::WasSpaceTapped() {
+    constexpr double Longest = 0.25;  // s
+    const double now = GetStage().Time.Now().Elapsed;
+    if (Attention::WasPressedInPlay(Key::Space)) spaceFrom_ = now;
+    return Input::Current().WasReleased(Key::Space) && now - std::exchange(spaceFrom_, -INFINITY) <= Longest;
+}
+
 void CarController::ReadSwitches() {
     if (!std::exchange(hasDriven_, canDrive)) wantsHeadLights_ = signs->areHeadLightsOn, wantsLightbar_ = signs->isLightbarOn;
     if (!canDrive) return;
     wantsHeadLights_ ^= Attention::WasPressedInPlay(Key::L);
-    wantsLightbar_ ^= isPoliceCar && Attention::WasPressedInPlay(Key::Space);
+    wantsLightbar_ ^= isPoliceCar && WasSpaceTapped();
     if (Attention::WasPressedInPlay(Key::H)) Send<&CarController::CmdHorn>();
 }
 

@@ -17,10 +17,9 @@ class VehicleUI final : public Component {
 public:
     Ref<ui::Panel> panel, carKeys, aeroplaneKeys, passengerKeys;
     Ref<SceneObject> flight;                          // what only a pilot needs
-    Ref<SceneObject> otherBrake;                      // where Space is the siren's
+    Ref<SceneObject> sirenKey;                        // only police cars have one
     Ref<SceneObject> whereToDrive;                    // for who waits beside an empty driver's seat
     std::vector<Ref<SceneObject>> fourAxes, twoAxes;  // what steers, by the aeroplane's control
-    Ref<ui::Label> spaceKey;
     std::vector<Ref<ui::Label>> exitKeys;
     Ref<ui::Image> healthbar, powerBar;
     Ref<ui::Label> carNameText, speedText, healthText, weaponText;
@@ -35,9 +34,7 @@ public:
         carKeys->SetShown(drives && !aeroplane && Attention::IsFree());
         aeroplaneKeys->SetShown(drives && aeroplane && Attention::IsFree());
         passengerKeys->SetShown(vehicle && !drives && IsPassenger(*vehicle) && Attention::IsFree());
-        const bool hasSiren = car && car->isPoliceCar;
-        otherBrake->SetActive(hasSiren);
-        spaceKey->text = hasSiren ? "Siren" : "Brake hard";
+        sirenKey->SetActive(car && car->isPoliceCar);
         const VehicleHealth* health = vehicle ? vehicle->Owner().Get<VehicleHealth>() : nullptr;
         const bool burns = health && health->Burns();
         if (std::exchange(burnt_, burns) != burns) {
@@ -108,8 +105,8 @@ SCREEN(VehicleUI) {
 
     const ui::Box car = screen.Keys(ui::Corner::BottomRight, /*toggles=*/{Key::F1});  // H is the horn
     car.KeyHint("W A S D|RightTrigger LeftTrigger", "Drive");
-    self.spaceKey = car.KeyHint("Space", {});
-    self.otherBrake = car.KeyHint("Right mouse|East", "Brake hard").Owner().Parent();
+    car.KeyHint("Space", "Brake hard");
+    self.sirenKey = car.KeyHint("Space", "Tap: siren").Owner().Parent();
     car.KeyHint("H", "Horn");
     car.KeyHint("L", "Head lights");
     self.exitKeys.emplace_back(car.KeyHint("E F", {}));

@@ -58,6 +58,26 @@ TEST_F(Driving, GetsToEightyInEightSecondsAndStops) {
     EXPECT_LT(braking, 4);
 }
 
+TEST_F(Driving, BrakesAPoliceCarAsAnyOtherAndTapsForItsSiren) {
+    ann.Do([] { Controls().isPoliceCar = true; });
+    const auto wails = [&] { return world.Server.Do([] { return Controls().signs->isLightbarOn; }); };
+    Press({Key::W});
+    while (Speed() < 30) world.Frame();
+    Press({Key::Space});
+    world.Run(3);
+    Press({});
+    world.Run(0.5f);
+    EXPECT_LT(Speed(), 1);
+    EXPECT_FALSE(wails());
+    for (const bool isOn : {true, false}) {
+        Press({Key::Space});
+        world.Run(0.1f);
+        Press({});
+        world.Run(0.5f);
+        EXPECT_EQ(wails(), isOn);
+    }
+}
+
 TEST_F(Driving, ShovesAnEmptyCarOutOfTheWay) {
     TestPeer& bob = world.Join(2, "Alpha", {.Delay = 0.05});
     const auto shove = [&](float between, float turn, float seconds) {  // metres between their middles; degrees
