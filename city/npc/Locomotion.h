@@ -11,6 +11,7 @@ struct LocomotionRequest {
     Vec3 Aim{0, 0, 0};      // zero: they face the way that they go
     Vec3 Way{0, 0, 0};      // on the ground, at most 1 long
     Vec3 Facing{0, 0, 0};   // now
+    Vec3 Place{0, 0, 0};    // now
     float SpeedFactor = 1;  // less than 1 slows down, as a heavy weapon does while it aims
     float Seconds = 0;
 };
@@ -18,6 +19,8 @@ struct LocomotionStep {
     std::optional<Quat> Rotation;  // none: as it is
     Vec3 Velocity{0, 0, 0};
 };
+// What its legs show: as CurrentForwardLerp, but they stand against a wall.
+float GaitShown(const AnimatorMovementComponent& gait);
 // How much faster its clips run than they were made for: they run at 4 m/s.
 float StrideRate(const AnimatorMovementComponent& gait);
 // Also moves the gait on. The velocity follows from the gait before, so a start takes some steps.

@@ -131,6 +131,8 @@ void ThirdPersonController::Move(float seconds) {
     const uint32_t people = capsule_->PassingLayers() & Layers::MaskOf({"Player", "Character", "Enemy"});
     const Vec3 velocity = elbowRoom_.Yield(*capsule_, wanted, people, seconds) + elbowRoom_.Push();
     capsule_->Move((velocity + Up * verticalVelocity_) * seconds);
+    ownWay_ = velocity - shove_ - elbowRoom_.Push();
+    headway_ = Length(wanted) < LeastShove ? 1 : std::min(Length(Flat(capsule_->Velocity())) / Length(wanted), 1.0f);
     for (const Hit& hit : capsule_->Touched()) PassThrough(*hit.Collider);
     if (Grounded) shove_ *= 1 - DampedShare(ShoveTime, seconds);
     if (Length(shove_) < LeastShove) shove_ = Zero;
@@ -146,14 +148,20 @@ void ThirdPersonController::Move(float seconds) {
     animator_->SetFloat("MotionSpeed", inputMagnitude);
 }
 
-// It starts from the speed that it really had, so a wall takes that away.
+// That which it really had, so a wall right before it takes that away. One along which it slides only turns it aside.
+float ThirdPersonController::SpeedLeft() const {
+    constexpr float Held = 0.02f;  // share of the way
+    const Vec3 went = Flat(capsule_->Velocity() - shove_ - elbowRoom_.Push());
+    const float speed = Length(went), wanted = Length(ownWay_), ahead = Dot(went, ownWay_);
+    return speed > Held * wanted && speed < wanted && ahead > 0 ? std::min(speed * speed * wanted / ahead, wanted) : speed;
+}
+
 void ThirdPersonController::Accelerate(float targetSpeed, float inputMagnitude, float seconds) {
     constexpr float CloseEnough = 0.1f;
-    const float share = std::clamp(seconds * SpeedChangeRate, 0.0f, 1.0f),
-                current = Length(Flat(capsule_->Velocity() - shove_ - elbowRoom_.Push()));
+    const float share = std::clamp(seconds * SpeedChangeRate, 0.0f, 1.0f), current = SpeedLeft();
     if (std::abs(current - targetSpeed) <= CloseEnough) speed_ = targetSpeed;
     else speed_ = Round(Lerp(current, targetSpeed * inputMagnitude, share) * 1000) / 1000;
-    animationBlend_ = Lerp(animationBlend_, targetSpeed, share);
+    animationBlend_ = Lerp(animationBlend_, targetSpeed * headway_, share);  // nobody runs on the spot
     if (animationBlend_ < 0.01f) animationBlend_ = 0;
 }
 

@@ -18,7 +18,7 @@ struct NpcAnimatorMovementSystem : System {
         walkers_.Each([](const AnimatorLink& link, const AnimatorMovementComponent& gait, NpcCombatStateComponent& combat) {
             Animator* animator = link.Animator.Get();
             if (!animator) return;
-            animator->SetFloat("yInput", gait.CurrentForwardLerp);
+            animator->SetFloat("yInput", GaitShown(gait));
             animator->SetFloat("xInput", gait.CurrentSideLerp);
             combat.IsShooting = animator->GetBool("IsAiming");
             const bool isSlowed = combat.IsShooting && combat.ReducationFactor != 0;

@@ -38,6 +38,7 @@ struct NpcControllerSystem : System {
                                                          : headway         ? AnotherWay(*headway, wish)
                                                                            : wish,
                                                   .Facing = at.Forward(),
+                                                  .Place = at.Position,
                                                   .SpeedFactor = isSlowed ? combat.ReducationFactor : 1,
                                                   .Seconds = seconds},
                                                  gait);

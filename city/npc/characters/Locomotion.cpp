@@ -6,9 +6,9 @@ namespace city {
 
 namespace {
 
-constexpr float SlowestGait = 0.3f, StandingGait = 0.1f;  // blends, where 1 is a run
-constexpr float GaitRate = 5, StopRate = 20;              // per second
-constexpr float WalkingSpeed = 1.8f, SpeedOfClips = 4;    // m/s
+constexpr float SlowestGait = 0.3f, StandingGait = 0.1f;        // blends, where 1 is a run
+constexpr float GaitRate = 5, StopRate = 20, HeadwayRate = 10;  // per second
+constexpr float WalkingSpeed = 1.8f, SpeedOfClips = 4;          // m/s
 constexpr float BackwardShare = 0.7f, Haste = 1.2f;
 constexpr float ShoveTime = 1, LeastShove = 0.05f;  // s; m/s
 constexpr float BackwardFrom = 1.1f;                // right angles between the aim and the way
@@ -30,8 +30,10 @@ bool IsZero(const Vec3& v) { return LengthSquared(v) < 1e-10f; }
 
 }  // namespace
 
+float GaitShown(const AnimatorMovementComponent& gait) { return gait.CurrentForwardLerp * gait.Headway; }
+
 float StrideRate(const AnimatorMovementComponent& gait) {
-    return Lerp(1, gait.RunningSpeed / SpeedOfClips, std::min(std::abs(gait.CurrentForwardLerp), 1.0f));
+    return Lerp(1, gait.RunningSpeed / SpeedOfClips, std::min(std::abs(GaitShown(gait)), 1.0f));
 }
 
 bool RestsFromTrying(HeadwayComponent& headway, const Vec3& place, bool wantsToGo, float seconds) {
@@ -53,7 +55,15 @@ Vec3 AnotherWay(const HeadwayComponent& headway, const Vec3& way) {
     return AngleAxis(headway.Rests % 2 == 1 ? Aside : -Aside, Up) * way;
 }
 
+// The share of its last step that nothing has kept it from.
+static float HeadwayOf(const AnimatorMovementComponent& gait, const Vec3& place, float seconds) {
+    const float wanted = gait.WantedSpeed * seconds;
+    return wanted > 0 ? std::min(Distance(Flat(place), Flat(gait.Place)) / wanted, 1.0f) : 1;
+}
+
 LocomotionStep Walk(const LocomotionRequest& request, AnimatorMovementComponent& gait) {
+    const float headway = HeadwayOf(gait, request.Place, request.Seconds);
+    gait.Headway = Lerp(gait.Headway, headway, std::clamp(HeadwayRate * request.Seconds, 0.0f, 1.0f));
     const Vec3 aim = Flat(request.Aim), way = Flat(request.Way);
     float side = AngleBetween(aim, way);
     const bool backward = std::abs(side) > BackwardFrom;
@@ -80,6 +90,8 @@ LocomotionStep Walk(const LocomotionRequest& request, AnimatorMovementComponent&
     gait.CurrentForwardLerp = Lerp(current, target, std::clamp(rate * request.Seconds, 0.0f, 1.0f));
     gait.TargetForwardLerp = target;
     gait.CurrentSideLerp = std::clamp(side, -1.0f, 1.0f);
+    gait.Place = request.Place;
+    gait.WantedSpeed = Length(step.Velocity);
     return step;
 }
 

@@ -46,6 +46,7 @@ void NpcMotionBehaviour::OnStep() {
         const LocomotionStep step = Walk({.Aim = aim.value_or(Zero),
                                           .Way = input_ ? input_->MovementInput() : Zero,
                                           .Facing = Owner().Forward(),
+                                          .Place = Owner().Position(),
                                           .SpeedFactor = SpeedFactor(),
                                           .Seconds = seconds},
                                          Gait());
@@ -73,7 +74,7 @@ void NpcMotionBehaviour::OnFrame() {
     }
     if (!animator_) return;
     const AnimatorMovementComponent& gait = Gait();
-    animator_->SetFloat("yInput", gait.CurrentForwardLerp);
+    animator_->SetFloat("yInput", GaitShown(gait));
     animator_->SetFloat("xInput", gait.CurrentSideLerp);
     isShooting_ = animator_->GetBool("IsAiming");
     animator_->SetFloat("SpeedMultiplier", StrideRate(gait) * SpeedFactor());

@@ -3,6 +3,7 @@
 #include "city/core/Groups.h"
 #include "city/core/Trackers.h"
 #include "city/npc/Components.h"
+#include "city/npc/Locomotion.h"
 #include "city/sound/SoundExtension.h"
 #include "engine/baking/Baker.h"
 #include "engine/base/Log.h"
@@ -55,11 +56,12 @@ struct PlayerSoundFootstepsSystem : System {
             constexpr float SlowestHeard = 0.2f;
             auto* steps = Entities().TryEdit<SoundEventComponent>(sound.FootstepsSound);
             if (!steps) return;
-            sound.FootstepsPlaying = gait.CurrentForwardLerp > SlowestHeard;
+            const float pace = GaitShown(gait);
+            sound.FootstepsPlaying = pace > SlowestHeard;
             if (!sound.FootstepsPlaying) {
                 steps->NewEvent = SoundEventType::StopFadeout;
             } else if (now >= sound.FootstepTimestep) {
-                sound.FootstepTimestep = now + sound.FootstepFrequency * (2 - gait.CurrentForwardLerp);
+                sound.FootstepTimestep = now + sound.FootstepFrequency * (2 - pace);
                 steps->NewEvent = SoundEventType::Play;
             }
         });

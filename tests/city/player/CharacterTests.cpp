@@ -2,6 +2,7 @@
 
 #include "city/ground/Components.h"
 #include "city/ground/Outline.h"
+#include "city/npc/Locomotion.h"
 #include "city/player/GeneralSettingData.h"
 #include "city/player/PlayerSession.h"
 #include "city/player/PlayerSpawn.h"
@@ -25,8 +26,12 @@ TEST(Characters, RunFromRestAndStopAtWalls) {
     EXPECT_NEAR(pavement.Position(player).z - start.z, 11.08f, 0.02f);
     EXPECT_NEAR(pavement.Position(player).y, 0, 0.01f);
 
+    const auto legs = [&] { return GaitShown(pavement.Entities.Get<AnimatorMovementComponent>(player.RelatedEntity())); };
+    EXPECT_GT(legs(), 0.9f);
+
     pavement.Run(4);
     EXPECT_NEAR(pavement.Position(player).z, 19.2f, 0.02f) << "its body has a radius of 0.3 m";
+    EXPECT_LT(legs(), 0.05f) << "it runs on the spot";
     EXPECT_LT(Distance(player.Owner().Position(), pavement.Position(player)), 0.1f) << "the scene object is where the body is";
 }
 

@@ -136,6 +136,25 @@ TEST_F(Playing, WalksRoundFriendsAndThroughThemInADoor) {
     EXPECT_GT(Distance(friendsPlace(), Here()), 0.45f);
 }
 
+TEST_F(Playing, ComesRoundAWallAndNeverRunsOnTheSpot) {
+    const Vec3 start = Here();
+    me.Do([&] {
+        SceneObject& wall = Me().Place()->Copy(Stage::Current().CreateTemplate("Wall"), start + Vec3(0, 0, 2));
+        wall.Add<BoxCollider>().SetSize({5, 4, 0.3f});
+        Devices().Press(Key::W), Devices().Press(Key::Shift);
+    });
+    const auto legs = [&] { return me.Do([] { return AnimatorOf(1).GetFloat("Speed"); }); };
+    world.Run(2);
+    EXPECT_LT(legs(), 0.05f);
+    Look({200, 0});
+    world.Run(0.5f);
+    const float before = Here().x;
+    world.Run(0.2f);
+    EXPECT_NEAR(legs(), (Here().x - before) / 0.2f, 0.3f) << "along the wall";
+    world.Run(2);
+    EXPECT_GT(Here().z, start.z + 3);
+}
+
 TEST_F(Playing, WalksAndRunsAsTheCameraLooks) {
     EXPECT_NEAR(Hold({Key::W}, 2).z, 3.84f, 0.005f);
     EXPECT_NEAR(Hold({Key::W, Key::Shift}, 2).z, 10.23f, 0.005f);
