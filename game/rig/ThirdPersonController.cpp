@@ -85,8 +85,9 @@ void ThirdPersonController::TickUpdate() {
     Move(seconds);
 }
 
+static constexpr float Pressing = -2;  // m/s that keep it on the ground
+
 void ThirdPersonController::JumpAndGravity(float seconds) {
-    constexpr float Pressing = -2;  // m/s that keep it on the ground
     if (Grounded) {
         fallTimeoutDelta_ = FallTimeout;
         const bool jumps = input_->jumpInput && jumpTimeoutDelta_ <= 0;
@@ -124,13 +125,16 @@ void ThirdPersonController::Move(float seconds) {
     const bool moves = tilt >= 1e-5f;
     // Two keys make a diagonal that is longer than any stick's.
     const float inputMagnitude = input_->analogMovement ? std::min(tilt, 1.0f) : 1;
-    Accelerate(!moves ? 0 : input_->sprintInput ? SprintSpeed : MoveSpeed, inputMagnitude, seconds);
+    // Stairs are longer than they look from above, and nobody climbs them as fast as he walks.
+    const float pace = (input_->sprintInput ? SprintSpeed : MoveSpeed) / (slope_ > 0 ? WayOnStairs() : 1);
+    Accelerate(moves ? pace / WayOnStairs() : 0, inputMagnitude, seconds);
     if (moves || shouldRotateToCameraFaceInputDirection) TurnBody(seconds);
 
     const Vec3 wanted = AngleAxis(targetRotation_, Up) * Forward * speed_ + shove_;
     const uint32_t people = capsule_->PassingLayers() & Layers::MaskOf({"Player", "Character", "Enemy"});
     const Vec3 velocity = elbowRoom_.Yield(*capsule_, wanted, people, seconds) + elbowRoom_.Push();
     capsule_->Move((velocity + Up * verticalVelocity_) * seconds);
+    FeelSlope(seconds);
     ownWay_ = velocity - shove_ - elbowRoom_.Push();
     headway_ = Length(wanted) < LeastShove ? 1 : std::min(Length(Flat(capsule_->Velocity())) / Length(wanted), 1.0f);
     for (const Hit& hit : capsule_->Touched()) PassThrough(*hit.Collider);
@@ -148,6 +152,22 @@ void ThirdPersonController::Move(float seconds) {
     animator_->SetFloat("MotionSpeed", inputMagnitude);
 }
 
+// Over several steps of stairs.
+void ThirdPersonController::FeelSlope(float seconds) {
+    constexpr float Felt = 0.5f, Steepest = 2;  // metres; rise by run
+    const Vec3 way = capsule_->Velocity() * seconds;
+    const bool isWalking = Grounded && verticalVelocity_ <= 0 && verticalVelocity_ > 2 * Pressing;  // and no jump ends
+    const float rise = isWalking ? way.y : 0;
+    slope_ = std::clamp(slope_ + (rise - slope_ * std::min(Length(Flat(way)), Felt)) / Felt, -Steepest, Steepest);
+}
+
+// For each metre over the ground. Hills don't count.
+float ThirdPersonController::WayOnStairs() const {
+    constexpr float Hill = 0.3f, Stairs = 0.7f;  // rise by run
+    const float steep = slope_ * std::clamp((std::abs(slope_) - Hill) / (Stairs - Hill), 0.0f, 1.0f);
+    return std::sqrt(1 + steep * steep);
+}
+
 // That which it really had, so a wall right before it takes that away. One along which it slides only turns it aside.
 float ThirdPersonController::SpeedLeft() const {
     constexpr float Held = 0.02f;  // share of the way
@@ -161,7 +181,7 @@ void ThirdPersonController::Accelerate(float targetSpeed, float inputMagnitude, 
     const float share = std::clamp(seconds * SpeedChangeRate, 0.0f, 1.0f), current = SpeedLeft();
     if (std::abs(current - targetSpeed) <= CloseEnough) speed_ = targetSpeed;
     else speed_ = Round(Lerp(current, targetSpeed * inputMagnitude, share) * 1000) / 1000;
-    animationBlend_ = Lerp(animationBlend_, targetSpeed * headway_, share);  // nobody runs on the spot
+    animationBlend_ = Lerp(animationBlend_, targetSpeed * WayOnStairs() * headway_, share);  // nobody runs on the spot
     if (animationBlend_ < 0.01f) animationBlend_ = 0;
 }
 

@@ -65,6 +65,8 @@ private:
     void JumpAndGravity(float seconds);
     void GroundedCheck();
     void Move(float seconds);
+    void FeelSlope(float seconds);
+    float WayOnStairs() const;
     float SpeedLeft() const;
     void Accelerate(float targetSpeed, float inputMagnitude, float seconds);
     void TurnBody(float seconds);
@@ -79,6 +81,7 @@ private:
     Vec3 shove_{0, 0, 0};   // m/s along the ground
     Vec3 steps_{0, 0, 0};   // those that it takes as it is pushed, in m/s and seen from itself
     Vec3 ownWay_{0, 0, 0};  // m/s that it last wanted to go by itself, past others
+    float slope_ = 0;       // on which it walks: rise by run
     float headway_ = 1;     // the share of its way that it got on
     float speed_ = 0, animationBlend_ = 0, verticalVelocity_ = 0;
     float targetRotation_ = 0, rotationVelocity_ = 0;

@@ -144,7 +144,7 @@ TEST_F(Building, StairsLeadUpAndDownAtTheirEdges) {
     for (const float x : {1.92f, 5.76f}) Order("Wooden floor", {x, 4.24f, 5.76f});
     for (const float x : {-1.92f, 5.76f}) Order("Wooden floor", {x, 4.24f, 1.92f});
     Press(me, Key::Escape);
-    const auto heightAfter = [&](const Vec3& from, const Vec3& to, float seconds = 3.3f) {
+    const auto heightAfter = [&](const Vec3& from, const Vec3& to, float seconds = 5) {
         Stand(me, 1, from);
         Look(me, to);
         me.Do([] { Input::Current().Press(Key::W); });
@@ -498,7 +498,7 @@ TEST_F(Building, HasStairsToTheNextStorey) {
     for (const float frame : {1 / 60.0f, 0.1f}) {  // s
         Stand(me, 1, {-0.97f, 0, -1});
         me.Do([] { Input::Current().Press(Key::W); });
-        for (float time = 0; time < 2.8f; time += frame) me.Frame(frame);
+        for (float time = 0; time < 5; time += frame) me.Frame(frame);
         me.Do([] { Input::Current().ReleaseAll(); });
         EXPECT_NEAR(me.Do([] { return PlaceOf(1).y; }), 4.32f, 0.05f) << frame;
     }

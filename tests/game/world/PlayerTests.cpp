@@ -155,6 +155,28 @@ TEST_F(Playing, ComesRoundAWallAndNeverRunsOnTheSpot) {
     EXPECT_GT(Here().z, start.z + 3);
 }
 
+TEST_F(Playing, TakesItsTimeOnStairs) {
+    constexpr float Rise = 0.2f, Run = 0.2f;  // m
+    constexpr int Steps = 15;
+    me.Do([&] {
+        const Vec3 start = PlaceOf(1) + Vec3(0, 0, 1);
+        for (int step = 0; step < Steps; ++step) {
+            const float length = step + 1 < Steps ? Run : 9;
+            const Vec3 middle = start + Vec3(0, (step + 0.5f) * Rise, step * Run + length / 2);
+            SceneObject& box = Me().Place()->Copy(Stage::Current().CreateTemplate("Step"), middle);
+            box.Add<BoxCollider>().SetSize({3, Rise, length});
+        }
+        Devices().Press(Key::W), Devices().Press(Key::Shift);
+    });
+    float seconds = 0;
+    for (; Here().y < Rise * (Steps - 0.5f) && seconds < 5; seconds += 1 / 60.0f) world.Frame();
+    EXPECT_GT(seconds, 1);
+    EXPECT_LT(seconds, 1.5f);
+    const float top = Here().z;
+    world.Run(1);
+    EXPECT_GT(Here().z, top + 4) << "on the level he runs again";
+}
+
 TEST_F(Playing, WalksAndRunsAsTheCameraLooks) {
     EXPECT_NEAR(Hold({Key::W}, 2).z, 3.84f, 0.005f);
     EXPECT_NEAR(Hold({Key::W, Key::Shift}, 2).z, 10.23f, 0.005f);
