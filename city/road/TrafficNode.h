@@ -49,8 +49,9 @@ public:
     bool isEndOfOneWay = false;  // with isOneWay: traffic leaves the segment here
     bool lockPathAutoCreation = false;
     bool autoPathIsCreated = false;
-    bool goesWithStreet = false;  // an arm that its junction only has for the street that was drawn there
-    bool hasLostStreet = false;   // somebody deleted it, so no other one joins two nodes with a gap between them by itself
+    bool goesWithStreet = false;   // an arm that its junction only has for the street that was drawn there
+    bool continuesStreet = false;  // one of two arms between which a street led on before another one joined it there
+    bool hasLostStreet = false;    // somebody deleted it, so no other one joins two nodes with a gap between them by itself
     TrafficNodeSubNodeType subNodeType = TrafficNodeSubNodeType::None;
     int tempCreatorLocalIndex = 0;  // scratch of the generator
 

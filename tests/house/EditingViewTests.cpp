@@ -932,6 +932,25 @@ TEST_F(Editing, AStreetIsWholeAgainWithoutTheJunctionInItsBend) {
     EXPECT_EQ(OpenEnds(), 4);
 }
 
+TEST_F(Editing, ABlockIsWholeAgainWithoutTheJunctionAtItsCorner) {
+    for (const Vec3& end : {Vec3(120, 0, 110), Vec3(150, 0, 60)}) {
+        Open("Mine/New");
+        Show({0, 0, 0}, 450);
+        Draw({{-100, 0, -60}, {60, 0, -60}, {60, 0, 60}, {-100, 0, 60}, {-100, 0, -60}});
+        Draw({{60, 0, 60}, end});
+        const auto isJunction = [](const RoadSegmentCreator* road) { return road->Arms().size() > 2; };
+        const std::vector<RoadSegmentCreator*> roads = stage->FindAll<RoadSegmentCreator>();
+        view->Pick(*std::ranges::find_if(roads, isJunction));
+        Do("press Delete");
+        EXPECT_EQ(OpenEnds(), 2) << "those of the side street";
+        for (const auto* street : stage->FindAll<RoadSegmentCreator>()) {
+            EXPECT_TRUE(street->drawnStreet.FindSharpBends().empty()) << end.x;
+            for (const TrafficNode* node : street->Arms())
+                EXPECT_TRUE(!NeighbourOf(*node) || AreInLine(*node, *NeighbourOf(*node))) << end.x;
+        }
+    }
+}
+
 TEST_F(Editing, AStreetIsContinuedFromItsOpenEnd) {
     Open("Mine/New");
     Show({0, 0, 0}, 400);

@@ -50,6 +50,7 @@ COMPONENT(TrafficNode) {
     field("lockPathAutoCreation", &TrafficNode::lockPathAutoCreation);
     field("autoPathIsCreated", &TrafficNode::autoPathIsCreated).Hidden();
     field("goesWithStreet", &TrafficNode::goesWithStreet).Hidden();
+    field("continuesStreet", &TrafficNode::continuesStreet).Hidden();
     field("hasLostStreet", &TrafficNode::hasLostStreet).Hidden();
     field("subNodeType", &TrafficNode::subNodeType).Hidden();
     field("tempCreatorLocalIndex", &TrafficNode::tempCreatorLocalIndex).Hidden();

@@ -363,6 +363,12 @@ struct Crossing {
         }
         return pieces;
     }
+    // That leads on where the other one ends. Null where both do.
+    const CutStreet* JoinedStreet() const {
+        const auto leadsOn = [](const CutStreet& street) { return street.Before && street.Behind; };
+        const auto& [street, other] = Streets;
+        return leadsOn(street) && leadsOn(other) ? nullptr : leadsOn(street) ? &street : &other;
+    }
     void Drop(const TrafficNode& end) {
         for (CutStreet& street : Streets) {
             for (std::optional<Piece>* piece : {&street.Before, &street.Behind})
@@ -495,9 +501,12 @@ bool LayJunction(Crossing& crossing, const std::vector<Course>& streets, RoadSeg
         if (street.Whole.IsRing) roads.Join(*street.Whole.Drawn->TryToGetNode(0), *street.Rest->TryToGetNode(1));
     }
     const std::vector<Piece*> pieces = crossing.Pieces();
+    const CutStreet* joined = crossing.JoinedStreet();
     for (size_t i = 0; i < arms.size(); ++i) {
         const auto piece = std::ranges::find(pieces, arms[i].Street, [](const Piece* one) { return &one->Plan; });
-        roads.Join(*junction->TryToGetNode(static_cast<int>(i)), *(*piece)->End);
+        TrafficNode& arm = *junction->TryToGetNode(static_cast<int>(i));
+        arm.continuesStreet = joined && (*piece == &*joined->Before || *piece == &*joined->Behind);
+        roads.Join(arm, *(*piece)->End);
     }
     std::vector<RoadSegmentCreator*> parts;
     for (const CutStreet& street : crossing.Streets) {
@@ -642,21 +651,24 @@ static RoadSegmentCreator* DrawnStreetOf(const TrafficNode& end) {
     return street && street->drawnStreet.CustomPath() ? street : nullptr;
 }
 
-// Nearly an arc of a circle, as a cubic Bézier curve; a straight line between ends that lie in line.
+// Nearly an arc of a circle, as a cubic Bézier curve; a straight line between ends that lie in line. The arc ends before the
+// gap, so that the street crosses that straight.
 static std::vector<Vec3> ArcBetween(const TrafficNode& from, const TrafficNode& to, float gap) {
-    constexpr float Step = 4, Straight = 0.995f;  // metres; a cosine, above that at which two ends are in line
+    constexpr float Step = 4, Lead = 2, Straight = 0.995f;  // metres; a cosine, above that at which two ends are in line
     const Vec3 out = from.Owner().Forward(), in = to.Owner().Forward();
     const Vec3 first = from.Owner().Position(), last = to.Owner().Position() + in * gap;
     const Vec3 way = Normalized(Flat(last - first));
     if (std::min(Dot(way, out), -Dot(way, in)) > Straight) return {first, last};
-    const float length = Distance(first, last), quarterTurn = std::acos(std::clamp(-Dot(out, in), -1.0f, 1.0f)) / 4;
+    const Vec3 endOfArc = last + in * Lead;
+    const float length = Distance(first, endOfArc), quarterTurn = std::acos(std::clamp(-Dot(out, in), -1.0f, 1.0f)) / 4;
     const float leg = length / (3 * std::cos(quarterTurn) * std::cos(quarterTurn));
     const int steps = static_cast<int>(std::ceil(length / Step));
     std::vector<Vec3> arc;
     for (int i = 0; i <= steps; ++i) {
         const float t = static_cast<float>(i) / static_cast<float>(steps);
-        arc.push_back(Bezier::CalculateQuadBezierPoint(t, first, first + out * leg, last + in * leg, last));
+        arc.push_back(Bezier::CalculateQuadBezierPoint(t, first, first + out * leg, endOfArc + in * leg, endOfArc));
     }
+    arc.push_back(last);
     return arc;
 }
 
@@ -735,10 +747,13 @@ bool ReplaceByBend(RoadSegmentCreator& junction, RoadSegmentPlacer& placer) {
     std::ranges::reverse(arms);  // those of the older street come first
     if (arms.size() < 3 || junction.HasParkingPlaces() || !std::ranges::all_of(arms, &TrafficNode::goesWithStreet))
         return false;
+    const bool isKnown = std::ranges::count_if(arms, &TrafficNode::continuesStreet) == 2;
     const auto leadsThrough = [&](const TrafficNode* arm, const TrafficNode* other) {
-        return NeighbourOf(*arm) && NeighbourOf(*other) && std::ranges::all_of(arms, [&](const TrafficNode* third) {
-                   return third == arm || third == other || IsOneStreet(*arm, *other, *third);
-               });
+        if (!NeighbourOf(*arm) || !NeighbourOf(*other) || arm->isOneWay != other->isOneWay) return false;
+        if (isKnown) return arm->continuesStreet && other->continuesStreet;  // also at a corner, where it turns most
+        return std::ranges::all_of(arms, [&](const TrafficNode* third) {
+            return third == arm || third == other || IsOneStreet(*arm, *other, *third);
+        });
     };
     for (size_t i = 1; i < arms.size(); ++i) {
         for (size_t j = 0; j < i; ++j) {
