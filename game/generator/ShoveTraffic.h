@@ -9,8 +9,14 @@ class SceneObject;
 
 namespace game {
 
-// A car of the traffic slides aside while something at that place pushes it. The result is its velocity, which is
-// zero for other objects, and where it can't go further.
-Vec3 ShoveTraffic(const SceneObject& car, const Vec3& pusher, float seconds);
+// Something presses on a car of the traffic.
+struct Shove {
+    Vec3 Point, Way;  // where and whereto
+    float Seconds;
+};
+
+// A car of the traffic rolls or slides before whatever shoves it. The result is the velocity of that point, which is zero for
+// other objects, and where it can't go further.
+Vec3 ShoveTraffic(const SceneObject& car, const Shove& shove);
 
 }  // namespace game

@@ -95,17 +95,17 @@ void VehicleImpacts::OnContactEnter(const Contact& contact) {
     else Send<&VehicleImpacts::CmdSetCrashDemage>(harm);
 }
 
-// The traffic has no weight that could be pushed, so its cars slide aside for a driver who keeps his foot down.
+// The traffic has no weight that could be pushed, so its cars roll and slide before a driver who keeps his foot down.
 void VehicleImpacts::OnContactStay(const Contact& contact) {
     constexpr float Least = 1000;  // N
     const float seconds = GetStage().Time.FixedStep;
     if (!Vehicle::IsSimulatedHere(Owner()) || contact.Impulse < Least * seconds) return;
-    const Vec3 slide = ShoveTraffic(contact.Other->Owner(), Owner().Position(), seconds);
     const CarController* controls = Owner().Get<CarController>();
     RigidBody* body = Owner().Get<RigidBody>();
-    if (slide == Zero || !controls || controls->verticalInput == 0 || !body) return;
+    if (!controls || controls->verticalInput == 0 || !body) return;
     // Each step takes all speed from what runs into something without weight, so the driver gets back what he needs to follow.
     const Vec3 push = -contact.Points.front().Normal;
+    const Vec3 slide = ShoveTraffic(contact.Other->Owner(), {contact.Points.front().Point, push, seconds});
     const float missing = Dot(slide - body->Velocity(), push);
     if (missing > 0 && Dot(slide, push) > 0) body->AddForce(push * missing, ForceMode::VelocityChange);
 }

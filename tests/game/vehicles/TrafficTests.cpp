@@ -42,41 +42,50 @@ TEST(Traffic, MakesWayForACarThatSomebodyElseDrives) {
     }
 }
 
-TEST(Traffic, SlidesAsideForWhoeverPushesIt) {
+// It stands because of her, and finds back to its lane once she lets go.
+TEST(Traffic, RollsBeforeWhoeverPushesItAndDrivesOnAfterwards) {
     TestWorld world;
     TestPeer& ann = world.Join(1);
     world.Server.Do([] { PutAtDoor(1); });
     ann.Do([] { AskFor(0); });
     world.Run(5);
-    const SceneObject* taxi = nullptr;
+    const WaypointCar* van = nullptr;
     const auto [place, rotation] = ann.Do([&] {
-        taxi = std::ranges::max_element(Traffic(), {}, &WaypointCar::Speed)->Object.Get();
-        return std::pair(taxi->Position() + taxi->Forward() * 12.0f + Up * 0.1f, taxi->Rotation() * AngleAxis(180, Up));
+        const auto speedOfVan = [](const WaypointCar& car) {
+            return car.Shape.Height > 2 && car.Shape.Length < 7 ? car.Speed : -1;
+        };
+        van = &*std::ranges::max_element(Traffic(), {}, speedOfVan);
+        const SceneObject& object = *van->Object;
+        return std::pair(object.Position() + object.Forward() * 12.0f + Up * 0.1f, object.Rotation() * AngleAxis(180, Up));
     });
     world.Server.Do([&] { Car().Owner().Get<NetworkTransform>()->Teleport(place, rotation); });
-    const auto isAhead = [&] { return ann.Do([&] { return taxi->ToLocal(Car().Owner().Position()).z > 0; }); };
     world.Run(1.5f);
-    EXPECT_TRUE(isAhead());
+    const Vec3 before = ann.Do([&] { return van->Object->Position(); });
     ann.Do([] { Input::Current().Press(Key::W); });
     world.Run(5);
-    EXPECT_FALSE(isAhead()) << "she has got past it";
+    EXPECT_GT(ann.Do([&] { return Dot(van->Object->Position() - before, rotation * Forward); }), 1.5f);
+    EXPECT_TRUE(ann.Do([&] { return van->IsAstray; }));
+    ann.Do([] { Input::Current().Release(Key::W); });
+    world.Server.Do([] { PutOnTrack(); });
+    world.Run(15);
+    EXPECT_FALSE(ann.Do([&] { return van->IsAstray; }));
 }
 
-TEST(Traffic, HardlySlidesAsideIfItIsALorry) {
+TEST(Traffic, GivesWayMoreSlowlyTheHeavierItIs) {
     TestWorld world;
     TestPeer& ann = world.Join(1);
     world.Run(5);
     ann.Do([] {
         float cars = 0, lorries = 0;  // the fastest of each kind, m/s
         for (const WaypointCar& each : Traffic()) {
-            if (!each.IsDriving()) continue;
-            const Vec3 beside = each.Object->Position() - each.Object->Right() * 3.0f;
+            const Vec3 side = -each.Object->Right();
             float& fastest = each.Shape.Length > 8 ? lorries : cars;
-            fastest = std::max(fastest, Length(ShoveTraffic(*each.Object, beside, 0.02f)));
+            for (int step = 0; step < 100 && each.IsDriving(); ++step)
+                fastest = std::max(fastest, Length(ShoveTraffic(*each.Object, {each.Object->Position() + side, -side, 0.02f})));
         }
         EXPECT_GT(cars, 1);
-        EXPECT_GT(lorries, 0) << "none is there";
-        EXPECT_LT(lorries, 0.2f);
+        EXPECT_GT(lorries, 0.2f);
+        EXPECT_LT(lorries, cars / 2);
     });
 }
 

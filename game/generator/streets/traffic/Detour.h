@@ -3,6 +3,7 @@
 #include "engine/base/Maths.h"
 #include "game/Game.h"
 
+#include <algorithm>
 #include <vector>
 
 namespace game {
@@ -13,18 +14,21 @@ struct Detour {
     static constexpr float Part = 0.25f;  // metres from pose to pose
 
     struct Pose {
-        Vec3 BackAxle, Way;  // the place of the one, and where the car looks
-        float Gained;        // metres of its lane since the start
+        Vec3 BackAxle, Way;        // the place of the one, and where the car looks
+        float Gained = 0;          // metres of its lane since the start
+        bool IsBackwards = false;  // the car reverses to get there
+        bool IsOnPavement = false;
+        float Gap = 0;  // metres to the nearest thing
     };
 
     std::vector<Pose> Poses;
-    size_t Taken = 0;   // so many need a place that is not on its lane
-    int Reversing = 0;  // so many poses lead backwards first
-    float Driven = 0;   // metres
+    size_t Taken = 0;  // so many need a place that is not on its lane
+    float Driven = 0;  // metres
 
     bool IsOver() const { return Driven >= Length(); }
-    bool Reverses() const { return Driven < Part * static_cast<float>(Reversing); }
     float Length() const { return Part * static_cast<float>(Poses.size() - 1); }
+    const Pose& Next() const { return Poses[std::min(static_cast<size_t>(Driven / Part) + 1, Poses.size() - 1)]; }
+    float UntilOtherGear() const;  // metres; Endless if it needs none
     Pose After(float distance) const;
 };
 

@@ -8,10 +8,10 @@ namespace game::Driving {
 
 constexpr float TopSpeed = 12;
 constexpr float Throttle = 2.4f, Brake = 3, HardestBrake = 9;
-constexpr float Reaction = 0.7f;                    // which also parts the cars of a queue that starts
-constexpr float StandingGap = 1.8f;                 // to the car ahead
-constexpr float GapToOthers = 2.5f;                 // and to whatever else stands in the way: from there one can go round it
-constexpr float RoundThings = 3.5f, Backwards = 1;  // m/s
+constexpr float Reaction = 0.7f;     // which also parts the cars of a queue that starts
+constexpr float StandingGap = 1.8f;  // to the car ahead
+constexpr float GapToOthers = 2.5f;  // and to whatever else stands in the way: from there one can go round it
+constexpr float RoundThings = 3.5f, Backwards = 1.2f, OnPavement = 1.4f;  // m/s
 // Before a player's car: metres to the side, and how fast there and meanwhile.
 constexpr float AtKerb = 2, SideStep = 4, PullingOver = 3;
 constexpr float SidewaysPull = 2.6f;  // that a driver puts up with in a bend

@@ -1,12 +1,17 @@
 // Drivers wait a moment for what stands in their way, hoot, and go round it when nobody comes towards them. Everybody else
-// waits before the place that they need for that.
+// waits before the place that they need for that. Where somebody always comes, or a queue stands beside, those who can still
+// stop let them through after a while.
 #include "engine/audio/AudioClip.h"
 #include "engine/audio/AudioSource.h"
 #include "engine/physics/Colliders.h"
 #include "engine/scene/Assets.h"
+#include "engine/scene/Layers.h"
 #include "engine/scene/Stage.h"
 #include "engine/scene/Tween.h"
+#include "game/generator/StreetPost.h"
 #include "game/generator/streets/traffic/WaypointTraffic.h"
+
+#include <set>
 
 namespace game {
 
@@ -14,8 +19,7 @@ using namespace Driving;
 
 namespace {
 
-// Metres that a car plans to keep to what it goes round, and keeps at least to what stands behind it.
-constexpr float SideGap = 0.25f, TailGap = 0.25f;
+constexpr float TailGap = 0.25f;          // metres that a car keeps to what stands behind it
 constexpr float Low = 0.3f, High = 1.5f;  // metres above the ground, where it could touch something
 
 // Degrees to the right.
@@ -25,10 +29,9 @@ Vec3 BumperOf(const CarShape& shape, const Detour::Pose& pose) {
     return pose.BackAxle + pose.Way * (shape.Front - shape.BackAxle);
 }
 
-QueryBox BodyOf(const CarShape& shape, const Detour::Pose& pose, float sideGap = SideGap) {
-    constexpr float EndGap = 0.1f;  // metres
+QueryBox BodyOf(const CarShape& shape, const Detour::Pose& pose, float gap) {
     return {.Center = BumperOf(shape, pose) - pose.Way * (shape.Length / 2) + Up * ((Low + High) / 2),
-            .Half = {shape.Width / 2 + sideGap, (High - Low) / 2, shape.Length / 2 + EndGap},
+            .Half = {shape.Width / 2 + gap, (High - Low) / 2, shape.Length / 2 + gap},
             .Rotation = LookRotation(pose.Way)};
 }
 
@@ -49,8 +52,17 @@ Detour::Pose Detour::After(float distance) const {
     const size_t before = std::min(static_cast<size_t>(part), Poses.size() - 2);
     const Pose &from = Poses[before], &to = Poses[before + 1];
     const float share = part - static_cast<float>(before);
-    return {Lerp(from.BackAxle, to.BackAxle, share), Normalized(Lerp(from.Way, to.Way, share)),
-            Lerp(from.Gained, to.Gained, share)};
+    Pose pose = to;
+    pose.BackAxle = Lerp(from.BackAxle, to.BackAxle, share);
+    pose.Way = Normalized(Lerp(from.Way, to.Way, share));
+    pose.Gained = Lerp(from.Gained, to.Gained, share);
+    return pose;
+}
+
+float Detour::UntilOtherGear() const {
+    for (auto i = static_cast<size_t>(Driven / Part) + 1; i < Poses.size(); ++i)
+        if (Poses[i].IsBackwards != Next().IsBackwards) return Part * static_cast<float>(i - 1) - Driven;
+    return Endless;
 }
 
 bool WaypointTraffic::TouchesMoreThan(const SceneObject& own, const QueryBox& box) const {
@@ -58,98 +70,105 @@ bool WaypointTraffic::TouchesMoreThan(const SceneObject& own, const QueryBox& bo
                                [&](const Collider* each) { return &each->Owner() != &own && !each->Owner().IsBelow(own); });
 }
 
+size_t WaypointTraffic::CountTouched(const WaypointCar& car, const Detour::Pose& pose) const {
+    constexpr float Graze = 0.05f;  // metres
+    return static_cast<size_t>(std::ranges::count_if(
+        OverlapBox(BodyOf(car.Shape, pose, -Graze), Strangers()),
+        [&](const Collider* each) { return &each->Owner() != car.Object.Get() && !each->Owner().IsBelow(*car.Object); }));
+}
+
 bool WaypointTraffic::IsBlockedBehind(const WaypointCar& car, const Detour::Pose& pose, float gap) const {
-    QueryBox behind = BodyOf(car.Shape, pose);
+    QueryBox behind = BodyOf(car.Shape, pose, /*gap=*/0.1f);
     behind.Center -= pose.Way * (car.Shape.Length / 2);
     behind.Half.z = gap;
     return TouchesMoreThan(*car.Object, behind);
 }
 
-// Whether a car could stand on a line beside its lane, with some metres to spare before it.
-bool WaypointTraffic::IsLineFree(const WaypointCar& car, float at, float aside, float gap) const {
-    constexpr float Ahead = 3, TailBehind = 0.8f;  // metres; of its length
-    const auto isFree = [&](float from, float to) {
-        const float middle = (from + to) / 2;
-        const Vec3 way = WayOnLane(car, middle);
-        const Vec3 place = PointOnWay(car, middle) + Cross(Up, way) * aside;
-        return !TouchesMoreThan(Owner(), {.Center = place + Up * ((Low + High) / 2),
-                                          .Half = {car.Shape.Width / 2 + gap, (High - Low) / 2, (to - from) / 2},
-                                          .Rotation = LookRotation(way)});
-    };
-    return isFree(at, at + Ahead) && isFree(at - TailBehind * car.Shape.Length, at);
-}
-
-// The first poses of a detour: as far back as it wants to go and has room.
-Detour WaypointTraffic::Reverse(const WaypointCar& car, float distance) const {
-    Detour detour;
-    Detour::Pose pose{car.Object->Position() + car.Object->Forward() * car.Shape.BackAxle, car.Object->Forward(), 0};
-    detour.Poses.push_back(pose);
-    for (; pose.Gained > -distance && !IsBlockedBehind(car, pose, 2 * TailGap); ++detour.Reversing) {
-        pose.BackAxle -= pose.Way * Detour::Part;
-        pose.Gained -= Detour::Part;
-        detour.Poses.push_back(pose);
+// Where a driver wants to go: his lane, from some metres behind him on.
+DrivingLine WaypointTraffic::LineOf(const PlaceOnWay& place) const {
+    constexpr float Behind = 17, Ahead = 45;  // metres
+    DrivingLine line{.First = -Behind};
+    for (float at = line.First; at < Ahead; at += DrivingLine::Part) {
+        const Lane& lane = LaneAt(SpotOnWay(place, at).Lane);
+        const bool turnsLeft =
+            lane.IsInJunction && Cross(lane.Points[1] - lane.Points[0], lane.Points.back() - lane.Points[0]).y < -1;
+        line.Points.push_back(PointOnWay(place, at));
+        line.Ways.push_back(WayOnLane(place, at));
+        line.HasKerb.push_back(!turnsLeft);
     }
-    return detour;
+    return line;
 }
 
-// The nearest line beside its lane that is free, in metres to the right.
-std::optional<float> WaypointTraffic::FindFreeLine(const WaypointCar& car, float at, float gap) const {
-    // The last three lie beyond the kerb, except for whoever turns to the left.
-    constexpr float Lines[] = {0, 0.9f, -1.2f, -1.8f, -2.4f, -3, -3.6f, -4.2f, -4.8f, 1.8f, 2.6f, 3.4f};
-    const Lane& lane = LaneAt(car.Way[0]);
-    const bool turnsLeft =
-        lane.IsInJunction && Cross(lane.Points[1] - lane.Points[0], lane.Points.back() - lane.Points[0]).y < -1;
-    const std::span lines = std::span(Lines).first(std::size(Lines) - (turnsLeft ? 0 : 3));
-    const auto line = std::ranges::find_if(lines, [&](float aside) { return IsLineFree(car, at, aside, gap); });
-    return line == lines.end() ? std::nullopt : std::optional(*line);
-}
-
-// The next pose of a car whose driver steers towards a line beside its lane.
-Detour::Pose WaypointTraffic::SteerTowards(const WaypointCar& car, Detour::Pose pose, float aside) const {
-    constexpr float Ahead = 0.4f, TightestTurn = 3.9f;  // metres
-    const float wheelbase = car.Shape.FrontAxle - car.Shape.BackAxle;
-    const float steeringLock = std::asin(std::min(wheelbase / TightestTurn, 0.9f)) * RadiansToDegrees;
-    const float to = pose.Gained + Ahead;
-    const Vec3 wanted = PointOnWay(car, to) + Cross(Up, WayOnLane(car, to)) * aside;
-    const Vec3 axle = pose.BackAxle + pose.Way * wheelbase;
-    const float steering = std::clamp(AngleBetween(pose.Way, wanted - axle), -steeringLock, steeringLock);
-    const Vec3 next = axle + AngleAxis(steering, Up) * pose.Way * Detour::Part;
-    pose.Way = Normalized(next - pose.BackAxle);
-    pose.BackAxle = next - pose.Way * wheelbase;
-    pose.Gained += Dot(BumperOf(car.Shape, pose) - PointOnWay(car, pose.Gained), WayOnLane(car, pose.Gained));
-    return pose;
-}
-
-// So near to its lane that ReturnToLane does the rest, and nobody stands before it there.
-bool WaypointTraffic::IsBackOnLane(const WaypointCar& car, const Detour::Pose& pose) const {
-    constexpr float FrontIsBack = 0.15f, TailIsBack = 0.6f;  // metres of its axles off its lane
-    constexpr float ForPeople = 0.8f;                        // metres beside a car, where it stops for whatever stands there
-    const CarShape& shape = car.Shape;
-    const auto offLane = [&](float axleAt) {
-        return Distance(pose.BackAxle + pose.Way * (axleAt - shape.BackAxle),
-                        PointOnWay(car, pose.Gained + axleAt - shape.Front));
-    };
-    return offLane(shape.FrontAxle) < FrontIsBack && offLane(shape.BackAxle) < TailIsBack &&
-           IsLineFree(car, pose.Gained, 0, ForPeople);
-}
-
-// The driver steers towards the nearest line that is free, until that is his lane again. None: he would touch something.
-std::optional<Detour> WaypointTraffic::PlanDetour(const WaypointCar& car, float gap, float reversing) const {
-    constexpr float Longest = 45;    // metres
-    constexpr float OffLane = 0.5f;  // metres of its bumper, where it takes room from others
-    Detour detour = Reverse(car, reversing);
-    while (detour.Length() < Longest) {
-        const Detour::Pose& last = detour.Poses.back();
-        if (TouchesMoreThan(Owner(), BodyOf(car.Shape, last))) return std::nullopt;
-        const float seenFrom = std::max(last.Gained, car.Free - 2);  // who has gone back swings out at once
-        const std::optional<float> aside = FindFreeLine(car, seenFrom, gap);
-        if (!aside) return std::nullopt;
-        const Detour::Pose pose = SteerTowards(car, last, *aside);
-        detour.Poses.push_back(pose);
-        if (Distance(BumperOf(car.Shape, pose), PointOnWay(car, pose.Gained)) > OffLane) detour.Taken = detour.Poses.size();
-        if (pose.Gained > car.Free && *aside == 0 && IsBackOnLane(car, pose)) return detour;
+// Beside a car, for a driver who turns back.
+std::optional<PlaceOnWay> WaypointTraffic::FindOncomingLane(const WaypointCar& car) {
+    constexpr float Nearest = 2, Furthest = 6, Against = -0.9f;  // metres; the cosine between the two
+    const Vec3 bumper = PointOnWay(car, 0), way = WayOnLane(car, 0);
+    for (size_t i = 0; i < lanes_.size(); ++i) {
+        const Lane& lane = lanes_[i];
+        const Vec3 along = Normalized(lane.Points.back() - lane.Points.front());
+        const float front = Dot(bumper - lane.Points.front(), along);
+        const float aside = Cross(way, lane.PointAt(front) - bumper).y;
+        if (lane.IsInJunction || front < 0 || front > lane.Length || Dot(along, way) > Against || -aside < Nearest ||
+            -aside > Furthest)
+            continue;
+        const int index = static_cast<int>(i), next = AnyNext(index);
+        return PlaceOnWay{.Way = {index, next, AnyNext(next)}, .Front = front};
     }
     return std::nullopt;
+}
+
+// Of all that stands in a street and on its pavements, except what lies below an object. What is empty is looked at only once
+// (quadtree).
+std::vector<Vec3> WaypointTraffic::OutlinesNear(const DrivingLine& line, const SceneObject& except) const {
+    constexpr int Square = 16;                           // cells
+    constexpr float Cell = 0.125f, Left = 8, Right = 5;  // metres
+    const QueryFilter filter{.Layers = ~Layers::MaskOf("Ground"), .Triggers = false, .WorldOf = &Owner()};
+    using Place = std::pair<int, int>;
+    std::set<Place> squares, cells;
+    const auto look = [&](const auto& self, Place corner, int size) -> void {
+        const float half = Cell * static_cast<float>(size) / 2;
+        const Vec3 middle(Cell * static_cast<float>(corner.first) + half, line.Points[0].y + (Low + High) / 2,
+                          Cell * static_cast<float>(corner.second) + half);
+        const auto isInWay = [&](const Collider* each) {
+            const StreetPost* post = each->Owner().Get<StreetPost>();
+            return &each->Owner() != &except && !each->Owner().IsBelow(except) && !(post && post->IsDown());
+        };
+        if (std::ranges::none_of(OverlapBox({middle, {half, (High - Low) / 2, half}}, filter), isInWay)) return;
+        if (size == 1) {
+            cells.insert(corner);
+            return;
+        }
+        for (const int x : {0, size / 2})
+            for (const int z : {0, size / 2}) self(self, {corner.first + x, corner.second + z}, size / 2);
+    };
+    for (size_t i = 0; i < line.Points.size(); i += 2) {
+        for (float aside = -Left; aside <= Right; aside += 1) {
+            const Vec3 place = (line.Points[i] + Cross(Up, line.Ways[i]) * aside) / (Cell * Square);
+            squares.emplace(static_cast<int>(std::floor(place.x)), static_cast<int>(std::floor(place.z)));
+        }
+    }
+    for (const auto& [x, z] : squares) look(look, {x * Square, z * Square}, Square);
+    std::vector<Vec3> outlines;
+    for (const auto& [x, z] : cells) {
+        const bool isInside = cells.contains({x - 1, z}) && cells.contains({x + 1, z}) && cells.contains({x, z - 1}) &&
+                              cells.contains({x, z + 1});
+        if (!isInside) outlines.push_back(Vec3(static_cast<float>(x) + 0.5f, 0, static_cast<float>(z) + 0.5f) * Cell);
+    }
+    return outlines;
+}
+
+DetourSearch WaypointTraffic::LookForWayRound(const WaypointCar& car) const {
+    constexpr float Furthest = 7;  // metres back
+    const Vec3 way = car.Object->Forward();
+    Detour::Pose pose{car.Object->Position() + way * car.Shape.BackAxle, way};
+    float behind = 0;
+    for (; behind < std::min(Furthest, car.Front) && !IsBlockedBehind(car, pose, 2 * TailGap); behind += Detour::Part)
+        pose.BackAxle -= way * Detour::Part;
+    pose.BackAxle += way * behind;
+    if (car.TurnsBack) behind = Furthest;  // what lies behind him on that lane is still before him
+    DrivingLine line = LineOf(car.TurnsBack ? *car.TurnsBack : car);
+    std::vector<Vec3> outlines = OutlinesNear(line, car.TurnsBack ? *car.Object : Owner());
+    return DetourSearch({car.Shape, pose, std::move(line), std::move(outlines), behind});
 }
 
 // What is left of its way to the side goes on the next metres.
@@ -162,7 +181,7 @@ void WaypointTraffic::ReturnToLane(WaypointCar& car) const {
     car.Turned = AngleBetween(way, last.Way);
 }
 
-Vec3 WaypointTraffic::WayOnLane(const WaypointCar& car, float ahead) const {
+Vec3 WaypointTraffic::WayOnLane(const PlaceOnWay& car, float ahead) const {
     return Normalized(PointOnWay(car, ahead + 0.5f) - PointOnWay(car, ahead - 0.5f));
 }
 
@@ -194,11 +213,10 @@ bool WaypointTraffic::IsFreeOfTraffic(const WaypointCar& car, const Detour& deto
     return std::ranges::none_of(cars_, [&](const WaypointCar& other) {
         if (&other == &car || !other.IsDriving() || Distance(other.Object->Position(), car.Object->Position()) > Near)
             return false;
-        if (other.Round) {
-            return std::ranges::any_of(std::span(other.Round->Poses).first(other.Round->Taken), [&](const Detour::Pose& pose) {
-                return IsInWay(car.Shape, detour, BumperOf(other.Shape, pose), other.Shape.Width, /*follows=*/false);
-            });
-        }
+        const auto isMet = [&](const Detour::Pose& pose) {
+            return IsInWay(car.Shape, detour, BumperOf(other.Shape, pose), other.Shape.Width, /*follows=*/false);
+        };
+        if (other.Round && other.Round->Taken > 0) return std::ranges::any_of(other.Round->Poses, isMet);
         float until = BrakingDistance(other.Speed) + other.Speed * Reaction + 1;
         const bool isInside = LaneAt(other.Way[0]).IsInJunction, follows = Follows(other, car);
         if (!follows && (isInside || other.MayEnter)) {
@@ -214,8 +232,9 @@ bool WaypointTraffic::IsFreeOfTraffic(const WaypointCar& car, const Detour& deto
 bool WaypointTraffic::IsNeededForDetour(const WaypointCar& car, const Spot& spot) const {
     return std::ranges::any_of(goingRound_, [&](int index) {
         const WaypointCar& other = cars_[static_cast<size_t>(index)];
-        for (float at = 0; other.Round && at < car.Shape.Length + GapToOthers; at += 1) {
-            if (IsInWay(other.Shape, *other.Round, LaneAt(spot.Lane).PointAt(spot.Front + GapToOthers - at), car.Shape.Width,
+        const Detour* detour = other.NeededDetour();
+        for (float at = 0; detour && at < car.Shape.Length + GapToOthers; at += 1) {
+            if (IsInWay(other.Shape, *detour, LaneAt(spot.Lane).PointAt(spot.Front + GapToOthers - at), car.Shape.Width,
                         /*follows=*/false))
                 return true;
         }
@@ -223,16 +242,26 @@ bool WaypointTraffic::IsNeededForDetour(const WaypointCar& car, const Spot& spot
     });
 }
 
-// Metres until the place that somebody else needs.
+// Metres until the place that somebody else needs. Nobody stops in a junction, nor suddenly, for one who only asks for it.
 float WaypointTraffic::RoomBeforeDetours(const WaypointCar& car) const {
     constexpr float Near = 90, Reach = 40;
+    const bool hasTailInJunction =
+        car.Last != WaypointCar::None && LaneAt(car.Last).IsInJunction && car.Front < car.Shape.Length;
+    const bool asks = car.Wanted && car.Wanted->Taken > 0;
+    const bool mayLetThrough = !asks && !hasTailInJunction && !LaneAt(car.Way[0]).IsInJunction;
+    const float soonest = BrakingDistance(car.Speed) + car.Speed * Reaction + GapToOthers;
     float room = Endless;
     for (const int index : goingRound_) {
         const WaypointCar& other = cars_[static_cast<size_t>(index)];
-        if (&other == &car || !other.Round || Distance(other.Object->Position(), car.Object->Position()) > Near) continue;
+        const Detour* detour = other.NeededDetour();
+        if (&other == &car || !detour || Distance(other.Object->Position(), car.Object->Position()) > Near) continue;
+        if (!other.Round && !mayLetThrough) continue;
         const bool follows = Follows(car, other);
-        for (float at = 0; at < std::min(room, Reach); at += 1)
-            if (IsInWay(other.Shape, *other.Round, PointOnWay(car, at), car.Shape.Width, follows)) room = at;
+        float before = 0;
+        while (before < std::min(room, Reach) &&
+               !IsInWay(other.Shape, *detour, PointOnWay(car, before), car.Shape.Width, follows))
+            before += 1;
+        if (before < std::min(room, Reach) && (other.Round || before >= soonest)) room = before;
     }
     return room;
 }
@@ -240,43 +269,74 @@ float WaypointTraffic::RoomBeforeDetours(const WaypointCar& car) const {
 // Metres until something has come into its way since it set out.
 float WaypointTraffic::RoomOnDetour(const WaypointCar& car) const {
     constexpr float Reach = 5, Part = 0.5f, LeastGap = 0.1f;
-    const Detour::Pose now = car.Round->After(car.Round->Driven);
-    if (car.Round->Reverses()) return IsBlockedBehind(car, now, TailGap) ? 0 : Endless;
-    for (float ahead = 0; ahead < Reach; ahead += Part) {
-        if (TouchesMoreThan(*car.Object, BodyOf(car.Shape, car.Round->After(car.Round->Driven + ahead), LeastGap)))
-            return ahead;
+    const Detour& detour = *car.Round;
+    if (detour.Next().IsBackwards) return IsBlockedBehind(car, detour.After(detour.Driven), TailGap) ? 0 : Endless;
+    for (float ahead = 0; ahead < std::min(Reach, detour.UntilOtherGear()); ahead += Part) {
+        const Detour::Pose pose = detour.After(detour.Driven + ahead);
+        if (TouchesMoreThan(*car.Object, BodyOf(car.Shape, pose, std::min(LeastGap, pose.Gap - LeastGap)))) return ahead;
     }
     return Endless;
 }
 
+// He takes some frames to think of a way, and another one after a while: people walk on.
+void WaypointTraffic::PlanDetour(WaypointCar& car) {
+    constexpr int Steps = 60;                               // in a frame
+    constexpr float Pause = 2, Patience = 6, GivesUp = 25;  // seconds
+    if (!car.Search) {
+        if (car.HeldUp < car.NextPlan) return;
+        const bool mayTurnBack = car.HeldUp > GivesUp && !car.TurnsBack && !car.IsAstray && !LaneAt(car.Way[0]).IsInJunction;
+        if (car.TurnsBack || mayTurnBack) car.Wanted.reset();
+        car.TurnsBack = mayTurnBack ? FindOncomingLane(car) : std::nullopt;
+        car.Search = LookForWayRound(car);
+    }
+    if (car.Search->Continue(Steps)) return;
+    car.Wanted = car.Search->Found();
+    car.Search.reset();
+    car.NextPlan = car.HeldUp + (car.Wanted ? Patience : Pause);
+}
+
 void WaypointTraffic::GoRound(int index, float seconds) {
-    constexpr float Patience = 3, PatienceWithPeople = 15, Pause = 0.1f;  // seconds
+    constexpr float ALook = 0.4f, Patience = 3, PatienceWithPeople = 15, AfterShove = 1;  // seconds
     constexpr float FirstHoot = 1.5f, HootPause = 9;
-    constexpr float Saloon = 4.6f;  // metres: what is longer cuts corners more
     constexpr float NearLine = 25;  // metres: it could have to go round into the junction
     WaypointCar& car = cars_[static_cast<size_t>(index)];
-    if (car.Speed > 0.5f || car.Free == Endless) car.HeldUp = car.NextHoot = car.NextPlan = 0, car.Plans = 0;
-    if (car.Speed > 0.1f || car.Free > GapToOthers + 1 || !MayPassLights(car)) return;
+    if (car.Speed > 0.5f || car.Free == Endless) car.HeldUp = car.NextHoot = car.NextPlan = 0;
+    const bool isHeldUp = car.IsAstray ? car.SinceShove > AfterShove : car.Free <= GapToOthers + 1 && MayPassLights(car);
+    if (car.Speed > 0.1f || !isHeldUp) {
+        car.Wanted.reset();
+        car.Search.reset();
+        car.TurnsBack.reset();
+        return;
+    }
     car.HeldUp += seconds;
     if (car.NextHoot == 0) car.NextHoot = FirstHoot;
     if (car.HeldUp > car.NextHoot) {
         car.NextHoot += HootPause;
         Hoot(*car.Object);
     }
-    if (car.HeldUp < std::max(car.NextPlan, car.IsBeforePeople ? PatienceWithPeople : Patience)) return;
-    car.NextPlan = car.HeldUp + Pause;
+    const float patience = car.IsAstray ? 0 : car.IsBeforePeople ? PatienceWithPeople : Patience;
+    if (car.HeldUp < std::min(patience, car.IsBeforePeople ? PatienceWithPeople : ALook)) return;
 
     const bool isBeforeJunction = car.Way[1] != WaypointCar::None && LaneAt(car.Way[1]).IsInJunction && ToLine(car) < NearLine;
     if (isBeforeJunction && !std::exchange(car.HasChosen, true)) ChooseStreet(car);
-    constexpr float Gaps[] = {0.3f, 0.6f, 0.9f, 1.3f}, Reversing[] = {0, 1.5f, 4};  // metres
-    const auto plan = static_cast<size_t>(car.Plans++);                             // one at a time, since a plan takes long
-    const float gap = Gaps[plan % 4] * car.Shape.Length / Saloon, reversing = std::min(Reversing[plan / 4 % 3], car.Front);
-    std::optional<Detour> detour = PlanDetour(car, gap, reversing);
-    if (!detour || !IsFreeOfTraffic(car, *detour)) return;
-    if (isBeforeJunction && !car.MayEnter && !MayEnterJunction(index, seconds, /*isNear=*/true)) return;
-    car.MayEnter = isBeforeJunction;
-    car.Round = std::move(detour);
-    car.Aside = car.Shoved = car.Turned = 0;  // it begins where the car stands
+    PlanDetour(car);
+    const bool keepsToLane = car.Wanted && car.Wanted->Taken == 0;  // there is room enough beside it
+    if (!car.Wanted || (car.HeldUp < patience && !keepsToLane) || !IsFreeOfTraffic(car, *car.Wanted)) return;
+    const PlaceOnWay& place = car.TurnsBack ? *car.TurnsBack : car;
+    const bool leadsInside = place.Way[1] != WaypointCar::None && LaneAt(place.Way[1]).IsInJunction &&
+                             car.Wanted->Poses.back().Gained > LaneAt(place.Way[0]).Length - place.Front;
+    if (leadsInside && car.TurnsBack) return;
+    if (leadsInside && !MayPassLights(car)) return;
+    if (leadsInside && !car.MayEnter && !MayEnterJunction(index, seconds, /*isNear=*/true)) return;
+    car.MayEnter = leadsInside;
+    car.IsAstray = false;
+    if (car.TurnsBack) {
+        static_cast<PlaceOnWay&>(car) = *std::exchange(car.TurnsBack, std::nullopt);
+        car.HasChosen = false;
+    }
+    car.Round = std::exchange(car.Wanted, std::nullopt);
+    car.Search.reset();
+    car.Aside = car.Turned = 0;  // it begins where the car stands
     goingRound_.push_back(index);
 }
 

@@ -10,7 +10,6 @@
 #include "engine/scene/Stage.h"
 #include "engine/things/CarPaint.h"
 #include "game/generator/Audience.h"
-#include "game/generator/ShoveTraffic.h"
 #include "game/generator/streets/traffic/Driving.h"
 #include "game/generator/streets/traffic/WaypointLight.h"
 #include "game/generator/streets/traffic/WaypointRoute.h"
@@ -45,6 +44,13 @@ CarShape ShapeOf(const MeshRenderer& looks) {
     return shape;
 }
 
+float SpeedOn(const Detour& detour) {
+    constexpr float Slowest = 0.4f;  // m/s
+    const Detour::Pose& next = detour.Next();
+    const float speed = next.IsBackwards ? Backwards : next.IsOnPavement ? OnPavement : RoundThings;
+    return std::min(speed, std::max(Slowest, SpeedBefore(0, detour.UntilOtherGear())));
+}
+
 LightColor ColorOf(const WaypointRoute& route) {
     LightColor color = LightColor::Green;
     for (const Ref<WaypointLight>& light : route.lights) {
@@ -54,6 +60,13 @@ LightColor ColorOf(const WaypointRoute& route) {
 }
 
 }  // namespace
+
+// Whoever waits for long asks the others to let him through, and lets them pass in between.
+const Detour* WaypointCar::NeededDetour() const {
+    constexpr float OthersTurn = 8, OwnTurn = 45;  // seconds
+    if (Round) return &*Round;
+    return Wanted && std::fmod(HeldUp, OthersTurn + OwnTurn) > OthersTurn ? &*Wanted : nullptr;
+}
 
 void WaypointTraffic::Restart() {
     for (const WaypointCar& car : cars_) Destroy(car.Object.Get());
@@ -124,14 +137,14 @@ WaypointTraffic::Spot WaypointTraffic::AnySpot(const WaypointCar& car) {
 void WaypointTraffic::NoteUse() {
     for (Use& use : uses_) {
         use.Cars.clear();
-        use.LastBack = Endless;
+        use.LastBack = use.End = Endless;
         use.Taken = use.LongestWait = 0;
     }
     goingRound_.clear();
     for (size_t i = 0; i < cars_.size(); ++i) {
         const WaypointCar& car = cars_[i];
         if (!car.IsDriving()) continue;
-        if (car.Round) goingRound_.push_back(static_cast<int>(i));
+        if (car.NeededDetour()) goingRound_.push_back(static_cast<int>(i));
         UseOf(car.Way[0]).Cars.push_back(static_cast<int>(i));
         const bool isInside = LaneAt(car.Way[0]).IsInJunction;
         const float back = car.Front - car.Shape.Length;
@@ -143,6 +156,8 @@ void WaypointTraffic::NoteUse() {
         else if (car.Waited > 0) UseOf(car.Way[1]).LongestWait = std::max(UseOf(car.Way[1]).LongestWait, car.Waited);
         const int exit = isInside ? car.Way[1] : car.MayEnter ? car.Way[2] : WaypointCar::None;
         if (exit != WaypointCar::None) UseOf(exit).Taken += car.NeededRoom();
+        if (car.HeldUp > 1 && isInside && exit != WaypointCar::None) UseOf(exit).End = 0;
+        else if (car.HeldUp > 1) UseOf(car.Way[0]).End = std::min(UseOf(car.Way[0]).End, car.Front);
     }
     for (Use& use : uses_) {
         std::ranges::sort(use.Cars, [this](int a, int b) {
@@ -177,13 +192,14 @@ void WaypointTraffic::Drive(int index, float seconds) {
     if (car.UntilLook <= 0) {
         LookForPlayers(car);
         if (!car.IsDriving()) return;
-        car.Free = car.Round ? RoomOnDetour(car) : LookForPeople(car);
+        car.Free = car.IsAstray ? 0 : car.Round ? RoomOnDetour(car) : LookForPeople(car);
         car.UntilLook = car.Free < Endless ? 0 : LookPause;
     }
     speed = std::min(speed, SafeSpeed(car.Free - GapToOthers, 0));
     if (car.MakesWay) speed = std::min(speed, PullingOver);
-    if (car.Round) speed = std::min(speed, car.Round->Reverses() ? Backwards : RoundThings);
-    else speed = std::min(speed, SafeSpeed(RoomBeforeDetours(car) - GapToOthers, 0));
+    if (car.Round) speed = std::min(speed, SpeedOn(*car.Round));
+    const bool keepsToLane = !car.Round || car.Round->Taken == 0;
+    if (keepsToLane) speed = std::min(speed, SafeSpeed(RoomBeforeDetours(car) - GapToOthers, 0));
 
     speed = std::max(speed, car.Speed - HardestBrake * seconds);
     if (std::min(ahead.Room, car.Free) < 0.2f) speed = 0;
@@ -272,12 +288,13 @@ bool WaypointTraffic::HasToGiveWay(const WaypointCar& car) const {
 // Metres for further cars, up to the next junction or a little further than they need.
 float WaypointTraffic::RoomOn(int lane) const {
     constexpr float Enough = 40;
-    float room = LaneAt(lane).Length - UseOf(lane).Taken;
-    for (float length = LaneAt(lane).Length; length < Enough; length += LaneAt(lane).Length) {
+    float room = 0;
+    for (float length = 0; length < Enough;) {
+        room += std::min(LaneAt(lane).Length, UseOf(lane).End) - UseOf(lane).Taken;
+        length += LaneAt(lane).Length;
         const std::vector<int>& next = LaneAt(lane).Next;
-        if (next.size() != 1 || LaneAt(next[0]).IsInJunction) break;
+        if (UseOf(lane).End < Endless || next.size() != 1 || LaneAt(next[0]).IsInJunction) break;
         lane = next[0];
-        room += LaneAt(lane).Length - UseOf(lane).Taken;
     }
     return room;
 }
@@ -350,36 +367,12 @@ void WaypointTraffic::LookForPlayers(WaypointCar& car) {
     car.Object->SetActive(false);
 }
 
-// How fast somebody in a saloon pushes it aside. The larger a vehicle, the heavier it is, and the more its tyres hold.
-static float PaceOfShoving(const CarShape& shape) {
-    constexpr float Fastest = 1.5f, Saloon = 12.2f;  // m/s, m³
-    const float size = Saloon / (shape.Length * shape.Width * shape.Height);
-    return Fastest * std::min(size * size, 1.0f);
-}
-
-// A car only moves along its lane, so it gives way to the side: to the kerb, unless the pusher is there.
-Vec3 WaypointTraffic::Shove(const SceneObject& object, const Vec3& pusher, float seconds) {
-    constexpr float Furthest = 3, Middle = 0.6f;  // metres
-    const auto isIt = [&](const WaypointCar& each) { return &object == each.Object.Get() || object.IsBelow(*each.Object); };
-    const auto car = std::ranges::find_if(cars_, isIt);
-    if (car == cars_.end()) return Zero;
-    const float pace = PaceOfShoving(car->Shape);
-    const float way = car->Object->ToLocal(pusher).x > Middle ? -pace : pace, before = car->Shoved;
-    car->Shoved = std::clamp(before + way * seconds, -Furthest, Furthest);
-    return car->Object->Right() * ((car->Shoved - before) / seconds);
-}
-
-Vec3 ShoveTraffic(const SceneObject& car, const Vec3& pusher, float seconds) {
-    WaypointTraffic* traffic = car.GetInParents<WaypointTraffic>();
-    return traffic ? traffic->Shove(car, pusher, seconds) : Zero;
-}
-
 void WaypointTraffic::Advance(WaypointCar& car, float seconds) {
     if (!car.IsDriving()) return;
-    constexpr float SteeringBack = 0.2f, TurningBack = 4;  // metres to the side, and degrees, for each one ahead
-    const float aside = car.MakesWay ? AtKerb : car.Shoved, way = car.Speed * seconds;
+    if (car.IsAstray) Slide(car, seconds);
+    constexpr float TurningBack = 4;  // degrees for each metre ahead
+    const float aside = car.MakesWay ? AtKerb : 0, way = car.Speed * seconds;
     car.Aside += std::clamp(aside - car.Aside, -SideStep * seconds / 2, SideStep * seconds);
-    car.Shoved -= std::clamp(car.Shoved, -way * SteeringBack, way * SteeringBack);
     const float gained = car.Round ? car.Round->After(car.Round->Driven).Gained : 0;
     if (car.Round) car.Round->Driven += way;
     car.Front += car.Round ? car.Round->After(car.Round->Driven).Gained - gained : way;
@@ -399,14 +392,29 @@ void WaypointTraffic::Advance(WaypointCar& car, float seconds) {
 
 // By lot, but rather one with few cars: otherwise they would gather in a few places, and get stuck there.
 void WaypointTraffic::ChooseStreet(WaypointCar& car) {
-    if (car.Round) return;  // it knows its way already
+    if (car.Round) return;               // it knows its way already
+    constexpr float LastResort = 0.01f;  // who went round something there would hold up the junction
     float sum = 0;
     for (const int next : LaneAt(car.Way[0]).Next) {
         const int exit = AnyNext(next);
-        const float room = exit == WaypointCar::None ? 1 : std::max(1.0f, RoomOn(exit)), weight = room * room;
+        const float room = exit == WaypointCar::None ? 1 : std::max(1.0f, RoomOn(exit));
+        const float weight = exit != WaypointCar::None && IsBarred(exit) ? LastResort : room * room;
         sum += weight;
         if (random_.NextFloat(0, sum) < weight) car.Way[1] = next, car.Way[2] = exit;
     }
+}
+
+// Whether something was left on its first metres.
+bool WaypointTraffic::IsBarred(int lane) const {
+    constexpr float Reach = 11, Width = 2, Low = 0.3f, High = 1.5f;  // metres
+    const Vec3 from = LaneAt(lane).PointAt(0), to = LaneAt(lane).PointAt(Reach);
+    const QueryBox box{.Center = (from + to) / 2.0f + Up * ((Low + High) / 2),
+                       .Half = {Width / 2, (High - Low) / 2, Reach / 2},
+                       .Rotation = LookRotation(to - from)};
+    const uint32_t people = Layers::MaskOf({"Player", "Character"});
+    return std::ranges::any_of(OverlapBox(box, Strangers()), [&](const Collider* each) {
+        return !each->Owner().IsBelow(Owner()) && !(people >> each->Owner().Layer() & 1);
+    });
 }
 
 int WaypointTraffic::AnyNext(int lane) {
@@ -420,10 +428,12 @@ void WaypointTraffic::SetOut(WaypointCar& car, const Spot& spot) {
     car.Last = WaypointCar::None;
     car.Way = {spot.Lane, next, AnyNext(next)};
     car.Front = spot.Front;
-    car.Speed = car.Waited = car.Standing = car.Shoved = car.Aside = car.Turned = 0;
+    car.Speed = car.Waited = car.Standing = car.HeldUp = car.Aside = car.Turned = 0;
     car.Free = Endless;
-    car.MayEnter = car.HasChosen = false;
+    car.MayEnter = car.HasChosen = car.IsAstray = false;
     car.Round.reset();
+    car.Wanted.reset();
+    car.Search.reset();
     car.Object->SetActive(true);
 }
 
@@ -463,16 +473,21 @@ void WaypointTraffic::MoveOutOfSight(WaypointCar& car) {
         SetOut(car, spot);
 }
 
-Vec3 WaypointTraffic::PointOnWay(const WaypointCar& car, float ahead) const {
+WaypointTraffic::Spot WaypointTraffic::SpotOnWay(const PlaceOnWay& car, float ahead) const {
     float distance = car.Front + ahead;
-    if (distance < 0 && car.Last != WaypointCar::None) return LaneAt(car.Last).PointAt(LaneAt(car.Last).Length + distance);
+    if (distance < 0 && car.Last != WaypointCar::None) return {car.Last, LaneAt(car.Last).Length + distance};
     int lane = car.Way[0];
     for (const int next : {car.Way[1], car.Way[2]}) {
         if (next == WaypointCar::None || distance <= LaneAt(lane).Length) break;
         distance -= LaneAt(lane).Length;
         lane = next;
     }
-    return LaneAt(lane).PointAt(distance);
+    return {lane, distance};
+}
+
+Vec3 WaypointTraffic::PointOnWay(const PlaceOnWay& car, float ahead) const {
+    const Spot spot = SpotOnWay(car, ahead);
+    return LaneAt(spot.Lane).PointAt(spot.Front);
 }
 
 // As behind a player's car, where a van queues. Its roof alone would hide everything.

@@ -4,7 +4,9 @@
 #include "engine/physics/Queries.h"
 #include "engine/scene/Component.h"
 #include "game/Game.h"
+#include "game/generator/streets/traffic/CarShape.h"
 #include "game/generator/streets/traffic/Detour.h"
+#include "game/generator/streets/traffic/DetourSearch.h"
 #include "game/generator/streets/traffic/Driving.h"
 #include "game/generator/streets/traffic/Lanes.h"
 
@@ -18,26 +20,23 @@ class MeshRenderer;
 
 namespace game {
 
-// What a car's mesh says about it. Metres from its origin, along it.
-struct CarShape {
-    float Length = 4.5f, Width = 1.8f, Height = 1.5f;
-    float Front = 2.25f;                       // its bumper
-    float FrontAxle = 1.4f, BackAxle = -1.4f;  // the outermost ones
-    float WheelRadius = 0.33f;
-};
+struct Shove;
 
-struct WaypointCar {
+struct PlaceOnWay {
     static constexpr int None = -1;
 
+    // Lanes: that a car comes from, that its front bumper is on, and the next two.
+    int Last = None;
+    std::array<int, 3> Way{None, None, None};
+    float Front = 0;  // metres of its lane that lie behind the bumper
+};
+
+struct WaypointCar : PlaceOnWay {
     Ref<SceneObject> Object;  // inactive while the car waits to appear
     Ref<MeshRenderer> Looks;
     Ref<AudioSource> Engine;  // none: it is silent
     CarShape Shape;
     int Home = None;  // the lane on which it appears
-    // Lanes: that it comes from, that its front bumper is on, and the next two.
-    int Last = None;
-    std::array<int, 3> Way{None, None, None};
-    float Front = 0;  // metres of its lane that lie behind the bumper
     float Speed = 0;
     bool MayEnter = false;   // the junction ahead
     bool HasChosen = false;  // where it leaves that junction
@@ -46,18 +45,26 @@ struct WaypointCar {
     float Free = 0;          // metres until something that is no car of the traffic, by its last look
     float UntilLook = 0;     // seconds
     bool MakesWay = false;   // for a player's car
-    float Shoved = 0;        // metres towards the kerb that a player has pushed it
     float Aside = 0;         // metres towards the kerb
     float Turned = 0;        // degrees to the right of its lane
     float WheelTurn = 0;     // radians
     bool IsBraking = false;
-    std::optional<Detour> Round;       // something that stands in its way
-    float HeldUp = 0;                  // seconds that it has stood before that while it could have driven
-    float NextHoot = 0, NextPlan = 0;  // of these
-    int Plans = 0;                     // that it has made meanwhile
-    bool IsBeforePeople = false;       // who mostly walk on
+    std::optional<Detour> Round;   // something that stands in its way
+    std::optional<Detour> Wanted;  // the same, while it waits for others to let it through
+    std::optional<DetourSearch> Search;
+    std::optional<PlaceOnWay> TurnsBack;  // there it gets by what it searches or wants, if it gives up
+    float HeldUp = 0;                     // seconds that it has stood before that while it could have driven
+    float NextHoot = 0, NextPlan = 0;     // of these
+    bool IsBeforePeople = false;          // who mostly walk on
+
+    // Somebody has pushed it off its lane. Then its detour holds only the place where it stands.
+    bool IsAstray = false;
+    Vec3 Slide{0, 0, 0};   // m/s
+    float Spin = 0;        // radians a second
+    float SinceShove = 0;  // seconds
 
     bool IsDriving() const { return Way[0] != None; }
+    const Detour* NeededDetour() const;                                       // that others keep clear
     float NeededRoom() const { return Shape.Length + Driving::StandingGap; }  // in a queue
 };
 
@@ -69,8 +76,8 @@ public:
 
     std::span<const WaypointCar> Cars() const { return cars_; }
     std::span<const Lane> Lanes() const { return lanes_; }
-    void Restart();                                                            // after the routes have changed
-    Vec3 Shove(const SceneObject& object, const Vec3& pusher, float seconds);  // a car, by something at that place
+    void Restart();                                                   // after the routes have changed
+    Vec3 Shove(const SceneObject& object, const game::Shove& shove);  // see ShoveTraffic
 
     void OnFrame() override;
 
@@ -79,6 +86,7 @@ private:
     struct Use {
         std::vector<int> Cars;  // with their front bumper on it, the first ones first
         float LastBack = 0;     // the tail of the last car that takes the lane; -Endless while one is about to come
+        float End = 0;          // where somebody can't get on; mostly Endless
         float Taken = 0;        // metres that cars need here, with those that are about to come out of a junction
         float LongestWait = 0;  // of cars that want to take this lane through the junction
     };
@@ -110,14 +118,13 @@ private:
 
     // Round what stands in its way: see GoingRound.cpp.
     void GoRound(int index, float seconds);
-    std::optional<Detour> PlanDetour(const WaypointCar& car, float gap, float reversing) const;
-    Detour Reverse(const WaypointCar& car, float distance) const;
-    std::optional<float> FindFreeLine(const WaypointCar& car, float at, float gap) const;
-    Detour::Pose SteerTowards(const WaypointCar& car, Detour::Pose pose, float aside) const;
-    bool IsBackOnLane(const WaypointCar& car, const Detour::Pose& pose) const;
+    void PlanDetour(WaypointCar& car);
+    DetourSearch LookForWayRound(const WaypointCar& car) const;
+    DrivingLine LineOf(const PlaceOnWay& place) const;
+    std::vector<Vec3> OutlinesNear(const DrivingLine& line, const SceneObject& except) const;
+    std::optional<PlaceOnWay> FindOncomingLane(const WaypointCar& car);
     void ReturnToLane(WaypointCar& car) const;
-    bool IsLineFree(const WaypointCar& car, float at, float aside, float gap) const;
-    Vec3 WayOnLane(const WaypointCar& car, float ahead) const;
+    Vec3 WayOnLane(const PlaceOnWay& car, float ahead) const;
     bool IsFreeOfTraffic(const WaypointCar& car, const Detour& detour) const;
     static bool IsInWay(const CarShape& shape, const Detour& detour, const Vec3& place, float width, bool follows);
     bool Follows(const WaypointCar& car, const WaypointCar& ahead) const;
@@ -127,7 +134,13 @@ private:
     bool IsBlockedBehind(const WaypointCar& car, const Detour::Pose& pose, float gap) const;
     bool TouchesMoreThan(const SceneObject& own, const QueryBox& box) const;
 
+    // Pushed by a player: see Shoving.cpp.
+    void Slide(WaypointCar& car, float seconds);
+    static Vec3 MiddleOf(const WaypointCar& car);
+    size_t CountTouched(const WaypointCar& car, const Detour::Pose& pose) const;
+
     void ChooseStreet(WaypointCar& car);
+    bool IsBarred(int lane) const;
     int AnyNext(int lane);
     Spot AnySpot(const WaypointCar& car);
     void SetOut(WaypointCar& car, const Spot& spot);
@@ -137,7 +150,9 @@ private:
     QueryFilter Strangers() const;  // whatever is neither ground nor a post
 
     float ToLine(const WaypointCar& car) const { return LaneAt(car.Way[0]).Length - car.Front; }
-    Vec3 PointOnWay(const WaypointCar& car, float ahead) const;  // of its front bumper; a negative one lies behind
+    // Ahead of its front bumper; what is negative lies behind.
+    Spot SpotOnWay(const PlaceOnWay& car, float ahead) const;
+    Vec3 PointOnWay(const PlaceOnWay& car, float ahead) const;
 
     Lane& LaneAt(int index) { return lanes_[static_cast<size_t>(index)]; }
     const Lane& LaneAt(int index) const { return lanes_[static_cast<size_t>(index)]; }

@@ -9,6 +9,7 @@
 #include "game/generator/StreetPost.h"
 #include "game/generator/streets/RoadPiece.h"
 
+#include <fmt/core.h>
 #include <gtest/gtest.h>
 
 #include <set>
@@ -218,6 +219,34 @@ TEST(WaypointTraffic, GoesRoundAParkedCarWhenNobodyComesTowardsIt) {
         EXPECT_TRUE(hoots > 0.5f && hoots < 3) << hoots;
         EXPECT_EQ(hits + figures.Overlaps, 0);
         EXPECT_NEAR(first().Object->Position().x, 2, 0.3f);
+    }
+}
+
+// Its corner stands near the middle line, so that some 2.5 m are free.
+TEST(WaypointTraffic, GetsPastACarThatWasLeftSlantedInTheMiddle) {
+    for (const char* model : {"Saloon", "Van", "Lorry"}) {
+        for (const float turn : {45.0f, -45.0f}) {
+            SCOPED_TRACE(fmt::format("{} {}", model, turn));
+            Stage stage;
+            SceneObject& street = stage.Create("Street");
+            WaypointRoute& route = street.Add<WaypointRoute>();
+            route.waypoints = {{2, 0, 0}, {2, 0, 120}};
+            route.vehicles = {Assets::LoadTemplate(std::string("Generated/Cars/") + model)};
+            WaypointTraffic& traffic = stage.Create("Traffic").Add<WaypointTraffic>();
+            traffic.routes = street;
+            const WaypointCar& car = (stage.Frame(), traffic.Cars()[0]);
+            while (!car.IsDriving() || car.Front > 30) stage.Frame();
+            const WaypointCar parked = ParkedCar(stage, {0.9f, 0, 60}, AngleAxis(turn, Up));
+            int hits = 0;
+            float furthest = 0;
+            for (int frame = 0; frame < 60 * 40 && furthest < 80; ++frame) {
+                stage.Frame();
+                hits += WaypointTrafficFigures::Touch(car, parked);
+                furthest = car.Object->Position().z;
+            }
+            EXPECT_GT(furthest, 80);
+            EXPECT_EQ(hits, 0);
+        }
     }
 }
 
