@@ -1,6 +1,6 @@
 // Cars of the traffic have no weight in the simulation, so how they give way to a player's car that pushes them is worked out
 // here. Once nobody pushes any more, the driver looks for a way back to his lane, as after anything else that was in his way.
-#include "engine/physics/Colliders.h"
+#include "engine/scene/SceneObject.h"
 #include "game/generator/ShoveTraffic.h"
 #include "game/generator/streets/traffic/WaypointTraffic.h"
 

@@ -250,6 +250,28 @@ TEST(WaypointTraffic, GetsPastACarThatWasLeftSlantedInTheMiddle) {
     }
 }
 
+TEST(WaypointTraffic, TurnsBackWhereNobodyGetsThrough) {
+    Stage stage;
+    SceneObject& street = stage.Create("Street");
+    WaypointRoute &there = street.Add<WaypointRoute>(), &back = street.Add<WaypointRoute>();
+    there.waypoints = {{2, 0, 0}, {2, 0, 120}};
+    there.vehicles = {Assets::LoadTemplate("Generated/Cars/Van")};
+    back.waypoints = {{-2, 0, 120}, {-2, 0, 0}};
+    there.followOns = {back};
+    WaypointTraffic& traffic = stage.Create("Traffic").Add<WaypointTraffic>();
+    traffic.routes = street;
+    SceneObject& wall = stage.Create("Wall");
+    wall.SetPosition({0, 1, 80});
+    wall.Add<BoxCollider>().SetSize({40, 2, 1});
+    const WaypointCar& van = (stage.Frame(), traffic.Cars()[0]);
+    while (!van.IsDriving() || van.Way[0] != 0 || van.Front > 50) stage.Frame();
+    for (int frame = 0; frame < 60 * 60 && van.Way[0] == 0; ++frame) stage.Frame();
+    for (int frame = 0; frame < 60 * 20 && van.Round; ++frame) stage.Frame();
+    EXPECT_FALSE(van.Round);
+    EXPECT_NEAR(van.Object->Position().x, -2, 0.3f);
+    EXPECT_LT(van.Object->Forward().z, -0.9f);
+}
+
 // In a town's corner the tail of a lorry cuts across the inner lane.
 TEST(WaypointTraffic, GetsALorryRoundACarThatStandsAtTheKerbOfABend) {
     constexpr float Radius = 6.5f, Straight = 60, AtKerb = 0.6f;
