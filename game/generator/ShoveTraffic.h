@@ -13,6 +13,7 @@ namespace game {
 struct Shove {
     Vec3 Point, Way;  // where and whereto
     float Seconds;
+    float Speed = 0;  // m/s of something that runs into it; 0 if it only presses
 };
 
 // A car of the traffic rolls or slides before whatever shoves it. The result is the velocity of that point, which is zero for

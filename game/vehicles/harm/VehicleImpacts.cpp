@@ -88,7 +88,9 @@ void VehicleImpacts::ShowCrash(const Vec3& point, const Vec3& blow) const {
 void VehicleImpacts::OnContactEnter(const Contact& contact) {
     if (!Vehicle::IsSimulatedHere(Owner()) || contact.Points.empty()) return;
     const ContactPoint& first = contact.Points.front();
-    if (isClient()) ShowCrash(first.Point, first.Normal * std::abs(Dot(contact.RelativeVelocity, first.Normal)));
+    const float speed = std::abs(Dot(contact.RelativeVelocity, first.Normal));
+    if (isClient()) ShowCrash(first.Point, first.Normal * speed);
+    if (contact.Other) ShoveTraffic(contact.Other->Owner(), {first.Point, -first.Normal, GetStage().Time.FixedStep, speed});
     const int32_t harm = HarmOf(contact);
     if (harm <= 0) return;
     if (isServer()) CmdSetCrashDemage(harm);

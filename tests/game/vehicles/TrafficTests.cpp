@@ -89,5 +89,32 @@ TEST(Traffic, GivesWayMoreSlowlyTheHeavierItIs) {
     });
 }
 
+// It neither flies away nor spins on the spot.
+TEST(Traffic, LurchesWhenSomebodyRunsIntoIt) {
+    TestWorld world;
+    TestPeer& ann = world.Join(1);
+    world.Run(5);
+    std::vector<std::pair<const WaypointCar*, RigidTransform>> struck;
+    ann.Do([&] {
+        for (const WaypointCar& each : Traffic()) {
+            if (!each.IsDriving()) continue;
+            const SceneObject& object = *each.Object;
+            const Vec3 corner = object.Position() + object.Forward() * each.Shape.Front;
+            ShoveTraffic(object, {.Point = corner, .Way = object.Right(), .Seconds = 0.02f, .Speed = 30});
+            struck.emplace_back(&each, RigidTransform{object.Position(), object.Rotation()});
+        }
+    });
+    world.Run(1);
+    ann.Do([&] {
+        float furthest = 0;
+        for (const auto& [car, before] : struck) {
+            furthest = std::max(furthest, Distance(car->Object->Position(), before.Position));
+            EXPECT_GT(Dot(car->Object->Forward(), before.Rotation * Forward), 0.9f);
+        }
+        EXPECT_GT(furthest, 0.5f);
+        EXPECT_LT(furthest, 3);
+    });
+}
+
 }  // namespace
 }  // namespace game

@@ -24,19 +24,23 @@ Vec3 WaypointTraffic::Shove(const SceneObject& object, const game::Shove& shove)
     constexpr float FastestTurn = 0.5f;               // radians a second
     constexpr float Inertia = 0.5f;                   // seconds until it is that fast
     constexpr float Creeping = 1, FromBehind = 0.7f;  // m/s; a cosine. Whoever drives brakes first, unless he can drive on
+    constexpr float LeastBlow = 4, HardestBlow = 3.5f, ShareOfBlow = 0.25f;  // m/s. It is braked, so it doesn't get far
     const auto isIt = [&](const WaypointCar& each) { return &object == each.Object.Get() || object.IsBelow(*each.Object); };
     const auto car = std::ranges::find_if(cars_, isIt);
     if (car == cars_.end() || !car->IsDriving()) return Zero;
     const SceneObject& own = *car->Object;
-    if (car->Speed > Creeping) {
-        const bool isFromBehind = Dot(NormalizedSafe(shove.Way), own.Forward()) > FromBehind;
-        if (!isFromBehind) car->Speed = std::max(0.0f, car->Speed - HardestBrake * shove.Seconds);
+    const Vec3 way = NormalizedSafe(Flat(shove.Way));
+    const float blow = shove.Speed - car->Speed * Dot(way, own.Forward());
+    const bool isCrash = shove.Speed > 0;
+    if (isCrash && blow < LeastBlow) return Zero;
+    if (!isCrash && car->Speed > Creeping) {
+        if (Dot(way, own.Forward()) < FromBehind) car->Speed = std::max(0.0f, car->Speed - HardestBrake * shove.Seconds);
         return Zero;
     }
-    const Vec3 lever = Flat(shove.Point - MiddleOf(*car)), way = NormalizedSafe(Flat(shove.Way));
-    const float lightness = LightnessOf(car->Shape), share = std::min(shove.Seconds / Inertia, 1.0f);
-    const Vec3 wanted =
-        (own.Forward() * (Dot(way, own.Forward()) * Rolling) + own.Right() * (Dot(way, own.Right()) * Sliding)) * lightness;
+    const Vec3 lever = Flat(shove.Point - MiddleOf(*car));
+    const float lightness = LightnessOf(car->Shape), share = isCrash ? 1 : std::min(shove.Seconds / Inertia, 1.0f);
+    const Vec3 rolled = own.Forward() * (Dot(way, own.Forward()) * Rolling) + own.Right() * (Dot(way, own.Right()) * Sliding);
+    const Vec3 wanted = (isCrash ? way * std::min(blow * ShareOfBlow, HardestBlow) : rolled) * lightness;
     const float turn = Cross(lever, wanted).y / (car->Shape.Length * car->Shape.Length / 6);
     if (!car->IsAstray) {
         const Detour::Pose pose{own.Position() + own.Forward() * car->Shape.BackAxle, own.Forward()};
