@@ -99,7 +99,7 @@ void AeroplaneWeapons::PullTrigger(bool shoots) {
     const bool fires = shoots && !rocketsSelected && !bulletInitialPositions.empty() && gun_.Left(now) > 0;
     spin_ = Lerp(spin_, fires ? 1 : 0, std::min(1.0f, time.Delta));
     if (shoots && rocketsSelected) {
-        const int left = rockets_.Left(now);
+        const int left = rockets_.Left(now + early);  // as Take counts them
         if (!rocketObjects.empty() && rockets_.Take(now, early))
             Shoot(*rocketObjects[rocketObjects.size() - left], /*isRocket=*/true);
     } else if (fires && (!minigunCaliber30mmBarrel || spin_ >= minigunCaliber30mmMinValueOfRotation) && gun_.Take(now, early)) {

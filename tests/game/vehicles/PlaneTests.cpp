@@ -139,6 +139,22 @@ TEST_F(Flying, FiresTwoRocketsAndThenNoneForThreeSeconds) {
     EXPECT_EQ(bob.Do(available), 2);
 }
 
+// At 47 frames a second some of them begin just before the next two rockets are there.
+TEST_F(Flying, FiresRocketsForAsLongAsTheTriggerIsHeld) {
+    const auto left = [] { return Weapons().RocketsLeft(); };
+    int fired = 0;
+    ann.Do([] {
+        Weapons().rocketsSelected = true;
+        Input::Current().Press(MouseButton::Left);
+    });
+    for (int frame = 0; frame < 47 * 30; ++frame) {
+        const int before = ann.Do(left);
+        for (TestPeer* peer : {&world.Server, &ann, &bob}) peer->Frame(1 / 47.0f);
+        fired += ann.Do(left) != before;
+    }
+    EXPECT_GT(fired, 15);
+}
+
 TEST_F(Flying, RestsItsGunsAfterThirtyOneShots) {
     ann.Do([] { Input::Current().Press(MouseButton::Left); });
     const auto rests = [] { return *Weapons().isOverheating; };
