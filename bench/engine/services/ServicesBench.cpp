@@ -45,7 +45,7 @@ void ReadProfile(benchmark::State& state) {
     running.Client.Write("Currency", Record(state, 0));
     Measure(state, [&] { return running.Client.Read("Currency"); });
 }
-BENCHMARK(ReadProfile)->Arg(256)->Arg(64 << 10)->UseRealTime()->Unit(benchmark::kMillisecond);
+BENCHMARK(ReadProfile)->Arg(256)->Arg(8 << 10)->UseRealTime()->Unit(benchmark::kMillisecond);
 
 void WriteProfile(benchmark::State& state) {
     Running running;
@@ -53,7 +53,7 @@ void WriteProfile(benchmark::State& state) {
     int turn = 0;
     Measure(state, [&] { return running.Client.Write("Currency", Record(state, ++turn)); });
 }
-BENCHMARK(WriteProfile)->Arg(256)->Arg(64 << 10)->UseRealTime()->Unit(benchmark::kMillisecond);
+BENCHMARK(WriteProfile)->Arg(256)->Arg(8 << 10)->UseRealTime()->Unit(benchmark::kMillisecond);
 
 // A process of its own, so that its time can be told from that of the clients. It ends when `life` is closed.
 pid_t StartServer(int address, const int (&life)[2]) {

@@ -23,8 +23,10 @@ double ThreadSeconds() {
 void PlayersInTheLobby(benchmark::State& state) {
     const LogCapture quiet;
     const auto players = static_cast<size_t>(state.range(0));
-    TestMaster master(TestNetwork::Over::Sockets,
-                      {.PasswordCost = static_cast<int>(state.range(1)), .WrongTries = AnyNumber, .NewAccounts = AnyNumber});
+    TestMaster master(TestNetwork::Over::Sockets, {.MostOfOneAddress = 10'000,
+                                                   .PasswordCost = static_cast<int>(state.range(1)),
+                                                   .WrongTries = AnyNumber,
+                                                   .NewAccounts = AnyNumber});
     std::deque<Talker*> crowd;
     double masterTime = 0, longestAnswer = 0;
     size_t signIns = 0, tick = 0;
@@ -117,6 +119,7 @@ void FullGameServer(benchmark::State& state) {
         *MasterLink::Wanted = {master.Address, SecretOfGameServers};
         Stage::Current().LoadScene("Scenes/OpenWorld");
         Manager().port = 0;
+        Manager().maxOfOneAddress = 10'000;
         Manager().StartServer();
         return ConnectOptions{.Port = NetworkServer::Messages().Port(), .Key = Manager().PublicKey()};
     });

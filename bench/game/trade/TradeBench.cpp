@@ -243,6 +243,7 @@ void FiveMinutes(benchmark::State& state) {
                 for (const ItemDrop* drop : place.FindAll<ItemDrop>())
                     drops.push_back(drop->Owner().Position() - place.Origin());
                 if (frame % 200 == 0) ++deaths, HealthOf(random.NextInt(1, Players + 1)).TakeDamage(100, AttackType::Gun, "");
+                before.DroppedMoney = Books::Of(place).DroppedMoney;  // what the dead drop may be taken within the frame
             });
             world.Den.Do([&] {
                 for (size_t i = 0; i < clients.size(); ++i) {
