@@ -1943,6 +1943,18 @@ TEST_F(Editing, AShortStreetThatWasDraggedAsideIsStraightAgainWhereItWas) {
     }
 }
 
+TEST_F(Editing, ADeadEndStaysWhereItIsWhenItsJunctionComesNearlyBack) {
+    Open("Mine/New");
+    Show({0, 0, 0}, 400);
+    Draw({{-150, 0, -60}, {150, 0, -60}});
+    Draw({{60, 0, -60}, {60, 0, 10}});
+    Do("press Escape");
+    Drag({60, 0, -60}, {60, 0, -35});
+    Drag({60, 0, -35}, {60, 0, -64});
+    const std::vector<TrafficNode*> ends = stage->FindAll<TrafficNode>();
+    EXPECT_TRUE(std::ranges::any_of(ends, [](TrafficNode* end) { return Distance(PlaceOf(*end), {60, 0, 10}) < 1; }));
+}
+
 TEST_F(Editing, WhatIsDraggedBackIsAsItWasDrawn) {
     const std::vector<Vec3> ring{{-90, 0, -60}, {90, 0, -60}, {90, 0, 60}, {-90, 0, 60}, {-90, 0, -60}};
     const std::vector<Vec3> road{{-150, 0, -60}, {150, 0, -60}};

@@ -1,7 +1,9 @@
 #include "city/editor/roads/DraggedStreets.h"
 
 #include "city/editor/roads/PulledStreets.h"
+#include "city/editor/roads/StreetEnds.h"
 #include "city/road/NeighbourStreets.h"
+#include "city/road/PathHelper.h"
 #include "city/road/RoadParent.h"
 #include "city/road/RoadSegmentCreator.h"
 #include "engine/scene/SceneObject.h"
@@ -32,25 +34,31 @@ void DraggedStreets::Move(RoadSegmentCreator& segment, const std::vector<Traffic
     }
 }
 
-void DraggedStreets::LeadBack() {
-    constexpr float Near = 3;  // metres
+void DraggedStreets::LeadBack(RoadSegmentPlacer& placer) {
+    constexpr float Near = 10;  // metres
     for (const auto& [street, course] : inHand_) {
         const bool wasDragged = !AreAlike(course.Drawn, course.Now);
         const auto isNear = [](const Vec3& offset) { return Length(offset) < Near && std::abs(offset.y) < 0.01f; };
         if (!street || !street->drawnStreet.CustomPath() || !wasDragged || !std::ranges::all_of(course.EndsMoved, isNear))
             continue;
+        const bool comesAlong = IsShortDeadEnd(*street, PathHelper::LengthOf(course.Drawn));
         std::vector<Vec3> line = course.Drawn;
-        for (Vec3& point : line) point += course.Moved;
+        for (Vec3& point : line) point += course.Moved + (comesAlong ? course.EndsMoved[0] + course.EndsMoved[1] : Zero);
         if (AreAlike(line, street->drawnStreet.Line())) continue;
         street->drawnStreet.SetCustomPath(line);
         for (const int index : {0, 1}) {
             TrafficNode& end = *street->TryToGetNode(index);
             const Vec3 offset = course.EndsMoved[index], place = end.Owner().Position() + offset;
-            if (offset != Zero) {
+            if (offset != Zero && !comesAlong) {
                 PullStreetAlong(*street, end, offset);
                 street->MoveTrafficNode(end, place, end.Owner().Rotation());
             }
             if (TrafficNode* next = NeighbourOf(end)) street->Owner().GetInParents<RoadParent>()->Join(end, *next);
+        }
+        if (course.Moved != Zero || course.EndsMoved == std::array{Zero, Zero}) continue;  // it bends as it is led back
+        for (const int index : {0, 1}) {
+            TrafficNode* arm = street ? NeighbourOf(*street->TryToGetNode(index)) : nullptr;
+            if (arm) LeadStreetAnew(*arm, placer);  // the street may go, where it has no room
         }
     }
 }

@@ -10,6 +10,7 @@
 namespace city {
 
 class RoadSegmentCreator;
+class RoadSegmentPlacer;
 class TrafficNode;
 
 // A segment that is dragged takes the ends of its streets along, and they bend. Worked out from what the last drag left, those
@@ -18,8 +19,9 @@ class DraggedStreets {
 public:
     // Before each move of a segment, which takes these ends along.
     void Move(RoadSegmentCreator& segment, const std::vector<TrafficNode*>& ends, const Vec3& offset);
-    // Once it is let go: what has come back is as it was drawn, and a street that was dragged itself bends anew from that.
-    void LeadBack();
+    // Once it is let go: what has come back is as it was drawn, and what is still a little aside bends anew from that. A street
+    // without room for it goes.
+    void LeadBack(RoadSegmentPlacer& placer);
     void Remember();  // after they have been led on to their neighbours
 
 private:

@@ -485,7 +485,12 @@ void RoadTools::EndMove(Object& picked) {
         Connect();
     if (!PartOf<RoadSegment>(picked) || DraftOf(picked)) return;
     if (RoadSegmentCreator* creator = CreatorOf(picked)) {
-        dragged_.LeadBack();
+        const Ref held = *creator;
+        dragged_.LeadBack(Placer());
+        if (!held) {
+            Connect();
+            return dragged_.Remember();
+        }
         LeadMovedStreetBack(*creator);
         LeadParkedStreetsAnew(*creator);
         RemoveStreetsWithoutRoom(*creator, Placer());

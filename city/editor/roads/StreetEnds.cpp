@@ -330,8 +330,12 @@ bool HasOpenEnd(const RoadSegmentCreator& segment) {
 }
 
 bool IsShortDeadEnd(const RoadSegmentCreator& street) {
+    return IsShortDeadEnd(street, street.drawnStreet.CustomPath()->GetPathLength());
+}
+
+bool IsShortDeadEnd(const RoadSegmentCreator& street, float length) {
     constexpr float Longest = 40;  // metres
-    return street.drawnStreet.CustomPath()->GetPathLength() < Longest && HasOpenEnd(street);
+    return length < Longest && HasOpenEnd(street);
 }
 
 // A street with parking places keeps its course. What is laid anew is the short way to it, which was dragged out of shape.

@@ -39,6 +39,7 @@ std::optional<MovedEnd> MeetAtCorner(std::vector<Vec3>& line, const RoadSegmentC
 bool HasOpenEnd(const RoadSegmentCreator& segment);
 // Such a street comes along with its junction as it is. That could be dragged past its far end, and would turn it into a hook.
 bool IsShortDeadEnd(const RoadSegmentCreator& street);
+bool IsShortDeadEnd(const RoadSegmentCreator& street, float length);  // with another one than it has now
 
 // The drawn street that ends before this arm is led to it anew where cars could not follow it. One without any room goes, and
 // the arm joins the next segment. Gives whether there was one, which is still to be connected.
