@@ -331,19 +331,25 @@ struct TrafficChangeLaneRequestedPositionComponent {
 };
 // On a car that drives round one that somebody has left in its lane. It counts as changing lanes until it is back.
 struct TrafficWayRoundComponent {
-    static constexpr int Legs = 4;
-    std::array<Vec3, Legs + 1> Points;  // that it drives to, and one beyond
+    static constexpr int Legs = 5;
+    std::array<Vec3, Legs + 1> Points;  // that it drives to, and one beyond; the first one is where it leaves its lane
     int Next = 0;
     Entity Left;               // the car that it drives round
     int Lane = -1;             // where that stands
     int EndPath = -1;          // on which it is back
-    float Begin = 0, End = 0;  // of the stretch that it needs, in metres from the start of its path
+    int Street = -1;           // the path from whose start the stretch is measured that it needs
+    float Begin = 0, End = 0;  // metres
 };
 
 // On a car that can only come back in the crossing, since the other one stands just before that. It asks for admission from
 // where it waits, and nobody is let into the lane beside.
 struct TrafficNeedsExitComponent {
     Vec3 Exit{0, 0, 0};  // where that lane leaves the crossing
+};
+// On a car that waits before a crossing, since one was left just behind it. It will get round that one, without a stop, as soon
+// as it is admitted.
+struct TrafficGetsRoundComponent {
+    Entity Left;
 };
 
 // --- at nodes that ask for more than driving on ---

@@ -28,11 +28,12 @@ struct TrafficWayRoundSystem : System {
     using Cars = Query<const LocalToWorld, const BoundsComponent, const SpeedComponent, On<CarTag>, Terms...>;
     Cars<On<TrafficCustomRaycastTargetTag>, Absent<TrafficTag>, Absent<HasDriverTag>> left_;
     Cars<On<TrafficTag>, NotOn<AliveTag>> wrecks_;
-    Query<const TrafficWayRoundComponent, const LocalTransform, const BoundsComponent, const TrafficPathComponent,
+    Query<const TrafficWayRoundComponent, const LocalTransform, const BoundsComponent, TrafficPathComponent,
           TrafficObstacleComponent, TrafficChangeLaneComponent, On<TrafficTag, HasDriverTag, TrafficChangingLaneEventTag>>
         onWay_;
     Query<On<TrafficWayRoundComponent>, NotOn<TrafficChangingLaneEventTag>> arrived_;
     Query<On<TrafficNeedsExitComponent>> needExit_;
+    Query<On<TrafficGetsRoundComponent>> getRound_;
     Singleton<PathGraph> graph_;
     Singleton<RuntimePathDataRef> pathNodes_;
     Singleton<TrafficObstacles> obstacles_;
@@ -44,10 +45,11 @@ struct TrafficWayRoundSystem : System {
 
     void OnUpdate() override {
         for (const Entity car : arrived_.Snapshot()) Entities().Remove<TrafficWayRoundComponent>(car);
-        for (const Entity car : needExit_.Snapshot())
-            if (!Entities().Has<TrafficWayRoundComponent>(car)) Entities().Remove<TrafficNeedsExitComponent>(car);
         FindStanding();
-        if (standing_.empty() && onWay_.IsEmpty()) return queues_.clear();
+        if (standing_.empty() && onWay_.IsEmpty()) {
+            EndRequests();
+            return queues_.clear();
+        }
         const std::vector<Entity> onWay = onWay_.Snapshot();
         const WayRoundRoad road{.Entities = Entities(),
                                 .Graph = *graph_,
@@ -61,8 +63,16 @@ struct TrafficWayRoundSystem : System {
                                 .OnWay = onWay};
         LeadOnWay(road);
         UpdateQueues(road, queues_);
+        EndRequests();
         for (WayRoundQueue& queue : queues_)
-            if (const std::optional<WayRound> way = FindTurn(road, queue)) SetOut(road, queue, *way);
+            if (const std::optional<WayRound> way = FindTurn(road, queues_, queue)) SetOut(road, queue, *way);
+    }
+
+    // Whoever still wants to be let into a crossing asks again.
+    void EndRequests() {
+        for (const Entity car : needExit_.Snapshot())
+            if (!Entities().Has<TrafficWayRoundComponent>(car)) Entities().Remove<TrafficNeedsExitComponent>(car);
+        for (const Entity car : getRound_.Snapshot()) Entities().Remove<TrafficGetsRoundComponent>(car);
     }
 
     void FindStanding() {
@@ -87,18 +97,20 @@ struct TrafficWayRoundSystem : System {
     void SetOut(const WayRoundRoad& road, const WayRoundQueue& queue, const WayRound& way) {
         EntityManager& entities = Entities();
         const Entity car = queue.First;
-        const StreetAhead street = StreetOf(road, car);
+        const StreetAhead street = StreetOf(road, queue);
         // It will be past its parking place.
         if (IsBoundForBay(road, car)) TrafficPlaces::GiveBack(entities, Commands(CommandPoint::BeginSimulation), car);
         entities.Add(car, TrafficWayRoundComponent{.Points = way.Points,
+                                                   .Next = way.First,
                                                    .Left = queue.Left,
                                                    .Lane = queue.Path,
                                                    .EndPath = street.At(way.End).Path,
+                                                   .Street = queue.Street,
                                                    .Begin = way.Begin,
                                                    .End = way.End});
         auto& path = entities.Edit<TrafficPathComponent>(car);
         auto& change = entities.Edit<TrafficChangeLaneComponent>(car);
-        change.Destination = path.DestinationWayPoint = way.Points.front();
+        change.Destination = path.DestinationWayPoint = way.Points[way.First];
         change.ReachedTarget = false;
         FileOnOncomingLane(street, entities.Get<const LocalTransform>(car).Position, change);
         entities.Edit<TrafficTargetDirectionComponent>(car).Direction = -1;
@@ -115,11 +127,12 @@ struct TrafficWayRoundSystem : System {
     // It goes on as long as nobody is in its way, and holds oncoming cars back.
     void LeadOnWay(const WayRoundRoad& road) {
         onWay_.Each([&](Entity car, const TrafficWayRoundComponent& way, const LocalTransform& at,
-                        const BoundsComponent& bounds, const TrafficPathComponent& path, TrafficObstacleComponent& obstacle,
+                        const BoundsComponent& bounds, TrafficPathComponent& path, TrafficObstacleComponent& obstacle,
                         TrafficChangeLaneComponent& change) {
             constexpr float Gap = 1.5f;
-            const StreetAhead street(*graph_, path.CurrentGlobalPathIndex);
+            const StreetAhead street(*graph_, way.Street);
             if (!street.HasOncomingLane()) return;
+            path.DestinationWayPoint = change.Destination;  // it may have come onto its next path
             FileOnOncomingLane(street, at.Position, change);
             const InWay ahead = FindInWay(road, {.Car = car,
                                                  .Points = std::span(way.Points).subspan(way.Next),
@@ -147,8 +160,8 @@ SYSTEM(TrafficWayRoundSystem)
 struct TrafficWayRoundTargetSystem : System {
     Query<TrafficWayRoundComponent, TrafficChangeLaneComponent, TrafficDestinationComponent, TrafficPathComponent,
           TrafficTargetDirectionComponent, SpeedComponent, const LocalTransform, const BoundsComponent,
-          Touch<TrafficChangingLaneEventTag>, Touch<TrafficNextTrafficNodeRequestTag>, On<TrafficChangingLaneEventTag>,
-          Absent<TrafficCustomDestinationComponent>>
+          Touch<TrafficChangingLaneEventTag>, Touch<TrafficNextTrafficNodeRequestTag>, Touch<TrafficSwitchTargetNodeRequestTag>,
+          On<TrafficChangingLaneEventTag>, Absent<TrafficCustomDestinationComponent>>
         cars_;
     Singleton<PathGraph> graph_;
     Singleton<RuntimePathDataRef> pathNodes_;
@@ -166,7 +179,7 @@ struct TrafficWayRoundTargetSystem : System {
         cars_.Each([&](TrafficWayRoundComponent& round, TrafficChangeLaneComponent& change, TrafficDestinationComponent& to,
                        TrafficPathComponent& path, TrafficTargetDirectionComponent& direction, SpeedComponent& speed,
                        const LocalTransform& at, const BoundsComponent& bounds, Touch<TrafficChangingLaneEventTag> changing,
-                       Touch<TrafficNextTrafficNodeRequestTag> request) {
+                       Touch<TrafficNextTrafficNodeRequestTag> request, Touch<TrafficSwitchTargetNodeRequestTag> drivesOn) {
             const auto isPast = [&](const Vec3& point) {
                 const Vec3 left = Flat(point - at.Position);
                 return LengthSquared(left) < config_->AchieveDistanceSQ || Dot(left, at.Forward()) < 0;
@@ -175,6 +188,8 @@ struct TrafficWayRoundTargetSystem : System {
             path.LocalPathNodeIndex = TrafficChangeLaneUtils::GetNodeAhead(*graph_, own, at.Position);
             const bool isPastEnd = Dot(graph_->GetEndPosition(own) - at.Position, at.Forward()) < 0;
             to.DistanceToEndOfPath = isPastEnd ? 0 : graph_->GetDistanceToEnd(own, path.LocalPathNodeIndex, at.Position);
+            const int lane = round.EndPath;
+            drivesOn.Switch(isPastEnd && own != lane);
             while (round.Next < round.Legs && isPast(round.Points[round.Next])) ++round.Next;
             const bool waitsInLane = round.Next == round.Legs - 1 && round.EndPath == own && speed.Value < 0.5f;
             if (waitsInLane && IsClearOfOncoming(own, at, bounds.Size)) round.Next = round.Legs;
@@ -183,9 +198,9 @@ struct TrafficWayRoundTargetSystem : System {
                 direction.Direction = round.Next + 1 < round.Legs ? -1 : 1;
                 return;
             }
-            const int lane = round.EndPath;
             changing.Switch(false);
             direction.Direction = 0;
+            if (drivesOn.IsOn()) return;
             if (lane != own) {
                 change.TargetPathGlobalIndex = lane;
                 change.TargetLocalNodeIndex = TrafficChangeLaneUtils::GetNodeAhead(*graph_, lane, at.Position);

@@ -87,13 +87,17 @@ static float MetresToComeBack(const Vec3& size, float aside) {
     return size.z / 2 + Behind + std::max(aside * BackByAside, size.z);
 }
 
+bool IsInOncomingLane(const StreetAhead& street, const Vec3& size, const StretchTaken& taken) {
+    const float width = street.At(taken.From).LaneWidth, reach = size.x / 2 + CastMargin;
+    return width > 0 && taken.Left > width - reach && taken.Right < width + reach;
+}
+
 float FindPlaceToWait(const StreetAhead& street, const Vec3& size, const StretchTaken& taken) {
     constexpr float Berth = 4.5f;
     constexpr Vec3 UsualSize{2, 1.5f, 5};
-    const float last = FindLastPlaceToTurnOut(size, taken), width = street.At(taken.From).LaneWidth;
-    const bool isInBoth = width > 0 && taken.Left > width - size.x / 2 - CastMargin;
-    if (!isInBoth) return last;
-    const float aside = width - taken.Right + SideSpace + UsualSize.x / 2;  // of those who come
+    const float last = FindLastPlaceToTurnOut(size, taken);
+    if (!IsInOncomingLane(street, size, taken)) return last;
+    const float aside = street.At(taken.From).LaneWidth - taken.Right + SideSpace + UsualSize.x / 2;  // of those who come
     return std::min(last, taken.From - MetresToComeBack(UsualSize, aside) - UsualSize.z / 2 - Berth - size.z / 2);
 }
 
@@ -109,19 +113,21 @@ std::optional<WayRound> FindWayRound(const StreetAhead& street, const Vec3& car,
     }
     const StreetAhead::Spot beside = street.At((begin + end) / 2);
     constexpr float TightestBend = 0.82f;  // the cosine of its turn: farther round, nobody sees who comes
-    const bool isTight = Dot(street.At(from).Ahead, street.At(std::min(back, street.End())).Ahead) < TightestBend;
+    const float turnOut = FindLastPlaceToTurnOut(size, taken);
+    const bool isTight =
+        Dot(street.At(std::max(from, street.Begin())).Ahead, street.At(std::min(back, street.End())).Ahead) < TightestBend;
     const float widest = beside.LaneWidth * 1.5f - size.x / 2;
-    if (isTight || beside.LaneWidth == 0 || aside > widest || from > FindLastPlaceToTurnOut(size, taken) + TurnOutTolerance)
-        return std::nullopt;
+    if (isTight || beside.LaneWidth == 0 || aside > widest || from > turnOut + TurnOutTolerance) return std::nullopt;
     const auto point = [&](float along) {
         const StreetAhead::Spot spot = street.At(along);
         return spot.Position + spot.Aside * aside;
     };
-    constexpr float Beyond = 8;
-    return WayRound{
-        {point(begin), point((begin + end) / 2), point(end), street.At(back).Position, street.At(back + Beyond).Position},
-        from,
-        back};
+    constexpr float Beyond = 8, Near = 2;
+    return WayRound{{street.At(turnOut).Position, point(begin), point((begin + end) / 2), point(end), street.At(back).Position,
+                     street.At(back + Beyond).Position},
+                    from > turnOut - Near ? 1 : 0,
+                    from,
+                    back};
 }
 
 }  // namespace city

@@ -58,13 +58,16 @@ float FindLastPlaceToTurnOut(const Vec3& size, const StretchTaken& taken);
 constexpr float CastMargin = 0.4f;     // metres that casts are wider than the car, on each side
 constexpr float TurnOutTolerance = 1;  // metres: it may have stopped there while somebody sat in the other one
 
-// Where a car waits until it may do that: farther back behind one that stands in both lanes, since those on the other side have
-// to come back there.
+bool IsInOncomingLane(const StreetAhead& street, const Vec3& size, const StretchTaken& taken);
+
+// Where a car waits until it may do that: farther back if the other one stands in the oncoming lane, too, since those on the
+// other side have to come back there.
 float FindPlaceToWait(const StreetAhead& street, const Vec3& size, const StretchTaken& taken);
 
 struct WayRound {
     decltype(TrafficWayRoundComponent::Points) Points;
-    float Begin = 0, End = 0;  // where it leaves its lane, and where it is back
+    int First = 0;             // of the points that it drives to
+    float Begin = 0, End = 0;  // where it sets out, and where it is back in its lane
 };
 // Just before a crossing, the car comes back in that. None: it is too near to turn out, or the oncoming lane is too narrow.
 std::optional<WayRound> FindWayRound(const StreetAhead& street, const Vec3& car, const Vec3& size, const StretchTaken& taken);

@@ -11,9 +11,9 @@ using TrafficObstacleUtils::StandingDistance;
 
 // --- the car ---
 
-StreetAhead StreetOf(const WayRoundRoad& road, Entity car) {
-    return {road.Graph, road.Entities.Get<const TrafficPathComponent>(car).CurrentGlobalPathIndex,
-            road.Entities.Get<const TrafficDestinationComponent>(car).NextGlobalPathIndex};
+StreetAhead StreetOf(const WayRoundRoad& road, const WayRoundQueue& queue) {
+    const int next = road.Entities.Get<const TrafficDestinationComponent>(queue.First).NextGlobalPathIndex;
+    return {road.Graph, queue.Street, next == queue.Street ? -1 : next};
 }
 
 bool IsBoundForBay(const WayRoundRoad& road, Entity car) {
@@ -21,9 +21,21 @@ bool IsBoundForBay(const WayRoundRoad& road, Entity car) {
     return path.BayLane >= 0 && !path.HasOption(PathOptions::LeavesBay);
 }
 
-static bool IsHeldBy(const EntityManager& entities, Entity left, Entity car) {
-    const auto* cast = entities.TryGet<const TrafficRaycastObstacleComponent>(car);
-    return (cast && cast->HasObstacle) || entities.Get<const TrafficObstacleComponent>(car).ObstacleEntity == left;
+// Or by those who come round that one: then it may stand a little farther back.
+static bool IsHeldByLeft(const WayRoundRoad& road, const StreetAhead& street, const WayRoundQueue& queue) {
+    constexpr float Slack = 5, Standing = 0.1f;  // metres, m/s
+    const auto* cast = road.Entities.TryGet<const TrafficRaycastObstacleComponent>(queue.First);
+    if (cast && cast->HasObstacle) return true;
+    const Entity obstacle = road.Entities.Get<const TrafficObstacleComponent>(queue.First).ObstacleEntity;
+    return obstacle == queue.Left || (!obstacle && road.Entities.Get<const SpeedComponent>(queue.First).Value < Standing &&
+                                      MetresInWayOfOthers(road, street, queue) > -Slack);
+}
+
+// Whether it is led to a path that it would come to anyhow.
+static bool KeepsRoute(const WayRoundRoad& road, Entity car, int path) {
+    return road.Entities.Has<TrafficDefaultTag>(car) ||
+           path == road.Entities.Get<const TrafficPathComponent>(car).CurrentGlobalPathIndex ||
+           path == road.Entities.Get<const TrafficDestinationComponent>(car).NextGlobalPathIndex;
 }
 
 // Somebody who comes out of a bay, or wants to park, may stand in between.
@@ -121,6 +133,19 @@ static bool IsLetIntoCrossing(const WayRoundRoad& road, const StreetAhead& stree
     return isGreen && gate && gate->Car == car && gate->IsOpen && gate->NextPath == onto;
 }
 
+// Asks for that. It goes at once when it is let in, and needs green until it is over the line.
+static bool IsLetOverLine(const WayRoundRoad& road, const WayRoundQueue& queue) {
+    constexpr float ToCross = 6;  // seconds
+    const Entity light = TrafficLights::FindLight(road.Entities, road.Lanes.TryToGetSourceNode(queue.Street),
+                                                  road.Lanes.TryToGetConnectedNode(queue.Street));
+    const auto [state, seconds] = TrafficLights::Read(road.Entities, light, road.Elapsed);
+    if (state != LightState::Uninitialized && (state != LightState::Green || seconds < ToCross)) return false;
+    road.Entities.Add(queue.First, TrafficGetsRoundComponent{queue.Left});
+    const int own = road.Entities.Get<const TrafficPathComponent>(queue.First).CurrentGlobalPathIndex;
+    const auto* gate = road.Obstacles.Crossroads->GateOf(own);
+    return gate && gate->Car == queue.First && gate->IsOpen;
+}
+
 // --- its turn ---
 
 static bool IsHolding(const WayRoundRoad& road, const WayRoundQueue& queue) { return road.Now() - queue.HeldLast < 1; }
@@ -132,45 +157,76 @@ void NoteHeld(const WayRoundRoad& road, WayRoundQueue& queue, Held held) {
     queue.HeldLast = road.Now();
 }
 
-std::optional<WayRound> FindTurn(const WayRoundRoad& road, WayRoundQueue& queue) {
+// At a narrow place with two cars, each queue has one of them to get round, and the one that has waited longer goes first.
+static bool IsTurnOfOtherQueue(const WayRoundRoad& road, const StreetAhead& street, std::span<const WayRoundQueue> queues,
+                               const WayRoundQueue& queue) {
+    constexpr float Goes = 14, InAll = 50;  // seconds: it yields only in spells, since the other one may never find a gap
+    const StretchTaken own = road.StretchOf(street, queue.Left);
+    return std::ranges::any_of(queues, [&](const WayRoundQueue& other) {
+        const float waited = road.Now() - other.Since;
+        if (other.Left == queue.Left || other.Since >= queue.Since || road.Now() - other.AskedLast > 1) return false;
+        if (std::fmod(waited, InAll) < Goes) return false;
+        const StretchTaken theirs = road.StretchOf(street, other.Left);
+        return AreTogether(own, theirs) && IsInOncomingLane(street, road.SizeOf(queue.First), theirs);
+    });
+}
+
+// Whether the first one stands where the others have to drive. Then it backs up.
+static bool MakeWay(const WayRoundRoad& road, const StreetAhead& street, const WayRoundQueue& queue) {
+    const float metres = MetresInWayOfOthers(road, street, queue);
+    if (metres <= TurnOutTolerance) return false;
+    BackUp(road, queue.First, metres);
+    return true;
+}
+
+std::optional<WayRound> FindTurn(const WayRoundRoad& road, std::span<const WayRoundQueue> queues, WayRoundQueue& queue) {
     constexpr float ToLook = 2, Patience = 6;  // seconds until the first one looks, and until others let him go
     constexpr float LongestTurn = 14, LongestHold = 45, LongestInCrossing = 8, OthersTurn = 12;  // seconds
     constexpr float Slow = 4;  // m/s; from more than that nobody turns out
     const EntityManager& entities = road.Entities;
     const Entity car = queue.First;
     const float now = road.Now(), waited = now - queue.Since;
+    const bool isBeforeCrossing = IsBeforeCrossing(road, queue);
     if (!IsBoundForBay(road, car)) KeepRoomToTurnOut(road, queue);
-    if (entities.Get<const SpeedComponent>(car).Value > Slow || !IsHeldBy(entities, queue.Left, car) ||
+    const StreetAhead street = StreetOf(road, queue);
+    if (entities.Get<const SpeedComponent>(car).Value > Slow || !(isBeforeCrossing || IsHeldByLeft(road, street, queue)) ||
         !MaySetOut(entities, car)) {
         queue.Since = now;
         return {};
     }
     const bool isTurn = IsSomebodyAhead(road, queue);
     if (waited < ToLook && !isTurn) return {};
-    const StreetAhead street = StreetOf(road, car);
     const float tooNear = MetresTooNearToTurnOut(road, street, queue);
     const std::optional<WayRound> way = FindWay(road, street, queue, std::max(tooNear, 0.0f));
     if (way && tooNear > TurnOutTolerance) {
-        BackUp(road, car, std::min(tooNear, FarthestBack));
+        BackUp(road, car, tooNear);
         return {};
     }
-    if (!way || !HasRoomBehind(road, street, queue, *way) || !IsFirst(road, street, queue)) return {};
-    const bool keepsPath = street.At(way->End).Path == entities.Get<const TrafficPathComponent>(car).CurrentGlobalPathIndex;
-    if (!keepsPath && !entities.Has<TrafficDefaultTag>(car)) return {};  // it would lose its route
+    if (!way || !HasRoomBehind(road, street, queue, *way)) return {};
+    if (!isBeforeCrossing && !KeepsRoute(road, car, street.At(way->End).Path)) return {};
+    queue.AskedLast = now;
+    if (!isBeforeCrossing && !IsFirst(road, street, queue)) return {};
+    if (IsTurnOfOtherQueue(road, street, queues, queue)) {
+        MakeWay(road, street, queue);
+        return {};
+    }
     if (way->End > street.End() && !IsLetIntoCrossing(road, street, car, *way)) return {};
     const float longest = queue.HoldsCrossing ? LongestInCrossing : isTurn ? LongestTurn : LongestHold;
     const bool isOthersTurn = now < queue.LetsPassUntil;
     // It begins when the last one of this side is back in his lane.
     if ((IsHolding(road, queue) && now - queue.HeldSince > longest) || (isOthersTurn && isTurn))
         queue.LetsPassUntil = now + OthersTurn;
-    if (isOthersTurn && SomebodyWaitsOpposite(road, street, *way)) return {};
+    if (isOthersTurn && SomebodyWaitsOpposite(road, street, *way)) {
+        MakeWay(road, street, queue);
+        return {};
+    }
     const bool mayHold = (waited > Patience || isTurn) && now > queue.LetsPassUntil;
     const float seconds = mayHold ? 0 : (way->End - way->Begin) / WayRoundPace + 1;
-    const Passer passer{car, std::span(way->Points).first(TrafficWayRoundComponent::Legs), queue.Left, queue.Path};
-    if (IsWayFree(road, street, passer, *way, seconds)) return way;
-    if (const float metres = MetresInWayOfOthers(road, street, queue); metres > TurnOutTolerance)
-        BackUp(road, car, std::min(metres, FarthestBack));
-    else if (mayHold) NoteHeld(road, queue, HoldBack(road, street, car, way->End));
+    const auto points = std::span(way->Points).first(TrafficWayRoundComponent::Legs).subspan(way->First);
+    if (IsWayFree(road, street, {car, points, queue.Left, queue.Path}, *way, seconds)) {
+        if (!isBeforeCrossing || IsLetOverLine(road, queue)) return way;
+    }
+    if (!MakeWay(road, street, queue) && mayHold) NoteHeld(road, queue, HoldBack(road, street, car, way->End));
     return {};
 }
 

@@ -9,13 +9,13 @@ namespace city {
 // The way of the queue's first car, once it may set out: the oncoming lane is free, and it has a place to come back to. While
 // it waits for too long, oncoming cars that can still stop let it through, and in their turn it lets them pass. It backs up
 // if it stands too near.
-std::optional<WayRound> FindTurn(const WayRoundRoad& road, WayRoundQueue& queue);
+std::optional<WayRound> FindTurn(const WayRoundRoad& road, std::span<const WayRoundQueue> queues, WayRoundQueue& queue);
 
 // That oncoming cars stand for this queue.
 void NoteHeld(const WayRoundRoad& road, WayRoundQueue& queue, Held held);
 
-// The street of a car, up to the next crossing and over that.
-StreetAhead StreetOf(const WayRoundRoad& road, Entity car);
+// The street of the first one, up to the next crossing and over that.
+StreetAhead StreetOf(const WayRoundRoad& road, const WayRoundQueue& queue);
 
 // Whether it is about to turn into a parking place or a stop.
 bool IsBoundForBay(const WayRoundRoad& road, Entity car);

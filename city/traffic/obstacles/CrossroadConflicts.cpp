@@ -21,9 +21,11 @@ static ObstacleResult BlockedBy(const CarHashData& standing) {
 // Looks for a car that stands within the crossing, on the way that this one wants or across it. It may never go on.
 ObstacleResult TrafficCrossroads::FindStandingCar(const Road& road, const CarHashData& car) {
     const PathData& path = road.Graph.GetPathData(car.NextPathIndex);
-    const bool getsRound = road.Cars.DetailsOf(car).AsksFromAfar;  // whoever stands before the line, or on it
+    const CarHashDetails& details = road.Cars.DetailsOf(car);
+    const bool getsRoundAll = details.AsksFromAfar;  // who stand before the line, or on it
     for (const CarHashData& stray : road.Strays) {
-        if (getsRound && Dot(road.Graph.GetStartPosition(path) - stray.Position, car.Forward) > -stray.Length / 2) continue;
+        if (stray.Entity == details.GetsRound) continue;
+        if (getsRoundAll && Dot(road.Graph.GetStartPosition(path) - stray.Position, car.Forward) > -stray.Length / 2) continue;
         if (stray.Entity != car.Entity && StraysOntoWayOf(road.Graph, stray, car)) return BlockedBy(stray);
     }
     for (const CarHashData& other : road.Cars.On(car.NextPathIndex))
@@ -99,8 +101,8 @@ static const CarHashData* FindCarAtBarrier(const TrafficCrossroads::Road& road, 
     return nullptr;
 }
 
-// The first car that stands on a path without keeping to it, and the metres of the path before it.
-static std::pair<const CarHashData*, float> FindStray(const TrafficCrossroads::Road& road, int path) {
+// The first car that stands on a path without keeping to it, and the metres of the path before it. One may be passed.
+static std::pair<const CarHashData*, float> FindStray(const TrafficCrossroads::Road& road, int path, Entity passed) {
     constexpr float SideSpace = 0.2f;
     constexpr float KeptFree = 17;  // metres before one that was left in both lanes, for those who come round it
     const int oncoming = road.Graph.GetPathData(path).OncomingLane;
@@ -109,6 +111,7 @@ static std::pair<const CarHashData*, float> FindStray(const TrafficCrossroads::R
     };
     std::pair<const CarHashData*, float> found{nullptr, road.Graph.GetPathData(path).PathLength};
     for (const CarHashData& car : road.Strays) {
+        if (car.Entity == passed) continue;
         for (const Vec3& point : {car.ForwardPoint(), car.Position, car.BackwardPoint()}) {
             if (!isOn(car, point, path)) continue;
             const bool isInBoth = car.HasState(CarHashData::IsAbandoned) && oncoming >= 0 && isOn(car, point, oncoming);
@@ -120,18 +123,24 @@ static std::pair<const CarHashData*, float> FindStray(const TrafficCrossroads::R
     return found;
 }
 
-// Null while the path has room for one more car of this length; else the car that takes the last place. `others(path, add)`
-// names the cars that are about to enter a path which leads there.
-static const CarHashData* FindJamOn(const TrafficCrossroads::Road& road, int exit, float length, auto&& others) {
+// Who wants to enter a street.
+struct Entrant {
+    float Length;
+    Entity GetsRound = {};  // a car that was left there
+};
+
+// Null while the path has room for one more car; else the car that takes the last place. `others(path, add)` names the cars
+// that are about to enter a path which leads there.
+static const CarHashData* FindJamOn(const TrafficCrossroads::Road& road, int exit, const Entrant& entrant, auto&& others) {
     const PathData& data = road.Graph.GetPathData(exit);
     const CarHashData* last = nullptr;
     float room = 0;
     const auto roomFor = [&](float length) { return length * 0.5f + StandingDistance(road.Config, length); };
-    float wanted = roomFor(length);
+    float wanted = roomFor(entrant.Length);
     const auto add = [&](const CarHashData& car) { last = &car, wanted += roomFor(car.Length); };
     // Cars that still move will close up to the first one that stands.
     const auto fill = [&](int path) {
-        const auto [stray, before] = FindStray(road, path);
+        const auto [stray, before] = FindStray(road, path, entrant.GetsRound);
         const float length = road.Graph.GetPathData(path).PathLength;
         for (const CarHashData& car : road.Cars.On(path) | std::views::reverse) {
             if (stray && length - car.DistanceToEnd > before) break;  // it has got past that one
@@ -195,7 +204,7 @@ ObstacleResult TrafficCrossroads::FindJam(const Road& road, const Arrival& arriv
                     add(*claiming.Car);
             }
         };
-        if (const CarHashData* last = FindJamOn(road, exit, car.Length, others)) {
+        if (const CarHashData* last = FindJamOn(road, exit, {car.Length, road.Cars.DetailsOf(car).GetsRound}, others)) {
             const bool isStray = std::ranges::any_of(road.Strays, [&](const CarHashData& stray) { return &stray == last; });
             return {last->Entity, ObstacleType::JamCase_1, isStray && last->HasState(CarHashData::IsAbandoned)};
         }
@@ -212,7 +221,7 @@ bool TrafficCrossroads::IsFull(const Road& road, int path, float length) const {
             if (car && car->NextPathIndex == onto) add(*car);
         }
     };
-    return FindJamOn(road, FirstPieceOf(road, path), length, entering) != nullptr;
+    return FindJamOn(road, FirstPieceOf(road, path), {length}, entering) != nullptr;
 }
 
 bool TrafficCrossroads::HasRoom(const Road& road, int path, float length) const {

@@ -670,22 +670,24 @@ TEST(PlayerCars, LeftInTheOnlyLaneArePassedOnTheOncomingOne) {
     const struct {
         WorldSimulationType World;
         float Behind;       // metres behind the crossing
-        float Next = 0;     // metres to another one that was left there
+        float Next = 0;     // metres to another one that was left there; less than 0: in the opposite lane, behind
         float TooNear = 0;  // metres that the first driver has come up too far
     } cases[] = {
-        {Pellow, 40, 0, 3}, {HybridScene, 40, 25}, {HybridScene, 70}, {HybridScene, 97}};  // the last one at a red light
+        {Pellow, 40, 0, 3}, {Pellow, 52, -18}, {HybridScene, 40, 25}, {HybridScene, 70}, {HybridScene, 97}};  // at a red light
     for (const auto& [world, behind, next, tooNear] : cases) {
         SCOPED_TRACE(fmt::format("world {}, {} m, next {} m", static_cast<int>(world), behind, next));
         PlayerSession::Forget();
-        const auto inACar = [](CityPlan&) {
+        const auto inACar = [&](CityPlan& plan) {
+            if (next < 0) plan.Cars = 60;  // in a full street, nobody between the two could back up
             Assets::Load<PlayerSpawnDataConfig>("City/OnFoot/NewPlayer")->currentSpawnPlayerType = SpawnPlayerType::Car;
         };
         Thief thief(world, inACar, PlayerControllerType::BuiltIn, Vec3(2, 0, behind - 112));
         EntityManager& entities = thief.Entities();
         const Vec3 place = entities.Get<LocalToWorld>(thief.Car()).Position;
-        if (next > 0) {
+        if (next != 0) {
+            const Vec3 lane = next < 0 ? Right * -4.0f : Zero;
             SceneObject* other = thief.City.Stage().FindFirst<PlayerCarSpawner>()->Spawn(
-                0, {.At = RigidTransform{place + Forward * next, Identity}});
+                0, {.At = RigidTransform{place + lane + Forward * next, next < 0 ? AngleAxis(180, Up) : Identity}});
             entities.Remove<PlayerTag>(other->Get<IHybridEntityRef>()->RelatedEntity());  // nobody sits in it
         }
         thief.City.Run(10);  // a queue builds up behind him
@@ -700,7 +702,8 @@ TEST(PlayerCars, LeftInTheOnlyLaneArePassedOnTheOncomingOne) {
         thief.PressE();
         thief.PutAt(place + Right * 11.0f);
         std::set<int> waited, passed, oncoming;
-        for (int second = 0; second < 90; ++second) {
+        const auto isOver = [&](int second) { return second >= 90 && std::min(passed.size(), oncoming.size()) >= 3; };
+        for (int second = 0; second < 240 && !isOver(second); ++second) {
             thief.City.Run(1);
             Query<const LocalToWorld, On<TrafficTag>>(entities).Each([&](Entity car, const LocalToWorld& at) {
                 const Vec3 way = at.Position - place;
