@@ -249,7 +249,7 @@ float WaypointTraffic::RoomBeforeDetours(const WaypointCar& car) const {
         car.Last != WaypointCar::None && LaneAt(car.Last).IsInJunction && car.Front < car.Shape.Length;
     const bool asks = car.Wanted && car.Wanted->Taken > 0;
     const bool mayLetThrough = !asks && !hasTailInJunction && !LaneAt(car.Way[0]).IsInJunction;
-    const float soonest = BrakingDistance(car.Speed) + car.Speed * Reaction + GapToOthers;
+    const float soonest = BrakingDistance(car.Speed) + car.Speed * Reaction + 1.5f;
     float room = Endless;
     for (const int index : goingRound_) {
         const WaypointCar& other = cars_[static_cast<size_t>(index)];
