@@ -17,8 +17,8 @@ struct Detour {
         Vec3 BackAxle, Way;        // the place of the one, and where the car looks
         float Gained = 0;          // metres of its lane since the start
         bool IsBackwards = false;  // the car reverses to get there
-        bool IsOnPavement = false;
-        float Gap = 0;  // metres to the nearest thing
+        float Gap = 0;             // metres to the nearest thing, as far as ObstacleMap looks
+        float OverKerb = 0;        // metres by which a corner stands beyond it
     };
 
     std::vector<Pose> Poses;

@@ -8,7 +8,7 @@ namespace {
 
 constexpr int PartsOfTry = 3;                           // a try lasts so many parts of a detour
 constexpr int FullLock = 2;                             // and turns the wheels by so many steps
-constexpr float LeastClearance = 0.2f;                  // metres
+constexpr float LeastGap = 0.2f;                        // metres
 constexpr float TightestTurn = 3.9f;                    // metres
 constexpr float LaneWidth = StreetMeasures::HalfWidth;  // its width, metres
 constexpr float MostOverKerb = 2.2f;                    // metres that a car may stand over a kerb
@@ -19,6 +19,12 @@ Vec3 FrontOf(const CarShape& shape, const Detour::Pose& pose) {
 
 // Degrees to the right.
 float DegreesTo(const Vec3& from, const Vec3& to) { return std::atan2(Cross(from, to).y, Dot(from, to)) * RadiansToDegrees; }
+
+// Where a car stands too near to something already, or too far over the kerb, it may get out of there.
+bool HasRoom(const Detour::Pose& from, const Detour::Pose& to) { return to.Gap >= std::min(LeastGap, from.Gap); }
+bool KeepsToStreet(const Detour::Pose& from, const Detour::Pose& to) {
+    return to.OverKerb <= std::max(MostOverKerb, from.OverKerb);
+}
 
 }  // namespace
 
@@ -31,62 +37,42 @@ Vec3 DrivingLine::PointAt(float at) const {
     return Points[before] + Ways[before] * (at - First - Part * static_cast<float>(before));
 }
 
-DetourSearch::DetourSearch(Task task) : task_(std::move(task)) {
+DetourSearch::DetourSearch(Task task) : task_(std::move(task)), looked_(task_.Line.IndexAt(0)), free_(looked_) {
     const float wheelbase = task_.Shape.FrontAxle - task_.Shape.BackAxle;
     lock_ = std::asin(std::min(wheelbase / TightestTurn, 0.9f)) * RadiansToDegrees;
-    const std::optional<float> end = FindEnd();
-    if (!end) return;
-    end_ = *end;
-    nodes_.push_back({task_.Start, 0, Clearance(task_.Start), -1, 0});
-    open_.push({0, 0});
 }
 
-// Metres of the line, after what stands in the way.
-std::optional<float> DetourSearch::FindEnd() const {
+// At one more point of the line. False: it is blocked as far as it goes.
+bool DetourSearch::LookForEnd() {
     constexpr float Beside = 0.8f, Ahead = 3;  // metres: a car stops for whatever is nearer to its side
     const DrivingLine& line = task_.Line;
-    std::vector<bool> blocked(line.Points.size());
-    for (const Vec3& point : task_.Outlines) {
-        for (size_t i = 0; i < blocked.size(); ++i) {
-            const Vec3 to = point - line.Points[i];
-            if (std::abs(Dot(to, line.Ways[i])) < DrivingLine::Part &&
-                std::abs(Cross(line.Ways[i], to).y) < task_.Shape.Width / 2 + Beside)
-                blocked[i] = true;
-        }
-    }
-    size_t free = line.IndexAt(0);
-    for (size_t i = free; i < blocked.size(); ++i) {
-        if (blocked[i]) free = i + 1;
-        else if (static_cast<float>(i - free) * DrivingLine::Part > Ahead)
-            return line.First + static_cast<float>(free) * DrivingLine::Part;
-    }
-    return std::nullopt;
+    if (looked_ == line.Points.size()) return false;
+    const float gap = task_.Obstacles.Clearance(
+        {line.Points[looked_], line.Ways[looked_], DrivingLine::Part, task_.Shape.Width / 2 + Beside});
+    if (gap < 0) free_ = looked_ + 1;
+    else if (static_cast<float>(looked_ - free_) * DrivingLine::Part > Ahead)
+        end_ = line.First + static_cast<float>(free_) * DrivingLine::Part;
+    ++looked_;
+    return true;
 }
 
 // Its front axle goes where its wheels point, and pulls or pushes the other one.
-Detour::Pose DetourSearch::Steer(Detour::Pose pose, float degrees, bool isBackwards) const {
+Detour::Pose DetourSearch::Steer(Detour::Pose pose, float degrees, bool isBackwards) {
     const float wheelbase = task_.Shape.FrontAxle - task_.Shape.BackAxle, way = isBackwards ? -Detour::Part : Detour::Part;
     const Vec3 next = pose.BackAxle + pose.Way * wheelbase + AngleAxis(degrees, Up) * pose.Way * way;
     pose.Way = Normalized(next - pose.BackAxle);
     pose.BackAxle = next - pose.Way * wheelbase;
     pose.Gained += Dot(FrontOf(task_.Shape, pose) - task_.Line.PointAt(pose.Gained), task_.Line.WayAt(pose.Gained));
     pose.IsBackwards = isBackwards;
-    pose.IsOnPavement = OverKerb(pose) > 0;
+    pose.OverKerb = OverKerb(pose);
+    pose.Gap = GapAt(pose);
     return pose;
 }
 
-// Metres between its body and the nearest outline; a negative one lies inside.
-float DetourSearch::Clearance(const Detour::Pose& pose) const {
-    const CarShape& shape = task_.Shape;
-    const Vec3 middle = FrontOf(shape, pose) - pose.Way * (shape.Length / 2);
-    float least = 10;
-    for (const Vec3& point : task_.Outlines) {
-        const float x = point.x - middle.x, z = point.z - middle.z;
-        const float along = std::abs(x * pose.Way.x + z * pose.Way.z) - shape.Length / 2;
-        const float aside = std::abs(x * pose.Way.z - z * pose.Way.x) - shape.Width / 2;
-        least = std::min(least, std::max(along, aside));
-    }
-    return least;
+// Metres between its body and what stands nearest; see ObstacleMap.
+float DetourSearch::GapAt(const Detour::Pose& pose) {
+    const float half = task_.Shape.Length / 2;
+    return task_.Obstacles.Clearance({FrontOf(task_.Shape, pose) - pose.Way * half, pose.Way, half, task_.Shape.Width / 2});
 }
 
 // Metres by which a corner stands beyond the nearest kerb.
@@ -106,7 +92,7 @@ float DetourSearch::OverKerb(const Detour::Pose& pose) const {
 float DetourSearch::CostToCome(const Detour::Pose& pose) const {
     constexpr float Hurry = 3;
     const float turn = std::abs(DegreesTo(pose.Way, task_.Line.WayAt(pose.Gained)));
-    return Hurry * std::max(end_ - pose.Gained, turn * DegreesToRadians * TightestTurn);
+    return Hurry * std::max(*end_ - pose.Gained, turn * DegreesToRadians * TightestTurn);
 }
 
 uint64_t DetourSearch::CellOf(const Detour::Pose& pose) const {
@@ -121,74 +107,65 @@ uint64_t DetourSearch::CellOf(const Detour::Pose& pose) const {
 void DetourSearch::Try(int from, int steering, bool isBackwards) {
     constexpr float Reverse = 2.5f, OtherGear = 2, Steering = 0.1f, Aside = 0.1f, Narrow = 4, Pavement = 3;
     constexpr float Roomy = 0.5f;  // metres
-    const Node before = nodes_[static_cast<size_t>(from)];
-    Node node = before;
+    const Node& before = nodes_[static_cast<size_t>(from)];
+    Detour::Pose pose = before.Pose;
     for (int i = 0; i < PartsOfTry; ++i) {
-        node.Pose = Steer(node.Pose, lock_ * static_cast<float>(steering) / FullLock, isBackwards);
-        const float clearance = Clearance(node.Pose);
-        // Where it stands closer already, it may get out of there.
-        if (clearance < std::min(LeastClearance, node.Clearance)) return;
-        node.Clearance = clearance;
+        const Detour::Pose next = Steer(pose, lock_ * static_cast<float>(steering) / FullLock, isBackwards);
+        if (!HasRoom(pose, next)) return;
+        pose = next;
     }
-    if (node.Pose.Gained < -task_.RoomBehind || node.Pose.Gained > task_.Line.Last() - task_.Shape.Length) return;
-    const float overKerb = OverKerb(node.Pose);
-    if (overKerb > std::max(MostOverKerb, OverKerb(before.Pose)) || closed_.contains(CellOf(node.Pose))) return;
-    const float aside = Distance(FrontOf(task_.Shape, node.Pose), task_.Line.PointAt(node.Pose.Gained));
-    const float price = (isBackwards ? Reverse : 1) + Aside * aside + Narrow * std::max(0.0f, Roomy - node.Clearance) +
-                        (overKerb > 0 ? Pavement : 0);
-    node.Cost += price * Detour::Part * PartsOfTry + Steering * static_cast<float>(std::abs(steering - before.Steering));
-    if (isBackwards != before.Pose.IsBackwards) node.Cost += OtherGear;
-    node.Before = from, node.Steering = steering;
-    open_.push({node.Cost + CostToCome(node.Pose), static_cast<int>(nodes_.size())});
-    nodes_.push_back(node);
+    if (pose.Gained < -task_.RoomBehind || pose.Gained > task_.Line.Last() - task_.Shape.Length) return;
+    if (!KeepsToStreet(before.Pose, pose) || closed_.contains(CellOf(pose))) return;
+    const float aside = Distance(FrontOf(task_.Shape, pose), task_.Line.PointAt(pose.Gained));
+    const float price = (isBackwards ? Reverse : 1) + Aside * aside + Narrow * std::max(0.0f, Roomy - pose.Gap) +
+                        (pose.OverKerb > 0 ? Pavement : 0);
+    float cost =
+        before.Cost + price * Detour::Part * PartsOfTry + Steering * static_cast<float>(std::abs(steering - before.Steering));
+    if (isBackwards != before.Pose.IsBackwards) cost += OtherGear;
+    open_.push({cost + CostToCome(pose), static_cast<int>(nodes_.size())});
+    nodes_.push_back({pose, cost, from, steering});
 }
 
 // So near that what is missing can be made up on the next metres.
-bool DetourSearch::IsBack(const Detour::Pose& pose) const {
+bool DetourSearch::IsBack(const Detour::Pose& pose) {
     constexpr float FrontIsBack = 0.15f, TailIsBack = 0.6f;  // metres of its axles
     const CarShape& shape = task_.Shape;
     const auto offLine = [&](float axleAt) {
         return Distance(pose.BackAxle + pose.Way * (axleAt - shape.BackAxle),
                         task_.Line.PointAt(pose.Gained + axleAt - shape.Front));
     };
-    return pose.Gained >= end_ && offLine(shape.FrontAxle) < FrontIsBack && offLine(shape.BackAxle) < TailIsBack &&
+    return pose.Gained >= *end_ && offLine(shape.FrontAxle) < FrontIsBack && offLine(shape.BackAxle) < TailIsBack &&
            HasRoomOnLine(pose.Gained);
 }
 
 // With both axles on it, while it drives on by its length.
-bool DetourSearch::HasRoomOnLine(float from) const {
+bool DetourSearch::HasRoomOnLine(float from) {
     constexpr float Step = 1;  // metres
     const CarShape& shape = task_.Shape;
     for (float at = from; at < from + shape.Length; at += Step) {
         const Vec3 back = task_.Line.PointAt(at + shape.BackAxle - shape.Front);
         const Vec3 way = Normalized(task_.Line.PointAt(at + shape.FrontAxle - shape.Front) - back);
-        if (Clearance({back, way}) < LeastClearance) return false;
+        if (GapAt({back, way}) < LeastGap) return false;
     }
     return true;
 }
 
 // The driver looks at a point on the line ahead and steers there (pure pursuit).
-std::optional<std::vector<Detour::Pose>> DetourSearch::ReturnToLine(const Node& from) const {
+bool DetourSearch::ReturnToLine(Detour::Pose pose) {
     constexpr float Ahead = 0.4f, Longest = 20;  // metres
-    std::vector<Detour::Pose> poses;
-    Detour::Pose pose = from.Pose;
-    float clearance = from.Clearance, overKerbBefore = OverKerb(pose);
-    const float wheelbase = task_.Shape.FrontAxle - task_.Shape.BackAxle;
-    while (static_cast<float>(poses.size()) * Detour::Part < Longest) {
-        const Vec3 axle = pose.BackAxle + pose.Way * wheelbase;
+    return_.clear();
+    while (static_cast<float>(return_.size()) * Detour::Part < Longest) {
+        const Vec3 axle = pose.BackAxle + pose.Way * (task_.Shape.FrontAxle - task_.Shape.BackAxle);
         const float steering = DegreesTo(pose.Way, task_.Line.PointAt(pose.Gained + Ahead) - axle);
-        pose = Steer(pose, std::clamp(steering, -lock_, lock_), /*isBackwards=*/false);
-        const float now = Clearance(pose);
-        const float overKerb = OverKerb(pose);
-        if (now < std::min(LeastClearance, clearance) || overKerb > std::max(MostOverKerb, overKerbBefore)) return std::nullopt;
-        clearance = now, overKerbBefore = overKerb;
-        poses.push_back(pose);
-        if (IsBack(pose)) return poses;
+        const Detour::Pose next = Steer(pose, std::clamp(steering, -lock_, lock_), /*isBackwards=*/false);
+        if (!HasRoom(pose, next) || !KeepsToStreet(pose, next)) return false;
+        return_.push_back(pose = next);
+        if (IsBack(pose)) return true;
     }
-    return std::nullopt;
+    return false;
 }
 
-Detour DetourSearch::WayTo(int node, const std::vector<Detour::Pose>& rest) const {
+Detour DetourSearch::WayTo(int node) {
     constexpr float OffLane = 0.5f;  // metres of its bumper, where it takes room from others
     std::vector<int> nodes;
     for (int at = node; at > 0; at = nodes_[static_cast<size_t>(at)].Before) nodes.push_back(at);
@@ -199,30 +176,39 @@ Detour DetourSearch::WayTo(int node, const std::vector<Detour::Pose>& rest) cons
         const float degrees = lock_ * static_cast<float>(next.Steering) / FullLock;
         for (int i = 0; i < PartsOfTry; ++i) detour.Poses.push_back(Steer(detour.Poses.back(), degrees, next.Pose.IsBackwards));
     }
-    detour.Poses.insert(detour.Poses.end(), rest.begin(), rest.end());
+    detour.Poses.insert(detour.Poses.end(), return_.begin(), return_.end());
     for (size_t i = 0; i < detour.Poses.size(); ++i) {
-        Detour::Pose& pose = detour.Poses[i];
-        pose.Gap = Clearance(pose);
+        const Detour::Pose& pose = detour.Poses[i];
         if (Distance(FrontOf(task_.Shape, pose), task_.Line.PointAt(pose.Gained)) > OffLane) detour.Taken = i + 1;
     }
     return detour;
 }
 
-bool DetourSearch::Continue(int steps) {
+bool DetourSearch::Continue(int work) {
     constexpr size_t Most = 12'000;  // places from which it goes on
-    for (; steps > 0 && !open_.empty() && closed_.size() < Most; --steps) {
+    const int until = task_.Obstacles.Work() + work;
+    while (!end_ && task_.Obstacles.Work() < until) {
+        if (!LookForEnd()) return false;
+        if (!end_) continue;
+        task_.Start.Gap = GapAt(task_.Start);
+        task_.Start.OverKerb = OverKerb(task_.Start);
+        nodes_.push_back({task_.Start});
+        open_.push({0, 0});
+    }
+    while (task_.Obstacles.Work() < until) {
+        if (open_.empty() || closed_.size() == Most) return false;
         const int from = open_.top().Node;
         open_.pop();
-        const Node node = nodes_[static_cast<size_t>(from)];
-        if (!closed_.insert(CellOf(node.Pose)).second) continue;
-        if (const auto rest = ReturnToLine(node)) {
-            found_ = WayTo(from, *rest);
+        const Detour::Pose& pose = nodes_[static_cast<size_t>(from)].Pose;
+        if (!closed_.insert(CellOf(pose)).second) continue;
+        if (ReturnToLine(pose)) {
+            found_ = WayTo(from);
             return false;
         }
         for (const bool isBackwards : {false, true})
             for (int steering = -FullLock; steering <= FullLock; ++steering) Try(from, steering, isBackwards);
     }
-    return !open_.empty() && closed_.size() < Most;
+    return true;
 }
 
 }  // namespace game

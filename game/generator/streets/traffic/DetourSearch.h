@@ -2,7 +2,9 @@
 
 #include "game/generator/streets/traffic/CarShape.h"
 #include "game/generator/streets/traffic/Detour.h"
+#include "game/generator/streets/traffic/ObstacleMap.h"
 
+#include <deque>
 #include <optional>
 #include <queue>
 #include <unordered_set>
@@ -23,27 +25,27 @@ struct DrivingLine {
     const Vec3& WayAt(float at) const { return Ways[IndexAt(at)]; }
 };
 
-// Looks for a way back to that line, round the outlines of all that stands there (hybrid A*): it tries what a driver can do
-// with the steering wheel and both gears, and goes on from where that cost least. It takes a while, so it is done in portions.
+// Looks for a way back to that line, round all that stands there (hybrid A*): it tries what a driver can do with the steering
+// wheel and both gears, and goes on from where that cost least. It takes a while, so it is done in portions.
 class DetourSearch {
 public:
     struct Task {
         CarShape Shape;
         Detour::Pose Start;
         DrivingLine Line;
-        std::vector<Vec3> Outlines;  // points of things, so close that no car fits between
-        float RoomBehind = 0;        // metres
+        ObstacleMap Obstacles;
+        float RoomBehind = 0;  // metres
     };
 
     explicit DetourSearch(Task task);
-    bool Continue(int steps);  // false: it is over
+    bool Continue(int work);  // see ObstacleMap::Work; false: it is over
     const std::optional<Detour>& Found() const { return found_; }
 
 private:
     struct Node {
         Detour::Pose Pose;
-        float Cost, Clearance;
-        int Before, Steering;  // the latter in shares of what its wheels allow
+        float Cost = 0;
+        int Before = -1, Steering = 0;  // the latter in shares of what its wheels allow
     };
     struct Candidate {
         float Cost;  // with an estimate of what is still missing
@@ -51,24 +53,26 @@ private:
         bool operator<(const Candidate& other) const { return Cost > other.Cost; }
     };
 
-    Detour::Pose Steer(Detour::Pose pose, float degrees, bool isBackwards) const;
-    float Clearance(const Detour::Pose& pose) const;
+    Detour::Pose Steer(Detour::Pose pose, float degrees, bool isBackwards);
+    float GapAt(const Detour::Pose& pose);
     float OverKerb(const Detour::Pose& pose) const;
     float CostToCome(const Detour::Pose& pose) const;
-    std::optional<float> FindEnd() const;
+    bool LookForEnd();
     void Try(int from, int steering, bool isBackwards);
-    std::optional<std::vector<Detour::Pose>> ReturnToLine(const Node& from) const;
-    bool IsBack(const Detour::Pose& pose) const;
-    bool HasRoomOnLine(float from) const;
-    Detour WayTo(int node, const std::vector<Detour::Pose>& rest) const;
+    bool ReturnToLine(Detour::Pose pose);
+    bool IsBack(const Detour::Pose& pose);
+    bool HasRoomOnLine(float from);
+    Detour WayTo(int node);
     uint64_t CellOf(const Detour::Pose& pose) const;
 
     Task task_;
-    float lock_ = 0;  // degrees
-    float end_ = 0;   // metres of the line, from where it is free again
-    std::vector<Node> nodes_;
+    float lock_ = 0;            // degrees
+    size_t looked_, free_;      // points of the line: up to there, and from there on nothing stands in the way
+    std::optional<float> end_;  // metres of the line, from where it is free again
+    std::deque<Node> nodes_;    // it grows by thousands, which a vector would move about
     std::priority_queue<Candidate> open_;
     std::unordered_set<uint64_t> closed_;
+    std::vector<Detour::Pose> return_;  // from the last node to the line
     std::optional<Detour> found_;
 };
 

@@ -11,8 +11,6 @@
 #include "game/generator/StreetPost.h"
 #include "game/generator/streets/traffic/WaypointTraffic.h"
 
-#include <set>
-
 namespace game {
 
 using namespace Driving;
@@ -117,44 +115,16 @@ std::optional<PlaceOnWay> WaypointTraffic::FindOncomingLane(const WaypointCar& c
     return std::nullopt;
 }
 
-// Of all that stands in a street and on its pavements, except what lies below an object. What is empty is looked at only once
-// (quadtree).
-std::vector<Vec3> WaypointTraffic::OutlinesNear(const DrivingLine& line, const SceneObject& except) const {
-    constexpr int Square = 16;                           // cells
-    constexpr float Cell = 0.125f, Left = 8, Right = 5;  // metres
+// Of all that a car could touch, except what lies below an object.
+ObstacleMap WaypointTraffic::ObstaclesNear(const Vec3& place, const SceneObject& except) const {
     const QueryFilter filter{.Layers = ~Layers::MaskOf("Ground"), .Triggers = false, .WorldOf = &Owner()};
-    using Place = std::pair<int, int>;
-    std::set<Place> squares, cells;
-    const auto look = [&](const auto& self, Place corner, int size) -> void {
-        const float half = Cell * static_cast<float>(size) / 2;
-        const Vec3 middle(Cell * static_cast<float>(corner.first) + half, line.Points[0].y + (Low + High) / 2,
-                          Cell * static_cast<float>(corner.second) + half);
-        const auto isInWay = [&](const Collider* each) {
-            const StreetPost* post = each->Owner().Get<StreetPost>();
-            return &each->Owner() != &except && !each->Owner().IsBelow(except) && !(post && post->IsDown());
-        };
-        if (std::ranges::none_of(OverlapBox({middle, {half, (High - Low) / 2, half}}, filter), isInWay)) return;
-        if (size == 1) {
-            cells.insert(corner);
-            return;
-        }
-        for (const int x : {0, size / 2})
-            for (const int z : {0, size / 2}) self(self, {corner.first + x, corner.second + z}, size / 2);
+    const auto isInWay = [&except](const Collider* each) {
+        const StreetPost* post = each->Owner().Get<StreetPost>();
+        return &each->Owner() != &except && !each->Owner().IsBelow(except) && !(post && post->IsDown());
     };
-    for (size_t i = 0; i < line.Points.size(); i += 2) {
-        for (float aside = -Left; aside <= Right; aside += 1) {
-            const Vec3 place = (line.Points[i] + Cross(Up, line.Ways[i]) * aside) / (Cell * Square);
-            squares.emplace(static_cast<int>(std::floor(place.x)), static_cast<int>(std::floor(place.z)));
-        }
-    }
-    for (const auto& [x, z] : squares) look(look, {x * Square, z * Square}, Square);
-    std::vector<Vec3> outlines;
-    for (const auto& [x, z] : cells) {
-        const bool isInside = cells.contains({x - 1, z}) && cells.contains({x + 1, z}) && cells.contains({x, z - 1}) &&
-                              cells.contains({x, z + 1});
-        if (!isInside) outlines.push_back(Vec3(static_cast<float>(x) + 0.5f, 0, static_cast<float>(z) + 0.5f) * Cell);
-    }
-    return outlines;
+    return {place + Up * ((Low + High) / 2), [=](const Vec3& middle, float half) {
+                return std::ranges::any_of(OverlapBox({middle, {half, (High - Low) / 2, half}}, filter), isInWay);
+            }};
 }
 
 DetourSearch WaypointTraffic::LookForWayRound(const WaypointCar& car) const {
@@ -167,8 +137,8 @@ DetourSearch WaypointTraffic::LookForWayRound(const WaypointCar& car) const {
     pose.BackAxle += way * behind;
     if (car.TurnsBack) behind = Furthest;  // what lies behind him on that lane is still before him
     DrivingLine line = LineOf(car.TurnsBack ? *car.TurnsBack : car);
-    std::vector<Vec3> outlines = OutlinesNear(line, car.TurnsBack ? *car.Object : Owner());
-    return DetourSearch({car.Shape, pose, std::move(line), std::move(outlines), behind});
+    ObstacleMap obstacles = ObstaclesNear(line.PointAt(0), car.TurnsBack ? *car.Object : Owner());
+    return DetourSearch({car.Shape, pose, std::move(line), std::move(obstacles), behind});
 }
 
 // What is left of its way to the side goes on the next metres.
@@ -190,14 +160,20 @@ Vec3 WaypointTraffic::WayOnLane(const PlaceOnWay& car, float ahead) const {
 bool WaypointTraffic::IsInWay(const CarShape& shape, const Detour& detour, const Vec3& place, float width, bool follows) {
     constexpr float Gap = 0.4f;  // metres
     constexpr size_t Step = 2;
+    constexpr float Fastest = 2 * Detour::Part;  // metres that an end of the car moves from pose to pose, at most
     const float reach = (shape.Width + width) / 2 + Gap;
-    const auto isNear = [&](const Vec3& point) { return DistanceSquared(point, place) < reach * reach; };
+    const auto comesNear = [&](size_t from, size_t until, float behindBumper) {
+        for (size_t i = from; i < until;) {
+            const Vec3 end = BumperOf(shape, detour.Poses[i]) - detour.Poses[i].Way * behindBumper;
+            const float missing = Distance(end, place) - reach;
+            if (missing < 0) return true;
+            i += Step * (1 + static_cast<size_t>(missing / (Step * Fastest)));
+        }
+        return false;
+    };
     const auto first = static_cast<size_t>(std::max(0.0f, (detour.Driven - shape.Length) / Detour::Part));
-    for (size_t i = first; i < detour.Taken; i += Step)
-        if (isNear(BumperOf(shape, detour.Poses[i]))) return true;
-    for (auto i = static_cast<size_t>(detour.Driven / Detour::Part); !follows && i < detour.Poses.size(); i += Step)
-        if (isNear(BumperOf(shape, detour.Poses[i]) - detour.Poses[i].Way * shape.Length)) return true;
-    return false;
+    return comesNear(first, detour.Taken, 0) ||
+           (!follows && comesNear(static_cast<size_t>(detour.Driven / Detour::Part), detour.Poses.size(), shape.Length));
 }
 
 // Whether it comes up behind that car, also out of another street, and so waits for it.
@@ -278,9 +254,9 @@ float WaypointTraffic::RoomOnDetour(const WaypointCar& car) const {
     return Endless;
 }
 
-// He takes some frames to think of a way, and another one after a while: people walk on.
+// He takes some frames to think of a way, and another one after a while: people walk on. All who think share the time for it.
 void WaypointTraffic::PlanDetour(WaypointCar& car) {
-    constexpr int Steps = 60;                               // in a frame
+    constexpr int Work = 4000;                              // in a step: about 0.7 ms
     constexpr float Pause = 2, Patience = 6, GivesUp = 25;  // seconds
     if (!car.Search) {
         if (car.HeldUp < car.NextPlan) return;
@@ -288,8 +264,9 @@ void WaypointTraffic::PlanDetour(WaypointCar& car) {
         if (car.TurnsBack || mayTurnBack) car.Wanted.reset();
         car.TurnsBack = mayTurnBack ? FindOncomingLane(car) : std::nullopt;
         car.Search = LookForWayRound(car);
+        return;
     }
-    if (car.Search->Continue(Steps)) return;
+    if (car.Search->Continue(Work / std::max(searching_, 1))) return;
     car.Wanted = car.Search->Found();
     car.Search.reset();
     car.NextPlan = car.HeldUp + (car.Wanted ? Patience : Pause);

@@ -47,7 +47,7 @@ CarShape ShapeOf(const MeshRenderer& looks) {
 float SpeedOn(const Detour& detour) {
     constexpr float Slowest = 0.4f;  // m/s
     const Detour::Pose& next = detour.Next();
-    const float speed = next.IsBackwards ? Backwards : next.IsOnPavement ? OnPavement : RoundThings;
+    const float speed = next.IsBackwards ? Backwards : next.OverKerb > 0 ? OnPavement : RoundThings;
     return std::min(speed, std::max(Slowest, SpeedBefore(0, detour.UntilOtherGear())));
 }
 
@@ -141,6 +141,7 @@ void WaypointTraffic::NoteUse() {
         use.Taken = use.LongestWait = 0;
     }
     goingRound_.clear();
+    searching_ = static_cast<int>(std::ranges::count_if(cars_, [](const WaypointCar& car) { return car.Search.has_value(); }));
     for (size_t i = 0; i < cars_.size(); ++i) {
         const WaypointCar& car = cars_[i];
         if (!car.IsDriving()) continue;

@@ -121,7 +121,7 @@ private:
     void PlanDetour(WaypointCar& car);
     DetourSearch LookForWayRound(const WaypointCar& car) const;
     DrivingLine LineOf(const PlaceOnWay& place) const;
-    std::vector<Vec3> OutlinesNear(const DrivingLine& line, const SceneObject& except) const;
+    ObstacleMap ObstaclesNear(const Vec3& place, const SceneObject& except) const;
     std::optional<PlaceOnWay> FindOncomingLane(const WaypointCar& car);
     void ReturnToLane(WaypointCar& car) const;
     Vec3 WayOnLane(const PlaceOnWay& car, float ahead) const;
@@ -165,6 +165,7 @@ private:
     std::vector<Use> uses_;
     std::vector<WaypointCar> cars_;
     std::vector<int> goingRound_;  // something that stands in their way
+    int searching_ = 0;            // so many look for a way round it
     RandomGenerator random_{1};
 };
 
