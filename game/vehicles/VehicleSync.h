@@ -2,6 +2,7 @@
 
 #include "engine/net/NetworkComponent.h"
 #include "game/Game.h"
+#include "game/generator/Drivable.h"
 
 #include <vector>
 
@@ -41,7 +42,7 @@ struct Occupant {
 //
 //     vehicle.RequestEntering(0, bot);   // on the server; a player's client asks by PlayerInteraction
 //     vehicle.OnBotOut.Add(this, [this](PlayerInteraction&) { StopDriving(); });
-class VehicleSync final : public NetworkComponent {
+class VehicleSync final : public NetworkComponent, public Drivable {
 public:
     std::string VehicleName = "Car";
     float EnterAnimationDuration = 1, EnterAnimationShortenedDuration = 0.5f, KickOutAnimationDuration = 4.9f;  // s
@@ -55,8 +56,8 @@ public:
     // On the server, about whoever has no account. It drives from the first to the second.
     Event<PlayerInteraction&> OnBotIn, OnBotOut;
 
-    PlayerInteraction* Driver() const;                               // who sits at the controls; null while he comes or goes
-    bool IsWheelFree() const;                                        // nobody sits there, comes or goes
+    PlayerInteraction* Driver() const;  // who sits at the controls; null while he comes or goes
+    bool IsWheelFree() const override;
     std::vector<PlayerInteraction*> People() const;                  // in all seats
     int32_t GetSeatIDPlayer(const PlayerInteraction& player) const;  // -1: none
     bool Knows(const PlayerInteraction& player) const;               // it has a seat, or pulls somebody out of one

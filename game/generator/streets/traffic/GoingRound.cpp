@@ -278,14 +278,16 @@ void WaypointTraffic::GoRound(int index, float seconds) {
     constexpr float NearLine = 25;  // metres: it could have to go round into the junction
     WaypointCar& car = cars_[static_cast<size_t>(index)];
     if (car.Speed > 0.5f || car.Free == Endless) car.HeldUp = car.NextHoot = car.NextPlan = 0;
-    const bool isHeldUp = car.IsAstray ? car.SinceShove > AfterShove : car.Free <= GapToOthers + 1 && MayPassLights(car);
+    const bool waitsWithOthers = (car.IsBeforePeople || car.IsBeforeDriver) && !MayPassLights(car);
+    const bool isHeldUp = car.IsAstray ? car.SinceShove > AfterShove : car.Free <= GapToOthers + 1 && !waitsWithOthers;
+    const bool waitedForGreen = std::exchange(car.WaitsForGreen, false);
     if (car.Speed > 0.1f || !isHeldUp) {
         car.Wanted.reset();
         car.Search.reset();
         car.TurnsBack.reset();
         return;
     }
-    car.HeldUp += seconds;
+    if (!waitedForGreen) car.HeldUp += seconds;
     if (car.NextHoot == 0) car.NextHoot = FirstHoot;
     if (car.HeldUp > car.NextHoot) {
         car.NextHoot += HootPause;
@@ -298,12 +300,18 @@ void WaypointTraffic::GoRound(int index, float seconds) {
     if (isBeforeJunction && !std::exchange(car.HasChosen, true)) ChooseStreet(car);
     PlanDetour(car);
     const bool keepsToLane = car.Wanted && car.Wanted->Taken == 0;  // there is room enough beside it
-    if (!car.Wanted || (car.HeldUp < patience && !keepsToLane) || !IsFreeOfTraffic(car, *car.Wanted)) return;
+    if (car.Wanted && (car.HeldUp >= patience || keepsToLane)) SetOutOnDetour(index, seconds);
+}
+
+// Once nobody is in its way, and it may enter the junction if it has to.
+void WaypointTraffic::SetOutOnDetour(int index, float seconds) {
+    constexpr float BeforeLine = 0.5f;  // metres: it stops almost so far from it
+    WaypointCar& car = cars_[static_cast<size_t>(index)];
     const PlaceOnWay& place = car.TurnsBack ? *car.TurnsBack : car;
     const bool leadsInside = place.Way[1] != WaypointCar::None && LaneAt(place.Way[1]).IsInJunction &&
-                             car.Wanted->Poses.back().Gained > LaneAt(place.Way[0]).Length - place.Front;
-    if (leadsInside && car.TurnsBack) return;
-    if (leadsInside && !MayPassLights(car)) return;
+                             car.Wanted->Poses.back().Gained > LaneAt(place.Way[0]).Length - place.Front - BeforeLine;
+    car.WaitsForGreen = leadsInside && !car.TurnsBack && !MayPassLights(car);
+    if (car.WaitsForGreen || (leadsInside && car.TurnsBack) || !IsFreeOfTraffic(car, *car.Wanted)) return;
     if (leadsInside && !car.MayEnter && !MayEnterJunction(index, seconds, /*isNear=*/true)) return;
     car.MayEnter = leadsInside;
     car.IsAstray = false;

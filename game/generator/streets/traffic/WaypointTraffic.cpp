@@ -10,6 +10,7 @@
 #include "engine/scene/Stage.h"
 #include "engine/things/CarPaint.h"
 #include "game/generator/Audience.h"
+#include "game/generator/Drivable.h"
 #include "game/generator/streets/traffic/Driving.h"
 #include "game/generator/streets/traffic/WaypointLight.h"
 #include "game/generator/streets/traffic/WaypointRoute.h"
@@ -65,7 +66,7 @@ LightColor ColorOf(const WaypointRoute& route) {
 const Detour* WaypointCar::NeededDetour() const {
     constexpr float OthersTurn = 8, OwnTurn = 45;  // seconds
     if (Round) return &*Round;
-    return Wanted && std::fmod(HeldUp, OthersTurn + OwnTurn) > OthersTurn ? &*Wanted : nullptr;
+    return Wanted && !WaitsForGreen && std::fmod(HeldUp, OthersTurn + OwnTurn) > OthersTurn ? &*Wanted : nullptr;
 }
 
 void WaypointTraffic::Restart() {
@@ -332,7 +333,9 @@ float WaypointTraffic::LookForPeople(WaypointCar& car) const {
             const float until = from + std::max(0.0f, Dot(collider->NearestPoint(near) - near, way));
             if (until >= free) continue;
             free = until;
+            const Drivable* vehicle = collider->Owner().GetInParents<Drivable>();
             car.IsBeforePeople = people >> collider->Owner().Layer() & 1;
+            car.IsBeforeDriver = vehicle && !vehicle->IsWheelFree();
         }
         if (free < Endless) return free;
     }

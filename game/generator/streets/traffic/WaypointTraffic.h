@@ -56,6 +56,8 @@ struct WaypointCar : PlaceOnWay {
     float HeldUp = 0;                     // seconds that it has stood before that while it could have driven
     float NextHoot = 0, NextPlan = 0;     // of these
     bool IsBeforePeople = false;          // who mostly walk on
+    bool IsBeforeDriver = false;          // of a player's car, who may wait for green, too
+    bool WaitsForGreen = false;           // since what it wants leads into the junction
 
     // Somebody has pushed it off its lane. Then its detour holds only the place where it stands.
     bool IsAstray = false;
@@ -118,6 +120,7 @@ private:
 
     // Round what stands in its way: see GoingRound.cpp.
     void GoRound(int index, float seconds);
+    void SetOutOnDetour(int index, float seconds);
     void PlanDetour(WaypointCar& car);
     DetourSearch LookForWayRound(const WaypointCar& car) const;
     DrivingLine LineOf(const PlaceOnWay& place) const;

@@ -4,7 +4,9 @@
 #include "engine/base/Log.h"
 #include "engine/physics/Colliders.h"
 #include "engine/physics/Queries.h"
+#include "engine/scene/Describe.h"
 #include "engine/scene/Layers.h"
+#include "game/generator/Drivable.h"
 #include "game/generator/Hedge.h"
 #include "game/generator/StreetPost.h"
 #include "game/generator/streets/RoadPiece.h"
@@ -248,6 +250,37 @@ TEST(WaypointTraffic, GetsPastACarThatWasLeftSlantedInTheMiddle) {
             EXPECT_EQ(hits, 0);
         }
     }
+}
+
+struct SteeringWheel final : Component, Drivable {
+    bool IsFree = false;
+    bool IsWheelFree() const override { return IsFree; }
+};
+COMPONENT(SteeringWheel) {}
+
+// Who waits for green in a player's car stands in the way as well, but not for long.
+TEST(WaypointTraffic, GoesRoundACarAtARedLightOnceNobodySitsInIt) {
+    constexpr float Line = 100, Parked = 70;
+    Stage stage;
+    SceneObject& street = stage.Create("Street");
+    WaypointRoute &before = street.Add<WaypointRoute>(), &after = stage.Create("Next", &street).Add<WaypointRoute>();
+    before.waypoints = {{2, 0, 0}, {2, 0, Line}};
+    before.vehicles = {Assets::LoadTemplate("Generated/Cars/Saloon")};
+    after.waypoints = {{2, 0, Line}, {2, 0, Line + 50}};
+    before.followOns = {after};
+    WaypointTraffic& traffic = stage.Create("Traffic").Add<WaypointTraffic>();
+    traffic.routes = street;
+    const WaypointCar& car = (stage.Frame(), traffic.Cars()[0]);
+    while (!car.IsDriving() || car.Way[0] != 0 || car.Front > 50) stage.Frame();
+    stage.Create("Light").Add<WaypointLight>().Control(before);
+    SteeringWheel& wheel = ParkedCar(stage, {2, 0, Parked}).Object->Add<SteeringWheel>();
+    const auto frontAfter = [&](int seconds) {
+        for (int frame = 0; frame < 60 * seconds; ++frame) stage.Frame();
+        return car.Object->Position().z + car.Shape.Front;
+    };
+    EXPECT_LT(frontAfter(30), Parked);
+    wheel.IsFree = true;
+    EXPECT_NEAR(frontAfter(30), Line, 1);
 }
 
 TEST(WaypointTraffic, TurnsBackWhereNobodyGetsThrough) {
