@@ -6,6 +6,7 @@
 #include "city/road/RoadSegment.h"
 #include "city/road/RoadSegmentCreator.h"
 #include "city/road/RoadSegmentPlacer.h"
+#include "city/road/StreetSeam.h"
 #include "city/road/TrafficNodeExtension.h"
 #include "city/road/parking/ParkedRows.h"
 #include "city/road/segments/PathLines.h"
@@ -112,14 +113,18 @@ void Reverse(Course& course) {
 // neighbour, and no junction fits near there: between the two, or on the other side of the ring.
 enum class RingIsOpen { BetweenStreets, Opposite };
 
-void OpenOpposite(std::vector<Vec3>& ring) {
-    constexpr float Lead = 1;  // metres that stay straight on either side
-    // Where two streets go on into each other, several stretches lie in line.
-    for (size_t i = 1; i + 1 < ring.size();) {
-        const float turn = Dot(Normalized(ring[i] - ring[i - 1]), Normalized(ring[i + 1] - ring[i]));
-        if (turn > 0.9999f) ring.erase(ring.begin() + static_cast<std::ptrdiff_t>(i));
+// Where a street was cut, or goes on into another one, several stretches lie in line.
+void JoinStretches(std::vector<Vec3>& line) {
+    for (size_t i = 1; i + 1 < line.size();) {
+        const float turn = Dot(Normalized(line[i] - line[i - 1]), Normalized(line[i + 1] - line[i]));
+        if (turn > 0.9999f) line.erase(line.begin() + static_cast<std::ptrdiff_t>(i));
         else ++i;
     }
+}
+
+void OpenOpposite(std::vector<Vec3>& ring) {
+    constexpr float Lead = 1;  // metres that stay straight on either side
+    JoinStretches(ring);
     const float length = PathHelper::LengthOf(ring);
     float way = 0, nearest = std::numeric_limits<float>::max();
     size_t stretch = 0;
@@ -709,12 +714,32 @@ static void LeadThrough(RoadSegmentCreator& junction, TrafficNode& end, TrafficN
     if (other) TakeStreetBehind(*street, *other, placer);
 }
 
+// The middle of that straight stretch which lies nearest to the middle of the street, if it can be cut there.
+static Vec3 PlaceToOpen(const RoadSegmentCreator& street) {
+    std::vector<Vec3> line = street.drawnStreet.Line();
+    const std::vector<Vec3> places = PlacesOf(street);
+    JoinStretches(line);
+    const float half = PathHelper::LengthOf(line) / 2;
+    float nearest = INFINITY;
+    Vec3 best = PathHelper::PointAlong(line, half);
+    for (size_t i = 1; i < line.size(); ++i) {
+        const Vec3 place = (line[i - 1] + line[i]) * 0.5f;
+        const float away = std::abs(PathHelper::MetresAlong(line, place) - half);
+        if (away >= nearest || !StreetSeam::FindBend(line, place, DrawnStreet::Gap).empty() ||
+            !DrawnStreet::PlanCut(line, places, place, DrawnStreet::Gap).Obstacle.empty())
+            continue;
+        nearest = away;
+        best = place;
+    }
+    return best;
+}
+
 // A street that leads from one arm round to the other becomes two, since no segment is its own neighbour. False where it
 // cannot.
 static bool OpenRing(const TrafficNode& arm, const TrafficNode& other) {
     RoadSegmentCreator* street = DrawnStreetOf(*NeighbourOf(arm));
     if (!street || DrawnStreetOf(*NeighbourOf(other)) != street) return true;
-    const RoadSegmentCreator* rest = street->drawnStreet.CutCustomPath(street->drawnStreet.CustomPath()->GetMiddlePosition());
+    const RoadSegmentCreator* rest = street->drawnStreet.CutCustomPath(PlaceToOpen(*street));
     if (rest) street->Owner().GetInParents<RoadParent>()->Join(*street->TryToGetNode(1), *rest->TryToGetNode(0));
     return rest;
 }
