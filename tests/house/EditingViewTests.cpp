@@ -932,23 +932,40 @@ TEST_F(Editing, AStreetIsWholeAgainWithoutTheJunctionInItsBend) {
     EXPECT_EQ(OpenEnds(), 4);
 }
 
-TEST_F(Editing, ABlockIsWholeAgainWithoutTheJunctionAtItsCorner) {
-    for (const Vec3& end : {Vec3(120, 0, 110), Vec3(150, 0, 60)}) {
+TEST_F(Editing, ABlockIsWholeAgainWithoutTheJunctionsAtItsCorners) {
+    using SideStreets = std::vector<std::pair<Vec3, Vec3>>;
+    const SideStreets all{{{60, 0, 60}, {110, 0, 100}},
+                          {{-100, 0, 60}, {-150, 0, 100}},
+                          {{60, 0, -60}, {110, 0, -100}},
+                          {{-100, 0, -60}, {-150, 0, -100}}};
+    for (const SideStreets& sides : {SideStreets{{{60, 0, 60}, {120, 0, 110}}}, {{{60, 0, 60}, {150, 0, 60}}}, all}) {
+        SCOPED_TRACE(sides.front().second.x);
         Open("Mine/New");
         Show({0, 0, 0}, 450);
         Draw({{-100, 0, -60}, {60, 0, -60}, {60, 0, 60}, {-100, 0, 60}, {-100, 0, -60}});
-        Draw({{60, 0, 60}, end});
-        const auto isJunction = [](const RoadSegmentCreator* road) { return road->Arms().size() > 2; };
-        const std::vector<RoadSegmentCreator*> roads = stage->FindAll<RoadSegmentCreator>();
-        view->Pick(*std::ranges::find_if(roads, isJunction));
-        Do("press Delete");
-        EXPECT_EQ(OpenEnds(), 2) << "those of the side street";
+        for (const auto& [corner, end] : sides) Draw({corner, end});
+        for (const auto& [corner, end] : sides) {
+            const auto toCorner = [&](const RoadSegmentCreator* road) {
+                return road->Arms().size() > 2 ? Distance(road->Owner().Position(), corner) : INFINITY;
+            };
+            view->Pick(std::ranges::min(stage->FindAll<RoadSegmentCreator>(), {}, toCorner));
+            Do("press Delete");
+        }
+        EXPECT_EQ(OpenEnds(), 2 * sides.size()) << "those of the side streets";
         for (const auto* street : stage->FindAll<RoadSegmentCreator>()) {
-            EXPECT_TRUE(street->drawnStreet.FindSharpBends().empty()) << end.x;
+            EXPECT_TRUE(street->drawnStreet.FindSharpBends().empty());
             for (const TrafficNode* node : street->Arms())
-                EXPECT_TRUE(!NeighbourOf(*node) || AreInLine(*node, *NeighbourOf(*node))) << end.x;
+                EXPECT_TRUE(!NeighbourOf(*node) || AreInLine(*node, *NeighbourOf(*node)));
         }
     }
+}
+
+TEST_F(Editing, ABlockStaysWholeWhenAStreetLeadsFromItsJunctionAcrossIt) {
+    Open("Mine/New");
+    Show({0, 0, 0}, 450);
+    Draw({{-120, 0, -75}, {100, 0, -75}, {100, 0, 75}, {-120, 0, 75}, {-120, 0, -75}});
+    for (const Vec3& end : {Vec3(140, 0, 110), Vec3(0, 0, -75)}) Draw({{100, 0, 75}, end});
+    EXPECT_EQ(OpenEnds(), 1);
 }
 
 TEST_F(Editing, AStreetIsContinuedFromItsOpenEnd) {

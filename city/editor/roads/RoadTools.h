@@ -70,6 +70,8 @@ public:
     // becomes a drawn street, whose lanes run side by side to its last metres.
     void Connect();
     void ConnectAndBake();
+    // The ends of streets give way to lanes that merge, and to junctions that have grown over them.
+    static void MakeRoomToMerge(RoadParent& roads);
     void Rebuild(RoadSegmentCreator& creator);            // recalculates it, and connects it again if it was connected
     void MakeRoomForLanes(RoadSegmentCreator& junction);  // which then is a custom one
 
@@ -91,7 +93,6 @@ private:
     void RebuildOtherWay(RoadSegmentCreator& street);
     void KeepNeighbours(RoadSegmentCreator& segment, const std::function<void()>& work);
     static std::vector<TrafficNode*> StreetEndsBefore(const RoadSegmentCreator& segment);
-    static void MakeRoomToMerge(RoadParent& roads);
     bool LayStreetsThatJoinLanes(const RoadParent& roads);
     void RemoveStreetsThatJoined(RoadParent& roads);
     void MoveControlNode(Path& path, int index, const Vec3& position);

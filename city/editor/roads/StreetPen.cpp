@@ -268,6 +268,9 @@ void StreetPen::Finish(RoadTools& tools) {
     // would get a street across it.
     if (street_) {
         TellOfBridge(*street_);
+        // A junction that got an arm for it has grown over the ends of its streets. Cut like that, they would not join it
+        // again.
+        tools.MakeRoomToMerge(*street_->Owner().GetInParents<RoadParent>());
         LayJunctionsAlong(*street_, tools.Placer());
     }
     tools.Connect();
