@@ -55,7 +55,8 @@ void DraggedStreets::LeadBack(RoadSegmentPlacer& placer) {
             }
             if (TrafficNode* next = NeighbourOf(end)) street->Owner().GetInParents<RoadParent>()->Join(end, *next);
         }
-        if (course.Moved != Zero || course.EndsMoved == std::array{Zero, Zero}) continue;  // it bends as it is led back
+        if (course.Moved != Zero) LeadMovedStreetBack(*street);
+        if (course.Moved != Zero || course.EndsMoved == std::array{Zero, Zero}) continue;
         for (const int index : {0, 1}) {
             TrafficNode* arm = street ? NeighbourOf(*street->TryToGetNode(index)) : nullptr;
             if (arm) LeadStreetAnew(*arm, placer);  // the street may go, where it has no room
