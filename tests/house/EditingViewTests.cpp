@@ -882,6 +882,26 @@ TEST_F(Editing, ASideStreetIsStraightAgainWhenItsJunctionIsDraggedBack) {
     }
 }
 
+// A line of the log tells of those that have none.
+TEST_F(Editing, StreetsThatWereDraggedAsideKeepRoomForTheirBends) {
+    Open("Mine/New");
+    Show({0, 0, 0}, 400);
+    Draw({{-150, 0, -40}, {150, 0, -40}});
+    Draw({{40, 0, -40}, {60, 0, 50}});
+    const Vec3 street = PlaceOf(Picked<RoadSegmentCreator>());
+    Drag(street, street + Vec3(10, 0, 0));
+    Drag({40, 0, -40}, {50, 0, -40});
+    Drag({50, 0, -40}, {40, 0, -40});
+    EXPECT_FALSE(log.Contains("no room")) << "when the junction was dragged there and back";
+
+    Draw({{-90, 0, -40}, {-90, 0, 70}});
+    Drag({-90, 0, -40}, {-90, 0, -52});
+    Click({0, 0, -45});
+    Do("click \"Add a stop here\"");
+    ASSERT_TRUE(dynamic_cast<TrafficNode*>(view->Picked()));
+    EXPECT_FALSE(log.Contains("no room")) << "when the street got a stop";
+}
+
 TEST_F(Editing, ASecondSideStreetOfABendHasItsCrosswalkBesideTheLanesOfTheOthers) {
     Open("Mine/New");
     Show({0, 0, 0}, 400);

@@ -59,15 +59,28 @@ void DrawnStreet::GenerateCustomTempPath() {
 
 static Quat LookOut(const Vec3& end, const Vec3& inner) { return LookRotation(Normalized(Flat(end - inner))); }
 
+// An end that stays before its neighbour keeps looking to it, though the street may slant a little behind.
+static Quat LookOfEnd(const TrafficNode& node, const Vec3& end, const Vec3& inner) {
+    constexpr float LeastCosine = 0.93f, SamePlace = 0.01f;  // metres
+    const Quat look = LookOut(end, inner);
+    const bool stays =
+        Distance(node.Owner().Position(), end) < SamePlace && Dot(look * Forward, node.Owner().Forward()) > LeastCosine;
+    const TrafficNode* neighbour = stays ? NeighbourOf(node) : nullptr;
+    return neighbour && AreInLine(node, *neighbour) ? node.Owner().Rotation() : look;
+}
+
 void DrawnStreet::SetCustomPath(std::span<const Vec3> points) {
     if (points.size() < 2) return;
     if (!CustomPath()) segment_.Create(RoadSegmentType::CustomStraightRoad);
     Path* line = CustomPath();
     if (!line) return;
+    const TrafficNode &first = *segment_.TryToGetNode(0), &last = *segment_.TryToGetNode(1);
+    const Quat lookOfFirst = LookOfEnd(first, points.front(), points[1]);
+    const Quat lookOfLast = LookOfEnd(last, points.back(), points[points.size() - 2]);
     // A segment is loaded with the section in which its origin lies.
     segment_.Owner().SetPosition((points[points.size() / 2 - 1] + points[points.size() / 2]) * 0.5f);
-    segment_.TryToGetNode(0)->Owner().SetPositionAndRotation(points.front(), LookOut(points.front(), points[1]));
-    segment_.TryToGetNode(1)->Owner().SetPositionAndRotation(points.back(), LookOut(points.back(), points[points.size() - 2]));
+    first.Owner().SetPositionAndRotation(points.front(), lookOfFirst);
+    last.Owner().SetPositionAndRotation(points.back(), lookOfLast);
     line->SetShape({points.begin(), points.end()});
     RecalculateCustomPath(/*recreatePath=*/false, /*attachExternalPaths=*/true);
 }
@@ -280,6 +293,7 @@ RoadSegmentCreator& DrawnStreet::SplitInto(std::span<const Vec3> points, std::sp
     joinsLanes = false;
     TrafficNode* last = segment_.TryToGetNode(1);
     const LaneRules rules(*segment_.TryToGetNode(0), *last);
+    const Quat lookOfLast = last->Owner().Rotation();
     TrafficNode* beyond = NeighbourOf(*last);  // whose street leads here, where this one is one-way and runs back
     last->LeaveNeighbour();
     RoadSegmentCreator& other = segment_.GetStage().Copy(segment_, segment_.Owner().Parent());
@@ -292,7 +306,9 @@ RoadSegmentCreator& DrawnStreet::SplitInto(std::span<const Vec3> points, std::sp
     auto role = farEnd.Role(), roleOfCut = cut.Role();
     role.swap(roleOfCut);
     auto* roads = segment_.Owner().GetInParents<RoadParent>();
-    if (beyond && roads) roads->Join(farEnd, *beyond);
+    if (!beyond || !roads) return other;
+    other.MoveTrafficNode(farEnd, farEnd.Owner().Position(), lookOfLast);
+    roads->Join(farEnd, *beyond);
     return other;
 }
 

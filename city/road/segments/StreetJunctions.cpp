@@ -327,6 +327,7 @@ void TakeContinuations(const Course& course, RoadSegmentPlacer& placer, RoadPare
         return std::apply([](auto... values) { return std::tuple(values...); }, node.Role());
     };
     const auto roleOfFirst = roleOf(*course.First), roleOfLast = roleOf(*course.Last);
+    const Quat lookOfFirst = course.First->Owner().Rotation(), lookOfLast = course.Last->Owner().Rotation();
     for (const RoadSegmentCreator* part : course.Continuations) {
         TakeWhatStandsBelow(part->Owner(), course.Drawn->Owner());
         placer.DestroySegment(*part->Owner().Get<RoadSegment>());
@@ -337,8 +338,13 @@ void TakeContinuations(const Course& course, RoadSegmentPlacer& placer, RoadPare
     course.Drawn->drawnStreet.SetCustomPath(course.Points);
     first.Role() = roleOfFirst;
     last.Role() = roleOfLast;
-    if (before) roads.Join(first, *before);
-    if (behind) roads.Join(last, *behind);
+    const auto joinAgain = [&](TrafficNode& end, const Quat& look, TrafficNode* neighbour) {
+        if (!neighbour) return;
+        course.Drawn->MoveTrafficNode(end, end.Owner().Position(), look);
+        roads.Join(end, *neighbour);
+    };
+    joinAgain(first, lookOfFirst, before);
+    joinAgain(last, lookOfLast, behind);
 }
 
 void Shorten(CutStreet& street) {
