@@ -19,7 +19,8 @@ void KeepOffNeighbours(SceneObject& corner) {
     Rect& rect = *corner.Get<Rect>();
     const Area own = ScreenArea(corner);
     const float border = rect.anchorMin.y, height = static_cast<float>(Screen::Size().y);
-    float taken = 0;  // pixels from the border
+    if (border != 0 && border != 1) return;  // marks in the world lie in the middle, too, and move with the view
+    float taken = 0;                         // pixels from the border
     const auto keepOff = [&](const SceneObject& other) {
         const Rect* beside = other.Get<Rect>();
         if (!beside || beside == &rect || beside->anchorMin.y != border || beside->anchorMax.y != border) return;

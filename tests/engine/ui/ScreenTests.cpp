@@ -89,6 +89,20 @@ TEST_F(Screens, ShowNoToastOverTheClockOfAMatchOrOverAnotherToast) {
     EXPECT_GT(ScreenArea(second->Owner()).Low.y, Screen::Size().y / 2);
 }
 
+TEST_F(Screens, KeepAWarningInTheMiddleWhereAMarkMoves) {
+    Toast& warning = screen.Toast();
+    const Box mark = screen.Corner(Corner::Top);
+    mark.Text("Where the guns point");
+    for (Rect* rect : {&*warning.Owner().Get<Rect>(), &mark.Get<Rect>()}) rect->Anchor({0.5f, 0.5f});
+    warning.Say("The land ends here");
+    for (const float height : {0.0f, -100.0f}) {
+        mark.Get<Rect>().position.y = height;
+        Frames(5);
+        const Area area = ScreenArea(warning.Owner());
+        EXPECT_NEAR((area.Low.y + area.High.y) / 2, Screen::Size().y / 2.0f, 1) << height;
+    }
+}
+
 TEST_F(Screens, ShowNoToastOverAButton) {
     Toast& toast = screen.Toast();
     const Button& button =
