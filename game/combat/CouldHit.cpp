@@ -66,6 +66,10 @@ bool CouldHit(const ShotWay& way, const Target& target) {
     });
 }
 
+bool IsShielded(const SceneObject& inWorld, const Vec3& from, const Vec3& to) {
+    return FreeWay(inWorld, from, to) < Distance(from, to);
+}
+
 Vec3 GroundBeside(const SceneObject& figure, const Vec3& way) {
     constexpr float Deepest = 100, FromWalls = 0.3f;  // metres
     const Vec3 middle = Aim::ChestOf(figure);

@@ -23,6 +23,9 @@ struct ShotWay {
 // the target is near the way of the shot, the shot can have got there, and no wall lies between.
 bool CouldHit(const ShotWay& way, const Target& target);
 
+// Does something stand between that can't be harmed? Both places are in the object's world.
+bool IsShielded(const SceneObject& inWorld, const Vec3& from, const Vec3& to);
+
 // Where a thing comes to lie that a figure lets fall so far beside itself: on the ground, and on this side of a wall.
 Vec3 GroundBeside(const SceneObject& figure, const Vec3& way);
 

@@ -41,8 +41,10 @@ private:
     static constexpr float SecondsToCatchFire = 1, SecondsOfFire = 9;
 
     friend void DescribeNetwork(engine::NetworkList<VehicleHealth>&);
-    bool WouldCatchFire(AttackType kind) const;
+    bool WouldCatchFire(int32_t amount, AttackType kind) const;
     void CatchFire(const std::string& attacker);
+    enum class Blast : uint8_t { ItsOwn, PartOfAnother };
+    void Explode(const std::string& attacker, Blast blast);
     void Burn(float seconds);
     void Regenerate(float seconds);
     void Renew();

@@ -13,6 +13,7 @@
 #include "game/fright/Alarm.h"
 #include "game/vehicles/PlayerInteraction.h"
 #include "game/vehicles/VehicleSync.h"
+#include "game/vehicles/harm/VehicleBlast.h"
 #include "game/world/NetPlayer.h"
 
 namespace game {
@@ -56,11 +57,13 @@ void VehicleHealth::OnStartServer() {
     firstRotation_ = Owner().Rotation();
 }
 
-// Rockets and other explosions leave no time. Nobody could get out of an aeroplane in the air, so that doesn't burn either.
-bool VehicleHealth::WouldCatchFire(AttackType kind) const {
+// Rockets, and whatever else would destroy a whole one, leave no time; the blast of another vehicle does. Nobody could get out
+// of an aeroplane in the air, so that doesn't burn either.
+bool VehicleHealth::WouldCatchFire(int32_t amount, AttackType kind) const {
     const VehicleSync* seats = Owner().Get<VehicleSync>();
     const bool isAircraft = seats && seats->fallType == Health::Aircraft;
-    return !isAircraft && (kind == AttackType::Car || kind == AttackType::Gun);
+    const bool isByOther = kind == AttackType::Exploded && amount < maxHealth;
+    return !isAircraft && (kind == AttackType::Car || kind == AttackType::Gun || isByOther);
 }
 
 // Further crashes and bullets make the explosion neither sooner nor later, also while it burns on its roof.
@@ -76,11 +79,18 @@ void VehicleHealth::CatchFire(const std::string& attacker) {
 void VehicleHealth::TakeDamage(int32_t amount, AttackType kind, const std::string& attacker) {
     if (!isServer() || IsWreck() || amount <= 0) return;
     isRegenerating_ = shouldRegenerateHealth;
-    if (amount >= currentHealth && WouldCatchFire(kind)) return CatchFire(attacker);
-    currentHealth = std::max(0, currentHealth - amount);
-    if (!IsWreck()) return;
+    if (amount >= currentHealth && WouldCatchFire(amount, kind)) return CatchFire(attacker);
+    const bool isBlownUp = kind == AttackType::Rockets || kind == AttackType::Exploded;
+    if (amount >= currentHealth) return Explode(attacker, isBlownUp ? Blast::PartOfAnother : Blast::ItsOwn);
+    currentHealth -= amount;
+    Show();
+}
+
+// What blows it up has hurt those around it already.
+void VehicleHealth::Explode(const std::string& attacker, Blast blast) {
+    currentHealth = 0;
+    const bool isAttacked = !attacker.empty() && attacker != Nobody;  // else it has crashed
     if (const VehicleSync* seats = Owner().Get<VehicleSync>()) {
-        const bool isAttacked = !attacker.empty() && attacker != Nobody;  // else it has crashed
         const std::string killer = isAttacked ? fmt::format("{} of {}", Explosion, attacker) : Explosion;
         for (const PlayerInteraction* each : seats->People()) {
             Health* health = each->Owner().Get<Health>();
@@ -89,6 +99,7 @@ void VehicleHealth::TakeDamage(int32_t amount, AttackType kind, const std::strin
             health->TakeDamage(Health::maxHealth, AttackType::Exploded, killer);
         }
     }
+    if (blast == Blast::ItsOwn) HarmAroundVehicle(Owner(), isAttacked ? attacker : Explosion);
     Show();
     if (secondsAsWreck > 0) CallLater(*this, secondsAsWreck, [this] { Renew(); });
 }
@@ -174,12 +185,13 @@ void VehicleHealth::Regenerate(float seconds) {
 void VehicleHealth::Burn(float seconds) {
     if (isOnFire) {
         secondsToExplosion_ -= seconds;
-        if (secondsToExplosion_ <= 0) TakeDamage(maxHealth, AttackType::Exploded, arsonist_);
+        if (secondsToExplosion_ <= 0) Explode(arsonist_, Blast::ItsOwn);
         return;
     }
     const float share = 1 - (secondsOnRoof_ - SecondsToCatchFire) / SecondsOfFire;
     const auto most = static_cast<int32_t>(std::ceil(share * maxHealth));
-    if (most < currentHealth) TakeDamage(currentHealth - most, AttackType::Exploded, Nobody);
+    if (most < 1) Explode(Nobody, Blast::ItsOwn);
+    else if (most < currentHealth) TakeDamage(currentHealth - most, AttackType::Exploded, Nobody);
 }
 
 void VehicleHealth::OnFrame() {
@@ -209,12 +221,13 @@ void VehicleHealth::Show() {
 }
 
 void VehicleHealth::ShowWreck() {
-    constexpr float BlastRadius = 5;  // m
+    constexpr float BlastRadius = 5;                              // m
+    if (IsWreck() && hasStarted_) HarmBystandersAround(Owner());  // latecomers have missed it
     Owner().SetActive(!IsWreck());
     if (wreck_) Destroy(wreck_.Get());
     if (!IsWreck()) return Stop();
     OnDestroyed();
-    if (hasStarted_) {  // latecomers have missed it
+    if (hasStarted_) {
         Alarm::Raise(Owner(), Owner().Position(), Alarm::OfBlast);
         ThrowLocalPlayer(Owner(), BlastRadius);
     }

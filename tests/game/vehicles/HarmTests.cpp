@@ -262,6 +262,44 @@ TEST_F(Crashes, ThrowWhoeverStandsBesideACarThatExplodes) {
     EXPECT_FALSE(bob.Do([] { return *HealthOf(2).isDeath; }));
 }
 
+// The car stands on a track, whose middle is at 0.
+TEST_F(Crashes, HarmWhatIsBesideACarThatExplodesTheLessTheFartherAway) {
+    TestPeer& behindWall = world.Join(3);
+    const std::pair<int, Vec3> people[] = {{1, {2.4f, 0, 0}}, {2, {0, 0, 5.2f}}, {3, {0, 0, -4}}};
+    std::vector<VehicleHealth*> cars;  // wrecks are no longer among those that Car() counts
+    std::string killer;
+    behindWall.Do([&] { Health::OnDeathConfirmed->Add([&](const auto& name, const auto&, AttackType) { killer = name; }); });
+    world.Server.Do([&] {
+        PutOnTrack();
+        for (const size_t number : {0, 1, 2}) cars.push_back(&*Car(number).Owner().Get<VehicleHealth>());
+        const Vec3 track = Car().Owner().Position();
+        for (const auto& [id, place] : people)
+            PlayerNumber(id).Owner().Get<NetworkTransform>()->Teleport(track + place, Identity);
+        for (const size_t number : {1, 2}) {
+            const Vec3 beside = track - Right * (2.6f * static_cast<float>(number));
+            Car(number).Owner().Get<NetworkTransform>()->Teleport(beside, Identity);
+        }
+        SceneObject& wall = Car().Place()->Copy(Stage::Current().CreateTemplate("Wall"), track - Forward * 3.0f);
+        wall.Add<BoxCollider>().SetSize({6, 5, 0.2f});
+        HealthOf(1).TakeDamage(80, AttackType::Gun, "Y");
+        cars[1]->TakeDamage(80, AttackType::Gun, "Y");
+        cars[0]->TakeDamage(100, AttackType::Gun, "X");
+    });
+    const auto healthOfCar = [&](size_t number) { return world.Server.Do([&] { return *cars[number]->currentHealth; }); };
+    world.Run(8.5f);
+    EXPECT_EQ(killer, "");
+    world.Run(1);
+    EXPECT_EQ(healthOfCar(0), 0);
+    EXPECT_EQ(killer, "X");
+    EXPECT_NEAR(bob.Do([] { return *HealthOf(2).currentHealth; }), 95, 4);
+    EXPECT_EQ(behindWall.Do([] { return *HealthOf(3).currentHealth; }), 100);
+    EXPECT_EQ(healthOfCar(1), 1) << "it burns, too";
+    EXPECT_GT(healthOfCar(2), 90);
+    world.Run(9);
+    EXPECT_EQ(healthOfCar(1), 0);
+    EXPECT_GT(healthOfCar(2), 50) << "and there it ends";
+}
+
 TEST(Cars, ComeBackWhereNobodyHasParked) {
     TestWorld world;
     TestPeer& ann = world.Join(1);
