@@ -18,6 +18,7 @@ public:
     float secondsAlone = 0;            // away from where it began, until it is back there; 0: it stays
     float secondsAsWreck = 0;          // until it stands where it began; 0: for good
     Ref<SceneObject> engineDemageLevel1, engineDemageLevel2, engineDemageLevel3;  // smoke
+    Ref<SceneObject> fire;                                                        // shown while it burns; may be missing
 
     Event<> OnDestroyed;  // on every peer
     bool IsWreck() const { return currentHealth < 1; }

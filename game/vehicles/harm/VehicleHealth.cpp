@@ -32,6 +32,7 @@ COMPONENT(VehicleHealth) {
     field("engineDemageLevel1", &T::engineDemageLevel1).Help("Smoke, and so are the next two");
     field("engineDemageLevel2", &T::engineDemageLevel2);
     field("engineDemageLevel3", &T::engineDemageLevel3);
+    field("fire", &T::fire).Help("Shown while it burns");
 }
 NETWORKED(VehicleHealth, "VehicleHealth") {
     net.Variable(&VehicleHealth::currentHealth, [](VehicleHealth& self, int32_t, int32_t) { self.Show(); });
@@ -199,6 +200,7 @@ void VehicleHealth::OnFrame() {
     const float seconds = GetStage().Time.Now().Delta;
     const bool isOnRoof = !survivesRollingOver && Owner().Up().y < 0;
     secondsOnRoof_ = isOnRoof ? secondsOnRoof_ + seconds : 0;
+    if (fire) fire->SetActive(Burns());
     if (!isServer()) return;
     if (Burns()) return Burn(seconds);
     if (isRegenerating_) Regenerate(seconds);

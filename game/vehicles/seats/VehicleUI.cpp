@@ -21,7 +21,7 @@ public:
     Ref<SceneObject> whereToDrive;                    // for who waits beside an empty driver's seat
     std::vector<Ref<SceneObject>> fourAxes, twoAxes;  // what steers, by the aeroplane's control
     std::vector<Ref<ui::Label>> exitKeys;
-    Ref<ui::Image> healthbar, powerBar;
+    Ref<ui::Image> healthbar, healthIcon, powerBar;
     Ref<ui::Label> carNameText, speedText, healthText, weaponText;
 
     void OnFrame() override {
@@ -38,7 +38,7 @@ public:
         const VehicleHealth* health = vehicle ? vehicle->Owner().Get<VehicleHealth>() : nullptr;
         const bool burns = health && health->Burns();
         if (std::exchange(burnt_, burns) != burns) {
-            if (burns) WarningTextManager::Instance().ShowWarning("The car burns. Get out!", 5);
+            if (burns) WarningTextManager::Instance().ShowWarning("The car burns. Get out!", INFINITY);
             else WarningTextManager::HideWarning();
         }
         if (!vehicle) return;
@@ -48,6 +48,7 @@ public:
         speedText->text = fmt::format("{:.0f} km/h", Vehicle::SpeedOf(vehicle->Owner()));
         const int32_t now = health ? std::max(0, *health->currentHealth) : 0;
         healthbar->fill = static_cast<float>(now) / VehicleHealth::maxHealth;
+        healthbar->color = healthIcon->color = ui::Theme::Current().Of(ToneOf(now));
         healthText->text =
             burns ? "It burns. Get out!"
                   : fmt::format("Health: {}/{}", std::min(now, VehicleHealth::maxHealth), VehicleHealth::maxHealth);
@@ -63,6 +64,11 @@ private:
     static const VehicleSync* Seen() {
         const PlayerInteraction* own = Own();
         return own && own->IsInVehicle() && own->State() != Ride::PullingOut ? own->MyVehicle() : nullptr;
+    }
+    // By the smoke that one sees.
+    static ui::Tone ToneOf(int32_t health) {
+        constexpr int32_t Smokes = 65, WillNotLast = 25;
+        return health < WillNotLast ? ui::Tone::Bad : health < Smokes ? ui::Tone::Accent : ui::Tone::Good;
     }
     static bool IsPassenger(const VehicleSync& vehicle) { return Own()->State() == Ride::Seated && vehicle.Driver() != Own(); }
     static const char* ExitOf(const VehicleSync& vehicle) {
@@ -102,6 +108,7 @@ SCREEN(VehicleUI) {
     self.powerBar = meter(flight, "speed", ui::Tone::Accent);
     self.healthText = column.Note({});
     self.healthbar = meter(column, "directions_car", ui::Tone::Good);
+    self.healthIcon = self.healthbar->Owner().Parent()->Parent()->FindBelow("Icon")->Get<ui::Image>();
 
     const ui::Box car = screen.Keys(ui::Corner::BottomRight, /*toggles=*/{Key::F1});  // H is the horn
     car.KeyHint("W A S D|RightTrigger LeftTrigger", "Drive");
