@@ -19,6 +19,7 @@
 #include "game/screens/WarningTextManager.h"
 #include "game/vehicles/Vehicle.h"
 #include "game/vehicles/VehicleEnter.h"
+#include "game/vehicles/harm/ExplodedVehicle.h"
 #include "game/world/NetPlayer.h"
 #include "game/world/Situation.h"
 
@@ -132,7 +133,7 @@ const VehicleEnter* PlayerInteraction::FindDoorOf(const VehicleSync& vehicle) co
     return best == near.end() ? nullptr : *best;
 }
 
-// Cars of the traffic have no doors: they are scenery, and each player sees his own.
+// Cars of the traffic have no doors: they are scenery, and each player sees his own. Nobody tries to get into a wreck.
 std::optional<Vec3> PlayerInteraction::FindLockedCar() {
     constexpr float Height = 0.8f, ArmsLength = 0.9f;  // metres
     const Vec3 hand = Owner().Position() + Up * Height;
@@ -140,7 +141,7 @@ std::optional<Vec3> PlayerInteraction::FindLockedCar() {
     Vec3 point = Zero;
     for (const Collider* each :
          OverlapSphere(hand, ArmsLength, {.Layers = Layers::MaskOf("Car"), .Triggers = false, .WorldOf = &Owner()})) {
-        if (each->Owner().GetInParents<VehicleSync>()) continue;
+        if (each->Owner().GetInParents<VehicleSync>() || each->Owner().GetInParents<ExplodedVehicle>()) continue;
         car = &each->Owner();
         point = each->NearestPoint(hand);
     }

@@ -2,6 +2,7 @@
 #include "engine/scene/Layers.h"
 #include "engine/ui/OnScreen.h"
 #include "game/vehicles/VehicleEnter.h"
+#include "game/vehicles/harm/ExplodedVehicle.h"
 #include "tests/game/vehicles/SeatGame.h"
 
 #include <gtest/gtest.h>
@@ -190,7 +191,7 @@ TEST(SeatsOfOthers, AreOnlyOfferedBesideTheCar) {
 TEST(SeatsBesideTheTraffic, AreOfferedBeforeItIsCalledLocked) {
     TestWorld world;
     TestPeer& ann = world.Join(1);
-    const auto look = [&](float metres) {
+    const auto look = [&](float metres, bool isWreck) {
         world.Server.Do([&] {
             const SceneObject& car = Car().Owner();
             PlayerNumber(1).Owner().Get<NetworkTransform>()->Teleport(car.ToWorld({-metres, 0, 0}),
@@ -203,12 +204,14 @@ TEST(SeatsBesideTheTraffic, AreOfferedBeforeItIsCalledLocked) {
             taxi.SetLayer(Layers::IndexOf("Car"));
             taxi.SetPosition(PlayerNumber(1).Owner().Position() - Car().Owner().Right() * 1.5f);
             taxi.Add<BoxCollider>().SetSize({1.8f, 2, 1.8f});
+            if (isWreck) taxi.Add<ExplodedVehicle>();
         });
         world.Run(0.1f);
         return ann.Do([] { return std::pair(ui::IsOnScreen("Get in ("), ui::IsOnScreen("Locked")); });
     };
-    EXPECT_EQ(look(4), std::pair(true, false));
-    EXPECT_EQ(look(8), std::pair(false, true));
+    EXPECT_EQ(look(4, /*isWreck=*/false), std::pair(true, false));
+    EXPECT_EQ(look(8, /*isWreck=*/false), std::pair(false, true));
+    EXPECT_EQ(look(12, /*isWreck=*/true), std::pair(false, false));
 }
 
 // bench/game/vehicles plays it for five minutes, with sixteen.
