@@ -178,7 +178,7 @@ private:
     ui::HurtFlash hurt_;
     ui::HitMarks hits_;
     bool hasEnded_ = false;
-    const char* fireWarning_ = nullptr;  // the last one; null: nothing burns
+    const char* fireWarning_ = nullptr;  // null: nothing burns
     Entity drivenCar_;                   // the last one; null: none since the scene began
     std::optional<Query<On<CarFuseComponent, LocalToWorld>>> fuses_;
 };
@@ -268,8 +268,13 @@ public:
 
     // Names the keys that do something there, or has a button for the menu.
     void Construct(IInputSettings& inputSettings, GeneralSettingData* settings);
-    void Tell(std::string text, std::string icon = "info") const;  // long enough to be read in the middle of a fight
-    bool TakeBack(std::string_view text) const;                    // what is true no more; false: it had gone already
+    static constexpr float ToRead = 8;  // seconds, in the middle of a fight
+    void Tell(std::string text, std::string icon = "info", float seconds = ToRead) const;
+    bool Tells(std::string_view text) const { return FindToast(text) != nullptr; }
+    bool TakeBack(std::string_view text) const;  // what is true no more; false: it had gone already
+
+private:
+    ui::Toast* FindToast(std::string_view text) const;  // null: it has gone
 };
 
 }  // namespace city

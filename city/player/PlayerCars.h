@@ -14,6 +14,7 @@ struct IPlayerInteractCarService {
     // One of those who sit there: the more somebody can bear, the more often, so the band holds out about as long as the
     // player. Who dies falls out, but for the driver: he takes all along.
     virtual void HurtSomebodyIn(SceneObject& car, int damage) = 0;
+    virtual int FullHealthOfDriver(const SceneObject& car) const = 0;  // 0: nobody drives
 
 protected:
     ~IPlayerInteractCarService() = default;
@@ -27,6 +28,7 @@ public:
     bool EnterCar(SceneObject& car, SceneObject& enteredNpc) override;
     void ExitCar(SceneObject& car) override;
     void HurtSomebodyIn(SceneObject& car, int damage) override;
+    int FullHealthOfDriver(const SceneObject& car) const override;
 
 private:
     int FullHealthOf(const CarSlot& seat) const;         // of who sits there

@@ -89,6 +89,11 @@ int PlayerInteractCarService::FullHealthOf(const CarSlot& seat) const {
     return std::max(known ? known->FullHealth : 1, 1);
 }
 
+int PlayerInteractCarService::FullHealthOfDriver(const SceneObject& car) const {
+    const auto* seats = car.Get<CarSlots>();
+    return seats && seats->HasDriver() ? FullHealthOf(*seats->driverSlot) : 0;
+}
+
 CarSlot* PlayerInteractCarService::DrawWhoIsHit(const CarSlots& seats) const {
     const auto weight = [&](const Ref<CarSlot>& seat) { return seat && seat->NpcInCar() ? FullHealthOf(*seat) : 0; };
     int all = 0;

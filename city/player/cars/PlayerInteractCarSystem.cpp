@@ -110,13 +110,14 @@ bool PlayerInteractCarSystem::IsDriverDead() {
     auto* health = Entities().Has<CarTag>(car) ? Entities().TryEdit<HealthComponent>(car) : nullptr;
     SceneObject* hull = health ? ObjectOf(Entities(), car) : nullptr;
     if (!HealthOfDriver(hull)) return false;
-    const int damage = health->Overkill / ShotsForOneThatHurts;
-    health->Overkill -= damage * ShotsForOneThatHurts;
-    if (damage > 0) playerInteractCarService_->HurtSomebodyIn(*hull, damage);
+    const int shots = health->Overkill / ShotsForOneThatHurts;
+    health->Overkill -= shots * ShotsForOneThatHurts;
+    if (shots > 0) playerInteractCarService_->HurtSomebodyIn(*hull, shots);
     if (DoFlamesReachDriver(car)) {
-        constexpr int DamageOfFlames = 2;
-        RememberHarm(Entities(), car, DamageCause::Fire, DamageOfFlames);
-        HealthOfDriver(hull)->TakeDamage(DamageOfFlames);
+        constexpr int DeadlyBurns = 12;  // of somebody who was well
+        const int damage = (playerInteractCarService_->FullHealthOfDriver(*hull) + DeadlyBurns - 1) / DeadlyBurns;
+        RememberHarm(Entities(), car, DamageCause::Fire, damage);
+        HealthOfDriver(hull)->TakeDamage(damage);
     }
     return !HealthOfDriver(hull)->IsAlive();
 }

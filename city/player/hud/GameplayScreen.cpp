@@ -125,20 +125,23 @@ void UIManagerCity::Construct(IInputSettings& inputSettings, GeneralSettingData*
     keys->Owner().Get<ui::Rect>()->letsPointerThrough = true;  // who stands behind them can be shot at
 }
 
-void UIManagerCity::Tell(std::string text, std::string icon) const {
-    constexpr float ToRead = 8;  // s
-    ui::Toast& toast = news->Say(std::move(text), ui::Tone::Text, ToRead);
+void UIManagerCity::Tell(std::string text, std::string icon, float seconds) const {
+    ui::Toast& toast = news->Say(std::move(text), ui::Tone::Text, seconds);
     toast.icon->icon = std::move(icon);
 }
 
 bool UIManagerCity::TakeBack(std::string_view text) const {
+    ui::Toast* toast = FindToast(text);
+    if (toast) toast->Hide();
+    return toast != nullptr;
+}
+
+ui::Toast* UIManagerCity::FindToast(std::string_view text) const {
     for (const SceneObject* place : news->Owner().Children()) {
         auto* toast = place->Get<ui::Toast>();
-        if (!toast->IsShown() || toast->label->text != text) continue;
-        toast->Hide();
-        return true;
+        if (toast->IsShown() && toast->label->text == text) return toast;
     }
-    return false;
+    return nullptr;
 }
 
 static constexpr Key AlsoEnters = Key::F;  // as in other games, and on the street of dealers

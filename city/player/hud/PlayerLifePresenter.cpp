@@ -61,14 +61,15 @@ void PlayerLifePresenter::Explain() {
     }
 }
 
+static constexpr const char* OfSmoke = "Your engine smokes. A few more hits, and it burns: get away, or get out.";
+
 const char* PlayerLifePresenter::FindFire(EntityManager& entities) {
     const Entity car = playerSession_->LastCar, player = playerActorTracker_->PlayerEntity();
     const bool isDriving = entities.Exists(car) && entities.Has<PlayerTag>(car);
     if (isDriving) drivenCar_ = car;
     if (isDriving && IsEngineBurning(entities, car))
         return "Your engine burns. Get out and run, or keep driving: if you stop, you burn.";
-    if (isDriving && IsEngineAboutToBurn(entities, car))
-        return "Your engine smokes. A few more hits, and it burns: get away, or get out.";
+    if (isDriving && IsEngineAboutToBurn(entities, car)) return OfSmoke;
     const SceneObject* actor = playerActorTracker_->Actor();
     const bool isOnFoot = actor && entities.Exists(player) && !entities.Has<CarTag>(player);
     if (!fuses_) fuses_.emplace(entities);
@@ -78,15 +79,17 @@ const char* PlayerLifePresenter::FindFire(EntityManager& entities) {
     return isHis ? "Your car is about to burst. Run!" : "The car beside you is about to burst. Run!";
 }
 
-// Once for each fire, and no longer than it burns.
+// For as long as it burns, however much else there is to say. Smoke may last for minutes, and is told of once.
 void PlayerLifePresenter::WarnOfFire() {
     World* world = World::FindDefault();
-    const char* warning = world ? FindFire(world->Entities()) : nullptr;
+    const char* warning = world && !hasEnded_ ? FindFire(world->Entities()) : nullptr;
     const auto* screen = Owner().Get<UIManagerCity>();
-    if (!screen || warning == fireWarning_) return;
-    if (fireWarning_) screen->TakeBack(fireWarning_);
-    fireWarning_ = warning;
-    if (warning) screen->Tell(warning, "whatshot");
+    if (!screen) return;
+    const char* before = std::exchange(fireWarning_, warning);
+    if (before && before != warning) screen->TakeBack(before);
+    const bool isBrief = warning == OfSmoke;
+    if (!warning || (before == warning && (isBrief || screen->Tells(warning)))) return;
+    screen->Tell(warning, "whatshot", isBrief ? UIManagerCity::ToRead : INFINITY);
 }
 
 void PlayerLifePresenter::RepeatWarning() {
@@ -111,7 +114,8 @@ void PlayerLifePresenter::OnFrame() {
     hurt_.Watch(left, GetStage().Time.Now().Delta);
     ShowHits();
     hasEnded_ = left <= 0;
-    if (!hasEnded_) return WarnOfFire();
+    WarnOfFire();
+    if (!hasEnded_) return;
     Explain();
     StartRoutine(End());
 }

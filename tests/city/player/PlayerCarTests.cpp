@@ -888,11 +888,12 @@ void SitInABurningCar(WorldSimulationType world, PlayerControllerType controller
     const int before = health();
     thief.City.Run(5);
     const int left = health();
-    EXPECT_LE(left, before - 4);
+    EXPECT_LE(left, before - 30) << "of 200";
     thief.Drive(1, 0);
     const int driving = health();
-    thief.Drive(2, 0);
+    thief.Drive(3, 0);
     EXPECT_EQ(health(), driving);
+    EXPECT_TRUE(ui::IsOnScreen("Your engine burns.")) << "for as long as it does";
 
     thief.GetOut();
     thief.City.Run(0.1);
