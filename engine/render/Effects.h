@@ -50,7 +50,8 @@ public:
     void Stop();   // no new particles; those there are live on
     void Clear();  // stops, and all particles vanish
     bool IsEmitting() const;
-    bool IsPlaying() const;  // it emits, or particles may still live
+    bool IsFire() const { return looping && glow > 0 && IsEmitting(); }  // sparks and flashes are over at once
+    bool IsPlaying() const;                                              // it emits, or particles may still live
     float Duration() const;
     float LongestLife() const;
 

@@ -98,8 +98,9 @@ struct Viewpoint {
     std::optional<PlayerInView> OpensFor;
     std::vector<const SceneObject*> LeavesOut;
     std::optional<Vec3> SeesPastHousesTo;
-    bool IsMain = false;  // what the player sees, and no map
-    double Time = 0;      // seconds of the game. Where it stands still, nothing thins out by and by
+    std::vector<Vec3> Fires;  // a vehicle that burns there stays whole: one has to see what to run from
+    bool IsMain = false;      // what the player sees, and no map
+    double Time = 0;          // seconds of the game. Where it stands still, nothing thins out by and by
     Daylight Light;
 };
 

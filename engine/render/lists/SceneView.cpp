@@ -2,6 +2,7 @@
 
 #include "engine/base/FramePoints.h"
 #include "engine/entities/World.h"
+#include "engine/render/Effects.h"
 #include "engine/render/lists/DrawnEntities.h"
 #include "engine/render/meshes/Libraries.h"
 
@@ -31,6 +32,13 @@ DrawnScene DrawnScene::Of(const Stage& stage) {
     return {stage, &world->Entities(), world->Time().Elapsed};
 }
 
+static std::vector<Vec3> FiresOn(const Stage& stage) {
+    std::vector<Vec3> fires;
+    for (const ParticleEffect* effect : stage.FindAll<ParticleEffect>())
+        if (effect->IsFire()) fires.push_back(effect->Owner().Position());
+    return fires;
+}
+
 void SceneView::Fill(MeshList& list, const Viewpoint& viewpoint, const DrawnScene& scene) {
     const World* world = World::FindDefault();
     const std::pair<uint32_t, uint32_t> current(scene.Objects.Id(), world ? world->Number() : 0);
@@ -38,7 +46,9 @@ void SceneView::Fill(MeshList& list, const Viewpoint& viewpoint, const DrawnScen
         drawers_.clear();
         for (const auto make : DrawerMakers()) drawers_.push_back(make());
     }
-    list.Begin(viewpoint);
+    Viewpoint from = viewpoint;
+    if (from.OpensFor) from.Fires = FiresOn(scene.Objects);
+    list.Begin(from);
     if (!viewpoint.Eyes.OrthographicSize)
         for (const auto& drawer : drawers_) drawer->AddHousesTo(list, scene);
     list.Houses().Finish();

@@ -77,6 +77,7 @@ SightLine::SightLine(const Viewpoint& from, const PlayerInView& player, Earlier 
       eye_(from.Eyes.Position),
       way_(player.Chest() - eye_),
       length_(Length(way_)),
+      fires_(from.Fires),
       seesPastHouses_(from.SeesPastHousesTo.has_value()),
       earlier_(std::move(earlier)) {
     constexpr int Lines = 32, LinesOntoStreet = 80;  // a roof that fills a tenth of the picture has to be met by some
@@ -118,6 +119,17 @@ SightLine::InBox SightLine::Within(const PlacedMesh& body) const {
 float SightLine::DistanceFromEye(const PlacedMesh& body) const {
     const InBox box = Within(body);
     return Length(glm::max(glm::abs(box.Eye) - box.Half, Vec3(0)));
+}
+
+// Flames rise from its bonnet or above its roof, and not beside it.
+bool SightLine::Burns(const PlacedMesh& vehicle) const {
+    constexpr float Above = 1.5f;  // metres
+    const MeshBounds& bounds = vehicle.Mesh->Bounds;
+    const Placement toVehicle = vehicle.Place.Inverse();
+    return std::ranges::any_of(fires_, [&](const Vec3& fire) {
+        const Vec3 off = glm::abs(toVehicle.ToWorld(fire) - bounds.Center) - bounds.Size / 2.0f;
+        return off.x < 0 && off.z < 0 && off.y < Above;
+    });
 }
 
 // Does the line get so near to the box of a thing? By slabs, after Kay and Kajiya.
@@ -191,6 +203,8 @@ SightLine::Range SightLine::ThinnessOf(const PlacedMesh& thing, const MeshBounds
         return {ThinnessOfBody(Upright(below, top), OfPeople).x, ThinnessOfBody(Upright(below, top, Swaying), OfPeople).y};
     }
     constexpr float OfVehicles = 0.75f;  // one also wants to see what stands there
+    constexpr Manner OfBurning{.Most = OfVehicles, .Hides = {0.9f, 1}};
+    if (mesh.Has(Surface::Wheel) && Burns(thing)) return ThinnessOfBody(thing, OfBurning);
     if (mesh.Has(Surface::Wheel)) return ThinnessOfBody(thing, {.Most = OfVehicles, .IsBulky = true, .IsVehicle = true});
     if (mesh.Has(Surface::Leaves) && top > foot.y + LeastTree)
         return glm::max(ThinnessOfBody(thing, {.IsBulky = true, .Hides = {0, 0.3f}}), ThinnessOfBody(Upright(foot, top), {}));

@@ -54,6 +54,7 @@ private:
     struct InBox;
     InBox Within(const PlacedMesh& body) const;
     float DistanceFromEye(const PlacedMesh& body) const;
+    bool Burns(const PlacedMesh& vehicle) const;
     bool ComesNear(const PlacedMesh& body, float margin) const;
     bool HangsOverhead(const MeshBounds& bounds) const;
     bool HangsBetween(const MeshBounds& bounds) const;
@@ -65,6 +66,7 @@ private:
     std::vector<Vec3> toPlayer_, intoPicture_;  // lines from the eye
     std::vector<Vec3> toAim_;                   // where that is: his shots begin beside him, and pass whatever is nearer
     std::vector<Vec3> ontoStreet_;              // likewise, and longer; none where the eye is behind the player's shoulder
+    std::vector<Vec3> fires_;
     bool seesPastHouses_;
     Earlier earlier_;
 };

@@ -186,6 +186,12 @@ TEST(ViewOfThePlayer, IsNotFilledByABusThatHidesNobody) {
         ASSERT_EQ(list.Count(MeshList::Eye), 1u);
         EXPECT_EQ(list.Read(MeshList::Eye)[0].State->IsOpened, isOpened) << aside;
     }
+    Viewpoint besideFire = from;
+    besideFire.Fires = {{1.6f, 2, 4}};
+    list.Begin(besideFire);
+    list.Add(MeshNamed("LongBus"), {.Position = {1.6f, 0, 1}});
+    list.Finish();
+    EXPECT_FALSE(list.Read(MeshList::Eye)[0].State->IsOpened) << "it burns";
     list.Begin(from);
     list.Add(MeshNamed("LongBus"), {.Position = {0, 1.8f, 0}});
     list.Finish();
