@@ -105,8 +105,11 @@ uint64_t DetourSearch::CellOf(const Detour::Pose& pose) const {
 }
 
 void DetourSearch::Try(int from, int steering, bool isBackwards) {
-    constexpr float Reverse = 2.5f, OtherGear = 2, Steering = 0.1f, Aside = 0.1f, Narrow = 4, Pavement = 3;
-    constexpr float Roomy = 0.5f;  // metres
+    // What a metre costs if it is driven backwards, and what is added for each metre beside the line or missing to a roomy gap,
+    // and on the pavement. An ordinary one costs 1.
+    constexpr float Reverse = 2.5f, Aside = 0.1f, Narrow = 4, Pavement = 3;
+    constexpr float OtherGear = 2, Steering = 0.1f;  // for each change
+    constexpr float Roomy = ObstacleMap::Near;
     const Node& before = nodes_[static_cast<size_t>(from)];
     Detour::Pose pose = before.Pose;
     for (int i = 0; i < PartsOfTry; ++i) {

@@ -63,23 +63,24 @@ float Detour::UntilOtherGear() const {
     return Endless;
 }
 
-bool WaypointTraffic::TouchesMoreThan(const SceneObject& own, const QueryBox& box) const {
-    return std::ranges::any_of(OverlapBox(box, Strangers()),
-                               [&](const Collider* each) { return &each->Owner() != &own && !each->Owner().IsBelow(own); });
+// Colliders of other things, apart from the ground and posts.
+size_t WaypointTraffic::CountTouched(const WaypointCar& car, const QueryBox& box) const {
+    const SceneObject& own = *car.Object;
+    return static_cast<size_t>(std::ranges::count_if(OverlapBox(box, Strangers()), [&](const Collider* each) {
+        return &each->Owner() != &own && !each->Owner().IsBelow(own);
+    }));
 }
 
 size_t WaypointTraffic::CountTouched(const WaypointCar& car, const Detour::Pose& pose) const {
     constexpr float Graze = 0.05f;  // metres
-    return static_cast<size_t>(std::ranges::count_if(
-        OverlapBox(BodyOf(car.Shape, pose, -Graze), Strangers()),
-        [&](const Collider* each) { return &each->Owner() != car.Object.Get() && !each->Owner().IsBelow(*car.Object); }));
+    return CountTouched(car, BodyOf(car.Shape, pose, -Graze));
 }
 
 bool WaypointTraffic::IsBlockedBehind(const WaypointCar& car, const Detour::Pose& pose, float gap) const {
     QueryBox behind = BodyOf(car.Shape, pose, /*gap=*/0.1f);
     behind.Center -= pose.Way * (car.Shape.Length / 2);
     behind.Half.z = gap;
-    return TouchesMoreThan(*car.Object, behind);
+    return CountTouched(car, behind) > 0;
 }
 
 // Where a driver wants to go: his lane, from some metres behind him on.
@@ -127,18 +128,22 @@ ObstacleMap WaypointTraffic::ObstaclesNear(const Vec3& place, const SceneObject&
             }};
 }
 
+// Metres that a car can reverse.
+float WaypointTraffic::RoomBehind(const WaypointCar& car, Detour::Pose pose) const {
+    constexpr float Furthest = 7;
+    if (car.TurnsBack) return Furthest;  // on that lane, what lies behind him is still before him
+    float room = 0;
+    for (; room < std::min(Furthest, car.Front) && !IsBlockedBehind(car, pose, 2 * TailGap); room += Detour::Part)
+        pose.BackAxle -= pose.Way * Detour::Part;
+    return room;
+}
+
 DetourSearch WaypointTraffic::LookForWayRound(const WaypointCar& car) const {
-    constexpr float Furthest = 7;  // metres back
     const Vec3 way = car.Object->Forward();
-    Detour::Pose pose{car.Object->Position() + way * car.Shape.BackAxle, way};
-    float behind = 0;
-    for (; behind < std::min(Furthest, car.Front) && !IsBlockedBehind(car, pose, 2 * TailGap); behind += Detour::Part)
-        pose.BackAxle -= way * Detour::Part;
-    pose.BackAxle += way * behind;
-    if (car.TurnsBack) behind = Furthest;  // what lies behind him on that lane is still before him
+    const Detour::Pose start{car.Object->Position() + way * car.Shape.BackAxle, way};
     DrivingLine line = LineOf(car.TurnsBack ? *car.TurnsBack : car);
-    ObstacleMap obstacles = ObstaclesNear(line.PointAt(0), car.TurnsBack ? *car.Object : Owner());
-    return DetourSearch({car.Shape, pose, std::move(line), std::move(obstacles), behind});
+    ObstacleMap obstacles = ObstaclesNear(start.BackAxle, car.TurnsBack ? *car.Object : Owner());
+    return DetourSearch({car.Shape, start, std::move(line), std::move(obstacles), RoomBehind(car, start)});
 }
 
 // What is left of its way to the side goes on the next metres.
@@ -249,7 +254,7 @@ float WaypointTraffic::RoomOnDetour(const WaypointCar& car) const {
     if (detour.Next().IsBackwards) return IsBlockedBehind(car, detour.After(detour.Driven), TailGap) ? 0 : Endless;
     for (float ahead = 0; ahead < std::min(Reach, detour.UntilOtherGear()); ahead += Part) {
         const Detour::Pose pose = detour.After(detour.Driven + ahead);
-        if (TouchesMoreThan(*car.Object, BodyOf(car.Shape, pose, std::min(LeastGap, pose.Gap - LeastGap)))) return ahead;
+        if (CountTouched(car, BodyOf(car.Shape, pose, std::min(LeastGap, pose.Gap - LeastGap))) > 0) return ahead;
     }
     return Endless;
 }

@@ -41,7 +41,7 @@ Vec3 WaypointTraffic::Shove(const SceneObject& object, const game::Shove& shove)
     const float lightness = LightnessOf(car->Shape), share = isCrash ? 1 : std::min(shove.Seconds / Inertia, 1.0f);
     const Vec3 rolled = own.Forward() * (Dot(way, own.Forward()) * Rolling) + own.Right() * (Dot(way, own.Right()) * Sliding);
     const Vec3 wanted = (isCrash ? way * std::min(blow * ShareOfBlow, HardestBlow) : rolled) * lightness;
-    const float turn = Cross(lever, wanted).y / (car->Shape.Length * car->Shape.Length / 6);
+    const float turn = Cross(lever, wanted).y / (car->Shape.Length * car->Shape.Length / 6);  // half of what a rod would
     if (!car->IsAstray) {
         const Detour::Pose pose{own.Position() + own.Forward() * car->Shape.BackAxle, own.Forward()};
         car->Round = Detour{.Poses = {pose, pose}, .Taken = 2};

@@ -49,10 +49,10 @@ struct WaypointCar : PlaceOnWay {
     float Turned = 0;        // degrees to the right of its lane
     float WheelTurn = 0;     // radians
     bool IsBraking = false;
-    std::optional<Detour> Round;   // something that stands in its way
-    std::optional<Detour> Wanted;  // the same, while it waits for others to let it through
-    std::optional<DetourSearch> Search;
-    std::optional<PlaceOnWay> TurnsBack;  // there it gets by what it searches or wants, if it gives up
+    std::optional<Detour> Round;          // that it drives; none: it follows its lane
+    std::optional<Detour> Wanted;         // that it will drive once others let it through
+    std::optional<DetourSearch> Search;   // for the next one that it wants
+    std::optional<PlaceOnWay> TurnsBack;  // the oncoming lane, if it has given up and looks for a way there
     float HeldUp = 0;                     // seconds that it has stood before that while it could have driven
     float NextHoot = 0, NextPlan = 0;     // of these
     bool IsBeforePeople = false;          // who mostly walk on
@@ -123,6 +123,7 @@ private:
     void SetOutOnDetour(int index, float seconds);
     void PlanDetour(WaypointCar& car);
     DetourSearch LookForWayRound(const WaypointCar& car) const;
+    float RoomBehind(const WaypointCar& car, Detour::Pose pose) const;
     DrivingLine LineOf(const PlaceOnWay& place) const;
     ObstacleMap ObstaclesNear(const Vec3& place, const SceneObject& except) const;
     std::optional<PlaceOnWay> FindOncomingLane(const WaypointCar& car);
@@ -135,12 +136,12 @@ private:
     float RoomBeforeDetours(const WaypointCar& car) const;
     float RoomOnDetour(const WaypointCar& car) const;
     bool IsBlockedBehind(const WaypointCar& car, const Detour::Pose& pose, float gap) const;
-    bool TouchesMoreThan(const SceneObject& own, const QueryBox& box) const;
+    size_t CountTouched(const WaypointCar& car, const QueryBox& box) const;
+    size_t CountTouched(const WaypointCar& car, const Detour::Pose& pose) const;
 
     // Pushed by a player: see Shoving.cpp.
     void Slide(WaypointCar& car, float seconds);
     static Vec3 MiddleOf(const WaypointCar& car);
-    size_t CountTouched(const WaypointCar& car, const Detour::Pose& pose) const;
 
     void ChooseStreet(WaypointCar& car);
     bool IsBarred(int lane) const;
