@@ -902,6 +902,17 @@ TEST_F(Editing, StreetsThatWereDraggedAsideKeepRoomForTheirBends) {
     EXPECT_FALSE(log.Contains("no room")) << "when the street got a stop";
 }
 
+TEST_F(Editing, AStreetThatWasDraggedAsideStaysThereWhenItsJunctionMoves) {
+    Open("Mine/New");
+    Show({0, 0, 0}, 400);
+    for (const float z : {-50.0f, 80.0f}) Draw({{-150, 0, z}, {150, 0, z}});
+    Draw({{0, 0, -50}, {0, 0, 80}});
+    auto& street = Picked<RoadSegmentCreator>();
+    Drag(PlaceOf(street), PlaceOf(street) + Vec3(20, 0, 0));
+    Drag({0, 0, -50}, {4, 0, -50});
+    EXPECT_NEAR(PlaceOf(street).x, 20, 2);
+}
+
 TEST_F(Editing, ASecondSideStreetOfABendHasItsCrosswalkBesideTheLanesOfTheOthers) {
     Open("Mine/New");
     Show({0, 0, 0}, 400);

@@ -238,6 +238,10 @@ struct StreetTo {
         };
         return turns(line.size() - 1) || (line.size() > 2 && turns(line.size() - 2));
     }
+    // For a street with a course of its own, which only has to come to the arm well.
+    bool EndsWell() const {
+        return AreInLine(Arm, End) && !TurnsBehindArm() && !HasKinkBefore(End) && Street.drawnStreet.FindSharpBends().empty();
+    }
     // From its open end, with no more than the bend behind the arm that it needs.
     std::vector<Vec3> PlainLine(float gap) const {
         std::vector<Vec3> line{FarEnd.Owner().Position()};
@@ -346,6 +350,8 @@ static bool JoinAgain(TrafficNode& arm, RoadParent& roads) {
     return true;
 }
 
+static bool LeadEndAnew(const TrafficNode& arm, const TrafficNode& oldEnd, DrawnStreet& street);
+
 bool LeadStreetAnew(TrafficNode& arm, RoadSegmentPlacer& placer) {
     constexpr float Gap = DrawnStreet::Gap;
     auto* roads = arm.Owner().GetInParents<RoadParent>();
@@ -357,6 +363,13 @@ bool LeadStreetAnew(TrafficNode& arm, RoadSegmentPlacer& placer) {
         return true;
     }
     const std::vector<Vec3> before = street->Line();
+    if (!street->IsStraight() && !IsShortDeadEnd(street->Street)) {
+        if (street->EndsWell()) return false;
+        if (LeadEndAnew(arm, street->End, street->Street.drawnStreet)) {
+            roads->Join(arm, street->End);
+            return true;
+        }
+    }
     std::vector<std::vector<Vec3>> lines{IsShortDeadEnd(street->Street) ? StraightFrom(arm, PathHelper::LengthOf(before))
                                                                         : LineTo(arm, before, street->Next.Get())};
     if (street->Next)
@@ -478,13 +491,19 @@ static bool LeadEndAnew(const TrafficNode& arm, const TrafficNode& oldEnd, Drawn
     const bool keepsPlaces = street.ChangeBesidePlaces([&] {
         if (!toPlaces) {
             // The fewer metres are laid anew, the more of its course is left. One that was dragged back is straight again.
-            constexpr float Least = 25, Step = 7;
-            for (const bool isStraight : {true, false}) {
-                for (float metres = Least; !follows && metres < std::min(room, Around); metres += Step) {
-                    follows = isFollowed(isStraight ? StraightOn(cutBefore(metres), end, in, /*least=*/0)
-                                                    : BendOn(cutBefore(metres), end, in));
-                }
-            }
+            const auto leadsOn = [&](const auto& lineFrom) {
+                constexpr float Least = 25, Step = 7;
+                for (float metres = Least; metres < std::min(room, Around); metres += Step)
+                    if (isFollowed(lineFrom(cutBefore(metres)))) return true;
+                return false;
+            };
+            const auto bendOn = [&](const CutLine& cut) { return BendOn(cut, end, in); };
+            const auto bendOnGently = [&](const CutLine& cut) {
+                const LineOn line = bendOn(cut);
+                return line && !HasCorner(*line) ? line : std::nullopt;
+            };
+            follows = leadsOn([&](const CutLine& cut) { return StraightOn(cut, end, in, /*least=*/0); }) ||
+                      leadsOn(bendOnGently) || leadsOn(bendOn);
             return;
         }
         follows = isFollowed(StraightOn(cutBefore(room - BesidePlaces), end, in, std::min(room - BesidePlaces, 0.0f))) ||
