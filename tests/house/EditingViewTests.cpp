@@ -963,6 +963,15 @@ TEST_F(Editing, AStreetIsWholeAgainWithoutTheJunctionInItsBend) {
     EXPECT_EQ(OpenEnds(), 4);
 }
 
+TEST_F(Editing, ACornerIsWholeAgainWithoutItsSideStreet) {
+    Open("Mine/New");
+    Show({0, 0, 0}, 400);
+    Draw({{-140, 0, -50}, {20, 0, -50}, {20, 0, 110}});
+    Draw({{20, 0, -50}, {90, 0, -100}});
+    Do("press Delete");
+    EXPECT_EQ(stage->FindAll<RoadSegment>().size(), 1);
+}
+
 TEST_F(Editing, ABlockIsWholeAgainWithoutTheJunctionsAtItsCorners) {
     using SideStreets = std::vector<std::pair<Vec3, Vec3>>;
     const SideStreets all{{{60, 0, 60}, {110, 0, 100}},

@@ -809,7 +809,8 @@ void RemoveArm(TrafficNode& arm, RoadSegmentPlacer& placer) {
     if (!std::ranges::all_of(others, &TrafficNode::goesWithStreet)) return;
     if (std::erase_if(others, [](const TrafficNode* other) { return !NeighbourOf(*other); }) > 0 || others.size() < 2)
         return placer.DestroySegment(*junction->Owner().Get<RoadSegment>());
-    if (!IsOneStreet(*others[0], *others[1], arm)) return removeOnlyArm();  // it is a corner now
+    const bool isKnown = others[0]->continuesStreet && others[1]->continuesStreet;      // also at a corner, where it turns most
+    if (!isKnown && !IsOneStreet(*others[0], *others[1], arm)) return removeOnlyArm();  // it is a corner now
     ReplaceByStreet(*junction, *others[0], *others[1], placer);
 }
 
