@@ -967,9 +967,14 @@ TEST_F(Editing, ACornerIsWholeAgainWithoutItsSideStreet) {
     Open("Mine/New");
     Show({0, 0, 0}, 400);
     Draw({{-140, 0, -50}, {20, 0, -50}, {20, 0, 110}});
+    const auto lengthOfStreet = [&] {
+        return PathHelper::LengthOf(stage->FindFirst<RoadSegmentCreator>()->drawnStreet.Line());
+    };
+    const float length = lengthOfStreet();
     Draw({{20, 0, -50}, {90, 0, -100}});
     Do("press Delete");
     EXPECT_EQ(stage->FindAll<RoadSegment>().size(), 1);
+    EXPECT_NEAR(lengthOfStreet(), length, 0.5f) << "its bend is as wide as before";
 }
 
 TEST_F(Editing, ABlockIsWholeAgainWithoutTheJunctionsAtItsCorners) {

@@ -700,10 +700,27 @@ void TakeStreetBehind(RoadSegmentCreator& street, RoadSegmentCreator& other, Roa
     street.drawnStreet.StripNodes(Straight, /*minStripDistance=*/0);
 }
 
+// The bend at this place becomes as wide as if its corner had just been drawn.
+static void RoundAgain(RoadSegmentCreator& street, const Vec3& place) {
+    const std::vector<Vec3> before = street.drawnStreet.Line();
+    std::optional<StreetBend::Sharpened> sharp = StreetBend::WithCornerAt(before, place);
+    if (!sharp) return;
+    std::vector<Vec3>& line = sharp->Line;
+    JoinStretches(line);
+    const auto corner = std::ranges::find(line, sharp->Corner);
+    if (corner == line.end()) return;
+    const std::vector<Vec3> arc = street.drawnStreet.Rounded(std::span(corner - 1, corner + 2));
+    const auto behind = line.erase(corner - 1, corner + 2);
+    line.insert(behind, arc.begin(), arc.end());
+    street.drawnStreet.SetCustomPath(line);
+}
+
 // In place of a junction, the street that ended before one arm is led to what lies before the other.
 static void LeadThrough(RoadSegmentCreator& junction, TrafficNode& end, TrafficNode& next, RoadSegmentPlacer& placer) {
+    constexpr float RoomToBend = 20;  // metres that a wide bend takes from the next street of a ring
     auto* roads = junction.Owner().GetInParents<RoadParent>();
     RoadSegmentCreator *street = DrawnStreetOf(end), *other = DrawnStreetOf(next);
+    const Vec3 corner = junction.Owner().Position();
     placer.DestroySegment(*junction.Owner().Get<RoadSegment>());
     if (!street) return roads->Join(end, next);
     std::vector<Vec3> line = PathHelper::ControlPoints(*street->drawnStreet.CustomPath());
@@ -717,7 +734,14 @@ static void LeadThrough(RoadSegmentCreator& junction, TrafficNode& end, TrafficN
     street->drawnStreet.SetCustomPath(line);
     if (beyond) roads->Join(farEnd, *beyond);
     roads->Join(end, next);
-    if (other) TakeStreetBehind(*street, *other, placer);
+    if (!other) return;
+    const Ref rest = *other;
+    const bool isRing = beyond && DrawnStreetOf(*beyond) == other;
+    TakeStreetBehind(*street, *other, placer);
+    if (rest && !isRing) return;
+    std::optional<StreetSeam> seam = rest ? StreetSeam::At(end) : std::nullopt;
+    if (seam) seam->MoveTo(next.Owner().Position() - next.Owner().Forward() * RoomToBend);
+    RoundAgain(*street, corner);
 }
 
 // The middle of that straight stretch which lies nearest to the middle of the street, if it can be cut there.
