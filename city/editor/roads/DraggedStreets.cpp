@@ -55,8 +55,11 @@ void DraggedStreets::LeadBack(RoadSegmentPlacer& placer) {
             }
             if (TrafficNode* next = NeighbourOf(end)) street->Owner().GetInParents<RoadParent>()->Join(end, *next);
         }
-        if (course.Moved != Zero) LeadMovedStreetBack(*street);
-        if (course.Moved != Zero || course.EndsMoved == std::array{Zero, Zero}) continue;
+        if (course.Moved != Zero) {
+            LeadMovedStreetBack(*street);  // it lies beside its junctions, and bends within its own length
+            continue;
+        }
+        if (course.EndsMoved == std::array{Zero, Zero}) continue;
         for (const int index : {0, 1}) {
             TrafficNode* arm = street ? NeighbourOf(*street->TryToGetNode(index)) : nullptr;
             if (arm) LeadStreetAnew(*arm, placer);  // the street may go, where it has no room
