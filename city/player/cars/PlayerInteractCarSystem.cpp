@@ -13,8 +13,6 @@ namespace city {
 
 namespace {
 
-constexpr VehicleInputReader ParkedInput{.Throttle = 0, .SteeringInput = 0, .HandbrakeInput = 1};
-
 SceneObject* ObjectOf(const EntityManager& entities, Entity entity) {
     const auto* link = entities.TryGet<SceneObjectLink>(entity);
     return link ? link->Object.Get() : nullptr;
@@ -143,7 +141,7 @@ void PlayerInteractCarSystem::Leave(CommandBuffer& commands) {
     const auto* health = Entities().TryGet<HealthComponent>(car);
     const bool willBurst = health && (health->Value == 1 || IsEngineBurning(Entities(), car));
     if (willBurst) LightFuse(Entities(), car, Time().Elapsed);
-    if (Entities().Has<VehicleInputReader>(car)) commands.Set(car, ParkedInput);
+    if (Entities().Has<VehicleInputReader>(car)) commands.Set(car, VehicleInputReader::GetBrake());
     InteractCarUtils::ExitCar(
         {models_.Get(), *sounds_, Entities().Get<CarModelComponent>(car).Value, Entities().Get<LocalToWorld>(car).Position});
     InteractCarUtils::StopEngine(commands, car, /*removeDriverAfter=*/true);

@@ -12,7 +12,6 @@
 #include "city/player/PlayerCarSpawner.h"
 #include "city/player/PlayerSession.h"
 #include "city/props/Components.h"
-#include "city/traffic/TrafficSpawnUtils.h"
 #include "engine/base/Log.h"
 #include "engine/base/Random.h"
 #include "engine/entities/Query.h"
@@ -67,13 +66,14 @@ RigidTransform FirstPlace(const PlayerSession& session, const Vec3& spawnPositio
     return {spawnPosition, session.CameThroughDoor() ? spawnRotation : Identity};
 }
 
-// What the player left comes back without a driver.
-Entity Park(const CarData& car) {
+// What the player left comes back as he left it, or drivers would not see it. See PlayerInteractCarSystem::Leave.
+Entity Park(PlayerCarSpawner& cars, const CarData& car) {
+    const SceneObject* hull = cars.Spawn(car.CarModel, {.At = car.Place, .Health = car.CurrentHealth, .Paint = car.Paint});
+    if (!hull) return {};
     EntityManager& entities = DefaultWorldUtils::EntityManager();
-    const Entity parked = TrafficSpawnUtils::Spawn(
-        entities, car.CarModel,
-        {.Position = car.Place.Position, .Rotation = car.Place.Rotation, .HasDriver = false, .Health = car.CurrentHealth});
-    if (parked && car.Paint) entities.Add(parked, MeshTint{*car.Paint});
+    const Entity parked = Ref(hull->Get<IHybridEntityRef>())->RelatedEntity();
+    entities.Remove<PlayerTag>(parked);
+    if (entities.Has<VehicleInputReader>(parked)) entities.Set(parked, VehicleInputReader::GetBrake());
     return parked;
 }
 
@@ -101,7 +101,7 @@ SceneObject* DefaultPlayerCitySpawner::Spawn(const PlayerSpawnDataConfig& config
 
     SceneObject* player = SpawnBand(lastPlace.value_or(FirstPlace(playerSession_, spawnPosition, spawnRotation)));
     Announce(PlayerInteractCarState::OutOfCar);
-    if (car && !startsInCar) playerSession_.LastCar = Park(*car);
+    if (car && !startsInCar) playerSession_.LastCar = Park(playerCarSpawner_, *car);
     return player;
 }
 
@@ -164,7 +164,7 @@ SceneObject* HybridScenePlayerSpawner::Spawn(const PlayerSpawnDataConfig& config
     const std::optional<CarData> car = playerSession_.CarHere();
     const bool startsInCar = config.currentSpawnPlayerType == SpawnPlayerType::Car && !lastPlace;
     if (SceneObject* driven = car && startsInCar ? SeatInCar(*player, *car) : nullptr) return driven;
-    if (car && !startsInCar) playerSession_.LastCar = Park(*car);
+    if (car && !startsInCar) playerSession_.LastCar = Park(playerCarSpawner_, *car);
     return player;
 }
 

@@ -459,7 +459,8 @@ TEST(Chase, LeavesWrecksOfTrafficThatAreGoneAfterAWhile) {
     Chase chase;
     ASSERT_TRUE(chase.Start());
     chase.City.Run(5);
-    const auto hulls = chase.City.Stage().FindAll<HybridCarHealth>();
+    auto hulls = chase.City.Stage().FindAll<HybridCarHealth>();
+    std::erase_if(hulls, [](const HybridCarHealth* one) { return !one->Owner().Get<CarEntityAdapter>(); });  // the player's car
     ASSERT_FALSE(hulls.empty());
     auto* health = *std::ranges::min_element(hulls, {}, [&](const HybridCarHealth* one) {
         return Distance(one->Owner().Position(), chase.Player().Position());  // far away, cars leave the living city

@@ -440,7 +440,7 @@ void Journey::GoThroughADoorToAThingToTakeAndBack() {
     EXPECT_LT(Distance(Flat(Player().Owner().Position()), Flat(door)), 2.5f);
     ASSERT_TRUE(ui::IsOnScreen("Enter"));
     EXPECT_LT(Ref(ui::FindElement("Enter"))->Position().y, 1) << "the door is at his back, not over the street";
-    const Query<On<TrafficTag>, const CarModelComponent> cars(World::Default().Entities());
+    const Query<On<CarTag>, const CarModelComponent> cars(World::Default().Entities());
     ASSERT_EQ(cars.Count(), 1);
     EXPECT_EQ(World::Default().Entities().Get<CarModelComponent>(cars.Single()).Value, Taxi);
     EXPECT_LT(Distance(placeOf(cars.Single()), parked), 0.5f);
@@ -486,6 +486,8 @@ TEST_F(Journey, TheCarStandsWhereItWasLeft) {
         EXPECT_EQ(entities().Get<CarModelComponent>(car).Value, 4);
         EXPECT_EQ(PaintOf(entities(), car), paint);
         EXPECT_FALSE(entities().Has<HasDriverTag>(car));
+        EXPECT_TRUE(entities().Has<TrafficCustomRaycastTargetTag>(car)) << "drivers see it";
+        EXPECT_FALSE(entities().Has<TrafficTag>(car)) << "it would lose that";
     }
 }
 
