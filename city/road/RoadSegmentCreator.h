@@ -105,8 +105,8 @@ public:
     void Clear();
     void ConvertToCustom();
     TrafficNode* AddTrafficNode();  // to a custom segment
-    // To any segment but a drawn street, with all that belongs to it: on the side of that point if there is room, else in the
-    // widest gap.
+    // To any segment but a drawn street, with all that belongs to it: on the side of that point, or in the widest gap. Null,
+    // after a line in the log, where the arms on that side leave no room.
     TrafficNode* AddArm(const std::optional<Vec3>& towards = std::nullopt);
     // The paths between the arms of a custom segment, their lights, crosswalks and pavements.
     void RebuildJunction();
@@ -189,7 +189,7 @@ private:
     struct TurnPoints {
         Vec3 Corner1, Corner2;
     };
-    float FindGap(const std::vector<TrafficNode*>& arms, const std::optional<Vec3>& towards) const;
+    std::optional<float> FindGap(const std::vector<TrafficNode*>& arms, const std::optional<Vec3>& towards) const;
     int GetEmptyIndex() const;
     TrafficNode* CopyNodeTemplate(int index);
     TrafficNode* CreateTrafficNode(int index, int side);

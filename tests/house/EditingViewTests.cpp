@@ -2098,6 +2098,20 @@ TEST_F(Editing, AStreetLeavesAJunctionAndReachesACornerOnTheSideWhereItLies) {
         for (const int end : {0, 1}) EXPECT_TRUE(NeighbourOf(*Picked<RoadSegmentCreator>().TryToGetNode(end)));
         Do("press Escape");
     }
+    for (const float angle : {35.0f, 27.0f, 20.0f}) {  // degrees from the middle of a fork to either side
+        SCOPED_TRACE(angle);
+        Open("Mine/New");
+        Show({0, 0, 0}, 400);
+        const auto at = [](float degrees) { return AngleAxis(degrees, Up) * Forward * 110.0f; };
+        Draw({{0, 0, -110}, {0, 0, 0}, at(angle)});
+        for (const float degrees : {-angle, 0.0f}) Draw({{0, 0, 0}, at(degrees)});
+        Do("press Escape");
+        const bool fits = angle > 25;
+        EXPECT_EQ(stage->FindAll<RoadSegment>().size(), fits ? 5u : 4u);
+        EXPECT_EQ(log.Contains("the angle is too sharp"), !fits);
+        for (const TrafficNode* node : stage->FindAll<TrafficNode>())
+            EXPECT_TRUE(NeighbourOf(*node) || Length(node->Owner().Position()) > 100) << "the street leads round";
+    }
 }
 
 TEST_F(Editing, AJunctionThatIsPutOntoADrawnStreetBecomesPartOfIt) {

@@ -21,11 +21,17 @@ std::vector<TrafficNode*> RoadSegmentCreator::Arms() const {
 }
 
 TrafficNode* RoadSegmentCreator::AddArm(const std::optional<Vec3>& towards) {
-    ConvertToCustom();
     const std::vector<TrafficNode*> others = Arms();
+    const std::optional<float> gap = FindGap(others, towards);
+    if (!gap) {
+        Log::Information("No street fits between two arms of {}: the angle is too sharp. Lead it to another side.",
+                         PathInScene(*this));
+        return nullptr;
+    }
+    ConvertToCustom();
     TrafficNode* arm = AddTrafficNode();
     if (!arm) return nullptr;
-    const Quat rotation = AngleAxis(FindGap(others, towards), Up);
+    const Quat rotation = AngleAxis(*gap, Up);
     arm->Owner().SetPositionAndRotation(Owner().Position() + rotation * Forward * crossroadWidth, rotation);
     SpreadArms();
 
@@ -46,9 +52,11 @@ TrafficNode* RoadSegmentCreator::AddArm(const std::optional<Vec3>& towards) {
     return arm;
 }
 
-// The yaw of its middle, in degrees. Where there is more room than an arm needs, it looks where it is wanted.
-float RoadSegmentCreator::FindGap(const std::vector<TrafficNode*>& arms, const std::optional<Vec3>& towards) const {
-    constexpr float Narrowest = 80, Enough = 90;  // degrees: for an arm with a kerb on either side; beside it
+// The yaw of an arm in it, in degrees. Where there is more room than an arm needs, it looks where it is wanted. None where its
+// neighbours leave too little.
+std::optional<float> RoadSegmentCreator::FindGap(const std::vector<TrafficNode*>& arms,
+                                                 const std::optional<Vec3>& towards) const {
+    constexpr float Sharpest = 25, Enough = 90;  // degrees to its neighbours: below, cars get stuck; beyond, it may look aside
     const float wanted = towards ? YawOf(*towards - Owner().Position()) : 0;
     std::vector<float> yaws;
     for (const TrafficNode* arm : arms) yaws.push_back(YawOf(arm->Owner().Forward()));
@@ -57,7 +65,8 @@ float RoadSegmentCreator::FindGap(const std::vector<TrafficNode*>& arms, const s
     for (size_t i = 0; i < yaws.size(); ++i) {
         const float gap = (i + 1 < yaws.size() ? yaws[i + 1] : yaws.front() + 360) - yaws[i];
         const float aside = std::fmod(wanted - yaws[i] + 720, 360.0f), least = std::min(gap / 2, Enough);
-        if (towards && gap > Narrowest && aside < gap) return yaws[i] + std::clamp(aside, least, gap - least);
+        if (towards && aside < gap)
+            return least < Sharpest ? std::nullopt : std::optional(yaws[i] + std::clamp(aside, least, gap - least));
         if (gap <= widest + 1) continue;  // of gaps that are alike the first one wins
         widest = gap;
         middle = yaws[i] + gap / 2;
