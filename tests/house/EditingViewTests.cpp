@@ -887,7 +887,7 @@ TEST_F(Editing, StreetsThatWereDraggedAsideKeepRoomForTheirBends) {
     Open("Mine/New");
     Show({0, 0, 0}, 400);
     Draw({{-150, 0, -40}, {150, 0, -40}});
-    Draw({{40, 0, -40}, {60, 0, 50}});
+    Draw({{40, 0, -40}, {40, 0, 40}});
     const Vec3 street = PlaceOf(Picked<RoadSegmentCreator>());
     Drag(street, street + Vec3(10, 0, 0));
     Drag({40, 0, -40}, {50, 0, -40});

@@ -463,6 +463,7 @@ static LineOn BendOn(CutLine cut, const Vec3& end, const Vec3& in) {
 // there.
 static bool LeadEndAnew(const TrafficNode& arm, const TrafficNode& oldEnd, DrawnStreet& street) {
     constexpr float Around = 60, BesidePlaces = DrawnStreet::RoomBesidePlaces - DrawnStreet::Gap, SamePlace = 4;  // metres
+    constexpr float LeastLeft = 12;  // metres of a dead end that keep their course
     // Before a bend, the outermost of several lanes moves far aside, and cars turn into the places from it.
     const float beforeBend = oldEnd.laneCount > 1 ? BesidePlaces : 1;
     const float gap = GapBetween(arm, oldEnd);
@@ -485,7 +486,9 @@ static bool LeadEndAnew(const TrafficNode& arm, const TrafficNode& oldEnd, Drawn
         return (hadReturn || !street.FindReturn()) && std::ranges::none_of(street.FindSharpBends(), isNew);
     };
     const std::optional<float> toPlaces = street.MetresToPlaces(oldEnd);
-    const float room = toPlaces.value_or(PathHelper::LengthOf(before) / 2);
+    const float length = PathHelper::LengthOf(before);
+    const bool isDeadEnd = HasOpenEnd(*oldEnd.Owner().GetInParents<RoadSegmentCreator>());  // and needs no second bend
+    const float room = toPlaces.value_or(isDeadEnd ? std::max(length - LeastLeft, length / 2) : length / 2);
     const auto cutBefore = [&](float metres) { return CutBefore(turned(before), metres); };
     bool follows = false;
     const bool keepsPlaces = street.ChangeBesidePlaces([&] {
