@@ -6,8 +6,8 @@ namespace city {
 
 // Whether cars may use the lane beside such a path to get round somebody.
 static bool IsOnlyLane(const PathBlobData& path) {
-    return path.PathRoadType == PathRoadType::StraightRoad && path.PathConnectionType == PathConnectionType::TrafficNode &&
-           path.BayLane < 0 && path.ParallelPathsIndexes.empty() && !path.HasOption(PathOptions::EnterOfCrossroad) &&
+    return path.PathConnectionType == PathConnectionType::TrafficNode && path.BayLane < 0 &&
+           path.ParallelPathsIndexes.empty() && !path.HasOption(PathOptions::EnterOfCrossroad) &&
            !path.HasOption(PathOptions::Rail) && !path.IsClosed();
 }
 

@@ -331,7 +331,7 @@ struct TrafficChangeLaneRequestedPositionComponent {
 };
 // On a car that drives round one that somebody has left in its lane. It counts as changing lanes until it is back.
 struct TrafficWayRoundComponent {
-    static constexpr int Legs = 5;
+    static constexpr int Legs = 8;
     std::array<Vec3, Legs + 1> Points;  // that it drives to, and one beyond; the first one is where it leaves its lane
     int Next = 0;
     Entity Left;               // the car that it drives round

@@ -58,26 +58,60 @@ StreetAhead::Place StreetAhead::Find(const Vec3& point) const {
     return {along + Dot(offset, spot.Ahead), Dot(offset, spot.Aside)};
 }
 
+// Radians a metre, towards the oncoming lane.
+static float BendBetween(const StreetAhead& street, float from, float to) {
+    from = std::max(from, street.Begin()), to = std::min(to, street.End());
+    if (to - from < 1) return 0;
+    const StreetAhead::Spot first = street.At(from), last = street.At(to);
+    const float angle = std::asin(std::clamp(Cross(first.Ahead, last.Ahead).y, -1.0f, 1.0f));
+    return std::copysign(angle, Dot(last.Ahead, first.Aside)) / (to - from);
+}
+
+// It may begin or end there.
+static float TightestBendAt(const StreetAhead& street, const StretchTaken& taken) {
+    constexpr float Beyond = 3;  // metres
+    const float middle = (taken.From + taken.To) / 2;
+    const float before = BendBetween(street, taken.From - Beyond, middle);
+    const float behind = BendBetween(street, middle, taken.To + Beyond);
+    return std::abs(before) > std::abs(behind) ? before : behind;
+}
+
 StretchTaken FindStretchOf(const StreetAhead& street, const Vec3& position, const Quat& rotation, const Vec3& size) {
     const ObstacleLayout ground(position, rotation, size * 0.5f);
     StretchTaken taken{INFINITY, -INFINITY, INFINITY, -INFINITY};
-    for (const Vec3& corner : {ground.LeftBottomPoint, ground.LeftTopPoint, ground.RightBottomPoint, ground.RightTopPoint}) {
-        const auto [along, aside] = street.Find(corner);
+    const auto extend = [&](const Vec3& point) {
+        const auto [along, aside] = street.Find(point);
         taken = {std::min(taken.From, along), std::max(taken.To, along), std::min(taken.Right, aside),
-                 std::max(taken.Left, aside)};
-    }
+                 std::max(taken.Left, aside), taken.Bend};
+    };
+    for (const Vec3& corner : {ground.LeftBottomPoint, ground.LeftTopPoint, ground.RightBottomPoint, ground.RightTopPoint})
+        extend(corner);
+    taken.Bend = TightestBendAt(street, taken);
+    if (taken.Bend == 0) return taken;
+    const Vec3 side = rotation * Right * (size.x / 2);  // towards the inside of the bend, the flanks reach farther
+    extend(position - side);
+    extend(position + side);
     return taken;
 }
 
 // Metres from the other car, on all sides.
 constexpr float SideSpace = 0.6f, Before = 0.5f, Behind = 0.3f;
 
+// Of a car that drives through a bend, so far from the line of its lane, the ends reach farther outwards than its middle.
+static float MetresOutwards(const Vec3& size, float bend, float aside) {
+    return size.z * size.z / 8 * std::abs(bend) / std::max(1 - bend * aside, 0.5f);
+}
+
 static float MetresAside(const Vec3& size, const StretchTaken& taken) {
-    return std::max(taken.Left + SideSpace + size.x / 2, 0.0f);
+    constexpr float CutsIn = 0.4f;  // a driver follows a bend a little on its inside
+    const float aside = taken.Left + SideSpace + size.x / 2;
+    const float swing = taken.Bend > 0 ? MetresOutwards(size, taken.Bend, aside) : taken.Bend < 0 ? CutsIn : 0;
+    return std::max(aside + swing, 0.0f);
 }
 
 float FindLastPlaceToTurnOut(const Vec3& size, const StretchTaken& taken) {
-    const float aheadByAside = 0.8f + 0.15f * size.z;  // long vehicles turn slowly
+    constexpr float InBend = 30;  // to the inside of a bend, a car has to turn farther
+    const float aheadByAside = std::max(0.8f + 0.15f * size.z, InBend * taken.Bend);  // long vehicles turn slowly
     return taken.From - size.z / 2 - Before - MetresAside(size, taken) * aheadByAside;
 }
 
@@ -104,7 +138,7 @@ float FindPlaceToWait(const StreetAhead& street, const Vec3& size, const Stretch
 std::optional<WayRound> FindWayRound(const StreetAhead& street, const Vec3& car, const Vec3& size, const StretchTaken& taken) {
     const float from = street.Find(car).Along, half = size.z / 2;
     const float begin = taken.From - half - Before, end = taken.To + half + Behind;
-    const float aside = MetresAside(size, taken);
+    float aside = MetresAside(size, taken);
     float back = taken.To + MetresToComeBack(size, aside);
     if (back + half > street.End()) {
         constexpr float BehindLine = 6;
@@ -112,22 +146,26 @@ std::optional<WayRound> FindWayRound(const StreetAhead& street, const Vec3& car,
         back = std::max(back, street.End() + BehindLine);
     }
     const StreetAhead::Spot beside = street.At((begin + end) / 2);
-    constexpr float TightestBend = 0.82f;  // the cosine of its turn: farther round, nobody sees who comes
+    constexpr float TightestBend = -0.1f;  // the cosine of its turn
     const float turnOut = FindLastPlaceToTurnOut(size, taken);
     const bool isTight =
         Dot(street.At(std::max(from, street.Begin())).Ahead, street.At(std::min(back, street.End())).Ahead) < TightestBend;
-    const float widest = beside.LaneWidth * 1.5f - size.x / 2;
+    float widest = beside.LaneWidth * 1.5f - size.x / 2;
+    if (taken.Bend > 0 && taken.Left + SideSpace + size.x / 2 < widest) aside = std::min(aside, widest);
+    if (taken.Bend < 0) widest = std::max(widest - MetresOutwards(size, taken.Bend, aside), beside.LaneWidth);
     if (isTight || beside.LaneWidth == 0 || aside > widest || from > turnOut + TurnOutTolerance) return std::nullopt;
-    const auto point = [&](float along) {
+    const auto point = [&](float along, float share = 1) {
         const StreetAhead::Spot spot = street.At(along);
-        return spot.Position + spot.Aside * aside;
+        return spot.Position + spot.Aside * (aside * share);
     };
     constexpr float Beyond = 8, Near = 2;
-    return WayRound{{street.At(turnOut).Position, point(begin), point((begin + end) / 2), point(end), street.At(back).Position,
-                     street.At(back + Beyond).Position},
-                    from > turnOut - Near ? 1 : 0,
-                    from,
-                    back};
+    const float part = (end - begin) / 4;
+    return WayRound{
+        {street.At(turnOut).Position, point(begin), point(begin + part), point(begin + 2 * part), point(begin + 3 * part),
+         point(end), point((end + back) / 2, 0.5f), street.At(back).Position, street.At(back + Beyond).Position},
+        from > turnOut - Near ? 1 : 0,
+        from,
+        back};
 }
 
 }  // namespace city

@@ -50,6 +50,7 @@ private:
 struct StretchTaken {
     float From, To;
     float Right, Left;  // towards the oncoming lane, as far as it reaches to the sides
+    float Bend = 0;     // of the street there, towards the oncoming lane: radians a metre
 };
 StretchTaken FindStretchOf(const StreetAhead& street, const Vec3& position, const Quat& rotation, const Vec3& size);
 

@@ -24,21 +24,40 @@ static float LastPlaceNeeded(const StreetAhead& street, float back) {
     return back > street.End() ? street.End() + Crossing : back;
 }
 
+// The oncoming lane's metres from a place in the street to the street's start: in a bend, one lane is longer.
+static float OncomingMetres(const WayRoundRoad& road, const StreetAhead& street, float along) {
+    float metres = std::max(along - street.End(), 0.0f);
+    for (const StreetAhead::Piece& piece : street.Pieces()) {
+        const PathData& path = road.Graph.GetPathData(piece.Path);
+        const bool isLast = along <= piece.Start + path.PathLength;
+        if (path.OncomingLane < 0) metres += isLast ? along - piece.Start : path.PathLength;
+        else if (isLast) metres += road.Graph.GetDistanceToEnd(path.OncomingLane, street.At(along).Position);
+        else metres += road.Graph.GetPathData(path.OncomingLane).PathLength;
+        if (isLast) break;
+    }
+    return metres;
+}
+
 // Calls visit for each car that comes towards a place in the street, and for those between there and `begin`.
 static void ForOncoming(const WayRoundRoad& road, const StreetAhead& street, float begin, float end, auto&& visit) {
     constexpr float Sight = 100;
-    float fromEnd = 0;  // from the place to the end of the oncoming piece
+    const float toPlace = OncomingMetres(road, street, end);
+    float fromEnd = 0, oncoming = 0;  // metres of this lane and of the oncoming one, from the street's start
     std::vector<int> lanes;
     for (const StreetAhead::Piece& piece : street.Pieces()) {
         const int lane = road.Graph.GetPathData(piece.Path).OncomingLane;
+        const float length = road.Graph.GetPathData(piece.Path).PathLength, before = oncoming;
+        oncoming += lane < 0 ? length : road.Graph.GetPathData(lane).PathLength;
         if (lane < 0) continue;
-        const float length = road.Graph.GetPathData(lane).PathLength;
         if (piece.Start + length < begin) continue;
         if (piece.Start > end + Sight) break;
         for (const CarHashData& other : road.Obstacles.Cars->On(lane)) {
             const bool goesThisWay = other.HasState(CarHashData::ChangingLane) && road.IsOnWay(other.Entity);
-            if (!goesThisWay && !road.FindLeft(other.Entity))
-                visit(OncomingCar{other, street.Find(other.Position).Along - end});  // in a bend, one lane is longer
+            if (goesThisWay || road.FindLeft(other.Entity)) continue;
+            // It counts as being on its next path a little before that begins.
+            const float toLane = std::max(Dot(road.Graph.GetStartPosition(lane) - other.Position, other.Forward), 0.0f);
+            const float metres = before + toLane + road.Graph.GetDistanceToEnd(lane, other.Position) - toPlace;
+            visit(OncomingCar{other, metres > 0 ? metres : street.Find(other.Position).Along - end});
         }
         lanes.push_back(lane);
         fromEnd = piece.Start + length;
@@ -47,7 +66,7 @@ static void ForOncoming(const WayRoundRoad& road, const StreetAhead& street, flo
     for (const int before : road.Graph.GetConnectedByPaths(lanes.back())) {
         for (const CarHashData& other : road.Obstacles.Cars->On(before)) {
             if (!other.HasState(CarHashData::ChangingLane))
-                visit(OncomingCar{other, fromEnd + other.DistanceToEnd - end, /*IsInCrossing=*/true});
+                visit(OncomingCar{other, oncoming + other.DistanceToEnd - toPlace, /*IsInCrossing=*/true});
         }
     }
 }
@@ -91,12 +110,14 @@ bool SomebodyWaitsOpposite(const WayRoundRoad& road, const StreetAhead& street, 
 
 Held HoldBack(const WayRoundRoad& road, const StreetAhead& street, Entity car, float back) {
     const float end = LastPlaceNeeded(street, back);
+    const bool isOnWay = road.IsOnWay(car);  // then whoever has begun to brake must not change his mind
     Held held = Held::Nobody;
     ForOncoming(road, street, end, end, [&](const OncomingCar& other) {
         if (road.IsOnWay(other.Car.Entity)) return;  // it would stand in everybody's way
         const float front = other.Metres - other.Car.Length / 2;
         const float brakes = road.Entities.Get<const TrafficSettingsComponent>(other.Car.Entity).BrakePower;
-        if (front < Nearest + Braking(brakes, road.Frame).ShortestStop(other.Car.Speed)) return;
+        const float needed = isOnWay ? 0 : Nearest + Braking(brakes, road.Frame).ShortestStop(other.Car.Speed);
+        if (front < needed) return;
         const float room = front - Berth;
         auto& obstacle = road.Entities.Edit<TrafficObstacleComponent>(other.Car.Entity);
         obstacle.Room = std::min(obstacle.Room, room);

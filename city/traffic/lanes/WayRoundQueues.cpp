@@ -26,6 +26,11 @@ static void NoteFirst(const WayRoundRoad& road, std::vector<WayRoundQueue>& queu
     if (std::exchange(queue->First, first.Car) != first.Car) queue->Since = road.Now();
 }
 
+static bool GoesOn(const PathGraph& graph, int street) {
+    return std::ranges::any_of(graph.GetConnectedPaths(street),
+                               [&](int next) { return graph.GetPathData(next).OncomingLane >= 0; });
+}
+
 // Whether it is let into the next crossing only when it can get round a car that was left behind that.
 static bool IsBarredBy(const WayRoundRoad& road, Entity left, Entity car, int path) {
     const auto* gate = road.Obstacles.Crossroads->GateOf(path);
@@ -69,8 +74,9 @@ static void FindQueuesBehind(const WayRoundRoad& road, const LeftCar& left, std:
             return false;
         const int own = path->CurrentGlobalPathIndex;
         const bool isBarred = IsBarredBy(road, left.Self, other.Entity, own);
+        const bool isBeforeCrossing = isBarred && !GoesOn(road.Graph, own);  // there is a gate before a bend, too
         const int start =
-            isBarred ? road.Entities.Get<const TrafficDestinationComponent>(other.Entity).NextGlobalPathIndex : own;
+            isBeforeCrossing ? road.Entities.Get<const TrafficDestinationComponent>(other.Entity).NextGlobalPathIndex : own;
         const StreetAhead street(road.Graph, start);
         if (!street.HasOncomingLane()) return false;
         const StretchTaken taken = FindStretchOf(street, left.Position, left.Rotation, left.Size);

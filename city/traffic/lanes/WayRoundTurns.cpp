@@ -40,9 +40,13 @@ static bool KeepsRoute(const WayRoundRoad& road, Entity car, int path) {
 
 // Somebody who comes out of a bay, or wants to park, may stand in between.
 static bool IsFirst(const WayRoundRoad& road, const StreetAhead& street, const WayRoundQueue& queue) {
-    constexpr float Gap = 0.3f;
-    const Vec3 before = street.At(road.StretchOf(street, queue.Left).From - Gap).Position;
-    return !FindInWay(road, {.Car = queue.First, .Points = std::span(&before, 1)}).Car;
+    constexpr float Gap = 0.3f, Leg = 3;  // metres
+    const float before = road.StretchOf(street, queue.Left).From - Gap;
+    std::vector<Vec3> lane;
+    for (float along = road.PlaceOf(street, queue.First) + Leg; along < before; along += Leg)
+        lane.push_back(street.At(along).Position);
+    lane.push_back(street.At(before).Position);
+    return !FindInWay(road, {.Car = queue.First, .Points = lane, .Left = queue.Left}).Car;
 }
 
 // Whether the one before has just set out.

@@ -26,9 +26,19 @@ bool StandsOnWayOf(const PathGraph& graph, const CarHashData& other, const CarHa
     return IsNear(graph, other, car.NextPathIndex, reach);
 }
 
+// In the bend of a street, the ends of a long car swing to the outer side only.
+static bool IsInsideBend(const PathGraph& graph, const CarHashData& stray, int path) {
+    const PathData& bend = graph.GetPathData(path);
+    if (bend.OncomingLane < 0 || bend.PathRoadType != PathRoadType::TurnRoad) return false;
+    const Vec3 beside = graph.GetClosestPoint(path, stray.Position);
+    return Dot((graph.GetStartPosition(bend) + graph.GetEndPosition(bend)) * 0.5f - beside, stray.Position - beside) > 0;
+}
+
 bool StraysOntoWayOf(const PathGraph& graph, const CarHashData& stray, const CarHashData& car) {
-    const float reach = ReachOn(graph, car, car.NextPathIndex) + stray.Width * 0.5f + SpaceBesideStraight;
-    return IsNear(graph, stray, car.NextPathIndex, reach);
+    constexpr float CutsIn = 0.4f;
+    const int path = car.NextPathIndex;
+    const float reach = IsInsideBend(graph, stray, path) ? car.Width * 0.5f + CutsIn : ReachOn(graph, car, path);
+    return IsNear(graph, stray, path, reach + stray.Width * 0.5f + SpaceBesideStraight);
 }
 
 bool IsBeforeLine(const PathGraph& graph, const CarHashData& car, int path) {

@@ -721,6 +721,49 @@ TEST(PlayerCars, LeftInTheOnlyLaneArePassedOnTheOncomingOne) {
     }
 }
 
+TEST(PlayerCars, LeftInABendArePassedWithoutATouch) {
+    const struct {
+        WorldSimulationType World;
+        bool IsOutside;
+        float Behind;  // metres behind the beginning of the bend
+    } cases[] = {{WorldSimulationType::Pellow, true, 13}, {WorldSimulationType::HybridScene, false, 8}};
+    for (const auto& [world, isOutside, behind] : cases) {
+        SCOPED_TRACE(fmt::format("world {}, {} m", static_cast<int>(world), behind));
+        PlayerSession::Forget();
+        Thief thief(
+            world, [](CityPlan& plan) { plan.Cars = 60; }, PlayerControllerType::BuiltIn);
+        EntityManager& entities = thief.Entities();
+        const PathGraph& graph = entities.Single<PathGraph>();
+        const auto isBend = [&](int path) {
+            const PathData& data = graph.GetPathData(path);
+            return data.PathRoadType == PathRoadType::TurnRoad && data.OncomingLane >= 0 &&
+                   (data.PathLength > graph.GetPathData(data.OncomingLane).PathLength) == isOutside;
+        };
+        int bend = 0;
+        while (bend < graph.Count() && !isBend(bend)) ++bend;
+        ASSERT_LT(bend, graph.Count());
+        const PositionOnRoad at = graph.GetPositionOnRoad(bend, behind);
+        SceneObject* left = thief.City.Stage().FindFirst<PlayerCarSpawner>()->Spawn(
+            0, {.At = RigidTransform{at.Position, LookRotation(at.Direction)}});
+        const Entity car = left->Get<IHybridEntityRef>()->RelatedEntity();
+        entities.Remove<PlayerTag>(car);  // nobody sits in it
+        thief.PutAt(at.Position + Cross(Up, at.Direction) * (isOutside ? 9.0f : 12.0f));
+        std::set<int> waited, passed;
+        for (int second = 0; second < 240 && passed.size() < 3; ++second) {
+            thief.City.Run(1);
+            Query<const TrafficPathComponent, On<TrafficTag>>(entities).Each(
+                [&](Entity other, const TrafficPathComponent& path) {
+                    const auto next = graph.GetConnectedPaths(bend), before = graph.GetConnectedByPaths(bend);
+                    if (std::ranges::count(before, path.CurrentGlobalPathIndex) > 0) waited.insert(other.Index);
+                    const bool isBehind = std::ranges::count(next, path.CurrentGlobalPathIndex) > 0;
+                    if (isBehind && waited.contains(other.Index)) passed.insert(other.Index);
+                });
+        }
+        EXPECT_GE(passed.size(), 3u);
+        EXPECT_LT(Distance(Flat(entities.Get<LocalToWorld>(car).Position), Flat(at.Position)), 0.2f) << "they pushed it";
+    }
+}
+
 TEST(PlayerCars, LeftJustBehindACrossingKeepNobodyInIt) {
     using enum WorldSimulationType;
     const struct {
