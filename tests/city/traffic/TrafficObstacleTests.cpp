@@ -636,7 +636,7 @@ TEST(TrafficObstacles, NobodyDrivesIntoTheTailOfABusThatSwervedBeforeItsTurn) {
 
 // Where four streets meet at odd angles, a turn may pass another way without crossing it.
 TEST(TrafficObstacles, NobodyPassesACarInATurnThatComesNearerThanItIsWide) {
-    for (const auto& [gap, waits] : {std::pair(1.5f, true), {3.5f, false}}) {
+    for (const auto& [gap, waits] : {std::pair(1.5f, true), {2.6f, true}, {3.5f, false}}) {
         TestCity city;
         const int turn = city.Roads.Path({{18, 0, 6}, {gap + 4, 0, 4}, {gap, 0, 0}, {gap + 2, 0, -6}, {14, 0, -16}});
         const int straight = city.Roads.Path({{0, 0, -16}, {0, 0, 16}}), before = city.Roads.Path({{0, 0, -66}, {0, 0, -16}});
