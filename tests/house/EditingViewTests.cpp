@@ -1886,6 +1886,18 @@ TEST_F(Editing, ASideStreetCanBeDrawnAgainBetweenPiecesWithParkingPlaces) {
     }
 }
 
+TEST_F(Editing, ALaneGoesWithItsStreetAlsoBesideParkingPlaces) {
+    Open("Mine/New");
+    Show({0, 0, 0}, 300);
+    Draw({{-100, 0, 0}, {100, 0, 0}});
+    Click({30, 0, -2});
+    Do("click \"Park across here\"\nclick \"Create the line\"\npress Escape\npress Escape");
+    ASSERT_EQ(stage->FindAll<RoadSegment>().size(), 1u);
+    Click({-60, 0, 2});
+    Do("press Delete");
+    EXPECT_TRUE(stage->FindAll<RoadSegment>().empty());
+}
+
 TEST_F(Editing, AStreetCanBeCrossedAgainOnceItsParkingPlacesAreGone) {
     Open("Mine/New");
     Show({0, 0, 0}, 400);

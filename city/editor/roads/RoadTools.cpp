@@ -778,11 +778,16 @@ static void TellOfLostStops(const std::vector<TrafficNode*>& ends) {
     if (count > 1) Log::Information("The {} stops beside this street went with it.", count);
 }
 
+// One with parking places keeps its line in its lanes.
+static bool IsStreet(const RoadSegmentCreator& creator) {
+    return creator.drawnStreet.CustomPath() || creator.HasParkingPlaces();
+}
+
 // The arms that junctions only had for a street go with it.
 void RoadTools::DeleteSegment(RoadSegment& segment) {
     RoadSegmentCreator* creator = CreatorOf(segment);
     const bool wasConnected = IsConnected(segment.Owner());
-    const bool isStreet = creator && (creator->drawnStreet.CustomPath() || creator->HasParkingPlaces());
+    const bool isStreet = creator && IsStreet(*creator);
     std::vector<Ref<TrafficNode>> neighbours;
     for (const TrafficNode* end : isStreet ? creator->Arms() : std::vector<TrafficNode*>())
         if (TrafficNode* neighbour = NeighbourOf(*end)) neighbours.push_back(neighbour);
@@ -804,7 +809,9 @@ void RoadTools::DeleteSegment(RoadSegment& segment) {
 
 Object* RoadTools::DeletePath(Path& path) {
     RoadSegmentCreator* creator = CreatorOf(path);
-    if (creator && creator->drawnStreet.CustomPath()) return Delete(*creator);  // a click on a street picks one of its lanes
+    const auto isPlace = [&](const Ref<TrafficNode>& node) { return node && creator->IsParkingPlace(*node); };
+    if (creator && IsStreet(*creator) && !isPlace(path.sourceTrafficNode) && !isPlace(path.connectedTrafficNode))
+        return Delete(*creator);  // a click on a street picks one of its lanes
     if (IsOnlyWayOfItsLane(path)) {
         Log::Information("Its lane has no other way. Cars would stand there.");
         return &path;
