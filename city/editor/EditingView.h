@@ -64,7 +64,7 @@ public:
     bool IsDrawing() const { return pen_.IsDrawing() || lines_.IsDrawing() || IsPlacing(); }
     bool HasUnsavedChanges() const { return revision_ != savedRevision_; }
     bool Save(const std::string& path);  // what somebody else has written is replaced only by a second call
-    void KeepUnsavedChanges();           // in a scene beside this one, when the run ends with an error
+    void KeepUnsavedChanges();           // in a scene beside this one, when the run ends by an error or a signal
     void Say(std::string text);
 
     // The ground as the game will lay it. It lags behind during a drag, and is null for roads that get none.
@@ -131,7 +131,7 @@ private:
     std::vector<std::function<void()>> later_;
 
     int revision_ = 0, savedRevision_ = 0, shownRevision_ = 0;
-    std::optional<int> layoutRevision_;
+    std::optional<int> layoutRevision_, askedRevision_;
     std::vector<Ref<SettingsAsset>> changedAssets_;
     RecordRef<CityLayout> layout_;
     Ref<SceneObject> hillGround_;  // for the pointer

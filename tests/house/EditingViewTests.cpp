@@ -22,6 +22,7 @@
 #include "engine/entities/Query.h"
 #include "engine/render/MeshComponents.h"
 #include "engine/scene/Application.h"
+#include "engine/scene/Scenes.h"
 #include "engine/script/Script.h"
 #include "engine/ui/OnScreen.h"
 
@@ -578,8 +579,29 @@ TEST_F(Editing, SegmentsArePlacedTurnedJoinedAndRemoved) {
     Do("click \"Connect and bake\"\nsee \"No street leads on from New/Roads/CrossRoadT1/TrafficNodes/TrafficNode3\"");
     Do("click \"Show it\"");
     EXPECT_EQ(&Picked<TrafficNode>(), first.TryToGetNode(2));
+}
+
+TEST_F(Editing, ChangesAreGivenUpOnlyByWhoClosesTheWindowTwice) {
+    Application& application = Application::Current();
+    const auto closes = [&] {
+        application.AskToQuit();
+        return application.IsQuitting();
+    };
+    Open("Mine/Town");
+    Draw({{-100, 0, 0}, {100, 0, 0}});
+    EXPECT_FALSE(closes());
+    Draw({{-100, 0, 60}, {100, 0, 60}});
+    EXPECT_FALSE(closes()) << "nobody has asked about these changes";
+    EXPECT_TRUE(closes());
+    EXPECT_FALSE(Scenes::HasFile("Mine/Town-unsaved"));
+}
+
+TEST_F(Editing, ChangesAreKeptWhenASignalEndsTheProgram) {
+    Open("Mine/Town");
+    Draw({{-100, 0, 0}, {100, 0, 0}});
     Application::Current().Quit();
-    EXPECT_FALSE(Application::Current().IsQuitting());
+    EXPECT_TRUE(Application::Current().IsQuitting());
+    EXPECT_TRUE(Scenes::HasFile("Mine/Town-unsaved"));
 }
 
 // Each is named by the junctions that it joins, or would be if one were not gone.

@@ -130,7 +130,8 @@ EditingView& EditingView::Open(Stage& stage, const std::string& path) {
     else view.Say(Scenes::HasFile(path) || view.isTemplate_ ? "" : "This scene is new.");
     view.UpdatePanels();
     std::ranges::find(DebugLayers(), "handles", &DebugLayer::Name)->IsOn = true;
-    Application::Current().OnQuitAsked.Add(&view, [&view](QuitRequest& request) { view.AskToQuit(request); });
+    Application::Current().OnPlayerQuits.Add(&view, [&view](QuitRequest& request) { view.AskToQuit(request); });
+    Application::Current().OnQuitAsked.Add(&view, [&view](QuitRequest&) { view.KeepUnsavedChanges(); });
     return view;
 }
 
@@ -385,8 +386,13 @@ void EditingView::LookAtPicked() {
 
 void EditingView::AskToQuit(QuitRequest& request) {
     if (!HasUnsavedChanges()) return;
+    if (askedRevision_ == revision_) {
+        savedRevision_ = revision_;
+        return;
+    }
     request.HoldBack = true;
     Report([] { return std::string("The scene is not saved. Close it again to give the changes up."); });
+    askedRevision_ = revision_;
 }
 
 // Picking and dragging.
