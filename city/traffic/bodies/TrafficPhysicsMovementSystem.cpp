@@ -84,7 +84,9 @@ struct TrafficLooseBodySystem : System {
         skidding_.Each(follow);
         for (const Entity car : skidding_.Snapshot()) {
             EntityManager& entities = Entities();
-            if (entities.Get<VelocityComponent>(car).Value != Zero) continue;
+            const float speed = Length(entities.Get<VelocityComponent>(car).Value);
+            const bool drivesOn = entities.Get<VehicleInputReader>(car).Throttle > 0;
+            if (speed > (drivesOn ? TrafficCollisionUtils::FastestShove : 0)) continue;
             entities.Switch<TrafficSkiddingTag>(car, false);
             const bool isBesidePath =
                 entities.Has<TrafficCustomDestinationComponent>(car) || entities.IsOn<TrafficChangingLaneEventTag>(car);

@@ -66,13 +66,15 @@ struct TrafficCollisionEventSystem : System {
         }
     }
 
-    // Cars of the traffic that touch each other in a jam stay where they are.
+    // Cars of the traffic that touch each other in a jam stay where they are. Whoever is only shoved can drive away from it.
     void Push(Entity car, Entity by, float impulse) const {
         const EntityManager& entities = Entities();
         if (!entities.Has<TrafficSkiddingTag>(car)) return;
-        const float speed = entities.Has<PlayerTag>(by) ? std::abs(entities.Get<SpeedComponent>(car).Value) : INFINITY;
-        if (impulse * entities.Get<BodyMass>(car).InverseMass > SkidSlowing(speed) * Time().Delta)
-            Entities().Switch<TrafficSkiddingTag>(car, true);
+        const bool isPlayers = entities.Has<PlayerTag>(by);
+        const float speed = isPlayers ? std::abs(entities.Get<SpeedComponent>(car).Value) : INFINITY,
+                    gained = impulse * entities.Get<BodyMass>(car).InverseMass;
+        const bool drivesAway = isPlayers && gained < FastestShove && entities.Get<VehicleInputReader>(car).Throttle > 0;
+        if (gained > SkidSlowing(speed) * Time().Delta && !drivesAway) Entities().Switch<TrafficSkiddingTag>(car, true);
     }
 
     void Collide(Entity car, Entity other, Sides sides) const {

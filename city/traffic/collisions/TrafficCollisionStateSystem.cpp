@@ -23,14 +23,15 @@ struct TrafficCollisionStateSystem : System {
     float Now() const { return static_cast<float>(Time().Elapsed); }
 
     void OnUpdate() override {
-        constexpr float Rolling = 0.5f;  // m/s
+        constexpr float Flight = 10;  // seconds in which a driver stops for no second blow of the player
         CommandBuffer& commands = Commands(CommandPoint::BeginSimulation);
         cars_.Each([&](Entity car, const SpeedComponent& speed, CarCollisionComponent& collision, TrafficStateComponent& state,
                        Touch<TrafficIdleTag> idle) {
             const bool ranInto = collision.SourceCollisionDirectionType == TrafficCollisionDirectionType::Front;
             const bool backsOff = ranInto && TryToBackOff(commands, car, collision);
-            const bool isHitByPlayer = Entities().Has<PlayerTag>(collision.LastCollisionEntity);
-            if (isHitByPlayer && std::abs(speed.Value) > Rolling) collision.LastRollTime = Now();
+            const bool getsAway = collision.LastIdleTime > 0 && collision.CollisionTime - collision.LastIdleTime < Flight;
+            const bool isHitByPlayer = !getsAway && Entities().Has<PlayerTag>(collision.LastCollisionEntity);
+            if (isHitByPlayer && std::abs(speed.Value) > TrafficCollisionUtils::FastestShove) collision.LastRollTime = Now();
             const float since = std::max(collision.CollisionTime, isHitByPlayer ? collision.LastRollTime : 0);
             if ((ranInto || isHitByPlayer) && !backsOff && Now() - since <= config_->IdleDuration) return;
             collision.LastCollisionEntity = {};

@@ -11,6 +11,7 @@ namespace city::TrafficCollisionUtils {
 // m/s² that the locked tyres of a simple body take from it at that speed (m/s). A player who keeps his foot down shoves it out
 // of his way, but at a walk at most, or he would push it ahead through the whole city.
 constexpr float SkidSlowing(float speed) { return std::min(1 + 6 * speed, 8.0f); }
+constexpr float FastestShove = 1.2f;  // m/s, from where on the tyres hold as well as they can
 
 // Where two cars have met: on the first one, and on the other.
 struct Sides {

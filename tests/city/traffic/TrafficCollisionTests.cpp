@@ -113,8 +113,28 @@ TEST(Collisions, WhoIsHitByThePlayerStandsThreeSeconds) {
     city.Run(2);  // after which drivers mind collisions
     city.Entities.Edit<BodyVelocity>(other).Linear = Forward * 11.0f;
     EXPECT_LT(city.RunUntil([&] { return city.Stands(car); }), 2);
-    constexpr float Rolling = 0.25f;
+    constexpr float Rolling = 0.18f;
     EXPECT_NEAR(city.RunUntil([&] { return !city.Stands(car); }), Rolling + 3, 0.05);
+}
+
+TEST(Collisions, WhoIsShovedByThePlayerDrivesAway) {
+    BlindCity city;
+    const int street = city.Roads.Path({{0, 0, 0}, {0, 0, 500}}, 10);
+    city.Roads.Build();
+    const Entity car = GiveBody(city.Entities, city.Car(street, 40)),
+                 other = GiveBody(city.Entities, city.ParkedCar(street, 35));
+    city.Entities.Add(other, PlayerTag());
+    const auto shove = [&](float maxSpeed, float metres) {
+        city.Entities.Edit<TrafficSettingsComponent>(car).MaxSpeed = maxSpeed;
+        const float from = city.Position(car).z;
+        return city.RunUntil([&] {
+            Vec3& velocity = city.Entities.Edit<BodyVelocity>(other).Linear;
+            velocity.z = std::min(velocity.z + 0.1f, 10.0f);  // 5 m/s²
+            return city.Position(car).z > from + metres;
+        });
+    };
+    EXPECT_GT(shove(0, 5), 5) << "it waits at a light";
+    EXPECT_LT(shove(10, 50), 8);
 }
 
 TEST(Collisions, WhoStaysPressedAgainstACrossingCarBacksOffAndThenLooksAgain) {
