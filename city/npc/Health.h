@@ -134,6 +134,11 @@ protected:
 class ChasingCarHealth : public CarHealthBase {
 protected:
     void SetCurrentHealth(int health) override;
+
+private:
+    Routine BurnOut();
+
+    RoutineHandle burning_;
 };
 
 // Only counts.

@@ -8,6 +8,7 @@
 #include "city/vehicles/CarDamage.h"
 #include "engine/entities/Transforms.h"
 #include "engine/entities/World.h"
+#include "engine/physics/RigidBody.h"
 #include "engine/scene/Describe.h"
 #include "engine/scene/ObjectPool.h"
 #include "engine/scene/Stage.h"
@@ -145,6 +146,17 @@ void ChasingCarHealth::SetCurrentHealth(int health) {
     if (!world->Entities().Has<EngineDamageData>(car)) world->Entities().Add<EngineDamageData>(car, *engine);
     EngineDamageUtils::ProcessCarEngineDamage(world->Entities(), car,
                                               1 - static_cast<float>(health) / static_cast<float>(MaxHp()));
+    if (IsEngineBurning(world->Entities(), car) && !burning_.Running()) burning_ = StartRoutine(BurnOut());
+}
+
+// The police fire on from a car that burns, and go up with it. As with the player's, the wind keeps the flames off while it
+// drives.
+Routine ChasingCarHealth::BurnOut() {
+    constexpr float Standing = 1, Bearable = 10;  // m/s, s
+    const auto* body = Owner().Get<RigidBody>();
+    for (float stood = 0; stood < Bearable && IsAlive(); co_await NextFrame())
+        if (body && Length(body->Velocity()) < Standing) stood += GetStage().Time.Now().Delta;
+    TakeDamage(CurrentHealth());
 }
 
 void PlayerCarHealth::Death() { ObjectPoolHelper::ReturnToPool(Owner()); }

@@ -415,6 +415,20 @@ TEST(Chase, ReplacesACarThatHasBlownUpWithItsCrew) {
     EXPECT_TRUE(chase.WaitForCars(3, 10));
 }
 
+TEST(Chase, ACarThatStandsInFlamesBurstsWithItsCrew) {
+    Chase chase;
+    ASSERT_TRUE(chase.Start());
+    chase.Police().StartChase();
+    ASSERT_TRUE(chase.WaitForCars(1, 10));
+    chase.City.Run(10);
+    auto* health = Ref(chase.Cars().front())->Owner().Get<IHealth>();
+    health->TakeDamage(30);
+    chase.City.Run(5);
+    EXPECT_TRUE(health->IsAlive());
+    chase.City.Run(10);
+    EXPECT_FALSE(health->IsAlive());
+}
+
 // They ran through houses, which are no bodies here.
 TEST(Chase, WhoFleesKnowsTheHouses) {
     Chase chase;
