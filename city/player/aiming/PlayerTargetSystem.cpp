@@ -28,10 +28,15 @@ float DegreesBetween(const Vec3& way, const Vec3& aim) {
 // Whom the crosshair catches, the best first.
 enum class Rank : uint8_t { AttackerAhead, AttackerAside, Ahead, Nobody };
 
-Rank RankOf(float degreesOff, float captureAngle, bool isAttacker) {
-    constexpr float Picture = 120;  // degrees to each side; the camera stands behind the player
-    if (degreesOff < captureAngle) return isAttacker ? Rank::AttackerAhead : Rank::Ahead;
-    return isAttacker && degreesOff < Picture ? Rank::AttackerAside : Rank::Nobody;
+Rank RankOf(bool isAhead, bool isAttacker, bool isSeen) {
+    if (isAhead) return isAttacker ? Rank::AttackerAhead : Rank::Ahead;
+    return isAttacker && isSeen ? Rank::AttackerAside : Rank::Nobody;
+}
+
+std::optional<Camera> Eye() {
+    const Stage* stage = Stage::FindCurrent();
+    const SceneCamera* camera = stage ? SceneCamera::Main(*stage) : nullptr;
+    return camera ? std::optional(camera->View()) : std::nullopt;
 }
 
 bool IsInPicture(const Camera& eye, const Vec3& place) {
@@ -120,12 +125,14 @@ struct PlayerTargetSystem : System {
         const Vec3 aim = input.ShootDirection;
         Vec3 point = ahead;
         float scale = 1, nearest = settings_->MaxTargetDistanceSQ;
+        const std::optional<Camera> eye = Eye();
         const auto compare = [&](Entity one, const PlayerTargetComponent& target, const LocalToWorld& at) {
             if (Entities().Has<AliveTag>(one) && !Entities().IsOn<AliveTag>(one)) return;
             const Vec3 way = Flat(at.Position - player);
             const float distance = LengthSquared(way);
             if (distance >= settings_->MaxTargetDistanceSQ) return;
-            const Rank rank = RankOf(DegreesBetween(way, aim), settings_->MaxCaptureAngle, turnsToAttackers && Attacks(one));
+            const Rank rank = RankOf(DegreesBetween(way, aim) < settings_->MaxCaptureAngle, turnsToAttackers && Attacks(one),
+                                     eye && IsInPicture(*eye, at.Position + Up));
             if (rank == Rank::Nobody || std::pair(rank, distance) >= std::pair(best, nearest)) return;
             best = rank;
             nearest = distance;
@@ -146,14 +153,12 @@ struct PlayerTargetSystem : System {
     void Mark(const Vec3& player, const Vec3& place, float farthestWall = BulletRange, float scale = 1) {
         const std::optional<Vec3> struck = FindStruck(GetWorld(), player, place, farthestWall);
         const Vec3 aim = OnGround(place) + Up * settings_->DefaultAimPointYPosition;
-        const Stage* stage = Stage::FindCurrent();
-        const SceneCamera* camera = stage ? SceneCamera::Main(*stage) : nullptr;
-        if (!camera) return MoveTo({struck.value_or(aim)}, scale);
+        const std::optional<Camera> eye = Eye();
+        if (!eye) return MoveTo({struck.value_or(aim)}, scale);
         constexpr float LeastScale = 0.1f;  // for half the height of the picture
-        const Camera eye = camera->View();
-        const Vec3 mark = struck && IsInPicture(eye, *struck) ? *struck : IntoPicture(eye, OnGround(player), aim);
-        const float least = LeastScale * eye.HalfHeightAt(Distance(mark, eye.Position));
-        MoveTo({mark, eye.Rotation * AngleAxis(-90, Right)}, std::max(scale, least));
+        const Vec3 mark = struck && IsInPicture(*eye, *struck) ? *struck : IntoPicture(*eye, OnGround(player), aim);
+        const float least = LeastScale * eye->HalfHeightAt(Distance(mark, eye->Position));
+        MoveTo({mark, eye->Rotation * AngleAxis(-90, Right)}, std::max(scale, least));
     }
     // Who points at the ground before a house means that place. A shot would go on to the wall.
     void MarkPointedAt(const Vec3& player, const Vec3& place) {

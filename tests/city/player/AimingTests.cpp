@@ -125,6 +125,8 @@ TEST_F(Aiming, APadShootsAheadAndTurnsToWhoAttacks) {
     ExpectCrossHairAt({1, 0.2f, 8});
     world.Entities().Add(officer, EnemyNpcCombatStateTag{});
     ExpectCrossHairAt({-4, 0.2f, 0});  // he attacks
+    world.Entities().Edit<LocalToWorld>(officer).Position = {0, 0, -2};
+    ExpectCrossHairAt({0, 0.2f, -2});  // between the player and the camera
     world.Entities().Destroy(officer);
     PressMouseAt({7, 0, 3});
     ExpectCrossHairAt({7, 0.2f, 3});
