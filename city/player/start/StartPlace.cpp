@@ -85,17 +85,19 @@ RigidTransform FindStartPlace(CityBuilder& city) {
 }
 
 std::optional<RigidTransform> FindStartInLane(const CityBuilder& city, const Vec3& near) {
-    constexpr float FromEnds = 12;  // metres
+    // Nearer to a crossing it would stand in the queue before its light, and drivers have no room to get round it.
+    constexpr float FromEnds = 32, AtLeast = 12;  // metres; in a short street
     std::optional<RigidTransform> best;
     for (const Path* path : city.Roads().Owner().GetAllInChildren<Path>()) {
         if (path->rail || path->pathCurveType != PathCurveType::StraightLine) continue;
         if (path->EnterOfCrossroad()) continue;  // a car that is left there holds up all streets
         const std::vector<Vec3> points = path->WaypointPositions();
         float before = 0, after = path->GetPathLength();  // metres of it; a drawn street bends, and climbs hills
+        const float fromEnds = std::clamp(after * 0.49f, AtLeast, FromEnds);
         for (size_t i = 1; i < points.size(); ++i) {
             const Vec3 start = points[i - 1], way = points[i] - start;
-            const float length = Length(way), first = std::max(FromEnds - before, 0.0f),
-                        last = std::min(after - FromEnds, length);
+            const float length = Length(way), first = std::max(fromEnds - before, 0.0f),
+                        last = std::min(after - fromEnds, length);
             before += length;
             after -= length;
             if (length == 0 || first > last) continue;

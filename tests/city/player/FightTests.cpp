@@ -38,7 +38,7 @@ namespace {
 class Fight {
 public:
     Fight(int seed, BulletCollisionType collisions, WorldSimulationType world = WorldSimulationType::Pellow,
-          SpawnPlayerType start = SpawnPlayerType::Npc)
+          SpawnPlayerType start = SpawnPlayerType::Npc, int rows = 2)
         : City("Scenes/CityFight", [&](CityPlan& plan) {
               auto& settings = dynamic_cast<GeneralSettingData&>(*plan.settings);
               settings.bulletCollisionType = collisions;
@@ -46,7 +46,7 @@ public:
               Assets::Load<PlayerSpawnDataConfig>("City/Fight/Band")->currentSpawnPlayerType = start;
               // The dead fall whether or not the living have bodies.
               if (seed == 3) settings.physicsSimulationType = PhysicsSimulationType::NoPhysics;
-              static_cast<CityValues&>(plan) = {.Roads = {.Columns = 2, .Rows = 2}, .Cars = 0, .Seed = seed};
+              static_cast<CityValues&>(plan) = {.Roads = {.Columns = 2, .Rows = rows}, .Cars = 0, .Seed = seed};
           }) {
         PlayerSession::Forget();
         Screen::SetSize({1280, 720});
@@ -171,7 +171,7 @@ TEST(Fights, GoOnAroundACarAndWhoGetsOutOfIt) {
         const Query<const HealthComponent, On<CarTag, PlayerTag>> cars(fight.City.Entities());
         const auto health = [&] { return fight.City.Entities().Get<HealthComponent>(cars.Single()).Value; };
         const int whole = health();
-        fight.City.Run(20);
+        for (int frame = 0; frame < 20 * 60 && health() == whole; ++frame) fight.City.Frame();
         EXPECT_LT(health(), whole);
 
         Input::Current().Press(Key::E);
@@ -595,14 +595,15 @@ TEST(Fights, AreLostByWhoSitsInACarAndDoesNothingThoughTheBandFiresBack) {
 }
 
 TEST(Fights, ThePoliceComeNoFasterThanByCarAndRunTheLastFortyMetresToWhoHasDrivenAway) {
-    Fight fight(1, BulletCollisionType::CalculateCollision, WorldSimulationType::Pellow, SpawnPlayerType::Car);
+    constexpr int LongStreet = 6;  // crossings: nobody runs to its end meanwhile
+    Fight fight(1, BulletCollisionType::CalculateCollision, WorldSimulationType::Pellow, SpawnPlayerType::Car, LongStreet);
     ASSERT_TRUE(fight.City.Start());
     constexpr float SecondsOfDrive = 10, FastestCar = 12;  // m/s
     Input::Current().Press(Key::W);
     fight.City.Run(SecondsOfDrive);
     Input::Current().Release(Key::W);
     Input::Current().Press(Key::Space);
-    const Vec3 car = fight.City.Stage().FindFirst<PlayerActorTracker>()->Actor()->Position();
+    const SceneObject& car = *fight.City.Stage().FindFirst<PlayerActorTracker>()->Actor();
     std::map<const SceneObject*, Vec3> places;
     int caughtUp = 0;
     bool isTold = false;
@@ -615,8 +616,9 @@ TEST(Fights, ThePoliceComeNoFasterThanByCarAndRunTheLastFortyMetresToWhoHasDrive
             const Vec3 left = std::exchange(known->second, place);
             if (Distance(left, place) < 1) continue;
             ++caughtUp;
-            EXPECT_GT(Distance(place, car), 30);
-            EXPECT_LT(Distance(left, car), FastestCar * (SecondsOfDrive + frame / 60.0f)) << "he would never get away";
+            EXPECT_GT(Distance(place, car.Position()), 30);
+            EXPECT_LT(Distance(left, car.Position()), FastestCar * (SecondsOfDrive + frame / 60.0f))
+                << "he would never get away";
         }
         EXPECT_LE(caughtUp, before + 1) << "not the whole squad at once";
         isTold |= ui::IsOnScreen("The police have found you again.");
