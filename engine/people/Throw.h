@@ -17,8 +17,8 @@ bool IsMetHeadOn(const HittingCar& car);  // else he has run into its side, or i
 struct Throw {
     Vec3 Feet{0, 0, 0}, Head{0, 0, 0};  // m/s
 
-    // Limp people and cars pass through each other, so the flight alone keeps somebody out of the car that hits him. A fast and
-    // low one drives through below him; others push him ahead and aside.
+    // Limp people and cars pass through each other, so the flight alone keeps somebody out of the car that hits him. He rolls
+    // over the bonnet of a fast and low one, and off to its side; others push him ahead and aside.
     static Throw ByCar(const HittingCar& car);
     // Whoever jumps out of a car rolls on beside it.
     static Throw OutOfCar(const Vec3& velocity);

@@ -19,22 +19,25 @@ bool IsMetHeadOn(const HittingCar& car) {
     return ahead > car.Size.z / 2 - Corner || (ahead > 0 && beside < Middle * car.Size.x);
 }
 
-static Throw OverCar(const Vec3& velocity, float beside) {
-    // Seen from the car, the feet rise before the bumper while he tips over the bonnet. He is above the roof after 0.3 s, and
-    // lands behind the car.
-    constexpr float FeetAhead = 5, HeadBack = 11, Lift = 7;  // m/s
-    constexpr float Spread = 2;                              // m/s for each metre beside its middle
-    const Vec3 way = Normalized(velocity), off = Cross(Up, way) * (beside * Spread) + Up * Lift;
+// In the middle it is always the right side, on all screens of a game.
+static Vec3 SideOf(const Vec3& way, float beside) {
+    constexpr float Middle = 0.15f;  // metres
+    return Cross(Up, way) * (beside < -Middle ? -1.0f : 1.0f);
+}
+
+static Throw OverBonnet(const Vec3& velocity, float beside) {
+    // Seen from the car, the feet rise before the bumper while he tips over the bonnet. He rolls off to the side before the
+    // windscreen is there.
+    constexpr float FeetAhead = 5, HeadBack = 11, Aside = 3, Lift = 4;  // m/s
+    const Vec3 way = Normalized(velocity), off = SideOf(way, beside) * Aside + Up * Lift;
     return {velocity + way * FeetAhead + off, velocity - way * HeadBack + off};
 }
 
 static Throw AsideOfCar(const Vec3& velocity, float beside, bool isHeadOn) {
     constexpr float AtFeet = 1.1f, AtHead = 1.2f, AtItsSide = 0.5f, Lift = 0.3f;  // shares of its speed
     constexpr float GentlyAside = 1.5f, Aside = 3, HighestLift = 3;               // m/s
-    constexpr float Middle = 0.15f;  // metres: there it is always the right side, on all screens of a game
     const float speed = Length(velocity), aside = std::clamp(speed, GentlyAside, Aside);
-    const Vec3 right = Cross(Up, velocity / speed);
-    const Vec3 off = right * (beside < -Middle ? -aside : aside) + Up * std::min(speed * Lift, HighestLift);
+    const Vec3 off = SideOf(velocity / speed, beside) * aside + Up * std::min(speed * Lift, HighestLift);
     return {velocity * (isHeadOn ? AtFeet : AtItsSide) + off, velocity * (isHeadOn ? AtHead : AtItsSide) + off};
 }
 
@@ -45,7 +48,7 @@ Throw Throw::ByCar(const HittingCar& car) {
     if (speed < 0.01f) return {};
     const float beside = Dot(car.ToPerson, Cross(Up, velocity / speed));
     const bool isHeadOn = IsMetHeadOn(car);
-    if (isHeadOn && speed > Slow && car.Size.y < High) return OverCar(velocity, beside);
+    if (isHeadOn && speed > Slow && car.Size.y < High) return OverBonnet(velocity, beside);
     return AsideOfCar(velocity, beside, isHeadOn);
 }
 

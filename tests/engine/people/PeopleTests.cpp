@@ -329,11 +329,11 @@ TEST_F(People, FallAsRagdollsFromTheStrongestPushAndComeToRest) {
 }
 
 // Limp people and cars pass through each other, so the flight alone keeps them apart.
-TEST_F(People, AreNotSeenInsideTheCarThatRunsThemOver) {
+TEST_F(People, NeitherFlyHighNorAreSeenInsideTheCarThatRunsThemOver) {
     LayGround();
     const Vec3 saloon{1.8f, 1.45f, 4.6f}, bus{2.5f, 3.1f, 11.5f};
     for (const Vec3& size : {saloon, bus}) {
-        for (const float speed : {3.0f, 8.0f, 15.0f, 25.0f, 40.0f}) {
+        for (const float speed : {3.0f, 8.0f, 12.5f, 15.0f, 25.0f, 40.0f}) {
             for (const float beside : {-0.8f, 0.0f, 0.4f}) {
                 SCOPED_TRACE(fmt::format("{} m long, {} m/s, {} m beside its middle", size.z, speed, beside));
                 Person& person = Put(tallest, Assets::Load<AnimationClip>("People/Clips/Walking"));
@@ -349,12 +349,15 @@ TEST_F(People, AreNotSeenInsideTheCarThatRunsThemOver) {
                     return behind > 0 && behind < size.z && std::abs(at.x) < size.x / 2 && at.y > Floor && at.y < top;
                 };
                 int framesInside = 0;
+                float highest = 0;
                 for (int frame = 0; frame < 200; ++frame) {
                     stage.Frame(0.02f);
                     front += speed * 0.02f;
                     framesInside += std::ranges::any_of(person.Owner().GetAllInChildren<RigidBody>(), isInside);
+                    highest = std::max(highest, person.BoneObject(Hips).Position().y);
                 }
                 EXPECT_LE(framesInside, 2);
+                EXPECT_LT(highest, 2) << "he seems to be thrown into the air";
                 EXPECT_GT(person.BoneObject(Hips).Position().y, 0.05f);
                 EXPECT_LT(person.BoneObject(Hips).Position().y, 0.5f);
                 person.Owner().SetActive(false);
