@@ -5,6 +5,7 @@
 #include "engine/physics/Colliders.h"
 #include "engine/physics/Queries.h"
 #include "engine/scene/Layers.h"
+#include "game/combat/Projectile.h"
 #include "game/rig/Aim.h"
 
 namespace game {
@@ -35,11 +36,10 @@ Vec3 MiddleOf(const Target& target) {
 Target* Target::Of(const Collider& hit) { return hit.Owner().GetInParents<Target>(); }
 
 ShotWay ShotWay::From(const SceneObject& shooter, const Vec3& muzzle, const Vec3& velocity) {
-    constexpr float Furthest = 500;
     const Vec3 middle = Aim::ChestOf(shooter), direction = Normalized(velocity);
     ShotWay way{muzzle, direction, Length(velocity), 0, NetworkTime()};
     if (FreeWay(shooter, middle, muzzle) >= Distance(middle, muzzle))
-        way.Reach = FreeWay(shooter, muzzle, muzzle + direction * Furthest);
+        way.Reach = FreeWay(shooter, muzzle, muzzle + velocity * Projectile::SecondsOfLife);
     return way;
 }
 

@@ -42,7 +42,7 @@ public:
     bool canPlaneShoot = true;
 
     Ref<SceneObject> rocketPrefab;
-    float rocketSpeed = 120;                         // m/s
+    float rocketSpeed = 250;                         // m/s: they get as far as one sees from the air
     std::vector<Ref<SceneObject>> rocketObjects;     // the left one first. They are gone while they fly
     float rocketsDelay = 0.5f, rocketsRecharge = 3;  // s
 

@@ -139,6 +139,27 @@ TEST_F(Flying, FiresTwoRocketsAndThenNoneForThreeSeconds) {
     EXPECT_EQ(bob.Do(available), 2);
 }
 
+// From high above the meadows, 800 m before what its nose points at.
+TEST_F(Flying, ItsRocketsExplodeForAllToSeeWhereItAims) {
+    TakeOff();
+    world.Server.Do([] {
+        const Vec3 high = Car(Plane).Place()->Origin() + Vec3(0, 160, 700);
+        Car(Plane).Owner().Get<NetworkTransform>()->Teleport(high, FromEuler({12, 180, 0}));
+    });
+    world.Run(0.2f);
+    ann.Do([] {
+        Weapons().rocketsSelected = true;
+        Input::Current().Press(MouseButton::Left);
+    });
+    world.Run(0.1f);
+    ann.Do([] { Input::Current().Release(MouseButton::Left); });
+    world.Run(Projectile::SecondsOfLife);
+    for (TestPeer* peer : {&ann, &bob}) {
+        EXPECT_TRUE(peer->Do([] { return Stage::Current().Find("Blast") != nullptr; }))
+            << (peer == &ann ? "the pilot" : "somebody else");
+    }
+}
+
 // At 47 frames a second some of them begin just before the next two rockets are there.
 TEST_F(Flying, FiresRocketsForAsLongAsTheTriggerIsHeld) {
     const auto left = [] { return Weapons().RocketsLeft(); };
