@@ -7,14 +7,22 @@
 #include "engine/scene/Stage.h"
 #include "engine/things/PostFall.h"
 #include "game/generator/Audience.h"
+#include "game/generator/streets/traffic/WaypointLight.h"
 
 namespace game {
 
 COMPONENT(StreetPost) {}
 
+// Drivers and walkers go on by the colour that it would show: the other lights of the junction count on that.
+static void ShowLamps(const SceneObject& post, bool areShown) {
+    for (WaypointLight* lamp : post.GetAllInChildren<WaypointLight>(/*includeInactive=*/true))
+        lamp->Owner().SetActive(areShown);
+}
+
 void StreetPost::KnockOver(const Vec3& push) {
     if (IsDown()) return;
     StartRoutine(StandUpUnseen());
+    ShowLamps(Owner(), false);
     const PostFall fall = PostFallAfter(push);
     Ref(Owner().Get<Collider>())->LetPass(~Layers::MaskOf("Ground"));
     body_ = Owner().Add<RigidBody>();
@@ -34,6 +42,7 @@ Routine StreetPost::StandUpUnseen() {
     body_ = nullptr;
     Owner().SetPositionAndRotation(place, rotation);
     Ref(Owner().Get<Collider>())->LetPass(0);
+    ShowLamps(Owner(), true);
 }
 
 }  // namespace game

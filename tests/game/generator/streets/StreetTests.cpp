@@ -146,6 +146,22 @@ TEST(StreetPost, StandsAgainWhenNobodyLooks) {
     EXPECT_FALSE(hydrant.Get<StreetPost>()->IsDown());
 }
 
+TEST(StreetPost, OfATrafficLightIsDarkWhileItLies) {
+    Stage stage;
+    SceneObject& junction = stage.Copy(*Assets::LoadTemplate("Generated/Roads/CrossRoad"));
+    StreetPost& post = *junction.GetInChildren<StreetPost>();
+    const auto shines = [&] { return post.Owner().GetInChildren<WaypointLight>() != nullptr; };
+    EXPECT_TRUE(shines());
+    post.KnockOver(Forward * 8.0f);
+    for (int frame = 0; frame < 1200; ++frame) {
+        stage.Frame();
+        ASSERT_FALSE(shines()) << "after " << frame << " frames";
+    }
+    for (int frame = 0; frame < 2500; ++frame) stage.Frame();
+    EXPECT_FALSE(post.IsDown());
+    EXPECT_TRUE(shines());
+}
+
 TEST(Hedge, HasAGapWhereACarBrokeThroughUntilNobodyIsThere) {
     Stage stage;
     SceneObject& hedge = stage.Copy(*Assets::LoadTemplate("Generated/Blocks/Plots")->FindBelow("Hedge"));
