@@ -3,6 +3,7 @@
 #include "engine/base/FramePoints.h"
 #include "engine/entities/World.h"
 #include "engine/render/Effects.h"
+#include "engine/render/lists/DrawnComponents.h"
 #include "engine/render/lists/DrawnEntities.h"
 #include "engine/render/meshes/Libraries.h"
 
@@ -32,10 +33,12 @@ DrawnScene DrawnScene::Of(const Stage& stage) {
     return {stage, &world->Entities(), world->Time().Elapsed};
 }
 
-static std::vector<Vec3> FiresOn(const Stage& stage) {
+static std::vector<Vec3> PlacesOfFires() {
     std::vector<Vec3> fires;
-    for (const ParticleEffect* effect : stage.FindAll<ParticleEffect>())
-        if (effect->IsFire()) fires.push_back(effect->Owner().Position());
+    for (const Component* component : *TypeInfo::Of<ParticleEffect>().Living) {
+        const auto& effect = static_cast<const ParticleEffect&>(*component);
+        if (effect.IsFire() && IsShown(effect)) fires.push_back(effect.Owner().Position());
+    }
     return fires;
 }
 
@@ -47,7 +50,7 @@ void SceneView::Fill(MeshList& list, const Viewpoint& viewpoint, const DrawnScen
         for (const auto make : DrawerMakers()) drawers_.push_back(make());
     }
     Viewpoint from = viewpoint;
-    if (from.OpensFor) from.Fires = FiresOn(scene.Objects);
+    if (from.OpensFor) from.Fires = PlacesOfFires();
     list.Begin(from);
     if (!viewpoint.Eyes.OrthographicSize)
         for (const auto& drawer : drawers_) drawer->AddHousesTo(list, scene);
