@@ -14,4 +14,5 @@ namespace game {
 // in one of those is safe there, and so is who stands behind a wall.
 void HarmAroundVehicle(const SceneObject& vehicle, const std::string& attacker);  // on the server
 void HarmBystandersAround(const SceneObject& vehicle);                            // on every peer: each has his own
+
 }  // namespace game
