@@ -41,7 +41,7 @@ bool TradingPlace::Offer(bool canBeUsed) const {
     Situation* now = player ? player->Owner().Get<Situation>() : nullptr;
     const bool canTrade = player && player->Owner().Get<PlayerInteractionModule>();  // not every kind of player does
     const bool isInReach = canBeUsed && canTrade && now;
-    if (isInReach) now->Reach(Usable::Stand);
+    if (isInReach) now->Reach(Usable::Stand, Owner().Position());
     if (interactUI) interactUI->panel->SetShown(isInReach && now->Offers(Usable::Stand));
     return isInReach && now->WantsToUse(Usable::Stand);
 }

@@ -47,6 +47,7 @@ private:
     std::vector<const VehicleEnter*> DoorsWithin(float reach, const VehicleSync* vehicle = nullptr) const;
     float WayTo(const VehicleEnter& door) const;
     Vec3 Hand() const;
+    Vec3 SideOf(const VehicleSync& vehicle) const;
     std::optional<Vec3> FindLockedCar();
     void Ask();
     void Board();

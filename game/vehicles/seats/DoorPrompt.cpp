@@ -16,8 +16,8 @@ public:
         KeyPrompt& prompt = *Ref(Owner().Get<KeyPrompt>());
         const NetPlayer* player = NetPlayer::LocalNetPlayer->Get();
         const auto* person = player ? player->Owner().Get<PlayerInteraction>() : nullptr;
-        const VehicleEnter* door = person ? person->Door() : nullptr;
         const Situation* now = player ? player->Owner().Get<Situation>() : nullptr;
+        const VehicleEnter* door = person && (!now || now->Offers(Usable::Vehicle)) ? person->Door() : nullptr;
         const bool usesOther = now && now->UsedWith(Key::E), isLocked = person && !usesOther && person->LockedCar();
         prompt.panel->SetShown(door || isLocked);
         prompt.cap->SetActive(!isLocked);

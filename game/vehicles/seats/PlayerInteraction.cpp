@@ -37,7 +37,8 @@ NETWORKED(PlayerInteraction, "PlayerInteraction") {
 
 namespace {
 
-constexpr float Beside = 1.2f;  // metres from a door
+constexpr float Beside = 1.2f;                                 // metres from a door
+constexpr float AllInReach = PlayerInteraction::Reach - 0.2f;  // the server may see him a little farther away
 
 template <typename T>
 void Switch(const SceneObject& object, bool isOn) {
@@ -80,10 +81,11 @@ void PlayerInteraction::OnStart() {
 // the trigger that it begins in.
 const VehicleEnter* PlayerInteraction::FindDoor(float around) const {
     constexpr float Ahead = 3;  // metres
-    const std::optional<Hit> hit =
-        CastRay(Hand(), Owner().Forward(), Ahead, {.Layers = interactionColliderLayer, .WorldOf = &Owner()});
-    const VehicleEnter* faced = hit ? hit->Object->Get<VehicleEnter>() : nullptr;
-    const VehicleEnter* best = faced && faced->vehicle ? FindDoorOf(*faced->vehicle) : nullptr;
+    const uint32_t doorsAndSides = interactionColliderLayer | Layers::MaskOf("Car");
+    const std::optional<Hit> hit = CastRay(Hand(), Owner().Forward(), Ahead, {.Layers = doorsAndSides, .WorldOf = &Owner()});
+    const VehicleEnter* ahead = hit ? hit->Object->Get<VehicleEnter>() : nullptr;
+    const VehicleSync* faced = ahead ? ahead->vehicle.Get() : hit ? hit->Object->GetInParents<VehicleSync>() : nullptr;
+    const VehicleEnter* best = faced && !DoorsWithin(AllInReach, faced).empty() ? FindDoorOf(*faced) : nullptr;
     for (const VehicleEnter* door : best ? std::vector<const VehicleEnter*>() : DoorsWithin(around))
         if (!best) best = FindDoorOf(*door->vehicle);
     return best;
@@ -92,6 +94,12 @@ const VehicleEnter* PlayerInteraction::FindDoor(float around) const {
 Vec3 PlayerInteraction::Hand() const {
     constexpr float Height = 0.8f;  // metres
     return Owner().Position() + Owner().Up() * Height;
+}
+
+// The nearest point of it.
+Vec3 PlayerInteraction::SideOf(const VehicleSync& vehicle) const {
+    const BoxCollider* hull = vehicle.Owner().Get<BoxCollider>();
+    return hull ? hull->NearestPoint(Hand()) : vehicle.Owner().Position();
 }
 
 static const Seat& SeatOf(const VehicleEnter& door) { return door.vehicle->seats[door.SeatToAskFor()]; }
@@ -151,7 +159,6 @@ std::optional<Vec3> PlayerInteraction::FindLockedCar() {
 
 // Whoever stands beside the traffic and has a car in reach that he could take means that one, though it is farther away.
 void PlayerInteraction::LookForDoor() {
-    constexpr float AllInReach = Reach - 0.2f;  // metres: the server may see him a little farther away
     door_ = nullptr;
     lockedCar_ = std::nullopt;
     if (IsInVehicle() || IsLying() || !Attention::IsFree()) return;
@@ -332,7 +339,8 @@ void PlayerInteraction::OnFrame() {
     if (isLocalPlayer()) {
         LookForDoor();
         Situation* now = Owner().Get<Situation>();
-        if (now && (door_ || IsInVehicle())) now->Reach(Usable::Vehicle);
+        if (now && IsInVehicle()) now->Reach(Usable::Vehicle);
+        else if (now && door_) now->Reach(Usable::Vehicle, SideOf(*door_->vehicle));
         if (now && now->WantsToUse(Usable::Vehicle) && !IsDead()) Ask();
     }
     // The name of somebody in the same car would float before the street.

@@ -13,6 +13,7 @@
 #include "game/rig/ThirdPersonController.h"
 #include "game/screens/Attention.h"
 #include "game/screens/WorldLabel.h"
+#include "game/world/Situation.h"
 #include "game/world/player/TPController.h"
 #include "tests/game/world/TestWorld.h"
 
@@ -404,6 +405,19 @@ TEST(SimplePlayer, WalksAsTheOrbitCameraLooks) {
         EXPECT_FALSE(PlayerNumber(1).Owner().Get<TPCharacterController>());
         EXPECT_NEAR(AnimatorOf(1).GetFloat("Speed"), 6, 0.3f);
     });
+}
+
+// A car is parked beside a stand.
+TEST(Players, UseTheVehicleOrTheStandThatTheyFace) {
+    Stage stage;
+    Situation& now = stage.Create("Player").Add<Situation>();
+    for (const auto& [heading, faced] : {std::pair(10.0f, Usable::Stand), {80.0f, Usable::Vehicle}}) {
+        now.Owner().SetRotation(AngleAxis(heading, Up));
+        now.Reach(Usable::Vehicle, Right * 2.0f);
+        now.Reach(Usable::Stand, Forward * 2.0f);
+        now.OnLateFrame();
+        for (const Key key : {Key::E, Key::F}) EXPECT_EQ(now.UsedWith(key), faced) << heading;
+    }
 }
 
 }  // namespace
