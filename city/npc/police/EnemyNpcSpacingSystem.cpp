@@ -5,6 +5,11 @@
 #include "engine/entities/System.h"
 #include "engine/entities/Transforms.h"
 
+#include <algorithm>
+#include <deque>
+#include <iterator>
+#include <ranges>
+
 namespace city {
 
 struct NpcInputSystem;
@@ -30,15 +35,29 @@ void LeaveDeadEnd(const Vec3& place, float now, EnemyNpcTargetComponent& hunt, I
 
 }  // namespace
 
-// Who fights keeps some steps from the others, whom it would else meet at the one place that all run to, and from its foe.
+// Who fights keeps some steps from the others, whom it would else meet at the one place that all run to, from its foe, and from
+// those who have fallen there: or all would fall into one heap.
 struct EnemyNpcSpacingSystem : System {
     Query<const LocalToWorld, const NpcTargetComponent, InputComponent, EnemyNpcTargetComponent,
           On<EnemyNpcCombatStateTag, AliveTag>, Absent<NpcCustomDestinationComponent>>
         fighters_{Required};
+    Query<const LocalToWorld, On<EnemyNpcTargetComponent>, Off<AliveTag>> dead_;
+    std::deque<std::pair<Entity, Vec3>> fallen_;  // the body stays for longer than its entity
     std::vector<Vec3> places_;
 
+    void RememberFallen() {
+        constexpr size_t Most = 16;
+        dead_.Each([&](Entity one, const LocalToWorld& at) {
+            if (std::ranges::find(fallen_, one, &std::pair<Entity, Vec3>::first) == fallen_.end())
+                fallen_.emplace_back(one, at.Position);
+        });
+        while (fallen_.size() > Most) fallen_.pop_front();
+    }
+
     void OnUpdate() override {
+        RememberFallen();
         places_.clear();
+        std::ranges::copy(fallen_ | std::views::values, std::back_inserter(places_));
         fighters_.Each([&](const LocalToWorld& at, const NpcTargetComponent&, const InputComponent&,
                            const EnemyNpcTargetComponent&) { places_.push_back(at.Position); });
         const auto now = static_cast<float>(Time().Elapsed);
