@@ -62,7 +62,7 @@ private:
     std::string arsonist_;  // who gets the blame for the explosion; empty: it has crashed
     Vec3 firstPlace_{0, 0, 0};
     Quat firstRotation_ = Identity;
-    bool hasStarted_ = false, isShownAsWreck_ = false;
+    bool hasStarted_ = false, isExploding_ = false, isShownAsWreck_ = false;
     Ref<SceneObject> wreck_;
 };
 

@@ -87,8 +87,10 @@ void VehicleHealth::TakeDamage(int32_t amount, AttackType kind, const std::strin
     Show();
 }
 
-// What blows it up has hurt those around it already.
+// What blows it up has hurt those around it already. Where the server plays, too, it becomes a wreck on its screen only after
+// it has harmed them, since a wreck is nowhere.
 void VehicleHealth::Explode(const std::string& attacker, Blast blast) {
+    isExploding_ = true;
     currentHealth = 0;
     const bool isAttacked = !attacker.empty() && attacker != Nobody;  // else it has crashed
     if (const VehicleSync* seats = Owner().Get<VehicleSync>()) {
@@ -101,6 +103,7 @@ void VehicleHealth::Explode(const std::string& attacker, Blast blast) {
         }
     }
     if (blast == Blast::ItsOwn) HarmAroundVehicle(Owner(), isAttacked ? attacker : Explosion);
+    isExploding_ = false;
     Show();
     if (secondsAsWreck > 0) CallLater(*this, secondsAsWreck, [this] { Renew(); });
 }
@@ -215,6 +218,7 @@ void VehicleHealth::OnStart() {
 }
 
 void VehicleHealth::Show() {
+    if (isExploding_) return;
     const Ref<SceneObject>* const stages[] = {&engineDemageLevel1, &engineDemageLevel2, &engineDemageLevel3};
     const std::optional<int> smoke = currentHealth == maxHealth ? 0 : SmokeOf(currentHealth);
     for (int i = 0; smoke && i < 3; ++i)

@@ -262,6 +262,23 @@ TEST_F(Crashes, ThrowWhoeverStandsBesideACarThatExplodes) {
     EXPECT_FALSE(bob.Do([] { return *HealthOf(2).isDeath; }));
 }
 
+TEST(CrashesOfHosts, HarmThemAsOnAnyServer) {
+    TestWorld world(TestWorld::Over::Loopback, /*hostAccount=*/1);
+    TestPeer& guest = world.Join(2);
+    world.Server.Do([] {
+        PutOnTrack();
+        for (const int id : {1, 2}) {
+            const Vec3 beside = Right * (id == 1 ? 2.2f : -2.2f);
+            PlayerNumber(id).Owner().Get<NetworkTransform>()->Teleport(Car().Owner().Position() + beside, Identity);
+        }
+    });
+    world.Run(1);
+    world.Server.Do([] { Car().Owner().Get<VehicleHealth>()->TakeDamage(100, AttackType::Gun, "X"); });
+    world.Run(10);
+    EXPECT_LT(world.Server.Do([] { return *HealthOf(1).currentHealth; }), 90);
+    EXPECT_LT(guest.Do([] { return *HealthOf(2).currentHealth; }), 90);
+}
+
 // The car stands on a track, whose middle is at 0.
 TEST_F(Crashes, HarmWhatIsBesideACarThatExplodesTheLessTheFartherAway) {
     TestPeer& behindWall = world.Join(3);
