@@ -141,12 +141,16 @@ Vec3 Aim::PointInView() const {
     return start + view * Far;
 }
 
+// A shot begins at the muzzle, beside whatever stands between that and the chest.
 bool Aim::IsWayBlocked() const {
     constexpr float Around = 0.5f;  // metres; somebody's arm before his chest blocks nothing
-    const Vec3 chest = ChestOf(Owner()), way = PointInView() - chest;
-    const float length = std::max(Length(way) - Around, 0.0f);
-    return std::ranges::any_of(CastRayAll(chest, way, length, WhatShotsMeet(Owner())),
-                               [this](const Hit& hit) { return hit.Object != &Owner() && !hit.Object->IsBelow(Owner()); });
+    const auto isBlocked = [&](const Vec3& from, const Vec3& to, float around) {
+        return std::ranges::any_of(
+            CastRayAll(from, to - from, std::max(Distance(from, to) - around, 0.0f), WhatShotsMeet(Owner())),
+            [this](const Hit& hit) { return hit.Object != &Owner() && !hit.Object->IsBelow(Owner()); });
+    };
+    const Vec3 chest = ChestOf(Owner()), muzzle = weapon_ ? weapon_->Muzzle().Position() : chest;
+    return (weapon_ && isBlocked(chest, muzzle, 0)) || isBlocked(muzzle, PointInView(), Around);
 }
 
 }  // namespace game
