@@ -19,6 +19,7 @@ COMPONENT(DeathScreen) {
 SCREEN(DeathScreen) {
     const ui::Box plate = screen.Corner(ui::Corner::Top).Plate();
     self.killerText = plate.Heading({});
+    self.killerText->overflow = Overflow::Wrap;
     self.timerText = plate.Text({});
 }
 
