@@ -69,7 +69,9 @@ Corner FindCorner(const TrafficNode& node, const Vec3& next, float first) {
 std::vector<Vec3> LeadAway(const TrafficNode& node, const Vec3& next, float gap, float given) {
     const Vec3 from = node.Owner().Position(), ahead = node.Owner().Forward(), way = next - from;
     const float metresAhead = Dot(way, ahead), first = gap - given;
-    if (LiesAhead(node, next)) return {from + ahead * std::clamp(metresAhead / 3, DrawnStreet::Gap, RoomToMerge)};
+    constexpr float InLine = 0.991f;  // a cosine, beyond which the short way to the street would need bends
+    const Vec3 begin = from + ahead * std::clamp(metresAhead / 3, DrawnStreet::Gap, RoomToMerge);
+    if (LiesAhead(node, next) && Dot(NormalizedSafe(Flat(next - begin)), ahead) > InLine) return {begin};
     const Corner corner = FindCorner(node, next, first);
     if (metresAhead > 0 || corner.Radius > TurningRadius) {
         const float start = std::clamp(corner.Way - corner.Leg - StraightLead, first, gap);
