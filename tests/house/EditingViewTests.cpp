@@ -2148,6 +2148,45 @@ TEST_F(Editing, AStreetLeavesAJunctionAndReachesACornerOnTheSideWhereItLies) {
     }
 }
 
+TEST_F(Editing, AStreetIntoAForkLeavesRoomToTheNextJunctionOrIsRefused) {
+    const struct {
+        std::vector<std::vector<Vec3>> Streets;  // the last one leads into the fork
+        bool Fits;
+    } cases[] = {{{{{0, 0, -110}, {0, 0, 0}, {55, 0, 95}},
+                   {{0, 0, 0}, {-55, 0, 95}},
+                   {{26, 0, 45}, {96, 0, 35}},
+                   {{0, 0, 0}, {0, 0, 110}}},
+                  /*Fits=*/true},
+                 // The next junction lies behind a bend.
+                 {{{{55, 0, 127}, {0, 0, 0}, {-22, 0, 35}, {-110, 0, 54}},
+                   {{0, 0, 0}, {37, 0, -125}},
+                   {{-35, 0, 38}, {-100, 0, -10}},
+                   {{0, 0, 0}, {-18, 0, 145}}},
+                  /*Fits=*/false}};
+    for (const auto& [streets, fits] : cases) {
+        SCOPED_TRACE(fits);
+        Open("Mine/New");
+        Show({0, 0, 0}, 420);
+        log.Clear();
+        for (const std::vector<Vec3>& street : streets) Draw(street);
+        EXPECT_EQ(log.Contains("No further street fits"), !fits);
+        EXPECT_EQ(OpenEnds(), fits ? 5 : 4);
+        for (const TrafficNode* node : stage->FindAll<TrafficNode>())
+            EXPECT_TRUE(!EndOfStreet(*node) || AreInLine(*node, *EndOfStreet(*node))) << "a kink";
+    }
+}
+
+TEST_F(Editing, AStreetThatEndsBesideTheMiddleOfAGapLeavesItsJunctionStraight) {
+    Open("Mine/New");
+    Show({0, 0, 0}, 430);
+    Draw({{-125, 0, -95}, {125, 0, -95}, {125, 0, 95}, {-125, 0, 95}, {-125, 0, -95}});
+    Draw({{0, 0, -95}, {0, 0, 95}});
+    Draw({{-125, 0, 0}, {125, 0, 0}});
+    log.Clear();
+    Draw({{0, 0, 0}, {74, 0, 95}});
+    EXPECT_FALSE(log.Contains("no room for its bends"));
+}
+
 TEST_F(Editing, AJunctionThatIsPutOntoADrawnStreetBecomesPartOfIt) {
     Open("Mine/New");
     Show({0, 0, 0}, 400);

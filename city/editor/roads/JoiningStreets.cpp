@@ -85,13 +85,19 @@ std::vector<Vec3> Shortened(std::vector<Vec3> line, float metres) {
     return line;
 }
 
-// Metres that a street's end lacks before the next segment. A junction may also have grown over it.
+// A junction that got wider lanes or one more arm may have grown over the end of a street.
+bool HasGrownOver(const TrafficNode& node, const TrafficNode& next) {
+    constexpr float Touching = 1, Farthest = 60;  // metres
+    const Vec3 way = node.Owner().Position() - next.Owner().Position(), out = next.Owner().Forward();
+    const float ahead = Dot(way, out);
+    return ahead < Touching && ahead > -Farthest && Length(way - out * ahead) < next.CalculatedRouteWidth();
+}
+
+// Metres that a street's end lacks before the next segment.
 float LackOfRoom(const TrafficNode& node, const TrafficNode& next) {
-    constexpr float Touching = 1;
     const Vec3 way = node.Owner().Position() - next.Owner().Position();
-    const float ahead = Dot(way, next.Owner().Forward());
-    const bool isOvergrown = ahead < Touching && Length(way) < RoomToMerge;
-    return std::max(RoomBetween(node, next) - Length(way), isOvergrown ? DrawnStreet::Gap - ahead : 0);
+    const float lack = RoomBetween(node, next) - Length(way);
+    return HasGrownOver(node, next) ? std::max(lack, DrawnStreet::Gap - Dot(way, next.Owner().Forward())) : lack;
 }
 
 }  // namespace
@@ -135,6 +141,8 @@ void RoadTools::MakeRoomToMerge(RoadParent& roads) {
                 if (end == 0) std::ranges::reverse(points);
                 street->drawnStreet.SetCustomPath(points);
                 roads.Join(*node, *next);
+            } else if (HasGrownOver(*node, *next) && LeadStreetAnew(*next, Placer())) {
+                break;  // the street may be gone
             }
         }
     }

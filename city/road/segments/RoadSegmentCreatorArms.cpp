@@ -1,5 +1,6 @@
 #include "city/road/RoadSegmentCreator.h"
 
+#include "city/road/NeighbourStreets.h"
 #include "city/road/PathHelper.h"
 #include "city/road/TrafficLightHandler.h"
 #include "city/road/TrafficNodeExtension.h"
@@ -10,6 +11,8 @@
 // Junctions that change by hand: one more arm, and the arrow lights of their paths.
 namespace city {
 
+static constexpr float LeastLack = 0.5f;  // metres for which an arm moves out
+
 static float YawOf(const Vec3& way) { return std::atan2(way.x, way.z) * RadiansToDegrees; }
 
 std::vector<TrafficNode*> RoadSegmentCreator::Arms() const {
@@ -18,6 +21,20 @@ std::vector<TrafficNode*> RoadSegmentCreator::Arms() const {
         if (node && !IsParkingPlace(*node)) arms.push_back(node.Get());
     }
     return arms;
+}
+
+// The next junction, if it lies so near that an arm can't be moved out by these metres. Its street gets shorter, or goes: then
+// the two have to face each other.
+static const TrafficNode* FindJunctionInTheWay(const TrafficNode& arm, float metres) {
+    constexpr float LeastStreet = 8, LeastGap = 10;  // metres: the latter for a car between both
+    const TrafficNode* next = NeighbourOf(arm);
+    const auto* street = next ? next->Owner().GetInParents<RoadSegmentCreator>() : nullptr;
+    const std::vector<Vec3> line = street ? street->drawnStreet.Line() : std::vector<Vec3>();
+    if (metres < LeastLack || PathHelper::LengthOf(line) > metres + LeastStreet) return nullptr;
+    if (!line.empty()) next = NeighbourOf(*street->TryToGetNode(street->GetNodeIndex(*next) == 0 ? 1 : 0));
+    const bool hasRoom =
+        !next || (AreInLine(arm, *next) && Distance(arm.Owner().Position(), next->Owner().Position()) > metres + LeastGap);
+    return hasRoom ? nullptr : next;
 }
 
 TrafficNode* RoadSegmentCreator::AddArm(const std::optional<Vec3>& towards) {
@@ -33,6 +50,16 @@ TrafficNode* RoadSegmentCreator::AddArm(const std::optional<Vec3>& towards) {
     if (!arm) return nullptr;
     const Quat rotation = AngleAxis(*gap, Up);
     arm->Owner().SetPositionAndRotation(Owner().Position() + rotation * Forward * crossroadWidth, rotation);
+    for (const TrafficNode* other : others) {
+        const TrafficNode* next = FindJunctionInTheWay(*other, RoomThatLacksAt(*other));
+        if (!next) continue;
+        const Vec3 place = next->Owner().Position();
+        Log::Information(
+            "No further street fits at {}: it needs more room than there is up to the next junction at {:.0f}, {:.0f}.",
+            PathInScene(*this), place.x, place.z);
+        DestroyNode(*arm);
+        return nullptr;
+    }
     SpreadArms();
 
     // It has green together with the road that it goes on with, or nearly so.
@@ -99,10 +126,9 @@ float RoadSegmentCreator::RoomThatLacksAt(const TrafficNode& arm, bool inBend) c
 }
 
 void RoadSegmentCreator::SpreadArms() {
-    constexpr float Tolerance = 0.5f;  // metres
     for (TrafficNode* arm : Arms()) {
         const float lack = RoomThatLacksAt(*arm);
-        if (lack > Tolerance)
+        if (lack > LeastLack)
             MoveTrafficNode(*arm, arm->Owner().Position() + arm->Owner().Forward() * lack, arm->Owner().Rotation());
     }
 }
