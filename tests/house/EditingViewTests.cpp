@@ -1660,6 +1660,19 @@ TEST_F(Editing, AStreetFollowsItsOpenEndHoweverOftenThatIsDragged) {
     }
 }
 
+TEST_F(Editing, ADeadEndIsNotDraggedToWhereItsStreetCannotBend) {
+    for (const Vec3& place : {Vec3(0, 0, 14), Vec3(4, 0, 18), Vec3(14, 0, 14)}) {
+        Open("Mine/New");
+        Show({0, 0, 0}, 400);
+        Draw({{-100, 0, 0}, {100, 0, 0}});
+        Draw({{0, 0, 0}, {0, 0, 34}});
+        Drag({0, 0, 34}, place);
+        Do("see \"so its end was not moved\"");
+        const std::vector<TrafficNode*> nodes = stage->FindAll<TrafficNode>();
+        EXPECT_TRUE(std::ranges::any_of(nodes, [](const TrafficNode* node) { return node->Owner().Position().z > 33; }));
+    }
+}
+
 TEST_F(Editing, AStreetKeepsThePointsThatWereSetWhenItsOpenEndIsDragged) {
     Open("Mine/New");
     Show({0, 0, 0}, 400);
@@ -2058,17 +2071,26 @@ TEST_F(Editing, WhatIsDraggedBackIsAsItWasDrawn) {
         const char* What;
         std::vector<std::vector<Vec3>> Streets;
         Vec3 Place, Offset;
+        const char* Lanes = "1";  // of the last street
     };
-    for (const auto& [what, streets, place, offset] : {
+    for (const auto& [what, streets, place, offset, lanes] : {
              Drawn{"a junction off its road", {road, {{-80, 0, -60}, {-80, 0, 70}}}, {-80, 0, -60}, {0, 0, 25}},
              {"a junction towards an open end", {road, {{80, 0, -60}, {80, 0, 70}}}, {80, 0, -60}, {30, 0, 0}},
              {"a short street with a bend", {road, {{-60, 0, -60}, {-60, 0, 0}, {-20, 0, 30}}}, {-55.5f, 0, 1.6f}, {-10, 0, 0}},
              {"the piece that closes a ring", {ring}, {-45, 0, -60}, {-25, 0, 0}},
+             {"a junction before which lanes merge",
+              {{{-120, 0, -90}, {120, 0, -90}, {120, 0, 90}, {-120, 0, 90}, {-120, 0, -90}},
+               {{-120, 0, 0}, {120, 0, 0}},
+               {{66, 0, 90}, {120, 0, 0}}},
+              {120, 0, 0},
+              {18, 0, 16},
+              "2"},
          }) {
         SCOPED_TRACE(what);
         Open("Mine/New");
         Show({0, 0, 0}, 450);
         for (const std::vector<Vec3>& street : streets) Draw(street);
+        if (Picked<RoadSegmentCreator>().laneCount != std::stoi(lanes)) Set("Lane count", lanes);
         const auto linesOf = [&] {
             std::vector<Vec3> points;
             for (const auto* street : stage->FindAll<RoadSegmentCreator>())
@@ -2143,6 +2165,7 @@ TEST_F(Editing, AStreetLeavesAJunctionAndReachesACornerOnTheSideWhereItLies) {
         const bool fits = angle > 25;
         EXPECT_EQ(stage->FindAll<RoadSegment>().size(), fits ? 5u : 4u);
         EXPECT_EQ(log.Contains("the angle is too sharp"), !fits);
+        EXPECT_FALSE(log.Contains("Two streets meet at only"));
         for (const TrafficNode* node : stage->FindAll<TrafficNode>())
             EXPECT_TRUE(NeighbourOf(*node) || Length(node->Owner().Position()) > 100) << "the street leads round";
     }

@@ -67,10 +67,14 @@ std::optional<JoiningStreet> PlanJoiningStreet(const TrafficNode& from, const Tr
     return street;
 }
 
+bool HaveSameLanes(const TrafficNode& node, const TrafficNode& next) {
+    const auto lanesOf = [](const TrafficNode& node) { return std::tuple(node.laneCount, node.isOneWay, node.DividerWidth()); };
+    return lanesOf(next) == lanesOf(node);
+}
+
 // Metres in which lanes merge, and the street bends.
 float RoomBetween(const TrafficNode& node, const TrafficNode& next) {
-    const auto lanesOf = [](const TrafficNode& node) { return std::tuple(node.laneCount, node.isOneWay, node.DividerWidth()); };
-    return std::max(lanesOf(next) == lanesOf(node) ? 0 : RoomToMerge, RoomToBend(node, next));
+    return std::max(HaveSameLanes(node, next) ? 0 : RoomToMerge, RoomToBend(node, next));
 }
 
 // The line without so many metres before its end.
@@ -122,6 +126,7 @@ void RoadTools::Connect() {
 void RoadTools::MakeRoomToMerge(RoadParent& roads) {
     constexpr float Shortest = 8;  // metres that are left of a street's last stretch
     for (RoadSegmentCreator* street : roads.Owner().GetAllInChildren<RoadSegmentCreator>()) {
+        const Ref held = *street;
         for (const int end : {0, 1}) {
             const Path* line = street->drawnStreet.CustomPath();
             TrafficNode* node = line ? street->TryToGetNode(end) : nullptr;
@@ -141,9 +146,11 @@ void RoadTools::MakeRoomToMerge(RoadParent& roads) {
                 if (end == 0) std::ranges::reverse(points);
                 street->drawnStreet.SetCustomPath(points);
                 roads.Join(*node, *next);
-            } else if (HasGrownOver(*node, *next) && LeadStreetAnew(*next, Placer())) {
-                break;  // the street may be gone
+                if (!HaveSameLanes(*node, *next) && !AreInLine(*node, *next)) LeadStreetAnew(*next, Placer());
+            } else if (HasGrownOver(*node, *next)) {
+                LeadStreetAnew(*next, Placer());
             }
+            if (!held) break;  // it had no room
         }
     }
 }

@@ -360,7 +360,7 @@ static Vec3 KeptInLine(const TrafficNode& end, const RoadSegmentCreator& street,
 void RoadTools::MoveArm(TrafficNode& arm, RoadSegmentCreator& segment, const Vec3& wanted) {
     const Vec3 position = KeptInLine(arm, segment, wanted);
     const SceneObject& object = arm.Owner();
-    StraightenToOpenEnd(arm);
+    if (TrafficNode* other = ArmBeyond(arm)) StraightenToJunction(*other);
     LiftStreets({&arm}, position.y - object.Position().y);
     PullStreetAlong(segment, arm, position - object.Position());
     segment.MoveTrafficNode(arm, position, object.Rotation());
@@ -480,9 +480,11 @@ void RoadTools::EndMove(Object& picked) {
     if (const auto seam = std::exchange(movedSeam_, std::nullopt); seam && !seam->Obstacle().empty())
         Log::Information("{}", seam->Obstacle());
     const RoadSegmentCreator* moved = CreatorOf(picked);
-    // An open end may face another road now, which it joins in the game, too.
-    if (auto* node = PartOf<TrafficNode>(picked); node && moved && (LeadStreetToOpenEnd(*node) || HasOpenEnd(*moved)))
-        Connect();
+    if (auto* node = PartOf<TrafficNode>(picked); node && moved) {
+        TrafficNode* arm = ArmBeyond(*node);
+        const bool isLedAnew = arm && LeadStreetAnew(*arm, Placer(), DeadEnd::Stays);
+        if (isLedAnew || HasOpenEnd(*moved)) Connect();  // it may face another road now, which it joins in the game, too
+    }
     if (!PartOf<RoadSegment>(picked) || DraftOf(picked)) return;
     if (RoadSegmentCreator* creator = CreatorOf(picked)) {
         const Ref held = *creator;

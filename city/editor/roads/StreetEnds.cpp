@@ -170,13 +170,13 @@ static bool HasKinkBefore(const TrafficNode& end) {
 }
 
 // Leads a street's line to the arm anew. The part that lies well away from the arm stays.
-static std::vector<Vec3> LineTo(const TrafficNode& arm, std::vector<Vec3> line, const TrafficNode* startsAt) {
+static std::vector<Vec3> LineTo(const TrafficNode& arm, std::vector<Vec3> line, const TrafficNode* startsAt, float gap) {
     constexpr float Around = 60;
     const Vec3 place = arm.Owner().Position();
     line.pop_back();  // its end
     while (line.size() > 1 && Distance(line.back(), place) < Around) line.pop_back();
     if (line.size() == 1 && startsAt) line = LeadAway(*startsAt, place);
-    for (const Vec3& point : LeadAway(arm, line.back()) | std::views::reverse) line.push_back(point);
+    for (const Vec3& point : LeadAway(arm, line.back(), gap) | std::views::reverse) line.push_back(point);
     return line;
 }
 
@@ -195,12 +195,11 @@ static bool HasCorner(std::span<const Vec3> line) {
 }
 
 // An S between two arms that face each other. It begins straight, so that its ends stay in line with the arms.
-static std::vector<Vec3> LineWithLeads(const TrafficNode& from, const TrafficNode& to) {
-    constexpr float Gap = DrawnStreet::Gap, Lead = 2;  // metres
-    const auto before = [](const TrafficNode& node) { return node.Owner().Position() + node.Owner().Forward() * Gap; };
-    std::vector<Vec3> line = LineBetween(from, to, Gap + Lead, Gap + Lead);
-    line.insert(line.begin(), before(from));
-    line.push_back(before(to));
+static std::vector<Vec3> LineWithLeads(const TrafficNode& from, const TrafficNode& to, float behind, float before) {
+    constexpr float Lead = 2;  // metres
+    std::vector<Vec3> line = LineBetween(from, to, behind + Lead, before + Lead);
+    line.insert(line.begin(), from.Owner().Position() + from.Owner().Forward() * behind);
+    line.push_back(to.Owner().Position() + to.Owner().Forward() * before);
     return line;
 }
 
@@ -244,12 +243,6 @@ struct StreetTo {
     bool EndsWell() const {
         return AreInLine(Arm, End) && !TurnsBehindArm() && !HasKinkBefore(End) && Street.drawnStreet.FindSharpBends().empty();
     }
-    // From its open end, with no more than the bend behind the arm that it needs.
-    std::vector<Vec3> PlainLine(float gap) const {
-        std::vector<Vec3> line{FarEnd.Owner().Position()};
-        std::ranges::copy(LeadAway(Arm, line.front(), gap) | std::views::reverse, std::back_inserter(line));
-        return line;
-    }
     // Where a street was cut, its line has a point near its end that only gives the direction.
     bool IsStraight() const {
         const std::vector<Vec3> line = Line();
@@ -259,20 +252,28 @@ struct StreetTo {
     }
     // Somebody who set one of its points by hand wants to keep it.
     bool IsPlain() const {
-        constexpr float Same = 0.5f;  // metres
+        constexpr float Same = 0.5f;                               // metres
+        constexpr std::array Gaps{DrawnStreet::Gap, RoomToMerge};  // its lanes may have changed since
         const std::vector<Vec3> line = Line();
-        return IsStraight() || std::ranges::any_of(PlainLines(), [&](const std::vector<Vec3>& one) {
-                   const std::vector<Vec3> plain = Turned(Street.drawnStreet.Rounded(Turned(one)));
-                   return std::ranges::equal(line, plain, [](const Vec3& a, const Vec3& b) { return Distance(a, b) < Same; });
-               });
+        const auto isSame = [&](const std::vector<Vec3>& one) {
+            const std::vector<Vec3> plain = Turned(Street.drawnStreet.Rounded(Turned(one)));
+            return std::ranges::equal(line, plain, [](const Vec3& a, const Vec3& b) { return Distance(a, b) < Same; });
+        };
+        bool isPlain = IsStraight();
+        for (const float behind : Gaps) {
+            for (const float before : Gaps)
+                isPlain = isPlain || std::ranges::any_of(LinesToArm({line.front(), line.back()}, behind, before), isSame);
+        }
+        return isPlain;
     }
-    std::vector<std::vector<Vec3>> PlainLines() const {
-        constexpr float Gap = DrawnStreet::Gap;
-        if (!Next) return {PlainLine(Gap), PlainLine(RoomToMerge)};
-        const Vec3 start = FarEnd.Owner().Position(), end = End.Owner().Position();
-        std::vector<Vec3> fromArm = LineTo(*Next, {end, start}, &Arm);
-        std::ranges::reverse(fromArm);
-        return {LineBetween(*Next, Arm, Gap, Gap), LineWithLeads(*Next, Arm), LineTo(Arm, {start, end}, Next.Get()), fromArm};
+    // The best ones first. They leave gaps of these metres behind the next arm, and before this one.
+    std::vector<std::vector<Vec3>> LinesToArm(std::vector<Vec3> line, float behind, float before) const {
+        if (!Next) return {LineTo(Arm, line, nullptr, before)};
+        std::vector<std::vector<Vec3>> lines{LineBetween(*Next, Arm, behind, before), LineWithLeads(*Next, Arm, behind, before),
+                                             LineTo(Arm, line, Next.Get(), before)};
+        std::ranges::reverse(line);
+        std::ranges::reverse(lines.emplace_back(LineTo(*Next, line, &Arm, behind)));
+        return lines;
     }
     void Straighten() {
         std::vector<Vec3> line = Line();
@@ -354,36 +355,40 @@ static bool JoinAgain(TrafficNode& arm, RoadParent& roads) {
 
 static bool LeadEndAnew(const TrafficNode& arm, const TrafficNode& oldEnd, DrawnStreet& street);
 
-bool LeadStreetAnew(TrafficNode& arm, RoadSegmentPlacer& placer) {
-    constexpr float Gap = DrawnStreet::Gap;
+bool LeadStreetAnew(TrafficNode& arm, RoadSegmentPlacer& placer, DeadEnd deadEnd) {
     auto* roads = arm.Owner().GetInParents<RoadParent>();
     std::optional<StreetTo> street = roads ? FindStreetTo(arm, *roads) : std::nullopt;
     if (!street) return roads && JoinAgain(arm, *roads);
-    if (street->CanBeFollowed()) return false;
+    const bool keepsCourse = deadEnd == DeadEnd::Stays && !street->IsStraight();
+    if (keepsCourse || street->CanBeFollowed()) return false;
     if (!street->HasRoom()) {
         street->JoinAcross(placer);
         return true;
     }
     const std::vector<Vec3> before = street->Line();
-    if (!street->IsStraight() && !IsShortDeadEnd(street->Street)) {
+    const bool comesAlong = deadEnd == DeadEnd::ComesAlong && IsShortDeadEnd(street->Street);
+    if (!street->IsStraight() && !comesAlong) {
         if (street->EndsWell()) return false;
         if (LeadEndAnew(arm, street->End, street->Street.drawnStreet)) {
             roads->Join(arm, street->End);
             return true;
         }
     }
-    std::vector<std::vector<Vec3>> lines{IsShortDeadEnd(street->Street) ? StraightFrom(arm, PathHelper::LengthOf(before))
-                                                                        : LineTo(arm, before, street->Next.Get())};
-    if (street->Next)
-        lines.insert(lines.begin(), {LineBetween(*street->Next, arm, Gap, Gap), LineWithLeads(*street->Next, arm)});
+    const float behind = street->Next ? GapBetween(*street->Next, street->FarEnd) : 0;
+    std::vector<std::vector<Vec3>> lines = street->LinesToArm(before, behind, GapBetween(arm, street->End));
+    if (comesAlong) lines = {StraightFrom(arm, PathHelper::LengthOf(before))};
     const bool isMended = std::ranges::any_of(lines, [&](const std::vector<Vec3>& line) {
         if (IsDetour(line)) return false;
         street->Follow(line);
         return street->CanBeFollowed();
     });
+    if (!isMended && deadEnd == DeadEnd::Stays) {
+        throw ChangeRefused(
+            "The street can't bend so sharply from its junction to there, so its end was not moved. Drag it farther away from that.");
+    }
     // A warning names a bend that is too sharp. Nothing tells of a corner.
-    const bool bendsAnyway = street->Next && HasCorner(before) && !IsDetour(lines.front());
-    if (!isMended) street->Follow(bendsAnyway ? lines.front() : before);
+    const std::vector<Vec3> bend = street->LinesToArm(before, DrawnStreet::Gap, DrawnStreet::Gap).front();
+    if (!isMended) street->Follow(street->Next && HasCorner(before) && !IsDetour(bend) ? bend : before);
     return true;
 }
 
@@ -393,24 +398,10 @@ void StraightenToJunction(TrafficNode& arm) {
     if (street && street->IsPlain()) street->Straighten();
 }
 
-// The street between a junction and this open end.
-static std::optional<StreetTo> FindOpenStreet(const TrafficNode& end) {
-    const auto* creator = end.Owner().GetInParents<RoadSegmentCreator>();
-    auto* roads = end.Owner().GetInParents<RoadParent>();
-    if (!creator || !roads || !creator->drawnStreet.CustomPath() || NeighbourOf(end)) return std::nullopt;
-    TrafficNode* arm = NeighbourOf(*creator->TryToGetNode(creator->GetNodeIndex(end) == 0 ? 1 : 0));
-    return arm ? FindStreetTo(*arm, *roads) : std::nullopt;
-}
-
-void StraightenToOpenEnd(const TrafficNode& end) {
-    if (std::optional<StreetTo> street = FindOpenStreet(end); street && street->IsPlain()) street->Straighten();
-}
-
-bool LeadStreetToOpenEnd(const TrafficNode& end) {
-    std::optional<StreetTo> street = FindOpenStreet(end);
-    if (!street || !street->IsStraight() || !street->TurnsBehindArm()) return false;
-    street->Follow(street->PlainLine(GapBetween(street->Arm, end)));
-    return true;
+TrafficNode* ArmBeyond(const TrafficNode& end) {
+    const auto* street = end.Owner().GetInParents<RoadSegmentCreator>();
+    if (!street || !street->drawnStreet.CustomPath() || NeighbourOf(end)) return nullptr;
+    return NeighbourOf(*street->TryToGetNode(street->GetNodeIndex(end) == 0 ? 1 : 0));
 }
 
 bool LeadStreetsAnew(RoadSegmentCreator& junction, RoadSegmentPlacer& placer) {

@@ -41,15 +41,16 @@ bool HasOpenEnd(const RoadSegmentCreator& segment);
 bool IsShortDeadEnd(const RoadSegmentCreator& street);
 bool IsShortDeadEnd(const RoadSegmentCreator& street, float length);  // with another one than it has now
 
+// The short dead end before a junction comes along with that. When the end itself was dragged, it stays there.
+enum class DeadEnd { ComesAlong, Stays };
 // The drawn street that ends before this arm is led to it anew where cars could not follow it. One without any room goes, and
 // the arm joins the next segment. Gives whether there was one, which is still to be connected.
-bool LeadStreetAnew(TrafficNode& arm, RoadSegmentPlacer& placer);
+bool LeadStreetAnew(TrafficNode& arm, RoadSegmentPlacer& placer, DeadEnd deadEnd = DeadEnd::ComesAlong);
 bool LeadStreetsAnew(RoadSegmentCreator& junction, RoadSegmentPlacer& placer);  // after it was moved or turned
 // A street whose course nobody set by hand follows its ends, however often they are dragged. While they are, the street is
 // straight. Afterwards one that turned aside right behind its junction leaves it straight, and then bends.
-void StraightenToOpenEnd(const TrafficNode& end);
-void StraightenToJunction(TrafficNode& arm);  // before that is moved or turned
-bool LeadStreetToOpenEnd(const TrafficNode& end);
+void StraightenToJunction(TrafficNode& arm);         // before that, or the far end of its street, is moved or turned
+TrafficNode* ArmBeyond(const TrafficNode& openEnd);  // at the other end of its drawn street; null: there is none
 
 // Before segments are connected: what lies between a moved junction and the parking places of a street is led to it anew.
 // Throws ChangeRefused where a street has no room for that.

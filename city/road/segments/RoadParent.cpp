@@ -230,14 +230,24 @@ static void WarnOfSmallJunction(const RoadSegmentCreator& segment) {
 
 // People wait on top of each other in the corner between its arms, and the ways of crossing streets run side by side.
 static void WarnOfSharpCorner(const RoadSegmentCreator& segment) {
+    constexpr float Opposite = -0.95f, Least = 25, LeastToCross = 30;  // a cosine; degrees
     const std::vector<TrafficNode*> arms = segment.Arms();
     if (arms.size() < 3) return;
-    float cosine = -1;
+    const auto between = [](const TrafficNode* arm, const TrafficNode* other) {
+        return Dot(arm->Owner().Forward(), other->Owner().Forward());
+    };
+    const auto leadsAcross = [&](const TrafficNode* arm) {
+        return std::ranges::any_of(arms, [&](const TrafficNode* other) { return between(arm, other) < Opposite; });
+    };
+    float degrees = 180;
     for (size_t i = 1; i < arms.size(); ++i) {
-        for (size_t j = 0; j < i; ++j) cosine = std::max(cosine, Dot(arms[i]->Owner().Forward(), arms[j]->Owner().Forward()));
+        for (size_t j = 0; j < i; ++j) {
+            const float angle = std::acos(std::clamp(between(arms[i], arms[j]), -1.0f, 1.0f)) * RadiansToDegrees;
+            const float least = leadsAcross(arms[i]) && leadsAcross(arms[j]) ? LeastToCross : Least;
+            if (angle < least) degrees = std::min(degrees, angle);
+        }
     }
-    const float degrees = std::acos(std::min(cosine, 1.0f)) * RadiansToDegrees, least = arms.size() == 3 ? 25 : 30;
-    if (degrees >= least) return;
+    if (degrees == 180) return;
     const Vec3 place = segment.Owner().Position();
     Log::Warning(
         "Two streets meet at only {:.0f} degrees at {:.0f}, {:.0f}, and cars touch or get stuck there. Lead one of them there "
