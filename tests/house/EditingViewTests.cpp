@@ -2107,6 +2107,25 @@ TEST_F(Editing, WhatIsDraggedBackIsAsItWasDrawn) {
     }
 }
 
+TEST_F(Editing, AStreetWithParkingPlacesIsAsItWasDrawnWhenItsJunctionIsBack) {
+    Open("Mine/New");
+    Show({0, 0, 0}, 430);
+    Draw({{-120, 0, -95}, {120, 0, -95}, {120, 0, 95}, {-120, 0, 95}, {-120, 0, -95}});
+    Draw({{-20, 0, -95}, {-20, 0, 95}});
+    Do("press Escape");
+    Click({-122, 0, -60});
+    Do("click \"Park across here\"\nwait 0.05\nclick \"Create the line\"\npress Escape");
+    const auto line = [&] {
+        return stage->FindFirst<ParkingLineBuilder>()->Owner().Get<RoadSegmentCreator>()->drawnStreet.Line();
+    };
+    const std::vector<Vec3> before = line();
+    Drag({-20, 0, -95}, {-20, 0, -80});
+    EXPECT_NE(line().size(), before.size());
+    Drag({-20, 0, -80}, {-20, 0, -95});
+    ExpectAlike(line(), before, /*tolerance=*/0.02f);
+    EXPECT_EQ(stage->FindFirst<ParkingLineBuilder>()->lineDatas.at(0).LineData.size(), 4u);
+}
+
 TEST_F(Editing, AStreetWithParkingPlacesTakesStopsAndStreetsThatKeepClearOfThem) {
     Open("Mine/New");
     Show({0, 0, 0}, 520);

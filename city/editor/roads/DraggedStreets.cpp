@@ -27,7 +27,7 @@ DraggedStreets::Course& DraggedStreets::CourseOf(RoadSegmentCreator& street) {
 }
 
 void DraggedStreets::Move(RoadSegmentCreator& segment, const std::vector<TrafficNode*>& ends, const Vec3& offset) {
-    if (segment.drawnStreet.CustomPath()) CourseOf(segment).Moved += offset;
+    if (!segment.drawnStreet.Line().empty()) CourseOf(segment).Moved += offset;
     for (const TrafficNode* end : ends) {
         auto& street = *end->Owner().GetInParents<RoadSegmentCreator>();
         CourseOf(street).EndsMoved[street.GetNodeIndex(*end)] += offset;
@@ -39,22 +39,24 @@ void DraggedStreets::LeadBack(RoadSegmentPlacer& placer) {
     for (const auto& [street, course] : inHand_) {
         const bool wasDragged = !AreAlike(course.Drawn, course.Now);
         const auto isNear = [](const Vec3& offset) { return Length(offset) < Near && std::abs(offset.y) < 0.01f; };
-        if (!street || !street->drawnStreet.CustomPath() || !wasDragged || !std::ranges::all_of(course.EndsMoved, isNear))
+        if (!street || street->drawnStreet.Line().empty() || !wasDragged || !std::ranges::all_of(course.EndsMoved, isNear))
             continue;
-        const bool comesAlong = IsShortDeadEnd(*street, PathHelper::LengthOf(course.Drawn));
+        const bool isParked = street->HasParkingPlaces();  // what lies before its places is led to a junction anew later
+        const bool comesAlong = !isParked && IsShortDeadEnd(*street, PathHelper::LengthOf(course.Drawn));
         std::vector<Vec3> line = course.Drawn;
         for (Vec3& point : line) point += course.Moved + (comesAlong ? course.EndsMoved[0] + course.EndsMoved[1] : Zero);
         if (AreAlike(line, street->drawnStreet.Line())) continue;
-        street->drawnStreet.SetCustomPath(line);
+        street->drawnStreet.ChangeBesidePlaces([&] { street->drawnStreet.SetCustomPath(line); });
         for (const int index : {0, 1}) {
             TrafficNode& end = *street->TryToGetNode(index);
             const Vec3 offset = course.EndsMoved[index], place = end.Owner().Position() + offset;
-            if (offset != Zero && !comesAlong) {
+            if (offset != Zero && !comesAlong && !isParked) {
                 PullStreetAlong(*street, end, offset);
                 street->MoveTrafficNode(end, place, end.Owner().Rotation());
             }
             if (TrafficNode* next = NeighbourOf(end)) street->Owner().GetInParents<RoadParent>()->Join(end, *next);
         }
+        if (isParked) continue;
         if (course.Moved != Zero) {
             LeadMovedStreetBack(*street);  // it lies beside its junctions, and bends within its own length
             continue;
@@ -69,7 +71,7 @@ void DraggedStreets::LeadBack(RoadSegmentPlacer& placer) {
 
 void DraggedStreets::Remember() {
     for (auto& [street, course] : inHand_) {
-        if (!street || !street->drawnStreet.CustomPath()) continue;
+        if (!street || street->drawnStreet.Line().empty()) continue;
         course.Now = street->drawnStreet.Line();
         std::erase_if(known_, [&](const Course& one) { return AreAlike(one.Now, course.Now); });
         known_.push_back(std::move(course));

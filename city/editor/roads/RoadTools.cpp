@@ -421,7 +421,9 @@ void RoadTools::MoveSegment(RoadSegmentCreator& segment, const Vec3& offset) {
     for (const TrafficNode* end : ends) places.push_back(end->Owner().Position() + offset);
     LiftStreets(ends, offset.y);
     for (size_t i = 0; i < ends.size(); ++i) {
-        if (RoadSegmentCreator& street = *CreatorOf(*ends[i]); IsShortDeadEnd(street)) MoveWhole(street, Flat(offset));
+        RoadSegmentCreator& street = *CreatorOf(*ends[i]);
+        if (street.HasParkingPlaces()) continue;  // it is led to the junction once that is let go
+        if (IsShortDeadEnd(street)) MoveWhole(street, Flat(offset));
         else MoveArm(*ends[i], street, places[i]);
     }
 }
@@ -433,7 +435,7 @@ std::vector<TrafficNode*> RoadTools::StreetEndsBefore(const RoadSegmentCreator& 
     for (const TrafficNode* arm : segment.Arms()) {
         TrafficNode* end = NeighbourOf(*arm);
         const RoadSegmentCreator* street = end ? CreatorOf(*end) : nullptr;
-        if (street && street->drawnStreet.CustomPath() && !street->drawnStreet.joinsLanes &&
+        if (street && !street->drawnStreet.Line().empty() && !street->drawnStreet.joinsLanes &&
             Distance(end->Owner().Position(), arm->Owner().Position()) < Reach)
             ends.push_back(end);
     }

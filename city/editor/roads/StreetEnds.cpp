@@ -524,12 +524,15 @@ static void LeadFromPlaces(TrafficNode& arm, TrafficNode& end, RoadParent& roads
 }
 
 void LeadParkedStreetsAnew(const RoadSegmentCreator& junction) {
+    constexpr float Same = 0.1f;  // metres
     auto* roads = junction.Owner().GetInParents<RoadParent>();
     for (TrafficNode* arm : junction.Arms()) {
         TrafficNode* end = roads ? NeighbourOf(*arm) : nullptr;
         const auto* street = end ? end->Owner().GetInParents<RoadSegmentCreator>() : nullptr;
-        if (street && street->HasParkingPlaces() && street->drawnStreet.MetresToPlaces(*end))
-            LeadFromPlaces(*arm, *end, *roads);
+        if (!street || !street->HasParkingPlaces()) continue;
+        const float gap = Distance(arm->Owner().Position(), end->Owner().Position());
+        const bool isThere = AreInLine(*arm, *end) && std::abs(gap - GapBetween(*arm, *end)) < Same;
+        if (!isThere && street->drawnStreet.MetresToPlaces(*end)) LeadFromPlaces(*arm, *end, *roads);
     }
 }
 
