@@ -262,7 +262,9 @@ TEST(Chase, LeavesACarThatThePlayerCanTakeOnceItsCrewIsDead) {
     chase.Police().StartChase();
     ASSERT_TRUE(chase.WaitForCars(1, 10));
     const Ref<ChasingCarBehaviour> police = chase.Cars().front();
-    police->Owner().Get<HealthBehaviourBase>()->TakeDamage(10);
+    auto& health = *police->Owner().Get<HealthBehaviourBase>();
+    health.TakeDamage(10);
+    const int left = health.CurrentHealth();
     const Vec3 beside = chase.Player().Position() + Normalized(Flat(chase.City.Camera().Owner().Forward())) * 2.5f;
     police->SetPositionAndRotation(beside, AngleAxis(90, Up) * chase.City.Camera().Owner().Rotation());
     police->rb->SetKinematic(true);
@@ -289,7 +291,7 @@ TEST(Chase, LeavesACarThatThePlayerCanTakeOnceItsCrewIsDead) {
     const auto isLit = [&](std::string_view lamp) { return chase.Player().FindChild(lamp)->IsActive(); };
     EXPECT_NE(isLit("Red lamp"), isLit("Blue lamp")) << "its lamps still flash, one after the other";
     const Entity car = chase.City.Stage().FindFirst<PlayerActorTracker>()->PlayerEntity();
-    EXPECT_EQ(chase.City.Entities().Get<HealthComponent>(car).Value, 30) << "it is as damaged as it was";
+    EXPECT_EQ(chase.City.Entities().Get<HealthComponent>(car).Value, left) << "it is as damaged as it was";
     EXPECT_FALSE(police->Owner().IsActive());
     EXPECT_TRUE(chase.Cars().empty());
 }
