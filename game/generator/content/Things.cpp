@@ -11,6 +11,7 @@ StreetThings WriteThings(TemplateWriter& writer) {
         root.Add<MeshRenderer>().mesh = name;
         return root;
     };
+    // The trunk reaches up into the crown, where an aeroplane meets it.
     const auto tree = [&](const char* name, float radius, float height) {
         SceneObject& root = start(name);
         root.SetLayer(Layers::IndexOf("Post"));  // too thin to hide anybody from a camera
@@ -28,9 +29,9 @@ StreetThings WriteThings(TemplateWriter& writer) {
         body.SetSize(size);
         return writer.Save(root, "Things/");
     };
-    return {.Linden = tree("Linden", 0.22f, 3.4f),
-            .Birch = tree("Birch", 0.14f, 4),
-            .Fir = tree("Fir", 0.2f, 3),
+    return {.Linden = tree("Linden", 0.22f, 6.4f),
+            .Birch = tree("Birch", 0.14f, 7),
+            .Fir = tree("Fir", 0.2f, 7),
             .Bench = thing("Bench", {0, 0.44f, -0.48f}, {1.56f, 0.88f, 0.5f}, /*falls=*/true),
             .LitterBin = thing("LitterBin", {0, 0.5f, 0}, {0.45f, 1, 0.45f}, /*falls=*/true),
             .Hydrant = thing("Hydrant", {0, 0.43f, 0}, {0.35f, 0.86f, 0.35f}, /*falls=*/true),
