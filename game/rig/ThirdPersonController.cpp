@@ -10,6 +10,7 @@
 #include "engine/scene/Layers.h"
 #include "engine/scene/NamedNumbers.h"
 #include "engine/scene/Stage.h"
+#include "game/rig/Aim.h"
 #include "game/rig/InputHandler.h"
 #include "game/rig/MotionAnimator.h"
 
@@ -65,7 +66,7 @@ void ThirdPersonController::LookAhead() { LookAlong(Owner().EulerAngles().y); }
 
 void ThirdPersonController::LookAlong(float yaw) {
     cameraTargetYaw_ = yaw;
-    cameraTargetPitch_ = 0;
+    cameraTargetPitch_ = pitchOnStairs_ = 0;
     TakeCamera();
 }
 
@@ -161,10 +162,15 @@ void ThirdPersonController::FeelSlope(float seconds) {
     slope_ = std::clamp(slope_ + (rise - slope_ * std::min(Length(Flat(way)), Felt)) / Felt, -Steepest, Steepest);
 }
 
+// 0 on a hill, and 1 on stairs.
+static float ShareOfStairs(float slope) {
+    constexpr float Hill = 0.3f, Stairs = 0.7f;  // rise by run
+    return std::clamp((std::abs(slope) - Hill) / (Stairs - Hill), 0.0f, 1.0f);
+}
+
 // For each metre over the ground. Hills don't count.
 float ThirdPersonController::WayOnStairs() const {
-    constexpr float Hill = 0.3f, Stairs = 0.7f;  // rise by run
-    const float steep = slope_ * std::clamp((std::abs(slope_) - Hill) / (Stairs - Hill), 0.0f, 1.0f);
+    const float steep = slope_ * ShareOfStairs(slope_);
     return std::sqrt(1 + steep * steep);
 }
 
@@ -217,13 +223,28 @@ Vec2 ThirdPersonController::HandTurn() const {
     return look * (Sensitivity * (isMouse ? 1 : GetStage().Time.Now().Delta));
 }
 
+// Whoever goes down stairs looks where he steps. The eye behind him would have no room between the steps and the floor that he
+// came from. While he aims, nothing but his hand turns the view.
+void ThirdPersonController::LookDownStairs() {
+    constexpr float Down = 28, SettleTime = 0.4f, Standing = 0.5f;  // degrees; s; m/s
+    const Aim* aim = Owner().Get<Aim>();
+    const Vec3 way = capsule_ ? Flat(capsule_->Velocity()) : Zero;
+    if ((aim && aim->IsAiming()) || Length(way) < Standing) return;
+    const float ahead = std::max(Dot(Normalized(way), AngleAxis(cameraTargetYaw_, Up) * Forward), 0.0f);
+    const float wanted = slope_ < 0 ? Down * ShareOfStairs(slope_) * ahead : 0;
+    pitchOnStairs_ = Lerp(pitchOnStairs_, wanted, DampedShare(SettleTime, GetStage().Time.Now().Delta));
+}
+
 void ThirdPersonController::CameraRotation() {
+    LookDownStairs();
     const Vec2 turn = HandTurn();
     cameraTargetYaw_ += turn.x;
     cameraTargetPitch_ += turn.y;
     cameraTargetYaw_ = ClampAngle(cameraTargetYaw_, -INFINITY, INFINITY);
     cameraTargetPitch_ = ClampAngle(cameraTargetPitch_, BottomClamp, TopClamp);
-    CameraTarget->SetRotation(FromEuler({cameraTargetPitch_ + CameraAngleOverride, cameraTargetYaw_, 0}));
+    const float alreadyDown = std::clamp(cameraTargetPitch_ / TopClamp, 0.0f, 1.0f);
+    const float pitch = cameraTargetPitch_ + pitchOnStairs_ * (1 - alreadyDown);
+    CameraTarget->SetRotation(FromEuler({pitch + CameraAngleOverride, cameraTargetYaw_, 0}));
 }
 
 float ThirdPersonController::ClampAngle(float angle, float min, float max) {

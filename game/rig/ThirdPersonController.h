@@ -67,6 +67,7 @@ private:
     void Move(float seconds);
     void FeelSlope(float seconds);
     float WayOnStairs() const;
+    void LookDownStairs();
     float SpeedLeft() const;
     void Accelerate(float targetSpeed, float inputMagnitude, float seconds);
     void TurnBody(float seconds);
@@ -78,11 +79,12 @@ private:
     Ref<InputHandler> input_;
     Ref<SceneObject> mainCamera_;
     float cameraTargetYaw_ = 0, cameraTargetPitch_ = 0;
-    Vec3 shove_{0, 0, 0};   // m/s along the ground
-    Vec3 steps_{0, 0, 0};   // those that it takes as it is pushed, in m/s and seen from itself
-    Vec3 ownWay_{0, 0, 0};  // m/s that it last wanted to go by itself, past others
-    float slope_ = 0;       // on which it walks: rise by run
-    float headway_ = 1;     // the share of its way that it got on
+    float pitchOnStairs_ = 0;  // degrees downwards that are added to it
+    Vec3 shove_{0, 0, 0};      // m/s along the ground
+    Vec3 steps_{0, 0, 0};      // those that it takes as it is pushed, in m/s and seen from itself
+    Vec3 ownWay_{0, 0, 0};     // m/s that it last wanted to go by itself, past others
+    float slope_ = 0;          // on which it walks: rise by run
+    float headway_ = 1;        // the share of its way that it got on
     float speed_ = 0, animationBlend_ = 0, verticalVelocity_ = 0;
     float targetRotation_ = 0, rotationVelocity_ = 0;
     float jumpTimeoutDelta_ = 0, fallTimeoutDelta_ = 0;

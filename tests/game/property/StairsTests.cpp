@@ -1,9 +1,13 @@
 #include "engine/camera/VirtualCamera.h"
+#include "engine/input/Input.h"
+#include "engine/net/NetworkTransform.h"
 #include "engine/physics/WalkingCapsule.h"
 #include "engine/scene/Assets.h"
 #include "engine/scene/Layers.h"
 #include "engine/scene/Stage.h"
 #include "game/property/PlaceableSO.h"
+#include "game/rig/ThirdPersonController.h"
+#include "tests/game/world/TestWorld.h"
 
 #include <gtest/gtest.h>
 
@@ -106,6 +110,40 @@ TEST_F(Stairs, TheEyeGlidesDownBehindWhoeverTakesThem) {
         DestroyNow(&camera.Owner());
         DestroyNow(&walker.Owner());
     }
+}
+
+// From level, the steps behind him would push the eye up to his neck.
+TEST(StairsOfAPlayer, AreSeenFromAboveOnTheWayDown) {
+    TestWorld world;
+    TestPeer& me = world.Join(1);
+    constexpr float Next = PlaceableSO::ToNext, Storey = PlaceableSO::Storey;
+    const Vec3 house(0, 0, 600);
+    me.Do([&] {
+        const auto put = [&](const char* name, const Vec3& place) {
+            const SceneObject& thing = *Assets::LoadTemplate(std::string("World/Buildings/") + name);
+            Me().Place()->Copy(thing, Me().Place()->Origin() + house + place, Identity);
+        };
+        put("Stairs", Zero);
+        put("WoodenFloor", {0, Storey, Next});
+    });
+    world.Server.Do([&] {
+        const Vec3 top = PlayerNumber(1).Place()->Origin() + house + Vec3(0.95f, Storey + 0.1f, 4);
+        PlayerNumber(1).Owner().Get<NetworkTransform>()->Teleport(top, AngleAxis(180, Up));
+    });
+    world.Run(0.5f);
+    me.Do([] {
+        Ref(Me().Owner().Get<ThirdPersonController>())->LookAhead();
+        Input::Current().Press(Key::W);
+    });
+    const auto pitch = [] { return std::asin(-Stage::Current().Find("MainCamera")->Forward().y) * RadiansToDegrees; };
+    float steepest = 0;
+    for (int frame = 0; frame < 6 * 60; ++frame) {
+        world.Frame();
+        steepest = std::max(steepest, me.Do(pitch));
+    }
+    EXPECT_LT(me.Do([] { return PlaceOf(1).y; }), 1) << "he is down";
+    EXPECT_GT(steepest, 20);
+    EXPECT_LT(me.Do(pitch), 3);
 }
 
 }  // namespace
