@@ -986,17 +986,20 @@ TEST_F(Editing, AStreetIsWholeAgainWithoutTheJunctionInItsBend) {
 }
 
 TEST_F(Editing, ACornerIsWholeAgainWithoutItsSideStreet) {
-    Open("Mine/New");
-    Show({0, 0, 0}, 400);
-    Draw({{-140, 0, -50}, {20, 0, -50}, {20, 0, 110}});
-    const auto lengthOfStreet = [&] {
-        return PathHelper::LengthOf(stage->FindFirst<RoadSegmentCreator>()->drawnStreet.Line());
-    };
-    const float length = lengthOfStreet();
-    Draw({{20, 0, -50}, {90, 0, -100}});
-    Do("press Delete");
-    EXPECT_EQ(stage->FindAll<RoadSegment>().size(), 1);
-    EXPECT_NEAR(lengthOfStreet(), length, 0.5f) << "its bend is as wide as before";
+    for (const auto& [lanes, end] : {std::pair("1", Vec3(90, 0, -100)), {"2", {-70, 0, 60}}}) {
+        SCOPED_TRACE(lanes);
+        Open("Mine/New");
+        Show({0, 0, 0}, 400);
+        Draw({{-140, 0, -50}, {20, 0, -50}, {20, 0, 110}});
+        Set("Lane count", lanes);
+        const auto line = [&] { return stage->FindFirst<RoadSegmentCreator>()->drawnStreet.Line(); };
+        const std::vector<Vec3> before = line();
+        Draw({{20, 0, -50}, end});
+        Do("press Delete");
+        EXPECT_EQ(stage->FindAll<RoadSegment>().size(), 1);
+        for (const Vec3& point : line())
+            EXPECT_LT(PathHelper::DistanceTo(before, point), 0.3f) << "its bend is as wide as before";
+    }
 }
 
 TEST_F(Editing, ABlockIsWholeAgainWithoutTheJunctionsAtItsCorners) {

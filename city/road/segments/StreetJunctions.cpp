@@ -715,12 +715,20 @@ static void RoundAgain(RoadSegmentCreator& street, const Vec3& place) {
     street.drawnStreet.SetCustomPath(line);
 }
 
+// Where the two streets would meet that end there. A junction in a wide bend lies beside that corner.
+static std::optional<Vec3> CornerBetween(const TrafficNode& end, const TrafficNode& next) {
+    constexpr float Farthest = 80;  // metres
+    const auto ahead = [](const TrafficNode& node) { return node.Owner().Position() + node.Owner().Forward() * Farthest; };
+    return VectorExtensions::FindSegmentCrossing(end.Owner().Position(), ahead(end), next.Owner().Position(), ahead(next),
+                                                 /*flat=*/false);
+}
+
 // In place of a junction, the street that ended before one arm is led to what lies before the other.
 static void LeadThrough(RoadSegmentCreator& junction, TrafficNode& end, TrafficNode& next, RoadSegmentPlacer& placer) {
     constexpr float RoomToBend = 20;  // metres that a wide bend takes from the next street of a ring
     auto* roads = junction.Owner().GetInParents<RoadParent>();
     RoadSegmentCreator *street = DrawnStreetOf(end), *other = DrawnStreetOf(next);
-    const Vec3 corner = junction.Owner().Position();
+    const Vec3 corner = CornerBetween(end, next).value_or(junction.Owner().Position());
     placer.DestroySegment(*junction.Owner().Get<RoadSegment>());
     if (!street) return roads->Join(end, next);
     std::vector<Vec3> line = PathHelper::ControlPoints(*street->drawnStreet.CustomPath());
