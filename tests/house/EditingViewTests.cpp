@@ -2105,8 +2105,14 @@ TEST_F(Editing, WhatIsDraggedBackIsAsItWasDrawn) {
         Drag(place, place + offset);
         const Vec3 now = PlaceOf(*Ref(view->Picked()));
         EXPECT_GT(Distance(now, place), 5);
+        const std::string saved = std::string("Mine/") + what;
+        EXPECT_TRUE(view->Save(saved));
         Drag(now, now - offset);
         ExpectAlike(linesOf(), before);
+        Open(saved);
+        Show({0, 0, 0}, 450);
+        Drag(now, now - offset);
+        ExpectAlike(linesOf(), before, /*tolerance=*/0.02f);
     }
 }
 

@@ -18,19 +18,19 @@ static bool AreAlike(const std::vector<Vec3>& line, const std::vector<Vec3>& oth
     return std::ranges::equal(line, other, [](const Vec3& a, const Vec3& b) { return Distance(a, b) < Same; });
 }
 
-DraggedStreets::Course& DraggedStreets::CourseOf(RoadSegmentCreator& street) {
+DraggedCourse& DraggedStreets::CourseOf(RoadSegmentCreator& street) {
     const auto found = std::ranges::find(inHand_, &street, [](const InHand& one) { return one.Street.Get(); });
-    if (found != inHand_.end()) return found->Line;
+    if (found != inHand_.end()) return found->Course;
     const std::vector<Vec3> line = street.drawnStreet.Line();
-    const auto known = std::ranges::find_if(known_, [&](const Course& one) { return AreAlike(one.Now, line); });
-    return inHand_.emplace_back(street, known != known_.end() ? *known : Course{line, line}).Line;
+    const DraggedCourse& known = street.drawnStreet.course;
+    return inHand_.emplace_back(street, AreAlike(known.Now, line) ? known : DraggedCourse{line, line}).Course;
 }
 
 void DraggedStreets::Move(RoadSegmentCreator& segment, const std::vector<TrafficNode*>& ends, const Vec3& offset) {
     if (!segment.drawnStreet.Line().empty()) CourseOf(segment).Moved += offset;
     for (const TrafficNode* end : ends) {
         auto& street = *end->Owner().GetInParents<RoadSegmentCreator>();
-        CourseOf(street).EndsMoved[street.GetNodeIndex(*end)] += offset;
+        (street.GetNodeIndex(*end) == 0 ? CourseOf(street).FirstEndMoved : CourseOf(street).LastEndMoved) += offset;
     }
 }
 
@@ -38,18 +38,18 @@ void DraggedStreets::LeadBack(RoadSegmentPlacer& placer) {
     constexpr float Near = 10;  // metres
     for (const auto& [street, course] : inHand_) {
         const bool wasDragged = !AreAlike(course.Drawn, course.Now);
+        const std::array endsMoved{course.FirstEndMoved, course.LastEndMoved};
         const auto isNear = [](const Vec3& offset) { return Length(offset) < Near && std::abs(offset.y) < 0.01f; };
-        if (!street || street->drawnStreet.Line().empty() || !wasDragged || !std::ranges::all_of(course.EndsMoved, isNear))
-            continue;
+        if (!street || street->drawnStreet.Line().empty() || !wasDragged || !std::ranges::all_of(endsMoved, isNear)) continue;
         const bool isParked = street->HasParkingPlaces();  // what lies before its places is led to a junction anew later
         const bool comesAlong = !isParked && IsShortDeadEnd(*street, PathHelper::LengthOf(course.Drawn));
         std::vector<Vec3> line = course.Drawn;
-        for (Vec3& point : line) point += course.Moved + (comesAlong ? course.EndsMoved[0] + course.EndsMoved[1] : Zero);
+        for (Vec3& point : line) point += course.Moved + (comesAlong ? endsMoved[0] + endsMoved[1] : Zero);
         if (AreAlike(line, street->drawnStreet.Line())) continue;
         street->drawnStreet.ChangeBesidePlaces([&] { street->drawnStreet.SetCustomPath(line); });
         for (const int index : {0, 1}) {
             TrafficNode& end = *street->TryToGetNode(index);
-            const Vec3 offset = course.EndsMoved[index], place = end.Owner().Position() + offset;
+            const Vec3 offset = endsMoved[index], place = end.Owner().Position() + offset;
             if (offset != Zero && !comesAlong && !isParked) {
                 PullStreetAlong(*street, end, offset);
                 street->MoveTrafficNode(end, place, end.Owner().Rotation());
@@ -61,7 +61,7 @@ void DraggedStreets::LeadBack(RoadSegmentPlacer& placer) {
             LeadMovedStreetBack(*street);  // it lies beside its junctions, and bends within its own length
             continue;
         }
-        if (course.EndsMoved == std::array{Zero, Zero}) continue;
+        if (endsMoved == std::array{Zero, Zero}) continue;
         for (const int index : {0, 1}) {
             TrafficNode* arm = street ? NeighbourOf(*street->TryToGetNode(index)) : nullptr;
             if (arm) LeadStreetAnew(*arm, placer);  // the street may go, where it has no room
@@ -71,10 +71,11 @@ void DraggedStreets::LeadBack(RoadSegmentPlacer& placer) {
 
 void DraggedStreets::Remember() {
     for (auto& [street, course] : inHand_) {
-        if (!street || street->drawnStreet.Line().empty()) continue;
+        if (!street) continue;
         course.Now = street->drawnStreet.Line();
-        std::erase_if(known_, [&](const Course& one) { return AreAlike(one.Now, course.Now); });
-        known_.push_back(std::move(course));
+        const bool isBack = AreAlike(course.Drawn, course.Now) && course.Moved == Zero && course.FirstEndMoved == Zero &&
+                            course.LastEndMoved == Zero;
+        street->drawnStreet.course = isBack ? DraggedCourse() : std::move(course);
     }
     inHand_.clear();
 }

@@ -1,11 +1,6 @@
 #pragma once
 
-#include "city/City.h"
-#include "engine/base/Maths.h"
-#include "engine/scene/Object.h"
-
-#include <array>
-#include <vector>
+#include "city/road/DrawnStreet.h"
 
 namespace city {
 
@@ -25,19 +20,13 @@ public:
     void Remember();  // after they have been led on to their neighbours
 
 private:
-    struct Course {
-        std::vector<Vec3> Drawn, Now;
-        Vec3 Moved = Zero;                          // the street itself, since it was drawn
-        std::array<Vec3, 2> EndsMoved{Zero, Zero};  // what lies before its ends
-    };
     struct InHand {
         Ref<RoadSegmentCreator> Street;
-        Course Line;
+        DraggedCourse Course;
     };
-    Course& CourseOf(RoadSegmentCreator& street);
+    DraggedCourse& CourseOf(RoadSegmentCreator& street);
 
     std::vector<InHand> inHand_;
-    std::vector<Course> known_;  // by their lines now, which Control Z may bring back
 };
 
 }  // namespace city

@@ -291,6 +291,7 @@ std::optional<float> DrawnStreet::MetresToPlaces(const TrafficNode& end) const {
 
 RoadSegmentCreator& DrawnStreet::SplitInto(std::span<const Vec3> points, std::span<const Vec3> pointsOfOther) {
     joinsLanes = false;
+    course = {};
     TrafficNode* last = segment_.TryToGetNode(1);
     const LaneRules rules(*segment_.TryToGetNode(0), *last);
     const Quat lookOfLast = last->Owner().Rotation();
