@@ -935,6 +935,16 @@ TEST_F(Editing, AStreetThatWasDraggedAsideStaysThereWhenItsJunctionMoves) {
     EXPECT_NEAR(PlaceOf(street).x, 20, 2);
 }
 
+TEST_F(Editing, AWideStreetBendsEvenlyBehindAJunctionNearItsCorner) {
+    Open("Mine/New");
+    Show({0, 0, 0}, 430);
+    Draw({{-125, 0, -95}, {125, 0, -95}, {125, 0, 95}, {-125, 0, 95}, {-125, 0, -95}});
+    Set("Lane count", "2");
+    log.Clear();
+    Draw({{56, 0, 95}, {125, 0, -62}});
+    EXPECT_FALSE(log.Contains("bends too sharply"));
+}
+
 TEST_F(Editing, ASecondSideStreetOfABendHasItsCrosswalkBesideTheLanesOfTheOthers) {
     Open("Mine/New");
     Show({0, 0, 0}, 400);
@@ -2209,10 +2219,10 @@ TEST_F(Editing, AStreetIntoAForkLeavesRoomToTheNextJunctionOrIsRefused) {
                    {{0, 0, 0}, {0, 0, 110}}},
                   /*Fits=*/true},
                  // The next junction lies behind a bend.
-                 {{{{55, 0, 127}, {0, 0, 0}, {-22, 0, 35}, {-110, 0, 54}},
-                   {{0, 0, 0}, {37, 0, -125}},
-                   {{-35, 0, 38}, {-100, 0, -10}},
-                   {{0, 0, 0}, {-18, 0, 145}}},
+                 {{{{0, 0, -120}, {0, 0, 0}, {19, 0, 23}, {107, 0, 42}},
+                   {{0, 0, 0}, {-62, 0, 91}},
+                   {{40, 0, 27}, {57, 0, -51}},
+                   {{0, 0, 0}, {6, 0, 120}}},
                   /*Fits=*/false}};
     for (const auto& [streets, fits] : cases) {
         SCOPED_TRACE(fits);

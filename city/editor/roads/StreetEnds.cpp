@@ -367,7 +367,7 @@ bool LeadStreetAnew(TrafficNode& arm, RoadSegmentPlacer& placer, DeadEnd deadEnd
     }
     const std::vector<Vec3> before = street->Line();
     const bool comesAlong = deadEnd == DeadEnd::ComesAlong && IsShortDeadEnd(street->Street);
-    if (!street->IsStraight() && !comesAlong) {
+    if (!street->IsStraight() && !comesAlong) {  // it keeps what it can of its own course
         if (street->EndsWell()) return false;
         if (LeadEndAnew(arm, street->End, street->Street.drawnStreet)) {
             roads->Join(arm, street->End);
@@ -375,8 +375,8 @@ bool LeadStreetAnew(TrafficNode& arm, RoadSegmentPlacer& placer, DeadEnd deadEnd
         }
     }
     const float behind = street->Next ? GapBetween(*street->Next, street->FarEnd) : 0;
-    std::vector<std::vector<Vec3>> lines = street->LinesToArm(before, behind, GapBetween(arm, street->End));
-    if (comesAlong) lines = {StraightFrom(arm, PathHelper::LengthOf(before))};
+    std::vector<std::vector<Vec3>> lines{StraightFrom(arm, PathHelper::LengthOf(before))};
+    if (!comesAlong) lines = street->LinesToArm(before, behind, GapBetween(arm, street->End));
     const bool isMended = std::ranges::any_of(lines, [&](const std::vector<Vec3>& line) {
         if (IsDetour(line)) return false;
         street->Follow(line);

@@ -27,14 +27,16 @@ std::vector<TrafficNode*> RoadSegmentCreator::Arms() const {
 // the two have to face each other.
 static const TrafficNode* FindJunctionInTheWay(const TrafficNode& arm, float metres) {
     constexpr float LeastStreet = 8, LeastGap = 10;  // metres: the latter for a car between both
+    constexpr float InLine = 0.99f;                  // a cosine
     const TrafficNode* next = NeighbourOf(arm);
     const auto* street = next ? next->Owner().GetInParents<RoadSegmentCreator>() : nullptr;
     const std::vector<Vec3> line = street ? street->drawnStreet.Line() : std::vector<Vec3>();
     if (metres < LeastLack || PathHelper::LengthOf(line) > metres + LeastStreet) return nullptr;
     if (!line.empty()) next = NeighbourOf(*street->TryToGetNode(street->GetNodeIndex(*next) == 0 ? 1 : 0));
-    const bool hasRoom =
-        !next || (AreInLine(arm, *next) && Distance(arm.Owner().Position(), next->Owner().Position()) > metres + LeastGap);
-    return hasRoom ? nullptr : next;
+    if (!next) return nullptr;
+    const Vec3 out = arm.Owner().Forward(), way = next->Owner().Position() - (arm.Owner().Position() + out * metres);
+    const float gap = Length(way), ahead = std::min(Dot(way, out), -Dot(way, next->Owner().Forward()));
+    return gap > LeastGap && ahead > InLine * gap ? nullptr : next;
 }
 
 TrafficNode* RoadSegmentCreator::AddArm(const std::optional<Vec3>& towards) {

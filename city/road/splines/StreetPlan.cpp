@@ -1,6 +1,7 @@
 #include "city/road/splines/StreetPlan.h"
 
 #include "city/road/PathHelper.h"
+#include "city/road/segments/StreetBend.h"
 #include "engine/scene/SceneObject.h"
 
 namespace city {
@@ -41,11 +42,15 @@ static void DropFirst(std::vector<Vec3>& points, float distance) {
 }
 
 void StreetPlan::Trim(bool atEnd, float distance, const Vec3& point, const Vec3& direction) {
-    constexpr float Lead = 2;  // metres in that direction; the next point follows as far behind at least
+    constexpr float Lead = 2;                      // metres in that direction; the next point follows as far behind at least
+    constexpr float LeastRadius = 18, Widest = 9;  // metres: of the bend there, up to such a distance of the next point
     if (atEnd) std::ranges::reverse(Points);
     DropFirst(Points, distance + 2 * Lead);
     // Nothing may be left of a street between two crossings that lie too near.
     if (Dot(Points.front() - point, direction) > Lead) Points.insert(Points.begin(), {point, point + direction * Lead});
+    // In a bend, the street would turn at once to where it was.
+    while (Points.size() > 4 && Distance(Points[1], Points[3]) < Widest && StreetBend::RadiusAt(Points, 1) < LeastRadius)
+        Points.erase(Points.begin() + 2);
     if (atEnd) std::ranges::reverse(Points);
 }
 
