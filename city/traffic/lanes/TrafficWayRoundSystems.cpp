@@ -2,6 +2,7 @@
 #include "city/core/Groups.h"
 #include "city/traffic/TrafficPlaces.h"
 #include "city/traffic/lanes/TrafficChangeLaneUtils.h"
+#include "city/traffic/lanes/WayRoundStops.h"
 #include "city/traffic/lanes/WayRoundTurns.h"
 #include "city/vehicles/CarDamage.h"
 #include "engine/entities/System.h"
@@ -10,7 +11,8 @@
 // looks for a gap in the oncoming traffic; after a while, that lets him through. The next ones follow, until those who wait on
 // the other side get their turn.
 //
-//     WayRoundQueues.cpp          who waits, and where
+//     WayRoundQueues.cpp          who waits
+//     WayRoundStops.cpp           where they stand
 //     WayRoundTurns.cpp           who goes, and when
 //     WayRoundOncoming.cpp        who comes towards him, and stops for him
 //     this file                   how he is led
@@ -64,8 +66,10 @@ struct TrafficWayRoundSystem : System {
         LeadOnWay(road);
         UpdateQueues(road, queues_);
         EndRequests();
-        for (WayRoundQueue& queue : queues_)
+        for (WayRoundQueue& queue : queues_) {
             if (const std::optional<WayRound> way = FindTurn(road, queues_, queue)) SetOut(road, queue, *way);
+            KeepWaysClear(road, queue);
+        }
     }
 
     // Whoever still wants to be let into a crossing asks again.
@@ -84,6 +88,12 @@ struct TrafficWayRoundSystem : System {
         };
         left_.Each(find);
         wrecks_.Each(find);
+        for (const WayRoundQueue& queue : queues_) {
+            const auto left = std::ranges::find(standing_, queue.Left, &LeftCar::Self);
+            if (left == standing_.end() || !Entities().Exists(queue.First)) continue;
+            const Vec3 size = Entities().Get<const BoundsComponent>(queue.First).Size;
+            if (!std::exchange(left->HasQueue, true) || size.z > left->SizeOfFirst.z) left->SizeOfFirst = size;
+        }
     }
 
     // Nobody drives past it then.
@@ -107,7 +117,7 @@ struct TrafficWayRoundSystem : System {
                                                    .EndPath = street.At(way.End).Path,
                                                    .Street = queue.Street,
                                                    .Begin = way.Begin,
-                                                   .End = way.End});
+                                                   .End = way.Clear});
         auto& path = entities.Edit<TrafficPathComponent>(car);
         auto& change = entities.Edit<TrafficChangeLaneComponent>(car);
         change.Destination = path.DestinationWayPoint = way.Points[way.First];

@@ -81,11 +81,12 @@ StretchTaken FindStretchOf(const StreetAhead& street, const Vec3& position, cons
     StretchTaken taken{INFINITY, -INFINITY, INFINITY, -INFINITY};
     const auto extend = [&](const Vec3& point) {
         const auto [along, aside] = street.Find(point);
-        taken = {std::min(taken.From, along), std::max(taken.To, along), std::min(taken.Right, aside),
-                 std::max(taken.Left, aside), taken.Bend};
+        taken.From = std::min(taken.From, along), taken.To = std::max(taken.To, along);
+        taken.Right = std::min(taken.Right, aside), taken.Left = std::max(taken.Left, aside);
     };
     for (const Vec3& corner : {ground.LeftBottomPoint, ground.LeftTopPoint, ground.RightBottomPoint, ground.RightTopPoint})
         extend(corner);
+    taken.LaneWidth = street.At(taken.From).LaneWidth;
     taken.Bend = TightestBendAt(street, taken);
     if (taken.Bend == 0) return taken;
     const Vec3 side = rotation * Right * (size.x / 2);  // towards the inside of the bend, the flanks reach farther
@@ -102,23 +103,48 @@ static float MetresOutwards(const Vec3& size, float bend, float aside) {
     return size.z * size.z / 8 * std::abs(bend) / std::max(1 - bend * aside, 0.5f);
 }
 
+// A straight way from one lane to the other, between two cars in opposite lanes that stand too near each other for a usual way
+// out or back. It begins and ends beside the far ends of the two.
+struct Diagonal {
+    float From, To;
+    float Slope;  // metres aside, by metres ahead
+};
+static std::optional<Diagonal> FindDiagonal(const Vec3& size, const StretchTaken& taken,
+                                            const std::optional<StretchTaken::Opposite>& other) {
+    constexpr float Near = 1.5f;  // by the length of who wants to get through
+    if (!other || taken.LaneWidth == 0) return {};
+    const bool isBehind = other->From > taken.To;
+    if ((isBehind ? other->From - taken.To : taken.From - other->To) > Near * size.z) return {};
+    const float from = isBehind ? taken.From : other->From, to = isBehind ? other->To : taken.To;
+    return Diagonal{from, to, taken.LaneWidth / (to - from)};
+}
+
 static float MetresAside(const Vec3& size, const StretchTaken& taken) {
     constexpr float CutsIn = 0.4f;  // a driver follows a bend a little on its inside
     const float aside = taken.Left + SideSpace + size.x / 2;
-    const float swing = taken.Bend > 0 ? MetresOutwards(size, taken.Bend, aside) : taken.Bend < 0 ? CutsIn : 0;
+    float swing = taken.Bend > 0 ? MetresOutwards(size, taken.Bend, aside) : taken.Bend < 0 ? CutsIn : 0;
+    for (const auto& other : {taken.Before, taken.Behind})  // the middle of a long vehicle cuts the corner
+        if (const auto diagonal = FindDiagonal(size, taken, other)) swing = std::max(swing, size.z / 4 * diagonal->Slope);
     return std::max(aside + swing, 0.0f);
 }
 
 float FindLastPlaceToTurnOut(const Vec3& size, const StretchTaken& taken) {
     constexpr float InBend = 30;  // to the inside of a bend, a car has to turn farther
     const float aheadByAside = std::max(0.8f + 0.15f * size.z, InBend * taken.Bend);  // long vehicles turn slowly
+    if (const auto diagonal = FindDiagonal(size, taken, taken.Before)) return diagonal->From;
     return taken.From - size.z / 2 - Before - MetresAside(size, taken) * aheadByAside;
 }
 
-// Metres from the end of the other car, until a car that went round it is back in its lane.
+// Metres from the end of the other car, until this one turns back, is in its lane, and is clear of the oncoming one.
+constexpr float BackByAside = 3;
+static float MetresToTurnBack(const Vec3& size) { return size.z / 4 + Behind; }
 static float MetresToComeBack(const Vec3& size, float aside) {
-    constexpr float BackByAside = 3;
-    return size.z / 2 + Behind + std::max(aside * BackByAside, size.z);
+    return MetresToTurnBack(size) + std::max(aside * BackByAside, size.z);
+}
+static float MetresToClear(const Vec3& size, const StretchTaken& taken) {
+    constexpr float Slack = 1, OthersHalfWidth = 1, FrontTurnsIn = 0.15f;  // by its length
+    const float clear = taken.LaneWidth - OthersHalfWidth - size.x / 2 + size.z * FrontTurnsIn;
+    return MetresToTurnBack(size) + size.z / 2 + Slack + std::max(MetresAside(size, taken) - clear, 0.0f) * BackByAside;
 }
 
 bool IsInOncomingLane(const StreetAhead& street, const Vec3& size, const StretchTaken& taken) {
@@ -126,20 +152,41 @@ bool IsInOncomingLane(const StreetAhead& street, const Vec3& size, const Stretch
     return width > 0 && taken.Left > width - reach && taken.Right < width + reach;
 }
 
-float FindPlaceToWait(const StreetAhead& street, const Vec3& size, const StretchTaken& taken) {
-    constexpr float Berth = 4.5f;
-    constexpr Vec3 UsualSize{2, 1.5f, 5};
-    const float last = FindLastPlaceToTurnOut(size, taken);
-    if (!IsInOncomingLane(street, size, taken)) return last;
-    const float aside = street.At(taken.From).LaneWidth - taken.Right + SideSpace + UsualSize.x / 2;  // of those who come
-    return std::min(last, taken.From - MetresToComeBack(UsualSize, aside) - UsualSize.z / 2 - Berth - size.z / 2);
+StretchNeeded FindStretchNeeded(const Vec3& sizeOfOthers, const StretchTaken& taken) {
+    const float width = taken.LaneWidth;
+    const StretchTaken seenByOthers{.From = -taken.To,
+                                    .To = -taken.From,
+                                    .Right = width - taken.Left,
+                                    .Left = width - taken.Right,
+                                    .Bend = -taken.Bend,
+                                    .LaneWidth = width};
+    constexpr float StandBack = 3;  // they stand a little farther back than they have to
+    return {taken.From - MetresToClear(sizeOfOthers, seenByOthers),
+            StandBack - FindLastPlaceToTurnOut(sizeOfOthers, seenByOthers)};
+}
+
+// Whether there is room for it on the diagonal, between the nearest corners of the two.
+static bool FitsBetween(const Vec3& size, const StretchTaken& taken) {
+    for (const auto& other : {taken.Before, taken.Behind}) {
+        const auto diagonal = FindDiagonal(size, taken, other);
+        if (!diagonal) continue;
+        const float ahead = std::max(taken.From - other->To, other->From - taken.To), aside = other->Right - taken.Left;
+        const float free = (aside + ahead * diagonal->Slope) / std::hypot(1.0f, diagonal->Slope);
+        if (free < size.x + 2 * CastMargin) return false;
+    }
+    return true;
 }
 
 std::optional<WayRound> FindWayRound(const StreetAhead& street, const Vec3& car, const Vec3& size, const StretchTaken& taken) {
     const float from = street.Find(car).Along, half = size.z / 2;
-    const float begin = taken.From - half - Before, end = taken.To + half + Behind;
+    float begin = taken.From - half - Before, end = taken.To + MetresToTurnBack(size);
     float aside = MetresAside(size, taken);
     float back = taken.To + MetresToComeBack(size, aside);
+    if (const auto before = FindDiagonal(size, taken, taken.Before)) begin = before->From + aside / before->Slope;
+    if (const auto behind = FindDiagonal(size, taken, taken.Behind)) {
+        end = behind->To - aside / behind->Slope;
+        back = behind->To;
+    }
     if (back + half > street.End()) {
         constexpr float BehindLine = 6;
         if (!street.GoesOn()) return std::nullopt;
@@ -152,8 +199,10 @@ std::optional<WayRound> FindWayRound(const StreetAhead& street, const Vec3& car,
         Dot(street.At(std::max(from, street.Begin())).Ahead, street.At(std::min(back, street.End())).Ahead) < TightestBend;
     float widest = beside.LaneWidth * 1.5f - size.x / 2;
     if (taken.Bend > 0 && taken.Left + SideSpace + size.x / 2 < widest) aside = std::min(aside, widest);
+    else if (aside < widest + SideSpace / 2) aside = std::min(aside, widest);
     if (taken.Bend < 0) widest = std::max(widest - MetresOutwards(size, taken.Bend, aside), beside.LaneWidth);
-    if (isTight || beside.LaneWidth == 0 || aside > widest || from > turnOut + TurnOutTolerance) return std::nullopt;
+    if (isTight || beside.LaneWidth == 0 || aside > widest || from > turnOut + TurnOutTolerance || !FitsBetween(size, taken))
+        return std::nullopt;
     const auto point = [&](float along, float share = 1) {
         const StreetAhead::Spot spot = street.At(along);
         return spot.Position + spot.Aside * (aside * share);
@@ -165,6 +214,8 @@ std::optional<WayRound> FindWayRound(const StreetAhead& street, const Vec3& car,
          point(end), point((end + back) / 2, 0.5f), street.At(back).Position, street.At(back + Beyond).Position},
         from > turnOut - Near ? 1 : 0,
         from,
+        std::max(from, turnOut),
+        back > street.End() ? back : taken.To + MetresToClear(size, taken),
         back};
 }
 

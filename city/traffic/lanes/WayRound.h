@@ -48,9 +48,14 @@ private:
 
 // What a car covers of a street.
 struct StretchTaken {
+    struct Opposite {
+        float From, To, Right;
+    };
     float From, To;
-    float Right, Left;  // towards the oncoming lane, as far as it reaches to the sides
-    float Bend = 0;     // of the street there, towards the oncoming lane: radians a metre
+    float Right, Left;                       // towards the oncoming lane, as far as it reaches to the sides
+    float Bend = 0;                          // of the street there, towards the oncoming lane: radians a metre
+    float LaneWidth = 0;                     // 0: no oncoming lane lies beside
+    std::optional<Opposite> Before, Behind;  // the next ones that stand in the oncoming lane
 };
 StretchTaken FindStretchOf(const StreetAhead& street, const Vec3& position, const Quat& rotation, const Vec3& size);
 
@@ -61,14 +66,18 @@ constexpr float TurnOutTolerance = 1;  // metres: it may have stopped there whil
 
 bool IsInOncomingLane(const StreetAhead& street, const Vec3& size, const StretchTaken& taken);
 
-// Where a car waits until it may do that: farther back if the other one stands in the oncoming lane, too, since those on the
-// other side have to come back there.
-float FindPlaceToWait(const StreetAhead& street, const Vec3& size, const StretchTaken& taken);
+// The stretch of this lane in which those on the other side get round a car that stands in theirs.
+struct StretchNeeded {
+    float From, To;
+    bool HasQueue = false;  // somebody waits for it
+};
+StretchNeeded FindStretchNeeded(const Vec3& sizeOfOthers, const StretchTaken& taken);
 
 struct WayRound {
     decltype(TrafficWayRoundComponent::Points) Points;
-    int First = 0;             // of the points that it drives to
-    float Begin = 0, End = 0;  // where it sets out, and where it is back in its lane
+    int First = 0;  // of the points that it drives to
+    // Where it sets out, turns into the oncoming lane, is clear of that, and is back in its own.
+    float Begin = 0, Out = 0, Clear = 0, End = 0;
 };
 // Just before a crossing, the car comes back in that. None: it is too near to turn out, or the oncoming lane is too narrow.
 std::optional<WayRound> FindWayRound(const StreetAhead& street, const Vec3& car, const Vec3& size, const StretchTaken& taken);

@@ -19,9 +19,9 @@ struct OncomingCar {
 constexpr float Berth = 3, Nearest = 1;
 
 // Who comes back in the crossing needs all of the oncoming lane from there on, and those on their way into it.
-static float LastPlaceNeeded(const StreetAhead& street, float back) {
+static float LastPlaceNeeded(const StreetAhead& street, float clear) {
     constexpr float Crossing = 40;
-    return back > street.End() ? street.End() + Crossing : back;
+    return clear > street.End() ? street.End() + Crossing : clear;
 }
 
 // The oncoming lane's metres from a place in the street to the street's start: in a bend, one lane is longer.
@@ -72,12 +72,13 @@ static void ForOncoming(const WayRoundRoad& road, const StreetAhead& street, flo
 }
 
 bool IsWayFree(const WayRoundRoad& road, const StreetAhead& street, const Passer& passer, const WayRound& way, float seconds) {
-    const float end = LastPlaceNeeded(street, way.End);
+    const float end = LastPlaceNeeded(street, way.Clear);
     const float length = road.SizeOf(passer.Car).z, begin = way.Begin - length / 2;
     bool isFree = true;
     ForOncoming(road, street, begin, end, [&](const OncomingCar& other) {
         const float front = other.Metres - other.Car.Length / 2, rear = other.Metres + other.Car.Length / 2;
-        if (rear < begin - end) return;  // it is past this car
+        const bool isOnWay = road.IsOnWay(other.Car.Entity);
+        if (rear < (isOnWay ? begin : way.Out) - end) return;  // it is past this car, or past where that turns out
         if (const auto* theirs = road.Entities.TryGet<const TrafficWayRoundComponent>(other.Car.Entity)) {
             const float back = street.Find(theirs->Points[TrafficWayRoundComponent::Legs - 1]).Along;
             isFree &= back - other.Car.Length / 2 > way.End + length / 2 + Berth;  // until then it comes in this car's lane
@@ -100,7 +101,7 @@ bool IsWayFree(const WayRoundRoad& road, const StreetAhead& street, const Passer
 
 bool SomebodyWaitsOpposite(const WayRoundRoad& road, const StreetAhead& street, const WayRound& way) {
     constexpr float Near = 30;
-    const float end = LastPlaceNeeded(street, way.End);
+    const float end = LastPlaceNeeded(street, way.Clear);
     bool found = false;
     ForOncoming(road, street, way.Begin, end, [&](const OncomingCar& other) {
         found |= other.Metres < Near && other.Metres + other.Car.Length / 2 > way.Begin - end;
@@ -108,8 +109,8 @@ bool SomebodyWaitsOpposite(const WayRoundRoad& road, const StreetAhead& street, 
     return found;
 }
 
-Held HoldBack(const WayRoundRoad& road, const StreetAhead& street, Entity car, float back) {
-    const float end = LastPlaceNeeded(street, back);
+Held HoldBack(const WayRoundRoad& road, const StreetAhead& street, Entity car, float clear) {
+    const float end = LastPlaceNeeded(street, clear);
     const bool isOnWay = road.IsOnWay(car);  // then whoever has begun to brake must not change his mind
     Held held = Held::Nobody;
     ForOncoming(road, street, end, end, [&](const OncomingCar& other) {

@@ -9,9 +9,18 @@ const LeftCar* WayRoundRoad::FindLeft(Entity car) const {
     return found == Left.end() ? nullptr : &*found;
 }
 
-StretchTaken WayRoundRoad::StretchOf(const StreetAhead& street, Entity left) const {
-    const LeftCar& stands = *FindLeft(left);
-    return FindStretchOf(street, stands.Position, stands.Rotation, stands.Size);
+StretchTaken WayRoundRoad::StretchOf(const StreetAhead& street, const LeftCar& left) const {
+    StretchTaken taken = FindStretchOf(street, left.Position, left.Rotation, left.Size);
+    constexpr float Near = 50;
+    for (const LeftCar& other : Left) {
+        if (other.Self == left.Self || DistanceSquared(other.Position, left.Position) > Near * Near) continue;
+        const StretchTaken theirs = FindStretchOf(street, other.Position, other.Rotation, other.Size);
+        if (!IsInOncomingLane(street, other.Size, theirs)) continue;
+        const StretchTaken::Opposite opposite{theirs.From, theirs.To, theirs.Right};
+        if (theirs.To < taken.From && (!taken.Before || taken.Before->To < theirs.To)) taken.Before = opposite;
+        if (theirs.From > taken.To && (!taken.Behind || taken.Behind->From > theirs.From)) taken.Behind = opposite;
+    }
+    return taken;
 }
 
 float WayRoundRoad::PlaceOf(const StreetAhead& street, Entity car) const {

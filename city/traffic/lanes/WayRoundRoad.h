@@ -16,6 +16,8 @@ struct LeftCar {
     Vec3 Position;
     Quat Rotation;
     Vec3 Size;
+    bool HasQueue = false;         // somebody waits behind it
+    Vec3 SizeOfFirst{2, 1.5f, 5};  // the longest one who does, or might
 };
 
 // As it is in one frame.
@@ -34,7 +36,9 @@ struct WayRoundRoad {
     float Now() const { return static_cast<float>(Elapsed); }
     // Null: it is none of them.
     const LeftCar* FindLeft(Entity car) const;
-    StretchTaken StretchOf(const StreetAhead& street, Entity left) const;
+    // With those that stand near it in the oncoming lane.
+    StretchTaken StretchOf(const StreetAhead& street, const LeftCar& left) const;
+    StretchTaken StretchOf(const StreetAhead& street, Entity left) const { return StretchOf(street, *FindLeft(left)); }
     bool IsOnWay(Entity car) const { return Entities.Has<TrafficWayRoundComponent>(car); }
     float PlaceOf(const StreetAhead& street, Entity car) const;  // metres along the street
     Vec3 SizeOf(Entity car) const { return Entities.Get<const BoundsComponent>(car).Size; }

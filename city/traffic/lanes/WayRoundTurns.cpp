@@ -1,6 +1,7 @@
 #include "city/traffic/lanes/WayRoundTurns.h"
 
 #include "city/core/Components.h"
+#include "city/traffic/lanes/WayRoundStops.h"
 #include "city/traffic/obstacles/TrafficCrossroads.h"
 #include "city/traffic/obstacles/TrafficLights.h"
 #include "city/traffic/obstacles/TrafficObstacleUtils.h"
@@ -28,7 +29,7 @@ static bool IsHeldByLeft(const WayRoundRoad& road, const StreetAhead& street, co
     if (cast && cast->HasObstacle) return true;
     const Entity obstacle = road.Entities.Get<const TrafficObstacleComponent>(queue.First).ObstacleEntity;
     return obstacle == queue.Left || (!obstacle && road.Entities.Get<const SpeedComponent>(queue.First).Value < Standing &&
-                                      MetresInWayOfOthers(road, street, queue) > -Slack);
+                                      MetresPastPlaceToWait(road, street, queue) > -Slack);
 }
 
 // Whether it is led to a path that it would come to anyhow.
@@ -72,11 +73,12 @@ static std::optional<WayRound> FindWay(const WayRoundRoad& road, const StreetAhe
         if (!way) return way;
         bool hasGrown = false;
         for (const LeftCar& other : road.Left) {
-            const StretchTaken taken = FindStretchOf(street, other.Position, other.Rotation, other.Size);
+            const StretchTaken taken = road.StretchOf(street, other);
             const bool isNext = IsInLane(taken, size) && taken.From >= all.From && taken.To > all.To;
             if (!isNext || FindLastPlaceToTurnOut(size, taken) > way->End) continue;  // it can turn out again before that
             all.To = taken.To;
             all.Left = std::max(all.Left, taken.Left);
+            all.Behind = taken.Behind;
             hasGrown = true;
         }
         if (!hasGrown) break;
@@ -161,9 +163,10 @@ void NoteHeld(const WayRoundRoad& road, WayRoundQueue& queue, Held held) {
     queue.HeldLast = road.Now();
 }
 
-// At a narrow place with two cars, each queue has one of them to get round, and the one that has waited longer goes first.
+// Of two queues that need the same place, each behind a car in its own lane, the one that has waited longer goes first.
 static bool IsTurnOfOtherQueue(const WayRoundRoad& road, const StreetAhead& street, std::span<const WayRoundQueue> queues,
                                const WayRoundQueue& queue) {
+    constexpr float Near = 40;              // metres between the two cars
     constexpr float Goes = 14, InAll = 50;  // seconds: it yields only in spells, since the other one may never find a gap
     const StretchTaken own = road.StretchOf(street, queue.Left);
     return std::ranges::any_of(queues, [&](const WayRoundQueue& other) {
@@ -171,16 +174,9 @@ static bool IsTurnOfOtherQueue(const WayRoundRoad& road, const StreetAhead& stre
         if (other.Left == queue.Left || other.Since >= queue.Since || road.Now() - other.AskedLast > 1) return false;
         if (std::fmod(waited, InAll) < Goes) return false;
         const StretchTaken theirs = road.StretchOf(street, other.Left);
-        return AreTogether(own, theirs) && IsInOncomingLane(street, road.SizeOf(queue.First), theirs);
+        return own.From - theirs.To < Near && theirs.From - own.To < Near &&
+               IsInOncomingLane(street, road.SizeOf(queue.First), theirs);
     });
-}
-
-// Whether the first one stands where the others have to drive. Then it backs up.
-static bool MakeWay(const WayRoundRoad& road, const StreetAhead& street, const WayRoundQueue& queue) {
-    const float metres = MetresInWayOfOthers(road, street, queue);
-    if (metres <= TurnOutTolerance) return false;
-    BackUp(road, queue.First, metres);
-    return true;
 }
 
 std::optional<WayRound> FindTurn(const WayRoundRoad& road, std::span<const WayRoundQueue> queues, WayRoundQueue& queue) {
@@ -210,27 +206,21 @@ std::optional<WayRound> FindTurn(const WayRoundRoad& road, std::span<const WayRo
     if (!isBeforeCrossing && !KeepsRoute(road, car, street.At(way->End).Path)) return {};
     queue.AskedLast = now;
     if (!isBeforeCrossing && !IsFirst(road, street, queue)) return {};
-    if (IsTurnOfOtherQueue(road, street, queues, queue)) {
-        MakeWay(road, street, queue);
-        return {};
-    }
+    if (IsTurnOfOtherQueue(road, street, queues, queue)) return {};
     if (way->End > street.End() && !IsLetIntoCrossing(road, street, car, *way)) return {};
     const float longest = queue.HoldsCrossing ? LongestInCrossing : isTurn ? LongestTurn : LongestHold;
     const bool isOthersTurn = now < queue.LetsPassUntil;
     // It begins when the last one of this side is back in his lane.
     if ((IsHolding(road, queue) && now - queue.HeldSince > longest) || (isOthersTurn && isTurn))
         queue.LetsPassUntil = now + OthersTurn;
-    if (isOthersTurn && SomebodyWaitsOpposite(road, street, *way)) {
-        MakeWay(road, street, queue);
-        return {};
-    }
+    if (isOthersTurn && SomebodyWaitsOpposite(road, street, *way)) return {};
     const bool mayHold = (waited > Patience || isTurn) && now > queue.LetsPassUntil;
     const float seconds = mayHold ? 0 : (way->End - way->Begin) / WayRoundPace + 1;
     const auto points = std::span(way->Points).first(TrafficWayRoundComponent::Legs).subspan(way->First);
     if (IsWayFree(road, street, {car, points, queue.Left, queue.Path}, *way, seconds)) {
         if (!isBeforeCrossing || IsLetOverLine(road, queue)) return way;
     }
-    if (!MakeWay(road, street, queue) && mayHold) NoteHeld(road, queue, HoldBack(road, street, car, way->End));
+    if (mayHold) NoteHeld(road, queue, HoldBack(road, street, car, way->Clear));
     return {};
 }
 

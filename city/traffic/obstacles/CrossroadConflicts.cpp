@@ -104,22 +104,24 @@ static const CarHashData* FindCarAtBarrier(const TrafficCrossroads::Road& road, 
 // The first car that stands on a path without keeping to it, and the metres of the path before it. One may be passed.
 static std::pair<const CarHashData*, float> FindStray(const TrafficCrossroads::Road& road, int path, Entity passed) {
     constexpr float SideSpace = 0.2f;
-    constexpr float KeptFree = 17;  // metres before one that was left in both lanes, for those who come round it
+    constexpr float KeptFree = 4;  // metres before one that was left in the oncoming lane, for those who come round it
     const int oncoming = road.Graph.GetPathData(path).OncomingLane;
     const auto isOn = [&](const CarHashData& car, const Vec3& point, int lane) {
         return Distance(point, road.Graph.GetClosestPoint(lane, point)) <= car.Width + SideSpace;
     };
     std::pair<const CarHashData*, float> found{nullptr, road.Graph.GetPathData(path).PathLength};
+    float keptFree = found.second;
     for (const CarHashData& car : road.Strays) {
         if (car.Entity == passed) continue;
         for (const Vec3& point : {car.ForwardPoint(), car.Position, car.BackwardPoint()}) {
-            if (!isOn(car, point, path)) continue;
-            const bool isInBoth = car.HasState(CarHashData::IsAbandoned) && oncoming >= 0 && isOn(car, point, oncoming);
             const float along = road.Graph.GetPathData(path).PathLength - road.Graph.GetDistanceToEnd(path, point);
-            const float before = isInBoth ? std::max(along - KeptFree, 0.0f) : along;
-            if (before < found.second) found = {&car, before};
+            if (along < found.second && isOn(car, point, path)) found = {&car, along};
+            if (car.HasState(CarHashData::IsAbandoned) && oncoming >= 0 && isOn(car, point, oncoming))
+                keptFree = std::min(keptFree, std::max(along - KeptFree, 0.0f));
         }
     }
+    constexpr float RoomForOne = 12;  // with less, nobody would ever come
+    if (found.first && keptFree >= RoomForOne) found.second = std::min(found.second, keptFree);
     return found;
 }
 

@@ -670,24 +670,21 @@ TEST(PlayerCars, LeftInTheOnlyLaneArePassedOnTheOncomingOne) {
     const struct {
         WorldSimulationType World;
         float Behind;       // metres behind the crossing
-        float Next = 0;     // metres to another one that was left there; less than 0: in the opposite lane, behind
+        float Next = 0;     // metres to another one that was left there
         float TooNear = 0;  // metres that the first driver has come up too far
-    } cases[] = {
-        {Pellow, 40, 0, 3}, {Pellow, 52, -18}, {HybridScene, 40, 25}, {HybridScene, 70}, {HybridScene, 97}};  // at a red light
+    } cases[] = {{Pellow, 40, 0, 3}, {HybridScene, 40, 25}, {HybridScene, 70}, {HybridScene, 97}};  // at a red light
     for (const auto& [world, behind, next, tooNear] : cases) {
         SCOPED_TRACE(fmt::format("world {}, {} m, next {} m", static_cast<int>(world), behind, next));
         PlayerSession::Forget();
-        const auto inACar = [&](CityPlan& plan) {
-            if (next < 0) plan.Cars = 60;  // in a full street, nobody between the two could back up
+        const auto inACar = [](CityPlan&) {
             Assets::Load<PlayerSpawnDataConfig>("City/OnFoot/NewPlayer")->currentSpawnPlayerType = SpawnPlayerType::Car;
         };
         Thief thief(world, inACar, PlayerControllerType::BuiltIn, Vec3(2, 0, behind - 112));
         EntityManager& entities = thief.Entities();
         const Vec3 place = entities.Get<LocalToWorld>(thief.Car()).Position;
         if (next != 0) {
-            const Vec3 lane = next < 0 ? Right * -4.0f : Zero;
             SceneObject* other = thief.City.Stage().FindFirst<PlayerCarSpawner>()->Spawn(
-                0, {.At = RigidTransform{place + lane + Forward * next, next < 0 ? AngleAxis(180, Up) : Identity}});
+                0, {.At = RigidTransform{place + Forward * next, Identity}});
             entities.Remove<PlayerTag>(other->Get<IHybridEntityRef>()->RelatedEntity());  // nobody sits in it
         }
         thief.City.Run(10);  // a queue builds up behind him
@@ -716,6 +713,58 @@ TEST(PlayerCars, LeftInTheOnlyLaneArePassedOnTheOncomingOne) {
         }
         EXPECT_GE(passed.size(), 3u);
         EXPECT_GE(oncoming.size(), 3u);
+        const TrafficFigures& figures = entities.Single<TrafficFigures>();
+        EXPECT_EQ(figures.Overlaps + figures.RedLightRuns + figures.OffRoad, 0);
+    }
+}
+
+// Somebody has taken it there from its driver.
+void LeaveOtherCar(Thief& thief, const RigidTransform& place) {
+    Query<const LocalToWorld, Touch<PooledEventTag>, On<TrafficTag>>(thief.Entities())
+        .Each([&](const LocalToWorld& at, Touch<PooledEventTag> goes) {
+            if (Distance(Flat(at.Position), Flat(place.Position)) < 7) goes.Switch(true);
+        });
+    thief.City.Run(0.1);
+    SceneObject* car = thief.City.Stage().FindFirst<PlayerCarSpawner>()->Spawn(0, {.At = place});
+    thief.Entities().Remove<PlayerTag>(car->Get<IHybridEntityRef>()->RelatedEntity());
+}
+
+// In a full street, where each of the two queues needs the other one's lane.
+TEST(PlayerCars, LeftInBothLanesArePassedInTurns) {
+    using enum WorldSimulationType;
+    const struct {
+        WorldSimulationType World;
+        float Ahead;    // metres from the first to the one in the opposite lane; 0: there is only one, in the middle
+        int Later = 0;  // seconds after which that is left, among those who wait there by then
+    } cases[] = {{Pellow, 0}, {Pellow, 10, 50}, {Pellow, -10, 50}, {Pellow, -20}, {HybridScene, -30, 50}};
+    for (const auto& [world, ahead, later] : cases) {
+        SCOPED_TRACE(fmt::format("world {}, {} m, after {} s", static_cast<int>(world), ahead, later));
+        PlayerSession::Forget();
+        const auto inACar = [](CityPlan&) {
+            Assets::Load<PlayerSpawnDataConfig>("City/OnFoot/NewPlayer")->currentSpawnPlayerType = SpawnPlayerType::Car;
+        };
+        Thief thief(world, inACar, PlayerControllerType::BuiltIn, Vec3(ahead == 0 ? 0.0f : 2.0f, 0, -60));
+        EntityManager& entities = thief.Entities();
+        const Vec3 place = entities.Get<LocalToWorld>(thief.Car()).Position, other = place + Vec3(-4, 0, ahead);
+        thief.PressE();
+        thief.PutAt(place + Right * 11.0f);
+        thief.City.Run(later);
+        if (ahead != 0) LeaveOtherCar(thief, {other, AngleAxis(180, Up)});
+        const float begin = std::min(place.z, other.z) - 4, end = std::max(place.z, other.z) + 4;
+        std::set<int> below, above, arrivedBelow, arrivedAbove;
+        const auto countPassed = [](const std::set<int>& waited, const std::set<int>& arrived) {
+            return std::ranges::count_if(waited, [&](int car) { return arrived.contains(car); });
+        };
+        const auto leastPassed = [&] { return std::min(countPassed(below, arrivedAbove), countPassed(above, arrivedBelow)); };
+        for (int second = 0; second < 240 && leastPassed() < 4; ++second) {
+            thief.City.Run(1);
+            Query<const LocalToWorld, On<TrafficTag>>(entities).Each([&](Entity car, const LocalToWorld& at) {
+                if (std::abs(at.Position.x) > 7 || std::abs(at.Position.z - place.z) > 45) return;
+                if (at.Position.z < begin) (at.Forward().z > 0 ? below : arrivedBelow).insert(car.Index);
+                if (at.Position.z > end) (at.Forward().z < 0 ? above : arrivedAbove).insert(car.Index);
+            });
+        }
+        EXPECT_GE(leastPassed(), 4);
         const TrafficFigures& figures = entities.Single<TrafficFigures>();
         EXPECT_EQ(figures.Overlaps + figures.RedLightRuns + figures.OffRoad, 0);
     }

@@ -1,0 +1,226 @@
+#include "city/traffic/lanes/WayRoundStops.h"
+
+#include "city/core/Components.h"
+#include "city/traffic/obstacles/TrafficCrossroads.h"
+#include "city/traffic/obstacles/TrafficObstacleUtils.h"
+#include "city/vehicles/HullAdapters.h"
+#include "city/vehicles/ObstacleLayout.h"
+
+#include <ranges>
+
+namespace city {
+
+using TrafficObstacleUtils::StandingDistance;
+
+// --- places ---
+
+// Before that, a car of this size would stand in the crossing.
+static float FirstPlaceIn(const StreetAhead& street, const Vec3& size) {
+    constexpr float Slack = 0.3f;
+    return street.Begin() + size.z / 2 + Slack;
+}
+
+// Those near a car, the farthest one first.
+static std::vector<StretchNeeded> FindStretchesNeeded(const WayRoundRoad& road, const StreetAhead& street, const Vec3& size,
+                                                      const StretchTaken& taken) {
+    constexpr float Sight = 100;
+    const Vec3 place = street.At(taken.From).Position;
+    std::vector<StretchNeeded> needed;
+    for (const LeftCar& other : road.Left) {
+        if (DistanceSquared(other.Position, place) > Sight * Sight) continue;
+        const StretchTaken theirs = FindStretchOf(street, other.Position, other.Rotation, other.Size);
+        if (!IsInOncomingLane(street, size, theirs)) continue;
+        needed.push_back(FindStretchNeeded(other.SizeOfFirst, theirs));
+        needed.back().HasQueue = other.HasQueue;
+    }
+    std::ranges::sort(needed, std::greater(), &StretchNeeded::From);
+    return needed;
+}
+
+// Whoever would stop in one of them stops before that.
+static float FindPlaceToStop(const StreetAhead& street, const Vec3& size, std::span<const StretchNeeded> needed, float place) {
+    constexpr float Berth = 3.5f, Narrow = 4;  // metres; the others can do without the latter
+    const float half = size.z / 2, first = FirstPlaceIn(street, size);
+    float clear = place;
+    for (const StretchNeeded& stretch : needed)
+        if (clear + half + Berth > stretch.From && clear - half < stretch.To) clear = stretch.From - Berth - half;
+    if (clear >= first) return clear;
+    return clear > first - Narrow ? std::min(first, place) : place;
+}
+
+float FindPlaceToWait(const WayRoundRoad& road, const StreetAhead& street, const Vec3& size, const StretchTaken& taken) {
+    return FindPlaceToStop(street, size, FindStretchesNeeded(road, street, size, taken), FindLastPlaceToTurnOut(size, taken));
+}
+
+bool HasPlaceToWait(const StreetAhead& street, const Vec3& size, const StretchTaken& taken) {
+    return FindLastPlaceToTurnOut(size, taken) >= FirstPlaceIn(street, size);
+}
+
+float MetresTooNearToTurnOut(const WayRoundRoad& road, const StreetAhead& street, const WayRoundQueue& queue) {
+    return road.PlaceOf(street, queue.First) -
+           FindLastPlaceToTurnOut(road.SizeOf(queue.First), road.StretchOf(street, queue.Left));
+}
+
+float MetresPastPlaceToWait(const WayRoundRoad& road, const StreetAhead& street, const WayRoundQueue& queue) {
+    return road.PlaceOf(street, queue.First) -
+           FindPlaceToWait(road, street, road.SizeOf(queue.First), road.StretchOf(street, queue.Left));
+}
+
+// --- stopping ---
+
+static void LimitRoom(const WayRoundRoad& road, Entity car, Entity left, float room) {
+    auto& obstacle = road.Entities.Edit<TrafficObstacleComponent>(car);
+    obstacle.Room = std::min(obstacle.Room, room);
+    if (room >= 0 || obstacle.ObstacleEntity) return;
+    obstacle.ObstacleEntity = left;
+    obstacle.ObstacleType = ObstacleType::DefaultPath;
+}
+
+void KeepRoomToTurnOut(const WayRoundRoad& road, const WayRoundQueue& queue) {
+    if (IsBeforeCrossing(road, queue)) {
+        const int own = road.Entities.Get<const TrafficPathComponent>(queue.First).CurrentGlobalPathIndex;
+        const CarHashData* car = road.Obstacles.Cars->Find(own, queue.First);
+        if (!car) return;
+        const float toLine = TrafficCrossroads::DistanceToLine(*car) - road.Config.StopDistanceBeforeCrossroad;
+        return LimitRoom(road, queue.First, queue.Left, toLine);
+    }
+    constexpr float Slack = 0.3f, TooLate = -1;  // metres
+    const StreetAhead street(road.Graph, queue.Street);
+    const Vec3 size = road.SizeOf(queue.First);
+    const StretchTaken taken = road.StretchOf(street, queue.Left);
+    const float along = road.PlaceOf(street, queue.First);
+    const float last = FindLastPlaceToTurnOut(size, taken);
+    if (last - Slack - along < TooLate || last < FirstPlaceIn(street, size)) return;
+    LimitRoom(road, queue.First, queue.Left, FindPlaceToWait(road, street, size, taken) - Slack - along);
+}
+
+// Closer to the one ahead than usual.
+static void CloseUp(const WayRoundRoad& road, Entity car, Entity ahead, float room) {
+    constexpr float Slowly = 2;  // m/s
+    auto& obstacle = road.Entities.Edit<TrafficObstacleComponent>(car);
+    if (obstacle.ObstacleEntity && obstacle.ObstacleEntity != ahead) return;
+    obstacle.ObstacleEntity = {};
+    obstacle.ApproachType = ApproachType::Default;
+    obstacle.ApproachSpeed = Slowly;
+    obstacle.Room = room;
+}
+
+// The first piece of the street that the path belongs to.
+static int FindBeginOfStreet(const PathGraph& graph, int path) {
+    constexpr int MostPieces = 20;  // it may be a ring
+    for (int pieces = 1; pieces < MostPieces; ++pieces) {
+        const auto before = graph.GetConnectedByPaths(path);
+        const auto found = std::ranges::find_if(before, [&](int piece) { return graph.GetPathData(piece).OncomingLane >= 0; });
+        if (found == before.end()) break;
+        path = *found;
+    }
+    return path;
+}
+
+// Those who stand behind a car that was left, or come up to it, the first one first.
+static std::vector<const CarHashData*> FindCarsBehind(const WayRoundRoad& road, const StreetAhead& street, float place) {
+    std::vector<const CarHashData*> found;
+    for (const StreetAhead::Piece& piece : street.Pieces() | std::views::reverse) {
+        const float end = piece.Start + road.Graph.GetPathData(piece.Path).PathLength;
+        for (const CarHashData& car : road.Obstacles.Cars->On(piece.Path)) {
+            const bool isElsewhere = car.HasState(CarHashData::ChangingLane) || road.IsOnWay(car.Entity);
+            if (end - car.DistanceToEnd < place && !isElsewhere && !road.FindLeft(car.Entity)) found.push_back(&car);
+        }
+    }
+    return found;
+}
+
+void KeepWaysClear(const WayRoundRoad& road, const WayRoundQueue& queue) {
+    constexpr float Slack = 0.3f, LeastGap = 2;  // metres
+    const StreetAhead street(road.Graph, FindBeginOfStreet(road.Graph, queue.Path));
+    const StretchTaken taken = road.StretchOf(street, queue.Left);
+    const auto needed = FindStretchesNeeded(road, street, road.SizeOf(queue.First), taken);
+    if (needed.empty()) return;
+    Entity ahead;
+    float rear = EndlessRoom;  // of that one
+    for (const CarHashData* car : FindCarsBehind(road, street, taken.From)) {
+        const Vec3 size = road.SizeOf(car->Entity);
+        const float along = road.PlaceOf(street, car->Entity), last = FindLastPlaceToTurnOut(size, taken);
+        const float usual = std::min(last, rear - StandingDistance(road.Config, size.z));
+        const float nearest = std::min(last, rear - size.z / 2 - LeastGap);
+        const Entity next = std::exchange(ahead, car->Entity);
+        rear = along - size.z / 2;
+        const float place = FindPlaceToStop(street, size, needed, usual);
+        if (place >= usual) continue;
+        if (next && nearest > along && FindPlaceToStop(street, size, needed, nearest) >= nearest) {
+            CloseUp(road, car->Entity, next, nearest - along);
+            continue;
+        }
+        LimitRoom(road, car->Entity, queue.Left, place - Slack - along);
+        const bool isInWay = std::ranges::any_of(needed, [&](const StretchNeeded& stretch) {
+            return stretch.HasQueue && along + size.z / 2 + LeastGap > stretch.From && rear < stretch.To;
+        });
+        if (isInWay && along > place + TurnOutTolerance) BackUp(road, car->Entity, along - place);
+    }
+}
+
+// --- backing up ---
+
+static bool IsHeldByPeople(const EntityManager& entities, Entity car) {
+    const auto* people = entities.TryGet<const TrafficNpcObstacleComponent>(car);
+    return people && people->HasObstacle;
+}
+
+bool MaySetOut(const EntityManager& entities, Entity car) {
+    return entities.IsOn<AliveTag>(car) && entities.Has<TrafficChangeLaneComponent>(car) &&
+           !entities.IsOn<TrafficChangingLaneEventTag>(car) && !entities.IsOn<TrafficIdleTag>(car) &&
+           !entities.Has<TrafficCustomDestinationComponent>(car) && !entities.Has<TrafficRailMovementTag>(car) &&
+           !entities.Has<TrafficWaitForChangeLaneTag>(car) && !IsHeldByPeople(entities, car);
+}
+
+void BackUp(const WayRoundRoad& road, Entity car, float metres) {
+    constexpr float Arrived = 0.3f, Longest = 6;  // metres, seconds
+    constexpr float Farthest = 4.5f;              // metres at a time
+    metres = std::min(metres, Farthest);
+    EntityManager& entities = road.Entities;
+    const float leastGap = entities.Has<CarEntityAdapterLink>(car) ? 4.3f : 1.2f;  // a hull stands for whatever its casts hit
+    const LocalTransform at = entities.Get<const LocalTransform>(car);
+    const Vec3 size = road.SizeOf(car);
+    const TrafficPathComponent& path = entities.Get<const TrafficPathComponent>(car);
+    const StreetAhead street(road.Graph, path.CurrentGlobalPathIndex);
+    if (!MaySetOut(entities, car) || !entities.Has<TrafficAvoidanceComponent>(car) || !street.HasOncomingLane() ||
+        std::abs(entities.Get<const SpeedComponent>(car).Value) > 0.1f ||
+        street.Find(at.Position).Along - size.z / 2 - metres < street.Begin())
+        return;
+    constexpr float Sight = 20;  // metres: who comes up has to stand first
+    const Vec3 rear = at.Position - at.Forward() * (size.z / 2), back = at.Forward() * -Sight;
+    const ObstacleLayout ground(rear + back * 0.5f, at.Right() * (size.x / 2), back * 0.5f);
+    const CarHashEntityComponent* behind = nullptr;
+    float gap = EndlessRoom;
+    bool comesUp = false;
+    road.AllCars.Near(rear, Sight + LongestCar / 2, [&](const CarHashEntityComponent& other) {
+        if (other.Entity == car || !ground.Intersects({other.Position, other.Rotation, other.BoundsSize * 0.5f})) return false;
+        const auto* speed = entities.TryGet<const SpeedComponent>(other.Entity);
+        comesUp |= speed && std::abs(speed->Value) > 0.1f;
+        const float metresTo = Dot(rear - other.Position, at.Forward()) - other.BoundsSize.z / 2;
+        if (metresTo < gap) gap = metresTo, behind = &other;
+        return false;
+    });
+    if (comesUp) return;
+    if (behind) {
+        // In a larger gap, the one behind would move up again.
+        const float length = behind->BoundsSize.z;
+        const float usualGap = StandingDistance(road.Config, length) - length / 2;
+        metres = std::min(metres, std::max(usualGap - leastGap - Arrived, Arrived));
+    }
+    if (behind && gap <= metres + leastGap) {
+        const auto* theirs = entities.TryGet<const TrafficPathComponent>(behind->Entity);
+        const bool isInQueue = theirs && theirs->CurrentGlobalPathIndex == path.CurrentGlobalPathIndex;
+        if (isInQueue && entities.Has<HasDriverTag>(behind->Entity))
+            BackUp(road, behind->Entity, metres + leastGap + Arrived - gap);
+        return;
+    }
+    entities.Edit<TrafficObstacleComponent>(car).IgnoreType = IgnoreType::Avoidance;
+    entities.Edit<TrafficAvoidanceComponent>(car).State = AvoidanceState::WaitingForBackwardDestination;
+    entities.Add(car, TrafficCustomDestinationComponent{.Destination = rear - at.Forward() * (metres + Arrived),
+                                                        .AchieveDistance = Arrived,
+                                                        .CustomDuration = Longest,
+                                                        .VehicleBoundsPoint = VehicleBoundsPoint::BackwardPoint});
+}
+
+}  // namespace city
