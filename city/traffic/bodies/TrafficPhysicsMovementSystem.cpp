@@ -85,8 +85,7 @@ struct TrafficLooseBodySystem : System {
         for (const Entity car : skidding_.Snapshot()) {
             EntityManager& entities = Entities();
             const float speed = Length(entities.Get<VelocityComponent>(car).Value);
-            const bool drivesOn = entities.Get<VehicleInputReader>(car).Throttle > 0;
-            if (speed > (drivesOn ? TrafficCollisionUtils::FastestShove : 0)) continue;
+            if (speed > (TrafficCollisionUtils::DrivesOn(entities, car) ? TrafficCollisionUtils::FastestShove : 0)) continue;
             entities.Switch<TrafficSkiddingTag>(car, false);
             const bool isBesidePath =
                 entities.Has<TrafficCustomDestinationComponent>(car) || entities.IsOn<TrafficChangingLaneEventTag>(car);

@@ -73,7 +73,7 @@ struct TrafficCollisionEventSystem : System {
         const bool isPlayers = entities.Has<PlayerTag>(by);
         const float speed = isPlayers ? std::abs(entities.Get<SpeedComponent>(car).Value) : INFINITY,
                     gained = impulse * entities.Get<BodyMass>(car).InverseMass;
-        const bool drivesAway = isPlayers && gained < FastestShove && entities.Get<VehicleInputReader>(car).Throttle > 0;
+        const bool drivesAway = isPlayers && gained < FastestShove && DrivesOn(entities, car);
         if (gained > SkidSlowing(speed) * Time().Delta && !drivesAway) Entities().Switch<TrafficSkiddingTag>(car, true);
     }
 

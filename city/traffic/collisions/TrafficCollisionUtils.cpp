@@ -2,6 +2,11 @@
 
 namespace city::TrafficCollisionUtils {
 
+bool DrivesOn(const EntityManager& entities, Entity car) {
+    const auto* input = entities.TryGet<VehicleInputReader>(car);
+    return input && input->Throttle > 0;
+}
+
 Sides CalculateDirection(const TrafficCollisionConfig& config, const LocalTransform& car, const LocalTransform& other) {
     using enum TrafficCollisionDirectionType;
     const Vec3 towards = NormalizedSafe(Flat(other.Position - car.Position));

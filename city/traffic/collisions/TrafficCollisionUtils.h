@@ -13,6 +13,9 @@ namespace city::TrafficCollisionUtils {
 constexpr float SkidSlowing(float speed) { return std::min(1 + 6 * speed, 8.0f); }
 constexpr float FastestShove = 1.2f;  // m/s, from where on the tyres hold as well as they can
 
+// Its driver has the throttle open. A wagon has none.
+bool DrivesOn(const EntityManager& entities, Entity car);
+
 // Where two cars have met: on the first one, and on the other.
 struct Sides {
     TrafficCollisionDirectionType Source, Target;

@@ -135,6 +135,9 @@ TEST(Collisions, WhoIsShovedByThePlayerDrivesAway) {
     };
     EXPECT_GT(shove(0, 5), 5) << "it waits at a light";
     EXPECT_LT(shove(10, 50), 8);
+
+    city.Entities.Remove<VehicleInputReader>(car);  // a wagon has no pedals
+    EXPECT_GT(shove(0, 1), 0);
 }
 
 TEST(Collisions, WhoStaysPressedAgainstACrossingCarBacksOffAndThenLooksAgain) {
