@@ -94,10 +94,12 @@ void VehicleHealth::Explode(const std::string& attacker, Blast blast) {
     currentHealth = 0;
     const bool isAttacked = !attacker.empty() && attacker != Nobody;  // else it has crashed
     if (const VehicleSync* seats = Owner().Get<VehicleSync>()) {
-        const std::string killer = isAttacked ? fmt::format("{} of {}", Explosion, attacker) : Explosion;
         for (const PlayerInteraction* each : seats->People()) {
             Health* health = each->Owner().Get<Health>();
             if (!health) continue;
+            const NetPlayer* victim = each->Owner().Get<NetPlayer>();
+            const bool isByOther = isAttacked && !(victim && attacker == *victim->username);
+            const std::string killer = isByOther ? fmt::format("{} of {}", Explosion, attacker) : Explosion;
             health->WouldFall(Throw::ByBlast(each->Owner().Position() - Owner().Position()));
             health->TakeDamage(Health::maxHealth, AttackType::Exploded, killer);
         }
