@@ -345,6 +345,8 @@ struct TrafficWayRoundComponent {
 // where it waits, and nobody is let into the lane beside.
 struct TrafficNeedsExitComponent {
     Vec3 Exit{0, 0, 0};  // where that lane leaves the crossing
+    int Gate = -1;       // the path that leads to the crossing; the car may still be on a piece of the street before that
+    int Way = -1;        // over the crossing
 };
 // On a car that waits before a crossing, since one was left just behind it. It will get round that one, without a stop, as soon
 // as it is admitted.

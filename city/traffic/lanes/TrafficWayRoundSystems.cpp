@@ -4,6 +4,7 @@
 #include "city/traffic/lanes/TrafficChangeLaneUtils.h"
 #include "city/traffic/lanes/WayRoundStops.h"
 #include "city/traffic/lanes/WayRoundTurns.h"
+#include "city/traffic/route/TrafficPathEntry.h"
 #include "city/vehicles/CarDamage.h"
 #include "engine/entities/System.h"
 
@@ -185,17 +186,26 @@ struct TrafficWayRoundTargetSystem : System {
                street.At(street.Find(at.Position).Along).LaneWidth / 2;
     }
 
+    // It may have come onto the last piece of the street since then, and have chosen again.
+    void KeepWayThatItWasAdmittedTo(Entity car, int own, int next) {
+        const auto* admitted = Entities().TryGet<const TrafficNeedsExitComponent>(car);
+        if (admitted && own == admitted->Gate && next != admitted->Way)
+            TrafficPathEntry::SetNext(Entities(), car, pathNodes_->TryToGetConnectedNode(admitted->Way), admitted->Way);
+    }
+
     void OnUpdate() override {
-        cars_.Each([&](TrafficWayRoundComponent& round, TrafficChangeLaneComponent& change, TrafficDestinationComponent& to,
-                       TrafficPathComponent& path, TrafficTargetDirectionComponent& direction, SpeedComponent& speed,
-                       const LocalTransform& at, const BoundsComponent& bounds, Touch<TrafficChangingLaneEventTag> changing,
-                       Touch<TrafficNextTrafficNodeRequestTag> request, Touch<TrafficSwitchTargetNodeRequestTag> drivesOn) {
+        cars_.Each([&](Entity car, TrafficWayRoundComponent& round, TrafficChangeLaneComponent& change,
+                       TrafficDestinationComponent& to, TrafficPathComponent& path, TrafficTargetDirectionComponent& direction,
+                       SpeedComponent& speed, const LocalTransform& at, const BoundsComponent& bounds,
+                       Touch<TrafficChangingLaneEventTag> changing, Touch<TrafficNextTrafficNodeRequestTag> request,
+                       Touch<TrafficSwitchTargetNodeRequestTag> drivesOn) {
             const auto isPast = [&](const Vec3& point) {
                 const Vec3 left = Flat(point - at.Position);
                 return LengthSquared(left) < config_->AchieveDistanceSQ || Dot(left, at.Forward()) < 0;
             };
             const int own = path.CurrentGlobalPathIndex;
             path.LocalPathNodeIndex = TrafficChangeLaneUtils::GetNodeAhead(*graph_, own, at.Position);
+            KeepWayThatItWasAdmittedTo(car, own, to.NextGlobalPathIndex);
             const bool isPastEnd = Dot(graph_->GetEndPosition(own) - at.Position, at.Forward()) < 0;
             to.DistanceToEndOfPath = isPastEnd ? 0 : graph_->GetDistanceToEnd(own, path.LocalPathNodeIndex, at.Position);
             const int lane = round.EndPath;

@@ -7,12 +7,13 @@
 namespace city {
 
 StreetAhead::StreetAhead(const PathGraph& graph, int path, int way) : graph_(graph) {
-    constexpr float Sight = 150;  // metres
+    constexpr float Sight = 150;  // metres, beyond the path
     const auto isStreet = [&](int piece) { return graph.GetPathData(piece).OncomingLane >= 0; };
     if (const int lane = graph.GetPathData(path).BayLane; lane >= 0) path = lane;
     const bool isCrossing = graph.GetPathData(path).HasOption(PathOptions::EnterOfCrossroad);
     if (!isCrossing && !isStreet(path)) return;
-    for (int piece = path; end_ < Sight;) {
+    const float sight = graph.GetPathData(path).PathLength + Sight;
+    for (int piece = path; end_ < sight;) {
         pieces_.push_back({piece, end_});
         end_ += graph.GetPathData(piece).PathLength;
         const auto next = graph.GetConnectedPaths(piece);

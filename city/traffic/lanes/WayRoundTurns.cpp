@@ -1,10 +1,12 @@
 #include "city/traffic/lanes/WayRoundTurns.h"
 
 #include "city/core/Components.h"
+#include "city/graph/RouteComponents.h"
 #include "city/traffic/lanes/WayRoundStops.h"
 #include "city/traffic/obstacles/TrafficCrossroads.h"
 #include "city/traffic/obstacles/TrafficLights.h"
 #include "city/traffic/obstacles/TrafficObstacleUtils.h"
+#include "city/traffic/route/TrafficNodeChoice.h"
 
 namespace city {
 
@@ -12,9 +14,29 @@ using TrafficObstacleUtils::StandingDistance;
 
 // --- the car ---
 
+// The way over the next crossing that a car will take when it comes to the end of this path. -1: none.
+static int FindWayBehind(const WayRoundRoad& road, Entity car, int path) {
+    if (const auto* bus = road.Entities.TryGet<const TrafficFixedRouteComponent>(car)) {
+        const auto ways = road.Graph.GetConnectedPaths(path);
+        const auto route = road.Entities.TryGet<FixedRouteNodeElement>(bus->RouteEntity);
+        for (size_t ahead = 0; ahead < route.size(); ++ahead) {
+            const int way = route[(bus->RouteNodeIndex + ahead) % route.size()].PathKey;
+            if (std::ranges::count(ways, way) > 0) return way;
+        }
+        return -1;
+    }
+    const NodeChooser chooser{car.Index, road.Now(), road.Entities.Get<const TrafficTypeComponent>(car).TrafficGroup};
+    const auto* way = ChooseNextNode(road.Entities, road.Graph, road.Lanes.TryToGetConnectedNode(path), chooser);
+    return way ? way->GlobalPathIndex : -1;
+}
+
 StreetAhead StreetOf(const WayRoundRoad& road, const WayRoundQueue& queue) {
     const int next = road.Entities.Get<const TrafficDestinationComponent>(queue.First).NextGlobalPathIndex;
-    return {road.Graph, queue.Street, next == queue.Street ? -1 : next};
+    if (next == queue.Street) return {road.Graph, queue.Street};
+    const StreetAhead street(road.Graph, queue.Street, next);
+    if (street.GoesOn() || !street.HasOncomingLane()) return street;
+    // The street is laid in pieces, and the car is not on the last one yet.
+    return {road.Graph, queue.Street, FindWayBehind(road, queue.First, street.Pieces().back().Path)};
 }
 
 bool IsBoundForBay(const WayRoundRoad& road, Entity car) {
@@ -134,7 +156,9 @@ static bool IsLetIntoCrossing(const WayRoundRoad& road, const StreetAhead& stree
                          (state == LightState::Green && seconds > ToStart + (street.End() - way.Begin) / WayRoundPace);
     const bool isSoonGreen = (state == LightState::Red || state == LightState::RedYellow) && seconds < ToClear;
     if (!isGreen && !isSoonGreen) return false;
-    road.Entities.Add(car, TrafficNeedsExitComponent{road.Graph.GetStartPosition(road.Graph.GetPathData(last).OncomingLane)});
+    road.Entities.Add(
+        car, TrafficNeedsExitComponent{
+                 .Exit = road.Graph.GetStartPosition(road.Graph.GetPathData(last).OncomingLane), .Gate = last, .Way = onto});
     const auto* gate = road.Obstacles.Crossroads->GateOf(last);
     return isGreen && gate && gate->Car == car && gate->IsOpen && gate->NextPath == onto;
 }
@@ -203,7 +227,7 @@ std::optional<WayRound> FindTurn(const WayRoundRoad& road, std::span<const WayRo
         return {};
     }
     if (!way || !HasRoomBehind(road, street, queue, *way)) return {};
-    if (!isBeforeCrossing && !KeepsRoute(road, car, street.At(way->End).Path)) return {};
+    if (!isBeforeCrossing && way->End <= street.End() && !KeepsRoute(road, car, street.At(way->End).Path)) return {};
     queue.AskedLast = now;
     if (!isBeforeCrossing && !IsFirst(road, street, queue)) return {};
     if (IsTurnOfOtherQueue(road, street, queues, queue)) return {};

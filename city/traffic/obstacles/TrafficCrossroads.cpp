@@ -68,12 +68,23 @@ static bool IsOverdue(const TrafficCrossroads::Gate& gate, float time) {
     return gate.WasCrowdedOut && time - gate.ClosedSince > TwoGreens && InsistsOnTurn(gate, time);
 }
 
+// The first car of a path, or else the nearest one that asks from before it.
+static const CarHashData* FindFirst(const TrafficCrossroads::Road& road, int path) {
+    const auto cars = road.Cars.On(path);
+    const auto first = std::ranges::find_if(cars, [](auto& car) { return !car.HasState(CarHashData::ChangingLane); });
+    if (first != cars.end()) return &*first;
+    const CarHashData* nearest = nullptr;
+    const auto metresTo = [&](const CarHashData& car) { return Distance(car.Position, road.Graph.GetStartPosition(path)); };
+    for (const auto& asking : road.AskingFromAfar)
+        if (asking.Gate == path && (!nearest || metresTo(*asking.Car) < metresTo(*nearest))) nearest = asking.Car;
+    return nearest;
+}
+
 // Brings a gate up to date with the first car of its path, and puts that car on the list where it belongs.
 void TrafficCrossroads::Queue(const Road& road, float time, Gate& gate, Traffic& traffic) const {
     const TrafficObstacleConfig& config = road.Config;
-    const auto cars = road.Cars.On(gate.Path);
-    const auto first = std::ranges::find_if(cars, [](auto& car) { return !car.HasState(CarHashData::ChangingLane); });
-    if (first == cars.end() || first->HasState(CarHashData::IsAbandoned)) {
+    const CarHashData* first = FindFirst(road, gate.Path);
+    if (!first || first->HasState(CarHashData::IsAbandoned)) {
         if (gate.Car) gate = {.Path = gate.Path};  // most gates have no car, and stay as they are
         return;
     }
@@ -88,7 +99,7 @@ void TrafficCrossroads::Queue(const Road& road, float time, Gate& gate, Traffic&
     if (first->NextPathIndex < 0 || gate.IsGivenBack) return;
 
     const Arrival arrival{.At = &gate,
-                          .Car = &*first,
+                          .Car = first,
                           .IsImpatient = time - gate.ClosedSince > config.CrossroadPatience,
                           .IsHeld = Stands(*first) && road.Cars.DetailsOf(*first).IsHeld && !asksFromAfar};
     const bool rests = first->HasState(CarHashData::IsIdle) || first->HasState(CarHashData::StopsAtLight);

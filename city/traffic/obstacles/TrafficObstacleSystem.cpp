@@ -97,6 +97,7 @@ struct TrafficObstacleSystem : System {
     CarsOnPaths onPaths_;
     std::vector<const CarHashData*> firstRecords_;  // of those that change lanes
     std::vector<CarHashData> foundStrangers_, foundStrays_;
+    std::vector<Road::Asking> asking_;
     TrafficCrossroads crossroads_;
     Entity builtFor_;  // the graph that the crossroads were worked out from
 
@@ -127,6 +128,7 @@ struct TrafficObstacleSystem : System {
         };
 
         FileCars(graph);
+        road.AskingFromAfar = asking_;
         crossroads_.Update(road, road.Time);
         for (const TrafficCrossroads::Gate* gate : crossroads_.BlockedGates()) TakeOtherWay(road, gate->Car);
         LookForAll(road);
@@ -189,9 +191,14 @@ struct TrafficObstacleSystem : System {
         });
         Mark(wagons_, CarHashData::IsLed);
         Mark(leaving_, CarHashData::IsLed);
-        needExit_.Each([&](Entity car, auto&&, const TrafficPathComponent& path, auto&&) {
-            if (const CarHashData* filed = onPaths_.Find(path.CurrentGlobalPathIndex, car))
-                onPaths_.EditDetails(*filed).AsksFromAfar = true;
+        asking_.clear();
+        needExit_.Each([&](Entity car, const TrafficNeedsExitComponent& need, const TrafficPathComponent& path, auto&&) {
+            CarHashData* filed = onPaths_.Edit(path.CurrentGlobalPathIndex, car);
+            if (!filed) return;
+            onPaths_.EditDetails(*filed).AsksFromAfar = true;
+            if (path.CurrentGlobalPathIndex == need.Way) return;
+            filed->NextPathIndex = need.Way;
+            if (path.CurrentGlobalPathIndex != need.Gate) asking_.push_back({need.Gate, filed});
         });
         getRound_.Each([&](Entity car, const TrafficGetsRoundComponent& round, const TrafficPathComponent& path) {
             if (const CarHashData* filed = onPaths_.Find(path.CurrentGlobalPathIndex, car))

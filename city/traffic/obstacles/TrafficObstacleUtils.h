@@ -19,6 +19,12 @@ struct Road {
     bool ResolveCyclicObstacle = false;  // two cars that block each other both wait: somebody sends one of them back
     std::span<const CarHashData> Strangers = {};
     std::span<const CarHashData> Strays = {};  // cars that stand, and keep to no path: the player's, also when he has left it
+    // Who asks for admission to a crossing from a piece of the street before its last one.
+    struct Asking {
+        int Gate;  // the last one
+        const CarHashData* Car;
+    };
+    std::span<const Asking> AskingFromAfar = {};
     TrafficStrangers::RedLights HasRed = {};
 };
 

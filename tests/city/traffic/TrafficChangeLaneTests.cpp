@@ -234,4 +234,29 @@ TEST(TrafficChangeLane, CarsGetRoundOneThatWasLeftInABendWithOneLaneEachWay) {
     }
 }
 
+// A drawn street ends in a short piece of its own, and the way over the crossing begins behind that.
+TEST(TrafficChangeLane, CarsGetRoundOneThatWasLeftBeforeACrossing) {
+    constexpr float Line = 180, Behind = 204;
+    for (const float lastPiece : {5.0f, 60.0f}) {
+        SCOPED_TRACE(lastPiece);
+        TestCity city;
+        const auto path = [&](float x, float from, float to) { return city.Roads.Path({{x, 0, from}, {x, 0, to}}); };
+        const int street = path(2, 0, Line - lastPiece);
+        path(2, Line - lastPiece, Line);
+        const int crossing = path(2, Line, Behind), next = path(2, Behind, 400);
+        const int oncoming[] = {path(-2, 400, Behind), path(-2, Behind, Line), path(-2, Line, Line - lastPiece),
+                                path(-2, Line - lastPiece, 0)};
+        for (const int way : {crossing, oncoming[1]}) city.Roads[way].Options = PathOptions::EnterOfCrossroad;
+        city.Roads.Build();
+        city.Entities.Create(CarTag(), TrafficCustomRaycastTargetTag(), SpeedComponent(), VelocityComponent(),
+                             BoundsComponent{.Size = {1.8f, 1.4f, 4.6f}}, LocalToWorld({2, 0, Line - 10}, Identity));
+        const Entity first = city.Car(street, 110), second = city.Car(street, 98), other = city.Car(oncoming[0], 150, 10);
+        city.Run(35);
+        EXPECT_EQ(city.PathOf(first), next);
+        EXPECT_EQ(city.PathOf(second), next);
+        EXPECT_LT(city.Position(other).z, Line - 20);
+        EXPECT_EQ(city.Figures().Overlaps, 0);
+    }
+}
+
 }  // namespace city
