@@ -62,8 +62,11 @@ std::optional<LanePoint> GetTargetLanePositionAndIndex(const PathGraph& graph, c
     const auto nodes = graph.GetRouteNodes(lane);
     // From the place beside the car ...
     auto [node, passed] = FindPlaceBeside(nodes, position);
-    // ... so many metres on. Who is still in the crossing before it has a part of them to go until it begins.
-    const float before = Dot(nodes[0].Position - position, NormalizedSafe(nodes[1].Position - nodes[0].Position));
+    // ... so many metres on. Who is still in the crossing before it has a part of them to go until it begins. Nobody else has,
+    // also where the lane has turned round and its start lies ahead again.
+    const bool isAtStart = node == 0 && passed == 0;
+    const float before =
+        isAtStart ? Dot(nodes[0].Position - position, NormalizedSafe(nodes[1].Position - nodes[0].Position)) : 0;
     const float ahead = Lerp(config.MinChangeLaneOffset, config.MaxChangeLaneOffset, ShareOf(speed, defaultLaneSpeed));
     float left = passed + std::max(ahead - std::max(before, 0.0f), 0.0f);
     for (; node + 1 < nodes.size(); ++node) {

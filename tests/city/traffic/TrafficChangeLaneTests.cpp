@@ -184,6 +184,36 @@ TEST(TrafficChangeLane, WhoWaitsForAGapBrakesAlongTheBendOfItsLane) {
     EXPECT_NEAR(Length(city.Position(car)), 20, 0.5f);
 }
 
+// A street with two lanes that turns round and leads back past its start: seen from there, that lies ahead again.
+struct Loop : TestCity {
+    int Inner, Outer;
+    Loop() : TestCity(8) {
+        const auto lane = [&](float radius) {
+            std::vector<Vec3> points{{-radius, 0, -150}};
+            for (int i = 0; i <= 18; ++i) points.push_back(AngleAxis(static_cast<float>(i) * 10, Up) * Vec3(-radius, 0, 0));
+            points.push_back({radius, 0, -300});
+            return Roads.Path(points);
+        };
+        Inner = lane(20), Outer = lane(24);
+        Roads.Parallel(Inner, Outer);
+        Roads.Build();
+    }
+};
+
+TEST(TrafficChangeLane, ACarDrivesOverToTheOtherLaneBehindATurn) {
+    Loop loop;
+    loop.Entities.Edit<TrafficSettingsComponent>(loop.Car(loop.Inner, 430, 3)).MaxSpeed = 3;
+    const Entity fast = loop.Car(loop.Inner, 395, 8);
+    float leastAhead = 1;
+    for (int frame = 0; frame < 600 && loop.PathOf(fast) == loop.Inner; ++frame) {
+        loop.World.Frame();
+        leastAhead = std::min(leastAhead, -loop.Entities.Get<LocalTransform>(fast).Forward().z);
+    }
+    EXPECT_EQ(loop.PathOf(fast), loop.Outer);
+    EXPECT_NEAR(loop.Position(fast).x, 24, 1.5f);
+    EXPECT_GT(leastAhead, 0.8f) << "it swerved";
+}
+
 TEST(TrafficChangeLane, WhoFindsItsStreetFullWaitsInItsLane) {
     TestCity city(8);
     const int street = city.Roads.Path({{0, 0, 0}, {0, 0, 100}}), next = city.Roads.Path({{0, 0, 100}, {0, 0, 300}}),
