@@ -32,15 +32,15 @@ struct Queue {
     float Nearest = std::numeric_limits<float>::max();
 };
 
-// Cars ahead of a place, seen in a direction.
-Queue QueueAhead(const CarsOnPaths& cars, int path, Entity car, const LocalTransform& at) {
+// Cars ahead of one, or of the place beside it, along a lane: streets bend back, and somebody far behind may be in front of it.
+Queue QueueAhead(const CarsOnPaths& cars, const PathGraph& graph, int path, Entity car, const Vec3& position) {
     Queue queue;
-    const Vec3 forward = Flat(at.Forward());
+    const float toEnd = graph.GetDistanceToEnd(path, position);
     for (const CarHashData& other : cars.On(path)) {
-        const Vec3 offset = other.Position - at.Position;
-        if (other.Entity == car || Dot(forward, offset) <= 0) continue;
+        const float ahead = toEnd - other.DistanceToEnd;
+        if (other.Entity == car || ahead <= 0) continue;
         ++queue.Count;
-        queue.Nearest = std::min(queue.Nearest, Length(offset));
+        queue.Nearest = std::min(queue.Nearest, ahead);
     }
     return queue;
 }
@@ -78,7 +78,7 @@ struct View {
 int ChooseLane(const View& view, int path, Entity car, const LocalTransform& at, TrafficGroupType group, bool isBlocked) {
     const auto lanes = GetLanesBeside(view.Graph, path);
     if (lanes.empty()) return -1;
-    Queue own = QueueAhead(view.Cars, path, car, at);
+    Queue own = QueueAhead(view.Cars, view.Graph, path, car, at.Position);
     constexpr int Endless = 1000;
     if (isBlocked) own = {.Count = Endless, .Nearest = 0};
     if (own.Nearest >= view.Config.MinDistanceToLastCarInLane || own.Count < view.Config.MinCarsToChangeLane) return -1;
@@ -88,7 +88,7 @@ int ChooseLane(const View& view, int path, Entity car, const LocalTransform& at,
     for (const int lane : lanes) {
         if (!view.Graph.GetPathData(lane).IsAvailable(group)) continue;
         const int bonus = view.Graph.GetConnectedPaths(lane).size() > ways;
-        const int count = QueueAhead(view.Cars, lane, car, at).Count - bonus;
+        const int count = QueueAhead(view.Cars, view.Graph, lane, car, at.Position).Count - bonus;
         if (count < least) best = lane, least = count;
     }
     return best;
@@ -368,16 +368,20 @@ struct TrafficLetInSystem : System {
 
     void LetIn(Entity vehicle, int lane, const LocalTransform& at, const BoundsComponent& bounds) const {
         const Vec3 rear = at.Position - at.Forward() * (bounds.Size.z / 2);
-        if (HoldBack(lane, vehicle, rear)) return;
-        for (const int before : graph_->GetConnectedByPaths(lane))
-            if (!graph_->GetPathData(before).HasOption(PathOptions::EnterOfCrossroad)) HoldBack(before, vehicle, rear);
+        const float toEnd = graph_->GetDistanceToEnd(lane, rear), fromStart = graph_->GetPathData(lane).PathLength - toEnd;
+        if (HoldBack(lane, vehicle, toEnd)) return;
+        for (const int before : graph_->GetConnectedByPaths(lane)) {
+            if (!graph_->GetPathData(before).HasOption(PathOptions::EnterOfCrossroad))
+                HoldBack(before, vehicle, graph_->GetDistanceToEnd(before, rear) - fromStart);
+        }
     }
 
-    // False when nobody on the path can stop behind the point.
-    bool HoldBack(int path, Entity vehicle, const Vec3& rear) const {
+    // False when nobody on the path can stop behind the vehicle's rear. `toEnd`: from there to the end of the path, negative
+    // beyond it.
+    bool HoldBack(int path, Entity vehicle, float toEnd) const {
         constexpr float Slack = 2;  // a car rolls a little beyond the end of its room
         for (const CarHashData& car : obstacles_->Cars->On(path)) {
-            const float room = Dot(rear - car.Position, car.Forward) - StandingDistance(*config_, car.Length);
+            const float room = car.DistanceToEnd - toEnd - StandingDistance(*config_, car.Length);
             const Braking braking(Entities().Get<TrafficSettingsComponent>(car.Entity).BrakePower, Time().Delta);
             if (room + Slack < braking.ShortestStop(car.Speed)) continue;
 

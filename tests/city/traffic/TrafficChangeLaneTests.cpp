@@ -201,17 +201,35 @@ struct Loop : TestCity {
 };
 
 TEST(TrafficChangeLane, ACarDrivesOverToTheOtherLaneBehindATurn) {
-    Loop loop;
-    loop.Entities.Edit<TrafficSettingsComponent>(loop.Car(loop.Inner, 430, 3)).MaxSpeed = 3;
-    const Entity fast = loop.Car(loop.Inner, 395, 8);
-    float leastAhead = 1;
-    for (int frame = 0; frame < 600 && loop.PathOf(fast) == loop.Inner; ++frame) {
-        loop.World.Frame();
-        leastAhead = std::min(leastAhead, -loop.Entities.Get<LocalTransform>(fast).Forward().z);
+    for (const float place : {225.0f, 395.0f}) {
+        SCOPED_TRACE(place);
+        Loop loop;
+        loop.Entities.Edit<TrafficSettingsComponent>(loop.Car(loop.Inner, place + 35, 3)).MaxSpeed = 3;
+        for (const float farBehind : {20, 35, 50}) loop.ParkedCar(loop.Outer, farBehind);
+        const Entity fast = loop.Car(loop.Inner, place, 8);
+        float leastAhead = 1;
+        for (int frame = 0; frame < 600 && loop.PathOf(fast) == loop.Inner; ++frame) {
+            loop.World.Frame();
+            leastAhead = std::min(leastAhead, -loop.Entities.Get<LocalTransform>(fast).Forward().z);
+        }
+        EXPECT_EQ(loop.PathOf(fast), loop.Outer);
+        EXPECT_NEAR(loop.Position(fast).x, 24, 1.5f);
+        EXPECT_GT(leastAhead, 0.8f) << "it swerved";
     }
-    EXPECT_EQ(loop.PathOf(fast), loop.Outer);
-    EXPECT_NEAR(loop.Position(fast).x, 24, 1.5f);
-    EXPECT_GT(leastAhead, 0.8f) << "it swerved";
+}
+
+// The car that stands behind the turn faces the one that waits, but cannot let it in.
+TEST(TrafficChangeLane, WhoWaitsBeforeATurnIsLetInByTheFirstCarThatCanStop) {
+    Loop loop;
+    loop.Entities.Edit<TrafficSettingsComponent>(loop.Car(loop.Outer, 240)).MaxSpeed = 0;
+    std::vector<Entity> queue;
+    for (const float place : {105, 93, 81, 69, 57, 45}) queue.push_back(loop.Car(loop.Outer, place, 5));
+    loop.Run(0.1f);
+    const Entity waiting = loop.Car(loop.Inner, 100);
+    EXPECT_TRUE(Send(loop, waiting, loop.Outer));
+    for (int frame = 0; frame < 1200 && loop.PathOf(waiting) == loop.Inner; ++frame) loop.World.Frame();
+    EXPECT_EQ(loop.PathOf(waiting), loop.Outer);
+    EXPECT_LT(loop.Position(queue[2]).z, loop.Position(waiting).z);
 }
 
 TEST(TrafficChangeLane, WhoFindsItsStreetFullWaitsInItsLane) {
