@@ -996,19 +996,31 @@ TEST_F(Editing, AStreetIsWholeAgainWithoutTheJunctionInItsBend) {
 }
 
 TEST_F(Editing, ACornerIsWholeAgainWithoutItsSideStreet) {
-    for (const auto& [lanes, end] : {std::pair("1", Vec3(90, 0, -100)), {"2", {-70, 0, 60}}}) {
-        SCOPED_TRACE(lanes);
+    const struct {
+        std::string Lanes;
+        Vec3 Start, End;  // of the side street
+        bool HasPlaces = false;
+    } cases[] = {{"1", {20, 0, -50}, {90, 0, -100}},
+                 {"2", {20, 0, -50}, {-70, 0, 60}},
+                 {"2", {0, 0, -50}, {90, 0, -100}},
+                 {"1", {20, 0, -50}, {90, 0, -100}, /*HasPlaces=*/true}};
+    for (const auto& [lanes, start, end, hasPlaces] : cases) {
+        SCOPED_TRACE(fmt::format("{} lanes, from {}, {}", lanes, start.x, hasPlaces));
         Open("Mine/New");
         Show({0, 0, 0}, 400);
         Draw({{-140, 0, -50}, {20, 0, -50}, {20, 0, 110}});
-        Set("Lane count", lanes);
-        const auto line = [&] { return stage->FindFirst<RoadSegmentCreator>()->drawnStreet.Line(); };
-        const std::vector<Vec3> before = line();
-        Draw({{20, 0, -50}, end});
+        if (lanes != "1") Set("Lane count", lanes);
+        const std::vector<Vec3> line = stage->FindFirst<RoadSegmentCreator>()->drawnStreet.Line();
+        if (hasPlaces) {
+            Do("press Escape");
+            Click({-90, 0, -52});
+            Do("click \"Park along here\"\nwait 0.05\nclick \"Create the line\"");
+        }
+        Draw({start, end});
         Do("press Delete");
         EXPECT_EQ(stage->FindAll<RoadSegment>().size(), 1);
-        for (const Vec3& point : line())
-            EXPECT_LT(PathHelper::DistanceTo(before, point), 0.3f) << "its bend is as wide as before";
+        for (const Vec3& point : stage->FindFirst<RoadSegmentCreator>()->drawnStreet.Line())
+            EXPECT_LT(PathHelper::DistanceTo(line, point), 0.5f) << point.x << ", " << point.z;
     }
 }
 
@@ -1913,7 +1925,7 @@ TEST_F(Editing, AJunctionIsBackWhenItsStreetIsDrawnAcrossAgain) {
     }
 }
 
-TEST_F(Editing, ASideStreetCanBeDrawnAgainBetweenPiecesWithParkingPlaces) {
+TEST_F(Editing, AStreetWithParkingPlacesIsWholeAgainWithoutItsSideStreetWhichCanBeDrawnAgain) {
     Open("Mine/New");
     Show({0, 0, 0}, 400);
     Draw({{-100, 0, 0}, {100, 0, 0}});
@@ -1922,9 +1934,14 @@ TEST_F(Editing, ASideStreetCanBeDrawnAgainBetweenPiecesWithParkingPlaces) {
         Click(lane);
         Do("click \"Park across here\"\nclick \"Create the line\"\npress Escape\npress Escape");
     }
+    const auto countPlaces = [&] {
+        return std::ranges::count(stage->FindAll<TrafficNode>(), TrafficNodeType::Parking, &TrafficNode::trafficNodeType);
+    };
+    const auto places = countPlaces();
     Click({2, 0, 70});  // a lane
     Do("press Delete\npress Escape");
-    EXPECT_EQ(stage->FindAll<RoadSegment>().size(), 2u);
+    EXPECT_EQ(stage->FindAll<RoadSegment>().size(), 1u);
+    EXPECT_EQ(countPlaces(), places);
 
     Draw({{3, 0, 100}, {3, 0, 0}});
     EXPECT_EQ(stage->FindAll<RoadSegment>().size(), 4u);

@@ -700,27 +700,74 @@ void TakeStreetBehind(RoadSegmentCreator& street, RoadSegmentCreator& other, Roa
     street.drawnStreet.StripNodes(Straight, /*minStripDistance=*/0);
 }
 
-// The bend at this place becomes as wide as if its corner had just been drawn.
-static void RoundAgain(RoadSegmentCreator& street, const Vec3& place) {
-    const std::vector<Vec3> before = street.drawnStreet.Line();
-    std::optional<StreetBend::Sharpened> sharp = StreetBend::WithCornerAt(before, place);
-    if (!sharp) return;
-    std::vector<Vec3>& line = sharp->Line;
-    JoinStretches(line);
-    const auto corner = std::ranges::find(line, sharp->Corner);
-    if (corner == line.end()) return;
-    const std::vector<Vec3> arc = street.drawnStreet.Rounded(std::span(corner - 1, corner + 2));
-    const auto behind = line.erase(corner - 1, corner + 2);
-    line.insert(behind, arc.begin(), arc.end());
-    street.drawnStreet.SetCustomPath(line);
+// The part of a street from which a junction was removed. Its ends are where the two streets began.
+struct Hole {
+    Vec3 Place, First, Last;
+};
+
+// Behind a junction, a street begins with a few metres that only give the direction of the arm. The legs of a corner are the
+// stretches beyond, unless none of these is long enough to tell.
+enum class LegsOfCorner { Drawn, OfArms };
+
+// The street with a bend between the ends of these two lines, which rounds a corner as if that had just been drawn. None where
+// the junction or one of the last points lies beside such a bend, since the street was another one then.
+static std::optional<std::vector<Vec3>> WithBendBetween(const DrawnStreet& street, std::span<const Vec3> before,
+                                                        std::span<const Vec3> behind, const Vec3& junction, LegsOfCorner legs) {
+    constexpr float LongestOfArc = 10, Farthest = 100;  // metres: of a stretch, and to the corner
+    const float shortestLeg = legs == LegsOfCorner::Drawn ? LongestOfArc : 0;
+    float least = 1;  // metre beside the bend
+    std::optional<std::vector<Vec3>> found;
+    const auto isOnArc = [](std::span<const Vec3> line, size_t i) {
+        return i + 1 == line.size() || Distance(line[i], line[i + 1]) < LongestOfArc;
+    };
+    for (size_t i = before.size() - 1; i > 0 && isOnArc(before, i); --i) {
+        for (size_t j = behind.size() - 1; j > 0 && isOnArc(behind, j); --j) {
+            const Vec3 in = before[i] - before[i - 1], out = behind[j] - behind[j - 1];
+            if (std::min(Length(in), Length(out)) < shortestLeg) continue;
+            const std::optional<Vec3> corner =
+                VectorExtensions::FindSegmentCrossing(before[i], before[i] + Normalized(in) * Farthest, behind[j],
+                                                      behind[j] + Normalized(out) * Farthest, /*flat=*/false);
+            if (!corner) continue;
+            const std::array sharp{before[i - 1], *corner, behind[j - 1]};
+            const std::vector<Vec3> bend = street.Rounded(sharp);
+            std::vector<Vec3> known{junction};
+            std::ranges::copy(before.subspan(i), std::back_inserter(known));
+            std::ranges::copy(behind.subspan(j), std::back_inserter(known));
+            const float aside =
+                std::ranges::max(known | std::views::transform([&](const Vec3& point) {
+                                     return std::min(PathHelper::DistanceTo(bend, point), PathHelper::DistanceTo(sharp, point));
+                                 }));
+            if (aside >= least) continue;
+            least = aside;
+            found.emplace(before.begin(), before.begin() + static_cast<std::ptrdiff_t>(i) - 1);
+            std::ranges::copy(bend, std::back_inserter(*found));
+            std::ranges::copy(behind.first(j - 1) | std::views::reverse, std::back_inserter(*found));
+        }
+    }
+    return found;
 }
 
-// Where the two streets would meet that end there. A junction in a wide bend lies beside that corner.
-static std::optional<Vec3> CornerBetween(const TrafficNode& end, const TrafficNode& next) {
-    constexpr float Farthest = 80;  // metres
-    const auto ahead = [](const TrafficNode& node) { return node.Owner().Position() + node.Owner().Forward() * Farthest; };
-    return VectorExtensions::FindSegmentCrossing(end.Owner().Position(), ahead(end), next.Owner().Position(), ahead(next),
-                                                 /*flat=*/false);
+static std::optional<std::vector<Vec3>> LineAsDrawn(const DrawnStreet& street, Hole hole, LegsOfCorner legs) {
+    const float lead = legs == LegsOfCorner::Drawn ? 3 : 0.1f;  // metres that are left out
+    const std::vector<Vec3> line = street.Line();
+    float first = PathHelper::MetresAlong(line, hole.First), last = PathHelper::MetresAlong(line, hole.Last);
+    if (first > last) {
+        std::swap(first, last);
+        std::swap(hole.First, hole.Last);
+    }
+    std::vector<Vec3> before, behind;
+    float way = 0;
+    for (size_t i = 0; i < line.size(); ++i) {
+        if (i > 0) way += Distance(line[i - 1], line[i]);
+        if (way < first - lead) before.push_back(line[i]);
+        if (way > last + lead) behind.push_back(line[i]);
+    }
+    std::ranges::reverse(behind);
+    before.push_back(hole.First);
+    behind.push_back(hole.Last);
+    JoinStretches(before);
+    JoinStretches(behind);
+    return WithBendBetween(street, before, behind, hole.Place, legs);
 }
 
 // In place of a junction, the street that ended before one arm is led to what lies before the other.
@@ -728,7 +775,7 @@ static void LeadThrough(RoadSegmentCreator& junction, TrafficNode& end, TrafficN
     constexpr float RoomToBend = 20;  // metres that a wide bend takes from the next street of a ring
     auto* roads = junction.Owner().GetInParents<RoadParent>();
     RoadSegmentCreator *street = DrawnStreetOf(end), *other = DrawnStreetOf(next);
-    const Vec3 corner = CornerBetween(end, next).value_or(junction.Owner().Position());
+    const Hole hole{junction.Owner().Position(), end.Owner().Position(), next.Owner().Position()};
     placer.DestroySegment(*junction.Owner().Get<RoadSegment>());
     if (!street) return roads->Join(end, next);
     std::vector<Vec3> line = PathHelper::ControlPoints(*street->drawnStreet.CustomPath());
@@ -737,7 +784,8 @@ static void LeadThrough(RoadSegmentCreator& junction, TrafficNode& end, TrafficN
     TrafficNode* beyond = NeighbourOf(farEnd);
     if (isFirst) std::ranges::reverse(line);
     line.pop_back();
-    std::ranges::copy(ArcBetween(end, next, DrawnStreet::Gap), std::back_inserter(line));
+    const std::vector<Vec3> bend = ArcBetween(end, next, DrawnStreet::Gap);
+    std::ranges::copy(bend, std::back_inserter(line));
     if (isFirst) std::ranges::reverse(line);
     street->drawnStreet.SetCustomPath(line);
     if (beyond) roads->Join(farEnd, *beyond);
@@ -749,7 +797,10 @@ static void LeadThrough(RoadSegmentCreator& junction, TrafficNode& end, TrafficN
     if (rest && !isRing) return;
     std::optional<StreetSeam> seam = rest ? StreetSeam::At(end) : std::nullopt;
     if (seam) seam->MoveTo(next.Owner().Position() - next.Owner().Forward() * RoomToBend);
-    RoundAgain(*street, corner);
+    const bool isStraight = bend.size() == 2;
+    std::optional<std::vector<Vec3>> drawn = LineAsDrawn(street->drawnStreet, hole, LegsOfCorner::Drawn);
+    if (!drawn && !isStraight) drawn = LineAsDrawn(street->drawnStreet, hole, LegsOfCorner::OfArms);
+    if (drawn) street->drawnStreet.SetCustomPath(*drawn);
 }
 
 // The middle of that straight stretch which lies nearest to the middle of the street, if it can be cut there.
@@ -797,12 +848,25 @@ static bool IsOneStreet(const TrafficNode& arm, const TrafficNode& other, const 
 // The street that led through a junction by these arms is whole again. False where it cannot be.
 static bool ReplaceByStreet(RoadSegmentCreator& junction, const TrafficNode& arm, const TrafficNode& other,
                             RoadSegmentPlacer& placer) {
-    if (!OpenRing(arm, other)) return false;
-    TrafficNode *end = NeighbourOf(arm), *next = NeighbourOf(other);
-    if (!DrawnStreetOf(*end)) std::swap(end, next);
-    if (!DrawnStreetOf(*end) && !AreInLine(*end, *next)) return false;
-    LeadThrough(junction, *end, *next, placer);
-    return true;
+    auto* roads = junction.Owner().GetInParents<RoadParent>();
+    ParkedRows rows;
+    for (const TrafficNode* end : {&arm, &other}) {
+        auto* street = NeighbourOf(*end)->Owner().GetInParents<RoadSegmentCreator>();
+        if (street && !street->drawnStreet.Line().empty()) rows.TakeFrom(*street);
+    }
+    const auto replace = [&] {
+        if (!OpenRing(arm, other)) return false;
+        TrafficNode *end = NeighbourOf(arm), *next = NeighbourOf(other);
+        if (!DrawnStreetOf(*end)) std::swap(end, next);
+        if (!DrawnStreetOf(*end) && !AreInLine(*end, *next)) return false;
+        LeadThrough(junction, *end, *next, placer);
+        return true;
+    };
+    const bool isReplaced = replace();
+    std::vector<RoadSegmentCreator*> streets = roads->Owner().GetAllInChildren<RoadSegmentCreator>();
+    std::erase_if(streets, [](const RoadSegmentCreator* street) { return !street->drawnStreet.CustomPath(); });
+    rows.PutBeside(streets);
+    return isReplaced;
 }
 
 bool ReplaceByBend(RoadSegmentCreator& junction, RoadSegmentPlacer& placer) {
