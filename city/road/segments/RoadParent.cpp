@@ -87,6 +87,7 @@ void RoadParent::Join(TrafficNode& node, TrafficNode& other) {
                                .ExternalSubNodes = externalSubNodes,
                                .Neighbour = to});
     }
+    RemoveWalkwaysOnStreets({&node, &other});
 }
 
 void RoadParent::ResetSegments() {

@@ -318,6 +318,17 @@ TEST_F(TrafficNodes, PavementsDoNotPassBelowARaisedNeighbour) {
     EXPECT_FALSE(pavement.ConnectedTo(*beyond.trafficNodeCrosswalk->pedestrianNode1));
 }
 
+TEST_F(TrafficNodes, NoPavementCrossesAStreetThatBendsHoweverItWasJoined) {
+    TrafficNode& far = Far(40);
+    far.Owner().SetPosition(far.Owner().Position() + Right * 20.0f);
+    for (TrafficNode* node : {&near, &far}) AddCrosswalk(*node);
+    roads.connectCrosswalks = true;
+    const TrafficNodeCrosswalk &here = *near.trafficNodeCrosswalk, &there = *far.trafficNodeCrosswalk;
+    roads.Join(near, far);
+    EXPECT_FALSE(here.pedestrianNode1->ConnectedTo(*there.pedestrianNode2) ||
+                 here.pedestrianNode2->ConnectedTo(*there.pedestrianNode1));
+}
+
 TEST_F(TrafficNodes, PathsAndPavementsToANeighbourThatLeftAreRemoved) {
     TrafficNode& far = Far(30, 2);
     AddCrosswalk(near);
