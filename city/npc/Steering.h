@@ -26,7 +26,7 @@ Vec2 InputAlongPath(const CarGrid& cars, const NavAgentConfig& config, const Vec
                     Elements<NavWaypointElement> path, float radius);
 
 // Away from somebody who is nearer than one likes in a fight: the nearer, the longer. Zero: there is room enough.
-Vec3 StepApart(const Vec3& other, const Vec3& place);
+Vec3 StepApart(const Vec3& other, const Vec3& place, float room = 3.6f);
 
 // Whoever comes under such a car dies, so characters leap out of its way. A slower one shoves them aside.
 bool RunsPeopleOver(const CarHashEntityComponent& car);

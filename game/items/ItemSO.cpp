@@ -158,8 +158,8 @@ std::string WeaponItemSO::GetTooltipText() const {
 
 // Use
 
-// Shots arrive in bundles when the line or the server is slow. The next pause begins at the planned end, so nobody fires more often
-// by that.
+// Shots arrive in bundles when the line or the server is slow. The next pause begins at the planned end, so nobody fires more
+// often by that.
 bool UseableItemSO::CanBeUsed(const PlayerInventoryModule& playerInventory, int /*slotIndex*/) const {
     constexpr float EarlyBy = 0.35f;  // s, the longest frame
     return playerInventory.GetCooldown(StableHash(cooldownTag)) <= EarlyBy;

@@ -43,11 +43,10 @@ void SlideAlong(const Gap& gap, float radius, float seconds, Vec3& velocity, flo
 
 }  // namespace
 
-Vec3 StepApart(const Vec3& other, const Vec3& place) {
-    constexpr float Room = 3.6f;  // metres
+Vec3 StepApart(const Vec3& other, const Vec3& place, float room) {
     const Vec3 way = Flat(place - other);
     const float distance = Length(way);
-    return distance > 0 && distance < Room ? way * (1 / distance - 1 / Room) : Zero;
+    return distance > 0 && distance < room ? way * (1 / distance - 1 / room) : Zero;
 }
 
 bool RunsPeopleOver(const CarHashEntityComponent& car) {

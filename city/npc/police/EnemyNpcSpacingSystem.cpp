@@ -7,7 +7,6 @@
 
 #include <algorithm>
 #include <deque>
-#include <iterator>
 #include <ranges>
 
 namespace city {
@@ -57,16 +56,16 @@ struct EnemyNpcSpacingSystem : System {
     void OnUpdate() override {
         RememberFallen();
         places_.clear();
-        std::ranges::copy(fallen_ | std::views::values, std::back_inserter(places_));
         fighters_.Each([&](const LocalToWorld& at, const NpcTargetComponent&, const InputComponent&,
                            const EnemyNpcTargetComponent&) { places_.push_back(at.Position); });
         const auto now = static_cast<float>(Time().Elapsed);
         fighters_.Parallel([&](const LocalToWorld& at, const NpcTargetComponent& target, InputComponent& input,
                                EnemyNpcTargetComponent& hunt) {
-            constexpr float WorthAStep = 0.15f;
+            constexpr float WorthAStep = 0.15f, LengthOfBody = 1.8f;
             LeaveDeadEnd(at.Position, now, hunt, input);
             Vec3 push = StepApart(target.ShootingTargetPosition, at.Position);
             for (const Vec3& other : places_) push += StepApart(other, at.Position);
+            for (const Vec3& body : fallen_ | std::views::values) push += StepApart(body, at.Position, LengthOfBody);
             if (LengthSquared(push) < WorthAStep * WorthAStep) return;
             const Vec3 way = Vec3(input.MovingInput.x, 0, input.MovingInput.y) + push, step = way / std::max(1.0f, Length(way));
             input.MovingInput = {step.x, step.z};
