@@ -28,9 +28,9 @@ float DegreesBetween(const Vec3& way, const Vec3& aim) {
 // Whom the crosshair catches, the best first.
 enum class Rank : uint8_t { AttackerAhead, AttackerAside, Ahead, Nobody };
 
-Rank RankOf(bool isAhead, bool isAttacker, bool isSeen) {
+Rank RankOf(bool isAhead, bool isAttacker, bool isNoticed) {
     if (isAhead) return isAttacker ? Rank::AttackerAhead : Rank::Ahead;
-    return isAttacker && isSeen ? Rank::AttackerAside : Rank::Nobody;
+    return isAttacker && isNoticed ? Rank::AttackerAside : Rank::Nobody;
 }
 
 std::optional<Camera> Eye() {
@@ -119,8 +119,9 @@ struct PlayerTargetSystem : System {
     }
 
     // The nearest target within the cone, or else a point ahead. A stick points at somebody, but a pad's trigger only says when
-    // to shoot: it means those who attack, wherever they are in the picture.
+    // to shoot: it means those who attack, wherever they are in the picture, or close by.
     void Catch(const Vec3& player, const Vec3& ahead, InputComponent& input, bool turnsToAttackers) {
+        constexpr float Close = 8;  // metres
         Rank best = Rank::Nobody;
         const Vec3 aim = input.ShootDirection;
         Vec3 point = ahead;
@@ -131,8 +132,9 @@ struct PlayerTargetSystem : System {
             const Vec3 way = Flat(at.Position - player);
             const float distance = LengthSquared(way);
             if (distance >= settings_->MaxTargetDistanceSQ) return;
-            const Rank rank = RankOf(DegreesBetween(way, aim) < settings_->MaxCaptureAngle, turnsToAttackers && Attacks(one),
-                                     eye && IsInPicture(*eye, at.Position + Up));
+            const bool isNoticed = distance < Close * Close || (eye && IsInPicture(*eye, at.Position + Up));
+            const Rank rank =
+                RankOf(DegreesBetween(way, aim) < settings_->MaxCaptureAngle, turnsToAttackers && Attacks(one), isNoticed);
             if (rank == Rank::Nobody || std::pair(rank, distance) >= std::pair(best, nearest)) return;
             best = rank;
             nearest = distance;
