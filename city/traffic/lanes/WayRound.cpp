@@ -28,6 +28,8 @@ StreetAhead::StreetAhead(const PathGraph& graph, int path, int way) : graph_(gra
     if (goesOn_) pieces_.push_back({way, end_});
 }
 
+float StreetAhead::Last() const { return pieces_.back().Start + graph_.GetPathData(pieces_.back().Path).PathLength; }
+
 StreetAhead::Spot StreetAhead::At(float along) const {
     size_t i = 0;
     while (i + 1 < pieces_.size() && along > pieces_[i + 1].Start) ++i;
@@ -57,6 +59,15 @@ StreetAhead::Place StreetAhead::Find(const Vec3& point) const {
     const Spot spot = At(along);
     const Vec3 offset = point - spot.Position;
     return {along + Dot(offset, spot.Ahead), Dot(offset, spot.Aside)};
+}
+
+int FindPieceBefore(const PathGraph& graph, int path) {
+    constexpr float Short = 20;  // metres
+    const auto isStreet = [&](int piece) { return graph.GetPathData(piece).OncomingLane >= 0; };
+    if (!isStreet(path) || graph.GetPathData(path).PathLength > Short) return path;
+    const auto before = graph.GetConnectedByPaths(path);
+    const auto found = std::ranges::find_if(before, isStreet);
+    return found == before.end() ? path : *found;
 }
 
 // Radians a metre, towards the oncoming lane.
@@ -188,12 +199,18 @@ std::optional<WayRound> FindWayRound(const StreetAhead& street, const Vec3& car,
         end = behind->To - aside / behind->Slope;
         back = behind->To;
     }
+    back = std::max(back, street.Begin() + half);  // nobody stops for it in the crossing
     if (back + half > street.End()) {
         constexpr float BehindLine = 6;
         if (!street.GoesOn()) return std::nullopt;
         back = std::max(back, street.End() + BehindLine);
+        constexpr float AtLeast = 2;  // metres back by metres aside, when the way over the crossing is short
+        const float soonest = taken.To + MetresToTurnBack(size) + std::max(aside * AtLeast, size.z * 0.6f);
+        if (soonest > street.Last()) return std::nullopt;
+        back = std::min(back, street.Last());
     }
-    const StreetAhead::Spot beside = street.At((begin + end) / 2);
+    // In a crossing, there is as much room as in the street before or behind that.
+    const StreetAhead::Spot beside = street.At(std::clamp((begin + end) / 2, street.Begin() + 0.1f, street.End()));
     constexpr float TightestBend = -0.1f;  // the cosine of its turn
     const float turnOut = FindLastPlaceToTurnOut(size, taken);
     const bool isTight =
@@ -210,14 +227,16 @@ std::optional<WayRound> FindWayRound(const StreetAhead& street, const Vec3& car,
     };
     constexpr float Beyond = 8, Near = 2;
     const float part = (end - begin) / 4;
-    return WayRound{
-        {street.At(turnOut).Position, point(begin), point(begin + part), point(begin + 2 * part), point(begin + 3 * part),
-         point(end), point((end + back) / 2, 0.5f), street.At(back).Position, street.At(back + Beyond).Position},
-        from > turnOut - Near ? 1 : 0,
-        from,
-        std::max(from, turnOut),
-        back > street.End() ? back : taken.To + MetresToClear(size, taken),
-        back};
+    const StreetAhead::Spot last = street.At(back);
+    const bool isLong = !street.GoesOn() || back + Beyond < street.Last();
+    return WayRound{{street.At(turnOut).Position, point(begin), point(begin + part), point(begin + 2 * part),
+                     point(begin + 3 * part), point(end), point((end + back) / 2, 0.5f), last.Position,
+                     isLong ? street.At(back + Beyond).Position : last.Position + last.Ahead * Beyond},
+                    from > turnOut - Near ? 1 : 0,
+                    from,
+                    std::max(from, turnOut),
+                    back > street.End() ? back : std::max(taken.To + MetresToClear(size, taken), street.Begin()),
+                    back};
 }
 
 }  // namespace city

@@ -33,6 +33,7 @@ public:
     bool HasOncomingLane() const { return !pieces_.empty(); }
     float Begin() const { return begin_; }  // behind the crossing
     float End() const { return end_; }
+    float Last() const;                      // also of the way over the crossing
     bool GoesOn() const { return goesOn_; }  // over the crossing
     std::span<const Piece> Pieces() const { return std::span(pieces_).first(pieces_.size() - goesOn_); }
     Spot At(float along) const;
@@ -45,6 +46,9 @@ private:
     float begin_ = 0, end_ = 0;
     bool goesOn_ = false;
 };
+
+// A drawn street ends in a short piece. Whoever stands there has come from the one before, and may have to back up onto that.
+int FindPieceBefore(const PathGraph& graph, int path);
 
 // What a car covers of a street.
 struct StretchTaken {

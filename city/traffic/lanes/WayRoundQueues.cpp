@@ -13,6 +13,7 @@ struct Candidate {
     Entity Car;
     int Path, Street;  // see WayRoundQueue
     float Distance;
+    bool IsBarred;
 };
 
 }  // namespace
@@ -22,6 +23,7 @@ static void NoteFirst(const WayRoundRoad& road, std::vector<WayRoundQueue>& queu
     if (queue == queues.end()) queue = queues.insert(queue, {.Left = left, .Path = first.Path});
     queue->IsSeen = true;
     queue->Street = first.Street;
+    queue->IsBarred = first.IsBarred;
     if (std::exchange(queue->First, first.Car) != first.Car) queue->Since = road.Now();
 }
 
@@ -37,6 +39,17 @@ static bool IsBarredBy(const WayRoundRoad& road, Entity left, Entity car, int pa
            (gate->Obstacle.ObstacleEntity == left || road.Entities.Has<TrafficGetsRoundComponent>(car));
 }
 
+// Whether it is let into the next crossing anyhow.
+static bool IsLetIn(const WayRoundRoad& road, Entity car, int path) {
+    const auto* gate = road.Obstacles.Crossroads->GateOf(path);
+    return gate && gate->Car == car && gate->IsOpen && !road.Entities.Has<TrafficGetsRoundComponent>(car);
+}
+
+// Whether a car was left in the first half of a way over a crossing. It is passed from the street before that.
+static bool StandsInFirstHalf(const PathGraph& graph, const LeftCar& left, int way) {
+    return graph.GetDistanceToEnd(way, left.Position) > graph.GetPathData(way).PathLength / 2;
+}
+
 // The nearest car behind, on each side of the street.
 static void FindQueuesBehind(const WayRoundRoad& road, const LeftCar& left, std::vector<WayRoundQueue>& queues) {
     constexpr float Reach = 60, Slack = 2;  // metres: over a wide crossing
@@ -49,19 +62,22 @@ static void FindQueuesBehind(const WayRoundRoad& road, const LeftCar& left, std:
             return false;
         const int own = path->CurrentGlobalPathIndex;
         const bool isBarred = IsBarredBy(road, left.Self, other.Entity, own);
-        const bool isBeforeCrossing = isBarred && !GoesOn(road.Graph, own);  // there is a gate before a bend, too
-        const int start =
-            isBeforeCrossing ? road.Entities.Get<const TrafficDestinationComponent>(other.Entity).NextGlobalPathIndex : own;
+        const int next = road.Entities.Get<const TrafficDestinationComponent>(other.Entity).NextGlobalPathIndex;
+        const bool isBeforeCrossing = isBarred && !GoesOn(road.Graph, own) &&  // there is a gate before a bend, too
+                                      road.Graph.Exist(next) && !StandsInFirstHalf(road.Graph, left, next);
+        const int start = isBeforeCrossing ? next : FindPieceBefore(road.Graph, own);
         const StreetAhead street(road.Graph, start);
         if (!street.HasOncomingLane()) return false;
         const StretchTaken taken = FindStretchOf(street, left.Position, left.Rotation, left.Size);
+        if (taken.From > street.End() && IsLetIn(road, other.Entity, own)) return false;
         const Vec3 size = other.BoundsSize;
         const float along = street.Find(other.Position).Along, distance = taken.From - along - size.z / 2;
         if (distance < 0 || !IsInLane(taken, size) || (isBeforeCrossing && HasPlaceToWait(street, size, taken))) return false;
         if (!isBarred && distance > MostBehind &&
             along < FindPlaceToWait(road, street, size, road.StretchOf(street, left)) - Slack)
             return false;
-        const Candidate candidate{other.Entity, street.At(taken.From).Path, start, distance};
+        const Candidate candidate{other.Entity, street.At(taken.From).Path, start, distance,
+                                  isBarred && !GoesOn(road.Graph, own)};
         const auto same = std::ranges::find(found, candidate.Path, &Candidate::Path);
         if (same == found.end()) found.push_back(candidate);
         else if (distance < same->Distance) *same = candidate;
@@ -77,7 +93,8 @@ void UpdateQueues(const WayRoundRoad& road, std::vector<WayRoundQueue>& queues) 
 }
 
 bool IsBeforeCrossing(const WayRoundRoad& road, const WayRoundQueue& queue) {
-    return queue.Street != road.Entities.Get<const TrafficPathComponent>(queue.First).CurrentGlobalPathIndex;
+    return queue.Street != road.Entities.Get<const TrafficPathComponent>(queue.First).CurrentGlobalPathIndex &&
+           road.Graph.GetPathData(queue.Street).HasOption(PathOptions::EnterOfCrossroad);
 }
 
 }  // namespace city

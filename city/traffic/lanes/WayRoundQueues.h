@@ -14,6 +14,7 @@ struct WayRoundQueue {
     bool HoldsCrossing = false;             // they stand back into the crossing behind them
     float LetsPassUntil = 0;                // it is the others' turn
     float AskedLast = -1000;                // when the first one had a way and a place to come back to
+    bool IsBarred = false;                  // the first one is not let into the crossing, since the car stands there or behind
     bool IsSeen = false;
 };
 

@@ -77,12 +77,13 @@ static void LimitRoom(const WayRoundRoad& road, Entity car, Entity left, float r
 }
 
 void KeepRoomToTurnOut(const WayRoundRoad& road, const WayRoundQueue& queue) {
-    if (IsBeforeCrossing(road, queue)) {
+    if (queue.IsBarred) {
         const int own = road.Entities.Get<const TrafficPathComponent>(queue.First).CurrentGlobalPathIndex;
         const CarHashData* car = road.Obstacles.Cars->Find(own, queue.First);
         if (!car) return;
         const float toLine = TrafficCrossroads::DistanceToLine(*car) - road.Config.StopDistanceBeforeCrossroad;
-        return LimitRoom(road, queue.First, queue.Left, toLine);
+        LimitRoom(road, queue.First, queue.Left, toLine);
+        if (IsBeforeCrossing(road, queue)) return;
     }
     constexpr float Slack = 0.3f, TooLate = -1;  // metres
     const StreetAhead street(road.Graph, queue.Street);
@@ -182,7 +183,7 @@ void BackUp(const WayRoundRoad& road, Entity car, float metres) {
     const LocalTransform at = entities.Get<const LocalTransform>(car);
     const Vec3 size = road.SizeOf(car);
     const TrafficPathComponent& path = entities.Get<const TrafficPathComponent>(car);
-    const StreetAhead street(road.Graph, path.CurrentGlobalPathIndex);
+    const StreetAhead street(road.Graph, FindPieceBefore(road.Graph, path.CurrentGlobalPathIndex));
     if (!MaySetOut(entities, car) || !entities.Has<TrafficAvoidanceComponent>(car) || !street.HasOncomingLane() ||
         std::abs(entities.Get<const SpeedComponent>(car).Value) > 0.1f ||
         street.Find(at.Position).Along - size.z / 2 - metres < street.Begin())
@@ -210,7 +211,8 @@ void BackUp(const WayRoundRoad& road, Entity car, float metres) {
     }
     if (behind && gap <= metres + leastGap) {
         const auto* theirs = entities.TryGet<const TrafficPathComponent>(behind->Entity);
-        const bool isInQueue = theirs && theirs->CurrentGlobalPathIndex == path.CurrentGlobalPathIndex;
+        const bool isInQueue = theirs && (theirs->CurrentGlobalPathIndex == path.CurrentGlobalPathIndex ||
+                                          theirs->CurrentGlobalPathIndex == street.Pieces().front().Path);
         if (isInQueue && entities.Has<HasDriverTag>(behind->Entity))
             BackUp(road, behind->Entity, metres + leastGap + Arrived - gap);
         return;

@@ -7,6 +7,7 @@
 #include "city/traffic/obstacles/TrafficLights.h"
 #include "city/traffic/obstacles/TrafficObstacleUtils.h"
 #include "city/traffic/route/TrafficNodeChoice.h"
+#include "city/traffic/route/TrafficPathEntry.h"
 
 namespace city {
 
@@ -44,14 +45,15 @@ bool IsBoundForBay(const WayRoundRoad& road, Entity car) {
     return path.BayLane >= 0 && !path.HasOption(PathOptions::LeavesBay);
 }
 
-// Or by those who come round that one: then it may stand a little farther back.
+// Or by those who come round that one: then it may stand a little farther back. Or it waits at the line, for one beyond.
 static bool IsHeldByLeft(const WayRoundRoad& road, const StreetAhead& street, const WayRoundQueue& queue) {
-    constexpr float Slack = 5, Standing = 0.1f;  // metres, m/s
+    constexpr float Slack = 5, FromLine = 8, Standing = 0.1f;  // metres, m/s
     const auto* cast = road.Entities.TryGet<const TrafficRaycastObstacleComponent>(queue.First);
     if (cast && cast->HasObstacle) return true;
     const Entity obstacle = road.Entities.Get<const TrafficObstacleComponent>(queue.First).ObstacleEntity;
+    const float toLine = street.End() - road.PlaceOf(street, queue.First) - road.SizeOf(queue.First).z / 2;
     return obstacle == queue.Left || (!obstacle && road.Entities.Get<const SpeedComponent>(queue.First).Value < Standing &&
-                                      MetresPastPlaceToWait(road, street, queue) > -Slack);
+                                      (MetresPastPlaceToWait(road, street, queue) > -Slack || toLine < FromLine));
 }
 
 // Whether it is led to a path that it would come to anyhow.
@@ -145,8 +147,19 @@ static bool HasRoomBehind(const WayRoundRoad& road, const StreetAhead& street, c
     return last - needed > way.End;
 }
 
+// Whether somebody has been let into the crossing on the way to this lane, and is not in it yet.
+static bool IsSomebodyLetInto(const WayRoundRoad& road, int lane) {
+    return std::ranges::any_of(road.Graph.GetConnectedByPaths(lane), [&](int way) {
+        return std::ranges::any_of(road.Graph.GetConnectedByPaths(way), [&](int street) {
+            const auto* gate = road.Obstacles.Crossroads->GateOf(street);
+            return gate && gate->IsOpen && gate->NextPath == way;
+        });
+    });
+}
+
 // Asks for that when its light is about to let it go, and will do so for long enough.
-static bool IsLetIntoCrossing(const WayRoundRoad& road, const StreetAhead& street, Entity car, const WayRound& way) {
+static bool IsLetIntoCrossing(const WayRoundRoad& road, const StreetAhead& street, Entity car, Entity left,
+                              const WayRound& way) {
     constexpr float ToClear = 2, ToStart = 2.5f;  // seconds
     const int onto = street.At(way.End).Path, last = street.Pieces().back().Path;
     const Entity light =
@@ -159,6 +172,10 @@ static bool IsLetIntoCrossing(const WayRoundRoad& road, const StreetAhead& stree
     road.Entities.Add(
         car, TrafficNeedsExitComponent{
                  .Exit = road.Graph.GetStartPosition(road.Graph.GetPathData(last).OncomingLane), .Gate = last, .Way = onto});
+    road.Entities.Add(car, TrafficGetsRoundComponent{left});
+    // In the crossing, the two would stand face to face.
+    const bool isInCrossing = road.StretchOf(street, left).To > street.End();
+    if (isInCrossing && IsSomebodyLetInto(road, road.Graph.GetPathData(last).OncomingLane)) return false;
     const auto* gate = road.Obstacles.Crossroads->GateOf(last);
     return isGreen && gate && gate->Car == car && gate->IsOpen && gate->NextPath == onto;
 }
@@ -203,6 +220,35 @@ static bool IsTurnOfOtherQueue(const WayRoundRoad& road, const StreetAhead& stre
     });
 }
 
+// A turn may be too short to get round a car in the crossing, and another way be long enough.
+static void TakeOtherWay(const WayRoundRoad& road, const StreetAhead& street, const WayRoundQueue& queue, float metresBack) {
+    const Entity car = queue.First;
+    const int own = road.Entities.Get<const TrafficPathComponent>(car).CurrentGlobalPathIndex;
+    if (!street.GoesOn() || own != street.Pieces().back().Path || !road.Entities.Has<TrafficDefaultTag>(car)) return;
+    const NodeChooser chooser{car.Index, road.Now(), road.Entities.Get<const TrafficTypeComponent>(car).TrafficGroup};
+    const auto isRound = [&](const PathConnectionElement& way) {
+        const StreetAhead other(road.Graph, queue.Street, way.GlobalPathIndex);
+        return other.GoesOn() && FindWay(road, other, queue, metresBack);
+    };
+    if (const auto* way = ChooseNextNode(road.Entities, road.Graph, road.Lanes.TryToGetConnectedNode(own), chooser, isRound))
+        TrafficPathEntry::SetNext(road.Entities, car, way->ConnectedNodeEntity, way->GlobalPathIndex);
+}
+
+// Somebody may have left his car before one that is in the crossing already. Nobody is kept out of that then.
+static bool IsFaceToFaceInCrossing(const WayRoundRoad& road, const WayRoundQueue& queue) {
+    constexpr float Near = 30, Rolling = 0.5f;  // metres, m/s
+    const int own = road.Entities.Get<const TrafficPathComponent>(queue.First).CurrentGlobalPathIndex;
+    if (!road.Graph.GetPathData(own).HasOption(PathOptions::EnterOfCrossroad)) return false;
+    const LocalTransform& at = road.Entities.Get<const LocalTransform>(queue.First);
+    bool found = false;
+    road.AllCars.Near(at.Position, Near, [&](const CarHashEntityComponent& other) {
+        const auto* speed = road.Entities.TryGet<const SpeedComponent>(other.Entity);
+        found |= speed && speed->Value > Rolling && Dot(other.Rotation * Forward, at.Forward()) < 0;
+        return found;
+    });
+    return found;
+}
+
 std::optional<WayRound> FindTurn(const WayRoundRoad& road, std::span<const WayRoundQueue> queues, WayRoundQueue& queue) {
     constexpr float ToLook = 2, Patience = 6;  // seconds until the first one looks, and until others let him go
     constexpr float LongestTurn = 14, LongestHold = 45, LongestInCrossing = 8, OthersTurn = 12;  // seconds
@@ -213,7 +259,7 @@ std::optional<WayRound> FindTurn(const WayRoundRoad& road, std::span<const WayRo
     const bool isBeforeCrossing = IsBeforeCrossing(road, queue);
     if (!IsBoundForBay(road, car)) KeepRoomToTurnOut(road, queue);
     const StreetAhead street = StreetOf(road, queue);
-    if (entities.Get<const SpeedComponent>(car).Value > Slow || !(isBeforeCrossing || IsHeldByLeft(road, street, queue)) ||
+    if (entities.Get<const SpeedComponent>(car).Value > Slow || !(queue.IsBarred || IsHeldByLeft(road, street, queue)) ||
         !MaySetOut(entities, car)) {
         queue.Since = now;
         return {};
@@ -226,12 +272,13 @@ std::optional<WayRound> FindTurn(const WayRoundRoad& road, std::span<const WayRo
         BackUp(road, car, tooNear);
         return {};
     }
+    if (!way) TakeOtherWay(road, street, queue, std::max(tooNear, 0.0f));
     if (!way || !HasRoomBehind(road, street, queue, *way)) return {};
     if (!isBeforeCrossing && way->End <= street.End() && !KeepsRoute(road, car, street.At(way->End).Path)) return {};
     queue.AskedLast = now;
     if (!isBeforeCrossing && !IsFirst(road, street, queue)) return {};
-    if (IsTurnOfOtherQueue(road, street, queues, queue)) return {};
-    if (way->End > street.End() && !IsLetIntoCrossing(road, street, car, *way)) return {};
+    if (IsTurnOfOtherQueue(road, street, queues, queue) || IsFaceToFaceInCrossing(road, queue)) return {};
+    if (way->End > street.End() && !IsLetIntoCrossing(road, street, car, queue.Left, *way)) return {};
     const float longest = queue.HoldsCrossing ? LongestInCrossing : isTurn ? LongestTurn : LongestHold;
     const bool isOthersTurn = now < queue.LetsPassUntil;
     // It begins when the last one of this side is back in his lane.

@@ -174,6 +174,11 @@ struct TrafficObstacleSystem : System {
         });
         needExit_.Each([&](Entity car, const TrafficNeedsExitComponent& need, auto&&, const BoundsComponent& bounds) {
             foundStrays_.push_back({.Position = need.Exit, .Width = bounds.Size.x, .Entity = car});
+            // Nor does anybody come towards it where it passes the other one, which may be in the crossing.
+            if (const auto* round = Entities().TryGet<const TrafficWayRoundComponent>(car)) {
+                const Vec3& beside = round->Points[TrafficWayRoundComponent::Legs / 2];
+                foundStrays_.push_back({.Position = beside, .Width = bounds.Size.x, .Entity = car});
+            }
         });
     }
 

@@ -283,10 +283,13 @@ TEST(TrafficChangeLane, CarsGetRoundOneThatWasLeftInABendWithOneLaneEachWay) {
 }
 
 // A drawn street ends in a short piece of its own, and the way over the crossing begins behind that.
-TEST(TrafficChangeLane, CarsGetRoundOneThatWasLeftBeforeACrossing) {
+TEST(TrafficChangeLane, CarsGetRoundOneThatWasLeftBeforeOrInACrossing) {
     constexpr float Line = 180, Behind = 204;
-    for (const float lastPiece : {5.0f, 60.0f}) {
-        SCOPED_TRACE(lastPiece);
+    const struct {
+        float LastPiece, BehindLine;  // metres
+    } cases[] = {{5, -10}, {60, -10}, {5, 1}, {60, 7}};
+    for (const auto& [lastPiece, behindLine] : cases) {
+        SCOPED_TRACE(fmt::format("{} m, {} m", lastPiece, behindLine));
         TestCity city;
         const auto path = [&](float x, float from, float to) { return city.Roads.Path({{x, 0, from}, {x, 0, to}}); };
         const int street = path(2, 0, Line - lastPiece);
@@ -297,7 +300,7 @@ TEST(TrafficChangeLane, CarsGetRoundOneThatWasLeftBeforeACrossing) {
         for (const int way : {crossing, oncoming[1]}) city.Roads[way].Options = PathOptions::EnterOfCrossroad;
         city.Roads.Build();
         city.Entities.Create(CarTag(), TrafficCustomRaycastTargetTag(), SpeedComponent(), VelocityComponent(),
-                             BoundsComponent{.Size = {1.8f, 1.4f, 4.6f}}, LocalToWorld({2, 0, Line - 10}, Identity));
+                             BoundsComponent{.Size = {1.8f, 1.4f, 4.6f}}, LocalToWorld({2, 0, Line + behindLine}, Identity));
         const Entity first = city.Car(street, 110), second = city.Car(street, 98), other = city.Car(oncoming[0], 150, 10);
         city.Run(35);
         EXPECT_EQ(city.PathOf(first), next);
