@@ -206,7 +206,9 @@ struct TrafficWayRoundTargetSystem : System {
             const int own = path.CurrentGlobalPathIndex;
             path.LocalPathNodeIndex = TrafficChangeLaneUtils::GetNodeAhead(*graph_, own, at.Position);
             KeepWayThatItWasAdmittedTo(car, own, to.NextGlobalPathIndex);
-            const bool isPastEnd = Dot(graph_->GetEndPosition(own) - at.Position, at.Forward()) < 0;
+            // A street that turns round may have its end behind the car long before that is there.
+            const bool isPastEnd = path.LocalPathNodeIndex == graph_->GetPathData(own).NodeCount - 1 &&
+                                   Dot(graph_->GetEndPosition(own) - at.Position, at.Forward()) < 0;
             to.DistanceToEndOfPath = isPastEnd ? 0 : graph_->GetDistanceToEnd(own, path.LocalPathNodeIndex, at.Position);
             const int lane = round.EndPath;
             drivesOn.Switch(isPastEnd && own != lane);

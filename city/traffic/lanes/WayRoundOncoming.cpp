@@ -54,9 +54,13 @@ static void ForOncoming(const WayRoundRoad& road, const StreetAhead& street, flo
         for (const CarHashData& other : road.Obstacles.Cars->On(lane)) {
             const bool goesThisWay = other.HasState(CarHashData::ChangingLane) && road.IsOnWay(other.Entity);
             if (goesThisWay || road.FindLeft(other.Entity)) continue;
-            // It counts as being on its next path a little before that begins.
-            const float toLane = std::max(Dot(road.Graph.GetStartPosition(lane) - other.Position, other.Forward), 0.0f);
-            const float metres = before + toLane + road.Graph.GetDistanceToEnd(lane, other.Position) - toPlace;
+            const float toEnd = road.Graph.GetDistanceToEnd(lane, other.Position);
+            // It counts as being on its next path a little before that begins. In a street that turns round, the start may also
+            // lie ahead of cars that are far beyond it.
+            const bool isAtStart = toEnd >= oncoming - before - 0.1f;
+            const Vec3 toStart = road.Graph.GetStartPosition(lane) - other.Position;
+            const float toLane = isAtStart ? std::max(Dot(toStart, other.Forward), 0.0f) : 0;
+            const float metres = before + toLane + toEnd - toPlace;
             visit(OncomingCar{other, metres > 0 ? metres : street.Find(other.Position).Along - end});
         }
         lanes.push_back(lane);

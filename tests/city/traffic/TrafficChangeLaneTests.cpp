@@ -310,4 +310,28 @@ TEST(TrafficChangeLane, CarsGetRoundOneThatWasLeftBeforeOrInACrossing) {
     }
 }
 
+// The lane's end lies behind them, and the start of the oncoming lane before those who come on it.
+TEST(TrafficChangeLane, CarsGetRoundOneThatWasLeftWhereTheirStreetHasYetToTurnBack) {
+    TestCity city;
+    const auto lane = [&](float radius) {
+        std::vector<Vec3> points{{radius, 0, -300}};
+        for (int i = 0; i <= 18; ++i)
+            points.push_back(Forward * 200.0f + AngleAxis(static_cast<float>(i) * -10, Up) * (Right * radius));
+        points.push_back({-radius, 0, -150});
+        return points;
+    };
+    std::vector<Vec3> back = lane(18);
+    std::ranges::reverse(back);
+    const int own = city.Roads.Path(lane(22)), oncoming = city.Roads.Path(back);
+    city.Roads.Build();
+    city.Entities.Create(CarTag(), TrafficCustomRaycastTargetTag(), SpeedComponent(), VelocityComponent(),
+                         BoundsComponent{.Size = {1.8f, 1.4f, 4.6f}}, LocalToWorld({22, 0, 0}, Identity));
+    const Entity car = city.Car(own, 285);
+    const float place = city.Entities.Single<PathGraph>().GetPathData(oncoming).PathLength - 300;
+    const Entity other = city.Car(oncoming, place - 70, 14);
+    city.Run(16);
+    EXPECT_GT(city.Position(car).z, 20);
+    EXPECT_LT(city.Position(other).z, -20);
+}
+
 }  // namespace city
