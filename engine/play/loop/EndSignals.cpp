@@ -26,15 +26,17 @@ void Note(int signal) {
     noted = signal;
 }
 
+// SIGHUP comes when the terminal closes. Whoever runs a server by nohup has it ignored.
+void HandleAll(void (*handler)(int)) {
+    for (const int signal : {SIGINT, SIGTERM, SIGHUP})
+        if (std::signal(signal, handler) == SIG_IGN && signal == SIGHUP) std::signal(signal, SIG_IGN);
+}
+
 }  // namespace
 
-EndSignals::EndSignals() {
-    for (const int signal : {SIGINT, SIGTERM}) std::signal(signal, Note);
-}
+EndSignals::EndSignals() { HandleAll(Note); }
 
-EndSignals::~EndSignals() {
-    for (const int signal : {SIGINT, SIGTERM}) std::signal(signal, SIG_DFL);
-}
+EndSignals::~EndSignals() { HandleAll(SIG_DFL); }
 
 std::optional<int> EndSignals::Take() {
     const int signal = noted.exchange(0);
