@@ -343,7 +343,8 @@ void EditingView::KeepUnsavedChanges() {
     if (!HasUnsavedChanges()) return;
     EndPens();
     tools_->Footpaths().ClearTempNode();
-    const std::string path = path_ + "-unsaved";
+    std::string path = path_ + "-unsaved";
+    for (int number = 2; std::filesystem::exists(FileOf(path)); ++number) path = fmt::format("{}-unsaved{}", path_, number);
     if (Write(path)) Log::Information("{} was not saved. Its changes are in {}.", path_, path);
 }
 
