@@ -161,6 +161,7 @@ bool IsPlace(const TrafficNode& node) { return CreatorOf(node) && CreatorOf(node
 void CreateLine(ParkingLineBuilder& parking) {
     parking.CreateParkingLine();
     if (HasDraft(parking)) return;
+    parking.Owner().Get<Creator>()->drawnStreet.course = {};  // its places stand beside the street as it is now
     RefillCarParks(parking.lineDatas.back());
     View().Pick(parking.lineDatas.back().LineData.front().Get());
 }
