@@ -26,8 +26,8 @@ public:
     bool IsAt(const TrafficNode& end) const { return &end == end_ && next_; }
     bool LeadsTo(const Vec3& position) const;  // rather than past it
     // The seam moves along the line that both streets had at first, as near to the position as there is room. Parking places
-    // stay where they are.
-    void MoveTo(const Vec3& position);
+    // stay where they are; more of them may be about to be put back.
+    void MoveTo(const Vec3& position, std::vector<Vec3> places = {});
     const std::string& Obstacle() const { return obstacle_; }  // why it came no nearer; empty: it is there
     // Both become one street, if they are alike and make no ring.
     void Close(RoadSegmentPlacer& placer);

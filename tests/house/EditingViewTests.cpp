@@ -93,6 +93,22 @@ struct Editing : testing::Test {
         for (const Vec3& point : street) Click(point);
         Do("press Return");
     }
+    // How far the parking places of the only row lie from their lane.
+    std::vector<float> FromLane() const {
+        std::vector<float> metres;
+        for (const ParkingLineBuilder* parking : stage->FindAll<ParkingLineBuilder>()) {
+            for (const ParkingLineData& row : parking->lineDatas) {
+                const std::vector<Vec3> lane = row.SourcePath->WaypointPositions();
+                for (const Ref<TrafficNode>& place : row.LineData)
+                    metres.push_back(PathHelper::DistanceTo(lane, place->Owner().Position()));
+            }
+        }
+        return metres;
+    }
+    static void ExpectEqual(const std::vector<float>& metres, const std::vector<float>& others) {
+        ASSERT_EQ(metres.size(), others.size());
+        for (size_t i = 0; i < metres.size(); ++i) EXPECT_NEAR(metres[i], others[i], 0.1f);
+    }
     // Around a corner of the small city, between two new arms of its junctions.
     RoadSegmentCreator& DrawStreet() {
         Open("Scenes/SmallCity");
@@ -602,6 +618,8 @@ TEST_F(Editing, ChangesAreKeptWhenASignalEndsTheProgram) {
     Application::Current().Quit();
     EXPECT_TRUE(Application::Current().IsQuitting());
     EXPECT_TRUE(Scenes::HasFile("Mine/Town-unsaved"));
+    view->KeepUnsavedChanges();
+    EXPECT_TRUE(Scenes::HasFile("Mine/Town-unsaved2")) << "the other ones are still there";
 }
 
 // Each is named by the junctions that it joins, or would be if one were not gone.
@@ -2160,6 +2178,51 @@ TEST_F(Editing, AStreetWithParkingPlacesIsAsItWasDrawnWhenItsJunctionIsBack) {
     Drag({-20, 0, -80}, {-20, 0, -95});
     ExpectAlike(line(), before, /*tolerance=*/0.02f);
     EXPECT_EQ(stage->FindFirst<ParkingLineBuilder>()->lineDatas.at(0).LineData.size(), 4u);
+}
+
+TEST_F(Editing, ParkingPlacesThatADraggedStreetGotStayBesideIt) {
+    Open("Mine/New");
+    Show({0, 0, 0}, 430);
+    Draw({{-120, 0, -90}, {120, 0, -90}, {120, 0, 90}, {-120, 0, 90}, {-120, 0, -90}});
+    Draw({{-120, 0, 0}, {120, 0, 0}});
+    Do("press Escape");
+    Drag({120, 0, 0}, {115, 0, 12});
+    Click({50, 0, 7.1f});
+    Do("click \"Park across here\"\nwait 0.05\nclick \"Create the line\"\npress Escape");
+    const std::vector<float> before = FromLane();
+    ASSERT_EQ(before.size(), 4u);
+    Drag({115, 0, 12}, {120, 0, 0});
+    ExpectEqual(FromLane(), before);
+}
+
+TEST_F(Editing, LanesKeepAwayFromParkingPlacesWhenASideStreetGoes) {
+    Open("Mine/New");
+    Show({0, 0, 0}, 430);
+    Draw({{-120, 0, -90}, {120, 0, -90}, {120, 0, 90}, {-120, 0, 90}, {-120, 0, -90}});
+    Set("Lane count", "2");
+    Do("press Escape");
+    for (const float x : {0.0f, 60.0f}) Draw({{x, 0, -90}, {x, 0, 90}});
+    Do("press Escape");
+    Click({-35, 0, -84});
+    Do("click \"Park along here\"\nwait 0.05\nclick \"Create the line\"\npress Escape");
+    const std::vector<float> before = FromLane();
+    Click({0, 0, -40});
+    Do("press Delete");
+    ExpectEqual(FromLane(), before);
+}
+
+TEST_F(Editing, ARingKeepsItsParkingPlacesWhenItsLastSideStreetGoes) {
+    Open("Mine/New");
+    Show({0, 0, 0}, 430);
+    Draw({{-120, 0, -90}, {120, 0, -90}, {120, 0, 90}, {-120, 0, 90}, {-120, 0, -90}});
+    Do("press Escape");
+    Click({20, 0, 88});
+    Do("click \"Park across here\"\nwait 0.05\nclick \"Create the line\"\npress Escape\npress Escape");
+    Draw({{60, 0, 90}, {60, 0, 0}});
+    Do("press Escape");
+    Click({60, 0, 40});
+    Do("press Delete");
+    EXPECT_EQ(FromLane().size(), 4u);
 }
 
 TEST_F(Editing, AStreetWithParkingPlacesTakesStopsAndStreetsThatKeepClearOfThem) {

@@ -770,8 +770,10 @@ static std::optional<std::vector<Vec3>> LineAsDrawn(const DrawnStreet& street, H
     return WithBendBetween(street, before, behind, hole.Place, legs);
 }
 
-// In place of a junction, the street that ended before one arm is led to what lies before the other.
-static void LeadThrough(RoadSegmentCreator& junction, TrafficNode& end, TrafficNode& next, RoadSegmentPlacer& placer) {
+// In place of a junction, the street that ended before one arm is led to what lies before the other. Parking places are put
+// back there afterwards.
+static void LeadThrough(RoadSegmentCreator& junction, TrafficNode& end, TrafficNode& next, const std::vector<Vec3>& places,
+                        RoadSegmentPlacer& placer) {
     constexpr float RoomToBend = 20;  // metres that a wide bend takes from the next street of a ring
     auto* roads = junction.Owner().GetInParents<RoadParent>();
     RoadSegmentCreator *street = DrawnStreetOf(end), *other = DrawnStreetOf(next);
@@ -796,7 +798,7 @@ static void LeadThrough(RoadSegmentCreator& junction, TrafficNode& end, TrafficN
     TakeStreetBehind(*street, *other, placer);
     if (rest && !isRing) return;
     std::optional<StreetSeam> seam = rest ? StreetSeam::At(end) : std::nullopt;
-    if (seam) seam->MoveTo(next.Owner().Position() - next.Owner().Forward() * RoomToBend);
+    if (seam) seam->MoveTo(next.Owner().Position() - next.Owner().Forward() * RoomToBend, places);
     const bool isStraight = bend.size() == 2;
     std::optional<std::vector<Vec3>> drawn = LineAsDrawn(street->drawnStreet, hole, LegsOfCorner::Drawn);
     if (!drawn && !isStraight) drawn = LineAsDrawn(street->drawnStreet, hole, LegsOfCorner::OfArms);
@@ -804,9 +806,8 @@ static void LeadThrough(RoadSegmentCreator& junction, TrafficNode& end, TrafficN
 }
 
 // The middle of that straight stretch which lies nearest to the middle of the street, if it can be cut there.
-static Vec3 PlaceToOpen(const RoadSegmentCreator& street) {
+static Vec3 PlaceToOpen(const RoadSegmentCreator& street, std::span<const Vec3> places) {
     std::vector<Vec3> line = street.drawnStreet.Line();
-    const std::vector<Vec3> places = PlacesOf(street);
     JoinStretches(line);
     const float half = PathHelper::LengthOf(line) / 2;
     float nearest = INFINITY;
@@ -824,11 +825,11 @@ static Vec3 PlaceToOpen(const RoadSegmentCreator& street) {
 }
 
 // A street that leads from one arm round to the other becomes two, since no segment is its own neighbour. False where it
-// cannot.
-static bool OpenRing(const TrafficNode& arm, const TrafficNode& other) {
+// cannot. Its parking places are taken out for now.
+static bool OpenRing(const TrafficNode& arm, const TrafficNode& other, std::span<const Vec3> places) {
     RoadSegmentCreator* street = DrawnStreetOf(*NeighbourOf(arm));
     if (!street || DrawnStreetOf(*NeighbourOf(other)) != street) return true;
-    const RoadSegmentCreator* rest = street->drawnStreet.CutCustomPath(PlaceToOpen(*street));
+    const RoadSegmentCreator* rest = street->drawnStreet.CutCustomPath(PlaceToOpen(*street, places));
     if (rest) street->Owner().GetInParents<RoadParent>()->Join(*street->TryToGetNode(1), *rest->TryToGetNode(0));
     return rest;
 }
@@ -850,16 +851,21 @@ static bool ReplaceByStreet(RoadSegmentCreator& junction, const TrafficNode& arm
                             RoadSegmentPlacer& placer) {
     auto* roads = junction.Owner().GetInParents<RoadParent>();
     ParkedRows rows;
+    std::vector<Vec3> places;
     for (const TrafficNode* end : {&arm, &other}) {
         auto* street = NeighbourOf(*end)->Owner().GetInParents<RoadSegmentCreator>();
-        if (street && !street->drawnStreet.Line().empty()) rows.TakeFrom(*street);
+        // Of several lanes, the outer one would then come nearer to the places. Those streets stay two.
+        const bool staysApart = street && street->laneCount > 1 && street->HasParkingPlaces();
+        if (!street || street->drawnStreet.Line().empty() || staysApart) continue;
+        std::ranges::copy(PlacesOf(*street), std::back_inserter(places));
+        rows.TakeFrom(*street);
     }
     const auto replace = [&] {
-        if (!OpenRing(arm, other)) return false;
+        if (!OpenRing(arm, other, places)) return false;
         TrafficNode *end = NeighbourOf(arm), *next = NeighbourOf(other);
         if (!DrawnStreetOf(*end)) std::swap(end, next);
         if (!DrawnStreetOf(*end) && !AreInLine(*end, *next)) return false;
-        LeadThrough(junction, *end, *next, placer);
+        LeadThrough(junction, *end, *next, places, placer);
         return true;
     };
     const bool isReplaced = replace();

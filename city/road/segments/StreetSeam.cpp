@@ -65,10 +65,10 @@ bool StreetSeam::LeadsTo(const Vec3& position) const {
     return PathHelper::DistanceTo(line_, position) < Distance(start_, position) / 4;
 }
 
-void StreetSeam::MoveTo(const Vec3& position) {
+void StreetSeam::MoveTo(const Vec3& position, std::vector<Vec3> places) {
     constexpr float Step = 1;  // metres
-    std::vector<Vec3> places = PlacesOf(*street_);
-    std::ranges::copy(PlacesOf(*nextStreet_), std::back_inserter(places));
+    for (const RoadSegmentCreator* street : {street_.Get(), nextStreet_.Get()})
+        std::ranges::copy(PlacesOf(*street), std::back_inserter(places));
     const float now = PathHelper::MetresAlong(line_, end_->Owner().Position()) + gap_ / 2;
     float metres = PathHelper::MetresAlong(line_, position) + gap_ / 2;
     const auto plan = [&]() -> DrawnStreet::Cut {
