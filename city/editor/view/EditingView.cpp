@@ -343,8 +343,9 @@ void EditingView::KeepUnsavedChanges() {
     if (!HasUnsavedChanges()) return;
     EndPens();
     tools_->Footpaths().ClearTempNode();
-    std::string path = path_ + "-unsaved";
-    for (int number = 2; std::filesystem::exists(FileOf(path)); ++number) path = fmt::format("{}-unsaved{}", path_, number);
+    const std::string first = PathToSave() + "-unsaved";
+    std::string path = first;
+    for (int number = 2; std::filesystem::exists(FileOf(path)); ++number) path = fmt::format("{}{}", first, number);
     if (Write(path)) Log::Information("{} was not saved. Its changes are in {}.", path_, path);
 }
 
