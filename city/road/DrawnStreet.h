@@ -17,8 +17,8 @@ struct StreetBend;
 // How a street was drawn that was dragged since, so that it is the same again once it is dragged back.
 struct DraggedCourse {
     std::vector<Vec3> Drawn;
-    std::vector<Vec3>
-        Now;  // what the last drag left. With another line than that, the street was changed, and this counts no more
+    // What the last drag left. With another line than that, the street was changed, and this counts no more.
+    std::vector<Vec3> Now;
     Vec3 Moved{0, 0, 0};                                 // the street itself
     Vec3 FirstEndMoved{0, 0, 0}, LastEndMoved{0, 0, 0};  // what lies before its ends
 };

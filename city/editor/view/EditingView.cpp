@@ -389,7 +389,7 @@ void EditingView::LookAtPicked() {
 void EditingView::AskToQuit(QuitRequest& request) {
     if (!HasUnsavedChanges()) return;
     if (askedRevision_ == revision_) {
-        savedRevision_ = revision_;
+        savedRevision_ = revision_;  // they are given up, and not kept beside the scene
         return;
     }
     request.HoldBack = true;
