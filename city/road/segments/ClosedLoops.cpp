@@ -108,13 +108,13 @@ void WarnOfClosedLoops(const RoadParent& roads) {
         part.IsLeft |= exit.IsEnd;
         for (size_t way = 0; way < exit.Next.size(); ++way) {
             const Path& path = *exit.Paths[way];
-            length += path.pathLength;
+            length += path.GetPathLength();
             if (component[exit.Next[way]] != component[i]) {
                 part.IsLeft = parts[component[exit.Next[way]]].IsEntered = true;
                 continue;
             }
-            part.Length += path.pathLength;
-            if (!part.Longest || path.pathLength > part.Longest->pathLength) part.Longest = &path;
+            part.Length += path.GetPathLength();
+            if (!part.Longest || path.GetPathLength() > part.Longest->GetPathLength()) part.Longest = &path;
         }
     }
     // Most of a town may well have only ways in.
