@@ -1985,6 +1985,36 @@ TEST_F(Editing, AStreetCanBeCrossedAgainOnceItsParkingPlacesAreGone) {
     Open("Mine/New");
     Show({0, 0, 0}, 400);
     Draw({{-100, 0, -60}, {-60, 0, 20}, {100, 0, 20}});
+TEST_F(Editing, AJunctionIsDraggedBesideAStreetWithADraftOfParkingPlaces) {
+    for (const char* draft :
+         {"click \"Park across here\"", "click \"Park across here\"\nclick \"Create the line\"\nclick \"Edit the line\""}) {
+        Open("Mine/New");
+        Show({0, 0, 0}, 400);
+        Draw({{-120, 0, 0}, {120, 0, 0}});
+        Draw({{0, 0, -100}, {0, 0, 100}});
+        Click({2, 0, 50});  // a lane
+        Do(draft);
+        Do("press Escape");
+        Drag({0, 0, 0}, {12, 0, 9});
+        for (const TrafficNode* node : stage->FindAll<TrafficNode>()) {
+            const TrafficNode* next = NeighbourOf(*node);
+            EXPECT_TRUE(!next || AreInLine(*node, *next)) << draft;
+        }
+    }
+}
+
+TEST_F(Editing, AJunctionInABendGoesBesideParkingPlaces) {
+    Open("Mine/New");
+    Show({0, 0, 0}, 400);
+    Draw({{-120, 0, -60}, {0, 0, 0}, {120, 0, -60}});
+    Draw({{0, 0, -100}, {0, 0, 0}});
+    Click({-60, 0, -32});  // a lane
+    Do("click \"Park along here\"\nclick \"Create the line\"\npress Escape\npress Escape");
+    Click({0, 0, 0});
+    Do("press Delete");
+    EXPECT_EQ(stage->FindAll<RoadSegment>().size(), 2u);
+}
+
     const std::vector<Vec3> line = Picked<RoadSegmentCreator>().drawnStreet.Line();
     const auto park = [&](const char* end) {
         Click({30, 0, 18});

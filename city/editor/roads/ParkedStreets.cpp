@@ -1,10 +1,30 @@
 #include "city/editor/roads/ParkedStreets.h"
 
+#include "city/editor/transport/CarParks.h"
 #include "city/road/ParkingLineBuilder.h"
 #include "city/road/RoadSegmentCreator.h"
+#include "engine/base/Log.h"
+#include "engine/scene/PathInScene.h"
 #include "engine/scene/Stage.h"
 
 namespace city {
+
+void GiveUpDraft(ParkingLineBuilder& parking) {
+    if (parking.PutLineBack()) RefillCarParks(parking.lineDatas.back());
+    else parking.DiscardDraft();
+}
+
+void GiveUpDrafts(const Stage& stage) {
+    bool hasDrafts = false;
+    for (ParkingLineBuilder* parking : stage.FindAll<ParkingLineBuilder>()) {
+        if (!parking->parkingBuilderMode) continue;
+        if (parking->editedLine.empty())
+            Log::Information("{}: the draft of parking places is gone, since a road has moved.", PathInScene(*parking));
+        GiveUpDraft(*parking);
+        hasDrafts = true;
+    }
+    if (hasDrafts) MendParkedStreets(stage);
+}
 
 void MendParkedStreets(const Stage& stage) {
     for (ParkingLineBuilder* parking : stage.FindAll<ParkingLineBuilder>()) {

@@ -8,6 +8,13 @@ class Stage;
 
 namespace city {
 
+class ParkingLineBuilder;
+
+// A line that was being edited is not lost when something else is begun.
+void GiveUpDraft(ParkingLineBuilder& parking);
+// Before roads are dragged: a street with a draft has no line that it could be led along.
+void GiveUpDrafts(const Stage& stage);
+
 // After a change: a street whose last parking place is gone is a drawn street again, unless its lanes were made one by one.
 void MendParkedStreets(const Stage& stage);
 

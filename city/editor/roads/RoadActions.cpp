@@ -1,5 +1,6 @@
 // The buttons that roads have in the editing view.
 #include "city/editor/EditingView.h"
+#include "city/editor/roads/ParkedStreets.h"
 #include "city/editor/roads/StreetEnds.h"
 #include "city/editor/transport/CarParks.h"
 #include "city/road/ParkingLineBuilder.h"
@@ -97,12 +98,6 @@ Path* LaneToPark(const Path& path) {
         Log::Information("This piece of street is too short for parking places: cars need {:.0f} m.", Shortest);
     else return lane;
     return nullptr;
-}
-
-// A line that was being edited is not lost when something else is begun.
-void GiveUpDraft(ParkingLineBuilder& parking) {
-    if (parking.PutLineBack()) RefillCarParks(parking.lineDatas.back());
-    else parking.DiscardDraft();
 }
 
 constexpr int UsualPlaces = 4;

@@ -1,6 +1,7 @@
 #include "city/editor/roads/RoadTools.h"
 
 #include "city/editor/roads/DrawnRing.h"
+#include "city/editor/roads/ParkedStreets.h"
 #include "city/editor/roads/PulledStreets.h"
 #include "city/editor/roads/StreetEnds.h"
 #include "city/road/CityEditorBookmarks.h"
@@ -339,6 +340,7 @@ void RoadTools::Move(Object& picked, const Vec3& position) {
     if (const auto control = ControlNodeOf(picked)) return MoveControlNode(*control->Line, control->Index, position);
     if (auto* node = object.Get<PedestrianNode>()) return MovePedestrianNode(*node, position);
     if (auto* post = object.Get<TrafficLightObject>(); post && creator && creator->lights.MoveLight(*post, position)) return;
+    if (creator) GiveUpDrafts(object.GetStage());
     if (auto* node = object.Get<TrafficNode>(); node && creator)
         return MoveAlongStreet(*node, *creator, position) ? void() : MoveArm(*node, *creator, position);
     const Vec3 offset = position - PlaceOf(picked);
