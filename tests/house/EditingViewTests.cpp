@@ -2015,6 +2015,22 @@ TEST_F(Editing, AJunctionInABendGoesBesideParkingPlaces) {
     EXPECT_EQ(stage->FindAll<RoadSegment>().size(), 2u);
 }
 
+TEST_F(Editing, ALaneGoesWithItsStreetAlsoBesideParkingPlaces) {
+    Open("Mine/New");
+    Show({0, 0, 0}, 300);
+    Draw({{-100, 0, 0}, {100, 0, 0}});
+    Click({30, 0, -2});
+    Do("click \"Park across here\"\nclick \"Create the line\"\npress Escape\npress Escape");
+    ASSERT_EQ(stage->FindAll<RoadSegment>().size(), 1u);
+    Click({-60, 0, 2});
+    Do("press Delete");
+    EXPECT_TRUE(stage->FindAll<RoadSegment>().empty());
+}
+
+TEST_F(Editing, AStreetCanBeCrossedAgainOnceItsParkingPlacesAreGone) {
+    Open("Mine/New");
+    Show({0, 0, 0}, 400);
+    Draw({{-100, 0, -60}, {-60, 0, 20}, {100, 0, 20}});
     const std::vector<Vec3> line = Picked<RoadSegmentCreator>().drawnStreet.Line();
     const auto park = [&](const char* end) {
         Click({30, 0, 18});

@@ -657,7 +657,7 @@ static bool DestroyStumps(const std::vector<Ref<RoadSegmentCreator>>& streets, R
     constexpr float Longest = 24;  // metres
     bool hasDestroyed = false;
     for (const Ref<RoadSegmentCreator>& street : streets) {
-        if (!street || street->drawnStreet.CustomPath()->GetPathLength() > Longest) continue;
+        if (!street || street->HasParkingPlaces() || street->drawnStreet.CustomPath()->GetPathLength() > Longest) continue;
         if (std::ranges::any_of(street->Arms(), [](const TrafficNode* end) { return NeighbourOf(*end); })) continue;
         placer.DestroySegment(*street->Owner().Get<RoadSegment>());
         hasDestroyed = true;
