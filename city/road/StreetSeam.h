@@ -24,7 +24,7 @@ public:
     static std::string FindBend(const std::vector<Vec3>& line, const Vec3& place, float gap);
 
     bool IsAt(const TrafficNode& end) const { return &end == end_ && next_; }
-    bool LeadsTo(const Vec3& position) const;  // rather than past it
+    bool LeadsTo(const Vec3& position) const;  // along the line, rather than away from it
     // The seam moves along the line that both streets had at first, as near to the position as there is room. Parking places
     // stay where they are; more of them may be about to be put back.
     void MoveTo(const Vec3& position, std::vector<Vec3> places = {});

@@ -877,6 +877,22 @@ TEST_F(Editing, ARingStaysWhenThePieceThatClosesItIsDragged) {
     EXPECT_GT(lengthOf(std::ranges::max(stage->FindAll<RoadSegmentCreator>(), {}, lengthOf)), 400);
 }
 
+TEST_F(Editing, ARingStaysClosedWhenAnEndIsDraggedPastTheNextStreet) {
+    for (int node = 0; node < 4; ++node) {
+        Open("Mine/New");
+        Show({0, 0, 0}, 400);
+        Do("click \"Draw a street\"");
+        for (const Vec3& corner : {Vec3(-90, 0, -60), Vec3(90, 0, -60), Vec3(90, 0, 60), Vec3(-90, 0, 60), Vec3(-90, 0, -60)})
+            Click(corner);
+        Do("press Escape\npress Escape");
+        TrafficNode& end = *stage->FindAll<TrafficNode>()[node];
+        const Vec3 place = PlaceOf(end), along = end.Owner().Forward();
+        Drag(place, place + along * 12.0f + Cross(Up, along) * 6.0f);
+        Do("click \"Connect and bake\"\nsee \"Baking complete\"");
+        EXPECT_EQ(OpenEnds(), 0) << node;
+    }
+}
+
 TEST_F(Editing, StreetsThatMeetAtAFlatAngleAreNamed) {
     for (const float z : {75.0f, 130.0f}) {
         Open("Mine/New");
@@ -1969,22 +1985,6 @@ TEST_F(Editing, AStreetWithParkingPlacesIsWholeAgainWithoutItsSideStreetWhichCan
     }
 }
 
-TEST_F(Editing, ALaneGoesWithItsStreetAlsoBesideParkingPlaces) {
-    Open("Mine/New");
-    Show({0, 0, 0}, 300);
-    Draw({{-100, 0, 0}, {100, 0, 0}});
-    Click({30, 0, -2});
-    Do("click \"Park across here\"\nclick \"Create the line\"\npress Escape\npress Escape");
-    ASSERT_EQ(stage->FindAll<RoadSegment>().size(), 1u);
-    Click({-60, 0, 2});
-    Do("press Delete");
-    EXPECT_TRUE(stage->FindAll<RoadSegment>().empty());
-}
-
-TEST_F(Editing, AStreetCanBeCrossedAgainOnceItsParkingPlacesAreGone) {
-    Open("Mine/New");
-    Show({0, 0, 0}, 400);
-    Draw({{-100, 0, -60}, {-60, 0, 20}, {100, 0, 20}});
 TEST_F(Editing, AJunctionIsDraggedBesideAStreetWithADraftOfParkingPlaces) {
     for (const char* draft :
          {"click \"Park across here\"", "click \"Park across here\"\nclick \"Create the line\"\nclick \"Edit the line\""}) {

@@ -487,7 +487,9 @@ void RoadTools::EndMove(Object& picked) {
     if (auto* node = PartOf<TrafficNode>(picked); node && moved) {
         TrafficNode* arm = ArmBeyond(*node);
         const bool isLedAnew = arm && LeadStreetAnew(*arm, Placer(), DeadEnd::Stays);
-        if (isLedAnew || HasOpenEnd(*moved)) Connect();  // it may face another road now, which it joins in the game, too
+        const bool isSeam = !arm && NeighbourOf(*node);
+        // It may face another road now, or no longer the next street. Then it joins that in the game, too, or stays open there.
+        if (isLedAnew || isSeam || HasOpenEnd(*moved)) Connect();
     }
     if (!PartOf<RoadSegment>(picked) || DraftOf(picked)) return;
     if (RoadSegmentCreator* creator = CreatorOf(picked)) {

@@ -62,7 +62,11 @@ std::string StreetSeam::FindBend(const std::vector<Vec3>& line, const Vec3& plac
 }
 
 bool StreetSeam::LeadsTo(const Vec3& position) const {
-    return PathHelper::DistanceTo(line_, position) < Distance(start_, position) / 4;
+    constexpr float Near = 20;  // metres beside it
+    const float aside = PathHelper::DistanceTo(line_, position);
+    // The end would lie behind the next street's, with both streets beside each other.
+    const bool isPastNext = Dot(position - start_, end_->Owner().Forward()) > gap_ / 2;
+    return aside < Distance(start_, position) / 4 || (isPastNext && aside < Near);
 }
 
 void StreetSeam::MoveTo(const Vec3& position, std::vector<Vec3> places) {
