@@ -21,6 +21,8 @@ struct LocomotionStep {
 };
 // What its legs show: as CurrentForwardLerp, but they stand against a wall.
 float GaitShown(const AnimatorMovementComponent& gait);
+// Towards what it shoots, and faces meanwhile. Zero: it does not.
+Vec3 ShotOf(const InputComponent& input);
 // How much faster its clips run than they were made for: they run at 4 m/s.
 float StrideRate(const AnimatorMovementComponent& gait);
 // Also moves the gait on. The velocity follows from the gait before, so a start takes some steps.

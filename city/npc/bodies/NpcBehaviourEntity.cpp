@@ -4,6 +4,7 @@
 #include "city/core/CullPhysics.h"
 #include "city/core/EntityPools.h"
 #include "city/core/Health.h"
+#include "city/npc/Locomotion.h"
 #include "city/pedestrians/Components.h"
 #include "city/player/Components.h"
 #include "engine/base/Random.h"
@@ -78,9 +79,7 @@ void NpcBehaviourEntity::OnFrame() {
     const EntityManager* entities = Entities();
     if (!entities) return;
     if (!IsAlive()) return Shoot(Zero);
-    const InputComponent& input = entities->Get<InputComponent>(relatedEntity_);
-    const bool hasCaught = input.CaughtDirection != Zero && input.ShootDirection != Zero;
-    Shoot(hasCaught ? input.CaughtDirection : input.ShootDirection);
+    Shoot(ShotOf(entities->Get<InputComponent>(relatedEntity_)));
 }
 
 // A clip that ends late must not end the next fall.

@@ -33,7 +33,7 @@ struct NpcControllerSystem : System {
                 const bool rests =
                     headway && RestsFromTrying(*headway, at.Position, /*wantsToGo=*/input.MovingInput != Vec2(0), seconds);
                 const Vec3 wish(input.MovingInput.x, 0, input.MovingInput.y);
-                const LocomotionStep step = Walk({.Aim = isAlive ? input.ShootDirection : Zero,
+                const LocomotionStep step = Walk({.Aim = isAlive ? ShotOf(input) : Zero,
                                                   .Way = !isAlive || rests ? Zero
                                                          : headway         ? AnotherWay(*headway, wish)
                                                                            : wish,

@@ -32,6 +32,11 @@ bool IsZero(const Vec3& v) { return LengthSquared(v) < 1e-10f; }
 
 float GaitShown(const AnimatorMovementComponent& gait) { return gait.CurrentForwardLerp * gait.Headway; }
 
+Vec3 ShotOf(const InputComponent& input) {
+    const bool hasCaught = input.CaughtDirection != Zero && input.ShootDirection != Zero;
+    return hasCaught ? input.CaughtDirection : input.ShootDirection;
+}
+
 float StrideRate(const AnimatorMovementComponent& gait) {
     return Lerp(1, gait.RunningSpeed / SpeedOfClips, std::min(std::abs(GaitShown(gait)), 1.0f));
 }
