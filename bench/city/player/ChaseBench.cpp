@@ -1,3 +1,4 @@
+#include "bench/city/player/PadPlayer.h"
 #include "city/graph/Components.h"
 #include "city/graph/PathGraph.h"
 #include "city/npc/ChaserController.h"
@@ -34,6 +35,7 @@ struct Fugitive {
     bool HasChosen = true;    // the tommy gun; else what the scene puts into his hand
     float SecondsToLook = 1;  // at the next target
     float Error = 0.8f;       // metres that the pointer is off, on average
+    bool HasPad = false;      // and holds its trigger. Whoever `Shoots` also points at police cars, by the left stick
 };
 constexpr Fugitive Fugitives[] = {
     {.Name = "stands still"},
@@ -48,7 +50,10 @@ constexpr Fugitive Fugitives[] = {
     {.Name = "runs straight on", .HoldsW = true},
     {.Name = "drives straight on", .SitsInCar = true, .HoldsW = true},
     {.Name = "drives a lorry", .SitsInCar = true, .Drives = true, .Car = StartCar::Lorry},
-    {.Name = "stands still with a band", .Band = 4}};
+    {.Name = "stands still with a band", .Band = 4},
+    {.Name = "pad, holds the trigger", .HasPad = true},
+    {.Name = "pad, shoots", .Shoots = true, .SecondsToLook = 0.6f, .Error = 0.3f, .HasPad = true},
+    {.Name = "pad, runs and shoots", .Shoots = true, .Runs = true, .SecondsToLook = 0.6f, .Error = 0.3f, .HasPad = true}};
 
 class Escape {
 public:
@@ -79,9 +84,10 @@ public:
         if (SceneObject* self = city_.Stage().FindFirst<PlayerActorTracker>()->Actor()) {
             const bool isDriving = self->Get<PlayerActor>()->actorType == PlayerActorType::Car;
             if (isDriving && fugitive_.Drives) Drive(*self);
-            else if (fugitive_.Runs) Run(self->Position());
+            else if (fugitive_.Runs && !fugitive_.HasPad) Run(self->Position());
             if (fugitive_.HoldsW) Input::Current().Press(Key::W);
-            if (fugitive_.Shoots) Shoot(self->Position());
+            if (fugitive_.HasPad) ShootByPad(self->Position());
+            else if (fugitive_.Shoots) Shoot(self->Position());
         }
         city_.Frame();
         Seconds += 1 / 60.0;
@@ -119,13 +125,27 @@ private:
         if (std::abs(away.x) > 0.4f) input.Press(away.x > 0 ? Key::D : Key::A);
     }
 
+    void Look(const Vec3& here) {
+        if (Seconds < nextLook_) return;
+        nextLook_ = Seconds + fugitive_.SecondsToLook;
+        target_ = PoliceCar(here, /*mustBeSeen=*/true);
+        off_ = AngleAxis(random_.NextFloat(0, 360), Up) * Forward * (fugitive_.Error * random_.NextFloat(0, 2));
+    }
+
+    // Points at the nearest car until the crosshair has caught that, and then stands or runs from it.
+    void ShootByPad(const Vec3& here) {
+        Input& input = Input::Current();
+        input.Press(PadButton::RightTrigger);
+        if (!fugitive_.Shoots) return;
+        Look(here);
+        if (!target_) return input.Tilt(PadStick::Left, {0, -1});
+        const Vec3 way = target_->Position() + off_ - here;
+        WalkByPad(city_.Camera(), !HasCaught(city_.Entities(), way) ? way : fugitive_.Runs ? -way : Zero);
+    }
+
     void Shoot(const Vec3& here) {
         Input& input = Input::Current();
-        if (Seconds >= nextLook_) {
-            nextLook_ = Seconds + fugitive_.SecondsToLook;
-            target_ = PoliceCar(here, /*mustBeSeen=*/true);
-            off_ = AngleAxis(random_.NextFloat(0, 360), Up) * Forward * (fugitive_.Error * random_.NextFloat(0, 2));
-        }
+        Look(here);
         // Whoever is out of the picture comes into it when he walks.
         if (!target_ && !fugitive_.SitsInCar && !fugitive_.Runs) input.Press(Key::S);
         if (!target_ || !target_->Get<IHealth>()->IsAlive() || std::exchange(pressedFor_, target_) != target_)

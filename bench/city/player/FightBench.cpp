@@ -1,3 +1,4 @@
+#include "bench/city/player/PadPlayer.h"
 #include "city/core/EntityPools.h"
 #include "city/core/Health.h"
 #include "city/npc/BulletEntities.h"
@@ -159,7 +160,8 @@ struct Fighter {
     bool RunsThemDown = false;  // or tries to, at full throttle
     double SecondsToFlee = 0;   // from the nearest officer, before each time that it turns and shoots
     double SecondsToShoot = 5;
-    int Band = 4;  // people, with the player
+    int Band = 4;         // people, with the player
+    bool HasPad = false;  // and always holds what shoots. Whoever looks also tilts the left stick towards his target
 };
 constexpr Fighter Fighters[] = {
     {.Name = "does nothing"},
@@ -178,7 +180,14 @@ constexpr Fighter Fighters[] = {
     {.Name = "runs away, alone", .SecondsToFlee = 1000, .Band = 1},
     {.Name = "clumsy, alone", .SecondsToLook = 1, .Error = 0.8f, .Band = 1},
     {.Name = "average, alone", .SecondsToLook = 0.6f, .Error = 0.3f, .Band = 1},
-    {.Name = "the same, by turns runs", .SecondsToLook = 0.6f, .Error = 0.3f, .SecondsToFlee = 5, .Band = 1}};
+    {.Name = "the same, by turns runs", .SecondsToLook = 0.6f, .Error = 0.3f, .SecondsToFlee = 5, .Band = 1},
+    {.Name = "pad, holds the trigger", .HasPad = true},
+    {.Name = "pad, clumsy", .SecondsToLook = 1, .Error = 0.8f, .HasPad = true},
+    {.Name = "pad, average, moves", .SecondsToLook = 0.6f, .Error = 0.3f, .Moves = true, .HasPad = true},
+    {.Name = "pad, holds the trigger, alone", .Band = 1, .HasPad = true},
+    {.Name = "pad, average, moves, alone", .SecondsToLook = 0.6f, .Error = 0.3f, .Moves = true, .Band = 1, .HasPad = true},
+    {.Name = "pad, holds the trigger, in a car", .InCar = true, .HasPad = true},
+    {.Name = "pad, average, in a car", .SecondsToLook = 0.6f, .Error = 0.3f, .InCar = true, .HasPad = true}};
 
 class Fight {
 public:
@@ -203,11 +212,12 @@ public:
     }
     bool IsOver() { return Health() == 0 || OfficersLeft() == 0; }
     void Frame() {
-        if (fighter_.Moves) Move();
+        if (fighter_.Moves && !fighter_.HasPad) Move();
         if (fighter_.SecondsToDrive > 0) Drive();
         if (fighter_.RunsThemDown) RunDown();
         if (fighter_.SecondsToFlee > 0) Flee();
         if (!Flees()) Look();
+        if (fighter_.HasPad) PlayByPad();
         city_.Frame();
         Seconds += 1 / 60.0;
     }
@@ -315,7 +325,17 @@ private:
             target_ = nearest;
             off_ = AngleAxis(random_.NextFloat(0, 360), Up) * Forward * (fighter_.Error * random_.NextFloat(0, 2));
         }
-        Point();
+        if (!fighter_.HasPad) Point();
+    }
+    // Points at its target until the crosshair has caught that, and then steps to one side or the other if it moves.
+    void PlayByPad() {
+        Input& input = Input::Current();
+        input.Press(fighter_.InCar ? PadButton::RightShoulder : PadButton::RightTrigger);
+        if (fighter_.SecondsToLook == 0) return;
+        if (!target_ || !target_->IsAlive()) return input.Tilt(PadStick::Left, Vec2(0));
+        const Vec3 way = target_->Owner().Position() + off_ - You().WorldNpcRef->Owner().Position();
+        const Vec3 aside = fighter_.Moves ? Cross(Up, way) * (std::fmod(Seconds, 3) < 1.5 ? 1.0f : -1.0f) : Zero;
+        WalkByPad(city_.Camera(), HasCaught(city_.Entities(), way) ? aside : way);
     }
     // A new target takes a new press: one that began on a panel holds that.
     void Point() {

@@ -26,12 +26,11 @@ float DegreesBetween(const Vec3& way, const Vec3& aim) {
 }
 
 // Whom the crosshair catches, the best first.
-enum class Rank : uint8_t { AttackerAhead, AttackerAside, Ahead, Nobody };
+enum class Rank : uint8_t { HeldAndPointedAt, PointedAt, Held, AttackerAhead, AttackerAside, Ahead, Nobody };
 
-Rank RankOf(bool isAhead, bool isAttacker, bool isNoticed) {
-    if (isAhead) return isAttacker ? Rank::AttackerAhead : Rank::Ahead;
-    return isAttacker && isNoticed ? Rank::AttackerAside : Rank::Nobody;
-}
+// Whom it may catch: a stick on the screen points at somebody. A pad's trigger only says when to shoot, and the left stick
+// whom. In a car that drives this stick steers, so all who attack it are meant.
+enum class Aid : uint8_t { AheadOnly, AttackersAtStick, AttackersAllAround };
 
 std::optional<Camera> Eye() {
     const Stage* stage = Stage::FindCurrent();
@@ -65,6 +64,7 @@ struct PlayerTargetSystem : System {
     Query<InputComponent, const LocalTransform, On<PlayerTag>> player_{Required};
     Query<LocalTransform, LocalToWorld, CrossHairComponent, Touch<CrossHairUpdateScaleTag>> crossHairs_{Required};
     Setting<PlayerTargetSettingsReference> settings_;
+    Entity caught_;  // by a pad's trigger that is still held
 
     void OnStopRunning() override { Hide(); }  // the player is dead
     void OnUpdate() override {
@@ -80,13 +80,15 @@ struct PlayerTargetSystem : System {
                     return input.ShootDirection == Zero ? Hide() : Mark(player.Position, ahead);
                 case ShootDirectionSource::Mouse:
                     input.CaughtDirection = Zero;
-                    if (ShootsByPad()) return Catch(player.Position, ahead, input, /*turnsToAttackers=*/true);
+                    if (ShootsByPad()) {
+                        return Catch(player.Position, ahead, input,
+                                     Drives(self) ? Aid::AttackersAllAround : Aid::AttackersAtStick);
+                    }
+                    caught_ = {};
                     return input.ShootInput == Zero ? Hide() : MarkPointedAt(player.Position, input.ShootInput);
                 case ShootDirectionSource::CrossHair:
                     input.CaughtDirection = Zero;
-                    return Flat(input.ShootDirection) == Zero
-                               ? Hide()
-                               : Catch(player.Position, ahead, input, /*turnsToAttackers=*/false);
+                    return Flat(input.ShootDirection) == Zero ? Hide() : Catch(player.Position, ahead, input, Aid::AheadOnly);
             }
         });
     }
@@ -118,32 +120,47 @@ struct PlayerTargetSystem : System {
                (Entities().Has<FiringCarTag>(one) && Entities().IsOn<FiringCarTag>(one));
     }
 
-    // The nearest target within the cone, or else a point ahead. A stick points at somebody, but a pad's trigger only says when
-    // to shoot: it means those who attack, wherever they are in the picture, or close by.
-    void Catch(const Vec3& player, const Vec3& ahead, InputComponent& input, bool turnsToAttackers) {
-        constexpr float Close = 8;  // metres
+    bool Drives(Entity player) {
+        constexpr float Walking = 1;  // m/s
+        const auto* velocity = Entities().Has<CarTag>(player) ? Entities().TryGet<const VelocityComponent>(player) : nullptr;
+        return velocity && Length(Flat(velocity->Value)) > Walking;
+    }
+
+    // Whoever was pointed at stays caught while the player steps aside or back.
+    Rank RankOf(Entity one, const Vec3& way, const InputComponent& input, Aid aid) {
+        constexpr float Wide = 40;  // degrees to each side
+        const float aside = DegreesBetween(way, input.ShootDirection);
+        if (aid == Aid::AheadOnly || !Attacks(one)) return aside < settings_->MaxCaptureAngle ? Rank::Ahead : Rank::Nobody;
+        const bool isAhead = aside < std::max(settings_->MaxCaptureAngle, Wide);
+        if (aid == Aid::AttackersAllAround) return isAhead ? Rank::AttackerAhead : Rank::AttackerAside;
+        const bool isPointedAt = DegreesBetween(way, {input.MovingInput.x, 0, input.MovingInput.y}) < Wide;
+        if (one == caught_) return isPointedAt ? Rank::HeldAndPointedAt : Rank::Held;
+        return isPointedAt ? Rank::PointedAt : isAhead ? Rank::AttackerAhead : Rank::Nobody;
+    }
+
+    // The nearest of the best, or else a point ahead.
+    void Catch(const Vec3& player, const Vec3& ahead, InputComponent& input, Aid aid) {
         Rank best = Rank::Nobody;
-        const Vec3 aim = input.ShootDirection;
+        Entity caught;
         Vec3 point = ahead;
         float scale = 1, nearest = settings_->MaxTargetDistanceSQ;
-        const std::optional<Camera> eye = Eye();
         const auto compare = [&](Entity one, const PlayerTargetComponent& target, const LocalToWorld& at) {
             if (Entities().Has<AliveTag>(one) && !Entities().IsOn<AliveTag>(one)) return;
             const Vec3 way = Flat(at.Position - player);
             const float distance = LengthSquared(way);
             if (distance >= settings_->MaxTargetDistanceSQ) return;
-            const bool isNoticed = distance < Close * Close || (eye && IsInPicture(*eye, at.Position + Up));
-            const Rank rank =
-                RankOf(DegreesBetween(way, aim) < settings_->MaxCaptureAngle, turnsToAttackers && Attacks(one), isNoticed);
+            const Rank rank = RankOf(one, way, input, aid);
             if (rank == Rank::Nobody || std::pair(rank, distance) >= std::pair(best, nearest)) return;
             best = rank;
             nearest = distance;
+            caught = one;
             scale = target.ScaleRadius;
             input.CaughtDirection = NormalizedSafe(way);
             point = at.Position;
         };
         targets_.Each(compare);
         neverCulled_.Each(compare);
+        caught_ = caught;
         Mark(player, point, BulletRange, scale);
         // Its bullets fly along a slope.
         const Vec3 slope = OnGround(point) - OnGround(player);

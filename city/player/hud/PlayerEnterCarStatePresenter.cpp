@@ -36,7 +36,8 @@ void PlayerEnterCarStatePresenter::SwitchPlayerInteractState(PlayerInteractCarSt
     if (brakeButton) brakeButton->SetActive(canExit);
     if (moveHint) moveHint->text = canExit ? "Drive" : "Run";
     if (moveKeys) moveKeys->words = canExit ? "{W A S D|RightTrigger LeftTrigger}" : "{W A S D}";
-    if (shootKeys) shootKeys->words = canExit ? "{Mouse|RightShoulder}" : "{Mouse|RightTrigger}";
+    if (shootKeys)
+        shootKeys->words = canExit ? "{|Left stick + }{Mouse|RightShoulder}" : "{|Left stick + }{Mouse|RightTrigger}";
 }
 
 void PlayerEnterCarStatePresenter::NameEnterKey(bool isNamed) {

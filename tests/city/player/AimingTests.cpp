@@ -113,29 +113,36 @@ TEST_F(Aiming, TheMousePointsAtThePlaceItself) {
     ExpectCrossHairAt({0, -100, 0});
 }
 
-TEST_F(Aiming, APadShootsAheadAndTurnsToWhoAttacks) {
+TEST_F(Aiming, APadShootsAheadAndAtAttackersTowardsWhomTheLeftStickPoints) {
     const TopDownPCMotionInput hands(camera);
     Begin(hands, /*isTouched=*/false);
+    const Entity player = world.Entities().SingleEntity<PlayerTag>();
     input.Press(PadButton::RightTrigger);
     ExpectCrossHairAt({0, 0.2f, 4});
     AddTarget({1, 0, 8});
     ExpectCrossHairAt({1, 0.2f, 8});
     EXPECT_LT(Distance(world.Entities().Single<InputComponent>().CaughtDirection, Normalized(Vec3(1, 0, 8))), 0.01f);
     const Entity officer = AddTarget({-4, 0, 0});
+    input.Tilt(PadStick::Left, {-1, 0});
     ExpectCrossHairAt({1, 0.2f, 8});
     world.Entities().Add(officer, EnemyNpcCombatStateTag{});
     ExpectCrossHairAt({-4, 0.2f, 0});  // he attacks
-    world.Entities().Edit<LocalToWorld>(officer).Position = {0, 0, -2};
-    ExpectCrossHairAt({0, 0.2f, -2});  // between the player and the camera
-    world.Entities().Destroy(officer);
+    input.Tilt(PadStick::Left, {1, 0});
+    ExpectCrossHairAt({-4, 0.2f, 0});  // the player steps back from him
+    input.Release(PadButton::RightTrigger);
+    Frames(2);
+    input.Press(PadButton::RightTrigger);
+    ExpectCrossHairAt({1, 0.2f, 8});  // whoever stands and holds the trigger must turn to him again
     PressMouseAt({7, 0, 3});
     ExpectCrossHairAt({7, 0.2f, 3});
 
     input.Release(MouseButton::Left);
-    world.Entities().Add(Query<On<PlayerTag>>(world.Entities()).Single(), CarTag{});
+    world.Entities().Add(player, ComponentSet::Of<CarTag, VelocityComponent>());
     ExpectCrossHairAt({0, -100, 0});  // the trigger is a pedal there
     input.Press(PadButton::RightShoulder);
     ExpectCrossHairAt({1, 0.2f, 8});
+    world.Entities().Set(player, VelocityComponent{{0, 0, 9}});
+    ExpectCrossHairAt({-4, 0.2f, 0});  // now the stick steers
 }
 
 TEST_F(Aiming, TheMousePointsAtWhatStandsUnderItAndTheCrosshairIsOnWhatTheShotWillHit) {
