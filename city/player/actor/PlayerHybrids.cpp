@@ -46,6 +46,7 @@ void PlayerHybridInputControl::OnCreate() {
 }
 
 void PlayerHybridInputControl::OnFrame() {
+    constexpr float Rolls = 0.3f;  // m/s: a car that pushes another one jolts a little backwards
     if (!vehicleEntityRef_ || !vehicleEntityRef_->HasEntity()) return;
     const EntityManager& entities = DefaultWorldUtils::EntityManager();
     const Entity car = vehicleEntityRef_->RelatedEntity();
@@ -57,7 +58,7 @@ void PlayerHybridInputControl::OnFrame() {
     Handbrake = reader->HandbrakeInput == 1;
     const auto* velocity = entities.TryGet<VelocityComponent>(car);
     const float speed = velocity ? Dot(velocity->Value, Owner().Forward()) : 0;
-    ShowBraking(Owner(), entities.Has<HasDriverTag>(car) && (Handbrake || Throttle * speed < 0));
+    ShowBraking(Owner(), entities.Has<HasDriverTag>(car) && (Handbrake || Throttle * speed < -Rolls));
 }
 
 ComponentSet PlayerCarHybridComponent::GetComponentSet() const {

@@ -17,14 +17,15 @@ float StrongestChange(const TrafficSettingsComponent& settings, float speed, flo
 VehicleInputReader WithPedalsFor(float targetSpeed, VehicleInputReader input, const ArcadeVehicleController& car,
                                  const TrafficSettingsComponent& settings, float frameSeconds) {
     constexpr float QuickestResponse = 0.05f;  // seconds in which it would make up a difference
-    constexpr float Standing = 0.5f;           // from here on the handbrake holds it
+    constexpr float Standing = 0.8f;           // from here on no pedal is pressed
+    constexpr float Shoved = 0.1f;             // below it the handbrake holds the car, but not against whoever pushes on
     const float speed = car.ForwardSpeed(), full = car.FullAcceleration();
     if (full <= 0) return input;
     const bool stands = targetSpeed == 0 && std::abs(speed) < std::max(Standing, settings.BrakePower * frameSeconds);
     const float change = (targetSpeed - speed) / std::max(QuickestResponse, 2 * frameSeconds);
     const float strongest = std::min(StrongestChange(settings, speed, change), full);
     input.Throttle = stands ? 0 : std::clamp(change, -strongest, strongest) / full;
-    input.HandbrakeInput = stands;
+    input.HandbrakeInput = stands && std::abs(speed) < Shoved;
     return input;
 }
 

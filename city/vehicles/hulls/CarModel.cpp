@@ -55,7 +55,7 @@ void Tune(ArcadeVehicleController& hull, const CarWheelAuthoring& layout, float 
     hull.m_AcceleratePower = InSteps(mass / wheels * Pull, 10);
     hull.m_BrakesPower = InThreeDigits(0.04 / wheels);
     hull.m_HandBrakesPower = InThreeDigits(4 / wheels);
-    hull.m_StoppedBrakesPower = InThreeDigits(8 / wheels);
+    hull.m_StoppedBrakesPower = InThreeDigits(4 / wheels);
     hull.m_FrontWheelsGripFactor = InThreeDigits(36 / wheels);
     hull.m_RearWheelsGripFactor = InThreeDigits(40 / wheels);
     hull.antiRollForce = mass;

@@ -1294,7 +1294,7 @@ TEST(TrafficCars, ThatWaitAreShovedAsideButOnlySlowly) {
             thief.Drive(4, 0);
             const Vec3 before = place().Position;
             thief.Drive(5, 0);
-            EXPECT_GT(Dot(place().Position - before, ahead), 1);
+            EXPECT_GT(Dot(place().Position - before, ahead), 1.5f);
             EXPECT_LT(Dot(place().Position - before, ahead), 7);
         }
     }
