@@ -26,7 +26,7 @@ float DegreesBetween(const Vec3& way, const Vec3& aim) {
 }
 
 // Whom the crosshair catches, the best first.
-enum class Rank : uint8_t { HeldAndPointedAt, PointedAt, Held, AttackerAhead, AttackerAside, Ahead, Nobody };
+enum class Rank : uint8_t { HeldAndPointedAt, PointedAt, Held, AttackerAhead, AttackerAside, CoveredAttacker, Ahead, Nobody };
 
 // Whom it may catch: a stick on the screen points at somebody. A pad's trigger only says when to shoot, and the left stick
 // whom. In a car that drives this stick steers, so all who attack it are meant.
@@ -126,6 +126,13 @@ struct PlayerTargetSystem : System {
         return velocity && Length(Flat(velocity->Value)) > Walking;
     }
 
+    // Whether a shot would end before it gets there. With a pad one can't aim past a car beside oneself, and it would burst.
+    bool IsCovered(const Vec3& player, const Vec3& place) {
+        constexpr float HalfCar = 3;  // metres
+        const std::optional<Vec3> struck = FindStruck(GetWorld(), player, place, BulletRange);
+        return struck && Length(Flat(*struck - player)) < Length(Flat(place - player)) - HalfCar;
+    }
+
     // Whoever was pointed at stays caught while the player steps aside or back.
     Rank RankOf(Entity one, const Vec3& way, const InputComponent& input, Aid aid) {
         constexpr float Wide = 40;  // degrees to each side
@@ -149,7 +156,8 @@ struct PlayerTargetSystem : System {
             const Vec3 way = Flat(at.Position - player);
             const float distance = LengthSquared(way);
             if (distance >= settings_->MaxTargetDistanceSQ) return;
-            const Rank rank = RankOf(one, way, input, aid);
+            Rank rank = RankOf(one, way, input, aid);
+            if (rank < Rank::CoveredAttacker && IsCovered(player, at.Position)) rank = Rank::CoveredAttacker;
             if (rank == Rank::Nobody || std::pair(rank, distance) >= std::pair(best, nearest)) return;
             best = rank;
             nearest = distance;

@@ -145,6 +145,19 @@ TEST_F(Aiming, APadShootsAheadAndAtAttackersTowardsWhomTheLeftStickPoints) {
     ExpectCrossHairAt({-4, 0.2f, 0});  // now the stick steers
 }
 
+TEST_F(Aiming, APadShootsAtAttackersWhomNoCarCoversFirst) {
+    const TopDownPCMotionInput hands(camera);
+    Begin(hands, /*isTouched=*/false);
+    SceneObject& car = stage.Create("Car");
+    car.SetPosition({-0.5f, 1, 1.5f});
+    car.Add<BoxCollider>().SetSize({1.2f, 2, 1.8f});
+    for (const Vec3& place : {Vec3(0, 0, 6), Vec3(4, 0, 6)}) world.Entities().Add(AddTarget(place), EnemyNpcCombatStateTag{});
+    Frames();
+    input.Press(PadButton::RightTrigger);
+    Frames(2);
+    EXPECT_LT(Distance(world.Entities().Single<InputComponent>().CaughtDirection, Normalized(Vec3(4, 0, 6))), 0.01f);
+}
+
 TEST_F(Aiming, TheMousePointsAtWhatStandsUnderItAndTheCrosshairIsOnWhatTheShotWillHit) {
     const TopDownPCMotionInput hands(camera);
     Begin(hands, /*isTouched=*/false);
