@@ -27,15 +27,15 @@ static Vec3 SideOf(const Vec3& way, float beside) {
 
 static Throw OverBonnet(const Vec3& velocity, float beside) {
     // Seen from the car, the feet rise before the bumper while he tips over the bonnet. He rolls off to the side before the
-    // windscreen is there.
-    constexpr float FeetAhead = 5, HeadBack = 11, Aside = 3, Lift = 4;  // m/s
+    // windscreen is there, and lies on the ground soon after: he flies as fast as the car, so he would seem to hang beside it.
+    constexpr float FeetAhead = 5, HeadBack = 7.5f, Aside = 5, Lift = 1.5f;  // m/s
     const Vec3 way = Normalized(velocity), off = SideOf(way, beside) * Aside + Up * Lift;
     return {velocity + way * FeetAhead + off, velocity - way * HeadBack + off};
 }
 
 static Throw AsideOfCar(const Vec3& velocity, float beside, bool isHeadOn) {
     constexpr float AtFeet = 1.1f, AtHead = 1.2f, AtItsSide = 0.5f, Lift = 0.3f;  // shares of its speed
-    constexpr float GentlyAside = 1.5f, Aside = 3, HighestLift = 3;               // m/s
+    constexpr float GentlyAside = 1.5f, Aside = 4, HighestLift = 2;               // m/s
     const float speed = Length(velocity), aside = std::clamp(speed, GentlyAside, Aside);
     const Vec3 off = SideOf(velocity / speed, beside) * aside + Up * std::min(speed * Lift, HighestLift);
     return {velocity * (isHeadOn ? AtFeet : AtItsSide) + off, velocity * (isHeadOn ? AtHead : AtItsSide) + off};

@@ -348,15 +348,19 @@ TEST_F(People, NeitherFlyHighNorAreSeenInsideTheCarThatRunsThemOver) {
                     const float behind = front - at.z, top = size == saloon && behind < Bonnet ? 0.9f : size.y;
                     return behind > 0 && behind < size.z && std::abs(at.x) < size.x / 2 && at.y > Floor && at.y < top;
                 };
-                int framesInside = 0;
+                int framesInside = 0, framesInTheAir = 0;
                 float highest = 0;
                 for (int frame = 0; frame < 200; ++frame) {
                     stage.Frame(0.02f);
                     front += speed * 0.02f;
                     framesInside += std::ranges::any_of(person.Owner().GetAllInChildren<RigidBody>(), isInside);
                     highest = std::max(highest, person.BoneObject(Hips).Position().y);
+                    framesInTheAir +=
+                        std::ranges::all_of(person.Owner().GetAllInChildren<RigidBody>(),
+                                            [](const RigidBody* limb) { return limb->WorldCenterOfMass().y > 0.4f; });
                 }
                 EXPECT_LE(framesInside, 2);
+                EXPECT_LT(framesInTheAir, 25) << "beside a fast car he seems to hang there";
                 EXPECT_LT(highest, 2) << "he seems to be thrown into the air";
                 EXPECT_GT(person.BoneObject(Hips).Position().y, 0.05f);
                 EXPECT_LT(person.BoneObject(Hips).Position().y, 0.5f);
