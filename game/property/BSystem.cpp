@@ -393,8 +393,11 @@ void BSystem::ShowKeys() const {
 
 void BSystem::OnFrame() {
     ShowKeys();
-    if (PropertyArea* area = player_->propertyArea.Get())
-        area->ShowWords(!currentPlaceableSO && !area->Contains(player_->Owner().Position()));
+    if (PropertyArea* area = player_->propertyArea.Get()) {
+        const Vec3 place = player_->Owner().Position();
+        const bool flies = place.y > area->Bounds().Max.y;
+        area->ShowWords(!currentPlaceableSO && !flies && !area->Contains(place));
+    }
     if (!HasHandsFree()) {
         menu_->SetActive(false);
         return PutAway();
