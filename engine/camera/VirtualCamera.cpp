@@ -335,8 +335,10 @@ void TrailingCamera::Tilt(float degrees) {
 // Who looks up has it sink behind its target.
 Vec3 TrailingCamera::OffsetFrom(const SceneObject&) {
     const float sinking = std::min(tilt_, std::max(Elevation() - LowestElevation, 0.0f));
-    return AngleAxis(*heading_, Up) * AngleAxis(-sinking, Right) * Arm();
+    return Facing() * AngleAxis(-sinking, Right) * Arm();
 }
+
+Quat TrailingCamera::Facing() const { return AngleAxis(*heading_, Up) * AngleAxis(dive_, Right); }
 
 Vec3 TrailingCamera::PlaceFor(const Following& now) {
     constexpr float Levels = 0.7f, MostLevelled = 20;  // a share of how steeply it looks down, and degrees
@@ -353,7 +355,7 @@ Vec3 TrailingCamera::PlaceFor(const Following& now) {
     }
 
     // From its target's shoulder one wants to see the street, and not the pavement.
-    const Vec3 ahead = now.Anchor + heading * lookOffset - wanted;
+    const Vec3 ahead = now.Anchor + Facing() * lookOffset - wanted;
     const float down = std::atan2(-ahead.y, Length(Flat(ahead))) * RadiansToDegrees;
     const float levelled = std::clamp(Levels * down, 0.0f, MostLevelled) * (1 - std::sqrt(room_));
     const float upwards = std::max(tilt_ - Elevation() + LowestElevation, 0.0f);

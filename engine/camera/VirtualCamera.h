@@ -106,9 +106,11 @@ protected:
     virtual float TurnAfter(const Following& now, float heading) = 0;  // degrees, in this frame
     void Tilt(float degrees);                                          // up
     float tilt_ = 0;                                                   // degrees that the hand has turned it up
+    float dive_ = 0;                                                   // degrees that it leans forward with its target
 
 private:
     Vec3 OffsetFrom(const SceneObject& target) override;
+    Quat Facing() const;
     Vec3 Arm() const;         // `offset`, made longer for a large vehicle
     float Elevation() const;  // degrees at which that rises
     Vec3 PlaceFor(const Following& now) override;

@@ -17,6 +17,8 @@ RECORD(ChaseView) {
     field("CameralookOffset", &ChaseView::CameralookOffset).Help("From the vehicle to what the camera looks at");
     field("CameraseesThrough", &ChaseView::CameraseesThrough)
         .Help("What hides the vehicle thins out. So would the wings of an aeroplane");
+    field("CamerafollowsNose", &ChaseView::CamerafollowsNose)
+        .Help("Also up and down, so that whoever dives sees where he aims");
 }
 
 COMPONENT(CameraFollow) { field.Base<TrailingCamera>(); }
@@ -66,6 +68,9 @@ float CameraFollow::TurnAfter(const Following& now, float heading) {
     const float aside = comesBack ? -glance_ * share : std::exchange(turned_, 0.0f);
     if (comesBack) tilt_ *= 1 - share;
     glance_ = DeltaAngle(0, glance_ + aside);
+    const float nose = view->CamerafollowsNose ? std::asin(std::clamp(-now.Target.Forward().y, -1.0f, 1.0f)) : 0;
+    const float leaning = nose * RadiansToDegrees * std::cos(glance_ * DegreesToRadians);  // less for who looks aside
+    dive_ = Lerp(dive_, leaning, now.IsNew ? 1 : share);
     return behind + aside;
 }
 

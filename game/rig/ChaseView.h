@@ -14,6 +14,7 @@ public:
     float CamerazoomRatio = 0.5f, CameradefaultFOV = 60;        // degrees that 50 m/s add; degrees
     Vec3 CameralookOffset{0, 1.2f, 3};                          // from the vehicle to what it looks at
     bool CameraseesThrough = true;                              // what hides the vehicle from it thins out
+    bool CamerafollowsNose = false;                             // also up and down
 
     virtual ~ChaseView() = default;
 };

@@ -123,6 +123,24 @@ TEST_F(Flying, TurnsByMouseAndByStick) {
     EXPECT_GT(byStick, -65);
 }
 
+TEST_F(Flying, ShowsItsSightInTheMiddleAlsoInADiveAndAClimb) {
+    TakeOff();
+    for (const float way : {-1.0f, 1.0f}) {
+        world.Server.Do([] {
+            const Vec3 high = Car(Plane).Place()->Origin() + Vec3(0, 200, 600);
+            Car(Plane).Owner().Get<NetworkTransform>()->Teleport(high, Car(Plane).Owner().Rotation());
+        });
+        ann.Do([&] { Input::Current().Tilt(PadStick::Right, {0, way}); });
+        world.Run(2.5f);
+        EXPECT_GT(std::abs(Ask(ann, [](const AeroplaneController& plane) { return plane.PitchAngle; })), 0.4f);
+        const Vec3 seen =
+            ann.Do([] { return SceneCamera::Main(Stage::Current())->View().ToViewport(Weapons().sight->Position()); });
+        EXPECT_GT(seen.z, 0);
+        EXPECT_NEAR(seen.x, 0.5f, 0.1f);
+        EXPECT_NEAR(seen.y, 0.5f, 0.15f);
+    }
+}
+
 TEST_F(Flying, FiresTwoRocketsAndThenNoneForThreeSeconds) {
     ann.Do([] {
         Weapons().rocketsSelected = true;
