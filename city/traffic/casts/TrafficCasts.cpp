@@ -91,10 +91,15 @@ Sweep::Sweep(const RaycastConfig& config, const PathGraph& graph, const Caster& 
     if (driven < end && count_ < pieces_.size()) extend(from + direction * (end - driven));
 }
 
-void Note(const RaycastConfig& config, TrafficRaycastObstacleComponent& found, std::optional<float> distance, Entity hit) {
+float GapOf(const RaycastConfig& config, const Caster& car) {
+    constexpr float Behind = 1;  // metres
+    return car.Path.PathDirection == PathForwardType::Backward ? std::min(Behind, config.MinRayLength) : config.MinRayLength;
+}
+
+void Note(TrafficRaycastObstacleComponent& found, float gap, std::optional<float> distance, Entity hit) {
     found.HasObstacle = distance.has_value();
     found.ObstacleEntity = hit;
-    found.Room = distance ? *distance + HalfDepth - config.MinRayLength : 0;  // the box hits with its face
+    found.Room = distance ? *distance + HalfDepth - gap : 0;  // the box hits with its face
 }
 
 }  // namespace city::TrafficCasts

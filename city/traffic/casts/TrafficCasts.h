@@ -58,8 +58,11 @@ private:
     size_t count_ = 0;
 };
 
+// That it leaves to what it finds. Who backs up does so slowly, and behind him somebody stands who has left little room.
+float GapOf(const RaycastConfig& config, const Caster& car);
+
 // `distance`: that the box went until it hit something that counts.
-void Note(const RaycastConfig& config, TrafficRaycastObstacleComponent& found, std::optional<float> distance, Entity hit = {});
+void Note(TrafficRaycastObstacleComponent& found, float gap, std::optional<float> distance, Entity hit = {});
 
 // The cars whose cast is due. Visiting them serves their requests.
 class DueCars

@@ -43,10 +43,10 @@ struct TrafficRaycastObstacleSystem : System {
                 if (car.Round && car.Round->Left == hit->Body) continue;  // its way keeps clear of that one
                 if (!Counts(at.Self, hit->Body)) break;
                 const float distance = piece.Start + hit->Fraction * piece.Length;
-                return Note(*config_, car.Found, distance - (MayTurnOut(at.Self, car, hit->Body) ? RoomToTurnOut : 0),
-                            hit->Body);
+                const float toTurnOut = MayTurnOut(at.Self, car, hit->Body) ? RoomToTurnOut : 0;
+                return Note(car.Found, GapOf(*config_, car) + toTurnOut, distance, hit->Body);
             }
-            Note(*config_, car.Found, std::nullopt);
+            Note(car.Found, 0, std::nullopt);
         });
     }
 
@@ -73,6 +73,7 @@ struct TrafficSceneRaycastObstacleSystem : System {
     MaybeSetting<TrafficChangeLaneConfigReference> laneChange_;
     Query<const LocalToWorld, const BoundsComponent, On<CarTag, TrafficCustomRaycastTargetTag>, Absent<TrafficTag>> strays_;
     std::vector<std::optional<Sweep>> sweeps_;  // by car
+    std::vector<float> gaps_;                   // the same: see GapOf
     std::vector<float> toTurnOut_;              // the same
     std::vector<Entity> passed_;                // the same: whom it drives round
     std::vector<BoxCast> casts_;                // of all their pieces
@@ -81,11 +82,13 @@ struct TrafficSceneRaycastObstacleSystem : System {
         const std::vector<Entity> cars = cars_.Snapshot();
         const QueryFilter filter{.Layers = LayersOf(*config_, *common_), .Triggers = false};
         sweeps_.resize(cars.size());
+        gaps_.resize(cars.size());
         toTurnOut_.resize(cars.size());
         passed_.resize(cars.size());
         cars_.Serve([&](Step at, const Caster& car) {
             sweeps_[at.Index].emplace(*config_, *graph_, car);
             const bool mayTurnOut = laneChange_ && MayTurnOut(Entities(), *graph_, *laneChange_, at.Self, car);
+            gaps_[at.Index] = GapOf(*config_, car);
             toTurnOut_[at.Index] = mayTurnOut ? RoomToTurnOut : 0;
             passed_[at.Index] = car.Round ? car.Round->Left : Entity();
         });
@@ -105,7 +108,7 @@ struct TrafficSceneRaycastObstacleSystem : System {
                 }
                 ++hit;
             }
-            Note(*config_, Entities().Edit<TrafficRaycastObstacleComponent>(cars[i]), nearest);
+            Note(Entities().Edit<TrafficRaycastObstacleComponent>(cars[i]), gaps_[i], nearest);
         }
     }
 

@@ -3,7 +3,6 @@
 #include "city/core/Components.h"
 #include "city/traffic/obstacles/TrafficCrossroads.h"
 #include "city/traffic/obstacles/TrafficObstacleUtils.h"
-#include "city/vehicles/HullAdapters.h"
 #include "city/vehicles/ObstacleLayout.h"
 
 #include <ranges>
@@ -177,9 +176,9 @@ bool MaySetOut(const EntityManager& entities, Entity car) {
 void BackUp(const WayRoundRoad& road, Entity car, float metres) {
     constexpr float Arrived = 0.3f, Longest = 6;  // metres, seconds
     constexpr float Farthest = 4.5f;              // metres at a time
+    constexpr float LeastGap = 1.2f;              // behind it
     metres = std::min(metres, Farthest);
     EntityManager& entities = road.Entities;
-    const float leastGap = entities.Has<CarEntityAdapterLink>(car) ? 4.3f : 1.2f;  // a hull stands for whatever its casts hit
     const LocalTransform at = entities.Get<const LocalTransform>(car);
     const Vec3 size = road.SizeOf(car);
     const TrafficPathComponent& path = entities.Get<const TrafficPathComponent>(car);
@@ -207,14 +206,14 @@ void BackUp(const WayRoundRoad& road, Entity car, float metres) {
         // In a larger gap, the one behind would move up again.
         const float length = behind->BoundsSize.z;
         const float usualGap = StandingDistance(road.Config, length) - length / 2;
-        metres = std::min(metres, std::max(usualGap - leastGap - Arrived, Arrived));
+        metres = std::min(metres, std::max(usualGap - LeastGap - Arrived, Arrived));
     }
-    if (behind && gap <= metres + leastGap) {
+    if (behind && gap <= metres + LeastGap) {
         const auto* theirs = entities.TryGet<const TrafficPathComponent>(behind->Entity);
         const bool isInQueue = theirs && (theirs->CurrentGlobalPathIndex == path.CurrentGlobalPathIndex ||
                                           theirs->CurrentGlobalPathIndex == street.Pieces().front().Path);
         if (isInQueue && entities.Has<HasDriverTag>(behind->Entity))
-            BackUp(road, behind->Entity, metres + leastGap + Arrived - gap);
+            BackUp(road, behind->Entity, metres + LeastGap + Arrived - gap);
         return;
     }
     entities.Edit<TrafficObstacleComponent>(car).IgnoreType = IgnoreType::Avoidance;

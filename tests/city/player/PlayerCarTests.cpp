@@ -736,7 +736,7 @@ TEST(PlayerCars, LeftInBothLanesArePassedInTurns) {
         WorldSimulationType World;
         float Ahead;    // metres from the first to the one in the opposite lane; 0: there is only one, in the middle
         int Later = 0;  // seconds after which that is left, among those who wait there by then
-    } cases[] = {{Pellow, 0}, {Pellow, 10, 50}, {Pellow, -10, 50}, {Pellow, -20}, {HybridScene, -30, 50}};
+    } cases[] = {{Pellow, 0}, {Pellow, 10, 50}, {Pellow, -10, 50}, {Pellow, -20}, {HybridScene, -20}, {HybridScene, -30, 50}};
     for (const auto& [world, ahead, later] : cases) {
         SCOPED_TRACE(fmt::format("world {}, {} m, after {} s", static_cast<int>(world), ahead, later));
         PlayerSession::Forget();
