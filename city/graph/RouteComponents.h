@@ -29,6 +29,11 @@ struct TrafficFixedRouteComponent {
     bool HasEnded() const { return !LoopPath && RouteNodeIndex + 1 >= RouteLength; }
 };
 
+// On a vehicle that gets past a blocked place by other streets. Until it is back on its route, it follows elements of its own.
+struct TrafficDiversionComponent {
+    TrafficFixedRouteComponent Route;  // as it will be then
+};
+
 // Lets a route count its vehicle off after that is gone.
 struct TrafficFixedRouteLinkComponent : CleanUp {
     Entity RouteEntity;

@@ -4,6 +4,7 @@
 #include "city/traffic/lanes/TrafficChangeLaneUtils.h"
 #include "city/traffic/lanes/WayRoundStops.h"
 #include "city/traffic/lanes/WayRoundTurns.h"
+#include "city/traffic/obstacles/TrafficCrossroads.h"
 #include "city/traffic/route/TrafficPathEntry.h"
 #include "city/vehicles/CarDamage.h"
 #include "engine/entities/System.h"
@@ -70,6 +71,13 @@ struct TrafficWayRoundSystem : System {
         for (WayRoundQueue& queue : queues_) {
             if (const std::optional<WayRound> way = FindTurn(road, queues_, queue)) SetOut(road, queue, *way);
             KeepWaysClear(road, queue);
+        }
+        // Somebody may also be kept out of a crossing by a car that stands beside his way.
+        for (const TrafficCrossroads::Gate* gate : obstacles_->Crossroads->BlockedGates()) {
+            const Entity left = gate->Obstacle.ObstacleEntity;
+            const bool isInQueue = std::ranges::count(queues_, gate->Car, &WayRoundQueue::First) > 0;
+            if (!isInQueue && road.FindLeft(left) && Entities().Has<TrafficFixedRouteTag>(gate->Car))
+                TakeOtherWay(road, {.Left = left, .First = gate->Car, .Street = gate->Path});
         }
     }
 

@@ -72,7 +72,7 @@ int FindPieceBefore(const PathGraph& graph, int path) {
 
 // Radians a metre, towards the oncoming lane.
 static float BendBetween(const StreetAhead& street, float from, float to) {
-    from = std::max(from, street.Begin()), to = std::min(to, street.End());
+    from = std::max(from, street.Begin()), to = std::min(to, street.Last());
     if (to - from < 1) return 0;
     const StreetAhead::Spot first = street.At(from), last = street.At(to);
     const float angle = std::asin(std::clamp(Cross(first.Ahead, last.Ahead).y, -1.0f, 1.0f));

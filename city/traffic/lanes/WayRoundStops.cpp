@@ -75,7 +75,7 @@ static void LimitRoom(const WayRoundRoad& road, Entity car, Entity left, float r
     obstacle.ObstacleType = ObstacleType::DefaultPath;
 }
 
-void KeepRoomToTurnOut(const WayRoundRoad& road, const WayRoundQueue& queue) {
+void KeepRoomToTurnOut(const WayRoundRoad& road, const StreetAhead& street, const WayRoundQueue& queue) {
     if (queue.IsBarred) {
         const int own = road.Entities.Get<const TrafficPathComponent>(queue.First).CurrentGlobalPathIndex;
         const CarHashData* car = road.Obstacles.Cars->Find(own, queue.First);
@@ -84,8 +84,7 @@ void KeepRoomToTurnOut(const WayRoundRoad& road, const WayRoundQueue& queue) {
         LimitRoom(road, queue.First, queue.Left, toLine);
         if (IsBeforeCrossing(road, queue)) return;
     }
-    constexpr float Slack = 0.3f, TooLate = -1;  // metres
-    const StreetAhead street(road.Graph, queue.Street);
+    constexpr float Slack = 0.3f, TooLate = -6;  // metres
     const Vec3 size = road.SizeOf(queue.First);
     const StretchTaken taken = road.StretchOf(street, queue.Left);
     const float along = road.PlaceOf(street, queue.First);

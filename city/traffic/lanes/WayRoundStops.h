@@ -12,7 +12,7 @@ float FindPlaceToWait(const WayRoundRoad& road, const StreetAhead& street, const
 bool HasPlaceToWait(const StreetAhead& street, const Vec3& size, const StretchTaken& taken);
 
 // The first one's casts would let it come nearer, or an open gate into the crossing.
-void KeepRoomToTurnOut(const WayRoundRoad& road, const WayRoundQueue& queue);
+void KeepRoomToTurnOut(const WayRoundRoad& road, const StreetAhead& street, const WayRoundQueue& queue);
 
 // Nobody in the queue stops where those on the other side get round a car that was left in their lane. As at a crossing, one
 // drives on when there is room behind. Whoever stands there closes up, or backs up.

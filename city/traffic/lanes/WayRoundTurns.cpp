@@ -6,6 +6,7 @@
 #include "city/traffic/obstacles/TrafficCrossroads.h"
 #include "city/traffic/obstacles/TrafficLights.h"
 #include "city/traffic/obstacles/TrafficObstacleUtils.h"
+#include "city/traffic/route/TrafficDiversions.h"
 #include "city/traffic/route/TrafficNodeChoice.h"
 #include "city/traffic/route/TrafficPathEntry.h"
 
@@ -84,11 +85,10 @@ static bool IsSomebodyAhead(const WayRoundRoad& road, const WayRoundQueue& queue
 
 // --- its way ---
 
-// Round the car, and round others that stand just behind it.
-static std::optional<WayRound> FindWay(const WayRoundRoad& road, const StreetAhead& street, const WayRoundQueue& queue,
-                                       float metresBack) {
+// Round the car, and round others that stand just behind it. It may have to back up first.
+static std::optional<WayRound> FindWay(const WayRoundRoad& road, const StreetAhead& street, const WayRoundQueue& queue) {
     const LocalTransform& at = road.Entities.Get<const LocalTransform>(queue.First);
-    const Vec3 position = at.Position - at.Forward() * metresBack;
+    const Vec3 position = at.Position - at.Forward() * std::max(MetresTooNearToTurnOut(road, street, queue), 0.0f);
     const Vec3 size = road.SizeOf(queue.First);
     StretchTaken all = road.StretchOf(street, queue.Left);
     std::optional<WayRound> way;
@@ -220,17 +220,36 @@ static bool IsTurnOfOtherQueue(const WayRoundRoad& road, const StreetAhead& stre
     });
 }
 
-// A turn may be too short to get round a car in the crossing, and another way be long enough.
-static void TakeOtherWay(const WayRoundRoad& road, const StreetAhead& street, const WayRoundQueue& queue, float metresBack) {
+// Whether a car was left on a way over a crossing.
+static bool IsBlocked(const WayRoundRoad& road, int way) {
+    constexpr float Near = 2.5f;  // metres: half of both cars, and a little more
+    return road.Graph.GetPathData(way).HasOption(PathOptions::EnterOfCrossroad) &&
+           std::ranges::any_of(road.Left, [&](const LeftCar& left) {
+               const Vec3 end = left.Rotation * Forward * (left.Size.z / 2);
+               return std::ranges::any_of(std::array{left.Position - end, left.Position, left.Position + end},
+                                          [&](auto& at) { return Distance(road.Graph.GetClosestPoint(way, at), at) < Near; });
+           });
+}
+
+void TakeOtherWay(const WayRoundRoad& road, const WayRoundQueue& queue) {
     const Entity car = queue.First;
     const int own = road.Entities.Get<const TrafficPathComponent>(car).CurrentGlobalPathIndex;
-    if (!street.GoesOn() || own != street.Pieces().back().Path || !road.Entities.Has<TrafficDefaultTag>(car)) return;
-    const NodeChooser chooser{car.Index, road.Now(), road.Entities.Get<const TrafficTypeComponent>(car).TrafficGroup};
-    const auto isRound = [&](const PathConnectionElement& way) {
-        const StreetAhead other(road.Graph, queue.Street, way.GlobalPathIndex);
-        return other.GoesOn() && FindWay(road, other, queue, metresBack);
+    const int wanted = road.Entities.Get<const TrafficDestinationComponent>(car).NextGlobalPathIndex;
+    const auto ways = road.Graph.GetConnectedPaths(own);
+    const auto isRound = [&](int way) {
+        const StreetAhead street(road.Graph, IsBeforeCrossing(road, queue) ? FindPieceBefore(road.Graph, own) : queue.Street,
+                                 way);
+        return street.GoesOn() && FindWay(road, street, queue);
     };
-    if (const auto* way = ChooseNextNode(road.Entities, road.Graph, road.Lanes.TryToGetConnectedNode(own), chooser, isRound))
+    if (!road.Entities.Has<TrafficDefaultTag>(car)) {
+        TrafficDiversions::Take(road.Entities, car, [&](int path) {
+            return path != wanted && (!IsBlocked(road, path) || (std::ranges::count(ways, path) > 0 && isRound(path)));
+        });
+        return;
+    }
+    const NodeChooser chooser{car.Index, road.Now(), road.Entities.Get<const TrafficTypeComponent>(car).TrafficGroup};
+    const auto isOpen = [&](const PathConnectionElement& way) { return isRound(way.GlobalPathIndex); };
+    if (const auto* way = ChooseNextNode(road.Entities, road.Graph, road.Lanes.TryToGetConnectedNode(own), chooser, isOpen))
         TrafficPathEntry::SetNext(road.Entities, car, way->ConnectedNodeEntity, way->GlobalPathIndex);
 }
 
@@ -257,8 +276,8 @@ std::optional<WayRound> FindTurn(const WayRoundRoad& road, std::span<const WayRo
     const Entity car = queue.First;
     const float now = road.Now(), waited = now - queue.Since;
     const bool isBeforeCrossing = IsBeforeCrossing(road, queue);
-    if (!IsBoundForBay(road, car)) KeepRoomToTurnOut(road, queue);
     const StreetAhead street = StreetOf(road, queue);
+    if (!IsBoundForBay(road, car)) KeepRoomToTurnOut(road, street, queue);
     if (entities.Get<const SpeedComponent>(car).Value > Slow || !(queue.IsBarred || IsHeldByLeft(road, street, queue)) ||
         !MaySetOut(entities, car)) {
         queue.Since = now;
@@ -266,13 +285,13 @@ std::optional<WayRound> FindTurn(const WayRoundRoad& road, std::span<const WayRo
     }
     const bool isTurn = IsSomebodyAhead(road, queue);
     if (waited < ToLook && !isTurn) return {};
+    const std::optional<WayRound> way = FindWay(road, street, queue);
     const float tooNear = MetresTooNearToTurnOut(road, street, queue);
-    const std::optional<WayRound> way = FindWay(road, street, queue, std::max(tooNear, 0.0f));
     if (way && tooNear > TurnOutTolerance) {
         BackUp(road, car, tooNear);
         return {};
     }
-    if (!way) TakeOtherWay(road, street, queue, std::max(tooNear, 0.0f));
+    if (!way) TakeOtherWay(road, queue);
     if (!way || !HasRoomBehind(road, street, queue, *way)) return {};
     if (!isBeforeCrossing && way->End <= street.End() && !KeepsRoute(road, car, street.At(way->End).Path)) return {};
     queue.AskedLast = now;

@@ -11,6 +11,10 @@ namespace city {
 // if it stands too near.
 std::optional<WayRound> FindTurn(const WayRoundRoad& road, std::span<const WayRoundQueue> queues, WayRoundQueue& queue);
 
+// A turn may be too short to get round a car in the crossing, and another way be long enough. Who keeps to a route comes back
+// to it by other streets.
+void TakeOtherWay(const WayRoundRoad& road, const WayRoundQueue& queue);
+
 // That oncoming cars stand for this queue.
 void NoteHeld(const WayRoundRoad& road, WayRoundQueue& queue, Held held);
 

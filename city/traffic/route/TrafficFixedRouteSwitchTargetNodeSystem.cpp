@@ -46,6 +46,15 @@ void HeadForLaneChange(EntityManager& entities, Entity car, const Vec3& point) {
     entities.Switch<TrafficEnteringTriggerNodeTag>(car, false);
 }
 
+// It is back at its route now, if the one that has ended was a diversion.
+void EndDiversion(const EntityManager& entities, CommandBuffer& commands, Entity car, TrafficFixedRouteComponent& place) {
+    const auto* diversion = entities.TryGet<const TrafficDiversionComponent>(car);
+    if (!diversion || !place.HasEnded()) return;
+    place = diversion->Route;
+    commands.Remove<TrafficDiversionComponent>(car);
+    commands.Remove<FixedRouteNodeElement>(car);
+}
+
 }  // namespace
 
 void TrafficPathEntry::PlanByRoute(EntityManager& entities, Entity car) {
@@ -88,6 +97,7 @@ struct TrafficFixedRouteSwitchTargetNodeSystem : System {
                                                                                  TrafficIdleState::WaitForChangeLane);
             }
             place.RouteNodeIndex = leg.ToIndex;
+            EndDiversion(entities, commands, car, place);
             TrafficPathEntry::PlanByRoute(entities, car);
         });
     }

@@ -6,45 +6,67 @@
 #include "tests/city/player/Thief.h"
 
 #include <gtest/gtest.h>
+#include <optional>
 #include <set>
 
 namespace city {
 namespace {
+
+struct Crossing {
+    int Way, Street;  // that lead over it, and on
+};
+
+// The first one that a bus crosses so.
+std::optional<Crossing> FindOnALine(EntityManager& entities, bool turns) {
+    const PathGraph& graph = entities.Single<PathGraph>();
+    std::optional<Crossing> found;
+    Query<const TrafficFixedRouteComponent, On<TrafficTag>, Absent<TrafficRailMovementTag>>(entities).Each(
+        [&](const TrafficFixedRouteComponent& bus) {
+            const auto route = entities.Get<const FixedRouteNodeElement>(bus.RouteEntity);
+            for (size_t i = 0; i + 1 < route.size() && !found; ++i) {
+                const int way = route[i].PathKey, street = route[i + 1].PathKey;
+                const PathData& crossing = graph.GetPathData(way);
+                const auto headingAt = [&](float along) { return graph.GetPositionOnRoad(way, along).Direction; };
+                const bool isTurn = Dot(headingAt(0), headingAt(crossing.PathLength)) < 0.5f;
+                if (crossing.HasOption(PathOptions::EnterOfCrossroad) && isTurn == turns &&
+                    graph.GetPathData(street).OncomingLane >= 0)
+                    found = {way, street};
+            }
+        });
+    return found;
+}
+
+struct CityWithBuses : Thief {
+    CityWithBuses()
+        : Thief(WorldSimulationType::Pellow, [](CityPlan& plan) {
+              plan.Roads.Columns = plan.Roads.Rows = 5;
+              plan.Cars = 60;
+              plan.Transport.Buses = 6;
+          }) {
+        City.Run(5);  // the buses come
+    }
+
+    void LeaveCarAt(const PositionOnRoad& at) {
+        SceneObject* car = City.Stage().FindFirst<PlayerCarSpawner>()->Spawn(
+            0, {.At = RigidTransform{at.Position, LookRotation(at.Direction)}});
+        Entities().Remove<PlayerTag>(car->Get<IHybridEntityRef>()->RelatedEntity());  // nobody sits in it
+    }
+};
 
 // They would wait before the crossing for good, since they keep to their route and there is no room behind it.
 TEST(BusesAndPlayers, GetRoundACarThatWasLeftJustBehindACrossing) {
     for (const bool turns : {false, true}) {
         SCOPED_TRACE(turns);
         PlayerSession::Forget();
-        Thief thief(WorldSimulationType::Pellow, [](CityPlan& plan) {
-            plan.Roads.Columns = plan.Roads.Rows = 5;
-            plan.Cars = 60;
-            plan.Transport.Buses = 6;
-        });
-        thief.City.Run(5);  // the buses come
+        CityWithBuses thief;
         EntityManager& entities = thief.Entities();
         const PathGraph& graph = entities.Single<PathGraph>();
-        int street = -1;
-        Query<const TrafficFixedRouteComponent, On<TrafficTag>, Absent<TrafficRailMovementTag>>(entities).Each(
-            [&](const TrafficFixedRouteComponent& bus) {
-                const auto route = entities.Get<const FixedRouteNodeElement>(bus.RouteEntity);
-                for (size_t i = 0; i + 1 < route.size() && street < 0; ++i) {
-                    const PathData &crossing = graph.GetPathData(route[i].PathKey),
-                                   &next = graph.GetPathData(route[i + 1].PathKey);
-                    const auto headingAt = [&](float along) {
-                        return graph.GetPositionOnRoad(route[i].PathKey, along).Direction;
-                    };
-                    const bool isTurn = Dot(headingAt(0), headingAt(crossing.PathLength)) < 0.5f;
-                    if (crossing.HasOption(PathOptions::EnterOfCrossroad) && isTurn == turns && next.OncomingLane >= 0)
-                        street = route[i + 1].PathKey;
-                }
-            });
-        ASSERT_GE(street, 0);
+        const auto crossing = FindOnALine(entities, turns);
+        ASSERT_TRUE(crossing);
+        const int street = crossing->Street;
         constexpr float Behind = 8;  // metres
         const PositionOnRoad at = graph.GetPositionOnRoad(street, Behind);
-        SceneObject* car = thief.City.Stage().FindFirst<PlayerCarSpawner>()->Spawn(
-            0, {.At = RigidTransform{at.Position, LookRotation(at.Direction)}});
-        entities.Remove<PlayerTag>(car->Get<IHybridEntityRef>()->RelatedEntity());  // nobody sits in it
+        thief.LeaveCarAt(at);
         thief.PutAt(at.Position + Cross(Up, at.Direction) * 11.0f);
         std::set<int> behind;  // buses
         bool hasPassed = false;
@@ -58,6 +80,38 @@ TEST(BusesAndPlayers, GetRoundACarThatWasLeftJustBehindACrossing) {
                 });
         }
         EXPECT_TRUE(hasPassed);
+        const TrafficFigures& figures = entities.Single<TrafficFigures>();
+        EXPECT_EQ(figures.Overlaps + figures.RedLightRuns + figures.OffRoad, 0);
+    }
+}
+
+// There is no room for a bus to get round it in the turn.
+TEST(BusesAndPlayers, ComeBackToTheirLineWhenACarWasLeftInTheirTurn) {
+    for (const float place : {4.0f, 7.0f}) {  // metres
+        SCOPED_TRACE(place);
+        PlayerSession::Forget();
+        CityWithBuses thief;
+        EntityManager& entities = thief.Entities();
+        const PathGraph& graph = entities.Single<PathGraph>();
+        const auto crossing = FindOnALine(entities, /*turns=*/true);
+        ASSERT_TRUE(crossing);
+        thief.LeaveCarAt(graph.GetPositionOnRoad(crossing->Way, place));
+        const PositionOnRoad line = graph.GetPositionOnRoad(crossing->Way, 0);
+        thief.PutAt(line.Position + Cross(Up, line.Direction) * 9.0f - line.Direction * 4.0f);
+        std::set<int> elsewhere;  // buses
+        bool isBack = false;
+        for (int second = 0; second < 400 && !isBack; ++second) {
+            thief.City.Run(1);
+            Query<const TrafficPathComponent, const TrafficFixedRouteLinkComponent, On<TrafficTag>>(entities).Each(
+                [&](Entity bus, const TrafficPathComponent& path, const TrafficFixedRouteLinkComponent& line) {
+                    const auto route = entities.Get<const FixedRouteNodeElement>(line.RouteEntity);
+                    const bool isOnLine =
+                        std::ranges::count(route, path.CurrentGlobalPathIndex, &FixedRouteNodeElement::PathKey) > 0;
+                    if (!isOnLine) elsewhere.insert(bus.Index);
+                    else isBack |= elsewhere.contains(bus.Index);
+                });
+        }
+        EXPECT_TRUE(isBack);
         const TrafficFigures& figures = entities.Single<TrafficFigures>();
         EXPECT_EQ(figures.Overlaps + figures.RedLightRuns + figures.OffRoad, 0);
     }

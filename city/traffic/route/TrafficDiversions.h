@@ -1,0 +1,26 @@
+#pragma once
+
+#include "city/graph/PathGraph.h"
+#include "city/graph/RouteComponents.h"
+#include "engine/entities/EntityManager.h"
+
+#include <functional>
+#include <optional>
+#include <vector>
+
+// A bus cannot choose another way as a car does. Where its own stays blocked, it drives round by other streets, and comes back
+// to its route.
+namespace city::TrafficDiversions {
+
+struct Diversion {
+    std::vector<int> Paths;  // between the vehicle's own path and the route
+    int Element = 0;         // of the route: where it comes back
+};
+// The shortest one, with what it leaves out of the route. `admits` may refuse paths.
+std::optional<Diversion> Find(const PathGraph& graph, std::span<const FixedRouteNodeElement> route, int nextElement, int path,
+                              TrafficGroupType group, const std::function<bool(int path)>& admits);
+
+// False: there is none.
+bool Take(EntityManager& entities, Entity vehicle, const std::function<bool(int path)>& admits);
+
+}  // namespace city::TrafficDiversions
