@@ -24,7 +24,8 @@ constexpr float LeaderStays = 0.2f;                         // who moves less fa
 constexpr float AngleBetweenPlaces = 40, AngleSpread = 15;  // radians: the places lie all around
 constexpr float SecondsBetweenDraws = 2;
 constexpr float FarthestInAFight = 7, LeftBehind = 12;  // metres from the leader
-constexpr float WaitsWithin = 10, Walking = 1;          // metres from a car, and its m/s
+constexpr float Walking = 1;                            // m/s: a slower leader stands
+constexpr double StandsAfter = 0.7;                     // s: who only changes direction has not come to a halt
 
 }  // namespace
 
@@ -68,15 +69,22 @@ std::optional<Vec3> FindShooter(Shooters& shooters, const Vec3& from) {
     return found;
 }
 
-// Whoever has found no seat in the car, and would stand in the road.
-static void WaitOnPavement(const Vec3& place, NpcTargetComponent& target) {
-    constexpr float Farthest = 8, BeyondKerb = 1.5f, OnPavement = 0.1f;  // metres
-    const auto kerb = Navigation::NearestPoint(place, Farthest, {.Areas = AllNavAreas & ~MaskOf(NavArea::Road)});
-    if (!kerb) return;
-    const Vec3 way = Flat(*kerb - place);
-    target.HasMovementTarget = Length(way) > OnPavement;
-    target.MovementTargetPosition = *kerb + NormalizedSafe(way) * BeyondKerb;
-    target.MovementTargetDistance = Distance(target.MovementTargetPosition, place);
+static constexpr NavFilter OffTheRoad{.Areas = AllNavAreas & ~MaskOf(NavArea::Road)};
+static constexpr NavFilter OnTheRoad{.Areas = MaskOf(NavArea::Road)};
+
+static bool IsOnRoad(const Vec3& place) {
+    constexpr float Edge = 0.1f;  // metres
+    return !Navigation::NearestPoint(place, Edge, OffTheRoad) && Navigation::NearestPoint(place, Edge, OnTheRoad);
+}
+
+// The nearest place where nobody stands in the way of cars, a step from the kerb. Where none is near, the place itself.
+static Vec3 AwayFromRoad(const Vec3& place) {
+    constexpr float FromKerb = 1.5f, Farthest = 12;  // metres: to the middle of the widest street
+    const std::optional<Vec3> road = Navigation::NearestPoint(place, FromKerb, OnTheRoad);
+    const std::optional<Vec3> pavement = Navigation::NearestPoint(place, Farthest, OffTheRoad);
+    if (!road || !pavement) return place;
+    const Vec3 kerb = IsOnRoad(place) ? *pavement : *road;
+    return kerb + NormalizedSafe(Flat(*pavement - *road)) * FromKerb;
 }
 
 // Tells the player's band where to walk and what to shoot at.
@@ -91,7 +99,9 @@ struct PlayerMobTargetSystem : System {
 
     struct Lead {  // what the whole band goes by
         BandLeader Leader;
-        bool IsParked = false, Shoots = false;
+        // Where the band gathers when the leader stands: off the road, since traffic would wait for it. None: he goes on.
+        std::optional<Vec3> Halt;
+        bool Shoots = false;
         Vec3 Aim{0, 0, 0};
         float Now = 0;  // seconds
         uint32_t Seed = 0;
@@ -109,14 +119,18 @@ struct PlayerMobTargetSystem : System {
     }
 
 private:
+    double goesOn_ = 0;  // when the leader last did
+
     Lead LeadOf(Entity player) {
         const auto* car = Entities().TryGet<const BoundsComponent>(player);
         const auto* velocity = Entities().TryGet<const VelocityComponent>(player);
         const auto* input = Entities().TryGet<const InputComponent>(player);  // none for one that the scene brings
         const std::vector<Entity> crossHairs = crossHairs_.Snapshot();
         const Vec3 place = Entities().Get<LocalToWorld>(player).Position;
+        if (!velocity || Length(Flat(velocity->Value)) > Walking) goesOn_ = Time().Elapsed;
+        const bool stands = Time().Elapsed - goesOn_ > StandsAfter;
         return {.Leader = {place, car ? Length(Flat(car->Size)) / 2 : 0},
-                .IsParked = car && velocity && Length(Flat(velocity->Value)) < Walking,
+                .Halt = stands ? std::optional(AwayFromRoad(place)) : std::nullopt,
                 .Shoots = input && input->ShootInput != Zero,
                 .Aim = OnGround(crossHairs.empty() ? place : Entities().Get<LocalToWorld>(crossHairs.front()).Position),
                 .Now = static_cast<float>(Time().Elapsed),
@@ -125,18 +139,18 @@ private:
 
     void ChoosePlace(const Lead& lead, const Vec3& position, float radius, PlayerMobNpcComponent& member,
                      NpcTargetComponent& target) const {
-        const BandLeader& leader = lead.Leader;
         constexpr float Aside = 0.6f;  // metres by which whoever stands makes room for the others, without coming back
+        const bool halts = lead.Halt && !member.IsShotFrom;
+        const BandLeader leader = halts ? BandLeader{*lead.Halt} : lead.Leader;
         const float farthest = member.IsShotFrom ? FarthestInAFight : FarthestPlace + (target.HasMovementTarget ? 0 : Aside);
         target.HasMovementTarget = Distance(member.PreviousPlayerPosition, leader.Position) > LeaderStays ||
-                                   Length(Flat(position - leader.Position)) > farthest + leader.Radius;
-        if (target.HasMovementTarget) {
-            target.MovementTargetPosition =
-                UpToCars(*cars_->Cars, leader.Position, FormationPoint(member, position, leader, lead.Now, lead.Seed), radius);
-            target.MovementTargetDistance = Distance(target.MovementTargetPosition, position);
-        }
-        if (lead.IsParked && !member.IsShotFrom && Distance(position, leader.Position) < WaitsWithin)
-            WaitOnPavement(position, target);
+                                   Length(Flat(position - leader.Position)) > farthest + leader.Radius ||
+                                   (halts && IsOnRoad(position));
+        if (!target.HasMovementTarget) return;
+        const Vec3 place =
+            UpToCars(*cars_->Cars, leader.Position, FormationPoint(member, position, leader, lead.Now, lead.Seed), radius);
+        target.MovementTargetPosition = halts ? AwayFromRoad(place) : place;
+        target.MovementTargetDistance = Distance(target.MovementTargetPosition, position);
     }
 
     void ChooseFoe(const Lead& lead, const Vec3& position, const PlayerMobNpcComponent& member, NpcTargetComponent& target) {

@@ -178,7 +178,7 @@ TEST(Fights, GoOnAroundACarAndWhoGetsOutOfIt) {
         fight.City.Run(1);
         const int living = fight.Living(false);
         EXPECT_GT(living, 0);
-        fight.City.Run(20);
+        fight.City.Run(30);
         EXPECT_LT(fight.Living(false), living);
     }
 }
@@ -568,7 +568,7 @@ TEST(Fights, WhoHasFallenIsBackForTheNextOne) {
             for (size_t i = 1; i < band.size(); ++i) EXPECT_TRUE(!band[i].WorldNpcRef || wayTo(band[i]) > 15);
             fight.City.Run(12);
             EXPECT_EQ(namesOfBand(), before);
-            for (const CharacterSessionData& one : band) EXPECT_LT(wayTo(one), 6);
+            for (const CharacterSessionData& one : band) EXPECT_LT(wayTo(one), 8);
             EXPECT_EQ(isInCar ? player.Get<CarSlots>()->TakenSeatsCount : 4, 4);
         }
     }

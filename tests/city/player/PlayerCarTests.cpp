@@ -472,6 +472,27 @@ TEST(PlayerCars, AreFollowedByWhoFindsNoSeat) {
     }
 }
 
+// Traffic would wait for it as long as he stands there.
+TEST(Band, WaitsOnThePavementWhileItsPlayerStandsInTheRoadOrAtItsEdge) {
+    constexpr NavFilter offTheRoad{.Areas = AllNavAreas & ~MaskOf(NavArea::Road)};
+    for (const auto world : {WorldSimulationType::Pellow, WorldSimulationType::HybridScene}) {
+        PlayerSession::Forget();
+        Thief thief(world, BringABand);
+        thief.City.Run(1);
+        const SceneObject& street = *thief.City.Stage().FindFirst<PlayerCitySpawnController>()->carSpawnPoint;
+        const Query<const LocalTransform, On<PlayerMobNpcComponent>, Absent<PlayerTag>> band(thief.Entities());
+        for (const float besideLane : {0.0f, -1.75f, -5.0f, 2.3f}) {
+            thief.PutAt(street.Position() + street.Rotation() * Vec3(besideLane, 0, 8));
+            thief.City.Run(7);
+            for (const Entity member : band.Snapshot()) {
+                const Vec3 place = thief.Entities().Get<LocalTransform>(member).Position;
+                EXPECT_TRUE(Navigation::NearestPoint(place, 0.1f, offTheRoad)) << besideLane;
+                EXPECT_LT(Distance(place, thief.Actor()->Position()), 9) << besideLane;
+            }
+        }
+    }
+}
+
 TEST(PlayerCars, LeaveNobodyOfTheBandOutWhoStartsInALorry) {
     PlayerSession::Forget();
     Thief thief(WorldSimulationType::Pellow, [](CityPlan& plan) {
@@ -567,9 +588,7 @@ TEST(PlayerCars, StayWherePeopleWalkAroundThem) {
         run(8);
         const auto& session = *thief.City.Stage().FindFirst<PlayerSession>();
         for (const CharacterSessionData& character : session.CurrentSessionData().TotalCharaterData) {
-            const Vec3 aside = Conjugate(thief.Entities().Get<LocalToWorld>(car).Rotation) *
-                               (character.WorldNpcRef->Owner().Position() - thief.Actor()->Position());
-            EXPECT_LT(std::abs(aside.x), 2.1f) << "on the player's side";
+            EXPECT_LT(Distance(character.WorldNpcRef->Owner().Position(), thief.Actor()->Position()), 7);
         }
         for (const Key way : {Key::W, Key::A, Key::S, Key::D}) {
             thief.PutBeside(car, -1.6f);
