@@ -7,9 +7,7 @@
 #include "engine/entities/Query.h"
 #include "engine/navigation/Components.h"
 
-#include <vector>
-
-// How characters get past cars and benches. They know cars by the ground that these cover: in the hybrid world, and without
+// How characters get past cars and props. They know cars by the ground that these cover: in the hybrid world, and without
 // physics, cars are no bodies that an entity could bump into.
 namespace city {
 
@@ -40,19 +38,21 @@ Vec3 UpToCars(const CarGrid& cars, const Vec3& from, const Vec3& to, float radiu
 // What is left of a velocity where cars stand: who walks against one slides along it. Who stands too near steps away. With
 // foresight, the ground counts that a car covers within so many seconds.
 Vec3 SlideAlongCars(const CarGrid& cars, const Vec3& position, float radius, Vec3 velocity, float seconds, float foresight = 0);
-// The same where benches stand, which let people through: those who sit there are a part of them.
-struct StandingBench {
-    Vec3 Middle;  // on the ground
+// The same where props stand, whose bodies let people through. Who runs against something narrow goes on beside it.
+struct StandingProp {
+    Vec3 Position;  // its middle, on the ground
     Quat Rotation;
     Vec3 Size;
+    bool HasSeats = false;  // those who sit there are a part of it
 };
+using PropGrid = PlaceGrid<StandingProp>;
 // All that stand near the player: a single component.
-struct StandingBenches : Unhashed {
-    const std::vector<StandingBench>* All = nullptr;
+struct StandingProps : Unhashed {
+    const PropGrid* All = nullptr;
 };
-Vec3 SlideAlongBenches(const StandingBenches& benches, const Vec3& position, float radius, Vec3 velocity, float seconds);
-// The same for somebody who finds his own way, which knows nothing of benches: he goes round the nearer end.
-Vec3 WalkRoundBenches(const StandingBenches& benches, const Vec3& position, float radius, Vec3 velocity, float seconds);
+Vec3 SlideAlongProps(const PropGrid& props, const Vec3& position, float radius, Vec3 velocity, float seconds);
+// The same for somebody who finds his own way, which knows nothing of props: he goes round the nearer end also of a wide one.
+Vec3 WalkRoundProps(const PropGrid& props, const Vec3& position, float radius, Vec3 velocity, float seconds);
 // The same where other characters stand.
 Vec3 SlideAlongCharacters(const PeopleGrid& people, Entity self, const Vec3& position, float radius, Vec3 velocity,
                           float seconds);

@@ -35,10 +35,16 @@ struct PropPartElement : BufferElement {
     LocalTransform Place;  // in the prop
 };
 
+// The ground that a solid part of a prop takes up, in the prop. Characters get round it.
+struct PropGroundElement : BufferElement {
+    Vec3 Middle{0, 0, 0};
+    Quat Rotation = Identity;
+    Vec3 Size{0, 0, 0};
+};
+
 // On a bench. Nobody comes to sit down while it is damaged.
 struct PropSeatsComponent {
-    Vec3 Node{0, 0, 0};                   // where people go who want to sit
-    Vec3 Middle{0, 0, 0}, Size{0, 0, 0};  // of the ground that it takes up, in the bench
+    Vec3 Node{0, 0, 0};  // where people go who want to sit
 };
 
 struct HydrantTag {};

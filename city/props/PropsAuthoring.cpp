@@ -101,13 +101,17 @@ void AttachParts(EntityManager& entities, Entity prop, const std::vector<Entity>
     if (!attached.empty()) entities.AddBuffer<PropPartElement>(prop).Assign(attached);
 }
 
-PropSeatsComponent SeatsOf(const SceneObject& bench, const PedestrianNodeSeatSettings& seats) {
-    PropSeatsComponent made{.Node = seats.Owner().Position()};
-    if (const auto* shape = bench.Get<PhysicsShapeAuthoring>()) {
-        made.Middle = Flat(shape->center);
-        made.Size = shape->size;
+std::vector<PropGroundElement> GroundOf(const SceneObject& prop) {
+    std::vector<PropGroundElement> ground;
+    for (const PhysicsShapeAuthoring* shape : prop.GetAllInChildren<PhysicsShapeAuthoring>()) {
+        if (shape->type != ShapeType::Box) continue;
+        const SceneObject& part = shape->Owner();
+        const Quat toProp = Conjugate(prop.Rotation());
+        ground.push_back({.Middle = Flat(toProp * (part.ToWorld(shape->center) - prop.Position())),
+                          .Rotation = toProp * part.Rotation() * shape->rotation,
+                          .Size = shape->size * part.Scale()});
     }
-    return made;
+    return ground;
 }
 
 }  // namespace
@@ -120,7 +124,9 @@ BAKER(PropsAuthoring) {
                                     .HasCustomPropReset = authoring.hasCustomPropReset,
                                     .Parts = EntitiesOfTree(baker, object)});
     if (const auto* seats = object.GetInChildren<PedestrianNodeSeatSettings>(/*includeInactive=*/true))
-        baker.Add(self, SeatsOf(object, *seats));
+        baker.Add(self, PropSeatsComponent{.Node = seats->Owner().Position()});
+    if (const std::vector<PropGroundElement> ground = GroundOf(object); !ground.empty())
+        baker.Entities().AddBuffer<PropGroundElement>(self).Assign(ground);
 }
 
 BAKER(HydrantAuthoring) {

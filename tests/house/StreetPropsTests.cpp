@@ -88,9 +88,9 @@ TEST(StreetProps, ABenchIsInTheWayOfAPlayerUntilACarHasKnockedItOver) {
             };
             Entity bench;
             Vec3 middle;
-            Query<const LocalToWorld, const PropSeatsComponent>(city.Entities())
-                .Each([&](Entity prop, const LocalToWorld& at, const PropSeatsComponent& seats) {
-                    const Vec3 here = at.Position + at.Rotation * seats.Middle;
+            Query<const LocalToWorld, const PropGroundElement, On<PropSeatsComponent>>(city.Entities())
+                .Each([&](Entity prop, const LocalToWorld& at, std::span<const PropGroundElement> ground) {
+                    const Vec3 here = at.Position + at.Rotation * ground[0].Middle;
                     if (bench && Distance(here, place()) > Distance(middle, place())) return;
                     bench = prop;
                     middle = here;

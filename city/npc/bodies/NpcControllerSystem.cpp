@@ -16,7 +16,7 @@ struct NpcControllerSystem : System {
         bodies_{Required};
     Singleton<CarHashMap> cars_;
     MaybeSingleton<NpcHashMap> people_;
-    Singleton<StandingBenches> benches_;
+    Singleton<StandingProps> props_;
 
     void OnUpdate() override {
         constexpr float Foresight = 0.8f;  // seconds
@@ -50,8 +50,8 @@ struct NpcControllerSystem : System {
                 if (people_ && looksOut)
                     way = SlideAlongCharacters(*people_->NpcMultiHashMap, self, at.Position, collider.Radius, way, seconds);
                 way = SlideAlongCars(cars, at.Position, collider.Radius, way, seconds, looksOut ? Foresight : 0);
-                way = looksOut ? WalkRoundBenches(*benches_, at.Position, collider.Radius, way, seconds)
-                               : SlideAlongBenches(*benches_, at.Position, collider.Radius, way, seconds);
+                way = looksOut ? WalkRoundProps(*props_->All, at.Position, collider.Radius, way, seconds)
+                               : SlideAlongProps(*props_->All, at.Position, collider.Radius, way, seconds);
                 velocity = {.Linear = AlongGround(way, state.GroundNormal, seconds)};
             }
             if (known) known->Value = velocity.Linear;

@@ -56,15 +56,15 @@ void NpcMotionBehaviour::OnStep() {
     characterController_->Move(way);
 }
 
-// Its capsule only meets cars and benches that are scene objects.
+// Its capsule only meets cars and props that are scene objects, and would stop at a lamp post.
 Vec3 NpcMotionBehaviour::PastObstacles(const Vec3& velocity, float seconds) const {
     const World* world = World::FindDefault();
     const auto* cars = world ? world->Entities().TrySingle<CarHashMap>() : nullptr;
-    const auto* benches = world ? world->Entities().TrySingle<StandingBenches>() : nullptr;
+    const auto* props = world ? world->Entities().TrySingle<StandingProps>() : nullptr;
     const Vec3 place = Owner().Position();
     const float radius = characterController_->Radius();
     const Vec3 pastCars = cars ? SlideAlongCars(*cars->Cars, place, radius, velocity, seconds) : velocity;
-    return benches ? SlideAlongBenches(*benches, place, radius, pastCars, seconds) : pastCars;
+    return props ? SlideAlongProps(*props->All, place, radius, pastCars, seconds) : pastCars;
 }
 
 void NpcMotionBehaviour::OnFrame() {

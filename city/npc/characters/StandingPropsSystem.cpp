@@ -7,19 +7,26 @@
 
 namespace city {
 
-// Lists the benches that characters get round, of either world.
-struct StandingBenchesSystem : System {
-    Query<const PropSeatsComponent, const LocalToWorld, NotOn<PropsDamagedTag>, NotOn<CulledEventTag>> benches_;
-    std::vector<StandingBench> found_;
+// Files the props that characters get round, of either world.
+struct StandingPropsSystem : System {
+    Query<const PropGroundElement, const LocalToWorld, Maybe<const PropSeatsComponent>, NotOn<PropsDamagedTag>,
+          NotOn<CulledEventTag>>
+        props_;
+    std::vector<StandingProp> found_;
+    PropGrid filed_;
 
-    void OnCreate() override { Entities().Add(Self(), StandingBenches{.All = &found_}); }
+    void OnCreate() override { Entities().Add(Self(), StandingProps{.All = &filed_}); }
     void OnUpdate() override {
         found_.clear();
-        benches_.Each([&](const PropSeatsComponent& bench, const LocalToWorld& at) {
-            found_.push_back({at.Position + at.Rotation * bench.Middle, at.Rotation, bench.Size});
+        props_.Each([&](std::span<const PropGroundElement> ground, const LocalToWorld& at, const PropSeatsComponent* seats) {
+            for (const PropGroundElement& part : ground) {
+                found_.push_back(
+                    {at.Position + at.Rotation * part.Middle, at.Rotation * part.Rotation, part.Size, seats != nullptr});
+            }
         });
+        filed_.File(found_);
     }
 };
-SYSTEM(StandingBenchesSystem).In<HashMapGroup>().WithWorld();
+SYSTEM(StandingPropsSystem).In<HashMapGroup>().WithWorld();
 
 }  // namespace city

@@ -78,39 +78,49 @@ Vec3 SlideAlongCars(const CarGrid& cars, const Vec3& position, float radius, Vec
 
 namespace {
 
-constexpr float BenchReach = 3;  // metres, from its middle
-
-Gap GapTo(const StandingBench& bench, const Vec3& position) {
+Gap GapTo(const StandingProp& prop, const Vec3& position) {
     constexpr float ToTheChest = 1.5f;
-    return GapTo(bench.Middle, bench.Rotation, {bench.Size.x, ToTheChest, bench.Size.z}, position);
+    return GapTo(prop.Position, prop.Rotation, {prop.Size.x, ToTheChest, prop.Size.z}, position);
+}
+
+// Where whoever walks against it gets past: on that side of the middle on which his straight way would pass it.
+Vec3 SideToPass(const StandingProp& prop, const Gap& gap, const Vec3& position, const Vec3& velocity) {
+    constexpr float Square = 0.99f;  // a cosine
+    // Behind many a bench stands a wall.
+    if (prop.HasSeats && std::abs(Dot(gap.Outwards, prop.Rotation * Right)) > Square) return prop.Rotation * Forward;
+    const Vec3 fromMiddle = Flat(position - prop.Position), ahead = NormalizedSafe(velocity);
+    return fromMiddle - ahead * Dot(fromMiddle, ahead);
+}
+
+// Who comes nearer than `room` to a side that is at most so wide goes along it.
+Vec3 PastProps(const PropGrid& props, const Vec3& position, float radius, Vec3 velocity, float seconds, float room,
+               float widest) {
+    constexpr float Reach = 3;                        // metres from its middle
+    constexpr float Against = 0.5f, Diagonal = 0.7f;  // cosines
+    props.Near(position, Reach, [&](const StandingProp& prop) {
+        const Gap gap = GapTo(prop, position);
+        const bool isAtEnd = std::abs(Dot(gap.Outwards, prop.Rotation * Right)) > Diagonal;
+        const float speed = Length(velocity), width = isAtEnd ? prop.Size.z : prop.Size.x;
+        if (gap.Distance < radius + room && width <= widest && Dot(velocity, gap.Outwards) < -Against * speed) {
+            const Vec3 along = Cross(Up, gap.Outwards);
+            velocity = along * std::copysign(speed, Dot(SideToPass(prop, gap, position, velocity), along));
+        }
+        SlideAlong(gap, radius, seconds, velocity);
+        return false;
+    });
+    return velocity;
 }
 
 }  // namespace
 
-Vec3 SlideAlongBenches(const StandingBenches& benches, const Vec3& position, float radius, Vec3 velocity, float seconds) {
-    for (const StandingBench& bench : *benches.All) {
-        if (DistanceSquared(bench.Middle, position) < BenchReach * BenchReach)
-            SlideAlong(GapTo(bench, position), radius, seconds, velocity);
-    }
-    return velocity;
+Vec3 SlideAlongProps(const PropGrid& props, const Vec3& position, float radius, Vec3 velocity, float seconds) {
+    constexpr float Touch = 0.05f, Narrow = 0.7f;  // metres
+    return PastProps(props, position, radius, velocity, seconds, Touch, Narrow);
 }
 
-Vec3 WalkRoundBenches(const StandingBenches& benches, const Vec3& position, float radius, Vec3 velocity, float seconds) {
-    constexpr float Room = 0.2f, Against = 0.5f;  // metres, and the cosine of 60°
-    for (const StandingBench& bench : *benches.All) {
-        if (DistanceSquared(bench.Middle, position) > BenchReach * BenchReach) continue;
-        const Gap gap = GapTo(bench, position);
-        const float speed = Length(velocity);
-        if (gap.Distance < radius + Room && Dot(velocity, gap.Outwards) < -Against * speed) {
-            const Vec3 along = Cross(Up, gap.Outwards);
-            // On that side of the middle on which the straight way would pass it.
-            const Vec3 ahead = Normalized(velocity), fromMiddle = Flat(position - bench.Middle);
-            const Vec3 aside = fromMiddle - ahead * Dot(fromMiddle, ahead);
-            velocity = along * std::copysign(speed, Dot(aside, along));
-        }
-        SlideAlong(gap, radius, seconds, velocity);
-    }
-    return velocity;
+Vec3 WalkRoundProps(const PropGrid& props, const Vec3& position, float radius, Vec3 velocity, float seconds) {
+    constexpr float Room = 0.2f;  // metres
+    return PastProps(props, position, radius, velocity, seconds, Room, INFINITY);
 }
 
 Vec3 SlideAlongCharacters(const PeopleGrid& people, Entity self, const Vec3& position, float radius, Vec3 velocity,

@@ -10,18 +10,47 @@ TEST(Steering, LeadsRoundABenchThatStandsRightInTheWay) {
     constexpr float Step = 1 / 60.0f, Radius = 0.3f, Speed = 2;
     for (const float yaw : {0.0f, 30.0f, 90.0f}) {
         SCOPED_TRACE(yaw);
-        const std::vector<StandingBench> all{{.Rotation = AngleAxis(yaw, Up), .Size{1.8f, 0.9f, 0.6f}}};
-        const StandingBenches benches{.All = &all};
+        PropGrid props;
+        props.File(std::vector<StandingProp>{{.Rotation = AngleAxis(yaw, Up), .Size{1.8f, 0.9f, 0.6f}, .HasSeats = true}});
         Vec3 place(0, 0, -3);
         const Vec3 destination(0, 0, 3);
         float nearest = INFINITY;
         for (float time = 0; time < 6 && Distance(place, destination) > 0.1f; time += Step) {
             const Vec3 way = Normalized(destination - place) * Speed;
-            place += WalkRoundBenches(benches, place, Radius, way, Step) * Step;
+            place += WalkRoundProps(props, place, Radius, way, Step) * Step;
             nearest = std::min(nearest, Length(place));
         }
         EXPECT_LT(Distance(place, destination), 0.2f);
         EXPECT_GT(nearest, 0.5f);
+    }
+}
+
+// Somebody who runs straight against something narrow, as along a house past the end of a bench, goes on beside it.
+TEST(Steering, NobodyStaysBeforeAPostOrTheEndOfABench) {
+    constexpr float Step = 1 / 60.0f, Radius = 0.3f;
+    const struct {
+        std::string_view Name;
+        StandingProp Prop;
+        bool IsPassed, IsPassedByTheFront;
+    } cases[] = {
+        {"a post", {.Rotation = Identity, .Size{0.3f, 3, 0.3f}}, true, false},
+        {"the end of a bench", {.Rotation = AngleAxis(90, Up), .Size{1.6f, 0.9f, 0.6f}, .HasSeats = true}, true, true},
+        {"the back of a bench", {.Rotation = Identity, .Size{1.6f, 0.9f, 0.6f}, .HasSeats = true}, false, false},
+    };
+    for (const auto& [name, prop, isPassed, isPassedByTheFront] : cases) {
+        for (const float aside : {-0.15f, 0.0f, 0.15f}) {
+            SCOPED_TRACE(fmt::format("{} {}", name, aside));
+            PropGrid props;
+            props.File(std::span(&prop, 1));
+            Vec3 place(aside, 0, -2);
+            float side = 0;  // on which it is passed
+            for (float time = 0; time < 2; time += Step) {
+                place += SlideAlongProps(props, place, Radius, Forward * 4.0f, Step) * Step;
+                if (std::abs(place.z) < 0.1f) side = place.x;
+            }
+            EXPECT_EQ(place.z > 1, isPassed);
+            EXPECT_TRUE(!isPassedByTheFront || Dot(side * Right, prop.Rotation * Forward) > 0) << "a wall may stand behind it";
+        }
     }
 }
 
