@@ -332,7 +332,7 @@ private:
         Input& input = Input::Current();
         input.Press(fighter_.InCar ? PadButton::RightShoulder : PadButton::RightTrigger);
         if (fighter_.SecondsToLook == 0) return;
-        if (!target_ || !target_->IsAlive()) return input.Tilt(PadStick::Left, Vec2(0));
+        if (!target_ || !target_->IsAlive()) return input.Tilt(PadStick::Left, {0, -1});  // whoever is behind comes into view
         const Vec3 way = target_->Owner().Position() + off_ - You().WorldNpcRef->Owner().Position();
         const Vec3 aside = fighter_.Moves ? Cross(Up, way) * (std::fmod(Seconds, 3) < 1.5 ? 1.0f : -1.0f) : Zero;
         WalkByPad(city_.Camera(), HasCaught(city_.Entities(), way) ? aside : way);
