@@ -175,6 +175,7 @@ struct TrafficWayAheadComponent {
     Entity PassedNode;                 // where its path begins, while the car is still there
     Entity PassedLight;                // of the way on from there
     Vec3 PassedPosition{0, 0, 0};
+    float ToCrossing = 0;  // how far beyond that it can stand, and is in nobody's way
 };
 
 struct TrafficLightDataComponent {

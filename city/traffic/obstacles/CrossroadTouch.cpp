@@ -45,10 +45,11 @@ bool IsBeforeLine(const PathGraph& graph, const CarHashData& car, int path) {
     return Dot(graph.GetStartPosition(path) - car.Position, car.Forward) > 0;
 }
 
-// It was admitted, but somebody held it up before the line until its light was red.
+// It was admitted, but somebody held it up before the line until its light was red. Or it was shoved over that.
 static bool HasLostGreen(const PathGraph& graph, const CarHashData& car, int path) {
+    constexpr float Shoved = 6;  // metres
     return Stands(car) && car.HasState(CarHashData::IsIdle) && car.HasState(CarHashData::StopsAtLight) &&
-           IsBeforeLine(graph, car, path);
+           Dot(car.Position - graph.GetStartPosition(path), car.Forward) < Shoved;
 }
 
 bool Blocks(const Road& road, const CarHashData& other, const IntersectPathInfo& crossing, const CarHashData& car) {

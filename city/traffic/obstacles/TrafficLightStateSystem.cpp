@@ -76,12 +76,15 @@ void ReadTargetLight(const ShownLights& lights, const Car& car, TrafficLightData
     light.NextNodeState = looksOn && light.LightStateOfTargetNode != LightState::Uninitialized;
 }
 
-// A car takes the next path some metres before the line. The light counts until its centre has passed that.
-Line LineAtStart(const Car& car) {
+// A car takes the next path some metres before the line. The light counts until its centre has passed that. Who waited there,
+// and was shoved a little over the line, waits on as long as he is in nobody's way.
+Line LineAtStart(const Car& car, bool wasStopping) {
     const Entity node = car.To.CurrentNode;
     if (!car.Way.PassedLight || node != car.Way.PassedNode || node != car.To.PreviousNode) return {};
     const float distance = Dot(car.Way.PassedPosition - car.At.Position, car.At.Forward());
-    return distance > 0 ? Line{.Light = car.Way.PassedLight, .Distance = distance, .IsAtIt = true} : Line();
+    return distance > (wasStopping ? -car.Way.ToCrossing : 0)
+               ? Line{.Light = car.Way.PassedLight, .Distance = distance, .IsAtIt = true}
+               : Line();
 }
 
 // At the end of the car's path, or of the next one.
@@ -123,7 +126,7 @@ TrafficLightCarState RangeOf(const TrafficDestinationComponent& to) {
 // Whether the light holds the car now.
 bool Obey(const ShownLights& lights, const Car& car, TrafficLightDataComponent& light) {
     ReadTargetLight(lights, car, light);
-    Line line = LineAtStart(car);
+    Line line = LineAtStart(car, light.StopsAtLight());
     if (!line.Light) line = LineAhead(car);
     const bool stops = StopsAt(lights, car, line, light.StopsAtLight());
     light.CurrentLightEntity = line.IsAtIt ? line.Light : Entity();

@@ -66,6 +66,16 @@ float FindLaneChange(const EntityManager& entities, const PathGraph& graph, Enti
     return element(1).IsChangeLaneNode == 1 ? Distance(graph.GetEndPosition(path), element(1).Position) : EndlessRoom;
 }
 
+// How far a car's middle can be beyond the line before its nose is where others cross its way.
+float FindRoomBeforeCrossing(const EntityManager& entities, const PathGraph& graph, Entity car, int path) {
+    constexpr float HalfLane = 2, SideSpace = 1;  // metres
+    if (!graph.GetPathData(path).HasOption(PathOptions::EnterOfCrossroad)) return 0;
+    float toFirst = graph.GetPathData(path).PathLength;
+    for (const IntersectPathInfo& crossing : graph.GetIntersectedPaths(path))
+        toFirst = std::min(toFirst, Distance(graph.GetStartPosition(path), crossing.IntersectPosition));
+    return std::max(toFirst - HalfLane - SideSpace - entities.Get<const BoundsComponent>(car).Size.z / 2, 0.0f);
+}
+
 // A path that joins another one ends at no line, so no light counts there.
 TrafficWayAheadComponent LookUp(const EntityManager& entities, const PathGraph& graph, const TrafficApproachConfig& config,
                                 Entity car, int path, const TrafficDestinationComponent& to, const Braking& braking) {
@@ -79,6 +89,7 @@ TrafficWayAheadComponent LookUp(const EntityManager& entities, const PathGraph& 
         way.PassedLight = TrafficLights::FindLight(entities, way.PassedNode, way.Node);
     }
     if (!graph.Exist(path)) return way;
+    if (way.PassedLight) way.ToCrossing = FindRoomBeforeCrossing(entities, graph, car, path);
     way.HasSlowerWaypoints = HasSlowerWaypoints(graph.GetRouteNodes(path));
     const auto* node = entities.TryGet<const TrafficNodeSettingsComponent>(way.Node);
     if (node) way.CustomAchieveDistance = node->CustomAchieveDistance;

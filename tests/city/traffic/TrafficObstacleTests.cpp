@@ -442,6 +442,30 @@ TEST(TrafficObstacles, WhoHasLongWaitedForACarInTheCrossingKeepsItsTurn) {
     }
 }
 
+// As a player does it who pushes the car ahead. Those who have green go on.
+TEST(TrafficObstacles, WhoIsShovedOverTheLineAtRedWaitsUnlessItIsInTheCrossing) {
+    for (const float beyond : {0.5f, 3.0f, 9.0f}) {  // metres from the line to its middle
+        SCOPED_TRACE(beyond);
+        Crossing city;
+        const Entity light = city.Roads.Light(city.WestToEast, LightState::Red);
+        const Entity shoved = city.Car(city.West, 70, 5);
+        city.Run(6);
+        while (city.Position(shoved).x < -12 + beyond) {
+            city.Entities.Edit<LocalTransform>(shoved).Position.x += 0.05f;
+            city.World.Frame();
+        }
+        const Entity other = city.Car(city.South, 50, 10);
+        city.Send(other, city.SouthToNorth);
+        city.Run(10);
+        EXPECT_EQ(city.PathOf(other), city.North);
+        EXPECT_EQ(city.PathOf(shoved) == city.East, beyond == 9);
+        city.Entities.Edit<LightHandlerComponent>(light).State = LightState::Green;
+        city.Run(6);
+        EXPECT_EQ(city.PathOf(shoved), city.East);
+        EXPECT_EQ(city.Figures().Overlaps, 0);
+    }
+}
+
 TEST(TrafficObstacles, WhoHasLostItsGreenGetsTheNextPlace) {
     Crossing city;
     const Entity light = city.Roads.Light(city.WestToEast, LightState::Green);
