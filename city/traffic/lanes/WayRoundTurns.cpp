@@ -57,11 +57,16 @@ static bool IsHeldByLeft(const WayRoundRoad& road, const StreetAhead& street, co
                                       (MetresPastPlaceToWait(road, street, queue) > -Slack || toLine < FromLine));
 }
 
-// Whether it is led to a path that it would come to anyhow.
+// Whether it is led to a path that it would come to anyhow, without another lane in between.
 static bool KeepsRoute(const WayRoundRoad& road, Entity car, int path) {
-    return road.Entities.Has<TrafficDefaultTag>(car) ||
-           path == road.Entities.Get<const TrafficPathComponent>(car).CurrentGlobalPathIndex ||
-           path == road.Entities.Get<const TrafficDestinationComponent>(car).NextGlobalPathIndex;
+    const auto* bus = road.Entities.TryGet<const TrafficFixedRouteComponent>(car);
+    if (!bus || path == road.Entities.Get<const TrafficPathComponent>(car).CurrentGlobalPathIndex) return true;
+    const auto route = road.Entities.TryGet<FixedRouteNodeElement>(bus->RouteEntity);
+    for (size_t ahead = 0; ahead < route.size(); ++ahead) {
+        const FixedRouteNodeElement& element = route[(bus->RouteNodeIndex + ahead) % route.size()];
+        if (element.IsChangeLaneNode == 1 || element.PathKey == path) return element.IsChangeLaneNode != 1;
+    }
+    return false;
 }
 
 // Somebody who comes out of a bay, or wants to park, may stand in between.

@@ -1,3 +1,4 @@
+#include "city/traffic/lanes/WayRound.h"
 #include "city/traffic/obstacles/CrossroadTouch.h"
 #include "city/traffic/obstacles/CrossroadTraffic.h"
 
@@ -125,6 +126,13 @@ static std::pair<const CarHashData*, float> FindStray(const TrafficCrossroads::R
     return found;
 }
 
+// From where a vehicle that enters a street with one lane each way gets round a car that was left there: the metres that it
+// takes up before that one.
+static float RoomToTurnOut(const CarHashData& left, float length) {
+    constexpr float Width = 2.5f;
+    return length / 2 - FindLastPlaceToTurnOut({Width, 0, length}, {.From = 0, .To = left.Length, .Left = left.Width / 2});
+}
+
 // Who wants to enter a street.
 struct Entrant {
     float Length;
@@ -156,6 +164,8 @@ static const CarHashData* FindJamOn(const TrafficCrossroads::Road& road, int exi
         }
         if (stray) last = stray;
         room += before;
+        if (stray && stray->HasState(CarHashData::IsAbandoned) && road.Graph.GetPathData(path).OncomingLane >= 0)
+            wanted = std::max(wanted, RoomToTurnOut(*stray, entrant.Length));
         return !stray;
     };
     // The first and the last piece may be short, and whoever stands on the last one reaches back over its start. A street ends

@@ -85,6 +85,39 @@ TEST(BusesAndPlayers, GetRoundACarThatWasLeftJustBehindACrossing) {
     }
 }
 
+// The street is laid in pieces there, and a bus is back in its lane only on the second one.
+TEST(BusesAndPlayers, GetRoundACarThatWasLeftAtTheirStop) {
+    PlayerSession::Forget();
+    CityWithBuses thief;
+    EntityManager& entities = thief.Entities();
+    const PathGraph& graph = entities.Single<PathGraph>();
+    int before = -1, stop = -1, behind = -1;
+    Query<const TrafficFixedRouteComponent, On<TrafficTag>, Absent<TrafficRailMovementTag>>(entities).Each(
+        [&](const TrafficFixedRouteComponent& bus) {
+            const auto route = entities.Get<const FixedRouteNodeElement>(bus.RouteEntity);
+            for (size_t i = 1; i + 1 < route.size() && stop < 0; ++i) {
+                const PathData& piece = graph.GetPathData(route[i].PathKey);
+                if (piece.PathLength < 20 && piece.OncomingLane >= 0)
+                    before = route[i - 1].PathKey, stop = route[i].PathKey, behind = route[i + 1].PathKey;
+            }
+        });
+    ASSERT_GE(stop, 0);
+    const PositionOnRoad at = graph.GetPositionOnRoad(stop, 10);
+    thief.LeaveCarAt(at);
+    thief.PutAt(at.Position + Cross(Up, at.Direction) * 11.0f);
+    std::set<int> waited, passed;  // buses
+    for (int second = 0; second < 300 && passed.empty(); ++second) {
+        thief.City.Run(1);
+        Query<const TrafficPathComponent, On<TrafficFixedRouteTag>>(entities).Each(
+            [&](Entity bus, const TrafficPathComponent& path) {
+                if (path.CurrentGlobalPathIndex == before) waited.insert(bus.Index);
+                if (path.CurrentGlobalPathIndex == behind && waited.contains(bus.Index)) passed.insert(bus.Index);
+            });
+    }
+    EXPECT_FALSE(passed.empty());
+    EXPECT_EQ(entities.Single<TrafficFigures>().Overlaps, 0);
+}
+
 // There is no room for a bus to get round it in the turn.
 TEST(BusesAndPlayers, ComeBackToTheirLineWhenACarWasLeftInTheirTurn) {
     for (const float place : {4.0f, 7.0f}) {  // metres
