@@ -1,6 +1,7 @@
 #pragma once
 
 #include "city/City.h"
+#include "city/road/DrawnStreet.h"
 #include "engine/base/Maths.h"
 #include "engine/scene/Object.h"
 
@@ -26,13 +27,20 @@ public:
     bool IsAt(const TrafficNode& end) const { return &end == end_ && next_; }
     bool LeadsTo(const Vec3& position) const;  // along the line, rather than away from it
     // The seam moves along the line that both streets had at first, as near to the position as there is room. Parking places
-    // stay where they are; more of them may be about to be put back.
-    void MoveTo(const Vec3& position, std::vector<Vec3> places = {});
+    // stay where they are.
+    void MoveTo(const Vec3& position);
+    // Or into the next street, to the first room at least so many metres on. These places are about to be put back, too.
+    void MoveOn(float least, std::vector<Vec3> places);
     const std::string& Obstacle() const { return obstacle_; }  // why it came no nearer; empty: it is there
     // Both become one street, if they are alike and make no ring.
     void Close(RoadSegmentPlacer& placer);
 
 private:
+    std::vector<Vec3> WithOwnPlaces(std::vector<Vec3> places) const;
+    float MetresNow() const;  // from where the line begins
+    DrawnStreet::Cut PlanAt(float metres, std::span<const Vec3> places) const;
+    void CutAnew(DrawnStreet::Cut cut);
+
     Ref<TrafficNode> end_, next_;
     Ref<RoadSegmentCreator> street_, nextStreet_;
     std::vector<Vec3> line_;  // of both

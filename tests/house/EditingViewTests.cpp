@@ -1058,6 +1058,23 @@ TEST_F(Editing, ACornerIsWholeAgainWithoutItsSideStreet) {
     }
 }
 
+TEST_F(Editing, ACornerOfARingIsWholeAgainWithoutItsSideStreet) {
+    for (const Vec3& end : {Vec3(50, 0, -22), Vec3(165, 0, -75)}) {
+        SCOPED_TRACE(end.x);
+        Open("Mine/New");
+        Show({0, 0, 0}, 430);
+        Draw({{-120, 0, -90}, {120, 0, -90}, {120, 0, 90}, {-120, 0, 90}, {-120, 0, -90}});
+        Set("Lane count", "2");
+        const std::vector<Vec3> line = stage->FindFirst<RoadSegmentCreator>()->drawnStreet.Line();
+        Draw({{120, 0, -55}, end});
+        Do("press Delete");
+        for (const RoadSegmentCreator* street : stage->FindAll<RoadSegmentCreator>()) {
+            for (const Vec3& point : street->drawnStreet.Line())
+                EXPECT_TRUE(point.x < 0 || PathHelper::DistanceTo(line, point) < 1) << point.x << ", " << point.z;
+        }
+    }
+}
+
 TEST_F(Editing, ABlockIsWholeAgainWithoutTheJunctionsAtItsCorners) {
     using SideStreets = std::vector<std::pair<Vec3, Vec3>>;
     const SideStreets all{{{60, 0, 60}, {110, 0, 100}},

@@ -717,8 +717,8 @@ static std::optional<std::vector<Vec3>> WithBendBetween(const DrawnStreet& stree
     const float shortestLeg = legs == LegsOfCorner::Drawn ? LongestOfArc : 0;
     float least = 1;  // metre beside the bend
     std::optional<std::vector<Vec3>> found;
-    const auto isOnArc = [](std::span<const Vec3> line, size_t i) {
-        return i + 1 == line.size() || Distance(line[i], line[i + 1]) < LongestOfArc;
+    const auto isOnArc = [](std::span<const Vec3> line, size_t i) {  // whose last points went with the junction
+        return i + 2 >= line.size() || Distance(line[i], line[i + 1]) < LongestOfArc;
     };
     for (size_t i = before.size() - 1; i > 0 && isOnArc(before, i); --i) {
         for (size_t j = behind.size() - 1; j > 0 && isOnArc(behind, j); --j) {
@@ -798,7 +798,7 @@ static void LeadThrough(RoadSegmentCreator& junction, TrafficNode& end, TrafficN
     TakeStreetBehind(*street, *other, placer);
     if (rest && !isRing) return;
     std::optional<StreetSeam> seam = rest ? StreetSeam::At(end) : std::nullopt;
-    if (seam) seam->MoveTo(next.Owner().Position() - next.Owner().Forward() * RoomToBend, places);
+    if (seam) seam->MoveOn(RoomToBend, places);
     const bool isStraight = bend.size() == 2;
     std::optional<std::vector<Vec3>> drawn = LineAsDrawn(street->drawnStreet, hole, LegsOfCorner::Drawn);
     if (!drawn && !isStraight) drawn = LineAsDrawn(street->drawnStreet, hole, LegsOfCorner::OfArms);

@@ -9,6 +9,8 @@
 
 namespace city {
 
+static constexpr float Step = 1;  // metre, in which a new place for a seam is sought
+
 // The street's line, which begins at the node or ends there.
 static std::vector<Vec3> LineSeenFrom(const TrafficNode& end, bool begins) {
     const auto* street = end.Owner().GetInParents<RoadSegmentCreator>();
@@ -69,24 +71,21 @@ bool StreetSeam::LeadsTo(const Vec3& position) const {
     return aside < Distance(start_, position) / 4 || (isPastNext && aside < Near);
 }
 
-void StreetSeam::MoveTo(const Vec3& position, std::vector<Vec3> places) {
-    constexpr float Step = 1;  // metres
+std::vector<Vec3> StreetSeam::WithOwnPlaces(std::vector<Vec3> places) const {
     for (const RoadSegmentCreator* street : {street_.Get(), nextStreet_.Get()})
         std::ranges::copy(PlacesOf(*street), std::back_inserter(places));
-    const float now = PathHelper::MetresAlong(line_, end_->Owner().Position()) + gap_ / 2;
-    float metres = PathHelper::MetresAlong(line_, position) + gap_ / 2;
-    const auto plan = [&]() -> DrawnStreet::Cut {
-        const Vec3 place = PathHelper::PointAlong(line_, metres);
-        const std::string bend = FindBend(line_, place, gap_);
-        return bend.empty() ? DrawnStreet::PlanCut(line_, places, place, gap_) : DrawnStreet::Cut{.Obstacle = bend};
-    };
-    DrawnStreet::Cut cut = plan();
-    obstacle_ = cut.Obstacle;
-    while (!cut.Obstacle.empty()) {
-        if (std::abs(metres - now) <= Step) return;
-        metres += metres < now ? Step : -Step;
-        cut = plan();
-    }
+    return places;
+}
+
+float StreetSeam::MetresNow() const { return PathHelper::MetresAlong(line_, end_->Owner().Position()) + gap_ / 2; }
+
+DrawnStreet::Cut StreetSeam::PlanAt(float metres, std::span<const Vec3> places) const {
+    const Vec3 place = PathHelper::PointAlong(line_, metres);
+    const std::string bend = FindBend(line_, place, gap_);
+    return bend.empty() ? DrawnStreet::PlanCut(line_, places, place, gap_) : DrawnStreet::Cut{.Obstacle = bend};
+}
+
+void StreetSeam::CutAnew(DrawnStreet::Cut cut) {
     ParkedRows rows;
     for (RoadSegmentCreator* street : {street_.Get(), nextStreet_.Get()}) rows.TakeFrom(*street);
     if (street_->GetNodeIndex(*end_) == 0) std::ranges::reverse(cut.Before);
@@ -95,6 +94,33 @@ void StreetSeam::MoveTo(const Vec3& position, std::vector<Vec3> places) {
     nextStreet_->drawnStreet.SetCustomPath(cut.Behind);
     if (auto* roads = street_->Owner().GetInParents<RoadParent>()) roads->Join(*end_, *next_);
     rows.PutBeside(std::array{street_.Get(), nextStreet_.Get()});
+}
+
+void StreetSeam::MoveTo(const Vec3& position) {
+    const std::vector<Vec3> places = WithOwnPlaces({});
+    const float now = MetresNow();
+    float metres = PathHelper::MetresAlong(line_, position) + gap_ / 2;
+    DrawnStreet::Cut cut = PlanAt(metres, places);
+    obstacle_ = cut.Obstacle;
+    while (!cut.Obstacle.empty()) {
+        if (std::abs(metres - now) <= Step) return;
+        metres += metres < now ? Step : -Step;
+        cut = PlanAt(metres, places);
+    }
+    CutAnew(std::move(cut));
+}
+
+void StreetSeam::MoveOn(float least, std::vector<Vec3> places) {
+    constexpr float Leg = 10;  // metres, by which the next bend is still known for one
+    places = WithOwnPlaces(std::move(places));
+    const float now = MetresNow(), length = PathHelper::LengthOf(line_);
+    for (const float straight : {gap_ + 2 * Leg, gap_}) {
+        for (float metres = now + least; metres < length; metres += Step) {
+            if (!FindBend(line_, PathHelper::PointAlong(line_, metres), straight).empty()) continue;
+            DrawnStreet::Cut cut = PlanAt(metres, places);
+            if (cut.Obstacle.empty()) return CutAnew(std::move(cut));
+        }
+    }
 }
 
 void StreetSeam::Close(RoadSegmentPlacer& placer) {
