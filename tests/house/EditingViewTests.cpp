@@ -1037,7 +1037,8 @@ TEST_F(Editing, ACornerIsWholeAgainWithoutItsSideStreet) {
     } cases[] = {{"1", {20, 0, -50}, {90, 0, -100}},
                  {"2", {20, 0, -50}, {-70, 0, 60}},
                  {"2", {0, 0, -50}, {90, 0, -100}},
-                 {"1", {20, 0, -50}, {90, 0, -100}, /*HasPlaces=*/true}};
+                 {"1", {20, 0, -50}, {90, 0, -100}, /*HasPlaces=*/true},
+                 {"3", {-5, 0, -50}, {60, 0, -100}, /*HasPlaces=*/true}};
     for (const auto& [lanes, start, end, hasPlaces] : cases) {
         SCOPED_TRACE(fmt::format("{} lanes, from {}, {}", lanes, start.x, hasPlaces));
         Open("Mine/New");

@@ -106,7 +106,13 @@ template <ParkingStyle Style>
 void DraftPlaces(Path& path) {
     Path* lane = LaneToPark(path);
     if (!lane) return;
-    ParkingLineBuilder& parking = CreatorOf(path)->Parking();
+    Creator& street = *CreatorOf(path);
+    if (street.laneCount > 1) {  // a single lane hardly leaves its place in a bend
+        const TrafficNode &from = *lane->sourceTrafficNode, &to = *lane->connectedTrafficNode;
+        street.drawnStreet.CloseLanesUp();
+        lane = TrafficNodeExtension::GetOutermostPathTo(from, to);  // a new one
+    }
+    ParkingLineBuilder& parking = street.Parking();
     GiveUpDraft(parking);
     if (int& count = parking.tempParkingLineSettings.placeCount; count == 1) count = UsualPlaces;
     parking.tempParkingLineSettings.parkingPlaceSpacingOffset = RoomBeside(Style);

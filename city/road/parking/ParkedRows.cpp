@@ -73,7 +73,33 @@ static void FollowLane(ParkingLineData& row, const Path& lane) {
     shared = static_cast<int>(lead.size());
 }
 
+// Where the cars of a row came back onto the lane beside which it was made. That may lie elsewhere now.
+static std::vector<Vec3> PlacesOnLane(const ParkingLineData& row) {
+    const ParkingLineSettings& settings = row.ParkingLineSettings;
+    std::vector<Vec3> places(settings.placeCount, row.SavedExitPath.Nodes.back().LocalPosition);
+    for (int i = 0; i < settings.placeCount; ++i)
+        places[i] += Normalized(settings.lineDirection) * (static_cast<float>(i) * settings.Step());
+    return places;
+}
+
+// The places lie on the right of their lane.
+static bool LiesNearerToRow(const Path& lane, std::span<const Vec3> placesOnLane) {
+    constexpr float Slack = 0.1f;  // metres
+    const std::vector<Vec3> road = lane.WaypointPositions();
+    return std::ranges::any_of(placesOnLane, [&](const Vec3& place) {
+        const int stretch = PathHelper::NearestStretch(road, place);
+        const Vec3 right = Normalized(Cross(Up, road[stretch + 1] - road[stretch]));
+        return Dot(road[stretch] - place, right) > Slack;
+    });
+}
+
 void ParkedRows::PutBeside(std::span<RoadSegmentCreator* const> streets) {
+    // Before the first row is back, since the lanes of a street with places stay as they are.
+    for (const ParkingLineData& row : rows_) {
+        const Path* lane = LaneBeside(row, streets);
+        if (lane && LiesNearerToRow(*lane, PlacesOnLane(row)))
+            lane->Owner().GetInParents<RoadSegmentCreator>()->drawnStreet.CloseLanesUp();
+    }
     for (ParkingLineData& row : std::exchange(rows_, {})) {
         Path* lane = LaneBeside(row, streets);
         if (!lane) continue;

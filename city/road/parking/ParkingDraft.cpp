@@ -267,13 +267,14 @@ float LastMetres(const Path& lane, bool across) {
     return next && next->laneCount < end->laneCount ? BeforeMerging : across ? 6 : 2;
 }
 
-// Where the straight part of a line begins that a point lies beside.
-float StartOfStraight(std::span<const Vec3> line, const Vec3& point) {
+// The straight part of a line that a point lies beside: metres to where it begins and ends.
+std::pair<float, float> StraightPart(std::span<const Vec3> line, const Vec3& point) {
     constexpr float Straight = 0.9998f;  // the cosine of a degree
     const auto along = [&](int stretch) { return Normalized(line[stretch + 1] - line[stretch]); };
-    int first = PathHelper::NearestStretch(line, point);
+    int first = PathHelper::NearestStretch(line, point), last = first + 1;
     while (first > 0 && Dot(along(first), along(first - 1)) > Straight) --first;
-    return PathHelper::MetresAlong(line, line[first]);
+    while (last + 1 < std::ssize(line) && Dot(along(last), along(last - 1)) > Straight) ++last;
+    return {PathHelper::MetresAlong(line, line[first]), PathHelper::MetresAlong(line, line[last])};
 }
 
 }  // namespace
@@ -300,9 +301,11 @@ void ParkingLineBuilder::DraftBeside(Path& lane, const Vec3& point, ParkingStyle
     const float first = 1 - behind, last = lane.GetPathLength() - way.Out.back().y - LastMetres(lane, across);
     // Who parks leaves a straight lane, or he would cut the bend before it. The place may come to lie behind the next bend.
     const auto straightOn = [&](float metres) {
-        for (float start = 0; metres < last; metres = start) {
-            start = StartOfStraight(road, PathHelper::PointAlong(road, metres)) - behind;
-            if (start < metres + 0.01f) break;
+        constexpr float ClosesUp = 13;  // metres behind a bend in which a lane still comes back to its street's middle
+        for (float next = 0; metres < last; metres = next) {
+            const auto [start, end] = StraightPart(road, PathHelper::PointAlong(road, metres));
+            next = (end - start < ClosesUp ? end : start) - behind;
+            if (next < metres + 0.01f) break;
         }
         return metres;
     };

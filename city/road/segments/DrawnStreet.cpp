@@ -278,6 +278,25 @@ bool DrawnStreet::ChangeBesidePlaces(const std::function<void()>& work) {
     return PlacesOf(segment_).size() >= before;
 }
 
+static constexpr float Apart = 0.01f;  // metres between two lanes, from which on they have to close up again
+
+void DrawnStreet::CloseLanesUp() {
+    constexpr float Least = 1;  // metre between two control points
+    if (!CustomPath()) return;
+    const std::vector<Vec3> before = Line();
+    const std::vector<StreetBend> bends = Bends();
+    std::vector<Vec3> line{before.front()};
+    for (size_t i = 1; i < before.size(); ++i) {
+        const Vec3 &start = before[i - 1], &end = before[i], reach = Normalized(end - start) * StreetBend::Reach;
+        const bool opensBehind = bends[i - 1].Room > Apart, opensAhead = bends[i].Room > Apart;
+        const bool hasRoom = Distance(start, end) > static_cast<float>(opensBehind + opensAhead) * StreetBend::Reach + Least;
+        if (hasRoom && opensBehind) line.push_back(start + reach);
+        if (hasRoom && opensAhead) line.push_back(end - reach);
+        line.push_back(end);
+    }
+    if (line.size() > before.size()) SetCustomPath(line);
+}
+
 std::optional<float> DrawnStreet::MetresToPlaces(const TrafficNode& end) const {
     std::vector<Vec3> line = Line();
     if (segment_.GetNodeIndex(end) != 0) std::ranges::reverse(line);
@@ -511,6 +530,20 @@ Vec3 DrawnStreet::PlaceBeside(int localIndex, float toLeft, const StreetBend& be
     return control.Position() - control.Right() * WayFromMiddle(toLeft, bend);
 }
 
+// Takes the points out again that CloseLanesUp() has added.
+static void RemoveClosingPoints(std::vector<Vec3>& line, float laneWidth) {
+    constexpr float Tolerance = 0.05f;  // metres
+    const auto closes = [&](size_t point, size_t bend) {
+        return std::abs(Distance(line[point], line[bend]) - StreetBend::Reach) < Tolerance && bend > 0 &&
+               bend + 1 < line.size() && StreetBend::At(line, bend, laneWidth).Room > Apart;
+    };
+    for (size_t i = 1; i + 1 < line.size();) {
+        const bool isStraight = Distance(PathHelper::NearestPoint(line[i - 1], line[i + 1], line[i]), line[i]) < Tolerance;
+        if (isStraight && (closes(i, i - 1) || closes(i, i + 1))) line.erase(line.begin() + static_cast<std::ptrdiff_t>(i));
+        else ++i;
+    }
+}
+
 // The middle between the lanes, if they lie beside it as those of a drawn street do.
 std::vector<Vec3> DrawnStreet::LineOfLanes() const {
     constexpr float Tolerance = 0.5f;                          // metres
@@ -552,6 +585,7 @@ std::vector<Vec3> DrawnStreet::LineOfLanes() const {
         };
         if (std::ranges::any_of(lanes, liesAside)) return {};
     }
+    RemoveClosingPoints(line, segment_.customLaneWidth);
     return line;
 }
 

@@ -854,9 +854,7 @@ static bool ReplaceByStreet(RoadSegmentCreator& junction, const TrafficNode& arm
     std::vector<Vec3> places;
     for (const TrafficNode* end : {&arm, &other}) {
         auto* street = NeighbourOf(*end)->Owner().GetInParents<RoadSegmentCreator>();
-        // Of several lanes, the outer one would then come nearer to the places. Those streets stay two.
-        const bool staysApart = street && street->laneCount > 1 && street->HasParkingPlaces();
-        if (!street || street->drawnStreet.Line().empty() || staysApart) continue;
+        if (!street || street->drawnStreet.Line().empty()) continue;
         std::ranges::copy(PlacesOf(*street), std::back_inserter(places));
         rows.TakeFrom(*street);
     }
