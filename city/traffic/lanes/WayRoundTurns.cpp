@@ -69,9 +69,10 @@ static bool KeepsRoute(const WayRoundRoad& road, Entity car, int path) {
     return false;
 }
 
-// Somebody who comes out of a bay, or wants to park, may stand in between.
+// Somebody who comes out of a bay, or wants to park, may stand in between. Before a crossing, the gate knows who is first.
 static bool IsFirst(const WayRoundRoad& road, const StreetAhead& street, const WayRoundQueue& queue) {
     constexpr float Gap = 0.3f, Leg = 3;  // metres
+    if (IsBeforeCrossing(road, queue)) return true;
     const float before = road.StretchOf(street, queue.Left).From - Gap;
     std::vector<Vec3> lane;
     for (float along = road.PlaceOf(street, queue.First) + Leg; along < before; along += Leg)
@@ -162,10 +163,12 @@ static bool IsSomebodyLetInto(const WayRoundRoad& road, int lane) {
     });
 }
 
-// Asks for that when its light is about to let it go, and will do so for long enough.
-static bool IsLetIntoCrossing(const WayRoundRoad& road, const StreetAhead& street, Entity car, Entity left,
+// Who comes back in the crossing asks for that when his light is about to let him go, and will do so for long enough.
+static bool IsLetIntoCrossing(const WayRoundRoad& road, const StreetAhead& street, const WayRoundQueue& queue,
                               const WayRound& way) {
     constexpr float ToClear = 2, ToStart = 2.5f;  // seconds
+    if (way.End <= street.End()) return true;
+    const Entity car = queue.First, left = queue.Left;
     const int onto = street.At(way.End).Path, last = street.Pieces().back().Path;
     const Entity light =
         TrafficLights::FindLight(road.Entities, road.Lanes.TryToGetSourceNode(onto), road.Lanes.TryToGetConnectedNode(onto));
@@ -185,9 +188,10 @@ static bool IsLetIntoCrossing(const WayRoundRoad& road, const StreetAhead& stree
     return isGreen && gate && gate->Car == car && gate->IsOpen && gate->NextPath == onto;
 }
 
-// Asks for that. It goes at once when it is let in, and needs green until it is over the line.
+// Who waits before the crossing asks for that. He goes at once when he is let in, and needs green until he is over the line.
 static bool IsLetOverLine(const WayRoundRoad& road, const WayRoundQueue& queue) {
     constexpr float ToCross = 6;  // seconds
+    if (!IsBeforeCrossing(road, queue)) return true;
     const Entity light = TrafficLights::FindLight(road.Entities, road.Lanes.TryToGetSourceNode(queue.Street),
                                                   road.Lanes.TryToGetConnectedNode(queue.Street));
     const auto [state, seconds] = TrafficLights::Read(road.Entities, light, road.Elapsed);
@@ -273,50 +277,66 @@ static bool IsFaceToFaceInCrossing(const WayRoundRoad& road, const WayRoundQueue
     return found;
 }
 
-std::optional<WayRound> FindTurn(const WayRoundRoad& road, std::span<const WayRoundQueue> queues, WayRoundQueue& queue) {
-    constexpr float ToLook = 2, Patience = 6;  // seconds until the first one looks, and until others let him go
-    constexpr float LongestTurn = 14, LongestHold = 45, LongestInCrossing = 8, OthersTurn = 12;  // seconds
+static bool IsWaiting(const WayRoundRoad& road, const StreetAhead& street, const WayRoundQueue& queue) {
     constexpr float Slow = 4;  // m/s; from more than that nobody turns out
-    const EntityManager& entities = road.Entities;
-    const Entity car = queue.First;
-    const float now = road.Now(), waited = now - queue.Since;
-    const bool isBeforeCrossing = IsBeforeCrossing(road, queue);
-    const StreetAhead street = StreetOf(road, queue);
-    if (!IsBoundForBay(road, car)) KeepRoomToTurnOut(road, street, queue);
-    if (entities.Get<const SpeedComponent>(car).Value > Slow || !(queue.IsBarred || IsHeldByLeft(road, street, queue)) ||
-        !MaySetOut(entities, car)) {
-        queue.Since = now;
-        return {};
-    }
-    const bool isTurn = IsSomebodyAhead(road, queue);
-    if (waited < ToLook && !isTurn) return {};
+    return road.Entities.Get<const SpeedComponent>(queue.First).Value <= Slow &&
+           (queue.IsBarred || IsHeldByLeft(road, street, queue)) && MaySetOut(road.Entities, queue.First);
+}
+
+// None while it backs up to where its way begins, or has to take another one over the crossing.
+static std::optional<WayRound> FindWayFromHere(const WayRoundRoad& road, const StreetAhead& street,
+                                               const WayRoundQueue& queue) {
     const std::optional<WayRound> way = FindWay(road, street, queue);
     const float tooNear = MetresTooNearToTurnOut(road, street, queue);
-    if (way && tooNear > TurnOutTolerance) {
-        BackUp(road, car, tooNear);
-        return {};
-    }
     if (!way) TakeOtherWay(road, queue);
-    if (!way || !HasRoomBehind(road, street, queue, *way)) return {};
-    if (!isBeforeCrossing && way->End <= street.End() && !KeepsRoute(road, car, street.At(way->End).Path)) return {};
-    queue.AskedLast = now;
-    if (!isBeforeCrossing && !IsFirst(road, street, queue)) return {};
-    if (IsTurnOfOtherQueue(road, street, queues, queue) || IsFaceToFaceInCrossing(road, queue)) return {};
-    if (way->End > street.End() && !IsLetIntoCrossing(road, street, car, queue.Left, *way)) return {};
-    const float longest = queue.HoldsCrossing ? LongestInCrossing : isTurn ? LongestTurn : LongestHold;
+    if (!way || tooNear <= TurnOutTolerance) return way;
+    BackUp(road, queue.First, tooNear);
+    return {};
+}
+
+static bool HasPlaceToComeBack(const WayRoundRoad& road, const StreetAhead& street, const WayRoundQueue& queue,
+                               const WayRound& way) {
+    return HasRoomBehind(road, street, queue, way) && KeepsRoute(road, queue.First, street.At(way.End).Path);
+}
+
+// The others let this side pass for a while, and then it lets them pass. Before that, it only goes into a gap of theirs.
+static bool MayGo(const WayRoundRoad& road, const StreetAhead& street, WayRoundQueue& queue, const WayRound& way,
+                  bool isSomebodyAhead) {
+    constexpr float Patience = 6;                                                                // seconds until they do
+    constexpr float LongestTurn = 14, LongestHold = 45, LongestInCrossing = 8, OthersTurn = 12;  // seconds
+    const float now = road.Now();
+    const float longest = queue.HoldsCrossing ? LongestInCrossing : isSomebodyAhead ? LongestTurn : LongestHold;
     const bool isOthersTurn = now < queue.LetsPassUntil;
     // It begins when the last one of this side is back in his lane.
-    if ((IsHolding(road, queue) && now - queue.HeldSince > longest) || (isOthersTurn && isTurn))
+    if ((IsHolding(road, queue) && now - queue.HeldSince > longest) || (isOthersTurn && isSomebodyAhead))
         queue.LetsPassUntil = now + OthersTurn;
-    if (isOthersTurn && SomebodyWaitsOpposite(road, street, *way)) return {};
-    const bool mayHold = (waited > Patience || isTurn) && now > queue.LetsPassUntil;
-    const float seconds = mayHold ? 0 : (way->End - way->Begin) / WayRoundPace + 1;
-    const auto points = std::span(way->Points).first(TrafficWayRoundComponent::Legs).subspan(way->First);
-    if (IsWayFree(road, street, {car, points, queue.Left, queue.Path}, *way, seconds)) {
-        if (!isBeforeCrossing || IsLetOverLine(road, queue)) return way;
+    if (isOthersTurn && SomebodyWaitsOpposite(road, street, way)) return false;
+    const bool mayHold = (now - queue.Since > Patience || isSomebodyAhead) && now > queue.LetsPassUntil;
+    const float seconds = mayHold ? 0 : (way.End - way.Begin) / WayRoundPace + 1;
+    const auto points = std::span(way.Points).first(TrafficWayRoundComponent::Legs).subspan(way.First);
+    if (IsWayFree(road, street, {queue.First, points, queue.Left, queue.Path}, way, seconds) && IsLetOverLine(road, queue))
+        return true;
+    if (mayHold) NoteHeld(road, queue, HoldBack(road, street, queue.First, way.Clear));
+    return false;
+}
+
+std::optional<WayRound> FindTurn(const WayRoundRoad& road, std::span<const WayRoundQueue> queues, WayRoundQueue& queue) {
+    constexpr float ToLook = 2;  // seconds until the first one looks for a way
+    const StreetAhead street = StreetOf(road, queue);
+    if (!IsBoundForBay(road, queue.First)) KeepRoomToTurnOut(road, street, queue);
+    if (!IsWaiting(road, street, queue)) {
+        queue.Since = road.Now();
+        return {};
     }
-    if (mayHold) NoteHeld(road, queue, HoldBack(road, street, car, way->Clear));
-    return {};
+    const bool isSomebodyAhead = IsSomebodyAhead(road, queue);
+    if (road.Now() - queue.Since < ToLook && !isSomebodyAhead) return {};
+    const std::optional<WayRound> way = FindWayFromHere(road, street, queue);
+    if (!way || !HasPlaceToComeBack(road, street, queue, *way)) return {};
+    queue.AskedLast = road.Now();
+    const bool isNext = IsFirst(road, street, queue) && !IsTurnOfOtherQueue(road, street, queues, queue) &&
+                        !IsFaceToFaceInCrossing(road, queue);
+    if (!isNext || !IsLetIntoCrossing(road, street, queue, *way)) return {};
+    return MayGo(road, street, queue, *way, isSomebodyAhead) ? way : std::nullopt;
 }
 
 }  // namespace city
