@@ -1523,10 +1523,10 @@ TEST_F(Editing, AStreetThatCannotBeLaidIsNamedOnceAndNotAfterEachChange) {
     EXPECT_TRUE(log.Contains("No street joins")) << "also after the scene was opened again";
 }
 
-TEST_F(Editing, StreetsThatMeetAtAnAngleJoinBothWaysAndAreNamedWithoutRoomForBuses) {
+TEST_F(Editing, StreetsThatMeetAtAnAngleJoinBothWays) {
     Open("Mine/New");
     for (const auto& [from, to] : {std::pair(Vec3(-60, 0, 0), Vec3(0)), {{70, 0, 70}, {22, 0, 2}}}) Draw({from, to});
-    Do("click \"Connect and bake\"\nsee \"has no room for its bends\"");
+    Do("click \"Connect and bake\"");
     EXPECT_FALSE(log.Contains("a one-way street against them"));
 }
 

@@ -159,10 +159,25 @@ static bool WarnOfKink(const TrafficNode& node) {
     return true;
 }
 
+// Metres, of its lanes between these two nodes, also where they leave the one and reach the other.
+static float TightestRadiusBetween(const TrafficNode& node, const TrafficNode& end) {
+    constexpr float Lead = 4;  // metres that are straight in either segment
+    float tightest = std::numeric_limits<float>::max();
+    TrafficNodeExtension::IterateExternalPaths(node, [&](const Path& lane) {
+        std::vector<Vec3> points = lane.WaypointPositions();
+        points.insert(points.begin(), points.front() - node.Owner().Forward() * Lead);
+        points.push_back(points.back() - end.Owner().Forward() * Lead);
+        tightest = std::min(tightest, TightestRadius(points));
+    });
+    return tightest;
+}
+
 // Long vehicles swing out there, and its lanes merge as they like.
 static bool WarnOfTightBend(const TrafficNode& node) {
+    constexpr float Least = 10, LeastToMerge = 20;  // metres: in wider bends, cars and buses keep to their lanes
     const TrafficNode* end = EndOfStreet(node);
     if (!end || AreInLine(node, *end)) return false;
+    if (TightestRadiusBetween(node, *end) > (node.laneCount == end->laneCount ? Least : LeastToMerge)) return false;
     const Vec3 first = node.Owner().Position(), last = end->Owner().Position();
     Log::Warning(
         "The street from {} has no room for its bends at {:.0f}, {:.0f} and at {:.0f}, {:.0f}: cars touch there, and nobody walks "

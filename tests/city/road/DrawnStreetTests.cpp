@@ -163,6 +163,18 @@ TEST_F(DrawnStreets, AStreetTooSteepForCarsIsNamedOnce) {
     }
 }
 
+TEST_F(DrawnStreets, OfBendsToTheNextStreetOnlyTightOnesAreNamed) {
+    Draw({{0, 0, -60}, {0, 0, 0}});
+    RoadSegmentCreator& next = stage.Copy(street, &roads.Owner());
+    for (const auto& [start, end, isTight] :
+         {std::tuple(Vec3(4, 0, 25), Vec3(14, 0, 85), false), {{2, 0, 7}, {2, 0, 67}, true}}) {
+        next.drawnStreet.SetCustomPath(std::array{start, end});
+        roads.Join(End(1), *next.TryToGetNode(0));
+        roads.WarnOfTraps();
+        EXPECT_EQ(log.Contains("no room for its bends"), isTight);
+    }
+}
+
 TEST_F(DrawnStreets, LanesTooNarrowAndParkingOnTheRoadAreNamed) {
     auto& placer = stage.Create("Placer").Add<RoadSegmentPlacer>();
     placer.AddRoadSegment("StraightRoad1", {0, 0, 0});
