@@ -1,0 +1,277 @@
+// Streets that are whole again where a junction was.
+#include "city/road/NeighbourStreets.h"
+#include "city/road/PathHelper.h"
+#include "city/road/RoadParent.h"
+#include "city/road/RoadSegment.h"
+#include "city/road/RoadSegmentCreator.h"
+#include "city/road/RoadSegmentPlacer.h"
+#include "city/road/StreetJunctions.h"
+#include "city/road/StreetSeam.h"
+#include "city/road/parking/ParkedRows.h"
+#include "city/road/segments/StreetCourses.h"
+#include "city/utility/Bezier.h"
+#include "city/utility/VectorExtensions.h"
+
+#include <ranges>
+
+namespace city {
+
+// The drawn street of a node, unless its lanes were made one by one.
+static RoadSegmentCreator* DrawnStreetOf(const TrafficNode& end) {
+    auto* street = end.Owner().GetInParents<RoadSegmentCreator>();
+    return street && street->drawnStreet.CustomPath() ? street : nullptr;
+}
+
+// Nearly an arc of a circle, as a cubic Bézier curve; a straight line between ends that lie in line. The arc ends before the
+// gap, so that the street crosses that straight.
+static std::vector<Vec3> ArcBetween(const TrafficNode& from, const TrafficNode& to, float gap) {
+    constexpr float Step = 4, Lead = 2, Straight = 0.995f;  // metres; a cosine, above that at which two ends are in line
+    const Vec3 out = from.Owner().Forward(), in = to.Owner().Forward();
+    const Vec3 first = from.Owner().Position(), last = to.Owner().Position() + in * gap;
+    const Vec3 way = Normalized(Flat(last - first));
+    if (std::min(Dot(way, out), -Dot(way, in)) > Straight) return {first, last};
+    const Vec3 endOfArc = last + in * Lead;
+    const float length = Distance(first, endOfArc), quarterTurn = std::acos(std::clamp(-Dot(out, in), -1.0f, 1.0f)) / 4;
+    const float leg = length / (3 * std::cos(quarterTurn) * std::cos(quarterTurn));
+    const int steps = static_cast<int>(std::ceil(length / Step));
+    std::vector<Vec3> arc;
+    for (int i = 0; i <= steps; ++i) {
+        const float t = static_cast<float>(i) / static_cast<float>(steps);
+        arc.push_back(Bezier::CalculateQuadBezierPoint(t, first, first + out * leg, endOfArc + in * leg, endOfArc));
+    }
+    arc.push_back(last);
+    return arc;
+}
+
+void TakeStreetBehind(RoadSegmentCreator& street, RoadSegmentCreator& other, RoadSegmentPlacer& placer) {
+    constexpr float Straight = 0.5f;  // degrees
+    const auto settingsOf = [](const RoadSegmentCreator& one) {
+        return std::tuple(one.straightRoadPathSpeedLimit, one.straightRoadPriority, one.drawnStreet.addAlongLine,
+                          one.drawnStreet.lineNodeOffset);
+    };
+    auto* roads = street.Owner().GetInParents<RoadParent>();
+    if (!roads) return;
+    std::optional<StreetCourse> course = DrawnCourse(street, *roads), next = DrawnCourse(other, *roads);
+    if (!course || !next || settingsOf(street) != settingsOf(other)) return;
+    std::vector<StreetCourse> others{*next};
+    Lengthen(*course, others, *roads, RingIsOpen::BetweenStreets);
+    if (course->IsRing) return;
+    TakeContinuations(*course, placer, *roads);
+    street.drawnStreet.StripNodes(Straight, /*minStripDistance=*/0);
+}
+
+// The part of a street from which a junction was removed. Its ends are where the two streets began.
+struct Hole {
+    Vec3 Place, First, Last;
+};
+
+// Behind a junction, a street begins with a few metres that only give the direction of the arm. The legs of a corner are the
+// stretches beyond, unless none of these is long enough to tell.
+enum class LegsOfCorner { Drawn, OfArms };
+
+// The street with a bend between the ends of these two lines, which rounds a corner as if that had just been drawn. None where
+// the junction or one of the last points lies beside such a bend, since the street was another one then.
+static std::optional<std::vector<Vec3>> WithBendBetween(const DrawnStreet& street, std::span<const Vec3> before,
+                                                        std::span<const Vec3> behind, const Vec3& junction, LegsOfCorner legs) {
+    constexpr float LongestOfArc = 10, Farthest = 100;  // metres: of a stretch, and to the corner
+    const float shortestLeg = legs == LegsOfCorner::Drawn ? LongestOfArc : 0;
+    float least = 1;  // metre beside the bend
+    std::optional<std::vector<Vec3>> found;
+    const auto isOnArc = [](std::span<const Vec3> line, size_t i) {  // whose last points went with the junction
+        return i + 2 >= line.size() || Distance(line[i], line[i + 1]) < LongestOfArc;
+    };
+    for (size_t i = before.size() - 1; i > 0 && isOnArc(before, i); --i) {
+        for (size_t j = behind.size() - 1; j > 0 && isOnArc(behind, j); --j) {
+            const Vec3 in = before[i] - before[i - 1], out = behind[j] - behind[j - 1];
+            if (std::min(Length(in), Length(out)) < shortestLeg) continue;
+            const std::optional<Vec3> corner =
+                VectorExtensions::FindSegmentCrossing(before[i], before[i] + Normalized(in) * Farthest, behind[j],
+                                                      behind[j] + Normalized(out) * Farthest, /*flat=*/false);
+            if (!corner) continue;
+            const std::array sharp{before[i - 1], *corner, behind[j - 1]};
+            const std::vector<Vec3> bend = street.Rounded(sharp);
+            std::vector<Vec3> known{junction};
+            std::ranges::copy(before.subspan(i), std::back_inserter(known));
+            std::ranges::copy(behind.subspan(j), std::back_inserter(known));
+            const float aside =
+                std::ranges::max(known | std::views::transform([&](const Vec3& point) {
+                                     return std::min(PathHelper::DistanceTo(bend, point), PathHelper::DistanceTo(sharp, point));
+                                 }));
+            if (aside >= least) continue;
+            least = aside;
+            found.emplace(before.begin(), before.begin() + static_cast<std::ptrdiff_t>(i) - 1);
+            std::ranges::copy(bend, std::back_inserter(*found));
+            std::ranges::copy(behind.first(j - 1) | std::views::reverse, std::back_inserter(*found));
+        }
+    }
+    return found;
+}
+
+static std::optional<std::vector<Vec3>> LineAsDrawn(const DrawnStreet& street, Hole hole, LegsOfCorner legs) {
+    const float lead = legs == LegsOfCorner::Drawn ? 3 : 0.1f;  // metres that are left out
+    const std::vector<Vec3> line = street.Line();
+    float first = PathHelper::MetresAlong(line, hole.First), last = PathHelper::MetresAlong(line, hole.Last);
+    if (first > last) {
+        std::swap(first, last);
+        std::swap(hole.First, hole.Last);
+    }
+    std::vector<Vec3> before, behind;
+    float way = 0;
+    for (size_t i = 0; i < line.size(); ++i) {
+        if (i > 0) way += Distance(line[i - 1], line[i]);
+        if (way < first - lead) before.push_back(line[i]);
+        if (way > last + lead) behind.push_back(line[i]);
+    }
+    std::ranges::reverse(behind);
+    before.push_back(hole.First);
+    behind.push_back(hole.Last);
+    JoinStretches(before);
+    JoinStretches(behind);
+    return WithBendBetween(street, before, behind, hole.Place, legs);
+}
+
+// In place of a junction, the street that ended before one arm is led to what lies before the other. Parking places are put
+// back there afterwards.
+static void LeadThrough(RoadSegmentCreator& junction, TrafficNode& end, TrafficNode& next, const std::vector<Vec3>& places,
+                        RoadSegmentPlacer& placer) {
+    constexpr float RoomToBend = 20;  // metres that a wide bend takes from the next street of a ring
+    auto* roads = junction.Owner().GetInParents<RoadParent>();
+    RoadSegmentCreator *street = DrawnStreetOf(end), *other = DrawnStreetOf(next);
+    const Hole hole{junction.Owner().Position(), end.Owner().Position(), next.Owner().Position()};
+    placer.DestroySegment(*junction.Owner().Get<RoadSegment>());
+    if (!street) return roads->Join(end, next);
+    std::vector<Vec3> line = PathHelper::ControlPoints(*street->drawnStreet.CustomPath());
+    const bool isFirst = street->GetNodeIndex(end) == 0;
+    TrafficNode& farEnd = *street->TryToGetNode(isFirst ? 1 : 0);
+    TrafficNode* beyond = NeighbourOf(farEnd);
+    if (isFirst) std::ranges::reverse(line);
+    line.pop_back();
+    const std::vector<Vec3> bend = ArcBetween(end, next, DrawnStreet::Gap);
+    std::ranges::copy(bend, std::back_inserter(line));
+    if (isFirst) std::ranges::reverse(line);
+    street->drawnStreet.SetCustomPath(line);
+    if (beyond) roads->Join(farEnd, *beyond);
+    roads->Join(end, next);
+    if (!other) return;
+    const Ref rest = *other;
+    const bool isRing = beyond && DrawnStreetOf(*beyond) == other;
+    TakeStreetBehind(*street, *other, placer);
+    if (rest && !isRing) return;
+    std::optional<StreetSeam> seam = rest ? StreetSeam::At(end) : std::nullopt;
+    if (seam) seam->MoveOn(RoomToBend, places);
+    const bool isStraight = bend.size() == 2;
+    std::optional<std::vector<Vec3>> drawn = LineAsDrawn(street->drawnStreet, hole, LegsOfCorner::Drawn);
+    if (!drawn && !isStraight) drawn = LineAsDrawn(street->drawnStreet, hole, LegsOfCorner::OfArms);
+    if (drawn) street->drawnStreet.SetCustomPath(*drawn);
+}
+
+// The middle of that straight stretch which lies nearest to the middle of the street, if it can be cut there.
+static Vec3 PlaceToOpen(const RoadSegmentCreator& street, std::span<const Vec3> places) {
+    std::vector<Vec3> line = street.drawnStreet.Line();
+    JoinStretches(line);
+    const float half = PathHelper::LengthOf(line) / 2;
+    float nearest = INFINITY;
+    Vec3 best = PathHelper::PointAlong(line, half);
+    for (size_t i = 1; i < line.size(); ++i) {
+        const Vec3 place = (line[i - 1] + line[i]) * 0.5f;
+        const float away = std::abs(PathHelper::MetresAlong(line, place) - half);
+        if (away >= nearest || !StreetSeam::FindBend(line, place, DrawnStreet::Gap).empty() ||
+            !DrawnStreet::PlanCut(line, places, place, DrawnStreet::Gap).Obstacle.empty())
+            continue;
+        nearest = away;
+        best = place;
+    }
+    return best;
+}
+
+// A street that leads from one arm round to the other becomes two, since no segment is its own neighbour. False where it
+// cannot. Its parking places are taken out for now.
+static bool OpenRing(const TrafficNode& arm, const TrafficNode& other, std::span<const Vec3> places) {
+    RoadSegmentCreator* street = DrawnStreetOf(*NeighbourOf(arm));
+    if (!street || DrawnStreetOf(*NeighbourOf(other)) != street) return true;
+    const RoadSegmentCreator* rest = street->drawnStreet.CutCustomPath(PlaceToOpen(*street, places));
+    if (rest) street->Owner().GetInParents<RoadParent>()->Join(*street->TryToGetNode(1), *rest->TryToGetNode(0));
+    return rest;
+}
+
+// Whether two arms of a junction become one street when the third arm goes. On a small ring, a side street lies nearly
+// opposite to either arm of the ring, too.
+static bool IsOneStreet(const TrafficNode& arm, const TrafficNode& other, const TrafficNode& third) {
+    constexpr float SharpestTurn = -0.3f, Slack = 0.3f;  // cosines between two arms
+    const auto between = [](const TrafficNode& a, const TrafficNode& b) {
+        return Dot(a.Owner().Forward(), b.Owner().Forward());
+    };
+    const float cosine = between(arm, other);
+    return arm.isOneWay == other.isOneWay && cosine < SharpestTurn &&
+           cosine < std::min(between(arm, third), between(other, third)) + Slack;
+}
+
+// The street that led through a junction by these arms is whole again. False where it cannot be.
+static bool ReplaceByStreet(RoadSegmentCreator& junction, const TrafficNode& arm, const TrafficNode& other,
+                            RoadSegmentPlacer& placer) {
+    auto* roads = junction.Owner().GetInParents<RoadParent>();
+    ParkedRows rows;
+    std::vector<Vec3> places;
+    for (const TrafficNode* end : {&arm, &other}) {
+        auto* street = NeighbourOf(*end)->Owner().GetInParents<RoadSegmentCreator>();
+        if (!street || street->drawnStreet.Line().empty()) continue;
+        std::ranges::copy(PlacesOf(*street), std::back_inserter(places));
+        rows.TakeFrom(*street);
+    }
+    const auto replace = [&] {
+        if (!OpenRing(arm, other, places)) return false;
+        TrafficNode *end = NeighbourOf(arm), *next = NeighbourOf(other);
+        if (!DrawnStreetOf(*end)) std::swap(end, next);
+        if (!DrawnStreetOf(*end) && !AreInLine(*end, *next)) return false;
+        LeadThrough(junction, *end, *next, places, placer);
+        return true;
+    };
+    const bool isReplaced = replace();
+    std::vector<RoadSegmentCreator*> streets = roads->Owner().GetAllInChildren<RoadSegmentCreator>();
+    std::erase_if(streets, [](const RoadSegmentCreator* street) { return !street->drawnStreet.CustomPath(); });
+    rows.PutBeside(streets);
+    return isReplaced;
+}
+
+bool ReplaceByBend(RoadSegmentCreator& junction, RoadSegmentPlacer& placer) {
+    std::vector<TrafficNode*> arms = junction.Arms();
+    std::ranges::reverse(arms);  // those of the older street come first
+    if (arms.size() < 3 || junction.HasParkingPlaces() || !std::ranges::all_of(arms, &TrafficNode::goesWithStreet))
+        return false;
+    const bool isKnown = std::ranges::count_if(arms, &TrafficNode::continuesStreet) == 2;
+    const auto leadsThrough = [&](const TrafficNode* arm, const TrafficNode* other) {
+        if (!NeighbourOf(*arm) || !NeighbourOf(*other) || arm->isOneWay != other->isOneWay) return false;
+        if (isKnown) return arm->continuesStreet && other->continuesStreet;  // also at a corner, where it turns most
+        return std::ranges::all_of(arms, [&](const TrafficNode* third) {
+            return third == arm || third == other || IsOneStreet(*arm, *other, *third);
+        });
+    };
+    for (size_t i = 1; i < arms.size(); ++i) {
+        for (size_t j = 0; j < i; ++j) {
+            if (!leadsThrough(arms[i], arms[j])) continue;
+            return !AreInLine(*NeighbourOf(*arms[i]), *NeighbourOf(*arms[j])) &&
+                   ReplaceByStreet(junction, *arms[i], *arms[j], placer);
+        }
+    }
+    return false;
+}
+
+void RemoveArm(TrafficNode& arm, RoadSegmentPlacer& placer) {
+    auto* junction = arm.Owner().GetInParents<RoadSegmentCreator>();
+    if (!junction || junction->HasParkingPlaces()) return;
+    std::vector<TrafficNode*> others = junction->Arms();
+    std::erase(others, &arm);
+    const auto removeOnlyArm = [&] {
+        junction->DestroyNode(arm);
+        junction->RebuildJunction();
+    };
+    if (others.size() > 2) return removeOnlyArm();
+    if (!std::ranges::all_of(others, &TrafficNode::goesWithStreet)) return;
+    if (std::erase_if(others, [](const TrafficNode* other) { return !NeighbourOf(*other); }) > 0 || others.size() < 2)
+        return placer.DestroySegment(*junction->Owner().Get<RoadSegment>());
+    const bool isKnown = others[0]->continuesStreet && others[1]->continuesStreet;      // also at a corner, where it turns most
+    if (!isKnown && !IsOneStreet(*others[0], *others[1], arm)) return removeOnlyArm();  // it is a corner now
+    ReplaceByStreet(*junction, *others[0], *others[1], placer);
+}
+
+}  // namespace city
