@@ -1,5 +1,6 @@
 #include "city/core/CullComponents.h"
 #include "city/core/Groups.h"
+#include "city/npc/Components.h"
 #include "city/npc/Steering.h"
 #include "city/props/Components.h"
 #include "engine/entities/System.h"
@@ -12,6 +13,7 @@ struct StandingPropsSystem : System {
     Query<const PropGroundElement, const LocalToWorld, Maybe<const PropSeatsComponent>, NotOn<PropsDamagedTag>,
           NotOn<CulledEventTag>>
         props_;
+    Query<On<NpcTag>> characters_{Required};  // most cities to look at have none
     std::vector<StandingProp> found_;
     PropGrid filed_;
 
