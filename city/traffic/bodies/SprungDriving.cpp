@@ -201,8 +201,13 @@ struct TrafficVehicleCustomInputSystem : System {
             const float angle = own.value_or(movement.DesiredSteeringAngle);
             const float wanted = car.MaxSteeringAngle > 0 ? std::clamp(angle / car.MaxSteeringAngle, -1.0f, 1.0f) : 0;
             input.SteeringInput = share < 1 ? Lerp(input.SteeringInput, wanted, share) : wanted;
-            if (input.Throttle != 0 && (input.Throttle < 0) == isForward)
-                input.Throttle = GentleThrottle(input.Throttle, speed.Value - speed.CurrentLimit);
+            if (input.Throttle == 0 || (input.Throttle > 0) == isForward) return;
+            // It is too fast. Where that is the wrong way, such as just after it has backed downhill, less throttle is more
+            // speed.
+            const int way = isForward ? 1 : -1;
+            input.Throttle = movement.CurrentMovementDirection == way
+                                 ? GentleThrottle(input.Throttle, speed.Value - speed.CurrentLimit)
+                                 : static_cast<float>(way);
         });
     }
 };

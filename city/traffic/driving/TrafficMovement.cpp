@@ -104,7 +104,7 @@ void Plan(const Car& car, SimplePhysicsSimulationType type, float deltaTime, Spe
         velocity.Value = movement.TargetDirection * direction * speed.Value;
     } else if (type == SimplePhysicsSimulationType::CarInput) {
         Vec3 heading = TurnAboutUp(forward, direction * movement.SteeringAngle);
-        heading.y = movement.TargetDirection.y;
+        heading.y = movement.TargetDirection.y * direction;  // whoever backs downhill has his nose uphill
         // Of unit length: the next step reads the speed back from the velocity.
         velocity.Value = NormalizedSafe(heading) * speed.Value;
     } else {

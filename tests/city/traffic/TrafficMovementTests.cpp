@@ -59,6 +59,14 @@ TEST(TrafficMovement, BrakesToAStopAndBacksUp) {
     EXPECT_GT(car.At.Forward().z, 0.99f);
 }
 
+TEST(TrafficMovement, BacksAlongASlope) {
+    for (const float rise : {-0.2f, 0.2f}) {
+        MovingCar car;
+        car.Drive(-1, Vec3(1, 100 * rise, -100), 100);
+        EXPECT_NEAR(car.At.Position.y, -car.At.Position.z * rise, 0.1f);
+    }
+}
+
 // The ends of a lorry lie on the road where a hill begins, and its middle high above the next waypoint.
 TEST(TrafficMovement, DoesNotDiveForAPointBelow) {
     MovingCar lorry{.At = {.Position = {0, 0.8f, 0}}, .MovedBy = TrafficMovement::Mover::Body};
