@@ -21,6 +21,7 @@ struct TrafficSimpleMovementSystem;
 struct TrafficStandstillSystem;
 struct TrafficPhysicsMovementSystem;
 struct TrafficLooseBodySystem;
+struct TrafficStandingBodySystem;
 struct RevertTrafficCulledPhysicsSystem;
 struct TrafficBendSpeedSystem;
 struct TrafficVehicleCustomInputSystem;
@@ -115,6 +116,7 @@ constexpr Row trafficSystems[] = {
     Row::Always<TrafficStandstillSystem>(),
     Row::When<TrafficPhysicsMovementSystem>([](auto& on) { return on.HasBodies(); }),
     Row::When<TrafficLooseBodySystem>([](auto& on) { return on.HasBodies(); }),
+    Row::When<TrafficStandingBodySystem>([](auto& on) { return on.HasBodies(); }),
     Row::When<RevertTrafficCulledPhysicsSystem>([](auto& on) { return on.ParksBodies(); }),
     Row::When<TrafficHybridSceneSyncSystem>([](auto& on) { return on.HullsDrive(); }),
     Row::When<TrafficHullInputSystem>([](auto& on) { return on.HullsDrive(); }),

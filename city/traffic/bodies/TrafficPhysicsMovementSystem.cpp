@@ -35,6 +35,15 @@ void SkipPassedWaypoints(const PathGraph& graph, const Vec3& place, TrafficPathC
     path.DestinationWayPoint = nodes[static_cast<size_t>(next)].Position;
 }
 
+// A simple body that stands on a slope would creep downhill, out of its parking place or into the car behind. So much friction
+// holds it there, but not against whoever shoves it.
+float FrictionOf(float before, const Vec3& up, bool stands) {
+    constexpr float Level = 0.002f;  // on less it comes to rest anyway
+    if (!stands) return 0;
+    const float slope = Length(Flat(up));
+    return slope > before + Level ? slope : before;  // it may still be settling
+}
+
 }  // namespace
 
 // Hands a car's plan to its simple body. The step of physics then moves it, as far as nothing is in the way.
@@ -97,5 +106,25 @@ struct TrafficLooseBodySystem : System {
     }
 };
 SYSTEM(TrafficLooseBodySystem).In<TrafficFixedUpdateGroup>().After<TrafficProcessMovementDataSystem>();
+
+// Holds those that stand on a slope, driven or not.
+struct TrafficStandingBodySystem : System {
+    LiveBodies<const BodyCollider, const LocalTransform, const TrafficMovementComponent, Maybe<const HasDriverTag>,
+               On<TrafficTag>, Absent<TrafficCustomPhysicsTag>, Absent<TrafficCustomLocomotion>>
+        cars_;
+    std::vector<std::pair<Entity, float>> changed_;
+
+    void OnUpdate() override {
+        constexpr float Slow = 0.5f;  // m/s, to which a car without a driver may roll downhill on its locked tyres
+        cars_.Each([&](Entity car, const BodyCollider& collider, const LocalTransform& at,
+                       const TrafficMovementComponent& movement, const HasDriverTag* driver) {
+            const bool stands = Length(movement.LinearVelocity) <= (driver ? 0 : Slow);
+            const float friction = FrictionOf(collider.Friction, at.Rotation * Up, stands);
+            if (friction != collider.Friction) changed_.emplace_back(car, friction);
+        });
+        for (const auto& [car, friction] : std::exchange(changed_, {})) Entities().Edit<BodyCollider>(car).Friction = friction;
+    }
+};
+SYSTEM(TrafficStandingBodySystem).In<TrafficFixedUpdateGroup>().After<TrafficPhysicsMovementSystem, TrafficLooseBodySystem>();
 
 }  // namespace city

@@ -30,10 +30,12 @@ bool Align(const TrafficParkingConfig& config, LocalTransform& car, const RigidT
            DegreesBetween(car.Rotation, place.Rotation) < (config.AligmentAtNode ? config.CompleteAngle : RoughAngle);
 }
 
-// Height and tilt of a body are for the ground to say: on its springs it might never meet those of the node.
+// Height and tilt of a body are for the ground to say: on its springs it might never meet those of the node. So it moves along
+// the slope that it stands on.
 RigidTransform AimOfBody(const LocalTransform& car, const LocalToWorld& node) {
-    const Vec3 up = car.Rotation * Up;
-    return {Flat(node.Position) + Up * car.Position.y, LookRotation(node.Forward() - up * Dot(node.Forward(), up), up)};
+    const Vec3 up = car.Rotation * Up, way = Flat(node.Position - car.Position);
+    const float rise = -Dot(way, up) / std::max(up.y, 0.5f);
+    return {car.Position + way + Up * rise, LookRotation(node.Forward() - up * Dot(node.Forward(), up), up)};
 }
 
 }  // namespace

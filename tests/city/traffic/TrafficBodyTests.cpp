@@ -128,6 +128,38 @@ TEST(TrafficBodies, EveryTypeDrivesUpARamp) {
     }
 }
 
+// Up a hill of 1:10.
+struct HillCity : BodyCity {
+    HillCity() { AddGround({{0, 0, 30}, LookRotation({0, 1, 10})}); }
+    int Uphill = Roads.Path({{0, 0, 30}, {0, 20, 230}}, 4);
+};
+
+TEST(TrafficBodies, ACarThatStandsOnASlopeStaysThere) {
+    for (const EntityType type : {Simple, Sprung}) {
+        HillCity city;
+        city.Roads.Build();
+        const Entity parked = city.CarOf(type, city.Uphill, 60), behind = city.CarOf(type, city.Uphill, 50);
+        city.Entities.Remove<HasDriverTag>(parked);
+        city.Entities.Remove<CarEngineStartedTag>(parked);
+        city.Run(5, 50);
+        const Vec3 places[]{city.Position(parked), city.Position(behind)};
+        city.Run(40, 50);
+        EXPECT_LT(Distance(city.Position(parked), places[0]), 0.05f);
+        EXPECT_LT(Distance(city.Position(behind), places[1]), 0.05f);
+    }
+}
+
+// As after it has backed out of a parking place.
+TEST(TrafficBodies, ACarThatRollsBackDownhillTurnsItsSpeedRound) {
+    HillCity city;
+    city.Roads.Build();
+    const Entity car = city.CarOf(Sprung, city.Uphill, 100);
+    city.Run(0.5f, 50);
+    city.Entities.Edit<BodyVelocity>(car).Linear = city.Entities.Get<LocalTransform>(car).Forward() * -5.0f;
+    city.Run(8, 50);
+    EXPECT_GT(city.Position(car).z, 130);
+}
+
 TEST(TrafficBodies, ASprungCarPlansWithItsOwnBrakes) {
     BodyCity city;
     const int street = city.Street(0);
