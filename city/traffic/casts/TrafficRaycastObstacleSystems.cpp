@@ -13,13 +13,11 @@ struct TrafficLightRequestSystem;
 using namespace TrafficCasts;
 
 // Whether the car could pass somebody who stands ahead, on a lane beside its own. Somebody has left that there, or may yet get
-// out, and then it is too late to keep more room. Long ones only use the oncoming lane.
-static bool MayTurnOut(const EntityManager& entities, const PathGraph& graph, const TrafficChangeLaneConfig& config,
-                       Entity self, const Caster& car) {
+// out, and then it is too late to keep more room.
+static bool MayTurnOut(const EntityManager& entities, const PathGraph& graph, Entity self, const Caster& car) {
     const int path = car.Path.CurrentGlobalPathIndex;
-    const bool mayChangeLane = car.Size.z <= config.MaxLength;
     return !entities.IsOn<TrafficChangingLaneEventTag>(self) && graph.Exist(path) &&
-           (mayChangeLane || graph.GetPathData(path).OncomingLane >= 0) && TrafficChangeLaneUtils::HasLaneBeside(graph, path);
+           TrafficChangeLaneUtils::HasLaneBeside(graph, path);
 }
 
 // Casts among the bodies of entities. Only the nearest hit is looked at: what lies behind another car is that one's business.
@@ -59,7 +57,7 @@ struct TrafficRaycastObstacleSystem : System {
     }
     bool MayTurnOut(Entity self, const Caster& car, Entity hit) const {
         return laneChange_ && Entities().Has<TrafficCustomRaycastTargetTag>(hit) &&
-               city::MayTurnOut(Entities(), *graph_, *laneChange_, self, car);
+               city::MayTurnOut(Entities(), *graph_, self, car);
     }
 };
 SYSTEM(TrafficRaycastObstacleSystem).In<RaycastGroup>();
@@ -87,7 +85,7 @@ struct TrafficSceneRaycastObstacleSystem : System {
         passed_.resize(cars.size());
         cars_.Serve([&](Step at, const Caster& car) {
             sweeps_[at.Index].emplace(*config_, *graph_, car);
-            const bool mayTurnOut = laneChange_ && MayTurnOut(Entities(), *graph_, *laneChange_, at.Self, car);
+            const bool mayTurnOut = laneChange_ && MayTurnOut(Entities(), *graph_, at.Self, car);
             gaps_[at.Index] = GapOf(*config_, car);
             toTurnOut_[at.Index] = mayTurnOut ? RoomToTurnOut : 0;
             passed_[at.Index] = car.Round ? car.Round->Left : Entity();

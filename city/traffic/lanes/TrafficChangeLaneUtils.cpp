@@ -166,4 +166,24 @@ bool SetWaitForChangeLane(CommandBuffer& commands, Entity car, const LaneChangeO
     return true;
 }
 
+bool SendOnto(EntityManager& entities, Entity car, int lane) {
+    const auto& graph = entities.Single<PathGraph>();
+    const auto& config = *entities.Single<TrafficChangeLaneConfigReference>().Config;
+    const float laneSpeed = entities.Single<TrafficCommonSettingsConfigBlobReference>().Reference->DefaultLaneSpeed;
+    const Entity source = entities.Single<RuntimePathDataRef>().TryToGetSourceNode(lane);
+    CommandBuffer commands(entities);
+    bool isOrdered = false;
+    Query<TrafficPathComponent, TrafficDestinationComponent, TrafficStateComponent, const LocalTransform, const SpeedComponent,
+          Touch<TrafficIdleTag>, On<TrafficTag>>(entities)
+        .Each([&](Entity one, TrafficPathComponent& path, TrafficDestinationComponent& to, TrafficStateComponent& state,
+                  const LocalTransform& at, const SpeedComponent& speed, Touch<TrafficIdleTag> idle) {
+            if (one != car) return;
+            const LaneChangeOrder order{path.CurrentGlobalPathIndex, lane, path.LocalPathNodeIndex, source};
+            isOrdered =
+                SetWaitForChangeLane(commands, car, order, at, speed.Value, path, to, state, idle, graph, config, laneSpeed);
+        });
+    commands.Play();
+    return isOrdered;
+}
+
 }  // namespace city::TrafficChangeLaneUtils

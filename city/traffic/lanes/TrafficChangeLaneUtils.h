@@ -71,4 +71,7 @@ bool SetWaitForChangeLane(CommandBuffer& commands, Entity car, const LaneChangeO
                           TrafficStateComponent& state, Touch<TrafficIdleTag> idle, const PathGraph& graph,
                           const TrafficChangeLaneConfig& config, float defaultLaneSpeed);
 
+// The same for a car on its path.
+bool SendOnto(EntityManager& entities, Entity car, int lane);
+
 }  // namespace city::TrafficChangeLaneUtils

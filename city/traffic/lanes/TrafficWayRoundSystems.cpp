@@ -2,6 +2,7 @@
 #include "city/core/Groups.h"
 #include "city/traffic/TrafficPlaces.h"
 #include "city/traffic/lanes/TrafficChangeLaneUtils.h"
+#include "city/traffic/lanes/WayRoundLanes.h"
 #include "city/traffic/lanes/WayRoundStops.h"
 #include "city/traffic/lanes/WayRoundTurns.h"
 #include "city/traffic/obstacles/TrafficCrossroads.h"
@@ -17,6 +18,7 @@
 //     WayRoundStops.cpp           where they stand
 //     WayRoundTurns.cpp           who goes, and when
 //     WayRoundOncoming.cpp        who comes towards him, and stops for him
+//     WayRoundLanes.cpp           the same where there are several lanes
 //     this file                   how he is led
 namespace city {
 
@@ -72,6 +74,7 @@ struct TrafficWayRoundSystem : System {
             if (const std::optional<WayRound> way = FindTurn(road, queues_, queue)) SetOut(road, queue, *way);
             KeepWaysClear(road, queue);
         }
+        for (const LeftCar& left : standing_) SendToLaneBeside(road, left);
         // Somebody may also be kept out of a crossing by a car that stands beside his way.
         for (const TrafficCrossroads::Gate* gate : obstacles_->Crossroads->BlockedGates()) {
             const Entity left = gate->Obstacle.ObstacleEntity;

@@ -251,7 +251,7 @@ void TakeOtherWay(const WayRoundRoad& road, const WayRoundQueue& queue) {
         return street.GoesOn() && FindWay(road, street, queue);
     };
     if (!road.Entities.Has<TrafficDefaultTag>(car)) {
-        TrafficDiversions::Take(road.Entities, car, [&](int path) {
+        TrafficDiversions::Take(road.Entities, car, TrafficDiversions::Blocked::WayOn, [&](int path) {
             return path != wanted && (!IsBlocked(road, path) || (std::ranges::count(ways, path) > 0 && isRound(path)));
         });
         return;

@@ -108,25 +108,7 @@ std::optional<Vec3> TrafficControlUtils::GetLanePoint(const EntityManager& entit
 }
 
 bool TrafficControlUtils::ChangeLane(EntityManager& entities, Entity car, int lane) {
-    if (!GetLanePoint(entities, car, lane)) return false;
-    const auto& graph = entities.Single<PathGraph>();
-    const auto& config = *entities.Single<TrafficChangeLaneConfigReference>().Config;
-    const float laneSpeed = entities.Single<TrafficCommonSettingsConfigBlobReference>().Reference->DefaultLaneSpeed;
-    const Entity source = entities.Single<RuntimePathDataRef>().TryToGetSourceNode(lane);
-    CommandBuffer commands(entities);
-    bool isOrdered = false;
-    Query<TrafficPathComponent, TrafficDestinationComponent, TrafficStateComponent, const LocalTransform, const SpeedComponent,
-          Touch<TrafficIdleTag>, On<TrafficPlayerControlTag>>(entities)
-        .Each([&](Entity one, TrafficPathComponent& path, TrafficDestinationComponent& to, TrafficStateComponent& state,
-                  const LocalTransform& at, const SpeedComponent& speed, Touch<TrafficIdleTag> idle) {
-            if (one != car) return;
-            const TrafficChangeLaneUtils::LaneChangeOrder order{path.CurrentGlobalPathIndex, lane, path.LocalPathNodeIndex,
-                                                                source};
-            isOrdered = TrafficChangeLaneUtils::SetWaitForChangeLane(commands, car, order, at, speed.Value, path, to, state,
-                                                                     idle, graph, config, laneSpeed);
-        });
-    commands.Play();
-    return isOrdered;
+    return GetLanePoint(entities, car, lane) && TrafficChangeLaneUtils::SendOnto(entities, car, lane);
 }
 
 bool TrafficControlUtils::IsChangingLane(const EntityManager& entities, Entity car) {

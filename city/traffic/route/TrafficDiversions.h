@@ -12,15 +12,22 @@
 // to its route.
 namespace city::TrafficDiversions {
 
-struct Diversion {
-    std::vector<int> Paths;  // between the vehicle's own path and the route
-    int Element = 0;         // of the route: where it comes back
+struct Piece {
+    int Path = -1;
+    bool IsAside = false;  // the vehicle comes onto it by a lane change
 };
+struct Diversion {
+    std::vector<Piece> Pieces;  // from the vehicle's own path to the route
+    int Element = 0;            // of the route: that it drives to then
+};
+// Where somebody was left.
+enum class Blocked { WayOn, Lane };
+
 // The shortest one, with what it leaves out of the route. `admits` may refuse paths.
 std::optional<Diversion> Find(const PathGraph& graph, std::span<const FixedRouteNodeElement> route, int nextElement, int path,
-                              TrafficGroupType group, const std::function<bool(int path)>& admits);
+                              TrafficGroupType group, Blocked blocked, const std::function<bool(int path)>& admits);
 
 // False: there is none.
-bool Take(EntityManager& entities, Entity vehicle, const std::function<bool(int path)>& admits);
+bool Take(EntityManager& entities, Entity vehicle, Blocked blocked, const std::function<bool(int path)>& admits);
 
 }  // namespace city::TrafficDiversions

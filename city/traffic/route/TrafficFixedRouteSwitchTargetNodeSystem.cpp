@@ -154,6 +154,7 @@ struct TrafficFixedRouteChangeLaneReachedSystem : System {
             TrafficChangeLaneUtils::Finish(*graph_, *pathNodes_, at, to, path, change, direction, speed);
             entities.Switch<TrafficChangingLaneEventTag>(car, false);
             place.RouteNodeIndex = (place.RouteNodeIndex + 1) % std::max(place.RouteLength, 1);
+            EndDiversion(entities, Commands(CommandPoint::BeginSimulation), car, place);
             TrafficPathEntry::PlanByRoute(entities, car);
             const std::optional<Leg> next = NextLeg(entities, place);
             if (next && next->From.IsChangeLaneNode == 1) HeadForLaneChange(entities, car, next->From.Position);

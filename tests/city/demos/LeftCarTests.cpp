@@ -37,9 +37,10 @@ std::optional<Crossing> FindOnALine(EntityManager& entities, bool turns) {
 }
 
 struct CityWithBuses : Thief {
-    CityWithBuses()
-        : Thief(WorldSimulationType::Pellow, [](CityPlan& plan) {
+    explicit CityWithBuses(int lanes = 1)
+        : Thief(WorldSimulationType::Pellow, [=](CityPlan& plan) {
               plan.Roads.Columns = plan.Roads.Rows = 5;
+              plan.Roads.Lanes = lanes;
               plan.Cars = 60;
               plan.Transport.Buses = 6;
           }) {
@@ -50,6 +51,24 @@ struct CityWithBuses : Thief {
         SceneObject* car = City.Stage().FindFirst<PlayerCarSpawner>()->Spawn(
             0, {.At = RigidTransform{at.Position, LookRotation(at.Direction)}});
         Entities().Remove<PlayerTag>(car->Get<IHybridEntityRef>()->RelatedEntity());  // nobody sits in it
+    }
+
+    // After it has left that.
+    bool ABusComesBackToItsLine() {
+        std::set<int> elsewhere;
+        bool isBack = false;
+        for (int second = 0; second < 400 && !isBack; ++second) {
+            City.Run(1);
+            Query<const TrafficPathComponent, const TrafficFixedRouteLinkComponent, On<TrafficTag>>(Entities())
+                .Each([&](Entity bus, const TrafficPathComponent& path, const TrafficFixedRouteLinkComponent& line) {
+                    const auto route = Entities().Get<const FixedRouteNodeElement>(line.RouteEntity);
+                    const bool isOnLine =
+                        std::ranges::count(route, path.CurrentGlobalPathIndex, &FixedRouteNodeElement::PathKey) > 0;
+                    if (!isOnLine) elsewhere.insert(bus.Index);
+                    else isBack |= elsewhere.contains(bus.Index);
+                });
+        }
+        return isBack;
     }
 };
 
@@ -131,23 +150,29 @@ TEST(BusesAndPlayers, ComeBackToTheirLineWhenACarWasLeftInTheirTurn) {
         thief.LeaveCarAt(graph.GetPositionOnRoad(crossing->Way, place));
         const PositionOnRoad line = graph.GetPositionOnRoad(crossing->Way, 0);
         thief.PutAt(line.Position + Cross(Up, line.Direction) * 9.0f - line.Direction * 4.0f);
-        std::set<int> elsewhere;  // buses
-        bool isBack = false;
-        for (int second = 0; second < 400 && !isBack; ++second) {
-            thief.City.Run(1);
-            Query<const TrafficPathComponent, const TrafficFixedRouteLinkComponent, On<TrafficTag>>(entities).Each(
-                [&](Entity bus, const TrafficPathComponent& path, const TrafficFixedRouteLinkComponent& line) {
-                    const auto route = entities.Get<const FixedRouteNodeElement>(line.RouteEntity);
-                    const bool isOnLine =
-                        std::ranges::count(route, path.CurrentGlobalPathIndex, &FixedRouteNodeElement::PathKey) > 0;
-                    if (!isOnLine) elsewhere.insert(bus.Index);
-                    else isBack |= elsewhere.contains(bus.Index);
-                });
-        }
-        EXPECT_TRUE(isBack);
+        EXPECT_TRUE(thief.ABusComesBackToItsLine());
         const TrafficFigures& figures = entities.Single<TrafficFigures>();
         EXPECT_EQ(figures.Overlaps + figures.RedLightRuns + figures.OffRoad, 0);
     }
+}
+
+TEST(BusesAndPlayers, ChangeLanesBehindACarThatWasLeftAndComeBackToTheirLine) {
+    PlayerSession::Forget();
+    CityWithBuses thief(/*lanes=*/2);
+    EntityManager& entities = thief.Entities();
+    const PathGraph& graph = entities.Single<PathGraph>();
+    int street = -1;
+    Query<const TrafficFixedRouteComponent, On<TrafficTag>, Absent<TrafficRailMovementTag>>(entities).Each(
+        [&](const TrafficFixedRouteComponent& bus) {
+            for (const FixedRouteNodeElement& element : entities.Get<const FixedRouteNodeElement>(bus.RouteEntity))
+                if (street < 0 && graph.GetPathData(element.PathKey).PathLength > 80) street = element.PathKey;
+        });
+    ASSERT_GE(street, 0);
+    const PositionOnRoad at = graph.GetPositionOnRoad(street, 40);
+    thief.LeaveCarAt(at);
+    thief.PutAt(at.Position + Cross(Up, at.Direction) * 11.0f);
+    EXPECT_TRUE(thief.ABusComesBackToItsLine());
+    EXPECT_EQ(entities.Single<TrafficFigures>().Overlaps, 0);
 }
 
 }  // namespace

@@ -218,7 +218,7 @@ TEST(Lookout, OnlyWhoMayChangeLanesKeepsRoomToTurnOut) {
         float Length;
         PathOptions Options;
         float Gap;
-    } cases[] = {{4, {}, 7.3f}, {11, {}, 5.0f}, {4, PathOptions::EnterOfCrossroad, 4.3f}};
+    } cases[] = {{4, {}, 7.3f}, {11, {}, 8.0f}, {4, PathOptions::EnterOfCrossroad, 4.3f}};
     for (const auto& [length, options, gap] : cases) {
         TestCity city(8);
         city.Config<RaycastConfigReference>(RaycastConfig{.MaxRayLength = 40});
