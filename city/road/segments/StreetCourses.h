@@ -24,6 +24,8 @@ struct StreetCourse {
     bool FirstIsOpen = false, LastIsOpen = false;
     bool RunsBack = false;  // one way, from the last point to the first
     bool IsRing = false;    // its ends are joined to each other
+    // Junctions that are only planned yet. The street will end there, and not at its nodes.
+    std::optional<Vec3> FirstJunction = {}, LastJunction = {};
 };
 
 // A ring without a junction consists of two streets. They become one that stays open somewhere, since no segment is its own

@@ -26,6 +26,8 @@ struct Piece {
     TrafficNode* End = nullptr;  // that the junction is joined to
     bool IsGap = false;          // before another street that leads on, so it may be short
     bool IsOpen = false;         // and goes where it is too short
+    // The one that is planned before that node.
+    std::optional<Vec3> NextJunction = {};
 };
 
 struct CutStreet {
@@ -43,7 +45,8 @@ std::optional<Piece> PieceOf(const StreetCourse& course, std::vector<Vec3> point
                     .RunsBack = course.RunsBack};
     if (isOpen && plan.Length() < LeastPiece) return std::nullopt;
     const auto* next = course.Drawn ? nullptr : end.Owner().GetInParents<RoadSegmentCreator>();
-    return Piece{std::move(plan), &end, /*IsGap=*/next && next->Arms().size() < 3, isOpen};
+    const std::optional<Vec3>& junction = &end == course.First ? course.FirstJunction : course.LastJunction;
+    return Piece{std::move(plan), &end, /*IsGap=*/next && next->Arms().size() < 3, isOpen, junction};
 }
 
 CutStreet CutAt(const StreetCourse& course, const Vec3& crossing, size_t stretch) {
@@ -128,6 +131,11 @@ std::string TooNear(std::string_view what, float metres, float needed) {
 
 // A message about what a street comes to so soon behind the crossing that these metres are missing.
 std::string EndIsTooNear(const Piece& piece, const Vec3& crossing, float missing) {
+    const auto tooNear = [&](const char* what, const Vec3& place) {
+        const float metres = Distance(place, crossing);
+        return TooNear(what, metres, metres + missing);
+    };
+    if (piece.NextJunction) return tooNear("another junction is", *piece.NextJunction);
     const auto isOfJunction = [](const TrafficNode& node) {
         const auto* road = node.Owner().GetInParents<RoadSegmentCreator>();
         return road && road->Arms().size() > 2;
@@ -141,8 +149,7 @@ std::string EndIsTooNear(const Piece& piece, const Vec3& crossing, float missing
     if (piece.IsOpen) what = "an open end is";
     else if (isOfJunction(end)) what = "another junction is";
     else if (isStop(end) || isStop(*piece.End)) what = "a stop is";
-    const float metres = Distance(end.Owner().Position(), crossing);
-    return TooNear(what, metres, metres + missing);
+    return tooNear(what, end.Owner().Position());
 }
 
 // Shortens the pieces up to the arms of a junction between them.
@@ -250,11 +257,12 @@ std::optional<CutStreet> LayFirstJunction(RoadSegmentCreator& street, RoadSegmen
 }
 
 // What is left of a street on either side of a junction.
-std::vector<StreetCourse> PartsOf(const CutStreet& street) {
+std::vector<StreetCourse> PartsOf(const CutStreet& street, const Vec3& junction) {
     std::vector<StreetCourse> parts;
     if (street.Whole.IsRing) {  // it leads from the junction round to it
         StreetCourse& part = parts.emplace_back(street.Whole);
         part.IsRing = false;
+        part.FirstJunction = part.LastJunction = junction;
         part.Points = street.Behind->Plan.Points;
         std::ranges::copy(street.Before->Plan.Points, std::back_inserter(part.Points));
         return parts;
@@ -265,6 +273,7 @@ std::vector<StreetCourse> PartsOf(const CutStreet& street) {
         StreetCourse& part = parts.emplace_back(street.Whole);
         part.Points = piece->Plan.Points;
         (isBefore ? part.LastIsOpen : part.FirstIsOpen) = false;
+        (isBefore ? part.LastJunction : part.FirstJunction) = junction;
     }
     return parts;
 }
@@ -294,8 +303,8 @@ std::optional<StreetWithoutRoom> PlanJunctionsAlong(const StreetCourse& course, 
     junctions.push_back({crossing.Place, std::ranges::max(arms | std::views::transform(lengthOf))});
     const auto& [street, other] = crossing.Streets;
     std::erase_if(others, [&](const StreetCourse& one) { return one.Points == other.Whole.Points; });
-    std::ranges::copy(PartsOf(other), std::back_inserter(others));
-    for (const StreetCourse& part : PartsOf(street))
+    std::ranges::copy(PartsOf(other, crossing.Place), std::back_inserter(others));
+    for (const StreetCourse& part : PartsOf(street, crossing.Place))
         if (const auto found = PlanJunctionsAlong(part, others, junctions)) return found;
     return std::nullopt;
 }
