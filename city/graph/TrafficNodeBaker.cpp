@@ -98,7 +98,7 @@ private:
     void AddPath(std::vector<PathTempSettingsData>& paths, const Path& path, const TrafficNodeSettingsComponent& lane) {
         PathTempSettingsData made;
         made.InstanceId = path.InstanceId();
-        if (!SetTarget(made, path, lane.LaneDirectionSide == 1) || !SetWaypoints(made.Path, path)) return;
+        if (!SetTarget(made, path) || !SetWaypoints(made.Path, path)) return;
 
         made.Path.PathLength = path.pathLength;
         made.Path.SourceLaneIndex = lane.LaneIndex;
@@ -129,7 +129,7 @@ private:
     }
 
     // False when the path leads nowhere.
-    bool SetTarget(PathTempSettingsData& made, const Path& path, bool fromRightLane) const {
+    bool SetTarget(PathTempSettingsData& made, const Path& path) const {
         const TrafficNode* target = path.connectedTrafficNode.Get();
         if (path.pathConnectionType == PathConnectionType::PathPoint) {
             const Path* joined = path.connectedPath.Get();
@@ -140,8 +140,7 @@ private:
                 made.ConnectedLaneIndex = joined->SourceLaneIndex();
             }
         } else if (target) {
-            made.ConnectedRightLane =
-                target->isOneWay ? !target->isEndOfOneWay : fromRightLane == path.ReversedConnectionSide();
+            made.ConnectedRightLane = !path.EndsInExternalLane();
             made.ConnectedLaneIndex = path.connectedLaneIndex;
         }
         made.ConnectedScopeEntity = baker_.Of(target, Place::None);

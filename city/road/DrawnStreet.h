@@ -55,7 +55,7 @@ public:
     float HalfWidth() const;                                      // metres from its middle in which no car may pass beside it
     std::vector<Vec3> FindSharpBends() const;                     // where long vehicles do not get round
     std::optional<Vec3> FindReturn() const;  // where the line comes back to a part of itself. Bends and bridges are none
-    void WarnOfTraps() const;                // bends that are sharp or too near an end, and a line that runs into itself
+    void WarnOfTraps() const;                // sharp bends, a line that runs into itself, and people on its lanes
     // Makes two streets of it, with a gap around the point, which the next connection closes. Gives the second one, or null,
     // after a line in the log, too near an end or in a bend.
     static constexpr float Gap = 5;
@@ -100,8 +100,10 @@ private:
     template <typename Action>
     void IterateOffsetLanes(Action&& action);
     void CreateLanes(int position);
-    float LeastRadius() const;                        // of a bend, in metres
-    std::vector<StreetBend> Bends() const;            // one for each control node
+    float LeastRadius() const;                      // of a bend, in metres
+    std::vector<StreetBend> Bends() const;          // one for each control node
+    std::optional<float> MetresToFootpath() const;  // from its middle. None without footpaths
+    void WarnOfPeopleOnLanes() const;
     std::optional<Vec3> FindCornerBehindEnd() const;  // next to another segment, where tails reach into the lanes beside
     std::vector<Vec3> LineOfLanes() const;
     float WayFromMiddle(float toLeft, const StreetBend& bend) const;

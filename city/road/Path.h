@@ -50,6 +50,7 @@ public:
     bool CanUseReverseConnection() const;
     bool ReversedConnectionSide() const;
     void SetReversedConnectionSide(bool reversed);
+    bool EndsInExternalLane() const;  // of its end node
     TrafficGroupType TrafficGroup() const { return trafficGroupMask.GetValue(); }
     bool HasCustomLight() const { return static_cast<bool>(customLightHandler); }
     TrafficLightCrossroad* GetParent() const;  // of the source node

@@ -2468,6 +2468,22 @@ TEST_F(Editing, LinesGetNodesAndPathsGetArrows) {
     Do("see \"float expected\"");
     Set("Path speed limit (km/h)", "9000");
     EXPECT_EQ(across.wayPoints[0]->speedLimit, 500);
+    Set("Connected lane index", "5");
+    Do("see \"has only the lane 0\"");
+    EXPECT_EQ(across.connectedLaneIndex, 0);
+}
+
+TEST_F(Editing, ATypeWithWhichATrafficNodeBlocksCarsIsNamedAtOnce) {
+    DrawStreet();
+    Show({105, 0, 205}, 70);
+    Click({95, 0, 213});
+    Do("click \"Park across here\"\nwait 0.05\nclick \"Create the line\"");
+    const TrafficNode& place = *stage->FindAll<ParkingLineBuilder>().at(0)->lineDatas.at(0).LineData.at(0);
+    Press("R", place.Owner().Position());
+    Do("click \"Traffic node type\"\nclick \"Idle\"\nsee \"a parking place of another type\"");
+    Show({0, 0, 124}, 70);
+    Press("R", {0, 0, 136});
+    Do("click \"Traffic node type\"\nclick \"Idle\"\nsee \"Cars that leave the junction pause\"");
 }
 
 TEST_F(Editing, LanesThatAJunctionGainsRunOnToWhereTheStreetNarrows) {

@@ -835,6 +835,17 @@ static void SayThatPlacesKeepLanes(const RoadSegmentCreator& street) {
     Log::Warning("{} has parking places, so its lanes stay as they are. Remove the places first.", PathInScene(street));
 }
 
+static void KeepToLanesOfEnd(Path& path) {
+    const TrafficNode* end = path.connectedTrafficNode.Get();
+    const int lanes = end ? end->GetLaneCount(path.EndsInExternalLane()) : 0;
+    const int typed = path.connectedLaneIndex;
+    if (lanes == 0 || path.pathConnectionType == PathConnectionType::PathPoint) return;
+    path.connectedLaneIndex = std::clamp(typed, 0, lanes - 1);
+    if (path.connectedLaneIndex == typed) return;
+    if (lanes == 1) Log::Information("{} has only the lane 0.", PathInScene(*end));
+    else Log::Information("{} has the lanes 0 to {}.", PathInScene(*end), lanes - 1);
+}
+
 void RoadTools::AfterChange(Component& component, std::string_view field) {
     Use(component);
     RoadSegmentCreator* creator = CreatorOf(component);
@@ -858,6 +869,7 @@ void RoadTools::AfterChange(Component& component, std::string_view field) {
         if (creator) creator->UpdatePaths(*node);
         if (hasOtherLanes) AfterLaneChange(*creator, *node);
     } else if (auto* path = dynamic_cast<Path*>(&component)) {
+        if (field == "connectedLaneIndex") KeepToLanesOfEnd(*path);
         PathHelper::PutEndsOnLanes(*path);
         if (field == "pathSpeedLimit") path->ResetSpeedLimit();
     }

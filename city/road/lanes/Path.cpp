@@ -74,6 +74,11 @@ bool Path::ReversedConnectionSide() const { return reversedConnectionSide && Can
 
 void Path::SetReversedConnectionSide(bool reversed) { reversedConnectionSide = reversed && CanUseReverseConnection(); }
 
+bool Path::EndsInExternalLane() const {
+    const TrafficNode* end = connectedTrafficNode.Get();
+    return end && (end->isOneWay ? end->isEndOfOneWay : IsExternal() == ReversedConnectionSide());
+}
+
 TrafficLightCrossroad* Path::GetParent() const {
     return sourceTrafficNode ? sourceTrafficNode->trafficLightCrossroad.Get() : nullptr;
 }

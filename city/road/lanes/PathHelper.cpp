@@ -200,15 +200,15 @@ Vec3 PathHelper::PointAlong(std::span<const Vec3> line, float metres) {
 
 void PathHelper::PutEndsOnLanes(Path& path) {
     if (path.nodes.size() < 2 || !path.nodes.front() || !path.nodes.back()) return;
-    const bool external = path.IsExternal();
-    if (const int lane = path.SourceLaneIndex(); lane >= 0)
-        path.nodes.front()->SetPosition(TrafficNodeExtension::GetLanePosition(*path.sourceTrafficNode, lane, external));
+    if (const int lane = path.SourceLaneIndex(); lane >= 0) {
+        path.nodes.front()->SetPosition(
+            TrafficNodeExtension::GetLanePosition(*path.sourceTrafficNode, lane, path.IsExternal()));
+    }
     if (path.pathConnectionType == PathConnectionType::PathPoint) {
         if (path.connectedPath) path.nodes.back()->SetPosition(GetAttachPoint(*path.connectedPath, path.EndPosition()));
     } else if (path.connectedTrafficNode && path.connectedLaneIndex >= 0) {
-        const bool leftLane = external == path.ReversedConnectionSide();
-        path.nodes.back()->SetPosition(
-            TrafficNodeExtension::GetLanePosition(*path.connectedTrafficNode, path.connectedLaneIndex, leftLane));
+        path.nodes.back()->SetPosition(TrafficNodeExtension::GetLanePosition(
+            *path.connectedTrafficNode, path.connectedLaneIndex, /*leftLane=*/path.EndsInExternalLane()));
     }
     path.CreatePath(/*createNewWaypoints=*/false);
 }

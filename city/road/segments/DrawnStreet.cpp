@@ -125,12 +125,16 @@ float DrawnStreet::LeastRadius() const {
     return halfRoad + std::max(Pavement, halfRoad / 4);
 }
 
+std::optional<float> DrawnStreet::MetresToFootpath() const {
+    const TrafficNode& node = *segment_.TryToGetNode(0);
+    if (!addAlongLine || !segment_.crosswalks.addPedestrianNodes || !node.trafficNodeCrosswalk) return std::nullopt;
+    return node.trafficNodeCrosswalk->GetOffset(node, 1).x + lineNodeOffset;
+}
+
 float DrawnStreet::HalfWidth() const {
     constexpr float HalfCar = 1.25f, HalfFootpath = 0.5f;
-    const TrafficNode& node = *segment_.TryToGetNode(0);
-    const bool hasFootpaths = addAlongLine && segment_.crosswalks.addPedestrianNodes && node.trafficNodeCrosswalk;
-    const float toFootpath = hasFootpaths ? node.trafficNodeCrosswalk->GetOffset(node, 1).x + lineNodeOffset + HalfFootpath : 0;
-    return std::max(node.CalculatedRouteWidth(), toFootpath) + HalfCar;
+    const float toFootpath = MetresToFootpath().value_or(-HalfFootpath) + HalfFootpath;
+    return std::max(segment_.TryToGetNode(0)->CalculatedRouteWidth(), toFootpath) + HalfCar;
 }
 
 std::vector<Vec3> DrawnStreet::FindSharpBends() const {
@@ -162,7 +166,21 @@ std::optional<Vec3> DrawnStreet::FindCornerBehindEnd() const {
     return std::nullopt;
 }
 
+void DrawnStreet::WarnOfPeopleOnLanes() const {
+    const std::vector<Vec3> line = Line();
+    if (line.empty()) return;
+    const float halfRoad = segment_.TryToGetNode(0)->CalculatedRouteWidth();
+    const float missing = halfRoad - MetresToFootpath().value_or(halfRoad);
+    if (missing <= 0) return;
+    const Vec3 place = PathHelper::PointAlong(line, PathHelper::LengthOf(line) / 2);
+    Log::Warning(
+        "People walk on the lanes of {} at {:.0f}, {:.0f}, and get stuck there with the cars. Give it a \"Line node offset\" of "
+        "{:.1f} m or more.",
+        PathInScene(segment_), place.x, place.z, lineNodeOffset + missing);
+}
+
 void DrawnStreet::WarnOfTraps() const {
+    WarnOfPeopleOnLanes();
     if (const std::optional<Vec3> place = FindReturn()) {
         return Log::Warning(
             "{} runs into itself at {:.0f}, {:.0f}, where cars do not look out for each other. Lead it past, or make two streets "

@@ -13,6 +13,7 @@
 #include "city/road/TrafficNodeExtension.h"
 #include "city/road/UniqueIdUtils.h"
 #include "city/road/footpaths/PedestrianNodeUtils.h"
+#include "city/road/lanes/PathFaults.h"
 #include "city/road/segments/PathLines.h"
 #include "city/utility/CollectionExtension.h"
 #include "engine/base/Log.h"
@@ -310,6 +311,33 @@ static void WarnOfParkingOnRoad(const TrafficNode& node) {
         PathInScene(node));
 }
 
+// Only a place for parking is kept free for one car. At others, two get in each other's way, unless they vanish there.
+static void WarnOfOtherPlaces(const RoadSegmentCreator& street) {
+    for (const Ref<TrafficNode>& node : street.createdTrafficNodes) {
+        if (!node || !street.IsParkingPlace(*node) || node->trafficNodeType == TrafficNodeType::Parking ||
+            node->trafficNodeType == TrafficNodeType::DestroyVehicle)
+            continue;
+        const Vec3 place = node->Owner().Position();
+        Log::Warning(
+            "{} at {:.0f}, {:.0f} is a parking place of another type, where cars block each other and then the street. Choose "
+            "\"Parking\".",
+            PathInScene(*node), place.x, place.z);
+    }
+}
+
+static void WarnOfPausesInJunction(const RoadSegmentCreator& junction) {
+    const std::vector<TrafficNode*> arms = junction.Arms();
+    if (arms.size() < 3) return;
+    for (const TrafficNode* arm : arms) {
+        if (arm->trafficNodeType != TrafficNodeType::Idle) continue;
+        const Vec3 place = arm->Owner().Position();
+        Log::Warning(
+            "Cars that leave the junction pause at {} at {:.0f}, {:.0f}, and others touch them. Give the end of the street behind "
+            "it the type \"Idle\" instead.",
+            PathInScene(*arm), place.x, place.z);
+    }
+}
+
 // The editing view lays no such rows, but a scene may have some, also after its street was changed.
 static void WarnOfPlacesInOthers(const ParkingLineBuilder& parking) {
     const TrafficNode* place = parking.FindPlaceInOtherRow();
@@ -335,12 +363,15 @@ void RoadParent::WarnOfTraps() const {
         WarnOfStreetAgainst(*node);
         WarnOfNoWayOn(*node);
         WarnOfParkingOnRoad(*node);
+        WarnOfPathsWithoutWayOn(*node);
     }
     for (const auto* creator : Owner().GetAllInChildren<RoadSegmentCreator>()) {
         creator->drawnStreet.WarnOfTraps();
         WarnOfNarrowLanes(*creator);
         WarnOfSmallJunction(*creator);
         WarnOfSharpCorner(*creator);
+        WarnOfOtherPlaces(*creator);
+        WarnOfPausesInJunction(*creator);
         if (const auto* parking = creator->Owner().Get<ParkingLineBuilder>()) WarnOfPlacesInOthers(*parking);
     }
 }

@@ -188,6 +188,30 @@ TEST_F(DrawnStreets, LanesTooNarrowAndParkingOnTheRoadAreNamed) {
     EXPECT_TRUE(log.Contains("in which cars touch") && log.Contains("Cars park in the middle"));
 }
 
+TEST_F(DrawnStreets, ALaneThatLeadsCarsNowhereAndAFootpathOnTheLanesAreNamed) {
+    const struct {
+        const char* Fault;
+        std::function<void(DrawnStreet&, Path&)> Set;
+    } cases[] = {
+        {"joins no other one", [](DrawnStreet&, Path& lane) { lane.pathConnectionType = PathConnectionType::PathPoint; }},
+        {"leads to no traffic node", [](DrawnStreet&, Path& lane) { lane.connectedTrafficNode = nullptr; }},
+        {"leads to lane 1 of", [](DrawnStreet&, Path& lane) { lane.connectedLaneIndex = 1; }},
+        {"leads into an oncoming lane", [](DrawnStreet&, Path& lane) { lane.reversedConnectionSide = true; }},
+        {"People walk on the lanes", [](DrawnStreet& all, Path&) { all.lineNodeOffset = -4; }},
+    };
+    street.drawnStreet.addAlongLine = true;
+    for (const auto& [fault, set] : cases) {
+        Draw({{0, 0, 0}, {0, 0, 100}});
+        const size_t before = log.Lines().size();
+        roads.WarnOfTraps();
+        ASSERT_EQ(log.Lines().size(), before) << log.Lines().back().Text;
+        set(street.drawnStreet, Lane(0, 0));
+        roads.WarnOfTraps();
+        ASSERT_EQ(log.Lines().size(), before + 1) << fault;
+        EXPECT_THAT(log.Lines().back().Text, testing::HasSubstr(fault));
+    }
+}
+
 TEST_F(DrawnStreets, ASpeedLimitSetByHandOutlastsAMovedNode) {
     Draw({{0, 0, 0}, {0, 0, 80}, {0, 0, 160}, {60, 0, 160}});
     PathNode &zone = *Lane(0, 0).wayPoints[1], &bend = *Lane(0, 0).wayPoints[2];

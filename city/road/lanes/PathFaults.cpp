@@ -1,0 +1,49 @@
+#include "city/road/lanes/PathFaults.h"
+
+#include "city/road/PathHelper.h"
+#include "city/road/TrafficNodeExtension.h"
+#include "engine/base/Log.h"
+#include "engine/scene/PathInScene.h"
+
+namespace city {
+
+// Reversing cars, such as those that leave a parking place, look the other way.
+static bool RunsAgainstLane(const Path& path, const TrafficNode& end, bool isExternal) {
+    constexpr float Lead = 10, Against = -0.5f;  // metres, since the last stretch may only change lanes; a cosine
+    const std::vector<Vec3> points = path.WaypointPositions();
+    if (points.size() < 2 || points.size() != path.wayPoints.size()) return false;
+    if (path.wayPoints[points.size() - 2]->backwardDirection) return false;
+    const Vec3 before = PathHelper::PointAlong(points, std::max(PathHelper::LengthOf(points) - Lead, 0.0f));
+    const Vec3 way = NormalizedSafe(Flat(points.back() - before));
+    return Dot(way, TrafficNodeExtension::GetNodeForward(end, isExternal ? -1 : 1)) < Against;
+}
+
+// What is wrong with its end, and what to do about it. Empty: nothing.
+static std::string FaultOf(const Path& path) {
+    const TrafficNode* end = path.connectedTrafficNode.Get();
+    if (path.pathConnectionType == PathConnectionType::PathPoint) {
+        if (path.connectedPath) return {};
+        return "joins no other one, and cars stand there. Set its \"Connected path\", or choose \"TrafficNode\" as its \"Path "
+               "connection type\".";
+    }
+    if (!end) return "leads to no traffic node, and cars stand there. Set its \"Connected traffic node\".";
+    const bool isExternal = path.EndsInExternalLane();
+    if (const int lanes = end->GetLaneCount(isExternal); path.connectedLaneIndex < 0 || path.connectedLaneIndex >= lanes) {
+        return fmt::format("leads to lane {} of {}, and cars stand there. Set a \"Connected lane index\" from 0 to {}.",
+                           path.connectedLaneIndex, PathInScene(*end), lanes - 1);
+    }
+    if (!RunsAgainstLane(path, *end, isExternal)) return {};
+    return "leads into an oncoming lane, and cars touch there. Switch its \"Reversed connection side\".";
+}
+
+void WarnOfPathsWithoutWayOn(const TrafficNode& node) {
+    const auto tell = [](const Path& path) {
+        const std::string fault = FaultOf(path);
+        if (fault.empty()) return;
+        const Vec3 place = path.EndPosition();
+        Log::Warning("The lane {} at {:.0f}, {:.0f} {}", PathInScene(path), place.x, place.z, fault);
+    };
+    TrafficNodeExtension::IterateAllPaths(node, tell, /*includeExternal=*/true);
+}
+
+}  // namespace city
