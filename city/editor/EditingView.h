@@ -64,7 +64,7 @@ public:
     bool IsDrawing() const { return pen_.IsDrawing() || lines_.IsDrawing() || IsPlacing(); }
     bool HasUnsavedChanges() const { return revision_ != savedRevision_; }
     bool Save(const std::string& path);  // what somebody else has written is replaced only by a second call
-    void KeepUnsavedChanges();           // in a scene beside this one, when the run ends by an error or a signal
+    void KeepUnsavedChanges();           // in a scene beside this one, when the run ends
     void Say(std::string text);
 
     // The ground as the game will lay it. It lags behind during a drag, and is null for roads that get none.

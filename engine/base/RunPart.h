@@ -19,6 +19,7 @@ struct RunPlan {
     bool IsDrawn = false;     // in a window, or perhaps for a picture
     bool IsRealTime = false;  // otherwise every frame is 1/60 s, however long it takes
     bool IsScripted = false;
+    bool IsTyped = false;    // its script comes by standard input, and can't be played again
     bool IsEditing = false;  // the stage does not play, and the part that says so opens the scene itself
 };
 

@@ -619,6 +619,9 @@ TEST_F(Editing, ChangesAreKeptWhenASignalEndsTheProgram) {
     EXPECT_TRUE(Application::Current().IsQuitting());
     EXPECT_TRUE(Scenes::HasFile("Mine/Town-unsaved"));
     view->KeepUnsavedChanges();
+    EXPECT_FALSE(Scenes::HasFile("Mine/Town-unsaved2")) << "they are kept already";
+    Draw({{-100, 0, 60}, {100, 0, 60}});
+    view->KeepUnsavedChanges();
     EXPECT_TRUE(Scenes::HasFile("Mine/Town-unsaved2")) << "the other ones are still there";
 }
 

@@ -27,14 +27,17 @@ public:
         if (!path_.empty()) EditingView::Open(Stage::Current(), path_);
     }
 
-    // A script ends with the first line that fails, and may have been typed by a person.
+    void BeforeLoad(const RunPlan& plan) override { canBeRepeated_ = plan.IsScripted && !plan.IsTyped; }
+
+    // A script's file does the same again, unless one of its lines has failed.
     void Finish() override {
         EditingView* view = EditingView::Current();
-        if (view && Log::ErrorCount() > 0) view->KeepUnsavedChanges();
+        if (view && (!canBeRepeated_ || Log::ErrorCount() > 0)) view->KeepUnsavedChanges();
     }
 
 private:
     std::string path_;
+    bool canBeRepeated_ = false;
 };
 
 }  // namespace

@@ -346,7 +346,9 @@ void EditingView::KeepUnsavedChanges() {
     const std::string first = PathToSave() + "-unsaved";
     std::string path = first;
     for (int number = 2; std::filesystem::exists(FileOf(path)); ++number) path = fmt::format("{}{}", first, number);
-    if (Write(path)) Log::Information("{} was not saved. Its changes are in {}.", path_, path);
+    if (!Write(path)) return;
+    savedRevision_ = revision_;
+    Log::Information("{} was not saved. Its changes are in {}.", path_, path);
 }
 
 std::string EditingView::FileOf(const std::string& path) const {

@@ -73,6 +73,7 @@ PlayOptions PlayOptions::Read(Options& options) {
     play.WantsRealTime = options.Flag("--real-time");
     play.Plan.HasWindow = !options.Flag("--headless");
     play.Plan.IsScripted = !play.Script.empty();
+    play.Plan.IsTyped = play.Script == "-";
     return play;
 }
 
