@@ -45,7 +45,7 @@ bool OpensAlone(int index);
 std::optional<int> IndexOf(std::string_view name);  // the lowest
 bool HasFile(std::string_view path);                // listed or not
 bool CanBeNamed(std::string_view path);             // whether a file could have that path
-// What a person means on the command line: a name of the list, a scene in content/Scenes, or else a path.
+// What a person types: a name of the list, a scene in content/Scenes, or else a path, with or without its ending.
 std::string PathOfTyped(std::string_view name);
 Scene* FindOpen(std::string_view name);
 

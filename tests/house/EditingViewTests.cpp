@@ -2561,6 +2561,7 @@ TEST_F(Editing, ASceneIsSavedUnderTheNameThatItsDesignerMeans) {
         Do(fmt::format("type \"Scene\" \"{}\"\npress F5\nsee \"no name for a scene\"", name));
     }
     Do("type \"Scene\" \"Mine/A town \"\npress F5\nsee \"Saved Mine/A town.\"");
+    Do("type \"Scene\" \"Mine/A town.scene\"\npress F5\nsee \"Saved Mine/A town.\"");
     EXPECT_EQ(EditingView::PathOfTyped("Town"), "Scenes/Town") << "where --edit and --roads look for it";
 
     const fs::path file = Assets::Root() + "/Mine/A town.scene";

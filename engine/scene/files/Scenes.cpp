@@ -108,6 +108,7 @@ bool HasFile(std::string_view path) {
 bool CanBeNamed(std::string_view path) { return !ContentFile::FileName(path, ContentFile::SceneEnding).empty(); }
 
 std::string PathOfTyped(std::string_view name) {
+    if (name.ends_with(ContentFile::SceneEnding)) name.remove_suffix(ContentFile::SceneEnding.size());
     if (const std::optional<int> index = IndexOf(name)) return PathAt(*index);
     const std::string usual = fmt::format("Scenes/{}", name);
     return HasFile(usual) ? usual : std::string(name);
