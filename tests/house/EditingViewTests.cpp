@@ -2489,6 +2489,17 @@ TEST_F(Editing, ATypeWithWhichATrafficNodeBlocksCarsIsNamedAtOnce) {
     Do("click \"Traffic node type\"\nclick \"Idle\"\nsee \"Cars that leave the junction pause\"");
 }
 
+TEST_F(Editing, ALightThatIsNeverGreenIsNamedAtOnce) {
+    Open("Scenes/SmallCity");
+    Show({0, 0, 124}, 70);
+    Click({0, 0, 124});
+    Do("click \"Traffic light crossroad\"\nclick \"Custom settings\"");
+    Click({0, 0, 124});
+    Do("press R\nclick \"Traffic light handler\"\nclick \"Light states: 3\"\nclick \"Light states 0\"");
+    Set("Duration (s)", "0");
+    Do("see \"is never green\"");
+}
+
 TEST_F(Editing, LanesThatAJunctionGainsRunOnToWhereTheStreetNarrows) {
     Open("Scenes/SmallCity");
     Show({0, 0, 0}, 480);

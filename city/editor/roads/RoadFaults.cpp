@@ -4,6 +4,7 @@
 #include "city/road/NeighbourStreets.h"
 #include "city/road/RoadParent.h"
 #include "city/road/RoadSegmentCreator.h"
+#include "city/road/TrafficLightCrossroad.h"
 #include "engine/scene/Stage.h"
 
 #include <cctype>
@@ -39,6 +40,7 @@ void RoadFaults::TellAll(const Stage& stage) {
         roads->WarnOfTraps();
         for (const auto* segment : roads->Owner().GetAllInChildren<RoadSegmentCreator>()) WarnOfDeadEnds(*segment);
     }
+    for (TrafficLightCrossroad* crossroad : stage.FindAll<TrafficLightCrossroad>()) crossroad->CheckOwnTimings();
     WarnOfCarParks(stage);
 }
 

@@ -308,13 +308,14 @@ static void CheckForGreen(const TrafficLightCrossroad& crossroad, const TrafficL
 }
 
 // Somebody may have given one handler more time and not taken it from the others.
-static void CheckOwnTimings(TrafficLightCrossroad& crossroad) {
+void TrafficLightCrossroad::CheckOwnTimings() {
+    if (!customSettings || !HasLights()) return;
     std::vector<const TrafficLightHandler*> handlers;
-    for (const auto& [index, handler] : crossroad.trafficLightHandlerData)
-        if (!handler->triggers.empty() && !crossroad.IsArrowLight(*handler)) handlers.push_back(handler.Get());
-    for (const TrafficLightHandler* handler : handlers) CheckForGreen(crossroad, *handler);
+    for (const auto& [index, handler] : trafficLightHandlerData)
+        if (handler && !handler->triggers.empty() && !IsArrowLight(*handler)) handlers.push_back(handler.Get());
+    for (const TrafficLightHandler* handler : handlers) CheckForGreen(*this, *handler);
     for (size_t i = 1; i < handlers.size(); ++i) {
-        for (size_t before = 0; before < i; ++before) CheckTogether(crossroad, *handlers[before], *handlers[i]);
+        for (size_t before = 0; before < i; ++before) CheckTogether(*this, *handlers[before], *handlers[i]);
     }
 }
 
@@ -332,9 +333,8 @@ void TrafficLightCrossroad::Bake() {
         } else if (sharedStateContainer->lightCount + GetCustomArrows().size() != handlerCount) {
             report("Light state count and traffic light handler count not matched");
         }
-    } else if (HasLights()) {
-        CheckOwnTimings(*this);
     }
+    CheckOwnTimings();
     TryToGenerateID();
 }
 
