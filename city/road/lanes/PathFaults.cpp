@@ -1,6 +1,7 @@
 #include "city/road/lanes/PathFaults.h"
 
 #include "city/road/PathHelper.h"
+#include "city/road/RoadSegmentCreator.h"
 #include "city/road/TrafficNodeExtension.h"
 #include "engine/base/Log.h"
 #include "engine/scene/PathInScene.h"
@@ -18,8 +19,22 @@ static bool RunsAgainstLane(const Path& path, const TrafficNode& end, bool isExt
     return Dot(way, TrafficNodeExtension::GetNodeForward(end, isExternal ? -1 : 1)) < Against;
 }
 
-// What is wrong with its end, and what to do about it. Empty: nothing.
+// Only at a parking place do cars reverse, whatever its type.
+static bool IsPlace(const TrafficNode* node) {
+    const auto* street = node ? node->Owner().GetInParents<RoadSegmentCreator>() : nullptr;
+    return node && (node->trafficNodeType == TrafficNodeType::Parking || (street && street->IsParkingPlace(*node)));
+}
+
+static bool IsReversedOnRoad(const Path& path) {
+    const auto isReversed = [](const Ref<PathNode>& waypoint) { return waypoint && waypoint->backwardDirection; };
+    return std::ranges::any_of(path.wayPoints, isReversed) && !IsPlace(path.sourceTrafficNode.Get()) &&
+           !IsPlace(path.connectedTrafficNode.Get());
+}
+
+// What is wrong with it, and what to do about that. Empty: nothing.
 static std::string FaultOf(const Path& path) {
+    if (IsReversedOnRoad(path))
+        return "has cars reverse, and others touch them. Switch off the \"Backward direction\" of its waypoints.";
     const TrafficNode* end = path.connectedTrafficNode.Get();
     if (path.pathConnectionType == PathConnectionType::PathPoint) {
         if (path.connectedPath) return {};

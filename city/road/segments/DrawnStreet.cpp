@@ -168,7 +168,7 @@ std::optional<Vec3> DrawnStreet::FindCornerBehindEnd() const {
 
 void DrawnStreet::WarnOfPeopleOnLanes() const {
     const std::vector<Vec3> line = Line();
-    if (line.empty()) return;
+    if (line.empty() || lineNodeOffset >= 0) return;  // else it would be the crosswalks' fault
     const float halfRoad = segment_.TryToGetNode(0)->CalculatedRouteWidth();
     const float missing = halfRoad - MetresToFootpath().value_or(halfRoad);
     if (missing <= 0) return;

@@ -13,6 +13,7 @@
 #include "city/road/TrafficNodeExtension.h"
 #include "city/road/UniqueIdUtils.h"
 #include "city/road/footpaths/PedestrianNodeUtils.h"
+#include "city/road/footpaths/TrafficNodeCrosswalk.h"
 #include "city/road/lanes/PathFaults.h"
 #include "city/road/segments/PathLines.h"
 #include "city/utility/CollectionExtension.h"
@@ -325,6 +326,22 @@ static void WarnOfOtherPlaces(const RoadSegmentCreator& street) {
     }
 }
 
+// Named once for a segment, whose crosswalks are usually alike.
+static void WarnOfPeopleOnLanes(const RoadSegmentCreator& segment) {
+    const auto endsOnLanes = [](const TrafficNode* arm) {
+        const TrafficNodeCrosswalk* crosswalk = arm->trafficNodeCrosswalk.Get();
+        return crosswalk && crosswalk->pedestrianNode1 && crosswalk->crossWalkOffset.x < 0;
+    };
+    const std::vector<TrafficNode*> arms = segment.Arms();
+    const auto found = std::ranges::find_if(arms, endsOnLanes);
+    if (found == arms.end()) return;
+    const Vec3 place = (*found)->Owner().Position();
+    Log::Warning(
+        "The crosswalk of {} ends on the lanes at {:.0f}, {:.0f}, where people and cars get stuck. The first number of its offset "
+        "has to be 0 or more.",
+        PathInScene(**found), place.x, place.z);
+}
+
 static void WarnOfPausesInJunction(const RoadSegmentCreator& junction) {
     const std::vector<TrafficNode*> arms = junction.Arms();
     if (arms.size() < 3) return;
@@ -372,6 +389,7 @@ void RoadParent::WarnOfTraps() const {
         WarnOfSharpCorner(*creator);
         WarnOfOtherPlaces(*creator);
         WarnOfPausesInJunction(*creator);
+        WarnOfPeopleOnLanes(*creator);
         if (const auto* parking = creator->Owner().Get<ParkingLineBuilder>()) WarnOfPlacesInOthers(*parking);
     }
 }

@@ -197,10 +197,14 @@ TEST_F(DrawnStreets, ALaneThatLeadsCarsNowhereAndAFootpathOnTheLanesAreNamed) {
         {"leads to no traffic node", [](DrawnStreet&, Path& lane) { lane.connectedTrafficNode = nullptr; }},
         {"leads to lane 1 of", [](DrawnStreet&, Path& lane) { lane.connectedLaneIndex = 1; }},
         {"leads into an oncoming lane", [](DrawnStreet&, Path& lane) { lane.reversedConnectionSide = true; }},
+        {"has cars reverse", [](DrawnStreet&, Path& lane) { lane.wayPoints[1]->backwardDirection = true; }},
         {"People walk on the lanes", [](DrawnStreet& all, Path&) { all.lineNodeOffset = -4; }},
+        {"ends on the lanes",
+         [](DrawnStreet&, Path& lane) { lane.sourceTrafficNode->trafficNodeCrosswalk->crossWalkOffset.x = -1; }},
     };
     street.drawnStreet.addAlongLine = true;
     for (const auto& [fault, set] : cases) {
+        street.drawnStreet.lineNodeOffset = 0;
         Draw({{0, 0, 0}, {0, 0, 100}});
         const size_t before = log.Lines().size();
         roads.WarnOfTraps();
