@@ -28,6 +28,8 @@ float DegreesBetween(const Vec3& way, const Vec3& aim) {
 // Whom the crosshair catches, the best first.
 enum class Rank : uint8_t { HeldAndPointedAt, PointedAt, Held, AttackerAhead, AttackerAside, CoveredAttacker, Ahead, Nobody };
 
+constexpr double BetweenBursts = 1.5;  // seconds
+
 // Whom it may catch: a stick on the screen points at somebody. A pad's trigger only says when to shoot, and the left stick
 // whom. In a car that drives this stick steers, so all who attack it are meant.
 enum class Aid : uint8_t { AheadOnly, AttackersAtStick, AttackersAllAround };
@@ -64,7 +66,8 @@ struct PlayerTargetSystem : System {
     Query<InputComponent, const LocalTransform, On<PlayerTag>> player_{Required};
     Query<LocalTransform, LocalToWorld, CrossHairComponent, Touch<CrossHairUpdateScaleTag>> crossHairs_{Required};
     Setting<PlayerTargetSettingsReference> settings_;
-    Entity caught_;  // by a pad's trigger that is still held
+    Entity caught_;  // by a pad's trigger that is still held, or was a moment ago
+    double forgets_ = 0;
 
     void OnStopRunning() override { Hide(); }  // the player is dead
     void OnUpdate() override {
@@ -81,10 +84,11 @@ struct PlayerTargetSystem : System {
                 case ShootDirectionSource::Mouse:
                     input.CaughtDirection = Zero;
                     if (ShootsByPad()) {
+                        forgets_ = Time().Elapsed + BetweenBursts;
                         return Catch(player.Position, ahead, input,
                                      Drives(self) ? Aid::AttackersAllAround : Aid::AttackersAtStick);
                     }
-                    caught_ = {};
+                    if (Time().Elapsed > forgets_) caught_ = {};
                     return input.ShootInput == Zero ? Hide() : MarkPointedAt(player.Position, input.ShootInput);
                 case ShootDirectionSource::CrossHair:
                     input.CaughtDirection = Zero;

@@ -129,10 +129,12 @@ TEST_F(Aiming, APadShootsAheadAndAtAttackersTowardsWhomTheLeftStickPoints) {
     ExpectCrossHairAt({-4, 0.2f, 0});  // he attacks
     input.Tilt(PadStick::Left, {1, 0});
     ExpectCrossHairAt({-4, 0.2f, 0});  // the player steps back from him
-    input.Release(PadButton::RightTrigger);
-    Frames(2);
-    input.Press(PadButton::RightTrigger);
-    ExpectCrossHairAt({1, 0.2f, 8});  // whoever stands and holds the trigger must turn to him again
+    for (const auto& [frames, crossHair] : {std::pair(20, Vec3(-4, 0.2f, 0)), std::pair(100, Vec3(1, 0.2f, 8))}) {
+        input.Release(PadButton::RightTrigger);
+        Frames(frames);
+        input.Press(PadButton::RightTrigger);
+        ExpectCrossHairAt(crossHair);  // after a pause he must turn to him again
+    }
     PressMouseAt({7, 0, 3});
     ExpectCrossHairAt({7, 0.2f, 3});
 
