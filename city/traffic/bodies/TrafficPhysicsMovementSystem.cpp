@@ -35,6 +35,14 @@ void SkipPassedWaypoints(const PathGraph& graph, const Vec3& place, TrafficPathC
     path.DestinationWayPoint = nodes[static_cast<size_t>(next)].Position;
 }
 
+// Its next waypoint may be far up a hill: a lorry whose nose was lifted at the foot would hover all the way there.
+bool IsInAir(const TrafficPathComponent& path, const Vec3& place) {
+    constexpr float Least = 0.05f;
+    const Vec3 from = path.PreviousDestination, way = path.DestinationWayPoint - from;
+    const float length = Dot(Flat(way), way), share = length > 0 ? Dot(Flat(way), place - from) / length : 0;
+    return place.y > from.y + way.y * std::clamp(share, 0.0f, 1.0f) + Least;
+}
+
 // A simple body that stands on a slope would creep downhill, out of its parking place or into the car behind. So much friction
 // holds it there, but not against whoever shoves it.
 float FrictionOf(float before, const Vec3& up, bool stands) {
@@ -49,14 +57,18 @@ float FrictionOf(float before, const Vec3& up, bool stands) {
 // Hands a car's plan to its simple body. The step of physics then moves it, as far as nothing is in the way.
 struct TrafficPhysicsMovementSystem : System {
     LiveBodies<BodyVelocity, LocalTransform, const BodyMass, const TrafficMovementComponent, const TrafficSettingsComponent,
-               On<TrafficTag, HasDriverTag, AliveTag>, Absent<TrafficCustomPhysicsTag>, NotOn<TrafficSkiddingTag>,
-               NotOn<TrafficCustomMovementTag>>
+               Maybe<const TrafficPathComponent>, On<TrafficTag, HasDriverTag, AliveTag>, Absent<TrafficCustomPhysicsTag>,
+               NotOn<TrafficSkiddingTag>, NotOn<TrafficCustomMovementTag>>
         cars_{Required};
 
     void OnUpdate() override {
         cars_.Parallel([](BodyVelocity& velocity, LocalTransform& at, const BodyMass& mass,
-                          const TrafficMovementComponent& movement, const TrafficSettingsComponent& settings) {
+                          const TrafficMovementComponent& movement, const TrafficSettingsComponent& settings,
+                          const TrafficPathComponent* path) {
+            const float rise = velocity.Linear.y;
             velocity.Linear = movement.LinearVelocity;
+            if (path && IsInAir(*path, at.Position - Up * settings.OffsetY))
+                velocity.Linear.y = std::min(velocity.Linear.y, rise);
             SetAngularVelocityInWorld(velocity, mass, at.Rotation, movement.AngularVelocity);
             if (!settings.Has(TrafficAdditionalSettings::HasRotationLerp)) at.Rotation = movement.CurrentCalculatedRotation;
         });

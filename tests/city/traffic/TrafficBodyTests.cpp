@@ -149,6 +149,17 @@ TEST(TrafficBodies, ACarThatStandsOnASlopeStaysThere) {
     }
 }
 
+// As a lorry whose nose was lifted at the foot of the hill.
+TEST(TrafficBodies, ACarInTheAirComesDownOntoTheHill) {
+    HillCity city;
+    city.Roads.Build();
+    const Entity car = city.CarOf(Simple, city.Uphill, 20);
+    city.Run(0.5f, 50);
+    city.Entities.Edit<LocalTransform>(car).Position.y += 0.6f;
+    city.Run(2, 50);
+    EXPECT_NEAR(city.Position(car).y, (city.Position(car).z - 30) / 10, 0.05f);
+}
+
 // As after it has backed out of a parking place.
 TEST(TrafficBodies, ACarThatRollsBackDownhillTurnsItsSpeedRound) {
     HillCity city;
