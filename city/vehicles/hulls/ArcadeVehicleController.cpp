@@ -262,14 +262,15 @@ void ArcadeVehicleController::Brake(const Step& step) {
         if (wheel.Braking && IsGrounded(wheel)) Resist(wheel, step.RollDirection(wheel), step.Hub(wheel), rate, step.Seconds);
 }
 
-// Brakes and tyres only slow a car down, so that a parked one would creep downhill.
+// Brakes and tyres only slow a car down, so that a parked one would creep downhill. Its springs push it there: it
+// leans a little more than the ground.
 void ArcadeVehicleController::HoldOnSlope(const Step& step) {
     constexpr float Steepest = 0.7f;
     if (step.Throttle != 0 || std::abs(ForwardSpeed()) >= AlmostStoppingSpeed) return;
+    const Vec3 up = step.Up();
     for (const Wheel& wheel : wheels_) {
-        const Vec3& normal = wheel.GroundNormal;
-        if (IsGrounded(wheel) && normal.y > Steepest && normal.y < 1)
-            body_->AddForceAt((engine::Up - normal * normal.y) * (wheel.Load / normal.y), step.Hub(wheel));
+        if (IsGrounded(wheel) && std::min(wheel.GroundNormal.y, up.y) > Steepest && wheel.GroundNormal.y < 1)
+            body_->AddForceAt((engine::Up - up * up.y) * (wheel.Load / up.y), step.Hub(wheel));
     }
 }
 
