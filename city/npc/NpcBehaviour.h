@@ -146,6 +146,7 @@ public:
     void OnCreate() override;
     void OnStep() override;
     void OnFrame() override;
+    void OnLateFrame() override;
 
 private:
     AnimatorMovementComponent& Gait();

@@ -35,6 +35,9 @@ CarHashEntityComponent SweptBy(CarHashEntityComponent car, float seconds);
 // The last point on a straight way that somebody reaches before a car is in the way.
 Vec3 UpToCars(const CarGrid& cars, const Vec3& from, const Vec3& to, float radius);
 
+// The way out of cars that have driven into somebody since they were filed.
+Vec3 WayOutOfCars(const EntityManager& entities, const CarGrid& cars, const Vec3& position, float radius);
+
 // What is left of a velocity where cars stand: who walks against one slides along it. Who stands too near steps away. With
 // foresight, the ground counts that a car covers within so many seconds.
 Vec3 SlideAlongCars(const CarGrid& cars, const Vec3& position, float radius, Vec3 velocity, float seconds, float foresight = 0);

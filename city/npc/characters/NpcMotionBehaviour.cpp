@@ -1,4 +1,5 @@
 #include "city/core/Components.h"
+#include "city/core/GeneralSettings.h"
 #include "city/core/HybridEntity.h"
 #include "city/npc/Controls.h"
 #include "city/npc/Locomotion.h"
@@ -65,6 +66,18 @@ Vec3 NpcMotionBehaviour::PastObstacles(const Vec3& velocity, float seconds) cons
     const float radius = characterController_->Radius();
     const Vec3 pastCars = cars ? SlideAlongCars(*cars->Cars, place, radius, velocity, seconds) : velocity;
     return props ? SlideAlongProps(*props->All, place, radius, pastCars, seconds) : pastCars;
+}
+
+// Cars that are entities don't push its capsule. So it is shoved along like a body of theirs, once they have moved.
+void NpcMotionBehaviour::OnLateFrame() {
+    const World* world = World::FindDefault();
+    const auto* core = world ? world->Entities().TrySingle<GeneralCoreSettingsDataReference>() : nullptr;
+    const auto* cars = world ? world->Entities().TrySingle<CarHashMap>() : nullptr;
+    if (!characterController_ || !characterController_->IsActiveAndEnabled() || !cars || !core ||
+        !core->Config->PellowPhysics())
+        return;
+    const Vec3 way = WayOutOfCars(world->Entities(), *cars->Cars, Owner().Position(), characterController_->Radius());
+    if (way != Zero) characterController_->Move(way);
 }
 
 void NpcMotionBehaviour::OnFrame() {

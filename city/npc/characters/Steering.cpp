@@ -1,6 +1,7 @@
 #include "city/npc/Steering.h"
 
 #include "city/vehicles/CarFootprint.h"
+#include "engine/entities/Transforms.h"
 
 #include <glm/common.hpp>
 
@@ -74,6 +75,21 @@ Vec3 SlideAlongCars(const CarGrid& cars, const Vec3& position, float radius, Vec
         });
     }
     return velocity;
+}
+
+Vec3 WayOutOfCars(const EntityManager& entities, const CarGrid& cars, const Vec3& position, float radius) {
+    constexpr int Passes = 2;  // the way out of one car may lead into the next
+    Vec3 way = Zero;
+    for (int pass = 0; pass < Passes; ++pass) {
+        cars.Near(position, CarReach, [&](const CarHashEntityComponent& car) {
+            const auto* now = entities.TryGet<const LocalToWorld>(car.Entity);
+            if (!now) return false;
+            const Gap gap = GapTo(now->Position, now->Rotation, car.BoundsSize, position + way);
+            if (gap.Distance < radius) way += gap.Outwards * (radius - gap.Distance);
+            return false;
+        });
+    }
+    return way;
 }
 
 namespace {
