@@ -16,7 +16,7 @@ struct HarmToPlayer {
     int Damage = 0;
     double Time = -1;  // of the world
 };
-// The last shot or blast that has struck him or his car.
+// The last shot or blast that has struck him or his car. What falls onto it comes from no side.
 struct HitOnPlayer {
     Vec3 Direction{0, 0, 0};
     double Time = -1;

@@ -28,7 +28,7 @@ void RememberHarm(const EntityManager& entities, Entity victim, DamageCause caus
 
 void RememberHit(const EntityManager& entities, Entity victim, const Vec3& direction) {
     const LastHarmToPlayer* last = entities.Has<PlayerTag>(victim) && IsAnybodyHurt(entities) ? LastHarm() : nullptr;
-    if (last) *last->Hit = {direction, World::Default().Time().Elapsed};
+    if (last && Flat(direction) != Zero) *last->Hit = {direction, World::Default().Time().Elapsed};
 }
 
 DamageCause CauseOfPlayersDeath() {

@@ -41,14 +41,14 @@ struct RunOverSystem : System {
         people_.Each([&](Entity person, const LocalTransform& at, RagdollComponent& body) {
             cars_->Cars->Near(at.Position, CarReach, [&](const CarHashEntityComponent& car) {
                 if (!RunsOver(car, at.Position)) return false;
-                const Vec3 way = Normalized(Flat(car.Velocity));
                 hits.Write({.DamagedEntity = person,
                             .Damage = AnyHealth,
-                            .HitDirection = way,
+                            .HitDirection = Normalized(Flat(car.Velocity)),
                             .HitPosition = at.Position,
                             .ForceMultiplier = 1});
+                // From above, as whoever falls onto a bonnet: a player is not attacked from ahead.
                 dents_.push_back(
-                    {.DamagedEntity = car.Entity, .Damage = Dent, .HitDirection = -way, .HitPosition = at.Position + Up});
+                    {.DamagedEntity = car.Entity, .Damage = Dent, .HitDirection = -Up, .HitPosition = at.Position + Up});
                 body.Car = {car.Velocity, car.BoundsSize, at.Position - car.Position};
                 if (soundIds_) sounds_->PlayOneShot(soundIds_->NpcHitSoundId, at.Position);
                 return true;

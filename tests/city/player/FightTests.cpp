@@ -369,7 +369,12 @@ TEST(Fights, ACarAtSpeedRunsOverOfficersAndTheBand) {
         const Stage& stage = thief.City.Stage();
         const auto officer = putAhead(stage.FindFirst<PoliceNpcFactory>()->Get("PoliceMan", before + ahead * 4.0f, Identity));
         const auto friendly = putAhead(stage.FindFirst<PlayerMobNpcFactory>()->Get("June", before + ahead * 5.0f, Identity));
-        thief.Drive(1, 0);
+        bool isPointedAt = false;
+        for (int step = 0; step < 10; ++step) {
+            thief.Drive(0.1f, 0);
+            isPointedAt |= WayToShooterOfPlayer().has_value();
+        }
+        EXPECT_FALSE(isPointedAt) << "nobody has attacked him";
         EXPECT_FALSE(officer->IsAlive());
         EXPECT_FALSE(friendly->IsAlive());
         EXPECT_GT(Distance(place().Position, before), 10);
