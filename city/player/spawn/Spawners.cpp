@@ -11,6 +11,7 @@
 #include "city/player/Components.h"
 #include "city/player/PlayerCarSpawner.h"
 #include "city/player/PlayerSession.h"
+#include "city/player/start/StartPlace.h"
 #include "city/props/Components.h"
 #include "engine/base/Log.h"
 #include "engine/base/Random.h"
@@ -77,6 +78,14 @@ Entity Park(PlayerCarSpawner& cars, const CarData& car) {
     return parked;
 }
 
+// Whoever finds no seat waits beside the car's rear: before it, he would be run over.
+Vec3 PavementBehind(const RigidTransform& car, const Vec3& otherwise) {
+    constexpr float Behind = 5;  // metres from its middle
+    const auto* city = DefaultWorldUtils::EntityManager().TrySingle<CityLayoutReference>();
+    const Vec3 rear = car.Position - car.Rotation * Forward * Behind;
+    return city ? FindRoomyPavement(*city->Layout, rear).value_or(otherwise) : otherwise;
+}
+
 }  // namespace
 
 SceneObject* SpawnOnFoot(PlayerSession& session, INpcFactory* factory, int index, const RigidTransform& at) {
@@ -111,6 +120,7 @@ SceneObject* DefaultPlayerCitySpawner::SpawnInCar(const CarData& car, const Vec3
     auto* seats = hull ? hull->Get<ICarSlots>() : nullptr;
     if (!seats) return nullptr;
     auto& band = playerSession_.CurrentSessionData().TotalCharaterData;
+    std::optional<Vec3> place;  // for all who find no seat
     std::vector<Vec3> taken;
     for (int index = 0; index < std::ssize(band); ++index) {
         CharacterSessionData& character = band[static_cast<size_t>(index)];
@@ -122,7 +132,9 @@ SceneObject* DefaultPlayerCitySpawner::SpawnInCar(const CarData& car, const Vec3
             Retire(*hull);
             return nullptr;
         }
-        if (!seat) SpawnOnFoot(index, {pavement, Identity}, taken);
+        if (seat) continue;
+        if (!place) taken = PropsNear(place.emplace(PavementBehind(car.Place, pavement)));
+        SpawnOnFoot(index, {*place, Identity}, taken);
     }
     Announce(PlayerInteractCarState::InCar);
     return hull;

@@ -27,33 +27,38 @@ struct Surroundings {
     bool LeaveRoomAt(const Footprint& place) const { return !Kerbs.Overlaps(place) && !Solids.Overlaps(place); }
 };
 
-std::optional<Vec2> FindRoomyPavement(const CityLayout& layout, Vec2 near) {
+}  // namespace
+
+std::optional<Vec3> FindRoomyPavement(const CityLayout& layout, const Vec3& near) {
     constexpr float Between = 2, FromKerb = Room + 0.1f;
     const Surroundings surroundings(layout);
+    const Vec2 middle = FromAbove(near);
     std::optional<Vec2> best;
     for (const Ring& kerb : layout.Kerbs) {
         for (size_t i = 0; i < kerb.size(); ++i) {
             const Edge edge = EdgeOf(kerb, i);
             for (float metres = Between / 2; metres < edge.Length(); metres += Between) {
                 const Vec2 place = edge.At(metres) - LeftOf(edge.Direction()) * FromKerb;
-                if (best && LengthOf(place - near) >= LengthOf(*best - near)) continue;
+                if (best && LengthOf(place - middle) >= LengthOf(*best - middle)) continue;
                 if (surroundings.LeaveRoomAt({place, edge.Direction(), {Room, Room}})) best = place;
             }
         }
     }
-    return best;
+    return best ? std::optional(AtHeight(*best, layout.HeightAt(*best))) : std::nullopt;
 }
+
+namespace {
 
 Vec3 FindPlace(CityBuilder& city) {
     constexpr Vec2 Size = 2.0f * Vec2(Room, Room - 0.2f);
     const CitySights& sights = city.Sights();
-    const std::optional<Vec2> roomy =
-        city.Layout() ? FindRoomyPavement(*city.Layout(), FromAbove(sights.Crossing + sights.Street)) : std::nullopt;
+    const std::optional<Vec3> roomy =
+        city.Layout() ? FindRoomyPavement(*city.Layout(), sights.Crossing + sights.Street) : std::nullopt;
     // This also keeps benches and bins away.
-    const Vec3 near = roomy ? AtHeight(*roomy) : sights.Crossing;
+    const Vec3 near = roomy ? Flat(*roomy) : sights.Crossing;
     if (const std::optional<Spot> spot = city.TakeSpot({.Size = Size, .Near = near, .Within = roomy ? Room : INFINITY}))
         return spot->Position;
-    if (roomy) return AtHeight(*roomy, city.Layout()->HeightAt(*roomy));
+    if (roomy) return *roomy;
     const auto* node = city.Find<PedestrianNode>();
     return node ? node->Owner().Position() : near;
 }

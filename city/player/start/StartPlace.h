@@ -8,6 +8,10 @@
 namespace city {
 
 class CityBuilder;
+struct CityLayout;
+
+// The place on a pavement nearest to there that has 2 m of room to each side.
+std::optional<Vec3> FindRoomyPavement(const CityLayout& layout, const Vec3& near);
 
 // A place on a pavement near the middle of the city. Whoever appears within 2 m of it stands neither on a lane nor in a wall.
 // From there one looks at the crossing.

@@ -503,10 +503,14 @@ TEST(PlayerCars, LeaveNobodyOfTheBandOutWhoStartsInALorry) {
         start.bandSize = 4;
     });
     EXPECT_EQ(thief.Actor()->Get<CarSlots>()->TakenSeatsCount, 2);
-    for (const auto& character : thief.City.Stage().FindFirst<PlayerSession>()->CurrentSessionData().TotalCharaterData)
-        EXPECT_TRUE(character.WorldNpcRef);
+    const auto& band = thief.City.Stage().FindFirst<PlayerSession>()->CurrentSessionData().TotalCharaterData;
+    for (const auto& character : band) EXPECT_TRUE(character.WorldNpcRef);
     thief.City.Run(0.5);
     EXPECT_TRUE(ui::IsOnScreen("2 of your band found no seat."));
+    thief.City.Run(1.5);
+    thief.Drive(6, 0);
+    for (const auto& character : band)
+        EXPECT_TRUE(character.WorldNpcRef && character.WorldNpcRef->IsAlive()) << "he drives off";
 }
 
 TEST(PlayerCars, DriveWhateverTheMenuSaysOfTheTraffic) {
