@@ -13,7 +13,7 @@ COMPONENT(PoliceSceneNpcFactory) {
 }
 
 void ReportUnknownNpc(const Component& factory, std::string_view npcId) {
-    Log::Information("{0}. Npc ID '{1}' not found. Make sure you have added the NPC to the {0}.", factory.Name(), npcId);
+    Log::Error("{0}. Npc ID '{1}' not found. Make sure you have added the NPC to the {0}.", factory.Name(), npcId);
 }
 
 SceneObject* PoliceSceneNpcFactory::Get(std::string_view npcId, const Vec3& spawnPosition, const Quat& spawnRotation) {
