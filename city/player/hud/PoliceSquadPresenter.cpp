@@ -25,7 +25,7 @@ constexpr Chance CanWin = Chance::Hurt | Chance::Drive;  // either will do
 constexpr Advice BeforeChase[] = {
     {FirstShot, Chance::Chase},
     {"Shooting is off, so the police stay away. The city is yours.", Chance::None, Chance::Shoot},
-    {"\"Police chase\" is off, so the police stay away. The city is yours.", Chance::Shoot, Chance::Chase},
+    {"Nobody chases you here: the police stay away. The city is yours.", Chance::Shoot, Chance::Chase},
 };
 constexpr Advice BeforeFight[] = {
     {"Shooting is off, so the police stay away. The city is yours.", Chance::None, Chance::Shoot}};
