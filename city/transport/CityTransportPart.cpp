@@ -7,6 +7,7 @@
 #include "city/run/CityBuilder.h"
 #include "city/traffic/ConfigAuthorings.h"
 #include "city/traffic/TrafficCarPool.h"
+#include "city/traffic/TrafficSettings.h"
 #include "city/traffic/TrafficSpawnUtils.h"
 #include "city/transport/StreetFittings.h"
 #include "city/transport/TrafficPublicAuthorings.h"
@@ -193,10 +194,13 @@ CITY_ROADS_PART(Lines, 900) {
 }
 
 CITY_PART(Transport, 25) {
-    // A tram follows the tight bends of a crossing closely.
-    city.AddConfig<TrafficRailConfigAuthoring>([](auto& rails) {
+    const auto* traffic = city.Find<TrafficSettings>();
+    city.AddConfig<TrafficRailConfigAuthoring>([&](auto& rails) {
+        // A tram follows the tight bends of a crossing closely.
         rails.RotationLerpSpeed = 8;
         rails.LateralSpeed = 1;
+        // Trains of the hybrid world brake by this value, the others as cars do.
+        if (traffic && traffic->trafficCarSettingsConfig) rails.BrakePower = traffic->trafficCarSettingsConfig->BrakePower;
     });
     city.AddConfig<TrafficPublicSpawnerSettingsAuthoring>();
     city.AddInitializer<TransportInitializer>();
