@@ -215,8 +215,8 @@ TEST_F(Editing, ABentStreetWithParkingPlacesJoinsTheCity) {
 
     Show({0, 0, 160}, 80);
     const Vec3 end = street.TryToGetNode(0)->Owner().Position();
-    Drag(end, end + Vec3(1, 0, 16));
-    EXPECT_LT(Distance(street.TryToGetNode(0)->Owner().Position(), end + Vec3(1, 0, 16)), 0.001f);
+    Drag(end, end + Vec3(0, 0, -8));
+    EXPECT_LT(Distance(street.TryToGetNode(0)->Owner().Position(), end + Vec3(0, 0, -8)), 0.001f);
     ExpectNoKink(street.TryToGetNode(0)->lanes[1].paths[0]->WaypointPositions());
 
     // The ways in still follow the lane when the line is made again.
@@ -2022,6 +2022,18 @@ TEST_F(Editing, AJunctionIsDraggedBesideAStreetWithADraftOfParkingPlaces) {
             EXPECT_TRUE(!next || AreInLine(*node, *next)) << draft;
         }
     }
+}
+
+TEST_F(Editing, ACornerStaysWhereItIsWhenTheEndOfAStreetWithParkingPlacesIsDraggedToIt) {
+    Open("Mine/New");
+    Show({0, 0, 60}, 400);
+    Draw({{-150, 0, 0}, {60, 0, 0}, {60, 0, 140}});
+    Click({-60, 0, -2});  // a lane
+    Do("click \"Park across here\"\nclick \"Create the line\"\npress Escape\npress Escape");
+    const std::vector<float> metres = FromLane();
+    Drag({60, 0, 140}, {60, 0, -20});
+    ExpectEqual(FromLane(), metres);
+    EXPECT_GT(PlaceOf(*stage->FindFirst<RoadSegmentCreator>()->TryToGetNode(1)).z, 20);
 }
 
 TEST_F(Editing, AJunctionInABendGoesBesideParkingPlaces) {

@@ -30,7 +30,7 @@ void PullStreetAlong(RoadSegmentCreator& street, const TrafficNode& end, const V
     constexpr float LastStretch = 4;  // of a street that is cut: it gives the direction, and has to come along
     const Vec3 from = end.Owner().Position();
     const float whole = static_cast<float>(end.laneCount) * end.laneWidth + end.dividerWidth / 2 + Pavement;
-    float reach = LongestPull;
+    float reach = street.HasParkingPlaces() ? 0 : LongestPull;  // with a bend, lanes would come near the places
     int ends = 0;
     for (const Ref<TrafficNode>& other : street.createdTrafficNodes) {
         if (!other) continue;

@@ -348,15 +348,20 @@ void RoadTools::Move(Object& picked, const Vec3& position) {
     else object.SetPosition(object.Position() + offset);
 }
 
-// Parking places fix the line of their street, so its ends only move along that, and not up to them.
+// Parking places fix the line of their street, so its ends only move along the straight part before them, and not up to them.
 static Vec3 KeptInLine(const TrafficNode& end, const RoadSegmentCreator& street, const Vec3& wanted) {
-    constexpr float BesidePlaces = DrawnStreet::RoomBesidePlaces - DrawnStreet::Gap;
-    const std::vector<Vec3> line = street.drawnStreet.Line();
-    const std::optional<float> toPlaces = street.HasParkingPlaces() ? street.drawnStreet.MetresToPlaces(end) : std::nullopt;
+    constexpr float BesidePlaces = DrawnStreet::RoomBesidePlaces - DrawnStreet::Gap, BehindBend = 15;  // metres
+    constexpr float Straight = 0.999f;                                                                 // a cosine
+    const std::optional<float> toPlaces = street.drawnStreet.MetresToPlaces(end);
     if (!toPlaces || street.IsParkingPlace(end)) return wanted;
-    const Vec3 place = end.Owner().Position();
-    const Vec3 out = Normalized(place - line[street.GetNodeIndex(end) == 0 ? 1 : line.size() - 2]);
-    return place + out * std::max(Dot(wanted - place, out), std::min(BesidePlaces - *toPlaces, 0.0f));
+    std::vector<Vec3> line = street.drawnStreet.Line();
+    if (street.GetNodeIndex(end) != 0) std::ranges::reverse(line);
+    const Vec3 place = end.Owner().Position(), out = Normalized(place - line[1]);
+    float straight = 0;
+    for (size_t i = 1; i < line.size() && Dot(Normalized(line[i - 1] - line[i]), out) > Straight; ++i)
+        straight += Distance(line[i - 1], line[i]);
+    const float room = std::min(*toPlaces - BesidePlaces, straight - BehindBend);
+    return place + out * std::max(Dot(wanted - place, out), std::min(-room, 0.0f));
 }
 
 void RoadTools::MoveArm(TrafficNode& arm, RoadSegmentCreator& segment, const Vec3& wanted) {
