@@ -48,7 +48,8 @@ static std::string FaultOf(const Path& path) {
                            path.connectedLaneIndex, PathInScene(*end), lanes - 1);
     }
     if (!RunsAgainstLane(path, *end, isExternal)) return {};
-    return "leads into an oncoming lane, and cars touch there. Switch its \"Reversed connection side\".";
+    if (!path.reversedConnectionSide) return "comes back against an oncoming lane, and cars touch there. Drag its ends apart.";
+    return "leads into an oncoming lane, and cars touch there. Switch off its \"Reversed connection side\".";
 }
 
 void WarnOfPathsWithoutWayOn(const TrafficNode& node) {
