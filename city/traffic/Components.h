@@ -340,6 +340,7 @@ struct TrafficWayRoundComponent {
     int EndPath = -1;          // on which it is back
     int Street = -1;           // the path from whose start the stretch is measured that it needs
     float Begin = 0, End = 0;  // metres
+    bool KeepsLane = false;    // it passes on the right, and nobody has to let it
 };
 
 // On a car that can only come back in the crossing, since the other one stands just before that. It asks for admission from

@@ -129,12 +129,14 @@ struct TrafficWayRoundSystem : System {
                                                    .EndPath = street.At(way.End).Path,
                                                    .Street = queue.Street,
                                                    .Begin = way.Begin,
-                                                   .End = way.Clear});
+                                                   .End = way.Clear,
+                                                   .KeepsLane = way.KeepsLane});
         auto& path = entities.Edit<TrafficPathComponent>(car);
         auto& change = entities.Edit<TrafficChangeLaneComponent>(car);
         change.Destination = path.DestinationWayPoint = way.Points[way.First];
         change.ReachedTarget = false;
-        FileOnOncomingLane(street, entities.Get<const LocalTransform>(car).Position, change);
+        if (way.KeepsLane) change.TargetPathGlobalIndex = -1;
+        else FileOnOncomingLane(street, entities.Get<const LocalTransform>(car).Position, change);
         entities.Edit<TrafficTargetDirectionComponent>(car).Direction = -1;
         entities.Switch<TrafficWantsGapTag>(car, false);
         entities.Switch<TrafficChangingLaneEventTag>(car, true);
@@ -155,7 +157,7 @@ struct TrafficWayRoundSystem : System {
             const StreetAhead street(*graph_, way.Street);
             if (!street.HasOncomingLane()) return;
             path.DestinationWayPoint = change.Destination;  // it may have come onto its next path
-            FileOnOncomingLane(street, at.Position, change);
+            if (!way.KeepsLane) FileOnOncomingLane(street, at.Position, change);
             const InWay ahead = FindInWay(road, {.Car = car,
                                                  .Points = std::span(way.Points).subspan(way.Next),
                                                  .Left = road.FindLeft(way.Left) ? way.Left : Entity()});
@@ -166,6 +168,7 @@ struct TrafficWayRoundSystem : System {
                         .ObstacleType = ObstacleType::NeighborPath,
                         .IgnoreType = obstacle.IgnoreType,
                         .Room = room};
+            if (way.KeepsLane) return;
             const auto queue = std::ranges::find_if(
                 queues_, [&](const WayRoundQueue& queue) { return queue.Left == way.Left && queue.Path == way.Lane; });
             const Held held = HoldBack(road, street, car, way.End);

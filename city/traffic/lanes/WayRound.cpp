@@ -140,9 +140,20 @@ static float MetresAside(const Vec3& size, const StretchTaken& taken) {
     return std::max(aside + swing, 0.0f);
 }
 
+std::optional<float> FindMetresToRight(const Vec3& size, const StretchTaken& taken) {
+    constexpr float Space = 0.45f, FromEdge = 0.1f;  // metres, of the other car and of the lane
+    constexpr float InCrossing = 3.5f;               // the width of a lane where none is drawn
+    const float width = taken.LaneWidth > 0 ? taken.LaneWidth : InCrossing;
+    const float swing = taken.Bend != 0 ? MetresOutwards(size, taken.Bend, 0) : 0;
+    const float right = std::max(size.x / 2 + Space + swing - taken.Right, 0.0f);
+    if (taken.Left < 0 || right + swing > (width - size.x) / 2 - FromEdge) return {};
+    return right;
+}
+
 float FindLastPlaceToTurnOut(const Vec3& size, const StretchTaken& taken) {
     constexpr float InBend = 30;  // to the inside of a bend, a car has to turn farther
     const float aheadByAside = std::max(0.8f + 0.15f * size.z, InBend * taken.Bend);  // long vehicles turn slowly
+    if (const auto right = FindMetresToRight(size, taken)) return taken.From - size.z / 2 - Before - *right * aheadByAside;
     if (const auto diagonal = FindDiagonal(size, taken, taken.Before)) return diagonal->From;
     return taken.From - size.z / 2 - Before - MetresAside(size, taken) * aheadByAside;
 }
@@ -172,6 +183,7 @@ StretchNeeded FindStretchNeeded(const Vec3& sizeOfOthers, const StretchTaken& ta
                                     .Left = width - taken.Right,
                                     .Bend = -taken.Bend,
                                     .LaneWidth = width};
+    if (FindMetresToRight(sizeOfOthers, seenByOthers)) return {EndlessRoom, -EndlessRoom};
     constexpr float StandBack = 3;  // they stand a little farther back than they have to
     return {taken.From - MetresToClear(sizeOfOthers, seenByOthers),
             StandBack - FindLastPlaceToTurnOut(sizeOfOthers, seenByOthers)};
@@ -189,7 +201,30 @@ static bool FitsBetween(const Vec3& size, const StretchTaken& taken) {
     return true;
 }
 
+// Past one that stands astride the line in the middle of the street.
+static WayRound PassOnRight(const StreetAhead& street, float from, const Vec3& size, const StretchTaken& taken, float right) {
+    constexpr float BackByAside = 4, Beyond = 8;
+    const float half = size.z / 2, begin = taken.From - half - Before, end = taken.To + half + Behind;
+    const float back = std::min(end + std::max(right * BackByAside, 1.0f), street.Last());
+    const float out = FindLastPlaceToTurnOut(size, taken), part = (end - begin) / 4;
+    const auto point = [&](float along, float share = 1) {
+        const StreetAhead::Spot spot = street.At(along);
+        return spot.Position - spot.Aside * (right * share);
+    };
+    const StreetAhead::Spot last = street.At(back);
+    return {.Points = {point(out, 0), point(begin), point(begin + part), point(begin + 2 * part), point(begin + 3 * part),
+                       point(end), point((end + back) / 2, 0.5f), last.Position, last.Position + last.Ahead * Beyond},
+            .First = 1,
+            .Begin = from,
+            .Out = std::max(from, out),
+            .Clear = from,
+            .End = back,
+            .KeepsLane = true};
+}
+
 std::optional<WayRound> FindWayRound(const StreetAhead& street, const Vec3& car, const Vec3& size, const StretchTaken& taken) {
+    if (const auto right = FindMetresToRight(size, taken))
+        return PassOnRight(street, street.Find(car).Along, size, taken, *right);
     const float from = street.Find(car).Along, half = size.z / 2;
     float begin = taken.From - half - Before, end = taken.To + MetresToTurnBack(size);
     float aside = MetresAside(size, taken);

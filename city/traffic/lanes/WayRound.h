@@ -63,6 +63,9 @@ struct StretchTaken {
 };
 StretchTaken FindStretchOf(const StreetAhead& street, const Vec3& position, const Quat& rotation, const Vec3& size);
 
+// How far to the right a car has to keep, to pass the other one without the oncoming lane. None: there is no room for that.
+std::optional<float> FindMetresToRight(const Vec3& size, const StretchTaken& taken);
+
 // How far a car may go before it is too near to get round the other one.
 float FindLastPlaceToTurnOut(const Vec3& size, const StretchTaken& taken);
 constexpr float CastMargin = 0.4f;     // metres that casts are wider than the car, on each side
@@ -82,6 +85,7 @@ struct WayRound {
     int First = 0;  // of the points that it drives to
     // Where it sets out, turns into the oncoming lane, is clear of that, and is back in its own.
     float Begin = 0, Out = 0, Clear = 0, End = 0;
+    bool KeepsLane = false;  // the other one leaves enough room on the right
 };
 // Just before a crossing, the car comes back in that. None: it is too near to turn out, or the oncoming lane is too narrow.
 std::optional<WayRound> FindWayRound(const StreetAhead& street, const Vec3& car, const Vec3& size, const StretchTaken& taken);

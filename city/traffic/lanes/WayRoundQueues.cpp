@@ -50,6 +50,12 @@ static bool StandsInFirstHalf(const PathGraph& graph, const LeftCar& left, int w
     return graph.GetDistanceToEnd(way, left.Position) > graph.GetPathData(way).PathLength / 2;
 }
 
+// In a turn, a car may also have to stop for one that stands just beside its way.
+static bool IsHeldBy(const WayRoundRoad& road, Entity left, Entity car) {
+    const auto* cast = road.Entities.TryGet<const TrafficRaycastObstacleComponent>(car);
+    return cast && cast->HasObstacle && cast->ObstacleEntity == left;
+}
+
 // The nearest car behind, on each side of the street.
 static void FindQueuesBehind(const WayRoundRoad& road, const LeftCar& left, std::vector<WayRoundQueue>& queues) {
     constexpr float Reach = 60, Slack = 2;  // metres: over a wide crossing
@@ -72,7 +78,10 @@ static void FindQueuesBehind(const WayRoundRoad& road, const LeftCar& left, std:
         if (taken.From > street.End() && IsLetIn(road, other.Entity, own)) return false;
         const Vec3 size = other.BoundsSize;
         const float along = street.Find(other.Position).Along, distance = taken.From - along - size.z / 2;
-        if (distance < 0 || !IsInLane(taken, size) || (isBeforeCrossing && HasPlaceToWait(street, size, taken))) return false;
+        const bool isHeld = IsHeldBy(road, left.Self, other.Entity);
+        if (distance < (isHeld ? -size.z / 2 : 0) || !(isHeld || IsInLane(taken, size)) ||
+            (isBeforeCrossing && HasPlaceToWait(street, size, taken)))
+            return false;
         if (!isBarred && distance > MostBehind &&
             along < FindPlaceToWait(road, street, size, road.StretchOf(street, left)) - Slack)
             return false;

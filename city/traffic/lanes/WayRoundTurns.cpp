@@ -108,6 +108,7 @@ static std::optional<WayRound> FindWay(const WayRoundRoad& road, const StreetAhe
             if (!isNext || FindLastPlaceToTurnOut(size, taken) > way->End) continue;  // it can turn out again before that
             all.To = taken.To;
             all.Left = std::max(all.Left, taken.Left);
+            all.Right = std::min(all.Right, taken.Right);
             all.Behind = taken.Behind;
             hasGrown = true;
         }
@@ -229,6 +230,15 @@ static bool IsTurnOfOtherQueue(const WayRoundRoad& road, const StreetAhead& stre
     });
 }
 
+// Who could pass within his lane waits while others come round the same car in that, unless he already stands in their way.
+static bool IsSomebodyLetThrough(const WayRoundRoad& road, const StreetAhead& street, std::span<const WayRoundQueue> queues,
+                                 const WayRoundQueue& queue) {
+    return MetresPastPlaceToWait(road, street, queue) < TurnOutTolerance &&
+           std::ranges::any_of(queues, [&](const WayRoundQueue& other) {
+               return other.Left == queue.Left && other.Path != queue.Path && IsHolding(road, other);
+           });
+}
+
 // Whether a car was left on a way over a crossing.
 static bool IsBlocked(const WayRoundRoad& road, int way) {
     constexpr float Near = 2.5f;  // metres: half of both cars, and a little more
@@ -262,16 +272,30 @@ void TakeOtherWay(const WayRoundRoad& road, const WayRoundQueue& queue) {
         TrafficPathEntry::SetNext(road.Entities, car, way->ConnectedNodeEntity, way->GlobalPathIndex);
 }
 
-// Somebody may have left his car before one that is in the crossing already. Nobody is kept out of that then.
-static bool IsFaceToFaceInCrossing(const WayRoundRoad& road, const WayRoundQueue& queue) {
-    constexpr float Near = 30, Rolling = 0.5f;  // metres, m/s
-    const int own = road.Entities.Get<const TrafficPathComponent>(queue.First).CurrentGlobalPathIndex;
-    if (!road.Graph.GetPathData(own).HasOption(PathOptions::EnterOfCrossroad)) return false;
+static bool StandsInCrossing(const WayRoundRoad& road, Entity car) {
+    const int own = road.Entities.Get<const TrafficPathComponent>(car).CurrentGlobalPathIndex;
+    return road.Graph.GetPathData(own).HasOption(PathOptions::EnterOfCrossroad);
+}
+
+// Somebody may have left his car before one that is in the crossing already. Nobody is kept out of that then, so it waits for
+// those who are about to come over the ground that it needs there.
+static bool IsSomebodyOnWayInCrossing(const WayRoundRoad& road, const WayRoundQueue& queue, const WayRound& way) {
+    constexpr float Near = 30, Rolling = 0.5f, Apart = 3;  // metres, m/s, metres between the lines that two cars follow
+    if (!StandsInCrossing(road, queue.First)) return false;
     const LocalTransform& at = road.Entities.Get<const LocalTransform>(queue.First);
+    const auto points = std::span(way.Points).first(TrafficWayRoundComponent::Legs).subspan(way.First);
     bool found = false;
     road.AllCars.Near(at.Position, Near, [&](const CarHashEntityComponent& other) {
         const auto* speed = road.Entities.TryGet<const SpeedComponent>(other.Entity);
-        found |= speed && speed->Value > Rolling && Dot(other.Rotation * Forward, at.Forward()) < 0;
+        const auto* path = road.Entities.TryGet<const TrafficPathComponent>(other.Entity);
+        if (!speed || !path || speed->Value <= Rolling || Dot(other.Rotation * Forward, at.Forward()) >= 0) return false;
+        const int theirs = path->CurrentGlobalPathIndex;
+        if (!road.Graph.Exist(theirs) || !road.Graph.GetPathData(theirs).HasOption(PathOptions::EnterOfCrossroad)) return false;
+        const float toEnd = road.Graph.GetDistanceToEnd(theirs, other.Position) + other.BoundsSize.z / 2;
+        found = std::ranges::any_of(points, [&](const Vec3& point) {
+            return Distance(road.Graph.GetClosestPoint(theirs, point), point) < Apart &&
+                   road.Graph.GetDistanceToEnd(theirs, point) < toEnd;
+        });
         return found;
     });
     return found;
@@ -305,7 +329,11 @@ static bool MayGo(const WayRoundRoad& road, const StreetAhead& street, WayRoundQ
     constexpr float Patience = 6;                                                                // seconds until they do
     constexpr float LongestTurn = 14, LongestHold = 45, LongestInCrossing = 8, OthersTurn = 12;  // seconds
     const float now = road.Now();
-    const float longest = queue.HoldsCrossing ? LongestInCrossing : isSomebodyAhead ? LongestTurn : LongestHold;
+    // Who stands in a crossing holds up all its streets. Those at the line beside him leave with their green, and nobody may
+    // take their place before he has gone.
+    constexpr float ToClearCrossing = 120;  // seconds
+    const float longestHold = StandsInCrossing(road, queue.First) ? ToClearCrossing : LongestHold;
+    const float longest = queue.HoldsCrossing ? LongestInCrossing : isSomebodyAhead ? LongestTurn : longestHold;
     const bool isOthersTurn = now < queue.LetsPassUntil;
     // It begins when the last one of this side is back in his lane.
     if ((IsHolding(road, queue) && now - queue.HeldSince > longest) || (isOthersTurn && isSomebodyAhead))
@@ -314,7 +342,9 @@ static bool MayGo(const WayRoundRoad& road, const StreetAhead& street, WayRoundQ
     const bool mayHold = (now - queue.Since > Patience || isSomebodyAhead) && now > queue.LetsPassUntil;
     const float seconds = mayHold ? 0 : (way.End - way.Begin) / WayRoundPace + 1;
     const auto points = std::span(way.Points).first(TrafficWayRoundComponent::Legs).subspan(way.First);
-    if (IsWayFree(road, street, {queue.First, points, queue.Left, queue.Path}, way, seconds) && IsLetOverLine(road, queue))
+    if (way.KeepsLane) return !FindInWay(road, {.Car = queue.First, .Points = points}).Car && IsLetOverLine(road, queue);
+    if (IsWayFree(road, street, {queue.First, points, queue.Left, queue.Path}, way, seconds) &&
+        !IsSomebodyOnWayInCrossing(road, queue, way) && IsLetOverLine(road, queue))
         return true;
     if (mayHold) NoteHeld(road, queue, HoldBack(road, street, queue.First, way.Clear));
     return false;
@@ -333,8 +363,9 @@ std::optional<WayRound> FindTurn(const WayRoundRoad& road, std::span<const WayRo
     const std::optional<WayRound> way = FindWayFromHere(road, street, queue);
     if (!way || !HasPlaceToComeBack(road, street, queue, *way)) return {};
     queue.AskedLast = road.Now();
-    const bool isNext = IsFirst(road, street, queue) && !IsTurnOfOtherQueue(road, street, queues, queue) &&
-                        !IsFaceToFaceInCrossing(road, queue);
+    const bool isOthersTurn =
+        way->KeepsLane ? IsSomebodyLetThrough(road, street, queues, queue) : IsTurnOfOtherQueue(road, street, queues, queue);
+    const bool isNext = IsFirst(road, street, queue) && !isOthersTurn;
     if (!isNext || !IsLetIntoCrossing(road, street, queue, *way)) return {};
     return MayGo(road, street, queue, *way, isSomebodyAhead) ? way : std::nullopt;
 }

@@ -283,6 +283,26 @@ TEST(TrafficChangeLane, CarsGetRoundOneThatWasLeftInABendWithOneLaneEachWay) {
 }
 
 // A drawn street ends in a short piece of its own, and the way over the crossing begins behind that.
+// The oncoming lane is full there, so nobody could use that.
+TEST(TrafficChangeLane, CarsPassOneThatWasLeftAstrideTheLineWithinTheirLane) {
+    for (const float aside : {0.0f, -0.3f}) {
+        SCOPED_TRACE(aside);
+        TestCity city;
+        const int street = city.Roads.Path({{2, 0, 0}, {2, 0, 400}}), oncoming = city.Roads.Path({{-2, 0, 400}, {-2, 0, 0}});
+        city.Roads.Build();
+        city.Entities.Create(CarTag(), TrafficCustomRaycastTargetTag(), SpeedComponent(), VelocityComponent(),
+                             BoundsComponent{.Size = {1.8f, 1.4f, 4.6f}}, LocalToWorld({aside, 0, 200}, Identity));
+        for (const float place : {190, 210})
+            city.Entities.Edit<TrafficSettingsComponent>(city.Car(oncoming, place)).MaxSpeed = 0;
+        const Entity first = city.Car(street, 150), second = city.Car(street, 138);
+        city.Run(25);
+        EXPECT_GT(city.Position(first).z, 230);
+        EXPECT_GT(city.Position(second).z, 230);
+        EXPECT_NEAR(city.Position(first).x, 2, 0.2f);
+        EXPECT_EQ(city.Figures().Overlaps, 0);
+    }
+}
+
 TEST(TrafficChangeLane, CarsGetRoundOneThatWasLeftBeforeOrInACrossing) {
     constexpr float Line = 180, Behind = 204;
     const struct {
