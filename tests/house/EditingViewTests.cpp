@@ -2036,6 +2036,20 @@ TEST_F(Editing, ACornerStaysWhereItIsWhenTheEndOfAStreetWithParkingPlacesIsDragg
     EXPECT_GT(PlaceOf(*stage->FindFirst<RoadSegmentCreator>()->TryToGetNode(1)).z, 20);
 }
 
+TEST_F(Editing, ARingKeepsItsParkingPlacesWhenAStreetLeadsAwayFromWhereItsEndsMeet) {
+    Open("Mine/New");
+    Show({0, 0, 0}, 520);
+    Do("click \"Draw a street\"");
+    for (const Vec3& corner : {Vec3(-168, 0, -98), {168, 0, -98}, {0, 0, 154}, {-168, 0, -98}}) Click(corner);
+    Do("press Escape\npress Escape");
+    Click({74, 0, 39.5f});  // a lane
+    Do("click \"Park along here\"\ntype \"Place count\" \"6\"\npress Return\nclick \"Create the line\"\npress Escape\npress Escape");
+    const size_t places = FromLane().size();
+    ASSERT_GT(places, 0u);
+    Draw({{-101, 0, -98}, {-50, 0, -173}});
+    EXPECT_EQ(FromLane().size(), places);
+}
+
 TEST_F(Editing, AJunctionInABendGoesBesideParkingPlaces) {
     Open("Mine/New");
     Show({0, 0, 0}, 400);

@@ -98,25 +98,33 @@ void JoinStretches(std::vector<Vec3>& line) {
     }
 }
 
-static void OpenOpposite(std::vector<Vec3>& ring) {
-    constexpr float Lead = 1;  // metres that stay straight on either side
+static void OpenOpposite(std::vector<Vec3>& ring, std::span<const Vec3> places) {
+    constexpr float Lead = 1, Step = 5;  // metres: that stay straight on either side, and between places that are tried
+    constexpr float Margin = DrawnStreet::Gap / 2 + Lead, FromPlaces = DrawnStreet::RoomBesidePlaces + DrawnStreet::Gap / 2;
     JoinStretches(ring);
-    const float length = PathHelper::LengthOf(ring);
+    const float half = PathHelper::LengthOf(ring) / 2;
     float way = 0, nearest = std::numeric_limits<float>::max();
     size_t stretch = 0;
+    Vec3 opening = Zero;
     for (size_t i = 1; i < ring.size(); ++i) {
-        const float step = Distance(ring[i - 1], ring[i]), away = std::abs(way + step / 2 - length / 2);
-        way += step;
-        if (step < DrawnStreet::Gap + 2 * Lead || away >= nearest) continue;
-        nearest = away;
-        stretch = i;
+        const float length = Distance(ring[i - 1], ring[i]);
+        const auto tryAt = [&](float metres) {
+            const Vec3 place = Lerp(ring[i - 1], ring[i], metres / length);
+            const bool isFree =
+                std::ranges::none_of(places, [&](const Vec3& one) { return Distance(one, place) < FromPlaces; });
+            const float away = std::abs(way + metres - half) + (isFree ? 0 : 2 * half);
+            if (away < nearest) nearest = away, stretch = i, opening = place;
+            return isFree;
+        };
+        if (length >= 2 * Margin && !tryAt(length / 2))
+            for (float metres = Margin; metres <= length - Margin; metres += Step) tryAt(metres);
+        way += length;
     }
     if (stretch == 0) return;
-    const Vec3 middle = (ring[stretch - 1] + ring[stretch]) * 0.5f;
-    const Vec3 half = Normalized(ring[stretch] - ring[stretch - 1]) * (DrawnStreet::Gap / 2);
+    const Vec3 gap = Normalized(ring[stretch] - ring[stretch - 1]) * (DrawnStreet::Gap / 2);
     std::ranges::rotate(ring, ring.begin() + static_cast<std::ptrdiff_t>(stretch));
-    ring.insert(ring.begin(), middle + half);
-    ring.push_back(middle - half);
+    ring.insert(ring.begin(), opening + gap);
+    ring.push_back(opening - gap);
 }
 
 // Adds the streets that go on from the last point of a course, and takes them out of `others`.
@@ -146,7 +154,7 @@ void Lengthen(StreetCourse& course, std::vector<StreetCourse>& others, const Roa
         LengthenBehind(course, others, roads);
         Reverse(course);
     }
-    if (course.IsRing && ring == RingIsOpen::Opposite) OpenOpposite(course.Points);
+    if (course.IsRing && ring == RingIsOpen::Opposite) OpenOpposite(course.Points, course.Places);
 }
 
 // A street that ends on the lanes or the pavement of another one meets it.
