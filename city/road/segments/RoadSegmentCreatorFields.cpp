@@ -38,7 +38,11 @@ COMPONENT(RoadSegmentCreator) {
     field("laneCount", &T::laneCount).Range(1, 20).ShowIf(givesLanes);
     field("subLaneCount", &T::subLaneCount).Range(1, 20).ShowIf(givesLanes);
     field("dividerWidth", &T::dividerWidth).Range(0, 100).Unit("m").ShowIf(givesLanes);
-    field("customLaneWidth", &T::customLaneWidth).Range(0.5, 20).Unit("m").ShowIf(givesLanes);
+    field("customLaneWidth", &T::customLaneWidth)
+        .Range(0.5, 20)
+        .Unit("m")
+        .ShowIf(givesLanes)
+        .Help("Below 3.5 m, cars can touch where the street meets a junction");
     field("oneWay", &T::drawnStreet, &DrawnStreet::oneWay).ShowIf(isDrawn);
     field("addAlongLine", &T::drawnStreet, &DrawnStreet::addAlongLine).Label("Footpaths").ShowIf(isDrawn);
     field("lineNodeOffset", &T::drawnStreet, &DrawnStreet::lineNodeOffset).Range(-10, 100).Unit("m").ShowIf(isDrawn);
