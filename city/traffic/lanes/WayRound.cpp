@@ -203,9 +203,11 @@ static bool FitsBetween(const Vec3& size, const StretchTaken& taken) {
 
 // Past one that stands astride the line in the middle of the street.
 static WayRound PassOnRight(const StreetAhead& street, float from, const Vec3& size, const StretchTaken& taken, float right) {
-    constexpr float BackByAside = 4, Beyond = 8;
+    constexpr float BackByAside = 4, Beyond = 8, BehindLine = 6;
     const float half = size.z / 2, begin = taken.From - half - Before, end = taken.To + half + Behind;
-    const float back = std::min(end + std::max(right * BackByAside, 1.0f), street.Last());
+    float back = end + std::max(right * BackByAside, 1.0f);
+    if (street.GoesOn() && back + half > street.End()) back = std::max(back, street.End() + BehindLine);
+    back = std::min(back, street.Last());
     const float out = FindLastPlaceToTurnOut(size, taken), part = (end - begin) / 4;
     const auto point = [&](float along, float share = 1) {
         const StreetAhead::Spot spot = street.At(along);

@@ -307,8 +307,9 @@ TEST(TrafficChangeLane, CarsGetRoundOneThatWasLeftBeforeOrInACrossing) {
     constexpr float Line = 180, Behind = 204;
     const struct {
         float LastPiece, BehindLine;  // metres
-    } cases[] = {{5, -10}, {60, -10}, {5, 1}, {60, 7}};
-    for (const auto& [lastPiece, behindLine] : cases) {
+        float Aside = 2;              // from the line in the middle of the street
+    } cases[] = {{5, -10}, {60, -10}, {5, 1}, {60, 7}, {60, -9, 0.2f}};
+    for (const auto& [lastPiece, behindLine, aside] : cases) {
         SCOPED_TRACE(fmt::format("{} m, {} m", lastPiece, behindLine));
         TestCity city;
         const auto path = [&](float x, float from, float to) { return city.Roads.Path({{x, 0, from}, {x, 0, to}}); };
@@ -320,7 +321,8 @@ TEST(TrafficChangeLane, CarsGetRoundOneThatWasLeftBeforeOrInACrossing) {
         for (const int way : {crossing, oncoming[1]}) city.Roads[way].Options = PathOptions::EnterOfCrossroad;
         city.Roads.Build();
         city.Entities.Create(CarTag(), TrafficCustomRaycastTargetTag(), SpeedComponent(), VelocityComponent(),
-                             BoundsComponent{.Size = {1.8f, 1.4f, 4.6f}}, LocalToWorld({2, 0, Line + behindLine}, Identity));
+                             BoundsComponent{.Size = {1.8f, 1.4f, 4.6f}},
+                             LocalToWorld({aside, 0, Line + behindLine}, Identity));
         const Entity first = city.Car(street, 110), second = city.Car(street, 98), other = city.Car(oncoming[0], 150, 10);
         city.Run(35);
         EXPECT_EQ(city.PathOf(first), next);
