@@ -1,5 +1,8 @@
 #pragma once
 
+#include "engine/base/Maths.h"
+#include "game/Game.h"
+
 namespace game {
 
 // The measures of the city's edge, in metres. Outwards they count from the middle of the outermost street.
@@ -13,6 +16,8 @@ struct CityEdge {
     static constexpr float RiverGate = 27, HalfRiverGate = 2.2f;   // on both banks, where the river leaves the city
     static constexpr float QuaySteps = -20, HalfQuaySteps = 1.5f;  // along the river, in each of its cells
     static constexpr float GroveRadius = 16;
+    static constexpr int TreesInGrove = 16;
+    static Vec3 TreeInGrove(int index);
     static constexpr float MoleHeight = 1.4f;
     static constexpr bool HasSteps(float from, float to) {  // a stretch of the river, seen from the middle of its cell
         return from < QuaySteps - HalfQuaySteps && QuaySteps + HalfQuaySteps < to;

@@ -8,7 +8,7 @@ namespace game {
 
 // What stands on the ground, as templates with colliders.
 struct StreetThings {
-    Ref<SceneObject> Linden, Birch, Fir, Bench, LitterBin, Hydrant, Stall;
+    Ref<SceneObject> Linden, Birch, Fir, Grove, Bench, LitterBin, Hydrant, Stall;
 };
 StreetThings WriteThings(TemplateWriter& writer);
 

@@ -157,7 +157,7 @@ private:
             const float share = static_cast<float>(i) / static_cast<float>(count), out = Lerp(Nearest, Farthest, share * share);
             const float along = isCorner ? -random_.NextFloat(Nearest, Farthest / 2)
                                          : random_.NextFloat(-half, half) * (out < BehindColumns ? 0.4f : 1.0f);
-            writer_.Show(root, "Grove", {-out, 0, along}, static_cast<float>(random_.NextInt(0, 360)));
+            Plant(root, things_.Grove, {-out, along});
         }
     }
 

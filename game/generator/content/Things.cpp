@@ -1,5 +1,7 @@
+#include "engine/navigation/NavMeshSurface.h"
 #include "engine/physics/Colliders.h"
 #include "engine/scene/Layers.h"
+#include "game/generator/CityEdge.h"
 #include "game/generator/StreetPost.h"
 #include "game/generator/content/CityParts.h"
 
@@ -29,9 +31,23 @@ StreetThings WriteThings(TemplateWriter& writer) {
         body.SetSize(size);
         return writer.Save(root, "Things/");
     };
+    const auto grove = [&] {
+        constexpr float Height = 7, Radius = 0.3f;
+        SceneObject& root = start("Grove");
+        root.SetLayer(Layers::IndexOf("Post"));
+        std::vector<Solid> trunks;
+        for (int i = 0; i < CityEdge::TreesInGrove; ++i) {
+            trunks.push_back(
+                {.Center = CityEdge::TreeInGrove(i) + Up * (Height / 2), .Half = Up * (Height / 2), .Radius = Radius});
+        }
+        root.Add<SolidsCollider>().SetSolids(trunks);
+        root.Add<NavMeshModifier>().ignore = true;  // outside of the city
+        return writer.Save(root, "Things/");
+    };
     return {.Linden = tree("Linden", 0.22f, 6.4f),
             .Birch = tree("Birch", 0.14f, 7),
             .Fir = tree("Fir", 0.2f, 7),
+            .Grove = grove(),
             .Bench = thing("Bench", {0, 0.44f, -0.48f}, {1.56f, 0.88f, 0.5f}, /*falls=*/true),
             .LitterBin = thing("LitterBin", {0, 0.5f, 0}, {0.45f, 1, 0.45f}, /*falls=*/true),
             .Hydrant = thing("Hydrant", {0, 0.43f, 0}, {0.35f, 0.86f, 0.35f}, /*falls=*/true),

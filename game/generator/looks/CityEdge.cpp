@@ -8,6 +8,12 @@
 
 namespace game {
 
+Vec3 CityEdge::TreeInGrove(int index) {
+    constexpr float Step = 2.4f;  // radians: about the golden angle, which spreads them evenly
+    const float radius = GroveRadius * std::sqrt((static_cast<float>(index) + 0.5f) / TreesInGrove);
+    return AngleAxis(Step * RadiansToDegrees * static_cast<float>(index), Up) * Forward * radius;
+}
+
 namespace {
 
 using Path = std::vector<Vec2>;
@@ -110,17 +116,13 @@ const Meshes::Named Gates[] = {
     {"QuayGate", [] { return Bars(CityEdge::ParapetHeight + 0.1f); }},
 };
 
-// Trees that nobody comes near, as one mesh.
+// As one mesh, since only aeroplanes come near these trees.
 Mesh GroveOf(const char* linden, const char* fir) {
-    constexpr int Trees = 16;
-    constexpr float Step = 2.4f;  // radians: about the golden angle, which spreads them evenly
     MeshBuilder build;
     RandomGenerator random = RandomGenerator::FromIndex(1);
-    for (int i = 0; i < Trees; ++i) {
-        const float radius = CityEdge::GroveRadius * std::sqrt((static_cast<float>(i) + 0.5f) / Trees);
-        const Vec3 place = AngleAxis(Step * RadiansToDegrees * static_cast<float>(i), Up) * Forward * radius;
+    for (int i = 0; i < CityEdge::TreesInGrove; ++i) {
         const Meshes::Entry* tree = Meshes::Find(MeshNamed(i % 3 == 0 ? linden : fir));
-        if (tree) build.Copy(tree->Shape, place, Identity, random.NextFloat(1, 1.7f));
+        if (tree) build.Copy(tree->Shape, CityEdge::TreeInGrove(i), Identity, random.NextFloat(1, 1.7f));
     }
     return build.Take();
 }

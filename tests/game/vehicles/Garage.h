@@ -40,9 +40,11 @@ inline void AskFor(int32_t seatID = 0, size_t number = 0) {
     Person(Me().id).Send<&PlayerInteraction::CmdRequestEntering>(&Car(number), seatID);
 }
 
+inline constexpr float Track = 1400;  // metres from the city's middle, behind the woods around it
+
 // A street without end, far from the city, on which the server puts a car.
 inline void PutOnTrack(size_t number = 0) {
-    const Vec3 place = Car(number).Place()->Origin() + Vec3(0, 0, 600);
+    const Vec3 place = Car(number).Place()->Origin() + Vec3(0, 0, Track);
     Car(number).Owner().Get<NetworkTransform>()->Teleport(place, Identity);
 }
 

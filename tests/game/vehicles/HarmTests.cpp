@@ -89,7 +89,7 @@ TEST_F(Crashes, KillPassersByOnTheDriversScreen) {
     const int before = experience();
     PasserBy& victim = ann.Do([]() -> PasserBy& {
         SceneObject& object =
-            Car().Place()->Copy(Stage::Current().CreateTemplate("Passer-by"), Car().Place()->Origin() + Vec3(0, 0, 608));
+            Car().Place()->Copy(Stage::Current().CreateTemplate("Passer-by"), Car().Place()->Origin() + Vec3(0, 0, Track + 8));
         object.SetLayer(Layers::IndexOf("Character"));
         object.Add<CapsuleCollider>().SetHeight(1.8f);
         return object.Add<PasserBy>();
@@ -108,13 +108,13 @@ TEST_F(Crashes, KnockPostsOver) {
     const auto post = [] { return Car().Place()->Find("Own hydrant"); };
     for (TestPeer* peer : {&ann, &bob}) {
         peer->Do([] {
-            const Vec3 place = Car().Place()->Origin() + Vec3(0, 0, 608);
+            const Vec3 place = Car().Place()->Origin() + Vec3(0, 0, Track + 8);
             Car().Place()->Copy(*Assets::LoadTemplate("Generated/Things/Hydrant"), place).SetName("Own hydrant");
         });
     }
     SurvivesAt(10);
     for (TestPeer* peer : {&ann, &bob}) {
-        EXPECT_GT(peer->Do([] { return Car().Owner().Position().z - Car().Place()->Origin().z; }), 606);
+        EXPECT_GT(peer->Do([] { return Car().Owner().Position().z - Car().Place()->Origin().z; }), Track + 6);
         EXPECT_LT(peer->Do([&] { return post()->Up().y; }), 0.7f);
     }
     EXPECT_EQ(ann.Do([] { return *Car().Owner().Get<VehicleHealth>()->currentHealth; }), VehicleHealth::maxHealth);
