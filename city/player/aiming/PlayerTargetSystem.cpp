@@ -161,8 +161,10 @@ struct PlayerTargetSystem : System {
             const float distance = LengthSquared(way);
             if (distance >= settings_->MaxTargetDistanceSQ) return;
             Rank rank = RankOf(one, way, input, aid);
+            const auto isWorse = [&] { return rank == Rank::Nobody || std::pair(rank, distance) >= std::pair(best, nearest); };
+            if (isWorse()) return;  // before any cast
             if (rank < Rank::CoveredAttacker && IsCovered(player, at.Position)) rank = Rank::CoveredAttacker;
-            if (rank == Rank::Nobody || std::pair(rank, distance) >= std::pair(best, nearest)) return;
+            if (isWorse()) return;
             best = rank;
             nearest = distance;
             caught = one;
