@@ -237,9 +237,13 @@ TEST_F(Editing, ABusComesToTheStopsOfAStreetThatWasDrawn) {
     DrawStreet();
     Show({150, 0, 150}, 300);
     Click({80, 0, 213});
-    Do("click \"Line from here\"\npress Return");
+    const Vec3 dot = Picked<Path>().Owner().GetInParents<RoadSegment>()->Owner().Position();
+    Do("click \"Line from here\"");
+    Click(dot);  // the lane counts, not the dot that lies on it
+    Do("press Return");
     const auto line = [&] { return stage->FindFirst<TrafficPublicRoute>(); };
     ASSERT_TRUE(line() && !line()->routes.empty());
+    EXPECT_EQ(line()->waymarks.size(), 2u);
     const size_t paths = line()->routes.size();
     for (const Vec3& place : {Vec3(110, 0, 213), Vec3(213, 0, 100)}) {
         Click(place);

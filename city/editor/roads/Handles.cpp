@@ -86,38 +86,6 @@ std::vector<Handle> ListHandles(RoadTools& tools, Object* picked, const EditCame
     return handles;
 }
 
-std::optional<Handle> FindPath(const Stage& stage, Object* picked, const EditCamera& camera, Vec2 pixel) {
-    constexpr float Pixels = 7, Slack = 0.1f;  // metres; from far, a lane is no wider than the pointer
-    const PointerRay pointer = camera.Ray(pixel);
-    const std::optional<Vec3> ground = pointer.AtHeight(0);
-    const float fromFar = ground ? Pixels * camera.MetresOfAPixel(*ground) * ScreenScale(camera) : 0;
-    // The lanes of a street leave no gap, and a divider belongs to those beside it.
-    const auto reachOf = [&](const Path& path) {
-        const TrafficNode* node = path.sourceTrafficNode.Get();
-        return std::max(fromFar, (node ? node->laneWidth + node->DividerWidth() : 4) / 2 + Slack);
-    };
-    std::optional<Handle> nearest;
-    float least = INFINITY;
-    const auto tryPath = [&](Path* path) {
-        const std::vector<Vec3> points = path ? path->WaypointPositions() : std::vector<Vec3>();
-        for (size_t i = 1; i < points.size(); ++i) {
-            const std::optional<Vec3> aim = pointer.AtHeight((points[i - 1].y + points[i].y) / 2);
-            if (!aim) continue;
-            const Vec3 point = PathHelper::NearestPoint(points[i - 1], points[i], *aim);
-            // Of paths that share a stretch the first one wins: the lane, and not a way into a parking place.
-            const float distance = Length(Flat(point - *aim));
-            if (distance > std::min(least - 0.01f, reachOf(*path))) continue;
-            least = distance;
-            nearest = {path, point, {}};
-        }
-    };
-    if (const ParkingLineBuilder* draft = DraftNear(picked)) {
-        for (const ParkingWay way : {ParkingWay::Enter, ParkingWay::Exit}) tryPath(draft->Template(way));
-    }
-    for (Path* path : stage.FindAll<Path>()) tryPath(path);
-    return nearest;
-}
-
 void DrawDot(DrawList& list, const EditCamera& camera, const Handle& handle, bool isPicked) {
     const float pixel = camera.MetresOfAPixel(handle.Position) * ScreenScale(camera);
     if (isPicked) list.Disc(handle.Position, (handle.Radius + 3.5f) * pixel, ui::Theme::Current().accent);
@@ -174,6 +142,38 @@ void DrawDraft(DrawList& list, ParkingLineBuilder& draft) {
 
 }  // namespace
 
+std::optional<Handle> FindPath(RoadTools& tools, Object* picked, const EditCamera& camera, Vec2 pixel) {
+    constexpr float Pixels = 7, Slack = 0.1f;  // metres; from far, a lane is no wider than the pointer
+    const PointerRay pointer = camera.Ray(pixel);
+    const std::optional<Vec3> ground = pointer.AtHeight(0);
+    const float fromFar = ground ? Pixels * camera.MetresOfAPixel(*ground) * ScreenScale(camera) : 0;
+    // The lanes of a street leave no gap, and a divider belongs to those beside it.
+    const auto reachOf = [&](const Path& path) {
+        const TrafficNode* node = path.sourceTrafficNode.Get();
+        return std::max(fromFar, (node ? node->laneWidth + node->DividerWidth() : 4) / 2 + Slack);
+    };
+    std::optional<Handle> nearest;
+    float least = INFINITY;
+    const auto tryPath = [&](Path* path) {
+        const std::vector<Vec3> points = path ? path->WaypointPositions() : std::vector<Vec3>();
+        for (size_t i = 1; i < points.size(); ++i) {
+            const std::optional<Vec3> aim = pointer.AtHeight((points[i - 1].y + points[i].y) / 2);
+            if (!aim) continue;
+            const Vec3 point = PathHelper::NearestPoint(points[i - 1], points[i], *aim);
+            // Of paths that share a stretch the first one wins: the lane, and not a way into a parking place.
+            const float distance = Length(Flat(point - *aim));
+            if (distance > std::min(least - 0.01f, reachOf(*path))) continue;
+            least = distance;
+            nearest = {path, point, {}};
+        }
+    };
+    if (const ParkingLineBuilder* draft = DraftNear(picked)) {
+        for (const ParkingWay way : {ParkingWay::Enter, ParkingWay::Exit}) tryPath(draft->Template(way));
+    }
+    for (Path* path : tools.GetStage().FindAll<Path>()) tryPath(path);
+    return nearest;
+}
+
 std::optional<Handle> FindHandle(RoadTools& tools, Object* picked, const EditCamera& camera, Vec2 pixel) {
     constexpr float Slack = 4;  // pixels beside a dot
     std::optional<Handle> nearest;
@@ -185,7 +185,7 @@ std::optional<Handle> FindHandle(RoadTools& tools, Object* picked, const EditCam
         least = distance;
         nearest = handle;
     }
-    if (!nearest) nearest = FindPath(tools.GetStage(), picked, camera, pixel);
+    if (!nearest) nearest = FindPath(tools, picked, camera, pixel);
     if (nearest) return nearest;
     const auto hit = SnapUtils::CastAtMeshes(tools.GetStage(), camera.Ray(pixel), Layers::All);
     if (!hit) return std::nullopt;

@@ -16,6 +16,8 @@ struct Handle {
 
 // The dot at this pixel; or else the path, or the object with a mesh, with the point that was hit.
 std::optional<Handle> FindHandle(RoadTools& tools, Object* picked, const EditCamera& camera, Vec2 pixel);
+// The lane or way at this pixel, whatever dot lies on it.
+std::optional<Handle> FindPath(RoadTools& tools, Object* picked, const EditCamera& camera, Vec2 pixel);
 TrafficNode* NearestTrafficNode(const Stage& stage, const PointerRay& pointer);
 
 void DrawRoadHandles(DrawList& list, RoadTools& tools, Object* picked, const EditCamera& camera);

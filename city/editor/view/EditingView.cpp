@@ -456,14 +456,15 @@ void EditingView::Click(Vec2 pixel, bool addsNode) {
     const PointerRay pointer = camera_->Ray(pixel);
     if (tools_->Footpaths().tempPedestrianNode) return Edit([&] { tools_->SpawnPedestrianNode(pointer); });
     if (placing_) return PlaceOne(pixel, pointer);
+    if (lines_.IsDrawing()) {
+        const std::optional<Handle> lane = FindPath(*tools_, Picked(), *camera_, pixel);
+        if (!lane) return Say("Click on the lane through which the line shall lead.");
+        return Edit([&] { lines_.Click(static_cast<Path*>(lane->Target), lane->Position); });
+    }
     const std::optional<Handle> handle = FindHandle(*tools_, Picked(), *camera_, pixel);
     if (pen_.IsDrawing()) {
         Edit([&] { pen_.Click(*tools_, pointer, handle ? handle->Target : nullptr); });
         return Pick(pen_.Street());
-    }
-    if (lines_.IsDrawing()) {
-        auto* street = dynamic_cast<Path*>(handle ? handle->Target : nullptr);
-        return street ? Edit([&] { lines_.Click(street, handle->Position); }) : void();
     }
     if (takeObject_) {
         if (handle) std::exchange(takeObject_, {})(ObjectOf(*handle->Target));
