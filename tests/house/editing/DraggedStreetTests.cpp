@@ -1,0 +1,425 @@
+#include "city/editor/roads/RoadTools.h"
+#include "city/road/RoadSegment.h"
+#include "tests/house/editing/Editing.h"
+
+namespace city {
+namespace {
+
+TEST_F(Editing, ASideStreetIsStraightAgainWhenItsJunctionIsDraggedBack) {
+    Open("Mine/New");
+    Show({0, 0, 0}, 400);
+    for (const float z : {-60.0f, 50.0f}) Draw({{-150, 0, z}, {150, 0, z}});
+    Draw({{0, 0, -60}, {0, 0, 50}});
+    Vec3 place(0, 0, -60);
+    for (const float x : {30.0f, 60.0f, 30.0f, 0.0f, 10.0f, 0.0f}) Drag(std::exchange(place, {x, 0, -60}), {x, 0, -60});
+    for (const Path* path : stage->FindAll<Path>()) {
+        if (path->IsExternal()) {
+            EXPECT_LT(PathHelper::LengthOf(path->WaypointPositions()),
+                      Distance(path->StartPosition(), path->EndPosition()) + 0.01f);
+        }
+        for (const Vec3& point : path->WaypointPositions())
+            EXPECT_TRUE(std::abs(point.z) > 20 || std::abs(std::abs(point.x) - 1.9f) < 0.1f) << point.x;
+    }
+}
+
+// A line of the log tells of those that have none.
+TEST_F(Editing, StreetsThatWereDraggedAsideKeepRoomForTheirBends) {
+    Open("Mine/New");
+    Show({0, 0, 0}, 400);
+    Draw({{-150, 0, -40}, {150, 0, -40}});
+    Draw({{40, 0, -40}, {40, 0, 40}});
+    const Vec3 street = PlaceOf(Picked<RoadSegmentCreator>());
+    Drag(street, street + Vec3(10, 0, 0));
+    Drag({40, 0, -40}, {50, 0, -40});
+    Drag({50, 0, -40}, {40, 0, -40});
+    EXPECT_FALSE(log.Contains("no room")) << "when the junction was dragged there and back";
+
+    Draw({{-90, 0, -40}, {-90, 0, 70}});
+    Drag({-90, 0, -40}, {-90, 0, -52});
+    Click({0, 0, -45});
+    Do("click \"Add a stop here\"");
+    ASSERT_TRUE(dynamic_cast<TrafficNode*>(view->Picked()));
+    EXPECT_FALSE(log.Contains("no room")) << "when the street got a stop";
+}
+
+TEST_F(Editing, AStreetThatWasDraggedAsideStaysThereWhenItsJunctionMoves) {
+    Open("Mine/New");
+    Show({0, 0, 0}, 400);
+    for (const float z : {-50.0f, 80.0f}) Draw({{-150, 0, z}, {150, 0, z}});
+    Draw({{0, 0, -50}, {0, 0, 80}});
+    auto& street = Picked<RoadSegmentCreator>();
+    Drag(PlaceOf(street), PlaceOf(street) + Vec3(20, 0, 0));
+    Drag({0, 0, -50}, {4, 0, -50});
+    EXPECT_NEAR(PlaceOf(street).x, 20, 2);
+}
+
+TEST_F(Editing, StreetsStayJoinedWhenAJunctionIsTurnedOrGone) {
+    Open("Scenes/SmallCity");
+    const auto segmentOf = [](const TrafficNode* node) {
+        return node ? &node->Owner().GetInParents<RoadSegment>(/*includeInactive=*/true)->Owner() : nullptr;
+    };
+    const auto streets = [&] {
+        std::multiset<std::pair<const SceneObject*, const SceneObject*>> found;
+        for (const Path* path : stage->FindAll<Path>()) {
+            if (!path->IsExternal()) continue;
+            found.emplace(segmentOf(path->sourceTrafficNode.Get()), segmentOf(path->connectedTrafficNode.Get()));
+            const TrafficNode* end = path->connectedTrafficNode.Get();
+            EXPECT_LT(end ? Distance(path->WaypointPositions().back(), end->Owner().Position()) : 0, 10);
+        }
+        return found;
+    };
+    auto expected = streets();
+    Show({0, 0, 0}, 200);
+    Click({0, 0, 0});
+    const SceneObject* junction = &ObjectOf(*view->Picked());
+    Do("press T");
+    EXPECT_EQ(streets(), expected);
+
+    Do("press Delete");
+    EXPECT_GT(std::erase_if(expected, [&](const auto& each) { return each.first == junction || each.second == junction; }), 4u);
+    const auto left = streets();
+    EXPECT_TRUE(std::ranges::includes(left, expected));
+    EXPECT_EQ(left.size(), expected.size() + 2) << "two of its neighbours join across the gap, in both directions";
+
+    Show({0, 0, 0}, 480);
+    for (const Vec3& neighbour : {Vec3(0, 0, -124), Vec3(124, 0, 0)}) {
+        Click(neighbour);
+        Set("Lane count", "2");
+        Do("gone \"without a junction\"");
+    }
+}
+
+TEST_F(Editing, AJunctionTakesTheStreetsThatWereDrawnToItAlong) {
+    RoadSegmentCreator& street = DrawStreet();
+    const TrafficNode& end = *street.TryToGetNode(0);
+    const Vec3 before = end.Owner().Position(), junction{0, 0, 124};
+    Show(junction, 200);
+    Drag(junction, junction + Vec3(-15, 0, -10));
+    EXPECT_LT(Distance(end.Owner().Position(), before + Vec3(-15, 0, -10)), 4);  // the junction snaps
+    ExpectNoKink(street.TryToGetNode(0)->lanes[0].paths[0]->WaypointPositions());
+    ExpectNoKink(NeighbourOf(end)->externalLanes[0].paths[0]->WaypointPositions());
+}
+
+TEST_F(Editing, StreetsFollowAJunctionThatIsDraggedFarOrTurnedOrGetsAnArm) {
+    Open("Mine/New");
+    Show({0, 0, 0}, 500);
+    for (const float x : {-60.0f, 60.0f}) Draw({{x, 0, -130}, {x, 0, 130}});
+    for (const float z : {-40.0f, 40.0f}) Draw({{-140, 0, z}, {140, 0, z}});
+    const size_t segments = stage->FindAll<RoadSegment>().size();
+    const auto expectStreetsToBeFollowed = [&] {
+        for (const Path* path : stage->FindAll<Path>()) {
+            EXPECT_FALSE(path->IsExternal() && HasKink(*path)) << path->StartPosition().x << " " << path->StartPosition().z;
+            for (const Vec3& point : path->WaypointPositions()) EXPECT_LT(Length(point), 220) << "a needle";
+        }
+        for (const auto* segment : stage->FindAll<RoadSegmentCreator>())
+            EXPECT_TRUE(segment->drawnStreet.FindSharpBends().empty());
+    };
+    Drag({60, 0, 40}, {80, 0, 65});
+    EXPECT_EQ(stage->FindAll<RoadSegment>().size(), segments);
+    expectStreetsToBeFollowed();
+    Do("press Control Z");
+
+    for (const float z : {-10.0f, -13.0f}) {
+        Drag({60, 0, 40}, {60, 0, z});
+        EXPECT_EQ(stage->FindAll<RoadSegment>().size(), segments - 1) << "the street between the two has no room left";
+        expectStreetsToBeFollowed();
+        Do("press Control Z");
+    }
+
+    Click({60, 0, 40});
+    Set("Yaw", "30");
+    expectStreetsToBeFollowed();
+    for (const TrafficNode* arm : Picked<RoadSegmentCreator>().Arms()) EXPECT_TRUE(NeighbourOf(*arm)) << arm->Name();
+    Do("press Control Z");
+
+    Click({-60, 0, 40});
+    Do("click \"Add an arm\"");
+    expectStreetsToBeFollowed();
+    for (TrafficNode* node : stage->FindAll<TrafficNode>()) {
+        TrafficNode* next = EndOfStreet(*node);
+        EXPECT_GT(next ? Dot(PlaceOf(*next) - PlaceOf(*node), node->Owner().Forward()) : INFINITY, 1);
+    }
+}
+
+TEST_F(Editing, AJunctionIsNotTurnedAwayFromItsStreets) {
+    Open("Mine/New");
+    Show({0, 0, 0}, 520);
+    const std::vector<std::pair<Vec3, Vec3>> streets = {
+        {{-160, 0, -80}, {160, 0, -80}}, {{-160, 0, 80}, {160, 0, 80}}, {{-120, 0, -120}, {-120, 0, 120}}};
+    for (const auto& [from, to] : streets) {
+        Do("press Escape\nclick \"Draw a street\"");
+        Click(from);
+        Click(to);
+        Set("Lane count", "2");
+        Do("press Return");
+    }
+    Click({-120, 0, -80});
+    Set("Yaw", "45");
+    Click({-120, 0, -80});
+    for (const TrafficNode* arm : Picked<RoadSegmentCreator>().Arms()) EXPECT_TRUE(NeighbourOf(*arm)) << arm->Name();
+
+    Click({160, 0, 80});
+    const Vec3 before = Picked<TrafficNode>().Owner().Forward();
+    Set("Yaw", "-30");
+    EXPECT_LT(Distance(Picked<TrafficNode>().Owner().Forward(), before), 0.01f) << "its lanes would change sides";
+}
+
+TEST_F(Editing, AJunctionKeepsItsStreetsWhenItIsDraggedPastAStopOrFromParkingPlaces) {
+    Open("Mine/New");
+    Show({0, 0, 0}, 520);
+    Draw({{-200, 0, 0}, {200, 0, 0}});
+    Draw({{0, 0, -100}, {0, 0, 100}});
+    Click({38, 0, 2});
+    Do("click \"Add a stop here\"\npress Escape");
+    Click({-150, 0, -2});
+    Do("click \"Park across here\"\nwait 0.05\nclick \"Create the line\"\npress Escape");
+    log.Clear();
+    Drag({0, 0, 0}, {48, 0, 16});
+    for (const TrafficNode* arm : Picked<RoadSegmentCreator>().Arms()) EXPECT_TRUE(NeighbourOf(*arm));
+    ASSERT_EQ(log.Lines().size(), 1u) << "no kinks";
+    EXPECT_TRUE(log.Contains("The stop at"));
+}
+
+TEST_F(Editing, AJunctionPushesItsShortDeadEndsAlong) {
+    Open("Mine/New");
+    Show({0, 0, 0}, 400);
+    Draw({{-28, 0, 0}, {100, 0, 0}});
+    Draw({{0, 0, -28}, {0, 0, 100}});
+    Drag({0, 0, 0}, {-20, 0, -20});
+    for (const auto* segment : stage->FindAll<RoadSegmentCreator>()) EXPECT_TRUE(segment->drawnStreet.FindSharpBends().empty());
+}
+
+TEST_F(Editing, AStreetBendsToTheNextOneThatWasDraggedAside) {
+    Open("Mine/New");
+    Show({0, 0, 0}, 400);
+    Draw({{-100, 0, 0}, {0, 0, 0}});
+    Draw({{0, 0, 0}, {100, 0, 0}});
+    Drag({60, 0, 0}, {60, 0, 70});
+    for (const auto* street : stage->FindAll<RoadSegmentCreator>()) {
+        const std::vector<Vec3> line = PathHelper::ControlPoints(*street->drawnStreet.CustomPath());
+        EXPECT_GT(Dot(Normalized(line[0] - line[1]), street->TryToGetNode(0)->Owner().Forward()), 0.85f);
+        EXPECT_GT(Dot(Normalized(line.back() - line[line.size() - 2]), street->TryToGetNode(1)->Owner().Forward()), 0.85f);
+    }
+}
+
+TEST_F(Editing, AStreetLeavesItsJunctionStraightWhenItsOpenEndIsDraggedAside) {
+    for (const float x : {-30.0f, -60.0f}) {
+        Open("Mine/New");
+        Show({0, 0, 0}, 400);
+        Draw({{x, 0, 0}, {100, 0, 0}});
+        Draw({{0, 0, -100}, {0, 0, 100}});
+        const size_t lines = log.Lines().size();
+        Drag({x, 0, 0}, {-23, 0, 50});
+        EXPECT_EQ(log.Lines().size(), lines) << "no corner is left to be named";
+        const auto& end = Picked<TrafficNode>();
+        EXPECT_LT(Distance(PlaceOf(*view->Picked()), {-23, 0, 50}), 5);
+        const auto& street = *end.Owner().GetInParents<RoadSegmentCreator>();
+        for (const TrafficNode* node : street.Arms()) ExpectNoKink(node->lanes[0].paths[0]->WaypointPositions());
+    }
+}
+
+TEST_F(Editing, AStreetFollowsItsOpenEndHoweverOftenThatIsDragged) {
+    for (const float length : {40.0f, 60.0f}) {
+        Open("Mine/New");
+        Show({0, 0, 0}, 400);
+        Draw({{-100, 0, 0}, {100, 0, 0}});
+        Draw({{0, 0, 0}, {0, 0, length}});
+        Vec3 end(0, 0, length);
+        for (const Vec3& next : {Vec3(30, 0, length - 10), Vec3(0, 0, length), Vec3(40, 0, length), Vec3(-40, 0, length - 5),
+                                 Vec3(-30, 0, length + 20), Vec3(0, 0, length)}) {
+            Drag(end, next);
+            end = PlaceOf(*view->Picked());
+            EXPECT_LT(Distance(end, next), 3);
+            const auto& street = *Picked<TrafficNode>().Owner().GetInParents<RoadSegmentCreator>();
+            const std::vector<Vec3> line = street.drawnStreet.Line();
+            ExpectNoKink(line);
+            EXPECT_LT(PathHelper::LengthOf(line), 1.3f * Distance(line.front(), line.back())) << "no detour";
+            EXPECT_EQ(line.size() == 2, next.x == 0) << "straight again";
+        }
+    }
+}
+
+TEST_F(Editing, ADeadEndIsNotDraggedToWhereItsStreetCannotBend) {
+    for (const Vec3& place : {Vec3(0, 0, 14), Vec3(4, 0, 18), Vec3(14, 0, 14)}) {
+        Open("Mine/New");
+        Show({0, 0, 0}, 400);
+        Draw({{-100, 0, 0}, {100, 0, 0}});
+        Draw({{0, 0, 0}, {0, 0, 34}});
+        Drag({0, 0, 34}, place);
+        Do("see \"so its end was not moved\"");
+        const std::vector<TrafficNode*> nodes = stage->FindAll<TrafficNode>();
+        EXPECT_TRUE(std::ranges::any_of(nodes, [](const TrafficNode* node) { return node->Owner().Position().z > 33; }));
+    }
+}
+
+TEST_F(Editing, AStreetKeepsThePointsThatWereSetWhenItsOpenEndIsDragged) {
+    Open("Mine/New");
+    Show({0, 0, 0}, 400);
+    Draw({{-100, 0, 0}, {100, 0, 0}});
+    Draw({{0, 0, 0}, {0, 0, 50}, {80, 0, 50}});
+    Drag({80, 0, 50}, {80, 0, 70});
+    const auto& street = *Picked<TrafficNode>().Owner().GetInParents<RoadSegmentCreator>();
+    EXPECT_LT(PathHelper::DistanceTo(street.drawnStreet.Line(), {0, 0, 25}), 1);
+}
+
+TEST_F(Editing, AJunctionThatJumpsAcrossTheGapBeforeItsStreetStaysJoined) {
+    Open("Mine/New");
+    Do("click \"Draw a street\"");
+    for (const float x : {-100.0f, 100.0f}) Click({x, 0, 0});
+    Set("Lane count", "2");
+    Do("press Return");
+    Draw({{0, 0, 0}, {0, 0, 60}});
+    Click({0, 0, 0});
+    Set("Position", "11 0 0");
+    for (const TrafficNode* arm : Picked<RoadSegmentCreator>().Arms()) EXPECT_TRUE(NeighbourOf(*arm)) << arm->Name();
+}
+
+TEST_F(Editing, AStreetHasNoCornersAfterAJunctionNearTheNextOneWasDraggedAside) {
+    for (const Vec3& place : {Vec3(24, 0, 20), Vec3(15, 0, 15)}) {
+        Open("Mine/New");
+        Show({0, 0, 0}, 400);
+        Draw({{-110, 0, 0}, {110, 0, 0}});
+        Draw({{-110, 0, 80}, {110, 0, 80}});
+        Draw({{0, 0, -100}, {0, 0, 120}});
+        Drag({0, 0, 0}, place);
+        for (const auto* street : stage->FindAll<RoadSegmentCreator>()) {
+            if (!street->drawnStreet.CustomPath()) continue;
+            const std::vector<Vec3> line = PathHelper::ControlPoints(*street->drawnStreet.CustomPath());
+            for (size_t i = 1; i + 1 < line.size(); ++i)
+                EXPECT_GT(Dot(Normalized(line[i] - line[i - 1]), Normalized(line[i + 1] - line[i])), 0.89f) << place.x;
+        }
+    }
+}
+
+TEST_F(Editing, ALaneThatIsClosedToSomeStaysSoWhenItsStreetBends) {
+    Open("Mine/New");
+    Do("click \"Draw a street\"");
+    for (const float x : {-60.0f, 60.0f}) Click({x, 0, 0});
+    Do("press Return");
+    const TrafficGroupMask buses{TrafficGroupMask::MaskType::Allowed, TrafficGroupType::PublicTransport};
+    Click({-30, 0, -2});
+    Picked<Path>().trafficGroupMask = buses;
+    Do("click \"Add a node here\"");
+    Drag({-30, 0, 0}, {-30, 0, 10});
+    Click({0, 0, 3});
+    EXPECT_EQ(Picked<Path>().trafficGroupMask, buses);
+    Do("click \"Go to its street\"\nwait 0.05\nclick \"Round the bends\"");
+    const auto isForBuses = [&](const Path* path) { return path->trafficGroupMask == buses; };
+    EXPECT_EQ(std::ranges::count_if(Picked<RoadSegmentCreator>().Owner().GetAllInChildren<Path>(), isForBuses), 1);
+}
+
+TEST_F(Editing, AStreetThatIsDraggedBendsToItsJunctionsAndIsStraightAgainWhereItWas) {
+    for (const bool hasPlaces : {false, true}) {
+        Open("Mine/New");
+        Show({0, 0, 0}, 400);
+        for (const float z : {-95.0f, 95.0f}) Draw({{-80, 0, z}, {80, 0, z}});
+        Draw({{0, 0, -95}, {0, 0, 95}});
+        const Ref street = Picked<RoadSegmentCreator>();
+        if (hasPlaces) {
+            Click({2, 0, -8});
+            Do("click \"Park along here\"");
+            Set("Place count", "2");
+            Do("click \"Create the line\"");
+        }
+        const size_t lines = log.Lines().size();
+        for (const float x : {10.0f, 0.0f, -15.0f, 0.0f}) {
+            SCOPED_TRACE(fmt::format("{} m{}", x, hasPlaces ? ", with places" : ""));
+            Do("press Escape");
+            const Vec3 place = PlaceOf(*street);
+            Drag(place, {x, 0, place.z});
+            const std::vector<Vec3> line = street->drawnStreet.Line();
+            EXPECT_LT(PathHelper::DistanceTo(line, {x, 0, 0}), 1);
+            ExpectNoKink(line);
+            EXPECT_EQ(PathHelper::LengthOf(line) < Distance(line.front(), line.back()) + 0.1f, x == 0);
+            for (const TrafficNode* end : street->Arms()) EXPECT_TRUE(AreInLine(*end, *Ref(NeighbourOf(*end))));
+        }
+        EXPECT_EQ(log.Lines().size(), lines) << "nothing to be named";
+    }
+}
+
+TEST_F(Editing, AShortStreetThatWasDraggedAsideIsStraightAgainWhereItWas) {
+    for (const bool isOpen : {true, false}) {
+        Open("Mine/New");
+        Show({0, 0, 0}, 300);
+        Draw({{-80, 0, -30}, {80, 0, -30}});
+        if (!isOpen) Draw({{-80, 0, 30}, {80, 0, 30}});
+        Draw({{0, 0, -30}, {0, 0, 30}});
+        const Ref street = Picked<RoadSegmentCreator>();
+        const std::vector<Vec3> before = street->drawnStreet.Line();
+        for (const float x : {6.0f, 0.0f, -10.0f, 0.0f}) {
+            Do("press Escape");
+            const Vec3 place = PlaceOf(*street);
+            Drag(place, {x, 0, place.z});
+            if (x != 0) continue;
+            SCOPED_TRACE(isOpen);
+            SCOPED_TRACE(isOpen);
+            const std::vector<Vec3> line = street->drawnStreet.Line();
+            EXPECT_LT(Distance(line.front(), before.front()) + Distance(line.back(), before.back()), 1);
+            EXPECT_LT(PathHelper::LengthOf(line), Distance(line.front(), line.back()) + 0.1f);
+        }
+    }
+}
+
+TEST_F(Editing, ADeadEndStaysWhereItIsWhenItsJunctionComesNearlyBack) {
+    Open("Mine/New");
+    Show({0, 0, 0}, 400);
+    Draw({{-150, 0, -60}, {150, 0, -60}});
+    Draw({{60, 0, -60}, {60, 0, 10}});
+    Do("press Escape");
+    Drag({60, 0, -60}, {60, 0, -35});
+    Drag({60, 0, -35}, {60, 0, -64});
+    const std::vector<TrafficNode*> ends = stage->FindAll<TrafficNode>();
+    EXPECT_TRUE(std::ranges::any_of(ends, [](TrafficNode* end) { return Distance(PlaceOf(*end), {60, 0, 10}) < 1; }));
+}
+
+TEST_F(Editing, WhatIsDraggedBackIsAsItWasDrawn) {
+    const std::vector<Vec3> ring{{-90, 0, -60}, {90, 0, -60}, {90, 0, 60}, {-90, 0, 60}, {-90, 0, -60}};
+    const std::vector<Vec3> road{{-150, 0, -60}, {150, 0, -60}};
+    struct Drawn {
+        const char* What;
+        std::vector<std::vector<Vec3>> Streets;
+        Vec3 Place, Offset;
+        const char* Lanes = "1";  // of the last street
+    };
+    for (const auto& [what, streets, place, offset, lanes] : {
+             Drawn{"a junction off its road", {road, {{-80, 0, -60}, {-80, 0, 70}}}, {-80, 0, -60}, {0, 0, 25}},
+             {"a junction towards an open end", {road, {{80, 0, -60}, {80, 0, 70}}}, {80, 0, -60}, {30, 0, 0}},
+             {"a short street with a bend", {road, {{-60, 0, -60}, {-60, 0, 0}, {-20, 0, 30}}}, {-55.5f, 0, 1.6f}, {-10, 0, 0}},
+             {"the piece that closes a ring", {ring}, {-45, 0, -60}, {-25, 0, 0}},
+             {"a junction before which lanes merge",
+              {{{-120, 0, -90}, {120, 0, -90}, {120, 0, 90}, {-120, 0, 90}, {-120, 0, -90}},
+               {{-120, 0, 0}, {120, 0, 0}},
+               {{66, 0, 90}, {120, 0, 0}}},
+              {120, 0, 0},
+              {18, 0, 16},
+              "2"},
+         }) {
+        SCOPED_TRACE(what);
+        Open("Mine/New");
+        Show({0, 0, 0}, 450);
+        for (const std::vector<Vec3>& street : streets) Draw(street);
+        if (Picked<RoadSegmentCreator>().laneCount != std::stoi(lanes)) Set("Lane count", lanes);
+        const auto linesOf = [&] {
+            std::vector<Vec3> points;
+            for (const auto* street : stage->FindAll<RoadSegmentCreator>())
+                std::ranges::copy(street->drawnStreet.Line(), std::back_inserter(points));
+            return points;
+        };
+        const std::vector<Vec3> before = linesOf();
+        Do("press Escape");
+        Drag(place, place + offset);
+        const Vec3 now = PlaceOf(*Ref(view->Picked()));
+        EXPECT_GT(Distance(now, place), 5);
+        const std::string saved = std::string("Mine/") + what;
+        EXPECT_TRUE(view->Save(saved));
+        Drag(now, now - offset);
+        ExpectAlike(linesOf(), before);
+        Open(saved);
+        Show({0, 0, 0}, 450);
+        Drag(now, now - offset);
+        ExpectAlike(linesOf(), before, /*tolerance=*/0.02f);
+    }
+}
+
+}  // namespace
+}  // namespace city

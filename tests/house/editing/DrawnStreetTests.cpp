@@ -1,0 +1,519 @@
+#include "city/editor/roads/RoadTools.h"
+#include "city/road/RoadParent.h"
+#include "city/road/RoadSegment.h"
+#include "engine/entities/Query.h"
+#include "tests/house/editing/Editing.h"
+
+namespace city {
+namespace {
+
+// Each is named by the junctions that it joins, or would be if one were not gone.
+TEST_F(Editing, AStreetGetsAJunctionWhereItCrossesAnotherOne) {
+    Open("Scenes/SmallCity");
+    Show({0, 0, 0}, 300);
+    Do("click \"Draw a street\"");
+    for (const Vec3& point : {Vec3(60, 0, 60), Vec3(60, 0, -60)}) Click(point);
+    Do("press Return");
+    const auto segments = stage->FindAll<RoadSegmentCreator>();
+    const auto isThere = [](const auto* segment) { return Distance(segment->Owner().Position(), {60, 0, 0}) < 1; };
+    const auto junction = std::ranges::find_if(segments, isThere);
+    ASSERT_NE(junction, segments.end());
+    EXPECT_EQ((*junction)->Arms().size(), 4u);
+    for (const TrafficNode* arm : (*junction)->Arms()) EXPECT_TRUE(NeighbourOf(*arm)) << arm->Name();
+
+    // A segment that is put down half on a street belongs into its line.
+    view->Edit([&] { view->Pick(view->Tools().Place("Crossroad1", {8, 0, -62})); });
+    EXPECT_NEAR(PlaceOf(*view->Picked()).x, 0, 0.001f);
+}
+
+TEST_F(Editing, AStreetThatIsDrawnOnAHillBeginsAtTheHeightOfTheGround) {
+    Open("Mine/Hill");
+    Show({0, 0, 0}, 300);
+    Do("click \"Draw a street\"");
+    for (const Vec3& point : {Vec3(-60, 0, 0), Vec3(60, 0, 0)}) Click(point);
+    Do("press Return\npress Escape");
+    Click({60, 0, 0});
+    Set("Position", "60 10 0");
+    Do("press Escape\nclick \"Draw a street\"");
+    for (const Vec3& point : {Vec3(30, 7.5f, 25), Vec3(30, 7.5f, 70)}) Click(point);
+    Do("press Return");
+    const Vec3 start = Picked<RoadSegmentCreator>().TryToGetNode(0)->Owner().Position();
+    EXPECT_LT(Distance(start, {30, 7.5f, 25}), 2);
+}
+
+TEST_F(Editing, AStreetPassesBelowAHighOneAndRisesToALowerOne) {
+    for (const float height : {6.0f, 4.0f}) {
+        Open("Mine/New");
+        Show({0, 0, 0}, 400);
+        Do("click \"Draw a street\"");
+        for (const float x : {-120.0f, 0.0f, 120.0f}) Click({x, 0, 0});
+        Do("press Return\npress Escape");
+        Click({0, 0, 0});
+        Click({0, 0, 0});  // its control node
+        Set("Position", fmt::format("0 {} 0", height));
+        Do("press Escape\nclick \"Draw a street\"");
+        for (const float z : {-70.0f, 70.0f}) Click({10, 0, z});
+        Do("press Return");
+        const auto segments = stage->FindAll<RoadSegmentCreator>();
+        const auto junction =
+            std::ranges::find_if(segments, [](const RoadSegmentCreator* segment) { return segment->Arms().size() == 4; });
+        ASSERT_EQ(junction == segments.end(), height == 6);
+        EXPECT_EQ(log.Contains("as a bridge"), height == 6);
+        log.Clear();
+        if (junction == segments.end()) continue;
+        for (const TrafficNode* arm : (*junction)->Arms()) EXPECT_NEAR(arm->Owner().Position().y, height, 1);
+    }
+}
+
+// A lasso: it leads on from a street's end, and returns to that street.
+TEST_F(Editing, ALoopGetsAJunctionWhereItReturnsAndItsHillRisesEvenly) {
+    Open("Mine/New");
+    Show({0, 0, 60}, 400);
+    Draw({{-60, 0, -60}, {60, 0, -60}, {60, 0, 0}, {-60, 0, 0}, {-60, 0, 60}, {60, 0, 60}});
+    Draw({{60, 0, 60}, {120, 0, 60}, {120, 0, 130}, {10, 0, 130}, {10, 0, 60}});
+    const auto segments = stage->FindAll<RoadSegmentCreator>();
+    const auto junction =
+        std::ranges::find_if(segments, [](const RoadSegmentCreator* segment) { return segment->Arms().size() == 3; });
+    ASSERT_NE(junction, segments.end());
+    for (const TrafficNode* arm : (*junction)->Arms()) ASSERT_TRUE(NeighbourOf(*arm));
+
+    const Vec3 place = (*junction)->Owner().Position();
+    Click(place);
+    Set("Position", fmt::format("{} 30 {}", place.x, place.z));
+    for (const RoadSegmentCreator* street : stage->FindAll<RoadSegmentCreator>()) {
+        const Path* line = street->drawnStreet.CustomPath();
+        if (!line) continue;
+        const std::vector<Vec3> points = PathHelper::ControlPoints(*line);
+        const bool isOfLoop = points.front().y > 29 && points.back().y > 29;
+        for (size_t i = 1; i < points.size(); ++i) {
+            EXPECT_LT(std::abs(points[i].y - points[i - 1].y), 0.12f * Distance(points[i], points[i - 1]));
+            EXPECT_TRUE(!isOfLoop || std::abs(points[i].y - 30) < 0.01f) << points[i].y;
+        }
+    }
+    EXPECT_FALSE(log.Contains("too steep"));
+}
+
+TEST_F(Editing, AStreetIsNotFinishedWhileItCrossesAnotherOneWithoutRoomForAJunction) {
+    Open("Scenes/SmallCity");
+    Show({0, 0, 0}, 300);
+    const size_t before = stage->FindAll<RoadSegment>().size();
+    Do("click \"Draw a street\"");
+    for (const Vec3& point : {Vec3(40, 0, 60), Vec3(30, 0, 40), Vec3(20, 0, -30)}) Click(point);
+    Do("press Return\nsee \"another junction is too near\"");
+    EXPECT_TRUE(view->Pen().IsDrawing());
+    EXPECT_EQ(stage->FindAll<RoadSegment>().size(), before + 1);
+    EXPECT_FALSE(view->Save("Mine/Crossed")) << "cars would drive through each other there";
+
+    Do("press Control Z");
+    Click({60, 0, 30});
+    Do("press Return");
+    EXPECT_FALSE(view->Pen().IsDrawing());
+    EXPECT_EQ(stage->FindAll<RoadSegment>().size(), before + 1);
+
+    Do("click \"Continue\"");
+    const RoadSegmentCreator& street = Picked<RoadSegmentCreator>();
+    Click({15, 0, -40});
+    Do("press Return\nsee \"no junction fits\"\npress Control Z\npress Return");
+    EXPECT_FALSE(view->Pen().IsDrawing());
+    for (const Vec3& point : PathHelper::ControlPoints(*street.drawnStreet.CustomPath())) EXPECT_GT(point.z, 20);
+
+    Do("click \"Draw a street\"");
+    for (const Vec3& point : {Vec3(-30, 0, 40), Vec3(-20, 0, -30)}) Click(point);
+    Do("press Return\nsee \"no junction fits\"");
+    const LogCapture log;
+    Do("press Control Z");
+    EXPECT_TRUE(log.Lines().empty()) << "what is wrong with it has been said";
+    EXPECT_EQ(stage->FindAll<RoadSegment>().size(), before + 1);
+
+    Do("click \"Draw a street\"");
+    for (const Vec3& point : {Vec3(-50, 0, 60), Vec3(-30, 0, 40), Vec3(-20, 0, -30)}) Click(point);
+    Do("press Escape\nsee \"no junction fits\"\npress Escape");
+    EXPECT_FALSE(view->Pen().IsDrawing());
+    EXPECT_EQ(stage->FindAll<RoadSegment>().size(), before + 1);
+
+    for (const char* leave : {"click \"Draw a street\"", "press Escape"}) {
+        if (!view->Pen().IsDrawing()) Do("click \"Draw a street\"");
+        for (const Vec3& point : {Vec3(-50, 0, 60), Vec3(-30, 0, 40), Vec3(-20, 0, -30)}) Click(point);
+        Do("press Return\nsee \"no junction fits\"");
+        Click({-30, 0, -40});
+        Do(leave);
+        EXPECT_FALSE(view->Pen().HasStreet()) << leave;
+        EXPECT_EQ(stage->FindAll<RoadSegment>().size(), before + 1) << leave;
+    }
+}
+
+TEST_F(Editing, AStreetNeedsRoomBesideAnother) {
+    Open("Mine/New");
+    Show({0, 0, 0}, 400);
+    for (const float z : {0.0f, 10.0f}) Draw({{-100, 0, z}, {100, 0, z}});
+    Do("see \"too close to another one\"");
+    EXPECT_TRUE(view->Pen().IsDrawing());
+}
+
+TEST_F(Editing, AWideStreetBendsEvenlyBehindAJunctionNearItsCorner) {
+    Open("Mine/New");
+    Show({0, 0, 0}, 430);
+    Draw({{-125, 0, -95}, {125, 0, -95}, {125, 0, 95}, {-125, 0, 95}, {-125, 0, -95}});
+    Set("Lane count", "2");
+    log.Clear();
+    Draw({{56, 0, 95}, {125, 0, -62}});
+    EXPECT_FALSE(log.Contains("bends too sharply"));
+}
+
+TEST_F(Editing, ASecondSideStreetOfABendHasItsCrosswalkBesideTheLanesOfTheOthers) {
+    Open("Mine/New");
+    Show({0, 0, 0}, 400);
+    Draw({{-120, 0, 0}, {0, 0, 0}, {60, 0, -104}});
+    for (const Vec3& end : {Vec3(-60, 0, -104), Vec3(120, 0, 0)}) Draw({{0, 0, 0}, end});
+    for (const PedestrianNode* corner : stage->FindAll<PedestrianNode>()) {
+        for (const Path* lane : stage->FindAll<Path>())
+            EXPECT_GT(PathHelper::DistanceTo(lane->WaypointPositions(), corner->Owner().Position()), 1.9f) << lane->Name();
+    }
+}
+
+TEST_F(Editing, DeadEndsThatFaceEachOtherStaySoInTheGameUnlessTheyNearlyTouch) {
+    for (const float gap : {60.0f, 20.0f}) {
+        SCOPED_TRACE(gap);
+        Open("Mine/New");
+        Show({0, 0, 0}, 400);
+        Draw({{-150, 0, 0}, {-gap / 2, 0, 0}});
+        Draw({{gap / 2, 0, 0}, {150, 0, 0}});
+        const int wanted = gap > 24 ? 4 : 2;
+        EXPECT_EQ(OpenEnds(), wanted) << "as the designer sees it";
+        stage->FindFirst<RoadParent>()->ConnectSegments();  // as the game does
+        EXPECT_EQ(OpenEnds(), wanted);
+    }
+}
+
+TEST_F(Editing, AStreetIsContinuedFromItsOpenEnd) {
+    Open("Mine/New");
+    Show({0, 0, 0}, 400);
+    Draw({{-100, 0, 0}, {100, 0, 0}});
+    Draw({{0, 0, 0}, {0, 0, 60}});
+    Do("click \"Continue\"");
+    Click({70, 0, 30});  // nearer to the junction
+    Do("press Return");
+    EXPECT_EQ(OpenEnds(), 3);
+}
+
+TEST_F(Editing, ALooseStreetGoesOnFromTheEndThatWasChosenFirst) {
+    Open("Mine/New");
+    Show({0, 0, 0}, 400);
+    Draw({{-40, 0, 40}, {40, 0, 40}});
+    const auto& street = Picked<RoadSegmentCreator>();
+    Do("click \"Continue\"");
+    for (const Vec3& point : {Vec3(110, 0, 0), Vec3(40, 0, -60), Vec3(-70, 0, -30)}) Click(point);
+    Do("press Return");
+    EXPECT_LT(Distance(street.TryToGetNode(0)->Owner().Position(), {-40, 0, 40}), 1);
+}
+
+TEST_F(Editing, StreetsCrossNearTheirEndsOrMakeACorner) {
+    for (const float beyond : {0.0f, 12.0f, 22.0f, 25.0f, 28.0f, 31.0f}) {
+        Open("Mine/New");
+        Show({0, 0, 0}, 400);
+        for (const auto& [from, to] : {std::pair(Vec3(-70, 0, 0), Vec3(beyond, 0, 0)), {{0, 0, 70}, {0, 0, -beyond}}}) {
+            Draw({from, to});
+        }
+        EXPECT_FALSE(view->Pen().IsDrawing()) << beyond << " m beyond the crossing";
+        const auto isJoined = [](const TrafficNode* node) { return NeighbourOf(*node) != nullptr; };
+        EXPECT_EQ(std::ranges::count_if(stage->FindAll<TrafficNode>(), isJoined), beyond < 24 ? 2 : 8);
+    }
+}
+
+TEST_F(Editing, AStreetJoinsAnotherOneAtTheCornerThatItsBendRounds) {
+    for (const Vec3& corner : {Vec3(60, 0, 0), Vec3(62, 0, 3)}) {  // a click may miss it by some metres
+        Open("Mine/New");
+        Show({0, 0, 0}, 400);
+        Draw({{-60, 0, 0}, {60, 0, 0}, {60, 0, -100}});
+        Draw({corner, {corner.x, 0, 90}});
+        const auto streets = stage->FindAll<RoadSegmentCreator>();
+        const auto junction = std::ranges::find(streets, 3u, [](const auto* one) { return one->Arms().size(); });
+        ASSERT_NE(junction, streets.end());
+        EXPECT_LT(Distance((*junction)->Owner().Position(), {60, 0, 0}), 2);
+        for (const TrafficNode* arm : (*junction)->Arms()) EXPECT_TRUE(NeighbourOf(*arm));
+    }
+}
+
+TEST_F(Editing, AStreetGoesOnSmoothlyFromAnEndThatWasTurned) {
+    for (const Vec3& start : {Vec3(0), Vec3(-6, 0, 0)}) {  // on the node, and on the straight before it
+        Open("Mine/New");
+        Show({0, 0, 0}, 400);
+        Draw({{-90, 0, 0}, {0, 0, 0}});
+        Click({0, 0, 0});
+        Set("Yaw", "120");
+        Draw({start, {90, 0, 0}});
+        EXPECT_EQ(stage->FindAll<RoadSegmentCreator>().size(), 2u);
+        for (const TrafficNode* node : stage->FindAll<TrafficNode>())
+            EXPECT_GT(std::abs(node->Owner().Forward().x), 0.99f) << "looks along the street";
+    }
+}
+
+TEST_F(Editing, AStreetCanCrossWhereAnotherOneWasLedOn) {
+    Open("Mine/New");
+    Show({0, 0, 0}, 400);
+    for (const auto& [from, to] : {std::pair(Vec3(-100, 0, 0), Vec3(0)), {Vec3(0), {100, 0, 0}}, {{10, 0, -80}, {10, 0, 80}}}) {
+        Draw({from, to});
+    }
+    EXPECT_FALSE(view->Pen().IsDrawing());
+    EXPECT_EQ(stage->FindAll<RoadSegment>().size(), 5u);  // the junction and its streets
+}
+
+TEST_F(Editing, AOneWayStreetGetsAJunctionThatKeepsItsDirection) {
+    Open("Mine/New");
+    Show({0, 0, 0}, 400);
+    for (const char* runsBack : {"false", "true"}) {
+        Draw({{-100, 0, 0}, {100, 0, 0}});
+        auto& street = Picked<RoadSegmentCreator>();
+        street.shouldRevertDirection = runsBack == std::string("true");
+        street.drawnStreet.oneWay = true;
+        view->Edit([&] { view->Tools().Rebuild(street); });
+        Draw({{0, 0, -100}, {0, 0, 100}});
+        int in = 0, out = 0;
+        for (const RoadSegmentCreator* junction : stage->FindAll<RoadSegmentCreator>()) {
+            if (junction->Arms().size() != 4) continue;
+            for (const TrafficNode* arm : junction->Arms()) {
+                EXPECT_TRUE(NeighbourOf(*arm));
+                const bool isBehind = (arm->Owner().Position().x > 1) != street.shouldRevertDirection;
+                EXPECT_TRUE(!arm->isOneWay || arm->isEndOfOneWay == isBehind);
+                in += arm->isOneWay && !arm->isEndOfOneWay;
+                out += arm->isOneWay && arm->isEndOfOneWay;
+            }
+        }
+        EXPECT_EQ(std::pair(in, out), std::pair(1, 1)) << runsBack;
+        Do("press Escape\npress Control Z\npress Control Z\npress Control Z");
+    }
+}
+
+TEST_F(Editing, ASlipRoadLeavesAndJoinsADualCarriagewayOneWay) {
+    Open("Mine/Town");
+    Show({0, 0, 0}, 400);
+    Draw({{-120, 0, 0}, {120, 0, 10}});
+    Set("Lane count", "2");
+    Set("Divider width (m)", "4");
+    Draw({{-80, 0, 3}, {-40, 0, -30}, {30, 0, -30}, {80, 0, 7}});
+    Do("click \"One way\"");
+    const RoadSegmentCreator& slip = Picked<RoadSegmentCreator>();
+    for (const int end : {0, 1}) {
+        const TrafficNode* arm = NeighbourOf(*slip.TryToGetNode(end));
+        ASSERT_TRUE(arm);
+        EXPECT_TRUE(arm->isOneWay) << "cars would turn into it from its end";
+        EXPECT_EQ(arm->isEndOfOneWay, end == 0);
+    }
+    for (const LogLine& line : log.Lines()) EXPECT_NE(line.Level, LogLevel::Warning) << line.Text;
+}
+
+TEST_F(Editing, OpenEndsThatFaceEachOtherAcrossAStreetStayOpen) {
+    Open("Mine/New");
+    Show({0, 0, 0}, 300);
+    for (const auto& [from, to] :
+         {std::pair(Vec3(0, 0, -60), Vec3(0, 0, 60)), {{-100, 0, 0}, {-40, 0, 0}}, {{40, 0, 0}, {100, 0, 0}}}) {
+        Draw({from, to});
+    }
+    Do("press Escape\nclick \"Connect and bake\"");
+    for (const TrafficNode* node : stage->FindAll<TrafficNode>()) EXPECT_FALSE(NeighbourOf(*node));
+    EXPECT_FALSE(log.Contains("without a junction"));
+}
+
+TEST_F(Editing, OpenEndsStayOpenAcrossAJunctionThatIsLaidBetweenThem) {
+    Open("Mine/New");
+    Show({0, 0, 0}, 400);
+    Draw({{-100, 0, 0}, {100, 0, 0}});
+    Draw({{0, 0, -100}, {0, 0, 100}});
+    Click({0, 0, 0});
+    Do("press Delete");
+    Draw({{0, 0, 0}, {60, 0, 40}});
+    Do("press F5");
+    EXPECT_FALSE(log.Contains("without a junction"));
+}
+
+TEST_F(Editing, StreetsThatMeetAtAnAngleJoinBothWays) {
+    Open("Mine/New");
+    for (const auto& [from, to] : {std::pair(Vec3(-60, 0, 0), Vec3(0)), {{70, 0, 70}, {22, 0, 2}}}) Draw({from, to});
+    Do("click \"Connect and bake\"");
+    EXPECT_FALSE(log.Contains("a one-way street against them"));
+}
+
+TEST_F(Editing, PeopleWalkBesideAStreetThatBendsToItsNeighbour) {
+    Open("Scenes/SmallCity");
+    Show({0, 0, 100}, 400);
+    // Beside the second one there is no room for pavements that follow it.
+    for (const auto& [from, to] : {std::pair(Vec3(-124, 0, 124), Vec3(-92, 0, 110)), {{0, 0, 124}, {65, 0, 94}}}) {
+        Drag(from, to);
+        const std::vector<Path*> lanes = stage->FindAll<Path>();
+        for (const PedestrianNode* node : stage->FindAll<PedestrianNode>()) {
+            node->IterateConnectedNodes([&](const PedestrianNode& next) {
+                const Vec3 start = node->Owner().Position(), end = next.Owner().Position(), middle = (start + end) * 0.5f;
+                if (Distance(start, end) < 20) return;  // a crosswalk
+                for (const Path* lane : lanes) {
+                    const std::vector<Vec3> points = lane->WaypointPositions();
+                    for (size_t i = 1; i < points.size(); ++i)
+                        EXPECT_GT(Distance(PathHelper::NearestPoint(points[i - 1], points[i], middle), middle), 1.5f);
+                }
+            });
+        }
+    }
+}
+
+TEST_F(Editing, AStreetBendsToBothJunctionsBetweenWhichItIsDrawn) {
+    Open("Mine/New");
+    Show({0, 0, 0}, 400);
+    Draw({{-110, 0, 0}, {110, 0, 0}});
+    for (const float x : {-45.0f, 45.0f}) Draw({{x, 0, -100}, {x, 0, 100}});
+    Drag({45, 0, 0}, {10, 0, 12});
+    Click({-17, 0, 6});
+    Do("press Delete");
+    Draw({{-45, 0, 0}, {10, 0, 12}});
+    for (const auto* street : stage->FindAll<RoadSegmentCreator>()) {
+        for (const TrafficNode* end : street->Arms()) {
+            const TrafficNode* next = EndOfStreet(*end);
+            EXPECT_TRUE(!next || AreInLine(*end, *next)) << end->Name();
+        }
+    }
+}
+
+TEST_F(Editing, AStreetGetsAJunctionWhereItBeginsOrEndsOnAnother) {
+    Open("Mine/New");
+    const auto junctions = [&] {
+        std::vector<RoadSegmentCreator*> found = stage->FindAll<RoadSegmentCreator>();
+        std::erase_if(found, [](const RoadSegmentCreator* segment) { return segment->Arms().size() < 3; });
+        return found;
+    };
+    Show({0, 0, 0}, 400);
+    Draw({{-100, 0, 0}, {100, 0, 0}});
+    Draw({{-100, 0, 80}, {100, 0, 80}, {100, 0, 20}});
+    Do("press Control Z");  // the street as a whole
+    EXPECT_EQ(stage->FindAll<RoadSegment>().size(), 1u);
+    Draw({{-100, 0, 80}, {100, 0, 80}});
+    Draw({{3, 0, 1}, {0, 0, 79}});
+    Draw({{52, 0, 80}, {66, 0, 0}});  // askew
+    Draw({{-60, 0, 0}, {-50, 0, 80}});
+    ASSERT_EQ(junctions().size(), 6u);
+    const auto isAt = [&](const Vec3& place) {
+        return std::ranges::any_of(junctions(), [&](auto* one) { return Distance(one->Owner().Position(), place) < 2; });
+    };
+    EXPECT_TRUE(isAt({-60, 0, 0}) && isAt({-50, 0, 80})) << "it leads where its designer clicked";
+    for (const RoadSegmentCreator* junction : junctions()) {
+        for (const TrafficNode* arm : junction->Arms()) {
+            ASSERT_TRUE(NeighbourOf(*arm));
+            ExpectNoKink(arm->externalLanes.at(0).paths.at(0)->WaypointPositions());
+        }
+    }
+    const Vec3 first = junctions().front()->Owner().Position();
+    Draw({first, {0, 0, -80}});
+    EXPECT_EQ(junctions().front()->Arms().size(), 4u);
+    EXPECT_TRUE(NeighbourOf(*junctions().front()->Arms().back()));
+    Do("press Delete");  // the street, whose arm stays
+    Draw({first, {0, 0, -80}});
+    EXPECT_EQ(junctions().front()->Arms().size(), 4u);
+    EXPECT_TRUE(NeighbourOf(*junctions().front()->Arms().back()));
+}
+
+TEST_F(Editing, AStreetLeavesAJunctionAndReachesACornerOnTheSideWhereItLies) {
+    Open("Scenes/SmallCity");
+    Show({0, 0, 0}, 400);
+    for (const Vec3& corner : {Vec3(124, 0, 124), Vec3(-124, 0, -124)}) {
+        Do("click \"Draw a street\"");
+        Click({0, 0, 0});
+        Click(corner);
+        const Path& line = *Picked<RoadSegmentCreator>().drawnStreet.CustomPath();
+        EXPECT_LT(line.GetPathLength(), Length(corner)) << "straight there";
+        for (const int end : {0, 1}) EXPECT_TRUE(NeighbourOf(*Picked<RoadSegmentCreator>().TryToGetNode(end)));
+        Do("press Escape");
+    }
+    for (const float angle : {35.0f, 27.0f, 20.0f}) {  // degrees from the middle of a fork to either side
+        SCOPED_TRACE(angle);
+        Open("Mine/New");
+        Show({0, 0, 0}, 400);
+        const auto at = [](float degrees) { return AngleAxis(degrees, Up) * Forward * 110.0f; };
+        Draw({{0, 0, -110}, {0, 0, 0}, at(angle)});
+        for (const float degrees : {-angle, 0.0f}) Draw({{0, 0, 0}, at(degrees)});
+        Do("press Escape");
+        const bool fits = angle > 25;
+        EXPECT_EQ(stage->FindAll<RoadSegment>().size(), fits ? 5u : 4u);
+        EXPECT_EQ(log.Contains("the angle is too sharp"), !fits);
+        EXPECT_FALSE(log.Contains("Two streets meet at only"));
+        for (const TrafficNode* node : stage->FindAll<TrafficNode>())
+            EXPECT_TRUE(NeighbourOf(*node) || Length(node->Owner().Position()) > 100) << "the street leads round";
+    }
+}
+
+TEST_F(Editing, AStreetIntoAForkLeavesRoomToTheNextJunctionOrIsRefused) {
+    const struct {
+        std::vector<std::vector<Vec3>> Streets;  // the last one leads into the fork
+        bool Fits;
+    } cases[] = {{{{{0, 0, -110}, {0, 0, 0}, {55, 0, 95}},
+                   {{0, 0, 0}, {-55, 0, 95}},
+                   {{26, 0, 45}, {96, 0, 35}},
+                   {{0, 0, 0}, {0, 0, 110}}},
+                  /*Fits=*/true},
+                 // The next junction lies behind a bend.
+                 {{{{0, 0, -120}, {0, 0, 0}, {19, 0, 23}, {107, 0, 42}},
+                   {{0, 0, 0}, {-62, 0, 91}},
+                   {{40, 0, 27}, {57, 0, -51}},
+                   {{0, 0, 0}, {6, 0, 120}}},
+                  /*Fits=*/false}};
+    for (const auto& [streets, fits] : cases) {
+        SCOPED_TRACE(fits);
+        Open("Mine/New");
+        Show({0, 0, 0}, 420);
+        log.Clear();
+        for (const std::vector<Vec3>& street : streets) Draw(street);
+        EXPECT_EQ(log.Contains("No further street fits"), !fits);
+        EXPECT_EQ(OpenEnds(), fits ? 5 : 4);
+        for (const TrafficNode* node : stage->FindAll<TrafficNode>())
+            EXPECT_TRUE(!EndOfStreet(*node) || AreInLine(*node, *EndOfStreet(*node))) << "a kink";
+    }
+}
+
+TEST_F(Editing, AStreetThatEndsBesideTheMiddleOfAGapLeavesItsJunctionStraight) {
+    Open("Mine/New");
+    Show({0, 0, 0}, 430);
+    Draw({{-125, 0, -95}, {125, 0, -95}, {125, 0, 95}, {-125, 0, 95}, {-125, 0, -95}});
+    Draw({{0, 0, -95}, {0, 0, 95}});
+    Draw({{-125, 0, 0}, {125, 0, 0}});
+    log.Clear();
+    Draw({{0, 0, 0}, {74, 0, 95}});
+    EXPECT_FALSE(log.Contains("no room for its bends"));
+}
+
+TEST_F(Editing, AJunctionThatIsPutOntoADrawnStreetBecomesPartOfIt) {
+    Open("Mine/New");
+    Show({0, 0, 0}, 400);
+    Do("click \"Draw a street\"");
+    for (const Vec3& point : {Vec3(-100, 0, -20), Vec3(100, 0, 20)}) Click(point);
+    Do("press Return\nclick \"Template\"\nclick \"CrossRoadT3x1\"\nclick \"Place\"");
+    Click({5, 0, 4});
+    std::multiset<bool> joined;
+    for (const TrafficNode* arm : ObjectOf(*view->Picked()).GetAllInChildren<TrafficNode>()) {
+        joined.insert(NeighbourOf(*arm) != nullptr);
+        if (NeighbourOf(*arm)) ExpectNoKink(arm->externalLanes.at(0).paths.at(0)->WaypointPositions());
+    }
+    EXPECT_EQ(joined, (std::multiset{false, true, true}));
+    Do("press Escape\npress Control Z");
+    EXPECT_EQ(stage->FindAll<RoadSegment>().size(), 1u);
+}
+
+TEST_F(Editing, LanesThatAJunctionGainsRunOnToWhereTheStreetNarrows) {
+    Open("Scenes/SmallCity");
+    Show({0, 0, 0}, 480);
+    const auto streets = [&] {
+        std::vector<int> lanes;
+        for (const auto* segment : stage->FindAll<RoadSegmentCreator>())
+            if (segment->drawnStreet.CustomPath()) lanes.push_back(segment->laneCount);
+        return lanes;
+    };
+    for (const int lanes : {3, 2, 1}) {
+        Click({0, 0, 0});
+        Set("Lane count", std::to_string(lanes));
+        EXPECT_EQ(streets(), std::vector<int>(lanes > 1 ? 4 : 0, lanes));
+        for (const TrafficNode* arm : stage->FindAll<TrafficNode>()) {
+            const Path* street = arm->GetAnyPath(/*external=*/true);
+            ASSERT_TRUE(street);
+            const bool narrows = street->connectedTrafficNode->laneCount != arm->laneCount;
+            EXPECT_LT(narrows ? street->GetPathLength() : 0, 25);
+        }
+    }
+}
+
+}  // namespace
+}  // namespace city

@@ -1,0 +1,243 @@
+#include "city/demos/lanes/TrafficRoadDebugger.h"
+#include "city/pedestrians/Components.h"
+#include "city/road/RoadParent.h"
+#include "city/road/RoadSegment.h"
+#include "city/run/CityRun.h"
+#include "city/vehicles/VehicleAuthoring.h"
+#include "engine/entities/Query.h"
+#include "engine/scene/Application.h"
+#include "engine/scene/Scenes.h"
+#include "engine/ui/OnScreen.h"
+#include "tests/house/editing/Editing.h"
+
+#include <fstream>
+
+namespace city {
+namespace {
+
+TEST_F(Editing, SegmentsArePlacedTurnedJoinedAndRemoved) {
+    Open("Mine/New");
+    Do("click \"Place\"");
+    Click({0, 0, 0});
+    RoadSegmentCreator& first = Picked<RoadSegmentCreator>();
+    Do("press Return");
+    Drag(first.Owner().Position(), {1, 0, 41});
+    EXPECT_EQ(first.Owner().Position(), Vec3(2.5f, 0, 42.5f));
+    Do("click \"Place\"");
+    Click({0, 0, 0});
+    Do("press T\npress T\npress Return\nclick \"Connect and bake\"");
+    EXPECT_NEAR(Picked<RoadSegmentCreator>().Owner().EulerAngles().y, 180, 0.01f);
+    const TrafficNode& arm = *first.TryToGetNode(0);
+    ASSERT_TRUE(arm.GetAnyPath(/*external=*/true));
+
+    Do("press Delete");
+    EXPECT_EQ(stage->FindAll<RoadSegment>().size(), 1u);
+    EXPECT_FALSE(arm.GetAnyPath(/*external=*/true));
+
+    Do("click \"Connect and bake\"\nsee \"No street leads on from New/Roads/CrossRoadT1/TrafficNodes/TrafficNode3\"");
+    Do("click \"Show it\"");
+    EXPECT_EQ(&Picked<TrafficNode>(), first.TryToGetNode(2));
+}
+
+TEST_F(Editing, ChangesAreGivenUpOnlyByWhoClosesTheWindowTwice) {
+    Application& application = Application::Current();
+    const auto closes = [&] {
+        application.AskToQuit();
+        return application.IsQuitting();
+    };
+    Open("Mine/Town");
+    Draw({{-100, 0, 0}, {100, 0, 0}});
+    EXPECT_FALSE(closes());
+    Draw({{-100, 0, 60}, {100, 0, 60}});
+    EXPECT_FALSE(closes()) << "nobody has asked about these changes";
+    EXPECT_TRUE(closes());
+    EXPECT_FALSE(Scenes::HasFile("Mine/Town-unsaved"));
+}
+
+TEST_F(Editing, ChangesAreKeptWhenASignalEndsTheProgram) {
+    Open("Mine/Town");
+    Draw({{-100, 0, 0}, {100, 0, 0}});
+    Application::Current().Quit();
+    EXPECT_TRUE(Application::Current().IsQuitting());
+    EXPECT_TRUE(Scenes::HasFile("Mine/Town-unsaved"));
+    view->KeepUnsavedChanges();
+    EXPECT_FALSE(Scenes::HasFile("Mine/Town-unsaved2")) << "they are kept already";
+    Draw({{-100, 0, 60}, {100, 0, 60}});
+    view->KeepUnsavedChanges();
+    EXPECT_TRUE(Scenes::HasFile("Mine/Town-unsaved2")) << "the other ones are still there";
+}
+
+TEST_F(Editing, NoPanelOpensWhereAStreetIsDrawn) {
+    Open("Mine/New");
+    Do("click \"Draw a street\"\nclick 980 300\nclick 980 450\nsee \"Road segment creator\"");
+    EXPECT_FALSE(ui::ElementAt({980, 450}));
+    Do("press Return\nwait 0.1");
+    EXPECT_TRUE(ui::ElementAt({980, 450}));
+}
+
+TEST_F(Editing, PeopleSitOnABenchThatWasPlaced) {
+    Open("Scenes/SmallCity");
+    Do("click \"Template\"\nclick \"Props/Bench\"\nclick \"Place\"");
+    Show({30, 0, 30}, 100);
+    Click({20, 0, 40});
+    Set("Scene", "Mine/Town");
+    Do("press F5\nsee \"Saved Mine/Town\"");
+    stage.reset();
+
+    CityRun city({.RoadsFile = "Mine/Town", .Cars = 0, .People = 10});
+    ASSERT_TRUE(city.Start());
+    int seats = 0;
+    Query<const NodeSettingsComponent, const LocalToWorld>(city.Entities()).Each([&](const auto& node, const auto& place) {
+        seats += node.NodeType == PedestrianNodeType::Sit && Distance(place.Position, {20, 0, 40}) < 2;
+    });
+    EXPECT_EQ(seats, 1);
+}
+
+TEST_F(Editing, ADragIsOneChangeAndANodeInTheHandIsNone) {
+    Open("Mine/New");
+    Do("click \"Place\"");
+    Click({0, 0, 0});
+    Do("press Return");
+    const Vec3 start = Picked<RoadSegmentCreator>().Owner().Position();
+    const auto place = [&] { return Ref(stage->FindFirst<RoadSegmentCreator>())->Owner().Position(); };
+    const auto nodes = [&] { return stage->FindAll<PedestrianNode>(/*includeInactive=*/true).size(); };
+    const size_t before = nodes();
+    Drag(start, {1, 0, 41});
+    Press("Tab", {60, 0, 0});
+    Do("press Control Z");
+    EXPECT_EQ(place(), start);
+    Do("press Control Shift Z");
+    EXPECT_EQ(place(), Vec3(2.5f, 0, 42.5f));
+    EXPECT_EQ(nodes(), before);
+}
+
+TEST_F(Editing, LinesGetNodesAndPathsGetArrows) {
+    Open("Scenes/SmallCity");
+    Show({0, 0, 10}, 60);
+    Click({2, 0, 22});
+    Path& street = Picked<Path>();
+    const size_t count = street.nodes.size();
+    Do("click \"Add a node here\"");
+    Drag({2, 0, 22}, {4, 0, 22});
+    EXPECT_NEAR(street.wayPoints[1]->Owner().Position().x, 4, 0.01f);
+    Do("press Delete");
+    EXPECT_EQ(street.nodes.size(), count);
+
+    Click({2, 0, 0});
+    const Path& across = Picked<Path>();
+    Do("click \"Give an arrow\"");
+    EXPECT_TRUE(across.HasCustomLight());
+    Do("click \"Remove the arrow\"");
+    EXPECT_FALSE(across.HasCustomLight());
+
+    Set("Path speed limit (km/h)", "fast");
+    Do("see \"float expected\"");
+    Set("Path speed limit (km/h)", "9000");
+    EXPECT_EQ(across.wayPoints[0]->speedLimit, 500);
+    Set("Connected lane index", "5");
+    Do("see \"has only the lane 0\"");
+    EXPECT_EQ(across.connectedLaneIndex, 0);
+}
+
+TEST_F(Editing, TestCarsOfOneLaneStandBehindEachOther) {
+    Open("Scenes/SmallCity");
+    Show({0, 0, 10}, 60);
+    Click({2, 0, 22});
+    Do("click \"Add a test car\"\nwait 0.05\nclick \"Add a test car\"");
+    const auto& cars = stage->FindFirst<TrafficRoadDebugger>()->TrafficSpawnTestInfos;
+    ASSERT_EQ(cars.size(), 2u);
+    EXPECT_GT((cars[1].NormalizedPathPosition - cars[0].NormalizedPathPosition) * cars[0].Path->GetPathLength(), 6);
+}
+
+TEST_F(Editing, WhatIsUnfoldedAtTheEndOfThePanelComesIntoSight) {
+    Open("Mine/New");
+    Draw({{-50, 0, 0}, {50, 0, 0}});
+    Do("click \"Objects below it: 6\"");
+    const ui::Area last = ui::ScreenArea(*Ref(ui::FindElement("CustomPath")));
+    EXPECT_GT(last.Size().y, 5);
+}
+
+TEST_F(Editing, AnObjectGetsComponentsByName) {
+    Open("Mine/New");
+    Do("click \"New object\"");
+    Set("New component", "road parent");
+    EXPECT_TRUE(stage->FindFirst<RoadParent>());
+    Set("New component", "traffic light");
+    Do("click \"TrafficLightHandler\"");
+    EXPECT_EQ(Picked<Component>().Type().Name, "TrafficLightHandler");
+    Set("New component", "nonsense");
+    Do("see \"No component is called nonsense\"");
+}
+
+TEST_F(Editing, ASceneWithABuilderIsSavedAsItWasWritten) {
+    Open("Scenes/City");
+    Do("click \"City\"\nclick \"Plan\"\nsee \"Cars\"");
+    ASSERT_TRUE(view->Save("Mine/City"));
+    const auto read = [](const char* name) {
+        return (std::stringstream() << std::ifstream(Assets::Root() + name).rdbuf()).str();
+    };
+    EXPECT_EQ(read("/Mine/City.scene"), read("/Scenes/City.scene"));
+
+    ASSERT_TRUE(view->Save("Mine/Other"));
+    EXPECT_FALSE(view->Save("Mine/City"));
+    EXPECT_TRUE(view->Save("Mine/City"));
+}
+
+TEST_F(Editing, ASceneIsSavedUnderTheNameThatItsDesignerMeans) {
+    Open("Mine/New");
+    for (const std::string& name : {std::string(" "), std::string(".."), std::string("/etc/town"), std::string(300, 'x')}) {
+        Do(fmt::format("type \"Scene\" \"{}\"\npress F5\nsee \"no name for a scene\"", name));
+    }
+    Do("type \"Scene\" \"Mine/A town \"\npress F5\nsee \"Saved Mine/A town.\"");
+    Do("type \"Scene\" \"Mine/A town.scene\"\npress F5\nsee \"Saved Mine/A town.\"");
+    EXPECT_EQ(EditingView::PathOfTyped("Town"), "Scenes/Town") << "where --edit and --roads look for it";
+
+    const fs::path file = Assets::Root() + "/Mine/A town.scene";
+    fs::last_write_time(file, fs::last_write_time(file) + std::chrono::seconds(1));
+    Do("press F5\nsee \"Somebody else has saved\"\npress F5\nsee \"Saved Mine/A town.\"\npress F5\nsee \"Saved Mine/A town.\"");
+}
+
+TEST_F(Editing, AGeneratedSceneIsSavedUnderAnotherName) {
+    for (const std::string own : {"Mine/SmallCity", "Mine/SmallCity 2"}) {
+        stage.reset();
+        Open("Scenes/SmallCity");
+        Do(fmt::format("see \"saved as {0}.\"\npress F5\nsee \"Saved {0}.\"", own));
+    }
+    EXPECT_FALSE(view->Save("Scenes/SmallCity"));
+}
+
+TEST_F(Editing, ACopiedStreetOrMapHasIdsOfItsOwn) {
+    Open("Scenes/Game2");
+    ASSERT_TRUE(view->Save("Mine/Street"));
+    stage.reset();
+    Open("Scenes/Dock");
+    ASSERT_TRUE(view->Save("Mine/Pier"));
+    std::multiset<int> ids;
+    for (const char* name : {"Scenes/Game2", "Mine/Street", "Scenes/Dock", "Mine/Pier", "Scenes/MatchMenu"}) {
+        std::ifstream file(fmt::format("{}/{}.scene", Assets::Root(), name));
+        for (std::string line; std::getline(file, line);)  // the modes of a match have a "SceneId"
+            if (const size_t at = line.find("ceneId "); at != line.npos) ids.insert(std::stoi(line.substr(at + 7)));
+    }
+    EXPECT_GE(ids.size(), 36);  // more with each mode that somebody adds
+    for (const int id : ids) EXPECT_EQ(ids.count(id), 1) << id;
+}
+
+TEST_F(Editing, ACarTakesTheTuningOfAnotherOne) {
+    // What is kept must not land in the game's own folder.
+    const fs::path city = Assets::Root() + "/City", original = fs::canonical(city);
+    fs::remove(city);
+    fs::create_directory(city);
+    for (const auto& entry : fs::directory_iterator(original)) fs::create_symlink(entry, city / entry.path().filename());
+
+    Open("City/Cars/Saloon");
+    Do("click \"Saloon\"\nwait 0.05\nclick \"Vehicle authoring\"");
+    Set("Stiffness (N/m)", "31");
+    Do("click \"Keep the tuning\"");
+    stage.reset();
+    Open("City/Cars/Van");
+    Do("click \"Van\"\nwait 0.05\nclick \"Vehicle authoring\"\nwait 0.05\nclick \"Take a tuning\"\nclick \"Saloon\"");
+    EXPECT_EQ(stage->FindFirst<VehicleAuthoring>()->Stiffness, 31);
+}
+
+}  // namespace
+}  // namespace city

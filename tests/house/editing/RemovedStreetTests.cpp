@@ -1,0 +1,319 @@
+#include "city/editor/roads/RoadTools.h"
+#include "city/road/RoadSegment.h"
+#include "engine/entities/Query.h"
+#include "tests/house/editing/Editing.h"
+
+namespace city {
+namespace {
+
+TEST_F(Editing, ACrossingOfAOneWayStreetThatWasRemovedCanBeDrawnAgain) {
+    for (const float from : {18.0f, -18.0f}) {
+        Open("Mine/New");
+        Show({0, 0, 0}, 400);
+        Draw({{-100, 0, 0}, {100, 0, 0}});
+        Do("press Escape\nclick \"Draw a street\"");
+        for (const float z : {80.0f, -80.0f}) Click({0, 0, z});
+        Do("click \"One way\"\npress Return\npress Escape");
+        Click({0, 0, 0});
+        Do("press Delete");
+        ASSERT_EQ(stage->FindAll<RoadSegment>().size(), 4u);
+        Draw({{0, 0, from}, {0, 0, -from}});
+        EXPECT_EQ(stage->FindAll<RoadSegment>().size(), 5u);
+        for (const auto* node : stage->FindAll<TrafficNode>()) {
+            const bool isOpen = Length(node->Owner().Position()) > 75;
+            EXPECT_TRUE(isOpen || NeighbourOf(*node)) << node->Name();
+        }
+    }
+}
+
+TEST_F(Editing, ASlantedStreetIsDrawnBackToTheStreetFromWhichItsJunctionWasRemoved) {
+    Open("Mine/New");
+    Show({0, 0, 0}, 520);
+    Draw({{-160, 0, 0}, {160, 0, 0}});
+    Draw({{-60, 0, 0}, {0, 0, 80}});
+    Click({-60, 0, 0});
+    Do("press Delete");
+    std::vector<Vec3> ends;
+    for (const TrafficNode* end : stage->FindAll<TrafficNode>()) {
+        const Vec3 place = end->Owner().Position();
+        if (place.z > 1 && place.z < 40) ends.push_back(place);
+    }
+    ASSERT_EQ(ends.size(), 1);
+    Draw({ends[0], {-60, 0, 0}});
+    Click({-60, 0, 0});
+    const std::vector<TrafficNode*> arms = Picked<RoadSegmentCreator>().Arms();
+    EXPECT_EQ(arms.size(), 3);
+    for (const TrafficNode* arm : arms) EXPECT_TRUE(NeighbourOf(*arm)) << arm->Name();
+}
+
+TEST_F(Editing, AStreetThatIsDeletedBetweenTwoStopsLeavesAGap) {
+    Open("Mine/New");
+    Show({0, 0, 0}, 400);
+    Draw({{-120, 0, 0}, {120, 0, 0}});
+    for (const Vec3& place : {Vec3(-50, 0, 2), Vec3(50, 0, -2)}) {
+        Click(place);
+        Do("click \"Add a stop here\"\npress Escape");
+    }
+    Click({20, 0, 2});
+    Do("press Delete");
+    const auto namesBoth = [](const LogLine& line) { return line.Text.find("The 2 stops") != line.Text.npos; };
+    EXPECT_EQ(std::ranges::count_if(log.Lines(), namesBoth), 1);
+    view->Edit([&] { view->Tools().ConnectAndBake(); });
+    EXPECT_EQ(OpenEnds(), 4);
+    Do("press Control Z\nwait 0.05\npress Control Z");
+    EXPECT_EQ(OpenEnds(), 2);
+}
+
+TEST_F(Editing, AStreetThatIsDeletedBetweenTwoJunctionsCanBeDrawnBack) {
+    Open("Mine/New");
+    Show({0, 0, 0}, 400);
+    Draw({{-140, 0, 0}, {140, 0, 0}});
+    for (const float x : {-60.0f, 60.0f}) Draw({{x, 0, 0}, {x, 0, 90}});
+    const auto expectJunctionsOf = [&](size_t arms) {
+        for (const float x : {-60.0f, 60.0f}) {
+            Click({x, 0, 0});
+            const std::vector<TrafficNode*> found = Picked<RoadSegmentCreator>().Arms();
+            EXPECT_EQ(found.size(), arms);
+            for (const TrafficNode* arm : found) EXPECT_TRUE(NeighbourOf(*arm)) << arm->Name();
+            Do("press Escape");
+        }
+    };
+    Click({20, 0, 2});
+    Do("press Delete");
+    expectJunctionsOf(2);
+    Draw({{-60, 0, 0}, {60, 0, 0}});
+    expectJunctionsOf(3);
+    Click({20, 0, 2});
+    for (const Vec3& point : Picked<Path>().WaypointPositions()) EXPECT_NEAR(point.z, 2, 0.1) << "it is no straight street";
+}
+
+TEST_F(Editing, ASlantedStreetIsDrawnBackFromOneOfItsEndsToTheOther) {
+    Open("Mine/New");
+    Show({0, 0, 0}, 400);
+    Draw({{-160, 0, 0}, {160, 0, 0}});
+    Draw({{-67, 0, -80}, {67, 0, 80}});
+    Click({0, 0, 0});
+    Do("press Delete");
+    std::vector<Vec3> ends;
+    for (const TrafficNode* end : stage->FindAll<TrafficNode>())
+        if (!NeighbourOf(*end) && Length(end->Owner().Position()) < 60) ends.push_back(end->Owner().Position());
+    ASSERT_EQ(ends.size(), 2);
+    Draw(ends);
+    EXPECT_EQ(OpenEnds(), 4);
+    Click({0, 0, 0});
+    EXPECT_EQ(Picked<RoadSegmentCreator>().Arms().size(), 4);
+}
+
+TEST_F(Editing, AStreetIsWholeAgainWithoutTheJunctionInItsBend) {
+    Open("Mine/New");
+    Show({0, 0, 0}, 400);
+    Draw({{-140, 0, -30}, {0, 0, -30}, {104, 0, 30}});
+    Draw({{0, 0, -30}, {0, 0, -110}});
+    Click({-2, 0, -30});
+    Do("press Delete");
+    EXPECT_EQ(stage->FindAll<RoadSegment>().size(), 2);
+    EXPECT_EQ(OpenEnds(), 4);
+}
+
+TEST_F(Editing, ACornerIsWholeAgainWithoutItsSideStreet) {
+    const struct {
+        std::string Lanes;
+        Vec3 Start, End;  // of the side street
+        bool HasPlaces = false;
+    } cases[] = {{"1", {20, 0, -50}, {90, 0, -100}},
+                 {"2", {20, 0, -50}, {-70, 0, 60}},
+                 {"2", {0, 0, -50}, {90, 0, -100}},
+                 {"1", {20, 0, -50}, {90, 0, -100}, /*HasPlaces=*/true},
+                 {"3", {-5, 0, -50}, {60, 0, -100}, /*HasPlaces=*/true}};
+    for (const auto& [lanes, start, end, hasPlaces] : cases) {
+        SCOPED_TRACE(fmt::format("{} lanes, from {}, {}", lanes, start.x, hasPlaces));
+        Open("Mine/New");
+        Show({0, 0, 0}, 400);
+        Draw({{-140, 0, -50}, {20, 0, -50}, {20, 0, 110}});
+        if (lanes != "1") Set("Lane count", lanes);
+        const std::vector<Vec3> line = stage->FindFirst<RoadSegmentCreator>()->drawnStreet.Line();
+        if (hasPlaces) {
+            Do("press Escape");
+            Click({-90, 0, -52});
+            Do("click \"Park along here\"\nwait 0.05\nclick \"Create the line\"");
+        }
+        Draw({start, end});
+        Do("press Delete");
+        EXPECT_EQ(stage->FindAll<RoadSegment>().size(), 1);
+        for (const Vec3& point : stage->FindFirst<RoadSegmentCreator>()->drawnStreet.Line())
+            EXPECT_LT(PathHelper::DistanceTo(line, point), 0.5f) << point.x << ", " << point.z;
+    }
+}
+
+TEST_F(Editing, ACornerOfARingIsWholeAgainWithoutItsSideStreet) {
+    for (const Vec3& end : {Vec3(50, 0, -22), Vec3(165, 0, -75)}) {
+        SCOPED_TRACE(end.x);
+        Open("Mine/New");
+        Show({0, 0, 0}, 430);
+        Draw({{-120, 0, -90}, {120, 0, -90}, {120, 0, 90}, {-120, 0, 90}, {-120, 0, -90}});
+        Set("Lane count", "2");
+        const std::vector<Vec3> line = stage->FindFirst<RoadSegmentCreator>()->drawnStreet.Line();
+        Draw({{120, 0, -55}, end});
+        Do("press Delete");
+        for (const RoadSegmentCreator* street : stage->FindAll<RoadSegmentCreator>()) {
+            for (const Vec3& point : street->drawnStreet.Line())
+                EXPECT_TRUE(point.x < 0 || PathHelper::DistanceTo(line, point) < 1) << point.x << ", " << point.z;
+        }
+    }
+}
+
+TEST_F(Editing, ABlockIsWholeAgainWithoutTheJunctionsAtItsCorners) {
+    using SideStreets = std::vector<std::pair<Vec3, Vec3>>;
+    const SideStreets all{{{60, 0, 60}, {110, 0, 100}},
+                          {{-100, 0, 60}, {-150, 0, 100}},
+                          {{60, 0, -60}, {110, 0, -100}},
+                          {{-100, 0, -60}, {-150, 0, -100}}};
+    for (const SideStreets& sides : {SideStreets{{{60, 0, 60}, {120, 0, 110}}}, {{{60, 0, 60}, {150, 0, 60}}}, all}) {
+        SCOPED_TRACE(sides.front().second.x);
+        Open("Mine/New");
+        Show({0, 0, 0}, 450);
+        Draw({{-100, 0, -60}, {60, 0, -60}, {60, 0, 60}, {-100, 0, 60}, {-100, 0, -60}});
+        for (const auto& [corner, end] : sides) Draw({corner, end});
+        for (const auto& [corner, end] : sides) {
+            const auto toCorner = [&](const RoadSegmentCreator* road) {
+                return road->Arms().size() > 2 ? Distance(road->Owner().Position(), corner) : INFINITY;
+            };
+            view->Pick(std::ranges::min(stage->FindAll<RoadSegmentCreator>(), {}, toCorner));
+            Do("press Delete");
+        }
+        EXPECT_EQ(OpenEnds(), 2 * sides.size()) << "those of the side streets";
+        for (const auto* street : stage->FindAll<RoadSegmentCreator>()) {
+            EXPECT_TRUE(street->drawnStreet.FindSharpBends().empty());
+            for (const TrafficNode* node : street->Arms())
+                EXPECT_TRUE(!NeighbourOf(*node) || AreInLine(*node, *NeighbourOf(*node)));
+        }
+    }
+}
+
+TEST_F(Editing, ABlockStaysWholeWhenAStreetLeadsFromItsJunctionAcrossIt) {
+    Open("Mine/New");
+    Show({0, 0, 0}, 450);
+    Draw({{-120, 0, -75}, {100, 0, -75}, {100, 0, 75}, {-120, 0, 75}, {-120, 0, -75}});
+    for (const Vec3& end : {Vec3(140, 0, 110), Vec3(0, 0, -75)}) Draw({{100, 0, 75}, end});
+    EXPECT_EQ(OpenEnds(), 1);
+}
+
+TEST_F(Editing, WithoutItsSideStreetAStreetOrARingIsAsItWasBefore) {
+    const auto delete_ = [&](const Vec3& from) {  // the street whose end lies there
+        for (TrafficNode* node : stage->FindAll<TrafficNode>()) {
+            if (Distance(node->Owner().Position(), from) > 1) continue;
+            view->Pick(node->Owner().GetInParents<RoadSegmentCreator>());
+            return Do("press Delete");
+        }
+        ADD_FAILURE() << "no street ends there";
+    };
+    for (const bool isRing : {false, true}) {
+        SCOPED_TRACE(isRing);
+        Open("Mine/New");
+        Show({0, 0, 0}, 300);
+        Do("click \"Draw a street\"");
+        if (isRing) {
+            for (int i = 0; i <= 12; ++i) Click(AngleAxis(30.0f * static_cast<float>(i % 12), Up) * Vec3(0, 0, 45));
+            Do("click \"One way\"");
+        } else {
+            for (const float x : {-100.0f, 100.0f}) Click({x, 0, 45});
+        }
+        Do("press Return\npress Escape");
+        const size_t before = stage->FindAll<RoadSegment>().size();
+        for (const float side : {1.0f, -1.0f}) {
+            Do("click \"Draw a street\"");
+            for (const float z : {45.0f, 110.0f}) Click({0, 0, isRing ? side * z : 45 + side * (z - 45)});
+            Do("press Return\npress Escape");
+        }
+        delete_({0, 0, 110});
+        delete_({0, 0, isRing ? -110 : -20});
+        EXPECT_EQ(stage->FindAll<RoadSegment>().size(), before);
+        for (const RoadSegmentCreator* street : stage->FindAll<RoadSegmentCreator>()) {
+            for (const int end : {0, 1}) EXPECT_EQ(NeighbourOf(*street->TryToGetNode(end)) != nullptr, isRing);
+            for (const Vec3& point : PathHelper::ControlPoints(*street->drawnStreet.CustomPath()))
+                EXPECT_NEAR(isRing ? Length(point) : point.z, isRing ? 43.5f : 45, 2);
+        }
+        Do("press Control Z");
+        EXPECT_GT(stage->FindAll<RoadSegment>().size(), before);
+    }
+}
+
+TEST_F(Editing, AShortEndGoesWithTheArmOrTheJunctionThatItBeganAt) {
+    for (const bool isWholeJunction : {false, true}) {
+        SCOPED_TRACE(isWholeJunction);
+        Open("Mine/New");
+        Show({0, 0, 0}, 400);
+        Draw({{-100, 0, 0}, {100, 0, 0}});
+        Draw({{0, 0, -28}, {0, 0, 100}});
+        ASSERT_EQ(stage->FindAll<RoadSegment>().size(), 5u);
+        for (TrafficNode* node : stage->FindAll<TrafficNode>()) {
+            const Vec3 place = node->Owner().Position();
+            auto* segment = node->Owner().GetInParents<RoadSegmentCreator>();
+            if (segment->Arms().size() < 4 || std::abs(place.x) > 1 || place.z > 0) continue;
+            view->Pick(isWholeJunction ? static_cast<Object*>(segment) : node);
+            Do("press Delete");
+            break;
+        }
+        EXPECT_EQ(stage->FindAll<RoadSegment>().size(), isWholeJunction ? 3u : 4u);
+    }
+}
+
+TEST_F(Editing, AStreetStaysWholeWithoutTheJunctionNearItsEnd) {
+    using Line = std::vector<Vec3>;
+    const std::pair<Line, Line> cases[] = {{{{-100, 0, 0}, {30, 0, 0}}, {{0, 0, 0}, {0, 0, 80}}},
+                                           {{{-32, 0, 0}, {32, 0, 0}}, {{0, 0, -32}, {0, 0, 32}}}};
+    for (const auto& [street, other] : cases) {
+        Open("Mine/New");
+        Show({0, 0, 0}, 400);
+        Draw(street);
+        Draw(other);
+        Click({0, 0, 0});
+        Do("press Delete");
+        const std::vector<TrafficNode*> ends = stage->FindAll<TrafficNode>();
+        for (const Vec3& end : street) {
+            EXPECT_TRUE(std::ranges::any_of(ends, [&](TrafficNode* node) { return Distance(PlaceOf(*node), end) < 1; }))
+                << end.x;
+        }
+        EXPECT_EQ(std::ranges::count_if(ends, [](const TrafficNode* node) { return NeighbourOf(*node); }), 2);
+
+        const size_t segments = stage->FindAll<RoadSegment>().size();
+        const auto isFirst = [&](TrafficNode* node) { return Distance(PlaceOf(*node), street[0]) < 1; };
+        view->Pick((*std::ranges::find_if(ends, isFirst))->Owner().GetInParents<RoadSegmentCreator>());
+        Do("press Delete");
+        EXPECT_EQ(stage->FindAll<RoadSegment>().size(), segments - 2) << "its short end goes with it";
+    }
+}
+
+TEST_F(Editing, AJunctionIsBackWhenItsStreetIsDrawnAcrossAgain) {
+    struct Case {
+        const char* Divider;
+        std::optional<float> Clicked;  // metres from the junction, on the street; none: its two ends
+    };
+    for (const auto& [divider, clicked] : {Case{"0", {}}, {"0", 50}, {"3", {}}, {"3", 50}}) {
+        Open("Mine/New");
+        Show({0, 0, 0}, 300);
+        for (const Vec3& way : {Vec3(100, 0, 0), Vec3(0, 0, 80)}) {
+            Do("press Escape\nclick \"Draw a street\"");
+            Click(-way);
+            Click(way);
+            Set("Divider width (m)", divider);
+            Do("press Return");
+        }
+        const size_t segments = stage->FindAll<RoadSegment>().size();
+        Click({0, 0, 0});
+        Do("press Delete");
+        std::vector<Vec3> ends;
+        for (TrafficNode* node : stage->FindAll<TrafficNode>())
+            if (const Vec3 place = PlaceOf(*node); !NeighbourOf(*node) && Length(place) < 30) ends.push_back(place);
+        ASSERT_EQ(ends.size(), 2u);
+        if (clicked) ends = {{0, 0, -*clicked}, {0, 0, *clicked}};
+        Draw(ends);
+        EXPECT_EQ(stage->FindAll<RoadSegment>().size(), segments) << divider << ", " << clicked.value_or(0);
+        EXPECT_EQ(
+            std::ranges::count_if(stage->FindAll<TrafficNode>(), [](const TrafficNode* node) { return !NeighbourOf(*node); }),
+            4);
+    }
+}
+
+}  // namespace
+}  // namespace city

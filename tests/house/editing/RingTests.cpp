@@ -1,0 +1,226 @@
+#include "city/editor/roads/RoadTools.h"
+#include "engine/entities/Query.h"
+#include "tests/house/editing/Editing.h"
+
+namespace city {
+namespace {
+
+TEST_F(Editing, ARingBecomesARoundaboutByOneSwitch) {
+    const std::vector<Vec2> wide{{-50, -30}, {-50, 40}, {50, 40}, {50, -30}};
+    const std::vector<Vec2> round{{0, 25}, {18, 18}, {25, 0}, {18, -18}, {0, -25}, {-18, -18}, {-25, 0}, {-18, 18}};
+    for (const std::vector<Vec2>& corners : {wide, round}) {
+        Open("Mine/New");
+        Do("click \"Draw a street\"");
+        for (const Vec2 corner : corners) Click({corner.x, 0, corner.y});
+        Click({corners.front().x, 0, corners.front().y});
+        Do("click \"One way\"\nwait 0.1\nclick \"Connect and bake\"\nsee \"Baking complete\"");
+        for (const LogLine& line : log.Lines()) EXPECT_NE(line.Level, LogLevel::Warning) << line.Text;
+        EXPECT_EQ(stage->FindAll<RoadSegmentCreator>().size(), 2u);
+        for (const RoadSegmentCreator* street : stage->FindAll<RoadSegmentCreator>()) EXPECT_TRUE(street->drawnStreet.oneWay);
+    }
+}
+
+TEST_F(Editing, ALargeRingIsClosedFromFarAway) {
+    Open("Mine/New");
+    Show({}, 1500);
+    Do("click \"Draw a street\"");
+    for (const Vec3& corner : {Vec3(-400, 0, -300), {-400, 0, 300}, {400, 0, 300}, {400, 0, -300}, {-400, 0, -300}})
+        Click(corner);
+    EXPECT_EQ(stage->FindAll<RoadSegmentCreator>().size(), 2u);
+}
+
+TEST_F(Editing, ARingStaysWhenThePieceThatClosesItIsDragged) {
+    Open("Mine/New");
+    Show({0, 0, 0}, 520);
+    Do("click \"Draw a street\"");
+    for (const Vec3& corner : {Vec3(-100, 0, -60), Vec3(100, 0, -60), Vec3(100, 0, 60), Vec3(-100, 0, 60), Vec3(-100, 0, -60)})
+        Click(corner);
+    const std::vector<RoadSegmentCreator*> streets = stage->FindAll<RoadSegmentCreator>();
+    ASSERT_EQ(streets.size(), 2);
+    const auto lengthOf = [](const RoadSegmentCreator* street) { return street->drawnStreet.CustomPath()->GetPathLength(); };
+    const Vec3 piece = PlaceOf(*std::ranges::min(streets, {}, lengthOf));
+    Drag(piece, piece + Vec3(0, 0, -40));
+    EXPECT_GT(lengthOf(std::ranges::max(stage->FindAll<RoadSegmentCreator>(), {}, lengthOf)), 400);
+}
+
+TEST_F(Editing, ARingStaysClosedWhenAnEndIsDraggedPastTheNextStreet) {
+    for (int node = 0; node < 4; ++node) {
+        Open("Mine/New");
+        Show({0, 0, 0}, 400);
+        Do("click \"Draw a street\"");
+        for (const Vec3& corner : {Vec3(-90, 0, -60), Vec3(90, 0, -60), Vec3(90, 0, 60), Vec3(-90, 0, 60), Vec3(-90, 0, -60)})
+            Click(corner);
+        Do("press Escape\npress Escape");
+        TrafficNode& end = *stage->FindAll<TrafficNode>()[node];
+        const Vec3 place = PlaceOf(end), along = end.Owner().Forward();
+        Drag(place, place + along * 12.0f + Cross(Up, along) * 6.0f);
+        Do("click \"Connect and bake\"\nsee \"Baking complete\"");
+        EXPECT_EQ(OpenEnds(), 0) << node;
+    }
+}
+
+TEST_F(Editing, ARoundaboutStaysClosedWhenAStreetJoinsIt) {
+    Open("Mine/New");
+    Show({0, 0, 0}, 300);
+    Do("click \"Draw a street\"");
+    for (int i = 0; i <= 10; ++i) Click(AngleAxis(36.0f * static_cast<float>(i % 10), Up) * Vec3(0, 0, 45));
+    Do("click \"One way\"\npress Escape\nclick \"Draw a street\"");
+    for (const float z : {45.0f, 110.0f}) Click({0, 0, z});
+    Do("press Return");
+    int open = 0;
+    for (const TrafficNode* node : stage->FindAll<TrafficNode>()) open += !NeighbourOf(*node);
+    EXPECT_EQ(open, 1) << "the end of the side street";
+    EXPECT_FALSE(log.Contains("no room for its bends"));
+}
+
+TEST_F(Editing, ARoundaboutTakesItsStreetsOnAllSidesInAnyOrder) {
+    constexpr std::array Ends{Vec3(0, 0, 1), Vec3(1, 0, 0), Vec3(0, 0, -1), Vec3(-1, 0, 0)};
+    const auto drawRing = [&] {
+        Do("click \"Draw a street\"");
+        for (int i = 0; i <= 12; ++i) Click(AngleAxis(30.0f * static_cast<float>(i % 12) + 15, Up) * Vec3(0, 0, 40));
+        Do("press Escape");
+    };
+    const auto drawSides = [&](float from) {
+        for (const Vec3& end : Ends) {
+            Do("click \"Draw a street\"");
+            for (const float distance : {from, 100.0f}) Click(end * distance);
+            Do("press Return\npress Escape");
+        }
+    };
+    for (const bool ringFirst : {true, false}) {
+        Open("Mine/New");
+        Show({0, 0, 0}, 300);
+        if (ringFirst) drawRing();
+        drawSides(ringFirst ? 40 : 30);
+        if (!ringFirst) drawRing();
+        int open = 0;
+        for (const TrafficNode* node : stage->FindAll<TrafficNode>()) open += !NeighbourOf(*node);
+        EXPECT_EQ(open, 4) << "the far ends of the side streets";
+        EXPECT_FALSE(log.Contains("no junction fits"));
+    }
+}
+
+TEST_F(Editing, ARingThatBeginsOnAStreetIsClosedToo) {
+    Open("Mine/New");
+    Show({0, 0, 0}, 300);
+    Do("click \"Draw a street\"");
+    for (const float x : {-100.0f, 100.0f}) Click({x, 0, 0});
+    Do("press Return\npress Escape\nclick \"Draw a street\"");
+    constexpr int Corners = 11;  // so that no second one lies on the street
+    for (int i = 0; i <= Corners; ++i)
+        Click(AngleAxis(360.0f / Corners * static_cast<float>(i % Corners), Up) * Vec3(45, 0, 0));
+    EXPECT_FALSE(view->IsDrawing());
+    const auto segments = stage->FindAll<RoadSegmentCreator>();
+    EXPECT_EQ(std::ranges::count(segments, 4u, [](const RoadSegmentCreator* segment) { return segment->Arms().size(); }), 2);
+}
+
+// It begins at the end of a street, is drawn with the clock, and is long or has many points.
+TEST_F(Editing, AnyRingAtTheEndOfAStreetBecomesARoundaboutAgainstTheClock) {
+    const struct {
+        int Corners;
+        Vec3 HalfSize;
+    } cases[] = {{8, {28, 0, 28}}, {12, {60, 0, 30}}, {40, {45, 0, 45}}};
+    for (const auto& [corners, half] : cases) {
+        SCOPED_TRACE(corners);
+        Open("Mine/New");
+        Show({0, 0, 0}, 300);
+        Do("click \"Draw a street\"");
+        for (const float way : {80.0f, 0.0f}) Click({0, 0, -half.z - way});
+        Do("press Return\npress Escape\nclick \"Draw a street\"");
+        for (int i = 0; i <= corners; ++i) {
+            if (i == corners) Do("click \"One way\"");
+            Click(AngleAxis(360.0f / static_cast<float>(corners) * static_cast<float>(i % corners), Up) * -Forward * half);
+        }
+        EXPECT_FALSE(view->IsDrawing());
+        const auto segments = stage->FindAll<RoadSegmentCreator>();
+        const auto junction = std::ranges::find_if(segments, [](auto* segment) { return segment->Arms().size() == 3; });
+        ASSERT_NE(junction, segments.end());
+        EXPECT_TRUE((*junction)->isOnRoundabout);
+        for (const TrafficNode* arm : (*junction)->Arms()) {
+            EXPECT_TRUE(NeighbourOf(*arm));
+            EXPECT_TRUE(!arm->isOneWay || arm->isEndOfOneWay == (arm->Owner().Position().x > 0));
+        }
+    }
+}
+
+// Each street is led on from the end of the one before, and is one-way as that is.
+TEST_F(Editing, StreetsThatAreLedOnToARingMakeARoundaboutToo) {
+    const struct {
+        int Streets;
+        float Step;  // degrees from one point to the next
+    } cases[] = {{2, 30}, {2, -30}, {3, -30}};
+    for (const auto& [streets, step] : cases) {
+        SCOPED_TRACE(fmt::format("{} {}", streets, step));
+        Open("Mine/New");
+        Show({0, 0, 0}, 300);
+        const auto click = [&](int point) { Click(AngleAxis(step * static_cast<float>(point), Up) * Vec3(0, 0, 45)); };
+        for (int i = 0; i < streets; ++i) {
+            Do("click \"Draw a street\"");
+            for (int point = 0; point <= 12 / streets; ++point) click(i * 12 / streets + point);
+            Do(i == 0 ? "press Return\nclick \"One way\"\npress Escape" : "press Return\npress Escape");
+        }
+        Do("click \"Draw a street\"");
+        for (const float z : {-45.0f, -110.0f}) Click({0, 0, z});
+        Do("press Return\npress Escape");
+        const auto segments = stage->FindAll<RoadSegmentCreator>();
+        const auto junction = std::ranges::find_if(segments, [](auto* segment) { return segment->Arms().size() == 3; });
+        ASSERT_NE(junction, segments.end());
+        EXPECT_TRUE((*junction)->isOnRoundabout);
+        for (const TrafficNode* arm : (*junction)->Arms()) {
+            EXPECT_TRUE(NeighbourOf(*arm));
+            EXPECT_TRUE(!arm->isOneWay || arm->isEndOfOneWay == (arm->Owner().Position().x > 0));
+        }
+        for (const RoadSegmentCreator* segment : segments) {
+            const Path* line = segment->drawnStreet.CustomPath();
+            for (const Vec3& point : line ? PathHelper::ControlPoints(*line) : std::vector<Vec3>())
+                EXPECT_TRUE(point.z < -50 || std::abs(Length(point) - 43.5f) < 2) << point.x << " " << point.z;
+        }
+    }
+}
+
+TEST_F(Editing, ARingThatTouchesAnotherOneIsNotClosed) {
+    Open("Mine/New");
+    Show({0, 0, 0}, 360);
+    for (const float side : {-1.0f, 1.0f}) {
+        Do("press Escape\nclick \"Draw a street\"");
+        for (int i = 0; i <= 12; ++i)
+            Click(Vec3(side * 40, 0, 0) + AngleAxis(30.0f * static_cast<float>(i % 12), Up) * Vec3(-side * 40, 0, 0));
+    }
+    EXPECT_TRUE(view->IsDrawing());
+    EXPECT_TRUE(log.Contains("would lie too close"));
+}
+
+TEST_F(Editing, OnARoundaboutNobodyWaitsForLightsOrPeople) {
+    Open("Mine/New");
+    Show({0, 0, 0}, 300);
+    Do("click \"Draw a street\"");
+    for (int i = 0; i <= 12; ++i) Click(AngleAxis(30.0f * static_cast<float>(i % 12), Up) * Vec3(0, 0, 40));
+    Do("click \"One way\"\npress Escape");
+    for (const float side : {1.0f, -1.0f}) {
+        Do("click \"Draw a street\"");
+        for (const float z : {40.0f, 110.0f}) Click({0, 0, side * z});
+        Do("press Return\npress Escape");
+    }
+    const auto expectLights = [&](bool are) {
+        int junctions = 0;
+        for (const auto* junction : stage->FindAll<RoadSegmentCreator>()) {
+            if (junction->Arms().size() < 3) continue;
+            ++junctions;
+            EXPECT_EQ(junction->trafficLightCrossroad->HasLights(), are);
+            EXPECT_EQ(junction->lights.createdLights.empty(), !are);
+            for (const TrafficNode* arm : junction->Arms()) {
+                const PedestrianNode* end = SegmentCrosswalks::CrosswalkEnd(arm, 1);
+                EXPECT_EQ(end->ConnectedTo(*SegmentCrosswalks::CrosswalkEnd(arm, 2)), are || !arm->isOneWay);
+            }
+        }
+        EXPECT_EQ(junctions, 2);
+    };
+    expectLights(false);
+    const auto streets = stage->FindAll<RoadSegmentCreator>();
+    view->Pick(*std::ranges::find_if(streets, [](auto* street) { return street->drawnStreet.oneWay; }));
+    Do("click \"One way\"");
+    expectLights(true);
+}
+
+}  // namespace
+}  // namespace city

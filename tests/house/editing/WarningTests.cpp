@@ -1,0 +1,159 @@
+#include "engine/entities/Query.h"
+#include "tests/house/editing/Editing.h"
+
+namespace city {
+namespace {
+
+TEST_F(Editing, AWarningLeadsToThePlaceThatItNames) {
+    Open("Mine/New");
+    Show({0, 0, 0}, 400);
+    Draw({{-100, 0, 0}, {0, 0, 0}, {20, 0, 0}, {20, 0, 6}, {-60, 0, 60}});
+    Do("see \"bends too sharply\"\nclick \"Show it\"");
+    const Vec3 bend = Picked<RoadSegmentCreator>().drawnStreet.FindSharpBends().front();
+    EXPECT_LT(Distance(*view->Eyes().Middle().AtHeight(0), bend), 2);
+}
+
+TEST_F(Editing, StreetsThatMeetAtAFlatAngleAreNamed) {
+    for (const float z : {75.0f, 130.0f}) {
+        Open("Mine/New");
+        Show({0, 0, 0}, 520);
+        log.Clear();
+        Draw({{-160, 0, 0}, {160, 0, 0}});
+        Draw({{-150, 0, -z}, {150, 0, z}});
+        EXPECT_EQ(log.Contains("at only 27 degrees"), z < 100) << z;
+    }
+}
+
+TEST_F(Editing, AnOpenEndThatIsDraggedIntoAnotherStreetIsNamed) {
+    for (const Vec3& place : {Vec3(90, 0, 2), Vec3(90, 0, 0), Vec3(90, 0, -4), Vec3(-60, 0, 60)}) {
+        Open("Mine/New");
+        Show({0, 0, 0}, 520);
+        Draw({{-160, 0, 0}, {160, 0, 0}});
+        for (const float x : {-60.0f, 20.0f}) Draw({{x, 0, 0}, {x, 0, 60}});
+        const size_t lines = log.Lines().size();
+        Drag({20, 0, 60}, place);
+        EXPECT_GT(log.Lines().size(), lines) << place.x << ", " << place.z;
+    }
+}
+
+TEST_F(Editing, AFaultIsToldWhenItIsMadeAndAgainWhenTheSceneIsSaved) {
+    Open("Mine/New");
+    Do("click \"Draw a street\"");
+    for (const float x : {-60.0f, 0.0f}) Click({x, 0, 0});
+    Do("press Return\nclick \"Draw a street\"");
+    for (const float x : {60.0f, 0.0f}) Click({x, 0, 0});
+    const char* fault = "see \"find a one-way street against them\"";
+    Do("gone \"one-way street\"\nclick \"One way\"");
+    Do(fault);
+    Set("Custom lane width (m)", "3.5");
+    Do("gone \"one-way street\"\npress F5\nclick \"Next\"");
+    Do(fault);
+}
+
+TEST_F(Editing, WhatCarsCannotReachOrLeaveIsNamed) {
+    Open("Mine/New");
+    Show({0, 0, 0}, 400);
+    Draw({{-50, 0, -100}, {-50, 0, 100}});
+    Draw({{-50, 0, 0}, {100, 0, 0}});
+    Do("click \"One way\"");
+    Click({55, 0, 0});
+    Do("click \"Park across here\"\nwait 0.05\nclick \"Create the line\"\nwait 0.05\nclick \"Make a car park\"\npress Escape");
+    EXPECT_FALSE(log.Contains("No cars come"));
+    Click({-50, 0, 0});
+    Do("press Delete");
+    EXPECT_TRUE(log.Contains("has lost the street before it"));
+    EXPECT_TRUE(log.Contains("No cars come to New/Roads/Street"));
+
+    RoadSegmentCreator& street = *stage->FindFirst<ParkingLineBuilder>()->Owner().Get<RoadSegmentCreator>();
+    view->Pick(&street);
+    Do("click \"Should revert direction\"");
+    EXPECT_TRUE(log.Contains("has parking places, so its lanes stay as they are"));
+    EXPECT_FALSE(street.shouldRevertDirection);
+
+    const auto place = [&] { return stage->FindFirst<ParkingLineBuilder>()->lineDatas.at(0).LineData.at(0).Get(); };
+    view->Pick(place()->GetAnyPath(/*external=*/false));
+    Do("press Delete");
+    EXPECT_TRUE(log.Contains("have no way on. \"Edit the line\""));
+    view->Pick(place());
+    Do("click \"Edit the line\"\nwait 0.05\nclick \"Create the line\"");
+    EXPECT_TRUE(place()->GetAnyPath(/*external=*/false));
+}
+
+TEST_F(Editing, AStreetThatIsTooShortForItsLanesSaysWhatMendsIt) {
+    Open("Mine/New");
+    Show({0, 0, 0}, 300);
+    for (const auto& [from, to, lanes] : {std::tuple(Vec3(-50, 0, 0), Vec3(28, 0, 0), "3"), {{0, 0, 45}, {0, 0, -28}, "2"}}) {
+        Do("press Escape\nclick \"Draw a street\"");
+        Click(from);
+        Click(to);
+        Do("press Return");
+        Set("Lane count", lanes);
+    }
+    const char* fault = "\"too short for its lanes to merge\"";
+    Do(fmt::format("see {}", fault));
+    Drag({0, 0, 45}, {0, 0, 75});
+    Do(fmt::format("click \"Connect and bake\"\ngone {}", fault));
+}
+
+TEST_F(Editing, AJunctionFromWhichNoStreetLeadsOnIsNamed) {
+    Open("Mine/New");
+    Show({0, 0, 0}, 300);
+    for (const Vec3& end : {Vec3(100, 0, 0), Vec3(0, 0, 100)}) {
+        Do("click \"Draw a street\"");
+        Click(end.x > 0 ? -end : Vec3(0));
+        Click(end);
+        Do(end.x > 0 ? "press Return\nclick \"One way\"\npress Escape" : "press Return\npress Escape");
+    }
+    Click({58, 0, 0});
+    const char* fault = "\"find no street that leads on\"";
+    Do(fmt::format("gone {0}\nclick \"Should revert direction\"\nsee {0}", fault));
+}
+
+TEST_F(Editing, AStreetThatCannotBeLaidIsNamedOnceAndNotAfterEachChange) {
+    Open("Mine/New");
+    Show({10, 0, -10}, 240);
+    for (const auto& [from, to] :
+         {std::pair(Vec3(-60, 0, 0), Vec3(0)), {{85, 0, 0}, {22, 0, 0}}, {{-50, 0, -54}, {6, 0, -12}}}) {
+        Draw({from, to});
+    }
+    Do("click \"Connect and bake\"");
+    EXPECT_TRUE(log.Contains("No street joins"));
+    for (const char* lanes : {"2", "1"}) {
+        log.Clear();
+        Set("Lane count", lanes);
+        EXPECT_FALSE(log.Contains("No street joins"));
+    }
+    Do("press F5");
+    EXPECT_TRUE(log.Contains("No street joins"));
+    log.Clear();
+    Open("Mine/New");
+    Do("press F5");
+    EXPECT_TRUE(log.Contains("No street joins")) << "also after the scene was opened again";
+}
+
+TEST_F(Editing, ATypeWithWhichATrafficNodeBlocksCarsIsNamedAtOnce) {
+    DrawStreet();
+    Show({105, 0, 205}, 70);
+    Click({95, 0, 213});
+    Do("click \"Park across here\"\nwait 0.05\nclick \"Create the line\"");
+    const TrafficNode& place = *stage->FindAll<ParkingLineBuilder>().at(0)->lineDatas.at(0).LineData.at(0);
+    Press("R", place.Owner().Position());
+    Do("click \"Traffic node type\"\nclick \"Idle\"\nsee \"a parking place of another type\"");
+    Show({0, 0, 124}, 70);
+    Press("R", {0, 0, 136});
+    Do("click \"Traffic node type\"\nclick \"Idle\"\nsee \"Cars that leave the junction pause\"");
+}
+
+TEST_F(Editing, ALightThatIsNeverGreenIsNamedAtOnce) {
+    Open("Scenes/SmallCity");
+    Show({0, 0, 124}, 70);
+    Click({0, 0, 124});
+    Do("click \"Traffic light crossroad\"\nclick \"Custom settings\"");
+    Click({0, 0, 124});
+    Do("press R\nclick \"Traffic light handler\"\nclick \"Light states: 3\"\nclick \"Light states 0\"");
+    Set("Duration (s)", "0");
+    Do("see \"is never green\"");
+}
+
+}  // namespace
+}  // namespace city
