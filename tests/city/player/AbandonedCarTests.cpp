@@ -1,0 +1,259 @@
+#include "city/core/HybridEntity.h"
+#include "city/player/PlayerSession.h"
+#include "city/traffic/TrafficFigures.h"
+#include "engine/scene/Stage.h"
+#include "tests/city/player/Thief.h"
+
+#include <gtest/gtest.h>
+#include <map>
+#include <set>
+
+namespace city {
+namespace {
+
+// Who starts in a car stands in a lane. Those behind stop or go round, and nobody runs into it.
+TEST(PlayerCars, LeftInALaneHoldUpTheTraffic) {
+    for (const auto world : {WorldSimulationType::Pellow, WorldSimulationType::HybridScene}) {
+        PlayerSession::Forget();
+        Thief thief(world, [](CityPlan&) {
+            Assets::Load<PlayerSpawnDataConfig>("City/OnFoot/NewPlayer")->currentSpawnPlayerType = SpawnPlayerType::Car;
+        });
+        EntityManager& entities = thief.Entities();
+        const Entity car = thief.Car();
+        ASSERT_TRUE(car && !thief.Character());
+        const LocalToWorld place = entities.Get<LocalToWorld>(car);
+        thief.PressE();
+        EXPECT_TRUE(thief.Character());
+        float nearestBehind = INFINITY;
+        for (int second = 0; second < 60; ++second) {
+            thief.City.Run(1);
+            Query<const LocalToWorld, On<TrafficTag>>(entities).Each([&](const LocalToWorld& at) {
+                const Vec3 way = Conjugate(place.Rotation) * (place.Position - at.Position);
+                if (std::abs(way.x) < 1 && way.z > 0) nearestBehind = std::min(nearestBehind, way.z);
+            });
+        }
+        EXPECT_GT(nearestBehind, 5);
+        EXPECT_LT(nearestBehind, 15);
+        EXPECT_LT(Distance(entities.Get<LocalToWorld>(car).Position, place.Position), 0.3f);
+    }
+}
+
+TEST(PlayerCars, LeftInOneOfTwoLanesArePassedByWhoeverWaitsBehind) {
+    for (const auto world : {WorldSimulationType::Pellow, WorldSimulationType::HybridScene}) {
+        PlayerSession::Forget();
+        const auto inACar = [](CityPlan& plan) {
+            plan.Roads.Lanes = 2;
+            plan.Cars = 60;  // in full streets, whoever waits may not find a gap for minutes
+            Assets::Load<PlayerSpawnDataConfig>("City/OnFoot/NewPlayer")->currentSpawnPlayerType = SpawnPlayerType::Car;
+        };
+        constexpr Vec3 OuterLane{6, 0, -72};  // halfway between two crossings
+        Thief thief(world, inACar, PlayerControllerType::BuiltIn, OuterLane);
+        EntityManager& entities = thief.Entities();
+        const LocalToWorld place = entities.Get<LocalToWorld>(thief.Car());
+        thief.PressE();
+        thief.PutAt(place.Position + place.Rotation * Right * 11.0f);  // out of everybody's way
+        std::set<int> waited;
+        bool hasPassed = false;
+        for (int second = 0; second < 120 && !hasPassed; ++second) {
+            thief.City.Run(1);
+            Query<const LocalToWorld, const SpeedComponent, On<TrafficTag>>(entities).Each(
+                [&](Entity car, const LocalToWorld& at, const SpeedComponent& speed) {
+                    const Vec3 way = Conjugate(place.Rotation) * (at.Position - place.Position);
+                    if (std::abs(way.x) < 1 && way.z < 0 && way.z > -12 && speed.Value < 0.1f) waited.insert(car.Index);
+                    hasPassed |= way.z > 3 && waited.contains(car.Index);
+                });
+        }
+        EXPECT_TRUE(hasPassed);
+    }
+}
+
+// Where there is one lane each way, drivers get round them on the oncoming one, and let each other through.
+TEST(PlayerCars, LeftInTheOnlyLaneArePassedOnTheOncomingOne) {
+    using enum WorldSimulationType;
+    const struct {
+        WorldSimulationType World;
+        float Behind;       // metres behind the crossing
+        float Next = 0;     // metres to another one that was left there
+        float TooNear = 0;  // metres that the first driver has come up too far
+    } cases[] = {{Pellow, 40, 0, 3}, {HybridScene, 40, 25}, {HybridScene, 70}, {HybridScene, 97}};  // at a red light
+    for (const auto& [world, behind, next, tooNear] : cases) {
+        SCOPED_TRACE(fmt::format("world {}, {} m, next {} m", static_cast<int>(world), behind, next));
+        PlayerSession::Forget();
+        const auto inACar = [](CityPlan&) {
+            Assets::Load<PlayerSpawnDataConfig>("City/OnFoot/NewPlayer")->currentSpawnPlayerType = SpawnPlayerType::Car;
+        };
+        Thief thief(world, inACar, PlayerControllerType::BuiltIn, Vec3(2, 0, behind - 112));
+        EntityManager& entities = thief.Entities();
+        const Vec3 place = entities.Get<LocalToWorld>(thief.Car()).Position;
+        if (next != 0) {
+            SceneObject* other = thief.City.Stage().FindFirst<PlayerCarSpawner>()->Spawn(
+                0, {.At = RigidTransform{place + Forward * next, Identity}});
+            entities.Remove<PlayerTag>(other->Get<IHybridEntityRef>()->RelatedEntity());  // nobody sits in it
+        }
+        thief.City.Run(10);  // a queue builds up behind him
+        Entity first;
+        float nearest = 20;
+        Query<const LocalToWorld, On<TrafficTag>>(entities).Each([&](Entity car, const LocalToWorld& at) {
+            const Vec3 way = place - at.Position;
+            if (std::abs(way.x) < 1 && way.z > 0 && way.z < nearest) nearest = way.z, first = car;
+        });
+        ASSERT_TRUE(first);
+        entities.Edit<LocalTransform>(first).Position += Forward * tooNear;
+        thief.PressE();
+        thief.PutAt(place + Right * 11.0f);
+        std::set<int> waited, passed, oncoming;
+        const auto isOver = [&](int second) { return second >= 90 && std::min(passed.size(), oncoming.size()) >= 3; };
+        for (int second = 0; second < 240 && !isOver(second); ++second) {
+            thief.City.Run(1);
+            Query<const LocalToWorld, On<TrafficTag>>(entities).Each([&](Entity car, const LocalToWorld& at) {
+                const Vec3 way = at.Position - place;
+                if (std::abs(way.x) > 7 || std::abs(way.z) > 30) return;
+                if (at.Forward().z < -0.9f && way.z < 0) oncoming.insert(car.Index);
+                if (at.Forward().z < 0.9f) return;
+                if (way.z < 0) waited.insert(car.Index);
+                else if (waited.contains(car.Index)) passed.insert(car.Index);
+            });
+        }
+        EXPECT_GE(passed.size(), 3u);
+        EXPECT_GE(oncoming.size(), 3u);
+        const TrafficFigures& figures = entities.Single<TrafficFigures>();
+        EXPECT_EQ(figures.Overlaps + figures.RedLightRuns + figures.OffRoad, 0);
+    }
+}
+
+// Somebody has taken it there from its driver.
+void LeaveOtherCar(Thief& thief, const RigidTransform& place) {
+    Query<const LocalToWorld, Touch<PooledEventTag>, On<TrafficTag>>(thief.Entities())
+        .Each([&](const LocalToWorld& at, Touch<PooledEventTag> goes) {
+            if (Distance(Flat(at.Position), Flat(place.Position)) < 7) goes.Switch(true);
+        });
+    thief.City.Run(0.1);
+    SceneObject* car = thief.City.Stage().FindFirst<PlayerCarSpawner>()->Spawn(0, {.At = place});
+    thief.Entities().Remove<PlayerTag>(car->Get<IHybridEntityRef>()->RelatedEntity());
+}
+
+// In a full street, where each of the two queues needs the other one's lane.
+TEST(PlayerCars, LeftInBothLanesArePassedInTurns) {
+    using enum WorldSimulationType;
+    const struct {
+        WorldSimulationType World;
+        float Ahead;    // metres from the first to the one in the opposite lane; 0: there is only one, in the middle
+        int Later = 0;  // seconds after which that is left, among those who wait there by then
+    } cases[] = {{Pellow, 0}, {Pellow, 10, 50}, {Pellow, -10, 50}, {Pellow, -20}, {HybridScene, -20}, {HybridScene, -30, 50}};
+    for (const auto& [world, ahead, later] : cases) {
+        SCOPED_TRACE(fmt::format("world {}, {} m, after {} s", static_cast<int>(world), ahead, later));
+        PlayerSession::Forget();
+        const auto inACar = [](CityPlan&) {
+            Assets::Load<PlayerSpawnDataConfig>("City/OnFoot/NewPlayer")->currentSpawnPlayerType = SpawnPlayerType::Car;
+        };
+        Thief thief(world, inACar, PlayerControllerType::BuiltIn, Vec3(ahead == 0 ? 0.0f : 2.0f, 0, -60));
+        EntityManager& entities = thief.Entities();
+        const Vec3 place = entities.Get<LocalToWorld>(thief.Car()).Position, other = place + Vec3(-4, 0, ahead);
+        thief.PressE();
+        thief.PutAt(place + Right * 11.0f);
+        thief.City.Run(later);
+        if (ahead != 0) LeaveOtherCar(thief, {other, AngleAxis(180, Up)});
+        const float begin = std::min(place.z, other.z) - 4, end = std::max(place.z, other.z) + 4;
+        std::set<int> below, above, arrivedBelow, arrivedAbove;
+        const auto countPassed = [](const std::set<int>& waited, const std::set<int>& arrived) {
+            return std::ranges::count_if(waited, [&](int car) { return arrived.contains(car); });
+        };
+        const auto leastPassed = [&] { return std::min(countPassed(below, arrivedAbove), countPassed(above, arrivedBelow)); };
+        for (int second = 0; second < 240 && leastPassed() < 4; ++second) {
+            thief.City.Run(1);
+            Query<const LocalToWorld, On<TrafficTag>>(entities).Each([&](Entity car, const LocalToWorld& at) {
+                if (std::abs(at.Position.x) > 7 || std::abs(at.Position.z - place.z) > 45) return;
+                if (at.Position.z < begin) (at.Forward().z > 0 ? below : arrivedBelow).insert(car.Index);
+                if (at.Position.z > end) (at.Forward().z < 0 ? above : arrivedAbove).insert(car.Index);
+            });
+        }
+        EXPECT_GE(leastPassed(), 4);
+        const TrafficFigures& figures = entities.Single<TrafficFigures>();
+        EXPECT_EQ(figures.Overlaps + figures.RedLightRuns + figures.OffRoad, 0);
+    }
+}
+
+TEST(PlayerCars, LeftInABendArePassedWithoutATouch) {
+    const struct {
+        WorldSimulationType World;
+        bool IsOutside;
+        float Behind;  // metres behind the beginning of the bend
+    } cases[] = {{WorldSimulationType::Pellow, true, 13}, {WorldSimulationType::HybridScene, false, 8}};
+    for (const auto& [world, isOutside, behind] : cases) {
+        SCOPED_TRACE(fmt::format("world {}, {} m", static_cast<int>(world), behind));
+        PlayerSession::Forget();
+        Thief thief(
+            world, [](CityPlan& plan) { plan.Cars = 60; }, PlayerControllerType::BuiltIn);
+        EntityManager& entities = thief.Entities();
+        const PathGraph& graph = entities.Single<PathGraph>();
+        const auto isBend = [&](int path) {
+            const PathData& data = graph.GetPathData(path);
+            return data.PathRoadType == PathRoadType::TurnRoad && data.OncomingLane >= 0 &&
+                   (data.PathLength > graph.GetPathData(data.OncomingLane).PathLength) == isOutside;
+        };
+        int bend = 0;
+        while (bend < graph.Count() && !isBend(bend)) ++bend;
+        ASSERT_LT(bend, graph.Count());
+        const PositionOnRoad at = graph.GetPositionOnRoad(bend, behind);
+        SceneObject* left = thief.City.Stage().FindFirst<PlayerCarSpawner>()->Spawn(
+            0, {.At = RigidTransform{at.Position, LookRotation(at.Direction)}});
+        const Entity car = left->Get<IHybridEntityRef>()->RelatedEntity();
+        entities.Remove<PlayerTag>(car);  // nobody sits in it
+        thief.PutAt(at.Position + Cross(Up, at.Direction) * (isOutside ? 9.0f : 12.0f));
+        std::set<int> waited, passed;
+        for (int second = 0; second < 240 && passed.size() < 3; ++second) {
+            thief.City.Run(1);
+            Query<const TrafficPathComponent, On<TrafficTag>>(entities).Each(
+                [&](Entity other, const TrafficPathComponent& path) {
+                    const auto next = graph.GetConnectedPaths(bend), before = graph.GetConnectedByPaths(bend);
+                    if (std::ranges::count(before, path.CurrentGlobalPathIndex) > 0) waited.insert(other.Index);
+                    const bool isBehind = std::ranges::count(next, path.CurrentGlobalPathIndex) > 0;
+                    if (isBehind && waited.contains(other.Index)) passed.insert(other.Index);
+                });
+        }
+        EXPECT_GE(passed.size(), 3u);
+        EXPECT_LT(Distance(Flat(entities.Get<LocalToWorld>(car).Position), Flat(at.Position)), 0.2f) << "they pushed it";
+    }
+}
+
+TEST(PlayerCars, LeftJustBehindACrossingKeepNobodyInIt) {
+    using enum WorldSimulationType;
+    const struct {
+        WorldSimulationType World;
+        float Lane, Behind;  // metres
+    } cases[] = {{Pellow, 6, 6}, {Pellow, 2, 2}, {HybridScene, 6, 2}, {HybridScene, 2, 6}};
+    for (const auto& [world, lane, behind] : cases) {
+        SCOPED_TRACE(fmt::format("world {}, lane {}, {} m", static_cast<int>(world), lane, behind));
+        PlayerSession::Forget();
+        const auto inACar = [](CityPlan& plan) {
+            plan.Roads.Lanes = 2;
+            plan.Cars = 60;
+            Assets::Load<PlayerSpawnDataConfig>("City/OnFoot/NewPlayer")->currentSpawnPlayerType = SpawnPlayerType::Car;
+        };
+        Thief thief(world, inACar, PlayerControllerType::BuiltIn, Vec3(lane, 0, behind - 116));
+        EntityManager& entities = thief.Entities();
+        const LocalToWorld place = entities.Get<LocalToWorld>(thief.Car());
+        thief.City.Run(10);  // somebody may come up behind him
+        thief.PressE();
+        thief.PutAt(place.Position + place.Rotation * Right * 11.0f);
+        const PathGraph& graph = entities.Single<PathGraph>();
+        std::map<int, int> standing;  // seconds, by car
+        int longest = 0;
+        for (int second = 0; second < 40; ++second) {
+            thief.City.Run(1);
+            Query<const SpeedComponent, const TrafficPathComponent, On<TrafficTag>>(entities).Each(
+                [&](Entity car, const SpeedComponent& speed, const TrafficPathComponent& path) {
+                    const int own = path.CurrentGlobalPathIndex;
+                    const bool isInCrossing =
+                        graph.Exist(own) && graph.GetPathData(own).HasOption(PathOptions::EnterOfCrossroad);
+                    int& seconds = standing[car.Index];
+                    seconds = isInCrossing && speed.Value < 0.1f ? seconds + 1 : 0;
+                    longest = std::max(longest, seconds);
+                });
+        }
+        EXPECT_LT(longest, 15);
+    }
+}
+
+}  // namespace
+}  // namespace city
