@@ -333,13 +333,15 @@ struct TrafficChangeLaneRequestedPositionComponent {
 // On a car that drives round one that somebody has left in its lane. It counts as changing lanes until it is back.
 struct TrafficWayRoundComponent {
     static constexpr int Legs = 8;
-    std::array<Vec3, Legs + 1> Points;  // that it drives to, and one beyond; the first one is where it leaves its lane
+    // That it drives to, and one beyond. The first one moves along its lane, until it leaves that.
+    std::array<Vec3, Legs + 1> Points;
     int Next = 0;
     Entity Left;               // the car that it drives round
     int Lane = -1;             // where that stands
     int EndPath = -1;          // on which it is back
     int Street = -1;           // the path from whose start the stretch is measured that it needs
     float Begin = 0, End = 0;  // metres
+    float Out = 0;             // metres, where it leaves its lane
     bool KeepsLane = false;    // it passes on the right, and nobody has to let it
 };
 

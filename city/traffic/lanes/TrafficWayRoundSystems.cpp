@@ -130,6 +130,7 @@ struct TrafficWayRoundSystem : System {
                                                    .Street = queue.Street,
                                                    .Begin = way.Begin,
                                                    .End = way.Clear,
+                                                   .Out = way.Out,
                                                    .KeepsLane = way.KeepsLane});
         auto& path = entities.Edit<TrafficPathComponent>(car);
         auto& change = entities.Edit<TrafficChangeLaneComponent>(car);
@@ -207,6 +208,15 @@ struct TrafficWayRoundTargetSystem : System {
             TrafficPathEntry::SetNext(Entities(), car, pathNodes_->TryToGetConnectedNode(admitted->Way), admitted->Way);
     }
 
+    // On a straight line, it would come out of a turn over the corner, and slanted.
+    void FollowLaneUntilOut(TrafficWayRoundComponent& round, const Vec3& position) {
+        constexpr float Look = 4, Arrived = 1;  // metres
+        const StreetAhead street(*graph_, round.Street);
+        const float along = street.Find(position).Along;
+        if (along > round.Out - Arrived) round.Next = 1;
+        else round.Points[0] = street.At(std::min(along + Look, round.Out)).Position;
+    }
+
     void OnUpdate() override {
         cars_.Each([&](Entity car, TrafficWayRoundComponent& round, TrafficChangeLaneComponent& change,
                        TrafficDestinationComponent& to, TrafficPathComponent& path, TrafficTargetDirectionComponent& direction,
@@ -226,7 +236,8 @@ struct TrafficWayRoundTargetSystem : System {
             to.DistanceToEndOfPath = isPastEnd ? 0 : graph_->GetDistanceToEnd(own, path.LocalPathNodeIndex, at.Position);
             const int lane = round.EndPath;
             drivesOn.Switch(isPastEnd && own != lane);
-            while (round.Next < round.Legs && isPast(round.Points[round.Next])) ++round.Next;
+            if (round.Next == 0) FollowLaneUntilOut(round, at.Position);
+            while (round.Next > 0 && round.Next < round.Legs && isPast(round.Points[round.Next])) ++round.Next;
             const bool waitsInLane = round.Next == round.Legs - 1 && round.EndPath == own && speed.Value < 0.5f;
             if (waitsInLane && IsClearOfOncoming(own, at, bounds.Size)) round.Next = round.Legs;
             if (round.Next < round.Legs) {

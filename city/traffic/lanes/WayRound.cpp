@@ -201,6 +201,12 @@ static bool FitsBetween(const Vec3& size, const StretchTaken& taken) {
     return true;
 }
 
+// Which of its points a car heads for first. From farther away, it follows its lane to where it turns out.
+static int FindFirstPoint(float from, float turnOut) {
+    constexpr float Near = 2;
+    return from > turnOut - Near ? 1 : 0;
+}
+
 // Past one that stands astride the line in the middle of the street.
 static WayRound PassOnRight(const StreetAhead& street, float from, const Vec3& size, const StretchTaken& taken, float right) {
     constexpr float BackByAside = 4, Beyond = 8, BehindLine = 6;
@@ -216,7 +222,7 @@ static WayRound PassOnRight(const StreetAhead& street, float from, const Vec3& s
     const StreetAhead::Spot last = street.At(back);
     return {.Points = {point(out, 0), point(begin), point(begin + part), point(begin + 2 * part), point(begin + 3 * part),
                        point(end), point((end + back) / 2, 0.5f), last.Position, last.Position + last.Ahead * Beyond},
-            .First = 1,
+            .First = FindFirstPoint(from, out),
             .Begin = from,
             .Out = std::max(from, out),
             .Clear = from,
@@ -262,14 +268,14 @@ std::optional<WayRound> FindWayRound(const StreetAhead& street, const Vec3& car,
         const StreetAhead::Spot spot = street.At(along);
         return spot.Position + spot.Aside * (aside * share);
     };
-    constexpr float Beyond = 8, Near = 2;
+    constexpr float Beyond = 8;
     const float part = (end - begin) / 4;
     const StreetAhead::Spot last = street.At(back);
     const bool isLong = !street.GoesOn() || back + Beyond < street.Last();
     return WayRound{{street.At(turnOut).Position, point(begin), point(begin + part), point(begin + 2 * part),
                      point(begin + 3 * part), point(end), point((end + back) / 2, 0.5f), last.Position,
                      isLong ? street.At(back + Beyond).Position : last.Position + last.Ahead * Beyond},
-                    from > turnOut - Near ? 1 : 0,
+                    FindFirstPoint(from, turnOut),
                     from,
                     std::max(from, turnOut),
                     back > street.End() ? back : std::max(taken.To + MetresToClear(size, taken), street.Begin()),

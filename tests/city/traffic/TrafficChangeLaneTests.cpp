@@ -303,6 +303,37 @@ TEST(TrafficChangeLane, CarsPassOneThatWasLeftAstrideTheLineWithinTheirLane) {
     }
 }
 
+// It is admitted to the crossing when it can get past the car. On a straight line from there, it would drive over the corner.
+TEST(TrafficChangeLane, AVanKeepsToItsTurnUntilItPassesACarBehindThat) {
+    constexpr float Radius = 10, Edge = 2 + Radius;
+    TestCity city;
+    const int side = city.Roads.Path({{112, 0, -Radius}, {Edge, 0, -Radius}});
+    std::vector<Vec3> curve;
+    for (int i = 0; i <= 9; ++i)
+        curve.push_back(Vec3(Edge, 0, 0) + AngleAxis(static_cast<float>(i) * 10, Up) * (Forward * -Radius));
+    const int turn = city.Roads.Path(curve), street = city.Roads.Path({{2, 0, 0}, {2, 0, 400}});
+    city.Roads.Path({{-2, 0, 400}, {-2, 0, 0}});
+    city.Roads.Path({{2, 0, -100}, {2, 0, -24}});
+    const int ahead = city.Roads.Path({{2, 0, -24}, {2, 0, 0}});
+    for (const int way : {turn, ahead}) city.Roads[way].Options = PathOptions::EnterOfCrossroad;
+    city.Roads.Build();
+    city.Entities.Create(CarTag(), TrafficCustomRaycastTargetTag(), SpeedComponent(), VelocityComponent(),
+                         BoundsComponent{.Size = {1.8f, 1.4f, 4.6f}}, LocalToWorld({0, 0, 8}, Identity));
+    const Entity van = city.Car(side, 70, 5);
+    city.Entities.Edit<BoundsComponent>(van).Size = {1.9f, 2, 5.2f};
+    const auto& graph = city.Entities.Single<PathGraph>();
+    float farthest = 0;  // from its turn
+    for (int frame = 0; frame < 1500; ++frame) {
+        city.Run(1 / 60.0f);
+        const Vec3 at = city.Position(van);
+        if (city.PathOf(van) == turn) farthest = std::max(farthest, Distance(graph.GetClosestPoint(turn, at), at));
+    }
+    EXPECT_LT(farthest, 1);
+    EXPECT_EQ(city.PathOf(van), street);
+    EXPECT_GT(city.Position(van).z, 30);
+    EXPECT_EQ(city.Figures().Overlaps, 0);
+}
+
 TEST(TrafficChangeLane, CarsGetRoundOneThatWasLeftBeforeOrInACrossing) {
     constexpr float Line = 180, Behind = 204;
     const struct {
