@@ -140,7 +140,11 @@ std::optional<float> SprungDriving::SteeringAngle(const PathGraph& graph, const 
     const auto [share, leastLook] = PursuitOn(graph.GetPathData(car.Path.CurrentGlobalPathIndex), car.IsHull);
     float lead = std::max(share * car.Length - car.Steering.RearAxle, 0.0f);
     if (car.Path.PathDirection == PathForwardType::Backward) lead = -car.Steering.RearAxle;  // there, the rear axle goes first
-    return SteeringAlong(way, car.At, lead, leastLook + LookSeconds(frameSeconds) * std::abs(car.Speed), car.Steering);
+    // He looks as far as his way is straight. With half a metre, he would turn the wheels fully for the few centimetres by
+    // which his car stands aside in its place, and swing into the next one.
+    constexpr float FarthestOnStraight = 2;
+    const float look = std::max(leastLook, std::min(Distance(car.At.Position, way[0]), FarthestOnStraight));
+    return SteeringAlong(way, car.At, lead, look + LookSeconds(frameSeconds) * std::abs(car.Speed), car.Steering);
 }
 
 // Lowers the speed that TrafficApproachSystem allows: to the car's own greatest, and for bends. It does so out of view, too: a

@@ -1,4 +1,5 @@
 #include "city/traffic/TrafficStateExtension.h"
+#include "city/traffic/bodies/SprungDriving.h"
 #include "tests/city/traffic/TestCity.h"
 
 #include <gmock/gmock.h>
@@ -57,6 +58,26 @@ TEST(TrafficDriving, ACarThatIsToBackUpDoesNotTurnRound) {
 }
 
 // What happens at the end of a road, by the type of its last node.
+TEST(TrafficDriving, ACarThatStandsAsideInItsPlaceBacksOutStraight) {
+    PathBlobData out;
+    for (const Vec3& point : {Vec3(0, 0, 0), Vec3(0, 0, -3.3f), Vec3(2, 0, -6)}) out.RouteNodes.push_back({.Position = point});
+    out.BayLane = 0;
+    out.Options = PathOptions::LeavesBay;
+    const PathGraph graph(std::vector{out});
+    TrafficPathComponent path;
+    path.CurrentGlobalPathIndex = 0;
+    path.LocalPathNodeIndex = 1;
+    path.DestinationWayPoint = graph.GetPathNodeData(0, 1).Position;
+    path.PathDirection = PathForwardType::Backward;
+    const LocalTransform at{.Position = {0.06f, 0, 0}};
+    const CustomSteeringData steering{.MaxSteeringAngle = 0.7f, .WheelBase = 3, .RearAxle = 1.4f};
+    for (const bool isHull : {false, true}) {
+        const auto angle = SprungDriving::SteeringAngle(
+            graph, {.At = at, .Path = path, .To = {}, .Steering = steering, .Length = 5, .Speed = 0, .IsHull = isHull}, 0.02f);
+        EXPECT_LT(std::abs(angle.value()), 10 * DegreesToRadians);
+    }
+}
+
 TEST(TrafficDriving, TheLastNodeDecidesWhatBecomesOfACar) {
     for (const TrafficNodeType type : {TrafficNodeType::Default, TrafficNodeType::DestroyVehicle}) {
         TestCity city;
