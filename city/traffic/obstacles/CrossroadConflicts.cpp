@@ -298,31 +298,85 @@ static const CarHashData* FindNoseOnLine(const TrafficCrossroads::Road& road, co
     return nullptr;
 }
 
+static ObstacleResult WaitFor(const CarHashData& other) {
+    return Stands(other) ? BlockedBy(other) : ObstacleResult{other.Entity, ObstacleType::NeighborPath};
+}
+
 // A car on a way beside this one's that would touch it, since one of them is long and turns.
 ObstacleResult TrafficCrossroads::FindSwingingCar(const Road& road, const CarHashData& car, const Traffic& traffic) const {
-    const auto waitFor = [](const CarHashData& other) {
-        return Stands(other) ? BlockedBy(other) : ObstacleResult{other.Entity, ObstacleType::NeighborPath};
-    };
-    if (const CarHashData* other = FindCarInTailSwing(road, car)) return waitFor(*other);
+    if (const CarHashData* other = FindCarInTailSwing(road, car)) return WaitFor(*other);
     for (const Beside& way : WaysBeside(car.NextPathIndex)) {
         const auto touches = [&](const CarHashData& other) {
             return WouldTouch(road.Graph, car, car.NextPathIndex, other, way.Other, way.Distance);
         };
         for (const CarHashData& other : road.Cars.On(way.Other))
-            if (touches(other)) return waitFor(other);
+            if (touches(other)) return WaitFor(other);
         for (const Arrival& arrival : traffic.Passing) {
             if (arrival.Car->NextPathIndex == way.Other && touches(*arrival.Car))
                 return {arrival.Car->Entity, ObstacleType::NeighborPath};
         }
-        if (const CarHashData* other = FindNoseOnLine(road, car, way.Other, way.Distance)) return waitFor(*other);
+        if (const CarHashData* other = FindNoseOnLine(road, car, way.Other, way.Distance)) return WaitFor(*other);
         // Where both turns come out side by side, a car that has just left the other one is in the way too.
         for (const int exit : road.Graph.GetConnectedPaths(way.Other)) {
             if (road.Cars.On(exit).empty()) continue;
             const CarHashData& last = road.Cars.On(exit).back();
             if (SweepsStartOf(road.Graph, car, exit, last) &&
                 Distance(last.Position, road.Graph.GetStartPosition(exit)) < (car.Length + last.Length) * 0.5f)
-                return waitFor(last);
+                return WaitFor(last);
         }
+    }
+    return {};
+}
+
+// --- it would touch somebody in a bend before the crossing ---
+
+// The last car on a lane that leads away from a crossing, while its tail is so near to that.
+static const CarHashData* FindCarBehind(const TrafficCrossroads::Road& road, int lane, float metres) {
+    const auto cars = road.Cars.On(lane);
+    const float length = road.Graph.GetPathData(lane).PathLength;
+    if (!cars.empty()) return length - cars.back().DistanceToEnd - cars.back().Length / 2 < metres ? &cars.back() : nullptr;
+    const auto next = road.Graph.GetConnectedPaths(lane);
+    return length < metres && next.size() == 1 ? FindCarBehind(road, next.front(), metres - length) : nullptr;
+}
+
+// The first car that passes the bend, or is about to, and that `touches` names.
+static const CarHashData* FindLeaving(const TrafficCrossroads::Road& road, int exit, float metres, const auto& passing,
+                                      const auto& touches) {
+    if (const CarHashData* car = FindCarBehind(road, exit, metres); car && touches(*car)) return car;
+    for (const int way : road.Graph.GetConnectedByPaths(exit)) {
+        for (const CarHashData& car : road.Cars.On(way))
+            if (touches(car)) return &car;
+        for (const auto& arrival : passing)
+            if (arrival.Car->NextPathIndex == way && touches(*arrival.Car)) return arrival.Car;
+    }
+    return nullptr;
+}
+static const CarHashData* FindComing(const TrafficCrossroads::Road& road, int entry, const auto& passing, const auto& touches) {
+    for (const auto& arrival : passing)
+        if (arrival.At->Path == entry && touches(*arrival.Car)) return arrival.Car;
+    for (const int way : road.Graph.GetConnectedPaths(entry)) {
+        for (const CarHashData& car : road.Cars.On(way)) {
+            if (road.Graph.GetPathData(way).PathLength - car.DistanceToEnd < BendAtCrossroad::Reach + car.Length / 2 &&
+                touches(car))
+                return &car;
+        }
+    }
+    return nullptr;
+}
+
+// Somebody who comes out of the crossing where this car drives in through a bend, or the other way round. One of them is long.
+ObstacleResult TrafficCrossroads::FindCarInBend(const Road& road, const Arrival& arrival, const Traffic& traffic) {
+    const CarHashData& car = *arrival.Car;
+    for (const BendAtCrossroad& bend : traffic.Bends) {
+        const CarHashData* other = nullptr;
+        if (bend.Entry == arrival.At->Path) {
+            other = FindLeaving(road, bend.Exit, car.Length / 2, traffic.Passing,
+                                [&](const CarHashData& leaving) { return bend.WouldTouch(car, leaving); });
+        } else if (std::ranges::count(road.Graph.GetConnectedPaths(car.NextPathIndex), bend.Exit) > 0) {
+            other = FindComing(road, bend.Entry, traffic.Passing,
+                               [&](const CarHashData& coming) { return bend.WouldTouch(coming, car); });
+        }
+        if (other && other->Entity != car.Entity) return WaitFor(*other);
     }
     return {};
 }

@@ -141,21 +141,32 @@ void TrafficCrossroads::Build(const PathGraph& graph) {
         for (const Beside& way : WaysBeside(path)) join(path, way.Other);
     }
 
-    std::vector<std::pair<int, int>> entries;  // crossing, path that leads to it
+    std::vector<std::pair<int, int>> entries, exits;  // crossing, path that leads to it or away from it
     for (int path = 0; path < graph.Count(); ++path) {
-        const auto next = graph.GetConnectedPaths(path);
+        const auto next = graph.GetConnectedPaths(path), before = graph.GetConnectedByPaths(path);
+        if (const auto from = std::ranges::find_if(before, crosses); from != before.end() && !crosses(path))
+            exits.emplace_back(firstOf(*from), path);
         if (const auto onto = std::ranges::find_if(next, crosses); onto != next.end())
             entries.emplace_back(firstOf(*onto), path);
     }
     std::ranges::sort(entries);
+    std::ranges::sort(exits);
 
     gates_.clear();
+    bends_.clear();
     firstGates_.clear();
     gateOfPath_.assign(graph.Count(), -1);
     for (size_t i = 0; i < entries.size(); ++i) {
-        if (i == 0 || entries[i].first != entries[i - 1].first) firstGates_.push_back(static_cast<int>(i));
-        gateOfPath_[entries[i].second] = static_cast<int>(i);
-        gates_.push_back({.Path = entries[i].second});
+        const auto [crossing, entry] = entries[i];
+        if (i == 0 || crossing != entries[i - 1].first) firstGates_.push_back(static_cast<int>(i));
+        gateOfPath_[entry] = static_cast<int>(i);
+        gates_.push_back({.Path = entry});
+        for (const auto& exit : std::ranges::equal_range(exits, crossing, {}, &std::pair<int, int>::first)) {
+            if (const auto bend = BendAtCrossroad::Find(graph, entry, exit.second)) {
+                bends_.push_back(*bend);
+                bends_.back().Crossing = static_cast<int>(firstGates_.size()) - 1;
+            }
+        }
     }
     firstGates_.push_back(static_cast<int>(entries.size()));
 }

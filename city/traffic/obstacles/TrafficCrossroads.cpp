@@ -17,6 +17,7 @@ void TrafficCrossroads::Update(const Road& road, float time) {
         Traffic traffic;
         for (int i = part * partSize; i < std::min((part + 1) * partSize, count); ++i) {
             const std::span gates(gates_.data() + firstGates_[i], gates_.data() + firstGates_[i + 1]);
+            traffic.Bends = std::ranges::equal_range(bends_, i, {}, &BendAtCrossroad::Crossing);
             Update(road, time, gates, traffic);
             for (const Gate& gate : gates)
                 if (gate.ShouldTakeOtherWay) blocked[part].push_back(&gate);
@@ -130,6 +131,7 @@ void TrafficCrossroads::Judge(const Road& road, float time, const Arrival& arriv
     gate.Obstacle = standing.HasObstacle() ? standing : jam;
     if (!gate.Obstacle.HasObstacle()) gate.Obstacle = FindSwingingCar(road, *arrival.Car, traffic);
     if (!gate.Obstacle.HasObstacle()) gate.Obstacle = FindCrossingCar(road, arrival, traffic);
+    if (!gate.Obstacle.HasObstacle()) gate.Obstacle = FindCarInBend(road, arrival, traffic);
     gate.IsOpen = !gate.Obstacle.HasObstacle() && !arrival.IsHeld;
     gate.IsBarred = gate.Obstacle.IsAbandoned;
     if (gate.IsOpen) gate.UsedAt = time;

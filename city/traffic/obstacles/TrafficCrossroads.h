@@ -1,5 +1,6 @@
 #pragma once
 
+#include "city/traffic/obstacles/CrossroadBends.h"
 #include "city/traffic/obstacles/TrafficObstacleUtils.h"
 
 namespace city {
@@ -54,6 +55,7 @@ private:
     void Update(const Road& road, float time, std::span<Gate> gates, Traffic& traffic) const;
     TrafficObstacleUtils::ObstacleResult FindSwingingCar(const Road& road, const CarHashData& car,
                                                          const Traffic& traffic) const;
+    static TrafficObstacleUtils::ObstacleResult FindCarInBend(const Road& road, const Arrival& arrival, const Traffic& traffic);
     bool Claims(const PathGraph& graph, const CarHashData& car, int exit, const CarHashData& other) const;
     TrafficObstacleUtils::ObstacleResult FindJam(const Road& road, const Arrival& arrival, const Traffic& traffic) const;
     static TrafficObstacleUtils::ObstacleResult FindStandingCar(const Road& road, const CarHashData& car);
@@ -69,8 +71,9 @@ private:
     void FindWaysBeside(const PathGraph& graph);
     std::span<const Beside> WaysBeside(int path) const;
 
-    std::vector<Beside> beside_;  // by path
-    std::vector<Gate> gates_;     // crossing by crossing
+    std::vector<Beside> beside_;          // by path
+    std::vector<BendAtCrossroad> bends_;  // by crossing
+    std::vector<Gate> gates_;             // crossing by crossing
     std::vector<const Gate*> blocked_;
     std::vector<int> firstGates_;  // of each crossing, and the end of the last one
     std::vector<int> gateOfPath_;

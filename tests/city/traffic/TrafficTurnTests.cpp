@@ -359,6 +359,25 @@ TEST(TrafficObstacles, ABusDoesNotTurnWhileAnotherComesToTheRedLightBesideIt) {
 }
 
 // The street's last piece is shorter than what a bus keeps from the line.
+TEST(TrafficObstacles, ABusMeetsNobodyInABendRightBeforeACrossing) {
+    for (const float before : {1.0f, 8.0f, 12.0f}) {
+        TestCity city;
+        const int entry = city.Roads.Path({{-40, 0, 54}, {-0.5f, 0, 14.5f}, {0, 0, 12}}),
+                  way = city.Roads.Path({{0, 0, 12}, {0, 0, -12}}), exit = city.Roads.Path({{0, 0, -12}, {0, 0, -200}}),
+                  oncoming = city.Roads.Path({{4, 0, -100}, {4, 0, -12}}), wayBack = city.Roads.Path({{4, 0, -12}, {4, 0, 12}});
+        city.Roads.Path({{4, 0, 12}, {4, 0, 15.7f}, {-100, 0, 119.7f}});
+        const int across = city.Roads.Path({{-20, 0, 0}, {20, 0, 0}});
+        for (const int path : {way, wayBack, across}) city.Roads[path].Options = PathOptions::EnterOfCrossroad;
+        city.Roads.Build();
+        const Entity bus = city.Car(entry, 25);
+        city.Entities.Edit<BoundsComponent>(bus).Size = {2.5f, 3, 11.5f};
+        city.Car(oncoming, 88 - before);
+        city.Run(15);
+        EXPECT_EQ(city.Figures().Overlaps, 0) << before;
+        EXPECT_EQ(city.PathOf(bus), exit);
+    }
+}
+
 TEST(TrafficObstacles, ABusKeepsItsNoseOffTheLineAtTheEndOfADrawnStreet) {
     for (const bool isRed : {true, false}) {
         BendBesideLane city(/*isDrawn=*/true);
