@@ -17,7 +17,12 @@ struct CityEdge {
     static constexpr float QuaySteps = -20, HalfQuaySteps = 1.5f;  // along the river, in each of its cells
     static constexpr float GroveRadius = 16;
     static constexpr int TreesInGrove = 16;
-    static Vec3 TreeInGrove(int index);
+    struct Tree {
+        Vec3 Position;
+        float Scale;
+        bool IsLinden;  // else a fir
+    };
+    static Tree TreeInGrove(int index);
     static constexpr float MoleHeight = 1.4f;
     static constexpr bool HasSteps(float from, float to) {  // a stretch of the river, seen from the middle of its cell
         return from < QuaySteps - HalfQuaySteps && QuaySteps + HalfQuaySteps < to;

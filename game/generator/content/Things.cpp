@@ -7,20 +7,29 @@
 
 namespace game {
 
+namespace {
+
+// It reaches up into the crown, where an aeroplane meets it.
+struct Trunk {
+    float Radius, Height;
+};
+constexpr Trunk LindenTrunk{0.22f, 6.4f}, FirTrunk{0.2f, 7};
+
+}  // namespace
+
 StreetThings WriteThings(TemplateWriter& writer) {
     const auto start = [&](const char* name) -> SceneObject& {
         SceneObject& root = writer.Start(name);
         root.Add<MeshRenderer>().mesh = name;
         return root;
     };
-    // The trunk reaches up into the crown, where an aeroplane meets it.
-    const auto tree = [&](const char* name, float radius, float height) {
+    const auto tree = [&](const char* name, const Trunk& trunk) {
         SceneObject& root = start(name);
         root.SetLayer(Layers::IndexOf("Post"));  // too thin to hide anybody from a camera
-        CapsuleCollider& trunk = root.Add<CapsuleCollider>();
-        trunk.SetCenter(Up * (height / 2));
-        trunk.SetRadius(radius);
-        trunk.SetHeight(height);
+        CapsuleCollider& body = root.Add<CapsuleCollider>();
+        body.SetCenter(Up * (trunk.Height / 2));
+        body.SetRadius(trunk.Radius);
+        body.SetHeight(trunk.Height);
         return writer.Save(root, "Things/");
     };
     const auto thing = [&](const char* name, const Vec3& center, const Vec3& size, bool falls = false) {
@@ -32,21 +41,22 @@ StreetThings WriteThings(TemplateWriter& writer) {
         return writer.Save(root, "Things/");
     };
     const auto grove = [&] {
-        constexpr float Height = 7, Radius = 0.3f;
         SceneObject& root = start("Grove");
         root.SetLayer(Layers::IndexOf("Post"));
         std::vector<Solid> trunks;
         for (int i = 0; i < CityEdge::TreesInGrove; ++i) {
-            trunks.push_back(
-                {.Center = CityEdge::TreeInGrove(i) + Up * (Height / 2), .Half = Up * (Height / 2), .Radius = Radius});
+            const CityEdge::Tree tree = CityEdge::TreeInGrove(i);
+            const Trunk& trunk = tree.IsLinden ? LindenTrunk : FirTrunk;
+            const Vec3 half = Up * (trunk.Height * tree.Scale / 2);
+            trunks.push_back({.Center = tree.Position + half, .Half = half, .Radius = trunk.Radius * tree.Scale});
         }
         root.Add<SolidsCollider>().SetSolids(trunks);
         root.Add<NavMeshModifier>().ignore = true;  // outside of the city
         return writer.Save(root, "Things/");
     };
-    return {.Linden = tree("Linden", 0.22f, 6.4f),
-            .Birch = tree("Birch", 0.14f, 7),
-            .Fir = tree("Fir", 0.2f, 7),
+    return {.Linden = tree("Linden", LindenTrunk),
+            .Birch = tree("Birch", {0.14f, 7}),
+            .Fir = tree("Fir", FirTrunk),
             .Grove = grove(),
             .Bench = thing("Bench", {0, 0.44f, -0.48f}, {1.56f, 0.88f, 0.5f}, /*falls=*/true),
             .LitterBin = thing("LitterBin", {0, 0.5f, 0}, {0.45f, 1, 0.45f}, /*falls=*/true),

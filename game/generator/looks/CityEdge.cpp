@@ -8,10 +8,12 @@
 
 namespace game {
 
-Vec3 CityEdge::TreeInGrove(int index) {
+CityEdge::Tree CityEdge::TreeInGrove(int index) {
     constexpr float Step = 2.4f;  // radians: about the golden angle, which spreads them evenly
     const float radius = GroveRadius * std::sqrt((static_cast<float>(index) + 0.5f) / TreesInGrove);
-    return AngleAxis(Step * RadiansToDegrees * static_cast<float>(index), Up) * Forward * radius;
+    return {.Position = AngleAxis(Step * RadiansToDegrees * static_cast<float>(index), Up) * Forward * radius,
+            .Scale = RandomGenerator::FromIndex(static_cast<uint32_t>(index)).NextFloat(1, 1.7f),
+            .IsLinden = index % 3 == 0};
 }
 
 namespace {
@@ -116,20 +118,42 @@ const Meshes::Named Gates[] = {
     {"QuayGate", [] { return Bars(CityEdge::ParapetHeight + 0.1f); }},
 };
 
-// As one mesh, since only aeroplanes come near these trees.
-Mesh GroveOf(const char* linden, const char* fir) {
+// Plainer than those in the city: there are thousands, and few are seen from nearby.
+Mesh WoodLinden() {
     MeshBuilder build;
-    RandomGenerator random = RandomGenerator::FromIndex(1);
+    build.SetColor(Rgb(0x6B4F3A));
+    build.Cylinder({0, -0.2f, 0}, {0, 3.5f, 0}, 0.22f, 4, 0.14f);
+    build.SetColor(Rgb(0x5E8A3A), Surface::Leaves);
+    build.Ball({0, 4.7f, 0}, {2.4f, 2.3f, 2.4f}, 0.12f, 1);
+    return build.Take();
+}
+Mesh WoodFir() {
+    MeshBuilder build;
+    build.SetColor(Rgb(0x5C4433));
+    build.Cylinder({0, -0.2f, 0}, {0, 1.2f, 0}, 0.2f, 4);
+    build.SetColor(Rgb(0x3F6B45), Surface::Leaves);
+    build.Cylinder({0, 0.9f, 0}, {0, 5.4f, 0}, 2, 6, 0);
+    build.Cylinder({0, 3.6f, 0}, {0, 8, 0}, 1.4f, 6, 0);
+    return build.Take();
+}
+
+Mesh GroveOf(const Mesh& linden, const Mesh& fir) {
+    MeshBuilder build;
     for (int i = 0; i < CityEdge::TreesInGrove; ++i) {
-        const Meshes::Entry* tree = Meshes::Find(MeshNamed(i % 3 == 0 ? linden : fir));
-        if (tree) build.Copy(tree->Shape, CityEdge::TreeInGrove(i), Identity, random.NextFloat(1, 1.7f));
+        const CityEdge::Tree tree = CityEdge::TreeInGrove(i);
+        build.Copy(tree.IsLinden ? linden : fir, tree.Position, Identity, tree.Scale);
     }
     return build.Take();
 }
-Mesh Grove() { return GroveOf("Linden/far", "Fir/far"); }
-Mesh FarGrove() { return GroveOf("Linden/tiny", "Fir/tiny"); }
+Mesh GroveOf(const char* linden, const char* fir) {
+    return GroveOf(Meshes::Find(MeshNamed(linden))->Shape, Meshes::Find(MeshNamed(fir))->Shape);
+}
+Mesh Grove() { return GroveOf(WoodLinden(), WoodFir()); }
+Mesh FarGrove() { return GroveOf("Linden/far", "Fir/far"); }
+Mesh TinyGrove() { return GroveOf("Linden/tiny", "Fir/tiny"); }
 MESH("Grove", Grove);
 MESH("Grove/far", FarGrove);
+MESH("Grove/tiny", TinyGrove);
 
 const Meshes::Named Walls[] = {
     {"CityEdgeGround",
