@@ -86,7 +86,7 @@ SCREEN(ResultControl2) {
 
 void ResultControl2::OnCreate() {
     next->Clicked.Add(this, [this] {
-        if (!leaderboard || !HasCompany()) return Leave();
+        if (!hadCompany_) return Leave();
         leaderboard->Owner().SetActive(true);
         Owner().SetActive(false);
     });
@@ -98,10 +98,9 @@ void ResultControl2::OnEnable() {
     PlayerController* player = LocalPlayer();
     if (player) player->CollectTakings(), player->DisableInput();
     Show(player ? player->Deals() : DealResult());
-    next->label->text = HasCompany() ? "Leaderboard" : "Back to the menu";
+    hadCompany_ = leaderboard && leaderboard->Fill() > 1;
+    next->label->text = hadCompany_ ? "Leaderboard" : "Back to the menu";
 }
-
-bool ResultControl2::HasCompany() const { return GetStage().FindAll<PlayerController>().size() > 1; }
 
 void ResultControl2::OnFrame() {
     if (attention_.WasPressed(Key::Escape)) next->Clicked();
@@ -168,7 +167,6 @@ void ResultControl::OnCreate() { leave->Clicked.Add(this, Leave); }
 
 void ResultControl::OnEnable() {
     attention_ = Attention::TakeScreen();
-    Fill();
     coinText->text = fmt::format("+{} coins", PlayerCurrencyController::WaitingCoins());
 }
 
@@ -176,19 +174,22 @@ void ResultControl::OnFrame() {
     if (attention_.WasPressed(Key::Escape)) leave->Clicked();
 }
 
-void ResultControl::Fill() {
+size_t ResultControl::Fill() {
     DestroyChildrenNow(*contentContainer);
     std::vector<PlayerController*> players = GetStage().FindAll<PlayerController>();
-    std::ranges::stable_sort(players, std::greater(), &PlayerController::Points);
+    const auto number = [](const PlayerController* player) { return Ref(player->Owner().Get<MPPlayer>())->ID; };
+    // Equal ones stand in the same order on every screen.
+    std::ranges::sort(players, {}, [&](const PlayerController* player) { return std::pair(-player->Points(), number(player)); });
     for (const PlayerController* player : players) {
         const ResultInfo& info = *GetStage().Copy(*resultInfo, contentContainer.Get()).Get<ResultInfo>();
         info.rank->text = std::to_string(contentContainer->ChildCount());
-        info.name->text = MPPlayer::GetName(Ref(player->Owner().Get<MPPlayer>())->ID);
+        info.name->text = MPPlayer::GetName(number(player));
         if (player == LocalPlayer()) info.name->color = ui::Theme::Current().accent;
         info.kill->text = std::to_string(player->playerKills);
         info.death->text = std::to_string(player->playerDeaths);
         info.gang->text = std::to_string(player->playerRecruited);
     }
+    return players.size();
 }
 
 }  // namespace game

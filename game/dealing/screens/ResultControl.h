@@ -52,9 +52,9 @@ public:
 
 private:
     void Show(const DealResult& result);
-    bool HasCompany() const;
 
     Attention attention_;
+    bool hadCompany_ = false;  // when the time was up: others may have left since
 };
 
 // A row of the leaderboard.
@@ -63,7 +63,7 @@ public:
     Ref<ui::Label> rank, name, kill, death, gang;
 };
 
-// The leaderboard of those who are in the street, and the coins that wait in the main menu.
+// The leaderboard of those who were in the street when the time was up, and the coins that wait in the main menu.
 class ResultControl final : public Component {
 public:
     Ref<SceneObject> contentContainer, resultInfo;  // the rows, and one to copy
@@ -75,9 +75,9 @@ public:
     void OnDisable() override { attention_.GiveBack(); }
     void OnFrame() override;
 
-private:
-    void Fill();
+    size_t Fill();  // returns how many there are
 
+private:
     Attention attention_;
 };
 

@@ -335,8 +335,13 @@ TEST(Street, ShowsAPlayerAsTheCharacterThatHeHasChosenAndHowAllHaveDone) {
     ben.Do([] {
         for (const PlayerController* each : Stage::Current().FindAll<PlayerController>())
             EXPECT_EQ(each->Owner().Get<CharacterModels>()->ActiveIndex(), each == &Dealer() ? 1 : 4);
-        auto& board = *Ref(Stage::Current().FindFirst<ResultControl>(/*includeInactive=*/true));
-        board.Owner().SetActive(true);
+        Ref(Stage::Current().FindFirst<ResultControl2>(/*includeInactive=*/true))->Owner().SetActive(true);
+    });
+    ann.Do([] { RoomClient::LeaveRoom(); });
+    ASSERT_TRUE(street.RunUntil(5, [&] { return ben.Do(CountPlayers) == 1; }));
+    ben.Do([] {
+        Ref(Stage::Current().FindFirst<ResultControl2>())->next->Clicked();
+        auto& board = *Ref(Stage::Current().FindFirst<ResultControl>());
         std::string rows;
         for (const ui::Label* label : board.contentContainer->GetAllInChildren<ui::Label>()) rows += label->text + " ";
         EXPECT_EQ(rows, "1 Player 1 1 0 2 2 Player 2 0 0 0 ");
