@@ -179,7 +179,8 @@ size_t ResultControl::Fill() {
     std::vector<PlayerController*> players = GetStage().FindAll<PlayerController>();
     const auto number = [](const PlayerController* player) { return Ref(player->Owner().Get<MPPlayer>())->ID; };
     // Equal ones stand in the same order on every screen.
-    std::ranges::sort(players, {}, [&](const PlayerController* player) { return std::pair(-player->Points(), number(player)); });
+    std::ranges::sort(players, {},
+                      [&](const PlayerController* player) { return std::pair(-player->Points(), number(player)); });
     for (const PlayerController* player : players) {
         const ResultInfo& info = *GetStage().Copy(*resultInfo, contentContainer.Get()).Get<ResultInfo>();
         info.rank->text = std::to_string(contentContainer->ChildCount());
