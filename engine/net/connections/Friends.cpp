@@ -10,6 +10,7 @@
 #include "engine/hosting/Servers.h"
 #include "engine/hosting/Url.h"
 #include "engine/net/Endpoints.h"
+#include "engine/net/Network.h"
 #include "engine/net/connections/Line.h"
 
 #include <arpa/inet.h>
@@ -114,6 +115,7 @@ struct Call {
             HasOpened = true;
             server.Send(net::AskForPlayerMessage{});
         });
+        NetworkClient::IgnoreObjects(Line);  // a server of objects tells its scene first
         Line.Handle<net::PlayerIsInMessage>(nullptr, [this](const auto& told) { PlayedScene = told.Scene; });
         Line.OnClosed.Add([this](const NetworkConnection& end) { WhyClosed = end.CloseReason().value_or("it has ended"); });
         if (!Line.Connect({.Address = Server.Host, .Port = Server.Port, .Key = Server.Key})) WhyClosed = "it has no address";

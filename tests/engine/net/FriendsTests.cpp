@@ -4,6 +4,7 @@
 #include "engine/net/Friends.h"
 #include "engine/net/NetworkManager.h"
 #include "engine/net/ServerDoor.h"
+#include "engine/net/objects/Protocol.h"
 #include "tests/engine/hosting/FreePort.h"
 #include "tests/engine/net/TestNetwork.h"
 
@@ -133,9 +134,11 @@ TEST_F(FriendsMenu, LeadsToTheMachineThatWasOpenedToThem) {
 
 // All servers of a player know in which game he is.
 TEST_F(FriendsMenu, HearsInWhichGameTheFriendIs) {
+    const LogCapture log;
     MessageServer others;
     ASSERT_TRUE(Server.Listen({.Address = "0.0.0.0", .Port = Yard.UsualPort, .Key = Key}));
     ASSERT_TRUE(others.Listen({.Address = "0.0.0.0", .Port = Other.UsualPort, .Key = Key}));
+    Server.OnOpened.Add([](NetworkConnection& caller) { caller.Send(net::SceneMessage{}); });  // as those with objects do
     const auto tell = [](const ServerDoor&) { return ""; };
     const ServerDoor door(Server, {.Host = "0.0.0.0"}, tell), otherDoor(others, {.Host = "0.0.0.0"}, tell);
     const SharedGame closed = NewGame();
@@ -152,6 +155,7 @@ TEST_F(FriendsMenu, HearsInWhichGameTheFriendIs) {
         Fetch({.Method = "PUT", .Url = each->LocalUrl() + "/scene", .Body = std::string(Other.Scene)});
     EXPECT_EQ(join(Yard), std::pair(std::string(Yard.Scene), std::string(Other.Scene)));
     EXPECT_EQ(join(closed), std::pair(std::string(Other.Scene), std::string(Other.Scene)));
+    EXPECT_EQ(log.Count(LogLevel::Warning), 0);
 }
 
 }  // namespace
