@@ -1,6 +1,7 @@
 // Tells who has fallen into the water where he gets out of it.
 #include "engine/scene/Describe.h"
 #include "engine/ui/Blocks.h"
+#include "game/character/CharacterLocomotion.h"
 #include "game/character/CharacterMonitor.h"
 
 namespace game {
@@ -11,7 +12,8 @@ struct WaterNotice final : CharacterMonitor {
     Ref<ui::Panel> panel;
 
     void OnFrame() override {
-        const bool isInWater = Character() && Character()->Position().y < deepest;
+        const CharacterLocomotion* character = Character() ? Character()->Get<CharacterLocomotion>() : nullptr;
+        const bool isInWater = character && character->IsAlive() && Character()->Position().y < deepest;
         waysOut->SetActive(isInWater);
         panel->SetShown(isInWater && CanShowUI());
     }
