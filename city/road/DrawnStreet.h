@@ -52,10 +52,12 @@ public:
     void ContinuePath(const Vec3& position, int end);             // from that one, which leaves its neighbour
     void RoundCustomPath();                                       // corners become bends that vehicles can follow
     std::vector<Vec3> Rounded(std::span<const Vec3> line) const;  // another line, in the same way
-    float HalfWidth() const;                                      // metres from its middle in which no car may pass beside it
-    std::vector<Vec3> FindSharpBends() const;                     // where long vehicles do not get round
-    std::optional<Vec3> FindReturn() const;  // where the line comes back to a part of itself. Bends and bridges are none
-    void WarnOfTraps() const;                // sharp bends, a line that runs into itself, and people on its lanes
+    std::vector<Vec3> RoundedFor(int lanes, std::span<const Vec3> line) const;  // as if it had so many
+    float LeastRadius() const;                                                  // of a bend, in metres
+    float HalfWidth() const;                   // metres from its middle in which no car may pass beside it
+    std::vector<Vec3> FindSharpBends() const;  // where long vehicles do not get round
+    std::optional<Vec3> FindReturn() const;    // where the line comes back to a part of itself. Bends and bridges are none
+    void WarnOfTraps() const;                  // sharp bends, a line that runs into itself, and people on its lanes
     // Makes two streets of it, with a gap around the point, which the next connection closes. Gives the second one, or null,
     // after a line in the log, too near an end or in a bend.
     static constexpr float Gap = 5;
@@ -100,7 +102,6 @@ private:
     template <typename Action>
     void IterateOffsetLanes(Action&& action);
     void CreateLanes(int position);
-    float LeastRadius() const;                      // of a bend, in metres
     std::vector<StreetBend> Bends() const;          // one for each control node
     std::optional<float> MetresToFootpath() const;  // from its middle. None without footpaths
     void WarnOfPeopleOnLanes() const;

@@ -114,16 +114,20 @@ void DrawnStreet::RoundCustomPath() {
     RecalculateCustomPath(/*recreatePath=*/false, /*attachExternalPaths=*/false);
 }
 
-std::vector<Vec3> DrawnStreet::Rounded(std::span<const Vec3> line) const {
-    return StreetBend::Rounded(line, LeastRadius() + Comfort);
-}
-
 // The inner lane and the pavement beside it need room, too. The more lanes move apart, the nearer the inner one comes.
-float DrawnStreet::LeastRadius() const {
+static float LeastRadiusOf(float halfRoad) {
     constexpr float Pavement = 2;
-    const float halfRoad = segment_.TryToGetNode(0)->CalculatedRouteWidth();
     return halfRoad + std::max(Pavement, halfRoad / 4);
 }
+
+std::vector<Vec3> DrawnStreet::Rounded(std::span<const Vec3> line) const { return RoundedFor(segment_.laneCount, line); }
+
+std::vector<Vec3> DrawnStreet::RoundedFor(int lanes, std::span<const Vec3> line) const {
+    const float share = static_cast<float>(lanes) / static_cast<float>(segment_.laneCount);
+    return StreetBend::Rounded(line, LeastRadiusOf(segment_.TryToGetNode(0)->CalculatedRouteWidth() * share) + Comfort);
+}
+
+float DrawnStreet::LeastRadius() const { return LeastRadiusOf(segment_.TryToGetNode(0)->CalculatedRouteWidth()); }
 
 std::optional<float> DrawnStreet::MetresToFootpath() const {
     const TrafficNode& node = *segment_.TryToGetNode(0);

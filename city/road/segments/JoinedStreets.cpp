@@ -69,14 +69,19 @@ struct Hole {
 // stretches beyond, unless none of these is long enough to tell.
 enum class LegsOfCorner { Drawn, OfArms };
 
-// The street with a bend between the ends of these two lines, which rounds a corner as if that had just been drawn. None where
-// the junction or one of the last points lies beside such a bend, since the street was another one then.
-static std::optional<std::vector<Vec3>> WithBendBetween(const DrawnStreet& street, std::span<const Vec3> before,
-                                                        std::span<const Vec3> behind, const Vec3& junction, LegsOfCorner legs) {
+struct BentLine {
+    std::vector<Vec3> Points;
+    float Aside;  // metres from the bend to what is known of the old one
+};
+
+// The street with a bend between the ends of these two lines, which rounds a corner as if that had just been drawn with so many
+// lanes. None where the junction or one of the last points lies beside such a bend, since the street was another one then.
+static std::optional<BentLine> WithBendBetween(const RoadSegmentCreator& street, int lanes, std::span<const Vec3> before,
+                                               std::span<const Vec3> behind, const Vec3& junction, LegsOfCorner legs) {
     constexpr float LongestOfArc = 10, Farthest = 100;  // metres: of a stretch, and to the corner
     const float shortestLeg = legs == LegsOfCorner::Drawn ? LongestOfArc : 0;
     float least = 1;  // metre beside the bend
-    std::optional<std::vector<Vec3>> found;
+    std::optional<BentLine> found;
     const auto isOnArc = [](std::span<const Vec3> line, size_t i) {  // whose last points went with the junction
         return i + 2 >= line.size() || Distance(line[i], line[i + 1]) < LongestOfArc;
     };
@@ -89,7 +94,7 @@ static std::optional<std::vector<Vec3>> WithBendBetween(const DrawnStreet& stree
                                                       behind[j] + Normalized(out) * Farthest, /*flat=*/false);
             if (!corner) continue;
             const std::array sharp{before[i - 1], *corner, behind[j - 1]};
-            const std::vector<Vec3> bend = street.Rounded(sharp);
+            const std::vector<Vec3> bend = street.drawnStreet.RoundedFor(lanes, sharp);
             std::vector<Vec3> known{junction};
             std::ranges::copy(before.subspan(i), std::back_inserter(known));
             std::ranges::copy(behind.subspan(j), std::back_inserter(known));
@@ -99,17 +104,18 @@ static std::optional<std::vector<Vec3>> WithBendBetween(const DrawnStreet& stree
                                  }));
             if (aside >= least) continue;
             least = aside;
-            found.emplace(before.begin(), before.begin() + static_cast<std::ptrdiff_t>(i) - 1);
-            std::ranges::copy(bend, std::back_inserter(*found));
-            std::ranges::copy(behind.first(j - 1) | std::views::reverse, std::back_inserter(*found));
+            std::vector<Vec3> points(before.begin(), before.begin() + static_cast<std::ptrdiff_t>(i) - 1);
+            std::ranges::copy(bend, std::back_inserter(points));
+            std::ranges::copy(behind.first(j - 1) | std::views::reverse, std::back_inserter(points));
+            found = BentLine{std::move(points), aside};
         }
     }
     return found;
 }
 
-static std::optional<std::vector<Vec3>> LineAsDrawn(const DrawnStreet& street, Hole hole, LegsOfCorner legs) {
+static std::optional<std::vector<Vec3>> LineAsDrawn(const RoadSegmentCreator& street, Hole hole, LegsOfCorner legs) {
     const float lead = legs == LegsOfCorner::Drawn ? 3 : 0.1f;  // metres that are left out
-    const std::vector<Vec3> line = street.Line();
+    const std::vector<Vec3> line = street.drawnStreet.Line();
     float first = PathHelper::MetresAlong(line, hole.First), last = PathHelper::MetresAlong(line, hole.Last);
     if (first > last) {
         std::swap(first, last);
@@ -127,7 +133,16 @@ static std::optional<std::vector<Vec3>> LineAsDrawn(const DrawnStreet& street, H
     behind.push_back(hole.Last);
     JoinStretches(before);
     JoinStretches(behind);
-    return WithBendBetween(street, before, behind, hole.Place, legs);
+    const auto roundedFor = [&](int lanes) { return WithBendBetween(street, lanes, before, behind, hole.Place, legs); };
+    std::optional<BentLine> drawn = roundedFor(street.laneCount);
+    if (drawn) return drawn->Points;
+    // Its designer has given it more or fewer lanes since its corner was rounded.
+    constexpr int MostLanes = 5;
+    for (int lanes = 1; lanes <= MostLanes; ++lanes) {
+        std::optional<BentLine> other = roundedFor(lanes);
+        if (other && (!drawn || other->Aside < drawn->Aside)) drawn = std::move(other);
+    }
+    return drawn ? std::optional(drawn->Points) : std::nullopt;
 }
 
 // In place of a junction, the street that ended before one arm is led to what lies before the other. Parking places are put
@@ -160,8 +175,8 @@ static void LeadThrough(RoadSegmentCreator& junction, TrafficNode& end, TrafficN
     std::optional<StreetSeam> seam = rest ? StreetSeam::At(end) : std::nullopt;
     if (seam) seam->MoveOn(RoomToBend, places);
     const bool isStraight = bend.size() == 2;
-    std::optional<std::vector<Vec3>> drawn = LineAsDrawn(street->drawnStreet, hole, LegsOfCorner::Drawn);
-    if (!drawn && !isStraight) drawn = LineAsDrawn(street->drawnStreet, hole, LegsOfCorner::OfArms);
+    std::optional<std::vector<Vec3>> drawn = LineAsDrawn(*street, hole, LegsOfCorner::Drawn);
+    if (!drawn && !isStraight) drawn = LineAsDrawn(*street, hole, LegsOfCorner::OfArms);
     if (drawn) street->drawnStreet.SetCustomPath(*drawn);
 }
 

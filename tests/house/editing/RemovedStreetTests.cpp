@@ -146,14 +146,21 @@ TEST_F(Editing, ACornerIsWholeAgainWithoutItsSideStreet) {
 }
 
 TEST_F(Editing, ACornerOfARingIsWholeAgainWithoutItsSideStreet) {
-    for (const Vec3& end : {Vec3(50, 0, -22), Vec3(165, 0, -75)}) {
-        SCOPED_TRACE(end.x);
+    const std::vector<Vec3> block{{-120, 0, -90}, {120, 0, -90}, {120, 0, 90}, {-120, 0, 90}, {-120, 0, -90}};
+    const std::vector<Vec3> triangle{{-120, 0, -70}, {120, 0, -70}, {0, 0, 110}, {-120, 0, -70}};
+    struct Drawn {
+        std::vector<Vec3> Ring, SideStreet;
+    };
+    for (const auto& [ring, sideStreet] : {Drawn{block, {{120, 0, -55}, {50, 0, -22}}},
+                                           {block, {{120, 0, -55}, {165, 0, -75}}},
+                                           {triangle, {{84, 0, -70}, {48, 0, -145}}}}) {
+        SCOPED_TRACE(sideStreet.back().x);
         Open("Mine/New");
         Show({0, 0, 0}, 430);
-        Draw({{-120, 0, -90}, {120, 0, -90}, {120, 0, 90}, {-120, 0, 90}, {-120, 0, -90}});
+        Draw(ring);
         Set("Lane count", "2");
         const std::vector<Vec3> line = stage->FindFirst<RoadSegmentCreator>()->drawnStreet.Line();
-        Draw({{120, 0, -55}, end});
+        Draw(sideStreet);
         Do("press Delete");
         for (const RoadSegmentCreator* street : stage->FindAll<RoadSegmentCreator>()) {
             for (const Vec3& point : street->drawnStreet.Line())
