@@ -18,6 +18,11 @@ static bool AreAlike(const std::vector<Vec3>& line, const std::vector<Vec3>& oth
     return std::ranges::equal(line, other, [](const Vec3& a, const Vec3& b) { return Distance(a, b) < Same; });
 }
 
+std::vector<Vec3> LineBeforeDrags(const DrawnStreet& street) {
+    std::vector<Vec3> line = street.Line();
+    return AreAlike(street.course.Now, line) ? street.course.Drawn : line;
+}
+
 DraggedCourse& DraggedStreets::CourseOf(RoadSegmentCreator& street) {
     const auto found = std::ranges::find(inHand_, &street, [](const InHand& one) { return one.Street.Get(); });
     if (found != inHand_.end()) return found->Course;

@@ -8,6 +8,9 @@ class RoadSegmentCreator;
 class RoadSegmentPlacer;
 class TrafficNode;
 
+// How the street was drawn, if the drags since then are all that has changed it. Else its line as it is.
+std::vector<Vec3> LineBeforeDrags(const DrawnStreet& street);
+
 // A segment that is dragged takes the ends of its streets along, and they bend. Worked out from what the last drag left, those
 // bends would stay when it is dragged back. So a street keeps the line that it was drawn with until its designer changes it.
 class DraggedStreets {

@@ -15,6 +15,7 @@
 #include "city/road/RoadSegmentCreator.h"
 #include "city/road/RoadSegmentPlacer.h"
 #include "city/road/StreetJunctions.h"
+#include "city/road/StreetSeam.h"
 #include "city/road/TrafficNodeExtension.h"
 #include "city/utility/VectorExtensions.h"
 #include "engine/base/Log.h"
@@ -344,8 +345,10 @@ void RoadTools::Move(Object& picked, const Vec3& position) {
     if (auto* node = object.Get<TrafficNode>(); node && creator)
         return MoveAlongStreet(*node, *creator, position) ? void() : MoveArm(*node, *creator, position);
     const Vec3 offset = position - PlaceOf(picked);
-    if (creator && &creator->Owner() == &object) MoveSegment(*creator, offset);
-    else object.SetPosition(object.Position() + offset);
+    if (!creator || &creator->Owner() != &object) return object.SetPosition(object.Position() + offset);
+    if (!movedSeam_ || !movedSeam_->IsOf(*creator)) movedSeam_ = DraggedSeam::Of(*creator);
+    if (movedSeam_) movedSeam_->MoveTo(position);
+    else MoveSegment(*creator, offset);
 }
 
 // Parking places fix the line of their street, so its ends only move along the straight part before them, and not up to them.
@@ -407,14 +410,11 @@ static void MovePieceAlongStreet(RoadSegmentCreator& piece, const Vec3& offset) 
 
 static bool IsStop(const TrafficNode* node) { return node && node->trafficNodeType == TrafficNodeType::TrafficPublicStop; }
 
-// Where a street goes on as another one, both follow, so that no gap opens between them. The two ends at a stop lie side by
-// side, and one takes either of them for it. A stop never leaves its street.
+// Where a street goes on as another one, both follow. A stop never leaves its street.
 bool RoadTools::MoveAlongStreet(TrafficNode& node, RoadSegmentCreator& segment, const Vec3& position) {
-    if (!movedSeam_ || !movedSeam_->IsAt(node)) movedSeam_ = StreetSeam::At(node);
-    if (movedSeam_ && (IsStop(&node) || IsStop(NeighbourOf(node)) || movedSeam_->LeadsTo(position)))
-        movedSeam_->MoveTo(position);
-    else if (!movedSeam_ && IsStop(&node) && IsPieceWithStop(segment))
-        MovePieceAlongStreet(segment, position - node.Owner().Position());
+    if (!movedSeam_ || !movedSeam_->IsOf(node)) movedSeam_ = DraggedSeam::At(node);
+    if (movedSeam_) movedSeam_->MoveTo(position);
+    else if (IsStop(&node) && IsPieceWithStop(segment)) MovePieceAlongStreet(segment, position - node.Owner().Position());
     else return false;
     return true;
 }
@@ -486,8 +486,10 @@ static bool CutStreetBelow(SceneObject& junction) {
 }
 
 void RoadTools::EndMove(Object& picked) {
-    if (const auto seam = std::exchange(movedSeam_, std::nullopt); seam && !seam->Obstacle().empty())
-        Log::Information("{}", seam->Obstacle());
+    if (const auto seam = std::exchange(movedSeam_, std::nullopt)) {
+        seam->Remember();
+        if (!seam->Obstacle().empty()) Log::Information("{}", seam->Obstacle());
+    }
     const RoadSegmentCreator* moved = CreatorOf(picked);
     if (auto* node = PartOf<TrafficNode>(picked); node && moved) {
         TrafficNode* arm = ArmBeyond(*node);

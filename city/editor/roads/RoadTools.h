@@ -1,9 +1,9 @@
 #pragma once
 
+#include "city/editor/roads/DraggedSeam.h"
 #include "city/editor/roads/DraggedStreets.h"
 #include "city/road/PointerRay.h"
 #include "city/road/RoadTypes.h"
-#include "city/road/StreetSeam.h"
 #include "engine/input/Buttons.h"
 #include "engine/render/Rgb.h"
 #include "engine/scene/Event.h"
@@ -103,7 +103,7 @@ private:
     SceneObject& shelf_;
     Ref<RoadSegmentPlacer> placer_;
     Ref<PedestrianNodeCreator> footpaths_;
-    std::optional<StreetSeam> movedSeam_;
+    std::optional<DraggedSeam> movedSeam_;
     DraggedStreets dragged_;
 };
 

@@ -161,14 +161,23 @@ static bool WarnOfKink(const TrafficNode& node) {
     return true;
 }
 
+// The direction in which the road comes to the node. A drawn street whose end was dragged may slant behind it.
+static Vec3 WayTo(const TrafficNode& node) {
+    const auto* street = node.Owner().GetInParents<RoadSegmentCreator>();
+    const std::vector<Vec3> line = street && !street->IsParkingPlace(node) ? street->drawnStreet.Line() : std::vector<Vec3>();
+    if (line.empty()) return node.Owner().Forward();
+    return Normalized(street->GetNodeIndex(node) == 0 ? line[0] - line[1] : line.back() - line[line.size() - 2]);
+}
+
 // Metres, of its lanes between these two nodes, also where they leave the one and reach the other.
 static float TightestRadiusBetween(const TrafficNode& node, const TrafficNode& end) {
     constexpr float Lead = 4;  // metres that are straight in either segment
+    const Vec3 before = WayTo(node) * Lead, behind = WayTo(end) * Lead;
     float tightest = std::numeric_limits<float>::max();
     TrafficNodeExtension::IterateExternalPaths(node, [&](const Path& lane) {
         std::vector<Vec3> points = lane.WaypointPositions();
-        points.insert(points.begin(), points.front() - node.Owner().Forward() * Lead);
-        points.push_back(points.back() - end.Owner().Forward() * Lead);
+        points.insert(points.begin(), points.front() - before);
+        points.push_back(points.back() - behind);
         tightest = std::min(tightest, TightestRadius(points));
     });
     return tightest;

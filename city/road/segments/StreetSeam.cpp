@@ -64,11 +64,7 @@ std::string StreetSeam::FindBend(const std::vector<Vec3>& line, const Vec3& plac
 }
 
 bool StreetSeam::LeadsTo(const Vec3& position) const {
-    constexpr float Near = 20;  // metres beside it
-    const float aside = PathHelper::DistanceTo(line_, position);
-    // The end would lie behind the next street's, with both streets beside each other.
-    const bool isPastNext = Dot(position - start_, end_->Owner().Forward()) > gap_ / 2;
-    return aside < Distance(start_, position) / 4 || (isPastNext && aside < Near);
+    return PathHelper::DistanceTo(line_, position) < Distance(start_, position) / 4;
 }
 
 std::vector<Vec3> StreetSeam::WithOwnPlaces(std::vector<Vec3> places) const {

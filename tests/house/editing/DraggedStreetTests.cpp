@@ -386,6 +386,7 @@ TEST_F(Editing, WhatIsDraggedBackIsAsItWasDrawn) {
              {"a junction towards an open end", {road, {{80, 0, -60}, {80, 0, 70}}}, {80, 0, -60}, {30, 0, 0}},
              {"a short street with a bend", {road, {{-60, 0, -60}, {-60, 0, 0}, {-20, 0, 30}}}, {-55.5f, 0, 1.6f}, {-10, 0, 0}},
              {"the piece that closes a ring", {ring}, {-45, 0, -60}, {-25, 0, 0}},
+             {"an end of a ring", {ring}, {-36, 0, -60}, {-5, 0, 35}},
              {"a junction before which lanes merge",
               {{{-120, 0, -90}, {120, 0, -90}, {120, 0, 90}, {-120, 0, 90}, {-120, 0, -90}},
                {{-120, 0, 0}, {120, 0, 0}},

@@ -59,6 +59,28 @@ TEST_F(Editing, ARingStaysClosedWhenAnEndIsDraggedPastTheNextStreet) {
     }
 }
 
+TEST_F(Editing, ARingBendsEvenlyWhereverItIsDraggedAside) {
+    for (int node = 0; node < 5; ++node) {
+        SCOPED_TRACE(node);
+        Open("Mine/New");
+        Show({0, 0, 0}, 450);
+        Draw({{-90, 0, -90}, {90, 0, -90}, {90, 0, 90}, {-90, 0, 90}, {-90, 0, -90}});
+        Do("press Escape");
+        const auto lengthOf = [](const RoadSegmentCreator* street) {
+            return street->drawnStreet.CustomPath()->GetPathLength();
+        };
+        Object& piece = *std::ranges::min(stage->FindAll<RoadSegmentCreator>(), {}, lengthOf);
+        const Vec3 place = PlaceOf(node < 4 ? *stage->FindAll<TrafficNode>()[node] : piece);
+        const Vec3 inwards = place - Normalized(place) * 35.0f;
+        const size_t lines = log.Lines().size();
+        Drag(place, inwards);
+        EXPECT_EQ(log.Lines().size(), lines) << "no bend is left to be named";
+        EXPECT_LT(Distance(PlaceOf(*Ref(view->Picked())), inwards), 3);
+        EXPECT_EQ(OpenEnds(), 0);
+        for (const Path* path : stage->FindAll<Path>()) ExpectNoKink(path->WaypointPositions());
+    }
+}
+
 TEST_F(Editing, ARoundaboutStaysClosedWhenAStreetJoinsIt) {
     Open("Mine/New");
     Show({0, 0, 0}, 300);
