@@ -141,6 +141,17 @@ bool IsAtShortLastPiece(const Road& road, const Tracked& car, const TrafficDesti
            road.Traffic->Crossroads->GateOf(next);
 }
 
+// Whoever was shoved so far past the end of his path does not come back for it. On a light that he has passed so, nobody waits.
+bool IsFarBeyondEnd(const Road& road, const Tracked& car) {
+    const bool hasTriedToReachEnd = car.Path.PreviousDestination == car.Path.DestinationWayPoint;
+    if (!hasTriedToReachEnd && !HasPassedWaypoint(car)) return false;
+    const PathData& path = road.Graph.GetPathData(car.Path.CurrentGlobalPathIndex);
+    if (path.BayLane >= 0 || path.NodeCount < 2 || car.OnRails || JoinsPath(car) || !IsOnLastSegment(road, car)) return false;
+    const auto nodes = road.Graph.GetRouteNodes(path);
+    const Vec3 &end = nodes.back().Position, way = end - nodes[nodes.size() - 2].Position;
+    return Dot(car.At.Position - end, NormalizedSafe(way)) > road.Config.MaxDistanceToOutOfPath;
+}
+
 bool HasArrived(const Road& road, const Tracked& car, const TrafficDestinationSharedConfig* own) {
     const TrafficDestinationConfig& config = road.Config;
     float reach = own ? own->MinDistanceToTarget : config.MinDistanceToTarget;
@@ -150,7 +161,7 @@ bool HasArrived(const Road& road, const Tracked& car, const TrafficDestinationSh
     const bool isThere =
         distance < reach || (distance < PassedNodeReach && IsOnLastSegment(road, car) && IsPastWaypoint(road, car)) ||
         (car.Way.CustomAchieveDistance == 0 && !JoinsPath(car) && IsAtShortLastPiece(road, car, own, distance));
-    if (!isThere) return false;
+    if (!isThere) return IsFarBeyondEnd(road, car);
     return JoinsPath(car) ? IsOnLastSegment(road, car) : IsLaneChangePoint(road, car) || !WaitsForTurn(road, car);
 }
 
@@ -162,9 +173,19 @@ const TrafficNodeSettingsComponent* FindNode(const Road& road, const Tracked& ca
 void Arrive(const Road& road, Tracked& car) {
     const TrafficNodeSettingsComponent* node = FindNode(road, car);
     if (!node) car.Report(AchieveState::NoTarget);
-    else if (IsLaneChangePoint(road, car) || !AsksForMore(road.Entities, car.Destination.DestinationNode, *node))
+    else if (IsLaneChangePoint(road, car) || !AsksForMore(road.Entities, car.Destination.DestinationNode, *node) ||
+             IsFarBeyondEnd(road, car))
         car.SwitchRequest.Switch(true);
     else car.Report(AchieveState::Success);
+}
+
+// Whoever was shoved past his waypoint, or got past it beside the road, would turn back to it, and might circle there for good.
+bool IsFartherOn(const Road& road, const Tracked& car) {
+    constexpr float Slack = 0.5f;  // metres
+    const int path = car.Path.CurrentGlobalPathIndex;
+    if (car.Path.LocalPathNodeIndex > 0 && !HasPassedWaypoint(car)) return false;
+    return road.Graph.GetDistanceToEnd(path, car.At.Position) + Slack <
+           road.Graph.GetLengthFrom(path, car.Path.LocalPathNodeIndex);
 }
 
 void PassWaypoints(const Road& road, Tracked& car, const TrafficDestinationSharedConfig* own) {
@@ -175,7 +196,7 @@ void PassWaypoints(const Road& road, Tracked& car, const TrafficDestinationShare
     // A rail does not lead back to a waypoint that a long frame has carried the car over.
     const bool isBehind = CheckOutOfPath(road, car, distance) ||
                           (distance < PassedWaypointReach && IsPastWaypoint(road, car)) ||
-                          (car.OnRails && HasPassedWaypoint(car));
+                          (car.OnRails && HasPassedWaypoint(car)) || IsFartherOn(road, car);
     if (config.HighSpeedRouteNodeCalc && road.DefaultLaneSpeed > 0 && car.Speed.Value > road.DefaultLaneSpeed)
         toPass *= car.Speed.Value / road.DefaultLaneSpeed * config.HighSpeedRouteNodeMult;
     if (distance >= toPass && !isBehind) return;

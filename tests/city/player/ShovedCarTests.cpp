@@ -1,0 +1,72 @@
+#include "city/core/HybridEntity.h"
+#include "city/player/PlayerSession.h"
+#include "engine/scene/Stage.h"
+#include "tests/city/player/Thief.h"
+
+#include <gtest/gtest.h>
+
+namespace city {
+namespace {
+
+void Put(EntityManager& entities, Entity car, const Vec3& place, const Quat& rotation) {
+    LocalTransform& at = entities.Edit<LocalTransform>(car);
+    at.Position = place;
+    at.Rotation = rotation;
+    if (auto* velocity = entities.TryEdit<BodyVelocity>(car)) *velocity = {};
+    if (const auto* hull = entities.TryGet<SceneObjectLink>(car); hull && hull->Object)
+        hull->Object->SetPositionAndRotation(place, rotation);
+}
+
+// The player has left his car in a lane, and shoves the next driver who comes.
+struct Shove {
+    explicit Shove(WorldSimulationType world)
+        : Player(world, [](CityPlan& plan) {
+              static_cast<CityValues&>(plan) = {.Roads = {.Columns = 3, .Rows = 3}, .Cars = 30, .People = 0, .Seed = 5};
+              Assets::Load<PlayerSpawnDataConfig>("City/OnFoot/NewPlayer")->currentSpawnPlayerType = SpawnPlayerType::Car;
+          }) {
+        Player.City.Run(2);
+        Own = Player.Car();
+        Lane = Entities.Get<LocalTransform>(Own);
+        Player.GetOut();
+        Player.PutAt(Lane.Position + Lane.Right() * 30.0f);
+        Query<const LocalTransform, On<TrafficTag, HasDriverTag>> drivers(Entities);
+        for (int frame = 0; frame < 5400 && !Driver; ++frame) {
+            Player.City.Frame();
+            drivers.Each([&](Entity car, const LocalTransform& at) {
+                const Vec3 way = Conjugate(Lane.Rotation) * (at.Position - Lane.Position);
+                if (std::abs(way.x) < 0.6f && way.z < -7 && way.z > -14) Driver = car;
+            });
+        }
+    }
+    void PutOnLane(Entity car, const Vec3& place, float yaw) {
+        Put(Entities, car, Lane.Position + Lane.Rotation * place + Up * 0.05f, AngleAxis(yaw, Up) * Lane.Rotation);
+    }
+    float MetresAway() { return Distance(Entities.Get<LocalTransform>(Driver).Position, Lane.Position); }
+
+    Thief Player;
+    EntityManager& Entities = Player.Entities();
+    Entity Own, Driver;
+    LocalTransform Lane;
+};
+
+// Past his next waypoints, or past the end of his path as well.
+TEST(ShovedCars, GoOnFromWhereTheyAre) {
+    for (const auto world : {WorldSimulationType::Pellow, WorldSimulationType::HybridScene}) {
+        for (const float metres : {10.0f, 50.0f}) {
+            SCOPED_TRACE(fmt::format("{} m in world {}", metres, static_cast<int>(world)));
+            PlayerSession::Forget();
+            Shove shove(world);
+            ASSERT_TRUE(shove.Driver);
+            shove.PutOnLane(shove.Driver, {-6.5f, 0, metres}, 0);
+            float farthest = 0;
+            for (int second = 0; second < 60; ++second) {
+                shove.Player.City.Run(1);
+                farthest = std::max(farthest, shove.MetresAway());
+            }
+            EXPECT_GT(farthest, 150);
+        }
+    }
+}
+
+}  // namespace
+}  // namespace city
