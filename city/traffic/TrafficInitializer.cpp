@@ -48,6 +48,7 @@ struct TrafficWaitForChangeLaneEventSystem;
 struct TrafficWayRoundSystem;
 struct TrafficWayRoundTargetSystem;
 struct TrafficAvoidanceSystem;
+struct TrafficShovedCarsSystem;
 struct TrafficSpawnerSystem;
 struct CarStoppingEngineSystem;
 struct CarIgnitionStateSystem;
@@ -142,6 +143,7 @@ constexpr Row trafficSystems[] = {
     Row::When<TrafficChangeLaneReachSystem>([](auto& on) { return on.ChangeLaneOnOrder(); }),
     Row::When<TrafficWaitForChangeLaneEventSystem>([](auto& on) { return on.ChangeLaneOnOrder(); }),
     Row::When<TrafficAvoidanceSystem>([](auto& on) { return on.Settings.avoidanceSupport; }),
+    Row::When<TrafficShovedCarsSystem>([](auto& on) { return on.Settings.avoidanceSupport; }),
     Row::When<NavMeshObstacleLoader>([](auto& on) { return on.Settings.navigationSupport && on.Driving.HasNavMeshObstacle; }),
     Row::When<CarStoppingEngineSystem>([](auto& on) { return on.Settings.trafficParkingSupport; }, /*ignoreDuplicate=*/true),
     Row::When<CarIgnitionStateSystem>([](auto& on) { return on.Settings.trafficParkingSupport; }, /*ignoreDuplicate=*/true),

@@ -59,13 +59,14 @@ void BackOff(EntityManager& entities, CommandBuffer& commands, const TrafficColl
     const LocalTransform& at = entities.Get<LocalTransform>(car);
     const Vec3& size = entities.Get<BoundsComponent>(car).Size;
     const float distance = (size.z + size.x) / 2 + config.AvoidanceDistance;
-    commands.Add(car, TrafficCustomDestinationComponent{
-                          .Destination = at.Position + at.Forward() * (retreat.Reverses ? -distance : distance),
-                          .BackwardDirection = !retreat.Reverses,
-                          .AchieveDistance = retreat.AchieveDistance,
-                          .CustomDuration = retreat.Duration,
-                          .VehicleBoundsPoint =
-                              retreat.Reverses ? VehicleBoundsPoint::BackwardPoint : VehicleBoundsPoint::ForwardPoint});
+    commands.Add(
+        car,
+        TrafficCustomDestinationComponent{
+            .Destination = retreat.To.value_or(at.Position + at.Forward() * (retreat.Reverses ? -distance : distance)),
+            .BackwardDirection = !retreat.Reverses,
+            .AchieveDistance = retreat.AchieveDistance,
+            .CustomDuration = retreat.Duration,
+            .VehicleBoundsPoint = retreat.Reverses ? VehicleBoundsPoint::BackwardPoint : VehicleBoundsPoint::ForwardPoint});
     entities.Edit<TrafficObstacleComponent>(car).IgnoreType = IgnoreType::Collision;
     entities.Edit<TrafficAvoidanceComponent>(car).State = AvoidanceState::WaitingForBackwardDestination;
 }

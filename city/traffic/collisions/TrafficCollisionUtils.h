@@ -5,6 +5,7 @@
 #include "engine/entities/Transforms.h"
 
 #include <algorithm>
+#include <optional>
 
 namespace city::TrafficCollisionUtils {
 
@@ -39,6 +40,7 @@ bool StopAfterCollision(EntityManager& entities, CommandBuffer& commands, const 
 // How a car gets off what it is stuck against.
 struct Retreat {
     bool Reverses = true;       // else it was going backwards, and now goes forwards
+    std::optional<Vec3> To;     // for the end that goes first; none: straight on, as far as configured
     float AchieveDistance = 0;  // 0: as for every point beside the route
     float Duration = 0;         // the same
 };

@@ -68,5 +68,19 @@ TEST(ShovedCars, GoOnFromWhereTheyAre) {
     }
 }
 
+// He has left it before the nose of one whom he has shoved onto the other pavement.
+TEST(ShovedCars, GetRoundWhoeverStandsInTheirWay) {
+    for (const auto world : {WorldSimulationType::Pellow, WorldSimulationType::HybridScene}) {
+        SCOPED_TRACE(static_cast<int>(world));
+        PlayerSession::Forget();
+        Shove shove(world);
+        ASSERT_TRUE(shove.Driver);
+        shove.PutOnLane(shove.Driver, {-6.5f, 0, 0}, -30);
+        shove.PutOnLane(shove.Own, {-9.1f, 0, 4.5f}, 60);
+        shove.Player.City.Run(60);
+        EXPECT_GT(shove.MetresAway(), 30);
+    }
+}
+
 }  // namespace
 }  // namespace city
