@@ -56,6 +56,12 @@ static bool IsHeldBy(const WayRoundRoad& road, Entity left, Entity car) {
     return cast && cast->HasObstacle && cast->ObstacleEntity == left;
 }
 
+// Whether a car turns off before one that was left in the crossing.
+static bool TurnsOffBefore(const WayRoundRoad& road, const LeftCar& left, int start, int next, const Vec3& size) {
+    const StreetAhead street(road.Graph, start, next);
+    return street.GoesOn() && !IsInLane(FindStretchOf(street, left.Position, left.Rotation, left.Size), size);
+}
+
 // The nearest car behind, on each side of the street.
 static void FindQueuesBehind(const WayRoundRoad& road, const LeftCar& left, std::vector<WayRoundQueue>& queues) {
     constexpr float Reach = 60, Slack = 2;  // metres: over a wide crossing
@@ -77,6 +83,7 @@ static void FindQueuesBehind(const WayRoundRoad& road, const LeftCar& left, std:
         const StretchTaken taken = FindStretchOf(street, left.Position, left.Rotation, left.Size);
         if (taken.From > street.End() && IsLetIn(road, other.Entity, own)) return false;
         const Vec3 size = other.BoundsSize;
+        if (taken.From > street.End() && !isBarred && TurnsOffBefore(road, left, start, next, size)) return false;
         const float along = street.Find(other.Position).Along, distance = taken.From - along - size.z / 2;
         const bool isHeld = IsHeldBy(road, left.Self, other.Entity);
         if (distance < (isHeld ? -size.z / 2 : 0) || !(isHeld || IsInLane(taken, size)) ||

@@ -15,6 +15,7 @@ struct WayRoundQueue {
     float LetsPassUntil = 0;                // it is the others' turn
     float AskedLast = -1000;                // when the first one had a way and a place to come back to
     bool IsBarred = false;                  // the first one is not let into the crossing, since the car stands there or behind
+    bool KeepsWayClear = false;             // the first one stands so far back that others can get by
     bool IsSeen = false;
 };
 

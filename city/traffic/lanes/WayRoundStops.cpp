@@ -129,8 +129,9 @@ static std::vector<const CarHashData*> FindCarsBehind(const WayRoundRoad& road, 
     return found;
 }
 
-void KeepWaysClear(const WayRoundRoad& road, const WayRoundQueue& queue) {
+void KeepWaysClear(const WayRoundRoad& road, WayRoundQueue& queue) {
     constexpr float Slack = 0.3f, LeastGap = 2;  // metres
+    queue.KeepsWayClear = false;
     const StreetAhead street(road.Graph, FindBeginOfStreet(road.Graph, queue.Path));
     const StretchTaken taken = road.StretchOf(street, queue.Left);
     const auto needed = FindStretchesNeeded(road, street, road.SizeOf(queue.First), taken);
@@ -151,6 +152,7 @@ void KeepWaysClear(const WayRoundRoad& road, const WayRoundQueue& queue) {
             continue;
         }
         LimitRoom(road, car->Entity, queue.Left, place - Slack - along);
+        queue.KeepsWayClear |= car->Entity == queue.First;
         const bool isInWay = std::ranges::any_of(needed, [&](const StretchNeeded& stretch) {
             return stretch.HasQueue && along + size.z / 2 + LeastGap > stretch.From && rear < stretch.To;
         });

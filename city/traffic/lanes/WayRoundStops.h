@@ -16,7 +16,7 @@ void KeepRoomToTurnOut(const WayRoundRoad& road, const StreetAhead& street, cons
 
 // Nobody in the queue stops where those on the other side get round a car that was left in their lane. As at a crossing, one
 // drives on when there is room behind. Whoever stands there closes up, or backs up.
-void KeepWaysClear(const WayRoundRoad& road, const WayRoundQueue& queue);
+void KeepWaysClear(const WayRoundRoad& road, WayRoundQueue& queue);
 
 // How much too near the first one stands to turn out, and how far from where it waits.
 float MetresTooNearToTurnOut(const WayRoundRoad& road, const StreetAhead& street, const WayRoundQueue& queue);

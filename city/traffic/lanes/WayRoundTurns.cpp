@@ -53,8 +53,9 @@ static bool IsHeldByLeft(const WayRoundRoad& road, const StreetAhead& street, co
     if (cast && cast->HasObstacle) return true;
     const Entity obstacle = road.Entities.Get<const TrafficObstacleComponent>(queue.First).ObstacleEntity;
     const float toLine = street.End() - road.PlaceOf(street, queue.First) - road.SizeOf(queue.First).z / 2;
-    return obstacle == queue.Left || (!obstacle && road.Entities.Get<const SpeedComponent>(queue.First).Value < Standing &&
-                                      (MetresPastPlaceToWait(road, street, queue) > -Slack || toLine < FromLine));
+    return obstacle == queue.Left ||
+           (!obstacle && road.Entities.Get<const SpeedComponent>(queue.First).Value < Standing &&
+            (queue.KeepsWayClear || MetresPastPlaceToWait(road, street, queue) > -Slack || toLine < FromLine));
 }
 
 // Whether it is led to a path that it would come to anyhow, without another lane in between.
@@ -267,7 +268,9 @@ void TakeOtherWay(const WayRoundRoad& road, const WayRoundQueue& queue) {
         return;
     }
     const NodeChooser chooser{car.Index, road.Now(), road.Entities.Get<const TrafficTypeComponent>(car).TrafficGroup};
-    const auto isOpen = [&](const PathConnectionElement& way) { return isRound(way.GlobalPathIndex); };
+    const auto isOpen = [&](const PathConnectionElement& way) {
+        return !IsBlocked(road, way.GlobalPathIndex) || isRound(way.GlobalPathIndex);
+    };
     if (const auto* way = ChooseNextNode(road.Entities, road.Graph, road.Lanes.TryToGetConnectedNode(own), chooser, isOpen))
         TrafficPathEntry::SetNext(road.Entities, car, way->ConnectedNodeEntity, way->GlobalPathIndex);
 }
