@@ -141,6 +141,18 @@ void Finish(const PathGraph& graph, const RuntimePathDataRef& lanes, const Local
         graph.GetDistanceToEnd(path.CurrentGlobalPathIndex, path.LocalPathNodeIndex, car.Position);
 }
 
+void PutOnto(EntityManager& entities, Entity car, int path, const Vec3& place) {
+    const auto& graph = entities.Single<PathGraph>();
+    const LocalTransform& at = entities.Get<const LocalTransform>(car);
+    auto& change = entities.Edit<TrafficChangeLaneComponent>(car);
+    change.TargetPathGlobalIndex = path;
+    change.TargetLocalNodeIndex = GetNodeAhead(graph, path, place);
+    Finish(graph, entities.Single<RuntimePathDataRef>(), at, entities.Edit<TrafficDestinationComponent>(car),
+           entities.Edit<TrafficPathComponent>(car), change, entities.Edit<TrafficTargetDirectionComponent>(car),
+           entities.Edit<SpeedComponent>(car));
+    entities.Switch<TrafficNextTrafficNodeRequestTag>(car, true);
+}
+
 bool SetWaitForChangeLane(CommandBuffer& commands, Entity car, const LaneChangeOrder& order, const LocalTransform& transform,
                           float speed, TrafficPathComponent& path, TrafficDestinationComponent& destination,
                           TrafficStateComponent& state, Touch<TrafficIdleTag> idle, const PathGraph& graph,

@@ -58,6 +58,9 @@ void Finish(const PathGraph& graph, const RuntimePathDataRef& lanes, const Local
             TrafficDestinationComponent& destination, TrafficPathComponent& path, TrafficChangeLaneComponent& changeLane,
             TrafficTargetDirectionComponent& direction, SpeedComponent& speed);
 
+// The car goes on along another path, from a place on that.
+void PutOnto(EntityManager& entities, Entity car, int path, const Vec3& place);
+
 // A lane change that somebody else asks for, at the route node of the source lane.
 struct LaneChangeOrder {
     int SourceLane = -1;

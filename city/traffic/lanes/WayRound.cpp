@@ -230,7 +230,17 @@ static WayRound PassOnRight(const StreetAhead& street, float from, const Vec3& s
             .KeepsLane = true};
 }
 
+// Whether a car was left in a turn over a crossing.
+static bool IsInTurn(const StreetAhead& street, const StretchTaken& taken) {
+    constexpr float Straight = 0.9f;  // the cosine
+    const float middle = (taken.From + taken.To) / 2;
+    const auto turns = [&](float from, float to) { return Dot(street.At(from).Ahead, street.At(to).Ahead) < Straight; };
+    return middle < street.Begin() ? turns(0, street.Begin()) : middle > street.End() && turns(street.End(), street.Last());
+}
+
 std::optional<WayRound> FindWayRound(const StreetAhead& street, const Vec3& car, const Vec3& size, const StretchTaken& taken) {
+    constexpr float Longest = 7;  // metres; more would come over the corner, or push the other one away
+    if (size.z > Longest && IsInTurn(street, taken)) return std::nullopt;
     if (const auto right = FindMetresToRight(size, taken))
         return PassOnRight(street, street.Find(car).Along, size, taken, *right);
     const float from = street.Find(car).Along, half = size.z / 2;

@@ -3,6 +3,7 @@
 #include "city/core/Components.h"
 #include "city/traffic/lanes/TrafficChangeLaneUtils.h"
 #include "city/traffic/lanes/WayRoundStops.h"
+#include "city/traffic/lanes/WayRoundTurns.h"
 #include "city/traffic/route/TrafficDiversions.h"
 
 namespace city {
@@ -22,10 +23,14 @@ static bool StandsBehind(const WayRoundRoad& road, const LeftCar& left, const Ca
 
 void SendToLaneBeside(const WayRoundRoad& road, const LeftCar& left) {
     constexpr float Near = 25, Aside = 2.5f;  // metres
+    constexpr float InCrossing = 8;           // seconds until anybody gives his way up there
     const float longest = road.Entities.Single<TrafficChangeLaneConfigReference>().Config->MaxLength;
     std::vector<Entity> waiting;
     road.AllCars.Near(left.Position, Near, [&](const CarHashEntityComponent& car) {
-        if (car.BoundsSize.z > longest && StandsBehind(road, left, car)) waiting.push_back(car.Entity);
+        if (!StandsBehind(road, left, car)) return false;
+        const auto* stuck = road.Entities.TryGet<const TrafficStuckInfoComponent>(car.Entity);
+        const bool isInCrossing = StandsInCrossing(road, car.Entity);
+        if (isInCrossing ? stuck && stuck->HeldSeconds > InCrossing : car.BoundsSize.z > longest) waiting.push_back(car.Entity);
         return false;
     });
     const auto isFree = [&](int lane) {
@@ -34,6 +39,10 @@ void SendToLaneBeside(const WayRoundRoad& road, const LeftCar& left) {
         });
     };
     for (const Entity car : waiting) {
+        if (StandsInCrossing(road, car)) {
+            TakeOtherWayInCrossing(road, car);
+            continue;
+        }
         const auto lanes =
             road.Graph.GetParallelPaths(road.Entities.Get<const TrafficPathComponent>(car).CurrentGlobalPathIndex);
         const TrafficGroupType group = road.Entities.Get<const TrafficTypeComponent>(car).TrafficGroup;

@@ -174,7 +174,14 @@ bool MaySetOut(const EntityManager& entities, Entity car) {
            !entities.Has<TrafficWaitForChangeLaneTag>(car) && !IsHeldByPeople(entities, car);
 }
 
-void BackUp(const WayRoundRoad& road, Entity car, float metres) {
+// The street that a car drives on, or has come from into a crossing.
+static StreetAhead StreetBehind(const PathGraph& graph, int path) {
+    if (!graph.GetPathData(path).HasOption(PathOptions::EnterOfCrossroad)) return {graph, FindPieceBefore(graph, path)};
+    const auto before = graph.GetConnectedByPaths(path);
+    return {graph, before.empty() ? path : FindPieceBefore(graph, before.front()), path};
+}
+
+bool BackUp(const WayRoundRoad& road, Entity car, float metres) {
     constexpr float Arrived = 0.3f, Longest = 6;  // metres, seconds
     constexpr float Farthest = 4.5f;              // metres at a time
     constexpr float LeastGap = 1.2f;              // behind it
@@ -183,11 +190,11 @@ void BackUp(const WayRoundRoad& road, Entity car, float metres) {
     const LocalTransform at = entities.Get<const LocalTransform>(car);
     const Vec3 size = road.SizeOf(car);
     const TrafficPathComponent& path = entities.Get<const TrafficPathComponent>(car);
-    const StreetAhead street(road.Graph, FindPieceBefore(road.Graph, path.CurrentGlobalPathIndex));
+    const StreetAhead street = StreetBehind(road.Graph, path.CurrentGlobalPathIndex);
     if (!MaySetOut(entities, car) || !entities.Has<TrafficAvoidanceComponent>(car) || !street.HasOncomingLane() ||
         std::abs(entities.Get<const SpeedComponent>(car).Value) > 0.1f ||
         street.Find(at.Position).Along - size.z / 2 - metres < street.Begin())
-        return;
+        return false;
     constexpr float Sight = 20;  // metres: who comes up has to stand first
     const Vec3 rear = at.Position - at.Forward() * (size.z / 2), back = at.Forward() * -Sight;
     const ObstacleLayout ground(rear + back * 0.5f, at.Right() * (size.x / 2), back * 0.5f);
@@ -202,7 +209,7 @@ void BackUp(const WayRoundRoad& road, Entity car, float metres) {
         if (metresTo < gap) gap = metresTo, behind = &other;
         return false;
     });
-    if (comesUp) return;
+    if (comesUp) return false;
     if (behind) {
         // In a larger gap, the one behind would move up again.
         const float length = behind->BoundsSize.z;
@@ -211,11 +218,12 @@ void BackUp(const WayRoundRoad& road, Entity car, float metres) {
     }
     if (behind && gap <= metres + LeastGap) {
         const auto* theirs = entities.TryGet<const TrafficPathComponent>(behind->Entity);
-        const bool isInQueue = theirs && (theirs->CurrentGlobalPathIndex == path.CurrentGlobalPathIndex ||
-                                          theirs->CurrentGlobalPathIndex == street.Pieces().front().Path);
+        const bool isInQueue =
+            theirs && (theirs->CurrentGlobalPathIndex == path.CurrentGlobalPathIndex ||
+                       std::ranges::count(street.Pieces(), theirs->CurrentGlobalPathIndex, &StreetAhead::Piece::Path) > 0);
         if (isInQueue && entities.Has<HasDriverTag>(behind->Entity))
             BackUp(road, behind->Entity, metres + LeastGap + Arrived - gap);
-        return;
+        return false;
     }
     entities.Edit<TrafficObstacleComponent>(car).IgnoreType = IgnoreType::Avoidance;
     entities.Edit<TrafficAvoidanceComponent>(car).State = AvoidanceState::WaitingForBackwardDestination;
@@ -223,6 +231,7 @@ void BackUp(const WayRoundRoad& road, Entity car, float metres) {
                                                         .AchieveDistance = Arrived,
                                                         .CustomDuration = Longest,
                                                         .VehicleBoundsPoint = VehicleBoundsPoint::BackwardPoint});
+    return true;
 }
 
 }  // namespace city

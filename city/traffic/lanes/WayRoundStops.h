@@ -22,8 +22,8 @@ void KeepWaysClear(const WayRoundRoad& road, WayRoundQueue& queue);
 float MetresTooNearToTurnOut(const WayRoundRoad& road, const StreetAhead& street, const WayRoundQueue& queue);
 float MetresPastPlaceToWait(const WayRoundRoad& road, const StreetAhead& street, const WayRoundQueue& queue);
 
-// The one behind may have to do so first. Nobody backs up into a crossing.
-void BackUp(const WayRoundRoad& road, Entity car, float metres);
+// The one behind may have to do so first. Nobody backs up into a crossing. False: it does not set out yet.
+bool BackUp(const WayRoundRoad& road, Entity car, float metres);
 
 // Whether it is free to leave its lane, or to back up.
 bool MaySetOut(const EntityManager& entities, Entity car);

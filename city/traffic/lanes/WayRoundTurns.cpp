@@ -2,6 +2,7 @@
 
 #include "city/core/Components.h"
 #include "city/graph/RouteComponents.h"
+#include "city/traffic/lanes/TrafficChangeLaneUtils.h"
 #include "city/traffic/lanes/WayRoundStops.h"
 #include "city/traffic/obstacles/TrafficCrossroads.h"
 #include "city/traffic/obstacles/TrafficLights.h"
@@ -275,7 +276,7 @@ void TakeOtherWay(const WayRoundRoad& road, const WayRoundQueue& queue) {
         TrafficPathEntry::SetNext(road.Entities, car, way->ConnectedNodeEntity, way->GlobalPathIndex);
 }
 
-static bool StandsInCrossing(const WayRoundRoad& road, Entity car) {
+bool StandsInCrossing(const WayRoundRoad& road, Entity car) {
     const int own = road.Entities.Get<const TrafficPathComponent>(car).CurrentGlobalPathIndex;
     return road.Graph.GetPathData(own).HasOption(PathOptions::EnterOfCrossroad);
 }
@@ -310,15 +311,66 @@ static bool IsWaiting(const WayRoundRoad& road, const StreetAhead& street, const
            (queue.IsBarred || IsHeldByLeft(road, street, queue)) && MaySetOut(road.Entities, queue.First);
 }
 
+// Whether somebody is on a way that crosses this one, or is about to be.
+static bool IsCrossed(const WayRoundRoad& road, int way) {
+    return std::ranges::any_of(road.Graph.GetIntersectedPaths(way), [&](const IntersectPathInfo& crossing) {
+        const int other = crossing.IntersectedPathIndex;
+        const bool isComing = std::ranges::any_of(road.Obstacles.Cars->On(other), [](auto& car) { return car.Speed > 0.5f; });
+        return isComing || std::ranges::any_of(road.Graph.GetConnectedByPaths(other), [&](int street) {
+                   const auto* gate = road.Obstacles.Crossroads->GateOf(street);
+                   return gate && gate->IsOpen && gate->NextPath == other;
+               });
+    });
+}
+
+// How far a car has to go back on its way over a crossing, to where another one begins to lead elsewhere.
+static float MetresPastFork(const PathGraph& graph, int own, int other, const Vec3& place) {
+    constexpr float Apart = 0.6f, Step = 0.5f;  // metres
+    const float along = graph.GetPathData(own).PathLength - graph.GetDistanceToEnd(own, place);
+    float back = 0;
+    for (; back < along; back += Step) {
+        const Vec3 point = graph.GetPositionOnRoad(own, along - back).Position;
+        if (Distance(graph.GetClosestPoint(other, point), point) < Apart) break;
+    }
+    return back;
+}
+
+bool TakeOtherWayInCrossing(const WayRoundRoad& road, Entity car) {
+    constexpr float Farthest = 4.5f;  // metres back
+    const int own = road.Entities.Get<const TrafficPathComponent>(car).CurrentGlobalPathIndex;
+    const auto streets = road.Graph.GetConnectedByPaths(own);
+    if (!StandsInCrossing(road, car) || streets.empty() || !road.Entities.Has<TrafficDefaultTag>(car)) return false;
+    const LocalTransform at = road.Entities.Get<const LocalTransform>(car);
+    const TrafficGroupType group = road.Entities.Get<const TrafficTypeComponent>(car).TrafficGroup;
+    const TrafficCrossroads::Road roads{.Cars = *road.Obstacles.Cars, .Graph = road.Graph, .Config = road.Config};
+    for (const int way : road.Graph.GetConnectedPaths(streets.front())) {
+        const float back = MetresPastFork(road.Graph, own, way, at.Position);
+        if (way == own || back > Farthest || !road.Graph.GetPathData(way).IsAvailable(group) || IsBlocked(road, way) ||
+            IsCrossed(road, way) || !road.Obstacles.Crossroads->HasRoom(roads, way, road.SizeOf(car).z))
+            continue;
+        if (back > 0 && !BackUp(road, car, back)) return false;
+        TrafficChangeLaneUtils::PutOnto(road.Entities, car, way, at.Position - at.Forward() * back);
+        return true;
+    }
+    return false;
+}
+
 // None while it backs up to where its way begins, or has to take another one over the crossing.
 static std::optional<WayRound> FindWayFromHere(const WayRoundRoad& road, const StreetAhead& street,
                                                const WayRoundQueue& queue) {
+    constexpr float Patience = 8;  // seconds in a crossing, until he would rather go elsewhere
     const std::optional<WayRound> way = FindWay(road, street, queue);
     const float tooNear = MetresTooNearToTurnOut(road, street, queue);
-    if (!way) TakeOtherWay(road, queue);
-    if (!way || tooNear <= TurnOutTolerance) return way;
-    BackUp(road, queue.First, tooNear);
-    return {};
+    const bool isThere = way && tooNear <= TurnOutTolerance;
+    if (StandsInCrossing(road, queue.First)) {
+        const bool isPatient = isThere && road.Now() - queue.Since < Patience;
+        if (!isPatient && TakeOtherWayInCrossing(road, queue.First)) return {};
+    } else if (!way) {
+        TakeOtherWay(road, queue);
+    } else if (!isThere) {
+        BackUp(road, queue.First, tooNear);
+    }
+    return isThere ? way : std::nullopt;
 }
 
 static bool HasPlaceToComeBack(const WayRoundRoad& road, const StreetAhead& street, const WayRoundQueue& queue,

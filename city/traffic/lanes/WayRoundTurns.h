@@ -15,6 +15,11 @@ std::optional<WayRound> FindTurn(const WayRoundRoad& road, std::span<const WayRo
 // to it by other streets.
 void TakeOtherWay(const WayRoundRoad& road, const WayRoundQueue& queue);
 
+// Who finds no way on in a crossing takes another one from there. He may have to back up to where the two part. False: none is
+// free.
+bool TakeOtherWayInCrossing(const WayRoundRoad& road, Entity car);
+bool StandsInCrossing(const WayRoundRoad& road, Entity car);
+
 // That oncoming cars stand for this queue.
 void NoteHeld(const WayRoundRoad& road, WayRoundQueue& queue, Held held);
 

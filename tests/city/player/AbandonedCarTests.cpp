@@ -216,6 +216,32 @@ TEST(PlayerCars, LeftInABendArePassedWithoutATouch) {
     }
 }
 
+TEST(PlayerCars, LeftAcrossATurnSendWhoeverStandsBeforeThemAnotherWay) {
+    PlayerSession::Forget();
+    Thief thief(WorldSimulationType::Pellow, [](CityPlan& plan) { plan.Cars = 20; });
+    EntityManager& entities = thief.Entities();
+    const PathGraph& graph = entities.Single<PathGraph>();
+    const auto isInCrossing = [&](int path) { return graph.GetPathData(path).HasOption(PathOptions::EnterOfCrossroad); };
+    const auto isLeftTurn = [&](int path) {
+        const PathData& data = graph.GetPathData(path);
+        return data.PathRoadType == PathRoadType::TurnRoad && isInCrossing(path) && data.PathLength > 20 &&
+               graph.GetConnectedPaths(graph.GetConnectedByPaths(path).front()).size() > 1;
+    };
+    int turn = 0;
+    while (turn < graph.Count() && !isLeftTurn(turn)) ++turn;
+    ASSERT_LT(turn, graph.Count());
+    const PositionOnRoad place = graph.GetPositionOnRoad(turn, 15);
+    SceneObject* left = thief.City.Stage().FindFirst<PlayerCarSpawner>()->Spawn(
+        0, {.At = RigidTransform{place.Position, LookRotation(Cross(Up, place.Direction))}});
+    entities.Remove<PlayerTag>(left->Get<IHybridEntityRef>()->RelatedEntity());  // nobody sits in it
+    thief.PutAt(place.Position + Cross(Up, place.Direction) * 12.0f);
+    const Entity car =
+        TrafficSpawnUtils::Spawn(entities, 0, TrafficSpawnUtils::OnPath(graph, entities.Single<RuntimePathDataRef>(), turn, 2));
+    const auto pathOf = [&] { return entities.Get<TrafficPathComponent>(car).CurrentGlobalPathIndex; };
+    for (int second = 0; second < 30 && isInCrossing(pathOf()); ++second) thief.City.Run(1);
+    EXPECT_FALSE(isInCrossing(pathOf()));
+}
+
 TEST(PlayerCars, LeftJustBehindACrossingKeepNobodyInIt) {
     using enum WorldSimulationType;
     const struct {
