@@ -7,6 +7,7 @@
 #include "engine/scene/Scenes.h"
 #include "engine/storage/Preferences.h"
 #include "engine/ui/Blocks.h"
+#include "engine/ui/FieldsInTurn.h"
 
 namespace game {
 
@@ -96,8 +97,8 @@ void AuthenticationManager::OnCreate() {
     ShowTick();
     lUsernameField->Changed.Add(this, [this](const std::string&) { OnRetryLogin(); });
     lPasswordField->Changed.Add(this, [this](const std::string&) { OnRetryLogin(); });
-    lPasswordField->Submitted.Add(this, [this](const std::string&) { OnLoginButton(); });
-    sPasswordField->Submitted.Add(this, [this](const std::string&) { OnSignUpButton(); });
+    ui::FillInTurn({lUsernameField, lPasswordField}, *this, [this] { OnLoginButton(); });
+    ui::FillInTurn({sUsernameField, sEmailField, sPasswordField}, *this, [this] { OnSignUpButton(); });
 }
 
 bool AuthenticationManager::Remembers() { return Preferences::Has(UsernameKey) && Preferences::Has(PasswordKey); }

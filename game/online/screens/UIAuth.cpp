@@ -6,6 +6,7 @@
 #include "engine/scene/Stage.h"
 #include "engine/storage/Preferences.h"
 #include "engine/ui/Blocks.h"
+#include "engine/ui/FieldsInTurn.h"
 #include "game/online/AccountRules.h"
 #include "game/online/KeptSignIns.h"
 #include "game/online/MSClient.h"
@@ -87,9 +88,9 @@ struct UIAuth : Component {
         }
         cancel->Clicked.Add(this, [this] { Client().Disconnect(); });
         rContinue->Clicked.Add(this, [this] { Register(); });
-        rPassword->Submitted.Add(this, [this](const std::string&) { Register(); });
+        ui::FillInTurn({rUsername, rEmail, rPassword}, *this, [this] { Register(); });
         lContinue->Clicked.Add(this, [this] { LogIn(); });
-        lPassword->Submitted.Add(this, [this](const std::string&) { LogIn(); });
+        ui::FillInTurn({lEmail, lPassword}, *this, [this] { LogIn(); });
     }
 
     // Whoever serves, or has come with a join file, has no use for it.

@@ -1,6 +1,7 @@
 #include "Player.h"
 #include "engine/input/CapsLock.h"
 #include "engine/render/DebugLayers.h"
+#include "engine/ui/FieldsInTurn.h"
 
 #include <random>
 
@@ -231,6 +232,21 @@ TEST_F(Controls, AFormOpensWithTheKeyboardInItsFirstEmptyField) {
     EXPECT_EQ(password.Text(), "secret");
     Press({Key::Return});
     EXPECT_EQ(std::pair(sent, submitted), std::pair(1, 1));
+}
+
+TEST_F(Controls, ReturnGoesOnToTheNextEmptyFieldOfAForm) {
+    TextField &name = page.Field(), &mail = page.Field(), &password = page.Password();
+    int sent = 0;
+    FillInTurn({&name, &mail, &password}, name, [&] { ++sent; });
+    mail.SetText("ann@example.org");
+    name.Focus();
+    Press({Key::Return});
+    EXPECT_TRUE(password.HasFocus());
+    Type("secret");
+    mail.Focus();  // to correct it
+    EXPECT_EQ(sent, 0);
+    Press({Key::Return});
+    EXPECT_EQ(sent, 1);
 }
 
 // As in the start menu: a list on the left, and beside it tabs whose pages hold values far to the right.
