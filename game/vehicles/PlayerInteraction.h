@@ -49,6 +49,8 @@ private:
     Vec3 Hand() const;
     Vec3 SideOf(const VehicleSync& vehicle) const;
     std::optional<Vec3> FindLockedCar();
+    void NoteSteps();
+    bool StandsStill() const;
     void Ask();
     void Board();
     void Alight(const Place& before);
@@ -69,6 +71,8 @@ private:
     Ref<VehicleSync> left_;
     double leftAt_ = 0;        // s
     double warnedUntil_ = -1;  // s: a second press leaves an aeroplane in the air
+    Vec3 standsAt_{0, 0, 0};
+    double standsSince_ = 0;  // s
     Ref<const VehicleEnter> door_;
     std::optional<Vec3> lockedCar_;
     Vec3 carWasAt_{0, 0, 0};  // of the traffic, in the last frame

@@ -122,7 +122,7 @@ std::vector<const VehicleEnter*> PlayerInteraction::DoorsWithin(float reach, con
 
 // Where nobody drives, he takes the wheel, wherever he stands, and else the seat beside the driver: friends sit side by side.
 // Then it is the nearest free one, before he pulls out a driver at another door. Who only runs past, or towards the vehicle, is
-// not offered another seat than the wheel.
+// not offered another seat than the wheel, and a driver is pulled out only by who stands beside the vehicle.
 const VehicleEnter* PlayerInteraction::FindDoorOf(const VehicleSync& vehicle) const {
     constexpr float AroundIt = 5;                                     // metres
     constexpr float ForTheWheel = 10, ForCompany = 5, ForPeace = 10;  // metres that these are worth
@@ -130,8 +130,8 @@ const VehicleEnter* PlayerInteraction::FindDoorOf(const VehicleSync& vehicle) co
     const VehicleEnter* const own = near.empty() ? nullptr : near.front();
     const bool isBesideIt = !DoorsWithin(Beside, &vehicle).empty();
     std::erase_if(near, [&](const VehicleEnter* door) {
-        const bool isFreeWheel = SeatOf(*door).DriverSeat && !vehicle.Driver();
-        return !vehicle.CanBeEntered(door->SeatToAskFor()) || (!isFreeWheel && !isBesideIt);
+        const bool isOffered = isBesideIt || (SeatOf(*door).DriverSeat ? !vehicle.Driver() : StandsStill());
+        return !isOffered || !vehicle.CanBeEntered(door->SeatToAskFor());
     });
     const auto best = std::ranges::min_element(near, {}, [&](const VehicleEnter* door) {
         const Seat& seat = SeatOf(*door);
@@ -155,6 +155,18 @@ std::optional<Vec3> PlayerInteraction::FindLockedCar() {
     }
     const Vec3 before = std::exchange(carWasAt_, car ? car->Position() : Zero);
     return car && before == carWasAt_ ? std::optional(point) : std::nullopt;
+}
+
+void PlayerInteraction::NoteSteps() {
+    constexpr float Step = 0.1f;  // metres
+    if (Distance(Owner().Position(), standsAt_) < Step) return;
+    standsAt_ = Owner().Position();
+    standsSince_ = GetStage().Time.Now().Elapsed;
+}
+
+bool PlayerInteraction::StandsStill() const {
+    constexpr double Moment = 0.2;  // s
+    return GetStage().Time.Now().Elapsed > standsSince_ + Moment;
 }
 
 // Whoever stands beside the traffic and has a car in reach that he could take means that one, though it is farther away.
@@ -337,6 +349,7 @@ void PlayerInteraction::LookRound() const {
 
 void PlayerInteraction::OnFrame() {
     if (isLocalPlayer()) {
+        NoteSteps();
         LookForDoor();
         Situation* now = Owner().Get<Situation>();
         if (now && IsInVehicle()) now->Reach(Usable::Vehicle);

@@ -1,6 +1,7 @@
 #include "engine/physics/Colliders.h"
 #include "engine/scene/Layers.h"
 #include "engine/ui/OnScreen.h"
+#include "game/rig/ThirdPersonController.h"
 #include "game/vehicles/VehicleEnter.h"
 #include "game/vehicles/harm/ExplodedVehicle.h"
 #include "tests/game/vehicles/SeatGame.h"
@@ -162,9 +163,13 @@ TEST(SeatsForFour, AreFoundFromAnyDoor) {
 }
 
 // Behind the car, and a few steps before its doors.
-TEST(SeatsOfOthers, AreOnlyOfferedBesideTheCar) {
+TEST(SeatsOfOthers, AreOfferedToWhoStandsAtTheCar) {
     TestWorld world;
     TestPeer &ann = world.Join(1), &bob = world.Join(2);
+    const auto offeredSeat = [] {
+        const VehicleEnter* door = Person(2).Door();  // or that of the free car at his back
+        return door && door->vehicle == &Car() ? door->SeatToAskFor() : -1;
+    };
     const auto seatAt = [&](const Vec3& place) {
         world.Server.Do([&] {
             const SceneObject& car = Car().Owner();
@@ -172,10 +177,7 @@ TEST(SeatsOfOthers, AreOnlyOfferedBesideTheCar) {
             PlayerNumber(2).Owner().Get<NetworkTransform>()->Teleport(from, LookRotation(way));
         });
         world.Run(0.4f);
-        return bob.Do([] {
-            const VehicleEnter* door = Person(2).Door();  // or that of the free car at his back
-            return door && door->vehicle == &Car() ? door->SeatToAskFor() : -1;
-        });
+        return bob.Do(offeredSeat);
     };
     constexpr Vec3 BehindIt{0.9f, 0, -2.9f}, FromAfar{3.2f, 0, -0.8f}, BesideIt{1.4f, 0, -0.8f};
     EXPECT_EQ(seatAt(BehindIt), 0);
@@ -183,8 +185,20 @@ TEST(SeatsOfOthers, AreOnlyOfferedBesideTheCar) {
     world.Server.Do([] { PutAtDoor(1); });
     ann.Do([] { AskFor(0); });
     world.Run(1.4f);
-    EXPECT_EQ(seatAt(FromAfar), -1);
+    EXPECT_EQ(seatAt(FromAfar), 1) << "where he could have taken the wheel";
     EXPECT_EQ(seatAt(BesideIt), 1);
+
+    seatAt({4.8f, 0, -0.8f});
+    bob.Do([] {
+        PlayerNumber(2).Owner().Get<ThirdPersonController>()->LookAhead();
+        Input::Current().Press(Key::W);
+    });
+    const auto wayToCar = [] { return Car().Owner().ToLocal(PlaceOf(2)).x; };
+    for (int frame = 0; frame < 200 && bob.Do(wayToCar) > 2.6f; ++frame) {
+        world.Frame();
+        ASSERT_EQ(bob.Do(offeredSeat), -1) << "he may run past, " << bob.Do(wayToCar) << " m away";
+    }
+    EXPECT_LT(bob.Do(wayToCar), 2.7f);
 }
 
 // Ann stands with her back to a car that she could take, and a car of the traffic stops before her.
