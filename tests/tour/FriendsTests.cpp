@@ -34,6 +34,7 @@ TEST_F(Tour, FriendsMeetFromTheirStartMenus) {
                    line));
     Do("friend's game server", bert, "click \"Garden\"\nclick \"Join\"\nsee \"Nutrition\"");
     Do("chat", {{&anna, "press T\ntype \"Where are you?\"\npress Return"}, {&bert, "see \"Where are you?\""}});
+    Do("next game", bert, "press Escape\nclick \"Leave\"\nclick \"Menu\"\nclick \"Play a match\"\nsee \"Friend's line\"");
 }
 
 }  // namespace

@@ -12,7 +12,8 @@ namespace {
 
 constexpr const char* LineKey = "friendsLine";
 
-PerPeer<std::string> joined;  // the game in which he wants to join a friend. Others, and the next evening, begin here
+PerPeer<std::string> joined;  // the game in which he wants to join a friend
+PerPeer<bool> hasJoined;      // a friend was there. So he joins in all games, until nobody answers or he chooses otherwise
 
 bool InvitesToAnyGame() {
     return std::ranges::any_of(SharedGame::All(),
@@ -72,11 +73,12 @@ void FriendsView::OnFrame() {
     for (const Ref<ui::Button>& button : {here_, invite_, join_}) button->interactable = !work_.Running();
 }
 
-bool FriendsView::Joins() const { return game_ && *joined == game_->Scene; }
+bool FriendsView::Joins() const { return game_ && (*hasJoined || *joined == game_->Scene); }
 
 void FriendsView::Join(bool joins) {
     trouble_->text.clear();
     *joined = joins && game_ ? game_->Scene : std::string_view();
+    *hasJoined = false;
     if (!joins) return;
     OnFrame();  // shows the field
     friendsLine_->Focus();
@@ -135,7 +137,9 @@ Routine FriendsView::Find(std::function<void()> load) {
     co_await Friends::Join(*game_, line, answer);
     waiting_->text.clear();
     trouble_->text = answer.Trouble;
-    if (!answer.Trouble.empty()) co_return;
+    *joined = game_->Scene;
+    *hasJoined = answer.Trouble.empty();
+    if (!*hasJoined) co_return;
     Preferences::SetText(LineKey, line);
     const std::string& played = answer.PlayedScene;
     const bool isOpen = answer.Game.Scene == game_->Scene;
@@ -146,7 +150,6 @@ Routine FriendsView::Find(std::function<void()> load) {
                              : played.empty() ? "Your friend hasn't opened the game that you chose, but this one."
                                               : "Your friend hasn't opened the game that you chose, and plays this one.";
     Friends::Leave();
-    *joined = scene;
     // The list's choice shows this view anew, and ends this routine.
     OnOtherGame(scene, news + " Press Load to join.");
 }

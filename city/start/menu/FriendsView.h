@@ -8,7 +8,7 @@
 namespace city {
 
 // For the start menu's games that friends play on several machines: the player stays on this one, invites them to it, or joins
-// one of them. He invites to all of these games at once, and joins in the chosen one.
+// one of them. He invites to all of these games at once. He joins in the chosen one, and once he has found a friend, in all.
 class FriendsView : public Component {
 public:
     // The friend is in another game than the chosen one: its scene, and what the player is told there.
