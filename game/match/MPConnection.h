@@ -46,8 +46,11 @@ public:
     static MPConnection* Instance();
     const std::vector<RoomInfo>& RoomInfos() const { return roomInfos_; }  // of the lobby, the oldest first
     bool KnowsRooms() const { return canJoinRooms_; }
-    bool IsLookingForRoom() const;  // from the wish until it has joined one
-    std::string NickName() const;   // the player's name, before a room makes it unique
+    // Whatever its map and mode. Null: there is none.
+    const RoomInfo* FindKeptPlace() const;    // for this player
+    const RoomInfo* FindFriendsRoom() const;  // with a free place. Only friends share the service of an invitation
+    bool IsLookingForRoom() const;            // from the wish until it has joined one
+    std::string NickName() const;             // the player's name, before a room makes it unique
 
     void OfferMap(const std::string& scene) { maps_.insert(scene); }  // so is each that was chosen
 
@@ -61,6 +64,7 @@ public:
     void TryJoinRoom(const std::vector<std::string>& expectedPlayerIds = {});
     void TryPlayWithFriends(const std::vector<std::string>& expectedPlayerIds);  // the first one leads
     void JoinListedRoom(const std::string& name);                                // whatever its map and mode
+    void ChooseMatchOf(const RoomInfo& room);                                    // its map and its mode
     void PlayAlone();                                                            // the chosen map and mode, without the service
 
     void OnCreate() override;
@@ -88,6 +92,7 @@ private:
     void CreateRoom(const std::vector<std::string>& expectedPlayerIds);
     RoomTable ChosenMatch() const;  // as the properties of a room
     bool IsOnKnownMap(const RoomInfo& room) const;
+    bool CanPlayIn(const RoomInfo& room) const;
     const RoomInfo* FindRoom() const;  // of those that suit, the one that keeps a place, or the first one
     Routine WaitForRoomCreation(std::vector<std::string> expectedPlayerIds);
     void TakeFreeName();

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "engine/relay/RoomClient.h"
 #include "game/matchview/play/ScoreTable.h"
 #include "game/screens/Dialogs.h"
 
@@ -34,6 +35,7 @@ private:
 
     std::vector<Round> results_;
     std::vector<std::string> players_;  // their user ids
+    RoomInfo room_;                     // in which the match was
     bool wasAlone_ = false;
     bool isNews_ = false;  // the match is over, and the player has not been in the menu since
 };

@@ -13,6 +13,7 @@
 #include "game/match/MPMaster.h"
 #include "game/match/MPPlayer.h"
 #include "game/match/SettingsManager.h"
+#include "game/screens/FriendsNote.h"
 #include "game/screens/PlayerText.h"
 
 namespace game {
@@ -219,11 +220,28 @@ bool MPConnection::IsAvoided(const std::string& room) const {
     return found != avoidedRooms_.end() && Uptime() < found->second;
 }
 
+bool MPConnection::CanPlayIn(const RoomInfo& room) const {
+    const int places = room.MaxPlayers > 0 ? room.MaxPlayers : 255;
+    const GameModes* modes = GameModes::Instance();
+    return room.IsVisible && room.IsOpen && room.PlayerCount < places && !IsAvoided(room.Name) && IsOnKnownMap(room) && modes &&
+           modes->Has(room.Properties.Get<std::string>(RoomMode).value_or(""));
+}
+
+const RoomInfo* MPConnection::FindKeptPlace() const {
+    const auto found =
+        std::ranges::find_if(roomInfos_, [this](const RoomInfo& room) { return room.KeepsPlace && CanPlayIn(room); });
+    return found == roomInfos_.end() ? nullptr : &*found;
+}
+
+const RoomInfo* MPConnection::FindFriendsRoom() const {
+    const auto found = std::ranges::find_if(roomInfos_, [this](const RoomInfo& room) { return CanPlayIn(room); });
+    return found == roomInfos_.end() || !SharesServer("rooms") ? nullptr : &*found;
+}
+
 const RoomInfo* MPConnection::FindRoom() const {
     const MPMaster* master = MPMaster::Instance();
     const auto suits = [&](const RoomInfo& room) {
-        const int places = std::min<int>(room.MaxPlayers > 0 ? room.MaxPlayers : 255, master ? master->maxPlayers : 0);
-        return room.IsVisible && room.IsOpen && room.PlayerCount < places && !IsAvoided(room.Name) && IsOnKnownMap(room) &&
+        return CanPlayIn(room) && room.PlayerCount < (master ? master->maxPlayers : 0) &&
                room.Properties.Get<std::string>(RoomMap) == MapDisplayName &&
                room.Properties.Get<std::string>(RoomMode) == GameModeDisplayName;
     };
@@ -298,17 +316,19 @@ void MPConnection::JoinListedRoom(const std::string& name) {
     const auto room = std::ranges::find(roomInfos_, name, &RoomInfo::Name);
     const GameModes* modes = GameModes::Instance();
     if (room == roomInfos_.end() || !modes) return;
-    const std::string mode = room->Properties.Get<std::string>(RoomMode).value_or("");
-    if (!modes->Has(mode)) return;
+    if (!modes->Has(room->Properties.Get<std::string>(RoomMode).value_or(""))) return;
     if (!IsOnKnownMap(*room)) {
         Trouble = UnknownMap;
         return;
     }
-    // For a room of its own, if this one is full, and for the way back into this one.
-    EventBus::Raise("OnSelectMap", room->Properties.Get<std::string>(RoomMap).value_or(""),
-                    *room->Properties.Get<std::string>(RoomScene));
-    EventBus::Raise("OnSelectGameMode", mode);
+    ChooseMatchOf(*room);  // for a room of its own, if this one is full, and for the way back into this one
     Join(name, {});
+}
+
+void MPConnection::ChooseMatchOf(const RoomInfo& room) {
+    const auto text = [&](const char* key) { return room.Properties.Get<std::string>(key).value_or(""); };
+    EventBus::Raise("OnSelectMap", text(RoomMap), text(RoomScene));
+    EventBus::Raise("OnSelectGameMode", text(RoomMode));
 }
 
 void MPConnection::TryPlayWithFriends(const std::vector<std::string>& expectedPlayerIds) {

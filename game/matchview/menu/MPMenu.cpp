@@ -23,6 +23,7 @@
 #include "game/matchview/chat/MPChatInput.h"
 #include "game/matchview/chat/MPGameChat.h"
 #include "game/matchview/menu/RoomRow.h"
+#include "game/screens/FriendsNote.h"
 #include "game/screens/PlayerText.h"
 
 namespace game {
@@ -98,7 +99,10 @@ void MPMenu::OnCreate() {
     EventBus::Listen(*this, "InitGameModes", [this](MPMaster*) { InitGameModes(); });
     EventBus::Listen(*this, "OnMatchEnd", [this] { ExitToMenu(); });
     EventBus::Listen(*this, "DisableMultiplayerGUI", [this] { Owner().SetActive(false); });
-    EventBus::Listen(*this, "OnRoomListUpdate", [this] { ShowRooms(); });
+    EventBus::Listen(*this, "OnRoomListUpdate", [this] {
+        ShowRooms();
+        ShowMatchOfOthers();
+    });
     EventBus::Listen(*this, "OnPlayerEnteredRoom", [this](RoomPlayer* player, SceneObject* own) {
         auto* inventory = own->GetInChildren<CharacterInventory>(/*includeInactive=*/true);
         if (player->IsLocal() && inventory) inventory->ChooseLoadout(ChosenLoadout());
@@ -167,11 +171,12 @@ void MPMenu::OnFrame() {
 
 void MPMenu::ShowStatus() {
     const MPConnection& connection = Connection();
+    const std::string friends = WhatFriendsPlay();
     const bool isLoading = RoomClient::State() == RoomClientState::Joined, isBusy = isLoading || connection.IsLookingForRoom();
     status->text = isLoading      ? fmt::format("Loading ...   {:.0f}%", RoomClient::LevelProgress() * 100)
                    : isBusy       ? "Connecting ..."
                    : IsNameless() ? "Enter Name..."
-                                  : defaultStatusText;
+                                  : (friends.empty() ? defaultStatusText : friends);
     trouble->text = connection.Trouble;
     for (const Ref<ui::Button>& button : {connect, alone, roomList, picture->quality, picture->fullScreen})
         button->interactable = !isBusy;
@@ -199,6 +204,26 @@ void MPMenu::InitGameModes() {
     for (const SceneData& each : sceneData) Connection().OfferMap(each.SceneName);
     SelectMap();
     SelectGameMode();
+    hasChosen_ = false;
+    if (SharesServer("rooms")) Connection().Connect();  // to see what friends play
+}
+
+// "Connect" leads into the match that keeps the player's place, also after a crash, or to his friends, unless he has chosen
+// something else.
+void MPMenu::ShowMatchOfOthers() {
+    if (hasChosen_ || !IsInMenu()) return;
+    const RoomInfo* match = Connection().FindKeptPlace();
+    if (!match) match = Connection().FindFriendsRoom();
+    if (match) Connection().ChooseMatchOf(*match);
+    hasChosen_ = false;
+}
+
+std::string MPMenu::WhatFriendsPlay() const {
+    const RoomInfo* match = Connection().FindFriendsRoom();
+    if (!match) return {};
+    const auto text = [&](const char* key) { return AsName(match->Properties.Get<std::string>(key).value_or("")); };
+    const std::string leader = text(RoomLeader);
+    return fmt::format("{} plays {} on {}", leader.empty() ? "A friend" : leader, text(RoomMode), text(RoomMap));
 }
 
 // Older preferences have only its place in the list.
@@ -248,6 +273,7 @@ void MPMenu::SelectMap() {
 void MPMenu::ShowMap(const std::string& scene) {
     const auto chosen = std::ranges::find(sceneData, scene, &SceneData::SceneName);
     if (chosen == sceneData.end()) return;
+    hasChosen_ = true;
     mapIndex_ = static_cast<int>(chosen - sceneData.begin());
     map.Name->text = chosen->DisplayName;
     map.Picture->model = chosen->SceneThumbnail;
@@ -260,6 +286,7 @@ void MPMenu::SelectGameMode() {
 void MPMenu::ShowGameMode(const std::string& name) {
     const SceneObject* chosen = Ref(GameModes::Instance())->Owner().FindChild(name);
     if (!chosen) return;
+    hasChosen_ = true;
     modeIndex_ = chosen->SiblingIndex();
     const MPMaster* master = chosen->Get<MPMaster>();
     mode.Name->text = name;

@@ -86,6 +86,8 @@ private:
     void InitGameModes();
     int StoredCharacter() const;
     void SelectCharacter();
+    void ShowMatchOfOthers();
+    std::string WhatFriendsPlay() const;  // in a sentence; empty when they play nothing
     void SelectMap();
     void ShowMap(const std::string& scene);
     void SelectGameMode();
@@ -99,6 +101,7 @@ private:
 
     int characterIndex_ = 0, mapIndex_ = 0;
     int modeIndex_ = -1;      // before the modes are there
+    bool hasChosen_ = false;  // the map or the mode, since the menu was opened
     bool isEditing_ = false;  // the name
     bool wasInMenu_ = true;
     Attention attention_;  // of the main panel, or of the pause

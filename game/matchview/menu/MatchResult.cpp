@@ -56,13 +56,15 @@ void MatchResult::Note() {
     results_.push_back({round, ResultOfRound(), ScoreTables(StatNames, StatNames.front())});
     isNews_ = MPMaster::IsLastRound();
     wasAlone_ = !RoomClient::IsConnected();
+    if (const RoomInfo* room = RoomClient::CurrentRoom()) room_ = *room;
     players_.clear();
     for (const Ref<RoomPlayer>& player : RoomClient::Players()) players_.push_back(player->UserId());
 }
 
-// The menu still has the map and the mode. Whoever is the first to play again has places kept for the others.
+// The menu may show what friends play by now. Whoever is the first to play again has places kept for the others.
 void MatchResult::PlayAgain() {
     MPConnection& connection = *Ref(MPConnection::Instance());
+    connection.ChooseMatchOf(room_);
     if (wasAlone_) connection.PlayAlone();
     else if (Ref(GetStage().FindFirst<MPMenu>())->TakeName()) connection.TryJoinRoom(players_);
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "engine/net/ServerAddress.h"
 #include "engine/relay/RoomServiceSettings.h"
 #include "engine/relay/server/RoomService.h"
 #include "tests/engine/net/TestNetwork.h"
@@ -22,6 +23,8 @@ public:
         });
         return peer;
     }
+    // As friends type it.
+    std::string Line() const { return ServerAddress{"127.0.0.1", RoomServiceSettings::UsualPort, key_.Public()}.Line(0); }
     TestPeer& AddPlayer(std::string name, const LinkConditions& line = {}, const std::string& dataFolder = {}) {
         TestPeer& peer = Add(std::move(name));
         peer.SetConditions(line);

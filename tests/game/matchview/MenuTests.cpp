@@ -1,5 +1,9 @@
+#include "engine/net/Friends.h"
+#include "engine/net/NetworkManager.h"
 #include "game/match/SettingsManager.h"
 #include "tests/game/matchview/TestScreens.h"
+
+#include <filesystem>
 
 namespace game {
 namespace {
@@ -68,6 +72,56 @@ TEST(MatchMenu, ListsOpenMatches) {
         click "Open matches"
         click "Join"
         see "Round 1")");
+}
+
+// Ann plays another mode than the menu's first one.
+TEST(MatchMenu, LeadsToTheFriendWhoseLineWasTyped) {
+    TestScreens screens({.Players = 2, .Countdown = -1, .Round = 600, .Mode = "Rush"});
+    TestPeer &ann = screens.Join("Ann"), &ben = screens.AddPlayer("Ben");
+    screens.Run(4);
+    Friends::Answer answer;
+    const auto openMenu = [] { Stage::Current().LoadScene("Scenes/MatchMenu"); };
+    ben.Do([&] {
+        openMenu();
+        auto& start = Stage::Current().Create("Start").Add<NetworkManager>();
+        start.StartRoutine(Friends::Join(*SharedGame::Find("MatchMenu"), screens.Line(), answer));
+    });
+    ASSERT_TRUE(screens.RunUntil(10, [&] { return answer.IsDone; }));
+    ASSERT_EQ(answer.Trouble, "");
+    ben.Do(openMenu);
+    screens.Play(ben, R"(
+        type "Name" "Ben"
+        press Return
+        see "Ann plays Rush on Dock"
+        click "Previous mode"
+        see "Conquest"
+        wait 1
+        see "Conquest"
+        click "Next mode"
+        click "Connect"
+        see "Round 1")");
+    EXPECT_EQ(ann.Do([] { return MPPlayer::Players().size(); }), 2u);
+}
+
+TEST(MatchMenu, LeadsBackIntoAnOpenMatchAfterACrash) {
+    std::string folder = std::filesystem::temp_directory_path() / "match-XXXXXX";
+    ASSERT_TRUE(::mkdtemp(folder.data()));
+    TestScreens screens({.Players = 1, .Countdown = -1, .Round = 600, .Mode = "Rush"});
+    TestPeer& ann = screens.Join("Ann");
+    screens.Run(4);
+    const auto start = [&]() -> TestPeer& {
+        TestPeer& ben = screens.AddPlayer("Ben", {}, folder);
+        ben.Do([] { Stage::Current().LoadScene("Scenes/MatchMenu"); });
+        screens.Play(ben, "type \"Name\" \"Ben\"\npress Return");
+        return ben;
+    };
+    TestPeer& ben = start();
+    screens.Play(ben, "click \"Open matches\"\nclick \"Join\"\nsee \"Round 1\"\nwait 1");
+    screens.Kill(ben);
+    screens.Run(16);
+    screens.Play(start(), "click \"Connect\"\nsee \"Round 1\"");
+    EXPECT_EQ(ann.Do([] { return MPPlayer::Players().size(); }), 2u);
+    std::filesystem::remove_all(folder);
 }
 
 TEST(MatchMenu, JoinsAlsoWhenTheListChangesDuringTheClick) {
