@@ -318,7 +318,12 @@ void PlayerController::Lean(bool leans) {
     ShareInput();
 }
 
-void PlayerController::WriteState(NetWriter& out) { out.Write(sellMode, Points(), playerKills, playerDeaths, playerRecruited); }
+// He stands as on his own leaderboard, for which he collects the takings.
+void PlayerController::WriteState(NetWriter& out) {
+    int32_t points = Points();
+    for (const EmployeeController* employee : Employees()) points += employee->dealerCash;
+    out.Write(sellMode, points, playerKills, playerDeaths, playerRecruited);
+}
 
 void PlayerController::ReadState(NetReader& in, const RoomMessage&) {
     in.ReadInto(sellMode, points_, playerKills, playerDeaths, playerRecruited);
@@ -437,10 +442,14 @@ void PlayerController::RecieveNotification(const std::string& message, SceneObje
     Phone().RecieveMessage(message, employee);
 }
 
+std::vector<EmployeeController*> PlayerController::Employees() const {
+    std::vector<EmployeeController*> employees = GetStage().FindAll<EmployeeController>();
+    std::erase_if(employees, [this](const EmployeeController* each) { return each->EmployerPlayer != &Owner(); });
+    return employees;
+}
+
 void PlayerController::CollectTakings() {
-    for (EmployeeController* employee : GetStage().FindAll<EmployeeController>()) {
-        if (employee->EmployerPlayer == &Owner()) employee->PayThePlayer();
-    }
+    for (EmployeeController* employee : Employees()) employee->PayThePlayer();
 }
 
 void PlayerController::AddToContacts(SceneObject& employee) { Phone().AddToContacts(employee); }

@@ -17,6 +17,7 @@ namespace game {
 
 class CharacterLocomotion;
 class DrugBuyerSpawn;
+class EmployeeController;
 class NPCStateMachine;
 class PhoneController;
 class UIController;
@@ -100,6 +101,7 @@ public:
 private:
     bool IsMine() const;
     PhoneController& Phone() const;
+    std::vector<EmployeeController*> Employees() const;
     void TakeUpgrades();
     void MeetSupplier();
     void WaitForSupplier();

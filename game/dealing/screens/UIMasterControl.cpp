@@ -1,5 +1,6 @@
 #include "game/dealing/screens/UIMasterControl.h"
 
+#include "engine/relay/RoomClient.h"
 #include "engine/scene/Describe.h"
 #include "engine/scene/Stage.h"
 #include "engine/ui/Blocks.h"
@@ -30,9 +31,31 @@ void UIMasterControl::OnStart() {
 
 void UIMasterControl::OnFrame() {
     if (remainingTime <= 0) return;
-    remainingTime = std::max(0.0f, remainingTime - GetStage().Time.Now().Delta);
+    const bool isWithOthers = RoomClient::CurrentRoom() && RoomClient::IsConnected();
+    if (!isWithOthers) ownEnd_.reset();
+    else if (!ownEnd_) ownEnd_ = static_cast<int32_t>(RoomClient::ServerTime() + remainingTime);
+    remainingTime = isWithOthers ? static_cast<float>(AgreeOnEnd() - RoomClient::ServerTime())
+                                 : remainingTime - GetStage().Time.Now().Delta;
+    remainingTime = std::max(0.0f, remainingTime);
     ShowTime();
     if (remainingTime == 0 && result) result->Owner().SetActive(true);
+}
+
+// The earliest one that anybody has said. Nobody can take more than a moment from another player.
+int32_t UIMasterControl::AgreeOnEnd() const {
+    constexpr const char* End = "End";
+    constexpr int32_t Moment = 60;  // s
+    int32_t end = *ownEnd_;
+    for (const Ref<RoomPlayer>& player : RoomClient::Players()) {
+        const int32_t said = player->Properties().Get<int32_t>(End).value_or(end);
+        if (said > *ownEnd_ - Moment) end = std::min(end, said);
+    }
+    if (RoomClient::LocalPlayer()->Properties().Get<int32_t>(End) != end) {
+        RoomTable changed;
+        changed.Set(End, end);
+        RoomClient::SetPlayerProperties(changed);
+    }
+    return end;
 }
 
 void UIMasterControl::ShowTime() {

@@ -3,6 +3,7 @@
 #include "engine/scene/Component.h"
 #include "game/Game.h"
 
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -15,7 +16,8 @@ namespace game {
 
 class ResultControl2;
 
-// The time that a game in the street takes. At its end comes the result.
+// The time that a game in the street takes. At its end comes the result. Friends who come within a minute of each other end
+// together.
 class UIMasterControl final : public Component {
 public:
     int32_t time_for_one_game_min = 10;
@@ -30,7 +32,10 @@ public:
     void OnFrame() override;
 
 private:
+    int32_t AgreeOnEnd() const;
     void ShowTime();
+
+    std::optional<int32_t> ownEnd_;  // s, by RoomClient::ServerTime(), if nobody else were there
 };
 
 }  // namespace game

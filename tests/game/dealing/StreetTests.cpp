@@ -13,6 +13,7 @@
 #include "game/dealing/people/NewPedestrianModelSelector.h"
 #include "game/dealing/people/PedestrianStateMachine.h"
 #include "game/dealing/screens/ResultControl.h"
+#include "game/dealing/screens/UIMasterControl.h"
 #include "game/match/MPPlayer.h"
 #include "game/matchview/play/MPKillFeed.h"
 #include "game/profile/PlayerCurrencyController.h"
@@ -346,6 +347,21 @@ TEST(Street, ShowsAPlayerAsTheCharacterThatHeHasChosenAndHowAllHaveDone) {
         for (const ui::Label* label : board.contentContainer->GetAllInChildren<ui::Label>()) rows += label->text + " ";
         EXPECT_EQ(rows, "1 Player 1 1 0 2 2 Player 2 0 0 0 ");
     });
+}
+
+// Ben comes soon after Ann, Cleo much later.
+TEST(Street, EndsForFriendsTogether) {
+    TestDealers street;
+    const auto timeLeft = [] { return Ref(Stage::Current().FindFirst<UIMasterControl>())->remainingTime; };
+    TestPeer& ann = street.Join("Ann");
+    street.Run(20);
+    TestPeer& ben = street.Join("Ben");
+    street.Run(50);
+    TestPeer& cleo = street.Join("Cleo");
+    street.Run(5);
+    EXPECT_NEAR(ann.Do(timeLeft), 525, 3);
+    EXPECT_NEAR(ben.Do(timeLeft), ann.Do(timeLeft), 0.1f);
+    EXPECT_GT(cleo.Do(timeLeft), 590);
 }
 
 TEST(Street, TellsFriendsApartWhoHaveChosenTheSameCharacter) {
