@@ -57,6 +57,8 @@ protected:
     ~ITakesDamage() = default;
 };
 
+// Whether it has died. What has no AliveTag cannot.
+bool IsDead(const EntityManager& entities, Entity entity);
 // False where the settings say so: then nobody loses health, whatever strikes them.
 bool IsAnybodyHurt(const EntityManager& entities);
 // How much of a hit counts for it. A car that is shot to pieces keeps its last point until it has burnt for some seconds, and

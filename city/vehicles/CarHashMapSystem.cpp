@@ -32,9 +32,10 @@ struct CarHashMapSystem : System {
                                        .Rotation = place.Rotation,
                                        .BoundsSize = bounds.Size,
                                        .Velocity = velocity ? velocity->Value : Zero,
-                                       .Health = health            ? health->Value
-                                                 : IsDead(at.Self) ? 0
-                                                                   : -1,
+                                       // The hull of a police car keeps its health.
+                                       .Health = health                        ? health->Value
+                                                 : IsDead(Entities(), at.Self) ? 0
+                                                                               : -1,
                                        .FactionType = faction ? SideOf(at.Self, *faction) : FactionType::All};
         });
         grid_.File(found_);
@@ -43,8 +44,6 @@ struct CarHashMapSystem : System {
     FactionType SideOf(Entity car, const FactionTypeComponent& faction) const {
         return faction.Value == FactionType::Player && !Entities().Has<PlayerTag>(car) ? FactionType::All : faction.Value;
     }
-    // Of a police car, whose hull keeps its health.
-    bool IsDead(Entity car) const { return Entities().Has<AliveTag>(car) && !Entities().IsOn<AliveTag>(car); }
 };
 SYSTEM(CarHashMapSystem).In<HashMapGroup>().First().WithWorld();
 

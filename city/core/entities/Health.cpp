@@ -16,6 +16,10 @@ COMPONENT(HealthAuthoring) {
 }
 BAKER(HealthAuthoring) { baker.Add(baker.Self(), HealthComponent(authoring.maxHp)); }
 
+bool IsDead(const EntityManager& entities, Entity entity) {
+    return entities.Has<AliveTag>(entity) && !entities.IsOn<AliveTag>(entity);
+}
+
 bool IsAnybodyHurt(const EntityManager& entities) {
     const auto* settings = entities.TrySingle<CommonGeneralSettingsReference>();
     return !settings || settings->Config->HealthSupport;

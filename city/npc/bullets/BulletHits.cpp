@@ -63,10 +63,6 @@ void ForCarsAlong(const EntityManager& entities, const BulletWayComponent& way, 
     });
 }
 
-bool IsDead(const EntityManager& entities, Entity person) {
-    return entities.Has<AliveTag>(person) && !entities.IsOn<AliveTag>(person);
-}
-
 void Take(BulletHit& nearest, Entity target, float share) {
     if (share <= 1 && share < nearest.Share) nearest = {target, share};
 }

@@ -156,7 +156,7 @@ struct PlayerTargetSystem : System {
         Vec3 point = ahead;
         float scale = 1, nearest = settings_->MaxTargetDistanceSQ;
         const auto compare = [&](Entity one, const PlayerTargetComponent& target, const LocalToWorld& at) {
-            if (Entities().Has<AliveTag>(one) && !Entities().IsOn<AliveTag>(one)) return;
+            if (IsDead(Entities(), one)) return;
             const Vec3 way = Flat(at.Position - player);
             const float distance = LengthSquared(way);
             if (distance >= settings_->MaxTargetDistanceSQ) return;

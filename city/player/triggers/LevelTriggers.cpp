@@ -3,6 +3,7 @@
 #include "city/core/DefaultWorldUtils.h"
 #include "city/core/EntityPools.h"
 #include "city/core/Groups.h"
+#include "city/core/Health.h"
 #include "city/player/GameplayScreen.h"
 #include "city/player/PlayerSession.h"
 #include "city/player/ScreenControls.h"
@@ -168,7 +169,7 @@ void PlayerEnterTriggerSystem::OnUpdate() {
 }
 
 bool PlayerEnterTriggerSystem::IsOnFoot(Entity player) const {
-    return Entities().Exists(player) && (!Entities().Has<AliveTag>(player) || Entities().IsOn<AliveTag>(player));
+    return Entities().Exists(player) && !IsDead(Entities(), player);
 }
 
 // A thing that was taken is gone by the time the player has left it.

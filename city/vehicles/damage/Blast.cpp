@@ -1,6 +1,7 @@
 #include "city/core/DamageEvents.h"
 #include "city/core/EntityPools.h"
 #include "city/core/HarmToPlayer.h"
+#include "city/core/Health.h"
 #include "city/npc/Components.h"
 #include "city/pedestrians/Components.h"
 #include "city/vehicles/CarDamage.h"
@@ -77,8 +78,7 @@ void HurtByBlast(EntityManager& entities, const Vec3& blast, Entity burst) {
         const Vec3 way = Flat(victim.Position - NearestPlace(blast, rotation, length, victim.Position));
         const float share = ShareOfBlast(Length(way));
         const int damage = static_cast<int>(std::lround(victim.Most * share * share * share));
-        const bool isDead = entities.Has<AliveTag>(victim.Entity) && !entities.IsOn<AliveTag>(victim.Entity);
-        if (share == 0 || isDead) continue;
+        if (share == 0 || IsDead(entities, victim.Entity)) continue;
         if (auto* gait = entities.TryEdit<AnimatorMovementComponent>(victim.Entity))
             gait->Shove = NormalizedSafe(way) * (Fastest * share);
         if (damage == 0) continue;
