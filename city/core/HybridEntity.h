@@ -24,6 +24,8 @@ protected:
     ~IHybridEntityRef() = default;
 };
 
+Entity EntityOf(const SceneObject& object);  // null: it has none, or its entity has gone
+
 // A part of a scene object that is switched together with the others of its kind.
 struct IHybridComponent {
     virtual bool IsHybridEnabled() const = 0;

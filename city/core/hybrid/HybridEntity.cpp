@@ -25,6 +25,11 @@ EntityManager* PoolOf(Entity entity) {
 
 }  // namespace
 
+Entity EntityOf(const SceneObject& object) {
+    auto* link = object.Get<IHybridEntityRef>();
+    return link && link->HasEntity() ? link->RelatedEntity() : Entity();
+}
+
 void HybridComponentRootBehaviour::SwitchComponentState(bool isEnabled) {
     for (IHybridComponent* part : Owner().GetAll<IHybridComponent>()) part->SetHybridEnabled(isEnabled);
 }

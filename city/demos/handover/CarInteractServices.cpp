@@ -35,11 +35,6 @@ COMPONENT(PlayerCarFactoryExample) { field("prefabs", &PlayerCarFactoryExample::
 
 namespace {
 
-Entity EntityOf(const SceneObject& object) {
-    auto* link = object.Get<IHybridEntityRef>();
-    return link && link->HasEntity() ? link->RelatedEntity() : Entity();
-}
-
 void AddTag(Entity player) {
     EntityManager& entities = DefaultWorldUtils::EntityManager();
     if (entities.Exists(player) && !entities.Has<PlayerTag>(player)) entities.Add<PlayerTag>(player);

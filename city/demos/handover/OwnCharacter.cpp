@@ -32,15 +32,15 @@ public:
     }
     void EnableInput() override {
         Steer(0, 0, /*handbrake=*/false);
-        DefaultWorldUtils::EntityManager().Add(CarEntity(), ComponentSet::Of<HasDriverTag, CarEngineStartedTag>());
+        DefaultWorldUtils::EntityManager().Add(EntityOf(Owner()), ComponentSet::Of<HasDriverTag, CarEngineStartedTag>());
     }
     void DisableInput() override {
         Steer(0, 0, /*handbrake=*/true);
         ShowBraking(false);
-        World* world = World::FindDefault();
-        if (!world || !world->Entities().Exists(CarEntity())) return;
-        world->Entities().Remove<HasDriverTag>(CarEntity());
-        world->Entities().Remove<CarEngineStartedTag>(CarEntity());
+        const Entity car = EntityOf(Owner());
+        if (!car) return;
+        DefaultWorldUtils::EntityManager().Remove<HasDriverTag>(car);
+        DefaultWorldUtils::EntityManager().Remove<CarEngineStartedTag>(car);
     }
     void OnFrame() override {
         if (input_ && car_) Drive(Input::Current());
@@ -48,10 +48,6 @@ public:
     }
 
 private:
-    Entity CarEntity() const {
-        auto* link = Owner().Get<IHybridEntityRef>();
-        return link && link->HasEntity() ? link->RelatedEntity() : Entity();
-    }
     void Drive(const Input& keys) {
         const float pedal = keys.Axis("Pedals");
         const bool handbrake = keys.IsHeld(Key::Space);

@@ -47,8 +47,7 @@ void HealthBehaviourBase::TakeDamage(int damage, const Vec3& hitPosition, const 
     HitPosition = hitPosition;
     ForceDirection = Normalized(forceDirection);
     const World* world = World::FindDefault();
-    auto* body = Owner().Get<IHybridEntityRef>();
-    if (world && body) RememberHit(world->Entities(), body->RelatedEntity(), ForceDirection);
+    if (world) RememberHit(world->Entities(), EntityOf(Owner()), ForceDirection);
     TakeDamage(damage);
 }
 
@@ -89,10 +88,9 @@ void NpcHealthBehaviour::HandleHitReaction(const Vec3& position, const Vec3& for
 
 void NpcHealthBehaviour::ActivateDeathVFX() {
     HealthBaseWithDelay::ActivateDeathVFX();
-    auto* body = Owner().Get<IHybridEntityRef>();
+    const Entity body = EntityOf(Owner());
     World* world = World::FindDefault();
-    if (body && world && world->Entities().Has<AliveTag>(body->RelatedEntity()))
-        world->Entities().Switch<AliveTag>(body->RelatedEntity(), false);
+    if (world && world->Entities().Has<AliveTag>(body)) world->Entities().Switch<AliveTag>(body, false);
     if (npcHitReaction_) npcHitReaction_->ActivateDeathEffect(ForceDirection);
 }
 
@@ -136,8 +134,7 @@ void CarHealthBase::ClearAway() { ObjectPoolHelper::ReturnToPool(Owner()); }
 void ChasingCarHealth::SetCurrentHealth(int health) {
     CarHealthBase::SetCurrentHealth(health);
     World* world = World::FindDefault();
-    auto* body = Owner().Get<IHybridEntityRef>();
-    const Entity car = body ? body->RelatedEntity() : Entity();
+    const Entity car = EntityOf(Owner());
     if (!world || !world->Entities().Has<LocalToWorld>(car)) return;
     const auto* settings = world->Entities().TrySingle<TrafficGeneralSettingsReference>();
     if (settings && !settings->Config->CarVisualDamageSystemSupport) return;

@@ -93,10 +93,7 @@ void CarVfxBehaviour::OnDisable() { Straighten(); }
 void CarVfxBehaviour::ActivateDeathVFX() {
     PlayAt(*this, explodeSound);
     World* world = World::FindDefault();
-    if (world) {
-        auto* entity = Owner().Get<IHybridEntityRef>();
-        HurtByBlast(world->Entities(), Owner().Position(), entity ? entity->RelatedEntity() : Entity());
-    }
+    if (world) HurtByBlast(world->Entities(), Owner().Position(), EntityOf(Owner()));
     if (world && healthBaseWithDelay_) {
         AreaTriggerUtils::CreateScaryTrigger(*world, Owner().Position(),
                                              {.Distance = ExplosionFrightens, .Duration = healthBaseWithDelay_->hideTime});

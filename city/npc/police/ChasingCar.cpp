@@ -101,10 +101,9 @@ void AiNpcCarBehaviour::OnFrame() {
 }
 
 void AiNpcCarBehaviour::ShowWhetherItFights(bool isNear) const {
-    auto* body = Owner().Get<IHybridEntityRef>();
-    if (!body || !body->HasEntity()) return;
+    const Entity car = EntityOf(Owner());
+    if (!car) return;
     EntityManager& entities = DefaultWorldUtils::EntityManager();
-    const Entity car = body->RelatedEntity();
     if (!entities.Has<FiringCarTag>(car)) entities.Add<FiringCarTag>(car);
     if (entities.IsOn<FiringCarTag>(car) != isNear) entities.Switch<FiringCarTag>(car, isNear);
 }
@@ -151,8 +150,7 @@ void ChasingCarBehaviour::OnCreate() {
 // A wreck drives no more, and its engine is silent.
 void ChasingCarBehaviour::Stop() {
     SetEnabled(false);
-    if (auto* car = Owner().Get<IHybridEntityRef>(); car && car->HasEntity())
-        DefaultWorldUtils::EntityManager().Switch<AliveTag>(car->RelatedEntity(), false);
+    if (const Entity car = EntityOf(Owner())) DefaultWorldUtils::EntityManager().Switch<AliveTag>(car, false);
     if (input_) input_->SwitchEnabledState(false);
 }
 
@@ -235,11 +233,10 @@ void ChasingCarBehaviour::OnFrame() {
 
 // From now on it is filed among the cars that a player can take.
 void ChasingCarBehaviour::LeaveToAnybody() {
-    auto* body = Owner().Get<IHybridEntityRef>();
+    const Entity car = EntityOf(Owner());
     const auto* box = Owner().Get<BoxCollider>();
-    if (!body || !body->HasEntity() || !box) return;
+    if (!car || !box) return;
     EntityManager& entities = DefaultWorldUtils::EntityManager();
-    const Entity car = body->RelatedEntity();
     entities.Remove<HasDriverTag>(car);
     entities.Add(car, ComponentSet::Of<CarTag, VelocityComponent>());
     entities.Add(car, CarTypeComponent{CarType::Police});

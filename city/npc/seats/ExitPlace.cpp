@@ -58,11 +58,6 @@ bool IsHemmedIn(const Vec3& place, const Vec3& alongCar) {
     return free < Fewest;
 }
 
-Entity EntityOf(const SceneObject& car) {
-    auto* entity = car.Get<IHybridEntityRef>();
-    return entity ? entity->RelatedEntity() : Entity();
-}
-
 Vec3 SizeOf(const SceneObject& car) {
     const World* world = World::FindDefault();
     const auto* bounds = world ? world->Entities().TryGet<BoundsComponent>(EntityOf(car)) : nullptr;
@@ -72,8 +67,7 @@ Vec3 SizeOf(const SceneObject& car) {
 bool WillBurst(const SceneObject& car) {
     const World* world = World::FindDefault();
     const Entity entity = EntityOf(car);
-    return world && world->Entities().Exists(entity) &&
-           (world->Entities().Has<CarFuseComponent>(entity) || IsEngineBurning(world->Entities(), entity));
+    return world && entity && (world->Entities().Has<CarFuseComponent>(entity) || IsEngineBurning(world->Entities(), entity));
 }
 
 // The height of the car's lowest corner, on whichever side it lies.

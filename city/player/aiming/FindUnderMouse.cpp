@@ -35,8 +35,7 @@ Target FindEntity(const BulletWayComponent& sight, float beside, std::span<const
 Vec3 VelocityOf(const SceneObject& object) {
     if (const auto* body = object.Get<RigidBody>()) return body->Velocity();
     const World* world = World::FindDefault();
-    auto* mover = object.Get<IHybridEntityRef>();
-    const auto* velocity = world && mover ? world->Entities().TryGet<VelocityComponent>(mover->RelatedEntity()) : nullptr;
+    const auto* velocity = world ? world->Entities().TryGet<VelocityComponent>(EntityOf(object)) : nullptr;
     return velocity ? velocity->Value : Zero;
 }
 

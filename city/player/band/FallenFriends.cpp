@@ -77,12 +77,11 @@ bool FallenFriends::BringBack(const Fallen& one, const SceneObject& player) {
     session_->RestoreCharacter(character);
     character.NpcId = one.NpcId;
     const SceneObject* object = SpawnOnFoot(*session_, factory_, one.Index, {*corner, LookRotation(Flat(place - *corner))});
-    auto* body = object ? object->Get<IHybridEntityRef>() : nullptr;
-    const Entity car = tracker_->PlayerEntity();
+    const Entity body = object ? EntityOf(*object) : Entity();
     if (!body || !player.Get<CarSlots>()) return true;
     EntityManager& entities = DefaultWorldUtils::EntityManager();
-    entities.Edit<PlayerMobNpcComponent>(body->RelatedEntity()).TargetCarEntity = car;
-    entities.Add<NpcShouldEnterCarTag>(body->RelatedEntity());
+    entities.Edit<PlayerMobNpcComponent>(body).TargetCarEntity = tracker_->PlayerEntity();
+    entities.Add<NpcShouldEnterCarTag>(body);
     return true;
 }
 

@@ -129,10 +129,9 @@ static void Aim(VirtualCamera& camera, SceneObject* target) {
     camera.lookAt = camera.turnsWithTarget && camera.offset == Zero ? nullptr : target;
 }
 
-static Vec3 SizeOfVehicle(SceneObject& actor) {
-    auto* car = actor.Get<IHybridEntityRef>();
-    const World* world = car ? World::FindDefault() : nullptr;
-    const auto* bounds = world ? world->Entities().TryGet<BoundsComponent>(car->RelatedEntity()) : nullptr;
+static Vec3 SizeOfVehicle(const SceneObject& actor) {
+    const World* world = World::FindDefault();
+    const auto* bounds = world ? world->Entities().TryGet<BoundsComponent>(EntityOf(actor)) : nullptr;
     if (!bounds) return SaloonSize;
     return {bounds->Size.x, bounds->Center.y + bounds->Size.y / 2, bounds->Size.z};
 }

@@ -88,9 +88,8 @@ void PlayerNpcInputBehaviour::OnFrame() {
 
 std::optional<Vec3> PlayerNpcInputBehaviour::GetShootDirection(const Vec3& sourcePosition) {
     const std::optional<Vec3> direction = targetProvider_ ? targetProvider_->GetShootDirection(sourcePosition) : std::nullopt;
-    auto* body = Owner().Get<IHybridEntityRef>();
-    const World* world = body ? World::FindDefault() : nullptr;
-    const auto* input = world ? world->Entities().TryGet<const InputComponent>(body->RelatedEntity()) : nullptr;
+    const World* world = World::FindDefault();
+    const auto* input = world ? world->Entities().TryGet<const InputComponent>(EntityOf(Owner())) : nullptr;
     return direction && input && input->CaughtDirection != Zero ? input->CaughtDirection : direction;
 }
 

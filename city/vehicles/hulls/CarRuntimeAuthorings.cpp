@@ -104,9 +104,8 @@ void CarSoundRuntimeAuthoring::Initialize(EntityManager& entities, SceneObject&,
 
 void CarSoundRuntimeAuthoring::OnFrame() {
     const auto* body = Owner().Get<RigidBody>();
-    auto* car = Owner().Get<IHybridEntityRef>();
-    if (body && car && car->HasEntity())
-        DefaultWorldUtils::EntityManager().Edit<SpeedComponent>(car->RelatedEntity()).Value = Length(body->Velocity());
+    const Entity car = EntityOf(Owner());
+    if (body && car) DefaultWorldUtils::EntityManager().Edit<SpeedComponent>(car).Value = Length(body->Velocity());
 }
 
 ComponentSet VehicleEntryRuntimeAuthoring::GetComponentSet() const {
