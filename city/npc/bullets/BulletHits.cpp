@@ -53,13 +53,20 @@ float EntryInSight(const auto& upright, float top, const BulletWayComponent& sig
 }
 
 // All whose outline may touch the way.
-void ForCarsAlong(const EntityManager& entities, const BulletWayComponent& way, const auto& look) {
+void ForCarsAlong(const CarGrid& cars, const BulletWayComponent& way, const auto& look) {
+    const float reach = Distance(way.From, way.To) / 2 + LongestCar / 2;
+    cars.Near((way.From + way.To) / 2.0f, reach, [&](const CarHashEntityComponent& car) {
+        look(car);
+        return false;
+    });
+}
+
+// With the share of the line before each car.
+void ForCarsInSight(const EntityManager& entities, const BulletWayComponent& sight, const auto& look) {
     const auto* cars = entities.TrySingle<CarHashMap>();
     if (!cars) return;
-    const float reach = Distance(way.From, way.To) / 2 + LongestCar / 2;
-    cars->Cars->Near((way.From + way.To) / 2.0f, reach, [&](const CarHashEntityComponent& car) {
-        look(car, car.Position.y + car.BoundsSize.y);
-        return false;
+    ForCarsAlong(*cars->Cars, sight, [&](const CarHashEntityComponent& car) {
+        look(car, EntryInSight(car, car.Position.y + car.BoundsSize.y, sight));
     });
 }
 
@@ -71,10 +78,8 @@ void Take(BulletHit& nearest, Entity target, float share) {
 
 BulletHit FindCar(const CarGrid& cars, const BulletWayComponent& way, FactionType bullet) {
     BulletHit nearest;
-    const float reach = Distance(way.From, way.To) / 2 + LongestCar / 2;
-    cars.Near((way.From + way.To) / 2.0f, reach, [&](const CarHashEntityComponent& car) {
+    ForCarsAlong(cars, way, [&](const CarHashEntityComponent& car) {
         if (IsInTheWay(car, bullet) && IsLevelWith(car, way.To.y)) Take(nearest, car.Entity, EntryInto(car, way.From, way.To));
-        return false;
     });
     return nearest;
 }
@@ -106,9 +111,9 @@ BulletHit FindInSight(const EntityManager& entities, const BulletWayComponent& s
                 Take(nearest, person.Entity, EntryInSight(person, top, sight));
         });
     }
-    ForCarsAlong(entities, sight, [&](const CarHashEntityComponent& car, float top) {
+    ForCarsInSight(entities, sight, [&](const CarHashEntityComponent& car, float share) {
         if (IsInTheWay(car, bullet) && std::ranges::find(seenThrough, car.Entity) == seenThrough.end())
-            Take(nearest, car.Entity, EntryInSight(car, top, sight));
+            Take(nearest, car.Entity, share);
     });
     return nearest;
 }
@@ -116,8 +121,8 @@ BulletHit FindInSight(const EntityManager& entities, const BulletWayComponent& s
 std::vector<Entity> FindHiding(const EntityManager& entities, const BulletWayComponent& sight) {
     constexpr float Low = 1.9f;  // metres
     std::vector<Entity> hiding;
-    ForCarsAlong(entities, sight, [&](const CarHashEntityComponent& car, float top) {
-        if (car.BoundsSize.y > Low && EntryInSight(car, top, sight) <= 1) hiding.push_back(car.Entity);
+    ForCarsInSight(entities, sight, [&](const CarHashEntityComponent& car, float share) {
+        if (car.BoundsSize.y > Low && share <= 1) hiding.push_back(car.Entity);
     });
     return hiding;
 }
