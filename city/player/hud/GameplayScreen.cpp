@@ -26,51 +26,50 @@ static T& PartOf(SceneObject& owner) {
     return own ? *own : owner.Add<T>();
 }
 
-SCREEN(UIManagerCity) {
-    const auto hidden = [](const ui::Label& hint) -> SceneObject& {
-        SceneObject& row = *hint.Owner().Parent();
-        row.SetActive(false);
-        return row;
-    };
-    SceneObject& owner = self.Owner();
-    auto& desktop = PartOf<PcGameplayInputManager>(owner);
+namespace {
 
-    const ui::Box hints = screen.Keys();
-    ui::Label& moveHint = hints.KeyHint("W A S D", "Run");
-    SceneObject& brakeHint = hidden(hints.KeyHint("Space", "Brake"));
-    SceneObject& shootHint = hidden(hints.KeyHint({}, "Hold to shoot"));
-    hints.KeyHint("Right mouse|Right stick", "Look around");
-    SceneObject& weaponHint = *hints.KeyHint({}, "Weapons").Owner().Parent();
-    self.weaponHint = weaponHint;
-    SceneObject& reloadHint = hidden(hints.KeyHint("R", "Reload"));
-    SceneObject& enterHint = hidden(hints.KeyHint(desktop.NamesOfEnterKeys(), "Get into the car"));
-    SceneObject& exitHint = hidden(hints.KeyHint(desktop.NamesOfEnterKeys(), "Get out"));
-    desktop.useHint = hints.KeyHint(desktop.NamesOfEnterKeys(), {});
-    hidden(*desktop.useHint);
-    hints.KeyHint("Esc", "Menu");
-    self.keys = hints.Panel();
-    self.canvas = hints.Object().GetInParents<ui::Canvas>(/*includeInactive=*/true);
+SceneObject& Hidden(const ui::Label& hint) {
+    SceneObject& row = *hint.Owner().Parent();
+    row.SetActive(false);
+    return row;
+}
 
-    const ui::Box menu = screen.Corner(ui::Corner::TopRight);
-    self.menu = menu.Panel();
-    self.resetManager = PartOf<ResetManager>(owner);
-    self.resetManager->resetButton = menu.IconButton("menu", "Menu");
+// Lines of the list of keys that come and go, or change.
+struct Hints {
+    ui::Label& Move;
+    SceneObject &Brake, &Shoot, &Reload, &EnterCar, &ExitCar;
+};
 
-    const ui::Box middle = screen.Corner(ui::Corner::Bottom);
-    auto& cars = PartOf<PlayerEnterCarStatePresenter>(owner);
+Hints AddHints(UIManagerCity& self, const ui::Box& keys, PcGameplayInputManager& desktop) {
+    ui::Label& move = keys.KeyHint("W A S D", "Run");
+    SceneObject& brake = Hidden(keys.KeyHint("Space", "Brake"));
+    SceneObject& shoot = Hidden(keys.KeyHint({}, "Hold to shoot"));
+    keys.KeyHint("Right mouse|Right stick", "Look around");
+    self.weaponHint = keys.KeyHint({}, "Weapons").Owner().Parent();
+    SceneObject& reload = Hidden(keys.KeyHint("R", "Reload"));
+    SceneObject& enterCar = Hidden(keys.KeyHint(desktop.NamesOfEnterKeys(), "Get into the car"));
+    SceneObject& exitCar = Hidden(keys.KeyHint(desktop.NamesOfEnterKeys(), "Get out"));
+    desktop.useHint = keys.KeyHint(desktop.NamesOfEnterKeys(), {});
+    Hidden(*desktop.useHint);
+    keys.KeyHint("Esc", "Menu");
+    return {move, brake, shoot, reload, enterCar, exitCar};
+}
+
+void AddCarButtons(UIManagerCity& self, const ui::Box& middle, const Hints& hints, Key enterKey) {
+    auto& cars = PartOf<PlayerEnterCarStatePresenter>(self.Owner());
     cars.enterCarButton = middle.Button("Get in", "directions_car");
     cars.exitCarButton = middle.Button("Get out", "directions_walk");
     for (const Ref<ui::Button>& button : {cars.enterCarButton, cars.exitCarButton}) {
-        self.keyNames.emplace_back(ui::Box(button->Owner()).KeyName(NameOf(desktop.enterCarCode)).Owner());
+        self.keyNames.emplace_back(ui::Box(button->Owner()).KeyName(NameOf(enterKey)).Owner());
         button->Owner().SetActive(false);
     }
     cars.enterCarKey = self.keyNames.front();
-    cars.enterCarHint = enterHint;
-    cars.exitCarHint = exitHint;
-    cars.brakeHint = brakeHint;
-    cars.moveHint = moveHint;
-    cars.moveKeys = moveHint.Owner().Parent()->GetInChildren<ui::KeyWords>(/*includeInactive=*/true);
-    cars.shootKeys = shootHint.GetInChildren<ui::KeyWords>(/*includeInactive=*/true);
+    cars.enterCarHint = hints.EnterCar;
+    cars.exitCarHint = hints.ExitCar;
+    cars.brakeHint = hints.Brake;
+    cars.moveHint = hints.Move;
+    cars.moveKeys = hints.Move.Owner().Parent()->GetInChildren<ui::KeyWords>(/*includeInactive=*/true);
+    cars.shootKeys = hints.Shoot.GetInChildren<ui::KeyWords>(/*includeInactive=*/true);
     const ui::Box locked = middle.Plate();
     cars.lockedPlate = locked;
     locked.Get<ui::Rect>().letsPointerThrough = true;
@@ -79,33 +78,57 @@ SCREEN(UIManagerCity) {
     cars.lockedNote = reason.Paragraph({});
     cars.SayLocked({});
     self.playerStatePresenter = cars;
+}
 
+// With the health of the player and the band.
+void AddWeapons(UIManagerCity& self, const ui::Box& plate, const Hints& hints) {
+    auto& weapons = PartOf<PlayerWeaponPresenter>(self.Owner());
+    weapons.digits = self.weaponHint->GetInChildren<ui::KeyWords>(/*includeInactive=*/true);
+    weapons.hintsOfWeapon = {hints.Shoot, hints.Reload};
+    weapons.rounds = plate.Counter("adjust", {});  // at the top: the rest stays in place when it goes
+    PartOf<PlayerLifePresenter>(self.Owner()).health = plate.Counter("favorite", {}, ui::Tone::Bad);
+    auto& band = PartOf<BandPresenter>(self.Owner());
+    band.row = plate.Row();
+    band.screen = self;
+    weapons.panel = plate.Row();
+    self.playerWeaponPresenter = weapons;
+}
+
+}  // namespace
+
+SCREEN(UIManagerCity) {
+    SceneObject& owner = self.Owner();
+    auto& desktop = PartOf<PcGameplayInputManager>(owner);
+    const ui::Box keys = screen.Keys();
+    const Hints hints = AddHints(self, keys, desktop);
+    self.keys = keys.Panel();
+    self.canvas = keys.Object().GetInParents<ui::Canvas>(/*includeInactive=*/true);
+
+    const ui::Box menu = screen.Corner(ui::Corner::TopRight);
+    self.menu = menu.Panel();
+    self.resetManager = PartOf<ResetManager>(owner);
+    self.resetManager->resetButton = menu.IconButton("menu", "Menu");
+
+    const ui::Box middle = screen.Corner(ui::Corner::Bottom);
+    AddCarButtons(self, middle, hints, desktop.enterCarCode);
     const ui::Box weapons = screen.Corner(ui::Corner::BottomRight).Plate().Named("Weapons");  // out of the hero's way
     weapons.Object().SetActive(false);
-    LetSeeThrough(hints.Panel().Owner(), /*staysLegible=*/false);
+    LetSeeThrough(keys.Panel().Owner(), /*staysLegible=*/false);
     LetSeeThrough(weapons.Object(), /*staysLegible=*/true);
     LetSeeThrough(middle.Panel().Owner(), /*staysLegible=*/true);
-    self.playerWeaponPresenter = PartOf<PlayerWeaponPresenter>(owner);
-    self.playerWeaponPresenter->digits = weaponHint.GetInChildren<ui::KeyWords>(/*includeInactive=*/true);
-    self.playerWeaponPresenter->hintsOfWeapon = {shootHint, reloadHint};
-    self.playerWeaponPresenter->shotThrough = {weapons.Get<ui::Rect>(), *middle.Panel().Owner().Get<ui::Rect>()};
-    self.playerWeaponPresenter->rounds = weapons.Counter("adjust", {});  // at the top: the rest stays in place when it goes
-    PartOf<PlayerLifePresenter>(owner).health = weapons.Counter("favorite", {}, ui::Tone::Bad);
-    auto& band = PartOf<BandPresenter>(owner);
-    band.row = weapons.Row();
-    band.screen = self;
-    self.playerWeaponPresenter->panel = weapons.Row();
+    AddWeapons(self, weapons, hints);
     self.news = screen.ToastColumn(ui::Corner::TopRight);  // the keys and the frame rate take the left
     LetSeeThrough(self.news->original->Owner(), /*staysLegible=*/true);
     self.news->Owner().GetInParents<ui::Canvas>(/*includeInactive=*/true)->order = ui::Canvas::ViewOrder;  // behind dialogs
 
-    desktop.playerStatePresenter = cars;
+    desktop.playerStatePresenter = self.playerStatePresenter;
     desktop.playerWeaponPresenter = self.playerWeaponPresenter;
 
     SceneObject& rates = owner.GetStage().Create("Frame rate", &owner);
     self.fpsDisplay = rates.Add<FPSDisplay>();
     self.fpsDisplay->SetEnabled(false);
-    self.playerWeaponPresenter->shotThrough.emplace_back(*self.fpsDisplay->fpsPanel->Owner().Get<ui::Rect>());
+    self.playerWeaponPresenter->shotThrough = {weapons.Get<ui::Rect>(), *middle.Panel().Owner().Get<ui::Rect>(),
+                                               *self.fpsDisplay->fpsPanel->Owner().Get<ui::Rect>()};
 }
 
 void UIManagerCity::Construct(IInputSettings& inputSettings, GeneralSettingData* settings) {
