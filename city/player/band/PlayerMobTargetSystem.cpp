@@ -45,30 +45,6 @@ Vec3 FormationPoint(PlayerMobNpcComponent& member, const Vec3& position, const B
     return leader.Position - AngleAxis(turn * RadiansToDegrees, Up) * towardsLeader * (distance + leader.Radius);
 }
 
-std::optional<Vec3> FindAttacker(Attackers& attackers, const Vec3& from) {
-    std::optional<Vec3> found;
-    float nearest = 5;  // metres
-    attackers.Each([&](const LocalToWorld& at) {
-        const float distance = Distance(at.Position, from);
-        if (distance < nearest) nearest = distance, found = at.Position;
-    });
-    return found;
-}
-
-std::optional<Vec3> FindShooter(Shooters& shooters, const Vec3& from) {
-    std::optional<Vec3> found;
-    float nearest = 15;  // metres
-    const auto look = [&](const LocalToWorld& at) {
-        const float distance = Distance(at.Position, from);
-        if (distance < nearest) nearest = distance, found = at.Position;
-    };
-    shooters.OnFoot.Each([&](const LocalToWorld& at, const InputComponent& input) {
-        if (input.ShootDirection != Zero) look(at);
-    });
-    shooters.InCars.Each(look);
-    return found;
-}
-
 static constexpr NavFilter OffTheRoad{.Areas = AllNavAreas & ~MaskOf(NavArea::Road)};
 static constexpr NavFilter OnTheRoad{.Areas = MaskOf(NavArea::Road)};
 
