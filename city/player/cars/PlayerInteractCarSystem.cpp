@@ -33,7 +33,7 @@ void PlayerInteractCarSystem::Initialize(IPlayerInteractCarService& playerIntera
 
 void PlayerInteractCarSystem::OnUpdate() {
     CommandBuffer& commands = Commands(CommandPoint::BeginSimulation);
-    if (IsDriverDead()) return Leave(commands);
+    if (PassHarmOn()) return Leave(commands);
     const EnterCarState wish = request_->EnterCarState;
     if (wish == EnterCarState::Default || (wish == EnterCarState::Leave && IsTooFastToLeave())) return;
     Entities().EditSingle<PlayerEnterCarStateComponent>() = {};
@@ -102,7 +102,7 @@ bool PlayerInteractCarSystem::IsTooFastToLeave() const {
 }
 
 // Of the shots that the car no longer stops, every second one stays in a door or a seat.
-bool PlayerInteractCarSystem::IsDriverDead() {
+bool PlayerInteractCarSystem::PassHarmOn() {
     constexpr int ShotsForOneThatHurts = 2;
     const Entity car = players_.Count() == 1 ? players_.Single() : Entity();
     auto* health = Entities().Has<CarTag>(car) ? Entities().TryEdit<HealthComponent>(car) : nullptr;

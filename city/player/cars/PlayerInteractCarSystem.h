@@ -24,7 +24,7 @@ private:
     Entity TakeOver(CommandBuffer& commands, Entity car, SceneObject& character);  // null: nothing has changed
     void StartEngine(CommandBuffer& commands, Entity car, Entity oldCar);
     bool IsTooFastToLeave() const;
-    bool IsDriverDead();  // by what the car did not stop, or its fire
+    bool PassHarmOn();  // to those in the car: shots that it did not stop, and its fire. True: the driver is dead
     bool DoFlamesReachDriver(Entity car);
     void Leave(CommandBuffer& commands);
     void SendBandTo(Entity car);
