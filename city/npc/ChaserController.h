@@ -42,6 +42,8 @@ class ChaserController : public Component {
 public:
     // The player begins to fire.
     static inline PerPeer<Event<>> OnStartShooting;
+    // After a fight or a chase, in which no shot brings the police again: the screen first says who has won.
+    static constexpr double SecondsOfPeace = 2.5;
 
     Vec3 spawnOffset{0, 1, 0};
     Ref<SceneObject> carNavMeshSurface;  // is switched on with the chase

@@ -48,7 +48,6 @@ namespace {
 constexpr int PoolSize = 5, Attempts = 6;
 constexpr double SecondsBetweenCars = 1, SecondsAfterFailure = 4;
 constexpr float SecondsBeforeFirst = 0.5f;
-constexpr double SecondsOfPeace = 2.5;  // after a chase: the screen first says that it is won
 
 // A traffic car may wait at the node.
 bool IsFree(const Vec3& place, const Quat& rotation) {

@@ -130,13 +130,12 @@ void PoliceSquad::LetGoOfPlayer() {
 }
 
 void PoliceSquad::OnFrame() {
-    constexpr double SecondsOfPeace = 2.5;  // the screen first says that the fight is won
     // Whose body is gone may be somebody else's soon.
     std::erase_if(squad_, [](const Officer& one) { return !one.Who || !one.Who->HasEntity(); });
     if (squad_.empty()) return;
     const bool hasFoe = !FoesOfPolice<>(World::Default().Entities()).IsEmpty();
     const double now = GetStage().Time.Now().Elapsed;
-    if (Standing() > 0) peaceUntil_ = now + SecondsOfPeace;
+    if (Standing() > 0) peaceUntil_ = now + ChaserController::SecondsOfPeace;
     if (hasFoe) LetGoOfPlayer();
     for (const Officer& one : squad_)
         if (const bool fights = hasFoe && now >= one.SetsOut; one.Who->InCombat() != fights) one.Who->SetInCombat(fights);
