@@ -9,10 +9,10 @@ struct Throw;
 
 namespace city {
 
-// A seat of a car. Who sits in it hangs below it, and so may who came in, put away until it gets out.
+// A seat of a car. The seated character is a child of it. So may be the one that walked up: it waits there, switched off.
 class CarSlot : public Component {
 public:
-    static constexpr float XSpawnOffset = 1.2f;  // metres beside the seat, where people get out
+    static constexpr float XSpawnOffset = 1.2f;  // metres from the seat to where people get out
 
     Ref<SceneObject> leftFootIK, rightFootIK;  // where the feet stand
     // Looking that way from the seat, a person rises to shoot. Degrees, from 0 to 360; a least one of 0: it never does.
@@ -63,7 +63,7 @@ public:
         CarSlot* Seat = nullptr;
         float Distance = 0;  // metres from that point to the chest
     };
-    SeatInLine FindShot(const Vec3& point, const Vec3& direction) const;  // who is struck by a shot that meets the car there
+    SeatInLine FindShot(const Vec3& point, const Vec3& direction) const;  // whom a shot strikes that meets the car there
     SceneObject* Exit(CarSlot& seat);                                     // of who sits there. Null: it is gone
     void FallOut(CarSlot& seat);                                          // dead, through the window
     void Initialize(INpcInteractCarService& service) override { npcInteractCarService_ = &service; }
@@ -78,7 +78,7 @@ private:
     INpcInteractCarService* npcInteractCarService_ = nullptr;
 };
 
-// Puts the feet of who sits onto the car's floor.
+// Puts the feet of a seated character onto the car's floor.
 class NpcInCarAnimator : public Component {
 public:
     void Initialize(SceneObject* leftFoot, SceneObject* rightFoot);
@@ -164,7 +164,7 @@ public:
     INpcInCar* GetNpc(std::string_view key) override { return Get(std::string(key)); }
 };
 
-// Who comes in is put away below the seat, and comes out again.
+// A character that gets in waits below its seat, switched off. The same object gets out again.
 class NpcInteractCarServiceBase : public INpcInteractCarService {
 public:
     NpcInteractCarServiceBase(INpcInCarFactory* npcInCarFactory, INpcFactory* npcFactory)

@@ -50,7 +50,7 @@ public:
     int chasingCarPrefabIndex = 0;
     std::string defaultNpcID;
     int maxCars = 3;
-    int carsInAll = 0;  // who has burnt or shaken off so many has got away; 0: the police never run out of them
+    int carsInAll = 0;  // a player who has burnt or shaken off so many has won; 0: the police never run out of them
     int initialNpcInCarCount = 3;
     std::vector<WeaponType> availableWeapons{WeaponType::Revolver, WeaponType::TommyGun};
     std::vector<Ref<ChasingCarBehaviour>> prefabs;

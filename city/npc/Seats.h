@@ -6,7 +6,7 @@
 #include <functional>
 #include <string_view>
 
-// Seats of cars. Who sits is another object than who walks: see INpcInteractCarService.
+// Seats of cars. The character that sits is another object than the one that walks: see INpcInteractCarService.
 namespace city {
 
 class CarSlot;
@@ -24,9 +24,9 @@ protected:
     ~INpcInCar() = default;
 };
 
-// Turns who walks into who sits, and back.
+// Turns a character that walks into one that sits, and back.
 struct INpcInteractCarService {
-    // Null when there is nobody of that id. `enteredNpc` is who comes; null: somebody new.
+    // Null when there is nobody of that id. `enteredNpc` is the character that gets in; null: somebody new.
     virtual INpcInCar* Enter(CarSlot& sourceSlot, std::string_view npcId, SceneObject* enteredNpc, bool driver) = 0;
     virtual SceneObject* Exit(CarSlot& sourceSlot, std::string_view npcId, const Vec3& spawnPosition, const Quat& spawnRotation,
                               bool isDriver) = 0;

@@ -67,7 +67,7 @@ struct BulletHashMapSystem : System {
 };
 SYSTEM(BulletHashMapSystem).In<HashMapGroup>();
 
-// The two find who is hit first, whoever of them looks first.
+// Leaves the bullets that meet a person first to NpcBulletCollisionSystem, which runs after it.
 struct TrafficBulletCollisionSystem : System {
     Query<const BulletWayComponent, const BulletComponent, const BulletStatsComponent, const LocalTransform,
           Touch<PooledEventTag>, Off<PooledEventTag>>

@@ -36,7 +36,7 @@ Gap GapTo(const Vec3& place, const Quat& rotation, const Vec3& size, const Vec3&
 
 constexpr float StepAway = 1, LeapAway = 2.5f;  // m/s
 
-// Who stands too near steps away.
+// Keeps a velocity from leading nearer than the radius. Somebody who stands nearer steps away.
 void SlideAlong(const Gap& gap, float radius, float seconds, Vec3& velocity, float pace = StepAway) {
     const float least = std::min((radius - gap.Distance) / seconds, pace), leaving = Dot(velocity, gap.Outwards);
     if (leaving < least) velocity += gap.Outwards * (least - leaving);
@@ -99,7 +99,7 @@ Gap GapTo(const StandingProp& prop, const Vec3& position) {
     return GapTo(prop.Position, prop.Rotation, {prop.Size.x, ToTheChest, prop.Size.z}, position);
 }
 
-// Where whoever walks against it gets past: on that side of the middle on which his straight way would pass it.
+// The side on which somebody who walks against a prop gets past: that of its middle on which his straight way would pass.
 Vec3 SideToPass(const StandingProp& prop, const Gap& gap, const Vec3& position, const Vec3& velocity) {
     constexpr float Square = 0.99f;  // a cosine
     // Behind many a bench stands a wall.
@@ -108,7 +108,7 @@ Vec3 SideToPass(const StandingProp& prop, const Gap& gap, const Vec3& position, 
     return fromMiddle - ahead * Dot(fromMiddle, ahead);
 }
 
-// Who comes nearer than `room` to a side that is at most so wide goes along it.
+// Somebody who comes nearer than `room` to a side that is at most so wide goes along it.
 Vec3 PastProps(const PropGrid& props, const Vec3& position, float radius, Vec3 velocity, float seconds, float room,
                float widest) {
     constexpr float Reach = 3;                        // metres from its middle
@@ -149,7 +149,7 @@ Vec3 SlideAlongCharacters(const PeopleGrid& people, Entity self, const Vec3& pos
         const Gap gap{NormalizedSafe(Flat(way)), Length(Flat(way)) - other.ColliderRadius};
         const bool walked = Length(velocity) > Walks;
         SlideAlong(gap, radius, seconds, velocity);
-        // Who walks straight at somebody would stand before him for ever.
+        // Somebody who walks straight at another would stand before him for ever.
         if (walked && Length(velocity) < Stuck) velocity = Cross(Up, gap.Outwards) * Walks;
         return false;
     });

@@ -98,7 +98,7 @@ void CarVfxBehaviour::ActivateDeathVFX() {
         AreaTriggerUtils::CreateScaryTrigger(*world, Owner().Position(),
                                              {.Distance = ExplosionFrightens, .Duration = healthBaseWithDelay_->hideTime});
     }
-    // Who feels it also clears the event away.
+    // The system that shakes the camera also clears the event away.
     if (world && world->FindSystem<CameraShakeEventSystem>())
         world->Entities().Create(CameraShakeEventData{Owner().Position()});
     if (rb_) {

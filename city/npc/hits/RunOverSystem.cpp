@@ -54,7 +54,7 @@ struct RunOverSystem : System {
                 return true;
             });
         });
-        // Whose hull keeps its health may burst at once.
+        // Not in the loop above: a car whose hull keeps its health may burst at once, which changes entities.
         for (const DamageHitData& dent : std::exchange(dents_, {})) {
             if (auto* hull = ObjectThatIsHit(Entities(), dent.DamagedEntity))
                 hull->TakeDamage(dent.Damage, dent.HitPosition, dent.HitDirection);

@@ -36,7 +36,7 @@ NpcTargetComponent Attack(const Vec3& from, const Vec3& foe, float range, bool m
             .HasShootingTarget = mayShoot};
 }
 
-// Who stops to shoot at a runner never catches him. So they fire on the run, rest in turns, and seldom hit.
+// An officer who stops to shoot at a runner never catches him. So they fire on the run, rest in turns, and seldom hit.
 void FireOnTheRun(NpcTargetComponent& target, const Vec3& from, double now, int who) {
     constexpr float Farthest = 20, Sweep = 5;  // metres, degrees
     target.ShootsOnTheRun = true;
@@ -48,7 +48,7 @@ void FireOnTheRun(NpcTargetComponent& target, const Vec3& from, double now, int 
 
 }  // namespace
 
-// Who fights the player goes for the nearest of the player's side.
+// Officers in a fight go for the nearest of the player and the band.
 struct EnemyNpcTargetSystem : System {
     Query<const LocalToWorld, EnemyNpcTargetComponent, NpcTargetComponent, On<EnemyNpcTag, EnemyNpcCombatStateTag>> enemies_{
         Required};

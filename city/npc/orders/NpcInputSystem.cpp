@@ -13,8 +13,8 @@ namespace {
 
 enum class Move { Stand, Plan, GoOn, Follow };
 
-// A path is planned once for each approach: who is led after a moving target only looks again near the end of it, or when the
-// target has long been elsewhere. The end may lie in a car, where nobody gets.
+// A path is planned once for each approach. A character that follows a moving target plans anew near the path's end, or when
+// the target has long been elsewhere. The end may lie in a car, where nobody gets.
 Move NextMove(const NpcTargetComponent& target, const NavAgentComponent& agent, const NavAgentSteeringComponent& steering,
               bool isApproaching, float now, float secondsBetweenPlans) {
     constexpr float NearEnough = 2, EndOfPath = 1, SamePlaceSQ = 0.1f;

@@ -53,7 +53,7 @@ COMPONENT(ChaseState) { field.Base<StateBase>(); }
 COMPONENT(FollowState) { field.Base<StateBase>(); }
 COMPONENT(StopChaseState) { field.Base<StateBase>(); }
 
-// --- who shoots ---
+// --- the crew ---
 
 void AiNpcCarBehaviour::Initialize(IAIShotTargetProvider* shootTargetProvider, SceneCamera* mainCamera) {
     shootTargetProvider_ = shootTargetProvider;
@@ -67,7 +67,7 @@ float AiNpcCarBehaviour::ShareOfAim() const {
     return std::min(std::min(steady, near) / SecondsToTakeAim, 1.0f);
 }
 
-// Who drives sees only what lies ahead, and hears them behind himself.
+// A player on foot must see who fires at him. One who drives sees only what lies ahead, and hears the police behind him.
 bool AiNpcCarBehaviour::CanShootAtTarget() const {
     if (!mainCamera_ || !shootTargetProvider_ || !shootTargetProvider_->HasTarget()) return false;
     const auto* chase = Owner().Get<ChasingCarBehaviour>();
@@ -134,7 +134,7 @@ void ChasingCarBehaviour::OnCreate() {
     agent_ = Owner().Get<NavMeshAgent>();
     if (agent_) {
         agent_->updatePosition = agent_->updateRotation = false;
-        // It leaves the road only for who has left it.
+        // It leaves the road only after a player who has left it.
         agent_->SetAreaCost(NavArea::Pedestrians, 3);
         agent_->SetAreaCost(NavArea::Walkable, 3);
         agent_->SetEnabled(false);
@@ -195,7 +195,7 @@ bool ChasingCarBehaviour::HasLostTarget() {
     const bool isNear = distanceToTarget_ < maxDistanceToFollow;
     if (distanceToTarget_ < OnTheHeels) placeToFleeFrom_ = shootTargetProvider_->GetTarget();
     if (isNear || IsCarSeen(Owner().Position())) lastContactTime_ = now;
-    // Who has been near and falls behind is lost sooner than who is still on his way.
+    // A car that has been near and falls behind gives up sooner than one that is still on its way.
     const float farthest = maxDistanceToTarget * (placeToFleeFrom_ ? ShareForWhoWasNear : 1);
     return now - lastContactTime_ > SecondsOutOfSight || (distanceToTarget_ > farthest && now - spawnTime_ > SecondsToComeNear);
 }
@@ -353,7 +353,7 @@ void FollowState::Tick() {
     car.SetSpeedLimit(car.slowingMultiplier);
 }
 
-// Not bumper to bumper: who is hemmed in against a house could neither drive off nor get out.
+// Not bumper to bumper: a player hemmed in against a house could neither drive off nor get out.
 void StopChaseState::Tick() {
     constexpr float RoomToTurn = 1;  // metres less than where it stopped
     ChasingCarBehaviour& car = Car();

@@ -34,8 +34,8 @@ void LeaveDeadEnd(const Vec3& place, float now, EnemyNpcTargetComponent& hunt, I
 
 }  // namespace
 
-// Who fights keeps some steps from the others, whom it would else meet at the one place that all run to, from its foe, and from
-// those who have fallen there: or all would fall into one heap.
+// Officers in a fight keep some steps from each other, from their foe, and from those who have fallen. Without that, all would
+// run to one place, and fall into one heap.
 struct EnemyNpcSpacingSystem : System {
     Query<const LocalToWorld, const NpcTargetComponent, InputComponent, EnemyNpcTargetComponent,
           On<EnemyNpcCombatStateTag, AliveTag>, Absent<NpcCustomDestinationComponent>>

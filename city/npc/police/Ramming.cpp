@@ -12,7 +12,7 @@ float Reach(const MovingCar& car, const Vec3& way) {
     return (along * car.Size.z + std::sqrt(std::max(1 - along * along, 0.0f)) * car.Size.x) / 2;
 }
 
-// How fast the two may meet. Who drives on at a good pace can take a push; a slower one would only be shoved away.
+// How fast the two may meet. A car that drives at a good pace can take a push; a slower one would only be shoved away.
 float Nudge(const MovingCar& followed, const MovingCar& car) {
     constexpr float GoodPace = 6, Hard = 3;  // m/s
     return Dot(followed.Velocity, car.Forward) > GoodPace ? Hard : 0;

@@ -7,7 +7,7 @@ namespace city {
 
 namespace {
 
-// They stay in the car, however far its owner leans out.
+// A foot stays in the car, however far its owner leans out.
 SceneObject& AddFoot(SceneObject& seat, std::string name, float x) {
     SceneObject& foot = seat.GetStage().Create(std::move(name), &seat);
     foot.SetLocalPosition({x, -0.25f, 0.25f});

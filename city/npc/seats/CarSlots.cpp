@@ -87,7 +87,7 @@ CarSlot* CarSlots::EnterCar(std::string_view npcId, SceneObject* enteredNpc, boo
     return seat;
 }
 
-// Whoever takes the place of somebody who sat appears as that one was. The object itself stays at the height of the ground,
+// A body that takes the place of a seated character appears in its pose. The object itself stays at the height of the ground,
 // where the dark spot below the fallen is drawn: without it they seem to float.
 static void SitLike(SceneObject& seated, const Vec3& place, SceneObject& other) {
     const auto *from = seated.Get<Person>(), *to = other.Get<Person>();
@@ -198,7 +198,7 @@ SceneObject* CarSlots::ExitDriver() {
     return source;
 }
 
-// The car goes, and takes nobody along who still has somewhere to be.
+// The car goes back to its pool. A character that waits below a seat gets out first.
 void CarSlots::OnDisable() {
     for (const Ref<CarSlot>& seat : carSlots) {
         if (!seat) continue;

@@ -40,7 +40,7 @@ void NpcInCar::Initialize(CarSlot& seat) {
     if (engine::Animator* animator = Animator()) animator->SetLayerWeight(SittingLayer, 1);
 }
 
-// Who has nothing to shoot with stays in.
+// Somebody without a weapon stays in the car.
 void NpcInCar::Show(bool isShowing) {
     if (isShowing && !WeaponHolder().CurrentWeapon()) return;
     if (isShowing) {
@@ -98,7 +98,7 @@ void NpcInCar::Appear() {
     if (!isShowing_) Owner().SetActive(false);
 }
 
-// Who looks back from the seat sits up for it.
+// Somebody who aims across the car rises to shoot over the roof.
 void NpcInCar::Rise() {
     if (seat_->minRestrictedAngle != 0) {
         const float yaw = ToEuler(Owner().LocalRotation()).y;

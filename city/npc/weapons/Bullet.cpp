@@ -62,8 +62,8 @@ static BulletHit FindPasserBy(const Vec3& from, const Vec3& to, FactionType bull
     return people ? FindPerson(world->Entities(), *people->NpcMultiHashMap, {from, to}, bullet) : BulletHit();
 }
 
-// Houses and what stands in the street, but not the ground: who aims at somebody's feet means him. Nobody sees that a post
-// between two people would take all shots.
+// Houses and what stands in the street. Not the ground: a player who aims at somebody's feet means him. Nor posts: nobody
+// would understand why one between two people takes all shots.
 static std::optional<Hit> FindWall(const Vec3& from, const Vec3& to) {
     static const uint32_t walls = ~Layers::MaskOf({"Ground", "Car", "Character", "Post", "Fallen"});
     return CastLine(from, to, {.Layers = walls, .Triggers = false});
@@ -79,7 +79,7 @@ void BulletBehaviour::OnStep() {
     constexpr float HalfHeight = 0.2f;
     const QueryBox below{start - Up * HalfHeight, {0.01f, HalfHeight, 0.01f}};
     const QueryFilter targets{.Layers = castMask, .Triggers = false};
-    // A cast leaves out what it starts in: whoever is so near that it begins in them. Of unknown side may be the shooter.
+    // A cast leaves out what it starts in, like somebody right before the muzzle. One without a side may be the shooter.
     for (const Collider* touched : OverlapBox(below, targets))
         if (touched->Owner().Get<IFactionProvider>() && Strike(touched->Owner(), start)) return;
     const BulletHit passerBy = FindPasserBy(start, start + forward * way, factionType_);
