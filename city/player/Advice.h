@@ -28,7 +28,7 @@ enum class Chance : uint32_t {
 };
 FLAGS(Chance);
 
-Chance ChancesOfPlayer(const Stage& stage);  // at this moment; none for who only flies or rides along
+Chance ChancesOfPlayer(const Stage& stage);  // at this moment; none for a player who only flies or rides along
 
 // A sentence that is only said to a player with all of the one chances, and none of the others.
 struct Advice {

@@ -11,8 +11,8 @@ struct IPlayerInteractCarService {
     // Seats the character as the driver. False: nothing has changed.
     virtual bool EnterCar(SceneObject& car, SceneObject& enteredNpc) = 0;
     virtual void ExitCar(SceneObject& car) = 0;  // everybody. A driver who was shot falls out of it
-    // One of those who sit there: the more somebody can bear, the more often, so the band holds out about as long as the
-    // player. Who dies falls out, but for the driver: he takes all along.
+    // Somebody who sits there, by lot: the more health one began with, the more often, so the band holds out about as long as
+    // the player. The dead fall out of the car. Not the driver: with him all get out.
     virtual void HurtSomebodyIn(SceneObject& car, int damage) = 0;
     virtual int FullHealthOfDriver(const SceneObject& car) const = 0;  // 0: nobody drives
 
@@ -46,7 +46,7 @@ private:
     int comers_ = 0;
 };
 
-// Who walks and who sits are two characters, and the session says that they are one person. Whoever drives controls the car.
+// Somebody who gets in goes on as another object, and the session says that both are one person. The driver controls the car.
 class PlayerNpcInteractCarService : public NpcInteractCarServiceBase {
 public:
     PlayerNpcInteractCarService(PlayerActorTracker& playerActorTracker, PlayerSession& playerSession,
@@ -88,7 +88,7 @@ public:
     SceneObject* Exit(CarSlot&, std::string_view, const Vec3&, const Quat&, bool) override;
 };
 
-// Who sits in the player's car shoots at what the player aims at. While he doesn't, the band fires back.
+// All in the player's car shoot at what he aims at. While he aims at nothing, the band fires back at the police.
 class PlayerNpcCarBehaviour : public NpcCarBehaviour {
 public:
     void Initialize(IShootTargetProvider* targetProvider) { targetProvider_ = targetProvider; }

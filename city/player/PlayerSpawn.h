@@ -38,8 +38,8 @@ class PlayerCitySpawnController : public Component, public IPlayerSpawnerService
 public:
     Ref<PlayerSpawnDataConfig> playerSpawnDataConfig;
     Ref<SceneObject> spawnPoint;
-    Ref<SceneObject> carSpawnPoint;  // of who starts in a car, and of a car that a new player has; none: beside the other one
-    Ref<PlayerSpawnTrafficControlService> playerSpawnTrafficControlService;  // for who rides in traffic
+    Ref<SceneObject> carSpawnPoint;  // where a new player's car stands, with or without him; none: beside the other point
+    Ref<PlayerSpawnTrafficControlService> playerSpawnTrafficControlService;  // for a player who rides in traffic
     Event<SceneObject&> OnPlayerSpawned;
 
     void Construct(const GeneralSettingData& settings, IPlayerEntitySpawner& spawner, PlayerSession& playerSession,

@@ -42,8 +42,8 @@ public:
     bool Brake() const;
 };
 
-// Leads back to the first scene when the player has agreed: by Escape, also for who plays with sticks on the screen, and by a
-// button. The city stands still while it asks, and so it does when the player turns to another window.
+// Leads back to the first scene when the player has agreed. Escape asks, also where sticks on the screen are in use, and so do
+// a button and a turn to another window. The city stands still meanwhile.
 class ResetManager : public Component {
 public:
     Ref<ui::Button> resetButton;  // may be missing

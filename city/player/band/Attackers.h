@@ -11,7 +11,7 @@ namespace city {
 
 using Attackers = Query<const LocalToWorld, On<EnemyNpcTag, EnemyNpcCombatStateTag, AliveTag>>;
 
-// The nearest one. Against who is so close everybody of the band looks after himself, unless he sits in a car.
+// The nearest within a few metres. One of the band on foot shoots at him, whatever the player aims at.
 std::optional<Vec3> FindAttacker(Attackers& attackers, const Vec3& from);
 
 struct Shooters {
@@ -25,7 +25,7 @@ struct Shooters {
 // The nearest one who fires, and whose bullets get there.
 std::optional<Vec3> FindShooter(Shooters& shooters, const Vec3& from);
 
-// How far the fire of the band sweeps to each side when it fires back. That mostly keeps the police busy: who points at nobody
+// How far the band's fire sweeps to each side when it fires back on its own. It seldom hits, since a player who aims at nobody
 // is not to win.
 inline constexpr float SweepOfBand = 25;  // degrees
 

@@ -24,7 +24,7 @@ Vec3 StepAside(const Vec3& place, const Vec3& shooter, double now, int who) {
     return phase > 0 ? aside : -aside;
 }
 
-// Who has just come to a halt, and reaches into somebody with his elbows or his weapon, takes a step. Where there is no room he
+// Somebody who has just come to a halt so near to another that elbows or weapons touch takes a step. Where there is no room he
 // soon gives up.
 Vec3 MakeRoom(const std::vector<Vec3>& others, const Vec3& place, double sinceHalt) {
     constexpr float Room = 1.15f, Pace = 0.35f;  // metres, and a share of a run

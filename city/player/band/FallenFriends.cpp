@@ -25,7 +25,7 @@ void FallenFriends::Construct(PlayerSession& session, PlayerActorTracker& tracke
     factory_ = factory;
 }
 
-// Who comes back doesn't lie there, too. The body may be gone, or be somebody else's by now.
+// A friend who comes back must not lie there as well. The body may be gone, or be somebody else's by now.
 static void ClearAway(SceneObject* body) {
     const auto* npc = body && body->IsActive() ? body->Get<NpcBehaviourBase>() : nullptr;
     if (npc && !npc->IsAlive()) ObjectPoolHelper::ReturnToPool(*body);

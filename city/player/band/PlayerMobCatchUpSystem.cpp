@@ -28,7 +28,7 @@ struct CatchUp {
 constexpr CatchUp OfBand{.LostFrom = 45, .ComesFrom = 20, .AtATime = 100},
     OfPolice{.LostFrom = 65, .ComesFrom = 40, .AtATime = 1};
 
-// No sooner than if somebody had driven them, or nobody could get away.
+// They need as long as if somebody had driven them. Without that, nobody could get away.
 bool CanBeThere(float distance, double secondsSinceLost) {
     constexpr double InAndOut = 10;  // seconds until they sit in a car, and have got out of it
     constexpr float Speed = 12;      // m/s
@@ -46,8 +46,9 @@ constexpr float Standing = 3;  // m/s: whoever is faster runs, or can't be reach
 
 }  // namespace
 
-// Who has lost the player comes round a corner once that stands still or walks: those who found no seat in the car, and the
-// police of a fight, who could never be beaten else. A runner meets the police ahead, since he is faster than they are.
+// The band and the police lose a player who drives off. Once he stands or walks they come round a corner: friends who found no
+// seat in the car, and the officers of a fight, which could not be won without them. A runner is faster than officers, so they
+// come from ahead of him.
 struct PlayerMobCatchUpSystem : System {
     Query<On<PlayerTag>, const LocalToWorld, Maybe<const VelocityComponent>> leaders_{Required};
     template <typename Kind>
@@ -56,7 +57,7 @@ struct PlayerMobCatchUpSystem : System {
     Followers<PlayerMobNpcComponent> band_;
     Followers<EnemyNpcCombatStateTag> police_;
     double nextLook_ = 0;
-    std::map<Entity, double> lostSince_;  // who has lost the leader
+    std::map<Entity, double> lostSince_;  // when each follower lost the leader
 
     void OnUpdate() override {
         constexpr double SecondsBetweenLooks = 0.5;

@@ -20,12 +20,12 @@ struct PlayerTargetSystem;
 namespace {
 
 constexpr float NearestPlace = 1, FarthestPlace = 1.9f;     // metres from the leader
-constexpr float LeaderStays = 0.2f;                         // who moves less far is not followed
+constexpr float LeaderStays = 0.2f;                         // a leader who moves less far is not followed
 constexpr float AngleBetweenPlaces = 40, AngleSpread = 15;  // radians: the places lie all around
 constexpr float SecondsBetweenDraws = 2;
 constexpr float FarthestInAFight = 7, LeftBehind = 12;  // metres from the leader
 constexpr float Walking = 1;                            // m/s: a slower leader stands
-constexpr double StandsAfter = 0.7;                     // s: who only changes direction has not come to a halt
+constexpr double StandsAfter = 0.7;                     // s: a leader who only turns has not come to a halt
 
 }  // namespace
 
@@ -136,7 +136,7 @@ private:
             target.ShootingTargetPosition = SweepOver(position, *member.IsShotFrom, SweepOfBand, lead.Now, member.SideIndex);
         target.ShootingTargetDistance = Distance(target.ShootingTargetPosition, position);
         target.ShootingRange = BulletRange;
-        // Who goes along with the leader fires on the way, and first catches up if that is far.
+        // The band fires on the way, but somebody who is left behind first catches up.
         const bool isLeftBehind = Distance(position, lead.Leader.Position) > LeftBehind + lead.Leader.Radius;
         target.HasShootingTarget = !isLeftBehind && (lead.Shoots || attacker || member.IsShotFrom);
         target.ShootsOnTheRun = true;

@@ -104,7 +104,7 @@ void CameraController::OnSwitchActor(SceneObject* newTarget) {
     }
 }
 
-// The dead go back to their pool, but the tree over their place would hide it again.
+// A dead player goes back to his pool. The camera goes on looking past the tree over the place where he was.
 void CameraController::Stay() {
     if (activeCamera_) activeCamera_->follow = activeCamera_->lookAt = nullptr;
     auto* camera = Owner().Get<SceneCamera>();
@@ -144,7 +144,7 @@ bool CameraController::SetTarget(SceneObject* newActor) {
     return true;
 }
 
-// Who gets in or out goes on looking the same way.
+// A player who gets into a car or out of it goes on looking the same way.
 void CameraController::ChangeCamera(VirtualCamera& newCamera) {
     if (activeCamera_) {
         Aim(newCamera, activeCamera_->follow.Get());

@@ -123,8 +123,8 @@ INpcInCar* PlayerNpcInteractCarService::Enter(CarSlot& sourceSlot, std::string_v
     INpcInCar* npc = GetNewNpc(sourceSlot, npcId);
     if (!npc) return nullptr;
     auto& seated = dynamic_cast<NpcBehaviourBase&>(*npc);
-    // The session takes over what the walking one has, before that goes back to its pool without its weapons. Who seats
-    // somebody new knows who that is.
+    // The session notes what the walking one has before that goes back to its pool, and loses its weapons. Where somebody new
+    // appears in the seat, the caller links him.
     if (auto* walking = enteredNpc ? enteredNpc->Get<NpcBehaviourBase>() : nullptr)
         playerSession_.UpdateLinkNpc(*walking, seated);
     ProcessEnteredNpc(sourceSlot, enteredNpc);

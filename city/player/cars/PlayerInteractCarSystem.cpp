@@ -150,7 +150,7 @@ void PlayerInteractCarSystem::Leave(CommandBuffer& commands) {
     RecallBand();
 }
 
-// Also of who stands at the car already.
+// Also those who wait at the car for a seat.
 void PlayerInteractCarSystem::RecallBand() {
     for (const Entity member : band_.Snapshot()) {
         Entities().Edit<PlayerMobNpcComponent>(member).TargetCarEntity = {};

@@ -43,7 +43,7 @@ Vec2 PedalsAndWheel() {
 
 bool BrakesBy(const InputManager& controls) { return controls.Brake() || Input::Current().IsHeld("Jump"); }
 
-// Who looks aside while driving does not want to drive there.
+// How far a driver looks aside. He does not want to drive there.
 float GlanceOf(const SceneCamera& camera) {
     const auto* director = camera.Owner().Get<CameraDirector>();
     const auto* behindTheCar = director ? dynamic_cast<const ChaseCamera*>(director->Live()) : nullptr;

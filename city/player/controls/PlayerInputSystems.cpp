@@ -30,13 +30,13 @@ void PlayerVehicleInputSystem::Initialize(const ICarMotionInput& input) {
     Enabled = true;
 }
 
-// Who has come to a halt keeps his foot on the brake, so that his car doesn't roll on for long once another one has struck it.
+// A driver who has come to a halt keeps his foot on the brake, so that the car soon stands again when another one strikes it.
 bool PlayerVehicleInputSystem::HoldsBrake(float throttle, float speed) {
     constexpr float Standing = 0.3f;  // m/s
     return holdsBrake_ = throttle == 0 && (holdsBrake_ || speed < Standing);
 }
 
-// A car whose engine is being stopped, or that nobody drives, keeps its last input. Who wants to get out brakes first.
+// A car whose engine is being stopped, or that nobody drives, keeps its last input. A driver who wants to get out brakes first.
 void PlayerVehicleInputSystem::OnUpdate() {
     const bool wantsOut = request_ && request_->EnterCarState == EnterCarState::Leave;
     if (driven_.Count() == 0) holdsBrake_ = false;

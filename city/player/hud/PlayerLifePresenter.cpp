@@ -44,7 +44,7 @@ void PlayerLifePresenter::BeginAgain() {
     if (sceneService_) sceneService_->LoadScene(Owner().GetScene()->Name());
 }
 
-// Whoever knows more about a shot says so in its place.
+// PoliceSquadPresenter explains a shot.
 void PlayerLifePresenter::Explain() {
     switch (CauseOfPlayersDeath()) {
         case DamageCause::Shot:

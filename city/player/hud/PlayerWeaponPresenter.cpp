@@ -103,7 +103,7 @@ void PlayerWeaponPresenter::OnFrame() {
     rounds->Owner().Parent()->SetActive(weapon && hasWeapons);
     for (const Ref<SceneObject>& hint : hintsOfWeapon) hint->SetActive(weapon && hasWeapons);
     if (weapon) rounds->text = player->WorldNpcRef->IsReloading() ? "Reloading" : std::to_string(weapon->CurrentAmmo);
-    // Who comes from behind stands there. The mouse shoots at him, and keys do what the buttons would.
+    // An attacker from behind stands below these panels. The mouse shoots at him, and keys do what the buttons would.
     for (const Ref<ui::Rect>& rect : shotThrough) rect->letsPointerThrough = ShootsByMouse();
     // The button that starts a scene lies where this panel is. So the first click is the shot that draws the weapon.
     if (weapon && hasWeapons && namesKeys) Ref(panel->Parent()->Get<ui::Rect>())->letsPointerThrough = true;

@@ -137,7 +137,7 @@ std::string PoliceSquadPresenter::GotAwayFrom(int count) const {
     return fmt::format("You have got away from {}.", whom);
 }
 
-// Once for all who come one after the other, and not to a player who never got away from the rest.
+// Officers come back one after the other, and one note tells of all. None does while others still fight the player.
 void PoliceSquadPresenter::TellThatTheyHaveFoundPlayer() {
     constexpr double BetweenSquads = 15;  // seconds
     constexpr float InFight = 30;         // metres: whoever has found him sets out farther off

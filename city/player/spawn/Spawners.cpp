@@ -62,7 +62,7 @@ void Retire(const SceneObject& hull) {
     PoolEntityUtils::DestroyEntity(DefaultWorldUtils::EntityManager(), Ref(hull.Get<IHybridEntityRef>())->RelatedEntity());
 }
 
-// Who comes through a door has it at his back. At first he looks north, since houses there show him their doors.
+// A player who comes through a door has it at his back. A new one looks north, since houses there show him their doors.
 RigidTransform FirstPlace(const PlayerSession& session, const Vec3& spawnPosition, const Quat& spawnRotation) {
     return {spawnPosition, session.CameThroughDoor() ? spawnRotation : Identity};
 }

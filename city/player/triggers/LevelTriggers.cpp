@@ -84,7 +84,7 @@ void TriggerRuntimeAuthoring::Initialize(EntityManager& entities, SceneObject&, 
 
 namespace {
 
-// A door's place is in the middle of the pavement, where who comes back appears. Its collider reaches to the door.
+// A door's place is in the middle of the pavement, where a player who comes back appears. Its collider reaches to the door.
 Vec3 PlaceOfButton(const EntityManager& entities, Entity trigger, const LocalToWorld& place) {
     const auto* collider = entities.TryGet<BodyCollider>(trigger);
     if (!collider) return place.Position;
@@ -147,7 +147,7 @@ void PlayerEnterTriggerSystem::Initialize(IPlayerEntityTriggerProccesor& process
 
 void PlayerEnterTriggerSystem::OnUpdate() {
     using Phase = StatefulTriggerEvent::Phase;
-    // Who gets into a car or dies there leaves no trigger any more.
+    // A player who gets into a car there, or dies, is never reported to have left.
     if (visited_ && !IsOnFoot(visitor_)) Report({.Other = visited_, .State = Phase::Exit});
     // What happens at a trigger may change entities, and with them the list.
     std::vector<StatefulTriggerEvent> events;

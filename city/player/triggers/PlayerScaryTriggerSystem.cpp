@@ -14,7 +14,7 @@ namespace {
 constexpr float WeaponFrightens = 5;  // metres
 constexpr double ShotScares = 2;      // seconds
 
-// Who is put away while another one sits for it has kept its last pose.
+// A character that is switched off while another object sits in the car for it has kept its last pose.
 bool IsShooting(const CharacterSessionData& character) {
     const NpcBehaviourBase* shown = character.WorldNpcRef.Get();
     return shown && shown->IsShooting() && shown->Owner().IsActiveInHierarchy() &&
@@ -41,7 +41,7 @@ void PlayerScaryTriggerSystem::OnUpdate() {
         Frighten(position, AreaTriggerUtils::ShotFrightens);
         shotScaresUntil_ = Time().Elapsed + ShotScares;
     } else if (Time().Elapsed > shotScaresUntil_) {
-        // Who drives holds the weapon below the windows until he leans out.
+        // In a car the weapon is below the windows until he leans out.
         if (session.WeaponIsHided || !player->WorldNpcRef->Owner().IsActiveInHierarchy()) CalmDown();
         else Frighten(position, WeaponFrightens);
     }
