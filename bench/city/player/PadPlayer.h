@@ -5,6 +5,7 @@
 #include "engine/entities/Query.h"
 #include "engine/input/Input.h"
 #include "engine/render/SceneCamera.h"
+#include "engine/scene/SceneObject.h"
 
 // A player with a pad.
 namespace city {
