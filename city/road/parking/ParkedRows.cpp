@@ -33,23 +33,36 @@ void ParkedRows::TakeFrom(RoadSegmentCreator& street) {
     street.drawnStreet.TakeUpAgain();
 }
 
-// The lane onto which its cars come back.
-static Path* LaneBeside(const ParkingLineData& row, std::span<RoadSegmentCreator* const> streets) {
-    const Vec3 point = row.SavedExitPath.Nodes.back().LocalPosition;
+static Path* NearestLane(const RoadSegmentCreator& street, const TrafficNode& node, const Vec3& point) {
     Path* nearest = nullptr;
+    float least = INFINITY;
+    TrafficNodeExtension::IteratePaths(node, /*external=*/false, [&](Path& lane) {
+        const TrafficNode* end = lane.connectedTrafficNode.Get();
+        const float distance = PathHelper::DistanceTo(lane.WaypointPositions(), point);
+        if (!end || street.IsParkingPlace(*end) || distance >= least) return;
+        least = distance;
+        nearest = &lane;
+    });
+    return nearest;
+}
+
+// The lane onto which its cars come back. Before a bend, several lanes move so far aside that another one may lie where this
+// one was. But none lies between it and its places.
+static Path* LaneBeside(const ParkingLineData& row, std::span<RoadSegmentCreator* const> streets) {
+    const std::vector<TempParkingPathNodeData>& wayOut = row.SavedExitPath.Nodes;
+    Path* beside = nullptr;
     float least = INFINITY;
     for (const RoadSegmentCreator* street : streets) {
         for (const TrafficNode* node : street->Arms()) {
-            TrafficNodeExtension::IteratePaths(*node, /*external=*/false, [&](Path& lane) {
-                const TrafficNode* end = lane.connectedTrafficNode.Get();
-                const float distance = PathHelper::DistanceTo(lane.WaypointPositions(), point);
-                if (!end || street->IsParkingPlace(*end) || distance >= least) return;
-                least = distance;
-                nearest = &lane;
-            });
+            const Path* lane = NearestLane(*street, *node, wayOut.back().LocalPosition);
+            const float distance =
+                lane ? PathHelper::DistanceTo(lane->WaypointPositions(), wayOut.back().LocalPosition) : INFINITY;
+            if (distance >= least) continue;
+            least = distance;
+            beside = NearestLane(*street, *node, wayOut.front().LocalPosition);
         }
     }
-    return nearest;
+    return beside;
 }
 
 // The ways into the places run along the lane until they swing in, and that begins elsewhere now.
