@@ -14,6 +14,11 @@ std::vector<Vec3> PlacesOf(const RoadSegmentCreator& street) {
     return places;
 }
 
+float MetresToPlace(std::span<const Vec3> line, const Vec3& point, const Vec3& place) {
+    const float aside = PathHelper::DistanceTo(line, place), distance = Distance(point, place);
+    return std::sqrt(std::max(distance * distance - aside * aside, 0.0f));
+}
+
 static void MovePoints(ParkingLineData& row, const auto& move) {
     row.ParkingLineSettings.lineStartPointLocal = move(row.ParkingLineSettings.lineStartPointLocal);
     for (TempParkingPathData* path : {&row.SavedEnterPath, &row.SavedExitPath})

@@ -7,6 +7,8 @@
 namespace city {
 
 std::vector<Vec3> PlacesOf(const RoadSegmentCreator& street);
+// Metres along the street from one of its points to a place beside it, however far aside that lies.
+float MetresToPlace(std::span<const Vec3> line, const Vec3& point, const Vec3& place);
 
 // The rows of parking places of a street while it is cut. They stay where they are, each beside the part that lies there then.
 class ParkedRows {

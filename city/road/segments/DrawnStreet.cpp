@@ -251,7 +251,8 @@ DrawnStreet::Cut DrawnStreet::PlanCut(std::span<const Vec3> line, std::span<cons
     const auto liesBeside = [&](const Vec3& end) { return PathHelper::DistanceTo(line, end) > Straight; };
     if (std::ranges::any_of(ends, liesBeside))
         return {.Obstacle = fmt::format("The street bends there. {:.0f} m of it have to be straight.", gap)};
-    if (std::ranges::any_of(places, [&](const Vec3& place) { return Distance(place, foot) < fromPlaces; }))
+    const auto isTooNear = [&](const Vec3& place) { return MetresToPlace(line, foot, place) < fromPlaces; };
+    if (std::ranges::any_of(places, isTooNear))
         return {.Obstacle = fmt::format("That is too near the parking places: {:.0f} m are needed.", std::ceil(fromPlaces))};
     Cut cut{.Before = CutAt({line.begin(), line.begin() + stretch + 1}, ends[0], along),
             .Behind = CutAt({line.rbegin(), line.rend() - stretch - 1}, ends[1], -along)};

@@ -111,7 +111,7 @@ static void OpenOpposite(std::vector<Vec3>& ring, std::span<const Vec3> places) 
         const auto tryAt = [&](float metres) {
             const Vec3 place = Lerp(ring[i - 1], ring[i], metres / length);
             const bool isFree =
-                std::ranges::none_of(places, [&](const Vec3& one) { return Distance(one, place) < FromPlaces; });
+                std::ranges::none_of(places, [&](const Vec3& one) { return MetresToPlace(ring, place, one) < FromPlaces; });
             const float away = std::abs(way + metres - half) + (isFree ? 0 : 2 * half);
             if (away < nearest) nearest = away, stretch = i, opening = place;
             return isFree;

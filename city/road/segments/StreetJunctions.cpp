@@ -188,7 +188,8 @@ JunctionPlan LayJunctionArms(Crossing& crossing, const std::vector<StreetCourse>
             if (isOwn) reach = std::max(reach, Distance(arm.Position, crossing.Place) + DrawnStreet::RoomBesidePlaces);
         }
         float nearest = INFINITY;
-        for (const Vec3& place : street.Whole.Places) nearest = std::min(nearest, Distance(place, crossing.Place));
+        for (const Vec3& place : street.Whole.Places)
+            nearest = std::min(nearest, MetresToPlace(street.Whole.Points, crossing.Place, place));
         if (nearest < reach) return {{}, TooNear("parking places are", nearest, reach)};
     }
     const auto isBlocked = [&](const Arm& arm) {
