@@ -14,16 +14,20 @@ void GiveUpDraft(ParkingLineBuilder& parking) {
     else parking.DiscardDraft();
 }
 
-void GiveUpDrafts(const Stage& stage) {
+std::vector<std::string> GiveUpDrafts(const Stage& stage) {
+    std::vector<std::string> lost;
     bool hasDrafts = false;
     for (ParkingLineBuilder* parking : stage.FindAll<ParkingLineBuilder>()) {
         if (!parking->parkingBuilderMode) continue;
-        if (parking->editedLine.empty())
-            Log::Information("{}: the draft of parking places is gone, since a road has moved.", PathInScene(*parking));
+        if (parking->editedLine.empty()) {
+            lost.push_back(
+                fmt::format("{}: the draft of parking places is gone, since a road has moved.", PathInScene(*parking)));
+        }
         GiveUpDraft(*parking);
         hasDrafts = true;
     }
     if (hasDrafts) MendParkedStreets(stage);
+    return lost;
 }
 
 void MendParkedStreets(const Stage& stage) {

@@ -2,6 +2,9 @@
 
 #include "city/City.h"
 
+#include <string>
+#include <vector>
+
 namespace engine {
 class Stage;
 }
@@ -12,8 +15,9 @@ class ParkingLineBuilder;
 
 // A line that was being edited is not lost when something else is begun.
 void GiveUpDraft(ParkingLineBuilder& parking);
-// Before roads are dragged: a street with a draft has no line that it could be led along.
-void GiveUpDrafts(const Stage& stage);
+// Before roads are dragged: a street with a draft has no line that it could be led along. Gives a line for each new row that is
+// lost by it, unless the drag is refused.
+std::vector<std::string> GiveUpDrafts(const Stage& stage);
 
 // After a change: a street whose last parking place is gone is a drawn street again, unless its lanes were made one by one.
 void MendParkedStreets(const Stage& stage);

@@ -341,7 +341,7 @@ void RoadTools::Move(Object& picked, const Vec3& position) {
     if (const auto control = ControlNodeOf(picked)) return MoveControlNode(*control->Line, control->Index, position);
     if (auto* node = object.Get<PedestrianNode>()) return MovePedestrianNode(*node, position);
     if (auto* post = object.Get<TrafficLightObject>(); post && creator && creator->lights.MoveLight(*post, position)) return;
-    if (creator) GiveUpDrafts(object.GetStage());
+    if (creator) std::ranges::move(GiveUpDrafts(object.GetStage()), std::back_inserter(lostDrafts_));
     if (auto* node = object.Get<TrafficNode>(); node && creator)
         return MoveAlongStreet(*node, *creator, position) ? void() : MoveArm(*node, *creator, position);
     const Vec3 offset = position - PlaceOf(picked);
@@ -486,6 +486,12 @@ static bool CutStreetBelow(SceneObject& junction) {
 }
 
 void RoadTools::EndMove(Object& picked) {
+    const std::vector<std::string> lostDrafts = std::exchange(lostDrafts_, {});  // a drag that is refused gives them back
+    LetGo(picked);
+    for (const std::string& draft : lostDrafts) Log::Information("{}", draft);
+}
+
+void RoadTools::LetGo(Object& picked) {
     if (const auto seam = std::exchange(movedSeam_, std::nullopt)) {
         seam->Remember();
         if (!seam->Obstacle().empty()) Log::Information("{}", seam->Obstacle());

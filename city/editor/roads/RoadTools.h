@@ -84,6 +84,7 @@ private:
     Object* DeletePath(Path& path);
     void DeletePedestrianNode(PedestrianNode& node);
     void DeleteSegment(RoadSegment& segment);
+    void LetGo(Object& picked);
     void MoveArm(TrafficNode& arm, RoadSegmentCreator& segment, const Vec3& position);
     bool MoveAlongStreet(TrafficNode& node, RoadSegmentCreator& segment, const Vec3& position);  // false: it moves freely
     bool DeleteStop(TrafficNode& node, RoadSegmentCreator& segment);
@@ -105,6 +106,7 @@ private:
     Ref<PedestrianNodeCreator> footpaths_;
     std::optional<DraggedSeam> movedSeam_;
     DraggedStreets dragged_;
+    std::vector<std::string> lostDrafts_;  // by this drag, as lines for its designer
 };
 
 }  // namespace city

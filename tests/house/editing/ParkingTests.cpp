@@ -353,6 +353,21 @@ TEST_F(Editing, AStreetWithParkingPlacesFollowsItsJunctionOrHoldsIt) {
     ExpectAlike(places(), before, /*tolerance=*/0.05f);
 }
 
+TEST_F(Editing, ADraftOfParkingPlacesStaysWhenADragIsRefused) {
+    Open("Mine/New");
+    Show({0, 0, 0}, 400);
+    Draw({{-120, 0, 0}, {120, 0, 0}});
+    Draw({{0, 0, -100}, {0, 0, 100}});
+    Click({-95, 0, -2});
+    Do("click \"Park along here\"\nclick \"Create the line\"\npress Escape\npress Escape");
+    Click({2, 0, 50});
+    Do("click \"Park across here\"\npress Escape");
+    Drag({0, 0, 0}, {-45, 0, 0});
+    EXPECT_TRUE(log.Contains("nothing was moved"));
+    EXPECT_FALSE(log.Contains("draft of parking places is gone"));
+    EXPECT_TRUE(std::ranges::any_of(stage->FindAll<ParkingLineBuilder>(), &ParkingLineBuilder::parkingBuilderMode));
+}
+
 TEST_F(Editing, AStreetWithParkingPlacesIsAsItWasDrawnWhenItsJunctionIsBack) {
     Open("Mine/New");
     Show({0, 0, 0}, 430);
