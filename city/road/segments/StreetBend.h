@@ -12,6 +12,7 @@ namespace city {
 // How the line of a street bends at one of its points.
 struct StreetBend {
     static constexpr float Reach = 12;  // metres along the line, before a bend and behind it, in which lanes move apart
+    static constexpr float Spare = 6;   // metres that a bend is wider than it must be, where there is room
     // Metres between two lanes, beyond their width, in which the tail of a bus swings out.
     float Room = 0;
     // What runs beside the line at some distance lies so many times as far from a corner of it.
