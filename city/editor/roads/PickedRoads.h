@@ -1,0 +1,31 @@
+#pragma once
+
+#include "city/editor/roads/RoadTools.h"
+
+#include <optional>
+
+// What a picked object or component is to the tools for roads.
+namespace city {
+
+class ParkingLineBuilder;
+
+template <typename T>
+T* PartOf(Object& picked) {
+    return ObjectOf(picked).Get<T>();
+}
+
+struct ControlNode {
+    Path* Line = nullptr;
+    int Index = 0;
+};
+
+RoadSegmentCreator* CreatorOf(Object& picked);
+// Only while it has a draft does the builder stand for something else than its segment.
+ParkingLineBuilder* DraftOf(Object& picked);
+std::optional<ControlNode> ControlNodeOf(Object& picked);
+bool IsConnected(const SceneObject& segment);
+bool IsStop(const TrafficNode* node);
+// The short segment with a stop that lies in a straight street between two others.
+bool IsPieceWithStop(const RoadSegmentCreator& segment);
+
+}  // namespace city

@@ -1,0 +1,250 @@
+// What is removed, and what becomes of the streets around it.
+#include "city/editor/roads/PickedRoads.h"
+#include "city/editor/roads/StreetEnds.h"
+#include "city/road/NeighbourStreets.h"
+#include "city/road/ParkingLineBuilder.h"
+#include "city/road/PathHelper.h"
+#include "city/road/PedestrianNodeCreator.h"
+#include "city/road/RoadParent.h"
+#include "city/road/RoadSegment.h"
+#include "city/road/RoadSegmentCreator.h"
+#include "city/road/RoadSegmentPlacer.h"
+#include "city/road/StreetJunctions.h"
+#include "city/road/StreetSeam.h"
+#include "city/utility/VectorExtensions.h"
+#include "engine/base/Log.h"
+#include "engine/scene/PathInScene.h"
+#include "engine/scene/Stage.h"
+
+namespace city {
+
+Object* RoadTools::Delete(Object& picked) {
+    SceneObject& object = ObjectOf(picked);
+    if (ParkingLineBuilder* draft = DraftOf(picked)) draft->DiscardDraft();
+    else if (const auto control = ControlNodeOf(picked)) return DeleteControlNode(picked, *control->Line, control->Index);
+    else if (auto* node = object.Get<TrafficNode>(); node && CreatorOf(picked)) return DeleteArm(*node, *CreatorOf(picked));
+    else if (auto* walked = object.Get<PedestrianNode>()) DeletePedestrianNode(*walked);
+    else if (auto* segment = object.Get<RoadSegment>()) DeleteSegment(*segment);
+    else if (auto* path = object.Get<Path>()) return DeletePath(*path);
+    else DestroyNow(&object);
+    return nullptr;  // so that a second press does not take the whole segment
+}
+
+Object* RoadTools::DeleteControlNode(Object& picked, Path& line, int index) {
+    if (line.pathCurveType != PathCurveType::StraightLine || index == 0 || index + 1 == std::ssize(line.nodes)) {
+        Log::Information("This line cannot do without that control node.");
+        return &picked;
+    }
+    RoadSegmentCreator* creator = CreatorOf(line);
+    line.RemoveNodeAt(index);
+    if (creator && creator->drawnStreet.CustomPath() == &line)
+        creator->drawnStreet.RecalculateCustomPath(/*recreatePath=*/false, /*attachExternalPaths=*/false);
+    if (auto* parking = creator ? creator->Owner().Get<ParkingLineBuilder>() : nullptr)
+        parking->ParkingRemovePathNode(line, index);
+    return line.Owner().IsActive() ? static_cast<Object*>(&line) : creator;
+}
+
+static std::vector<Ref<RoadSegmentCreator>> StreetsBeyond(const std::vector<TrafficNode*>& arms) {
+    std::vector<Ref<RoadSegmentCreator>> streets;
+    for (const TrafficNode* arm : arms) {
+        TrafficNode* end = NeighbourOf(*arm);
+        if (auto* street = end ? CreatorOf(*end) : nullptr; street && street->drawnStreet.CustomPath())
+            streets.emplace_back(*street);
+    }
+    return streets;
+}
+
+static std::vector<MovedEnd> StreetEndsBeyond(const std::vector<TrafficNode*>& arms) {
+    std::vector<MovedEnd> ends;
+    for (const TrafficNode* arm : arms) {
+        TrafficNode* end = NeighbourOf(*arm);
+        if (auto* street = end ? CreatorOf(*end) : nullptr; street && street->Arms().size() == 2)
+            ends.push_back({*end, end->Owner().Position(), end->Owner().Rotation()});
+    }
+    return ends;
+}
+
+// Destroys those that no longer lead anywhere and are so short that people could only walk up and down beside them. It has to
+// come after Connect(), which may join a short end to the rest of its street. False when none had to go.
+static bool DestroyStumps(const std::vector<Ref<RoadSegmentCreator>>& streets, RoadSegmentPlacer& placer) {
+    constexpr float Longest = 24;  // metres
+    bool hasDestroyed = false;
+    for (const Ref<RoadSegmentCreator>& street : streets) {
+        if (!street || street->HasParkingPlaces() || street->drawnStreet.CustomPath()->GetPathLength() > Longest) continue;
+        if (std::ranges::any_of(street->Arms(), [](const TrafficNode* end) { return NeighbourOf(*end); })) continue;
+        placer.DestroySegment(*street->Owner().Get<RoadSegment>());
+        hasDestroyed = true;
+    }
+    return hasDestroyed;
+}
+
+// A street that has lost the junction at its end, and joined no other one. Where two became one, an end is that of both now.
+static void TellOfOpenEnds(const std::vector<MovedEnd>& ends) {
+    constexpr float SamePlace = 10;  // metres
+    for (const auto& [end, before, rotation] : ends) {
+        // At a stop, a line says that no street leads on.
+        if (!end || IsStop(end.Get()) || NeighbourOf(*end) || Distance(end->Owner().Position(), before) > SamePlace) continue;
+        const Vec3 place = end->Owner().Position();
+        if (end->HasLeftLanes()) {
+            Log::Information("{} leads nowhere now: cars vanish at {:.0f}, {:.0f}. Lead it on, or delete it, too.",
+                             PathInScene(*Ref(CreatorOf(*end))), place.x, place.z);
+        } else {
+            Log::Information(
+                "{} has lost the street before it: no cars come to {:.0f}, {:.0f}. Lead one there, or delete it, too.",
+                PathInScene(*Ref(CreatorOf(*end))), place.x, place.z);
+        }
+    }
+}
+
+// Two streets that led to a segment which is gone.
+struct JoinOverGap {
+    TrafficNode *From, *To;
+
+    float Length() const { return Distance(From->Owner().Position(), To->Owner().Position()); }
+    bool Crosses(const JoinOverGap& other) const {
+        return VectorExtensions::FindSegmentCrossing(From->Owner().Position(), To->Owner().Position(),
+                                                     other.From->Owner().Position(), other.To->Owner().Position())
+            .has_value();
+    }
+};
+
+// The streets that face each other across such a gap are one again. Of two that would cross there, the shorter way counts, or
+// the older street.
+static void JoinStreetsOverGap(const Stage& stage, const std::vector<MovedEnd>& ends) {
+    constexpr float Farthest = 100, Opposite = -0.5f, Alike = 1;  // metres; a cosine; metres
+    std::vector<JoinOverGap> gaps;
+    const auto isOpenEnd = [&](const TrafficNode* node) {
+        return std::ranges::any_of(ends, [&](const MovedEnd& one) { return one.Node == node; }) && !NeighbourOf(*node);
+    };
+    for (TrafficNode* end : stage.FindAll<TrafficNode>()) {
+        TrafficNode* next = isOpenEnd(end) ? end->CastConnectedNode({.MaxConnectionLength = Farthest}) : nullptr;
+        const auto isKnown = [&](const JoinOverGap& gap) { return gap.To == end; };
+        if (next && isOpenEnd(next) && Dot(next->Owner().Forward(), end->Owner().Forward()) < Opposite &&
+            std::ranges::none_of(gaps, isKnown))
+            gaps.push_back({end, next});
+    }
+    for (auto gap = gaps.begin(); gap != gaps.end(); ++gap) {
+        bool gives = false;
+        for (auto other = gaps.begin(); other != gaps.end(); ++other) {
+            const float longer = gap->Length() - other->Length();
+            gives |= other != gap && gap->Crosses(*other) && (longer > Alike || (other < gap && longer > -Alike));
+        }
+        if (!gives) gap->From->Owner().GetInParents<RoadParent>()->Join(*gap->From, *gap->To);
+    }
+}
+
+static void TakeStopFrom(TrafficNode& node) {
+    if (!IsStop(&node)) return;
+    node.trafficNodeType = TrafficNodeType::Default;
+    node.customAchieveDistance = 0;
+}
+
+// Where a street goes on as another one, the two become one again. The stop there goes, but for one on the other side.
+bool RoadTools::DeleteStop(TrafficNode& node, RoadSegmentCreator& segment) {
+    std::optional<StreetSeam> seam = StreetSeam::At(node);
+    if (!seam && !IsStop(&node)) return false;
+    if (!seam && IsPieceWithStop(segment)) {
+        DeleteSegment(*segment.Owner().Get<RoadSegment>());
+        return true;
+    }
+    TrafficNode* next = NeighbourOf(node);
+    TrafficNode& stop = IsStop(&node) || !IsStop(next) ? node : *next;
+    const bool staysCut = IsStop(&node) && IsStop(next);
+    TakeStopFrom(stop);
+    if (!seam || staysCut) return true;
+    seam->Close(Placer());
+    Connect();
+    return true;
+}
+
+Object* RoadTools::DeleteArm(TrafficNode& arm, RoadSegmentCreator& segment) {
+    if (DeleteStop(arm, segment)) return nullptr;
+    if (!segment.IsParkingPlace(arm) && !segment.drawnStreet.Line().empty()) {
+        Log::Information("A street needs both of its ends.");
+        return &arm;
+    }
+    const bool wasConnected = NeighbourOf(arm) != nullptr;
+    const std::vector<Ref<RoadSegmentCreator>> beyond = StreetsBeyond({&arm});
+    const std::vector<MovedEnd> ends = StreetEndsBeyond({&arm});
+    segment.ConvertToCustom();
+    segment.DestroyNode(arm);
+    if (wasConnected) Connect();
+    if (DestroyStumps(beyond, Placer())) Connect();
+    TellOfOpenEnds(ends);
+    return nullptr;
+}
+
+void RoadTools::DeletePedestrianNode(PedestrianNode& node) {
+    if (Footpaths().selectionMode == PedestrianNodeCreator::SelectionMode::Multiple)
+        Footpaths().HandleSelectedNodeButton(&node);
+    else Footpaths().Delete(node);
+}
+
+// Whoever deletes a drawn street wants a gap there.
+static void KeepGap(const std::vector<Ref<TrafficNode>>& neighbours) {
+    for (const Ref<TrafficNode>& node : neighbours) {
+        if (!node) continue;
+        node->hasLostStreet = true;
+        TakeStopFrom(*node);
+    }
+}
+
+// A stop lies at an end of the street, or at the next one before that.
+static void TellOfLostStops(const std::vector<TrafficNode*>& ends) {
+    long count = std::ranges::count_if(ends, IsStop);
+    for (const TrafficNode* end : ends) count += IsStop(NeighbourOf(*end));
+    if (count == 1) Log::Information("The stop beside this street went with it.");
+    if (count > 1) Log::Information("The {} stops beside this street went with it.", count);
+}
+
+// One with parking places keeps its line in its lanes.
+static bool IsStreet(const RoadSegmentCreator& creator) {
+    return creator.drawnStreet.CustomPath() || creator.HasParkingPlaces();
+}
+
+// The arms that junctions only had for a street go with it.
+void RoadTools::DeleteSegment(RoadSegment& segment) {
+    RoadSegmentCreator* creator = CreatorOf(segment);
+    const bool wasConnected = IsConnected(segment.Owner());
+    const bool isStreet = creator && IsStreet(*creator);
+    std::vector<Ref<TrafficNode>> neighbours;
+    for (const TrafficNode* end : isStreet ? creator->Arms() : std::vector<TrafficNode*>())
+        if (TrafficNode* neighbour = NeighbourOf(*end)) neighbours.push_back(neighbour);
+    const std::vector<TrafficNode*> own = creator ? creator->Arms() : std::vector<TrafficNode*>();
+    const std::vector<Ref<RoadSegmentCreator>> beyond = StreetsBeyond(own);
+    const std::vector<MovedEnd> ends = StreetEndsBeyond(own);
+    if (isStreet) TellOfLostStops(own);
+    if (isStreet || !creator || !ReplaceByBend(*creator, Placer())) {
+        Placer().DestroySegment(segment);
+        if (!isStreet) JoinStreetsOverGap(GetStage(), ends);
+    }
+    for (const Ref<TrafficNode>& arm : neighbours)
+        if (arm && arm->goesWithStreet) RemoveArm(*arm, Placer());
+    KeepGap(neighbours);
+    if (wasConnected) Connect();  // its neighbours may see each other now
+    if (DestroyStumps(beyond, Placer())) Connect();
+    TellOfOpenEnds(ends);
+}
+
+// Whether the path's lane would lead nowhere without it, while others of its node still do.
+static bool IsOnlyWayOfItsLane(const Path& path) {
+    const TrafficNode* node = path.sourceTrafficNode.Get();
+    const LaneArray* lane = node ? node->TryToGetLaneData(path.SourceLaneIndex(), path.IsExternal()) : nullptr;
+    return lane && lane->paths.size() == 1 && node->Lanes(path.IsExternal()).size() > 1;
+}
+
+Object* RoadTools::DeletePath(Path& path) {
+    RoadSegmentCreator* creator = CreatorOf(path);
+    const auto isPlace = [&](const Ref<TrafficNode>& node) { return node && creator->IsParkingPlace(*node); };
+    if (creator && IsStreet(*creator) && !isPlace(path.sourceTrafficNode) && !isPlace(path.connectedTrafficNode))
+        return Delete(*creator);  // a click on a street picks one of its lanes
+    if (IsOnlyWayOfItsLane(path)) {
+        Log::Information("Its lane has no other way. Cars would stand there.");
+        return &path;
+    }
+    if (creator && path.HasCustomLight()) creator->lights.RemoveArrow(path);
+    PathHelper::RemovePath(path);
+    return nullptr;
+}
+
+}  // namespace city
