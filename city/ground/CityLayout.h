@@ -150,6 +150,7 @@ struct Terrain {
     std::vector<PhysicsShape> Firm;                 // tile by tile, since cars drive only on a few
     float Sea = 0;                                  // no ground is lower
     std::function<float(Vec2)> HeightAt;            // the lowest one, where there are bridges
+    std::function<bool(Vec2)> HasBridge;            // whether a road lies above that one
     std::function<std::vector<Mesh>()> MakeMeshes;  // for who sees it
 };
 
@@ -164,6 +165,7 @@ struct CityLayout {
     std::optional<city::Terrain> Terrain;  // none: a plane
 
     float HeightAt(Vec2 place) const { return Terrain ? Terrain->HeightAt(place) : 0; }
+    bool HasBridgeAt(Vec2 place) const { return Terrain && Terrain->HasBridge(place); }
     std::vector<PhysicsShape> Ground() const { return Terrain ? Terrain->Firm : std::vector{PhysicsShape::Plane()}; }
     void LiftOnto(city::Terrain terrain);  // puts a flat one, with all that stands there, onto hills
 

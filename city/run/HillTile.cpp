@@ -1,6 +1,10 @@
 #include "city/run/HillTile.h"
 
-#include <array>
+#include "city/ground/CityGround.h"
+#include "city/run/Bridges.h"
+#include "engine/render/Triangulate.h"
+
+#include <map>
 
 namespace city {
 
@@ -11,46 +15,6 @@ constexpr int Cells = 32;  // along a tile
 constexpr int Corners = Cells + 1;
 constexpr size_t Facets = 2 * Cells * Cells;
 
-using Facet = std::array<Vec3, 3>;
-
-// A triangle that has been cut by some lines.
-class Part {
-public:
-    Part() = default;
-    explicit Part(const FlatTriangle& triangle) {
-        for (const Vec2 corner : triangle) Add(corner);
-    }
-
-    size_t size() const { return count_; }
-    const Vec2* begin() const { return corners_.data(); }
-    const Vec2* end() const { return corners_.data() + count_; }
-    Vec2 operator[](size_t index) const { return corners_[index]; }
-
-    // What lies to the left of the line: one step of Sutherland and Hodgman's clipping.
-    Part CutOff(Vec2 from, Vec2 to) const {
-        const auto leftOf = [&](Vec2 place) {
-            return (to.x - from.x) * (place.y - from.y) - (to.y - from.y) * (place.x - from.x);
-        };
-        Part left;
-        for (size_t i = 0; i < count_; ++i) {
-            const Vec2 here = corners_[i], next = corners_[i + 1 < count_ ? i + 1 : 0];
-            const float side = leftOf(here), nextSide = leftOf(next);
-            if (side >= 0) left.Add(here);
-            if ((side > 0 && nextSide < 0) || (side < 0 && nextSide > 0))
-                left.Add(here + (next - here) * (side / (side - nextSide)));
-        }
-        return left;
-    }
-
-private:
-    void Add(Vec2 corner) {
-        if (count_ < corners_.size()) corners_[count_++] = corner;
-    }
-
-    std::array<Vec2, 20> corners_;  // five cuts, of which rounding can make each add half as many again
-    size_t count_ = 0;
-};
-
 struct Range {
     int First, Last;
 
@@ -58,7 +22,7 @@ struct Range {
 };
 
 // Of the squares of a grid, and of those from whose edge it is no farther than `room`.
-Range SquaresOf(const Part& part, int axis, float size, float room) {
+Range SquaresOf(const FacetPart& part, int axis, float size, float room) {
     float least = INFINITY, most = -INFINITY;
     for (const Vec2 place : part) {
         least = std::min(least, place[axis]);
@@ -70,20 +34,14 @@ Range SquaresOf(const Part& part, int axis, float size, float room) {
 // Calls visit(x, y, column) for those that it may touch. Column by column, since a long one may lie aslant.
 template <typename Visit>
 void EachSquare(const FlatTriangle& triangle, float size, float room, const Range& xs, const Range& ys, const Visit& visit) {
-    const Range columns = SquaresOf(Part(triangle), 0, size, room).Within(xs);
+    const Range columns = SquaresOf(FacetPart(triangle), 0, size, room).Within(xs);
     for (int x = columns.First; x <= columns.Last; ++x) {
         const float left = static_cast<float>(x) * size - room, right = left + size + 2 * room;
-        const Part column = Part(triangle).CutOff({left, 1}, {left, 0}).CutOff({right, 0}, {right, 1});
+        const FacetPart column = FacetPart(triangle).CutOff({left, 1}, {left, 0}).CutOff({right, 0}, {right, 1});
         if (column.size() == 0) continue;
         const Range rows = SquaresOf(column, 1, size, room).Within(ys);
         for (int y = rows.First; y <= rows.Last; ++y) visit(x, y, column);
     }
-}
-
-Vec3 RaisedTo(const Facet& facet, Vec2 place) {
-    const Vec3 normal = Cross(facet[1] - facet[0], facet[2] - facet[0]);
-    const Vec2 away = place - FromAbove(facet[0]);
-    return AtHeight(place, facet[0].y - (normal.x * away.x + normal.z * away.y) / normal.y);
 }
 
 // One short list for each of many places. Nearly all hold one value or none.
@@ -140,13 +98,17 @@ class HillTile::Laying {
 public:
     Laying(const HillTile& tile, const RoadSurface& roads, bool isToBeSeen) : tile_(tile), roads_(roads), isSeen_(isToBeSeen) {}
 
-    void Add(const Cover& cover, const FlatTriangle& piece) {
-        const int x = tile_.x_ * Cells, y = tile_.y_ * Cells;
-        build_[static_cast<size_t>(cover.In)].SetColor(cover.Tint, cover.Is);
-        // Cells around the tile, too: the first piece to touch a corner says how high it is.
-        EachSquare(piece, Cell, 0, {x - 1, x + Cells}, {y - 1, y + Cells}, [&](int cellX, int cellY, const Part& column) {
-            for (const bool isUpper : {false, true}) AddOnFacet(cover, column, cellX - x, cellY - y, isUpper);
-        });
+    void AddAll(std::span<const Cover> covers, std::span<const FlatPiece> pieces) {
+        for (const uint32_t number : tile_.pieces_) {
+            const auto& [corners, of] = pieces[number];
+            const Cover& cover = covers[of];
+            build_[static_cast<size_t>(cover.In)].SetColor(cover.Tint, cover.Is);
+            EachFacet(cover, corners, [&](size_t index, const Facet& facet, const FacetPart& part) {
+                KeepFirm(cover, index, facet);
+                if (isSeen_) Show(cover, index, facet, part);
+            });
+        }
+        if (hasBridges_) AddBridges(covers, pieces);
     }
 
     TileLook TakeLook() {
@@ -165,6 +127,7 @@ public:
             const int cell = static_cast<int>(index / 2);
             const std::array<Corner, 3> corners = CornersOf(cell % Cells, cell / Cells, index % 2);
             facets_.Each(index, [&](const Facet& facet) {
+                if (IsDeck(index, facet)) return;  // it is only as wide as its road
                 for (const size_t i : {0, 2, 1}) {
                     uint32_t& vertex = known[corners[i].Index()];
                     if (vertex == UINT32_MAX || firm.Vertices[vertex] != facet[i]) {
@@ -176,45 +139,154 @@ public:
             });
             ends.push_back(static_cast<uint32_t>(firm.Triangles.size()));
         }
+        for (const auto* part : {&bridges_.Decks, &bridges_.Parapets}) {
+            for (const Facet& triangle : *part) {
+                for (const Vec3& corner : triangle) {
+                    firm.Triangles.push_back(static_cast<uint32_t>(firm.Vertices.size()));
+                    firm.Vertices.push_back(corner);
+                }
+            }
+        }
         firm.Vertices.shrink_to_fit();
         firm.Triangles.shrink_to_fit();
         return firm;
+    }
+
+    std::vector<uint32_t> FindBridged() const {
+        std::vector<uint32_t> bridged;
+        for (size_t index = 0; index < Facets && hasBridges_; ++index) {
+            if (facets_.Find(index, [&](const Facet& facet) { return IsDeck(index, facet); }))
+                bridged.push_back(static_cast<uint32_t>(index));
+        }
+        return bridged;
     }
 
 private:
     struct Height {
         float Level, Metres;
     };
-    static constexpr int Patch = 8;  // cells that look up the roads around them together
+    struct Covered {
+        size_t Facet;
+        city::Facet On;
+        Ring Outline;
+    };
+    static constexpr int Patch = 8;      // cells that look up the roads around them together
+    static constexpr float Same = 0.5f;  // metres between facets that are one
+    static constexpr Color Concrete = Rgb(0xA5A29A);
 
     Vec2 PlaceOf(const Corner& corner) const {
         return Vec2(static_cast<float>(tile_.x_ * Cells + corner.X), static_cast<float>(tile_.y_ * Cells + corner.Y)) * Cell;
     }
 
-    void AddOnFacet(const Cover& cover, Part part, int x, int y, bool isUpper) {
-        const std::array<Corner, 3> corners = CornersOf(x, y, isUpper);
+    // Calls visit(index, facet, part) for all facets of this tile on which a piece lies.
+    template <typename Visit>
+    void EachFacet(const Cover& cover, const FlatTriangle& piece, const Visit& visit) {
+        const int x = tile_.x_ * Cells, y = tile_.y_ * Cells;
+        // Cells around the tile, too: the first piece to touch a corner says how high it is.
+        EachSquare(piece, Cell, 0, {x - 1, x + Cells}, {y - 1, y + Cells}, [&](int cellX, int cellY, const FacetPart& column) {
+            for (const bool isUpper : {false, true}) VisitFacet(cover, column, {cellX - x, cellY - y}, isUpper, visit);
+        });
+    }
+    template <typename Visit>
+    void VisitFacet(const Cover& cover, FacetPart part, const Corner& cell, bool isUpper, const Visit& visit) {
+        const std::array<Corner, 3> corners = CornersOf(cell.X, cell.Y, isUpper);
         const FlatTriangle base{PlaceOf(corners[0]), PlaceOf(corners[1]), PlaceOf(corners[2])};
         for (size_t i = 0; i < 3 && part.size() > 0; ++i) part = part.CutOff(base[i], base[(i + 1) % 3]);
         if (part.size() < 3) return;
         Facet facet{};
         for (size_t i = 0; i < 3; ++i)
             if (corners[i].IsOfTile()) facet[i] = AtHeight(base[i], HeightOf(cover, corners[i]));
-        if (x < 0 || y < 0 || x >= Cells || y >= Cells) return;
-        KeepFirm(cover, FacetIndex(x, y, isUpper), facet);
-        for (size_t i = 2; isSeen_ && i < part.size(); ++i) {
-            build_[static_cast<size_t>(cover.In)].Triangle(RaisedTo(facet, part[i]), RaisedTo(facet, part[i - 1]),
-                                                           RaisedTo(facet, part[0]));
-        }
+        if (cell.X >= 0 && cell.Y >= 0 && cell.X < Cells && cell.Y < Cells)
+            visit(FacetIndex(cell.X, cell.Y, isUpper), facet, part);
+    }
+
+    void Show(const Cover& cover, size_t index, const Facet& facet, const FacetPart& part) {
+        if (cover.IsStreet && cover.Points.empty() && IsBelowBridge(index, facet))
+            belowBridges_.push_back({index, facet, {part.begin(), part.end()}});
+        else ShowRing(build_[static_cast<size_t>(cover.In)], facet, part);
+    }
+    template <typename Corners>
+    static void ShowRing(MeshBuilder& build, const Facet& facet, const Corners& part) {
+        for (size_t i = 2; i < part.size(); ++i)
+            build.Triangle(RaisedTo(facet, part[i]), RaisedTo(facet, part[i - 1]), RaisedTo(facet, part[0]));
+    }
+
+    // A wall can begin where a bridge ends, so all corners count.
+    static bool IsSame(const Facet& facet, const Facet& other) {
+        return std::ranges::equal(facet, other, [](const Vec3& a, const Vec3& b) { return std::abs(a.y - b.y) < Same; });
+    }
+    static float MiddleOf(const Facet& facet) { return (facet[0].y + facet[1].y + facet[2].y) / 3; }
+    const Facet* KeptAs(size_t index, const Facet& facet) const {
+        return facets_.Find(index, [&](const Facet& other) { return IsSame(other, facet); });
+    }
+    const Facet* LowestOn(size_t index) const {
+        const Facet* lowest = nullptr;
+        facets_.Each(index, [&](const Facet& facet) {
+            if (!lowest || MiddleOf(facet) < MiddleOf(*lowest)) lowest = &facet;
+        });
+        return lowest;
+    }
+    bool IsBelowBridge(size_t index, const Facet& facet) const {
+        return facets_.Find(index,
+                            [&](const Facet& other) { return MiddleOf(other) > MiddleOf(facet) && !IsSame(other, facet); });
     }
 
     // Roads may lie above each other.
     void KeepFirm(const Cover& cover, size_t index, Facet facet) {
-        constexpr float Same = 0.5f;  // metres
-        if (facets_.Find(index, [&](const Facet& other) { return std::abs(other[0].y - facet[0].y) < Same; })) return;
+        if (KeptAs(index, facet)) return;
         constexpr float BelowBridge = 0.3f;  // metres, or wheels on the bridge would catch on the wall that it rests on
-        const bool isBelowBridge = cover.Points.empty() && facets_.Find(index, [](const Facet&) { return true; });
-        if (isBelowBridge) std::ranges::for_each(facet, [](Vec3& corner) { corner.y -= BelowBridge; });
+        if (const Facet* other = facets_.Find(index, [](const Facet&) { return true; })) {
+            hasBridges_ = true;
+            for (size_t i = 0; i < 3 && cover.Points.empty(); ++i)
+                facet[i].y = std::min(facet[i].y, (*other)[i].y - BelowBridge);
+        }
         facets_.Add(index, facet);
+    }
+
+    // Once it is known what lies above what.
+    void AddBridges(std::span<const Cover> covers, std::span<const FlatPiece> pieces) {
+        std::vector<RoadTriangle> roads;
+        for (const uint32_t number : tile_.pieces_) {
+            const auto& [corners, of] = pieces[number];
+            const Cover& cover = covers[of];
+            if (!cover.IsStreet || cover.Points.empty()) continue;
+            RoadTriangle& road = roads.emplace_back(RoadTriangle{corners, cover.Points, {}});
+            EachFacet(cover, corners, [&](size_t index, const Facet& facet, const FacetPart& part) {
+                const Facet* on = KeptAs(index, facet);
+                if (!on || !facets_.Find(index, [&](const Facet& other) { return &other != on; })) return;
+                roadsOn_[on].emplace_back(part.begin(), part.end());
+                if (IsDeck(index, *on)) road.Above.push_back(*on);
+            });
+        }
+        for (size_t index = 0; index < Facets; ++index) {
+            facets_.Each(index, [&](const Facet& facet) {
+                if (IsDeck(index, facet)) bridges_.AddDeck(facet, roadsOn_.at(&facet));
+            });
+        }
+        bridges_.AddParapets(roads);
+        if (isSeen_) ShowBridges();
+    }
+    bool IsDeck(size_t index, const Facet& facet) const { return roadsOn_.contains(&facet) && &facet != LowestOn(index); }
+
+    void ShowBridges() {
+        MeshBuilder& build = build_[static_cast<size_t>(Coat::Ground)];
+        // The streets on the bridge have no ground of their own below it.
+        const auto [tint, surface] = LookOf(AreaKind::Country);
+        build.SetColor(tint, surface);
+        for (const auto& [index, facet, outline] : belowBridges_) {
+            const auto found = roadsOn_.find(LowestOn(index));
+            if (found == roadsOn_.end()) ShowRing(build, facet, outline);
+            else {
+                for (const Ring& piece : Region::Of(outline).Without(Region::Of(found->second)).Pieces()) {
+                    const std::vector<uint32_t> corners = Triangulate(piece);
+                    for (size_t i = 0; i < corners.size(); i += 3)
+                        ShowRing(build, facet, Ring{piece[corners[i]], piece[corners[i + 1]], piece[corners[i + 2]]});
+                }
+            }
+        }
+        build.SetColor(Concrete);
+        for (const auto* part : {&bridges_.Undersides, &bridges_.Parapets})
+            for (const Facet& triangle : *part) build.Triangle(triangle[0], triangle[1], triangle[2]);
     }
 
     float HeightOf(const Cover& cover, const Corner& corner) {
@@ -222,7 +294,9 @@ private:
         const float level = LevelOf(cover, corner);
         const auto isSame = [&](const Height& height) { return std::abs(height.Level - level) < Same; };
         if (const Height* known = heights_.Find(corner.Index(), isSame)) return known->Metres;
-        const float height = RoadsAround(corner).HeightAt(PlaceOf(corner), level);
+        const RoadSurface::Around& around = RoadsAround(corner);
+        const float height =
+            cover.Points.empty() ? around.HeightAt(PlaceOf(corner), level) : around.HeightOnRoad(PlaceOf(corner), level);
         heights_.Add(corner.Index(), {level, height});
         return height;
     }
@@ -234,12 +308,7 @@ private:
             if (std::isnan(level)) level = RoadsAround(corner).LevelBeside(place);
             return level;
         }
-        Vec3 nearest = cover.Points.front();
-        for (size_t i = 1; i < cover.Points.size(); ++i) {
-            const Vec3 other = RoadSurface::Piece{cover.Points[i - 1], cover.Points[i]}.NearestTo(place);
-            if (LengthOf(FromAbove(other) - place) < LengthOf(FromAbove(nearest) - place)) nearest = other;
-        }
-        return nearest.y;
+        return RoadHeightNear(cover.Points, place);
     }
 
     const RoadSurface::Around& RoadsAround(const Corner& corner) {
@@ -260,6 +329,10 @@ private:
     std::vector<float> groundLevels_ = std::vector<float>(Corners * Corners, NAN);
     std::array<std::optional<RoadSurface::Around>, (Cells / Patch + 1) * (Cells / Patch + 1)> around_;
     std::array<MeshBuilder, static_cast<size_t>(Coat::Count)> build_;
+    bool hasBridges_ = false;
+    std::map<const Facet*, std::vector<Ring>> roadsOn_;  // facets that lie above or below another one
+    Bridges bridges_;
+    std::vector<Covered> belowBridges_;  // ground of streets, of which some only lie above it
 };
 
 std::pair<int, int> HillTile::IndexAt(Vec2 place) {
@@ -272,28 +345,27 @@ std::pair<int, int> HillTile::IndexAt(Vec2 place) {
 
 void HillTile::EachAround(const FlatTriangle& triangle, const std::function<void(int x, int y)>& visit) {
     constexpr Range All{INT32_MIN, INT32_MAX - 1};
-    EachSquare(triangle, Cells * Cell, Cell, All, All, [&](int x, int y, const Part&) { visit(x, y); });
+    EachSquare(triangle, Cells * Cell, Cell, All, All, [&](int x, int y, const FacetPart&) { visit(x, y); });
 }
 
 void HillTile::Lay(std::span<const Cover> covers, std::span<const FlatPiece> pieces, const RoadSurface& roads) {
     Laying laying(*this, roads, /*isToBeSeen=*/false);
-    for (const uint32_t number : pieces_) laying.Add(covers[pieces[number].Of], pieces[number].Corners);
+    laying.AddAll(covers, pieces);
     ends_.reserve(Facets);
     if (CollisionMesh firm = laying.TakeFirm(ends_); !firm.Triangles.empty()) firm_ = PhysicsShape::Mesh(std::move(firm));
+    bridged_ = laying.FindBridged();
 }
 
 TileLook HillTile::MakeLook(std::span<const Cover> covers, std::span<const FlatPiece> pieces, const RoadSurface& roads) const {
     Laying laying(*this, roads, /*isToBeSeen=*/true);
-    for (const uint32_t number : pieces_) laying.Add(covers[pieces[number].Of], pieces[number].Corners);
+    laying.AddAll(covers, pieces);
     return laying.TakeLook();
 }
 
 std::optional<float> HillTile::HeightAt(Vec2 place) const {
     const CollisionMesh* firm = firm_.Mesh();
     if (!firm) return std::nullopt;
-    const Vec2 cell(std::floor(place.x / Cell), std::floor(place.y / Cell)), within = place - cell * Cell;
-    const size_t index = FacetIndex(static_cast<int>(cell.x) - x_ * Cells, static_cast<int>(cell.y) - y_ * Cells,
-                                    /*isUpper=*/within.x < within.y);
+    const size_t index = FacetAt(place);
     std::optional<float> lowest;
     for (uint32_t i = index ? ends_[index - 1] : 0; i < ends_[index]; i += 3) {
         const auto at = [&](uint32_t corner) { return firm->Vertices[firm->Triangles[i + corner]]; };
@@ -301,6 +373,16 @@ std::optional<float> HillTile::HeightAt(Vec2 place) const {
         lowest = std::min(lowest.value_or(height), height);
     }
     return lowest;
+}
+
+bool HillTile::HasBridge(Vec2 place) const {
+    return !bridged_.empty() && std::ranges::binary_search(bridged_, static_cast<uint32_t>(FacetAt(place)));
+}
+
+size_t HillTile::FacetAt(Vec2 place) const {
+    const Vec2 cell(std::floor(place.x / Cell), std::floor(place.y / Cell)), within = place - cell * Cell;
+    return FacetIndex(static_cast<int>(cell.x) - x_ * Cells, static_cast<int>(cell.y) - y_ * Cells,
+                      /*isUpper=*/within.x < within.y);
 }
 
 }  // namespace city

@@ -18,6 +18,7 @@ struct Cover {
     Color Tint;
     engine::Surface Is;
     Coat In;
+    bool IsStreet;  // neither paint nor rails, nor ground that one can build on
 };
 struct FlatPiece {
     FlatTriangle Corners;
@@ -39,6 +40,7 @@ public:
 
     const PhysicsShape& Firm() const { return firm_; }
     std::optional<float> HeightAt(Vec2 place) const;  // of the lowest ground there
+    bool HasBridge(Vec2 place) const;
 
 private:
     class Laying;
@@ -46,7 +48,10 @@ private:
     int x_, y_;
     std::vector<uint32_t> pieces_;  // that touch it or its edges, by number
     PhysicsShape firm_;
-    std::vector<uint32_t> ends_;  // of the triangles of `firm_` on each facet
+    std::vector<uint32_t> ends_;     // of the triangles of `firm_` on each facet
+    std::vector<uint32_t> bridged_;  // the facets that lie below a road, in order
+
+    size_t FacetAt(Vec2 place) const;
 };
 
 }  // namespace city

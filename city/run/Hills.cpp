@@ -52,23 +52,23 @@ public:
     // Pavements run on below the asphalt, which covers them like paint. False: there is a road without an end.
     bool AddRoads() {
         std::vector<const DrawShape*> shapes;
-        const auto add = [&](Coat coat, std::initializer_list<RoadLayer> layers) {
+        const auto add = [&](Coat coat, std::initializer_list<RoadLayer> layers, bool areStreets) {
             for (const RoadLayer layer : layers) {
                 const auto found = roads_.Layers().find(layer);
                 if (found == roads_.Layers().end()) continue;
                 for (const DrawShape& shape : found->second) {
-                    covers_.push_back({roads_.Points(shape), TintOf(shape, layer), Surface::Asphalt, coat});
+                    covers_.push_back({roads_.Points(shape), TintOf(shape, layer), Surface::Asphalt, coat, areStreets});
                     shapes.push_back(&shape);
                 }
             }
         };
-        add(Coat::Pavements, {TrackLayer, PavementLayer});
+        add(Coat::Pavements, {TrackLayer, PavementLayer}, /*areStreets=*/true);
         // What is left to be seen of a wider strip below the asphalt is the kerb.
         const size_t firstKerb = covers_.size();
-        add(Coat::Asphalt, {AsphaltLayer});
+        add(Coat::Asphalt, {AsphaltLayer}, /*areStreets=*/true);
         const size_t firstAsphalt = covers_.size();
         for (size_t i = firstKerb; i < firstAsphalt; ++i) covers_[i].Tint = Kerbstone::Tint, covers_[i].Is = Surface::Plain;
-        add(Coat::Asphalt, {AsphaltLayer, RailBedLayer, RailLayer, MarkingLayer, CrosswalkLayer});
+        add(Coat::Asphalt, {AsphaltLayer, RailBedLayer, RailLayer, MarkingLayer, CrosswalkLayer}, /*areStreets=*/false);
         Cut(0, [&](size_t number) {
             const std::span<const Vec3> points = covers_[number].Points;
             const float rim = number >= firstKerb && number < firstAsphalt ? Kerbstone::Width : 0;
@@ -91,7 +91,8 @@ public:
                     continue;
                 }
                 const auto [tint, surface] = LookOf(area.Kind == AreaKind::Asphalt ? AreaKind::Pavement : area.Kind);
-                covers_.push_back({{}, tint, surface, Coat::Ground});
+                const bool isStreet = area.Kind == AreaKind::Asphalt || area.Kind == AreaKind::Pavement;
+                covers_.push_back({{}, tint, surface, Coat::Ground, isStreet});
                 outlines.push_back(&area.Outline);
             }
         }
@@ -114,6 +115,11 @@ public:
         const auto found = indexes_.find(HillTile::IndexAt(place));
         const std::optional<float> height = found == indexes_.end() ? std::nullopt : tiles_[found->second].HeightAt(place);
         return height.value_or(surface_.Lowest());
+    }
+
+    bool HasBridge(Vec2 place) const {
+        const auto found = indexes_.find(HillTile::IndexAt(place));
+        return found != indexes_.end() && tiles_[found->second].HasBridge(place);
     }
 
     float Lowest() const {
@@ -197,6 +203,7 @@ std::optional<CityLayout> LayOnHills(std::span<SceneObject* const> roots) {
     layout->LiftOnto({.Firm = hills->Firm(),
                       .Sea = hills->Lowest(),
                       .HeightAt = [hills](Vec2 place) { return hills->HeightAt(place); },
+                      .HasBridge = [hills](Vec2 place) { return hills->HasBridge(place); },
                       .MakeMeshes = [hills] { return hills->MakeMeshes(); }});
     return layout;
 }

@@ -105,7 +105,10 @@ Furnisher::~Furnisher() = default;
 
 std::optional<Spot> Furnisher::TakeSpot(const SpotRequest& request) {
     std::optional<Spot> spot = inside_->Ground.Take(request);
-    if (spot && inside_->Layout) spot->Position.y = inside_->Layout->HeightAt(FromAbove(spot->Position));
+    const CityLayout* layout = inside_->Layout;
+    // Below a bridge, it would stand on the bank.
+    while (spot && layout && layout->HasBridgeAt(FromAbove(spot->Position))) spot = inside_->Ground.Take(request);
+    if (spot && layout) spot->Position.y = layout->HeightAt(FromAbove(spot->Position));
     return spot;
 }
 

@@ -352,6 +352,7 @@ void CityLayout::LiftOnto(city::Terrain terrain) {
         }
         AddWallsAndBounds(block);
     });
+    std::erase_if(Lamps, [&](const Thing& lamp) { return HasBridgeAt(FromAbove(lamp.Position)); });  // or it would stick out
     for (Thing& lamp : Lamps) lift(lamp.Position);
 }
 

@@ -1,0 +1,51 @@
+#include "city/road/CityEditorBookmarks.h"
+#include "city/road/RoadSegmentCreator.h"
+#include "city/road/RoadSegmentPlacer.h"
+#include "city/run/Hills.h"
+#include "engine/physics/Colliders.h"
+#include "engine/physics/Queries.h"
+#include "engine/render/Mesh.h"
+#include "tests/city/road/TestRoads.h"
+
+namespace city {
+namespace {
+
+struct Bridge : TestRoads {
+    void Draw(const std::vector<Vec3>& points) {
+        const SceneObject& street = *Assets::LoadTemplate(CityEditorBookmarks::ROAD_SEGMENT_PREFAB_PATH);
+        stage.Copy(*street.Get<RoadSegmentCreator>(), &roads.Owner()).drawnStreet.SetCustomPath(points);
+    }
+};
+
+TEST_F(Bridge, CarriesItsStreetAndNothingBeside) {
+    constexpr float Height = 6, Eyes = 1.6f, Knee = 0.5f;
+    Draw({{-150, 0, 0}, {0, Height, 0}, {150, 0, 0}});
+    Draw({{0, 0, -120}, {0, 0, 120}});
+    const std::optional<CityLayout> layout = LayOnHills(stage.ActiveScene().Roots());
+    ASSERT_TRUE(layout);
+
+    SceneObject& ground = stage.Create("Ground");
+    ground.SetLayer(Layers::IndexOf("Ground"));
+    for (const PhysicsShape& shape : layout->Ground()) ground.Add<StandingShapeCollider>().SetShape(shape);
+    const auto castRay = [](const Vec3& from, const Vec3& to, float metres) {
+        return CastRay(from, to, metres, {.Layers = Layers::MaskOf({"Ground"})});
+    };
+    const auto above = castRay({1, Eyes, 1}, Up, 50);
+    ASSERT_TRUE(above) << "from below, bullets fly through it";
+    EXPECT_NEAR(above->Point.y, Height, 0.3f);
+    EXPECT_FALSE(castRay({1, Eyes, 10}, Up, 50)) << "nothing floats beside it";
+    EXPECT_TRUE(castRay({1, Height + Knee, 0}, Forward, 10)) << "one falls off";
+    EXPECT_FALSE(castRay({1, Height + Knee, 6}, Right, 100)) << "a parapet stands across the pavement";
+    EXPECT_FALSE(castRay({1, Knee, -60}, Forward, 120)) << "the lower street is blocked";
+
+    const auto isCeiling = [](const MeshVertex& seen) {
+        return seen.Normal[1] < -100 && std::abs(seen.Position.x) < 4 && std::abs(seen.Position.z) < 4;
+    };
+    EXPECT_TRUE(std::ranges::any_of(layout->Terrain->MakeMeshes(), [&](const Mesh& mesh) {
+        return std::ranges::any_of(mesh.Vertices, isCeiling);
+    })) << "from below, one sees the sky";
+    for (const Thing& lamp : layout->Lamps) EXPECT_GT(LengthOf(FromAbove(lamp.Position)), 8) << "it sticks out of the bridge";
+}
+
+}  // namespace
+}  // namespace city
