@@ -137,7 +137,8 @@ std::vector<StreetCrossing> FindStreetCrossings(std::vector<Streets>& streets) {
 }
 
 // The piece from c to d within the rectangle around the line from a to b (the Liang-Barsky algorithm).
-std::optional<PathWithin> FindPieceWithin(const Vec3& a, const Vec3& b, float halfWidth, const Vec3& c, const Vec3& d) {
+std::optional<PathWithin> FindPieceWithin(const Vec3& a, const Vec3& b, float halfWidth, float headroom, const Vec3& c,
+                                          const Vec3& d) {
     const float length = Length(Flat(b - a));
     const Vec3 along = Normalized(Flat(b - a)), right = Cross(Up, along);
     float first = 0, last = 1;
@@ -151,10 +152,12 @@ std::optional<PathWithin> FindPieceWithin(const Vec3& a, const Vec3& b, float ha
     clip(along, 0, length);
     clip(right, -halfWidth, halfWidth);
     if (!(first < last)) return std::nullopt;
-    const PathWithin piece{Lerp(c, d, first), Lerp(c, d, last), false};
+    PathWithin piece{Lerp(c, d, first), Lerp(c, d, last)};
     const Vec3 middle = piece.Middle();
-    if (std::abs(middle.y - Lerp(a, b, Dot(middle - a, along) / length).y) > Headroom) return std::nullopt;
-    return PathWithin{piece.First, piece.Last, Dot(piece.First - a, right) * Dot(piece.Last - a, right) < 0};
+    piece.Height = std::abs(middle.y - Lerp(a, b, Dot(middle - a, along) / length).y);
+    if (piece.Height > headroom) return std::nullopt;
+    piece.Crosses = Dot(piece.First - a, right) * Dot(piece.Last - a, right) < 0;
+    return piece;
 }
 
 std::vector<PathWithin> FindPathsWithin(const RoadSegmentCreator& street, const std::vector<Streets>& streets) {
@@ -162,11 +165,13 @@ std::vector<PathWithin> FindPathsWithin(const RoadSegmentCreator& street, const 
     PathLine line{.Points = PathHelper::ControlPoints(*street.drawnStreet.CustomPath())};
     line.FindBounds();
     const float halfWidth = street.drawnStreet.HalfWidth();
+    const float toKerb = street.TryToGetNode(0)->CalculatedRouteWidth();
     const auto findPieces = [&](const PathLine& path) {
         for (size_t i = 1; i < line.Points.size(); ++i) {
             for (size_t j = 1; j < path.Points.size(); ++j) {
-                const auto piece =
-                    FindPieceWithin(line.Points[i - 1], line.Points[i], halfWidth, path.Points[j - 1], path.Points[j]);
+                const Vec3 &a = line.Points[i - 1], &b = line.Points[i], &c = path.Points[j - 1], &d = path.Points[j];
+                auto piece = FindPieceWithin(a, b, halfWidth, HeadroomOnFoot, c, d);
+                if (!piece) piece = FindPieceWithin(a, b, toKerb, Headroom, c, d);
                 if (piece) found.push_back(*piece);
             }
         }

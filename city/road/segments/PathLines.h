@@ -23,7 +23,8 @@ struct PathLine {
 // Of all paths that leave the segment's nodes.
 std::vector<PathLine> PathLinesOf(const RoadSegment& segment);
 
-inline constexpr float Headroom = 4.5f;  // metres below a bridge. Trams are 3.8 m high
+inline constexpr float Headroom = 4.5f;     // metres below a bridge. Trams are 3.8 m high
+inline constexpr float HeadroomOnFoot = 3;  // beside the lanes, where a bridge may come down
 
 // Where two stretches cross with no headroom between them, as a point of the second. None below a bridge.
 std::optional<Vec3> FindMeeting(const Vec3& a1, const Vec3& a2, const Vec3& b1, const Vec3& b2);
@@ -31,7 +32,8 @@ std::optional<Vec3> FindMeeting(const Vec3& a1, const Vec3& a2, const Vec3& b1, 
 // A piece of another segment's path, within the lanes and footpaths of a drawn street at its height.
 struct PathWithin {
     Vec3 First, Last;
-    bool Crosses;  // the street's middle
+    bool Crosses = false;  // the street's middle
+    float Height = 0;      // metres above or below the street
 
     Vec3 Middle() const { return (First + Last) * 0.5f; }
 };

@@ -337,6 +337,10 @@ std::optional<StreetWithoutRoom> FindPlaceWithoutRoom(RoadSegmentCreator& street
     });
     if (paths.empty()) return std::nullopt;
     const PathWithin& path = *std::ranges::max_element(paths, {}, &PathWithin::Crosses);
+    if (path.Height > HeadroomOnFoot) {
+        return StreetWithoutRoom{path.Middle(), fmt::format("a bridge has to be {:.1f} m high above all lanes, and is {:.1f} m",
+                                                            Headroom, std::floor(path.Height * 10) / 10)};
+    }
     constexpr const char* Fixed = "there is a junction, or a lane that was made by hand or closed to some";
     return StreetWithoutRoom{path.Middle(), path.Crosses ? Fixed : ""};
 }

@@ -4,6 +4,7 @@
 #include "city/road/PathHelper.h"
 #include "city/road/RoadSegmentCreator.h"
 #include "city/road/RoadSegmentPlacer.h"
+#include "city/road/StreetJunctions.h"
 
 namespace city {
 namespace {
@@ -132,6 +133,20 @@ TEST_F(DrawnStreets, AStreetThatRunsIntoItselfIsNamed) {
         ASSERT_EQ(log.Lines().size() - before, place ? 1u : 0u) << points.size();
         if (place) {
             EXPECT_THAT(log.Lines().back().Text, testing::HasSubstr(std::string("runs into itself at ") + place));
+        }
+    }
+}
+
+TEST_F(DrawnStreets, PassBelowABridgeThatIsHighEnough) {
+    RoadSegmentCreator& below = stage.Copy(street, &roads.Owner());
+    below.drawnStreet.SetCustomPath(std::vector<Vec3>{{0, 0, -100}, {0, 0, 100}});
+    const std::pair<float, const char*> bridges[] = {{6, nullptr}, {5, nullptr}, {4.6f, "and is 4."}};
+    for (const auto& [height, obstacle] : bridges) {
+        Draw({{-30, 0, 0}, {0, height, 0}, {160, 0, 0}});
+        const std::optional<StreetWithoutRoom> found = FindPlaceWithoutRoom(below);
+        ASSERT_EQ(found.has_value(), obstacle != nullptr) << height << " m: " << (found ? found->Obstacle : "");
+        if (found) {
+            EXPECT_THAT(found->Obstacle, testing::HasSubstr(obstacle));
         }
     }
 }
