@@ -86,9 +86,9 @@ struct MatchScreen : Component {
     static std::string MeanwhileInWords() {
         const bool canPlay = !MPMaster::HoldsPlayers();
         return fmt::format("{} {}", canPlay ? "Try the weapons meanwhile." : "\"Try it alone\" in the menu needs nobody else.",
-                           RoomClient::HasChosenService() || SharesServer("rooms")
-                               ? "Friends find this match by \"Open matches\" in their menu."
-                               : "Friends come by \"Invite friends\" in the start menu.");
+                           SharesServer("rooms")            ? "\"Connect\" in their menu leads your friends here."
+                           : RoomClient::HasChosenService() ? "Friends find this match by \"Open matches\" in their menu."
+                                                            : "Friends come by \"Invite friends\" in the start menu.");
     }
 
     // Until everybody has had the time to read it.
