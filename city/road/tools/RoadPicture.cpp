@@ -141,8 +141,18 @@ void DrawPath(DrawList& list, const TrafficNode& node, const Path& path, int lan
 // The area between the arms of a junction, from kerb to kerb.
 void DrawJunction(DrawList& list, const TrafficLightCrossroad& crossroad) {
     auto nodes = crossroad.trafficNodes;
-    std::erase_if(nodes, [](const Ref<TrafficNode>& node) { return IsPlace(node.Get()); });
+    std::erase_if(nodes, [](const Ref<TrafficNode>& node) { return !node || IsPlace(node.Get()); });
     if (nodes.size() < 3) return;
+    // Clockwise from the first one. An arm that was added later is the last of the list, wherever it lies.
+    const auto turnTo = [&](const TrafficNode& node) {
+        const Vec3 away = node.Owner().Position() - crossroad.Owner().Position();
+        return std::atan2(away.x, away.z);
+    };
+    const float first = turnTo(*nodes.front());
+    std::ranges::stable_sort(nodes, {}, [&](const Ref<TrafficNode>& node) {
+        const float turn = turnTo(*node) - first;
+        return turn < 0 ? turn + 2 * Pi : turn;
+    });
     Points kerb;
     for (size_t i = 0; i < nodes.size(); ++i) {
         const TrafficNode* node = nodes[i].Get();
