@@ -6,6 +6,7 @@
 
 #include <queue>
 #include <unordered_map>
+#include <unordered_set>
 
 namespace city {
 
@@ -65,8 +66,31 @@ float CostOf(const Path& path, const Course& course) {
     return aside ? OnCourse + *aside * ForEachMetre : 1;
 }
 
-// The paths between the two. Dijkstra's algorithm.
-std::optional<std::vector<Path*>> FindWay(Path& from, const Path& to, const Course& course) {
+bool AreSideBySide(const Path& one, const Path& other) {
+    return one.sourceTrafficNode == other.sourceTrafficNode && one.IsExternal() == other.IsExternal() &&
+           std::abs(one.SourceLaneIndex() - other.SourceLaneIndex()) == 1;
+}
+
+// The lanes beside this one to which a bus has room to change.
+std::vector<Path*> LanesToChangeTo(const Path& street) {
+    constexpr float LeastLength = 60;
+    std::vector<Path*> lanes;
+    if (street.EnterOfCrossroad() || street.GetPathLength() < LeastLength) return lanes;
+    for (const LaneArray& lane : street.sourceTrafficNode->Lanes(street.IsExternal())) {
+        for (const Ref<Path>& beside : lane.paths)
+            if (beside && AreSideBySide(street, *beside) && IsThroughRoad(*beside)) lanes.push_back(beside.Get());
+    }
+    return lanes;
+}
+
+enum class LaneChanges : uint8_t { None, OnTheWay };
+
+using Paths = std::unordered_set<const Path*>;
+
+// The paths between the two, without those that are taken. Dijkstra's algorithm.
+std::optional<std::vector<Path*>> FindWay(Path& from, const Path& to, const Course& course, const Paths& taken = {},
+                                          LaneChanges changes = LaneChanges::None) {
+    constexpr float ForChange = 3;  // as many paths
     struct Step {
         float Cost;
         int Number;  // of two that cost the same, the first one counts
@@ -81,14 +105,21 @@ std::optional<std::vector<Path*>> FindWay(Path& from, const Path& to, const Cour
         const Step step = open.top();
         open.pop();
         if (!before.emplace(step.At, step.Before).second) continue;
-        for (const Ref<Path>& next : WaysOn(*step.At)) {
-            if (next == &to) {
+        const std::span<const Ref<Path>> waysOn = WaysOn(*step.At);
+        std::vector<Path*> next(waysOn.size());
+        std::ranges::transform(waysOn, next.begin(), &Ref<Path>::Get);
+        // A street has room for one change, and another one may have led into the first street.
+        if (changes == LaneChanges::OnTheWay && step.Before && !AreSideBySide(*step.Before, *step.At))
+            std::ranges::copy(LanesToChangeTo(*step.At), std::back_inserter(next));
+        for (size_t i = 0; i < next.size(); ++i) {
+            if (next[i] == &to) {
                 std::vector<Path*> way;
                 for (Path* path = step.At; path != &from; path = before[path]) way.insert(way.begin(), path);
                 return way;
             }
-            if (next && IsThroughRoad(*next) && !before.contains(next.Get()))
-                open.push({step.Cost + CostOf(*next, course), ++number, next.Get(), step.At});
+            if (!next[i] || !IsThroughRoad(*next[i]) || before.contains(next[i]) || taken.contains(next[i])) continue;
+            const float cost = i < waysOn.size() ? CostOf(*next[i], course) : ForChange;
+            open.push({step.Cost + cost, ++number, next[i], step.At});
         }
     }
     return std::nullopt;
@@ -116,11 +147,6 @@ Path* PathAt(const Stage& stage, const TrafficRoute::Waymark& mark) {
     return nearest;
 }
 
-bool AreSideBySide(const Path& one, const Path& other) {
-    return one.sourceTrafficNode == other.sourceTrafficNode && one.IsExternal() == other.IsExternal() &&
-           std::abs(one.SourceLaneIndex() - other.SourceLaneIndex()) == 1;
-}
-
 // A lane beside this one that leads round to itself. Crossings may only let the inner lane turn left.
 const Path* FindRingBeside(const Path& street, const Course& course) {
     for (const LaneArray& lane : street.sourceTrafficNode->Lanes(street.IsExternal())) {
@@ -128,29 +154,6 @@ const Path* FindRingBeside(const Path& street, const Course& course) {
             if (beside && beside != &street && IsThroughRoad(*beside) && FindWay(*beside, *beside, course)) return beside.Get();
     }
     return nullptr;
-}
-
-// Back to the lane beside, where crossings lead each lane only into its like: round the block, with a lane change on the way.
-std::optional<std::vector<Path*>> FindWayRound(Path& from, const Path& to, const Course& course) {
-    constexpr float LeastLength = 60;  // of a street with a lane change
-    const auto round = FindWay(from, from, course);
-    if (!round) return std::nullopt;
-    std::vector<Path*> way;
-    for (Path* street : *round) {
-        way.push_back(street);
-        if (street->EnterOfCrossroad() || street->GetPathLength() < LeastLength) continue;
-        for (const LaneArray& lane : street->sourceTrafficNode->Lanes(street->IsExternal())) {
-            for (const Ref<Path>& beside : lane.paths) {
-                if (!beside || !AreSideBySide(*street, *beside) || !IsThroughRoad(*beside)) continue;
-                const auto rest = FindWay(*beside, to, course);
-                if (!rest) continue;
-                way.push_back(beside.Get());
-                way.insert(way.end(), rest->begin(), rest->end());
-                return way;
-            }
-        }
-    }
-    return std::nullopt;
 }
 
 // A bus that has to wait for a gap must be clear of the crossing behind it, and of a stop. Over a shorter way its rear would
@@ -167,8 +170,9 @@ void AddLaneChange(TrafficRoute& route, Path& source, Path& target, const Path& 
 bool LayLine(TrafficRoute& route, std::span<Path* const> streets) {
     const auto refuse = [&](std::string_view reason, const Path& path) {
         const Vec3 place = path.StartPosition();
-        Log::Warning("{} can't run like this: {} the lane from {:.0f}, {:.0f}. Its streets have to form a ring.", route.Name(),
-                     reason, place.x, place.z);
+        Log::Warning(
+            "{} can't run like this: {} the lane from {:.0f}, {:.0f}. Its lanes have to form a ring, and it takes each one once.",
+            route.Name(), reason, place.x, place.z);
         route.ClearRoute();
         return false;
     };
@@ -177,6 +181,7 @@ bool LayLine(TrafficRoute& route, std::span<Path* const> streets) {
 
     const Course course(route.course);
     std::vector<Path*> paths;
+    Paths taken(streets.begin(), streets.end());
     bool hasLeft = false;  // the street in which it begins: a line that only changes lanes there still has to go round
     for (size_t i = 0; i < streets.size(); ++i) {
         Path &street = *streets[i], &next = *streets[(i + 1) % streets.size()];
@@ -184,8 +189,8 @@ bool LayLine(TrafficRoute& route, std::span<Path* const> streets) {
         paths.push_back(&street);
         if (AreSideBySide(street, next) && (hasLeft || !closes)) continue;
         hasLeft = true;
-        auto way = FindWay(street, next, course);
-        if (!way && AreSideBySide(street, next)) way = FindWayRound(street, next, course);
+        auto way = FindWay(street, next, course, taken);
+        if (!way) way = FindWay(street, next, course, taken, LaneChanges::OnTheWay);
         if (!way) {
             if (const Path* beside = streets.size() == 1 ? FindRingBeside(street, course) : nullptr) {
                 const Vec3 place = beside->StartPosition();
@@ -196,9 +201,10 @@ bool LayLine(TrafficRoute& route, std::span<Path* const> streets) {
                 route.ClearRoute();
                 return false;
             }
-            return refuse(closes ? "its streets are no ring. No way leads back to" : "no way leads to", next);
+            return refuse(closes ? "no way leads back to" : "no way leads on to", next);
         }
         paths.insert(paths.end(), way->begin(), way->end());
+        taken.insert(way->begin(), way->end());
     }
     for (size_t i = 0; i < paths.size(); ++i) {
         Path &path = *paths[i], &next = *paths[(i + 1) % paths.size()];

@@ -231,6 +231,17 @@ TEST(Routes, OverTwoLanesOfOneStreetLeadRoundTheBlock) {
     EXPECT_EQ(city.Faults(), 0);
 }
 
+TEST(Routes, ChangeLanesWhereCrossingsLeadEachLaneOnlyIntoItsLike) {
+    CityRun city({.Roads = {.Columns = 4, .Rows = 4, .Lanes = 2}, .Cars = 0});
+    auto& line = city.Stage().Create("Line", &city.SubScene()).Add<TrafficPublicRoute>();
+    std::vector<const TrafficNode*> wide;
+    for (const TrafficNode* node : city.SubScene().GetAllInChildren<TrafficNode>())
+        if (node->externalLanes.size() == 2) wide.push_back(node);
+    const auto laneOf = [&](size_t node, int lane) { return wide.at(node)->externalLanes[lane].paths[0].Get(); };
+    EXPECT_TRUE(LayLine(line, std::array{laneOf(0, 0), laneOf(wide.size() / 2, 1)}));
+    EXPECT_EQ(line.routeChangeLaneTransitions.size(), 2u);
+}
+
 TEST(Routes, OfTramsHaveRailsThatCarsStillUse) {
     CityRun city({.Roads = {.Columns = 2, .Rows = 2}, .Cars = 0});
     Path& street = *city.SubScene().GetInChildren<TrafficNode>()->GetAnyPath(true);
