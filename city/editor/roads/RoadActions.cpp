@@ -3,7 +3,10 @@
 #include "city/editor/roads/ParkedStreets.h"
 #include "city/editor/roads/StreetEnds.h"
 #include "city/editor/transport/CarParks.h"
+#include "city/road/LaneRules.h"
+#include "city/road/NeighbourStreets.h"
 #include "city/road/ParkingLineBuilder.h"
+#include "city/road/PathHelper.h"
 #include "city/road/PedestrianNodeCreator.h"
 #include "city/road/RoadParent.h"
 #include "city/road/RoadSegmentCreator.h"
@@ -12,6 +15,8 @@
 #include "city/road/TrafficNodeExtension.h"
 #include "engine/base/Log.h"
 #include "engine/scene/EditAction.h"
+
+#include <ranges>
 
 namespace city {
 
@@ -86,17 +91,45 @@ bool CanGetArrow(const Path& path) {
 }
 bool HasArrow(const Path& path) { return path.HasCustomLight() && CreatorOf(path); }
 
+constexpr float ShortestToPark = 24;  // metres of street
+
+// Two segments have a street between them by themselves. It becomes a drawn one, which can have more than lanes. Gives the
+// outermost lane that runs as this one did, or null, after a line in the log.
+Path* DrawStreetOf(const Path& lane) {
+    constexpr float Gap = DrawnStreet::Gap;
+    const TrafficNode &from = *lane.sourceTrafficNode, &to = *lane.connectedTrafficNode;
+    if (lane.GetPathLength() < ShortestToPark + 2 * Gap || from.laneCount != to.laneCount) {
+        Log::Information("The street between these two is too short for parking places: cars need {:.0f} m.",
+                         ShortestToPark + 2 * Gap);
+        return nullptr;
+    }
+    const std::vector<Vec3> middle = LineBetween(from, to), points = PathHelper::ControlPoints(lane);
+    const auto aside = [&](const Vec3& point) { return PathHelper::DistanceTo(middle, point); };
+    const auto [least, most] = std::ranges::minmax(points | std::views::transform(aside));
+    if (from.lockPathAutoCreation || to.lockPathAutoCreation || most - least > /*metres=*/1) {
+        Log::Information("The lanes of this street were made by hand. Remove them, and draw a street between its ends.");
+        return nullptr;
+    }
+    const LaneRules rules(from, to);
+    Creator* street = View().Tools().AddStreet(LineBetween(from, to, Gap, Gap), &from);
+    if (!street) return nullptr;
+    View().Tools().Connect();
+    const TrafficNode &start = *Ref(street->TryToGetNode(0)), &end = *Ref(street->TryToGetNode(1));
+    rules.GiveTo({&from, &start, &end, &to});
+    return TrafficNodeExtension::GetOutermostPathTo(start, end);
+}
+
 // Places lie beside the outermost lane of a street. Null, after a line in the log, where it has no room for a car to swing into
 // one and out again, such as at a bus stop.
 Path* LaneToPark(const Path& path) {
-    constexpr float Shortest = 24;
-    Path* lane = path.IsExternal() || !CreatorOf(path)
-                     ? nullptr
-                     : TrafficNodeExtension::GetOutermostPathTo(*path.sourceTrafficNode, *path.connectedTrafficNode);
-    if (!lane) Log::Information("Parking places lie beside a street of its own. Draw one here first.");
-    else if (!IsStraight(*lane) || lane->GetPathLength() < Shortest)
-        Log::Information("This piece of street is too short for parking places: cars need {:.0f} m.", Shortest);
-    else return lane;
+    if (!CreatorOf(path)) {
+        Log::Information("Parking places lie beside a drawn street. Draw one here first.");
+        return nullptr;
+    }
+    if (path.IsExternal()) return DrawStreetOf(path);
+    Path* lane = TrafficNodeExtension::GetOutermostPathTo(*path.sourceTrafficNode, *path.connectedTrafficNode);
+    if (lane && IsStraight(*lane) && lane->GetPathLength() >= ShortestToPark) return lane;
+    Log::Information("This piece of street is too short for parking places: cars need {:.0f} m.", ShortestToPark);
     return nullptr;
 }
 
@@ -106,7 +139,7 @@ template <ParkingStyle Style>
 void DraftPlaces(Path& path) {
     Path* lane = LaneToPark(path);
     if (!lane) return;
-    Creator& street = *CreatorOf(path);
+    Creator& street = *CreatorOf(*lane);
     if (street.laneCount > 1) {  // a single lane hardly leaves its place in a bend
         const TrafficNode &from = *lane->sourceTrafficNode, &to = *lane->connectedTrafficNode;
         street.drawnStreet.CloseLanesUp();

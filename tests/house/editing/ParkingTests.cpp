@@ -30,6 +30,20 @@ void ExpectEveryPathToBeReachedAndLeft(const PathGraph& graph) {
     EXPECT_EQ(std::ssize(reached), graph.Count());
 }
 
+TEST_F(Editing, TheStreetBetweenTwoJunctionsTakesParkingPlaces) {
+    Open("Scenes/SmallCity");
+    Show({60, 0, -120}, 150);
+    const auto openEnds = OpenEnds();
+    const size_t segments = stage->FindAll<RoadSegmentCreator>().size();
+    for (const float lane : {-122.0f, -126.0f}) {
+        Click({60, 0, lane});
+        Do("click \"Park across here\"\nwait 0.05\nclick \"Create the line\"\npress Escape\npress Escape");
+    }
+    EXPECT_EQ(FromLane().size(), 8u);
+    EXPECT_EQ(stage->FindAll<RoadSegmentCreator>().size(), segments + 1) << "one drawn street in its place";
+    EXPECT_EQ(OpenEnds(), openEnds + 8) << "only the places";
+}
+
 TEST_F(Editing, ABentStreetWithParkingPlacesJoinsTheCity) {
     Open("Scenes/SmallCity");
     Show({100, 0, 100}, 480);
