@@ -8,6 +8,7 @@
 #include "city/editor/view/EditCamera.h"
 #include "city/editor/view/EditHistory.h"
 #include "city/editor/view/Inspector.h"
+#include "city/editor/view/KeptWork.h"
 #include "city/editor/view/Toolbar.h"
 #include "city/ground/CityLayout.h"
 #include "engine/entities/RecordRef.h"
@@ -62,9 +63,12 @@ public:
     void Later(std::function<void()> work);  // for listeners of controls: once the interface has had its turn
     void MarkChanged(SettingsAsset& asset);  // it is saved with the scene
     bool IsDrawing() const { return pen_.IsDrawing() || lines_.IsDrawing() || IsPlacing(); }
-    bool HasUnsavedChanges() const { return revision_ != savedRevision_; }
+    bool HasUnsavedChanges();
     bool Save(const std::string& path);  // what somebody else has written is replaced only by a second call
-    void KeepUnsavedChanges();           // in a scene beside this one, when the run ends
+    void KeepUnsavedChanges();           // beside the scene, when the run ends
+    const KeptWork& Kept() const { return kept_; }
+    void OpenKept();  // can be undone
+    void DiscardKept();
     void Say(std::string text);
 
     // The ground as the game will lay it. It lags behind during a drag, and is null for roads that get none.
@@ -93,6 +97,7 @@ private:
     void Report(const std::function<std::string()>& work);
     std::string FileOf(const std::string& path) const;
     bool Write(const std::string& path) const;
+    std::string TextBeforeChange();
     using FileTime = std::optional<std::filesystem::file_time_type>;  // none while there is no file
     FileTime TimeOfFile(const std::string& path) const;
     bool AsksToReplace(const std::string& path);
@@ -130,7 +135,10 @@ private:
     std::function<void(SceneObject&)> takeObject_;
     std::vector<std::function<void()>> later_;
 
-    int revision_ = 0, savedRevision_ = 0, shownRevision_ = 0;
+    KeptWork kept_;
+    std::string savedText_, textBeforeKept_;
+
+    int revision_ = 0, savedRevision_ = 0, comparedRevision_ = 0, shownRevision_ = 0;
     std::optional<int> layoutRevision_, askedRevision_;
     std::vector<Ref<SettingsAsset>> changedAssets_;
     RecordRef<CityLayout> layout_;

@@ -83,6 +83,8 @@ bool AsksToSave(const Input& input) {
            (ui::Control::Focused() && std::ranges::any_of(input.Keystrokes(), saves));
 }
 
+std::string NameOf(const std::string& path) { return path.substr(path.rfind('/') + 1); }
+
 // Log lines name places by x and z, such as "at 257, -63". Of two, the first one counts.
 std::optional<Vec3> FindPlace(const std::string& text) {
     static const std::regex Named(R"(\b(?:at|to|from) (-?\d+), (-?\d+)\b)");
@@ -128,6 +130,10 @@ EditingView& EditingView::Open(Stage& stage, const std::string& path) {
     if (const std::string own = view.PathToSave(); own != path)
         view.Say(fmt::format("{} stays as it is. What you change is saved as {}.", path, own));
     else view.Say(Scenes::HasFile(path) || view.isTemplate_ ? "" : "This scene is new.");
+    if (view.kept_.IsThere()) {
+        Log::Information("{} has changes of {} that were not saved. Open or discard them at the upper left.", path,
+                         view.kept_.TimeOfNewest());
+    }
     view.UpdatePanels();
     std::ranges::find(DebugLayers(), "handles", &DebugLayer::Name)->IsOn = true;
     Application::Current().OnPlayerQuits.Add(&view, [&view](QuitRequest& request) { view.AskToQuit(request); });
@@ -145,7 +151,7 @@ std::string EditingView::PathOfTyped(std::string_view name) {
 
 void EditingView::Load() {
     Stage& stage = GetStage();
-    const std::string name = path_.substr(path_.rfind('/') + 1);
+    const std::string name = NameOf(path_);
     std::ifstream model(fmt::format("{}/{}.template", Assets::Root(), path_));
     isTemplate_ = !Scenes::HasFile(path_) && model;
     if (isTemplate_) {
@@ -158,6 +164,7 @@ void EditingView::Load() {
     }
     if (!edited_) throw std::runtime_error(fmt::format("The scene \"{}\" cannot be opened", path_));
     fileTime_ = TimeOfFile(path_);
+    kept_ = KeptWork(FileOf(path_));
     stage.SetActiveScene(*edited_);
 }
 
@@ -180,11 +187,28 @@ Scene* EditingView::LoadWithoutBuilding(const std::function<Scene*()>& load) {
 void EditingView::Edit(const std::function<void()>& work) {
     const bool goesOn = (drag_ && drag_->HasMoved) || tools_->Footpaths().tempPedestrianNode || pen_.HasStreet();
     if (!goesOn) {
-        const LogCapture silence;  // saving says what cannot be stored
-        history_.Remember(TextOf(*edited_));
+        history_.Remember(TextBeforeChange());
         faults_.LearnAll(GetStage());
     }
     GoOnWith(work);
+}
+
+std::string EditingView::TextBeforeChange() {
+    const LogCapture silence;  // saving says what cannot be stored
+    std::string text = TextOf(*edited_);
+    if (revision_ == savedRevision_) savedText_ = text;
+    return text;
+}
+
+// What was refused, undone or only looked at leaves the scene as it was.
+bool EditingView::HasUnsavedChanges() {
+    if (revision_ == savedRevision_ || drag_ || pen_.HasStreet()) return revision_ != savedRevision_;
+    if (std::exchange(comparedRevision_, revision_) != revision_ && changedAssets_.empty()) {
+        const LogCapture silence;
+        const std::string text = TextOf(*edited_);
+        if (!text.empty() && text == savedText_) savedRevision_ = revision_;
+    }
+    return revision_ != savedRevision_;
 }
 
 void EditingView::GoOnWith(const std::function<void()>& work) {
@@ -220,9 +244,10 @@ void EditingView::Step(std::optional<std::string> (EditHistory::*step)(const std
     }
     const bool isGivenUp = std::exchange(pen_, {}).IsDrawing();  // no junction fits there
     tools_->Footpaths().ClearTempNode();
-    const std::optional<std::string> text = isGivenUp ? history_.GiveUp() : (history_.*step)(TextOf(*edited_));
+    const std::optional<std::string> text = isGivenUp ? history_.GiveUp() : (history_.*step)(TextBeforeChange());
     if (!text) return Say(otherwise);
     PutBack(*text);
+    if (*text == textBeforeKept_) kept_.Close();
     Say({});
 }
 
@@ -288,7 +313,7 @@ EditingView::FileTime EditingView::TimeOfFile(const std::string& path) const {
 
 std::string EditingView::PathToSave() const {
     if (!GeneratedBy::Wrote(FileOf(path_))) return path_;
-    const std::string own = "Mine/" + path_.substr(path_.rfind('/') + 1);
+    const std::string own = "Mine/" + NameOf(path_);
     std::string free = own;
     for (int number = 2; TimeOfFile(free); ++number) free = fmt::format("{} {}", own, number);
     return free;
@@ -332,6 +357,8 @@ bool EditingView::Save(const std::string& path) {
     if (!isSaved) return false;
     path_ = path;
     fileTime_ = TimeOfFile(path);
+    kept_.DropOpened();
+    kept_ = KeptWork(FileOf(path));
     toolbar_->ShowPath();
     replaces_.clear();
     changedAssets_.clear();
@@ -343,13 +370,26 @@ void EditingView::KeepUnsavedChanges() {
     if (!HasUnsavedChanges()) return;
     EndPens();
     tools_->Footpaths().ClearTempNode();
-    const std::string first = PathToSave() + "-unsaved";
-    std::string path = first;
-    for (int number = 2; std::filesystem::exists(FileOf(path)); ++number) path = fmt::format("{}{}", first, number);
-    if (!Write(path)) return;
+    const std::string text = TextOf(*edited_);
+    if (text.empty() || !kept_.Keep(text)) return;
+    savedText_ = text;
     savedRevision_ = revision_;
-    Log::Information("{} was not saved. Its changes are in {}.", path_, path);
+    Log::Information("{} was not saved. Its changes are kept: open it again to go on with them.", path_);
 }
+
+void EditingView::OpenKept() {
+    EndPens();
+    if (pen_.IsDrawing()) return;
+    tools_->Footpaths().ClearTempNode();
+    const std::optional<std::string> text = kept_.OpenNewest();
+    if (!text) return Say("They can't be read.");
+    textBeforeKept_ = TextBeforeChange();
+    history_.Remember(textBeforeKept_);
+    PutBack(*text);
+    Say("These are the changes that were not saved. Save the scene to keep them.");
+}
+
+void EditingView::DiscardKept() { kept_.DiscardNewest(); }
 
 std::string EditingView::FileOf(const std::string& path) const {
     return fmt::format("{}/{}.{}", Assets::Root(), path, isTemplate_ ? "template" : "scene");

@@ -37,6 +37,7 @@ void Toolbar::AddCommands(const ui::Box& plate) {
     save_ = on(file.Button("Save", "save"), [this] { view_.Save(TypedPath()); });
     on(file.IconButton("undo", "Undo"), [this] { view_.Undo(); });
     on(file.IconButton("redo", "Redo"), [this] { view_.Redo(); });
+    AddKeptWork(plate);
 
     const ui::Box templates = plate.Row();
     templates_ = templates.Dropdown(RoadTools::TemplateNames());
@@ -54,6 +55,15 @@ void Toolbar::AddCommands(const ui::Box& plate) {
         if (view_.Save(TypedPath())) playtest_.Begin(view_.ScenePath());
     });
     plate.Toggle("Houses and trees").Changed.Add([this](bool isOn) { view_.ShowHouses(isOn); });
+}
+
+void Toolbar::AddKeptWork(const ui::Box& plate) {
+    const ui::Box kept = plate.Column();
+    kept_ = kept;
+    keptWords_ = kept.Paragraph({});
+    const ui::Box choice = kept.Row();
+    choice.Button("Open them").Clicked.Add([this] { view_.Later([this] { view_.OpenKept(); }); });
+    choice.Button("Discard them").Clicked.Add([this] { view_.Later([this] { view_.DiscardKept(); }); });
 }
 
 void Toolbar::AddKeys(const ui::Box& plate) {
@@ -136,6 +146,9 @@ void Toolbar::Update() {
     pen_->isChosen = isDrawing;
     place_->isChosen = view_.IsPlacing();
     save_->isChosen = view_.HasUnsavedChanges();
+    const bool hasKept = view_.Kept().IsThere();
+    kept_->SetActive(hasKept);
+    if (hasKept) keptWords_->text = fmt::format("The changes of {} were not saved.", view_.Kept().TimeOfNewest());
 }
 
 }  // namespace city

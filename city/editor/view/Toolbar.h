@@ -28,6 +28,7 @@ public:
 
 private:
     void AddCommands(const ui::Box& plate);
+    void AddKeptWork(const ui::Box& plate);
     void AddKeys(const ui::Box& plate);
     void ShowNotice(size_t number);
 
@@ -35,8 +36,8 @@ private:
     Ref<ui::TextField> path_;
     Ref<ui::Dropdown> templates_;
     Ref<ui::Button> save_, place_, pen_;
-    Ref<SceneObject> allKeys_, keys_, penKeys_, placeKeys_, lineKeys_, message_, buttons_;
-    Ref<ui::Label> words_;
+    Ref<SceneObject> allKeys_, keys_, penKeys_, placeKeys_, lineKeys_, message_, buttons_, kept_;
+    Ref<ui::Label> words_, keptWords_;
     Ref<ui::Button> show_, next_;
     Playtest playtest_;
     std::vector<Notice> notices_;

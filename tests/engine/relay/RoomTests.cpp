@@ -410,7 +410,7 @@ TEST_F(Rooms, LetPlayersTalk) {
 TEST(SceneIds, AreOddAndUniqueInAllOfTheContent) {
     std::map<int, std::string> files;
     for (const auto& entry : std::filesystem::recursive_directory_iterator("content")) {
-        if (!entry.is_regular_file()) continue;
+        if (entry.path().extension() != ".scene" && entry.path().extension() != ".template") continue;
         std::ifstream file(entry.path());
         for (std::string line; std::getline(file, line);) {
             const size_t at = line.find("ceneId ");  // also the "SceneId" of a match's mode

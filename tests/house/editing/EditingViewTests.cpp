@@ -6,6 +6,7 @@
 #include "city/vehicles/VehicleAuthoring.h"
 #include "engine/entities/Query.h"
 #include "engine/scene/Application.h"
+#include "engine/scene/AssetsIn.h"
 #include "engine/scene/Scenes.h"
 #include "engine/ui/OnScreen.h"
 #include "tests/house/editing/Editing.h"
@@ -51,20 +52,58 @@ TEST_F(Editing, ChangesAreGivenUpOnlyByWhoClosesTheWindowTwice) {
     Draw({{-100, 0, 60}, {100, 0, 60}});
     EXPECT_FALSE(closes()) << "nobody has asked about these changes";
     EXPECT_TRUE(closes());
-    EXPECT_FALSE(Scenes::HasFile("Mine/Town-unsaved"));
+    Open("Mine/Town");
+    EXPECT_FALSE(view->Kept().IsThere());
 }
 
-TEST_F(Editing, ChangesAreKeptWhenASignalEndsTheProgram) {
+TEST_F(Editing, ChangesThatASignalLeftUnsavedAreOfferedNextTime) {
+    const auto streets = [&] { return stage->FindAll<RoadSegment>().size(); };
     Open("Mine/Town");
     Draw({{-100, 0, 0}, {100, 0, 0}});
     Application::Current().Quit();
     EXPECT_TRUE(Application::Current().IsQuitting());
-    EXPECT_TRUE(Scenes::HasFile("Mine/Town-unsaved"));
+    EXPECT_FALSE(Scenes::HasFile("Mine/Town"));
+
+    Open("Mine/Town");  // and leaves others
+    Draw({{-100, 0, 0}, {100, 0, 0}});
+    Draw({{-100, 0, -40}, {100, 0, -40}});
     view->KeepUnsavedChanges();
-    EXPECT_FALSE(Scenes::HasFile("Mine/Town-unsaved2")) << "they are kept already";
+
+    Open("Mine/Town");
+    Do("click \"Open them\"");
+    EXPECT_EQ(streets(), 2u);
+    Do("press Control Z");
+    EXPECT_EQ(streets(), 0u);
+    Do("click \"Open them\"\nclick \"Save\"\nsee \"Saved Mine/Town\"");
+    EXPECT_TRUE(view->Kept().IsThere()) << "the older ones";
+    Do("click \"Discard them\"");
+    Open("Mine/Town");
+    EXPECT_EQ(streets(), 2u);
+    EXPECT_FALSE(view->Kept().IsThere());
+}
+
+TEST_F(Editing, ACarThatWasNeverSavedIsNoModel) {
+    fs::create_directories(Assets::Root() + "/Mine");
+    fs::copy("content/City/Cars/Saloon.template", Assets::Root() + "/Mine/Saloon.template");
+    Open("Mine/Saloon");
+    view->Edit([&] { stage->FindFirst<VehicleAuthoring>()->Owner().SetName("Ghost"); });
+    view->KeepUnsavedChanges();
+    EXPECT_EQ(TemplatePathsIn("Mine"), std::vector<std::string>{"Mine/Saloon"});
+    Open("Mine/Saloon");
+    Do("click \"Open them\"\nsee \"Ghost\"");
+}
+
+TEST_F(Editing, WhatLeavesTheSceneAsItWasIsNoChange) {
+    Open("Mine/Town");
+    Draw({{-100, 0, 0}, {100, 0, 0}});
+    Do("press Escape\nclick \"Save\"");
+    EXPECT_FALSE(view->HasUnsavedChanges());
+    view->Edit([] { throw ChangeRefused("no room"); });
+    EXPECT_FALSE(view->HasUnsavedChanges());
     Draw({{-100, 0, 60}, {100, 0, 60}});
-    view->KeepUnsavedChanges();
-    EXPECT_TRUE(Scenes::HasFile("Mine/Town-unsaved2")) << "the other ones are still there";
+    EXPECT_TRUE(view->HasUnsavedChanges());
+    Do("press Control Z");
+    EXPECT_FALSE(view->HasUnsavedChanges());
 }
 
 TEST_F(Editing, NoPanelOpensWhereAStreetIsDrawn) {

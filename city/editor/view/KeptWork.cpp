@@ -1,0 +1,87 @@
+#include "city/editor/view/KeptWork.h"
+
+#include "engine/base/Log.h"
+#include "engine/storage/DataFiles.h"
+
+#include <ctime>
+#include <filesystem>
+#include <fstream>
+
+namespace city {
+
+namespace fs = std::filesystem;
+
+static constexpr int MostKept = 3;
+
+KeptWork::KeptWork(std::string file) : file_(std::move(file)) {}
+
+std::string KeptWork::FileOf(int age) const {
+    return fmt::format("{}.unsaved{}", file_, age == 0 ? std::string() : std::to_string(age + 1));
+}
+
+std::optional<int> KeptWork::Newest() const {
+    for (int age = 0; age < MostKept; ++age) {
+        std::error_code error;
+        if (age != opened_ && fs::is_regular_file(FileOf(age), error)) return age;
+    }
+    return std::nullopt;
+}
+
+static std::string TextIn(const std::string& file) {
+    std::ifstream in(file, std::ios::binary);
+    return {std::istreambuf_iterator(in), {}};
+}
+
+std::string KeptWork::TimeOfNewest() const {
+    std::error_code error;
+    const auto written = fs::last_write_time(FileOf(Newest().value()), error);
+    const std::time_t time = std::chrono::system_clock::to_time_t(
+        std::chrono::time_point_cast<std::chrono::system_clock::duration>(std::chrono::file_clock::to_sys(written)));
+    std::tm local{};
+    ::localtime_r(&time, &local);
+    char text[32];
+    return {text, std::strftime(text, sizeof text, "%-d %b %H:%M", &local)};
+}
+
+std::optional<std::string> KeptWork::OpenNewest() {
+    const std::optional<int> age = Newest();
+    std::string scene = age ? TextIn(FileOf(*age)) : std::string();
+    if (scene.empty()) {
+        Log::Warning("What was kept beside {} can't be read", file_);
+        return std::nullopt;
+    }
+    opened_ = age;
+    return scene;
+}
+
+void KeptWork::DiscardNewest() {
+    std::error_code error;
+    if (const auto age = Newest()) fs::remove(FileOf(*age), error);
+}
+
+void KeptWork::DropOpened() {
+    std::error_code error;
+    if (opened_) fs::remove(FileOf(*opened_), error);
+    opened_.reset();
+}
+
+bool KeptWork::Keep(const std::string& scene) {
+    for (int age = 0; age < MostKept; ++age)
+        if (TextIn(FileOf(age)) == scene) return true;
+    try {
+        if (!opened_) {
+            // The others grow older, up to the first gap.
+            int gap = 0;
+            while (gap < MostKept - 1 && fs::exists(FileOf(gap))) ++gap;
+            for (; gap > 0; --gap) fs::rename(FileOf(gap - 1), FileOf(gap));
+            opened_ = 0;
+        }
+        DataFiles::ReplaceAt(FileOf(*opened_), scene);
+        return true;
+    } catch (const std::system_error& error) {
+        Log::Error("The changes can't be kept: {}", error.what());
+        return false;
+    }
+}
+
+}  // namespace city
