@@ -97,6 +97,7 @@ private:
     void Report(const std::function<std::string()>& work);
     std::string FileOf(const std::string& path) const;
     bool Write(const std::string& path) const;
+    void Rename(const std::string& name);
     std::string TextBeforeChange();
     using FileTime = std::optional<std::filesystem::file_time_type>;  // none while there is no file
     FileTime TimeOfFile(const std::string& path) const;

@@ -347,6 +347,7 @@ bool EditingView::Save(const std::string& path) {
             for (const auto& renew : SceneCopy::RenewWork()) renew(*edited_);
         }
         isSaved = Write(path);
+        if (isSaved) Rename(NameOf(path));
         for (const Ref<SettingsAsset>& asset : changedAssets_) {
             if (isSaved && asset && !asset->Path().empty()) isSaved = Assets::Save(*asset, asset->Path());
         }
@@ -364,6 +365,19 @@ bool EditingView::Save(const std::string& path) {
     changedAssets_.clear();
     savedRevision_ = revision_;
     return true;
+}
+
+// Messages name an object by its scene, too.
+void EditingView::Rename(const std::string& name) {
+    if (edited_->Name() == name) return;
+    Stage& stage = GetStage();
+    Scene& renamed = stage.CreateScene(name);
+    const std::vector roots(edited_->Roots().begin(), edited_->Roots().end());
+    for (SceneObject* root : roots) stage.MoveToScene(*root, renamed);
+    stage.UnloadSceneNow(*edited_);
+    edited_ = &renamed;
+    stage.SetActiveScene(renamed);
+    tools_->WorkOn(renamed);
 }
 
 void EditingView::KeepUnsavedChanges() {

@@ -30,11 +30,12 @@ void Toolbar::AddCommands(const ui::Box& plate) {
         button.Clicked.Add([this, work] { view_.Later(work); });
         return button;
     };
-    const ui::Box file = plate.Row();
-    path_ = file.Field("Scenes/Name");
+    path_ = plate.Field("Scenes/Name");  // in a row of its own: names are long
     path_->Owner().SetName("Scene");
     ShowPath();
+    const ui::Box file = plate.Row();
     save_ = on(file.Button("Save", "save"), [this] { view_.Save(TypedPath()); });
+    ui::Box(save_->Owner()).Wide();
     on(file.IconButton("undo", "Undo"), [this] { view_.Undo(); });
     on(file.IconButton("redo", "Redo"), [this] { view_.Redo(); });
     AddKeptWork(plate);

@@ -7,6 +7,7 @@
 #include "engine/entities/Query.h"
 #include "engine/scene/Application.h"
 #include "engine/scene/AssetsIn.h"
+#include "engine/scene/PathInScene.h"
 #include "engine/scene/Scenes.h"
 #include "engine/ui/OnScreen.h"
 #include "tests/house/editing/Editing.h"
@@ -104,6 +105,9 @@ TEST_F(Editing, WhatLeavesTheSceneAsItWasIsNoChange) {
     EXPECT_TRUE(view->HasUnsavedChanges());
     Do("press Control Z");
     EXPECT_FALSE(view->HasUnsavedChanges());
+    Set("Scene", "Mine/Village");
+    Do("press F5\nsee \"Saved Mine/Village\"");
+    EXPECT_EQ(PathInScene(*stage->FindFirst<RoadParent>()), "Village/Roads");
 }
 
 TEST_F(Editing, NoPanelOpensWhereAStreetIsDrawn) {
