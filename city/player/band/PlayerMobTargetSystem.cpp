@@ -63,6 +63,20 @@ static Vec3 AwayFromRoad(const Vec3& place) {
     return kerb + NormalizedSafe(Flat(*pavement - *road)) * FromKerb;
 }
 
+struct LeadersCar {
+    Vec3 Position, Right;
+    float HalfWidth;
+};
+
+// Beside the car, on the side where somebody is, so that he need not pass it: it may drive on at any time, forwards or
+// backwards. Whoever is far behind comes up on the pavement beside its lane.
+static Vec3 BesideCar(const LeadersCar& car, const Vec3& position) {
+    constexpr float Gap = 0.6f;  // metres that the nearest of the band leaves
+    const Vec3 offset = position - car.Position;
+    const bool isLeft = Dot(offset, car.Right) < 0 && Length(Flat(offset)) < LeftBehind;
+    return car.Position + car.Right * ((car.HalfWidth + FarthestPlace + Gap) * (isLeft ? -1.0f : 1.0f));
+}
+
 // Tells the player's band where to walk and what to shoot at.
 struct PlayerMobTargetSystem : System {
     Query<On<PlayerTag>, const LocalToWorld> players_{Required};      // in both worlds
@@ -75,6 +89,7 @@ struct PlayerMobTargetSystem : System {
 
     struct Lead {  // what the whole band goes by
         BandLeader Leader;
+        std::optional<LeadersCar> Car;  // in which he sits
         // Where the band gathers when the leader stands: off the road, since traffic would wait for it. None: he goes on.
         std::optional<Vec3> Halt;
         bool Shoots = false;
@@ -102,10 +117,12 @@ private:
         const auto* velocity = Entities().TryGet<const VelocityComponent>(player);
         const auto* input = Entities().TryGet<const InputComponent>(player);  // none for one that the scene brings
         const std::vector<Entity> crossHairs = crossHairs_.Snapshot();
-        const Vec3 place = Entities().Get<LocalToWorld>(player).Position;
+        const LocalToWorld& at = Entities().Get<LocalToWorld>(player);
+        const Vec3 place = at.Position;
         if (!velocity || Length(Flat(velocity->Value)) > Walking) goesOn_ = Time().Elapsed;
         const bool stands = Time().Elapsed - goesOn_ > StandsAfter;
         return {.Leader = {place, car ? Length(Flat(car->Size)) / 2 : 0},
+                .Car = car ? std::optional<LeadersCar>({place, at.Rotation * Right, car->Size.x / 2}) : std::nullopt,
                 .Halt = stands ? std::optional(AwayFromRoad(place)) : std::nullopt,
                 .Shoots = input && input->ShootInput != Zero,
                 .Aim = OnGround(crossHairs.empty() ? place : Entities().Get<LocalToWorld>(crossHairs.front()).Position),
@@ -116,8 +133,10 @@ private:
     void ChoosePlace(const Lead& lead, const Vec3& position, float radius, PlayerMobNpcComponent& member,
                      NpcTargetComponent& target) const {
         constexpr float Aside = 0.6f;  // metres by which whoever stands makes room for the others, without coming back
-        const bool halts = lead.Halt && !member.IsShotFrom;
-        const BandLeader leader = halts ? BandLeader{*lead.Halt} : lead.Leader;
+        const bool halts = (lead.Halt || lead.Car) && !member.IsShotFrom;
+        const BandLeader leader = lead.Car ? BandLeader{AwayFromRoad(BesideCar(*lead.Car, position))}
+                                  : halts  ? BandLeader{*lead.Halt}
+                                           : lead.Leader;
         const float farthest = member.IsShotFrom ? FarthestInAFight : FarthestPlace + (target.HasMovementTarget ? 0 : Aside);
         target.HasMovementTarget = Distance(member.PreviousPlayerPosition, leader.Position) > LeaderStays ||
                                    Length(Flat(position - leader.Position)) > farthest + leader.Radius ||
