@@ -54,7 +54,7 @@ static float LengthOf(const RaycastConfig& config, const Caster& car) {
     return car.Found.HasObstacle ? std::max(length, config.MinRayLength + car.Found.Room + Margin) : length;
 }
 
-Sweep::Sweep(const RaycastConfig& config, const PathGraph& graph, const Caster& car) {
+Sweep::Sweep(const RaycastConfig& config, const PathGraph& graph, const Caster& car) : carsHalfWidth_(car.Size.x / 2) {
     constexpr float Shortest = 0.5f;
     constexpr float Overlap = 0.5f;  // of the pieces, or there would be gaps at the outside of a bend
     constexpr float Corners = 0.3f;  // by which those of the car reach out of its lane in a bend
@@ -77,7 +77,8 @@ Sweep::Sweep(const RaycastConfig& config, const PathGraph& graph, const Caster& 
                                  .From = from + direction * first + Up * config.RayYaxisOffset,
                                  .Direction = direction,
                                  .Start = driven + first - begin,
-                                 .Length = last - first};
+                                 .Length = last - first,
+                                 .Ahead = count_ == 0 ? begin - car.Size.z / 2 : 0};
         }
         from = to;
         driven += way;
@@ -89,6 +90,13 @@ Sweep::Sweep(const RaycastConfig& config, const PathGraph& graph, const Caster& 
     }
     // What is not known of the way is taken to go straight on.
     if (driven < end && count_ < pieces_.size()) extend(from + direction * (end - driven));
+}
+
+ObstacleLayout Sweep::GroundAtStart(const Piece& piece) const {
+    constexpr float Graze = 0.1f;
+    const Vec3 side = Vec3(piece.Direction.z, 0, -piece.Direction.x) * (carsHalfWidth_ - Graze);
+    const Vec3 ahead = piece.Direction * (std::max(piece.Ahead, 0.0f) / 2 + HalfDepth);
+    return {piece.From - ahead, side, ahead};
 }
 
 float GapOf(const RaycastConfig& config, const Caster& car) {

@@ -2,6 +2,7 @@
 
 #include "city/traffic/Configs.h"
 #include "city/traffic/route/FollowRoute.h"
+#include "city/vehicles/ObstacleLayout.h"
 #include "engine/entities/Query.h"
 #include "engine/entities/Transforms.h"
 
@@ -45,6 +46,7 @@ public:
         Vec3 HalfSize;  // of the box
         Vec3 From, Direction;
         float Start, Length;  // in metres from the start of the sweep
+        float Ahead;          // metres of the car's way that lie before the box, and that no other piece sweeps
 
         Quat Rotation() const { return LookRotation(Direction); }
     };
@@ -52,8 +54,11 @@ public:
     Sweep(const RaycastConfig& config, const PathGraph& graph, const Caster& car);
 
     std::span<const Piece> Pieces() const { return std::span(pieces_).first(count_); }
+    // What stands here when the piece begins is in the car's way. What only rubs against its flank is not.
+    ObstacleLayout GroundAtStart(const Piece& piece) const;
 
 private:
+    float carsHalfWidth_;
     std::array<Piece, 32> pieces_;  // a train looks round a whole bend
     size_t count_ = 0;
 };

@@ -62,14 +62,25 @@ struct TrafficRaycastObstacleSystem : System {
 };
 SYSTEM(TrafficRaycastObstacleSystem).In<RaycastGroup>();
 
-// Casts among scene objects, all of a frame in one batch. Every hit counts.
+// Casts among scene objects, all of a frame in one batch. Every hit counts. A box leaves out what it touches from the start, or
+// each car would hit its own hull; there, the cars that others cast at are found by the ground that they cover.
 struct TrafficSceneRaycastObstacleSystem : System {
     DueCars cars_;
     Singleton<PathGraph> graph_;
     Setting<RaycastConfigReference> config_;
     Setting<TrafficCommonSettingsConfigBlobReference> common_;
+    Setting<TrafficGeneralSettingsReference> features_;
     MaybeSetting<TrafficChangeLaneConfigReference> laneChange_;
     Query<const LocalToWorld, const BoundsComponent, On<CarTag, TrafficCustomRaycastTargetTag>, Absent<TrafficTag>> strays_;
+    // A car that somebody has left against another is still shoved away: it could not make way, and might lock the street.
+    Query<const LocalToWorld, const BoundsComponent, On<CarTag, HasDriverTag>,
+          Any<TrafficCustomRaycastTargetTag, CarExplodeRequestedTag, TrafficCollidedTag>>
+        candidates_;
+    struct Target {
+        Entity Self;
+        ObstacleLayout Ground;
+    };
+    std::vector<Target> targets_;
     std::vector<std::optional<Sweep>> sweeps_;  // by car
     std::vector<float> gaps_;                   // the same: see GapOf
     std::vector<float> toTurnOut_;              // the same
@@ -96,10 +107,12 @@ struct TrafficSceneRaycastObstacleSystem : System {
                 casts_.push_back({{piece.From, piece.HalfSize, piece.Rotation()}, piece.Direction, piece.Length, filter});
         }
         const std::vector<std::optional<Hit>> hits = CastBoxes(casts_);
+        FindTargets();
         auto hit = hits.begin();
         for (size_t i = 0; i < cars.size(); ++i) {
             std::optional<float> nearest;
             for (const Sweep::Piece& piece : sweeps_[i]->Pieces()) {
+                if (!nearest && StandsAtStart(*sweeps_[i], piece, cars[i], passed_[i])) nearest = piece.Start;
                 if (*hit && !nearest && !IsOn(passed_[i], (*hit)->Point)) {
                     nearest = piece.Start + (*hit)->Distance;
                     if (toTurnOut_[i] > 0 && IsStray((*hit)->Point)) *nearest -= toTurnOut_[i];
@@ -108,6 +121,21 @@ struct TrafficSceneRaycastObstacleSystem : System {
             }
             Note(Entities().Edit<TrafficRaycastObstacleComponent>(cars[i]), gaps_[i], nearest);
         }
+    }
+
+    void FindTargets() {
+        targets_.clear();
+        candidates_.Each([&](Entity car, const LocalToWorld& at, const BoundsComponent& bounds) {
+            if (IsCustomTarget(Entities(), car, features_->AvoidanceSupport))
+                targets_.push_back({car, {at.Position, at.Rotation, bounds.Size * 0.5f}});
+        });
+    }
+    bool StandsAtStart(const Sweep& sweep, const Sweep::Piece& piece, Entity self, Entity passed) const {
+        if (targets_.empty()) return false;
+        const ObstacleLayout ground = sweep.GroundAtStart(piece);
+        return std::ranges::any_of(targets_, [&](const Target& target) {
+            return target.Self != self && target.Self != passed && ground.Intersects(target.Ground);
+        });
     }
 
     static bool IsOn(const LocalToWorld& at, const BoundsComponent& bounds, const Vec3& point) {

@@ -53,19 +53,35 @@ std::optional<Vec3> FindPlaceToYield(const CarGrid& cars, const Standoff& stando
     return place && hasShorterWay && FindPlaceBehind(cars, other) ? std::nullopt : place;
 }
 
+// Whether one that keeps to no path, such as the player's, lies against the front half of the car.
+bool IsTouched(const EntityManager& entities, const CarGrid& cars, const CarHashData& car) {
+    constexpr float Gap = 0.3f;  // hulls reach out of their bounds
+    const float half = car.Length / 4 + Gap / 2;
+    const Vec3 middle = car.Position + car.Forward * half;
+    const Vec3 side = Vec3(car.Forward.z, 0, -car.Forward.x) * (car.Width / 2 + Gap);
+    const ObstacleLayout ground(middle, side, car.Forward * half);
+    return cars.Near(middle, half + LongestCar / 2, [&](const CarHashEntityComponent& other) {
+        return !entities.Has<TrafficTag>(other.Entity) &&
+               ground.Intersects({other.Position, other.Rotation, other.BoundsSize * 0.5f});
+    });
+}
+
 }  // namespace
 
-// Two cars on different paths that wait for each other would do so for ever: one of them backs up a little. When
-// that is over, or backing off after a collision is, the car heeds its obstacle again.
+// Two cars on different paths that wait for each other would do so for ever: one of them backs up a little. So does one that is
+// held up by a car that lies against it: each of them can then drive on. When that is over, or backing off after a collision
+// is, the car heeds its obstacle again.
 struct TrafficAvoidanceSystem : System {
     Query<TrafficObstacleComponent, TrafficAvoidanceComponent, const TrafficPathComponent,
-          Maybe<TrafficCustomDestinationComponent>, Maybe<const TrafficChangingLaneEventTag>, On<HasDriverTag>>
+          Maybe<TrafficCustomDestinationComponent>, Maybe<const TrafficChangingLaneEventTag>,
+          Maybe<const TrafficRaycastObstacleComponent>, Maybe<const TrafficStuckInfoComponent>, On<HasDriverTag>>
         cars_{Required};
     Singleton<TrafficObstacles> obstacles_;
     Singleton<CarHashMap> allCars_;
     Setting<TrafficAvoidanceConfigReference> config_;
 
     void OnUpdate() override {
+        constexpr float Patience = 5;  // seconds
         const EntityManager& entities = Entities();
         const CarsOnPaths& onPaths = *obstacles_->Cars;
         const float now = static_cast<float>(Time().Elapsed);
@@ -73,7 +89,8 @@ struct TrafficAvoidanceSystem : System {
 
         cars_.Parallel([&](Step at, TrafficObstacleComponent& obstacle, TrafficAvoidanceComponent& avoidance,
                            const TrafficPathComponent& path, TrafficCustomDestinationComponent* detour,
-                           const TrafficChangingLaneEventTag* changing) {
+                           const TrafficChangingLaneEventTag* changing, const TrafficRaycastObstacleComponent* cast,
+                           const TrafficStuckInfoComponent* stuck) {
             if (avoidance.State == AvoidanceState::WaitingForBackwardDestination) {
                 const bool isOwn = detour && detour->CustomProcess;
                 if (isOwn && !obstacle.ObstacleEntity) detour->DisableTimestamp = now;
@@ -84,21 +101,34 @@ struct TrafficAvoidanceSystem : System {
                 return;
             }
             if (changing || detour) return;
+            const auto backUp = [&](const Vec3& place, bool untilObstacleGoes) {
+                obstacle.IgnoreType = IgnoreType::Avoidance;
+                avoidance.State = AvoidanceState::WaitingForBackwardDestination;
+                commands.At(at.SortKey)
+                    .Add(at.Self, TrafficCustomDestinationComponent{.Destination = place,
+                                                                    .CustomProcess = untilObstacleGoes,
+                                                                    .AchieveDistance = config_->CustomAchieveDistance,
+                                                                    .VehicleBoundsPoint = VehicleBoundsPoint::BackwardPoint});
+            };
+            if (cast && cast->Stops() && stuck && stuck->HeldSeconds > Patience && IsFree(at.Self)) {
+                const CarHashData* car = onPaths.Find(path.CurrentGlobalPathIndex, at.Self);
+                const bool isTouched = car && IsTouched(entities, *allCars_->Cars, *car);
+                const auto place = isTouched ? FindPlaceBehind(*allCars_->Cars, *car) : std::nullopt;
+                if (place) return backUp(*place, /*untilObstacleGoes=*/false);
+            }
             // Room behind a crossing comes by itself.
             if (!obstacle.ObstacleEntity || obstacle.ObstacleType == ObstacleType::JamCase_1 || !config_->ResolveCyclicObstacle)
                 return;
             const auto standoff =
                 FindStandoff(entities, onPaths, at.Self, path.CurrentGlobalPathIndex, obstacle.ObstacleEntity);
             const auto place = standoff ? FindPlaceToYield(*allCars_->Cars, *standoff) : std::nullopt;
-            if (!place) return;
-            obstacle.IgnoreType = IgnoreType::Avoidance;
-            avoidance.State = AvoidanceState::WaitingForBackwardDestination;
-            commands.At(at.SortKey)
-                .Add(at.Self, TrafficCustomDestinationComponent{.Destination = *place,
-                                                                .CustomProcess = true,
-                                                                .AchieveDistance = config_->CustomAchieveDistance,
-                                                                .VehicleBoundsPoint = VehicleBoundsPoint::BackwardPoint});
+            if (place) backUp(*place, /*untilObstacleGoes=*/true);
         });
+    }
+
+    // Neither stands after a collision, nor is being eased into a place.
+    bool IsFree(Entity car) const {
+        return !Entities().IsOn<TrafficIdleTag>(car) && !Entities().IsOn<TrafficCustomMovementTag>(car);
     }
 };
 SYSTEM(TrafficAvoidanceSystem).In<SimulationGroup>().After<TrafficSimulationGroup, TrafficDisableWheelSystem>();

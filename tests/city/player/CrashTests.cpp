@@ -1,4 +1,5 @@
 #include "city/core/HybridEntity.h"
+#include "city/graph/PathGraph.h"
 #include "city/player/PlayerSession.h"
 #include "engine/entities/World.h"
 #include "engine/physics/Colliders.h"
@@ -7,6 +8,7 @@
 #include "tests/city/player/Thief.h"
 
 #include <gtest/gtest.h>
+#include <ranges>
 
 namespace city {
 
@@ -165,6 +167,49 @@ TEST(TrafficCars, ShoveThePlayerAlongWhetherHeIsAnEntityOrASceneObject) {
                 ASSERT_GT(Dot(way, start.Forward()), halfLength);
             }
             EXPECT_GT(Distance(thief.Actor()->Position(), start.Position), 9);
+        }
+    }
+}
+
+// A car of the traffic that sets out in the lane where the player's would stand.
+static Entity DriveOnNearestLane(Thief& thief, std::string_view id) {
+    EntityManager& entities = thief.Entities();
+    const PathGraph& graph = entities.Single<PathGraph>();
+    const Vec3 place = thief.City.Stage().FindFirst<PlayerCitySpawnController>()->carSpawnPoint->Position();
+    const auto away = [&](int path) { return Distance(graph.GetClosestPoint(path, place), place); };
+    const int lane = *std::ranges::min_element(std::views::iota(0, graph.Count()), {}, away);
+    const float fromStart = graph.GetPathData(lane).PathLength - graph.GetDistanceToEnd(lane, place);
+    const auto& cars = *thief.City.Stage().FindFirst<PlayerCarPool>()->vehicleDataCollection;
+    return TrafficSpawnUtils::Spawn(entities, cars.GetCarModelIndexByID(id),
+                                    TrafficSpawnUtils::OnPath(graph, entities.Single<RuntimePathDataRef>(), lane, fromStart));
+}
+
+// A player who stands there. Who is held up by him backs off, and drives on when he has gone. A car that only lies against the
+// flank holds nobody up.
+TEST(TrafficCars, DoNotPushAsideWhoLiesAgainstTheirNose) {
+    const struct {
+        const char* Where;
+        float Aside, Ahead;  // in widths and lengths of the two cars
+        bool IsHeld;
+    } cases[] = {{"before the nose", 0, 1, true}, {"before a corner", 0.7f, 1, true}, {"beside the flank", 1, 0.4f, false}};
+    for (const auto world : {WorldSimulationType::Pellow, WorldSimulationType::HybridScene}) {
+        for (const auto& [where, aside, ahead, isHeld] : cases) {
+            SCOPED_TRACE(fmt::format("{} in world {}", where, static_cast<int>(world)));
+            PlayerSession::Forget();
+            Thief thief(world, [](CityPlan& plan) { plan.Cars = 0; });
+            EntityManager& entities = thief.Entities();
+            const Entity van = DriveOnNearestLane(thief, "Van");
+            const LocalToWorld start = entities.Get<LocalToWorld>(van);
+            const auto way = [&] { return Dot(entities.Get<LocalToWorld>(van).Position - start.Position, start.Forward()); };
+            const Vec3 saloon{1.8f, 1.4f, 4.6f}, apart = (entities.Get<BoundsComponent>(van).Size + saloon) / 2.0f;
+            const Vec3 place = start.Rotation * Vec3(-apart.x * aside - 0.02f, 0.1f, apart.z * ahead + 0.02f);
+            TestDrive car(thief, 0, {start.Position + place, LookRotation(-start.Forward())});
+            car.Drive({.HandbrakeInput = true}, 12);
+            EXPECT_LT(Distance(entities.Get<LocalToWorld>(car.Car).Position, Flat(start.Position + place)), 0.4f);
+            if (isHeld) EXPECT_LT(way(), -1);
+            else EXPECT_GT(way(), 10);
+            car.Drive({.Throttle = -1}, 5);
+            EXPECT_GT(way(), 5) << "he has gone";
         }
     }
 }
