@@ -90,6 +90,13 @@ float TightestRadius(std::span<const Vec3> line) {
     return tightest;
 }
 
+// In a bend, lanes move apart for the tails of long vehicles. Metres that one moves to the right, if it lies so far there.
+static float WayOutInBend(const TrafficNode& node, float toRight, float room) {
+    const float gaps = static_cast<float>(node.laneCount * (node.isOneWay ? 1 : 2) - 1);
+    const float outermost = (gaps * node.laneWidth + (node.isOneWay ? 0 : node.DividerWidth())) / 2;
+    return outermost > 0 ? gaps / 2 * room * std::clamp(toRight / outermost, -1.0f, 1.0f) : 0;
+}
+
 void BendToNeighbour(Path& street, std::span<const Vec3> before) {
     constexpr float Aside = 0.5f;    // metres up to which a street still counts as straight
     constexpr float Wrinkle = 0.1f;  // metres: more than that is seen in its lines once its ends are in line again
@@ -114,7 +121,8 @@ void BendToNeighbour(Path& street, std::span<const Vec3> before) {
     for (size_t i = 1; i + 1 < middle.size(); ++i) {
         const Vec3 right = Normalized(Cross(Up, middle[i + 1] - middle[i - 1]));
         const float share = static_cast<float>(i) / static_cast<float>(middle.size() - 1);
-        line.push_back(middle[i] + right * Lerp(toRight, toRightAtEnd, share));
+        const float aside = Lerp(toRight, toRightAtEnd, share);
+        line.push_back(middle[i] + right * (aside + WayOutInBend(from, aside, StreetBend::At(middle, i, from.laneWidth).Room)));
     }
     line.push_back(end);
     const bool spawnsCars = std::ranges::any_of(street.wayPoints, [](const auto& point) { return point && point->spawnNode; });

@@ -130,10 +130,12 @@ TEST_F(TrafficNodes, AStreetBendsToANeighbourThatLiesAside) {
     for (size_t i = 1; i < inner.size(); ++i) {
         const Vec3 way = Normalized(inner[i] - inner[i - 1]);
         EXPECT_GT(Dot(way, before), 0.9f) << "a kink at " << i;
-        EXPECT_NEAR(Distance(inner[i], outer[i]), near.laneWidth, 0.2f) << i;
+        EXPECT_GT(Distance(inner[i], outer[i]), near.laneWidth - 0.1f) << i;
         before = way;
     }
     EXPECT_GT(Dot(before, -far.Owner().Forward()), 0.9f);
+    const size_t middle = inner.size() / 2;
+    EXPECT_GT(Distance(inner[middle], outer[middle]), near.laneWidth + 0.3f) << "there is no room for the tail of a bus";
 }
 
 TEST_F(TrafficNodes, OuterLanesMergeWhereTheRoadNarrows) {
