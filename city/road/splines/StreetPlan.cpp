@@ -127,8 +127,34 @@ bool ArmsLeaveApart(std::span<const Arm> arms) {
     return true;
 }
 
+// Metres by which an arm begins too near to a street that bends. That one's middle line does not come from the middle of the
+// crossing, so their kerbs meet farther out.
+static float LackBesideBend(const Arm& arm, const Arm& other) {
+    constexpr float FlattestCosine = -0.5f, Spare = 3;  // else the lines may meet far away; metres, as crosswalks leave some
+    const float cosine = Dot(arm.Direction, other.Direction), sine = Cross(arm.Direction, other.Direction).y;
+    if (cosine < FlattestCosine || std::abs(sine) < SharpestSine) return 0;
+    const float toLine = Cross(other.Position - arm.Position, other.Direction).y / sine;
+    return toLine + Corner + DistanceToCorner(arm, other) - Spare;
+}
+
+// Lays the arm so far from the crossing along its street, which begins beyond the gap. In a bend, it begins along its own arc,
+// or what is left of that would have to turn more sharply. So the arm lies a little outside of the arc.
+static void LayArm(Arm& arm, float distance, float gap) {
+    constexpr float Lead = 1, MostAside = 1;  // metres; at a corner, the arm would lie beside the street
+    arm.Position = arm.Street->PointFrom(arm.ByEnd, distance);
+    arm.Direction = arm.Street->DirectionFrom(arm.ByEnd, distance + gap / 2);
+    const Vec3 along = arm.Street->DirectionFrom(arm.ByEnd, distance + gap + Lead);
+    const Vec3 place = arm.Street->PointFrom(arm.ByEnd, distance + gap) - along * gap;
+    if (Length(Flat(place - arm.Position)) > MostAside) return;
+    arm.Position = {place.x, arm.Position.y, place.z};
+    arm.Direction = along;
+}
+
 void LayArms(std::span<Arm> arms, float gap) {
-    for (Arm& arm : arms) arm.Direction = arm.Street->DirectionFrom(arm.ByEnd, Corner);
+    for (Arm& arm : arms) {
+        arm.Position = arm.Street->PointFrom(arm.ByEnd, Corner);
+        arm.Direction = arm.Street->DirectionFrom(arm.ByEnd, Corner);
+    }
     SortArms(arms);
     std::vector<float> distances(arms.size(), Corner);
     constexpr int Rounds = 3;  // a street that bends leaves the crossing in another direction farther out
@@ -142,13 +168,17 @@ void LayArms(std::span<Arm> arms, float gap) {
             const Vec3 way = arm.Street->PointFrom(arm.ByEnd, distances[i]) - arm.Street->End(arm.ByEnd);
             distances[i] += std::max(needed - Dot(way, arm.Direction), 0.0f);
         }
-        for (size_t i = 0; i < arms.size(); ++i)
-            arms[i].Direction = arms[i].Street->DirectionFrom(arms[i].ByEnd, distances[i] + gap / 2);
+        for (size_t i = 0; i < arms.size(); ++i) LayArm(arms[i], distances[i], gap);
     }
+    std::vector<float> lacks(arms.size(), 0.0f);
+    for (size_t i = 0; i < arms.size(); ++i) {
+        for (const Arm& other : arms)
+            if (&other != &arms[i]) lacks[i] = std::max(lacks[i], LackBesideBend(arms[i], other));
+    }
+    for (size_t i = 0; i < arms.size(); ++i)
+        if (lacks[i] > 0) LayArm(arms[i], distances[i] += lacks[i], gap);
     for (size_t i = 0; i < arms.size(); ++i) {
         Arm& arm = arms[i];
-        arm.Position = arm.Street->PointFrom(arm.ByEnd, distances[i]);
-        arm.Direction = arm.Street->DirectionFrom(arm.ByEnd, distances[i] + gap / 2);
         const Vec3 beyond = arm.Position + arm.Direction * gap;
         const float height = arm.Street->PointFrom(arm.ByEnd, distances[i] + gap).y;
         arm.Street->Trim(arm.ByEnd, distances[i] + gap, {beyond.x, height, beyond.z}, arm.Direction);
