@@ -433,12 +433,27 @@ static CutLine CutBefore(std::vector<Vec3> line, float metres) {
 using LineOn = std::optional<std::vector<Vec3>>;
 
 static LineOn StraightOn(CutLine cut, const Vec3& end, const Vec3& in, float least) {
-    constexpr float Aside = 0.2f, Opposite = -0.999f;  // metres; a cosine
-    const Vec3 way = end - cut.Point;
-    const float ahead = Dot(way, cut.Along);
-    if (Length(way - cut.Along * ahead) > Aside || Dot(cut.Along, in) > Opposite || ahead < least - Aside) return std::nullopt;
+    constexpr float Aside = 0.2f, Opposite = -0.999f, Level = 0.05f;  // metres; a cosine; metres
+    const Vec3 way = Flat(end - cut.Point), along = Normalized(Flat(cut.Along));
+    const float ahead = Dot(way, along);
+    if (Length(way - along * ahead) > Aside || Dot(along, in) > Opposite || ahead < least - Aside) return std::nullopt;
+    // It may lead up or down to there. What lies before the cut keeps its height.
+    if (PathHelper::DistanceTo(std::array{cut.Left.back(), end}, cut.Point) > Level && ahead > Aside)
+        cut.Left.push_back(cut.Point);
     cut.Left.push_back(end);
     return cut.Left;
+}
+
+// A curve that is level at both ends would be much steeper between them.
+static void SlopeEvenly(std::span<Vec3> line) {
+    const float from = line.front().y, to = line.back().y;
+    for (Vec3& point : line) point.y = 0;
+    const float length = PathHelper::LengthOf(line);
+    float walked = 0;
+    for (size_t i = 0; i < line.size(); ++i) {
+        if (i > 0) walked += Length(Flat(line[i] - line[i - 1]));
+        line[i].y = Lerp(from, to, walked / length);
+    }
 }
 
 static LineOn BendOn(CutLine cut, const Vec3& end, const Vec3& in) {
@@ -446,9 +461,11 @@ static LineOn BendOn(CutLine cut, const Vec3& end, const Vec3& in) {
     constexpr float LeastCosine = 0.5f;         // of the way to either end
     const Vec3 start = cut.Point + cut.Along * BeforeBend, last = end + in * Lead, way = NormalizedSafe(last - start);
     if (Dot(way, cut.Along) < LeastCosine || -Dot(way, in) < LeastCosine) return std::nullopt;
+    const auto first = std::ssize(cut.Left);
     cut.Left.push_back(cut.Point);
     std::ranges::copy(BendBetween(start, cut.Along, last, in), std::back_inserter(cut.Left));
     cut.Left.push_back(end);
+    SlopeEvenly(std::span(cut.Left).subspan(first));
     return cut.Left;
 }
 
@@ -530,8 +547,9 @@ void LeadParkedStreetsAnew(const RoadSegmentCreator& junction) {
         TrafficNode* end = roads ? NeighbourOf(*arm) : nullptr;
         const auto* street = end ? end->Owner().GetInParents<RoadSegmentCreator>() : nullptr;
         if (!street || !street->HasParkingPlaces()) continue;
-        const float gap = Distance(arm->Owner().Position(), end->Owner().Position());
-        const bool isThere = AreInLine(*arm, *end) && std::abs(gap - GapBetween(*arm, *end)) < Same;
+        const Vec3 way = end->Owner().Position() - arm->Owner().Position();
+        const bool isThere =
+            AreInLine(*arm, *end) && std::abs(Length(Flat(way)) - GapBetween(*arm, *end)) < Same && std::abs(way.y) < Same;
         if (!isThere && street->drawnStreet.MetresToPlaces(*end)) LeadFromPlaces(*arm, *end, *roads);
     }
 }

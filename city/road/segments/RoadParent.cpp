@@ -305,10 +305,14 @@ static void WarnOfSteepRoads(const std::vector<TrafficNode*>& nodes) {
         const auto isThere = [&](const Vec3& other) { return Distance(*place, other) < Nearby; };
         if (!place || std::ranges::any_of(named, isThere)) continue;
         named.push_back(*place);
+        constexpr float Level = DrawnStreet::RoomBesidePlaces - DrawnStreet::Gap;  // behind parking places
+        const auto* street = node->Owner().GetInParents<RoadSegmentCreator>();
+        const bool hasPlaces = street && street->HasParkingPlaces();
         Log::Warning(
-            "The road from {} is too steep at {:.0f}, {:.0f}, and cars get stuck there. Give each metre of height "
-            "four metres of road.",
-            PathInScene(*node), place->x, place->z);
+            "The road from {} is too steep at {:.0f}, {:.0f}, and cars can get stuck there. Give each metre of height "
+            "four metres of road{}.",
+            PathInScene(*node), place->x, place->z,
+            hasPlaces ? fmt::format(", and {:.0f} more up to the parking places, beside which it is level", Level) : "");
     }
 }
 

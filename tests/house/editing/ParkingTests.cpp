@@ -99,6 +99,26 @@ TEST_F(Editing, ABentStreetWithParkingPlacesJoinsTheCity) {
     ExpectEveryPathToBeReachedAndLeft(city.Entities().Single<PathGraph>());
 }
 
+TEST_F(Editing, AStreetWithParkingPlacesLeadsEvenlyUpToAJunction) {
+    Open("Mine/New");
+    Show({0, 0, 0}, 400);
+    Draw({{-160, 0, 0}, {160, 0, 0}});
+    Draw({{60, 0, 0}, {60, 0, 100}});
+    Click({-25, 0, -2});
+    Do("click \"Park across here\"\nwait 0.05\nclick \"Create the line\"\npress Escape");
+    Click({60, 0, 0});
+    for (const float height : {1.0f, 6.0f, 5.5f, 0.0f}) {
+        Set("Position", fmt::format("60 {} 0", height));
+        for (const TrafficNode* arm : Picked<RoadSegmentCreator>().Arms())
+            EXPECT_NEAR(NeighbourOf(*arm)->Owner().Position().y, height, 0.01f) << "a step before the junction";
+        for (const TrafficNode* node : stage->FindAll<TrafficNode>()) {
+            const auto* street = node->Owner().GetInParents<RoadSegmentCreator>();
+            EXPECT_NEAR(street->IsParkingPlace(*node) ? node->Owner().Position().y : 0, 0, 0.01f);
+        }
+    }
+    EXPECT_FALSE(log.Contains("too steep"));
+}
+
 TEST_F(Editing, ACarParkStaysWhenAStopBesideItIsRemoved) {
     for (const bool picksOther : {false, true}) {  // the two ends at a stop belong to different parts of the street
         Open("Mine/New");
