@@ -211,7 +211,7 @@ struct TrafficWayRoundTargetSystem : System {
     // On a straight line, it would come out of a turn over the corner, and slanted.
     void FollowLaneUntilOut(TrafficWayRoundComponent& round, const Vec3& position) {
         constexpr float Look = 4, Arrived = 1;  // metres
-        const StreetAhead street(*graph_, round.Street);
+        const StreetAhead street(*graph_, round.Street, round.EndPath);
         const float along = street.Find(position).Along;
         if (along > round.Out - Arrived) round.Next = 1;
         else round.Points[0] = street.At(std::min(along + Look, round.Out)).Position;
