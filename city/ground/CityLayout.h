@@ -148,6 +148,7 @@ enum class Slopes : uint8_t { LeaveOut, Flatten };
 // The ground of a city whose roads have slopes.
 struct Terrain {
     std::vector<PhysicsShape> Firm;                 // tile by tile, since cars drive only on a few
+    PhysicsShape Bridges;                           // their undersides and parapets, which hide who is below
     float Sea = 0;                                  // no ground is lower
     std::function<float(Vec2)> HeightAt;            // the lowest one, where there are bridges
     std::function<bool(Vec2)> HasBridge;            // whether a road lies above that one

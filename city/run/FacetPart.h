@@ -6,9 +6,6 @@
 
 namespace city {
 
-// One of the two triangles of a cell. Hills are made of them.
-using Facet = std::array<Vec3, 3>;
-
 // A triangle that has been cut by some lines.
 class FacetPart {
 public:

@@ -51,6 +51,7 @@ CITY_PART(GroundBodies, 0) {
         const PhysicsShape sea = PhysicsShape::Plane({Up * hills->Sea});
         AddBakedShape(stage.Create("Sea", &baked), sea);
         AddCollider(stage.Create("Sea", &ground), sea);
+        AddCollider(stage.Create("Bridges", &ground), hills->Bridges);  // walls to cameras and bullets
     }
 
     const PhysicsShape wall = PhysicsShape::Solids(ShoreWall::SolidsOf(*city.Layout()));

@@ -152,6 +152,11 @@ public:
         return firm;
     }
 
+    std::vector<Facet> TakeBridgesFromBelow() {
+        std::ranges::copy(bridges_.Parapets, std::back_inserter(bridges_.Undersides));
+        return std::move(bridges_.Undersides);
+    }
+
     std::vector<uint32_t> FindBridged() const {
         std::vector<uint32_t> bridged;
         for (size_t index = 0; index < Facets && hasBridges_; ++index) {
@@ -354,6 +359,7 @@ void HillTile::Lay(std::span<const Cover> covers, std::span<const FlatPiece> pie
     ends_.reserve(Facets);
     if (CollisionMesh firm = laying.TakeFirm(ends_); !firm.Triangles.empty()) firm_ = PhysicsShape::Mesh(std::move(firm));
     bridged_ = laying.FindBridged();
+    bridgesFromBelow_ = laying.TakeBridgesFromBelow();
 }
 
 TileLook HillTile::MakeLook(std::span<const Cover> covers, std::span<const FlatPiece> pieces, const RoadSurface& roads) const {

@@ -7,6 +7,8 @@
 namespace city {
 
 using FlatTriangle = std::array<Vec2, 3>;
+// One of the two triangles of a cell. Hills are made of them.
+using Facet = std::array<Vec3, 3>;
 
 // From the ground up; each has a mesh of its own.
 enum class Coat : uint8_t { Ground, Pavements, Asphalt, Count };
@@ -39,7 +41,8 @@ public:
     TileLook MakeLook(std::span<const Cover> covers, std::span<const FlatPiece> pieces, const RoadSurface& roads) const;
 
     const PhysicsShape& Firm() const { return firm_; }
-    std::optional<float> HeightAt(Vec2 place) const;  // of the lowest ground there
+    std::span<const Facet> BridgesFromBelow() const { return bridgesFromBelow_; }  // undersides and parapets
+    std::optional<float> HeightAt(Vec2 place) const;                               // of the lowest ground there
     bool HasBridge(Vec2 place) const;
 
 private:
@@ -50,6 +53,7 @@ private:
     PhysicsShape firm_;
     std::vector<uint32_t> ends_;     // of the triangles of `firm_` on each facet
     std::vector<uint32_t> bridged_;  // the facets that lie below a road, in order
+    std::vector<Facet> bridgesFromBelow_;
 
     size_t FacetAt(Vec2 place) const;
 };

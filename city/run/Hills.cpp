@@ -15,6 +15,7 @@
 #include "engine/scene/SceneObject.h"
 
 #include <map>
+#include <numeric>
 
 namespace city {
 
@@ -135,6 +136,16 @@ public:
         return firm;
     }
 
+    PhysicsShape Bridges() const {
+        CollisionMesh all;
+        for (const HillTile& tile : tiles_)
+            for (const Facet& triangle : tile.BridgesFromBelow()) std::ranges::copy(triangle, std::back_inserter(all.Vertices));
+        if (all.Vertices.empty()) return {};
+        all.Triangles.resize(all.Vertices.size());
+        std::iota(all.Triangles.begin(), all.Triangles.end(), 0);
+        return PhysicsShape::Mesh(std::move(all));
+    }
+
     std::vector<Mesh> MakeMeshes() const {
         std::vector<TileLook> looks(tiles_.size());
         EachTile([&](size_t number) { looks[number] = tiles_[number].MakeLook(covers_, pieces_, surface_); });
@@ -201,6 +212,7 @@ std::optional<CityLayout> LayOnHills(std::span<SceneObject* const> roots) {
     hills->AddGround(*layout);
     hills->Lay();
     layout->LiftOnto({.Firm = hills->Firm(),
+                      .Bridges = hills->Bridges(),
                       .Sea = hills->Lowest(),
                       .HeightAt = [hills](Vec2 place) { return hills->HeightAt(place); },
                       .HasBridge = [hills](Vec2 place) { return hills->HasBridge(place); },

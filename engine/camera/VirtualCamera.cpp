@@ -422,6 +422,10 @@ TrailingCamera::Room TrailingCamera::RoomFor(const Vec3& arm, const Vec3& should
             const Vec3 there = shoulder + AngleAxis(side, Up) * arm;
             share = std::min(share, FreeShare(shoulder, there, houses) + aside / Foresight);
         }
+        // The edge of a bridge that he has gone below. A ceiling above the eye may stay there.
+        const Vec3 steeper = AngleAxis(aside, Cross(arm, Up)) * arm;
+        const float below = FreeShare(shoulder, shoulder + steeper, houses);
+        if (below * steeper.y < arm.y) share = std::min(share, below + aside / Foresight);
     }
     return {free, share};
 }

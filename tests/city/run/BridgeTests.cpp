@@ -38,6 +38,10 @@ TEST_F(Bridge, CarriesItsStreetAndNothingBeside) {
     EXPECT_FALSE(castRay({1, Height + Knee, 6}, Right, 100)) << "a parapet stands across the pavement";
     EXPECT_FALSE(castRay({1, Knee, -60}, Forward, 120)) << "the lower street is blocked";
 
+    stage.Create("Bridges").Add<StandingShapeCollider>().SetShape(layout->Terrain->Bridges);
+    EXPECT_TRUE(CastRay({1, Eyes, 1}, Up, Height - Eyes, {.Layers = Layers::MaskOf("Default")}))
+        << "the camera of who walks below it looks down from above";
+
     const auto isCeiling = [](const MeshVertex& seen) {
         return seen.Normal[1] < -100 && std::abs(seen.Position.x) < 4 && std::abs(seen.Position.z) < 4;
     };

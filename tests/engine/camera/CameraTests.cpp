@@ -337,6 +337,18 @@ TEST_F(BesideHouses, TheEyeNeverLeapsNorLooksThroughAWall) {
     EXPECT_LT(fastest, 80) << "with the mouse it goes round as fast as 30 m/s anyway";
 }
 
+TEST_F(BesideHouses, TheEyeGoesBelowABridgeWithWhomItFollows) {
+    constexpr float Underside = 5.5f;
+    Build({0, Underside + 0.7f, 20}, {60, 1.4f, 10});
+    stage.Frame();
+    Walk({0, 0, 24});
+    EXPECT_LT(eye.Position().y, Underside);
+    EXPECT_GT(Off(target.Position()), 6) << "there is room for it below the bridge";
+    Walk({0, 0, 30});
+    EXPECT_LT(fastest, 20);
+    EXPECT_NEAR(eye.Position().y, 6.5f, 0.2f);
+}
+
 TEST_F(Cameras, LookUpAndDownByHandAndStayAboveTheGround) {
     LeashCamera& camera = Follower<LeashCamera>({0, 6, -9});
     camera.lookAt = target;
