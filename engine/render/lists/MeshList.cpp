@@ -190,17 +190,17 @@ void MeshList::Add(const Scenery& scenery, const SceneryPlace& place) {
     if (views == 0) return;
     Part& part = PartOfThisThread();
     const float distance = Distance(bounds.Center, Eyes().Position);
-    SightLine::Cut cut;
-    if (distance < sightReach_ + bounds.Radius) cut = sight_->Of({{}, scenery.mesh_.get()});
-    if (cut.Style > 0) part.Thinned.push_back({{{}, scenery.mesh_.get()}, cut.Style});
+    // Only houses make room for a player: through a hole in a hill he would see the sky.
+    const bool isOpened = distance < sightReach_ + bounds.Radius && scenery.mesh_ && scenery.mesh_->Has(Surface::Wall) &&
+                          sight_->Of({{}, scenery.mesh_.get()}).IsOpened;
     const bool isFar = error_ + errorRatio_ * std::max(distance - bounds.Radius, 0.0f) > scenery.simpleError_;
     const ViewSet simply = isFar ? views : scenery.simple_ ? views & ~(1u << Eye) : 0;
     for (const auto& [mesh, those] : {std::pair(&scenery.mesh_, views & ~simply), std::pair(&scenery.simple_, simply)}) {
         if (!*mesh || those == 0) continue;
-        const uint32_t batch = part.Batches.IndexOf({.Mesh = mesh->get(), .IsOpened = cut.IsOpened});
+        const uint32_t batch = part.Batches.IndexOf({.Mesh = mesh->get(), .IsOpened = isOpened});
         part.Batches.Items[batch].Decal = scenery.decal_;
         Block& block = part.BlockWithRoom(batch, those, distance + bounds.Radius);
-        part.Instances[block.First + block.Count++] = {.Place = {.Position = Up * -place.Depth}, .Style = cut.Style};
+        part.Instances[block.First + block.Count++] = {.Place = {.Position = Up * -place.Depth}};
     }
 }
 

@@ -156,6 +156,21 @@ Mesh Bonnet() {
 }
 MESH("Bonnet", Bonnet);
 
+TEST(ViewOfThePlayer, OpensHousesButNoHills) {
+    MeshList list;
+    for (const Surface surface : {Surface::Wall, Surface::Grass}) {
+        MeshBuilder build;
+        build.SetColor(Rgb(0xFFFFFF), surface);
+        build.Box({0, 2, 6}, {40, 4, 2});
+        const Scenery scenery(build.Take());
+        list.Begin({.Eyes = {.Position = {0, 3, 0}}, .OpensFor = PlayerInView{{0, 0, 10}, /*Opening=*/3}});
+        list.Add(scenery);
+        list.Finish();
+        ASSERT_EQ(list.Count(MeshList::Eye), 1u);
+        EXPECT_EQ(list.Read(MeshList::Eye)[0].State->IsOpened, surface == Surface::Wall);
+    }
+}
+
 TEST(ViewOfThePlayer, IsNotOpenedForHisShins) {
     MeshList list;
     list.Begin({.Eyes = {.Position = {0, 6, 0}, .Rotation = FromEuler({27, 0, 0})}, .OpensFor = PlayerInView{{0, 0, 10}}});
