@@ -114,6 +114,17 @@ void DraggedSeam::StartFromDrawnLines(const std::vector<TrafficNode*>& grabbed) 
         start_ += (DrawnPlaceOf(*end) - end->Owner().Position()) / static_cast<float>(grabbed.size());
 }
 
+// A way back to the street as it was drawn often leads near its bent line, too.
+bool DraggedSeam::LeadsBack(const Vec3& position) const {
+    constexpr float Same = 0.1f;  // metres
+    const auto metresTo = [&](std::vector<Vec3> Part::*line) {
+        float nearest = INFINITY;
+        for (const Part& part : parts_) nearest = std::min(nearest, PathHelper::DistanceTo(part.*line, position));
+        return nearest;
+    };
+    return metresTo(&Part::Drawn) < metresTo(&Part::Before) - Same;
+}
+
 void DraggedSeam::MeasureRoom(Side& side) const {
     constexpr float BeforeFarEnd = 12, BesidePlaces = 25;  // metres that stay as they are; before a bend, lanes move apart
     const bool isRing = sides_[0].Part == sides_[1].Part;
@@ -131,7 +142,7 @@ void DraggedSeam::MoveTo(const Vec3& position) {
         return lines;
     };
     obstacle_.clear();
-    if (staysOnLine_ || (seam_ && seam_->LeadsTo(position))) {
+    if (staysOnLine_ || (seam_ && seam_->LeadsTo(position) && !LeadsBack(position))) {
         if (std::exchange(isBent_, false)) Lay(linesOf(&Part::Before));
         seam_->MoveTo(position);
         obstacle_ = seam_->Obstacle();

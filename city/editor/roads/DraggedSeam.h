@@ -42,6 +42,7 @@ private:
     void StartFromDrawnLines(const std::vector<TrafficNode*>& grabbed);
     bool IsAsDrawnElsewhere() const;
     Vec3 DrawnPlaceOf(const TrafficNode& end) const;
+    bool LeadsBack(const Vec3& position) const;  // rather than along the street as it is bent now
     void MeasureRoom(Side& side) const;
     std::optional<Bends> FindBends(const Vec3& position) const;
     std::optional<Bends> BendWithin(float reach, const Vec3& position) const;

@@ -81,6 +81,25 @@ TEST_F(Editing, ARingBendsEvenlyWhereverItIsDraggedAside) {
     }
 }
 
+TEST_F(Editing, ARingIsAsItWasDrawnOnceItIsDraggedBack) {
+    for (const Vec3 aside : {Vec3(-25, 0, 25), {-25, 0, 20}, {0, 0, 25}}) {
+        SCOPED_TRACE(fmt::format("{}, {}", aside.x, aside.z));
+        Open("Mine/New");
+        Show({0, 0, 0}, 450);
+        Draw({{-105, 0, -80}, {105, 0, -80}, {105, 0, 80}, {-105, 0, 80}, {-105, 0, -80}});
+        Do("press Escape");
+        std::vector<Vec3> line = stage->FindFirst<RoadSegmentCreator>()->drawnStreet.Line();
+        line.push_back(line.front());
+        const Vec3 place = PlaceOf(*stage->FindFirst<TrafficNode>());
+        Drag(place, place + aside);
+        Drag(PlaceOf(*Ref(view->Picked())), place);
+        for (const RoadSegmentCreator* street : stage->FindAll<RoadSegmentCreator>()) {
+            for (const Vec3& point : street->drawnStreet.Line())
+                EXPECT_LT(PathHelper::DistanceTo(line, point), 1) << point.x << ", " << point.z;
+        }
+    }
+}
+
 TEST_F(Editing, ARoundaboutStaysClosedWhenAStreetJoinsIt) {
     Open("Mine/New");
     Show({0, 0, 0}, 300);
