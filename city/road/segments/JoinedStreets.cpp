@@ -145,11 +145,22 @@ static std::optional<std::vector<Vec3>> LineAsDrawn(const RoadSegmentCreator& st
     return drawn ? std::optional(drawn->Points) : std::nullopt;
 }
 
+// The next street of a ring gives a wide bend some of its metres. One that is too short for that first takes as many from the
+// street behind it.
+static void MakeRoomToBend(TrafficNode& end, TrafficNode& next, const std::vector<Vec3>& places) {
+    constexpr float Room = 20, ShortestRest = 20;  // metres
+    const RoadSegmentCreator& street = *DrawnStreetOf(next);
+    const float lack = Room + ShortestRest - PathHelper::LengthOf(street.drawnStreet.Line());
+    TrafficNode& farEnd = *street.TryToGetNode(street.GetNodeIndex(next) == 0 ? 1 : 0);
+    std::optional<StreetSeam> seamBehind = lack > 0 ? StreetSeam::At(farEnd) : std::nullopt;
+    if (seamBehind) seamBehind->MoveOn(lack, places);
+    if (std::optional<StreetSeam> seam = StreetSeam::At(end)) seam->MoveOn(Room, places);
+}
+
 // In place of a junction, the street that ended before one arm is led to what lies before the other. Parking places are put
 // back there afterwards.
 static void LeadThrough(RoadSegmentCreator& junction, TrafficNode& end, TrafficNode& next, const std::vector<Vec3>& places,
                         RoadSegmentPlacer& placer) {
-    constexpr float RoomToBend = 20;  // metres that a wide bend takes from the next street of a ring
     auto* roads = junction.Owner().GetInParents<RoadParent>();
     RoadSegmentCreator *street = DrawnStreetOf(end), *other = DrawnStreetOf(next);
     const Hole hole{junction.Owner().Position(), end.Owner().Position(), next.Owner().Position()};
@@ -172,8 +183,7 @@ static void LeadThrough(RoadSegmentCreator& junction, TrafficNode& end, TrafficN
     const bool isRing = beyond && DrawnStreetOf(*beyond) == other;
     TakeStreetBehind(*street, *other, placer);
     if (rest && !isRing) return;
-    std::optional<StreetSeam> seam = rest ? StreetSeam::At(end) : std::nullopt;
-    if (seam) seam->MoveOn(RoomToBend, places);
+    if (rest) MakeRoomToBend(end, next, places);
     const bool isStraight = bend.size() == 2;
     std::optional<std::vector<Vec3>> drawn = LineAsDrawn(*street, hole, LegsOfCorner::Drawn);
     if (!drawn && !isStraight) drawn = LineAsDrawn(*street, hole, LegsOfCorner::OfArms);

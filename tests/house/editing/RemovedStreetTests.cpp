@@ -153,18 +153,21 @@ TEST_F(Editing, ACornerOfARingIsWholeAgainWithoutItsSideStreet) {
     };
     for (const auto& [ring, sideStreet] : {Drawn{block, {{120, 0, -55}, {50, 0, -22}}},
                                            {block, {{120, 0, -55}, {165, 0, -75}}},
-                                           {triangle, {{84, 0, -70}, {48, 0, -145}}}}) {
+                                           {triangle, {{84, 0, -70}, {48, 0, -145}}},
+                                           {triangle, {{-107, 0, -62}, {-177, 0, -100}}}}) {
         SCOPED_TRACE(sideStreet.back().x);
         Open("Mine/New");
         Show({0, 0, 0}, 430);
         Draw(ring);
         Set("Lane count", "2");
-        const std::vector<Vec3> line = stage->FindFirst<RoadSegmentCreator>()->drawnStreet.Line();
+        std::vector<Vec3> line = stage->FindFirst<RoadSegmentCreator>()->drawnStreet.Line();
+        line.push_back(line.front());
         Draw(sideStreet);
         Do("press Delete");
+        EXPECT_EQ(OpenEnds(), 0);
         for (const RoadSegmentCreator* street : stage->FindAll<RoadSegmentCreator>()) {
             for (const Vec3& point : street->drawnStreet.Line())
-                EXPECT_TRUE(point.x < 0 || PathHelper::DistanceTo(line, point) < 1) << point.x << ", " << point.z;
+                EXPECT_LT(PathHelper::DistanceTo(line, point), 1) << point.x << ", " << point.z;
         }
     }
 }
