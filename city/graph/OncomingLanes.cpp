@@ -4,11 +4,17 @@
 
 namespace city {
 
+// Rails for trams lie flush in many streets. Others are a track.
+static bool IsTrack(const PathBlobData& path) {
+    using enum TrafficGroupType;
+    return path.HasOption(PathOptions::Rail) && (path.IsRailFor(Default) || !HasAny(path.TrafficGroup, Default));
+}
+
 // Whether cars may use the lane beside such a path to get round somebody.
 static bool IsOnlyLane(const PathBlobData& path) {
     return path.PathConnectionType == PathConnectionType::TrafficNode && path.BayLane < 0 &&
-           path.ParallelPathsIndexes.empty() && !path.HasOption(PathOptions::EnterOfCrossroad) &&
-           !path.HasOption(PathOptions::Rail) && !path.IsClosed();
+           path.ParallelPathsIndexes.empty() && !path.HasOption(PathOptions::EnterOfCrossroad) && !IsTrack(path) &&
+           !path.IsClosed();
 }
 
 void FindOncomingLanes(std::span<PathBlobData> paths) {

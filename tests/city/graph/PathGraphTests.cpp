@@ -50,6 +50,25 @@ TEST(PathGraph, KeepsTheListsOfEachPath) {
     EXPECT_FALSE(graph.HasRelatedPath(0, 3, RelationType::Connected));
 }
 
+// Drivers get round a car that stands in the way in a street with tram rails, too.
+TEST(PathGraph, KnowsTheOncomingLanesOfAStreet) {
+    using enum TrafficGroupType;
+    const struct {
+        PathOptions Options;
+        TrafficGroupType Group;
+        bool IsLane;
+    } cases[] = {{PathOptions::None, Default, true},
+                 {PathOptions::Rail, Default | Tram, true},
+                 {PathOptions::Rail, Tram, false},
+                 {PathOptions::Rail, Default, false}};  // for trains
+    for (const auto& [options, group, isLane] : cases) {
+        std::vector<PathBlobData> paths{Through({{0, 0, 0}, {50, 0, 0}}, {}), Through({{50, 0, 4}, {0, 0, 4}}, {})};
+        for (PathBlobData& path : paths) path.Options = options, path.TrafficGroup = group;
+        FindOncomingLanes(paths);
+        EXPECT_EQ(paths[0].OncomingLane, isLane ? 1 : -1) << static_cast<int>(group);
+    }
+}
+
 TEST(PathGraph, KnowsPlacesAlongAPath) {
     const PathGraph graph = SmallGraph();
     struct {
