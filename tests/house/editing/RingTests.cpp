@@ -155,6 +155,18 @@ TEST_F(Editing, ARingThatBeginsOnAStreetIsClosedToo) {
     EXPECT_EQ(std::ranges::count(segments, 4u, [](const RoadSegmentCreator* segment) { return segment->Arms().size(); }), 2);
 }
 
+// The street joins it from the south, and cars drive round it against the clock.
+void ExpectRoundaboutWithOneStreet(const Stage& stage) {
+    const auto segments = stage.FindAll<RoadSegmentCreator>();
+    const auto junction = std::ranges::find_if(segments, [](auto* segment) { return segment->Arms().size() == 3; });
+    ASSERT_NE(junction, segments.end());
+    EXPECT_TRUE((*junction)->isOnRoundabout);
+    for (const TrafficNode* arm : (*junction)->Arms()) {
+        EXPECT_TRUE(NeighbourOf(*arm));
+        EXPECT_TRUE(!arm->isOneWay || arm->isEndOfOneWay == (arm->Owner().Position().x > 0));
+    }
+}
+
 // It begins at the end of a street, is drawn with the clock, and is long or has many points.
 TEST_F(Editing, AnyRingAtTheEndOfAStreetBecomesARoundaboutAgainstTheClock) {
     const struct {
@@ -173,14 +185,7 @@ TEST_F(Editing, AnyRingAtTheEndOfAStreetBecomesARoundaboutAgainstTheClock) {
             Click(AngleAxis(360.0f / static_cast<float>(corners) * static_cast<float>(i % corners), Up) * -Forward * half);
         }
         EXPECT_FALSE(view->IsDrawing());
-        const auto segments = stage->FindAll<RoadSegmentCreator>();
-        const auto junction = std::ranges::find_if(segments, [](auto* segment) { return segment->Arms().size() == 3; });
-        ASSERT_NE(junction, segments.end());
-        EXPECT_TRUE((*junction)->isOnRoundabout);
-        for (const TrafficNode* arm : (*junction)->Arms()) {
-            EXPECT_TRUE(NeighbourOf(*arm));
-            EXPECT_TRUE(!arm->isOneWay || arm->isEndOfOneWay == (arm->Owner().Position().x > 0));
-        }
+        ASSERT_NO_FATAL_FAILURE(ExpectRoundaboutWithOneStreet(*stage));
     }
 }
 
@@ -203,15 +208,8 @@ TEST_F(Editing, StreetsThatAreLedOnToARingMakeARoundaboutToo) {
         Do("click \"Draw a street\"");
         for (const float z : {-45.0f, -110.0f}) Click({0, 0, z});
         Do("press Return\npress Escape");
-        const auto segments = stage->FindAll<RoadSegmentCreator>();
-        const auto junction = std::ranges::find_if(segments, [](auto* segment) { return segment->Arms().size() == 3; });
-        ASSERT_NE(junction, segments.end());
-        EXPECT_TRUE((*junction)->isOnRoundabout);
-        for (const TrafficNode* arm : (*junction)->Arms()) {
-            EXPECT_TRUE(NeighbourOf(*arm));
-            EXPECT_TRUE(!arm->isOneWay || arm->isEndOfOneWay == (arm->Owner().Position().x > 0));
-        }
-        for (const RoadSegmentCreator* segment : segments) {
+        ASSERT_NO_FATAL_FAILURE(ExpectRoundaboutWithOneStreet(*stage));
+        for (const RoadSegmentCreator* segment : stage->FindAll<RoadSegmentCreator>()) {
             const Path* line = segment->drawnStreet.CustomPath();
             for (const Vec3& point : line ? PathHelper::ControlPoints(*line) : std::vector<Vec3>())
                 EXPECT_TRUE(point.z < -50 || std::abs(Length(point) - 43.5f) < 2) << point.x << " " << point.z;
