@@ -1,6 +1,7 @@
 #include "city/editor/roads/Handles.h"
 
 #include "city/editor/transport/CarParks.h"
+#include "city/ground/KeepFree.h"
 #include "city/road/NeighbourStreets.h"
 #include "city/road/ParkingLineBuilder.h"
 #include "city/road/PathHelper.h"
@@ -104,6 +105,23 @@ void DrawPath(DrawList& list, const EditCamera& camera, const Path& path, const 
         list.Arrow(tip - Normalized(points[middle] - points[middle - 1]) * (9 * pixel), tip, color, pixels * pixel);
 }
 
+// A river, or another rectangle without houses, has no mesh. Of those that overlap, the smallest one is meant.
+std::optional<Handle> FindArea(const Stage& stage, const PointerRay& pointer) {
+    const std::optional<Vec3> ground = SnapUtils::GroundAt(pointer);
+    if (!ground) return std::nullopt;
+    std::vector<KeepFree*> areas = stage.FindAll<KeepFree>();
+    std::erase_if(areas, [&](const KeepFree* area) { return !area->Enabled() || !area->Area().Contains(FromAbove(*ground)); });
+    const auto smallest = std::ranges::min_element(areas, {}, [](const KeepFree* area) { return area->size.x * area->size.y; });
+    return smallest != areas.end() ? std::optional<Handle>({*smallest, *ground, {}}) : std::nullopt;
+}
+
+void DrawArea(DrawList& list, const KeepFree& area) {
+    std::vector<Vec3> outline;
+    for (const Vec2 corner : area.Area().Corners()) outline.push_back(AtHeight(corner, area.Owner().Position().y));
+    outline.push_back(outline.front());
+    list.Line(outline, ui::Theme::Current().accent);
+}
+
 // The nodes of a car park, in the colours of their roles.
 void DrawRoles(DrawList& list, const EditCamera& camera, const TrafficAreaAuthoring& area) {
     using enum TrafficAreaNodeType;
@@ -188,7 +206,7 @@ std::optional<Handle> FindHandle(RoadTools& tools, Object* picked, const EditCam
     if (!nearest) nearest = FindPath(tools, picked, camera, pixel);
     if (nearest) return nearest;
     const auto hit = SnapUtils::CastAtMeshes(tools.GetStage(), camera.Ray(pixel), Layers::All);
-    if (!hit) return std::nullopt;
+    if (!hit) return FindArea(tools.GetStage(), camera.Ray(pixel));
     auto* post = hit->Object->GetInParents<TrafficLightObject>();
     return Handle{post ? post : MainPartOf(hit->Object), hit->Point, {}};
 }
@@ -218,6 +236,7 @@ void DrawRoadHandles(DrawList& list, RoadTools& tools, Object* picked, const Edi
     const auto* node = dynamic_cast<const TrafficNode*>(picked);
     const auto* area = node ? CarParkNear(*node) : picked ? ObjectOf(*picked).Get<TrafficAreaAuthoring>() : nullptr;
     if (area) DrawRoles(list, camera, *area);
+    if (const auto* area = picked ? ObjectOf(*picked).Get<KeepFree>() : nullptr) DrawArea(list, *area);
     if (const Path* line = picked ? LineOf(*picked) : nullptr) DrawPath(list, camera, *line, theme.accent, 2);
     if (const auto* path = dynamic_cast<const Path*>(picked)) DrawPath(list, camera, *path, theme.accent, 3);
 

@@ -14,7 +14,7 @@ struct Handle {
     float Radius = 0;  // pixels of a screen that is 720 high
 };
 
-// The dot at this pixel; or else the path, or the object with a mesh, with the point that was hit.
+// The dot at this pixel; or else the path, or the object with a mesh, or the river; with the point that was hit.
 std::optional<Handle> FindHandle(RoadTools& tools, Object* picked, const EditCamera& camera, Vec2 pixel);
 // The lane or way at this pixel, whatever dot lies on it.
 std::optional<Handle> FindPath(RoadTools& tools, Object* picked, const EditCamera& camera, Vec2 pixel);

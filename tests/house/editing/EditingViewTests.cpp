@@ -1,4 +1,5 @@
 #include "city/demos/lanes/TrafficRoadDebugger.h"
+#include "city/ground/River.h"
 #include "city/pedestrians/Components.h"
 #include "city/road/RoadParent.h"
 #include "city/road/RoadSegment.h"
@@ -180,6 +181,19 @@ TEST_F(Editing, LinesGetNodesAndPathsGetArrows) {
     Set("Connected lane index", "5");
     Do("see \"has only the lane 0\"");
     EXPECT_EQ(across.connectedLaneIndex, 0);
+}
+
+TEST_F(Editing, ARiverIsPickedAndDraggedByItsWater) {
+    Open("Mine/New");
+    Draw({{-60, 0, 0}, {60, 0, 0}});
+    view->Edit([&] { view->Tools().Place("Props/River", {20, 0, 10}); });
+    Do("press Escape");
+    Click({25, 0, 2});
+    EXPECT_TRUE(dynamic_cast<Path*>(view->Picked())) << "the street that crosses it";
+    Drag({25, 0, 60}, {15, 0, 60});
+    EXPECT_NEAR(Picked<River>().Owner().Position().x, 10, 0.1f);
+    Click({-20, 0, 60});
+    EXPECT_FALSE(view->Picked());
 }
 
 TEST_F(Editing, TestCarsOfOneLaneStandBehindEachOther) {
