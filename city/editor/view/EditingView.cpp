@@ -118,7 +118,6 @@ EditingView& EditingView::Open(Stage& stage, const std::string& path) {
     view.Load();
     // As the game does when it loads the scene: what it names is named here, too.
     for (RoadParent* roads : stage.FindAll<RoadParent>()) roads->ConnectSegments();
-    view.camera_->ShowSky(!view.isTemplate_ && !view.edited_->Roots().empty());  // before there is a layout
     view.tools_.emplace(view.Edited(), view.Owner());
     view.tools_->OnNodeSelected.Add([&view](PedestrianNode& node) { view.Pick(&node); });
     view.LookAtWhole();
@@ -135,6 +134,7 @@ EditingView& EditingView::Open(Stage& stage, const std::string& path) {
                          view.kept_.TimeOfNewest());
     }
     view.UpdatePanels();
+    view.Layout();
     std::ranges::find(DebugLayers(), "handles", &DebugLayer::Name)->IsOn = true;
     Application::Current().OnPlayerQuits.Add(&view, [&view](QuitRequest& request) { view.AskToQuit(request); });
     Application::Current().OnQuitAsked.Add(&view, [&view](QuitRequest&) { view.KeepUnsavedChanges(); });
@@ -493,6 +493,7 @@ void EditingView::Update() {
             UseKeys(input, mouse ? camera_->Ray(*mouse) : camera_->Middle());
     }
     UpdatePanels();
+    Layout();  // a picture begins with the sky, or with what stands for a ground that is missing
 }
 
 void EditingView::UpdatePanels() {

@@ -111,6 +111,13 @@ TEST_F(Editing, WhatLeavesTheSceneAsItWasIsNoChange) {
     EXPECT_EQ(PathInScene(*stage->FindFirst<RoadParent>()), "Village/Roads");
 }
 
+TEST_F(Editing, AColourStandsForTheGroundFromTheFirstPictureOn) {
+    Open("Scenes/TestTrack");
+    EXPECT_TRUE(view->Eyes().Lens().background);
+    Open("Scenes/SmallCity");
+    EXPECT_FALSE(view->Eyes().Lens().background);
+}
+
 TEST_F(Editing, NoPanelOpensWhereAStreetIsDrawn) {
     Open("Mine/New");
     Do("click \"Draw a street\"\nclick 980 300\nclick 980 450\nsee \"Road segment creator\"");
