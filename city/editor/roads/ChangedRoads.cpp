@@ -161,7 +161,8 @@ void RoadTools::KeepNeighbours(RoadSegmentCreator& segment, const std::function<
     for (const auto& [index, neighbour] : neighbours) {
         if (TrafficNode* arm = segment.FindNode(index); arm && neighbour && roads) roads->Join(*arm, *neighbour);
     }
-    if (!neighbours.empty()) Connect();
+    if (neighbours.empty()) segment.OpenDeadEnds();  // the other end than before, once it is one-way
+    else Connect();
 }
 
 void RoadTools::ConnectAndBake() {

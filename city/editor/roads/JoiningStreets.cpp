@@ -118,12 +118,13 @@ void RoadTools::Connect() {
         RemoveStreetsThatJoined(*roads);
         connect();
         if (LayStreetsThatJoinLanes(*roads)) connect();
-        MakeRoomToMerge(*roads);
+        if (MakeRoomToMerge(*roads)) roads->ConnectSegments();  // an end that has moved may see its neighbour now
     }
 }
 
 // Two streets may lie so close together that lanes could neither merge nor move over between them.
-void RoadTools::MakeRoomToMerge(RoadParent& roads) {
+bool RoadTools::MakeRoomToMerge(RoadParent& roads) {
+    bool hasMoved = false;
     constexpr float Shortest = 8;  // metres that are left of a street's last stretch
     for (RoadSegmentCreator* street : roads.Owner().GetAllInChildren<RoadSegmentCreator>()) {
         const Ref held = *street;
@@ -133,6 +134,7 @@ void RoadTools::MakeRoomToMerge(RoadParent& roads) {
             TrafficNode* next = node ? NeighbourOf(*node) : nullptr;
             const float lack = next ? LackOfRoom(*node, *next) : 0;
             if (lack <= 1) continue;
+            hasMoved = true;
             const Vec3 place = node->Owner().Position();
             const Vec3 inwards = line->nodes[end == 0 ? 1 : line->nodes.size() - 2]->Position() - place;
             if (Length(inwards) > lack + Shortest) {
@@ -153,6 +155,7 @@ void RoadTools::MakeRoomToMerge(RoadParent& roads) {
             if (!held) break;  // it had no room
         }
     }
+    return hasMoved;
 }
 
 // Gives whether there were any, which are still to be connected.

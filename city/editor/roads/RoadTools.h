@@ -71,7 +71,7 @@ public:
     void Connect();
     void ConnectAndBake();
     // The ends of streets give way to lanes that merge, and to junctions that have grown over them.
-    void MakeRoomToMerge(RoadParent& roads);
+    bool MakeRoomToMerge(RoadParent& roads);              // gives whether there was any to make
     void Rebuild(RoadSegmentCreator& creator);            // recalculates it, and connects it again if it was connected
     void MakeRoomForLanes(RoadSegmentCreator& junction);  // which then is a custom one
 

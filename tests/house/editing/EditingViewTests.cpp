@@ -111,6 +111,33 @@ TEST_F(Editing, WhatLeavesTheSceneAsItWasIsNoChange) {
     EXPECT_EQ(PathInScene(*stage->FindFirst<RoadParent>()), "Village/Roads");
 }
 
+TEST_F(Editing, ASceneIsTheSameWhenItIsOpenedAgain) {
+    Open("Mine/Town");
+    Show({0, 0, 0}, 600);
+    const std::array<Vec3, 6> ring{{{130, 0, 0}, {65, 0, 113}, {-65, 0, 113}, {-130, 0, 0}, {-65, 0, -113}, {65, 0, -113}}};
+    Do("click \"Draw a street\"");
+    for (const Vec3& point : std::span(ring).first(2)) Click(point);
+    Set("Lane count", "3");
+    for (const Vec3& point : std::span(ring).subspan(2)) Click(point);
+    Click(ring.front());
+    Draw({{118, 0, 6}, {58, 0, 3}});
+    // The ends of its streets give way to each other, and see others only then.
+    for (const auto& [from, to] :
+         {std::pair(Vec3(94, 0, 6), Vec3(114, 0, 21)), {{120, 0, -17}, {132, 0, -24}}, {{78, 0, -91}, {121, 0, -55}}}) {
+        Do("press Escape");
+        Drag(from, to);
+    }
+    Draw({{-60, 0, 160}, {60, 0, 160}});
+    Do("click \"One way\"");
+    const auto saved = [&] {
+        Do("press F5");
+        return (std::stringstream() << std::ifstream(Assets::Root() + "/Mine/Town.scene").rdbuf()).str();
+    };
+    const std::string left = saved();
+    Open("Mine/Town");
+    EXPECT_TRUE(saved() == left);
+}
+
 TEST_F(Editing, AColourStandsForTheGroundFromTheFirstPictureOn) {
     Open("Scenes/TestTrack");
     EXPECT_TRUE(view->Eyes().Lens().background);
