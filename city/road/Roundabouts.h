@@ -3,6 +3,7 @@
 #include "city/City.h"
 #include "engine/base/Maths.h"
 
+#include <optional>
 #include <span>
 #include <vector>
 
@@ -14,6 +15,8 @@ class SceneObject;
 namespace city {
 
 class RoadParent;
+class RoadSegmentCreator;
+class TrafficNode;
 
 inline constexpr float LongestRoundabout = 400;  // metres round it
 
@@ -28,11 +31,17 @@ RingSize SizeOfRing(std::span<const Vec3> line);
 // lie on none any more get all back.
 void UpdateRoundabouts(const RoadParent& roads);
 
+// Seen from a junction: where the ring comes to it, and where it goes on.
+struct RoundaboutRing {
+    TrafficNode *Entry, *Exit;
+    std::vector<Vec3> Line;
+    std::vector<const RoadSegmentCreator*> Junctions;
+};
+
+std::optional<RoundaboutRing> FindRoundabout(const RoadSegmentCreator& junction);
+
 // The line round each one, once for each of its junctions.
 std::vector<std::vector<Vec3>> FindRoundabouts(std::span<SceneObject* const> roots);
-
-// Names those that fill up until nobody moves.
-void WarnOfFullRoundabouts(const RoadParent& roads);
 
 // In a city that is about to run: nobody appears on an island that only a street leads away from.
 void EmptyIslands(const RoadParent& roads);

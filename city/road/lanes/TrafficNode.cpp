@@ -471,41 +471,4 @@ void TrafficNode::Bake() {
     }
 }
 
-void TrafficNode::WarnOfDeadEnd() const {
-    if (HasRightLanes() && lanes.empty() && !IgnoreEmptyLanes()) {
-        using enum TrafficNodeType;
-        const char* advice = trafficNodeType == Default
-                                 ? " Lead a path on from there, or let cars vanish: choose \"DestroyVehicle\" as its type."
-                             : trafficNodeType == Parking ? " \"Edit the line\" of its parking places, and create it again."
-                                                          : "";
-        Log::Information("Cars that come to {} have no way on.{}", PathInScene(*this), advice);
-    }
-    if (HasLeftLanes() && externalLanes.empty() && !IgnoreEmptyLanes() && !NeighbourOf(*this)) {
-        Log::Information(
-            "No street leads on from {}. Draw one there, or let cars vanish: choose \"DestroyVehicle\" as its type.",
-            PathInScene(*this));
-    }
-}
-
-void TrafficNode::CheckForNullPaths() const {
-    for (const bool external : {false, true}) {
-        const char* side = external ? "Left" : "Right";
-        const auto& sideLanes = Lanes(external);
-        for (size_t lane = 0; lane < sideLanes.size(); ++lane) {
-            const auto& paths = sideLanes[lane].paths;
-            if (paths.empty()) {
-                const Vec3 place = Owner().Position();
-                Log::Error(
-                    "TrafficNode '{0}' {1} Lane '{2}' is empty at {3:.0f}, {4:.0f}: cars would stand there. Pick its junction, and "
-                    "\"Make room for lanes\".",
-                    PathInScene(*this), side, lane, place.x, place.z);
-            }
-            for (size_t i = 0; i < paths.size(); ++i) {
-                if (paths[i]) continue;
-                Log::Error("TrafficNode '{0}' {1} Lane '{2}' Local index '{3}' is null", PathInScene(*this), side, lane, i);
-            }
-        }
-    }
-}
-
 }  // namespace city

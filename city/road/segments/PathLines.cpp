@@ -4,8 +4,8 @@
 #include "city/road/RoadSegment.h"
 #include "city/road/RoadSegmentCreator.h"
 #include "city/road/TrafficNode.h"
+#include "city/road/faults/Faults.h"
 #include "city/utility/VectorExtensions.h"
-#include "engine/base/Log.h"
 #include "engine/base/Workers.h"
 #include "engine/scene/PathInScene.h"
 
@@ -55,16 +55,8 @@ std::optional<Vec3> FindMeeting(const Vec3& a1, const Vec3& a2, const Vec3& b1, 
     return below && std::abs(point->y - below->y) < Headroom ? point : std::nullopt;
 }
 
-namespace {
-
-struct StreetCrossing {
-    PathLine *One, *Other;
-    Vec3 Point;
-    int Waypoint, OtherWaypoint;  // that begin the crossing stretches
-};
-
 // Not where a street ends at the next segment, and not below a bridge.
-std::optional<StreetCrossing> FindStreetCrossing(PathLine& one, PathLine& other) {
+static std::optional<StreetCrossing> FindStreetCrossing(PathLine& one, PathLine& other) {
     constexpr float NearEnd = 3, OnTop = 1;  // metres
     const auto isAtEnd = [](const PathLine& line, const Vec3& point) {
         return Distance(line.Points.front(), point) < NearEnd || Distance(line.Points.back(), point) < NearEnd;
@@ -88,22 +80,17 @@ std::optional<StreetCrossing> FindStreetCrossing(PathLine& one, PathLine& other)
 }
 
 // Only a line leads over it, like a lay-by.
-bool IsClosed(const PathLine& line) {
+static bool IsClosed(const PathLine& line) {
     const TrafficGroupMask& mask = line.Source->trafficGroupMask;
     return mask.TrafficMaskGroup == TrafficGroupMask::MaskType::Allowed && mask.TrafficGroupAllowed == TrafficGroupType{};
 }
 
-struct Streets {
-    const RoadSegment* Segment;
-    std::vector<PathLine> Lines;
-    Vec3 Min{INFINITY}, Max{-INFINITY};
-};
+;
 
-// In the order of the segments along x.
-std::vector<Streets> StreetsOf(const std::vector<RoadSegment*>& segments) {
-    std::vector<Streets> streets(segments.size());
+std::vector<SegmentLines> SegmentLinesOf(const std::vector<RoadSegment*>& segments) {
+    std::vector<SegmentLines> streets(segments.size());
     Workers::Shared().Run(static_cast<int>(segments.size()), [&](int i) {
-        Streets& of = streets[static_cast<size_t>(i)];
+        SegmentLines& of = streets[static_cast<size_t>(i)];
         of.Segment = segments[static_cast<size_t>(i)];
         of.Lines = PathLinesOf(*of.Segment);
         std::erase_if(of.Lines, IsClosed);
@@ -112,12 +99,12 @@ std::vector<Streets> StreetsOf(const std::vector<RoadSegment*>& segments) {
             of.Max = glm::max(of.Max, line.Max);
         }
     });
-    std::ranges::stable_sort(streets, {}, [](const Streets& of) { return of.Min.x; });
+    std::ranges::stable_sort(streets, {}, [](const SegmentLines& of) { return of.Min.x; });
     return streets;
 }
 
-// Of different segments. A sweep along x.
-std::vector<StreetCrossing> FindStreetCrossings(std::vector<Streets>& streets) {
+// A sweep along x.
+std::vector<StreetCrossing> FindStreetCrossings(std::vector<SegmentLines>& streets) {
     std::vector<std::vector<StreetCrossing>> found(streets.size());
     Workers::Shared().Run(static_cast<int>(streets.size()), [&](int number) {
         const auto i = static_cast<size_t>(number);
@@ -137,8 +124,8 @@ std::vector<StreetCrossing> FindStreetCrossings(std::vector<Streets>& streets) {
 }
 
 // The piece from c to d within the rectangle around the line from a to b (the Liang-Barsky algorithm).
-std::optional<PathWithin> FindPieceWithin(const Vec3& a, const Vec3& b, float halfWidth, float headroom, const Vec3& c,
-                                          const Vec3& d) {
+static std::optional<PathWithin> FindPieceWithin(const Vec3& a, const Vec3& b, float halfWidth, float headroom, const Vec3& c,
+                                                 const Vec3& d) {
     const float length = Length(Flat(b - a));
     const Vec3 along = Normalized(Flat(b - a)), right = Cross(Up, along);
     float first = 0, last = 1;
@@ -160,7 +147,7 @@ std::optional<PathWithin> FindPieceWithin(const Vec3& a, const Vec3& b, float ha
     return piece;
 }
 
-std::vector<PathWithin> FindPathsWithin(const RoadSegmentCreator& street, const std::vector<Streets>& streets) {
+std::vector<PathWithin> FindPathsWithin(const RoadSegmentCreator& street, const std::vector<SegmentLines>& streets) {
     std::vector<PathWithin> found;
     PathLine line{.Points = PathHelper::ControlPoints(*street.drawnStreet.CustomPath())};
     line.FindBounds();
@@ -180,7 +167,7 @@ std::vector<PathWithin> FindPathsWithin(const RoadSegmentCreator& street, const 
         const TrafficNode* end = path.Source->connectedTrafficNode.Get();
         return end && end->Owner().IsBelow(street.Owner());
     };
-    for (const Streets& of : streets) {
+    for (const SegmentLines& of : streets) {
         if (of.Segment == street.Owner().Get<RoadSegment>()) continue;
         for (const PathLine& path : of.Lines)
             if (path.IsNear(line, halfWidth) && !leadsHere(path)) findPieces(path);
@@ -188,70 +175,16 @@ std::vector<PathWithin> FindPathsWithin(const RoadSegmentCreator& street, const 
     return found;
 }
 
-bool IsAutomatic(const PathLine& line) { return line.Source->IsExternal() && !line.Node->lockPathAutoCreation; }
+static bool IsAutomatic(const PathLine& line) { return line.Source->IsExternal() && !line.Node->lockPathAutoCreation; }
 
 // Such a street was laid in place of an automatic one, and nobody drew it.
-bool JoinsLanes(const PathLine& line) {
+static bool JoinsLanes(const PathLine& line) {
     const auto* street = line.Node->Owner().GetInParents<RoadSegmentCreator>();
     return !line.Source->IsExternal() && street && street->drawnStreet.joinsLanes;
 }
 
-}  // namespace
-
-std::vector<PathWithin> FindPathsWithin(const RoadSegmentCreator& street, const std::vector<RoadSegment*>& segments) {
-    return FindPathsWithin(street, StreetsOf(segments));
-}
-
-void WarnOfStreetsTooClose(const std::vector<RoadSegment*>& segments) {
-    constexpr float Nearby = 40;  // metres, in which one place is named
-    std::vector<Vec3> named;
-    const auto isNamed = [&](const Vec3& place) {
-        return std::ranges::any_of(named, [&](const Vec3& other) { return Distance(place, other) < Nearby; });
-    };
-    std::vector<Streets> streets = StreetsOf(segments);
-    bool knowsCrossings = false;
-    for (const RoadSegment* segment : segments) {
-        const auto* street = segment->Owner().Get<RoadSegmentCreator>();
-        if (!street || !street->drawnStreet.CustomPath()) continue;
-        const std::vector<PathWithin> paths = FindPathsWithin(*street, streets);
-        // Crossings are named as such, but none of a street that ends right behind the middle of another one.
-        if (!knowsCrossings && std::ranges::any_of(paths, &PathWithin::Crosses)) {
-            for (const StreetCrossing& crossing : FindStreetCrossings(streets)) named.push_back(crossing.Point);
-            knowsCrossings = true;
-        }
-        for (const PathWithin& path : paths) {
-            const Vec3 place = path.Middle();
-            if (isNamed(place)) continue;
-            named.push_back(place);
-            Log::Warning(
-                "{} lies too close to another street at {:.0f}, {:.0f}: cars touch there, or wait for people on foot. Lead it "
-                "farther away.",
-                PathInScene(*segment), place.x, place.z);
-        }
-    }
-}
-
-static void WarnOf(const std::vector<StreetCrossing>& crossings) {
-    constexpr float WidestRoad = 25;
-    std::vector<Vec3> named;
-    for (const StreetCrossing& crossing : crossings) {
-        const auto isThere = [&](const Vec3& place) { return Distance(place, crossing.Point) < WidestRoad; };
-        if (std::ranges::any_of(named, isThere)) continue;
-        named.push_back(crossing.Point);
-        Log::Warning(
-            "Two streets cross at {:.0f}, {:.0f} without a junction: {} and {}. Cars only slow down for each other there, and may "
-            "touch or get stuck. Put a junction there, or lead one of them elsewhere.",
-            crossing.Point.x, crossing.Point.z, PathInScene(*crossing.One->Source), PathInScene(*crossing.Other->Source));
-    }
-}
-
-void WarnOfStreetCrossings(const std::vector<RoadSegment*>& segments) {
-    std::vector<Streets> streets = StreetsOf(segments);
-    WarnOf(FindStreetCrossings(streets));
-}
-
 void BakeStreetCrossings(const std::vector<RoadSegment*>& segments) {
-    std::vector<Streets> streets = StreetsOf(segments);
+    std::vector<SegmentLines> streets = SegmentLinesOf(segments);
     const std::vector<StreetCrossing> crossings = FindStreetCrossings(streets);
     for (const StreetCrossing& crossing : crossings) {
         crossing.One->Source->intersects.push_back({crossing.Other->Source, crossing.Point, crossing.Waypoint, false});
@@ -259,7 +192,7 @@ void BakeStreetCrossings(const std::vector<RoadSegment*>& segments) {
         crossing.One->Source->SortIntersectsByDistance();
         crossing.Other->Source->SortIntersectsByDistance();
     }
-    WarnOf(crossings);
+    WarnOfStreetCrossings(crossings);
 }
 
 static bool IsDrawn(const TrafficNode* node) {
@@ -269,8 +202,8 @@ static bool IsDrawn(const TrafficNode* node) {
 
 // Open ends of drawn streets may face each other by chance, with a third street or a junction between them.
 static void PartEndsAcrossStreets(const std::vector<RoadSegment*>& segments) {
-    std::vector<Streets> streets = StreetsOf(segments);
-    for (Streets& of : streets)
+    std::vector<SegmentLines> streets = SegmentLinesOf(segments);
+    for (SegmentLines& of : streets)
         std::erase_if(of.Lines, [](const PathLine& line) { return line.Source->IsExternal() && !IsDrawn(line.Node); });
     std::vector<TrafficNode*> ends;
     for (const StreetCrossing& crossing : FindStreetCrossings(streets)) {
@@ -284,8 +217,8 @@ static void PartEndsAcrossStreets(const std::vector<RoadSegment*>& segments) {
 std::vector<std::string> RemoveStreetsThatCross(const std::vector<RoadSegment*>& segments) {
     PartEndsAcrossStreets(segments);
     std::vector<std::string> removed;
-    std::vector<Streets> streets = StreetsOf(segments);
-    for (Streets& of : streets)
+    std::vector<SegmentLines> streets = SegmentLinesOf(segments);
+    for (SegmentLines& of : streets)
         std::erase_if(of.Lines, [](const PathLine& line) { return !IsAutomatic(line) && !JoinsLanes(line); });
     std::unordered_set<const TrafficNode*> left;
     for (const StreetCrossing& crossing : FindStreetCrossings(streets)) {

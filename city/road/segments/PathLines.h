@@ -38,11 +38,24 @@ struct PathWithin {
     Vec3 Middle() const { return (First + Last) * 0.5f; }
 };
 
-// What lies ahead of the street's ends is none.
-std::vector<PathWithin> FindPathsWithin(const RoadSegmentCreator& street, const std::vector<RoadSegment*>& segments);
+// Of the paths of one segment that cars may follow.
+struct SegmentLines {
+    const RoadSegment* Segment;
+    std::vector<PathLine> Lines;
+    Vec3 Min{INFINITY}, Max{-INFINITY};
+};
+std::vector<SegmentLines> SegmentLinesOf(const std::vector<RoadSegment*>& segments);  // in their order along x
 
-// Where drawn streets lie so close to others that they overlap, a warning names the place.
-void WarnOfStreetsTooClose(const std::vector<RoadSegment*>& segments);
+// What lies ahead of the street's ends is none.
+std::vector<PathWithin> FindPathsWithin(const RoadSegmentCreator& street, const std::vector<SegmentLines>& segments);
+
+// Of two paths of different segments.
+struct StreetCrossing {
+    PathLine *One, *Other;
+    Vec3 Point;
+    int Waypoint, OtherWaypoint;  // that begin the crossing stretches
+};
+std::vector<StreetCrossing> FindStreetCrossings(std::vector<SegmentLines>& segments);
 
 // Where a junction was removed, its neighbours see each other across the gap. Of two streets that would cross there, only the
 // shorter one stays. Gives a line for each one that went. Open ends of drawn streets do not join across a third one at all.
@@ -50,6 +63,5 @@ std::vector<std::string> RemoveStreetsThatCross(const std::vector<RoadSegment*>&
 
 // A street may have been drawn across another one. Cars then slow down for each other, and a warning names the place.
 void BakeStreetCrossings(const std::vector<RoadSegment*>& segments);
-void WarnOfStreetCrossings(const std::vector<RoadSegment*>& segments);  // the warnings alone
 
 }  // namespace city

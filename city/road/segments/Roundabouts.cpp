@@ -6,20 +6,11 @@
 #include "city/road/RoadSegmentCreator.h"
 #include "city/road/TrafficNodeExtension.h"
 #include "city/road/footpaths/TrafficNodeCrosswalk.h"
-#include "engine/base/Log.h"
-#include "engine/scene/PathInScene.h"
 #include "engine/scene/SceneObject.h"
 
 #include <unordered_set>
 
 namespace city {
-
-// Seen from a junction: where the ring comes to it, and where it goes on.
-struct RoundaboutRing {
-    TrafficNode *Entry, *Exit;
-    std::vector<Vec3> Line;
-    std::vector<const RoadSegmentCreator*> Junctions;
-};
 
 // The shoelace formula.
 RingSize SizeOfRing(std::span<const Vec3> line) {
@@ -90,7 +81,7 @@ private:
     std::vector<const Path*> lanes_;
 };
 
-static std::optional<RoundaboutRing> FindRing(const RoadSegmentCreator& junction) {
+std::optional<RoundaboutRing> FindRoundabout(const RoadSegmentCreator& junction) {
     const std::vector<TrafficNode*> arms = junction.Arms();
     for (TrafficNode* arm : arms) {
         const bool mayBe = arms.size() > 2 && arm->isOneWay && arm->isEndOfOneWay;
@@ -109,7 +100,7 @@ static void GoFirst(const RoadSegmentCreator& junction, const RoundaboutRing& ri
 
 void UpdateRoundabouts(const RoadParent& roads) {
     for (auto* junction : roads.Owner().GetAllInChildren<RoadSegmentCreator>()) {
-        const std::optional<RoundaboutRing> ring = FindRing(*junction);
+        const std::optional<RoundaboutRing> ring = FindRoundabout(*junction);
         if (ring) GoFirst(*junction, *ring);
         if (std::exchange(junction->isOnRoundabout, ring.has_value()) == ring.has_value()) continue;
         if (TrafficLightCrossroad* crossroad = junction->FindCrossroad()) crossroad->hasLights = !ring;
@@ -130,33 +121,11 @@ std::vector<std::vector<Vec3>> FindRoundabouts(std::span<SceneObject* const> roo
     std::vector<std::vector<Vec3>> lines;
     for (const SceneObject* root : roots) {
         for (const auto* junction : root->GetAllInChildren<RoadSegmentCreator>()) {
-            std::optional<RoundaboutRing> ring = junction->isOnRoundabout ? FindRing(*junction) : std::nullopt;
+            std::optional<RoundaboutRing> ring = junction->isOnRoundabout ? FindRoundabout(*junction) : std::nullopt;
             if (ring) lines.push_back(std::move(ring->Line));
         }
     }
     return lines;
-}
-
-// Who comes from a street of several lanes may get onto the inner lane of a ring, and finds no room to leave that.
-static bool FillsInnerLane(const RoadSegmentCreator& junction, const RoundaboutRing& ring) {
-    return ring.Entry->laneCount > 1 && std::ranges::any_of(junction.Arms(), [&](const TrafficNode* arm) {
-               const bool leadsIn = !arm->isOneWay || !arm->isEndOfOneWay;
-               return arm != ring.Entry && arm != ring.Exit && arm->laneCount > 1 && leadsIn;
-           });
-}
-
-void WarnOfFullRoundabouts(const RoadParent& roads) {
-    std::unordered_set<const RoadSegmentCreator*> named;
-    for (const auto* junction : roads.Owner().GetAllInChildren<RoadSegmentCreator>()) {
-        const auto ring = junction->isOnRoundabout && !named.contains(junction) ? FindRing(*junction) : std::nullopt;
-        if (!ring || !FillsInnerLane(*junction, *ring)) continue;
-        named.insert(ring->Junctions.begin(), ring->Junctions.end());
-        const Vec3 place = junction->Owner().Position();
-        Log::Warning(
-            "{} lies on a roundabout that fills up: nobody leaves its inner lane at {:.0f}, {:.0f}, and cars get stuck. Draw the "
-            "ring with one lane.",
-            PathInScene(*junction), place.x, place.z);
-    }
 }
 
 // Over a crosswalk or through a door.

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "city/City.h"
+#include "city/road/RoadTypes.h"
 #include "engine/base/Maths.h"
 
 #include <optional>

@@ -329,7 +329,7 @@ std::optional<StreetWithoutRoom> FindPlaceWithoutRoom(RoadSegmentCreator& street
         if (isLastWay) return found;
     }
     // The street may also lie across a junction or a street that cannot be cut, or beside one.
-    std::vector<PathWithin> paths = FindPathsWithin(street, roads->Owner().GetAllInChildren<RoadSegment>());
+    std::vector<PathWithin> paths = FindPathsWithin(street, SegmentLinesOf(roads->Owner().GetAllInChildren<RoadSegment>()));
     std::erase_if(paths, [&](const PathWithin& path) {
         return std::ranges::any_of(junctions, [&](const PlannedJunction& junction) {
             return junction.Holds(path.First) && junction.Holds(path.Last);

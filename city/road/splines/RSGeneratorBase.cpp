@@ -1,8 +1,8 @@
 #include "city/road/splines/RSGeneratorBase.h"
 
 #include "city/road/CityEditorBookmarks.h"
-#include "city/road/ClosedLoops.h"
 #include "city/road/RoadSegment.h"
+#include "city/road/faults/Faults.h"
 #include "engine/base/Log.h"
 #include "engine/scene/Describe.h"
 #include "engine/scene/EditAction.h"

@@ -1,4 +1,4 @@
-#include "city/road/ClosedLoops.h"
+#include "city/road/faults/Faults.h"
 
 #include "city/road/RoadParent.h"
 #include "city/road/RoadSegment.h"

@@ -1,0 +1,180 @@
+#include "city/road/faults/Faults.h"
+
+#include "city/road/NeighbourStreets.h"
+#include "city/road/RoadSegment.h"
+#include "city/road/RoadSegmentCreator.h"
+#include "city/road/TrafficNodeExtension.h"
+#include "city/road/segments/PathLines.h"
+#include "engine/base/Log.h"
+#include "engine/scene/PathInScene.h"
+
+namespace city {
+
+static bool WarnOfKink(const TrafficNode& node) {
+    const Path* street = node.GetAnyPath(/*external=*/true);
+    if (!street || !HasKink(*street)) return false;
+    const Vec3 place = street->StartPosition();
+    const bool merges = AreInLine(node, *street->connectedTrafficNode);
+    Log::Warning("The street from {} {} at {:.0f}, {:.0f}{}", PathInScene(node),
+                 merges ? "is too short for its lanes to merge" : "has a kink", place.x, place.z,
+                 merges ? ": cars touch there. Give both its ends as many lanes, or move them apart and \"Connect and bake\"."
+                        : " that cars cannot follow. Move its ends into line.");
+    return true;
+}
+
+// The direction in which the road comes to the node. A drawn street whose end was dragged may slant behind it.
+static Vec3 WayTo(const TrafficNode& node) {
+    const auto* street = node.Owner().GetInParents<RoadSegmentCreator>();
+    const std::vector<Vec3> line = street && !street->IsParkingPlace(node) ? street->drawnStreet.Line() : std::vector<Vec3>();
+    if (line.empty()) return node.Owner().Forward();
+    return Normalized(street->GetNodeIndex(node) == 0 ? line[0] - line[1] : line.back() - line[line.size() - 2]);
+}
+
+// Metres, of its lanes between these two nodes, also where they leave the one and reach the other.
+static float TightestRadiusBetween(const TrafficNode& node, const TrafficNode& end) {
+    constexpr float Lead = 4;  // metres that are straight in either segment
+    const Vec3 before = WayTo(node) * Lead, behind = WayTo(end) * Lead;
+    float tightest = std::numeric_limits<float>::max();
+    TrafficNodeExtension::IterateExternalPaths(node, [&](const Path& lane) {
+        std::vector<Vec3> points = lane.WaypointPositions();
+        points.insert(points.begin(), points.front() - before);
+        points.push_back(points.back() - behind);
+        tightest = std::min(tightest, TightestRadius(points));
+    });
+    return tightest;
+}
+
+// Long vehicles swing out there, and its lanes merge as they like.
+static bool WarnOfTightBend(const TrafficNode& node) {
+    constexpr float Least = 10, LeastToMerge = 20;  // metres: in wider bends, cars and buses keep to their lanes
+    const TrafficNode* end = EndOfStreet(node);
+    if (!end || AreInLine(node, *end)) return false;
+    if (TightestRadiusBetween(node, *end) > (node.laneCount == end->laneCount ? Least : LeastToMerge)) return false;
+    const Vec3 first = node.Owner().Position(), last = end->Owner().Position();
+    Log::Warning(
+        "The street from {} has no room for its bends at {:.0f}, {:.0f} and at {:.0f}, {:.0f}: cars touch there, and nobody walks "
+        "along it. Move its ends into line, or farther apart.",
+        PathInScene(node), first.x, first.z, last.x, last.z);
+    return true;
+}
+
+// Earlier versions of the editing view let two lanes become one on the whole way between two junctions.
+static void WarnOfLongMerge(const TrafficNode& node) {
+    constexpr float Longest = 60;  // metres
+    const TrafficNode* end = EndOfStreet(node);
+    if (!end || node.laneCount <= end->laneCount || node.isOneWay != end->isOneWay || node.lockPathAutoCreation ||
+        end->lockPathAutoCreation || Distance(node.Owner().Position(), end->Owner().Position()) < Longest)
+        return;
+    const Vec3 place = end->Owner().Position();
+    Log::Warning(
+        "The street from {} loses lanes all along to its end at {:.0f}, {:.0f}, and cars touch. \"Connect and bake\" mends it.",
+        PathInScene(node), place.x, place.z);
+}
+
+// Nothing leads on for those who come to its end.
+static void WarnOfStreetAgainst(const TrafficNode& node) {
+    const bool isOpen = node.HasLeftLanes() && !node.lockPathAutoCreation && !EndOfStreet(node);
+    if (!isOpen || !NeighbourOf(node)) return;
+    const Vec3 place = node.Owner().Position();
+    Log::Warning(
+        "Cars that come to {} at {:.0f}, {:.0f} find a one-way street against them, and vanish. Make their street one-way, too, or "
+        "put a junction there.",
+        PathInScene(node), place.x, place.z);
+}
+
+// All other arms of the junction are one-way streets that lead to it.
+static void WarnOfNoWayOn(const TrafficNode& node) {
+    const TrafficNode* before = NeighbourOf(node);
+    const bool isEmpty = node.HasRightLanes() && !node.GetAnyPath(/*external=*/false) && !node.IgnoreEmptyLanes();
+    if (!isEmpty || !before || !before->GetAnyPath(/*external=*/true)) return;
+    const Vec3 place = node.Owner().Position();
+    Log::Warning(
+        "Cars that come to {} at {:.0f}, {:.0f} find no street that leads on, and vanish. Turn one of the one-way streets there.",
+        PathInScene(node), place.x, place.z);
+}
+
+bool WarnOfBends(const TrafficNode& node) { return WarnOfKink(node) || WarnOfTightBend(node); }
+
+void WarnOfLostLanes(const TrafficNode& node) {
+    WarnOfLongMerge(node);
+    WarnOfStreetAgainst(node);
+    WarnOfNoWayOn(node);
+}
+
+// A fault is seen from several lanes, and named once.
+static bool IsNear(const std::vector<Vec3>& named, const Vec3& place, float metres) {
+    return std::ranges::any_of(named, [&](const Vec3& other) { return Distance(place, other) < metres; });
+}
+
+static std::optional<Vec3> FindSteepStretch(const TrafficNode& node) {
+    constexpr float Steepest = 0.25f;  // metres up or down for each metre along: beyond, cars hang on its edges
+    std::optional<Vec3> found;
+    const auto look = [&](const Path& lane) {
+        const std::vector<Vec3> points = lane.WaypointPositions();
+        for (size_t i = 1; i < points.size() && !found; ++i) {
+            const Vec3 way = points[i] - points[i - 1];
+            if (std::abs(way.y) > Steepest * Length(Flat(way)) + 0.1f) found = (points[i] + points[i - 1]) * 0.5f;
+        }
+    };
+    TrafficNodeExtension::IterateAllPaths(node, look, /*includeExternal=*/true);
+    return found;
+}
+
+void WarnOfSteepRoads(const std::vector<TrafficNode*>& nodes) {
+    constexpr float Nearby = 30;  // metres
+    std::vector<Vec3> named;
+    for (const TrafficNode* node : nodes) {
+        const std::optional<Vec3> place = FindSteepStretch(*node);
+        if (!place || IsNear(named, *place, Nearby)) continue;
+        named.push_back(*place);
+        constexpr float Level = DrawnStreet::RoomBesidePlaces - DrawnStreet::Gap;  // behind parking places
+        const auto* street = node->Owner().GetInParents<RoadSegmentCreator>();
+        const bool hasPlaces = street && street->HasParkingPlaces();
+        Log::Warning(
+            "The road from {} is too steep at {:.0f}, {:.0f}, and cars can get stuck there. Give each metre of height "
+            "four metres of road{}.",
+            PathInScene(*node), place->x, place->z,
+            hasPlaces ? fmt::format(", and {:.0f} more up to the parking places, beside which it is level", Level) : "");
+    }
+}
+
+void WarnOfStreetsTooClose(const std::vector<RoadSegment*>& segments) {
+    constexpr float Nearby = 40;  // metres
+    std::vector<Vec3> named;
+    std::vector<SegmentLines> streets = SegmentLinesOf(segments);
+    bool knowsCrossings = false;
+    for (const RoadSegment* segment : segments) {
+        const auto* street = segment->Owner().Get<RoadSegmentCreator>();
+        if (!street || !street->drawnStreet.CustomPath()) continue;
+        const std::vector<PathWithin> paths = FindPathsWithin(*street, streets);
+        // Crossings are named as such, but none of a street that ends right behind the middle of another one.
+        if (!knowsCrossings && std::ranges::any_of(paths, &PathWithin::Crosses)) {
+            for (const StreetCrossing& crossing : FindStreetCrossings(streets)) named.push_back(crossing.Point);
+            knowsCrossings = true;
+        }
+        for (const PathWithin& path : paths) {
+            const Vec3 place = path.Middle();
+            if (IsNear(named, place, Nearby)) continue;
+            named.push_back(place);
+            Log::Warning(
+                "{} lies too close to another street at {:.0f}, {:.0f}: cars touch there, or wait for people on foot. Lead it "
+                "farther away.",
+                PathInScene(*segment), place.x, place.z);
+        }
+    }
+}
+
+void WarnOfStreetCrossings(const std::vector<StreetCrossing>& crossings) {
+    constexpr float WidestRoad = 25;  // metres
+    std::vector<Vec3> named;
+    for (const StreetCrossing& crossing : crossings) {
+        if (IsNear(named, crossing.Point, WidestRoad)) continue;
+        named.push_back(crossing.Point);
+        Log::Warning(
+            "Two streets cross at {:.0f}, {:.0f} without a junction: {} and {}. Cars only slow down for each other there, and may "
+            "touch or get stuck. Put a junction there, or lead one of them elsewhere.",
+            crossing.Point.x, crossing.Point.z, PathInScene(*crossing.One->Source), PathInScene(*crossing.Other->Source));
+    }
+}
+
+}  // namespace city
