@@ -46,6 +46,12 @@ struct RoomInfo {
     bool KeepsPlace = false;  // for this player, who dropped out of it or is expected there
 };
 
+// Keys of a room's properties that mean the same in all games. This one names the scene that is played.
+inline constexpr const char* RoomScene = "s";
+// Of rooms that are opened in the same moment with the same value of this one, the first becomes the room of all, whatever else
+// their players want.
+inline constexpr const char* RoomOfFriends = "f";
+
 struct RoomOptions {
     uint8_t MaxPlayers = 0;
     bool IsOpen = true, IsVisible = true;
@@ -102,7 +108,8 @@ int RoomCount();
 
 void JoinLobby(std::string name = "");  // OnJoinedLobby, then OnRoomList: first the whole list, also an empty one
 // False when the state doesn't allow it. OnJoinedRoom or OnJoinFailed follows. The room keeps places for the users named.
-// Whoever creates one may come into another that was opened in the same moment and shows the lobby the same properties.
+// Whoever creates one may come into another that was opened in the same moment and shows the lobby the same properties, or has
+// the same RoomOfFriends.
 bool JoinRoom(const std::string& name, const std::vector<std::string>& expectedUsers = {});
 bool JoinOrCreateRoom(const std::string& name, const RoomOptions& options, const std::vector<std::string>& expectedUsers = {});
 void LeaveRoom();  // for good, and on the way back to the lobby's door: OnLeftRoom, OnConnectedToMaster

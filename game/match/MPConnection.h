@@ -16,8 +16,8 @@ struct RoomServiceSettings;
 
 namespace game {
 
-// The properties of a room, which the lobby shows: the names of its map and its mode, the map's scene, and who leads it.
-inline constexpr const char *RoomMap = "m", *RoomMode = "g", *RoomScene = "s", *RoomLeader = "l";
+// The properties of a room, which the lobby shows beside the map's scene: the names of its map and its mode, and who leads it.
+inline constexpr const char *RoomMap = "m", *RoomMode = "g", *RoomLeader = "l";
 
 // Connects to the room service, keeps the connection up, and finds or makes a room for the chosen map and mode. It lives on
 // through all scenes.
@@ -99,6 +99,8 @@ private:
     void Avoid(const std::string& room);
     bool IsAvoided(const std::string& room) const;
     void LeaveUnknownMap(const RoomInfo& room);
+    bool IsChosen(const RoomInfo& room) const;  // its map and its mode
+    void FollowFriend(const RoomInfo& room);
     void GoToMenu();
     void Report(const std::string& what) const;
 

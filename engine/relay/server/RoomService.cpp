@@ -327,11 +327,16 @@ Room* RoomService::FindTwin(const Guest& guest, const Room& wanted, const std::v
     constexpr double Moment = 2;  // seconds
     const RoomTable shown = SeenFromLobby(wanted, guest.User).Properties;
     if (shown.Size() == 0 || !wanted.Options.IsVisible) return nullptr;
+    const auto wantsTheSame = [&](const Room& room) {
+        const RoomValue* friends = wanted.Options.Properties.Find(RoomOfFriends);
+        const RoomValue* others = room.Options.Properties.Find(RoomOfFriends);
+        return (friends && others && *friends == *others) ||
+               (room.Options.MaxPlayers == wanted.Options.MaxPlayers && SeenFromLobby(room, guest.User).Properties == shown);
+    };
     const auto isTwin = [&](const auto& entry) {
         const Room& room = entry.second;
         return Uptime() < room.OpenedAt + Moment && room.Realm == wanted.Realm && room.Lobby == wanted.Lobby &&
-               room.Options.IsVisible && !HidesFrom(guest, room) && room.Options.MaxPlayers == wanted.Options.MaxPlayers &&
-               SeenFromLobby(room, guest.User).Properties == shown &&
+               room.Options.IsVisible && !HidesFrom(guest, room) && wantsTheSame(room) &&
                !WhyNotJoin(room, guest.User, expected, CrowdOf(guest, room, expected.size()));
     };
     const auto twin = std::ranges::find_if(rooms_, isTwin);

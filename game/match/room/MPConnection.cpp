@@ -293,8 +293,10 @@ void MPConnection::PlayAlone() {
 
 void MPConnection::CreateRoom(const std::vector<std::string>& expectedPlayerIds) {
     const MPMaster* master = MPMaster::Instance();
+    RoomTable properties = ChosenMatch();
+    if (SharesServer("rooms")) properties.Set(RoomOfFriends, true);
     const RoomOptions options{.MaxPlayers = static_cast<uint8_t>(master ? master->maxPlayers : 0),
-                              .Properties = ChosenMatch(),
+                              .Properties = properties,
                               .LobbyProperties = {RoomMap, RoomMode, RoomScene, RoomLeader}};
     // That number may belong to a full room, or to a hidden one. The time in milliseconds belongs to none.
     const auto number = failedJoins_ == 0 && avoidedRooms_.empty() ? RoomClient::RoomCount() + 1
@@ -351,6 +353,7 @@ void MPConnection::OnJoinedRoom() {
     canJoinRooms_ = earlyJoin_ = false;
     const RoomInfo room = *RoomClient::CurrentRoom();
     if (loadSceneOnJoinRoom && !IsOnKnownMap(room)) return LeaveUnknownMap(room);
+    if (loadSceneOnJoinRoom && !IsChosen(room)) FollowFriend(room);
     failedJoins_ = 0;
     Trouble.clear();
     joinedAt_ = Uptime();
@@ -363,6 +366,20 @@ void MPConnection::OnJoinedRoom() {
         RoomClient::LoadLevel(SceneToLoadName);
     }
     EventBus::Raise("OnJoinedRoom");
+}
+
+bool MPConnection::IsChosen(const RoomInfo& room) const {
+    const GameModes* modes = GameModes::Instance();
+    const std::string mode = room.Properties.Get<std::string>(RoomMode).value_or("");
+    const bool isOnChosenMap = room.Properties.Get<std::string>(RoomScene) == SceneToLoadName;
+    return !modes || !modes->Has(mode) || (mode == GameModeDisplayName && isOnChosenMap);
+}
+
+// Both have pressed "Connect" in the same moment, and wanted to play something else.
+void MPConnection::FollowFriend(const RoomInfo& room) {
+    ChooseMatchOf(room);
+    MPDebug::Log(fmt::format("You play {} on {} with {}, who was here first.", GameModeDisplayName, AsName(MapDisplayName),
+                             AsName(Ref(RoomClient::MasterClient())->NickName())));
 }
 
 // Its master client has changed that since the lobby has shown it.

@@ -162,13 +162,12 @@ void MPMaster::NoteScene(const Scene& scene) {
 
 void MPMaster::OnJoinedRoom() {
     wasMaster_ = RoomClient::IsMasterClient();
-    isHeir_ = false;
     const MPConnection* connection = MPConnection::Instance();
     isInLevel_ = connection && !connection->loadSceneOnJoinRoom;
     AskForCharacter();
 }
 
-void MPMaster::OnLeftRoom() { isInLevel_ = entersLevel_ = wasMaster_ = false; }
+void MPMaster::OnLeftRoom() { isInLevel_ = entersLevel_ = wasMaster_ = isHeir_ = false; }
 
 void MPMaster::AskForCharacter() {
     const MPPlayerSpawner* spawner = MPPlayerSpawner::Instance();

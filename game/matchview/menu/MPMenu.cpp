@@ -209,12 +209,14 @@ void MPMenu::InitGameModes() {
 }
 
 // "Connect" leads into the match that keeps the player's place, also after a crash, or to his friends, unless he has chosen
-// something else.
+// something else since he was shown that.
 void MPMenu::ShowMatchOfOthers() {
-    if (hasChosen_ || !IsInMenu()) return;
+    if (!IsInMenu()) return;
     const RoomInfo* match = Connection().FindKeptPlace();
     if (!match) match = Connection().FindFriendsRoom();
-    if (match) Connection().ChooseMatchOf(*match);
+    if (!match) return shownMatches_.clear();  // the next one may have the same name
+    if (!shownMatches_.insert(match->Name).second && hasChosen_) return;
+    Connection().ChooseMatchOf(*match);
     hasChosen_ = false;
 }
 

@@ -4,6 +4,8 @@
 #include "game/matchview/menu/RoomRow.h"
 #include "game/screens/Attention.h"
 
+#include <set>
+
 namespace engine::ui {
 class Button;
 class Image;
@@ -101,7 +103,8 @@ private:
 
     int characterIndex_ = 0, mapIndex_ = 0;
     int modeIndex_ = -1;      // before the modes are there
-    bool hasChosen_ = false;  // the map or the mode, since the menu was opened
+    bool hasChosen_ = false;  // the map or the mode, since the menu was opened or has shown another match of friends
+    std::set<std::string> shownMatches_;
     bool isEditing_ = false;  // the name
     bool wasInMenu_ = true;
     Attention attention_;  // of the main panel, or of the pause

@@ -1,5 +1,7 @@
 #pragma once
 
+#include "engine/net/Friends.h"
+#include "engine/net/NetworkManager.h"
 #include "engine/net/ServerAddress.h"
 #include "engine/relay/RoomServiceSettings.h"
 #include "engine/relay/server/RoomService.h"
@@ -25,6 +27,18 @@ public:
     }
     // As friends type it.
     std::string Line() const { return ServerAddress{"127.0.0.1", RoomServiceSettings::UsualPort, key_.Public()}.Line(0); }
+    // The peer types it, and its games use this service from now on. False when nobody has answered.
+    bool JoinFriend(TestPeer& peer) {
+        Friends::Answer answer;
+        const SharedGame game{"", "rooms", RoomServiceSettings::UsualPort};
+        peer.Do([&] {
+            auto& menu = Stage::Current().Create("Menu").Add<NetworkManager>();
+            menu.StartRoutine(Friends::Join(game, Line(), answer));
+        });
+        for (int seconds = 10; !answer.IsDone && seconds > 0; --seconds) Run(1);
+        peer.Do([] { Stage::Current().UnloadAllScenesNow(); });
+        return answer.IsDone && answer.Trouble.empty();
+    }
     TestPeer& AddPlayer(std::string name, const LinkConditions& line = {}, const std::string& dataFolder = {}) {
         TestPeer& peer = Add(std::move(name));
         peer.SetConditions(line);

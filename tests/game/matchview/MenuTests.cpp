@@ -1,5 +1,3 @@
-#include "engine/net/Friends.h"
-#include "engine/net/NetworkManager.h"
 #include "game/match/SettingsManager.h"
 #include "tests/game/matchview/TestScreens.h"
 
@@ -74,24 +72,22 @@ TEST(MatchMenu, ListsOpenMatches) {
         see "Round 1")");
 }
 
+// Somebody who has typed the line of a friend.
+TestPeer& OpenAsFriend(TestScreens& screens, const std::string& name) {
+    TestPeer& peer = screens.AddPlayer(name);
+    EXPECT_TRUE(screens.JoinFriend(peer));
+    peer.Do([] { Stage::Current().LoadScene("Scenes/MatchMenu"); });
+    screens.Play(peer, "type \"Name\" \"" + name + "\"\npress Return");
+    return peer;
+}
+
 // Ann plays another mode than the menu's first one.
 TEST(MatchMenu, LeadsToTheFriendWhoseLineWasTyped) {
     TestScreens screens({.Players = 2, .Countdown = -1, .Round = 600, .Mode = "Rush"});
-    TestPeer &ann = screens.Join("Ann"), &ben = screens.AddPlayer("Ben");
+    TestPeer& ann = screens.Join("Ann");
     screens.Run(4);
-    Friends::Answer answer;
-    const auto openMenu = [] { Stage::Current().LoadScene("Scenes/MatchMenu"); };
-    ben.Do([&] {
-        openMenu();
-        auto& start = Stage::Current().Create("Start").Add<NetworkManager>();
-        start.StartRoutine(Friends::Join(*SharedGame::Find("MatchMenu"), screens.Line(), answer));
-    });
-    ASSERT_TRUE(screens.RunUntil(10, [&] { return answer.IsDone; }));
-    ASSERT_EQ(answer.Trouble, "");
-    ben.Do(openMenu);
+    TestPeer& ben = OpenAsFriend(screens, "Ben");
     screens.Play(ben, R"(
-        type "Name" "Ben"
-        press Return
         see "Ann plays Rush on Dock"
         click "Previous mode"
         see "Conquest"
@@ -100,6 +96,29 @@ TEST(MatchMenu, LeadsToTheFriendWhoseLineWasTyped) {
         click "Next mode"
         click "Connect"
         see "Round 1")");
+    EXPECT_EQ(ann.Do([] { return MPPlayer::Players().size(); }), 2u);
+}
+
+// Neither can have seen yet what the other one wants to play.
+TEST(MatchMenu, BringsFriendsTogetherWhoConnectAtOnceForTwoModes) {
+    TestScreens screens;
+    TestPeer &ann = OpenAsFriend(screens, "Ann"), &ben = OpenAsFriend(screens, "Ben");
+    ann.Do([] { EventBus::Raise("OnSelectGameMode", std::string("Rush")); });
+    ben.Do([] { EventBus::Raise("OnSelectGameMode", std::string("Conquest")); });
+    for (TestPeer* peer : {&ann, &ben}) peer->Do([] { MPConnection::Instance()->TryJoinRoom(); });
+    ASSERT_TRUE(screens.RunUntil(20, [&] { return IsSeen(ben, "Round 1"); }));
+    for (TestPeer* peer : {&ann, &ben}) {
+        EXPECT_EQ(peer->Do([] { return MPPlayer::Players().size(); }), 2u);
+        EXPECT_EQ(peer->Do([] { return MPMaster::Instance()->Owner().Name(); }), "Rush");
+    }
+}
+
+TEST(MatchMenu, LeadsToAFriendWhoseMatchBeganAfterTheChoice) {
+    TestScreens screens({.Players = 2, .Mode = "Rush"});
+    TestPeer& ben = OpenAsFriend(screens, "Ben");
+    screens.Play(ben, "click \"Previous mode\"");
+    TestPeer& ann = screens.Join("Ann");
+    screens.Play(ben, "see \"plays Rush on Dock\"\nclick \"Connect\"\nsee \"Round 1\"");
     EXPECT_EQ(ann.Do([] { return MPPlayer::Players().size(); }), 2u);
 }
 
