@@ -5,9 +5,12 @@
 #include "engine/relay/RoomServiceSettings.h"
 #include "engine/scene/Describe.h"
 #include "engine/scene/Scenes.h"
+#include "engine/scene/Stage.h"
 #include "engine/services/Services.h"
 #include "game/dealing/corner/PlayerController.h"
 #include "game/match/SettingsManager.h"
+#include "game/screens/FriendsNote.h"
+#include "game/screens/PlayerText.h"
 #include "game/screens/WarningTextManager.h"
 
 namespace game {
@@ -50,16 +53,25 @@ void RoomManager::OnConnectedToMaster() {
     if (!isLeaving_) RoomClient::JoinLobby();
 }
 
+// Whoever has chosen a stage in the same moment as his friend could not see in the menu where that one is.
+static void TellWhereFriendsAre(const std::vector<RoomInfo>& rooms) {
+    constexpr float ToRead = 8;  // s
+    if (rooms.empty() || !SharesServer("rooms")) return;
+    const std::string street = AsName(rooms.front().Properties.Get<std::string>(Street).value_or(""));
+    WarningTextManager::Instance().ShowWarning(fmt::format("Your friend is in another street: {}", street), ToRead);
+}
+
 // The rooms where most people meet come first. By names alone, friends miss each other as soon as a stranger fills some.
 void RoomManager::OnRoomList(const std::vector<RoomInfo>& changed) {
     if (RoomClient::State() != RoomClientState::JoinedLobby || number_ > 0) return;
+    const auto isHere = [&](const RoomInfo& room) { return room.Properties.Get<std::string>(Street) == roomName; };
     const auto suits = [&](const RoomInfo& room) {
-        const bool hasPlace = room.KeepsPlace || (room.IsOpen && room.PlayerCount < room.MaxPlayers);
-        return room.Properties.Get<std::string>(Street) == roomName && hasPlace;
+        return isHere(room) && (room.KeepsPlace || (room.IsOpen && room.PlayerCount < room.MaxPlayers));
     };
     const auto found = std::ranges::find_if(changed, suits);
-    if (found != changed.end()) RoomClient::JoinRoom(found->Name);
-    else JoinNext();
+    if (found != changed.end()) return void(RoomClient::JoinRoom(found->Name));
+    if (std::ranges::none_of(changed, isHere)) TellWhereFriendsAre(changed);
+    JoinNext();
 }
 
 void RoomManager::JoinNext() {
@@ -67,7 +79,9 @@ void RoomManager::JoinNext() {
     const std::string name = ++number_ == 1 ? roomName : fmt::format("{} {}", roomName, number_);
     RoomTable shown;
     shown.Set(Street, roomName);
-    RoomClient::JoinOrCreateRoom(name, {.MaxPlayers = MostPlayers, .Properties = shown, .LobbyProperties = {Street}});
+    shown.Set(RoomScene, Owner().GetScene()->Name());
+    RoomClient::JoinOrCreateRoom(name,
+                                 {.MaxPlayers = MostPlayers, .Properties = shown, .LobbyProperties = {Street, RoomScene}});
 }
 
 void RoomManager::OnJoinFailed(const std::string& reason) {

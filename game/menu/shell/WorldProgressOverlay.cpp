@@ -1,5 +1,8 @@
 #include "engine/base/Log.h"
+#include "engine/base/Uptime.h"
 #include "engine/net/Friends.h"
+#include "engine/relay/RoomClient.h"
+#include "engine/relay/RoomServiceSettings.h"
 #include "engine/scene/Describe.h"
 #include "engine/scene/Scenes.h"
 #include "game/menu/MainMenuManager.h"
@@ -27,13 +30,23 @@ RECORD(StreetStage) {
     field("takesPassport", &StreetStage::takesPassport);
 }
 
-// The stages that a player can enter.
-struct WorldProgressOverlay : MenuOverlay {
+constexpr const char *TutorialScene = "Game2", *SkirmishScene = "America new";
+
+struct StageTile {
+    std::string Scene;
+    Ref<ui::Button> Button;
+    Ref<ui::Label> Friends;  // how many are there
+};
+
+// The stages that a player can enter, and in which of them friends are.
+struct WorldProgressOverlay : MenuOverlay, RoomCallbacks {
+    Ref<RoomServiceSettings> service;
     Ref<AdsManager> ads;
     Ref<const SceneObject> tutorialPicture, skirmishPicture, warzonePicture;
     std::vector<StreetStage> streets;
     Ref<ui::Button> tutorialButton, skirmishButton, warzoneButton, adButton;
     Ref<SceneObject> loadingImage;
+    std::vector<StageTile> tiles;  // of the stages that are open
 
     void OnCreate() override {
         tutorialButton->Clicked.Add(this, [this] { LoadTutorialStage(); });
@@ -49,10 +62,38 @@ struct WorldProgressOverlay : MenuOverlay {
         });
         adButton->Clicked.Add(this, [this] { ads->AskForRewardedAd(); });
     }
-    void OnEnable() override { loadingImage->SetActive(false); }
+    void OnEnable() override {
+        loadingImage->SetActive(false);
+        rooms_.clear();
+        ShowFriends();
+        ListenToRooms(*this);
+    }
+    void OnDisable() override {
+        StopListening();
+        if (std::exchange(looksForFriends_, false)) RoomClient::Disconnect();
+    }
+    void OnFrame() override {
+        constexpr double Pause = 5;  // s
+        if (!service || !SharesServer("rooms") || RoomClient::State() > RoomClientState::ClientCreated || Uptime() < nextLook_)
+            return;
+        nextLook_ = Uptime() + Pause;
+        looksForFriends_ = RoomClient::Connect(*service);
+    }
+    void OnConnectedToMaster() override { RoomClient::JoinLobby(); }
+    void OnRoomList(const std::vector<RoomInfo>& changed) override {
+        for (const RoomInfo& room : changed) {
+            rooms_.erase(room.Name);
+            if (!room.WasRemoved) rooms_[room.Name] = room;
+        }
+        ShowFriends();
+    }
+    void OnDisconnected(const std::string&) override {
+        rooms_.clear();
+        ShowFriends();
+    }
 
-    void LoadTutorialStage() { Enter("Game2"); }
-    void LoadSkirmishStage() { LoadSkirmish("America new"); }
+    void LoadTutorialStage() { Enter(TutorialScene); }
+    void LoadSkirmishStage() { LoadSkirmish(SkirmishScene); }
     static void LoadWarzoneStage() { Log::Detail("Calling Warzone Stage"); }
 
 private:
@@ -68,9 +109,31 @@ private:
         loadingImage->SetActive(true);
         return true;
     }
+
+    // The focus begins where most of them are.
+    void ShowFriends() {
+        const StageTile* entry = &tiles.front();
+        int most = 0;
+        for (const StageTile& tile : tiles) {
+            int friends = 0;
+            for (const auto& [name, room] : rooms_)
+                friends += room.Properties.Get<std::string>(RoomScene) == tile.Scene ? room.PlayerCount : 0;
+            tile.Friends->text = friends == 0   ? ""
+                                 : friends == 1 ? "A friend is there"
+                                                : fmt::format("{} friends are there", friends);
+            if (friends > most) entry = &tile;
+            most = std::max(most, friends);
+        }
+        for (const StageTile& tile : tiles) tile.Button->isEntry = &tile == entry;
+    }
+
+    std::map<std::string, RoomInfo> rooms_;  // of all streets, by name
+    bool looksForFriends_ = false;
+    double nextLook_ = 0;
 };
 COMPONENT(WorldProgressOverlay) {
     field.Base<MenuOverlay>();
+    field("service", &WorldProgressOverlay::service).Help("The one of the streets: it knows where friends are");
     field("ads", &WorldProgressOverlay::ads);
     field("tutorialPicture", &WorldProgressOverlay::tutorialPicture);
     field("skirmishPicture", &WorldProgressOverlay::skirmishPicture);
@@ -84,26 +147,33 @@ SCREEN(WorldProgressOverlay) {
     page.Note(fmt::format("A skirmish takes one of your passports. New ones come with time, or for watching an ad.{}",
                           hasFriends ? " Friends who choose the same stage meet there." : ""));
     const ui::Box stages = page.Columns().Tall();
-    const auto add = [&](const Ref<const SceneObject>& picture, const std::string& name, const std::string& note,
-                         const char* icon, const char* price) {
-        const ui::Box tile = AddTile(stages, picture, name, note);
+    const auto add = [&](const StreetStage& stage, const char* icon, const char* price) {
+        const ui::Box tile = AddTile(stages, stage.picture, stage.title, stage.description);
         const ui::Box row = tile.Row();
         row.Icon(icon, ui::Tone::Blue);
         row.Text(price);
-        return Ref(tile.Get<ui::Button>());
+        row.Spacer();
+        return StageTile{stage.scene, tile.Get<ui::Button>(), row.Text({}, ui::Tone::Accent)};
     };
-    const auto addStreet = [&](const Ref<const SceneObject>& picture, const std::string& name, const std::string& note,
-                               bool takesPassport) {
-        return takesPassport ? add(picture, name, note, "badge", "1 passport") : add(picture, name, note, "school", "Free");
+    const auto addStreet = [&](const StreetStage& street) {
+        self.tiles.push_back(street.takesPassport ? add(street, "badge", "1 passport") : add(street, "school", "Free"));
+        return self.tiles.back().Button;
     };
-    self.tutorialButton =
-        addStreet(self.tutorialPicture, "Tutorial", "Quiet streets, to find your feet in", /*takesPassport=*/false);
+    self.tutorialButton = addStreet({.scene = TutorialScene,
+                                     .title = "Tutorial",
+                                     .description = "Quiet streets, to find your feet in",
+                                     .picture = self.tutorialPicture,
+                                     .takesPassport = false});
     self.tutorialButton->isEntry = true;  // it costs nothing
-    self.skirmishButton =
-        addStreet(self.skirmishPicture, "Skirmish", "More corners, for up to four players", /*takesPassport=*/true);
-    for (StreetStage& street : self.streets)
-        street.Button = addStreet(street.picture, street.title, street.description, street.takesPassport);
-    self.warzoneButton = add(self.warzonePicture, "War zone", "Nobody has come back from there yet", "lock", "Closed");
+    self.skirmishButton = addStreet({.scene = SkirmishScene,
+                                     .title = "Skirmish",
+                                     .description = "More corners, for up to four players",
+                                     .picture = self.skirmishPicture});
+    for (StreetStage& street : self.streets) street.Button = addStreet(street);
+    self.warzoneButton =
+        add({.title = "War zone", .description = "Nobody has come back from there yet", .picture = self.warzonePicture}, "lock",
+            "Closed")
+            .Button;
     AddFriendsNote(page, "rooms", /*isOwnServer=*/false);
     const ui::Box loading = page.Column();
     loading.Waiting("Loading");
