@@ -198,6 +198,7 @@ private:
     void InitializeCrossroad();
 
     using Paths = std::vector<Ref<Path>>;
+    void FanOut(int from);
     void TryToCreateStraightPath(int position, int laneIndex, int customNext, Paths& paths);
     void TryToCreateLeftTurnPath(int position, int laneIndex, int customNext, Paths& paths);
     void TryToCreateRightPath(int position, int laneIndex, int customNext, Paths& paths);

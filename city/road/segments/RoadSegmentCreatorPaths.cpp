@@ -9,6 +9,8 @@
 #include "engine/scene/PathInScene.h"
 #include "engine/scene/Stage.h"
 
+#include <map>
+
 namespace city {
 
 using Kind = RoadSegmentType;
@@ -47,6 +49,9 @@ void RoadSegmentCreator::CreateAutoPaths(bool autoIndex) {
         node->lanes = std::move(lanes);
     }
     JoinLanesLeftOver();
+    if (roadSegmentType == Kind::CustomSegment && createdTrafficNodes.size() == 2) {
+        for (const int from : {0, 1}) FanOut(from);
+    }
     if (autoIndex) return;
     for (const auto& node : createdTrafficNodes) {
         if (node) node->ClearEmptyLanes();
@@ -74,6 +79,28 @@ void RoadSegmentCreator::JoinLanesLeftOver() {
                      std::min(lane, TryToGetNode(to)->laneCount - 1), paths);
             }
         }
+    }
+}
+
+// Between two arms, each lane that no other one leads to gets a way from the lane beside it. Else there would be a gap in the
+// road, and nobody would use the new lane.
+void RoadSegmentCreator::FanOut(int from) {
+    const int to = 1 - from;
+    TrafficNode *source = TryToGetNode(from), *target = TryToGetNode(to);
+    if (!source || !target || !target->HasLeftLanes()) return;
+    std::map<int, int> lanesBefore;  // by the lane that they lead to
+    for (int lane = 0; lane < std::ssize(source->lanes); ++lane)
+        for (const Ref<Path>& path : source->lanes[lane].paths) lanesBefore.emplace(path->connectedLaneIndex, lane);
+    if (lanesBefore.empty()) return;
+    const float angle = GetSignedAngleRelativeNextTrafficNode(from, to);
+    const auto way = std::abs(angle) < 10 ? PathDirectionType::Forward
+                     : angle < 0          ? PathDirectionType::Left
+                                          : PathDirectionType::Right;
+    for (int lane = 0; lane < target->laneCount; ++lane) {
+        if (lanesBefore.contains(lane)) continue;
+        const auto distance = [&](const auto& reached) { return std::abs(reached.first - lane); };
+        const int before = std::ranges::min_element(lanesBefore, {}, distance)->second;
+        Join(way, from, to, before, lane, source->lanes[before].paths);
     }
 }
 

@@ -120,7 +120,7 @@ void DrawPath(DrawList& list, const TrafficNode& node, const Path& path, int lan
         list.SetLayer(MarkingLayer);
         const float side = node.laneWidth * 0.5f;
         // Where a street fans out, its wide end says which lane this is.
-        const bool fansOut = path.IsExternal() && target && target->laneCount > node.laneCount;
+        const bool fansOut = target && target->laneCount > node.laneCount;
         if (fansOut) lane = path.connectedLaneIndex;
         const bool middle = lane == 0 && !node.isOneWay;
         if (middle) list.Line(Shifted(points, -side), MiddleColor, MarkingWidth);

@@ -134,6 +134,19 @@ TEST_F(RoadSegmentCreatorTests, CustomSegmentsGrow) {
     EXPECT_EQ(segment.trafficLightCrossroad->trafficNodes.size(), 3u);
 }
 
+TEST_F(RoadSegmentCreatorTests, EachLaneOfTheWiderArmOfABendIsReached) {
+    for (const int wide : {0, 1}) {
+        RoadSegmentCreator& bend = Segment();
+        bend.laneCount = 1;
+        bend.Create(RoadSegmentType::TurnRoad);
+        bend.ConvertToCustom();
+        bend.TryToGetNode(wide)->laneCount = 3;
+        bend.RebuildJunction();
+        const std::string ways = PathNames(bend, 1 - wide);
+        for (const int lane : {0, 1, 2}) EXPECT_NE(ways.find(fmt::format(">{}{} ", wide, lane)), ways.npos) << ways;
+    }
+}
+
 TEST_F(RoadSegmentCreatorTests, AnArmComesWithLightsCrosswalkAndPavement) {
     struct {
         RoadSegmentType From;
