@@ -1,7 +1,6 @@
 #include "city/graph/BakingRecords.h"
 #include "city/graph/LightTriggers.h"
 #include "city/graph/TrafficNodes.h"
-#include "city/road/NeighbourStreets.h"
 #include "city/road/Path.h"
 #include "city/road/TrafficLightCrossroad.h"
 #include "city/road/TrafficLightHandler.h"
@@ -77,9 +76,9 @@ private:
                 baker_.Of(node_.trafficLightHandler, Place::None);
         }
         if (!lane) {
-            // Into the end of a one-way street leads no lane.
-            const bool isMissing = !node_.IgnoreEmptyLanes() && !(external && NeighbourOf(node_));
-            if (isMissing) Log::Information("{} doesn't have {} lane index", Header(), laneIndex);
+            // A side without any lane has been named, if it should have some.
+            if (!node_.Lanes(external).empty() && !node_.IgnoreEmptyLanes())
+                Log::Information("{} doesn't have {} lane index", Header(), laneIndex);
             return made;
         }
         for (const Ref<Path>& path : lane->paths)
