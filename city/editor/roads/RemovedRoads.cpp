@@ -78,6 +78,23 @@ static bool DestroyStumps(const std::vector<Ref<RoadSegmentCreator>>& streets, R
     return hasDestroyed;
 }
 
+// The arms of other junctions to which these have led.
+static std::vector<Ref<TrafficNode>> ArmsBeyond(const std::vector<TrafficNode*>& arms) {
+    std::vector<Ref<TrafficNode>> beyond;
+    for (const TrafficNode* arm : arms) {
+        TrafficNode* end = NeighbourOf(*arm);
+        if (const auto* junction = end ? CreatorOf(*end) : nullptr; junction && junction->Arms().size() > 2)
+            beyond.emplace_back(*end);
+    }
+    return beyond;
+}
+
+// Those that have joined no other street are named until they lead on again.
+static void RememberLostStreets(const std::vector<Ref<TrafficNode>>& arms) {
+    for (const Ref<TrafficNode>& arm : arms)
+        if (arm && !NeighbourOf(*arm)) arm->hasLostStreet = true;
+}
+
 // A street that has lost the junction at its end, and joined no other one. Where two became one, an end is that of both now.
 static void TellOfOpenEnds(const std::vector<MovedEnd>& ends) {
     constexpr float SamePlace = 10;  // metres
@@ -166,10 +183,12 @@ Object* RoadTools::DeleteArm(TrafficNode& arm, RoadSegmentCreator& segment) {
     const bool wasConnected = NeighbourOf(arm) != nullptr;
     const std::vector<Ref<RoadSegmentCreator>> beyond = StreetsBeyond({&arm});
     const std::vector<MovedEnd> ends = StreetEndsBeyond({&arm});
+    const std::vector<Ref<TrafficNode>> others = ArmsBeyond({&arm});
     segment.ConvertToCustom();
     segment.DestroyNode(arm);
     if (wasConnected) Connect();
     if (DestroyStumps(beyond, Placer())) Connect();
+    RememberLostStreets(others);
     TellOfOpenEnds(ends);
     return nullptr;
 }
@@ -213,6 +232,7 @@ void RoadTools::DeleteSegment(RoadSegment& segment) {
     const std::vector<TrafficNode*> own = creator ? creator->Arms() : std::vector<TrafficNode*>();
     const std::vector<Ref<RoadSegmentCreator>> beyond = StreetsBeyond(own);
     const std::vector<MovedEnd> ends = StreetEndsBeyond(own);
+    const std::vector<Ref<TrafficNode>> others = ArmsBeyond(own);
     if (isStreet) TellOfLostStops(own);
     if (isStreet || !creator || !ReplaceByBend(*creator, Placer())) {
         Placer().DestroySegment(segment);
@@ -223,6 +243,7 @@ void RoadTools::DeleteSegment(RoadSegment& segment) {
     KeepGap(neighbours);
     if (wasConnected) Connect();  // its neighbours may see each other now
     if (DestroyStumps(beyond, Placer())) Connect();
+    RememberLostStreets(others);
     TellOfOpenEnds(ends);
 }
 

@@ -22,13 +22,13 @@ static std::string WithoutNumbers(const std::string& text) {
     return rest;
 }
 
-// Nobody turns to an open arm of a junction, which is left over if it was there for a street. Cars vanish at the open end of a
-// street, unless it is a stop.
+// Nobody turns to an open arm of a junction, which is left over if it was there for a street or has lost one. Cars vanish at
+// the open end of a street, unless it is a stop.
 static void WarnOfDeadEnds(const RoadSegmentCreator& segment) {
     const bool isStreet = segment.Arms().size() < 3;
     for (const Ref<TrafficNode>& node : segment.createdTrafficNodes) {
         if (!node || !(node->lanes.empty() || node->externalLanes.empty())) continue;
-        const bool canBeOne = segment.IsParkingPlace(*node) || node->goesWithStreet ||
+        const bool canBeOne = segment.IsParkingPlace(*node) || node->goesWithStreet || node->hasLostStreet ||
                               (isStreet && node->trafficNodeType != TrafficNodeType::Default);
         if (canBeOne && !NeighbourOf(*node)) node->WarnOfDeadEnd();
     }

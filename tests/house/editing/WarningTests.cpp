@@ -109,6 +109,16 @@ TEST_F(Editing, AJunctionFromWhichNoStreetLeadsOnIsNamed) {
     Do(fmt::format("gone {0}\nclick \"Should revert direction\"\nsee {0}", fault));
 }
 
+TEST_F(Editing, AnArmWhoseStreetWentWithAnotherJunctionIsNamed) {
+    Open("Scenes/SmallCity");
+    Show({0, 0, 100}, 300);
+    Click({0, 0, 124});
+    Do("press Delete\nsee \"No street leads on from SmallCity/Roads/Crossroad1/\"");
+    log.Clear();
+    Do("press F5");
+    EXPECT_TRUE(log.Contains("No street leads on")) << "and again when it is saved";
+}
+
 TEST_F(Editing, AStreetThatCannotBeLaidIsNamedOnceAndNotAfterEachChange) {
     Open("Mine/New");
     Show({10, 0, -10}, 240);
