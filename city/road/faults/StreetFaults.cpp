@@ -164,12 +164,29 @@ void WarnOfStreetsTooClose(const std::vector<RoadSegment*>& segments) {
     }
 }
 
+static float HeightAt(const PathLine& line, int stretch, const Vec3& place) {
+    const Vec3 &first = line.Points[stretch], &last = line.Points[stretch + 1];
+    const float length = Length(Flat(last - first));
+    return length > 0 ? Lerp(first.y, last.y, std::min(Length(Flat(place - first)) / length, 1.0f)) : first.y;
+}
+
 void WarnOfStreetCrossings(const std::vector<StreetCrossing>& crossings) {
-    constexpr float WidestRoad = 25;  // metres
+    constexpr float WidestRoad = 25, LowestBridge = 1;  // metres
     std::vector<Vec3> named;
     for (const StreetCrossing& crossing : crossings) {
         if (IsNear(named, crossing.Point, WidestRoad)) continue;
         named.push_back(crossing.Point);
+        const float above = HeightAt(*crossing.One, crossing.Waypoint, crossing.Point) -
+                            HeightAt(*crossing.Other, crossing.OtherWaypoint, crossing.Point);
+        if (std::abs(above) > LowestBridge) {
+            const auto& [high, low] =
+                above > 0 ? std::pair(crossing.One, crossing.Other) : std::pair(crossing.Other, crossing.One);
+            Log::Warning(
+                "The bridge at {:.0f}, {:.0f} is too low: {} lies {:.1f} m above {}, and has to be {} m above all lanes.",
+                crossing.Point.x, crossing.Point.z, PathInScene(*high->Source), std::floor(std::abs(above) * 10) / 10,
+                PathInScene(*low->Source), Headroom);
+            continue;
+        }
         Log::Warning(
             "Two streets cross at {:.0f}, {:.0f} without a junction: {} and {}. Cars only slow down for each other there, and may "
             "touch or get stuck. Put a junction there, or lead one of them elsewhere.",

@@ -85,8 +85,6 @@ static bool IsClosed(const PathLine& line) {
     return mask.TrafficMaskGroup == TrafficGroupMask::MaskType::Allowed && mask.TrafficGroupAllowed == TrafficGroupType{};
 }
 
-;
-
 std::vector<SegmentLines> SegmentLinesOf(const std::vector<RoadSegment*>& segments) {
     std::vector<SegmentLines> streets(segments.size());
     Workers::Shared().Run(static_cast<int>(segments.size()), [&](int i) {

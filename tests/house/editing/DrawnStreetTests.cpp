@@ -60,8 +60,14 @@ TEST_F(Editing, AStreetPassesBelowAHighOneAndRisesToALowerOne) {
         ASSERT_EQ(junction == segments.end(), height == 6);
         EXPECT_EQ(log.Contains("as a bridge"), height == 6);
         log.Clear();
-        if (junction == segments.end()) continue;
-        for (const TrafficNode* arm : (*junction)->Arms()) EXPECT_NEAR(arm->Owner().Position().y, height, 1);
+        if (junction != segments.end()) {
+            for (const TrafficNode* arm : (*junction)->Arms()) EXPECT_NEAR(arm->Owner().Position().y, height, 1);
+            continue;
+        }
+        Do("press Escape");
+        for (int i = 0; i < 2; ++i) Click({0, height, 0});
+        Set("Position", "0 3 0");
+        Do("see \"is too low\"");
     }
 }
 
