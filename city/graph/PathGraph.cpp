@@ -77,6 +77,11 @@ bool PathGraph::HasRelatedPath(int sourcePath, int relatedPath, RelationType rel
     return false;
 }
 
+std::optional<int> PathGraph::FindPiece(std::span<const int> paths) const {
+    const auto found = std::ranges::find_if(paths, [&](int path) { return GetPathData(path).IsPieceOfStreet(); });
+    return found == paths.end() ? std::nullopt : std::optional(*found);
+}
+
 PositionOnRoad PathGraph::GetPositionOnRoad(int path, float distance) const {
     const std::span<const RouteNodeData> nodes = GetRouteNodes(path);
     PositionOnRoad end;

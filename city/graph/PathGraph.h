@@ -5,6 +5,7 @@
 #include "engine/base/Maths.h"
 
 #include <memory>
+#include <optional>
 #include <span>
 #include <vector>
 
@@ -71,6 +72,7 @@ struct PathSettings {
     bool HasOption(PathOptions option) const { return HasAny(Options, option); }
     bool IsAvailable(TrafficGroupType vehicle) const { return HasAny(TrafficGroup & ~LostBehind, vehicle); }
     bool IsClosed() const { return TrafficGroup == TrafficGroupType{}; }  // only a route leads onto it
+    bool HasOncomingLane() const { return OncomingLane >= 0; }
     // Rails for trams lie flush in a street, and cars steer over them as anywhere else.
     bool IsRailFor(TrafficGroupType vehicle) const {
         return HasOption(PathOptions::Rail) &&
@@ -110,6 +112,16 @@ struct PathData : PathSettings {
     uint16_t IntersectedCount = 0;
     uint16_t NeighbourCount = 0;
     uint16_t ParallelCount = 0;
+
+    // A street is laid in pieces: a new one begins at each bend, stop and row of bays, and a drawn street ends in short ones.
+    // Where lanes fork, and over a crossing, there is no street.
+    bool IsPieceOfStreet() const {
+        const bool forks = NeighbourCount > 0 && !HasOption(PathOptions::HasBays);
+        return BayLane < 0 && !forks && !HasOption(PathOptions::EnterOfCrossroad);
+    }
+    // Cars may stand there one behind the other. They stop before a bend, where long ones need both lanes, and before whatever
+    // crosses the street.
+    bool HoldsQueue() const { return IsPieceOfStreet() && PathRoadType == PathRoadType::StraightRoad && IntersectedCount == 0; }
 
     PathData(const PathData&) = delete;
 
@@ -193,6 +205,13 @@ public:
     // Whether the one path has the other in its list of that relation.
     bool HasRelatedPath(int sourcePath, int relatedPath, RelationType relation) const;
 
+    // --- along a street ---
+
+    // The piece of a street that a path leads to, and the one that leads to it. From a crossing, these are the streets around
+    // it; on a street, the pieces of the same one.
+    std::optional<int> FindNextPiece(int path) const { return FindPiece(GetConnectedPaths(path)); }
+    std::optional<int> FindPieceBefore(int path) const { return FindPiece(GetConnectedByPaths(path)); }
+
     // --- along a path ---
 
     const RouteNodeData& GetPathNodeData(const PathData& path, int node) const { return GetRouteNodes(path)[node]; }
@@ -218,6 +237,8 @@ public:
     float GetLengthFrom(int path, int node) const;
 
 private:
+    std::optional<int> FindPiece(std::span<const int> paths) const;
+
     struct Foot;
     Foot FindFoot(int path, const Vec3& place) const;
 

@@ -37,7 +37,7 @@ std::span<const int> GetLanesBeside(const PathGraph& graph, int path) {
 }
 
 bool HasLaneBeside(const PathGraph& graph, int path) {
-    const auto hasOncoming = [&](int lane) { return graph.GetPathData(lane).OncomingLane >= 0; };
+    const auto hasOncoming = [&](int lane) { return graph.GetPathData(lane).HasOncomingLane(); };
     const bool isInCrossing = graph.GetPathData(path).HasOption(PathOptions::EnterOfCrossroad);
     return !GetLanesBeside(graph, path).empty() || hasOncoming(path) ||
            (isInCrossing && std::ranges::any_of(graph.GetConnectedPaths(path), hasOncoming));

@@ -30,7 +30,7 @@ static float OncomingMetres(const WayRoundRoad& road, const StreetAhead& street,
     for (const StreetAhead::Piece& piece : street.Pieces()) {
         const PathData& path = road.Graph.GetPathData(piece.Path);
         const bool isLast = along <= piece.Start + path.PathLength;
-        if (path.OncomingLane < 0) metres += isLast ? along - piece.Start : path.PathLength;
+        if (!path.HasOncomingLane()) metres += isLast ? along - piece.Start : path.PathLength;
         else if (isLast) metres += road.Graph.GetDistanceToEnd(path.OncomingLane, street.At(along).Position);
         else metres += road.Graph.GetPathData(path.OncomingLane).PathLength;
         if (isLast) break;

@@ -46,30 +46,18 @@ ObstacleResult TrafficCrossroads::FindStandingCar(const Road& road, const CarHas
 
 // --- there is no room behind the crossing ---
 
-// Whether the path is the next piece of the street that leads to it.
-static bool GoesOnWith(const PathData& path) {
-    if (path.HasOption(PathOptions::HasBays)) return true;
-    return path.NeighbourCount == 0 && path.IntersectedCount == 0 && path.PathRoadType == PathRoadType::StraightRoad &&
-           !path.HasOption(PathOptions::EnterOfCrossroad);
-}
+constexpr int MostPieces = 4;  // of a street, with room for enough cars
 
-// A street with bays or a stop is laid in pieces, and so is a drawn one.
-constexpr int MostPieces = 4;
-
-static std::optional<int> PieceBefore(const PathGraph& graph, int piece) {
-    if (!GoesOnWith(graph.GetPathData(piece))) return {};
-    const auto before = graph.GetConnectedByPaths(piece);
-    const auto found = std::ranges::find_if(before, [&](int path) {
-        const PathData& data = graph.GetPathData(path);
-        return GoesOnWith(data) && data.BayLane < 0;
-    });
-    return found == before.end() ? std::nullopt : std::optional(*found);
+// Where the queue on a piece of a street goes on, farther back.
+static std::optional<int> FindQueueBehind(const PathGraph& graph, int piece) {
+    const std::optional<int> before = graph.FindPieceBefore(piece);
+    return before && graph.GetPathData(piece).HoldsQueue() && graph.GetPathData(*before).HoldsQueue() ? before : std::nullopt;
 }
 
 // Where cars enter the street that the path is a piece of, unless somebody stands before it and keeps them back.
 static int FirstPieceOf(const TrafficCrossroads::Road& road, int path) {
     for (int count = 1; count < MostPieces; ++count) {
-        const std::optional<int> before = PieceBefore(road.Graph, path);
+        const std::optional<int> before = FindQueueBehind(road.Graph, path);
         if (!before || std::ranges::any_of(road.Cars.On(*before), Stands)) break;
         path = *before;
     }
@@ -164,7 +152,7 @@ static const CarHashData* FindJamOn(const TrafficCrossroads::Road& road, int exi
         }
         if (stray) last = stray;
         room += before;
-        if (stray && stray->HasState(CarHashData::IsAbandoned) && road.Graph.GetPathData(path).OncomingLane >= 0)
+        if (stray && stray->HasState(CarHashData::IsAbandoned) && road.Graph.GetPathData(path).HasOncomingLane())
             wanted = std::max(wanted, RoomToTurnOut(*stray, entrant.Length));
         return !stray;
     };
@@ -178,8 +166,8 @@ static const CarHashData* FindJamOn(const TrafficCrossroads::Road& road, int exi
             room -= CarAtBarrier;
             break;
         }
-        const auto next = std::ranges::find_if(pieces, [&](int path) { return GoesOnWith(road.Graph.GetPathData(path)); });
-        if (next == pieces.end()) {
+        const std::optional<int> next = road.Graph.FindNextPiece(piece);
+        if (!next || !road.Graph.GetPathData(*next).HoldsQueue()) {
             const auto [car, reach] = FindCarBeforeLine(road, pieces);
             if (!last) last = car;
             room -= reach;
@@ -272,7 +260,7 @@ static std::pair<const CarHashData*, float> FindFirstOn(const TrafficCrossroads:
         const auto cars = road.Cars.On(lane);
         if (!cars.empty()) return {&cars.front(), toEnd + TrafficCrossroads::DistanceToLine(cars.front())};
         toEnd += road.Graph.GetPathData(lane).PathLength;
-        const std::optional<int> before = PieceBefore(road.Graph, lane);
+        const std::optional<int> before = FindQueueBehind(road.Graph, lane);
         if (!before) break;
         lane = *before;
     }

@@ -29,7 +29,7 @@ bool StandsOnWayOf(const PathGraph& graph, const CarHashData& other, const CarHa
 // In the bend of a street, the ends of a long car swing to the outer side only.
 static bool IsInsideBend(const PathGraph& graph, const CarHashData& stray, int path) {
     const PathData& bend = graph.GetPathData(path);
-    if (bend.OncomingLane < 0 || bend.PathRoadType != PathRoadType::TurnRoad) return false;
+    if (!bend.HasOncomingLane() || bend.PathRoadType != PathRoadType::TurnRoad) return false;
     const Vec3 beside = graph.GetClosestPoint(path, stray.Position);
     return Dot((graph.GetStartPosition(bend) + graph.GetEndPosition(bend)) * 0.5f - beside, stray.Position - beside) > 0;
 }

@@ -42,18 +42,11 @@ struct Range {
 // Of the cars that could queue on them, streets take this share and still flow.
 constexpr float FlowingShare = 0.7f;
 
-// No car appears on a crossing or where paths meet, nor in a bend, where long cars need both lanes.
-bool IsStreet(const PathData& path) {
-    const bool forks = path.NeighbourCount > 0 && !path.HasOption(PathOptions::HasBays);
-    return path.IntersectedCount == 0 && !forks && path.BayLane < 0 && path.PathRoadType != PathRoadType::TurnRoad &&
-           !path.HasOption(PathOptions::EnterOfCrossroad);
-}
-
 // How many cars could queue on a path, one every `spacing` metres. A single place counts less: a car enters it only when the
 // one before has left, so a gap needs a whole cycle of the lights to travel back by one car.
 float PlacesOn(const PathData& path, float spacing) {
     constexpr float SinglePlace = 0.75f;
-    if (!IsStreet(path) || path.IsClosed() || path.TrafficGroup == TrafficGroupType::Tram) return 0;
+    if (!path.HoldsQueue() || path.IsClosed() || path.TrafficGroup == TrafficGroupType::Tram) return 0;
     return path.PathLength < 2 * spacing ? SinglePlace : std::floor(path.PathLength / spacing);
 }
 
@@ -182,7 +175,7 @@ public:
 
     bool HasRoom(const Vec3& size, int path, float distance) const {
         const Model model{.Size = size};
-        return IsStreet(graph_.GetPathData(path)) && !IsPromised(path, model) &&
+        return graph_.GetPathData(path).HoldsQueue() && !IsPromised(path, model) &&
                !IsBlocked(path, graph_.GetPositionOnRoad(path, distance), distance, model);
     }
 
@@ -219,7 +212,7 @@ private:
         const PathData& path = graph_.GetPathData(exit.GlobalPathIndex);
         if (!target || !path.IsAvailable(model.Group)) return false;
         if (settings.TrafficNodeType == TrafficNodeType::Parking) return TryToPark(model, node, exit.GlobalPathIndex);
-        if (!target->IsAvailableForSpawnTarget || !IsStreet(path) ||
+        if (!target->IsAvailableForSpawnTarget || !path.HoldsQueue() ||
             entities_.Get<TrafficNodeCapacityComponent>(exit.ConnectedNodeEntity).HasCar())
             return false;
 

@@ -69,6 +69,31 @@ TEST(PathGraph, KnowsTheOncomingLanesOfAStreet) {
     }
 }
 
+// Whether or not a lane lies on the other side, too. The street has a bend and a parking place, and ends at a crossing.
+TEST(PathGraph, KnowsThePiecesOfAStreet) {
+    std::vector<PathBlobData> paths{
+        Through({{0, 0, 0}, {50, 0, 0}}, {1}),    Through({{50, 0, 0}, {60, 0, 10}}, {2}),
+        Through({{60, 0, 10}, {60, 0, 50}}, {5}), Through({{60, 0, 10}, {55, 0, 25}}, {4}),  // into the parking place
+        Through({{55, 0, 25}, {60, 0, 50}}, {5}), Through({{60, 0, 50}, {60, 0, 80}}, {6}),
+        Through({{60, 0, 80}, {60, 0, 120}}, {}),
+    };
+    paths[1].PathRoadType = PathRoadType::TurnRoad;
+    paths[1].NextConnectedPathsIndexes = {3, 2};
+    paths[2].NeighbourPathsIndexes = {3}, paths[3].NeighbourPathsIndexes = {2};
+    paths[5].Options = PathOptions::EnterOfCrossroad;
+    FindBays(paths);
+    const PathGraph graph(paths);
+    EXPECT_EQ(graph.FindPieceBefore(0), std::nullopt);
+    EXPECT_EQ(graph.FindNextPiece(0), 1);
+    EXPECT_EQ(graph.FindNextPiece(1), 2);
+    EXPECT_EQ(graph.FindPieceBefore(2), 1);
+    EXPECT_EQ(graph.FindNextPiece(2), std::nullopt);
+    EXPECT_EQ(graph.FindPieceBefore(5), 2);  // not the way out of the parking place
+    EXPECT_EQ(graph.FindNextPiece(5), 6);
+    const bool holdsQueue[] = {true, false, true, false, false, false, true};
+    for (int path = 0; path < graph.Count(); ++path) EXPECT_EQ(graph.GetPathData(path).HoldsQueue(), holdsQueue[path]) << path;
+}
+
 TEST(PathGraph, KnowsPlacesAlongAPath) {
     const PathGraph graph = SmallGraph();
     struct {
