@@ -8,18 +8,17 @@ namespace city {
 
 StreetAhead::StreetAhead(const PathGraph& graph, int path, int way) : graph_(graph) {
     constexpr float Sight = 150;  // metres, beyond the path
-    const auto isStreet = [&](int piece) { return graph.GetPathData(piece).OncomingLane >= 0; };
+    const auto hasOncomingLane = [&](int piece) { return graph.GetPathData(piece).HasOncomingLane(); };
     if (const int lane = graph.GetPathData(path).BayLane; lane >= 0) path = lane;
     const bool isCrossing = graph.GetPathData(path).HasOption(PathOptions::EnterOfCrossroad);
-    if (!isCrossing && !isStreet(path)) return;
+    if (!isCrossing && !hasOncomingLane(path)) return;
     const float sight = graph.GetPathData(path).PathLength + Sight;
     for (int piece = path; end_ < sight;) {
         pieces_.push_back({piece, end_});
         end_ += graph.GetPathData(piece).PathLength;
-        const auto next = graph.GetConnectedPaths(piece);
-        const auto found = std::ranges::find_if(next, isStreet);
-        if (found == next.end()) break;
-        piece = *found;
+        const std::optional<int> next = graph.FindNextPiece(piece);
+        if (!next || !hasOncomingLane(*next)) break;
+        piece = *next;
     }
     if (isCrossing) begin_ = graph.GetPathData(path).PathLength;
     if (isCrossing && pieces_.size() == 1) pieces_.clear();
@@ -61,13 +60,15 @@ StreetAhead::Place StreetAhead::Find(const Vec3& point) const {
     return {along + Dot(offset, spot.Ahead), Dot(offset, spot.Aside)};
 }
 
-int FindPieceBefore(const PathGraph& graph, int path) {
-    constexpr float Short = 20;  // metres
-    const auto isStreet = [&](int piece) { return graph.GetPathData(piece).OncomingLane >= 0; };
-    if (!isStreet(path) || graph.GetPathData(path).PathLength > Short) return path;
-    const auto before = graph.GetConnectedByPaths(path);
-    const auto found = std::ranges::find_if(before, isStreet);
-    return found == before.end() ? path : *found;
+int FindStreetBefore(const PathGraph& graph, int path, float metres) {
+    constexpr int MostPieces = 20;  // it may be a ring
+    for (int pieces = 1; pieces < MostPieces && graph.GetPathData(path).PathLength < metres; ++pieces) {
+        const std::optional<int> before = graph.FindPieceBefore(path);
+        if (!before || !graph.GetPathData(path).HasOncomingLane() || !graph.GetPathData(*before).HasOncomingLane()) break;
+        metres -= graph.GetPathData(path).PathLength;
+        path = *before;
+    }
+    return path;
 }
 
 // Radians a metre, towards the oncoming lane.

@@ -47,8 +47,10 @@ private:
     bool goesOn_ = false;
 };
 
-// A drawn street ends in a short piece. Whoever stands there has come from the one before, and may have to back up onto that.
-int FindPieceBefore(const PathGraph& graph, int path);
+// The piece of the street from whose start there are so many metres to the end of the path, or else its first one. Whoever
+// stands on a short piece has come from those before, and may have to back up onto them.
+int FindStreetBefore(const PathGraph& graph, int path, float metres);
+constexpr float RoomBehindCars = 20;
 
 // What a car covers of a street.
 struct StretchTaken {

@@ -28,8 +28,8 @@ static void NoteFirst(const WayRoundRoad& road, std::vector<WayRoundQueue>& queu
 }
 
 static bool GoesOn(const PathGraph& graph, int street) {
-    return std::ranges::any_of(graph.GetConnectedPaths(street),
-                               [&](int next) { return graph.GetPathData(next).OncomingLane >= 0; });
+    const std::optional<int> next = graph.FindNextPiece(street);
+    return next && graph.GetPathData(*next).HasOncomingLane();
 }
 
 // Whether it is let into the next crossing only when it can get round a car that was left behind that.
@@ -77,7 +77,7 @@ static void FindQueuesBehind(const WayRoundRoad& road, const LeftCar& left, std:
         const int next = road.Entities.Get<const TrafficDestinationComponent>(other.Entity).NextGlobalPathIndex;
         const bool isBeforeCrossing = isBarred && !GoesOn(road.Graph, own) &&  // there is a gate before a bend, too
                                       road.Graph.Exist(next) && !StandsInFirstHalf(road.Graph, left, next);
-        const int start = isBeforeCrossing ? next : FindPieceBefore(road.Graph, own);
+        const int start = isBeforeCrossing ? next : FindStreetBefore(road.Graph, own, RoomBehindCars);
         const StreetAhead street(road.Graph, start);
         if (!street.HasOncomingLane()) return false;
         const StretchTaken taken = FindStretchOf(street, left.Position, left.Rotation, left.Size);

@@ -104,16 +104,10 @@ static void CloseUp(const WayRoundRoad& road, Entity car, Entity ahead, float ro
     obstacle.Room = room;
 }
 
-// The first piece of the street that the path belongs to.
-static int FindBeginOfStreet(const PathGraph& graph, int path) {
-    constexpr int MostPieces = 20;  // it may be a ring
-    for (int pieces = 1; pieces < MostPieces; ++pieces) {
-        const auto before = graph.GetConnectedByPaths(path);
-        const auto found = std::ranges::find_if(before, [&](int piece) { return graph.GetPathData(piece).OncomingLane >= 0; });
-        if (found == before.end()) break;
-        path = *found;
-    }
-    return path;
+// Of a way over a crossing, the piece of street that leads to it; else the path itself.
+static int FindLastPiece(const PathGraph& graph, int path) {
+    const bool isInCrossing = graph.GetPathData(path).HasOption(PathOptions::EnterOfCrossroad);
+    return isInCrossing ? graph.FindPieceBefore(path).value_or(path) : path;
 }
 
 // Those who stand behind a car that was left, or come up to it, the first one first.
@@ -132,7 +126,8 @@ static std::vector<const CarHashData*> FindCarsBehind(const WayRoundRoad& road, 
 void KeepWaysClear(const WayRoundRoad& road, WayRoundQueue& queue) {
     constexpr float Slack = 0.3f, LeastGap = 2;  // metres
     queue.KeepsWayClear = false;
-    const StreetAhead street(road.Graph, FindBeginOfStreet(road.Graph, queue.Path));
+    const int last = FindLastPiece(road.Graph, queue.Path);
+    const StreetAhead street(road.Graph, FindStreetBefore(road.Graph, last, EndlessRoom));
     const StretchTaken taken = road.StretchOf(street, queue.Left);
     const auto needed = FindStretchesNeeded(road, street, road.SizeOf(queue.First), taken);
     if (needed.empty()) return;
@@ -174,13 +169,6 @@ bool MaySetOut(const EntityManager& entities, Entity car) {
            !entities.Has<TrafficWaitForChangeLaneTag>(car) && !IsHeldByPeople(entities, car);
 }
 
-// The street that a car drives on, or has come from into a crossing.
-static StreetAhead StreetBehind(const PathGraph& graph, int path) {
-    if (!graph.GetPathData(path).HasOption(PathOptions::EnterOfCrossroad)) return {graph, FindPieceBefore(graph, path)};
-    const auto before = graph.GetConnectedByPaths(path);
-    return {graph, before.empty() ? path : FindPieceBefore(graph, before.front()), path};
-}
-
 bool BackUp(const WayRoundRoad& road, Entity car, float metres) {
     constexpr float Arrived = 0.3f, Longest = 6;  // metres, seconds
     constexpr float Farthest = 4.5f;              // metres at a time
@@ -190,7 +178,8 @@ bool BackUp(const WayRoundRoad& road, Entity car, float metres) {
     const LocalTransform at = entities.Get<const LocalTransform>(car);
     const Vec3 size = road.SizeOf(car);
     const TrafficPathComponent& path = entities.Get<const TrafficPathComponent>(car);
-    const StreetAhead street = StreetBehind(road.Graph, path.CurrentGlobalPathIndex);
+    const int own = path.CurrentGlobalPathIndex, last = FindLastPiece(road.Graph, own);
+    const StreetAhead street(road.Graph, FindStreetBefore(road.Graph, last, RoomBehindCars), /*way=*/own);
     if (!MaySetOut(entities, car) || !entities.Has<TrafficAvoidanceComponent>(car) || !street.HasOncomingLane() ||
         std::abs(entities.Get<const SpeedComponent>(car).Value) > 0.1f ||
         street.Find(at.Position).Along - size.z / 2 - metres < street.Begin())
@@ -219,7 +208,7 @@ bool BackUp(const WayRoundRoad& road, Entity car, float metres) {
     if (behind && gap <= metres + LeastGap) {
         const auto* theirs = entities.TryGet<const TrafficPathComponent>(behind->Entity);
         const bool isInQueue =
-            theirs && (theirs->CurrentGlobalPathIndex == path.CurrentGlobalPathIndex ||
+            theirs && (theirs->CurrentGlobalPathIndex == own ||
                        std::ranges::count(street.Pieces(), theirs->CurrentGlobalPathIndex, &StreetAhead::Piece::Path) > 0);
         if (isInQueue && entities.Has<HasDriverTag>(behind->Entity))
             BackUp(road, behind->Entity, metres + LeastGap + Arrived - gap);

@@ -257,9 +257,9 @@ void TakeOtherWay(const WayRoundRoad& road, const WayRoundQueue& queue) {
     const int own = road.Entities.Get<const TrafficPathComponent>(car).CurrentGlobalPathIndex;
     const int wanted = road.Entities.Get<const TrafficDestinationComponent>(car).NextGlobalPathIndex;
     const auto ways = road.Graph.GetConnectedPaths(own);
+    const int start = IsBeforeCrossing(road, queue) ? FindStreetBefore(road.Graph, own, RoomBehindCars) : queue.Street;
     const auto isRound = [&](int way) {
-        const StreetAhead street(road.Graph, IsBeforeCrossing(road, queue) ? FindPieceBefore(road.Graph, own) : queue.Street,
-                                 way);
+        const StreetAhead street(road.Graph, start, way);
         return street.GoesOn() && FindWay(road, street, queue);
     };
     if (!road.Entities.Has<TrafficDefaultTag>(car)) {
