@@ -105,6 +105,7 @@ int RoundTrip();                     // milliseconds
 double ServerTime();                 // seconds, the same on all peers
 int PlayerCount();                   // on the whole service
 int RoomCount();
+bool SeesOtherVersions();  // others there played this game in another version, when the player was last in the lobby
 
 void JoinLobby(std::string name = "");  // OnJoinedLobby, then OnRoomList: first the whole list, also an empty one
 // False when the state doesn't allow it. OnJoinedRoom or OnJoinFailed follows. The room keeps places for the users named.

@@ -39,6 +39,7 @@ void SetNickName(std::string name) { Session().SetNickName(std::move(name)); }
 int RoundTrip() { return static_cast<int>(Session().RoundTrip() * 1000); }
 double ServerTime() { return Session().ServerTime(); }
 int PlayerCount() { return Session().OnService.Players; }
+bool SeesOtherVersions() { return Session().SeesOtherVersions; }
 int RoomCount() { return Session().OnService.Rooms; }
 
 void JoinLobby(std::string name) { Session().EnterLobby(std::move(name)); }

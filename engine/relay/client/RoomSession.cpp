@@ -239,11 +239,18 @@ void RoomSession::EnterLobby(std::string name) {
 }
 
 void RoomSession::TakeRoomList(const RoomListMessage& message) {
+    std::vector<RoomInfo> changed = message.Changed;
+    const auto others = std::ranges::find(changed, OtherVersions, &RoomInfo::Name);
+    if (message.IsWhole) SeesOtherVersions = false;
+    if (others != changed.end()) {
+        SeesOtherVersions = !others->WasRemoved;
+        changed.erase(others);
+    }
     if (message.IsWhole && State == RoomClientState::JoiningLobby) {
         State = RoomClientState::JoinedLobby;
         Tell("OnJoinedLobby", &RoomCallbacks::OnJoinedLobby);
     }
-    Tell("OnRoomList", &RoomCallbacks::OnRoomList, message.Changed);
+    Tell("OnRoomList", &RoomCallbacks::OnRoomList, changed);
 }
 
 bool RoomSession::Join(JoinMessage message) {

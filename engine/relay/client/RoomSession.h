@@ -67,6 +67,7 @@ struct RoomSession {
 
     RoomClientState State = RoomClientState::ClientCreated;
     relay::CountsMessage OnService;
+    bool SeesOtherVersions = false;
     std::optional<RoomInfo> Room;
     std::vector<Ref<RoomPlayer>> Players;  // by number
     int32_t Master = 0;

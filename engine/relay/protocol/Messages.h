@@ -165,6 +165,9 @@ struct CountsMessage {
     int32_t Players = 0, Rooms = 0;
 };
 
+// The name of a closed room that stands for all those of the same game in other versions.
+inline constexpr const char* OtherVersions = "\n";
+
 struct RoomListMessage {
     static constexpr std::string_view WireName = "relay.RoomList";
     bool IsWhole = false;  // the answer to an EnterLobbyMessage

@@ -136,7 +136,8 @@ void RoomService::Greet(NetworkConnection& line, const HelloMessage& hello) {
         old.Close("the same user has come in again");
         End(old);
     }
-    auto guest = std::make_shared<Guest>(Guest{.Line = line, .User = user, .Realm = hello.Application + '\n' + hello.Version});
+    auto guest = std::make_shared<Guest>(
+        Guest{.Line = line, .User = user, .Application = hello.Application, .Realm = hello.Application + '\n' + hello.Version});
     line.Data = guests_[user] = guest;
     line_.Admit(line);
     Tell(*guest, WelcomeMessage{user, Secrets::Seal(tokenKey_, user)});
@@ -220,6 +221,15 @@ void RoomService::HideCrowds() {
     for (auto& [name, room] : rooms_) room.HasChanged |= room.IsListed != IsForAll(room);
 }
 
+// Friends with two versions of a game would wait for each other, and never know why.
+void RoomService::AddOtherVersions(Guest& guest, RoomListMessage& list) const {
+    const bool seesThem = std::ranges::any_of(playedRealms_, [&](const std::string& realm) {
+        return realm != guest.Realm && realm.starts_with(guest.Application + '\n');
+    });
+    if (std::exchange(guest.SeesOtherVersions, seesThem) != seesThem)
+        list.Changed.push_back({.Name = OtherVersions, .IsOpen = false, .WasRemoved = !seesThem});
+}
+
 void RoomService::TellRooms(Guest& guest) {
     guest.AwaitsList = false;
     guest.NextList = Uptime() + ListInterval;
@@ -234,6 +244,8 @@ void RoomService::TellRooms(Guest& guest) {
     std::ranges::stable_sort(found, std::greater(), [](const auto& each) { return each.first; });
     RoomListMessage list{.IsWhole = true};
     for (auto& [rank, room] : found) list.Changed.push_back(std::move(room));
+    guest.SeesOtherVersions = false;
+    AddOtherVersions(guest, list);
     TellCounts(guest);
     Tell(guest, list);
 }
@@ -245,6 +257,10 @@ void RoomService::UpdateLobbies() {
         room.HasChanged = false;
         room.NextNews = Uptime() + NewsInterval;
         changed.push_back(&room);
+    }
+    playedRealms_.clear();
+    for (const auto& [name, room] : rooms_) {
+        if (IsForAll(room)) playedRealms_.insert(room.Realm);
     }
     for (auto& [user, guest] : guests_) {
         if (!guest->Lobby) continue;
@@ -262,6 +278,7 @@ void RoomService::UpdateLobbies() {
             RoomInfo seen = SeenBy(*guest, *room);
             if (seen.IsVisible || room->IsListed) list.Changed.push_back(std::move(seen));  // nobody else learns its name
         }
+        AddOtherVersions(*guest, list);
         if (list.Changed.empty()) continue;
         TellCounts(*guest);
         Tell(*guest, list);

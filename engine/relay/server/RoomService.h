@@ -23,10 +23,11 @@ struct RoomServiceOptions {
 // Somebody who is connected.
 struct Guest {
     NetworkConnection& Line;
-    std::string User, Realm;
+    std::string User, Application, Realm;
     std::optional<std::string> Lobby;
-    bool AwaitsList = false;  // of the lobby's rooms
-    double NextList = 0;      // the uptime from which it may have another one
+    bool AwaitsList = false;         // of the lobby's rooms
+    bool SeesOtherVersions = false;  // as it was told
+    double NextList = 0;             // the uptime from which it may have another one
     Room* In = nullptr;
     int32_t Number = 0;            // there
     uint32_t Heard = 0, Told = 0;  // reliable messages
@@ -72,6 +73,7 @@ private:
 
     void EnterLobby(Guest& guest, const EnterLobbyMessage& message);
     void TellRooms(Guest& guest);
+    void AddOtherVersions(Guest& guest, RoomListMessage& list) const;  // if that has changed
     void HideCrowds();
     bool HidesFrom(const Guest& guest, const Room& room) const;
     RoomInfo SeenBy(const Guest& guest, const Room& room) const;
@@ -108,6 +110,7 @@ private:
     std::vector<PassingStates> passing_;
     std::vector<RemovedRoom> removed_;  // since the lobbies were told
     double nextLobbyUpdate_ = 0;
+    std::set<std::string> playedRealms_;  // in which the lobbies show rooms to everybody
 };
 
 }  // namespace engine::relay

@@ -222,7 +222,7 @@ void MPMenu::ShowMatchOfOthers() {
 
 std::string MPMenu::WhatFriendsPlay() const {
     const RoomInfo* match = Connection().FindFriendsRoom();
-    if (!match) return {};
+    if (!match) return SharesServer("rooms") && RoomClient::SeesOtherVersions() ? OtherVersionNote : "";
     const auto text = [&](const char* key) { return AsName(match->Properties.Get<std::string>(key).value_or("")); };
     const std::string leader = text(RoomLeader);
     return fmt::format("{} plays {} on {}", leader.empty() ? "A friend" : leader, text(RoomMode), text(RoomMap));

@@ -84,6 +84,7 @@ struct MatchScreen : Component {
     }
 
     static std::string MeanwhileInWords() {
+        if (SharesServer("rooms") && RoomClient::SeesOtherVersions()) return OtherVersionNote;
         const bool canPlay = !MPMaster::HoldsPlayers();
         return fmt::format("{} {}", canPlay ? "Try the weapons meanwhile." : "\"Try it alone\" in the menu needs nobody else.",
                            SharesServer("rooms")            ? "\"Connect\" in their menu leads your friends here."

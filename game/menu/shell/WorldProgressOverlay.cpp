@@ -47,6 +47,7 @@ struct WorldProgressOverlay : MenuOverlay, RoomCallbacks {
     Ref<ui::Button> tutorialButton, skirmishButton, warzoneButton, adButton;
     Ref<SceneObject> loadingImage;
     std::vector<StageTile> tiles;  // of the stages that are open
+    Ref<ui::Label> version;        // why a friend is in none
 
     void OnCreate() override {
         tutorialButton->Clicked.Add(this, [this] { LoadTutorialStage(); });
@@ -112,6 +113,7 @@ private:
 
     // The focus begins where most of them are.
     void ShowFriends() {
+        version->text = !rooms_.empty() || !RoomClient::SeesOtherVersions() ? "" : OtherVersionNote;
         const StageTile* entry = &tiles.front();
         int most = 0;
         for (const StageTile& tile : tiles) {
@@ -175,6 +177,7 @@ SCREEN(WorldProgressOverlay) {
             "Closed")
             .Button;
     AddFriendsNote(page, "rooms", /*isOwnServer=*/false);
+    self.version = page.Error();
     const ui::Box loading = page.Column();
     loading.Waiting("Loading");
     self.loadingImage = loading;

@@ -95,6 +95,26 @@ TEST_F(Rooms, AreOneOnlyForThoseWhoWantTheSameInTheSameMoment) {
     }
 }
 
+TEST_F(Rooms, OfAnotherVersionAreNotListedButKnown) {
+    TestPeer &ann = Come("Ann"), &ben = Come("Ben");
+    const auto isKnown = [&] { return ann.Do([] { return RoomClient::SeesOtherVersions(); }); };
+    ann.Do([] { RoomClient::JoinLobby(); });
+    ben.Do([] {
+        RoomServiceSettings& newer = Settings();
+        newer.version = "2";
+        RoomClient::Connect(newer);
+    });
+    Run(0.5f);
+    EXPECT_FALSE(isKnown());
+    ben.Do([] { RoomClient::JoinOrCreateRoom("Dock", {}); });
+    Run(0.5f);
+    EXPECT_TRUE(isKnown());
+    EXPECT_THAT(Read(ann), testing::Not(Contains(testing::HasSubstr("Dock"))));
+    ben.Do([] { RoomClient::LeaveRoom(); });
+    Run(0.5f);
+    EXPECT_FALSE(isKnown());
+}
+
 TEST_F(Rooms, CarryCallsEventsAndPropertiesInOneOrder) {
     TestPeer &ann = Join("Ann", {.Delay = 0.1f, .Loss = 0.05f}), &ben = Join("Ben", {.Delay = 0.03f, .Seed = 2});
     Read(ann), Read(ben);
