@@ -8,6 +8,8 @@
 
 namespace game {
 
+static constexpr const char* End = "End";  // s, as the player has it
+
 COMPONENT(UIMasterControl) {
     using T = UIMasterControl;
     field("time_for_one_game_min", &T::time_for_one_game_min).Range(1, 24 * 60).Unit("min");
@@ -29,6 +31,13 @@ void UIMasterControl::OnStart() {
                     std::ranges::find(MainGameSceneNameArr, scene) != MainGameSceneNameArr.end());
 }
 
+// A player's properties go with him into the next street, which has a time of its own.
+void UIMasterControl::OnDisable() {
+    RoomTable changed;
+    changed.Set(End, {});
+    RoomClient::SetPlayerProperties(changed);
+}
+
 void UIMasterControl::OnFrame() {
     if (remainingTime <= 0) return;
     const bool isWithOthers = RoomClient::CurrentRoom() && RoomClient::IsConnected();
@@ -43,7 +52,6 @@ void UIMasterControl::OnFrame() {
 
 // The earliest one that anybody has said. Nobody can take more than a moment from another player.
 int32_t UIMasterControl::AgreeOnEnd() const {
-    constexpr const char* End = "End";
     constexpr int32_t Moment = 60;  // s
     int32_t end = *ownEnd_;
     for (const Ref<RoomPlayer>& player : RoomClient::Players()) {

@@ -29,6 +29,7 @@ public:
     Ref<ui::Label> game_time_txt;
 
     void OnStart() override;
+    void OnDisable() override;
     void OnFrame() override;
 
 private:

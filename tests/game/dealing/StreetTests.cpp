@@ -362,6 +362,10 @@ TEST(Street, EndsForFriendsTogether) {
     EXPECT_NEAR(ann.Do(timeLeft), 525, 3);
     EXPECT_NEAR(ben.Do(timeLeft), ann.Do(timeLeft), 0.1f);
     EXPECT_GT(cleo.Do(timeLeft), 590);
+    street.Run(20);
+    cleo.Do([] { RoomClient::LeaveRoom(); });  // and comes back
+    street.Run(5);
+    EXPECT_GT(cleo.Do(timeLeft), 590);
 }
 
 TEST(Street, TellsFriendsApartWhoHaveChosenTheSameCharacter) {
