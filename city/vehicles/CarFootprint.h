@@ -1,13 +1,24 @@
 #pragma once
 
 #include "city/utility/VectorExtensions.h"
-#include "city/vehicles/Components.h"
+#include "city/vehicles/CarHashMap.h"
 #include "city/vehicles/ObstacleLayout.h"
 
 namespace city {
 
 // Metres from the middle of the longest vehicle to where it can touch somebody: how far to look for cars.
 inline constexpr float CarReach = 11;
+
+// Calls visit(car) for all cars that stand on this ground, or reach into it, until it returns true. Gives whether it did.
+template <typename F>
+bool VisitCarsOn(const CarGrid& cars, const ObstacleLayout& ground, F&& visit) {
+    const Vec4& limits = ground.Limits;
+    const Vec3 middle((limits.x + limits.y) / 2, 0, (limits.z + limits.w) / 2);
+    const float reach = (std::max(limits.y - limits.x, limits.w - limits.z) + LongestCar) / 2;
+    return cars.Near(middle, reach, [&](const CarHashEntityComponent& car) {
+        return ground.Intersects({car.Position, car.Rotation, car.BoundsSize * 0.5f}) && visit(car);
+    });
+}
 
 // The ground that a car covers, seen from above.
 class ObstacleSquare {

@@ -1,8 +1,7 @@
 #include "city/core/Groups.h"
 #include "city/graph/PathGraph.h"
 #include "city/traffic/collisions/TrafficCollisionUtils.h"
-#include "city/vehicles/CarHashMap.h"
-#include "city/vehicles/ObstacleLayout.h"
+#include "city/vehicles/CarFootprint.h"
 #include "engine/entities/System.h"
 
 namespace city {
@@ -13,13 +12,10 @@ namespace {
 
 // Whether no other car stands where one would drive straight from place to place.
 bool IsFree(const CarGrid& cars, Entity self, const Vec3& from, const Vec3& to, float width) {
-    constexpr float Level = 2, Berth = 0.3f;
-    const Vec3 way = Flat(to - from), middle = from + way * 0.5f;
-    const ObstacleLayout ground(middle, LookRotation(way), {width / 2 + Berth, 0, Length(way) / 2});
-    return !cars.Near(middle, (Length(way) + LongestCar) / 2, [&](const CarHashEntityComponent& other) {
-        return other.Entity != self && std::abs(other.Position.y - from.y) < Level &&
-               ground.Intersects({other.Position, other.Rotation, other.BoundsSize * 0.5f});
-    });
+    constexpr float Berth = 0.3f;
+    const Vec3 way = Flat(to - from);
+    const ObstacleLayout ground(from + way * 0.5f, LookRotation(way), {width / 2 + Berth, 0, Length(way) / 2});
+    return !VisitCarsOn(cars, ground, [&](const CarHashEntityComponent& other) { return other.Entity != self; });
 }
 
 }  // namespace

@@ -4,8 +4,7 @@
 #include "city/traffic/TrafficStateExtension.h"
 #include "city/traffic/lanes/TrafficChangeLaneUtils.h"
 #include "city/traffic/obstacles/TrafficCrossroads.h"
-#include "city/vehicles/CarHashMap.h"
-#include "city/vehicles/ObstacleLayout.h"
+#include "city/vehicles/CarFootprint.h"
 #include "engine/base/Random.h"
 #include "engine/entities/System.h"
 
@@ -50,10 +49,8 @@ Queue QueueAhead(const CarsOnPaths& cars, const PathGraph& graph, int path, Enti
 bool HasStrayCar(const EntityManager& entities, const CarGrid& cars, const Vec3& from, const Vec3& to, float width) {
     const Vec3 middle = (from + to) * 0.5f, ahead = Flat(to - middle);
     const ObstacleLayout ground(middle, NormalizedSafe(Cross(Up, ahead)) * (width * 0.5f), ahead);
-    return cars.Near(middle, Length(ahead) + LongestCar / 2, [&](const CarHashEntityComponent& other) {
-        return LengthSquared(other.Velocity) < 1 &&
-               ground.Intersects({other.Position, other.Rotation, other.BoundsSize * 0.5f}) &&
-               entities.Has<TrafficCustomRaycastTargetTag>(other.Entity);
+    return VisitCarsOn(cars, ground, [&](const CarHashEntityComponent& other) {
+        return LengthSquared(other.Velocity) < 1 && entities.Has<TrafficCustomRaycastTargetTag>(other.Entity);
     });
 }
 
@@ -61,9 +58,7 @@ bool HasStrayCar(const EntityManager& entities, const CarGrid& cars, const Vec3&
 bool HasRoomToTurn(const CarGrid& cars, Entity car, const Vec3& position, const Vec3& size, const Vec3& to) {
     constexpr float Gap = 0.1f;
     const ObstacleLayout ground(position, LookRotation(Flat(to - position)), size * 0.5f, Gap);
-    return !cars.Near(position, (size.z + LongestCar) / 2, [&](const CarHashEntityComponent& other) {
-        return other.Entity != car && ground.Intersects({other.Position, other.Rotation, other.BoundsSize * 0.5f});
-    });
+    return !VisitCarsOn(cars, ground, [&](const CarHashEntityComponent& other) { return other.Entity != car; });
 }
 
 // What a decision is based on.

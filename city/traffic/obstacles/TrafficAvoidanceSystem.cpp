@@ -1,8 +1,7 @@
 #include "city/core/Groups.h"
 #include "city/traffic/Configs.h"
 #include "city/traffic/obstacles/TrafficObstacles.h"
-#include "city/vehicles/CarHashMap.h"
-#include "city/vehicles/ObstacleLayout.h"
+#include "city/vehicles/CarFootprint.h"
 #include "engine/entities/System.h"
 
 #include <optional>
@@ -15,14 +14,11 @@ namespace {
 
 // Where the car would back up to; none when somebody is in the way, on whatever path.
 std::optional<Vec3> FindPlaceBehind(const CarGrid& cars, const CarHashData& car) {
-    constexpr float Level = 2;
     const Vec3 rear = car.BackwardPoint(), way = car.Forward * -car.Width;
     const Vec3 side = Vec3(car.Forward.z, 0, -car.Forward.x) * (car.Width / 2);
     const ObstacleLayout ground(rear + way * 0.5f, side, way * 0.5f);
-    const bool isBlocked = cars.Near(rear, car.Width + LongestCar / 2, [&](const CarHashEntityComponent& other) {
-        return other.Entity != car.Entity && std::abs(other.Position.y - rear.y) < Level &&
-               ground.Intersects({other.Position, other.Rotation, other.BoundsSize * 0.5f});
-    });
+    const bool isBlocked =
+        VisitCarsOn(cars, ground, [&](const CarHashEntityComponent& other) { return other.Entity != car.Entity; });
     return isBlocked ? std::nullopt : std::optional(rear + way);
 }
 
@@ -60,10 +56,8 @@ bool IsTouched(const EntityManager& entities, const CarGrid& cars, const CarHash
     const Vec3 middle = car.Position + car.Forward * half;
     const Vec3 side = Vec3(car.Forward.z, 0, -car.Forward.x) * (car.Width / 2 + Gap);
     const ObstacleLayout ground(middle, side, car.Forward * half);
-    return cars.Near(middle, half + LongestCar / 2, [&](const CarHashEntityComponent& other) {
-        return !entities.Has<TrafficTag>(other.Entity) &&
-               ground.Intersects({other.Position, other.Rotation, other.BoundsSize * 0.5f});
-    });
+    return VisitCarsOn(cars, ground,
+                       [&](const CarHashEntityComponent& other) { return !entities.Has<TrafficTag>(other.Entity); });
 }
 
 }  // namespace

@@ -253,9 +253,7 @@ private:
     bool IsCovered(const LocalToWorld& place, const Model& model) const {
         if (HasPeople(place.Position, place.Rotation, model.Size)) return true;
         const ObstacleLayout ground(place.Position, place.Rotation, model.Size * 0.5f);
-        return cars_.Near(place.Position, (model.Size.z + LongestCar) / 2, [&](const CarHashEntityComponent& car) {
-            return ground.Intersects({car.Position, car.Rotation, car.BoundsSize * 0.5f});
-        });
+        return VisitCarsOn(cars_, ground, [](const CarHashEntityComponent&) { return true; });
     }
 
     // People cross streets, and go round cars that stand there. Who is under a car that appears, or steps there, dies.
