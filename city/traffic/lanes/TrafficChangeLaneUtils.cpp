@@ -153,47 +153,41 @@ void PutOnto(EntityManager& entities, Entity car, int path, const Vec3& place) {
     entities.Switch<TrafficNextTrafficNodeRequestTag>(car, true);
 }
 
-bool SetWaitForChangeLane(CommandBuffer& commands, Entity car, const LaneChangeOrder& order, const LocalTransform& transform,
-                          float speed, TrafficPathComponent& path, TrafficDestinationComponent& destination,
-                          TrafficStateComponent& state, Touch<TrafficIdleTag> idle, const PathGraph& graph,
-                          const TrafficChangeLaneConfig& config, float defaultLaneSpeed) {
-    const auto point =
-        GetTargetLanePositionAndIndex(graph, config, defaultLaneSpeed, transform.Position, speed, order.ChangeLane);
+bool SetWaitForChangeLane(EntityManager& entities, CommandBuffer& commands, Entity car, const LaneChangeOrder& order) {
+    const auto& graph = entities.Single<PathGraph>();
+    const auto& config = *entities.Single<TrafficChangeLaneConfigReference>().Config;
+    const float laneSpeed = entities.Single<TrafficCommonSettingsConfigBlobReference>().Reference->DefaultLaneSpeed;
+    const Vec3 position = entities.Get<const LocalTransform>(car).Position;
+    const float speed = entities.Get<const SpeedComponent>(car).Value;
+    const auto point = GetTargetLanePositionAndIndex(graph, config, laneSpeed, position, speed, order.ChangeLane);
     if (!point) return false;
+    auto& path = entities.Edit<TrafficPathComponent>(car);
     path.PreviousDestination = path.DestinationWayPoint;
     // It brakes along its own lane, since the other one may be taken. Where lanes fan out, the car does not head that way yet.
-    path.DestinationWayPoint = GetPointFarAhead(graph, order.SourceLane, transform.Position);
-    destination.Destination = point->Position;
+    path.DestinationWayPoint = GetPointFarAhead(graph, order.SourceLane, position);
     path.LocalPathNodeIndex = order.SourceNodeIndex;
     path.CurrentGlobalPathIndex = order.SourceLane;
     path.PathDirection = PathForwardType::Forward;
     path.Priority = -2;
+    entities.Edit<TrafficDestinationComponent>(car).Destination = point->Position;
 
     commands.Add(car, TrafficChangeLaneRequestedPositionComponent{.Destination = point->Position,
                                                                   .TargetPathKey = order.ChangeLane,
                                                                   .TargetPathNodeIndex = point->NodeIndex,
                                                                   .TargetSourceLaneEntity = order.PathEntity});
-    TrafficStateExtension::AddIdleState<TrafficWaitForChangeLaneTag>(commands, car, state, idle,
-                                                                     TrafficIdleState::WaitForChangeLane);
+    if (TrafficStateExtension::SetIdleState(entities, car, TrafficIdleState::WaitForChangeLane, /*isGiven=*/true))
+        commands.Add<TrafficWaitForChangeLaneTag>(car);
     return true;
 }
 
 bool SendOnto(EntityManager& entities, Entity car, int lane) {
-    const auto& graph = entities.Single<PathGraph>();
-    const auto& config = *entities.Single<TrafficChangeLaneConfigReference>().Config;
-    const float laneSpeed = entities.Single<TrafficCommonSettingsConfigBlobReference>().Reference->DefaultLaneSpeed;
-    const Entity source = entities.Single<RuntimePathDataRef>().TryToGetSourceNode(lane);
+    const auto& path = entities.Get<const TrafficPathComponent>(car);
     CommandBuffer commands(entities);
-    bool isOrdered = false;
-    Query<TrafficPathComponent, TrafficDestinationComponent, TrafficStateComponent, const LocalTransform, const SpeedComponent,
-          Touch<TrafficIdleTag>, On<TrafficTag>>(entities)
-        .Each([&](Entity one, TrafficPathComponent& path, TrafficDestinationComponent& to, TrafficStateComponent& state,
-                  const LocalTransform& at, const SpeedComponent& speed, Touch<TrafficIdleTag> idle) {
-            if (one != car) return;
-            const LaneChangeOrder order{path.CurrentGlobalPathIndex, lane, path.LocalPathNodeIndex, source};
-            isOrdered =
-                SetWaitForChangeLane(commands, car, order, at, speed.Value, path, to, state, idle, graph, config, laneSpeed);
-        });
+    const bool isOrdered = SetWaitForChangeLane(entities, commands, car,
+                                                {.SourceLane = path.CurrentGlobalPathIndex,
+                                                 .ChangeLane = lane,
+                                                 .SourceNodeIndex = path.LocalPathNodeIndex,
+                                                 .PathEntity = entities.Single<RuntimePathDataRef>().TryToGetSourceNode(lane)});
     commands.Play();
     return isOrdered;
 }

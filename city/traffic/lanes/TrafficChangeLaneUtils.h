@@ -69,10 +69,7 @@ struct LaneChangeOrder {
     Entity PathEntity;  // the traffic node from which the lanes come
 };
 // Lets the car wait, on its source lane, until there is a gap. False when the other lane is too short; then nothing changes.
-bool SetWaitForChangeLane(CommandBuffer& commands, Entity car, const LaneChangeOrder& order, const LocalTransform& transform,
-                          float speed, TrafficPathComponent& path, TrafficDestinationComponent& destination,
-                          TrafficStateComponent& state, Touch<TrafficIdleTag> idle, const PathGraph& graph,
-                          const TrafficChangeLaneConfig& config, float defaultLaneSpeed);
+bool SetWaitForChangeLane(EntityManager& entities, CommandBuffer& commands, Entity car, const LaneChangeOrder& order);
 
 // The same for a car on its path.
 bool SendOnto(EntityManager& entities, Entity car, int lane);

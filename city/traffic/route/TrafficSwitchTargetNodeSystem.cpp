@@ -105,9 +105,7 @@ struct TrafficSwitchTargetNodeSystem : System {
     Singleton<PathGraph> graph_;
     Setting<TrafficRoadConfigReference> roadConfig_;
     Setting<TrafficDestinationConfigReference> config_;
-    Setting<TrafficCommonSettingsConfigBlobReference> common_;
     Setting<TrafficGeneralSettingsReference> features_;
-    Setting<TrafficChangeLaneConfigReference> laneChange_;
 
     void OnUpdate() override {
         EntityManager& entities = Entities();
@@ -133,9 +131,7 @@ struct TrafficSwitchTargetNodeSystem : System {
         const TrafficChangeLaneUtils::LaneChangeOrder order{.SourceLane = route.To.NextGlobalPathIndex,
                                                             .ChangeLane = route.To.ChangeLanePathIndex,
                                                             .PathEntity = route.To.PreviousNode};
-        if (!TrafficChangeLaneUtils::SetWaitForChangeLane(commands, car, order, Entities().Get<LocalTransform>(car),
-                                                          Entities().Get<SpeedComponent>(car).Value, route.Path, route.To,
-                                                          state, idle, *graph_, *laneChange_, common_->DefaultLaneSpeed))
+        if (!TrafficChangeLaneUtils::SetWaitForChangeLane(Entities(), commands, car, order))
             TrafficNoTargetUtils::AddNoTarget(commands, car, state, idle, config_->NoDestinationReact);
     }
 };

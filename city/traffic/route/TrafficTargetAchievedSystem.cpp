@@ -19,8 +19,8 @@ void TrafficNoTargetUtils::AddNoTarget(CommandBuffer& commands, Entity car, Traf
 
 // Deals with what the tracking of targets reported, at the start of the next frame.
 struct TrafficTargetAchievedSystem : System {
-    Query<TrafficDestinationComponent, TrafficPathComponent, TrafficStateComponent, const SpeedComponent,
-          const TrafficTypeComponent, const LocalTransform, Touch<TrafficAchievedTag>, Touch<TrafficSwitchTargetNodeRequestTag>,
+    Query<TrafficDestinationComponent, TrafficPathComponent, TrafficStateComponent, const TrafficTypeComponent,
+          const LocalTransform, Touch<TrafficAchievedTag>, Touch<TrafficSwitchTargetNodeRequestTag>,
           Touch<TrafficEnteredTriggerNodeTag>, Touch<TrafficIdleTag>, On<TrafficTag, HasDriverTag, TrafficAchievedTag>,
           Off<TrafficSwitchTargetNodeRequestTag>, Absent<TrafficCustomDestinationComponent>, Absent<TrafficNoTargetTag>,
           NotOn<TrafficChangingLaneEventTag>>
@@ -28,8 +28,6 @@ struct TrafficTargetAchievedSystem : System {
     Singleton<RuntimePathDataRef> pathNodes_;
     Singleton<PathGraph> graph_;
     Setting<TrafficDestinationConfigReference> config_;
-    Setting<TrafficChangeLaneConfigReference> laneChange_;
-    Setting<TrafficCommonSettingsConfigBlobReference> common_;
     MaybeSetting<TrafficParkingConfigReference> parking_;
 
     struct Car {
@@ -37,7 +35,6 @@ struct TrafficTargetAchievedSystem : System {
         TrafficDestinationComponent& Destination;
         TrafficPathComponent& Path;
         TrafficStateComponent& State;
-        float Speed;
         TrafficGroupType Group;
         const LocalTransform& At;
         Touch<TrafficSwitchTargetNodeRequestTag> SwitchRequest;
@@ -48,11 +45,10 @@ struct TrafficTargetAchievedSystem : System {
     void OnUpdate() override {
         CommandBuffer& commands = Commands(CommandPoint::BeginSimulation);
         cars_.Each([&](Entity self, TrafficDestinationComponent& destination, TrafficPathComponent& path,
-                       TrafficStateComponent& state, const SpeedComponent& speed, const TrafficTypeComponent& type,
-                       const LocalTransform& at, Touch<TrafficAchievedTag> achieved,
-                       Touch<TrafficSwitchTargetNodeRequestTag> switchRequest, Touch<TrafficEnteredTriggerNodeTag> entered,
-                       Touch<TrafficIdleTag> idle) {
-            Car car{self, destination, path, state, speed.Value, type.TrafficGroup, at, switchRequest, entered, idle};
+                       TrafficStateComponent& state, const TrafficTypeComponent& type, const LocalTransform& at,
+                       Touch<TrafficAchievedTag> achieved, Touch<TrafficSwitchTargetNodeRequestTag> switchRequest,
+                       Touch<TrafficEnteredTriggerNodeTag> entered, Touch<TrafficIdleTag> idle) {
+            Car car{self, destination, path, state, type.TrafficGroup, at, switchRequest, entered, idle};
             achieved.Switch(false);
             switch (std::exchange(destination.AchieveState, AchieveState::Default)) {
                 case AchieveState::Default:
@@ -126,9 +122,8 @@ struct TrafficTargetAchievedSystem : System {
         for (const int parallel : graph.GetParallelPaths(path)) {
             if (!graph.GetPathData(parallel).IsAvailable(car.Group)) continue;
             const Entity lane = pathNodes_->TryToGetSourceNode(parallel);
-            TrafficChangeLaneUtils::SetWaitForChangeLane(
-                commands, car.Self, {car.Path.CurrentGlobalPathIndex, parallel, passed, lane}, car.At, car.Speed, car.Path,
-                car.Destination, car.State, car.Idle, graph, *laneChange_, common_->DefaultLaneSpeed);
+            TrafficChangeLaneUtils::SetWaitForChangeLane(Entities(), commands, car.Self,
+                                                         {car.Path.CurrentGlobalPathIndex, parallel, passed, lane});
             return;
         }
     }

@@ -114,16 +114,9 @@ TEST(TrafficChangeLane, AStrayCarHoldsUpNobodyForLong) {
 // Orders a car onto another lane. False when that ends before.
 bool Send(TestCity& city, Entity car, int lane) {
     CommandBuffer commands(city.Entities);
-    bool isSent = false;
-    Query<TrafficPathComponent, TrafficDestinationComponent, TrafficStateComponent, Touch<TrafficIdleTag>, const LocalTransform>
-        cars(city.Entities);
-    cars.Each([&](Entity self, TrafficPathComponent& path, TrafficDestinationComponent& to, TrafficStateComponent& state,
-                  Touch<TrafficIdleTag> idle, const LocalTransform& at) {
-        if (self != car) return;
-        const TrafficChangeLaneUtils::LaneChangeOrder order{path.CurrentGlobalPathIndex, lane, path.LocalPathNodeIndex, {}};
-        isSent = TrafficChangeLaneUtils::SetWaitForChangeLane(commands, car, order, at, 0, path, to, state, idle,
-                                                              city.Entities.Single<PathGraph>(), TrafficChangeLaneConfig(), 16);
-    });
+    const auto& path = city.Entities.Get<const TrafficPathComponent>(car);
+    const bool isSent = TrafficChangeLaneUtils::SetWaitForChangeLane(
+        city.Entities, commands, car, {path.CurrentGlobalPathIndex, lane, path.LocalPathNodeIndex, {}});
     commands.Play();
     return isSent;
 }
