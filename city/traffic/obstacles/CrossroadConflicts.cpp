@@ -127,60 +127,81 @@ struct Entrant {
     Entity GetsRound = {};  // a car that was left there
 };
 
-// Null while the path has room for one more car; else the car that takes the last place. `others(path, add)` names the cars
-// that are about to enter a path which leads there.
-static const CarHashData* FindJamOn(const TrafficCrossroads::Road& road, int exit, const Entrant& entrant, auto&& others) {
-    const PathData& data = road.Graph.GetPathData(exit);
-    const CarHashData* last = nullptr;
-    float room = 0;
-    const auto roomFor = [&](float length) { return length * 0.5f + StandingDistance(road.Config, length); };
-    float wanted = roomFor(entrant.Length);
-    const auto add = [&](const CarHashData& car) { last = &car, wanted += roomFor(car.Length); };
-    // Cars that still move will close up to the first one that stands.
-    const auto fill = [&](int path) {
-        const auto [stray, before] = FindStray(road, path, entrant.GetsRound);
-        const float length = road.Graph.GetPathData(path).PathLength;
-        for (const CarHashData& car : road.Cars.On(path) | std::views::reverse) {
-            if (stray && length - car.DistanceToEnd > before) break;  // it has got past that one
-            if (!Stands(car)) {
-                add(car);
-                continue;
-            }
-            last = &car;
-            room += length - road.Graph.GetDistanceToEnd(path, car.LocalPathNodeIndex, car.BackwardPoint());
-            return false;
+// Compares the metres of a street up to the first car that stands, or to its end, with what all need who close up to there.
+class StreetFilling {
+public:
+    StreetFilling(const TrafficCrossroads::Road& road, const Entrant& entrant)
+        : road_(road), entrant_(entrant), wanted_(RoomFor(entrant.Length)) {}
+
+    // From a piece of the street on. The first and the last one may be short, and whoever stands on the last one reaches back
+    // over its start.
+    void Follow(int piece) {
+        for (int count = 1; Fill(piece) && count < MostPieces; ++count) {
+            const std::span<const int> behind = road_.Graph.GetConnectedPaths(piece);
+            const std::optional<int> next = road_.Graph.FindNextPiece(piece);
+            if (IsBarrier(behind) || !next || !road_.Graph.GetPathData(*next).HoldsQueue()) return EndBefore(behind);
+            piece = *next;
         }
-        if (stray) last = stray;
-        room += before;
-        if (stray && stray->HasState(CarHashData::IsAbandoned) && road.Graph.GetPathData(path).HasOncomingLane())
-            wanted = std::max(wanted, RoomToTurnOut(*stray, entrant.Length));
-        return !stray;
-    };
-    // The first and the last piece may be short, and whoever stands on the last one reaches back over its start. A street ends
-    // at a barrier.
-    for (int piece = exit, count = 1; fill(piece) && count < MostPieces; ++count) {
-        constexpr float CarAtBarrier = 8;  // it counts as being on the path behind already
-        const std::span<const int> pieces = road.Graph.GetConnectedPaths(piece);
-        if (!pieces.empty() && road.Graph.GetPathData(pieces.front()).HasOption(PathOptions::BehindBarrier)) {
-            if (!last) last = FindCarAtBarrier(road, pieces);
-            room -= CarAtBarrier;
-            break;
-        }
-        const std::optional<int> next = road.Graph.FindNextPiece(piece);
-        if (!next || !road.Graph.GetPathData(*next).HoldsQueue()) {
-            const auto [car, reach] = FindCarBeforeLine(road, pieces);
-            if (!last) last = car;
-            room -= reach;
-            break;
-        }
-        piece = *next;
+    }
+    // Somebody who moves, and will stand there.
+    void Add(const CarHashData& car) { last_ = &car, wanted_ += RoomFor(car.Length); }
+    // Null: there is room for all. Else the car that takes the last place.
+    const CarHashData* Jam() const { return wanted_ > room_ ? last_ : nullptr; }
+
+private:
+    float RoomFor(float length) const { return length * 0.5f + StandingDistance(road_.Config, length); }
+    bool IsBarrier(std::span<const int> behind) const {
+        return !behind.empty() && road_.Graph.GetPathData(behind.front()).HasOption(PathOptions::BehindBarrier);
     }
 
-    for (const int onto : road.Graph.GetConnectedByPaths(data)) {
-        for (const CarHashData& car : road.Cars.On(onto)) add(car);
+    // False: somebody stands on this piece.
+    bool Fill(int piece) {
+        const auto [stray, before] = FindStray(road_, piece, entrant_.GetsRound);
+        const PathData& path = road_.Graph.GetPathData(piece);
+        for (const CarHashData& car : road_.Cars.On(piece) | std::views::reverse) {
+            if (stray && path.PathLength - car.DistanceToEnd > before) break;  // it has got past that one
+            if (!Stands(car)) {
+                Add(car);
+                continue;
+            }
+            last_ = &car;
+            room_ += path.PathLength - road_.Graph.GetDistanceToEnd(piece, car.LocalPathNodeIndex, car.BackwardPoint());
+            return false;
+        }
+        room_ += before;
+        if (!stray) return true;
+        last_ = stray;
+        if (stray->HasState(CarHashData::IsAbandoned) && path.HasOncomingLane())
+            wanted_ = std::max(wanted_, RoomToTurnOut(*stray, entrant_.Length));
+        return false;
+    }
+
+    // The street ends at a barrier or a crossing. Whoever waits there counts as being on the path behind that already.
+    void EndBefore(std::span<const int> behind) {
+        constexpr float CarAtBarrier = 8;  // metres
+        const auto [car, reach] =
+            IsBarrier(behind) ? std::pair(FindCarAtBarrier(road_, behind), CarAtBarrier) : FindCarBeforeLine(road_, behind);
+        if (!last_) last_ = car;
+        room_ -= reach;
+    }
+
+    const TrafficCrossroads::Road& road_;
+    const Entrant& entrant_;
+    const CarHashData* last_ = nullptr;
+    float room_ = 0, wanted_;  // metres
+};
+
+// Null while the street has room for one more car; else the car that takes the last place. `others(path, add)` names the cars
+// that are about to enter a path which leads there.
+static const CarHashData* FindJamOn(const TrafficCrossroads::Road& road, int exit, const Entrant& entrant, auto&& others) {
+    StreetFilling street(road, entrant);
+    street.Follow(exit);
+    const auto add = [&](const CarHashData& car) { street.Add(car); };
+    for (const int onto : road.Graph.GetConnectedByPaths(exit)) {
+        std::ranges::for_each(road.Cars.On(onto), add);
         others(onto, add);
     }
-    return wanted > room ? last : nullptr;
+    return street.Jam();
 }
 
 // Whether a car that waits needs the place that the other one would take on this exit. A long vehicle needs the first place of
