@@ -5,6 +5,9 @@
 
 namespace city {
 
+// On springs, a car never stands quite still.
+inline bool HasStopped(float speed) { return std::abs(speed) <= 0.1f; }  // m/s
+
 // What a vehicle's brakes can do, for every rule that has to stop it in time. A driver plans with a part of their power and
 // keeps the rest for surprises.
 //

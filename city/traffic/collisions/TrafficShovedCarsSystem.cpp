@@ -1,5 +1,6 @@
 #include "city/core/Groups.h"
 #include "city/graph/PathGraph.h"
+#include "city/traffic/Braking.h"
 #include "city/traffic/collisions/TrafficCollisionUtils.h"
 #include "city/vehicles/CarFootprint.h"
 #include "engine/entities/System.h"
@@ -33,12 +34,12 @@ struct TrafficShovedCarsSystem : System {
     Setting<TrafficCollisionConfigReference> config_;
 
     void OnUpdate() override {
-        constexpr float Patience = 3, Standing = 0.1f, Longest = 8, Aside = 1.2f;  // s, m/s, s, m
+        constexpr float Patience = 3, Longest = 8, Aside = 1.2f;  // s, s, m
         CommandBuffer& commands = Commands(CommandPoint::BeginSimulation);
         cars_.Each([&](Entity car, const TrafficStuckInfoComponent& held, const TrafficRaycastObstacleComponent& cast,
                        const LocalTransform& at, const BoundsComponent& bounds, const SpeedComponent& speed,
                        const TrafficPathComponent& path) {
-            if (!cast.Stops() || held.HeldSeconds < Patience || std::abs(speed.Value) > Standing) return;
+            if (!cast.Stops() || held.HeldSeconds < Patience || !HasStopped(speed.Value)) return;
             const int lane = path.CurrentGlobalPathIndex;
             if (!graph_->Exist(lane) || graph_->GetPathData(lane).BayLane >= 0 || MetresBeside(lane, at.Position) < Aside)
                 return;

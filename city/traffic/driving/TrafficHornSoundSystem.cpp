@@ -1,6 +1,7 @@
 #include "city/core/CullComponents.h"
 #include "city/core/Groups.h"
 #include "city/sound/SoundExtension.h"
+#include "city/traffic/Braking.h"
 #include "city/traffic/driving/TrafficHorn.h"
 #include "city/vehicles/CarSharedConfigUtils.h"
 #include "engine/base/Random.h"
@@ -55,13 +56,12 @@ struct TrafficHornSoundSystem : System {
     Setting<CarSharedDataConfigReference> models_;
 
     void OnUpdate() override {
-        constexpr float Standing = 0.1f;
         const float now = static_cast<float>(Time().Elapsed);
         cars_.Each([&](Entity car, Touch<CarHornComponent> horn, const CarModelComponent& model, const SpeedComponent& speed,
                        const TrafficDestinationComponent& destination, const TrafficLightDataComponent& light,
                        const TrafficObstacleComponent& obstacle, const TrafficNpcObstacleComponent* people,
                        const TrafficRaycastObstacleComponent* cast, const TrafficNoTargetTag* noTarget) {
-            const bool stands = std::abs(speed.Value) < Standing && IsHeldUp(light, obstacle, people, cast, noTarget);
+            const bool stands = HasStopped(speed.Value) && IsHeldUp(light, obstacle, people, cast, noTarget);
             if (stands != (horn->StandsSince != 0)) horn.Edit().StandsSince = stands ? now : 0;
             const bool isImpatient = stands && now - horn->StandsSince >= PatienceOf(*config_, destination.DistanceToEndOfPath);
             if (!isImpatient || now <= horn->NextHornTime) return;

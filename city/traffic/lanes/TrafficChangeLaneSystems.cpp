@@ -206,7 +206,7 @@ struct TrafficChangeLaneSystem : System {
     bool IsBehindHeldLorry(const View& view, const Looking& car) const {
         const CarHashData* self = view.Cars.Find(car.Path, car.Self);
         const auto ahead = self ? view.Cars.AheadOf(*self, car.Path) : std::span<const CarHashData>();
-        if (ahead.empty() || ahead.back().Length <= view.Config.MaxLength || ahead.back().Speed > 0.1f) return false;
+        if (ahead.empty() || ahead.back().Length <= view.Config.MaxLength || !HasStopped(ahead.back().Speed)) return false;
         return Distance(ahead.back().BackwardPoint(), self->ForwardPoint()) < Ahead &&
                std::ranges::any_of(ahead, [&](const CarHashData& other) {
                    return Entities().Has<TrafficCustomRaycastTargetTag>(view.Cars.DetailsOf(other).RayObstacleEntity);

@@ -7,8 +7,8 @@ namespace city::CrossroadTouch {
 
 using Road = TrafficObstacleUtils::Road;
 
-constexpr float StandingSpeed = 0.5f;
-inline bool Stands(const CarHashData& car) { return car.Speed < StandingSpeed; }
+// Whether others have to reckon with a car where it is. One that has only begun to move does not clear the way yet.
+inline bool Stands(const CarHashData& car) { return car.Speed < 0.5f; }  // m/s
 
 // Whether the other car reaches into the car's next path. Paths that merge run close together long before they meet.
 bool StandsOnWayOf(const PathGraph& graph, const CarHashData& other, const CarHashData& car);

@@ -1,4 +1,5 @@
 #include "city/core/Groups.h"
+#include "city/traffic/Braking.h"
 #include "city/traffic/Configs.h"
 #include "city/traffic/obstacles/TrafficObstacles.h"
 #include "city/vehicles/CarFootprint.h"
@@ -40,10 +41,9 @@ std::optional<Standoff> FindStandoff(const EntityManager& entities, const CarsOn
 // Where the car backs up to; none when it cannot, or when it is for the other one to do so. Both decide in the same frame, and
 // only one may go: the one with the longer way to its end, if it can.
 std::optional<Vec3> FindPlaceToYield(const CarGrid& cars, const Standoff& standoff) {
-    constexpr float Standing = 0.1f;  // m/s
     const auto& [car, other] = standoff;
     // Who still rolls back from the last time would go on and on, and end up in the next lane.
-    if (car.Speed < -Standing) return std::nullopt;
+    if (car.Speed < 0 && !HasStopped(car.Speed)) return std::nullopt;
     const std::optional<Vec3> place = FindPlaceBehind(cars, car);
     const bool hasShorterWay = std::pair(car.DistanceToEnd, car.Entity) < std::pair(other.DistanceToEnd, other.Entity);
     return place && hasShorterWay && FindPlaceBehind(cars, other) ? std::nullopt : place;

@@ -1,5 +1,6 @@
 #include "city/traffic/obstacles/TrafficBays.h"
 
+#include "city/traffic/Braking.h"
 #include "engine/base/Random.h"
 
 namespace city::TrafficBays {
@@ -81,9 +82,9 @@ bool IsQueuing(const CarHashData* car) {
 // one: if nobody moved up into it, nobody in the ring would ever move. So each driver keeps it open in spells, and not all give
 // up at once: when one has moved up, the next car may come out behind it. Beside a long row nobody lets out all of its cars.
 bool KeepsGap(const Road& road, const CarHashData& car, const CarHashData* ahead) {
-    constexpr float Keeps = 60, MovesUp = 10, Standing = 0.1f;  // seconds, in turn; m/s
+    constexpr float Keeps = 60, MovesUp = 10;  // seconds, in turn
     const float offset = static_cast<float>(car.Entity.Index % 7) * MovesUp;
-    return (ahead && ahead->Speed > Standing) || std::fmod(road.Time + offset, Keeps + MovesUp) < Keeps;
+    return (ahead && !HasStopped(ahead->Speed)) || std::fmod(road.Time + offset, Keeps + MovesUp) < Keeps;
 }
 
 // The way into a place swings past the place before it. Whoever stands there with its nose out would be hit.

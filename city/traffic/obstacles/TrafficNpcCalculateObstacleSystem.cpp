@@ -156,11 +156,11 @@ float RoomBeforeDanger(const Vec3& danger, const LocalTransform& car, float nose
 
 // People and cars go in turn. Whoever is still in the way after `ToClear` may stand there for ever, and others want to cross.
 float HeldSecondsAfter(const TrafficNpcObstacleComponent& found, float speed, float seconds) {
-    constexpr float Standing = 0.1f, ToClear = 12, ToPass = 5;  // m/s, s
+    constexpr float ToClear = 12, ToPass = 5;  // seconds
     const float held = found.HeldSeconds;
     if (held < 0) return std::min(held + seconds, 0.0f);
     if (!found.HasObstacle) return found.IsLetPass() ? -ToPass : std::max(held - seconds, 0.0f);
-    if (std::abs(speed) > Standing) return held;
+    if (!HasStopped(speed)) return held;
     return held < found.Patience + ToClear ? held + seconds : 0;
 }
 

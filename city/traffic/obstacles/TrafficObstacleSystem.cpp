@@ -2,6 +2,7 @@
 #include "city/core/EventStream.h"
 #include "city/core/Groups.h"
 #include "city/traffic/Braking.h"
+#include "city/traffic/obstacles/CrossroadTouch.h"
 #include "city/traffic/obstacles/TrafficBays.h"
 #include "city/traffic/obstacles/TrafficCrossroads.h"
 #include "city/traffic/obstacles/TrafficLights.h"
@@ -163,10 +164,9 @@ struct TrafficObstacleSystem : System {
         foundStrays_.clear();
         strangers_.Each(
             [&](Entity car, const LocalToWorld& place, const VelocityComponent& velocity, const BoundsComponent& bounds) {
-                constexpr float Standing = 0.5f;  // m/s
                 foundStrangers_.push_back(see(car, place, bounds));
                 foundStrangers_.back().Speed = Length(Flat(velocity.Value));
-                if (foundStrangers_.back().Speed < Standing) foundStrays_.push_back(foundStrangers_.back());
+                if (CrossroadTouch::Stands(foundStrangers_.back())) foundStrays_.push_back(foundStrangers_.back());
             });
         left_.Each([&](Entity car, const LocalToWorld& place, const BoundsComponent& bounds) {
             foundStrays_.push_back(see(car, place, bounds));

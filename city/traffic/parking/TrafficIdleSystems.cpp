@@ -1,5 +1,6 @@
 #include "city/core/CullComponents.h"
 #include "city/core/Groups.h"
+#include "city/traffic/Braking.h"
 #include "city/traffic/Configs.h"
 #include "city/traffic/TrafficPlaces.h"
 #include "city/traffic/TrafficStateExtension.h"
@@ -93,7 +94,7 @@ struct TrafficLeavePlaceSystem : System {
 
     void OnUpdate() override {
         constexpr float Patience = 90;  // seconds: two greens
-        constexpr float Near = 2, Standing = 0.1f;
+        constexpr float Near = 2;
         CommandBuffer& commands = Commands(CommandPoint::BeginSimulation);
         cars_.Each([&](Entity car, TrafficParkedComponent& parked, const LocalTransform& at, const BoundsComponent& bounds,
                        const SpeedComponent& speed, TrafficStateComponent& state, Touch<TrafficIdleTag> idle,
@@ -104,7 +105,7 @@ struct TrafficLeavePlaceSystem : System {
             if (player || !TrafficPlaces::Holds(Entities(), car, place) || way > bounds.Size.z)
                 return commands.Remove<TrafficParkedComponent>(car);
             parked.Waited += Time().Delta;
-            if (parked.Waited < Patience || way > Near || std::abs(speed.Value) > Standing) return;
+            if (parked.Waited < Patience || way > Near || !HasStopped(speed.Value)) return;
             parked = {.IsPutOff = true};
             AddIdleState(state, idle, TrafficIdleState::Parking);
             TrafficPlaces::ReportToArea(Entities(), commands, car, place);
