@@ -10,8 +10,8 @@ constexpr float BusLength = 11.5f, BusWidth = 2.5f, Space = 0.3f;
 
 constexpr float Reach = BendAtCrossroad::Reach;
 
-// The way that goes straight on behind a path, or that comes straight to it, also over a crossing. In a bend between two
-// streets, cars heed the ways beside theirs.
+// The way that goes straight on behind a path, or that comes straight to it, also over a crossing. Cars that meet in a bend
+// have a rule of their own, see FindWaysBeside.
 std::optional<int> StraightOn(const PathGraph& graph, int path, bool ahead) {
     const auto next = ahead ? graph.GetConnectedPaths(path) : graph.GetConnectedByPaths(path);
     const auto way = std::ranges::find_if(next, [&](int other) {
