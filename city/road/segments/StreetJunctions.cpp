@@ -152,10 +152,33 @@ std::string EndIsTooNear(const Piece& piece, const Vec3& crossing, float missing
     return tooNear(what, end.Owner().Position());
 }
 
+// The obstacle when too little of a street is left behind its arm of the junction. None: it is long enough.
+std::optional<JunctionPlan> FindShortPiece(const Piece& piece, const Arm& arm, const Vec3& crossing) {
+    constexpr float Shortest = 12, ShortestOpen = 6;  // metres, so that a bus has room between two junctions
+    constexpr float LeastGap = 1;
+    const float length = piece.IsGap ? Dot(piece.End->Owner().Position() - arm.Position, arm.Direction) : piece.Plan.Length();
+    const float missing = (piece.IsGap ? LeastGap : piece.IsOpen ? ShortestOpen : Shortest) - length;
+    if (missing < 0 && (piece.IsGap || piece.Plan.CanBeDriven())) return std::nullopt;
+    return JunctionPlan{.Obstacle = missing < 0 ? "a bend is too near" : EndIsTooNear(piece, crossing, missing),
+                        .ShortEnd = piece.IsOpen ? piece.End : nullptr};
+}
+
+// A message about the parking places of a street that lie where its arms would. Empty: there are none.
+std::string PlacesAreTooNear(const CutStreet& street, const std::vector<Arm>& arms, const Vec3& crossing) {
+    const auto isOn = [](const std::optional<Piece>& piece, const Arm& arm) { return piece && arm.Street == &piece->Plan; };
+    float reach = 0, nearest = INFINITY;
+    for (const Arm& arm : arms) {
+        if (isOn(street.Before, arm) || isOn(street.Behind, arm))
+            reach = std::max(reach, Distance(arm.Position, crossing) + DrawnStreet::RoomBesidePlaces);
+    }
+    for (const Vec3& place : street.Whole.Places)
+        nearest = std::min(nearest, MetresToPlace(street.Whole.Points, crossing, place));
+    return nearest < reach ? TooNear("parking places are", nearest, reach) : std::string();
+}
+
 // Shortens the pieces up to the arms of a junction between them.
 JunctionPlan LayJunctionArms(Crossing& crossing, const std::vector<StreetCourse>& streets) {
-    constexpr float Shortest = 12, ShortestOpen = 6;    // metres, so that a bus has room between two junctions
-    constexpr float LeastGap = 1, LeastBeforeGap = 13;  // metres behind a junction, and from its middle
+    constexpr float LeastBeforeGap = 13;  // metres from the middle
     const std::vector<Piece*> pieces = crossing.Pieces();
     std::vector<Arm> arms;
     for (Piece* piece : pieces) {
@@ -167,30 +190,13 @@ JunctionPlan LayJunctionArms(Crossing& crossing, const std::vector<StreetCourse>
     if (arms.size() < 3) return {{}, fmt::format("the streets end there, and one has to go on for {:.0f} m", LeastPiece)};
     if (!ArmsLeaveApart(arms)) return {{}, "the angle is too sharp"};
     LayArms(arms, DrawnStreet::Gap);
-    const auto pieceOf = [&](const Arm& arm) -> const Piece& {
-        return **std::ranges::find(pieces, arm.Street, [](const Piece* one) { return &one->Plan; });
-    };
     for (const Arm& arm : arms) {
-        const Piece& piece = pieceOf(arm);
-        const float length =
-            piece.IsGap ? Dot(piece.End->Owner().Position() - arm.Position, arm.Direction) : piece.Plan.Length();
-        const float missing = (piece.IsGap ? LeastGap : piece.IsOpen ? ShortestOpen : Shortest) - length;
-        if (missing < 0 && (piece.IsGap || piece.Plan.CanBeDriven())) continue;
-        return {{},
-                missing < 0 ? "a bend is too near" : EndIsTooNear(piece, crossing.Place, missing),
-                piece.IsOpen ? piece.End : nullptr};
+        const Piece& piece = **std::ranges::find(pieces, arm.Street, [](const Piece* one) { return &one->Plan; });
+        if (auto obstacle = FindShortPiece(piece, arm, crossing.Place)) return *std::move(obstacle);
     }
     for (const CutStreet& street : crossing.Streets) {
-        float reach = 0;
-        for (const Arm& arm : arms) {
-            const bool isOwn =
-                (street.Before && arm.Street == &street.Before->Plan) || (street.Behind && arm.Street == &street.Behind->Plan);
-            if (isOwn) reach = std::max(reach, Distance(arm.Position, crossing.Place) + DrawnStreet::RoomBesidePlaces);
-        }
-        float nearest = INFINITY;
-        for (const Vec3& place : street.Whole.Places)
-            nearest = std::min(nearest, MetresToPlace(street.Whole.Points, crossing.Place, place));
-        if (nearest < reach) return {{}, TooNear("parking places are", nearest, reach)};
+        if (std::string obstacle = PlacesAreTooNear(street, arms, crossing.Place); !obstacle.empty())
+            return {{}, std::move(obstacle)};
     }
     const auto isBlocked = [&](const Arm& arm) {
         return std::ranges::any_of(streets, [&](const StreetCourse& street) { return IsInTheWay(street, crossing, arm); });
