@@ -134,6 +134,40 @@ void DraggedSeam::MeasureRoom(Side& side) const {
         side.Room = std::min(side.Room, *toPlaces - BesidePlaces);
 }
 
+// The other end of a short street that lies ahead gives way, into the long one behind it.
+bool DraggedSeam::PushShortStreet(const Vec3& position) {
+    constexpr float Least = 16;  // metres between two seams
+    const auto streetOf = [](const Ref<TrafficNode>& end) { return end->Owner().GetInParents<RoadSegmentCreator>(); };
+    const auto lineFrom = [&](const Ref<TrafficNode>& end) {
+        std::vector<Vec3> line = streetOf(end)->drawnStreet.Line();
+        if (streetOf(end)->GetNodeIndex(*end) != 0) std::ranges::reverse(line);
+        return line;
+    };
+    const auto& [end, next] = joints_.front();
+    for (const auto& [last, behind] : joints_ | std::views::drop(1)) {
+        if (streetOf(last) != streetOf(end) && streetOf(last) != streetOf(next)) continue;
+        const Ref<TrafficNode>& first = streetOf(last) == streetOf(end) ? end : next;
+        std::vector<Vec3> line = lineFrom(first);
+        if (first != end) line.insert(line.begin(), end->Owner().Position());
+        const float length = PathHelper::LengthOf(line), between = Least + Distance(line.front(), first->Owner().Position());
+        std::ranges::copy(lineFrom(behind), std::back_inserter(line));
+        const float ahead = PathHelper::MetresAlong(line, position);
+        const bool isBehind = ahead == 0 || ahead > PathHelper::LengthOf(line) / 2;  // a ring comes back there
+        if (isBehind || ahead + between < length) continue;
+        const bool staysThere = std::ranges::any_of(std::array{last, behind}, [](const Ref<TrafficNode>& node) {
+            return node->trafficNodeType == TrafficNodeType::TrafficPublicStop;
+        });
+        std::optional<StreetSeam> other = staysThere ? std::nullopt : StreetSeam::At(*last);
+        if (!other) return false;
+        other->MoveTo(PathHelper::PointAlong(line, ahead + between));
+        const float room = PathHelper::MetresAlong(line, last->Owner().Position()) - between;
+        if (room > 0) StreetSeam::At(*end)->MoveTo(PathHelper::PointAlong(line, std::min(ahead, room)));
+        if (room < ahead - 1) obstacle_ = other->Obstacle();
+        return true;
+    }
+    return false;
+}
+
 void DraggedSeam::MoveTo(const Vec3& position) {
     constexpr float Same = 0.05f, Step = 0.1f;  // metres; a part of the way there
     const auto linesOf = [&](std::vector<Vec3> Part::*line) {
@@ -143,7 +177,9 @@ void DraggedSeam::MoveTo(const Vec3& position) {
     };
     obstacle_.clear();
     if (staysOnLine_ || (seam_ && seam_->LeadsTo(position) && !LeadsBack(position))) {
-        if (std::exchange(isBent_, false)) Lay(linesOf(&Part::Before));
+        if (std::exchange(isBent_, false) || std::exchange(hasPushed_, false)) Lay(linesOf(&Part::Before));
+        hasPushed_ = !staysOnLine_ && PushShortStreet(position);
+        if (hasPushed_) return;
         seam_->MoveTo(position);
         obstacle_ = seam_->Obstacle();
         return;

@@ -43,6 +43,7 @@ private:
     bool IsAsDrawnElsewhere() const;
     Vec3 DrawnPlaceOf(const TrafficNode& end) const;
     bool LeadsBack(const Vec3& position) const;  // rather than along the street as it is bent now
+    bool PushShortStreet(const Vec3& position);  // false: none lies in the way
     void MeasureRoom(Side& side) const;
     std::optional<Bends> FindBends(const Vec3& position) const;
     std::optional<Bends> BendWithin(float reach, const Vec3& position) const;
@@ -52,7 +53,7 @@ private:
     Ref<Object> grabbed_;
     Vec3 start_{0, 0, 0}, along_{0, 0, 1};  // where it was drawn, and the direction from the first side to the second
     std::optional<StreetSeam> seam_;
-    bool staysOnLine_ = false, isBent_ = false;
+    bool staysOnLine_ = false, isBent_ = false, hasPushed_ = false;
     std::vector<Part> parts_;
     std::array<Side, 2> sides_;
     std::vector<std::pair<Ref<TrafficNode>, Ref<TrafficNode>>> joints_;

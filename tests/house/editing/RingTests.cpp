@@ -59,6 +59,26 @@ TEST_F(Editing, ARingStaysClosedWhenAnEndIsDraggedPastTheNextStreet) {
     }
 }
 
+TEST_F(Editing, AShortStreetOfARingGivesWayToItsEndThatIsDraggedAlong) {
+    int dragged = 0;
+    for (int node = 0; node < 4; ++node) {
+        Open("Mine/New");
+        Show({0, 0, 0}, 450);
+        Draw({{-105, 0, -80}, {105, 0, -80}, {105, 0, 80}, {-105, 0, 80}, {-105, 0, -80}});
+        Do("press Escape");
+        TrafficNode& end = *stage->FindAll<TrafficNode>()[node];
+        const auto* street = end.Owner().GetInParents<RoadSegmentCreator>();
+        const bool isShort = street->drawnStreet.CustomPath()->GetPathLength() < 40;
+        const Vec3 along = end.Owner().Forward() * (isShort ? -20.0f : 20.0f), place = PlaceOf(end);
+        if (along.x < 0) continue;  // to the corner
+        Drag(place, place + along);
+        EXPECT_LT(Distance(PlaceOf(end), place + along), 1);
+        EXPECT_EQ(OpenEnds(), 0);
+        ++dragged;
+    }
+    EXPECT_EQ(dragged, 2);
+}
+
 TEST_F(Editing, ARingBendsEvenlyWhereverItIsDraggedAside) {
     for (int node = 0; node < 5; ++node) {
         SCOPED_TRACE(node);
