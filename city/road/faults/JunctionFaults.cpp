@@ -1,5 +1,6 @@
 #include "city/road/faults/Faults.h"
 
+#include "city/road/Bus.h"
 #include "city/road/RoadParent.h"
 #include "city/road/RoadSegmentCreator.h"
 #include "city/road/Roundabouts.h"
@@ -12,12 +13,11 @@
 namespace city {
 
 static void WarnOfNarrowLanes(const RoadSegmentCreator& segment) {
-    constexpr float NarrowestLane = 2.5f;  // metres: a bus between its mirrors
     const std::vector<TrafficNode*> arms = segment.Arms();
-    const auto narrow = std::ranges::find_if(arms, [](const TrafficNode* arm) { return arm->laneWidth < NarrowestLane; });
+    const auto narrow = std::ranges::find_if(arms, [](const TrafficNode* arm) { return arm->laneWidth < BusWidth; });
     if (narrow == arms.end()) return;
     Log::Warning("{} has lanes of {:.1f} m, in which cars touch. Give them {} m or more.", PathInScene(**narrow),
-                 (*narrow)->laneWidth, NarrowestLane);
+                 (*narrow)->laneWidth, BusWidth);
 }
 
 // Its crosswalks and turning lanes lie upon each other.

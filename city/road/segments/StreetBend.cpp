@@ -1,5 +1,6 @@
 #include "city/road/segments/StreetBend.h"
 
+#include "city/road/Bus.h"
 #include "city/road/Path.h"
 #include "city/utility/VectorExtensions.h"
 
@@ -116,7 +117,7 @@ void StreetBend::SlowDown(const Path& lane, std::span<const float> before) {
 
 // The middle of a bus is on its lane, and its corners are farther out. The car beside it is off its own line, too.
 static float RoomForTail(float radius, float laneWidth) {
-    constexpr float HalfLength = 5.75f, HalfWidth = 1.25f, BothSwing = 1.25f;
+    constexpr float HalfLength = BusLength / 2, HalfWidth = BusWidth / 2, BothSwing = 1.25f;
     constexpr float Tightest = 4, Enough = 4;  // metres: the radius of a lane, and its width
     const float lane = std::max(radius - laneWidth / 2, Tightest);
     const float reach = std::sqrt((lane + HalfWidth) * (lane + HalfWidth) + HalfLength * HalfLength) - lane;

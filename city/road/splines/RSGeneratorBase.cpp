@@ -1,5 +1,6 @@
 #include "city/road/splines/RSGeneratorBase.h"
 
+#include "city/road/Bus.h"
 #include "city/road/CityEditorBookmarks.h"
 #include "city/road/RoadSegment.h"
 #include "city/road/faults/Faults.h"
@@ -136,7 +137,6 @@ private:
 
     void PlanStreet(const ISplineRoad& road) {
         constexpr int MostLanes = 10;
-        constexpr float NarrowestLane = 2.5f;  // metres: a bus between its mirrors
         if (!road.IsAvailable() || RSGeneratorExtension::HasAnyWord(road.RoadName(), generator_.ignoreRoadNames))
             return generator_.ignoredObjects.push_back(road.RoadObject());
         const CustomRoadData* found = config_.GetData(road.RoadName());
@@ -154,9 +154,9 @@ private:
         if (plan.Length() < generator_.minRoadLength)
             return Fail(road, fmt::format("it is shorter than {} m", generator_.minRoadLength));
         if (plan.LaneWidth < generator_.minLaneWidth) return Fail(road, "it is too narrow for its lanes");
-        if (plan.LaneWidth < NarrowestLane) {
+        if (plan.LaneWidth < BusWidth) {
             Log::Warning("{}: '{}' is {} m wide, which leaves each of its {} lanes {:.1f} m. Cars need {}", generator_.Name(),
-                         road.RoadName(), road.Width(), plan.Lanes * (plan.IsOneWay ? 1 : 2), plan.LaneWidth, NarrowestLane);
+                         road.RoadName(), road.Width(), plan.Lanes * (plan.IsOneWay ? 1 : 2), plan.LaneWidth, BusWidth);
         }
         if (!plan.CanBeDriven()) return Fail(road, "it doubles back, or is steeper than 45 degrees");
 

@@ -1,13 +1,13 @@
 #include "city/traffic/obstacles/CrossroadBends.h"
 
+#include "city/road/Bus.h"
 #include "city/road/PathHelper.h"
 
 namespace city {
 
 namespace {
 
-constexpr float BusLength = 11.5f, BusWidth = 2.5f, Space = 0.3f;
-
+constexpr float Space = 0.3f;
 constexpr float Reach = BendAtCrossroad::Reach;
 
 // The way that goes straight on behind a path, or that comes straight to it, also over a crossing. Cars that meet in a bend

@@ -1,3 +1,4 @@
+#include "city/road/Bus.h"
 #include "city/traffic/lanes/WayRound.h"
 #include "city/traffic/obstacles/CrossroadTouch.h"
 #include "city/traffic/obstacles/CrossroadTraffic.h"
@@ -117,8 +118,7 @@ static std::pair<const CarHashData*, float> FindStray(const TrafficCrossroads::R
 // From where a vehicle that enters a street with one lane each way gets round a car that was left there: the metres that it
 // takes up before that one.
 static float RoomToTurnOut(const CarHashData& left, float length) {
-    constexpr float Width = 2.5f;
-    return length / 2 - FindLastPlaceToTurnOut({Width, 0, length}, {.From = 0, .To = left.Length, .Left = left.Width / 2});
+    return length / 2 - FindLastPlaceToTurnOut({BusWidth, 0, length}, {.From = 0, .To = left.Length, .Left = left.Width / 2});
 }
 
 // Who wants to enter a street.

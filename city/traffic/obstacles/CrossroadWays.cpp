@@ -1,3 +1,4 @@
+#include "city/road/Bus.h"
 #include "city/traffic/obstacles/TrafficCrossroads.h"
 #include "engine/base/Workers.h"
 
@@ -66,8 +67,8 @@ bool SwervesTowards(const PathGraph& graph, int turn, int straight, float distan
 }
 
 bool CouldTouch(const PathGraph& graph, int path, int other, float distance) {
-    constexpr float Widest = 2.5f, Swing = 0.3f;  // metres: a bus; how far the corner of a car in a turn reaches aside
-    return distance < Widest + Swing || (IsTurn(graph, path) && IsTurn(graph, other)) || EndsBeside(graph, path, other) ||
+    constexpr float Swing = 0.3f;  // metres: how far the corner of a car in a turn reaches aside
+    return distance < BusWidth + Swing || (IsTurn(graph, path) && IsTurn(graph, other)) || EndsBeside(graph, path, other) ||
            EndsBeside(graph, other, path) || SwervesTowards(graph, path, other, distance) ||
            SwervesTowards(graph, other, path, distance);
 }
