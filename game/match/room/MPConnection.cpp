@@ -52,7 +52,10 @@ void MPConnection::OnCreate() {
     }
     *instance = this;
     if (keepAcrossScenes) GetStage().Keep(Owner());
-    EventBus::Listen(*this, "OnSetPlayerName", [this](const std::string& name) { LocalPlayerName = name; });
+    EventBus::Listen(*this, "OnSetPlayerName", [this](const std::string& name) {
+        LocalPlayerName = name;
+        if (!RoomClient::CurrentRoom()) RoomClient::SetNickName(NickName());  // in a room it may have a number
+    });
     EventBus::Listen(*this, "OnSelectCharacter", [this](int32_t model) { SelectedModelIndex = model; });
     EventBus::Listen(*this, "OnSelectGameMode", [this](const std::string& mode) { GameModeDisplayName = mode; });
     EventBus::Listen(*this, "OnSelectMap", [this](const std::string& map, const std::string& scene) {
