@@ -221,11 +221,16 @@ void MPMenu::ShowMatchOfOthers() {
 }
 
 std::string MPMenu::WhatFriendsPlay() const {
-    const RoomInfo* match = Connection().FindFriendsRoom();
-    if (!match) return SharesServer("rooms") && RoomClient::SeesOtherVersions() ? OtherVersionNote : "";
-    const auto text = [&](const char* key) { return AsName(match->Properties.Get<std::string>(key).value_or("")); };
-    const std::string leader = text(RoomLeader);
-    return fmt::format("{} plays {} on {}", leader.empty() ? "A friend" : leader, text(RoomMode), text(RoomMap));
+    if (const RoomInfo* match = Connection().FindFriendsRoom()) {
+        const auto text = [&](const char* key) { return AsName(match->Properties.Get<std::string>(key).value_or("")); };
+        const std::string leader = text(RoomLeader);
+        return fmt::format("{} plays {} on {}", leader.empty() ? "A friend" : leader, text(RoomMode), text(RoomMap));
+    }
+    if (!SharesServer("rooms")) return {};
+    const auto isFull = [](const RoomInfo& room) { return room.MaxPlayers > 0 && room.PlayerCount >= room.MaxPlayers; };
+    return std::ranges::any_of(Connection().RoomInfos(), isFull) ? "Your friends' match is full. Connect opens another one."
+           : RoomClient::SeesOtherVersions()                     ? OtherVersionNote
+                                                                 : "";
 }
 
 // Older preferences have only its place in the list.

@@ -106,7 +106,7 @@ TEST(MatchMenu, BringsFriendsTogetherWhoConnectAtOnceForTwoModes) {
     ann.Do([] { EventBus::Raise("OnSelectGameMode", std::string("Rush")); });
     ben.Do([] { EventBus::Raise("OnSelectGameMode", std::string("Conquest")); });
     for (TestPeer* peer : {&ann, &ben}) peer->Do([] { MPConnection::Instance()->TryJoinRoom(); });
-    ASSERT_TRUE(screens.RunUntil(20, [&] { return IsSeen(ben, "Round 1"); }));
+    screens.Play(ben, "see \"You play Rush on Dock with Ann\"\nsee \"Round 1\"");
     for (TestPeer* peer : {&ann, &ben}) {
         EXPECT_EQ(peer->Do([] { return MPPlayer::Players().size(); }), 2u);
         EXPECT_EQ(peer->Do([] { return MPMaster::Instance()->Owner().Name(); }), "Rush");
@@ -120,6 +120,8 @@ TEST(MatchMenu, LeadsToAFriendWhoseMatchBeganAfterTheChoice) {
     TestPeer& ann = screens.Join("Ann");
     screens.Play(ben, "see \"plays Rush on Dock\"\nclick \"Connect\"\nsee \"Round 1\"");
     EXPECT_EQ(ann.Do([] { return MPPlayer::Players().size(); }), 2u);
+    ann.Do([] { RoomClient::SetRoomAccess(/*isOpen=*/true, /*isVisible=*/true, 2); });
+    screens.Play(OpenAsFriend(screens, "Carl"), "see \"Your friends' match is full\"");
 }
 
 TEST(MatchMenu, LeadsBackIntoAnOpenMatchAfterACrash) {
