@@ -189,7 +189,7 @@ void WarnOfStreetCrossings(const std::vector<StreetCrossing>& crossings) {
         }
         Log::Warning(
             "Two streets cross at {:.0f}, {:.0f} without a junction: {} and {}. Cars only slow down for each other there, and may "
-            "touch or get stuck. Put a junction there, or lead one of them elsewhere.",
+            "touch or get stuck. Put a junction there and \"Connect and bake\", or lead one of them elsewhere.",
             crossing.Point.x, crossing.Point.z, PathInScene(*crossing.One->Source), PathInScene(*crossing.Other->Source));
     }
 }
