@@ -71,14 +71,12 @@ public:
     };
     static Cut PlanCut(std::span<const Vec3> line, std::span<const Vec3> places, const Vec3& point, float gap);
     RoadSegmentCreator* CutCustomPath(const Vec3& point, float gap = Gap);
-    bool ShortenCustomPath(const TrafficNode& end, float metres);  // false where too little would be left
     // Its parking places are taken up for the work, and laid again beside what it makes of the street. False when some have no
     // room there.
     bool ChangeBesidePlaces(const std::function<void()>& work);
     // Lanes lie apart in a bend, and close up on the whole way to the next control point. Those of a street with parking places
     // do so soon behind it, or they would come nearer to the places once the street is cut or joined.
     void CloseLanesUp();
-    std::optional<float> MetresToPlaces(const TrafficNode& end) const;  // along the line; none without any
     // Joins its ends to a ring with round corners. A second street takes a part of it, since no segment is its own neighbour.
     // False, after a line in the log, when that is too small.
     bool CloseCustomPath();

@@ -37,6 +37,13 @@ float LengthOf(std::span<const Vec3> points);
 float DistanceTo(std::span<const Vec3> points, const Vec3& position);
 float MetresAlong(std::span<const Vec3> points, const Vec3& position);
 Vec3 PointAlong(std::span<const Vec3> points, float metres);
+// What is left of a line that is cut so many metres before its end, or beyond it if they are negative.
+struct CutLine {
+    std::vector<Vec3> Left;
+    Vec3 Point, Along;  // the cut, which lies in no `Left`, and the direction in which the line comes to it
+};
+CutLine CutBefore(std::vector<Vec3> line, float metres, float leastStretch = 1);  // `leastStretch` metres lead to the cut
+std::vector<Vec3> Shortened(std::vector<Vec3> line, float metres);
 // Moves the first control node to the lane that the path leaves, and the last to the lane or the path that it leads to.
 void PutEndsOnLanes(Path& path);
 // Moves a line sideways, to the right, by whole lanes.

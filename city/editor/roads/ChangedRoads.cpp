@@ -98,19 +98,20 @@ void RoadTools::AfterLaneChange(RoadSegmentCreator& segment, const TrafficNode& 
 // A ring has the same lanes all round. All of its streets change before anything between them is laid anew, since an end that
 // makes room for merging lanes stays where it went.
 static void RecalculateWithRing(RoadSegmentCreator& street) {
-    const std::vector<RingPart> rest = RestOfRing(street);
+    const std::vector<DrawnEnd> rest = RestOfRing(street);
     street.Recalculate();
     const auto lanesOf = [](RoadSegmentCreator& one) {
         return std::tie(one.laneCount, one.customLaneWidth, one.dividerWidth, one.drawnStreet.oneWay,
                         one.shouldRevertDirection);
     };
-    for (const auto& [part, runsAlike] : rest) {
-        const bool reverts = street.shouldRevertDirection == runsAlike;
+    for (const DrawnEnd& end : rest) {
+        RoadSegmentCreator& part = end.Street();
+        const bool reverts = street.shouldRevertDirection == end.IsFirst();  // it may run the other way round
         const auto wanted =
             std::tuple(street.laneCount, street.customLaneWidth, street.dividerWidth, street.drawnStreet.oneWay, reverts);
-        if (lanesOf(*part) == wanted) continue;
-        lanesOf(*part) = wanted;
-        part->Recalculate();
+        if (lanesOf(part) == wanted) continue;
+        lanesOf(part) = wanted;
+        part.Recalculate();
     }
 }
 

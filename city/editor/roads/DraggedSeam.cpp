@@ -12,21 +12,11 @@
 
 namespace city {
 
-static RoadSegmentCreator* DrawnStreetWith(const TrafficNode& end) {
-    auto* street = end.Owner().GetInParents<RoadSegmentCreator>();
-    return street && !street->IsParkingPlace(end) && !street->drawnStreet.Line().empty() ? street : nullptr;
-}
-
-static TrafficNode& FarEndOf(const RoadSegmentCreator& street, const TrafficNode& end) {
-    return *street.TryToGetNode(street.GetNodeIndex(end) == 0 ? 1 : 0);
-}
-
 // The end with which another drawn street goes on behind this short one.
-static TrafficNode* NextBehind(const RoadSegmentCreator& street, const TrafficNode& end) {
+static std::optional<DrawnEnd> NextBehind(const DrawnEnd& end) {
     constexpr float Longest = 40;  // metres
-    if (street.HasParkingPlaces() || PathHelper::LengthOf(street.drawnStreet.Line()) > Longest) return nullptr;
-    TrafficNode* next = NeighbourOf(FarEndOf(street, end));
-    return next && DrawnStreetWith(*next) ? next : nullptr;
+    if (end.Street().HasParkingPlaces() || PathHelper::LengthOf(end.LineTo()) > Longest) return std::nullopt;
+    return DrawnEnd::Of(NeighbourOf(end.Far().Node()));
 }
 
 std::optional<DraggedSeam> DraggedSeam::At(TrafficNode& end) {
@@ -34,56 +24,56 @@ std::optional<DraggedSeam> DraggedSeam::At(TrafficNode& end) {
     DraggedSeam dragged;
     dragged.seam_ = StreetSeam::At(end);
     if (!dragged.seam_) return std::nullopt;
-    TrafficNode& next = *NeighbourOf(end);
-    dragged.staysOnLine_ = !dragged.Begin(end, end, next) || isStop(end) || isStop(next);
+    const TrafficNode& next = *NeighbourOf(end);
+    dragged.staysOnLine_ = !dragged.Begin(end, *DrawnEnd::Of(&end), *DrawnEnd::Of(&next)) || isStop(end) || isStop(next);
     return dragged;
 }
 
 std::optional<DraggedSeam> DraggedSeam::Of(RoadSegmentCreator& piece) {
-    const std::vector<TrafficNode*> arms = piece.Arms();
-    if (arms.size() != 2 || !DrawnStreetWith(*arms[0]) || !NextBehind(piece, *arms[0])) return std::nullopt;
-    TrafficNode* next = NextBehind(piece, *arms[1]);
+    if (piece.drawnStreet.Line().empty()) return std::nullopt;
+    const auto [first, last] = DrawnEnd::BothOf(piece);
+    const std::optional<DrawnEnd> next = NextBehind(last);
     DraggedSeam dragged;
-    if (!next || !dragged.Begin(piece, *arms[0], *next)) return std::nullopt;
+    if (!next || !NextBehind(first) || !dragged.Begin(piece, first, *next)) return std::nullopt;
     return dragged;
 }
 
 // False where there are only short streets all round.
-bool DraggedSeam::Begin(Object& grabbed, TrafficNode& end, TrafficNode& next) {
+bool DraggedSeam::Begin(Object& grabbed, const DrawnEnd& end, const DrawnEnd& next) {
     grabbed_ = grabbed;
     start_ = PlaceOf(grabbed);
-    joints_.emplace_back(end, next);
-    if (!AddSide(sides_[0], &end) || !AddSide(sides_[1], &next)) return false;
-    StartFromDrawnLines(&grabbed == &end ? std::vector{&end} : DrawnStreetWith(end)->Arms());
+    joints_.emplace_back(end.Node(), next.Node());
+    if (!AddSide(sides_[0], end) || !AddSide(sides_[1], next)) return false;
+    StartFromDrawnLines(&grabbed == &end.Node() ? std::vector{end} : std::vector{end, end.Far()});
     for (Side& side : sides_) {
-        side.Line = parts_[side.Part].Drawn;
-        if (parts_[side.Part].Street->GetNodeIndex(*side.End) != 0) std::ranges::reverse(side.Line);
+        side.Line = EndOf(side).Far().Turned(parts_[side.Part].Drawn);
         MeasureRoom(side);
     }
     along_ = NormalizedSafe(Flat(sides_[1].Line.front() - sides_[0].Line.front()));
     return true;
 }
 
-bool DraggedSeam::AddSide(Side& side, TrafficNode* end) {
+DrawnEnd DraggedSeam::EndOf(const Side& side) const { return {*parts_[side.Part].Street, *side.End}; }
+
+bool DraggedSeam::AddSide(Side& side, DrawnEnd end) {
     for (;;) {
-        RoadSegmentCreator& street = *DrawnStreetWith(*end);
+        RoadSegmentCreator& street = end.Street();
         const auto known = std::ranges::find(parts_, &street, [](const Part& part) { return part.Street.Get(); });
         const bool isKnown = known != parts_.end();
-        side.End = end;
+        side.End = end.Node();
         side.Part = static_cast<size_t>(known - parts_.begin());
-        TrafficNode* next = NextBehind(street, *end);
+        const std::optional<DrawnEnd> next = NextBehind(end);
         if (isKnown && next) return false;
         if (!isKnown) parts_.push_back({street, LineBeforeDrags(street.drawnStreet), street.drawnStreet.Line()});
         if (!next) return true;
-        joints_.emplace_back(FarEndOf(street, *end), *next);
-        end = next;
+        joints_.emplace_back(end.Far().Node(), next->Node());
+        end = *next;
     }
 }
 
-Vec3 DraggedSeam::DrawnPlaceOf(const TrafficNode& end) const {
-    const RoadSegmentCreator* street = DrawnStreetWith(end);
-    const auto part = std::ranges::find(parts_, street, [](const Part& one) { return one.Street.Get(); });
-    return street->GetNodeIndex(end) == 0 ? part->Drawn.front() : part->Drawn.back();
+Vec3 DraggedSeam::DrawnPlaceOf(const DrawnEnd& end) const {
+    const auto part = std::ranges::find(parts_, &end.Street(), [](const Part& one) { return one.Street.Get(); });
+    return end.IsFirst() ? part->Drawn.front() : part->Drawn.back();
 }
 
 // Otherwise something else was dragged, too, and the lines as they were drawn no longer fit.
@@ -95,23 +85,24 @@ bool DraggedSeam::IsAsDrawnElsewhere() const {
     const auto keepsGap = [&](const auto& joint) {
         const auto& [end, next] = joint;
         const float gap = Distance(end->Owner().Position(), next->Owner().Position());
-        return std::abs(Distance(DrawnPlaceOf(*end), DrawnPlaceOf(*next)) - gap) < Same;
+        const Vec3 place = DrawnPlaceOf(*DrawnEnd::Of(end.Get())), placeOfNext = DrawnPlaceOf(*DrawnEnd::Of(next.Get()));
+        return std::abs(Distance(place, placeOfNext) - gap) < Same;
     };
     const auto keepsFarEnd = [&](const Side& side) {
-        const TrafficNode& far = FarEndOf(*parts_[side.Part].Street, *side.End);
-        return isJoint(far) || Distance(DrawnPlaceOf(far), far.Owner().Position()) < Same;
+        const DrawnEnd far = EndOf(side).Far();
+        return isJoint(far.Node()) || Distance(DrawnPlaceOf(far), far.Node().Owner().Position()) < Same;
     };
     return std::ranges::none_of(parts_, [](const Part& part) { return part.Street->HasParkingPlaces(); }) &&
            std::ranges::all_of(joints_, keepsGap) && std::ranges::all_of(sides_, keepsFarEnd);
 }
 
-void DraggedSeam::StartFromDrawnLines(const std::vector<TrafficNode*>& grabbed) {
+void DraggedSeam::StartFromDrawnLines(const std::vector<DrawnEnd>& grabbed) {
     if (!IsAsDrawnElsewhere()) {
         for (Part& part : parts_) part.Drawn = part.Before;
         return;
     }
-    for (const TrafficNode* end : grabbed)
-        start_ += (DrawnPlaceOf(*end) - end->Owner().Position()) / static_cast<float>(grabbed.size());
+    for (const DrawnEnd& end : grabbed)
+        start_ += (DrawnPlaceOf(end) - end.Node().Owner().Position()) / static_cast<float>(grabbed.size());
 }
 
 // A way back to the street as it was drawn often leads near its bent line, too.
@@ -130,8 +121,7 @@ void DraggedSeam::MeasureRoom(Side& side) const {
     const bool isRing = sides_[0].Part == sides_[1].Part;
     const float length = PathHelper::LengthOf(side.Line);
     side.Room = isRing ? length / 2 - 1 : length - BeforeFarEnd;
-    if (const auto toPlaces = parts_[side.Part].Street->drawnStreet.MetresToPlaces(*side.End))
-        side.Room = std::min(side.Room, *toPlaces - BesidePlaces);
+    if (const auto toPlaces = EndOf(side).MetresToPlaces()) side.Room = std::min(side.Room, *toPlaces - BesidePlaces);
 }
 
 // The other end of a short street that lies ahead gives way, into the long one behind it.
@@ -248,7 +238,7 @@ std::vector<std::vector<Vec3>> DraggedSeam::LinesWith(const Bends& bends) const 
             if (way > bends.Metres[i] + Apart && way < last) line.push_back(side.Line[point]);
         }
         if (isRing) std::ranges::copy(bends.Lines[1 - i] | std::views::reverse, std::back_inserter(line));
-        if (parts_[side.Part].Street->GetNodeIndex(*side.End) != 0) std::ranges::reverse(line);
+        line = EndOf(side).Far().Turned(std::move(line));
     }
     return lines;
 }

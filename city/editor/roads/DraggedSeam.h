@@ -1,5 +1,6 @@
 #pragma once
 
+#include "city/road/DrawnEnd.h"
 #include "city/road/StreetSeam.h"
 
 #include <array>
@@ -37,11 +38,12 @@ private:
         std::array<float, 2> Metres = {};             // from the old end to there
     };
 
-    bool Begin(Object& grabbed, TrafficNode& end, TrafficNode& next);
-    bool AddSide(Side& side, TrafficNode* end);
-    void StartFromDrawnLines(const std::vector<TrafficNode*>& grabbed);
+    bool Begin(Object& grabbed, const DrawnEnd& end, const DrawnEnd& next);
+    DrawnEnd EndOf(const Side& side) const;
+    bool AddSide(Side& side, DrawnEnd end);
+    void StartFromDrawnLines(const std::vector<DrawnEnd>& grabbed);
     bool IsAsDrawnElsewhere() const;
-    Vec3 DrawnPlaceOf(const TrafficNode& end) const;
+    Vec3 DrawnPlaceOf(const DrawnEnd& end) const;
     bool LeadsBack(const Vec3& position) const;  // rather than along the street as it is bent now
     bool PushShortStreet(const Vec3& position);  // false: none lies in the way
     void MeasureRoom(Side& side) const;

@@ -1,22 +1,15 @@
 #pragma once
 
-#include "city/City.h"
+#include "city/road/DrawnEnd.h"
 #include "engine/base/Maths.h"
 
 #include <vector>
 
 namespace city {
 
-class RoadSegmentCreator;
-
-struct RingPart {
-    RoadSegmentCreator* Street;
-    bool RunsAlike;  // its line leads round as that of the first street does
-};
-
-// The other streets of a ring without a junction, in the order in which one comes to them. Empty where the street is part of
-// none.
-std::vector<RingPart> RestOfRing(const RoadSegmentCreator& street);
+// The other streets of a ring without a junction: the ends by which one comes to them, in their order. Empty where the street
+// is part of none.
+std::vector<DrawnEnd> RestOfRing(const RoadSegmentCreator& street);
 
 // A ring has no end where one of its streets goes on as the next. That lies elsewhere afterwards, so that a stop fits at this
 // place in the street.

@@ -1,6 +1,7 @@
 // What lies between two segments: which of them join, and the drawn streets that are laid where their lanes differ.
 #include "city/editor/roads/RoadTools.h"
 #include "city/editor/roads/StreetEnds.h"
+#include "city/road/DrawnEnd.h"
 #include "city/road/NeighbourStreets.h"
 #include "city/road/PathHelper.h"
 #include "city/road/RoadParent.h"
@@ -77,18 +78,6 @@ float RoomBetween(const TrafficNode& node, const TrafficNode& next) {
     return std::max(HaveSameLanes(node, next) ? 0 : RoomToMerge, RoomToBend(node, next));
 }
 
-// The line without so many metres before its end.
-std::vector<Vec3> Shortened(std::vector<Vec3> line, float metres) {
-    constexpr float LeastStretch = 1;
-    const auto lastStretch = [&] { return line.back() - line[line.size() - 2]; };
-    while (line.size() > 2 && Length(lastStretch()) < metres + LeastStretch) {
-        metres -= Length(lastStretch());
-        line.pop_back();
-    }
-    line.back() -= Normalized(lastStretch()) * metres;
-    return line;
-}
-
 // A junction that got wider lanes or one more arm may have grown over the end of a street.
 bool HasGrownOver(const TrafficNode& node, const TrafficNode& next) {
     constexpr float Touching = 1, Farthest = 60;  // metres
@@ -128,28 +117,23 @@ bool RoadTools::MakeRoomToMerge(RoadParent& roads) {
     constexpr float Shortest = 8;  // metres that are left of a street's last stretch
     for (RoadSegmentCreator* street : roads.Owner().GetAllInChildren<RoadSegmentCreator>()) {
         const Ref held = *street;
-        for (const int end : {0, 1}) {
+        for (const DrawnEnd& end : DrawnEnd::BothOf(*street)) {
             const Path* line = street->drawnStreet.CustomPath();
-            TrafficNode* node = line ? street->TryToGetNode(end) : nullptr;
-            TrafficNode* next = node ? NeighbourOf(*node) : nullptr;
-            const float lack = next ? LackOfRoom(*node, *next) : 0;
+            TrafficNode* next = line ? NeighbourOf(end.Node()) : nullptr;
+            const float lack = next ? LackOfRoom(end.Node(), *next) : 0;
             if (lack <= 1) continue;
             hasMoved = true;
-            const Vec3 place = node->Owner().Position();
-            const Vec3 inwards = line->nodes[end == 0 ? 1 : line->nodes.size() - 2]->Position() - place;
-            if (Length(inwards) > lack + Shortest) {
-                street->MoveTrafficNode(*node, place + Normalized(inwards) * lack, node->Owner().Rotation());
-            } else if (line->GetPathLength() > lack + Shortest && !street->HasParkingPlaces()) {  // it ends in a bend
+            TrafficNode& node = end.Node();
+            const Vec3 out = end.LastStretch();
+            if (Length(out) > lack + Shortest) {
+                street->MoveTrafficNode(node, node.Owner().Position() - Normalized(out) * lack, node.Owner().Rotation());
+            } else if (line->GetPathLength() > lack + Shortest) {  // it ends in a bend
                 // A street that was led on from a one-way one, which its designer mostly makes one-way next.
-                if (node->isOneWay != next->isOneWay && node->laneCount == next->laneCount) continue;
-                std::vector<Vec3> points = PathHelper::ControlPoints(*line);
-                if (end == 0) std::ranges::reverse(points);
-                points = Shortened(std::move(points), lack);
-                if (end == 0) std::ranges::reverse(points);
-                street->drawnStreet.SetCustomPath(points);
-                roads.Join(*node, *next);
-                if (!HaveSameLanes(*node, *next) && !AreInLine(*node, *next)) LeadStreetAnew(*next, Placer());
-            } else if (HasGrownOver(*node, *next)) {
+                if (node.isOneWay != next->isOneWay && node.laneCount == next->laneCount) continue;
+                end.SetLineTo(PathHelper::Shortened(end.LineTo(), lack));
+                roads.Join(node, *next);
+                if (!HaveSameLanes(node, *next) && !AreInLine(node, *next)) LeadStreetAnew(*next, Placer());
+            } else if (HasGrownOver(node, *next)) {
                 LeadStreetAnew(*next, Placer());
             }
             if (!held) break;  // it had no room

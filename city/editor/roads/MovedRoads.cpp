@@ -3,6 +3,7 @@
 #include "city/editor/roads/PickedRoads.h"
 #include "city/editor/roads/PulledStreets.h"
 #include "city/editor/roads/StreetEnds.h"
+#include "city/road/DrawnEnd.h"
 #include "city/road/NeighbourStreets.h"
 #include "city/road/ParkingLineBuilder.h"
 #include "city/road/PathHelper.h"
@@ -100,13 +101,13 @@ void RoadTools::Move(Object& picked, const Vec3& position) {
 }
 
 // Parking places fix the line of their street, so its ends only move along the straight part before them, and not up to them.
-static Vec3 KeptInLine(const TrafficNode& end, const RoadSegmentCreator& street, const Vec3& wanted) {
+static Vec3 KeptInLine(const TrafficNode& end, const Vec3& wanted) {
     constexpr float BesidePlaces = DrawnStreet::RoomBesidePlaces - DrawnStreet::Gap, BehindBend = 15;  // metres
     constexpr float Straight = 0.999f;                                                                 // a cosine
-    const std::optional<float> toPlaces = street.drawnStreet.MetresToPlaces(end);
-    if (!toPlaces || street.IsParkingPlace(end)) return wanted;
-    std::vector<Vec3> line = street.drawnStreet.Line();
-    if (street.GetNodeIndex(end) != 0) std::ranges::reverse(line);
+    const std::optional<DrawnEnd> here = DrawnEnd::Of(&end);
+    const std::optional<float> toPlaces = here ? here->MetresToPlaces() : std::nullopt;
+    if (!toPlaces) return wanted;
+    const std::vector<Vec3> line = here->LineFrom();
     const Vec3 place = end.Owner().Position(), out = Normalized(place - line[1]);
     float straight = 0;
     for (size_t i = 1; i < line.size() && Dot(Normalized(line[i - 1] - line[i]), out) > Straight; ++i)
@@ -116,19 +117,19 @@ static Vec3 KeptInLine(const TrafficNode& end, const RoadSegmentCreator& street,
 }
 
 void RoadTools::MoveArm(TrafficNode& arm, RoadSegmentCreator& segment, const Vec3& wanted) {
-    const Vec3 position = KeptInLine(arm, segment, wanted);
+    const Vec3 position = KeptInLine(arm, wanted);
     const SceneObject& object = arm.Owner();
     if (TrafficNode* other = ArmBeyond(arm)) StraightenToJunction(*other);
     LiftStreets({&arm}, position.y - object.Position().y);
     PullStreetAlong(segment, arm, position - object.Position());
     segment.MoveTrafficNode(arm, position, object.Rotation());
     // The free ends of a drawn street look along its last stretches; one that is connected keeps facing its neighbour.
-    const std::vector<Vec3> line = segment.drawnStreet.CustomPath() ? segment.drawnStreet.Line() : std::vector<Vec3>();
-    for (const int end : {0, 1}) {
-        TrafficNode* node = line.empty() ? nullptr : segment.TryToGetNode(end);
-        if (!node || NeighbourOf(*node) || (node != &arm && line.size() > 2)) continue;
-        const Vec3 place = node->Owner().Position(), inner = end == 0 ? line[1] : line[line.size() - 2];
-        segment.MoveTrafficNode(*node, place, LookRotation(Flat(place - inner)));
+    const Path* line = segment.drawnStreet.CustomPath();
+    if (!line) return;
+    for (const DrawnEnd& end : DrawnEnd::BothOf(segment)) {
+        TrafficNode& node = end.Node();
+        if (NeighbourOf(node) || (&node != &arm && line->nodes.size() > 2)) continue;
+        segment.MoveTrafficNode(node, node.Owner().Position(), LookRotation(Flat(end.LastStretch())));
     }
 }
 
@@ -313,13 +314,10 @@ static void JoinAsTheyLook(const RoadSegmentCreator& junction, std::vector<Traff
 }
 
 // Turned farther, the lanes of a drawn street would change sides before its end.
-static bool LooksAlongStreet(const TrafficNode& end, const RoadSegmentCreator& segment, const Quat& rotation) {
+static bool LooksAlongStreet(const TrafficNode& node, const Quat& rotation) {
     constexpr float LeastCosine = 0.8f;
-    const std::vector<Vec3> line = segment.IsParkingPlace(end) ? std::vector<Vec3>() : segment.drawnStreet.Line();
-    if (line.empty()) return true;
-    const bool isFirst = segment.GetNodeIndex(end) == 0;
-    const Vec3 out = isFirst ? line[0] - line[1] : line.back() - line[line.size() - 2];
-    return Dot(NormalizedSafe(Flat(out)), rotation * Forward) > LeastCosine;
+    const std::optional<DrawnEnd> end = DrawnEnd::Of(&node);
+    return !end || Dot(NormalizedSafe(Flat(end->LastStretch())), rotation * Forward) > LeastCosine;
 }
 
 void RoadTools::Turn(Object& picked, float degrees) {
@@ -328,7 +326,7 @@ void RoadTools::Turn(Object& picked, float degrees) {
     const Quat rotation = AngleAxis(degrees, Up) * object.Rotation();
     if (ParkingLineBuilder* draft = DraftOf(picked)) return draft->TurnLine(degrees);
     if (auto* node = object.Get<TrafficNode>(); node && creator) {
-        if (LooksAlongStreet(*node, *creator, rotation)) creator->MoveTrafficNode(*node, object.Position(), rotation);
+        if (LooksAlongStreet(*node, rotation)) creator->MoveTrafficNode(*node, object.Position(), rotation);
         else Log::Information("The end of a street looks along it. Drag its points, or the end, to turn it.");
         return;
     }

@@ -1,5 +1,6 @@
 #include "city/editor/roads/PulledStreets.h"
 
+#include "city/road/DrawnEnd.h"
 #include "city/road/NeighbourStreets.h"
 #include "city/road/PathHelper.h"
 #include "city/road/PedestrianNode.h"
@@ -46,53 +47,40 @@ void PullStreetAlong(RoadSegmentCreator& street, const TrafficNode& end, const V
     });
 }
 
-namespace {
-
-// A street as one comes to it from the end that is raised.
-struct StreetBehind {
-    RoadSegmentCreator* Street;
-    TrafficNode *First, *Last;
-    std::vector<Vec3> Line;  // from the first one to the last
-};
-
-std::vector<StreetBehind> StreetsBehind(TrafficNode& end) {
-    std::vector<StreetBehind> streets;
-    for (TrafficNode* first = &end; first; first = NeighbourOf(*streets.back().Last)) {
-        auto* street = first->Owner().GetInParents<RoadSegmentCreator>();
-        const Path* line = street ? street->drawnStreet.CustomPath() : nullptr;
-        const bool isKnown = std::ranges::any_of(streets, [&](const StreetBehind& one) { return one.Street == street; });
-        if (!line || isKnown || street->HasParkingPlaces()) break;
-        std::vector<Vec3> points = PathHelper::ControlPoints(*line);
-        const bool isTurned = street->GetNodeIndex(*first) != 0;
-        if (isTurned) std::ranges::reverse(points);
-        streets.push_back({street, first, street->TryToGetNode(isTurned ? 0 : 1), std::move(points)});
+// The ends by which one comes to the streets that go on from the end that is raised.
+static std::vector<DrawnEnd> StreetsBehind(const TrafficNode& raised) {
+    std::vector<DrawnEnd> streets;
+    for (auto end = DrawnEnd::Of(&raised); end; end = DrawnEnd::Of(NeighbourOf(end->Far().Node()))) {
+        const auto isSame = [&](const DrawnEnd& one) { return &one.Street() == &end->Street(); };
+        if (!end->Street().drawnStreet.CustomPath() || std::ranges::any_of(streets, isSame)) break;
+        streets.push_back(*end);
     }
     return streets;
 }
-
-}  // namespace
 
 void LiftStreets(const std::vector<TrafficNode*>& ends, float metres) {
     if (metres == 0) return;
     std::set<const TrafficNode*> lifted;
     for (TrafficNode* end : ends) {
-        const std::vector<StreetBehind> streets = lifted.contains(end) ? std::vector<StreetBehind>() : StreetsBehind(*end);
+        const std::vector<DrawnEnd> streets = lifted.contains(end) ? std::vector<DrawnEnd>() : StreetsBehind(*end);
         if (streets.empty()) continue;
-        const bool isLoop = std::ranges::find(ends, streets.back().Last) != ends.end();
+        const TrafficNode* farEnd = &streets.back().Far().Node();
+        const bool isLoop = std::ranges::find(ends, farEnd) != ends.end();
         float whole = 0, way = 0;
-        for (const StreetBehind& street : streets) whole += PathHelper::LengthOf(street.Line);
-        for (const auto& [street, first, last, line] : streets) {
+        for (const DrawnEnd& first : streets) whole += PathHelper::LengthOf(first.LineFrom());
+        for (const DrawnEnd& first : streets) {
+            const std::vector<Vec3> line = first.LineFrom();
             const auto raised = [&](const Vec3& point) {
                 const float left = isLoop ? 1 : 1 - (way + PathHelper::MetresAlong(line, point)) / whole;
                 return point + Up * (metres * left);
             };
             const Vec3 start = raised(line.front()), stop = raised(line.back());
-            MoveInside(*street, raised);
-            street->MoveTrafficNode(*first, start, first->Owner().Rotation());
-            street->MoveTrafficNode(*last, stop, last->Owner().Rotation());
+            MoveInside(first.Street(), raised);
+            for (const auto& [node, place] : {std::pair(&first.Node(), start), {&first.Far().Node(), stop}})
+                first.Street().MoveTrafficNode(*node, place, node->Owner().Rotation());
             way += PathHelper::LengthOf(line);
         }
-        lifted.insert(streets.back().Last);
+        lifted.insert(farEnd);
     }
 }
 

@@ -1,11 +1,10 @@
 #pragma once
 
-#include "city/City.h"
+#include "city/road/DrawnEnd.h"
 #include "engine/base/Maths.h"
 #include "engine/scene/Object.h"
 
-#include <optional>
-#include <vector>
+#include <span>
 
 namespace city {
 
@@ -36,6 +35,9 @@ MovedEnd LeadOn(std::vector<Vec3>& line, TrafficNode& end, const TrafficNode& ow
 // can be led on from the other street's end. None where the line does not begin so.
 std::optional<MovedEnd> MeetAtCorner(std::vector<Vec3>& line, const RoadSegmentCreator& own);
 
+float GapBetween(const TrafficNode& one, const TrafficNode& other);  // metres between the ends of two streets
+bool HasCorner(std::span<const Vec3> line);                          // one that is too sharp for a street
+
 bool HasOpenEnd(const RoadSegmentCreator& segment);
 // Such a street comes along with its junction as it is. That could be dragged past its far end, and would turn it into a hook.
 bool IsShortDeadEnd(const RoadSegmentCreator& street);
@@ -52,6 +54,9 @@ bool LeadStreetsAnew(RoadSegmentCreator& junction, RoadSegmentPlacer& placer);  
 void StraightenToJunction(TrafficNode& arm);         // before that, or the far end of its street, is moved or turned
 TrafficNode* ArmBeyond(const TrafficNode& openEnd);  // at the other end of its drawn street; null: there is none
 
+// The street keeps what it can of its course, and comes to the arm in another way: beside its parking places, or up to its
+// middle without any, it stays as it is. False where no way leads on from there; then it is still to be laid back.
+bool LeadEndAnew(const TrafficNode& arm, const DrawnEnd& end);
 // Before segments are connected: what lies between a moved junction and the parking places of a street is led to it anew.
 // Throws ChangeRefused where a street has no room for that.
 void LeadParkedStreetsAnew(const RoadSegmentCreator& junction);

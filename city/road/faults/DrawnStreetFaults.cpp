@@ -1,4 +1,5 @@
 // Where cars and people would get stuck in a drawn street.
+#include "city/road/DrawnEnd.h"
 #include "city/road/DrawnStreet.h"
 #include "city/road/NeighbourStreets.h"
 #include "city/road/PathHelper.h"
@@ -43,12 +44,11 @@ std::vector<Vec3> DrawnStreet::FindSharpBends() const {
 
 std::optional<Vec3> DrawnStreet::FindCornerBehindEnd() const {
     constexpr float LeastCosine = 0.8f, Lead = 4;  // metres that it leads straight on at least
-    std::vector<Vec3> points = CustomPath() ? Line() : std::vector<Vec3>();
-    for (int end = 0; end < 2 && !points.empty(); ++end, std::ranges::reverse(points)) {
-        const TrafficNode& node = *segment_.TryToGetNode(end);
+    for (const DrawnEnd& end : DrawnEnd::BothOf(segment_)) {
+        const std::vector<Vec3> points = CustomPath() ? end.LineFrom() : std::vector<Vec3>();
         for (size_t i = 0; i + 1 < points.size() && Distance(points[i], points[0]) < Lead; ++i) {
             const Vec3 way = NormalizedSafe(Flat(points[i] - points[i + 1]));
-            if (Dot(way, node.Owner().Forward()) < LeastCosine && NeighbourOf(node)) return points[i];
+            if (Dot(way, end.Node().Owner().Forward()) < LeastCosine && NeighbourOf(end.Node())) return points[i];
         }
     }
     return std::nullopt;

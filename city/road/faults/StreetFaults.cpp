@@ -1,5 +1,6 @@
 #include "city/road/faults/Faults.h"
 
+#include "city/road/DrawnEnd.h"
 #include "city/road/NeighbourStreets.h"
 #include "city/road/RoadSegment.h"
 #include "city/road/RoadSegmentCreator.h"
@@ -24,10 +25,8 @@ static bool WarnOfKink(const TrafficNode& node) {
 
 // The direction in which the road comes to the node. A drawn street whose end was dragged may slant behind it.
 static Vec3 WayTo(const TrafficNode& node) {
-    const auto* street = node.Owner().GetInParents<RoadSegmentCreator>();
-    const std::vector<Vec3> line = street && !street->IsParkingPlace(node) ? street->drawnStreet.Line() : std::vector<Vec3>();
-    if (line.empty()) return node.Owner().Forward();
-    return Normalized(street->GetNodeIndex(node) == 0 ? line[0] - line[1] : line.back() - line[line.size() - 2]);
+    const std::optional<DrawnEnd> end = DrawnEnd::Of(&node);
+    return end ? Normalized(end->LastStretch()) : node.Owner().Forward();
 }
 
 // Metres, of its lanes between these two nodes, also where they leave the one and reach the other.

@@ -198,6 +198,23 @@ Vec3 PathHelper::PointAlong(std::span<const Vec3> line, float metres) {
     return line.back();
 }
 
+PathHelper::CutLine PathHelper::CutBefore(std::vector<Vec3> line, float metres, float leastStretch) {
+    const auto lastStretch = [&] { return line.back() - line[line.size() - 2]; };
+    while (line.size() > 2 && Length(lastStretch()) < metres + leastStretch) {
+        metres -= Length(lastStretch());
+        line.pop_back();
+    }
+    const Vec3 along = Normalized(lastStretch()), point = line.back() - along * metres;
+    line.pop_back();
+    return {std::move(line), point, along};
+}
+
+std::vector<Vec3> PathHelper::Shortened(std::vector<Vec3> line, float metres) {
+    CutLine cut = CutBefore(std::move(line), metres);
+    cut.Left.push_back(cut.Point);
+    return cut.Left;
+}
+
 void PathHelper::PutEndsOnLanes(Path& path) {
     if (path.nodes.size() < 2 || !path.nodes.front() || !path.nodes.back()) return;
     if (const int lane = path.SourceLaneIndex(); lane >= 0) {

@@ -62,23 +62,6 @@ RoadSegmentCreator* DrawnStreet::CutCustomPath(const Vec3& point, float gap) {
     return &rest;
 }
 
-bool DrawnStreet::ShortenCustomPath(const TrafficNode& end, float metres) {
-    constexpr float LeastLength = 15, LeastStretch = 1;
-    std::vector<Vec3> line = Line();
-    if (PathHelper::LengthOf(line) < metres + LeastLength) return false;
-    const bool isFirst = segment_.GetNodeIndex(end) == 0;
-    if (isFirst) std::ranges::reverse(line);
-    const auto lastStretch = [&] { return line.back() - line[line.size() - 2]; };
-    while (line.size() > 2 && Length(lastStretch()) < metres + LeastStretch) {
-        metres -= Length(lastStretch());
-        line.pop_back();
-    }
-    line.back() -= Normalized(lastStretch()) * metres;
-    if (isFirst) std::ranges::reverse(line);
-    ChangeBesidePlaces([&] { SetCustomPath(line); });
-    return true;
-}
-
 bool DrawnStreet::ChangeBesidePlaces(const std::function<void()>& work) {
     const size_t before = PlacesOf(segment_).size();
     ParkedRows rows;
@@ -86,17 +69,6 @@ bool DrawnStreet::ChangeBesidePlaces(const std::function<void()>& work) {
     work();
     rows.PutBeside(std::array{&segment_});
     return PlacesOf(segment_).size() >= before;
-}
-
-std::optional<float> DrawnStreet::MetresToPlaces(const TrafficNode& end) const {
-    std::vector<Vec3> line = Line();
-    if (segment_.GetNodeIndex(end) != 0) std::ranges::reverse(line);
-    std::optional<float> nearest;
-    for (const Vec3& place : line.size() < 2 ? std::vector<Vec3>() : PlacesOf(segment_)) {
-        const float metres = PathHelper::MetresAlong(line, place);
-        nearest = std::min(metres, nearest.value_or(metres));
-    }
-    return nearest;
 }
 
 RoadSegmentCreator& DrawnStreet::SplitInto(std::span<const Vec3> points, std::span<const Vec3> pointsOfOther) {

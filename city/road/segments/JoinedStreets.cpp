@@ -1,4 +1,5 @@
 // Streets that are whole again where a junction was.
+#include "city/road/DrawnEnd.h"
 #include "city/road/NeighbourStreets.h"
 #include "city/road/PathHelper.h"
 #include "city/road/RoadParent.h"
@@ -149,10 +150,9 @@ static std::optional<std::vector<Vec3>> LineAsDrawn(const RoadSegmentCreator& st
 // street behind it.
 static void MakeRoomToBend(TrafficNode& end, TrafficNode& next, const std::vector<Vec3>& places) {
     constexpr float Room = 20, ShortestRest = 20;  // metres
-    const RoadSegmentCreator& street = *DrawnStreetOf(next);
-    const float lack = Room + ShortestRest - PathHelper::LengthOf(street.drawnStreet.Line());
-    TrafficNode& farEnd = *street.TryToGetNode(street.GetNodeIndex(next) == 0 ? 1 : 0);
-    std::optional<StreetSeam> seamBehind = lack > 0 ? StreetSeam::At(farEnd) : std::nullopt;
+    const DrawnEnd farEnd = DrawnEnd::Of(&next)->Far();
+    const float lack = Room + ShortestRest - PathHelper::LengthOf(farEnd.LineTo());
+    std::optional<StreetSeam> seamBehind = lack > 0 ? StreetSeam::At(farEnd.Node()) : std::nullopt;
     if (seamBehind) seamBehind->MoveOn(lack, places);
     if (std::optional<StreetSeam> seam = StreetSeam::At(end)) seam->MoveOn(Room, places);
 }
@@ -166,16 +166,14 @@ static void LeadThrough(RoadSegmentCreator& junction, TrafficNode& end, TrafficN
     const Hole hole{junction.Owner().Position(), end.Owner().Position(), next.Owner().Position()};
     placer.DestroySegment(*junction.Owner().Get<RoadSegment>());
     if (!street) return roads->Join(end, next);
-    std::vector<Vec3> line = PathHelper::ControlPoints(*street->drawnStreet.CustomPath());
-    const bool isFirst = street->GetNodeIndex(end) == 0;
-    TrafficNode& farEnd = *street->TryToGetNode(isFirst ? 1 : 0);
+    const DrawnEnd here(*street, end);
+    TrafficNode& farEnd = here.Far().Node();
     TrafficNode* beyond = NeighbourOf(farEnd);
-    if (isFirst) std::ranges::reverse(line);
+    std::vector<Vec3> line = here.LineTo();
     line.pop_back();
     const std::vector<Vec3> bend = ArcBetween(end, next, DrawnStreet::Gap);
     std::ranges::copy(bend, std::back_inserter(line));
-    if (isFirst) std::ranges::reverse(line);
-    street->drawnStreet.SetCustomPath(line);
+    here.SetLineTo(line);
     if (beyond) roads->Join(farEnd, *beyond);
     roads->Join(end, next);
     if (!other) return;

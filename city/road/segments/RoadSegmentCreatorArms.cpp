@@ -1,5 +1,6 @@
 #include "city/road/RoadSegmentCreator.h"
 
+#include "city/road/DrawnEnd.h"
 #include "city/road/NeighbourStreets.h"
 #include "city/road/PathHelper.h"
 #include "city/road/TrafficLightHandler.h"
@@ -29,10 +30,9 @@ static const TrafficNode* FindJunctionInTheWay(const TrafficNode& arm, float met
     constexpr float LeastStreet = 8, LeastGap = 10;  // metres: the latter for a car between both
     constexpr float InLine = 0.99f;                  // a cosine
     const TrafficNode* next = NeighbourOf(arm);
-    const auto* street = next ? next->Owner().GetInParents<RoadSegmentCreator>() : nullptr;
-    const std::vector<Vec3> line = street ? street->drawnStreet.Line() : std::vector<Vec3>();
-    if (metres < LeastLack || PathHelper::LengthOf(line) > metres + LeastStreet) return nullptr;
-    if (!line.empty()) next = NeighbourOf(*street->TryToGetNode(street->GetNodeIndex(*next) == 0 ? 1 : 0));
+    const std::optional<DrawnEnd> street = DrawnEnd::Of(next);
+    if (metres < LeastLack || (street && PathHelper::LengthOf(street->LineTo()) > metres + LeastStreet)) return nullptr;
+    if (street) next = NeighbourOf(street->Far().Node());
     if (!next) return nullptr;
     const Vec3 out = arm.Owner().Forward(), way = next->Owner().Position() - (arm.Owner().Position() + out * metres);
     const float gap = Length(way), ahead = std::min(Dot(way, out), -Dot(way, next->Owner().Forward()));

@@ -1,5 +1,6 @@
 #include "city/road/StreetSeam.h"
 
+#include "city/road/DrawnEnd.h"
 #include "city/road/NeighbourStreets.h"
 #include "city/road/PathHelper.h"
 #include "city/road/RoadParent.h"
@@ -10,14 +11,6 @@
 namespace city {
 
 static constexpr float Step = 1;  // metre, in which a new place for a seam is sought
-
-// The street's line, which begins at the node or ends there.
-static std::vector<Vec3> LineSeenFrom(const TrafficNode& end, bool begins) {
-    const auto* street = end.Owner().GetInParents<RoadSegmentCreator>();
-    std::vector<Vec3> line = street ? street->drawnStreet.Line() : std::vector<Vec3>();
-    if (!line.empty() && (street->GetNodeIndex(end) == 0) != begins) std::ranges::reverse(line);
-    return line;
-}
 
 // Each cut leaves two points near its ends, which say nothing where the street is straight.
 static void RemoveStraightPoints(std::vector<Vec3>& line, size_t first, size_t last) {
@@ -30,17 +23,16 @@ static void RemoveStraightPoints(std::vector<Vec3>& line, size_t first, size_t l
 
 std::optional<StreetSeam> StreetSeam::At(TrafficNode& end) {
     constexpr float WidestGap = 20;  // metres, where lanes merge
-    TrafficNode* next = NeighbourOf(end);
+    const std::optional<DrawnEnd> street = DrawnEnd::Of(&end), next = DrawnEnd::Of(NeighbourOf(end));
+    if (!street || !next || &street->Street() == &next->Street()) return std::nullopt;
     StreetSeam seam;
-    seam.line_ = LineSeenFrom(end, /*begins=*/false);
-    const std::vector<Vec3> behind = next ? LineSeenFrom(*next, /*begins=*/true) : std::vector<Vec3>();
-    if (seam.line_.empty() || behind.empty()) return std::nullopt;
     seam.end_ = end;
     seam.start_ = end.Owner().Position();
-    seam.next_ = next;
-    seam.street_ = end.Owner().GetInParents<RoadSegmentCreator>();
-    seam.nextStreet_ = next->Owner().GetInParents<RoadSegmentCreator>();
-    if (seam.street_ == seam.nextStreet_) return std::nullopt;
+    seam.next_ = next->Node();
+    seam.street_ = street->Street();
+    seam.nextStreet_ = next->Street();
+    seam.line_ = street->LineTo();
+    const std::vector<Vec3> behind = next->LineFrom();
     seam.gap_ = std::clamp(Distance(seam.line_.back(), behind.front()), DrawnStreet::Gap, WidestGap);
     const size_t count = seam.line_.size();
     std::ranges::copy(behind, std::back_inserter(seam.line_));
@@ -84,10 +76,8 @@ DrawnStreet::Cut StreetSeam::PlanAt(float metres, std::span<const Vec3> places) 
 void StreetSeam::CutAnew(DrawnStreet::Cut cut) {
     ParkedRows rows;
     for (RoadSegmentCreator* street : {street_.Get(), nextStreet_.Get()}) rows.TakeFrom(*street);
-    if (street_->GetNodeIndex(*end_) == 0) std::ranges::reverse(cut.Before);
-    if (nextStreet_->GetNodeIndex(*next_) != 0) std::ranges::reverse(cut.Behind);
-    street_->drawnStreet.SetCustomPath(cut.Before);
-    nextStreet_->drawnStreet.SetCustomPath(cut.Behind);
+    DrawnEnd(*street_, *end_).SetLineTo(std::move(cut.Before));
+    DrawnEnd(*nextStreet_, *next_).Far().SetLineTo(std::move(cut.Behind));
     if (auto* roads = street_->Owner().GetInParents<RoadParent>()) roads->Join(*end_, *next_);
     rows.PutBeside(std::array{street_.Get(), nextStreet_.Get()});
 }
