@@ -180,7 +180,7 @@ void AddStations(CityBuilder& city) {
     constexpr float Weight = 0.6f, Within = 25, BehindSpot = 0.55f;
     constexpr int Places = 8;
     std::vector<TrafficNode*> stops = city.SubScene().GetAllInChildren<TrafficNode>();
-    std::erase_if(stops, [](const TrafficNode* node) { return node->trafficNodeType != TrafficNodeType::TrafficPublicStop; });
+    std::erase_if(stops, [](const TrafficNode* node) { return !IsStop(node); });
     for (const PedestrianNode* node : city.SubScene().GetAllInChildren<PedestrianNode>()) {
         if (node->pedestrianNodeType == PedestrianNodeType::TrafficPublicStopStation)
             std::erase(stops, node->connectedTrafficNode.Get());

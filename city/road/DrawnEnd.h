@@ -17,6 +17,7 @@ class DrawnEnd {
 public:
     // None for other nodes, such as the arm of a junction or a parking place, and for null.
     static std::optional<DrawnEnd> Of(const TrafficNode* node);
+    static std::optional<DrawnEnd> WithoutPlaces(const TrafficNode* node);  // nor of a street with places for parking
     static std::array<DrawnEnd, 2> BothOf(RoadSegmentCreator& street);
     DrawnEnd(RoadSegmentCreator& street, const TrafficNode& end);
 

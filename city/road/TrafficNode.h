@@ -122,4 +122,6 @@ public:
     void OnCreate() override;
 };
 
+bool IsStop(const TrafficNode* node);  // of buses, trams or trains; null is none
+
 }  // namespace city

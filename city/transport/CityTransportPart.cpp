@@ -170,8 +170,7 @@ std::vector<TrafficNode*> FindStops(const CityBuilder& city, bool onTracks) {
     if (!city.Find<TrafficPublicRoute>()) return {};
     std::vector<TrafficNode*> stops = city.SubScene().GetAllInChildren<TrafficNode>();
     std::erase_if(stops, [&](const TrafficNode* node) {
-        return node->trafficNodeType != TrafficNodeType::TrafficPublicStop || !node->HasAtleastOneLane() ||
-               IsTrack(*node->lanes[0].paths[0]) != onTracks;
+        return !IsStop(node) || !node->HasAtleastOneLane() || IsTrack(*node->lanes[0].paths[0]) != onTracks;
     });
     return stops;
 }

@@ -20,12 +20,11 @@ static std::optional<DrawnEnd> NextBehind(const DrawnEnd& end) {
 }
 
 std::optional<DraggedSeam> DraggedSeam::At(TrafficNode& end) {
-    const auto isStop = [](const TrafficNode& node) { return node.trafficNodeType == TrafficNodeType::TrafficPublicStop; };
     DraggedSeam dragged;
     dragged.seam_ = StreetSeam::At(end);
     if (!dragged.seam_) return std::nullopt;
     const TrafficNode& next = *NeighbourOf(end);
-    dragged.staysOnLine_ = !dragged.Begin(end, *DrawnEnd::Of(&end), *DrawnEnd::Of(&next)) || isStop(end) || isStop(next);
+    dragged.staysOnLine_ = !dragged.Begin(end, *DrawnEnd::Of(&end), *DrawnEnd::Of(&next)) || IsStop(&end) || IsStop(&next);
     return dragged;
 }
 
@@ -128,11 +127,7 @@ void DraggedSeam::MeasureRoom(Side& side) const {
 bool DraggedSeam::PushShortStreet(const Vec3& position) {
     constexpr float Least = 16;  // metres between two seams
     const auto streetOf = [](const Ref<TrafficNode>& end) { return end->Owner().GetInParents<RoadSegmentCreator>(); };
-    const auto lineFrom = [&](const Ref<TrafficNode>& end) {
-        std::vector<Vec3> line = streetOf(end)->drawnStreet.Line();
-        if (streetOf(end)->GetNodeIndex(*end) != 0) std::ranges::reverse(line);
-        return line;
-    };
+    const auto lineFrom = [&](const Ref<TrafficNode>& end) { return DrawnEnd(*streetOf(end), *end).LineFrom(); };
     const auto& [end, next] = joints_.front();
     for (const auto& [last, behind] : joints_ | std::views::drop(1)) {
         if (streetOf(last) != streetOf(end) && streetOf(last) != streetOf(next)) continue;
@@ -144,9 +139,7 @@ bool DraggedSeam::PushShortStreet(const Vec3& position) {
         const float ahead = PathHelper::MetresAlong(line, position);
         const bool isBehind = ahead == 0 || ahead > PathHelper::LengthOf(line) / 2;  // a ring comes back there
         if (isBehind || ahead + between < length) continue;
-        const bool staysThere = std::ranges::any_of(std::array{last, behind}, [](const Ref<TrafficNode>& node) {
-            return node->trafficNodeType == TrafficNodeType::TrafficPublicStop;
-        });
+        const bool staysThere = IsStop(last.Get()) || IsStop(behind.Get());
         std::optional<StreetSeam> other = staysThere ? std::nullopt : StreetSeam::At(*last);
         if (!other) return false;
         other->MoveTo(PathHelper::PointAlong(line, ahead + between));

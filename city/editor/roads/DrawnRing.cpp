@@ -13,9 +13,9 @@ std::vector<DrawnEnd> RestOfRing(const RoadSegmentCreator& street) {
     std::vector<DrawnEnd> rest;
     const TrafficNode* end = street.drawnStreet.CustomPath() ? street.TryToGetNode(1) : nullptr;
     while (end && rest.size() < Most) {
-        const std::optional<DrawnEnd> next = DrawnEnd::Of(NeighbourOf(*end));
-        if (next && &next->Street() == &street) return rest;
-        if (!next || !next->Street().drawnStreet.CustomPath()) return {};
+        const std::optional<DrawnEnd> next = DrawnEnd::WithoutPlaces(NeighbourOf(*end));
+        if (!next) return {};
+        if (&next->Street() == &street) return rest;
         rest.push_back(*next);
         end = &next->Far().Node();
     }
@@ -24,9 +24,8 @@ std::vector<DrawnEnd> RestOfRing(const RoadSegmentCreator& street) {
 
 // The place where a street goes on as the next one moves so many metres into that, if it is no stop.
 static void MoveSeamOn(TrafficNode& end, float metres) {
-    const auto isStop = [](const TrafficNode& node) { return node.trafficNodeType == TrafficNodeType::TrafficPublicStop; };
     const TrafficNode& next = *NeighbourOf(end);
-    std::optional<StreetSeam> seam = isStop(end) || isStop(next) ? std::nullopt : StreetSeam::At(end);
+    std::optional<StreetSeam> seam = IsStop(&end) || IsStop(&next) ? std::nullopt : StreetSeam::At(end);
     if (seam) seam->MoveTo(PathHelper::PointAlong(DrawnEnd::Of(&next)->LineFrom(), metres));
 }
 

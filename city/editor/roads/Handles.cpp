@@ -67,10 +67,9 @@ std::vector<Handle> ListHandles(RoadTools& tools, Object* picked, const EditCame
     }
     for (TrafficNode* node : stage.FindAll<TrafficNode>()) {
         const bool isPlace = node->trafficNodeType == TrafficNodeType::Parking;
-        const bool isStop = node->trafficNodeType == TrafficNodeType::TrafficPublicStop;
         const bool isOpen = LeadsNowhere(*node);
         const float reach = isPlace ? SmallThingsReach : isOpen ? AnyReach : NodesReach;
-        add(*node, reach, isOpen ? theme.bad : isStop ? theme.good : theme.blue, isPlace ? 3 : 4.5f);
+        add(*node, reach, isOpen ? theme.bad : IsStop(node) ? theme.good : theme.blue, isPlace ? 3 : 4.5f);
     }
     for (RoadSegment* segment : stage.FindAll<RoadSegment>())
         handles.push_back({MainPartOf(&segment->Owner()), PlaceOf(*segment), theme.text, 6});

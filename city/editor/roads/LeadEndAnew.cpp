@@ -83,7 +83,7 @@ private:
         const auto leadOn = [&](const auto& lineFrom) {
             constexpr float Least = 25, Step = 7;  // metres
             for (float metres = Least; metres < farthest; metres += Step)
-                if (CanFollow(lineFrom(CutAt(metres)))) return true;
+                if (TryToLay(lineFrom(CutAt(metres)))) return true;
             return false;
         };
         return leadOn([&](const CutLine& cut) { return StraightOn(cut, place_, in_, /*least=*/0); }) ||
@@ -104,14 +104,14 @@ private:
         constexpr float BesidePlaces = DrawnStreet::RoomBesidePlaces - DrawnStreet::Gap;  // metres
         // Before a bend, the outermost of several lanes moves far aside, and cars turn into the places from it.
         const float room = toPlaces - BesidePlaces, toBend = toPlaces - (end_.Node().laneCount > 1 ? BesidePlaces : 1);
-        return CanFollow(StraightOn(CutAt(room), place_, in_, std::min(room, 0.0f))) ||
-               CanFollow(BendOn(CutAt(std::min(toBend, Around)), place_, in_)) || CanFollow(BendOn(CutAt(toBend), place_, in_));
+        return TryToLay(StraightOn(CutAt(room), place_, in_, std::min(room, 0.0f))) ||
+               TryToLay(BendOn(CutAt(std::min(toBend, Around)), place_, in_)) || TryToLay(BendOn(CutAt(toBend), place_, in_));
     }
 
     CutLine CutAt(float metres) const { return PathHelper::CutBefore(before_, metres, /*leastStretch=*/0.5f); }
 
-    // Lays the street there.
-    bool CanFollow(const LineOn& line) {
+    // Gives whether cars can follow the street there.
+    bool TryToLay(const LineOn& line) {
         constexpr float SamePlace = 4;  // metres
         if (!line) return false;
         end_.SetLineTo(*line);

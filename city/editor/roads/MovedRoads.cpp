@@ -178,11 +178,10 @@ std::vector<TrafficNode*> RoadTools::StreetEndsBefore(const RoadSegmentCreator& 
     constexpr float Reach = 30;  // metres
     std::vector<TrafficNode*> ends;
     for (const TrafficNode* arm : segment.Arms()) {
-        TrafficNode* end = NeighbourOf(*arm);
-        const RoadSegmentCreator* street = end ? CreatorOf(*end) : nullptr;
-        if (street && !street->drawnStreet.Line().empty() && !street->drawnStreet.joinsLanes &&
-            Distance(end->Owner().Position(), arm->Owner().Position()) < Reach)
-            ends.push_back(end);
+        const std::optional<DrawnEnd> end = DrawnEnd::Of(NeighbourOf(*arm));
+        if (end && !end->Street().drawnStreet.joinsLanes &&
+            Distance(end->Node().Owner().Position(), arm->Owner().Position()) < Reach)
+            ends.push_back(&end->Node());
     }
     return ends;
 }

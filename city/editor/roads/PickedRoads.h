@@ -24,7 +24,6 @@ RoadSegmentCreator* CreatorOf(Object& picked);
 ParkingLineBuilder* DraftOf(Object& picked);
 std::optional<ControlNode> ControlNodeOf(Object& picked);
 bool IsConnected(const SceneObject& segment);
-bool IsStop(const TrafficNode* node);
 // The short segment with a stop that lies in a straight street between two others.
 bool IsPieceWithStop(const RoadSegmentCreator& segment);
 

@@ -50,9 +50,9 @@ void PullStreetAlong(RoadSegmentCreator& street, const TrafficNode& end, const V
 // The ends by which one comes to the streets that go on from the end that is raised.
 static std::vector<DrawnEnd> StreetsBehind(const TrafficNode& raised) {
     std::vector<DrawnEnd> streets;
-    for (auto end = DrawnEnd::Of(&raised); end; end = DrawnEnd::Of(NeighbourOf(end->Far().Node()))) {
+    for (auto end = DrawnEnd::WithoutPlaces(&raised); end; end = DrawnEnd::WithoutPlaces(NeighbourOf(end->Far().Node()))) {
         const auto isSame = [&](const DrawnEnd& one) { return &one.Street() == &end->Street(); };
-        if (!end->Street().drawnStreet.CustomPath() || std::ranges::any_of(streets, isSame)) break;
+        if (std::ranges::any_of(streets, isSame)) break;
         streets.push_back(*end);
     }
     return streets;

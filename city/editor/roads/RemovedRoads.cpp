@@ -1,6 +1,7 @@
 // What is removed, and what becomes of the streets around it.
 #include "city/editor/roads/PickedRoads.h"
 #include "city/editor/roads/StreetEnds.h"
+#include "city/road/DrawnEnd.h"
 #include "city/road/NeighbourStreets.h"
 #include "city/road/ParkingLineBuilder.h"
 #include "city/road/PathHelper.h"
@@ -46,11 +47,8 @@ Object* RoadTools::DeleteControlNode(Object& picked, Path& line, int index) {
 
 static std::vector<Ref<RoadSegmentCreator>> StreetsBeyond(const std::vector<TrafficNode*>& arms) {
     std::vector<Ref<RoadSegmentCreator>> streets;
-    for (const TrafficNode* arm : arms) {
-        TrafficNode* end = NeighbourOf(*arm);
-        if (auto* street = end ? CreatorOf(*end) : nullptr; street && street->drawnStreet.CustomPath())
-            streets.emplace_back(*street);
-    }
+    for (const TrafficNode* arm : arms)
+        if (const auto end = DrawnEnd::WithoutPlaces(NeighbourOf(*arm))) streets.emplace_back(end->Street());
     return streets;
 }
 

@@ -51,8 +51,6 @@ bool IsConnected(const SceneObject& segment) {
     });
 }
 
-bool IsStop(const TrafficNode* node) { return node && node->trafficNodeType == TrafficNodeType::TrafficPublicStop; }
-
 bool IsPieceWithStop(const RoadSegmentCreator& segment) {
     constexpr float Longest = 40;  // metres
     const std::vector<TrafficNode*> arms = segment.Arms();

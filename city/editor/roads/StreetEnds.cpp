@@ -84,11 +84,10 @@ std::vector<Vec3> LeadAway(const TrafficNode& node, const Vec3& next, float gap,
 // The way by which the end of a drawn street can move back along its last stretch; zero where it has to stay.
 static Vec3 StretchToGive(const TrafficNode& end) {
     constexpr float LeastStretch = 3, LeastLength = 15;  // metres that are left
-    const std::optional<DrawnEnd> street = DrawnEnd::Of(&end);
-    const Path* line = street ? street->Street().drawnStreet.CustomPath() : nullptr;
-    if (!line) return Zero;
+    const std::optional<DrawnEnd> street = DrawnEnd::WithoutPlaces(&end);
+    if (!street) return Zero;
     const Vec3 way = -street->LastStretch();
-    const float metres = std::min(Length(way) - LeastStretch, line->GetPathLength() - LeastLength);
+    const float metres = std::min(Length(way) - LeastStretch, PathHelper::LengthOf(street->LineTo()) - LeastLength);
     return metres > 0 ? Normalized(way) * metres : Zero;
 }
 
@@ -310,8 +309,8 @@ private:
 };
 
 static std::optional<StreetTo> FindStreetTo(TrafficNode& arm, RoadParent& roads) {
-    const std::optional<DrawnEnd> end = DrawnEnd::Of(NeighbourOf(arm));
-    if (!end || !end->Street().drawnStreet.CustomPath() || end->Street().drawnStreet.joinsLanes) return std::nullopt;
+    const std::optional<DrawnEnd> end = DrawnEnd::WithoutPlaces(NeighbourOf(arm));
+    if (!end || end->Street().drawnStreet.joinsLanes) return std::nullopt;
     TrafficNode* next = NeighbourOf(end->Far().Node());
     // A street that leads round to the same segment would shrink to the short way between that one's arms.
     if (next && next->Owner().GetInParents<RoadSegment>() == arm.Owner().GetInParents<RoadSegment>()) return std::nullopt;
@@ -384,8 +383,8 @@ void StraightenToJunction(TrafficNode& arm) {
 }
 
 TrafficNode* ArmBeyond(const TrafficNode& end) {
-    const std::optional<DrawnEnd> open = NeighbourOf(end) ? std::nullopt : DrawnEnd::Of(&end);
-    return open && open->Street().drawnStreet.CustomPath() ? NeighbourOf(open->Far().Node()) : nullptr;
+    const std::optional<DrawnEnd> open = NeighbourOf(end) ? std::nullopt : DrawnEnd::WithoutPlaces(&end);
+    return open ? NeighbourOf(open->Far().Node()) : nullptr;
 }
 
 bool LeadStreetsAnew(RoadSegmentCreator& junction, RoadSegmentPlacer& placer) {

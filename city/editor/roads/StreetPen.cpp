@@ -214,13 +214,11 @@ std::vector<MovedEnd> StreetPen::MeetOthersAtCorners() {
     std::vector<MovedEnd> moved;
     for (Ref<TrafficNode>* joined : {&startsAt_, &endsAt_}) {
         if (*joined || continues_) continue;
-        std::vector<Vec3> line = PathHelper::ControlPoints(*street_->drawnStreet.CustomPath());
-        const bool isLast = joined == &endsAt_;
-        if (isLast) std::ranges::reverse(line);
+        const DrawnEnd end = DrawnEnd::BothOf(*street_)[joined == &endsAt_ ? 1 : 0];
+        std::vector<Vec3> line = end.LineFrom();
         const std::optional<MovedEnd> met = MeetAtCorner(line, *street_);
         if (!met) continue;
-        if (isLast) std::ranges::reverse(line);
-        street_->drawnStreet.SetCustomPath(line);
+        end.Far().SetLineTo(line);
         *joined = met->Node;
         moved.push_back(*met);
     }

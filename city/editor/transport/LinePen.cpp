@@ -39,10 +39,7 @@ bool LayWithRails(TrafficPublicRoute& line) {
 bool Lay(TrafficPublicRoute& line) {
     if (!LayWithRails(line)) return false;
     line.SpreadVehicles();
-    const auto leadsToStop = [](const Ref<Path>& path) {
-        const TrafficNode* end = path->connectedTrafficNode.Get();
-        return end && end->trafficNodeType == TrafficNodeType::TrafficPublicStop;
-    };
+    const auto leadsToStop = [](const Ref<Path>& path) { return IsStop(path->connectedTrafficNode.Get()); };
     const auto stops = std::ranges::count_if(line.routes, leadsToStop);
     Log::Information("{}: {:.0f} m, {} stop{}", line.Name(), line.Length(), stops, stops == 1 ? "" : "s");
     return true;

@@ -70,6 +70,8 @@ bool TrafficNode::HasLight(int laneDirection) const {
 
 std::string TrafficNode::CrossroadName() const { return trafficLightCrossroad ? trafficLightCrossroad->Name() : "NaN"; }
 
+bool IsStop(const TrafficNode* node) { return node && node->trafficNodeType == TrafficNodeType::TrafficPublicStop; }
+
 std::string TrafficNode::GetHeader() const { return fmt::format("TrafficNode {0}", PathInScene(*this)); }
 
 // Lanes and their paths.

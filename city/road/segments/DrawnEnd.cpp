@@ -12,6 +12,11 @@ std::optional<DrawnEnd> DrawnEnd::Of(const TrafficNode* node) {
     return isEnd && !street->drawnStreet.Line().empty() ? std::optional(DrawnEnd(*street, *node)) : std::nullopt;
 }
 
+std::optional<DrawnEnd> DrawnEnd::WithoutPlaces(const TrafficNode* node) {
+    const std::optional<DrawnEnd> end = Of(node);
+    return end && end->Street().drawnStreet.CustomPath() ? end : std::nullopt;
+}
+
 std::array<DrawnEnd, 2> DrawnEnd::BothOf(RoadSegmentCreator& street) {
     return {DrawnEnd(street, /*isFirst=*/true), DrawnEnd(street, /*isFirst=*/false)};
 }

@@ -17,12 +17,6 @@
 
 namespace city {
 
-// The drawn street of a node, unless its lanes were made one by one.
-static RoadSegmentCreator* DrawnStreetOf(const TrafficNode& end) {
-    auto* street = end.Owner().GetInParents<RoadSegmentCreator>();
-    return street && street->drawnStreet.CustomPath() ? street : nullptr;
-}
-
 // Nearly an arc of a circle, as a cubic Bézier curve; a straight line between ends that lie in line. The arc ends before the
 // gap, so that the street crosses that straight.
 static std::vector<Vec3> ArcBetween(const TrafficNode& from, const TrafficNode& to, float gap) {
@@ -162,30 +156,30 @@ static void MakeRoomToBend(TrafficNode& end, TrafficNode& next, const std::vecto
 static void LeadThrough(RoadSegmentCreator& junction, TrafficNode& end, TrafficNode& next, const std::vector<Vec3>& places,
                         RoadSegmentPlacer& placer) {
     auto* roads = junction.Owner().GetInParents<RoadParent>();
-    RoadSegmentCreator *street = DrawnStreetOf(end), *other = DrawnStreetOf(next);
+    const std::optional<DrawnEnd> here = DrawnEnd::WithoutPlaces(&end), there = DrawnEnd::WithoutPlaces(&next);
     const Hole hole{junction.Owner().Position(), end.Owner().Position(), next.Owner().Position()};
     placer.DestroySegment(*junction.Owner().Get<RoadSegment>());
-    if (!street) return roads->Join(end, next);
-    const DrawnEnd here(*street, end);
-    TrafficNode& farEnd = here.Far().Node();
+    if (!here) return roads->Join(end, next);
+    RoadSegmentCreator& street = here->Street();
+    TrafficNode& farEnd = here->Far().Node();
     TrafficNode* beyond = NeighbourOf(farEnd);
-    std::vector<Vec3> line = here.LineTo();
+    std::vector<Vec3> line = here->LineTo();
     line.pop_back();
     const std::vector<Vec3> bend = ArcBetween(end, next, DrawnStreet::Gap);
     std::ranges::copy(bend, std::back_inserter(line));
-    here.SetLineTo(line);
+    here->SetLineTo(line);
     if (beyond) roads->Join(farEnd, *beyond);
     roads->Join(end, next);
-    if (!other) return;
-    const Ref rest = *other;
-    const bool isRing = beyond && DrawnStreetOf(*beyond) == other;
-    TakeStreetBehind(*street, *other, placer);
+    if (!there) return;
+    const Ref rest = there->Street();
+    const bool isRing = beyond == &there->Far().Node();
+    TakeStreetBehind(street, *rest, placer);
     if (rest && !isRing) return;
     if (rest) MakeRoomToBend(end, next, places);
     const bool isStraight = bend.size() == 2;
-    std::optional<std::vector<Vec3>> drawn = LineAsDrawn(*street, hole, LegsOfCorner::Drawn);
-    if (!drawn && !isStraight) drawn = LineAsDrawn(*street, hole, LegsOfCorner::OfArms);
-    if (drawn) street->drawnStreet.SetCustomPath(*drawn);
+    std::optional<std::vector<Vec3>> drawn = LineAsDrawn(street, hole, LegsOfCorner::Drawn);
+    if (!drawn && !isStraight) drawn = LineAsDrawn(street, hole, LegsOfCorner::OfArms);
+    if (drawn) street.drawnStreet.SetCustomPath(*drawn);
 }
 
 // The middle of that straight stretch which lies nearest to the middle of the street, if it can be cut there.
@@ -210,10 +204,11 @@ static Vec3 PlaceToOpen(const RoadSegmentCreator& street, std::span<const Vec3> 
 // A street that leads from one arm round to the other becomes two, since no segment is its own neighbour. False where it
 // cannot. Its parking places are taken out for now.
 static bool OpenRing(const TrafficNode& arm, const TrafficNode& other, std::span<const Vec3> places) {
-    RoadSegmentCreator* street = DrawnStreetOf(*NeighbourOf(arm));
-    if (!street || DrawnStreetOf(*NeighbourOf(other)) != street) return true;
-    const RoadSegmentCreator* rest = street->drawnStreet.CutCustomPath(PlaceToOpen(*street, places));
-    if (rest) street->Owner().GetInParents<RoadParent>()->Join(*street->TryToGetNode(1), *rest->TryToGetNode(0));
+    const std::optional<DrawnEnd> end = DrawnEnd::WithoutPlaces(NeighbourOf(arm));
+    if (!end || &end->Far().Node() != NeighbourOf(other)) return true;
+    RoadSegmentCreator& street = end->Street();
+    const RoadSegmentCreator* rest = street.drawnStreet.CutCustomPath(PlaceToOpen(street, places));
+    if (rest) street.Owner().GetInParents<RoadParent>()->Join(*street.TryToGetNode(1), *rest->TryToGetNode(0));
     return rest;
 }
 
@@ -244,8 +239,8 @@ static bool ReplaceByStreet(RoadSegmentCreator& junction, const TrafficNode& arm
     const auto replace = [&] {
         if (!OpenRing(arm, other, places)) return false;
         TrafficNode *end = NeighbourOf(arm), *next = NeighbourOf(other);
-        if (!DrawnStreetOf(*end)) std::swap(end, next);
-        if (!DrawnStreetOf(*end) && !AreInLine(*end, *next)) return false;
+        if (!DrawnEnd::WithoutPlaces(end)) std::swap(end, next);
+        if (!DrawnEnd::WithoutPlaces(end) && !AreInLine(*end, *next)) return false;
         LeadThrough(junction, *end, *next, places, placer);
         return true;
     };

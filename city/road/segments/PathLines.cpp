@@ -1,5 +1,6 @@
 #include "city/road/segments/PathLines.h"
 
+#include "city/road/DrawnEnd.h"
 #include "city/road/PathHelper.h"
 #include "city/road/RoadSegment.h"
 #include "city/road/RoadSegmentCreator.h"
@@ -193,21 +194,18 @@ void BakeStreetCrossings(const std::vector<RoadSegment*>& segments) {
     WarnOfStreetCrossings(crossings);
 }
 
-static bool IsDrawn(const TrafficNode* node) {
-    const auto* street = node ? node->Owner().GetInParents<RoadSegmentCreator>() : nullptr;
-    return street && street->drawnStreet.CustomPath();
-}
-
 // Open ends of drawn streets may face each other by chance, with a third street or a junction between them.
 static void PartEndsAcrossStreets(const std::vector<RoadSegment*>& segments) {
     std::vector<SegmentLines> streets = SegmentLinesOf(segments);
-    for (SegmentLines& of : streets)
-        std::erase_if(of.Lines, [](const PathLine& line) { return line.Source->IsExternal() && !IsDrawn(line.Node); });
+    for (SegmentLines& of : streets) {
+        std::erase_if(of.Lines,
+                      [](const PathLine& line) { return line.Source->IsExternal() && !DrawnEnd::WithoutPlaces(line.Node); });
+    }
     std::vector<TrafficNode*> ends;
     for (const StreetCrossing& crossing : FindStreetCrossings(streets)) {
         if (IsAutomatic(*crossing.One) == IsAutomatic(*crossing.Other)) continue;
         const PathLine& joining = IsAutomatic(*crossing.One) ? *crossing.One : *crossing.Other;
-        if (IsDrawn(joining.Source->connectedTrafficNode.Get())) ends.push_back(joining.Node);
+        if (DrawnEnd::WithoutPlaces(joining.Source->connectedTrafficNode.Get())) ends.push_back(joining.Node);
     }
     for (TrafficNode* end : ends) end->LeaveNeighbour();
 }

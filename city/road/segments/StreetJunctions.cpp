@@ -144,11 +144,10 @@ std::string EndIsTooNear(const Piece& piece, const Vec3& crossing, float missing
     const bool isOwnEnd = roads && !piece.IsOpen && !piece.IsGap && !isOfJunction(*piece.End);
     const TrafficNode* next = isOwnEnd ? NextTo(*piece.End, *roads) : nullptr;
     const TrafficNode& end = next ? *next : *piece.End;
-    const auto isStop = [](const TrafficNode& node) { return node.trafficNodeType == TrafficNodeType::TrafficPublicStop; };
     const char* what = "the next street is";
     if (piece.IsOpen) what = "an open end is";
     else if (isOfJunction(end)) what = "another junction is";
-    else if (isStop(end) || isStop(*piece.End)) what = "a stop is";
+    else if (IsStop(&end) || IsStop(piece.End)) what = "a stop is";
     return tooNear(what, end.Owner().Position());
 }
 
