@@ -9,7 +9,6 @@
 #include "city/road/RoadSegmentPlacer.h"
 #include "city/utility/VectorExtensions.h"
 #include "engine/base/Log.h"
-#include "engine/scene/PathInScene.h"
 #include "engine/scene/Stage.h"
 
 #include <ranges>

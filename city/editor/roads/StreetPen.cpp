@@ -9,7 +9,6 @@
 #include "city/road/RoadSegmentPlacer.h"
 #include "city/road/SnapUtils.h"
 #include "city/road/StreetJunctions.h"
-#include "city/utility/VectorExtensions.h"
 #include "engine/base/Log.h"
 #include "engine/render/DrawList.h"
 #include "engine/ui/Theme.h"

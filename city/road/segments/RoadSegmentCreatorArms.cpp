@@ -4,7 +4,6 @@
 #include "city/road/NeighbourStreets.h"
 #include "city/road/PathHelper.h"
 #include "city/road/TrafficLightHandler.h"
-#include "city/road/TrafficNodeExtension.h"
 #include "engine/base/Log.h"
 #include "engine/scene/PathInScene.h"
 #include "engine/scene/Stage.h"

@@ -1,6 +1,5 @@
 #include "city/road/Roundabouts.h"
 
-#include "city/road/NeighbourStreets.h"
 #include "city/road/PedestrianNode.h"
 #include "city/road/RoadParent.h"
 #include "city/road/RoadSegmentCreator.h"
