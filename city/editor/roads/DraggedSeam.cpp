@@ -126,24 +126,23 @@ void DraggedSeam::MeasureRoom(Side& side) const {
 // The other end of a short street that lies ahead gives way, into the long one behind it.
 bool DraggedSeam::PushShortStreet(const Vec3& position) {
     constexpr float Least = 16;  // metres between two seams
-    const auto streetOf = [](const Ref<TrafficNode>& end) { return end->Owner().GetInParents<RoadSegmentCreator>(); };
-    const auto lineFrom = [&](const Ref<TrafficNode>& end) { return DrawnEnd(*streetOf(end), *end).LineFrom(); };
     const auto& [end, next] = joints_.front();
-    for (const auto& [last, behind] : joints_ | std::views::drop(1)) {
-        if (streetOf(last) != streetOf(end) && streetOf(last) != streetOf(next)) continue;
-        const Ref<TrafficNode>& first = streetOf(last) == streetOf(end) ? end : next;
-        std::vector<Vec3> line = lineFrom(first);
+    for (const TrafficNode* first : {end.Get(), next.Get()}) {
+        const DrawnEnd piece = *DrawnEnd::Of(first);
+        const std::optional<DrawnEnd> behind = NextBehind(piece);
+        if (!behind) continue;
+        std::vector<Vec3> line = piece.LineFrom();
         if (first != end) line.insert(line.begin(), end->Owner().Position());
         const float length = PathHelper::LengthOf(line), between = Least + Distance(line.front(), first->Owner().Position());
-        std::ranges::copy(lineFrom(behind), std::back_inserter(line));
+        std::ranges::copy(behind->LineFrom(), std::back_inserter(line));
         const float ahead = PathHelper::MetresAlong(line, position);
         const bool isBehind = ahead == 0 || ahead > PathHelper::LengthOf(line) / 2;  // a ring comes back there
         if (isBehind || ahead + between < length) continue;
-        const bool staysThere = IsStop(last.Get()) || IsStop(behind.Get());
-        std::optional<StreetSeam> other = staysThere ? std::nullopt : StreetSeam::At(*last);
+        TrafficNode& last = piece.Far().Node();
+        std::optional<StreetSeam> other = IsStop(&last) || IsStop(&behind->Node()) ? std::nullopt : StreetSeam::At(last);
         if (!other) return false;
         other->MoveTo(PathHelper::PointAlong(line, ahead + between));
-        const float room = PathHelper::MetresAlong(line, last->Owner().Position()) - between;
+        const float room = PathHelper::MetresAlong(line, last.Owner().Position()) - between;
         if (room > 0) StreetSeam::At(*end)->MoveTo(PathHelper::PointAlong(line, std::min(ahead, room)));
         if (room < ahead - 1) obstacle_ = other->Obstacle();
         return true;
