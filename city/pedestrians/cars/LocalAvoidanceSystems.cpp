@@ -40,6 +40,23 @@ bool FreeTheAim(const EntityManager& entities, const ObstacleLayout& car, Random
     return false;
 }
 
+// Where somebody counts as there whose aim lies under a car: beside it, or else behind or before it. None: walls bar all sides.
+std::optional<Vec3> FindPlaceBeside(const PhysicsWorld& physics, const ObstacleLayout& outline, const Vec3& aim, float radius) {
+    const auto onto = [&](const Vec3& from, const Vec3& to) {
+        const Vec3 way = Flat(to - from);
+        const float along = std::clamp(Dot(aim - from, way) / LengthSquared(way), 0.0f, 1.0f);
+        const Vec3 place = from + way * along;
+        return Vec3(place.x, aim.y, place.z);
+    };
+    std::array places{
+        onto(outline.LeftBottomPoint, outline.LeftTopPoint), onto(outline.RightBottomPoint, outline.RightTopPoint),
+        onto(outline.LeftBottomPoint, outline.RightBottomPoint), onto(outline.LeftTopPoint, outline.RightTopPoint)};
+    if (DistanceSquared(places[1], aim) < DistanceSquared(places[0], aim)) std::swap(places[0], places[1]);
+    const auto found = std::ranges::find_if(
+        places, [&](const Vec3& place) { return !LocalAvoidance::MeetsWall(physics, aim, {place}, radius); });
+    return found == places.end() ? std::nullopt : std::optional(*found);
+}
+
 }  // namespace
 
 struct LocalAvoidanceObstacleSystem : System {
@@ -58,11 +75,16 @@ struct LocalAvoidanceObstacleSystem : System {
             Entities().Switch<UpdateNavTargetTag>(person, false);
             agent.HasPath = 0;
             const CarHashEntityComponent* car = FindCar(*cars_->Cars, agent.ObstacleEntity, at.Position);
-            if (!car || !ObstacleSquare(*car, collider.Radius).FindCrossing(at.Position, destination.Value)) return;
+            const auto isInWay = [&] {
+                return ObstacleSquare(*car, collider.Radius).FindCrossing(at.Position, destination.Value).has_value();
+            };
+            if (!car || !isInWay()) return;
 
             std::vector<Vec3> corners;
-            if (CanPass(person, at.Position, collider.Radius, *car, destination))
+            if (CanPass(person, at.Position, collider.Radius, *car, destination)) {
+                if (!isInWay()) return;  // the aim has moved
                 corners = FindWay(person, *car, at.Position, destination.Value, collider.Radius);
+            }
             if (corners.empty()) destination = destination.SwapBack();
             else Start(person, agent, corners);
         });
@@ -92,12 +114,25 @@ struct LocalAvoidanceObstacleSystem : System {
 
     bool CanPass(Entity person, const Vec3& position, float radius, const CarHashEntityComponent& car,
                  DestinationComponent& destination) const {
-        if (settings_->CheckTargetAvailability &&
-            !FreeTheAim(Entities(), ObstacleLayout(car.Position, car.Rotation, car.BoundsSize * 0.5f, radius),
-                        GetRandomGen(static_cast<float>(Time().Elapsed), person.Index, position),
-                        settings_->SearchNewTargetAttemptCount, destination))
-            return false;
-        return PitchOf(car) <= settings_->MaxSurfaceAngle;
+        const bool isFree =
+            settings_->CheckTargetAvailability
+                ? FreeTheAim(Entities(), ObstacleLayout(car.Position, car.Rotation, car.BoundsSize * 0.5f, radius),
+                             GetRandomGen(static_cast<float>(Time().Elapsed), person.Index, position),
+                             settings_->SearchNewTargetAttemptCount, destination)
+                : AimBeside(car, radius, destination);
+        return isFree && PitchOf(car) <= settings_->MaxSurfaceAngle;
+    }
+
+    // Else they would walk round and round a car that stands on their node. The door of a bus is no node. False: nobody gets
+    // near.
+    bool AimBeside(const CarHashEntityComponent& car, float radius, DestinationComponent& destination) const {
+        if (!Entities().Has<NodeSettingsComponent>(destination.DestinationNode) ||
+            !ObstacleSquare(car).Contains(destination.Value))
+            return true;
+        const ObstacleLayout outline = LocalAvoidance::Outline(*cars_->Cars, car, radius, *settings_);
+        const auto place = FindPlaceBeside(PhysicsWorld::Of(GetWorld()), outline, destination.Value, radius);
+        if (place) destination.Value = *place;
+        return place.has_value();
     }
 
     void Start(Entity person, NavAgentComponent& agent, const std::vector<Vec3>& corners) {

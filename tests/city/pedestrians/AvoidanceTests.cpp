@@ -148,6 +148,26 @@ TEST(Avoidance, AnAimUnderACarMovesToAFreePointOfItsNode) {
     EXPECT_TRUE(aside.x > 1.3f || aside.z > 2.3f);
 }
 
+// They would walk round and round it, and its driver would wait for them.
+TEST(Avoidance, PeopleGoOnPastACarThatStandsOnTheirNode) {
+    for (const bool hasWall : {false, true}) {
+        for (const float turn : {0.0f, 45.0f, 90.0f}) {
+            SCOPED_TRACE(testing::Message() << turn << " degrees, wall " << hasWall);
+            Way way;
+            const Entity next = way.Node({0, 0, 40});
+            way.Join(way.To, next);
+            way.Car({0.3f, 0, 20.5f}, AngleAxis(turn, Up));
+            if (hasWall) {
+                const Vec3 middle(-4.5f, 5, 20);
+                const BodyCollider house{.Shape = PhysicsShape::Box({4, 10, 60}), .Filter = {CollisionCategories::Ground}};
+                way.Entities.Create(LocalTransform{middle}, LocalToWorld{middle}, house, PhysicsWorldIndex());
+            }
+            const Entity person = way.Person(way.From, way.To);
+            EXPECT_TRUE(way.RunUntil(40, [&] { return way.Position(person).z > 35; }));
+        }
+    }
+}
+
 // The same way for people who plan their paths, on a mesh that has all its holes after `Settle`.
 struct PlannedWay : Way {
     explicit PlannedWay(NpcNavigationType type = NpcNavigationType::Temp, float height = 0)
