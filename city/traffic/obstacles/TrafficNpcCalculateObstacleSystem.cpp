@@ -24,8 +24,9 @@ struct Strip {
     Vec3 Origin, Ahead;
     float HalfWidth, Begin, End;
 
-    // The least distance at which somebody is on it within so many seconds (slab clipping). None: they stay off it.
-    std::optional<float> FirstStepOn(const NpcHashEntityComponent& person, float seconds) const {
+    // The least distance at which somebody is on it within so many seconds (slab clipping). None: they stay off it, or stand
+    // within so many metres of its side.
+    std::optional<float> FirstStepOn(const NpcHashEntityComponent& person, float seconds, float squeeze = 0) const {
         const Vec3 side{Ahead.z, 0, -Ahead.x}, offset = person.Position - Origin;
         float first = 0, last = std::min(seconds, person.SecondsToAim);
         const auto clip = [&](const Vec3& axis, float low, float high) {
@@ -36,7 +37,7 @@ struct Strip {
             last = std::min(last, std::max(one, other));
             return first <= last;
         };
-        const float half = HalfWidth + person.Leeway;
+        const float half = HalfWidth + person.Leeway - (person.Velocity == Zero ? squeeze : 0);
         if (!clip(side, -half, half) || !clip(Ahead, Begin, End)) return std::nullopt;
         const float closing = Dot(person.Velocity, Ahead);
         return Dot(offset, Ahead) + closing * (closing < 0 ? last : first);
@@ -48,9 +49,11 @@ struct Strip {
 class Outlook {
 public:
     // The settings are meant for cars. On a bus their rectangle would end before the front.
-    Outlook(const TrafficNpcObstacleConfig& config, const Vec3& position, const Vec3& heading, const Vec3& size, float horizon)
+    Outlook(const TrafficNpcObstacleConfig& config, const Vec3& position, const Vec3& heading, const Vec3& size, float horizon,
+            bool squeezes)
         : nose_(size.z / 2), side_(size.x / 2), maxYDiff_(config.MaxYDiff), end_(position) {
-        constexpr float LeastGap = 2.5f;
+        constexpr float LeastGap = 2.5f, Berth = 0.5f;
+        if (squeezes) squeeze_ = std::max(config.SideOffsetX - Berth, 0.0f);
         const float begin = nose_ * config.RateOffsetZ;
         const float wanted = std::min(begin + config.SquareLength, std::sqrt(config.CheckDistanceSQ));
         near_ = {position, NormalizedSafe(Flat(heading)), size.x / 2 + config.SideOffsetX, begin,
@@ -125,10 +128,10 @@ private:
     }
 
     float RoomBefore(const NpcHashEntityComponent& person) const {
-        if (const auto along = near_.FirstStepOn(person, NearForesight); along && IsLevel(near_, person))
+        if (const auto along = near_.FirstStepOn(person, NearForesight, squeeze_); along && IsLevel(near_, person))
             return *along - near_.End;
         for (const Piece& piece : std::span(pieces_).first(count_)) {
-            if (const auto along = piece.Swept.FirstStepOn(person, Foresight); along && IsLevel(piece.Swept, person))
+            if (const auto along = piece.Swept.FirstStepOn(person, Foresight, squeeze_); along && IsLevel(piece.Swept, person))
                 return piece.Start + *along - near_.End;
             if (TailOn(piece).FirstStepOn(person, NearForesight) && IsLevel(piece.Swept, person))
                 return piece.Start - (near_.End - nose_);
@@ -137,6 +140,7 @@ private:
     }
 
     const float nose_, side_, maxYDiff_;
+    float squeeze_ = 0;  // by which it passes nearer to people who stand beside its way
     Strip near_;
     std::array<Piece, 24> pieces_;
     size_t count_ = 0;
@@ -200,8 +204,12 @@ struct TrafficNpcCalculateObstacleSystem : System {
             if (held != found.HeldSeconds) found.HeldSeconds = held;
             if (found.Room == EndlessRoom && !turns.Include(car)) return;
             const Braking braking(settings.BrakePower, frame);
-            Outlook outlook(*config_, at.Position, backward ? -at.Forward() : at.Forward(), bounds.Size,
-                            braking.Horizon(speed.Value) + std::abs(speed.Value) * SecondsBetweenLooks);
+            // Who is about to reverse looks behind him, or people before his nose would keep him from it.
+            const bool reverses = backward || path.PathDirection == PathForwardType::Backward;
+            // People wait for green on the pavement, also beside a car that was shoved onto it.
+            const bool squeezes = found.IsLetPass() && graph && IsBesideLane(*graph, path.CurrentGlobalPathIndex, at.Position);
+            Outlook outlook(*config_, at.Position, reverses ? -at.Forward() : at.Forward(), bounds.Size,
+                            braking.Horizon(speed.Value) + std::abs(speed.Value) * SecondsBetweenLooks, squeezes);
             // A car that turns has the crosswalk before it long before it faces that.
             const auto extend = [&](const Vec3& point) { return outlook.Extend(point); };
             if (changesLane && round) {

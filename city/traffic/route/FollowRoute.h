@@ -15,6 +15,19 @@ inline bool KeepsToPath(const LocalTransform& at, const TrafficPathComponent& pa
     return !backward && !changesLane && Dot(path.DestinationWayPoint - at.Position, at.Forward()) > 0;
 }
 
+// Of a place from the lane, or from where that would go on straight.
+inline float MetresBeside(const PathGraph& graph, int lane, const Vec3& place) {
+    const float along = graph.GetPathData(lane).PathLength - graph.GetDistanceToEnd(lane, place);
+    const PositionOnRoad nearest = graph.GetPositionOnRoad(lane, along);
+    const Vec3 way = Flat(place - nearest.Position), ahead = Flat(nearest.Direction);
+    return Length(way - ahead * Dot(way, ahead));
+}
+// Whether somebody has shoved the car out of its lane.
+inline bool IsBesideLane(const PathGraph& graph, int lane, const Vec3& place) {
+    constexpr float Aside = 1.2f;  // metres
+    return graph.Exist(lane) && MetresBeside(graph, lane, place) >= Aside;
+}
+
 // Leads a car's way from its waypoint along its path and into the next one, until `extend` has had enough and returns false.
 void FollowRoute(const PathGraph& graph, const TrafficPathComponent& path, const TrafficDestinationComponent& to,
                  auto&& extend) {

@@ -53,6 +53,24 @@ TEST(Lookout, ACarStopsInTimeForAPersonOnItsRoadOnly) {
     }
 }
 
+// They may wait there for a green light.
+TEST(Lookout, WhoWasShovedOntoThePavementPassesThoseWhoStandBesideHim) {
+    for (const float aside : {0.0f, 4.0f}) {
+        SCOPED_TRACE(aside);
+        TestCity city(8);
+        const int street = city.Roads.Path({{0, 0, 0}, {0, 0, 500}});
+        city.Roads.Build();
+        Bystanders people(city.Entities);
+        people.StandAt({{aside + 1.8f, 0, 53}});
+        const Entity car = city.Car(street, 50);
+        city.Entities.Edit<LocalTransform>(car).Position.x = aside;
+        city.Run(5);
+        EXPECT_EQ(city.Speed(car), 0);
+        city.Run(5);
+        EXPECT_EQ(city.Position(car).z > 60, aside > 0);
+    }
+}
+
 TEST(Lookout, ACarStopsShortOfAShootoutUnlessItIsInItAlready) {
     const struct {
         const char* What;
