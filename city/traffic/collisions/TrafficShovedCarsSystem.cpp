@@ -2,6 +2,7 @@
 #include "city/graph/PathGraph.h"
 #include "city/traffic/Braking.h"
 #include "city/traffic/collisions/TrafficCollisionUtils.h"
+#include "city/traffic/route/FollowRoute.h"
 #include "city/vehicles/CarFootprint.h"
 #include "engine/entities/System.h"
 
@@ -19,13 +20,23 @@ bool IsFree(const CarGrid& cars, Entity self, const Vec3& from, const Vec3& to, 
     return !VisitCarsOn(cars, ground, [&](const CarHashEntityComponent& other) { return other.Entity != self; });
 }
 
+// Whether a driver may wait in vain: for a thing, for people who can't get on either, or for a crossing in which somebody waits
+// for him.
+bool MayWaitForEver(const TrafficRaycastObstacleComponent& cast, const TrafficObstacleComponent& obstacle,
+                    const TrafficNpcObstacleComponent* people) {
+    return cast.Stops() || obstacle.ObstacleType == ObstacleType::JamCase_1 ||
+           (people && people->HasObstacle && people->IsLetPass());
+}
+
 }  // namespace
 
 // A driver who was shoved out of his lane may find the car that did it in his way. He backs up until he can turn before it. If
-// the lane beside him is not free, he backs into it where he can, and goes on with the others there.
+// the lane beside him is not free, he backs into it where he can, and goes on with the others there. So does one who was turned
+// in his lane, and bars the next one with his tail.
 struct TrafficShovedCarsSystem : System {
-    Query<const TrafficStuckInfoComponent, const TrafficRaycastObstacleComponent, const LocalTransform, const BoundsComponent,
-          const SpeedComponent, const TrafficPathComponent, On<HasDriverTag, AliveTag, TrafficAvoidanceComponent>,
+    Query<const TrafficStuckInfoComponent, const TrafficRaycastObstacleComponent, const TrafficObstacleComponent,
+          const LocalTransform, const BoundsComponent, const SpeedComponent, const TrafficPathComponent,
+          Maybe<const TrafficNpcObstacleComponent>, On<HasDriverTag, AliveTag, TrafficAvoidanceComponent>,
           Absent<TrafficCustomDestinationComponent>, Absent<TrafficPlayerControlTag>, NotOn<TrafficCustomMovementTag>,
           NotOn<TrafficChangingLaneEventTag>>
         cars_{Required};
@@ -34,29 +45,45 @@ struct TrafficShovedCarsSystem : System {
     Setting<TrafficCollisionConfigReference> config_;
 
     void OnUpdate() override {
-        constexpr float Patience = 3, Longest = 8, Aside = 1.2f;  // s, s, m
+        constexpr float Patience = 3, Longest = 8;  // seconds
         CommandBuffer& commands = Commands(CommandPoint::BeginSimulation);
         cars_.Each([&](Entity car, const TrafficStuckInfoComponent& held, const TrafficRaycastObstacleComponent& cast,
-                       const LocalTransform& at, const BoundsComponent& bounds, const SpeedComponent& speed,
-                       const TrafficPathComponent& path) {
-            if (!cast.Stops() || held.HeldSeconds < Patience || !HasStopped(speed.Value)) return;
-            const int lane = path.CurrentGlobalPathIndex;
-            if (!graph_->Exist(lane) || graph_->GetPathData(lane).BayLane >= 0 || MetresBeside(lane, at.Position) < Aside)
-                return;
-            const std::optional<Vec3> place = PlaceBehind(car, at, bounds.Size, lane);
+                       const TrafficObstacleComponent& obstacle, const LocalTransform& at, const BoundsComponent& bounds,
+                       const SpeedComponent& speed, const TrafficPathComponent& path,
+                       const TrafficNpcObstacleComponent* people) {
+            if (held.HeldSeconds < Patience || !HasStopped(speed.Value) || !MayWaitForEver(cast, obstacle, people)) return;
+            const std::optional<Vec3> place = FindPlace(car, at, bounds.Size, path.CurrentGlobalPathIndex);
             if (!place) return;
             TrafficCollisionUtils::BackOff(Entities(), commands, *config_, car,
                                            {.To = place, .AchieveDistance = 1, .Duration = Longest});
         });
     }
 
-    float MetresBeside(int lane, const Vec3& place) const { return Length(Flat(graph_->GetClosestPoint(lane, place) - place)); }
+    // For his rear. None also for one who stands in his lane as he should.
+    std::optional<Vec3> FindPlace(Entity car, const LocalTransform& at, const Vec3& size, int lane) const {
+        if (!graph_->Exist(lane) || graph_->GetPathData(lane).BayLane >= 0) return std::nullopt;
+        if (IsBesideLane(*graph_, lane, at.Position)) return PlaceBehind(car, at, size, lane);
+        const Vec3 tail = at.Position - at.Forward() * (size.z / 2);
+        return IsAslant(*graph_, lane, at.Position, tail) ? PlaceInLane(car, at, size, lane) : std::nullopt;
+    }
 
-    // For his rear.
+    float MetresAlong(int lane, const Vec3& place) const {
+        return graph_->GetPathData(lane).PathLength - graph_->GetDistanceToEnd(lane, place);
+    }
+
+    std::optional<Vec3> PlaceInLane(Entity car, const LocalTransform& at, const Vec3& size, int lane) const {
+        const float rear = MetresAlong(lane, at.Position) - size.z / 2;
+        for (const float back : {8.0f, 6.0f, 4.0f}) {
+            const Vec3 place = graph_->GetPositionOnRoad(lane, rear - back).Position;
+            if (back < rear && IsFree(*allCars_->Cars, car, at.Position, place, size.x)) return place;
+        }
+        return std::nullopt;
+    }
+
     std::optional<Vec3> PlaceBehind(Entity car, const LocalTransform& at, const Vec3& size, int lane) const {
         constexpr float ToTurn = 4, Ahead = 10, Farthest = 7;  // metres; the last one from his lane
         const auto isFree = [&](const Vec3& from, const Vec3& to) { return IsFree(*allCars_->Cars, car, from, to, size.x); };
-        const float here = graph_->GetPathData(lane).PathLength - graph_->GetDistanceToEnd(lane, at.Position);
+        const float here = MetresAlong(lane, at.Position);
         const auto onLane = [&](float metres) { return graph_->GetPositionOnRoad(lane, metres).Position; };
         if (!isFree(onLane(here), onLane(here + Ahead))) {
             for (const float back : {8.0f, 11.0f, 14.0f, 17.0f}) {
@@ -66,7 +93,8 @@ struct TrafficShovedCarsSystem : System {
             }
         }
         const Vec3 place = at.Position - at.Forward() * (size.z / 2 + ToTurn);
-        return MetresBeside(lane, at.Position) < Farthest && isFree(at.Position, place) ? std::optional(place) : std::nullopt;
+        return MetresBeside(*graph_, lane, at.Position) < Farthest && isFree(at.Position, place) ? std::optional(place)
+                                                                                                 : std::nullopt;
     }
 };
 SYSTEM(TrafficShovedCarsSystem).In<SimulationGroup>().After<TrafficSimulationGroup, TrafficAvoidanceSystem>();

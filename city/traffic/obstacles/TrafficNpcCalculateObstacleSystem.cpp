@@ -24,8 +24,8 @@ struct Strip {
     Vec3 Origin, Ahead;
     float HalfWidth, Begin, End;
 
-    // The least distance at which somebody is on it within so many seconds (slab clipping). None: they stay off it, or stand
-    // within so many metres of its side.
+    // The least distance at which somebody is on it within so many seconds (slab clipping). None: they stay off it. For those
+    // who stand, it is narrower by `squeeze` on each side.
     std::optional<float> FirstStepOn(const NpcHashEntityComponent& person, float seconds, float squeeze = 0) const {
         const Vec3 side{Ahead.z, 0, -Ahead.x}, offset = person.Position - Origin;
         float first = 0, last = std::min(seconds, person.SecondsToAim);

@@ -6,6 +6,7 @@
 #include "city/traffic/obstacles/TrafficBays.h"
 #include "city/traffic/obstacles/TrafficCrossroads.h"
 #include "city/traffic/obstacles/TrafficLights.h"
+#include "city/traffic/route/FollowRoute.h"
 #include "city/traffic/route/TrafficNodeChoice.h"
 #include "engine/base/Workers.h"
 #include "engine/entities/System.h"
@@ -416,8 +417,13 @@ struct TrafficObstacleSystem : System {
         return found;
     }
 
+    // Who was turned in his lane closes up to the line: his tail may bar the next lane, and so keep the gate closed.
     static float RoomToGate(const Road& road, const CarHashData& car) {
-        return TrafficCrossroads::DistanceToLine(car) - road.Config.StopDistanceBeforeCrossroad;
+        constexpr float AtLine = 0.5f;
+        const float toLine = TrafficCrossroads::DistanceToLine(car), room = toLine - road.Config.StopDistanceBeforeCrossroad;
+        const bool closesUp = room < 0 && toLine > AtLine &&
+                              IsAslant(road.Graph, road.Cars.DetailsOf(car).PathIndex, car.Position, car.BackwardPoint());
+        return closesUp ? toLine - AtLine : room;
     }
 
     // A closed gate is like a car that stands on the line.

@@ -27,6 +27,14 @@ inline bool IsBesideLane(const PathGraph& graph, int lane, const Vec3& place) {
     constexpr float Aside = 1.2f;  // metres
     return graph.Exist(lane) && MetresBeside(graph, lane, place) >= Aside;
 }
+// Whether somebody has turned it, so that its tail sticks out of a lane which is straight there. It may bar the next one.
+inline bool IsAslant(const PathGraph& graph, int lane, const Vec3& place, const Vec3& tail) {
+    constexpr float Straight = 0.99f;
+    if (!graph.Exist(lane) || !IsBesideLane(graph, lane, tail)) return false;
+    const float rear = graph.GetPathData(lane).PathLength - graph.GetDistanceToEnd(lane, place) - Distance(place, tail);
+    const auto direction = [&](float metres) { return graph.GetPositionOnRoad(lane, metres).Direction; };
+    return rear >= 0 && Dot(direction(rear), direction(rear + Distance(place, tail))) > Straight;
+}
 
 // Leads a car's way from its waypoint along its path and into the next one, until `extend` has had enough and returns false.
 void FollowRoute(const PathGraph& graph, const TrafficPathComponent& path, const TrafficDestinationComponent& to,

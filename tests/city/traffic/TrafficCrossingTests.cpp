@@ -209,6 +209,22 @@ TEST(TrafficObstacles, WhoIsShovedOverTheLineAtRedWaitsUnlessItIsInTheCrossing) 
     }
 }
 
+// Who waits for his tail may stand in the crossing, and keep his gate closed.
+TEST(TrafficObstacles, WhoWasTurnedBeforeAClosedGateTakesHisTailOutOfTheNextLane) {
+    for (const float turn : {15.0f, 40.0f}) {
+        SCOPED_TRACE(turn);
+        Crossing city;
+        city.Entities.Edit<TrafficSettingsComponent>(city.Car(city.SouthToNorth, 13)).MaxSpeed = 0;
+        const Entity car = city.Car(city.West, 78.5f);
+        const float length = city.Entities.Edit<BoundsComponent>(car).Size.z = 11.5f, lane = city.Position(car).z;
+        city.Entities.Edit<LocalTransform>(car).Rotation = AngleAxis(90 + turn, Up);
+        city.Run(15);
+        const LocalTransform& at = city.Entities.Get<LocalTransform>(car);
+        EXPECT_NEAR((at.Position - at.Forward() * (length / 2)).z, lane, 1.2f);
+        EXPECT_EQ(city.PathOf(car), city.West);
+    }
+}
+
 TEST(TrafficObstacles, WhoHasLostItsGreenGetsTheNextPlace) {
     Crossing city;
     const Entity light = city.Roads.Light(city.WestToEast, LightState::Green);
