@@ -19,6 +19,15 @@ float MetresToPlace(std::span<const Vec3> line, const Vec3& point, const Vec3& p
     return std::sqrt(std::max(distance * distance - aside * aside, 0.0f));
 }
 
+std::vector<Vec3> LaneBefore(std::span<const Vec3> lane, Vec3& swingsIn, const Vec3& next) {
+    constexpr float Shortest = 0.5f;  // metres between two points
+    const int stretch = PathHelper::NearestStretch(lane, Lerp(swingsIn, next, 0.25f));
+    const Vec3 along = Normalized(lane[stretch + 1] - lane[stretch]);
+    const float lack = Shortest - Dot(swingsIn - lane[stretch], along);
+    if (stretch > 0 && lack > 0) swingsIn += along * lack;
+    return {lane.begin(), lane.begin() + stretch + 1};
+}
+
 static void MovePoints(ParkingLineData& row, const auto& move) {
     row.ParkingLineSettings.lineStartPointLocal = move(row.ParkingLineSettings.lineStartPointLocal);
     for (TempParkingPathData* path : {&row.SavedEnterPath, &row.SavedExitPath})
@@ -74,14 +83,11 @@ static Path* LaneBeside(const ParkingLineData& row, std::span<RoadSegmentCreator
 static void FollowLane(ParkingLineData& row, const Path& lane) {
     std::vector<TempParkingPathNodeData>& nodes = row.SavedEnterPath.Nodes;
     int& shared = row.ParkingLineSettings.nodeCloneCount;
-    if (shared < 1 || shared >= std::ssize(nodes)) return;
-    const Vec3 swingsIn = nodes[shared].LocalPosition;
-    const std::vector<Vec3> road = lane.WaypointPositions();
-    const int next = PathHelper::NearestStretch(road, swingsIn) + 1;
-    const Vec3 along = Normalized(road[next] - road[next - 1]);
-    std::vector<TempParkingPathNodeData> lead(next, nodes.front());
-    for (int i = 0; i < next; ++i) lead[i].LocalPosition = road[i];
-    while (lead.size() > 1 && Dot(lead.back().LocalPosition - swingsIn, along) > -1) lead.pop_back();
+    if (shared < 1 || shared + 1 >= std::ssize(nodes)) return;
+    const std::vector<Vec3> before =
+        LaneBefore(lane.WaypointPositions(), nodes[shared].LocalPosition, nodes[shared + 1].LocalPosition);
+    std::vector<TempParkingPathNodeData> lead(before.size(), nodes.front());
+    for (size_t i = 0; i < before.size(); ++i) lead[i].LocalPosition = before[i];
     for (auto& [offsets, turn] : row.EnterPathOffsets) {
         offsets.erase(offsets.begin(), offsets.begin() + std::min<std::ptrdiff_t>(shared, std::ssize(offsets)));
         if (!offsets.empty()) offsets.insert(offsets.begin(), lead.size(), Zero);

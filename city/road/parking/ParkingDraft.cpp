@@ -6,8 +6,10 @@
 #include "city/road/PositionHelper.h"
 #include "city/road/RoadSegmentCreator.h"
 #include "city/road/TrafficNodeExtension.h"
+#include "city/road/parking/ParkedRows.h"
 #include "engine/scene/SceneObject.h"
 
+#include <ranges>
 #include <span>
 
 // A line before it is created: its settings, its geometry and its two template paths.
@@ -325,11 +327,12 @@ void ParkingLineBuilder::DraftBeside(Path& lane, const Vec3& point, ParkingStyle
 
     const auto place = [&](Vec2 at) { return foot + right * at.x + along * at.y; };
     // Until it swings in, a car keeps to the lane and to its speed.
-    std::vector<Vec3> in(road.begin(), road.begin() + next), out;
-    while (in.size() > 1 && Dot(in.back() - place(way.In.front()), along) > -1) in.pop_back();
+    Vec3 swingsIn = place(way.In[0]);
+    std::vector<Vec3> in = LaneBefore(road, swingsIn, place(way.In[1])), out;
     settings.nodeCloneCount = static_cast<int>(in.size());
     settings.nodeSkipLastCount = 0;
-    std::ranges::transform(way.In, std::back_inserter(in), place);
+    in.push_back(swingsIn);
+    std::ranges::transform(way.In | std::views::drop(1), std::back_inserter(in), place);
     std::ranges::transform(way.Out, std::back_inserter(out), place);
     Shape(ParkingWay::Enter, in);
     Shape(ParkingWay::Exit, out);

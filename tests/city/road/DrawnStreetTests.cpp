@@ -298,6 +298,25 @@ TEST_F(DrawnStreets, CarsTurnIntoPlacesFromAStraightPieceOfTheirLane) {
     }
 }
 
+TEST_F(DrawnStreets, CarsKeepToTheirLaneInABendUpToEveryPlaceOfTheRowBehindIt) {
+    constexpr float SwingsIn = 10;  // metres before the place
+    street.laneCount = 3;
+    Draw({{0, 0, -120}, {0, 0, -30}, {-60, 0, -30}, {-160, 0, -30}});
+    street.drawnStreet.RoundCustomPath();
+    const std::vector<Vec3> lane = Lane(0, 2).WaypointPositions();
+    street.Parking().tempParkingLineSettings.placeCount = 4;
+    street.Parking().DraftBeside(Lane(0, 2), {-30, 0, -20}, ParkingStyle::Parallel);
+    street.Parking().CreateParkingLine();
+    for (const Path* way : stage.FindAll<Path>()) {
+        if (way->sourceTrafficNode != &End(0) || !way->Name().starts_with("Enter")) continue;
+        const float swingsIn = PathHelper::MetresAlong(lane, way->EndPosition()) - SwingsIn;
+        for (float metre = 0; metre < swingsIn; ++metre) {
+            EXPECT_LT(PathHelper::DistanceTo(way->WaypointPositions(), PathHelper::PointAlong(lane, metre)), 0.1f)
+                << way->Name();
+        }
+    }
+}
+
 TEST_F(DrawnStreets, StrippingKeepsBendsAndANodeNowAndThen) {
     for (const auto& [distance, removed] : {std::pair(0.0f, 4), {10.0f, 2}}) {
         Draw({{0, 0, 0}, {0, 0, 4}, {0, 0, 8}, {0, 0, 12}, {0, 0, 16}, {0, 0, 20}, {10, 0, 30}});
