@@ -116,6 +116,10 @@ void RoundJoint(const Arm& first, const Arm& second) {
 
 }  // namespace
 
+float ShareOfCorner(float cosine, float wide, float widest) {
+    return std::clamp((cosine - widest) / (wide - widest), 0.0f, 1.0f);
+}
+
 bool ArmsLeaveApart(std::span<const Arm> arms) {
     const auto direction = [](const Arm& arm) { return arm.Street->DirectionFrom(arm.ByEnd, Corner); };
     for (size_t i = 0; i < arms.size(); ++i) {
@@ -130,11 +134,14 @@ bool ArmsLeaveApart(std::span<const Arm> arms) {
 // Metres by which an arm begins too near to a street that bends. That one's middle line does not come from the middle of the
 // crossing, so their kerbs meet farther out.
 static float LackBesideBend(const Arm& arm, const Arm& other) {
-    constexpr float FlattestCosine = -0.5f, Spare = 3;  // else the lines may meet far away; metres, as crosswalks leave some
-    const float cosine = Dot(arm.Direction, other.Direction), sine = Cross(arm.Direction, other.Direction).y;
-    if (cosine < FlattestCosine || std::abs(sine) < SharpestSine) return 0;
+    constexpr float Spare = 3;                      // metres, as crosswalks leave some
+    constexpr float Wide = -0.75f, Widest = -0.9f;  // 139 and 154 degrees
+    const float share = ShareOfCorner(Dot(arm.Direction, other.Direction), Wide, Widest);
+    const float sine = Cross(arm.Direction, other.Direction).y;
+    if (share == 0 || std::abs(sine) < SharpestSine) return 0;
     const float toLine = Cross(other.Position - arm.Position, other.Direction).y / sine;
-    return toLine + Corner + DistanceToCorner(arm, other) - Spare;
+    const float toMiddle = Dot(arm.Street->End(arm.ByEnd) - arm.Position, arm.Direction);
+    return Lerp(toMiddle, toLine, share) + Corner + DistanceToCorner(arm, other) - Spare;
 }
 
 // Lays the arm so far from the crossing along its street, which begins beyond the gap. In a bend, it begins along its own arc,

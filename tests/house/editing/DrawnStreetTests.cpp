@@ -1,6 +1,7 @@
 #include "city/editor/roads/RoadTools.h"
 #include "city/road/RoadParent.h"
 #include "city/road/RoadSegment.h"
+#include "city/road/TrafficNodeExtension.h"
 #include "engine/entities/Query.h"
 #include "tests/house/editing/Editing.h"
 
@@ -175,6 +176,37 @@ TEST_F(Editing, ASecondSideStreetOfABendHasItsCrosswalkBesideTheLanesOfTheOthers
         for (const Path* lane : stage->FindAll<Path>())
             EXPECT_GT(PathHelper::DistanceTo(lane->WaypointPositions(), corner->Owner().Position()), 1.9f) << lane->Name();
     }
+}
+
+TEST_F(Editing, LongVehiclesGetRoundIntoASideStreetNearTheTipOfATriangle) {
+    Open("Mine/New");
+    Show({0, 0, 40}, 400);
+    Draw({{-105, 0, -70}, {105, 0, -70}, {0, 0, 105}, {-105, 0, -70}});
+    Draw({{-9, 0, 83}, {-17, 0, 152}});
+    RoadSegmentCreator& junction =
+        *std::ranges::max(stage->FindAll<RoadSegmentCreator>(), {}, [](const auto* road) { return road->Arms().size(); });
+    const auto tightestTurn = [&] {
+        float tightest = INFINITY;
+        for (const TrafficNode* arm : junction.Arms()) {
+            TrafficNodeExtension::IteratePaths(*arm, /*external=*/false, [&](const Path& lane) {
+                std::vector<Vec3> points = lane.WaypointPositions();
+                points.insert(points.begin(), points.front() + arm->Owner().Forward() * 4.0f);
+                points.push_back(points.back() + lane.connectedTrafficNode->Owner().Forward() * 4.0f);
+                tightest = std::min(tightest, TightestRadius(points));
+            });
+        }
+        return tightest;
+    };
+    EXPECT_GT(tightestTurn(), 6);
+
+    // As earlier versions laid it.
+    TrafficNode& arm = *std::ranges::max(junction.Arms(), {}, [](const TrafficNode* one) { return one->Owner().Forward().z; });
+    junction.MoveTrafficNode(arm, arm.Owner().Position() - arm.Owner().Forward() * 5.0f, arm.Owner().Rotation());
+    junction.RebuildJunction();
+    EXPECT_LT(tightestTurn(), 3);
+    Click(junction.Owner().Position());
+    Do("click \"Connect and bake\"\nsee \"too small for its lanes\"\nclick \"Make room for lanes\"");
+    EXPECT_GT(tightestTurn(), 6);
 }
 
 TEST_F(Editing, DeadEndsThatFaceEachOtherStaySoInTheGameUnlessTheyNearlyTouch) {
