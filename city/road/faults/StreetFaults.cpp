@@ -1,7 +1,9 @@
 #include "city/road/faults/Faults.h"
 
+#include "city/road/Bus.h"
 #include "city/road/DrawnEnd.h"
 #include "city/road/NeighbourStreets.h"
+#include "city/road/PathHelper.h"
 #include "city/road/RoadSegment.h"
 #include "city/road/RoadSegmentCreator.h"
 #include "city/road/TrafficNodeExtension.h"
@@ -29,30 +31,72 @@ static Vec3 WayTo(const TrafficNode& node) {
     return end ? Normalized(end->LastStretch()) : node.Owner().Forward();
 }
 
-// Metres, of its lanes between these two nodes, also where they leave the one and reach the other.
-static float TightestRadiusBetween(const TrafficNode& node, const TrafficNode& end) {
-    constexpr float Lead = 4;  // metres that are straight in either segment
-    const Vec3 before = WayTo(node) * Lead, behind = WayTo(end) * Lead;
-    float tightest = std::numeric_limits<float>::max();
-    TrafficNodeExtension::IterateExternalPaths(node, [&](const Path& lane) {
-        std::vector<Vec3> points = lane.WaypointPositions();
-        points.insert(points.begin(), points.front() - before);
-        points.push_back(points.back() - behind);
-        tightest = std::min(tightest, TightestRadius(points));
-    });
-    return tightest;
+// A bus, seen from above.
+struct Bus {
+    Vec3 Middle, Along;
+};
+
+// One at each metre of this line, which turns with it.
+static std::vector<Bus> BusesOn(std::span<const Vec3> line) {
+    constexpr float Step = 1, ToAxle = 3;  // metres
+    std::vector<Bus> buses;
+    for (float way = ToAxle; way < PathHelper::LengthOf(line) - ToAxle; way += Step) {
+        const Vec3 axles = PathHelper::PointAlong(line, way + ToAxle) - PathHelper::PointAlong(line, way - ToAxle);
+        buses.push_back({Flat(PathHelper::PointAlong(line, way)), NormalizedSafe(Flat(axles))});
+    }
+    return buses;
 }
 
-// Long vehicles swing out there, and its lanes merge as they like.
+// By the separating axis theorem.
+static bool Touch(const Bus& one, const Bus& other) {
+    constexpr float Spare = 0.05f;  // metres
+    const Vec3 way = other.Middle - one.Middle;
+    const auto isApart = [&](const Vec3& axis) {
+        float reach = 0;
+        for (const Bus& bus : {one, other}) {
+            reach += BusLength / 2 * std::abs(Dot(bus.Along, axis)) + BusWidth / 2 * std::abs(Cross(bus.Along, axis).y);
+        }
+        return std::abs(Dot(way, axis)) > reach + Spare;
+    };
+    return !isApart(one.Along) && !isApart(other.Along) && !isApart(Cross(Up, one.Along)) && !isApart(Cross(Up, other.Along));
+}
+
+// Whether two buses that meet between these nodes, or drive side by side there, get in each other's way.
+static bool BusesTouchBetween(const TrafficNode& node, const TrafficNode& end) {
+    constexpr float Lead = 8;  // metres of the roads before and behind them
+    std::vector<std::vector<Vec3>> lanes;
+    const auto addLanes = [&](const TrafficNode& from, const TrafficNode& to) {
+        const Vec3 before = WayTo(from) * Lead, behind = WayTo(to) * Lead;
+        TrafficNodeExtension::IterateExternalPaths(from, [&](const Path& lane) {
+            std::vector<Vec3>& points = lanes.emplace_back(lane.WaypointPositions());
+            points.insert(points.begin(), points.front() - before);
+            points.push_back(points.back() - behind);
+        });
+    };
+    addLanes(node, end);
+    if (EndOfStreet(end) == &node) addLanes(end, node);
+    // Where two lanes become one, drivers give way.
+    const auto merge = [](const std::vector<Vec3>& one, const std::vector<Vec3>& other) {
+        return Distance(one.front(), other.front()) < 1 || Distance(one.back(), other.back()) < 1;
+    };
+    for (size_t i = 1; i < lanes.size(); ++i) {
+        const std::vector<Bus> buses = BusesOn(lanes[i]);
+        for (size_t j = 0; j < i; ++j) {
+            if (merge(lanes[i], lanes[j])) continue;
+            for (const Bus& other : BusesOn(lanes[j]))
+                if (std::ranges::any_of(buses, [&](const Bus& bus) { return Touch(bus, other); })) return true;
+        }
+    }
+    return false;
+}
+
 static bool WarnOfTightBend(const TrafficNode& node) {
-    constexpr float Least = 10, LeastToMerge = 20;  // metres: in wider bends, cars and buses keep to their lanes
     const TrafficNode* end = EndOfStreet(node);
-    if (!end || AreInLine(node, *end)) return false;
-    if (TightestRadiusBetween(node, *end) > (node.laneCount == end->laneCount ? Least : LeastToMerge)) return false;
+    if (!end || AreInLine(node, *end) || !BusesTouchBetween(node, *end)) return false;
     const Vec3 first = node.Owner().Position(), last = end->Owner().Position();
     Log::Warning(
-        "The street from {} has no room for its bends at {:.0f}, {:.0f} and at {:.0f}, {:.0f}: cars touch there, and nobody walks "
-        "along it. Move its ends into line, or farther apart.",
+        "The street from {} has no room for its bends at {:.0f}, {:.0f} and at {:.0f}, {:.0f}: buses touch there, and nobody "
+        "walks along it. Move its ends into line, or farther apart.",
         PathInScene(node), first.x, first.z, last.x, last.z);
     return true;
 }

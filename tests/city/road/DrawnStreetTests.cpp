@@ -178,11 +178,14 @@ TEST_F(DrawnStreets, AStreetTooSteepForCarsIsNamedOnce) {
     }
 }
 
-TEST_F(DrawnStreets, OfBendsToTheNextStreetOnlyTightOnesAreNamed) {
+TEST_F(DrawnStreets, OfBendsToTheNextStreetOnlyThoseAreNamedInWhichBusesTouch) {
     Draw({{0, 0, -60}, {0, 0, 0}});
     RoadSegmentCreator& next = stage.Copy(street, &roads.Owner());
-    for (const auto& [start, end, isTight] :
-         {std::tuple(Vec3(4, 0, 25), Vec3(14, 0, 85), false), {{2, 0, 7}, {2, 0, 67}, true}}) {
+    for (const auto& [start, end, lanes, isTight] : {std::tuple(Vec3(4, 0, 25), Vec3(14, 0, 85), 1, false),
+                                                     {{6, 0, 30}, {6, 0, 90}, 2, false},  // two lanes become one
+                                                     {{6, 0, 12}, {6, 0, 72}, 1, true}}) {
+        street.laneCount = lanes;
+        street.Recalculate();
         next.drawnStreet.SetCustomPath(std::array{start, end});
         roads.Join(End(1), *next.TryToGetNode(0));
         roads.WarnOfTraps();
