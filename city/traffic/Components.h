@@ -342,7 +342,7 @@ struct TrafficWayRoundComponent {
     int Street = -1;           // the path from whose start the stretch is measured that it needs
     float Begin = 0, End = 0;  // metres
     float Out = 0;             // metres, where it leaves its lane
-    bool KeepsLane = false;    // it passes on the right, and nobody has to let it
+    bool KeepsLane = false;    // it stays out of the oncoming lane, and nobody has to let it
 };
 
 // On a car that can only come back in the crossing, since the other one stands just before that. It asks for admission from

@@ -130,10 +130,7 @@ struct TrafficChangeLaneSystem : System {
     void OnUpdate() override {
         isTurnToRight_ = !isTurnToRight_;
         const View usual{*obstacles_->Cars, *graph_, *laneChange_, common_->DefaultLaneSpeed};
-        // Who cannot go on in his lane takes a smaller gap, in which everybody can still stop, and also one behind a crossing.
-        TrafficChangeLaneConfig hurried = *laneChange_;
-        hurried.MinTargetLaneCarDistance = std::min(hurried.MinTargetLaneCarDistance, 5.0f);
-        hurried.MaxTargetLaneCarDistance = std::min(hurried.MaxTargetLaneCarDistance, 8.0f);
+        const TrafficChangeLaneConfig hurried = Hurried(*laneChange_);
         const View blocked{usual.Cars, usual.Graph, hurried, usual.DefaultLaneSpeed};
         const Road road{.Cars = usual.Cars, .Graph = usual.Graph, .Config = *obstacleConfig_};
         const float now = static_cast<float>(Time().Elapsed);

@@ -78,6 +78,12 @@ std::optional<LanePoint> GetTargetLanePositionAndIndex(const PathGraph& graph, c
     return std::nullopt;
 }
 
+TrafficChangeLaneConfig Hurried(TrafficChangeLaneConfig config) {
+    config.MinTargetLaneCarDistance = std::min(config.MinTargetLaneCarDistance, 5.0f);
+    config.MaxTargetLaneCarDistance = std::min(config.MaxTargetLaneCarDistance, 8.0f);
+    return config;
+}
+
 bool IsFree(const PathGraph& graph, const TrafficObstacles& obstacles, const TrafficChangeLaneConfig& config,
             float defaultLaneSpeed, Entity car, int targetPath, const Vec3& point) {
     const CarsOnPaths& cars = *obstacles.Cars;

@@ -37,6 +37,9 @@ bool HasLaneBeside(const PathGraph& graph, int path);
 std::optional<LanePoint> GetTargetLanePositionAndIndex(const PathGraph& graph, const TrafficChangeLaneConfig& config,
                                                        float defaultLaneSpeed, const Vec3& position, float speed, int lane);
 
+// Who cannot go on in his lane takes a smaller gap, in which everybody can still stop, and also one behind a crossing.
+TrafficChangeLaneConfig Hurried(TrafficChangeLaneConfig config);
+
 // Whether no other car on the lane, or on its way there, is too near to the point, or too fast to stop well before it.
 bool IsFree(const PathGraph& graph, const TrafficObstacles& obstacles, const TrafficChangeLaneConfig& config,
             float defaultLaneSpeed, Entity car, int targetPath, const Vec3& point);

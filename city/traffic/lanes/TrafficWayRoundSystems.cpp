@@ -156,7 +156,7 @@ struct TrafficWayRoundSystem : System {
                         TrafficChangeLaneComponent& change) {
             constexpr float Gap = 1.5f;
             const StreetAhead street(*graph_, way.Street);
-            if (!street.HasOncomingLane()) return;
+            if (!way.KeepsLane && !street.HasOncomingLane()) return;
             path.DestinationWayPoint = change.Destination;  // it may have come onto its next path
             if (!way.KeepsLane) FileOnOncomingLane(street, at.Position, change);
             const InWay ahead = FindInWay(road, {.Car = car,

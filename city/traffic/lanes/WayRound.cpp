@@ -151,9 +151,13 @@ std::optional<float> FindMetresToRight(const Vec3& size, const StretchTaken& tak
     return right;
 }
 
+float FindMetresToTurnOut(const Vec3& size, float aside) {
+    return aside * (0.8f + 0.15f * size.z);  // long vehicles turn slowly
+}
+
 float FindLastPlaceToTurnOut(const Vec3& size, const StretchTaken& taken) {
     constexpr float InBend = 30;  // to the inside of a bend, a car has to turn farther
-    const float aheadByAside = std::max(0.8f + 0.15f * size.z, InBend * taken.Bend);  // long vehicles turn slowly
+    const float aheadByAside = std::max(FindMetresToTurnOut(size, 1), InBend * taken.Bend);
     if (const auto right = FindMetresToRight(size, taken)) return taken.From - size.z / 2 - Before - *right * aheadByAside;
     if (const auto diagonal = FindDiagonal(size, taken, taken.Before)) return diagonal->From;
     return taken.From - size.z / 2 - Before - MetresAside(size, taken) * aheadByAside;

@@ -70,6 +70,8 @@ std::optional<float> FindMetresToRight(const Vec3& size, const StretchTaken& tak
 
 // How far a car may go before it is too near to get round the other one.
 float FindLastPlaceToTurnOut(const Vec3& size, const StretchTaken& taken);
+// That a car needs on a straight street, to come so far aside.
+float FindMetresToTurnOut(const Vec3& size, float aside);
 constexpr float CastMargin = 0.4f;     // metres that casts are wider than the car, on each side
 constexpr float TurnOutTolerance = 1;  // metres: it may have stopped there while somebody sat in the other one
 

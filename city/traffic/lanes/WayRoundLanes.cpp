@@ -4,6 +4,7 @@
 #include "city/traffic/lanes/TrafficChangeLaneUtils.h"
 #include "city/traffic/lanes/WayRoundStops.h"
 #include "city/traffic/lanes/WayRoundTurns.h"
+#include "city/traffic/obstacles/TrafficCrossroads.h"
 #include "city/traffic/route/TrafficDiversions.h"
 
 namespace city {
@@ -15,41 +16,125 @@ static bool StandsBehind(const WayRoundRoad& road, const LeftCar& left, const Ca
     if (!path || !road.Graph.Exist(path->CurrentGlobalPathIndex)) return false;
     const Vec3 offset = Conjugate(car.Rotation) * (left.Position - car.Position);
     const float ahead = offset.z - (car.BoundsSize.z + left.Size.z) / 2;
-    return ahead > 0 && ahead < Farthest && std::abs(offset.x) < (car.BoundsSize.x + left.Size.x) / 2 &&
+    const bool isInWay = std::abs(offset.x) < (car.BoundsSize.x + left.Size.x) / 2 || IsHeldBy(road, left.Self, car.Entity);
+    return ahead > 0 && ahead < Farthest && isInWay &&
            road.Graph.GetDistanceToEnd(path->CurrentGlobalPathIndex, car.Position) > WayByLength * car.BoundsSize.z &&
            std::abs(road.Entities.Get<const SpeedComponent>(car.Entity).Value) < Standing &&
            MaySetOut(road.Entities, car.Entity);
 }
 
+// How far the middle of a lane beside is from where a car gets past one that was left, towards the far side.
+static float MetresAside(const LeftCar& left, const Vec3& size, const Vec3& onLane, const Vec3& side) {
+    const float reach = std::abs(Dot(left.Rotation * Right, side)) * left.Size.x / 2 +
+                        std::abs(Dot(left.Rotation * Forward, side)) * left.Size.z / 2;
+    return reach + size.x / 2 + CastMargin - Dot(onLane - left.Position, side);
+}
+
+// The way past one that was left in a crossing, on the lane that leads over that beside the car's own. If the other one stands
+// astride the line between the two, it is passed on the far side of that lane. The car may have to back up first.
+static std::optional<TrafficWayRoundComponent> FindWayBeside(const WayRoundRoad& road, const LeftCar& left, Entity car,
+                                                             int lane) {
+    constexpr float FromEdge = 0.1f, Before = 0.5f, Back = 3, Beyond = 8;  // metres
+    const PathGraph& graph = road.Graph;
+    const auto streets = graph.GetConnectedPaths(lane);
+    if (streets.empty()) return std::nullopt;
+    const LocalTransform& at = road.Entities.Get<const LocalTransform>(car);
+    const Vec3 size = road.SizeOf(car), across = Flat(graph.GetClosestPoint(lane, at.Position) - at.Position);
+    const Vec3 side = NormalizedSafe(across), ahead = at.Forward();
+    const float aside = std::max(MetresAside(left, size, at.Position + across, side), 0.0f);
+    if (aside > (Length(across) - size.x) / 2 - FromEdge) return std::nullopt;
+    const float length = graph.GetPathData(lane).PathLength, from = length - graph.GetDistanceToEnd(lane, at.Position);
+    const float toLeft = Dot(left.Position - at.Position, ahead), half = (left.Size.z + size.z) / 2;
+    const float begin = from + toLeft - half - Before, end = from + toLeft + half, last = end + Back;
+    const float tooNear = from + FindMetresToTurnOut(size, Length(across) + aside) - begin;
+    if (tooNear > TurnOutTolerance) {
+        BackUp(road, car, tooNear);
+        return std::nullopt;
+    }
+    const auto point = [&](float along, float share = 1) {
+        const bool isOver = along > length;
+        const Vec3 onLane = graph.GetPositionOnRoad(isOver ? streets.front() : lane, along - (isOver ? length : 0)).Position;
+        return onLane + side * (aside * share);
+    };
+    const float part = (end - begin) / 5;
+    const TrafficWayRoundComponent way{
+        .Points = {at.Position, point(begin), point(begin + part), point(begin + 2 * part), point(begin + 3 * part),
+                   point(begin + 4 * part), point(end), point(last, 0), point(last, 0) + ahead * Beyond},
+        .Next = 1,
+        .Left = left.Self,
+        .Lane = lane,
+        .EndPath = last > length ? streets.front() : lane,
+        .Street = lane,
+        .KeepsLane = true};
+    const auto points = std::span(way.Points).first(TrafficWayRoundComponent::Legs).subspan(way.Next);
+    return FindInWay(road, {.Car = car, .Points = points}).Car ? std::nullopt : std::optional(way);
+}
+
+static bool TakeWayBeside(const WayRoundRoad& road, const LeftCar& left, Entity car) {
+    EntityManager& entities = road.Entities;
+    const int own = entities.Get<const TrafficPathComponent>(car).CurrentGlobalPathIndex;
+    const TrafficGroupType group = entities.Get<const TrafficTypeComponent>(car).TrafficGroup;
+    const TrafficCrossroads::Road roads{.Cars = *road.Obstacles.Cars, .Graph = road.Graph, .Config = road.Config};
+    const float laneSpeed = entities.Single<TrafficCommonSettingsConfigBlobReference>().Reference->DefaultLaneSpeed;
+    const TrafficChangeLaneConfig config =
+        TrafficChangeLaneUtils::Hurried(*entities.Single<TrafficChangeLaneConfigReference>().Config);
+    for (const int lane : road.Graph.GetParallelPaths(own)) {
+        if (!road.Graph.GetPathData(lane).IsAvailable(group) || IsCrossed(road, lane) ||
+            !road.Obstacles.Crossroads->HasRoom(roads, lane, road.SizeOf(car).z))
+            continue;
+        const auto way = FindWayBeside(road, left, car, lane);
+        if (!way ||
+            !TrafficChangeLaneUtils::IsFree(road.Graph, road.Obstacles, config, laneSpeed, car, lane, way->Points[way->Next]))
+            continue;
+        auto& change = entities.Edit<TrafficChangeLaneComponent>(car);
+        change.Destination = entities.Edit<TrafficPathComponent>(car).DestinationWayPoint = way->Points[way->Next];
+        change.ReachedTarget = false;
+        change.TargetPathGlobalIndex = lane;
+        change.TargetLocalNodeIndex = TrafficChangeLaneUtils::GetNodeAhead(road.Graph, lane, change.Destination);
+        entities.Edit<TrafficTargetDirectionComponent>(car).Direction =
+            TrafficChangeLaneUtils::SideOf(entities.Get<const LocalTransform>(car), change.Destination);
+        entities.Add(car, *way);
+        entities.Switch<TrafficWantsGapTag>(car, false);
+        entities.Switch<TrafficChangingLaneEventTag>(car, true);
+        return true;
+    }
+    return false;
+}
+
 void SendToLaneBeside(const WayRoundRoad& road, const LeftCar& left) {
-    constexpr float Near = 25, Aside = 2.5f;  // metres
-    constexpr float InCrossing = 8;           // seconds until anybody gives his way up there
+    constexpr float Near = 25, Aside = 2.5f, Slack = 0.4f;  // metres
+    constexpr float Patience = 8;                           // seconds until anybody gives his way up
     const float longest = road.Entities.Single<TrafficChangeLaneConfigReference>().Config->MaxLength;
     std::vector<Entity> waiting;
     road.AllCars.Near(left.Position, Near, [&](const CarHashEntityComponent& car) {
         if (!StandsBehind(road, left, car)) return false;
         const auto* stuck = road.Entities.TryGet<const TrafficStuckInfoComponent>(car.Entity);
-        const bool isInCrossing = StandsInCrossing(road, car.Entity);
-        if (isInCrossing ? stuck && stuck->HeldSeconds > InCrossing : car.BoundsSize.z > longest) waiting.push_back(car.Entity);
+        const bool isLong = car.BoundsSize.z > longest && !StandsInCrossing(road, car.Entity);
+        if (isLong || (stuck && stuck->HeldSeconds > Patience)) waiting.push_back(car.Entity);
         return false;
     });
-    const auto isFree = [&](int lane) {
-        return std::ranges::none_of(road.Left, [&](const LeftCar& other) {
-            return Distance(road.Graph.GetClosestPoint(lane, other.Position), other.Position) < Aside;
-        });
-    };
     for (const Entity car : waiting) {
+        const Vec3 size = road.SizeOf(car);
+        const bool keepsRoute = !road.Entities.Has<TrafficDefaultTag>(car);
         if (StandsInCrossing(road, car)) {
-            TakeOtherWayInCrossing(road, car);
+            if (keepsRoute || !TakeWayBeside(road, left, car)) TakeOtherWayInCrossing(road, car);
             continue;
         }
+        const Vec3 position = road.Entities.Get<const LocalTransform>(car).Position;
+        const auto isFree = [&](int lane) {
+            const Vec3 onLane = road.Graph.GetClosestPoint(lane, position), side = NormalizedSafe(Flat(onLane - position));
+            if (size.z <= longest && MetresAside(left, size, onLane, side) > -Slack) return false;
+            return std::ranges::none_of(road.Left, [&](const LeftCar& other) {
+                return Distance(road.Graph.GetClosestPoint(lane, other.Position), other.Position) < Aside;
+            });
+        };
         const auto lanes =
             road.Graph.GetParallelPaths(road.Entities.Get<const TrafficPathComponent>(car).CurrentGlobalPathIndex);
         const TrafficGroupType group = road.Entities.Get<const TrafficTypeComponent>(car).TrafficGroup;
         const auto lane = std::ranges::find_if(
             lanes, [&](int beside) { return road.Graph.GetPathData(beside).IsAvailable(group) && isFree(beside); });
         if (lane == lanes.end()) continue;
-        if (road.Entities.Has<TrafficDefaultTag>(car)) TrafficChangeLaneUtils::SendOnto(road.Entities, car, *lane);
+        if (!keepsRoute) TrafficChangeLaneUtils::SendOnto(road.Entities, car, *lane);
         else TrafficDiversions::Take(road.Entities, car, TrafficDiversions::Blocked::Lane, isFree);
     }
 }

@@ -50,8 +50,7 @@ static bool StandsInFirstHalf(const PathGraph& graph, const LeftCar& left, int w
     return graph.GetDistanceToEnd(way, left.Position) > graph.GetPathData(way).PathLength / 2;
 }
 
-// In a turn, a car may also have to stop for one that stands just beside its way.
-static bool IsHeldBy(const WayRoundRoad& road, Entity left, Entity car) {
+bool IsHeldBy(const WayRoundRoad& road, Entity left, Entity car) {
     const auto* cast = road.Entities.TryGet<const TrafficRaycastObstacleComponent>(car);
     return cast && cast->HasObstacle && cast->ObstacleEntity == left;
 }

@@ -22,6 +22,9 @@ struct WayRoundQueue {
 // Finds who is first behind each car that was left, on each side of the street. Queues that are still there keep their turn.
 void UpdateQueues(const WayRoundRoad& road, std::vector<WayRoundQueue>& queues);
 
+// In a turn, a car may also have to stop for one that stands just beside its way.
+bool IsHeldBy(const WayRoundRoad& road, Entity left, Entity car);
+
 // It stands before a crossing, which it may only enter to get round the car behind that at once.
 bool IsBeforeCrossing(const WayRoundRoad& road, const WayRoundQueue& queue);
 

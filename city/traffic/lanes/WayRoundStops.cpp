@@ -169,6 +169,27 @@ bool MaySetOut(const EntityManager& entities, Entity car) {
            !entities.Has<TrafficWaitForChangeLaneTag>(car) && !IsHeldByPeople(entities, car);
 }
 
+// The piece of road that a car stands on, and those behind it, for so many metres if there are. Nobody backs up into a
+// crossing.
+struct RoadBehind {
+    std::vector<int> Paths;
+    float Metres;  // from its rear
+};
+static RoadBehind FindRoadBehind(const WayRoundRoad& road, Entity car) {
+    constexpr size_t MostPieces = 20;  // it may be a ring
+    const Vec3 position = road.Entities.Get<const LocalTransform>(car).Position;
+    const int own = road.Entities.Get<const TrafficPathComponent>(car).CurrentGlobalPathIndex;
+    const float along = road.Graph.GetPathData(own).PathLength - road.Graph.GetDistanceToEnd(own, position);
+    RoadBehind behind{{own}, along - road.SizeOf(car).z / 2};
+    while (behind.Metres < RoomBehindCars && behind.Paths.size() < MostPieces) {
+        const std::optional<int> before = road.Graph.FindPieceBefore(behind.Paths.back());
+        if (!before) break;
+        behind.Paths.push_back(*before);
+        behind.Metres += road.Graph.GetPathData(*before).PathLength;
+    }
+    return behind;
+}
+
 bool BackUp(const WayRoundRoad& road, Entity car, float metres) {
     constexpr float Arrived = 0.3f, Longest = 6;  // metres, seconds
     constexpr float Farthest = 4.5f;              // metres at a time
@@ -177,12 +198,9 @@ bool BackUp(const WayRoundRoad& road, Entity car, float metres) {
     EntityManager& entities = road.Entities;
     const LocalTransform at = entities.Get<const LocalTransform>(car);
     const Vec3 size = road.SizeOf(car);
-    const TrafficPathComponent& path = entities.Get<const TrafficPathComponent>(car);
-    const int own = path.CurrentGlobalPathIndex, last = FindLastPiece(road.Graph, own);
-    const StreetAhead street(road.Graph, FindStreetBefore(road.Graph, last, RoomBehindCars), /*way=*/own);
-    if (!MaySetOut(entities, car) || !entities.Has<TrafficAvoidanceComponent>(car) || !street.HasOncomingLane() ||
-        std::abs(entities.Get<const SpeedComponent>(car).Value) > 0.1f ||
-        street.Find(at.Position).Along - size.z / 2 - metres < street.Begin())
+    const RoadBehind roadBehind = FindRoadBehind(road, car);
+    if (!MaySetOut(entities, car) || !entities.Has<TrafficAvoidanceComponent>(car) || roadBehind.Metres < metres ||
+        std::abs(entities.Get<const SpeedComponent>(car).Value) > 0.1f)
         return false;
     constexpr float Sight = 20;  // metres: who comes up has to stand first
     const Vec3 rear = at.Position - at.Forward() * (size.z / 2), back = at.Forward() * -Sight;
@@ -207,9 +225,7 @@ bool BackUp(const WayRoundRoad& road, Entity car, float metres) {
     }
     if (behind && gap <= metres + LeastGap) {
         const auto* theirs = entities.TryGet<const TrafficPathComponent>(behind->Entity);
-        const bool isInQueue =
-            theirs && (theirs->CurrentGlobalPathIndex == own ||
-                       std::ranges::count(street.Pieces(), theirs->CurrentGlobalPathIndex, &StreetAhead::Piece::Path) > 0);
+        const bool isInQueue = theirs && std::ranges::count(roadBehind.Paths, theirs->CurrentGlobalPathIndex) > 0;
         if (isInQueue && entities.Has<HasDriverTag>(behind->Entity))
             BackUp(road, behind->Entity, metres + LeastGap + Arrived - gap);
         return false;

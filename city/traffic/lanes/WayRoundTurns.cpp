@@ -311,8 +311,7 @@ static bool IsWaiting(const WayRoundRoad& road, const StreetAhead& street, const
            (queue.IsBarred || IsHeldByLeft(road, street, queue)) && MaySetOut(road.Entities, queue.First);
 }
 
-// Whether somebody is on a way that crosses this one, or is about to be.
-static bool IsCrossed(const WayRoundRoad& road, int way) {
+bool IsCrossed(const WayRoundRoad& road, int way) {
     return std::ranges::any_of(road.Graph.GetIntersectedPaths(way), [&](const IntersectPathInfo& crossing) {
         const int other = crossing.IntersectedPathIndex;
         const bool isComing = std::ranges::any_of(road.Obstacles.Cars->On(other), [](auto& car) { return car.Speed > 0.5f; });
@@ -336,7 +335,7 @@ static float MetresPastFork(const PathGraph& graph, int own, int other, const Ve
 }
 
 bool TakeOtherWayInCrossing(const WayRoundRoad& road, Entity car) {
-    constexpr float Farthest = 4.5f;  // metres back
+    constexpr float Farthest = 9;  // metres back
     const int own = road.Entities.Get<const TrafficPathComponent>(car).CurrentGlobalPathIndex;
     const auto streets = road.Graph.GetConnectedByPaths(own);
     if (!StandsInCrossing(road, car) || streets.empty() || !road.Entities.Has<TrafficDefaultTag>(car)) return false;

@@ -19,6 +19,8 @@ void TakeOtherWay(const WayRoundRoad& road, const WayRoundQueue& queue);
 // free.
 bool TakeOtherWayInCrossing(const WayRoundRoad& road, Entity car);
 bool StandsInCrossing(const WayRoundRoad& road, Entity car);
+// Whether somebody is on a way that crosses this one, or is about to be.
+bool IsCrossed(const WayRoundRoad& road, int way);
 
 // That oncoming cars stand for this queue.
 void NoteHeld(const WayRoundRoad& road, WayRoundQueue& queue, Held held);

@@ -310,7 +310,8 @@ struct TrafficObstacleSystem : System {
             car.States = (car.States & (CarHashData::IsIdle | CarHashData::HasObstacle)) | CarHashData::ChangingLane;
             car.DistanceToEnd = places_[index].DistanceToEnd;
             car.LocalPathNodeIndex = static_cast<int16_t>(change.TargetLocalNodeIndex);
-            if (Entities().Has<TrafficWayRoundComponent>(at.Self)) {  // it comes towards those on the lane
+            const auto* round = Entities().TryGet<const TrafficWayRoundComponent>(at.Self);
+            if (round && !round->KeepsLane) {  // it comes towards those on the lane
                 car.Forward = -car.Forward;
                 car.Speed = 0;
             }

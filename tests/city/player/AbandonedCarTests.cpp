@@ -11,6 +11,15 @@
 namespace city {
 namespace {
 
+// Nobody sits in it.
+Entity LeaveCar(Thief& thief, const Vec3& position, const Vec3& forward) {
+    SceneObject* left =
+        thief.City.Stage().FindFirst<PlayerCarSpawner>()->Spawn(0, {.At = RigidTransform{position, LookRotation(forward)}});
+    const Entity car = left->Get<IHybridEntityRef>()->RelatedEntity();
+    thief.Entities().Remove<PlayerTag>(car);
+    return car;
+}
+
 // Who starts in a car stands in a lane. Those behind stop or go round, and nobody runs into it.
 TEST(PlayerCars, LeftInALaneHoldUpTheTraffic) {
     for (const auto world : {WorldSimulationType::Pellow, WorldSimulationType::HybridScene}) {
@@ -195,10 +204,7 @@ TEST(PlayerCars, LeftInABendArePassedWithoutATouch) {
         while (bend < graph.Count() && !isBend(bend)) ++bend;
         ASSERT_LT(bend, graph.Count());
         const PositionOnRoad at = graph.GetPositionOnRoad(bend, behind);
-        SceneObject* left = thief.City.Stage().FindFirst<PlayerCarSpawner>()->Spawn(
-            0, {.At = RigidTransform{at.Position, LookRotation(at.Direction)}});
-        const Entity car = left->Get<IHybridEntityRef>()->RelatedEntity();
-        entities.Remove<PlayerTag>(car);  // nobody sits in it
+        const Entity car = LeaveCar(thief, at.Position, at.Direction);
         thief.PutAt(at.Position + Cross(Up, at.Direction) * (isOutside ? 9.0f : 12.0f));
         std::set<int> waited, passed;
         for (int second = 0; second < 240 && passed.size() < 3; ++second) {
@@ -231,15 +237,45 @@ TEST(PlayerCars, LeftAcrossATurnSendWhoeverStandsBeforeThemAnotherWay) {
     while (turn < graph.Count() && !isLeftTurn(turn)) ++turn;
     ASSERT_LT(turn, graph.Count());
     const PositionOnRoad place = graph.GetPositionOnRoad(turn, 15);
-    SceneObject* left = thief.City.Stage().FindFirst<PlayerCarSpawner>()->Spawn(
-        0, {.At = RigidTransform{place.Position, LookRotation(Cross(Up, place.Direction))}});
-    entities.Remove<PlayerTag>(left->Get<IHybridEntityRef>()->RelatedEntity());  // nobody sits in it
+    LeaveCar(thief, place.Position, Cross(Up, place.Direction));
     thief.PutAt(place.Position + Cross(Up, place.Direction) * 12.0f);
     const Entity car =
         TrafficSpawnUtils::Spawn(entities, 0, TrafficSpawnUtils::OnPath(graph, entities.Single<RuntimePathDataRef>(), turn, 2));
     const auto pathOf = [&] { return entities.Get<TrafficPathComponent>(car).CurrentGlobalPathIndex; };
     for (int second = 0; second < 30 && isInCrossing(pathOf()); ++second) thief.City.Run(1);
     EXPECT_FALSE(isInCrossing(pathOf()));
+}
+
+// Who stands in the crossing already changes over to the other lane there, and gets by one that stands astride the line.
+TEST(PlayerCars, LeftBetweenTwoLanesOverACrossingKeepNobodyInIt) {
+    PlayerSession::Forget();
+    Thief thief(WorldSimulationType::Pellow, [](CityPlan& plan) {
+        plan.Cars = 20;
+        plan.Roads.Lanes = 2;
+    });
+    EntityManager& entities = thief.Entities();
+    const PathGraph& graph = entities.Single<PathGraph>();
+    const auto fits = [&](int path) {
+        const PathData& data = graph.GetPathData(path);
+        return data.PathRoadType == PathRoadType::StraightRoad && data.HasOption(PathOptions::EnterOfCrossroad) &&
+               data.IntersectedCount > 4 && !graph.GetParallelPaths(path).empty();
+    };
+    int way = 0;
+    while (way < graph.Count() && !fits(way)) ++way;
+    ASSERT_LT(way, graph.Count());
+    const float length = graph.GetPathData(way).PathLength;
+    const PositionOnRoad end = graph.GetPositionOnRoad(way, length);
+    const Vec3 beside = graph.GetClosestPoint(graph.GetParallelPaths(way).front(), end.Position);
+    LeaveCar(thief, end.Position + (beside - end.Position) * 0.45f, end.Direction);
+    thief.PutAt(end.Position + Cross(Up, end.Direction) * 16.0f);
+    const Entity car = TrafficSpawnUtils::Spawn(
+        entities, 0, TrafficSpawnUtils::OnPath(graph, entities.Single<RuntimePathDataRef>(), way, length - 12));
+    const auto isInCrossing = [&] {
+        const int path = entities.Get<TrafficPathComponent>(car).CurrentGlobalPathIndex;
+        return graph.GetPathData(path).HasOption(PathOptions::EnterOfCrossroad);
+    };
+    for (int second = 0; second < 60 && isInCrossing(); ++second) thief.City.Run(1);
+    EXPECT_FALSE(isInCrossing());
 }
 
 TEST(PlayerCars, LeftJustBehindACrossingKeepNobodyInIt) {
