@@ -1,5 +1,7 @@
 #include "city/traffic/obstacles/CrossroadTouch.h"
 
+#include "city/vehicles/ObstacleLayout.h"
+
 namespace city::CrossroadTouch {
 
 constexpr float SpaceBetweenCars = 0.7f;
@@ -34,11 +36,30 @@ static bool IsInsideBend(const PathGraph& graph, const CarHashData& stray, int p
     return Dot((graph.GetStartPosition(bend) + graph.GetEndPosition(bend)) * 0.5f - beside, stray.Position - beside) > 0;
 }
 
+// Whether the corners of a car that follows a path come over the ground of one that stands there.
+static bool SweepsOver(const PathGraph& graph, const CarHashData& stray, const CarHashData& car, int path) {
+    constexpr float Step = 1;  // metres
+    const auto groundOf = [](const CarHashData& one, const Vec3& position, const Vec3& forward, float space) {
+        const Vec3 half(one.Width * 0.5f, 1, one.Length * 0.5f);
+        return ObstacleLayout(position, LookRotation(Flat(forward)), half, space);
+    };
+    const ObstacleLayout ground = groundOf(stray, stray.Position, stray.Forward, SpaceBesideStraight);
+    const float length = graph.GetPathData(path).PathLength;
+    for (float along = 0; along < length; along += Step) {
+        const PositionOnRoad at = graph.GetPositionOnRoad(path, along);
+        if (ground.Intersects(groundOf(car, at.Position, at.Direction, 0))) return true;
+    }
+    return false;
+}
+
 bool StraysOntoWayOf(const PathGraph& graph, const CarHashData& stray, const CarHashData& car) {
     constexpr float CutsIn = 0.4f;
     const int path = car.NextPathIndex;
-    const float reach = IsInsideBend(graph, stray, path) ? car.Width * 0.5f + CutsIn : ReachOn(graph, car, path);
-    return IsNear(graph, stray, path, reach + stray.Width * 0.5f + SpaceBesideStraight);
+    const float widths = (car.Width + stray.Width) * 0.5f;
+    if (graph.GetPathData(path).PathRoadType != PathRoadType::TurnRoad)
+        return IsNear(graph, stray, path, widths + SpaceBesideStraight);
+    if (IsInsideBend(graph, stray, path)) return IsNear(graph, stray, path, widths + CutsIn + SpaceBesideStraight);
+    return IsNear(graph, stray, path, widths + SpaceBetweenCars) || SweepsOver(graph, stray, car, path);
 }
 
 bool IsBeforeLine(const PathGraph& graph, const CarHashData& car, int path) {

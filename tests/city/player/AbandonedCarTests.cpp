@@ -278,6 +278,33 @@ TEST(PlayerCars, LeftBetweenTwoLanesOverACrossingKeepNobodyInIt) {
     EXPECT_FALSE(isInCrossing());
 }
 
+TEST(PlayerCars, LeftInTheMiddleOfACrossingLetALorryTurnOffBefore) {
+    PlayerSession::Forget();
+    Thief thief(WorldSimulationType::Pellow, [](CityPlan& plan) { plan.Cars = 20; });
+    EntityManager& entities = thief.Entities();
+    const PathGraph& graph = entities.Single<PathGraph>();
+    const auto fits = [&](int path) {
+        const PathData& data = graph.GetPathData(path);
+        return data.PathRoadType == PathRoadType::StraightRoad && data.HasOption(PathOptions::EnterOfCrossroad) &&
+               graph.GetConnectedPaths(graph.GetConnectedByPaths(path).front()).size() > 2;
+    };
+    int way = 0;
+    while (way < graph.Count() && !fits(way)) ++way;
+    ASSERT_LT(way, graph.Count());
+    const int street = graph.GetConnectedByPaths(way).front();
+    const PositionOnRoad middle = graph.GetPositionOnRoad(way, 12);
+    const Vec3 right = Cross(Up, middle.Direction);
+    LeaveCar(thief, middle.Position - right * 1.8f, middle.Direction);
+    thief.PutAt(middle.Position + right * 12.0f - middle.Direction * 20.0f);
+    const Entity lorry = TrafficSpawnUtils::Spawn(entities, 0,
+                                                  TrafficSpawnUtils::OnPath(graph, entities.Single<RuntimePathDataRef>(),
+                                                                            street, graph.GetPathData(street).PathLength - 12));
+    entities.Edit<BoundsComponent>(lorry).Size = {2.5f, 3, 11.5f};
+    const auto isWaiting = [&] { return entities.Get<TrafficPathComponent>(lorry).CurrentGlobalPathIndex == street; };
+    for (int second = 0; second < 120 && isWaiting(); ++second) thief.City.Run(1);
+    EXPECT_FALSE(isWaiting());
+}
+
 TEST(PlayerCars, LeftJustBehindACrossingKeepNobodyInIt) {
     using enum WorldSimulationType;
     const struct {
