@@ -175,5 +175,42 @@ TEST(BusesAndPlayers, ChangeLanesBehindACarThatWasLeftAndComeBackToTheirLine) {
     EXPECT_EQ(entities.Single<TrafficFigures>().Overlaps, 0);
 }
 
+// A tram can't get round a car that was left, but those behind it can.
+TEST(Trams, ArePassedWhenTheyWaitBehindACarThatWasLeft) {
+    PlayerSession::Forget();
+    Thief thief(WorldSimulationType::Pellow, [](CityPlan& plan) {
+        plan.Roads.Columns = plan.Roads.Rows = 4;
+        plan.Cars = 20;
+        plan.Transport.Trams = 2;
+    });
+    EntityManager& entities = thief.Entities();
+    const PathGraph& graph = entities.Single<PathGraph>();
+    constexpr float Behind = 12, Ahead = 16;  // metres
+    Entity tram;
+    int street = -1;
+    float along = 0;
+    for (int second = 0; second < 120 && !tram; ++second) {
+        thief.City.Run(1);
+        Query<const TrafficPathComponent, const LocalToWorld, On<TrafficRailMovementTag>>(entities).Each(
+            [&](Entity one, const TrafficPathComponent& path, const LocalToWorld& at) {
+                const int own = path.CurrentGlobalPathIndex;
+                const float toEnd = graph.GetDistanceToEnd(own, at.Position), length = graph.GetPathData(own).PathLength;
+                if (!graph.GetPathData(own).HasOncomingLane() || length - toEnd < Behind + 3 || toEnd < Ahead) return;
+                tram = one, street = own, along = length - toEnd;
+            });
+    }
+    ASSERT_TRUE(tram);
+    const PositionOnRoad place = graph.GetPositionOnRoad(street, along + Ahead);
+    SceneObject* left = thief.City.Stage().FindFirst<PlayerCarSpawner>()->Spawn(
+        0, {.At = RigidTransform{place.Position, LookRotation(place.Direction)}});
+    entities.Remove<PlayerTag>(left->Get<IHybridEntityRef>()->RelatedEntity());  // nobody sits in it
+    thief.PutAt(place.Position + Cross(Up, place.Direction) * 9.0f);
+    const Entity car = TrafficSpawnUtils::Spawn(
+        entities, 0, TrafficSpawnUtils::OnPath(graph, entities.Single<RuntimePathDataRef>(), street, along - Behind));
+    const auto hasPassed = [&] { return Dot(entities.Get<LocalToWorld>(car).Position - place.Position, place.Direction) > 5; };
+    for (int second = 0; second < 120 && !hasPassed(); ++second) thief.City.Run(1);
+    EXPECT_TRUE(hasPassed());
+}
+
 }  // namespace
 }  // namespace city
