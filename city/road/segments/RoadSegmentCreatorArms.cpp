@@ -112,7 +112,6 @@ static float MetresToLineOf(const TrafficNode& other, const TrafficNode& arm) {
 // Each arm begins where its neighbours leave room for a crosswalk and for the rounding of the kerb.
 float RoadSegmentCreator::RoomThatLacksAt(const TrafficNode& arm, bool inBend) const {
     constexpr float Corner = 8, SharpestSine = 0.25f;  // metres; of the angle between two arms
-    constexpr float Wide = -0.5f, Widest = -0.8f;      // 120 and 143 degrees: beyond, an arm that is there can stay
     const Vec3 outward = arm.Owner().Forward();
     const float toMiddle = Dot(Owner().Position() - arm.Owner().Position(), outward);
     float lack = toMiddle;
@@ -121,7 +120,7 @@ float RoadSegmentCreator::RoomThatLacksAt(const TrafficNode& arm, bool inBend) c
         const Vec3 way = other->Owner().Forward();
         const float cosine = Dot(outward, way), sine = Length(Cross(outward, way));
         const float side = other->CalculatedRouteWidth(), own = cosine > 0 ? arm.CalculatedRouteWidth() : side;
-        const float share = inBend && sine > SharpestSine ? ShareOfCorner(cosine, Wide, Widest) : 0;
+        const float share = inBend && sine > SharpestSine ? ShareOfCorner(cosine) : 0;
         const float toLine = share > 0 ? Lerp(toMiddle, std::max(MetresToLineOf(*other, arm), toMiddle), share) : toMiddle;
         lack = std::max(lack, toLine + Corner + (side + own * cosine) / std::max(sine, SharpestSine));  // where the kerbs meet
     }

@@ -116,8 +116,9 @@ void RoundJoint(const Arm& first, const Arm& second) {
 
 }  // namespace
 
-float ShareOfCorner(float cosine, float wide, float widest) {
-    return std::clamp((cosine - widest) / (wide - widest), 0.0f, 1.0f);
+float ShareOfCorner(float cosine) {
+    constexpr float Wide = -0.5f, Widest = -0.8f;
+    return std::clamp((cosine - Widest) / (Wide - Widest), 0.0f, 1.0f);
 }
 
 bool ArmsLeaveApart(std::span<const Arm> arms) {
@@ -134,9 +135,8 @@ bool ArmsLeaveApart(std::span<const Arm> arms) {
 // Metres by which an arm begins too near to a street that bends. That one's middle line does not come from the middle of the
 // crossing, so their kerbs meet farther out.
 static float LackBesideBend(const Arm& arm, const Arm& other) {
-    constexpr float Spare = 3;                      // metres, as crosswalks leave some
-    constexpr float Wide = -0.75f, Widest = -0.9f;  // 139 and 154 degrees
-    const float share = ShareOfCorner(Dot(arm.Direction, other.Direction), Wide, Widest);
+    constexpr float Spare = 3;  // metres, as crosswalks leave some
+    const float share = ShareOfCorner(Dot(arm.Direction, other.Direction));
     const float sine = Cross(arm.Direction, other.Direction).y;
     if (share == 0 || std::abs(sine) < SharpestSine) return 0;
     const float toLine = Cross(other.Position - arm.Position, other.Direction).y / sine;

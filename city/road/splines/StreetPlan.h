@@ -33,8 +33,8 @@ struct Arm {
 };
 
 // Where one of two streets bends, their middle lines meet in a corner beside the middle of the crossing. This is the share of
-// its room that a corner with this cosine needs: all up to `wide`, and none from `widest` on, where they may meet far away.
-float ShareOfCorner(float cosine, float wide, float widest);
+// its room that a corner with this cosine needs: all up to 120 degrees, and none from 143 on, where they may meet far away.
+float ShareOfCorner(float cosine);
 // False when two of them run on top of each other for long.
 bool ArmsLeaveApart(std::span<const Arm> arms);
 // Puts the arms in the order of a crossroad's nodes, finds where those stand, and lets each street begin `gap` metres beyond.
