@@ -357,6 +357,13 @@ struct TrafficNeedsExitComponent {
 struct TrafficGetsRoundComponent {
     Entity Left;
 };
+// On a driver who was shoved out of his lane, and can't get back because of those who wait for him there. The cars beside him
+// drive past him while he stands, and the next one leaves him a gap.
+struct TrafficWaitsAsideComponent {
+    int Lane = -1;
+    float FreeHalfWidth = 0;  // metres that he leaves of it, from its middle
+    Vec3 Gap{0, 0, 0};        // where on the lane others let him in
+};
 
 // --- at nodes that ask for more than driving on ---
 

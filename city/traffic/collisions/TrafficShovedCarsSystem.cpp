@@ -32,7 +32,7 @@ bool MayWaitForEver(const TrafficRaycastObstacleComponent& cast, const TrafficOb
 
 // A driver who was shoved out of his lane may find the car that did it in his way. He backs up until he can turn before it. If
 // the lane beside him is not free, he backs into it where he can, and goes on with the others there. So does one who was turned
-// in his lane, and bars the next one with his tail.
+// in his lane, and bars the next one with his tail. Where others wait for him in his lane, they make room first.
 struct TrafficShovedCarsSystem : System {
     Query<const TrafficStuckInfoComponent, const TrafficRaycastObstacleComponent, const TrafficObstacleComponent,
           const LocalTransform, const BoundsComponent, const SpeedComponent, const TrafficPathComponent,
@@ -40,6 +40,8 @@ struct TrafficShovedCarsSystem : System {
           Absent<TrafficCustomDestinationComponent>, Absent<TrafficPlayerControlTag>, NotOn<TrafficCustomMovementTag>,
           NotOn<TrafficChangingLaneEventTag>>
         cars_{Required};
+    Query<const TrafficWaitsAsideComponent, const TrafficStuckInfoComponent, const TrafficPathComponent, const LocalTransform>
+        aside_;
     Singleton<PathGraph> graph_;
     Singleton<CarHashMap> allCars_;
     Setting<TrafficCollisionConfigReference> config_;
@@ -47,31 +49,59 @@ struct TrafficShovedCarsSystem : System {
     void OnUpdate() override {
         constexpr float Patience = 3, Longest = 8;  // seconds
         CommandBuffer& commands = Commands(CommandPoint::BeginSimulation);
+        aside_.Each([&](Entity car, const TrafficWaitsAsideComponent& aside, const TrafficStuckInfoComponent& held,
+                        const TrafficPathComponent& path, const LocalTransform& at) {
+            const bool isWaiting = held.HeldSeconds > 0 || Entities().Has<TrafficCustomDestinationComponent>(car);
+            if (!isWaiting || path.CurrentGlobalPathIndex != aside.Lane || !IsBesideLane(*graph_, aside.Lane, at.Position))
+                commands.Remove<TrafficWaitsAsideComponent>(car);
+        });
         cars_.Each([&](Entity car, const TrafficStuckInfoComponent& held, const TrafficRaycastObstacleComponent& cast,
                        const TrafficObstacleComponent& obstacle, const LocalTransform& at, const BoundsComponent& bounds,
                        const SpeedComponent& speed, const TrafficPathComponent& path,
                        const TrafficNpcObstacleComponent* people) {
             if (held.HeldSeconds < Patience || !HasStopped(speed.Value) || !MayWaitForEver(cast, obstacle, people)) return;
-            const std::optional<Vec3> place = FindPlace(car, at, bounds.Size, path.CurrentGlobalPathIndex);
-            if (!place) return;
+            const int lane = path.CurrentGlobalPathIndex;
+            if (!graph_->Exist(lane) || graph_->GetPathData(lane).BayLane >= 0) return;
+            const bool isBeside = IsBesideLane(*graph_, lane, at.Position);
+            const std::optional<Vec3> place =
+                isBeside ? PlaceBehind(car, at, bounds.Size, lane) : PlaceInLane(car, at, bounds.Size, lane);
+            if (!place) {
+                if (isBeside) commands.Add(car, WaitAside(at, bounds.Size, lane));
+                return;
+            }
             TrafficCollisionUtils::BackOff(Entities(), commands, *config_, car,
                                            {.To = place, .AchieveDistance = 1, .Duration = Longest});
         });
     }
 
-    // For his rear. None also for one who stands in his lane as he should.
-    std::optional<Vec3> FindPlace(Entity car, const LocalTransform& at, const Vec3& size, int lane) const {
-        if (!graph_->Exist(lane) || graph_->GetPathData(lane).BayLane >= 0) return std::nullopt;
-        if (IsBesideLane(*graph_, lane, at.Position)) return PlaceBehind(car, at, size, lane);
-        const Vec3 tail = at.Position - at.Forward() * (size.z / 2);
-        return IsAslant(*graph_, lane, at.Position, tail) ? PlaceInLane(car, at, size, lane) : std::nullopt;
+    TrafficWaitsAsideComponent WaitAside(const LocalTransform& at, const Vec3& size, int lane) const {
+        constexpr float Gap = 13;  // metres behind him; others stop farther back
+        const float along = MetresAlong(lane, at.Position);
+        const Vec3 heading = graph_->GetPositionOnRoad(lane, along).Direction, side(heading.z, 0, -heading.x);
+        const float reach = (std::abs(Dot(at.Right(), side)) * size.x + std::abs(Dot(at.Forward(), side)) * size.z) / 2;
+        return {.Lane = lane,
+                .FreeHalfWidth = MetresBeside(*graph_, lane, at.Position) - reach,
+                .Gap = graph_->GetPositionOnRoad(lane, std::max(along - Gap, 0.0f)).Position};
+    }
+
+    // Somebody who comes towards him would move up if he backed off a little.
+    bool MeetsDriver(Entity car, const LocalTransform& at, const Vec3& size) const {
+        constexpr float Sight = 8;  // metres
+        const Vec3 ahead = at.Forward() * (Sight / 2);
+        const ObstacleLayout ground(at.Position + at.Forward() * (size.z / 2) + ahead, at.Right() * size.x, ahead);
+        return VisitCarsOn(*allCars_->Cars, ground, [&](const CarHashEntityComponent& other) {
+            return other.Entity != car && Entities().Has<TrafficTag>(other.Entity) &&
+                   Entities().Has<HasDriverTag>(other.Entity) && Dot(other.Rotation * Forward, at.Forward()) < 0;
+        });
     }
 
     float MetresAlong(int lane, const Vec3& place) const {
         return graph_->GetPathData(lane).PathLength - graph_->GetDistanceToEnd(lane, place);
     }
 
+    // For the rear of one who stands in his lane. None also when he stands there as he should.
     std::optional<Vec3> PlaceInLane(Entity car, const LocalTransform& at, const Vec3& size, int lane) const {
+        if (!IsAslant(*graph_, lane, at.Position, at.Position - at.Forward() * (size.z / 2))) return std::nullopt;
         const float rear = MetresAlong(lane, at.Position) - size.z / 2;
         for (const float back : {8.0f, 6.0f, 4.0f}) {
             const Vec3 place = graph_->GetPositionOnRoad(lane, rear - back).Position;
@@ -80,17 +110,22 @@ struct TrafficShovedCarsSystem : System {
         return std::nullopt;
     }
 
+    // For the rear of one who stands beside it.
     std::optional<Vec3> PlaceBehind(Entity car, const LocalTransform& at, const Vec3& size, int lane) const {
         constexpr float ToTurn = 4, Ahead = 10, Farthest = 7;  // metres; the last one from his lane
         const auto isFree = [&](const Vec3& from, const Vec3& to) { return IsFree(*allCars_->Cars, car, from, to, size.x); };
         const float here = MetresAlong(lane, at.Position);
         const auto onLane = [&](float metres) { return graph_->GetPositionOnRoad(lane, metres).Position; };
-        if (!isFree(onLane(here), onLane(here + Ahead))) {
-            for (const float back : {8.0f, 11.0f, 14.0f, 17.0f}) {
+        const bool meetsDriver = MeetsDriver(car, at, size);
+        if (meetsDriver || !isFree(onLane(here), onLane(here + Ahead))) {
+            std::array<float, 4> ways{8, 11, 14, 17};
+            if (meetsDriver) std::ranges::reverse(ways);  // his nose has to leave the other lane, too
+            for (const float back : ways) {
                 const Vec3 place = onLane(here - back);
                 if (back < here && Dot(place - at.Position, at.Forward()) < -size.z / 2 && isFree(at.Position, place))
                     return place;
             }
+            if (meetsDriver) return std::nullopt;
         }
         const Vec3 place = at.Position - at.Forward() * (size.z / 2 + ToTurn);
         return MetresBeside(*graph_, lane, at.Position) < Farthest && isFree(at.Position, place) ? std::optional(place)

@@ -344,22 +344,27 @@ struct TrafficLetInSystem : System {
     Query<const TrafficChangeLaneComponent, const LocalTransform, const BoundsComponent,
           On<TrafficWantsGapTag, AliveTag, HasDriverTag>>
         blocked_;
+    Query<const TrafficWaitsAsideComponent, On<AliveTag, HasDriverTag>> aside_;
     Singleton<PathGraph> graph_;
     Singleton<TrafficObstacles> obstacles_;
     Setting<TrafficObstacleConfigReference> config_;
 
     void OnUpdate() override {
         waiting_.Each([&](Entity vehicle, const TrafficChangeLaneRequestedPositionComponent& request, const LocalTransform& at,
-                          const BoundsComponent& bounds) { LetIn(vehicle, request.TargetPathKey, at, bounds); });
+                          const BoundsComponent& bounds) { LetIn(vehicle, request.TargetPathKey, RearOf(at, bounds)); });
         blocked_.Each(
             [&](Entity car, const TrafficChangeLaneComponent& change, const LocalTransform& at, const BoundsComponent& bounds) {
                 if (Time().Elapsed <= change.CheckTimeStamp + Time().Delta)
-                    LetIn(car, change.TargetPathGlobalIndex, at, bounds);
+                    LetIn(car, change.TargetPathGlobalIndex, RearOf(at, bounds));
             });
+        aside_.Each([&](Entity car, const TrafficWaitsAsideComponent& aside) { LetIn(car, aside.Lane, aside.Gap); });
     }
 
-    void LetIn(Entity vehicle, int lane, const LocalTransform& at, const BoundsComponent& bounds) const {
-        const Vec3 rear = at.Position - at.Forward() * (bounds.Size.z / 2);
+    static Vec3 RearOf(const LocalTransform& at, const BoundsComponent& bounds) {
+        return at.Position - at.Forward() * (bounds.Size.z / 2);
+    }
+
+    void LetIn(Entity vehicle, int lane, const Vec3& rear) const {
         const float toEnd = graph_->GetDistanceToEnd(lane, rear), fromStart = graph_->GetPathData(lane).PathLength - toEnd;
         if (HoldBack(lane, vehicle, toEnd)) return;
         for (const int before : graph_->GetConnectedByPaths(lane)) {

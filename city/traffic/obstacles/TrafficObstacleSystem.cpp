@@ -81,6 +81,8 @@ struct TrafficObstacleSystem : System {
         left_;
     Query<const TrafficNeedsExitComponent, const TrafficPathComponent, const BoundsComponent, On<TrafficTag>> needExit_;
     Query<const TrafficGetsRoundComponent, const TrafficPathComponent, On<TrafficTag>> getRound_;
+    Query<const TrafficWaitsAsideComponent, const SpeedComponent, On<TrafficTag>, Absent<TrafficCustomDestinationComponent>>
+        waitAside_;
     Singleton<PathGraph> graph_;
     Singleton<RuntimePathDataRef> lanes_;
     Setting<TrafficObstacleConfigReference> config_;
@@ -100,6 +102,7 @@ struct TrafficObstacleSystem : System {
     std::vector<const CarHashData*> firstRecords_;  // of those that change lanes
     std::vector<CarHashData> foundStrangers_, foundStrays_;
     std::vector<Road::Asking> asking_;
+    std::vector<Road::Aside> aside_;
     TrafficCrossroads crossroads_;
     Entity builtFor_;  // the graph that the crossroads were worked out from
 
@@ -131,6 +134,11 @@ struct TrafficObstacleSystem : System {
 
         FileCars(graph);
         road.AskingFromAfar = asking_;
+        aside_.clear();
+        waitAside_.Each([&](Entity car, const TrafficWaitsAsideComponent& aside, const SpeedComponent& speed) {
+            if (HasStopped(speed.Value)) aside_.push_back({car, aside.FreeHalfWidth});
+        });
+        road.WaitAside = aside_;
         crossroads_.Update(road, road.Time);
         for (const TrafficCrossroads::Gate* gate : crossroads_.BlockedGates()) TakeOtherWay(road, gate->Car);
         LookForAll(road);

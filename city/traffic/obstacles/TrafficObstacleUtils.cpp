@@ -24,6 +24,14 @@ static bool IsInTheWay(const Road& road, const CarHashData& car, const CarHashDa
     return room < 0 && !road.RaycastMode;
 }
 
+// Whether somebody stands so far beside his lane that the car gets past him in it.
+static bool LetsPass(const Road& road, const CarHashData& car, const CarHashData& other) {
+    constexpr float Berth = 0.3f;
+    return std::ranges::any_of(road.WaitAside, [&](const Road::Aside& aside) {
+        return aside.Car == other.Entity && aside.FreeHalfWidth > car.Width / 2 + Berth;
+    });
+}
+
 // The next car on a path hides those beyond it, unless it is still coming in from another lane, or a crash has thrown it far
 // off the road. `way`: how far it is along the path from the place that one looks from.
 static bool HidesNobody(const CarHashData& other, const Vec3& from, float way) {
@@ -33,7 +41,7 @@ static bool HidesNobody(const CarHashData& other, const Vec3& from, float way) {
 
 ObstacleResult CheckPathForObstacle(const Road& road, const CarHashData& car, int path, ApproachData& approach) {
     for (const CarHashData& other : road.Cars.AheadOf(car, path) | std::views::reverse) {
-        if (other.Entity == car.Entity) continue;
+        if (other.Entity == car.Entity || LetsPass(road, car, other)) continue;
         if (IsInTheWay(road, car, other, approach)) return {other.Entity, ObstacleType::DefaultPath};
         if (!HidesNobody(other, car.Position, car.DistanceToEnd - other.DistanceToEnd)) break;
     }
@@ -47,7 +55,7 @@ bool IsAtFork(const Road& road, const CarHashData& other, int path) {
 
 ObstacleResult CheckLastCar(const Road& road, const CarHashData& car, int path, ApproachData& approach) {
     for (const CarHashData& other : road.Cars.On(path) | std::views::reverse) {
-        if (other.Entity == car.Entity) continue;
+        if (other.Entity == car.Entity || LetsPass(road, car, other)) continue;
         if (IsInTheWay(road, car, other, approach)) return {other.Entity, ObstacleType::DefaultPath};
         const float way = road.Graph.GetPathData(path).PathLength - other.DistanceToEnd;
         if (!HidesNobody(other, road.Graph.GetStartPosition(path), way)) break;

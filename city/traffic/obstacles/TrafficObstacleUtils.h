@@ -25,6 +25,12 @@ struct Road {
         const CarHashData* Car;
     };
     std::span<const Asking> AskingFromAfar = {};
+    // A car that stands beside its lane, and lets others pass, see TrafficWaitsAsideComponent.
+    struct Aside {
+        Entity Car;
+        float FreeHalfWidth;
+    };
+    std::span<const Aside> WaitAside = {};
     TrafficStrangers::RedLights HasRed = {};
 };
 

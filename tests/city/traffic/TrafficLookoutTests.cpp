@@ -71,6 +71,21 @@ TEST(Lookout, WhoWasShovedOntoThePavementPassesThoseWhoStandBesideHim) {
     }
 }
 
+// He is boxed in on the other lane, and could only back up onto the ground of those who wait for him.
+TEST(Lookout, WhoWasShovedOutOfHisLaneIsLetBackByHisQueue) {
+    TestCity city(8);
+    const int street = city.Roads.Path({{0, 0, 0}, {0, 0, 500}}), oncoming = city.Roads.Path({{-4, 0, 500}, {-4, 0, 0}});
+    city.Roads.Build();
+    const Entity shoved = city.Car(street, 100);
+    city.Entities.Edit<LocalTransform>(shoved).Position.x = -4;
+    AddMarkedCar(city.Entities, {-4, 0, 105.5f});
+    city.ParkedCar(oncoming, 500 - 92.2f);
+    std::vector<Entity> queue;
+    for (const float behind : {6.0f, 16.0f, 26.0f, 36.0f}) queue.push_back(city.Car(street, 100 - behind));
+    city.Run(20);
+    EXPECT_GT(city.Position(shoved).z, 150);
+}
+
 TEST(Lookout, ACarStopsShortOfAShootoutUnlessItIsInItAlready) {
     const struct {
         const char* What;
