@@ -51,7 +51,8 @@ public:
     bool autoPathIsCreated = false;
     bool goesWithStreet = false;   // an arm that its junction only has for the street that was drawn there
     bool continuesStreet = false;  // one of two arms between which a street led on before another one joined it there
-    bool hasLostStreet = false;    // somebody deleted it, so no other one joins two nodes with a gap between them by itself
+    // Somebody deleted it, or an import found none. So none joins two such nodes with a gap between them by itself.
+    bool hasLostStreet = false;
     TrafficNodeSubNodeType subNodeType = TrafficNodeSubNodeType::None;
     int tempCreatorLocalIndex = 0;  // scratch of the generator
 

@@ -77,6 +77,7 @@ void RoadTools::AfterChange(Component& component, std::string_view field) {
         RemovePathsAgainst(*node);
         if (creator) creator->UpdatePaths(*node);
         if (hasOtherLanes) AfterLaneChange(*creator, *node);
+        else if (field == "lockPathAutoCreation") Connect();
     } else if (auto* path = dynamic_cast<Path*>(&component)) {
         if (field == "connectedLaneIndex") KeepToLanesOfEnd(*path);
         PathHelper::PutEndsOnLanes(*path);

@@ -116,9 +116,16 @@ static void WarnOfLongMerge(const TrafficNode& node) {
 
 // Nothing leads on for those who come to its end.
 static void WarnOfStreetAgainst(const TrafficNode& node) {
-    const bool isOpen = node.HasLeftLanes() && !node.lockPathAutoCreation && !EndOfStreet(node);
-    if (!isOpen || !NeighbourOf(node)) return;
+    const TrafficNode* before = node.HasLeftLanes() && !EndOfStreet(node) ? NeighbourOf(node) : nullptr;
+    if (!before) return;
     const Vec3 place = node.Owner().Position();
+    if (node.lockPathAutoCreation && before->HasRightLanes()) {
+        Log::Warning(
+            "Cars that come to {} at {:.0f}, {:.0f} vanish, though a street begins there. Switch off its \"Lock path auto "
+            "creation\", and its lanes lead on.",
+            PathInScene(node), place.x, place.z);
+        return;
+    }
     Log::Warning(
         "Cars that come to {} at {:.0f}, {:.0f} find a one-way street against them, and vanish. Make their street one-way, too, or "
         "put a junction there.",

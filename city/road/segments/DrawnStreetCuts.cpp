@@ -9,6 +9,7 @@
 #include "city/road/Roundabouts.h"
 #include "city/road/parking/ParkedRows.h"
 #include "city/road/segments/ClosedLine.h"
+#include "city/road/segments/KeptEnd.h"
 #include "city/road/segments/StreetBend.h"
 #include "engine/base/Log.h"
 #include "engine/scene/Stage.h"
@@ -76,8 +77,7 @@ RoadSegmentCreator& DrawnStreet::SplitInto(std::span<const Vec3> points, std::sp
     course = {};
     TrafficNode* last = segment_.TryToGetNode(1);
     const LaneRules rules(*segment_.TryToGetNode(0), *last);
-    const Quat lookOfLast = last->Owner().Rotation();
-    TrafficNode* beyond = NeighbourOf(*last);  // whose street leads here, where this one is one-way and runs back
+    const KeptEnd keptLast(*last);
     last->LeaveNeighbour();
     RoadSegmentCreator& other = segment_.GetStage().Copy(segment_, segment_.Owner().Parent());
     other.Clear();
@@ -86,12 +86,9 @@ RoadSegmentCreator& DrawnStreet::SplitInto(std::span<const Vec3> points, std::sp
     if (auto* segment = other.Owner().Get<RoadSegment>()) segment->RegenerateIds();
     SetCustomPath(points);
     TrafficNode &farEnd = *other.TryToGetNode(1), &cut = *segment_.TryToGetNode(1);
-    auto role = farEnd.Role(), roleOfCut = cut.Role();
-    role.swap(roleOfCut);
-    auto* roads = segment_.Owner().GetInParents<RoadParent>();
-    if (!beyond || !roads) return other;
-    other.MoveTrafficNode(farEnd, farEnd.Owner().Position(), lookOfLast);
-    roads->Join(farEnd, *beyond);
+    cut.Role() = farEnd.Role();
+    cut.lockPathAutoCreation = cut.hasLostStreet = false;
+    keptLast.GiveTo(farEnd);
     return other;
 }
 

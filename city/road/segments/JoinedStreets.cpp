@@ -51,7 +51,7 @@ void TakeStreetBehind(RoadSegmentCreator& street, RoadSegmentCreator& other, Roa
     std::vector<StreetCourse> others{*next};
     Lengthen(*course, others, *roads, RingIsOpen::BetweenStreets);
     if (course->IsRing) return;
-    TakeContinuations(*course, placer, *roads);
+    TakeContinuations(*course, placer);
     street.drawnStreet.StripNodes(Straight, /*minStripDistance=*/0);
 }
 

@@ -12,6 +12,7 @@
 #include "city/road/UniqueIdUtils.h"
 #include "city/road/footpaths/PedestrianNodeUtils.h"
 #include "city/road/segments/PathLines.h"
+#include "city/road/splines/RSBindings.h"
 #include "city/utility/CollectionExtension.h"
 #include "engine/base/Log.h"
 #include "engine/base/Random.h"
@@ -51,6 +52,7 @@ void RoadParent::ConnectSegments(float waypointOffset, bool multiAngle, float ma
     };
     // Earlier versions destroyed only the paths, and the lanes still list them.
     for (TrafficNode* node : Owner().GetAllInChildren<TrafficNode>()) node->ForgetLostPaths();
+    for (RSSceneBinding* binding : Owner().GetAllInChildren<RSSceneBinding>()) binding->OpenDeadEnds();
     for (RoadSegment* segment : Owner().GetAllInChildren<RoadSegment>()) segment->ConnectNodes(settings);
     JoinBothWays(settings);
     missingStreets_ = RemoveStreetsToTakenNodes(Owner().GetAllInChildren<TrafficNode>());

@@ -8,6 +8,7 @@
 #include "city/road/RoadSegmentPlacer.h"
 #include "city/road/TrafficNodeExtension.h"
 #include "city/road/parking/ParkedRows.h"
+#include "city/road/segments/KeptEnd.h"
 #include "city/road/segments/PathLines.h"
 #include "city/road/segments/StreetBend.h"
 
@@ -79,9 +80,9 @@ static bool GoesOn(const TrafficNode& end, const TrafficNode& next) {
     const auto isPlain = [](const TrafficNode& node) {
         return node.trafficNodeType == TrafficNodeType::Default || node.trafficNodeType == TrafficNodeType::DestroyVehicle;
     };
-    return AreInLine(end, next) && traits(end) == traits(next) && isPlain(end) && isPlain(next) &&
-           (!end.isOneWay || end.isEndOfOneWay != next.isEndOfOneWay) && !HasRules(end, /*external=*/true) &&
-           !HasRules(next, /*external=*/true);
+    return AreInLine(end, next) && traits(end) == traits(next) && isPlain(end) && isPlain(next) && !end.lockPathAutoCreation &&
+           !next.lockPathAutoCreation && (!end.isOneWay || end.isEndOfOneWay != next.isEndOfOneWay) &&
+           !HasRules(end, /*external=*/true) && !HasRules(next, /*external=*/true);
 }
 
 static void Reverse(StreetCourse& course) {
@@ -254,15 +255,10 @@ static void TakeWhatStandsBelow(const SceneObject& part, SceneObject& street) {
         if (!child->Components().empty() && !child->Get<Path>()) child->SetParent(&street);
 }
 
-void TakeContinuations(const StreetCourse& course, RoadSegmentPlacer& placer, RoadParent& roads) {
+void TakeContinuations(const StreetCourse& course, RoadSegmentPlacer& placer) {
     if (course.Continuations.empty()) return;
-    TrafficNode* before = course.IsRing ? nullptr : NeighbourOf(*course.First);
-    TrafficNode* behind = course.IsRing ? nullptr : NeighbourOf(*course.Last);
-    const auto roleOf = [](TrafficNode& node) {  // a copy, since the node may go
-        return std::apply([](auto... values) { return std::tuple(values...); }, node.Role());
-    };
-    const auto roleOfFirst = roleOf(*course.First), roleOfLast = roleOf(*course.Last);
-    const Quat lookOfFirst = course.First->Owner().Rotation(), lookOfLast = course.Last->Owner().Rotation();
+    KeptEnd keptFirst(*course.First), keptLast(*course.Last);
+    if (course.IsRing) keptFirst.Neighbour = keptLast.Neighbour = nullptr;
     for (const RoadSegmentCreator* part : course.Continuations) {
         TakeWhatStandsBelow(part->Owner(), course.Drawn->Owner());
         placer.DestroySegment(*part->Owner().Get<RoadSegment>());
@@ -271,15 +267,8 @@ void TakeContinuations(const StreetCourse& course, RoadSegmentPlacer& placer, Ro
     first.LeaveNeighbour();
     last.LeaveNeighbour();
     course.Drawn->drawnStreet.SetCustomPath(course.Points);
-    first.Role() = roleOfFirst;
-    last.Role() = roleOfLast;
-    const auto joinAgain = [&](TrafficNode& end, const Quat& look, TrafficNode* neighbour) {
-        if (!neighbour) return;
-        course.Drawn->MoveTrafficNode(end, end.Owner().Position(), look);
-        roads.Join(end, *neighbour);
-    };
-    joinAgain(first, lookOfFirst, before);
-    joinAgain(last, lookOfLast, behind);
+    keptFirst.GiveTo(first);
+    keptLast.GiveTo(last);
 }
 
 }  // namespace city

@@ -55,7 +55,7 @@ std::vector<StreetMeeting> FindMeetings(const StreetCourse& course, const Street
 // Adds the streets that go on from either end, and takes them out of `others`.
 void Lengthen(StreetCourse& course, std::vector<StreetCourse>& others, const RoadParent& roads, RingIsOpen ring);
 // Makes one street of them.
-void TakeContinuations(const StreetCourse& course, RoadSegmentPlacer& placer, RoadParent& roads);
+void TakeContinuations(const StreetCourse& course, RoadSegmentPlacer& placer);
 
 // Where a street was cut, or goes on into another one, several stretches lie in line.
 void JoinStretches(std::vector<Vec3>& line);

@@ -228,7 +228,7 @@ bool LayJunction(Crossing& crossing, const std::vector<StreetCourse>& streets, R
         for (RoadSegmentCreator* part : street.Whole.Continuations) rows.TakeFrom(*part);
     }
     for (CutStreet& street : crossing.Streets) {
-        TakeContinuations(street.Whole, placer, roads);
+        TakeContinuations(street.Whole, placer);
         Shorten(street);
         if (street.Whole.IsRing) roads.Join(*street.Whole.Drawn->TryToGetNode(0), *street.Rest->TryToGetNode(1));
     }

@@ -14,6 +14,7 @@ COMPONENT(RSSceneBinding) {
     field("rsGenType", &RSSceneBinding::rsGenType);
     field("bindingName", &RSSceneBinding::bindingName);
     field("bindingHash", &RSSceneBinding::bindingHash).Hidden();
+    field("hasOpenDeadEnds", &RSSceneBinding::hasOpenDeadEnds).Hidden();
 }
 EDIT_ACTION(RSSceneBinding, "Convert again", &RSSceneBinding::UpdateSegment);
 
@@ -55,6 +56,15 @@ bool RSSceneBinding::RestoreSceneObjectByName() {
 
 void RSSceneBinding::UpdateSegment() {
     if (auto* generator = GetStage().FindFirst<RSGeneratorBase>()) generator->Generate(this);
+}
+
+void RSSceneBinding::OpenDeadEnds() {
+    if (std::exchange(hasOpenDeadEnds, true) || !Creator()) return;
+    for (TrafficNode* node : Creator()->Arms()) {
+        if (!node->lockPathAutoCreation || node->GetAnyPath(/*external=*/true)) continue;
+        node->lockPathAutoCreation = false;
+        node->hasLostStreet = true;
+    }
 }
 
 void RSPrefabBinding::Find() {

@@ -15,6 +15,7 @@ public:
     RSGenType rsGenType = RSGenType::Default;
     std::string bindingName;
     int bindingHash = 0;
+    bool hasOpenDeadEnds = false;  // earlier versions locked them
 
     RoadSegmentCreator* Creator() const { return Owner().Get<RoadSegmentCreator>(); }
     bool HasSceneObject() const { return static_cast<bool>(SelectedSceneObject); }
@@ -25,6 +26,7 @@ public:
     bool RestoreSceneObject(const std::map<int, IRoadObject*>& objects, bool allowByName);
     bool RestoreSceneObjectByName();
     void UpdateSegment();  // a new segment takes the place of this one
+    void OpenDeadEnds();   // once: streets may go on from there, and what a designer locks later stays so
 };
 
 // On a segment that stands for a custom piece of the outside tool: for all that are named like `BindSourcePrefab`.

@@ -87,7 +87,7 @@ private:
         for (const Ref<TrafficNode>& node : std::exchange(generator_.deadEndNodes, {})) {
             if (!node) continue;
             node->trafficNodeType = TrafficNodeType::Default;
-            node->lockPathAutoCreation = false;
+            node->hasLostStreet = false;
         }
         generator_.lockedSegments.clear();
         generator_.duplicateHashSegments.clear();
@@ -122,6 +122,7 @@ private:
         RSSceneBinding& binding = creator.Owner().Add<RSSceneBinding>();
         binding.rsGenType = source.GenType();
         binding.SetBinding(source.RoadObject(), HashOf(source));
+        binding.hasOpenDeadEnds = true;
         generator_.generatedSegments.push_back(binding);
         if (sharedHashes_.contains(binding.bindingHash)) generator_.duplicateHashSegments.push_back(binding);
         return &creator;
@@ -274,7 +275,7 @@ private:
                 node->GetAnyPath(/*external=*/true))
                 continue;
             node->trafficNodeType = TrafficNodeType::DestroyVehicle;
-            node->lockPathAutoCreation = true;
+            node->hasLostStreet = true;
             generator_.deadEndNodes.push_back(node);
         }
         roads.AddCrossroads();

@@ -263,6 +263,24 @@ TEST_F(DrawnStreets, ACutBehindACornerLeavesTheOthersAlone) {
     EXPECT_EQ(rest->TryToGetNode(1)->trafficNodeType, TrafficNodeType::TrafficPublicStop) << "the far end stays what it was";
 }
 
+TEST_F(DrawnStreets, ALockedEndStaysAsItIsWhenItsStreetIsCut) {
+    for (const bool leadsOn : {false, true}) {
+        Draw({{0, 0, 0}, {0, 0, 120}});
+        RoadSegmentCreator& next = stage.Copy(street, &roads.Owner());
+        next.drawnStreet.SetCustomPath(std::array<Vec3, 2>{{{0, 0, 125}, {0, 0, 200}}});
+        if (leadsOn) roads.Join(End(1), *next.TryToGetNode(0));
+        End(1).lockPathAutoCreation = true;
+        const RoadSegmentCreator* rest = street.drawnStreet.CutCustomPath({0, 0, 60});
+        ASSERT_TRUE(rest);
+        roads.ConnectSegments();
+        EXPECT_TRUE(End(1).GetAnyPath(/*external=*/true)) << "where it was cut";
+        EXPECT_TRUE(rest->TryToGetNode(1)->lockPathAutoCreation);
+        EXPECT_EQ(rest->TryToGetNode(1)->GetAnyPath(/*external=*/true) != nullptr, leadsOn);
+        for (const RoadSegmentCreator* other : {rest, static_cast<const RoadSegmentCreator*>(&next)})
+            DestroyNow(&other->Owner());
+    }
+}
+
 TEST_F(DrawnStreets, CarsVanishOnlyAtAnEndThatLeadsNowhere) {
     auto& placer = stage.Create("Placer").Add<RoadSegmentPlacer>();
     placer.roadSnapPosition = false;

@@ -143,6 +143,23 @@ TEST_F(SplineRoads, ALockedStreetOutlivesTheNextConversion) {
     }
 }
 
+TEST_F(SplineRoads, ADrawnStreetGoesOnFromADeadEndUnlessADesignerLockedThat) {
+    ASSERT_TRUE(Convert("road A 8 2  0 0 0  100 0 0"));
+    RoadSegmentCreator &a = Made("A"), &next = stage.Copy(*config.RoadSegmentCreatorPrefab, &roads.Owner());
+    next.drawnStreet.SetCustomPath(std::array<Vec3, 2>{{{110, 0, 0}, {200, 0, 0}}});
+    TrafficNode& end = *a.TryToGetNode(1);
+    const auto leadsOn = [&] {
+        end.LeaveNeighbour();
+        roads.ConnectSegments();
+        return end.GetAnyPath(/*external=*/true) != nullptr;
+    };
+    EXPECT_TRUE(leadsOn());
+    end.lockPathAutoCreation = true;
+    EXPECT_FALSE(leadsOn());
+    a.Owner().Get<RSSceneBinding>()->hasOpenDeadEnds = false;
+    EXPECT_TRUE(leadsOn()) << "an earlier version locked it";
+}
+
 TEST_F(SplineRoads, AWrongLineIsNamedAndChangesNothing) {
     ASSERT_TRUE(Convert("road A 8 2  0 0 0  100 0 0"));
     for (const char* line :

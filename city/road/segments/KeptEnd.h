@@ -1,0 +1,26 @@
+#pragma once
+
+#include "city/road/RoadTypes.h"
+#include "engine/base/Maths.h"
+#include "engine/scene/Object.h"
+
+#include <tuple>
+
+namespace city {
+
+class TrafficNode;
+
+// An end of a drawn street while that is laid anew. Another node may take its place, and gets what a designer set there.
+struct KeptEnd {
+    explicit KeptEnd(TrafficNode& end);
+    void GiveTo(TrafficNode& end) const;  // and joins it to the neighbour again
+
+    Ref<TrafficNode> Neighbour;
+
+private:
+    std::tuple<TrafficNodeType, float, float, float> role_;
+    Quat look_;
+    bool isLocked_, hasLostStreet_, leadsOn_, neighbourLeadsHere_;
+};
+
+}  // namespace city
