@@ -20,6 +20,7 @@
 #include "engine/frame/FrameLoop.h"
 #include "engine/render/SceneCamera.h"
 #include "engine/scene/Describe.h"
+#include "engine/scene/PathInScene.h"
 
 namespace city {
 
@@ -152,8 +153,20 @@ void CityBuilder::AddCulling() {
     culling_ = config = Overridden(config ? *config : Assets::Create<CullConfig>("Culling"), *plan);
 }
 
+// Somebody drew them while he edited this scene, and they would lie across those of the plan's file.
+void CityBuilder::LeaveOutOwnStreets() {
+    for (RoadParent* roads : FindAllIn<RoadParent>(*Owner().GetScene())) {
+        const std::vector<RoadSegment*> segments = roads->Owner().GetAllInChildren<RoadSegment>();
+        if (segments.empty()) continue;
+        Log::Warning("{}: these streets are left out, since those of {} take their place.", PathInScene(*roads),
+                     plan->RoadsFile);
+        for (RoadSegment* segment : segments) DestroyNow(&segment->Owner());
+    }
+}
+
 void CityBuilder::LayRoads() {
     if (!plan->HasGrid()) {
+        LeaveOutOwnStreets();
         if (!Stage().LoadBelow(plan->RoadsFile, *subScene_))
             throw std::runtime_error(fmt::format("there is no scene \"{}\"", plan->RoadsFile));
         if (!Find<TrafficNode>()) throw std::runtime_error(fmt::format("the scene \"{}\" holds no roads", plan->RoadsFile));

@@ -105,6 +105,7 @@ private:
     void AddSettings();
     void AddCulling();
     void LayRoads();
+    void LeaveOutOwnStreets();
     void ConnectRoads();
     void AddLayout();
     void BakeRoads();

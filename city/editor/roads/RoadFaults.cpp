@@ -3,8 +3,10 @@
 #include "city/editor/transport/CarParks.h"
 #include "city/road/NeighbourStreets.h"
 #include "city/road/RoadParent.h"
+#include "city/road/RoadSegment.h"
 #include "city/road/RoadSegmentCreator.h"
 #include "city/road/TrafficLightCrossroad.h"
+#include "city/run/CityBuilder.h"
 #include "engine/scene/Stage.h"
 
 #include <cctype>
@@ -34,7 +36,25 @@ static void WarnOfDeadEnds(const RoadSegmentCreator& segment) {
     }
 }
 
+// Towns are played in such a scene, and its streets lie wherever they bring none.
+static void WarnOfPlannedCity(const Stage& stage) {
+    const auto* city = stage.FindFirst<CityBuilder>();
+    const auto* segment = stage.FindFirst<RoadSegment>();
+    if (!city || !city->plan || !segment) return;
+    const std::string name = city->Owner().GetScene()->Name();
+    if (city->plan->HasGrid()) {
+        Log::Information(
+            "Whoever plays {} finds these streets in place of those that its plan lays. Draw a town in a scene of its own, such as "
+            "Mine/Town.",
+            name);
+    } else {
+        Log::Warning("Nobody finds these streets in {}: its plan takes those of {}. Change them there.", name,
+                     city->plan->RoadsFile);
+    }
+}
+
 void RoadFaults::TellAll(const Stage& stage) {
+    WarnOfPlannedCity(stage);
     for (const RoadParent* roads : stage.FindAll<RoadParent>()) {
         roads->WarnOfCrossings();
         roads->WarnOfTraps();

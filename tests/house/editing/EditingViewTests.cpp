@@ -171,6 +171,22 @@ TEST_F(Editing, PeopleSitOnABenchThatWasPlaced) {
     EXPECT_EQ(seats, 1);
 }
 
+TEST_F(Editing, StreetsDrawnWhereTownsArePlayedLieInNoTown) {
+    Open("Scenes/City");
+    Do("see \"The streets of Scenes/City are laid when it is played\"");
+    Draw({{-100, 0, 0}, {100, 0, 0}});
+    EXPECT_TRUE(log.Contains("Whoever plays City finds these streets"));
+    Set("Scene", "Mine/City");
+    Do("press F5\nsee \"Saved Mine/City\"");
+    stage.reset();
+
+    const auto segmentsIn = [](const char* scene) {
+        const CityRun city(scene, [](CityPlan& plan) { plan.RoadsFile = "Scenes/SmallCity"; });
+        return Stage::Current().FindAll<RoadSegment>().size();
+    };
+    EXPECT_EQ(segmentsIn("Mine/City"), segmentsIn("Scenes/City"));
+}
+
 TEST_F(Editing, ADragIsOneChangeAndANodeInTheHandIsNone) {
     Open("Mine/New");
     Do("click \"Place\"");
