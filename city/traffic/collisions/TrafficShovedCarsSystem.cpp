@@ -64,7 +64,7 @@ struct TrafficShovedCarsSystem : System {
             if (!graph_->Exist(lane) || graph_->GetPathData(lane).BayLane >= 0) return;
             const bool isBeside = IsBesideLane(*graph_, lane, at.Position);
             const std::optional<Vec3> place =
-                isBeside ? PlaceBehind(car, at, bounds.Size, lane) : PlaceInLane(car, at, bounds.Size, lane);
+                isBeside ? PlaceBehind(car, at, path, bounds.Size, held.HeldSeconds) : PlaceInLane(car, at, bounds.Size, lane);
             if (!place) {
                 if (isBeside) commands.Add(car, WaitAside(at, bounds.Size, lane));
                 return;
@@ -84,11 +84,11 @@ struct TrafficShovedCarsSystem : System {
                 .Gap = graph_->GetPositionOnRoad(lane, std::max(along - Gap, 0.0f)).Position};
     }
 
-    // Somebody who comes towards him would move up if he backed off a little.
-    bool MeetsDriver(Entity car, const LocalTransform& at, const Vec3& size) const {
-        constexpr float Sight = 8;  // metres
-        const Vec3 ahead = at.Forward() * (Sight / 2);
-        const ObstacleLayout ground(at.Position + at.Forward() * (size.z / 2) + ahead, at.Right() * size.x, ahead);
+    // Whether somebody comes towards him on his way, who would move up if he backed off a little.
+    bool MeetsDriver(Entity car, const LocalTransform& at, const Vec3& waypoint, const Vec3& size) const {
+        constexpr float Sight = 8;  // metres before his nose
+        const Vec3 heading = NormalizedSafe(Flat(waypoint - at.Position)), ahead = heading * (size.z / 2 + Sight) * 0.5f;
+        const ObstacleLayout ground(at.Position + ahead, Vec3(heading.z, 0, -heading.x) * size.x, ahead);
         return VisitCarsOn(*allCars_->Cars, ground, [&](const CarHashEntityComponent& other) {
             return other.Entity != car && Entities().Has<TrafficTag>(other.Entity) &&
                    Entities().Has<HasDriverTag>(other.Entity) && Dot(other.Rotation * Forward, at.Forward()) < 0;
@@ -111,19 +111,25 @@ struct TrafficShovedCarsSystem : System {
     }
 
     // For the rear of one who stands beside it.
-    std::optional<Vec3> PlaceBehind(Entity car, const LocalTransform& at, const Vec3& size, int lane) const {
+    std::optional<Vec3> PlaceBehind(Entity car, const LocalTransform& at, const TrafficPathComponent& path, const Vec3& size,
+                                    float heldSeconds) const {
         constexpr float ToTurn = 4, Ahead = 10, Farthest = 7;  // metres; the last one from his lane
         const auto isFree = [&](const Vec3& from, const Vec3& to) { return IsFree(*allCars_->Cars, car, from, to, size.x); };
+        const int lane = path.CurrentGlobalPathIndex;
         const float here = MetresAlong(lane, at.Position);
         const auto onLane = [&](float metres) { return graph_->GetPositionOnRoad(lane, metres).Position; };
-        const bool meetsDriver = MeetsDriver(car, at, size);
+        const bool meetsDriver = MeetsDriver(car, at, path.DestinationWayPoint, size);
         if (meetsDriver || !isFree(onLane(here), onLane(here + Ahead))) {
-            std::array<float, 4> ways{8, 11, 14, 17};
-            if (meetsDriver) std::ranges::reverse(ways);  // his nose has to leave the other lane, too
-            for (const float back : ways) {
+            // His nose has to leave the lane of somebody who comes towards him, too. So he comes into his own from farther
+            // back, once nobody moves up there any more.
+            constexpr float Patience = 12, Straight = 14, Clear = 3;  // seconds, metres, metres
+            const bool goesFar = meetsDriver && heldSeconds < Patience && here > Straight;
+            for (const float back : {8.0f, 11.0f, 14.0f, 17.0f}) {
+                if (back >= here || (goesFar && back < Straight)) continue;
                 const Vec3 place = onLane(here - back);
-                if (back < here && Dot(place - at.Position, at.Forward()) < -size.z / 2 && isFree(at.Position, place))
-                    return place;
+                const bool isBehind = Dot(place - at.Position, at.Forward()) < -size.z / 2;
+                const bool isClear = !goesFar || isFree(place, onLane(here - back - Clear));
+                if (isBehind && isClear && isFree(at.Position, place)) return place;
             }
             if (meetsDriver) return std::nullopt;
         }
