@@ -66,7 +66,10 @@ struct TrafficShovedCarsSystem : System {
             const std::optional<Vec3> place =
                 isBeside ? PlaceBehind(car, at, path, bounds.Size, held.HeldSeconds) : PlaceInLane(car, at, bounds.Size, lane);
             if (!place) {
-                if (isBeside) commands.Add(car, WaitAside(at, bounds.Size, lane));
+                if (!isBeside) return;
+                const TrafficWaitsAsideComponent aside = WaitAside(at, bounds.Size, lane);
+                commands.Add(car, aside);
+                if (aside.FreeHalfWidth < bounds.Size.x / 2) BackUpQueue(commands, car);
                 return;
             }
             TrafficCollisionUtils::BackOff(Entities(), commands, *config_, car,
@@ -82,6 +85,38 @@ struct TrafficShovedCarsSystem : System {
         return {.Lane = lane,
                 .FreeHalfWidth = MetresBeside(*graph_, lane, at.Position) - reach,
                 .Gap = graph_->GetPositionOnRoad(lane, std::max(along - Gap, 0.0f)).Position};
+    }
+
+    // Nobody gets past him. The last one who stands close behind him has room, and backs up; then the next one can.
+    void BackUpQueue(CommandBuffer& commands, Entity car) const {
+        constexpr float Near = 5, Back = 3;  // metres
+        constexpr int Longest = 6;           // cars
+        const EntityManager& entities = Entities();
+        for (int i = 0; i <= Longest; ++i) {
+            const LocalTransform at = entities.Get<const LocalTransform>(car);
+            const Vec3 size = entities.Get<const BoundsComponent>(car).Size, back = at.Forward() * (-Near / 2);
+            const Vec3 rear = at.Position - at.Forward() * (size.z / 2);
+            Entity next;
+            VisitCarsOn(*allCars_->Cars, {rear + back, at.Right() * (size.x / 2), back},
+                        [&](const CarHashEntityComponent& other) {
+                            if (other.Entity != car) next = other.Entity;
+                            return static_cast<bool>(next);
+                        });
+            if (next && !MayBackUp(next)) return;
+            if (!next && i > 0) {
+                TrafficCollisionUtils::BackOff(Entities(), commands, *config_, car,
+                                               {.To = rear - at.Forward() * Back, .AchieveDistance = 0.5f, .Duration = 4});
+            }
+            if (!next) return;
+            car = next;
+        }
+    }
+    bool MayBackUp(Entity car) const {
+        const EntityManager& entities = Entities();
+        return entities.Has<TrafficAvoidanceComponent>(car) && entities.Has<HasDriverTag>(car) &&
+               !entities.Has<TrafficCustomDestinationComponent>(car) && !entities.IsOn<TrafficCustomMovementTag>(car) &&
+               !entities.IsOn<TrafficChangingLaneEventTag>(car) && !entities.Has<TrafficRailMovementTag>(car) &&
+               HasStopped(entities.Get<const SpeedComponent>(car).Value);
     }
 
     // Whether somebody comes towards him on his way, who would move up if he backed off a little.
