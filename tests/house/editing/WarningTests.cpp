@@ -165,5 +165,28 @@ TEST_F(Editing, ALightThatIsNeverGreenIsNamedAtOnce) {
     Do("see \"is never green\"");
 }
 
+TEST_F(Editing, WhatStandsInALaneAfterAChangeOfStreetsIsNamed) {
+    Open("Mine/Town");
+    Show({0, 0, 0}, 300);
+    Draw({{-100, 0, 0}, {100, 0, 0}});
+    Do("press Escape\nclick \"Template\"\nclick \"Props/Bench\"\nclick \"Place\"");
+    Click({40, 0, 6});
+    Do("press Escape");
+    for (const float x : {-70.0f, -10.0f}) {
+        Press("Tab", {x, 0, 6.6f});
+        Click({x, 0, 6.6f});
+        Do("press Escape");
+    }
+    Do("press F5");
+    EXPECT_FALSE(log.Contains("get stuck"));
+    Draw({{-40, 0, 0}, {-40, 0, 80}});
+    EXPECT_TRUE(log.Contains("The footpath from Town/PedestrianNodes/PedestrianNode"));
+    EXPECT_FALSE(log.Contains("Town/Bench"));
+    Click({70, 0, 2});
+    Do("click \"Go to its street\"");
+    Set("Lane count", "2");
+    EXPECT_TRUE(log.Contains("Town/Bench at 40, 6 stands in a lane"));
+}
+
 }  // namespace
 }  // namespace city
