@@ -12,6 +12,7 @@
 #include "city/road/RoadSegmentPlacer.h"
 #include "city/road/StreetJunctions.h"
 #include "city/road/StreetSeam.h"
+#include "city/run/CityBuilder.h"
 #include "city/utility/VectorExtensions.h"
 #include "engine/base/Log.h"
 #include "engine/scene/PathInScene.h"
@@ -220,6 +221,13 @@ static bool IsStreet(const RoadSegmentCreator& creator) {
 }
 
 // The arms that junctions only had for a street go with it.
+// The scene of a city that has no RoadParent gets the streets of its plan, and an empty one would leave it without any.
+static void LeaveRoadsToPlan(const Scene& scene) {
+    auto* roads = Stage::Current().FindFirst<RoadParent>();
+    if (roads && CityBuilder::Of(scene) && roads->Owner().Children().empty() && roads->Owner().Components().size() == 1)
+        DestroyNow(&roads->Owner());
+}
+
 void RoadTools::DeleteSegment(RoadSegment& segment) {
     RoadSegmentCreator* creator = CreatorOf(segment);
     const bool wasConnected = IsConnected(segment.Owner());
@@ -243,6 +251,7 @@ void RoadTools::DeleteSegment(RoadSegment& segment) {
     if (DestroyStumps(beyond, Placer())) Connect();
     RememberLostStreets(others);
     TellOfOpenEnds(ends);
+    LeaveRoadsToPlan(*scene_);
 }
 
 // Whether the path's lane would lead nowhere without it, while others of its node still do.

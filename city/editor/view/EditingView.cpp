@@ -5,7 +5,6 @@
 #include "city/road/PedestrianNodeCreator.h"
 #include "city/road/RoadParent.h"
 #include "city/road/RoadPicture.h"
-#include "city/road/RoadSegment.h"
 #include "city/road/RoadSegmentCreator.h"
 #include "city/road/RoadSegmentPlacer.h"
 #include "city/road/SnapUtils.h"
@@ -130,7 +129,7 @@ EditingView& EditingView::Open(Stage& stage, const std::string& path) {
     view.inspector_.emplace(view, screen);
     if (const std::string own = view.PathToSave(); own != path)
         view.Say(fmt::format("{} stays as it is. What you change is saved as {}.", path, own));
-    else if (CityBuilder::Of(view.Edited()) && !stage.FindFirst<RoadSegment>()) {
+    else if (CityBuilder::Of(view.Edited()) && !stage.FindFirst<RoadParent>()) {
         view.Say(fmt::format(
             "The streets of {} are laid when it is played. Draw a town in a scene of its own, such as Mine/Town.", path));
     } else view.Say(Scenes::HasFile(path) || view.isTemplate_ ? "" : "This scene is new.");

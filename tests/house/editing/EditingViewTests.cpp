@@ -176,6 +176,10 @@ TEST_F(Editing, StreetsDrawnWhereTownsArePlayedLieInNoTown) {
     Do("see \"The streets of Scenes/City are laid when it is played\"");
     Draw({{-100, 0, 0}, {100, 0, 0}});
     EXPECT_TRUE(log.Contains("Whoever plays City finds these streets"));
+    Click({0, 0, 0});
+    Do("press Delete");
+    EXPECT_FALSE(stage->FindFirst<RoadParent>()) << "those of the plan are back";
+    Do("press Control Z");
     Set("Scene", "Mine/City");
     Do("press F5\nsee \"Saved Mine/City\"");
     stage.reset();
