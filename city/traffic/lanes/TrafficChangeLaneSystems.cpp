@@ -381,13 +381,7 @@ struct TrafficLetInSystem : System {
             const float room = car.DistanceToEnd - toEnd - StandingDistance(*config_, car.Length);
             const Braking braking(Entities().Get<TrafficSettingsComponent>(car.Entity).BrakePower, Time().Delta);
             if (room + Slack < braking.ShortestStop(car.Speed)) continue;
-
-            auto& obstacle = Entities().Edit<TrafficObstacleComponent>(car.Entity);
-            obstacle.Room = std::min(obstacle.Room, room);
-            if (room < 0 && !obstacle.ObstacleEntity) {
-                obstacle.ObstacleEntity = vehicle;
-                obstacle.ObstacleType = ObstacleType::JamCase_1;
-            }
+            KeepBefore({vehicle, ObstacleType::JamCase_1}, room, Entities().Edit<TrafficObstacleComponent>(car.Entity));
             return true;
         }
         return false;

@@ -182,7 +182,7 @@ struct TrafficWayRoundSystem : System {
             if (way.KeepsLane) return;
             const auto queue = std::ranges::find_if(
                 queues_, [&](const WayRoundQueue& queue) { return queue.Left == way.Left && queue.Path == way.Lane; });
-            const Held held = HoldBack(road, street, car, way.End);
+            const Held held = HoldOncoming(road, street, car, way.End);
             if (queue != queues_.end()) NoteHeld(road, *queue, held);
         });
     }

@@ -1,6 +1,7 @@
 #include "city/traffic/lanes/WayRoundOncoming.h"
 
 #include "city/traffic/Braking.h"
+#include "city/traffic/obstacles/TrafficObstacleUtils.h"
 
 namespace city {
 
@@ -113,7 +114,7 @@ bool SomebodyWaitsOpposite(const WayRoundRoad& road, const StreetAhead& street, 
     return found;
 }
 
-Held HoldBack(const WayRoundRoad& road, const StreetAhead& street, Entity car, float clear) {
+Held HoldOncoming(const WayRoundRoad& road, const StreetAhead& street, Entity car, float clear) {
     const float end = LastPlaceNeeded(street, clear);
     const bool isOnWay = road.IsOnWay(car);  // then whoever has begun to brake must not change his mind
     Held held = Held::Nobody;
@@ -123,13 +124,9 @@ Held HoldBack(const WayRoundRoad& road, const StreetAhead& street, Entity car, f
         const float brakes = road.Entities.Get<const TrafficSettingsComponent>(other.Car.Entity).BrakePower;
         const float needed = isOnWay ? 0 : Nearest + Braking(brakes, road.Frame).ShortestStop(other.Car.Speed);
         if (front < needed) return;
-        const float room = front - Berth;
-        auto& obstacle = road.Entities.Edit<TrafficObstacleComponent>(other.Car.Entity);
-        obstacle.Room = std::min(obstacle.Room, room);
+        TrafficObstacleUtils::KeepBefore({car, ObstacleType::JamCase_1}, front - Berth,
+                                         road.Entities.Edit<TrafficObstacleComponent>(other.Car.Entity));
         if (other.Car.Speed < 1) held = std::max(held, other.IsInCrossing ? Held::SomebodyInCrossing : Held::Somebody);
-        if (room >= 0 || obstacle.ObstacleEntity) return;
-        obstacle.ObstacleEntity = car;
-        obstacle.ObstacleType = ObstacleType::JamCase_1;
     });
     return held;
 }

@@ -16,6 +16,6 @@ bool SomebodyWaitsOpposite(const WayRoundRoad& road, const StreetAhead& street, 
 // Who stands for that.
 enum class Held { Nobody, Somebody, SomebodyInCrossing };
 // Keeps oncoming cars before the place where the car is clear of their lane, if they can still stop there.
-Held HoldBack(const WayRoundRoad& road, const StreetAhead& street, Entity car, float clear);
+Held HoldOncoming(const WayRoundRoad& road, const StreetAhead& street, Entity car, float clear);
 
 }  // namespace city

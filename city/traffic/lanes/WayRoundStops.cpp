@@ -67,12 +67,9 @@ float MetresPastPlaceToWait(const WayRoundRoad& road, const StreetAhead& street,
 
 // --- stopping ---
 
-static void LimitRoom(const WayRoundRoad& road, Entity car, Entity left, float room) {
-    auto& obstacle = road.Entities.Edit<TrafficObstacleComponent>(car);
-    obstacle.Room = std::min(obstacle.Room, room);
-    if (room >= 0 || obstacle.ObstacleEntity) return;
-    obstacle.ObstacleEntity = left;
-    obstacle.ObstacleType = ObstacleType::DefaultPath;
+static void KeepBeforeLeft(const WayRoundRoad& road, const WayRoundQueue& queue, Entity car, float room) {
+    TrafficObstacleUtils::KeepBefore({queue.Left, ObstacleType::DefaultPath}, room,
+                                     road.Entities.Edit<TrafficObstacleComponent>(car));
 }
 
 void KeepRoomToTurnOut(const WayRoundRoad& road, const StreetAhead& street, const WayRoundQueue& queue) {
@@ -81,7 +78,7 @@ void KeepRoomToTurnOut(const WayRoundRoad& road, const StreetAhead& street, cons
         const CarHashData* car = road.Obstacles.Cars->Find(own, queue.First);
         if (!car) return;
         const float toLine = TrafficCrossroads::DistanceToLine(*car) - road.Config.StopDistanceBeforeCrossroad;
-        LimitRoom(road, queue.First, queue.Left, toLine);
+        KeepBeforeLeft(road, queue, queue.First, toLine);
         if (IsBeforeCrossing(road, queue)) return;
     }
     constexpr float Slack = 0.3f, TooLate = -6;  // metres
@@ -90,7 +87,7 @@ void KeepRoomToTurnOut(const WayRoundRoad& road, const StreetAhead& street, cons
     const float along = road.PlaceOf(street, queue.First);
     const float last = FindLastPlaceToTurnOut(size, taken);
     if (last - Slack - along < TooLate || last < FirstPlaceIn(street, size)) return;
-    LimitRoom(road, queue.First, queue.Left, FindPlaceToWait(road, street, size, taken) - Slack - along);
+    KeepBeforeLeft(road, queue, queue.First, FindPlaceToWait(road, street, size, taken) - Slack - along);
 }
 
 // Closer to the one ahead than usual.
@@ -146,7 +143,7 @@ void KeepWaysClear(const WayRoundRoad& road, WayRoundQueue& queue) {
             CloseUp(road, car->Entity, next, nearest - along);
             continue;
         }
-        LimitRoom(road, car->Entity, queue.Left, place - Slack - along);
+        KeepBeforeLeft(road, queue, car->Entity, place - Slack - along);
         queue.KeepsWayClear |= car->Entity == queue.First;
         const bool isInWay = std::ranges::any_of(needed, [&](const StretchNeeded& stretch) {
             return stretch.HasQueue && along + size.z / 2 + LeastGap > stretch.From && rear < stretch.To;

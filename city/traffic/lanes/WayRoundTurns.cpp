@@ -400,7 +400,7 @@ static bool MayGo(const WayRoundRoad& road, const StreetAhead& street, WayRoundQ
     if (IsWayFree(road, street, {queue.First, points, queue.Left, queue.Path}, way, seconds) &&
         !IsSomebodyOnWayInCrossing(road, queue, way) && IsLetOverLine(road, queue))
         return true;
-    if (mayHold) NoteHeld(road, queue, HoldBack(road, street, queue.First, way.Clear));
+    if (mayHold) NoteHeld(road, queue, HoldOncoming(road, street, queue.First, way.Clear));
     return false;
 }
 

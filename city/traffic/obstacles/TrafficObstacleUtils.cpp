@@ -7,6 +7,13 @@
 
 namespace city::TrafficObstacleUtils {
 
+void KeepBefore(const ObstacleResult& reason, float room, TrafficObstacleComponent& car) {
+    car.Room = std::min(car.Room, room);
+    if (room >= 0 || car.ObstacleEntity) return;
+    car.ObstacleEntity = reason.ObstacleEntity;
+    car.ObstacleType = reason.ObstacleType;
+}
+
 void CheckApproachState(const CarHashData& other, float distance, const TrafficObstacleConfig& config, ApproachData& approach) {
     if (distance >= config.MinDistanceToStartApproachSoft || distance >= approach.Distance) return;
     const bool isNear = distance < config.MinDistanceToStartApproach;

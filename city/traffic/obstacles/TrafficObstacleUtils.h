@@ -43,6 +43,10 @@ struct ObstacleResult {
     bool HasObstacle() const { return static_cast<bool>(ObstacleEntity); }
 };
 
+// Keeps a car so many metres before something that it doesn't look for itself. Without room it stands for that, unless it
+// stands for another one already.
+void KeepBefore(const ObstacleResult& reason, float room, TrafficObstacleComponent& car);
+
 // From a car's centre to the rear of the one ahead, when both stand. A long vehicle needs more than what is set for all.
 inline float StandingDistance(float setDistance, float length) {
     constexpr float LeastGap = 2;
