@@ -95,9 +95,7 @@ struct TrafficWayRoundSystem : System {
     void FindStanding() {
         standing_.clear();
         const auto find = [&](Entity car, const LocalToWorld& at, const BoundsComponent& bounds, const SpeedComponent& speed) {
-            constexpr float Standing = 0.2f;
-            if (std::abs(speed.Value) < Standing && !Burns(car))
-                standing_.push_back({car, at.Position, at.Rotation, bounds.Size});
+            if (HasStopped(speed.Value) && !Burns(car)) standing_.push_back({car, at.Position, at.Rotation, bounds.Size});
         };
         left_.Each(find);
         wrecks_.Each(find);

@@ -11,7 +11,7 @@ namespace city {
 
 // It needs some of its street for that.
 static bool StandsBehind(const WayRoundRoad& road, const LeftCar& left, const CarHashEntityComponent& car) {
-    constexpr float Farthest = 14, Standing = 0.1f, WayByLength = 1.5f;  // metres, m/s
+    constexpr float Farthest = 14, WayByLength = 1.5f;  // metres
     const auto* path = road.Entities.TryGet<const TrafficPathComponent>(car.Entity);
     if (!path || !road.Graph.Exist(path->CurrentGlobalPathIndex)) return false;
     const Vec3 offset = Conjugate(car.Rotation) * (left.Position - car.Position);
@@ -19,8 +19,7 @@ static bool StandsBehind(const WayRoundRoad& road, const LeftCar& left, const Ca
     const bool isInWay = std::abs(offset.x) < (car.BoundsSize.x + left.Size.x) / 2 || IsHeldBy(road, left.Self, car.Entity);
     return ahead > 0 && ahead < Farthest && isInWay &&
            road.Graph.GetDistanceToEnd(path->CurrentGlobalPathIndex, car.Position) > WayByLength * car.BoundsSize.z &&
-           std::abs(road.Entities.Get<const SpeedComponent>(car.Entity).Value) < Standing &&
-           MaySetOut(road.Entities, car.Entity);
+           road.HasStopped(car.Entity) && MaySetOut(road.Entities, car.Entity);
 }
 
 // How far the middle of a lane beside is from where a car gets past one that was left, towards the far side.

@@ -1,6 +1,5 @@
 #include "city/traffic/lanes/WayRoundOncoming.h"
 
-#include "city/traffic/Braking.h"
 #include "city/traffic/obstacles/TrafficObstacleUtils.h"
 
 namespace city {

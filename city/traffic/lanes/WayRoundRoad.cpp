@@ -1,6 +1,6 @@
 #include "city/traffic/lanes/WayRoundRoad.h"
 
-#include "city/vehicles/ObstacleLayout.h"
+#include "city/vehicles/CarFootprint.h"
 
 namespace city {
 
@@ -51,10 +51,10 @@ InWay FindInWay(const WayRoundRoad& road, const Passer& passer) {
         const Vec3 ahead = leg / length;
         const ObstacleLayout ground(from + leg * 0.5f, Cross(Up, ahead) * halfWidth, leg * 0.5f);
         InWay found{.Metres = INFINITY};
-        road.AllCars.Near(from + leg * 0.5f, (length + LongestCar) / 2, [&](const CarHashEntityComponent& other) {
-            if (other.Entity == car || other.Entity == left || Dot(other.Position - at.Position, heading) < 0) return false;
+        VisitCarsOn(road.AllCars, ground, [&](const CarHashEntityComponent& other) {
+            const bool isBehind = Dot(other.Position - at.Position, heading) < 0;
+            if (other.Entity == car || other.Entity == left || isBehind || isRoundTheSame(other.Entity)) return false;
             const ObstacleLayout theirs(other.Position, other.Rotation, other.BoundsSize * 0.5f);
-            if (!ground.Intersects(theirs) || isRoundTheSame(other.Entity)) return false;
             float along = INFINITY;
             for (const Vec3& corner :
                  {theirs.LeftBottomPoint, theirs.LeftTopPoint, theirs.RightBottomPoint, theirs.RightTopPoint})

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "city/traffic/Braking.h"
 #include "city/traffic/Configs.h"
 #include "city/traffic/lanes/WayRound.h"
 #include "city/traffic/obstacles/TrafficObstacles.h"
@@ -41,6 +42,7 @@ struct WayRoundRoad {
     StretchTaken StretchOf(const StreetAhead& street, Entity left) const { return StretchOf(street, *FindLeft(left)); }
     bool IsOnWay(Entity car) const { return Entities.Has<TrafficWayRoundComponent>(car); }
     float PlaceOf(const StreetAhead& street, Entity car) const;  // metres along the street
+    bool HasStopped(Entity car) const { return city::HasStopped(Entities.Get<const SpeedComponent>(car).Value); }
     Vec3 SizeOf(Entity car) const { return Entities.Get<const BoundsComponent>(car).Size; }
 };
 

@@ -3,7 +3,7 @@
 #include "city/core/Components.h"
 #include "city/traffic/obstacles/TrafficCrossroads.h"
 #include "city/traffic/obstacles/TrafficObstacleUtils.h"
-#include "city/vehicles/ObstacleLayout.h"
+#include "city/vehicles/CarFootprint.h"
 
 #include <ranges>
 
@@ -187,33 +187,38 @@ static RoadBehind FindRoadBehind(const WayRoundRoad& road, Entity car) {
     return behind;
 }
 
+// The cars on the ground that a car needs to back up.
+struct CarsOnWayBack {
+    const CarHashEntityComponent* Next = nullptr;
+    float Gap = EndlessRoom;        // up to that one
+    bool IsSomebodyMoving = false;  // he may be coming up
+};
+static CarsOnWayBack FindCarsOnWayBack(const WayRoundRoad& road, Entity car) {
+    constexpr float Sight = 20;  // metres
+    const LocalTransform at = road.Entities.Get<const LocalTransform>(car);
+    const Vec3 size = road.SizeOf(car), rear = at.Position - at.Forward() * (size.z / 2), back = at.Forward() * -Sight;
+    CarsOnWayBack found;
+    VisitCarsOn(road.AllCars, {rear + back * 0.5f, at.Right() * (size.x / 2), back * 0.5f}, [&](const auto& other) {
+        if (other.Entity == car) return false;
+        const auto* speed = road.Entities.TryGet<const SpeedComponent>(other.Entity);
+        found.IsSomebodyMoving |= speed && !HasStopped(speed->Value);
+        const float gap = Dot(rear - other.Position, at.Forward()) - other.BoundsSize.z / 2;
+        if (gap < found.Gap) found.Gap = gap, found.Next = &other;
+        return false;
+    });
+    return found;
+}
+
 bool BackUp(const WayRoundRoad& road, Entity car, float metres) {
     constexpr float Arrived = 0.3f, Longest = 6;  // metres, seconds
     constexpr float Farthest = 4.5f;              // metres at a time
     constexpr float LeastGap = 1.2f;              // behind it
     metres = std::min(metres, Farthest);
     EntityManager& entities = road.Entities;
-    const LocalTransform at = entities.Get<const LocalTransform>(car);
-    const Vec3 size = road.SizeOf(car);
+    if (!MaySetOut(entities, car) || !entities.Has<TrafficAvoidanceComponent>(car) || !road.HasStopped(car)) return false;
     const RoadBehind roadBehind = FindRoadBehind(road, car);
-    if (!MaySetOut(entities, car) || !entities.Has<TrafficAvoidanceComponent>(car) || roadBehind.Metres < metres ||
-        std::abs(entities.Get<const SpeedComponent>(car).Value) > 0.1f)
-        return false;
-    constexpr float Sight = 20;  // metres: who comes up has to stand first
-    const Vec3 rear = at.Position - at.Forward() * (size.z / 2), back = at.Forward() * -Sight;
-    const ObstacleLayout ground(rear + back * 0.5f, at.Right() * (size.x / 2), back * 0.5f);
-    const CarHashEntityComponent* behind = nullptr;
-    float gap = EndlessRoom;
-    bool comesUp = false;
-    road.AllCars.Near(rear, Sight + LongestCar / 2, [&](const CarHashEntityComponent& other) {
-        if (other.Entity == car || !ground.Intersects({other.Position, other.Rotation, other.BoundsSize * 0.5f})) return false;
-        const auto* speed = entities.TryGet<const SpeedComponent>(other.Entity);
-        comesUp |= speed && std::abs(speed->Value) > 0.1f;
-        const float metresTo = Dot(rear - other.Position, at.Forward()) - other.BoundsSize.z / 2;
-        if (metresTo < gap) gap = metresTo, behind = &other;
-        return false;
-    });
-    if (comesUp) return false;
+    const auto [behind, gap, isSomebodyMoving] = FindCarsOnWayBack(road, car);
+    if (roadBehind.Metres < metres || isSomebodyMoving) return false;
     if (behind) {
         // In a larger gap, the one behind would move up again.
         const float length = behind->BoundsSize.z;
@@ -229,6 +234,8 @@ bool BackUp(const WayRoundRoad& road, Entity car, float metres) {
     }
     entities.Edit<TrafficObstacleComponent>(car).IgnoreType = IgnoreType::Avoidance;
     entities.Edit<TrafficAvoidanceComponent>(car).State = AvoidanceState::WaitingForBackwardDestination;
+    const LocalTransform at = entities.Get<const LocalTransform>(car);
+    const Vec3 rear = at.Position - at.Forward() * (road.SizeOf(car).z / 2);
     entities.Add(car, TrafficCustomDestinationComponent{.Destination = rear - at.Forward() * (metres + Arrived),
                                                         .AchieveDistance = Arrived,
                                                         .CustomDuration = Longest,

@@ -49,13 +49,15 @@ bool IsBoundForBay(const WayRoundRoad& road, Entity car) {
 
 // Or by those who come round that one: then it may stand a little farther back. Or it waits at the line, for one beyond.
 static bool IsHeldByLeft(const WayRoundRoad& road, const StreetAhead& street, const WayRoundQueue& queue) {
-    constexpr float Slack = 5, FromLine = 8, Standing = 0.1f;  // metres, m/s
+    constexpr float Slack = 5, FromLine = 8;  // metres
     const auto* cast = road.Entities.TryGet<const TrafficRaycastObstacleComponent>(queue.First);
     if (cast && cast->HasObstacle) return true;
     const Entity obstacle = road.Entities.Get<const TrafficObstacleComponent>(queue.First).ObstacleEntity;
     const float toLine = street.End() - road.PlaceOf(street, queue.First) - road.SizeOf(queue.First).z / 2;
+    // One that backs up still waits.
+    const bool isWaiting = road.HasStopped(queue.First) || road.Entities.Get<const SpeedComponent>(queue.First).Value < 0;
     return obstacle == queue.Left ||
-           (!obstacle && road.Entities.Get<const SpeedComponent>(queue.First).Value < Standing &&
+           (!obstacle && isWaiting &&
             (queue.KeepsWayClear || MetresPastPlaceToWait(road, street, queue) > -Slack || toLine < FromLine));
 }
 
@@ -281,10 +283,13 @@ bool StandsInCrossing(const WayRoundRoad& road, Entity car) {
     return road.Graph.GetPathData(own).HasOption(PathOptions::EnterOfCrossroad);
 }
 
+constexpr float Creeping = 0.5f;  // m/s; who is no faster doesn't count as coming
+
 // Somebody may have left his car before one that is in the crossing already. Nobody is kept out of that then, so it waits for
 // those who are about to come over the ground that it needs there.
 static bool IsSomebodyOnWayInCrossing(const WayRoundRoad& road, const WayRoundQueue& queue, const WayRound& way) {
-    constexpr float Near = 30, Rolling = 0.5f, Apart = 3;  // metres, m/s, metres between the lines that two cars follow
+    constexpr float Near = 30;  // metres
+    constexpr float Apart = 3;  // metres between the lines that two cars follow
     if (!StandsInCrossing(road, queue.First)) return false;
     const LocalTransform& at = road.Entities.Get<const LocalTransform>(queue.First);
     const auto points = std::span(way.Points).first(TrafficWayRoundComponent::Legs).subspan(way.First);
@@ -292,7 +297,7 @@ static bool IsSomebodyOnWayInCrossing(const WayRoundRoad& road, const WayRoundQu
     road.AllCars.Near(at.Position, Near, [&](const CarHashEntityComponent& other) {
         const auto* speed = road.Entities.TryGet<const SpeedComponent>(other.Entity);
         const auto* path = road.Entities.TryGet<const TrafficPathComponent>(other.Entity);
-        if (!speed || !path || speed->Value <= Rolling || Dot(other.Rotation * Forward, at.Forward()) >= 0) return false;
+        if (!speed || !path || speed->Value <= Creeping || Dot(other.Rotation * Forward, at.Forward()) >= 0) return false;
         const int theirs = path->CurrentGlobalPathIndex;
         if (!road.Graph.Exist(theirs) || !road.Graph.GetPathData(theirs).HasOption(PathOptions::EnterOfCrossroad)) return false;
         const float toEnd = road.Graph.GetDistanceToEnd(theirs, other.Position) + other.BoundsSize.z / 2;
@@ -314,7 +319,8 @@ static bool IsWaiting(const WayRoundRoad& road, const StreetAhead& street, const
 bool IsCrossed(const WayRoundRoad& road, int way) {
     return std::ranges::any_of(road.Graph.GetIntersectedPaths(way), [&](const IntersectPathInfo& crossing) {
         const int other = crossing.IntersectedPathIndex;
-        const bool isComing = std::ranges::any_of(road.Obstacles.Cars->On(other), [](auto& car) { return car.Speed > 0.5f; });
+        const bool isComing =
+            std::ranges::any_of(road.Obstacles.Cars->On(other), [](auto& car) { return car.Speed > Creeping; });
         return isComing || std::ranges::any_of(road.Graph.GetConnectedByPaths(other), [&](int street) {
                    const auto* gate = road.Obstacles.Crossroads->GateOf(street);
                    return gate && gate->IsOpen && gate->NextPath == other;
