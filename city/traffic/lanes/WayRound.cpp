@@ -110,6 +110,10 @@ StretchTaken FindStretchOf(const StreetAhead& street, const Vec3& position, cons
 
 // Metres from the other car, on all sides.
 constexpr float SideSpace = 0.6f, Before = 0.5f, Behind = 0.3f;
+// Metres beyond the line of a crossing, where a car is back that comes back in that.
+constexpr float BehindLine = 6;
+// Metres to a point beyond that, which it only steers for.
+constexpr float Onwards = 8;
 
 // Of a car that drives through a bend, so far from the line of its lane, the ends reach farther outwards than its middle.
 static float MetresOutwards(const Vec3& size, float bend, float aside) {
@@ -206,33 +210,92 @@ static bool FitsBetween(const Vec3& size, const StretchTaken& taken) {
     return true;
 }
 
-// Which of its points a car heads for first. From farther away, it follows its lane to where it turns out.
-static int FindFirstPoint(float from, float turnOut) {
+// Where a car drives past the other one, and where it is back in its lane.
+struct LinePast {
+    float Begin, End, Back;
+    float Aside;  // of its lane, towards the oncoming one
+};
+
+static WayRound FollowLine(const StreetAhead& street, float from, float turnOut, const LinePast& line) {
     constexpr float Near = 2;
-    return from > turnOut - Near ? 1 : 0;
+    const float part = (line.End - line.Begin) / 4;
+    const auto point = [&](float along, float share = 1) {
+        const StreetAhead::Spot spot = street.At(along);
+        return spot.Position + spot.Aside * (line.Aside * share);
+    };
+    const StreetAhead::Spot last = street.At(line.Back);
+    return {.Points = {street.At(turnOut).Position, point(line.Begin), point(line.Begin + part), point(line.Begin + 2 * part),
+                       point(line.Begin + 3 * part), point(line.End), point((line.End + line.Back) / 2, 0.5f), last.Position,
+                       last.Position + last.Ahead * Onwards},
+            .First = from > turnOut - Near ? 1 : WayRound::FollowsLane,
+            .Begin = from,
+            .Out = std::max(from, turnOut),
+            .End = line.Back};
 }
 
 // Past one that stands astride the line in the middle of the street.
 static WayRound PassOnRight(const StreetAhead& street, float from, const Vec3& size, const StretchTaken& taken, float right) {
-    constexpr float BackByAside = 4, Beyond = 8, BehindLine = 6;
-    const float half = size.z / 2, begin = taken.From - half - Before, end = taken.To + half + Behind;
+    constexpr float BackByAside = 4;
+    const float half = size.z / 2, end = taken.To + half + Behind;
     float back = end + std::max(right * BackByAside, 1.0f);
     if (street.GoesOn() && back + half > street.End()) back = std::max(back, street.End() + BehindLine);
     back = std::min(back, street.Last());
-    const float out = FindLastPlaceToTurnOut(size, taken), part = (end - begin) / 4;
-    const auto point = [&](float along, float share = 1) {
-        const StreetAhead::Spot spot = street.At(along);
-        return spot.Position - spot.Aside * (right * share);
-    };
-    const StreetAhead::Spot last = street.At(back);
-    return {.Points = {point(out, 0), point(begin), point(begin + part), point(begin + 2 * part), point(begin + 3 * part),
-                       point(end), point((end + back) / 2, 0.5f), last.Position, last.Position + last.Ahead * Beyond},
-            .First = FindFirstPoint(from, out),
-            .Begin = from,
-            .Out = std::max(from, out),
-            .Clear = from,
-            .End = back,
-            .KeepsLane = true};
+    WayRound way = FollowLine(street, from, FindLastPlaceToTurnOut(size, taken),
+                              {.Begin = taken.From - half - Before, .End = end, .Back = back, .Aside = -right});
+    way.Clear = from;
+    way.KeepsLane = true;
+    return way;
+}
+
+// How far aside a car passes on the oncoming lane. None: it would leave the road.
+static std::optional<float> FitIntoOncomingLane(const Vec3& size, const StretchTaken& taken, float laneWidth) {
+    float aside = MetresAside(size, taken);
+    const float edge = laneWidth * 1.5f - size.x / 2;  // one flank is at the far side of that lane
+    // Rather than leave the road, a driver passes the other car more closely, down to half the usual distance. In a bend
+    // towards the oncoming lane he does without the room for the ends of his own.
+    const bool fitsInside = taken.Bend > 0 && taken.Left + SideSpace + size.x / 2 < edge;
+    if (fitsInside || aside < edge + SideSpace / 2) aside = std::min(aside, edge);
+    // In a bend away from it, those ends reach over the edge. In the middle of the lane there is room for them, as for others.
+    const float widest = taken.Bend < 0 ? std::max(edge - MetresOutwards(size, taken.Bend, aside), laneWidth) : edge;
+    return laneWidth == 0 || aside > widest ? std::nullopt : std::optional(aside);
+}
+
+// Where a car is back in its lane: before the next crossing, or else in that.
+static std::optional<float> FindPlaceToComeBack(const StreetAhead& street, const Vec3& size, const StretchTaken& taken) {
+    constexpr float AtLeast = 2;  // metres back by metres aside, when the way over the crossing is short
+    const float half = size.z / 2, aside = MetresAside(size, taken);
+    const auto behind = FindDiagonal(size, taken, taken.Behind);
+    float back = behind ? behind->To : taken.To + MetresToComeBack(size, aside);
+    back = std::max(back, street.Begin() + half);  // nobody stops for it in the crossing
+    if (back + half <= street.End()) return back;
+    const float soonest = taken.To + MetresToTurnBack(size) + std::max(aside * AtLeast, size.z * 0.6f);
+    if (!street.GoesOn() || soonest > street.Last()) return std::nullopt;
+    return std::min(std::max(back, street.End() + BehindLine), street.Last());
+}
+
+// Whether nobody can see who comes towards him there.
+static bool IsTightBend(const StreetAhead& street, float from, float to) {
+    constexpr float Tightest = -0.1f;  // the cosine of its turn
+    return Dot(street.At(std::max(from, street.Begin())).Ahead, street.At(std::min(to, street.End())).Ahead) < Tightest;
+}
+
+static std::optional<WayRound> PassOnOncomingLane(const StreetAhead& street, float from, const Vec3& size,
+                                                  const StretchTaken& taken) {
+    const float turnOut = FindLastPlaceToTurnOut(size, taken), wanted = MetresAside(size, taken);
+    const std::optional<float> back = FindPlaceToComeBack(street, size, taken);
+    if (!back || from > turnOut + TurnOutTolerance || IsTightBend(street, from, *back) || !FitsBetween(size, taken))
+        return std::nullopt;
+    float begin = taken.From - size.z / 2 - Before, end = taken.To + MetresToTurnBack(size);
+    if (const auto before = FindDiagonal(size, taken, taken.Before)) begin = before->From + wanted / before->Slope;
+    if (const auto behind = FindDiagonal(size, taken, taken.Behind)) end = behind->To - wanted / behind->Slope;
+    // In a crossing, there is as much room as in the street before or behind that.
+    const float beside = std::clamp((begin + end) / 2, street.Begin() + 0.1f, street.End());
+    const std::optional<float> aside = FitIntoOncomingLane(size, taken, street.At(beside).LaneWidth);
+    if (!aside) return std::nullopt;
+    WayRound way = FollowLine(street, from, turnOut, {.Begin = begin, .End = end, .Back = *back, .Aside = *aside});
+    way.Clear = *back > street.End() ? *back : std::max(taken.To + MetresToClear(size, taken), street.Begin());
+    if (!street.GoesOn() || *back + Onwards < street.Last()) way.Points.back() = street.At(*back + Onwards).Position;
+    return way;
 }
 
 // Whether a car was left in a turn over a crossing.
@@ -246,55 +309,9 @@ static bool IsInTurn(const StreetAhead& street, const StretchTaken& taken) {
 std::optional<WayRound> FindWayRound(const StreetAhead& street, const Vec3& car, const Vec3& size, const StretchTaken& taken) {
     constexpr float Longest = 7;  // metres; more would come over the corner, or push the other one away
     if (size.z > Longest && IsInTurn(street, taken)) return std::nullopt;
-    if (const auto right = FindMetresToRight(size, taken))
-        return PassOnRight(street, street.Find(car).Along, size, taken, *right);
-    const float from = street.Find(car).Along, half = size.z / 2;
-    float begin = taken.From - half - Before, end = taken.To + MetresToTurnBack(size);
-    float aside = MetresAside(size, taken);
-    float back = taken.To + MetresToComeBack(size, aside);
-    if (const auto before = FindDiagonal(size, taken, taken.Before)) begin = before->From + aside / before->Slope;
-    if (const auto behind = FindDiagonal(size, taken, taken.Behind)) {
-        end = behind->To - aside / behind->Slope;
-        back = behind->To;
-    }
-    back = std::max(back, street.Begin() + half);  // nobody stops for it in the crossing
-    if (back + half > street.End()) {
-        constexpr float BehindLine = 6;
-        if (!street.GoesOn()) return std::nullopt;
-        back = std::max(back, street.End() + BehindLine);
-        constexpr float AtLeast = 2;  // metres back by metres aside, when the way over the crossing is short
-        const float soonest = taken.To + MetresToTurnBack(size) + std::max(aside * AtLeast, size.z * 0.6f);
-        if (soonest > street.Last()) return std::nullopt;
-        back = std::min(back, street.Last());
-    }
-    // In a crossing, there is as much room as in the street before or behind that.
-    const StreetAhead::Spot beside = street.At(std::clamp((begin + end) / 2, street.Begin() + 0.1f, street.End()));
-    constexpr float TightestBend = -0.1f;  // the cosine of its turn
-    const float turnOut = FindLastPlaceToTurnOut(size, taken);
-    const bool isTight =
-        Dot(street.At(std::max(from, street.Begin())).Ahead, street.At(std::min(back, street.End())).Ahead) < TightestBend;
-    float widest = beside.LaneWidth * 1.5f - size.x / 2;
-    if (taken.Bend > 0 && taken.Left + SideSpace + size.x / 2 < widest) aside = std::min(aside, widest);
-    else if (aside < widest + SideSpace / 2) aside = std::min(aside, widest);
-    if (taken.Bend < 0) widest = std::max(widest - MetresOutwards(size, taken.Bend, aside), beside.LaneWidth);
-    if (isTight || beside.LaneWidth == 0 || aside > widest || from > turnOut + TurnOutTolerance || !FitsBetween(size, taken))
-        return std::nullopt;
-    const auto point = [&](float along, float share = 1) {
-        const StreetAhead::Spot spot = street.At(along);
-        return spot.Position + spot.Aside * (aside * share);
-    };
-    constexpr float Beyond = 8;
-    const float part = (end - begin) / 4;
-    const StreetAhead::Spot last = street.At(back);
-    const bool isLong = !street.GoesOn() || back + Beyond < street.Last();
-    return WayRound{{street.At(turnOut).Position, point(begin), point(begin + part), point(begin + 2 * part),
-                     point(begin + 3 * part), point(end), point((end + back) / 2, 0.5f), last.Position,
-                     isLong ? street.At(back + Beyond).Position : last.Position + last.Ahead * Beyond},
-                    FindFirstPoint(from, turnOut),
-                    from,
-                    std::max(from, turnOut),
-                    back > street.End() ? back : std::max(taken.To + MetresToClear(size, taken), street.Begin()),
-                    back};
+    const float from = street.Find(car).Along;
+    if (const auto right = FindMetresToRight(size, taken)) return PassOnRight(street, from, size, taken, *right);
+    return PassOnOncomingLane(street, from, size, taken);
 }
 
 }  // namespace city

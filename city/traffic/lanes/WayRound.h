@@ -85,12 +85,18 @@ struct StretchNeeded {
 StretchNeeded FindStretchNeeded(const Vec3& sizeOfOthers, const StretchTaken& taken);
 
 struct WayRound {
+    // Instead of one of the points: the car has not left its lane yet, or it is back.
+    static constexpr int FollowsLane = 0, Arrived = TrafficWayRoundComponent::Legs;
+
     decltype(TrafficWayRoundComponent::Points) Points;
-    int First = 0;  // of the points that it drives to
+    int First = 0;  // of the points, that it drives to; it may still follow its lane
     // Where it sets out, turns into the oncoming lane, is clear of that, and is back in its own.
     float Begin = 0, Out = 0, Clear = 0, End = 0;
     bool KeepsLane = false;  // the other one leaves enough room on the right
 };
+inline std::span<const Vec3> PointsToDriveTo(const WayRound& way) {
+    return std::span(way.Points).first(TrafficWayRoundComponent::Legs).subspan(way.First);
+}
 // Just before a crossing, the car comes back in that. None: it is too near to turn out, or the oncoming lane is too narrow.
 std::optional<WayRound> FindWayRound(const StreetAhead& street, const Vec3& car, const Vec3& size, const StretchTaken& taken);
 
