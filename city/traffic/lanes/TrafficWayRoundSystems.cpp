@@ -201,7 +201,18 @@ struct TrafficWayRoundTargetSystem : System {
     Singleton<RuntimePathDataRef> pathNodes_;
     Setting<TrafficChangeLaneConfigReference> config_;
 
-    // It may stand behind others, a little slanted.
+    bool IsPast(const Vec3& point, const LocalTransform& at) const {
+        const Vec3 left = Flat(point - at.Position);
+        return LengthSquared(left) < config_->AchieveDistanceSQ || Dot(left, at.Forward()) < 0;
+    }
+
+    // A street that turns round may have its end behind the car long before that is there.
+    bool IsPastEnd(const TrafficPathComponent& path, const LocalTransform& at) const {
+        const int own = path.CurrentGlobalPathIndex;
+        return path.LocalPathNodeIndex == graph_->GetPathData(own).NodeCount - 1 &&
+               Dot(graph_->GetEndPosition(own) - at.Position, at.Forward()) < 0;
+    }
+
     bool IsClearOfOncoming(int path, const LocalTransform& at, const Vec3& size) const {
         const StreetAhead street(*graph_, path);
         if (!street.HasOncomingLane()) return false;
@@ -217,12 +228,23 @@ struct TrafficWayRoundTargetSystem : System {
     }
 
     // On a straight line, it would come out of a turn over the corner, and slanted.
-    void FollowLaneUntilOut(TrafficWayRoundComponent& round, const Vec3& position) {
-        constexpr float Look = 4, Arrived = 1;  // metres
+    void FollowLaneUntilOut(TrafficWayRoundComponent& round, const Vec3& position) const {
+        constexpr float Look = 4, Near = 1;  // metres
         const StreetAhead street(*graph_, round.Street, round.EndPath);
         const float along = street.Find(position).Along;
-        if (along > round.Out - Arrived) round.Next = 1;
+        if (along > round.Out - Near) round.Next = 1;
         else round.Points[0] = street.At(std::min(along + Look, round.Out)).Position;
+    }
+
+    void FindNextPoint(TrafficWayRoundComponent& round, int own, const LocalTransform& at, const Vec3& size,
+                       float speed) const {
+        constexpr float Crawling = 0.5f;  // m/s
+        if (round.Next == WayRound::FollowsLane) FollowLaneUntilOut(round, at.Position);
+        if (round.Next == WayRound::FollowsLane) return;
+        while (round.Next != WayRound::Arrived && IsPast(round.Points[round.Next], at)) ++round.Next;
+        // Behind others, it may have to stand before the last point, a little slanted.
+        const bool waitsInLane = round.Next == round.Legs - 1 && round.EndPath == own && speed < Crawling;
+        if (waitsInLane && IsClearOfOncoming(own, at, size)) round.Next = WayRound::Arrived;
     }
 
     void OnUpdate() override {
@@ -231,24 +253,14 @@ struct TrafficWayRoundTargetSystem : System {
                        SpeedComponent& speed, const LocalTransform& at, const BoundsComponent& bounds,
                        Touch<TrafficChangingLaneEventTag> changing, Touch<TrafficNextTrafficNodeRequestTag> request,
                        Touch<TrafficSwitchTargetNodeRequestTag> drivesOn) {
-            const auto isPast = [&](const Vec3& point) {
-                const Vec3 left = Flat(point - at.Position);
-                return LengthSquared(left) < config_->AchieveDistanceSQ || Dot(left, at.Forward()) < 0;
-            };
             const int own = path.CurrentGlobalPathIndex;
             path.LocalPathNodeIndex = TrafficChangeLaneUtils::GetNodeAhead(*graph_, own, at.Position);
             KeepWayThatItWasAdmittedTo(car, own, to.NextGlobalPathIndex);
-            // A street that turns round may have its end behind the car long before that is there.
-            const bool isPastEnd = path.LocalPathNodeIndex == graph_->GetPathData(own).NodeCount - 1 &&
-                                   Dot(graph_->GetEndPosition(own) - at.Position, at.Forward()) < 0;
+            const bool isPastEnd = IsPastEnd(path, at);
             to.DistanceToEndOfPath = isPastEnd ? 0 : graph_->GetDistanceToEnd(own, path.LocalPathNodeIndex, at.Position);
-            const int lane = round.EndPath;
-            drivesOn.Switch(isPastEnd && own != lane);
-            if (round.Next == 0) FollowLaneUntilOut(round, at.Position);
-            while (round.Next > 0 && round.Next < round.Legs && isPast(round.Points[round.Next])) ++round.Next;
-            const bool waitsInLane = round.Next == round.Legs - 1 && round.EndPath == own && speed.Value < 0.5f;
-            if (waitsInLane && IsClearOfOncoming(own, at, bounds.Size)) round.Next = round.Legs;
-            if (round.Next < round.Legs) {
+            drivesOn.Switch(isPastEnd && own != round.EndPath);
+            FindNextPoint(round, own, at, bounds.Size, speed.Value);
+            if (round.Next != WayRound::Arrived) {
                 change.Destination = path.DestinationWayPoint = round.Points[round.Next];
                 direction.Direction = round.Next + 1 < round.Legs ? -1 : 1;
                 return;
@@ -256,18 +268,21 @@ struct TrafficWayRoundTargetSystem : System {
             changing.Switch(false);
             direction.Direction = 0;
             if (drivesOn.IsOn()) return;
-            if (lane != own) {
-                change.TargetPathGlobalIndex = lane;
-                change.TargetLocalNodeIndex = TrafficChangeLaneUtils::GetNodeAhead(*graph_, lane, at.Position);
-                TrafficChangeLaneUtils::Finish(*graph_, *pathNodes_, at, to, path, change, direction, speed);
-                request.Switch(true);
-                return;
-            }
-            const RouteNodeData& passed = graph_->GetPathNodeData(own, path.LocalPathNodeIndex - 1);
-            path.PreviousDestination = passed.Position;
-            path.DestinationWayPoint = graph_->GetPathNodeData(own, path.LocalPathNodeIndex).Position;
-            speed.LaneLimit = passed.SpeedLimit;
+            if (own == round.EndPath) return KeepToPath(path, speed);
+            change.TargetPathGlobalIndex = round.EndPath;
+            change.TargetLocalNodeIndex = TrafficChangeLaneUtils::GetNodeAhead(*graph_, round.EndPath, at.Position);
+            TrafficChangeLaneUtils::Finish(*graph_, *pathNodes_, at, to, path, change, direction, speed);
+            request.Switch(true);
         });
+    }
+
+    // The car has come back to the path that it left.
+    void KeepToPath(TrafficPathComponent& path, SpeedComponent& speed) const {
+        const int own = path.CurrentGlobalPathIndex;
+        const RouteNodeData& passed = graph_->GetPathNodeData(own, path.LocalPathNodeIndex - 1);
+        path.PreviousDestination = passed.Position;
+        path.DestinationWayPoint = graph_->GetPathNodeData(own, path.LocalPathNodeIndex).Position;
+        speed.LaneLimit = passed.SpeedLimit;
     }
 };
 SYSTEM(TrafficWayRoundTargetSystem).In<TrafficLateSimulationGroup>().After<TrafficTargetSystem>();
