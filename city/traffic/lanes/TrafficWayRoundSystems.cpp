@@ -2,6 +2,7 @@
 #include "city/core/Groups.h"
 #include "city/traffic/TrafficPlaces.h"
 #include "city/traffic/lanes/TrafficChangeLaneUtils.h"
+#include "city/traffic/lanes/WayRoundDetours.h"
 #include "city/traffic/lanes/WayRoundLanes.h"
 #include "city/traffic/lanes/WayRoundStops.h"
 #include "city/traffic/lanes/WayRoundTurns.h"
@@ -10,16 +11,18 @@
 #include "city/vehicles/CarDamage.h"
 #include "engine/entities/System.h"
 
-// In a street with one lane each way, drivers get round a car that somebody has left in their lane. The first one behind it
-// looks for a gap in the oncoming traffic; after a while, that lets him through. The next ones follow, until those who wait on
-// the other side get their turn.
+// In a street with one lane each way, drivers get round a car that somebody has left in their lane. So a driver decides, in
+// this order (FindTurn):
 //
-//     WayRoundQueues.cpp          who waits
-//     WayRoundStops.cpp           where they stand
-//     WayRoundTurns.cpp           who goes, and when
-//     WayRoundOncoming.cpp        who comes towards him, and stops for him
-//     WayRoundLanes.cpp           the same where there are several lanes
-//     this file                   how he is led
+//     is he the first one behind that car?                    WayRoundQueues.cpp
+//     where does he stop, so that all can still get by?       WayRoundStops.cpp
+//     which way leads round it?                               WayRound.cpp
+//     without one: which other street can he take?            WayRoundDetours.cpp
+//     is there a place to come back to, and is it his turn?   WayRoundTurns.cpp
+//     does nobody come, or do they let him through?           WayRoundOncoming.cpp
+//
+// Then he sets out, and this file leads him from point to point. Where there are several lanes, drivers change over by
+// themselves; WayRoundLanes.cpp helps those who can't.
 namespace city {
 
 struct TrafficObstacleSystem;

@@ -2,14 +2,14 @@
 
 #include "city/core/Components.h"
 #include "city/traffic/lanes/TrafficChangeLaneUtils.h"
+#include "city/traffic/lanes/WayRoundDetours.h"
 #include "city/traffic/lanes/WayRoundStops.h"
-#include "city/traffic/lanes/WayRoundTurns.h"
 #include "city/traffic/obstacles/TrafficCrossroads.h"
 #include "city/traffic/route/TrafficDiversions.h"
 
 namespace city {
 
-// It needs some of its street for that.
+// Whether a car waits behind one that was left, and has enough of its street before it to change lanes there.
 static bool StandsBehind(const WayRoundRoad& road, const LeftCar& left, const CarHashEntityComponent& car) {
     constexpr float Farthest = 14, WayByLength = 1.5f;  // metres
     const auto* path = road.Entities.TryGet<const TrafficPathComponent>(car.Entity);
@@ -71,7 +71,7 @@ static std::optional<TrafficWayRoundComponent> FindWayBeside(const WayRoundRoad&
 
 static bool TakeWayBeside(const WayRoundRoad& road, const LeftCar& left, Entity car) {
     EntityManager& entities = road.Entities;
-    const int own = entities.Get<const TrafficPathComponent>(car).CurrentGlobalPathIndex;
+    const int own = road.PathOf(car);
     const TrafficGroupType group = entities.Get<const TrafficTypeComponent>(car).TrafficGroup;
     const TrafficCrossroads::Road roads{.Cars = *road.Obstacles.Cars, .Graph = road.Graph, .Config = road.Config};
     const float laneSpeed = entities.Single<TrafficCommonSettingsConfigBlobReference>().Reference->DefaultLaneSpeed;
@@ -108,14 +108,14 @@ void SendToLaneBeside(const WayRoundRoad& road, const LeftCar& left) {
     road.AllCars.Near(left.Position, Near, [&](const CarHashEntityComponent& car) {
         if (!StandsBehind(road, left, car)) return false;
         const auto* stuck = road.Entities.TryGet<const TrafficStuckInfoComponent>(car.Entity);
-        const bool isLong = car.BoundsSize.z > longest && !StandsInCrossing(road, car.Entity);
+        const bool isLong = car.BoundsSize.z > longest && !road.StandsInCrossing(car.Entity);
         if (isLong || (stuck && stuck->HeldSeconds > Patience)) waiting.push_back(car.Entity);
         return false;
     });
     for (const Entity car : waiting) {
         const Vec3 size = road.SizeOf(car);
         const bool keepsRoute = !road.Entities.Has<TrafficDefaultTag>(car);
-        if (StandsInCrossing(road, car)) {
+        if (road.StandsInCrossing(car)) {
             if (keepsRoute || !TakeWayBeside(road, left, car)) TakeOtherWayInCrossing(road, car);
             continue;
         }
@@ -127,8 +127,7 @@ void SendToLaneBeside(const WayRoundRoad& road, const LeftCar& left) {
                 return Distance(road.Graph.GetClosestPoint(lane, other.Position), other.Position) < Aside;
             });
         };
-        const auto lanes =
-            road.Graph.GetParallelPaths(road.Entities.Get<const TrafficPathComponent>(car).CurrentGlobalPathIndex);
+        const auto lanes = road.Graph.GetParallelPaths(road.PathOf(car));
         const TrafficGroupType group = road.Entities.Get<const TrafficTypeComponent>(car).TrafficGroup;
         const auto lane = std::ranges::find_if(
             lanes, [&](int beside) { return road.Graph.GetPathData(beside).IsAvailable(group) && isFree(beside); });

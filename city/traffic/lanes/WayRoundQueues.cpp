@@ -108,7 +108,7 @@ void UpdateQueues(const WayRoundRoad& road, std::vector<WayRoundQueue>& queues) 
 }
 
 bool IsBeforeCrossing(const WayRoundRoad& road, const WayRoundQueue& queue) {
-    return queue.Street != road.Entities.Get<const TrafficPathComponent>(queue.First).CurrentGlobalPathIndex &&
+    return queue.Street != road.PathOf(queue.First) &&
            road.Graph.GetPathData(queue.Street).HasOption(PathOptions::EnterOfCrossroad);
 }
 

@@ -42,9 +42,13 @@ struct WayRoundRoad {
     StretchTaken StretchOf(const StreetAhead& street, Entity left) const { return StretchOf(street, *FindLeft(left)); }
     bool IsOnWay(Entity car) const { return Entities.Has<TrafficWayRoundComponent>(car); }
     float PlaceOf(const StreetAhead& street, Entity car) const;  // metres along the street
+    int PathOf(Entity car) const { return Entities.Get<const TrafficPathComponent>(car).CurrentGlobalPathIndex; }
+    bool StandsInCrossing(Entity car) const { return Graph.GetPathData(PathOf(car)).HasOption(PathOptions::EnterOfCrossroad); }
     bool HasStopped(Entity car) const { return city::HasStopped(Entities.Get<const SpeedComponent>(car).Value); }
     Vec3 SizeOf(Entity car) const { return Entities.Get<const BoundsComponent>(car).Size; }
 };
+
+constexpr float Creeping = 0.5f;  // m/s: in a crossing, whoever is no faster doesn't count as coming
 
 // Whether it stands in the way of a car of this size that keeps to its lane.
 bool IsInLane(const StretchTaken& taken, const Vec3& size);

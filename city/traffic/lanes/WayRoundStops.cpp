@@ -74,7 +74,7 @@ static void KeepBeforeLeft(const WayRoundRoad& road, const WayRoundQueue& queue,
 
 void KeepRoomToTurnOut(const WayRoundRoad& road, const StreetAhead& street, const WayRoundQueue& queue) {
     if (queue.IsBarred) {
-        const int own = road.Entities.Get<const TrafficPathComponent>(queue.First).CurrentGlobalPathIndex;
+        const int own = road.PathOf(queue.First);
         const CarHashData* car = road.Obstacles.Cars->Find(own, queue.First);
         if (!car) return;
         const float toLine = TrafficCrossroads::DistanceToLine(*car) - road.Config.StopDistanceBeforeCrossroad;
@@ -175,7 +175,7 @@ struct RoadBehind {
 static RoadBehind FindRoadBehind(const WayRoundRoad& road, Entity car) {
     constexpr size_t MostPieces = 20;  // it may be a ring
     const Vec3 position = road.Entities.Get<const LocalTransform>(car).Position;
-    const int own = road.Entities.Get<const TrafficPathComponent>(car).CurrentGlobalPathIndex;
+    const int own = road.PathOf(car);
     const float along = road.Graph.GetPathData(own).PathLength - road.Graph.GetDistanceToEnd(own, position);
     RoadBehind behind{{own}, along - road.SizeOf(car).z / 2};
     while (behind.Metres < RoomBehindCars && behind.Paths.size() < MostPieces) {

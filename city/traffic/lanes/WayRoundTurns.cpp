@@ -2,14 +2,12 @@
 
 #include "city/core/Components.h"
 #include "city/graph/RouteComponents.h"
-#include "city/traffic/lanes/TrafficChangeLaneUtils.h"
+#include "city/traffic/lanes/WayRoundDetours.h"
 #include "city/traffic/lanes/WayRoundStops.h"
 #include "city/traffic/obstacles/TrafficCrossroads.h"
 #include "city/traffic/obstacles/TrafficLights.h"
 #include "city/traffic/obstacles/TrafficObstacleUtils.h"
-#include "city/traffic/route/TrafficDiversions.h"
 #include "city/traffic/route/TrafficNodeChoice.h"
-#include "city/traffic/route/TrafficPathEntry.h"
 
 namespace city {
 
@@ -18,7 +16,7 @@ using TrafficObstacleUtils::StandingDistance;
 // --- the car ---
 
 // The way over the next crossing that a car will take when it comes to the end of this path. -1: none.
-static int FindWayBehind(const WayRoundRoad& road, Entity car, int path) {
+static int FindWayOverCrossing(const WayRoundRoad& road, Entity car, int path) {
     if (const auto* bus = road.Entities.TryGet<const TrafficFixedRouteComponent>(car)) {
         const auto ways = road.Graph.GetConnectedPaths(path);
         const auto route = road.Entities.TryGet<FixedRouteNodeElement>(bus->RouteEntity);
@@ -39,15 +37,16 @@ StreetAhead StreetOf(const WayRoundRoad& road, const WayRoundQueue& queue) {
     const StreetAhead street(road.Graph, queue.Street, next);
     if (street.GoesOn() || !street.HasOncomingLane()) return street;
     // The street is laid in pieces, and the car is not on the last one yet.
-    return {road.Graph, queue.Street, FindWayBehind(road, queue.First, street.Pieces().back().Path)};
+    return {road.Graph, queue.Street, FindWayOverCrossing(road, queue.First, street.Pieces().back().Path)};
 }
 
 bool IsBoundForBay(const WayRoundRoad& road, Entity car) {
-    const PathData& path = road.Graph.GetPathData(road.Entities.Get<const TrafficPathComponent>(car).CurrentGlobalPathIndex);
+    const PathData& path = road.Graph.GetPathData(road.PathOf(car));
     return path.BayLane >= 0 && !path.HasOption(PathOptions::LeavesBay);
 }
 
-// Or by those who come round that one: then it may stand a little farther back. Or it waits at the line, for one beyond.
+// Whether the first one waits for the car that was left, or for those who come round that: then it may stand a little farther
+// back. It may also wait at the line, for a car beyond.
 static bool IsHeldByLeft(const WayRoundRoad& road, const StreetAhead& street, const WayRoundQueue& queue) {
     constexpr float Slack = 5, FromLine = 8;  // metres
     const auto* cast = road.Entities.TryGet<const TrafficRaycastObstacleComponent>(queue.First);
@@ -64,7 +63,7 @@ static bool IsHeldByLeft(const WayRoundRoad& road, const StreetAhead& street, co
 // Whether it is led to a path that it would come to anyhow, without another lane in between.
 static bool KeepsRoute(const WayRoundRoad& road, Entity car, int path) {
     const auto* bus = road.Entities.TryGet<const TrafficFixedRouteComponent>(car);
-    if (!bus || path == road.Entities.Get<const TrafficPathComponent>(car).CurrentGlobalPathIndex) return true;
+    if (!bus || path == road.PathOf(car)) return true;
     const auto route = road.Entities.TryGet<FixedRouteNodeElement>(bus->RouteEntity);
     for (size_t ahead = 0; ahead < route.size(); ++ahead) {
         const FixedRouteNodeElement& element = route[(bus->RouteNodeIndex + ahead) % route.size()];
@@ -95,8 +94,7 @@ static bool IsSomebodyAhead(const WayRoundRoad& road, const WayRoundQueue& queue
 
 // --- its way ---
 
-// Round the car, and round others that stand just behind it. It may have to back up first.
-static std::optional<WayRound> FindWay(const WayRoundRoad& road, const StreetAhead& street, const WayRoundQueue& queue) {
+std::optional<WayRound> FindWayPast(const WayRoundRoad& road, const StreetAhead& street, const WayRoundQueue& queue) {
     const LocalTransform& at = road.Entities.Get<const LocalTransform>(queue.First);
     const Vec3 position = at.Position - at.Forward() * std::max(MetresTooNearToTurnOut(road, street, queue), 0.0f);
     const Vec3 size = road.SizeOf(queue.First);
@@ -202,7 +200,7 @@ static bool IsLetOverLine(const WayRoundRoad& road, const WayRoundQueue& queue) 
     const auto [state, seconds] = TrafficLights::Read(road.Entities, light, road.Elapsed);
     if (state != LightState::Uninitialized && (state != LightState::Green || seconds < ToCross)) return false;
     road.Entities.Add(queue.First, TrafficGetsRoundComponent{queue.Left});
-    const int own = road.Entities.Get<const TrafficPathComponent>(queue.First).CurrentGlobalPathIndex;
+    const int own = road.PathOf(queue.First);
     const auto* gate = road.Obstacles.Crossroads->GateOf(own);
     return gate && gate->Car == queue.First && gate->IsOpen;
 }
@@ -243,56 +241,14 @@ static bool IsSomebodyLetThrough(const WayRoundRoad& road, const StreetAhead& st
            });
 }
 
-// Whether a car was left on a way over a crossing.
-static bool IsBlocked(const WayRoundRoad& road, int way) {
-    constexpr float Near = 2.5f;  // metres: half of both cars, and a little more
-    return road.Graph.GetPathData(way).HasOption(PathOptions::EnterOfCrossroad) &&
-           std::ranges::any_of(road.Left, [&](const LeftCar& left) {
-               const Vec3 end = left.Rotation * Forward * (left.Size.z / 2);
-               return std::ranges::any_of(std::array{left.Position - end, left.Position, left.Position + end},
-                                          [&](auto& at) { return Distance(road.Graph.GetClosestPoint(way, at), at) < Near; });
-           });
-}
-
-void TakeOtherWay(const WayRoundRoad& road, const WayRoundQueue& queue) {
-    const Entity car = queue.First;
-    const int own = road.Entities.Get<const TrafficPathComponent>(car).CurrentGlobalPathIndex;
-    const int wanted = road.Entities.Get<const TrafficDestinationComponent>(car).NextGlobalPathIndex;
-    const auto ways = road.Graph.GetConnectedPaths(own);
-    const int start = IsBeforeCrossing(road, queue) ? FindStreetBefore(road.Graph, own, RoomBehindCars) : queue.Street;
-    const auto isRound = [&](int way) {
-        const StreetAhead street(road.Graph, start, way);
-        return street.GoesOn() && FindWay(road, street, queue);
-    };
-    if (!road.Entities.Has<TrafficDefaultTag>(car)) {
-        TrafficDiversions::Take(road.Entities, car, TrafficDiversions::Blocked::WayOn, [&](int path) {
-            return path != wanted && (!IsBlocked(road, path) || (std::ranges::count(ways, path) > 0 && isRound(path)));
-        });
-        return;
-    }
-    const NodeChooser chooser{car.Index, road.Now(), road.Entities.Get<const TrafficTypeComponent>(car).TrafficGroup};
-    const auto isOpen = [&](const PathConnectionElement& way) {
-        return !IsBlocked(road, way.GlobalPathIndex) || isRound(way.GlobalPathIndex);
-    };
-    if (const auto* way = ChooseNextNode(road.Entities, road.Graph, road.Lanes.TryToGetConnectedNode(own), chooser, isOpen))
-        TrafficPathEntry::SetNext(road.Entities, car, way->ConnectedNodeEntity, way->GlobalPathIndex);
-}
-
-bool StandsInCrossing(const WayRoundRoad& road, Entity car) {
-    const int own = road.Entities.Get<const TrafficPathComponent>(car).CurrentGlobalPathIndex;
-    return road.Graph.GetPathData(own).HasOption(PathOptions::EnterOfCrossroad);
-}
-
-constexpr float Creeping = 0.5f;  // m/s; who is no faster doesn't count as coming
-
 // Somebody may have left his car before one that is in the crossing already. Nobody is kept out of that then, so it waits for
 // those who are about to come over the ground that it needs there.
 static bool IsSomebodyOnWayInCrossing(const WayRoundRoad& road, const WayRoundQueue& queue, const WayRound& way) {
     constexpr float Near = 30;  // metres
     constexpr float Apart = 3;  // metres between the lines that two cars follow
-    if (!StandsInCrossing(road, queue.First)) return false;
+    if (!road.StandsInCrossing(queue.First)) return false;
     const LocalTransform& at = road.Entities.Get<const LocalTransform>(queue.First);
-    const auto points = std::span(way.Points).first(TrafficWayRoundComponent::Legs).subspan(way.First);
+    const auto points = PointsToDriveTo(way);
     bool found = false;
     road.AllCars.Near(at.Position, Near, [&](const CarHashEntityComponent& other) {
         const auto* speed = road.Entities.TryGet<const SpeedComponent>(other.Entity);
@@ -316,58 +272,14 @@ static bool IsWaiting(const WayRoundRoad& road, const StreetAhead& street, const
            (queue.IsBarred || IsHeldByLeft(road, street, queue)) && MaySetOut(road.Entities, queue.First);
 }
 
-bool IsCrossed(const WayRoundRoad& road, int way) {
-    return std::ranges::any_of(road.Graph.GetIntersectedPaths(way), [&](const IntersectPathInfo& crossing) {
-        const int other = crossing.IntersectedPathIndex;
-        const bool isComing =
-            std::ranges::any_of(road.Obstacles.Cars->On(other), [](auto& car) { return car.Speed > Creeping; });
-        return isComing || std::ranges::any_of(road.Graph.GetConnectedByPaths(other), [&](int street) {
-                   const auto* gate = road.Obstacles.Crossroads->GateOf(street);
-                   return gate && gate->IsOpen && gate->NextPath == other;
-               });
-    });
-}
-
-// How far a car has to go back on its way over a crossing, to where another one begins to lead elsewhere.
-static float MetresPastFork(const PathGraph& graph, int own, int other, const Vec3& place) {
-    constexpr float Apart = 0.6f, Step = 0.5f;  // metres
-    const float along = graph.GetPathData(own).PathLength - graph.GetDistanceToEnd(own, place);
-    float back = 0;
-    for (; back < along; back += Step) {
-        const Vec3 point = graph.GetPositionOnRoad(own, along - back).Position;
-        if (Distance(graph.GetClosestPoint(other, point), point) < Apart) break;
-    }
-    return back;
-}
-
-bool TakeOtherWayInCrossing(const WayRoundRoad& road, Entity car) {
-    constexpr float Farthest = 9;  // metres back
-    const int own = road.Entities.Get<const TrafficPathComponent>(car).CurrentGlobalPathIndex;
-    const auto streets = road.Graph.GetConnectedByPaths(own);
-    if (!StandsInCrossing(road, car) || streets.empty() || !road.Entities.Has<TrafficDefaultTag>(car)) return false;
-    const LocalTransform at = road.Entities.Get<const LocalTransform>(car);
-    const TrafficGroupType group = road.Entities.Get<const TrafficTypeComponent>(car).TrafficGroup;
-    const TrafficCrossroads::Road roads{.Cars = *road.Obstacles.Cars, .Graph = road.Graph, .Config = road.Config};
-    for (const int way : road.Graph.GetConnectedPaths(streets.front())) {
-        const float back = MetresPastFork(road.Graph, own, way, at.Position);
-        if (way == own || back > Farthest || !road.Graph.GetPathData(way).IsAvailable(group) || IsBlocked(road, way) ||
-            IsCrossed(road, way) || !road.Obstacles.Crossroads->HasRoom(roads, way, road.SizeOf(car).z))
-            continue;
-        if (back > 0 && !BackUp(road, car, back)) return false;
-        TrafficChangeLaneUtils::PutOnto(road.Entities, car, way, at.Position - at.Forward() * back);
-        return true;
-    }
-    return false;
-}
-
 // None while it backs up to where its way begins, or has to take another one over the crossing.
 static std::optional<WayRound> FindWayFromHere(const WayRoundRoad& road, const StreetAhead& street,
                                                const WayRoundQueue& queue) {
     constexpr float Patience = 8;  // seconds in a crossing, until he would rather go elsewhere
-    const std::optional<WayRound> way = FindWay(road, street, queue);
+    const std::optional<WayRound> way = FindWayPast(road, street, queue);
     const float tooNear = MetresTooNearToTurnOut(road, street, queue);
     const bool isThere = way && tooNear <= TurnOutTolerance;
-    if (StandsInCrossing(road, queue.First)) {
+    if (road.StandsInCrossing(queue.First)) {
         const bool isPatient = isThere && road.Now() - queue.Since < Patience;
         if (!isPatient && TakeOtherWayInCrossing(road, queue.First)) return {};
     } else if (!way) {
@@ -392,7 +304,7 @@ static bool MayGo(const WayRoundRoad& road, const StreetAhead& street, WayRoundQ
     // Who stands in a crossing holds up all its streets. Those at the line beside him leave with their green, and nobody may
     // take their place before he has gone.
     constexpr float ToClearCrossing = 120;  // seconds
-    const float longestHold = StandsInCrossing(road, queue.First) ? ToClearCrossing : LongestHold;
+    const float longestHold = road.StandsInCrossing(queue.First) ? ToClearCrossing : LongestHold;
     const float longest = queue.HoldsCrossing ? LongestInCrossing : isSomebodyAhead ? LongestTurn : longestHold;
     const bool isOthersTurn = now < queue.LetsPassUntil;
     // It begins when the last one of this side is back in his lane.
@@ -401,7 +313,7 @@ static bool MayGo(const WayRoundRoad& road, const StreetAhead& street, WayRoundQ
     if (isOthersTurn && SomebodyWaitsOpposite(road, street, way)) return false;
     const bool mayHold = (now - queue.Since > Patience || isSomebodyAhead) && now > queue.LetsPassUntil;
     const float seconds = mayHold ? 0 : (way.End - way.Begin) / WayRoundPace + 1;
-    const auto points = std::span(way.Points).first(TrafficWayRoundComponent::Legs).subspan(way.First);
+    const auto points = PointsToDriveTo(way);
     if (way.KeepsLane) return !FindInWay(road, {.Car = queue.First, .Points = points}).Car && IsLetOverLine(road, queue);
     if (IsWayFree(road, street, {queue.First, points, queue.Left, queue.Path}, way, seconds) &&
         !IsSomebodyOnWayInCrossing(road, queue, way) && IsLetOverLine(road, queue))
@@ -423,10 +335,9 @@ std::optional<WayRound> FindTurn(const WayRoundRoad& road, std::span<const WayRo
     const std::optional<WayRound> way = FindWayFromHere(road, street, queue);
     if (!way || !HasPlaceToComeBack(road, street, queue, *way)) return {};
     queue.AskedLast = road.Now();
-    const bool isOthersTurn =
+    const bool isOtherQueueNext =
         way->KeepsLane ? IsSomebodyLetThrough(road, street, queues, queue) : IsTurnOfOtherQueue(road, street, queues, queue);
-    const bool isNext = IsFirst(road, street, queue) && !isOthersTurn;
-    if (!isNext || !IsLetIntoCrossing(road, street, queue, *way)) return {};
+    if (!IsFirst(road, street, queue) || isOtherQueueNext || !IsLetIntoCrossing(road, street, queue, *way)) return {};
     return MayGo(road, street, queue, *way, isSomebodyAhead) ? way : std::nullopt;
 }
 

@@ -11,16 +11,9 @@ namespace city {
 // if it stands too near.
 std::optional<WayRound> FindTurn(const WayRoundRoad& road, std::span<const WayRoundQueue> queues, WayRoundQueue& queue);
 
-// A turn may be too short to get round a car in the crossing, and another way be long enough. Who keeps to a route comes back
-// to it by other streets.
-void TakeOtherWay(const WayRoundRoad& road, const WayRoundQueue& queue);
-
-// Who finds no way on in a crossing takes another one from there. He may have to back up to where the two part. False: none is
-// free.
-bool TakeOtherWayInCrossing(const WayRoundRoad& road, Entity car);
-bool StandsInCrossing(const WayRoundRoad& road, Entity car);
-// Whether somebody is on a way that crosses this one, or is about to be.
-bool IsCrossed(const WayRoundRoad& road, int way);
+// The way of the queue's first car round the one that was left, and round others that stand just behind that. It may have to
+// back up first.
+std::optional<WayRound> FindWayPast(const WayRoundRoad& road, const StreetAhead& street, const WayRoundQueue& queue);
 
 // That oncoming cars stand for this queue.
 void NoteHeld(const WayRoundRoad& road, WayRoundQueue& queue, Held held);

@@ -1,0 +1,93 @@
+#include "city/traffic/lanes/WayRoundDetours.h"
+
+#include "city/core/Components.h"
+#include "city/traffic/lanes/TrafficChangeLaneUtils.h"
+#include "city/traffic/lanes/WayRoundStops.h"
+#include "city/traffic/lanes/WayRoundTurns.h"
+#include "city/traffic/obstacles/TrafficCrossroads.h"
+#include "city/traffic/route/TrafficDiversions.h"
+#include "city/traffic/route/TrafficNodeChoice.h"
+#include "city/traffic/route/TrafficPathEntry.h"
+
+namespace city {
+
+// Whether a car was left on a way over a crossing.
+static bool IsBlocked(const WayRoundRoad& road, int way) {
+    constexpr float Near = 2.5f;  // metres: half of both cars, and a little more
+    return road.Graph.GetPathData(way).HasOption(PathOptions::EnterOfCrossroad) &&
+           std::ranges::any_of(road.Left, [&](const LeftCar& left) {
+               const Vec3 end = left.Rotation * Forward * (left.Size.z / 2);
+               return std::ranges::any_of(std::array{left.Position - end, left.Position, left.Position + end},
+                                          [&](auto& at) { return Distance(road.Graph.GetClosestPoint(way, at), at) < Near; });
+           });
+}
+
+void TakeOtherWay(const WayRoundRoad& road, const WayRoundQueue& queue) {
+    const Entity car = queue.First;
+    const int own = road.PathOf(car);
+    const int wanted = road.Entities.Get<const TrafficDestinationComponent>(car).NextGlobalPathIndex;
+    const auto ways = road.Graph.GetConnectedPaths(own);
+    const int start = IsBeforeCrossing(road, queue) ? FindStreetBefore(road.Graph, own, RoomBehindCars) : queue.Street;
+    const auto isRound = [&](int way) {
+        const StreetAhead street(road.Graph, start, way);
+        return street.GoesOn() && FindWayPast(road, street, queue);
+    };
+    if (!road.Entities.Has<TrafficDefaultTag>(car)) {
+        TrafficDiversions::Take(road.Entities, car, TrafficDiversions::Blocked::WayOn, [&](int path) {
+            return path != wanted && (!IsBlocked(road, path) || (std::ranges::count(ways, path) > 0 && isRound(path)));
+        });
+        return;
+    }
+    const NodeChooser chooser{car.Index, road.Now(), road.Entities.Get<const TrafficTypeComponent>(car).TrafficGroup};
+    const auto isOpen = [&](const PathConnectionElement& way) {
+        return !IsBlocked(road, way.GlobalPathIndex) || isRound(way.GlobalPathIndex);
+    };
+    if (const auto* way = ChooseNextNode(road.Entities, road.Graph, road.Lanes.TryToGetConnectedNode(own), chooser, isOpen))
+        TrafficPathEntry::SetNext(road.Entities, car, way->ConnectedNodeEntity, way->GlobalPathIndex);
+}
+
+bool IsCrossed(const WayRoundRoad& road, int way) {
+    return std::ranges::any_of(road.Graph.GetIntersectedPaths(way), [&](const IntersectPathInfo& crossing) {
+        const int other = crossing.IntersectedPathIndex;
+        const bool isComing =
+            std::ranges::any_of(road.Obstacles.Cars->On(other), [](auto& car) { return car.Speed > Creeping; });
+        return isComing || std::ranges::any_of(road.Graph.GetConnectedByPaths(other), [&](int street) {
+                   const auto* gate = road.Obstacles.Crossroads->GateOf(street);
+                   return gate && gate->IsOpen && gate->NextPath == other;
+               });
+    });
+}
+
+// How far a car has to go back on its way over a crossing, to where another one begins to lead elsewhere.
+static float MetresPastFork(const PathGraph& graph, int own, int other, const Vec3& place) {
+    constexpr float Apart = 0.6f, Step = 0.5f;  // metres
+    const float along = graph.GetPathData(own).PathLength - graph.GetDistanceToEnd(own, place);
+    float back = 0;
+    for (; back < along; back += Step) {
+        const Vec3 point = graph.GetPositionOnRoad(own, along - back).Position;
+        if (Distance(graph.GetClosestPoint(other, point), point) < Apart) break;
+    }
+    return back;
+}
+
+bool TakeOtherWayInCrossing(const WayRoundRoad& road, Entity car) {
+    constexpr float Farthest = 9;  // metres back
+    const int own = road.PathOf(car);
+    const auto streets = road.Graph.GetConnectedByPaths(own);
+    if (!road.StandsInCrossing(car) || streets.empty() || !road.Entities.Has<TrafficDefaultTag>(car)) return false;
+    const LocalTransform at = road.Entities.Get<const LocalTransform>(car);
+    const TrafficGroupType group = road.Entities.Get<const TrafficTypeComponent>(car).TrafficGroup;
+    const TrafficCrossroads::Road roads{.Cars = *road.Obstacles.Cars, .Graph = road.Graph, .Config = road.Config};
+    for (const int way : road.Graph.GetConnectedPaths(streets.front())) {
+        const float back = MetresPastFork(road.Graph, own, way, at.Position);
+        if (way == own || back > Farthest || !road.Graph.GetPathData(way).IsAvailable(group) || IsBlocked(road, way) ||
+            IsCrossed(road, way) || !road.Obstacles.Crossroads->HasRoom(roads, way, road.SizeOf(car).z))
+            continue;
+        if (back > 0 && !BackUp(road, car, back)) return false;
+        TrafficChangeLaneUtils::PutOnto(road.Entities, car, way, at.Position - at.Forward() * back);
+        return true;
+    }
+    return false;
+}
+
+}  // namespace city
