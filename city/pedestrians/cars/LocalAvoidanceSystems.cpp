@@ -41,20 +41,27 @@ bool FreeTheAim(const EntityManager& entities, const ObstacleLayout& car, Random
 }
 
 // Where somebody counts as there whose aim lies under a car: beside it, or else behind or before it. None: walls bar all sides.
+// A side that a house's corner reaches into is the last choice, since the way on may lead through that.
 std::optional<Vec3> FindPlaceBeside(const PhysicsWorld& physics, const ObstacleLayout& outline, const Vec3& aim, float radius) {
-    const auto onto = [&](const Vec3& from, const Vec3& to) {
+    struct Side {
+        Vec3 Place;
+        bool IsFree;  // as a whole
+    };
+    const auto meetsWall = [&](const Vec3& from, const Vec3& to) {
+        return LocalAvoidance::MeetsWall(physics, AtHeight(FromAbove(from), aim.y), {AtHeight(FromAbove(to), aim.y)}, radius);
+    };
+    const auto sideOf = [&](const Vec3& from, const Vec3& to) {
         const Vec3 way = Flat(to - from);
         const float along = std::clamp(Dot(aim - from, way) / LengthSquared(way), 0.0f, 1.0f);
-        const Vec3 place = from + way * along;
-        return Vec3(place.x, aim.y, place.z);
+        return Side{AtHeight(FromAbove(from + way * along), aim.y), !meetsWall(from, to)};
     };
-    std::array places{
-        onto(outline.LeftBottomPoint, outline.LeftTopPoint), onto(outline.RightBottomPoint, outline.RightTopPoint),
-        onto(outline.LeftBottomPoint, outline.RightBottomPoint), onto(outline.LeftTopPoint, outline.RightTopPoint)};
-    if (DistanceSquared(places[1], aim) < DistanceSquared(places[0], aim)) std::swap(places[0], places[1]);
-    const auto found = std::ranges::find_if(
-        places, [&](const Vec3& place) { return !LocalAvoidance::MeetsWall(physics, aim, {place}, radius); });
-    return found == places.end() ? std::nullopt : std::optional(*found);
+    std::vector sides{
+        sideOf(outline.LeftBottomPoint, outline.LeftTopPoint), sideOf(outline.RightBottomPoint, outline.RightTopPoint),
+        sideOf(outline.LeftBottomPoint, outline.RightBottomPoint), sideOf(outline.LeftTopPoint, outline.RightTopPoint)};
+    if (DistanceSquared(sides[1].Place, aim) < DistanceSquared(sides[0].Place, aim)) std::swap(sides[0], sides[1]);
+    std::erase_if(sides, [&](const Side& side) { return meetsWall(aim, side.Place); });
+    std::ranges::stable_partition(sides, &Side::IsFree);
+    return sides.empty() ? std::nullopt : std::optional(sides.front().Place);
 }
 
 }  // namespace

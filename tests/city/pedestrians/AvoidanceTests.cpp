@@ -168,6 +168,23 @@ TEST(Avoidance, PeopleGoOnPastACarThatStandsOnTheirNode) {
     }
 }
 
+// The way beside such a car may lead through the corner of a house.
+TEST(Avoidance, PeopleGoRoundACornerWhoseNodesACarCovers) {
+    TestStreet street;
+    const std::array nodes{street.Node({0, 0, -16}), street.Node({0, 0, -2}), street.Node({2, 0, 0}), street.Node({16, 0, 0})};
+    for (size_t i = 1; i < nodes.size(); ++i) street.Join(nodes[i - 1], nodes[i]);
+    const Vec3 middle(11.7f, 5, -11.7f);
+    const BodyCollider house{.Shape = PhysicsShape::Box({20, 10, 20}), .Filter = {CollisionCategories::Ground}};
+    street.Entities.Create(LocalTransform{middle}, LocalToWorld{middle}, house, PhysicsWorldIndex());
+    street.Car({0.5f, 0, -0.5f}, AngleAxis(45, Up));
+    const Entity person = street.Person(nodes[0], nodes[1]);
+    EXPECT_TRUE(street.RunUntil(60, [&] {
+        const Vec3 at = street.Position(person);
+        EXPECT_FALSE(at.x > 1.7f && at.z < -1.7f) << "in the house";
+        return at.x > 12 || testing::Test::HasFailure();
+    }));
+}
+
 // The same way for people who plan their paths, on a mesh that has all its holes after `Settle`.
 struct PlannedWay : Way {
     explicit PlannedWay(NpcNavigationType type = NpcNavigationType::Temp, float height = 0)
