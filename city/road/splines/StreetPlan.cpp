@@ -190,6 +190,7 @@ void LayArms(std::span<Arm> arms, float gap) {
         const float height = arm.Street->PointFrom(arm.ByEnd, distances[i] + gap).y;
         arm.Street->Trim(arm.ByEnd, distances[i] + gap, {beyond.x, height, beyond.z}, arm.Direction);
     }
+    SortArms(arms);  // where streets bend, others face each other now, and those get green together
 }
 
 void LayJoint(const Arm& first, const Arm& second, float gap) {

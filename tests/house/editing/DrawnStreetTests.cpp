@@ -178,6 +178,23 @@ TEST_F(Editing, ASecondSideStreetOfABendHasItsCrosswalkBesideTheLanesOfTheOthers
     }
 }
 
+TEST_F(Editing, OnlyStreetsThatFaceEachOtherHaveGreenTogetherAtTheCornerOfARing) {
+    Open("Mine/New");
+    Show({0, 0, 0}, 500);
+    Draw({{-115, 0, -80}, {115, 0, -80}, {115, 0, 80}, {-115, 0, 80}, {-115, 0, -80}});
+    Draw({{109, 0, -74}, {179, 0, -79}});
+    const std::vector<TrafficNode*> arms = std::ranges::max(stage->FindAll<RoadSegmentCreator>(), {}, [](const auto* road) {
+                                               return road->Arms().size();
+                                           })->Arms();
+    ASSERT_EQ(arms.size(), 3u);
+    for (const TrafficNode* arm : arms) {
+        for (const TrafficNode* other : arms) {
+            const bool isAhead = Dot(arm->Owner().Forward(), other->Owner().Forward()) < -0.9f;
+            EXPECT_EQ(arm == other || isAhead, arm->trafficLightHandler == other->trafficLightHandler);
+        }
+    }
+}
+
 TEST_F(Editing, LongVehiclesGetRoundIntoASideStreetNearTheTipOfATriangle) {
     Open("Mine/New");
     Show({0, 0, 40}, 400);
