@@ -52,7 +52,10 @@ private:
     void CreateCornerNodes();
     void ConnectPavement(PedestrianNode& from, PedestrianNode& to, const std::vector<Vec3>& between);
     std::vector<Vec3> FindCornerPoints(const PedestrianNode& end, const PedestrianNode& next) const;
-    static std::vector<Vec3> FindBendPoints(const PedestrianNode& from, const PedestrianNode& to);
+    std::vector<Vec3> FindBendPoints(const PedestrianNode& from, const PedestrianNode& to) const;
+    float MetresToLanes(const Vec3& point) const;  // that lead through the segment
+    Vec3 MovedOffLanes(Vec3 point, const Vec3& outwards) const;
+    void MoveEndsOffLanes();
     void TryToCreatePedestrianLoopedConnection();
 
     RoadSegmentCreator& segment_;

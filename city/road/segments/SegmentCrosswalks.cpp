@@ -13,6 +13,8 @@ namespace city {
 
 using Kind = RoadSegmentType;
 
+static constexpr float ClearOfLane = 3;  // metres from its middle, where nobody is in the way of a bus
+
 PedestrianNode* SegmentCrosswalks::CrosswalkEnd(const TrafficNode* node, int side) {
     const TrafficNodeCrosswalk* crosswalk = node ? node->trafficNodeCrosswalk.Get() : nullptr;
     if (!crosswalk) return nullptr;
@@ -77,7 +79,36 @@ void SegmentCrosswalks::UpdateCrosswalk() {
         crosswalk->SetType(segment_.crossWalkNodeShape);
         node->Resize();
     }
+    if (segment_.Arms().size() > 2) MoveEndsOffLanes();
     ProcessCrosswalkConnections();
+}
+
+float SegmentCrosswalks::MetresToLanes(const Vec3& point) const {
+    float nearest = INFINITY;
+    for (const TrafficNode* arm : segment_.Arms()) {
+        TrafficNodeExtension::IteratePaths(*arm, /*external=*/false, [&](const Path& lane) {
+            nearest = std::min(nearest, PathHelper::DistanceTo(lane.WaypointPositions(), point));
+        });
+    }
+    return nearest;
+}
+
+Vec3 SegmentCrosswalks::MovedOffLanes(Vec3 point, const Vec3& outwards) const {
+    constexpr float Step = 0.25f, Farthest = 5;  // metres
+    for (float moved = 0; moved < Farthest && MetresToLanes(point) < ClearOfLane; moved += Step) point += outwards * Step;
+    return point;
+}
+
+// Where a street bends into its junction, cars turn over the ends of its crosswalk, and would wait for those who stand there.
+void SegmentCrosswalks::MoveEndsOffLanes() {
+    for (const TrafficNode* arm : segment_.Arms()) {
+        for (const int side : {1, 2}) {
+            PedestrianNode* end = CrosswalkEnd(arm, side);
+            if (!end) continue;
+            const Vec3 outwards = arm->Owner().Rotation() * Right * (side == 1 ? -1.0f : 1.0f);
+            end->Owner().SetPosition(MovedOffLanes(end->Owner().Position(), outwards));
+        }
+    }
 }
 
 void SegmentCrosswalks::ProcessCrosswalkConnections() {
@@ -132,7 +163,7 @@ void SegmentCrosswalks::ConnectPavement(PedestrianNode& from, PedestrianNode& to
 }
 
 // Round the outside of a bend, where a straight line would lead over the lanes. None elsewhere.
-std::vector<Vec3> SegmentCrosswalks::FindBendPoints(const PedestrianNode& from, const PedestrianNode& to) {
+std::vector<Vec3> SegmentCrosswalks::FindBendPoints(const PedestrianNode& from, const PedestrianNode& to) const {
     constexpr float Slack = 0.5f, Step = 5;  // metres
     const Vec3 first = from.Owner().Position(), last = to.Owner().Position();
     std::vector<Vec3> lane;  // the one beside the pavement, from the first crosswalk to the last
@@ -169,7 +200,9 @@ std::vector<Vec3> SegmentCrosswalks::FindBendPoints(const PedestrianNode& from, 
         const float distance = std::lerp(away, awayAtLast, share);
         const Vec3 onLane = PathHelper::PointAlong(lane, place);
         isCutOff |= Distance(PathHelper::NearestPoint(first, last, onLane), onLane) < distance - Slack;
-        points.push_back(onLane + rightAt(place) * (side * distance));
+        isCutOff |= MetresToLanes(Lerp(first, last, share)) < ClearOfLane;  // of another arm, which may swing out farther
+        const Vec3 outwards = rightAt(place) * side;
+        points.push_back(MovedOffLanes(onLane + outwards * distance, outwards));
     }
     return isCutOff ? points : std::vector<Vec3>();
 }

@@ -167,14 +167,21 @@ TEST_F(Editing, AWideStreetBendsEvenlyBehindAJunctionNearItsCorner) {
     EXPECT_FALSE(log.Contains("bends too sharply"));
 }
 
-TEST_F(Editing, ASecondSideStreetOfABendHasItsCrosswalkBesideTheLanesOfTheOthers) {
-    Open("Mine/New");
-    Show({0, 0, 0}, 400);
-    Draw({{-120, 0, 0}, {0, 0, 0}, {60, 0, -104}});
-    for (const Vec3& end : {Vec3(-60, 0, -104), Vec3(120, 0, 0)}) Draw({{0, 0, 0}, end});
-    for (const PedestrianNode* corner : stage->FindAll<PedestrianNode>()) {
-        for (const Path* lane : stage->FindAll<Path>())
-            EXPECT_GT(PathHelper::DistanceTo(lane->WaypointPositions(), corner->Owner().Position()), 1.9f) << lane->Name();
+TEST_F(Editing, PeopleWaitBesideTheLanesWhereSideStreetsJoinABend) {
+    using Line = std::vector<Vec3>;
+    const Line bend{{-120, 0, 0}, {0, 0, 0}, {60, 0, -104}};
+    const Line small{{-105, 0, -70}, {105, 0, -70}, {0, 0, 105}, {-105, 0, -70}};
+    const Line large{{-125, 0, -70}, {125, 0, -70}, {0, 0, 125}, {-125, 0, -70}};
+    for (const std::vector<Line>& streets :
+         {std::vector<Line>{bend, {{0, 0, 0}, {-60, 0, -104}}, {{0, 0, 0}, {120, 0, 0}}},
+          std::vector<Line>{small, {{-96, 0, -61}, {-166, 0, -64}}}, std::vector<Line>{large, {{-4, 0, 112}, {11, 0, 180}}}}) {
+        Open("Mine/New");
+        Show({0, 0, 0}, 500);
+        for (const Line& street : streets) Draw(street);
+        for (const PedestrianNode* corner : stage->FindAll<PedestrianNode>()) {
+            for (const Path* lane : stage->FindAll<Path>())
+                EXPECT_GT(PathHelper::DistanceTo(lane->WaypointPositions(), corner->Owner().Position()), 2.9f) << lane->Name();
+        }
     }
 }
 
