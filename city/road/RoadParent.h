@@ -29,6 +29,8 @@ public:
     // Names what traffic could not cope with, after baking: streets without a way out, kinks, and bends that are too sharp.
     void WarnOfTraps() const;
     void WarnOfCrossings() const;  // without a junction. Baking does so, too
+    // What stands in lanes, or leads people there, though it belongs to no road: benches, boxes, crowds, footpaths.
+    void WarnOfThingsOnLanes() const;
     void ProcessPedestrianNodes();
     void ConnectPedestrianNodes();
     // Destroys the paths that lead nowhere, in all loaded scenes.

@@ -191,6 +191,7 @@ void CityBuilder::ConnectRoads() {
         for (PedestrianNode* node : roads->Owner().GetAllInChildren<PedestrianNode>()) {
             if (node->autoConnectedPedestrianNodes.empty()) node->ConnectButton();
         }
+        if (!hasLaidGrid_) roads->WarnOfThingsOnLanes();  // before the city adds its own
     }
 }
 

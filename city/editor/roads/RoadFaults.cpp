@@ -59,6 +59,7 @@ void RoadFaults::TellAll(const Stage& stage) {
     for (const RoadParent* roads : stage.FindAll<RoadParent>()) {
         roads->WarnOfCrossings();
         roads->WarnOfTraps();
+        roads->WarnOfThingsOnLanes();
         for (const auto* segment : roads->Owner().GetAllInChildren<RoadSegmentCreator>()) WarnOfDeadEnds(*segment);
     }
     for (TrafficLightCrossroad* crossroad : stage.FindAll<TrafficLightCrossroad>()) crossroad->CheckOwnTimings();

@@ -5,6 +5,7 @@
 #include "city/road/RoadSegmentCreator.h"
 #include "city/road/RoadSegmentPlacer.h"
 #include "city/road/StreetJunctions.h"
+#include "engine/physics/PhysicsAuthoring.h"
 
 namespace city {
 namespace {
@@ -231,6 +232,54 @@ TEST_F(DrawnStreets, ALaneThatLeadsCarsNowhereAndAFootpathOnTheLanesAreNamed) {
         roads.WarnOfTraps();
         ASSERT_EQ(log.Lines().size(), before + 1) << fault;
         EXPECT_THAT(log.Lines().back().Text, testing::HasSubstr(fault));
+    }
+}
+
+TEST_F(DrawnStreets, WhatStandsInLanesOrLeadsPeopleAlongThemIsNamed) {
+    Draw({{0, 0, 0}, {0, 0, 100}});
+    const auto bench = [&](const Vec3& at) {
+        SceneObject& object = stage.Copy(*Assets::LoadTemplate("Props/Bench"));
+        object.SetPosition(at);
+        return std::vector{&object};
+    };
+    const auto box = [&](const Vec3& at, bool hasWeight) {
+        SceneObject& object = stage.Create("Box");
+        object.SetPosition(at);
+        object.Add<PhysicsShapeAuthoring>();
+        if (hasWeight) object.Add<PhysicsBodyAuthoring>();
+        return std::vector{&object};
+    };
+    const auto walkway = [&](const Vec3& from, const Vec3& to) {
+        SceneObject &first = stage.Create("First"), &last = stage.Create("Last");
+        first.SetPosition(from);
+        last.SetPosition(to);
+        first.Add<PedestrianNode>().AddConnection(&last.Add<PedestrianNode>());
+        return std::vector{&first, &last};
+    };
+    const struct {
+        const char* What;
+        std::vector<SceneObject*> Things;
+        bool IsNamed;
+    } cases[] = {
+        {"a bench in the lane", bench({2, 0, 50}), true},
+        {"one on the pavement", bench({6, 0, 50}), false},
+        {"one below a bridge", bench({2, -6, 50}), false},
+        {"a box", box({2, 0.5f, 50}, /*hasWeight=*/false), true},
+        {"one that cars push over", box({2, 0.5f, 50}, /*hasWeight=*/true), false},
+        {"the ground", box({2, -0.5f, 50}, /*hasWeight=*/false), false},
+        {"a walkway along the lane", walkway({3, 0, 20}, {2, 0, 60}), true},
+        {"one across the street", walkway({7, 0, 50}, {-7, 0, 50}), false},
+    };
+    const auto show = [&](const auto& one, bool isThere) {
+        for (SceneObject* thing : one.Things) thing->SetActive(isThere);
+    };
+    for (const auto& one : cases) show(one, false);
+    for (const auto& one : cases) {
+        show(one, true);
+        const size_t before = log.Lines().size();
+        roads.WarnOfThingsOnLanes();
+        EXPECT_EQ(log.Lines().size() - before, one.IsNamed ? 1u : 0u) << one.What;
+        show(one, false);
     }
 }
 
