@@ -11,6 +11,7 @@
 #include "city/editor/view/KeptWork.h"
 #include "city/editor/view/Toolbar.h"
 #include "city/ground/CityLayout.h"
+#include "city/road/PavementThings.h"
 #include "engine/entities/RecordRef.h"
 #include "engine/render/MeshList.h"
 
@@ -128,6 +129,7 @@ private:
     std::optional<Placing> placing_;
     EditHistory history_;
     RoadFaults faults_;
+    std::optional<PavementThings> pavements_;  // as they were before the change that goes on
 
     Ref<Object> picked_;
     Vec3 pickedPoint_{0, 0, 0};

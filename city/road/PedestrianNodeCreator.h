@@ -115,6 +115,7 @@ public:
     void ClearTempNode();
     // Joins the selected node with the one under the pointer, or parts them. False when one of them is missing.
     bool ConnectWithSelected(const PointerRay& pointer);
+    bool SplitWalkwayAt(PedestrianNode& node);  // one that passes by becomes two, which meet there. False: there is none
     static bool TryToSplitConnection(PedestrianNode* first, PedestrianNode* second, PedestrianNode& newNode);
     void ClearPartialConnection();
 
@@ -138,7 +139,6 @@ public:
 
 private:
     float Snapped(float value) const;
-    void SplitWalkwayAt(PedestrianNode& node);
     void DrawWalkway(DrawList& list, const PedestrianNode& from, const PedestrianNode& to) const;
 };
 

@@ -193,6 +193,7 @@ void EditingView::Edit(const std::function<void()>& work) {
     if (!goesOn) {
         history_.Remember(TextBeforeChange());
         faults_.LearnAll(GetStage());
+        pavements_.emplace(GetStage());
     }
     GoOnWith(work);
 }
@@ -230,7 +231,9 @@ void EditingView::GoOnWith(const std::function<void()>& work) {
         MendParkedStreets(GetStage());
         MendLines(GetStage());
         carParks.Mend();
-        if (!drag_ && !pen_.HasStreet()) faults_.TellNew(GetStage());
+        if (drag_ || pen_.HasStreet()) return std::string();
+        if (auto pavements = std::exchange(pavements_, std::nullopt)) pavements->LeadAlong(tools_->Footpaths());
+        faults_.TellNew(GetStage());
         return std::string();
     });
 }
@@ -265,6 +268,7 @@ void EditingView::PutBack(const std::string& scene) {
     stage.SetActiveScene(*edited_);
     tools_->WorkOn(*edited_);
     faults_.Forget();
+    pavements_.reset();
     ++revision_;
     SceneObject* found = FindMentioned(*edited_, picked);
     if (found && PathInScene(*found) != picked) found = nullptr;

@@ -224,7 +224,7 @@ bool PedestrianNodeCreator::ConnectWithSelected(const PointerRay& pointer) {
 }
 
 // Of the walkways that pass by, the one that would bend least. A long one bends little even by a node far beside it.
-void PedestrianNodeCreator::SplitWalkwayAt(PedestrianNode& node) {
+bool PedestrianNodeCreator::SplitWalkwayAt(PedestrianNode& node) {
     constexpr float Reach = 2;  // metres
     float least = SplitAngle();
     PedestrianNode *first = nullptr, *second = nullptr;
@@ -237,7 +237,7 @@ void PedestrianNodeCreator::SplitWalkwayAt(PedestrianNode& node) {
                 std::tie(least, first, second) = std::tuple(bend, from, &to);
         });
     }
-    TryToSplitConnection(first, second, node);
+    return TryToSplitConnection(first, second, node);
 }
 
 bool PedestrianNodeCreator::TryToSplitConnection(PedestrianNode* first, PedestrianNode* second, PedestrianNode& newNode) {

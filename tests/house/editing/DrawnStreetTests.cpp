@@ -577,5 +577,48 @@ TEST_F(Editing, LanesThatAJunctionGainsRunOnToWhereTheStreetNarrows) {
     }
 }
 
+TEST_F(Editing, WhatStandsOnAPavementFollowsItsStreet) {
+    Open("Mine/New");
+    Show({0, 0, 0}, 300);
+    Draw({{-150, 0, 0}, {150, 0, 0}});
+    Draw({{0, 0, -100}, {0, 0, 100}});
+    const auto place = [&](std::string_view name) {
+        Ref<SceneObject> found;
+        for (const PedestrianNode* node : stage->FindAll<PedestrianNode>())
+            if (node->Owner().Name() == name && !node->Owner().GetInParents<RoadSegment>()) found = node->Owner();
+        return found->Position();
+    };
+    stage->Copy(*Assets::LoadTemplate("Props/Bench")).SetPosition({-60, 0, 6});
+    for (const float x : {-100.0f, -40.0f}) {
+        Press("Tab", {x, 0, 6.6f});
+        Click({x, 0, 6.6f});
+        Do("press Escape");
+    }
+    const Vec3 seats = place("Seats");
+    Click({-120, 0, 2});
+    Do("click \"Go to its street\"");
+    Set("Lane count", "2");
+    EXPECT_NEAR(place("Seats").z, seats.z + 4, 0.1f);
+    Do("press Control Z");
+    EXPECT_EQ(place("Seats"), seats);
+    Drag({0, 0, 0}, {0, 0, 25});
+    EXPECT_GT(place("Seats").z, seats.z + 8);
+    Drag({0, 0, 25}, {0, 0, 0});
+    EXPECT_LT(Distance(place("Seats"), seats), 0.1f);
+
+    // Between the two nodes, the pavement turns into the new street.
+    Draw({{-70, 0, 0}, {-70, 0, 90}});
+    for (const PedestrianNode* node : stage->FindAll<PedestrianNode>()) {
+        if (node->Owner().GetInParents<RoadSegment>() || node->pedestrianNodeType == PedestrianNodeType::Sit) continue;
+        int next = 0;
+        node->IterateConnectedNodes([&](const PedestrianNode& other) {
+            ++next;
+            EXPECT_GT((node->Owner().Position().x + 70) * (other.Owner().Position().x + 70), 0) << "across the street";
+        });
+        EXPECT_EQ(next, 2);
+    }
+    EXPECT_FALSE(log.Contains("beside all crosswalks") || log.Contains("where cars drive"));
+}
+
 }  // namespace
 }  // namespace city
