@@ -1,6 +1,5 @@
 #include "city/editor/roads/RoadFaults.h"
 
-#include "city/editor/roads/ThingsInLanes.h"
 #include "city/editor/transport/CarParks.h"
 #include "city/road/NeighbourStreets.h"
 #include "city/road/RoadParent.h"
@@ -64,7 +63,6 @@ void RoadFaults::TellAll(const Stage& stage) {
     }
     for (TrafficLightCrossroad* crossroad : stage.FindAll<TrafficLightCrossroad>()) crossroad->CheckOwnTimings();
     WarnOfCarParks(stage);
-    WarnOfThingsInLanes(stage);
 }
 
 std::vector<LogLine> RoadFaults::Find(const Stage& stage) {

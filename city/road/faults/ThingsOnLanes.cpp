@@ -76,9 +76,12 @@ public:
             if (!isNear(of)) continue;
             for (const PathLine& line : of.Lines) {
                 if (!isNear(line)) continue;
+                std::optional<Piece> before;  // the same piece goes on behind a waypoint
                 for (size_t i = 1; i < line.Points.size(); ++i) {
-                    const std::optional<Piece> piece = PieceWithin(area, line.Points[i - 1], line.Points[i]);
+                    std::optional<Piece> piece = PieceWithin(area, line.Points[i - 1], line.Points[i]);
+                    if (piece && before && before->Last == piece->First) piece->First = before->First;
                     if (piece && counts(line, *piece)) return piece->Middle();
+                    before = piece;
                 }
             }
         }
@@ -110,15 +113,20 @@ bool IsWithinJunction(const PathLine& line) {
 // Where people who walk from one to the other get into the way of cars for long, or in the midst of a junction. For those who
 // cross a street elsewhere, cars stop.
 std::optional<Vec3> FindWalkOnLanes(const Lanes& lanes, const Vec3& from, const Vec3& to) {
-    constexpr float Longest = 4 * HalfCar;  // metres along a lane: one that is crossed at 30 degrees
+    constexpr float Longest = 4 * HalfLane;  // metres in a lane: one that is crossed at 30 degrees
     const float length = Length(Flat(to - from));
     if (length == 0) return std::nullopt;
     const Footprint walkway{(from + to) * 0.5f, LookRotation(Flat(to - from)), {0, length / 2}};
-    return lanes.FindNear(walkway, HalfCar, [&](const PathLine& lane, const Piece& piece) {
-        const Vec3 point = piece.Middle();
+    const auto meet = [&](const PathLine& lane, const Vec3& point) {
         const float height = Lerp(from, to, std::min(Length(Flat(point - from)) / length, 1.0f)).y;
-        if (std::abs(point.y - height) > HeadroomOnFoot || LeadsToPlace(lane) || lanes.HasCrosswalkAt(point)) return false;
-        return Distance(piece.First, piece.Last) > Longest || IsWithinJunction(lane);
+        return std::abs(point.y - height) < HeadroomOnFoot && !LeadsToPlace(lane) && !lanes.HasCrosswalkAt(point);
+    };
+    const std::optional<Vec3> along = lanes.FindNear(walkway, HalfLane, [&](const PathLine& lane, const Piece& piece) {
+        return Distance(piece.First, piece.Last) > Longest && meet(lane, piece.Middle());
+    });
+    if (along) return along;
+    return lanes.FindNear(walkway, HalfCar, [&](const PathLine& lane, const Piece& piece) {
+        return IsWithinJunction(lane) && meet(lane, piece.Middle());
     });
 }
 

@@ -170,22 +170,22 @@ TEST_F(Editing, WhatStandsInALaneAfterAChangeOfStreetsIsNamed) {
     Show({0, 0, 0}, 300);
     Draw({{-100, 0, 0}, {100, 0, 0}});
     Do("press Escape\nclick \"Template\"\nclick \"Props/Bench\"\nclick \"Place\"");
-    Click({40, 0, 6});
+    Click({40, 0, 40});
     Do("press Escape");
-    for (const float x : {-70.0f, -10.0f}) {
-        Press("Tab", {x, 0, 6.6f});
-        Click({x, 0, 6.6f});
+    for (const float z : {20.0f, 70.0f}) {
+        Press("Tab", {-40, 0, z});
+        Click({-40, 0, z});
         Do("press Escape");
     }
+    Press("W", {-40, 0, 20});
+    Press("E", {-40, 0, 70});
     Do("press F5");
-    EXPECT_FALSE(log.Contains("get stuck"));
+    EXPECT_FALSE(log.Contains("stuck"));
     Draw({{-40, 0, 0}, {-40, 0, 80}});
-    EXPECT_TRUE(log.Contains("The footpath from Town/PedestrianNodes/PedestrianNode"));
+    EXPECT_TRUE(log.Contains("The walkway from Town/PedestrianNodes/PedestrianNode"));
     EXPECT_FALSE(log.Contains("Town/Bench"));
-    Click({70, 0, 2});
-    Do("click \"Go to its street\"");
-    Set("Lane count", "2");
-    EXPECT_TRUE(log.Contains("Town/Bench at 40, 6 stands in a lane"));
+    Draw({{40, 0, 0}, {40, 0, 80}});
+    EXPECT_TRUE(log.Contains("At Town/Bench at 40, 40, people stay where cars drive"));
 }
 
 }  // namespace
