@@ -220,7 +220,6 @@ static bool IsStreet(const RoadSegmentCreator& creator) {
     return creator.drawnStreet.CustomPath() || creator.HasParkingPlaces();
 }
 
-// The arms that junctions only had for a street go with it.
 // The scene of a city that has no RoadParent gets the streets of its plan, and an empty one would leave it without any.
 static void LeaveRoadsToPlan(const Scene& scene) {
     auto* roads = Stage::Current().FindFirst<RoadParent>();
@@ -228,6 +227,7 @@ static void LeaveRoadsToPlan(const Scene& scene) {
         DestroyNow(&roads->Owner());
 }
 
+// The arms that junctions only had for a street go with it.
 void RoadTools::DeleteSegment(RoadSegment& segment) {
     RoadSegmentCreator* creator = CreatorOf(segment);
     const bool wasConnected = IsConnected(segment.Owner());
