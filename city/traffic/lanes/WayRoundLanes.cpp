@@ -6,6 +6,7 @@
 #include "city/traffic/lanes/WayRoundStops.h"
 #include "city/traffic/obstacles/TrafficCrossroads.h"
 #include "city/traffic/route/TrafficDiversions.h"
+#include "city/traffic/route/TrafficPathEntry.h"
 
 namespace city {
 
@@ -38,11 +39,14 @@ static std::optional<TrafficWayRoundComponent> FindWayBeside(const WayRoundRoad&
     const auto streets = graph.GetConnectedPaths(lane);
     if (streets.empty()) return std::nullopt;
     const LocalTransform& at = road.Entities.Get<const LocalTransform>(car);
-    const Vec3 size = road.SizeOf(car), across = Flat(graph.GetClosestPoint(lane, at.Position) - at.Position);
-    const Vec3 side = NormalizedSafe(across), ahead = at.Forward();
+    const Vec3 size = road.SizeOf(car), ahead = at.Forward();
+    const float toLine = std::max(Dot(graph.GetStartPosition(lane) - at.Position, ahead), 0.0f);
+    const Vec3 inCrossing = at.Position + ahead * toLine;
+    const Vec3 across = Flat(graph.GetClosestPoint(lane, inCrossing) - inCrossing), side = NormalizedSafe(across);
     const float aside = std::max(MetresAside(left, size, at.Position + across, side), 0.0f);
     if (aside > (Length(across) - size.x) / 2 - FromEdge) return std::nullopt;
-    const float length = graph.GetPathData(lane).PathLength, from = length - graph.GetDistanceToEnd(lane, at.Position);
+    const float length = graph.GetPathData(lane).PathLength;
+    const float from = length - graph.GetDistanceToEnd(lane, inCrossing) - toLine;
     const float toLeft = Dot(left.Position - at.Position, ahead), half = (left.Size.z + size.z) / 2;
     const float begin = from + toLeft - half - Before, end = from + toLeft + half, last = end + Back;
     const float tooNear = from + FindMetresToTurnOut(size, Length(across) + aside) - begin;
@@ -56,7 +60,7 @@ static std::optional<TrafficWayRoundComponent> FindWayBeside(const WayRoundRoad&
         return onLane + side * (aside * share);
     };
     const float part = (end - begin) / 5;
-    const TrafficWayRoundComponent way{
+    return TrafficWayRoundComponent{
         .Points = {at.Position, point(begin), point(begin + part), point(begin + 2 * part), point(begin + 3 * part),
                    point(begin + 4 * part), point(end), point(last, 0), point(last, 0) + ahead * Beyond},
         .Next = 1,
@@ -65,13 +69,20 @@ static std::optional<TrafficWayRoundComponent> FindWayBeside(const WayRoundRoad&
         .EndPath = last > length ? streets.front() : lane,
         .Street = lane,
         .KeepsLane = true};
-    const auto points = std::span(way.Points).first(TrafficWayRoundComponent::Legs).subspan(way.Next);
-    return FindInWay(road, {.Car = car, .Points = points}).Car ? std::nullopt : std::optional(way);
 }
 
-static bool TakeWayBeside(const WayRoundRoad& road, const LeftCar& left, Entity car) {
+// The next one on that lane who can still stop lets it in.
+static void AskForGap(const WayRoundRoad& road, Entity car, int lane) {
+    constexpr float Lasts = 0.5f;  // seconds
+    auto& change = road.Entities.Edit<TrafficChangeLaneComponent>(car);
+    change.TargetPathGlobalIndex = lane;
+    change.CheckTimeStamp = road.Now() + Lasts;
+    road.Entities.Switch<TrafficWantsGapTag>(car, true);
+}
+
+// `own`: the car's way over the crossing.
+static bool TakeWayBeside(const WayRoundRoad& road, const LeftCar& left, Entity car, int own) {
     EntityManager& entities = road.Entities;
-    const int own = road.PathOf(car);
     const TrafficGroupType group = entities.Get<const TrafficTypeComponent>(car).TrafficGroup;
     const TrafficCrossroads::Road roads{.Cars = *road.Obstacles.Cars, .Graph = road.Graph, .Config = road.Config};
     const float laneSpeed = entities.Single<TrafficCommonSettingsConfigBlobReference>().Reference->DefaultLaneSpeed;
@@ -82,9 +93,15 @@ static bool TakeWayBeside(const WayRoundRoad& road, const LeftCar& left, Entity 
             !road.Obstacles.Crossroads->HasRoom(roads, lane, road.SizeOf(car).z))
             continue;
         const auto way = FindWayBeside(road, left, car, lane);
-        if (!way ||
-            !TrafficChangeLaneUtils::IsFree(road.Graph, road.Obstacles, config, laneSpeed, car, lane, way->Points[way->Next]))
+        if (!way) continue;
+        const auto points = std::span(way->Points).first(TrafficWayRoundComponent::Legs).subspan(way->Next);
+        const Entity inWay = FindInWay(road, {.Car = car, .Points = points}).Car;
+        if (road.FindLeft(inWay)) continue;
+        if (inWay ||
+            !TrafficChangeLaneUtils::IsFree(road.Graph, road.Obstacles, config, laneSpeed, car, lane, points.front())) {
+            AskForGap(road, car, lane);
             continue;
+        }
         auto& change = entities.Edit<TrafficChangeLaneComponent>(car);
         change.Destination = entities.Edit<TrafficPathComponent>(car).DestinationWayPoint = way->Points[way->Next];
         change.ReachedTarget = false;
@@ -100,23 +117,40 @@ static bool TakeWayBeside(const WayRoundRoad& road, const LeftCar& left, Entity 
     return false;
 }
 
+// The first one at the line may have no room to change lanes before it, so he does that in the crossing, if he has green and
+// only the car that was left keeps him out. He asks for each of his ways in turn.
+static void ChangeLanesFromLine(const WayRoundRoad& road, const LeftCar& left, Entity car) {
+    if (!road.Entities.Has<TrafficDefaultTag>(car) || !road.Graph.Exist(road.PathOf(car)) || !MaySetOut(road.Entities, car))
+        return;
+    const auto* gate = road.Obstacles.Crossroads->GateOf(road.PathOf(car));
+    if (!gate || gate->Car != car || gate->Obstacle.ObstacleEntity != left.Self) return;
+    const int way = gate->NextPath;
+    if (TakeWayBeside(road, left, car, way))
+        TrafficPathEntry::SetNext(road.Entities, car, road.Lanes.TryToGetConnectedNode(way), way);
+}
+
 void SendToLaneBeside(const WayRoundRoad& road, const LeftCar& left) {
     constexpr float Near = 25, Aside = 2.5f, Slack = 0.4f;  // metres
     constexpr float Patience = 8;                           // seconds until anybody gives his way up
     const float longest = road.Entities.Single<TrafficChangeLaneConfigReference>().Config->MaxLength;
-    std::vector<Entity> waiting;
+    std::vector<Entity> waiting, atLine;
     road.AllCars.Near(left.Position, Near, [&](const CarHashEntityComponent& car) {
-        if (!StandsBehind(road, left, car)) return false;
         const auto* stuck = road.Entities.TryGet<const TrafficStuckInfoComponent>(car.Entity);
-        const bool isLong = car.BoundsSize.z > longest && !road.StandsInCrossing(car.Entity);
-        if (isLong || (stuck && stuck->HeldSeconds > Patience)) waiting.push_back(car.Entity);
+        const bool isStuck = stuck && stuck->HeldSeconds > Patience;
+        if (StandsBehind(road, left, car)) {
+            const bool isLong = car.BoundsSize.z > longest && !road.StandsInCrossing(car.Entity);
+            if (isLong || isStuck) waiting.push_back(car.Entity);
+        } else if (isStuck) {
+            atLine.push_back(car.Entity);
+        }
         return false;
     });
+    for (const Entity car : atLine) ChangeLanesFromLine(road, left, car);
     for (const Entity car : waiting) {
         const Vec3 size = road.SizeOf(car);
         const bool keepsRoute = !road.Entities.Has<TrafficDefaultTag>(car);
         if (road.StandsInCrossing(car)) {
-            if (keepsRoute || !TakeWayBeside(road, left, car)) TakeOtherWayInCrossing(road, car);
+            if (keepsRoute || !TakeWayBeside(road, left, car, road.PathOf(car))) TakeOtherWayInCrossing(road, car);
             continue;
         }
         const Vec3 position = road.Entities.Get<const LocalTransform>(car).Position;
@@ -131,9 +165,10 @@ void SendToLaneBeside(const WayRoundRoad& road, const LeftCar& left) {
         const TrafficGroupType group = road.Entities.Get<const TrafficTypeComponent>(car).TrafficGroup;
         const auto lane = std::ranges::find_if(
             lanes, [&](int beside) { return road.Graph.GetPathData(beside).IsAvailable(group) && isFree(beside); });
-        if (lane == lanes.end()) continue;
-        if (!keepsRoute) TrafficChangeLaneUtils::SendOnto(road.Entities, car, *lane);
-        else TrafficDiversions::Take(road.Entities, car, TrafficDiversions::Blocked::Lane, isFree);
+        const bool isSent = lane != lanes.end() &&
+                            (keepsRoute ? TrafficDiversions::Take(road.Entities, car, TrafficDiversions::Blocked::Lane, isFree)
+                                        : TrafficChangeLaneUtils::SendOnto(road.Entities, car, *lane));
+        if (!isSent) ChangeLanesFromLine(road, left, car);
     }
 }
 

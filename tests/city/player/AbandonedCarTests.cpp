@@ -278,6 +278,40 @@ TEST(PlayerCars, LeftBetweenTwoLanesOverACrossingKeepNobodyInIt) {
     EXPECT_FALSE(isInCrossing());
 }
 
+// They bar the way on and the turn to the left, so the first one at the line gets by in the outer lane.
+TEST(PlayerCars, LeftInTheInnerLaneOverACrossingKeepNobodyOutOfIt) {
+    for (const auto world : {WorldSimulationType::Pellow, WorldSimulationType::HybridScene}) {
+        SCOPED_TRACE(static_cast<int>(world));
+        PlayerSession::Forget();
+        Thief thief(world, [](CityPlan& plan) {
+            plan.Cars = 20;
+            plan.Roads.Lanes = 2;
+        });
+        EntityManager& entities = thief.Entities();
+        const PathGraph& graph = entities.Single<PathGraph>();
+        const auto fits = [&](int path) {
+            const PathData& data = graph.GetPathData(path);
+            const auto beside = graph.GetParallelPaths(path);
+            if (!data.HasOption(PathOptions::EnterOfCrossroad) || data.IntersectedCount <= 4 || beside.empty()) return false;
+            const PositionOnRoad line = graph.GetPositionOnRoad(path, 0);
+            return Dot(graph.GetStartPosition(beside.front()) - line.Position, Cross(Up, line.Direction)) > 0;
+        };
+        int way = 0;
+        while (way < graph.Count() && !fits(way)) ++way;
+        ASSERT_LT(way, graph.Count());
+        const int street = graph.GetConnectedByPaths(way).front();
+        const PositionOnRoad at = graph.GetPositionOnRoad(way, 8);
+        LeaveCar(thief, at.Position, at.Direction);
+        thief.PutAt(at.Position + Cross(Up, at.Direction) * 16.0f - at.Direction * 20.0f);
+        const float place = graph.GetPathData(street).PathLength - 12;
+        const Entity car = TrafficSpawnUtils::Spawn(
+            entities, 0, TrafficSpawnUtils::OnPath(graph, entities.Single<RuntimePathDataRef>(), street, place));
+        const auto isWaiting = [&] { return entities.Get<TrafficPathComponent>(car).CurrentGlobalPathIndex == street; };
+        for (int second = 0; second < 90 && isWaiting(); ++second) thief.City.Run(1);
+        EXPECT_FALSE(isWaiting());
+    }
+}
+
 TEST(PlayerCars, LeftInTheMiddleOfACrossingLetALorryTurnOffBefore) {
     PlayerSession::Forget();
     Thief thief(WorldSimulationType::Pellow, [](CityPlan& plan) { plan.Cars = 20; });
