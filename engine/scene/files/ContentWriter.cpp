@@ -16,6 +16,20 @@ namespace engine {
 
 namespace {
 
+// From them the rotation is read again to the last bit. ToEuler finds -9 degrees that somebody wrote as 351.00001.
+std::optional<Vec3> ExactAngles(const Quat& rotation) {
+    constexpr float Parts = 1000, Rough = 2.5e-4f;  // of a degree; degrees
+    const Vec3 found = ToEuler(rotation);
+    if (FromEuler(found) == rotation) return found;
+    Vec3 written;
+    for (const int axis : {0, 1, 2}) {
+        written[axis] = Round(found[axis] * Parts) / Parts;
+        if (std::abs(written[axis] - found[axis]) > Rough) return std::nullopt;
+        if (written[axis] > 180) written[axis] -= 360;
+    }
+    return FromEuler(written) == rotation ? std::optional(written) : std::nullopt;
+}
+
 constexpr int DeepestObject = 200;
 
 SceneObject* ObjectOf(Object& target) {
@@ -128,8 +142,7 @@ private:
         if (object.LocalPosition() != Zero) Line(out, "position", &object.LocalPosition().x, 3);
         if (rotation != Identity) {
             // Angles are what people read; they are written when nothing is lost by it.
-            const Vec3 angles = ToEuler(rotation);
-            if (FromEuler(angles) == rotation) Line(out, "angles", &angles.x, 3);
+            if (const std::optional<Vec3> angles = ExactAngles(rotation)) Line(out, "angles", &angles->x, 3);
             else Line(out, "rotation", &rotation.x, 4);
         }
         if (object.LocalScale() != Vec3(1, 1, 1)) Line(out, "scale", &object.LocalScale().x, 3);

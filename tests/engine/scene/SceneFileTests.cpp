@@ -67,6 +67,7 @@ constexpr std::string_view Street = R"(object "Street" #4
         - 0 0 0
         - 0.1 0 0
 object "End"
+  angles -9 0 0
   Forest
     heights
       - #9 = 3
