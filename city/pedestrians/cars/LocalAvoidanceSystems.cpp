@@ -1,5 +1,6 @@
 // A way round a car is made, followed and ended.
 #include "city/core/Groups.h"
+#include "city/ground/Outline.h"
 #include "city/pedestrians/LocalAvoidance.h"
 #include "city/pedestrians/fear/Flight.h"
 #include "city/pedestrians/walking/NextNode.h"
