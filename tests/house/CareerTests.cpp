@@ -19,7 +19,7 @@ TEST(Career, ShowsInWhichStageAFriendIs) {
     rooms.Run(1);
     EXPECT_FALSE(seesFriend());
     ann.Do([] { Stage::Current().LoadScene("Scenes/America new"); });
-    rooms.Run(4);
+    for (int seconds = 30; !seesFriend() && seconds > 0; --seconds) rooms.Run(1);  // the scene loads in real time
     EXPECT_TRUE(seesFriend());
 }
 
