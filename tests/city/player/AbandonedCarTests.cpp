@@ -20,6 +20,21 @@ Entity LeaveCar(Thief& thief, const Vec3& position, const Vec3& forward) {
     return car;
 }
 
+// The first path that fits, or else Count().
+int FindPath(const PathGraph& graph, const auto& fits) {
+    int path = 0;
+    while (path < graph.Count() && !fits(path)) ++path;
+    return path;
+}
+
+// A driver, so far along the path.
+Entity SendCar(Thief& thief, int path, float along) {
+    EntityManager& entities = thief.Entities();
+    const auto place =
+        TrafficSpawnUtils::OnPath(entities.Single<PathGraph>(), entities.Single<RuntimePathDataRef>(), path, along);
+    return TrafficSpawnUtils::Spawn(entities, 0, place);
+}
+
 // Who starts in a car stands in a lane. Those behind stop or go round, and nobody runs into it.
 TEST(PlayerCars, LeftInALaneHoldUpTheTraffic) {
     for (const auto world : {WorldSimulationType::Pellow, WorldSimulationType::HybridScene}) {
@@ -200,8 +215,7 @@ TEST(PlayerCars, LeftInABendArePassedWithoutATouch) {
             return data.PathRoadType == PathRoadType::TurnRoad && data.OncomingLane >= 0 &&
                    (data.PathLength > graph.GetPathData(data.OncomingLane).PathLength) == isOutside;
         };
-        int bend = 0;
-        while (bend < graph.Count() && !isBend(bend)) ++bend;
+        const int bend = FindPath(graph, isBend);
         ASSERT_LT(bend, graph.Count());
         const PositionOnRoad at = graph.GetPositionOnRoad(bend, behind);
         const Entity car = LeaveCar(thief, at.Position, at.Direction);
@@ -233,14 +247,12 @@ TEST(PlayerCars, LeftAcrossATurnSendWhoeverStandsBeforeThemAnotherWay) {
         return data.PathRoadType == PathRoadType::TurnRoad && isInCrossing(path) && data.PathLength > 20 &&
                graph.GetConnectedPaths(graph.GetConnectedByPaths(path).front()).size() > 1;
     };
-    int turn = 0;
-    while (turn < graph.Count() && !isLeftTurn(turn)) ++turn;
+    const int turn = FindPath(graph, isLeftTurn);
     ASSERT_LT(turn, graph.Count());
     const PositionOnRoad place = graph.GetPositionOnRoad(turn, 15);
     LeaveCar(thief, place.Position, Cross(Up, place.Direction));
     thief.PutAt(place.Position + Cross(Up, place.Direction) * 12.0f);
-    const Entity car =
-        TrafficSpawnUtils::Spawn(entities, 0, TrafficSpawnUtils::OnPath(graph, entities.Single<RuntimePathDataRef>(), turn, 2));
+    const Entity car = SendCar(thief, turn, 2);
     const auto pathOf = [&] { return entities.Get<TrafficPathComponent>(car).CurrentGlobalPathIndex; };
     for (int second = 0; second < 30 && isInCrossing(pathOf()); ++second) thief.City.Run(1);
     EXPECT_FALSE(isInCrossing(pathOf()));
@@ -260,16 +272,14 @@ TEST(PlayerCars, LeftBetweenTwoLanesOverACrossingKeepNobodyInIt) {
         return data.PathRoadType == PathRoadType::StraightRoad && data.HasOption(PathOptions::EnterOfCrossroad) &&
                data.IntersectedCount > 4 && !graph.GetParallelPaths(path).empty();
     };
-    int way = 0;
-    while (way < graph.Count() && !fits(way)) ++way;
+    const int way = FindPath(graph, fits);
     ASSERT_LT(way, graph.Count());
     const float length = graph.GetPathData(way).PathLength;
     const PositionOnRoad end = graph.GetPositionOnRoad(way, length);
     const Vec3 beside = graph.GetClosestPoint(graph.GetParallelPaths(way).front(), end.Position);
     LeaveCar(thief, end.Position + (beside - end.Position) * 0.45f, end.Direction);
     thief.PutAt(end.Position + Cross(Up, end.Direction) * 16.0f);
-    const Entity car = TrafficSpawnUtils::Spawn(
-        entities, 0, TrafficSpawnUtils::OnPath(graph, entities.Single<RuntimePathDataRef>(), way, length - 12));
+    const Entity car = SendCar(thief, way, length - 12);
     const auto isInCrossing = [&] {
         const int path = entities.Get<TrafficPathComponent>(car).CurrentGlobalPathIndex;
         return graph.GetPathData(path).HasOption(PathOptions::EnterOfCrossroad);
@@ -296,16 +306,14 @@ TEST(PlayerCars, LeftInTheInnerLaneOverACrossingKeepNobodyOutOfIt) {
             const PositionOnRoad line = graph.GetPositionOnRoad(path, 0);
             return Dot(graph.GetStartPosition(beside.front()) - line.Position, Cross(Up, line.Direction)) > 0;
         };
-        int way = 0;
-        while (way < graph.Count() && !fits(way)) ++way;
+        const int way = FindPath(graph, fits);
         ASSERT_LT(way, graph.Count());
         const int street = graph.GetConnectedByPaths(way).front();
         const PositionOnRoad at = graph.GetPositionOnRoad(way, 8);
         LeaveCar(thief, at.Position, at.Direction);
         thief.PutAt(at.Position + Cross(Up, at.Direction) * 16.0f - at.Direction * 20.0f);
         const float place = graph.GetPathData(street).PathLength - 12;
-        const Entity car = TrafficSpawnUtils::Spawn(
-            entities, 0, TrafficSpawnUtils::OnPath(graph, entities.Single<RuntimePathDataRef>(), street, place));
+        const Entity car = SendCar(thief, street, place);
         const auto isWaiting = [&] { return entities.Get<TrafficPathComponent>(car).CurrentGlobalPathIndex == street; };
         for (int second = 0; second < 90 && isWaiting(); ++second) thief.City.Run(1);
         EXPECT_FALSE(isWaiting());
@@ -322,17 +330,14 @@ TEST(PlayerCars, LeftInTheMiddleOfACrossingLetALorryTurnOffBefore) {
         return data.PathRoadType == PathRoadType::StraightRoad && data.HasOption(PathOptions::EnterOfCrossroad) &&
                graph.GetConnectedPaths(graph.GetConnectedByPaths(path).front()).size() > 2;
     };
-    int way = 0;
-    while (way < graph.Count() && !fits(way)) ++way;
+    const int way = FindPath(graph, fits);
     ASSERT_LT(way, graph.Count());
     const int street = graph.GetConnectedByPaths(way).front();
     const PositionOnRoad middle = graph.GetPositionOnRoad(way, 12);
     const Vec3 right = Cross(Up, middle.Direction);
     LeaveCar(thief, middle.Position - right * 1.8f, middle.Direction);
     thief.PutAt(middle.Position + right * 12.0f - middle.Direction * 20.0f);
-    const Entity lorry = TrafficSpawnUtils::Spawn(entities, 0,
-                                                  TrafficSpawnUtils::OnPath(graph, entities.Single<RuntimePathDataRef>(),
-                                                                            street, graph.GetPathData(street).PathLength - 12));
+    const Entity lorry = SendCar(thief, street, graph.GetPathData(street).PathLength - 12);
     entities.Edit<BoundsComponent>(lorry).Size = {2.5f, 3, 11.5f};
     const auto isWaiting = [&] { return entities.Get<TrafficPathComponent>(lorry).CurrentGlobalPathIndex == street; };
     for (int second = 0; second < 120 && isWaiting(); ++second) thief.City.Run(1);
