@@ -123,6 +123,7 @@ public:
     void OnCreate() override;
 };
 
-bool IsStop(const TrafficNode* node);  // of buses, trams or trains; null is none
+bool IsStop(const TrafficNode* node);          // of buses, trams or trains; null is none
+bool IsParkingPlace(const TrafficNode* node);  // of its street; null is none
 
 }  // namespace city

@@ -22,8 +22,7 @@ static bool RunsAgainstLane(const Path& path, const TrafficNode& end, bool isExt
 
 // Only at a parking place do cars reverse, whatever its type.
 static bool IsPlace(const TrafficNode* node) {
-    const auto* street = node ? node->Owner().GetInParents<RoadSegmentCreator>() : nullptr;
-    return node && (node->trafficNodeType == TrafficNodeType::Parking || (street && street->IsParkingPlace(*node)));
+    return IsParkingPlace(node) || (node && node->trafficNodeType == TrafficNodeType::Parking);
 }
 
 static bool IsReversedOnRoad(const Path& path) {

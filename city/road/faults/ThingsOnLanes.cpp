@@ -49,11 +49,7 @@ std::optional<Piece> PieceWithin(const Footprint& area, const Vec3& a, const Vec
 }
 
 bool LeadsToPlace(const PathLine& line) {
-    const auto isPlace = [](const TrafficNode* node) {
-        const auto* street = node ? node->Owner().GetInParents<RoadSegmentCreator>() : nullptr;
-        return street && street->IsParkingPlace(*node);
-    };
-    return isPlace(line.Node) || isPlace(line.Source->connectedTrafficNode.Get());
+    return IsParkingPlace(line.Node) || IsParkingPlace(line.Source->connectedTrafficNode.Get());
 }
 
 // The lanes that cars follow, and the crosswalks over them.

@@ -21,8 +21,7 @@ public:
             const bool isJunction = segment && segment->Arms().size() > 2;
             std::erase_if(of.Lines, [&](const PathLine& line) {
                 const TrafficNode* end = line.Source->connectedTrafficNode.Get();
-                return !end || (isJunction && !line.Source->IsExternal()) ||
-                       (segment && (segment->IsParkingPlace(*line.Node) || segment->IsParkingPlace(*end)));
+                return !end || (isJunction && !line.Source->IsExternal()) || IsParkingPlace(line.Node) || IsParkingPlace(end);
             });
         }
     }
@@ -33,7 +32,7 @@ public:
         float nearest = Farthest;
         for (const SegmentLines& of : segments_) {
             for (const PathLine& line : of.Lines) {
-                if (!IsNear(line, place, Farthest)) continue;
+                if (!line.IsNear(place, Farthest)) continue;
                 const Spot spot = SpotNextTo(line, place);
                 const Vec3 way = Flat(place - spot.Point);
                 const float metres = Length(way);
@@ -66,7 +65,7 @@ public:
         std::optional<Kerb> found;
         float nearest = Farthest;
         const auto look = [&](const PathLine& line, const Vec3& from) -> std::optional<Kerb> {
-            if (!IsNear(line, from, Farthest)) return std::nullopt;
+            if (!line.IsNear(from, Farthest)) return std::nullopt;
             const Spot spot = SpotNextTo(line, from);
             const Vec3 right = Cross(Up, spot.Along), away = Dot(right, kerb.Away) > 0 ? right : -right;
             return Dot(away, kerb.Away) > LeastCosine ? std::optional(Kerb{spot.Point, away, {}, {}, 0}) : std::nullopt;
@@ -95,7 +94,7 @@ public:
         constexpr float Room = 2.5f;  // metres from the middle of a lane
         for (const SegmentLines& of : all_) {
             for (const PathLine& line : of.Lines)
-                if (IsNear(line, place, Room) && PathHelper::DistanceTo(line.Points, place) < Room) return false;
+                if (line.IsNear(place, Room) && PathHelper::DistanceTo(line.Points, place) < Room) return false;
         }
         return true;
     }
@@ -104,11 +103,6 @@ private:
     struct Spot {
         Vec3 Point, Along;
     };
-
-    static bool IsNear(const PathLine& line, const Vec3& place, float metres) {
-        return place.x > line.Min.x - metres && place.x < line.Max.x + metres && place.z > line.Min.z - metres &&
-               place.z < line.Max.z + metres;
-    }
 
     // What a new junction leaves no room for goes along the street, and not right up to the crosswalk.
     static Spot SpotNextTo(const PathLine& line, const Vec3& place) {

@@ -72,6 +72,11 @@ std::string TrafficNode::CrossroadName() const { return trafficLightCrossroad ? 
 
 bool IsStop(const TrafficNode* node) { return node && node->trafficNodeType == TrafficNodeType::TrafficPublicStop; }
 
+bool IsParkingPlace(const TrafficNode* node) {
+    const auto* street = node ? node->Owner().GetInParents<RoadSegmentCreator>() : nullptr;
+    return street && street->IsParkingPlace(*node);
+}
+
 std::string TrafficNode::GetHeader() const { return fmt::format("TrafficNode {0}", PathInScene(*this)); }
 
 // Lanes and their paths.
@@ -227,11 +232,6 @@ Vec3 TrafficNode::GetColliderSize() const {
 
 // Connecting segments.
 
-static bool IsParkingPlace(const TrafficNode& node) {
-    const auto* creator = node.Owner().GetInParents<RoadSegmentCreator>();
-    return creator && creator->IsParkingPlace(node);
-}
-
 // The nearest node on a ray, and how far it is. Streets pass the places that others have beside them.
 static std::pair<TrafficNode*, float> CastToNode(const Vec3& from, const Vec3& direction, float length) {
     constexpr float Behind = 0.01f;  // metres: a ray doesn't hit what it begins in
@@ -240,7 +240,7 @@ static std::pair<TrafficNode*, float> CastToNode(const Vec3& from, const Vec3& d
         if (!hit) break;
         passed += hit->Distance;
         auto* node = hit->Object->Get<TrafficNode>();
-        if (!node || !IsParkingPlace(*node)) return {node, passed};
+        if (!node || !IsParkingPlace(node)) return {node, passed};
     }
     return {};
 }
@@ -289,7 +289,7 @@ static void TakeOver(Path& path, const Path& old) {
 static bool LeadsAstray(const Path& path) {
     if (!path.HasConnection()) return true;
     const TrafficNode* end = path.connectedTrafficNode.Get();
-    if (end && (!end->HasRightLanes() || IsParkingPlace(*end))) return true;
+    if (end && (!end->HasRightLanes() || IsParkingPlace(end))) return true;
     return end && Distance(path.EndPosition(), end->Owner().Position()) > end->CalculatedRouteWidth() + 1;
 }
 

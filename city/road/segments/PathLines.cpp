@@ -27,6 +27,11 @@ bool PathLine::IsNear(const PathLine& other, float distance) const {
            Min.z <= other.Max.z + distance && other.Min.z <= Max.z + distance;
 }
 
+bool PathLine::IsNear(const Vec3& point, float distance) const {
+    return point.x > Min.x - distance && point.x < Max.x + distance &&  //
+           point.z > Min.z - distance && point.z < Max.z + distance;
+}
+
 static void AddLines(TrafficNode& node, bool external, std::vector<PathLine>& lines) {
     const auto& lanes = node.Lanes(external);
     for (size_t lane = 0; lane < lanes.size(); ++lane) {

@@ -18,6 +18,7 @@ struct PathLine {
 
     void FindBounds();
     bool IsNear(const PathLine& other, float distance) const;
+    bool IsNear(const Vec3& point, float distance) const;
 };
 
 // Of all paths that leave the segment's nodes.
