@@ -99,12 +99,12 @@ private:
     std::string FileOf(const std::string& path) const;
     bool Write(const std::string& path) const;
     void Rename(const std::string& name);
-    std::string TextBeforeChange();
+    const SceneText& TextNow();
     using FileTime = std::optional<std::filesystem::file_time_type>;  // none while there is no file
     FileTime TimeOfFile(const std::string& path) const;
     bool AsksToReplace(const std::string& path);
-    void PutBack(const std::string& scene);  // a text of the history
-    void Step(std::optional<std::string> (EditHistory::*step)(const std::string&), const char* otherwise);
+    void PutBack(const SceneText& scene);
+    void Step(std::optional<SceneText> (EditHistory::*step)(const SceneText&), const char* otherwise);
     void UpdatePanels();
     void UseKeys(const Input& input, const PointerRay& pointer);
     void Delete();
@@ -139,10 +139,10 @@ private:
     std::vector<std::function<void()>> later_;
 
     KeptWork kept_;
-    std::string savedText_, textBeforeKept_;
+    SceneText text_, savedText_, textBeforeKept_;
 
     int revision_ = 0, savedRevision_ = 0, comparedRevision_ = 0, shownRevision_ = 0;
-    std::optional<int> layoutRevision_, askedRevision_;
+    std::optional<int> textRevision_, layoutRevision_, askedRevision_;
     std::vector<Ref<SettingsAsset>> changedAssets_;
     RecordRef<CityLayout> layout_;
     Ref<SceneObject> hillGround_;  // for the pointer

@@ -2,28 +2,36 @@
 
 namespace city {
 
-void EditHistory::Remember(std::string scene) {
+void EditHistory::Remember(SceneText scene) {
     constexpr size_t MostBytes = 256 << 20;
     after_.clear();
-    before_.push_back(std::move(scene));
+    Add(before_, std::move(scene));
     size_t bytes = 0, kept = 0;
-    while (kept < before_.size() && (kept < 1 || bytes < MostBytes)) bytes += before_[before_.size() - ++kept].size();
+    while (kept < before_.size() && (kept < 1 || bytes < MostBytes)) bytes += before_[before_.size() - ++kept].Bytes;
     before_.erase(before_.begin(), before_.end() - static_cast<ptrdiff_t>(kept));
 }
 
-std::optional<std::string> EditHistory::GiveUp() {
+std::optional<SceneText> EditHistory::GiveUp() {
     if (before_.empty()) return std::nullopt;
-    std::string scene = std::move(before_.back());
-    before_.pop_back();
+    return TakeLast(before_);
+}
+
+void EditHistory::Add(Versions& versions, SceneText scene) {
+    const size_t bytes = versions.empty() ? scene.Size() : scene.SizeBeside(versions.back().Scene);
+    versions.push_back({std::move(scene), bytes});
+}
+
+SceneText EditHistory::TakeLast(Versions& versions) {
+    SceneText scene = std::move(versions.back().Scene);
+    versions.pop_back();
     return scene;
 }
 
-std::optional<std::string> EditHistory::Step(Scenes& from, Scenes& to, const std::string& now) {
-    while (!from.empty() && from.back() == now) from.pop_back();  // changes that came to nothing
+std::optional<SceneText> EditHistory::Step(Versions& from, Versions& to, const SceneText& now) {
+    while (!from.empty() && from.back().Scene == now) from.pop_back();  // changes that came to nothing
     if (from.empty()) return std::nullopt;
-    std::string scene = std::move(from.back());
-    from.pop_back();
-    to.push_back(now);
+    SceneText scene = TakeLast(from);
+    Add(to, now);
     return scene;
 }
 

@@ -1,7 +1,8 @@
 #pragma once
 
+#include "engine/scene/SceneText.h"
+
 #include <optional>
-#include <string>
 #include <vector>
 
 namespace city {
@@ -9,18 +10,24 @@ namespace city {
 // The scene before each change, as its file would have had it.
 class EditHistory {
 public:
-    void Remember(std::string scene);  // a change begins
+    void Remember(SceneText scene);  // a change begins
     // What the scene goes back to, or forward again. None when there is nothing. `now` is what it is.
-    std::optional<std::string> Undo(const std::string& now) { return Step(before_, after_, now); }
-    std::optional<std::string> Redo(const std::string& now) { return Step(after_, before_, now); }
+    std::optional<SceneText> Undo(const SceneText& now) { return Step(before_, after_, now); }
+    std::optional<SceneText> Redo(const SceneText& now) { return Step(after_, before_, now); }
 
-    std::optional<std::string> GiveUp();  // the last change, for good
+    std::optional<SceneText> GiveUp();  // the last change, for good
 
 private:
-    using Scenes = std::vector<std::string>;
-    static std::optional<std::string> Step(Scenes& from, Scenes& to, const std::string& now);
+    struct Version {
+        SceneText Scene;
+        size_t Bytes;  // that it does not share with the one before it
+    };
+    using Versions = std::vector<Version>;
+    static void Add(Versions& versions, SceneText scene);
+    static SceneText TakeLast(Versions& versions);
+    static std::optional<SceneText> Step(Versions& from, Versions& to, const SceneText& now);
 
-    Scenes before_, after_;
+    Versions before_, after_;
 };
 
 }  // namespace city

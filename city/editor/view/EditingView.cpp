@@ -160,7 +160,7 @@ void EditingView::Load() {
     isTemplate_ = !Scenes::HasFile(path_) && model;
     if (isTemplate_) {
         const std::string text((std::istreambuf_iterator(model)), {});
-        edited_ = LoadWithoutBuilding([&] { return &LoadSceneText(stage, text, name); });
+        edited_ = LoadWithoutBuilding([&] { return &LoadSceneText(stage, SceneText(text), name); });
     } else if (Scenes::HasFile(path_)) {
         edited_ = LoadWithoutBuilding([&] { return stage.LoadScene(path_); });
     } else {
@@ -191,27 +191,29 @@ Scene* EditingView::LoadWithoutBuilding(const std::function<Scene*()>& load) {
 void EditingView::Edit(const std::function<void()>& work) {
     const bool goesOn = (drag_ && drag_->HasMoved) || tools_->Footpaths().tempPedestrianNode || pen_.HasStreet();
     if (!goesOn) {
-        history_.Remember(TextBeforeChange());
+        history_.Remember(TextNow());
         faults_.LearnAll(GetStage());
         pavements_.emplace(GetStage());
     }
     GoOnWith(work);
 }
 
-std::string EditingView::TextBeforeChange() {
-    const LogCapture silence;  // saving says what cannot be stored
-    std::string text = TextOf(*edited_);
-    if (revision_ == savedRevision_) savedText_ = text;
-    return text;
+// The scene only changes from one revision to the next, except for a footpath's node that follows the pointer.
+const SceneText& EditingView::TextNow() {
+    if (textRevision_ != revision_) {
+        const LogCapture silence;  // saving says what cannot be stored
+        text_ = TextOf(*edited_, text_);
+        textRevision_ = tools_->Footpaths().tempPedestrianNode ? std::nullopt : std::optional(revision_);
+    }
+    if (revision_ == savedRevision_) savedText_ = text_;
+    return text_;
 }
 
 // What was refused, undone or only looked at leaves the scene as it was.
 bool EditingView::HasUnsavedChanges() {
     if (revision_ == savedRevision_ || drag_ || pen_.HasStreet()) return revision_ != savedRevision_;
     if (std::exchange(comparedRevision_, revision_) != revision_ && changedAssets_.empty()) {
-        const LogCapture silence;
-        const std::string text = TextOf(*edited_);
-        if (!text.empty() && text == savedText_) savedRevision_ = revision_;
+        if (!TextNow().IsEmpty() && text_ == savedText_) savedRevision_ = revision_;
     }
     return revision_ != savedRevision_;
 }
@@ -244,21 +246,21 @@ void EditingView::Undo() {
     else Step(&EditHistory::Undo, "There is nothing to undo.");
 }
 
-void EditingView::Step(std::optional<std::string> (EditHistory::*step)(const std::string&), const char* otherwise) {
+void EditingView::Step(std::optional<SceneText> (EditHistory::*step)(const SceneText&), const char* otherwise) {
     {
         const LogCapture silence;  // what is wrong with a street is said when its designer ends it
         EndPens();
     }
     const bool isGivenUp = std::exchange(pen_, {}).IsDrawing();  // no junction fits there
     tools_->Footpaths().ClearTempNode();
-    const std::optional<std::string> text = isGivenUp ? history_.GiveUp() : (history_.*step)(TextBeforeChange());
+    const std::optional<SceneText> text = isGivenUp ? history_.GiveUp() : (history_.*step)(TextNow());
     if (!text) return Say(otherwise);
     PutBack(*text);
     if (*text == textBeforeKept_) kept_.Close();
     Say({});
 }
 
-void EditingView::PutBack(const std::string& scene) {
+void EditingView::PutBack(const SceneText& scene) {
     Stage& stage = GetStage();
     const std::string picked = picked_ ? PathInScene(*picked_) : "", name = edited_->Name();
     const auto* part = dynamic_cast<const Component*>(picked_.Get());
@@ -392,8 +394,8 @@ void EditingView::KeepUnsavedChanges() {
     if (!HasUnsavedChanges()) return;
     EndPens();
     tools_->Footpaths().ClearTempNode();
-    const std::string text = TextOf(*edited_);
-    if (text.empty() || !kept_.Keep(text)) return;
+    const SceneText text = TextOf(*edited_, text_);
+    if (text.IsEmpty() || !kept_.Keep(text.Whole())) return;
     savedText_ = text;
     savedRevision_ = revision_;
     Log::Information("{} was not saved. Its changes are kept: open it again to go on with them.", path_);
@@ -405,9 +407,9 @@ void EditingView::OpenKept() {
     tools_->Footpaths().ClearTempNode();
     const std::optional<std::string> text = kept_.OpenNewest();
     if (!text) return Say("They can't be read.");
-    textBeforeKept_ = TextBeforeChange();
+    textBeforeKept_ = TextNow();
     history_.Remember(textBeforeKept_);
-    PutBack(*text);
+    PutBack(SceneText(*text));
     Say("These are the changes that were not saved. Save the scene to keep them.");
 }
 

@@ -5,6 +5,7 @@
 #include "engine/scene/FieldTypes.h"
 #include "engine/scene/Layers.h"
 #include "engine/scene/NamedNumbers.h"
+#include "engine/scene/SceneText.h"
 #include "engine/scene/StageInside.h"
 
 #include <filesystem>
@@ -89,10 +90,11 @@ std::unique_ptr<ContentFile> ContentFile::Open(std::string_view path, std::strin
     return std::unique_ptr<ContentFile>(new ContentFile(std::move(text), size, std::move(file)));
 }
 
-std::unique_ptr<ContentFile> ContentFile::Read(std::string_view text, std::string name) {
-    std::unique_ptr<char[]> copy(new char[text.size()]);
-    std::ranges::copy(text, copy.get());
-    return std::unique_ptr<ContentFile>(new ContentFile(std::move(copy), text.size(), std::move(name)));
+std::unique_ptr<ContentFile> ContentFile::Read(const SceneText& text, std::string name) {
+    const size_t size = text.Size();
+    std::unique_ptr<char[]> whole(new char[size]);
+    text.CopyTo(whole.get());
+    return std::unique_ptr<ContentFile>(new ContentFile(std::move(whole), size, std::move(name)));
 }
 
 std::vector<SceneObject*> ContentFile::MakeObjects() {

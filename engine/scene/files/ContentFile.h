@@ -22,13 +22,14 @@
 
 namespace engine {
 
+class SceneText;
 class SettingsAsset;
 
 class ContentFile {
 public:
     // Null, after a log line, when it cannot be read.
     static std::unique_ptr<ContentFile> Open(std::string_view path, std::string_view ending);
-    static std::unique_ptr<ContentFile> Read(std::string_view text, std::string name);  // `name` is for log lines
+    static std::unique_ptr<ContentFile> Read(const SceneText& text, std::string name);  // `name` is for log lines
 
     // First everything that the file describes is made ...
     std::vector<SceneObject*> MakeObjects();  // the roots, as templates
@@ -40,7 +41,7 @@ public:
     // False, after a log line, when nothing was written.
     static bool Save(std::span<SceneObject* const> roots, std::string_view path, std::string_view ending);
     // What such a file would hold. Empty, after a log line, when the objects cannot be stored.
-    static std::string TextOf(std::span<SceneObject* const> roots, std::string_view name);
+    static SceneText TextOf(std::span<SceneObject* const> roots, std::string_view name, const SceneText& before);
     static bool Save(const SettingsAsset& asset, std::string_view path);
     static SettingsAsset& CopyAsset(const SettingsAsset& original);  // see AssetCopy.h
 

@@ -5,11 +5,13 @@
 #include "engine/scene/GeneratedBy.h"
 #include "engine/scene/Layers.h"
 #include "engine/scene/NamedNumbers.h"
+#include "engine/scene/SceneText.h"
 #include "engine/scene/files/ContentFile.h"
 
 #include <cerrno>
 #include <filesystem>
 #include <fstream>
+#include <unordered_map>
 #include <unordered_set>
 
 namespace engine {
@@ -48,62 +50,162 @@ std::string NameAmongComponents(const Component& component) {
                  : fmt::format(":{}", component.Type().NameInContent());
 }
 
+// Ids that are taken. Those of a file lie close together.
+class IdSet {
+public:
+    bool Insert(int id) { return !std::exchange(taken_[id / Together][static_cast<size_t>(id % Together)], true); }
+
+private:
+    static constexpr int Together = 1024;
+    std::unordered_map<int, std::array<bool, Together>> taken_;
+};
+
 }  // namespace
 
 class ContentFile::Writer {
 public:
     Writer(std::string_view path, std::string_view ending)
-        : name_(fmt::format("{}{}", path.substr(0, 200), ending)), file_(FileName(path, ending)) {
-        NameReferences(out_);
-    }
+        : name_(fmt::format("{}{}", path.substr(0, 200), ending)), file_(FileName(path, ending)) {}
 
     bool Write(std::span<SceneObject* const> roots) { return Compose(roots) && Finish(); }
-    bool Compose(std::span<SceneObject* const> roots) {
-        for (SceneObject* root : roots) {
-            if (!Visit(*root, 1)) return false;
-        }
-        for (SceneObject* target : referred_) {
-            if (!target->contentId_ && objects_.contains(target)) target->contentId_ = ++lastId_;
-        }
-        Write(roots, out_);
+    // The pieces that are as in `before` are the same ones.
+    bool Compose(std::span<SceneObject* const> roots, const SceneText& before = {}) {
+        roots_.insert(roots.begin(), roots.end());
+        for (SceneObject* root : roots) Divide(*root, 1);
+        if (!GiveIds()) return false;
+        Layers::NameOf(0);  // their names are read now, and not by several threads at once
+        const SceneText::Finder known(before);
+        text_.pieces_.resize(shares_.size());
+        EachPart([&](size_t first, size_t end) {
+            TextWriter out;
+            NameReferences(out);
+            for (size_t i = first; i < end; ++i) {
+                out.Begin(shares_[i].Depth - 1);
+                Write(shares_[i], out);
+                text_.pieces_[i] = known.Find(out.Text());
+            }
+        });
         return true;
     }
-    std::string Take() { return out_.Take(); }
+    SceneText Take() { return std::move(text_); }
     bool Write(const SettingsAsset& asset) {
-        out_.Line(asset.Type().NameInContent());
-        out_.Indent();
-        SaveFields(asset.Type(), &asset, nullptr, out_);
-        out_.Unindent();
+        TextWriter out;
+        NameReferences(out);
+        out.Line(asset.Type().NameInContent());
+        out.Indent();
+        SaveFields(asset.Type(), &asset, nullptr, out);
+        out.Unindent();
+        text_.pieces_.push_back(SceneText::Finder({}).Find(out.Text()));
         return Finish();
     }
 
 private:
-    // Finds out who is referred to and needs an id. An id that an object had stays, so that two versions of a file differ
-    // only in what was changed.
-    bool Visit(SceneObject& object, int depth) {
-        if (depth > DeepestObject) {
-            Log::Error("{}: '{}' lies too deep in its tree to be stored", name_, object.Name());
+    // What one thread does at a time, in the order of the file: an object with all below it. Where much lies below an object,
+    // such as the roads of a city, it is alone, and what lies below it has shares of its own.
+    struct Share {
+        SceneObject* Top;
+        int Depth;
+        bool IsAlone;
+    };
+
+    static bool IsAboveMany(const SceneObject& object, int depth) {
+        constexpr size_t Many = 64;
+        constexpr int Deepest = 3;
+        return object.Children().size() >= Many ||
+               (depth < Deepest && std::ranges::any_of(object.Children(), [&](const SceneObject* child) {
+                    return IsAboveMany(*child, depth + 1);
+                }));
+    }
+
+    void Divide(SceneObject& object, int depth) {
+        const bool isAlone = IsAboveMany(object, depth);
+        shares_.push_back({&object, depth, isAlone});
+        if (!isAlone) return;
+        for (SceneObject* child : object.Children()) Divide(*child, depth + 1);
+    }
+
+    // Calls the work for some shares at a time: from the first one up to before the other. Many are done on all threads.
+    template <typename Work>
+    void EachPart(const Work& work) const {
+        constexpr size_t MostParts = 32;
+        const size_t parts = shares_.size() < 2 * MostParts ? 1 : MostParts;
+        Workers::Shared().Run(static_cast<int>(parts),
+                              [&](int i) { work(shares_.size() * i / parts, shares_.size() * (i + 1) / parts); });
+    }
+
+    template <typename Visit>
+    static void EachObject(const Share& share, const Visit& visit) {
+        EachObject(*share.Top, share.Depth, share.IsAlone, visit);
+    }
+    template <typename Visit>
+    static void EachObject(SceneObject& object, int depth, bool isAlone, const Visit& visit) {
+        visit(object, depth);
+        if (isAlone || depth > DeepestObject) return;
+        for (SceneObject* child : object.Children()) EachObject(*child, depth + 1, /*isAlone=*/false, visit);
+    }
+
+    // Whoever is referred to needs an id. One that an object had stays, so that two versions of a file differ only in what was
+    // changed.
+    bool GiveIds() {
+        std::vector<std::vector<SceneObject*>> named(shares_.size()), nameless(shares_.size());
+        std::vector<std::string> obstacles(shares_.size());
+        EachPart([&](size_t first, size_t end) {
+            for (size_t i = first; i < end; ++i) {
+                EachObject(shares_[i], [&](SceneObject& object, int depth) {
+                    if (object.contentId_) named[i].push_back(&object);
+                    if (obstacles[i].empty()) obstacles[i] = ObstacleIn(object, depth);
+                });
+            }
+        });
+        for (const std::string& obstacle : obstacles) {
+            if (obstacle.empty()) continue;
+            Log::Error("{}", obstacle);
             return false;
         }
-        objects_.insert(&object);
-        if (object.contentId_ && !ids_.insert(object.contentId_).second) object.contentId_ = 0;
-        lastId_ = std::max(lastId_, object.contentId_);
-        for (Component* component : object.Components()) {
-            if (component->hasParts_) {
-                Log::Error(
-                    "{} is not saved: the {} of '{}' has made its parts, and the next load would make them twice. Save from a stage that edits",
-                    name_, component->Type().Name, object.Name());
-                return false;
+        IdSet ids;
+        int lastId = 0;
+        for (const std::vector<SceneObject*>& objects : named) {
+            for (SceneObject* object : objects) {
+                lastId = std::max(lastId, object->contentId_);
+                if (!ids.Insert(object->contentId_)) object->contentId_ = 0;
             }
+        }
+        EachPart([&](size_t first, size_t end) {
+            for (size_t i = first; i < end; ++i)
+                EachObject(shares_[i], [&](const SceneObject& object, int) { FindNameless(object, nameless[i]); });
+        });
+        for (const std::vector<SceneObject*>& objects : nameless) {
+            for (SceneObject* object : objects)
+                if (!object->contentId_) object->contentId_ = ++lastId;
+        }
+        return true;
+    }
+
+    std::string ObstacleIn(const SceneObject& object, int depth) const {
+        if (depth > DeepestObject) return fmt::format("{}: '{}' lies too deep in its tree to be stored", name_, object.Name());
+        const auto parts = std::ranges::find_if(object.Components(), [](const Component* part) { return part->hasParts_; });
+        if (parts == object.Components().end()) return {};
+        return fmt::format(
+            "{} is not saved: the {} of '{}' has made its parts, and the next load would make them twice. Save from a stage that edits",
+            name_, (*parts)->Type().Name, object.Name());
+    }
+
+    void FindNameless(const SceneObject& object, std::vector<SceneObject*>& nameless) const {
+        for (Component* component : object.Components()) {
             for (const Field& field : component->Type().Fields()) {
-                if (!field.Type->HasReferences()) continue;
                 field.Type->MapReferences(field.In(component), [&](Object* target) {
-                    if (SceneObject* owner = ObjectOf(*target)) referred_.push_back(owner);
+                    SceneObject* owner = ObjectOf(*target);
+                    if (owner && !owner->contentId_ && IsInFile(*owner)) nameless.push_back(owner);
                     return target;
                 });
             }
         }
-        return std::ranges::all_of(object.Children(), [&](SceneObject* child) { return Visit(*child, depth + 1); });
+    }
+
+    bool IsInFile(const SceneObject& object) const {
+        const SceneObject* above = &object;
+        while (above && !roots_.contains(above)) above = above->Parent();
+        return above != nullptr;
     }
 
     void NameReferences(TextWriter& out) const {
@@ -114,25 +216,20 @@ private:
         };
     }
 
-    // Many at once are written on all threads: the roads of a city are hundreds of objects below one.
-    void Write(std::span<SceneObject* const> objects, TextWriter& out) const {
-        constexpr size_t Parts = 32;
-        if (objects.size() < 2 * Parts) {
-            for (const SceneObject* object : objects) Write(*object, out);
-            return;
+    void Write(const Share& share, TextWriter& out) const {
+        WriteAlone(*share.Top, out);
+        if (!share.IsAlone) WriteBelow(*share.Top, out);
+    }
+    void WriteBelow(const SceneObject& object, TextWriter& out) const {
+        out.Indent();
+        for (const SceneObject* child : object.Children()) {
+            WriteAlone(*child, out);
+            WriteBelow(*child, out);
         }
-        Layers::NameOf(0);  // their names are read now, and not by several threads at once
-        std::array<std::string, Parts> texts;
-        Workers::Shared().Run(Parts, [&](int i) {
-            TextWriter part(out.Depth());
-            NameReferences(part);
-            for (size_t o = objects.size() * i / Parts; o < objects.size() * (i + 1) / Parts; ++o) Write(*objects[o], part);
-            texts[i] = part.Take();
-        });
-        out.Lines(texts);
+        out.Unindent();
     }
 
-    void Write(const SceneObject& object, TextWriter& out) const {
+    void WriteAlone(const SceneObject& object, TextWriter& out) const {
         out.Line("object");
         out.Quoted(object.Name());
         if (object.contentId_) out.Word(fmt::format("#{}", object.contentId_));
@@ -161,7 +258,6 @@ private:
             SaveFields(component->Type(), component, nullptr, out);
             out.Unindent();
         }
-        Write(object.Children(), out);
         out.Unindent();
     }
     static void Line(TextWriter& out, std::string_view name, const float* numbers, int count) {
@@ -177,7 +273,7 @@ private:
             return Lost(asset ? asset->Name() : "something", "has no file of its own");
         }
         std::string name;
-        if (!objects_.contains(object)) {
+        if (!IsInFile(*object)) {
             const std::string_view path = Assets::TemplatePath(*object);
             if (path.empty()) return Lost(object->Name(), "belongs to another scene, or to a template without a file");
             if (object->Parent() && !object->contentId_) return Lost(object->Name(), "has no id in its template's file");
@@ -203,7 +299,9 @@ private:
         const std::string fresh = file_ + ".new";
         errno = 0;
         std::ofstream file(fresh, std::ios::binary);
-        file << GeneratedBy::FirstLine() << out_.Text() << '\n';
+        file << GeneratedBy::FirstLine();
+        for (const auto& piece : text_.pieces_) file << piece->Text << '\n';
+        if (text_.IsEmpty()) file << '\n';
         file.close();
         if (!file) error.assign(errno ? errno : EIO, std::generic_category());
         else std::filesystem::rename(fresh, file_, error);
@@ -215,20 +313,18 @@ private:
 
     std::string name_;  // for the log
     std::string file_;
-    TextWriter out_;
-    std::unordered_set<const SceneObject*> objects_;  // that the file will hold
-    std::vector<SceneObject*> referred_;
-    std::unordered_set<int> ids_;
-    int lastId_ = 0;
+    std::unordered_set<const SceneObject*> roots_;
+    std::vector<Share> shares_;
+    SceneText text_;
 };
 
 bool ContentFile::Save(std::span<SceneObject* const> roots, std::string_view path, std::string_view ending) {
     return Writer(path, ending).Write(roots);
 }
 
-std::string ContentFile::TextOf(std::span<SceneObject* const> roots, std::string_view name) {
+SceneText ContentFile::TextOf(std::span<SceneObject* const> roots, std::string_view name, const SceneText& before) {
     Writer writer(name, SceneEnding);
-    return writer.Compose(roots) ? writer.Take() : std::string();
+    return writer.Compose(roots, before) ? writer.Take() : SceneText();
 }
 
 bool ContentFile::Save(const SettingsAsset& asset, std::string_view path) { return Writer(path, AssetEnding).Write(asset); }

@@ -27,16 +27,6 @@ void TextWriter::Line(std::string_view word) {
     text_ += word;
 }
 
-void TextWriter::Lines(std::span<const std::string> texts) {
-    size_t size = text_.size();
-    for (const std::string& text : texts) size += text.size() + 1;
-    if (size > text_.capacity()) text_.reserve(std::max(size, 2 * text_.capacity()));
-    for (const std::string& text : texts) {
-        if (!text_.empty()) text_ += '\n';
-        text_ += text;
-    }
-}
-
 void TextWriter::Item() {
     if (afterDash_) return Word("-"), void(afterDash_ = true);
     StartLine();

@@ -27,7 +27,7 @@ struct ReferenceAccess;
 
 class TextWriter {
 public:
-    explicit TextWriter(int depth = 0) : depth_(depth) {}  // of its first line
+    void Begin(int depth) { text_.clear(), depth_ = depth; }  // another text, with the depth of its first line
 
     // Writes the word that names the target, or says why it cannot and writes "none".
     std::function<void(Object& target, const detail::ReferenceAccess& access)> SaveReference;
@@ -48,10 +48,6 @@ public:
     }
     void Indent() { ++depth_; }
     void Unindent() { --depth_; }
-    int Depth() const { return depth_; }
-    // Adds what others have written.
-    void Lines(std::span<const std::string> texts);
-
     const std::string& Text() const { return text_; }
     std::string Take() { return std::move(text_); }
 

@@ -1,6 +1,7 @@
 #include "TestContent.h"
 
 #include "engine/scene/Describe.h"
+#include "engine/scene/SceneText.h"
 
 #include <chrono>
 #include <random>
@@ -200,6 +201,24 @@ TEST_F(SceneFiles, BrokenFilesDoNoHarm) {
         for (const auto& loaded : stage->Scenes()) stage->UnloadScene(*loaded);
         stage->EndFrame();
     }
+}
+
+TEST_F(SceneFiles, VersionsOfASceneShareWhatIsAlike) {
+    constexpr int Many = 1000;
+    SceneObject& roads = stage->Create("Roads", &stage->Create("Town"));
+    for (int i = 0; i < Many; ++i) stage->Create("Lamp", &roads).Add<Lamp>().post = roads;
+    Scene* scene = &stage->ActiveScene();
+    const SceneText before = TextOf(*scene);
+    roads.Child(Many / 2)->SetLocalPosition(Right);
+    roads.Child(3)->Get<Lamp>()->next = roads.Child(0)->Get<Lamp>();  // which gets an id
+    const SceneText after = TextOf(*scene, before);
+    EXPECT_LT(after.SizeBeside(before), before.Size() / 100);
+    EXPECT_FALSE(after == before);
+    EXPECT_EQ(after, TextOf(*scene));
+
+    ASSERT_TRUE(stage->SaveScene(*scene, "Saved"));
+    EXPECT_EQ(Read("Saved.scene"), after.Whole() + '\n');
+    EXPECT_EQ(TextOf(LoadSceneText(*stage, after, "Again"), before), after);
 }
 
 TEST_F(SceneFiles, TenThousandObjectsLoadAtOnce) {
