@@ -8,10 +8,10 @@
 #include "city/npc/Steering.h"
 #include "city/player/Components.h"
 #include "city/player/band/Attackers.h"
+#include "city/player/band/AwayFromRoad.h"
 #include "city/player/band/Formation.h"
 #include "engine/entities/System.h"
 #include "engine/entities/Transforms.h"
-#include "engine/navigation/Navigation.h"
 
 namespace city {
 
@@ -43,24 +43,6 @@ Vec3 FormationPoint(PlayerMobNpcComponent& member, const Vec3& position, const B
     if (towardsLeader == Zero) towardsLeader = Forward;
     const float turn = static_cast<float>(member.SideIndex) * AngleBetweenPlaces + offset;
     return leader.Position - AngleAxis(turn * RadiansToDegrees, Up) * towardsLeader * (distance + leader.Radius);
-}
-
-static constexpr NavFilter OffTheRoad{.Areas = AllNavAreas & ~MaskOf(NavArea::Road)};
-static constexpr NavFilter OnTheRoad{.Areas = MaskOf(NavArea::Road)};
-
-static bool IsOnRoad(const Vec3& place) {
-    constexpr float Edge = 0.1f;  // metres
-    return !Navigation::NearestPoint(place, Edge, OffTheRoad) && Navigation::NearestPoint(place, Edge, OnTheRoad);
-}
-
-// The nearest place where nobody stands in the way of cars, a step from the kerb. Where none is near, the place itself.
-static Vec3 AwayFromRoad(const Vec3& place) {
-    constexpr float FromKerb = 1.5f, Farthest = 12;  // metres: to the middle of the widest street
-    const std::optional<Vec3> road = Navigation::NearestPoint(place, FromKerb, OnTheRoad);
-    const std::optional<Vec3> pavement = Navigation::NearestPoint(place, Farthest, OffTheRoad);
-    if (!road || !pavement) return place;
-    const Vec3 kerb = IsOnRoad(place) ? *pavement : *road;
-    return kerb + NormalizedSafe(Flat(*pavement - *road)) * FromKerb;
 }
 
 struct LeadersCar {

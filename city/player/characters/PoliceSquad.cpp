@@ -9,6 +9,7 @@
 #include "city/player/PlayerActor.h"
 #include "city/player/PlayerSession.h"
 #include "city/player/PlayerSpawn.h"
+#include "city/player/band/AwayFromRoad.h"
 #include "city/player/band/PlaceOutOfSight.h"
 #include "city/run/CityBuilder.h"
 #include "city/utility/VectorExtensions.h"
@@ -129,6 +130,14 @@ void PoliceSquad::LetGoOfPlayer() {
     if (left > 0) isLastShakenOff_ = false;
 }
 
+// Whoever is left standing in a lane when the fight ends would hold up the traffic for good.
+static void SetInCombat(EnemyNpcBehaviourEntity& officer, bool fights) {
+    officer.SetInCombat(fights);
+    const Vec3 place = officer.Owner().Position();
+    if (fights) officer.ResetCustomTarget();
+    else if (officer.IsAlive() && IsOnRoad(place)) officer.SetCustomTarget(AwayFromRoad(place));
+}
+
 void PoliceSquad::OnFrame() {
     // Whose body is gone may be somebody else's soon.
     std::erase_if(squad_, [](const Officer& one) { return !one.Who || !one.Who->HasEntity(); });
@@ -138,7 +147,7 @@ void PoliceSquad::OnFrame() {
     if (Standing() > 0) peaceUntil_ = now + ChaserController::SecondsOfPeace;
     if (hasFoe) LetGoOfPlayer();
     for (const Officer& one : squad_)
-        if (const bool fights = hasFoe && now >= one.SetsOut; one.Who->InCombat() != fights) one.Who->SetInCombat(fights);
+        if (const bool fights = hasFoe && now >= one.SetsOut; one.Who->InCombat() != fights) SetInCombat(*one.Who, fights);
 }
 
 CITY_PART(PoliceSquad, 19) {

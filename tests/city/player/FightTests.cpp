@@ -503,6 +503,25 @@ TEST(Fights, FollowWhoHasDrivenAwayByWaysThatLeadToHim) {
     EXPECT_GT(followers, 20);
 }
 
+// Traffic would wait for those who stand in it.
+TEST(Fights, LeaveNoOfficerInTheRoadOnceThePlayerIsDead) {
+    constexpr NavFilter offTheRoad{.Areas = AllNavAreas & ~MaskOf(NavArea::Road)};
+    Fight fight(1, BulletCollisionType::CalculateCollision);
+    ASSERT_TRUE(fight.City.Start());
+    const auto countInRoad = [&] {
+        const auto officers = fight.City.Stage().FindAll<EnemyNpcBehaviourEntity>();
+        return std::ranges::count_if(officers, [&](const EnemyNpcBehaviourEntity* one) {
+            return one->IsAlive() && !Navigation::NearestPoint(one->Owner().Position(), 0.1f, offTheRoad);
+        });
+    };
+    fight.City.Run(15);
+    for (auto* one : fight.City.Stage().FindAll<NpcBehaviourEntity>())
+        if (one->npcType != NpcEntityShapeType::Police) one->EntityHealth()->TakeDamage(1000);
+    EXPECT_GT(countInRoad(), 0);
+    fight.City.Run(15);
+    EXPECT_EQ(countInRoad(), 0);
+}
+
 TEST(Fights, BeginAgainWithAShotOfWhoHasWonAndPlaysOn) {
     for (const auto world : {WorldSimulationType::Pellow, WorldSimulationType::HybridScene}) {
         SCOPED_TRACE(static_cast<int>(world));
