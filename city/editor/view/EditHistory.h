@@ -1,5 +1,6 @@
 #pragma once
 
+#include "city/City.h"
 #include "engine/scene/SceneText.h"
 
 #include <optional>
