@@ -23,7 +23,6 @@ struct StreetColors {
 // It is cut off at the edges of a rectangle around the object, so that it joins a neighbour that is cut there too.
 Mesh MakeRoadMesh(SceneObject& roads, Vec2 size, const StreetColors& colors = {});
 
-MeshId MeshOf(ThingKind kind);
 Mesh MakeHouseMesh(std::span<const House> houses);
 // Without doors and what is as thin, so that it throws the same shadow.
 Mesh MakeSimpleHouseMesh(std::span<const House> houses);

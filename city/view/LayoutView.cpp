@@ -32,8 +32,6 @@ std::optional<Footprint> FreeGroundOf(const MeshList& list) {
 
 }  // namespace
 
-MeshId MeshOf(ThingKind kind) { return ThingMeshes[static_cast<size_t>(kind)]; }
-
 LayoutView::LayoutView(RecordRef<CityLayout> layout) : layout_(std::move(layout)) {
     ExpectMemoryFor(*layout_);
     // So many metres the simple meshes are wrong by.
