@@ -89,22 +89,42 @@ static float TightestBendAt(const StreetAhead& street, const StretchTaken& taken
     return std::abs(before) > std::abs(behind) ? before : behind;
 }
 
+// Who stands aslant, half on the pavement, is in the way only along what he covers of the road.
+static void LeaveOutPavement(const std::array<StreetAhead::Place, 4>& corners, StretchTaken& taken) {
+    const float right = -taken.LaneWidth / 2, left = taken.LaneWidth * 1.5f;
+    float from = INFINITY, to = -INFINITY;
+    for (size_t i = 0; i < corners.size(); ++i) {
+        const StreetAhead::Place corner = corners[i], next = corners[(i + 1) % corners.size()];
+        if (std::max(corner.Aside, next.Aside) < right || std::min(corner.Aside, next.Aside) > left) continue;
+        for (const auto& [end, other] : {std::pair(corner, next), std::pair(next, corner)}) {
+            const float onRoad = std::clamp(end.Aside, right, left);
+            const float share = onRoad == end.Aside ? 0 : (onRoad - end.Aside) / (other.Aside - end.Aside);
+            const float along = Lerp(end.Along, other.Along, share);
+            from = std::min(from, along), to = std::max(to, along);
+        }
+    }
+    if (from < to) taken.From = from, taken.To = to;
+}
+
 StretchTaken FindStretchOf(const StreetAhead& street, const Vec3& position, const Quat& rotation, const Vec3& size) {
     const ObstacleLayout ground(position, rotation, size * 0.5f);
     StretchTaken taken{INFINITY, -INFINITY, INFINITY, -INFINITY};
-    const auto extend = [&](const Vec3& point) {
-        const auto [along, aside] = street.Find(point);
-        taken.From = std::min(taken.From, along), taken.To = std::max(taken.To, along);
-        taken.Right = std::min(taken.Right, aside), taken.Left = std::max(taken.Left, aside);
+    const auto extendAside = [&](const StreetAhead::Place& place) {
+        taken.Right = std::min(taken.Right, place.Aside), taken.Left = std::max(taken.Left, place.Aside);
     };
-    for (const Vec3& corner : {ground.LeftBottomPoint, ground.LeftTopPoint, ground.RightBottomPoint, ground.RightTopPoint})
-        extend(corner);
+    const std::array corners{street.Find(ground.LeftBottomPoint), street.Find(ground.LeftTopPoint),
+                             street.Find(ground.RightTopPoint), street.Find(ground.RightBottomPoint)};
+    for (const StreetAhead::Place& corner : corners) {
+        taken.From = std::min(taken.From, corner.Along), taken.To = std::max(taken.To, corner.Along);
+        extendAside(corner);
+    }
     taken.LaneWidth = street.At(taken.From).LaneWidth;
+    if (taken.LaneWidth > 0) LeaveOutPavement(corners, taken);
     taken.Bend = TightestBendAt(street, taken);
     if (taken.Bend == 0) return taken;
     const Vec3 side = rotation * Right * (size.x / 2);  // towards the inside of the bend, the flanks reach farther
-    extend(position - side);
-    extend(position + side);
+    extendAside(street.Find(position - side));
+    extendAside(street.Find(position + side));
     return taken;
 }
 
