@@ -165,14 +165,14 @@ static float MetresAside(const Vec3& size, const StretchTaken& taken) {
     return std::max(aside + swing, 0.0f);
 }
 
-std::optional<float> FindMetresToRight(const Vec3& size, const StretchTaken& taken) {
+std::optional<float> FindMetresInLane(const Vec3& size, const StretchTaken& taken) {
     constexpr float Space = 0.45f, FromEdge = 0.1f;  // metres, of the other car and of the lane
     constexpr float InCrossing = 3.5f;               // the width of a lane where none is drawn
     const float width = taken.LaneWidth > 0 ? taken.LaneWidth : InCrossing;
     const float swing = taken.Bend != 0 ? MetresOutwards(size, taken.Bend, 0) : 0;
-    const float right = std::max(size.x / 2 + Space + swing - taken.Right, 0.0f);
-    if (taken.Left < 0 || right + swing > (width - size.x) / 2 - FromEdge) return {};
-    return right;
+    const float reach = size.x / 2 + Space + swing;
+    const float aside = taken.Left < 0 ? std::max(taken.Left + reach, 0.0f) : std::min(taken.Right - reach, 0.0f);
+    return std::abs(aside) + swing > (width - size.x) / 2 - FromEdge ? std::nullopt : std::optional(aside);
 }
 
 float FindMetresToTurnOut(const Vec3& size, float aside) {
@@ -182,7 +182,8 @@ float FindMetresToTurnOut(const Vec3& size, float aside) {
 float FindLastPlaceToTurnOut(const Vec3& size, const StretchTaken& taken) {
     constexpr float InBend = 30;  // to the inside of a bend, a car has to turn farther
     const float aheadByAside = std::max(FindMetresToTurnOut(size, 1), InBend * taken.Bend);
-    if (const auto right = FindMetresToRight(size, taken)) return taken.From - size.z / 2 - Before - *right * aheadByAside;
+    if (const auto aside = FindMetresInLane(size, taken))
+        return taken.From - size.z / 2 - Before - std::abs(*aside) * aheadByAside;
     if (const auto diagonal = FindDiagonal(size, taken, taken.Before)) return diagonal->From;
     return taken.From - size.z / 2 - Before - MetresAside(size, taken) * aheadByAside;
 }
@@ -212,7 +213,7 @@ StretchNeeded FindStretchNeeded(const Vec3& sizeOfOthers, const StretchTaken& ta
                                     .Left = width - taken.Right,
                                     .Bend = -taken.Bend,
                                     .LaneWidth = width};
-    if (FindMetresToRight(sizeOfOthers, seenByOthers)) return {EndlessRoom, -EndlessRoom};
+    if (FindMetresInLane(sizeOfOthers, seenByOthers)) return {EndlessRoom, -EndlessRoom};
     constexpr float StandBack = 3;  // they stand a little farther back than they have to
     return {taken.From - MetresToClear(sizeOfOthers, seenByOthers),
             StandBack - FindLastPlaceToTurnOut(sizeOfOthers, seenByOthers)};
@@ -253,15 +254,15 @@ static WayRound FollowLine(const StreetAhead& street, float from, float turnOut,
             .End = line.Back};
 }
 
-// Past one that stands astride the line in the middle of the street.
-static WayRound PassOnRight(const StreetAhead& street, float from, const Vec3& size, const StretchTaken& taken, float right) {
+// Past one that stands astride the line in the middle of the street, or half on the pavement.
+static WayRound PassInLane(const StreetAhead& street, float from, const Vec3& size, const StretchTaken& taken, float aside) {
     constexpr float BackByAside = 4;
     const float half = size.z / 2, end = taken.To + half + Behind;
-    float back = end + std::max(right * BackByAside, 1.0f);
+    float back = end + std::max(std::abs(aside) * BackByAside, 1.0f);
     if (street.GoesOn() && back + half > street.End()) back = std::max(back, street.End() + BehindLine);
     back = std::min(back, street.Last());
     WayRound way = FollowLine(street, from, FindLastPlaceToTurnOut(size, taken),
-                              {.Begin = taken.From - half - Before, .End = end, .Back = back, .Aside = -right});
+                              {.Begin = taken.From - half - Before, .End = end, .Back = back, .Aside = aside});
     way.Clear = from;
     way.KeepsLane = true;
     return way;
@@ -330,7 +331,7 @@ std::optional<WayRound> FindWayRound(const StreetAhead& street, const Vec3& car,
     constexpr float Longest = 7;  // metres; more would come over the corner, or push the other one away
     if (size.z > Longest && IsInTurn(street, taken)) return std::nullopt;
     const float from = street.Find(car).Along;
-    if (const auto right = FindMetresToRight(size, taken)) return PassOnRight(street, from, size, taken, *right);
+    if (const auto aside = FindMetresInLane(size, taken)) return PassInLane(street, from, size, taken, *aside);
     return PassOnOncomingLane(street, from, size, taken);
 }
 

@@ -65,8 +65,9 @@ struct StretchTaken {
 };
 StretchTaken FindStretchOf(const StreetAhead& street, const Vec3& position, const Quat& rotation, const Vec3& size);
 
-// How far to the right a car has to keep, to pass the other one without the oncoming lane. None: there is no room for that.
-std::optional<float> FindMetresToRight(const Vec3& size, const StretchTaken& taken);
+// How far a car has to keep aside in its lane, to pass the other one without the oncoming lane. Above 0: towards that. None:
+// there is no room for it.
+std::optional<float> FindMetresInLane(const Vec3& size, const StretchTaken& taken);
 
 // How far a car may go before it is too near to get round the other one.
 float FindLastPlaceToTurnOut(const Vec3& size, const StretchTaken& taken);
@@ -92,7 +93,7 @@ struct WayRound {
     int First = 0;  // of the points, that it drives to; it may still follow its lane
     // Where it sets out, turns into the oncoming lane, is clear of that, and is back in its own.
     float Begin = 0, Out = 0, Clear = 0, End = 0;
-    bool KeepsLane = false;  // the other one leaves enough room on the right
+    bool KeepsLane = false;  // the other one leaves enough room in that
 };
 inline std::span<const Vec3> PointsToDriveTo(const WayRound& way) {
     return std::span(way.Points).first(TrafficWayRoundComponent::Legs).subspan(way.First);

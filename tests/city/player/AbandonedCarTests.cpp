@@ -12,9 +12,9 @@ namespace city {
 namespace {
 
 // Nobody sits in it.
-Entity LeaveCar(Thief& thief, const Vec3& position, const Vec3& forward) {
+Entity LeaveCar(Thief& thief, const Vec3& position, const Vec3& forward, int model = 0) {
     SceneObject* left =
-        thief.City.Stage().FindFirst<PlayerCarSpawner>()->Spawn(0, {.At = RigidTransform{position, LookRotation(forward)}});
+        thief.City.Stage().FindFirst<PlayerCarSpawner>()->Spawn(model, {.At = RigidTransform{position, LookRotation(forward)}});
     const Entity car = left->Get<IHybridEntityRef>()->RelatedEntity();
     thief.Entities().Remove<PlayerTag>(car);
     return car;
@@ -380,6 +380,44 @@ TEST(PlayerCars, LeftJustBehindACrossingKeepNobodyInIt) {
                 });
         }
         EXPECT_LT(longest, 15);
+    }
+}
+
+// The tail of a lorry reaches into the lane. Its nose is on the pavement, beside the first car of the queue or ahead of it.
+TEST(PlayerCars, LeftHalfOnThePavementArePassed) {
+    using enum WorldSimulationType;
+    const struct {
+        WorldSimulationType World;
+        float Aside, Ahead;       // metres to its middle, from that of the lane and from the first car's nose
+        float Degrees;            // from the street's direction to the right
+        bool IsOncomingLaneFull;  // it leaves enough room in the lane
+    } cases[] = {{HybridScene, 4.5f, 0.6f, 108, false}, {Pellow, 3.4f, 12, 23, true}, {HybridScene, 3.4f, 12, 23, true}};
+    for (const auto& [world, aside, ahead, degrees, isOncomingLaneFull] : cases) {
+        SCOPED_TRACE(fmt::format("world {}, {} degrees", static_cast<int>(world), degrees));
+        PlayerSession::Forget();
+        Thief thief(world, [](CityPlan& plan) { plan.Cars = 20; });
+        EntityManager& entities = thief.Entities();
+        const PathGraph& graph = entities.Single<PathGraph>();
+        const int street = FindPath(graph, [&](int path) {
+            return graph.GetPathData(path).HasOncomingLane() && graph.GetPathData(path).PathLength > 80;
+        });
+        ASSERT_LT(street, graph.Count());
+        constexpr float Along = 40;
+        const Entity car = SendCar(thief, street, Along);
+        const float nose = Along + entities.Get<BoundsComponent>(car).Size.z / 2;
+        const PositionOnRoad at = graph.GetPositionOnRoad(street, nose + ahead);
+        const Vec3 right = Cross(Up, at.Direction);
+        const int lorry = thief.City.Stage().FindFirst<PlayerCarPool>()->vehicleDataCollection->GetCarModelIndexByID("Lorry");
+        LeaveCar(thief, at.Position + right * aside, AngleAxis(degrees, Up) * at.Direction, lorry);
+        if (isOncomingLaneFull) {
+            const int oncoming = graph.GetPathData(street).OncomingLane;
+            const float place = graph.GetPathData(oncoming).PathLength - graph.GetDistanceToEnd(oncoming, at.Position);
+            entities.Edit<TrafficSettingsComponent>(SendCar(thief, oncoming, place)).MaxSpeed = 0;
+        }
+        thief.PutAt(at.Position + right * 12.0f);
+        const auto isBehind = [&] { return Dot(entities.Get<LocalTransform>(car).Position - at.Position, at.Direction) < 8; };
+        for (int second = 0; second < 60 && isBehind(); ++second) thief.City.Run(1);
+        EXPECT_FALSE(isBehind());
     }
 }
 
