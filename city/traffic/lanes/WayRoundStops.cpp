@@ -1,6 +1,7 @@
 #include "city/traffic/lanes/WayRoundStops.h"
 
 #include "city/core/Components.h"
+#include "city/traffic/lanes/TrafficChangeLaneUtils.h"
 #include "city/traffic/obstacles/TrafficCrossroads.h"
 #include "city/traffic/obstacles/TrafficObstacleUtils.h"
 #include "city/vehicles/CarFootprint.h"
@@ -167,17 +168,38 @@ bool MaySetOut(const EntityManager& entities, Entity car) {
 }
 
 // The piece of road that a car stands on, and those behind it, for so many metres if there are. Nobody backs up into a
-// crossing.
+// crossing, unless his rear is still in it.
 struct RoadBehind {
     std::vector<int> Paths;
-    float Metres;  // from its rear
+    float Metres;            // from its rear
+    std::optional<int> Way;  // over that crossing
 };
+
+// The one that a car has come over, as far as its place tells.
+static std::optional<int> FindWayBehind(const PathGraph& graph, int street, const Vec3& rear) {
+    std::optional<int> nearest;
+    const auto distance = [&](int way) { return Distance(graph.GetClosestPoint(way, rear), rear); };
+    for (const int way : graph.GetConnectedByPaths(street)) {
+        if (graph.GetPathData(way).HasOption(PathOptions::EnterOfCrossroad) && (!nearest || distance(way) < distance(*nearest)))
+            nearest = way;
+    }
+    return nearest;
+}
+
 static RoadBehind FindRoadBehind(const WayRoundRoad& road, Entity car) {
     constexpr size_t MostPieces = 20;  // it may be a ring
-    const Vec3 position = road.Entities.Get<const LocalTransform>(car).Position;
+    const LocalTransform& at = road.Entities.Get<const LocalTransform>(car);
     const int own = road.PathOf(car);
-    const float along = road.Graph.GetPathData(own).PathLength - road.Graph.GetDistanceToEnd(own, position);
-    RoadBehind behind{{own}, along - road.SizeOf(car).z / 2};
+    const float along = road.Graph.GetPathData(own).PathLength - road.Graph.GetDistanceToEnd(own, at.Position);
+    const float half = road.SizeOf(car).z / 2;
+    RoadBehind behind{.Paths = {own}, .Metres = along - half};
+    if (behind.Metres < 0 && road.Entities.Has<TrafficDefaultTag>(car))
+        behind.Way = FindWayBehind(road.Graph, own, at.Position - at.Forward() * half);
+    if (behind.Way) {
+        behind.Metres += road.Graph.GetPathData(*behind.Way).PathLength;
+        std::ranges::copy(road.Graph.GetConnectedByPaths(own), std::back_inserter(behind.Paths));
+        return behind;
+    }
     while (behind.Metres < RoomBehindCars && behind.Paths.size() < MostPieces) {
         const std::optional<int> before = road.Graph.FindPieceBefore(behind.Paths.back());
         if (!before) break;
@@ -240,6 +262,7 @@ bool BackUp(const WayRoundRoad& road, Entity car, float metres) {
                                                         .AchieveDistance = Arrived,
                                                         .CustomDuration = Longest,
                                                         .VehicleBoundsPoint = VehicleBoundsPoint::BackwardPoint});
+    if (roadBehind.Way) TrafficChangeLaneUtils::PutOnto(entities, car, *roadBehind.Way, at.Position - at.Forward() * metres);
     return true;
 }
 

@@ -421,5 +421,33 @@ TEST(PlayerCars, LeftHalfOnThePavementArePassed) {
     }
 }
 
+// The first one back out of its way may stand in the crossing.
+TEST(PlayerCars, LeftNoseToNoseWithOneWhoLeavesACrossingArePassed) {
+    for (const auto world : {WorldSimulationType::Pellow, WorldSimulationType::HybridScene}) {
+        SCOPED_TRACE(static_cast<int>(world));
+        PlayerSession::Forget();
+        Thief thief(world, [](CityPlan& plan) { plan.Cars = 20; });
+        EntityManager& entities = thief.Entities();
+        const PathGraph& graph = entities.Single<PathGraph>();
+        const int way = FindPath(graph, [&](int path) {
+            const PathData& data = graph.GetPathData(path);
+            return data.PathRoadType == PathRoadType::StraightRoad && data.HasOption(PathOptions::EnterOfCrossroad) &&
+                   data.IntersectedCount > 4;
+        });
+        ASSERT_LT(way, graph.Count());
+        const int street = graph.GetConnectedPaths(way).front();
+        const PositionOnRoad at = graph.GetPositionOnRoad(street, 6);
+        const Entity first = SendCar(thief, street, 0), second = SendCar(thief, way, graph.GetPathData(way).PathLength - 7);
+        LeaveCar(thief, at.Position, -at.Direction);
+        thief.PutAt(at.Position + Cross(Up, at.Direction) * 12.0f);
+        const auto isBehind = [&](Entity car) {
+            return Dot(entities.Get<LocalTransform>(car).Position - at.Position, at.Direction) < 5;
+        };
+        for (int seconds = 0; seconds < 90 && (isBehind(first) || isBehind(second)); ++seconds) thief.City.Run(1);
+        EXPECT_FALSE(isBehind(first));
+        EXPECT_FALSE(isBehind(second));
+    }
+}
+
 }  // namespace
 }  // namespace city
