@@ -160,7 +160,7 @@ struct NavAgentComponent {
     float RemainingDistance = 0;  // to the end of its path, as the crow flies
     int PathIndex = 0;
     int HasPath = 0;                // 1 while there are waypoints left
-    Vec3 PathEndPosition{0, 0, 0};  // where the next plan leads; zero for nowhere
+    Vec3 PathEndPosition{0, 0, 0};  // where the last or the next plan leads; zero for nowhere
     float LastUpdateTimestamp = 0;  // of the last request for a plan
     Entity ObstacleEntity;          // the car that last stood in its way
 };

@@ -39,22 +39,51 @@ std::optional<Extent> GetOverlappedBounds(const CarGrid& cars, const CarHashEnti
 
 }  // namespace
 
+bool StandsBetween(const CarHashEntityComponent& car, const Vec3& from, const Vec3& to, float radius) {
+    const ObstacleSquare kept(car, radius);
+    if (!kept.Contains(from)) return kept.FindCrossing(from, to).has_value();
+    const ObstacleSquare body(car);
+    return !body.Contains(from) && body.FindCrossing(from, to);
+}
+
+// A faster one will be elsewhere.
+static bool Bars(const CarHashEntityComponent& car, const NavAgentConfig& config, const Vec3& from, const Vec3& to,
+                 float radius) {
+    return std::abs(car.Position.y - from.y) <= config.MaxHeightDiff &&
+           LengthSquared(car.Velocity) <= config.MaxObstacleSpeed * config.MaxObstacleSpeed &&
+           StandsBetween(car, from, to, radius);
+}
+
 const CarHashEntityComponent* FindBlockingCar(const CarGrid& cars, const NavAgentConfig& config, const Vec3& from,
-                                              const Vec3& to, float radius, Entity except) {
-    constexpr float Margin = 0.01f;
-    const Vec3 way = Flat(to - from);
+                                              const Vec3& to, float radius) {
     const CarHashEntityComponent* nearest = nullptr;
     float nearestSQ = config.MaxDistanceToObstacleSQ;
     cars.Near(from, std::sqrt(nearestSQ), [&](const CarHashEntityComponent& car) {
-        const Vec3 toCar = Flat(car.Position - from);
-        if (car.Entity == except || LengthSquared(toCar) >= nearestSQ || Dot(way, toCar) < 0 ||
-            std::abs(car.Position.y - from.y) > config.MaxHeightDiff ||
-            LengthSquared(car.Velocity) > config.MaxObstacleSpeed * config.MaxObstacleSpeed)
-            return false;
-        if (ObstacleSquare(car, radius + Margin).FindCrossing(from, to)) nearest = &car, nearestSQ = LengthSquared(toCar);
+        const float distanceSQ = LengthSquared(Flat(car.Position - from));
+        if (distanceSQ < nearestSQ && Bars(car, config, from, to, radius)) nearest = &car, nearestSQ = distanceSQ;
         return false;
     });
     return nearest;
+}
+
+bool MeetsCar(const CarGrid& cars, const NavAgentConfig& config, const Vec3& from, const std::vector<Vec3>& way, float radius) {
+    Vec3 at = from;
+    return std::ranges::any_of(way, [&](const Vec3& next) {
+        const Vec3 start = std::exchange(at, next);
+        return cars.Near((start + next) * 0.5f, Distance(start, next) / 2 + CarReach,
+                         [&](const CarHashEntityComponent& car) { return Bars(car, config, start, next, radius); });
+    });
+}
+
+bool LeadsIntoVehicle(const EntityManager& entities, const DestinationComponent& destination) {
+    const auto* node = entities.TryGet<const NodeSettingsComponent>(destination.DestinationNode);
+    return node && node->NodeType == PedestrianNodeType::TrafficPublicEntry;
+}
+
+LastLeg LastLegTo(const EntityManager& entities, const DestinationComponent& destination, const Vec3& from, float radius) {
+    if (!LeadsIntoVehicle(entities, destination)) return {destination.Value, radius};
+    const Vec3 way = destination.Value - from;
+    return {destination.Value - NormalizedSafe(way) * std::min(destination.CustomAchieveDistance, Length(way)), 0};
 }
 
 ObstacleLayout Outline(const CarGrid& cars, const CarHashEntityComponent& car, float radius,
@@ -67,43 +96,27 @@ ObstacleLayout Outline(const CarGrid& cars, const CarHashEntityComponent& car, f
     return {car.Position, car.Rotation, car.BoundsSize * 0.5f, radius + offset};
 }
 
-// In the order in which one would walk round it.
-static std::array<Vec3, 4> CornersOf(const ObstacleLayout& outline, float height) {
+std::vector<std::vector<Vec3>> WaysPast(const ObstacleLayout& outline, const Vec3& from, const Vec3& to) {
+    // In the order in which one would walk round it.
     std::array corners{outline.LeftBottomPoint, outline.LeftTopPoint, outline.RightTopPoint, outline.RightBottomPoint};
-    for (Vec3& corner : corners) corner.y = height;
-    return corners;
-}
+    for (Vec3& corner : corners) corner.y = from.y;
 
-std::vector<Vec3> CornersToPass(const ObstacleLayout& outline, const Vec3& from, const Vec3& to, float achieveDistanceSQ) {
-    constexpr float SamePointDirection = -0.4f;  // the cosine at which two directions count as opposite
-    const std::array corners = CornersOf(outline, from.y);
-
-    // The corner at which one stands has been passed.
-    const auto distanceTo = [&](const Vec3& corner) {
-        const float distance = DistanceSquared(corner, from);
-        return distance > achieveDistanceSQ ? distance : INFINITY;
-    };
-    const auto nearest = std::ranges::min_element(corners, {}, distanceTo) - corners.begin();
-    const Vec3 first = corners[nearest], previous = corners[(nearest + 3) % 4], next = corners[(nearest + 1) % 4];
-    if (distanceTo(first) == INFINITY) return {first};
-    const Vec3 second = DistanceSquared(previous, to) < DistanceSquared(next, to) ? previous : next;
-
-    const Vec3 along = NormalizedSafe(second - first);
-    if (Dot(along, NormalizedSafe(Flat(to - from))) <= SamePointDirection) return {first};
-    if (Dot(along, NormalizedSafe(first - from)) <= SamePointDirection) return {second};
-    return {first, second};
-}
-
-std::vector<Vec3> CornersOfOtherWay(const ObstacleLayout& outline, const Vec3& from, const std::vector<Vec3>& corners) {
-    std::array all = CornersOf(outline, from.y);
-    std::ranges::rotate(all, std::ranges::find(all, corners.front()));
-    // Now the first corner is all[0], and its neighbours are all[1] and all[3].
-    const bool goesOnTo1 =
-        corners.size() > 1 ? all[1] == corners[1] : DistanceSquared(all[3], from) < DistanceSquared(all[1], from);
-    std::vector<Vec3> others(all.begin() + 1, all.end());
-    if (goesOnTo1) std::ranges::reverse(others);
-    if (corners.size() > 1) others.pop_back();
-    return others;
+    std::vector<std::vector<Vec3>> ways{{}};
+    for (size_t first = 0; first < corners.size(); ++first) {
+        ways.push_back({corners[first]});
+        for (const size_t step : {1, 3}) {
+            const Vec3 second = corners[(first + step) % 4], third = corners[(first + 2) % 4];
+            ways.push_back({corners[first], second});
+            ways.push_back({corners[first], second, third});
+        }
+    }
+    std::ranges::stable_sort(ways, {}, [&](const std::vector<Vec3>& way) {
+        Vec3 at = from;
+        float length = 0;
+        for (const Vec3& next : way) length += Distance(std::exchange(at, next), next);
+        return length + Distance(at, to);
+    });
+    return ways;
 }
 
 namespace {

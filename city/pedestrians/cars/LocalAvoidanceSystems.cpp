@@ -41,32 +41,22 @@ bool FreeTheAim(const EntityManager& entities, const ObstacleLayout& car, Random
     return false;
 }
 
-// Where somebody counts as there whose aim lies under a car: beside it, or else behind or before it. None: walls bar all sides.
-// A side that a house's corner reaches into is the last choice, since the way on may lead through that.
-std::optional<Vec3> FindPlaceBeside(const PhysicsWorld& physics, const ObstacleLayout& outline, const Vec3& aim, float radius) {
-    struct Side {
-        Vec3 Place;
-        bool IsFree;  // as a whole
+// Beside, behind and before a car, the nearest first.
+std::array<Vec3, 4> PlacesBeside(const ObstacleLayout& outline, const Vec3& aim) {
+    const auto onto = [&](const Vec3& from, const Vec3& to) {
+        const Vec3 side = Flat(to - from);
+        return AtHeight(FromAbove(from + side * std::clamp(Dot(aim - from, side) / LengthSquared(side), 0.0f, 1.0f)), aim.y);
     };
-    const auto meetsWall = [&](const Vec3& from, const Vec3& to) {
-        return LocalAvoidance::MeetsWall(physics, AtHeight(FromAbove(from), aim.y), {AtHeight(FromAbove(to), aim.y)}, radius);
-    };
-    const auto sideOf = [&](const Vec3& from, const Vec3& to) {
-        const Vec3 way = Flat(to - from);
-        const float along = std::clamp(Dot(aim - from, way) / LengthSquared(way), 0.0f, 1.0f);
-        return Side{AtHeight(FromAbove(from + way * along), aim.y), !meetsWall(from, to)};
-    };
-    std::vector sides{
-        sideOf(outline.LeftBottomPoint, outline.LeftTopPoint), sideOf(outline.RightBottomPoint, outline.RightTopPoint),
-        sideOf(outline.LeftBottomPoint, outline.RightBottomPoint), sideOf(outline.LeftTopPoint, outline.RightTopPoint)};
-    if (DistanceSquared(sides[1].Place, aim) < DistanceSquared(sides[0].Place, aim)) std::swap(sides[0], sides[1]);
-    std::erase_if(sides, [&](const Side& side) { return meetsWall(aim, side.Place); });
-    std::ranges::stable_partition(sides, &Side::IsFree);
-    return sides.empty() ? std::nullopt : std::optional(sides.front().Place);
+    std::array places{
+        onto(outline.LeftBottomPoint, outline.LeftTopPoint), onto(outline.RightBottomPoint, outline.RightTopPoint),
+        onto(outline.LeftBottomPoint, outline.RightBottomPoint), onto(outline.LeftTopPoint, outline.RightTopPoint)};
+    std::ranges::sort(places, {}, [&](const Vec3& place) { return DistanceSquared(place, aim); });
+    return places;
 }
 
 }  // namespace
 
+// Plans the whole way past a car and on to the aim, which may lie behind a house's corner.
 struct LocalAvoidanceObstacleSystem : System {
     Query<const LocalTransform, const CircleColliderComponent, DestinationComponent, NavAgentComponent,
           On<LocalAvoidanceAgentTag, UpdateNavTargetTag, NavAgentSteeringComponent, PathPointAvoidanceElement>,
@@ -76,6 +66,8 @@ struct LocalAvoidanceObstacleSystem : System {
     Setting<NavAgentConfigReference> config_;
     Setting<ObstacleAvoidanceSettingsReference> settings_;
 
+    using Way = std::vector<Vec3>;  // its corners
+
     // Few ask in one frame.
     void OnUpdate() override {
         blocked_.Each([&](Entity person, const LocalTransform& at, const CircleColliderComponent& collider,
@@ -83,73 +75,82 @@ struct LocalAvoidanceObstacleSystem : System {
             Entities().Switch<UpdateNavTargetTag>(person, false);
             agent.HasPath = 0;
             const CarHashEntityComponent* car = FindCar(*cars_->Cars, agent.ObstacleEntity, at.Position);
-            const auto isInWay = [&] {
-                return ObstacleSquare(*car, collider.Radius).FindCrossing(at.Position, destination.Value).has_value();
-            };
-            if (!car || !isInWay()) return;
-
-            std::vector<Vec3> corners;
-            if (CanPass(person, at.Position, collider.Radius, *car, destination)) {
-                if (!isInWay()) return;  // the aim has moved
-                corners = FindWay(person, *car, at.Position, destination.Value, collider.Radius);
+            const Vec3 aim = destination.Value;
+            std::optional<Way> way = car ? PlanWay(person, *car, at.Position, collider.Radius, destination) : Way();
+            if (!way) {
+                TurnBack(Entities(), destination);
+                way = PlanWay(person, *car, at.Position, collider.Radius, destination);
             }
-            if (corners.empty()) destination = destination.SwapBack();
-            else Start(person, agent, corners);
+            agent.PathEndPosition = destination.Value;
+            if (way && way->empty()) {
+                if (destination.Value == aim) agent.ObstacleEntity = {};  // and from there on, from node to node
+                return;
+            }
+            agent.LastUpdateTimestamp = static_cast<float>(Time().Elapsed);
+            if (way) Start(person, agent, *way);
         });
     }
 
+    // No corners: the straight way is free. None: there is no way, and the aim may have moved.
+    std::optional<Way> PlanWay(Entity person, const CarHashEntityComponent& car, const Vec3& from, float radius,
+                               DestinationComponent& destination) const {
+        const LocalAvoidance::LastLeg straight = LocalAvoidance::LastLegTo(Entities(), destination, from, radius);
+        if (LocalAvoidance::StandsBetween(car, from, straight.End, straight.Radius)) {
+            if (PitchOf(car) > settings_->MaxSurfaceAngle) return std::nullopt;
+            if (settings_->CheckTargetAvailability &&
+                !FreeTheAim(Entities(), ObstacleLayout(car.Position, car.Rotation, car.BoundsSize * 0.5f, radius),
+                            GetRandomGen(static_cast<float>(Time().Elapsed), person.Index, from),
+                            settings_->SearchNewTargetAttemptCount, destination))
+                return std::nullopt;
+        }
+        // Else they would walk round and round a car that stands on their node, or close to it.
+        if (LocalAvoidance::LeadsIntoVehicle(Entities(), destination) ||
+            !ObstacleSquare(car, radius).Contains(destination.Value))
+            return FindWay(person, car, from, destination, radius);
+        DestinationComponent beside = destination;
+        for (const Vec3& place :
+             PlacesBeside(LocalAvoidance::Outline(*cars_->Cars, car, radius, *settings_), destination.Value)) {
+            beside.Value = place;
+            std::optional<Way> way = FindWay(person, car, from, beside, radius);
+            if (!way || MeetsCar(way->empty() ? from : way->back(), {place}, radius)) continue;
+            destination = beside;
+            return way;
+        }
+        return std::nullopt;
+    }
+
     // A car on the pavement may stand close to a house, and another one beside it on the road. Who flees doesn't run round a
-    // car towards the gun. Empty: both ways are barred.
-    std::vector<Vec3> FindWay(Entity person, const CarHashEntityComponent& car, const Vec3& from, const Vec3& to,
-                              float radius) const {
-        const ObstacleLayout outline = LocalAvoidance::Outline(*cars_->Cars, car, radius, *settings_);
-        std::vector<Vec3> corners = LocalAvoidance::CornersToPass(outline, from, to, settings_->AchieveDistanceSQ);
+    // car towards the gun.
+    std::optional<Way> FindWay(Entity person, const CarHashEntityComponent& car, const Vec3& from,
+                               const DestinationComponent& to, float radius) const {
         const ImpactTriggerData* fright = Flight::FrightOf(Entities(), person);
-        const auto isBarred = [&] {
-            return IsBarred(from, corners, car.Entity, radius) || (fright && Flight::LeadsTooNear(*fright, from, corners));
-        };
-        if (!isBarred()) return corners;
-        corners = LocalAvoidance::CornersOfOtherWay(outline, from, corners);
-        return isBarred() ? std::vector<Vec3>() : corners;
-    }
-    bool IsBarred(const Vec3& from, const std::vector<Vec3>& corners, Entity car, float radius) const {
-        Vec3 at = from;
-        return LocalAvoidance::MeetsWall(PhysicsWorld::Of(GetWorld()), from, corners, radius) ||
-               std::ranges::any_of(corners, [&](const Vec3& next) {
-                   return LocalAvoidance::FindBlockingCar(*cars_->Cars, *config_, std::exchange(at, next), next, radius, car);
-               });
-    }
-
-    bool CanPass(Entity person, const Vec3& position, float radius, const CarHashEntityComponent& car,
-                 DestinationComponent& destination) const {
-        const bool isFree =
-            settings_->CheckTargetAvailability
-                ? FreeTheAim(Entities(), ObstacleLayout(car.Position, car.Rotation, car.BoundsSize * 0.5f, radius),
-                             GetRandomGen(static_cast<float>(Time().Elapsed), person.Index, position),
-                             settings_->SearchNewTargetAttemptCount, destination)
-                : AimBeside(car, radius, destination);
-        return isFree && PitchOf(car) <= settings_->MaxSurfaceAngle;
-    }
-
-    // Else they would walk round and round a car that stands on their node. The door of a bus is no node. False: nobody gets
-    // near.
-    bool AimBeside(const CarHashEntityComponent& car, float radius, DestinationComponent& destination) const {
-        if (!Entities().Has<NodeSettingsComponent>(destination.DestinationNode) ||
-            !ObstacleSquare(car).Contains(destination.Value))
-            return true;
+        const PhysicsWorld& physics = PhysicsWorld::Of(GetWorld());
         const ObstacleLayout outline = LocalAvoidance::Outline(*cars_->Cars, car, radius, *settings_);
-        const auto place = FindPlaceBeside(PhysicsWorld::Of(GetWorld()), outline, destination.Value, radius);
-        if (place) destination.Value = *place;
-        return place.has_value();
+        for (Way& way : LocalAvoidance::WaysPast(outline, from, to.Value)) {
+            const Vec3 last = way.empty() ? from : way.back();
+            const LocalAvoidance::LastLeg leg = LocalAvoidance::LastLegTo(Entities(), to, last, radius);
+            if (!MeetsCar(from, way, radius) && !MeetsCar(car, last, leg) &&
+                !(fright && Flight::LeadsTooNear(*fright, from, way)) &&
+                !LocalAvoidance::MeetsWall(physics, from, way, radius) && !LocalAvoidance::MeetsWall(physics, last, {leg.End}))
+                return std::move(way);
+        }
+        return std::nullopt;
+    }
+    bool MeetsCar(const Vec3& from, const Way& way, float radius) const {
+        return LocalAvoidance::MeetsCar(*cars_->Cars, *config_, from, way, radius);
+    }
+    // Others that stand farther on may have gone by then.
+    bool MeetsCar(const CarHashEntityComponent& car, const Vec3& from, const LocalAvoidance::LastLeg& leg) const {
+        constexpr float NextSteps = 5;  // metres
+        return LocalAvoidance::StandsBetween(car, from, leg.End, leg.Radius) ||
+               MeetsCar(from, {from + VectorExtensions::Capped(leg.End - from, NextSteps)}, leg.Radius);
     }
 
-    void Start(Entity person, NavAgentComponent& agent, const std::vector<Vec3>& corners) {
+    void Start(Entity person, NavAgentComponent& agent, const Way& way) {
         auto path = Entities().Buffer<PathPointAvoidanceElement>(person);
-        for (const Vec3& corner : corners) path.Add({.Point = corner});
+        for (const Vec3& corner : way) path.Add({.Point = corner});
         agent.HasPath = 1;
-        agent.PathEndPosition = corners.back();
-        agent.LastUpdateTimestamp = static_cast<float>(Time().Elapsed);
-        Entities().Set(person, NavAgentSteeringComponent{.SteeringTargetValue = path[0].Point, .SteeringTarget = 1});
+        Entities().Set(person, NavAgentSteeringComponent{.SteeringTargetValue = way.front(), .SteeringTarget = 1});
         Entities().Switch<PathLocalAvoidanceEnabledTag>(person, true);
         Entities().Switch<EnabledNavigationTag>(person, true);
     }
@@ -157,13 +158,13 @@ struct LocalAvoidanceObstacleSystem : System {
 SYSTEM(LocalAvoidanceObstacleSystem).In<NavSimulationGroup>().After<NpcRecalculateNavTargetSystem>();
 
 struct FollowAvoidanceSystem : System {
-    Query<const LocalTransform, NavAgentSteeringComponent, NavAgentComponent, PathPointAvoidanceElement,
-          Touch<AchievedNavTargetTag>, On<PathLocalAvoidanceEnabledTag, EnabledNavigationTag>, Off<AchievedNavTargetTag>>
+    Query<const LocalTransform, NavAgentSteeringComponent, PathPointAvoidanceElement, Touch<AchievedNavTargetTag>,
+          On<PathLocalAvoidanceEnabledTag, EnabledNavigationTag>, Off<AchievedNavTargetTag>>
         avoiding_{Required};
     Setting<ObstacleAvoidanceSettingsReference> settings_;
 
     void OnUpdate() override {
-        avoiding_.Each([&](const LocalTransform& at, NavAgentSteeringComponent& steering, NavAgentComponent& agent,
+        avoiding_.Each([&](const LocalTransform& at, NavAgentSteeringComponent& steering,
                            Elements<PathPointAvoidanceElement> path, Touch<AchievedNavTargetTag> achieved) {
             if (DistanceSquared(steering.SteeringTargetValue, at.Position) >= settings_->AchieveDistanceSQ) return;
             if (!path.empty()) path.RemoveAt(0);
@@ -171,7 +172,6 @@ struct FollowAvoidanceSystem : System {
                 steering.SteeringTargetValue = path[0].Point;
                 return;
             }
-            agent.ObstacleEntity = {};
             achieved.Switch(true);
         });
     }
@@ -191,6 +191,7 @@ struct DisableAvoidanceSystem : System {
                           Touch<EnabledNavigationTag> navigates, Touch<AchievedNavTargetTag> achieved,
                           const UpdateNavTargetTag* asksAgain) {
             if (navigates.IsOn() && !achieved.IsOn() && !asksAgain) return;
+            if (!achieved.IsOn()) agent.PathEndPosition = Zero;  // it is not where it was to lead, and plans anew
             path.Clear();
             agent.HasPath = steering.SteeringTarget = 0;
             hasPath.Switch(false);

@@ -6,17 +6,6 @@
 
 namespace city {
 
-namespace {
-
-// A node with a reach of its own is reached that far before its point. So nobody walks round a bus to get to its near door.
-Vec3 EndOfWay(const Vec3& from, const DestinationComponent& destination) {
-    if (destination.CustomAchieveDistance == 0) return destination.Value;
-    const Vec3 way = destination.Value - from;
-    return destination.Value - NormalizedSafe(way) * std::min(destination.CustomAchieveDistance, Length(way));
-}
-
-}  // namespace
-
 // Notices a car in somebody's way, and asks for a path round it.
 struct NpcRecalculateNavTargetSystem : System {
     Query<const LocalTransform, Touch<NavAgentComponent>, const NavAgentSteeringComponent, const CircleColliderComponent,
@@ -39,15 +28,21 @@ struct NpcRecalculateNavTargetSystem : System {
                               const EnabledNavigationTag* onPath, const LocalAvoidanceAgentTag* avoidsLocally) {
             if (!turns.Include(person)) return;
             const bool isDue = now - agent->LastUpdateTimestamp > config_->RecalcFrequency;
-            if ((avoidsLocally && (onPath || !isDue)) || (onPath && !steering.HasSteeringTarget())) return;
+            // After a way round a car, the next leg may begin elsewhere than at a node, and is planned, too.
+            const bool beginsAside = avoidsLocally && !onPath && agent->ObstacleEntity && destination &&
+                                     agent->PathEndPosition != destination->Value;
+            if ((avoidsLocally && (onPath || (!isDue && !beginsAside))) || (onPath && !steering.HasSteeringTarget())) return;
 
-            const Vec3 target = onPath        ? steering.SteeringTargetValue
-                                : destination ? EndOfWay(at.Position, *destination)
-                                              : agent->PathEndPosition;
-            const auto* car = LocalAvoidance::FindBlockingCar(cars, *config_, at.Position, target, collider.Radius);
-            if (!car || (onPath && car->Entity == agent->ObstacleEntity && !isDue)) return;
+            using LocalAvoidance::LastLeg;
+            const LastLeg leg = onPath ? LastLeg{steering.SteeringTargetValue, collider.Radius}
+                                : destination
+                                    ? LocalAvoidance::LastLegTo(Entities(), *destination, at.Position, collider.Radius)
+                                    : LastLeg{agent->PathEndPosition, collider.Radius};
+            const auto* car = LocalAvoidance::FindBlockingCar(cars, *config_, at.Position, leg.End, leg.Radius);
+            if (!car && !beginsAside) return;
+            if (onPath && car->Entity == agent->ObstacleEntity && !isDue) return;
 
-            agent.Edit().ObstacleEntity = car->Entity;
+            if (car) agent.Edit().ObstacleEntity = car->Entity;
             if (destination) agent.Edit().PathEndPosition = destination->Value;
             request.Switch(true);
         });

@@ -149,14 +149,14 @@ TEST(Avoidance, AnAimUnderACarMovesToAFreePointOfItsNode) {
 }
 
 // They would walk round and round it, and its driver would wait for them.
-TEST(Avoidance, PeopleGoOnPastACarThatStandsOnTheirNode) {
+TEST(Avoidance, PeopleGoOnPastACarThatStandsOnTheirNodeOrCloseToIt) {
     for (const bool hasWall : {false, true}) {
-        for (const float turn : {0.0f, 45.0f, 90.0f}) {
-            SCOPED_TRACE(testing::Message() << turn << " degrees, wall " << hasWall);
+        for (const auto& [aside, turn] : {std::pair(0.3f, 0.0f), {0.3f, 45}, {0.3f, 90}, {1.2f, 0}, {2.2f, 90}}) {
+            SCOPED_TRACE(testing::Message() << aside << " m aside, " << turn << " degrees, wall " << hasWall);
             Way way;
             const Entity next = way.Node({0, 0, 40});
             way.Join(way.To, next);
-            way.Car({0.3f, 0, 20.5f}, AngleAxis(turn, Up));
+            way.Car({aside, 0, 20.5f}, AngleAxis(turn, Up));
             if (hasWall) {
                 const Vec3 middle(-4.5f, 5, 20);
                 const BodyCollider house{.Shape = PhysicsShape::Box({4, 10, 60}), .Filter = {CollisionCategories::Ground}};
@@ -168,21 +168,29 @@ TEST(Avoidance, PeopleGoOnPastACarThatStandsOnTheirNode) {
     }
 }
 
-// The way beside such a car may lead through the corner of a house.
-TEST(Avoidance, PeopleGoRoundACornerWhoseNodesACarCovers) {
-    TestStreet street;
-    const std::array nodes{street.Node({0, 0, -16}), street.Node({0, 0, -2}), street.Node({2, 0, 0}), street.Node({16, 0, 0})};
-    for (size_t i = 1; i < nodes.size(); ++i) street.Join(nodes[i - 1], nodes[i]);
-    const Vec3 middle(11.7f, 5, -11.7f);
-    const BodyCollider house{.Shape = PhysicsShape::Box({20, 10, 20}), .Filter = {CollisionCategories::Ground}};
-    street.Entities.Create(LocalTransform{middle}, LocalToWorld{middle}, house, PhysicsWorldIndex());
-    street.Car({0.5f, 0, -0.5f}, AngleAxis(45, Up));
-    const Entity person = street.Person(nodes[0], nodes[1]);
-    EXPECT_TRUE(street.RunUntil(60, [&] {
-        const Vec3 at = street.Position(person);
-        EXPECT_FALSE(at.x > 1.7f && at.z < -1.7f) << "in the house";
-        return at.x > 12 || testing::Test::HasFailure();
-    }));
+// A player leaves his car at a house's corner.
+TEST(Avoidance, PeopleGoRoundACarAtACornerAndNotThroughTheHouse) {
+    const std::pair<Vec3, float> cars[] = {{{0.5f, 0, -0.5f}, 45}, {{-0.5f, 0, -0.5f}, 110}, {{0, 0, 0}, 0}};
+    for (const auto& [place, turn] : cars) {
+        for (const bool isBack : {false, true}) {
+            SCOPED_TRACE(testing::Message() << place.x << ", " << place.z << ", " << turn << " degrees, back " << isBack);
+            TestStreet street;
+            std::array nodes{street.Node({0, 0, -16}), street.Node({0, 0, -2}), street.Node({2, 0, 0}),
+                             street.Node({16, 0, 0})};
+            for (size_t i = 1; i < nodes.size(); ++i) street.Join(nodes[i - 1], nodes[i]);
+            const Vec3 middle(11.7f, 5, -11.7f);
+            const BodyCollider house{.Shape = PhysicsShape::Box({20, 10, 20}), .Filter = {CollisionCategories::Ground}};
+            street.Entities.Create(LocalTransform{middle}, LocalToWorld{middle}, house, PhysicsWorldIndex());
+            street.Car(place, AngleAxis(turn, Up));
+            if (isBack) std::ranges::reverse(nodes);
+            const Entity person = street.Person(nodes[0], nodes[1]);
+            EXPECT_TRUE(street.RunUntil(40, [&] {
+                const Vec3 at = street.Position(person);
+                EXPECT_FALSE(at.x > 1.7f && at.z < -1.7f) << "in the house";
+                return Distance(at, street.Position(nodes[3])) < 4;
+            }));
+        }
+    }
 }
 
 // The same way for people who plan their paths, on a mesh that has all its holes after `Settle`.
