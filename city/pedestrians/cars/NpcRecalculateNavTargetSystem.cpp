@@ -31,7 +31,7 @@ struct NpcRecalculateNavTargetSystem : System {
             // After a way round a car, the next leg may begin elsewhere than at a node, and is planned, too.
             const bool beginsAside = avoidsLocally && !onPath && agent->ObstacleEntity && destination &&
                                      agent->PathEndPosition != destination->Value;
-            if ((avoidsLocally && (onPath || (!isDue && !beginsAside))) || (onPath && !steering.HasSteeringTarget())) return;
+            if ((avoidsLocally && !isDue && !beginsAside) || (onPath && !steering.HasSteeringTarget())) return;
 
             using LocalAvoidance::LastLeg;
             const LastLeg leg = onPath ? LastLeg{steering.SteeringTargetValue, collider.Radius}

@@ -129,6 +129,18 @@ TEST(Avoidance, NobodyGoesRoundACarIntoTheNextOne) {
     }
 }
 
+TEST(Avoidance, WhoIsOnTheWayRoundACarMindsOneThatStopsThere) {
+    Way way;
+    way.Car({0.5f, 0, 10}, Across);
+    const Entity person = way.Person(way.From, way.To);
+    ASSERT_TRUE(way.RunUntil(9, [&] { return way.Position(person).z > 6; }));
+    way.Car({-3, 0, 12});
+    EXPECT_TRUE(way.RunUntil(30, [&] {
+        EXPECT_FALSE(way.Entities.IsOn<HasCollisionTag>(person));
+        return way.Position(person).z > 18 || testing::Test::HasFailure();
+    }));
+}
+
 TEST(Avoidance, PeopleTurnBackFromACarOnARamp) {
     Way way;
     way.Car({0, 0, 10}, FromEuler({10, 0, 0}));
