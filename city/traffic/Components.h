@@ -249,6 +249,8 @@ inline bool IsHeldUp(const TrafficLightDataComponent& light, const TrafficObstac
 struct TrafficRaycastTag : Switchable {};  // a cast is due
 // On what does not keep to a path, like the player's car: traffic looks for it by casts.
 struct TrafficCustomRaycastTargetTag {};
+// On one of them in which somebody sits, but which has held up others for so long that they take it for left.
+struct TrafficTakenForLeftTag {};
 
 // It stands after a collision.
 struct TrafficCollidedTag {};

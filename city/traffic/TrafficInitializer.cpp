@@ -45,6 +45,7 @@ struct TrafficChangeLaneSystem;
 struct TrafficChangeLaneTargetSystem;
 struct TrafficChangeLaneReachSystem;
 struct TrafficWaitForChangeLaneEventSystem;
+struct TrafficTakenForLeftSystem;
 struct TrafficWayRoundSystem;
 struct TrafficWayRoundTargetSystem;
 struct TrafficAvoidanceSystem;
@@ -137,6 +138,7 @@ constexpr Row trafficSystems[] = {
     Row::Always<TrafficLightStateSystem>(),
     Row::Always<TrafficLightRequestSystem>(),
     Row::When<TrafficChangeLaneSystem>([](auto& on) { return on.Settings.changeLaneSupport; }),
+    Row::When<TrafficTakenForLeftSystem>([](auto& on) { return on.Settings.changeLaneSupport; }),
     Row::When<TrafficWayRoundSystem>([](auto& on) { return on.Settings.changeLaneSupport; }),
     Row::When<TrafficWayRoundTargetSystem>([](auto& on) { return on.Settings.changeLaneSupport; }),
     Row::When<TrafficChangeLaneTargetSystem>([](auto& on) { return on.ChangeLaneOnOrder(); }),

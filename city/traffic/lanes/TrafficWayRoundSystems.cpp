@@ -36,6 +36,7 @@ struct TrafficWayRoundSystem : System {
     template <typename... Terms>
     using Cars = Query<const LocalToWorld, const BoundsComponent, const SpeedComponent, On<CarTag>, Terms...>;
     Cars<On<TrafficCustomRaycastTargetTag>, Absent<TrafficTag>, Absent<HasDriverTag>> left_;
+    Cars<On<TrafficTakenForLeftTag, HasDriverTag>> takenForLeft_;
     Cars<On<TrafficTag>, NotOn<AliveTag>> wrecks_;
     Cars<const TrafficRaycastObstacleComponent, const TrafficObstacleComponent, On<TrafficTag, TrafficRailMovementTag>> trams_;
     Query<const TrafficWayRoundComponent, const LocalTransform, const BoundsComponent, TrafficPathComponent,
@@ -101,6 +102,7 @@ struct TrafficWayRoundSystem : System {
             if (HasStopped(speed.Value) && !Burns(car)) standing_.push_back({car, at.Position, at.Rotation, bounds.Size});
         };
         left_.Each(find);
+        takenForLeft_.Each(find);
         wrecks_.Each(find);
         // A tram can't get round it, nor can the next one behind that. The others pass them all.
         for (size_t i = 0; i < standing_.size(); ++i) {

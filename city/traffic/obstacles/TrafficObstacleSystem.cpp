@@ -74,11 +74,13 @@ struct TrafficObstacleSystem : System {
     Query<const TrafficChangeLaneComponent, TrafficObstacleComponent, On<TrafficTag, HasDriverTag, TrafficChangingLaneEventTag>,
           Absent<TrafficWayRoundComponent>>
         changingDrivers_;
-    Query<const LocalToWorld, const VelocityComponent, const BoundsComponent, On<CarTag, HasDriverTag>, Absent<TrafficTag>>
+    Query<const LocalToWorld, const VelocityComponent, const BoundsComponent, On<CarTag, HasDriverTag>, Absent<TrafficTag>,
+          Absent<TrafficTakenForLeftTag>>
         strangers_;
     Query<const LocalToWorld, const BoundsComponent, On<CarTag, TrafficCustomRaycastTargetTag>, Absent<TrafficTag>,
           Absent<HasDriverTag>>
         left_;
+    Query<const LocalToWorld, const BoundsComponent, On<TrafficTakenForLeftTag, HasDriverTag>> takenForLeft_;
     Query<const TrafficNeedsExitComponent, const TrafficPathComponent, const BoundsComponent, On<TrafficTag>> needExit_;
     Query<const TrafficGetsRoundComponent, const TrafficPathComponent, On<TrafficTag>> getRound_;
     Query<const TrafficWaitsAsideComponent, const SpeedComponent, On<TrafficTag>, Absent<TrafficCustomDestinationComponent>>
@@ -177,10 +179,12 @@ struct TrafficObstacleSystem : System {
                 foundStrangers_.back().Speed = Length(Flat(velocity.Value));
                 if (CrossroadTouch::Stands(foundStrangers_.back())) foundStrays_.push_back(foundStrangers_.back());
             });
-        left_.Each([&](Entity car, const LocalToWorld& place, const BoundsComponent& bounds) {
+        const auto seeLeft = [&](Entity car, const LocalToWorld& place, const BoundsComponent& bounds) {
             foundStrays_.push_back(see(car, place, bounds));
             foundStrays_.back().States = CarHashData::IsAbandoned;
-        });
+        };
+        left_.Each(seeLeft);
+        takenForLeft_.Each(seeLeft);
         needExit_.Each([&](Entity car, const TrafficNeedsExitComponent& need, auto&&, const BoundsComponent& bounds) {
             foundStrays_.push_back({.Position = need.Exit, .Width = bounds.Size.x, .Entity = car});
             // Nor does anybody come towards it where it passes the other one, which may be in the crossing.

@@ -3,6 +3,7 @@
 #include "city/player/CitySettingsInitializer.h"
 #include "city/player/PlayerCarAuthoring.h"
 #include "city/player/PlayerSession.h"
+#include "city/traffic/TrafficFigures.h"
 #include "city/vehicles/CarPaint.h"
 #include "engine/baking/Baking.h"
 #include "engine/base/Log.h"
@@ -271,6 +272,28 @@ TEST(TrafficCars, StopForThePlayerWhereThereAreNoPedestrians) {
     for (int second = 0; second < 20; ++second) {
         thief.City.Run(1);
         EXPECT_FALSE(IsInACar(thief.Entities(), thief.Actor()->Position()));
+    }
+}
+
+// In the only lane, while nobody keeps him from driving on.
+TEST(TrafficCars, GetRoundAPlayerWhoSitsInHisCarOnceTheyHaveWaitedForAWhile) {
+    for (const auto world : {WorldSimulationType::Pellow, WorldSimulationType::HybridScene}) {
+        SCOPED_TRACE(static_cast<int>(world));
+        PlayerSession::Forget();
+        const auto inACar = [](CityPlan&) {
+            Assets::Load<PlayerSpawnDataConfig>("City/OnFoot/NewPlayer")->currentSpawnPlayerType = SpawnPlayerType::Car;
+        };
+        Thief thief(world, inACar, PlayerControllerType::BuiltIn, Vec3(2, 0, -72));
+        const Query<const TrafficWayRoundComponent> onWay(thief.Entities());
+        int second = 0;
+        for (; second < 90 && onWay.IsEmpty(); ++second) thief.City.Run(1);
+        EXPECT_GT(second, 15);
+        EXPECT_LT(second, 90);
+        thief.City.Run(20);
+        EXPECT_EQ(thief.Entities().Single<TrafficFigures>().Overlaps, 0);
+
+        thief.Drive(1, 0);
+        EXPECT_TRUE(Query<On<TrafficTakenForLeftTag>>(thief.Entities()).IsEmpty());
     }
 }
 
