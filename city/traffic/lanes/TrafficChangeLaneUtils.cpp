@@ -143,6 +143,7 @@ void Finish(const PathGraph& graph, const RuntimePathDataRef& lanes, const Local
     destination.CurrentNode = destination.NextDestinationNode = {};
     destination.NextGlobalPathIndex = -1;
     destination.Destination = graph.GetEndPosition(lane);
+    destination.PathConnectionType = lane.PathConnectionType;
     destination.DistanceToEndOfPath =
         graph.GetDistanceToEnd(path.CurrentGlobalPathIndex, path.LocalPathNodeIndex, car.Position);
 }

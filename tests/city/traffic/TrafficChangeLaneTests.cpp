@@ -275,6 +275,19 @@ TEST(TrafficChangeLane, CarsGetRoundOneThatWasLeftInABendWithOneLaneEachWay) {
     }
 }
 
+// It may have been on its way out of a parking place.
+TEST(TrafficChangeLane, ACarDrivesOnFromItsNewLaneIfItsOldWayJoinedAStreet) {
+    TestCity city;
+    const int street = city.Roads.Path({{0, 0, 0}, {0, 0, 100}}), next = city.Roads.Path({{0, 0, 100}, {0, 0, 300}});
+    const int way = city.Roads.Path({{3, 0, 10}, {3, 0, 40}, {0, 0, 60}});
+    city.Roads.Join(way, street);
+    city.Roads.Build();
+    const Entity car = city.Car(way, 10);
+    TrafficChangeLaneUtils::PutOnto(city.Entities, car, street, city.Position(car));
+    city.Run(15);
+    EXPECT_EQ(city.PathOf(car), next);
+}
+
 // A drawn street ends in a short piece of its own, and the way over the crossing begins behind that.
 // The oncoming lane is full there, so nobody could use that.
 TEST(TrafficChangeLane, CarsPassOneThatWasLeftAstrideTheLineWithinTheirLane) {
