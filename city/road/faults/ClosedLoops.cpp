@@ -101,25 +101,30 @@ void WarnOfClosedLoops(const RoadParent& roads) {
     const Exits exits(roads.Owner().GetAllInChildren<TrafficNode>());
     const std::vector<int> component = ComponentsOf(exits.All());
     std::vector<Part> parts(component.size());
+    for (size_t i = 0; i < component.size(); ++i) {
+        Part& part = parts[component[i]];
+        part.IsLeft |= exits.All()[i].IsEnd;
+        for (const int next : exits.All()[i].Next)
+            if (component[next] != component[i]) part.IsLeft = parts[component[next]].IsEntered = true;
+    }
+    const auto isTrap = [](const Part& part) { return part.IsEntered && !part.IsLeft; };
+    if (std::ranges::none_of(parts, isTrap)) return;  // a large city takes long to measure
+
     float length = 0;
     for (size_t i = 0; i < component.size(); ++i) {
         const Exit& exit = exits.All()[i];
         Part& part = parts[component[i]];
-        part.IsLeft |= exit.IsEnd;
         for (size_t way = 0; way < exit.Next.size(); ++way) {
             const Path& path = *exit.Paths[way];
             length += path.GetPathLength();
-            if (component[exit.Next[way]] != component[i]) {
-                part.IsLeft = parts[component[exit.Next[way]]].IsEntered = true;
-                continue;
-            }
+            if (component[exit.Next[way]] != component[i]) continue;
             part.Length += path.GetPathLength();
             if (!part.Longest || path.GetPathLength() > part.Longest->GetPathLength()) part.Longest = &path;
         }
     }
     // Most of a town may well have only ways in.
     for (const Part& part : parts) {
-        if (!part.Longest || part.IsLeft || !part.IsEntered || part.Length > length / 2) continue;
+        if (!isTrap(part) || !part.Longest || part.Length > length / 2) continue;
         const Vec3 place = part.Longest->GetMiddlePosition();
         const auto* street = part.Longest->Owner().GetInParents<RoadSegment>();
         Log::Warning(
