@@ -26,11 +26,11 @@ bool LieOnThePlane(std::span<const Vec3> points, float highest) {
     });
 }
 
-// The squares that cover an extent, row by row.
+// The squares of the map that cover an extent, row by row. They stay where they are when a city grows.
 class Squares {
 public:
     explicit Squares(const Extent& all)
-        : low_(all.Low), count_(glm::max(glm::ceil((all.High - all.Low) / TileSize), Vec2(1))) {}
+        : low_(glm::floor(all.Low / TileSize) * TileSize), count_(glm::max(glm::ceil((all.High - low_) / TileSize), Vec2(1))) {}
 
     size_t Count() const { return static_cast<size_t>(count_.x * count_.y); }
     size_t IndexOf(Vec2 point) const { return IndexOf(glm::clamp(Int2((point - low_) / TileSize), Int2(0), count_ - 1)); }

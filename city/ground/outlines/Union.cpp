@@ -25,23 +25,39 @@ struct Share {
     Extent Bounds;
 };
 
+using Placed = std::pair<Extent, Path>;
+
+// Two halves of about the same size. Each order of uniting shapes rounds their crossings in its own way, and a block must not
+// move by a millimetre when a street is drawn elsewhere. So the border is no median, but a round number beside it.
+size_t Halve(std::span<Placed> shapes) {
+    constexpr float Step = 50'000;    // millimetres
+    constexpr float Squarish = 1.1f;  // a square town is still cut the same way when it grows a little
+    if (shapes.empty()) return 0;
+    Extent middles;
+    for (const auto& [extent, shape] : shapes) middles.Include(extent.Middle());
+    const Vec2 size = middles.High - middles.Low;
+    const int axis = size.x > Squarish * size.y ? 0 : 1;
+    std::vector<float> places;
+    for (const auto& [extent, shape] : shapes) places.push_back(extent.Middle()[axis]);
+    const auto median = places.begin() + static_cast<std::ptrdiff_t>(places.size() / 2);
+    std::ranges::nth_element(places, median);
+    const float border = std::round(*median / Step) * Step;
+    const auto isBefore = [&](const Placed& shape) { return shape.first.Middle()[axis] < border; };
+    return static_cast<size_t>(std::stable_partition(shapes.begin(), shapes.end(), isBefore) - shapes.begin());
+}
+
 // Shapes that lie near each other, halved again and again. The shares of one half follow on each other.
 std::vector<Share> Divide(Paths shapes) {
-    std::vector<std::pair<Extent, Path>> all;
+    std::vector<Placed> all;
     for (Path& shape : shapes) all.emplace_back(ExtentOf(shape), std::move(shape));
-    std::vector<std::span<std::pair<Extent, Path>>> parts{all};
-    while (parts[0].size() > MostShapes) {
-        std::vector<std::span<std::pair<Extent, Path>>> halves(2 * parts.size());
+    std::vector<std::span<Placed>> parts{all};
+    for (size_t size = all.size(); size > MostShapes; size /= 2) {
+        std::vector<std::span<Placed>> halves(2 * parts.size());
         engine::Workers::Shared().Run(static_cast<int>(parts.size()), [&](int number) {
             const auto i = static_cast<size_t>(number);
-            Extent middles;
-            for (const auto& [extent, shape] : parts[i]) middles.Include(extent.Middle());
-            const Vec2 size = middles.High - middles.Low;
-            const auto half = parts[i].begin() + static_cast<std::ptrdiff_t>(parts[i].size() / 2);
-            std::ranges::nth_element(parts[i], half, {},
-                                     [axis = size.x > size.y ? 0 : 1](const auto& one) { return one.first.Middle()[axis]; });
-            halves[2 * i] = {parts[i].begin(), half};
-            halves[2 * i + 1] = {half, parts[i].end()};
+            const size_t half = Halve(parts[i]);
+            halves[2 * i] = parts[i].first(half);
+            halves[2 * i + 1] = parts[i].subspan(half);
         });
         parts = std::move(halves);
     }
