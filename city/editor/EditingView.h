@@ -10,7 +10,7 @@
 #include "city/editor/view/Inspector.h"
 #include "city/editor/view/KeptWork.h"
 #include "city/editor/view/Toolbar.h"
-#include "city/ground/CityLayout.h"
+#include "city/ground/BlockPlans.h"
 #include "city/road/PavementThings.h"
 #include "engine/entities/RecordRef.h"
 #include "engine/render/MeshList.h"
@@ -145,6 +145,7 @@ private:
     std::optional<int> textRevision_, layoutRevision_, askedRevision_;
     std::vector<Ref<SettingsAsset>> changedAssets_;
     RecordRef<CityLayout> layout_;
+    BlockPlans blocks_;
     Ref<SceneObject> hillGround_;  // for the pointer
     bool showsHouses_ = false;
 };

@@ -24,12 +24,16 @@ enum class AreaKind : uint8_t { Asphalt, Pavement, Yard, Lawn, ParkPath, Country
 struct GroundArea {
     AreaKind Kind = AreaKind::Asphalt;
     Ring Outline;  // without holes
+
+    bool operator==(const GroundArea&) const = default;
 };
 
 // Paint on the asphalt, and the rails of trams in it. Later ones cover earlier ones.
 struct Marking {
     Color Tint;
     uint32_t Corners = 0;  // of its outline
+
+    bool operator==(const Marking&) const = default;
 };
 
 // The middle line of a railway. It lies on whatever ground is there.
@@ -42,6 +46,8 @@ struct GroundTile {
     std::vector<Marking> Markings;
     std::vector<Vec2> MarkingCorners;  // one outline after another: a large city has half a million
     std::vector<Track> Tracks;
+
+    bool operator==(const GroundTile&) const = default;
 };
 
 struct Door {
@@ -145,6 +151,9 @@ struct CitySights {
 // Whether roads with slopes get a layout: one as if they were flat.
 enum class Slopes : uint8_t { LeaveOut, Flatten };
 
+// Whether houses, trees and lamps stand there, or only the ground is wanted.
+enum class Furnished : uint8_t { Yes, No };
+
 // The ground of a city whose roads have slopes.
 struct Terrain {
     std::vector<PhysicsShape> Firm;                 // tile by tile, since cars drive only on a few
@@ -154,6 +163,8 @@ struct Terrain {
     std::function<bool(Vec2)> HasBridge;            // whether a road lies above that one
     std::function<std::vector<Mesh>()> MakeMeshes;  // for who sees it
 };
+
+struct BlockPlans;
 
 struct CityLayout {
     std::vector<GroundTile> Tiles;  // the last one is the country
@@ -172,7 +183,10 @@ struct CityLayout {
 
     // Of the connected roads, walkways and KeepFree rectangles at and below these objects. None without roads, and none when
     // they have slopes, unless those are flattened: see city/run/Hills.h.
-    static std::optional<CityLayout> Of(std::span<SceneObject* const> roots, Slopes slopes = Slopes::LeaveOut);
+    // An editor, which lays almost the same city again after each change, hands over the plans of the last time, and gets the
+    // new ones there. The result is the same without them.
+    static std::optional<CityLayout> Of(std::span<SceneObject* const> roots, Slopes slopes = Slopes::LeaveOut,
+                                        Furnished furnished = Furnished::Yes, BlockPlans* last = nullptr);
 };
 
 }  // namespace city

@@ -30,6 +30,7 @@ struct Extent {
     }
     void Include(const Extent& other);
     void Include(Vec2 point) { Include(Extent{point, point}); }
+    bool operator==(const Extent&) const = default;
 };
 Extent ExtentOf(const Ring& ring);
 
@@ -51,6 +52,7 @@ struct Footprint {
     Vec2 Along{1, 0};  // of length 1
     Vec2 Half{0, 0};   // along, and across
 
+    bool operator==(const Footprint&) const = default;
     static Footprint Around(const Edge& edge, float halfWidth);
     // The one of least area around a ring that lies along an edge of it, or along x.
     static Footprint Around(const Ring& ring);

@@ -200,13 +200,13 @@ private:
 
 }  // namespace
 
-std::optional<CityLayout> LayOnHills(std::span<SceneObject* const> roots) {
+std::optional<CityLayout> LayOnHills(std::span<SceneObject* const> roots, Furnished furnished, BlockPlans* last) {
     DrawList roads;
     DrawRoadSurfaces(roots, roads);
     if (roads.IsEmpty() || HasOwnGround(roots)) return std::nullopt;
     const auto hills = std::make_shared<Hillside>(std::move(roads));
     std::optional<CityLayout> layout;
-    if (hills->AddRoads()) layout = CityLayout::Of(roots, Slopes::Flatten);
+    if (hills->AddRoads()) layout = CityLayout::Of(roots, Slopes::Flatten, furnished, last);
     else Log::Error("A piece of road has no end and gets no ground. Look for a node far outside the city.");
     if (!layout) layout = CityLayout{.Sights = CitySights::Of(roots)};
     hills->AddGround(*layout);

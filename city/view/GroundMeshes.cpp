@@ -1,4 +1,5 @@
 #include "city/ground/CityGround.h"
+#include "city/ground/FindAgain.h"
 #include "city/road/RoadPicture.h"
 #include "city/view/LayoutMeshes.h"
 #include "engine/base/Workers.h"
@@ -81,19 +82,21 @@ void AddRails(const Track& track, MeshBuilder& rails) {
 }
 
 // Each piece reaches a little beyond the kerb's face, so that no sliver of asphalt remains there.
-Region GuttersIn(const Extent& bounds, std::span<const Kerb> kerbs) {
+std::vector<Ring> GuttersIn(const Extent& bounds, std::span<const Kerb> kerbs) {
     constexpr float Beyond = 0.1f;  // of the gutter's width
     std::vector<Ring> pieces;
     for (const Kerb& kerb : kerbs) {
         if (!kerb.Bounds.Touches(bounds)) continue;
         for (size_t i = 0; i < kerb.Face.size(); ++i) {
             const Edge face = EdgeOf(kerb.Face, i), gutter = EdgeOf(kerb.Gutter, i);
-            Ring piece{face.From + (face.From - gutter.From) * Beyond, face.To + (face.To - gutter.To) * Beyond, gutter.To,
-                       gutter.From};
-            if (ExtentOf(piece).Touches(bounds)) pieces.push_back(std::move(piece));
+            const Vec2 corners[] = {face.From + (face.From - gutter.From) * Beyond, face.To + (face.To - gutter.To) * Beyond,
+                                    gutter.To, gutter.From};
+            Extent extent;
+            for (const Vec2 corner : corners) extent.Include(corner);
+            if (extent.Touches(bounds)) pieces.emplace_back(std::begin(corners), std::end(corners));
         }
     }
-    return Region::Of(pieces);
+    return pieces;
 }
 
 void AddFloor(MeshBuilder& floor, AreaKind kind, const Ring& outline, const StreetColors& colors) {
@@ -116,6 +119,10 @@ void AddMarkings(const GroundTile& tile, float width, MeshBuilder& paint) {
     }
 }
 
+struct TileMeshes {
+    Mesh Floor, Paint, Rails;
+};
+
 TileMeshes MakeTile(const GroundTile& tile, size_t index, std::span<const Kerb> kerbs, const StreetColors& colors = {}) {
     MeshBuilder floor, paint, rails;
     std::vector<Ring> asphalt;
@@ -124,7 +131,7 @@ TileMeshes MakeTile(const GroundTile& tile, size_t index, std::span<const Kerb> 
         else AddFloor(floor, area.Kind, area.Outline, colors);
     }
     if (!asphalt.empty()) {
-        for (const Ring& piece : Region::Of(asphalt).Without(GuttersIn(tile.Bounds, kerbs)).Pieces())
+        for (const Ring& piece : Region::Of(asphalt).Without(Region::Of(GuttersIn(tile.Bounds, kerbs))).Pieces())
             AddFloor(floor, AreaKind::Asphalt, piece, colors);
     }
     for (const Kerb& kerb : kerbs) {
@@ -139,14 +146,36 @@ TileMeshes MakeTile(const GroundTile& tile, size_t index, std::span<const Kerb> 
 }
 
 // Without kerbs and narrow lines.
-void AddSimpleMeshes(const GroundTile& tile, TileMeshes& meshes) {
+std::pair<Mesh, Mesh> MakeSimpleTile(const GroundTile& tile) {
     constexpr float Narrowest = 0.3f;
     MeshBuilder floor, paint;
     for (const GroundArea& area : tile.Areas) AddFloor(floor, area.Kind, area.Outline, {});
     AddMarkings(tile, Narrowest, paint);
     for (const Track& track : tile.Tracks) AddBallast(track, paint);
-    meshes.SimpleFloor = floor.Take();
-    meshes.SimplePaint = paint.Take(/*decal=*/1);
+    return {floor.Take(), paint.Take(/*decal=*/1)};
+}
+
+TileLook LookOf(const GroundTile& tile, size_t index, std::span<const Kerb> kerbs) {
+    constexpr float GutterError = 0.45f, LineError = 0.75f;  // so many metres the simple meshes are wrong by
+    TileMeshes meshes = MakeTile(tile, index, kerbs);
+    auto [floor, paint] = MakeSimpleTile(tile);
+    TileLook look{.Floor = Scenery(std::move(meshes.Floor), std::move(floor), GutterError),
+                  .Paint = Scenery(std::move(meshes.Paint), std::move(paint), LineError)};
+    if (!meshes.Rails.Triangles.empty()) look.Rails.emplace(std::move(meshes.Rails));
+    return look;
+}
+
+std::vector<Kerb> KerbsOf(const CityLayout& layout) {
+    std::vector<Kerb> kerbs;
+    for (const Ring& face : layout.Kerbs) kerbs.emplace_back(face, layout.Tiles);
+    return kerbs;
+}
+
+std::vector<Ring> FacesIn(size_t tile, std::span<const Kerb> kerbs) {
+    std::vector<Ring> faces;
+    for (const Kerb& kerb : kerbs)
+        if (kerb.Tile == tile) faces.push_back(kerb.Face);
+    return faces;
 }
 
 // Without what lies further that way than the distance. Cuts each triangle by itself (Sutherland-Hodgman).
@@ -176,16 +205,20 @@ Mesh CutOut(Mesh mesh, Vec2 size) {
 
 }  // namespace
 
-std::vector<TileMeshes> MakeGroundMeshes(const CityLayout& layout) {
-    std::vector<Kerb> kerbs;
-    for (const Ring& face : layout.Kerbs) kerbs.emplace_back(face, layout.Tiles);
-    std::vector<TileMeshes> meshes(layout.Tiles.size());
-    Workers::Shared().Run(static_cast<int>(meshes.size()), [&](int number) {
+std::vector<TileLook> MakeGround(const CityLayout& layout, const CityLayout& last, std::span<const TileLook> lastLooks) {
+    const std::vector<Kerb> kerbs = KerbsOf(layout), lastKerbs = lastLooks.empty() ? std::vector<Kerb>() : KerbsOf(last);
+    std::vector<TileLook> looks(layout.Tiles.size());
+    Workers::Shared().Run(static_cast<int>(looks.size()), [&](int number) {
         const auto i = static_cast<size_t>(number);
-        meshes[i] = MakeTile(layout.Tiles[i], i, kerbs);
-        AddSimpleMeshes(layout.Tiles[i], meshes[i]);
+        const GroundTile& tile = layout.Tiles[i];
+        const auto isSame = [&](size_t old) {
+            return last.Tiles[old] == tile && FacesIn(old, lastKerbs) == FacesIn(i, kerbs) &&
+                   GuttersIn(tile.Bounds, lastKerbs) == GuttersIn(tile.Bounds, kerbs);
+        };
+        const std::optional<size_t> known = FindAgain(i, lastLooks.size(), isSame);
+        looks[i] = known ? lastLooks[*known] : LookOf(tile, i, kerbs);
     });
-    return meshes;
+    return looks;
 }
 
 Mesh MakeShoreMesh(const CityLayout& layout) {

@@ -1,18 +1,21 @@
 #pragma once
 
 #include "city/ground/CityGround.h"
-#include "engine/render/Mesh.h"
+#include "engine/render/MeshList.h"
+
+#include <optional>
+#include <span>
+#include <vector>
 
 // What a layout looks like. Several threads may make meshes at once.
 namespace city {
 
-struct TileMeshes {
-    Mesh Floor, SimpleFloor;  // the simple ones are for who sees no kerbs
-    Mesh Paint, SimplePaint;  // decals
-    Mesh Rails;               // and sleepers: decals too, or their bed would cover them
+struct TileLook {
+    Scenery Floor, Paint;
+    std::optional<Scenery> Rails;  // and sleepers. They are decals like the paint, or their bed would cover them
 };
-// One for each tile of the layout.
-std::vector<TileMeshes> MakeGroundMeshes(const CityLayout& layout);
+// One for each tile of the layout. Those that stay as they were in the last one are taken from there.
+std::vector<TileLook> MakeGround(const CityLayout& layout, const CityLayout& last, std::span<const TileLook> lastLooks);
 Mesh MakeShoreMesh(const CityLayout& layout);  // its wall
 
 struct StreetColors {

@@ -2,7 +2,6 @@
 
 #include "city/ground/Components.h"
 #include "city/ground/HousesInView.h"
-#include "city/view/LayoutMeshes.h"
 #include "engine/base/Memory.h"
 #include "engine/base/Workers.h"
 #include "engine/entities/Query.h"
@@ -32,17 +31,18 @@ std::optional<Footprint> FreeGroundOf(const MeshList& list) {
 
 }  // namespace
 
-LayoutView::LayoutView(RecordRef<CityLayout> layout) : layout_(std::move(layout)) {
+LayoutView::LayoutView(RecordRef<CityLayout> layout, const LayoutView* last) : layout_(std::move(layout)) {
     ExpectMemoryFor(*layout_);
     // So many metres the simple meshes are wrong by.
-    constexpr float GutterError = 0.45f, LineError = 0.75f, HouseError = 0.7f, TreeError = 0.7f;
+    constexpr float HouseError = 0.7f, TreeError = 0.7f;
     if (layout_->Terrain) {
         for (Mesh& mesh : layout_->Terrain->MakeMeshes()) plane_.emplace_back(std::move(mesh));
     } else {
-        for (TileMeshes& tile : MakeGroundMeshes(*layout_)) {
-            plane_.emplace_back(std::move(tile.Floor), std::move(tile.SimpleFloor), GutterError);
-            plane_.emplace_back(std::move(tile.Paint), std::move(tile.SimplePaint), LineError);
-            if (!tile.Rails.Triangles.empty()) rails_.emplace_back(std::move(tile.Rails));
+        tiles_ = last ? MakeGround(*layout_, *last->layout_, last->tiles_) : MakeGround(*layout_, {}, {});
+        for (const TileLook& tile : tiles_) {
+            plane_.push_back(tile.Floor);
+            plane_.push_back(tile.Paint);
+            if (tile.Rails) rails_.push_back(*tile.Rails);
         }
     }
     plane_.emplace_back(MakeShoreMesh(*layout_));

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "city/ground/CityLayout.h"
+#include "city/view/LayoutMeshes.h"
 #include "engine/entities/RecordRef.h"
 #include "engine/render/MeshList.h"
 
@@ -13,7 +13,8 @@ namespace city {
 // The meshes of one layout: the plane, and each block's houses and trees. They go with this object.
 class LayoutView {
 public:
-    explicit LayoutView(RecordRef<CityLayout> layout);
+    // Of the last view it takes what stays as it is.
+    explicit LayoutView(RecordRef<CityLayout> layout, const LayoutView* last = nullptr);
 
     const RecordRef<CityLayout>& Layout() const { return layout_; }
     // All of the plane, and the blocks whose entity is loaded.
@@ -41,9 +42,10 @@ private:
     void SinkHouses(size_t index, const std::optional<Footprint>& free, Vec2 eye, float share);
 
     RecordRef<CityLayout> layout_;
-    std::vector<Scenery> plane_, rails_;
-    std::vector<Block> blocks_;  // as in the layout
-    double drawnAt_ = 0;         // in the world's time
+    std::vector<TileLook> tiles_;
+    std::vector<Scenery> plane_, rails_;  // theirs, and what else lies there
+    std::vector<Block> blocks_;           // as in the layout
+    double drawnAt_ = 0;                  // in the world's time
 };
 
 }  // namespace city

@@ -60,7 +60,8 @@ class EditedGround : public SceneDrawer {
     void AddTo(MeshList& list, const DrawnScene&) override {
         EditingView* view = EditingView::Current();
         if (!view || !view->Layout()) meshes_.reset();
-        else if (!meshes_ || meshes_->Layout() != view->Layout()) meshes_.emplace(view->Layout());
+        else if (!meshes_ || meshes_->Layout() != view->Layout())
+            meshes_ = LayoutView(view->Layout(), meshes_ ? &*meshes_ : nullptr);
         if (meshes_) meshes_->AddAllTo(list);
     }
 
@@ -644,11 +645,11 @@ const RecordRef<CityLayout>& EditingView::Layout() {
     std::optional<CityLayout> layout;
     if (hillGround_) Destroy(hillGround_.Get());
     RunGuarded("Laying the ground", [&] {
-        layout = CityLayout::Of(edited_->Roots());
-        if (!layout && !isTemplate_) layout = LayOnHills(edited_->Roots());
+        const Furnished furnished = showsHouses_ ? Furnished::Yes : Furnished::No;
+        layout = CityLayout::Of(edited_->Roots(), Slopes::LeaveOut, furnished, &blocks_);
+        if (!layout && !isTemplate_) layout = LayOnHills(edited_->Roots(), furnished, &blocks_);
         if (layout && layout->Terrain) MakeHillsFirm(*layout);
     });
-    if (layout && !showsHouses_) layout->Blocks.clear();
     layout_ = layout ? MakeRecord(std::move(*layout)) : RecordRef<CityLayout>();
     camera_->ShowSky(static_cast<bool>(layout_));
     return layout_;

@@ -1,6 +1,8 @@
 #include "city/ground/CityLayout.h"
 
+#include "city/ground/BlockPlans.h"
 #include "city/ground/CityGround.h"
+#include "city/ground/FindAgain.h"
 #include "city/ground/KeepFree.h"
 #include "city/ground/River.h"
 #include "city/ground/Walkways.h"
@@ -132,19 +134,34 @@ BlockKind DrawKind(float central, RandomGenerator& random) {
     return random.NextFloat() < ShareOfParks && central < WithoutParks ? BlockKind::Park : BlockKind::Houses;
 }
 
-std::vector<PlannedBlock> PlanBlocks(const Region& streets, const FootprintGrid& keptFree,
-                                     const std::vector<Vec2>& roundabouts) {
-    const std::vector<Land> lands = streets.Holes();
+PlannedBlock Plan(const BlockSite& site) {
+    const float central = Centrality(MiddleOf(site.Land));
+    RandomGenerator random = RandomGenerator::FromIndex(SeedOf(site.Land));
+    const BlockKind kind = site.IsLawn ? BlockKind::Lawn : DrawKind(central, random);
+    FootprintGrid keptFree;
+    for (const Footprint& free : site.KeptFree) keptFree.Add(free);
+    PlannedBlock planned = PlanBlock(site.Land, kind, keptFree, central, random);
+    AddWallsAndBounds(planned.Block);
+    return planned;
+}
+
+std::vector<PlannedBlock> PlanBlocks(const Region& streets, const FootprintGrid& keptFree, const std::vector<Vec2>& roundabouts,
+                                     BlockPlans* last) {
+    constexpr float Beside = 5;  // metres: more than a tree reaches beyond its block
+    std::vector<Land> lands = streets.Holes();
     ExpectMemoryFor(lands);
+    std::vector<BlockSite> sites(lands.size());
     std::vector<PlannedBlock> blocks(lands.size());
     Workers::Shared().Run(static_cast<int>(blocks.size()), [&](int number) {
         const auto i = static_cast<size_t>(number);
-        const float central = Centrality(MiddleOf(lands[i]));
-        RandomGenerator random = RandomGenerator::FromIndex(SeedOf(lands[i]));
-        const BlockKind kind = IsLawn(lands[i], roundabouts) ? BlockKind::Lawn : DrawKind(central, random);
-        blocks[i] = PlanBlock(lands[i], kind, keptFree, central, random);
-        AddWallsAndBounds(blocks[i].Block);
+        const bool isLawn = IsLawn(lands[i], roundabouts);
+        const Extent around = ExtentOf(lands[i].front()).Grown(Beside);
+        sites[i] = {.Land = std::move(lands[i]), .IsLawn = isLawn, .KeptFree = keptFree.Touching(around)};
+        const auto isSame = [&](size_t old) { return last->Sites[old] == sites[i]; };
+        const std::optional<size_t> known = last ? FindAgain(i, last->Sites.size(), isSame) : std::nullopt;
+        blocks[i] = known ? last->Blocks[*known] : Plan(sites[i]);
     });
+    if (last) *last = {.Sites = std::move(sites), .Blocks = blocks};
     return blocks;
 }
 
@@ -356,27 +373,30 @@ void CityLayout::LiftOnto(city::Terrain terrain) {
     for (Thing& lamp : Lamps) lift(lamp.Position);
 }
 
-std::optional<CityLayout> CityLayout::Of(std::span<SceneObject* const> roots, Slopes slopes) {
+std::optional<CityLayout> CityLayout::Of(std::span<SceneObject* const> roots, Slopes slopes, Furnished furnished,
+                                         BlockPlans* last) {
     const CityGround ground = CityGround::Of(roots, slopes);
     if (ground.Streets.IsEmpty()) return std::nullopt;
     CityLayout layout{.Kerbs = ground.Asphalt.Rings(), .Sights = CitySights::Of(roots)};
     const FootprintGrid keptFree = FindKeptFree(roots, ground.Tracks);
-    std::vector<PlannedBlock> blocks = PlanBlocks(ground.Streets, keptFree, MiddlesOfRoundabouts(roots));
+    std::vector<PlannedBlock> blocks = PlanBlocks(ground.Streets, keptFree, MiddlesOfRoundabouts(roots), last);
     const Region water = WaterIn(roots, ground.Streets);
     for (PlannedBlock& block : blocks)
         if (!water.IsEmpty() && water.Bounds().Touches(block.Block.Bounds)) Flood(block, water);
     layout.Tiles = ground.Tiles();
     AddToNearestTiles(blocks, layout.Tiles);
+    const Region city = ground.Streets.Filled(), land = LandAround(ground, city).Without(water);
+    layout.Shore = land.Rings();
+    layout.Tiles.push_back(CountryAround(city, land));
+    if (furnished == Furnished::No) return layout;
+
     for (PlannedBlock& planned : blocks) layout.Blocks.push_back(std::move(planned.Block));
     Workers::Shared().Run(2, [&](int part) {
         if (part == 0) {
             layout.Lamps = PlaceStreetLamps(ground);
             std::erase_if(layout.Lamps, [&](const Thing& lamp) { return !HasRoom(lamp, keptFree); });
         } else {
-            const Region city = ground.Streets.Filled(), land = LandAround(ground, city).Without(water);
-            layout.Shore = land.Rings();
             AddSquares(PlantCountry(city, land), keptFree, layout.Blocks);
-            layout.Tiles.push_back(CountryAround(city, land));
         }
     });
     return layout;

@@ -1,7 +1,12 @@
 #include "city/view/LayoutView.h"
 
+#include "city/ground/BlockPlans.h"
 #include "city/ground/Components.h"
+#include "city/ground/KeepFree.h"
+#include "city/road/CityEditorBookmarks.h"
+#include "city/road/RoadSegmentCreator.h"
 #include "engine/entities/World.h"
+#include "tests/city/ground/LaidCity.h"
 
 #include <gtest/gtest.h>
 
@@ -50,6 +55,62 @@ TEST(LayoutView, LeavesOutTheHouseBehindThePlayerWhileItIsInTheWay) {
     EXPECT_GT(list.Count(MeshList::FirstShadow), 0u) << "its shadow stays";
     EXPECT_EQ(look(false, /*isMain=*/false), whole) << "a map shows it meanwhile";
     EXPECT_EQ(look(false), whole);
+}
+
+// The corners of all that is drawn.
+std::vector<std::vector<Vec3>> PictureOf(const LayoutView& view) {
+    MeshList list;
+    list.Begin({.Eyes = {.Position = {0, 900, 0}, .Rotation = LookRotation(-Up, Forward)}, .IsMain = true});
+    view.AddAllTo(list);
+    list.Finish();
+    std::vector<std::vector<Vec3>> meshes;
+    for (const MeshList::Listed& each : list.Read(MeshList::Eye)) {
+        std::ranges::transform(each.State->Mesh->Shape.Vertices, std::back_inserter(meshes.emplace_back()),
+                               &MeshVertex::Position);
+    }
+    return meshes;
+}
+
+TEST(LayoutView, TakesFromTheLastOneOnlyWhatHasNotChanged) {
+    LaidCity city({.Columns = 5, .Rows = 5});
+    const SceneObject* street = Assets::LoadTemplate(CityEditorBookmarks::ROAD_SEGMENT_PREFAB_PATH);
+    SceneObject* drawn = nullptr;
+    const auto draw = [&](const Vec3& from, const Vec3& to) {
+        const Vec3 line[] = {from, to};
+        auto& added = city.Stage.Copy(*street->Get<RoadSegmentCreator>(), &city.Roads.Owner());
+        added.drawnStreet.SetCustomPath(line);
+        drawn = &added.Owner();
+    };
+    const std::pair<const char*, std::function<void()>> changes[] = {
+        {"a new city", [] {}},
+        {"a street out of it",
+         [&] {
+             draw({-248, 0, -62}, {-420, 0, -62});
+         }},
+        {"a street through a block",
+         [&] {
+             draw({62, 0, 0}, {62, 0, 124});
+         }},
+        {"that street goes", [&] { DestroyNow(drawn); }},
+        {"a place without houses",
+         [&] {
+             city.Stage.Create("Place").Add<KeepFree>().Owner().SetPosition({62, 0, 12});
+         }},
+        {"all lies elsewhere",
+         [&] {
+             city.Roads.Owner().SetPosition({30, 0, 0});
+         }},
+    };
+    BlockPlans plans;
+    std::optional<LayoutView> view;
+    for (const auto& [what, change] : changes) {
+        change();
+        CityLayout layout = *CityLayout::Of(city.Roots(), Slopes::LeaveOut, Furnished::Yes, &plans);
+        view = LayoutView(MakeRecord(std::move(layout)), view ? &*view : nullptr);
+        const auto picture = PictureOf(*view);
+        EXPECT_GT(picture.size(), 30u);
+        EXPECT_TRUE(picture == PictureOf(LayoutView(MakeRecord(city.Layout())))) << what;
+    }
 }
 
 }  // namespace
