@@ -17,6 +17,14 @@ using Kind = RoadSegmentType;
 
 constexpr float StraightAheadAngle = 30;  // degrees; a way that bends less is no turn
 
+static Vec3 WayIn(const TrafficNode& node) { return -node.Owner().Forward(); }
+
+// Whether a way leads on nearly as it came. It may have to swing to one side first.
+static bool LeadsOn(const TrafficNode& source, const TrafficNode& target) {
+    constexpr float Least = 0.8f;  // a cosine
+    return Dot(WayIn(source), target.Owner().Forward()) > Least;
+}
+
 float RoadSegmentCreator::GetSignedAngleRelativeNextTrafficNode(int position, int nextPosition) const {
     const TrafficNode* node = TryToGetNode(position);
     const TrafficNode* next = TryToGetNode(nextPosition);
@@ -124,6 +132,9 @@ void RoadSegmentCreator::TryToCreateStraightPath(int position, int laneIndex, in
     }
     const TrafficNode* target = TryToGetNode(next);
     if (!target || !target->AvailableForInnerConnection()) return;
+    // Before a corner of its street, the next arm may lie straight ahead, and look aside.
+    constexpr float InLine = 0.985f;  // the cosine of 10 degrees
+    bent |= !straightRoad && Dot(WayIn(*TryToGetNode(position)), target->Owner().Forward()) < InLine;
     const int fanOut = roadSegmentType == Kind::MergeStraightRoad ? target->laneCount : 1;
     for (int i = 0; i < fanOut; ++i) {
         const int lane = std::clamp(laneIndex + i, 0, target->laneCount - 1);
@@ -208,7 +219,8 @@ bool RoadSegmentCreator::CanConnectTurnLaneIndex(int position, int laneIndex, in
 }
 
 Path* RoadSegmentCreator::CreatePath(PathDirectionType direction, TrafficNode& source, TrafficNode& target) {
-    return CreatePath(direction, source, target, turnCurveType);
+    // One that swings to one side and back needs a second control point.
+    return CreatePath(direction, source, target, LeadsOn(source, target) ? TurnCurveType::BezierQuad : turnCurveType);
 }
 
 Path* RoadSegmentCreator::CreatePath(PathDirectionType direction, TrafficNode& source, TrafficNode& target,
@@ -274,12 +286,12 @@ void RoadSegmentCreator::PlaceTurnNodes(Path& path, const TrafficNode& source, c
 }
 
 // The control points that let a car leave along its lane and arrive along the next one: where the two lane lines cross.
-// Lanes that are parallel, or cross behind the car, get a gentle bend instead.
+// Lanes that are nearly parallel, or cross behind the car, get a gentle bend instead: they may cross right at one of its ends.
 RoadSegmentCreator::TurnPoints RoadSegmentCreator::FindTurnPoints(const TrafficNode& source, const TrafficNode& target,
                                                                   const Vec3& start, const Vec3& end) {
-    const Vec3 in = -source.Owner().Forward();
-    const Vec3 out = target.Owner().Forward();
-    if (const auto corner = VectorExtensions::FindLineCrossing(start, start + in, end, end + out)) {
+    const Vec3 in = WayIn(source), out = target.Owner().Forward();
+    const auto corner = VectorExtensions::FindLineCrossing(start, start + in, end, end + out);
+    if (corner && !LeadsOn(source, target)) {
         if (Dot(*corner - start, in) > 0 && Dot(end - *corner, out) > 0) {
             const Vec3 point{corner->x, (start.y + end.y) * 0.5f, corner->z};
             return {point, point};

@@ -117,6 +117,26 @@ TEST_F(RoadSegmentCreatorTests, StraightAheadOverASkewedCrossingIsNoTurn) {
     }
 }
 
+TEST_F(RoadSegmentCreatorTests, WhereTheRoadAheadBeginsToBendCarsTurnBeforeTheyReachIt) {
+    RoadSegmentCreator& segment = Segment();
+    segment.laneCount = 2;
+    segment.Create(RoadSegmentType::DefaultCrossRoad);
+    TrafficNode& arm = *segment.TryToGetNode(2);
+    const Quat look = arm.Owner().Rotation();
+    for (const float degrees : {-35.0f, -20.0f, 30.0f}) {
+        arm.Owner().SetRotation(AngleAxis(degrees, Up) * look);
+        segment.ClearAutoPaths();
+        segment.CreateAutoPaths(/*autoIndex=*/false);
+        for (const int lane : {0, 1}) {
+            const Path* path = segment.TryToGetNode(0)->TryToGetPath(lane, lane, arm, false);
+            ASSERT_TRUE(path) << degrees;
+            const std::vector<Vec3> line = path->WaypointPositions();
+            const Vec3 last = Normalized(line.back() - line[line.size() - 2]);
+            EXPECT_GT(Dot(last, arm.Owner().Forward()), 0.99f) << degrees << " degrees, lane " << lane;
+        }
+    }
+}
+
 TEST_F(RoadSegmentCreatorTests, CustomSegmentsGrow) {
     RoadSegmentCreator& segment = Segment();
     segment.Create(RoadSegmentType::StraightRoad);
