@@ -56,7 +56,7 @@ public:
     float LeastRadius() const;                                                  // of a bend, in metres
     float HalfWidth() const;                   // metres from its middle in which no car may pass beside it
     std::vector<Vec3> FindSharpBends() const;  // where long vehicles do not get round
-    std::optional<Vec3> FindReturn() const;    // where the line comes back to a part of itself. Bends and bridges are none
+    std::vector<Vec3> FindReturns() const;     // where the line comes back to a part of itself. Bends and bridges are none
     void WarnOfTraps() const;                  // sharp bends, a line that runs into itself, and people on its lanes
     // Makes two streets of it, with a gap around the point, which the next connection closes. Gives the second one, or null,
     // after a line in the log, too near an end or in a bend.

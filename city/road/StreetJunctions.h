@@ -4,6 +4,7 @@
 
 #include <optional>
 #include <string>
+#include <vector>
 
 namespace city {
 
@@ -13,9 +14,10 @@ class RoadSegmentPlacer;
 // Where a drawn street finds no room between others at its height.
 struct StreetWithoutRoom {
     Vec3 Place;
-    std::string Obstacle;  // why no junction fits where it crosses another one. Empty: it lies too close beside that
+    std::string Obstacle;     // why no junction fits where it crosses another one. Empty: it lies too close beside that
+    bool IsOfItself = false;  // beside an earlier part of its own line
 };
-std::optional<StreetWithoutRoom> FindPlaceWithoutRoom(RoadSegmentCreator& street);
+std::vector<StreetWithoutRoom> FindPlacesWithoutRoom(RoadSegmentCreator& street);  // the worst ones first
 
 // Where a drawn street leads over or below another one, with room for trams between them. They get no junction.
 struct Bridge {

@@ -63,7 +63,7 @@ public:
         : end_(end),
           street_(end.Street().drawnStreet),
           before_(end.LineTo()),
-          hadReturn_(street_.FindReturn().has_value()),
+          hadReturn_(!street_.FindReturns().empty()),
           bendsBefore_(street_.FindSharpBends()),
           in_(arm.Owner().Forward()),
           place_(arm.Owner().Position() + in_ * GapBetween(arm, end.Node())) {}
@@ -118,7 +118,7 @@ private:
         const auto isNew = [&](const Vec3& bend) {
             return std::ranges::none_of(bendsBefore_, [&](const Vec3& old) { return Distance(bend, old) < SamePlace; });
         };
-        return (hadReturn_ || !street_.FindReturn()) && std::ranges::none_of(street_.FindSharpBends(), isNew);
+        return (hadReturn_ || street_.FindReturns().empty()) && std::ranges::none_of(street_.FindSharpBends(), isNew);
     }
 
     static constexpr float Around = 60;  // metres, farther than which a street is not laid anew if it can be helped

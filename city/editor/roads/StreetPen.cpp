@@ -49,7 +49,7 @@ void StreetPen::Begin() {
 void StreetPen::Continue(RoadSegmentCreator& street) {
     Begin();
     continues_ = true;
-    hadNoRoom_ = FindPlaceWithoutRoom(street).has_value();
+    if (!FindPlacesWithoutRoom(street).empty()) hadNoRoom_ = PathHelper::ControlPoints(*street.drawnStreet.CustomPath());
     street_ = street;
 }
 
@@ -182,15 +182,22 @@ void StreetPen::TakeBack() {
     if (before_.empty()) end_.reset();
 }
 
+static std::string FaultOf(const StreetWithoutRoom& street) {
+    const std::string place = fmt::format("{:.0f}, {:.0f}", street.Place.x, street.Place.z);
+    if (street.IsOfItself) return fmt::format("run into itself at {}, where only a second street gets a junction", place);
+    if (street.Obstacle.empty()) return "lie too close to another one at " + place;
+    return fmt::format("cross another one at {}, where no junction fits: {}", place, street.Obstacle);
+}
+
 bool StreetPen::HasRoom(RoadSegmentCreator& street) const {
-    const std::optional<StreetWithoutRoom> found = hadNoRoom_ ? std::nullopt : FindPlaceWithoutRoom(street);
-    if (!found) return true;
-    const std::string fault =
-        found->Obstacle.empty()
-            ? fmt::format("would lie too close to another one at {:.0f}, {:.0f}", found->Place.x, found->Place.z)
-            : fmt::format("would cross another one at {:.0f}, {:.0f}, where no junction fits: {}", found->Place.x,
-                          found->Place.z, found->Obstacle);
-    Log::Warning("This street {}. Take points back with Control Z and lead it elsewhere, or give it up with Escape.", fault);
+    constexpr float Beside = 20;  // metres
+    const std::vector<StreetWithoutRoom> places = FindPlacesWithoutRoom(street);
+    const auto found = std::ranges::find_if(places, [&](const StreetWithoutRoom& one) {
+        return hadNoRoom_.empty() || PathHelper::DistanceTo(hadNoRoom_, one.Place) > Beside;
+    });
+    if (found == places.end()) return true;
+    Log::Warning("This street would {}. Take points back with Control Z and lead it elsewhere, or give it up with Escape.",
+                 FaultOf(*found));
     return false;
 }
 

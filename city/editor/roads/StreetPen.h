@@ -46,7 +46,7 @@ private:
     std::optional<Vec3> Tip(const Vec3& next) const;  // where the next stretch begins; none before the first click
 
     bool isDrawing_ = false, continues_ = false;
-    bool hadNoRoom_ = false;  // before it was continued
+    std::vector<Vec3> hadNoRoom_;  // the line that is continued, if it had no room before
     bool wasRefused_ = false, hasBeenRefused_ = false;
     std::vector<Vec3> points_;
     std::vector<std::vector<Vec3>> before_;  // the line that is continued, before each point

@@ -69,11 +69,11 @@ void DrawnStreet::WarnOfPeopleOnLanes() const {
 
 void DrawnStreet::WarnOfTraps() const {
     WarnOfPeopleOnLanes();
-    if (const std::optional<Vec3> place = FindReturn()) {
+    if (const std::vector<Vec3> returns = FindReturns(); !returns.empty()) {
         return Log::Warning(
             "{} runs into itself at {:.0f}, {:.0f}, where cars do not look out for each other. Lead it past, or make two streets "
             "of it with a junction between them.",
-            PathInScene(segment_), place->x, place->z);
+            PathInScene(segment_), returns.front().x, returns.front().z);
     }
     if (const std::optional<Vec3> corner = FindCornerBehindEnd()) {
         Log::Warning(
@@ -89,10 +89,11 @@ void DrawnStreet::WarnOfTraps() const {
     }
 }
 
-std::optional<Vec3> DrawnStreet::FindReturn() const {
+std::vector<Vec3> DrawnStreet::FindReturns() const {
     constexpr float Widest = 10;  // metres; the ends of a ring lie farther apart
     const std::vector<Vec3> points = Line();
-    if (points.empty()) return std::nullopt;
+    if (points.empty()) return {};
+    std::vector<Vec3> returns;
     const float reach = std::min(segment_.TryToGetNode(0)->CalculatedRouteWidth(), Widest), bend = 4 * LeastRadius();
     const auto isNear = [&](const Vec3& point, const Vec3& from, const Vec3& to) {
         const Vec3 way = point - PathHelper::NearestPoint(from, to, point);
@@ -106,12 +107,12 @@ std::optional<Vec3> DrawnStreet::FindReturn() const {
             if (way < bend) continue;
             const Vec3 &a = points[i - 1], &b = points[i], c = Lerp(points[j - 1], points[j], first / stretch), &d = points[j];
             const auto crossing = VectorExtensions::FindSegmentCrossing(a, b, c, d, /*flat=*/false);
-            if (crossing && isNear(*crossing, a, b)) return crossing;
+            if (crossing && isNear(*crossing, a, b)) returns.push_back(*crossing);
             for (const Vec3& point : {c, d})
-                if (isNear(point, a, b)) return point;
+                if (isNear(point, a, b)) returns.push_back(point);
         }
     }
-    return std::nullopt;
+    return returns;
 }
 
 }  // namespace city

@@ -291,63 +291,69 @@ struct PlannedJunction {
     bool Holds(const Vec3& point) const { return Distance(Place, point) < Size; }
 };
 
-// Plans a junction, and then those on either side of it. Gives the first crossing that has no room for one. On a ring, that may
-// only be so until another one has got its junction, and the ring is open there.
-std::optional<StreetWithoutRoom> PlanJunctionsAlong(const StreetCourse& course, std::vector<StreetCourse>& others,
-                                                    std::vector<PlannedJunction>& junctions) {
-    std::vector<Crossing> crossings = FindCrossings(course, others);
-    if (crossings.empty()) return std::nullopt;
-    std::vector<JunctionPlan> plans;
-    for (Crossing& one : crossings) {
-        plans.push_back(MakeRoomForJunction(one, others));
-        if (plans.back().Obstacle.empty()) break;
+// Plans a junction, and then those on either side of it, where the two parts may also cross each other. Gives the crossings
+// that have no room for one. On a ring, that may only be so until another one has got its junction, and the ring is open there.
+std::vector<StreetWithoutRoom> PlanJunctionsAlong(const StreetCourse& course, std::vector<StreetCourse>& others,
+                                                  std::vector<PlannedJunction>& junctions) {
+    std::vector<StreetWithoutRoom> withoutRoom;
+    for (Crossing& crossing : FindCrossings(course, others)) {
+        JunctionPlan plan = MakeRoomForJunction(crossing, others);
+        if (!plan.Obstacle.empty()) {
+            withoutRoom.push_back({crossing.Place, std::move(plan.Obstacle)});
+            continue;
+        }
+        const auto lengthOf = [&](const Arm& arm) { return Distance(arm.Street->End(arm.ByEnd), crossing.Place); };
+        junctions.push_back({crossing.Place, std::ranges::max(plan.Arms | std::views::transform(lengthOf))});
+        const auto& [street, other] = crossing.Streets;
+        std::erase_if(others, [&](const StreetCourse& one) { return one.Points == other.Whole.Points; });
+        std::ranges::copy(PartsOf(other, crossing.Place), std::back_inserter(others));
+        std::vector<StreetWithoutRoom> ofParts;
+        for (const StreetCourse& part : PartsOf(street, crossing.Place))
+            std::ranges::move(PlanJunctionsAlong(part, others, junctions), std::back_inserter(ofParts));
+        return ofParts;
     }
-    if (!plans.back().Obstacle.empty()) return StreetWithoutRoom{crossings.front().Place, plans.front().Obstacle};
-    const Crossing& crossing = crossings[plans.size() - 1];
-    const std::vector<Arm>& arms = plans.back().Arms;
-    const auto lengthOf = [&](const Arm& arm) { return Distance(arm.Street->End(arm.ByEnd), crossing.Place); };
-    junctions.push_back({crossing.Place, std::ranges::max(arms | std::views::transform(lengthOf))});
-    const auto& [street, other] = crossing.Streets;
-    std::erase_if(others, [&](const StreetCourse& one) { return one.Points == other.Whole.Points; });
-    std::ranges::copy(PartsOf(other, crossing.Place), std::back_inserter(others));
-    for (const StreetCourse& part : PartsOf(street, crossing.Place))
-        if (const auto found = PlanJunctionsAlong(part, others, junctions)) return found;
-    return std::nullopt;
+    others.push_back(course);
+    return withoutRoom;
+}
+
+StreetWithoutRoom WithoutRoomAt(const PathWithin& path) {
+    constexpr const char* Fixed = "there is a junction, or a lane that was made by hand or closed to some";
+    if (path.Height <= HeadroomOnFoot) return {path.Middle(), path.Crosses ? Fixed : ""};
+    return {path.Middle(), fmt::format("a bridge has to be {:.1f} m high above all lanes, and is {:.1f} m", Headroom,
+                                       std::floor(path.Height * 10) / 10)};
 }
 
 }  // namespace
 
-std::optional<StreetWithoutRoom> FindPlaceWithoutRoom(RoadSegmentCreator& street) {
+std::vector<StreetWithoutRoom> FindPlacesWithoutRoom(RoadSegmentCreator& street) {
     const auto* roads = street.Owner().GetInParents<RoadParent>();
-    if (!roads || !street.drawnStreet.CustomPath()) return std::nullopt;
+    if (!roads || !street.drawnStreet.CustomPath()) return {};
+    std::vector<StreetWithoutRoom> places;
     std::vector<PlannedJunction> junctions;
     for (const RingIsOpen ring : {RingIsOpen::BetweenStreets, RingIsOpen::Opposite}) {
         StreetCourses courses = FindCourses(street, *roads, ring);
         if (!courses.Own) break;
-        const bool isLastWay = ring == RingIsOpen::Opposite || !courses.HasRing();
+        const bool hasRing = courses.HasRing();
         const std::vector<Vec3> line = PathHelper::ControlPoints(*street.drawnStreet.CustomPath());
         junctions.clear();
-        const auto found = PlanJunctionsAlong(*courses.Own, courses.Others, junctions);
+        places = PlanJunctionsAlong(*courses.Own, courses.Others, junctions);
         // The streets that this one continues may cross others, too.
-        const bool isOwn = found && (courses.Own->IsRing || PathHelper::DistanceTo(line, found->Place) < LeastPiece);
-        if (!isOwn) break;
-        if (isLastWay) return found;
+        std::erase_if(places, [&](const StreetWithoutRoom& one) {
+            return !courses.Own->IsRing && PathHelper::DistanceTo(line, one.Place) >= LeastPiece;
+        });
+        if (places.empty() || !hasRing) break;
     }
+    const auto isInJunction = [&](const Vec3& first, const Vec3& last) {
+        return std::ranges::any_of(junctions, [&](const PlannedJunction& one) { return one.Holds(first) && one.Holds(last); });
+    };
+    for (const Vec3& place : street.drawnStreet.FindReturns())
+        if (!isInJunction(place, place)) places.push_back({place, "", /*IsOfItself=*/true});
     // The street may also lie across a junction or a street that cannot be cut, or beside one.
     std::vector<PathWithin> paths = FindPathsWithin(street, SegmentLinesOf(roads->Owner().GetAllInChildren<RoadSegment>()));
-    std::erase_if(paths, [&](const PathWithin& path) {
-        return std::ranges::any_of(junctions, [&](const PlannedJunction& junction) {
-            return junction.Holds(path.First) && junction.Holds(path.Last);
-        });
-    });
-    if (paths.empty()) return std::nullopt;
-    const PathWithin& path = *std::ranges::max_element(paths, {}, &PathWithin::Crosses);
-    if (path.Height > HeadroomOnFoot) {
-        return StreetWithoutRoom{path.Middle(), fmt::format("a bridge has to be {:.1f} m high above all lanes, and is {:.1f} m",
-                                                            Headroom, std::floor(path.Height * 10) / 10)};
-    }
-    constexpr const char* Fixed = "there is a junction, or a lane that was made by hand or closed to some";
-    return StreetWithoutRoom{path.Middle(), path.Crosses ? Fixed : ""};
+    std::erase_if(paths, [&](const PathWithin& path) { return isInJunction(path.First, path.Last); });
+    std::ranges::stable_partition(paths, &PathWithin::Crosses);
+    std::ranges::transform(paths, std::back_inserter(places), WithoutRoomAt);
+    return places;
 }
 
 std::optional<Bridge> FindBridge(const RoadSegmentCreator& street) {

@@ -144,10 +144,10 @@ TEST_F(DrawnStreets, PassBelowABridgeThatIsHighEnough) {
     const std::pair<float, const char*> bridges[] = {{6, nullptr}, {5, nullptr}, {4.6f, "and is 4."}};
     for (const auto& [height, obstacle] : bridges) {
         Draw({{-30, 0, 0}, {0, height, 0}, {160, 0, 0}});
-        const std::optional<StreetWithoutRoom> found = FindPlaceWithoutRoom(below);
-        ASSERT_EQ(found.has_value(), obstacle != nullptr) << height << " m: " << (found ? found->Obstacle : "");
-        if (found) {
-            EXPECT_THAT(found->Obstacle, testing::HasSubstr(obstacle));
+        const std::vector<StreetWithoutRoom> found = FindPlacesWithoutRoom(below);
+        ASSERT_EQ(found.empty(), obstacle == nullptr) << height << " m";
+        if (obstacle) {
+            EXPECT_THAT(found.front().Obstacle, testing::HasSubstr(obstacle));
         }
     }
 }

@@ -157,6 +157,47 @@ TEST_F(Editing, AStreetNeedsRoomBesideAnother) {
     EXPECT_TRUE(view->Pen().IsDrawing());
 }
 
+TEST_F(Editing, AStreetReturnsToItselfOnlyWhereItGetsAJunction) {
+    const std::vector<Vec3> loop{{-100, 0, 0}, {100, 0, 0}, {100, 0, 80}, {0, 0, 80}, {0, 0, -80}};
+    const struct {
+        std::vector<Vec3> Street;
+        float Across;  // the x of another street, which cuts it before or in its loop
+        bool HasRoom;
+    } cases[] = {{{{-100, 0, 0}, {100, 0, 0}, {-50, 0, 0}}, 150, false}, {loop, -50, false}, {loop, 50, true}};
+    for (const auto& [street, across, hasRoom] : cases) {
+        SCOPED_TRACE(across);
+        Open("Mine/New");
+        Show({0, 0, 0}, 400);
+        log.Clear();
+        Draw({{across, 0, -100}, {across, 0, 120}});
+        Draw(street);
+        EXPECT_EQ(view->Pen().IsDrawing(), !hasRoom);
+        EXPECT_EQ(log.Contains("would run into itself at"), !hasRoom);
+        const auto segments = stage->FindAll<RoadSegmentCreator>();
+        const auto isJunction = [](const RoadSegmentCreator* segment) { return segment->Arms().size() == 4; };
+        EXPECT_EQ(std::ranges::count_if(segments, isJunction), hasRoom ? 3 : 0);
+    }
+}
+
+// An end that was dragged put it there. It can still be led on, but not into more trouble.
+TEST_F(Editing, AStreetThatLiesBesideAnotherOneIsContinuedWhereThereIsRoom) {
+    Open("Mine/New");
+    Show({40, 0, 0}, 450);
+    Draw({{-100, 0, 0}, {100, 0, 0}});
+    Draw({{0, 0, 40}, {100, 0, 40}});
+    Do("press Escape");
+    for (const float x : {0.0f, 100.0f}) Drag({x, 0, 40}, {x, 0, 6});
+    Click({50, 0, 6});
+    Do("click \"Continue\"");
+    Click({110, 0, 60});
+    Do("press Return");
+    EXPECT_FALSE(view->Pen().IsDrawing());
+    Do("click \"Continue\"");
+    for (const float x : {200.0f, 130.0f}) Click({x, 0, 60});
+    Do("press Return");
+    EXPECT_TRUE(view->Pen().IsDrawing());
+}
+
 TEST_F(Editing, AWideStreetBendsEvenlyBehindAJunctionNearItsCorner) {
     Open("Mine/New");
     Show({0, 0, 0}, 430);
