@@ -69,16 +69,16 @@ static bool IsOverdue(const TrafficCrossroads::Gate& gate, float time) {
     return gate.WasCrowdedOut && time - gate.ClosedSince > TwoGreens && InsistsOnTurn(gate, time);
 }
 
-// The first car of a path, or else the nearest one that asks from before it.
+// Who gets round all others before the line, such as a wreck, or else the first car of the path.
 static const CarHashData* FindFirst(const TrafficCrossroads::Road& road, int path) {
+    const CarHashData* nearest = nullptr;
+    const auto toLine = [&](const CarHashData& car) { return Distance(car.Position, road.Graph.GetEndPosition(path)); };
+    for (const auto& asking : road.GettingRound)
+        if (asking.Gate == path && (!nearest || toLine(*asking.Car) < toLine(*nearest))) nearest = asking.Car;
+    if (nearest) return nearest;
     const auto cars = road.Cars.On(path);
     const auto first = std::ranges::find_if(cars, [](auto& car) { return !car.HasState(CarHashData::ChangingLane); });
-    if (first != cars.end()) return &*first;
-    const CarHashData* nearest = nullptr;
-    const auto metresTo = [&](const CarHashData& car) { return Distance(car.Position, road.Graph.GetStartPosition(path)); };
-    for (const auto& asking : road.AskingFromAfar)
-        if (asking.Gate == path && (!nearest || metresTo(*asking.Car) < metresTo(*nearest))) nearest = asking.Car;
-    return nearest;
+    return first == cars.end() ? nullptr : &*first;
 }
 
 // Brings a gate up to date with the first car of its path, and puts that car on the list where it belongs.

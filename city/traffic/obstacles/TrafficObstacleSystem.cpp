@@ -135,7 +135,7 @@ struct TrafficObstacleSystem : System {
         };
 
         FileCars(graph);
-        road.AskingFromAfar = asking_;
+        road.GettingRound = asking_;
         aside_.clear();
         waitAside_.Each([&](Entity car, const TrafficWaitsAsideComponent& aside, const SpeedComponent& speed) {
             if (HasStopped(speed.Value)) aside_.push_back({car, aside.FreeHalfWidth});
@@ -216,7 +216,7 @@ struct TrafficObstacleSystem : System {
             onPaths_.EditDetails(*filed).AsksFromAfar = true;
             if (path.CurrentGlobalPathIndex == need.Way) return;
             filed->NextPathIndex = need.Way;
-            if (path.CurrentGlobalPathIndex != need.Gate) asking_.push_back({need.Gate, filed});
+            asking_.push_back({need.Gate, filed});
         });
         getRound_.Each([&](Entity car, const TrafficGetsRoundComponent& round, const TrafficPathComponent& path) {
             if (const CarHashData* filed = onPaths_.Find(path.CurrentGlobalPathIndex, car))

@@ -19,12 +19,13 @@ struct Road {
     bool ResolveCyclicObstacle = false;  // two cars that block each other both wait: somebody sends one of them back
     std::span<const CarHashData> Strangers = {};
     std::span<const CarHashData> Strays = {};  // cars that stand, and keep to no path: the player's, also when he has left it
-    // Who asks for admission to a crossing from a piece of the street before its last one.
+    // Who gets round all who stand before a line, and comes back into his lane in the crossing. He may still be on an earlier
+    // piece of the street than the last one.
     struct Asking {
         int Gate;  // the last one
         const CarHashData* Car;
     };
-    std::span<const Asking> AskingFromAfar = {};
+    std::span<const Asking> GettingRound = {};
     // A car that stands beside its lane, and lets others pass, see TrafficWaitsAsideComponent.
     struct Aside {
         Entity Car;

@@ -345,8 +345,9 @@ TEST(TrafficChangeLane, CarsGetRoundOneThatWasLeftBeforeOrInACrossing) {
     const struct {
         float LastPiece, BehindLine;  // metres
         float Aside = 2;              // from the line in the middle of the street
-    } cases[] = {{5, -10}, {60, -10}, {5, 1}, {60, 7}, {60, -9, 0.2f}};
-    for (const auto& [lastPiece, behindLine, aside] : cases) {
+        bool IsWreck = false;
+    } cases[] = {{5, -10}, {60, -10}, {5, 1}, {60, 7}, {60, -9, 0.2f}, {5, -3, 2, true}, {60, -6, 2, true}};
+    for (const auto& [lastPiece, behindLine, aside, isWreck] : cases) {
         SCOPED_TRACE(fmt::format("{} m, {} m", lastPiece, behindLine));
         TestCity city;
         const auto path = [&](float x, float from, float to) { return city.Roads.Path({{x, 0, from}, {x, 0, to}}); };
@@ -357,9 +358,16 @@ TEST(TrafficChangeLane, CarsGetRoundOneThatWasLeftBeforeOrInACrossing) {
                                 path(-2, Line - lastPiece, 0)};
         for (const int way : {crossing, oncoming[1]}) city.Roads[way].Options = PathOptions::EnterOfCrossroad;
         city.Roads.Build();
-        city.Entities.Create(CarTag(), TrafficCustomRaycastTargetTag(), SpeedComponent(), VelocityComponent(),
-                             BoundsComponent{.Size = {1.8f, 1.4f, 4.6f}},
-                             LocalToWorld({aside, 0, Line + behindLine}, Identity));
+        if (isWreck) {
+            const int piece = -behindLine < lastPiece ? street + 1 : street;
+            const Entity wreck = city.Car(piece, Line + behindLine - (piece == street ? 0 : Line - lastPiece));
+            city.Entities.Switch<AliveTag>(wreck, false);
+            city.Entities.Remove<HasDriverTag>(wreck);
+        } else {
+            city.Entities.Create(CarTag(), TrafficCustomRaycastTargetTag(), SpeedComponent(), VelocityComponent(),
+                                 BoundsComponent{.Size = {1.8f, 1.4f, 4.6f}},
+                                 LocalToWorld({aside, 0, Line + behindLine}, Identity));
+        }
         const Entity first = city.Car(street, 110), second = city.Car(street, 98), other = city.Car(oncoming[0], 150, 10);
         city.Run(35);
         EXPECT_EQ(city.PathOf(first), next);
