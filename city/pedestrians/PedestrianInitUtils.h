@@ -32,6 +32,9 @@ namespace PedestrianInitUtils {
 // Sets up a copy of the template. The members of a group share their parameters, and differ in their skins.
 void Initialize(CommandBuffer& commands, Entity pedestrian, const SpawnParams& params, const PedestrianSettings& settings,
                 int groupIndex = 0);
+// Whether a car stands on a place or so near it. A player may have left it on the pavement or before a door, and it would be
+// the death of whoever appears under it.
+bool HasCarOn(const EntityManager& entities, const Vec3& place, float reach);
 // A skin that nobody around wears, where there is a choice. `newcomers` are those who are about to appear, too.
 int DrawSkin(const EntityManager& entities, std::span<const Wearer> newcomers, const Vec3& place, uint32_t seed,
              const PedestrianSettings& settings);
@@ -66,6 +69,8 @@ void PutOutDriver(CommandBuffer& commands, World& world, Entity car);
 }  // namespace ParkingSpawnHelper
 
 namespace TalkPeopleSpawnHelper {
+
+inline constexpr float GroupRadius = 1;  // metres
 
 // Where a member of a talking group stands, facing its centre: the first two opposite each other along the group's angle, in
 // degrees, the next two across it.

@@ -41,6 +41,11 @@ void PedestrianInitUtils::Initialize(CommandBuffer& commands, Entity pedestrian,
     if (settings.HasRig && HasGPUSkin(settings.RigType)) commands.Set(pedestrian, SkinAnimatorData{.SkinIndex = skin});
 }
 
+bool PedestrianInitUtils::HasCarOn(const EntityManager& entities, const Vec3& place, float reach) {
+    const auto* cars = entities.TrySingle<CarHashMap>();
+    return cars && cars->Cars && VisitCarsOn(*cars->Cars, {place, Identity, Vec3(reach)}, [](auto&) { return true; });
+}
+
 int PedestrianInitUtils::DrawSkin(const EntityManager& entities, std::span<const Wearer> newcomers, const Vec3& place,
                                   uint32_t seed, const PedestrianSettings& settings) {
     constexpr float Around = 30;  // metres

@@ -38,12 +38,16 @@ void SpawnBatch::Add(int count, Entity start) {
         done += to ? size : 1;
         if (!to) continue;
         if (size > 1) {
-            AddGroup({from, to}, seed, size);
-        } else {
-            const Entity pedestrian = commands_.Copy(prefab_);
-            PedestrianInitUtils::Initialize(commands_, pedestrian, Place(pedestrian, {from, to}, seed, /*isGroup=*/false),
-                                            settings_);
+            if (!PedestrianInitUtils::HasCarOn(entities_, DrawGroupCenter({from, to}, seed),
+                                               TalkPeopleSpawnHelper::GroupRadius))
+                AddGroup({from, to}, seed, size);
+            continue;
         }
+        const Entity pedestrian = commands_.Copy(prefab_);
+        const SpawnParams params = Place(pedestrian, {from, to}, seed, /*isGroup=*/false);
+        if (PedestrianInitUtils::HasCarOn(entities_, params.Place.Position, settings_.ColliderRadius))
+            commands_.Destroy(pedestrian);
+        else PedestrianInitUtils::Initialize(commands_, pedestrian, params, settings_);
     }
 }
 

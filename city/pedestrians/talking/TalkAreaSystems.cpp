@@ -78,6 +78,7 @@ struct PedestrianSpawnTalkAreaSystem : EndInitSystemBase {
             const double talkTime =
                 talk.UnlimitedTalkTime ? 0 : static_cast<double>(random.NextFloat(talk.MinTalkTime, talk.MaxTalkTime));
             const uint32_t groupSeed = seed + static_cast<uint32_t>(group * angle) * SeedStep;
+            if (PedestrianInitUtils::HasCarOn(Entities(), center, TalkPeopleSpawnHelper::GroupRadius)) continue;
             for (int member = 0; member < members; ++member) {
                 const Entity person = commands.Copy(prefab_->PrefabEntity);
                 const LocalTransform place = TalkPeopleSpawnHelper::GetSpawnPosition(member, angle, center, groupSeed);

@@ -79,6 +79,24 @@ TEST(PeopleSpawner, InViewPeopleOnlyComeOutOfDoors) {
     for (const Entity person : street.People()) EXPECT_LT(Distance(street.Position(person), street.Position(door)), 0.1);
 }
 
+// It would be their death.
+TEST(PeopleSpawner, NobodyAppearsUnderACar) {
+    Spawning street({.MinPedestrianCount = 5});
+    const Entity door = street.Node({0, 0, 9}, Type::House);
+    street.Join(door, street.West);
+    const Entity car = street.Car(street.Position(door));
+    street.Run(0.01f);
+    street.Spawner.Spawn(1, door);
+    street.Run(0.01f);
+    EXPECT_TRUE(street.People().empty());
+
+    street.Entities.Destroy(car);
+    street.Run(0.01f);
+    street.Spawner.Spawn(1, door);
+    street.Run(0.01f);
+    EXPECT_EQ(street.People().size(), 1u);
+}
+
 // The next house may stand further out than its door.
 TEST(PeopleSpawner, WhoComesOutOfADoorGoesOntoThePavementBeforeTurning) {
     Spawning street({});
