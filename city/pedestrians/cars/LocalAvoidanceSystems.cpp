@@ -107,12 +107,15 @@ struct LocalAvoidanceObstacleSystem : System {
         if (LocalAvoidance::LeadsIntoVehicle(Entities(), destination) ||
             !ObstacleSquare(car, radius).Contains(destination.Value))
             return FindWay(person, car, from, destination, radius);
+        const PhysicsWorld& physics = PhysicsWorld::Of(GetWorld());
         DestinationComponent beside = destination;
         for (const Vec3& place :
              PlacesBeside(LocalAvoidance::Outline(*cars_->Cars, car, radius, *settings_), destination.Value)) {
             beside.Value = place;
             std::optional<Way> way = FindWay(person, car, from, beside, radius);
-            if (!way || MeetsCar(way->empty() ? from : way->back(), {place}, radius)) continue;
+            if (!way) continue;
+            const Vec3 last = way->empty() ? from : way->back();
+            if (MeetsCar(last, {place}, radius) || LocalAvoidance::MeetsWall(physics, last, {place}, radius)) continue;
             destination = beside;
             return way;
         }

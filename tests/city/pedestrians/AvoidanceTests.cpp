@@ -180,6 +180,21 @@ TEST(Avoidance, PeopleGoOnPastACarThatStandsOnTheirNodeOrCloseToIt) {
     }
 }
 
+// They would turn in its wall.
+TEST(Avoidance, NobodySqueezesBetweenAHouseAndACarOnTheirNode) {
+    Way way;
+    way.Join(way.To, way.Node({0, 0, 40}));
+    way.Car({0.3f, 0, 20.5f}, AngleAxis(12, Up));
+    const Vec3 middle(-4.1f, 5, 20);
+    const BodyCollider house{.Shape = PhysicsShape::Box({4, 10, 60}), .Filter = {CollisionCategories::Ground}};
+    way.Entities.Create(LocalTransform{middle}, LocalToWorld{middle}, house, PhysicsWorldIndex());
+    const Entity person = way.Person(way.From, way.To);
+    EXPECT_TRUE(way.RunUntil(40, [&] {
+        EXPECT_GT(way.Position(person).x, -1.5f);
+        return way.Position(person).z > 35 || testing::Test::HasFailure();
+    }));
+}
+
 // A player leaves his car at a house's corner.
 TEST(Avoidance, PeopleGoRoundACarAtACornerAndNotThroughTheHouse) {
     const std::pair<Vec3, float> cars[] = {{{0.5f, 0, -0.5f}, 45}, {{-0.5f, 0, -0.5f}, 110}, {{0, 0, 0}, 0}};
