@@ -41,6 +41,12 @@ bool FreeTheAim(const EntityManager& entities, const ObstacleLayout& car, Random
     return false;
 }
 
+// Whoever comes to a door or a seat goes on from that very place.
+bool MustBeReached(const EntityManager& entities, Entity node) {
+    const auto* settings = entities.TryGet<NodeSettingsComponent>(node);
+    return settings && (settings->NodeType == PedestrianNodeType::House || settings->NodeType == PedestrianNodeType::Sit);
+}
+
 // Beside, behind and before a car, the nearest first.
 std::array<Vec3, 4> PlacesBeside(const ObstacleLayout& outline, const Vec3& aim) {
     const auto onto = [&](const Vec3& from, const Vec3& to) {
@@ -107,6 +113,7 @@ struct LocalAvoidanceObstacleSystem : System {
         if (LocalAvoidance::LeadsIntoVehicle(Entities(), destination) ||
             !ObstacleSquare(car, radius).Contains(destination.Value))
             return FindWay(person, car, from, destination, radius);
+        if (MustBeReached(Entities(), destination.DestinationNode)) return std::nullopt;
         const PhysicsWorld& physics = PhysicsWorld::Of(GetWorld());
         DestinationComponent beside = destination;
         for (const Vec3& place :

@@ -195,6 +195,14 @@ TEST(Avoidance, NobodySqueezesBetweenAHouseAndACarOnTheirNode) {
     }));
 }
 
+TEST(Avoidance, PeopleTurnBackFromADoorUnderACar) {
+    Way way;
+    way.Entities.Edit<NodeSettingsComponent>(way.To).NodeType = PedestrianNodeType::House;
+    way.Car({0, 0, 19});
+    const Entity person = way.Person(way.From, way.To);
+    EXPECT_TRUE(way.RunUntil(20, [&] { return way.Aim(person) == way.From; }));
+}
+
 // A player leaves his car at a house's corner.
 TEST(Avoidance, PeopleGoRoundACarAtACornerAndNotThroughTheHouse) {
     const std::pair<Vec3, float> cars[] = {{{0.5f, 0, -0.5f}, 45}, {{-0.5f, 0, -0.5f}, 110}, {{0, 0, 0}, 0}};

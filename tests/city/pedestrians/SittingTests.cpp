@@ -96,6 +96,17 @@ TEST(Benches, WhoTurnsBackBeforeTheSeatGivesItBack) {
     }
 }
 
+// A player has left it there. They would slide through it onto the seat, and die of it.
+TEST(Benches, NobodySitsDownUnderACar) {
+    for (const float aside : {0.0f, -2.2f}) {  // over both seats, or one
+        Park park;
+        park.Car({0, 0, aside});
+        const Entity person = park.Person(park.Walkway, park.Bench);
+        EXPECT_FALSE(park.RunUntil(15, [&] { return !park.Entities.IsOn<AliveTag>(person) || park.Sits(person); })) << aside;
+        EXPECT_EQ(park.FreeSeats(), 2);
+    }
+}
+
 TEST(Benches, AFrightMakesPeopleGetUp) {
     Park park;
     const Entity person = park.Sitter();
