@@ -209,7 +209,7 @@ TEST_F(SceneFiles, VersionsOfASceneShareWhatIsAlike) {
     for (int i = 0; i < Many; ++i) stage->Create("Lamp", &roads).Add<Lamp>().post = roads;
     Scene* scene = &stage->ActiveScene();
     const SceneText before = TextOf(*scene);
-    roads.Child(Many / 2)->SetLocalPosition(Right);
+    roads.Child(Many / 2)->SetLocalPosition({1, 0, 0});
     roads.Child(3)->Get<Lamp>()->next = roads.Child(0)->Get<Lamp>();  // which gets an id
     const SceneText after = TextOf(*scene, before);
     EXPECT_LT(after.SizeBeside(before), before.Size() / 100);
