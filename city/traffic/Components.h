@@ -345,6 +345,7 @@ struct TrafficWayRoundComponent {
     float Begin = 0, End = 0;  // metres
     float Out = 0;             // metres, where it leaves its lane
     bool KeepsLane = false;    // it stays out of the oncoming lane, and nobody has to let it
+    bool MayWait = true;       // it is not in the oncoming lane now, where it would be in the way
 };
 
 // On a car that can only come back in the crossing, since the other one stands just before that. It asks for admission from

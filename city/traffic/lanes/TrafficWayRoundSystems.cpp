@@ -182,6 +182,7 @@ struct TrafficWayRoundSystem : System {
                         .ObstacleType = ObstacleType::NeighborPath,
                         .IgnoreType = obstacle.IgnoreType,
                         .Room = room};
+            KeepBeforeGate(road, car, way, obstacle);
             if (way.KeepsLane) return;
             const auto queue = std::ranges::find_if(
                 queues_, [&](const WayRoundQueue& queue) { return queue.Left == way.Left && queue.Path == way.Lane; });
@@ -198,9 +199,9 @@ SYSTEM(TrafficWayRoundSystem)
 // Leads it from point to point, and back onto its lane.
 struct TrafficWayRoundTargetSystem : System {
     Query<TrafficWayRoundComponent, TrafficChangeLaneComponent, TrafficDestinationComponent, TrafficPathComponent,
-          TrafficTargetDirectionComponent, SpeedComponent, const LocalTransform, const BoundsComponent,
-          Touch<TrafficChangingLaneEventTag>, Touch<TrafficNextTrafficNodeRequestTag>, Touch<TrafficSwitchTargetNodeRequestTag>,
-          On<TrafficChangingLaneEventTag>, Absent<TrafficCustomDestinationComponent>>
+          TrafficTargetDirectionComponent, SpeedComponent, const TrafficLightDataComponent, const LocalTransform,
+          const BoundsComponent, Touch<TrafficChangingLaneEventTag>, Touch<TrafficNextTrafficNodeRequestTag>,
+          Touch<TrafficSwitchTargetNodeRequestTag>, On<TrafficChangingLaneEventTag>, Absent<TrafficCustomDestinationComponent>>
         cars_;
     Singleton<PathGraph> graph_;
     Singleton<RuntimePathDataRef> pathNodes_;
@@ -252,12 +253,18 @@ struct TrafficWayRoundTargetSystem : System {
         if (waitsInLane && IsClearOfOncoming(own, at, size)) round.Next = WayRound::Arrived;
     }
 
+    // Before it has turned out, to come back in a crossing.
+    bool HasLostGreen(const TrafficWayRoundComponent& round, const TrafficLightDataComponent& light) const {
+        return light.StopsAtLight() && !round.KeepsLane && round.Next <= 1 &&
+               graph_->GetPathData(round.EndPath).HasOption(PathOptions::EnterOfCrossroad);
+    }
+
     void OnUpdate() override {
         cars_.Each([&](Entity car, TrafficWayRoundComponent& round, TrafficChangeLaneComponent& change,
                        TrafficDestinationComponent& to, TrafficPathComponent& path, TrafficTargetDirectionComponent& direction,
-                       SpeedComponent& speed, const LocalTransform& at, const BoundsComponent& bounds,
-                       Touch<TrafficChangingLaneEventTag> changing, Touch<TrafficNextTrafficNodeRequestTag> request,
-                       Touch<TrafficSwitchTargetNodeRequestTag> drivesOn) {
+                       SpeedComponent& speed, const TrafficLightDataComponent& light, const LocalTransform& at,
+                       const BoundsComponent& bounds, Touch<TrafficChangingLaneEventTag> changing,
+                       Touch<TrafficNextTrafficNodeRequestTag> request, Touch<TrafficSwitchTargetNodeRequestTag> drivesOn) {
             const int own = path.CurrentGlobalPathIndex;
             path.LocalPathNodeIndex = TrafficChangeLaneUtils::GetNodeAhead(*graph_, own, at.Position);
             KeepWayThatItWasAdmittedTo(car, own, to.NextGlobalPathIndex);
@@ -265,7 +272,9 @@ struct TrafficWayRoundTargetSystem : System {
             to.DistanceToEndOfPath = isPastEnd ? 0 : graph_->GetDistanceToEnd(own, path.LocalPathNodeIndex, at.Position);
             drivesOn.Switch(isPastEnd && own != round.EndPath);
             FindNextPoint(round, own, at, bounds.Size, speed.Value);
-            if (round.Next != WayRound::Arrived) {
+            round.MayWait = round.KeepsLane || IsClearOfOncoming(own, at, bounds.Size);
+            const bool asksAgain = HasLostGreen(round, light);
+            if (round.Next != WayRound::Arrived && !asksAgain) {
                 change.Destination = path.DestinationWayPoint = round.Points[round.Next];
                 direction.Direction = round.Next + 1 < round.Legs ? -1 : 1;
                 return;
@@ -273,7 +282,7 @@ struct TrafficWayRoundTargetSystem : System {
             changing.Switch(false);
             direction.Direction = 0;
             if (drivesOn.IsOn()) return;
-            if (own == round.EndPath) return KeepToPath(path, speed);
+            if (own == round.EndPath || asksAgain) return KeepToPath(path, speed);
             change.TargetPathGlobalIndex = round.EndPath;
             change.TargetLocalNodeIndex = TrafficChangeLaneUtils::GetNodeAhead(*graph_, round.EndPath, at.Position);
             TrafficChangeLaneUtils::Finish(*graph_, *pathNodes_, at, to, path, change, direction, speed);

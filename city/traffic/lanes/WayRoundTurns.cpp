@@ -205,6 +205,16 @@ static bool IsLetOverLine(const WayRoundRoad& road, const WayRoundQueue& queue) 
     return gate && gate->Car == queue.First && gate->IsOpen;
 }
 
+void KeepBeforeGate(const WayRoundRoad& road, Entity car, const TrafficWayRoundComponent& way,
+                    TrafficObstacleComponent& obstacle) {
+    const int own = road.PathOf(car);
+    const auto* gate = road.Obstacles.Crossroads->GateOf(own);
+    if (own == way.EndPath || !way.MayWait || !gate || gate->Car != car) return;
+    if (!gate->Obstacle.HasObstacle() || gate->Obstacle.ObstacleEntity == way.Left) return;
+    const float toLine = road.Entities.Get<const TrafficDestinationComponent>(car).DistanceToEndOfPath - road.SizeOf(car).z / 2;
+    TrafficObstacleUtils::KeepBefore(gate->Obstacle, toLine - road.Config.StopDistanceBeforeCrossroad, obstacle);
+}
+
 // --- its turn ---
 
 static bool IsHolding(const WayRoundRoad& road, const WayRoundQueue& queue) { return road.Now() - queue.HeldLast < 1; }

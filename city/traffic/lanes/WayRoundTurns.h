@@ -15,6 +15,10 @@ std::optional<WayRound> FindTurn(const WayRoundRoad& road, std::span<const WayRo
 // back up first.
 std::optional<WayRound> FindWayPast(const WayRoundRoad& road, const StreetAhead& street, const WayRoundQueue& queue);
 
+// Somebody on his way into a crossing may have had to stand for people, and lost his turn.
+void KeepBeforeGate(const WayRoundRoad& road, Entity car, const TrafficWayRoundComponent& way,
+                    TrafficObstacleComponent& obstacle);
+
 // That oncoming cars stand for this queue.
 void NoteHeld(const WayRoundRoad& road, WayRoundQueue& queue, Held held);
 

@@ -1,6 +1,9 @@
 #include "city/core/HybridEntity.h"
 #include "city/player/PlayerSession.h"
 #include "city/traffic/TrafficFigures.h"
+#include "city/traffic/TrafficStateExtension.h"
+#include "city/traffic/obstacles/TrafficLights.h"
+#include "engine/entities/World.h"
 #include "engine/scene/Stage.h"
 #include "tests/city/player/Thief.h"
 
@@ -9,6 +12,9 @@
 #include <set>
 
 namespace city {
+
+struct TrafficFiguresSystem;
+
 namespace {
 
 // Nobody sits in it.
@@ -447,6 +453,40 @@ TEST(PlayerCars, LeftNoseToNoseWithOneWhoLeavesACrossingArePassed) {
         EXPECT_FALSE(isBehind(first));
         EXPECT_FALSE(isBehind(second));
     }
+}
+
+// A driver has to stand for somebody on his way past, until he has lost his green.
+TEST(PlayerCars, LeftBeforeACrossingLeadNobodyOverTheLineAtRed) {
+    PlayerSession::Forget();
+    Thief thief(WorldSimulationType::Pellow, [](CityPlan& plan) { plan.Cars = 20; });
+    World::Default().CreateSystem<TrafficFiguresSystem>();
+    EntityManager& entities = thief.Entities();
+    const PathGraph& graph = entities.Single<PathGraph>();
+    const auto lightOf = [&](int path) {
+        return TrafficLights::FindLight(entities, entities.Single<RuntimePathDataRef>().TryToGetConnectedNode(path), {});
+    };
+    const int street = FindPath(graph, [&](int path) {
+        const PathData& data = graph.GetPathData(path);
+        return data.HasOncomingLane() && data.PathLength > 80 && lightOf(path);
+    });
+    ASSERT_LT(street, graph.Count());
+    const float length = graph.GetPathData(street).PathLength;
+    const PositionOnRoad at = graph.GetPositionOnRoad(street, length - 7);
+    const Vec3 right = Cross(Up, at.Direction);
+    LeaveCar(thief, at.Position + right * 2.0f, at.Direction);
+    thief.PutAt(at.Position + right * 12.0f);
+    const Entity car = SendCar(thief, street, length - 40);
+    const auto metresPast = [&] { return Dot(entities.Get<LocalTransform>(car).Position - at.Position, at.Direction); };
+    const auto runUntil = [&](const auto& isDone) {
+        for (int tenth = 0; tenth < 1200 && !isDone(); ++tenth) thief.City.Run(0.1);
+        EXPECT_TRUE(isDone());
+    };
+    runUntil([&] { return metresPast() > 0; });
+    TrafficStateExtension::SetIdleState(entities, car, TrafficIdleState::UserCreated, /*isGiven=*/true);
+    runUntil([&] { return entities.Get<LightHandlerComponent>(lightOf(street)).State == LightState::Red; });
+    TrafficStateExtension::SetIdleState(entities, car, TrafficIdleState::UserCreated, /*isGiven=*/false);
+    runUntil([&] { return metresPast() > 10; });
+    EXPECT_EQ(entities.Single<TrafficFigures>().RedLightRuns, 0);
 }
 
 }  // namespace
