@@ -12,7 +12,8 @@ struct TrafficDisableCustomMovementStateSystem;
 // Casts are dear. Each car decides only now and then whether it needs one, and mostly finds that nothing is near.
 struct TrafficEnableRaycastSystem : System {
     Query<Touch<TrafficRaycastObstacleComponent>, Touch<TrafficRaycastTag>, const LocalTransform, const TrafficPathComponent,
-          const SpeedComponent, const TrafficSettingsComponent, On<TrafficTag, HasDriverTag>, Off<TrafficRaycastTag>>
+          const SpeedComponent, const TrafficSettingsComponent, Maybe<const TrafficCustomRaycastTargetTag>,
+          On<TrafficTag, HasDriverTag>, Off<TrafficRaycastTag>>
         cars_{Required};
     Query<const LocalToWorld, Any<TrafficCustomRaycastTargetTag, CarExplodeRequestedTag, TrafficCollidedTag>> candidates_;
     Setting<RaycastConfigReference> config_;
@@ -34,12 +35,13 @@ struct TrafficEnableRaycastSystem : System {
         const Vec2 interval = config_->CastFrequency;
         cars_.Parallel([&](Entity car, Touch<TrafficRaycastObstacleComponent> cast, Touch<TrafficRaycastTag> due,
                            const LocalTransform& at, const TrafficPathComponent& path, const SpeedComponent& speed,
-                           const TrafficSettingsComponent& settings) {
+                           const TrafficSettingsComponent& settings, const TrafficCustomRaycastTargetTag* isTarget) {
             if (cast->HasObstacle) cast.Edit().Room -= std::abs(speed.Value) * frame;  // dead reckoning until the next cast
             if (cast->NextCastTime > now) return;
             cast.Edit().NextCastTime = now + GetRandomValue(interval.x, interval.y, now, car.Index);
             const float toStop = TrafficCasts::WayToStop(*config_, settings.BrakePower, speed.Value);
-            if (always || cast->HasObstacle || HasTargetAhead(car, at, path.PathDirection, toStop)) due.Switch(true);
+            if (always || isTarget || cast->HasObstacle || HasTargetAhead(car, at, path.PathDirection, toStop))
+                due.Switch(true);
         });
     }
 
@@ -70,16 +72,27 @@ struct TrafficEnableRaycastSystem : System {
 };
 SYSTEM(TrafficEnableRaycastSystem).In<EarlyEventGroup>();
 
-// A driven car of the traffic is a target for exactly as long as it goes backwards.
+// A driven car of the traffic is a target for exactly as long as it goes backwards, or is beside its lane after a collision.
 struct TrafficRaycastTargetSelectorSystem : System {
     Query<On<TrafficTag, HasDriverTag, TrafficBackwardMovementTag>, Absent<TrafficCustomRaycastTargetTag>> reversing_;
+    Query<On<TrafficTag, HasDriverTag, TrafficCollidedTag>, Absent<TrafficCustomRaycastTargetTag>> collided_;
     Query<On<TrafficTag, TrafficCustomRaycastTargetTag, TrafficBackwardMovementTag>, Absent<HasDriverTag>> abandoned_;
     Query<On<TrafficTag, TrafficCustomRaycastTargetTag>, Off<TrafficBackwardMovementTag>> forward_;
+    Singleton<PathGraph> graph_;
 
     void OnUpdate() override {
         for (const Entity car : reversing_.Snapshot()) Entities().Add<TrafficCustomRaycastTargetTag>(car);
+        for (const Entity car : collided_.Snapshot())
+            if (DrivesBesideLane(car)) Entities().Add<TrafficCustomRaycastTargetTag>(car);
         for (const Entity car : abandoned_.Snapshot()) Entities().Remove<TrafficCustomRaycastTargetTag>(car);
-        for (const Entity car : forward_.Snapshot()) Entities().Remove<TrafficCustomRaycastTargetTag>(car);
+        for (const Entity car : forward_.Snapshot())
+            if (!DrivesBesideLane(car)) Entities().Remove<TrafficCustomRaycastTargetTag>(car);
+    }
+
+    bool DrivesBesideLane(Entity car) const {
+        return Entities().Has<HasDriverTag>(car) &&
+               IsBesideLane(*graph_, Entities().Get<const TrafficPathComponent>(car).CurrentGlobalPathIndex,
+                            Entities().Get<const LocalTransform>(car).Position);
     }
 };
 SYSTEM(TrafficRaycastTargetSelectorSystem).In<MainThreadEventGroup>().After<TrafficDisableCustomMovementStateSystem>();

@@ -53,7 +53,14 @@ struct TrafficRaycastObstacleSystem : System {
         const EntityManager& entities = Entities();
         if (!hit || hit == car) return false;
         if (entities.IsOn<TrafficChangingLaneEventTag>(car) && entities.IsOn<TrafficChangingLaneEventTag>(hit)) return false;
-        return common_->RaycastAlways() || IsCustomTarget(entities, hit, features_->AvoidanceSupport);
+        return common_->RaycastAlways() || IsCustomTarget(entities, hit, features_->AvoidanceSupport) || Meets(car, hit);
+    }
+    // Somebody who was shoved out of his lane may come towards others in theirs.
+    bool Meets(Entity car, Entity hit) const {
+        const EntityManager& entities = Entities();
+        return entities.Has<TrafficCustomRaycastTargetTag>(car) && !entities.IsOn<TrafficBackwardMovementTag>(car) &&
+               entities.Has<TrafficTag>(hit) &&
+               Dot(entities.Get<const LocalTransform>(car).Forward(), entities.Get<const LocalTransform>(hit).Forward()) < 0;
     }
     bool MayTurnOut(Entity self, const Caster& car, Entity hit) const {
         return laneChange_ && Entities().Has<TrafficCustomRaycastTargetTag>(hit) &&

@@ -60,11 +60,13 @@ struct TrafficShovedCarsSystem : System {
                        const SpeedComponent& speed, const TrafficPathComponent& path,
                        const TrafficNpcObstacleComponent* people) {
             if (held.HeldSeconds < Patience || !HasStopped(speed.Value) || !MayWaitForEver(cast, obstacle, people)) return;
-            const int lane = path.CurrentGlobalPathIndex;
-            if (!graph_->Exist(lane) || graph_->GetPathData(lane).BayLane >= 0) return;
+            const int lane = FindLane(path.CurrentGlobalPathIndex, at.Position);
+            if (!graph_->Exist(lane)) return;
             const bool isBeside = IsBesideLane(*graph_, lane, at.Position);
-            const std::optional<Vec3> place =
-                isBeside ? PlaceBehind(car, at, path, bounds.Size, held.HeldSeconds) : PlaceInLane(car, at, bounds.Size, lane);
+            const std::optional<Vec3> place = !isBeside
+                                                  ? PlaceInLane(car, at, bounds.Size, lane)
+                                                  : PlaceBehind(car, at, bounds.Size, lane, held.HeldSeconds,
+                                                                MeetsDriver(car, at, path.DestinationWayPoint, bounds.Size));
             if (!place) {
                 if (!isBeside) return;
                 const TrafficWaitsAsideComponent aside = WaitAside(at, bounds.Size, lane);
@@ -75,6 +77,13 @@ struct TrafficShovedCarsSystem : System {
             TrafficCollisionUtils::BackOff(Entities(), commands, *config_, car,
                                            {.To = place, .AchieveDistance = 1, .Duration = Longest});
         });
+    }
+
+    // Of one who was shoved off his way out of a bay, that beside which this lies. -1: in a bay, others look after him.
+    int FindLane(int path, const Vec3& place) const {
+        if (!graph_->Exist(path) || graph_->GetPathData(path).BayLane < 0) return path;
+        const bool isOff = graph_->GetPathData(path).HasOption(PathOptions::LeavesBay) && IsBesideLane(*graph_, path, place);
+        return isOff ? graph_->GetPathData(path).BayLane : -1;
     }
 
     TrafficWaitsAsideComponent WaitAside(const LocalTransform& at, const Vec3& size, int lane) const {
@@ -146,14 +155,12 @@ struct TrafficShovedCarsSystem : System {
     }
 
     // For the rear of one who stands beside it.
-    std::optional<Vec3> PlaceBehind(Entity car, const LocalTransform& at, const TrafficPathComponent& path, const Vec3& size,
-                                    float heldSeconds) const {
+    std::optional<Vec3> PlaceBehind(Entity car, const LocalTransform& at, const Vec3& size, int lane, float heldSeconds,
+                                    bool meetsDriver) const {
         constexpr float ToTurn = 4, Ahead = 10, Farthest = 7;  // metres; the last one from his lane
         const auto isFree = [&](const Vec3& from, const Vec3& to) { return IsFree(*allCars_->Cars, car, from, to, size.x); };
-        const int lane = path.CurrentGlobalPathIndex;
         const float here = MetresAlong(lane, at.Position);
         const auto onLane = [&](float metres) { return graph_->GetPositionOnRoad(lane, metres).Position; };
-        const bool meetsDriver = MeetsDriver(car, at, path.DestinationWayPoint, size);
         if (meetsDriver || !isFree(onLane(here), onLane(here + Ahead))) {
             // His nose has to leave the lane of somebody who comes towards him, too. So he comes into his own from farther
             // back, once nobody moves up there any more.

@@ -82,5 +82,32 @@ TEST(ShovedCars, GetRoundWhoeverStandsInTheirWay) {
     }
 }
 
+// On the far side of the oncoming lane, after a blow from behind.
+TEST(ShovedCars, MakeWayForWhoeverComesTowardsThem) {
+    for (const auto world : {WorldSimulationType::Pellow, WorldSimulationType::HybridScene}) {
+        SCOPED_TRACE(static_cast<int>(world));
+        PlayerSession::Forget();
+        Shove shove(world);
+        ASSERT_TRUE(shove.Driver);
+        shove.PutOnLane(shove.Driver, {-5, 0, 0}, 0);
+        shove.PutOnLane(shove.Own, {-5, 0, -4.1f}, 0);
+        shove.Player.City.Run(0.2);
+        shove.PutOnLane(shove.Own, {30, 0, 0}, 0);
+        const PathGraph& graph = shove.Entities.Single<PathGraph>();
+        const int lane = shove.Entities.Get<TrafficPathComponent>(shove.Driver).CurrentGlobalPathIndex;
+        const int oncoming = graph.GetPathData(lane).OncomingLane;
+        const Vec3 ahead = shove.Lane.Position + shove.Lane.Forward() * 10.0f;
+        const float along = graph.GetPathData(oncoming).PathLength - graph.GetDistanceToEnd(oncoming, ahead);
+        const Entity other = TrafficSpawnUtils::Spawn(
+            shove.Entities, 0, TrafficSpawnUtils::OnPath(graph, shove.Entities.Single<RuntimePathDataRef>(), oncoming, along));
+        const auto metresAhead = [&](Entity car) {
+            return Dot(shove.Entities.Get<LocalTransform>(car).Position - shove.Lane.Position, shove.Lane.Forward());
+        };
+        const auto havePassed = [&] { return metresAhead(shove.Driver) > 20 && metresAhead(other) < -8; };
+        for (int second = 0; second < 30 && !havePassed(); ++second) shove.Player.City.Run(1);
+        EXPECT_TRUE(havePassed());
+    }
+}
+
 }  // namespace
 }  // namespace city
