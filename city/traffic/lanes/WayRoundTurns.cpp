@@ -245,10 +245,15 @@ static bool IsTurnOfOtherQueue(const WayRoundRoad& road, const StreetAhead& stre
 // Who could pass within his lane waits while others come round the same car in that, unless he already stands in their way.
 static bool IsSomebodyLetThrough(const WayRoundRoad& road, const StreetAhead& street, std::span<const WayRoundQueue> queues,
                                  const WayRoundQueue& queue) {
+    const auto comes = [&](Entity car) {
+        const auto* way = road.Entities.TryGet<const TrafficWayRoundComponent>(car);
+        return way && way->Left == queue.Left && way->Lane != queue.Path && !way->KeepsLane;
+    };
     return MetresPastPlaceToWait(road, street, queue) < TurnOutTolerance &&
-           std::ranges::any_of(queues, [&](const WayRoundQueue& other) {
-               return other.Left == queue.Left && other.Path != queue.Path && IsHolding(road, other);
-           });
+           (std::ranges::any_of(road.OnWay, comes) || std::ranges::any_of(queues, [&](const WayRoundQueue& other) {
+                const bool isOpposite = other.Left == queue.Left && other.Path != queue.Path;
+                return isOpposite && (IsHolding(road, other) || comes(other.First));  // it may have set out just now
+            }));
 }
 
 // Somebody may have left his car before one that is in the crossing already. Nobody is kept out of that then, so it waits for

@@ -34,11 +34,11 @@ int FindPath(const PathGraph& graph, const auto& fits) {
 }
 
 // A driver, so far along the path.
-Entity SendCar(Thief& thief, int path, float along) {
+Entity SendCar(Thief& thief, int path, float along, int model = 0) {
     EntityManager& entities = thief.Entities();
     const auto place =
         TrafficSpawnUtils::OnPath(entities.Single<PathGraph>(), entities.Single<RuntimePathDataRef>(), path, along);
-    return TrafficSpawnUtils::Spawn(entities, 0, place);
+    return TrafficSpawnUtils::Spawn(entities, model, place);
 }
 
 // Who starts in a car stands in a lane. Those behind stop or go round, and nobody runs into it.
@@ -453,6 +453,33 @@ TEST(PlayerCars, LeftNoseToNoseWithOneWhoLeavesACrossingArePassed) {
         EXPECT_FALSE(isBehind(first));
         EXPECT_FALSE(isBehind(second));
     }
+}
+
+// It leaves enough room in the other lane, and both drivers want that at the same time.
+TEST(PlayerCars, LeftAcrossOneLaneArePassedFromBothSides) {
+    PlayerSession::Forget();
+    Thief thief(WorldSimulationType::Pellow, [](CityPlan& plan) { plan.Cars = 20; });
+    EntityManager& entities = thief.Entities();
+    const PathGraph& graph = entities.Single<PathGraph>();
+    const int street = FindPath(graph, [&](int path) {
+        const PathData& data = graph.GetPathData(path);
+        return data.HasOncomingLane() && data.PathLength > 80;
+    });
+    ASSERT_LT(street, graph.Count());
+    const float middle = graph.GetPathData(street).PathLength / 2;
+    const PositionOnRoad at = graph.GetPositionOnRoad(street, middle);
+    const Vec3 right = Cross(Up, at.Direction);
+    const int lorry = thief.City.Stage().FindFirst<PlayerCarPool>()->vehicleDataCollection->GetCarModelIndexByID("Lorry");
+    LeaveCar(thief, at.Position + right * 2.5f, AngleAxis(259, Up) * at.Direction, lorry);
+    thief.PutAt(at.Position + right * 12.0f);
+    const Entity cars[] = {SendCar(thief, street, middle - 12),
+                           SendCar(thief, graph.GetPathData(street).OncomingLane, middle - 23, lorry)};
+    const auto metresAhead = [&](Entity car) {
+        return Dot(entities.Get<LocalTransform>(car).Position - at.Position, at.Direction);
+    };
+    const auto havePassed = [&] { return metresAhead(cars[0]) > 10 && metresAhead(cars[1]) < -10; };
+    for (int second = 0; second < 60 && !havePassed(); ++second) thief.City.Run(1);
+    EXPECT_TRUE(havePassed());
 }
 
 // A driver has to stand for somebody on his way past, until he has lost his green.
