@@ -130,7 +130,8 @@ struct NavAgentConfig {
     float MaxDistanceToObstacleSQ = 10 * 10;
     float MaxHeightDiff = 10;
     float MaxObstacleSpeed = 1;  // a faster car will be elsewhere by the time that anybody has walked round it
-    // A plan is given up when its next corner is at least this far, although its end is at most that far.
+    // A plan is given up when its next corner is at least this far, although its end is at most that far. Without a mesh, it is
+    // when the way is at least so much longer than the straight one.
     bool RevertTargetSupport = true;
     float RevertSteeringTargetDistance = 15;
     float RevertEndTargetRemainingDistance = 6;

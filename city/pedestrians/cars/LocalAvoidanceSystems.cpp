@@ -47,6 +47,16 @@ bool MustBeReached(const EntityManager& entities, Entity node) {
     return settings && (settings->NodeType == PedestrianNodeType::House || settings->NodeType == PedestrianNodeType::Sit);
 }
 
+// Nobody walks all the way round a lorry to a door beside it.
+bool IsLongWayRound(const NavAgentConfig& config, const Vec3& from, const std::vector<Vec3>& way, const Vec3& aim) {
+    Vec3 at = from;
+    float length = 0;
+    for (const Vec3& corner : way) length += Distance(std::exchange(at, corner), corner);
+    const float straight = Distance(from, aim);
+    return config.RevertTargetSupport && straight <= config.RevertEndTargetRemainingDistance &&
+           length + Distance(at, aim) - straight >= config.RevertSteeringTargetDistance;
+}
+
 // Beside, behind and before a car, the nearest first.
 std::array<Vec3, 4> PlacesBeside(const ObstacleLayout& outline, const Vec3& aim) {
     const auto onto = [&](const Vec3& from, const Vec3& to) {
@@ -142,7 +152,7 @@ struct LocalAvoidanceObstacleSystem : System {
             if (!MeetsCar(from, way, radius) && !MeetsCar(car, last, leg) &&
                 !(fright && Flight::LeadsTooNear(*fright, from, way)) &&
                 !LocalAvoidance::MeetsWall(physics, from, way, radius) && !LocalAvoidance::MeetsWall(physics, last, {leg.End}))
-                return std::move(way);
+                return IsLongWayRound(*config_, from, way, leg.End) ? std::nullopt : std::optional(std::move(way));
         }
         return std::nullopt;
     }

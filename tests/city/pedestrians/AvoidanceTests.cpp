@@ -195,6 +195,17 @@ TEST(Avoidance, NobodySqueezesBetweenAHouseAndACarOnTheirNode) {
     }));
 }
 
+TEST(Avoidance, PeopleTurnBackFromALongWayRoundToANearAim) {
+    TestStreet street;
+    const Entity from = street.Node(Zero), to = street.Node({0, 0, 5});
+    street.Join(from, to);
+    const Entity lorry = street.Car({0, 0, 2.5f}, Across);
+    street.Entities.Edit<BoundsComponent>(lorry).Size.z = 16;
+    const Entity person = street.Person(from, to);
+    EXPECT_TRUE(street.RunUntil(3, [&] { return street.Aim(person) == from; }));
+    EXPECT_LT(std::abs(street.Position(person).x), 2);
+}
+
 TEST(Avoidance, PeopleTurnBackFromADoorUnderACar) {
     Way way;
     way.Entities.Edit<NodeSettingsComponent>(way.To).NodeType = PedestrianNodeType::House;
