@@ -119,8 +119,11 @@ void AddStart(CityBuilder& city) {
     if (!controller || controller->carSpawnPoint || !controller->spawnPoint) return;
     const std::optional<RigidTransform> place = FindStartInLane(city, controller->spawnPoint->Position());
     if (!place) return;
+    // The car of who starts on foot stands empty, so it is parked at the kerb.
+    constexpr float FromLane = 1.2f;  // metres
+    const bool isDriven = controller->playerSpawnDataConfig->currentSpawnPlayerType == SpawnPlayerType::Car;
     SceneObject& start = city.Stage().Create("Player's car start", &city.Root());
-    start.SetPositionAndRotation(place->Position, place->Rotation);
+    start.SetPositionAndRotation(place->Position + place->Rotation * Right * (isDriven ? 0 : FromLane), place->Rotation);
     controller->carSpawnPoint = start;
 }
 
