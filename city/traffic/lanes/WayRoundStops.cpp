@@ -209,6 +209,11 @@ static RoadBehind FindRoadBehind(const WayRoundRoad& road, Entity car) {
     return behind;
 }
 
+static int FindPieceAt(const PathGraph& graph, std::span<const int> pieces, const Vec3& place) {
+    return *std::ranges::min_element(pieces, {},
+                                     [&](int piece) { return DistanceSquared(graph.GetClosestPoint(piece, place), place); });
+}
+
 // The cars on the ground that a car needs to back up.
 struct CarsOnWayBack {
     const CarHashEntityComponent* Next = nullptr;
@@ -262,7 +267,11 @@ bool BackUp(const WayRoundRoad& road, Entity car, float metres) {
                                                         .AchieveDistance = Arrived,
                                                         .CustomDuration = Longest,
                                                         .VehicleBoundsPoint = VehicleBoundsPoint::BackwardPoint});
-    if (roadBehind.Way) TrafficChangeLaneUtils::PutOnto(entities, car, *roadBehind.Way, at.Position - at.Forward() * metres);
+    const Vec3 place = at.Position - at.Forward() * metres;
+    // Those behind look for it on the piece where it stands.
+    const int piece = roadBehind.Way ? *roadBehind.Way : FindPieceAt(road.Graph, roadBehind.Paths, place);
+    if (piece != road.PathOf(car) && entities.Has<TrafficDefaultTag>(car))
+        TrafficChangeLaneUtils::PutOnto(entities, car, piece, place);
     return true;
 }
 

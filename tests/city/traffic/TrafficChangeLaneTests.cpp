@@ -377,6 +377,25 @@ TEST(TrafficChangeLane, CarsGetRoundOneThatWasLeftBeforeOrInACrossing) {
     }
 }
 
+TEST(TrafficChangeLane, ALorryThatBacksUpToGetRoundACarIsSeenByWhoeverComesFromBehind) {
+    TestCity city;
+    const auto path = [&](float x, float from, float to) { return city.Roads.Path({{x, 0, from}, {x, 0, to}}); };
+    const int street = path(2, 0, 100), last = path(2, 100, 115);
+    path(2, 115, 300), path(-2, 300, 115), path(-2, 115, 100), path(-2, 100, 0);
+    city.Roads.Build();
+    city.Entities.Switch<AliveTag>(city.ParkedCar(last, 8), false);
+    const Entity lorry = city.Car(last, 0.5f);
+    city.Entities.Edit<BoundsComponent>(lorry).Size = {2.4f, 3, 10};
+    float farthest = 100;
+    int pathThere = last;
+    for (int i = 0; i < 40; ++i) {
+        city.Run(0.5f);
+        if (city.Position(lorry).z < farthest - 0.1f) farthest = city.Position(lorry).z, pathThere = city.PathOf(lorry);
+    }
+    EXPECT_LT(farthest, 96.5f);
+    EXPECT_EQ(pathThere, street);
+}
+
 // The lane's end lies behind them, and the start of the oncoming lane before those who come on it.
 TEST(TrafficChangeLane, CarsGetRoundOneThatWasLeftWhereTheirStreetHasYetToTurnBack) {
     TestCity city;
