@@ -82,6 +82,8 @@ std::optional<int> PathGraph::FindPiece(std::span<const int> paths) const {
     return found == paths.end() ? std::nullopt : std::optional(*found);
 }
 
+bool PathGraph::Merge(int path, int other) const { return Distance(GetEndPosition(path), GetEndPosition(other)) < 0.1f; }
+
 PositionOnRoad PathGraph::GetPositionOnRoad(int path, float distance) const {
     const std::span<const RouteNodeData> nodes = GetRouteNodes(path);
     PositionOnRoad end;

@@ -211,6 +211,8 @@ public:
     // it; on a street, the pieces of the same one.
     std::optional<int> FindNextPiece(int path) const { return FindPiece(GetConnectedPaths(path)); }
     std::optional<int> FindPieceBefore(int path) const { return FindPiece(GetConnectedByPaths(path)); }
+    // Whether both end in the same lane.
+    bool Merge(int path, int other) const;
 
     // --- along a path ---
 

@@ -82,6 +82,8 @@ int ChooseLane(const View& view, int path, Entity car, const LocalTransform& at,
     int best = -1, least = own.Count - view.Config.MinCarDiffToChangeLane + 1;
     for (const int lane : lanes) {
         if (!view.Graph.GetPathData(lane).IsAvailable(group)) continue;
+        // Where lanes become one, their cars take turns. The other one is empty meanwhile, but nobody gets on sooner there.
+        if (!isBlocked && view.Graph.Merge(lane, path)) continue;
         const int bonus = view.Graph.GetConnectedPaths(lane).size() > ways;
         const int count = QueueAhead(view.Cars, view.Graph, lane, car, at.Position).Count - bonus;
         if (count < least) best = lane, least = count;

@@ -439,8 +439,8 @@ const CarHashData* TrafficCrossroads::FindStranger(const Road& road, const CarHa
             const auto fromStart = [&](int way) {
                 return end(way) - road.Graph.GetDistanceToEnd(way, crossing.IntersectPosition);
             };
-            const bool merges = Distance(road.Graph.GetEndPosition(path), road.Graph.GetEndPosition(other)) < 0.1f;
-            const float seconds = SecondsToClear(road, car, fromStart(path)) + (merges ? ToGainSpeed : 0);
+            const float seconds =
+                SecondsToClear(road, car, fromStart(path)) + (road.Graph.Merge(path, other) ? ToGainSpeed : 0);
             const float half = (stranger.Length + car.Width) / 2;
             if (ComesWithin(seconds, road, stranger, other, fromStart(other), half, hadRedAt)) return &stranger;
         }

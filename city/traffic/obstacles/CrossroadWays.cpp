@@ -111,8 +111,7 @@ static bool IsMerging(const PathGraph& graph, int path) {
     return std::ranges::any_of(graph.GetIntersectedPaths(path), [&](const IntersectPathInfo& crossing) {
         const int other = crossing.IntersectedPathIndex;
         if (graph.GetPathData(path).IsClosed() || graph.GetPathData(other).IsClosed()) return false;
-        return Distance(graph.GetEndPosition(path), graph.GetEndPosition(other)) < 0.1f &&
-               Distance(graph.GetStartPosition(path), graph.GetStartPosition(other)) < WidestLane;
+        return graph.Merge(path, other) && Distance(graph.GetStartPosition(path), graph.GetStartPosition(other)) < WidestLane;
     });
 }
 
