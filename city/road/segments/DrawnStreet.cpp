@@ -7,6 +7,7 @@
 #include "city/road/TrafficNodeExtension.h"
 #include "city/road/segments/StreetBend.h"
 #include "engine/base/Log.h"
+#include "engine/scene/PathInScene.h"
 
 namespace city {
 
@@ -94,11 +95,26 @@ void DrawnStreet::ContinuePath(const Vec3& position, int end) {
     RecalculateCustomPath(/*recreatePath=*/true, /*attachExternalPaths=*/true);
 }
 
+// The legs of a very sharp corner have no room between them for a bend until far before it.
+static void WarnOfCutCorners(const RoadSegmentCreator& street, std::span<const Vec3> corners, std::span<const Vec3> rounded) {
+    constexpr float Far = 30;  // metres
+    for (const Vec3& corner : corners) {
+        const float away = PathHelper::DistanceTo(rounded, corner);
+        if (away < Far) continue;
+        Log::Warning(
+            "{} nearly turns back at {:.0f}, {:.0f}, and bends {:.0f} m before that. To lead it there, take this back and give "
+            "that corner two points, {:.0f} m apart.",
+            PathInScene(street), corner.x, corner.z, away, 2 * (street.drawnStreet.LeastRadius() + StreetBend::Spare));
+    }
+}
+
 void DrawnStreet::RoundCustomPath() {
     Path* line = CustomPath();
     if (!line) return;
-    line->SetShape(Rounded(PathHelper::ControlPoints(*line)));
+    const std::vector<Vec3> corners = PathHelper::ControlPoints(*line), rounded = Rounded(corners);
+    line->SetShape(rounded);
     RecalculateCustomPath(/*recreatePath=*/false, /*attachExternalPaths=*/false);
+    WarnOfCutCorners(segment_, corners, rounded);
 }
 
 // The inner lane and the pavement beside it need room, too. The more lanes move apart, the nearer the inner one comes.

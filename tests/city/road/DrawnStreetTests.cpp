@@ -87,6 +87,19 @@ float DistanceTo(const std::vector<Vec3>& line, const Vec3& point) {
     return Distance(PathHelper::NearestPoint(line[stretch], line[stretch + 1], point), point);
 }
 
+TEST_F(DrawnStreets, WhoeverDrawsAHairpinLearnsWhyItsBendLiesFarAway) {
+    const Vec3 tip{150, 0, 0}, aside{0, 0, 12};
+    const std::vector<Vec3> hairpin{{0, 0, 15}, tip, {0, 0, -15}}, wide{{0, 0, 25}, tip + aside, tip - aside, {0, 0, -25}};
+    for (const std::vector<Vec3>& points : {hairpin, wide}) {
+        Draw(points);
+        street.drawnStreet.RoundCustomPath();
+        const bool isFar = DistanceTo(street.drawnStreet.CustomPath()->WaypointPositions(), tip) > 10;
+        EXPECT_EQ(isFar, points == hairpin);
+        EXPECT_EQ(log.Contains("nearly turns back at 150, 0"), isFar);
+        log.Clear();
+    }
+}
+
 TEST_F(DrawnStreets, LanesMoveApartWhereTheTailOfABusSwingsOut) {
     Draw({{0, 0, 0}, {0, 0, 60}, {20, 0, 60}, {20, 0, 0}});
     street.drawnStreet.RoundCustomPath();
@@ -107,8 +120,9 @@ TEST_F(DrawnStreets, NoFootpathCrossesTheRoadInsideASharpCorner) {
     for (const bool isRounded : {false, true}) {
         Draw({{0, 0, 0}, {100, 0, 0}, {0, 0, 35}});
         if (isRounded) street.drawnStreet.RoundCustomPath();
+        log.Clear();
         street.drawnStreet.WarnOfTraps();
-        EXPECT_THAT(log.Lines().back().Text, testing::HasSubstr("too sharply"));
+        EXPECT_EQ(log.Contains("too sharply"), !isRounded);
         const std::vector<Vec3> line = street.drawnStreet.CustomPath()->WaypointPositions();
         for (const Ref<PedestrianNode>& node : street.crosswalks.cornerPedestrianNodes)
             EXPECT_TRUE(!node || DistanceTo(line, node->Owner().Position()) > 5) << isRounded;
