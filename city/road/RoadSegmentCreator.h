@@ -207,7 +207,9 @@ private:
     void FitToLanes(Path& path) const;
     void MakeStraightAhead(Path& path, int laneIndex) const;
     Path* Join(PathDirectionType direction, int position, int target, int laneIndex, int targetLane, Paths& paths);
-    static TurnPoints FindTurnPoints(const TrafficNode& source, const TrafficNode& target, const Vec3& start, const Vec3& end);
+    TurnPoints FindTurnPoints(const TrafficNode& source, const TrafficNode& target, const Vec3& start, const Vec3& end) const;
+    bool LeadsOn(const TrafficNode& source, const TrafficNode& target) const;
+    float AngleBetween(const TrafficNode& node, const TrafficNode& next) const;  // in degrees, over the middle
 
     // (position, next position, lane, next lane) of the paths made by the present CreateAutoPaths.
     std::set<std::array<int, 4>> addedConnections_;

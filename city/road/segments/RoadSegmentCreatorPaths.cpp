@@ -19,20 +19,24 @@ constexpr float StraightAheadAngle = 30;  // degrees; a way that bends less is n
 
 static Vec3 WayIn(const TrafficNode& node) { return -node.Owner().Forward(); }
 
-// Whether a way leads on nearly as it came. It may have to swing to one side first.
-static bool LeadsOn(const TrafficNode& source, const TrafficNode& target) {
-    constexpr float Least = 0.8f;  // a cosine
-    return Dot(WayIn(source), target.Owner().Forward()) > Least;
+float RoadSegmentCreator::AngleBetween(const TrafficNode& node, const TrafficNode& next) const {
+    const Vec3 center = Owner().Position();
+    const Vec3 in = Normalized(Flat(center - node.Owner().Position()));
+    const Vec3 out = Normalized(Flat(next.Owner().Position() - center));
+    return std::atan2(Cross(in, out).y, Dot(in, out)) * RadiansToDegrees;
 }
 
 float RoadSegmentCreator::GetSignedAngleRelativeNextTrafficNode(int position, int nextPosition) const {
     const TrafficNode* node = TryToGetNode(position);
     const TrafficNode* next = TryToGetNode(nextPosition);
-    if (!node || !next) return 0;
-    const Vec3 center = Owner().Position();
-    const Vec3 in = Normalized(Flat(center - node->Owner().Position()));
-    const Vec3 out = Normalized(Flat(next->Owner().Position() - center));
-    return std::atan2(Cross(in, out).y, Dot(in, out)) * RadiansToDegrees;
+    return node && next ? AngleBetween(*node, *next) : 0;
+}
+
+// Whether a way leads on nearly as it came, or to an arm straight ahead that looks aside. It may have to swing to one side
+// first.
+bool RoadSegmentCreator::LeadsOn(const TrafficNode& source, const TrafficNode& target) const {
+    constexpr float Least = 0.8f;  // a cosine
+    return Dot(WayIn(source), target.Owner().Forward()) > Least || std::abs(AngleBetween(source, target)) < StraightAheadAngle;
 }
 
 void RoadSegmentCreator::CreateAutoPaths(bool autoIndex) {
@@ -288,7 +292,7 @@ void RoadSegmentCreator::PlaceTurnNodes(Path& path, const TrafficNode& source, c
 // The control points that let a car leave along its lane and arrive along the next one: where the two lane lines cross.
 // Lanes that are nearly parallel, or cross behind the car, get a gentle bend instead: they may cross right at one of its ends.
 RoadSegmentCreator::TurnPoints RoadSegmentCreator::FindTurnPoints(const TrafficNode& source, const TrafficNode& target,
-                                                                  const Vec3& start, const Vec3& end) {
+                                                                  const Vec3& start, const Vec3& end) const {
     const Vec3 in = WayIn(source), out = target.Owner().Forward();
     const auto corner = VectorExtensions::FindLineCrossing(start, start + in, end, end + out);
     if (corner && !LeadsOn(source, target)) {

@@ -123,16 +123,19 @@ TEST_F(RoadSegmentCreatorTests, WhereTheRoadAheadBeginsToBendCarsTurnBeforeTheyR
     segment.Create(RoadSegmentType::DefaultCrossRoad);
     TrafficNode& arm = *segment.TryToGetNode(2);
     const Quat look = arm.Owner().Rotation();
-    for (const float degrees : {-35.0f, -20.0f, 30.0f}) {
+    for (const float degrees : {-45.0f, -35.0f, -20.0f, 30.0f, 45.0f}) {
         arm.Owner().SetRotation(AngleAxis(degrees, Up) * look);
         segment.ClearAutoPaths();
         segment.CreateAutoPaths(/*autoIndex=*/false);
+        std::vector<Vec3> beside;
         for (const int lane : {0, 1}) {
             const Path* path = segment.TryToGetNode(0)->TryToGetPath(lane, lane, arm, false);
             ASSERT_TRUE(path) << degrees;
             const std::vector<Vec3> line = path->WaypointPositions();
             const Vec3 last = Normalized(line.back() - line[line.size() - 2]);
-            EXPECT_GT(Dot(last, arm.Owner().Forward()), 0.99f) << degrees << " degrees, lane " << lane;
+            EXPECT_GT(Dot(last, arm.Owner().Forward()), 0.98f) << degrees << " degrees, lane " << lane;
+            for (const Vec3& point : beside) EXPECT_GT(PathHelper::DistanceTo(line, point), 3.2f) << degrees << " degrees";
+            beside = line;
         }
     }
 }
