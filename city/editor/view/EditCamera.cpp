@@ -36,7 +36,7 @@ void EditCamera::MoveBy(const Vec3& offset) {
     constexpr float Lowest = 2, Highest = 4000;
     const Camera view = flight_.View(/*aspect=*/1);
     const Vec3 position = view.Position + offset, angles = ToEuler(view.Rotation);
-    if ((position.y < Lowest && offset.y < 0) || position.y > Highest) return;
+    if ((position.y < Lowest && offset.y < 0) || (position.y > Highest && offset.y > 0)) return;
     flight_.LookFrom(position, angles.y, std::remainder(angles.x, 360.0f));
 }
 

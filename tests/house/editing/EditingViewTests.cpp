@@ -145,6 +145,15 @@ TEST_F(Editing, AColourStandsForTheGroundFromTheFirstPictureOn) {
     EXPECT_FALSE(view->Eyes().Lens().background);
 }
 
+// A large one is seen as a whole from higher than the wheel leads.
+TEST_F(Editing, TheWheelLeadsDownIntoACityOfAnySize) {
+    Open("Scenes/SmallCity");
+    view->Eyes().LookAt(Zero, 6000);
+    stage->Frame();
+    Do("mouse 580 380\nmouse wheel 3");
+    EXPECT_LT(view->Eyes().Lens().Owner().Position().y, 4000);
+}
+
 TEST_F(Editing, NoPanelOpensWhereAStreetIsDrawn) {
     Open("Mine/New");
     Do("click \"Draw a street\"\nclick 980 300\nclick 980 450\nsee \"Road segment creator\"");
