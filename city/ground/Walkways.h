@@ -19,5 +19,7 @@ struct Walkway {
 
 // Of the active nodes at and below these objects, each once.
 std::vector<Walkway> FindWalkways(std::span<SceneObject* const> roots);
+// Where people sit, linger or talk, and no footpath leads. A city with people joins each to the nearest walkway.
+std::vector<PedestrianNode*> FindLoosePlaces(std::span<SceneObject* const> roots);
 
 }  // namespace city

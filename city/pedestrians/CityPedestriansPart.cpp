@@ -81,17 +81,6 @@ void JoinPlace(CityBuilder& city, PedestrianNode& node) {
     node.IterateConnectedNodes([](PedestrianNode& junction) { junction.customAchieveDistance = Reach; });
 }
 
-// Those of a designer who led no footpath to them.
-void JoinLoosePlaces(CityBuilder& city) {
-    using enum PedestrianNodeType;
-    for (PedestrianNode* node : city.SubScene().GetAllInChildren<PedestrianNode>()) {
-        const PedestrianNodeType type = node->pedestrianNodeType;
-        bool isLoose = type == Sit || type == Idle || type == TalkArea;
-        node->IterateConnectedNodes([&](PedestrianNode&) { isLoose = false; });
-        if (isLoose) JoinPlace(city, *node);
-    }
-}
-
 // A place beside the walkway, where people go right up to their aim. `weight` is against 1 for walking on.
 PedestrianNode& AddPlace(CityBuilder& city, SceneObject& parent, PedestrianNodeType type, const Vec3& position,
                          const Quat& rotation, float weight) {
@@ -207,7 +196,8 @@ CITY_PART(Pedestrians, 50) {
     if (!city.Settings().hasPedestrian || (plan.People == 0 && !city.Find<PedestrianSpawnerConfigHolder>())) return;
     AddSettings(city, plan.People);
     if (!city.Layout() || FindWalkways(city.Root().GetScene()->Roots()).empty()) return;
-    JoinLoosePlaces(city);
+    SceneObject* const designed[] = {&city.SubScene()};
+    for (PedestrianNode* node : FindLoosePlaces(designed)) JoinPlace(city, *node);
     const int doors = AddDoors(city, *city.Layout());
     AddPlacesToLinger(city, doors / DoorsForEachPlace);
     AddStations(city);

@@ -6,6 +6,7 @@
 #include "city/ground/KeepFree.h"
 #include "city/ground/River.h"
 #include "city/ground/Walkways.h"
+#include "city/ground/furnishing/Lines.h"
 #include "city/ground/layout/Blocks.h"
 #include "city/ground/layout/Houses.h"
 #include "city/ground/layout/Things.h"
@@ -41,13 +42,32 @@ std::optional<Footprint> PlaceAround(const PedestrianNode& node) {
     return Footprint{.Center = FromAbove(node.Owner().Position()), .Half = Vec2(half)};
 }
 
-// Footpaths and places that were laid through a block count, too, and so do railways.
-FootprintGrid FindKeptFree(std::span<SceneObject* const> roots, std::span<const Track> tracks) {
+// Where people walk: along walkways, also those through a block, and straight from each loose place to the nearest one.
+std::vector<Footprint> FindWays(std::span<SceneObject* const> roots) {
+    constexpr float HalfWidth = 2;  // metres, of the way from a loose place
+    const std::vector<Walkway> walkways = FindWalkways(roots);
+    const std::vector<PedestrianNode*> places = FindLoosePlaces(roots);
+    std::vector<Footprint> ways;
+    Lines lines;
+    for (const Walkway& walkway : walkways) {
+        ways.push_back(Footprint::Around(walkway.Line(), walkway.HalfWidth()));
+        if (!places.empty() && !walkway.IsCrosswalk) lines.Add(walkway.Line());
+    }
+    for (const PedestrianNode* node : places) {
+        const Vec2 place = FromAbove(node->Owner().Position());
+        const auto nearest = lines.FindNearest(place, INFINITY, [](const PlaceAtLine&) { return true; });
+        if (nearest) ways.push_back(Footprint::Around(Edge{place, lines[nearest->Line].At(nearest->Metres)}, HalfWidth));
+    }
+    return ways;
+}
+
+FootprintGrid FindKeptFree(std::span<SceneObject* const> roots, std::span<const Track> tracks,
+                           std::span<const Footprint> ways) {
     FootprintGrid keptFree;
     for (const Track& track : tracks)
         for (size_t i = 1; i < track.size(); ++i) keptFree.Add(Footprint::Around(Edge{track[i - 1], track[i]}, TrackWidth));
     for (const Footprint& area : KeepFree::AreasIn(roots)) keptFree.Add(area);
-    for (const Walkway& walkway : FindWalkways(roots)) keptFree.Add(Footprint::Around(walkway.Line(), walkway.HalfWidth()));
+    for (const Footprint& way : ways) keptFree.Add(way);
     for (const SceneObject* root : roots) {
         for (const PedestrianNode* node : root->GetAllInChildren<PedestrianNode>())
             if (const std::optional<Footprint> area = PlaceAround(*node)) keptFree.Add(*area);
@@ -205,7 +225,7 @@ Region LandAround(const CityGround& ground, const Region& city) {
     return Region::Of(rings).Closed(NarrowestBay).Filled().Grown(Woods);
 }
 
-Region WaterIn(std::span<SceneObject* const> roots, const Region& streets) {
+Region WaterIn(std::span<SceneObject* const> roots, const Region& streets, std::span<const Footprint> ways) {
     constexpr float Bank = 1.5f;
     std::vector<Ring> waters, dry;
     for (const SceneObject* root : roots) {
@@ -213,8 +233,7 @@ Region WaterIn(std::span<SceneObject* const> roots, const Region& streets) {
             if (river->Enabled()) waters.push_back(river->Area().Corners());
     }
     if (waters.empty()) return {};
-    for (const Walkway& walkway : FindWalkways(roots))
-        dry.push_back(Footprint::Around(walkway.Line(), walkway.HalfWidth() + Bank).Corners());
+    for (const Footprint& way : ways) dry.push_back(way.Grown(Bank).Corners());
     return Region::Of(waters).Without(streets.Grown(Bank)).Without(Region::Of(dry));
 }
 
@@ -378,9 +397,10 @@ std::optional<CityLayout> CityLayout::Of(std::span<SceneObject* const> roots, Sl
     const CityGround ground = CityGround::Of(roots, slopes);
     if (ground.Streets.IsEmpty()) return std::nullopt;
     CityLayout layout{.Kerbs = ground.Asphalt.Rings(), .Sights = CitySights::Of(roots)};
-    const FootprintGrid keptFree = FindKeptFree(roots, ground.Tracks);
+    const std::vector<Footprint> ways = FindWays(roots);
+    const FootprintGrid keptFree = FindKeptFree(roots, ground.Tracks, ways);
     std::vector<PlannedBlock> blocks = PlanBlocks(ground.Streets, keptFree, MiddlesOfRoundabouts(roots), last);
-    const Region water = WaterIn(roots, ground.Streets);
+    const Region water = WaterIn(roots, ground.Streets, ways);
     for (PlannedBlock& block : blocks)
         if (!water.IsEmpty() && water.Bounds().Touches(block.Block.Bounds)) Flood(block, water);
     layout.Tiles = ground.Tiles();

@@ -55,4 +55,18 @@ std::vector<Walkway> FindWalkways(std::span<SceneObject* const> roots) {
     return walkways;
 }
 
+std::vector<PedestrianNode*> FindLoosePlaces(std::span<SceneObject* const> roots) {
+    using enum PedestrianNodeType;
+    std::vector<PedestrianNode*> places;
+    for (const SceneObject* root : roots) {
+        for (PedestrianNode* node : root->GetAllInChildren<PedestrianNode>()) {
+            const PedestrianNodeType type = node->pedestrianNodeType;
+            bool isLoose = type == Sit || type == Idle || type == TalkArea;
+            node->IterateConnectedNodes([&](PedestrianNode&) { isLoose = false; });
+            if (isLoose) places.push_back(node);
+        }
+    }
+    return places;
+}
+
 }  // namespace city

@@ -106,6 +106,17 @@ TEST_F(NodeBaking, EachTypeGetsItsPlacesAndTimes) {
     EXPECT_EQ(parking.CurrentCount, 1);
 }
 
+// Gives how many walkways lead to a place of the type.
+int ExpectWaysAroundHouses(CityRun& city, Type type) {
+    const FootprintGrid solids = SolidsOf(*city.Builder()->Layout());
+    int ways = 0;
+    for (const Walkway& walkway : FindWalkways(city.Stage().ActiveScene().Roots())) {
+        ways += walkway.From->pedestrianNodeType == type || walkway.To->pedestrianNodeType == type;
+        EXPECT_FALSE(solids.Overlaps(Footprint::Around(walkway.Line(), 0.2f))) << PathInScene(*walkway.From);
+    }
+    return ways;
+}
+
 bool lacksPavements = false;
 CITY_PART(MissingPavements, 40) {
     if (!lacksPavements) return;
@@ -117,13 +128,26 @@ TEST(PedestrianNodes, NobodyIsSentThroughAHouseWhereAPavementIsMissing) {
     lacksPavements = true;
     CityRun city({.Roads = {.Columns = 3, .Rows = 3}, .People = 50});
     lacksPavements = false;
-    const FootprintGrid solids = SolidsOf(*city.Builder()->Layout());
-    int places = 0;
-    for (const Walkway& walkway : FindWalkways(city.Stage().ActiveScene().Roots())) {
-        places += walkway.From->pedestrianNodeType == Type::Idle || walkway.To->pedestrianNodeType == Type::Idle;
-        EXPECT_FALSE(solids.Overlaps(Footprint::Around(walkway.Line(), 0.2f))) << PathInScene(*walkway.From);
+    EXPECT_GT(ExpectWaysAroundHouses(city, Type::Idle), 0);
+}
+
+std::optional<Type> typeInYards;
+CITY_ROADS_PART(PlacesInYards, 40) {
+    if (!typeInYards) return;
+    for (const Vec3& yard : {Vec3(-62, 0, 62), Vec3(62, 0, 62), Vec3(-62, 0, -62)}) {
+        SceneObject& place = city.Stage().Create("Place in a yard", &city.SubScene());
+        place.SetPosition(yard);
+        place.Add<PedestrianNode>().ChangeNodeType(*typeInYards);
     }
-    EXPECT_GT(places, 0);
+}
+
+TEST(PedestrianNodes, HousesLeaveAWayToWhereADesignerPutABenchOrACrowd) {
+    for (const Type type : {Type::Sit, Type::TalkArea}) {
+        typeInYards = type;
+        CityRun city({.Roads = {.Columns = 3, .Rows = 3}, .People = 50});
+        typeInYards.reset();
+        EXPECT_GE(ExpectWaysAroundHouses(city, type), 3);
+    }
 }
 
 }  // namespace
