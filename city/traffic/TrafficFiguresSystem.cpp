@@ -249,6 +249,11 @@ struct TrafficFiguresSystem : System {
             const auto nodes = graph_->GetRouteNodes(path.CurrentGlobalPathIndex);
             const Vec3 place = at.Position - Up * settings.OffsetY;
             Vec3 offset = OffsetFromPath(nodes, place);
+            // Its middle may still be in the bend before that, and whoever makes room for others backs up there.
+            if (const std::optional<int> before = graph_->FindPieceBefore(path.CurrentGlobalPathIndex)) {
+                const Vec3 there = OffsetFromPath(graph_->GetRouteNodes(*before), place);
+                if (LengthSquared(Flat(there)) < LengthSquared(Flat(offset))) offset = there;
+            }
             const Vec3 toNose = at.Forward() * (bounds.Size.z / 2);
             offset.y = HeightAbovePath(nodes, place, toNose);
             // Its nose may already touch the next path, at the foot of a slope.

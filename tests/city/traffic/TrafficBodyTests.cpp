@@ -265,11 +265,14 @@ TEST(TrafficBodies, ASprungWreckSinksOntoItsHull) {
     EXPECT_EQ(city.Speed(car), 0);
 }
 
-TEST(TrafficBodies, ACarThatLeavesItsPathIsCounted) {
+TEST(TrafficBodies, ACarThatLeavesItsStreetIsCounted) {
     BodyCity city;
-    const int street = city.Street(0);
+    city.Roads.Path({{0, 0, 0}, {0, 0, 50}});
+    const int behindBend = city.Roads.Path({{0, 0, 50}, {60, 0, 110}});
     city.Roads.Build();
-    const Entity car = city.CarOf(Simple, street, 0);
+    const Entity car = city.CarOf(Simple, behindBend, 0);
+    Vec3& place = city.Entities.Edit<LocalTransform>(car).Position;
+    place = {0, place.y, 38};
     city.Run(1);
     EXPECT_EQ(city.Figures().OffRoad, 0);
     city.Entities.Edit<LocalTransform>(car).Position.x = 5;
