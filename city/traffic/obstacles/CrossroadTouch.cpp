@@ -13,9 +13,17 @@ static float ReachInTurn(const PathGraph& graph, const CarHashData& car, int pat
     return car.Width * 0.5f + car.Length * car.Length / (4 * std::max(width, car.Length));
 }
 
+bool Bends(const PathGraph& graph, int path) {
+    constexpr float Straight = 0.95f;  // a cosine
+    if (graph.GetPathData(path).PathRoadType == PathRoadType::TurnRoad) return true;
+    const auto nodes = graph.GetRouteNodes(path);
+    if (nodes.size() < 3 || !graph.GetPathData(path).HasOption(PathOptions::EnterOfCrossroad)) return false;
+    const Vec3 in = nodes[1].Position - nodes[0].Position, out = nodes.back().Position - nodes[nodes.size() - 2].Position;
+    return Dot(NormalizedSafe(in), NormalizedSafe(out)) < Straight;
+}
+
 static float ReachOn(const PathGraph& graph, const CarHashData& car, int path) {
-    const bool turns = graph.GetPathData(path).PathRoadType == PathRoadType::TurnRoad;
-    return turns ? ReachInTurn(graph, car, path) : car.Width * 0.5f;
+    return Bends(graph, path) ? ReachInTurn(graph, car, path) : car.Width * 0.5f;
 }
 
 static bool IsNear(const PathGraph& graph, const CarHashData& other, int path, float reach) {
@@ -91,8 +99,7 @@ bool SweepsStartOf(const PathGraph& graph, const CarHashData& car, int lane, con
 
 bool WouldTouch(const PathGraph& graph, const CarHashData& car, int path, const CarHashData& other, int otherPath,
                 float distance) {
-    const auto turns = [&](int way) { return graph.GetPathData(way).PathRoadType == PathRoadType::TurnRoad; };
-    const float space = turns(path) && turns(otherPath) ? SpaceBetweenCars : SpaceBesideStraight;
+    const float space = Bends(graph, path) && Bends(graph, otherPath) ? SpaceBetweenCars : SpaceBesideStraight;
     return ReachOn(graph, car, path) + ReachOn(graph, other, otherPath) + space > distance;
 }
 

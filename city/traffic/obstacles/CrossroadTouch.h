@@ -10,6 +10,9 @@ using Road = TrafficObstacleUtils::Road;
 // Whether others have to reckon with a car where it is. One that has only begun to move does not clear the way yet.
 inline bool Stands(const CarHashData& car) { return car.Speed < 0.5f; }  // m/s
 
+// Whether a path is a turn, or leads straight ahead over a crossing to a street that bends there.
+bool Bends(const PathGraph& graph, int path);
+
 // Whether the other car reaches into the car's next path. Paths that merge run close together long before they meet.
 bool StandsOnWayOf(const PathGraph& graph, const CarHashData& other, const CarHashData& car);
 

@@ -1,4 +1,5 @@
 #include "city/road/Bus.h"
+#include "city/traffic/obstacles/CrossroadTouch.h"
 #include "city/traffic/obstacles/TrafficCrossroads.h"
 #include "engine/base/Workers.h"
 
@@ -9,6 +10,8 @@ namespace city {
 
 namespace {
 
+using CrossroadTouch::Bends;
+
 constexpr float MostBeside = 6;  // metres between the centre lines of two ways beside each other
 
 struct Way {
@@ -16,14 +19,12 @@ struct Way {
     Vec3 Min, Max;
 };
 
-bool IsTurn(const PathGraph& graph, int path) { return graph.GetPathData(path).PathRoadType == PathRoadType::TurnRoad; }
-
 // Those over crossings and all turns, from west to east.
 std::vector<Way> FindWays(const PathGraph& graph) {
     std::vector<Way> ways;
     for (int path = 0; path < graph.Count(); ++path) {
         const PathData& data = graph.GetPathData(path);
-        if ((!IsTurn(graph, path) && !data.HasOption(PathOptions::EnterOfCrossroad)) || data.BayLane >= 0) continue;
+        if ((!Bends(graph, path) && !data.HasOption(PathOptions::EnterOfCrossroad)) || data.BayLane >= 0) continue;
         Way& way = ways.emplace_back(path, graph.GetStartPosition(path), graph.GetStartPosition(path));
         for (const RouteNodeData& node : graph.GetRouteNodes(path)) {
             way.Min = glm::min(way.Min, node.Position);
@@ -55,20 +56,20 @@ float DistanceBetween(const PathGraph& graph, int path, int other) {
 // beside its own: it may have had to stop there for people, until others have green.
 bool EndsBeside(const PathGraph& graph, int turn, int straight) {
     const Vec3 end = graph.GetEndPosition(turn);
-    return IsTurn(graph, turn) && (Distance(end, graph.GetStartPosition(straight)) < MostBeside ||
-                                   Distance(end, graph.GetEndPosition(straight)) < MostBeside);
+    return Bends(graph, turn) && (Distance(end, graph.GetStartPosition(straight)) < MostBeside ||
+                                  Distance(end, graph.GetEndPosition(straight)) < MostBeside);
 }
 
 // Beside a bend, a turn may begin with a swerve towards the oncoming cars, and its tail then reaches over their lane.
 bool SwervesTowards(const PathGraph& graph, int turn, int straight, float distance) {
     constexpr float Swerve = 0.3f;
     const float atStart = Distance(graph.GetStartPosition(turn), graph.GetEndPosition(straight));
-    return IsTurn(graph, turn) && atStart < MostBeside && distance < atStart - Swerve;
+    return Bends(graph, turn) && atStart < MostBeside && distance < atStart - Swerve;
 }
 
 bool CouldTouch(const PathGraph& graph, int path, int other, float distance) {
     constexpr float Swing = 0.3f;  // metres: how far the corner of a car in a turn reaches aside
-    return distance < BusWidth + Swing || (IsTurn(graph, path) && IsTurn(graph, other)) || EndsBeside(graph, path, other) ||
+    return distance < BusWidth + Swing || (Bends(graph, path) && Bends(graph, other)) || EndsBeside(graph, path, other) ||
            EndsBeside(graph, other, path) || SwervesTowards(graph, path, other, distance) ||
            SwervesTowards(graph, other, path, distance);
 }
@@ -86,7 +87,7 @@ void TrafficCrossroads::FindWaysBeside(const PathGraph& graph) {
         for (size_t j = i + 1; j < ways.size() && ways[j].Min.x < way.Max.x + MostBeside; ++j) {
             const Way& other = ways[j];
             const bool isFar = other.Min.z > way.Max.z + MostBeside || way.Min.z > other.Max.z + MostBeside;
-            if (isFar || (!IsTurn(graph, way.Path) && !IsTurn(graph, other.Path)) || AreApart(graph, way.Path, other.Path))
+            if (isFar || (!Bends(graph, way.Path) && !Bends(graph, other.Path)) || AreApart(graph, way.Path, other.Path))
                 continue;
             const float distance = DistanceBetween(graph, way.Path, other.Path);
             if (distance == MostBeside || !CouldTouch(graph, way.Path, other.Path, distance)) continue;

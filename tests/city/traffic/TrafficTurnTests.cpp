@@ -332,6 +332,36 @@ struct BendBesideLane : TestCity {
 };
 
 // Who waits for a gate stands 4 m before the line. The bus must not wait for it, since it may wait for the bus.
+// Two lanes lead straight ahead over a junction. The street begins to bend there, so the bus swings out.
+TEST(TrafficObstacles, NobodyCrossesBesideABusWhereTheStreetAheadBends) {
+    for (const float ahead : {-4.0f, 0.0f, 4.0f}) {
+        TestCity city(8);
+        const Quat turned = AngleAxis(50, Up);
+        const auto lane = [&](float aside) {
+            const Vec3 start{aside, 0, -14}, end = Vec3(0, 0, 14) + turned * Vec3(aside, 0, 0);
+            const int entry = city.Roads.Path({{aside, 0, -80}, start});
+            const float reach = Distance(start, end) / 3;
+            const Vec3 first = start + Forward * reach, second = end - turned * Forward * reach;
+            std::vector<Vec3> line;
+            for (int i = 0; i <= 10; ++i) {
+                const float t = static_cast<float>(i) / 10;
+                const Vec3 middle = Lerp(first, second, t);
+                line.push_back(Lerp(Lerp(Lerp(start, first, t), middle, t), Lerp(middle, Lerp(second, end, t), t), t));
+            }
+            city.Roads[city.Roads.Path(line)].Options = PathOptions::EnterOfCrossroad;
+            city.Roads.Path({end, end + turned * Forward * 100.0f});
+            return entry;
+        };
+        const int left = lane(2), right = lane(6);
+        city.Roads.Build();
+        const Entity bus = city.Car(right, 20, 10), car = city.Car(left, 20 + ahead, 10);
+        city.Entities.Edit<BoundsComponent>(bus).Size = {2.5f, 3, 11.5f};
+        city.Run(15);
+        EXPECT_EQ(city.Figures().Overlaps, 0) << ahead;
+        for (const Entity one : {bus, car}) EXPECT_GT(city.Position(one).x, 30) << ahead;
+    }
+}
+
 TEST(TrafficObstacles, ABusTurnsOnlyWhenNobodyStandsWithTheNoseOnTheLineBesideIt) {
     for (const auto& [toLine, turns] : {std::pair(1.0f, false), {2.5f, false}, {3.9f, true}}) {
         BendBesideLane city(/*isDrawn=*/false);
