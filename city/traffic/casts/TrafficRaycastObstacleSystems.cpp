@@ -16,8 +16,8 @@ using namespace TrafficCasts;
 // out, and then it is too late to keep more room.
 static bool MayTurnOut(const EntityManager& entities, const PathGraph& graph, Entity self, const Caster& car) {
     const int path = car.Path.CurrentGlobalPathIndex;
-    return !entities.IsOn<TrafficChangingLaneEventTag>(self) && graph.Exist(path) &&
-           TrafficChangeLaneUtils::HasLaneBeside(graph, path);
+    return car.Path.PathDirection != PathForwardType::Backward && !entities.IsOn<TrafficChangingLaneEventTag>(self) &&
+           graph.Exist(path) && TrafficChangeLaneUtils::HasLaneBeside(graph, path);
 }
 
 // Casts among the bodies of entities. Only the nearest hit is looked at: what lies behind another car is that one's business.

@@ -121,6 +121,14 @@ static std::vector<const CarHashData*> FindCarsBehind(const WayRoundRoad& road, 
     return found;
 }
 
+// Whether a car was left in the lane between that place and a car that has got past it.
+static bool HasPassedLeft(const WayRoundRoad& road, const StreetAhead& street, const Vec3& size, float place, float along) {
+    return std::ranges::any_of(road.Left, [&](const LeftCar& left) {
+        const StretchTaken taken = FindStretchOf(street, left.Position, left.Rotation, left.Size);
+        return IsInLane(taken, size) && taken.From < along && taken.To > place;
+    });
+}
+
 void KeepWaysClear(const WayRoundRoad& road, WayRoundQueue& queue) {
     constexpr float Slack = 0.3f, LeastGap = 2;  // metres
     queue.KeepsWayClear = false;
@@ -149,7 +157,8 @@ void KeepWaysClear(const WayRoundRoad& road, WayRoundQueue& queue) {
         const bool isInWay = std::ranges::any_of(needed, [&](const StretchNeeded& stretch) {
             return stretch.HasQueue && along + size.z / 2 + LeastGap > stretch.From && rear < stretch.To;
         });
-        if (isInWay && along > place + TurnOutTolerance) BackUp(road, car->Entity, along - place);
+        if (isInWay && along > place + TurnOutTolerance && !HasPassedLeft(road, street, size, place, along))
+            BackUp(road, car->Entity, along - place);
     }
 }
 
@@ -263,13 +272,19 @@ bool BackUp(const WayRoundRoad& road, Entity car, float metres) {
     entities.Edit<TrafficAvoidanceComponent>(car).State = AvoidanceState::WaitingForBackwardDestination;
     const LocalTransform at = entities.Get<const LocalTransform>(car);
     const Vec3 rear = at.Position - at.Forward() * (road.SizeOf(car).z / 2);
-    entities.Add(car, TrafficCustomDestinationComponent{.Destination = rear - at.Forward() * (metres + Arrived),
+    const auto pieceAt = [&](const Vec3& place) {
+        return roadBehind.Way ? *roadBehind.Way : FindPieceAt(road.Graph, roadBehind.Paths, place);
+    };
+    // Whoever stands a little aslant would come out of his lane if he drove straight back.
+    const Vec3 straightBack = rear - at.Forward() * (metres + Arrived);
+    const Vec3 inLane = road.Graph.GetClosestPoint(pieceAt(straightBack), straightBack);
+    entities.Add(car, TrafficCustomDestinationComponent{.Destination = inLane,
                                                         .AchieveDistance = Arrived,
                                                         .CustomDuration = Longest,
                                                         .VehicleBoundsPoint = VehicleBoundsPoint::BackwardPoint});
     const Vec3 place = at.Position - at.Forward() * metres;
     // Those behind look for it on the piece where it stands.
-    const int piece = roadBehind.Way ? *roadBehind.Way : FindPieceAt(road.Graph, roadBehind.Paths, place);
+    const int piece = pieceAt(place);
     if (piece != road.PathOf(car) && entities.Has<TrafficDefaultTag>(car))
         TrafficChangeLaneUtils::PutOnto(entities, car, piece, place);
     return true;
