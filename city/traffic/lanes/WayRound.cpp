@@ -141,19 +141,28 @@ static float MetresOutwards(const Vec3& size, float bend, float aside) {
 }
 
 // A straight way from one lane to the other, between two cars in opposite lanes that stand too near each other for a usual way
-// out or back. It begins and ends beside the far ends of the two.
+// out or back. It leads through the middle between their nearest corners.
 struct Diagonal {
     float From, To;
     float Slope;  // metres aside, by metres ahead
+    bool Fits;    // there is room for the car between those corners
 };
 static std::optional<Diagonal> FindDiagonal(const Vec3& size, const StretchTaken& taken,
                                             const std::optional<StretchTaken::Opposite>& other) {
     constexpr float Near = 1.5f;  // by the length of who wants to get through
     if (!other || taken.LaneWidth == 0) return {};
     const bool isBehind = other->From > taken.To;
-    if ((isBehind ? other->From - taken.To : taken.From - other->To) > Near * size.z) return {};
-    const float from = isBehind ? taken.From : other->From, to = isBehind ? other->To : taken.To;
-    return Diagonal{from, to, taken.LaneWidth / (to - from)};
+    const float ahead = isBehind ? other->From - taken.To : taken.From - other->To, aside = other->Right - taken.Left;
+    if (ahead > Near * size.z) return {};
+    // From the far end of the one to that of the other, or steeper if there is too little room for that.
+    constexpr float Steepest = 0.35f, Step = 0.01f, Leeway = 0.4f;  // metres, since nobody keeps to it exactly
+    float slope = taken.LaneWidth / (isBehind ? other->To - taken.From : taken.To - other->From);
+    const auto free = [&] { return (aside + ahead * slope) / std::hypot(1.0f, slope) - size.x - 2 * CastMargin; };
+    while (free() < Leeway && slope < Steepest) slope += Step;
+    const float middle = isBehind ? taken.To + ahead / 2 : taken.From - ahead / 2;
+    const float toOwnLane = (taken.Left + aside / 2) / slope, length = taken.LaneWidth / slope;
+    const float from = isBehind ? middle + toOwnLane - length : middle - toOwnLane;
+    return Diagonal{from, from + length, slope, free() >= 0};
 }
 
 static float MetresAside(const Vec3& size, const StretchTaken& taken) {
@@ -188,6 +197,11 @@ float FindLastPlaceToTurnOut(const Vec3& size, const StretchTaken& taken) {
     return taken.From - size.z / 2 - Before - MetresAside(size, taken) * aheadByAside;
 }
 
+float FindLastPlaceToStop(const Vec3& size, const StretchTaken& taken) {
+    constexpr float Gap = 3.3f;  // metres, at which its casts stop it
+    return std::min(FindLastPlaceToTurnOut(size, taken) + TurnOutTolerance, taken.From - size.z / 2 - Gap);
+}
+
 // Metres from the end of the other car, until this one turns back, is in its lane, and is clear of the oncoming one.
 constexpr float BackByAside = 3;
 static float MetresToTurnBack(const Vec3& size) { return size.z / 4 + Behind; }
@@ -219,16 +233,11 @@ StretchNeeded FindStretchNeeded(const Vec3& sizeOfOthers, const StretchTaken& ta
             StandBack - FindLastPlaceToTurnOut(sizeOfOthers, seenByOthers)};
 }
 
-// Whether there is room for it on the diagonal, between the nearest corners of the two.
 static bool FitsBetween(const Vec3& size, const StretchTaken& taken) {
-    for (const auto& other : {taken.Before, taken.Behind}) {
+    return std::ranges::none_of(std::array{taken.Before, taken.Behind}, [&](const auto& other) {
         const auto diagonal = FindDiagonal(size, taken, other);
-        if (!diagonal) continue;
-        const float ahead = std::max(taken.From - other->To, other->From - taken.To), aside = other->Right - taken.Left;
-        const float free = (aside + ahead * diagonal->Slope) / std::hypot(1.0f, diagonal->Slope);
-        if (free < size.x + 2 * CastMargin) return false;
-    }
-    return true;
+        return diagonal && !diagonal->Fits;
+    });
 }
 
 // Where a car drives past the other one, and where it is back in its lane.
@@ -259,6 +268,7 @@ static WayRound PassInLane(const StreetAhead& street, float from, const Vec3& si
     constexpr float BackByAside = 4;
     const float half = size.z / 2, end = taken.To + half + Behind;
     float back = end + std::max(std::abs(aside) * BackByAside, 1.0f);
+    if (back > taken.Next) back = std::max(taken.Next, end + std::abs(aside));  // it may turn out again from beside its lane
     if (street.GoesOn() && back + half > street.End()) back = std::max(back, street.End() + BehindLine);
     back = std::min(back, street.Last());
     WayRound way = FollowLine(street, from, FindLastPlaceToTurnOut(size, taken),
@@ -283,13 +293,14 @@ static std::optional<float> FitIntoOncomingLane(const Vec3& size, const StretchT
 
 // Where a car is back in its lane: before the next crossing, or else in that.
 static std::optional<float> FindPlaceToComeBack(const StreetAhead& street, const Vec3& size, const StretchTaken& taken) {
-    constexpr float AtLeast = 2;  // metres back by metres aside, when the way over the crossing is short
+    constexpr float AtLeast = 2;  // metres back by metres aside, where there is too little room
     const float half = size.z / 2, aside = MetresAside(size, taken);
     const auto behind = FindDiagonal(size, taken, taken.Behind);
+    const float soonest = taken.To + MetresToTurnBack(size) + std::max(aside * AtLeast, size.z * 0.6f);
     float back = behind ? behind->To : taken.To + MetresToComeBack(size, aside);
+    if (taken.Behind && !behind) back = std::min(back, std::max(soonest, taken.Behind->From - half));
     back = std::max(back, street.Begin() + half);  // nobody stops for it in the crossing
     if (back + half <= street.End()) return back;
-    const float soonest = taken.To + MetresToTurnBack(size) + std::max(aside * AtLeast, size.z * 0.6f);
     if (!street.GoesOn() || soonest > street.Last()) return std::nullopt;
     return std::min(std::max(back, street.End() + BehindLine), street.Last());
 }

@@ -62,6 +62,7 @@ struct StretchTaken {
     float Bend = 0;                          // of the street there, towards the oncoming lane: radians a metre
     float LaneWidth = 0;                     // 0: no oncoming lane lies beside
     std::optional<Opposite> Before, Behind;  // the next ones that stand in the oncoming lane
+    float Next = INFINITY;                   // where a car has to turn out again, for one that stands farther on
 };
 StretchTaken FindStretchOf(const StreetAhead& street, const Vec3& position, const Quat& rotation, const Vec3& size);
 
@@ -75,6 +76,9 @@ float FindLastPlaceToTurnOut(const Vec3& size, const StretchTaken& taken);
 float FindMetresToTurnOut(const Vec3& size, float aside);
 constexpr float CastMargin = 0.4f;     // metres that casts are wider than the car, on each side
 constexpr float TurnOutTolerance = 1;  // metres: it may have stopped there while somebody sat in the other one
+
+// Where a car stands that comes up to the other one without going round it, at the latest.
+float FindLastPlaceToStop(const Vec3& size, const StretchTaken& taken);
 
 bool IsInOncomingLane(const StreetAhead& street, const Vec3& size, const StretchTaken& taken);
 

@@ -52,7 +52,8 @@ static void ForOncoming(const WayRoundRoad& road, const StreetAhead& street, flo
         if (piece.Start + length < begin) continue;
         if (piece.Start > end + Sight) break;
         for (const CarHashData& other : road.Obstacles.Cars->On(lane)) {
-            const bool goesThisWay = other.HasState(CarHashData::ChangingLane) && road.IsOnWay(other.Entity);
+            const auto* way = road.Entities.TryGet<const TrafficWayRoundComponent>(other.Entity);
+            const bool goesThisWay = other.HasState(CarHashData::ChangingLane) && way && !way->KeepsLane;
             if (goesThisWay || road.FindLeft(other.Entity)) continue;
             const float toEnd = road.Graph.GetDistanceToEnd(lane, other.Position);
             // It counts as being on its next path a little before that begins. In a street that turns round, the start may also

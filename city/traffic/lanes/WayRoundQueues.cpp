@@ -89,7 +89,7 @@ static void FindQueuesBehind(const WayRoundRoad& road, const LeftCar& left, std:
             (isBeforeCrossing && HasPlaceToWait(street, size, taken)))
             return false;
         if (!isBarred && distance > MostBehind &&
-            along < FindPlaceToWait(road, street, size, road.StretchOf(street, left)) - Slack)
+            along < FindPlaceToWait(road, street, size, road.StretchToPass(street, left.Self, size)) - Slack)
             return false;
         const Candidate candidate{other.Entity, street.At(taken.From).Path, start, distance,
                                   isBarred && !GoesOn(road.Graph, own)};

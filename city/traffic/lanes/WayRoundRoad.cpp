@@ -23,6 +23,34 @@ StretchTaken WayRoundRoad::StretchOf(const StreetAhead& street, const LeftCar& l
     return taken;
 }
 
+StretchTaken WayRoundRoad::StretchToPass(const StreetAhead& street, Entity left, const Vec3& size) const {
+    constexpr float Near = 100;
+    const Vec3 first = FindLeft(left)->Position;
+    StretchTaken all = StretchOf(street, left);
+    for (size_t passed = 1; passed < Left.size(); ++passed) {
+        const LeftCar* nearest = nullptr;
+        float from = INFINITY;
+        for (const LeftCar& other : Left) {
+            if (DistanceSquared(other.Position, first) > Near * Near) continue;
+            const StretchTaken taken = FindStretchOf(street, other.Position, other.Rotation, other.Size);
+            const bool isBehind = IsInLane(taken, size) && taken.From >= all.From && taken.To > all.To;
+            if (isBehind && taken.From < from) nearest = &other, from = taken.From;
+        }
+        if (!nearest) break;
+        const StretchTaken next = StretchOf(street, *nearest);
+        all.Next = FindLastPlaceToStop(size, next);
+        const Vec3 start = street.At(FindLastPlaceToTurnOut(size, all)).Position;
+        const std::optional<WayRound> way = FindWayRound(street, start, size, all);
+        if (!way || way->End <= all.Next) break;
+        all.To = next.To;
+        all.Left = std::max(all.Left, next.Left);
+        all.Right = std::min(all.Right, next.Right);
+        all.Behind = next.Behind;
+        all.Next = INFINITY;
+    }
+    return all;
+}
+
 float WayRoundRoad::PlaceOf(const StreetAhead& street, Entity car) const {
     return street.Find(Entities.Get<const LocalTransform>(car).Position).Along;
 }

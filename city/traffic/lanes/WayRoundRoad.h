@@ -40,6 +40,8 @@ struct WayRoundRoad {
     // With those that stand near it in the oncoming lane.
     StretchTaken StretchOf(const StreetAhead& street, const LeftCar& left) const;
     StretchTaken StretchOf(const StreetAhead& street, Entity left) const { return StretchOf(street, *FindLeft(left)); }
+    // With the next ones in the same lane, as far as a car of this size has to pass them all in one go.
+    StretchTaken StretchToPass(const StreetAhead& street, Entity left, const Vec3& size) const;
     bool IsOnWay(Entity car) const { return Entities.Has<TrafficWayRoundComponent>(car); }
     float PlaceOf(const StreetAhead& street, Entity car) const;  // metres along the street
     int PathOf(Entity car) const { return Entities.Get<const TrafficPathComponent>(car).CurrentGlobalPathIndex; }

@@ -57,13 +57,14 @@ bool HasPlaceToWait(const StreetAhead& street, const Vec3& size, const StretchTa
 }
 
 float MetresTooNearToTurnOut(const WayRoundRoad& road, const StreetAhead& street, const WayRoundQueue& queue) {
-    return road.PlaceOf(street, queue.First) -
-           FindLastPlaceToTurnOut(road.SizeOf(queue.First), road.StretchOf(street, queue.Left));
+    const Vec3 size = road.SizeOf(queue.First);
+    return road.PlaceOf(street, queue.First) - FindLastPlaceToTurnOut(size, road.StretchToPass(street, queue.Left, size));
 }
 
 float MetresPastPlaceToWait(const WayRoundRoad& road, const StreetAhead& street, const WayRoundQueue& queue) {
+    const Vec3 size = road.SizeOf(queue.First);
     return road.PlaceOf(street, queue.First) -
-           FindPlaceToWait(road, street, road.SizeOf(queue.First), road.StretchOf(street, queue.Left));
+           FindPlaceToWait(road, street, size, road.StretchToPass(street, queue.Left, size));
 }
 
 // --- stopping ---
@@ -84,7 +85,7 @@ void KeepRoomToTurnOut(const WayRoundRoad& road, const StreetAhead& street, cons
     }
     constexpr float Slack = 0.3f, TooLate = -6;  // metres
     const Vec3 size = road.SizeOf(queue.First);
-    const StretchTaken taken = road.StretchOf(street, queue.Left);
+    const StretchTaken taken = road.StretchToPass(street, queue.Left, size);
     const float along = road.PlaceOf(street, queue.First);
     const float last = FindLastPlaceToTurnOut(size, taken);
     if (last - Slack - along < TooLate || last < FirstPlaceIn(street, size)) return;
@@ -134,7 +135,7 @@ void KeepWaysClear(const WayRoundRoad& road, WayRoundQueue& queue) {
     queue.KeepsWayClear = false;
     const int last = FindLastPiece(road.Graph, queue.Path);
     const StreetAhead street(road.Graph, FindStreetBefore(road.Graph, last, EndlessRoom));
-    const StretchTaken taken = road.StretchOf(street, queue.Left);
+    const StretchTaken taken = road.StretchToPass(street, queue.Left, road.SizeOf(queue.First));
     const auto needed = FindStretchesNeeded(road, street, road.SizeOf(queue.First), taken);
     if (needed.empty()) return;
     Entity ahead;

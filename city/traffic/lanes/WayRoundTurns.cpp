@@ -55,7 +55,7 @@ static bool IsHeldByLeft(const WayRoundRoad& road, const StreetAhead& street, co
     const float toLine = street.End() - road.PlaceOf(street, queue.First) - road.SizeOf(queue.First).z / 2;
     // One that backs up still waits.
     const bool isWaiting = road.HasStopped(queue.First) || road.Entities.Get<const SpeedComponent>(queue.First).Value < 0;
-    return obstacle == queue.Left ||
+    return road.FindLeft(obstacle) || road.IsOnWay(obstacle) ||
            (!obstacle && isWaiting &&
             (queue.KeepsWayClear || MetresPastPlaceToWait(road, street, queue) > -Slack || toLine < FromLine));
 }
@@ -98,25 +98,7 @@ std::optional<WayRound> FindWayPast(const WayRoundRoad& road, const StreetAhead&
     const LocalTransform& at = road.Entities.Get<const LocalTransform>(queue.First);
     const Vec3 position = at.Position - at.Forward() * std::max(MetresTooNearToTurnOut(road, street, queue), 0.0f);
     const Vec3 size = road.SizeOf(queue.First);
-    StretchTaken all = road.StretchOf(street, queue.Left);
-    std::optional<WayRound> way;
-    for (size_t tries = 0; tries <= road.Left.size(); ++tries) {
-        way = FindWayRound(street, position, size, all);
-        if (!way) return way;
-        bool hasGrown = false;
-        for (const LeftCar& other : road.Left) {
-            const StretchTaken taken = road.StretchOf(street, other);
-            const bool isNext = IsInLane(taken, size) && taken.From >= all.From && taken.To > all.To;
-            if (!isNext || FindLastPlaceToTurnOut(size, taken) > way->End) continue;  // it can turn out again before that
-            all.To = taken.To;
-            all.Left = std::max(all.Left, taken.Left);
-            all.Right = std::min(all.Right, taken.Right);
-            all.Behind = taken.Behind;
-            hasGrown = true;
-        }
-        if (!hasGrown) break;
-    }
-    return way;
+    return FindWayRound(street, position, size, road.StretchToPass(street, queue.Left, size));
 }
 
 // Where a car in its lane has to turn out again for one that keeps to no path.
@@ -126,7 +108,7 @@ static float FindNextStanding(const WayRoundRoad& road, const StreetAhead& stree
     road.AllCars.Near(street.At(from).Position, Sight, [&](const CarHashEntityComponent& other) {
         if (road.Entities.Has<TrafficTag>(other.Entity) && road.Entities.IsOn<AliveTag>(other.Entity)) return false;
         const StretchTaken taken = FindStretchOf(street, other.Position, other.Rotation, other.BoundsSize);
-        if (IsInLane(taken, size) && taken.To > from) next = std::min(next, FindLastPlaceToTurnOut(size, taken));
+        if (IsInLane(taken, size) && taken.To > from) next = std::min(next, FindLastPlaceToStop(size, taken));
         return false;
     });
     return next;
@@ -153,7 +135,7 @@ static bool HasRoomBehind(const WayRoundRoad& road, const StreetAhead& street, c
             }
         }
     }
-    return last - needed > way.End;
+    return last - needed >= way.End;
 }
 
 // Whether somebody has been let into the crossing on the way to this lane, and is not in it yet.
@@ -242,12 +224,21 @@ static bool IsTurnOfOtherQueue(const WayRoundRoad& road, const StreetAhead& stre
     });
 }
 
-// Who could pass within his lane waits while others come round the same car in that, unless he already stands in their way.
+static bool ComesTowards(const WayRoundRoad& road, const StreetAhead& street, Entity car, Entity other) {
+    constexpr float Wide = 8, Sight = 60;  // metres
+    const LocalTransform& at = road.Entities.Get<const LocalTransform>(other);
+    const StreetAhead::Place place = street.Find(at.Position);
+    const float ahead = place.Along - road.PlaceOf(street, car);
+    return ahead > 0 && ahead < Sight && std::abs(place.Aside) < Wide && Dot(at.Forward(), street.At(place.Along).Ahead) < 0;
+}
+
+// Who could pass within his lane waits while others come round a car in that, unless he already stands in their way.
 static bool IsSomebodyLetThrough(const WayRoundRoad& road, const StreetAhead& street, std::span<const WayRoundQueue> queues,
                                  const WayRoundQueue& queue) {
     const auto comes = [&](Entity car) {
         const auto* way = road.Entities.TryGet<const TrafficWayRoundComponent>(car);
-        return way && way->Left == queue.Left && way->Lane != queue.Path && !way->KeepsLane;
+        return way && way->Lane != queue.Path && !way->KeepsLane &&
+               (way->Left == queue.Left || ComesTowards(road, street, queue.First, car));
     };
     return MetresPastPlaceToWait(road, street, queue) < TurnOutTolerance &&
            (std::ranges::any_of(road.OnWay, comes) || std::ranges::any_of(queues, [&](const WayRoundQueue& other) {

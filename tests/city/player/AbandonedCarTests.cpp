@@ -516,5 +516,59 @@ TEST(PlayerCars, LeftBeforeACrossingLeadNobodyOverTheLineAtRed) {
     EXPECT_EQ(entities.Single<TrafficFigures>().RedLightRuns, 0);
 }
 
+// Astride the middle or aslant, one shortly behind the other. Both queues want the room between them.
+TEST(PlayerCars, LeftNearEachOtherArePassedFromBothSides) {
+    using enum WorldSimulationType;
+    struct Place {
+        float Aside, Angle;  // metres to the left of the lane, degrees
+    };
+    const struct {
+        WorldSimulationType World;
+        Place First, Second;
+        float Ahead;  // metres from the first to the second
+    } cases[] = {{Pellow, {0, 0}, {2, 25}, 27},
+                 {HybridScene, {2, 0}, {4, 200}, 20},
+                 {Pellow, {2, 0}, {0, 20}, 15},
+                 {HybridScene, {1.4f, 0}, {2, 25}, 20},
+                 {Pellow, {2, -25}, {4, 180}, 15}};
+    for (const auto& [world, first, second, ahead] : cases) {
+        SCOPED_TRACE(fmt::format("{} m and {} m aside, {} m ahead", first.Aside, second.Aside, ahead));
+        PlayerSession::Forget();
+        Thief thief(world, [](CityPlan& plan) { plan.Cars = 0; });
+        EntityManager& entities = thief.Entities();
+        const PathGraph& graph = entities.Single<PathGraph>();
+        const int street = FindPath(graph, [&](int path) {
+            const PathData& data = graph.GetPathData(path);
+            return data.HasOncomingLane() && data.PathLength > 90;
+        });
+        ASSERT_LT(street, graph.Count());
+        const float middle = graph.GetPathData(street).PathLength / 2;
+        const PositionOnRoad at = graph.GetPositionOnRoad(street, middle);
+        const Vec3 left = Cross(at.Direction, Up);
+        thief.PutAt(at.Position - left * 12.0f);
+        const auto leave = [&](float along, const Place& place) {
+            LeaveCar(thief, at.Position + at.Direction * along + left * place.Aside, AngleAxis(place.Angle, Up) * at.Direction);
+        };
+        leave(-ahead / 2, first);
+        leave(ahead / 2, second);
+        std::vector<std::pair<Entity, float>> cars;  // and which way they drive
+        for (const float behind : {14, 22}) {
+            const float along = middle - ahead / 2 - behind;
+            cars.emplace_back(SendCar(thief, street, along), 1.0f);
+            cars.emplace_back(SendCar(thief, graph.GetPathData(street).OncomingLane, along), -1.0f);
+        }
+        std::set<int> passed;
+        for (int second = 0; second < 90 && passed.size() < cars.size(); ++second) {
+            thief.City.Run(1);
+            for (const auto& [car, way] : cars) {
+                const Vec3 from = entities.Get<LocalTransform>(car).Position - at.Position;
+                if (Dot(from, at.Direction) * way > ahead / 2 + 4) passed.insert(car.Index);
+            }
+        }
+        EXPECT_EQ(passed.size(), cars.size());
+        EXPECT_EQ(entities.Single<TrafficFigures>().Overlaps, 0);
+    }
+}
+
 }  // namespace
 }  // namespace city
