@@ -230,7 +230,7 @@ struct TrafficNpcObstacleComponent {
 };
 struct TrafficRaycastObstacleComponent {
     bool HasObstacle = false;  // the last cast hit something that counts
-    Entity ObstacleEntity;     // null for a scene object
+    Entity ObstacleEntity;     // null for a scene object, unless that is a car that keeps to no path
     float NextCastTime = 0;
     float Room = 0;  // with an obstacle: until that is only the shortest cast away
 

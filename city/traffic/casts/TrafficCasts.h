@@ -36,7 +36,8 @@ struct Caster {
     float Speed, MaxSpeed, BrakePower;
     const Vec3& Size;
     bool KeepsToPath;
-    const TrafficWayRoundComponent* Round;  // null unless it drives round a car
+    const TrafficWayRoundComponent* Round;     // null unless it drives round a car
+    const TrafficChangeLaneComponent* Change;  // null unless it changes to another lane
 };
 // A way turns, so it is swept in straight pieces. A line to the next waypoint would lead a long bus in a bend into the lane
 // beside its own.
@@ -70,11 +71,11 @@ float GapOf(const RaycastConfig& config, const Caster& car);
 void Note(TrafficRaycastObstacleComponent& found, float gap, std::optional<float> distance, Entity hit = {});
 
 // The cars whose cast is due. Visiting them serves their requests.
-class DueCars
-    : Query<Touch<TrafficRaycastTag>, TrafficRaycastObstacleComponent, const LocalTransform, const TrafficPathComponent,
-            const TrafficDestinationComponent, const SpeedComponent, const TrafficSettingsComponent, const BoundsComponent,
-            Maybe<const TrafficBackwardMovementTag>, Maybe<const TrafficChangingLaneEventTag>,
-            Maybe<const TrafficWayRoundComponent>, On<TrafficRaycastTag, TrafficTag, HasDriverTag>> {
+class DueCars : Query<Touch<TrafficRaycastTag>, TrafficRaycastObstacleComponent, const LocalTransform,
+                      const TrafficPathComponent, const TrafficDestinationComponent, const SpeedComponent,
+                      const TrafficSettingsComponent, const BoundsComponent, Maybe<const TrafficBackwardMovementTag>,
+                      Maybe<const TrafficChangingLaneEventTag>, Maybe<const TrafficWayRoundComponent>,
+                      Maybe<const TrafficChangeLaneComponent>, On<TrafficRaycastTag, TrafficTag, HasDriverTag>> {
 public:
     DueCars() : Query(Required) {}
 
@@ -84,9 +85,10 @@ public:
                      const TrafficPathComponent& path, const TrafficDestinationComponent& to, const SpeedComponent& speed,
                      const TrafficSettingsComponent& settings, const BoundsComponent& bounds,
                      const TrafficBackwardMovementTag* backward, const TrafficChangingLaneEventTag* changesLane,
-                     const TrafficWayRoundComponent* round) {
+                     const TrafficWayRoundComponent* round, const TrafficChangeLaneComponent* change) {
             visit(step, Caster{found, at, path, to, speed.Value, settings.MaxSpeed, settings.BrakePower, bounds.Size,
-                               KeepsToPath(at, path, backward, changesLane), changesLane ? round : nullptr});
+                               KeepsToPath(at, path, backward, changesLane), changesLane ? round : nullptr,
+                               changesLane && !round ? change : nullptr});
             due.Switch(false);
         });
     }

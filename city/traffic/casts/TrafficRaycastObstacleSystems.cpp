@@ -118,15 +118,17 @@ struct TrafficSceneRaycastObstacleSystem : System {
         auto hit = hits.begin();
         for (size_t i = 0; i < cars.size(); ++i) {
             std::optional<float> nearest;
+            Entity stray;
             for (const Sweep::Piece& piece : sweeps_[i]->Pieces()) {
                 if (!nearest && StandsAtStart(*sweeps_[i], piece, cars[i], passed_[i])) nearest = piece.Start;
                 if (*hit && !nearest && !IsOn(passed_[i], (*hit)->Point)) {
                     nearest = piece.Start + (*hit)->Distance;
-                    if (toTurnOut_[i] > 0 && IsStray((*hit)->Point)) *nearest -= toTurnOut_[i];
+                    stray = FindStray((*hit)->Point);
+                    if (stray) *nearest -= toTurnOut_[i];
                 }
                 ++hit;
             }
-            Note(Entities().Edit<TrafficRaycastObstacleComponent>(cars[i]), gaps_[i], nearest);
+            Note(Entities().Edit<TrafficRaycastObstacleComponent>(cars[i]), gaps_[i], nearest, stray);
         }
     }
 
@@ -154,10 +156,12 @@ struct TrafficSceneRaycastObstacleSystem : System {
         const EntityManager& entities = Entities();
         return entities.Exists(car) && IsOn(entities.Get<LocalToWorld>(car), entities.Get<BoundsComponent>(car), point);
     }
-    // Whether a point lies on a car that keeps to no path.
-    bool IsStray(const Vec3& point) {
-        bool found = false;
-        strays_.Each([&](const LocalToWorld& at, const BoundsComponent& bounds) { found |= IsOn(at, bounds, point); });
+    // The car that keeps to no path on which a point lies. Null: there is none.
+    Entity FindStray(const Vec3& point) {
+        Entity found;
+        strays_.Each([&](Entity car, const LocalToWorld& at, const BoundsComponent& bounds) {
+            if (IsOn(at, bounds, point)) found = car;
+        });
         return found;
     }
 };
