@@ -217,7 +217,8 @@ struct TrafficChangeLaneSystem : System {
                                          bool isBlocked) const {
         constexpr float StopsBefore = 5;  // metres
         const int lane = ChooseLane(view, car.Path, car.Self, car.At, car.Group, isBlocked);
-        if (lane < 0 || obstacles_->Crossroads->IsFull(road, lane, car.Size.z)) return std::nullopt;
+        // Who is blocked would wait for ever beside a lane that others fill up from the crossing.
+        if (lane < 0 || (!isBlocked && obstacles_->Crossroads->IsFull(road, lane, car.Size.z))) return std::nullopt;
         const auto point =
             GetTargetLanePositionAndIndex(view.Graph, view.Config, view.DefaultLaneSpeed, car.At.Position, speed, lane);
         const bool comesFromCrossing = view.Graph.GetPathData(car.Path).HasOption(PathOptions::EnterOfCrossroad);
