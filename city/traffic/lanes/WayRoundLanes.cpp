@@ -30,14 +30,14 @@ static float MetresAside(const LeftCar& left, const Vec3& size, const Vec3& onLa
     return reach + size.x / 2 + CastMargin - Dot(onLane - left.Position, side);
 }
 
-// The way past one that was left in a crossing, on the lane that leads over that beside the car's own. If the other one stands
+// The way past one that was left, on a lane beside the car's own, which may lead over a crossing. If the other one stands
 // astride the line between the two, it is passed on the far side of that lane. The car may have to back up first.
 static std::optional<TrafficWayRoundComponent> FindWayBeside(const WayRoundRoad& road, const LeftCar& left, Entity car,
                                                              int lane) {
     constexpr float FromEdge = 0.1f, Before = 0.5f, Back = 3, Beyond = 8;  // metres
     const PathGraph& graph = road.Graph;
-    const auto streets = graph.GetConnectedPaths(lane);
-    if (streets.empty()) return std::nullopt;
+    const auto next = graph.GetConnectedPaths(lane);
+    if (next.empty()) return std::nullopt;
     const LocalTransform& at = road.Entities.Get<const LocalTransform>(car);
     const Vec3 size = road.SizeOf(car), ahead = at.Forward();
     const float toLine = std::max(Dot(graph.GetStartPosition(lane) - at.Position, ahead), 0.0f);
@@ -49,6 +49,7 @@ static std::optional<TrafficWayRoundComponent> FindWayBeside(const WayRoundRoad&
     const float from = length - graph.GetDistanceToEnd(lane, inCrossing) - toLine;
     const float toLeft = Dot(left.Position - at.Position, ahead), half = (left.Size.z + size.z) / 2;
     const float begin = from + toLeft - half - Before, end = from + toLeft + half, last = end + Back;
+    if (last > length && graph.GetPathData(next.front()).HasOption(PathOptions::EnterOfCrossroad)) return std::nullopt;
     const float tooNear = from + FindMetresToTurnOut(size, Length(across) + aside) - begin;
     if (tooNear > TurnOutTolerance) {
         BackUp(road, car, tooNear);
@@ -56,7 +57,7 @@ static std::optional<TrafficWayRoundComponent> FindWayBeside(const WayRoundRoad&
     }
     const auto point = [&](float along, float share = 1) {
         const bool isOver = along > length;
-        const Vec3 onLane = graph.GetPositionOnRoad(isOver ? streets.front() : lane, along - (isOver ? length : 0)).Position;
+        const Vec3 onLane = graph.GetPositionOnRoad(isOver ? next.front() : lane, along - (isOver ? length : 0)).Position;
         return onLane + side * (aside * share);
     };
     const float part = (end - begin) / 5;
@@ -66,21 +67,23 @@ static std::optional<TrafficWayRoundComponent> FindWayBeside(const WayRoundRoad&
         .Next = 1,
         .Left = left.Self,
         .Lane = lane,
-        .EndPath = last > length ? streets.front() : lane,
+        .EndPath = last > length ? next.front() : lane,
         .Street = lane,
         .KeepsLane = true};
 }
 
-// The next one on that lane who can still stop lets it in.
-static void AskForGap(const WayRoundRoad& road, Entity car, int lane) {
-    constexpr float Lasts = 0.5f;  // seconds
+// The next one on that lane who can still stop lets it in. Until then it stays where it has room to turn out.
+static void AskForGap(const WayRoundRoad& road, const LeftCar& left, Entity car, int lane) {
+    constexpr float Lasts = 0.5f, NoRoom = -0.1f;  // seconds, metres
     auto& change = road.Entities.Edit<TrafficChangeLaneComponent>(car);
     change.TargetPathGlobalIndex = lane;
     change.CheckTimeStamp = road.Now() + Lasts;
     road.Entities.Switch<TrafficWantsGapTag>(car, true);
+    TrafficObstacleUtils::KeepBefore({left.Self, ObstacleType::DefaultPath}, NoRoom,
+                                     road.Entities.Edit<TrafficObstacleComponent>(car));
 }
 
-// `own`: the car's way over the crossing.
+// `own`: the car's path, or its way over the crossing.
 static bool TakeWayBeside(const WayRoundRoad& road, const LeftCar& left, Entity car, int own) {
     EntityManager& entities = road.Entities;
     const TrafficGroupType group = entities.Get<const TrafficTypeComponent>(car).TrafficGroup;
@@ -89,9 +92,10 @@ static bool TakeWayBeside(const WayRoundRoad& road, const LeftCar& left, Entity 
     const TrafficChangeLaneConfig config =
         TrafficChangeLaneUtils::Hurried(*entities.Single<TrafficChangeLaneConfigReference>().Config);
     for (const int lane : road.Graph.GetParallelPaths(own)) {
-        if (!road.Graph.GetPathData(lane).IsAvailable(group) || IsCrossed(road, lane) ||
-            !road.Obstacles.Crossroads->HasRoom(roads, lane, road.SizeOf(car).z))
-            continue;
+        const PathData& data = road.Graph.GetPathData(lane);
+        const bool isFull = data.HasOption(PathOptions::EnterOfCrossroad) &&  // in a street, others make room
+                            !road.Obstacles.Crossroads->HasRoom(roads, lane, road.SizeOf(car).z);
+        if (!data.IsAvailable(group) || IsCrossed(road, lane) || isFull) continue;
         const auto way = FindWayBeside(road, left, car, lane);
         if (!way) continue;
         const auto points = std::span(way->Points).first(TrafficWayRoundComponent::Legs).subspan(way->Next);
@@ -99,7 +103,7 @@ static bool TakeWayBeside(const WayRoundRoad& road, const LeftCar& left, Entity 
         if (road.FindLeft(inWay)) continue;
         if (inWay ||
             !TrafficChangeLaneUtils::IsFree(road.Graph, road.Obstacles, config, laneSpeed, car, lane, points.front())) {
-            AskForGap(road, car, lane);
+            AskForGap(road, left, car, lane);
             continue;
         }
         auto& change = entities.Edit<TrafficChangeLaneComponent>(car);
@@ -117,20 +121,48 @@ static bool TakeWayBeside(const WayRoundRoad& road, const LeftCar& left, Entity 
     return false;
 }
 
+// Who has no way on but the one on which a car was left backs up until he can change lanes before the line.
+static void ChangeLanesBeforeLine(const WayRoundRoad& road, Entity car) {
+    constexpr float WayByLength = 1.5f, Slack = 0.5f;  // metres
+    const int own = road.PathOf(car);
+    const TrafficGroupType group = road.Entities.Get<const TrafficTypeComponent>(car).TrafficGroup;
+    const auto lanes = road.Graph.GetParallelPaths(own);
+    const auto lane = std::ranges::find_if(lanes, [&](int beside) {
+        const auto* gate = road.Obstacles.Crossroads->GateOf(beside);
+        return road.Graph.GetPathData(beside).IsAvailable(group) && !(gate && gate->IsBarred);
+    });
+    if (lane == lanes.end()) return;
+    const float shortest = road.Entities.Single<TrafficChangeLaneConfigReference>().Config->MinChangeLaneOffset;
+    const float needed = std::max(road.SizeOf(car).z * WayByLength, shortest) + Slack;
+    const float toEnd = road.Graph.GetDistanceToEnd(own, road.Entities.Get<const LocalTransform>(car).Position);
+    if (toEnd < needed) BackUp(road, car, needed - toEnd);
+    else TrafficChangeLaneUtils::SendOnto(road.Entities, car, *lane);
+}
+
+// Whether a car that was left has kept the first one before a line for long. He may have backed up since then.
+static bool IsBarredForLong(const WayRoundRoad& road, Entity car, float patience) {
+    const auto* path = road.Entities.TryGet<const TrafficPathComponent>(car);
+    if (!path || !road.Graph.Exist(path->CurrentGlobalPathIndex) || !road.HasStopped(car)) return false;
+    const auto* gate = road.Obstacles.Crossroads->GateOf(path->CurrentGlobalPathIndex);
+    return gate && gate->Car == car && gate->IsBarred && road.Now() - gate->ClosedSince > patience;
+}
+
 // The first one at the line may have no room to change lanes before it, so he does that in the crossing, if he has green and
 // only the car that was left keeps him out. He asks for each of his ways in turn.
 static void ChangeLanesFromLine(const WayRoundRoad& road, const LeftCar& left, Entity car) {
     if (!road.Entities.Has<TrafficDefaultTag>(car) || !road.Graph.Exist(road.PathOf(car)) || !MaySetOut(road.Entities, car))
         return;
     const auto* gate = road.Obstacles.Crossroads->GateOf(road.PathOf(car));
-    if (!gate || gate->Car != car || gate->Obstacle.ObstacleEntity != left.Self) return;
+    if (!gate || gate->Car != car) return;
     const int way = gate->NextPath;
-    if (TakeWayBeside(road, left, car, way))
+    const bool hasOneWay = road.Graph.GetConnectedPaths(gate->Path).size() == 1 && road.Graph.GetParallelPaths(way).empty();
+    if (hasOneWay && gate->IsBarred) return ChangeLanesBeforeLine(road, car);
+    if (gate->Obstacle.ObstacleEntity == left.Self && TakeWayBeside(road, left, car, way))
         TrafficPathEntry::SetNext(road.Entities, car, road.Lanes.TryToGetConnectedNode(way), way);
 }
 
 void SendToLaneBeside(const WayRoundRoad& road, const LeftCar& left) {
-    constexpr float Near = 25, Aside = 2.5f, Slack = 0.4f;  // metres
+    constexpr float Near = 45, Aside = 2.5f, Slack = 0.4f;  // metres; the first one may stand before a wide crossing
     constexpr float Patience = 8;                           // seconds until anybody gives his way up
     const float longest = road.Entities.Single<TrafficChangeLaneConfigReference>().Config->MaxLength;
     std::vector<Entity> waiting, atLine;
@@ -140,7 +172,7 @@ void SendToLaneBeside(const WayRoundRoad& road, const LeftCar& left) {
         if (StandsBehind(road, left, car)) {
             const bool isLong = car.BoundsSize.z > longest && !road.StandsInCrossing(car.Entity);
             if (isLong || isStuck) waiting.push_back(car.Entity);
-        } else if (isStuck) {
+        } else if (isStuck || IsBarredForLong(road, car.Entity, Patience)) {
             atLine.push_back(car.Entity);
         }
         return false;
@@ -154,9 +186,10 @@ void SendToLaneBeside(const WayRoundRoad& road, const LeftCar& left) {
             continue;
         }
         const Vec3 position = road.Entities.Get<const LocalTransform>(car).Position;
+        const float mostAside = size.z <= longest ? -Slack : keepsRoute ? INFINITY : 0;
         const auto isFree = [&](int lane) {
             const Vec3 onLane = road.Graph.GetClosestPoint(lane, position), side = NormalizedSafe(Flat(onLane - position));
-            if (size.z <= longest && MetresAside(left, size, onLane, side) > -Slack) return false;
+            if (MetresAside(left, size, onLane, side) > mostAside) return false;
             return std::ranges::none_of(road.Left, [&](const LeftCar& other) {
                 return Distance(road.Graph.GetClosestPoint(lane, other.Position), other.Position) < Aside;
             });
@@ -168,7 +201,8 @@ void SendToLaneBeside(const WayRoundRoad& road, const LeftCar& left) {
         const bool isSent = lane != lanes.end() &&
                             (keepsRoute ? TrafficDiversions::Take(road.Entities, car, TrafficDiversions::Blocked::Lane, isFree)
                                         : TrafficChangeLaneUtils::SendOnto(road.Entities, car, *lane));
-        if (!isSent) ChangeLanesFromLine(road, left, car);
+        if (isSent || (!keepsRoute && TakeWayBeside(road, left, car, road.PathOf(car)))) continue;
+        ChangeLanesFromLine(road, left, car);
     }
 }
 

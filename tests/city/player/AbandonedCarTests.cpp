@@ -97,6 +97,56 @@ TEST(PlayerCars, LeftInOneOfTwoLanesArePassedByWhoeverWaitsBehind) {
     }
 }
 
+// Whoever waits there may be long, or too near to turn out, or others may fill up the lane beside.
+TEST(PlayerCars, LeftInOneOfTwoLanesKeepNobodyBehindThem) {
+    using enum WorldSimulationType;
+    constexpr float Bus = 11.5f;
+    const struct {
+        WorldSimulationType World;
+        bool IsLorry;  // that was left
+        float Aside;   // metres to its middle, from that of the lane to the right
+        float Degrees;
+        float Behind;      // metres from there to the first one who waits
+        float Length = 0;  // of that one; 0: a car's
+        bool IsLaneBesideFull = false;
+    } cases[] = {{Pellow, true, 0.6f, 31, 14, Bus},
+                 {HybridScene, false, 2.5f, 252, 13, 8.4f},
+                 {Pellow, true, 0.9f, 218, 7.7f},
+                 {Pellow, true, 3.2f, 96, 11, 0, true},
+                 {HybridScene, true, 3.2f, 96, 11, 0, true}};
+    for (const auto& [world, isLorry, aside, degrees, behind, length, isLaneBesideFull] : cases) {
+        SCOPED_TRACE(fmt::format("world {}, {} degrees", static_cast<int>(world), degrees));
+        PlayerSession::Forget();
+        Thief thief(world, [](CityPlan& plan) {
+            plan.Cars = 20;
+            plan.Roads.Lanes = 2;
+        });
+        EntityManager& entities = thief.Entities();
+        const PathGraph& graph = entities.Single<PathGraph>();
+        const int street = FindPath(graph, [&](int path) {
+            const auto beside = graph.GetParallelPaths(path);
+            if (graph.GetPathData(path).PathLength < 80 || beside.empty()) return false;
+            const PositionOnRoad at = graph.GetPositionOnRoad(path, 0);
+            return Dot(graph.GetStartPosition(beside.front()) - at.Position, Cross(Up, at.Direction)) < 0;
+        });
+        ASSERT_LT(street, graph.Count());
+        const float place = graph.GetPathData(street).PathLength / 2;
+        const PositionOnRoad at = graph.GetPositionOnRoad(street, place);
+        const Vec3 right = Cross(Up, at.Direction);
+        const int lorry = thief.City.Stage().FindFirst<PlayerCarPool>()->vehicleDataCollection->GetCarModelIndexByID("Lorry");
+        LeaveCar(thief, at.Position + right * aside, AngleAxis(degrees, Up) * at.Direction, isLorry ? lorry : 0);
+        thief.PutAt(at.Position + right * 12.0f);
+        // Somebody stands where it begins, so nobody else fits in there.
+        if (isLaneBesideFull)
+            entities.Edit<TrafficSettingsComponent>(SendCar(thief, graph.GetParallelPaths(street).front(), 8)).MaxSpeed = 0;
+        const Entity first = SendCar(thief, street, place - behind);
+        if (length > 0) entities.Edit<BoundsComponent>(first).Size = {2.5f, 3, length};
+        const auto isBehind = [&] { return Dot(entities.Get<LocalTransform>(first).Position - at.Position, at.Direction) < 5; };
+        for (int second = 0; second < 90 && isBehind(); ++second) thief.City.Run(1);
+        EXPECT_FALSE(isBehind());
+    }
+}
+
 // Where there is one lane each way, drivers get round them on the oncoming one, and let each other through.
 TEST(PlayerCars, LeftInTheOnlyLaneArePassedOnTheOncomingOne) {
     using enum WorldSimulationType;
@@ -322,6 +372,50 @@ TEST(PlayerCars, LeftInTheInnerLaneOverACrossingKeepNobodyOutOfIt) {
         const Entity car = SendCar(thief, street, place);
         const auto isWaiting = [&] { return entities.Get<TrafficPathComponent>(car).CurrentGlobalPathIndex == street; };
         for (int second = 0; second < 90 && isWaiting(); ++second) thief.City.Run(1);
+        EXPECT_FALSE(isWaiting());
+    }
+}
+
+// Of two lanes, the outer one may lead on by that turn only. The first one before it takes the other lane.
+TEST(PlayerCars, LeftInTheOnlyWayOnKeepNobodyBeforeIt) {
+    using enum WorldSimulationType;
+    const struct {
+        WorldSimulationType World;
+        bool IsInCrossing;
+        float Beyond;  // metres behind the end of the turn
+        float Length;  // of the first one
+    } cases[] = {{Pellow, true, 14, 8.4f}, {HybridScene, false, -18, 4.8f}};
+    for (const auto& [world, isInCrossing, beyond, length] : cases) {
+        SCOPED_TRACE(fmt::format("world {}", static_cast<int>(world)));
+        PlayerSession::Forget();
+        Thief thief(world, [](CityPlan& plan) {
+            plan.Cars = 20;
+            plan.Roads.Lanes = 2;
+        });
+        EntityManager& entities = thief.Entities();
+        const PathGraph& graph = entities.Single<PathGraph>();
+        const int turn = FindPath(graph, [&](int path) {
+            const PathData& data = graph.GetPathData(path);
+            const auto before = graph.GetConnectedByPaths(path);
+            return data.PathRoadType == PathRoadType::TurnRoad &&
+                   data.HasOption(PathOptions::EnterOfCrossroad) == isInCrossing && before.size() == 1 &&
+                   graph.GetConnectedPaths(before.front()).size() == 1 && !graph.GetParallelPaths(before.front()).empty() &&
+                   (isInCrossing ? data.PathLength < 20 : data.PathLength > 32);
+        });
+        ASSERT_LT(turn, graph.Count());
+        const int street = graph.GetConnectedByPaths(turn).front();
+        const float turnLength = graph.GetPathData(turn).PathLength;
+        const PositionOnRoad at = beyond > 0 ? graph.GetPositionOnRoad(graph.GetConnectedPaths(turn).front(), beyond)
+                                             : graph.GetPositionOnRoad(turn, turnLength + beyond);
+        LeaveCar(thief, at.Position, at.Direction);
+        thief.PutAt(at.Position + Cross(Up, at.Direction) * 12.0f);
+        const Entity car = SendCar(thief, street, graph.GetPathData(street).PathLength - 25);
+        entities.Edit<BoundsComponent>(car).Size.z = length;
+        const auto isWaiting = [&] {
+            const int path = entities.Get<TrafficPathComponent>(car).CurrentGlobalPathIndex;
+            return path == street || std::ranges::count(graph.GetParallelPaths(street), path) > 0;
+        };
+        for (int second = 0; second < 120 && isWaiting(); ++second) thief.City.Run(1);
         EXPECT_FALSE(isWaiting());
     }
 }
