@@ -65,14 +65,16 @@ public:
 
     // Leads the way on to a point. False once it is long enough.
     bool Extend(const Vec3& point) {
-        constexpr float Shortest = 0.5f;
+        constexpr float Shortest = 0.5f, Straight = 0.998f;  // metres, a cosine
         const Vec3 way = Flat(point - end_);
         const float length = Length(way);
         if (!(length >= Shortest)) return true;
         Piece& piece = pieces_[count_++];
         // In a bend the nose swings out while the middle keeps to the way, so a strip reaches from the one to the other.
         const float begin = std::max(nose_ - length_, 0.0f);
-        piece = {{end_, way / length, near_.HalfWidth, begin, std::min(nose_ + length, reach_ - length_)}, length_};
+        const Vec3 ahead = way / length;
+        const Strip swept{end_, ahead, near_.HalfWidth, begin, std::min(nose_ + length, reach_ - length_)};
+        piece = {.Swept = swept, .Start = length_, .SwingsTail = Dot(ahead, near_.Ahead) < Straight};
         Include(piece.Swept);
         Include(TailOn(piece));
         end_ = point;
@@ -98,7 +100,8 @@ public:
 private:
     struct Piece {
         Strip Swept;
-        float Start;  // metres that the car drives before it
+        float Start;      // metres that the car drives before it
+        bool SwingsTail;  // else people may stand beside that
     };
 
     // Where the rear half is when the middle comes to the piece.
@@ -133,7 +136,7 @@ private:
         for (const Piece& piece : std::span(pieces_).first(count_)) {
             if (const auto along = piece.Swept.FirstStepOn(person, Foresight, squeeze_); along && IsLevel(piece.Swept, person))
                 return piece.Start + *along - near_.End;
-            if (TailOn(piece).FirstStepOn(person, NearForesight) && IsLevel(piece.Swept, person))
+            if (piece.SwingsTail && TailOn(piece).FirstStepOn(person, NearForesight) && IsLevel(piece.Swept, person))
                 return piece.Start - (near_.End - nose_);
         }
         return EndlessRoom;

@@ -159,6 +159,17 @@ TEST(Lookout, ABusThatTurnsStopsForAPersonInsideTheBendOrWhereItsTailSwingsOut) 
     }
 }
 
+TEST(Lookout, WhoStandsAtTheRearCornerOfACarDoesNotKeepItThere) {
+    TestCity city(8);
+    const int street = city.Roads.Path({{0, 0, 0}, {0, 0, 500}});
+    city.Roads.Build();
+    Bystanders people(city.Entities);
+    people.StandAt({{1.2f, 0, 48.2f}});  // behind the ground on which people stop it
+    const Entity car = city.Car(street, 50);
+    city.Run(5);
+    EXPECT_GT(city.Position(car).z, 60);
+}
+
 TEST(Lookout, ACarThatIsHeldBeforeTheLineGivesItsTurnBack) {
     TestCity city(8);
     const int north = city.Roads.Path({{0, 0, -60}, {0, 0, -8}}), east = city.Roads.Path({{-60, 0, 0}, {-8, 0, 0}});
