@@ -27,17 +27,16 @@ StretchTaken WayRoundRoad::StretchToPass(const StreetAhead& street, Entity left,
     constexpr float Near = 100;
     const Vec3 first = FindLeft(left)->Position;
     StretchTaken all = StretchOf(street, left);
-    for (size_t passed = 1; passed < Left.size(); ++passed) {
-        const LeftCar* nearest = nullptr;
-        float from = INFINITY;
-        for (const LeftCar& other : Left) {
-            if (DistanceSquared(other.Position, first) > Near * Near) continue;
-            const StretchTaken taken = FindStretchOf(street, other.Position, other.Rotation, other.Size);
-            const bool isBehind = IsInLane(taken, size) && taken.From >= all.From && taken.To > all.To;
-            if (isBehind && taken.From < from) nearest = &other, from = taken.From;
-        }
-        if (!nearest) break;
-        const StretchTaken next = StretchOf(street, *nearest);
+    std::vector<std::pair<float, const LeftCar*>> ahead;  // by where they begin
+    for (const LeftCar& other : Left) {
+        if (other.Self == left || DistanceSquared(other.Position, first) > Near * Near) continue;
+        const StretchTaken taken = FindStretchOf(street, other.Position, other.Rotation, other.Size);
+        if (IsInLane(taken, size) && taken.From >= all.From) ahead.emplace_back(taken.From, &other);
+    }
+    std::ranges::sort(ahead);
+    for (const auto& [from, other] : ahead) {
+        const StretchTaken next = StretchOf(street, *other);
+        if (next.To <= all.To) continue;
         all.Next = FindLastPlaceToStop(size, next);
         const Vec3 start = street.At(FindLastPlaceToTurnOut(size, all)).Position;
         const std::optional<WayRound> way = FindWayRound(street, start, size, all);
