@@ -181,7 +181,9 @@ std::vector<StreetMeeting> FindMeetings(const StreetCourse& course, const Street
             const auto [from, to] = lengthened(line, i);
             const auto [otherFrom, otherTo] = lengthened(otherLine, j);
             const std::optional<Vec3> place = FindMeeting(from, to, otherFrom, otherTo);
-            const auto isThere = [&](const StreetMeeting& one) { return Distance(one.Place, *place) < 4 * Overlap; };
+            const auto isThere = [&](const StreetMeeting& one) {  // not where the line comes by a second time
+                return i - one.Stretch <= 1 && Distance(one.Place, *place) < 4 * Overlap;
+            };
             if (place && std::ranges::none_of(meetings, isThere)) meetings.push_back({*place, i, j});
         }
     }

@@ -42,6 +42,8 @@ struct StreetCourses {
 struct StreetMeeting {
     Vec3 Place;
     size_t Stretch, OtherStretch;  // the indices of their last points
+
+    bool operator==(const StreetMeeting&) const = default;
 };
 
 // The neighbour, or the end that will be it once streets are connected.

@@ -73,8 +73,7 @@ void Shorten(CutStreet& street) {
     street.Rest = &rest;
 }
 
-struct Crossing {
-    Vec3 Place;
+struct Crossing : StreetMeeting {
     std::array<CutStreet, 2> Streets;  // the second one is the other street
 
     std::vector<Piece*> Pieces() {
@@ -102,21 +101,33 @@ struct Crossing {
 std::vector<Crossing> FindCrossings(const StreetCourse& course, const std::vector<StreetCourse>& others) {
     std::vector<Crossing> crossings;
     for (const StreetCourse& other : others) {
-        for (const auto& [place, stretch, otherStretch] : FindMeetings(course, other))
-            crossings.push_back({place, {CutAt(course, place, stretch), CutAt(other, place, otherStretch)}});
+        for (const StreetMeeting& at : FindMeetings(course, other))
+            crossings.push_back({at, {CutAt(course, at.Place, at.Stretch), CutAt(other, at.Place, at.OtherStretch)}});
     }
     return crossings;
 }
 
 // Whether this third street would run through the junction.
 bool IsInTheWay(const StreetCourse& street, const Crossing& crossing, const Arm& arm) {
-    const auto isPart = [&](const CutStreet& part) {
-        return part.Whole.First == street.First && part.Whole.Last == street.Last;
-    };
+    const auto isPart = [&](const CutStreet& part) { return part.Whole.Points == street.Points; };
     if (std::ranges::any_of(crossing.Streets, isPart)) return false;
     const float reach = street.First->CalculatedRouteWidth() + arm.Street->HalfWidth();
     return std::ranges::any_of(std::array{arm.Position, (arm.Position + crossing.Place) * 0.5f},
                                [&](const Vec3& point) { return PathHelper::DistanceTo(street.Points, point) < reach; });
+}
+
+// Whether both streets meet once more where one of them would have become part of the junction.
+bool HoldsAnotherMeeting(const Crossing& crossing) {
+    constexpr float Aside = 2;  // metres, as an arm may lie beside a bend
+    const auto isLeft = [](const CutStreet& street, const Vec3& place) {
+        return std::ranges::any_of(std::array{&street.Before, &street.Behind}, [&](const std::optional<Piece>* piece) {
+            return *piece && PathHelper::DistanceTo((*piece)->Plan.Points, place) < Aside;
+        });
+    };
+    const auto& [street, other] = crossing.Streets;
+    return std::ranges::any_of(FindMeetings(street.Whole, other.Whole), [&](const StreetMeeting& meeting) {
+        return meeting != crossing && !(isLeft(street, meeting.Place) && isLeft(other, meeting.Place));
+    });
 }
 
 struct JunctionPlan {
@@ -197,6 +208,7 @@ JunctionPlan LayJunctionArms(Crossing& crossing, const std::vector<StreetCourse>
         if (std::string obstacle = PlacesAreTooNear(street, arms, crossing.Place); !obstacle.empty())
             return {{}, std::move(obstacle)};
     }
+    if (HoldsAnotherMeeting(crossing)) return {{}, "the two meet again right beside it"};
     const auto isBlocked = [&](const Arm& arm) {
         return std::ranges::any_of(streets, [&](const StreetCourse& street) { return IsInTheWay(street, crossing, arm); });
     };

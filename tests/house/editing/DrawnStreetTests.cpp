@@ -149,6 +149,25 @@ TEST_F(Editing, AStreetIsNotFinishedWhileItCrossesAnotherOneWithoutRoomForAJunct
     }
 }
 
+TEST_F(Editing, AStreetIsNotFinishedWhereItsJunctionWouldHoldMoreThanOneCrossing) {
+    using Line = std::vector<Vec3>;
+    const struct {
+        const char* Reason;
+        Line There, Street;
+    } cases[] = {
+        {"meet again", {{-180, 0, 0}, {180, 0, 0}}, {{-100, 0, 150}, {100, 0, -150}, {-100, 0, -150}, {100, 0, 150}}},
+        {"meet again", {{170, 0, 70}, {-140, 0, 70}, {-140, 0, -120}}, {{-175, 0, 0}, {-60, 0, 120}}},  // cuts the corner
+    };
+    for (const auto& [reason, there, street] : cases) {
+        Open("Mine/New");
+        Show({0, 0, 0}, 480);
+        Draw(there);
+        Draw(street);
+        Do(fmt::format("see \"{}\"", reason));
+        EXPECT_TRUE(view->Pen().IsDrawing());
+    }
+}
+
 TEST_F(Editing, AStreetNeedsRoomBesideAnother) {
     Open("Mine/New");
     Show({0, 0, 0}, 400);
