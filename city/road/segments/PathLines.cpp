@@ -143,7 +143,7 @@ static std::optional<PathWithin> FindPieceWithin(const Vec3& a, const Vec3& b, f
     clip(along, 0, length);
     clip(right, -halfWidth, halfWidth);
     if (!(first < last)) return std::nullopt;
-    PathWithin piece{Lerp(c, d, first), Lerp(c, d, last)};
+    PathWithin piece{nullptr, Lerp(c, d, first), Lerp(c, d, last)};
     const Vec3 middle = piece.Middle();
     piece.Height = std::abs(middle.y - Lerp(a, b, Dot(middle - a, along) / length).y);
     if (piece.Height > headroom) return std::nullopt;
@@ -163,7 +163,9 @@ std::vector<PathWithin> FindPathsWithin(const RoadSegmentCreator& street, const 
                 const Vec3 &a = line.Points[i - 1], &b = line.Points[i], &c = path.Points[j - 1], &d = path.Points[j];
                 auto piece = FindPieceWithin(a, b, halfWidth, HeadroomOnFoot, c, d);
                 if (!piece) piece = FindPieceWithin(a, b, toKerb, Headroom, c, d);
-                if (piece) found.push_back(*piece);
+                if (!piece) continue;
+                piece->Source = path.Source;
+                found.push_back(*piece);
             }
         }
     };

@@ -32,6 +32,7 @@ std::optional<Vec3> FindMeeting(const Vec3& a1, const Vec3& a2, const Vec3& b1, 
 
 // A piece of another segment's path, within the lanes and footpaths of a drawn street at its height.
 struct PathWithin {
+    const Path* Source;
     Vec3 First, Last;
     bool Crosses = false;  // the street's middle
     float Height = 0;      // metres above or below the street

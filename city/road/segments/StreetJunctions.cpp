@@ -328,6 +328,12 @@ std::vector<StreetWithoutRoom> PlanJunctionsAlong(const StreetCourse& course, st
     return withoutRoom;
 }
 
+// A new junction can take the place of a piece of that, but not of another junction.
+bool IsOfStreet(const Path& path) {
+    const auto* road = path.Owner().GetInParents<RoadSegmentCreator>();
+    return path.IsExternal() || (road && !road->drawnStreet.Line().empty());
+}
+
 StreetWithoutRoom WithoutRoomAt(const PathWithin& path) {
     constexpr const char* Fixed = "there is a junction, or a lane that was made by hand or closed to some";
     if (path.Height <= HeadroomOnFoot) return {path.Middle(), path.Crosses ? Fixed : ""};
@@ -362,7 +368,8 @@ std::vector<StreetWithoutRoom> FindPlacesWithoutRoom(RoadSegmentCreator& street)
         if (!isInJunction(place, place)) places.push_back({place, "", /*IsOfItself=*/true});
     // The street may also lie across a junction or a street that cannot be cut, or beside one.
     std::vector<PathWithin> paths = FindPathsWithin(street, SegmentLinesOf(roads->Owner().GetAllInChildren<RoadSegment>()));
-    std::erase_if(paths, [&](const PathWithin& path) { return isInJunction(path.First, path.Last); });
+    std::erase_if(paths,
+                  [&](const PathWithin& path) { return isInJunction(path.First, path.Last) && IsOfStreet(*path.Source); });
     std::ranges::stable_partition(paths, &PathWithin::Crosses);
     std::ranges::transform(paths, std::back_inserter(places), WithoutRoomAt);
     return places;

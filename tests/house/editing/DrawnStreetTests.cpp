@@ -166,6 +166,12 @@ TEST_F(Editing, AStreetIsNotFinishedWhereItsJunctionWouldHoldMoreThanOneCrossing
         Do(fmt::format("see \"{}\"", reason));
         EXPECT_TRUE(view->Pen().IsDrawing());
     }
+
+    Open("Scenes/SmallCity");
+    Show({0, 0, 0}, 480);
+    Draw({{-60, 0, 60}, {60, 0, -60}, {60, 0, 60}, {-60, 0, -60}});  // crosses itself on a crossroad
+    Do("see \"there is a junction\"");
+    EXPECT_TRUE(view->Pen().IsDrawing());
 }
 
 TEST_F(Editing, AStreetNeedsRoomBesideAnother) {
