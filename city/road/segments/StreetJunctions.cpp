@@ -200,6 +200,7 @@ JunctionPlan LayJunctionArms(Crossing& crossing, const std::vector<StreetCourse>
     if (arms.size() < 3) return {{}, fmt::format("the streets end there, and one has to go on for {:.0f} m", LeastPiece)};
     if (!ArmsLeaveApart(arms)) return {{}, "the angle is too sharp"};
     LayArms(arms, DrawnStreet::Gap);
+    if (!ArmsLeaveApart(arms)) return {{}, "one of the two bends along the other"};
     for (const Arm& arm : arms) {
         const Piece& piece = **std::ranges::find(pieces, arm.Street, [](const Piece* one) { return &one->Plan; });
         if (auto obstacle = FindShortPiece(piece, arm, crossing.Place)) return *std::move(obstacle);

@@ -154,14 +154,17 @@ TEST_F(Editing, AStreetIsNotFinishedWhereItsJunctionWouldHoldMoreThanOneCrossing
     const struct {
         const char* Reason;
         Line There, Street;
+        const char* LanesThere = "1";
     } cases[] = {
         {"meet again", {{-180, 0, 0}, {180, 0, 0}}, {{-100, 0, 150}, {100, 0, -150}, {-100, 0, -150}, {100, 0, 150}}},
         {"meet again", {{170, 0, 70}, {-140, 0, 70}, {-140, 0, -120}}, {{-175, 0, 0}, {-60, 0, 120}}},  // cuts the corner
+        {"bends along", {{150, 0, 6}, {24, 0, -20}, {-154, 0, -22}}, {{30, 0, 119}, {-9, 0, -52}, {-150, 0, -80}}, "3"},
     };
-    for (const auto& [reason, there, street] : cases) {
+    for (const auto& [reason, there, street, lanesThere] : cases) {
         Open("Mine/New");
         Show({0, 0, 0}, 480);
         Draw(there);
+        Set("Lane count", lanesThere);
         Draw(street);
         Do(fmt::format("see \"{}\"", reason));
         EXPECT_TRUE(view->Pen().IsDrawing());
