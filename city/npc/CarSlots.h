@@ -114,6 +114,7 @@ public:
 
 private:
     using NpcBehaviourBase::Initialize;
+    bool IsOfBand() const override;
     Vec3 OnMySide(const Vec3& place) const;
     bool MoveTo(const Vec3& place);  // true when it is there
     void Appear();

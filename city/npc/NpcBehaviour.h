@@ -69,6 +69,8 @@ public:
 private:
     friend class NpcWeaponHolder;
     void FindParts();
+    virtual bool IsOfBand() const { return false; }
+    bool HoldsFire() const;  // one of the player's band does, rather than hit a car that the player has left
 
     Ref<NpcWeaponHolder> weaponHolder_;
     Ref<engine::Animator> animator_;

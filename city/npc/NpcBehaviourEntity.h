@@ -36,6 +36,7 @@ protected:
     EntityManager* Entities() const;  // null while it has no entity
 
 private:
+    bool IsOfBand() const override;
     void LeaveEntity();
 
     Entity relatedEntity_;

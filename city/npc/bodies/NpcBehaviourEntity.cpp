@@ -48,6 +48,11 @@ EntityManager* NpcBehaviourEntity::Entities() const { return isBound_ ? ManagerO
 
 bool NpcBehaviourEntity::HasEntity() const { return Entities(); }
 
+bool NpcBehaviourEntity::IsOfBand() const {
+    const EntityManager* entities = Entities();
+    return entities && entities->Has<PlayerMobNpcComponent>(relatedEntity_);
+}
+
 void NpcBehaviourEntity::Bind(Entity body) {
     relatedEntity_ = body;
     isBound_ = true;

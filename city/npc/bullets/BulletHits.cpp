@@ -97,6 +97,19 @@ BulletHit FindPerson(const EntityManager& entities, const PeopleGrid& people, co
     return nearest;
 }
 
+bool MeetsCarOfPlayer(const EntityManager& entities, const BulletWayComponent& way) {
+    const auto* cars = entities.TrySingle<CarHashMap>();
+    if (!cars) return false;
+    BulletHit nearest;
+    ForCarsAlong(*cars->Cars, way, [&](const CarHashEntityComponent& car) {
+        if (IsInTheWay(car, FactionType::Player)) Take(nearest, car.Entity, EntryInto(car, way.From, way.To));
+    });
+    const auto* side = nearest.Target ? entities.TryGet<const FactionTypeComponent>(nearest.Target) : nullptr;
+    if (!side || side->Value != FactionType::Player) return false;
+    const auto* people = entities.TrySingle<NpcHashMap>();
+    return !people || FindPerson(entities, *people->NpcMultiHashMap, way, FactionType::Player).Share > nearest.Share;
+}
+
 BulletHit FindInSight(const EntityManager& entities, const BulletWayComponent& sight, FactionType bullet, float beside,
                       std::span<const Entity> seenThrough) {
     constexpr float Head = 1.8f, Hat = 0.1f;

@@ -1,6 +1,8 @@
+#include "city/npc/BulletEntities.h"
 #include "city/npc/Controls.h"
 #include "city/npc/NpcBehaviour.h"
 #include "city/utility/EnumMembers.h"
+#include "engine/entities/World.h"
 #include "engine/scene/Describe.h"
 
 namespace city {
@@ -49,7 +51,7 @@ void NpcBehaviourBase::Shoot(const Vec3& shootDirection) {
 
     bool fires = false;
     if (isShooting_ && CanShoot()) {
-        fires = weapon->CanPlayAnimation();
+        fires = weapon->CanPlayAnimation() && !HoldsFire();
         weaponHolder_->SetHided(false);
     }
     if (animator_) {
@@ -60,9 +62,16 @@ void NpcBehaviourBase::Shoot(const Vec3& shootDirection) {
     weapon->HandleVFX(fires);
 }
 
+bool NpcBehaviourBase::HoldsFire() const {
+    const World* world = IsOfBand() ? World::FindDefault() : nullptr;
+    const Vec3 from = Owner().Position();
+    return world && MeetsCarOfPlayer(world->Entities(), {from, from + NormalizedSafe(Flat(shootDirection_)) * BulletRange});
+}
+
 void NpcBehaviourBase::TryToShoot() {
     if (!shootTriggered_ || !CanShoot()) return;
     shootTriggered_ = false;
+    if (HoldsFire()) return;  // the clip has begun before the car was in the way
     // A bullet begins at the edge of the body, for the muzzle may be in a car or behind a wall: it is 0.8 m ahead, and still
     // points elsewhere while the body turns.
     constexpr float Edge = 0.25f;

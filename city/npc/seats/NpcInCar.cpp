@@ -40,6 +40,12 @@ void NpcInCar::Initialize(CarSlot& seat) {
     if (engine::Animator* animator = Animator()) animator->SetLayerWeight(SittingLayer, 1);
 }
 
+// All of the player's side but the driver, who is the player.
+bool NpcInCar::IsOfBand() const {
+    const auto* seats = seat_ && seat_->CarParent ? seat_->CarParent->Get<CarSlots>() : nullptr;
+    return factionType == FactionType::Player && seats && seats->driverSlot != seat_;
+}
+
 // Somebody without a weapon stays in the car.
 void NpcInCar::Show(bool isShowing) {
     if (isShowing && !WeaponHolder().CurrentWeapon()) return;
