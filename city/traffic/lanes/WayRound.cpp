@@ -181,7 +181,10 @@ std::optional<float> FindMetresInLane(const Vec3& size, const StretchTaken& take
     const float swing = taken.Bend != 0 ? MetresOutwards(size, taken.Bend, 0) : 0;
     const float reach = size.x / 2 + Space + swing;
     const float aside = taken.Left < 0 ? std::max(taken.Left + reach, 0.0f) : std::min(taken.Right - reach, 0.0f);
-    return std::abs(aside) + swing > (width - size.x) / 2 - FromEdge ? std::nullopt : std::optional(aside);
+    // Rather than wait for the oncoming lane, a driver passes more closely, down to half the usual distance.
+    const float widest = (width - size.x) / 2 - FromEdge - swing;
+    if (widest < 0 || std::abs(aside) > widest + Space / 2) return std::nullopt;
+    return std::clamp(aside, -widest, widest);
 }
 
 float FindMetresToTurnOut(const Vec3& size, float aside) {

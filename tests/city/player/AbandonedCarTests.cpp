@@ -521,6 +521,30 @@ TEST(PlayerCars, LeftHalfOnThePavementArePassed) {
     }
 }
 
+// A bus has just enough room beside it in its own lane, and no other way.
+TEST(PlayerCars, LeftOnTheLineInTheMiddleArePassedByABus) {
+    for (const auto world : {WorldSimulationType::Pellow, WorldSimulationType::HybridScene}) {
+        SCOPED_TRACE(static_cast<int>(world));
+        PlayerSession::Forget();
+        Thief thief(world, [](CityPlan& plan) { plan.Cars = 20; });
+        EntityManager& entities = thief.Entities();
+        const PathGraph& graph = entities.Single<PathGraph>();
+        const int street = FindPath(graph, [&](int path) {
+            return graph.GetPathData(path).HasOncomingLane() && graph.GetPathData(path).PathLength > 80;
+        });
+        ASSERT_LT(street, graph.Count());
+        const PositionOnRoad at = graph.GetPositionOnRoad(street, 50);
+        const Vec3 right = Cross(Up, at.Direction);
+        LeaveCar(thief, at.Position - right * 2.45f, AngleAxis(14, Up) * at.Direction);
+        thief.PutAt(at.Position + right * 12.0f);
+        const Entity bus = SendCar(thief, street, 15);
+        entities.Edit<BoundsComponent>(bus).Size = {2.5f, 3, 11.5f};
+        const auto isBehind = [&] { return Dot(entities.Get<LocalTransform>(bus).Position - at.Position, at.Direction) < 10; };
+        for (int second = 0; second < 60 && isBehind(); ++second) thief.City.Run(1);
+        EXPECT_FALSE(isBehind());
+    }
+}
+
 // The first one back out of its way may stand in the crossing.
 TEST(PlayerCars, LeftNoseToNoseWithOneWhoLeavesACrossingArePassed) {
     for (const auto world : {WorldSimulationType::Pellow, WorldSimulationType::HybridScene}) {
