@@ -360,7 +360,10 @@ struct TrafficLetInSystem : System {
                 if (Time().Elapsed <= change.CheckTimeStamp + Time().Delta)
                     LetIn(car, change.TargetPathGlobalIndex, RearOf(at, bounds));
             });
-        aside_.Each([&](Entity car, const TrafficWaitsAsideComponent& aside) { LetIn(car, aside.Lane, aside.Gap); });
+        aside_.Each([&](Entity car, const TrafficWaitsAsideComponent& aside) {
+            const bool isInCrossing = graph_->GetPathData(aside.Lane).HasOption(PathOptions::EnterOfCrossroad);
+            if (!isInCrossing) LetIn(car, aside.Lane, aside.Gap);  // nobody stops in that
+        });
     }
 
     static Vec3 RearOf(const LocalTransform& at, const BoundsComponent& bounds) {
@@ -381,6 +384,7 @@ struct TrafficLetInSystem : System {
     bool HoldBack(int path, Entity vehicle, float toEnd) const {
         constexpr float Slack = 2;  // a car rolls a little beyond the end of its room
         for (const CarHashData& car : obstacles_->Cars->On(path)) {
+            if (car.Entity == vehicle) continue;
             const float room = car.DistanceToEnd - toEnd - StandingDistance(*config_, car.Length);
             const Braking braking(Entities().Get<TrafficSettingsComponent>(car.Entity).BrakePower, Time().Delta);
             if (room + Slack < braking.ShortestStop(car.Speed)) continue;

@@ -30,11 +30,12 @@ ObstacleResult TrafficCrossroads::FindStandingCar(const Road& road, const CarHas
         if (getsRoundAll && Dot(road.Graph.GetStartPosition(path) - stray.Position, car.Forward) > -stray.Length / 2) continue;
         if (stray.Entity != car.Entity && StraysOntoWayOf(road.Graph, stray, car)) return BlockedBy(stray);
     }
+    const auto stands = [&](const CarHashData& other) { return Stands(other) && !WaitsAsideOf(road, other, car); };
     for (const CarHashData& other : road.Cars.On(car.NextPathIndex))
-        if (Stands(other)) return BlockedBy(other);
+        if (stands(other)) return BlockedBy(other);
     for (const int neighbour : road.Graph.GetNeighbourPaths(path)) {
         for (const CarHashData& other : road.Cars.On(neighbour)) {
-            if (Stands(other) && (IsAtFork(road, other, neighbour) || StandsOnWayOf(road.Graph, other, car)))
+            if (stands(other) && (IsAtFork(road, other, neighbour) || StandsOnWayOf(road.Graph, other, car)))
                 return BlockedBy(other);
         }
     }
@@ -319,7 +320,7 @@ ObstacleResult TrafficCrossroads::FindSwingingCar(const Road& road, const CarHas
             return WouldTouch(road.Graph, car, car.NextPathIndex, other, way.Other, way.Distance);
         };
         for (const CarHashData& other : road.Cars.On(way.Other))
-            if (touches(other)) return WaitFor(other);
+            if (touches(other) && !WaitsAsideOf(road, other, car)) return WaitFor(other);
         for (const Arrival& arrival : traffic.Passing) {
             if (arrival.Car->NextPathIndex == way.Other && touches(*arrival.Car))
                 return {arrival.Car->Entity, ObstacleType::NeighborPath};

@@ -70,6 +70,10 @@ bool StraysOntoWayOf(const PathGraph& graph, const CarHashData& stray, const Car
     return IsNear(graph, stray, path, widths + SpaceBetweenCars) || SweepsOver(graph, stray, car, path);
 }
 
+bool WaitsAsideOf(const Road& road, const CarHashData& other, const CarHashData& car) {
+    return std::ranges::count(road.WaitAside, other.Entity, &Road::Aside::Car) > 0 && !StraysOntoWayOf(road.Graph, other, car);
+}
+
 bool IsBeforeLine(const PathGraph& graph, const CarHashData& car, int path) {
     return Dot(graph.GetStartPosition(path) - car.Position, car.Forward) > 0;
 }
@@ -84,6 +88,7 @@ static bool HasLostGreen(const PathGraph& graph, const CarHashData& car, int pat
 bool Blocks(const Road& road, const CarHashData& other, const IntersectPathInfo& crossing, const CarHashData& car) {
     const float reach = (other.Length + car.Width) * 0.5f + road.Config.SizeOffsetToIntersectPoint;
     const Vec3& point = crossing.IntersectPosition;
+    if (WaitsAsideOf(road, other, car)) return false;
     const bool takesPoint =
         other.HasState(CarHashData::IsAbandoned)
             ? Distance(other.Position, point) < reach

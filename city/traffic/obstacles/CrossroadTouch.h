@@ -19,6 +19,9 @@ bool StandsOnWayOf(const PathGraph& graph, const CarHashData& other, const CarHa
 // The same for one that keeps to no path: it may as well stand on the lane beside.
 bool StraysOntoWayOf(const PathGraph& graph, const CarHashData& stray, const CarHashData& car);
 
+// Whether somebody who was shoved off his way over the crossing waits there, out of this car's way.
+bool WaitsAsideOf(const Road& road, const CarHashData& other, const CarHashData& car);
+
 // A car takes its path over the crossing some metres before the line.
 bool IsBeforeLine(const PathGraph& graph, const CarHashData& car, int path);
 

@@ -545,6 +545,40 @@ TEST(PlayerCars, LeftOnTheLineInTheMiddleArePassedByABus) {
     }
 }
 
+// He was on his way over the crossing, and can't get back from the pavement.
+TEST(PlayerCars, LeftAgainstADriverWhomTheyShovedAsideKeepNobodyBeforeACrossing) {
+    for (const auto world : {WorldSimulationType::Pellow, WorldSimulationType::HybridScene}) {
+        SCOPED_TRACE(static_cast<int>(world));
+        PlayerSession::Forget();
+        Thief thief(world, [](CityPlan& plan) { plan.Cars = 20; });
+        EntityManager& entities = thief.Entities();
+        const PathGraph& graph = entities.Single<PathGraph>();
+        const int way = FindPath(graph, [&](int path) {
+            const PathData& data = graph.GetPathData(path);
+            return data.PathRoadType == PathRoadType::StraightRoad && data.HasOption(PathOptions::EnterOfCrossroad) &&
+                   data.IntersectedCount > 4;
+        });
+        ASSERT_LT(way, graph.Count());
+        const int street = graph.GetConnectedByPaths(way).front();
+        const PositionOnRoad line = graph.GetPositionOnRoad(way, 0);
+        const Vec3 right = Cross(Up, line.Direction);
+        const auto place = [&](float aside, float before) { return line.Position + right * aside - line.Direction * before; };
+        const Entity shoved = SendCar(thief, way, 0);
+        PutCar(entities, shoved, place(7, 4), LookRotation(line.Direction));
+        entities.Edit<TrafficSettingsComponent>(shoved).MaxSpeed = 0;
+        LeaveCar(thief, place(7, 0), right);
+        thief.PutAt(place(14, 4));
+        const Entity next = SendCar(thief, street, graph.GetPathData(street).PathLength - 6);
+        const auto isWaiting = [&] {
+            return Dot(entities.Get<LocalTransform>(next).Position - line.Position, line.Direction) < 5;
+        };
+        thief.City.Run(2);
+        entities.Add(shoved, TrafficWaitsAsideComponent{.Lane = way, .FreeHalfWidth = 5, .Gap = line.Position});
+        for (int second = 0; second < 120 && isWaiting(); ++second) thief.City.Run(1);
+        EXPECT_FALSE(isWaiting());
+    }
+}
+
 // The first one back out of its way may stand in the crossing.
 TEST(PlayerCars, LeftNoseToNoseWithOneWhoLeavesACrossingArePassed) {
     for (const auto world : {WorldSimulationType::Pellow, WorldSimulationType::HybridScene}) {

@@ -1,4 +1,3 @@
-#include "city/core/HybridEntity.h"
 #include "city/player/PlayerSession.h"
 #include "engine/scene/Stage.h"
 #include "tests/city/player/Thief.h"
@@ -7,15 +6,6 @@
 
 namespace city {
 namespace {
-
-void Put(EntityManager& entities, Entity car, const Vec3& place, const Quat& rotation) {
-    LocalTransform& at = entities.Edit<LocalTransform>(car);
-    at.Position = place;
-    at.Rotation = rotation;
-    if (auto* velocity = entities.TryEdit<BodyVelocity>(car)) *velocity = {};
-    if (const auto* hull = entities.TryGet<SceneObjectLink>(car); hull && hull->Object)
-        hull->Object->SetPositionAndRotation(place, rotation);
-}
 
 // The player has left his car in a lane, and shoves the next driver who comes.
 struct Shove {
@@ -39,7 +29,7 @@ struct Shove {
         }
     }
     void PutOnLane(Entity car, const Vec3& place, float yaw) {
-        Put(Entities, car, Lane.Position + Lane.Rotation * place + Up * 0.05f, AngleAxis(yaw, Up) * Lane.Rotation);
+        PutCar(Entities, car, Lane.Position + Lane.Rotation * place + Up * 0.05f, AngleAxis(yaw, Up) * Lane.Rotation);
     }
     float MetresAway() { return Distance(Entities.Get<LocalTransform>(Driver).Position, Lane.Position); }
 
