@@ -223,6 +223,7 @@ struct TrafficNpcObstacleComponent {
     bool HasObstacle = false;  // somebody is right in front of it
     float Room = EndlessRoom;  // up to where somebody further ahead will be
     float HeldSeconds = 0;     // for which it has stood for people; negative while it drives past those who let it
+    Entity Nearest;            // of them
 
     // Where there are no lights, people let it pass after a while.
     static constexpr float Patience = 6;
@@ -249,7 +250,8 @@ inline bool IsHeldUp(const TrafficLightDataComponent& light, const TrafficObstac
 struct TrafficRaycastTag : Switchable {};  // a cast is due
 // On what does not keep to a path, like the player's car: traffic looks for it by casts.
 struct TrafficCustomRaycastTargetTag {};
-// On one of them in which somebody sits, but which has held up others for so long that they take it for left.
+// On one of them in which somebody sits, and on a character on foot: it has held up others for so long that they take it for
+// left.
 struct TrafficTakenForLeftTag {};
 
 // It stands after a collision.

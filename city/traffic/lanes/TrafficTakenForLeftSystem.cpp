@@ -1,4 +1,5 @@
 #include "city/core/Groups.h"
+#include "city/npc/Components.h"
 #include "city/traffic/Braking.h"
 #include "city/traffic/Components.h"
 #include "city/vehicles/CarHashMap.h"
@@ -11,6 +12,9 @@ struct TrafficObstacleSystem;
 
 namespace {
 
+constexpr float Near = 14;      // metres
+constexpr float Patience = 15;  // seconds
+
 // How far ahead another car is, from bumper to bumper. None: it stands beside the way, or behind.
 std::optional<float> GapAhead(const CarHashEntityComponent& car, const CarHashEntityComponent& other) {
     const Vec3 offset = Conjugate(car.Rotation) * (other.Position - car.Position);
@@ -20,12 +24,13 @@ std::optional<float> GapAhead(const CarHashEntityComponent& car, const CarHashEn
 
 }  // namespace
 
-// Somebody who keeps to no path, such as the player, may sit in his car in a lane for ever. Those behind wait for a while, not
-// counting red lights, and then get round him as if he had left it.
+// Somebody who keeps to no path, such as the player, may sit in his car in a lane for ever, or stand there on foot. Those
+// behind wait for a while, not counting red lights, and then get round him as if he had left a car there.
 struct TrafficTakenForLeftSystem : System {
     Query<const LocalToWorld, const BoundsComponent, const SpeedComponent, Maybe<const TrafficTakenForLeftTag>,
           On<CarTag, TrafficCustomRaycastTargetTag, HasDriverTag>, Absent<TrafficTag>>
         strangers_;
+    Query<const LocalToWorld, const VelocityComponent, Maybe<const TrafficTakenForLeftTag>, On<NpcTag>> onFoot_;
     Singleton<CarHashMap> cars_;
 
     void OnUpdate() override {
@@ -34,17 +39,35 @@ struct TrafficTakenForLeftSystem : System {
                             const TrafficTakenForLeftTag* isTaken) {
             const CarHashEntityComponent self{
                 .Entity = car, .Position = at.Position, .Rotation = at.Rotation, .BoundsSize = bounds.Size};
-            const bool isTakenNow = HasStopped(speed.Value) && (isTaken || HoldsUpOthers(self));
-            if (isTakenNow && !isTaken) commands.Add<TrafficTakenForLeftTag>(car);
-            if (!isTakenNow && isTaken) commands.Remove<TrafficTakenForLeftTag>(car);
+            Mark(commands, car, isTaken, HasStopped(speed.Value) && (isTaken || HoldsUpOthers(self)));
+        });
+        onFoot_.Each([&](Entity person, const LocalToWorld& at, const VelocityComponent& velocity,
+                         const TrafficTakenForLeftTag* isTaken) {
+            const bool stands = Entities().IsOn<AliveTag>(person) && HasStopped(Length(Flat(velocity.Value)));
+            Mark(commands, person, isTaken, stands && (isTaken || IsAwaited(person, at.Position)));
         });
         commands.Play();
     }
 
+    static void Mark(CommandBuffer& commands, Entity stranger, bool isTaken, bool isTakenNow) {
+        if (isTakenNow && !isTaken) commands.Add<TrafficTakenForLeftTag>(stranger);
+        if (!isTakenNow && isTaken) commands.Remove<TrafficTakenForLeftTag>(stranger);
+    }
+
+    // By a driver who stands for him.
+    bool IsAwaited(Entity person, const Vec3& position) const {
+        bool isAwaited = false;
+        cars_->Cars->Near(position, Near + LongestCar, [&](const CarHashEntityComponent& car) {
+            const auto* stuck = Entities().TryGet<const TrafficStuckInfoComponent>(car.Entity);
+            const auto* people = Entities().TryGet<const TrafficNpcObstacleComponent>(car.Entity);
+            isAwaited |= stuck && people && people->HasObstacle && people->Nearest == person && stuck->HeldSeconds > Patience;
+            return isAwaited;
+        });
+        return isAwaited;
+    }
+
     // Without being held up himself.
     bool HoldsUpOthers(const CarHashEntityComponent& stranger) const {
-        constexpr float Near = 14;      // metres
-        constexpr float Patience = 15;  // seconds
         bool isAwaited = false, isInQueue = false;
         cars_->Cars->Near(stranger.Position, Near + LongestCar, [&](const CarHashEntityComponent& car) {
             const auto* stuck = Entities().TryGet<const TrafficStuckInfoComponent>(car.Entity);

@@ -1,5 +1,6 @@
 #include "city/core/Components.h"
 #include "city/core/Groups.h"
+#include "city/npc/Components.h"
 #include "city/traffic/TrafficPlaces.h"
 #include "city/traffic/lanes/TrafficChangeLaneUtils.h"
 #include "city/traffic/lanes/WayRoundDetours.h"
@@ -37,6 +38,7 @@ struct TrafficWayRoundSystem : System {
     using Cars = Query<const LocalToWorld, const BoundsComponent, const SpeedComponent, On<CarTag>, Terms...>;
     Cars<On<TrafficCustomRaycastTargetTag>, Absent<TrafficTag>, Absent<HasDriverTag>> left_;
     Cars<On<TrafficTakenForLeftTag, HasDriverTag>> takenForLeft_;
+    Query<const LocalToWorld, On<TrafficTakenForLeftTag, NpcTag>> onFoot_;
     Cars<On<TrafficTag>, NotOn<AliveTag>> wrecks_;
     Cars<const TrafficRaycastObstacleComponent, const TrafficObstacleComponent, On<TrafficTag, TrafficRailMovementTag>> trams_;
     Query<const TrafficWayRoundComponent, const LocalTransform, const BoundsComponent, TrafficPathComponent,
@@ -103,6 +105,10 @@ struct TrafficWayRoundSystem : System {
         };
         left_.Each(find);
         takenForLeft_.Each(find);
+        onFoot_.Each([&](Entity person, const LocalToWorld& at) {
+            constexpr Vec3 Size{0.8f, 1.8f, 0.8f};
+            standing_.push_back({person, at.Position, at.Rotation, Size});
+        });
         wrecks_.Each(find);
         // A tram can't get round it, nor can the next one behind that. The others pass them all.
         for (size_t i = 0; i < standing_.size(); ++i) {

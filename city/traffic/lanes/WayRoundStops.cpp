@@ -167,7 +167,7 @@ void KeepWaysClear(const WayRoundRoad& road, WayRoundQueue& queue) {
 
 static bool IsHeldByPeople(const EntityManager& entities, Entity car) {
     const auto* people = entities.TryGet<const TrafficNpcObstacleComponent>(car);
-    return people && people->HasObstacle;
+    return people && people->HasObstacle && !entities.Has<TrafficTakenForLeftTag>(people->Nearest);
 }
 
 bool MaySetOut(const EntityManager& entities, Entity car) {

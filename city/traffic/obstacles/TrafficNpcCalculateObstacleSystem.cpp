@@ -44,16 +44,23 @@ struct Strip {
     }
 };
 
+// Whom a driver passes with less room than usual while they stand beside his way.
+struct PassedClosely {
+    bool Everybody = false;
+    std::span<const Entity> Left;  // who have stood in the road for too long
+    bool GetsRoundLeft = false;    // they are before his nose until he has turned out
+};
+
 // The ground on which a car looks for people: a rectangle around it in which they stop it, and the strips that its front half
 // will sweep, one for each piece of its way. In a bend the tail swings out, so that counts, too.
 class Outlook {
 public:
     // The settings are meant for cars. On a bus their rectangle would end before the front.
     Outlook(const TrafficNpcObstacleConfig& config, const Vec3& position, const Vec3& heading, const Vec3& size, float horizon,
-            bool squeezes)
-        : nose_(size.z / 2), side_(size.x / 2), maxYDiff_(config.MaxYDiff), end_(position) {
-        constexpr float LeastGap = 2.5f, Berth = 0.5f;
-        if (squeezes) squeeze_ = std::max(config.SideOffsetX - Berth, 0.0f);
+            const PassedClosely& passed)
+        : nose_(size.z / 2), side_(size.x / 2), maxYDiff_(config.MaxYDiff), passed_(passed), end_(position) {
+        constexpr float LeastGap = 2.5f;
+        squeeze_ = std::max(config.SideOffsetX - Shoulder, 0.0f);
         const float begin = nose_ * config.RateOffsetZ;
         const float wanted = std::min(begin + config.SquareLength, std::sqrt(config.CheckDistanceSQ));
         near_ = {position, NormalizedSafe(Flat(heading)), size.x / 2 + config.SideOffsetX, begin,
@@ -91,13 +98,16 @@ public:
         constexpr float Longest = 150;  // of the ground that it searches, whatever the speed is
         TrafficNpcObstacleComponent found;
         people.Around(low_ - Approach, glm::min(low_ + Longest, high_ + Approach), [&](const NpcHashEntityComponent& person) {
-            if (person.IsObstacle && ComesNear(person)) found.Room = std::min(found.Room, RoomBefore(person));
+            if (!person.IsObstacle || !ComesNear(person)) return;
+            if (const float room = RoomBefore(person); room < found.Room) found.Room = room, found.Nearest = person.Entity;
         });
         found.HasObstacle = found.Room < 0;
         return found;
     }
 
 private:
+    static constexpr float Shoulder = 0.4f;  // the least room beside the car, from somebody's middle
+
     struct Piece {
         Strip Swept;
         float Start;      // metres that the car drives before it
@@ -105,10 +115,7 @@ private:
     };
 
     // Where the rear half is when the middle comes to the piece.
-    Strip TailOn(const Piece& piece) const {
-        constexpr float Shoulder = 0.4f;
-        return {piece.Swept.Origin, piece.Swept.Ahead, side_ + Shoulder, -nose_, 0};
-    }
+    Strip TailOn(const Piece& piece) const { return {piece.Swept.Origin, piece.Swept.Ahead, side_ + Shoulder, -nose_, 0}; }
 
     bool IsComplete() const { return length_ >= reach_ || count_ == pieces_.size(); }
     bool IsLevel(const Strip& strip, const NpcHashEntityComponent& person) const {
@@ -131,10 +138,12 @@ private:
     }
 
     float RoomBefore(const NpcHashEntityComponent& person) const {
-        if (const auto along = near_.FirstStepOn(person, NearForesight, squeeze_); along && IsLevel(near_, person))
-            return *along - near_.End;
+        const bool isLeft = std::ranges::count(passed_.Left, person.Entity) > 0;
+        const float squeeze = passed_.Everybody || isLeft ? squeeze_ : 0;
+        const auto ahead = isLeft && passed_.GetsRoundLeft ? std::nullopt : near_.FirstStepOn(person, NearForesight, squeeze);
+        if (ahead && IsLevel(near_, person)) return *ahead - near_.End;
         for (const Piece& piece : std::span(pieces_).first(count_)) {
-            if (const auto along = piece.Swept.FirstStepOn(person, Foresight, squeeze_); along && IsLevel(piece.Swept, person))
+            if (const auto along = piece.Swept.FirstStepOn(person, Foresight, squeeze); along && IsLevel(piece.Swept, person))
                 return piece.Start + *along - near_.End;
             if (piece.SwingsTail && TailOn(piece).FirstStepOn(person, NearForesight) && IsLevel(piece.Swept, person))
                 return piece.Start - (near_.End - nose_);
@@ -143,7 +152,8 @@ private:
     }
 
     const float nose_, side_, maxYDiff_;
-    float squeeze_ = 0;  // by which it passes nearer to people who stand beside its way
+    const PassedClosely passed_;
+    float squeeze_;  // by which it passes nearer to them
     Strip near_;
     std::array<Piece, 24> pieces_;
     size_t count_ = 0;
@@ -179,12 +189,13 @@ struct TrafficNpcCalculateObstacleSystem : System {
     Query<TrafficNpcObstacleComponent, const LocalTransform, const BoundsComponent, const SpeedComponent,
           const TrafficSettingsComponent, const TrafficPathComponent, const TrafficDestinationComponent,
           Maybe<const TrafficBackwardMovementTag>, Maybe<const TrafficChangingLaneEventTag>,
-          Maybe<const TrafficWayRoundComponent>, On<HasDriverTag>>
+          Maybe<const TrafficWayRoundComponent>, Maybe<const TrafficChangeLaneComponent>, On<HasDriverTag>>
         cars_{Required};
     Singleton<NpcHashMap> people_;
     MaybeSingleton<PathGraph> graph_;
     Setting<TrafficNpcObstacleConfigReference> config_;
     Query<const TriggerComponent> frights_;
+    Query<On<NpcTypeComponent, TrafficTakenForLeftTag>> left_;
     std::vector<Vec3> dangers_;  // that drivers mind
 
     void OnUpdate() override {
@@ -197,12 +208,13 @@ struct TrafficNpcCalculateObstacleSystem : System {
             constexpr float Wide = AreaTriggerUtils::ShotFrightens * AreaTriggerUtils::ShotFrightens;
             if (fright.TriggerDistanceSQ >= Wide) dangers_.push_back(fright.Position);
         });
+        const std::vector<Entity> left = left_.Snapshot();
         cars_.Parallel([&, frame = Time().Delta](
                            Entity car, TrafficNpcObstacleComponent& found, const LocalTransform& at,
                            const BoundsComponent& bounds, const SpeedComponent& speed, const TrafficSettingsComponent& settings,
                            const TrafficPathComponent& path, const TrafficDestinationComponent& to,
                            const TrafficBackwardMovementTag* backward, const TrafficChangingLaneEventTag* changesLane,
-                           const TrafficWayRoundComponent* round) {
+                           const TrafficWayRoundComponent* round, const TrafficChangeLaneComponent* change) {
             const float held = HeldSecondsAfter(found, speed.Value, frame);
             if (held != found.HeldSeconds) found.HeldSeconds = held;
             if (found.Room == EndlessRoom && !turns.Include(car)) return;
@@ -210,13 +222,18 @@ struct TrafficNpcCalculateObstacleSystem : System {
             // Who is about to reverse looks behind him, or people before his nose would keep him from it.
             const bool reverses = backward || path.PathDirection == PathForwardType::Backward;
             // People wait for green on the pavement, also beside a car that was shoved onto it.
-            const bool squeezes = found.IsLetPass() && graph && IsBesideLane(*graph, path.CurrentGlobalPathIndex, at.Position);
+            const bool wasShoved = found.IsLetPass() && graph && IsBesideLane(*graph, path.CurrentGlobalPathIndex, at.Position);
+            PassedClosely passed{.Everybody = wasShoved, .GetsRoundLeft = changesLane != nullptr};
+            if (found.IsLetPass() || changesLane) passed.Left = left;
             Outlook outlook(*config_, at.Position, reverses ? -at.Forward() : at.Forward(), bounds.Size,
-                            braking.Horizon(speed.Value) + std::abs(speed.Value) * SecondsBetweenLooks, squeezes);
+                            braking.Horizon(speed.Value) + std::abs(speed.Value) * SecondsBetweenLooks, passed);
             // A car that turns has the crosswalk before it long before it faces that.
             const auto extend = [&](const Vec3& point) { return outlook.Extend(point); };
-            if (changesLane && round) {
-                if (extend(path.DestinationWayPoint)) FollowWayRound(*round, extend);
+            if (changesLane) {
+                const bool goesOn = extend(path.DestinationWayPoint);
+                if (goesOn && round) FollowWayRound(*round, extend);
+                else if (goesOn && graph && change)
+                    FollowPath(*graph, change->TargetPathGlobalIndex, change->TargetLocalNodeIndex, extend);
             } else if (graph && graph->Exist(path.CurrentGlobalPathIndex) && KeepsToPath(at, path, backward, changesLane) &&
                        extend(path.DestinationWayPoint)) {
                 FollowRoute(*graph, path, to, extend);

@@ -36,18 +36,20 @@ inline bool IsAslant(const PathGraph& graph, int lane, const Vec3& place, const 
     return rear >= 0 && Dot(direction(rear), direction(rear + Distance(place, tail))) > Straight;
 }
 
-// Leads a car's way from its waypoint along its path and into the next one, until `extend` has had enough and returns false.
+// Leads along a path from one of its nodes, until `extend` has had enough and returns false.
+bool FollowPath(const PathGraph& graph, int path, int firstNode, auto&& extend) {
+    if (!graph.Exist(path)) return false;
+    const std::span<const RouteNodeData> nodes = graph.GetRouteNodes(path);
+    return std::ranges::all_of(nodes.subspan(std::min<size_t>(firstNode, nodes.size())),
+                               [&](const RouteNodeData& node) { return extend(node.Position); });
+}
+
+// Leads a car's way from its waypoint along its path and into the next one.
 void FollowRoute(const PathGraph& graph, const TrafficPathComponent& path, const TrafficDestinationComponent& to,
                  auto&& extend) {
-    const auto follow = [&](int index, int firstNode) {
-        if (!graph.Exist(index)) return false;
-        const std::span<const RouteNodeData> nodes = graph.GetRouteNodes(index);
-        return std::ranges::all_of(nodes.subspan(std::min<size_t>(firstNode, nodes.size())),
-                                   [&](const RouteNodeData& node) { return extend(node.Position); });
-    };
-    if (follow(path.CurrentGlobalPathIndex, path.LocalPathNodeIndex + 1) &&
+    if (FollowPath(graph, path.CurrentGlobalPathIndex, path.LocalPathNodeIndex + 1, extend) &&
         to.PathConnectionType == PathConnectionType::TrafficNode)
-        follow(to.NextGlobalPathIndex, 1);
+        FollowPath(graph, to.NextGlobalPathIndex, 1, extend);
 }
 
 // Leads the way of a car that drives round another one on from its next point.

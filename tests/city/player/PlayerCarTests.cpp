@@ -59,6 +59,17 @@ bool IsInACar(EntityManager& entities, const Vec3& place) {
     return isIn;
 }
 
+// The nearest one that drives north and is still south of there.
+Entity FindCarBefore(EntityManager& entities, const Vec3& place) {
+    Entity found;
+    float nearest = 6;  // metres between the middles of the two
+    Query<const LocalToWorld, On<TrafficTag>>(entities).Each([&](Entity car, const LocalToWorld& at) {
+        const float metres = Distance(at.Position, place);
+        if (at.Position.z < place.z && at.Forward().z > 0.9f && metres < nearest) found = car, nearest = metres;
+    });
+    return found;
+}
+
 struct CarCensus {
     int Hulls = 0, People = 0, CarsOfPlayer = 0;
     friend bool operator==(const CarCensus&, const CarCensus&) = default;
@@ -294,6 +305,37 @@ TEST(TrafficCars, GetRoundAPlayerWhoSitsInHisCarOnceTheyHaveWaitedForAWhile) {
 
         thief.Drive(1, 0);
         EXPECT_TRUE(Query<On<TrafficTakenForLeftTag>>(thief.Entities()).IsEmpty());
+    }
+}
+
+TEST(TrafficCars, GetRoundAPlayerWhoStandsInTheRoadOnceTheyHaveWaitedForAWhile) {
+    const struct {
+        WorldSimulationType World;
+        const char* Where;
+        int Lanes;
+        Vec3 Place;
+    } cases[] = {
+        {WorldSimulationType::Pellow, "at the edge of the only lane", 1, {3.2f, 0, -72}},
+        {WorldSimulationType::HybridScene, "in the middle of it", 1, {2, 0, -72}},
+        {WorldSimulationType::HybridScene, "where there is another lane", 2, {2, 0, -72}},
+    };
+    for (const auto& [world, where, lanes, place] : cases) {
+        SCOPED_TRACE(where);
+        PlayerSession::Forget();
+        Thief thief(world, [&](CityPlan& plan) { plan.Roads.Lanes = lanes; });
+        thief.City.Run(1);
+        thief.PutAt(place);
+        thief.City.Run(11);
+        const Entity waiting = FindCarBefore(thief.Entities(), place);
+        ASSERT_TRUE(waiting);
+        const auto isPast = [&] { return thief.Entities().Get<const LocalToWorld>(waiting).Position.z > place.z + 3; };
+        int frame = 0;
+        for (; frame < 60 * 60 && !isPast(); ++frame) {
+            thief.City.Frame();
+            ASSERT_FALSE(IsInACar(thief.Entities(), place));
+        }
+        EXPECT_GT(frame, 3 * 60);
+        EXPECT_TRUE(isPast());
     }
 }
 
