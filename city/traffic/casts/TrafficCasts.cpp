@@ -54,14 +54,6 @@ static float LengthOf(const RaycastConfig& config, const Caster& car) {
     return car.Found.HasObstacle ? std::max(length, config.MinRayLength + car.Found.Room + Margin) : length;
 }
 
-// Leads the way of a car that changes lanes on along the new one. Straight on, it would see whoever stands on the oncoming
-// lane.
-static void FollowNewLane(const PathGraph& graph, const TrafficChangeLaneComponent& change, auto&& extend) {
-    if (!graph.Exist(change.TargetPathGlobalIndex)) return;
-    for (const RouteNodeData& node : graph.GetRouteNodes(change.TargetPathGlobalIndex).subspan(change.TargetLocalNodeIndex))
-        if (!extend(node.Position)) return;
-}
-
 Sweep::Sweep(const RaycastConfig& config, const PathGraph& graph, const Caster& car) : carsHalfWidth_(car.Size.x / 2) {
     constexpr float Shortest = 0.5f;
     constexpr float Overlap = 0.5f;  // of the pieces, or there would be gaps at the outside of a bend
@@ -96,7 +88,8 @@ Sweep::Sweep(const RaycastConfig& config, const PathGraph& graph, const Caster& 
     if (extend(car.Path.DestinationWayPoint)) {
         if (car.Round) FollowWayRound(*car.Round, extend);
         else if (car.KeepsToPath) FollowRoute(graph, car.Path, car.To, extend);
-        else if (car.Change) FollowNewLane(graph, *car.Change, extend);
+        else if (car.Change)  // straight on, it would see whoever stands on the oncoming lane
+            FollowPath(graph, car.Change->TargetPathGlobalIndex, car.Change->TargetLocalNodeIndex, extend);
     }
     // What is not known of the way is taken to go straight on.
     if (driven < end && count_ < pieces_.size()) extend(from + direction * (end - driven));
