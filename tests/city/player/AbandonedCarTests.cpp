@@ -33,6 +33,15 @@ int FindPath(const PathGraph& graph, const auto& fits) {
     return path;
 }
 
+// Straight on, and not on the edge of the city.
+int FindWayOverCrossing(const PathGraph& graph) {
+    return FindPath(graph, [&](int path) {
+        const PathData& data = graph.GetPathData(path);
+        return data.PathRoadType == PathRoadType::StraightRoad && data.HasOption(PathOptions::EnterOfCrossroad) &&
+               data.IntersectedCount > 4;
+    });
+}
+
 // A driver, so far along the path.
 Entity SendCar(Thief& thief, int path, float along, int model = 0) {
     EntityManager& entities = thief.Entities();
@@ -553,11 +562,7 @@ TEST(PlayerCars, LeftAgainstADriverWhomTheyShovedAsideKeepNobodyBeforeACrossing)
         Thief thief(world, [](CityPlan& plan) { plan.Cars = 20; });
         EntityManager& entities = thief.Entities();
         const PathGraph& graph = entities.Single<PathGraph>();
-        const int way = FindPath(graph, [&](int path) {
-            const PathData& data = graph.GetPathData(path);
-            return data.PathRoadType == PathRoadType::StraightRoad && data.HasOption(PathOptions::EnterOfCrossroad) &&
-                   data.IntersectedCount > 4;
-        });
+        const int way = FindWayOverCrossing(graph);
         ASSERT_LT(way, graph.Count());
         const int street = graph.GetConnectedByPaths(way).front();
         const PositionOnRoad line = graph.GetPositionOnRoad(way, 0);
@@ -587,11 +592,7 @@ TEST(PlayerCars, LeftNoseToNoseWithOneWhoLeavesACrossingArePassed) {
         Thief thief(world, [](CityPlan& plan) { plan.Cars = 20; });
         EntityManager& entities = thief.Entities();
         const PathGraph& graph = entities.Single<PathGraph>();
-        const int way = FindPath(graph, [&](int path) {
-            const PathData& data = graph.GetPathData(path);
-            return data.PathRoadType == PathRoadType::StraightRoad && data.HasOption(PathOptions::EnterOfCrossroad) &&
-                   data.IntersectedCount > 4;
-        });
+        const int way = FindWayOverCrossing(graph);
         ASSERT_LT(way, graph.Count());
         const int street = graph.GetConnectedPaths(way).front();
         const PositionOnRoad at = graph.GetPositionOnRoad(street, 6);
