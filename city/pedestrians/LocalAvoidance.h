@@ -35,6 +35,7 @@ ObstacleLayout Outline(const CarGrid& cars, const CarHashEntityComponent& car, f
 // The straight way, which has no corners, and all that pass up to three of its corners in a row, at the height of `from`. The
 // shortest comes first.
 std::vector<std::vector<Vec3>> WaysPast(const ObstacleLayout& outline, const Vec3& from, const Vec3& to);
+float LengthOfWay(const Vec3& from, const std::vector<Vec3>& corners, const Vec3& to);
 
 // Whether a house, a tree or a lamp stands on the way, or so close to one of its corners that somebody of this radius would
 // squeeze into it.

@@ -96,6 +96,13 @@ ObstacleLayout Outline(const CarGrid& cars, const CarHashEntityComponent& car, f
     return {car.Position, car.Rotation, car.BoundsSize * 0.5f, radius + offset};
 }
 
+float LengthOfWay(const Vec3& from, const std::vector<Vec3>& corners, const Vec3& to) {
+    Vec3 at = from;
+    float length = 0;
+    for (const Vec3& corner : corners) length += Distance(std::exchange(at, corner), corner);
+    return length + Distance(at, to);
+}
+
 std::vector<std::vector<Vec3>> WaysPast(const ObstacleLayout& outline, const Vec3& from, const Vec3& to) {
     // In the order in which one would walk round it.
     std::array corners{outline.LeftBottomPoint, outline.LeftTopPoint, outline.RightTopPoint, outline.RightBottomPoint};
@@ -110,12 +117,7 @@ std::vector<std::vector<Vec3>> WaysPast(const ObstacleLayout& outline, const Vec
             ways.push_back({corners[first], second, third});
         }
     }
-    std::ranges::stable_sort(ways, {}, [&](const std::vector<Vec3>& way) {
-        Vec3 at = from;
-        float length = 0;
-        for (const Vec3& next : way) length += Distance(std::exchange(at, next), next);
-        return length + Distance(at, to);
-    });
+    std::ranges::stable_sort(ways, {}, [&](const std::vector<Vec3>& way) { return LengthOfWay(from, way, to); });
     return ways;
 }
 

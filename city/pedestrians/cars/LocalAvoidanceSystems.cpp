@@ -49,12 +49,9 @@ bool MustBeReached(const EntityManager& entities, Entity node) {
 
 // Nobody walks all the way round a lorry to a door beside it.
 bool IsLongWayRound(const NavAgentConfig& config, const Vec3& from, const std::vector<Vec3>& way, const Vec3& aim) {
-    Vec3 at = from;
-    float length = 0;
-    for (const Vec3& corner : way) length += Distance(std::exchange(at, corner), corner);
     const float straight = Distance(from, aim);
     return config.RevertTargetSupport && straight <= config.RevertEndTargetRemainingDistance &&
-           length + Distance(at, aim) - straight >= config.RevertSteeringTargetDistance;
+           LocalAvoidance::LengthOfWay(from, way, aim) - straight >= config.RevertSteeringTargetDistance;
 }
 
 // Beside, behind and before a car, the nearest first.
