@@ -203,6 +203,57 @@ bool StreetPen::HasRoom(RoadSegmentCreator& street) const {
 
 void StreetPen::End(RoadTools& tools) {
     if (!street_) return Finish(tools);
+    std::vector<StreetPart> parts;
+    if (!continues_) parts = FindPartsBetweenJunctions(*street_, points_, {startsAt_.Get(), endsAt_.Get()});
+    parts.empty() ? EndWhole(tools) : EndInParts(tools, std::move(parts));
+}
+
+// As if it had been clicked alone, after the parts before it.
+void StreetPen::TakeUp(const StreetPart& part, const StreetPen& whole) {
+    isDrawing_ = true;
+    startsAt_ = part.From ? part.Start : whole.startsAt_;
+    endsAt_ = part.To ? part.End : whole.endsAt_;
+    startsOnStreet_ = whole.startsOnStreet_ && !part.From;
+    points_ = part.Line;
+    const bool isDirect = points_.size() == 2;
+    Vec3 &second = points_[1], &lastButOne = points_.end()[-2];
+    if (part.Start && !(isDirect && endsAt_)) second = IntoLine(*part.Start, second);
+    if (part.End && !(isDirect && (startsAt_ || startsOnStreet_))) lastButOne = IntoLine(*part.End, lastButOne);
+}
+
+// The street ends at each junction on its way, and another one like it goes on from there.
+void StreetPen::EndInParts(RoadTools& tools, std::vector<StreetPart> parts) {
+    const StreetPen whole = *this;
+    std::optional<std::vector<Ref<TrafficNode>>> newArms = TakeArms(parts);
+    wasRefused_ = !newArms;
+    hasBeenRefused_ |= wasRefused_;
+    for (size_t i = 0; i < parts.size() && !wasRefused_; ++i) {
+        TakeUp(parts[i], whole);
+        Ref<RoadSegmentCreator> next;
+        if (i + 1 < parts.size()) {
+            next = street_->drawnStreet.SplitInto(points_, parts[i + 1].Line);
+            next->Owner().SetActive(false);  // what is connected before its turn must not find its ends
+        } else {
+            street_->drawnStreet.SetCustomPath(points_);
+        }
+        EndWhole(tools);
+        if (wasRefused_) {  // the rest of the line can be led elsewhere from here
+            if (next) tools.Placer().DestroySegment(*next->Owner().Get<RoadSegment>());
+            std::erase(*newArms, startsAt_);
+            endsAt_ = whole.endsAt_;
+            points_.resize(1);
+            points_.insert(points_.end(), whole.points_.begin() + static_cast<std::ptrdiff_t>(parts[i].Next),
+                           whole.points_.end());
+            street_->drawnStreet.SetCustomPath(points_);
+        } else if (next) {
+            next->Owner().SetActive(true);
+            street_ = next;
+        }
+    }
+    if (newArms) RemoveArmsWithoutStreet(*newArms);
+}
+
+void StreetPen::EndWhole(RoadTools& tools) {
     const std::vector<Vec3> corners = PathHelper::ControlPoints(*street_->drawnStreet.CustomPath());
     const auto joined = std::pair(startsAt_, endsAt_);
     std::vector<MovedEnd> moved = MeetOthersAtCorners();

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "city/editor/roads/Branch.h"
 #include "city/editor/roads/StreetEnds.h"
+#include "city/editor/roads/StreetParts.h"
 
 namespace engine {
 class DrawList;
@@ -34,6 +34,9 @@ private:
     std::vector<Vec3> RingClosedAt(const TrafficNode& node) const;  // that a click on the node makes; empty: none
     bool LeaveStart(RoadTools& tools, const Vec3& towards);
     void EndAt(RoadTools& tools, const Branch& branch, const Vec3& tip);
+    void EndWhole(RoadTools& tools);
+    void EndInParts(RoadTools& tools, std::vector<StreetPart> parts);  // which lead from junction to junction
+    void TakeUp(const StreetPart& part, const StreetPen& whole);
     bool HasRoom(RoadSegmentCreator& street) const;
     std::vector<MovedEnd> MeetOthersAtCorners();
     std::vector<MovedEnd> LeadFromOthers(std::vector<Vec3> line);

@@ -635,6 +635,7 @@ void EditingView::EndPens() {
     if (lines_.IsDrawing()) inspector_->Refresh();  // its button says "Done" no more
     lines_.End();
     if (pen_.IsDrawing()) Edit([this] { pen_.End(*tools_); });
+    if (pen_.HasStreet()) Pick(pen_.Street());  // what is left of it, behind a junction
 }
 
 // Drawing.

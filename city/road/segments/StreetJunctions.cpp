@@ -336,8 +336,11 @@ bool IsOfStreet(const Path& path) {
 }
 
 StreetWithoutRoom WithoutRoomAt(const PathWithin& path) {
-    constexpr const char* Fixed = "there is a junction, or a lane that was made by hand or closed to some";
-    if (path.Height <= HeadroomOnFoot) return {path.Middle(), path.Crosses ? Fixed : ""};
+    const auto* road = path.Source->Owner().GetInParents<RoadSegmentCreator>();
+    const char* fixed = road && !path.Source->IsExternal() && road->Arms().size() > 2
+                            ? "there is a junction already. End one street at it, and begin another one there"
+                            : "there is a road that was placed, or a lane that was made by hand or closed to some";
+    if (path.Height <= HeadroomOnFoot) return {path.Middle(), path.Crosses ? fixed : ""};
     return {path.Middle(), fmt::format("a bridge has to be {:.1f} m high above all lanes, and is {:.1f} m", Headroom,
                                        std::floor(path.Height * 10) / 10)};
 }

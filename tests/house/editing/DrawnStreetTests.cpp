@@ -100,6 +100,43 @@ TEST_F(Editing, ALoopGetsAJunctionWhereItReturnsAndItsHillRisesEvenly) {
     EXPECT_FALSE(log.Contains("too steep"));
 }
 
+TEST_F(Editing, AStreetLeadsThroughJunctionsThatAreThere) {
+    Open("Scenes/SmallCity");
+    Show({0, 0, 0}, 480);
+    const auto armsAt = [&](const Vec3& place) {
+        for (const RoadSegmentCreator* segment : stage->FindAll<RoadSegmentCreator>())
+            if (Distance(segment->Owner().Position(), place) < 1) return segment->Arms();
+        return std::vector<TrafficNode*>();
+    };
+    const auto expectArms = [&](const Vec3& place, size_t count) {
+        const std::vector<TrafficNode*> arms = armsAt(place);
+        EXPECT_EQ(arms.size(), count) << place.x << ", " << place.z;
+        for (const TrafficNode* arm : arms) EXPECT_TRUE(NeighbourOf(*arm)) << arm->Name();
+    };
+    Draw({{-190, 0, 0}, {190, 0, 0}});  // upon a street that is there, and beyond both of its ends
+    for (const auto& [x, arms] : {std::pair(-124.0f, 4), {0, 4}, {124, 4}}) expectArms({x, 0, 0}, arms);
+    Draw({{-180, 0, 180}, {60, 0, -60}, {200, 0, -60}});
+    for (const auto& [x, z, arms] : {std::tuple(-124.0f, 124.0f, 4), {0, 0, 6}, {124, -60, 4}}) expectArms({x, 0, z}, arms);
+    Do("press Control Z");
+    for (const auto& [x, z, arms] : {std::tuple(-124.0f, 124.0f, 2), {0, 0, 4}, {-124, 0, 4}}) expectArms({x, 0, z}, arms);
+
+    // Behind the junction, it crosses another street too near a corner.
+    const std::vector<Vec3> street{{-80, 0, 80}, {60, 0, -60}, {136, 0, -170}};
+    Draw(street);
+    Do("see \"no junction fits\"\npress Escape");
+    expectArms(Zero, 4);
+    Draw(street);
+    Do("press Control Z\npress Return");
+    EXPECT_FALSE(view->Pen().IsDrawing());
+    expectArms(Zero, 6);
+
+    Draw({{-80, 0, -80}, {80, 0, 80}});
+    expectArms(Zero, 8);
+    Draw({{-30, 0, 80}, {30, 0, -80}});
+    Do("see \"has no room for it\"");
+    expectArms(Zero, 8);
+}
+
 TEST_F(Editing, AStreetIsNotFinishedWhileItCrossesAnotherOneWithoutRoomForAJunction) {
     Open("Scenes/SmallCity");
     Show({0, 0, 0}, 300);
