@@ -79,15 +79,18 @@ static float ReachOf(const Road& road, const CarHashData& car, const ApproachDat
                     approach.Horizon + StandingDistance(road.Config, car.Length) + Overhang);
 }
 
-static bool HasRearInWayOf(const Road& road, const CarHashData& other, const CarHashData& car) {
-    constexpr float SideSpace = 0.5f;
+// Between cars that pass each other.
+constexpr float SideSpace = 0.5f;
+
+static bool HasRearInWayOf(const Road& road, const CarHashData& other, const CarHashData& car, int path) {
     const Vec3 rear = other.BackwardPoint();
-    return Distance(rear, road.Graph.GetClosestPoint(car.NextPathIndex, rear)) < (car.Width + other.Width) / 2 + SideSpace;
+    return Distance(rear, road.Graph.GetClosestPoint(path, rear)) < (car.Width + other.Width) / 2 + SideSpace;
 }
 
 // A car that has taken another way of the lane, and whose rear is still in this one's. On a wide crossing the ways part slowly.
 static bool HasJustTurnedOff(const Road& road, const CarHashData& other, int path, const CarHashData& car) {
-    return IsAtFork(road, other, path) || (road.Graph.GetPathData(path).BayLane < 0 && HasRearInWayOf(road, other, car));
+    return IsAtFork(road, other, path) ||
+           (road.Graph.GetPathData(path).BayLane < 0 && HasRearInWayOf(road, other, car, car.NextPathIndex));
 }
 
 // Where a street widens, its lanes part within a few metres. A car that stands in one of them may still bar the way into the
@@ -96,7 +99,8 @@ static ObstacleResult CheckLanesBehind(const Road& road, const CarHashData& car,
     if (road.Graph.GetPathData(way).PathLength > Overhang) return {};
     for (const int lane : road.Graph.GetConnectedPaths(way)) {
         const auto cars = road.Cars.On(lane);
-        if (!cars.empty() && HasRearInWayOf(road, cars.back(), car) && IsInTheWay(road, car, cars.back(), approach))
+        if (!cars.empty() && HasRearInWayOf(road, cars.back(), car, car.NextPathIndex) &&
+            IsInTheWay(road, car, cars.back(), approach))
             return {cars.back().Entity, ObstacleType::NeighborPath};
     }
     return {};
@@ -173,25 +177,22 @@ static bool IsOnWay(const Road& road, const CarHashData& car, int path, const Ob
     return false;
 }
 
-// A car on the path that reaches into this one's corridor. `isInCorridor` is asked about the ground that it covers.
-static ObstacleResult CheckCorridor(const Road& road, const CarHashData& car, int path, auto&& isInCorridor,
+// A car on the path that reaches into this one's corridor. `isInCorridor` is asked about the ground that it covers, and
+// `isFarInWay` about one that is still too far away for that.
+static ObstacleResult CheckCorridor(const Road& road, const CarHashData& car, int path, auto&& isInCorridor, auto&& isFarInWay,
                                     ApproachData& approach) {
-    constexpr float sideSpace = 0.5f;
     for (const CarHashData& other : road.Cars.On(path)) {
         const Vec3 offset = other.Position - car.Position;
         const float ahead = Dot(offset, car.Forward);
         const float reach = road.Config.MaxDistanceToObstacle + other.Length * 0.5f;
         if (ahead <= 0 || ahead >= reach + approach.Horizon || other.HasState(CarHashData::ParkingCar)) continue;
-        const float halfWidth = car.Width * 0.5f + sideSpace;
         if (LengthSquared(offset) >= reach * reach) {
-            // From afar it is enough to see whether its rear stands in the car's line.
-            const Vec3 rear = other.BackwardPoint() - car.Position;
-            if (std::abs(rear.x * car.Forward.z - rear.z * car.Forward.x) < halfWidth + other.Width * 0.5f)
-                approach.LimitRoom(Length(offset) - reach);
+            if (isFarInWay(other)) approach.LimitRoom(Length(offset) - reach);
             continue;
         }
         if (ahead <= road.Config.InFrontOfViewDot * Length(offset)) continue;
-        if (isInCorridor(GroundBetween(other.BackwardPoint(), other.ForwardPoint(), other.Width * 0.5f), halfWidth))
+        if (isInCorridor(GroundBetween(other.BackwardPoint(), other.ForwardPoint(), other.Width * 0.5f),
+                         car.Width * 0.5f + SideSpace))
             return {other.Entity, ObstacleType::NeighborPath};
     }
     return {};
@@ -202,12 +203,14 @@ ObstacleResult CheckForNeighbourPath(const Road& road, const CarHashData& car, i
     const auto isOnWay = [&](const ObstacleLayout& other, float halfWidth) {
         return IsOnWay(road, car, path, other, halfWidth);
     };
+    const auto isFarInWay = [&](const CarHashData& other) { return HasRearInWayOf(road, other, car, path); };
     // On lanes beside, a car that has just changed lanes or turned may still reach into this one.
     for (const auto& lanes : {road.Graph.GetNeighbourPaths(data), road.Graph.GetParallelPaths(data)}) {
         for (const int lane : lanes) {
             // Who goes into a bay is found on the car's own path.
             if (road.Cars.On(lane).empty() || road.Graph.GetPathData(lane).BayLane >= 0) continue;
-            if (const auto found = CheckCorridor(road, car, lane, isOnWay, approach); found.HasObstacle()) return found;
+            if (const auto found = CheckCorridor(road, car, lane, isOnWay, isFarInWay, approach); found.HasObstacle())
+                return found;
         }
     }
     return {};
@@ -217,7 +220,11 @@ ObstacleResult CheckWayOut(const Road& road, const CarHashData& car, int path, c
     const auto isOnWayOut = [&](const ObstacleLayout& other, float halfWidth) {
         return GroundBetween(car.ForwardPoint(), point, halfWidth).Intersects(other);
     };
-    return CheckCorridor(road, car, path, isOnWayOut, approach);
+    const auto isStraightAhead = [&](const CarHashData& other) {
+        const Vec3 rear = other.BackwardPoint() - car.Position;
+        return std::abs(rear.x * car.Forward.z - rear.z * car.Forward.x) < (car.Width + other.Width) / 2 + SideSpace;
+    };
+    return CheckCorridor(road, car, path, isOnWayOut, isStraightAhead, approach);
 }
 
 ObstacleResult CheckPathForChangeLaneObstacle(const Road& road, const CarHashData& car, int path) {

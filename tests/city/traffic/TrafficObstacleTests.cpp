@@ -56,6 +56,25 @@ TEST(TrafficObstacles, AFastCarStopsForTheRearOfOneThatStandsInAWideTurn) {
     EXPECT_EQ(city.Figures().Overlaps, 0);
 }
 
+TEST(TrafficObstacles, AFastCarStopsForTheRearOfOneWhereLanesPartInABend) {
+    for (const float place : {16, 20, 24}) {
+        TestCity city(8);
+        const auto lane = [&](float widening) {
+            std::vector<Vec3> points;
+            for (float degrees = 0; degrees <= 90; degrees += 9)
+                points.push_back(AngleAxis(degrees, Up) * Vec3(-30 - widening * degrees / 90, 0, 0));
+            return city.Roads.Path(points);
+        };
+        const int inner = lane(0), outer = lane(6);
+        city.Roads.Parallel(inner, outer);
+        city.Roads.Build();
+        city.ParkedCar(inner, place);
+        city.Car(outer, 0, 14);
+        city.Run(5);
+        EXPECT_EQ(city.Figures().Overlaps, 0) << place;
+    }
+}
+
 TEST(TrafficObstacles, ACarThatComesIntoALaneHidesNothingOfThoseBehind) {
     TestCity city;
     const int left = city.Roads.Path({{0, 0, 0}, {0, 0, 200}}), right = city.Roads.Path({{3, 0, 0}, {3, 0, 200}});
