@@ -127,9 +127,9 @@ std::vector<StreetCrossing> FindStreetCrossings(std::vector<SegmentLines>& stree
     return all;
 }
 
-// The piece from c to d within the rectangle around the line from a to b (the Liang-Barsky algorithm).
-static std::optional<PathWithin> FindPieceWithin(const Vec3& a, const Vec3& b, float halfWidth, float headroom, const Vec3& c,
-                                                 const Vec3& d) {
+// The Liang-Barsky algorithm.
+std::optional<PathWithin> FindPieceWithin(const Vec3& a, const Vec3& b, float halfWidth, float headroom, const Vec3& c,
+                                          const Vec3& d) {
     const float length = Length(Flat(b - a));
     const Vec3 along = Normalized(Flat(b - a)), right = Cross(Up, along);
     float first = 0, last = 1;

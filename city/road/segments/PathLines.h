@@ -39,6 +39,9 @@ struct PathWithin {
 
     Vec3 Middle() const { return (First + Last) * 0.5f; }
 };
+// The piece from c to d within the rectangle around the line from a to b, without a source.
+std::optional<PathWithin> FindPieceWithin(const Vec3& a, const Vec3& b, float halfWidth, float headroom, const Vec3& c,
+                                          const Vec3& d);
 
 // Of the paths of one segment that cars may follow.
 struct SegmentLines {

@@ -112,8 +112,12 @@ bool IsInTheWay(const StreetCourse& street, const Crossing& crossing, const Arm&
     const auto isPart = [&](const CutStreet& part) { return part.Whole.Points == street.Points; };
     if (std::ranges::any_of(crossing.Streets, isPart)) return false;
     const float reach = street.First->CalculatedRouteWidth() + arm.Street->HalfWidth();
-    return std::ranges::any_of(std::array{arm.Position, (arm.Position + crossing.Place) * 0.5f},
-                               [&](const Vec3& point) { return PathHelper::DistanceTo(street.Points, point) < reach; });
+    // The arm's own street begins there. Another one may lie ahead of it, as between this junction and the next.
+    const Vec3 inside = (arm.Position + crossing.Place) * 0.5f, end = arm.Street->End(arm.ByEnd);
+    for (size_t i = 1; i < street.Points.size(); ++i) {
+        if (FindPieceWithin(inside, end, reach, Headroom, street.Points[i - 1], street.Points[i])) return true;
+    }
+    return false;
 }
 
 // Whether both streets meet once more where one of them would have become part of the junction.

@@ -214,6 +214,30 @@ TEST_F(Editing, AStreetIsNotFinishedWhereItsJunctionWouldHoldMoreThanOneCrossing
     EXPECT_TRUE(view->Pen().IsDrawing());
 }
 
+TEST_F(Editing, AWideStreetCrossesTwoNearOnesInAnyOrder) {
+    const auto junctions = [&] {
+        const auto segments = stage->FindAll<RoadSegmentCreator>();
+        return std::ranges::count_if(segments, [](const auto* segment) { return segment->Arms().size() == 4; });
+    };
+    for (const size_t turn : {0, 1, 2}) {
+        SCOPED_TRACE(turn);
+        Open("Mine/New");
+        Show({0, 0, 0}, 400);
+        using Line = std::array<Vec3, 2>;
+        std::array streets{Line{Vec3(-100, 0, 0), Vec3(100, 0, 0)}, Line{Vec3(-100, 0, 47), Vec3(100, 0, 47)},
+                           Line{Vec3(0, 0, 110), Vec3(0, 0, -70)}};
+        const Line wide = streets[2];
+        std::ranges::rotate(streets, streets.begin() + turn);
+        for (const Line& street : streets) {
+            Do("press Escape\nclick \"Draw a street\"");
+            for (const Vec3& point : street) Click(point);
+            if (street == wide) Set("Lane count", "3");
+            Do("press Return");
+        }
+        EXPECT_EQ(junctions(), 2);
+    }
+}
+
 TEST_F(Editing, AStreetNeedsRoomBesideAnother) {
     Open("Mine/New");
     Show({0, 0, 0}, 400);
