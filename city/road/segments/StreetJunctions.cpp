@@ -144,6 +144,44 @@ std::string TooNear(std::string_view what, float metres, float needed) {
     return fmt::format("{} too near ({:.0f} m, and {:.0f} are needed)", what, std::floor(metres), std::ceil(needed));
 }
 
+std::vector<Arm> ArmsAt(const Vec3& crossing, const std::vector<Piece*>& pieces) {
+    std::vector<Arm> arms;
+    for (Piece* piece : pieces) {
+        const auto toEnd = [&](bool first) { return Distance(piece->Plan.End(first), crossing); };
+        arms.push_back({&piece->Plan, toEnd(true) < toEnd(false)});
+    }
+    return arms;
+}
+
+const Piece& PieceBehind(const Arm& arm, const std::vector<Piece*>& pieces) {
+    return **std::ranges::find(pieces, arm.Street, [](const Piece* one) { return &one->Plan; });
+}
+
+// By which too little of a street is left behind its arm of the junction. Negative: it is longer than it has to be.
+float MetresMissing(const Piece& piece, const Arm& arm) {
+    constexpr float Shortest = 12, ShortestOpen = 6;  // metres, so that a bus has room between two junctions
+    constexpr float LeastGap = 1;
+    constexpr float Spare = 0.01f;  // streets are drawn at whole metres, and often leave exactly as much as is needed
+    if (piece.IsGap) return LeastGap - Spare - Dot(piece.End->Owner().Position() - arm.Position, arm.Direction);
+    return (piece.IsOpen ? ShortestOpen : Shortest) - Spare - piece.Plan.Length();
+}
+
+// The same before any arm is laid. An arm may not fit on a short piece at all, so all of them are laid on longer ones.
+float MetresMissing(Crossing crossing, const TrafficNode& end) {
+    constexpr float More = 100;
+    const auto longer = [](const Vec3& last, const Vec3& before) { return last + Normalized(last - before) * More; };
+    for (auto& [whole, before, behind, rest] : crossing.Streets) {
+        if (before) before->Plan.Points.front() = longer(whole.Points.front(), whole.Points[1]);
+        if (behind) behind->Plan.Points.back() = longer(whole.Points.back(), whole.Points[whole.Points.size() - 2]);
+    }
+    const std::vector<Piece*> pieces = crossing.Pieces();
+    std::vector<Arm> arms = ArmsAt(crossing.Place, pieces);
+    LayArms(arms, DrawnStreet::Gap);
+    const Arm& arm = *std::ranges::find_if(arms, [&](const Arm& one) { return PieceBehind(one, pieces).End == &end; });
+    const Piece& piece = PieceBehind(arm, pieces);
+    return MetresMissing(piece, arm) + (piece.IsGap ? 0 : More);
+}
+
 // A message about what a street comes to so soon behind the crossing that these metres are missing.
 std::string EndIsTooNear(const Piece& piece, const Vec3& crossing, float missing) {
     const auto tooNear = [&](const char* what, const Vec3& place) {
@@ -151,30 +189,18 @@ std::string EndIsTooNear(const Piece& piece, const Vec3& crossing, float missing
         return TooNear(what, metres, metres + missing);
     };
     if (piece.NextJunction) return tooNear("another junction is", *piece.NextJunction);
-    const auto isOfJunction = [](const TrafficNode& node) {
+    const auto junctionOf = [](const TrafficNode& node) {
         const auto* road = node.Owner().GetInParents<RoadSegmentCreator>();
-        return road && road->Arms().size() > 2;
+        return road && road->Arms().size() > 2 ? road : nullptr;
     };
     const auto* roads = piece.End->Owner().GetInParents<RoadParent>();
-    const bool isOwnEnd = roads && !piece.IsOpen && !piece.IsGap && !isOfJunction(*piece.End);
+    const bool isOwnEnd = roads && !piece.IsOpen && !piece.IsGap && !junctionOf(*piece.End);
     const TrafficNode* next = isOwnEnd ? NextTo(*piece.End, *roads) : nullptr;
     const TrafficNode& end = next ? *next : *piece.End;
-    const char* what = "the next street is";
-    if (piece.IsOpen) what = "an open end is";
-    else if (isOfJunction(end)) what = "another junction is";
-    else if (IsStop(&end) || IsStop(piece.End)) what = "a stop is";
-    return tooNear(what, end.Owner().Position());
-}
-
-// The obstacle when too little of a street is left behind its arm of the junction. None: it is long enough.
-std::optional<JunctionPlan> FindShortPiece(const Piece& piece, const Arm& arm, const Vec3& crossing) {
-    constexpr float Shortest = 12, ShortestOpen = 6;  // metres, so that a bus has room between two junctions
-    constexpr float LeastGap = 1;
-    const float length = piece.IsGap ? Dot(piece.End->Owner().Position() - arm.Position, arm.Direction) : piece.Plan.Length();
-    const float missing = (piece.IsGap ? LeastGap : piece.IsOpen ? ShortestOpen : Shortest) - length;
-    if (missing < 0 && (piece.IsGap || piece.Plan.CanBeDriven())) return std::nullopt;
-    return JunctionPlan{.Obstacle = missing < 0 ? "a bend is too near" : EndIsTooNear(piece, crossing, missing),
-                        .ShortEnd = piece.IsOpen ? piece.End : nullptr};
+    if (piece.IsOpen) return tooNear("an open end is", end.Owner().Position());
+    if (const auto* junction = junctionOf(end)) return tooNear("another junction is", junction->Owner().Position());
+    const bool isStop = IsStop(&end) || IsStop(piece.End);
+    return tooNear(isStop ? "a stop is" : "the next street is", end.Owner().Position());
 }
 
 // A message about the parking places of a street that lie where its arms would. Empty: there are none.
@@ -193,21 +219,27 @@ std::string PlacesAreTooNear(const CutStreet& street, const std::vector<Arm>& ar
 // Shortens the pieces up to the arms of a junction between them.
 JunctionPlan LayJunctionArms(Crossing& crossing, const std::vector<StreetCourse>& streets) {
     constexpr float LeastBeforeGap = 13;  // metres from the middle
+    const Crossing asDrawn = crossing;
     const std::vector<Piece*> pieces = crossing.Pieces();
-    std::vector<Arm> arms;
-    for (Piece* piece : pieces) {
+    const Piece* shortest = nullptr;
+    float mostMissing = 0;
+    for (const Piece* piece : pieces) {
         const float missing = (piece->IsGap ? LeastBeforeGap : LeastPiece) - piece->Plan.Length();
-        if (missing > 0) return {{}, EndIsTooNear(*piece, crossing.Place, missing)};
-        const auto toEnd = [&](bool first) { return Distance(piece->Plan.End(first), crossing.Place); };
-        arms.push_back({&piece->Plan, toEnd(true) < toEnd(false)});
+        const float withArm = missing > 0 ? std::max(missing, MetresMissing(asDrawn, *piece->End)) : 0;
+        if (withArm > mostMissing) shortest = piece, mostMissing = withArm;
     }
+    if (shortest) return {{}, EndIsTooNear(*shortest, crossing.Place, mostMissing)};
+    std::vector<Arm> arms = ArmsAt(crossing.Place, pieces);
     if (arms.size() < 3) return {{}, fmt::format("the streets end there, and one has to go on for {:.0f} m", LeastPiece)};
     if (!ArmsLeaveApart(arms)) return {{}, "the angle is too sharp"};
     LayArms(arms, DrawnStreet::Gap);
     if (!ArmsLeaveApart(arms)) return {{}, "one of the two bends along the other"};
     for (const Arm& arm : arms) {
-        const Piece& piece = **std::ranges::find(pieces, arm.Street, [](const Piece* one) { return &one->Plan; });
-        if (auto obstacle = FindShortPiece(piece, arm, crossing.Place)) return *std::move(obstacle);
+        const Piece& piece = PieceBehind(arm, pieces);
+        const TrafficNode* shortEnd = piece.IsOpen ? piece.End : nullptr;
+        if (MetresMissing(piece, arm) >= 0)
+            return {{}, EndIsTooNear(piece, crossing.Place, MetresMissing(asDrawn, *piece.End)), shortEnd};
+        if (!piece.IsGap && !piece.Plan.CanBeDriven()) return {{}, "a bend is too near", shortEnd};
     }
     for (const CutStreet& street : crossing.Streets) {
         if (std::string obstacle = PlacesAreTooNear(street, arms, crossing.Place); !obstacle.empty())
@@ -252,10 +284,10 @@ bool LayJunction(Crossing& crossing, const std::vector<StreetCourse>& streets, R
     const std::vector<Piece*> pieces = crossing.Pieces();
     const CutStreet* joined = crossing.JoinedStreet();
     for (size_t i = 0; i < arms.size(); ++i) {
-        const auto piece = std::ranges::find(pieces, arms[i].Street, [](const Piece* one) { return &one->Plan; });
+        const Piece& piece = PieceBehind(arms[i], pieces);
         TrafficNode& arm = *junction->TryToGetNode(static_cast<int>(i));
-        arm.continuesStreet = joined && (*piece == &*joined->Before || *piece == &*joined->Behind);
-        roads.Join(arm, *(*piece)->End);
+        arm.continuesStreet = joined && (&piece == &*joined->Before || &piece == &*joined->Behind);
+        roads.Join(arm, *piece.End);
     }
     std::vector<RoadSegmentCreator*> parts;
     for (const CutStreet& street : crossing.Streets) {

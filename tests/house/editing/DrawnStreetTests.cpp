@@ -214,27 +214,32 @@ TEST_F(Editing, AStreetIsNotFinishedWhereItsJunctionWouldHoldMoreThanOneCrossing
     EXPECT_TRUE(view->Pen().IsDrawing());
 }
 
-TEST_F(Editing, AWideStreetCrossesTwoNearOnesInAnyOrder) {
+TEST_F(Editing, AWideStreetCrossesTwoNearOnesInAnyOrderOrIsToldTheRoomThatTheyNeed) {
     const auto junctions = [&] {
         const auto segments = stage->FindAll<RoadSegmentCreator>();
         return std::ranges::count_if(segments, [](const auto* segment) { return segment->Arms().size() == 4; });
     };
     for (const size_t turn : {0, 1, 2}) {
-        SCOPED_TRACE(turn);
-        Open("Mine/New");
-        Show({0, 0, 0}, 400);
-        using Line = std::array<Vec3, 2>;
-        std::array streets{Line{Vec3(-100, 0, 0), Vec3(100, 0, 0)}, Line{Vec3(-100, 0, 47), Vec3(100, 0, 47)},
-                           Line{Vec3(0, 0, 110), Vec3(0, 0, -70)}};
-        const Line wide = streets[2];
-        std::ranges::rotate(streets, streets.begin() + turn);
-        for (const Line& street : streets) {
-            Do("press Escape\nclick \"Draw a street\"");
-            for (const Vec3& point : street) Click(point);
-            if (street == wide) Set("Lane count", "3");
-            Do("press Return");
+        for (const float apart : {40.0f, 46.0f}) {
+            SCOPED_TRACE(fmt::format("turn {}, {} m", turn, apart));
+            Open("Mine/New");
+            Show({0, 0, 0}, 400);
+            using Line = std::array<Vec3, 2>;
+            std::array streets{Line{Vec3(-100, 0, 0), Vec3(100, 0, 0)}, Line{Vec3(-100, 0, apart), Vec3(100, 0, apart)},
+                               Line{Vec3(0, 0, 110), Vec3(0, 0, -70)}};
+            const Line wide = streets[2];
+            std::ranges::rotate(streets, streets.begin() + turn);
+            for (const Line& street : streets) {
+                Do("press Escape\nclick \"Draw a street\"");
+                for (const Vec3& point : street) Click(point);
+                if (street == wide) Set("Lane count", "3");
+                Do("press Return");
+            }
+            const bool hasRoom = apart > 40;
+            if (!hasRoom) Do("see \"another junction is too near (40 m, and 46 are needed)\"");
+            EXPECT_EQ(view->Pen().IsDrawing(), !hasRoom);
+            EXPECT_EQ(junctions(), hasRoom ? 2 : turn == 0 ? 0 : 1);
         }
-        EXPECT_EQ(junctions(), 2);
     }
 }
 
