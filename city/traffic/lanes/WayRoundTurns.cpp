@@ -114,6 +114,15 @@ static float FindNextStanding(const WayRoundRoad& road, const StreetAhead& stree
     return next;
 }
 
+// Where the next one ahead of a place may have to stand: before a crossing, or a bend.
+static float FindNextStop(const WayRoundRoad& road, const StreetAhead& street, float along) {
+    for (const StreetAhead::Piece& piece : street.Pieces()) {
+        const float end = piece.Start + road.Graph.GetPathData(piece.Path).PathLength;
+        if (end > along && road.Obstacles.Crossroads->GateOf(piece.Path)) return end - road.Config.StopDistanceBeforeCrossroad;
+    }
+    return street.End();
+}
+
 // Whether it can come back into its lane behind the cars there, also if these don't move on.
 static bool HasRoomBehind(const WayRoundRoad& road, const StreetAhead& street, const WayRoundQueue& queue,
                           const WayRound& way) {
@@ -135,6 +144,8 @@ static bool HasRoomBehind(const WayRoundRoad& road, const StreetAhead& street, c
             }
         }
     }
+    // Long ones stop before a bend for oncoming cars, which may already stand for the next one on his way.
+    if (needed > 0 && way.End <= street.End()) last = std::min(last, FindNextStop(road, street, way.End) - size.z / 2);
     return last - needed >= way.End;
 }
 

@@ -42,6 +42,13 @@ int FindWayOverCrossing(const PathGraph& graph) {
     });
 }
 
+// In a street with one lane each way.
+bool LeadsToBend(const PathGraph& graph, int path) {
+    const std::optional<int> next = graph.FindNextPiece(path);
+    return next && graph.GetPathData(path).HasOncomingLane() && graph.GetPathData(*next).HasOncomingLane() &&
+           graph.GetPathData(*next).PathRoadType == PathRoadType::TurnRoad;
+}
+
 // A driver, so far along the path.
 Entity SendCar(Thief& thief, int path, float along, int model = 0) {
     EntityManager& entities = thief.Entities();
@@ -720,6 +727,33 @@ TEST(PlayerCars, LeftNearEachOtherArePassedFromBothSides) {
         }
         EXPECT_EQ(passed.size(), cars.size());
         EXPECT_EQ(entities.Single<TrafficFigures>().Overlaps, 0);
+    }
+}
+
+// A long vehicle that has got round it waits before the bend for somebody in that. There is no place behind it to come back to.
+TEST(PlayerCars, LeftShortlyBeforeABendKeepNobodyInTheOncomingLane) {
+    for (const auto world : {WorldSimulationType::Pellow, WorldSimulationType::HybridScene}) {
+        SCOPED_TRACE(static_cast<int>(world));
+        PlayerSession::Forget();
+        Thief thief(world, [](CityPlan& plan) { plan.Cars = 0; });
+        EntityManager& entities = thief.Entities();
+        const PathGraph& graph = entities.Single<PathGraph>();
+        const int street =
+            FindPath(graph, [&](int path) { return graph.GetPathData(path).PathLength > 80 && LeadsToBend(graph, path); });
+        ASSERT_LT(street, graph.Count());
+        const int bend = *graph.FindNextPiece(street);
+        const float place = graph.GetPathData(street).PathLength - 19;
+        const PositionOnRoad at = graph.GetPositionOnRoad(street, place);
+        const Vec3 right = Cross(Up, at.Direction);
+        LeaveCar(thief, at.Position, at.Direction);
+        thief.PutAt(at.Position + right * 12.0f);
+        const int lorry = thief.City.Stage().FindFirst<PlayerCarPool>()->vehicleDataCollection->GetCarModelIndexByID("Lorry");
+        entities.Edit<TrafficSettingsComponent>(SendCar(thief, graph.GetPathData(bend).OncomingLane, 10)).MaxSpeed = 0;
+        const Entity first = SendCar(thief, street, place - 16, lorry), second = SendCar(thief, street, place - 28);
+        thief.City.Run(60);
+        const Vec3 passed = entities.Get<LocalTransform>(first).Position - at.Position;
+        EXPECT_GT(Dot(passed, at.Direction), 5);
+        EXPECT_LT(std::abs(Dot(entities.Get<LocalTransform>(second).Position - at.Position, right)), 0.5f);
     }
 }
 
