@@ -60,13 +60,13 @@ StreetAhead::Place StreetAhead::Find(const Vec3& point) const {
     return {along + Dot(offset, spot.Ahead), Dot(offset, spot.Aside)};
 }
 
-int FindStreetBefore(const PathGraph& graph, int path, float metres) {
+int FindStreetBefore(const PathGraph& graph, int path, float along, float metres) {
     constexpr int MostPieces = 20;  // it may be a ring
-    for (int pieces = 1; pieces < MostPieces && graph.GetPathData(path).PathLength < metres; ++pieces) {
+    for (int pieces = 1; pieces < MostPieces && along < metres; ++pieces) {
         const std::optional<int> before = graph.FindPieceBefore(path);
         if (!before || !graph.GetPathData(path).HasOncomingLane() || !graph.GetPathData(*before).HasOncomingLane()) break;
-        metres -= graph.GetPathData(path).PathLength;
         path = *before;
+        along += graph.GetPathData(path).PathLength;
     }
     return path;
 }

@@ -47,9 +47,9 @@ private:
     bool goesOn_ = false;
 };
 
-// The piece of the street from whose start there are so many metres to the end of the path, or else its first one. Whoever
-// stands on a short piece has come from those before, and may have to back up onto them.
-int FindStreetBefore(const PathGraph& graph, int path, float metres);
+// The piece of the street from whose start there are so many metres to a place along the path, or else its first one. Whoever
+// stands near the start of a piece has come from those before, and may have to back up onto them.
+int FindStreetBefore(const PathGraph& graph, int path, float along, float metres);
 constexpr float RoomBehindCars = 20;
 
 // What a car covers of a street.

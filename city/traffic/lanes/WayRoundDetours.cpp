@@ -27,7 +27,7 @@ void TakeOtherWay(const WayRoundRoad& road, const WayRoundQueue& queue) {
     const int own = road.PathOf(car);
     const int wanted = road.Entities.Get<const TrafficDestinationComponent>(car).NextGlobalPathIndex;
     const auto ways = road.Graph.GetConnectedPaths(own);
-    const int start = IsBeforeCrossing(road, queue) ? FindStreetBefore(road.Graph, own, RoomBehindCars) : queue.Street;
+    const int start = IsBeforeCrossing(road, queue) ? road.StreetBehind(car) : queue.Street;
     const auto isRound = [&](int way) {
         const StreetAhead street(road.Graph, start, way);
         return street.GoesOn() && FindWayPast(road, street, queue);

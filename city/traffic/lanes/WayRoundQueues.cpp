@@ -76,7 +76,7 @@ static void FindQueuesBehind(const WayRoundRoad& road, const LeftCar& left, std:
         const int next = road.Entities.Get<const TrafficDestinationComponent>(other.Entity).NextGlobalPathIndex;
         const bool isBeforeCrossing = isBarred && !GoesOn(road.Graph, own) &&  // there is a gate before a bend, too
                                       road.Graph.Exist(next) && !StandsInFirstHalf(road.Graph, left, next);
-        const int start = isBeforeCrossing ? next : FindStreetBefore(road.Graph, own, RoomBehindCars);
+        const int start = isBeforeCrossing ? next : road.StreetBehind(other.Entity);
         const StreetAhead street(road.Graph, start);
         if (!street.HasOncomingLane()) return false;
         const StretchTaken taken = FindStretchOf(street, left.Position, left.Rotation, left.Size);

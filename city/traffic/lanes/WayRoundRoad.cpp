@@ -54,6 +54,12 @@ float WayRoundRoad::PlaceOf(const StreetAhead& street, Entity car) const {
     return street.Find(Entities.Get<const LocalTransform>(car).Position).Along;
 }
 
+int WayRoundRoad::StreetBehind(Entity car) const {
+    const int own = PathOf(car);
+    const float toEnd = Graph.GetDistanceToEnd(own, Entities.Get<const LocalTransform>(car).Position);
+    return FindStreetBefore(Graph, own, Graph.GetPathData(own).PathLength - toEnd, RoomBehindCars);
+}
+
 bool IsInLane(const StretchTaken& taken, const Vec3& size) {
     const float reach = size.x / 2 + CastMargin;
     return taken.Left > -reach && taken.Right < reach;

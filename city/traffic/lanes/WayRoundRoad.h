@@ -44,6 +44,7 @@ struct WayRoundRoad {
     StretchTaken StretchToPass(const StreetAhead& street, Entity left, const Vec3& size) const;
     bool IsOnWay(Entity car) const { return Entities.Has<TrafficWayRoundComponent>(car); }
     float PlaceOf(const StreetAhead& street, Entity car) const;  // metres along the street
+    int StreetBehind(Entity car) const;                          // see FindStreetBefore
     int PathOf(Entity car) const { return Entities.Get<const TrafficPathComponent>(car).CurrentGlobalPathIndex; }
     bool StandsInCrossing(Entity car) const { return Graph.GetPathData(PathOf(car)).HasOption(PathOptions::EnterOfCrossroad); }
     bool HasStopped(Entity car) const { return city::HasStopped(Entities.Get<const SpeedComponent>(car).Value); }

@@ -134,7 +134,7 @@ void KeepWaysClear(const WayRoundRoad& road, WayRoundQueue& queue) {
     constexpr float Slack = 0.3f, LeastGap = 2;  // metres
     queue.KeepsWayClear = false;
     const int last = FindLastPiece(road.Graph, queue.Path);
-    const StreetAhead street(road.Graph, FindStreetBefore(road.Graph, last, EndlessRoom));
+    const StreetAhead street(road.Graph, FindStreetBefore(road.Graph, last, 0, EndlessRoom));
     const StretchTaken taken = road.StretchToPass(street, queue.Left, road.SizeOf(queue.First));
     const auto needed = FindStretchesNeeded(road, street, road.SizeOf(queue.First), taken);
     if (needed.empty()) return;

@@ -757,5 +757,31 @@ TEST(PlayerCars, LeftShortlyBeforeABendKeepNobodyInTheOncomingLane) {
     }
 }
 
+// A driver waits there for the oncoming lane. He backed up to where he can turn out, which is before his piece of the street.
+TEST(Wrecks, ShortlyBehindABendLetALorryStandWhereItWaits) {
+    PlayerSession::Forget();
+    Thief thief(WorldSimulationType::Pellow, [](CityPlan& plan) { plan.Cars = 0; });
+    EntityManager& entities = thief.Entities();
+    const PathGraph& graph = entities.Single<PathGraph>();
+    const int before = FindPath(graph, [&](int path) { return LeadsToBend(graph, path); });
+    ASSERT_LT(before, graph.Count());
+    const int street = *graph.FindNextPiece(*graph.FindNextPiece(before));
+    constexpr float Place = 15;
+    const PositionOnRoad at = graph.GetPositionOnRoad(street, Place);
+    thief.PutAt(at.Position + Cross(Up, at.Direction) * 12.0f);
+    const int lorry = thief.City.Stage().FindFirst<PlayerCarPool>()->vehicleDataCollection->GetCarModelIndexByID("Lorry");
+    const Entity wreck = SendCar(thief, street, Place), car = SendCar(thief, street, Place - 11, lorry);
+    entities.Switch<AliveTag>(wreck, false);
+    const int oncoming = graph.GetPathData(street).OncomingLane;
+    const Entity beside = SendCar(thief, oncoming, graph.GetPathData(oncoming).PathLength - Place);
+    for (const Entity standing : {wreck, beside}) entities.Edit<TrafficSettingsComponent>(standing).MaxSpeed = 0;
+    thief.City.Run(20);
+    const Vec3 waits = entities.Get<LocalTransform>(car).Position;
+    for (int second = 0; second < 20; ++second) {
+        thief.City.Run(1);
+        EXPECT_LT(Distance(entities.Get<LocalTransform>(car).Position, waits), 0.5f);
+    }
+}
+
 }  // namespace
 }  // namespace city
