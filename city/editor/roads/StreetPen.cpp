@@ -117,6 +117,7 @@ void StreetPen::Join(RoadTools& tools, TrafficNode& node) {
     if (points_.empty() && !continues_) {
         startsAt_ = node;
         points_ = {place};
+        if (!lanes_.AreSet) lanes_ = {node.laneCount, node.isOneWay};
         return;
     }
     endsAt_ = node;
@@ -166,11 +167,16 @@ void StreetPen::Add(RoadTools& tools, const Vec3& point) {
         return street_->drawnStreet.ContinuePath(point, *end_);
     }
     if (points_.size() < 2) return;
-    if (!street_) {
-        street_ = tools.AddStreet(points_, startsAt_ ? startsAt_.Get() : endsAt_.Get());
-        return;
-    }
-    street_->drawnStreet.SetCustomPath(points_);
+    if (street_) street_->drawnStreet.SetCustomPath(points_);
+    else BeginStreet(tools);
+}
+
+void StreetPen::BeginStreet(RoadTools& tools) {
+    street_ = tools.AddStreet(points_, startsAt_ ? startsAt_.Get() : endsAt_.Get());
+    if (!street_ || !lanes_.AreSet) return;
+    street_->laneCount = lanes_.Count;
+    street_->drawnStreet.oneWay = lanes_.IsOneWay;
+    tools.AfterChange(*street_, "oneWay");
 }
 
 void StreetPen::TakeBack() {

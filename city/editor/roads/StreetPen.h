@@ -21,6 +21,13 @@ public:
     bool WasRefused() const { return wasRefused_; }          // to end or to close, and not changed since
     bool HasBeenRefused() const { return hasBeenRefused_; }  // it may have been changed since
 
+    // Of a street that has no stretch yet. Unless somebody sets them, they are those of the road from which it leads on.
+    struct FirstLanes {
+        int Count = 1;
+        bool IsOneWay = false, AreSet = false;
+    };
+    FirstLanes& Lanes() { return lanes_; }
+
     bool CanTakeBack() const { return HasStreet() && (continues_ ? !before_.empty() : points_.size() > 2); }
     void TakeBack();  // the last point
 
@@ -45,10 +52,12 @@ private:
     void Join(RoadTools& tools, TrafficNode& node);
     void Close(RoadTools& tools, const std::vector<Vec3>& ring);
     void Add(RoadTools& tools, const Vec3& point);
+    void BeginStreet(RoadTools& tools);
     int EndToContinue(const Vec3& next) const;
     std::optional<Vec3> Tip(const Vec3& next) const;  // where the next stretch begins; none before the first click
 
     bool isDrawing_ = false, continues_ = false;
+    FirstLanes lanes_;
     std::vector<Vec3> hadNoRoom_;  // the line that is continued, if it had no room before
     bool wasRefused_ = false, hasBeenRefused_ = false;
     std::vector<Vec3> points_;

@@ -1,6 +1,7 @@
 #include "city/editor/view/Inspector.h"
 
 #include "city/editor/EditingView.h"
+#include "city/road/RoadSegmentCreator.h"
 #include "engine/base/Log.h"
 #include "engine/input/Input.h"
 #include "engine/scene/DestroyChildren.h"
@@ -123,9 +124,23 @@ void Inspector::AddOffering() {
     });
 }
 
+// A street of two clicks may have its junctions as soon as there is something to pick.
+void Inspector::AddFirstLanes() {
+    body_.Heading("Street");
+    const auto add = [this](std::string_view name, auto StreetPen::FirstLanes::*member) {
+        const Field& field = *TypeInfo::Of<RoadSegmentCreator>().FindField(name);
+        const auto find = [this, member]() -> void* { return &(view_.Pen().Lanes().*member); };
+        const auto changed = [this](const Field&) { view_.Pen().Lanes().AreSet = true; };
+        AddValue(body_, field.Title(), {field.Type, &field, std::string(name), find, changed}, /*isUnfolded=*/false);
+    };
+    add("laneCount", &StreetPen::FirstLanes::Count);
+    add("oneWay", &StreetPen::FirstLanes::IsOneWay);
+}
+
 void Inspector::Build() {
     if (offered_) return AddOffering();
     if (view_.Picked()) return AddObject(ObjectOf(*view_.Picked()));
+    if (view_.Pen().IsDrawing()) return AddFirstLanes();
     const ui::Box header = body_.Row();
     header.Heading("Objects");
     header.Spacer();

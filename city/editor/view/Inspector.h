@@ -46,6 +46,7 @@ private:
     void Build();
     bool AddFoldOfAll(const ui::Box& header);
     void AddOffering();
+    void AddFirstLanes();
     void AddObject(SceneObject& object);
     void AddPlace(Object& picked);
     void AddComponent(Component& component, bool isPicked);

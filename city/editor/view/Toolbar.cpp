@@ -49,7 +49,9 @@ void Toolbar::AddCommands(const ui::Box& plate) {
     });
     pen_ = on(plate.Button("Draw a street", "gesture"), [this] {
         const bool begins = !view_.Pen().IsDrawing() || view_.Pen().HasBeenRefused();
-        if (view_.LeavePens() && begins) view_.Pen().Begin();
+        if (!view_.LeavePens() || !begins) return;
+        view_.Pick(nullptr);
+        view_.Pen().Begin();
     });
     on(plate.Button("Connect and bake", "link"), [this] { view_.Edit([this] { view_.Tools().ConnectAndBake(); }); });
     on(plate.Button("Save and play on foot", "play_arrow"), [this] {

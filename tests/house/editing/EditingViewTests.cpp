@@ -162,6 +162,19 @@ TEST_F(Editing, NoPanelOpensWhereAStreetIsDrawn) {
     EXPECT_TRUE(ui::ElementAt({980, 450}));
 }
 
+TEST_F(Editing, AStreetGetsItsLanesBeforeItIsDrawn) {
+    Open("Mine/New");
+    Do("click \"Draw a street\"");
+    Set("Lane count", "3");
+    Do("click \"One way\"\nclick 600 300\nclick 600 450\npress Return");
+    const auto& street = Picked<RoadSegmentCreator>();
+    EXPECT_EQ(street.TryToGetNode(0)->laneCount, 3);
+    EXPECT_TRUE(street.TryToGetNode(0)->isOneWay);
+    Do("click \"Draw a street\"\nclick " + At(street.TryToGetNode(1)->Owner().Position()));
+    Do("see \"3\"\nclick 750 600\npress Return");
+    EXPECT_EQ(Picked<RoadSegmentCreator>().laneCount, 3);
+}
+
 TEST_F(Editing, PeopleSitOnABenchThatWasPlaced) {
     Open("Scenes/SmallCity");
     Do("click \"Template\"\nclick \"Props/Bench\"\nclick \"Place\"");
