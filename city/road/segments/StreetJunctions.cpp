@@ -177,9 +177,18 @@ float MetresMissing(Crossing crossing, const TrafficNode& end) {
     const std::vector<Piece*> pieces = crossing.Pieces();
     std::vector<Arm> arms = ArmsAt(crossing.Place, pieces);
     LayArms(arms, DrawnStreet::Gap);
-    const Arm& arm = *std::ranges::find_if(arms, [&](const Arm& one) { return PieceBehind(one, pieces).End == &end; });
-    const Piece& piece = PieceBehind(arm, pieces);
-    return MetresMissing(piece, arm) + (piece.IsGap ? 0 : More);
+    const auto missing = [&](const Piece& piece) {
+        return MetresMissing(piece, *std::ranges::find(arms, &piece.Plan, &Arm::Street)) + (piece.IsGap ? 0 : More);
+    };
+    for (auto& [whole, before, behind, rest] : crossing.Streets) {
+        if (!before || !behind || (before->End != &end && behind->End != &end)) continue;
+        const auto [piece, other] = before->End == &end ? std::tie(*before, *behind) : std::tie(*behind, *before);
+        if (!other.IsGap || missing(piece) + missing(other) <= 0) break;
+        // The gap has no room for a junction at all, so that has to lie in the street behind it.
+        piece.IsGap = false;
+        return missing(piece) + PathHelper::LengthOf(whole.Points);
+    }
+    return missing(**std::ranges::find(pieces, &end, &Piece::End));
 }
 
 // A message about what a street comes to so soon behind the crossing that these metres are missing.
