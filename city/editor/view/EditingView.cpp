@@ -135,7 +135,7 @@ EditingView& EditingView::Open(Stage& stage, const std::string& path) {
             "The streets of {} are laid when it is played. Draw a town in a scene of its own, such as Mine/Town.", path));
     } else view.Say(Scenes::HasFile(path) || view.isTemplate_ ? "" : "This scene is new.");
     if (view.kept_.IsThere()) {
-        Log::Information("{} has changes of {} that were not saved. Open or discard them at the upper left.", path,
+        Log::Information("{} has changes of {} that were not saved. Open or discard them at the top.", path,
                          view.kept_.TimeOfNewest());
     }
     view.UpdatePanels();

@@ -9,6 +9,7 @@ namespace city {
 Toolbar::Toolbar(EditingView& view, ui::ScreenBuilder& screen) : view_(view) {
     AddCommands(screen.Corner(ui::Corner::TopLeft).Plate());
     AddKeys(screen.Corner(ui::Corner::BottomLeft).Plate());
+    AddKeptWork(screen.Corner(ui::Corner::Top).Plate());
     const ui::Box message = screen.Corner(ui::Corner::Bottom).Plate();
     message_ = message;
     words_ = message.Paragraph({});
@@ -38,7 +39,6 @@ void Toolbar::AddCommands(const ui::Box& plate) {
     ui::Box(save_->Owner()).Wide();
     on(file.IconButton("undo", "Undo"), [this] { view_.Undo(); });
     on(file.IconButton("redo", "Redo"), [this] { view_.Redo(); });
-    AddKeptWork(plate);
 
     const ui::Box templates = plate.Row();
     templates_ = templates.Dropdown(RoadTools::TemplateNames());
@@ -61,10 +61,9 @@ void Toolbar::AddCommands(const ui::Box& plate) {
 }
 
 void Toolbar::AddKeptWork(const ui::Box& plate) {
-    const ui::Box kept = plate.Column();
-    kept_ = kept;
-    keptWords_ = kept.Paragraph({});
-    const ui::Box choice = kept.Row();
+    kept_ = plate;
+    keptWords_ = plate.Paragraph({});
+    const ui::Box choice = plate.Row();
     choice.Button("Open them").Clicked.Add([this] { view_.Later([this] { view_.OpenKept(); }); });
     choice.Button("Discard them").Clicked.Add([this] { view_.Later([this] { view_.DiscardKept(); }); });
 }

@@ -72,7 +72,7 @@ TEST_F(Editing, ChangesThatASignalLeftUnsavedAreOfferedNextTime) {
     view->KeepUnsavedChanges();
 
     Open("Mine/Town");
-    Do("click \"Open them\"");
+    Do("picture offered.png\nclick \"Open them\"");  // beside the keys
     EXPECT_EQ(streets(), 2u);
     Do("press Control Z");
     EXPECT_EQ(streets(), 0u);
