@@ -251,7 +251,7 @@ struct TrafficRaycastTag : Switchable {};  // a cast is due
 // On what does not keep to a path, like the player's car: traffic looks for it by casts.
 struct TrafficCustomRaycastTargetTag {};
 // On one of them in which somebody sits, and on a character on foot: it has held up others for so long that they take it for
-// left.
+// left. Also on a tram that waits behind what was left.
 struct TrafficTakenForLeftTag {};
 
 // It stands after a collision.

@@ -31,7 +31,14 @@ struct TrafficTakenForLeftSystem : System {
           On<CarTag, TrafficCustomRaycastTargetTag, HasDriverTag>, Absent<TrafficTag>>
         strangers_;
     Query<const LocalToWorld, const VelocityComponent, Maybe<const TrafficTakenForLeftTag>, On<NpcTag>> onFoot_;
+    Query<const SpeedComponent, const TrafficObstacleComponent, Maybe<const TrafficRaycastObstacleComponent>,
+          Maybe<const TrafficTakenForLeftTag>, On<TrafficTag, TrafficRailMovementTag>>
+        trams_;
     Singleton<CarHashMap> cars_;
+    struct HeldTram {
+        Entity Tram, Left;  // what it waits for
+    };
+    std::vector<HeldTram> heldTrams_;
 
     void OnUpdate() override {
         CommandBuffer commands(Entities());
@@ -46,12 +53,37 @@ struct TrafficTakenForLeftSystem : System {
             const bool stands = Entities().IsOn<AliveTag>(person) && HasStopped(Length(Flat(velocity.Value)));
             Mark(commands, person, isTaken, stands && (isTaken || IsAwaited(person, at.Position)));
         });
+        MarkTrams(commands);
         commands.Play();
     }
 
     static void Mark(CommandBuffer& commands, Entity stranger, bool isTaken, bool isTakenNow) {
         if (isTakenNow && !isTaken) commands.Add<TrafficTakenForLeftTag>(stranger);
         if (!isTakenNow && isTaken) commands.Remove<TrafficTakenForLeftTag>(stranger);
+    }
+
+    // A tram can't get round what was left, nor can the next one behind that. The others pass them all.
+    void MarkTrams(CommandBuffer& commands) {
+        std::vector<HeldTram> held;
+        trams_.Each([&](Entity tram, const SpeedComponent& speed, const TrafficObstacleComponent& obstacle,
+                        const TrafficRaycastObstacleComponent* cast, const TrafficTakenForLeftTag* isTaken) {
+            Entity left = cast && cast->HasObstacle ? cast->ObstacleEntity : obstacle.ObstacleEntity;
+            if (!IsLeft(left)) {
+                // Before a crossing it also has red at times, and others come in between.
+                const auto before = std::ranges::find(heldTrams_, tram, &HeldTram::Tram);
+                left = before == heldTrams_.end() ? Entity() : before->Left;
+            }
+            const bool isHeld = Entities().IsOn<AliveTag>(tram) && HasStopped(speed.Value) && IsLeft(left);
+            if (isHeld) held.push_back({tram, left});
+            Mark(commands, tram, isTaken, isHeld);
+        });
+        heldTrams_ = std::move(held);
+    }
+
+    bool IsLeft(Entity car) const {
+        if (Entities().Has<TrafficTakenForLeftTag>(car)) return true;
+        if (Entities().Has<TrafficTag>(car)) return !Entities().IsOn<AliveTag>(car);
+        return Entities().Has<TrafficCustomRaycastTargetTag>(car) && !Entities().Has<HasDriverTag>(car);
     }
 
     // By a driver who stands for him.

@@ -40,7 +40,6 @@ struct TrafficWayRoundSystem : System {
     Cars<On<TrafficTakenForLeftTag, HasDriverTag>> takenForLeft_;
     Query<const LocalToWorld, On<TrafficTakenForLeftTag, NpcTag>> onFoot_;
     Cars<On<TrafficTag>, NotOn<AliveTag>> wrecks_;
-    Cars<const TrafficRaycastObstacleComponent, const TrafficObstacleComponent, On<TrafficTag, TrafficRailMovementTag>> trams_;
     Query<const TrafficWayRoundComponent, const LocalTransform, const BoundsComponent, TrafficPathComponent,
           TrafficObstacleComponent, TrafficChangeLaneComponent, On<TrafficTag, HasDriverTag, TrafficChangingLaneEventTag>>
         onWay_;
@@ -110,15 +109,6 @@ struct TrafficWayRoundSystem : System {
             standing_.push_back({person, at.Position, at.Rotation, Size});
         });
         wrecks_.Each(find);
-        // A tram can't get round it, nor can the next one behind that. The others pass them all.
-        for (size_t i = 0; i < standing_.size(); ++i) {
-            trams_.Each([&](Entity tram, const LocalToWorld& at, const BoundsComponent& bounds, const SpeedComponent& speed,
-                            const TrafficRaycastObstacleComponent& cast, const TrafficObstacleComponent& obstacle) {
-                const Entity before = standing_[i].Self;
-                const bool isHeld = (cast.HasObstacle && cast.ObstacleEntity == before) || obstacle.ObstacleEntity == before;
-                if (isHeld && std::ranges::count(standing_, tram, &LeftCar::Self) == 0) find(tram, at, bounds, speed);
-            });
-        }
         for (const WayRoundQueue& queue : queues_) {
             const auto left = std::ranges::find(standing_, queue.Left, &LeftCar::Self);
             if (left == standing_.end() || !Entities().Exists(queue.First)) continue;

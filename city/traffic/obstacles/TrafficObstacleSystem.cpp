@@ -439,13 +439,19 @@ struct TrafficObstacleSystem : System {
         return closesUp ? toLine - AtLine : room;
     }
 
-    // A closed gate is like a car that stands on the line.
+    // A closed gate is like a car that stands on the line. So is one that somebody uses who comes round this car.
     ObstacleResult CheckCrossroad(const Road& road, const CarHashData& car, int path, ApproachData& approach) const {
         const TrafficCrossroads::Gate* gate = crossroads_.GateOf(path);
-        if (!gate || gate->Car != car.Entity || !gate->Obstacle.HasObstacle()) return {};
+        if (!gate) return {};
+        ObstacleResult closed = gate->Obstacle;
+        if (gate->Car != car.Entity) {
+            if (std::ranges::count(road.GettingRound, path, &Road::Asking::Gate) == 0) return {};
+            closed = {gate->Car, ObstacleType::JamCase_1};
+        }
+        if (!closed.HasObstacle()) return {};
         CheckApproachState({}, TrafficCrossroads::DistanceToLine(car), road.Config, approach);
         approach.LimitRoom(RoomToGate(road, car));
-        return RoomToGate(road, car) < 0 ? gate->Obstacle : ObstacleResult();
+        return RoomToGate(road, car) < 0 ? closed : ObstacleResult();
     }
 
     // Places where the car may have to wait, and will only learn so when it is too near to stop from full speed.

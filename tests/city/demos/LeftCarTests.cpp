@@ -16,13 +16,14 @@ struct Crossing {
     int Way, Street;  // that lead over it, and on
 };
 
-// The first one that a bus crosses so.
-std::optional<Crossing> FindOnALine(EntityManager& entities, bool turns) {
+// The first one that a bus or a tram crosses so.
+std::optional<Crossing> FindOnALine(EntityManager& entities, bool turns, bool isTram = false) {
     const PathGraph& graph = entities.Single<PathGraph>();
     std::optional<Crossing> found;
-    Query<const TrafficFixedRouteComponent, On<TrafficTag>, Absent<TrafficRailMovementTag>>(entities).Each(
-        [&](const TrafficFixedRouteComponent& bus) {
-            const auto route = entities.Get<const FixedRouteNodeElement>(bus.RouteEntity);
+    Query<const TrafficFixedRouteComponent, On<TrafficTag>>(entities).Each(
+        [&](Entity vehicle, const TrafficFixedRouteComponent& line) {
+            if (entities.Has<TrafficRailMovementTag>(vehicle) != isTram) return;
+            const auto route = entities.Get<const FixedRouteNodeElement>(line.RouteEntity);
             for (size_t i = 0; i + 1 < route.size() && !found; ++i) {
                 const int way = route[i].PathKey, street = route[i + 1].PathKey;
                 const PathData& crossing = graph.GetPathData(way);
@@ -36,6 +37,13 @@ std::optional<Crossing> FindOnALine(EntityManager& entities, bool turns) {
     return found;
 }
 
+// Nobody sits in it.
+void LeaveCar(Thief& thief, const PositionOnRoad& at) {
+    SceneObject* car = thief.City.Stage().FindFirst<PlayerCarSpawner>()->Spawn(
+        0, {.At = RigidTransform{at.Position, LookRotation(at.Direction)}});
+    thief.Entities().Remove<PlayerTag>(car->Get<IHybridEntityRef>()->RelatedEntity());
+}
+
 struct CityWithBuses : Thief {
     explicit CityWithBuses(int lanes = 1)
         : Thief(WorldSimulationType::Pellow, [=](CityPlan& plan) {
@@ -45,12 +53,6 @@ struct CityWithBuses : Thief {
               plan.Transport.Buses = 6;
           }) {
         City.Run(5);  // the buses come
-    }
-
-    void LeaveCarAt(const PositionOnRoad& at) {
-        SceneObject* car = City.Stage().FindFirst<PlayerCarSpawner>()->Spawn(
-            0, {.At = RigidTransform{at.Position, LookRotation(at.Direction)}});
-        Entities().Remove<PlayerTag>(car->Get<IHybridEntityRef>()->RelatedEntity());  // nobody sits in it
     }
 
     // After it has left that.
@@ -85,7 +87,7 @@ TEST(BusesAndPlayers, GetRoundACarThatWasLeftJustBehindACrossing) {
         const int street = crossing->Street;
         constexpr float Behind = 8;  // metres
         const PositionOnRoad at = graph.GetPositionOnRoad(street, Behind);
-        thief.LeaveCarAt(at);
+        LeaveCar(thief, at);
         thief.PutAt(at.Position + Cross(Up, at.Direction) * 11.0f);
         std::set<int> behind;  // buses
         bool hasPassed = false;
@@ -122,7 +124,7 @@ TEST(BusesAndPlayers, GetRoundACarThatWasLeftAtTheirStop) {
         });
     ASSERT_GE(stop, 0);
     const PositionOnRoad at = graph.GetPositionOnRoad(stop, 10);
-    thief.LeaveCarAt(at);
+    LeaveCar(thief, at);
     thief.PutAt(at.Position + Cross(Up, at.Direction) * 11.0f);
     std::set<int> waited, passed;  // buses
     for (int second = 0; second < 300 && passed.empty(); ++second) {
@@ -147,7 +149,7 @@ TEST(BusesAndPlayers, ComeBackToTheirLineWhenACarWasLeftInTheirTurn) {
         const PathGraph& graph = entities.Single<PathGraph>();
         const auto crossing = FindOnALine(entities, /*turns=*/true);
         ASSERT_TRUE(crossing);
-        thief.LeaveCarAt(graph.GetPositionOnRoad(crossing->Way, place));
+        LeaveCar(thief, graph.GetPositionOnRoad(crossing->Way, place));
         const PositionOnRoad line = graph.GetPositionOnRoad(crossing->Way, 0);
         thief.PutAt(line.Position + Cross(Up, line.Direction) * 9.0f - line.Direction * 4.0f);
         EXPECT_TRUE(thief.ABusComesBackToItsLine());
@@ -169,7 +171,7 @@ TEST(BusesAndPlayers, ChangeLanesBehindACarThatWasLeftAndComeBackToTheirLine) {
         });
     ASSERT_GE(street, 0);
     const PositionOnRoad at = graph.GetPositionOnRoad(street, 40);
-    thief.LeaveCarAt(at);
+    LeaveCar(thief, at);
     thief.PutAt(at.Position + Cross(Up, at.Direction) * 11.0f);
     EXPECT_TRUE(thief.ABusComesBackToItsLine());
     EXPECT_EQ(entities.Single<TrafficFigures>().Overlaps, 0);
@@ -201,15 +203,51 @@ TEST(Trams, ArePassedWhenTheyWaitBehindACarThatWasLeft) {
     }
     ASSERT_TRUE(tram);
     const PositionOnRoad place = graph.GetPositionOnRoad(street, along + Ahead);
-    SceneObject* left = thief.City.Stage().FindFirst<PlayerCarSpawner>()->Spawn(
-        0, {.At = RigidTransform{place.Position, LookRotation(place.Direction)}});
-    entities.Remove<PlayerTag>(left->Get<IHybridEntityRef>()->RelatedEntity());  // nobody sits in it
+    LeaveCar(thief, place);
     thief.PutAt(place.Position + Cross(Up, place.Direction) * 9.0f);
     const Entity car = TrafficSpawnUtils::Spawn(
         entities, 0, TrafficSpawnUtils::OnPath(graph, entities.Single<RuntimePathDataRef>(), street, along - Behind));
     const auto hasPassed = [&] { return Dot(entities.Get<LocalToWorld>(car).Position - place.Position, place.Direction) > 5; };
     for (int second = 0; second < 120 && !hasPassed(); ++second) thief.City.Run(1);
     EXPECT_TRUE(hasPassed());
+}
+
+// The second one finds no room behind the crossing for as long as the first one stands there.
+TEST(Trams, ThatWaitBeforeACrossingBehindOneThatWaitsForALeftCarArePassed) {
+    PlayerSession::Forget();
+    Thief thief(WorldSimulationType::Pellow, [](CityPlan& plan) {
+        plan.Roads.Columns = plan.Roads.Rows = 4;
+        plan.Cars = 20;
+        plan.Transport.Trams = 2;
+    });
+    thief.City.Run(5);  // they come
+    EntityManager& entities = thief.Entities();
+    const PathGraph& graph = entities.Single<PathGraph>();
+    const auto crossing = FindOnALine(entities, /*turns=*/false, /*isTram=*/true);
+    ASSERT_TRUE(crossing);
+    const int before = graph.GetConnectedByPaths(crossing->Way).front();
+    const PositionOnRoad place = graph.GetPositionOnRoad(crossing->Street, 25);
+    LeaveCar(thief, place);
+    thief.PutAt(place.Position + Cross(Up, place.Direction) * 9.0f);
+    const auto isTramStandingOn = [&](int street) {
+        bool stands = false;
+        Query<const TrafficPathComponent, const SpeedComponent, On<TrafficRailMovementTag>>(entities).Each(
+            [&](const TrafficPathComponent& path, const SpeedComponent& speed) {
+                stands |= path.CurrentGlobalPathIndex == street && speed.Value < 0.1f;
+            });
+        return stands;
+    };
+    const auto stand = [&] { return isTramStandingOn(crossing->Street) && isTramStandingOn(before); };
+    for (int second = 0; second < 400 && !stand(); ++second) thief.City.Run(1);
+    ASSERT_TRUE(stand());
+    const float along = graph.GetPathData(before).PathLength - 30;
+    const Entity car = TrafficSpawnUtils::Spawn(
+        entities, 0, TrafficSpawnUtils::OnPath(graph, entities.Single<RuntimePathDataRef>(), before, along));
+    const auto isBehind = [&] { return entities.Get<TrafficPathComponent>(car).CurrentGlobalPathIndex == before; };
+    for (int second = 0; second < 180 && isBehind(); ++second) thief.City.Run(1);
+    EXPECT_FALSE(isBehind());
+    EXPECT_TRUE(isTramStandingOn(before));
+    EXPECT_EQ(entities.Single<TrafficFigures>().Overlaps, 0);
 }
 
 }  // namespace
