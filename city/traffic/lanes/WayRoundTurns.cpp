@@ -251,11 +251,14 @@ static bool IsSomebodyLetThrough(const WayRoundRoad& road, const StreetAhead& st
         return way && way->Lane != queue.Path && !way->KeepsLane &&
                (way->Left == queue.Left || ComesTowards(road, street, queue.First, car));
     };
+    if (std::ranges::any_of(road.OnWay, comes)) return true;
     return MetresPastPlaceToWait(road, street, queue) < TurnOutTolerance &&
-           (std::ranges::any_of(road.OnWay, comes) || std::ranges::any_of(queues, [&](const WayRoundQueue& other) {
-                const bool isOpposite = other.Left == queue.Left && other.Path != queue.Path;
-                return isOpposite && (IsHolding(road, other) || comes(other.First));  // it may have set out just now
-            }));
+           std::ranges::any_of(queues, [&](const WayRoundQueue& other) {
+               // They may get round another one on the same way, such as a tram that waits behind this one.
+               const bool isOpposite = other.Path != queue.Path &&
+                                       (other.Left == queue.Left || ComesTowards(road, street, queue.First, other.First));
+               return isOpposite && (IsHolding(road, other) || comes(other.First));  // it may have set out just now
+           });
 }
 
 // Somebody may have left his car before one that is in the crossing already. Nobody is kept out of that then, so it waits for
