@@ -233,6 +233,8 @@ void StreetPen::EndInParts(RoadTools& tools, std::vector<StreetPart> parts) {
     std::optional<std::vector<Ref<TrafficNode>>> newArms = TakeArms(parts);
     wasRefused_ = !newArms;
     hasBeenRefused_ |= wasRefused_;
+    for (const Ref<TrafficNode>& node : {startsAt_, endsAt_})
+        if (node) node->hasLostStreet = true;  // an arm that faces it gets its part, and not another street before that
     for (size_t i = 0; i < parts.size() && !wasRefused_; ++i) {
         TakeUp(parts[i], whole);
         Ref<RoadSegmentCreator> next;
@@ -337,6 +339,12 @@ void StreetPen::Finish(RoadTools& tools) {
     tools.Connect();
     // A continued street that lay across others may end before one of their junctions now.
     if (street_ && LayJunctionsAlong(*street_, tools.Placer()) > 0) tools.Connect();
+    // The arms before a one-way street are one-way, too.
+    for (const Ref<TrafficNode>& arm : {startsAt_, endsAt_}) {
+        const TrafficNode* end = arm ? NeighbourOf(*arm) : nullptr;
+        auto* street = end ? end->Owner().GetInParents<RoadSegmentCreator>() : nullptr;
+        if (street && street->drawnStreet.oneWay && !arm->isOneWay) tools.AfterChange(*street, "oneWay");
+    }
 }
 
 void StreetPen::Draw(DrawList& list, const PointerRay& pointer) const {

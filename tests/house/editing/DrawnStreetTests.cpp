@@ -120,6 +120,12 @@ TEST_F(Editing, AStreetLeadsThroughJunctionsThatAreThere) {
     Do("press Control Z");
     for (const auto& [x, z, arms] : {std::tuple(-124.0f, 124.0f, 2), {0, 0, 4}, {-124, 0, 4}}) expectArms({x, 0, z}, arms);
 
+    Do("click \"Draw a street\"\nclick \"One way\"");
+    for (const float x : {-124.0f, 124.0f}) Click({x, 0, -x});
+    for (const auto& [x, arms] : {std::pair(-124.0f, 3), {0, 6}, {124, 3}}) expectArms({x, 0, -x}, arms);
+    EXPECT_FALSE(log.Contains("a one-way street against them"));
+    Do("press Control Z");
+
     // Behind the junction, it crosses another street too near a corner.
     const std::vector<Vec3> street{{-80, 0, 80}, {60, 0, -60}, {136, 0, -170}};
     Draw(street);
