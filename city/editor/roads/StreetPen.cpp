@@ -209,9 +209,23 @@ bool StreetPen::HasRoom(RoadSegmentCreator& street) const {
 
 void StreetPen::End(RoadTools& tools) {
     if (!street_) return Finish(tools);
+    std::vector<Vec3> line = points_;
+    if (continues_ && end_) line.insert(line.begin(), *end_ == 0 ? before_.front().front() : before_.front().back());
     std::vector<StreetPart> parts;
-    if (!continues_) parts = FindPartsBetweenJunctions(*street_, points_, {startsAt_.Get(), endsAt_.Get()});
-    parts.empty() ? EndWhole(tools) : EndInParts(tools, std::move(parts));
+    if (line.size() > 1) parts = FindPartsBetweenJunctions(*street_, line, {startsAt_.Get(), endsAt_.Get()});
+    if (parts.empty()) return EndWhole(tools);
+    if (continues_) LeadOnAnew(tools);
+    EndInParts(tools, std::move(parts));
+}
+
+// As if the street that is continued had stayed as it was, and another one had been drawn from its end.
+void StreetPen::LeadOnAnew(RoadTools& tools) {
+    street_->drawnStreet.SetCustomPath(before_.front());
+    startsAt_ = street_->TryToGetNode(*end_);
+    points_.insert(points_.begin(), startsAt_->Owner().Position());
+    continues_ = false;
+    before_.clear();
+    BeginStreet(tools);
 }
 
 // As if it had been clicked alone, after the parts before it.

@@ -42,6 +42,7 @@ private:
     bool LeaveStart(RoadTools& tools, const Vec3& towards);
     void EndAt(RoadTools& tools, const Branch& branch, const Vec3& tip);
     void EndWhole(RoadTools& tools);
+    void LeadOnAnew(RoadTools& tools);
     void EndInParts(RoadTools& tools, std::vector<StreetPart> parts);  // which lead from junction to junction
     void TakeUp(const StreetPart& part, const StreetPen& whole);
     bool HasRoom(RoadSegmentCreator& street) const;

@@ -136,7 +136,10 @@ TEST_F(Editing, AStreetLeadsThroughJunctionsThatAreThere) {
     EXPECT_FALSE(view->Pen().IsDrawing());
     expectArms(Zero, 6);
 
-    Draw({{-80, 0, -80}, {80, 0, 80}});
+    Draw({{-80, 0, -80}, {-50, 0, -50}});
+    Do("click \"Continue\"");
+    Click({80, 0, 80});
+    Do("press Return");
     expectArms(Zero, 8);
     Draw({{-30, 0, 80}, {30, 0, -80}});
     Do("see \"has no room for it\"");
