@@ -152,9 +152,10 @@ struct TrafficSceneRaycastObstacleSystem : System {
         const Vec3 offset = glm::abs(Conjugate(at.Rotation) * (point - at.Position));
         return offset.x < bounds.Size.x / 2 + Slack && offset.z < bounds.Size.z / 2 + Slack;
     }
-    bool IsOn(Entity car, const Vec3& point) const {
-        const EntityManager& entities = Entities();
-        return entities.Exists(car) && IsOn(entities.Get<LocalToWorld>(car), entities.Get<BoundsComponent>(car), point);
+    // Whom it drives round may also be somebody on foot, who has no hull.
+    bool IsOn(Entity passed, const Vec3& point) const {
+        const auto* bounds = Entities().TryGet<const BoundsComponent>(passed);
+        return bounds && IsOn(Entities().Get<const LocalToWorld>(passed), *bounds, point);
     }
     // The car that keeps to no path on which a point lies. Null: there is none.
     Entity FindStray(const Vec3& point) {
