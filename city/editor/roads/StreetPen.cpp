@@ -181,6 +181,7 @@ void StreetPen::BeginStreet(RoadTools& tools) {
 
 void StreetPen::TakeBack() {
     wasRefused_ = false;
+    if (endsAt_ && endsAt_->goesWithStreet) RemoveArmsWithoutStreet(std::array{endsAt_});
     endsAt_ = nullptr;
     points_.pop_back();
     street_->drawnStreet.SetCustomPath(continues_ ? before_.back() : points_);

@@ -126,6 +126,12 @@ TEST_F(Editing, AStreetLeadsThroughJunctionsThatAreThere) {
     EXPECT_FALSE(log.Contains("a one-way street against them"));
     Do("press Control Z");
 
+    // The arm for a street that is led elsewhere goes.
+    Draw({{-110, 0, 200}, {-30, 0, 200}, Zero});
+    Do("see \"no junction fits\"\npress Control Z\npress Return");
+    EXPECT_FALSE(view->Pen().IsDrawing());
+    expectArms(Zero, 4);
+
     // Behind the junction, it crosses another street too near a corner.
     const std::vector<Vec3> street{{-80, 0, 80}, {60, 0, -60}, {136, 0, -170}};
     Draw(street);
