@@ -80,8 +80,7 @@ private:
             if (crossed == indexes_.end()) {
                 Log::Information("Path {0} crosses path {1}, which leads nowhere", PathInScene(path.InstanceId),
                                  PathInScene(point.IntersectedPathInstanceId));
-            } else if (!CrossingWith(Made(path), crossed->second))  // only the first place counts
-                Made(path).IntersectedPaths.push_back({crossed->second, point.Point, point.LocalNodeIndex});
+            } else Made(path).IntersectedPaths.push_back({crossed->second, point.Point, point.LocalNodeIndex});
         }
     }
 

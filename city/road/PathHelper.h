@@ -26,6 +26,9 @@ struct PathIntersection {
 // do that start or end at one lane, count only when they really cross.
 std::optional<PathIntersection> GetPathIntersection(std::span<const Vec3> points1, std::span<const Vec3> points2,
                                                     float maxProjectDistance);
+// All such places along the first line. Two ways over a wide junction may cross, and then lead into the same lane.
+std::vector<PathIntersection> GetPathIntersections(std::span<const Vec3> points1, std::span<const Vec3> points2,
+                                                   float maxProjectDistance);
 
 // The point of the path where something at this position joins it.
 Vec3 GetAttachPoint(const Path& targetPath, const Vec3& sourcePosition);

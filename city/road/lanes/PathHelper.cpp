@@ -129,6 +129,30 @@ std::optional<PathHelper::PathIntersection> PathHelper::GetPathIntersection(std:
     return std::nullopt;
 }
 
+std::vector<PathHelper::PathIntersection> PathHelper::GetPathIntersections(std::span<const Vec3> points1,
+                                                                           std::span<const Vec3> points2,
+                                                                           float maxProjectDistance) {
+    constexpr float Apart = 6;  // metres; what lies nearer to the last place belongs to that
+    std::vector<PathIntersection> found;
+    std::vector<Vec3> rest(points1.begin(), points1.end());
+    int passed = 0;  // waypoints before the first one of the rest
+    while (const auto next = GetPathIntersection(rest, points2, maxProjectDistance)) {
+        found.push_back({next->Point, passed + next->Index1, next->Index2});
+        rest.erase(rest.begin(), rest.begin() + next->Index1);
+        passed += next->Index1;
+        rest.front() = next->Point;
+        float metres = Apart;
+        while (rest.size() > 1 && Distance(rest[0], rest[1]) <= metres) {
+            metres -= Distance(rest[0], rest[1]);
+            rest.erase(rest.begin());
+            ++passed;
+        }
+        if (rest.size() < 2) break;
+        rest.front() += Normalized(rest[1] - rest[0]) * metres;
+    }
+    return found;
+}
+
 Vec3 PathHelper::GetAttachPoint(const Path& targetPath, const Vec3& sourcePosition) {
     const std::vector<Vec3> points = targetPath.WaypointPositions();
     if (points.empty()) return Zero;

@@ -58,9 +58,9 @@ void RoadSegment::BakeIntersections() {
             const PathLine &a = lines[i], &b = lines[j];
             if (a.Node == b.Node && a.Lane == b.Lane) continue;  // they leave from one place
             if (!a.IsNear(b, Reach)) continue;
-            if (const auto crossing = PathHelper::GetPathIntersection(a.Points, b.Points, Reach)) {
-                add(*a.Source, *b.Source, crossing->Point, crossing->Index1);
-                add(*b.Source, *a.Source, crossing->Point, crossing->Index2);
+            for (const auto& crossing : PathHelper::GetPathIntersections(a.Points, b.Points, Reach)) {
+                add(*a.Source, *b.Source, crossing.Point, crossing.Index1);
+                add(*b.Source, *a.Source, crossing.Point, crossing.Index2);
             }
         }
     }

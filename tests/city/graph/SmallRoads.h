@@ -123,8 +123,8 @@ private:
             }
             std::vector<Vec3> other;
             for (const RouteNodeData& node : paths_[i].RouteNodes) other.push_back(node.Position);
-            if (const auto crossing = PathHelper::GetPathIntersection(line, other, 0.2f))
-                path.IntersectedPaths.push_back({i, crossing->Point, static_cast<uint8_t>(crossing->Index1)});
+            for (const auto& crossing : PathHelper::GetPathIntersections(line, other, 0.2f))
+                path.IntersectedPaths.push_back({i, crossing.Point, static_cast<uint8_t>(crossing.Index1)});
         }
     }
 

@@ -137,6 +137,20 @@ TEST(PathHelper, Intersections) {
     }
 }
 
+TEST(PathHelper, EachPlaceWhereLinesMeetIsFound) {
+    const std::vector<Vec3> straight{{0, 0, 0}, {60, 0, 0}},
+        winding{{10, 0, -5}, {10, 0, 5}, {40, 0, 5}, {40, 0, -5}, {60, 0, 0}};
+    for (const bool isSwapped : {false, true}) {
+        const auto found = isSwapped ? PathHelper::GetPathIntersections(winding, straight, 0.2f)
+                                     : PathHelper::GetPathIntersections(straight, winding, 0.2f);
+        ASSERT_EQ(found.size(), 3u);
+        for (size_t i = 0; i < 3; ++i) {
+            EXPECT_THAT(found[i].Point, IsNear(std::array{Vec3(10, 0, 0), Vec3(40, 0, 0), Vec3(60, 0, 0)}[i]));
+            EXPECT_EQ(isSwapped ? found[i].Index1 : found[i].Index2, (std::array{0, 2, 3}[i]));
+        }
+    }
+}
+
 TEST_F(Paths, AttachPointsAndShiftedLines) {
     const Path& path = Line({{0, 0, 0}, {10, 0, 0}});
     EXPECT_THAT(PathHelper::GetAttachPoint(path, {4, 0, 3}), IsNear(Vec3{4, 0, 0}));

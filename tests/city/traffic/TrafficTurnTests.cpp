@@ -408,6 +408,24 @@ TEST(TrafficObstacles, ABusMeetsNobodyInABendRightBeforeACrossing) {
     }
 }
 
+TEST(TrafficObstacles, CarsMeetNowhereOnWaysThatCrossTwice) {
+    for (const float speed : {2.0f, 3.0f, 4.0f}) {
+        TestCity city;
+        city.Roads.Path({{0, 0, -40}, {0, 0, 0}});
+        const int straight = city.Roads.Path({{0, 0, 0}, {0, 0, 60}}), entry = city.Roads.Path({{-40, 0, 10}, {-10, 0, 10}}),
+                  winding = city.Roads.Path({{-10, 0, 10}, {10, 0, 15}, {15, 0, 25}, {10, 0, 35}, {-10, 0, 40}});
+        city.Roads.Path({{0, 0, 60}, {0, 0, 200}});
+        const int exit = city.Roads.Path({{-10, 0, 40}, {-200, 0, 40}});
+        for (const int way : {straight, winding}) city.Roads[way].Options = PathOptions::EnterOfCrossroad;
+        city.Roads.Build();
+        city.Entities.Edit<TrafficSettingsComponent>(city.Car(straight, 22, speed)).MaxSpeed = speed;
+        const Entity car = city.Car(entry, 15, 8);
+        city.Run(25);
+        EXPECT_EQ(city.Figures().Overlaps, 0) << speed;
+        EXPECT_EQ(city.PathOf(car), exit);
+    }
+}
+
 TEST(TrafficObstacles, ABusKeepsItsNoseOffTheLineAtTheEndOfADrawnStreet) {
     for (const bool isRed : {true, false}) {
         BendBesideLane city(/*isDrawn=*/true);
