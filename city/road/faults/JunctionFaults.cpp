@@ -5,6 +5,7 @@
 #include "city/road/RoadSegmentCreator.h"
 #include "city/road/Roundabouts.h"
 #include "city/road/footpaths/TrafficNodeCrosswalk.h"
+#include "city/road/splines/StreetPlan.h"
 #include "engine/base/Log.h"
 #include "engine/scene/PathInScene.h"
 
@@ -34,31 +35,16 @@ static void WarnOfSmallJunction(const RoadSegmentCreator& segment) {
         PathInScene(segment), place.x, place.z);
 }
 
-// People wait on top of each other in the corner between its arms, and the ways of crossing streets run side by side.
 static void WarnOfSharpCorner(const RoadSegmentCreator& segment) {
-    constexpr float Opposite = -0.95f, Least = 25, LeastToCross = 30;  // a cosine; degrees
-    const std::vector<TrafficNode*> arms = segment.Arms();
-    if (arms.size() < 3) return;
-    const auto between = [](const TrafficNode* arm, const TrafficNode* other) {
-        return Dot(arm->Owner().Forward(), other->Owner().Forward());
-    };
-    const auto leadsAcross = [&](const TrafficNode* arm) {
-        return std::ranges::any_of(arms, [&](const TrafficNode* other) { return between(arm, other) < Opposite; });
-    };
-    float degrees = 180;
-    for (size_t i = 1; i < arms.size(); ++i) {
-        for (size_t j = 0; j < i; ++j) {
-            const float angle = std::acos(std::clamp(between(arms[i], arms[j]), -1.0f, 1.0f)) * RadiansToDegrees;
-            const float least = leadsAcross(arms[i]) && leadsAcross(arms[j]) ? LeastToCross : Least;
-            if (angle < least) degrees = std::min(degrees, angle);
-        }
-    }
-    if (degrees == 180) return;
+    std::vector<Vec3> directions;
+    for (const TrafficNode* arm : segment.Arms()) directions.push_back(arm->Owner().Forward());
+    const std::optional<SharpCorner> corner = directions.size() < 3 ? std::nullopt : FindSharpCorner(directions);
+    if (!corner) return;
     const Vec3 place = segment.Owner().Position();
     Log::Warning(
         "Two streets meet at only {:.0f} degrees at {:.0f}, {:.0f}, and cars touch or get stuck there. Lead one of them there "
         "more steeply.",
-        degrees, place.x, place.z);
+        corner->Degrees, place.x, place.z);
 }
 
 // Named once for a segment, whose crosswalks are usually alike.

@@ -13,15 +13,21 @@ TEST_F(Editing, AWarningLeadsToThePlaceThatItNames) {
     EXPECT_LT(Distance(*view->Eyes().Middle().AtHeight(0), bend), 2);
 }
 
-TEST_F(Editing, StreetsThatMeetAtAFlatAngleAreNamed) {
-    for (const float z : {75.0f, 130.0f}) {
+TEST_F(Editing, StreetsDoNotMeetAtAFlatAngleAndOneThatIsMadeIsNamed) {
+    for (const float z : {55.0f, 130.0f}) {
         Open("Mine/New");
         Show({0, 0, 0}, 520);
         log.Clear();
         Draw({{-160, 0, 0}, {160, 0, 0}});
         Draw({{-150, 0, -z}, {150, 0, z}});
-        EXPECT_EQ(log.Contains("at only 27 degrees"), z < 100) << z;
+        EXPECT_EQ(log.Contains("(20 degrees, and 25 are needed)"), z < 100) << z;
     }
+    for (auto* segment : stage->FindAll<RoadSegmentCreator>()) {
+        if (segment->Arms().size() < 4) continue;
+        TrafficNode& arm = *segment->Arms().front();
+        view->Edit([&] { segment->MoveTrafficNode(arm, arm.Owner().Position(), arm.Owner().Rotation() * AngleAxis(17, Up)); });
+    }
+    EXPECT_TRUE(log.Contains("Two streets meet at only"));
 }
 
 TEST_F(Editing, AnOpenEndThatIsDraggedIntoAnotherStreetIsNamed) {
