@@ -2,6 +2,7 @@
 #include "city/npc/Components.h"
 #include "city/traffic/Braking.h"
 #include "city/traffic/Components.h"
+#include "city/traffic/lanes/WayRoundRoad.h"
 #include "city/vehicles/CarHashMap.h"
 #include "engine/entities/System.h"
 #include "engine/entities/Transforms.h"
@@ -51,7 +52,8 @@ struct TrafficTakenForLeftSystem : System {
         onFoot_.Each([&](Entity person, const LocalToWorld& at, const VelocityComponent& velocity,
                          const TrafficTakenForLeftTag* isTaken) {
             const bool stands = Entities().IsOn<AliveTag>(person) && HasStopped(Length(Flat(velocity.Value)));
-            Mark(commands, person, isTaken, stands && (isTaken || IsAwaited(person, at.Position)));
+            Mark(commands, person, isTaken,
+                 stands && (isTaken || IsAwaited(person, at.Position) || StandsAtLeftCar(at.Position)));
         });
         MarkTrams(commands);
         commands.Play();
@@ -96,6 +98,18 @@ struct TrafficTakenForLeftSystem : System {
             return isAwaited;
         });
         return isAwaited;
+    }
+
+    // Drivers get round that anyway.
+    bool StandsAtLeftCar(const Vec3& position) const {
+        bool found = false;
+        cars_->Cars->Near(position, LongestCar, [&](const CarHashEntityComponent& car) {
+            const bool isLeft = Entities().Has<TrafficCustomRaycastTargetTag>(car.Entity) &&
+                                !Entities().Has<TrafficTag>(car.Entity) && !Entities().Has<HasDriverTag>(car.Entity);
+            found |= isLeft && StandsAt({car.Entity, car.Position, car.Rotation, car.BoundsSize}, position);
+            return found;
+        });
+        return found;
     }
 
     // Without being held up himself.

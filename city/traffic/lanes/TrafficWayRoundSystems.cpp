@@ -104,11 +104,12 @@ struct TrafficWayRoundSystem : System {
         };
         left_.Each(find);
         takenForLeft_.Each(find);
-        onFoot_.Each([&](Entity person, const LocalToWorld& at) {
-            constexpr Vec3 Size{0.8f, 1.8f, 0.8f};
-            standing_.push_back({person, at.Position, at.Rotation, Size});
-        });
         wrecks_.Each(find);
+        onFoot_.Each([&](Entity person, const LocalToWorld& at) {
+            const auto left = std::ranges::find_if(standing_, [&](const LeftCar& left) { return StandsAt(left, at.Position); });
+            if (left != standing_.end()) WidenFor(at.Position, *left);
+            else standing_.push_back({person, at.Position, at.Rotation, SizeOnFoot});
+        });
         for (const WayRoundQueue& queue : queues_) {
             const auto left = std::ranges::find(standing_, queue.Left, &LeftCar::Self);
             if (left == standing_.end() || !Entities().Exists(queue.First)) continue;
@@ -195,9 +196,10 @@ SYSTEM(TrafficWayRoundSystem)
 // Leads it from point to point, and back onto its lane.
 struct TrafficWayRoundTargetSystem : System {
     Query<TrafficWayRoundComponent, TrafficChangeLaneComponent, TrafficDestinationComponent, TrafficPathComponent,
-          TrafficTargetDirectionComponent, SpeedComponent, const TrafficLightDataComponent, const LocalTransform,
-          const BoundsComponent, Touch<TrafficChangingLaneEventTag>, Touch<TrafficNextTrafficNodeRequestTag>,
-          Touch<TrafficSwitchTargetNodeRequestTag>, On<TrafficChangingLaneEventTag>, Absent<TrafficCustomDestinationComponent>>
+          TrafficTargetDirectionComponent, SpeedComponent, const TrafficLightDataComponent,
+          Maybe<const TrafficNpcObstacleComponent>, const LocalTransform, const BoundsComponent,
+          Touch<TrafficChangingLaneEventTag>, Touch<TrafficNextTrafficNodeRequestTag>, Touch<TrafficSwitchTargetNodeRequestTag>,
+          On<TrafficChangingLaneEventTag>, Absent<TrafficCustomDestinationComponent>>
         cars_;
     Singleton<PathGraph> graph_;
     Singleton<RuntimePathDataRef> pathNodes_;
@@ -255,11 +257,19 @@ struct TrafficWayRoundTargetSystem : System {
                graph_->GetPathData(round.EndPath).HasOption(PathOptions::EnterOfCrossroad);
     }
 
+    // Whether somebody has come to stand at the other car, and this one is not beside that yet.
+    bool IsHeldByPerson(const TrafficWayRoundComponent& round, const TrafficNpcObstacleComponent* people,
+                        const LocalTransform& at, const Vec3& size, float speed) const {
+        const bool isBehind = round.Next <= 1 || Distance(round.Points[1], at.Position) < size.z / 2;
+        return isBehind && HasStopped(speed) && people && people->HasObstacle && people->Nearest != round.Left &&
+               Entities().Has<TrafficTakenForLeftTag>(people->Nearest);
+    }
+
     void OnUpdate() override {
         cars_.Each([&](Entity car, TrafficWayRoundComponent& round, TrafficChangeLaneComponent& change,
                        TrafficDestinationComponent& to, TrafficPathComponent& path, TrafficTargetDirectionComponent& direction,
-                       SpeedComponent& speed, const TrafficLightDataComponent& light, const LocalTransform& at,
-                       const BoundsComponent& bounds, Touch<TrafficChangingLaneEventTag> changing,
+                       SpeedComponent& speed, const TrafficLightDataComponent& light, const TrafficNpcObstacleComponent* people,
+                       const LocalTransform& at, const BoundsComponent& bounds, Touch<TrafficChangingLaneEventTag> changing,
                        Touch<TrafficNextTrafficNodeRequestTag> request, Touch<TrafficSwitchTargetNodeRequestTag> drivesOn) {
             const int own = path.CurrentGlobalPathIndex;
             path.LocalPathNodeIndex = TrafficChangeLaneUtils::GetNodeAhead(*graph_, own, at.Position);
@@ -269,7 +279,7 @@ struct TrafficWayRoundTargetSystem : System {
             drivesOn.Switch(isPastEnd && own != round.EndPath);
             FindNextPoint(round, own, at, bounds.Size, speed.Value);
             round.MayWait = round.KeepsLane || IsClearOfOncoming(own, at, bounds.Size);
-            const bool asksAgain = HasLostGreen(round, light);
+            const bool asksAgain = HasLostGreen(round, light) || IsHeldByPerson(round, people, at, bounds.Size, speed.Value);
             if (round.Next != WayRound::Arrived && !asksAgain) {
                 change.Destination = path.DestinationWayPoint = round.Points[round.Next];
                 direction.Direction = round.Next + 1 < round.Legs ? -1 : 1;

@@ -55,6 +55,14 @@ bool IsHeldBy(const WayRoundRoad& road, Entity left, Entity car) {
     return cast && cast->HasObstacle && cast->ObstacleEntity == left;
 }
 
+// Whether a car stands for somebody who is at the one that was left.
+static bool IsHeldByPersonAt(const WayRoundRoad& road, const LeftCar& left, Entity car) {
+    const auto* people = road.Entities.TryGet<const TrafficNpcObstacleComponent>(car);
+    return people && people->HasObstacle && people->Nearest != left.Self &&
+           road.Entities.Has<TrafficTakenForLeftTag>(people->Nearest) &&
+           StandsAt(left, road.Entities.Get<const LocalToWorld>(people->Nearest).Position);
+}
+
 // Whether a car turns off before one that was left in the crossing.
 static bool TurnsOffBefore(const WayRoundRoad& road, const LeftCar& left, int start, int next, const Vec3& size) {
     const StreetAhead street(road.Graph, start, next);
@@ -84,7 +92,7 @@ static void FindQueuesBehind(const WayRoundRoad& road, const LeftCar& left, std:
         const Vec3 size = other.BoundsSize;
         if (taken.From > street.End() && !isBarred && TurnsOffBefore(road, left, start, next, size)) return false;
         const float along = street.Find(other.Position).Along, distance = taken.From - along - size.z / 2;
-        const bool isHeld = IsHeldBy(road, left.Self, other.Entity);
+        const bool isHeld = IsHeldBy(road, left.Self, other.Entity) || IsHeldByPersonAt(road, left, other.Entity);
         if (distance < (isHeld ? -size.z / 2 : 0) || !(isHeld || IsInLane(taken, size)) ||
             (isBeforeCrossing && HasPlaceToWait(street, size, taken)))
             return false;

@@ -4,6 +4,20 @@
 
 namespace city {
 
+bool StandsAt(const LeftCar& left, const Vec3& person) {
+    constexpr float Near = 2.5f;  // metres
+    const Vec3 place = glm::abs(Conjugate(left.Rotation) * (person - left.Position));
+    return place.x < left.Size.x / 2 + Near && place.z < left.Size.z / 2 + Near;
+}
+
+void WidenFor(const Vec3& person, LeftCar& left) {
+    const Vec3 place = Conjugate(left.Rotation) * (person - left.Position), half = left.Size * 0.5f;
+    const Vec3 low = glm::min(-half, place - SizeOnFoot * 0.5f), high = glm::max(half, place + SizeOnFoot * 0.5f);
+    const Vec3 middle = (low + high) * 0.5f;
+    left.Position += left.Rotation * Vec3(middle.x, 0, middle.z);
+    left.Size = {high.x - low.x, left.Size.y, high.z - low.z};
+}
+
 const LeftCar* WayRoundRoad::FindLeft(Entity car) const {
     const auto found = std::ranges::find(Left, car, &LeftCar::Self);
     return found == Left.end() ? nullptr : &*found;

@@ -21,6 +21,11 @@ struct LeftCar {
     Vec3 SizeOfFirst{2, 1.5f, 5};  // the longest one who does, or might
 };
 
+// Somebody on foot may stand at it, such as at its door, so near that nobody fits between the two. Then they are passed as one.
+bool StandsAt(const LeftCar& left, const Vec3& person);
+void WidenFor(const Vec3& person, LeftCar& left);
+constexpr Vec3 SizeOnFoot{0.8f, 1.8f, 0.8f};
+
 // As it is in one frame.
 struct WayRoundRoad {
     EntityManager& Entities;

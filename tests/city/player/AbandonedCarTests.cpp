@@ -217,6 +217,48 @@ TEST(PlayerCars, LeftInTheOnlyLaneArePassedOnTheOncomingOne) {
     }
 }
 
+// He may also come back to it when somebody is about to drive past.
+TEST(PlayerCars, LeftInTheOnlyLaneArePassedWhileTheirDriverStandsAtTheDoor) {
+    const struct {
+        WorldSimulationType World;
+        float Aside;  // metres from the middle of the lane to the car's
+        bool ComesBack;
+    } cases[] = {{WorldSimulationType::Pellow, 2, false},
+                 {WorldSimulationType::Pellow, 0.9f, true},
+                 {WorldSimulationType::HybridScene, 1.8f, true}};
+    for (const auto& [world, aside, comesBack] : cases) {
+        SCOPED_TRACE(fmt::format("world {}, {} m aside", static_cast<int>(world), aside));
+        PlayerSession::Forget();
+        Thief thief(world, [](CityPlan& plan) { plan.Cars = 20; });
+        EntityManager& entities = thief.Entities();
+        const PathGraph& graph = entities.Single<PathGraph>();
+        const int street = FindPath(graph, [&](int path) {
+            const PathData& data = graph.GetPathData(path);
+            return data.HasOncomingLane() && data.PathLength > 80;
+        });
+        ASSERT_LT(street, graph.Count());
+        const float middle = graph.GetPathData(street).PathLength / 2;
+        const PositionOnRoad at = graph.GetPositionOnRoad(street, middle);
+        const Vec3 right = Cross(Up, at.Direction), door = at.Position + right * (aside - 1.5f);
+        LeaveCar(thief, at.Position + right * aside, at.Direction);
+        thief.PutAt(comesBack ? at.Position + right * 12.0f : door);
+        const Entity car = SendCar(thief, street, middle - 14);
+        const auto isBehind = [&](float metres) {
+            return Dot(entities.Get<LocalTransform>(car).Position - at.Position, at.Direction) < -metres;
+        };
+        if (comesBack) {
+            for (int frame = 0; frame < 60 * 60 && isBehind(5.5f); ++frame) thief.City.Frame();
+            ASSERT_TRUE(isBehind(4.5f));
+            thief.PutAt(door);
+        }
+        for (int frame = 0; frame < 60 * 60 && isBehind(-5); ++frame) {
+            thief.City.Frame();
+            ASSERT_FALSE(IsInACar(entities, door));
+        }
+        EXPECT_FALSE(isBehind(-5));
+    }
+}
+
 // Somebody has taken it there from its driver.
 void LeaveOtherCar(Thief& thief, const RigidTransform& place) {
     Query<const LocalToWorld, Touch<PooledEventTag>, On<TrafficTag>>(thief.Entities())

@@ -48,17 +48,6 @@ TEST(PlayerCars, AreTemplatesOfTheModelsThatAreRegistered) {
     EXPECT_EQ(entities.Get<WorldEntitySharedType>(car).EntityWorldType, EntityWorldType::HybridEntity);
 }
 
-// Whether somebody at this place stands in a car.
-bool IsInACar(EntityManager& entities, const Vec3& place) {
-    bool isIn = false;
-    Query<const LocalToWorld, const BoundsComponent, On<CarTag>, NotOn<PooledEventTag>>(entities).Each(
-        [&](const LocalToWorld& at, const BoundsComponent& bounds) {
-            const Vec3 way = glm::abs(Conjugate(at.Rotation) * (place + Up - at.Position) - bounds.Center);
-            isIn |= way.x < bounds.Size.x / 2 && way.y < bounds.Size.y / 2 && way.z < bounds.Size.z / 2;
-        });
-    return isIn;
-}
-
 // The nearest one that drives north and is still south of there.
 Entity FindCarBefore(EntityManager& entities, const Vec3& place) {
     Entity found;

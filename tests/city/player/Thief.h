@@ -111,6 +111,17 @@ private:
     }
 };
 
+// Whether somebody at this place stands in a car.
+inline bool IsInACar(EntityManager& entities, const Vec3& place) {
+    bool isIn = false;
+    Query<const LocalToWorld, const BoundsComponent, On<CarTag>, NotOn<PooledEventTag>>(entities).Each(
+        [&](const LocalToWorld& at, const BoundsComponent& bounds) {
+            const Vec3 way = glm::abs(Conjugate(at.Rotation) * (place + Up - at.Position) - bounds.Center);
+            isIn |= way.x < bounds.Size.x / 2 && way.y < bounds.Size.y / 2 && way.z < bounds.Size.z / 2;
+        });
+    return isIn;
+}
+
 // The next car of the traffic that is offered to a player beside it.
 inline Entity FindVictim(Thief& thief, RandomGenerator& random) {
     Query<On<TrafficTag, HasDriverTag, InPermittedRangeTag>, NotOn<PooledEventTag>> traffic(thief.Entities());
