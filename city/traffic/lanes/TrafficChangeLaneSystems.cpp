@@ -1,5 +1,6 @@
 #include "city/core/Components.h"
 #include "city/core/Groups.h"
+#include "city/npc/Components.h"
 #include "city/traffic/Braking.h"
 #include "city/traffic/TrafficStateExtension.h"
 #include "city/traffic/lanes/TrafficChangeLaneUtils.h"
@@ -51,6 +52,16 @@ bool HasStrayCar(const EntityManager& entities, const CarGrid& cars, const Vec3&
     const ObstacleLayout ground(middle, NormalizedSafe(Cross(Up, ahead)) * (width * 0.5f), ahead);
     return VisitCarsOn(cars, ground, [&](const CarHashEntityComponent& other) {
         return LengthSquared(other.Velocity) < 1 && entities.Has<TrafficCustomRaycastTargetTag>(other.Entity);
+    });
+}
+
+// Somebody may stand between the two lanes. Whoever turned towards him would wait there, aslant in his own.
+bool IsSomebodyBetween(std::span<const Vec3> people, const Vec3& from, const Vec3& to, float width) {
+    constexpr float SideSpace = 0.7f;  // metres
+    const Vec3 way = Flat(to - from);
+    return std::ranges::any_of(people, [&](const Vec3& person) {
+        const float share = std::clamp(Dot(person - from, way) / LengthSquared(way), 0.0f, 1.0f);
+        return Length(Flat(person - from) - way * share) < width / 2 + SideSpace;
     });
 }
 
@@ -118,6 +129,7 @@ struct TrafficChangeLaneSystem : System {
           On<TrafficDefaultTag, HasDriverTag>, Off<TrafficChangingLaneEventTag>,
           Absent<TrafficChangeLaneRequestedPositionComponent>, NotOn<TrafficIdleTag>, Absent<TrafficCustomDestinationComponent>>
         cars_{Required};
+    Query<const LocalToWorld, On<NpcTag, AliveTag>> characters_;
     Singleton<TrafficObstacles> obstacles_;
     Singleton<CarHashMap> allCars_;
     Singleton<PathGraph> graph_;
@@ -128,9 +140,12 @@ struct TrafficChangeLaneSystem : System {
     // Frames take turns between the two directions. Else two cars could set out for one gap from both sides, neither seeing
     // the other.
     bool isTurnToRight_ = false;
+    std::vector<Vec3> onFoot_;  // where characters are, such as the player
 
     void OnUpdate() override {
         isTurnToRight_ = !isTurnToRight_;
+        onFoot_.clear();
+        characters_.Each([&](const LocalToWorld& at) { onFoot_.push_back(at.Position); });
         const View usual{*obstacles_->Cars, *graph_, *laneChange_, common_->DefaultLaneSpeed};
         const TrafficChangeLaneConfig hurried = Hurried(*laneChange_);
         const View blocked{usual.Cars, usual.Graph, hurried, usual.DefaultLaneSpeed};
@@ -228,6 +243,7 @@ struct TrafficChangeLaneSystem : System {
         const Vec3 beyond = NormalizedSafe(point->Position - car.At.Position) * (car.Size.z / 2 + StopsBefore);
         ApproachData approach;
         if (HasStrayCarBetween(car, car.At.Position, point->Position + beyond) ||
+            IsSomebodyBetween(onFoot_, car.At.Position, point->Position, car.Size.x) ||
             HasStrayCarBetween(car, point->Position - forward * Behind, point->Position + forward * Ahead) ||
             CheckWayOut(road, *view.Cars.Find(car.Path, car.Self), car.Path, point->Position, approach).HasObstacle())
             return std::nullopt;

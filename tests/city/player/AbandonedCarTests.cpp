@@ -217,6 +217,35 @@ TEST(PlayerCars, LeftInTheOnlyLaneArePassedOnTheOncomingOne) {
     }
 }
 
+// Somebody ahead of the driver stops for a while, so he would rather be in the other lane.
+TEST(TrafficCars, DoNotTurnTowardsAPlayerWhoStandsBetweenTwoLanes) {
+    for (const auto world : {WorldSimulationType::Pellow, WorldSimulationType::HybridScene}) {
+        SCOPED_TRACE(static_cast<int>(world));
+        PlayerSession::Forget();
+        Thief thief(world, [](CityPlan& plan) {
+            plan.Cars = 0;
+            plan.Roads.Lanes = 2;
+        });
+        EntityManager& entities = thief.Entities();
+        const PathGraph& graph = entities.Single<PathGraph>();
+        const int street = FindPath(
+            graph, [&](int path) { return graph.GetPathData(path).PathLength > 80 && !graph.GetParallelPaths(path).empty(); });
+        ASSERT_LT(street, graph.Count());
+        const float middle = graph.GetPathData(street).PathLength / 2;
+        const Vec3 at = graph.GetPositionOnRoad(street, middle).Position,
+                   ahead = graph.GetPositionOnRoad(street, middle).Direction;
+        const Vec3 player = (at + graph.GetClosestPoint(graph.GetParallelPaths(street).front(), at)) * 0.5f;
+        thief.PutAt(player);
+        const Entity stopped = SendCar(thief, street, middle + 9), next = SendCar(thief, street, middle - 25);
+        const float speed = std::exchange(entities.Edit<TrafficSettingsComponent>(stopped).MaxSpeed, 0.0f);
+        const auto isBehind = [&] { return Dot(entities.Get<LocalTransform>(next).Position - at, ahead) < 5; };
+        thief.City.Run(10);
+        entities.Edit<TrafficSettingsComponent>(stopped).MaxSpeed = speed;
+        for (int second = 0; second < 15 && isBehind(); ++second) thief.City.Run(1);
+        EXPECT_FALSE(isBehind());
+    }
+}
+
 // He may also come back to it when somebody is about to drive past.
 TEST(PlayerCars, LeftInTheOnlyLaneArePassedWhileTheirDriverStandsAtTheDoor) {
     const struct {
