@@ -106,7 +106,7 @@ private:
         return {.Leader = {place, car ? Length(Flat(car->Size)) / 2 : 0},
                 .Car = car ? std::optional<LeadersCar>({place, at.Rotation * Right, car->Size.x / 2}) : std::nullopt,
                 .Halt = stands ? std::optional(AwayFromRoad(place)) : std::nullopt,
-                .Shoots = input && input->ShootInput != Zero,
+                .Shoots = !crossHairs.empty() && input && input->ShootInput != Zero,
                 .Aim = OnGround(crossHairs.empty() ? place : Entities().Get<LocalToWorld>(crossHairs.front()).Position),
                 .Now = static_cast<float>(Time().Elapsed),
                 .Seed = SharedRandom().NextUInt()};

@@ -237,5 +237,18 @@ TEST(Characters, FollowThePlayerWhateverTheSettings) {
     }
 }
 
+TEST(Characters, AimAtNothingWhereShootingIsOff) {
+    for (const bool isOn : {true, false}) {
+        BandRun city([&](auto& settings) { settings.bulletSupport = isOn; });
+        ASSERT_TRUE(city.Start());
+        Input::Current().PlaceMouse(Vec2(800, 360));
+        Input::Current().Press(MouseButton::Left);
+        city.Run(1);
+        Input::Current().Release(MouseButton::Left);
+        const auto followers = city.Stage().FindAll<NpcBehaviourEntity>();
+        EXPECT_EQ(std::ranges::any_of(followers, &NpcBehaviourEntity::IsShooting), isOn);
+    }
+}
+
 }  // namespace
 }  // namespace city
