@@ -236,7 +236,7 @@ static bool IsTurnOfOtherQueue(const WayRoundRoad& road, const StreetAhead& stre
 }
 
 static bool ComesTowards(const WayRoundRoad& road, const StreetAhead& street, Entity car, Entity other) {
-    constexpr float Wide = 8, Sight = 60;  // metres
+    constexpr float Wide = 8, Sight = 100;  // metres; some pass several trams in one go
     const LocalTransform& at = road.Entities.Get<const LocalTransform>(other);
     const StreetAhead::Place place = street.Find(at.Position);
     const float ahead = place.Along - road.PlaceOf(street, car);
