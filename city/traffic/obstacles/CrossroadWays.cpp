@@ -76,8 +76,8 @@ bool CouldTouch(const PathGraph& graph, int path, int other, float distance) {
 
 }  // namespace
 
-// Finds the pairs of ways that do not cross, but come so close that a long vehicle in a turn could touch somebody on the other
-// one. A sweep along x.
+// Finds the pairs of ways that do not cross, but come so close that cars could touch there, such as those of streets that cross
+// at a flat angle, or a long vehicle in a turn. A sweep along x.
 void TrafficCrossroads::FindWaysBeside(const PathGraph& graph) {
     const std::vector<Way> ways = FindWays(graph);
     std::vector<std::vector<Beside>> found(ways.size());
@@ -87,8 +87,7 @@ void TrafficCrossroads::FindWaysBeside(const PathGraph& graph) {
         for (size_t j = i + 1; j < ways.size() && ways[j].Min.x < way.Max.x + MostBeside; ++j) {
             const Way& other = ways[j];
             const bool isFar = other.Min.z > way.Max.z + MostBeside || way.Min.z > other.Max.z + MostBeside;
-            if (isFar || (!Bends(graph, way.Path) && !Bends(graph, other.Path)) || AreApart(graph, way.Path, other.Path))
-                continue;
+            if (isFar || AreApart(graph, way.Path, other.Path)) continue;
             const float distance = DistanceBetween(graph, way.Path, other.Path);
             if (distance == MostBeside || !CouldTouch(graph, way.Path, other.Path, distance)) continue;
             found[i].push_back({way.Path, other.Path, distance});

@@ -63,7 +63,7 @@ private:
     TrafficObstacleUtils::ObstacleResult FindCrossingCar(const Road& road, const Arrival& arrival,
                                                          const Traffic& traffic) const;
 
-    // A way beside another one. At least one of the two is a turn.
+    // A way that runs beside another one.
     struct Beside {
         int Path, Other;
         float Distance;  // between their centre lines

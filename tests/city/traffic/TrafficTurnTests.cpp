@@ -426,6 +426,24 @@ TEST(TrafficObstacles, CarsMeetNowhereOnWaysThatCrossTwice) {
     }
 }
 
+// Both streets lead nearly straight on, and the two ways do not cross.
+TEST(TrafficObstacles, CarsThatMeetWhereStreetsCrossAtAFlatAngleDoNotTouch) {
+    TestCity city;
+    const auto lead = [&](float side) {
+        const auto at = [&](float x, float z) { return Vec3(x, 0, z) * side; };
+        const int entry = city.Roads.Path({at(-120, -1.5f), at(-30, -1.5f)});
+        const int way = city.Roads.Path({at(-30, -1.5f), at(-10, -0.8f), at(0, 0.7f), at(10, 2.8f), at(30, 8)});
+        city.Roads.Path({at(30, 8), at(200, 60)});
+        city.Roads[way].Options = PathOptions::EnterOfCrossroad;
+        return entry;
+    };
+    const int west = lead(1), east = lead(-1);
+    city.Roads.Build();
+    for (const int entry : {west, east}) city.Car(entry, 40, 10);
+    city.Run(20);
+    EXPECT_EQ(city.Figures().Overlaps, 0);
+}
+
 TEST(TrafficObstacles, ABusKeepsItsNoseOffTheLineAtTheEndOfADrawnStreet) {
     for (const bool isRed : {true, false}) {
         BendBesideLane city(/*isDrawn=*/true);
