@@ -5,7 +5,6 @@
 #include "city/road/RoadSegmentCreator.h"
 #include "city/road/Roundabouts.h"
 #include "city/road/footpaths/TrafficNodeCrosswalk.h"
-#include "city/road/splines/StreetPlan.h"
 #include "engine/base/Log.h"
 #include "engine/scene/PathInScene.h"
 
@@ -35,16 +34,24 @@ static void WarnOfSmallJunction(const RoadSegmentCreator& segment) {
         PathInScene(segment), place.x, place.z);
 }
 
+// People wait on top of each other in the corner between its arms, and the ways of its streets run side by side.
 static void WarnOfSharpCorner(const RoadSegmentCreator& segment) {
-    std::vector<Vec3> directions;
-    for (const TrafficNode* arm : segment.Arms()) directions.push_back(arm->Owner().Forward());
-    const std::optional<SharpCorner> corner = directions.size() < 3 ? std::nullopt : FindSharpCorner(directions);
-    if (!corner) return;
+    constexpr float Least = 15;  // degrees
+    const std::vector<TrafficNode*> arms = segment.Arms();
+    if (arms.size() < 3) return;
+    float degrees = 180;
+    for (size_t i = 1; i < arms.size(); ++i) {
+        for (size_t j = 0; j < i; ++j) {
+            const float cosine = Dot(arms[i]->Owner().Forward(), arms[j]->Owner().Forward());
+            degrees = std::min(degrees, std::acos(std::clamp(cosine, -1.0f, 1.0f)) * RadiansToDegrees);
+        }
+    }
+    if (degrees >= Least) return;
     const Vec3 place = segment.Owner().Position();
     Log::Warning(
         "Two streets meet at only {:.0f} degrees at {:.0f}, {:.0f}, and cars touch or get stuck there. Lead one of them there "
         "more steeply.",
-        corner->Degrees, place.x, place.z);
+        degrees, place.x, place.z);
 }
 
 // Named once for a segment, whose crosswalks are usually alike.

@@ -225,15 +225,6 @@ std::string PlacesAreTooNear(const CutStreet& street, const std::vector<Arm>& ar
     return nearest < reach ? TooNear("parking places are", nearest, reach) : std::string();
 }
 
-std::string MeetTooFlatly(const std::vector<Arm>& arms) {
-    std::vector<Vec3> directions;
-    for (const Arm& arm : arms) directions.push_back(arm.Direction);
-    const std::optional<SharpCorner> corner = FindSharpCorner(directions);
-    if (!corner) return {};
-    return fmt::format("the angle is too sharp ({:.0f} degrees, and {:.0f} are needed)", std::floor(corner->Degrees),
-                       corner->Needed);
-}
-
 // Shortens the pieces up to the arms of a junction between them.
 JunctionPlan LayJunctionArms(Crossing& crossing, const std::vector<StreetCourse>& streets) {
     constexpr float LeastBeforeGap = 13;  // metres from the middle
@@ -252,7 +243,6 @@ JunctionPlan LayJunctionArms(Crossing& crossing, const std::vector<StreetCourse>
     if (!ArmsLeaveApart(arms)) return {{}, "the angle is too sharp"};
     LayArms(arms, DrawnStreet::Gap);
     if (!ArmsLeaveApart(arms)) return {{}, "one of the two bends along the other"};
-    if (std::string obstacle = MeetTooFlatly(arms); !obstacle.empty()) return {{}, std::move(obstacle)};
     for (const Arm& arm : arms) {
         const Piece& piece = PieceBehind(arm, pieces);
         const TrafficNode* shortEnd = piece.IsOpen ? piece.End : nullptr;

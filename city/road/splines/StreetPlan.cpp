@@ -132,22 +132,6 @@ bool ArmsLeaveApart(std::span<const Arm> arms) {
     return true;
 }
 
-std::optional<SharpCorner> FindSharpCorner(std::span<const Vec3> arms) {
-    constexpr float Opposite = -0.95f, Needed = 15, NeededToCross = 25;  // a cosine; degrees
-    const auto leadsAcross = [&](const Vec3& arm) {
-        return std::ranges::any_of(arms, [&](const Vec3& other) { return Dot(arm, other) < Opposite; });
-    };
-    std::optional<SharpCorner> sharpest;
-    for (size_t i = 0; i < arms.size(); ++i) {
-        for (const Vec3& other : arms.first(i)) {
-            const float degrees = std::acos(std::clamp(Dot(arms[i], other), -1.0f, 1.0f)) * RadiansToDegrees;
-            const float needed = leadsAcross(arms[i]) && leadsAcross(other) ? NeededToCross : Needed;
-            if (degrees < std::min(needed, sharpest ? sharpest->Degrees : needed)) sharpest = {degrees, needed};
-        }
-    }
-    return sharpest;
-}
-
 // Metres by which an arm begins too near to a street that bends. That one's middle line does not come from the middle of the
 // crossing, so their kerbs meet farther out.
 static float LackBesideBend(const Arm& arm, const Arm& other) {

@@ -3,7 +3,6 @@
 #include "city/road/splines/RSGeneratorConfig.h"
 
 #include <array>
-#include <optional>
 #include <span>
 
 // The geometry of a conversion, before any segment exists.
@@ -38,11 +37,6 @@ struct Arm {
 float ShareOfCorner(float cosine);
 // False when two of them run on top of each other for long.
 bool ArmsLeaveApart(std::span<const Arm> arms);
-// Two arms of a junction that lie too near to each other. Crossing streets need more room: their ways run side by side there.
-struct SharpCorner {
-    float Degrees, Needed;
-};
-std::optional<SharpCorner> FindSharpCorner(std::span<const Vec3> arms);  // the directions in which they leave
 // Puts the arms in the order of a crossroad's nodes, finds where those stand, and lets each street begin `gap` metres beyond.
 void LayArms(std::span<Arm> arms, float gap);
 // Two streets that go on into each other end `gap` metres apart, face to face. A corner between them is rounded.

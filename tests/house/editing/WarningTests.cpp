@@ -14,18 +14,18 @@ TEST_F(Editing, AWarningLeadsToThePlaceThatItNames) {
 }
 
 TEST_F(Editing, StreetsDoNotMeetAtAFlatAngleAndOneThatIsMadeIsNamed) {
-    for (const float z : {55.0f, 130.0f}) {
+    for (const float z : {35.0f, 75.0f}) {
         Open("Mine/New");
         Show({0, 0, 0}, 520);
         log.Clear();
         Draw({{-160, 0, 0}, {160, 0, 0}});
         Draw({{-150, 0, -z}, {150, 0, z}});
-        EXPECT_EQ(log.Contains("(20 degrees, and 25 are needed)"), z < 100) << z;
+        EXPECT_EQ(log.Contains("the angle is too sharp"), z < 40) << z;
     }
     for (auto* segment : stage->FindAll<RoadSegmentCreator>()) {
         if (segment->Arms().size() < 4) continue;
         TrafficNode& arm = *segment->Arms().front();
-        view->Edit([&] { segment->MoveTrafficNode(arm, arm.Owner().Position(), arm.Owner().Rotation() * AngleAxis(17, Up)); });
+        view->Edit([&] { segment->MoveTrafficNode(arm, arm.Owner().Position(), arm.Owner().Rotation() * AngleAxis(15, Up)); });
     }
     EXPECT_TRUE(log.Contains("Two streets meet at only"));
 }
