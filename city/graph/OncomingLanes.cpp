@@ -11,10 +11,9 @@ static bool IsTrack(const PathBlobData& path) {
 }
 
 // Whether cars may use the lane beside such a path to get round somebody.
-static bool IsOnlyLane(const PathBlobData& path) {
+static bool IsLane(const PathBlobData& path) {
     return path.PathConnectionType == PathConnectionType::TrafficNode && path.BayLane < 0 &&
-           path.ParallelPathsIndexes.empty() && !path.HasOption(PathOptions::EnterOfCrossroad) && !IsTrack(path) &&
-           !path.IsClosed();
+           !path.HasOption(PathOptions::EnterOfCrossroad) && !IsTrack(path) && !path.IsClosed();
 }
 
 void FindOncomingLanes(std::span<PathBlobData> paths) {
@@ -23,7 +22,7 @@ void FindOncomingLanes(std::span<PathBlobData> paths) {
     const auto endOf = [&](int path) { return paths[path].RouteNodes.back().Position; };
     std::vector<int> lanes;
     for (int path = 0; path < std::ssize(paths); ++path)
-        if (IsOnlyLane(paths[path])) lanes.push_back(path);
+        if (IsLane(paths[path])) lanes.push_back(path);
     const auto x = [&](int path) { return startOf(path).x; };
     std::ranges::sort(lanes, {}, x);
     for (const int path : lanes) {

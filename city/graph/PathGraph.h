@@ -59,7 +59,7 @@ struct PathSettings {
     float PathLength = 0;
     int ConnectedPathIndex = -1;  // the path that it joins; -1: it ends at a lane
     int BayLane = -1;             // of the way into a bay and the way out: the path beside which the bay lies
-    int OncomingLane = -1;        // beside it, in a street with one lane each way, see FindOncomingLanes
+    int OncomingLane = -1;        // right beside it, see FindOncomingLanes
     int SourceLaneIndex = 0;      // on its side of the traffic node
     int Priority = 0;             // at crossings
     PathOptions Options = PathOptions::None;
@@ -94,8 +94,7 @@ struct PathBlobData : PathSettings {
 // other's. Call it when all lists are complete.
 void FindBays(std::span<PathBlobData> paths);
 
-// In a street with one lane each way, whoever drives round a car that stands in his lane needs the other one. Call it after
-// FindBays.
+// Whoever drives round a car that leaves no lane free in his direction needs the nearest oncoming one. Call it after FindBays.
 void FindOncomingLanes(std::span<PathBlobData> paths);
 
 // A street may be closed to all but buses, or end at an arm without a street. Whoever would have to wait there for ever is not

@@ -12,7 +12,7 @@
 #include "city/vehicles/CarDamage.h"
 #include "engine/entities/System.h"
 
-// In a street with one lane each way, drivers get round a car that somebody has left in their lane. So a driver decides, in
+// Drivers get round a car that somebody has left in their only lane, or across all lanes of their side. So a driver decides, in
 // this order (FindTurn):
 //
 //     is he the first one behind that car?                    WayRoundQueues.cpp
@@ -22,8 +22,8 @@
 //     is there a place to come back to, and is it his turn?   WayRoundTurns.cpp
 //     does nobody come, or do they let him through?           WayRoundOncoming.cpp
 //
-// Then he sets out, and this file leads him from point to point. Where there are several lanes, drivers change over by
-// themselves; WayRoundLanes.cpp helps those who can't.
+// Then he sets out, and this file leads him from point to point. Where another lane is free, drivers change over by themselves;
+// WayRoundLanes.cpp helps those who can't.
 namespace city {
 
 struct TrafficObstacleSystem;
@@ -40,8 +40,8 @@ struct TrafficWayRoundSystem : System {
     Cars<On<TrafficTakenForLeftTag, HasDriverTag>> takenForLeft_;
     Query<const LocalToWorld, On<TrafficTakenForLeftTag, NpcTag>> onFoot_;
     Cars<On<TrafficTag>, NotOn<AliveTag>> wrecks_;
-    Query<const TrafficWayRoundComponent, const LocalTransform, const BoundsComponent, TrafficPathComponent,
-          TrafficObstacleComponent, TrafficChangeLaneComponent, On<TrafficTag, HasDriverTag, TrafficChangingLaneEventTag>>
+    Query<const TrafficWayRoundComponent, const BoundsComponent, TrafficPathComponent, TrafficObstacleComponent,
+          TrafficChangeLaneComponent, On<TrafficTag, HasDriverTag, TrafficChangingLaneEventTag>>
         onWay_;
     Query<On<TrafficWayRoundComponent>, NotOn<TrafficChangingLaneEventTag>> arrived_;
     Query<On<TrafficNeedsExitComponent>> needExit_;
@@ -147,28 +147,30 @@ struct TrafficWayRoundSystem : System {
         change.Destination = path.DestinationWayPoint = way.Points[way.First];
         change.ReachedTarget = false;
         if (way.KeepsLane) change.TargetPathGlobalIndex = -1;
-        else FileOnOncomingLane(street, entities.Get<const LocalTransform>(car).Position, change);
+        else FileOnLane(road, street, car, way.First, change);
         entities.Edit<TrafficTargetDirectionComponent>(car).Direction = -1;
         entities.Switch<TrafficWantsGapTag>(car, false);
         entities.Switch<TrafficChangingLaneEventTag>(car, true);
     }
 
-    // Oncoming cars find it there.
-    void FileOnOncomingLane(const StreetAhead& street, const Vec3& position, TrafficChangeLaneComponent& change) const {
-        change.TargetPathGlobalIndex = street.OncomingLaneAt(street.Find(position).Along);
+    // Oncoming cars find it there, or those on the inner one of two lanes while it crosses that.
+    void FileOnLane(const WayRoundRoad& road, const StreetAhead& street, Entity car, int next,
+                    TrafficChangeLaneComponent& change) const {
+        const Vec3 position = Entities().Get<const LocalTransform>(car).Position;
+        const bool crossesLane = next <= 1 && road.IsOnLaneBeside(car);
+        change.TargetPathGlobalIndex = crossesLane ? road.InnerLaneOf(car) : street.OncomingLaneAt(street.Find(position).Along);
         change.TargetLocalNodeIndex = TrafficChangeLaneUtils::GetNodeAhead(*graph_, change.TargetPathGlobalIndex, position);
     }
 
     // It goes on as long as nobody is in its way, and holds oncoming cars back.
     void LeadOnWay(const WayRoundRoad& road) {
-        onWay_.Each([&](Entity car, const TrafficWayRoundComponent& way, const LocalTransform& at,
-                        const BoundsComponent& bounds, TrafficPathComponent& path, TrafficObstacleComponent& obstacle,
-                        TrafficChangeLaneComponent& change) {
+        onWay_.Each([&](Entity car, const TrafficWayRoundComponent& way, const BoundsComponent& bounds,
+                        TrafficPathComponent& path, TrafficObstacleComponent& obstacle, TrafficChangeLaneComponent& change) {
             constexpr float Gap = 1.5f;
             const StreetAhead street(*graph_, way.Street);
             if (!way.KeepsLane && !street.HasOncomingLane()) return;
             path.DestinationWayPoint = change.Destination;  // it may have come onto its next path
-            if (!way.KeepsLane) FileOnOncomingLane(street, at.Position, change);
+            if (!way.KeepsLane) FileOnLane(road, street, car, way.Next, change);
             const InWay ahead = FindInWay(road, {.Car = car,
                                                  .Points = std::span(way.Points).subspan(way.Next),
                                                  .Left = road.FindLeft(way.Left) ? way.Left : Entity()});

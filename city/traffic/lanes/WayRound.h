@@ -6,8 +6,8 @@
 #include <optional>
 #include <vector>
 
-// In a street with one lane each way, cars drive round one that keeps to no path and stands in their lane: out onto the
-// oncoming lane, past it, and back.
+// Cars drive round one that keeps to no path and leaves no lane free in their direction: out onto the oncoming lane, past it,
+// and back.
 namespace city {
 
 // The street ahead of a car, up to the next crossing. It may be laid in pieces. Places in it are told in metres from the start

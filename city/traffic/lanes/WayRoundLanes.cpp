@@ -23,13 +23,6 @@ static bool StandsBehind(const WayRoundRoad& road, const LeftCar& left, const Ca
            road.HasStopped(car.Entity) && MaySetOut(road.Entities, car.Entity);
 }
 
-// How far the middle of a lane beside is from where a car gets past one that was left, towards the far side.
-static float MetresAside(const LeftCar& left, const Vec3& size, const Vec3& onLane, const Vec3& side) {
-    const float reach = std::abs(Dot(left.Rotation * Right, side)) * left.Size.x / 2 +
-                        std::abs(Dot(left.Rotation * Forward, side)) * left.Size.z / 2;
-    return reach + size.x / 2 + CastMargin - Dot(onLane - left.Position, side);
-}
-
 // The way past one that was left, on a lane beside the car's own, which may lead over a crossing. If the other one stands
 // astride the line between the two, it is passed on the far side of that lane. The car may have to back up first.
 static std::optional<TrafficWayRoundComponent> FindWayBeside(const WayRoundRoad& road, const LeftCar& left, Entity car,
@@ -43,7 +36,7 @@ static std::optional<TrafficWayRoundComponent> FindWayBeside(const WayRoundRoad&
     const float toLine = std::max(Dot(graph.GetStartPosition(lane) - at.Position, ahead), 0.0f);
     const Vec3 inCrossing = at.Position + ahead * toLine;
     const Vec3 across = Flat(graph.GetClosestPoint(lane, inCrossing) - inCrossing), side = NormalizedSafe(across);
-    const float aside = std::max(MetresAside(left, size, at.Position + across, side), 0.0f);
+    const float aside = std::max(FindMetresBeside(left, size, at.Position + across, side), 0.0f);
     if (aside > (Length(across) - size.x) / 2 - FromEdge) return std::nullopt;
     const float length = graph.GetPathData(lane).PathLength;
     const float from = length - graph.GetDistanceToEnd(lane, inCrossing) - toLine;
@@ -72,14 +65,20 @@ static std::optional<TrafficWayRoundComponent> FindWayBeside(const WayRoundRoad&
         .KeepsLane = true};
 }
 
-// The next one on that lane who can still stop lets it in. Until then it stays where it has room to turn out.
-static void AskForGap(const WayRoundRoad& road, const LeftCar& left, Entity car, int lane) {
+bool IsLaneFree(const WayRoundRoad& road, Entity car, int lane, const Vec3& point) {
+    const float laneSpeed = road.Entities.Single<TrafficCommonSettingsConfigBlobReference>().Reference->DefaultLaneSpeed;
+    const TrafficChangeLaneConfig config =
+        TrafficChangeLaneUtils::Hurried(*road.Entities.Single<TrafficChangeLaneConfigReference>().Config);
+    return TrafficChangeLaneUtils::IsFree(road.Graph, road.Obstacles, config, laneSpeed, car, lane, point);
+}
+
+void AskForGap(const WayRoundRoad& road, Entity left, Entity car, int lane) {
     constexpr float Lasts = 0.5f, NoRoom = -0.1f;  // seconds, metres
     auto& change = road.Entities.Edit<TrafficChangeLaneComponent>(car);
     change.TargetPathGlobalIndex = lane;
     change.CheckTimeStamp = road.Now() + Lasts;
     road.Entities.Switch<TrafficWantsGapTag>(car, true);
-    TrafficObstacleUtils::KeepBefore({left.Self, ObstacleType::DefaultPath}, NoRoom,
+    TrafficObstacleUtils::KeepBefore({left, ObstacleType::DefaultPath}, NoRoom,
                                      road.Entities.Edit<TrafficObstacleComponent>(car));
 }
 
@@ -88,9 +87,6 @@ static bool TakeWayBeside(const WayRoundRoad& road, const LeftCar& left, Entity 
     EntityManager& entities = road.Entities;
     const TrafficGroupType group = entities.Get<const TrafficTypeComponent>(car).TrafficGroup;
     const TrafficCrossroads::Road roads{.Cars = *road.Obstacles.Cars, .Graph = road.Graph, .Config = road.Config};
-    const float laneSpeed = entities.Single<TrafficCommonSettingsConfigBlobReference>().Reference->DefaultLaneSpeed;
-    const TrafficChangeLaneConfig config =
-        TrafficChangeLaneUtils::Hurried(*entities.Single<TrafficChangeLaneConfigReference>().Config);
     for (const int lane : road.Graph.GetParallelPaths(own)) {
         const PathData& data = road.Graph.GetPathData(lane);
         const bool isFull = data.HasOption(PathOptions::EnterOfCrossroad) &&  // in a street, others make room
@@ -101,9 +97,8 @@ static bool TakeWayBeside(const WayRoundRoad& road, const LeftCar& left, Entity 
         const auto points = std::span(way->Points).first(TrafficWayRoundComponent::Legs).subspan(way->Next);
         const Entity inWay = FindInWay(road, {.Car = car, .Points = points}).Car;
         if (road.FindLeft(inWay)) continue;
-        if (inWay ||
-            !TrafficChangeLaneUtils::IsFree(road.Graph, road.Obstacles, config, laneSpeed, car, lane, points.front())) {
-            AskForGap(road, left, car, lane);
+        if (inWay || !IsLaneFree(road, car, lane, points.front())) {
+            AskForGap(road, left.Self, car, lane);
             continue;
         }
         auto& change = entities.Edit<TrafficChangeLaneComponent>(car);
@@ -189,7 +184,7 @@ void SendToLaneBeside(const WayRoundRoad& road, const LeftCar& left) {
         const float mostAside = size.z <= longest ? -Slack : keepsRoute ? INFINITY : 0;
         const auto isFree = [&](int lane) {
             const Vec3 onLane = road.Graph.GetClosestPoint(lane, position), side = NormalizedSafe(Flat(onLane - position));
-            if (MetresAside(left, size, onLane, side) > mostAside) return false;
+            if (FindMetresBeside(left, size, onLane, side) > mostAside) return false;
             return std::ranges::none_of(road.Left, [&](const LeftCar& other) {
                 return Distance(road.Graph.GetClosestPoint(lane, other.Position), other.Position) < Aside;
             });

@@ -12,15 +12,21 @@ namespace {
 struct Candidate {
     Entity Car;
     int Path, Street;  // see WayRoundQueue
+    bool IsOnLaneBeside;
     float Distance;
     bool IsBarred;
 };
 
 }  // namespace
 
+static bool AreInOneLane(const auto& one, const auto& other) {
+    return one.Path == other.Path && one.IsOnLaneBeside == other.IsOnLaneBeside;
+}
+
 static void NoteFirst(const WayRoundRoad& road, std::vector<WayRoundQueue>& queues, Entity left, const Candidate& first) {
-    auto queue = std::ranges::find_if(queues, [&](const auto& old) { return old.Left == left && old.Path == first.Path; });
-    if (queue == queues.end()) queue = queues.insert(queue, {.Left = left, .Path = first.Path});
+    auto queue = std::ranges::find_if(queues, [&](const auto& old) { return old.Left == left && AreInOneLane(old, first); });
+    if (queue == queues.end())
+        queue = queues.insert(queue, {.Left = left, .Path = first.Path, .IsOnLaneBeside = first.IsOnLaneBeside});
     queue->IsSeen = true;
     queue->Street = first.Street;
     queue->IsBarred = first.IsBarred;
@@ -77,7 +83,7 @@ static void FindQueuesBehind(const WayRoundRoad& road, const LeftCar& left, std:
     road.AllCars.Near(left.Position, Reach, [&](const CarHashEntityComponent& other) {
         const auto* path = road.Entities.TryGet<const TrafficPathComponent>(other.Entity);
         if (!path || other.Entity == left.Self || !road.Graph.Exist(path->CurrentGlobalPathIndex) ||
-            road.IsOnWay(other.Entity) || !road.Entities.Has<HasDriverTag>(other.Entity))
+            road.Entities.IsOn<TrafficChangingLaneEventTag>(other.Entity) || !road.Entities.Has<HasDriverTag>(other.Entity))
             return false;
         const int own = path->CurrentGlobalPathIndex;
         const bool isBarred = IsBarredBy(road, left.Self, other.Entity, own);
@@ -90,6 +96,7 @@ static void FindQueuesBehind(const WayRoundRoad& road, const LeftCar& left, std:
         const StretchTaken taken = FindStretchOf(street, left.Position, left.Rotation, left.Size);
         if (taken.From > street.End() && IsLetIn(road, other.Entity, own)) return false;
         const Vec3 size = other.BoundsSize;
+        if (LeavesOtherLaneFree(road, left, street.At(taken.From).Path, other.Entity)) return false;
         if (taken.From > street.End() && !isBarred && TurnsOffBefore(road, left, start, next, size)) return false;
         const float along = street.Find(other.Position).Along, distance = taken.From - along - size.z / 2;
         const bool isHeld = IsHeldBy(road, left.Self, other.Entity) || IsHeldByPersonAt(road, left, other.Entity);
@@ -99,9 +106,13 @@ static void FindQueuesBehind(const WayRoundRoad& road, const LeftCar& left, std:
         if (!isBarred && distance > MostBehind &&
             along < FindPlaceToWait(road, street, size, road.StretchToPass(street, left.Self, size)) - Slack)
             return false;
-        const Candidate candidate{other.Entity, street.At(taken.From).Path, start, distance,
-                                  isBarred && !GoesOn(road.Graph, own)};
-        const auto same = std::ranges::find(found, candidate.Path, &Candidate::Path);
+        const Candidate candidate{.Car = other.Entity,
+                                  .Path = street.At(taken.From).Path,
+                                  .Street = start,
+                                  .IsOnLaneBeside = road.IsOnLaneBeside(other.Entity),
+                                  .Distance = distance,
+                                  .IsBarred = isBarred && !GoesOn(road.Graph, own)};
+        const auto same = std::ranges::find_if(found, [&](const auto& one) { return AreInOneLane(one, candidate); });
         if (same == found.end()) found.push_back(candidate);
         else if (distance < same->Distance) *same = candidate;
         return false;

@@ -8,6 +8,7 @@ namespace city {
 struct WayRoundQueue {
     Entity Left, First;
     int Path = -1;                          // where the car was left
+    bool IsOnLaneBeside = false;            // of several lanes: it waits on an outer one, and has to cross the inner one
     int Street = -1;                        // the path from whose start the first one sees it: its own, or the next
     float Since = 0;                        // that the first one has stood there
     float HeldSince = 0, HeldLast = -1000;  // when oncoming cars stood for this queue

@@ -65,18 +65,41 @@ StretchTaken WayRoundRoad::StretchToPass(const StreetAhead& street, Entity left,
 }
 
 float WayRoundRoad::PlaceOf(const StreetAhead& street, Entity car) const {
-    return street.Find(Entities.Get<const LocalTransform>(car).Position).Along;
+    const StreetAhead::Place place = street.Find(Entities.Get<const LocalTransform>(car).Position);
+    return place.Along + (IsOnLaneBeside(car) ? FindMetresToTurnOut(SizeOf(car), std::max(-place.Aside, 0.0f)) : 0);
+}
+
+int WayRoundRoad::InnerLaneOf(Entity car) const {
+    const int own = PathOf(car);
+    const auto beside = Graph.GetParallelPaths(own);
+    const auto inner = std::ranges::find_if(beside, [&](int lane) { return Graph.GetPathData(lane).HasOncomingLane(); });
+    return inner == beside.end() ? own : *inner;
 }
 
 int WayRoundRoad::StreetBehind(Entity car) const {
-    const int own = PathOf(car);
-    const float toEnd = Graph.GetDistanceToEnd(own, Entities.Get<const LocalTransform>(car).Position);
-    return FindStreetBefore(Graph, own, Graph.GetPathData(own).PathLength - toEnd, RoomBehindCars);
+    const int lane = InnerLaneOf(car);
+    const float toEnd = Graph.GetDistanceToEnd(lane, Entities.Get<const LocalTransform>(car).Position);
+    return FindStreetBefore(Graph, lane, Graph.GetPathData(lane).PathLength - toEnd, RoomBehindCars);
 }
 
 bool IsInLane(const StretchTaken& taken, const Vec3& size) {
     const float reach = size.x / 2 + CastMargin;
     return taken.Left > -reach && taken.Right < reach;
+}
+
+float FindMetresBeside(const LeftCar& left, const Vec3& size, const Vec3& onLane, const Vec3& side) {
+    const float reach = std::abs(Dot(left.Rotation * Right, side)) * left.Size.x / 2 +
+                        std::abs(Dot(left.Rotation * Forward, side)) * left.Size.z / 2;
+    return reach + size.x / 2 + CastMargin - Dot(onLane - left.Position, side);
+}
+
+bool LeavesOtherLaneFree(const WayRoundRoad& road, const LeftCar& left, int inner, Entity car) {
+    constexpr float Closer = 0.2f;  // metres less than usual, at which drivers still change over
+    const auto isFree = [&](int lane) {
+        const Vec3 onLane = road.Graph.GetClosestPoint(lane, left.Position);
+        return FindMetresBeside(left, road.SizeOf(car), onLane, NormalizedSafe(Flat(onLane - left.Position))) <= Closer;
+    };
+    return std::ranges::any_of(road.Graph.GetParallelPaths(inner), isFree) || (road.IsOnLaneBeside(car) && isFree(inner));
 }
 
 InWay FindInWay(const WayRoundRoad& road, const Passer& passer) {

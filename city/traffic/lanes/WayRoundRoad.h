@@ -48,8 +48,11 @@ struct WayRoundRoad {
     // With the next ones in the same lane, as far as a car of this size has to pass them all in one go.
     StretchTaken StretchToPass(const StreetAhead& street, Entity left, const Vec3& size) const;
     bool IsOnWay(Entity car) const { return Entities.Has<TrafficWayRoundComponent>(car); }
-    float PlaceOf(const StreetAhead& street, Entity car) const;  // metres along the street
-    int StreetBehind(Entity car) const;                          // see FindStreetBefore
+    // Metres along the street. Whoever is on a lane beside it gets that much farther while he changes over.
+    float PlaceOf(const StreetAhead& street, Entity car) const;
+    int InnerLaneOf(Entity car) const;  // the one beside the oncoming lane, of several; else its own path
+    bool IsOnLaneBeside(Entity car) const { return InnerLaneOf(car) != PathOf(car); }
+    int StreetBehind(Entity car) const;  // see FindStreetBefore
     int PathOf(Entity car) const { return Entities.Get<const TrafficPathComponent>(car).CurrentGlobalPathIndex; }
     bool StandsInCrossing(Entity car) const { return Graph.GetPathData(PathOf(car)).HasOption(PathOptions::EnterOfCrossroad); }
     bool HasStopped(Entity car) const { return city::HasStopped(Entities.Get<const SpeedComponent>(car).Value); }
@@ -60,6 +63,12 @@ constexpr float Creeping = 0.5f;  // m/s: in a crossing, whoever is no faster do
 
 // Whether it stands in the way of a car of this size that keeps to its lane.
 bool IsInLane(const StretchTaken& taken, const Vec3& size);
+
+// How far such a car has to keep aside in a lane to get past it, towards the far side. `onLane`: a point of that lane.
+float FindMetresBeside(const LeftCar& left, const Vec3& size, const Vec3& onLane, const Vec3& side);
+
+// Whether it leaves one of several lanes free, other than the inner one if the car is on that. Then drivers change over to it.
+bool LeavesOtherLaneFree(const WayRoundRoad& road, const LeftCar& left, int inner, Entity car);
 
 // Somebody who wants to get by, and how.
 struct Passer {

@@ -3,6 +3,7 @@
 #include "city/core/Components.h"
 #include "city/graph/RouteComponents.h"
 #include "city/traffic/lanes/WayRoundDetours.h"
+#include "city/traffic/lanes/WayRoundLanes.h"
 #include "city/traffic/lanes/WayRoundStops.h"
 #include "city/traffic/obstacles/TrafficCrossroads.h"
 #include "city/traffic/obstacles/TrafficLights.h"
@@ -98,7 +99,9 @@ std::optional<WayRound> FindWayPast(const WayRoundRoad& road, const StreetAhead&
     const LocalTransform& at = road.Entities.Get<const LocalTransform>(queue.First);
     const Vec3 position = at.Position - at.Forward() * std::max(MetresTooNearToTurnOut(road, street, queue), 0.0f);
     const Vec3 size = road.SizeOf(queue.First);
-    return FindWayRound(street, position, size, road.StretchToPass(street, queue.Left, size));
+    std::optional<WayRound> way = FindWayRound(street, position, size, road.StretchToPass(street, queue.Left, size));
+    if (way && queue.IsOnLaneBeside) way->First = std::max(way->First, 1);
+    return way;
 }
 
 // Where a car in its lane has to turn out again for one that keeps to no path.
@@ -310,6 +313,16 @@ static std::optional<WayRound> FindWayFromHere(const WayRoundRoad& road, const S
     return isThere ? way : std::nullopt;
 }
 
+// Whoever comes from the outer one of two lanes has to cross the inner one first.
+static bool IsLetOverLaneBeside(const WayRoundRoad& road, const WayRoundQueue& queue, const WayRound& way) {
+    if (!queue.IsOnLaneBeside) return true;
+    const int lane = road.InnerLaneOf(queue.First);
+    const Vec3 halfway = (road.Entities.Get<const LocalTransform>(queue.First).Position + PointsToDriveTo(way).front()) * 0.5f;
+    if (IsLaneFree(road, queue.First, lane, road.Graph.GetClosestPoint(lane, halfway))) return true;
+    AskForGap(road, queue.Left, queue.First, lane);
+    return false;
+}
+
 static bool HasPlaceToComeBack(const WayRoundRoad& road, const StreetAhead& street, const WayRoundQueue& queue,
                                const WayRound& way) {
     return HasRoomBehind(road, street, queue, way) && KeepsRoute(road, queue.First, street.At(way.End).Path);
@@ -357,7 +370,9 @@ std::optional<WayRound> FindTurn(const WayRoundRoad& road, std::span<const WayRo
     queue.AskedLast = road.Now();
     const bool isOtherQueueNext =
         way->KeepsLane ? IsSomebodyLetThrough(road, street, queues, queue) : IsTurnOfOtherQueue(road, street, queues, queue);
-    if (!IsFirst(road, street, queue) || isOtherQueueNext || !IsLetIntoCrossing(road, street, queue, *way)) return {};
+    if (!IsLetOverLaneBeside(road, queue, *way) || !IsFirst(road, street, queue) || isOtherQueueNext ||
+        !IsLetIntoCrossing(road, street, queue, *way))
+        return {};
     return MayGo(road, street, queue, *way, isSomebodyAhead) ? way : std::nullopt;
 }
 

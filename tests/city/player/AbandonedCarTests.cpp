@@ -163,6 +163,50 @@ TEST(PlayerCars, LeftInOneOfTwoLanesKeepNobodyBehindThem) {
     }
 }
 
+// Some wait behind a lorry on each of the two lanes. Just before a line, it leaves a little room on the inner one.
+TEST(PlayerCars, LeftAcrossBothLanesOfOneSideKeepNobodyBehindThem) {
+    using enum WorldSimulationType;
+    const struct {
+        WorldSimulationType World;
+        float Aside;    // metres to its middle, from that of the outer lane to the right
+        float Degrees;  // from the street's direction to the right
+        float ToLine;
+    } cases[] = {{Pellow, -1.8f, 90, 50}, {HybridScene, -1.8f, 90, 50}, {Pellow, 1.3f, 51, 2}};
+    for (const auto& [world, aside, degrees, toLine] : cases) {
+        SCOPED_TRACE(fmt::format("world {}, {} degrees", static_cast<int>(world), degrees));
+        PlayerSession::Forget();
+        Thief thief(world, [](CityPlan& plan) {
+            plan.Cars = 0;
+            plan.Roads.Lanes = 2;
+        });
+        EntityManager& entities = thief.Entities();
+        const PathGraph& graph = entities.Single<PathGraph>();
+        const int inner = FindPath(graph, [&](int path) {
+            return graph.GetPathData(path).PathLength > 80 && graph.GetPathData(path).HasOncomingLane() &&
+                   !graph.GetParallelPaths(path).empty();
+        });
+        ASSERT_LT(inner, graph.Count());
+        const int outer = graph.GetParallelPaths(inner).front();
+        const float place = graph.GetPathData(outer).PathLength - toLine;
+        const PositionOnRoad at = graph.GetPositionOnRoad(outer, place);
+        const Vec3 right = Cross(Up, at.Direction);
+        const int lorry = thief.City.Stage().FindFirst<PlayerCarPool>()->vehicleDataCollection->GetCarModelIndexByID("Lorry");
+        LeaveCar(thief, at.Position + right * aside, AngleAxis(degrees, Up) * at.Direction, lorry);
+        thief.PutAt(at.Position + right * 12.0f);
+        std::vector<Entity> cars;
+        for (const int lane : {inner, outer})
+            for (const float behind : {14, 25}) cars.push_back(SendCar(thief, lane, place - behind));
+        std::set<int> passed;
+        for (int second = 0; second < 120 && passed.size() < cars.size(); ++second) {
+            thief.City.Run(1);
+            for (const Entity car : cars)
+                if (Dot(entities.Get<LocalTransform>(car).Position - at.Position, at.Direction) > 4) passed.insert(car.Index);
+        }
+        EXPECT_EQ(passed.size(), cars.size());
+        EXPECT_EQ(entities.Single<TrafficFigures>().Overlaps, 0);
+    }
+}
+
 // Where there is one lane each way, drivers get round them on the oncoming one, and let each other through.
 TEST(PlayerCars, LeftInTheOnlyLaneArePassedOnTheOncomingOne) {
     using enum WorldSimulationType;
