@@ -56,8 +56,8 @@ struct StandingProps : Unhashed {
 Vec3 SlideAlongProps(const PropGrid& props, const Vec3& position, float radius, Vec3 velocity, float seconds);
 // The same for somebody who finds his own way, which knows nothing of props: he goes round the nearer end also of a wide one.
 Vec3 WalkRoundProps(const PropGrid& props, const Vec3& position, float radius, Vec3 velocity, float seconds);
-// The same where other characters stand.
-Vec3 SlideAlongCharacters(const PeopleGrid& people, Entity self, const Vec3& position, float radius, Vec3 velocity,
-                          float seconds);
+// The same where people sit, and where other characters stand if these count. Pedestrians who stand step aside themselves.
+Vec3 SlideAlongPeople(const PeopleGrid& people, Entity self, const Vec3& position, float radius, Vec3 velocity, float seconds,
+                      bool alongCharacters);
 
 }  // namespace city

@@ -409,6 +409,7 @@ struct alignas(64) NpcHashEntityComponent {  // a cache line
     float ColliderRadius = 0;
     bool IsObstacle = false;   // to cars
     bool IsCharacter = false;  // a player, an officer: no pedestrian
+    bool Sits = false;
     // Where they are going, so that drivers can yield in time.
     Vec3 Velocity{0, 0, 0};
     float SecondsToAim = 0;

@@ -79,6 +79,7 @@ struct NpcHashMapSystem : System {
                                                            .ColliderRadius = collider ? collider->Radius : 0,
                                                            .IsObstacle = IsObstacle(npc.Type, state),
                                                            .IsCharacter = IsCharacter(npc.Type),
+                                                           .Sits = state && state->ActionState == ActionState::Sitting,
                                                            .Velocity = course.Velocity,
                                                            .SecondsToAim = course.Seconds,
                                                            .Leeway = leeway};

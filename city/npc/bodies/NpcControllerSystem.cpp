@@ -47,8 +47,10 @@ struct NpcControllerSystem : System {
                 // push through the band, and run before a car.
                 const bool looksOut = headway != nullptr;
                 Vec3 way = step.Velocity;
-                if (people_ && looksOut)
-                    way = SlideAlongCharacters(*people_->NpcMultiHashMap, self, at.Position, collider.Radius, way, seconds);
+                if (people_) {
+                    way = SlideAlongPeople(*people_->NpcMultiHashMap, self, at.Position, collider.Radius, way, seconds,
+                                           /*alongCharacters=*/looksOut);
+                }
                 way = SlideAlongCars(cars, at.Position, collider.Radius, way, seconds, looksOut ? Foresight : 0);
                 way = looksOut ? WalkRoundProps(*props_->All, at.Position, collider.Radius, way, seconds)
                                : SlideAlongProps(*props_->All, at.Position, collider.Radius, way, seconds);

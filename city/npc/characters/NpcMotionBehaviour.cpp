@@ -57,15 +57,20 @@ void NpcMotionBehaviour::OnStep() {
     characterController_->Move(way);
 }
 
-// Its capsule only meets cars and props that are scene objects, and would stop at a lamp post.
+// Its capsule meets no pedestrians, only cars and props that are scene objects, and would stop at a lamp post.
 Vec3 NpcMotionBehaviour::PastObstacles(const Vec3& velocity, float seconds) const {
     const World* world = World::FindDefault();
     const auto* cars = world ? world->Entities().TrySingle<CarHashMap>() : nullptr;
     const auto* props = world ? world->Entities().TrySingle<StandingProps>() : nullptr;
+    const auto* people = world ? world->Entities().TrySingle<NpcHashMap>() : nullptr;
     const Vec3 place = Owner().Position();
     const float radius = characterController_->Radius();
-    const Vec3 pastCars = cars ? SlideAlongCars(*cars->Cars, place, radius, velocity, seconds) : velocity;
-    return props ? SlideAlongProps(*props->All, place, radius, pastCars, seconds) : pastCars;
+    Vec3 way = velocity;
+    if (people)
+        way = SlideAlongPeople(*people->NpcMultiHashMap, Entity(), place, radius, way, seconds, /*alongCharacters=*/false);
+    if (cars) way = SlideAlongCars(*cars->Cars, place, radius, way, seconds);
+    if (props) way = SlideAlongProps(*props->All, place, radius, way, seconds);
+    return way;
 }
 
 // Cars that are entities don't push its capsule. So it is shoved along like a body of theirs, once they have moved.

@@ -139,13 +139,14 @@ Vec3 WalkRoundProps(const PropGrid& props, const Vec3& position, float radius, V
     return PastProps(props, position, radius, velocity, seconds, Room, INFINITY);
 }
 
-Vec3 SlideAlongCharacters(const PeopleGrid& people, Entity self, const Vec3& position, float radius, Vec3 velocity,
-                          float seconds) {
+Vec3 SlideAlongPeople(const PeopleGrid& people, Entity self, const Vec3& position, float radius, Vec3 velocity, float seconds,
+                      bool alongCharacters) {
     constexpr float Reach = 1.5f, SameFloor = 1.5f;
     constexpr float Walks = 0.5f, Stuck = 0.05f;  // m/s
     people.Near(position, Reach, [&](const NpcHashEntityComponent& other) {
         const Vec3 way = position - other.Position;
-        if (!other.IsCharacter || other.Entity == self || std::abs(way.y) > SameFloor) return false;
+        const bool isInTheWay = other.Sits || (alongCharacters && other.IsCharacter && other.Entity != self);
+        if (!isInTheWay || std::abs(way.y) > SameFloor) return false;
         const Gap gap{NormalizedSafe(Flat(way)), Length(Flat(way)) - other.ColliderRadius};
         const bool walked = Length(velocity) > Walks;
         SlideAlong(gap, radius, seconds, velocity);

@@ -54,6 +54,20 @@ TEST(Steering, NobodyStaysBeforeAPostOrTheEndOfABench) {
     }
 }
 
+TEST(Steering, NobodyRunsThroughThoseWhoSit) {
+    constexpr float Step = 1 / 60.0f, Radius = 0.3f;
+    PeopleGrid people;
+    people.File(std::vector<NpcHashEntityComponent>{{.ColliderRadius = Radius, .Sits = true}});
+    Vec3 place(0.1f, 0, -2);
+    float nearest = INFINITY;
+    for (float time = 0; time < 2; time += Step) {
+        place += SlideAlongPeople(people, Entity(), place, Radius, Forward * 4.0f, Step, /*alongCharacters=*/false) * Step;
+        nearest = std::min(nearest, Length(place));
+    }
+    EXPECT_GT(nearest, 0.55f);
+    EXPECT_GT(place.z, 1);
+}
+
 CarHashEntityComponent StandingCar(const Vec3& place, float yaw = 0) {
     return {.Position = place, .Rotation = AngleAxis(yaw, Up), .BoundsSize{1.8f, 1.4f, 4.6f}};
 }
