@@ -83,6 +83,7 @@ struct PedestrianMovementSettings {
     float RotationSpeed = 0;  // the share of the remaining turn that a second would make
     float CurrentMovementSpeed = 0;
     float CurrentMovementSpeedSQ = 0;
+    Vec3 Aside{0, 0, 0};  // the step that it has made, where it stands, to let somebody through
 };
 // How fast it gets on, as seen.
 struct PaceComponent : Unhashed {
@@ -233,7 +234,6 @@ struct AntistuckDeactivateTag : Switchable {};  // the detour is over
 struct TalkComponent {
     double SwitchTalkingTime = 0;  // of the next gesture
     double StopTalkingTime = 0;    // 0: never
-    Vec3 Aside{0, 0, 0};           // the step that it has made to let somebody through
 };
 // A talk area made it, so the spawner does not count it.
 struct TalkAreaComponent {};

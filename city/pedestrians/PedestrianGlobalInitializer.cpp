@@ -13,6 +13,7 @@ struct NpcHashMapSystem;
 struct PedestrianStateSystem;
 struct PedestrianMovementSystem;
 struct PersonalSpaceSystem;
+struct LetThroughSystem;
 struct PaceSystem;
 struct ReachDestinationSystem;
 struct ProcessDefaultNodeSystem;
@@ -61,7 +62,6 @@ struct PedestrianSpawnTalkAreaSystem;
 struct StopTalkStateSystem;
 struct DisableTalkStateSystem;
 struct SwitchTalkingKeySystem;
-struct LetThroughSystem;
 struct PedestrianEntitySpawnerSystem;
 
 COMPONENT(PedestrianGlobalInitializer) {
@@ -103,6 +103,7 @@ constexpr Row pedestrianSystems[] = {
     Row::Always<PedestrianStateSystem>(),
     Row::Always<PedestrianMovementSystem>(),
     Row::When<PersonalSpaceSystem>([](auto& on) { return on.Hash; }),
+    Row::Always<LetThroughSystem>(),
     Row::Always<PaceSystem>(),
     Row::Always<ReachDestinationSystem>(),
     Row::Always<ProcessDefaultNodeSystem>(),
@@ -152,7 +153,6 @@ constexpr Row pedestrianSystems[] = {
     Row::When<StopTalkStateSystem>([](auto& on) { return on.Talks(); }),
     Row::When<DisableTalkStateSystem>([](auto& on) { return on.Talks(); }),
     Row::When<SwitchTalkingKeySystem>([](auto& on) { return on.Talks(); }),
-    Row::When<LetThroughSystem>([](auto& on) { return on.Talks() && on.Hash; }),
 
     Row::When<ProcessTrafficStationNodeSystem>([](auto& on) { return on.Rides(); }),
     Row::When<QueueWaitSystem>([](auto& on) { return on.Rides(); }),

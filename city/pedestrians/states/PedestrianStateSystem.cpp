@@ -74,12 +74,14 @@ struct PedestrianStateSystem : System {
                              Touch<PedestrianMovementSettings> settings, Touch<HasTargetTag> hasTarget, Touch<IdleTag> idle,
                              Touch<MovementStateChangedEventTag> changed) {
             if (next->HasNextState() && ApplyNextState(*table_, now.Edit(), next.Edit())) hasTarget.Switch(true);
-            if (now->MovementState == now->PreviousMovementState) return;
+            if (now->MovementState == now->PreviousMovementState) [[likely]]
+                return;
 
             now.Edit().PreviousMovementState = now->MovementState;
             PedestrianMovementSettings& movement = settings.Edit();
             movement.CurrentMovementSpeed = SpeedOf(movement, now->MovementState);
             movement.CurrentMovementSpeedSQ = movement.CurrentMovementSpeed * movement.CurrentMovementSpeed;
+            movement.Aside = Zero;
             if (now->MovementState == MovementState::Idle) idle.Switch(true);
             changed.Switch(true);
         });

@@ -1,8 +1,6 @@
 #include "city/core/CullComponents.h"
 #include "city/pedestrians/PedestrianEntitySpawnerSystem.h"
 #include "city/pedestrians/StateExtensions.h"
-#include "engine/physics/Colliders.h"
-#include "engine/scene/Stage.h"
 #include "tests/city/pedestrians/TestStreet.h"
 
 #include <gtest/gtest.h>
@@ -34,35 +32,6 @@ TEST(Talks, OneIsFrightenedAwayAndTheOthersWalkOnTogether) {
     EXPECT_EQ(walking(), 1);
     street.Run(1);
     EXPECT_EQ(walking(), 3);
-}
-
-TEST(Talks, APlayerWalksThroughTheGroupAndNotThroughItsPeople) {
-    for (const bool hasHouse : {false, true}) {
-        Stage stage;
-        SceneObject& house = stage.Create("House");
-        house.SetPosition({-0.7f, 0, 0});
-        house.Add<BoxCollider>().SetSize({1, 4, 4});
-        house.SetActive(hasHouse);
-        TestStreet street;
-        const Entity talker = street.Person(street.Node(Zero), street.Node({9, 0, 0}));
-        CommandBuffer commands(street.Entities);
-        PedestrianInitUtils::InitTalkState(commands, talker, /*stopTime=*/0);
-        commands.Play();
-        street.Entities.Switch<InViewOfCameraTag>(talker, true);
-        const Entity player =
-            street.Entities.Create(LocalTransform{{0.05f, 0, -5}}, LocalToWorld(), VelocityComponent{{0, 0, 3}},
-                                   NpcTypeComponent{NpcType::Player}, CircleColliderComponent{0.3f});
-        float nearest = INFINITY, farthest = 0;
-        street.RunUntil(4, [&] {
-            street.Entities.Edit<LocalTransform>(player).Position.z += 3 / 60.0f;
-            nearest = std::min(nearest, Distance(street.Position(player), street.Position(talker)));
-            farthest = std::min(farthest, street.Position(talker).x);
-            return false;
-        });
-        if (hasHouse) EXPECT_GT(farthest, -0.2f) << "the wall";
-        else EXPECT_GT(nearest, 0.5);
-        EXPECT_LT(Length(street.Position(talker)), 0.1) << "it steps back";
-    }
 }
 
 TEST(Talks, PassersByWalkRoundTheWholeGroup) {

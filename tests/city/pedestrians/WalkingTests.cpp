@@ -5,6 +5,8 @@
 #include "city/pedestrians/walking/NextNode.h"
 #include "city/traffic/Components.h"
 #include "city/traffic/Configs.h"
+#include "engine/physics/Colliders.h"
+#include "engine/scene/Stage.h"
 #include "tests/city/pedestrians/TestStreet.h"
 
 #include <gtest/gtest.h>
@@ -129,6 +131,55 @@ TEST(Walking, PeoplePassEachOtherAndWhoeverStandsInTheirWay) {
     EXPECT_GT(street.Position(one).x, 18.5f);
     EXPECT_LT(street.Position(other).x, 3);
     EXPECT_GT(nearest, 0.5f);
+}
+
+// Who stands is at the origin, and looks to the right. So does the road before whoever waits at a light.
+TEST(Walking, WhoeverStandsLetsAPlayerThroughAndStepsBack) {
+    const struct {
+        std::string_view Name;
+        bool Waits, HasHouse;
+        float Line;  // on which the player runs past
+    } cases[] = {
+        {"in a talk", false, false, 0.05f},
+        {"in a talk before a house", false, true, 0.05f},
+        {"at a red light", true, false, 0.05f},
+        {"at a red light, with the player behind", true, false, -0.05f},
+    };
+    for (const auto& [name, waits, hasHouse, line] : cases) {
+        SCOPED_TRACE(name);
+        Stage stage;
+        SceneObject& house = stage.Create("House");
+        house.SetPosition({-0.9f, 0, 0});
+        house.Add<BoxCollider>().SetSize({1, 4, 4});
+        house.SetActive(hasHouse);
+        TestStreet street;
+        const Entity person = street.Person(street.Node(Zero), street.Node({9, 0, 0}));
+        if (waits) {
+            street.Entities.Edit<DestinationComponent>(person).DestinationLightEntity =
+                street.Entities.Create(LightHandlerComponent{.State = LightState::Red});
+            StateExtensions::TryToSetNextState(street.Entities.Edit<NextStateComponent>(person), WaitForGreenLight);
+        } else {
+            CommandBuffer commands(street.Entities);
+            PedestrianInitUtils::InitTalkState(commands, person, /*stopTime=*/0);
+            commands.Play();
+        }
+        street.Entities.Switch<InViewOfCameraTag>(person, true);
+        const Entity player =
+            street.Entities.Create(LocalTransform{{line, 0, -5}}, LocalToWorld(), VelocityComponent{{0, 0, 3}},
+                                   NpcTypeComponent{NpcType::Player}, CircleColliderComponent{0.3f});
+        float nearest = INFINITY, back = 0, ahead = 0;
+        street.RunUntil(5, [&] {
+            street.Entities.Edit<LocalTransform>(player).Position.z += 3 / 60.0f;
+            const Vec3 place = street.Position(person);
+            nearest = std::min(nearest, Distance(street.Position(player), place));
+            back = std::min(back, place.x), ahead = std::max(ahead, place.x);
+            return false;
+        });
+        EXPECT_GT(nearest, 0.5);
+        EXPECT_TRUE(!hasHouse || back > -0.15f) << "the wall";
+        EXPECT_TRUE(!waits || ahead < 0.3f) << "the road";
+        EXPECT_LT(Length(street.Position(person)), 0.1) << "it steps back";
+    }
 }
 
 TEST(Walking, AHouseTakesPeopleIn) {

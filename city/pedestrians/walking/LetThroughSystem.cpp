@@ -1,0 +1,101 @@
+#include "city/core/CullComponents.h"
+#include "city/core/Groups.h"
+#include "city/pedestrians/LocalAvoidance.h"
+#include "city/pedestrians/benches/BenchUtils.h"
+#include "city/utility/VectorExtensions.h"
+#include "engine/entities/System.h"
+#include "engine/entities/Transforms.h"
+
+namespace city {
+
+namespace {
+
+// A player or an officer, who looks after nobody.
+struct Passer {
+    Vec3 Position, Velocity;
+    float Radius;
+};
+
+enum class Side { Nearer, Other };  // of the passer's line
+
+// How far somebody who stands has to step to that side, so that nobody runs into him.
+Vec3 WayToLetPass(std::span<const Passer> passers, const Vec3& position, float radius, Side wanted) {
+    constexpr float SameFloor = 1.5f;  // metres
+    constexpr float Notice = 0.8f;     // seconds before they would meet
+    Vec3 step = Zero;
+    for (const Passer& passer : passers) {
+        const Vec3 way = position - passer.Position, pace = passer.Velocity;
+        if (std::abs(way.y) > SameFloor) continue;
+        const float speedSQ = LengthSquared(pace), seconds = speedSQ > 0 ? Dot(way, pace) / speedSQ : 0;
+        if (seconds < 0 || seconds > Notice) continue;
+        const Vec3 beside = Flat(way) - pace * seconds;
+        const float room = radius + passer.Radius, distance = Length(beside);
+        if (distance >= room) continue;
+        const Vec3 side = beside != Zero ? beside / distance : speedSQ > 0 ? Cross(Up, Normalized(pace)) : Right;
+        step += side * (wanted == Side::Nearer ? room - distance : -room - distance);
+    }
+    return step;
+}
+
+}  // namespace
+
+struct PersonalSpaceSystem;
+
+// People in view who stand let a player or an officer through, and step back when he has passed.
+struct LetThroughSystem : System {
+    Query<LocalTransform, PedestrianMovementSettings, const CircleColliderComponent, On<AliveTag, InViewOfCameraTag, IdleTag>,
+          Absent<SeatSlotLinkedComponent>, Absent<CustomLocomotionTag>>
+        standing_{Required};
+    Query<const LocalTransform, Maybe<const CircleColliderComponent>, Maybe<const VelocityComponent>, On<NpcTypeComponent>,
+          Absent<StateComponent>>
+        characters_;
+    std::vector<Passer> passers_;
+    std::vector<Entity> inTheWay_;  // one for each who stands; null: he stays, or steps back
+
+    void OnUpdate() override {
+        using VectorExtensions::Capped;
+        constexpr float Back = 0.5f;  // m/s
+        passers_.clear();
+        characters_.Each(
+            [&](const LocalTransform& at, const CircleColliderComponent* collider, const VelocityComponent* velocity) {
+                passers_.push_back({at.Position, velocity ? Flat(velocity->Value) : Zero, collider ? collider->Radius : 0});
+            });
+        inTheWay_.assign(standing_.Count(), {});
+        standing_.Parallel([&, seconds = Time().Delta](Step self, LocalTransform& at, PedestrianMovementSettings& movement,
+                                                       const CircleColliderComponent& collider) {
+            const auto isInTheWayAt = [&](const Vec3& place) {
+                return WayToLetPass(passers_, place, collider.Radius, Side::Nearer) != Zero;
+            };
+            if (isInTheWayAt(at.Position)) return void(inTheWay_[self.Index] = self.Self);
+            if (movement.Aside == Zero || isInTheWayAt(at.Position - movement.Aside)) return;
+            const Vec3 back = Capped(-movement.Aside, Back * seconds);
+            movement.Aside += back;
+            at.Position += back;
+        });
+        // Only the main thread can ask for walls that are scene objects. Few have to step aside in one frame.
+        for (const Entity person : inTheWay_)
+            if (person && !StepAside(person, Side::Nearer)) StepAside(person, Side::Other);
+    }
+
+    // False where the road or a wall is, and when he would have to run into the other.
+    bool StepAside(Entity person, Side side) {
+        using VectorExtensions::Capped;
+        constexpr float Rate = 6, Fastest = 2;                    // the share of the way that a second makes; m/s
+        constexpr float Farthest = 0.9f, MostTowardsRoad = 0.3f;  // metres from where he stood
+        auto& at = Entities().Edit<LocalTransform>(person);
+        Vec3& aside = Entities().Edit<PedestrianMovementSettings>(person).Aside;
+        const float radius = Entities().Get<const CircleColliderComponent>(person).Radius;
+        const Vec3 way = WayToLetPass(passers_, at.Position, radius, side);
+        const bool waits = Entities().Get<const StateComponent>(person).ActionState == ActionState::WaitForGreenLight;
+        if (side == Side::Other && Length(way) > Farthest) return false;
+        if (waits && Dot(aside + way, at.Forward()) > MostTowardsRoad) return false;
+        const Vec3 shoulder = at.Position + way + NormalizedSafe(way) * radius;
+        if (LocalAvoidance::MeetsWall(PhysicsWorld::Of(GetWorld()), at.Position, {shoulder})) return false;
+        const Vec3 next = Capped(aside + Capped(way * Rate, Fastest) * Time().Delta, Farthest);
+        at.Position += next - std::exchange(aside, next);
+        return true;
+    }
+};
+SYSTEM(LetThroughSystem).In<EarlyJobGroup>().After<PersonalSpaceSystem>();
+
+}  // namespace city
