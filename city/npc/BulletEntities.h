@@ -55,8 +55,9 @@ BulletHit FindPerson(const EntityManager& entities, const PeopleGrid& people, co
 // The same for a line of sight that comes down from above: only then do heights count. It may pass people by so many metres.
 BulletHit FindInSight(const EntityManager& entities, const BulletWayComponent& sight, FactionType bullet, float beside = 0,
                       std::span<const Entity> seenThrough = {});
-// Whether a bullet of the player's side would first meet a car that he has left, at whatever height.
-bool MeetsCarOfPlayer(const EntityManager& entities, const BulletWayComponent& way);
+// Whether a car would catch a bullet of the player's side that is meant for the end of this way. One that the player has left
+// counts behind it as well. A car at the end is aimed at, and police cars are enemies.
+bool IsCaughtByCar(const EntityManager& entities, const BulletWayComponent& way);
 // The vans, lorries and buses that hide the end of such a line. Lower cars hide no more than somebody's legs.
 std::vector<Entity> FindHiding(const EntityManager& entities, const BulletWayComponent& sight);
 

@@ -36,7 +36,7 @@ protected:
     EntityManager* Entities() const;  // null while it has no entity
 
 private:
-    bool IsOfBand() const override;
+    std::optional<Vec3> TargetOfBand() const override;
     void LeaveEntity();
 
     Entity relatedEntity_;

@@ -48,9 +48,10 @@ EntityManager* NpcBehaviourEntity::Entities() const { return isBound_ ? ManagerO
 
 bool NpcBehaviourEntity::HasEntity() const { return Entities(); }
 
-bool NpcBehaviourEntity::IsOfBand() const {
+std::optional<Vec3> NpcBehaviourEntity::TargetOfBand() const {
     const EntityManager* entities = Entities();
-    return entities && entities->Has<PlayerMobNpcComponent>(relatedEntity_);
+    if (!entities || !entities->Has<PlayerMobNpcComponent>(relatedEntity_)) return std::nullopt;
+    return entities->Get<NpcTargetComponent>(relatedEntity_).ShootingTargetPosition;
 }
 
 void NpcBehaviourEntity::Bind(Entity body) {

@@ -97,17 +97,28 @@ BulletHit FindPerson(const EntityManager& entities, const PeopleGrid& people, co
     return nearest;
 }
 
-bool MeetsCarOfPlayer(const EntityManager& entities, const BulletWayComponent& way) {
+bool IsCaughtByCar(const EntityManager& entities, const BulletWayComponent& way) {
+    constexpr float Depth = 0.25f;  // metres: the crosshair lies on the side of the car that it marks
     const auto* cars = entities.TrySingle<CarHashMap>();
     if (!cars) return false;
+    const Vec3 ahead = NormalizedSafe(way.To - way.From);
+    const BulletWayComponent flight{way.From, way.From + ahead * BulletRange};
+    const BulletWayComponent aim{way.To - ahead * Depth, way.To + ahead * Depth};
     BulletHit nearest;
-    ForCarsAlong(*cars->Cars, way, [&](const CarHashEntityComponent& car) {
-        if (IsInTheWay(car, FactionType::Player)) Take(nearest, car.Entity, EntryInto(car, way.From, way.To));
+    bool isSpared = false;
+    ForCarsAlong(*cars->Cars, flight, [&](const CarHashEntityComponent& car) {
+        const float entry = EntryInto(car, flight.From, flight.To);
+        if (entry >= nearest.Share || !IsInTheWay(car, FactionType::Player)) return;
+        if (!IsLevelWith(car, Lerp(flight.From, flight.To, entry).y)) return;
+        nearest = {car.Entity, entry};
+        const auto* type = entities.TryGet<const CarTypeComponent>(car.Entity);
+        const CarType kind = type ? type->CarType : CarType::None;
+        const bool isBefore = entry * BulletRange < Distance(way.From, way.To);
+        isSpared = (isBefore || kind == CarType::Player) && kind != CarType::Police && EntryInto(car, aim.From, aim.To) > 1;
     });
-    const auto* side = nearest.Target ? entities.TryGet<const FactionTypeComponent>(nearest.Target) : nullptr;
-    if (!side || side->Value != FactionType::Player) return false;
+    if (!isSpared) return false;
     const auto* people = entities.TrySingle<NpcHashMap>();
-    return !people || FindPerson(entities, *people->NpcMultiHashMap, way, FactionType::Player).Share > nearest.Share;
+    return !people || FindPerson(entities, *people->NpcMultiHashMap, flight, FactionType::Player).Share > nearest.Share;
 }
 
 BulletHit FindInSight(const EntityManager& entities, const BulletWayComponent& sight, FactionType bullet, float beside,

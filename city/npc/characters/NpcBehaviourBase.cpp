@@ -45,13 +45,14 @@ void NpcBehaviourBase::Shoot(const Vec3& shootDirection) {
     if (isShooting_) {
         shootDirection_ = shootDirection;
         if (Flat(shootDirection) != Zero) Owner().SetRotation(LookRotation(Flat(shootDirection)));
+        holdsFire_ = MustHoldFire();
     }
     Weapon* weapon = weaponHolder_ ? weaponHolder_->CurrentWeapon() : nullptr;
     if (!weapon) return;
 
     bool fires = false;
     if (isShooting_ && CanShoot()) {
-        fires = weapon->CanPlayAnimation() && !HoldsFire();
+        fires = weapon->CanPlayAnimation() && !holdsFire_;
         weaponHolder_->SetHided(false);
     }
     if (animator_) {
@@ -62,16 +63,19 @@ void NpcBehaviourBase::Shoot(const Vec3& shootDirection) {
     weapon->HandleVFX(fires);
 }
 
-bool NpcBehaviourBase::HoldsFire() const {
-    const World* world = IsOfBand() ? World::FindDefault() : nullptr;
-    const Vec3 from = Owner().Position();
-    return world && MeetsCarOfPlayer(world->Entities(), {from, from + NormalizedSafe(Flat(shootDirection_)) * BulletRange});
+bool NpcBehaviourBase::MustHoldFire() const {
+    const World* world = World::FindDefault();
+    const std::optional<Vec3> target = world ? TargetOfBand() : std::nullopt;
+    if (!target) return false;
+    const Vec3 from = Owner().Position(), way = *target - from;
+    const Vec3 ahead = NormalizedSafe(Flat(shootDirection_)) * Length(Flat(way));
+    return IsCaughtByCar(world->Entities(), {from, from + ahead + Up * way.y});
 }
 
 void NpcBehaviourBase::TryToShoot() {
     if (!shootTriggered_ || !CanShoot()) return;
     shootTriggered_ = false;
-    if (HoldsFire()) return;  // the clip has begun before the car was in the way
+    if (holdsFire_) return;  // the clip has begun before the car was in the way
     // A bullet begins at the edge of the body, for the muzzle may be in a car or behind a wall: it is 0.8 m ahead, and still
     // points elsewhere while the body turns.
     constexpr float Edge = 0.25f;
