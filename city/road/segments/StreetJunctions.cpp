@@ -241,8 +241,9 @@ JunctionPlan LayJunctionArms(Crossing& crossing, const std::vector<StreetCourse>
     std::vector<Arm> arms = ArmsAt(crossing.Place, pieces);
     if (arms.size() < 3) return {{}, fmt::format("the streets end there, and one has to go on for {:.0f} m", LeastPiece)};
     if (!ArmsLeaveApart(arms)) return {{}, "the angle is too sharp"};
-    LayArms(arms, DrawnStreet::Gap);
-    if (!ArmsLeaveApart(arms)) return {{}, "one of the two bends along the other"};
+    const bool haveRoom = LayArms(arms, DrawnStreet::Gap);
+    constexpr const char* BendsAlong = "one of the two bends along the other";
+    if (!ArmsLeaveApart(arms)) return {{}, BendsAlong};
     for (const Arm& arm : arms) {
         const Piece& piece = PieceBehind(arm, pieces);
         const TrafficNode* shortEnd = piece.IsOpen ? piece.End : nullptr;
@@ -250,6 +251,7 @@ JunctionPlan LayJunctionArms(Crossing& crossing, const std::vector<StreetCourse>
             return {{}, EndIsTooNear(piece, crossing.Place, MetresMissing(asDrawn, *piece.End)), shortEnd};
         if (!piece.IsGap && !piece.Plan.CanBeDriven()) return {{}, "a bend is too near", shortEnd};
     }
+    if (!haveRoom) return {{}, BendsAlong};
     for (const CutStreet& street : crossing.Streets) {
         if (std::string obstacle = PlacesAreTooNear(street, arms, crossing.Place); !obstacle.empty())
             return {{}, std::move(obstacle)};

@@ -157,33 +157,48 @@ static void LayArm(Arm& arm, float distance, float gap) {
     arm.Direction = along;
 }
 
-void LayArms(std::span<Arm> arms, float gap) {
+bool LayArms(std::span<Arm> arms, float gap) {
     for (Arm& arm : arms) {
         arm.Position = arm.Street->PointFrom(arm.ByEnd, Corner);
         arm.Direction = arm.Street->DirectionFrom(arm.ByEnd, Corner);
     }
     SortArms(arms);
     std::vector<float> distances(arms.size(), Corner);
-    constexpr int Rounds = 3;  // a street that bends leaves the crossing in another direction farther out
-    for (int round = 0; round < Rounds; ++round) {
-        for (size_t i = 0; i < arms.size(); ++i) {
-            Arm& arm = arms[i];
-            float needed = Corner;
-            for (const Arm& other : arms) {
-                if (&other != &arm) needed = std::max(needed, Corner + DistanceToCorner(arm, other));
-            }
-            const Vec3 way = arm.Street->PointFrom(arm.ByEnd, distances[i]) - arm.Street->End(arm.ByEnd);
-            distances[i] += std::max(needed - Dot(way, arm.Direction), 0.0f);
-        }
-        for (size_t i = 0; i < arms.size(); ++i) LayArm(arms[i], distances[i], gap);
-    }
-    std::vector<float> lacks(arms.size(), 0.0f);
-    for (size_t i = 0; i < arms.size(); ++i) {
+    const auto lackBeforeCorners = [&](size_t i) {
+        const Arm& arm = arms[i];
+        float needed = Corner;
         for (const Arm& other : arms)
-            if (&other != &arms[i]) lacks[i] = std::max(lacks[i], LackBesideBend(arms[i], other));
+            if (&other != &arm) needed = std::max(needed, Corner + DistanceToCorner(arm, other));
+        const Vec3 way = arm.Street->PointFrom(arm.ByEnd, distances[i]) - arm.Street->End(arm.ByEnd);
+        return std::max(needed - Dot(way, arm.Direction), 0.0f);
+    };
+    const auto lackBesideBends = [&](size_t i) {
+        float lack = 0;
+        for (const Arm& other : arms)
+            if (&other != &arms[i]) lack = std::max(lack, LackBesideBend(arms[i], other));
+        return lack;
+    };
+    const auto lacksOf = [&](const auto& lackOf) {
+        std::vector<float> lacks;
+        for (size_t i = 0; i < arms.size(); ++i) lacks.push_back(lackOf(i));
+        return lacks;
+    };
+    const auto moveOut = [&](const std::vector<float>& lacks) {
+        for (size_t i = 0; i < arms.size(); ++i) LayArm(arms[i], distances[i] += lacks[i], gap);
+    };
+    constexpr int Rounds = 3;  // a street that bends leaves the crossing in another direction farther out
+    for (int round = 0; round < Rounds; ++round) moveOut(lacksOf(lackBeforeCorners));
+    moveOut(lacksOf(lackBesideBends));
+    // Where two streets bend along each other, it takes more rounds. Over the widest crossings, ways from one lane part, cross
+    // once more, and cars touch there.
+    constexpr float MostLack = 2, Farthest = 50;  // metres
+    bool haveRoom = true;
+    while (haveRoom) {
+        const std::vector<float> lacks = lacksOf(lackBeforeCorners);
+        if (std::ranges::max(lacks) <= MostLack) break;
+        moveOut(lacks);
+        haveRoom = std::ranges::max(distances) < Farthest;
     }
-    for (size_t i = 0; i < arms.size(); ++i)
-        if (lacks[i] > 0) LayArm(arms[i], distances[i] += lacks[i], gap);
     for (size_t i = 0; i < arms.size(); ++i) {
         Arm& arm = arms[i];
         const Vec3 beyond = arm.Position + arm.Direction * gap;
@@ -191,6 +206,7 @@ void LayArms(std::span<Arm> arms, float gap) {
         arm.Street->Trim(arm.ByEnd, distances[i] + gap, {beyond.x, height, beyond.z}, arm.Direction);
     }
     SortArms(arms);  // where streets bend, others face each other now, and those get green together
+    return haveRoom;
 }
 
 void LayJoint(const Arm& first, const Arm& second, float gap) {

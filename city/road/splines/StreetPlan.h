@@ -38,7 +38,8 @@ float ShareOfCorner(float cosine);
 // False when two of them run on top of each other for long.
 bool ArmsLeaveApart(std::span<const Arm> arms);
 // Puts the arms in the order of a crossroad's nodes, finds where those stand, and lets each street begin `gap` metres beyond.
-void LayArms(std::span<Arm> arms, float gap);
+// False where two of them bend along each other, and their lanes have no room.
+bool LayArms(std::span<Arm> arms, float gap);
 // Two streets that go on into each other end `gap` metres apart, face to face. A corner between them is rounded.
 void LayJoint(const Arm& first, const Arm& second, float gap);
 // Makes a crossroad of three or four arms that were laid.

@@ -307,6 +307,30 @@ TEST_F(Editing, AStreetThatLiesBesideAnotherOneIsContinuedWhereThereIsRoom) {
     EXPECT_TRUE(view->Pen().IsDrawing());
 }
 
+TEST_F(Editing, AJunctionNearABendHasRoomForItsLanesOrIsRefused) {
+    const struct {
+        std::vector<Vec3> There, Street;
+        const char* Lanes;
+        bool IsRefused;
+    } cases[] = {
+        {{{45, 0, 111}, {-7, 0, -16}, {86, 0, -75}}, {{-116, 0, 29}, {116, 0, -29}}, "1", false},
+        {{{-61, 0, 79}, {2, 0, -35}, {131, 0, -21}}, {{144, 0, 73}, {20, 0, 9}, {-105, 0, -54}}, "3", true},
+        {{{-149, 0, -35}, {-21, 0, -13}, {-74, 0, 105}}, {{-138, 0, 54}, {126, 0, -41}}, "3", true},
+    };
+    for (const auto& [there, street, lanes, isRefused] : cases) {
+        Open("Mine/New");
+        Show({0, 0, 0}, 480);
+        Draw(there);
+        Do("press Escape\nclick \"Draw a street\"");
+        Set("Lane count", lanes);
+        for (const Vec3& point : street) Click(point);
+        Do("press Return");
+        EXPECT_EQ(view->Pen().IsDrawing(), isRefused);
+        EXPECT_EQ(log.Contains("bends along"), isRefused);
+        EXPECT_FALSE(log.Contains("too small for its lanes"));
+    }
+}
+
 TEST_F(Editing, AWideStreetBendsEvenlyBehindAJunctionNearItsCorner) {
     Open("Mine/New");
     Show({0, 0, 0}, 430);
