@@ -48,7 +48,7 @@ TrafficNode* Branch::FreeArm(const Vec3& towards) const {
     return arms.empty() ? nullptr : std::ranges::max(arms, {}, facing);
 }
 
-TrafficNode* Branch::ArmTowards(const Vec3& towards) const {
+TrafficNode* Branch::ArmTowards(const Vec3& towards, std::vector<Ref<TrafficNode>>& added) const {
     if (!road_) return nullptr;
     if (TrafficNode* free = FreeArm(towards)) return free;
     // What two streets left of a junction is one, too.
@@ -57,7 +57,9 @@ TrafficNode* Branch::ArmTowards(const Vec3& towards) const {
     const bool isMadeByHand = road_->IsCustom(/*includeStraight=*/false);
     if ((isJunction || !isMadeByHand) && !road_->HasParkingPlaces()) {
         TrafficNode* arm = road_->AddArm(towards);
-        if (arm) arm->goesWithStreet = isJunction;  // what was a bend has lanes of its own now, and needs a free arm
+        if (!arm) return nullptr;
+        arm->goesWithStreet = isJunction;  // what was a bend has lanes of its own now, and needs a free arm
+        added.emplace_back(arm);
         return arm;
     }
     Log::Information("No street can join {}, whose lanes were made by hand. Join the road beside it.", PathInScene(*road_));

@@ -13,9 +13,9 @@ public:
     bool IsStreet() const { return !middle_.empty(); }  // which gets a junction once the other street is drawn
     // In the street's middle. What comes nearly at a right angle comes so.
     Vec3 PlaceFrom(const Vec3& from) const;
-    // Of a junction, or a bend that becomes one: a free one, or a new one. Null, after a line in the log, where the road takes
-    // none.
-    TrafficNode* ArmTowards(const Vec3& towards) const;
+    // Of a junction, or a bend that becomes one: a free one, or a new one, which is added to the list. Null, after a line in
+    // the log, where the road takes none.
+    TrafficNode* ArmTowards(const Vec3& towards, std::vector<Ref<TrafficNode>>& added) const;
     // Of a street that leads straight from where it was clicked to an end that looks there, too, and leads nowhere yet: that
     // end. The other street goes on from it, and not upon this one. Null: there is none.
     TrafficNode* OpenEndTowards(const Vec3& towards) const;

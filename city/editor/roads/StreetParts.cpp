@@ -85,9 +85,7 @@ std::vector<StreetPart> FindPartsBetweenJunctions(const RoadSegmentCreator& stre
 // A free arm, or a new one. Two parts can't have the same.
 static TrafficNode* TakeArm(const Branch& junction, const Vec3& towards, std::set<const TrafficNode*>& taken,
                             std::vector<Ref<TrafficNode>>& added) {
-    const std::vector<TrafficNode*> before = junction.Road()->Arms();
-    TrafficNode* arm = junction.ArmTowards(towards);
-    if (arm && std::ranges::find(before, arm) == before.end()) added.emplace_back(arm);
+    TrafficNode* arm = junction.ArmTowards(towards, added);
     if (!arm || !taken.insert(arm).second) return nullptr;
     arm->hasLostStreet = true;  // two that face each other are joined by their part, and not by themselves
     return arm;

@@ -92,7 +92,7 @@ std::vector<Vec3> StreetPen::RingClosedAt(const TrafficNode& node) const {
 // A street that begins on a road leaves it towards the second click. False where the road takes none.
 bool StreetPen::LeaveStart(RoadTools& tools, const Vec3& towards) {
     const Branch start = *std::exchange(start_, std::nullopt);
-    TrafficNode* arm = start.IsStreet() ? start.OpenEndTowards(towards) : start.ArmTowards(towards);
+    TrafficNode* arm = start.IsStreet() ? start.OpenEndTowards(towards) : start.ArmTowards(towards, newArms_);
     startsOnStreet_ = start.IsStreet() && !arm;
     if (startsOnStreet_) Add(tools, start.PlaceFrom(towards));
     else if (arm) Join(tools, *arm);
@@ -106,7 +106,7 @@ void StreetPen::EndAt(RoadTools& tools, const Branch& branch, const Vec3& tip) {
         Add(tools, branch.PlaceFrom(tip));
         if (!RunsRound(points_)) End(tools);
         else Log::Information("Go on to lead your street across this one, or press Return to end it here.");
-    } else if (TrafficNode* arm = branch.ArmTowards(tip)) {
+    } else if (TrafficNode* arm = branch.ArmTowards(tip, newArms_)) {
         Join(tools, *arm);
     }
 }
@@ -214,9 +214,25 @@ void StreetPen::End(RoadTools& tools) {
     if (continues_ && end_) line.insert(line.begin(), *end_ == 0 ? before_.front().front() : before_.front().back());
     std::vector<StreetPart> parts;
     if (line.size() > 1) parts = FindPartsBetweenJunctions(*street_, line, {startsAt_.Get(), endsAt_.Get()});
-    if (parts.empty()) return EndWhole(tools);
-    if (continues_) LeadOnAnew(tools);
-    EndInParts(tools, std::move(parts));
+    if (!parts.empty()) {
+        if (continues_) LeadOnAnew(tools);
+        EndInParts(tools, std::move(parts));
+    } else {
+        EndWhole(tools);
+    }
+    if (!isDrawing_) WidenNewArms(tools);
+}
+
+// They get the lanes of their streets, unless the next junction lies too near. They begin narrow: else streets that only just
+// fit between two junctions would be refused.
+void StreetPen::WidenNewArms(RoadTools& tools) const {
+    for (const Ref<TrafficNode>& arm : newArms_) {
+        const TrafficNode* end = arm ? NeighbourOf(*arm) : nullptr;
+        if (!end || end->laneCount <= arm->laneCount) continue;
+        const int before = std::exchange(arm->laneCount, end->laneCount);
+        if (arm->Owner().GetInParents<RoadSegmentCreator>()->CanSpreadArms()) tools.AfterChange(*arm, "laneCount");
+        else arm->laneCount = before;
+    }
 }
 
 // As if the street that is continued had stayed as it was, and another one had been drawn from its end.
@@ -273,7 +289,9 @@ void StreetPen::EndInParts(RoadTools& tools, std::vector<StreetPart> parts) {
             street_ = next;
         }
     }
-    if (newArms) RemoveArmsWithoutStreet(*newArms);
+    if (!newArms) return;
+    RemoveArmsWithoutStreet(*newArms);
+    std::ranges::copy(*newArms, std::back_inserter(newArms_));
 }
 
 void StreetPen::EndWhole(RoadTools& tools) {

@@ -48,6 +48,7 @@ private:
     bool HasRoom(RoadSegmentCreator& street) const;
     std::vector<MovedEnd> MeetOthersAtCorners();
     std::vector<MovedEnd> LeadFromOthers(std::vector<Vec3> line);
+    void WidenNewArms(RoadTools& tools) const;
     void JoinEnds(RoadTools& tools);
     void Finish(RoadTools& tools);
     void Join(RoadTools& tools, TrafficNode& node);
@@ -65,9 +66,10 @@ private:
     std::vector<std::vector<Vec3>> before_;  // the line that is continued, before each point
     std::optional<int> end_;                 // of that line
     Ref<RoadSegmentCreator> street_;
-    Ref<TrafficNode> startsAt_, endsAt_;  // of other roads
-    std::optional<Branch> start_;         // until a second click says in which way
-    bool startsOnStreet_ = false;         // which gets a junction there
+    Ref<TrafficNode> startsAt_, endsAt_;     // of other roads
+    std::vector<Ref<TrafficNode>> newArms_;  // of junctions that were there
+    std::optional<Branch> start_;            // until a second click says in which way
+    bool startsOnStreet_ = false;            // which gets a junction there
 };
 
 }  // namespace city

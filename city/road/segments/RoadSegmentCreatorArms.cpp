@@ -127,6 +127,11 @@ float RoadSegmentCreator::RoomThatLacksAt(const TrafficNode& arm, bool inBend) c
     return lack;
 }
 
+bool RoadSegmentCreator::CanSpreadArms() const {
+    return std::ranges::none_of(Arms(),
+                                [&](const TrafficNode* arm) { return FindJunctionInTheWay(*arm, RoomThatLacksAt(*arm)); });
+}
+
 void RoadSegmentCreator::SpreadArms() {
     for (TrafficNode* arm : Arms()) {
         const float lack = RoomThatLacksAt(*arm);

@@ -3,6 +3,7 @@
 #include "city/road/RoadSegment.h"
 #include "city/road/TrafficNodeExtension.h"
 #include "engine/entities/Query.h"
+#include "engine/scene/PathInScene.h"
 #include "tests/house/editing/Editing.h"
 
 namespace city {
@@ -150,6 +151,27 @@ TEST_F(Editing, AStreetLeadsThroughJunctionsThatAreThere) {
     Draw({{-30, 0, 80}, {30, 0, -80}});
     Do("see \"has no room for it\"");
     expectArms(Zero, 8);
+}
+
+TEST_F(Editing, AWideStreetKeepsItsLanesAtJunctionsThatAreThere) {
+    const std::vector<Vec3> through{{-180, 0, 180}, {60, 0, -60}, {200, 0, -60}}, upTo{{-90, 0, 90}, Zero};
+    for (const auto& street : {through, upTo}) {
+        Open("Scenes/SmallCity");
+        Show({0, 0, 0}, 480);
+        Do("click \"Draw a street\"");
+        Set("Lane count", "3");
+        for (const Vec3& point : street) Click(point);
+        Do("press Return");
+        size_t ends = 0;
+        for (const TrafficNode* node : stage->FindAll<TrafficNode>()) {
+            const auto* road = node->Owner().GetInParents<RoadSegmentCreator>();
+            const TrafficNode* arm = road->drawnStreet.CustomPath() ? NeighbourOf(*node) : nullptr;
+            if (!arm) continue;
+            ++ends;
+            EXPECT_EQ(arm->laneCount, 3) << PathInScene(*arm);
+        }
+        EXPECT_EQ(ends, street == upTo ? 1u : 6u);
+    }
 }
 
 TEST_F(Editing, AStreetIsNotFinishedWhileItCrossesAnotherOneWithoutRoomForAJunction) {
