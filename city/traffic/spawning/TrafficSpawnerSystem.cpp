@@ -175,7 +175,7 @@ public:
 
     bool HasRoom(const Vec3& size, int path, float distance) const {
         const Model model{.Size = size};
-        return graph_.GetPathData(path).HoldsQueue() && !IsPromised(path, model) &&
+        return EndsInStreet(path, distance + size.z / 2) && !IsPromised(path, model) &&
                !IsBlocked(path, graph_.GetPositionOnRoad(path, distance), distance, model);
     }
 
@@ -300,6 +300,18 @@ private:
             places += PlacesOn(graph_.GetPathData(path), spacing_);
             path = next.front();
             if (path == start) return static_cast<float>(cars) > FlowingShare * places;
+        }
+        return false;
+    }
+
+    // Whether the nose of a car, so many metres from where the path begins, stays in the street. Beyond that is a bend or a
+    // crossing, and whoever appears there has not waited for the others.
+    bool EndsInStreet(int path, float nose) const {
+        std::optional<int> piece = path;
+        while (piece && graph_.GetPathData(*piece).HoldsQueue()) {
+            nose -= graph_.GetPathData(*piece).PathLength;
+            if (nose <= 0) return true;
+            piece = graph_.FindNextPiece(*piece);
         }
         return false;
     }

@@ -194,6 +194,25 @@ TEST(TrafficSpawner, SeesWhoIsNotYetOverTheLineBehindAStreet) {
     EXPECT_FALSE(hasRoom());
 }
 
+// It would drive on there without having waited for anybody. The street ends with a short piece.
+TEST(TrafficSpawner, LetsNoBusAppearWithItsNoseInABendOrACrossing) {
+    for (const bool isBend : {true, false}) {
+        TestCity city;
+        const int street = city.Roads.Path({{0, 0, 0}, {0, 0, 8}});
+        city.Roads.Path({{0, 0, 8}, {0, 0, 12}});
+        PathBlobData& beyond = city.Roads[city.Roads.Path({{0, 0, 12}, {0, 0, 40}})];
+        if (isBend) beyond.PathRoadType = PathRoadType::TurnRoad;
+        else beyond.Options = PathOptions::EnterOfCrossroad;
+        city.Roads.Build();
+        city.Run(0.1f);
+        const auto hasRoom = [&](float place) {
+            return TrafficSpawnUtils::HasRoom(city.World, {2.5f, 3, 11.5f}, street, place);
+        };
+        EXPECT_TRUE(hasRoom(6));
+        EXPECT_FALSE(hasRoom(7));
+    }
+}
+
 TEST(TrafficSpawner, LetsNoCarAppearOverSomebody) {
     TestCity city;
     const int street = city.Roads.Path({{0, 0, 0}, {0, 0, 100}});
